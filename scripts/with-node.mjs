@@ -1,0 +1,21 @@
+// @ts-check
+// node scripts/with-node.mjs SCRIPT [ARGUMENTS]: runs a script on the project's own Node.js.
+import { spawn } from 'node:child_process'
+import path from 'node:path'
+import { prepare, ROOT } from './prepare.mjs'
+
+/** @param {string} script @param {string[]} args */
+export function runScript(script, args) {
+  const node = prepare()
+  const child = spawn(node, [path.resolve(ROOT, script), ...args], {
+    cwd: ROOT,
+    stdio: 'inherit',
+    env: { ...process.env, PATH: `${path.dirname(node)}${path.delimiter}${process.env.PATH ?? ''}` },
+  })
+  // The child decides how it ends; this process only passes the wish on.
+  for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])) process.on(signal, () => child.kill(signal))
+  child.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)))
+}
+
+const [script, ...args] = process.argv.slice(2)
+if (script && process.argv[1]?.endsWith('with-node.mjs')) runScript(script, args)
