@@ -210,7 +210,7 @@ export function formatAttachmentSize(size: unknown): string {
 
 /** Takes an address out of the brackets and punctuation that surround it in a text. */
 export function cleanImageUrlCandidate(text: string): string {
-  return text.trim().replace(/^</, '').replace(/>$/, '').replace(/(?<![),.;:!?，。；：！？])[),.;:!?，。；：！？]+$/, '')
+  return text.trim().replace(/^</, '').replace(/(?<![>),.;:!?，。；：！？])[>),.;:!?，。；：！？]+$/, '')
 }
 
 const getUrlPathExtension = (path: string) => path.slice(path.lastIndexOf('.')).toLowerCase()
