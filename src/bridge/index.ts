@@ -1,0 +1,42 @@
+import { agentChannels } from './agents.ts'
+import { messagingChannels } from './channels.ts'
+import { chatChannels } from './chat.ts'
+import { configChannels } from './config.ts'
+import { coreChannels } from './core.ts'
+import { cronChannels } from './cron.ts'
+import { desktopChannels } from './desktop.ts'
+import { gatewayChannels } from './gateway.ts'
+import { runtimeChannels } from './runtime.ts'
+import type { Members } from './table.ts'
+
+/** Every channel between page and host. */
+export const channels = {
+  ...coreChannels,
+  ...runtimeChannels,
+  ...configChannels,
+  ...gatewayChannels,
+  ...agentChannels,
+  ...chatChannels,
+  ...desktopChannels,
+  ...messagingChannels,
+  ...cronChannels,
+}
+export type Channels = typeof channels
+
+/** Values of the build that one run of the client may replace, so that a built client can be started against another service. */
+export type BuildValues = {
+  apiBaseUrl?: string
+  llmApiBaseUrl?: string
+  version?: string
+  build?: string | number
+  officialAccountQrUrl?: string
+}
+
+/** The page's one way to the host: `globalThis.launcher`. */
+export type Launcher = Members<Channels> & {
+  /** The local path of a file that was dropped or chosen; empty for one that the page made. */
+  getPathForFile(file: unknown): string
+  readonly buildValues: Readonly<BuildValues>
+}
+
+export type { Answer, AskingPage, Handlers } from './table.ts'

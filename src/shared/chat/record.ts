@@ -1,0 +1,178 @@
+import type { UnknownRecord } from '../values.ts'
+
+export type ChatRole = 'user' | 'assistant' | 'system'
+
+/** A passage of an attached document that can be shown to the agent. */
+export interface DocumentChunk {
+  id: string
+  label: string
+  text: string
+}
+
+/** A picture, document or plain file that travelled with a turn, or waits in the composer. */
+export interface ChatAttachment {
+  id: string
+  kind: 'image' | 'document' | 'cloud-material'
+  name: string
+  mimeType: string
+  url: string
+  size?: number
+  /** Inline data of a picture; empty when it has an address. */
+  dataUrl?: string
+  /** The agent gets the address of the file, never its text. */
+  linkOnly?: boolean
+  documentType?: string
+  iconName?: string
+  iconUrl?: string
+  /** The session asset that a picture was taken from. */
+  referenceAssetId?: string
+  /** Place in the composer's order, from 1. */
+  position?: number
+
+  extractedSummary?: string
+  documentChunks?: DocumentChunk[]
+  parseWarning?: string
+
+  uploadStatus?: string
+  uploadStatusText?: string
+  localPreviewUrl?: string
+  sourceFileKey?: string
+
+  cloudMaterialId?: string
+  cloudMaterialAssetType?: CloudMaterialAssetType
+  cloudMaterialStatus?: string
+  cloudMaterialGroupName?: string
+}
+
+/** One entry of the attachment order envelope. */
+export interface OrderedAttachment {
+  id: string
+  position: number
+  kind: 'image' | 'document'
+  linkOnly: boolean
+  name: string
+  mimeType: string
+  size: number
+  url: string
+  documentType: string
+  iconName: string
+  iconUrl: string
+  referenceAssetId: string
+}
+
+/** A picture that an assistant message shows by address. The page adds the id when it prepares records for display. */
+export interface ExternalImage {
+  url: string
+  alt: string
+  id?: string
+}
+
+export type CloudMaterialAssetType = 'Image' | 'Video' | 'Audio'
+
+export interface CloudMaterial {
+  id: string
+  /** Always equal to `id`. */
+  assetsId: string
+  name: string
+  assetType: CloudMaterialAssetType
+  ossUrl: string
+  status?: string
+  groupId?: string
+  groupName?: string
+  createTime?: string
+  updateTime?: string
+}
+
+export interface PreferredSkill {
+  slug: string
+  title: string
+}
+
+export interface AgentMention {
+  agentId: string
+  name: string
+}
+
+/** The messaging channel, message, chat and sender of a relayed user turn. */
+export interface ExternalChannelSource {
+  channel: ChatSourceChannel
+  label: string
+  messageId: string
+  chatId: string
+  senderId: string
+}
+
+export type ChatSourceChannel = 'feishu' | 'weixin'
+
+/** What a message tells about a tool call or its result; empty texts when it tells nothing. */
+export interface ChatToolMeta {
+  toolKind: 'call' | 'result' | ''
+  toolName: string
+  toolCallId: string
+  toolStatus: string
+  toolSessionId: string
+  toolPid: number
+  toolAction: string
+}
+
+/**
+ * One message of a chat, as everything in host and page knows it. A record never changes once it is built:
+ * observers compare records by identity, and signatures are remembered per record.
+ */
+export interface ChatMessage extends ChatToolMeta {
+  id: string
+  idempotencyKey: string
+  internalRuntimeContext: boolean
+  role: ChatRole
+  text: string
+  attachments: ChatAttachment[]
+  externalImages: ExternalImage[]
+  cloudMaterials: CloudMaterial[]
+  preferredSkills: PreferredSkill[]
+  /** The text had at least one MEDIA line that names a remote picture. */
+  diriDuzuMediaImages: boolean
+  diriDuzuLocalMediaReferences: string[]
+  /** The gateway's own copy of the pictures of the reply before it. */
+  diriDuzuAssistantMediaProxy: boolean
+  /** Milliseconds since the epoch. */
+  timestamp: number
+  compaction: boolean
+  sourceChannel: ChatSourceChannel | ''
+  sourceLabel: string
+  sourceMessageId: string
+  sourceChatId: string
+  sourceSenderId: string
+
+  sessionId?: string
+  /** Marks the border of an archived session; such a record has no attachments. */
+  sessionBoundary?: boolean
+}
+
+/** What the host's transcript reader makes. */
+export interface HostChatMessage extends ChatMessage {
+  /** Byte offset of the record in its transcript file; stays inside the host. */
+  __brimletTranscriptOffset?: number
+}
+
+/** What the page shows and reasons about. */
+export interface PageChatMessage extends ChatMessage {
+  /** The message list draws the message under this key. */
+  renderKey: string
+  clientRunId: string
+  runId: string
+  /** A finished reply that is shown until the history confirms it. */
+  optimisticFinal: boolean
+  delegatedAgents: AgentMention[]
+  toolArguments: UnknownRecord | null
+
+  historySource?: 'gateway' | 'transcript'
+  imageUrlHints?: ExternalImage[]
+  toolTitle?: string
+  /** Text of the reply that a split tool message stands for. */
+  acknowledgesAssistantText?: string
+}
+
+/** What every reader of a prompt envelope reports; its cleaned text counts only when `hasEnvelope` is true. */
+export interface EnvelopeFinding {
+  hasEnvelope: boolean
+}

@@ -1,0 +1,42 @@
+export interface ParsedUrl {
+  readonly href: string
+  protocol: string
+  readonly host: string
+  readonly hostname: string
+  port: string
+  readonly pathname: string
+  readonly search: string
+  readonly hash: string
+}
+
+// Host and page both have the WHATWG reader, but this room is checked with the types of neither.
+const { URL } = globalThis as unknown as { URL: { parse(text: string, base?: string): ParsedUrl | null } }
+
+export function parseUrl(text: string, base?: string): ParsedUrl | null {
+  return URL.parse(text, base)
+}
+
+const WEB_ADDRESS = /^https?:\/\//i
+
+export function isWebAddress(text: string): boolean {
+  return WEB_ADDRESS.test(text)
+}
+
+/** The HTTPS form of an address; a text that is no address comes back trimmed. */
+export function normalizePublicHttpsUrl(value: unknown): string {
+  const text = typeof value === 'string' ? value.trim() : ''
+  if (!text) return ''
+  if (text.startsWith('//')) return `https:${text}`
+  const url = parseUrl(text)
+  if (!url) return text
+  if (url.protocol !== 'http:') return url.href
+  // The reader drops port 80 of an http address by itself, so it does not survive the change of scheme.
+  url.protocol = 'https:'
+  return url.href
+}
+
+const LOOPBACK_HOSTNAMES = new Set(['localhost', '127.0.0.1', '::1', '[::1]'])
+
+export function isLoopbackHostname(hostname: string): boolean {
+  return LOOPBACK_HOSTNAMES.has(hostname.trim().toLowerCase())
+}

@@ -1,0 +1,36 @@
+/** Readers for values that came from outside: they never fail, and give the empty value for anything unexpected. */
+
+export type UnknownRecord = Record<string, unknown>
+
+export function isRecord(value: unknown): value is UnknownRecord {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+export function readRecord(value: unknown): UnknownRecord {
+  return isRecord(value) ? value : {}
+}
+
+export function readList(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : []
+}
+
+/** Trimmed text of a text or a number; empty for everything else. */
+export function readText(value: unknown): string {
+  if (typeof value === 'string') return value.trim()
+  return typeof value === 'number' && Number.isFinite(value) ? String(value) : ''
+}
+
+/** The first of the values that holds text, trimmed. */
+export function readFirstText(...values: unknown[]): string {
+  for (const value of values) {
+    const text = readText(value)
+    if (text) return text
+  }
+  return ''
+}
+
+/** A finite number, also from its text; 0 for everything else. */
+export function readNumber(value: unknown): number {
+  const number = typeof value === 'number' ? value : typeof value === 'string' && value.trim() ? Number(value) : 0
+  return Number.isFinite(number) ? number : 0
+}
