@@ -95,11 +95,11 @@ export interface AgentMention {
 
 /** The messaging channel, message, chat and sender of a relayed user turn. */
 export interface ExternalChannelSource {
-  channel: ChatSourceChannel
-  label: string
-  messageId: string
-  chatId: string
-  senderId: string
+  sourceChannel: ChatSourceChannel
+  sourceMessageId: string
+  sourceChatId: string
+  sourceSenderId: string
+  sourceLabel: string
 }
 
 export type ChatSourceChannel = 'feishu' | 'weixin'

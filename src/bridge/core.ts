@@ -1,0 +1,35 @@
+import { hostEvent, message, request, shapedRequest, type Answer } from './table.ts'
+
+/** The secrets of the signed-in session; the page keeps them nowhere else. */
+export type SecureSession = { token: string; llmApiKey: string }
+
+export type RendererDiagnostic = { kind?: string; message?: string; routePath?: string; routeName?: string; [detail: string]: unknown }
+export type ChatPerfReport = { stage?: string; agentId?: string; runId?: string; metrics?: Record<string, unknown> }
+
+export const coreChannels = {
+  /** "win32", "darwin", "linux" … */
+  getPlatform: request<[], string>(0),
+  /** The name under which the maker's service knows this build: "windows", "mac-m", "mac-inter" … */
+  getClientPlatform: request<[], string>(0),
+  readClipboardText: request<[], string>(0, { channel: 'launcher:clipboard-read-text' }),
+  writeClipboardText: shapedRequest<[text?: unknown], [text: string], true>(1, (text) => [String(text ?? '')], {
+    channel: 'launcher:clipboard-write-text',
+  }),
+  getDiriDuzuHome: request<[], string>(0),
+  /** A web address or an absolute local path. Rejects when the system's opener fails. */
+  openExternal: request<[target: string], Answer>(1),
+  installNodeGuide: request<[], undefined>(0),
+  chatPerfLog: request<[report: ChatPerfReport], Answer<{ skipped?: boolean }>>(1),
+  reportRendererDiagnostic: request<[report: RendererDiagnostic], Answer<{ rateLimited?: boolean }>>(1, {
+    channel: 'launcher:renderer-diagnostic',
+  }),
+  /** Token and model key lie in the system's protected storage, not in the page's. */
+  secureSessionLoad: request<[], SecureSession>(0),
+  secureSessionSave: request<[session: SecureSession], Answer>(1),
+
+  resize: message<[width: number, height: number, resizable?: boolean], [{ width: number; height: number; resizable: boolean }]>(3, {
+    send: (width, height, resizable = true) => [{ width, height, resizable }],
+  }),
+
+  onLog: hostEvent<[type: 'stdout' | 'stderr', text: string]>(),
+}

@@ -1,0 +1,87 @@
+import type { RendererDiagnostic } from '#bridge/core.ts'
+import { appendLauncherLogFile, flushLauncherLogFileQueueSync, getLauncherLogRateSnapshot, type LogStream } from './launcherLog.ts'
+import { machine } from './machine.ts'
+
+export type DiagnosticEvent = { at: number; kind: string; payload: Record<string, unknown> }
+
+const DIAGNOSTIC_EVENT_RING_LIMIT = 200
+const EVENTS_IN_SNAPSHOT = 20
+const PAGE_REPORT_PAUSE_MS = 30_000
+
+const recentDiagnosticEvents: DiagnosticEvent[] = []
+const rendererDiagnosticRateLimit = new Map<string, number>()
+
+export function truncateDiagnosticValue(value = '', maxLength = 1200): string {
+  return value.length > maxLength ? `${value.slice(0, maxLength)}...(truncated)` : value
+}
+
+function sanitizeValue(value: unknown): unknown {
+  if (typeof value === 'string') return truncateDiagnosticValue(value)
+  if (Array.isArray(value)) return value.slice(0, 20).map((item: unknown) => (typeof item === 'string' ? truncateDiagnosticValue(item, 300) : item))
+  if (typeof value !== 'object' || value === null) return value
+  try {
+    return truncateDiagnosticValue(JSON.stringify(value))
+  } catch {
+    return '[unserializable]'
+  }
+}
+
+export function sanitizeDiagnosticPayload(payload: unknown = {}): Record<string, unknown> {
+  if (typeof payload !== 'object' || payload === null) return {}
+  return Object.fromEntries(Object.entries(payload)
+    .filter(([, value]) => value !== undefined && typeof value !== 'function')
+    .map(([name, value]) => [name, sanitizeValue(value)]))
+}
+
+export function rememberDiagnosticEvent(kind = 'unknown', payload: unknown = {}): DiagnosticEvent {
+  const event = { at: Date.now(), kind: kind || 'unknown', payload: sanitizeDiagnosticPayload(payload) }
+  recentDiagnosticEvents.push(event)
+  if (recentDiagnosticEvents.length > DIAGNOSTIC_EVENT_RING_LIMIT) recentDiagnosticEvents.shift()
+  return event
+}
+
+export function getDiagnosticSnapshot() {
+  const { rss = 0, heapUsed = 0, heapTotal = 0, external = 0 } = process.memoryUsage()
+  return {
+    platform: machine().platform,
+    uptimeSec: Math.round(process.uptime() * 10) / 10,
+    logRate: getLauncherLogRateSnapshot(),
+    memory: { rss, heapUsed, heapTotal, external },
+    recentEvents: recentDiagnosticEvents.slice(-EVENTS_IN_SNAPSHOT),
+  }
+}
+
+/** Remembers an unusual event and writes it to the log file, together with the state of the process, before it returns. */
+export function recordDiagnosticEvent(
+  kind = 'unknown', payload: unknown = {}, options: { log?: boolean; type?: LogStream; flush?: boolean } = {},
+): DiagnosticEvent {
+  const event = rememberDiagnosticEvent(kind, payload)
+  if (options.log === false) return event
+  appendLauncherLogFile(options.type ?? 'stderr', `[diagnostic] ${event.kind} ${toLogText({ ...event.payload, snapshot: getDiagnosticSnapshot() })}\n`)
+  if (options.flush !== false) flushLauncherLogFileQueueSync()
+  return event
+}
+
+/** List items are kept as they came, so one of them may still refuse to be written. */
+function toLogText(record: Record<string, unknown>): string {
+  try {
+    return JSON.stringify(record)
+  } catch {
+    return '"[unserializable]"'
+  }
+}
+
+const textOf = (value: unknown) => (value == null ? '' : String(value).trim())
+
+/** A report of the page; the same one is recorded once in 30 s. */
+export function recordRendererDiagnostic(report: RendererDiagnostic = {}): { success: true; rateLimited?: boolean } {
+  const kind = textOf(report?.kind) || 'renderer-diagnostic'
+  const route = textOf(report?.routePath || report?.routeName)
+  const key = `${kind}:${route}:${textOf(report?.message).slice(0, 160)}`
+  const now = Date.now()
+  for (const [known, at] of rendererDiagnosticRateLimit) if (now - at >= PAGE_REPORT_PAUSE_MS) rendererDiagnosticRateLimit.delete(known)
+  if (rendererDiagnosticRateLimit.has(key)) return { success: true, rateLimited: true }
+  rendererDiagnosticRateLimit.set(key, now)
+  recordDiagnosticEvent(kind, report, { type: 'stderr' })
+  return { success: true }
+}

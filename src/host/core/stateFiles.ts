@@ -1,0 +1,83 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import writeFileAtomic from 'write-file-atomic'
+
+/** State files hold tokens and keys more often than not, so all of them belong to their owner alone. */
+const PRIVATE_MODE = 0o600
+
+/**
+ * The one way to replace a state file: a reader, or a crash, sees either the old text or the new one.
+ * The folder must exist.
+ */
+export function writeStateFile(filePath: string, content: string | Buffer): void {
+  writeFileAtomic.sync(filePath, content, { mode: PRIVATE_MODE, fsync: true })
+}
+
+/** The same, in the form that the client's own JSON files have. */
+export function writeJsonFileWithTrailingNewline(filePath: string, payload: unknown = {}): void {
+  writeStateFile(filePath, `${JSON.stringify(payload ?? {}, null, 2)}\n`)
+}
+
+export function readJsonFileSafe<T>(filePath: string, fallback: T): T | unknown {
+  if (filePath === '') return fallback
+  try {
+    return JSON.parse(fs.readFileSync(filePath, 'utf8'))
+  } catch {
+    return fallback
+  }
+}
+
+/**
+ * Puts a byte copy of a damaged file beside it before something replaces it: "name.damaged-<time>".
+ * The same damaged text is kept once. Answers the copy's path.
+ */
+export function keepDamagedCopy(filePath: string): string {
+  const content = fs.readFileSync(filePath)
+  const folder = path.dirname(filePath)
+  const prefix = `${path.basename(filePath)}.damaged-`
+  const kept = fs.readdirSync(folder).filter((name) => name.startsWith(prefix)).sort()
+  const same = kept.find((name) => fs.readFileSync(path.join(folder, name)).equals(content))
+  if (same) return path.join(folder, same)
+  const copy = path.join(folder, `${prefix}${new Date().toISOString().replace(/[:.]/g, '-')}`)
+  writeStateFile(copy, content)
+  return copy
+}
+
+/** Reads one of the client's JSON files for an update. What does not parse is kept aside; a failure to read is thrown. */
+export function readJsonForUpdate(filePath: string): Record<string, unknown> {
+  let text: string
+  try {
+    text = fs.readFileSync(filePath, 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
+    throw error
+  }
+  try {
+    const value: unknown = JSON.parse(text)
+    if (isPlainObject(value)) return value
+  } catch {
+    // Falls through: a half-written or hand-edited file.
+  }
+  if (text.trim() !== '') keepDamagedCopy(filePath)
+  return {}
+}
+
+export const isPlainObject = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** A deep copy by way of JSON text: what JSON cannot hold disappears, and a value that cannot be written gives the fallback. */
+export function cloneJsonObject<T>(value: T, fallback: unknown = {}): T {
+  const copy = (source: unknown) => JSON.parse(JSON.stringify(source)) as T
+  if (value == null) return copy(fallback)
+  try {
+    return copy(value)
+  } catch {
+    return copy(fallback)
+  }
+}
+
+export function deleteEmptyObjectKey(target: unknown, key: string): void {
+  if (!isPlainObject(target)) return
+  const member = target[key]
+  if (isPlainObject(member) && Object.keys(member).length === 0) delete target[key]
+}

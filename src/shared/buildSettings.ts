@@ -1,0 +1,7 @@
+/**
+ * Values that a release of the client is built with. The maker's addresses stand under a reserved name
+ * until a release sets its own; a run can name others (see the README).
+ */
+export const MAKER_ORIGIN = 'https://api.quelvar.example'
+export const DEFAULT_DIRIDUZU_PROVIDER_BASE_URL = `${MAKER_ORIGIN}/api/llm/openai/v1`
+export const NODE_DOWNLOAD_PAGE = 'https://nodejs.org/zh-cn/download'
