@@ -1,0 +1,38 @@
+import vue from '@vitejs/plugin-vue'
+import { ElementPlusResolver } from 'unplugin-vue-components/resolvers'
+import components from 'unplugin-vue-components/vite'
+import { defineConfig } from 'vite'
+import type { Plugin } from 'vite'
+
+/**
+ * Element Plus' styles arrive with the screens that use them, so often after our own. In a layer of
+ * their own they lose to every rule of ours, whatever the order.
+ */
+const elementPlusLayer: Plugin = {
+  name: 'quelvar:element-plus-layer',
+  enforce: 'pre',
+  transform: {
+    filter: { id: /element-plus\/theme-chalk\/.*\.css$/ },
+    handler: (code) => ({ code: `@layer element-plus{${code.replace(/^@charset [^;]+;/, '')}}`, map: null }),
+  },
+}
+
+export default defineConfig({
+  root: 'src/page',
+  // The shell serves the page under an origin of its own choosing, so nothing may depend on where it lies.
+  base: './',
+  publicDir: false,
+  plugins: [
+    elementPlusLayer,
+    vue(),
+    components({ dirs: [], dts: false, resolvers: [ElementPlusResolver({ importStyle: 'css' })] }),
+  ],
+  build: {
+    outDir: '../../out/page',
+    emptyOutDir: true,
+    target: 'chrome120',
+    modulePreload: { polyfill: false },
+    reportCompressedSize: false,
+    assetsInlineLimit: 2048,
+  },
+})
