@@ -1,9 +1,6 @@
 import { isRecord, readText } from '../values.ts'
 import type { UnknownRecord } from '../values.ts'
-
-export const TOOL_CALL_MARKER = '[调用技能]'
-export const TOOL_RESULT_MARKER = '[技能结果]'
-export const TOOL_ERROR_MARKER = '[技能报错]'
+import { buildToolCallText, buildToolResultText } from './toolTrace.ts'
 
 const TEXT_TYPES = new Set(['text', 'input_text', 'output_text'])
 const TOOL_CALL_TYPES = new Set(['tool_use', 'tooluse', 'toolcall', 'tool_call', 'tool-call'])
@@ -24,12 +21,10 @@ function formatChatBlock(block: unknown, readBlockText: (text: string) => string
   if (!isRecord(block)) return ''
   const type = readWord(block.type)
   if (TEXT_TYPES.has(type)) return typeof block.text === 'string' ? readBlockText(block.text) : ''
-  if (TOOL_CALL_TYPES.has(type)) return `${TOOL_CALL_MARKER} ${readText(block.name)}`.trimEnd()
+  if (TOOL_CALL_TYPES.has(type)) return buildToolCallText(readText(block.name))
   const isError = TOOL_ERROR_TYPES.has(type)
   if (!isError && !TOOL_RESULT_TYPES.has(type)) return ''
-  const marker = isError ? TOOL_ERROR_MARKER : TOOL_RESULT_MARKER
-  const result = [block.text, block.result].find((value) => typeof value === 'string')
-  return result ? `${marker}\n${result}` : marker
+  return buildToolResultText(isError, [block.text, block.result].find((value) => typeof value === 'string'))
 }
 
 /** The text of a message's content, a text or a list of blocks, with one empty line between the blocks. */
