@@ -1,0 +1,45 @@
+import { channels, type Channels } from '#bridge/index.ts'
+import { channelOf, type AskingPage, type Handlers } from '#bridge/table.ts'
+import type { Sender } from '#shell/index.ts'
+import { resizeMainWindow } from './mainWindow.ts'
+import { coreHandlers } from './platformChannels.ts'
+import { shell } from './shellAccess.ts'
+import { unbuiltHandlers } from './unbuilt.ts'
+
+/** One handler for every request of the bridge: a missing one does not compile. */
+const handlers: Handlers<Channels> = {
+  ...unbuiltHandlers,
+  ...coreHandlers,
+}
+
+/** Whatever document the window shows, only the client's own page is answered. */
+function refuseStrangers(sender: Sender): void {
+  if (!sender.isClientPage) throw new Error('只有客户端页面可以使用此功能')
+}
+
+const askingPage = (sender: Sender): AskingPage => ({
+  id: sender.id,
+  send: (channel, ...payload) => sender.send(channel, ...payload),
+  isGone: () => sender.isDestroyed(),
+  onGone: (listener) => sender.onDestroyed(listener),
+})
+
+/** Adds a listener for a one-way message of the page. */
+export function onPageMessage<Payload extends unknown[]>(channel: string, listener: (...payload: Payload) => void): () => void {
+  return shell().channels.on(channel, (sender, ...payload: never[]) => {
+    if (sender.isClientPage) listener(...(payload as unknown as Payload))
+  })
+}
+
+/** Registers every channel, before the window exists. */
+export function registerChannels(): void {
+  for (const [name, entry] of Object.entries(channels)) {
+    if (entry.kind !== 'request') continue
+    const handler = handlers[name as keyof typeof handlers] as (...args: unknown[]) => unknown
+    shell().channels.handle(channelOf(name, entry), (sender, ...args: unknown[]) => {
+      refuseStrangers(sender)
+      return entry.fromPage ? handler(askingPage(sender), ...args) : handler(...args)
+    })
+  }
+  onPageMessage('launcher:resize', (wish: Parameters<typeof resizeMainWindow>[0]) => void resizeMainWindow(wish ?? {}))
+}

@@ -1,0 +1,105 @@
+import path from 'node:path'
+import type { ChatPerfReport, coreChannels, SecureSession } from '#bridge/core.ts'
+import type { Handlers } from '#bridge/table.ts'
+import { NODE_DOWNLOAD_PAGE } from '#shared/buildSettings.ts'
+import { clientPaths } from './clientHome.ts'
+import { recordRendererDiagnostic } from './diagnostics.ts'
+import { logLine } from './launcherLog.ts'
+import { machine, pathRulesOf } from './machine.ts'
+import { loadSecureSession, saveSecureSession } from './secureSession.ts'
+import { shell } from './shellAccess.ts'
+import { parseWebAddress } from './windowOpenPolicy.ts'
+
+const textOf = (value: unknown) => (value == null ? '' : String(value).trim())
+
+/** Web addresses and absolute local paths are all that the system's opener ever receives. */
+export function classifyOpenTarget(target: string, platform = machine().platform): 'web' | 'path' | 'other' {
+  // A drive letter looks like a scheme, so paths are asked first; "\\host\share" would reach another machine.
+  const isLocalPath = pathRulesOf(platform).isAbsolute(target) && !/^[\\/]{2}/.test(target)
+  if (isLocalPath && (platform !== 'win32' || /^[A-Za-z]:[\\/]/.test(target))) return 'path'
+  return parseWebAddress(target) ? 'web' : 'other'
+}
+
+async function openTarget(target: string, kind: 'web' | 'path'): Promise<void> {
+  if (kind === 'web') return shell().opener.openExternal(target)
+  const failure = await shell().opener.openPath(path.normalize(target))
+  if (failure) throw new Error(failure)
+}
+
+export async function openExternal(given: unknown): Promise<{ success: boolean; error?: string }> {
+  const target = textOf(given)
+  if (target === '') return { success: false, error: '链接不能为空' }
+  const kind = classifyOpenTarget(target)
+  if (kind === 'other') return { success: false, error: '只能打开网页地址或本地路径' }
+  await openTarget(target, kind)
+  return { success: true }
+}
+
+const perfName = (value: unknown, limit = Infinity) => textOf(value).replace(/[^A-Za-z0-9_.-]+/g, '-').slice(0, limit)
+
+function perfValue(value: unknown): string {
+  if (typeof value === 'number' && Number.isFinite(value)) return `${Math.round(value)}ms`
+  return textOf(value).replace(/\s+/g, '_').slice(0, 120)
+}
+
+export function formatChatPerfLine({ stage, agentId, runId, metrics }: ChatPerfReport): string {
+  const run = textOf(runId).slice(0, 12)
+  const entries = typeof metrics === 'object' && metrics !== null && !Array.isArray(metrics) ? Object.entries(metrics) : []
+  return [
+    '[chat-perf]',
+    `stage=${perfName(stage, 40) || 'unknown'}`,
+    `agent=${perfName(agentId, 80) || 'unknown'}`,
+    ...(run ? [`run=${run}`] : []),
+    ...entries.map(([key, value]) => [perfName(key), perfValue(value)]).filter(([key, value]) => key && value).map(([key, value]) => `${key}=${value}`),
+  ].join(' ')
+}
+
+/** `isAppleSiliconHost` also holds for a client that runs translated there. */
+export function resolveClientReleasePlatform(platform: string, isAppleSiliconHost: () => boolean): string {
+  if (platform === 'win32') return 'windows'
+  if (platform === 'darwin') return isAppleSiliconHost() ? 'mac-m' : 'mac-inter'
+  return platform
+}
+
+function isAppleSiliconHost(): boolean {
+  const { arch, spawnSync } = machine()
+  if (arch === 'arm64') return true
+  const asks: Array<[string, string[], string]> = [
+    ['sysctl', ['-in', 'sysctl.proc_translated'], '1'],
+    ['sysctl', ['-in', 'hw.optional.arm64'], '1'],
+    ['uname', ['-m'], 'arm64'],
+  ]
+  return asks.some(([command, args, expected]) => {
+    const { status, stdout } = spawnSync(command, args, { timeout: 1000, encoding: 'utf8', windowsHide: true })
+    return status === 0 && stdout.trim() === expected
+  })
+}
+
+export const getClientReleasePlatform = () => resolveClientReleasePlatform(machine().platform, isAppleSiliconHost)
+
+export const coreHandlers: Handlers<typeof coreChannels> = {
+  getPlatform: () => machine().platform,
+  getClientPlatform: getClientReleasePlatform,
+  readClipboardText: () => shell().clipboard.readText(),
+  async writeClipboardText(text) {
+    await shell().clipboard.writeText(String(text ?? ''))
+    return true as const
+  },
+  getDiriDuzuHome: () => clientPaths().DIRIDUZU_HOME,
+  openExternal,
+  installNodeGuide() {
+    shell().opener.openExternal(NODE_DOWNLOAD_PAGE).catch(() => undefined)
+    return undefined
+  },
+  chatPerfLog(report) {
+    if (machine().platform !== 'win32') return { success: true, skipped: true }
+    logLine(formatChatPerfLine(report ?? {}))
+    return { success: true }
+  },
+  reportRendererDiagnostic: recordRendererDiagnostic,
+  secureSessionLoad: loadSecureSession,
+  async secureSessionSave(session: SecureSession) {
+    await saveSecureSession(session)
+    return { success: true }
+  },
+}

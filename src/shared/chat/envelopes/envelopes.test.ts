@@ -1,0 +1,254 @@
+import { describe, expect, it } from 'vitest'
+import type { ChatAttachment } from '../record.ts'
+import {
+  appendInjectedCloudMaterialMetadata,
+  buildCloudMaterialAttachment,
+  extractInjectedCloudMaterialPayload,
+  normalizeCloudMaterial,
+} from './cloudMaterials.ts'
+import {
+  buildAgentDelegationInstruction,
+  extractInjectedAgentDelegationPayload,
+  prependAgentDelegationInstruction,
+  resolveExplicitNamedAgentMentions,
+} from './delegation.ts'
+import {
+  buildDocumentChunks,
+  buildInjectedDocumentMessage,
+  extractInjectedDocumentPayload,
+  extractSearchTerms,
+  scoreChunkText,
+  selectRelevantChunks,
+} from './document.ts'
+import {
+  appendInjectedFileAttachmentMetadata,
+  appendLinkOnlyDocumentUrlsToText,
+  buildImageAttachmentUrlText,
+  extractImageAttachmentsFromText,
+  extractInjectedFileAttachmentPayload,
+  extractInjectedImageAttachmentPayload,
+} from './files.ts'
+import {
+  buildInlineAgentSentinel,
+  buildInlineSkillSentinel,
+  collectInlineAgentMentions,
+  collectInlineSkills,
+  splitInlineComposerSegments,
+} from './inlineSentinels.ts'
+import { appendInjectedChatAttachmentOrderMetadata, extractInjectedChatAttachmentOrderPayload, mergeAttachmentsByInjectedOrder } from './order.ts'
+import { extractInjectedPreferredSkillsPayload, prependPreferredSkillsInstruction } from './skills.ts'
+
+const attachment = (fields: Partial<ChatAttachment>): ChatAttachment =>
+  ({ id: '', kind: 'document', name: '', mimeType: '', url: '', ...fields })
+const pdf = (fields: Partial<ChatAttachment> = {}) => attachment({ name: 'a.pdf', ...fields })
+const wrap = (kind: string, meta: string) => `[[QUELVAR_${kind}_START]]\n${meta}\n[[QUELVAR_${kind}_END]]`
+
+describe('every reader', () => {
+  const files = (items: string) => wrap('FILE_ATTACHMENTS', `FILE_ATTACHMENTS_META:${items}`)
+  it('joins the envelopes of a turn, drops a damaged one and leaves one without an end', () => {
+    const one = files('{"attachments":[{"name":"a.txt"},5,{"size":3}]}')
+    const two = files('{"attachments":[{"url":"http://x.example/b.bin"}]}')
+    const { cleanText, attachments } = extractInjectedFileAttachmentPayload(`x\n${one}\ny\n${files('{oops')}\n${two}[[QUELVAR_FILE_ATTACHMENTS_START]]z`)
+    expect(cleanText).toBe('x\n\ny\n\n[[QUELVAR_FILE_ATTACHMENTS_START]]z')
+    expect(attachments.map(({ id }) => id)).toEqual(['file-attachment-0-a.txt', 'file-attachment-0-https://x.example/b.bin'])
+  })
+  it('hands a text without envelopes back as it is', () => {
+    const text = '  a \r\n\n\n\nb '
+    expect([
+      extractInjectedFileAttachmentPayload(text).cleanText,
+      extractInjectedChatAttachmentOrderPayload(text).cleanText,
+      extractInjectedPreferredSkillsPayload(text).text,
+      extractInjectedAgentDelegationPayload(text).text,
+      extractInjectedDocumentPayload(text).userPrompt,
+    ]).toEqual(Array.from({ length: 5 }, () => text))
+  })
+})
+
+describe('passages of a document', () => {
+  it('keeps sections whole and cuts a text without sections into overlapping windows', () => {
+    expect(buildDocumentChunks([{ label: 'P1', text: 'a' }, { text: ' \n' }, { text: 'c' }]).map(({ id, label }) => [id, label]))
+      .toEqual([['document-chunk-0', 'P1'], ['document-chunk-2', '片段 3']])
+    const text = Array.from({ length: 2500 }, (_, index) => String.fromCharCode(0x4e00 + index)).join('')
+    expect(buildDocumentChunks([], text).map((chunk) => text.indexOf(chunk.text))).toEqual([0, 1020, 2040])
+    expect(buildDocumentChunks([], text.slice(0, 1200)).map((chunk) => chunk.text.length)).toEqual([1200, 180])
+  })
+  it('searches for words, Chinese runs and their pieces, longest first', () => {
+    expect(extractSearchTerms('A 天地玄黄宇宙洪 cat-x Cat')).toEqual(['天地玄黄宇宙洪', 'cat', '天地', '地玄', '玄黄', '黄宇', '宇宙', '宙洪'])
+    const words = Array.from({ length: 30 }, (_, index) => 'a'.repeat(index + 3))
+    expect(extractSearchTerms(words.join(' '))).toEqual(words.slice(6).reverse())
+    expect(scoreChunkText('aaaa 天地', ['aa', '天地'])).toBe(6)
+  })
+  it('takes the best passages in the order of the document, and the first ones without a question', () => {
+    const document = { documentChunks: ['none', 'due', 'none', 'due due', 'due due'].map((text, index) => ({ id: String(index), label: '', text })) }
+    const choose = (query: string) => selectRelevantChunks(document, query).map(({ id }) => id)
+    expect([choose('when due?'), choose('?'), choose('')]).toEqual([['1', '3', '4'], ['0', '1', '2'], ['0', '1']])
+  })
+  it('stops at the budget, and still lists every document', () => {
+    const documentChunks = [1, 2, 3].map((id) => ({ id: String(id), label: 'p', text: 'x'.repeat(2000) }))
+    const documents = [1, 2, 3, 4].map((id) => pdf({ name: `${id}.pdf`, documentChunks }))
+    const text = buildInjectedDocumentMessage(' q ', [...documents, pdf({ linkOnly: true, name: 'big.pdf' })])
+    const blocks = text.slice(text.indexOf('文件 1'), text.indexOf('\n[[QUELVAR_DOCUMENT_CONTEXT_END')).split(/\n(?=文件 )/)
+    expect(blocks.map((block) => block.length)).toEqual([4233, 4233, 3534])
+    expect(extractInjectedDocumentPayload(text).attachments.map(({ name }) => name)).toEqual(['1.pdf', '2.pdf', '3.pdf', '4.pdf'])
+  })
+  it('tells of a document without text, and of a turn without a question', () => {
+    const text = buildInjectedDocumentMessage('', [pdf({ parseWarning: 'scan' })])
+    expect(text).toContain('已收到文档，可以继续提问')
+    expect(text).toContain('文件 1：a.pdf\n相关文字片段：\n- scan\n')
+    expect(text).toContain('_START]]\n\n[[QUELVAR_USER_PROMPT_END]]')
+    expect(extractInjectedDocumentPayload(text)).toMatchObject({ hasEnvelope: true, userPrompt: '', attachments: [{ id: 'document-attachment-0-a.pdf' }] })
+    const [context, prompt] = text.split(/\n(?=\[\[QUELVAR_USER_PROMPT_START)/)
+    expect(extractInjectedDocumentPayload(`${prompt}\n${context}`)).toMatchObject({ hasEnvelope: false, userPrompt: `${prompt}\n${context}` })
+  })
+})
+
+describe('files and pictures', () => {
+  it('removes the link lines of the files that it brings back, and no others', () => {
+    const big = pdf({ name: '终稿：big.pdf', url: 'http://x.example/big', linkOnly: true })
+    const typed = 'see: https://x.example/big\nother：https://x.example/other'
+    const text = appendInjectedFileAttachmentMetadata(appendLinkOnlyDocumentUrlsToText(typed, [big, big]), [big])
+    expect(text).toContain('\n\n终稿：big.pdf：https://x.example/big\n[[')
+    for (const side of ['page', 'host'] as const) {
+      const { cleanText, attachments } = extractInjectedFileAttachmentPayload(text, side)
+      expect(cleanText).toBe(typed)
+      expect(attachments).toMatchObject([{ url: 'https://x.example/big', documentType: 'file', iconName: 'icon-pdf' }])
+    }
+  })
+  it('finds the pictures that a user names, and keeps their addresses inside sentences', () => {
+    const { cleanText, attachments } = extractImageAttachmentsFromText([
+      'look at https://x.example/in.png, please', '<http://x.example/%E6%B5%B7.jpg?v=1>。', '![cat]( https://x.example/cat.webp "t" ) and ![no](https://x.example/no.txt)',
+      'https://x.example/cat.webp', 'https://x.example/images/icon_file_pdf.png', 'https://x.example/a.png.txt',
+    ].join('\n'))
+    expect(attachments.map(({ name, mimeType }) => [name, mimeType])).toEqual([['cat', 'image/webp'], ['in.png', 'image/png'], ['海.jpg', 'image/jpeg']])
+    expect(cleanText.split('\n')).toEqual([
+      'look at https://x.example/in.png, please', ' and ![no](https://x.example/no.txt)',
+      'https://x.example/images/icon_file_pdf.png', 'https://x.example/a.png.txt',
+    ])
+  })
+  it('gives the agent web addresses only, each once', () => {
+    const picture = attachment({ kind: 'image', name: 'a.png', url: 'http://x.example/a.png' })
+    expect(buildImageAttachmentUrlText([picture, picture, { ...picture, url: '', dataUrl: 'data:image/png;base64,AA' }])).toBe('https://x.example/a.png')
+  })
+  it('still reads the image envelope of older turns', () => {
+    const meta = 'IMAGE_ATTACHMENTS_META:{"attachments":[{"dataUrl":"data:image/png;base64,AA"},{"url":"http://x.example/a"}]}\nignored'
+    expect(extractInjectedImageAttachmentPayload(wrap('IMAGE_ATTACHMENTS', meta))).toEqual({
+      hasEnvelope: true, cleanText: '',
+      attachments: [{ id: 'image-attachment-1-https://x.example/a', kind: 'image', name: '', mimeType: 'image/png', size: 0, url: 'https://x.example/a' }],
+    })
+  })
+})
+
+describe('cloud materials', () => {
+  it.each([
+    [{ id: '0' }, undefined],
+    [{ cloudMaterialId: '', materialId: 7 }, undefined],
+    [{ id: 7, type: 'VIDEO' }, { id: '7', name: '云端素材 7', assetType: 'Video' }],
+    [{ assetsId: 'x', name: 'n', assetType: 'gif', url: 'local' }, { id: 'x', name: 'n', assetType: 'Image', ossUrl: 'local' }],
+  ])('reads %j', (source, material) => {
+    const found = normalizeCloudMaterial(source)
+    if (material) expect(found).toMatchObject(material)
+    else expect(found).toBeUndefined()
+  })
+  it('names each material once, with its address only when that is a web address', () => {
+    const items = [buildCloudMaterialAttachment({ id: 1, name: 'a', assetType: 'audio', url: 'http://x.example/a' })!, { id: 2, url: 'local' }, { id: 1 }]
+    const text = appendInjectedCloudMaterialMetadata('  hi ', items)
+    expect(text).toContain('hi\n[[QUELVAR_CLOUD_MATERIALS_START]]\nCLOUD_MATERIALS_META:{"referenceMode":"assetsId","assetsId":["1","2"],"materials":[{"assetsId":"1",')
+    expect(text).toContain('\n素材1：assetsId=1，名称=a，类型=Audio，ossUrl=http://x.example/a\n素材2：assetsId=2，名称=云端素材 2，类型=Image\n[[')
+    expect(extractInjectedCloudMaterialPayload(text, 'host').materials[0]).toEqual({ id: '1', assetsId: '1', name: 'a', assetType: 'Audio', ossUrl: 'https://x.example/a' })
+    expect(extractInjectedCloudMaterialPayload(text).materials[0]).toMatchObject({ ossUrl: 'http://x.example/a' })
+  })
+  it('reads a list of bare ids', () => {
+    const text = wrap('CLOUD_MATERIALS', 'CLOUD_MATERIALS_META:{"assetsId":[3,"3",4]}')
+    for (const side of ['page', 'host'] as const) {
+      expect(extractInjectedCloudMaterialPayload(text, side).materials.map(({ name }) => name)).toEqual(['云端素材 3', '云端素材 4'])
+    }
+  })
+})
+
+describe('pills and mentions', () => {
+  it.each([
+    [buildInlineSkillSentinel({ slug: 'pdf' }), '[[SKILL_INLINE:pdf|pdf]]'],
+    [buildInlineSkillSentinel({ name: 'A|B]\nC' }), '[[SKILL_INLINE:|AB C]]'],
+    [buildInlineSkillSentinel({}), ''],
+    [buildInlineAgentSentinel({ id: 'w', displayName: 'Writer' }), '[[AGENT_INLINE:w|Writer]]'],
+    [buildInlineAgentSentinel({ name: 'nobody' }), ''],
+  ])('writes %j', (sentinel, expected) => {
+    expect(sentinel).toBe(expected)
+  })
+  it('splits composer text at its pills', () => {
+    const text = 'a[[AGENT_INLINE:x|X]][[SKILL_INLINE:s|]]b[[AGENT_INLINE:x|Y]][[AGENT_INLINE:z| ]]'
+    expect(splitInlineComposerSegments(text)).toEqual([
+      { type: 'text', text: 'a' }, { type: 'agent', agentId: 'x', name: 'X' }, { type: 'skill', slug: 's', title: 's' },
+      { type: 'text', text: 'b' }, { type: 'agent', agentId: 'x', name: 'Y' }, { type: 'agent', agentId: 'z', name: '' },
+    ])
+    expect(collectInlineAgentMentions(text)).toEqual([{ agentId: 'x', name: 'X' }, { agentId: 'z', name: 'z' }])
+    expect(collectInlineSkills(`${text}[[SKILL_INLINE:s|T]]`)).toEqual([{ slug: 's', title: 's' }])
+  })
+  it.each([
+    ['请 @ 「writer」 help', ['Writer']],
+    ['让写作助手写', ['写作助手', '写作']],
+    ['Writer, help', []],
+    ['找一下 TWIN', []],
+    ['请 main', []],
+    ['用 C++ (1)', ['C++ (1)']],
+  ])('finds the agents named in %j', (text, names) => {
+    const agents = ['写作', 'Writer', 'Twin', 'TWIN', '写作助手', 'main', 'C++ (1)'].map((name, index) => ({ id: name === 'main' ? 'main' : `id${index}`, name }))
+    expect(resolveExplicitNamedAgentMentions(text, agents, { excludeAgentIds: ['main'] }).map(({ name }) => name)).toEqual(names)
+  })
+})
+
+describe('agent delegation', () => {
+  const agents = [{ agentId: 'w', name: 'Writer' }]
+  it('gives the message back exactly, with and without its markers', () => {
+    const text = prependAgentDelegationInstruction('hi  \n\n\n there ', agents)
+    expect(extractInjectedAgentDelegationPayload(text)).toEqual({ hasEnvelope: true, text: 'hi  \n\n\n there ', agents })
+    const markerless = text.replace(/\[\[QUELVAR_AGENT_DELEGATION_(?:START|END)\]\]\n/g, '')
+    expect(extractInjectedAgentDelegationPayload(`before\n${markerless}`)).toEqual({ hasEnvelope: true, text: 'before\nhi  \n\n\n there ', agents })
+    expect(prependAgentDelegationInstruction(' hi ', [])).toBe(' hi ')
+  })
+  it('leaves a metadata line alone that no instructions follow', () => {
+    const line = 'AGENT_DELEGATION_META:{"agents":[{"agentId":"w"}]}'
+    expect(extractInjectedAgentDelegationPayload(`${line}\nhello`)).toEqual({ hasEnvelope: false, text: `${line}\nhello`, agents: [] })
+    expect(extractInjectedAgentDelegationPayload(`${wrap('AGENT_DELEGATION', 'AGENT_DELEGATION_META:{')} hello`)).toEqual({ hasEnvelope: true, text: 'hello', agents: [] })
+    expect(buildAgentDelegationInstruction(agents).split('\n')).toHaveLength(9)
+  })
+})
+
+describe('preferred skills', () => {
+  const skills = [{ slug: 'pdf', title: 'PDF' }, { slug: 'x', title: 'x' }]
+  it('come back from the envelope, or from the sentence alone', () => {
+    const text = prependPreferredSkillsInstruction(' hi', skills)
+    expect(text).toContain('技能：「PDF」(pdf)、「x」。若任务')
+    expect(extractInjectedPreferredSkillsPayload(text)).toEqual({ hasEnvelope: true, text: 'hi', skills })
+    const sentence = text.split('\n')[2]!.replace('「x」', 'y')
+    const legacy = { hasEnvelope: true, text: 'hi', skills: [{ slug: 'pdf', title: 'PDF' }, { slug: '', title: 'y' }] }
+    expect(extractInjectedPreferredSkillsPayload(`${sentence} hi`)).toEqual(legacy)
+    expect(extractInjectedPreferredSkillsPayload(`${wrap('PREFERRED_SKILLS', 'PREFERRED_SKILLS_META:{}')}${sentence}hi`)).toEqual(legacy)
+  })
+})
+
+describe('attachment order', () => {
+  it('lists what has a name or an address, numbered from 1', () => {
+    const text = appendInjectedChatAttachmentOrderMetadata('', [attachment({}), attachment({ kind: 'image', url: 'http://x.example/a.png', documentType: 'no' }), attachment({ id: 'b', name: 'b', linkOnly: true })])
+    const read = (side: 'page' | 'host') => extractInjectedChatAttachmentOrderPayload(`${text}\n${text}`, side).attachments
+    expect(read('page').map(({ position, id }) => [position, id])).toEqual([
+      [1, 'ordered-attachment-1-http://x.example/a.png'], [2, 'b'], [3, 'ordered-attachment-1-http://x.example/a.png'], [4, 'b'],
+    ])
+    expect(read('page')[0]).toMatchObject({ kind: 'image', documentType: '', url: 'http://x.example/a.png' })
+    expect(read('host')[0]).toMatchObject({ url: 'https://x.example/a.png' })
+  })
+  it.each(['page', 'host'] as const)('pairs each entry with the earliest attachment that shares a key (%s)', (side) => {
+    const image = (id: string, url: string, name = '') => attachment({ kind: 'image', id, url, name })
+    const order = extractInjectedChatAttachmentOrderPayload(appendInjectedChatAttachmentOrderMetadata('', [
+      image('a', 'https://x.example/1'), image('b', 'https://x.example/2'), image('c', 'https://x.example/3'),
+    ]), side).attachments
+    const candidates = [
+      image('x', 'https://x.example/2'), { ...image('a', ''), dataUrl: 'data:,' }, image('y', 'https://x.example/2'), image('z', 'https://x.example/9'),
+    ]
+    expect(mergeAttachmentsByInjectedOrder(order, candidates, side).map(({ id, position, url, dataUrl }) => [id, position, url, dataUrl])).toEqual([
+      ['a', 1, 'https://x.example/1', 'data:,'], ['b', 2, 'https://x.example/2', undefined], ['c', 3, 'https://x.example/3', undefined],
+      ['z', undefined, 'https://x.example/9', undefined],
+    ])
+    expect(mergeAttachmentsByInjectedOrder([], candidates, side)).toEqual(candidates)
+  })
+})

@@ -1,0 +1,125 @@
+import { isWebAddress, normalizePublicHttpsUrl } from '../../url.ts'
+import { isRecord, readFirstText, readList, readNumber, readText, type UnknownRecord } from '../../values.ts'
+import type { ChatAttachment, EnvelopeFinding, OrderedAttachment } from '../record.ts'
+import { normalizeDocumentText } from '../text.ts'
+import { appendToTurn, ATTACHMENT_ORDER, buildEnvelope, stripEnvelopes, type ReaderSide } from './frame.ts'
+
+const INSTRUCTION = '附件顺序以 ATTACHMENT_ORDER_META.attachments 数组为准；用户提到“第 N 个附件”时，请按 position 对应的顺序理解。'
+
+const resolveKind = ({ kind, linkOnly }: UnknownRecord) => (readText(kind) === 'document' || linkOnly === true ? 'document' : 'image')
+
+function resolveAddress({ url, dataUrl }: UnknownRecord, side: ReaderSide): string {
+  if (side === 'host') return normalizePublicHttpsUrl(readFirstText(url, dataUrl))
+  const data = readText(dataUrl)
+  return readText(url) || (isWebAddress(data) ? data : '')
+}
+
+function normalizeOrderedAttachment(item: unknown, index: number, side: ReaderSide): OrderedAttachment | undefined {
+  if (!isRecord(item)) return undefined
+  const kind = resolveKind(item)
+  const url = resolveAddress(item, side)
+  const name = readText(item.name)
+  if (!url && !name) return undefined
+  const ofDocument = (value: unknown) => (kind === 'document' ? readText(value) : '')
+  return {
+    id: readText(item.id) || `ordered-attachment-${index}-${url || name}`,
+    position: 0,
+    kind,
+    linkOnly: item.linkOnly === true,
+    name,
+    mimeType: readText(item.mimeType),
+    size: readNumber(item.size),
+    url,
+    documentType: ofDocument(item.documentType),
+    iconName: ofDocument(item.iconName),
+    iconUrl: ofDocument(item.iconUrl),
+    referenceAssetId: kind === 'image' ? readText(item.referenceAssetId) : '',
+  }
+}
+
+const normalizeList = (items: readonly unknown[], side: ReaderSide) =>
+  items.flatMap((item, index) => normalizeOrderedAttachment(item, index, side) ?? [])
+
+const numberFromOne = (descriptors: readonly OrderedAttachment[]) =>
+  descriptors.map((descriptor, index) => ({ ...descriptor, position: index + 1 }))
+
+export function buildInjectedChatAttachmentOrderMetadata(attachments: readonly ChatAttachment[]): string {
+  const descriptors = numberFromOne(normalizeList(attachments, 'page'))
+  return descriptors.length > 0 ? buildEnvelope(ATTACHMENT_ORDER, { attachments: descriptors }, [INSTRUCTION]) : ''
+}
+
+export function appendInjectedChatAttachmentOrderMetadata(text: string, attachments: readonly ChatAttachment[]): string {
+  return appendToTurn(text, buildInjectedChatAttachmentOrderMetadata(attachments), '\n')
+}
+
+export interface AttachmentOrderFinding extends EnvelopeFinding {
+  cleanText: string
+  attachments: OrderedAttachment[]
+}
+
+/** Comes before every other reader: the addresses in its metadata would be taken for pictures of the turn. */
+export function extractInjectedChatAttachmentOrderPayload(text: string, side: ReaderSide = 'page'): AttachmentOrderFinding {
+  const found = stripEnvelopes(text, ATTACHMENT_ORDER, '\n')
+  if (!found.hasEnvelope) return { hasEnvelope: false, cleanText: text, attachments: [] }
+  return {
+    hasEnvelope: true,
+    cleanText: normalizeDocumentText(found.text),
+    attachments: numberFromOne(found.metadata.flatMap((metadata) => normalizeList(readList(metadata.attachments), side))),
+  }
+}
+
+/** Two attachments are the same when they share one of these keys. */
+function buildMatchKeys(attachment: ChatAttachment | OrderedAttachment, side: ReaderSide): string[] {
+  const record = { ...attachment }
+  const kind = resolveKind(record)
+  const id = readText(record.id)
+  const address = resolveAddress(record, side)
+  const description = [kind, readText(record.name), readText(record.mimeType), readNumber(record.size)].join('::')
+  const keys = id ? [`id::${id}`] : []
+  if (address) keys.push(`${kind}::url::${address}`)
+  // On the page an id is identity enough, so the description counts only without one.
+  else if (side === 'host' || !id) keys.push(description)
+  return keys
+}
+
+/** Puts the attachments found in a turn into the composer's order; those that the order does not know follow. */
+export function mergeAttachmentsByInjectedOrder(
+  ordered: readonly OrderedAttachment[],
+  candidates: readonly ChatAttachment[],
+  side: ReaderSide = 'page',
+): ChatAttachment[] {
+  if (ordered.length === 0) return [...candidates]
+
+  const candidateKeys = candidates.map((candidate) => buildMatchKeys(candidate, side))
+  // The earliest candidate of a key stands last, so that used ones can be popped.
+  const indexesByKey = new Map<string, number[]>()
+  for (let index = candidates.length - 1; index >= 0; index -= 1) {
+    for (const key of candidateKeys[index]!) indexesByKey.set(key, [...(indexesByKey.get(key) ?? []), index])
+  }
+  const used = new Set<number>()
+  const findUnused = (key: string) => {
+    const indexes = indexesByKey.get(key) ?? []
+    while (indexes.length > 0 && used.has(indexes.at(-1)!)) indexes.pop()
+    return indexes.at(-1) ?? Infinity
+  }
+
+  const merged = ordered.map((descriptor, order): ChatAttachment => {
+    const index = Math.min(...buildMatchKeys(descriptor, side).map(findUnused))
+    used.add(index)
+    const candidate = candidates[index]
+    return {
+      ...candidate,
+      ...descriptor,
+      id: descriptor.id || candidate?.id || `ordered-attachment-${order}`,
+      position: order + 1,
+    }
+  })
+  const known = new Set(merged.flatMap((attachment) => buildMatchKeys(attachment, side)))
+  for (const [index, candidate] of candidates.entries()) {
+    const keys = candidateKeys[index]!
+    if (used.has(index) || keys.some((key) => known.has(key))) continue
+    merged.push(candidate)
+    for (const key of keys) known.add(key)
+  }
+  return merged
+}

@@ -1,0 +1,47 @@
+import { models } from '../models/catalogue.ts'
+import { route, text, type Route } from '../core/router.ts'
+import { beijingTime } from '../core/time.ts'
+
+export const CHECK_IN_REWARDS = [10, 20, 30, 50, 80, 100]
+
+const AVATAR_TITLES = ['晨曦', '海湾', '青柠', '珊瑚', '薄荷', '星夜', '沙丘', '雨林']
+
+export const clientConfigRoutes: Route[] = [
+  route(
+    'GET /api/client-config/models',
+    ({ world, query }) => {
+      const type = (text(query.get('modelType')) || 'text').toLowerCase()
+      return { list: models(world).filter((model) => model.modelType === type), updatedAt: beijingTime() }
+    },
+  ),
+  route(
+    'GET /api/client-config/avatar-presets',
+    ({ world, query }) => {
+      const kind = query.get('type') === 'agent' ? 'agent' : 'user'
+      return AVATAR_TITLES.map((title, index) => ({ title, url: `${world.filesUrl}/static/avatars/${kind}-${index + 1}.svg` }))
+    },
+    { anyone: true },
+  ),
+  route(
+    'GET /api/client-config/sync',
+    ({ world }) => ({
+      configVersion: '2026.03.1',
+      serverTime: beijingTime(),
+      features: { checkIn: { enabled: true }, invite: { enabled: true } },
+      ...world.script.clientConfig,
+    }),
+    { anyone: true },
+  ),
+  route(
+    'GET /api/client-config/referral-reward',
+    () => ({
+      inviteRewardText: '每邀请一位好友注册，得 500 积分',
+      inviteeRewardEnabled: true,
+      inviteeRewardText: '好友注册即得 200 积分',
+      checkInRewardOptions: CHECK_IN_REWARDS,
+      registerRewardExpireDays: 30,
+      checkInRewardExpireDays: 7,
+    }),
+    { anyone: true },
+  ),
+]

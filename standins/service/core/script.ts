@@ -1,0 +1,83 @@
+import { Plain, Refusal, route, text, wholeNumber, type Fields, type Route } from './router.ts'
+
+export interface Fault {
+  /** "POST /user/check-in", or a path alone; a trailing "*" stands for any rest. */
+  on: string
+  times: number
+  delayMs: number
+  /** Answer this envelope code in place of the route's answer. */
+  code: number
+  status: number
+  message: string
+  /** Cut the connection without an answer. */
+  drop: boolean
+}
+
+export interface ModelReply {
+  text: string
+  toolCalls: { name: string; arguments: unknown }[]
+  /** Pause between two pieces of the text. */
+  pieceMs: number
+}
+
+export interface Seen {
+  at: number
+  method: string
+  path: string
+  query: string
+  status: number
+}
+
+/** The parts of the world that a test changes from outside, and what it can ask about afterwards. */
+export interface Script {
+  faults: Fault[]
+  modelReplies: ModelReply[]
+  versionCheck: Fields | undefined
+  clientConfig: Fields
+  seen: Seen[]
+}
+
+export const newScript = (): Script => ({ faults: [], modelReplies: [], versionCheck: undefined, clientConfig: {}, seen: [] })
+
+export function takeFault(script: Script, method: string, path: string): Fault | undefined {
+  const index = script.faults.findIndex(({ on }) => {
+    const [first = '', second] = on.split(' ')
+    const wanted = second ?? first
+    if (second !== undefined && first !== method) return false
+    return wanted.endsWith('*') ? path.startsWith(wanted.slice(0, -1)) : wanted === path
+  })
+  const fault = script.faults[index]
+  if (fault && --fault.times <= 0) script.faults.splice(index, 1)
+  return fault
+}
+
+/** Commands of the control address. Areas add their own. */
+export const scriptRoutes: Route[] = [
+  route('POST /faults', ({ world, body }) => {
+    const fault: Fault = {
+      on: text(body.on),
+      times: wholeNumber(body.times, 1, 1),
+      delayMs: wholeNumber(body.delayMs, 0),
+      code: wholeNumber(body.code, 0),
+      status: wholeNumber(body.status, 200),
+      message: text(body.message) || '测试安排的失败',
+      drop: body.drop === true,
+    }
+    if (!fault.on) throw new Refusal('"on" names the route', 400, { status: 400 })
+    world.script.faults.push(fault)
+  }),
+  route('POST /model-replies', ({ world, body }) => {
+    world.script.modelReplies.push({
+      text: String(body.text ?? ''),
+      toolCalls: Array.isArray(body.toolCalls) ? (body.toolCalls as ModelReply['toolCalls']) : [],
+      pieceMs: wholeNumber(body.pieceMs, 0),
+    })
+  }),
+  route('POST /update', ({ world, body }) => {
+    world.script.versionCheck = Object.keys(body).length ? { hasUpdate: true, ...body } : undefined
+  }),
+  route('POST /client-config', ({ world, body }) => void (world.script.clientConfig = body)),
+  route('GET /seen', ({ world }) => world.script.seen),
+  route('POST /reset', ({ world }) => void Object.assign(world.script, newScript())),
+  route('POST /end', () => new Plain((response) => void response.end('ending', () => process.kill(process.pid, 'SIGTERM')))),
+]

@@ -1,0 +1,310 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { request as secureRequest } from 'node:https'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { createInterface } from 'node:readline'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+
+interface Ready {
+  service: string
+  storage: string
+  staticConfig: string
+  recommendedSkills: string
+  certificateAuthority: string
+  modelEndpoint: string
+  phone: string
+  code: string
+  control: string
+}
+
+interface Envelope {
+  code: number
+  message: string
+  // The tests look into answers of every shape.
+  // oxlint-disable-next-line typescript/no-explicit-any
+  data: any
+}
+
+let folder: string
+let child: ChildProcess
+let ready: Ready
+let token = ''
+
+async function start(): Promise<void> {
+  const main = path.join(import.meta.dirname, 'main.ts')
+  const env = { ...process.env, QUELVAR_SERVICE_STATE: folder, QUELVAR_SERVICE_CONTROL: '1', QUELVAR_SERVICE_PORT: '', QUELVAR_MODEL_BASE_URL: '' }
+  child = spawn(process.execPath, [main], { env, stdio: ['ignore', 'pipe', 'pipe'] })
+  let errors = ''
+  child.stderr!.on('data', (chunk) => (errors += chunk))
+  const [line] = (await Promise.race([
+    once(createInterface(child.stdout!), 'line'),
+    once(child, 'exit').then(() => Promise.reject(new Error(errors))),
+  ])) as [string]
+  ready = JSON.parse(line) as Ready
+}
+
+async function stop(): Promise<number | null> {
+  const ended = once(child, 'exit')
+  child.kill('SIGTERM')
+  return ((await ended) as [number | null])[0]
+}
+
+async function ask(line: string, body?: unknown, headers: Record<string, string> = { satoken: token }): Promise<Envelope & { status: number; text: string }> {
+  const [method, address = ''] = line.split(' ')
+  const response = await fetch(address.startsWith('http') ? address : ready.service + address, {
+    method,
+    headers: { ...headers, ...(body === undefined ? {} : { 'content-type': 'application/json' }) },
+    ...(body === undefined ? {} : { body: JSON.stringify(body) }),
+  })
+  const text = await response.text()
+  return { ...(text.startsWith('{') ? (JSON.parse(text) as Envelope) : { code: 0, message: '', data: undefined }), status: response.status, text }
+}
+
+const control = (command: string, body?: unknown) => {
+  const [method, name] = command.split(' ')
+  return ask(`${method} ${ready.control}${name}`, body)
+}
+
+/** Asks the object storage, trusting only the authority that the service named. */
+async function files(method: string, address: string, body?: FormData, headers: Record<string, string> = {}) {
+  const ca = await readFile(ready.certificateAuthority, 'utf8')
+  const form = body && new Response(body)
+  const content = form && Buffer.from(await form.arrayBuffer())
+  return new Promise<{ status: number; type: string; body: Buffer }>((resolve, reject) => {
+    const url = new URL(address)
+    const request = secureRequest(
+      {
+        method, ca, host: '127.0.0.1', servername: url.hostname, port: url.port, path: url.pathname + url.search,
+        headers: { host: url.host, ...headers, ...(content ? { 'content-type': form.headers.get('content-type')!, 'content-length': content.length } : {}) },
+      },
+      (response) => {
+        const chunks: Buffer[] = []
+        response.on('data', (chunk: Buffer) => chunks.push(chunk))
+        response.on('end', () => resolve({ status: response.statusCode!, type: response.headers['content-type'] ?? '', body: Buffer.concat(chunks) }))
+      },
+    )
+    request.on('error', reject)
+    request.end(content)
+  })
+}
+
+const signIn = async () => {
+  const { data } = await ask('POST /auth/sms-login', { mobile: ready.phone, code: ready.code, version: '1.7.8' })
+  token = data.token
+  return data
+}
+
+beforeAll(async () => {
+  folder = await mkdtemp(path.join(tmpdir(), 'service-'))
+  await start()
+  await signIn()
+})
+
+afterAll(async () => {
+  await stop()
+  await rm(folder, { recursive: true, force: true })
+})
+
+describe('signing in', () => {
+  it('creates an account for a new number with the code of its message', async () => {
+    const mobile = '13911112222'
+    expect(await ask('POST /auth/sms-login', { mobile, code: '111111' })).toMatchObject({ code: 400, message: '请先获取验证码' })
+    await ask('POST /auth/send-sms', { mobile })
+    const { data: code } = await control(`GET /sms/${mobile}`)
+    expect(await ask('POST /auth/sms-login', { mobile, code: '000000' })).toMatchObject({ code: 400, message: '验证码错误' })
+    const { data: payload } = await ask('POST /auth/sms-login', { mobile, code })
+    expect(payload).toMatchObject({ phone: mobile, needProfileConfig: true, availablePoints: 2000, modelName: 'demo-standard' })
+    const info = await ask('GET /user/info', undefined, { authorization: `Bearer ${payload.token}` })
+    expect(info.data).toMatchObject({ isNewUser: true, llmApiKey: payload.llmApiKey })
+  })
+
+  it('refuses an expired code', async () => {
+    await ask('POST /auth/send-sms', { mobile: '13911113333' })
+    const { data: code } = await control('GET /sms/13911113333')
+    await control('POST /sms/expire')
+    expect(await ask('POST /auth/sms-login', { mobile: '13911113333', code })).toMatchObject({ code: 400, message: '验证码已过期，请重新获取' })
+  })
+
+  it('follows a scanned code to a session, once', async () => {
+    const { data: scene } = await ask('GET /auth/wechat/oa/qrcode', undefined, {})
+    expect((await ask(`GET ${scene.qrcodeUrl}`)).text).toContain('<svg')
+    const status = () => ask(`GET /auth/wechat/oa/check-status?sceneStr=${scene.sceneStr}`, undefined, {})
+    expect((await status()).data).toEqual({ status: 'WAITING' })
+    await control('POST /qr', { status: 'SUCCESS' })
+    expect((await status()).data).toMatchObject({ status: 'SUCCESS', loginData: { phone: ready.phone, token: expect.any(String) } })
+    expect((await status()).data).toEqual({ status: 'EXPIRED' })
+  })
+
+  it('binds a phone to an unknown scan, for that scan alone', async () => {
+    const { data: scene } = await ask('GET /auth/wechat/oa/qrcode')
+    await control('POST /qr', { status: 'NEED_BIND' })
+    const { data } = await ask(`GET /auth/wechat/oa/check-status?sceneStr=${scene.sceneStr}`)
+    const bind = { sceneStr: scene.sceneStr, openid: data.openid, mobile: ready.phone, code: ready.code }
+    expect(await ask('POST /auth/wechat/oa/bind-phone', { ...bind, openid: 'other' })).toMatchObject({ code: 400 })
+    expect((await ask('POST /auth/wechat/oa/bind-phone', bind)).data.token).toBeTruthy()
+    expect(await ask('POST /auth/wechat/oa/bind-phone', bind)).toMatchObject({ code: 400 })
+  })
+
+  it('answers code 401 to a stale token and lets anyone read open routes', async () => {
+    expect(await ask('GET /user/info', undefined, { satoken: 'stale' })).toMatchObject({ status: 200, code: 401 })
+    expect((await ask('GET /api/client-config/sync', undefined, {})).code).toBe(200)
+  })
+})
+
+describe('the account', () => {
+  it('gives the daily reward once and writes it down', async () => {
+    const { data: before } = await ask('GET /user/token/overview')
+    const { data: first } = await ask('POST /user/check-in')
+    expect(first).toMatchObject({ rewardGranted: true, availablePoints: before.availablePoints + first.points })
+    expect((await ask('POST /user/check-in')).data).toMatchObject({ checkedInToday: true, rewardGranted: false })
+    const { data: page } = await ask('POST /user/token/detail/page', { pageNum: 1, pageSize: 1 })
+    expect(page).toMatchObject({ total: 3, records: [{ bizType: 'CHECK_IN', pointFlow: 'IN', balanceAfterPoints: first.availablePoints }] })
+    expect(page.records[0].createTime).toMatch(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/)
+  })
+
+  it('sends ids beyond the exact range as plain integers', async () => {
+    expect((await ask('POST /user/token/detail/page', {})).text).toMatch(/"id":\d{19}[,}]/)
+  })
+
+  it('keeps a new name and picture', async () => {
+    const avatar = 'https://files.example/new.png'
+    expect((await ask('PUT /user/avatar', { avatar, nickname: '小满' })).code).toBe(200)
+    expect((await ask('GET /user/poll?version=1.7.8')).data).toMatchObject({ avatar, nickname: '小满', versionCheck: { hasUpdate: false } })
+  })
+})
+
+describe('the object storage', () => {
+  const signature = async () => (await ask('GET /api/sys-file/post-signature/public?scene=MATERIAL&addRandomDir=true')).data
+  const formOf = (signed: Record<string, string>, name: string, content: string, changes: Record<string, string> = {}) => {
+    const form = new FormData()
+    const fields = {
+      key: signed.dir + name, OSSAccessKeyId: signed.accessId, policy: signed.policy, signature: signed.signature, success_action_status: '200', ...changes,
+    }
+    for (const [field, value] of Object.entries(fields)) form.append(field, value!)
+    form.append('file', new Blob([content]), name)
+    return form
+  }
+
+  it('keeps two files of one name apart and serves the bytes of each', async () => {
+    const addresses: string[] = []
+    for (const content of ['第一份', '第二份']) {
+      const signed = await signature()
+      expect((await files('POST', signed.host, formOf(signed, '报告.txt', content))).status).toBe(200)
+      addresses.push(`${signed.host}/${signed.dir}${encodeURIComponent('报告.txt')}`)
+    }
+    expect(new Set(addresses).size).toBe(2)
+    const served = await Promise.all(addresses.map((address) => files('GET', address)))
+    expect(served.map(({ body }) => body.toString())).toEqual(['第一份', '第二份'])
+    expect(served[0]!.type).toBe('text/plain;charset=utf-8')
+    const part = await files('GET', addresses[0]!, undefined, { range: 'bytes=3-5' })
+    expect({ status: part.status, text: part.body.toString() }).toEqual({ status: 206, text: '一' })
+  })
+
+  it.each([
+    ['a changed policy', { policy: 'eyJ9' }, 'SignatureDoesNotMatch'],
+    ['a key outside its folder', { key: 'share/other.txt' }, 'AccessDenied'],
+    ['an unknown access key', { OSSAccessKeyId: 'other' }, 'InvalidAccessKeyId'],
+  ])('refuses %s', async (_name, changes, code) => {
+    const signed = await signature()
+    const { status, body } = await files('POST', signed.host, formOf(signed, 'a.txt', 'text', changes))
+    expect({ status, text: body.toString() }).toEqual({ status: 403, text: expect.stringContaining(`<Code>${code}</Code>`) })
+  })
+
+  it('drops an upload when a test asks for it', async () => {
+    await control('POST /faults', { on: 'POST /upload', drop: true })
+    const signed = await signature()
+    await expect(files('POST', signed.host, formOf(signed, 'a.txt', 'text'))).rejects.toThrow()
+    expect((await files('GET', `${signed.host}/${signed.dir}a.txt`)).status).toBe(404)
+  })
+
+  it('holds the static configuration with a bundle of every skill that it names', async () => {
+    const { recommendSkillsList } = JSON.parse((await files('GET', `${ready.staticConfig}?t=1`)).body.toString())
+    const bundle = (await files('GET', `${ready.recommendedSkills}?t=1`)).body
+    expect(recommendSkillsList).toContain('skills-search')
+    for (const slug of recommendSkillsList) expect(bundle.includes(`recomendSkills/${slug}/SKILL.md`)).toBe(true)
+  })
+})
+
+describe('the skill catalogue', () => {
+  it('puts installed skills first, filters, and has a package for each', async () => {
+    const { data } = await ask('POST /api/skills', { pageNum: 1, pageSize: 2, installedIds: [104, 103] })
+    expect(data.page).toMatchObject({ records: [{ id: 104 }, { id: 103 }], total: 8, totalPages: 4 })
+    const { data: music } = await ask('POST /api/skills', { installedIds: [], capabilityCode: 'music_generation' })
+    expect(music.page.total).toBe(1)
+    const { data: all } = await ask('POST /api/skills', { pageSize: 100, installedIds: [] })
+    for (const skill of all.page.records) {
+      const { type, body } = await files('GET', skill.packageUrl)
+      expect(type).toBe('application/zip')
+      expect(body.includes(`${skill.slug}/SKILL.md`)).toBe(true)
+    }
+  })
+})
+
+describe('the model endpoint', () => {
+  const chat = async (fields: object, key?: string) => {
+    const { data: user } = await ask('GET /user/info')
+    const body = { model: user.modelName, messages: [{ role: 'user', content: '你好' }], ...fields }
+    return ask(`POST ${ready.modelEndpoint}/chat/completions`, body, { authorization: `Bearer ${key ?? user.llmApiKey}` })
+  }
+
+  it('streams an answer that says what it is, and takes points for it', async () => {
+    const { data: before } = await ask('GET /user/token/overview')
+    const { text } = await chat({ stream: true, stream_options: { include_usage: true } })
+    const events = text.split('\n\n').filter(Boolean).map((event) => event.replace(/^data: /, ''))
+    expect(events.pop()).toBe('[DONE]')
+    const chunks = events.map((event) => JSON.parse(event))
+    expect(chunks.map((chunk) => chunk.choices[0]?.delta.content ?? '').join('')).toContain('演示模型')
+    expect(chunks.at(-2).choices[0].finish_reason).toBe('stop')
+    expect(chunks.at(-1).usage.total_tokens).toBeGreaterThan(0)
+    expect((await ask('GET /user/token/overview')).data.availablePoints).toBeLessThan(before.availablePoints)
+  })
+
+  it('calls the tool that writes files when the text asks for one', async () => {
+    const tools = [{ type: 'function', function: { name: 'write', parameters: { properties: { path: {}, content: {} } } } }]
+    const { text } = await chat({ messages: [{ role: 'user', content: '请写一个文件 计划.md' }], tools })
+    const [choice] = JSON.parse(text).choices
+    expect(choice.finish_reason).toBe('tool_calls')
+    expect(JSON.parse(choice.message.tool_calls[0].function.arguments)).toMatchObject({ path: '计划.md', content: expect.any(String) })
+  })
+
+  it('refuses a wrong key in the way of its interface', async () => {
+    const { status, text } = await chat({}, 'sk-wrong')
+    expect({ status, error: JSON.parse(text).error.code }).toEqual({ status: 401, error: 'invalid_api_key' })
+  })
+})
+
+describe('the surroundings', () => {
+  it('lets a page of another origin send its token', async () => {
+    const response = await fetch(`${ready.service}/user/info`, {
+      method: 'OPTIONS',
+      headers: {
+        origin: 'https://page.example', 'access-control-request-method': 'GET',
+        'access-control-request-headers': 'authorization,satoken', 'access-control-request-private-network': 'true',
+      },
+    })
+    expect(response.status).toBe(204)
+    expect(response.headers.get('access-control-allow-origin')).toBe('https://page.example')
+    expect(response.headers.get('access-control-allow-headers')).toBe('authorization,satoken')
+    expect(response.headers.get('access-control-allow-private-network')).toBe('true')
+  })
+
+  it('names a route that it does not have', async () => {
+    expect(await ask('GET /no/such')).toMatchObject({ status: 404, code: 404, message: expect.stringContaining('/no/such') })
+  })
+
+  it('plays the failures that a test asks for, as often as asked', async () => {
+    await control('POST /faults', { on: 'GET /user/poll', code: 500, message: '忙' })
+    expect(await ask('GET /user/poll')).toMatchObject({ status: 200, code: 500, message: '忙' })
+    expect((await ask('GET /user/poll')).code).toBe(200)
+    await control('POST /faults', { on: '/user/*', drop: true })
+    await expect(ask('GET /user/poll')).rejects.toThrow()
+  })
+
+  it('ends cleanly, keeps its sessions and starts again', async () => {
+    expect(await stop()).toBe(0)
+    await start()
+    expect((await ask('GET /user/info')).code).toBe(200)
+  })
+})

@@ -1,0 +1,121 @@
+import { mkdirSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
+import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+import { clientStateRoutes } from './account/client-state.ts'
+import { DEMO_CODE, DEMO_PHONE, signInRoutes, signInScript } from './account/sign-in.ts'
+import { secret } from './account/users.ts'
+import { clientConfigRoutes } from './client-config/routes.ts'
+import type { Route } from './core/router.ts'
+import { newScript, scriptRoutes } from './core/script.ts'
+import { answerRoute, apiHandler } from './core/server.ts'
+import { matchRoute, sendEnvelope } from './core/router.ts'
+import { openStore } from './core/store.ts'
+import type { Upstream, World } from './core/world.ts'
+import { modelRoutes } from './models/endpoint.ts'
+import { seed } from './seed.ts'
+import { skillRoutes } from './skills/routes.ts'
+import { certificatesFor } from './storage/certificates.ts'
+import { madeObjects } from './storage/made.ts'
+import { storageHandler } from './storage/objects.ts'
+import { uploadRoutes } from './storage/signature.ts'
+
+export interface ServiceSettings {
+  stateFolder: string
+  /** 0 lets the system choose. */
+  port: number
+  /** The host name of the object storage; it must lead to this machine. */
+  filesHost: string
+  control: boolean
+  upstream: Upstream | undefined
+  log(line: string): void
+}
+
+const ROUTES: Route[] = [...signInRoutes, ...clientStateRoutes, ...clientConfigRoutes, ...uploadRoutes, ...skillRoutes, ...modelRoutes]
+
+// Who knows the control address may give every command.
+const SCRIPT_ROUTES: Route[] = [...scriptRoutes, ...signInScript].map((command) => ({ ...command, anyone: true }))
+
+export async function startService(settings: ServiceSettings) {
+  mkdirSync(settings.stateFolder, { recursive: true, mode: 0o700 })
+  const store = openStore(path.join(settings.stateFolder, 'service.db'))
+  const world: World = {
+    store,
+    script: newScript(),
+    apiUrl: '',
+    filesUrl: '',
+    stateFolder: settings.stateFolder,
+    upstream: settings.upstream,
+    log: settings.log,
+  }
+  const controlPath = settings.control ? `/control/${secret()}` : undefined
+  const api = apiHandler(world, ROUTES)
+  const server = createServer((request, response) => {
+    if (controlPath && request.url?.startsWith(`${controlPath}/`)) {
+      const url = new URL(request.url.slice(controlPath.length), 'http://service')
+      const match = matchRoute(SCRIPT_ROUTES, request.method ?? 'GET', url.pathname)
+      if (!match || match === 'other-method') return sendEnvelope(response, 404, `no command ${url.pathname}`, null, 404)
+      return void answerRoute(world, match, request, response, url.searchParams)
+    }
+    void api(request, response)
+  })
+  const certificates = await certificatesFor([settings.filesHost, 'localhost', '127.0.0.1'], settings.stateFolder)
+  const files = createSecureServer({ cert: certificates.certificate, key: certificates.key }, storageHandler(world, madeObjects))
+
+  // Addresses that users keep, like their pictures, should still lead here after the next start.
+  const kept = store.of<Place>('place')
+  const last = kept.get('last')
+  const port = await listen(server, settings.port || last?.port || 0)
+  const filesPort = await listen(files, last?.filesPort ?? 0)
+  world.apiUrl = `http://127.0.0.1:${port}`
+  world.filesUrl = `https://${settings.filesHost}:${filesPort}`
+  if (last && last.filesUrl !== world.filesUrl) store.moveAddresses(last.filesUrl, world.filesUrl)
+  kept.put({ id: 'last', port, filesPort, filesUrl: world.filesUrl })
+  seed(world)
+
+  return {
+    world,
+    ready: {
+      service: world.apiUrl,
+      storage: world.filesUrl,
+      modelEndpoint: `${world.apiUrl}/api/llm/openai/v1`,
+      staticConfig: `${world.filesUrl}/static/static_config.json`,
+      recommendedSkills: `${world.filesUrl}/static/recomendSkills/recomendSkills.zip`,
+      certificateAuthority: certificates.authorityFile,
+      certificateAuthorityKeyHash: certificates.authorityKeyHash,
+      phone: DEMO_PHONE,
+      code: DEMO_CODE,
+      ...(controlPath ? { control: `${world.apiUrl}${controlPath}` } : {}),
+    },
+    async close() {
+      await Promise.all([closeServer(server), closeServer(files)])
+      store.close()
+    },
+  }
+}
+
+interface Place {
+  id: string
+  port: number
+  filesPort: number
+  filesUrl: string
+}
+
+/** Takes the wanted port, or any other when somebody else has it. */
+function listen(server: Server, wanted: number): Promise<number> {
+  return new Promise((resolve, reject) => {
+    server.once('error', (error: NodeJS.ErrnoException) => {
+      if (wanted && error.code === 'EADDRINUSE') resolve(listen(server, 0))
+      else reject(error)
+    })
+    server.listen(wanted, '127.0.0.1', () => resolve((server.address() as AddressInfo).port))
+  })
+}
+
+function closeServer(server: Server): Promise<void> {
+  return new Promise((resolve) => {
+    server.close(() => resolve())
+    server.closeAllConnections()
+  })
+}
