@@ -18,16 +18,19 @@ const elementPlusLayer: Plugin = {
   },
 }
 
+/** Also for the page's tests, so that they draw the same components. */
+export const pagePlugins = () => [
+  elementPlusLayer,
+  vue(),
+  components({ dirs: [], dts: false, resolvers: [ElementPlusResolver({ importStyle: 'css' })] }),
+]
+
 export default defineConfig({
   root: 'src/page',
   // The shell serves the page under an origin of its own choosing, so nothing may depend on where it lies.
   base: './',
   publicDir: false,
-  plugins: [
-    elementPlusLayer,
-    vue(),
-    components({ dirs: [], dts: false, resolvers: [ElementPlusResolver({ importStyle: 'css' })] }),
-  ],
+  plugins: pagePlugins(),
   define: { 'import.meta.env.VITE_APP_VERSION': JSON.stringify(process.env.VITE_APP_VERSION ?? manifest.version) },
   build: {
     outDir: '../../out/page',

@@ -1,10 +1,12 @@
+import type { BuildValues } from '#bridge/index.ts'
 import { launcher } from './launcher.ts'
 
 /**
  * Values that are fixed when the client is built. The running host may hand over its own, so that a
  * client built once can be started against a service elsewhere.
  */
-const readSetting = (name: string, built: string | undefined): string => (launcher().settings?.[name] ?? built ?? '').trim()
+const readSetting = (name: keyof BuildValues, built: string | undefined): string =>
+  String(launcher().buildValues?.[name] ?? built ?? '').trim()
 
 /** Scheme and host of the maker's API; empty sends requests to the page's own origin. */
 export const resolveApiBaseUrl = (): string => readSetting('apiBaseUrl', import.meta.env.VITE_API_BASE_URL).replace(/\/+$/, '')
@@ -12,10 +14,10 @@ export const resolveApiBaseUrl = (): string => readSetting('apiBaseUrl', import.
 /** The maker's model endpoint. */
 export const resolveLlmApiBaseUrl = (): string => readSetting('llmApiBaseUrl', import.meta.env.VITE_LLM_API_BASE_URL)
 
-export const resolveAppVersion = (): string => readSetting('appVersion', import.meta.env.VITE_APP_VERSION) || '1.0.0'
+export const resolveAppVersion = (): string => readSetting('version', import.meta.env.VITE_APP_VERSION) || '1.0.0'
 
 export function resolveAppBuild(): number {
-  const build = Number.parseInt(readSetting('appBuild', import.meta.env.VITE_APP_BUILD), 10)
+  const build = Number.parseInt(readSetting('build', import.meta.env.VITE_APP_BUILD), 10)
   return build > 0 ? build : 1
 }
 
