@@ -23,18 +23,20 @@ export const channels = {
 }
 export type Channels = typeof channels
 
-/** Values that one run of the client hands to its page; what is absent keeps the value of the build. */
-export type RunSettings = {
+/** Values of the build that one run of the client may replace, so that a built client can be started against another service. */
+export type BuildValues = {
   apiBaseUrl?: string
   llmApiBaseUrl?: string
-  [name: string]: string | undefined
+  version?: string
+  build?: string | number
+  officialAccountQrUrl?: string
 }
 
 /** The page's one way to the host: `globalThis.launcher`. */
 export type Launcher = Members<Channels> & {
   /** The local path of a file that was dropped or chosen; empty for one that the page made. */
   getPathForFile(file: unknown): string
-  readonly settings: Readonly<RunSettings>
+  readonly buildValues: Readonly<BuildValues>
 }
 
 export type { Answer, AskingPage, Handlers } from './table.ts'

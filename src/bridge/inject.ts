@@ -1,8 +1,8 @@
-import type { RunSettings } from './index.ts'
+import type { BuildValues } from './index.ts'
 import { buildLauncher, type Transport } from './script.ts'
 
-// Built into one classic script. The shell gives `transport`, the host writes `settings` in front.
+// Built into one classic script. The shell gives `transport`, the host writes `buildValues` in front.
 declare const transport: Transport
-declare const settings: RunSettings
+declare const buildValues: BuildValues
 
-Object.defineProperty(globalThis, 'launcher', { value: buildLauncher(transport, settings), enumerable: true })
+Object.defineProperty(globalThis, 'launcher', { value: buildLauncher(transport, buildValues), enumerable: true })

@@ -1,4 +1,4 @@
-import { channels, type Launcher, type RunSettings } from './index.ts'
+import { channels, type Launcher, type BuildValues } from './index.ts'
 import { channelOf, type Entry } from './table.ts'
 
 export type Transport = {
@@ -9,7 +9,7 @@ export type Transport = {
 }
 
 /** Builds the page's `launcher` on the shell's transport. A method sends exactly the arguments that it declares. */
-export function buildLauncher(transport: Transport, settings: RunSettings): Launcher {
+export function buildLauncher(transport: Transport, buildValues: BuildValues): Launcher {
   const member = (name: string, entry: Entry) => {
     const channel = channelOf(name, entry)
     if (entry.kind === 'event') return (listener: (...payload: unknown[]) => void) => transport.on(channel, listener)
@@ -23,6 +23,6 @@ export function buildLauncher(transport: Transport, settings: RunSettings): Laun
   return Object.freeze({
     ...Object.fromEntries(members),
     getPathForFile: (file: unknown) => transport.pathOfFile(file),
-    settings: Object.freeze({ ...settings }),
+    buildValues: Object.freeze({ ...buildValues }),
   }) as Launcher
 }

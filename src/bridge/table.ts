@@ -81,6 +81,6 @@ export type Members<Slice> = { [Name in keyof Slice]: MemberOf<Slice[Name]> }
 /** "getDiriDuzuHome" is "launcher:get-diriduzu-home"; events lose their "on". */
 export function channelOf(name: string, entry: { kind: string; channel?: string }): string {
   if (entry.channel) return entry.channel
-  const phrase = (entry.kind === 'event' ? name.replace(/^on/, '') : name).replaceAll('DiriDuzu', 'Diriduzu')
-  return `launcher:${phrase.replace(/^[A-Z]/, (first) => first.toLowerCase()).replace(/[A-Z]/g, (capital) => `-${capital.toLowerCase()}`)}`
+  const phrase = (entry.kind === 'event' ? name.replace(/^on/, '') : name).replace(/(d)iriDuzu/gi, '$1iriduzu')
+  return `launcher:${phrase.replace(/[A-Z]/g, (capital, at) => `${at === 0 ? '' : '-'}${capital.toLowerCase()}`)}`
 }

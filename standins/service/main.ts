@@ -7,6 +7,7 @@
  * Settings, all optional:
  *   QUELVAR_SERVICE_STATE    folder of its database, uploads and certificates
  *   QUELVAR_SERVICE_PORT     port of the REST API; else the one of the last run, else any free one
+ *   QUELVAR_SERVICE_FILES_HOST  host name of the object storage, files.quelvar.localhost by default
  *   QUELVAR_SERVICE_CONTROL  "1" adds the control address that tests use
  *   QUELVAR_MODEL_BASE_URL, QUELVAR_MODEL_API_KEY, QUELVAR_MODEL_NAMES
  *                            a model endpoint compatible with the OpenAI API that answers the chats
@@ -31,6 +32,7 @@ const log = (line: string): void => void process.stderr.write(`[service] ${line}
 const service = await startService({
   stateFolder: path.resolve(setting('QUELVAR_SERVICE_STATE') || path.join(homedir(), '.quelvar-service')),
   port: Number(setting('QUELVAR_SERVICE_PORT')) || 0,
+  filesHost: setting('QUELVAR_SERVICE_FILES_HOST') || 'files.quelvar.localhost',
   control: setting('QUELVAR_SERVICE_CONTROL') === '1',
   upstream: upstream(),
   log,

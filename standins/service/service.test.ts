@@ -1,6 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { request as secureRequest } from 'node:https'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { createInterface } from 'node:readline'
@@ -8,6 +9,10 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 
 interface Ready {
   service: string
+  storage: string
+  staticConfig: string
+  recommendedSkills: string
+  certificateAuthority: string
   modelEndpoint: string
   phone: string
   code: string
@@ -60,6 +65,29 @@ async function ask(line: string, body?: unknown, headers: Record<string, string>
 const control = (command: string, body?: unknown) => {
   const [method, name] = command.split(' ')
   return ask(`${method} ${ready.control}${name}`, body)
+}
+
+/** Asks the object storage, trusting only the authority that the service named. */
+async function files(method: string, address: string, body?: FormData, headers: Record<string, string> = {}) {
+  const ca = await readFile(ready.certificateAuthority, 'utf8')
+  const form = body && new Response(body)
+  const content = form && Buffer.from(await form.arrayBuffer())
+  return new Promise<{ status: number; type: string; body: Buffer }>((resolve, reject) => {
+    const url = new URL(address)
+    const request = secureRequest(
+      {
+        method, ca, host: '127.0.0.1', servername: url.hostname, port: url.port, path: url.pathname + url.search,
+        headers: { host: url.host, ...headers, ...(content ? { 'content-type': form.headers.get('content-type')!, 'content-length': content.length } : {}) },
+      },
+      (response) => {
+        const chunks: Buffer[] = []
+        response.on('data', (chunk: Buffer) => chunks.push(chunk))
+        response.on('end', () => resolve({ status: response.statusCode!, type: response.headers['content-type'] ?? '', body: Buffer.concat(chunks) }))
+      },
+    )
+    request.on('error', reject)
+    request.end(content)
+  })
 }
 
 const signIn = async () => {
@@ -144,6 +172,73 @@ describe('the account', () => {
     const avatar = 'https://files.example/new.png'
     expect((await ask('PUT /user/avatar', { avatar, nickname: '小满' })).code).toBe(200)
     expect((await ask('GET /user/poll?version=1.7.8')).data).toMatchObject({ avatar, nickname: '小满', versionCheck: { hasUpdate: false } })
+  })
+})
+
+describe('the object storage', () => {
+  const signature = async () => (await ask('GET /api/sys-file/post-signature/public?scene=MATERIAL&addRandomDir=true')).data
+  const formOf = (signed: Record<string, string>, name: string, content: string, changes: Record<string, string> = {}) => {
+    const form = new FormData()
+    const fields = {
+      key: signed.dir + name, OSSAccessKeyId: signed.accessId, policy: signed.policy, signature: signed.signature, success_action_status: '200', ...changes,
+    }
+    for (const [field, value] of Object.entries(fields)) form.append(field, value!)
+    form.append('file', new Blob([content]), name)
+    return form
+  }
+
+  it('keeps two files of one name apart and serves the bytes of each', async () => {
+    const addresses: string[] = []
+    for (const content of ['第一份', '第二份']) {
+      const signed = await signature()
+      expect((await files('POST', signed.host, formOf(signed, '报告.txt', content))).status).toBe(200)
+      addresses.push(`${signed.host}/${signed.dir}${encodeURIComponent('报告.txt')}`)
+    }
+    expect(new Set(addresses).size).toBe(2)
+    const served = await Promise.all(addresses.map((address) => files('GET', address)))
+    expect(served.map(({ body }) => body.toString())).toEqual(['第一份', '第二份'])
+    expect(served[0]!.type).toBe('text/plain;charset=utf-8')
+    const part = await files('GET', addresses[0]!, undefined, { range: 'bytes=3-5' })
+    expect({ status: part.status, text: part.body.toString() }).toEqual({ status: 206, text: '一' })
+  })
+
+  it.each([
+    ['a changed policy', { policy: 'eyJ9' }, 'SignatureDoesNotMatch'],
+    ['a key outside its folder', { key: 'share/other.txt' }, 'AccessDenied'],
+    ['an unknown access key', { OSSAccessKeyId: 'other' }, 'InvalidAccessKeyId'],
+  ])('refuses %s', async (_name, changes, code) => {
+    const signed = await signature()
+    const { status, body } = await files('POST', signed.host, formOf(signed, 'a.txt', 'text', changes))
+    expect({ status, text: body.toString() }).toEqual({ status: 403, text: expect.stringContaining(`<Code>${code}</Code>`) })
+  })
+
+  it('drops an upload when a test asks for it', async () => {
+    await control('POST /faults', { on: 'POST /upload', drop: true })
+    const signed = await signature()
+    await expect(files('POST', signed.host, formOf(signed, 'a.txt', 'text'))).rejects.toThrow()
+    expect((await files('GET', `${signed.host}/${signed.dir}a.txt`)).status).toBe(404)
+  })
+
+  it('holds the static configuration with a bundle of every skill that it names', async () => {
+    const { recommendSkillsList } = JSON.parse((await files('GET', `${ready.staticConfig}?t=1`)).body.toString())
+    const bundle = (await files('GET', `${ready.recommendedSkills}?t=1`)).body
+    expect(recommendSkillsList).toContain('skills-search')
+    for (const slug of recommendSkillsList) expect(bundle.includes(`recomendSkills/${slug}/SKILL.md`)).toBe(true)
+  })
+})
+
+describe('the skill catalogue', () => {
+  it('puts installed skills first, filters, and has a package for each', async () => {
+    const { data } = await ask('POST /api/skills', { pageNum: 1, pageSize: 2, installedIds: [104, 103] })
+    expect(data.page).toMatchObject({ records: [{ id: 104 }, { id: 103 }], total: 8, totalPages: 4 })
+    const { data: music } = await ask('POST /api/skills', { installedIds: [], capabilityCode: 'music_generation' })
+    expect(music.page.total).toBe(1)
+    const { data: all } = await ask('POST /api/skills', { pageSize: 100, installedIds: [] })
+    for (const skill of all.page.records) {
+      const { type, body } = await files('GET', skill.packageUrl)
+      expect(type).toBe('application/zip')
+      expect(body.includes(`${skill.slug}/SKILL.md`)).toBe(true)
+    }
   })
 })
 

@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { clientStateRoutes } from './account/client-state.ts'
@@ -14,17 +15,24 @@ import { openStore } from './core/store.ts'
 import type { Upstream, World } from './core/world.ts'
 import { modelRoutes } from './models/endpoint.ts'
 import { seed } from './seed.ts'
+import { skillRoutes } from './skills/routes.ts'
+import { certificatesFor } from './storage/certificates.ts'
+import { madeObjects } from './storage/made.ts'
+import { storageHandler } from './storage/objects.ts'
+import { uploadRoutes } from './storage/signature.ts'
 
 export interface ServiceSettings {
   stateFolder: string
   /** 0 lets the system choose. */
   port: number
+  /** The host name of the object storage; it must lead to this machine. */
+  filesHost: string
   control: boolean
   upstream: Upstream | undefined
   log(line: string): void
 }
 
-const ROUTES: Route[] = [...signInRoutes, ...clientStateRoutes, ...clientConfigRoutes, ...modelRoutes]
+const ROUTES: Route[] = [...signInRoutes, ...clientStateRoutes, ...clientConfigRoutes, ...uploadRoutes, ...skillRoutes, ...modelRoutes]
 
 // Who knows the control address may give every command.
 const SCRIPT_ROUTES: Route[] = [...scriptRoutes, ...signInScript].map((command) => ({ ...command, anyone: true }))
@@ -52,31 +60,56 @@ export async function startService(settings: ServiceSettings) {
     }
     void api(request, response)
   })
-  const port = await listen(server, settings.port)
+  const certificates = await certificatesFor([settings.filesHost, 'localhost', '127.0.0.1'], settings.stateFolder)
+  const files = createSecureServer({ cert: certificates.certificate, key: certificates.key }, storageHandler(world, madeObjects))
+
+  // Addresses that users keep, like their pictures, should still lead here after the next start.
+  const kept = store.of<Place>('place')
+  const last = kept.get('last')
+  const port = await listen(server, settings.port || last?.port || 0)
+  const filesPort = await listen(files, last?.filesPort ?? 0)
   world.apiUrl = `http://127.0.0.1:${port}`
-  world.filesUrl = `http://127.0.0.1:${port}`
+  world.filesUrl = `https://${settings.filesHost}:${filesPort}`
+  if (last && last.filesUrl !== world.filesUrl) store.moveAddresses(last.filesUrl, world.filesUrl)
+  kept.put({ id: 'last', port, filesPort, filesUrl: world.filesUrl })
   seed(world)
 
   return {
     world,
     ready: {
       service: world.apiUrl,
+      storage: world.filesUrl,
       modelEndpoint: `${world.apiUrl}/api/llm/openai/v1`,
+      staticConfig: `${world.filesUrl}/static/static_config.json`,
+      recommendedSkills: `${world.filesUrl}/static/recomendSkills/recomendSkills.zip`,
+      certificateAuthority: certificates.authorityFile,
+      certificateAuthorityKeyHash: certificates.authorityKeyHash,
       phone: DEMO_PHONE,
       code: DEMO_CODE,
       ...(controlPath ? { control: `${world.apiUrl}${controlPath}` } : {}),
     },
     async close() {
-      await closeServer(server)
+      await Promise.all([closeServer(server), closeServer(files)])
       store.close()
     },
   }
 }
 
-function listen(server: Server, port: number): Promise<number> {
+interface Place {
+  id: string
+  port: number
+  filesPort: number
+  filesUrl: string
+}
+
+/** Takes the wanted port, or any other when somebody else has it. */
+function listen(server: Server, wanted: number): Promise<number> {
   return new Promise((resolve, reject) => {
-    server.once('error', reject)
-    server.listen(port, '127.0.0.1', () => resolve((server.address() as AddressInfo).port))
+    server.once('error', (error: NodeJS.ErrnoException) => {
+      if (wanted && error.code === 'EADDRINUSE') resolve(listen(server, 0))
+      else reject(error)
+    })
+    server.listen(wanted, '127.0.0.1', () => resolve((server.address() as AddressInfo).port))
   })
 }
 

@@ -15,15 +15,21 @@ export function truncateDiagnosticValue(value = '', maxLength = 1200): string {
   return value.length > maxLength ? `${value.slice(0, maxLength)}...(truncated)` : value
 }
 
+const jsonTextOf = (value: unknown): string | undefined => {
+  try {
+    return JSON.stringify(value)
+  } catch {
+    return undefined
+  }
+}
+
+const sanitizeItem = (item: unknown) => (typeof item === 'string' ? truncateDiagnosticValue(item, 300) : jsonTextOf(item ?? null) ? item : '[unserializable]')
+
 function sanitizeValue(value: unknown): unknown {
   if (typeof value === 'string') return truncateDiagnosticValue(value)
-  if (Array.isArray(value)) return value.slice(0, 20).map((item: unknown) => (typeof item === 'string' ? truncateDiagnosticValue(item, 300) : item))
+  if (Array.isArray(value)) return value.slice(0, 20).map(sanitizeItem)
   if (typeof value !== 'object' || value === null) return value
-  try {
-    return truncateDiagnosticValue(JSON.stringify(value))
-  } catch {
-    return '[unserializable]'
-  }
+  return truncateDiagnosticValue(jsonTextOf(value) ?? '[unserializable]')
 }
 
 export function sanitizeDiagnosticPayload(payload: unknown = {}): Record<string, unknown> {
@@ -57,18 +63,9 @@ export function recordDiagnosticEvent(
 ): DiagnosticEvent {
   const event = rememberDiagnosticEvent(kind, payload)
   if (options.log === false) return event
-  appendLauncherLogFile(options.type ?? 'stderr', `[diagnostic] ${event.kind} ${toLogText({ ...event.payload, snapshot: getDiagnosticSnapshot() })}\n`)
+  appendLauncherLogFile(options.type ?? 'stderr', `[diagnostic] ${event.kind} ${JSON.stringify({ ...event.payload, snapshot: getDiagnosticSnapshot() })}\n`)
   if (options.flush !== false) flushLauncherLogFileQueueSync()
   return event
-}
-
-/** List items are kept as they came, so one of them may still refuse to be written. */
-function toLogText(record: Record<string, unknown>): string {
-  try {
-    return JSON.stringify(record)
-  } catch {
-    return '"[unserializable]"'
-  }
 }
 
 const textOf = (value: unknown) => (value == null ? '' : String(value).trim())

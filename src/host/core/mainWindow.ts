@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import type { MainWindow, PageSource, Size } from '#shell/index.ts'
-import type { RunSettings } from '#bridge/index.ts'
+import type { BuildValues } from '#bridge/index.ts'
 import { resolveBundledResourcePath } from './clientHome.ts'
 import { recordDiagnosticEvent } from './diagnostics.ts'
 import { logLine } from './launcherLog.ts'
@@ -17,9 +17,9 @@ const RENDERER_AUTO_RELOAD_DELAY_MS = 600
 
 export type ClientPage = {
   source: PageSource
-  /** The built bridge script: one classic script that expects `transport` and `settings`. */
+  /** The built bridge script: one classic script that expects `transport` and `buildValues`. */
   bridgeScriptPath: string
-  settings: RunSettings
+  buildValues: BuildValues
 }
 
 const originOf = (source: PageSource) => {
@@ -49,7 +49,7 @@ export async function createWindow(page: ClientPage): Promise<void> {
     ...(isMac() ? { titleBar: { style: 'hidden-inset', buttons: { x: 10, y: 12 } }, vibrancy: 'under-window' } as const : {}),
     menu: isMac(),
     page: page.source,
-    bridgeScript: `const settings = ${JSON.stringify(page.settings)};\n${fs.readFileSync(page.bridgeScriptPath, 'utf8')}`,
+    bridgeScript: `const buildValues = ${JSON.stringify(page.buildValues)};\n${fs.readFileSync(page.bridgeScriptPath, 'utf8')}`,
   })
   setMainWindow(window)
   attachMainWindowDiagnostics(window)

@@ -1,0 +1,8 @@
+import { buildBridgeScript, buildPage } from './buildPage.ts'
+
+/** Everything that the client needs to start. What has not changed is not built again. */
+export async function build(): Promise<void> {
+  await Promise.all([buildPage(), buildBridgeScript()])
+}
+
+if (import.meta.main) await build()

@@ -1,0 +1,75 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import JSON5 from 'json5'
+import { clientPaths, DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
+import { loadDiriDuzuRuntimeConfig } from './runtimeConfig.ts'
+import { firstTextOf, readSection, recordsOf, textOf, type JsonRecord } from './values.ts'
+
+/**
+ * What the configuration asks of other folders of the host, in one place. Each function here does what can be told
+ * from the files alone; when its owner's module is there, its line becomes an `export … from` that module.
+ */
+
+export type AgentPlace = { id: string; name: string; workspace: string; agentDir: string }
+
+/** host/runtime: forget what the environment detection and the setup probe found. */
+export function invalidateDetectEnvCache(): void {
+  for (const forget of detectionCaches) forget()
+}
+const detectionCaches = new Set<() => void>()
+/** For the owners of such a cache. Answers how to leave. */
+export function onDetectionOutdated(forget: () => void): () => void {
+  detectionCaches.add(forget)
+  return () => { detectionCaches.delete(forget) }
+}
+
+/** host/agents: every agent that the client knows. */
+export async function loadAgents(): Promise<AgentPlace[]> {
+  return recordsOf(readSection(loadDiriDuzuRuntimeConfig(), 'agents').list).map(agentPlaceOf).filter(({ id }) => id !== '')
+}
+
+export function agentPlaceOf(entry: JsonRecord): AgentPlace {
+  const id = textOf(entry.id)
+  return {
+    id,
+    name: firstTextOf(entry.name, id),
+    workspace: textOf(entry.workspace),
+    agentDir: textOf(entry.agentDir) || path.join(clientPaths().AGENTS_DIR, id),
+  }
+}
+
+/** host/agents. */
+export async function resolveAgentByIdOrThrow(agentId: unknown): Promise<AgentPlace> {
+  const id = textOf(agentId)
+  if (id === '') throw new Error('智能体标识不能为空')
+  const agent = (await loadAgents()).find((candidate) => candidate.id === id && candidate.workspace !== '')
+  if (!agent) throw new Error(`未找到智能体：${id}`)
+  return agent
+}
+
+/** host/agents: what a workspace's own client file says of the preset that the agent came from. */
+export function readWorkspacePreset(workspace: string): { agentName: string; icon: string } {
+  try {
+    const preset = readSection(JSON5.parse(fs.readFileSync(path.join(workspace, 'quelvar.json'), 'utf8')), 'presetAgentState')
+    return { agentName: textOf(preset.agentName), icon: textOf(preset.icon) }
+  } catch {
+    return { agentName: '', icon: '' }
+  }
+}
+
+/** host/chat: the gateway's store of an agent's sessions, the first place that has one. */
+export function resolveAgentSessionStorePath(agent: { id: string; agentDir: string }): string {
+  const store = path.join('sessions', 'sessions.json')
+  const beside = path.join(path.dirname(agent.agentDir), store)
+  const places = agent.agentDir === '' ? []
+    : path.basename(agent.agentDir) === 'agent' ? [beside] : [path.join(agent.agentDir, store), beside]
+  places.push(path.join(clientPaths().AGENTS_DIR, agent.id || DEFAULT_MAIN_AGENT_ID, store))
+  return places.find((place) => fs.existsSync(place)) ?? places[0]!
+}
+
+/** host/chat. */
+export function resolveAgentMainSessionKey(agentId: string): string {
+  const session = readSection(loadDiriDuzuRuntimeConfig(), 'session')
+  if (textOf(session.scope).toLowerCase() === 'global') return 'global'
+  return `agent:${agentId.trim().toLowerCase()}:${firstTextOf(session.mainKey, 'main').toLowerCase()}`
+}

@@ -1,0 +1,122 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { clientPaths } from '#host/core/clientHome.ts'
+import { createConfigFixture } from '../../../test/configFixture.ts'
+import { sanitizeJsonValue } from './values.ts'
+import {
+  agentEntryPath, captureConfigEntries, DIRIDUZU_TARGET_VERSION, ensureRuntimeAgentsList, loadDiriDuzuRuntimeConfig, prepareDiriDuzuRuntimeConfigForSave,
+  repairDiriDuzuRuntimeConfigVersionMeta, saveDiriDuzuRuntimeConfig, saveDiriDuzuRuntimeConfigIfChanged, updateRuntimeConfig, willSaveDiriDuzuRuntimeConfig,
+} from './runtimeConfig.ts'
+
+let fixture: ReturnType<typeof createConfigFixture>
+beforeEach(() => { fixture = createConfigFixture() })
+afterEach(() => fixture.release())
+
+const damagedCopies = () => fs.readdirSync(clientPaths().DIRIDUZU_HOME).filter((name) => name.startsWith('diriduzu.json.damaged-'))
+
+describe('saving', () => {
+  it('gives an empty configuration every policy and both plugins, for the owner alone', () => {
+    expect(saveDiriDuzuRuntimeConfigIfChanged({})).toBe(true)
+    const config = fixture.readConfig()
+    expect(config).toMatchObject({
+      meta: { lastTouchedVersion: '2026.6.1' },
+      agents: { defaults: { workspace: clientPaths().DEFAULT_MAIN_WORKSPACE, subagents: { maxConcurrent: 4, maxSpawnDepth: 1 } } },
+      tools: { profile: 'coding', deny: ['image_generate', 'video_generate'], alsoAllow: ['browser'] },
+      session: { resetByType: { direct: { mode: 'idle', idleMinutes: 4320 } } },
+      hooks: { internal: { entries: { 'session-memory': { enabled: true } } } },
+      plugins: { entries: { 'quelvar-browser': { enabled: true }, 'quelvar-agent-policy': { enabled: true, hooks: { allowPromptInjection: true } } } },
+    })
+    expect(config.agents.list).toBeUndefined()
+    expect(config.models).toBeUndefined()
+    expect(fs.readFileSync(fixture.configPath, 'utf8').endsWith('}')).toBe(true)
+    if (process.platform !== 'win32') expect(fs.statSync(fixture.configPath).mode & 0o777).toBe(0o600)
+  })
+
+  it('writes only what differs, member order included', () => {
+    saveDiriDuzuRuntimeConfig({ agents: { list: [{ id: 'main' }] }, models: { providers: { a: { models: [{ id: 'm' }] } } } })
+    const saved = loadDiriDuzuRuntimeConfig()
+    const before = fs.statSync(fixture.configPath, { bigint: true }).mtimeNs
+    expect(willSaveDiriDuzuRuntimeConfig(saved)).toBe(false)
+    expect(saveDiriDuzuRuntimeConfigIfChanged(saved, saved)).toBe(false)
+    expect(updateRuntimeConfig(() => 'nothing')).toMatchObject({ changed: false, result: 'nothing' })
+    expect(fs.statSync(fixture.configPath, { bigint: true }).mtimeNs).toBe(before)
+    const { meta, ...rest } = saved
+    expect(saveDiriDuzuRuntimeConfigIfChanged({ ...rest, meta })).toBe(true)
+  })
+
+  it('removes what only the client knows of providers, and names their API as the gateway does', () => {
+    const config = prepareDiriDuzuRuntimeConfigForSave({ models: { providers: {
+      a: { api: 'Anthropic', apiProtocol: 'anthropic', custom: true, source: 'user-custom', models: [{ id: 'm' }, { id: 'n', api: 'openai-compatible', custom: true }] },
+      b: {},
+    } } })
+    expect(config.models).toEqual({ providers: {
+      a: { api: 'anthropic-messages', timeoutSeconds: 43200, models: [{ id: 'm', api: 'anthropic-messages' }, { id: 'n', api: 'openai-completions' }] },
+      b: { api: 'openai-completions', timeoutSeconds: 43200 },
+    } })
+  })
+})
+
+describe('a file that people wrote', () => {
+  it('may have comments, which the next save drops', () => {
+    fixture.writeConfig("{ // mine\n  gateway: { port: 4000, }, }")
+    expect(loadDiriDuzuRuntimeConfig()).toEqual({ gateway: { port: 4000 } })
+    updateRuntimeConfig(() => {})
+    expect(fixture.readConfig().gateway).toEqual({ port: 4000 })
+    expect(damagedCopies()).toEqual([])
+  })
+
+  it.each([['a syntax error', '{ "agents": { "list": [ }'], ['no record at all', '[1, 2]']])('with %s stays beside the new one byte for byte', (_name, text) => {
+    fixture.writeConfig(text)
+    expect(repairDiriDuzuRuntimeConfigVersionMeta()).toMatchObject({ skipped: true })
+    expect(damagedCopies()).toEqual([])
+    updateRuntimeConfig((config) => { config.mine = 1 })
+    expect(fixture.readConfig().mine).toBe(1)
+    expect(damagedCopies()).toHaveLength(1)
+    expect(fs.readFileSync(path.join(clientPaths().DIRIDUZU_HOME, damagedCopies()[0]!), 'utf8')).toBe(text)
+  })
+})
+
+describe('the version mark', () => {
+  it('is repaired once, with the old text kept', () => {
+    const old = '{ meta: { lastTouchedVersion: "2025.1.1" }, mine: 1 }'
+    fixture.writeConfig(old)
+    const repair = repairDiriDuzuRuntimeConfigVersionMeta({ log: true })
+    expect(repair).toMatchObject({ repaired: true, previousVersion: '2025.1.1', targetVersion: DIRIDUZU_TARGET_VERSION })
+    expect(repair.repaired && fs.readFileSync(repair.backupPath, 'utf8')).toBe(old)
+    expect(fixture.readConfig()).toMatchObject({ mine: 1, meta: { lastTouchedVersion: DIRIDUZU_TARGET_VERSION } })
+    expect(repairDiriDuzuRuntimeConfigVersionMeta()).toMatchObject({ reason: 'runtime-config-version-aligned' })
+  })
+})
+
+describe('taking back single entries', () => {
+  it('leaves alone what others saved in the meantime', () => {
+    saveDiriDuzuRuntimeConfig({ agents: { list: [{ id: 'a', model: 'old' }, { id: 'b' }] }, models: { providers: { p: { baseUrl: 'x' } } } })
+    const undo = captureConfigEntries(agentEntryPath('a'), agentEntryPath('new'), ['models', 'providers', 'p'], ['models', 'providers', 'q'])
+    updateRuntimeConfig((config) => {
+      config.agents = { list: [{ id: 'b', touched: true }, { id: 'new' }] }
+      config.models = { providers: { q: {} } }
+    })
+    expect(undo()).toBe(true)
+    const config = fixture.readConfig()
+    expect(config.agents.list).toEqual([{ id: 'a', model: 'old' }, { id: 'b', touched: true }])
+    expect(config.models.providers).toMatchObject({ p: { baseUrl: 'x' } })
+    expect(Object.keys(config.models.providers)).toEqual(['p'])
+    expect(undo()).toBe(false)
+  })
+})
+
+it('copies the agents so that entries can be edited', () => {
+  const config = { agents: { list: [{ id: 'a', identity: { name: 'A' } }, 'odd'] } }
+  const copy = ensureRuntimeAgentsList(config)
+  Object.assign((copy.agents.list[0] as { identity: object }).identity, { name: 'B' })
+  expect(config.agents.list[0]).toEqual({ id: 'a', identity: { name: 'A' } })
+  expect(ensureRuntimeAgentsList('odd').agents.list).toEqual([])
+})
+
+it('keeps only JSON values, eight levels deep', () => {
+  let deep: unknown = 'end'
+  for (let level = 0; level < 12; level++) deep = { in: deep }
+  expect(JSON.stringify(sanitizeJsonValue(deep))).toBe(`${'{"in":'.repeat(8)}{}${'}'.repeat(8)}`)
+  expect(sanitizeJsonValue([() => 1, 2, undefined])).toEqual([2])
+})

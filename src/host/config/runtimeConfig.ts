@@ -1,0 +1,284 @@
+import fs from 'node:fs'
+import JSON5 from 'json5'
+import { clientPaths, ensureDiriDuzuHome, resolveBundledResourcePath } from '../core/clientHome.ts'
+import { logLine } from '../core/launcherLog.ts'
+import { rememberSecret } from '../core/redact.ts'
+import { messageOf } from '../core/releases.ts'
+import { cloneJsonObject, isPlainObject, keepDamagedCopy, writeStateFile } from '../core/stateFiles.ts'
+import { configureAgentPolicyPlugin } from '../runtime/diriDuzuAgentPolicy.ts'
+import { configureBrowserPlugin } from '../runtime/diriDuzuBrowserRuntime.ts'
+import { invalidateDetectEnvCache } from './neighbours.ts'
+import {
+  applyDiriDuzuAgentCollaborationConfig, applyDiriDuzuDefaultWorkspaceConfig, applyDiriDuzuFeishuNonStreamingConfig,
+  applyDiriDuzuProviderModelTimeoutConfig, applyDiriDuzuSessionMemoryHookConfig, applyDiriDuzuSessionResetPolicyConfig,
+  applyDiriDuzuToolsDenyConfig, applyDiriDuzuToolsProfileConfig,
+} from './policies.ts'
+import { createEdit, listOf, memberOf, readSection, recordEntriesOf, recordsOf, textOf, type JsonRecord, type RuntimeConfig } from './values.ts'
+
+export type { JsonRecord, RuntimeConfig } from './values.ts'
+
+/** The one gateway version that the client runs. */
+export const DIRIDUZU_TARGET_VERSION = '2026.6.1'
+
+/** How long a writer that was caught half way gets to finish. */
+const HALF_WRITTEN_PAUSE_MS = 25
+
+type ConfigFile =
+  | { kind: 'missing' }
+  | { kind: 'parsed'; text: string; value: unknown }
+  | { kind: 'unreadable'; text: string; error: string }
+
+const parseConfigText = (text: string): unknown => {
+  try {
+    return JSON.parse(text) // What the client and the gateway write; thirty times faster than the reader for what people write.
+  } catch {
+    return JSON5.parse(text)
+  }
+}
+
+function readOnce(): ConfigFile {
+  let text = ''
+  try {
+    text = fs.readFileSync(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH, 'utf8')
+    return { kind: 'parsed', text, value: parseConfigText(text) }
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? { kind: 'missing' } : { kind: 'unreadable', text, error: messageOf(error) }
+  }
+}
+
+/** The last text that stayed broken: nobody waits for it a second time. */
+let knownBroken: string | undefined
+
+function readConfigFile(): ConfigFile {
+  let file = readOnce()
+  if (file.kind === 'unreadable' && file.text !== knownBroken) {
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, HALF_WRITTEN_PAUSE_MS)
+    file = readOnce()
+  }
+  knownBroken = file.kind === 'unreadable' ? file.text : undefined
+  return file
+}
+
+function noteSecrets(config: unknown): void {
+  rememberSecret(readSection(config, 'gateway', 'auth').token)
+  for (const [, provider] of recordEntriesOf(readSection(config, 'models').providers)) rememberSecret(provider.apiKey)
+}
+
+/**
+ * The gateway's configuration as it stands, read afresh on every call. Without a readable file it is empty;
+ * a save keeps the unreadable text aside before it replaces it.
+ */
+export function loadDiriDuzuRuntimeConfig(): RuntimeConfig {
+  const file = readConfigFile()
+  if (file.kind !== 'parsed') return {}
+  noteSecrets(file.value)
+  return file.value as RuntimeConfig
+}
+
+const serialize = (config: unknown) => JSON.stringify(config ?? {}, null, 2)
+
+/** Whoever saves now may have worked from an empty configuration, because the file could not be read. */
+function keepUnreadableText(): void {
+  const file = readOnce()
+  if (file.kind === 'missing' || (file.kind === 'parsed' && isPlainObject(file.value))) return
+  const { DIRIDUZU_RUNTIME_CONFIG_PATH } = clientPaths()
+  if (fs.statSync(DIRIDUZU_RUNTIME_CONFIG_PATH).size === 0) return
+  const copy = keepDamagedCopy(DIRIDUZU_RUNTIME_CONFIG_PATH)
+  logLine(`DiriDuzu 配置文件无法解析，已重新生成；原内容保留在: ${copy}`, 'stderr')
+}
+
+function writeConfigFile(config: RuntimeConfig): void {
+  ensureDiriDuzuHome()
+  keepUnreadableText()
+  writeStateFile(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH, serialize(config))
+  noteSecrets(config)
+}
+
+export function normalizeDiriDuzuRuntimeConfigVersionMeta(config: unknown): boolean {
+  if (!isPlainObject(config)) return false
+  const edit = createEdit()
+  const meta = edit.section(config, 'meta')
+  if (textOf(meta.lastTouchedVersion) !== DIRIDUZU_TARGET_VERSION) edit.set(meta, 'lastTouchedVersion', DIRIDUZU_TARGET_VERSION)
+  return edit.changed
+}
+
+const PROVIDER_APIS: Record<string, string> = {
+  '': 'openai-completions',
+  anthropic: 'anthropic-messages',
+  'anthropic-compatible': 'anthropic-messages',
+  openai: 'openai-completions',
+  'openai-compatible': 'openai-completions',
+}
+
+export function normalizeDiriDuzuProviderApiOption(raw: unknown): string {
+  const text = textOf(raw)
+  const key = text.toLowerCase()
+  return Object.hasOwn(PROVIDER_APIS, key) ? PROVIDER_APIS[key]! : text
+}
+
+const CLIENT_ONLY_MODEL_FIELDS = ['custom', 'source', 'providerType', 'apiProtocol', 'protocolLabel']
+
+/** The gateway refuses a provider with members that it does not know. */
+export function stripDiriDuzuClientOnlyModelConfigFields(config: unknown): void {
+  for (const [, provider] of recordEntriesOf(readSection(config, 'models').providers)) {
+    const api = normalizeDiriDuzuProviderApiOption(provider.api)
+    for (const record of [provider, ...recordsOf(provider.models)]) {
+      record.api = textOf(record.api) === '' ? api : normalizeDiriDuzuProviderApiOption(record.api)
+      for (const field of CLIENT_ONLY_MODEL_FIELDS) delete record[field]
+    }
+  }
+}
+
+/**
+ * Puts the client's policies and plugins into a configuration, in place. Every save runs it, so whoever saves carries them;
+ * a prepared configuration comes out as it went in.
+ */
+export function prepareDiriDuzuRuntimeConfigForSave(config: unknown): RuntimeConfig {
+  const prepared = isPlainObject(config) ? config : {}
+  normalizeDiriDuzuRuntimeConfigVersionMeta(prepared)
+  applyDiriDuzuDefaultWorkspaceConfig(prepared)
+  applyDiriDuzuAgentCollaborationConfig(prepared)
+  applyDiriDuzuToolsProfileConfig(prepared)
+  applyDiriDuzuToolsDenyConfig(prepared)
+  applyDiriDuzuSessionResetPolicyConfig(prepared)
+  applyDiriDuzuSessionMemoryHookConfig(prepared)
+  applyDiriDuzuFeishuNonStreamingConfig(prepared)
+  applyDiriDuzuProviderModelTimeoutConfig(prepared)
+  configureBrowserPlugin(prepared, resolveBundledResourcePath('browser', 'plugin'))
+  registerAgentPolicyPlugin(prepared)
+  stripDiriDuzuClientOnlyModelConfigFields(prepared)
+  return prepared
+}
+
+export const registerAgentPolicyPlugin = (config: RuntimeConfig) =>
+  configureAgentPolicyPlugin(config, resolveBundledResourcePath('agent-policy', 'plugin'))
+
+export function saveDiriDuzuRuntimeConfig(config?: unknown): void {
+  ensureDiriDuzuHome()
+  writeConfigFile(prepareDiriDuzuRuntimeConfigForSave(config))
+}
+
+const isConfigMissing = () => !fs.existsSync(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH)
+
+/** Whether saving the next configuration would change the file. Member order counts. */
+export function willSaveDiriDuzuRuntimeConfig(next: unknown, previous: unknown = loadDiriDuzuRuntimeConfig()): boolean {
+  const prepared = prepareDiriDuzuRuntimeConfigForSave(cloneJsonObject(next))
+  return isConfigMissing() || serialize(prepared) !== serialize(previous)
+}
+
+/** The next configuration carries the client's policies afterwards, written or not. Answers whether it was written. */
+export function saveDiriDuzuRuntimeConfigIfChanged(next: unknown, previous: unknown = loadDiriDuzuRuntimeConfig()): boolean {
+  const before = serialize(previous) // Taken first: both may be the same object.
+  const prepared = prepareDiriDuzuRuntimeConfigForSave(next)
+  if (!isConfigMissing() && serialize(prepared) === before) return false
+  writeConfigFile(prepared)
+  return true
+}
+
+/**
+ * The way to change the configuration: load, change, save in one go, so that no other writer comes in between.
+ * `change` edits the record that it is given and must not wait for anything.
+ */
+export function updateRuntimeConfig<Result>(change: (config: RuntimeConfig) => Result): { changed: boolean; config: RuntimeConfig; result: Result } {
+  const loaded = loadDiriDuzuRuntimeConfig()
+  const config = isPlainObject(loaded) ? cloneJsonObject(loaded) : {}
+  const result = change(config)
+  return { changed: saveDiriDuzuRuntimeConfigIfChanged(config, loaded), config, result }
+}
+
+/** Where an entry stands: keys, and for an entry of a list a test that finds it. */
+export type ConfigEntryPath = Array<string | ((entry: JsonRecord) => boolean)>
+
+export const agentEntryPath = (agentId: string): ConfigEntryPath => ['agents', 'list', (entry) => textOf(entry.id) === agentId.trim()]
+
+/**
+ * Remembers single entries before an operation of several steps. The answer puts just these back as they were
+ * and leaves alone what others have saved in the meantime.
+ */
+export function captureConfigEntries(...paths: ConfigEntryPath[]): () => boolean {
+  const config = loadDiriDuzuRuntimeConfig()
+  const captured = paths.map((path) => ({ path, entries: cloneJsonObject(findEntries(config, path), []) }))
+  return () => updateRuntimeConfig((current) => {
+    for (const { path, entries } of captured) restoreEntries(current, path, entries)
+  }).changed
+}
+
+type FoundEntry = { key: string | number; value: unknown }
+
+function findEntries(config: unknown, path: ConfigEntryPath): FoundEntry[] {
+  const parent = parentOf(config, path)
+  const last = path.at(-1)
+  if (typeof last === 'string') return isPlainObject(parent) && Object.hasOwn(parent, last) ? [{ key: last, value: parent[last] }] : []
+  return listOf(parent).flatMap((value, key) => (isPlainObject(value) && last?.(value) ? [{ key, value }] : []))
+}
+
+const parentOf = (config: unknown, path: ConfigEntryPath) => path.slice(0, -1).reduce<unknown>((section, step) =>
+  (typeof step === 'string' ? memberOf(section, step) : recordsOf(section).find(step)), config)
+
+function restoreEntries(config: RuntimeConfig, path: ConfigEntryPath, entries: FoundEntry[]): void {
+  const now = findEntries(config, path)
+  if (serialize(now.map(({ value }) => value)) === serialize(entries.map(({ value }) => value))) return
+  if (entries.length > 0 && parentOf(config, path) === undefined) createParent(config, path)
+  const parent = parentOf(config, path)
+  if (Array.isArray(parent)) {
+    for (const { key } of now.toReversed()) parent.splice(Number(key), 1)
+    for (const { key, value } of entries) parent.splice(Number(key), 0, value)
+  } else if (isPlainObject(parent)) {
+    const edit = createEdit()
+    if (entries.length === 0) for (const { key } of now) edit.remove(parent, String(key))
+    for (const { key, value } of entries) edit.set(parent, String(key), value)
+  }
+}
+
+/** Only keys can be made anew; a list entry that is gone takes what stood in it along. */
+function createParent(config: RuntimeConfig, path: ConfigEntryPath): void {
+  const keys = path.slice(0, -1)
+  if (!keys.every((key) => typeof key === 'string')) return
+  const edit = createEdit()
+  if (typeof path.at(-1) === 'string') edit.section(config, ...keys)
+  else edit.set(edit.section(config, ...keys.slice(0, -1)), keys.at(-1)!, [])
+}
+
+export type VersionMetaRepair =
+  | { repaired: true; skipped: false; previousVersion: string; targetVersion: string; backupPath: string }
+  | { repaired: false; skipped: true; reason: string; error?: string }
+
+/** The gateway refuses a configuration that a newer version touched, so the mark follows the version that the client runs. */
+export function repairDiriDuzuRuntimeConfigVersionMeta(options: { log?: boolean } = {}): VersionMetaRepair {
+  const skip = (reason: string, error?: string): VersionMetaRepair =>
+    ({ repaired: false, skipped: true, reason, ...(error === undefined ? {} : { error }) })
+  const file = readConfigFile()
+  if (file.kind === 'missing') return skip('runtime-config-missing')
+  if (file.kind === 'unreadable') return skip('runtime-config-unreadable', file.error)
+  if (!isPlainObject(file.value)) return skip('runtime-config-not-object')
+  const previousVersion = textOf(readSection(file.value, 'meta').lastTouchedVersion)
+  if (previousVersion === DIRIDUZU_TARGET_VERSION) return skip('runtime-config-version-aligned')
+  const next = cloneJsonObject(file.value)
+  if (!normalizeDiriDuzuRuntimeConfigVersionMeta(next)) return skip('runtime-config-version-unchanged')
+
+  const backupPath = `${clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH}.lastTouchedVersion-backup`
+  try {
+    writeStateFile(backupPath, file.text)
+  } catch {
+    // The repair matters more than its backup.
+  }
+  saveDiriDuzuRuntimeConfig(next)
+  invalidateDetectEnvCache()
+  if (options.log) logLine(`已修复 DiriDuzu 配置版本标记: meta.lastTouchedVersion ${previousVersion || '<empty>'} -> ${DIRIDUZU_TARGET_VERSION}`)
+  return { repaired: true, skipped: false, previousVersion, targetVersion: DIRIDUZU_TARGET_VERSION, backupPath }
+}
+
+/** A copy with a list of agents whose entries, and their identities, can be edited without touching the given configuration. */
+export function ensureRuntimeAgentsList(config: unknown): RuntimeConfig & { agents: JsonRecord & { list: unknown[] } } {
+  const agents = readSection(config, 'agents')
+  const list = listOf(agents.list).map((entry) => {
+    if (!isPlainObject(entry)) return entry
+    return isPlainObject(entry.identity) ? { ...entry, identity: { ...entry.identity } } : { ...entry }
+  })
+  return { ...(isPlainObject(config) ? config : {}), agents: { ...agents, list } }
+}
+
+export function findAgentConfigEntry(config: unknown, agentId: unknown): JsonRecord | null {
+  const id = textOf(agentId)
+  return recordsOf(readSection(config, 'agents').list).find((entry) => textOf(entry.id) === id) ?? null
+}

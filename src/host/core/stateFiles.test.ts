@@ -1,0 +1,92 @@
+import { spawn } from 'node:child_process'
+import fs from 'node:fs'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import yazl from 'yazl'
+import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
+import { createZip, extractZip } from './archive.ts'
+import { clientPaths, preferQuelAgentHomePath } from './clientHome.ts'
+import { readRuntimeAuthPayload, resolveRuntimeAuthToken, writeRuntimeAuthPayload } from './homeAuth.ts'
+import { safeParseJson } from './looseJson.ts'
+import { expandUserHomePath, isPathInsideOrEqual, isRealPathInside } from './paths.ts'
+import { writeStateFile } from './stateFiles.ts'
+
+let fixture: HostFixture
+beforeEach(() => { fixture = createHostFixture() })
+afterEach(() => fixture.release())
+
+it('never leaves a torn file, however its writer ends', async () => {
+  const file = path.join(fixture.home, 'state.json')
+  const texts = ['a', 'b'].map((letter) => JSON.stringify({ text: letter.repeat(400_000) }))
+  writeStateFile(file, texts[0]!)
+  const script = `import { writeStateFile } from ${JSON.stringify(path.join(import.meta.dirname, 'stateFiles.ts'))}
+    const texts = ['a', 'b'].map((letter) => JSON.stringify({ text: letter.repeat(400_000) }))
+    process.send('go')
+    for (let turn = 0; ; turn++) writeStateFile(${JSON.stringify(file)}, texts[turn % 2])`
+  await Promise.all(Array.from({ length: 12 }, async (_, run) => {
+    const writer = spawn(process.execPath, ['--input-type=module', '--eval', script], { stdio: ['ignore', 'ignore', 'inherit', 'ipc'] })
+    await new Promise((resolve) => { writer.once('message', resolve) })
+    await new Promise((resolve) => { setTimeout(resolve, run * 7) })
+    writer.kill('SIGKILL')
+    await new Promise((resolve) => { writer.once('exit', resolve) })
+    expect(texts).toContain(fs.readFileSync(file, 'utf8'))
+  }))
+  expect(fs.statSync(file).mode & 0o777).toBe(0o600)
+})
+
+it('keeps the fields of others in the account file, and a damaged file aside', () => {
+  const file = clientPaths().QUELVAR_AUTH_PATH
+  writeRuntimeAuthPayload({ TOKEN: 'old-token', recommendSkillsList: ['a'] })
+  fs.chmodSync(file, 0o644)
+  writeRuntimeAuthPayload({ TOKEN: 'new-token' })
+  expect(readRuntimeAuthPayload()).toEqual({ TOKEN: 'new-token', recommendSkillsList: ['a'] })
+  expect(fs.statSync(file).mode & 0o777).toBe(0o600)
+
+  fs.writeFileSync(file, '{"TOKEN": "half')
+  expect(resolveRuntimeAuthToken()).toBe('')
+  writeRuntimeAuthPayload({ API_KEY: 'k' })
+  const copy = fs.readdirSync(path.dirname(file)).find((name) => name.includes('damaged'))!
+  expect(fs.readFileSync(path.join(path.dirname(file), copy), 'utf8')).toBe('{"TOKEN": "half')
+})
+
+it.each([
+  ['a warning first\n{"a": "}"} and more', { a: '}' }],
+  ['[info] started\n[1, 2]', [1, 2]],
+  ['{"a": [1}', 'fallback'],
+  ['', 'fallback'],
+])('finds the JSON in %j', (text, expected) => {
+  expect(safeParseJson(text, 'fallback')).toEqual(expected)
+})
+
+it('knows what lies inside a folder, by text and by what links lead to', () => {
+  const { DIRIDUZU_HOME, LEGACY_DIRIDUZU_HOME } = clientPaths()
+  const inside = path.join(DIRIDUZU_HOME, 'workspace')
+  fs.mkdirSync(inside, { recursive: true })
+  fs.symlinkSync(fixture.home, path.join(inside, 'out'))
+  expect([inside, DIRIDUZU_HOME, `${DIRIDUZU_HOME}x`, path.join(DIRIDUZU_HOME, '..x'), ''].map((target) => isPathInsideOrEqual(DIRIDUZU_HOME, target)))
+    .toEqual([true, true, false, true, false])
+  expect(['new/file', 'out/file', 'out'].map((name) => isRealPathInside(inside, path.join(inside, name)))).toEqual([true, false, false])
+  expect(['~', ' ~/a ', '~b', 'a/~'].map(expandUserHomePath)).toEqual([fixture.home, path.join(fixture.home, 'a'), '~b', 'a/~'])
+  expect(preferQuelAgentHomePath(path.join(LEGACY_DIRIDUZU_HOME, 'workspace'))).toBe(inside)
+})
+
+it('unpacks what it packed and nothing outside the folder', async () => {
+  const source = path.join(fixture.home, 'source')
+  fs.mkdirSync(path.join(source, '空'), { recursive: true })
+  fs.writeFileSync(path.join(source, '说明.md'), 'text')
+  fs.writeFileSync(path.join(source, 'secret'), 'x')
+  const zip = path.join(fixture.home, 'a.zip')
+  await createZip(source, zip, (name) => name !== 'secret')
+  const target = path.join(fixture.home, 'target')
+  await extractZip(zip, target)
+  expect(fs.readdirSync(target).sort()).toEqual(['空', '说明.md'].sort())
+
+  const evil = new yazl.ZipFile()
+  evil.addBuffer(Buffer.from('x'), 'aa/evil')
+  evil.end()
+  const parts: Buffer[] = []
+  for await (const part of evil.outputStream) parts.push(part as Buffer)
+  fs.writeFileSync(zip, Buffer.from(Buffer.concat(parts).toString('latin1').replaceAll('aa/evil', '../evil'), 'latin1'))
+  await expect(extractZip(zip, target)).rejects.toThrow()
+  expect(fs.existsSync(path.join(fixture.home, 'evil'))).toBe(false)
+})

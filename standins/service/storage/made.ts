@@ -1,0 +1,23 @@
+import { RECOMMENDED, recommendedPackage, SKILLS, skillPackage } from '../skills/catalogue.ts'
+import { agentPackage } from '../market/packages.ts'
+import type { Made } from './objects.ts'
+import { picture } from './pictures.ts'
+
+/** What lies in the storage without anybody having put it there. */
+export const madeObjects: Made = async (world, key, query) => {
+  const drawn = picture(key, query.get('t') ?? '')
+  if (drawn) return { body: Buffer.from(drawn), type: 'image/svg+xml' }
+
+  if (key === 'static/static_config.json') {
+    const config = { recommendSkillsList: RECOMMENDED }
+    return { body: Buffer.from(JSON.stringify(config, null, 2)), type: 'application/json;charset=utf-8' }
+  }
+  if (key === 'static/recomendSkills/recomendSkills.zip') return { body: await recommendedPackage(world), type: 'application/zip' }
+
+  const [, slug] = /^packages\/skills\/([\w-]+)\.zip$/.exec(key) ?? []
+  if (slug && SKILLS.some((skill) => skill.slug === slug)) return { body: await skillPackage(world, slug), type: 'application/zip' }
+
+  const [, agent] = /^packages\/agents\/([\w-]+)\.zip$/.exec(key) ?? []
+  const found = agent && (await agentPackage(world, agent))
+  return found ? { body: found, type: 'application/zip' } : undefined
+}

@@ -1,0 +1,65 @@
+import { createHash } from 'node:crypto'
+
+const escapeText = (text: string) => text.replace(/[<>&"]/g, (sign) => `&#${sign.charCodeAt(0)};`)
+
+/** Numbers from 0 to 1 that belong to the seed. */
+function chances(seed: string): (index: number) => number {
+  const hash = createHash('sha256').update(seed).digest()
+  return (index) => hash[index % hash.length]! / 255
+}
+
+const tone = (hue: number, light: number, strength = 62) => `hsl(${Math.round(hue) % 360} ${strength}% ${light}%)`
+
+const svg = (width: number, height: number, body: string) =>
+  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}" width="${width}" height="${height}">${body}</svg>`
+
+const gradient = (hue: number, light = 62) =>
+  `<defs><linearGradient id="g" x1="0" y1="0" x2="1" y2="1"><stop stop-color="${tone(hue, light + 8)}"/><stop offset="1" stop-color="${tone(hue + 38, light - 10)}"/></linearGradient></defs>`
+
+/** A face on a soft ground. */
+function portrait(seed: string): string {
+  const chance = chances(seed)
+  const hue = chance(0) * 360
+  const skin = tone(22 + chance(1) * 14, 72 + chance(2) * 12, 58)
+  const hair = tone(chance(3) * 60, 18 + chance(4) * 26, 32)
+  const long = chance(5) > 0.5
+  return svg(240, 240, `${gradient(hue, 70)}<rect width="240" height="240" fill="url(#g)"/>
+<path d="M40 240c6-46 40-62 80-62s74 16 80 62z" fill="${tone(hue + 180, 42)}"/>
+${long ? `<path d="M66 196c-14-40-12-140 54-140s68 100 54 140z" fill="${hair}"/>` : ''}
+<rect x="104" y="150" width="32" height="42" rx="16" fill="${skin}"/><ellipse cx="120" cy="118" rx="42" ry="48" fill="${skin}"/>
+<path d="M76 112c-4-44 20-62 46-62 30 0 46 22 42 62-8-22-22-32-${long ? 38 : 30}-34-22 2-42 12-50 34z" fill="${hair}"/>
+<circle cx="104" cy="120" r="4.5" fill="#2a2530"/><circle cx="136" cy="120" r="4.5" fill="#2a2530"/>
+<path d="M108 142q12 ${8 + chance(6) * 6} 24 0" fill="none" stroke="#2a2530" stroke-width="3.5" stroke-linecap="round"/>`)
+}
+
+/** A rounded tile with one sign on it. */
+function tile(seed: string, sign: string): string {
+  const hue = chances(seed)(0) * 360
+  const mark = sign
+    ? `<text x="80" y="84" fill="#fff" font-family="system-ui,'PingFang SC','Microsoft YaHei','Noto Sans CJK SC',sans-serif" font-size="${sign.length > 1 ? 48 : 76}" font-weight="600" text-anchor="middle" dominant-baseline="central">${escapeText(sign)}</text>`
+    : '<path d="M80 38l11 31 31 11-31 11-11 31-11-31-31-11 31-11z" fill="#fff"/>'
+  return svg(160, 160, `${gradient(hue, 56)}<rect width="160" height="160" rx="36" fill="url(#g)"/>${mark}`)
+}
+
+/** A quiet landscape, with a title when one is given. */
+function cover(seed: string, title: string): string {
+  const chance = chances(seed)
+  const hue = chance(0) * 360
+  const hill = (index: number, top: number) =>
+    `<path d="M0 ${top + chance(index) * 70}C${160 + chance(index + 1) * 120} ${top - 60} ${300 + chance(index + 2) * 120} ${top + 130} 800 ${top + chance(index + 3) * 50}V450H0z" fill="${tone(hue + index * 9, 52 - index * 5, 48)}"/>`
+  const words = title
+    ? `<text x="56" y="92" fill="#fff" font-family="system-ui,'PingFang SC','Microsoft YaHei','Noto Sans CJK SC',sans-serif" font-size="42" font-weight="600">${escapeText(title.slice(0, 16))}</text>`
+    : ''
+  return svg(800, 450, `${gradient(hue, 74)}<rect width="800" height="450" fill="url(#g)"/>
+<circle cx="${480 + chance(4) * 220}" cy="${90 + chance(5) * 60}" r="${34 + chance(6) * 22}" fill="#fff" opacity=".82"/>
+${hill(1, 230)}${hill(3, 290)}${hill(5, 350)}${words}`)
+}
+
+/** "static/<kind>/<name>.svg?t=<text>"; the pictures need no files, since each follows from its name. */
+export function picture(key: string, text: string): string | undefined {
+  const [, kind, name] = /^static\/([a-z]+)\/([\w-]+)\.svg$/.exec(key) ?? []
+  if (!kind || !name) return undefined
+  if (kind === 'avatars') return portrait(name)
+  if (kind === 'covers') return cover(name, text)
+  return tile(name, [...text].slice(0, 2).join(''))
+}
