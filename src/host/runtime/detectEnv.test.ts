@@ -59,7 +59,7 @@ it('does not keep the late report of a run that was forgotten', async () => {
 })
 
 it('forgets a failed run', async () => {
-  vi.spyOn(neighbours, 'repairDiriDuzuRuntimeConfigVersionMeta').mockImplementationOnce(() => { throw new Error('read-only disk') })
+  vi.spyOn(neighbours, 'migrateWeixinChannelAccountRuntimeConfigIfNeeded').mockImplementationOnce(() => { throw new Error('read-only disk') })
   await expect(detectEnv()).rejects.toThrow('read-only disk')
   expect(await detectEnv()).toMatchObject({ diriduzu: null, diriduzuVersionSatisfied: false, diriduzuRuntimeSourceLabel: '', readyForConsole: false })
   expect(readLog()).toContain('[stderr] 未检测到 2026.6.1 的内置/托管 DiriDuzu runtime，请先部署内置 runtime。')

@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import type { DiriDuzuVersionAnswer, EnvironmentReport } from '#bridge/runtime.ts'
+import { repairDiriDuzuRuntimeConfigVersionMeta } from '../config/runtimeConfig.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { isWindows, machine } from '../core/machine.ts'
@@ -71,7 +72,7 @@ export function buildRuntimeReport(node: EmbeddedNodeRuntimeInfo | null, runtime
 
 /** Repairs that a client upgrade needs. Once done they find nothing to do. */
 async function repairAfterUpgrade(): Promise<void> {
-  neighbours.repairDiriDuzuRuntimeConfigVersionMeta({ log: true })
+  repairDiriDuzuRuntimeConfigVersionMeta({ log: true })
   const reset = neighbours.cleanupDiriDuzuChannelStateForUpgradeOnce({ log: false })
   if (reset.success && !reset.skipped) {
     const text = `已按 DiriDuzu ${DIRIDUZU_TARGET_VERSION} 重置飞书/微信旧通道状态，后续请重新绑定（清理 ${reset.removedPaths?.length ?? 0} 项）。`
