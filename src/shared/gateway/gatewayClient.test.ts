@@ -67,7 +67,7 @@ test('it waits for pairing, and gives up on a gateway of another protocol', asyn
   const { url, params } = await startGateway([refuse('PAIRING_REQUIRED'), refuse('PROTOCOL_MISMATCH')])
   const { heard } = connect(url)
   await vi.waitFor(() => expect(heard).toEqual([
-    'error PAIRING_REQUIRED', 'pairing', 'close connect failed false', 'error PROTOCOL_MISMATCH', 'close connect failed false',
+    'error PAIRING_REQUIRED', 'close connect failed false', 'pairing', 'error PROTOCOL_MISMATCH', 'close connect failed false',
   ]), { timeout: 3_000 })
   await new Promise((resolve) => { setTimeout(resolve, 1_500) })
   expect(params).toHaveLength(2)
