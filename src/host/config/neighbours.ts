@@ -12,16 +12,7 @@ import { firstTextOf, readSection, recordsOf, textOf, type JsonRecord } from './
 
 export type AgentPlace = { id: string; name: string; workspace: string; agentDir: string }
 
-/** host/runtime: forget what the environment detection and the setup probe found. */
-export function invalidateDetectEnvCache(): void {
-  for (const forget of detectionCaches) forget()
-}
-const detectionCaches = new Set<() => void>()
-/** For the owners of such a cache. Answers how to leave. */
-export function onDetectionOutdated(forget: () => void): () => void {
-  detectionCaches.add(forget)
-  return () => { detectionCaches.delete(forget) }
-}
+export { invalidateDetectEnvCache } from '../runtime/detectEnv.ts'
 
 /** host/agents: every agent that the client knows. */
 export async function loadAgents(): Promise<AgentPlace[]> {
