@@ -1,3 +1,4 @@
+import { resolveDiriDuzuSetupState } from '../config/setupState.ts'
 import type { DiriDuzuRuntimeInfo } from './packagedRuntime.ts'
 
 export type GatewayServiceStatus = { installed: boolean; loaded: boolean; ready: boolean }
@@ -30,7 +31,7 @@ export type Neighbours = {
 }
 
 export const neighbours: Neighbours = {
-  resolveDiriDuzuSetupState: () => ({ configured: false, initialized: false, runtimeModelCoreReady: false }),
+  resolveDiriDuzuSetupState: () => resolveDiriDuzuSetupState(),
   ensureDiriDuzuRuntimePatchesSync: () => undefined,
   clearDiriDuzuRuntimePatchCache: () => {},
   cleanupDiriDuzuChannelStateForUpgradeOnce: () => ({ success: true, skipped: true }),
