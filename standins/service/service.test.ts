@@ -5,7 +5,7 @@ import { request as secureRequest } from 'node:https'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { createInterface } from 'node:readline'
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 
 interface Ready {
   service: string
@@ -13,6 +13,8 @@ interface Ready {
   staticConfig: string
   recommendedSkills: string
   certificateAuthority: string
+  messaging: string
+  messagingPassword: string
   modelEndpoint: string
   phone: string
   code: string
@@ -239,6 +241,104 @@ describe('the skill catalogue', () => {
       expect(type).toBe('application/zip')
       expect(body.includes(`${skill.slug}/SKILL.md`)).toBe(true)
     }
+  })
+})
+
+describe('the agent market', () => {
+  const find = async (keyword: string) => (await ask(`GET /agent-market/list?keyword=${encodeURIComponent(keyword)}`)).data.records[0]
+
+  it('sells an agent for points, once, and gives them back', async () => {
+    const item = await find('周报')
+    expect(item).toMatchObject({ isBuy: false, latestVersion: { version: '1.0.0' }, evaluationStats: { reviewCount: 3 } })
+    expect(item.latestVersion.packageUrl).toBeUndefined()
+    // A client keeps the digits of such an id, as this test does.
+    const agentId = /"id":(\d{19}),"agentName":"周报/.exec((await ask('GET /agent-market/list')).text)![1]
+    const { data: before } = await ask('GET /user/token/overview')
+    const { data: bought } = await ask('POST /agent-market/buy', { agentId, priceType: 1 })
+    expect((await files('GET', bought.packageUrl)).body.includes('diriduzu.agent.json')).toBe(true)
+    expect(await ask('POST /agent-market/buy', { agentId, priceType: 1 })).toMatchObject({ code: 409 })
+    const { data: mine } = await ask('GET /agent-market/my-buy')
+    expect(mine).toMatchObject({ total: 1, records: [{ key: { status: 1 }, versions: [{ packageUrl: bought.packageUrl }] }] })
+    await ask('POST /agent-market/refund', { accessKey: mine.records[0].key.accessKey })
+    expect((await ask('GET /user/token/overview')).data).toEqual(before)
+  })
+
+  it('waits for the payment of an agent that costs money', async () => {
+    await find('合同')
+    const agentId = /"id":(\d{19}),"agentName":"合同/.exec((await ask('GET /agent-market/list')).text)![1]
+    const { data: order, text } = await ask('POST /agent-market/buy', { agentId, priceType: 2, payChannel: 'alipay' })
+    expect(order).toMatchObject({ amount: 19.9, tradeState: 'PENDING', codeUrl: expect.any(String) })
+    const orderId = /"orderId":(\d+)/.exec(text)![1]
+    const status = async () => (await ask(`GET /payment-order/agentMarketOrder/${orderId}`)).data
+    expect((await status()).status).toBe(0)
+    await control('POST /payments', { tradeState: 'SUCCESS' })
+    expect((await ask(`GET /payment-order/query/${order.outTradeNo}`)).data).toMatchObject({ querySuccess: true, tradeState: 'SUCCESS' })
+    expect(await status()).toMatchObject({ status: 1, buyResult: { packageUrl: expect.stringMatching(/\.zip$/) } })
+    const review = { agentId, rating: 5, tags: ['专业可靠'], content: '看得很细' }
+    expect((await ask('POST /agent-evaluation', review)).data).toMatchObject({ rating: 5, canDelete: true })
+    expect(await ask('POST /agent-evaluation', review)).toMatchObject({ code: 403 })
+  })
+
+  it('takes a published agent through its review onto the shelf', async () => {
+    const form = { agentName: '测试助手', priceType: 1, pricePoints: 5, price: 5, visibility: 'PUBLIC', packageUrl: `${ready.storage}/mine-package-1a.zip` }
+    await ask('POST /agent-market/publish', form)
+    expect(await find('测试助手')).toBeUndefined()
+    await control('POST /audit', { approved: false, remark: '缺少说明' })
+    expect((await ask('GET /agent-market/my-publish')).data.records[0].versions[0]).toMatchObject({ auditStatus: 2, auditRemark: '缺少说明', snapshot: { agentName: '测试助手' } })
+    await control('POST /audit', { versionId: /"versions":\[\{"id":(\d+)/.exec((await ask('GET /agent-market/my-publish')).text)![1] })
+    expect(await find('测试助手')).toMatchObject({ agent: { agentName: '测试助手', status: 1 } })
+    expect((await ask('GET /official-notice/preview')).data.latestNotice.noticeTitle).toBe('智能体审核通过')
+  })
+})
+
+describe('buying points', () => {
+  it('makes one order of one request and books principal and gift', async () => {
+    const request = { amount: 100, payChannel: 'wechat', requestId: '6f9619ff-8b86-4d11-b42d-00c04fc964ff' }
+    const { data: before } = await ask('GET /user/token/overview')
+    const { data: order } = await ask('POST /payment-order/checkout', request)
+    expect((await ask('POST /payment-order/checkout', request)).data.outTradeNo).toBe(order.outTradeNo)
+    expect(order.rechargeBreakdown).toMatchObject({ estimate: { principalPoints: 10_000, estimatedGiftPoints: 3000 } })
+    await control('POST /payments', { tradeState: 'SUCCESS', outTradeNo: order.outTradeNo })
+    const { data: paid } = await ask(`GET /payment-order/query/${order.outTradeNo}`)
+    expect(paid).toMatchObject({ tradeState: 'SUCCESS', creditPoints: 13_000, rechargeBreakdown: { posted: { totalPoints: 13_000 } } })
+    expect((await ask('GET /user/token/overview')).data.availablePoints).toBe(before.availablePoints + 13_000)
+  })
+})
+
+describe('messaging', () => {
+  const connect = async (password = ready.messagingPassword) => {
+    const { data: user } = await ask('GET /user/info')
+    const socket = new WebSocket(`${ready.messaging}?username=${user.userId}&password=${password}&token=${token}`)
+    // oxlint-disable-next-line typescript/no-explicit-any
+    const frames: any[] = []
+    socket.addEventListener('message', ({ data }) => void frames.push(JSON.parse(String(data))))
+    const frame = (matches: (frame: (typeof frames)[number]) => boolean) => vi.waitFor(() => expect(frames.find(matches)).toBeDefined()).then(() => frames.find(matches))
+    return { user, socket, frame }
+  }
+
+  it('carries a message to the friend, confirms it and takes it back', async () => {
+    const { user, socket, frame } = await connect()
+    expect((await frame(({ command }) => command === 6)).code).toBe(10007)
+    const { data: friends } = await ask('GET /im/friend/list')
+    const [friend] = friends
+    expect(friend.unreadCount).toBe(1)
+    await ask('POST /im/read/single/all', { peerUserId: friend.friendUserId })
+    const content = JSON.stringify({ text: '在吗', mentions: [], mentionAll: false })
+    socket.send(JSON.stringify({ from: String(user.userId), to: String(friend.friendUserId), cmd: 11, createTime: 1700000000123, chatType: '2', msgType: '0', content }))
+    expect((await frame(({ data }) => data?.content === content)).data).toMatchObject({ clientMsgTime: 1700000000123, fromNick: user.nickname })
+    expect(await frame(({ data }) => data?.content?.eventType === 'MESSAGE_PERSISTED')).toBeDefined()
+    await ask('POST /im/chat/recall', { chatType: 2, clientMsgTime: 1700000000123, peerUserId: friend.friendUserId })
+    expect(await frame(({ data }) => data?.content?.eventType === 'MESSAGE_RECALLED')).toBeDefined()
+    const { data: page } = await ask('POST /im/chat/records/page', { chatType: 2, peerUserId: friend.friendUserId })
+    expect(page.records[0]).toMatchObject({ msgContent: content, msgStatus: 1 })
+    socket.close()
+  })
+
+  it('refuses a wrong password for good', async () => {
+    const { socket, frame } = await connect('0')
+    const closed = new Promise<number>((resolve) => socket.addEventListener('close', ({ code }) => resolve(code)))
+    expect((await frame(({ command }) => command === 6)).code).toBe(10008)
+    expect(await closed).toBe(4401)
   })
 })
 

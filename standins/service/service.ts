@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
@@ -13,7 +14,15 @@ import { answerRoute, apiHandler } from './core/server.ts'
 import { matchRoute, sendEnvelope } from './core/router.ts'
 import { openStore } from './core/store.ts'
 import type { Upstream, World } from './core/world.ts'
+import { agentMarketRoutes, agentMarketScript, deliverAgent } from './market/agents.ts'
+import { evaluationRoutes } from './market/evaluations.ts'
+import { chatRoutes } from './messaging/chat.ts'
+import { noticeRoutes, noticeScript } from './messaging/notices.ts'
+import { openMessaging } from './messaging/socket.ts'
 import { modelRoutes } from './models/endpoint.ts'
+import { orderRoutes, orderScript } from './payments/orders.ts'
+import { deliverPoints, walletRoutes } from './payments/wallet.ts'
+import { rewardRoutes } from './rewards/routes.ts'
 import { seed } from './seed.ts'
 import { skillRoutes } from './skills/routes.ts'
 import { certificatesFor } from './storage/certificates.ts'
@@ -32,10 +41,13 @@ export interface ServiceSettings {
   log(line: string): void
 }
 
-const ROUTES: Route[] = [...signInRoutes, ...clientStateRoutes, ...clientConfigRoutes, ...uploadRoutes, ...skillRoutes, ...modelRoutes]
+const ROUTES: Route[] = [
+  ...signInRoutes, ...clientStateRoutes, ...clientConfigRoutes, ...uploadRoutes, ...skillRoutes, ...modelRoutes,
+  ...agentMarketRoutes, ...evaluationRoutes, ...orderRoutes, ...walletRoutes, ...rewardRoutes, ...chatRoutes, ...noticeRoutes,
+]
 
 // Who knows the control address may give every command.
-const SCRIPT_ROUTES: Route[] = [...scriptRoutes, ...signInScript].map((command) => ({ ...command, anyone: true }))
+const SCRIPT_ROUTES: Route[] = [...scriptRoutes, ...signInScript, ...agentMarketScript, ...orderScript, ...noticeScript].map((command) => ({ ...command, anyone: true }))
 
 export async function startService(settings: ServiceSettings) {
   mkdirSync(settings.stateFolder, { recursive: true, mode: 0o700 })
@@ -47,6 +59,8 @@ export async function startService(settings: ServiceSettings) {
     filesUrl: '',
     stateFolder: settings.stateFolder,
     upstream: settings.upstream,
+    send: () => false,
+    deliveries: { agent: deliverAgent, recharge: deliverPoints },
     log: settings.log,
   }
   const controlPath = settings.control ? `/control/${secret()}` : undefined
@@ -59,6 +73,12 @@ export async function startService(settings: ServiceSettings) {
       return void answerRoute(world, match, request, response, url.searchParams)
     }
     void api(request, response)
+  })
+  const messagingPassword = String(randomInt(100, 1000))
+  const messaging = openMessaging(world, messagingPassword)
+  server.on('upgrade', (request, stream, head) => {
+    if (request.url?.startsWith('/ws/')) messaging.upgrade(request, stream, head)
+    else stream.destroy()
   })
   const certificates = await certificatesFor([settings.filesHost, 'localhost', '127.0.0.1'], settings.stateFolder)
   const files = createSecureServer({ cert: certificates.certificate, key: certificates.key }, storageHandler(world, madeObjects))
@@ -84,11 +104,14 @@ export async function startService(settings: ServiceSettings) {
       recommendedSkills: `${world.filesUrl}/static/recomendSkills/recomendSkills.zip`,
       certificateAuthority: certificates.authorityFile,
       certificateAuthorityKeyHash: certificates.authorityKeyHash,
+      messaging: `${world.apiUrl.replace('http', 'ws')}/ws/`,
+      messagingPassword,
       phone: DEMO_PHONE,
       code: DEMO_CODE,
       ...(controlPath ? { control: `${world.apiUrl}${controlPath}` } : {}),
     },
     async close() {
+      messaging.close()
       await Promise.all([closeServer(server), closeServer(files)])
       store.close()
     },

@@ -38,15 +38,23 @@ export async function resolveAgentByIdOrThrow(agentId: unknown): Promise<AgentPl
   return agent
 }
 
-/** host/agents: what a workspace's own client file says of the preset that the agent came from. */
-export function readWorkspacePreset(workspace: string): { agentName: string; icon: string } {
+/** host/agents: a workspace's own client file. */
+export function readWorkspaceQuelvarConfig(workspace: string): JsonRecord {
   try {
-    const preset = readSection(JSON5.parse(fs.readFileSync(path.join(workspace, 'quelvar.json'), 'utf8')), 'presetAgentState')
-    return { agentName: textOf(preset.agentName), icon: textOf(preset.icon) }
+    return readSection(JSON5.parse(fs.readFileSync(path.join(workspace, 'quelvar.json'), 'utf8')))
   } catch {
-    return { agentName: '', icon: '' }
+    return {}
   }
 }
+
+/** host/agents: that file has no fixed form yet, so there is nothing to put right. */
+export const repairWorkspaceQuelvarConfigIfNeeded = (_workspace: string) => ({ changed: false })
+
+/** host/agents: the client's rule blocks; there are none yet. Answers the files that hold them. */
+export const ensureAgentWorkspaceCoreRuleInjections = (_workspace: string): string[] => []
+
+/** host/chat: the caches of an agent's chat; there are none yet. */
+export const invalidateAgentChatCache = (_agentId: string): void => {}
 
 /** host/chat: the gateway's store of an agent's sessions, the first place that has one. */
 export function resolveAgentSessionStorePath(agent: { id: string; agentDir: string }): string {

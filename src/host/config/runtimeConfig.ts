@@ -29,7 +29,7 @@ type ConfigFile =
 
 const parseConfigText = (text: string): unknown => {
   try {
-    return JSON.parse(text) // What the client and the gateway write; thirty times faster than the reader for what people write.
+    return JSON.parse(text) // What the client and the gateway write; many times faster than the reader for what people write.
   } catch {
     return JSON5.parse(text)
   }

@@ -1,6 +1,8 @@
 import { CHECK_IN_REWARDS } from '../client-config/routes.ts'
 import { page, Refusal, route, text, type Route } from '../core/router.ts'
 import { beijingDate, beijingTime, DAY_MS, startOfBeijingDate } from '../core/time.ts'
+import { unreadMessages } from '../messaging/chat.ts'
+import { unreadNotices } from '../messaging/notices.ts'
 import { changePoints, expiringPoints, ledger, users } from './users.ts'
 
 const CHECK_IN_LIFETIME_MS = 7 * DAY_MS
@@ -11,8 +13,8 @@ export const clientStateRoutes: Route[] = [
     avatar: user.avatar,
     isCreator: user.isCreator,
     expiringPoints7Days: expiringPoints(world, user),
-    unreadSystemCount: 0,
-    imSingleUnreadCount: 0,
+    unreadSystemCount: unreadNotices(world, user),
+    imSingleUnreadCount: unreadMessages(world, user),
     imGroupUnreadCount: 0,
     versionCheck: world.script.versionCheck ?? { hasUpdate: false, forceUpdate: false },
   })),
