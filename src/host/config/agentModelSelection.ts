@@ -142,9 +142,9 @@ export function replaceRuntimeAgentModelRef(config: unknown, previousRef: unknow
 type MainSession = { entry: JsonRecord; save: () => void }
 
 /** The agent's main session, as a copy; undefined when the store has none. A store that cannot be read is left alone. */
-function openMainSession(agent: AgentPlace): MainSession | undefined {
+function openMainSession(agent: AgentPlace, config?: RuntimeConfig): MainSession | undefined {
   const storePath = resolveAgentSessionStorePath(agent)
-  const key = resolveAgentMainSessionKey(agent.id)
+  const key = resolveAgentMainSessionKey(agent.id, config)
   const store = readJsonFileSafe(storePath, {})
   const stored = memberOf(store, key)
   if (!isPlainObject(store) || !isPlainObject(stored)) return undefined
@@ -226,9 +226,27 @@ function repairAgentEntry(config: RuntimeConfig, agentId: string, options: Optio
   return edit.changed
 }
 
+/** The session's model after the repair, and whether the store had to be written. */
+function repairSession(agent: AgentPlace, config: RuntimeConfig, options: Options, isPersisted = true) {
+  const session = openMainSession(agent, config)
+  const storedRef = session ? sessionRefOf(session.entry) : ''
+  const sessionModel = options.has(storedRef) ? storedRef : ''
+  const contextTokens = contextWindowOf(options, sessionModel || ownRefOf(config, agent.id) || defaultRefOf(config))
+  const sessionUpdated = session !== undefined
+    && (storedRef !== sessionModel || normalizePositiveModelLimit(session.entry.contextTokens) !== contextTokens)
+  if (session && sessionUpdated && isPersisted) {
+    setSessionModel(session.entry, sessionModel, contextTokens)
+    session.save()
+  }
+  return { sessionModel, sessionUpdated }
+}
+
+const defaultRefOf = (config: unknown) => resolveConfigModelPrimaryValue(readSection(config, 'agents', 'defaults').model)
+const ownRefOf = (config: unknown, agentId: string) => resolveConfigModelPrimaryValue(findAgentConfigEntry(config, agentId)?.model)
+
 export type RepairOptions = { persistRuntimeConfig?: boolean; invalidateModelOptionsCache?: boolean; persistSessionStore?: boolean }
 
-/** Drops or replaces every stored choice that names a model no longer on offer. */
+/** Drops or replaces every stored choice of an agent that names a model no longer on offer. */
 export function sanitizeStoredAgentModelSelectionState(agent: AgentPlace, config: RuntimeConfig, catalog: AgentModelOptions, repair: RepairOptions = {}) {
   const options = optionsByRef(catalog)
   const nextConfig = cloneJsonObject(config)
@@ -239,19 +257,8 @@ export function sanitizeStoredAgentModelSelectionState(agent: AgentPlace, config
     if (repair.persistRuntimeConfig !== false) runtimeConfigChanged = saveDiriDuzuRuntimeConfigIfChanged(nextConfig, config)
     if (repair.invalidateModelOptionsCache !== false) invalidateAgentModelOptionsCache()
   }
-  const defaultModel = resolveConfigModelPrimaryValue(readSection(nextConfig, 'agents', 'defaults').model)
-  const configuredModel = resolveConfigModelPrimaryValue(findAgentConfigEntry(nextConfig, agent.id)?.model)
-  const session = openMainSession(agent)
-  const storedRef = session ? sessionRefOf(session.entry) : ''
-  const sessionModel = options.has(storedRef) ? storedRef : ''
-  const contextTokens = contextWindowOf(options, sessionModel || configuredModel || defaultModel)
-  const sessionUpdated = session !== undefined
-    && (storedRef !== sessionModel || normalizePositiveModelLimit(session.entry.contextTokens) !== contextTokens)
-  if (session && sessionUpdated) {
-    setSessionModel(session.entry, sessionModel, contextTokens)
-    if (repair.persistSessionStore !== false) session.save()
-  }
-  return { defaultModel, configuredModel, sessionModel, runtimeConfigChanged, sessionUpdated, nextConfig }
+  const session = repairSession(agent, nextConfig, options, repair.persistSessionStore !== false)
+  return { defaultModel: defaultRefOf(nextConfig), configuredModel: ownRefOf(nextConfig, agent.id), ...session, runtimeConfigChanged, nextConfig }
 }
 
 /** Which of the three places decides. */
@@ -277,15 +284,22 @@ export async function getAgentModelSelectionState(agentId: unknown): Promise<Age
   return resolveModelSelection(agent.id, sanitizeStoredAgentModelSelectionState(agent, loadDiriDuzuRuntimeConfig(), catalog))
 }
 
-/** The same repair for all agents, after the models of the account have changed. */
-export async function reconcileStoredAgentModelSelections(options: { catalog?: AgentModelOptions } = {}) {
-  const catalog = options.catalog ?? await listConfiguredAgentModels({ force: true })
-  const agents = recordsOf(readSection(loadDiriDuzuRuntimeConfig(), 'agents').list).map(agentPlaceOf).filter(({ id }) => id !== '')
-  const repairs = agents.map((agent) =>
-    sanitizeStoredAgentModelSelectionState(agent, loadDiriDuzuRuntimeConfig(), catalog, { invalidateModelOptionsCache: false }))
-  const runtimeConfigChangedCount = repairs.filter((repair) => repair.runtimeConfigChanged).length
-  if (runtimeConfigChangedCount > 0) invalidateAgentModelOptionsCache()
-  return { runtimeConfigChangedCount, sessionUpdatedCount: repairs.filter((repair) => repair.sessionUpdated).length }
+/** The same repair for all agents in one save, after the models of the account have changed. */
+export async function reconcileStoredAgentModelSelections(given: { catalog?: AgentModelOptions } = {}) {
+  const options = optionsByRef(given.catalog ?? await listConfiguredAgentModels({ force: true }))
+  const loaded = loadDiriDuzuRuntimeConfig()
+  const config = cloneJsonObject(loaded)
+  const agents = recordsOf(readSection(config, 'agents').list).map(agentPlaceOf).filter(({ id }) => id !== '')
+  if (agents.length === 0) return { runtimeConfigChangedCount: 0, sessionUpdatedCount: 0 }
+  const areDefaultsRepaired = repairDefaults(config, options)
+  // A repair of the defaults counts as the first agent's.
+  const repaired = agents.filter(({ id }, at) => repairAgentEntry(config, id, options) || (at === 0 && areDefaultsRepaired))
+  if (repaired.length > 0) {
+    saveDiriDuzuRuntimeConfigIfChanged(config, loaded)
+    invalidateAgentModelOptionsCache()
+  }
+  const sessionUpdatedCount = agents.filter((agent) => repairSession(agent, config, options).sessionUpdated).length
+  return { runtimeConfigChangedCount: repaired.length, sessionUpdatedCount }
 }
 
 // Choosing
@@ -297,7 +311,7 @@ export async function setAgentModelSelection(choice: { agentId?: unknown; model?
   const loaded = loadDiriDuzuRuntimeConfig()
   const config = cloneJsonObject(ensureRuntimeAgentsList(loaded))
   const entry = ensureRuntimeAgentConfigEntry(config, agent)!
-  const configuredDefault = resolveConfigModelPrimaryValue(readSection(config, 'agents', 'defaults').model)
+  const configuredDefault = defaultRefOf(config)
   const defaultModel = options.has(configuredDefault) ? configuredDefault : firstRefOf(options)
   const requested = textOf(choice.model)
   const isDefault = requested === '' || requested === defaultModel

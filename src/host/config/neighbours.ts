@@ -66,9 +66,9 @@ export function resolveAgentSessionStorePath(agent: { id: string; agentDir: stri
   return places.find((place) => fs.existsSync(place)) ?? places[0]!
 }
 
-/** host/chat. */
-export function resolveAgentMainSessionKey(agentId: string): string {
-  const session = readSection(loadDiriDuzuRuntimeConfig(), 'session')
+/** host/chat. Whoever asks for many agents at once gives the configuration along. */
+export function resolveAgentMainSessionKey(agentId: string, config = loadDiriDuzuRuntimeConfig()): string {
+  const session = readSection(config, 'session')
   if (textOf(session.scope).toLowerCase() === 'global') return 'global'
   return `agent:${agentId.trim().toLowerCase()}:${firstTextOf(session.mainKey, 'main').toLowerCase()}`
 }

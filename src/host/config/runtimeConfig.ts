@@ -17,7 +17,6 @@ import {
 import { createEdit, listOf, memberOf, readSection, recordEntriesOf, recordsOf, textOf, type JsonRecord, type RuntimeConfig } from './values.ts'
 
 export type { JsonRecord, RuntimeConfig } from './values.ts'
-export { DIRIDUZU_TARGET_VERSION }
 
 /** How long a writer that was caught half way gets to finish. */
 const HALF_WRITTEN_PAUSE_MS = 25

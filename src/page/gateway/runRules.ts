@@ -1,8 +1,8 @@
 /** Which views of one chat turn belong together, and how its run ended. */
+import { isConversationHistoryAnchor, isRenderableAssistantFinal, isToolMessage, messageHasRenderableMedia } from '#shared/chat/anchors.ts'
 import { readWord } from '#shared/chat/contentText.ts'
 import type { PageChatMessage } from '#shared/chat/record.ts'
-import { hasToolTraceText } from '#shared/chat/toolTrace.ts'
-import { readFirstText, readList, readRecord, readText } from '#shared/values.ts'
+import { readFirstText, readRecord, readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 import {
   OPTIMISTIC_FINAL_CLOCK_SKEW_MS, OPTIMISTIC_FINAL_MAX_DELTA_MS, PENDING_LOCAL_USER_ACK_CLOCK_SKEW_MS, PENDING_LOCAL_USER_ACK_WINDOW_MS,
@@ -192,29 +192,7 @@ export function transportIdentitiesConflict(first: MessageLike, second: MessageL
 
 // ---- what a history shows
 
-export function messageHasRenderableMedia(message: MessageLike): boolean {
-  const { attachments, externalImages, imageUrlHints, diriDuzuLocalMediaReferences } = read(message)
-  return [attachments, externalImages, imageUrlHints, diriDuzuLocalMediaReferences].some((list) => readList(list).length > 0)
-}
-
-const hasContent = (message: MessageLike) => readText(read(message).text) !== '' || messageHasRenderableMedia(message)
-
-const isToolMessage = (message: MessageLike) => {
-  const { toolKind, toolCallId, text } = read(message)
-  return readFirstText(toolKind, toolCallId) !== '' || (typeof text === 'string' && hasToolTraceText(text))
-}
-
-export function isRenderableAssistantFinal(message: MessageLike): boolean {
-  const { role, sessionBoundary, compaction } = read(message)
-  return readText(role) === 'assistant' && !sessionBoundary && !compaction && !isToolMessage(message) && hasContent(message)
-}
-
-/** A page of history without such a message would add nothing that the user sees. */
-export function isConversationHistoryAnchor(message: MessageLike): boolean {
-  const { role, sessionBoundary, compaction } = read(message)
-  if (sessionBoundary || compaction) return true
-  return readText(role) === 'user' ? hasContent(message) : isRenderableAssistantFinal(message)
-}
+export { isConversationHistoryAnchor, isRenderableAssistantFinal, messageHasRenderableMedia }
 
 /** Leaves the transcript messages that lie before what the gateway itself shows of the session. */
 export function filterTranscriptHistoryBeforeGatewayWindow(

@@ -24,7 +24,9 @@ export function buildMessageCloudMaterialIdentity(material: CloudMaterial, side:
   return (side === 'page' ? [material.id, material.name, material.assetType] : [material.id, material.assetType]).join('::')
 }
 
-const joinSorted = (identities: string[]) => identities.sort().join('|')
+function joinSorted<Item>(items: readonly Item[], identify: (item: Item) => string): string {
+  return items.length > 0 ? items.map(identify).sort().join('|') : ''
+}
 
 /** The parts of a message that tell it from others; the parts in a list may stand in any order. */
 export type IdentifiedMessage = Omit<ChatMessage,
@@ -43,10 +45,10 @@ export function buildMessageFallbackId(message: UnknownRecord, record: Identifie
     record.sourceChannel,
     record.sourceMessageId,
     record.compaction ? '1' : '0',
-    joinSorted(record.attachments.map(buildMessageAttachmentIdentity)),
-    joinSorted(record.externalImages.map(buildMessageExternalImageIdentity)),
-    joinSorted(record.cloudMaterials.map((material) => buildMessageCloudMaterialIdentity(material, side))),
-    joinSorted(record.diriDuzuLocalMediaReferences.map(readText).filter(Boolean)),
+    joinSorted(record.attachments, buildMessageAttachmentIdentity),
+    joinSorted(record.externalImages, buildMessageExternalImageIdentity),
+    joinSorted(record.cloudMaterials, (material) => buildMessageCloudMaterialIdentity(material, side)),
+    joinSorted(record.diriDuzuLocalMediaReferences.filter(readText), readText),
     record.toolKind,
     record.toolName,
     record.toolCallId,
