@@ -18,15 +18,6 @@ export const unbuiltHandlers = {
   installDiriDuzu: refuse(),
   memoryIndexBootstrap: refuse({ scheduled: false }),
 
-  syncRuntimeAuth: refuse(),
-  syncClientConfigModels: refuse(),
-  syncDiriDuzuConfig: refuse(),
-  agentModelsList: refuse(),
-  agentModelGet: refuse(),
-  agentModelSet: refuse(),
-  agentCustomModelSet: refuse(),
-  agentCustomModelDelete: refuse(),
-
   probeSetupStatus: fail,
   onboard: fail,
   start: refuse({ url: '' }),

@@ -10,8 +10,7 @@ export type ChannelReset = { success: boolean; skipped?: boolean; removedPaths?:
  * as it is there; until then it answers as on a machine where that part was never set up.
  */
 export type Neighbours = {
-  // host/config/runtimeConfig.ts, setupState.ts
-  repairDiriDuzuRuntimeConfigVersionMeta(options: { log: boolean }): unknown
+  // host/config/setupState.ts
   resolveDiriDuzuSetupState(): SetupState
   // host/runtime/gatewayEdits.ts
   ensureDiriDuzuRuntimePatchesSync(runtime: DiriDuzuRuntimeInfo): unknown
@@ -31,7 +30,6 @@ export type Neighbours = {
 }
 
 export const neighbours: Neighbours = {
-  repairDiriDuzuRuntimeConfigVersionMeta: () => undefined,
   resolveDiriDuzuSetupState: () => ({ configured: false, initialized: false, runtimeModelCoreReady: false }),
   ensureDiriDuzuRuntimePatchesSync: () => undefined,
   clearDiriDuzuRuntimePatchCache: () => {},
