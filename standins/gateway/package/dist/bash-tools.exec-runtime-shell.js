@@ -12,14 +12,19 @@ export function captureLoginShellEnvironment() {
     if (process.platform === 'win32') return resolve({})
     const captureCommand = `${shellQuote(process.execPath)} -e 'process.stdout.write(JSON.stringify(process.env))'`
     execFile(process.env.SHELL || '/bin/sh', ['-lc', captureCommand], { timeout: CAPTURE_TIMEOUT_MS, maxBuffer: 4_000_000 }, (error, stdout) => {
-      try {
-        resolve(error ? {} : JSON.parse(stdout.slice(stdout.indexOf('{'))))
-      } catch {
-        resolve({})
-      }
+      resolve(error ? {} : readEnvironment(stdout))
     })
   })
   return capturedEnvironment
+}
+
+/** Profiles may print greetings before the environment. */
+function readEnvironment(output) {
+  try {
+    return JSON.parse(output.slice(output.indexOf('{"')))
+  } catch {
+    return {}
+  }
 }
 
 /** Runs one command line; ends its whole process group when time is up or the run is stopped. */
