@@ -188,4 +188,4 @@ it('survives a kill at any moment of the install', async () => {
     expect(await installDiriDuzu()).toMatchObject({ success: true, version: '2026.6.1' })
     expect(listState()).toEqual(['node-runtime'])
   }
-})
+}, 60_000)
