@@ -3,6 +3,7 @@ import { ElementPlusResolver } from 'unplugin-vue-components/resolvers'
 import components from 'unplugin-vue-components/vite'
 import { defineConfig } from 'vite'
 import type { Plugin } from 'vite'
+import manifest from './package.json' with { type: 'json' }
 
 /**
  * Element Plus' styles arrive with the screens that use them, so often after our own. In a layer of
@@ -17,16 +18,20 @@ const elementPlusLayer: Plugin = {
   },
 }
 
+/** Also for the page's tests, so that they draw the same components. */
+export const pagePlugins = () => [
+  elementPlusLayer,
+  vue(),
+  components({ dirs: [], dts: false, resolvers: [ElementPlusResolver({ importStyle: 'css' })] }),
+]
+
 export default defineConfig({
   root: 'src/page',
   // The shell serves the page under an origin of its own choosing, so nothing may depend on where it lies.
   base: './',
   publicDir: false,
-  plugins: [
-    elementPlusLayer,
-    vue(),
-    components({ dirs: [], dts: false, resolvers: [ElementPlusResolver({ importStyle: 'css' })] }),
-  ],
+  plugins: pagePlugins(),
+  define: { 'import.meta.env.VITE_APP_VERSION': JSON.stringify(process.env.VITE_APP_VERSION ?? manifest.version) },
   build: {
     outDir: '../../out/page',
     emptyOutDir: true,

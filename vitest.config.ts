@@ -1,5 +1,5 @@
-import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
+import { pagePlugins } from './vite.config.ts'
 
 export default defineConfig({
   test: {
@@ -13,8 +13,14 @@ export default defineConfig({
         },
       },
       {
-        plugins: [vue()],
-        test: { name: 'page', environment: 'happy-dom', include: ['src/page/**/*.test.ts'] },
+        plugins: pagePlugins(),
+        test: {
+          name: 'page',
+          environment: 'happy-dom',
+          include: ['src/page/**/*.test.ts'],
+          // Its modules import their style sheets, which Node.js alone cannot read.
+          server: { deps: { inline: [/element-plus/] } },
+        },
       },
     ],
   },

@@ -3,9 +3,9 @@ import path from 'node:path'
 import type { DesktopShell } from '#shell/index.ts'
 
 /** As much of a shell as the runners need: the Node.js of this test, and the variables that would switch the client to it. */
-export function createScriptRuntimeShell(env: Record<string, string> = {}): DesktopShell {
+export function createScriptRuntimeShell(env: Record<string, string> = {}, resources = ''): DesktopShell {
   return {
-    app: { isPackaged: false, paths: {} },
+    app: { isPackaged: false, paths: { resources } },
     scriptRuntime: { executable: process.execPath, env, version: process.versions.node },
   } as unknown as DesktopShell
 }

@@ -4,4 +4,8 @@
  */
 export const MAKER_ORIGIN = 'https://api.quelvar.example'
 export const DEFAULT_DIRIDUZU_PROVIDER_BASE_URL = `${MAKER_ORIGIN}/api/llm/openai/v1`
+/** Where the model provider was before. Never asked: stored configurations that still name it are moved to the present one. */
+export const LEGACY_DIRIDUZU_PROVIDER_BASE_URLS = ['https://quelvar.tovenik.net/api/llm/openai/v1']
 export const NODE_DOWNLOAD_PAGE = 'https://nodejs.org/zh-cn/download'
+/** The common logo of skills that bring none of their own. */
+export const DEFAULT_SKILL_MARKET_LOGO_URL = 'https://static.quelvar.example/images/skill-logo.png'

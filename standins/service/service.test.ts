@@ -1,11 +1,11 @@
-import { spawn, type ChildProcess } from 'node:child_process'
+import { execFile, spawn, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
 import { request as secureRequest } from 'node:https'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { createInterface } from 'node:readline'
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 
 interface Ready {
   service: string
@@ -13,10 +13,17 @@ interface Ready {
   staticConfig: string
   recommendedSkills: string
   certificateAuthority: string
+  messaging: string
+  messagingPassword: string
+  speech: string
+  updateFeed: string
+  toolFolder: string
+  workflows: Record<string, string>
   modelEndpoint: string
   phone: string
   code: string
   control: string
+  demoPhone: string
 }
 
 interface Envelope {
@@ -137,6 +144,13 @@ describe('signing in', () => {
     expect((await status()).data).toEqual({ status: 'EXPIRED' })
   })
 
+  it('can be confirmed on the page that plays the phone', async () => {
+    const { data: scene } = await ask('GET /auth/wechat/oa/qrcode')
+    const [, action] = /action="(scan[^"]+SUCCESS)"/.exec((await ask(`GET ${ready.demoPhone}`)).text)!
+    expect((await ask(`POST ${ready.demoPhone}${action}`)).text).toContain('演示手机')
+    expect((await ask(`GET /auth/wechat/oa/check-status?sceneStr=${scene.sceneStr}`)).data.status).toBe('SUCCESS')
+  })
+
   it('binds a phone to an unknown scan, for that scan alone', async () => {
     const { data: scene } = await ask('GET /auth/wechat/oa/qrcode')
     await control('POST /qr', { status: 'NEED_BIND' })
@@ -239,6 +253,228 @@ describe('the skill catalogue', () => {
       expect(type).toBe('application/zip')
       expect(body.includes(`${skill.slug}/SKILL.md`)).toBe(true)
     }
+  })
+})
+
+describe('the agent market', () => {
+  const find = async (keyword: string) => (await ask(`GET /agent-market/list?keyword=${encodeURIComponent(keyword)}`)).data.records[0]
+
+  it('sells an agent for points, once, and gives them back', async () => {
+    const item = await find('周报')
+    expect(item).toMatchObject({ isBuy: false, latestVersion: { version: '1.0.0' }, evaluationStats: { reviewCount: 3 } })
+    expect(item.latestVersion.packageUrl).toBeUndefined()
+    // A client keeps the digits of such an id, as this test does.
+    const agentId = /"id":(\d{19}),"agentName":"周报/.exec((await ask('GET /agent-market/list')).text)![1]
+    const { data: before } = await ask('GET /user/token/overview')
+    const { data: bought } = await ask('POST /agent-market/buy', { agentId, priceType: 1 })
+    expect((await files('GET', bought.packageUrl)).body.includes('diriduzu.agent.json')).toBe(true)
+    expect(await ask('POST /agent-market/buy', { agentId, priceType: 1 })).toMatchObject({ code: 409 })
+    const { data: mine } = await ask('GET /agent-market/my-buy')
+    expect(mine).toMatchObject({ total: 1, records: [{ key: { status: 1 }, versions: [{ packageUrl: bought.packageUrl }] }] })
+    await ask('POST /agent-market/refund', { accessKey: mine.records[0].key.accessKey })
+    expect((await ask('GET /user/token/overview')).data).toEqual(before)
+  })
+
+  it('waits for the payment of an agent that costs money', async () => {
+    await find('合同')
+    const agentId = /"id":(\d{19}),"agentName":"合同/.exec((await ask('GET /agent-market/list')).text)![1]
+    const { data: order, text } = await ask('POST /agent-market/buy', { agentId, priceType: 2, payChannel: 'alipay' })
+    expect(order).toMatchObject({ amount: 19.9, tradeState: 'PENDING', codeUrl: expect.any(String) })
+    const orderId = /"orderId":(\d+)/.exec(text)![1]
+    const status = async () => (await ask(`GET /payment-order/agentMarketOrder/${orderId}`)).data
+    expect((await status()).status).toBe(0)
+    await control('POST /payments', { tradeState: 'SUCCESS' })
+    expect((await ask(`GET /payment-order/query/${order.outTradeNo}`)).data).toMatchObject({ querySuccess: true, tradeState: 'SUCCESS' })
+    expect(await status()).toMatchObject({ status: 1, buyResult: { packageUrl: expect.stringMatching(/\.zip$/) } })
+    const review = { agentId, rating: 5, tags: ['专业可靠'], content: '看得很细' }
+    expect((await ask('POST /agent-evaluation', review)).data).toMatchObject({ rating: 5, canDelete: true })
+    expect(await ask('POST /agent-evaluation', review)).toMatchObject({ code: 403 })
+  })
+
+  it('takes a published agent through its review onto the shelf', async () => {
+    const form = { agentName: '测试助手', priceType: 1, pricePoints: 5, price: 5, visibility: 'PUBLIC', packageUrl: `${ready.storage}/mine-package-1a.zip` }
+    await ask('POST /agent-market/publish', form)
+    expect(await find('测试助手')).toBeUndefined()
+    await control('POST /audit', { approved: false, remark: '缺少说明' })
+    expect((await ask('GET /agent-market/my-publish')).data.records[0].versions[0]).toMatchObject({ auditStatus: 2, auditRemark: '缺少说明', snapshot: { agentName: '测试助手' } })
+    await control('POST /audit', { versionId: /"versions":\[\{"id":(\d+)/.exec((await ask('GET /agent-market/my-publish')).text)![1] })
+    expect(await find('测试助手')).toMatchObject({ agent: { agentName: '测试助手', status: 1 } })
+    expect((await ask('GET /official-notice/preview')).data.latestNotice.noticeTitle).toBe('智能体审核通过')
+  })
+})
+
+describe('buying points', () => {
+  it('makes one order of one request and books principal and gift', async () => {
+    const request = { amount: 100, payChannel: 'wechat', requestId: '6f9619ff-8b86-4d11-b42d-00c04fc964ff' }
+    const { data: before } = await ask('GET /user/token/overview')
+    const { data: order } = await ask('POST /payment-order/checkout', request)
+    expect((await ask('POST /payment-order/checkout', request)).data.outTradeNo).toBe(order.outTradeNo)
+    expect(order.rechargeBreakdown).toMatchObject({ estimate: { principalPoints: 10_000, estimatedGiftPoints: 3000 } })
+    await control('POST /payments', { tradeState: 'SUCCESS', outTradeNo: order.outTradeNo })
+    const { data: paid } = await ask(`GET /payment-order/query/${order.outTradeNo}`)
+    expect(paid).toMatchObject({ tradeState: 'SUCCESS', creditPoints: 13_000, rechargeBreakdown: { posted: { totalPoints: 13_000 } } })
+    expect((await ask('GET /user/token/overview')).data.availablePoints).toBe(before.availablePoints + 13_000)
+  })
+})
+
+describe('messaging', () => {
+  const connect = async (password = ready.messagingPassword) => {
+    const { data: user } = await ask('GET /user/info')
+    const socket = new WebSocket(`${ready.messaging}?username=${user.userId}&password=${password}&token=${token}`)
+    // oxlint-disable-next-line typescript/no-explicit-any
+    const frames: any[] = []
+    socket.addEventListener('message', ({ data }) => void frames.push(JSON.parse(String(data))))
+    const frame = (matches: (frame: (typeof frames)[number]) => boolean) => vi.waitFor(() => expect(frames.find(matches)).toBeDefined()).then(() => frames.find(matches))
+    return { user, socket, frame }
+  }
+
+  it('carries a message to the friend, confirms it and takes it back', async () => {
+    const { user, socket, frame } = await connect()
+    expect((await frame(({ command }) => command === 6)).code).toBe(10007)
+    const { data: friends } = await ask('GET /im/friend/list')
+    const [friend] = friends
+    expect(friend.unreadCount).toBe(1)
+    await ask('POST /im/read/single/all', { peerUserId: friend.friendUserId })
+    const content = JSON.stringify({ text: '在吗', mentions: [], mentionAll: false })
+    socket.send(JSON.stringify({ from: String(user.userId), to: String(friend.friendUserId), cmd: 11, createTime: 1700000000123, chatType: '2', msgType: '0', content }))
+    expect((await frame(({ data }) => data?.content === content)).data).toMatchObject({ clientMsgTime: 1700000000123, fromNick: user.nickname })
+    expect(await frame(({ data }) => data?.content?.eventType === 'MESSAGE_PERSISTED')).toBeDefined()
+    await ask('POST /im/chat/recall', { chatType: 2, clientMsgTime: 1700000000123, peerUserId: friend.friendUserId })
+    expect(await frame(({ data }) => data?.content?.eventType === 'MESSAGE_RECALLED')).toBeDefined()
+    const { data: page } = await ask('POST /im/chat/records/page', { chatType: 2, peerUserId: friend.friendUserId })
+    expect(page.records[0]).toMatchObject({ msgContent: content, msgStatus: 1 })
+    socket.close()
+  })
+
+  it('refuses a wrong password for good', async () => {
+    const { socket, frame } = await connect('0')
+    const closed = new Promise<number>((resolve) => socket.addEventListener('close', ({ code }) => resolve(code)))
+    expect((await frame(({ command }) => command === 6)).code).toBe(10008)
+    expect(await closed).toBe(4401)
+  })
+})
+
+describe('every other area', () => {
+  // What a screen asks first, and a sign that the answer is a real one.
+  it.each([
+    ['GET /app/market/list?category=life', { total: 1, records: [{ name: '三行日记', accessMode: 'FREE', subscribed: false }] }],
+    ['GET /market/search?searchType=demand&keyword=新闻', { empty: false, result: { total: 1 } }],
+    ['GET /market/ranking?limit=2', { agentRanking: [{ totalOrders: 3120 }, {}], creatorRanking: [{}, {}] }],
+    ['GET /client/member/status', { enabled: true, level: expect.any(Number), growthToNext: expect.any(Number) }],
+    ['GET /user/video-reward/tasks', { rewardEnabled: true, tasks: [{ videoKey: 'new_user_tutorial' }, {}, {}, {}] }],
+    ['GET /api/official-agent-clone-cases?agentId=main', [{ status: 1 }, { status: 1 }]],
+    ['GET /llm/video-task/page?taskType=image', { total: 3, current: 1, records: [{ taskStatus: 'SUCCEEDED' }, {}, {}] }],
+    ['GET /agent-market/my-total-income', { settledPoints: 0 }],
+  ])('%s', async (line, expected) => {
+    expect((await ask(line)).data).toMatchObject(expected)
+  })
+
+  it('opens an application only while it is subscribed', async () => {
+    const { data: board } = await ask('GET /app/market/502')
+    const authorize = { appId: 502, redirectUri: board.redirectUris[0] }
+    expect(await ask('POST /app/authorize', authorize)).toMatchObject({ code: 403, message: '未订阅该应用' })
+    expect((await ask('POST /app/subscribe', { appId: 502, action: 'trial' })).data).toMatchObject({ status: 1, grantType: 'TRIAL' })
+    const { data } = await ask('POST /app/authorize', authorize)
+    expect((await files('GET', data.redirectUrl)).body.toString()).toContain('随手白板')
+    expect(await ask('POST /app/authorize', { ...authorize, redirectUri: 'https://evil.example' })).toMatchObject({ code: 400 })
+    expect(await ask('POST /app/subscribe', { appId: 502, action: 'trial' })).toMatchObject({ code: 409 })
+  })
+
+  it('takes a requirement from the first answer to the paid reward', async () => {
+    const publisher = token
+    await ask('POST /demand-market/publish', { demandName: '做一张表', demandDescription: '', rewardType: 1, rewardAmount: 50 })
+    const demandId = /"demandId":(\d+)/.exec((await ask('GET /demand-market/my-published/page?keyword=做一张表')).text)![1]
+    const mobile = '13911114444'
+    await ask('POST /auth/send-sms', { mobile })
+    const { data: developer } = await ask('POST /auth/sms-login', { mobile, code: (await control(`GET /sms/${mobile}`)).data })
+    const as = (who: string, line: string, body: object = {}) => ask(`POST /demand-market/${line}`, { demandId, ...body }, { satoken: who })
+    expect((await as(developer.token, 'respond')).code).toBe(200)
+    expect(await as(developer.token, 'select-winner', { winnerUserId: developer.userId })).toMatchObject({ code: 403 })
+    expect((await as(publisher, 'select-winner', { winnerUserId: developer.userId })).code).toBe(200)
+    expect((await as(developer.token, 'submit-acceptance')).code).toBe(200)
+    expect((await as(publisher, 'audit-acceptance', { auditStatus: 1 })).code).toBe(200)
+    expect(await as(publisher, 'audit-acceptance', { auditStatus: 1 })).toMatchObject({ code: 409 })
+    expect((await ask('GET /user/token/overview', undefined, { satoken: developer.token })).data.availablePoints).toBe(2050)
+  })
+
+  it('shows a case once it has passed its review', async () => {
+    await ask('POST /market-case/publish', { title: '我的案例', categoryCode: 'office', mediaType: 1, mediaItems: [], tags: [] })
+    const list = async () => (await ask('GET /market-case/list?keyword=我的案例')).data
+    expect((await list()).total).toBe(0)
+    await control('POST /audit-case')
+    expect(await list()).toMatchObject({ total: 1, records: [{ title: '我的案例', liked: false }] })
+    const id = /"id":(\d+)/.exec((await ask('GET /market-case/list?keyword=我的案例')).text)![1]
+    expect((await ask(`POST /market-case/${id}/like`)).data).toMatchObject({ liked: true, likeCount: 1 })
+    await ask(`POST /market-case/${id}/comments`, { content: '不错' })
+    expect((await ask(`GET /market-case/${id}/comments`)).data).toMatchObject({ total: 1, records: [{ content: '不错', replies: [] }] })
+  })
+
+  it('keeps a group of materials that is not empty', async () => {
+    await ask('POST /material/group', { name: '封面' })
+    const groupId = /"id":(\d+),"name":"封面"/.exec((await ask('GET /material/group/list')).text)![1]
+    await ask('POST /material', { name: '一张图', assetType: 'Image', ossUrl: `${ready.storage}/a.png`, groupId })
+    expect(await ask(`DELETE /material/group/${groupId}`)).toMatchObject({ code: 409, message: expect.stringContaining('还有素材') })
+  })
+
+  it('announces an update that a test asked for, with its installer', async () => {
+    await control('POST /update', { latestVersion: '2.0.0', forceUpdate: true })
+    const { data } = await ask('GET /user/poll?platform=windows')
+    expect(data.versionCheck).toMatchObject({ hasUpdate: true, forceUpdate: true, latestVersion: '2.0.0', updateMode: 'manual' })
+    expect((await files('HEAD', data.versionCheck.downloadUrl)).status).toBe(200)
+    expect((await files('GET', `${ready.updateFeed}/arm64/latest-mac.yml`)).body.toString()).toContain('version: 2.0.0')
+  })
+})
+
+describe('the outside services', () => {
+  it('recommends skills that fit the question and are not installed', async () => {
+    const run = (key: string) =>
+      ask(`POST ${ready.workflows.baseUrl}/v1/workflows/run`, { inputs: { query: '把会议记录整理一下', installed_skills: '表格简报' }, response_mode: 'blocking', user: '1' }, { authorization: `Bearer ${key}` })
+    expect((await run(ready.workflows.skillRecommendation!)).data).toMatchObject({ status: 'succeeded', outputs: { skills: [{ slug: 'meeting-notes' }] } })
+    expect((await run('app-wrong')).status).toBe(401)
+  })
+
+  it('transcribes speech and keeps quiet in silence', async () => {
+    const { data: credential } = await ask('GET /api/aliyun/nls/token')
+    const socket = new WebSocket(`${ready.speech}?token=${credential.token}`)
+    const heard: string[] = []
+    socket.addEventListener('message', ({ data }) => {
+      const { header, payload } = JSON.parse(String(data))
+      heard.push(header.name + (payload.result ? `:${payload.result}` : ''))
+    })
+    await new Promise((resolve) => socket.addEventListener('open', resolve))
+    const command = (name: string) => socket.send(JSON.stringify({ header: { namespace: 'SpeechTranscriber', name, task_id: 'a', appkey: credential.appKey } }))
+    command('StartTranscription')
+    socket.send(new Uint8Array(32_000))
+    socket.send(new Int16Array(48_000).fill(3000))
+    command('StopTranscription')
+    await vi.waitFor(() => expect(heard.at(-1)).toBe('TranscriptionCompleted'))
+    expect(heard).toEqual(['TranscriptionStarted', 'SentenceBegin', expect.stringMatching(/^TranscriptionResultChanged:/), 'SentenceEnd:这是本机演示的语音识别结果。', 'TranscriptionCompleted'])
+    socket.close()
+  })
+
+  it('registers bots when the phone has confirmed', async () => {
+    const feishu = (fields: Record<string, string>) => fetch(`${ready.service}/oauth/v1/app/registration`, { method: 'POST', body: new URLSearchParams(fields) }).then((answer) => answer.json())
+    const { device_code } = (await feishu({ action: 'begin' })) as { device_code: string }
+    expect(await feishu({ action: 'poll', device_code })).toEqual({ error: 'authorization_pending' })
+    await control('POST /bots', { state: 'lark' })
+    expect(await feishu({ action: 'poll', device_code })).toMatchObject({ client_id: expect.any(String), user_info: { tenant_brand: 'lark' } })
+  })
+
+  it('installs a skill of the registry with its tool, and removes it', async () => {
+    const work = path.join(folder, 'home')
+    const run = (...args: string[]) =>
+      new Promise<{ code: number; text: string }>((resolve) =>
+        execFile(path.join(ready.toolFolder, 'duzuhub'), ['--workdir', work, '--dir', 'skills', ...args], { env: { ...process.env, DUZUHUB_REGISTRY: ready.service } }, (error, out, errors) =>
+          resolve({ code: Number(error?.code ?? 0), text: out + errors }),
+        ),
+      )
+    expect(await run('install', 'mail-reply', '--no-input')).toMatchObject({ code: 0 })
+    expect(await readFile(path.join(work, 'skills/mail-reply/SKILL.md'), 'utf8')).toContain('name: mail-reply')
+    expect(JSON.parse(await readFile(path.join(work, 'skills/mail-reply/.duzuhub/origin.json'), 'utf8'))).toMatchObject({ installedVersion: '1.0.0' })
+    expect(await run('install', 'mail-reply', '--no-input')).toMatchObject({ code: 1 })
+    expect(await run('install', '../outside')).toMatchObject({ code: 1 })
+    expect(await run('uninstall', 'mail-reply', '--yes')).toMatchObject({ code: 0 })
+    expect(await readdir(path.join(work, 'skills'))).toEqual([])
   })
 })
 

@@ -12,16 +12,7 @@ import { firstTextOf, readSection, recordsOf, textOf, type JsonRecord } from './
 
 export type AgentPlace = { id: string; name: string; workspace: string; agentDir: string }
 
-/** host/runtime: forget what the environment detection and the setup probe found. */
-export function invalidateDetectEnvCache(): void {
-  for (const forget of detectionCaches) forget()
-}
-const detectionCaches = new Set<() => void>()
-/** For the owners of such a cache. Answers how to leave. */
-export function onDetectionOutdated(forget: () => void): () => void {
-  detectionCaches.add(forget)
-  return () => { detectionCaches.delete(forget) }
-}
+export { invalidateDetectEnvCache } from '../runtime/detectEnv.ts'
 
 /** host/agents: every agent that the client knows. */
 export async function loadAgents(): Promise<AgentPlace[]> {
@@ -47,15 +38,23 @@ export async function resolveAgentByIdOrThrow(agentId: unknown): Promise<AgentPl
   return agent
 }
 
-/** host/agents: what a workspace's own client file says of the preset that the agent came from. */
-export function readWorkspacePreset(workspace: string): { agentName: string; icon: string } {
+/** host/agents: a workspace's own client file. */
+export function readWorkspaceQuelvarConfig(workspace: string): JsonRecord {
   try {
-    const preset = readSection(JSON5.parse(fs.readFileSync(path.join(workspace, 'quelvar.json'), 'utf8')), 'presetAgentState')
-    return { agentName: textOf(preset.agentName), icon: textOf(preset.icon) }
+    return readSection(JSON5.parse(fs.readFileSync(path.join(workspace, 'quelvar.json'), 'utf8')))
   } catch {
-    return { agentName: '', icon: '' }
+    return {}
   }
 }
+
+/** host/agents: that file has no fixed form yet, so there is nothing to put right. */
+export const repairWorkspaceQuelvarConfigIfNeeded = (_workspace: string) => ({ changed: false })
+
+/** host/agents: the client's rule blocks; there are none yet. Answers the files that hold them. */
+export const ensureAgentWorkspaceCoreRuleInjections = (_workspace: string): string[] => []
+
+/** host/chat: the caches of an agent's chat; there are none yet. */
+export const invalidateAgentChatCache = (_agentId: string): void => {}
 
 /** host/chat: the gateway's store of an agent's sessions, the first place that has one. */
 export function resolveAgentSessionStorePath(agent: { id: string; agentDir: string }): string {
@@ -67,9 +66,9 @@ export function resolveAgentSessionStorePath(agent: { id: string; agentDir: stri
   return places.find((place) => fs.existsSync(place)) ?? places[0]!
 }
 
-/** host/chat. */
-export function resolveAgentMainSessionKey(agentId: string): string {
-  const session = readSection(loadDiriDuzuRuntimeConfig(), 'session')
+/** host/chat. Whoever asks for many agents at once gives the configuration along. */
+export function resolveAgentMainSessionKey(agentId: string, config = loadDiriDuzuRuntimeConfig()): string {
+  const session = readSection(config, 'session')
   if (textOf(session.scope).toLowerCase() === 'global') return 'global'
   return `agent:${agentId.trim().toLowerCase()}:${firstTextOf(session.mainKey, 'main').toLowerCase()}`
 }

@@ -3,9 +3,10 @@ import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { clientPaths } from '#host/core/clientHome.ts'
 import { createConfigFixture } from '../../../test/configFixture.ts'
+import { DIRIDUZU_TARGET_VERSION } from '../runtime/versions.ts'
 import { sanitizeJsonValue } from './values.ts'
 import {
-  agentEntryPath, captureConfigEntries, DIRIDUZU_TARGET_VERSION, ensureRuntimeAgentsList, loadDiriDuzuRuntimeConfig, prepareDiriDuzuRuntimeConfigForSave,
+  agentEntryPath, captureConfigEntries, ensureRuntimeAgentsList, loadDiriDuzuRuntimeConfig, prepareDiriDuzuRuntimeConfigForSave,
   repairDiriDuzuRuntimeConfigVersionMeta, saveDiriDuzuRuntimeConfig, saveDiriDuzuRuntimeConfigIfChanged, updateRuntimeConfig, willSaveDiriDuzuRuntimeConfig,
 } from './runtimeConfig.ts'
 

@@ -7,6 +7,7 @@ import { messageOf } from '../core/releases.ts'
 import { cloneJsonObject, isPlainObject, keepDamagedCopy, writeStateFile } from '../core/stateFiles.ts'
 import { configureAgentPolicyPlugin } from '../runtime/diriDuzuAgentPolicy.ts'
 import { configureBrowserPlugin } from '../runtime/diriDuzuBrowserRuntime.ts'
+import { DIRIDUZU_TARGET_VERSION } from '../runtime/versions.ts'
 import { invalidateDetectEnvCache } from './neighbours.ts'
 import {
   applyDiriDuzuAgentCollaborationConfig, applyDiriDuzuDefaultWorkspaceConfig, applyDiriDuzuFeishuNonStreamingConfig,
@@ -16,9 +17,6 @@ import {
 import { createEdit, listOf, memberOf, readSection, recordEntriesOf, recordsOf, textOf, type JsonRecord, type RuntimeConfig } from './values.ts'
 
 export type { JsonRecord, RuntimeConfig } from './values.ts'
-
-/** The one gateway version that the client runs. */
-export const DIRIDUZU_TARGET_VERSION = '2026.6.1'
 
 /** How long a writer that was caught half way gets to finish. */
 const HALF_WRITTEN_PAUSE_MS = 25
@@ -30,7 +28,7 @@ type ConfigFile =
 
 const parseConfigText = (text: string): unknown => {
   try {
-    return JSON.parse(text) // What the client and the gateway write; thirty times faster than the reader for what people write.
+    return JSON.parse(text) // What the client and the gateway write; many times faster than the reader for what people write.
   } catch {
     return JSON5.parse(text)
   }

@@ -1,6 +1,8 @@
 import { channels, type Channels } from '#bridge/index.ts'
 import { channelOf, type AskingPage, type Handlers } from '#bridge/table.ts'
 import type { Sender } from '#shell/index.ts'
+import { configHandlers } from '../config/handlers.ts'
+import { runtimeHandlers } from '../runtime/handlers.ts'
 import { resizeMainWindow } from './mainWindow.ts'
 import { coreHandlers } from './platformChannels.ts'
 import { shell } from './shellAccess.ts'
@@ -10,6 +12,8 @@ import { unbuiltHandlers } from './unbuilt.ts'
 const handlers: Handlers<Channels> = {
   ...unbuiltHandlers,
   ...coreHandlers,
+  ...configHandlers,
+  ...runtimeHandlers,
 }
 
 /** Whatever document the window shows, only the client's own page is answered. */

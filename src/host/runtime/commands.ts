@@ -1,4 +1,5 @@
 import type { ChildProcess, StdioOptions } from 'node:child_process'
+import { repairDiriDuzuRuntimeConfigVersionMeta } from '../config/runtimeConfig.ts'
 import { ensureDiriDuzuHome } from '../core/clientHome.ts'
 import { logLine, sendToRenderer, type LogStream } from '../core/launcherLog.ts'
 import { safeParseJson } from '../core/looseJson.ts'
@@ -57,7 +58,7 @@ const scriptRuntimeSwitch = () => ({ ...shellIfAny()?.scriptRuntime.env })
  */
 export function prepareCommandSpawn(command: string, args: string[] = []): SpawnPlan {
   if (!isDiriDuzuCommandLike(command)) return prepareWindowsSpawn(command, args)
-  neighbours.repairDiriDuzuRuntimeConfigVersionMeta({ log: false })
+  repairDiriDuzuRuntimeConfigVersionMeta({ log: false })
   const runtime = resolveEffectiveDiriDuzuRuntimeInfoSync()
   const embeddedNode = getEmbeddedNodeRuntimeInfoSync()
   if (!runtime || !embeddedNode) {
@@ -215,7 +216,7 @@ export type StrictRunOptions = SilentOptions & { label?: string; logVersionMetaR
 export async function runStrictManagedDiriDuzu(args: string[], options: StrictRunOptions = {}): Promise<RunResult> {
   const { label, logVersionMetaRepair = false, env, ...rest } = options
   ensureDiriDuzuHome()
-  neighbours.repairDiriDuzuRuntimeConfigVersionMeta({ log: logVersionMetaRepair })
+  repairDiriDuzuRuntimeConfigVersionMeta({ log: logVersionMetaRepair })
   const strict = resolveStrictManagedDiriDuzuSpawn(label)
   return runCommandSilent(strict.command, [...strict.argsPrefix, ...args], { ...rest, env: { ...strict.env, ...env, ...scriptRuntimeSwitch() } })
 }

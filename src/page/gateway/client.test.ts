@@ -91,7 +91,7 @@ test('a refused signature leaves the token, and a refused connect is reported be
   await vi.waitFor(() => expect(heard).toEqual(['error unauthorized', 'close connect failed false']))
   expect(params.auth).toEqual({ token: 'own' })
   expect(params).not.toHaveProperty('device')
-  expect(gateway.closes).toEqual([4008])
+  await vi.waitFor(() => expect(gateway.closes).toEqual([4008]))
 })
 
 test('requests end with their answer, their time limit or their connection', async () => {
@@ -132,7 +132,7 @@ test.each([
   await vi.waitFor(() => expect(heard).toEqual([
     `error gateway connect challenge ${fault}`, `close connect challenge ${fault} false`,
   ]), { timeout: 4_000 })
-  expect(gateway.closes).toEqual([4008])
+  await vi.waitFor(() => expect(gateway.closes).toEqual([4008]))
   expect(client.connected).toBe(false)
   await vi.waitFor(() => expect(gateway.connections()).toBe(2), { timeout: 2_000 })
 })

@@ -114,9 +114,8 @@ let redirectingToLoginForInvalidToken = false
 /** Signs out and shows the login screen, once for a burst of refusals. */
 async function handleInvalidToken(sentToken: string): Promise<void> {
   const user = useUserStore()
-  // The answer belongs to an earlier sign-in …
-  if (sentToken !== '' && sentToken !== user.token.trim()) return
-  if (redirectingToLoginForInvalidToken) return
+  // Sent under an earlier token, or before this sign-in: the answer says nothing about the current session.
+  if (sentToken !== user.token.trim() || redirectingToLoginForInvalidToken) return
   redirectingToLoginForInvalidToken = true
   try {
     user.clearSession()

@@ -1,3 +1,4 @@
+import { MAKER_ORIGIN } from '../buildSettings.ts'
 import { isWebAddress, normalizePublicHttpsUrl, parseUrl } from '../url.ts'
 import { readFirstText, readNumber, readText } from '../values.ts'
 
@@ -13,11 +14,11 @@ export const CHAT_DOCUMENT_UPLOAD_TIMEOUT = 10 * 60_000
 
 export type ParseableDocumentType = 'pdf' | 'word' | 'excel'
 
-/** Relative to the client's image host. Stored turns are recognised by these endings, so they never change. */
+/** Stored turns and shared pages hold these addresses: their endings never change. */
 export const CHAT_DOCUMENT_ICON_URLS: Record<ParseableDocumentType, string> = {
-  word: '/images/icon_file_word.png',
-  excel: '/images/icon_file_excel.png',
-  pdf: '/images/icon_file_pdf.png',
+  word: `${MAKER_ORIGIN}/images/icon_file_word.png`,
+  excel: `${MAKER_ORIGIN}/images/icon_file_excel.png`,
+  pdf: `${MAKER_ORIGIN}/images/icon_file_pdf.png`,
 }
 
 export const LINK_ONLY_DOCUMENT_TYPE_BY_EXT: ReadonlyMap<string, string> = new Map([

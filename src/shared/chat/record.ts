@@ -95,11 +95,11 @@ export interface AgentMention {
 
 /** The messaging channel, message, chat and sender of a relayed user turn. */
 export interface ExternalChannelSource {
-  channel: ChatSourceChannel
-  label: string
-  messageId: string
-  chatId: string
-  senderId: string
+  sourceChannel: ChatSourceChannel
+  sourceMessageId: string
+  sourceChatId: string
+  sourceSenderId: string
+  sourceLabel: string
 }
 
 export type ChatSourceChannel = 'feishu' | 'weixin'
@@ -168,8 +168,8 @@ export interface PageChatMessage extends ChatMessage {
   historySource?: 'gateway' | 'transcript'
   imageUrlHints?: ExternalImage[]
   toolTitle?: string
-  /** Text of the reply that a split tool message stands for. */
-  acknowledgesAssistantText?: string
+  /** Marks the tool half of a split message: the history holds the answer text before this call. */
+  acknowledgesAssistantText?: boolean
 }
 
 /** What every reader of a prompt envelope reports; its cleaned text counts only when `hasEnvelope` is true. */

@@ -42,9 +42,12 @@ export interface GatewayProtocolHooks {
   reconnect: { initialMs: number; multiplier: number; maxMs: number }
 }
 
-interface PendingRequest {
+interface RequestAnswer {
   resolve(payload: unknown): void
   reject(error: GatewayError): void
+}
+
+interface PendingRequest extends RequestAnswer {
   timer: Timer | undefined
 }
 
@@ -93,7 +96,9 @@ export class GatewayProtocolClient {
   }
 
   request(method: string, params?: unknown, options?: GatewayRequestOptions): Promise<unknown> {
-    return this.requestOverSocket(this.socket, method, params, options)
+    return new Promise((resolve, reject) => {
+      this.sendRequest(this.socket, method, params, options, { resolve, reject })
+    })
   }
 
   private isCurrentSocket(socket: GatewaySocket | undefined): socket is GatewaySocket {
@@ -177,16 +182,17 @@ export class GatewayProtocolClient {
     }
     if (!this.isCurrentSocket(socket) || !socket.isOpen) return
 
-    let hello: unknown
-    try {
-      hello = await this.requestOverSocket(socket, 'connect', params, { timeoutMs: this.hooks.connectTimeoutMs })
-    } catch (error) {
-      if (this.isCurrentSocket(socket)) this.giveUp(socket, this.hooks.onConnectFailure(error))
-      return
-    }
-    if (!this.isCurrentSocket(socket)) return
-    this.backoffMs = this.hooks.reconnect.initialMs
-    this.hooks.onHello(hello)
+    // Not awaited: events that come together with the hello must not overtake it.
+    this.sendRequest(socket, 'connect', params, { timeoutMs: this.hooks.connectTimeoutMs }, {
+      resolve: (hello) => {
+        if (!this.isCurrentSocket(socket)) return
+        this.backoffMs = this.hooks.reconnect.initialMs
+        this.hooks.onHello(hello)
+      },
+      reject: (error) => {
+        if (this.isCurrentSocket(socket)) this.giveUp(socket, this.hooks.onConnectFailure(error))
+      },
+    })
   }
 
   private giveUp(socket: GatewaySocket, verdict: GatewayConnectVerdict): void {
@@ -238,30 +244,28 @@ export class GatewayProtocolClient {
     if (retry) this.scheduleReconnect()
   }
 
-  private requestOverSocket(
-    socket: GatewaySocket | undefined, method: string, params?: unknown, options?: GatewayRequestOptions,
-  ): Promise<unknown> {
+  private sendRequest(
+    socket: GatewaySocket | undefined, method: string, params: unknown, options: GatewayRequestOptions | undefined, answer: RequestAnswer,
+  ): void {
     if (!this.isCurrentSocket(socket) || !socket.isOpen) {
-      return Promise.reject(new GatewayError('not-connected', 'gateway not connected'))
+      answer.reject(new GatewayError('not-connected', 'gateway not connected'))
+      return
     }
     const frame: GatewayRequestFrame = { type: 'req', id: createRequestId(), method, params }
     const timeoutMs = resolveGatewayRequestTimeoutMs(options)
-    return new Promise((resolve, reject) => {
-      const timer = timeoutMs > 0
-        ? startTimer(() => {
-          this.pending.delete(frame.id)
-          reject(new GatewayError('request-timeout', `gateway request timeout: ${method}`))
-        }, timeoutMs)
-        : undefined
-      this.pending.set(frame.id, { resolve, reject, timer })
-      try {
-        socket.send(JSON.stringify(frame))
-      } catch (error) {
-        clearTimer(timer)
-        this.pending.delete(frame.id)
-        reject(new GatewayError('send-failed', error instanceof Error ? error.message : String(error)))
-      }
-    })
+    const settle = (error: GatewayError) => {
+      clearTimer(timer)
+      if (this.pending.delete(frame.id)) answer.reject(error)
+    }
+    const timer = timeoutMs > 0
+      ? startTimer(() => settle(new GatewayError('request-timeout', `gateway request timeout: ${method}`)), timeoutMs)
+      : undefined
+    this.pending.set(frame.id, { ...answer, timer })
+    try {
+      socket.send(JSON.stringify(frame))
+    } catch (error) {
+      settle(new GatewayError('send-failed', error instanceof Error ? error.message : String(error)))
+    }
   }
 }
 

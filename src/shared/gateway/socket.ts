@@ -18,6 +18,7 @@ interface EventSource {
 export interface GatewaySocket {
   readonly isOpen: boolean
   send(text: string): void
+  /** Tells the close handler at once: a gateway that hangs would take a minute to confirm it. */
   close(code: number, reason: string): void
   /** Closes the socket without a further word to the handlers. */
   release(): void
@@ -89,7 +90,11 @@ export function openGatewaySocket(
   return {
     get isOpen() { return !ended && socket.readyState === OPEN },
     send: (text) => socket.send(text),
-    close: (code, reason) => closeWebSocket(socket, code, reason),
+    close(code, reason) {
+      if (!end()) return
+      closeWebSocket(socket, code, reason)
+      handlers.close(code, reason)
+    },
     release() {
       end()
       closeWebSocket(socket)

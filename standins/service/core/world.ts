@@ -1,3 +1,5 @@
+import type { Order } from '../payments/orders.ts'
+import type { Fields } from './router.ts'
 import type { Script } from './script.ts'
 import type { Store } from './store.ts'
 
@@ -11,8 +13,14 @@ export interface World {
   /** Where stored objects and pictures are reached, without a trailing slash. */
   filesUrl: string
   stateFolder: string
+  /** The only origin whose pages may read answers; empty for any. */
+  pageOrigin: string
   /** The model endpoint behind this one, when the user named one. */
   upstream: Upstream | undefined
+  /** Sends a frame to the messaging sockets of a user; false when none is open. */
+  send(userId: number, frame: Fields): boolean
+  /** What happens when an order of a kind is paid; its answer becomes the order's result. */
+  deliveries: Record<string, (world: World, order: Order) => Fields>
   log(line: string): void
 }
 

@@ -39,7 +39,7 @@ function fail(response: ServerResponse, status: number, code: string): void {
 
 export function storageHandler(world: World, made: Made) {
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
-    allowOrigin(request, response)
+    allowOrigin(world, request, response)
     if (request.method === 'OPTIONS') return void response.writeHead(204).end()
     try {
       if (request.method === 'POST') await receive(world, request, response)
@@ -115,11 +115,7 @@ async function serve(world: World, made: Made, request: IncomingMessage, respons
     return fail(response, 400, 'InvalidObjectName')
   }
   const ready = await made(world, key, url.searchParams)
-  if (ready) {
-    response.writeHead(200, { 'content-type': ready.type, 'content-length': ready.body.length, 'cache-control': 'no-cache' })
-    return void response.end(request.method === 'HEAD' ? undefined : ready.body)
-  }
-  const object = objects(world).get(key)
+  const object = ready ? { type: ready.type, size: ready.body.length } : objects(world).get(key)
   if (!object) return fail(response, 404, 'NoSuchKey: The specified key does not exist.')
 
   const range = /^bytes=(\d*)-(\d*)$/.exec(request.headers.range ?? '')
@@ -131,11 +127,14 @@ async function serve(world: World, made: Made, request: IncomingMessage, respons
     'content-type': object.type,
     'content-length': end - start + 1,
     'accept-ranges': 'bytes',
+    'cache-control': 'no-cache',
     ...(range ? { 'content-range': `bytes ${start}-${end}/${object.size}` } : {}),
   })
   if (request.method === 'HEAD' || object.size === 0) return void response.end()
+  if (ready) return void response.end(ready.body.subarray(start, end + 1))
+  const { file } = object as StoredObject
   // A viewer may leave in the middle of a film: that is no failure.
-  await pipeline(createReadStream(path.join(folderOf(world), object.file), { start, end }), response).catch(() => response.destroy())
+  await pipeline(createReadStream(path.join(folderOf(world), file), { start, end }), response).catch(() => response.destroy())
 }
 
 function spanOf([, from, to]: RegExpExecArray, size: number): { start: number; end: number } {

@@ -8,7 +8,7 @@ function chances(seed: string): (index: number) => number {
   return (index) => hash[index % hash.length]! / 255
 }
 
-const tone = (hue: number, light: number, strength = 62) => `hsl(${Math.round(hue) % 360} ${strength}% ${light}%)`
+const tone = (hue: number, light: number, strength = 48) => `hsl(${Math.round(hue) % 360} ${strength}% ${light}%)`
 
 const svg = (width: number, height: number, body: string) =>
   `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}" width="${width}" height="${height}">${body}</svg>`

@@ -2,12 +2,13 @@ import type { Pinia } from 'pinia'
 import { readRecord, readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 import { launcher } from '../launcher.ts'
-import type { SecureSession } from '../launcher.ts'
 import { createUserState } from './userRecord.ts'
 import type { UserState } from './userRecord.ts'
 import { useUserStore } from './user.ts'
 
 const STORAGE_KEY = 'user'
+type SecureSession = Pick<UserState, 'token' | 'llmApiKey'>
+
 /** Never in page storage: the first two are secrets, the others belong to one run. */
 const KEPT_OUT: ReadonlySet<string> = new Set<keyof UserState>(['token', 'llmApiKey', 'expiringPoints7Days', 'expiryBalanceSource', 'guidePages'])
 
@@ -21,8 +22,8 @@ export async function restoreSession(stores: Pinia): Promise<void> {
 
   let saved: SecureSession = { token: '', llmApiKey: '' }
   try {
-    const answer = await launcher().secureSessionLoad?.()
-    saved = { token: readText(answer?.session?.token), llmApiKey: readText(answer?.session?.llmApiKey) }
+    const stored = await launcher().secureSessionLoad?.()
+    saved = { token: readText(stored?.token), llmApiKey: readText(stored?.llmApiKey) }
     user.$patch(saved)
   } catch (error) {
     console.error('The stored session could not be read; the user signs in again.', error)

@@ -104,6 +104,9 @@ function normalizeInjectedFileAttachment(item: unknown, position: number, side: 
   }
 }
 
+/** Reading an address costs far more than this look at a line. */
+const LINE_WITH_ADDRESS = /^\s*<?(?:https?:)?\/\//i
+
 /** Takes the lines out that told the agent where the files lie: the chat shows the files as attachments. */
 function removeLinkLines(text: string, attachments: readonly ChatAttachment[], side: ReaderSide): string {
   const urls = new Set(attachments.map((attachment) => attachment.url).filter(Boolean))
@@ -113,7 +116,8 @@ function removeLinkLines(text: string, attachments: readonly ChatAttachment[], s
     const text = line.trim()
     if (!text) return false
     const address = text.slice(text.indexOf('：') + 1).trim()
-    return urls.has(address) || links.has(text) || (side === 'page' && urls.has(normalizeImageUrlCandidate(address)))
+    return urls.has(address) || links.has(text) ||
+      (side === 'page' && LINE_WITH_ADDRESS.test(address) && urls.has(normalizeImageUrlCandidate(address)))
   }
   return text.split('\n').filter((line) => !isLink(line)).join('\n')
 }
@@ -208,7 +212,7 @@ export function extractImageAttachmentsFromText(text: string, rules: TextImageRu
   const cleanText = text
     .replace(MARKDOWN_IMAGE, (image: string, _name: string, url: string) => (isPicture(url) ? '' : image))
     .split('\n')
-    .filter((line) => !/https?:\/\/|^\s*<?\/\//i.test(line) || !isPicture(line))
+    .filter((line) => !LINE_WITH_ADDRESS.test(line) || !isPicture(line))
     .join('\n')
   return { cleanText: normalizeDocumentText(cleanText), attachments }
 }

@@ -1,0 +1,69 @@
+import {
+  extractChatMessageText, isInternalSubagentRelay, normalizeChatMessageRole, resolveChatMessageExternalSource, sanitizeChatText,
+} from '#shared/chat/gatewayText.ts'
+import { buildMessageFallbackId } from '#shared/chat/identity.ts'
+import { extractExternalImagesFromContent, isAssistantMediaProxy, mergeExternalImageEntries } from '#shared/chat/media.ts'
+import { dedupeDiriDuzuAssistantMediaProxyMessages } from '#shared/chat/mediaProxy.ts'
+import { isCompactionText } from '#shared/chat/preludes.ts'
+import type { HostChatMessage } from '#shared/chat/record.ts'
+import { resolveChatMessageTimestamp } from '#shared/chat/time.ts'
+import { extractToolMeta } from '#shared/chat/toolMeta.ts'
+import { readTurnParts } from '#shared/chat/turnText.ts'
+import { readRecord, readText } from '#shared/values.ts'
+import type { UnknownRecord } from '#shared/values.ts'
+import { extractChatAttachments } from './messageMedia.ts'
+
+/** Turns one stored message of a transcript into a chat message record. It never fails. */
+export function normalizeChatMessage(input: unknown): HostChatMessage {
+  const message: UnknownRecord = readRecord(input)
+  const messageText = extractChatMessageText(message)
+  const role = normalizeChatMessageRole(message, messageText)
+  const isUser = role === 'user'
+  const isAssistant = role === 'assistant'
+  const externalSource = isUser ? resolveChatMessageExternalSource(message, messageText) : undefined
+
+  const parts = readTurnParts(role, messageText, 'host')
+  const compaction = message.__brimletMetaType === 'compaction' || isCompactionText(messageText)
+  const contentImages = isAssistant ? extractExternalImagesFromContent(message.content, 'host') : []
+  const offset = readOffset(message.__brimletTranscriptOffset)
+
+  const record = {
+    role,
+    text: sanitizeChatText(role, parts.text, { compaction, externalSource }),
+    attachments: extractChatAttachments(message, messageText),
+    externalImages: isAssistant ? mergeExternalImageEntries([parts.mediaImages, contentImages], 'host') : [],
+    cloudMaterials: parts.cloudMaterials,
+    diriDuzuLocalMediaReferences: parts.localMediaReferences,
+    timestamp: resolveChatMessageTimestamp(message),
+    compaction,
+    sourceChannel: externalSource?.sourceChannel ?? '' as const,
+    sourceMessageId: externalSource?.sourceMessageId ?? '',
+    ...extractToolMeta(message),
+  }
+  return {
+    ...record,
+    id: readText(message.id) || buildMessageFallbackId(message, record, 'host'),
+    internalRuntimeContext: isUser && isInternalSubagentRelay(messageText, message),
+    idempotencyKey: readText(message.idempotencyKey),
+    preferredSkills: parts.preferredSkills,
+    diriDuzuMediaImages: parts.mediaImages.length > 0,
+    diriDuzuAssistantMediaProxy: isAssistantMediaProxy(message, contentImages),
+    sourceLabel: externalSource?.sourceLabel ?? '',
+    sourceChatId: externalSource?.sourceChatId ?? '',
+    sourceSenderId: externalSource?.sourceSenderId ?? '',
+    ...(offset !== undefined && { __brimletTranscriptOffset: offset }),
+  }
+}
+
+function readOffset(value: unknown): number | undefined {
+  const offset = typeof value === 'number' ? value : Number(readText(value) || Number.NaN)
+  return Number.isFinite(offset) && offset >= 0 ? offset : undefined
+}
+
+/** The messages of one session, in file order, without those that the runtime wrote for itself. */
+export function normalizeChatMessagesForSession(messages: readonly unknown[], sessionId: string): HostChatMessage[] {
+  const session = sessionId.trim()
+  return dedupeDiriDuzuAssistantMediaProxyMessages(messages
+    .map((message) => ({ ...normalizeChatMessage(message), sessionId: session }))
+    .filter((message) => !message.internalRuntimeContext), 'host')
+}

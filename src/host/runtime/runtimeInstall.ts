@@ -1,0 +1,226 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { InstallAnswer } from '#bridge/runtime.ts'
+import { singleFlight } from '#shared/async.ts'
+import { extractZip } from '../core/archive.ts'
+import { clientPaths, ensureBrimletHome, ensureDirSync } from '../core/clientHome.ts'
+import { announceLauncherLogFile, logLine, resetLauncherLogCapture } from '../core/launcherLog.ts'
+import { isWindows, machine } from '../core/machine.ts'
+import { messageOf } from '../core/releases.ts'
+import { writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
+import { invalidateDetectEnvCache } from './detectEnv.ts'
+import { invalidatePathCache } from './environment.ts'
+import { neighbours } from './neighbours.ts'
+import { decodeChildProcessBuffer } from './outputText.ts'
+import {
+  describeEffectiveDiriDuzuRuntimeSource, inspectDiriDuzuRuntimeRootSync, resolveBundledDiriDuzuRuntimeDescriptorSync,
+  resolveEffectiveDiriDuzuRuntimeInfoSync, resolveManagedDiriDuzuRuntimeInfoSync, type BundledRuntimeDescriptor, type DiriDuzuRuntimeInfo,
+} from './packagedRuntime.ts'
+import { DIRIDUZU_TARGET_VERSION } from './versions.ts'
+
+export type RuntimeInstallResult =
+  | { success: true; alreadyInstalled: boolean; info: DiriDuzuRuntimeInfo; descriptor?: BundledRuntimeDescriptor }
+  | { success: false; alreadyInstalled: false; error: string; descriptor?: BundledRuntimeDescriptor }
+
+// ── Filling a folder with the packaged runtime ─────────────────────────────
+
+/** Answers the failure's text; empty when the program ended well. One that was killed did not. */
+function runExtractor(program: string, archivePath: string, destination: string): Promise<string> {
+  return new Promise((resolve) => {
+    const child = machine().spawn(program, ['x', '-y', `-o${destination}`, archivePath], {
+      cwd: path.dirname(archivePath), env: machine().env, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true,
+    })
+    const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] }
+    const textOf = (chunks: Buffer[]) => decodeChildProcessBuffer(Buffer.concat(chunks)).trim()
+    child.stdout.on('data', (chunk: Buffer) => output.stdout.push(chunk))
+    child.stderr.on('data', (chunk: Buffer) => output.stderr.push(chunk))
+    child.on('error', (error) => resolve(error.message))
+    child.on('close', (code, signal) => resolve(code === 0 ? '' : textOf(output.stderr) || textOf(output.stdout) || `exit ${code ?? signal}`))
+  })
+}
+
+export async function extract7zArchive(archive: string, destinationDir: string, extractorPath = ''): Promise<void> {
+  const archivePath = archive.trim()
+  const destination = destinationDir.trim()
+  if (archivePath === '' || !fs.existsSync(archivePath)) throw new Error(`missing 7z archive: ${archivePath || '<empty>'}`)
+  if (destination === '') throw new Error('missing 7z extraction destination')
+  ensureDirSync(destination)
+  const programs = [
+    ...(extractorPath !== '' && fs.existsSync(extractorPath) ? [extractorPath] : []),
+    ...(isWindows() ? ['7za', '7z'] : []),
+  ]
+  let failure = 'no available 7z helper'
+  for (const program of programs) {
+    failure = await runExtractor(program, archivePath, destination)
+    if (failure === '') return
+  }
+  throw new Error(`failed to extract 7z archive: ${failure}`)
+}
+
+/** The packaged runtime may be larger than what other archives are allowed to be. */
+const RUNTIME_ZIP_LIMITS = { maxBytes: 2 ** 33, maxEntries: 1_000_000 }
+
+async function unpackRuntime(descriptor: BundledRuntimeDescriptor, folder: string): Promise<void> {
+  if (descriptor.sourceType === 'directory') {
+    await fs.promises.cp(descriptor.sourceRoot, folder, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true })
+  } else if (path.extname(descriptor.archivePath).toLowerCase() === '.7z') {
+    await extract7zArchive(descriptor.archivePath, folder, descriptor.extractorPath)
+  } else {
+    await extractZip(descriptor.archivePath, folder, RUNTIME_ZIP_LIMITS)
+  }
+}
+
+// ── Putting it into place ──────────────────────────────────────────────────
+
+const STAGING_PREFIX = 'node-runtime-staging-'
+
+/** What a killed client left behind; the folder's name tells whose work it was. */
+async function removeAbandonedStaging(): Promise<void> {
+  const { BRIMLET_HOME } = clientPaths()
+  for (const name of await fs.promises.readdir(BRIMLET_HOME).catch(() => [])) {
+    const owner = name.startsWith(STAGING_PREFIX) ? Number.parseInt(name.slice(STAGING_PREFIX.length), 10) : Number.NaN
+    if (Number.isNaN(owner) || (owner !== process.pid && isProcessAlive(owner))) continue
+    await removeTree(path.join(BRIMLET_HOME, name))
+  }
+}
+
+function isProcessAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
+}
+
+/** A folder that cannot be removed now is removed by the next install. */
+const removeTree = (folder: string) => fs.promises.rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => {})
+
+function removeEmptyFolder(folder: string): boolean {
+  try {
+    fs.rmdirSync(folder)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Virus scanners hold new files for a moment, and Windows refuses to rename their folder meanwhile. */
+async function renamePatiently(from: string, to: string): Promise<void> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await fs.promises.rename(from, to)
+    } catch (error) {
+      const held = ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')
+      if (!isWindows() || !held || attempt === 25) throw error
+      await pause(200)
+    }
+  }
+}
+
+/** The managed root is the old one or the new one, never a part of either. */
+async function replaceManagedRoot(newRoot: string, asideRoot: string): Promise<DiriDuzuRuntimeInfo> {
+  const { BRIMLET_NODE_RUNTIME_HOME: managedRoot } = clientPaths()
+  const hadRoot = fs.lstatSync(managedRoot, { throwIfNoEntry: false }) !== undefined
+  if (hadRoot) await renamePatiently(managedRoot, asideRoot)
+  try {
+    await renamePatiently(newRoot, managedRoot)
+  } catch (error) {
+    if (hadRoot) await renamePatiently(asideRoot, managedRoot)
+    throw error
+  }
+  const info = resolveManagedDiriDuzuRuntimeInfoSync()
+  if (!info) throw new Error('managed runtime verification failed after extraction')
+  return info
+}
+
+export function writeManagedDiriDuzuRuntimeState(info: Partial<DiriDuzuRuntimeInfo>, extra: Record<string, unknown> = {}): Record<string, unknown> | null {
+  if (!info.runtimeRoot) return null
+  const record = {
+    packageName: 'diriduzu',
+    version: info.raw || info.version?.raw || DIRIDUZU_TARGET_VERSION,
+    packageRoot: info.packageRoot,
+    cliPath: info.cliPath,
+    installedAt: new Date(machine().now()).toISOString(),
+    ...extra,
+  }
+  ensureDirSync(info.runtimeRoot)
+  writeJsonFileWithTrailingNewline(path.join(info.runtimeRoot, path.basename(clientPaths().BRIMLET_NODE_RUNTIME_STATE_PATH)), record)
+  return record
+}
+
+async function installRuntime(): Promise<RuntimeInstallResult> {
+  const managed = resolveManagedDiriDuzuRuntimeInfoSync()
+  if (managed) {
+    neighbours.ensureDiriDuzuRuntimePatchesSync(managed)
+    return { success: true, alreadyInstalled: true, info: managed }
+  }
+  const descriptor = resolveBundledDiriDuzuRuntimeDescriptorSync()
+  if (!descriptor) return { success: false, alreadyInstalled: false, error: 'missing_bundled_runtime' }
+
+  let staging = ''
+  try {
+    ensureBrimletHome()
+    staging = await fs.promises.mkdtemp(path.join(clientPaths().BRIMLET_HOME, `${STAGING_PREFIX}${process.pid}-`))
+    const newRoot = path.join(staging, 'new')
+    await unpackRuntime(descriptor, newRoot)
+    if (!inspectDiriDuzuRuntimeRootSync(newRoot)) throw new Error('bundled runtime content is incomplete or version mismatched')
+    const info = await replaceManagedRoot(newRoot, path.join(staging, 'old'))
+    neighbours.clearDiriDuzuRuntimePatchCache()
+    neighbours.ensureDiriDuzuRuntimePatchesSync(info)
+    writeManagedDiriDuzuRuntimeState(info, {
+      sourceType: descriptor.sourceType,
+      sourceLabel: descriptor.sourceLabel,
+      archive: descriptor.archive,
+      archivePath: descriptor.sourceType === 'archive' ? descriptor.archivePath : '',
+      sha256: descriptor.sha256,
+    })
+    // Nobody waits for the probes: the installed package is found without the PATH.
+    setImmediate(() => void invalidatePathCache())
+    return { success: true, alreadyInstalled: false, info, descriptor }
+  } catch (error) {
+    return { success: false, alreadyInstalled: false, error: messageOf(error, 'runtime_extract_failed'), descriptor }
+  } finally {
+    if (staging !== '' && !removeEmptyFolder(staging)) await removeTree(staging)
+  }
+}
+
+/** Makes sure that the managed copy of the target version is there. A valid copy is never replaced. */
+export const ensureBundledDiriDuzuRuntimeInstalled = singleFlight(installRuntime)
+
+// ── The page's request ─────────────────────────────────────────────────────
+
+async function answerInstallRequest(): Promise<InstallAnswer> {
+  await removeAbandonedStaging()
+  const effective = resolveEffectiveDiriDuzuRuntimeInfoSync()
+  if (effective) {
+    const version = effective.raw || DIRIDUZU_TARGET_VERSION
+    logLine(`${describeEffectiveDiriDuzuRuntimeSource(effective)} 已就绪：${version}`)
+    const method = effective.runtimeSource === 'managed' ? 'managed-runtime-existing' : 'bundled-runtime-direct'
+    return { success: true, method, version, alreadyInstalled: true, runtimeSource: effective.runtimeSource }
+  }
+  const result = await ensureBundledDiriDuzuRuntimeInstalled()
+  if (result.success) {
+    const { alreadyInstalled, info } = result
+    const version = info.raw || DIRIDUZU_TARGET_VERSION
+    logLine(alreadyInstalled ? `检测到托管 DiriDuzu runtime 已就绪：${version}` : `已部署内置 DiriDuzu runtime：${version}`)
+    return { success: true, method: alreadyInstalled ? 'managed-runtime-existing' : 'managed-runtime-bundled', version, alreadyInstalled }
+  }
+  const error = result.error === 'missing_bundled_runtime'
+    ? `当前包内未找到 ${DIRIDUZU_TARGET_VERSION} 的可部署 DiriDuzu runtime`
+    : `内置 DiriDuzu runtime 部署失败：${result.error || 'unknown_error'}`
+  logLine(error, 'stderr')
+  return { success: false, error, code: result.error || 'bundled_runtime_unavailable' }
+}
+
+/** Answers the page's request to install the gateway, and logs it to a file of its own. */
+export const installDiriDuzu = singleFlight(async (): Promise<InstallAnswer> => {
+  resetLauncherLogCapture('launcher-install')
+  announceLauncherLogFile()
+  logLine('\n--- 安装 DiriDuzu ---')
+  try {
+    return await answerInstallRequest()
+  } finally {
+    invalidateDetectEnvCache()
+  }
+})

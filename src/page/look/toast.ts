@@ -1,0 +1,16 @@
+import { ElMessage } from 'element-plus/es'
+import 'element-plus/es/components/message/style/css'
+import { h } from 'vue'
+import Iconfont from './Iconfont.vue'
+
+const ICONS = { success: 'done', warning: 'warn', error: 'fail', info: 'info' } as const
+
+const show = (type: keyof typeof ICONS) => (message: string) => {
+  ElMessage({ type, message, icon: () => h(Iconfont, { name: ICONS[type] }), grouping: true, duration: 3000 })
+}
+
+/** A slip of ink at the top, for results of the user's own act. */
+export const toast = { success: show('success'), warning: show('warning'), error: show('error'), info: show('info') }
+
+/** The failure's own text, else the given one. */
+export const describeFailure = (error: unknown, fallback: string): string => (error instanceof Error && error.message) || fallback
