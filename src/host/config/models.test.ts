@@ -34,6 +34,8 @@ const mainEntry = (): JsonRecord => fixture.readConfig().agents.list.find(({ id 
 /** A client that is set up and signed in. */
 async function setUp() {
   ensureDiriDuzuNativeBootstrapState()
+  // Nothing listens there, so the agents come from the configuration.
+  updateRuntimeConfig((config) => { (config.gateway as JsonRecord).port = 1 })
   expect(await sync()).toMatchObject({ success: true, reason: 'runtime-config-incomplete' })
 }
 
@@ -83,7 +85,6 @@ describe('aligning with the account', () => {
   it('moves off the former provider even when it may not overwrite', async () => {
     const old = 'custom-quelvar-tovenik-net'
     fixture.writeConfig({
-      gateway: { port: 1 }, // Nothing listens there: the agents come from the configuration.
       models: { providers: { [old]: { baseUrl: 'https://gone', headers: { x: '1' }, models: [{ id: 'm2', extra: 1 }] } } },
       agents: { defaults: { model: `${old}/m2`, imageModel: `${old}/m2`, models: { [`${old}/m2`]: {}, 'mine/x': { alias: 'X' } } } },
     })
