@@ -14,6 +14,7 @@ import { PROTOCOL_VERSION, VERSION } from './version.js'
 const http = process.getBuiltinModule('node:http')
 
 const HANDSHAKE_TIMEOUT_MS = 15_000
+const CLOSE_GRACE_MS = 500
 const MAX_FRAME_BYTES = 64 * 1024 * 1024
 const MAX_UNSENT_BYTES = 64 * 1024 * 1024
 
@@ -44,8 +45,12 @@ export async function openGatewayServer({ methods, endpoint, scenes, onError }) 
     },
     async close(code = 1001, reason = 'gateway stopping') {
       for (const connection of connections) connection.end(code, reason)
-      server.closeAllConnections?.()
-      await new Promise((resolve) => { server.close(resolve) })
+      const closed = new Promise((resolve) => { server.close(resolve) })
+      server.closeAllConnections()
+      // A client that does not answer the close must not hold up a restart.
+      const timer = setTimeout(() => { for (const socket of sockets.clients) socket.terminate() }, CLOSE_GRACE_MS)
+      await closed
+      clearTimeout(timer)
     },
   }
 
