@@ -2,6 +2,8 @@ import { channels, type Channels } from '#bridge/index.ts'
 import { channelOf, type AskingPage, type Handlers } from '#bridge/table.ts'
 import type { Sender } from '#shell/index.ts'
 import { configHandlers } from '../config/handlers.ts'
+import { runtimeHandlers } from '../runtime/handlers.ts'
+import { gatewayHandlers } from '../gateway/handlers.ts'
 import { resizeMainWindow } from './mainWindow.ts'
 import { coreHandlers } from './platformChannels.ts'
 import { shell } from './shellAccess.ts'
@@ -12,6 +14,8 @@ const handlers: Handlers<Channels> = {
   ...unbuiltHandlers,
   ...coreHandlers,
   ...configHandlers,
+  ...runtimeHandlers,
+  ...gatewayHandlers,
 }
 
 /** Whatever document the window shows, only the client's own page is answered. */
