@@ -139,6 +139,8 @@ export async function openMainWindow({ browser, target, road, options, session, 
     if (frame.parentId) return
     isGone = false
     isLeaving = false
+    // A browser asks only pages that somebody has used; the client's window asks always.
+    page.tell('Runtime.evaluate', { expression: '0', userGesture: true })
     if (frame.unreachableUrl) void reportLoadFailure(frame.unreachableUrl)
   })
   const reportLoadFailure = async (validatedURL: string) => {
