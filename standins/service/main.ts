@@ -7,7 +7,10 @@
  * Settings, all optional:
  *   QUELVAR_SERVICE_STATE    folder of its database, uploads and certificates
  *   QUELVAR_SERVICE_PORT     port of the REST API; else the one of the last run, else any free one
- *   QUELVAR_SERVICE_FILES_HOST  host name of the object storage, files.quelvar.localhost by default
+ *   QUELVAR_SERVICE_FILES_HOST
+ *                            host name of the object storage, files.quelvar.localhost by default
+ *   QUELVAR_SERVICE_PAGE_ORIGIN
+ *                            origin of the client's page; pages of other origins may then not read answers
  *   QUELVAR_SERVICE_CONTROL  "1" adds the control address that tests use
  *   QUELVAR_MODEL_BASE_URL, QUELVAR_MODEL_API_KEY, QUELVAR_MODEL_NAMES
  *                            a model endpoint compatible with the OpenAI API that answers the chats
@@ -33,6 +36,7 @@ const service = await startService({
   stateFolder: path.resolve(setting('QUELVAR_SERVICE_STATE') || path.join(homedir(), '.quelvar-service')),
   port: Number(setting('QUELVAR_SERVICE_PORT')) || 0,
   filesHost: setting('QUELVAR_SERVICE_FILES_HOST') || 'files.quelvar.localhost',
+  pageOrigin: setting('QUELVAR_SERVICE_PAGE_ORIGIN'),
   control: setting('QUELVAR_SERVICE_CONTROL') === '1',
   upstream: upstream(),
   log,
@@ -51,3 +55,4 @@ if (process.channel) process.on('disconnect', () => void end())
 
 process.stdout.write(`${JSON.stringify({ event: 'ready', ...service.ready })}\n`)
 log(`本机服务已就绪。登录手机号 ${service.ready.phone}，验证码 ${service.ready.code}`)
+log(`扫码登录和付款可以用演示手机：${service.ready.demoPhone}`)

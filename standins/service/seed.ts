@@ -1,8 +1,10 @@
 import { DEMO_PHONE } from './account/sign-in.ts'
 import { changePoints, createUser, users } from './account/users.ts'
 import { CREATORS } from './content/agents.ts'
+import { seedCases } from './cases/routes.ts'
 import { DAY_MS } from './core/time.ts'
 import type { World } from './core/world.ts'
+import { seedDemands } from './demands/routes.ts'
 import { seedChats } from './messaging/chat.ts'
 import { seedNotices } from './messaging/notices.ts'
 import { agents, seedAgents } from './market/agents.ts'
@@ -21,6 +23,8 @@ export function seed(world: World): void {
     )
     seedAgents(world, creators)
     seedEvaluations(world, agents(world).all(), creators)
+    seedCases(world, creators)
+    seedDemands(world, demo, creators)
     seedChats(world, demo, creators)
     seedNotices(world, demo)
   })

@@ -1,6 +1,6 @@
-import { spawn, type ChildProcess } from 'node:child_process'
+import { execFile, spawn, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
 import { request as secureRequest } from 'node:https'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -15,10 +15,15 @@ interface Ready {
   certificateAuthority: string
   messaging: string
   messagingPassword: string
+  speech: string
+  updateFeed: string
+  toolFolder: string
+  workflows: Record<string, string>
   modelEndpoint: string
   phone: string
   code: string
   control: string
+  demoPhone: string
 }
 
 interface Envelope {
@@ -137,6 +142,13 @@ describe('signing in', () => {
     await control('POST /qr', { status: 'SUCCESS' })
     expect((await status()).data).toMatchObject({ status: 'SUCCESS', loginData: { phone: ready.phone, token: expect.any(String) } })
     expect((await status()).data).toEqual({ status: 'EXPIRED' })
+  })
+
+  it('can be confirmed on the page that plays the phone', async () => {
+    const { data: scene } = await ask('GET /auth/wechat/oa/qrcode')
+    const [, action] = /action="(scan[^"]+SUCCESS)"/.exec((await ask(`GET ${ready.demoPhone}`)).text)!
+    expect((await ask(`POST ${ready.demoPhone}${action}`)).text).toContain('演示手机')
+    expect((await ask(`GET /auth/wechat/oa/check-status?sceneStr=${scene.sceneStr}`)).data.status).toBe('SUCCESS')
   })
 
   it('binds a phone to an unknown scan, for that scan alone', async () => {
@@ -339,6 +351,130 @@ describe('messaging', () => {
     const closed = new Promise<number>((resolve) => socket.addEventListener('close', ({ code }) => resolve(code)))
     expect((await frame(({ command }) => command === 6)).code).toBe(10008)
     expect(await closed).toBe(4401)
+  })
+})
+
+describe('every other area', () => {
+  // What a screen asks first, and a sign that the answer is a real one.
+  it.each([
+    ['GET /app/market/list?category=life', { total: 1, records: [{ name: '三行日记', accessMode: 'FREE', subscribed: false }] }],
+    ['GET /market/search?searchType=demand&keyword=新闻', { empty: false, result: { total: 1 } }],
+    ['GET /market/ranking?limit=2', { agentRanking: [{ totalOrders: 3120 }, {}], creatorRanking: [{}, {}] }],
+    ['GET /client/member/status', { enabled: true, level: expect.any(Number), growthToNext: expect.any(Number) }],
+    ['GET /user/video-reward/tasks', { rewardEnabled: true, tasks: [{ videoKey: 'new_user_tutorial' }, {}, {}, {}] }],
+    ['GET /api/official-agent-clone-cases?agentId=main', [{ status: 1 }, { status: 1 }]],
+    ['GET /llm/video-task/page?taskType=image', { total: 3, current: 1, records: [{ taskStatus: 'SUCCEEDED' }, {}, {}] }],
+    ['GET /agent-market/my-total-income', { settledPoints: 0 }],
+  ])('%s', async (line, expected) => {
+    expect((await ask(line)).data).toMatchObject(expected)
+  })
+
+  it('opens an application only while it is subscribed', async () => {
+    const { data: board } = await ask('GET /app/market/502')
+    const authorize = { appId: 502, redirectUri: board.redirectUris[0] }
+    expect(await ask('POST /app/authorize', authorize)).toMatchObject({ code: 403, message: '未订阅该应用' })
+    expect((await ask('POST /app/subscribe', { appId: 502, action: 'trial' })).data).toMatchObject({ status: 1, grantType: 'TRIAL' })
+    const { data } = await ask('POST /app/authorize', authorize)
+    expect((await files('GET', data.redirectUrl)).body.toString()).toContain('随手白板')
+    expect(await ask('POST /app/authorize', { ...authorize, redirectUri: 'https://evil.example' })).toMatchObject({ code: 400 })
+    expect(await ask('POST /app/subscribe', { appId: 502, action: 'trial' })).toMatchObject({ code: 409 })
+  })
+
+  it('takes a requirement from the first answer to the paid reward', async () => {
+    const publisher = token
+    await ask('POST /demand-market/publish', { demandName: '做一张表', demandDescription: '', rewardType: 1, rewardAmount: 50 })
+    const demandId = /"demandId":(\d+)/.exec((await ask('GET /demand-market/my-published/page?keyword=做一张表')).text)![1]
+    const mobile = '13911114444'
+    await ask('POST /auth/send-sms', { mobile })
+    const { data: developer } = await ask('POST /auth/sms-login', { mobile, code: (await control(`GET /sms/${mobile}`)).data })
+    const as = (who: string, line: string, body: object = {}) => ask(`POST /demand-market/${line}`, { demandId, ...body }, { satoken: who })
+    expect((await as(developer.token, 'respond')).code).toBe(200)
+    expect(await as(developer.token, 'select-winner', { winnerUserId: developer.userId })).toMatchObject({ code: 403 })
+    expect((await as(publisher, 'select-winner', { winnerUserId: developer.userId })).code).toBe(200)
+    expect((await as(developer.token, 'submit-acceptance')).code).toBe(200)
+    expect((await as(publisher, 'audit-acceptance', { auditStatus: 1 })).code).toBe(200)
+    expect(await as(publisher, 'audit-acceptance', { auditStatus: 1 })).toMatchObject({ code: 409 })
+    expect((await ask('GET /user/token/overview', undefined, { satoken: developer.token })).data.availablePoints).toBe(2050)
+  })
+
+  it('shows a case once it has passed its review', async () => {
+    await ask('POST /market-case/publish', { title: '我的案例', categoryCode: 'office', mediaType: 1, mediaItems: [], tags: [] })
+    const list = async () => (await ask('GET /market-case/list?keyword=我的案例')).data
+    expect((await list()).total).toBe(0)
+    await control('POST /audit-case')
+    expect(await list()).toMatchObject({ total: 1, records: [{ title: '我的案例', liked: false }] })
+    const id = /"id":(\d+)/.exec((await ask('GET /market-case/list?keyword=我的案例')).text)![1]
+    expect((await ask(`POST /market-case/${id}/like`)).data).toMatchObject({ liked: true, likeCount: 1 })
+    await ask(`POST /market-case/${id}/comments`, { content: '不错' })
+    expect((await ask(`GET /market-case/${id}/comments`)).data).toMatchObject({ total: 1, records: [{ content: '不错', replies: [] }] })
+  })
+
+  it('keeps a group of materials that is not empty', async () => {
+    await ask('POST /material/group', { name: '封面' })
+    const groupId = /"id":(\d+),"name":"封面"/.exec((await ask('GET /material/group/list')).text)![1]
+    await ask('POST /material', { name: '一张图', assetType: 'Image', ossUrl: `${ready.storage}/a.png`, groupId })
+    expect(await ask(`DELETE /material/group/${groupId}`)).toMatchObject({ code: 409, message: expect.stringContaining('还有素材') })
+  })
+
+  it('announces an update that a test asked for, with its installer', async () => {
+    await control('POST /update', { latestVersion: '2.0.0', forceUpdate: true })
+    const { data } = await ask('GET /user/poll?platform=windows')
+    expect(data.versionCheck).toMatchObject({ hasUpdate: true, forceUpdate: true, latestVersion: '2.0.0', updateMode: 'manual' })
+    expect((await files('HEAD', data.versionCheck.downloadUrl)).status).toBe(200)
+    expect((await files('GET', `${ready.updateFeed}/arm64/latest-mac.yml`)).body.toString()).toContain('version: 2.0.0')
+  })
+})
+
+describe('the outside services', () => {
+  it('recommends skills that fit the question and are not installed', async () => {
+    const run = (key: string) =>
+      ask(`POST ${ready.workflows.baseUrl}/v1/workflows/run`, { inputs: { query: '把会议记录整理一下', installed_skills: '表格简报' }, response_mode: 'blocking', user: '1' }, { authorization: `Bearer ${key}` })
+    expect((await run(ready.workflows.skillRecommendation!)).data).toMatchObject({ status: 'succeeded', outputs: { skills: [{ slug: 'meeting-notes' }] } })
+    expect((await run('app-wrong')).status).toBe(401)
+  })
+
+  it('transcribes speech and keeps quiet in silence', async () => {
+    const { data: credential } = await ask('GET /api/aliyun/nls/token')
+    const socket = new WebSocket(`${ready.speech}?token=${credential.token}`)
+    const heard: string[] = []
+    socket.addEventListener('message', ({ data }) => {
+      const { header, payload } = JSON.parse(String(data))
+      heard.push(header.name + (payload.result ? `:${payload.result}` : ''))
+    })
+    await new Promise((resolve) => socket.addEventListener('open', resolve))
+    const command = (name: string) => socket.send(JSON.stringify({ header: { namespace: 'SpeechTranscriber', name, task_id: 'a', appkey: credential.appKey } }))
+    command('StartTranscription')
+    socket.send(new Uint8Array(32_000))
+    socket.send(new Int16Array(48_000).fill(3000))
+    command('StopTranscription')
+    await vi.waitFor(() => expect(heard.at(-1)).toBe('TranscriptionCompleted'))
+    expect(heard).toEqual(['TranscriptionStarted', 'SentenceBegin', expect.stringMatching(/^TranscriptionResultChanged:/), 'SentenceEnd:这是本机演示的语音识别结果。', 'TranscriptionCompleted'])
+    socket.close()
+  })
+
+  it('registers bots when the phone has confirmed', async () => {
+    const feishu = (fields: Record<string, string>) => fetch(`${ready.service}/oauth/v1/app/registration`, { method: 'POST', body: new URLSearchParams(fields) }).then((answer) => answer.json())
+    const { device_code } = (await feishu({ action: 'begin' })) as { device_code: string }
+    expect(await feishu({ action: 'poll', device_code })).toEqual({ error: 'authorization_pending' })
+    await control('POST /bots', { state: 'lark' })
+    expect(await feishu({ action: 'poll', device_code })).toMatchObject({ client_id: expect.any(String), user_info: { tenant_brand: 'lark' } })
+  })
+
+  it('installs a skill of the registry with its tool, and removes it', async () => {
+    const work = path.join(folder, 'home')
+    const run = (...args: string[]) =>
+      new Promise<{ code: number; text: string }>((resolve) =>
+        execFile(path.join(ready.toolFolder, 'duzuhub'), ['--workdir', work, '--dir', 'skills', ...args], { env: { ...process.env, DUZUHUB_REGISTRY: ready.service } }, (error, out, errors) =>
+          resolve({ code: Number(error?.code ?? 0), text: out + errors }),
+        ),
+      )
+    expect(await run('install', 'mail-reply', '--no-input')).toMatchObject({ code: 0 })
+    expect(await readFile(path.join(work, 'skills/mail-reply/SKILL.md'), 'utf8')).toContain('name: mail-reply')
+    expect(JSON.parse(await readFile(path.join(work, 'skills/mail-reply/.duzuhub/origin.json'), 'utf8'))).toMatchObject({ installedVersion: '1.0.0' })
+    expect(await run('install', 'mail-reply', '--no-input')).toMatchObject({ code: 1 })
+    expect(await run('install', '../outside')).toMatchObject({ code: 1 })
+    expect(await run('uninstall', 'mail-reply', '--yes')).toMatchObject({ code: 0 })
+    expect(await readdir(path.join(work, 'skills'))).toEqual([])
   })
 })
 

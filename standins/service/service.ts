@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto'
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
@@ -7,6 +7,8 @@ import path from 'node:path'
 import { clientStateRoutes } from './account/client-state.ts'
 import { DEMO_CODE, DEMO_PHONE, signInRoutes, signInScript } from './account/sign-in.ts'
 import { secret } from './account/users.ts'
+import { applicationRoutes, deliverApplication } from './applications/routes.ts'
+import { caseRoutes, caseScript } from './cases/routes.ts'
 import { clientConfigRoutes } from './client-config/routes.ts'
 import type { Route } from './core/router.ts'
 import { newScript, scriptRoutes } from './core/script.ts'
@@ -14,15 +16,23 @@ import { answerRoute, apiHandler } from './core/server.ts'
 import { matchRoute, sendEnvelope } from './core/router.ts'
 import { openStore } from './core/store.ts'
 import type { Upstream, World } from './core/world.ts'
+import { creatorRoutes } from './creator/routes.ts'
+import { deliverDemand, demandRoutes } from './demands/routes.ts'
 import { agentMarketRoutes, agentMarketScript, deliverAgent } from './market/agents.ts'
 import { evaluationRoutes } from './market/evaluations.ts'
+import { materialRoutes } from './materials/routes.ts'
 import { chatRoutes } from './messaging/chat.ts'
 import { noticeRoutes, noticeScript } from './messaging/notices.ts'
 import { openMessaging } from './messaging/socket.ts'
 import { modelRoutes } from './models/endpoint.ts'
+import { botRoutes, botScript } from './outside/bots.ts'
+import { registryRoutes } from './outside/registry.ts'
+import { openSpeech, speechRoutes } from './outside/speech.ts'
+import { workflowKeys, workflowRoutes } from './outside/workflows.ts'
 import { orderRoutes, orderScript } from './payments/orders.ts'
 import { deliverPoints, walletRoutes } from './payments/wallet.ts'
 import { rewardRoutes } from './rewards/routes.ts'
+import { phoneRoutes } from './phone.ts'
 import { seed } from './seed.ts'
 import { skillRoutes } from './skills/routes.ts'
 import { certificatesFor } from './storage/certificates.ts'
@@ -36,6 +46,7 @@ export interface ServiceSettings {
   port: number
   /** The host name of the object storage; it must lead to this machine. */
   filesHost: string
+  pageOrigin: string
   control: boolean
   upstream: Upstream | undefined
   log(line: string): void
@@ -44,10 +55,13 @@ export interface ServiceSettings {
 const ROUTES: Route[] = [
   ...signInRoutes, ...clientStateRoutes, ...clientConfigRoutes, ...uploadRoutes, ...skillRoutes, ...modelRoutes,
   ...agentMarketRoutes, ...evaluationRoutes, ...orderRoutes, ...walletRoutes, ...rewardRoutes, ...chatRoutes, ...noticeRoutes,
+  ...applicationRoutes, ...caseRoutes, ...demandRoutes, ...creatorRoutes, ...materialRoutes,
+  ...speechRoutes, ...workflowRoutes, ...botRoutes, ...registryRoutes,
 ]
 
-// Who knows the control address may give every command.
-const SCRIPT_ROUTES: Route[] = [...scriptRoutes, ...signInScript, ...agentMarketScript, ...orderScript, ...noticeScript].map((command) => ({ ...command, anyone: true }))
+const SCRIPT_ROUTES: Route[] = [...scriptRoutes, ...signInScript, ...agentMarketScript, ...orderScript, ...noticeScript, ...caseScript, ...botScript]
+
+const forAnyone = (routes: Route[]): Route[] => routes.map((each) => ({ ...each, anyone: true }))
 
 export async function startService(settings: ServiceSettings) {
   mkdirSync(settings.stateFolder, { recursive: true, mode: 0o700 })
@@ -58,26 +72,31 @@ export async function startService(settings: ServiceSettings) {
     apiUrl: '',
     filesUrl: '',
     stateFolder: settings.stateFolder,
+    pageOrigin: settings.pageOrigin,
     upstream: settings.upstream,
     send: () => false,
-    deliveries: { agent: deliverAgent, recharge: deliverPoints },
+    deliveries: { agent: deliverAgent, application: deliverApplication, demand: deliverDemand, recharge: deliverPoints },
     log: settings.log,
   }
-  const controlPath = settings.control ? `/control/${secret()}` : undefined
+  // Whoever knows one of these addresses may give every command behind it.
+  const doors = [{ path: `/phone/${secret()}`, routes: forAnyone(phoneRoutes) }]
+  if (settings.control) doors.push({ path: `/control/${secret()}`, routes: forAnyone(SCRIPT_ROUTES) })
+  const [phone, control] = doors
   const api = apiHandler(world, ROUTES)
   const server = createServer((request, response) => {
-    if (controlPath && request.url?.startsWith(`${controlPath}/`)) {
-      const url = new URL(request.url.slice(controlPath.length), 'http://service')
-      const match = matchRoute(SCRIPT_ROUTES, request.method ?? 'GET', url.pathname)
-      if (!match || match === 'other-method') return sendEnvelope(response, 404, `no command ${url.pathname}`, null, 404)
-      return void answerRoute(world, match, request, response, url.searchParams)
-    }
-    void api(request, response)
+    const door = doors.find(({ path }) => request.url?.startsWith(`${path}/`))
+    if (!door) return void api(request, response)
+    const url = new URL(request.url!.slice(door.path.length), 'http://service')
+    const match = matchRoute(door.routes, request.method ?? 'GET', url.pathname)
+    if (!match || match === 'other-method') return sendEnvelope(response, 404, `no command ${request.method} ${url.pathname}`, null, 404)
+    void answerRoute(world, match, request, response, url.searchParams)
   })
   const messagingPassword = String(randomInt(100, 1000))
   const messaging = openMessaging(world, messagingPassword)
+  const speech = openSpeech(world)
   server.on('upgrade', (request, stream, head) => {
-    if (request.url?.startsWith('/ws/')) messaging.upgrade(request, stream, head)
+    if (request.url?.startsWith('/ws/?')) messaging.upgrade(request, stream, head)
+    else if (request.url?.startsWith('/ws/v1')) speech.upgrade(request, stream, head)
     else stream.destroy()
   })
   const certificates = await certificatesFor([settings.filesHost, 'localhost', '127.0.0.1'], settings.stateFolder)
@@ -106,16 +125,33 @@ export async function startService(settings: ServiceSettings) {
       certificateAuthorityKeyHash: certificates.authorityKeyHash,
       messaging: `${world.apiUrl.replace('http', 'ws')}/ws/`,
       messagingPassword,
+      speech: `${world.apiUrl.replace('http', 'ws')}/ws/v1`,
+      workflows: { baseUrl: world.apiUrl, ...workflowKeys(world) },
+      updateFeed: `${world.filesUrl}/updates/mac`,
+      toolFolder: writeTools(settings.stateFolder),
       phone: DEMO_PHONE,
       code: DEMO_CODE,
-      ...(controlPath ? { control: `${world.apiUrl}${controlPath}` } : {}),
+      demoPhone: `${world.apiUrl}${phone!.path}/`,
+      ...(control ? { control: `${world.apiUrl}${control.path}` } : {}),
     },
     async close() {
       messaging.close()
+      speech.close()
       await Promise.all([closeServer(server), closeServer(files)])
       store.close()
     },
   }
+}
+
+/** A folder for the PATH: without a "duzuhub" there, the client would ask a package registry for one. */
+function writeTools(stateFolder: string): string {
+  const folder = path.join(stateFolder, 'bin')
+  const script = path.join(import.meta.dirname, 'outside/duzuhub.ts')
+  const quoted = [process.execPath, script].map((part) => `'${part.replaceAll("'", String.raw`'\''`)}'`).join(' ')
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(path.join(folder, 'duzuhub'), `#!/bin/sh\nexec ${quoted} "$@"\n`, { mode: 0o755 })
+  writeFileSync(path.join(folder, 'duzuhub.cmd'), `@"${process.execPath}" "${script}" %*\r\n`)
+  return folder
 }
 
 interface Place {

@@ -3,6 +3,7 @@ import { channelOf, type AskingPage, type Handlers } from '#bridge/table.ts'
 import type { Sender } from '#shell/index.ts'
 import { configHandlers } from '../config/handlers.ts'
 import { gatewayHandlers } from '../gateway/handlers.ts'
+import { runtimeHandlers } from '../runtime/handlers.ts'
 import { resizeMainWindow } from './mainWindow.ts'
 import { coreHandlers } from './platformChannels.ts'
 import { shell } from './shellAccess.ts'
@@ -14,6 +15,7 @@ const handlers: Handlers<Channels> = {
   ...coreHandlers,
   ...configHandlers,
   ...gatewayHandlers,
+  ...runtimeHandlers,
 }
 
 /** Whatever document the window shows, only the client's own page is answered. */

@@ -12,10 +12,7 @@ export const unbuiltHandlers = {
   cleanupLegacyDiriDuzuAgentsOnce: refuse(),
   syncRecommendedSkills: refuse(),
   getClientStaticConfig: refuse(),
-  detectEnv: fail,
-  diriDuzuVersion: refuse(),
   installNode: refuse(),
-  installDiriDuzu: refuse(),
   memoryIndexBootstrap: refuse({ scheduled: false }),
 
   probeSetupStatus: fail,

@@ -4,7 +4,6 @@ import type { DiriDuzuRuntimeInfo } from './packagedRuntime.ts'
 
 export type GatewayServiceStatus = { installed: boolean; loaded: boolean; ready: boolean }
 export type GatewayConnectionInfo = { port: number; url: string; token: string }
-export type SetupState = { configured: boolean; initialized: boolean; runtimeModelCoreReady: boolean }
 export type ChannelReset = { success: boolean; skipped?: boolean; removedPaths?: string[]; errors?: string[] }
 
 /**
@@ -12,8 +11,6 @@ export type ChannelReset = { success: boolean; skipped?: boolean; removedPaths?:
  * as it is there; until then it answers as on a machine where that part was never set up.
  */
 export type Neighbours = {
-  // host/config/setupState.ts
-  resolveDiriDuzuSetupState(): SetupState
   // host/runtime/gatewayEdits.ts
   ensureDiriDuzuRuntimePatchesSync(runtime: DiriDuzuRuntimeInfo): unknown
   clearDiriDuzuRuntimePatchCache(): void
@@ -32,7 +29,6 @@ export type Neighbours = {
 }
 
 export const neighbours: Neighbours = {
-  resolveDiriDuzuSetupState: () => ({ configured: false, initialized: false, runtimeModelCoreReady: false }),
   ensureDiriDuzuRuntimePatchesSync: () => undefined,
   clearDiriDuzuRuntimePatchCache: () => {},
   cleanupDiriDuzuChannelStateForUpgradeOnce: () => ({ success: true, skipped: true }),

@@ -3,12 +3,13 @@ import { page, Refusal, route, text, type Route } from '../core/router.ts'
 import { beijingDate, beijingTime, DAY_MS, startOfBeijingDate } from '../core/time.ts'
 import { unreadMessages } from '../messaging/chat.ts'
 import { unreadNotices } from '../messaging/notices.ts'
+import { versionCheck } from '../updates/feed.ts'
 import { changePoints, expiringPoints, ledger, users } from './users.ts'
 
 const CHECK_IN_LIFETIME_MS = 7 * DAY_MS
 
 export const clientStateRoutes: Route[] = [
-  route('GET /user/poll', ({ world, user }) => ({
+  route('GET /user/poll', ({ world, user, query }) => ({
     nickname: user.nickname,
     avatar: user.avatar,
     isCreator: user.isCreator,
@@ -16,7 +17,7 @@ export const clientStateRoutes: Route[] = [
     unreadSystemCount: unreadNotices(world, user),
     imSingleUnreadCount: unreadMessages(world, user),
     imGroupUnreadCount: 0,
-    versionCheck: world.script.versionCheck ?? { hasUpdate: false, forceUpdate: false },
+    versionCheck: versionCheck(world, text(query.get('platform'))),
   })),
 
   route('PUT /user/avatar', ({ world, user, body }) => {

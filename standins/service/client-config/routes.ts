@@ -1,3 +1,4 @@
+import { CLONE_CASES } from '../content/clone-cases.ts'
 import { models } from '../models/catalogue.ts'
 import { route, text, type Route } from '../core/router.ts'
 import { beijingTime } from '../core/time.ts'
@@ -44,4 +45,10 @@ export const clientConfigRoutes: Route[] = [
     }),
     { anyone: true },
   ),
+  route('GET /api/official-agent-clone-cases', ({ query }) => {
+    const agentId = text(query.get('agentId')) || 'main'
+    return (CLONE_CASES[agentId] ?? []).map((shown, index) => ({
+      id: `${agentId}-${index + 1}`, agentId, ...shown, conversationLink: '', referenceFiles: [], outputFiles: [], sortOrder: index + 1, status: 1,
+    }))
+  }),
 ]

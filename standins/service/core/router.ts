@@ -98,7 +98,8 @@ function matchPath(pattern: string[], parts: string[]): Record<string, string> |
 }
 
 /** The real service answers a desktop client, whose page has an origin of its own. */
-export function allowOrigin(request: IncomingMessage, response: ServerResponse): void {
+export function allowOrigin(world: World, request: IncomingMessage, response: ServerResponse): void {
+  if (world.pageOrigin && request.headers.origin !== world.pageOrigin) return
   response.setHeader('access-control-allow-origin', request.headers.origin ?? '*')
   response.setHeader('access-control-allow-credentials', 'true')
   response.setHeader('access-control-expose-headers', '*')

@@ -34,12 +34,12 @@ export interface Script {
   modelReplies: ModelReply[]
   versionCheck: Fields | undefined
   clientConfig: Fields
-  /** Whether payment orders are paid without anybody scanning their code. */
-  paysItself: boolean
+  /** Whether payment and bot codes are scanned by themselves after a moment. */
+  phoneActs: boolean
   seen: Seen[]
 }
 
-export const newScript = (): Script => ({ faults: [], modelReplies: [], versionCheck: undefined, clientConfig: {}, paysItself: true, seen: [] })
+export const newScript = (): Script => ({ faults: [], modelReplies: [], versionCheck: undefined, clientConfig: {}, phoneActs: true, seen: [] })
 
 export function takeFault(script: Script, method: string, path: string): Fault | undefined {
   const index = script.faults.findIndex(({ on }) => {

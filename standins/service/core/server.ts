@@ -13,7 +13,9 @@ export function apiHandler(world: World, routes: Route[]) {
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const url = new URL(request.url ?? '/', 'http://service')
     const method = request.method ?? 'GET'
-    allowOrigin(request, response)
+    // A web site whose name was made to lead here is no client of this service.
+    if (!/^(127\.0\.0\.1|([\w-]+\.)*localhost)(:\d+)?$/.test(request.headers.host ?? '')) return void response.writeHead(421).end()
+    allowOrigin(world, request, response)
     if (method === 'OPTIONS') return void response.writeHead(204).end()
     response.once('close', () => {
       const { seen } = world.script

@@ -32,6 +32,7 @@ export function openStore(path: string): Store {
   const db = new DatabaseSync(path)
   db.exec(`
     pragma journal_mode = wal;
+    pragma synchronous = normal;
     create table if not exists records (
       place integer primary key, kind text not null, id text not null, data text not null, unique (kind, id)
     );

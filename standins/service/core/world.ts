@@ -13,6 +13,8 @@ export interface World {
   /** Where stored objects and pictures are reached, without a trailing slash. */
   filesUrl: string
   stateFolder: string
+  /** The only origin whose pages may read answers; empty for any. */
+  pageOrigin: string
   /** The model endpoint behind this one, when the user named one. */
   upstream: Upstream | undefined
   /** Sends a frame to the messaging sockets of a user; false when none is open. */

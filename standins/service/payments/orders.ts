@@ -63,7 +63,7 @@ export const describeOrder = (order: Order): Fields => ({
 function ownOrder(world: World, user: User, matches: (order: Order) => boolean): Order {
   const order = orders(world).find((known) => known.userId === user.id && matches(known))
   if (!order) throw new Refusal('订单不存在', 404)
-  const due = world.script.paysItself && Date.now() - order.createdAt >= PAYS_ITSELF_AFTER_MS
+  const due = world.script.phoneActs && Date.now() - order.createdAt >= PAYS_ITSELF_AFTER_MS
   return due ? pay(world, order) : order
 }
 
@@ -80,7 +80,7 @@ export const orderRoutes: Route[] = [
 
 export const orderScript: Route[] = [
   route('POST /payments', ({ world, body }) => {
-    if (typeof body.payThemselves === 'boolean') world.script.paysItself = body.payThemselves
+    if (typeof body.phoneActs === 'boolean') world.script.phoneActs = body.phoneActs
     if (!body.tradeState) return
     const wanted = text(body.outTradeNo)
     const order = wanted ? orders(world).get(wanted) : orders(world).all().at(-1)

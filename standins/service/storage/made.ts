@@ -1,7 +1,12 @@
+import { readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { applicationPage } from '../applications/routes.ts'
 import { RECOMMENDED, recommendedPackage, SKILLS, skillPackage } from '../skills/catalogue.ts'
 import { agentPackage } from '../market/packages.ts'
 import type { Made } from './objects.ts'
 import { picture } from './pictures.ts'
+import { typeOf } from './types.ts'
+import { updateFile } from '../updates/feed.ts'
 
 /** What lies in the storage without anybody having put it there. */
 export const madeObjects: Made = async (world, key, query) => {
@@ -18,6 +23,11 @@ export const madeObjects: Made = async (world, key, query) => {
   if (slug && SKILLS.some((skill) => skill.slug === slug)) return { body: await skillPackage(world, slug), type: 'application/zip' }
 
   const [, agent] = /^packages\/agents\/([\w-]+)\.zip$/.exec(key) ?? []
-  const found = agent && (await agentPackage(world, agent))
-  return found ? { body: found, type: 'application/zip' } : undefined
+  const [, video] = /^static\/videos\/([a-z-]+\.webm)$/.exec(key) ?? []
+  const body =
+    (agent && (await agentPackage(world, agent))) ||
+    (video && (await readFile(path.join(import.meta.dirname, '../content/videos', video)).catch(() => undefined))) ||
+    applicationPage(key) ||
+    (await updateFile(world, key))
+  return body ? { body, type: typeOf(key) } : undefined
 }

@@ -39,7 +39,7 @@ function fail(response: ServerResponse, status: number, code: string): void {
 
 export function storageHandler(world: World, made: Made) {
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
-    allowOrigin(request, response)
+    allowOrigin(world, request, response)
     if (request.method === 'OPTIONS') return void response.writeHead(204).end()
     try {
       if (request.method === 'POST') await receive(world, request, response)

@@ -1,0 +1,13 @@
+/** What the official assistants show as a first thing to try, by their ids. */
+export const CLONE_CASES: Record<string, { title: string; description: string; prompt: string }[]> = {
+  main: [
+    { title: '把一周理清楚', description: '从零散的想法到一张可执行的周计划', prompt: '我这周要准备客户汇报、招一位设计师，还想去三次健身房。帮我排一份周计划，写成表格，并标出最容易拖延的一件事。' },
+    { title: '三分钟读懂一份材料', description: '结论、依据和疑问各一栏', prompt: '读一下我附上的材料，用“结论、依据、疑问”三栏整理成一页，最后告诉我接下来该问谁什么问题。' },
+  ],
+  'official-preset-1': [{ title: '一篇有画面的短文', description: '从一个场景写起', prompt: '以“凌晨四点的早餐摊”为开头，写一篇六百字的城市短文，要有具体的声音和气味。' }],
+  'official-preset-2': [{ title: '竞品对比表', description: '带来源的三家对比', prompt: '对比三款主流的在线白板产品：价格、协作人数、离线能力。做成表格，每个数据都附上来源链接。' }],
+  'official-preset-3': [{ title: '看懂一只基金', description: '费用、波动与风险', prompt: '用普通人能懂的话解释指数基金的费用和波动，并列出购买前要问自己的五个问题。不要给出买卖建议。' }],
+  'official-preset-4': [{ title: '老客户唤回方案', description: '一周内能做完的三步', prompt: '我有一家社区烘焙店，三成老客户两个月没来了。给我一个一周内能做完、预算五百元的唤回方案。' }],
+  'official-preset-5': [{ title: '一周晚餐', description: '三十分钟内上桌', prompt: '两个大人一个孩子，不吃辣。安排一周晚餐，每顿三十分钟内完成，并列出一次买齐的购物清单。' }],
+  'official-preset-6': [{ title: '十页汇报大纲', description: '每页一句结论', prompt: '为“第三季度客服改进”写一份十页的汇报大纲，每页用一句结论做标题，并说明该放什么图表。' }],
+}
