@@ -59,7 +59,7 @@ export const gatewayRequests = {
 
 function preflight(gateway) {
   const safe = !gateway.isBusy()
-  const activeRuns = listAgentRuns().length
+  const activeRuns = safe ? 0 : Math.max(1, listAgentRuns().length)
   return { safe, activeRuns, summary: safe ? '网关空闲，可以重启' : `有 ${activeRuns} 个任务正在运行，网关将在任务结束后重启` }
 }
 
