@@ -157,5 +157,7 @@ function forward(gateway, event, payload) {
 /** A copy to go back to when a later edit breaks the file. */
 function keepLastGoodConfig() {
   const { path, exists, valid } = readConfigSnapshot()
-  if (exists && valid) writeFileAtomic(`${path}.last-good`, fs.readFileSync(path))
+  if (!exists || !valid) return
+  const [current, copy] = [fs.readFileSync(path), `${path}.last-good`]
+  if (!fs.existsSync(copy) || !fs.readFileSync(copy).equals(current)) writeFileAtomic(copy, current)
 }
