@@ -13,13 +13,14 @@ export default defineConfig({
         },
       },
       {
-        plugins: pagePlugins(),
+        plugins: pagePlugins({ importStyle: false }),
+        test: { name: 'page', environment: 'happy-dom', include: ['src/page/**/*.test.ts'] },
+      },
+      {
+        // The whole client in a real window; one at a time, since each brings its own gateway to the same port.
         test: {
-          name: 'page',
-          environment: 'happy-dom',
-          include: ['src/page/**/*.test.ts'],
-          // Its modules import their style sheets, which Node.js alone cannot read.
-          server: { deps: { inline: [/element-plus/] } },
+          name: 'journeys', environment: 'node', include: ['test/journeys/**/*.journey.ts'],
+          fileParallelism: false, testTimeout: 90_000, hookTimeout: 30_000,
         },
       },
     ],

@@ -12,10 +12,7 @@ export const unbuiltHandlers = {
   cleanupLegacyDiriDuzuAgentsOnce: refuse(),
   syncRecommendedSkills: refuse(),
   getClientStaticConfig: refuse(),
-  detectEnv: fail,
-  diriDuzuVersion: refuse(),
   installNode: refuse(),
-  installDiriDuzu: refuse(),
   memoryIndexBootstrap: refuse({ scheduled: false }),
 
   probeSetupStatus: fail,
@@ -26,9 +23,6 @@ export const unbuiltHandlers = {
   diriDuzuDashboard: refuse(),
   diriDuzuDoctorFix: refuse(),
   diriDuzuExec: refuse(),
-  getGatewayConnection: refuse(),
-  primeGatewayConnect: refuse(),
-  signGatewayConnect: refuse(),
 
   agentsList: refuse({ agents: [] }),
   agentTouch: refuse(),

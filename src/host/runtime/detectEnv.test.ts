@@ -24,6 +24,7 @@ beforeEach(() => {
   useShell(createScriptRuntimeShell())
   logFile = resetLauncherLogCapture()
   invalidateDetectEnvCache()
+  vi.spyOn(neighbours, 'waitForTcpPort').mockResolvedValue(false)
 })
 afterEach(() => {
   vi.restoreAllMocks()
@@ -67,7 +68,10 @@ it('forgets a failed run', async () => {
 
 it('tells what it found', async () => {
   writeGatewayPackage(clientPaths().BRIMLET_NODE_RUNTIME_HOME)
-  vi.spyOn(neighbours, 'resolveDiriDuzuSetupState').mockReturnValue({ configured: true, initialized: true, runtimeModelCoreReady: true })
+  fs.writeFileSync(clientPaths().ENV_PATH, 'CUSTOM_API_KEY=k')
+  fs.writeFileSync(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH, JSON.stringify({
+    meta: { lastTouchedVersion: '2026.6.1' }, models: { providers: { maker: {} } }, agents: { defaults: { models: { one: {} } } },
+  }))
   vi.spyOn(neighbours, 'cleanupDiriDuzuChannelStateForUpgradeOnce').mockReturnValueOnce({ success: true, removedPaths: ['a', 'b'] })
   vi.spyOn(neighbours, 'waitForTcpPort').mockResolvedValue(true)
   const handshake = vi.spyOn(neighbours, 'probeGatewayHandshake').mockResolvedValueOnce({ success: true })

@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import type { DiriDuzuVersionAnswer, EnvironmentReport } from '#bridge/runtime.ts'
 import { repairDiriDuzuRuntimeConfigVersionMeta } from '../config/runtimeConfig.ts'
+import { resolveDiriDuzuSetupState } from '../config/setupState.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { isWindows, machine } from '../core/machine.ts'
@@ -93,7 +94,7 @@ async function inspectEnvironment(): Promise<{ report: EnvironmentReport; epoch:
   logNode(node, report.nodeReady)
   logRuntime(runtime, report)
 
-  const setup = neighbours.resolveDiriDuzuSetupState()
+  const setup = resolveDiriDuzuSetupState()
   const service = hasGatewayService() ? neighbours.checkGatewayServiceStatus() : { installed: false, loaded: false, ready: false }
   Object.assign(report, {
     configured: setup.configured,

@@ -1,8 +1,9 @@
+import { resolveGatewayConnectionInfo } from '../gateway/connectionInfo.ts'
+import { probeGatewayHandshake, waitForTcpPort } from '../gateway/probes.ts'
 import type { DiriDuzuRuntimeInfo } from './packagedRuntime.ts'
 
 export type GatewayServiceStatus = { installed: boolean; loaded: boolean; ready: boolean }
 export type GatewayConnectionInfo = { port: number; url: string; token: string }
-export type SetupState = { configured: boolean; initialized: boolean; runtimeModelCoreReady: boolean }
 export type ChannelReset = { success: boolean; skipped?: boolean; removedPaths?: string[]; errors?: string[] }
 
 /**
@@ -10,8 +11,6 @@ export type ChannelReset = { success: boolean; skipped?: boolean; removedPaths?:
  * as it is there; until then it answers as on a machine where that part was never set up.
  */
 export type Neighbours = {
-  // host/config/setupState.ts
-  resolveDiriDuzuSetupState(): SetupState
   // host/runtime/gatewayEdits.ts
   ensureDiriDuzuRuntimePatchesSync(runtime: DiriDuzuRuntimeInfo): unknown
   clearDiriDuzuRuntimePatchCache(): void
@@ -30,15 +29,14 @@ export type Neighbours = {
 }
 
 export const neighbours: Neighbours = {
-  resolveDiriDuzuSetupState: () => ({ configured: false, initialized: false, runtimeModelCoreReady: false }),
   ensureDiriDuzuRuntimePatchesSync: () => undefined,
   clearDiriDuzuRuntimePatchCache: () => {},
   cleanupDiriDuzuChannelStateForUpgradeOnce: () => ({ success: true, skipped: true }),
   removeUpgradeResetEntriesInDirectory: () => undefined,
   checkGatewayServiceStatus: () => ({ installed: false, loaded: false, ready: false }),
-  resolveGatewayConnectionInfo: () => ({ port: 18789, url: 'ws://127.0.0.1:18789', token: '' }),
-  waitForTcpPort: async () => false,
-  probeGatewayHandshake: async () => ({ success: false }),
+  resolveGatewayConnectionInfo,
+  waitForTcpPort,
+  probeGatewayHandshake,
   ensureWindowsGatewayForegroundMigrationOnce: async () => undefined,
   forgetSetupStatusProbe: () => {},
   migrateWeixinChannelAccountRuntimeConfigIfNeeded: () => undefined,

@@ -96,6 +96,15 @@ function isProcessAlive(pid: number): boolean {
 /** A folder that cannot be removed now is removed by the next install. */
 const removeTree = (folder: string) => fs.promises.rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => {})
 
+function removeEmptyFolder(folder: string): boolean {
+  try {
+    fs.rmdirSync(folder)
+    return true
+  } catch {
+    return false
+  }
+}
+
 /** Virus scanners hold new files for a moment, and Windows refuses to rename their folder meanwhile. */
 async function renamePatiently(from: string, to: string): Promise<void> {
   for (let attempt = 1; ; attempt++) {
@@ -167,12 +176,12 @@ async function installRuntime(): Promise<RuntimeInstallResult> {
       sha256: descriptor.sha256,
     })
     // Nobody waits for the probes: the installed package is found without the PATH.
-    void invalidatePathCache()
+    setImmediate(() => void invalidatePathCache())
     return { success: true, alreadyInstalled: false, info, descriptor }
   } catch (error) {
     return { success: false, alreadyInstalled: false, error: messageOf(error, 'runtime_extract_failed'), descriptor }
   } finally {
-    if (staging !== '') await removeTree(staging)
+    if (staging !== '' && !removeEmptyFolder(staging)) await removeTree(staging)
   }
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { buildUserTurnText } from '#shared/chat/envelopes/turn.ts'
-import type { ChatAttachment } from '#shared/chat/record.ts'
+import type { ChatAttachment, PageChatMessage } from '#shared/chat/record.ts'
 import { mergeGatewayCloudMaterials, normalizeGatewayMessage } from './normalize.ts'
 
 test('a picture that the envelope lists and a block inlines is one attachment', () => {
@@ -55,6 +55,14 @@ test("the gateway's own copy of pictures is told by its addresses and its sender
   expect(isCopy({ content: images, idempotencyKey: 'r:assistant-media:1' })).toBe(true)
   expect(isCopy({ content: images })).toBe(false)
   expect(isCopy({ content: [...images, { type: 'image', url: 'https://a.example/1.png' }], model: 'gateway-injected' })).toBe(false)
+})
+
+test('a record that is read again keeps its identity and its flags', () => {
+  const kept = ({ id, renderKey, role, text, runId, diriDuzuMediaImages, timestamp }: PageChatMessage) =>
+    ({ id, renderKey, role, text, runId, diriDuzuMediaImages, timestamp })
+  const record = normalizeGatewayMessage({ role: 'assistant', content: 'a\nMEDIA:https://a.example/1.png', runId: 'r', timestamp: 1_700_000_000 })
+  expect(kept(normalizeGatewayMessage(record))).toEqual(kept(record))
+  expect(record).toMatchObject({ text: 'a', diriDuzuMediaImages: true, timestamp: 1_700_000_000_000 })
 })
 
 test.each([null, 'text', [], { content: [null, 5, { type: 5 }], timestamp: {}, cloudMaterials: 'x', source: 'webchat' }])(

@@ -45,7 +45,10 @@ function collectAttachments(content: unknown, parts: TurnParts, cloudMaterials: 
   return parts.order.length > 0 ? mergeAttachmentsByInjectedOrder(parts.order, attachments) : attachments
 }
 
-/** Turns what the gateway stores or streams into the record that the chat shows. It never fails. */
+/**
+ * Turns what the gateway stores or streams into the record that the chat shows. It never fails. A record that comes
+ * back keeps its flags: what they were read from has left its text.
+ */
 export function normalizeGatewayMessage(input: unknown): PageChatMessage {
   const message: UnknownRecord = readRecord(input)
   const rawText = extractGatewayRawText(message)
@@ -84,11 +87,12 @@ export function normalizeGatewayMessage(input: unknown): PageChatMessage {
     clientRunId: readText(message.clientRunId),
     runId: readText(message.runId),
     optimisticFinal: Boolean(message.optimisticFinal),
-    internalRuntimeContext: isUser && isDiriDuzuInternalContextMessage({ role, provenance: message.provenance }, rawText),
+    internalRuntimeContext: message.internalRuntimeContext === true
+      || (isUser && isDiriDuzuInternalContextMessage({ role, provenance: message.provenance }, rawText)),
     preferredSkills: parts.preferredSkills,
     delegatedAgents: parts.delegatedAgents,
-    diriDuzuMediaImages: parts.mediaImages.length > 0,
-    diriDuzuAssistantMediaProxy: isAssistantMediaProxy(message, contentImages),
+    diriDuzuMediaImages: message.diriDuzuMediaImages === true || parts.mediaImages.length > 0,
+    diriDuzuAssistantMediaProxy: message.diriDuzuAssistantMediaProxy === true || isAssistantMediaProxy(message, contentImages),
     timestamp: timestamp || Date.now(),
     sourceLabel: externalSource?.sourceLabel ?? '',
     sourceChatId: externalSource?.sourceChatId ?? '',

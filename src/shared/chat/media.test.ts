@@ -16,6 +16,7 @@ test.each([
   ['api/chat/media/outgoing/7', true, true],
   ['http://0.0.0.0/x.png', false, true],
   ['https://a.example/{{name}}.png', true, false],
+  ['https://a.example/${name}.png', true, false],
   ['https://a.example/images/icon_file_pdf.png', true, false],
 ])('%s is a picture for page (%s) and host (%s)', (url, page, host) => {
   expect([isRemoteImageUrl(url), isRemoteImageUrl(url, 'host')]).toEqual([page, host])
@@ -34,6 +35,7 @@ test('media lines leave a reply when they name a picture or a local file', () =>
   const host = extractAssistantMediaImagesFromText(text, 'host')
   expect(host.images[0]).toEqual({ url: 'https://a.example/%E5%9B%BE.png', alt: '图.png' })
   expect(host.localMediaReferences.at(-1)).toBe('https://127.0.0.1/a')
+  expect(extractAssistantMediaImagesFromText('MEDIA:C:/图.png', 'host').localMediaReferences).toEqual(['C:/图.png'])
   expect(['/a%2Epng', 'file:///a.PNG?x', '/a.pdf', 'https://a.example/a.png'].map((path) => isLocalAssistantImageReference(path)))
     .toEqual([true, true, false, false])
 })

@@ -17,11 +17,14 @@ export function isGatewayManagedImageUrl(value: string): boolean {
   return parseUrl(value.trim(), 'http://localhost/')?.pathname.startsWith(GATEWAY_MEDIA_PATH) === true
 }
 
-const PLACEHOLDER = /\.\.\.|…|\$\{[^}]*\}|\{\{[\s\S]*?\}\}/
+const hasGroup = (value: string, opening: string, closing: string) => {
+  const start = value.indexOf(opening)
+  return start >= 0 && value.includes(closing, start + opening.length)
+}
 
 /** An address that an agent wrote as an example. */
 export function hasRemoteImagePlaceholderTokens(value: string): boolean {
-  return PLACEHOLDER.test(value)
+  return value.includes('...') || value.includes('…') || hasGroup(value, '${', '}') || hasGroup(value, '{{', '}}')
 }
 
 /** A picture that can be shown by its address. */
@@ -39,7 +42,8 @@ export function isRemoteImageUrl(value: string, side: ReaderSide = 'page'): bool
 /** The host also makes an address secure; the page shows it as it was written. */
 export function normalizeAssistantMediaImageUrlCandidate(text: string, side: ReaderSide = 'page'): string {
   const candidate = cleanImageUrlCandidate(text)
-  return side === 'host' ? normalizePublicHttpsUrl(candidate) : candidate
+  // A Windows path reads as an address whose scheme is the drive, and would come back with its letters encoded.
+  return side === 'host' && !/^[a-z]:[\\/]/i.test(candidate) ? normalizePublicHttpsUrl(candidate) : candidate
 }
 
 /** A file on this machine, by path or by a loopback address. */

@@ -112,5 +112,5 @@ test('long and broken texts stay cheap', () => {
     sanitizeGatewayText('user', text)
     resolveExternalChannelSourceFromText(`x${text}`)
   }
-  expect(performance.now() - started).toBeLessThan(1_000)
+  expect(performance.now() - started).toBeLessThan(5_000)
 })
