@@ -1,7 +1,9 @@
 import { channels, type Channels } from '#bridge/index.ts'
 import { channelOf, type AskingPage, type Handlers } from '#bridge/table.ts'
 import type { Sender } from '#shell/index.ts'
+import { agentHandlers } from '../agents/handlers.ts'
 import { configHandlers } from '../config/handlers.ts'
+import { gatewayHandlers } from '../gateway/handlers.ts'
 import { runtimeHandlers } from '../runtime/handlers.ts'
 import { resizeMainWindow } from './mainWindow.ts'
 import { coreHandlers } from './platformChannels.ts'
@@ -13,7 +15,9 @@ const handlers: Handlers<Channels> = {
   ...unbuiltHandlers,
   ...coreHandlers,
   ...configHandlers,
+  ...gatewayHandlers,
   ...runtimeHandlers,
+  ...agentHandlers,
 }
 
 /** Whatever document the window shows, only the client's own page is answered. */
