@@ -1,0 +1,17 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { appendLauncherLogFile } from '../core/launcherLog.ts'
+import { machine } from '../core/machine.ts'
+import { messageOf } from '../core/releases.ts'
+
+/** A new folder for one piece of work. It goes with all that it holds, whatever became of the work. */
+export async function withTemporaryFolder<Result>(prefix: string, work: (folder: string) => Promise<Result>): Promise<Result> {
+  const folder = await fs.promises.mkdtemp(path.join(machine().tmpDir, prefix))
+  try {
+    return await work(folder)
+  } finally {
+    await fs.promises.rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch((error: unknown) => {
+      appendLauncherLogFile('stderr', `[agents] a temporary folder stays: ${messageOf(error)}\n`)
+    })
+  }
+}
