@@ -123,7 +123,7 @@ describe('without a gateway', () => {
     }
     fs.mkdirSync(inHome('agents', 'b', 'sessions'), { recursive: true })
     fs.writeFileSync(inHome('agents', 'b', 'sessions', 'sessions.json'), JSON.stringify({ 'agent:b:main': { updatedAt: 9000 } }))
-    const listed = await agentHandlers.agentsList()
+    const listed = await agentHandlers.agentsList({})
     expect(listed.agents.map(({ id, lastUsedAt }) => [id, lastUsedAt])).toEqual([['main', 0], ['b', 9000], ['a', 0], ['c', 0]])
     expect(client.readLog()).toContain('[gateway-rpc] local-read-fallback operation=agents.list')
 
