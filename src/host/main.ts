@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { createChromiumShell } from '#shell/chromium/index.ts'
+import { closeAllAgentContentWatchers } from './agents/contentBrowser.ts'
 import { registerChannels } from './core/channelRegistry.ts'
 import { installApplicationHooks } from './core/lifecycle.ts'
 import { machine } from './core/machine.ts'
@@ -51,7 +52,7 @@ async function start(): Promise<void> {
   installApplicationHooks({
     stopBrowserConnection() {},
     closeGatewayControl: closeGatewayControlRpc,
-    closeServices: [],
+    closeServices: [closeAllAgentContentWatchers],
     terminateOwnGateway() {},
     isGatewayLeft: () => false,
     stopGatewayForQuit: async () => undefined,

@@ -245,5 +245,5 @@ export function closeAgentContentWatcher(pageId: number): void {
 }
 
 export function closeAllAgentContentWatchers(): void {
-  for (const pageId of [...agentContentWatchers.keys()]) closeAgentContentWatcher(pageId)
+  for (const pageId of agentContentWatchers.keys()) closeAgentContentWatcher(pageId)
 }

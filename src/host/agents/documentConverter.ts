@@ -45,4 +45,6 @@ export function buildAgentContentExcelPreview(filePath: string): string {
 }
 
 const filePath = workerData as string
-parentPort?.postMessage(path.extname(filePath).toLowerCase() === '.docx' ? await convertWordDocument(filePath) : buildAgentContentExcelPreview(filePath))
+const isWord = path.extname(filePath).toLowerCase() === '.docx'
+// oxlint-disable-next-line unicorn/require-post-message-target-origin -- a thread has no origin
+parentPort?.postMessage(isWord ? await convertWordDocument(filePath) : buildAgentContentExcelPreview(filePath))

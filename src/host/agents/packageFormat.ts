@@ -45,6 +45,9 @@ export function buildAgentPackageManifest(agent: PackagedAgent, options: Manifes
   return { id: buildPublishedAgentPackageId(agent.id, options.publisherUserId), name, identity: { name, ...(avatar ? { avatar } : {}) } }
 }
 
+/** Ids that already mean something else: the main agent, and in place of a folder the devices of Windows. */
+export const isReservedAgentId = (agentId: string): boolean => /^(main|con|prn|aux|nul|(com|lpt)[1-9])$/i.test(agentId)
+
 // ── Finding the parts: rules over the entries' names ───────────────────────
 
 export const normalizeZipEntryName = (name: string): string => name.replaceAll('\\', '/').replace(/^\/+/, '').trim()

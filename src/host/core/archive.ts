@@ -3,6 +3,7 @@ import path from 'node:path'
 import { Transform, type Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { callbackify } from 'node:util'
 import zlib from 'node:zlib'
 import yauzl from 'yauzl'
 import yazl from 'yazl'
@@ -58,15 +59,12 @@ class ZipFileReader extends yauzl.RandomAccessReader {
   }
 
   override read(buffer: Buffer, offset: number, length: number, position: number, callback: (error: Error | null) => void): void {
-    this.readBytes(position, length).then((bytes) => { bytes.copy(buffer, offset); callback(null) }, callback)
+    const copy = async () => { (await this.readBytes(position, length)).copy(buffer, offset) }
+    callbackify(copy)(callback)
   }
 
   override _readStreamForRange(start: number, end: number): Readable {
     return fs.createReadStream('', { fd: this.#handle.fd, autoClose: false, start, end: end - 1, highWaterMark: STREAM_PIECE_BYTES })
-  }
-
-  override close(callback: (error: Error | null) => void): void {
-    this.#handle.close().then(() => callback(null), callback)
   }
 
   /** Where the data of an entry begins: its own header there may be longer than the directory says. */

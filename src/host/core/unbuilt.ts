@@ -24,16 +24,6 @@ export const unbuiltHandlers = {
   diriDuzuDoctorFix: refuse(),
   diriDuzuExec: refuse(),
 
-  agentMarketExportPackage: refuse({ packageUrl: '' }),
-  agentMarketSyncPublished: refuse(),
-  agentMarketImportPackage: refuse(),
-  agentContentList: refuse(),
-  agentContentPreview: refuse(),
-  agentContentReveal: refuse(),
-  agentContentOpen: refuse(),
-  agentContentDownload: refuse(),
-  agentContentWatchStart: refuse({ watching: false }),
-  agentContentWatchStop: refuse(),
 
   agentChatSessionMeta: refuse(),
   agentChatSessionMessages: refuse(),
