@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { Worker } from 'node:worker_threads'
 import type { ContentPreview, ContentPreviewMode } from '#bridge/agents.ts'
+import { runInThread } from '../core/threads.ts'
 import { resolveAgentContentPath, updateTimeOf } from './contentBrowser.ts'
 import { serveResolvedLocalPreviewFile } from './neighbours.ts'
 
@@ -48,15 +48,8 @@ async function serveHtml({ targetPath, rootPath, size }: Source) {
   return { url }
 }
 
-/** Converters hold their thread for seconds, so they get one of their own. */
-export const convertDocumentToHtml = (filePath: string): Promise<string> => new Promise((resolve, reject) => {
-  const converter = new Worker(new URL('./documentConverter.ts', import.meta.url), {
-    workerData: filePath, resourceLimits: { maxOldGenerationSizeMb: CONVERTER_MEMORY_MB },
-  })
-  converter.once('message', resolve)
-  converter.once('error', reject)
-  converter.once('exit', () => reject(new Error('文档转换意外中止')))
-})
+export const convertDocumentToHtml = (filePath: string): Promise<string> =>
+  runInThread(new URL('./documentConverter.ts', import.meta.url), filePath, { maxMemoryMb: CONVERTER_MEMORY_MB })
 
 async function convertDocument({ targetPath, size }: Source) {
   refuseLarger(size, AGENT_CONTENT_RICH_MAX_SIZE, '文档')

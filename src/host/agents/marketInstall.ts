@@ -11,8 +11,11 @@ import { downloadFile } from '../core/download.ts'
 import { resolveRuntimeApiKey } from '../core/homeAuth.ts'
 import { machine } from '../core/machine.ts'
 import { expandUserHomePath, isPathInsideOrEqual, sameRealPath } from '../core/paths.ts'
+import { removeTree } from '../core/removeTree.ts'
+import { runInThread } from '../core/threads.ts'
 import { runInstall, type InstallSteps } from './installTransaction.ts'
-import { extractWorkspaceEntriesFromZip, isReservedAgentId, readAgentPackageManifestFromZip, type AgentPackage } from './packageFormat.ts'
+import { isReservedAgentId, PACKAGE_THREAD, readAgentPackageManifestFromZip, type AgentPackage } from './packageFormat.ts'
+import type { UnpackJob } from './packageThread.ts'
 import { findAgentLocalFolders, pruneAgentRuntimeConfig } from './remove.ts'
 import { ensureAgentWorkspacePortablePathInjections } from './ruleInjection.ts'
 import { invalidateSkillCaches } from './skillCaches.ts'
@@ -104,7 +107,7 @@ function refuseTakenPlace({ agentId, workspace, agentDir, earlier }: Target): vo
 
 /** Unpacks a workspace and makes it this machine's and this account's: a package comes without its maker's key. */
 export async function unpackAgentWorkspace(packed: AgentPackage, workspace: string): Promise<void> {
-  await extractWorkspaceEntriesFromZip(packed, workspace)
+  await runInThread(PACKAGE_THREAD, { kind: 'unpack', zipPath: packed.zipPath, workspace } satisfies UnpackJob)
   ensureAgentWorkspacePortablePathInjections(workspace)
   await injectWorkspaceEnvApiKeys(workspace, resolveRuntimeApiKey())
 }
@@ -118,7 +121,7 @@ export async function restoreAgentWorkspacePreservedRoots(backup: string, worksp
   const hasMemory = fs.statSync(memory, { throwIfNoEntry: false })?.isDirectory() === true && fs.readdirSync(memory).length > 0
   const names = [...AGENT_UPDATE_PRESERVED_WORKSPACE_ROOTS, ...(hasMemory ? [MEMORY_ROOT] : [])].filter((name) => fs.existsSync(path.join(backup, name)))
   for (const name of names) {
-    await fs.promises.rm(path.join(workspace, name), { recursive: true, force: true, maxRetries: 3 })
+    await removeTree(path.join(workspace, name))
     await copyPathRecursiveExact(path.join(backup, name), path.join(workspace, name))
   }
   return names

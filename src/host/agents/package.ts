@@ -2,30 +2,18 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { PackageExportRequest, PackageExportResult } from '#bridge/agents.ts'
 import { textOf } from '../config/values.ts'
-import { createZip } from '../core/archive.ts'
-import { copyTree, type CopyFailure } from '../core/copyTree.ts'
+import type { CopyFailure } from '../core/copyTree.ts'
 import { appendLauncherLogFile } from '../core/launcherLog.ts'
 import { uploadLocalFileToOss } from '../core/objectStorage.ts'
-import { writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
-import { AGENT_PACKAGE_MANIFEST_FILE, buildAgentPackageManifest, type ManifestOptions, type PackagedAgent } from './packageFormat.ts'
+import { runInThread } from '../core/threads.ts'
+import { buildAgentPackageManifest, PACKAGE_THREAD, type ManifestOptions, type PackagedAgent } from './packageFormat.ts'
+import type { PackJob } from './packageThread.ts'
 import { loadAgents } from './registry.ts'
-import { blankEnvApiKeys } from './skillEnv.ts'
 import { withTemporaryFolder } from './temporaryFolder.ts'
 
-/** Top-level folders of a workspace that stay at home, in lower case. */
-export const AGENT_PACKAGE_EXCLUDED_WORKSPACE_ROOTS = ['createcontent']
 export const AGENT_MARKET_PACKAGE_MAX_SIZE_MB = 500
 export const AGENT_MARKET_PACKAGE_MAX_SIZE = AGENT_MARKET_PACKAGE_MAX_SIZE_MB * 1024 * 1024
 const UPLOAD_TIMEOUT_MS = 120_000
-
-const topFolderOf = (relativePath: string) => relativePath.replaceAll('\\', '/').split('/').find((part) => part.trim() !== '')?.trim() ?? ''
-
-export const isAgentPackageExcludedWorkspacePath = (relativePath: string): boolean =>
-  AGENT_PACKAGE_EXCLUDED_WORKSPACE_ROOTS.includes(topFolderOf(relativePath).toLowerCase())
-
-/** Answers the files that could not be read; the copy goes on without them. */
-export const copyAgentWorkspaceForPackage = (workspace: string, targetDir: string): Promise<CopyFailure[]> =>
-  copyTree(workspace, targetDir, { keep: (name) => path.posix.basename(name) !== '.git' && !isAgentPackageExcludedWorkspacePath(name) })
 
 export const formatFileSizeInMb = (bytes: number): string => `${(Number.isFinite(bytes) && bytes > 0 ? bytes / 1024 ** 2 : 0).toFixed(2)}MB`
 
@@ -38,13 +26,10 @@ export async function createAgentPackageArchive(agent: PackagedAgent, outputPath
   if (workspace === '') throw new Error(`智能体 ${agentId} 的工作区不可用`)
   if (zipPath === '') throw new Error('智能体安装包输出路径不能为空')
 
-  // A copy is packed, since a file that changes meanwhile would break the archive.
   const staging = path.join(path.dirname(zipPath), `${fileNameOf(agentId)}.package`)
-  const failures = await copyAgentWorkspaceForPackage(workspace, path.join(staging, 'workspace'))
+  const manifest = buildAgentPackageManifest(agent, options)
+  const failures = await runInThread<CopyFailure[]>(PACKAGE_THREAD, { kind: 'pack', workspace, staging, zipPath, manifest } satisfies PackJob)
   for (const failure of failures) appendLauncherLogFile('stderr', `[agent-package] left out ${failure.path}: ${failure.error}\n`)
-  await blankEnvApiKeys(path.join(staging, 'workspace'))
-  writeJsonFileWithTrailingNewline(path.join(staging, AGENT_PACKAGE_MANIFEST_FILE), buildAgentPackageManifest(agent, options))
-  await createZip(staging, zipPath, undefined, { emptyFolders: false })
   return { agentId, zipPath }
 }
 

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { appendLauncherLogFile } from '../core/launcherLog.ts'
 import { machine } from '../core/machine.ts'
 import { messageOf } from '../core/releases.ts'
+import { removeTree } from '../core/removeTree.ts'
 
 /** A new folder for one piece of work. It goes with all that it holds, whatever became of the work. */
 export async function withTemporaryFolder<Result>(prefix: string, work: (folder: string) => Promise<Result>): Promise<Result> {
@@ -10,7 +11,7 @@ export async function withTemporaryFolder<Result>(prefix: string, work: (folder:
   try {
     return await work(folder)
   } finally {
-    await fs.promises.rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch((error: unknown) => {
+    await removeTree(folder).catch((error: unknown) => {
       appendLauncherLogFile('stderr', `[agents] a temporary folder stays: ${messageOf(error)}\n`)
     })
   }

@@ -35,7 +35,9 @@ const SMALL_ENTRY_BYTES = 128 * 1024
 const STREAM_PIECE_BYTES = 256 * 1024
 const FILES_AT_ONCE = 16
 /** What needs no trip to the disk must give way to others now and then. */
-const ENTRIES_PER_TURN = 500
+const ENTRIES_PER_TURN = 100
+/** Preparing a small file for packing takes a quarter of a millisecond. */
+const PACKED_PER_TURN = 32
 const LOCAL_HEADER_BYTES = 30
 
 /** The directory of a zip and its small files lie side by side: read ahead, they cost few trips to the disk. */
@@ -48,9 +50,14 @@ class ZipFileReader extends yauzl.RandomAccessReader {
     this.#handle = handle
   }
 
-  async readBytes(position: number, length: number): Promise<Buffer> {
+  #findAhead(position: number, length: number): Buffer | undefined {
     const { start, bytes } = this.#ahead
-    if (position >= start && position + length <= start + bytes.length) return bytes.subarray(position - start, position - start + length)
+    return position >= start && position + length <= start + bytes.length ? bytes.subarray(position - start, position - start + length) : undefined
+  }
+
+  async readBytes(position: number, length: number): Promise<Buffer> {
+    const known = this.#findAhead(position, length)
+    if (known) return known
     const size = Math.max(length, READ_AHEAD_BYTES)
     const { buffer, bytesRead } = await this.#handle.read(Buffer.allocUnsafe(size), 0, size, position)
     if (bytesRead < length) throw new ArchiveError('damaged', '压缩包不完整')
@@ -59,6 +66,12 @@ class ZipFileReader extends yauzl.RandomAccessReader {
   }
 
   override read(buffer: Buffer, offset: number, length: number, position: number, callback: (error: Error | null) => void): void {
+    const known = this.#findAhead(position, length)
+    if (known) {
+      known.copy(buffer, offset)
+      process.nextTick(callback, null)
+      return
+    }
     const copy = async () => { (await this.readBytes(position, length)).copy(buffer, offset) }
     callbackify(copy)(callback)
   }
@@ -75,7 +88,9 @@ class ZipFileReader extends yauzl.RandomAccessReader {
   }
 }
 
-type OpenZip = { reader: ZipFileReader; entries: yauzl.Entry[] }
+/** `name` is the entry's own with "/" between its parts. */
+type NamedEntry = { entry: yauzl.Entry; name: string }
+type OpenZip = { reader: ZipFileReader; entries: NamedEntry[] }
 
 /** Opens a zip for one use of it, its whole directory read. */
 async function withZip<Result>(file: string, maxEntries: number, use: (zip: OpenZip) => Promise<Result>): Promise<Result> {
@@ -85,9 +100,9 @@ async function withZip<Result>(file: string, maxEntries: number, use: (zip: Open
     const { size } = await handle.stat()
     // Names stay raw: the reader would refuse a whole archive for a leading "/", which some packers write.
     const zip = await yauzl.fromRandomAccessReaderPromise(reader, size, { autoClose: false, decodeStrings: false })
-    const entries: yauzl.Entry[] = []
+    const entries: NamedEntry[] = []
     for await (const entry of zip.eachEntry()) {
-      if (entries.push(entry) > maxEntries) throw new ArchiveError('too-large', '压缩包过大')
+      if (entries.push({ entry, name: nameOf(entry) }) > maxEntries) throw new ArchiveError('too-large', '压缩包过大')
       if (entries.length % ENTRIES_PER_TURN === 0) await nextTurn()
     }
     return await use({ reader, entries })
@@ -146,28 +161,28 @@ async function writeEntry(zip: OpenZip, entry: yauzl.Entry, target: string): Pro
 }
 
 /** Names of all entries, with "/" between their parts; folders end with one. */
-export const listZip = (file: string): Promise<string[]> => withZip(file, Infinity, async ({ entries }) => entries.map(nameOf))
+export const listZip = (file: string): Promise<string[]> => withZip(file, Infinity, async ({ entries }) => entries.map(({ name }) => name))
 
 /** The text of the first entry with this name; undefined when there is none. */
 export const readZipText = (file: string, wanted: string): Promise<string | undefined> => withZip(file, Infinity, async (zip) => {
-  const entry = zip.entries.find((candidate) => nameOf(candidate) === wanted)
-  return entry && (await readEntry(zip, entry)).toString('utf8')
+  const found = zip.entries.find(({ name }) => name === wanted)
+  return found && (await readEntry(zip, found.entry)).toString('utf8')
 })
 
 type Plan = { folders: Set<string>; files: Map<string, { entry: yauzl.Entry; name: string; target: string }> }
 
 /** Decides for every entry before anything is written, so that an unsafe archive leaves no trace. */
-async function planExtraction(entries: yauzl.Entry[], targetDir: string, place: (name: string) => string | undefined, maxBytes: number): Promise<Plan> {
+async function planExtraction(entries: NamedEntry[], targetDir: string, place: (name: string) => string | undefined, maxBytes: number): Promise<Plan> {
   const plan: Plan = { folders: new Set([targetDir]), files: new Map() }
   const ignoresCase = machine().platform !== 'linux'
   let bytes = 0
-  for (const [index, entry] of entries.entries()) {
+  for (const [index, { entry, name: entryName }] of entries.entries()) {
     if (index % ENTRIES_PER_TURN === 0) await nextTurn()
-    const name = place(nameOf(entry))
+    const name = place(entryName)
     if (name === undefined) continue
     const target = path.join(targetDir, name)
     if (name.startsWith('/') || /^[A-Za-z]:/.test(name) || name.includes('\0') || !isSafeChildPath(targetDir, target)) {
-      throw new ArchiveError('unsafe-path', `压缩包包含不安全的路径：${nameOf(entry)}`, nameOf(entry))
+      throw new ArchiveError('unsafe-path', `压缩包包含不安全的路径：${entryName}`, entryName)
     }
     if (isLink(entry)) continue
     if (name.endsWith('/')) {
@@ -205,23 +220,54 @@ const PACKED_FORMATS = new Set([
   '.zip', '.gz', '.tgz', '.7z', '.rar', '.xz', '.bz2', '.docx', '.xlsx', '.pptx', '.woff2',
 ])
 
+type FileToPack = { file: string; name: string; compress: boolean }
+
+/** The files of a folder in the order of their names, with "/" in their names; folders without content end with one. */
+async function listFilesToPack(sourceDir: string, keep: (relativePath: string) => boolean): Promise<{ files: FileToPack[]; emptyFolders: string[] }> {
+  const files: FileToPack[] = []
+  const emptyFolders: string[] = []
+  const add = async (folder: string): Promise<void> => {
+    const entries = await fs.promises.readdir(path.join(sourceDir, folder), { withFileTypes: true })
+    if (entries.length === 0 && folder !== '') emptyFolders.push(folder)
+    for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
+      const name = folder === '' ? entry.name : `${folder}/${entry.name}`
+      if (!keep(name)) continue
+      if (entry.isDirectory()) await add(name)
+      else if (entry.isFile()) files.push({ file: path.join(sourceDir, name), name, compress: !PACKED_FORMATS.has(path.extname(name).toLowerCase()) })
+    }
+  }
+  await add('')
+  return { files, emptyFolders }
+}
+
+/** Adds small files many at once, each in one piece; large ones follow them and flow through one after the other. */
+async function packFiles(zip: yazl.ZipFile, files: FileToPack[]): Promise<void> {
+  const large: FileToPack[] = []
+  for (let start = 0; start < files.length; start += PACKED_PER_TURN) {
+    const batch = files.slice(start, start + PACKED_PER_TURN)
+    const read = new Map<FileToPack, { data: Buffer; stats: fs.Stats }>()
+    await forEachAtOnce(batch, FILES_AT_ONCE, async (item) => {
+      const stats = await fs.promises.stat(item.file)
+      if (stats.size <= SMALL_ENTRY_BYTES) read.set(item, { stats, data: await fs.promises.readFile(item.file) })
+    })
+    for (const item of batch) {
+      const small = read.get(item)
+      if (small) zip.addBuffer(small.data, item.name, { compress: item.compress, mtime: small.stats.mtime, mode: small.stats.mode })
+      else large.push(item)
+    }
+  }
+  for (const { file, name, compress } of large) zip.addFile(file, name, { compress })
+}
+
 /** Packs a folder, its content at the root of the zip. `keep` decides by the path inside the folder, with "/". */
 export async function createZip(
-  sourceDir: string, file: string, keep: (relativePath: string) => boolean = () => true, { emptyFolders = true } = {},
+  sourceDir: string, file: string, keep: (relativePath: string) => boolean = () => true, options: { emptyFolders?: boolean } = {},
 ): Promise<void> {
+  const { files, emptyFolders } = await listFilesToPack(sourceDir, keep)
   const zip = new yazl.ZipFile()
   const output = zip.outputStream as Readable
   zip.on('error', (error: Error) => output.destroy(error))
-  const add = async (folder: string): Promise<void> => {
-    const entries = await fs.promises.readdir(path.join(sourceDir, folder), { withFileTypes: true })
-    if (entries.length === 0 && folder !== '' && emptyFolders) zip.addEmptyDirectory(folder)
-    for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
-      const relative = folder === '' ? entry.name : `${folder}/${entry.name}`
-      if (!keep(relative)) continue
-      if (entry.isDirectory()) await add(relative)
-      else if (entry.isFile()) zip.addFile(path.join(sourceDir, relative), relative, { compress: !PACKED_FORMATS.has(path.extname(entry.name).toLowerCase()) })
-    }
-  }
-  const addAll = () => add('').then(() => zip.end(), (error: Error) => { output.destroy(error) })
-  await Promise.all([pipeline(output, fs.createWriteStream(file)), addAll()])
+  if (options.emptyFolders !== false) for (const folder of emptyFolders) zip.addEmptyDirectory(folder)
+  const packed = packFiles(zip, files).then(() => zip.end(), (error: Error) => { output.destroy(error) })
+  await Promise.all([pipeline(output, fs.createWriteStream(file)), packed])
 }
