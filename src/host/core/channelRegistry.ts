@@ -2,6 +2,7 @@ import { channels, type Channels } from '#bridge/index.ts'
 import { channelOf, type AskingPage, type Handlers } from '#bridge/table.ts'
 import type { Sender } from '#shell/index.ts'
 import { configHandlers } from '../config/handlers.ts'
+import { gatewayHandlers } from '../gateway/handlers.ts'
 import { runtimeHandlers } from '../runtime/handlers.ts'
 import { resizeMainWindow } from './mainWindow.ts'
 import { coreHandlers } from './platformChannels.ts'
@@ -13,6 +14,7 @@ const handlers: Handlers<Channels> = {
   ...unbuiltHandlers,
   ...coreHandlers,
   ...configHandlers,
+  ...gatewayHandlers,
   ...runtimeHandlers,
 }
 

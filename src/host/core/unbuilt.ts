@@ -23,9 +23,6 @@ export const unbuiltHandlers = {
   diriDuzuDashboard: refuse(),
   diriDuzuDoctorFix: refuse(),
   diriDuzuExec: refuse(),
-  getGatewayConnection: refuse(),
-  primeGatewayConnect: refuse(),
-  signGatewayConnect: refuse(),
 
   agentsList: refuse({ agents: [] }),
   agentTouch: refuse(),

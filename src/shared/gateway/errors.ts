@@ -19,11 +19,14 @@ export class GatewayError extends Error {
   readonly gatewayCode: string = ''
   readonly details: unknown
   readonly retryAfterMs: number = 0
+  /** The whole reply that refused a request, for who reads more of it. */
+  readonly reply: unknown
 
-  constructor(code: GatewayErrorCode, message: string, refusal?: unknown) {
+  constructor(code: GatewayErrorCode, message: string, refusal?: unknown, reply?: unknown) {
     super(message)
     this.name = 'GatewayError'
     this.code = code
+    this.reply = reply
     if (!isRecord(refusal)) return
     this.gatewayCode = readText(refusal.code)
     this.details = refusal.details

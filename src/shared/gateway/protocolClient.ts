@@ -24,6 +24,8 @@ export interface GatewayConnectVerdict {
 
 export interface GatewayProtocolHooks {
   createSocket(handlers: GatewaySocketHandlers): GatewaySocket
+  /** For a client whose request ids tell in the gateway's log who asked. */
+  createRequestId?(method: string): string
   buildConnectParams(challenge: GatewayChallenge): Promise<GatewayConnectParams>
   onHello(payload: unknown): void
   onEvent(frame: GatewayEventFrame): void
@@ -220,7 +222,7 @@ export class GatewayProtocolClient {
       if (frame.ok === true) request.resolve(frame.payload)
       else {
         const message = readText(readRecord(frame.error).message) || 'request failed'
-        request.reject(new GatewayError('request-refused', message, frame.error))
+        request.reject(new GatewayError('request-refused', message, frame.error, frame))
       }
     }
   }
@@ -251,7 +253,7 @@ export class GatewayProtocolClient {
       answer.reject(new GatewayError('not-connected', 'gateway not connected'))
       return
     }
-    const frame: GatewayRequestFrame = { type: 'req', id: createRequestId(), method, params }
+    const frame: GatewayRequestFrame = { type: 'req', id: (this.hooks.createRequestId ?? createRequestId)(method), method, params }
     const timeoutMs = resolveGatewayRequestTimeoutMs(options)
     const settle = (error: GatewayError) => {
       clearTimer(timer)

@@ -37,6 +37,8 @@ export interface GatewaySocketOptions {
   failure: { message: string; reason: string }
   /** Ends the socket at an error event at once; otherwise the close that follows it tells. */
   failOnError: boolean
+  /** Hands on what the socket library says of an error; a page's socket never says anything. */
+  tellErrors?: boolean
 }
 
 const OPEN = 1
@@ -49,7 +51,7 @@ export function openGatewaySocket(
 ): GatewaySocket {
   const socket = new WebSocketType(url) as WebSocketLike & EventSource
   let ended = false
-  const openingTimer = startTimer(fail, options.openingTimeoutMs)
+  const openingTimer = startTimer(() => fail(options.failure.message), options.openingTimeoutMs)
 
   function end(): boolean {
     if (ended) return false
@@ -71,12 +73,12 @@ export function openGatewaySocket(
   function onClose(event: { code: number; reason?: string }) {
     if (end()) handlers.close(event.code, event.reason ?? '')
   }
-  function onError() {
-    if (options.failOnError) fail()
+  function onError(event: { message?: string }) {
+    if (options.failOnError) fail((options.tellErrors && event.message) || options.failure.message)
   }
-  function fail() {
+  function fail(message: string) {
     if (ended) return
-    handlers.error(options.failure.message)
+    handlers.error(message)
     if (!end()) return
     closeWebSocket(socket)
     handlers.close(1006, options.failure.reason)

@@ -1,0 +1,42 @@
+import { isIPv6 } from 'node:net'
+import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
+import { readSection, textOf } from '../config/values.ts'
+import { currentDashboardUrl } from './currentConsole.ts'
+
+export const DEFAULT_GATEWAY_PORT = 18789
+
+/** Where the local gateway listens, and which token it expects. */
+export type GatewayConnectionInfo = {
+  url: string
+  token: string
+  authMode: string
+  port: number
+  tlsEnabled: boolean
+  bindMode: string
+  dashboardUrl: string
+}
+
+/** Read from the gateway's configuration on every call: it may change at any time. */
+export function resolveGatewayConnectionInfo(): GatewayConnectionInfo {
+  const gateway = readSection(loadDiriDuzuRuntimeConfig(), 'gateway')
+  const auth = readSection(gateway, 'auth')
+  const bindMode = textOf(gateway.bind).toLowerCase() || 'loopback'
+  const host = (bindMode === 'lan' && textOf(gateway.customBindHost)) || '127.0.0.1'
+  const port = Number(textOf(gateway.port)) || DEFAULT_GATEWAY_PORT
+  const tlsEnabled = readSection(gateway, 'tls').enabled === true
+  return {
+    url: `${tlsEnabled ? 'wss' : 'ws'}://${isIPv6(host) ? `[${host}]` : host}:${port}`,
+    token: textOf(auth.token),
+    authMode: textOf(auth.mode) || 'token',
+    port,
+    tlsEnabled,
+    bindMode,
+    dashboardUrl: currentDashboardUrl(),
+  }
+}
+
+/** Host and port as the port probes take them. */
+export function resolveGatewayEndpoint(info: Pick<GatewayConnectionInfo, 'url' | 'port'>): { host: string; port: number } {
+  const host = URL.parse(info.url)?.hostname.replace(/^\[|\]$/g, '') || '127.0.0.1'
+  return { host, port: info.port || DEFAULT_GATEWAY_PORT }
+}
