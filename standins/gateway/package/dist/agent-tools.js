@@ -80,4 +80,8 @@ export function registerTools(more) {
   for (const [name, tool] of Object.entries(more)) tools.set(name, tool)
 }
 
+export function removePluginTools() {
+  for (const [name, tool] of tools) if (tool.plugin) tools.delete(name)
+}
+
 export const listTools = (agent, providerId) => [...tools].filter(([name]) => isToolAllowed(name, agent, providerId)).map(([name, tool]) => ({ name, ...tool }))

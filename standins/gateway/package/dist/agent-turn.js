@@ -9,6 +9,7 @@ import { resolveSessionLane } from './lanes-session.js'
 import { ModelUnreachable, parseArguments, resolveModel, streamModel } from './model-client.js'
 import { runPluginHook } from './plugin-hooks.js'
 import { buildSystemPrompt, messageText, toModelMessages } from './prompt-builder.js'
+import { takeScriptedReply } from './scripted-replies.js'
 import { createEmbeddedAttemptSessionLockController } from './selection-attempt.js'
 import { openSession, patchSession } from './session-store.js'
 import { isSkillSnapshot, snapshotSkills } from './skills-catalog.js'
@@ -20,7 +21,7 @@ const DELTA_INTERVAL_MS = 40
 
 /**
  * Starts a turn; later turns of the same session wait for it.
- * @param {{ target: { key: string, agent: any }, runId: string, message: string, idempotencyKey?: string, provenance?: object, session?: object, script?: any }} turn
+ * @param {{ target: { key: string, agent: any }, runId: string, message: string, idempotencyKey?: string, provenance?: object, source?: object, session?: object, script?: Function }} turn
  * @returns {{ runId: string, done: Promise<{ status: string, text: string, error?: string, usage?: any, model?: any }> }}
  */
 export function startTurn(turn) {
@@ -55,6 +56,7 @@ async function runTurn(turn, run) {
     await lock.writeSession(() => appendMessage(session.file, {
       role: 'user', content: [{ type: 'text', text: turn.message }], timestamp: Date.now(),
       ...(turn.idempotencyKey && { idempotencyKey: turn.idempotencyKey }), ...(turn.provenance && { provenance: turn.provenance }),
+      ...(turn.source && { sourceChannel: turn.source.channel, messageId: turn.source.messageId, senderId: turn.source.senderId }),
     }))
     outcome = await converse(turn, run, session, lock).catch((error) => describeFailure(error, run, session, lock))
     patchSession(target, { abortedLastRun: outcome.status === 'aborted', systemSent: true, ...outcome.session }, session.sessionId)
@@ -64,7 +66,7 @@ async function runTurn(turn, run) {
     await lock.dispose()
   }
   await runPluginHook('agent_end', { success: outcome.status === 'ok', error: outcome.error, durationMs: Date.now() - run.startedAt }, { ...identify(run), sessionId: run.sessionId })
-  return outcome
+  return { ...outcome, sessionId: session.sessionId }
 }
 
 function finish(run, outcome) {
@@ -83,7 +85,8 @@ async function converse(turn, run, session, lock) {
   const { agent } = turn.target
   const signal = run.controller.signal
   const model = resolveModel(agent)
-  if (!model && !turn.script) throw new ModelUnreachable('')
+  const ask = turn.script ?? takeScriptedReply(turn.target) ?? streamModel
+  if (!model && ask === streamModel) throw new ModelUnreachable('')
   const tools = listTools(agent, model?.providerId)
   const skills = isSkillSnapshot(session.skillsSnapshot) ? session.skillsSnapshot : snapshotSkills(agent)
   const hookContext = { ...identify(run), sessionId: run.sessionId, workspaceDir: agent.workspace }
@@ -98,7 +101,7 @@ async function converse(turn, run, session, lock) {
     let answer
     try {
       const request = { model, system, messages: toModelMessages(readModelContext(session.file)), tools, signal, onText: deltas.add }
-      answer = await (turn.script ? turn.script(request) : streamModel(request))
+      answer = await ask(request)
     } finally {
       deltas.end()
     }

@@ -2,17 +2,28 @@
 import fs from 'node:fs'
 import { listAgentRuns, onAgentEvent } from './agent-events-runs.js'
 import { agentRequests } from './agent-requests.js'
-import { chatHandlers } from './chat-requests.js'
+import { channelRequests } from './channels-runtime.js'
+import { chatRequests } from './chat-requests.js'
 import { setGatewayDraining } from './command-queue-lanes.js'
-import { readConfigSnapshot } from './config-store.js'
+import { loadConfig, readConfigSnapshot } from './config-store.js'
 import { acquireGatewayLock, stopLockOwner } from './gateway-lock.js'
 import { gatewayRequests } from './gateway-requests.js'
 import { openGatewayServer, resolveEndpoint } from './gateway-server.js'
 import { writeFileAtomic } from './atomic-files.js'
+import { loadPlugins } from './plugin-loader.js'
 import { abortRuns } from './runs-embedded.js'
+import { buildGatewayCronService, cronRequests } from './server-cron-service.js'
+import { browserRequests, closeBrowser, handleBrowserRequest, installBrowserTool } from './server-context-browser.js'
 import { isSubagentSessionKey } from './session-key-utils-keys.js'
 import { sessionRequests } from './session-requests.js'
 import { skillMethods } from './skills-catalog.js'
+import { runStateMigrations } from './state-migrations-plugins.js'
+import { forgetRunsOfEarlierProcesses } from './subagent-registry-state-runs.js'
+import { installSubagentTools } from './subagents.js'
+import { configureTaskRegistryMaintenance, startTaskRegistryMaintenance, stopTaskRegistryMaintenance } from './task-registry.maintenance-sweep.js'
+import { restoreTasks } from './task-registry-store.js'
+import { taskRequests } from './task-requests.js'
+import { installMemoryTools } from './tools-memory-search.js'
 import { text } from './values.js'
 
 const IDLE_CHECK_MS = 500
@@ -48,7 +59,7 @@ export async function runGateway({ port, force, allowUnconfigured, scenesPort })
     if (life.ending) return
     life.ending = true
     say(`gateway stopping (${signal})`)
-    await closeDown(life.gateway, 1001, 'gateway stopping')
+    await closeDown(life, 1001, 'gateway stopping')
     process.exit(0)
   }
   for (const signal of ['SIGTERM', 'SIGINT']) process.on(signal, () => void stop(signal))
@@ -66,7 +77,7 @@ export async function runGateway({ port, force, allowUnconfigured, scenesPort })
   const restart = async (reason) => {
     if (life.ending) return
     say(`gateway restarting (${reason})`)
-    await closeDown(life.gateway, 1012, 'service restart')
+    await closeDown(life, 1012, 'service restart')
     try {
       await open()
     } catch (error) {
@@ -77,9 +88,12 @@ export async function runGateway({ port, force, allowUnconfigured, scenesPort })
     setGatewayDraining(false)
     const endpoint = resolveEndpoint(undefined, port)
     if (endpoint.host !== '127.0.0.1' && !endpoint.token) throw new Error('gateway.bind opens the port to others; set gateway.auth.token first')
-    const server = await openGatewayServer({ methods, endpoint, scenes, onError: (error) => warn(`gateway socket error: ${error.message}`) })
-    life.gateway = Object.assign(server, { scheduleRestart, restartWhenIdle })
+    life.plugins = await loadPlugins({ broadcast: (event, payload) => life.gateway?.broadcast(event, payload), handleBrowser: handleBrowserRequest, scenesOpen: Boolean(scenes) })
+    const server = await openGatewayServer({ methods: { ...life.plugins.methods, ...methods }, endpoint, scenes, onError: (error) => warn(`gateway socket error: ${error.message}`) })
+    life.gateway = Object.assign(server, { scheduleRestart, restartWhenIdle, cron: buildGatewayCronService({ enabled: loadConfig().cron?.enabled !== false }) })
     if (scenes) scenes.gateway = life.gateway
+    configureTaskRegistryMaintenance({ runtimeAuthoritative: true })
+    startTaskRegistryMaintenance()
     keepLastGoodConfig()
     const shownHost = endpoint.host === '0.0.0.0' ? '127.0.0.1' : endpoint.host
     say(`gateway listening on ${endpoint.host}:${server.port} (pid ${process.pid})`)
@@ -87,6 +101,7 @@ export async function runGateway({ port, force, allowUnconfigured, scenesPort })
   }
   onAgentEvent((event, payload) => forward(life.gateway, event, payload))
   try {
+    prepareState()
     await open()
   } catch (error) {
     return fail(`gateway failed to start: ${error.code === 'EADDRINUSE' ? `port ${error.port} is in use by another program` : error.message}`)
@@ -94,7 +109,21 @@ export async function runGateway({ port, force, allowUnconfigured, scenesPort })
   return undefined
 }
 
-const methods = { ...gatewayRequests, ...agentRequests, ...sessionRequests, ...chatHandlers, ...skillMethods }
+const methods = {
+  ...gatewayRequests, ...agentRequests, ...sessionRequests, ...chatRequests, ...taskRequests, ...skillMethods, ...channelRequests, ...cronRequests, ...browserRequests,
+}
+
+/** What an earlier process left behind is brought into order before anyone connects. */
+function prepareState() {
+  const { changes, warnings } = runStateMigrations()
+  for (const change of changes) say(`[state] ${change}`)
+  for (const warning of warnings) warn(`[state] ${warning}`)
+  forgetRunsOfEarlierProcesses()
+  restoreTasks()
+  installSubagentTools()
+  installMemoryTools()
+  installBrowserTool()
+}
 
 function fail(message) {
   warn(message)
@@ -102,12 +131,16 @@ function fail(message) {
 }
 
 /** Lets what runs write its last words, then closes the port. */
-async function closeDown(gateway, code, reason) {
+async function closeDown(life, code, reason) {
   setGatewayDraining(true)
+  stopTaskRegistryMaintenance()
+  life.gateway?.cron.stop()
   for (const run of listAgentRuns()) abortRuns({ sessionKey: run.sessionKey, runId: run.runId }, reason)
   const deadline = Date.now() + DRAIN_MS
   while (listAgentRuns().length > 0 && Date.now() < deadline) await pause(20)
-  await gateway?.close(code, reason)
+  await life.plugins?.stop()
+  closeBrowser()
+  await life.gateway?.close(code, reason)
 }
 
 /** Who hears what: sub-agents talk only to those who follow them. */

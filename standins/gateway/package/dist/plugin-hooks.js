@@ -4,6 +4,8 @@ export function addPluginHook(name, hook) {
   hooks.set(name, [...(hooks.get(name) ?? []), hook])
 }
 
+export const clearPluginHooks = () => hooks.clear()
+
 /** Runs a hook in every plugin that has it. One plugin's failure is its own. */
 export async function runPluginHook(name, event, context) {
   const answers = []

@@ -2,7 +2,10 @@
 import { randomUUID } from 'node:crypto'
 import http from 'node:http'
 import { startTurn } from './agent-turn.js'
+import { receiveChannelMessage } from './channels-runtime.js'
+import { setScriptSource } from './scripted-replies.js'
 import { resolveSession } from './session-store.js'
+import { sweepTasks } from './task-registry.maintenance-sweep.js'
 import { list, record, text } from './values.js'
 
 const pause = (milliseconds, signal) => new Promise((resolve) => {
@@ -40,12 +43,12 @@ export async function openScenes(port, say) {
       socket.terminate()
       return true
     },
-    /** The next scripted reply, for whichever agent it was meant. */
-    takeReply({ agent }) {
-      const index = replies.findIndex((reply) => !reply.agentId || reply.agentId === agent.id)
-      return index < 0 ? undefined : perform(replies.splice(index, 1)[0])
-    },
   }
+  // The next scripted reply, for whichever agent it was meant.
+  setScriptSource(({ key, agent }) => {
+    const index = replies.findIndex((reply) => (!reply.agentId || reply.agentId === agent.id) && (!reply.sessionKey || reply.sessionKey === key))
+    return index < 0 ? undefined : perform(replies.splice(index, 1)[0])
+  })
 
   const actions = {
     /** No challenge on the next connections. */
@@ -63,12 +66,10 @@ export async function openScenes(port, say) {
       const { runId } = startTurn({ target, runId: randomUUID(), message, script: reply.steps ? perform(reply) : undefined })
       return { runId, sessionKey: target.key }
     },
-    /** A message that a messaging channel relays to the agent. */
-    'relayed-message': ({ agentId, channel = 'feishu', messageId = 'om_scene', senderId = 'ou_scene', message, ...reply }) => {
-      const target = resolveSession({ agentId })
-      const relayed = channel === 'feishu' ? `[message_id: ${messageId}]\n${senderId}: ${message}` : message
-      return { runId: startTurn({ target, runId: randomUUID(), message: relayed, source: { channel, messageId, senderId }, script: reply.steps ? perform(reply) : undefined }).runId }
-    },
+    /** A message that someone sent to a bot of a messaging channel. */
+    'relayed-message': ({ channel = 'feishu', messageId = `om_${randomUUID()}`, senderId = 'ou_scene', accountId, message }) => receiveChannelMessage({ channel, accountId, messageId, senderId, message }),
+    /** Ends tasks whose executor is gone, as the sweep of each minute does. */
+    'sweep-tasks': ({ aheadMs = 0 }) => ({ lost: sweepTasks(Date.now() + aheadMs) }),
     event: ({ event, payload }) => { scenes.gateway.broadcast(event, payload) },
     restart: ({ delayMs = 0 }) => scenes.gateway.scheduleRestart('scene', delayMs),
     /** Restart requests are answered "deferred" while this is on. */
