@@ -18,11 +18,11 @@ const elementPlusLayer: Plugin = {
   },
 }
 
-/** Also for the page's tests, so that they draw the same components. */
-export const pagePlugins = () => [
+/** Also for the page's tests, which draw the same components, but without their styles. */
+export const pagePlugins = ({ importStyle }: { importStyle: 'css' | false }) => [
   elementPlusLayer,
   vue(),
-  components({ dirs: [], dts: false, resolvers: [ElementPlusResolver({ importStyle: 'css' })] }),
+  components({ dirs: [], dts: false, resolvers: [ElementPlusResolver({ importStyle })] }),
 ]
 
 export default defineConfig({
@@ -30,7 +30,7 @@ export default defineConfig({
   // The shell serves the page under an origin of its own choosing, so nothing may depend on where it lies.
   base: './',
   publicDir: false,
-  plugins: pagePlugins(),
+  plugins: pagePlugins({ importStyle: 'css' }),
   define: { 'import.meta.env.VITE_APP_VERSION': JSON.stringify(process.env.VITE_APP_VERSION ?? manifest.version) },
   build: {
     outDir: '../../out/page',

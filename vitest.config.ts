@@ -13,14 +13,8 @@ export default defineConfig({
         },
       },
       {
-        plugins: pagePlugins(),
-        test: {
-          name: 'page',
-          environment: 'happy-dom',
-          include: ['src/page/**/*.test.ts'],
-          // Its modules import their style sheets, which Node.js alone cannot read.
-          server: { deps: { inline: [/element-plus/] } },
-        },
+        plugins: pagePlugins({ importStyle: false }),
+        test: { name: 'page', environment: 'happy-dom', include: ['src/page/**/*.test.ts'] },
       },
     ],
   },

@@ -37,7 +37,7 @@ it('writes "$&" as it stands', () => {
 it('gives a workspace its rules once and leaves a current file alone, line ends included', () => {
   const { DEFAULT_MAIN_WORKSPACE } = clientPaths()
   const files = ensureAgentWorkspaceCoreRuleInjections('~/.quelagent/workspace')
-  expect(files.map((file) => path.basename(file))).toEqual(['AGENTS.md', 'TOOLS.md'])
+  expect(files).toEqual(['AGENTS.md', 'TOOLS.md'].map((name) => path.join(DEFAULT_MAIN_WORKSPACE, name)))
   const agents = path.join(DEFAULT_MAIN_WORKSPACE, 'AGENTS.md')
   fs.mkdirSync(DEFAULT_MAIN_WORKSPACE, { recursive: true })
   const text = applyMarkdownInjectionEntriesToContent('# 我的说明', [{ blockId: 'own', markdown: 'x' }]).replaceAll('\n', '\r\n')

@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { ensureDirSync } from '../core/clientHome.ts'
 import { logLine } from '../core/launcherLog.ts'
+import { expandUserHomePath } from '../core/paths.ts'
 import { messageOf } from '../core/releases.ts'
 import {
   buildAgentWorkspaceCoreRuleInjections, buildAgentWorkspacePortablePathInjections, buildBrowserRoutingInjections,
@@ -68,7 +69,7 @@ export function applyMarkdownInjectionEntriesToContent(content: string, entries:
 
 /** Answers the file's path. A file whose blocks are current is not written, whatever its line ends. */
 export function upsertWorkspaceMarkdownInjectionsForFile(workspace: string, fileName: string, entries: Block[]): string {
-  const folder = workspace.trim()
+  const folder = expandUserHomePath(workspace)
   const name = fileName.trim()
   const blocks = normalizeEntries(entries)
   if (folder === '' || name === '' || blocks.length === 0) return ''

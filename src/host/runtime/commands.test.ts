@@ -89,6 +89,13 @@ it('ends a child that outlives its limit, and its heartbeat with it', async () =
   expect(readLog().match(/still busy/g)).toHaveLength(beats!)
 })
 
+it('logs output line by line, with no secret that was cut in two', async () => {
+  const pieces = ['好 token=abc', 'defgh\n', 'tail'].map((piece) => JSON.stringify(piece))
+  const write = pieces.map((piece, at) => `setTimeout(() => process.stdout.write(${piece}), ${at * 60})`).join(';')
+  expect((await runCommandNoSudo(process.execPath, node(write))).stdout).toBe('好 token=abcdefgh\ntail')
+  expect(readLog().match(/(?<=\[stdout\] ).*/g)).toEqual(['好 token=***', expect.stringContaining('当前部署日志文件'), 'tail'])
+})
+
 it('ends the whole process tree on Windows', async () => {
   const real = machine().spawn
   const ended: string[][] = []

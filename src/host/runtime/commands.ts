@@ -162,6 +162,8 @@ function run(plan: SpawnPlan, options: Run): Promise<RunResult> {
     })
     child.on('close', (code) => {
       disarm()
+      stdout.stop()
+      stderr.stop()
       const result = { stdout: stdout.text(), stderr: stderr.text() }
       if (code === 0) resolve(result)
       else reject(new CommandError('exit', result.stderr || result.stdout || `${options.exitText} ${code}`, code))
@@ -172,19 +174,32 @@ function run(plan: SpawnPlan, options: Run): Promise<RunResult> {
   })
 }
 
+const LONGEST_HELD_LINE = 8000
+
 /** Bytes are decoded once at the end, so the result does not depend on how the output was cut into chunks. */
 function gatherOutput(child: ChildProcess, type: LogStream, stream: boolean) {
   const chunks: Buffer[] = []
   const decode = createChildStreamTextDecoder()
   let stopped = false
+  let held = ''
+  // The log gets whole lines: a secret that is cut in two would be recognised in neither half.
+  const log = (text: string, isLast: boolean) => {
+    held += text
+    const end = isLast || held.length > LONGEST_HELD_LINE ? held.length : Math.max(held.lastIndexOf('\n'), held.lastIndexOf('\r')) + 1
+    if (end > 0) sendToRenderer('launcher:log', type, held.slice(0, end))
+    held = held.slice(end)
+  }
   child[type]?.on('data', (chunk: Buffer) => {
     if (stopped) return
     chunks.push(chunk)
-    if (stream) sendToRenderer('launcher:log', type, decode(chunk))
+    if (stream) log(decode(chunk), false)
   })
   return {
     text: () => decodeChildProcessBuffer(Buffer.concat(chunks)),
-    stop() { stopped = true },
+    stop() {
+      stopped = true
+      log('', true)
+    },
   }
 }
 

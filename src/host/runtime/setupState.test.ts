@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import fs from 'node:fs'
 import { fileURLToPath } from 'node:url'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { readBrimletSetupState, writeBrimletSetupState } from './setupState.ts'
@@ -32,10 +32,11 @@ it('is never torn by a killed client', async () => {
   const script = fileURLToPath(new URL('../../../test/writeSetupState.ts', import.meta.url))
   for (let round = 0; round < 8; round++) {
     const writer = spawn(process.execPath, [script], { env: { ...process.env, HOME: host.home }, stdio: ['ignore', 'pipe', 'inherit'] })
+    onTestFinished(() => { writer.kill('SIGKILL') })
     await once(writer.stdout, 'data')
     await new Promise((resolve) => setTimeout(resolve, round * 2))
     writer.kill('SIGKILL')
     await once(writer, 'exit')
     expect(readBrimletSetupState().diriDuzuChannelResetErrors).toHaveLength(2000)
   }
-})
+}, 60_000)

@@ -1,5 +1,6 @@
 import { ElMessage } from 'element-plus/es'
-import 'element-plus/es/components/message/style/css'
+import 'element-plus/theme-chalk/el-badge.css'
+import 'element-plus/theme-chalk/el-message.css'
 import { h } from 'vue'
 import Iconfont from './Iconfont.vue'
 

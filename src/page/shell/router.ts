@@ -1,4 +1,4 @@
-import { createRouter, createWebHashHistory } from 'vue-router'
+import { createRouter, createWebHashHistory, RouterView } from 'vue-router'
 import type { Component } from 'vue'
 import type { RouteLocationNormalized, RouteLocationRaw, RouteRecordRaw, RouterHistory } from 'vue-router'
 import { useUserStore } from './stores/user.ts'
@@ -26,7 +26,7 @@ const routes: RouteRecordRaw[] = [
   {
     path: '/dashboard',
     redirect: '/dashboard/chat',
-    component: screen('workbench/WorkbenchScreen.vue'),
+    component: screens['../workbench/WorkbenchScreen.vue'] ?? RouterView,
     meta: { title: 'quelvar — 工作台' },
     children: [
       { path: 'chat', name: 'Chat', component: screen('chat/ChatScreen.vue'), meta: { title: 'quelvar — 聊天', keepAlive: true } },

@@ -1,0 +1,117 @@
+import { spawn } from 'node:child_process'
+import { mkdirSync, readlinkSync } from 'node:fs'
+import path from 'node:path'
+import { createInterface } from 'node:readline'
+import type { Readable, Writable } from 'node:stream'
+import type { ProcessLoss, Size } from '../index.ts'
+import { createNotice } from './notices.ts'
+import { connectPipe, type ProtocolConnection } from './protocol.ts'
+
+export type BrowserProcess = {
+  connection: ProtocolConnection
+  onServiceProcessGone: ReturnType<typeof createNotice<[ProcessLoss]>>['on']
+  onGraphicsProcessCrashed: ReturnType<typeof createNotice<[{ killed: boolean }]>>['on']
+  hasEnded(): boolean
+  /** Resolves when the process has ended and its profile is free. */
+  ended: Promise<void>
+  kill(): void
+}
+
+export type BrowserOptions = {
+  program: string
+  profileFolder: string
+  startAddress: string
+  roadPort: number
+  headless: boolean
+  size: Size
+  extraArguments?: string[]
+}
+
+/** What a browser does for its own sake, and what only gets in a client's way. */
+const OFF = [
+  // Without these a page may not reach the gateway on this machine.
+  'LocalNetworkAccessChecks', 'LocalNetworkAccessChecksWebSockets', 'BlockInsecurePrivateNetworkRequests',
+  'Translate', 'MediaRouter', 'OptimizationHints', 'GlobalMediaControls', 'AutofillServerCommunication', 'InterestFeedContentSuggestions', 'DialMediaRouteProvider',
+  'HttpsUpgrades', 'HttpsFirstBalancedModeAutoEnable',
+]
+
+export function startBrowser({ program, profileFolder, startAddress, roadPort, headless, size, extraArguments = [] }: BrowserOptions): BrowserProcess {
+  const isRoot = process.getuid?.() === 0
+  const child = spawn(program, [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${chooseProfile(profileFolder)}`,
+    `--app=${startAddress}`,
+    `--window-size=${size.width},${size.height}`,
+    // In this order the list sends what is meant for this machine through the road, and nothing else.
+    `--proxy-server=127.0.0.1:${roadPort}`, '--proxy-bypass-list=*;<-loopback>',
+    `--disable-features=${OFF.join(',')}`,
+    '--no-first-run', '--no-default-browser-check', '--disable-default-apps', '--disable-sync', '--disable-component-update',
+    '--disable-background-networking', '--disable-domain-reliability', '--disable-client-side-phishing-detection', '--disable-breakpad',
+    '--disable-search-engine-choice-screen', '--hide-crash-restore-bubble', '--no-service-autorun', '--password-store=basic', '--use-mock-keychain',
+    '--autoplay-policy=no-user-gesture-required', '--class=quelvar',
+    '--enable-logging=stderr', '--log-level=2',
+    ...(headless ? ['--headless', '--screen-info={1920x1080}', '--hide-scrollbars=false'] : []),
+    // The browser's sandbox cannot start for root; the test type only takes away the bar that warns of it.
+    ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
+    ...extraArguments,
+  ], { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], windowsHide: true })
+
+  const serviceGone = createNotice<[ProcessLoss]>()
+  const graphicsCrashed = createNotice<[{ killed: boolean }]>()
+  createInterface({ input: child.stderr as Readable }).on('line', (line) => {
+    const loss = readProcessLoss(line)
+    if (!loss) return
+    serviceGone.give(loss)
+    if (loss.type === 'GPU') graphicsCrashed.give({ killed: loss.reason === 'killed' })
+  })
+
+  let isEnded = false
+  const ended = new Promise<void>((resolve) => {
+    const end = () => {
+      isEnded = true
+      resolve()
+    }
+    child.on('exit', end)
+    child.on('error', end)
+  })
+  return {
+    connection: connectPipe(child.stdio[3] as Writable, child.stdio[4] as Readable),
+    onServiceProcessGone: serviceGone.on,
+    onGraphicsProcessCrashed: graphicsCrashed.on,
+    hasEnded: () => isEnded,
+    ended,
+    kill: () => { child.kill('SIGKILL') },
+  }
+}
+
+/** The browser tells the loss of its service processes only in its log. */
+export function readProcessLoss(line: string): ProcessLoss | undefined {
+  const graphics = /GPU process exited unexpectedly: exit_code=(-?\d+)/.exec(line)
+  if (graphics) {
+    const exitCode = Number(graphics[1])
+    return { type: 'GPU', reason: exitCode === 9 || exitCode === 15 ? 'killed' : 'crashed', exitCode }
+  }
+  if (/Network service crashed/.test(line)) return { type: 'Utility', reason: 'crashed', exitCode: 0, name: 'Network Service' }
+  return undefined
+}
+
+/** A second client at the same time gets a profile of its own: a browser would only hand its window to the first one. */
+function chooseProfile(folder: string): string {
+  for (let number = 1; ; number++) {
+    const profile = path.join(folder, number === 1 ? 'profile' : `profile-${number}`)
+    if (!isProfileInUse(profile) || number === 20) {
+      mkdirSync(profile, { recursive: true, mode: 0o700 })
+      return profile
+    }
+  }
+}
+
+function isProfileInUse(profile: string): boolean {
+  try {
+    const owner = Number(/-(\d+)$/.exec(readlinkSync(path.join(profile, 'SingletonLock')))?.[1])
+    process.kill(owner, 0)
+    return true
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,98 @@
+import { execFile } from 'node:child_process'
+import { accessSync, constants } from 'node:fs'
+import path from 'node:path'
+import type { FileFilter } from '../index.ts'
+
+export type ChooserWish = {
+  title: string
+  buttonLabel: string
+  choose: 'file' | 'folder' | 'save'
+  multiple: boolean
+  filters: FileFilter[]
+  defaultPath?: string
+}
+type Command = { program: string; args: string[]; env?: Record<string, string> }
+
+/** The desktop's own program for choosing files, if it has one. It gives one path a line; none when it was dismissed. */
+export function findChooser(env: NodeJS.ProcessEnv, platform = process.platform): ((wish: ChooserWish) => Promise<string[]>) | undefined {
+  const plan = platform === 'darwin' ? planMac : platform === 'win32' ? planWindows : isOnPath('zenity', env) ? planZenity : isOnPath('kdialog', env) ? planKdialog : undefined
+  if (!plan) return undefined
+  return (wish) => new Promise((resolve, reject) => {
+    const { program, args, env: extra } = plan(wish)
+    execFile(program, args, { env: { ...env, ...extra }, maxBuffer: 16 * 1024 * 1024, windowsHide: true }, (error, stdout) => {
+      if (error && typeof error.code !== 'number') reject(error)
+      else resolve(error ? [] : stdout.split(/\r?\n/).filter(Boolean))
+    })
+  })
+}
+
+const isOnPath = (program: string, env: NodeJS.ProcessEnv) => (env['PATH'] ?? '').split(':').some((folder) => {
+  try {
+    accessSync(path.join(folder, program), constants.X_OK)
+    return folder !== ''
+  } catch {
+    return false
+  }
+})
+/** Choosers open a folder only when its path ends like one. */
+const startOf = ({ choose, defaultPath }: ChooserWish) => (defaultPath && choose !== 'save' ? `${defaultPath}${path.sep}` : defaultPath)
+
+export function planZenity(wish: ChooserWish): Command {
+  const start = startOf(wish)
+  return { program: 'zenity', args: [
+    '--file-selection', `--title=${wish.title}`, '--separator=\n',
+    ...(start ? [`--filename=${start}`] : []),
+    ...(wish.choose === 'folder' ? ['--directory'] : wish.choose === 'save' ? ['--save'] : []),
+    ...(wish.multiple ? ['--multiple'] : []),
+    ...wish.filters.map(({ name, extensions }) => `--file-filter=${name} | ${extensions.map((extension) => `*.${extension}`).join(' ')}`),
+  ] }
+}
+
+export function planKdialog(wish: ChooserWish): Command {
+  const kind = { file: '--getopenfilename', folder: '--getexistingdirectory', save: '--getsavefilename' }[wish.choose]
+  const filter = wish.filters.map(({ name, extensions }) => `${name} (${extensions.map((extension) => `*.${extension}`).join(' ')})`).join('\n')
+  return { program: 'kdialog', args: [
+    '--title', wish.title, ...(wish.multiple ? ['--multiple', '--separate-output'] : []), kind, startOf(wish) ?? '.', ...(filter && wish.choose !== 'folder' ? [filter] : []),
+  ] }
+}
+
+// Texts reach these two scripts as arguments or variables, never as part of the script.
+export function planMac(wish: ChooserWish): Command {
+  const types = wish.filters.flatMap(({ extensions }) => extensions)
+  return { program: '/usr/bin/osascript', args: ['-l', 'JavaScript', '-e', `function run([json]) {
+    const wish = JSON.parse(json), app = Application.currentApplication()
+    app.includeStandardAdditions = true
+    app.activate()
+    const options = { withPrompt: wish.title }
+    if (wish.folder) options.defaultLocation = Path(wish.folder)
+    if (wish.choose === 'save') return String(app.chooseFileName({ ...options, defaultName: wish.name }))
+    if (wish.multiple) options.multipleSelectionsAllowed = true
+    if (wish.choose === 'file' && wish.types.length) options.ofType = wish.types
+    const chosen = wish.choose === 'folder' ? app.chooseFolder(options) : app.chooseFile(options)
+    return [].concat(chosen).map(String).join('\\n')
+  }`, JSON.stringify({
+    title: wish.title, choose: wish.choose, multiple: wish.multiple, types,
+    folder: wish.choose === 'save' && wish.defaultPath ? path.dirname(wish.defaultPath) : wish.defaultPath, name: path.basename(wish.defaultPath ?? ''),
+  })] }
+}
+
+export function planWindows(wish: ChooserWish): Command {
+  const script = `
+    [Console]::OutputEncoding = [Text.Encoding]::UTF8
+    Add-Type -AssemblyName System.Windows.Forms
+    $wish = $env:QUELVAR_CHOOSER | ConvertFrom-Json
+    $owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }
+    if ($wish.choose -eq 'folder') { $dialog = New-Object System.Windows.Forms.FolderBrowserDialog; $dialog.Description = $wish.title; if ($wish.defaultPath) { $dialog.SelectedPath = $wish.defaultPath } }
+    else {
+      if ($wish.choose -eq 'save') { $dialog = New-Object System.Windows.Forms.SaveFileDialog; if ($wish.defaultPath) { $dialog.FileName = [IO.Path]::GetFileName($wish.defaultPath); $dialog.InitialDirectory = [IO.Path]::GetDirectoryName($wish.defaultPath) } }
+      else { $dialog = New-Object System.Windows.Forms.OpenFileDialog; $dialog.Multiselect = $wish.multiple; if ($wish.defaultPath) { $dialog.InitialDirectory = $wish.defaultPath } }
+      $dialog.Title = $wish.title; if ($wish.filter) { $dialog.Filter = $wish.filter }
+    }
+    if ($dialog.ShowDialog($owner) -ne 'OK') { exit 1 }
+    if ($wish.choose -eq 'folder') { $dialog.SelectedPath } else { $dialog.FileNames }`
+  const filter = wish.filters.map(({ name, extensions }) => `${name}|${extensions.map((extension) => `*.${extension}`).join(';')}`).join('|')
+  return {
+    program: 'powershell.exe', args: ['-NoProfile', '-STA', '-WindowStyle', 'Hidden', '-ExecutionPolicy', 'Bypass', '-Command', script],
+    env: { QUELVAR_CHOOSER: JSON.stringify({ ...wish, filter }) },
+  }
+}

@@ -1,0 +1,48 @@
+import { copyFile, mkdir, rename, rm } from 'node:fs/promises'
+import path from 'node:path'
+import type { Dialogs } from '../index.ts'
+import type { ProtocolSession } from './protocol.ts'
+import type { SessionRules } from './storageSession.ts'
+
+type Settings = { browser: ProtocolSession; folder: string; session: SessionRules; dialogs: Dialogs; browserContextId?: string }
+
+/** Files arrive in a folder of the shell's own while their rule, or the user, decides where they belong. */
+export function watchDownloads({ browser, folder, session, dialogs, browserContextId }: Settings): void {
+  const context = browserContextId ? { browserContextId } : {}
+  const downloads = new Map<string, { place: Promise<string | undefined>; finished: PromiseWithResolvers<boolean> }>()
+  browser.tell('Browser.setDownloadBehavior', { behavior: 'allowAndName', downloadPath: folder, eventsEnabled: true, ...context })
+
+  const choosePlace = async (guid: string, url: string, suggestedName: string) => {
+    const decision = session.answerDownload({ url, suggestedName })
+    const place = decision.action === 'refuse' ? undefined
+      : decision.action === 'save' ? decision.path
+        : await dialogs.showSaveDialog({ title: decision.title, buttonLabel: decision.buttonLabel, defaultPath: decision.defaultPath })
+    if (place === undefined) browser.tell('Browser.cancelDownload', { guid, ...context })
+    return place
+  }
+  browser.on('Browser.downloadWillBegin', ({ guid, url, suggestedFilename }) => {
+    const finished = Promise.withResolvers<boolean>()
+    const place = choosePlace(guid, url, suggestedFilename).catch(() => undefined)
+    downloads.set(guid, { place, finished })
+    void Promise.all([place, finished.promise]).then(async ([target, isComplete]) => {
+      downloads.delete(guid)
+      const file = path.join(folder, guid)
+      if (target !== undefined && isComplete) await moveFile(file, target)
+      else await rm(file, { force: true })
+    }).catch(() => undefined)
+  })
+  browser.on('Browser.downloadProgress', ({ guid, state }) => {
+    if (state !== 'inProgress') downloads.get(guid)?.finished.resolve(state === 'completed')
+  })
+}
+
+async function moveFile(from: string, to: string): Promise<void> {
+  await mkdir(path.dirname(to), { recursive: true })
+  try {
+    await rename(from, to)
+  } catch {
+    // Another disk: it can only be copied.
+    await copyFile(from, to)
+    await rm(from, { force: true })
+  }
+}

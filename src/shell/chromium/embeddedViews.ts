@@ -1,0 +1,3 @@
+export function createEmbeddedViews() {
+  return { owns: (_target: { targetId: string }) => false }
+}

@@ -1,0 +1,37 @@
+import { accessSync, constants } from 'node:fs'
+import path from 'node:path'
+
+type Machine = { platform: NodeJS.Platform; env: NodeJS.ProcessEnv; isExecutable?(file: string): boolean }
+
+const NAMES = ['chromium', 'google-chrome-stable', 'google-chrome', 'chromium-browser', 'microsoft-edge-stable', 'microsoft-edge', 'brave-browser']
+// The distribution's start script only adds time and flags of its own; its program lies here.
+const LINUX_PROGRAMS = ['/usr/lib/chromium/chromium', '/usr/lib64/chromium-browser/chromium-browser', '/opt/google/chrome/chrome', '/opt/microsoft/msedge/msedge']
+const MAC_PROGRAMS = ['Google Chrome', 'Chromium', 'Microsoft Edge', 'Brave Browser'].map((name) => `Applications/${name}.app/Contents/MacOS/${name}`)
+const WINDOWS_PROGRAMS = ['Google\\Chrome\\Application\\chrome.exe', 'Chromium\\Application\\chrome.exe', 'Microsoft\\Edge\\Application\\msedge.exe', 'BraveSoftware\\Brave-Browser\\Application\\brave.exe']
+
+const canRun = (file: string) => {
+  try {
+    accessSync(file, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** The Chromium-family browser to drive: the one that `QUELVAR_BROWSER` names, else the first at the usual places. */
+export function findBrowser({ platform, env, isExecutable = canRun }: Machine): string | undefined {
+  if (env['QUELVAR_BROWSER']) return env['QUELVAR_BROWSER']
+  return listPlaces(platform, env).find(isExecutable)
+}
+
+function listPlaces(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {
+  if (platform === 'win32') {
+    const roots = [env['PROGRAMFILES'], env['PROGRAMFILES(X86)'], env['LOCALAPPDATA']].filter((root) => root !== undefined)
+    return roots.flatMap((root) => WINDOWS_PROGRAMS.map((program) => path.win32.join(root, program)))
+  }
+  const onPath = (env['PATH'] ?? '').split(':').filter(Boolean).flatMap((folder) => NAMES.map((name) => path.posix.join(folder, name)))
+  if (platform === 'darwin') return [...['/', env['HOME'] ?? '/'].flatMap((root) => MAC_PROGRAMS.map((program) => path.posix.join(root, program))), ...onPath]
+  return [...LINUX_PROGRAMS, ...onPath, '/snap/bin/chromium']
+}
+
+export const NO_BROWSER_TEXT = 'No browser was found to show the window. Install Chromium, Google Chrome or Microsoft Edge, or name one in QUELVAR_BROWSER.'

@@ -1,0 +1,205 @@
+import { homedir, tmpdir } from 'node:os'
+import path from 'node:path'
+import type { ApplicationPaths, DesktopShell, Rectangle, Refusable } from '../index.ts'
+import { openAutomation } from './automation.ts'
+import { startBrowser, type BrowserProcess } from './browserProcess.ts'
+import { createCaptureWindows } from './captureWindow.ts'
+import { createMessageRoad } from './channels.ts'
+import { createClipboard, createOpener } from './desktop.ts'
+import { createDialogs } from './dialogs.ts'
+import { watchDownloads } from './downloads.ts'
+import { createEmbeddedViews } from './embeddedViews.ts'
+import { findBrowser, NO_BROWSER_TEXT } from './findBrowser.ts'
+import { createMicrophone } from './microphone.ts'
+import { askListeners, createNotice } from './notices.ts'
+import { createProtectedStorage } from './protectedStorage.ts'
+import type { ProtocolSession } from './protocol.ts'
+import { openRoad } from './road.ts'
+import { createStorageSession } from './storageSession.ts'
+import { createSecret, openMainWindow, readWorkArea, type ShellWindow } from './window.ts'
+
+export type ChromiumShellOptions = {
+  name: string
+  version: string
+  isPackaged: boolean
+  /** The client's program files, and the resources that ship with them. */
+  applicationFolder: string
+  resourcesFolder: string
+  /** Browser profile and keys; made when it is missing. */
+  dataFolder: string
+  env?: NodeJS.ProcessEnv
+  /** Without a display the window is drawn in memory. `QUELVAR_HEADLESS=1` asks for that too. */
+  headless?: boolean
+  /** Lets a test drive the page; see `automation.ts`. `QUELVAR_AUTOMATION=<file>` asks for that too. */
+  automationFile?: string
+}
+
+const START_SIZE = { width: 1480, height: 800 }
+const LAST_WRITES_MS = 3000
+
+/** The shell of an installed browser. It starts the browser at once, so that the host can get ready meanwhile. */
+export async function createChromiumShell(options: ChromiumShellOptions): Promise<DesktopShell> {
+  const env = options.env ?? process.env
+  const program = findBrowser({ platform: process.platform, env })
+  if (!program) throw Object.assign(new Error(NO_BROWSER_TEXT), { code: 'no-browser' })
+  const hasDisplay = process.platform !== 'linux' || Boolean(env['DISPLAY'] || env['WAYLAND_DISPLAY'])
+  const headless = options.headless ?? (env['QUELVAR_HEADLESS'] === '1' || !hasDisplay)
+
+  const fileKey = createSecret()
+  const socketKey = createSecret()
+  const road = await openRoad(fileKey)
+  const browserProcess = startBrowser({
+    program, profileFolder: options.dataFolder, startAddress: `${road.pageOrigin}/`, roadPort: road.port, headless, size: START_SIZE,
+    extraArguments: (env['QUELVAR_BROWSER_ARGUMENTS'] ?? '').split(' ').filter(Boolean),
+  })
+  const { connection } = browserProcess
+  const { browser } = connection
+  const messages = createMessageRoad()
+
+  const mainTarget = Promise.withResolvers<{ id: string; session: ProtocolSession }>()
+  mainTarget.promise.catch(() => undefined)
+  let mainTargetId: string | undefined
+  let window: ShellWindow | undefined
+  const views = createEmbeddedViews()
+  const captures = createCaptureWindows({ connection })
+
+  browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+    const session = connection.session(sessionId)
+    if (targetInfo.type === 'page' && !mainTargetId) {
+      mainTargetId = targetInfo.targetId
+      mainTarget.resolve({ id: mainTargetId, session })
+    } else if (targetInfo.type === 'page' && !captures.owns(targetInfo) && !views.owns(targetInfo) && !targetInfo.url.startsWith('devtools:')) {
+      // The client has one window. Whatever opened another one, it goes before it has loaded anything.
+      browser.tell('Target.closeTarget', { targetId: targetInfo.targetId })
+      return
+    }
+    if (waitingForDebugger) session.tell('Runtime.runIfWaitingForDebugger')
+  })
+  browser.on('Target.detachedFromTarget', ({ sessionId }) => connection.drop(sessionId))
+  browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => { if (targetId === mainTargetId) window?.giveGone(status, errorCode) })
+  browser.on('Target.targetDestroyed', ({ targetId }) => { if (targetId === mainTargetId) endWindow() })
+  browser.tell('Target.setDiscoverTargets', { discover: true })
+  browser.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
+  connection.onClosed(() => {
+    mainTarget.reject(new Error('The browser ended before it showed a window. Another one can be named in QUELVAR_BROWSER.'))
+    endWindow()
+  })
+
+  // ── Application ──
+  const notices = { beforeQuit: createNotice<[Refusable]>(), allWindowsClosed: createNotice(), quitForUpdate: createNotice() }
+  let name = options.name
+  let isQuitting = false
+  let isEnding = false
+  const endWindow = () => {
+    if (!window || window.host.isDestroyed()) return
+    window.giveClosed()
+    if (isQuitting) exit(0)
+    else notices.allWindowsClosed.give()
+  }
+  const exit = (code: number) => {
+    if (isEnding) return
+    isEnding = true
+    void endBrowser(browserProcess).then(() => {
+      road.close()
+      process.exit(code)
+    })
+  }
+  const quit = () => {
+    if (isQuitting || isEnding || !askListeners(notices.beforeQuit)) return
+    isQuitting = true
+    if (!window || window.host.isDestroyed()) exit(0)
+    else if (!window.close()) isQuitting = false
+  }
+
+  const paths: ApplicationPaths = {
+    home: homedir(),
+    downloads: path.join(homedir(), 'Downloads'),
+    temporary: tmpdir(),
+    application: options.applicationFolder,
+    resources: options.resourcesFolder,
+    data: options.dataFolder,
+  }
+  let pageOrigin = road.pageOrigin
+  const pageSession = createStorageSession({
+    browser, partition: '', origin: () => pageOrigin,
+    rewriteSocketHeaders: road.rewriteSocketHeaders,
+    defaultDownload: ({ suggestedName }) => ({ action: 'ask', title: name, buttonLabel: '保存', defaultPath: path.join(paths.downloads, path.basename(suggestedName) || 'download') }),
+  })
+  const dialogs = createDialogs({ env, headless, window: () => window })
+  watchDownloads({ browser, folder: path.join(options.dataFolder, 'downloads'), session: pageSession, dialogs })
+
+  const shell: DesktopShell = {
+    app: {
+      whenReady: async () => { await mainTarget.promise },
+      get name() { return name },
+      setName: (next) => { name = next },
+      version: options.version,
+      isPackaged: options.isPackaged,
+      paths,
+      onBeforeQuit: notices.beforeQuit.on,
+      onAllWindowsClosed: notices.allWindowsClosed.on,
+      onQuitForUpdate: notices.quitForUpdate.on,
+      onServiceProcessGone: browserProcess.onServiceProcessGone,
+      onGraphicsProcessCrashed: browserProcess.onGraphicsProcessCrashed,
+      quit,
+      quitForUpdate: () => {
+        notices.quitForUpdate.give()
+        quit()
+      },
+      exit,
+    },
+    displays: { workArea: async (matching?: Rectangle) => readWorkArea((await mainTarget.promise).session, matching) },
+    dialogs,
+    clipboard: createClipboard(() => window, pageSession),
+    opener: createOpener(env),
+    channels: { handle: messages.handle, on: messages.on },
+    // Node.js itself runs the host, so it needs no switch to run another script.
+    scriptRuntime: { executable: process.execPath, env: {}, version: process.versions.node },
+    protectedStorage: createProtectedStorage({ folder: options.dataFolder, env }),
+    microphone: createMicrophone(),
+    createMainWindow: async (windowOptions) => {
+      const target = await mainTarget.promise
+      const filesName = createSecret()
+      const filePathsChannel = `shell:${createSecret()}`
+      const openChannel = `shell:${createSecret()}`
+      const socketAddress = `${road.pageOrigin.replace('http', 'ws')}/${socketKey}`
+      const pageAddress = 'address' in windowOptions.page ? windowOptions.page.address : `${road.pageOrigin}/`
+      pageOrigin = new URL(pageAddress).origin
+      road.onPageSocket((request, socket, head) => {
+        if (request.url === `/${socketKey}` && request.headers.origin === pageOrigin) messages.accept(request, socket, head, pageAddress)
+        else socket.destroy()
+      })
+      messages.handle(filePathsChannel, (_sender, count: number) => readFilePaths(target.session, filesName, count))
+      window = await openMainWindow({
+        browser, target, road, options: windowOptions, session: pageSession,
+        transport: { socketAddress, filesName, filePathsChannel, openChannel }, send: messages.send,
+      })
+      const { giveNewWindowRequest } = window
+      messages.on(openChannel, (_sender, address: string) => giveNewWindowRequest(address))
+      return window.host
+    },
+    createCaptureWindow: captures.open,
+  }
+  const automationFile = options.automationFile ?? env['QUELVAR_AUTOMATION']
+  if (automationFile) openAutomation(connection, automationFile)
+  return shell
+}
+
+/** Paths of the files that the page holds ready under a name which only its transport and the shell know. */
+async function readFilePaths(page: ProtocolSession, filesName: string, count: number): Promise<string[]> {
+  const paths: string[] = []
+  for (let at = 0; at < count; at++) {
+    const { result } = await page.send('Runtime.evaluate', { expression: `globalThis[${JSON.stringify(filesName)}]?.[${at}]`, objectGroup: filesName })
+    paths.push(result.objectId ? (await page.send('DOM.getFileInfo', { objectId: result.objectId })).path : '')
+  }
+  page.tell('Runtime.releaseObjectGroup', { objectGroup: filesName })
+  return paths
+}
+
+/** The browser writes what its pages stored before it ends; one that hangs is ended. */
+async function endBrowser(browserProcess: BrowserProcess): Promise<void> {
+  browserProcess.connection.browser.tell('Browser.close')
+  const timer = setTimeout(browserProcess.kill, LAST_WRITES_MS)
+  await browserProcess.ended
+  clearTimeout(timer)
+}

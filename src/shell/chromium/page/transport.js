@@ -1,0 +1,196 @@
+// Runs in the world of the client's own entry document before any other script; `settings` comes from the shell.
+// What it needs later it takes now, so that nothing the page changes can change the transport.
+export function createTransport(settings) {
+  if (globalThis.top !== globalThis.self || location.origin !== settings.origin || location.pathname !== settings.path) return undefined
+
+  const { WebSocket, TextEncoder, TextDecoder, ArrayBuffer, Uint8Array, File, DataTransfer, DragEvent, Event, Error, Promise, URL } = globalThis
+  const { parse, stringify } = JSON
+  const INVOKE = 0
+  const SEND = 1
+  const ANSWER = 0
+  const FAILURE = 1
+  const EVENT = 2
+
+  const socket = new WebSocket(settings.socketAddress)
+  socket.binaryType = 'arraybuffer'
+  let queue = []
+  let lastId = 0
+  const calls = new Map()
+  const listeners = new Map()
+  const post = (message) => {
+    const data = encode(message)
+    if (queue) queue.push(data)
+    else socket.send(data)
+  }
+  socket.addEventListener('open', () => {
+    for (const data of queue) socket.send(data)
+    queue = null
+  })
+  socket.addEventListener('close', () => {
+    for (const { reject } of calls.values()) reject(new Error('The client is closing'))
+    calls.clear()
+  })
+  socket.addEventListener('message', ({ data }) => {
+    const [kind, name, value] = decode(data)
+    if (kind === EVENT) {
+      for (const { listener } of listeners.get(name) ?? []) {
+        try {
+          listener(...value)
+        } catch (error) {
+          globalThis.reportError(error)
+        }
+      }
+      return
+    }
+    const call = calls.get(name)
+    calls.delete(name)
+    if (kind === ANSWER) call?.resolve(value)
+    else if (kind === FAILURE) call?.reject(Object.assign(new Error(value.message), value.code === undefined ? {} : { code: value.code }))
+  })
+
+  const isBytes = (value) => value instanceof ArrayBuffer || ArrayBuffer.isView(value)
+  function holdsBytes(value) {
+    if (typeof value !== 'object' || value === null) return false
+    if (isBytes(value)) return true
+    if (Array.isArray(value)) return value.some(holdsBytes)
+    for (const key in value) if (holdsBytes(value[key])) return true
+    return false
+  }
+  function encode(message) {
+    if (!holdsBytes(message)) return stringify(message)
+    const places = []
+    const buffers = []
+    const strip = (value, path) => {
+      if (typeof value !== 'object' || value === null) return value
+      if (isBytes(value)) {
+        const bytes = value instanceof ArrayBuffer ? new Uint8Array(value) : new Uint8Array(value.buffer, value.byteOffset, value.byteLength)
+        places.push([path, bytes.length])
+        buffers.push(bytes)
+        return null
+      }
+      if (Array.isArray(value)) return value.map((item, at) => strip(item, [...path, at]))
+      return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, strip(item, [...path, key])]))
+    }
+    const text = new TextEncoder().encode(stringify([strip(message, []), places]))
+    const data = new Uint8Array(buffers.reduce((length, bytes) => length + bytes.length, 4 + text.length))
+    new DataView(data.buffer).setUint32(0, text.length, true)
+    data.set(text, 4)
+    let at = 4 + text.length
+    for (const bytes of buffers) {
+      data.set(bytes, at)
+      at += bytes.length
+    }
+    return data
+  }
+  function decode(data) {
+    if (typeof data === 'string') return parse(data)
+    let at = 4 + new DataView(data).getUint32(0, true)
+    const holder = parse(new TextDecoder().decode(new Uint8Array(data, 4, at - 4)))
+    for (const [path, length] of holder[1]) {
+      const parent = path.slice(0, -1).reduce((value, key) => value[key], holder[0])
+      parent[path.at(-1)] = new Uint8Array(data.slice(at, at + length))
+      at += length
+    }
+    return holder[0]
+  }
+
+  const invoke = (channel, args) => new Promise((resolve, reject) => {
+    if (socket.readyState > 1) {
+      reject(new Error('The client is closing'))
+      return
+    }
+    const id = ++lastId
+    calls.set(id, { resolve, reject })
+    try {
+      post([INVOKE, id, channel, args])
+    } catch (error) {
+      calls.delete(id)
+      reject(error)
+    }
+  })
+
+  // ── Local paths of files ──
+  // The shell learns a path only by asking the browser, which takes a moment, but the page wants it at once. So a drop
+  // or a choice of files is held back until the paths are known, and then given to the page again.
+  const paths = new WeakMap()
+  const nameOf = (file) => `${file.name}|${file.size}|${file.lastModified}`
+  const pathsByName = new Map()
+  const pathOfFile = (file) => (file instanceof File ? (paths.get(file) ?? pathsByName.get(nameOf(file)) ?? '') : '')
+  async function learnPaths(files) {
+    globalThis[settings.filesName] = files
+    try {
+      const found = await invoke(settings.filePathsChannel, [files.length])
+      files.forEach((file, at) => {
+        if (!found[at]) return
+        paths.set(file, found[at])
+        pathsByName.set(nameOf(file), found[at])
+        if (pathsByName.size > 500) pathsByName.delete(pathsByName.keys().next().value)
+      })
+    } catch {
+      // Without its path a file is still a file.
+    } finally {
+      delete globalThis[settings.filesName]
+    }
+  }
+  const hold = (event) => {
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  globalThis.addEventListener('drop', (event) => {
+    const files = event.isTrusted ? [...(event.dataTransfer?.files ?? [])] : []
+    if (files.length === 0) return
+    const target = event.composedPath()[0]
+    const dataTransfer = new DataTransfer()
+    for (const file of files) dataTransfer.items.add(file)
+    const { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey } = event
+    hold(event)
+    void learnPaths(files).then(() => target.dispatchEvent(new DragEvent('drop', {
+      bubbles: true, cancelable: true, composed: true, dataTransfer, clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey,
+    })))
+  }, true)
+  // A file that falls beside a drop area must not replace the page.
+  for (const type of ['dragover', 'drop']) {
+    globalThis.addEventListener(type, (event) => {
+      if (!event.defaultPrevented && event.dataTransfer?.types.includes('Files')) {
+        event.dataTransfer.dropEffect = 'none'
+        event.preventDefault()
+      }
+    })
+  }
+  globalThis.addEventListener('input', (event) => {
+    if (event.isTrusted && event.target?.type === 'file' && event.target.files.length) hold(event)
+  }, true)
+  globalThis.addEventListener('change', (event) => {
+    const input = event.target
+    if (!event.isTrusted || input?.type !== 'file' || input.files.length === 0) return
+    hold(event)
+    void learnPaths([...input.files]).then(() => {
+      input.dispatchEvent(new Event('input', { bubbles: true, composed: true }))
+      input.dispatchEvent(new Event('change', { bubbles: true }))
+    })
+  }, true)
+
+  globalThis.open = (address = '') => {
+    if (String(address) !== '') post([SEND, 0, settings.openChannel, [new URL(address, document.baseURI).href]])
+    return null
+  }
+
+  // ── Local pictures ──
+  // A page with a web address may not load file addresses; the shell serves them to this document instead.
+  globalThis.addEventListener('error', ({ target }) => {
+    const address = target?.currentSrc || target?.src
+    if (typeof address === 'string' && /^file:/i.test(address)) target.src = settings.localFileRoot + encodeURIComponent(address)
+  }, true)
+
+  return {
+    invoke,
+    send: (channel, payload) => post([SEND, 0, channel, payload]),
+    on: (channel, listener) => {
+      const entry = { listener }
+      const own = listeners.get(channel) ?? new Set()
+      listeners.set(channel, own.add(entry))
+      return () => { own.delete(entry) }
+    },
+    pathOfFile,
+  }
+}

@@ -1,0 +1,79 @@
+// Runs in a world of its own beside every document of the main window, so it sees the same keys and the same page, but
+// no script of the page sees it. `report` is the shell's ear; `settings` comes from the shell.
+export function watchWindow(settings) {
+  const report = globalThis[settings.reportName]
+  const tell = (kind, details) => report(JSON.stringify({ kind, ...details }))
+  const isMain = globalThis.top === globalThis.self
+
+  // ── Keys ──
+  let taken = settings.keys
+  globalThis.quelvarTakeKeys = (keys) => { taken = keys }
+  const isTaken = (event) => taken.some(({ key, control, shift }) =>
+    event.key.trim().toLowerCase() === key.toLowerCase() && (control === undefined || control === event.ctrlKey) && (shift === undefined || shift === event.shiftKey))
+  const onKey = (event) => {
+    if (!event.isTrusted || !event.key || !isTaken(event)) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    if (event.repeat) return
+    tell('key', { input: { type: event.type === 'keydown' ? 'keyDown' : 'keyUp', key: event.key, control: event.ctrlKey, shift: event.shiftKey, alt: event.altKey, meta: event.metaKey } })
+  }
+  globalThis.addEventListener('keydown', onKey, true)
+  globalThis.addEventListener('keyup', onKey, true)
+
+  // What a browser would do with a key has no place in the client's window: new windows, printing, history, saving.
+  const browserKeys = /^(f1|f3|f5|f6|f7|f10|f11|browserback|browserforward|browserrefresh|browsersearch|browserhome)$/
+  const browserLetters = /^[bdefghjklnoprstuw+=\-0-9]$/
+  globalThis.addEventListener('keydown', (event) => {
+    if (!event.isTrusted || !event.key || event.defaultPrevented) return
+    const key = event.key.toLowerCase()
+    const command = settings.isMac ? event.metaKey : event.ctrlKey
+    const isHistory = (event.altKey && (key === 'arrowleft' || key === 'arrowright') && !settings.isMac) || (settings.isMac && event.metaKey && (key === '[' || key === ']'))
+    // Closing by key is the window's own matter, on every system.
+    if (command && key === 'w') return
+    if (browserKeys.test(key) || isHistory || (command && !event.altKey && browserLetters.test(key))) event.preventDefault()
+  })
+
+  // ── New windows ──
+  // The client has one window, so a link never gets as far as opening another.
+  const onLink = (event) => {
+    if (!event.isTrusted || event.defaultPrevented || event.button > 1) return
+    const link = event.composedPath().find((node) => (node.localName === 'a' || node.localName === 'area') && node.href)
+    if (!link || link.hasAttribute('download')) return
+    const target = (link.target || document.querySelector('base[target]')?.target || '').toLowerCase()
+    const isHere = target === '' || target === '_self' || target === '_top' || target === '_parent' || globalThis.frames[link.target] !== undefined
+    if (isHere && event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey) return
+    event.preventDefault()
+    tell('open', { address: String(link.href) })
+  }
+  globalThis.addEventListener('click', onLink)
+  globalThis.addEventListener('auxclick', onLink)
+
+  if (!isMain) return
+
+  // ── Closing ──
+  // A browser asks a page before it closes the window, but also before it leaves the page. The second is no close.
+  let isLeaving = false
+  globalThis.navigation?.addEventListener('navigate', (event) => {
+    if (event.hashChange || event.downloadRequest !== null) return
+    isLeaving = true
+    setTimeout(() => { isLeaving = false }, 1000)
+  })
+  globalThis.quelvarLeave = () => { isLeaving = true }
+  globalThis.addEventListener('beforeunload', (event) => {
+    if (isLeaving) return
+    event.preventDefault()
+    event.returnValue = ' '
+  })
+
+  // ── Size ──
+  let timer = 0
+  globalThis.addEventListener('resize', () => {
+    clearTimeout(timer)
+    timer = setTimeout(() => tell('resized'), 120)
+  })
+  const state = () => tell('state', { focused: document.hasFocus(), visible: document.visibilityState === 'visible' })
+  globalThis.addEventListener('focus', state)
+  globalThis.addEventListener('blur', state)
+  document.addEventListener('visibilitychange', state)
+  globalThis.addEventListener('DOMContentLoaded', state)
+}

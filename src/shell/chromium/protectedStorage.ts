@@ -1,0 +1,99 @@
+import { execFile } from 'node:child_process'
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import type { ProtectedStorage } from '../index.ts'
+
+const MARK = 'v1:'
+const SERVICE = 'quelvar protected storage'
+const KEY_STORE_TIMEOUT_MS = 5000
+
+type Settings = { folder: string; env: NodeJS.ProcessEnv; platform?: NodeJS.Platform }
+type KeyStore = { read(): Promise<string>; write(key: string): Promise<void> }
+
+/**
+ * One key encrypts all texts. The system's key store keeps it where there is one that answers, else a file for the
+ * user alone. Whichever took the first key stays its place: a key store that is locked today must not start a new key.
+ */
+export function createProtectedStorage({ folder, env, platform = process.platform }: Settings): ProtectedStorage {
+  const keyFile = path.join(folder, 'protected-storage.key')
+  const store = findKeyStore(platform, env, path.join(folder, 'protected-storage.dpapi'))
+  let key: Promise<Buffer> | undefined
+
+  const loadKey = async (): Promise<Buffer> => {
+    const kept = await readFile(keyFile, 'utf8').catch((error: NodeJS.ErrnoException) => {
+      if (error.code === 'ENOENT') return ''
+      throw error
+    })
+    const text = kept === 'key store' ? await store?.read() : kept
+    if (text) return readKey(text)
+    if (kept) throw new Error('The key of the protected storage cannot be read')
+    const fresh = randomBytes(32).toString('base64')
+    const isStored = store ? await store.write(fresh).then(async () => (await store.read()) === fresh).catch(() => false) : false
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    const temporary = `${keyFile}.${process.pid}`
+    await writeFile(temporary, isStored ? 'key store' : fresh, { mode: 0o600 })
+    await rename(temporary, keyFile)
+    return readKey(fresh)
+  }
+  const useKey = () => {
+    key ??= loadKey()
+    key.catch(() => { key = undefined })
+    return key
+  }
+
+  return {
+    encrypt: async (text) => {
+      const nonce = randomBytes(12)
+      const cipher = createCipheriv('aes-256-gcm', await useKey(), nonce)
+      const body = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+      return MARK + Buffer.concat([nonce, cipher.getAuthTag(), body]).toString('base64')
+    },
+    decrypt: async (secret) => {
+      if (!secret.startsWith(MARK)) throw new Error('This text was not made by the protected storage')
+      const data = Buffer.from(secret.slice(MARK.length), 'base64')
+      const decipher = createDecipheriv('aes-256-gcm', await useKey(), data.subarray(0, 12), { authTagLength: 16 })
+      decipher.setAuthTag(data.subarray(12, 28))
+      return Buffer.concat([decipher.update(data.subarray(28)), decipher.final()]).toString('utf8')
+    },
+  }
+}
+
+function readKey(text: string): Buffer {
+  const key = Buffer.from(text.trim(), 'base64')
+  if (key.length !== 32) throw new Error('The key of the protected storage is damaged')
+  return key
+}
+
+/** Keys go to these programs on standard input or in a variable: command lines can be read by everybody. */
+function findKeyStore(platform: NodeJS.Platform, env: NodeJS.ProcessEnv, dpapiFile: string): KeyStore | undefined {
+  const run = (program: string, args: string[], input = '', extra: Record<string, string> = {}) => new Promise<string>((resolve, reject) => {
+    const child = execFile(program, args, { env: { ...env, ...extra }, timeout: KEY_STORE_TIMEOUT_MS, windowsHide: true }, (error, stdout) => {
+      if (error) reject(error)
+      else resolve(stdout.trim())
+    })
+    child.stdin?.on('error', () => undefined)
+    child.stdin?.end(input)
+  })
+  if (platform === 'darwin') {
+    return {
+      read: () => run('/usr/bin/security', ['find-generic-password', '-s', SERVICE, '-a', 'quelvar', '-w']),
+      write: async (key) => { await run('/usr/bin/security', ['-i'], `add-generic-password -U -s "${SERVICE}" -a quelvar -w "${key}"\n`) },
+    }
+  }
+  if (platform === 'win32') {
+    const powershell = (script: string, key = '') => run('powershell.exe', ['-NoProfile', '-WindowStyle', 'Hidden', '-Command', `Add-Type -AssemblyName System.Security; ${script}`], '', { QUELVAR_KEY: key, QUELVAR_KEY_FILE: dpapiFile })
+    return {
+      read: () => powershell('[Text.Encoding]::ASCII.GetString([Security.Cryptography.ProtectedData]::Unprotect([IO.File]::ReadAllBytes($env:QUELVAR_KEY_FILE), $null, "CurrentUser"))'),
+      write: async (key) => {
+        await mkdir(path.dirname(dpapiFile), { recursive: true })
+        await powershell('[IO.File]::WriteAllBytes($env:QUELVAR_KEY_FILE, [Security.Cryptography.ProtectedData]::Protect([Text.Encoding]::ASCII.GetBytes($env:QUELVAR_KEY), $null, "CurrentUser"))', key)
+      },
+    }
+  }
+  if (!env['DBUS_SESSION_BUS_ADDRESS']) return undefined
+  return {
+    read: () => run('secret-tool', ['lookup', 'service', SERVICE]),
+    write: async (key) => { await run('secret-tool', ['store', `--label=${SERVICE}`, 'service', SERVICE], key) },
+  }
+}

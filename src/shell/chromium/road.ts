@@ -1,0 +1,202 @@
+import { createReadStream } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import http from 'node:http'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import net from 'node:net'
+import path from 'node:path'
+import type { Duplex } from 'node:stream'
+import { fileURLToPath } from 'node:url'
+
+/**
+ * The browser sends everything that it asks of this machine through this one road, and nothing else: the client's own
+ * page comes from here, the bridge's socket ends here, and handshakes to other loopback sockets get their headers here.
+ */
+export type Road = {
+  port: number
+  /** Under this name only this browser finds the page; names under localhost count as secure. */
+  pageOrigin: string
+  /** The browser asks for the page as soon as it runs; the answer waits until this says which page it is. */
+  servePage(folder: string, entry: string): void
+  /** Local pictures and sounds, for who knows the key. */
+  localFileRoot: string
+  onPageSocket(accept: (request: IncomingMessage, socket: Duplex, head: Buffer) => void): void
+  rewriteSocketHeaders(rewrite: SocketHeaderRewrite | undefined): void
+  close(): void
+}
+export type SocketHeaderRewrite = (address: string, headers: Record<string, string>) => Record<string, string>
+
+const PAGE_HOST = 'quelvar.localhost'
+const LARGEST_HANDSHAKE = 64 * 1024
+const TYPES: Record<string, string> = {
+  html: 'text/html; charset=utf-8', js: 'text/javascript; charset=utf-8', mjs: 'text/javascript; charset=utf-8', css: 'text/css; charset=utf-8',
+  json: 'application/json', wasm: 'application/wasm', svg: 'image/svg+xml', png: 'image/png', jpg: 'image/jpeg', jpeg: 'image/jpeg', gif: 'image/gif',
+  webp: 'image/webp', avif: 'image/avif', bmp: 'image/bmp', ico: 'image/x-icon', woff: 'font/woff', woff2: 'font/woff2', ttf: 'font/ttf',
+  mp3: 'audio/mpeg', wav: 'audio/wav', ogg: 'audio/ogg', m4a: 'audio/mp4', mp4: 'video/mp4', webm: 'video/webm', mov: 'video/quicktime', pdf: 'application/pdf', txt: 'text/plain; charset=utf-8',
+}
+const typeOf = (file: string) => TYPES[path.extname(file).slice(1).toLowerCase()] ?? 'application/octet-stream'
+/** The builder writes a hash of the content into these names. */
+const NAMED_BY_CONTENT = /-[\w-]{8}\.\w+$/
+
+export const isLoopbackHost = (host: string) => ['localhost', '127.0.0.1', '[::1]', '::1'].includes(host.toLowerCase())
+
+export async function openRoad(fileKey: string): Promise<Road> {
+  let pageFolder = ''
+  const entry = Promise.withResolvers<string>()
+  let rewrite: SocketHeaderRewrite | undefined
+  let acceptPageSocket: ((request: IncomingMessage, socket: Duplex, head: Buffer) => void) | undefined
+  const localFilePath = `/local-file/${fileKey}/`
+  const agent = new http.Agent({ keepAlive: true })
+  const tunnels = new Set<Duplex>()
+
+  const server = http.createServer({ requestTimeout: 0 }, (request, response) => {
+    const target = readTarget(request)
+    if (target?.hostname === PAGE_HOST) void servePageRequest(request, response, target.pathname)
+    else if (target && isLoopbackHost(target.hostname)) forward(request, response, target, agent)
+    else refuse(response, 403)
+  })
+  const servePageRequest = async (request: IncomingMessage, response: ServerResponse, pathname: string) => {
+    try {
+      if (pathname.startsWith(localFilePath)) {
+        // Only as part of the client's page: no frame and no other site may read files here.
+        if (request.headers['sec-fetch-site'] !== 'same-origin' || !['image', 'audio', 'video'].includes(String(request.headers['sec-fetch-dest']))) refuse(response, 403)
+        else await serveFile(request, response, fileURLToPath(decodeURIComponent(pathname.slice(localFilePath.length))), 'no-cache')
+        return
+      }
+      const name = pathname === '/' ? await entry.promise : path.normalize(decodeURIComponent(pathname))
+      const file = path.join(pageFolder, name)
+      if (!pageFolder || !file.startsWith(pageFolder + path.sep)) refuse(response, 404)
+      else await serveFile(request, response, file, NAMED_BY_CONTENT.test(file) ? 'max-age=31536000, immutable' : 'no-cache')
+    } catch {
+      if (response.headersSent) response.destroy()
+      else refuse(response, 404)
+    }
+  }
+
+  server.on('connect', (request: IncomingMessage, socket: Duplex, head: Buffer) => {
+    tunnels.add(socket)
+    socket.on('close', () => tunnels.delete(socket))
+    socket.on('error', () => socket.destroy())
+    const target = URL.parse(`http://${request.url}`)
+    if (target?.hostname === PAGE_HOST) {
+      socket.write('HTTP/1.1 200 OK\r\n\r\n')
+      if (head.length) socket.unshift(head)
+      server.emit('connection', socket)
+    } else if (target && isLoopbackHost(target.hostname)) openTunnel(socket, head, target, () => rewrite)
+    else socket.destroy()
+  })
+  server.on('upgrade', (request: IncomingMessage, socket: Duplex, head: Buffer) => {
+    if (acceptPageSocket && request.headers.host === PAGE_HOST) acceptPageSocket(request, socket, head)
+    else socket.destroy()
+  })
+  server.on('clientError', (_error, socket) => socket.destroy())
+
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject)
+    server.listen(0, '127.0.0.1', resolve)
+  })
+  return {
+    port: (server.address() as net.AddressInfo).port,
+    pageOrigin: `http://${PAGE_HOST}`,
+    localFileRoot: `http://${PAGE_HOST}${localFilePath}`,
+    servePage: (folder, name) => {
+      pageFolder = path.resolve(folder)
+      entry.resolve(name)
+    },
+    onPageSocket: (accept) => { acceptPageSocket = accept },
+    rewriteSocketHeaders: (next) => { rewrite = next },
+    close: () => {
+      for (const tunnel of tunnels) tunnel.destroy()
+      server.close()
+      server.closeAllConnections()
+      agent.destroy()
+    },
+  }
+}
+
+/** A browser that uses a proxy writes the whole address; inside a tunnel it writes the path alone. */
+const readTarget = (request: IncomingMessage) =>
+  URL.parse(request.url?.startsWith('/') ? `http://${request.headers.host}${request.url}` : request.url ?? '')
+
+function refuse(response: ServerResponse, status: number): void {
+  response.writeHead(status, { 'content-length': 0 })
+  response.end()
+}
+
+async function serveFile(request: IncomingMessage, response: ServerResponse, file: string, caching: string): Promise<void> {
+  const { size, mtimeMs } = await stat(file).then((found) => (found.isFile() ? found : Promise.reject(new Error('Not a file'))))
+  const etag = `"${size.toString(36)}-${Math.floor(mtimeMs).toString(36)}"`
+  const headers = { 'content-type': typeOf(file), 'cache-control': caching, etag, 'accept-ranges': 'bytes', 'x-content-type-options': 'nosniff' }
+  if (request.headers['if-none-match'] === etag) {
+    response.writeHead(304, headers)
+    response.end()
+    return
+  }
+  const range = /^bytes=(\d+)-(\d*)$/.exec(request.headers.range ?? '')
+  const start = range ? Number(range[1]) : 0
+  const end = Math.min(range?.[2] ? Number(range[2]) : size - 1, size - 1)
+  if (range && start > end) {
+    response.writeHead(416, { 'content-range': `bytes */${size}`, 'content-length': 0 })
+    response.end()
+    return
+  }
+  response.writeHead(range ? 206 : 200, {
+    ...headers, 'content-length': end - start + 1, ...(range ? { 'content-range': `bytes ${start}-${end}/${size}` } : {}),
+  })
+  if (request.method === 'HEAD' || size === 0) response.end()
+  else createReadStream(file, { start, end }).on('error', () => response.destroy()).pipe(response)
+}
+
+/** Passes a request on as it is. A server that isn't there must look to the page like one that isn't there. */
+function forward(request: IncomingMessage, response: ServerResponse, target: URL, agent: http.Agent): void {
+  const { 'proxy-connection': _, ...headers } = request.headers
+  const onward = http.request({
+    agent, host: target.hostname.replace(/^\[|\]$/g, ''), port: target.port || 80, method: request.method, path: target.pathname + target.search, headers,
+  }, (answer) => {
+    response.writeHead(answer.statusCode ?? 502, answer.statusMessage, answer.headers)
+    answer.on('error', () => response.destroy())
+    answer.pipe(response)
+  })
+  onward.on('error', () => response.destroy())
+  response.on('close', () => onward.destroy())
+  request.pipe(onward)
+}
+
+/** Sockets come through a tunnel. A plain handshake gets its headers; everything else passes untouched. */
+function openTunnel(client: Duplex, head: Buffer, target: URL, rewrite: () => SocketHeaderRewrite | undefined): void {
+  const server = net.connect({ host: target.hostname.replace(/^\[|\]$/g, ''), port: Number(target.port || 80), noDelay: true })
+  const end = () => {
+    client.destroy()
+    server.destroy()
+  }
+  server.on('error', end)
+  server.on('close', end)
+  client.on('close', end)
+  server.once('connect', () => {
+    client.write('HTTP/1.1 200 OK\r\n\r\n')
+    let opening = head
+    const look = (chunk: Buffer) => {
+      opening = Buffer.concat([opening, chunk])
+      const isPlain = opening.subarray(0, 4).toString('latin1') === 'GET '.slice(0, opening.length)
+      const headEnd = opening.indexOf('\r\n\r\n')
+      if (isPlain && headEnd === -1 && opening.length < LARGEST_HANDSHAKE) return
+      client.off('data', look)
+      client.pause()
+      server.write(isPlain && headEnd !== -1 ? rewriteHandshake(opening, headEnd, rewrite()) : opening)
+      client.pipe(server)
+      server.pipe(client)
+    }
+    client.on('data', look)
+  })
+}
+
+function rewriteHandshake(opening: Buffer, headEnd: number, rewrite: SocketHeaderRewrite | undefined): Buffer {
+  const [start = '', ...lines] = opening.subarray(0, headEnd).toString('latin1').split('\r\n')
+  const headers = Object.fromEntries(lines.map((line) => {
+    const colon = line.indexOf(':')
+    return [line.slice(0, colon).toLowerCase(), line.slice(colon + 1).trim()]
+  }))
+  if (!rewrite || headers['upgrade']?.toLowerCase() !== 'websocket') return opening
+  const address = `ws://${headers['host']}${start.split(' ')[1]}`
+  const sent = Object.entries(rewrite(address, headers)).map(([name, value]) => `${name}: ${value}`)
+  return Buffer.concat([Buffer.from([start, ...sent, '', ''].join('\r\n'), 'latin1'), opening.subarray(headEnd + 4)])
+}

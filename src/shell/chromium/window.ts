@@ -1,0 +1,349 @@
+import { randomBytes } from 'node:crypto'
+import type { EmbeddedView, KeyboardInput, KeyPattern, LoadFailure, LossReason, MainWindow, MainWindowOptions, Rectangle, Refusable, Size, StorageSession } from '../index.ts'
+import { readLossReason } from './messages.ts'
+import { askListeners, createNotice } from './notices.ts'
+import { callInPage } from './pageScripts.ts'
+import type { ProtocolSession } from './protocol.ts'
+import type { Road } from './road.ts'
+
+export const WORLD = 'quelvar window'
+const REPORT_NAME = 'quelvarReport'
+const RESPONSE_CHECK_MS = 10_000
+
+export type WindowSettings = {
+  browser: ProtocolSession
+  target: { id: string; session: ProtocolSession }
+  road: Road
+  options: MainWindowOptions
+  session: StorageSession
+  /** Known to this document's transport alone. */
+  transport: { socketAddress: string; filesName: string; filePathsChannel: string; openChannel: string }
+  send(channel: string, payload: unknown[]): void
+}
+
+/** What the rest of the adapter does with the window, beside what the host sees. */
+export type ShellWindow = {
+  host: MainWindow
+  /** Runs in the shell's own world of the page, as if the user had asked for it. */
+  runInShellWorld(expression: string): Promise<unknown>
+  /** The same in a page that believes to be in front. */
+  runAsFocused(expression: string): Promise<unknown>
+  onShellMessage(kind: string, listener: (details: Record<string, unknown>) => void): void
+  giveNewWindowRequest(address: string): void
+  giveClosed(): void
+  giveGone(status: string, exitCode: number): void
+  embeddedViews: { decide(view: { source: string; partition: string }): boolean; giveAttached(view: EmbeddedView): void }
+  /** False when a listener refused. */
+  close(): boolean
+}
+
+export async function openMainWindow({ browser, target, road, options, session, transport, send }: WindowSettings): Promise<ShellWindow> {
+  const { session: page, id: targetId } = target
+  const isFolder = 'folder' in options.page
+  const address = 'address' in options.page ? options.page.address : `${road.pageOrigin}/`
+  const { origin, pathname } = new URL(address)
+
+  const notices = {
+    readyToShow: createNotice(), close: createNotice<[Refusable]>(), closed: createNotice(), logonEnding: createNotice(),
+    unresponsive: createNotice(), responsive: createNotice(),
+    pageGone: createNotice<[{ reason: LossReason; exitCode: number }]>(), loadFailed: createNotice<[LoadFailure]>(),
+    newWindow: createNotice<[string]>(), viewAttached: createNotice<[EmbeddedView]>(),
+  }
+  const shellMessages = new Map<string, Array<(details: Record<string, unknown>) => void>>()
+  const onShellMessage = (kind: string, listener: (details: Record<string, unknown>) => void) => {
+    shellMessages.set(kind, [...(shellMessages.get(kind) ?? []), listener])
+  }
+  let isClosed = false
+  let isCloseAgreed = false
+  let isLeaving = false
+  let isGone = false
+  let isDialogOpen = false
+  let state = { focused: false, visible: false }
+  let keys: KeyPattern[] = []
+  let onKey: (input: KeyboardInput) => void = () => undefined
+  let navigationRule: (address: string) => boolean = () => true
+  let viewRule: (view: { source: string; partition: string }) => boolean = () => false
+  let minimum: Size = { width: options.minWidth, height: options.minHeight }
+  let isResizable = true
+  let wishedSize: Size | undefined
+  let developerToolsTarget: string | undefined
+
+  // ── The page's scripts ──
+  const windowScript = () => callInPage('window', { reportName: REPORT_NAME, keys, isMac: process.platform === 'darwin' })
+  const transportScript = `{
+    const transport = ${callInPage('transport', { ...transport, origin, path: pathname, localFileRoot: road.localFileRoot })}
+    if (transport) {
+      ${options.bridgeScript}
+    }
+  }`
+  let windowScriptId = page.send('Page.addScriptToEvaluateOnNewDocument', { source: windowScript(), worldName: WORLD })
+  const prepared = Promise.all([
+    page.send('Page.enable'),
+    // Bindings exist only while this is on.
+    page.send('Runtime.enable'),
+    page.send('Runtime.addBinding', { name: REPORT_NAME, executionContextName: WORLD }),
+    windowScriptId,
+    page.send('Page.addScriptToEvaluateOnNewDocument', { source: transportScript }),
+    page.send('Emulation.setDefaultBackgroundColorOverride', { color: readColor(options.backgroundColor) }),
+    // Every address that a frame's document comes from passes the rule, redirects included.
+    page.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
+  ])
+
+  page.on('Runtime.bindingCalled', ({ name, payload }) => {
+    if (name !== REPORT_NAME) return
+    const message = JSON.parse(payload) as { kind: string } & Record<string, unknown>
+    for (const listener of shellMessages.get(message.kind) ?? []) listener(message)
+  })
+  onShellMessage('key', ({ input }) => onKey(input as KeyboardInput))
+  onShellMessage('state', (next) => { state = { focused: next['focused'] === true, visible: next['visible'] === true } })
+  onShellMessage('resized', () => { void keepSize() })
+  onShellMessage('open', ({ address }) => giveNewWindowRequest(String(address)))
+
+  const mainFrame = targetId
+  const runInShellWorld = async (expression: string) => {
+    const { executionContextId } = await page.send('Page.createIsolatedWorld', { frameId: mainFrame, worldName: WORLD })
+    const { result, exceptionDetails } = await page.send('Runtime.evaluate', {
+      expression, contextId: executionContextId, awaitPromise: true, returnByValue: true, userGesture: true,
+    })
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    return result.value as unknown
+  }
+
+  const runAsFocused = async (expression: string) => {
+    if (!state.focused) await page.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+    try {
+      return await runInShellWorld(expression)
+    } finally {
+      page.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
+    }
+  }
+
+  // ── Going elsewhere ──
+  const isOwn = (target: string) => URL.parse(target)?.origin === origin
+  const giveNewWindowRequest = (target: string) => {
+    // The packaged page has no address of its own that anybody else could open.
+    if (!(isFolder && isOwn(target))) notices.newWindow.give(target)
+  }
+  // The page's scripts ask before the browser opens anything; these two tell of what came another way.
+  page.on('Page.windowOpen', ({ url }) => giveNewWindowRequest(url))
+  page.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
+    if (disposition === 'newTab' || disposition === 'newWindow') giveNewWindowRequest(url)
+  })
+  page.on('Fetch.requestPaused', ({ requestId, request, frameId }) => {
+    const isEntry = isOwn(request.url) && (!isFolder || new URL(request.url).pathname === pathname)
+    const isAllowed = frameId !== mainFrame || isEntry || (!(isFolder && isOwn(request.url)) && navigationRule(request.url))
+    if (isAllowed) page.tell('Fetch.continueRequest', { requestId })
+    else page.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+  })
+  page.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.parentId) return
+    isGone = false
+    isLeaving = false
+    if (frame.unreachableUrl) void reportLoadFailure(frame.unreachableUrl)
+  })
+  const reportLoadFailure = async (validatedURL: string) => {
+    const text = await page.send('Runtime.evaluate', { expression: 'globalThis.loadTimeData?.data_?.errorCode ?? ""', returnByValue: true })
+      .then(({ result }) => String(result.value), () => '')
+    const errorDescription = text || 'ERR_FAILED'
+    notices.loadFailed.give({ errorCode: ERROR_CODES[errorDescription] ?? -2, errorDescription, validatedURL, isMainFrame: true })
+  }
+
+  // ── Closing ──
+  const askToClose = () => isCloseAgreed || askListeners(notices.close)
+  page.on('Page.javascriptDialogOpening', ({ type }) => {
+    if (type !== 'beforeunload') {
+      isDialogOpen = true
+      return
+    }
+    // The page stands still until this is answered, so the host's question comes afterwards, as a dialog of its own.
+    page.tell('Page.handleJavaScriptDialog', { accept: isLeaving || askToClose() })
+  })
+  page.on('Page.javascriptDialogClosed', () => { isDialogOpen = false })
+  const close = () => {
+    if (isClosed || !askToClose()) return false
+    isCloseAgreed = true
+    browser.tell('Target.closeTarget', { targetId })
+    return true
+  }
+
+  // ── Life signs ──
+  let isUnresponsive = false
+  let isChecking = false
+  const heartbeat = setInterval(() => {
+    if (isChecking || isGone || isDialogOpen || !state.visible) return
+    isChecking = true
+    const overdue = setTimeout(() => {
+      if (isClosed || isGone || isDialogOpen) return
+      isUnresponsive = true
+      notices.unresponsive.give()
+    }, RESPONSE_CHECK_MS)
+    page.send('Runtime.evaluate', { expression: '1' }).catch(() => undefined).finally(() => {
+      clearTimeout(overdue)
+      isChecking = false
+      if (isUnresponsive && !isClosed && !isGone) notices.responsive.give()
+      isUnresponsive = false
+    })
+  }, RESPONSE_CHECK_MS)
+  heartbeat.unref()
+
+  // ── Size ──
+  const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId })
+  const bounds = async (): Promise<Rectangle> => {
+    const { bounds: { left = 0, top = 0, width = 0, height = 0 } } = await browser.send('Browser.getWindowBounds', { windowId })
+    return { x: left, y: top, width, height }
+  }
+  const setBounds = (next: Partial<Rectangle>) => browser.send('Browser.setWindowBounds', {
+    windowId, bounds: { ...(next.x === undefined ? {} : { left: next.x }), ...(next.y === undefined ? {} : { top: next.y }), ...(next.width ? { width: next.width } : {}), ...(next.height ? { height: next.height } : {}) },
+  })
+  /** A browser's window knows neither a smallest size nor a fixed one, so a wrong size is put right afterwards. */
+  const keepSize = async () => {
+    const { bounds: now } = await browser.send('Browser.getWindowBounds', { windowId })
+    if (now.windowState !== 'normal' || isClosed) return
+    const width = isResizable || !wishedSize ? Math.max(now.width ?? 0, minimum.width) : wishedSize.width
+    const height = isResizable || !wishedSize ? Math.max(now.height ?? 0, minimum.height) : wishedSize.height
+    if (width !== now.width || height !== now.height) await setBounds({ width, height })
+  }
+  const setSize = async (size: Size) => {
+    wishedSize = size
+    const { bounds: now } = await browser.send('Browser.getWindowBounds', { windowId })
+    if (now.windowState && now.windowState !== 'normal') await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } })
+    await setBounds(size)
+  }
+  const center = async () => {
+    const [now, area] = await Promise.all([bounds(), readWorkArea(page)])
+    await setBounds(centerIn(area, now))
+  }
+
+  const [frame, area] = await Promise.all([options.sizeOf === 'page' ? readFrameSize(page) : { width: 0, height: 0 }, readWorkArea(page), prepared])
+  minimum = { width: minimum.width + frame.width, height: minimum.height + frame.height }
+  wishedSize = { width: options.width + frame.width, height: options.height + frame.height }
+  await setBounds({ ...wishedSize, ...centerIn(area, wishedSize) })
+
+  const reload = async (ignoreCache: boolean) => {
+    isLeaving = true
+    await page.send('Page.reload', { ignoreCache })
+  }
+
+  const host: MainWindow = {
+    load: async () => {
+      const painted = new Promise<void>((resolve) => {
+        page.on('Page.lifecycleEvent', ({ name, frameId }) => { if (name === 'firstPaint' && frameId === mainFrame) resolve() })
+        page.on('Page.loadEventFired', () => resolve())
+      })
+      void painted.then(() => notices.readyToShow.give())
+      await page.send('Page.setLifecycleEventsEnabled', { enabled: true })
+      // The browser has been waiting for this page since it started.
+      if ('folder' in options.page) road.servePage(options.page.folder, options.page.entry)
+      else await page.send('Page.navigate', { url: address })
+    },
+    onReadyToShow: notices.readyToShow.on,
+    show: () => page.tell('Page.bringToFront'),
+    isDestroyed: () => isClosed,
+    isFocused: () => !isClosed && state.focused,
+    isVisible: () => !isClosed && state.visible,
+
+    bounds,
+    setSize,
+    setMinimumSize: (size) => {
+      minimum = size
+      keepSize().catch(() => undefined)
+    },
+    setResizable: (resizable) => {
+      isResizable = resizable
+      if (!resizable) void bounds().then((now) => { wishedSize = { width: now.width, height: now.height } }, () => undefined)
+    },
+    center,
+
+    onClose: notices.close.on,
+    onClosed: notices.closed.on,
+    close: () => { close() },
+    onLogonEnding: notices.logonEnding.on,
+
+    onUnresponsive: notices.unresponsive.on,
+    onResponsive: notices.responsive.on,
+    onPageGone: notices.pageGone.on,
+    onLoadFailed: notices.loadFailed.on,
+
+    takeKeys: (next, listener) => {
+      keys = next
+      onKey = listener
+      const old = windowScriptId
+      windowScriptId = page.send('Page.addScriptToEvaluateOnNewDocument', { source: windowScript(), worldName: WORLD })
+      old.then(({ identifier }) => page.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier }), () => undefined)
+      runInShellWorld(`globalThis.quelvarTakeKeys?.(${JSON.stringify(keys)})`).catch(() => undefined)
+    },
+
+    reload: () => reload(false),
+    reloadIgnoringCache: () => reload(true),
+    openDeveloperTools: () => {
+      browser.send('Target.openDevTools', { targetId }).then(({ targetId: opened }) => { developerToolsTarget = opened }, () => undefined)
+    },
+    closeDeveloperTools: () => { if (developerToolsTarget) browser.tell('Target.closeTarget', { targetId: developerToolsTarget }) },
+    isDeveloperToolsOpen: () => developerToolsTarget !== undefined,
+
+    onNewWindowRequest: notices.newWindow.on,
+    decideNavigation: (rule) => { navigationRule = rule },
+    decideEmbeddedView: (rule) => { viewRule = rule },
+    onEmbeddedViewAttached: notices.viewAttached.on,
+
+    session,
+    send: (channel, ...payload) => send(channel, payload),
+  }
+  browser.on('Target.targetDestroyed', ({ targetId: destroyed }) => { if (destroyed === developerToolsTarget) developerToolsTarget = undefined })
+
+  return {
+    host,
+    runInShellWorld,
+    runAsFocused,
+    onShellMessage,
+    giveNewWindowRequest,
+    giveClosed: () => {
+      if (isClosed) return
+      isClosed = true
+      clearInterval(heartbeat)
+      notices.closed.give()
+    },
+    giveGone: (status, exitCode) => {
+      isGone = true
+      notices.pageGone.give({ reason: readLossReason(status), exitCode })
+    },
+    embeddedViews: { decide: (view) => viewRule(view), giveAttached: notices.viewAttached.give },
+    close,
+  }
+}
+
+const centerIn = (area: Rectangle, { width, height }: Size) =>
+  ({ x: Math.round(area.x + (area.width - width) / 2), y: Math.round(area.y + (area.height - height) / 2) })
+
+export async function readWorkArea(page: ProtocolSession, matching?: Rectangle): Promise<Rectangle> {
+  const { screenInfos } = await page.send('Emulation.getScreenInfos')
+  const shared = (screen: { left: number; top: number; width: number; height: number }) => {
+    if (!matching) return 0
+    const width = Math.min(screen.left + screen.width, matching.x + matching.width) - Math.max(screen.left, matching.x)
+    const height = Math.min(screen.top + screen.height, matching.y + matching.height) - Math.max(screen.top, matching.y)
+    return Math.max(width, 0) * Math.max(height, 0)
+  }
+  const [best] = screenInfos.sort((one, other) => shared(other) - shared(one) || Number(other.isPrimary) - Number(one.isPrimary))
+  if (!best) return { x: 0, y: 0, width: 0, height: 0 }
+  return { x: best.availLeft, y: best.availTop, width: best.availWidth, height: best.availHeight }
+}
+
+async function readFrameSize(page: ProtocolSession): Promise<Size> {
+  const { result } = await page.send('Runtime.evaluate', { expression: '[outerWidth - innerWidth, outerHeight - innerHeight]', returnByValue: true })
+  const [width = 0, height = 0] = result.value as number[]
+  return { width: Math.max(width, 0), height: Math.max(height, 0) }
+}
+
+function readColor(text: string) {
+  const number = Number.parseInt(text.slice(1, 7), 16)
+  return { r: number >> 16, g: (number >> 8) & 255, b: number & 255, a: 1 }
+}
+
+/** The browser's error page tells the name only. */
+const ERROR_CODES: Record<string, number> = {
+  ERR_ABORTED: -3, ERR_TIMED_OUT: -7, ERR_CONNECTION_CLOSED: -100, ERR_CONNECTION_RESET: -101, ERR_CONNECTION_REFUSED: -102,
+  ERR_CONNECTION_FAILED: -104, ERR_NAME_NOT_RESOLVED: -105, ERR_INTERNET_DISCONNECTED: -106, ERR_ADDRESS_UNREACHABLE: -109, ERR_CONNECTION_TIMED_OUT: -118,
+  ERR_CERT_AUTHORITY_INVALID: -202, ERR_FILE_NOT_FOUND: -6, ERR_EMPTY_RESPONSE: -324, ERR_TOO_MANY_REDIRECTS: -310, ERR_HTTP_RESPONSE_CODE_FAILURE: -379,
+}
+// The socket's secret and the name under which files wait must not be guessable by anything in the page.
+export const createSecret = () => randomBytes(24).toString('hex')
