@@ -3,10 +3,10 @@ import { isMac, isWindows } from '../core/machine.ts'
 import { buildEnv, type Variables } from '../runtime/environment.ts'
 import { resolveGatewayConnectionInfo, resolveGatewayEndpoint, type GatewayConnectionInfo } from './connectionInfo.ts'
 import { clearCurrentDashboardUrl, currentDashboardUrl, deriveDefaultDashboardUrl, toLoggedAddress, updateCurrentDashboardUrl } from './consoleAddress.ts'
-import { probeGatewayControlRpcReady, probeGatewayHandshake, waitForTcpPort } from './probes.ts'
+import { probeGatewayControlRpcReady, probeGatewayHandshake } from './probes.ts'
 import { waitForGatewayReadyAfterRestart, type GatewayReadyResult } from './readiness.ts'
 import { stopPosixManagedGatewayRun } from './stop.ts'
-import { diriduzuProcess, launchForegroundGateway, repairRefusedLocalMode, type Launch, type ManagedRunStart } from './trackedProcess.ts'
+import { diriduzuProcess, isGatewayPortTaken, launchForegroundGateway, repairRefusedLocalMode, type Launch, type ManagedRunStart } from './trackedProcess.ts'
 
 export type ManagedRunOptions = {
   runtime?: GatewayConnectionInfo
@@ -41,7 +41,7 @@ export async function startPosixManagedGatewayRun(options: ManagedRunOptions & {
   const stop = (phase: string) => stopPosixManagedGatewayRun(info, { phase, timeoutMs, log: true })
 
   if (diriduzuProcess()) await stop(`${phase} pre-start cleanup`)
-  if (await waitForTcpPort(host, port, 1200)) {
+  if (await isGatewayPortTaken(host, port, 1200)) {
     const handshake = await probeGatewayHandshake(info.url, info.token, 3200)
     if (handshake.success && (options.allowExistingGatewayReuse ?? !isMac())) return reuseRunningGateway()
     if (handshake.success) logLine('Gateway port was already listening; restarting it as the current client-managed Gateway...')

@@ -6,8 +6,11 @@ import { prepareCommandSpawn, startPlanned } from '../runtime/commands.ts'
 import type { Variables } from '../runtime/environment.ts'
 import { followChildOutput, logChildOutput, onceChildEnded, onceChildFailed } from './childOutput.ts'
 import { extractGatewayDashboardUrlFromText, toLoggedAddress, updateCurrentDashboardUrl } from './consoleAddress.ts'
+import { readWindowsGatewayLockState } from './lockFile.ts'
+import { waitForTcpPort } from './probes.ts'
 import { detectGatewayStartLockConflict } from './processDiscovery.ts'
 import type { GatewayReadyResult } from './readiness.ts'
+import { isPidAliveSync } from './windowsProcess.ts'
 
 // ── The one process that the host answers for ──────────────────────────────
 
@@ -90,6 +93,15 @@ export function appendWindowsManagedGatewayRunOutput(state: GatewayRunState | un
   state.firstOutputAt ||= state.lastOutputAt
   if (state.forceLogObservedAt === 0 && /force:/i.test(text)) state.forceLogObservedAt = state.lastOutputAt
   if (isStarting && state.conflictReason === '') state.conflictReason = detectGatewayStartLockConflict(`${state.stdout}\n${state.stderr}`)
+}
+
+/**
+ * Whether something listens on the gateway's port. A gateway that restarts closes it for a moment and gets the whole
+ * time to come back; where none runs, one look is enough.
+ */
+export function isGatewayPortTaken(host: string, port: number, patienceMs: number): Promise<boolean> {
+  const mayComeBack = tracked !== undefined || isPidAliveSync(readWindowsGatewayLockState().pid)
+  return waitForTcpPort(host, port, mayComeBack ? patienceMs : 0)
 }
 
 // ── Starting it ────────────────────────────────────────────────────────────

@@ -15,7 +15,7 @@ import { waitForGatewayReadyAfterRestart, type GatewayReadyResult } from './read
 import { checkGatewayServiceStatus } from './serviceStatus.ts'
 import { stopWindowsManagedGatewayRun, WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS, type WindowsStopOptions } from './stop.ts'
 import {
-  diriduzuProcess, formatCommandLine, GATEWAY_RUN_ARGS, getWindowsManagedGatewayRunStateSnapshot, launchForegroundGateway, repairRefusedLocalMode,
+  diriduzuProcess, formatCommandLine, GATEWAY_RUN_ARGS, getWindowsManagedGatewayRunStateSnapshot, isGatewayPortTaken, launchForegroundGateway, repairRefusedLocalMode,
   type GatewayRunState, type Launch, type ManagedRunStart, type TrackedSpawnResult,
 } from './trackedProcess.ts'
 import { cleanupWindowsGatewayLegacyRegistrationForRunMode } from './windowsLegacy.ts'
@@ -195,7 +195,7 @@ async function takeOver(run: Run, forceRelaunch: boolean): Promise<ManagedRunSta
   let isRegistrationHandled = false
   const removeRegistration = () => cleanupWindowsGatewayLegacyRegistrationForRunMode({ env, serviceState: service, allowElevation: true, log: true })
 
-  if (await waitForTcpPort(host, port, 1200)) {
+  if (await isGatewayPortTaken(host, port, 1200)) {
     const handshake = await probeGatewayHandshake(info.url, info.token, 3200)
     if (!handshake.success) {
       logRefusedHandshake(handshake.error)

@@ -84,13 +84,16 @@ function* findNpmGlobalBinPath(enhancedPath: string, nodeFolder: string): Probin
   return ''
 }
 
-/** Uncached: a user may install a package manager at any time. */
-export function getNpmGlobalBinPath(): string {
-  return answerNow((function* (): Probing<string> {
-    const nodeFolder = isWindows() ? getPreferredWindowsNodeBinInfoSync()?.dir ?? '' : yield* findNvmNodeBinPath()
-    return yield* findNpmGlobalBinPath(getEnhancedPath(), nodeFolder)
-  })())
+function* findNpmGlobalBinPathFromScratch(): Probing<string> {
+  const nodeFolder = isWindows() ? getPreferredWindowsNodeBinInfoSync()?.dir ?? '' : yield* findNvmNodeBinPath()
+  return yield* findNpmGlobalBinPath(getEnhancedPath(), nodeFolder)
 }
+
+/** Uncached: a user may install a package manager at any time. */
+export const getNpmGlobalBinPath = (): string => answerNow(findNpmGlobalBinPathFromScratch())
+
+/** The same without holding the host: the package manager takes its time, up to seconds. */
+export const findNpmGlobalBinPathAside = (): Promise<string> => answerAside(findNpmGlobalBinPathFromScratch())
 
 const beginRefresh = latestOnly()
 let refresh: Promise<void> = Promise.resolve()
