@@ -1,8 +1,9 @@
 import { buildBridgeScript, buildPage } from './buildPage.ts'
+import { packageGateway } from './packageGateway.ts'
 
 /** Everything that the client needs to start. What has not changed is not built again. */
 export async function build(): Promise<void> {
-  await Promise.all([buildPage(), buildBridgeScript()])
+  await Promise.all([buildPage(), buildBridgeScript(), packageGateway()])
 }
 
 if (import.meta.main) await build()

@@ -59,7 +59,8 @@ export function prepareGatewayHome({ home, config, entry = ENTRY, env = {} }: Ga
 /** Starts the gateway and waits until it listens. */
 export async function startGateway(options: GatewayOptions = {}) {
   const prepared = prepareGatewayHome(options)
-  const child = prepared.launch(['gateway', 'run', '--force', '--allow-unconfigured', '--scenes-port', '0'])
+  // In this order the command line does not look like a gateway that the client may end: tests run side by side.
+  const child = prepared.launch(['gateway', '--force', '--allow-unconfigured', '--scenes-port', '0', 'run'])
   let output = ''
   const found = (pattern: RegExp): string | undefined => pattern.exec(output)?.[1]
   await new Promise<void>((resolve, reject) => {
@@ -73,6 +74,7 @@ export async function startGateway(options: GatewayOptions = {}) {
   })
   const url = found(/Dashboard URL: (\S+)/)!.replace(/\/$/, '')
   const scenes = found(/scenes listening on (\S+)/)!
+  const connect = (how: ConnectOptions = {}) => connectClient(url.replace(/^http/, 'ws'), prepared.home, { token: TOKEN, ...how })
   return {
     ...prepared, url, token: TOKEN, child,
     socketUrl: url.replace(/^http/, 'ws'),
@@ -84,7 +86,18 @@ export async function startGateway(options: GatewayOptions = {}) {
       if (!response.ok) throw new Error(answer.error)
       return answer
     },
-    connect: (how: ConnectOptions = {}) => connectClient(url.replace(/^http/, 'ws'), prepared.home, { token: TOKEN, ...how }),
+    connect,
+    /** Connects again after a restart inside the process, as soon as the gateway is back on its port. */
+    async reconnect(how: ConnectOptions = {}): ReturnType<typeof connect> {
+      for (let attempt = 0; ; attempt += 1) {
+        try {
+          return await connect(how)
+        } catch (error) {
+          if (attempt === 100) throw error
+          await new Promise((resolve) => { setTimeout(resolve, 50) })
+        }
+      }
+    },
     async stop(signal: NodeJS.Signals = 'SIGTERM'): Promise<void> {
       if (child.exitCode !== null || child.signalCode !== null) return
       child.kill(signal)

@@ -34,6 +34,8 @@ const mainEntry = (): JsonRecord => fixture.readConfig().agents.list.find(({ id 
 /** A client that is set up and signed in. */
 async function setUp() {
   ensureDiriDuzuNativeBootstrapState()
+  // Nothing listens there, so the agents come from the configuration.
+  updateRuntimeConfig((config) => { (config.gateway as JsonRecord).port = 1 })
   expect(await sync()).toMatchObject({ success: true, reason: 'runtime-config-incomplete' })
 }
 

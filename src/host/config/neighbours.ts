@@ -1,9 +1,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import JSON5 from 'json5'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
 import { loadDiriDuzuRuntimeConfig } from './runtimeConfig.ts'
-import { firstTextOf, readSection, recordsOf, textOf, type JsonRecord } from './values.ts'
+import { firstTextOf, readSection, textOf, type JsonRecord } from './values.ts'
 
 /**
  * What the configuration asks of other folders of the host, in one place. Each function here does what can be told
@@ -12,12 +11,10 @@ import { firstTextOf, readSection, recordsOf, textOf, type JsonRecord } from './
 
 export type AgentPlace = { id: string; name: string; workspace: string; agentDir: string }
 
+export { ensureAgentWorkspaceCoreRuleInjections } from '../agents/ruleInjection.ts'
+export { loadAgents, resolveAgentByIdOrThrow } from '../agents/registry.ts'
+export { readWorkspaceQuelvarConfig, repairWorkspaceQuelvarConfigIfNeeded } from '../agents/workspaceConfig.ts'
 export { invalidateDetectEnvCache } from '../runtime/detectEnv.ts'
-
-/** host/agents: every agent that the client knows. */
-export async function loadAgents(): Promise<AgentPlace[]> {
-  return recordsOf(readSection(loadDiriDuzuRuntimeConfig(), 'agents').list).map(agentPlaceOf).filter(({ id }) => id !== '')
-}
 
 export function agentPlaceOf(entry: JsonRecord): AgentPlace {
   const id = textOf(entry.id)
@@ -29,32 +26,8 @@ export function agentPlaceOf(entry: JsonRecord): AgentPlace {
   }
 }
 
-/** host/agents. */
-export async function resolveAgentByIdOrThrow(agentId: unknown): Promise<AgentPlace> {
-  const id = textOf(agentId)
-  if (id === '') throw new Error('智能体标识不能为空')
-  const agent = (await loadAgents()).find((candidate) => candidate.id === id && candidate.workspace !== '')
-  if (!agent) throw new Error(`未找到智能体：${id}`)
-  return agent
-}
-
-/** host/agents: a workspace's own client file. */
-export function readWorkspaceQuelvarConfig(workspace: string): JsonRecord {
-  try {
-    return readSection(JSON5.parse(fs.readFileSync(path.join(workspace, 'quelvar.json'), 'utf8')))
-  } catch {
-    return {}
-  }
-}
-
-/** host/agents: that file has no fixed form yet, so there is nothing to put right. */
-export const repairWorkspaceQuelvarConfigIfNeeded = (_workspace: string) => ({ changed: false })
-
-/** host/agents: the client's rule blocks; there are none yet. Answers the files that hold them. */
-export const ensureAgentWorkspaceCoreRuleInjections = (_workspace: string): string[] => []
-
-/** host/chat: the caches of an agent's chat; there are none yet. */
-export const invalidateAgentChatCache = (_agentId: string): void => {}
+/** host/chat: the caches of an agent's chat, or of all agents; there are none yet. */
+export const invalidateAgentChatCache = (_agentId?: string): void => {}
 
 /** host/chat: the gateway's store of an agent's sessions, the first place that has one. */
 export function resolveAgentSessionStorePath(agent: { id: string; agentDir: string }): string {

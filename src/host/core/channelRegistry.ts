@@ -1,6 +1,7 @@
 import { channels, type Channels } from '#bridge/index.ts'
 import { channelOf, type AskingPage, type Handlers } from '#bridge/table.ts'
 import type { Sender } from '#shell/index.ts'
+import { agentHandlers } from '../agents/handlers.ts'
 import { configHandlers } from '../config/handlers.ts'
 import { gatewayHandlers } from '../gateway/handlers.ts'
 import { runtimeHandlers } from '../runtime/handlers.ts'
@@ -16,6 +17,7 @@ const handlers: Handlers<Channels> = {
   ...configHandlers,
   ...gatewayHandlers,
   ...runtimeHandlers,
+  ...agentHandlers,
 }
 
 /** Whatever document the window shows, only the client's own page is answered. */

@@ -4,7 +4,7 @@ import { execFileSync } from 'node:child_process'
 import { resolveConfigPath, resolveLockPath } from './paths-state.js'
 import { isProcessAlive } from './session-file-lock.js'
 
-const LOCK_TIMEOUT_MS = 5000
+const LOCK_TIMEOUT_MS = 2000
 const STOP_TIMEOUT_MS = 10_000
 const STEP_MS = 100
 
@@ -39,7 +39,8 @@ export async function stopLockOwner() {
   if (!pid) return 0
   process.kill(pid, 'SIGTERM')
   const deadline = Date.now() + STOP_TIMEOUT_MS
-  while (isProcessAlive(pid)) {
+  // A process that ended can stay listed until its parent looks.
+  while (isProcessAlive(pid) && runsGateway(pid)) {
     if (Date.now() > deadline) {
       process.kill(pid, 'SIGKILL')
       break

@@ -86,7 +86,9 @@ export async function runGateway({ port, force, allowUnconfigured, scenesPort })
   }
   const open = async () => {
     setGatewayDraining(false)
-    const endpoint = resolveEndpoint(undefined, port)
+    const configured = resolveEndpoint(undefined, port)
+    // Any free port was asked for: after a restart it is still the same one.
+    const endpoint = { ...configured, port: configured.port || life.gateway?.port || 0 }
     if (endpoint.host !== '127.0.0.1' && !endpoint.token) throw new Error('gateway.bind opens the port to others; set gateway.auth.token first')
     life.plugins = await loadPlugins({ broadcast: (event, payload) => life.gateway?.broadcast(event, payload), handleBrowser: handleBrowserRequest, scenesOpen: Boolean(scenes) })
     const server = await openGatewayServer({ methods: { ...life.plugins.methods, ...methods }, endpoint, scenes, onError: (error) => warn(`gateway socket error: ${error.message}`) })

@@ -1,8 +1,6 @@
 // The gateway's one port: sockets for clients, the console page and media over HTTP.
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
-import http from 'node:http'
-import https from 'node:https'
 import net from 'node:net'
 import { WebSocketServer } from 'ws'
 import { authorizeConnect } from './connect-auth.js'
@@ -12,7 +10,11 @@ import { scopesCover } from './device-pairing-store.js'
 import { GatewayError, isRecord, list, record, text } from './values.js'
 import { PROTOCOL_VERSION, VERSION } from './version.js'
 
+// Importing this module by name would also load the HTTP client behind fetch, a fifth of the start time.
+const http = process.getBuiltinModule('node:http')
+
 const HANDSHAKE_TIMEOUT_MS = 15_000
+const CLOSE_GRACE_MS = 500
 const MAX_FRAME_BYTES = 64 * 1024 * 1024
 const MAX_UNSENT_BYTES = 64 * 1024 * 1024
 
@@ -33,7 +35,7 @@ export function resolveEndpoint(config = loadConfig(), portOverride = undefined)
 export async function openGatewayServer({ methods, endpoint, scenes, onError }) {
   const connections = new Set()
   const startedAt = Date.now()
-  const server = endpoint.secure ? https.createServer(readCertificate()) : http.createServer()
+  const server = endpoint.secure ? process.getBuiltinModule('node:https').createServer(readCertificate()) : http.createServer()
   const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES })
   const gateway = {
     startedAt, connections, methods, endpoint, scenes,
@@ -43,8 +45,12 @@ export async function openGatewayServer({ methods, endpoint, scenes, onError }) 
     },
     async close(code = 1001, reason = 'gateway stopping') {
       for (const connection of connections) connection.end(code, reason)
-      server.closeAllConnections?.()
-      await new Promise((resolve) => { server.close(resolve) })
+      const closed = new Promise((resolve) => { server.close(resolve) })
+      server.closeAllConnections()
+      // A client that does not answer the close must not hold up a restart.
+      const timer = setTimeout(() => { for (const socket of sockets.clients) socket.terminate() }, CLOSE_GRACE_MS)
+      await closed
+      clearTimeout(timer)
     },
   }
 

@@ -1,0 +1,27 @@
+import { isRecord, readList, readRecord } from '#shared/values.ts'
+import { textOf } from '../config/values.ts'
+import { requestGatewayMutationRpc, resolveGatewayWriteRpcTimeoutMs } from '../gateway/mutations.ts'
+
+/**
+ * What this folder takes from modules that are still being built. When its owner's module is there, a function's
+ * line becomes an `export … from` that module.
+ */
+
+export { invalidateAgentChatCache, resolveAgentMainSessionKey, resolveAgentSessionStorePath } from '../config/neighbours.ts'
+
+/** host/channels: there is no plugin of ours yet whose settings could be old. */
+export const migrateBundledFeishuPluginConfigIfNeeded = (): boolean => false
+
+/** host/channels: there is no channel yet that an agent could be bound to. */
+export const removeFeishuChannelStateForAgent = async (_agentId: string): Promise<unknown> => undefined
+
+/** host/cron: disables an agent's jobs, one after the other; the first failure is passed on. */
+export async function pauseScheduledTasksForAgent(agentId: string): Promise<void> {
+  const timeoutMs = resolveGatewayWriteRpcTimeoutMs()
+  const answer = await requestGatewayMutationRpc('cron.list', { includeDisabled: true }, { timeoutMs })
+  const jobs = readList(Array.isArray(answer) ? answer : readRecord(answer).jobs).filter(isRecord)
+  for (const job of jobs) {
+    if (textOf(job.agentId) !== agentId || job.enabled === false) continue
+    await requestGatewayMutationRpc('cron.update', { id: job.id, patch: { enabled: false } }, { timeoutMs, retryOnOutcomeUnknown: true })
+  }
+}

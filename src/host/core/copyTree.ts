@@ -1,0 +1,59 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { messageOf } from './releases.ts'
+
+export type CopyFailure = { path: string; error: string }
+
+/** What systems leave behind in folders, and histories of the files' makers. */
+export const isClutterName = (name: string) => name === '.DS_Store' || name === '__MACOSX' || name.startsWith('._')
+
+export type CopyOptions = {
+  overwrite?: boolean
+  /** Decides by the path inside the source folder, with "/". Clutter and ".git" folders never come along. */
+  keep?: (relativePath: string) => boolean
+}
+
+/**
+ * Copies a folder into another one. A file that cannot be copied holds up no other and leaves the old one in place;
+ * the answer names it. Fails only when a folder cannot be listed or made.
+ */
+export async function copyTree(sourceDir: string, targetDir: string, { overwrite = true, keep = () => true }: CopyOptions = {}): Promise<CopyFailure[]> {
+  const failures: CopyFailure[] = []
+  const copyFolder = async (folder: string): Promise<void> => {
+    await fs.promises.mkdir(path.join(targetDir, folder), { recursive: true })
+    for (const entry of await fs.promises.readdir(path.join(sourceDir, folder), { withFileTypes: true })) {
+      const relative = path.join(folder, entry.name)
+      if (isClutterName(entry.name) || (entry.name === '.git' && entry.isDirectory()) || !keep(relative.replaceAll('\\', '/'))) continue
+      if (entry.isDirectory()) {
+        await copyFolder(relative)
+        continue
+      }
+      const source = path.join(sourceDir, relative)
+      const target = path.join(targetDir, relative)
+      try {
+        // A link is copied as the file that it leads to; one to a folder could lead back here, and a pipe never ends.
+        if (!(await fs.promises.stat(source)).isFile() || (!overwrite && fs.existsSync(target))) continue
+        await replaceFile(source, target)
+      } catch (error) {
+        failures.push({ path: relative, error: messageOf(error) })
+      }
+    }
+  }
+  await copyFolder('')
+  return failures
+}
+
+/** The target is the old file or the whole new one, never half of either. */
+async function replaceFile(source: string, target: string): Promise<void> {
+  const fresh = `${target}.copy-${process.pid}-${Math.random().toString(36).slice(2, 10)}`
+  try {
+    await fs.promises.copyFile(source, fresh, fs.constants.COPYFILE_FICLONE)
+    await fs.promises.rename(fresh, target)
+  } catch (error) {
+    await fs.promises.rm(fresh, { force: true })
+    throw error
+  }
+}
+
+export const copyDirRecursive = (sourceDir: string, targetDir: string, overwrite = true): Promise<CopyFailure[]> =>
+  copyTree(sourceDir, targetDir, { overwrite })
