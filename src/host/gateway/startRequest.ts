@@ -17,7 +17,8 @@ import { neighbours as runtimeNeighbours } from '../runtime/neighbours.ts'
 import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'
 import { resolveGatewayConnectionInfo, type GatewayConnectionInfo } from './connectionInfo.ts'
 import {
-  buildDashboardUrlWithToken, clearCurrentDashboardUrl, currentDashboardUrl, deriveDefaultDashboardUrl, toLoggedAddress, updateCurrentDashboardUrl,
+  buildDashboardUrlWithToken, clearCurrentDashboardUrl, currentDashboardUrl, deriveDefaultDashboardUrl, findAnsweringConsole, toLoggedAddress,
+  updateCurrentDashboardUrl,
 } from './consoleAddress.ts'
 import { isGatewayControlRpcConnected, requestGatewayControlRpc } from './controlConnection.ts'
 import { neighbours } from './neighbours.ts'
@@ -281,6 +282,9 @@ async function startOnLinux({ steps }: Start): Promise<GatewayStartAnswer> {
   const { ready, result } = await steps.startGatewayService()
   if (!ready) return failed(`${result.stdout}\n${result.stderr}`, result.error)
   const warmup = await steps.waitForConfiguredGatewayReady('gateway warm-up', gatewayWarmupConfig.other.handshakeTimeoutMs)
+  // The console nearly always answers where it should; asking the command line costs a whole program start.
+  const known = currentDashboardUrl() === '' && await findAnsweringConsole()
+  if (known) updateCurrentDashboardUrl(known.url)
   if (currentDashboardUrl() === '') {
     logLine('尝试 diriduzu dashboard --no-open...')
     await steps.spawnAndCapture('diriduzu', ['dashboard', '--no-open'])

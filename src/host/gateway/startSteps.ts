@@ -21,7 +21,7 @@ import { checkGatewayServiceStatus, type GatewayServiceStatus } from './serviceS
 import { stopWindowsManagedGatewayRun, WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS } from './stop.ts'
 import { diriduzuProcess, GATEWAY_RUN_ARGS, releaseDiriduzuProcess, runningGatewayPid, trackDiriduzuProcess } from './trackedProcess.ts'
 import { isPidAliveSync } from './windowsProcess.ts'
-import { sleep } from './wait.ts'
+import { pollUntil, sleep } from './wait.ts'
 
 const PROBE_HOST = '127.0.0.1'
 
@@ -98,7 +98,8 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
   }
 
   async function ensureGatewayPortReady(phase: string, timeoutMs = 10_000): Promise<boolean> {
-    const isOpen = await waitForTcpPort(PROBE_HOST, port, timeoutMs)
+    // Somebody waits for this very moment, so the looks are closer together than the port wait's own.
+    const { good: isOpen } = await pollUntil(() => waitForTcpPort(PROBE_HOST, port, 0), (isOpen) => isOpen, { timeoutMs, intervalMs: 40 })
     if (isOpen) logLine(`Gateway 端口已就绪 (${phase}) ✓`)
     else logLine(`Gateway 端口未就绪 (${phase})`, 'stderr')
     return isOpen

@@ -92,8 +92,10 @@ function* findNpmGlobalBinPathFromScratch(): Probing<string> {
 /** Uncached: a user may install a package manager at any time. */
 export const getNpmGlobalBinPath = (): string => answerNow(findNpmGlobalBinPathFromScratch())
 
-/** The same without holding the host: the package manager takes its time, up to seconds. */
-export const findNpmGlobalBinPathAside = (): Promise<string> => answerAside(findNpmGlobalBinPathFromScratch())
+let knownGlobalBin: Promise<string> | undefined
+
+/** The same without holding the host, and asked once until somebody changes the PATH: the package manager takes its time. */
+export const findNpmGlobalBinPathAside = (): Promise<string> => (knownGlobalBin ??= answerAside(findNpmGlobalBinPathFromScratch()))
 
 const beginRefresh = latestOnly()
 let refresh: Promise<void> = Promise.resolve()
@@ -106,17 +108,20 @@ let refresh: Promise<void> = Promise.resolve()
 export function invalidatePathCache(): Promise<void> {
   const isLatest = beginRefresh()
   forgetWindowsDiriDuzuCommand()
-  const run = answerAside((function* (): Probing<Findings> {
+  knownGlobalBin = undefined
+  const run = answerAside((function* (): Probing<{ findings: Findings; globalBin: string }> {
     const found = yield* findEnvironment()
     const nodeFolder = isWindows() ? found.windowsNode?.dir ?? '' : yield* findNvmNodeBinPath()
     const globalBin = yield* findNpmGlobalBinPath(found.enhancedPath, nodeFolder)
     const known = globalBin === '' || splitPathList(found.enhancedPath).includes(globalBin)
-    return known ? found : { ...found, enhancedPath: joinPathList([globalBin, ...splitPathList(found.enhancedPath)]) }
+    const enhancedPath = known ? found.enhancedPath : joinPathList([globalBin, ...splitPathList(found.enhancedPath)])
+    return { findings: { ...found, enhancedPath }, globalBin }
   })())
   refresh = run.then((found) => {
     // A later call has seen more than this one; its findings count for both.
     if (!isLatest()) return refresh
-    findings = found
+    findings = found.findings
+    knownGlobalBin = Promise.resolve(found.globalBin)
     forgetWindowsDiriDuzuCommand()
   })
   return refresh
