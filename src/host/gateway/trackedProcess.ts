@@ -76,6 +76,8 @@ export const runningGatewayPid = (): number | null =>
  */
 const START_OUTPUT_CHARS = 64 * 1024
 const LATEST_OUTPUT_CHARS = 16 * 1024
+/** As much of the earlier output is looked at again, for a message that came in two pieces. */
+const LONGEST_CONFLICT_CHARS = 500
 
 function keepOutput(kept: string, text: string): string {
   const all = kept + text
@@ -92,7 +94,7 @@ export function appendWindowsManagedGatewayRunOutput(state: GatewayRunState | un
   state.lastOutputAt = machine().now()
   state.firstOutputAt ||= state.lastOutputAt
   if (state.forceLogObservedAt === 0 && /force:/i.test(text)) state.forceLogObservedAt = state.lastOutputAt
-  if (isStarting && state.conflictReason === '') state.conflictReason = detectGatewayStartLockConflict(`${state.stdout}\n${state.stderr}`)
+  if (isStarting && state.conflictReason === '') state.conflictReason = detectGatewayStartLockConflict(state[name].slice(-text.length - LONGEST_CONFLICT_CHARS))
 }
 
 /**
