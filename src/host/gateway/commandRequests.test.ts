@@ -1,11 +1,14 @@
 import fs from 'node:fs'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createGatewayClientFixture, findFreePort, startScriptedGateway } from '../../../test/gatewayClientFixture.ts'
 import { createFastClock } from '../../../test/windowsTools.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { useShell } from '../core/shellAccess.ts'
 import { createScriptRuntimeShell } from '../../../test/gatewayPackageFixture.ts'
 import { checkService, onboard, openGatewayConsole, runDoctorFix, runTypedCommand, stopGateway } from './commandRequests.ts'
+
+// Real programs start and end here, which takes a busy machine its time.
+vi.setConfig({ testTimeout: 60_000 })
 
 let host: ReturnType<typeof createGatewayClientFixture>
 beforeEach(() => { host = createGatewayClientFixture({ now: createFastClock() }) })

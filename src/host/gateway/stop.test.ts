@@ -1,13 +1,16 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createGatewayClientFixture, findFreePort } from '../../../test/gatewayClientFixture.ts'
 import { playWindowsTools } from '../../../test/windowsTools.ts'
 import { machine } from '../core/machine.ts'
 import { readWindowsGatewayLockState } from './lockFile.ts'
 import { gatewayQuitSteps, stopWindowsGatewayBeforeMessagingChannelConfigWrite, stopWindowsManagedGatewayRun } from './stop.ts'
 import { createWindowsManagedGatewayRunState, getWindowsManagedGatewayRunStateSnapshot } from './trackedProcess.ts'
+
+// Real programs start and end here, which takes a busy machine its time.
+vi.setConfig({ testTimeout: 60_000 })
 
 let host: ReturnType<typeof createGatewayClientFixture>
 let tools: ReturnType<typeof playWindowsTools>

@@ -34,7 +34,8 @@ it('finds the console address and hides the token, however the output is cut', a
   rememberSecret('secret-of-the-gateway')
   const pieces = ['Gateway URL: https://elsewhere.example/\nDashboard UR', 'L: http://127.0.0.1:1234/#tok', 'en=secret-of-the', '-gateway\nfor', 'ce: none\n']
   const script = `(async () => { for (const piece of ${JSON.stringify(pieces)}) { process.stdout.write(piece); await new Promise((next) => setTimeout(next, 15)) } })()`
-  expect((await run(script)).stdout).toBe(pieces.join(''))
+  expect(await run(script)).toMatchObject({ success: true, stdout: expect.stringContaining('Dashboard URL') })
+  await vi.waitFor(() => expect(getWindowsManagedGatewayRunStateSnapshot()!.stdout).toBe(pieces.join('')))
   expect(currentDashboardUrl()).toBe('http://127.0.0.1:1234/#token=secret-of-the-gateway')
   expect(getWindowsManagedGatewayRunStateSnapshot()!.forceLogObservedAt).toBeGreaterThan(0)
   const log = host.readLog()

@@ -115,7 +115,10 @@ export const formatCommandLine = (command: string, args: string[]): string =>
 export type TrackedSpawnResult = { success: boolean; pid: number | null; stdout: string; stderr: string; code?: number | null; signal?: string | null }
 export type TrackedSpawnOptions = { env?: Variables; cwd?: string; logLabel?: string; settleMs?: number }
 
-/** Starts the gateway as the host's own child. Answers when it has ended or has lived for a moment; its output is followed all its life. */
+/**
+ * Starts the gateway as the host's own child. Answers when it has ended, serves its console
+ * or has lived for a moment; its output is followed all its life.
+ */
 export async function spawnTrackedGatewayProcess(command: string, args: string[] = [], options: TrackedSpawnOptions = {}): Promise<TrackedSpawnResult> {
   const label = options.logLabel?.trim() || 'spawn-detached'
   const commandLine = formatCommandLine(command, args)
@@ -126,15 +129,20 @@ export async function spawnTrackedGatewayProcess(command: string, args: string[]
   const state = createWindowsManagedGatewayRunState(child, commandLine)
   trackDiriduzuProcess(child)
   if (isWindows() && child.pid !== undefined) logLine(`[${label}] pid=${child.pid}`)
-  followChildOutput(child, (type, text) => {
-    appendWindowsManagedGatewayRunOutput(state, type, text)
-    logChildOutput(type, text)
-    takeConsoleAddress(type, text)
-  })
 
   return new Promise((resolve, reject) => {
     const collected = () => ({ pid: state.pid, stdout: state.stdout, stderr: state.stderr })
-    const timer = setTimeout(() => resolve({ success: true, ...collected() }), options.settleMs || 1500)
+    const settle = () => {
+      clearTimeout(timer)
+      resolve({ success: true, ...collected() })
+    }
+    const timer = setTimeout(settle, options.settleMs || 1500)
+    followChildOutput(child, (type, text) => {
+      appendWindowsManagedGatewayRunOutput(state, type, text)
+      logChildOutput(type, text)
+      // A gateway that serves its console has started: nobody needs to wait for what else it might say.
+      if (takeConsoleAddress(type, text)) settle()
+    })
     onceChildFailed(child, (error) => {
       clearTimeout(timer)
       Object.assign(state, { error: error.message, exitedAt: machine().now() })
@@ -150,11 +158,12 @@ export async function spawnTrackedGatewayProcess(command: string, args: string[]
   })
 }
 
-function takeConsoleAddress(type: LogStream, text: string): void {
+function takeConsoleAddress(type: LogStream, text: string): boolean {
   const address = extractGatewayDashboardUrlFromText(text)
-  if (address === '') return
+  if (address === '') return false
   updateCurrentDashboardUrl(address)
   if (type === 'stdout') logLine(`✓ 控制台地址: ${toLoggedAddress(address)}`)
+  return true
 }
 
 /** What starting a managed run answers, on macOS and Windows. */

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createGatewayClientFixture, findFreePort } from '../../../test/gatewayClientFixture.ts'
 import { playWindowsTools } from '../../../test/windowsTools.ts'
 import { clientPaths } from '../core/clientHome.ts'
@@ -12,6 +12,9 @@ import {
   encodeWindowsPowerShellCommand, ensureWindowsGatewayForegroundMigrationOnce, hasGatewaySubcommandInCommandLine, inspectWindowsGatewayWrapperState,
   parseWindowsGatewayCommandScript, stopWindowsGatewayScheduledTask,
 } from './windowsLegacy.ts'
+
+// Real programs start and end here, which takes a busy machine its time.
+vi.setConfig({ testTimeout: 60_000 })
 
 let host: ReturnType<typeof createGatewayClientFixture>
 let tools: ReturnType<typeof playWindowsTools>

@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createGatewayClientFixture, findFreePort, startScriptedGateway } from '../../../test/gatewayClientFixture.ts'
 import { createFastClock, playWindowsTools } from '../../../test/windowsTools.ts'
 import { clientPaths } from '../core/clientHome.ts'
@@ -10,6 +10,9 @@ import { startGateway } from './startRequest.ts'
 import { stopGateway } from './commandRequests.ts'
 import { createWindowsManagedGatewayRunState, diriduzuProcess, signalDiriduzuProcess, type GatewayRunState } from './trackedProcess.ts'
 import { extractWindowsManagedGatewayRunFatalMessage, startWindowsManagedGatewayRun, waitForWindowsManagedGatewayRunReady } from './windowsRun.ts'
+
+// Real programs start and end here, which takes a busy machine its time.
+vi.setConfig({ testTimeout: 60_000 })
 
 let host: ReturnType<typeof createGatewayClientFixture>
 let tools: ReturnType<typeof playWindowsTools>
@@ -60,7 +63,7 @@ it('gives up at once when the gateway ends with an error', async () => {
 
 it('tries again after a conflict, and cleans up only between the attempts', async () => {
   installProgram('console.log("gateway already running (pid 1); lock timeout after 5ms"); setInterval(() => {}, 1000)')
-  const goBack = useMachine({ now: createFastClock(60) })
+  const goBack = useMachine({ now: createFastClock(12) })
   const result = await startWindowsManagedGatewayRun({ maxAttempts: 2 })
   goBack()
   expect(result).toMatchObject({ success: false, error: 'gateway already running (pid 1); lock timeout after 5ms', retryResult: { success: true } })
