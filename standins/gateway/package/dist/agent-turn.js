@@ -185,10 +185,10 @@ async function runTool(call, { tools, agent, run, signal }) {
     })
   }
   report('start', { status: 'running' })
+  const context = { ...identify(run), toolCallId: call.id, toolName: call.name, sessionId: run.sessionId, signal }
   let result
   try {
     if (!tool) throw new Error(`there is no tool "${call.name}"`)
-    const context = { ...identify(run), toolCallId: call.id, toolName: call.name, sessionId: run.sessionId }
     const verdicts = await runPluginHook('before_tool_call', { toolName: call.name, params: call.arguments, toolCallId: call.id }, context)
     const blocked = verdicts.find((verdict) => verdict?.block)
     if (blocked) throw new Error(text(blocked.blockReason) || 'the call was blocked')
@@ -197,6 +197,7 @@ async function runTool(call, { tools, agent, run, signal }) {
     result = { text: error.message, isError: true }
   }
   const isError = result.isError === true
+  await runPluginHook('after_tool_call', { toolName: call.name, params: call.arguments, toolCallId: call.id, result, error: isError ? result.text : undefined, durationMs: Date.now() - startedAt }, context)
   report('end', { endedAt: Date.now(), isError, status: isError ? 'error' : 'completed' })
   return {
     role: 'toolResult', toolCallId: call.id, toolName: call.name, content: [{ type: 'text', text: result.text }], isError,
