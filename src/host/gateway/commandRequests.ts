@@ -18,12 +18,16 @@ import {
   buildOpenableDashboardUrl, clearCurrentDashboardUrl, currentDashboardUrl, extractGatewayDashboardUrlFromText, updateCurrentDashboardUrl,
 } from './consoleAddress.ts'
 import { closeGatewayControlRpc } from './controlConnection.ts'
+import { readWindowsGatewayLockState } from './lockFile.ts'
 import { neighbours } from './neighbours.ts'
 import { checkHttpServiceAccessible, waitForPortRelease } from './probes.ts'
-import { waitForLikelyDiriDuzuGatewayProcessExit } from './processDiscovery.ts'
-import { stopPosixManagedGatewayRun, stopWindowsManagedGatewayRun, WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS, type GatewayStopResult } from './stop.ts'
+import { readProcessCommand } from './processDiscovery.ts'
+import {
+  lockOwnerIfGateway, stopPosixManagedGatewayRun, stopWindowsManagedGatewayRun, WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS, type GatewayStopResult,
+} from './stop.ts'
 import { GATEWAY_RUN_ARGS, releaseDiriduzuProcess, signalDiriduzuProcess } from './trackedProcess.ts'
 import { cleanupWindowsGatewayPartialUninstall } from './windowsLegacy.ts'
+import { waitForWindowsPidExit } from './windowsProcess.ts'
 
 export { getNpmGlobalBinPath } from '../runtime/environment.ts'
 
@@ -151,11 +155,14 @@ async function stopByPlatform(): Promise<Remains> {
   const options = { phase: 'launcher stop', log: true }
   if (isWindows()) return stopWindowsManagedGatewayRun(info, { ...options, timeoutMs: WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS })
   if (isMac()) return stopPosixManagedGatewayRun(info, { ...options, timeoutMs: 12_000 })
+  const { host, port } = resolveGatewayEndpoint(info)
+  const pid = lockOwnerIfGateway(readWindowsGatewayLockState(), port)
   // A command that fails may have had nothing to stop: what is still there decides.
   await runCommandNoSudo('diriduzu', ['gateway', 'stop'], { cwd: machine().homeDir, timeoutMs: 8000 }).catch(() => undefined)
-  const { host, port } = resolveGatewayEndpoint(info)
   const released = await waitForPortRelease(host, port, 5000)
-  return { released, remainingProcesses: (await waitForLikelyDiriDuzuGatewayProcessExit(port, 3000)).remaining }
+  // Gateways of other users and other homes run on, and are none of this client's business.
+  const isGone = pid === null || (await waitForWindowsPidExit(pid, 3000)).exited
+  return { released, remainingProcesses: isGone ? [] : [{ pid, command: readProcessCommand(pid) }] }
 }
 
 function describeRemains({ released, remainingProcesses }: Remains): string {

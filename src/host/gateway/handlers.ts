@@ -6,7 +6,8 @@ import { probeSetupStatus } from './setupProbe.ts'
 import { startGateway } from './startRequest.ts'
 
 export const gatewayHandlers: Handlers<typeof gatewayChannels> = {
-  probeSetupStatus,
+  // What the page leaves out can arrive as null.
+  probeSetupStatus: (options) => probeSetupStatus(options ?? {}),
   onboard,
   start: startGateway,
   stop: stopGateway,

@@ -86,7 +86,7 @@ export async function stopPosixManagedGatewayRun(info: GatewayConnectionInfo = r
 // ── Windows ────────────────────────────────────────────────────────────────
 
 /** A crash leaves its lock behind, and the system gives the owner's process id to another program. */
-function lockOwnerIfGateway({ pid }: GatewayLockState, port: number): number | null {
+export function lockOwnerIfGateway({ pid }: GatewayLockState, port: number): number | null {
   return pid !== null && isLikelyDiriDuzuGatewayProcessCommand(readProcessCommand(pid), port) ? pid : null
 }
 
