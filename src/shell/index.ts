@@ -149,7 +149,7 @@ export type MainWindow = {
   decideEmbeddedView(rule: (view: { source: string; partition: string }) => boolean): void
   onEmbeddedViewAttached: Notice<[EmbeddedView]>
 
-  readonly session: StorageSession
+  readonly session: PageStorageSession
   /** The page's end of the message road. Events for a page that is gone are dropped. */
   send(channel: string, ...payload: unknown[]): void
 }
@@ -175,11 +175,15 @@ export type EmbeddedView = {
 
 /** One object for each storage, however many views share it, so a WeakSet can remember which have their rules. */
 export type StorageSession = {
-  /** Empty for the page's own. "persist:…" is kept on disk, any other name lives as long as the run. */
+  /** Empty for the page's own. "persist:…" is kept on disk, any other name lives as long as its views. */
   readonly partition: string
   /** Answers permission checks and requests alike, by their web names ("microphone", "clipboard-read", …). */
   decidePermission(rule: (permission: string, origin: string) => boolean): void
   decideDownload(rule: (download: DownloadRequest) => DownloadDecision): void
+}
+
+/** The storage of the client's own page. */
+export type PageStorageSession = StorageSession & {
   /**
    * Every WebSocket handshake to localhost, 127.0.0.1 or [::1], any port: gives the headers to send.
    * Header names come in lower case.

@@ -106,6 +106,17 @@ describe('conversations', () => {
     expect(results.slice(1)).toEqual(['made', '../diriduzu.json lies outside the workspace'])
   })
 
+  test('a picture that a reply names can be loaded from the gateway', async () => {
+    const client = await gateway.connect()
+    await gateway.play({ scene: 'reply', steps: [{ tool: 'write', args: { path: 'createContent/a.svg', content: '<svg/>' } }, { text: 'Here:\nMEDIA: createContent/a.svg' }] })
+    await send(client, 'agent:main:main', 'draw', 'media-1')
+    const { message } = await client.event('chat', (payload) => payload.runId.startsWith('inject-'))
+    expect(message).toMatchObject({ idempotencyKey: 'media-1:assistant-media', model: 'gateway-injected' })
+    const response = await fetch(gateway.url + message.content[0].url)
+    expect([response.headers.get('content-type'), await response.text()]).toEqual(['image/svg+xml', '<svg/>'])
+    expect((await fetch(`${gateway.url}/api/chat/media/outgoing/..%2F..%2Fdiriduzu.json`)).status).toBe(404)
+  })
+
   test('a stopped reply keeps what was said; a new session archives the old one', async () => {
     const client = await gateway.connect()
     await client.request('sessions.subscribe')

@@ -1,3 +1,5 @@
+import { resolveGatewayConnectionInfo } from '../gateway/connectionInfo.ts'
+import { probeGatewayHandshake, waitForTcpPort } from '../gateway/probes.ts'
 import type { DiriDuzuRuntimeInfo } from './packagedRuntime.ts'
 
 export type GatewayServiceStatus = { installed: boolean; loaded: boolean; ready: boolean }
@@ -32,9 +34,9 @@ export const neighbours: Neighbours = {
   cleanupDiriDuzuChannelStateForUpgradeOnce: () => ({ success: true, skipped: true }),
   removeUpgradeResetEntriesInDirectory: () => undefined,
   checkGatewayServiceStatus: () => ({ installed: false, loaded: false, ready: false }),
-  resolveGatewayConnectionInfo: () => ({ port: 18789, url: 'ws://127.0.0.1:18789', token: '' }),
-  waitForTcpPort: async () => false,
-  probeGatewayHandshake: async () => ({ success: false }),
+  resolveGatewayConnectionInfo,
+  waitForTcpPort,
+  probeGatewayHandshake,
   ensureWindowsGatewayForegroundMigrationOnce: async () => undefined,
   forgetSetupStatusProbe: () => {},
   migrateWeixinChannelAccountRuntimeConfigIfNeeded: () => undefined,

@@ -19,9 +19,11 @@ export type BrowserProcess = {
 
 export type BrowserOptions = {
   program: string
+  /** Profiles lie in it; a second process at the same time gets the next one. */
   profileFolder: string
   startAddress: string
-  roadPort: number
+  /** What the browser asks of this machine goes there. */
+  roadPort?: number
   headless: boolean
   size: Size
   extraArguments?: string[]
@@ -40,14 +42,14 @@ export function startBrowser({ program, profileFolder, startAddress, roadPort, h
   const child = spawn(program, [
     '--remote-debugging-pipe',
     `--user-data-dir=${chooseProfile(profileFolder)}`,
-    `--app=${startAddress}`,
+    ...(headless && !roadPort ? [startAddress] : [`--app=${startAddress}`]),
     `--window-size=${size.width},${size.height}`,
     // In this order the list sends what is meant for this machine through the road, and nothing else.
-    `--proxy-server=127.0.0.1:${roadPort}`, '--proxy-bypass-list=*;<-loopback>',
+    ...(roadPort ? [`--proxy-server=127.0.0.1:${roadPort}`, '--proxy-bypass-list=*;<-loopback>'] : []),
     `--disable-features=${OFF.join(',')}`,
     '--no-first-run', '--no-default-browser-check', '--disable-default-apps', '--disable-sync', '--disable-component-update',
     '--disable-background-networking', '--disable-domain-reliability', '--disable-client-side-phishing-detection', '--disable-breakpad',
-    '--disable-search-engine-choice-screen', '--hide-crash-restore-bubble', '--no-service-autorun', '--password-store=basic', '--use-mock-keychain',
+    '--disable-search-engine-choice-screen', '--hide-crash-restore-bubble', '--disable-auto-reload', '--no-service-autorun', '--password-store=basic', '--use-mock-keychain',
     '--autoplay-policy=no-user-gesture-required', '--class=quelvar',
     '--enable-logging=stderr', '--log-level=2',
     ...(headless ? ['--headless', '--screen-info={1920x1080}', '--hide-scrollbars=false'] : []),

@@ -4,7 +4,7 @@ import type { Dialogs } from '../index.ts'
 import type { ProtocolSession } from './protocol.ts'
 import type { SessionRules } from './storageSession.ts'
 
-type Settings = { browser: ProtocolSession; folder: string; session: SessionRules; dialogs: Dialogs; browserContextId?: string }
+type Settings = { browser: ProtocolSession; folder: string; session: SessionRules; dialogs: Dialogs; browserContextId?: string | undefined }
 
 /** Files arrive in a folder of the shell's own while their rule, or the user, decides where they belong. */
 export function watchDownloads({ browser, folder, session, dialogs, browserContextId }: Settings): void {

@@ -3,19 +3,20 @@ import path from 'node:path'
 import type { ApplicationPaths, DesktopShell, Rectangle, Refusable } from '../index.ts'
 import { openAutomation } from './automation.ts'
 import { startBrowser, type BrowserProcess } from './browserProcess.ts'
-import { createCaptureWindows } from './captureWindow.ts'
+import { openCaptureWindow } from './captureWindow.ts'
 import { createMessageRoad } from './channels.ts'
 import { createClipboard, createOpener } from './desktop.ts'
 import { createDialogs } from './dialogs.ts'
 import { watchDownloads } from './downloads.ts'
-import { createEmbeddedViews } from './embeddedViews.ts'
+import { serveEmbeddedViews } from './embeddedViews.ts'
 import { findBrowser, NO_BROWSER_TEXT } from './findBrowser.ts'
+import { createHiddenBrowsers } from './hiddenBrowsers.ts'
 import { createMicrophone } from './microphone.ts'
 import { askListeners, createNotice } from './notices.ts'
 import { createProtectedStorage } from './protectedStorage.ts'
 import type { ProtocolSession } from './protocol.ts'
 import { openRoad } from './road.ts'
-import { createStorageSession } from './storageSession.ts'
+import { createStorageSession, type SessionRules } from './storageSession.ts'
 import { createSecret, openMainWindow, readWorkArea, type ShellWindow } from './window.ts'
 
 export type ChromiumShellOptions = {
@@ -60,15 +61,14 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
   mainTarget.promise.catch(() => undefined)
   let mainTargetId: string | undefined
   let window: ShellWindow | undefined
-  const views = createEmbeddedViews()
-  const captures = createCaptureWindows({ connection })
+  const hidden = createHiddenBrowsers({ program, dataFolder: options.dataFolder })
 
   browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
     const session = connection.session(sessionId)
     if (targetInfo.type === 'page' && !mainTargetId) {
       mainTargetId = targetInfo.targetId
       mainTarget.resolve({ id: mainTargetId, session })
-    } else if (targetInfo.type === 'page' && !captures.owns(targetInfo) && !views.owns(targetInfo) && !targetInfo.url.startsWith('devtools:')) {
+    } else if (targetInfo.type === 'page' && !targetInfo.url.startsWith('devtools:')) {
       // The client has one window. Whatever opened another one, it goes before it has loaded anything.
       browser.tell('Target.closeTarget', { targetId: targetInfo.targetId })
       return
@@ -99,7 +99,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
   const exit = (code: number) => {
     if (isEnding) return
     isEnding = true
-    void endBrowser(browserProcess).then(() => {
+    void Promise.all([endBrowser(browserProcess), hidden.closeAll()]).then(() => {
       road.close()
       process.exit(code)
     })
@@ -119,14 +119,20 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
     resources: options.resourcesFolder,
     data: options.dataFolder,
   }
+  const askForPlace: SessionRules['answerDownload'] = ({ suggestedName }) =>
+    ({ action: 'ask', title: name, buttonLabel: '保存', defaultPath: path.join(paths.downloads, path.basename(suggestedName) || 'download') })
   let pageOrigin = road.pageOrigin
-  const pageSession = createStorageSession({
-    browser, partition: '', origin: () => pageOrigin,
-    rewriteSocketHeaders: road.rewriteSocketHeaders,
-    defaultDownload: ({ suggestedName }) => ({ action: 'ask', title: name, buttonLabel: '保存', defaultPath: path.join(paths.downloads, path.basename(suggestedName) || 'download') }),
-  })
+  const pageSession = createStorageSession('', askForPlace)
+  void pageSession.join({ browser, origin: () => pageOrigin })
+  const sessions = new Map<string, SessionRules>()
+  const sessionOf = (partition: string) => {
+    const session = sessions.get(partition) ?? createStorageSession(partition, askForPlace)
+    sessions.set(partition, session)
+    return session
+  }
   const dialogs = createDialogs({ env, headless, window: () => window })
-  watchDownloads({ browser, folder: path.join(options.dataFolder, 'downloads'), session: pageSession, dialogs })
+  const downloadFolder = path.join(options.dataFolder, 'downloads')
+  watchDownloads({ browser, folder: downloadFolder, session: pageSession, dialogs })
 
   const shell: DesktopShell = {
     app: {
@@ -162,6 +168,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
       const filesName = createSecret()
       const filePathsChannel = `shell:${createSecret()}`
       const openChannel = `shell:${createSecret()}`
+      const viewChannel = `shell:${createSecret()}`
       const socketAddress = `${road.pageOrigin.replace('http', 'ws')}/${socketKey}`
       const pageAddress = 'address' in windowOptions.page ? windowOptions.page.address : `${road.pageOrigin}/`
       pageOrigin = new URL(pageAddress).origin
@@ -171,14 +178,15 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
       })
       messages.handle(filePathsChannel, (_sender, count: number) => readFilePaths(target.session, filesName, count))
       window = await openMainWindow({
-        browser, target, road, options: windowOptions, session: pageSession,
-        transport: { socketAddress, filesName, filePathsChannel, openChannel }, send: messages.send,
+        browser, target, road, options: windowOptions, session: { ...pageSession, rewriteLoopbackSocketHeaders: road.rewriteSocketHeaders },
+        transport: { socketAddress, filesName, filePathsChannel, openChannel, viewChannel }, send: messages.send,
       })
       const { giveNewWindowRequest } = window
       messages.on(openChannel, (_sender, address: string) => giveNewWindowRequest(address))
+      serveEmbeddedViews({ channel: viewChannel, messages, hidden, window, dialogs, downloadFolder, sessionOf })
       return window.host
     },
-    createCaptureWindow: captures.open,
+    createCaptureWindow: (captureOptions) => openCaptureWindow({ hidden, sessionOf }, captureOptions),
   }
   const automationFile = options.automationFile ?? env['QUELVAR_AUTOMATION']
   if (automationFile) openAutomation(connection, automationFile)

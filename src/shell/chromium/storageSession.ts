@@ -7,50 +7,55 @@ const PERMISSIONS = [
   'local-fonts', 'window-management', 'idle-detection', 'background-sync', 'background-fetch', 'storage-access', 'nfc', 'payment-handler', 'screen-wake-lock',
 ]
 
+/** A browser, or a part of it, that keeps the storage; without an origin the rules hold for every address. */
+export type StorageScope = { browser: ProtocolSession; browserContextId?: string; origin?: () => string }
+
 export type SessionRules = StorageSession & {
+  /** The storage has become a living one here; what was decided before holds at once. */
+  join(scope: StorageScope): Promise<void>
+  leave(scope: StorageScope): void
   answerDownload(download: DownloadRequest): DownloadDecision
   /** Runs something of the shell's own that needs a permission, whatever the rule gives to pages. */
   withPermission<T>(permission: string, run: () => Promise<T>): Promise<T>
 }
 
-type SessionSettings = {
-  browser: ProtocolSession
-  partition: string
-  browserContextId?: string
-  /** Where the rules hold; without it they hold everywhere. */
-  origin?: () => string
-  rewriteSocketHeaders(rewrite: (address: string, headers: Record<string, string>) => Record<string, string>): void
-  defaultDownload: (download: DownloadRequest) => DownloadDecision
-}
-
-export function createStorageSession({ browser, partition, browserContextId, origin, rewriteSocketHeaders, defaultDownload }: SessionSettings): SessionRules {
+export function createStorageSession(partition: string, defaultDownload: (download: DownloadRequest) => DownloadDecision): SessionRules {
+  const scopes = new Set<StorageScope>()
   let downloadRule = defaultDownload
   let permissionRule: ((permission: string, origin: string) => boolean) | undefined
-  const setPermission = (name: string, setting: 'granted' | 'denied' | 'prompt') => {
-    const where = origin?.()
-    return browser.send('Browser.setPermission', {
+
+  const settingOf = (name: string, { origin }: StorageScope) => (permissionRule ? (permissionRule(name, origin?.() ?? '') ? 'granted' : 'denied') : 'prompt')
+  const setPermission = async (scope: StorageScope, name: string, setting: 'granted' | 'denied' | 'prompt') => {
+    const { browser, browserContextId, origin } = scope
+    await browser.send('Browser.setPermission', {
       permission: name === 'clipboard-write' ? { name, allowWithoutSanitization: true } : { name },
-      setting, ...(where ? { origin: where } : {}), ...(browserContextId ? { browserContextId } : {}),
-    })
+      setting, ...(origin ? { origin: origin() } : {}), ...(browserContextId ? { browserContextId } : {}),
+    // A name that this browser does not know cannot be asked for either.
+    }).catch(() => undefined)
   }
-  const settingOf = (name: string) => (permissionRule ? (permissionRule(name, origin?.() ?? '') ? 'granted' : 'denied') : 'prompt')
+  // The browser keeps the answers itself, so they hold for checks and requests alike, and before any page can ask.
+  const applyRule = (scope: StorageScope) => Promise.all(PERMISSIONS.map((name) => setPermission(scope, name, settingOf(name, scope))))
+
   return {
     partition,
-    // The browser keeps the answers itself, so they hold for checks and requests, and before any page can ask.
     decidePermission: (rule) => {
       permissionRule = rule
-      for (const name of PERMISSIONS) setPermission(name, settingOf(name)).catch(() => undefined)
+      for (const scope of scopes) void applyRule(scope)
     },
     decideDownload: (rule) => { downloadRule = rule },
-    rewriteLoopbackSocketHeaders: rewriteSocketHeaders,
+    join: async (scope) => {
+      scopes.add(scope)
+      if (permissionRule) await applyRule(scope)
+    },
+    leave: (scope) => { scopes.delete(scope) },
     answerDownload: (download) => downloadRule(download),
     withPermission: async (name, run) => {
-      if (settingOf(name) === 'granted') return run()
-      await setPermission(name, 'granted')
+      const missing = [...scopes].filter((scope) => settingOf(name, scope) !== 'granted')
+      await Promise.all(missing.map((scope) => setPermission(scope, name, 'granted')))
       try {
         return await run()
       } finally {
-        await setPermission(name, settingOf(name)).catch(() => undefined)
+        await Promise.all(missing.map((scope) => setPermission(scope, name, settingOf(name, scope))))
       }
     },
   }

@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto'
-import type { EmbeddedView, KeyboardInput, KeyPattern, LoadFailure, LossReason, MainWindow, MainWindowOptions, Rectangle, Refusable, Size, StorageSession } from '../index.ts'
+import type { EmbeddedView, KeyboardInput, KeyPattern, LoadFailure, LossReason, MainWindow, MainWindowOptions, PageStorageSession, Rectangle, Refusable, Size } from '../index.ts'
 import { readLossReason } from './messages.ts'
 import { askListeners, createNotice } from './notices.ts'
-import { callInPage } from './pageScripts.ts'
+import { callInPage, PAGE_VALUE } from './pageScripts.ts'
 import type { ProtocolSession } from './protocol.ts'
 import type { Road } from './road.ts'
 
@@ -15,9 +15,9 @@ export type WindowSettings = {
   target: { id: string; session: ProtocolSession }
   road: Road
   options: MainWindowOptions
-  session: StorageSession
+  session: PageStorageSession
   /** Known to this document's transport alone. */
-  transport: { socketAddress: string; filesName: string; filePathsChannel: string; openChannel: string }
+  transport: { socketAddress: string; filesName: string; filePathsChannel: string; openChannel: string; viewChannel: string }
   send(channel: string, payload: unknown[]): void
 }
 
@@ -73,6 +73,7 @@ export async function openMainWindow({ browser, target, road, options, session, 
   const transportScript = `{
     const transport = ${callInPage('transport', { ...transport, origin, path: pathname, localFileRoot: road.localFileRoot })}
     if (transport) {
+      ${callInPage('embeddedView', PAGE_VALUE, transport.viewChannel)}
       ${options.bridgeScript}
     }
   }`
@@ -139,13 +140,15 @@ export async function openMainWindow({ browser, target, road, options, session, 
     if (frame.parentId) return
     isGone = false
     isLeaving = false
+    // A browser asks only pages that somebody has used; the client's window asks always.
+    page.tell('Runtime.evaluate', { expression: '0', userGesture: true })
     if (frame.unreachableUrl) void reportLoadFailure(frame.unreachableUrl)
   })
   const reportLoadFailure = async (validatedURL: string) => {
     const text = await page.send('Runtime.evaluate', { expression: 'globalThis.loadTimeData?.data_?.errorCode ?? ""', returnByValue: true })
       .then(({ result }) => String(result.value), () => '')
     const errorDescription = text || 'ERR_FAILED'
-    notices.loadFailed.give({ errorCode: ERROR_CODES[errorDescription] ?? -2, errorDescription, validatedURL, isMainFrame: true })
+    notices.loadFailed.give({ errorCode: errorCodeOf(errorDescription), errorDescription, validatedURL, isMainFrame: true })
   }
 
   // ── Closing ──
@@ -334,16 +337,18 @@ async function readFrameSize(page: ProtocolSession): Promise<Size> {
   return { width: Math.max(width, 0), height: Math.max(height, 0) }
 }
 
-function readColor(text: string) {
+export function readColor(text: string) {
   const number = Number.parseInt(text.slice(1, 7), 16)
   return { r: number >> 16, g: (number >> 8) & 255, b: number & 255, a: 1 }
 }
 
-/** The browser's error page tells the name only. */
+/** The browser tells a failed load by name only. */
 const ERROR_CODES: Record<string, number> = {
   ERR_ABORTED: -3, ERR_TIMED_OUT: -7, ERR_CONNECTION_CLOSED: -100, ERR_CONNECTION_RESET: -101, ERR_CONNECTION_REFUSED: -102,
   ERR_CONNECTION_FAILED: -104, ERR_NAME_NOT_RESOLVED: -105, ERR_INTERNET_DISCONNECTED: -106, ERR_ADDRESS_UNREACHABLE: -109, ERR_CONNECTION_TIMED_OUT: -118,
   ERR_CERT_AUTHORITY_INVALID: -202, ERR_FILE_NOT_FOUND: -6, ERR_EMPTY_RESPONSE: -324, ERR_TOO_MANY_REDIRECTS: -310, ERR_HTTP_RESPONSE_CODE_FAILURE: -379,
 }
+export const errorCodeOf = (name: string) => ERROR_CODES[name] ?? -2
+
 // The socket's secret and the name under which files wait must not be guessable by anything in the page.
 export const createSecret = () => randomBytes(24).toString('hex')

@@ -5,7 +5,7 @@ import { agentRequests } from './agent-requests.js'
 import { channelRequests } from './channels-runtime.js'
 import { chatRequests } from './chat-requests.js'
 import { setGatewayDraining } from './command-queue-lanes.js'
-import { loadConfig, readConfigSnapshot } from './config-store.js'
+import { listAgents, loadConfig, readConfigSnapshot } from './config-store.js'
 import { acquireGatewayLock, stopLockOwner } from './gateway-lock.js'
 import { gatewayRequests } from './gateway-requests.js'
 import { openGatewayServer, resolveEndpoint } from './gateway-server.js'
@@ -25,6 +25,7 @@ import { restoreTasks } from './task-registry-store.js'
 import { taskRequests } from './task-requests.js'
 import { installMemoryTools } from './tools-memory-search.js'
 import { text } from './values.js'
+import { openWorkspace } from './workspace-files.js'
 
 const IDLE_CHECK_MS = 500
 const DRAIN_MS = 3000
@@ -52,6 +53,9 @@ export async function runGateway({ port, force, allowUnconfigured, scenesPort })
     return fail(error.message)
   }
   process.on('exit', releaseLock)
+  // The program that started the gateway may be gone; the gateway goes on without its pipes.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
+  process.on('unhandledRejection', (error) => warn(`gateway: ${error?.stack ?? error}`))
 
   const scenes = scenesPort === undefined ? undefined : await (await import('./scenes-control.js')).openScenes(scenesPort, say)
   const life = { gateway: null, ending: false, timer: undefined }
@@ -63,7 +67,6 @@ export async function runGateway({ port, force, allowUnconfigured, scenesPort })
     process.exit(0)
   }
   for (const signal of ['SIGTERM', 'SIGINT']) process.on(signal, () => void stop(signal))
-  process.on('SIGUSR1', () => void scheduleRestart('SIGUSR1', 0))
 
   const scheduleRestart = (reason, delayMs) => {
     clearTimeout(life.timer)
@@ -117,6 +120,7 @@ const methods = {
 
 /** What an earlier process left behind is brought into order before anyone connects. */
 function prepareState() {
+  for (const agent of listAgents()) openWorkspace(agent.workspace)
   const { changes, warnings } = runStateMigrations()
   for (const change of changes) say(`[state] ${change}`)
   for (const warning of warnings) warn(`[state] ${warning}`)

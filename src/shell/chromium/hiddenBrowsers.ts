@@ -1,0 +1,116 @@
+import { createHash } from 'node:crypto'
+import path from 'node:path'
+import type { Release, Size } from '../index.ts'
+import { startBrowser, type BrowserProcess } from './browserProcess.ts'
+import type { ProtocolSession } from './protocol.ts'
+import type { StorageScope } from './storageSession.ts'
+
+/**
+ * Embedded views and captures are pages of further browsers that draw in memory, one for each storage partition. So
+ * partitions are as separate as two programs, and nothing that happens there can touch the client's page.
+ */
+export type HiddenPage = { page: ProtocolSession; scope: StorageScope; close(): void }
+export type HiddenPageOptions = Size & {
+  partition: string
+  muted?: boolean
+  /** Runs before any page can use the storage; what it gives back runs when the storage is gone. */
+  onStorage(scope: StorageScope): Promise<Release>
+}
+export type HiddenBrowsers = { open(options: HiddenPageOptions): Promise<HiddenPage>; closeAll(): Promise<void> }
+
+type Storage = { scope: StorageScope; release: Release }
+type Running = {
+  process: BrowserProcess
+  pages: number
+  /** Pages that are being opened by us; everything else that appears was opened by a page. */
+  expected: number
+  storage?: Promise<Storage> | undefined
+  idle?: NodeJS.Timeout
+}
+const IDLE_MS = 20_000
+const LAST_WRITES_MS = 2000
+
+export function createHiddenBrowsers({ program, dataFolder }: { program: string; dataFolder: string }): HiddenBrowsers {
+  const running = new Map<string, Running>()
+
+  const start = ({ partition, muted, width, height }: HiddenPageOptions): Running => {
+    const known = running.get(partition)
+    if (known && !known.process.hasEnded()) return known
+    const name = createHash('sha256').update(partition).digest('hex').slice(0, 32)
+    const process = startBrowser({
+      program, profileFolder: path.join(dataFolder, 'views', name), startAddress: 'about:blank', headless: true, size: { width, height },
+      extraArguments: muted ? ['--mute-audio'] : [],
+    })
+    const own: Running = { process, pages: 0, expected: 0 }
+    running.set(partition, own)
+    const { browser } = process.connection
+    browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+      const isPopup = targetInfo.type === 'page' && (targetInfo.openerId !== undefined || own.expected === 0)
+      if (isPopup) browser.tell('Target.closeTarget', { targetId: targetInfo.targetId })
+      else if (waitingForDebugger) process.connection.session(sessionId).tell('Runtime.runIfWaitingForDebugger')
+    })
+    browser.on('Target.detachedFromTarget', ({ sessionId }) => process.connection.drop(sessionId))
+    process.connection.onClosed(() => { own.storage?.then(({ release }) => release(), () => undefined) })
+    return own
+  }
+  const close = (own: Running, isKept: boolean) => {
+    if (--own.pages > 0) return
+    const { browser } = own.process.connection
+    own.idle = setTimeout(() => browser.tell('Browser.close'), IDLE_MS).unref()
+    if (isKept) return
+    const storage = own.storage
+    own.storage = undefined
+    storage?.then(({ scope, release }) => {
+      release()
+      if (scope.browserContextId) browser.tell('Target.disposeBrowserContext', { browserContextId: scope.browserContextId })
+    }, () => undefined)
+  }
+
+  return {
+    open: async (options) => {
+      const { partition, width, height, onStorage } = options
+      const isKept = partition.startsWith('persist:')
+      const own = start(options)
+      clearTimeout(own.idle)
+      own.expected++
+      own.pages++
+      try {
+        const { connection } = own.process
+        const { browser } = connection
+        await browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
+        own.storage ??= (async () => {
+          const scope = { browser, ...(isKept ? {} : await browser.send('Target.createBrowserContext', { disposeOnDetach: true })) }
+          return { scope, release: await onStorage(scope) }
+        })()
+        const { scope } = await own.storage
+        const context = scope.browserContextId ? { browserContextId: scope.browserContextId } : {}
+        // Each in a window of its own: a page behind another one would stop drawing.
+        const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', width, height, newWindow: true, ...context })
+        const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
+        let isClosed = false
+        return {
+          page: connection.session(sessionId), scope,
+          close: () => {
+            if (isClosed) return
+            isClosed = true
+            browser.tell('Target.closeTarget', { targetId })
+            close(own, isKept)
+          },
+        }
+      } catch (error) {
+        close(own, isKept)
+        throw error
+      } finally {
+        own.expected--
+      }
+    },
+    closeAll: async () => {
+      await Promise.all([...running.values()].map(async ({ process }) => {
+        process.connection.browser.tell('Browser.close')
+        const timer = setTimeout(process.kill, LAST_WRITES_MS)
+        await process.ended
+        clearTimeout(timer)
+      }))
+    },
+  }
+}

@@ -1,0 +1,168 @@
+// Defines `<embedded-view src partition>` in the client's own document. The outside page itself lives in a browser of its
+// own; here its pictures are drawn, and what the user does on them goes there.
+export function defineEmbeddedView(transport, channel) {
+  const views = new Map()
+  let lastId = 0
+  transport.on(channel, (id, kind, detail) => views.get(id)?.hear(kind, detail))
+
+  const MOUSE_BUTTONS = ['left', 'middle', 'right', 'back', 'forward']
+  const modifiersOf = (event) => (event.altKey ? 1 : 0) | (event.ctrlKey ? 2 : 0) | (event.metaKey ? 4 : 0) | (event.shiftKey ? 8 : 0)
+
+  globalThis.customElements.define('embedded-view', class extends HTMLElement {
+    static observedAttributes = ['src', 'partition']
+    #id = 0
+    #canvas = document.createElement('canvas')
+    // Keys and input methods need a field to write into; it lies under the picture.
+    #field = document.createElement('textarea')
+    #watcher = new ResizeObserver(() => this.#resize())
+    #move
+
+    constructor() {
+      super()
+      const root = this.attachShadow({ mode: 'closed' })
+      const style = document.createElement('style')
+      style.textContent = ':host { display: block; position: relative; overflow: hidden; background: #fff } canvas { position: absolute; inset: 0; width: 100%; height: 100%; outline: none } textarea { position: absolute; width: 1px; height: 1px; padding: 0; border: 0; opacity: 0; resize: none }'
+      root.append(style, this.#field, this.#canvas)
+      this.#listen()
+    }
+
+    connectedCallback() {
+      this.#watcher.observe(this)
+      queueMicrotask(() => this.#open())
+    }
+
+    disconnectedCallback() {
+      this.#watcher.disconnect()
+      // Moving an element takes it out and puts it back at once.
+      setTimeout(() => { if (!this.isConnected) this.#close() })
+    }
+
+    attributeChangedCallback(name, before, after) {
+      if (!this.#id || before === after) return
+      if (name === 'src') {
+        this.#tell({ kind: 'navigate', source: after ?? '' })
+        return
+      }
+      this.#close()
+      queueMicrotask(() => this.#open())
+    }
+
+    hear(kind, detail) {
+      if (kind === 'picture') void this.#draw(detail.bytes)
+      else if (kind === 'cursor') this.#canvas.style.cursor = detail.cursor
+      else this.dispatchEvent(new CustomEvent(kind, { detail }))
+    }
+
+    #box() {
+      const { width, height } = this.getBoundingClientRect()
+      return { width: Math.max(Math.round(width), 1), height: Math.max(Math.round(height), 1), scale: devicePixelRatio }
+    }
+
+    #open() {
+      const source = (this.getAttribute('src') ?? '').trim()
+      if (this.#id || !this.isConnected || !source) return
+      this.#id = ++lastId
+      views.set(this.#id, this)
+      transport.invoke(channel, [{ id: this.#id, source, partition: this.getAttribute('partition') ?? '', ...this.#box() }]).catch((error) => {
+        this.dispatchEvent(new CustomEvent('load-failed', { detail: { errorCode: -2, errorDescription: error.message, isMainFrame: true } }))
+      })
+    }
+
+    #close() {
+      if (!this.#id) return
+      this.#tell({ kind: 'close' })
+      views.delete(this.#id)
+      this.#id = 0
+    }
+
+    #tell(event) { if (this.#id) transport.send(channel, [this.#id, event]) }
+    #resize() { this.#tell({ kind: 'resize', box: this.#box() }) }
+
+    async #draw(bytes) {
+      try {
+        const picture = await createImageBitmap(new Blob([bytes], { type: 'image/jpeg' }))
+        if (this.#canvas.width !== picture.width) this.#canvas.width = picture.width
+        if (this.#canvas.height !== picture.height) this.#canvas.height = picture.height
+        this.#canvas.getContext('2d', { alpha: false }).drawImage(picture, 0, 0)
+        picture.close()
+      } finally {
+        this.#tell({ kind: 'drawn' })
+      }
+    }
+
+    #listen() {
+      const canvas = this.#canvas
+      const field = this.#field
+      const mouse = (type, event, more = {}) => this.#tell({ kind: 'mouse', event: { type, x: event.offsetX, y: event.offsetY, modifiers: modifiersOf(event), buttons: event.buttons, ...more } })
+      canvas.addEventListener('pointerdown', (event) => {
+        canvas.setPointerCapture(event.pointerId)
+        field.focus({ preventScroll: true })
+      })
+      canvas.addEventListener('mousedown', (event) => {
+        event.preventDefault()
+        mouse('mousePressed', event, { button: MOUSE_BUTTONS[event.button], clickCount: event.detail })
+      })
+      canvas.addEventListener('mouseup', (event) => mouse('mouseReleased', event, { button: MOUSE_BUTTONS[event.button], clickCount: event.detail }))
+      // One move for each frame is all that a picture can answer.
+      canvas.addEventListener('mousemove', (event) => {
+        if (!this.#move) requestAnimationFrame(() => {
+          const last = this.#move
+          this.#move = undefined
+          mouse('mouseMoved', last, { button: MOUSE_BUTTONS[[1, 4, 2].findIndex((bit) => last.buttons & bit)] ?? 'none' })
+        })
+        this.#move = event
+      })
+      canvas.addEventListener('wheel', (event) => {
+        event.preventDefault()
+        const unit = event.deltaMode === 1 ? 20 : 1
+        mouse('mouseWheel', event, { deltaX: event.deltaX * unit, deltaY: event.deltaY * unit })
+      }, { passive: false })
+      canvas.addEventListener('contextmenu', (event) => event.preventDefault())
+
+      const key = (type, event) => {
+        const isCommand = event.ctrlKey || event.metaKey
+        const text = event.key === 'Enter' ? '\r' : event.key.length === 1 && !isCommand ? event.key : ''
+        const commands = type === 'keyDown' && event.metaKey ? { a: ['selectAll'], z: [event.shiftKey ? 'redo' : 'undo'] }[event.key.toLowerCase()] : undefined
+        this.#tell({ kind: 'key', event: {
+          type: type === 'keyDown' && !text ? 'rawKeyDown' : type, key: event.key, code: event.code, windowsVirtualKeyCode: event.keyCode, location: event.location,
+          modifiers: modifiersOf(event), autoRepeat: event.repeat, ...(text && type === 'keyDown' ? { text } : {}), ...(commands ? { commands } : {}),
+        } })
+      }
+      field.addEventListener('keydown', (event) => {
+        event.stopPropagation()
+        if (event.isComposing || event.keyCode === 229) return
+        const letter = event.ctrlKey || event.metaKey ? event.key.toLowerCase() : ''
+        // The text comes with the paste event.
+        if (letter === 'v') return
+        event.preventDefault()
+        if (letter === 'c' || letter === 'x') {
+          void transport.invoke(channel, [{ id: this.#id, selection: true }]).then(async (text) => {
+            if (text) await navigator.clipboard.writeText(text)
+            if (letter === 'x' && text) this.#tell({ kind: 'insert', text: '' })
+          })
+          return
+        }
+        key('keyDown', event)
+      })
+      field.addEventListener('keyup', (event) => {
+        event.stopPropagation()
+        if (!event.isComposing && event.keyCode !== 229) key('keyUp', event)
+      })
+      field.addEventListener('paste', (event) => {
+        event.preventDefault()
+        this.#tell({ kind: 'insert', text: event.clipboardData?.getData('text/plain') ?? '' })
+      })
+      // What comes without a key: an emoji panel, dictation, handwriting.
+      field.addEventListener('input', (event) => {
+        if (event.isComposing || event.inputType === 'insertCompositionText') return
+        this.#tell({ kind: 'insert', text: field.value })
+        field.value = ''
+      })
+      field.addEventListener('compositionupdate', ({ data }) => this.#tell({ kind: 'compose', text: data }))
+      field.addEventListener('compositionend', ({ data }) => {
+        this.#tell({ kind: 'insert', text: data })
+        field.value = ''
+      })
+    }
+  })
+}
