@@ -1,7 +1,5 @@
 import { resolveGatewayConnectionInfo } from '../gateway/connectionInfo.ts'
 import { probeGatewayHandshake, waitForTcpPort } from '../gateway/probes.ts'
-import type { DiriDuzuRuntimeInfo } from './packagedRuntime.ts'
-
 export type GatewayServiceStatus = { installed: boolean; loaded: boolean; ready: boolean }
 export type GatewayConnectionInfo = { port: number; url: string; token: string }
 export type ChannelReset = { success: boolean; skipped?: boolean; removedPaths?: string[]; errors?: string[] }
@@ -11,9 +9,8 @@ export type ChannelReset = { success: boolean; skipped?: boolean; removedPaths?:
  * as it is there; until then it answers as on a machine where that part was never set up.
  */
 export type Neighbours = {
-  // host/runtime/gatewayEdits.ts
-  ensureDiriDuzuRuntimePatchesSync(runtime: DiriDuzuRuntimeInfo): unknown
-  clearDiriDuzuRuntimePatchCache(): void
+  // host/cron: the scheduler's edits of the installed gateway
+  installCronRuntimeGuards(packageRoot: string): { changed: boolean; files: string[] }
   // host/runtime/oneTimeCleanups.ts
   cleanupDiriDuzuChannelStateForUpgradeOnce(options: { log: boolean }): ChannelReset
   removeUpgradeResetEntriesInDirectory(folder: string): unknown
@@ -29,8 +26,7 @@ export type Neighbours = {
 }
 
 export const neighbours: Neighbours = {
-  ensureDiriDuzuRuntimePatchesSync: () => undefined,
-  clearDiriDuzuRuntimePatchCache: () => {},
+  installCronRuntimeGuards: () => ({ changed: false, files: [] }),
   cleanupDiriDuzuChannelStateForUpgradeOnce: () => ({ success: true, skipped: true }),
   removeUpgradeResetEntriesInDirectory: () => undefined,
   checkGatewayServiceStatus: () => ({ installed: false, loaded: false, ready: false }),
