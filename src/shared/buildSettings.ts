@@ -9,3 +9,5 @@ export const LEGACY_DIRIDUZU_PROVIDER_BASE_URLS = ['https://quelvar.tovenik.net/
 export const NODE_DOWNLOAD_PAGE = 'https://nodejs.org/zh-cn/download'
 /** The common logo of skills that bring none of their own. */
 export const DEFAULT_SKILL_MARKET_LOGO_URL = 'https://static.quelvar.example/images/skill-logo.png'
+/** The picture of the general assistant that every client starts with. */
+export const DEFAULT_MAIN_AGENT_LOGO_URL = 'https://static.quelvar.example/images/full_agent_logo.png'
