@@ -4,6 +4,7 @@ import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
 import { request as secureRequest } from 'node:https'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { connect } from 'node:tls'
 import { createInterface } from 'node:readline'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 
@@ -538,9 +539,14 @@ describe('the surroundings', () => {
     await expect(ask('GET /user/poll')).rejects.toThrow()
   })
 
-  it('ends cleanly, keeps its sessions and starts again', async () => {
+  it('ends cleanly under a silent visitor, keeps its sessions and its place', async () => {
+    const before = ready
+    const visitor = connect({ port: Number(new URL(ready.storage).port), host: '127.0.0.1', ca: await readFile(ready.certificateAuthority), servername: 'localhost' })
+    visitor.on('error', () => {})
+    await once(visitor, 'secureConnect')
     expect(await stop()).toBe(0)
     await start()
+    expect([ready.service, ready.storage]).toEqual([before.service, before.storage])
     expect((await ask('GET /user/info')).code).toBe(200)
   })
 })

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import type { EmbeddedView, MainWindow, StorageSession } from '#shell/index.ts'
+import type { EmbeddedView, MainWindow, PageStorageSession, StorageSession } from '#shell/index.ts'
 import { shell } from './shellAccess.ts'
 import { parseWebAddress, resolveLoopbackSocketOrigin, resolveWindowOpenDisposition, shouldOpenInSystemBrowser } from './windowOpenPolicy.ts'
 
@@ -50,7 +50,7 @@ function confineView(view: EmbeddedView, openRequestedWindow: (address: string) 
 }
 
 /** The local gateway accepts only pages of its own address, so the client's sockets carry that address's origin. */
-export function rewriteLoopbackOrigins(session: StorageSession): void {
+export function rewriteLoopbackOrigins(session: PageStorageSession): void {
   session.rewriteLoopbackSocketHeaders((address, headers) => {
     const origin = resolveLoopbackSocketOrigin(address)
     return origin ? { ...headers, origin } : headers

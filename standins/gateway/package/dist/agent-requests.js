@@ -2,9 +2,8 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { listAgents, loadConfig, requireAgent, resolveDefaultAgentId, updateConfig } from './config-store.js'
 import { expandHome, isInside, resolveStateDir } from './paths-state.js'
-import { abortRuns } from './runs-embedded.js'
+import { endRuns } from './runs-embedded.js'
 import { isSafeAgentId, normalizeAgentId } from './session-key-utils-keys.js'
-import { readSessions } from './session-store.js'
 import { GatewayError, invalid, isRecord, list, record, text, withoutAbsent } from './values.js'
 import { seedWorkspace } from './workspace-files.js'
 
@@ -49,7 +48,7 @@ export function updateAgentIdentity({ agentId, name, emoji, theme, avatar, model
   })
 }
 
-export function deleteAgent({ agentId, deleteFiles = true }) {
+export async function deleteAgent({ agentId, deleteFiles = true }) {
   const agent = requireAgent(text(agentId) || '?')
   if (agent.isDefault) throw invalid(`Agent "${agent.id}" is the default agent and cannot be deleted`)
   const removedBindings = updateConfig((config) => {
@@ -60,7 +59,7 @@ export function deleteAgent({ agentId, deleteFiles = true }) {
     return removed
   })
   if (deleteFiles) {
-    for (const sessionKey of Object.keys(readSessions(agent.id))) abortRuns({ sessionKey: sessionKey.toLowerCase() }, 'agent deleted')
+    await endRuns((run) => run.agentId === agent.id, 'agent deleted')
     const home = path.join(resolveStateDir(), 'agents', agent.id)
     fs.rmSync(home, { recursive: true, force: true })
     // A workspace elsewhere, or one that others use, is the user's own folder.

@@ -95,9 +95,9 @@ export const commands = {
     const updated = updateAgentIdentity({ agentId: options.agent, name: options.name, emoji: options.emoji, theme: options.theme, avatar: options.avatar })
     return print(options.json ? updated : `Updated agent "${updated.agentId}".`)
   },
-  'agents delete'({ words, options, print }) {
+  async 'agents delete'({ words, options, print }) {
     if (options.force !== true) throw new Error('deleting an agent removes its files; confirm with --force')
-    const deleted = deleteAgent({ agentId: words[2] })
+    const deleted = await deleteAgent({ agentId: words[2] })
     return print(options.json ? deleted : `Deleted agent "${deleted.agentId}".`)
   },
 
