@@ -11,3 +11,19 @@ export const NODE_DOWNLOAD_PAGE = 'https://nodejs.org/zh-cn/download'
 export const DEFAULT_SKILL_MARKET_LOGO_URL = 'https://static.quelvar.example/images/skill-logo.png'
 /** The picture of the general assistant that every client starts with. */
 export const DEFAULT_MAIN_AGENT_LOGO_URL = 'https://static.quelvar.example/images/full_agent_logo.png'
+
+/** The maker's public files: what every client reads without an account. */
+const PUBLIC_FILES = 'https://static.quelvar.example/client'
+export const CLIENT_STATIC_CONFIG_URL = `${PUBLIC_FILES}/static_config.json`
+export const RECOMMENDED_SKILLS_PACKAGE_URL = `${PUBLIC_FILES}/recomendSkills/recomendSkills.zip`
+
+/** Where a separate script runtime comes from, when a machine needs one. A release names public mirrors near its users. */
+export const NODE_INSTALL_SOURCES = {
+  mirrors: ['https://packages.quelvar.example/mirrors/node', 'https://mirror-1.quelvar.example/nodejs-release', 'https://mirror-2.quelvar.example/nodejs'],
+  /** The runtime's own list of archive digests: no mirror vouches for itself. */
+  digests: 'https://nodejs.org/dist',
+  npmRegistry: 'https://packages.quelvar.example',
+  /** One release of the version manager. Without its commit id, none is ever loaded. */
+  versionManager: { source: 'https://code.quelvar.example/mirrors/nvm.git', tag: 'v0.40.3', commit: '' },
+}
+export type NodeInstallSources = typeof NODE_INSTALL_SOURCES

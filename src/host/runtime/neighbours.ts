@@ -2,7 +2,6 @@ import { resolveGatewayConnectionInfo } from '../gateway/connectionInfo.ts'
 import { probeGatewayHandshake, waitForTcpPort } from '../gateway/probes.ts'
 export type GatewayServiceStatus = { installed: boolean; loaded: boolean; ready: boolean }
 export type GatewayConnectionInfo = { port: number; url: string; token: string }
-export type ChannelReset = { success: boolean; skipped?: boolean; removedPaths?: string[]; errors?: string[] }
 
 /**
  * What this folder takes from modules that are still being built. Each line becomes an import of that module as soon
@@ -11,9 +10,6 @@ export type ChannelReset = { success: boolean; skipped?: boolean; removedPaths?:
 export type Neighbours = {
   // host/cron: the scheduler's edits of the installed gateway
   installCronRuntimeGuards(packageRoot: string): { changed: boolean; files: string[] }
-  // host/runtime/oneTimeCleanups.ts
-  cleanupDiriDuzuChannelStateForUpgradeOnce(options: { log: boolean }): ChannelReset
-  removeUpgradeResetEntriesInDirectory(folder: string): unknown
   // host/gateway
   checkGatewayServiceStatus(): GatewayServiceStatus
   resolveGatewayConnectionInfo(): GatewayConnectionInfo
@@ -23,12 +19,12 @@ export type Neighbours = {
   forgetSetupStatusProbe(): void
   // host/channels
   migrateWeixinChannelAccountRuntimeConfigIfNeeded(options: { log: boolean }): unknown
+  /** Empties the tables of running Feishu and Weixin bindings. */
+  forgetChannelBindingSessions(): void
 }
 
 export const neighbours: Neighbours = {
   installCronRuntimeGuards: () => ({ changed: false, files: [] }),
-  cleanupDiriDuzuChannelStateForUpgradeOnce: () => ({ success: true, skipped: true }),
-  removeUpgradeResetEntriesInDirectory: () => undefined,
   checkGatewayServiceStatus: () => ({ installed: false, loaded: false, ready: false }),
   resolveGatewayConnectionInfo,
   waitForTcpPort,
@@ -36,4 +32,5 @@ export const neighbours: Neighbours = {
   ensureWindowsGatewayForegroundMigrationOnce: async () => undefined,
   forgetSetupStatusProbe: () => {},
   migrateWeixinChannelAccountRuntimeConfigIfNeeded: () => undefined,
+  forgetChannelBindingSessions: () => {},
 }
