@@ -3,7 +3,7 @@ import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { startGateway, type Loose, type RunningGateway } from '../../../standins/gateway/harness.ts'
-import { createScriptRuntimeShell } from '../../../test/gatewayPackageFixture.ts'
+import { copyGatewayPackage, createScriptRuntimeShell } from '../../../test/gatewayPackageFixture.ts'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { ensureLauncherLogFile, flushLauncherLogFileQueueSync } from '../core/launcherLog.ts'
 import { useMachine } from '../core/machine.ts'
@@ -16,15 +16,6 @@ import { clearDiriDuzuRuntimePatchCache, ensureDiriDuzuRuntimePatchesSync, type 
 const PROJECT = path.resolve(import.meta.dirname, '../../..')
 const SWITCH = { QUELVAR_TEST_SWITCH: '1' }
 const ORPHAN_ERROR = '协作执行记录已丢失，已结束残留状态；原任务是否完成尚未确认。'
-
-/** A copy of the gateway package that may be edited, with its libraries beside it. */
-function copyPackage(root: string): string {
-  const packageRoot = path.join(root, 'node_modules', 'diriduzu')
-  fs.cpSync(path.join(PROJECT, 'standins/gateway/package'), packageRoot, { recursive: true })
-  const { dependencies } = JSON.parse(fs.readFileSync(path.join(packageRoot, 'package.json'), 'utf8')) as { dependencies: object }
-  for (const name of Object.keys(dependencies)) fs.symlinkSync(path.join(PROJECT, 'node_modules', name), path.join(root, 'node_modules', name))
-  return packageRoot
-}
 
 const distOf = (packageRoot: string) => path.join(packageRoot, 'dist')
 const readDist = (packageRoot: string) => Object.fromEntries(fs.readdirSync(distOf(packageRoot), { withFileTypes: true }).filter((entry) => entry.isFile())
@@ -42,7 +33,7 @@ let first: RuntimePatchesResult
 beforeAll(() => {
   host = createHostFixture()
   useShell(createScriptRuntimeShell(SWITCH))
-  packageRoot = copyPackage(path.join(host.home, 'runtime'))
+  packageRoot = copyGatewayPackage(path.join(host.home, 'runtime'))
   clearDiriDuzuRuntimePatchCache()
   first = ensureDiriDuzuRuntimePatchesSync({ packageRoot })
 })
@@ -66,7 +57,7 @@ describe('editing the installed gateway', () => {
   })
 
   test('what cannot be edited stays as it is, is logged, and is tried again', () => {
-    const other = copyPackage(path.join(host.home, 'other'))
+    const other = copyGatewayPackage(path.join(host.home, 'other'))
     fs.rmSync(path.join(distOf(other), 'selection-attempt.js'))
     fs.rmSync(path.join(distOf(other), 'server-context-browser.js'))
     fs.writeFileSync(path.join(other, 'package.json'), '{ "version": "2026.6.2" }')
