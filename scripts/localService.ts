@@ -11,6 +11,8 @@ type Ready = {
   recommendedSkills: string
   certificateAuthority: string
   certificateAuthorityKeyHash: string
+  toolFolder: string
+  preload: string
   /** Only when it was asked for. */
   control?: string
 }
@@ -42,6 +44,8 @@ export async function startLocalService(env: Record<string, string> = {}, output
       RECOMMENDED_SKILLS_PACKAGE_URL: ready.recommendedSkills,
       // Its storage is served over TLS; this run alone trusts its authority, the browser by that authority's key.
       NODE_EXTRA_CA_CERTS: ready.certificateAuthority,
+      NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} --import ${ready.preload}`.trim(),
+      PATH: `${ready.toolFolder}${path.delimiter}${process.env.PATH ?? ''}`,
       QUELVAR_BROWSER_ARGUMENTS: `--ignore-certificate-errors-spki-list=${ready.certificateAuthorityKeyHash}`,
     },
   }

@@ -7,22 +7,27 @@ export const DEFAULT_DIRIDUZU_PROVIDER_BASE_URL = `${MAKER_ORIGIN}/api/llm/opena
 /** Where the model provider was before. Never asked: stored configurations that still name it are moved to the present one. */
 export const LEGACY_DIRIDUZU_PROVIDER_BASE_URLS = ['https://quelvar.tovenik.net/api/llm/openai/v1']
 export const NODE_DOWNLOAD_PAGE = 'https://nodejs.org/zh-cn/download'
+/** Pictures and packages that anybody may fetch. */
+export const STATIC_FILES_ORIGIN = 'https://static.quelvar.example'
 /** The common logo of skills that bring none of their own. */
-export const DEFAULT_SKILL_MARKET_LOGO_URL = 'https://static.quelvar.example/images/skill-logo.png'
+export const DEFAULT_SKILL_MARKET_LOGO_URL = `${STATIC_FILES_ORIGIN}/images/skill-logo.png`
 /** The picture of the general assistant that every client starts with. */
-export const DEFAULT_MAIN_AGENT_LOGO_URL = 'https://static.quelvar.example/images/full_agent_logo.png'
+export const DEFAULT_MAIN_AGENT_LOGO_URL = `${STATIC_FILES_ORIGIN}/images/full_agent_logo.png`
+/** The public skill registry, and the mirror from which the package manager takes its tool. */
+export const DUZUHUB_SITE = 'https://duzuhub.quelvar.example'
+export const NPM_REGISTRY = 'https://packages.quelvar.example'
 
 /** The maker's public files: what every client reads without an account. */
-const PUBLIC_FILES = 'https://static.quelvar.example/client'
+const PUBLIC_FILES = `${STATIC_FILES_ORIGIN}/client`
 export const CLIENT_STATIC_CONFIG_URL = `${PUBLIC_FILES}/static_config.json`
 export const RECOMMENDED_SKILLS_PACKAGE_URL = `${PUBLIC_FILES}/recomendSkills/recomendSkills.zip`
 
 /** Where a separate script runtime comes from, when a machine needs one. A release names public mirrors near its users. */
 export const NODE_INSTALL_SOURCES = {
-  mirrors: ['https://packages.quelvar.example/mirrors/node', 'https://mirror-1.quelvar.example/nodejs-release', 'https://mirror-2.quelvar.example/nodejs'],
+  mirrors: [`${NPM_REGISTRY}/mirrors/node`, 'https://mirror-1.quelvar.example/nodejs-release', 'https://mirror-2.quelvar.example/nodejs'],
   /** The runtime's own list of archive digests: no mirror vouches for itself. */
   digests: 'https://nodejs.org/dist',
-  npmRegistry: 'https://packages.quelvar.example',
+  npmRegistry: NPM_REGISTRY,
   /** One release of the version manager. Without its commit id, none is ever loaded. */
   versionManager: { source: 'https://code.quelvar.example/mirrors/nvm.git', tag: 'v0.40.3', commit: '' },
 }
