@@ -1,7 +1,10 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import fs from 'node:fs'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { ensureBrowser } from '../../../scripts/browser.ts'
 import { startGateway, type Loose, type RunningGateway } from '../../../standins/gateway/harness.ts'
 import { copyGatewayPackage, createScriptRuntimeShell } from '../../../test/gatewayPackageFixture.ts'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
@@ -11,6 +14,7 @@ import { useShell } from '../core/shellAccess.ts'
 import { patchChromeMcpSource } from './diriDuzuBrowserRuntime.ts'
 import { createSubagentOrphanGuard } from './diriDuzuCollaborationRecovery.ts'
 import { patchDiriDuzuMemorySearchToolSource, validateDiriDuzuMemorySearchToolPatch } from './edits/memoryIndex.ts'
+import { resolveChromeMcpEntry } from './environment.ts'
 import { clearDiriDuzuRuntimePatchCache, ensureDiriDuzuRuntimePatchesSync, type RuntimePatchesResult } from './gatewayEdits.ts'
 
 const PROJECT = path.resolve(import.meta.dirname, '../../..')
@@ -167,7 +171,7 @@ describe('the edited gateway', () => {
     await client.request('browser.request', { method: 'POST', path: '/start', query: { profile: 'user' }, timeoutMs: 5000 })
     const [started, ...more] = fs.readFileSync(mcpLog, 'utf8').trim().split('\n').map((line) => JSON.parse(line) as Loose)
     expect(more).toEqual([])
-    expect(started.args).toEqual([expect.stringMatching(/chrome-mcp-fake\.js$/), '--filesystem-root', expect.stringMatching(/diriduzu$/), '--autoConnect', '--no-usage-statistics'])
+    expect(started.args).toEqual([expect.stringMatching(/chrome-mcp-fake\.js$/), '--filesystem-root', expect.stringMatching(/diriduzu$/), '--autoConnect', '--no-page-id-routing', '--no-usage-statistics'])
     expect(started.env).toMatchObject(SWITCH)
   })
 
@@ -203,6 +207,31 @@ describe('the edited gateway', () => {
     expect(await tasks()).toMatchObject([{ status: 'lost', error: ORPHAN_ERROR }, { status: 'lost', error: ORPHAN_ERROR }])
   })
 })
+
+test("the edited gateway works in the user's own browser through the server that ships with the client", async () => {
+  const gateway = await startGateway({ entry: path.join(packageRoot, 'diriduzu.mjs'), env: { QUELVAR_CHROME_MCP_ENTRY: resolveChromeMcpEntry() } })
+  // Where the server looks for a browser whose user allowed remote debugging.
+  const profile = path.join(gateway.home, '.config', 'google-chrome')
+  fs.mkdirSync(profile, { recursive: true })
+  const browser = spawn(ensureBrowser(), ['--headless=new', '--no-sandbox', '--disable-gpu', `--user-data-dir=${profile}`, '--remote-debugging-port=0', 'data:text/html,<title>Tea</title><button>Order</button>'], {
+    stdio: 'ignore', env: { ...process.env, HOME: gateway.home },
+  })
+  try {
+    await expect.poll(() => fs.existsSync(path.join(profile, 'DevToolsActivePort')), { timeout: 10_000 }).toBe(true)
+    const client = await gateway.connect()
+    const browse = (method: string, route: string, body?: object): Promise<Loose> => client.request('browser.request', { method, path: route, query: { profile: 'user' }, body, timeoutMs: 15_000 })
+    await browse('POST', '/start')
+    expect((await browse('GET', '/tabs')).tabs).toMatchObject([{ targetId: '1', title: 'Tea', selected: true }])
+    expect((await browse('GET', '/snapshot')).snapshot).toContain('button "Order"')
+    const { path: picture } = await browse('POST', '/screenshot', { targetId: '1', type: 'jpeg' })
+    expect(fs.readFileSync(picture).subarray(0, 2)).toEqual(Buffer.from([0xff, 0xd8]))
+  } finally {
+    browser.kill()
+    await once(browser, 'exit')
+    await gateway.stop()
+    gateway.remove()
+  }
+}, 40_000)
 
 test('the guard calls a task lost only with proof', () => {
   const minute = 60_000
