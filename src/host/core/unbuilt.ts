@@ -6,13 +6,6 @@ const refuse = <Fields extends object>(fields?: Fields) => () => ({ success: fal
 
 /** Requests whose part of the client is not there yet. Each answers in its own failure shape; the list shrinks to nothing. */
 export const unbuiltHandlers = {
-  legacyQuelvarHomeMigrationStatus: refuse({ required: false, migrated: false, skipped: true, reason: 'not-built', from: '', to: '', filePath: '' }),
-  migrateLegacyQuelvarHome: refuse(),
-  cleanupLegacyDiriDuzuAgentsOnce: refuse(),
-  syncRecommendedSkills: refuse(),
-  getClientStaticConfig: refuse(),
-  installNode: refuse(),
-  memoryIndexBootstrap: refuse({ scheduled: false }),
 
   agentMarketExportPackage: refuse({ packageUrl: '' }),
   agentMarketSyncPublished: refuse(),
