@@ -5,6 +5,7 @@ import { isConversationHistoryAnchor } from '#shared/chat/anchors.ts'
 import { readContentText } from '#shared/chat/contentText.ts'
 import { buildUserTurnText } from '#shared/chat/envelopes/turn.ts'
 import type { PageChatMessage } from '#shared/chat/record.ts'
+import { OMNI_MAIN_AGENT_PROFILE } from '#shared/officialAgents.ts'
 import { readList, readRecord, readText } from '#shared/values.ts'
 import { createRequestId, DiriDuzuGatewayClient } from '../gateway/client.ts'
 import type { GatewayEventFrame } from '../gateway/client.ts'
@@ -12,6 +13,7 @@ import { normalizeGatewayMessage } from '../gateway/normalize.ts'
 import { chatRunIdsConflict } from '../gateway/runRules.ts'
 import { reconcileChatStreamProgress } from '../gateway/stream.ts'
 import { expandMixedAssistantToolMessages } from '../gateway/toolEvents.ts'
+import logo from '../look/logo.svg'
 import { describeFailure } from '../look/toast.ts'
 import { launcher } from '../shell/launcher.ts'
 
@@ -21,6 +23,9 @@ interface Run { id: string; stream: string; streamSeq: number; streamStartedAt: 
 interface Talk { sessionKey: string; records: PageChatMessage[]; isLoaded: boolean; draft: string; run: Run | null; failure: string }
 
 const REVIVE_MS = 3000
+/** Until it is set up, the main agent has no name but its id. */
+const introduce = (agent: AgentRecord): AgentRecord => agent.isMainAgent && agent.displayName === agent.id
+  ? { ...agent, displayName: OMNI_MAIN_AGENT_PROFILE.agentName, avatarUrl: agent.avatarUrl || logo } : agent
 const startRun = (id: string, stream = '', isAccepted = true): Run =>
   ({ id, stream, streamSeq: 0, streamStartedAt: 0, isAccepted, isStopping: false, usesTools: false })
 const readRecords = (messages: unknown) => expandMixedAssistantToolMessages(readList(messages).map(normalizeGatewayMessage))
@@ -45,7 +50,7 @@ export function usePlainConversation() {
     try {
       const listed = await launcher().agentsList?.()
       if (!listed?.success || listed.agents.length === 0) throw new Error(listed?.error || '没有找到可以对话的智能体')
-      agents.value = listed.agents
+      agents.value = listed.agents.map(introduce)
       for (const { id } of listed.agents) {
         if (!talks.has(id)) talks.set(id, { sessionKey: `agent:${id.toLowerCase()}:main`, records: [], isLoaded: false, draft: '', run: null, failure: '' })
       }
