@@ -5,6 +5,7 @@ import { agentHandlers } from '../agents/handlers.ts'
 import { skillHandlers } from '../agents/skillHandlers.ts'
 import { configHandlers } from '../config/handlers.ts'
 import { gatewayHandlers } from '../gateway/handlers.ts'
+import { desktopHandlers } from '../desktop/handlers.ts'
 import { runtimeHandlers } from '../runtime/handlers.ts'
 import { resizeMainWindow } from './mainWindow.ts'
 import { coreHandlers } from './platformChannels.ts'
@@ -17,6 +18,7 @@ const handlers: Handlers<Channels> = {
   ...coreHandlers,
   ...configHandlers,
   ...gatewayHandlers,
+  ...desktopHandlers,
   ...runtimeHandlers,
   ...agentHandlers,
   ...skillHandlers,
