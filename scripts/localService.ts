@@ -11,6 +11,8 @@ type Ready = {
   recommendedSkills: string
   certificateAuthority: string
   certificateAuthorityKeyHash: string
+  toolFolder: string
+  preload: string
   /** Only when it was asked for. */
   control?: string
 }
@@ -40,8 +42,11 @@ export async function startLocalService(env: Record<string, string> = {}, output
       VITE_LLM_API_BASE_URL: ready.modelEndpoint,
       CLIENT_STATIC_CONFIG_URL: ready.staticConfig,
       RECOMMENDED_SKILLS_PACKAGE_URL: ready.recommendedSkills,
+      DUZUHUB_SITE: ready.service,
       // Its storage is served over TLS; this run alone trusts its authority, the browser by that authority's key.
       NODE_EXTRA_CA_CERTS: ready.certificateAuthority,
+      NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} --import ${ready.preload}`.trim(),
+      PATH: `${ready.toolFolder}${path.delimiter}${process.env.PATH ?? ''}`,
       QUELVAR_BROWSER_ARGUMENTS: `--ignore-certificate-errors-spki-list=${ready.certificateAuthorityKeyHash}`,
     },
   }

@@ -488,11 +488,12 @@ describe('the model endpoint', () => {
 
   it('streams an answer that says what it is, and takes points for it', async () => {
     const { data: before } = await ask('GET /user/token/overview')
-    const { text } = await chat({ stream: true, stream_options: { include_usage: true } })
+    const content = '你好\n\n[[QUELVAR_FILES_START]]\n{}\n附件\n[[QUELVAR_FILES_END]]'
+    const { text } = await chat({ stream: true, stream_options: { include_usage: true }, messages: [{ role: 'user', content }] })
     const events = text.split('\n\n').filter(Boolean).map((event) => event.replace(/^data: /, ''))
     expect(events.pop()).toBe('[DONE]')
     const chunks = events.map((event) => JSON.parse(event))
-    expect(chunks.map((chunk) => chunk.choices[0]?.delta.content ?? '').join('')).toContain('演示模型')
+    expect(chunks.map((chunk) => chunk.choices[0]?.delta.content ?? '').join('')).toMatch(/^收到：“你好”\n\n我是本机的\*\*演示模型/)
     expect(chunks.at(-2).choices[0].finish_reason).toBe('stop')
     expect(chunks.at(-1).usage.total_tokens).toBeGreaterThan(0)
     expect((await ask('GET /user/token/overview')).data.availablePoints).toBeLessThan(before.availablePoints)

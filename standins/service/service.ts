@@ -4,6 +4,7 @@ import { createServer, type Server } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo, Socket } from 'node:net'
 import path from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { clientStateRoutes } from './account/client-state.ts'
 import { DEMO_CODE, DEMO_PHONE, signInRoutes, signInScript } from './account/sign-in.ts'
 import { secret } from './account/users.ts'
@@ -131,6 +132,7 @@ export async function startService(settings: ServiceSettings) {
       workflows: { baseUrl: world.apiUrl, ...workflowKeys(world) },
       updateFeed: `${world.filesUrl}/updates/mac`,
       toolFolder: writeTools(settings.stateFolder),
+      preload: pathToFileURL(path.join(import.meta.dirname, 'localhost-names.mjs')).href,
       phone: DEMO_PHONE,
       code: DEMO_CODE,
       demoPhone: `${world.apiUrl}${phone!.path}/`,

@@ -35,7 +35,13 @@ const noMemory = (agentId: unknown): AgentCoreMemory =>
   ({ agentId: textOf(agentId), workspace: '', content: '', userMarkdown: '', soulMarkdown: '', identityMarkdown: '', memoryMarkdown: '' })
 const noIntro = (agentId: unknown): Omit<SessionIntroAnswer, 'success'> => ({ agentId: textOf(agentId), workspace: '', filePath: '', summary: null })
 
-export const agentHandlers = {
+type AgentRequests =
+  | 'agentsList' | 'agentTouch' | 'agentsCreate' | 'agentsInstallPreset' | 'agentsUpdateIdentity' | 'agentsDelete' | 'deviceMacAddress'
+  | 'mainAgentInitStatus' | 'mainAgentInitComplete' | 'agentProfileSummary' | 'agentCoreMemory'
+  | 'agentWorkspaceMarkdownFiles' | 'agentWorkspaceMarkdownSave' | 'agentSessionIntroSummaryRead' | 'agentSessionIntroSummaryWrite'
+
+/** The slice's skills, packages and content have records of their own. */
+export const agentHandlers: Handlers<Pick<typeof agentChannels, AgentRequests>> = {
   agentsList: (options) => answer(async () => ({ agents: await loadAgents(options?.force === true) }), { agents: [] }),
   agentTouch: (agentId) => answer(() => touchAgent(agentId), { agentId: textOf(agentId), touched: false, agents: [] }),
   agentsCreate: (request) => answer(() => createAgent(request ?? {}), {}),
@@ -61,4 +67,4 @@ export const agentHandlers = {
   agentSessionIntroSummaryRead: (agentId) => answer(() => loadAgentSessionIntroSummary(agentId), noIntro(agentId)),
   agentSessionIntroSummaryWrite: (request) =>
     answer(() => saveAgentSessionIntroSummary(request?.agentId, request?.summary), noIntro(request?.agentId)),
-} satisfies Partial<Handlers<typeof agentChannels>>
+}

@@ -3,7 +3,7 @@ import path from 'node:path'
 import type {
   MainAgentInitProgress, MainAgentInitRequest, MainAgentInitResult, MainAgentInitStatus, MainAgentProfile, PresetInstallRequest, SessionIntroSummary,
 } from '#bridge/agents.ts'
-import { DEFAULT_MAIN_AGENT_LOGO_URL } from '#shared/buildSettings.ts'
+import { OMNI_MAIN_AGENT_PROFILE } from '#shared/officialAgents.ts'
 import { ensureDefaultMainAgentRuntimeRegistration, ensureRuntimeAgentConfigEntry } from '../config/bootstrap.ts'
 import { findAgentConfigEntry, loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { firstTextOf, readSection, recordsOf, textOf, textsOf, type JsonRecord } from '../config/values.ts'
@@ -22,24 +22,7 @@ import {
   sanitizeAgentPackageIdSegment, touchWorkspaceAgentLastUsedAt, updateWorkspaceQuelvarConfig, workspaceQuelvarConfigPath,
 } from './workspaceConfig.ts'
 
-export const DEFAULT_MAIN_OMNI_AGENT_PROFILE: Readonly<MainAgentProfile> = Object.freeze({
-  source: 'default-main',
-  agentId: DEFAULT_MAIN_AGENT_ID,
-  latestVersionId: '1.0.0',
-  agentName: '全能助手·quel',
-  packageUrl: '',
-  icon: DEFAULT_MAIN_AGENT_LOGO_URL,
-  tags: ['全局任务协调者', '效率中枢', '多场景助手'],
-  note: '专注承接日常提问、资料整理、任务拆解、创作协作、数据分析与工作流调度，是您的全能 AI 助手。',
-  intro: '我是一位稳健、可靠、反应快的通用 AI 工作伙伴，不限定于某个行业，也不依赖某项专属技能。接到任务时，我会先弄清您的目标、限制和手上的材料，再把复杂的工作拆成清楚的步骤，一步步推进。我适合做您的默认入口：分流任务、起草方案初稿、回答跨领域的问题，也可以在几位助手一起工作之前，先把背景和分工准备好。',
-  scenes: [
-    '任务拆解：把一个模糊的目标变成有先后、有负责人、有完成标准的步骤。',
-    '资料处理：读完长文档、会议记录和网页，留下结论、依据和待确认的问题。',
-    '创作协作：从提纲、初稿到修改，一起把文案、邮件和方案写到能直接使用。',
-    '数据分析：看懂表格里的变化和异常，用一句话说明结论，再给出依据。',
-    '助手调度：判断一件事更适合研究、写作、投资、运营、生活还是办公助手，并准备好交接说明。',
-  ],
-})
+export const DEFAULT_MAIN_OMNI_AGENT_PROFILE: Readonly<MainAgentProfile> = OMNI_MAIN_AGENT_PROFILE
 const STARTER_QUESTIONS = ['帮我把这个任务拆成可执行计划', '帮我总结这份资料的重点', '帮我做一份旅游攻略']
 
 // ── May the main agent be set up? ──────────────────────────────────────────

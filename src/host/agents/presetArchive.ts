@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { OFFICIAL_PRESET_AGENTS } from '#shared/officialAgents.ts'
 import { firstTextOf, textOf } from '../config/values.ts'
 import { ensureDirSync, resolveBundledResourcePath } from '../core/clientHome.ts'
 import { downloadFile } from '../core/download.ts'
@@ -9,14 +10,8 @@ import { sanitizeAgentPackageIdSegment } from './workspaceConfig.ts'
 export const PRESET_AGENT_PACKAGE_RESOURCE_DIR = 'presetAgents'
 
 /** The ready-made agents that ship with the client. Only these files are ever taken from its resources. */
-export const BUNDLED_PRESET_AGENT_PACKAGE_FILES: Readonly<Record<string, string>> = {
-  'official-preset-1': 'writing-assistant.zip',
-  'official-preset-2': 'research-assistant.zip',
-  'official-preset-3': 'investment-assistant.zip',
-  'official-preset-4': 'operations-assistant.zip',
-  'official-preset-5': 'life-assistant.zip',
-  'official-preset-6': 'office-assistant.zip',
-}
+export const BUNDLED_PRESET_AGENT_PACKAGE_FILES: Readonly<Record<string, string>> =
+  Object.fromEntries(OFFICIAL_PRESET_AGENTS.map(({ agentId, packageFile }) => [agentId, packageFile]))
 
 export function resolvePresetPackageFileNameFromUrl(packageUrl: unknown): string {
   const address = textOf(packageUrl)
