@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
@@ -90,6 +91,17 @@ describe('a ready-made agent', () => {
 
     expect(await agentHandlers.agentsInstallPreset(preset)).toMatchObject({ success: false, error: `该官方预设已安装：${preset.agentName}` })
     expect(await agentHandlers.agentsInstallPreset({ ...preset, allowExisting: true })).toMatchObject({ success: true, alreadyInstalled: true, warning: '' })
+  })
+
+  it.skipIf(spawnSync('python3', ['--version']).status !== 0)('computes what it tells of an investment\'s past', () => {
+    const prices = path.join(client.home, 'prices.csv')
+    fs.writeFileSync(prices, '\uFEFF日期,甲\n2020-01-31,100\n2020-12-31,150\n2021-06-30,75\n2022-01-31,160\n')
+    const script = path.resolve('resources/presetAgents/src/investment-assistant/skills/price-history/scripts/price_history.py')
+    const { stdout } = spawnSync('python3', ['-B', script, prices], { encoding: 'utf8' })
+    expect(JSON.parse(stdout)).toEqual({ 甲: {
+      from: '2020-01-31', to: '2022-01-31', totalReturn: 0.6, yearlyReturn: 0.2647, yearlyVolatility: expect.closeTo(0.93, 2),
+      maxDrawdown: -0.5, drawdownFrom: '2020-12-31', drawdownTo: '2021-06-30', recovered: '2022-01-31',
+    } })
   })
 
   it('from a foreign package is completed, and keeps the memory that it brought', async () => {

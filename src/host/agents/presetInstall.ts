@@ -5,6 +5,7 @@ import { ensureRuntimeAgentConfigEntry } from '../config/bootstrap.ts'
 import { findAgentConfigEntry, loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { firstTextOf, readSection, recordsOf, textOf, textsOf } from '../config/values.ts'
 import { ensureDiriDuzuHome, ensureDirSync } from '../core/clientHome.ts'
+import { resolveRuntimeApiKey } from '../core/homeAuth.ts'
 import { machine } from '../core/machine.ts'
 import { expandUserHomePath, sameRealPath } from '../core/paths.ts'
 import { ignoreFailure, messageOf } from '../core/releases.ts'
@@ -15,6 +16,7 @@ import { buildAgentPackageManifest, extractWorkspaceEntriesFromZip, readAgentPac
 import { prepareOfficialPresetPackageArchive } from './presetArchive.ts'
 import { defaultAgentDir, defaultAgentWorkspace, invalidateAgentListCache, loadAgents, reloadAgentsAfterChange } from './registry.ts'
 import { ensureOfficialPresetAgentWorkspaceInjections, normalizeOfficialPresetAgentManagedMemoryPaths } from './ruleInjection.ts'
+import { injectWorkspaceEnvApiKeys } from './skillEnv.ts'
 import {
   ensureWorkspaceAgentCreatedAt, readWorkspacePresetAgentState, repairWorkspaceQuelvarConfigIfNeeded, sanitizeAgentPackageIdSegment,
   touchWorkspaceAgentLastUsedAt, writeWorkspacePresetAgentState,
@@ -114,6 +116,7 @@ async function installInto(preset: Preset, place: Place, tempDir: string): Promi
   await prepareOfficialPresetPackageArchive({ agentId, packageUrl, targetPath: zipPath })
   const packed = await readAgentPackageManifestFromZip(zipPath, { fallbackManifest: buildAgentPackageManifest({ id: agentId, displayName, avatar }) })
   await extractWorkspaceEntriesFromZip(packed, place.workspace, { allowRootWorkspaceFallback: true })
+  injectWorkspaceEnvApiKeys(place.workspace, resolveRuntimeApiKey())
   repairWorkspaceQuelvarConfigIfNeeded(place.workspace)
   registerPreset(preset, place, packed)
 

@@ -54,12 +54,15 @@ export async function saveAgentWorkspaceMarkdownFile(
  * Replaces the lines from the first match up to the next line that ends its stretch. Rule blocks are neither searched nor
  * touched: what is written in one would be gone with the next update of the rules.
  */
-function replaceStretch(lines: string[], isStart: (line: string) => boolean, isStop: (line: string) => boolean, build: (first: string) => string[]) {
+function replaceStretch(
+  lines: string[], isStart: (line: string) => boolean, isStop: (line: string) => boolean, build: (old: string[], next: string) => string[],
+): string | undefined {
   const inBlock = findRuleBlockLines(lines)
   const start = lines.findIndex((line, at) => !inBlock.has(at) && isStart(line))
   if (start < 0) return undefined
-  const length = lines.slice(start + 1).findIndex((line) => isStop(line) || isMarkerLine(line))
-  return lines.toSpliced(start, length < 0 ? lines.length : length + 1, ...build(lines[start]!)).join('\n').trimEnd()
+  const stop = lines.findIndex((line, at) => at > start && (isStop(line) || isMarkerLine(line)))
+  const end = stop < 0 ? lines.length : stop
+  return [...lines.slice(0, start), ...build(lines.slice(start, end), lines[end] ?? ''), ...lines.slice(end)].join('\n').trimEnd()
 }
 
 /** Sets the list field "- **Label:** value", adding it at the end when the text has none. */
@@ -69,7 +72,9 @@ export function replaceMarkdownListField(text: unknown, label: unknown, value: u
   if (name === '') return lines.join('\n')
   const field = `- **${name}:** ${textOf(value)}`.trimEnd()
   const isStop = (line: string) => isFieldLine(line) || isHeadingLine(line) || isRuleLine(line)
-  const replaced = replaceStretch(lines, (line) => readFieldLine(line, name) !== undefined, isStop, () => [field])
+  // The blank line before a rule block belongs to the block: without it, the file would change once more with every run.
+  const replaced = replaceStretch(lines, (line) => readFieldLine(line, name) !== undefined, isStop, (old, next) =>
+    (old.length > 1 && old.at(-1)!.trim() === '' && isMarkerLine(next) ? [field, ''] : [field]))
   if (replaced !== undefined) return replaced
   const before = lines.join('\n')
   if (before.trim() === '') return field
@@ -83,7 +88,7 @@ export function replaceMarkdownSection(text: unknown, heading: unknown, content:
   if (name === '') return lines.join('\n')
   const body = String(content ?? '').replaceAll('\r', '').trim()
   const bodyLines = body === '' ? [] : body.split('\n')
-  const replaced = replaceStretch(lines, (line) => isHeadingOf(line, name), (line) => isHeadingLine(line) || isRuleLine(line), (first) => [first, '', ...bodyLines, ''])
+  const replaced = replaceStretch(lines, (line) => isHeadingOf(line, name), (line) => isHeadingLine(line) || isRuleLine(line), (old) => [old[0]!, '', ...bodyLines, ''])
   if (replaced !== undefined) return replaced
   const section = [`## ${name}`, '', ...bodyLines].join('\n').trimEnd()
   const before = lines.join('\n').trimEnd()

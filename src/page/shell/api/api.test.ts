@@ -54,7 +54,7 @@ it('avatar presets come with or without an envelope; one without a picture is dr
 })
 
 describe('the client poll', () => {
-  const lost = async (): Promise<string> => { throw new Error('no answer') }
+  const lost = vi.fn().mockRejectedValue(new Error('no answer'))
   it.each([
     [undefined, { getClientPlatform: async () => 'mac-m' }, 'mac-m'],
     ['Windows', { getClientPlatform: async () => 'mac-m' }, 'windows'],
