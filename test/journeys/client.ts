@@ -100,8 +100,9 @@ async function findPage(browser: Browser): Promise<Page> {
 }
 
 function readNewestLog(folder: string): string {
-  const newest = fs.existsSync(folder) ? fs.readdirSync(folder).sort().at(-1) : undefined
-  return newest ? fs.readFileSync(path.join(folder, newest), 'utf8') : '(no launcher log)'
+  const logs = fs.existsSync(folder) ? fs.readdirSync(folder).map((name) => path.join(folder, name)) : []
+  const newest = logs.toSorted((one, other) => fs.statSync(one).mtimeMs - fs.statSync(other).mtimeMs).at(-1)
+  return newest ? fs.readFileSync(newest, 'utf8') : '(no launcher log)'
 }
 
 const pause = (milliseconds: number) => new Promise((resolve) => { setTimeout(resolve, milliseconds) })
