@@ -3,19 +3,9 @@ import type { Handlers } from '#bridge/table.ts'
 
 const error = '此功能尚未提供，请更新客户端后再试'
 const refuse = <Fields extends object>(fields?: Fields) => () => ({ success: false, error, ...fields! })
-const fail = () => { throw new Error(error) }
 
 /** Requests whose part of the client is not there yet. Each answers in its own failure shape; the list shrinks to nothing. */
 export const unbuiltHandlers = {
-  probeSetupStatus: fail,
-  onboard: fail,
-  start: refuse({ url: '' }),
-  stop: refuse(),
-  checkService: () => ({ accessible: false, url: '', probeUrl: '', error }),
-  diriDuzuDashboard: refuse(),
-  diriDuzuDoctorFix: refuse(),
-  diriDuzuExec: refuse(),
-
   agentMarketExportPackage: refuse({ packageUrl: '' }),
   agentMarketSyncPublished: refuse(),
   agentMarketImportPackage: refuse(),

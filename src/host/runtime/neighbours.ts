@@ -1,5 +1,9 @@
 import { resolveGatewayConnectionInfo } from '../gateway/connectionInfo.ts'
 import { probeGatewayHandshake, waitForTcpPort } from '../gateway/probes.ts'
+import { checkGatewayServiceStatus } from '../gateway/serviceStatus.ts'
+import { forgetSetupStatusProbe } from '../gateway/setupProbe.ts'
+import { ensureWindowsGatewayForegroundMigrationOnce } from '../gateway/windowsLegacy.ts'
+
 export type GatewayServiceStatus = { installed: boolean; loaded: boolean; ready: boolean }
 export type GatewayConnectionInfo = { port: number; url: string; token: string }
 
@@ -25,12 +29,12 @@ export type Neighbours = {
 
 export const neighbours: Neighbours = {
   installCronRuntimeGuards: () => ({ changed: false, files: [] }),
-  checkGatewayServiceStatus: () => ({ installed: false, loaded: false, ready: false }),
+  checkGatewayServiceStatus,
   resolveGatewayConnectionInfo,
   waitForTcpPort,
   probeGatewayHandshake,
-  ensureWindowsGatewayForegroundMigrationOnce: async () => undefined,
-  forgetSetupStatusProbe: () => {},
+  ensureWindowsGatewayForegroundMigrationOnce,
+  forgetSetupStatusProbe,
   migrateWeixinChannelAccountRuntimeConfigIfNeeded: () => undefined,
   forgetChannelBindingSessions: () => {},
 }
