@@ -42,6 +42,7 @@ export async function startLocalService(env: Record<string, string> = {}, output
       VITE_LLM_API_BASE_URL: ready.modelEndpoint,
       CLIENT_STATIC_CONFIG_URL: ready.staticConfig,
       RECOMMENDED_SKILLS_PACKAGE_URL: ready.recommendedSkills,
+      DUZUHUB_SITE: ready.service,
       // Its storage is served over TLS; this run alone trusts its authority, the browser by that authority's key.
       NODE_EXTRA_CA_CERTS: ready.certificateAuthority,
       NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} --import ${ready.preload}`.trim(),
