@@ -16,6 +16,13 @@ export default defineConfig({
         plugins: pagePlugins({ importStyle: false }),
         test: { name: 'page', environment: 'happy-dom', include: ['src/page/**/*.test.ts'] },
       },
+      {
+        // The whole client in a real window; one at a time, since each brings its own gateway to the same port.
+        test: {
+          name: 'journeys', environment: 'node', include: ['test/journeys/**/*.journey.ts'],
+          fileParallelism: false, testTimeout: 90_000, hookTimeout: 30_000,
+        },
+      },
     ],
   },
 })

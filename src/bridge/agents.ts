@@ -202,17 +202,6 @@ export const agentChannels = {
   mainAgentInitStatus: request<[], Answer<MainAgentInitStatus>>(0),
   mainAgentInitComplete: pageRequest<[options: MainAgentInitRequest], Answer<MainAgentInitResult>>(1),
 
-  skillsList: request<[], Answer<Fields>>(0),
-  skillsVersionIndex: request<[options: Fields], Answer<Fields>>(1),
-  skillsPrewarmIndex: request<[options: Fields], Answer<Fields>>(1),
-  skillsPickPackage: request<[], Answer<{ canceled: boolean; filePath: string }>>(0),
-  skillsInstall: request<[slug: string, options: Fields], Answer<Fields>>(2),
-  skillsInstallPackage: request<[options: Fields], Answer<Fields>>(1),
-  skillsRemove: request<[slug: string], Answer<Fields>>(1),
-  privateSkillRemove: request<[options: Fields], Answer<Fields>>(1),
-  agentSkillRemove: request<[agentId: string, slug: string], Answer<Fields>>(2),
-  agentSkills: request<[agentId: string], Answer<Fields>>(1),
-
   agentMarketExportPackage: request<[options: Fields], Answer<{ packageUrl: string; [field: string]: unknown }>>(1),
   agentMarketSyncPublished: request<[options: Fields], Answer<Fields>>(1),
   agentMarketImportPackage: request<[options: Fields], Answer<Fields>>(1),

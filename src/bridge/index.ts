@@ -7,6 +7,7 @@ import { cronChannels } from './cron.ts'
 import { desktopChannels } from './desktop.ts'
 import { gatewayChannels } from './gateway.ts'
 import { runtimeChannels } from './runtime.ts'
+import { skillChannels } from './skills.ts'
 import type { Members } from './table.ts'
 
 /** Every channel between page and host. */
@@ -16,6 +17,7 @@ export const channels = {
   ...configChannels,
   ...gatewayChannels,
   ...agentChannels,
+  ...skillChannels,
   ...chatChannels,
   ...desktopChannels,
   ...messagingChannels,

@@ -41,7 +41,7 @@ export type DiriDuzuVersionAnswer = Answer<{ stdout?: string; stderr?: string }>
 export const runtimeChannels = {
   legacyQuelvarHomeMigrationStatus: request<[], LegacyHomeStatus>(0),
   migrateLegacyQuelvarHome: request<[], Answer<Record<string, unknown>>>(0),
-  cleanupLegacyDiriDuzuAgentsOnce: request<[], Answer<{ skipped?: boolean; removedAgentDirs?: string[]; filePath?: string }>>(0),
+  cleanupLegacyDiriDuzuAgentsOnce: request<[], Answer<{ skipped?: boolean; removedAgentDirs?: number; filePath?: string }>>(0),
   syncRecommendedSkills: request<[options: { apiKey?: string }], Answer<Record<string, unknown>>>(1),
   getClientStaticConfig: request<[], Answer<Record<string, unknown>>>(0),
   /** The report itself, without `success`. */

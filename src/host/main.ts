@@ -9,6 +9,7 @@ import { deriveApiBaseUrlFallback, resolveExpectedDiriDuzuProviderBaseUrl } from
 import { messageOf } from './core/releases.ts'
 import { useShell } from './core/shellAccess.ts'
 import { closeGatewayControlRpc } from './gateway/controlConnection.ts'
+import { gatewayQuitSteps } from './gateway/stop.ts'
 
 // Compiled modules are kept between starts, which halves the time to the window.
 import module from 'node:module'
@@ -52,9 +53,7 @@ async function start(): Promise<void> {
     stopBrowserConnection() {},
     closeGatewayControl: closeGatewayControlRpc,
     closeServices: [],
-    terminateOwnGateway() {},
-    isGatewayLeft: () => false,
-    stopGatewayForQuit: async () => undefined,
+    ...gatewayQuitSteps,
   })
   await shell.app.whenReady()
   await createWindow(describePage(version))

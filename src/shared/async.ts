@@ -12,3 +12,17 @@ export function latestOnly(): () => () => boolean {
     return () => turn === latest
   }
 }
+
+/** Runs with the same key come one after the other, whatever became of the one before. */
+export function createTurns(): <T>(key: string, run: () => Promise<T>) => Promise<T> {
+  const latest = new Map<string, Promise<unknown>>()
+  return async (key, run) => {
+    const turn = (latest.get(key) ?? Promise.resolve()).then(run, run)
+    latest.set(key, turn)
+    try {
+      return await turn
+    } finally {
+      if (latest.get(key) === turn) latest.delete(key)
+    }
+  }
+}

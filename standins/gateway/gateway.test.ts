@@ -106,6 +106,17 @@ describe('conversations', () => {
     expect(results.slice(1)).toEqual(['made', '../diriduzu.json lies outside the workspace'])
   })
 
+  test('a picture that a reply names can be loaded from the gateway', async () => {
+    const client = await gateway.connect()
+    await gateway.play({ scene: 'reply', steps: [{ tool: 'write', args: { path: 'createContent/a.svg', content: '<svg/>' } }, { text: 'Here:\nMEDIA: createContent/a.svg' }] })
+    await send(client, 'agent:main:main', 'draw', 'media-1')
+    const { message } = await client.event('chat', (payload) => payload.runId.startsWith('inject-'))
+    expect(message).toMatchObject({ idempotencyKey: 'media-1:assistant-media', model: 'gateway-injected' })
+    const response = await fetch(gateway.url + message.content[0].url)
+    expect([response.headers.get('content-type'), await response.text()]).toEqual(['image/svg+xml', '<svg/>'])
+    expect((await fetch(`${gateway.url}/api/chat/media/outgoing/..%2F..%2Fdiriduzu.json`)).status).toBe(404)
+  })
+
   test('a stopped reply keeps what was said; a new session archives the old one', async () => {
     const client = await gateway.connect()
     await client.request('sessions.subscribe')
@@ -149,6 +160,16 @@ describe('work for others', () => {
     expect(Buffer.from((await client.request('artifacts.download', { taskId: task.taskId, artifactId: artifact.id })).data, 'base64').toString()).toBe('1 2 3')
   })
 
+  test('only those who follow a sub-agent hear it', async () => {
+    const [follower, other] = [await gateway.connect(), await gateway.connect()]
+    const sessionKey = 'agent:main:subagent:x1'
+    expect(await follower.request('sessions.messages.subscribe', { key: sessionKey })).toMatchObject({ subscribed: true })
+    await gateway.play({ scene: 'background-run', sessionKey, steps: [{ text: 'psst' }] })
+    await follower.event('chat', (payload) => payload.sessionKey === sessionKey && payload.state === 'final')
+    await other.request('health')
+    expect(other.events.some((frame) => frame.payload.sessionKey === sessionKey)).toBe(false)
+  })
+
   test('a scheduled job runs by hand and leaves its result', async () => {
     const client = await gateway.connect()
     const job = await client.request('cron.add', { name: 'Daily', agentId: 'main', payload: { kind: 'agentTurn', message: 'report' }, delivery: { mode: 'none' }, enabled: true, schedule: { kind: 'cron', expr: '5 9 * * *', tz: 'Asia/Shanghai', staggerMs: 0 }, sessionTarget: 'isolated', wakeMode: 'now' })
@@ -184,6 +205,37 @@ describe('work for others', () => {
     expect(await gateway.command('pairing', 'approve', 'feishu', request.code)).toMatchObject({ code: 0 })
     expect(await gateway.play(relay)).toMatchObject({ status: 'accepted', agentId: 'helper' })
     await again.close()
+  })
+})
+
+describe('agents', () => {
+  test('a new name and picture stand in the configuration', async () => {
+    const client = await gateway.connect()
+    await client.request('agents.update', { agentId: 'helper', name: 'Hilda', avatar: 'avatars/h.png' })
+    expect((JSON.parse(readFileSync(gateway.configPath, 'utf8')) as Loose).agents.list).toMatchObject([{ id: 'helper', name: 'Hilda', identity: { avatar: 'avatars/h.png' } }])
+    expect(await client.request('agents.list')).toMatchObject({ defaultId: 'main', agents: [{ id: 'main' }, { id: 'helper', name: 'Hilda' }] })
+    await expect(client.request('agents.delete', { agentId: 'nobody', deleteFiles: true })).rejects.toThrow(/^Agent "nobody" not found/)
+  })
+
+  test('skills are found, with what they miss', async () => {
+    const folder = path.join(gateway.home, 'skills', 'brew')
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(path.join(folder, 'SKILL.md'), '---\nname: brew\ndescription: >\n  Makes tea,\n  hot.\nmetadata: {"diriduzu":{"emoji":"🍵","requires":{"bins":["no-such-kettle"]}}}\n---\nBoil water.')
+    const client = await gateway.connect()
+    expect(await client.request('skills.status')).toMatchObject({
+      managedSkillsDir: path.dirname(folder),
+      skills: [{ name: 'brew', description: 'Makes tea, hot.', emoji: '🍵', eligible: false, disabled: false, missing: { bins: ['no-such-kettle'], env: [] } }],
+    })
+  })
+
+  test('a message can be put into a conversation', async () => {
+    const client = await gateway.connect()
+    await client.request('sessions.patch', { key: 'agent:helper:main', agentId: 'helper' })
+    await client.request('chat.inject', { sessionKey: 'agent:helper:main', agentId: 'helper', message: 'The job is done.' })
+    const { messages } = await client.request('chat.history', { sessionKey: 'agent:helper:main' })
+    expect(messages.at(-1)).toMatchObject({ role: 'assistant', content: [{ text: 'The job is done.' }] })
+    // What the schema does not name is refused; the client adds the key to it.
+    await expect(client.request('chat.inject', { sessionKey: 'main', message: 'x', idempotencyKey: 'k' })).rejects.toThrow("unexpected property 'idempotencyKey'")
   })
 })
 

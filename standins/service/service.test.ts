@@ -4,6 +4,7 @@ import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
 import { request as secureRequest } from 'node:https'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { connect } from 'node:tls'
 import { createInterface } from 'node:readline'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 
@@ -487,11 +488,12 @@ describe('the model endpoint', () => {
 
   it('streams an answer that says what it is, and takes points for it', async () => {
     const { data: before } = await ask('GET /user/token/overview')
-    const { text } = await chat({ stream: true, stream_options: { include_usage: true } })
+    const content = '你好\n\n[[QUELVAR_FILES_START]]\n{}\n附件\n[[QUELVAR_FILES_END]]'
+    const { text } = await chat({ stream: true, stream_options: { include_usage: true }, messages: [{ role: 'user', content }] })
     const events = text.split('\n\n').filter(Boolean).map((event) => event.replace(/^data: /, ''))
     expect(events.pop()).toBe('[DONE]')
     const chunks = events.map((event) => JSON.parse(event))
-    expect(chunks.map((chunk) => chunk.choices[0]?.delta.content ?? '').join('')).toContain('演示模型')
+    expect(chunks.map((chunk) => chunk.choices[0]?.delta.content ?? '').join('')).toMatch(/^收到：“你好”\n\n我是本机的\*\*演示模型/)
     expect(chunks.at(-2).choices[0].finish_reason).toBe('stop')
     expect(chunks.at(-1).usage.total_tokens).toBeGreaterThan(0)
     expect((await ask('GET /user/token/overview')).data.availablePoints).toBeLessThan(before.availablePoints)
@@ -538,9 +540,14 @@ describe('the surroundings', () => {
     await expect(ask('GET /user/poll')).rejects.toThrow()
   })
 
-  it('ends cleanly, keeps its sessions and starts again', async () => {
+  it('ends cleanly under a silent visitor, keeps its sessions and its place', async () => {
+    const before = ready
+    const visitor = connect({ port: Number(new URL(ready.storage).port), host: '127.0.0.1', ca: await readFile(ready.certificateAuthority), servername: 'localhost' })
+    visitor.on('error', () => {})
+    await once(visitor, 'secureConnect')
     expect(await stop()).toBe(0)
     await start()
+    expect([ready.service, ready.storage]).toEqual([before.service, before.storage])
     expect((await ask('GET /user/info')).code).toBe(200)
   })
 })

@@ -2,8 +2,9 @@ import { randomInt } from 'node:crypto'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
-import type { AddressInfo } from 'node:net'
+import type { AddressInfo, Socket } from 'node:net'
 import path from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { clientStateRoutes } from './account/client-state.ts'
 import { DEMO_CODE, DEMO_PHONE, signInRoutes, signInScript } from './account/sign-in.ts'
 import { secret } from './account/users.ts'
@@ -102,6 +103,8 @@ export async function startService(settings: ServiceSettings) {
   const certificates = await certificatesFor([settings.filesHost, 'localhost', '127.0.0.1'], settings.stateFolder)
   const files = createSecureServer({ cert: certificates.certificate, key: certificates.key }, storageHandler(world, madeObjects))
 
+  const closing = [closable(server), closable(files)]
+
   // Addresses that users keep, like their pictures, should still lead here after the next start.
   const kept = store.of<Place>('place')
   const last = kept.get('last')
@@ -129,6 +132,7 @@ export async function startService(settings: ServiceSettings) {
       workflows: { baseUrl: world.apiUrl, ...workflowKeys(world) },
       updateFeed: `${world.filesUrl}/updates/mac`,
       toolFolder: writeTools(settings.stateFolder),
+      preload: pathToFileURL(path.join(import.meta.dirname, 'localhost-names.mjs')).href,
       phone: DEMO_PHONE,
       code: DEMO_CODE,
       demoPhone: `${world.apiUrl}${phone!.path}/`,
@@ -137,7 +141,7 @@ export async function startService(settings: ServiceSettings) {
     async close() {
       messaging.close()
       speech.close()
-      await Promise.all([closeServer(server), closeServer(files)])
+      await Promise.all(closing.map((close) => close()))
       store.close()
     },
   }
@@ -172,9 +176,16 @@ function listen(server: Server, wanted: number): Promise<number> {
   })
 }
 
-function closeServer(server: Server): Promise<void> {
-  return new Promise((resolve) => {
-    server.close(() => resolve())
-    server.closeAllConnections()
+/** Ends a server whatever its visitors are doing, also those who have not asked for anything yet. */
+function closable(server: Server): () => Promise<void> {
+  const sockets = new Set<Socket>()
+  server.on('connection', (socket: Socket) => {
+    sockets.add(socket)
+    socket.once('close', () => sockets.delete(socket))
   })
+  return () =>
+    new Promise((resolve) => {
+      server.close(() => resolve())
+      for (const socket of sockets) socket.destroy()
+    })
 }

@@ -94,4 +94,8 @@ it('writes the account\'s credentials, an absent one as empty', async () => {
   expect(await configHandlers.syncRuntimeAuth({ apiKey: ' k ', token: 't' })).toEqual({ success: true, filePath: QUELVAR_AUTH_PATH })
   await configHandlers.syncRuntimeAuth({ apiKey: 'k' })
   expect(JSON.parse(fs.readFileSync(QUELVAR_AUTH_PATH, 'utf8'))).toEqual({ API_KEY: 'k', TOKEN: '' })
+
+  upsertEnvKeys(clientPaths().ENV_PATH, { CUSTOM_API_KEY: 'k', OTHER: 'stays' })
+  await configHandlers.syncRuntimeAuth({ apiKey: '', token: '' })
+  expect(fs.readFileSync(clientPaths().ENV_PATH, 'utf8')).toBe('CUSTOM_API_KEY=\nOTHER=stays\n')
 })

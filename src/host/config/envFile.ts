@@ -53,3 +53,9 @@ export function upsertEnvKeys(filePath: string, values: Record<string, unknown>)
 /** What the gateway needs of the signed-in account. */
 export const writeAccountEnvironment = (apiKey: unknown) =>
   upsertEnvKeys(clientPaths().ENV_PATH, { CUSTOM_API_KEY: apiKey, OPENAI_API_KEY: apiKey, PYTHONIOENCODING: 'utf-8' })
+
+/** After a sign-out the gateway must not go on with the key of an account that has left. */
+export function clearAccountEnvironment(): void {
+  const names = ['CUSTOM_API_KEY', 'OPENAI_API_KEY'].filter((name) => readEnvKeyMap().get(name))
+  if (names.length > 0) upsertEnvKeys(clientPaths().ENV_PATH, Object.fromEntries(names.map((name) => [name, ''])))
+}

@@ -11,6 +11,7 @@ import { getAgentModelSelectionState, setAgentModelSelection } from './agentMode
 import { deleteAgentCustomModelSelection, setAgentCustomModelSelection } from './customModels.ts'
 import { normalizeClientConfigModelType, readClientConfigModelsCache, syncClientConfigModelsCache } from './modelCatalogCache.ts'
 import { syncDiriDuzuModelConfig } from './modelSync.ts'
+import { clearAccountEnvironment } from './envFile.ts'
 import { invalidateDetectEnvCache } from './neighbours.ts'
 import { textOf } from './values.ts'
 
@@ -25,7 +26,9 @@ async function answer<Result extends object, Failure extends object>(run: () => 
 
 function syncRuntimeAuth(auth: RuntimeAuth) {
   return answer(() => {
-    writeRuntimeAuthPayload({ API_KEY: textOf(auth?.apiKey), TOKEN: textOf(auth?.token) })
+    const account = { API_KEY: textOf(auth?.apiKey), TOKEN: textOf(auth?.token) }
+    writeRuntimeAuthPayload(account)
+    if (account.API_KEY === '' && account.TOKEN === '') clearAccountEnvironment()
     return { filePath: clientPaths().QUELVAR_AUTH_PATH }
   }, {}, '写入 quelvar.json 失败')
 }

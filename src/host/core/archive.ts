@@ -7,16 +7,23 @@ import { isSafeChildPath } from './paths.ts'
 
 export class ArchiveError extends Error {
   readonly code: 'unsafe-path' | 'too-large' | 'damaged'
-  constructor(code: ArchiveError['code'], message: string) {
+  readonly entryName: string
+  constructor(code: ArchiveError['code'], message: string, entryName = '') {
     super(message)
     this.code = code
+    this.entryName = entryName
   }
 }
 
 export type ArchiveLimits = { maxBytes?: number; maxEntries?: number }
+export type ExtractOptions = ArchiveLimits & {
+  /** Where an entry goes inside the target folder, by its name; undefined leaves it out. */
+  place?: (name: string) => string | undefined
+}
 
 const openZip = (file: string) => new Promise<yauzl.ZipFile>((resolve, reject) => {
-  yauzl.open(file, { lazyEntries: true, autoClose: true, decodeStrings: true, strictFileNames: false }, (error, zip) => (error ? reject(error) : resolve(zip)))
+  // Names stay raw: the reader would refuse a whole archive for a leading "/", which some packers write.
+  yauzl.open(file, { lazyEntries: true, autoClose: true, decodeStrings: false }, (error, zip) => (error ? reject(error) : resolve(zip)))
 })
 
 /** Walks a zip in its own order; the walk goes on when the visitor has finished with an entry. */
@@ -32,7 +39,11 @@ async function eachEntry(file: string, visit: (entry: yauzl.Entry, zip: yauzl.Zi
   })
 }
 
-const nameOf = (entry: yauzl.Entry) => entry.fileName.replaceAll('\\', '/')
+const nameOf = (entry: yauzl.Entry) =>
+  yauzl.getFileNameLowLevel(entry.generalPurposeBitFlag, entry.fileNameRaw, entry.extraFields, true).replaceAll('\\', '/')
+const openEntry = (entry: yauzl.Entry, zip: yauzl.ZipFile) => new Promise<NodeJS.ReadableStream>((resolve, reject) => {
+  zip.openReadStream(entry, (error, stream) => (error ? reject(error) : resolve(stream)))
+})
 const isLink = (entry: yauzl.Entry) => ((entry.externalFileAttributes >>> 16) & 0o170000) === 0o120000
 
 /** Names of all entries, with "/" between their parts; folders end with one. */
@@ -42,19 +53,32 @@ export async function listZip(file: string): Promise<string[]> {
   return names
 }
 
+/** The text of the first entry with this name; undefined when there is none. */
+export async function readZipText(file: string, wanted: string): Promise<string | undefined> {
+  let text: string | undefined
+  await eachEntry(file, async (entry, zip) => {
+    if (text !== undefined || nameOf(entry) !== wanted) return
+    const chunks: Buffer[] = []
+    for await (const chunk of await openEntry(entry, zip)) chunks.push(chunk as Buffer)
+    text = Buffer.concat(chunks).toString('utf8')
+  })
+  return text
+}
+
 /**
  * Unpacks a zip into a folder. An entry that would land outside it fails the whole archive; links are left out,
  * since one of them could lead a later entry outside.
  */
-export async function extractZip(file: string, targetDir: string, limits: ArchiveLimits = {}): Promise<string[]> {
-  const { maxBytes = 2 ** 31, maxEntries = 100_000 } = limits
+export async function extractZip(file: string, targetDir: string, options: ExtractOptions = {}): Promise<string[]> {
+  const { maxBytes = 2 ** 31, maxEntries = 100_000, place = (name: string) => name } = options
   const written: string[] = []
   let bytes = 0
   await eachEntry(file, async (entry, zip) => {
-    const name = nameOf(entry)
+    const name = place(nameOf(entry))
+    if (name === undefined) return
     const target = path.join(targetDir, name)
     if (name.startsWith('/') || /^[A-Za-z]:/.test(name) || name.includes('\0') || !isSafeChildPath(targetDir, target)) {
-      throw new ArchiveError('unsafe-path', `压缩包包含不安全的路径：${name}`)
+      throw new ArchiveError('unsafe-path', `压缩包包含不安全的路径：${nameOf(entry)}`, nameOf(entry))
     }
     if (isLink(entry)) return
     if (name.endsWith('/')) {
@@ -64,9 +88,7 @@ export async function extractZip(file: string, targetDir: string, limits: Archiv
     bytes += entry.uncompressedSize
     if (bytes > maxBytes || written.length >= maxEntries) throw new ArchiveError('too-large', '压缩包过大')
     await fs.promises.mkdir(path.dirname(target), { recursive: true })
-    const source = await new Promise<NodeJS.ReadableStream>((resolve, reject) => {
-      zip.openReadStream(entry, (error, stream) => (error ? reject(error) : resolve(stream)))
-    })
+    const source = await openEntry(entry, zip)
     const mode = (entry.externalFileAttributes >>> 16) & 0o111 ? 0o755 : 0o644
     await pipeline(source, fs.createWriteStream(target, { mode }))
     written.push(name)

@@ -2,6 +2,7 @@ import { channels, type Channels } from '#bridge/index.ts'
 import { channelOf, type AskingPage, type Handlers } from '#bridge/table.ts'
 import type { Sender } from '#shell/index.ts'
 import { agentHandlers } from '../agents/handlers.ts'
+import { skillHandlers } from '../agents/skillHandlers.ts'
 import { configHandlers } from '../config/handlers.ts'
 import { gatewayHandlers } from '../gateway/handlers.ts'
 import { runtimeHandlers } from '../runtime/handlers.ts'
@@ -18,6 +19,7 @@ const handlers: Handlers<Channels> = {
   ...gatewayHandlers,
   ...runtimeHandlers,
   ...agentHandlers,
+  ...skillHandlers,
 }
 
 /** Whatever document the window shows, only the client's own page is answered. */

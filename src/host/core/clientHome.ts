@@ -103,7 +103,7 @@ export function isPermissionDeniedError(error: unknown): boolean {
 export function preferQuelAgentHomePath(rawPath: unknown): string {
   const expanded = expandUserHomePath(rawPath)
   const { DIRIDUZU_HOME, LEGACY_DIRIDUZU_HOME } = clientPaths()
-  if (expanded === '' || sameRealPath(LEGACY_DIRIDUZU_HOME, DIRIDUZU_HOME) || !isPathInsideOrEqual(LEGACY_DIRIDUZU_HOME, expanded)) {
+  if (expanded === '' || !isPathInsideOrEqual(LEGACY_DIRIDUZU_HOME, expanded) || sameRealPath(LEGACY_DIRIDUZU_HOME, DIRIDUZU_HOME)) {
     return expanded
   }
   return path.join(DIRIDUZU_HOME, path.relative(LEGACY_DIRIDUZU_HOME, path.resolve(expanded)))

@@ -30,6 +30,8 @@ export type HttpRequest = {
   idleTimeoutMs?: number
   /** Text of the error when that time has passed. */
   timeoutText?: string
+  /** Text of the error when an address leads on and on. */
+  redirectText?: string
   /** Whole files may not come over an open line once they were asked for over a closed one; other requests neither. */
   followRedirects?: boolean
   signal?: AbortSignal
@@ -51,7 +53,7 @@ export async function httpRequest(address: string, request: HttpRequest = {}): P
       return { ...answer, url: url.href }
     }
     answer.body.resume()
-    if (redirects === MOST_REDIRECTS) throw new HttpError('redirect', '重定向次数过多')
+    if (redirects === MOST_REDIRECTS) throw new HttpError('redirect', request.redirectText ?? '重定向次数过多')
     const next = new URL(location, url)
     if (url.protocol === 'https:' && next.protocol !== 'https:') throw new HttpError('redirect', '已拒绝从加密连接跳转到未加密地址')
     if (next.origin !== url.origin) headers = withoutCredentials(headers)
@@ -136,6 +138,7 @@ export type Download = {
   idleTimeoutMs?: number
   headers?: Record<string, string>
   signal?: AbortSignal
+  /** Called once before the first byte, and then for every piece that arrives. */
   onProgress?: (transferredBytes: number, totalBytes: number) => void
 }
 
@@ -150,6 +153,7 @@ export async function downloadToFile(url: string, filePath: string, options: Dow
       headers: options.headers ?? {},
       idleTimeoutMs: options.idleTimeoutMs ?? 30_000,
       timeoutText: '下载超时',
+      redirectText: '下载重定向次数过多',
       ...(options.signal ? { signal: options.signal } : {}),
     })
     if (!isGood(answer.status)) {
@@ -158,6 +162,7 @@ export async function downloadToFile(url: string, filePath: string, options: Dow
     }
     const announced = Number(answer.headers['content-length']) || 0
     let bytes = 0
+    options.onProgress?.(0, announced)
     answer.body.on('data', (chunk: Buffer) => {
       bytes += chunk.length
       options.onProgress?.(bytes, announced)

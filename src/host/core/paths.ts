@@ -20,10 +20,13 @@ export function isPathInsideOrEqual(parentPath: unknown, targetPath: unknown): b
   return parent !== '' && target !== '' && isInside(path.resolve(parent), path.resolve(target))
 }
 
+/** For paths that came from outside: even a child whose name begins with two dots is refused. */
 export function isSafeChildPath(parentPath: string, targetPath: string): boolean {
   const parent = parentPath.trim()
   const target = targetPath.trim()
-  return parent !== '' && target !== '' && isInside(path.resolve(parent), path.resolve(target))
+  if (parent === '' || target === '') return false
+  const relative = path.relative(path.resolve(parent), path.resolve(target))
+  return !relative.startsWith('..') && !path.isAbsolute(relative)
 }
 
 /**

@@ -3,7 +3,6 @@ import type { Handlers } from '#bridge/table.ts'
 
 const error = '此功能尚未提供，请更新客户端后再试'
 const refuse = <Fields extends object>(fields?: Fields) => () => ({ success: false, error, ...fields! })
-const fail = () => { throw new Error(error) }
 
 /** Requests whose part of the client is not there yet. Each answers in its own failure shape; the list shrinks to nothing. */
 export const unbuiltHandlers = {
@@ -15,43 +14,9 @@ export const unbuiltHandlers = {
   installNode: refuse(),
   memoryIndexBootstrap: refuse({ scheduled: false }),
 
-  probeSetupStatus: fail,
-  onboard: fail,
-  start: refuse({ url: '' }),
-  stop: refuse(),
-  checkService: () => ({ accessible: false, url: '', probeUrl: '', error }),
-  diriDuzuDashboard: refuse(),
-  diriDuzuDoctorFix: refuse(),
-  diriDuzuExec: refuse(),
-
-  agentsList: refuse({ agents: [] }),
-  agentTouch: refuse(),
-  agentsCreate: refuse(),
-  agentsInstallPreset: refuse(),
-  agentsUpdateIdentity: refuse(),
-  agentsDelete: refuse(),
-  deviceMacAddress: refuse(),
-  mainAgentInitStatus: refuse(),
-  mainAgentInitComplete: refuse(),
-  skillsList: refuse(),
-  skillsVersionIndex: refuse(),
-  skillsPrewarmIndex: refuse(),
-  skillsPickPackage: refuse({ canceled: true, filePath: '' }),
-  skillsInstall: refuse(),
-  skillsInstallPackage: refuse(),
-  skillsRemove: refuse(),
-  privateSkillRemove: refuse(),
-  agentSkillRemove: refuse(),
-  agentSkills: refuse(),
   agentMarketExportPackage: refuse({ packageUrl: '' }),
   agentMarketSyncPublished: refuse(),
   agentMarketImportPackage: refuse(),
-  agentProfileSummary: refuse(),
-  agentCoreMemory: refuse(),
-  agentWorkspaceMarkdownFiles: refuse(),
-  agentWorkspaceMarkdownSave: refuse(),
-  agentSessionIntroSummaryRead: refuse(),
-  agentSessionIntroSummaryWrite: refuse(),
   agentContentList: refuse(),
   agentContentPreview: refuse(),
   agentContentReveal: refuse(),

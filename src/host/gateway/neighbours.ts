@@ -1,71 +1,31 @@
-import type { Variables } from '../runtime/environment.ts'
-import type { GatewayConnectionInfo } from './connectionInfo.ts'
-import type { GatewayLockState } from './lockFile.ts'
-import type { GatewayProcess } from './processDiscovery.ts'
-import type { GatewayReadyResult } from './readiness.ts'
-
-export type GatewayStopResult = {
-  success: boolean
-  released: boolean
-  killedPids: number[]
-  remainingProcesses: GatewayProcess[]
-  trackedPid?: number | null
-  skipped?: boolean
-  stopped?: boolean
-  stopCommandAttempted?: boolean
-  stopCommandFailed?: string
-  lockReleased?: boolean
-  lockState?: GatewayLockState
-  removedStaleLock?: boolean
-  error?: string
-}
-
-export type ManagedRunStart = {
-  success: boolean
-  alreadyRunning?: boolean
-  ready?: GatewayReadyResult
-  runResult?: unknown
-  /** Windows: the latest attempt after the first. */
-  retryResult?: unknown
-  serviceAccessible?: boolean
-  url?: string
-  error?: string
-  skipped?: boolean
-}
-
-type StopOptions = { phase: string; timeoutMs: number; log: boolean }
-type StartOptions = { runtime: GatewayConnectionInfo; env: Variables; diriduzuCommand: string; phase: string; timeoutMs: number }
-
 /**
- * What the reload takes from modules that are still being built. Each line becomes an import of that module as soon as
- * it is there; until then a start fails with a text, and there is no plugin to prepare.
+ * What this folder takes from modules that are still being built. Each line becomes an import of that module as soon as
+ * it is there; until then it answers as on a machine where that part was never set up.
  */
+export type PluginHydration = { available: boolean; hydrated?: boolean; activationConfigChanged?: boolean }
+export type PluginRegistryCheck = { success: boolean; refreshed?: boolean; missingPluginIds?: string[]; error?: string }
+export type ReferenceRewrite = { updatedFiles: number; replacements: number; errors: unknown[] }
+export type WorkspaceInjectionRefresh = { updatedFiles: number; errors: unknown[] }
+
 export type Neighbours = {
-  // stop.ts
-  stopPosixManagedGatewayRun(info: GatewayConnectionInfo, options: StopOptions): Promise<GatewayStopResult>
-  stopWindowsManagedGatewayRun(info: GatewayConnectionInfo, options: StopOptions): Promise<GatewayStopResult>
-  // posixRun.ts, windowsRun.ts
-  startPosixManagedGatewayRun(options: StartOptions): Promise<ManagedRunStart>
-  startWindowsManagedGatewayRun(options: StartOptions & {
-    forceRelaunch: boolean; useOperationLock: boolean; prepareMessagingPlugins: boolean
-  }): Promise<ManagedRunStart>
   // host/channels
-  hydrateBundledDiriDuzuMessagingPlugins(options: { reason: string; refreshRegistry: boolean }): Promise<{
-    available: boolean; hydrated?: boolean; activationConfigChanged?: boolean
-  }>
+  hydrateBundledDiriDuzuMessagingPlugins(options: { reason: string; refreshRegistry: boolean }): Promise<PluginHydration>
   ensureBundledMessagingPluginActivationConfig(): { changed: boolean }
   refreshDiriDuzuPluginRegistry(reason: string): Promise<boolean>
+  ensureDiriDuzuPluginRegistryReady(pluginIds: string[], reason: string): Promise<PluginRegistryCheck>
+  /** Whether a Feishu or Weixin account is being bound by QR code right now. */
+  hasActiveMessagingChannelBindingSession(): boolean
+  // host/runtime
+  rewriteLegacyDiriDuzuReferencesInMigratedSkills(home: string): ReferenceRewrite
+  refreshAgentWorkspaceCoreRuleInjectionsInHome(home: string): WorkspaceInjectionRefresh
 }
 
-const nothingStopped = async (): Promise<GatewayStopResult> => ({ success: true, skipped: true, released: false, killedPids: [], remainingProcesses: [] })
-const notStarted = async (): Promise<ManagedRunStart> => ({ success: false, error: '当前版本还不能启动网关' })
-
 export const neighbours: Neighbours = {
-  stopPosixManagedGatewayRun: nothingStopped,
-  stopWindowsManagedGatewayRun: nothingStopped,
-  startPosixManagedGatewayRun: notStarted,
-  startWindowsManagedGatewayRun: notStarted,
   hydrateBundledDiriDuzuMessagingPlugins: async () => ({ available: false }),
   ensureBundledMessagingPluginActivationConfig: () => ({ changed: false }),
   refreshDiriDuzuPluginRegistry: async () => true,
+  ensureDiriDuzuPluginRegistryReady: async () => ({ success: true }),
+  hasActiveMessagingChannelBindingSession: () => false,
+  rewriteLegacyDiriDuzuReferencesInMigratedSkills: () => ({ updatedFiles: 0, replacements: 0, errors: [] }),
+  refreshAgentWorkspaceCoreRuleInjectionsInHome: () => ({ updatedFiles: 0, errors: [] }),
 }

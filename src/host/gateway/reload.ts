@@ -14,14 +14,17 @@ import {
   type GatewayControlRpcError,
 } from './controlConnection.ts'
 import { canUseLegacyGatewayMutationFallback, logGatewayRpcFallback, requestGatewayMutationRpc, type MutationOptions } from './mutations.ts'
-import { neighbours, type GatewayStopResult, type ManagedRunStart } from './neighbours.ts'
+import { neighbours } from './neighbours.ts'
+import { startPosixManagedGatewayRun } from './posixRun.ts'
 import {
   runGatewayCommandWithOutcome, waitForGatewayControlRpcReadyAfterRestart, waitForGatewayReadyAfterRestart, type GatewayReadyResult,
 } from './readiness.ts'
+import { stopPosixManagedGatewayRun, stopWindowsManagedGatewayRun, WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS, type GatewayStopResult } from './stop.ts'
+import type { ManagedRunStart } from './trackedProcess.ts'
 import { pollUntil, positiveOr } from './wait.ts'
+import { startWindowsManagedGatewayRun } from './windowsRun.ts'
 
 export const WINDOWS_GATEWAY_RUNTIME_RELOAD_TIMEOUT_MS = 180_000
-export const WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS = 15_000
 const POSIX_RUN_STOP_TIMEOUT_MS = 12_000
 const RESTART_REQUEST_TIMEOUT_MS = 10_000
 
@@ -175,8 +178,8 @@ export async function restartGatewaySafelyViaRpc(options: { phase?: string; time
 
 async function rerunOnMac({ phase, timeoutMs, env }: Reload): Promise<GatewayRestartResult> {
   const runtime = resolveGatewayConnectionInfo()
-  const stopResult = await neighbours.stopPosixManagedGatewayRun(runtime, { phase: `${phase} stop`, timeoutMs: POSIX_RUN_STOP_TIMEOUT_MS, log: true })
-  const startResult = await neighbours.startPosixManagedGatewayRun({ runtime, env: buildEnv(env), diriduzuCommand: 'diriduzu', phase, timeoutMs })
+  const stopResult = await stopPosixManagedGatewayRun(runtime, { phase: `${phase} stop`, timeoutMs: POSIX_RUN_STOP_TIMEOUT_MS, log: true })
+  const startResult = await startPosixManagedGatewayRun({ runtime, env: buildEnv(env), diriduzuCommand: 'diriduzu', phase, timeoutMs })
   const { success, ready, url } = startResult
   return {
     success, method: 'run', ready, stopResult, startResult,
@@ -198,14 +201,14 @@ async function rerunOnWindows({ phase, timeoutMs, env, skipStop, prepareMessagin
   const runtime = resolveGatewayConnectionInfo()
   const stopResult = skipStop
     ? ALREADY_STOPPED
-    : await neighbours.stopWindowsManagedGatewayRun(runtime, { phase: `${phase} stop`, timeoutMs: WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS, log: true })
-  const startResult = await neighbours.startWindowsManagedGatewayRun({
+    : await stopWindowsManagedGatewayRun(runtime, { phase: `${phase} stop`, timeoutMs: WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS, log: true })
+  const startResult = await startWindowsManagedGatewayRun({
     runtime, env: buildEnv(env), diriduzuCommand: resolveWindowsDiriDuzuCommand(), phase, timeoutMs,
     forceRelaunch: true, useOperationLock: false, prepareMessagingPlugins,
   })
   const { success, ready, retryResult, url, serviceAccessible } = startResult
   return {
     success, method: retryResult ? 'run-retry' : 'run', ready, stopResult, startResult, retryStartResult: retryResult,
-    ...(success ? { url, serviceAccessible } : { error: startResult.error || stopResult.error || `${phase} failed` }),
+    ...(success ? { url, serviceAccessible } : { error: startResult.error || stopResult.stopCommandFailed || `${phase} failed` }),
   }
 }

@@ -95,12 +95,21 @@ export function resolveStrictManagedDiriDuzuSpawn(label = 'DiriDuzu'): StrictSpa
 
 // ── Starting and ending it ─────────────────────────────────────────────────
 
+export type StartOptions = {
+  cwd?: string
+  env?: Variables
+  /** In place of the common environment, for a caller that has put one together. */
+  wholeEnv?: Variables
+  stdio?: StdioOptions
+  detached?: boolean
+}
+
 /** Starts a plan in the common child environment; the plan's own variables win over the caller's. */
-export function startPlanned(plan: SpawnPlan, options: { cwd?: string; env?: Variables; stdio?: StdioOptions; detached?: boolean } = {}): ChildProcess {
+export function startPlanned(plan: SpawnPlan, options: StartOptions = {}): ChildProcess {
   const { command, args, verbatim } = resolvePlannedStart(plan)
   return machine().spawn(command, args, {
     cwd: options.cwd,
-    env: buildEnv({ ...options.env, ...plan.env }),
+    env: options.wholeEnv ? { ...options.wholeEnv, ...plan.env } : buildEnv({ ...options.env, ...plan.env }),
     stdio: options.stdio ?? ['ignore', 'pipe', 'pipe'],
     detached: options.detached ?? false,
     windowsHide: true,

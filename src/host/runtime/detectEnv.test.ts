@@ -24,6 +24,7 @@ beforeEach(() => {
   useShell(createScriptRuntimeShell())
   logFile = resetLauncherLogCapture()
   invalidateDetectEnvCache()
+  vi.spyOn(neighbours, 'waitForTcpPort').mockResolvedValue(false)
 })
 afterEach(() => {
   vi.restoreAllMocks()

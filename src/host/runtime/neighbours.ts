@@ -1,3 +1,8 @@
+import { resolveGatewayConnectionInfo } from '../gateway/connectionInfo.ts'
+import { probeGatewayHandshake, waitForTcpPort } from '../gateway/probes.ts'
+import { checkGatewayServiceStatus } from '../gateway/serviceStatus.ts'
+import { forgetSetupStatusProbe } from '../gateway/setupProbe.ts'
+import { ensureWindowsGatewayForegroundMigrationOnce } from '../gateway/windowsLegacy.ts'
 import type { DiriDuzuRuntimeInfo } from './packagedRuntime.ts'
 
 export type GatewayServiceStatus = { installed: boolean; loaded: boolean; ready: boolean }
@@ -31,11 +36,11 @@ export const neighbours: Neighbours = {
   clearDiriDuzuRuntimePatchCache: () => {},
   cleanupDiriDuzuChannelStateForUpgradeOnce: () => ({ success: true, skipped: true }),
   removeUpgradeResetEntriesInDirectory: () => undefined,
-  checkGatewayServiceStatus: () => ({ installed: false, loaded: false, ready: false }),
-  resolveGatewayConnectionInfo: () => ({ port: 18789, url: 'ws://127.0.0.1:18789', token: '' }),
-  waitForTcpPort: async () => false,
-  probeGatewayHandshake: async () => ({ success: false }),
-  ensureWindowsGatewayForegroundMigrationOnce: async () => undefined,
-  forgetSetupStatusProbe: () => {},
+  checkGatewayServiceStatus,
+  resolveGatewayConnectionInfo,
+  waitForTcpPort,
+  probeGatewayHandshake,
+  ensureWindowsGatewayForegroundMigrationOnce,
+  forgetSetupStatusProbe,
   migrateWeixinChannelAccountRuntimeConfigIfNeeded: () => undefined,
 }

@@ -23,8 +23,12 @@ const textOf = (content: unknown): string => {
   return content.map((part: { text?: unknown }) => (typeof part?.text === 'string' ? part.text : '')).join('\n')
 }
 
-export const lastUserText = (messages: Message[]): string =>
-  textOf(messages.findLast((message) => message.role === 'user')?.content).trim()
+/** What the user typed, without the marked blocks that carry attachments and preferences. */
+const lastUserText = (messages: Message[]): string =>
+  textOf(messages.findLast((message) => message.role === 'user')?.content)
+    .replace(/\[\[(\w+)_START\]\][\s\S]*?\[\[\1_END\]\]/g, '')
+    .replace(/\[\[\w+:[^|\]]*\|([^\]]*)\]\]/g, '$1')
+    .trim()
 
 const ASKS_FOR_FILE =
   /(写|创建|新建|生成|保存|导出|做).{0,24}(文件|文档|笔记|\.(md|txt|csv|html|json))|\b(write|create|save|make|generate)\b.{0,40}\b(file|document|\w+\.(md|txt|csv|html|json))\b/i

@@ -44,7 +44,7 @@ it('lets neither the poll nor the wallet take away the other\'s figure of expiri
   user.applyPollPayload({})
   expect(user.$state).toMatchObject({ availableRewardPoints: 7, expiringPoints7Days: 5, expiryBalanceSource: 'overview' })
   user.applyPollPayload({ expiringPoints7Days: '3', unreadSystemCount: '4', versionCheck: { hasUpdate: true, updateMode: ' AUTO ', releaseNotes: ['a', 'b'] } })
-  expect(user.$state).toMatchObject({ expiringPoints7Days: 3, unreadSystemCount: 4, versionCheck: { hasUpdate: true, updateMode: 'auto', releaseNotes: 'a\nb' } })
+  expect(user.$state).toMatchObject({ expiringPoints7Days: 3, unreadSystemCount: 4, versionCheck: { hasUpdate: true, updateMode: 'auto', releaseNotes: 'a\n\nb' } })
   user.applyPollPayload({ unreadSystemCount: '-3' })
   expect(user.$state).toMatchObject({ expiringPoints7Days: null, unreadSystemCount: 4, versionCheck: { hasUpdate: false, updateMode: 'manual' } })
 })

@@ -1,6 +1,7 @@
 import { isRecord, readFirstText, readList, readNumber, readRecord, readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 import { resolveAppBuild, resolveAppVersion, resolveLlmApiBaseUrl } from '../buildValues.ts'
+import { normalizeReleaseNotes } from '../releaseNotes.ts'
 
 export type ModelInputKind = 'text' | 'image' | 'document'
 
@@ -115,8 +116,7 @@ export function readVersionCheck(value: unknown) {
     latestVersion: readText(check.latestVersion),
     buildNumber: readNumber(check.buildNumber),
     downloadUrl: readText(check.downloadUrl),
-    // Some servers send the notes as a list of lines.
-    releaseNotes: Array.isArray(check.releaseNotes) ? check.releaseNotes.map(readText).filter(Boolean).join('\n') : readText(check.releaseNotes),
+    releaseNotes: normalizeReleaseNotes(check.releaseNotes),
     updateMode: (readText(check.updateMode).toLowerCase() === 'auto' ? 'auto' : 'manual') as 'auto' | 'manual',
   }
 }

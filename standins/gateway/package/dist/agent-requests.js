@@ -2,30 +2,10 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { listAgents, loadConfig, requireAgent, resolveDefaultAgentId, updateConfig } from './config-store.js'
 import { expandHome, isInside, resolveStateDir } from './paths-state.js'
-import { abortRuns } from './runs-embedded.js'
+import { endRuns } from './runs-embedded.js'
 import { isSafeAgentId, normalizeAgentId } from './session-key-utils-keys.js'
-import { readSessions } from './session-store.js'
 import { GatewayError, invalid, isRecord, list, record, text, withoutAbsent } from './values.js'
-
-const STARTER_FILES = {
-  'AGENTS.md': '# AGENTS.md\n\nThis folder is your workspace. Keep what you make here.\n',
-  'SOUL.md': '# SOUL.md\n\n## Vibe\n\nHelpful, direct, calm.\n',
-  'TOOLS.md': '# TOOLS.md\n\nNotes about the tools and devices of this machine.\n',
-  'IDENTITY.md': '# IDENTITY.md\n\n- **Name:**\n- **Creature:**\n- **Vibe:**\n- **Emoji:**\n',
-  'USER.md': '# USER.md\n\n- **Name:**\n- **What to call them:**\n- **Notes:**\n\n## Context\n',
-}
-
-/** Gives a new workspace its first files; what is there already stays. */
-export function seedWorkspace(workspace) {
-  fs.mkdirSync(workspace, { recursive: true })
-  for (const [name, content] of Object.entries(STARTER_FILES)) {
-    try {
-      fs.writeFileSync(path.join(workspace, name), content, { flag: 'wx' })
-    } catch (error) {
-      if (error.code !== 'EEXIST') throw error
-    }
-  }
-}
+import { seedWorkspace } from './workspace-files.js'
 
 export function createAgent({ name, id, workspace, model, emoji, avatar, bindings }) {
   const agentId = normalizeAgentId(id || name).replaceAll(/[^a-z0-9._-]+/g, '-').replaceAll(/^[-.]+|-+$/g, '')
@@ -68,7 +48,7 @@ export function updateAgentIdentity({ agentId, name, emoji, theme, avatar, model
   })
 }
 
-export function deleteAgent({ agentId, deleteFiles = true }) {
+export async function deleteAgent({ agentId, deleteFiles = true }) {
   const agent = requireAgent(text(agentId) || '?')
   if (agent.isDefault) throw invalid(`Agent "${agent.id}" is the default agent and cannot be deleted`)
   const removedBindings = updateConfig((config) => {
@@ -79,7 +59,7 @@ export function deleteAgent({ agentId, deleteFiles = true }) {
     return removed
   })
   if (deleteFiles) {
-    for (const sessionKey of Object.keys(readSessions(agent.id))) abortRuns({ sessionKey: sessionKey.toLowerCase() }, 'agent deleted')
+    await endRuns((run) => run.agentId === agent.id, 'agent deleted')
     const home = path.join(resolveStateDir(), 'agents', agent.id)
     fs.rmSync(home, { recursive: true, force: true })
     // A workspace elsewhere, or one that others use, is the user's own folder.

@@ -1,12 +1,12 @@
 // One turn of a conversation: the user's words go in, the model and the tools take turns, a reply comes out.
 import { randomUUID } from 'node:crypto'
-import fs from 'node:fs'
 import { emitAgentEvent, forgetAgentRun, registerAgentRun } from './agent-events-runs.js'
 import { listTools } from './agent-tools.js'
 import { enqueue } from './command-queue-lanes.js'
 import { compactWhenFull } from './compaction.js'
 import { resolveSessionLane } from './lanes-session.js'
 import { ModelUnreachable, parseArguments, resolveModel, streamModel } from './model-client.js'
+import { buildMediaMessage } from './outgoing-media.js'
 import { runPluginHook } from './plugin-hooks.js'
 import { buildSystemPrompt, messageText, toModelMessages } from './prompt-builder.js'
 import { takeScriptedReply } from './scripted-replies.js'
@@ -15,6 +15,7 @@ import { openSession, patchSession } from './session-store.js'
 import { isSkillSnapshot, snapshotSkills } from './skills-catalog.js'
 import { appendMessage, readModelContext } from './transcript-store.js'
 import { text } from './values.js'
+import { openWorkspace } from './workspace-files.js'
 
 const MAX_ROUNDS = 100
 const DELTA_INTERVAL_MS = 40
@@ -48,7 +49,7 @@ async function runTurn(turn, run) {
   const { target } = turn
   const session = openSession(target, turn.session)
   run.sessionId = session.sessionId
-  fs.mkdirSync(target.agent.workspace, { recursive: true })
+  openWorkspace(target.agent.workspace)
   emitAgentEvent('sessions.changed', { ...identify(run), phase: 'start', status: 'running', sessionId: session.sessionId, ts: Date.now(), startedAt: run.startedAt })
   const lock = await createEmbeddedAttemptSessionLockController({ sessionFile: session.file })
   let outcome
@@ -61,6 +62,7 @@ async function runTurn(turn, run) {
     outcome = await converse(turn, run, session, lock).catch((error) => describeFailure(error, run, session, lock))
     patchSession(target, { abortedLastRun: outcome.status === 'aborted', systemSent: true, ...outcome.session }, session.sessionId)
     finish(run, outcome)
+    if (outcome.status === 'ok') await addMedia(outcome, run, target.agent, session, lock)
     if (outcome.status === 'ok') await compactWhenFull({ session, model: outcome.model, usage: outcome.usage, signal: run.controller.signal, lock })
   } finally {
     await lock.dispose()
@@ -79,6 +81,13 @@ function finish(run, outcome) {
     ...identify(run), phase: failed ? 'error' : 'end', status: { ok: 'done', aborted: 'cancelled', error: 'failed' }[outcome.status], sessionId: run.sessionId,
     abortedLastRun: outcome.status === 'aborted', startedAt: run.startedAt, endedAt: Date.now(), ts: Date.now(), ...(failed && { errorMessage: outcome.error }),
   })
+}
+
+async function addMedia(outcome, run, agent, session, lock) {
+  const media = buildMediaMessage({ text: outcome.text, agent, runId: run.runId })
+  if (!media) return
+  const message = await store(media, session, lock)
+  emitAgentEvent('chat', { ...identify(run), runId: `inject-${message.__diriduzu.id}`, clientRunId: undefined, seq: 1, state: 'final', message })
 }
 
 async function converse(turn, run, session, lock) {
@@ -176,10 +185,10 @@ async function runTool(call, { tools, agent, run, signal }) {
     })
   }
   report('start', { status: 'running' })
+  const context = { ...identify(run), toolCallId: call.id, toolName: call.name, sessionId: run.sessionId, signal }
   let result
   try {
     if (!tool) throw new Error(`there is no tool "${call.name}"`)
-    const context = { ...identify(run), toolCallId: call.id, toolName: call.name, sessionId: run.sessionId }
     const verdicts = await runPluginHook('before_tool_call', { toolName: call.name, params: call.arguments, toolCallId: call.id }, context)
     const blocked = verdicts.find((verdict) => verdict?.block)
     if (blocked) throw new Error(text(blocked.blockReason) || 'the call was blocked')
@@ -188,6 +197,7 @@ async function runTool(call, { tools, agent, run, signal }) {
     result = { text: error.message, isError: true }
   }
   const isError = result.isError === true
+  await runPluginHook('after_tool_call', { toolName: call.name, params: call.arguments, toolCallId: call.id, result, error: isError ? result.text : undefined, durationMs: Date.now() - startedAt }, context)
   report('end', { endedAt: Date.now(), isError, status: isError ? 'error' : 'completed' })
   return {
     role: 'toolResult', toolCallId: call.id, toolName: call.name, content: [{ type: 'text', text: result.text }], isError,

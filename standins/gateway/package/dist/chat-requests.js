@@ -1,11 +1,12 @@
 import { emitAgentEvent } from './agent-events-runs.js'
 import { startTurn } from './agent-turn.js'
 import { appendAssistantMessageOnce } from './transcript-writer.js'
+import { isGatewayDraining } from './command-queue-lanes.js'
 import { abortRuns, findRuns } from './runs-embedded.js'
 import { readSession, resolveSession } from './session-store.js'
 import { ChatInjectParamsSchema, ChatSendParamsSchema, validateParams } from './src-protocol-schema.js'
 import { isMessageRecord, readNewestRecords } from './transcript-store.js'
-import { invalid, text, wholeNumber } from './values.js'
+import { GatewayError, invalid, text, wholeNumber } from './values.js'
 
 const RECENT_RUNS = 1000
 /** Runs that were asked for lately: a request that is sent again must not start a second one. */
@@ -16,6 +17,7 @@ const chatHandlers = {
     validateParams('chat.send', ChatSendParamsSchema, params)
     const target = resolveSession(params)
     if (!text(params.message)) throw invalid('invalid chat.send params: message is empty')
+    if (isGatewayDraining()) throw new GatewayError('UNAVAILABLE', 'service restart: the gateway takes no new work', { retryable: true })
     const runId = text(params.idempotencyKey)
     if (recentRuns.has(runId)) return { runId, status: findRuns({ sessionKey: target.key, runId }).length > 0 ? 'in_flight' : 'ok' }
     recentRuns.add(runId)

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { createAgent, deleteAgent, seedWorkspace, updateAgentIdentity } from './agent-requests.js'
+import { createAgent, deleteAgent, updateAgentIdentity } from './agent-requests.js'
 import { writeFileAtomic } from './atomic-files.js'
 import { approveChannelPairingCode, listChannelPairingRequests } from './channel-pairing-store.js'
 import { listAgents, loadConfig, readConfigSnapshot, requireAgent } from './config-store.js'
@@ -13,6 +13,7 @@ import { resolveConfigPath, resolveStateDir } from './paths-state.js'
 import { refreshPluginRegistry } from './plugin-registry-index.js'
 import { runStateMigrations } from './state-migrations-plugins.js'
 import { list, text } from './values.js'
+import { openWorkspace } from './workspace-files.js'
 
 const servicePath = () => path.join(resolveStateDir(), 'service', 'gateway.json')
 const isInstalled = () => fs.existsSync(servicePath())
@@ -94,9 +95,9 @@ export const commands = {
     const updated = updateAgentIdentity({ agentId: options.agent, name: options.name, emoji: options.emoji, theme: options.theme, avatar: options.avatar })
     return print(options.json ? updated : `Updated agent "${updated.agentId}".`)
   },
-  'agents delete'({ words, options, print }) {
+  async 'agents delete'({ words, options, print }) {
     if (options.force !== true) throw new Error('deleting an agent removes its files; confirm with --force')
-    const deleted = deleteAgent({ agentId: words[2] })
+    const deleted = await deleteAgent({ agentId: words[2] })
     return print(options.json ? deleted : `Deleted agent "${deleted.agentId}".`)
   },
 
@@ -149,7 +150,7 @@ function runDoctor(fix, print) {
     }))
   }
   const missing = listAgents().filter((agent) => !fs.existsSync(agent.workspace))
-  for (const agent of missing) report(`agent "${agent.id}" has no workspace folder`, () => seedWorkspace(agent.workspace))
+  for (const agent of missing) report(`agent "${agent.id}" has no workspace folder`, () => openWorkspace(agent.workspace))
   if (fix) for (const change of runStateMigrations().changes) print(`fixed: ${change}`)
   print(faults === 0 ? 'Everything is in order.' : fix ? 'Some faults need your hand.' : 'Run "diriduzu doctor --fix" to repair.')
   return faults === 0 ? 0 : 1

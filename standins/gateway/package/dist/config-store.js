@@ -19,7 +19,7 @@ export function parseConfigText(source) {
   }
 }
 
-export const hashConfigText = (source) => createHash('sha256').update(source).digest('hex')
+const hashConfigText = (source) => createHash('sha256').update(source).digest('hex')
 
 /** What is wrong with a configuration, or "" when it can be used. */
 export function findConfigFault(config) {

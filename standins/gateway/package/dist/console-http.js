@@ -2,8 +2,8 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { resolveStateDir } from './paths-state.js'
 
-const MEDIA_PREFIX = '/api/chat/media/outgoing/'
-const MEDIA_TYPES = {
+export const MEDIA_PREFIX = '/api/chat/media/outgoing/'
+export const MEDIA_TYPES = {
   '.png': 'image/png', '.jpg': 'image/jpeg', '.jpeg': 'image/jpeg', '.gif': 'image/gif', '.webp': 'image/webp', '.svg': 'image/svg+xml', '.bmp': 'image/bmp',
 }
 

@@ -25,10 +25,6 @@ export async function getPairedDevice(deviceId, stateDir = resolveStateDir()) {
   return record(readJsonFile(pairedPath(stateDir), {}))[text(deviceId)] ?? null
 }
 
-export async function listDevicePairing(stateDir = resolveStateDir()) {
-  return { pending: Object.values(readPending(stateDir)), paired: Object.values(record(readJsonFile(pairedPath(stateDir), {}))) }
-}
-
 /** Asks for a pairing. The same device asking for the same thing again keeps its request. */
 export async function requestDevicePairing(asked, stateDir = resolveStateDir()) {
   const deviceId = text(asked?.deviceId)

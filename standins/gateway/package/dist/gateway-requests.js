@@ -8,6 +8,8 @@ import { VERSION } from './version.js'
 /** What is read only when the gateway starts. Everything else holds from the next request on. */
 const RESTART_SECTIONS = ['gateway', 'plugins', 'channels', 'hooks']
 const APPLY_RESTART_DELAY_MS = 2000
+/** Time for the answer to arrive. */
+const REQUESTED_RESTART_DELAY_MS = 100
 
 export const gatewayRequests = {
   // The only request that a connection without scopes may make.
@@ -49,17 +51,15 @@ export const gatewayRequests = {
     scope: 'operator.admin',
     run: ({ params, gateway }) => {
       const state = preflight(gateway)
-      if (!state.safe) {
-        gateway.restartWhenIdle(text(params.reason) || 'requested')
-        return { ok: true, status: 'deferred', preflight: state }
-      }
-      return { ok: true, status: 'scheduled', preflight: state, restart: gateway.scheduleRestart(text(params.reason) || 'requested', 100) }
+      const restart = gateway.scheduleRestart(text(params.reason) || 'requested', REQUESTED_RESTART_DELAY_MS)
+      return { ok: true, status: state.safe ? 'scheduled' : 'deferred', preflight: state, restart }
     },
   },
 }
 
 function preflight(gateway) {
-  const runs = gateway.scenes?.deferRestarts ? 1 : listAgentRuns().length
-  return { safe: runs === 0, activeRuns: runs, summary: runs === 0 ? '网关空闲，可以重启' : `有 ${runs} 个任务正在运行，网关将在任务结束后重启` }
+  const safe = !gateway.isBusy()
+  const activeRuns = safe ? 0 : Math.max(1, listAgentRuns().length)
+  return { safe, activeRuns, summary: safe ? '网关空闲，可以重启' : `有 ${activeRuns} 个任务正在运行，网关将在任务结束后重启` }
 }
 

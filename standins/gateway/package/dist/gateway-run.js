@@ -5,13 +5,13 @@ import { agentRequests } from './agent-requests.js'
 import { channelRequests } from './channels-runtime.js'
 import { chatRequests } from './chat-requests.js'
 import { setGatewayDraining } from './command-queue-lanes.js'
-import { loadConfig, readConfigSnapshot } from './config-store.js'
+import { listAgents, loadConfig, readConfigSnapshot } from './config-store.js'
 import { acquireGatewayLock, stopLockOwner } from './gateway-lock.js'
 import { gatewayRequests } from './gateway-requests.js'
 import { openGatewayServer, resolveEndpoint } from './gateway-server.js'
 import { writeFileAtomic } from './atomic-files.js'
 import { loadPlugins } from './plugin-loader.js'
-import { abortRuns } from './runs-embedded.js'
+import { endRuns } from './runs-embedded.js'
 import { buildGatewayCronService, cronRequests } from './server-cron-service.js'
 import { browserRequests, closeBrowser, handleBrowserRequest, installBrowserTool } from './server-context-browser.js'
 import { isSubagentSessionKey } from './session-key-utils-keys.js'
@@ -25,13 +25,12 @@ import { restoreTasks } from './task-registry-store.js'
 import { taskRequests } from './task-requests.js'
 import { installMemoryTools } from './tools-memory-search.js'
 import { text } from './values.js'
+import { openWorkspace } from './workspace-files.js'
 
 const IDLE_CHECK_MS = 500
-const DRAIN_MS = 3000
 
 const say = (line) => void process.stdout.write(`${line}\n`)
 const warn = (line) => void process.stderr.write(`${line}\n`)
-const pause = (milliseconds) => new Promise((resolve) => { setTimeout(resolve, milliseconds) })
 
 /** @param {{ port?: number, force: boolean, allowUnconfigured: boolean, scenesPort?: number }} options */
 export async function runGateway({ port, force, allowUnconfigured, scenesPort }) {
@@ -52,9 +51,12 @@ export async function runGateway({ port, force, allowUnconfigured, scenesPort })
     return fail(error.message)
   }
   process.on('exit', releaseLock)
+  // The program that started the gateway may be gone; the gateway goes on without its pipes.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
+  process.on('unhandledRejection', (error) => warn(`gateway: ${error?.stack ?? error}`))
 
   const scenes = scenesPort === undefined ? undefined : await (await import('./scenes-control.js')).openScenes(scenesPort, say)
-  const life = { gateway: null, ending: false, timer: undefined }
+  const life = { gateway: null, plugins: null, ending: false, restarting: false, timer: undefined }
   const stop = async (signal) => {
     if (life.ending) return
     life.ending = true
@@ -63,19 +65,17 @@ export async function runGateway({ port, force, allowUnconfigured, scenesPort })
     process.exit(0)
   }
   for (const signal of ['SIGTERM', 'SIGINT']) process.on(signal, () => void stop(signal))
-  process.on('SIGUSR1', () => void scheduleRestart('SIGUSR1', 0))
 
+  const isBusy = () => listAgentRuns().length > 0 || scenes?.deferRestarts === true
+  /** Restarts after a delay, and not before running work is done. */
   const scheduleRestart = (reason, delayMs) => {
     clearTimeout(life.timer)
-    life.timer = setTimeout(() => void restart(reason), delayMs)
-    return { scheduled: true, reason, delayMs }
-  }
-  const restartWhenIdle = (reason) => {
-    clearTimeout(life.timer)
-    life.timer = setTimeout(() => (listAgentRuns().length === 0 && !scenes?.deferRestarts ? void restart(reason) : restartWhenIdle(reason)), IDLE_CHECK_MS)
+    life.timer = setTimeout(() => (isBusy() || life.restarting ? scheduleRestart(reason, IDLE_CHECK_MS) : void restart(reason)), delayMs)
+    return { scheduled: true, reason, delayMs, ...(isBusy() && { deferred: true }) }
   }
   const restart = async (reason) => {
     if (life.ending) return
+    life.restarting = true
     say(`gateway restarting (${reason})`)
     await closeDown(life, 1012, 'service restart')
     try {
@@ -83,6 +83,7 @@ export async function runGateway({ port, force, allowUnconfigured, scenesPort })
     } catch (error) {
       process.exit(fail(`gateway failed to start: ${error.message}`))
     }
+    life.restarting = false
   }
   const open = async () => {
     setGatewayDraining(false)
@@ -92,7 +93,7 @@ export async function runGateway({ port, force, allowUnconfigured, scenesPort })
     if (endpoint.host !== '127.0.0.1' && !endpoint.token) throw new Error('gateway.bind opens the port to others; set gateway.auth.token first')
     life.plugins = await loadPlugins({ broadcast: (event, payload) => life.gateway?.broadcast(event, payload), handleBrowser: handleBrowserRequest, scenesOpen: Boolean(scenes) })
     const server = await openGatewayServer({ methods: { ...life.plugins.methods, ...methods }, endpoint, scenes, onError: (error) => warn(`gateway socket error: ${error.message}`) })
-    life.gateway = Object.assign(server, { scheduleRestart, restartWhenIdle, cron: buildGatewayCronService({ enabled: loadConfig().cron?.enabled !== false }) })
+    life.gateway = Object.assign(server, { scheduleRestart, isBusy, cron: buildGatewayCronService({ enabled: loadConfig().cron?.enabled !== false }) })
     if (scenes) scenes.gateway = life.gateway
     configureTaskRegistryMaintenance({ runtimeAuthoritative: true })
     startTaskRegistryMaintenance()
@@ -106,6 +107,7 @@ export async function runGateway({ port, force, allowUnconfigured, scenesPort })
     prepareState()
     await open()
   } catch (error) {
+    await life.plugins?.stop()
     return fail(`gateway failed to start: ${error.code === 'EADDRINUSE' ? `port ${error.port} is in use by another program` : error.message}`)
   }
   return undefined
@@ -117,6 +119,7 @@ const methods = {
 
 /** What an earlier process left behind is brought into order before anyone connects. */
 function prepareState() {
+  for (const agent of listAgents()) openWorkspace(agent.workspace)
   const { changes, warnings } = runStateMigrations()
   for (const change of changes) say(`[state] ${change}`)
   for (const warning of warnings) warn(`[state] ${warning}`)
@@ -137,9 +140,7 @@ async function closeDown(life, code, reason) {
   setGatewayDraining(true)
   stopTaskRegistryMaintenance()
   life.gateway?.cron.stop()
-  for (const run of listAgentRuns()) abortRuns({ sessionKey: run.sessionKey, runId: run.runId }, reason)
-  const deadline = Date.now() + DRAIN_MS
-  while (listAgentRuns().length > 0 && Date.now() < deadline) await pause(20)
+  await endRuns(() => true, reason)
   await life.plugins?.stop()
   closeBrowser()
   await life.gateway?.close(code, reason)
@@ -156,5 +157,7 @@ function forward(gateway, event, payload) {
 /** A copy to go back to when a later edit breaks the file. */
 function keepLastGoodConfig() {
   const { path, exists, valid } = readConfigSnapshot()
-  if (exists && valid) writeFileAtomic(`${path}.last-good`, fs.readFileSync(path))
+  if (!exists || !valid) return
+  const [current, copy] = [fs.readFileSync(path), `${path}.last-good`]
+  if (!fs.existsSync(copy) || !fs.readFileSync(copy).equals(current)) writeFileAtomic(copy, current)
 }

@@ -18,7 +18,7 @@ export function resolveConfigPath(env = process.env) {
   return given ? path.resolve(expandHome(given)) : path.join(resolveStateDir(env), 'diriduzu.json')
 }
 
-export const resolveSessionsDir = (agentId) => path.join(resolveStateDir(), 'agents', normalizeAgentId(agentId), 'sessions')
+const resolveSessionsDir = (agentId) => path.join(resolveStateDir(), 'agents', normalizeAgentId(agentId), 'sessions')
 
 /** The index of an agent's sessions. */
 function resolveStorePath(agentId) {

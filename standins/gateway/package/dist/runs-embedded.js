@@ -2,6 +2,8 @@
 import { listAgentRuns } from './agent-events-runs.js'
 import { text } from './values.js'
 
+const END_TIMEOUT_MS = 3000
+
 /** The id of the session in which a reply for this session key is being written. */
 function resolveActiveEmbeddedRunSessionId(sessionKey) {
   const key = text(sessionKey).toLowerCase()
@@ -20,6 +22,13 @@ export function abortRuns(wanted, reason = 'user') {
   const runs = findRuns(wanted).filter((run) => !run.controller.signal.aborted)
   for (const run of runs) run.controller.abort(new DOMException(reason, 'AbortError'))
   return runs.map((run) => run.runId)
+}
+
+/** Stops runs and waits, for a while, until they wrote their last words. */
+export async function endRuns(wanted, reason) {
+  for (const run of listAgentRuns().filter(wanted)) run.controller.abort(new DOMException(reason, 'AbortError'))
+  const deadline = Date.now() + END_TIMEOUT_MS
+  while (listAgentRuns().some(wanted) && Date.now() < deadline) await new Promise((resolve) => { setTimeout(resolve, 20) })
 }
 
 // The client looks these up by "name as alias".

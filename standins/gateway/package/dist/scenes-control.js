@@ -26,7 +26,7 @@ export async function openScenes(port, say) {
     /** @returns whether the connection was taken out of the gateway's hands */
     atConnection(socket) {
       if (next.refuse > 0) { next.refuse -= 1; socket.terminate(); return true }
-      if (next.silent > 0) { next.silent -= 1; return true }
+      if (next.silent > 0) { next.silent -= 1; socket.on('error', () => {}); return true }
       return false
     },
     challenge() {

@@ -24,7 +24,7 @@ function parseField(source, min, max, names = []) {
   return [...values].sort((left, right) => left - right)
 }
 
-export function parseCron(expression) {
+function parseCron(expression) {
   const fields = text(expression).split(/\s+/)
   if (fields.length === 5) fields.unshift('0')
   if (fields.length !== 6) throw new Error(`"${expression}" is not a cron expression`)
@@ -43,7 +43,7 @@ function offsetAt(instant, format) {
   return Date.UTC(parts.year, parts.month - 1, parts.day, parts.hour, parts.minute, parts.second) - Math.floor(instant / 1000) * 1000
 }
 
-export function nextCronTime(expression, timeZone, after) {
+function nextCronTime(expression, timeZone, after) {
   const cron = parseCron(expression)
   const format = new Intl.DateTimeFormat('en-US', { timeZone: text(timeZone) || undefined, hourCycle: 'h23', year: 'numeric', month: 'numeric', day: 'numeric', hour: 'numeric', minute: 'numeric', second: 'numeric' })
   const today = Math.floor((after + offsetAt(after, format)) / DAY_MS) * DAY_MS

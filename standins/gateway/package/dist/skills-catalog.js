@@ -16,7 +16,7 @@ export function skillFolders(agent, config = loadConfig()) {
   ]
 }
 
-export function listSkills(agent, config = loadConfig()) {
+function listSkills(agent, config = loadConfig()) {
   const found = new Map()
   for (const { path: folder, source } of skillFolders(agent, config)) {
     for (const name of readFolder(folder)) {
@@ -77,7 +77,7 @@ function isOnPath(name) {
 }
 
 /** The plain part of the head of a SKILL.md: "key: value" lines, folded texts, and JSON values. */
-export function readFrontMatter(source) {
+function readFrontMatter(source) {
   const block = /^\uFEFF?---\r?\n([\s\S]*?)\r?\n---/.exec(source)?.[1] ?? ''
   const head = {}
   for (const match of block.matchAll(/^([\w-]+):[ \t]*(.*(?:\r?\n(?:[ \t]+.*|[ \t]*))*)/gm)) {

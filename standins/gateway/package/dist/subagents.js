@@ -24,7 +24,7 @@ function depthOf(target) {
 }
 
 /** Gives a task to an agent. The requester hears of the result in a turn of its own. */
-export function spawnSubagent({ agent, run, agentId, task, label }) {
+function spawnSubagent({ agent, run, agentId, task, label }) {
   const limits = limitsOf(agent)
   const wanted = text(agentId)
   if (!wanted && limits.requireAgentId === true) throw new Error('agentId is required; agents_list names the agents')

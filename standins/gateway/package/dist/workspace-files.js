@@ -3,6 +3,31 @@ import path from 'node:path'
 import { expandHome, isInside } from './paths-state.js'
 import { text } from './values.js'
 
+const STARTER_FILES = {
+  'AGENTS.md': '# AGENTS.md\n\nThis folder is your workspace. Keep what you make here.\n',
+  'SOUL.md': '# SOUL.md\n\n## Vibe\n\nHelpful, direct, calm.\n',
+  'TOOLS.md': '# TOOLS.md\n\nNotes about the tools and devices of this machine.\n',
+  'IDENTITY.md': '# IDENTITY.md\n\n- **Name:**\n- **Creature:**\n- **Vibe:**\n- **Emoji:**\n',
+  'USER.md': '# USER.md\n\n- **Name:**\n- **What to call them:**\n- **Notes:**\n\n## Context\n',
+}
+
+/** Gives a new workspace its first files; what is there already stays. */
+export function seedWorkspace(workspace) {
+  fs.mkdirSync(workspace, { recursive: true })
+  for (const [name, content] of Object.entries(STARTER_FILES)) {
+    try {
+      fs.writeFileSync(path.join(workspace, name), content, { flag: 'wx' })
+    } catch (error) {
+      if (error.code !== 'EEXIST') throw error
+    }
+  }
+}
+
+/** A workspace that nobody looked after yet gets its first files; in any other a missing file was removed on purpose. */
+export function openWorkspace(workspace) {
+  if (!Object.keys(STARTER_FILES).some((name) => fs.existsSync(path.join(workspace, name)))) seedWorkspace(workspace)
+}
+
 /** The real place of a path, also when its last parts do not exist yet. */
 function resolveReal(file) {
   try {

@@ -1,0 +1,52 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { once } from 'node:events'
+import path from 'node:path'
+import { createInterface } from 'node:readline'
+import { ROOT } from './prepare.mjs'
+
+type Ready = {
+  service: string
+  modelEndpoint: string
+  staticConfig: string
+  recommendedSkills: string
+  certificateAuthority: string
+  certificateAuthorityKeyHash: string
+  toolFolder: string
+  preload: string
+  /** Only when it was asked for. */
+  control?: string
+}
+
+/** Runs one of our programs. The IPC channel tells it when this process is gone, however it ended. */
+export function startProgram(script: string, env: Record<string, string | undefined>, output: 'inherit' | 'pipe'): ChildProcess {
+  return spawn(process.execPath, [path.join(ROOT, script)], {
+    cwd: ROOT, env: { ...process.env, ...env }, stdio: ['ignore', output, output, 'ipc'],
+  })
+}
+
+/** The maker's service cannot be reached from everywhere: a small one of our own stands in. Answers what a client needs to use it. */
+export async function startLocalService(env: Record<string, string> = {}, output: 'inherit' | 'pipe' = 'inherit') {
+  const program = spawn(process.execPath, [path.join(ROOT, 'standins/service/main.ts')], {
+    cwd: ROOT, env: { ...process.env, ...env }, stdio: ['ignore', 'pipe', output, 'ipc'],
+  })
+  const line = await Promise.race([
+    once(createInterface({ input: program.stdout! }), 'line').then(([text]) => text as string),
+    once(program, 'exit').then(() => { throw new Error('The local service ended at its start.') }),
+  ])
+  const ready = JSON.parse(line) as Ready
+  return {
+    program,
+    control: ready.control ?? '',
+    clientEnv: {
+      VITE_API_BASE_URL: ready.service,
+      VITE_LLM_API_BASE_URL: ready.modelEndpoint,
+      CLIENT_STATIC_CONFIG_URL: ready.staticConfig,
+      RECOMMENDED_SKILLS_PACKAGE_URL: ready.recommendedSkills,
+      // Its storage is served over TLS; this run alone trusts its authority, the browser by that authority's key.
+      NODE_EXTRA_CA_CERTS: ready.certificateAuthority,
+      NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} --import ${ready.preload}`.trim(),
+      PATH: `${ready.toolFolder}${path.delimiter}${process.env.PATH ?? ''}`,
+      QUELVAR_BROWSER_ARGUMENTS: `--ignore-certificate-errors-spki-list=${ready.certificateAuthorityKeyHash}`,
+    },
+  }
+}

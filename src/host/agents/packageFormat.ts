@@ -1,0 +1,141 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { firstTextOf, readSection, textOf, type JsonRecord } from '../config/values.ts'
+import { ArchiveError, extractZip, listZip, readZipText } from '../core/archive.ts'
+import { messageOf } from '../core/releases.ts'
+import { sanitizeAgentPackageIdSegment } from './workspaceConfig.ts'
+
+/**
+ * An agent package is a zip with a manifest and the agent's workspace below "workspace/". Packages of other makers
+ * have a folder around that, or no manifest, or backslashes: the rules here find their way in all of them.
+ */
+export const AGENT_PACKAGE_MANIFEST_FILE = 'diriduzu.agent.json'
+const WORKSPACE_PREFIX = 'workspace/'
+
+// ── Manifest ───────────────────────────────────────────────────────────────
+
+export type AgentPackageManifest = { id: string; name: string; identity: { name: string; avatar?: string } }
+export type PackagedAgent = { id: string; displayName?: string; name?: string; avatar?: string; avatarUrl?: string }
+export type ManifestOptions = { publisherUserId?: unknown; packageDisplayName?: unknown; packageAvatar?: unknown }
+
+export function buildPublishedAgentPackageId(agentId: unknown, publisherUserId?: unknown): string {
+  const publisher = sanitizeAgentPackageIdSegment(publisherUserId)
+  return [textOf(agentId), publisher].filter((part) => part !== '').join('-u-')
+}
+
+/** What a reader on another machine can open: a web or data address, or a picture that travels in the workspace. */
+function portableAvatarOf({ avatar, avatarUrl }: PackagedAgent): string {
+  const isAddress = (value: unknown) => /^(https?:\/\/|data:)/i.test(textOf(value))
+  const stored = textOf(avatar)
+  if (isAddress(stored)) return stored
+  if (stored !== '' && !path.isAbsolute(stored) && !/^[A-Za-z][A-Za-z\d+.-]*:/.test(stored)) return stored
+  return isAddress(avatarUrl) ? textOf(avatarUrl) : ''
+}
+
+export function buildAgentPackageManifest(agent: PackagedAgent, options: ManifestOptions = {}): AgentPackageManifest {
+  const name = firstTextOf(options.packageDisplayName, agent.displayName, agent.name, agent.id)
+  const avatar = textOf(options.packageAvatar) || portableAvatarOf(agent)
+  return { id: buildPublishedAgentPackageId(agent.id, options.publisherUserId), name, identity: { name, ...(avatar ? { avatar } : {}) } }
+}
+
+// ── Finding the parts: rules over the entries' names ───────────────────────
+
+export const normalizeZipEntryName = (name: string): string => name.replaceAll('\\', '/').replace(/^\/+/, '').trim()
+
+export const findZipEntryByNameOrSuffix = (names: string[], wanted: string): string | undefined =>
+  names.find((name) => normalizeZipEntryName(name) === wanted) ?? names.find((name) => normalizeZipEntryName(name).endsWith(`/${wanted}`))
+
+/** The folder that the manifest lies in, with its "/"; empty at the root. */
+export const deriveZipPackageRoot = (manifestEntry: string | undefined): string =>
+  (manifestEntry === undefined ? '' : normalizeZipEntryName(manifestEntry).slice(0, -AGENT_PACKAGE_MANIFEST_FILE.length))
+
+export function findWorkspacePrefixInZip(names: string[], packageRoot = ''): string {
+  const entries = names.map(normalizeZipEntryName)
+  const explicit = `${packageRoot === '' || packageRoot.endsWith('/') ? packageRoot : `${packageRoot}/`}${WORKSPACE_PREFIX}`
+  for (const prefix of [explicit, WORKSPACE_PREFIX]) if (entries.some((name) => name.startsWith(prefix))) return prefix
+  const nested = entries.find((name) => name.includes(`/${WORKSPACE_PREFIX}`))
+  return nested === undefined ? '' : nested.slice(0, nested.indexOf(`/${WORKSPACE_PREFIX}`) + WORKSPACE_PREFIX.length + 1)
+}
+
+const isContent = (name: string) => name !== '' && !name.startsWith('__MACOSX/')
+
+/** The one folder that holds everything; empty when there is none. */
+export function inferRootFallbackPrefix(names: string[]): string {
+  const entries = names.map(normalizeZipEntryName).filter((name) => isContent(name) && !isManifest(name))
+  const tops = new Set(entries.map((name) => name.split('/')[0]))
+  const [top] = tops
+  return tops.size === 1 && entries.some((name) => name.startsWith(`${top}/`)) ? `${top}/` : ''
+}
+
+const isManifest = (name: string) => name === AGENT_PACKAGE_MANIFEST_FILE || name.endsWith(`/${AGENT_PACKAGE_MANIFEST_FILE}`)
+
+/** Where an entry goes in the workspace; undefined for what does not belong to it. */
+export function planWorkspaceEntries(names: string[], packageRoot: string, allowRootWorkspaceFallback: boolean): (name: string) => string | undefined {
+  const prefix = findWorkspacePrefixInZip(names, packageRoot)
+  if (prefix === '' && !allowRootWorkspaceFallback) return () => undefined
+  const root = prefix || inferRootFallbackPrefix(names)
+  const manifest = findZipEntryByNameOrSuffix(names, AGENT_PACKAGE_MANIFEST_FILE)
+  return (entryName) => {
+    const name = normalizeZipEntryName(entryName)
+    if (!name.startsWith(root) || (prefix === '' && (!isContent(name) || entryName === manifest))) return undefined
+    return name.slice(root.length) || undefined
+  }
+}
+
+// ── Reading ────────────────────────────────────────────────────────────────
+
+export type AgentPackage = {
+  zipPath: string
+  /** All entries, as they are called in the archive. */
+  names: string[]
+  manifest: JsonRecord
+  agentId: string
+  identityName: string
+  identityAvatar: string
+  packageRoot: string
+}
+
+async function readManifest(zipPath: string, entryName: string | undefined, fallback: JsonRecord | undefined): Promise<JsonRecord> {
+  if (entryName === undefined) {
+    if (fallback) return fallback
+    throw new Error(`导入包缺少 ${AGENT_PACKAGE_MANIFEST_FILE}`)
+  }
+  const text = await readZipText(zipPath, entryName) ?? ''
+  try {
+    return readSection(JSON.parse(text.replace(/^\uFEFF/, '')))
+  } catch (error) {
+    throw new Error(`${AGENT_PACKAGE_MANIFEST_FILE} 解析失败：${messageOf(error)}`, { cause: error })
+  }
+}
+
+export async function readAgentPackageManifestFromZip(zipPath: string, options: { fallbackManifest?: JsonRecord } = {}): Promise<AgentPackage> {
+  if (textOf(zipPath) === '' || !fs.existsSync(zipPath)) throw new Error('未找到智能体安装包')
+  const names = await listZip(zipPath).catch((error: unknown) => {
+    throw new Error(`zip 文件格式无效或已损坏：${messageOf(error)}`, { cause: error })
+  })
+  const entryName = findZipEntryByNameOrSuffix(names, AGENT_PACKAGE_MANIFEST_FILE)
+  const manifest = await readManifest(zipPath, entryName, options.fallbackManifest)
+  const identity = readSection(manifest, 'identity')
+  const agentId = firstTextOf(manifest.id, manifest.agentId)
+  const identityName = textOf(identity.name)
+  if (agentId === '') throw new Error(`${AGENT_PACKAGE_MANIFEST_FILE} 缺少有效的 id`)
+  if (identityName === '') throw new Error(`${AGENT_PACKAGE_MANIFEST_FILE} 缺少有效的 identity.name`)
+  return { zipPath, names, manifest, agentId, identityName, identityAvatar: textOf(identity.avatar), packageRoot: deriveZipPackageRoot(entryName) }
+}
+
+/** Unpacks the workspace. What was written before a failure stays: the caller removes the folder. */
+export async function extractWorkspaceEntriesFromZip(
+  agentPackage: Pick<AgentPackage, 'zipPath' | 'names' | 'packageRoot'>, targetDir: string, options: { allowRootWorkspaceFallback?: boolean } = {},
+): Promise<void> {
+  const folder = textOf(targetDir)
+  if (folder === '') throw new Error('目标工作区目录不能为空')
+  const { zipPath, names, packageRoot } = agentPackage
+  const place = planWorkspaceEntries(names, packageRoot, options.allowRootWorkspaceFallback === true)
+  if (!names.some((name) => place(name) !== undefined)) throw new Error('导入包缺少 workspace/ 目录')
+  try {
+    await extractZip(zipPath, path.resolve(folder), { place, maxBytes: Infinity, maxEntries: Infinity })
+  } catch (error) {
+    if (error instanceof ArchiveError && error.code === 'unsafe-path') throw new Error(`检测到不安全的 zip 路径：${error.entryName}`, { cause: error })
+    throw error
+  }
+}

@@ -1,0 +1,179 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { AgentRecord, PresetAgentState, PresetInstallRequest, PresetInstallResult } from '#bridge/agents.ts'
+import { ensureRuntimeAgentConfigEntry } from '../config/bootstrap.ts'
+import { findAgentConfigEntry, loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
+import { firstTextOf, readSection, recordsOf, textOf, textsOf } from '../config/values.ts'
+import { ensureDiriDuzuHome, ensureDirSync } from '../core/clientHome.ts'
+import { resolveRuntimeApiKey } from '../core/homeAuth.ts'
+import { machine } from '../core/machine.ts'
+import { expandUserHomePath, sameRealPath } from '../core/paths.ts'
+import { ignoreFailure, messageOf } from '../core/releases.ts'
+import { readWorkspaceMemoryFile } from './coreMemory.ts'
+import { applyWorkspaceMemoryBootstrap } from './memoryBootstrap.ts'
+import { invalidateAgentChatCache } from './neighbours.ts'
+import { buildAgentPackageManifest, extractWorkspaceEntriesFromZip, readAgentPackageManifestFromZip, type AgentPackage } from './packageFormat.ts'
+import { prepareOfficialPresetPackageArchive } from './presetArchive.ts'
+import { defaultAgentDir, defaultAgentWorkspace, invalidateAgentListCache, loadAgents, reloadAgentsAfterChange } from './registry.ts'
+import { ensureOfficialPresetAgentWorkspaceInjections, normalizeOfficialPresetAgentManagedMemoryPaths } from './ruleInjection.ts'
+import { injectWorkspaceEnvApiKeys } from './skillEnv.ts'
+import {
+  ensureWorkspaceAgentCreatedAt, readWorkspacePresetAgentState, repairWorkspaceQuelvarConfigIfNeeded, sanitizeAgentPackageIdSegment,
+  touchWorkspaceAgentLastUsedAt, writeWorkspacePresetAgentState,
+} from './workspaceConfig.ts'
+import { writeWorkspaceTextFile } from './workspaceMarkdown.ts'
+
+export const PRESET_WORKSPACE_CORE_FILES = ['AGENTS.md', 'TOOLS.md', 'IDENTITY.md', 'SOUL.md', 'USER.md', 'MEMORY.md']
+
+export function workspaceMissingCoreFiles(workspace: unknown, fileNames = PRESET_WORKSPACE_CORE_FILES): string[] {
+  const folder = textOf(workspace)
+  return folder === '' ? [] : fileNames.filter((name) => !fs.existsSync(path.join(folder, name)))
+}
+
+function normalizeRequest(request: PresetInstallRequest) {
+  const agentId = sanitizeAgentPackageIdSegment(request.agentId) || `preset-${machine().now()}`
+  return {
+    agentId,
+    displayName: firstTextOf(request.displayName, request.name, agentId),
+    packageUrl: textOf(request.packageUrl),
+    avatar: firstTextOf(request.avatar, request.icon),
+    icon: firstTextOf(request.icon, request.avatar),
+    latestVersionId: textOf(request.latestVersionId),
+    intro: textOf(request.intro),
+    tags: textsOf(request.tags),
+    scenes: textsOf(request.scenes),
+  }
+}
+type Preset = ReturnType<typeof normalizeRequest>
+
+/** A preset counts as installed under whatever name the user gave it since. */
+export function findInstalledOfficialPresetAgent(agents: AgentRecord[], presetId: string): AgentRecord | undefined {
+  return agents.find((agent) => {
+    const state = agent.presetAgentState ?? readWorkspacePresetAgentState(expandUserHomePath(agent.workspace))
+    return agent.id === presetId || (state?.source === 'official-preset' && state.agentId === presetId)
+  })
+}
+
+/** Brings the client's rules in a preset's workspace up to date. */
+function repairPresetWorkspace(workspace: string): void {
+  ensureOfficialPresetAgentWorkspaceInjections(workspace)
+  normalizeOfficialPresetAgentManagedMemoryPaths(workspace)
+}
+
+/** Runs a step that an agent can do without. Answers its warning, or the given text with the reason. */
+function warningOf(failureText: string, step: () => string | void): string {
+  try {
+    return step() ?? ''
+  } catch (error) {
+    return `${failureText}${messageOf(error)}`
+  }
+}
+
+type Place = { workspace: string; agentDir: string }
+
+function refuseTakenPlace(agentId: string, { workspace, agentDir }: Place): void {
+  const config = loadDiriDuzuRuntimeConfig()
+  if (findAgentConfigEntry(config, agentId)) throw new Error(`diriduzu.json 中已存在同名智能体：${agentId}`)
+  if (fs.existsSync(workspace)) throw new Error(`workspace 目录已存在：${workspace}`)
+  if (fs.existsSync(agentDir)) throw new Error(`agent 目录已存在：${agentDir}`)
+  const isTaken = (stored: unknown, wanted: string) => {
+    const known = expandUserHomePath(stored)
+    return known !== '' && (path.resolve(known) === wanted || sameRealPath(known, wanted))
+  }
+  if (recordsOf(readSection(config, 'agents').list).some((entry) => isTaken(entry.workspace, workspace) || isTaken(entry.agentDir, agentDir))) {
+    throw new Error('diriduzu.json 中存在重复的 workspace 或 agentDir 路径，已拒绝安装')
+  }
+}
+
+function registerPreset(preset: Preset, place: Place, packed: AgentPackage): void {
+  const name = firstTextOf(packed.manifest.name, preset.displayName)
+  const avatar = packed.identityAvatar || preset.avatar
+  updateRuntimeConfig((config) => {
+    const entry = ensureRuntimeAgentConfigEntry(config, { id: preset.agentId })!
+    Object.assign(entry, { name, ...place, identity: { ...readSection(entry, 'identity'), name: packed.identityName, ...(avatar ? { avatar } : {}) } })
+  })
+}
+
+/** Gives a workspace the files that every agent needs. The memory that a preset brings is worth more than ours. */
+function completeWorkspace(workspace: string, agentName: string): string {
+  const missing = workspaceMissingCoreFiles(workspace)
+  if (missing.length === 0) {
+    repairPresetWorkspace(workspace)
+    return ''
+  }
+  const memory = readWorkspaceMemoryFile(workspace, 'MEMORY.md')
+  applyWorkspaceMemoryBootstrap(workspace, { mode: 'agent-create', displayName: agentName })
+  if (memory.trim() !== '') {
+    writeWorkspaceTextFile(workspace, 'MEMORY.md', memory)
+    normalizeOfficialPresetAgentManagedMemoryPaths(workspace)
+  }
+  return `检测到预设工作区缺少 ${missing.join('、')}，已自动补齐基础工作区文档。`
+}
+
+async function installInto(preset: Preset, place: Place, tempDir: string): Promise<{ state: PresetAgentState | null; warning: string }> {
+  const { agentId, displayName, packageUrl, avatar } = preset
+  const zipPath = path.join(tempDir, 'preset-agent.zip')
+  await prepareOfficialPresetPackageArchive({ agentId, packageUrl, targetPath: zipPath })
+  const packed = await readAgentPackageManifestFromZip(zipPath, { fallbackManifest: buildAgentPackageManifest({ id: agentId, displayName, avatar }) })
+  await extractWorkspaceEntriesFromZip(packed, place.workspace, { allowRootWorkspaceFallback: true })
+  injectWorkspaceEnvApiKeys(place.workspace, resolveRuntimeApiKey())
+  repairWorkspaceQuelvarConfigIfNeeded(place.workspace)
+  registerPreset(preset, place, packed)
+
+  const installedAt = machine().now()
+  const { latestVersionId, intro, tags, scenes } = preset
+  const { state } = writeWorkspacePresetAgentState(place.workspace, {
+    source: 'official-preset', agentId, latestVersionId, agentName: packed.identityName, packageUrl, icon: preset.icon || packed.identityAvatar,
+    intro, tags, scenes, installedAt,
+  })
+  ensureWorkspaceAgentCreatedAt(place.workspace, installedAt)
+  touchWorkspaceAgentLastUsedAt(place.workspace, installedAt)
+  const warning = warningOf('官方预设已安装，但工作区规则注入失败：', () => completeWorkspace(place.workspace, packed.identityName))
+  return { state, warning }
+}
+
+function removeHalfInstalled(agentId: string, { workspace, agentDir }: Place): void {
+  ignoreFailure(() => updateRuntimeConfig((config) => {
+    const agents = readSection(config, 'agents')
+    if (Array.isArray(agents.list)) agents.list = agents.list.filter((entry) => textOf(readSection(entry).id) !== agentId)
+  }))
+  for (const folder of [workspace, agentDir]) ignoreFailure(() => fs.rmSync(folder, { recursive: true, force: true, maxRetries: 3 }))
+}
+
+function reportInstalled(installed: AgentRecord, agents: AgentRecord[]): PresetInstallResult {
+  const workspace = expandUserHomePath(installed.workspace)
+  const warning = workspace === '' ? ''
+    : warningOf('官方预置已存在，但工作区路径规则修复失败：', () => repairPresetWorkspace(workspace))
+  const presetAgentState = installed.presetAgentState ?? readWorkspacePresetAgentState(workspace)
+  return { agentId: installed.id, workspace, presetAgentState, alreadyInstalled: true, warning, agents }
+}
+
+/** Installs one of the maker's ready-made agents as a new agent. A failure leaves nothing of it behind. */
+export async function installOfficialPresetAgent(request: PresetInstallRequest): Promise<PresetInstallResult> {
+  ensureDiriDuzuHome()
+  const preset = normalizeRequest(request)
+  if (preset.packageUrl === '') throw new Error('缺少官方预设安装包地址')
+  const { agentId } = preset
+  const known = await loadAgents(true).catch(() => [])
+  const installed = findInstalledOfficialPresetAgent(known, agentId)
+  if (installed && request.allowExisting !== true) throw new Error(`该官方预设已安装：${firstTextOf(installed.displayName, installed.id, agentId)}`)
+  if (installed) return reportInstalled(installed, request.skipAgentsReload === true ? [] : known)
+
+  const place = { workspace: defaultAgentWorkspace(agentId), agentDir: defaultAgentDir(agentId) }
+  refuseTakenPlace(agentId, place)
+  const tempDir = fs.mkdtempSync(path.join(machine().tmpDir, 'quelvar-preset-agent-'))
+  try {
+    ensureDirSync(place.workspace)
+    ensureDirSync(place.agentDir)
+    const { state, warning } = await installInto(preset, place, tempDir)
+    invalidateAgentListCache()
+    invalidateAgentChatCache()
+    const agents = request.skipAgentsReload === true ? [] : await reloadAgentsAfterChange()
+    return { agentId, workspace: place.workspace, presetAgentState: state, warning, agents }
+  } catch (error) {
+    removeHalfInstalled(agentId, place)
+    throw error
+  } finally {
+    fs.rmSync(tempDir, { recursive: true, force: true, maxRetries: 3 })
+  }
+}

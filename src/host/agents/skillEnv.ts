@@ -1,0 +1,89 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { textOf, type JsonRecord } from '../config/values.ts'
+import { rememberSecret } from '../core/redact.ts'
+import { isPlainObject, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
+
+/** A skill's settings. Skills and the gateway read it, so the account's key stands in it as plain text. */
+export const SKILL_ENV_FILE = 'env.json'
+const KEY_NAME = 'API_KEY'
+
+export type SkillEnvPatch = {
+  exists: boolean
+  /** The skill asks for the account's model key. */
+  hasApiKey: boolean
+  updated: boolean
+  path: string
+}
+
+type Slot = { record: JsonRecord; field: string }
+
+/** Every place of a parsed env.json that holds the key: a field of that name, or the value beside an entry's name. */
+function findApiKeySlots(node: unknown): Slot[] {
+  if (Array.isArray(node)) return node.flatMap(findApiKeySlots)
+  if (!isPlainObject(node)) return []
+  return [
+    ...(Object.hasOwn(node, KEY_NAME) ? [{ record: node, field: KEY_NAME }] : []),
+    ...(textOf(node.key ?? node.name ?? node.envKey) === KEY_NAME ? [{ record: node, field: 'value' }] : []),
+    ...Object.values(node).flatMap(findApiKeySlots),
+  ]
+}
+
+/** The one walk for putting a key in and for taking it out. Without a value it only looks. */
+function patchEnvFile(filePath: string, value: string | undefined): SkillEnvPatch {
+  if (!fs.existsSync(filePath)) return { exists: false, hasApiKey: false, updated: false, path: filePath }
+  const content: unknown = JSON.parse(fs.readFileSync(filePath, 'utf8'))
+  const slots = findApiKeySlots(content)
+  const stale = value === undefined ? [] : slots.filter(({ record, field }) => record[field] !== value)
+  for (const { record, field } of stale) record[field] = value
+  if (stale.length > 0) writeJsonFileWithTrailingNewline(filePath, content)
+  return { exists: true, hasApiKey: slots.length > 0, updated: stale.length > 0, path: filePath }
+}
+
+/** Gives a skill the account's key, if it asks for one. Fails when its settings are no JSON. */
+export function injectSkillEnvApiKey(skillDir: string, apiKey: unknown): SkillEnvPatch {
+  const folder = skillDir.trim()
+  const key = textOf(apiKey)
+  if (folder === '') return { exists: false, hasApiKey: false, updated: false, path: '' }
+  rememberSecret(key)
+  return patchEnvFile(path.join(folder, SKILL_ENV_FILE), key === '' ? undefined : key)
+}
+
+function* findEnvFiles(folder: string): Generator<string> {
+  for (const entry of fs.readdirSync(folder, { withFileTypes: true })) {
+    const place = path.join(folder, entry.name)
+    if (entry.isDirectory()) yield* findEnvFiles(place)
+    else if (entry.name === SKILL_ENV_FILE) yield place
+  }
+}
+
+/**
+ * Takes every key out of a copy that leaves this machine. A file that nobody can read could still hold one:
+ * it is deleted from the copy. Answers the files that were changed or deleted.
+ */
+export function blankEnvApiKeys(copyDir: string): string[] {
+  return [...findEnvFiles(copyDir)].filter((file) => {
+    try {
+      return patchEnvFile(file, '').updated
+    } catch {
+      fs.rmSync(file, { force: true })
+      return true
+    }
+  })
+}
+
+/** Gives every skill of a workspace the key of the account that it now belongs to. Answers how many took it. */
+export function injectWorkspaceEnvApiKeys(workspace: string, apiKey: unknown): number {
+  const key = textOf(apiKey)
+  rememberSecret(key)
+  if (key === '' || !fs.existsSync(workspace)) return 0
+  let count = 0
+  for (const file of findEnvFiles(workspace)) {
+    try {
+      if (patchEnvFile(file, key).hasApiKey) count++
+    } catch {
+      // Settings that are no JSON cannot ask for a key.
+    }
+  }
+  return count
+}

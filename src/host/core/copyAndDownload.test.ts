@@ -1,0 +1,88 @@
+import fs from 'node:fs'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
+import { copyAgentWorkspaceForPackage } from '../agents/packageCopy.ts'
+import { copyDirRecursive } from './copyTree.ts'
+import { downloadFile, resolveAvailableDownloadPath, type DownloadProgress } from './download.ts'
+
+let fixture: HostFixture
+beforeEach(() => { fixture = createHostFixture() })
+afterEach(() => fixture.release())
+const inHome = (...parts: string[]) => path.join(fixture.home, ...parts)
+
+function write(files: Record<string, string>, folder = 'source'): string {
+  for (const [name, text] of Object.entries(files)) {
+    fs.mkdirSync(path.dirname(inHome(folder, name)), { recursive: true })
+    fs.writeFileSync(inHome(folder, name), text)
+  }
+  return inHome(folder)
+}
+const listFiles = (folder: string) => (fs.readdirSync(folder, { recursive: true }) as string[]).filter((name) => fs.statSync(path.join(folder, name)).isFile()).sort()
+
+it('copies a folder without clutter, and links as what they lead to', async () => {
+  const source = write({ 'a.txt': 'new', 'b/c.txt': 'c', '.DS_Store': '', '._a': '', '__MACOSX/a': '', 'b/.git/HEAD': '' })
+  fs.symlinkSync(inHome('source', 'a.txt'), inHome('source', 'link'))
+  fs.symlinkSync(inHome('source'), inHome('source', 'b', 'loop'))
+  const target = write({ 'a.txt': 'old', 'mine.txt': 'kept' }, 'target')
+  expect(await copyDirRecursive(source, target, false)).toEqual([])
+  expect(fs.readFileSync(inHome('target', 'a.txt'), 'utf8')).toBe('old')
+  await copyDirRecursive(source, target)
+  expect(fs.readFileSync(inHome('target', 'a.txt'), 'utf8')).toBe('new')
+  expect(listFiles(target)).toEqual(['a.txt', 'b/c.txt', 'link', 'mine.txt'])
+})
+
+it('keeps the old file when the new one cannot take its place, and says so', async () => {
+  const source = write({ 'a': 'new', 'b': 'new' })
+  const target = write({ 'a/old.txt': 'old' }, 'target')
+  expect(await copyDirRecursive(source, target)).toMatchObject([{ path: 'a' }])
+  expect(listFiles(target)).toEqual(['a/old.txt', 'b'])
+})
+
+it('lets an agent travel without its user\'s work and without the account\'s key', async () => {
+  const source = write({
+    'CreateContent/report.md': 'x', 'docs/createContent/a.md': 'a', '.git': 'gitdir: x', 'skills/s/env.json': '{"API_KEY":"secret","list":[{"name":"API_KEY","value":"secret"}],"other":"kept"}',
+  })
+  await copyAgentWorkspaceForPackage(source, inHome('package'))
+  expect(listFiles(inHome('package'))).toEqual(['docs/createContent/a.md', 'skills/s/env.json'])
+  const env = fs.readFileSync(inHome('package', 'skills', 's', 'env.json'), 'utf8')
+  expect(env).toContain('kept')
+  expect(env).not.toContain('secret')
+})
+
+it('finds a free name', () => {
+  write({ 'report.pdf': '', 'report (1).pdf': '', 'archive.tar.gz': '', '.env': '' }, '')
+  expect(['report.pdf', 'archive.tar.gz', '.env', 'new'].map((name) => path.basename(resolveAvailableDownloadPath(inHome(name)))))
+    .toEqual(['report (2).pdf', 'archive.tar (1).gz', '.env (1)', 'new'])
+})
+
+it('tells how a download goes, at a pace that a screen can follow', async () => {
+  const server = http.createServer((request, response) => {
+    const sized = request.url === '/sized'
+    response.writeHead(200, sized ? { 'content-length': 4000 } : {})
+    let sent = 0
+    const timer = setInterval(() => {
+      response.write('x'.repeat(1000))
+      if (++sent === 4) { clearInterval(timer); response.end() }
+    }, 10)
+  })
+  await new Promise<void>((resolve) => { server.listen(0, '127.0.0.1', resolve) })
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const download = async (address: string) => {
+    const seen: DownloadProgress[] = []
+    const result = await downloadFile(`${origin}${address}`, inHome('new', 'file'), { onProgress: (progress) => seen.push(progress) })
+    return { result, seen: seen.map(({ status, transferredBytes, percent }) => [status, transferredBytes, percent]) }
+  }
+  try {
+    expect(await download('/sized')).toEqual({
+      result: { filePath: inHome('new', 'file'), transferredBytes: 4000, totalBytes: 4000 },
+      seen: [['downloading', 0, 0], ['downloading', 1000, 25], ['downloading', 4000, 100], ['completed', 4000, 100]],
+    })
+    expect((await download('/chunked')).seen).toEqual([['downloading', 0, null], ['downloading', 1000, null], ['completed', 4000, 100]])
+  } finally {
+    server.closeAllConnections()
+    server.close()
+  }
+})

@@ -1,0 +1,43 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { ensureDirSync } from './clientHome.ts'
+import { downloadToFile } from './httpClient.ts'
+import { machine } from './machine.ts'
+
+const PROGRESS_INTERVAL_MS = 120
+
+/** `totalBytes` is 0 and `percent` null when the server does not tell the size. */
+export type DownloadProgress = { status: 'downloading' | 'completed'; transferredBytes: number; totalBytes: number; percent: number | null }
+export type DownloadedFile = { filePath: string; transferredBytes: number; totalBytes: number }
+
+/** The path itself, or the next one that is free: "report.pdf", "report (1).pdf", "report (2).pdf". */
+export function resolveAvailableDownloadPath(targetPath: string): string {
+  const wanted = targetPath.trim()
+  if (wanted === '' || !fs.existsSync(wanted)) return wanted
+  const { dir, name, ext } = path.parse(wanted)
+  for (let number = 1; ; number++) {
+    const candidate = path.join(dir, `${name} (${number})${ext}`)
+    if (!fs.existsSync(candidate)) return candidate
+  }
+}
+
+/** Fetches an address into a file, reporting at a pace that a screen can follow. */
+export async function downloadFile(
+  address: string, targetPath: string, options: { onProgress?: (progress: DownloadProgress) => void; signal?: AbortSignal } = {},
+): Promise<DownloadedFile> {
+  ensureDirSync(path.dirname(targetPath))
+  let totalBytes = 0
+  let reportedAt = -Infinity
+  const onProgress = (transferredBytes: number, announcedBytes: number) => {
+    totalBytes = announcedBytes
+    const now = machine().now()
+    if (transferredBytes !== totalBytes && transferredBytes > 0 && now - reportedAt < PROGRESS_INTERVAL_MS) return
+    // The announcement does not count, so that the first bytes are always told.
+    if (transferredBytes > 0) reportedAt = now
+    const percent = totalBytes > 0 ? Math.min(100, Math.round((transferredBytes / totalBytes) * 100)) : null
+    options.onProgress?.({ status: 'downloading', transferredBytes, totalBytes, percent })
+  }
+  const { bytes } = await downloadToFile(address, targetPath, { onProgress, ...(options.signal ? { signal: options.signal } : {}) })
+  options.onProgress?.({ status: 'completed', transferredBytes: bytes, totalBytes, percent: 100 })
+  return { filePath: targetPath, transferredBytes: bytes, totalBytes }
+}

@@ -1,0 +1,177 @@
+import type { Answer } from '#bridge/index.ts'
+import { readRecord, readText } from '#shared/values.ts'
+import type { UnknownRecord } from '#shared/values.ts'
+import { describeFailure } from '../look/toast.ts'
+import { getCurrentUserInfo } from '../shell/api/account.ts'
+import { DEFAULT_MODEL_CONTEXT_WINDOW, DEFAULT_MODEL_MAX_TOKENS } from '../shell/api/clientConfig.ts'
+import { resolveApiBaseUrl } from '../shell/buildValues.ts'
+import { launcher } from '../shell/launcher.ts'
+import { DASHBOARD_ENTRY_KEY, router } from '../shell/router.ts'
+import { useUserStore } from '../shell/stores/user.ts'
+import type { SetupStatus } from './wizard.ts'
+
+/** Hands the account's model access to the host: keys, model catalogue, recommended skills, gateway configuration. */
+
+const DEFERRED_SKILL_SYNC_MS = 4000
+export const MISSING_LLM_API_KEY_LOGIN_REASON = 'missing-llm-api-key'
+
+export type AccountSyncTools = {
+  status: SetupStatus
+  probe: () => Promise<SetupStatus>
+  log: (text: string, type?: 'stdout' | 'stderr') => void
+}
+
+export const shouldRunInitializationStep = (status: SetupStatus): boolean => !status.initialized || !status.runtimeModelCoreReady
+
+/**
+ * "unchanged": the account has no model key, but the gateway is configured and can go on as it is.
+ * "missing-llm-api-key": it has none, and the gateway cannot be set up without one.
+ */
+export async function syncAccount({ status, probe, log }: AccountSyncTools): Promise<'synced' | 'unchanged' | 'missing-llm-api-key'> {
+  const user = useUserStore()
+  user.syncRuntimeConfigFromEnv()
+  const isFirstRun = shouldRunInitializationStep(status)
+  if (!user.hasOnboardingConfig && !await refreshOnboardingConfigFromServer()) return isFirstRun ? 'missing-llm-api-key' : 'unchanged'
+
+  const account = buildRuntimeSyncPayload()
+  await expectSuccess(launcher().syncRuntimeAuth?.({ apiKey: account.apiKey, token: account.token }), '写入 quelvar.json 失败')
+
+  const skills = isFirstRun ? syncRecommendedSkills(account.apiKey) : deferSkillSync(account.apiKey, log)
+  const [catalog, skillFailure] = await Promise.all([syncModelCatalog(account.token, log), skills])
+  if (skillFailure) log(`同步预置技能失败，将跳过该步骤并继续主流程: ${skillFailure}`, 'stderr')
+
+  const settings = { apiKey: account.apiKey, apiBaseUrl: account.apiBaseUrl, ...chooseModel(account, catalog[0]) }
+  const { modelName, modelInput, contextWindow, maxTokens } = settings
+  user.$patch({
+    ...(modelName && { llmModelName: modelName }),
+    ...(modelInput.length > 0 && { llmModelInput: modelInput }),
+    llmContextWindow: contextWindow || DEFAULT_MODEL_CONTEXT_WINDOW,
+    llmMaxTokens: maxTokens || DEFAULT_MODEL_MAX_TOKENS,
+  })
+
+  if (!status.initialized) await cleanUpLegacyAgents(log)
+  if (isFirstRun) await launcher().onboard?.(settings)
+  const aligned = await expectSuccess(
+    launcher().syncDiriDuzuConfig?.({ ...settings, allowRuntimeMismatchSync: true }), '同步 DiriDuzu 模型配置失败',
+  )
+  user.$patch({
+    llmContextWindow: aligned.contextWindow || DEFAULT_MODEL_CONTEXT_WINDOW,
+    llmMaxTokens: aligned.maxTokens || DEFAULT_MODEL_MAX_TOKENS,
+  })
+  if (!isFirstRun && shouldRunInitializationStep(await probe())) await launcher().onboard?.(settings)
+  return 'synced'
+}
+
+async function expectSuccess<Result extends Answer>(answer: Promise<Result> | undefined, fallback: string): Promise<Result> {
+  const result = await answer
+  if (!result?.success) throw new Error(result?.error || fallback)
+  return result
+}
+
+function buildRuntimeSyncPayload() {
+  const user = useUserStore()
+  return {
+    apiKey: user.llmApiKey.trim(),
+    token: user.token.trim(),
+    apiBaseUrl: user.llmApiBaseUrl.trim(),
+    modelName: user.llmModelName.trim(),
+    modelInput: [...user.llmModelInput],
+    contextWindow: user.llmContextWindow > 0 ? user.llmContextWindow : undefined,
+    maxTokens: user.llmMaxTokens > 0 ? user.llmMaxTokens : undefined,
+  }
+}
+type Model = Pick<ReturnType<typeof buildRuntimeSyncPayload>, 'modelName' | 'modelInput' | 'contextWindow' | 'maxTokens'>
+type CatalogModel = { id: string; input: Model['modelInput']; contextWindow: number; maxTokens: number }
+
+/** The catalogue's first model is the account's; what it leaves open stays. */
+const chooseModel = (account: Model, first?: CatalogModel): Model => ({
+  modelName: readText(first?.id) || account.modelName,
+  modelInput: first?.input?.length ? [...first.input] : account.modelInput,
+  contextWindow: first && first.contextWindow > 0 ? first.contextWindow : account.contextWindow,
+  maxTokens: first && first.maxTokens > 0 ? first.maxTokens : account.maxTokens,
+})
+
+/** Never fails: without an answer the host's stored catalogue or the present model serves. */
+async function syncModelCatalog(token: string, log: AccountSyncTools['log']): Promise<CatalogModel[]> {
+  try {
+    const answer = await launcher().syncClientConfigModels?.({ modelType: 'text', force: false, token, apiBaseUrl: resolveApiBaseUrl() })
+    if (answer?.success === false) throw new Error(answer.error)
+    return answer?.models ?? []
+  } catch (error) {
+    log(`同步平台模型配置缓存失败，将继续使用本地缓存或当前模型配置: ${describeFailure(error, '未知错误')}`, 'stderr')
+    return []
+  }
+}
+
+/** The text of the failure, if there was one. */
+async function syncRecommendedSkills(apiKey: string): Promise<string | undefined> {
+  try {
+    const answer = await launcher().syncRecommendedSkills?.({ apiKey })
+    return answer?.success === false ? answer.error || '未知错误' : undefined
+  } catch (error) {
+    return describeFailure(error, '未知错误')
+  }
+}
+
+/** A client that is set up must not wait for its skills. Nothing cancels the timer: the workbench is open by then. */
+function deferSkillSync(apiKey: string, log: AccountSyncTools['log']): undefined {
+  setTimeout(async () => {
+    const failure = await syncRecommendedSkills(apiKey)
+    if (failure) log(`后台同步预置技能失败，将继续使用本地版本: ${failure}`, 'stderr')
+  }, DEFERRED_SKILL_SYNC_MS)
+}
+
+async function cleanUpLegacyAgents(log: AccountSyncTools['log']): Promise<void> {
+  const answer = await launcher().cleanupLegacyDiriDuzuAgentsOnce?.()
+  const { success, skipped, removedAgentDirs = 0 } = answer ?? { success: false }
+  if (success && skipped === false && removedAgentDirs > 0) {
+    log(`首次初始化已清理 ${removedAgentDirs} 个历史 agent 目录，避免旧 DiriDuzu 模型残留影响对话。`)
+  }
+}
+
+async function refreshOnboardingConfigFromServer(): Promise<boolean> {
+  const user = useUserStore()
+  if (!user.isLoggedIn) return false
+  const { token } = user
+  try {
+    const answer = await getCurrentUserInfo()
+    // Signed out, or another account by now
+    if (user.token !== token) return false
+    user.applyUserInfoPayload(buildMergedUserPayloadFromServer(answer))
+    return user.hasOnboardingConfig
+  } catch {
+    return false
+  }
+}
+
+/** What the server leaves out keeps its present value, and so does the token whenever the server has none to give. */
+export function buildMergedUserPayloadFromServer(answer: unknown): UnknownRecord {
+  const user = useUserStore()
+  const {
+    token, userId, username, nickname, avatar, phone, inviteCode, needProfileConfig, llmApiKey, llmApiKeyPrefix,
+    llmModelName, llmModelInput, llmContextWindow, llmMaxTokens, availableRewardPoints,
+  } = user
+  const served = readRecord(answer)
+  return {
+    userId, username, nickname, avatar, phone, inviteCode, needProfileConfig, llmApiKey, llmApiKeyPrefix, availableRewardPoints,
+    modelName: llmModelName, llmModelName, modelInput: llmModelInput, llmModelInput,
+    contextWindow: llmContextWindow, llmContextWindow, maxTokens: llmMaxTokens, llmMaxTokens,
+    ...served,
+    token: readText(served.token) || token,
+  }
+}
+
+export async function redirectToLoginForMissingLlmApiKey(): Promise<void> {
+  try {
+    sessionStorage.removeItem(DASHBOARD_ENTRY_KEY)
+  } catch {
+    // Without page storage there is no allowance either.
+  }
+  useUserStore().clearSession()
+  try {
+    const failure = await router.replace({ name: 'Login', query: { reason: MISSING_LLM_API_KEY_LOGIN_REASON } })
+    if (failure) throw failure
+  } catch {
+    location.hash = `#/?reason=${MISSING_LLM_API_KEY_LOGIN_REASON}`
+  }
+}

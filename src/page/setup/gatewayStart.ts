@@ -1,0 +1,38 @@
+import type { Router } from 'vue-router'
+import { launcher } from '../shell/launcher.ts'
+import { DASHBOARD_ENTRY_KEY } from '../shell/router.ts'
+
+/** How long the gateway's console may take to answer after its start. */
+export function resolveDashboardServiceWaitPolicy(platform: string): { checks: number; pauseMs: number } {
+  if (platform === 'darwin') return { checks: 18, pauseMs: 1000 }
+  return platform === 'win32' ? { checks: 30, pauseMs: 1000 } : { checks: 12, pauseMs: 750 }
+}
+
+/** Starts the gateway, or takes the running one, and waits until its console answers. */
+export async function startGateway(platform: string, announce: (url: string) => void): Promise<void> {
+  const answer = await launcher().start?.({ reason: 'setup-run-step4' })
+  if (!answer?.success || !answer.url) throw new Error(answer?.error || '未能启动 DiriDuzu 服务')
+  announce(answer.url)
+  if (answer.serviceAccessible === true || await waitForDashboardServiceReachable(answer.url, platform)) return
+  throw new Error('DiriDuzu 网关未真正启动成功，请检查日志后重试')
+}
+
+async function waitForDashboardServiceReachable(url: string, platform: string): Promise<boolean> {
+  const { checks, pauseMs } = resolveDashboardServiceWaitPolicy(platform)
+  for (let check = 1; check <= checks; check++) {
+    const report = await launcher().checkService?.(url)
+    if (report?.accessible) return true
+    if (check < checks) await new Promise((resolve) => { setTimeout(resolve, pauseMs) })
+  }
+  return false
+}
+
+/** The workbench lets in whoever setup sends, once. */
+export async function enterWorkbench(router: Router): Promise<void> {
+  try {
+    sessionStorage.setItem(DASHBOARD_ENTRY_KEY, '1')
+  } catch {
+    // The guard then leads back here.
+  }
+  await router.push('/dashboard/chat')
+}
