@@ -33,6 +33,13 @@ export function watchWindow(settings) {
     if (browserKeys.test(key) || isHistory || (command && !event.altKey && browserLetters.test(key))) event.preventDefault()
   })
 
+  // The same holds for its menu, save where text is written or chosen.
+  globalThis.addEventListener('contextmenu', (event) => {
+    const at = event.composedPath()[0]
+    const isText = at?.isContentEditable || at?.matches?.('textarea, input') || !globalThis.getSelection()?.isCollapsed
+    if (!isText) event.preventDefault()
+  })
+
   // ── New windows ──
   // The client has one window, so a link never gets as far as opening another.
   const onLink = (event) => {
