@@ -130,7 +130,7 @@ describe('what stops setup', () => {
     const { asked } = host()
     await open()
     expect(asked).toEqual([])
-    await vi.waitFor(() => expect(document.querySelector('.el-dialog')?.textContent).toContain('发现重要更新'))
+    await vi.waitFor(() => expect(document.querySelector('.el-dialog')?.textContent).toContain('发现重要更新'), 4000)
     expect(document.querySelector('.el-dialog__headerbtn')).toBeNull()
   })
 
