@@ -1,11 +1,14 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
+import type { WorkflowSettings } from '#bridge/index.ts'
 import { createChromiumShell } from '#shell/chromium/index.ts'
 import { registerChannels } from './core/channelRegistry.ts'
 import { installApplicationHooks } from './core/lifecycle.ts'
+import { safeParseJson } from './core/looseJson.ts'
 import { machine } from './core/machine.ts'
 import { createWindow, type ClientPage } from './core/mainWindow.ts'
 import { deriveApiBaseUrlFallback, resolveExpectedDiriDuzuProviderBaseUrl } from './core/makerService.ts'
+import { rememberSecret } from './core/redact.ts'
 import { messageOf } from './core/releases.ts'
 import { useShell } from './core/shellAccess.ts'
 import { closeGatewayControlRpc } from './gateway/controlConnection.ts'
@@ -26,6 +29,14 @@ function resolveDataFolder(): string {
   return path.join(env.XDG_CONFIG_HOME || path.join(homeDir, '.config'), 'quelvar')
 }
 
+/** QUELVAR_WORKFLOWS: a JSON record with the service's address and keys. */
+function readWorkflowSettings(): WorkflowSettings {
+  const settings = safeParseJson(env.QUELVAR_WORKFLOWS ?? '') as WorkflowSettings | null
+  const { baseUrl = '', ...keys } = settings ?? {}
+  Object.values(keys).forEach(rememberSecret)
+  return { baseUrl, ...keys }
+}
+
 function describePage(version: string): ClientPage {
   const developmentServer = env.QUELVAR_PAGE_SERVER
   return {
@@ -36,6 +47,7 @@ function describePage(version: string): ClientPage {
       llmApiBaseUrl: resolveExpectedDiriDuzuProviderBaseUrl(),
       version,
       ...(env.QUELVAR_OFFICIAL_ACCOUNT_QR_URL ? { officialAccountQrUrl: env.QUELVAR_OFFICIAL_ACCOUNT_QR_URL } : {}),
+      workflows: readWorkflowSettings(),
     },
   }
 }
