@@ -1,16 +1,39 @@
 import type { SignedGatewayDevice } from '#shared/gateway/protocol.ts'
+import type { EnvironmentReport } from './runtime.ts'
 import { hostEvent, request, shapedRequest, type Answer } from './table.ts'
 
+/** Which fields are there depends on how the gateway came to run. */
 export type GatewayStartAnswer = Answer<{
-  url: string
+  /** The console's address; empty after a failure, absent when the start was put off. */
+  url?: string
   serviceAccessible?: boolean
   gatewayHandshakeReady?: boolean
-  alreadyRunning?: boolean
-  reusedRecentStart?: boolean
+  /** The gateway runs, but has not answered a signed request. */
   gatewayReadyDegraded?: boolean
+  alreadyRunning?: boolean
+  reusedExistingGateway?: boolean
+  reusedRecentStart?: boolean
+  reusedExistingForegroundGateway?: boolean
+  skippedGatewayRestartForDevelopment?: boolean
+  /** Nothing was started, because a messaging channel is being bound. */
   deferred?: boolean
-  reason?: string
-  [field: string]: unknown
+  reason?: 'active-channel-binding'
+  stdout?: string
+  stderr?: string
+}>
+export type CommandOutput = { stdout?: string; stderr?: string }
+export type OnboardRequest = {
+  apiKey?: string
+  apiBaseUrl?: string
+  modelName?: string
+  modelInput?: string[]
+  supportsImage?: boolean
+  contextWindow?: number
+  maxTokens?: number
+}
+export type DoctorAnswer = Answer<CommandOutput & {
+  referenceRewrite?: { updatedFiles: number; replacements: number; errors: unknown[] }
+  workspaceInjectionRefresh?: { updatedFiles: number; errors: unknown[] }
 }>
 export type ServiceReport = { accessible: boolean; statusCode?: number; url: string; probeUrl: string; error?: string }
 
@@ -52,14 +75,15 @@ export type GatewaySignAnswer = Answer<{ auth: { token?: string }; device: Signe
 
 export const gatewayChannels = {
   /** The report itself, without `success`. */
-  probeSetupStatus: request<[options: { skipGatewayProbe?: boolean }], Record<string, unknown>>(1),
-  onboard: request<[settings: Record<string, unknown>], Answer>(1),
-  start: request<[options: { reason?: string }], GatewayStartAnswer>(1),
+  probeSetupStatus: request<[options?: { skipGatewayProbe?: boolean }], EnvironmentReport>(1),
+  /** Rejects when the gateway's files cannot be set up. */
+  onboard: request<[settings: OnboardRequest], Answer>(1),
+  start: request<[options?: { reason?: string }], GatewayStartAnswer>(1),
   stop: request<[], Answer>(0),
   checkService: request<[address?: string], ServiceReport>(1),
-  diriDuzuDashboard: request<[], Answer<Record<string, unknown>>>(0),
-  diriDuzuDoctorFix: request<[], Answer<Record<string, unknown>>>(0),
-  diriDuzuExec: shapedRequest<[command: string], [request: { command: string } | string], Answer<{ command?: string; args?: string[]; stdout?: string; stderr?: string }>>(
+  diriDuzuDashboard: request<[], Answer<CommandOutput & { url: string }>>(0),
+  diriDuzuDoctorFix: request<[], DoctorAnswer>(0),
+  diriDuzuExec: shapedRequest<[command: string], [request: { command: string } | string], Answer<CommandOutput & { command?: string; args?: string[] }>>(
     1, (command) => [{ command }],
   ),
   getGatewayConnection: request<[], GatewayConnectionAnswer>(0),

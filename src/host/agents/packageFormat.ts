@@ -3,7 +3,6 @@ import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { firstTextOf, readSection, textOf, type JsonRecord } from '../config/values.ts'
 import { ArchiveError, extractZip, listZip, readZipText } from '../core/archive.ts'
-import { copyTree, type CopyFailure } from '../core/copyTree.ts'
 import { isSafeChildPath } from '../core/paths.ts'
 import { messageOf } from '../core/releases.ts'
 import { sanitizeAgentPackageIdSegment } from './workspaceConfig.ts'
@@ -48,20 +47,6 @@ export function buildAgentPackageManifest(agent: PackagedAgent, options: Manifes
 
 /** Ids that already mean something else: the main agent, and in place of a folder the devices of Windows. */
 export const isReservedAgentId = (agentId: string): boolean => /^(main|con|prn|aux|nul|(com|lpt)[1-9])$/i.test(agentId)
-
-// ── Content ────────────────────────────────────────────────────────────────
-
-/** Top-level folders of a workspace that stay at home, in lower case. */
-export const AGENT_PACKAGE_EXCLUDED_WORKSPACE_ROOTS = ['createcontent']
-
-const topFolderOf = (relativePath: string) => relativePath.replaceAll('\\', '/').split('/').find((part) => part.trim() !== '')?.trim() ?? ''
-
-export const isAgentPackageExcludedWorkspacePath = (relativePath: string): boolean =>
-  AGENT_PACKAGE_EXCLUDED_WORKSPACE_ROOTS.includes(topFolderOf(relativePath).toLowerCase())
-
-/** Answers the files that could not be read; the copy goes on without them. */
-export const copyAgentWorkspaceForPackage = (workspace: string, targetDir: string): Promise<CopyFailure[]> =>
-  copyTree(workspace, targetDir, { keep: (name) => path.posix.basename(name) !== '.git' && !isAgentPackageExcludedWorkspacePath(name) })
 
 /** Where packing and unpacking run. */
 export const PACKAGE_THREAD = new URL('./packageThread.ts', import.meta.url)

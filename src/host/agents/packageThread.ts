@@ -3,10 +3,8 @@ import path from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import { createZip } from '../core/archive.ts'
 import type { CopyFailure } from '../core/copyTree.ts'
-import {
-  AGENT_PACKAGE_MANIFEST_FILE, copyAgentWorkspaceForPackage, extractWorkspaceEntriesFromZip, readAgentPackageManifestFromZip, type AgentPackageManifest,
-} from './packageFormat.ts'
-import { blankEnvApiKeys } from './skillEnv.ts'
+import { copyAgentWorkspaceForPackage } from './packageCopy.ts'
+import { AGENT_PACKAGE_MANIFEST_FILE, extractWorkspaceEntriesFromZip, readAgentPackageManifestFromZip, type AgentPackageManifest } from './packageFormat.ts'
 
 /**
  * Runs in a thread of its own: an agent may have tens of thousands of files, and handling so many costs the host
@@ -17,9 +15,7 @@ export type UnpackJob = { kind: 'unpack'; zipPath: string; workspace: string }
 
 /** A copy is packed, since a file that changes meanwhile would break the archive. Answers the files that could not be read. */
 async function pack({ workspace, staging, zipPath, manifest }: PackJob): Promise<CopyFailure[]> {
-  const copy = path.join(staging, 'workspace')
-  const failures = await copyAgentWorkspaceForPackage(workspace, copy)
-  await blankEnvApiKeys(copy)
+  const failures = await copyAgentWorkspaceForPackage(workspace, path.join(staging, 'workspace'))
   await fs.promises.writeFile(path.join(staging, AGENT_PACKAGE_MANIFEST_FILE), `${JSON.stringify(manifest, null, 2)}\n`)
   await createZip(staging, zipPath, undefined, { emptyFolders: false })
   return failures

@@ -4,9 +4,10 @@ import type { Sender } from '#shell/index.ts'
 import { contentHandlers } from '../agents/contentHandlers.ts'
 import { agentHandlers } from '../agents/handlers.ts'
 import { packageHandlers } from '../agents/packageHandlers.ts'
-import { skillHandlers } from '../agents/skillHandlers.ts'
+import { skillHandlers, unlistedSkillHandlers } from '../agents/skillHandlers.ts'
 import { configHandlers } from '../config/handlers.ts'
 import { gatewayHandlers } from '../gateway/handlers.ts'
+import { desktopHandlers } from '../desktop/handlers.ts'
 import { runtimeHandlers } from '../runtime/handlers.ts'
 import { resizeMainWindow } from './mainWindow.ts'
 import { coreHandlers } from './platformChannels.ts'
@@ -19,6 +20,7 @@ const handlers: Handlers<Channels> = {
   ...coreHandlers,
   ...configHandlers,
   ...gatewayHandlers,
+  ...desktopHandlers,
   ...runtimeHandlers,
   ...agentHandlers,
   ...contentHandlers,
@@ -53,6 +55,12 @@ export function registerChannels(): void {
     shell().channels.handle(channelOf(name, entry), (sender, ...args: unknown[]) => {
       refuseStrangers(sender)
       return entry.fromPage ? handler(askingPage(sender), ...args) : handler(...args)
+    })
+  }
+  for (const [channel, handler] of Object.entries(unlistedSkillHandlers)) {
+    shell().channels.handle(channel, (sender, argument: never) => {
+      refuseStrangers(sender)
+      return handler(argument)
     })
   }
   onPageMessage('launcher:resize', (wish: Parameters<typeof resizeMainWindow>[0]) => void resizeMainWindow(wish ?? {}))

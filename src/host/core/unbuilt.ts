@@ -3,28 +3,9 @@ import type { Handlers } from '#bridge/table.ts'
 
 const error = '此功能尚未提供，请更新客户端后再试'
 const refuse = <Fields extends object>(fields?: Fields) => () => ({ success: false, error, ...fields! })
-const fail = () => { throw new Error(error) }
 
 /** Requests whose part of the client is not there yet. Each answers in its own failure shape; the list shrinks to nothing. */
 export const unbuiltHandlers = {
-  legacyQuelvarHomeMigrationStatus: refuse({ required: false, migrated: false, skipped: true, reason: 'not-built', from: '', to: '', filePath: '' }),
-  migrateLegacyQuelvarHome: refuse(),
-  cleanupLegacyDiriDuzuAgentsOnce: refuse(),
-  syncRecommendedSkills: refuse(),
-  getClientStaticConfig: refuse(),
-  installNode: refuse(),
-  memoryIndexBootstrap: refuse({ scheduled: false }),
-
-  probeSetupStatus: fail,
-  onboard: fail,
-  start: refuse({ url: '' }),
-  stop: refuse(),
-  checkService: () => ({ accessible: false, url: '', probeUrl: '', error }),
-  diriDuzuDashboard: refuse(),
-  diriDuzuDoctorFix: refuse(),
-  diriDuzuExec: refuse(),
-
-
   agentChatSessionMeta: refuse(),
   agentChatSessionMessages: refuse(),
   agentChatHistoryArchive: refuse(),
@@ -49,13 +30,10 @@ export const unbuiltHandlers = {
   browserFocus: refuse(),
   browserCancel: refuse(),
   browserScreenshot: refuse(),
-  downloadRemoteFile: refuse(),
   downloadRemoteFiles: refuse(),
   imDownloadFile: refuse(),
-  getDownloadedUpdateState: () => ({ success: true, state: null }),
   macAutoUpdateDownload: refuse(),
   installMacAutoUpdate: refuse(),
-  installDownloadedUpdate: refuse(),
   showItemInFolder: refuse(),
   statLocalPath: refuse(),
   readMarkdownFile: refuse(),

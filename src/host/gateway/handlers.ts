@@ -1,10 +1,21 @@
 import type { gatewayChannels } from '#bridge/gateway.ts'
 import type { Handlers } from '#bridge/table.ts'
+import { checkService, onboard, openGatewayConsole, runDoctorFix, runTypedCommand, stopGateway } from './commandRequests.ts'
 import { getGatewayConnection, primeGatewayConnect, signGatewayConnect } from './pageConnection.ts'
+import { probeSetupStatus } from './setupProbe.ts'
+import { startGateway } from './startRequest.ts'
 
-/** The rest of the slice follows with starting, stopping and the console's commands. */
-export const gatewayHandlers = {
+export const gatewayHandlers: Handlers<typeof gatewayChannels> = {
+  // What the page leaves out can arrive as null.
+  probeSetupStatus: (options) => probeSetupStatus(options ?? {}),
+  onboard,
+  start: startGateway,
+  stop: stopGateway,
+  checkService,
+  diriDuzuDashboard: openGatewayConsole,
+  diriDuzuDoctorFix: runDoctorFix,
+  diriDuzuExec: runTypedCommand,
   getGatewayConnection,
   primeGatewayConnect,
   signGatewayConnect,
-} satisfies Partial<Handlers<typeof gatewayChannels>>
+}

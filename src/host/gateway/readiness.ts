@@ -18,8 +18,8 @@ const HEALTH_LIMITS = { connectTimeoutMs: 2500, timeoutMs: 5000 }
 
 export type GatewayReadyResult = {
   success: boolean
-  /** "gateway-rpc" when the gateway answered a request, "dashboard-http" when only its console did. */
-  via?: 'gateway-rpc' | 'dashboard-http'
+  /** How the gateway answered: a request, only its console, or only the handshake. */
+  via?: 'gateway-rpc' | 'dashboard-http' | 'transport-probe'
   health?: unknown
   degraded?: boolean
   url?: string

@@ -5,8 +5,14 @@ import { clientPaths } from '../core/clientHome.ts'
 import { useMachine } from '../core/machine.ts'
 import { queueWindowsGatewayOperation } from '../runtime/elevation.ts'
 import { requestGatewayControlRpc } from './controlConnection.ts'
-import { neighbours } from './neighbours.ts'
+import { startPosixManagedGatewayRun } from './posixRun.ts'
 import { reloadGatewayRuntimeAfterConfigChange } from './reload.ts'
+import { stopPosixManagedGatewayRun, stopWindowsManagedGatewayRun } from './stop.ts'
+import { startWindowsManagedGatewayRun } from './windowsRun.ts'
+
+vi.mock('./posixRun.ts', { spy: true })
+vi.mock('./stop.ts', { spy: true })
+vi.mock('./windowsRun.ts', { spy: true })
 
 let client: ReturnType<typeof createGatewayClientFixture>
 const releases: Array<() => unknown> = []
@@ -72,9 +78,9 @@ it.each(['darwin', 'win32'] as const)('%s: stops and starts the run', async (pla
   await runScript(withoutRestart)
   releases.push(useMachine({ platform }))
   const stopped = { success: true, released: true, killedPids: [7], remainingProcesses: [] }
-  const stop = vi.spyOn(neighbours, platform === 'win32' ? 'stopWindowsManagedGatewayRun' : 'stopPosixManagedGatewayRun').mockResolvedValue(stopped)
-  const start = vi.spyOn(neighbours, platform === 'win32' ? 'startWindowsManagedGatewayRun' : 'startPosixManagedGatewayRun')
-    .mockResolvedValueOnce({ success: true, url: 'http://127.0.0.1:1' }).mockResolvedValue({ success: false, error: 'no port', retryResult: {} })
+  const stop = vi.mocked(platform === 'win32' ? stopWindowsManagedGatewayRun : stopPosixManagedGatewayRun).mockResolvedValue(stopped)
+  const start = vi.mocked(platform === 'win32' ? startWindowsManagedGatewayRun : startPosixManagedGatewayRun)
+    .mockResolvedValueOnce({ success: true, url: 'http://127.0.0.1:1' }).mockResolvedValue({ success: false, error: 'no port', retryResult: { success: true, pid: 1, stdout: '', stderr: '' } })
   expect(await reloadGatewayRuntimeAfterConfigChange({ phase: 'p' })).toMatchObject({ success: true, method: 'run', url: 'http://127.0.0.1:1', stopResult: { killedPids: [7] } })
   expect(stop.mock.lastCall?.[1]).toMatchObject({ phase: 'p stop', log: true })
   // Inside the queue of operations already: another turn would never come.

@@ -118,11 +118,11 @@ describe('on Windows', () => {
   beforeEach(() => {
     scripts = []
     prompt = () => ({ code: 0 })
-    const spawn = ((_command: string, args: string[]) => {
+    const spawn = ((_command: string, args: string[], { env }: { env: Record<string, string> }) => {
       const child = Object.assign(new EventEmitter(), { stdout: new EventEmitter(), stderr: new EventEmitter() })
       const script = args.includes('-EncodedCommand') ? decode(args) : args.at(-1)!
       scripts.push(script)
-      const nested = /-EncodedCommand ([\w+/=]+)/.exec(script)?.[1]
+      const nested = script.includes('$env:QUELVAR_ELEVATED_SCRIPT') && env.QUELVAR_ELEVATED_SCRIPT
       const { code, stderr = '' } = prompt(nested ? decode([nested]) : script)
       setImmediate(() => { child.stderr.emit('data', Buffer.from(stderr)); child.emit('close', code) })
       return child

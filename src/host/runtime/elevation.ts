@@ -91,14 +91,16 @@ export function buildElevatedScript(line: string, variables: Array<[string, stri
 }
 
 const USER_REFUSED = 1223
+/** One encoded script inside another would outgrow a command line of Windows, so the inner one travels beside it. */
+const ELEVATED_SCRIPT = 'QUELVAR_ELEVATED_SCRIPT'
 
 /** Shows the system's consent prompt. The system's texts are translated, so a refusal is told by its number. */
-function buildConsentScript(elevatedScript: string): string[] {
-  const args = `-NoProfile -NonInteractive -WindowStyle Hidden -ExecutionPolicy Bypass -EncodedCommand ${elevatedScript}`
+function buildConsentScript(): string[] {
+  const args = '-NoProfile -NonInteractive -WindowStyle Hidden -ExecutionPolicy Bypass -EncodedCommand '
   return [
     '$start = New-Object System.Diagnostics.ProcessStartInfo',
     `$start.FileName = ${quotePowerShellSingleQuoted(getWindowsPowerShellExecutablePath())}`,
-    `$start.Arguments = ${quotePowerShellSingleQuoted(args)}`,
+    `$start.Arguments = ${quotePowerShellSingleQuoted(args)} + $env:${ELEVATED_SCRIPT}`,
     '$start.UseShellExecute = $true',
     "$start.Verb = 'runas'",
     "$start.WindowStyle = 'Hidden'",
@@ -124,8 +126,8 @@ export async function runWindowsElevatedCommand(
   const outputFolder = await fs.promises.mkdtemp(path.join(machine().tmpDir, 'quelvar-elevated-'))
   try {
     const elevated = encodeScript(buildElevatedScript(line, pickElevatedVariables({ ...options.env, ...plan.env }), outputFolder))
-    const end = await runPowerShell(['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-EncodedCommand', encodeScript(buildConsentScript(elevated))], {
-      env: buildEnv(), timeoutMs: options.timeoutMs ?? 0, timeoutText: 'Elevated command timeout',
+    const end = await runPowerShell(['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-EncodedCommand', encodeScript(buildConsentScript())], {
+      env: { ...buildEnv(), [ELEVATED_SCRIPT]: elevated }, timeoutMs: options.timeoutMs ?? 0, timeoutText: 'Elevated command timeout',
     })
     const read = (name: string) => decodeChildProcessBuffer(fs.readFileSync(path.join(outputFolder, name), { flag: 'a+' }))
     const result = { stdout: read('stdout'), stderr: read('stderr') }

@@ -84,13 +84,18 @@ function* findNpmGlobalBinPath(enhancedPath: string, nodeFolder: string): Probin
   return ''
 }
 
-/** Uncached: a user may install a package manager at any time. */
-export function getNpmGlobalBinPath(): string {
-  return answerNow((function* (): Probing<string> {
-    const nodeFolder = isWindows() ? getPreferredWindowsNodeBinInfoSync()?.dir ?? '' : yield* findNvmNodeBinPath()
-    return yield* findNpmGlobalBinPath(getEnhancedPath(), nodeFolder)
-  })())
+function* findNpmGlobalBinPathFromScratch(): Probing<string> {
+  const nodeFolder = isWindows() ? getPreferredWindowsNodeBinInfoSync()?.dir ?? '' : yield* findNvmNodeBinPath()
+  return yield* findNpmGlobalBinPath(getEnhancedPath(), nodeFolder)
 }
+
+/** Uncached: a user may install a package manager at any time. */
+export const getNpmGlobalBinPath = (): string => answerNow(findNpmGlobalBinPathFromScratch())
+
+let knownGlobalBin: Promise<string> | undefined
+
+/** The same without holding the host, and asked once until somebody changes the PATH: the package manager takes its time. */
+export const findNpmGlobalBinPathAside = (): Promise<string> => (knownGlobalBin ??= answerAside(findNpmGlobalBinPathFromScratch()))
 
 const beginRefresh = latestOnly()
 let refresh: Promise<void> = Promise.resolve()
@@ -103,17 +108,20 @@ let refresh: Promise<void> = Promise.resolve()
 export function invalidatePathCache(): Promise<void> {
   const isLatest = beginRefresh()
   forgetWindowsDiriDuzuCommand()
-  const run = answerAside((function* (): Probing<Findings> {
+  knownGlobalBin = undefined
+  const run = answerAside((function* (): Probing<{ findings: Findings; globalBin: string }> {
     const found = yield* findEnvironment()
     const nodeFolder = isWindows() ? found.windowsNode?.dir ?? '' : yield* findNvmNodeBinPath()
     const globalBin = yield* findNpmGlobalBinPath(found.enhancedPath, nodeFolder)
     const known = globalBin === '' || splitPathList(found.enhancedPath).includes(globalBin)
-    return known ? found : { ...found, enhancedPath: joinPathList([globalBin, ...splitPathList(found.enhancedPath)]) }
+    const enhancedPath = known ? found.enhancedPath : joinPathList([globalBin, ...splitPathList(found.enhancedPath)])
+    return { findings: { ...found, enhancedPath }, globalBin }
   })())
   refresh = run.then((found) => {
     // A later call has seen more than this one; its findings count for both.
     if (!isLatest()) return refresh
-    findings = found
+    findings = found.findings
+    knownGlobalBin = Promise.resolve(found.globalBin)
     forgetWindowsDiriDuzuCommand()
   })
   return refresh

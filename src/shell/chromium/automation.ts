@@ -9,7 +9,7 @@ import type { ProtocolConnection } from './protocol.ts'
  * Lets a test drive the real client: `chromium.connectOverCDP(address)` of playwright-core with the address that is
  * written to the given file. Only a run that was asked for it opens this port, and only who can read the file finds in.
  */
-export function openAutomation(connection: ProtocolConnection, addressFile: string): void {
+export function openAutomation(connection: ProtocolConnection, addressFile: string, expectToLeave: () => void): void {
   const secret = randomBytes(24).toString('hex')
   const server = http.createServer((_request, response) => response.writeHead(404).end())
   const sockets = new WebSocketServer({ server, path: `/${secret}`, maxPayload: 0 })
@@ -18,6 +18,8 @@ export function openAutomation(connection: ProtocolConnection, addressFile: stri
     let relay: { post(text: string): void; close(): void } | undefined
     socket.on('message', (data) => {
       const text = (data as Buffer).toString()
+      // Whoever drives the browser from outside leaves the page without its knowledge, and means no close by it.
+      if (/"method":"Page\.(navigate|reload|navigateToHistoryEntry)"/.test(text)) expectToLeave()
       if (relay) relay.post(text)
       else early.push(text)
     })

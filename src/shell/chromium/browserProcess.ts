@@ -47,7 +47,7 @@ export function startBrowser({ program, profileFolder, startAddress, roadPort, h
     // In this order the list sends what is meant for this machine through the road, and nothing else.
     ...(roadPort ? [`--proxy-server=127.0.0.1:${roadPort}`, '--proxy-bypass-list=*;<-loopback>'] : []),
     `--disable-features=${OFF.join(',')}`,
-    '--no-first-run', '--no-default-browser-check', '--disable-default-apps', '--disable-sync', '--disable-component-update',
+    '--no-first-run', '--no-default-browser-check', '--disable-default-apps', '--disable-extensions', '--disable-sync', '--disable-component-update',
     '--disable-background-networking', '--disable-domain-reliability', '--disable-client-side-phishing-detection', '--disable-breakpad',
     '--disable-search-engine-choice-screen', '--hide-crash-restore-bubble', '--disable-auto-reload', '--no-service-autorun', '--password-store=basic', '--use-mock-keychain',
     '--autoplay-policy=no-user-gesture-required', '--class=quelvar',

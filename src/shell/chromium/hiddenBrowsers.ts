@@ -30,7 +30,7 @@ type Running = {
 const IDLE_MS = 20_000
 const LAST_WRITES_MS = 2000
 
-export function createHiddenBrowsers({ program, dataFolder }: { program: string; dataFolder: string }): HiddenBrowsers {
+export function createHiddenBrowsers({ program, extraArguments, dataFolder }: { program: string; extraArguments: string[]; dataFolder: string }): HiddenBrowsers {
   const running = new Map<string, Running>()
 
   const start = ({ partition, muted, width, height }: HiddenPageOptions): Running => {
@@ -39,7 +39,7 @@ export function createHiddenBrowsers({ program, dataFolder }: { program: string;
     const name = createHash('sha256').update(partition).digest('hex').slice(0, 32)
     const process = startBrowser({
       program, profileFolder: path.join(dataFolder, 'views', name), startAddress: 'about:blank', headless: true, size: { width, height },
-      extraArguments: muted ? ['--mute-audio'] : [],
+      extraArguments: muted ? [...extraArguments, '--mute-audio'] : extraArguments,
     })
     const own: Running = { process, pages: 0, expected: 0 }
     running.set(partition, own)

@@ -2,57 +2,40 @@ import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
 import type { ApplicationPaths, DesktopShell, Rectangle, Refusable } from '../index.ts'
 import { openAutomation } from './automation.ts'
-import { startBrowser, type BrowserProcess } from './browserProcess.ts'
+import type { BrowserProcess } from './browserProcess.ts'
 import { openCaptureWindow } from './captureWindow.ts'
 import { createMessageRoad } from './channels.ts'
 import { createClipboard, createOpener } from './desktop.ts'
 import { createDialogs } from './dialogs.ts'
 import { watchDownloads } from './downloads.ts'
 import { serveEmbeddedViews } from './embeddedViews.ts'
-import { findBrowser, NO_BROWSER_TEXT } from './findBrowser.ts'
 import { createHiddenBrowsers } from './hiddenBrowsers.ts'
+import { launchChromium, type Launched, type LaunchOptions } from './launch.ts'
 import { createMicrophone } from './microphone.ts'
-import { askListeners, createNotice } from './notices.ts'
+import { askListeners, createNotice, createSecret } from './notices.ts'
 import { createProtectedStorage } from './protectedStorage.ts'
 import type { ProtocolSession } from './protocol.ts'
-import { openRoad } from './road.ts'
 import { createStorageSession, type SessionRules } from './storageSession.ts'
-import { createSecret, openMainWindow, readWorkArea, type ShellWindow } from './window.ts'
+import { openMainWindow, readWorkArea, type ShellWindow } from './window.ts'
 
-export type ChromiumShellOptions = {
+export type ChromiumShellOptions = LaunchOptions & {
   name: string
   version: string
   isPackaged: boolean
   /** The client's program files, and the resources that ship with them. */
   applicationFolder: string
   resourcesFolder: string
-  /** Browser profile and keys; made when it is missing. */
-  dataFolder: string
-  env?: NodeJS.ProcessEnv
-  /** Without a display the window is drawn in memory. `QUELVAR_HEADLESS=1` asks for that too. */
-  headless?: boolean
   /** Lets a test drive the page; see `automation.ts`. `QUELVAR_AUTOMATION=<file>` asks for that too. */
   automationFile?: string
 }
 
-const START_SIZE = { width: 1480, height: 800 }
 const LAST_WRITES_MS = 3000
 
-/** The shell of an installed browser. It starts the browser at once, so that the host can get ready meanwhile. */
-export async function createChromiumShell(options: ChromiumShellOptions): Promise<DesktopShell> {
+/** The shell of an installed browser, which may have been started already. */
+export async function createChromiumShell(options: ChromiumShellOptions, launched: Promise<Launched> = launchChromium(options)): Promise<DesktopShell> {
   const env = options.env ?? process.env
-  const program = findBrowser({ platform: process.platform, env })
-  if (!program) throw Object.assign(new Error(NO_BROWSER_TEXT), { code: 'no-browser' })
-  const hasDisplay = process.platform !== 'linux' || Boolean(env['DISPLAY'] || env['WAYLAND_DISPLAY'])
-  const headless = options.headless ?? (env['QUELVAR_HEADLESS'] === '1' || !hasDisplay)
-
-  const fileKey = createSecret()
+  const { program, headless, extraArguments, road, browserProcess } = await launched
   const socketKey = createSecret()
-  const road = await openRoad(fileKey)
-  const browserProcess = startBrowser({
-    program, profileFolder: options.dataFolder, startAddress: `${road.pageOrigin}/`, roadPort: road.port, headless, size: START_SIZE,
-    extraArguments: (env['QUELVAR_BROWSER_ARGUMENTS'] ?? '').split(' ').filter(Boolean),
-  })
   const { connection } = browserProcess
   const { browser } = connection
   const messages = createMessageRoad()
@@ -61,7 +44,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
   mainTarget.promise.catch(() => undefined)
   let mainTargetId: string | undefined
   let window: ShellWindow | undefined
-  const hidden = createHiddenBrowsers({ program, dataFolder: options.dataFolder })
+  const hidden = createHiddenBrowsers({ program, extraArguments, dataFolder: options.dataFolder })
 
   browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
     const session = connection.session(sessionId)
@@ -99,6 +82,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
   const exit = (code: number) => {
     if (isEnding) return
     isEnding = true
+    window?.expectToLeave()
     void Promise.all([endBrowser(browserProcess), hidden.closeAll()]).then(() => {
       road.close()
       process.exit(code)
@@ -189,7 +173,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
     createCaptureWindow: (captureOptions) => openCaptureWindow({ hidden, sessionOf }, captureOptions),
   }
   const automationFile = options.automationFile ?? env['QUELVAR_AUTOMATION']
-  if (automationFile) openAutomation(connection, automationFile)
+  if (automationFile) openAutomation(connection, automationFile, () => window?.expectToLeave())
   return shell
 }
 

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import type { Notice, Refusable, Release } from '../index.ts'
 
 /** A notice and the function that gives it. One listener's failure keeps nobody else from hearing. */
@@ -27,3 +28,6 @@ export function askListeners({ give }: { give(request: Refusable): void }): bool
   give({ refuse: () => { refused = true } })
   return !refused
 }
+
+/** For names and addresses that nothing in a page, and no other program, may guess. */
+export const createSecret = () => randomBytes(24).toString('hex')

@@ -25,9 +25,10 @@ export function createProtectedStorage({ folder, env, platform = process.platfor
       if (error.code === 'ENOENT') return ''
       throw error
     })
-    const text = kept === 'key store' ? await store?.read() : kept
-    if (text) return readKey(text)
-    if (kept) throw new Error('The key of the protected storage cannot be read')
+    if (kept === 'key store') return readKey(await store?.read() ?? '')
+    // What a damaged key protected is lost; the user must still be able to sign in again.
+    if (kept && !isKey(kept)) await rename(keyFile, `${keyFile}.damaged`)
+    else if (kept) return readKey(kept)
     const fresh = randomBytes(32).toString('base64')
     const isStored = store ? await store.write(fresh).then(async () => (await store.read()) === fresh).catch(() => false) : false
     await mkdir(folder, { recursive: true, mode: 0o700 })
@@ -59,10 +60,11 @@ export function createProtectedStorage({ folder, env, platform = process.platfor
   }
 }
 
+const isKey = (text: string) => Buffer.from(text.trim(), 'base64').length === 32
+
 function readKey(text: string): Buffer {
-  const key = Buffer.from(text.trim(), 'base64')
-  if (key.length !== 32) throw new Error('The key of the protected storage is damaged')
-  return key
+  if (!isKey(text)) throw new Error('The key of the protected storage cannot be read')
+  return Buffer.from(text.trim(), 'base64')
 }
 
 /** Keys go to these programs on standard input or in a variable: command lines can be read by everybody. */

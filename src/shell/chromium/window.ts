@@ -1,4 +1,3 @@
-import { randomBytes } from 'node:crypto'
 import type { EmbeddedView, KeyboardInput, KeyPattern, LoadFailure, LossReason, MainWindow, MainWindowOptions, PageStorageSession, Rectangle, Refusable, Size } from '../index.ts'
 import { readLossReason } from './messages.ts'
 import { askListeners, createNotice } from './notices.ts'
@@ -33,6 +32,8 @@ export type ShellWindow = {
   giveClosed(): void
   giveGone(status: string, exitCode: number): void
   embeddedViews: { decide(view: { source: string; partition: string }): boolean; giveAttached(view: EmbeddedView): void }
+  /** The page is about to be replaced, which is no close of the window. */
+  expectToLeave(): void
   /** False when a listener refused. */
   close(): boolean
 }
@@ -311,6 +312,7 @@ export async function openMainWindow({ browser, target, road, options, session, 
       notices.pageGone.give({ reason: readLossReason(status), exitCode })
     },
     embeddedViews: { decide: (view) => viewRule(view), giveAttached: notices.viewAttached.give },
+    expectToLeave: () => { isLeaving = true },
     close,
   }
 }
@@ -349,6 +351,3 @@ const ERROR_CODES: Record<string, number> = {
   ERR_CERT_AUTHORITY_INVALID: -202, ERR_FILE_NOT_FOUND: -6, ERR_EMPTY_RESPONSE: -324, ERR_TOO_MANY_REDIRECTS: -310, ERR_HTTP_RESPONSE_CODE_FAILURE: -379,
 }
 export const errorCodeOf = (name: string) => ERROR_CODES[name] ?? -2
-
-// The socket's secret and the name under which files wait must not be guessable by anything in the page.
-export const createSecret = () => randomBytes(24).toString('hex')

@@ -33,6 +33,13 @@ export function watchWindow(settings) {
     if (browserKeys.test(key) || isHistory || (command && !event.altKey && browserLetters.test(key))) event.preventDefault()
   })
 
+  // The same holds for its menu, save where text is written or chosen.
+  globalThis.addEventListener('contextmenu', (event) => {
+    const at = event.composedPath()[0]
+    const isText = at?.isContentEditable || at?.matches?.('textarea, input') || !globalThis.getSelection()?.isCollapsed
+    if (!isText) event.preventDefault()
+  })
+
   // ── New windows ──
   // The client has one window, so a link never gets as far as opening another.
   const onLink = (event) => {
@@ -54,7 +61,7 @@ export function watchWindow(settings) {
   // A browser asks a page before it closes the window, but also before it leaves the page. The second is no close.
   let isLeaving = false
   globalThis.navigation?.addEventListener('navigate', (event) => {
-    if (event.hashChange || event.downloadRequest !== null) return
+    if (event.destination.sameDocument || event.downloadRequest !== null) return
     isLeaving = true
     setTimeout(() => { isLeaving = false }, 1000)
   })

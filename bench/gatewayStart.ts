@@ -1,0 +1,71 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { closeGatewayControlRpc } from '#host/gateway/controlConnection.ts'
+import { clearCurrentDashboardUrl } from '#host/gateway/consoleAddress.ts'
+import { stopGateway } from '#host/gateway/commandRequests.ts'
+import { startGateway } from '#host/gateway/startRequest.ts'
+import { machine } from '#host/core/machine.ts'
+import { buildEnv } from '#host/runtime/environment.ts'
+import { resolveManagedDiriDuzuRuntimeInfoSync } from '#host/runtime/packagedRuntime.ts'
+import { createGatewayClientFixture, findFreePort } from '../test/gatewayClientFixture.ts'
+
+const RUNS = 5
+const median = (times: number[]) => times.sort((left, right) => left - right)[Math.floor(times.length / 2)]!
+
+async function waitForConsole(url: string): Promise<void> {
+  for (;;) {
+    try {
+      if ((await fetch(url)).ok) return
+    } catch {
+      await new Promise((resolve) => { setTimeout(resolve, 5) })
+    }
+  }
+}
+
+/** What a user waits for who starts the gateway by hand. */
+async function startByHand(port: number): Promise<number> {
+  const startedAt = performance.now()
+  const child = spawn(process.execPath, [resolveManagedDiriDuzuRuntimeInfoSync()!.cliPath, 'gateway', 'run'], { env: buildEnv(), stdio: 'ignore' })
+  await waitForConsole(`http://127.0.0.1:${port}`)
+  const time = performance.now() - startedAt
+  child.kill()
+  await once(child, 'exit')
+  return time
+}
+
+async function startByClient(): Promise<number> {
+  const startedAt = performance.now()
+  const answer = await startGateway({ reason: 'bench' })
+  const time = performance.now() - startedAt
+  if (!answer.success || !answer.serviceAccessible) throw new Error(answer.error || 'the console does not answer')
+  const stopped = await stopGateway()
+  if (!stopped.success) throw new Error(stopped.error)
+  return time
+}
+
+/** From the page's start request to a console that answers, on a machine whose gateway is installed and stopped. */
+export async function run(): Promise<Array<{ name: string; value: number; unit: string; yardstick?: { name: string; value: number }; aim?: string }>> {
+  const host = createGatewayClientFixture()
+  machine().env.TMPDIR = machine().tmpDir
+  try {
+    const port = await findFreePort()
+    host.setGateway({ port })
+    const first = await startByClient()
+    const byHand: number[] = []
+    const byClient: number[] = []
+    for (let at = 0; at < RUNS; at++) {
+      byHand.push(await startByHand(port))
+      byClient.push(await startByClient())
+    }
+    const yardstick = { name: 'the gateway program started by hand', value: median(byHand) }
+    const aim = 'at most 400 ms more than the gateway alone'
+    return [
+      { name: 'start request to ready console', value: median(byClient), unit: 'ms', yardstick, aim },
+      { name: 'the same for the very first start, which installs the service', value: first, unit: 'ms', yardstick },
+    ]
+  } finally {
+    closeGatewayControlRpc()
+    clearCurrentDashboardUrl()
+    host.release()
+  }
+}

@@ -1,0 +1,105 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createGatewayClientFixture, findFreePort, startScriptedGateway } from '../../../test/gatewayClientFixture.ts'
+import { createFastClock } from '../../../test/windowsTools.ts'
+import { clientPaths } from '../core/clientHome.ts'
+import { machine, useMachine } from '../core/machine.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
+import { stopGateway } from './commandRequests.ts'
+import { closeGatewayControlRpc } from './controlConnection.ts'
+import { readWindowsGatewayLockState } from './lockFile.ts'
+import { startGateway } from './startRequest.ts'
+
+// Real programs start and end here, which takes a busy machine its time.
+vi.setConfig({ testTimeout: 60_000 })
+
+let host: ReturnType<typeof createGatewayClientFixture>
+beforeEach(async () => {
+  host = createGatewayClientFixture()
+  machine().env.TMPDIR = machine().tmpDir
+  host.setGateway({ port: await findFreePort() })
+})
+afterEach(async () => {
+  vi.restoreAllMocks()
+  const { pid } = readWindowsGatewayLockState()
+  if (pid) process.kill(pid, 'SIGKILL')
+  host.release()
+})
+
+it('starts one gateway for all who ask, reuses it afterwards, and stops it', async () => {
+  const first = startGateway({ reason: 'setup-run-step4' })
+  await new Promise((resolve) => { setTimeout(resolve, 100) })
+  const [one, two] = await Promise.all([first, startGateway({ reason: 'dashboard-ensure' })])
+  expect(two).toEqual(one)
+  expect(one).toMatchObject({ success: true, serviceAccessible: true, gatewayHandshakeReady: true })
+  expect((await fetch(one.url!)).status).toBe(200)
+  const { pid } = readWindowsGatewayLockState()
+  expect(await startGateway()).toMatchObject({ success: true, reusedExistingGateway: true, gatewayReadyDegraded: false })
+  expect(readWindowsGatewayLockState().pid).toBe(pid)
+
+  expect(await stopGateway()).toEqual({ success: true })
+  expect(readWindowsGatewayLockState().exists).toBe(false)
+  const log = host.readLog()
+  expect(log.match(/启动流程进行中/g)).toHaveLength(1)
+  expect(log).not.toContain('test-gateway-token')
+})
+
+it('puts off only the workbench\'s own repairs while a channel is being bound', async () => {
+  vi.spyOn(unbuiltSteps, 'hasActiveMessagingChannelBindingSession').mockReturnValue(true)
+  expect(await startGateway({ reason: ' dashboard-self-heal:socket ' })).toEqual({ success: false, deferred: true, reason: 'active-channel-binding' })
+  expect(host.readLog()).toContain('[launcher:start] deferred reason=dashboard-self-heal:socket activeChannelBinding=yes')
+  expect(await startGateway({ reason: 'setup-run-step4' })).toMatchObject({ success: true })
+})
+
+it('trusts a start for 45 seconds while its console answers', async () => {
+  let now = Date.now()
+  const goBack = useMachine({ now: () => now })
+  let isWell = true
+  const gateway = await startScriptedGateway(({ method }) => (method === 'health' && !isWell ? { ok: false, error: { message: 'busy' } } : {}))
+  host.setGateway({ port: gateway.port })
+  expect(await startGateway()).toMatchObject({ reusedExistingGateway: true })
+  isWell = false
+  closeGatewayControlRpc()
+  now += 44_999
+  expect(await startGateway()).toMatchObject({ success: true, reusedRecentStart: true })
+  now += 1
+  expect(await startGateway()).toMatchObject({ success: true, alreadyRunning: true, gatewayReadyDegraded: true })
+  goBack()
+  await gateway.stop()
+})
+
+/** A gateway whose service never comes up. It writes down how it was called. */
+function installBrokenService(): () => string[] {
+  const folder = path.join(clientPaths().BRIMLET_NODE_RUNTIME_HOME, 'node_modules', 'diriduzu')
+  const calls = path.join(host.home, 'calls')
+  fs.rmSync(folder, { recursive: true })
+  fs.mkdirSync(path.join(folder, 'dist', 'plugin-sdk'), { recursive: true })
+  fs.writeFileSync(path.join(folder, 'package.json'), '{"name":"diriduzu","version":"2026.6.1"}')
+  fs.writeFileSync(path.join(folder, 'dist', 'plugin-sdk', 'channel-entry-contract.js'), '')
+  fs.writeFileSync(path.join(folder, 'diriduzu.mjs'), `
+    import fs from 'node:fs'
+    const line = process.argv.slice(2).join(' ')
+    fs.appendFileSync(${JSON.stringify(calls)}, line + '\\n')
+    if (/install/.test(line)) console.log('already installed')
+    else console.error(/restart|start/.test(line) ? 'Gateway service not loaded' : 'no luck with ' + line)
+    process.exitCode = 1
+  `)
+  return () => fs.readFileSync(calls, 'utf8').trim().split('\n')
+}
+
+it('tries every way of the service, repairs once, and tells what the last way said', async () => {
+  const goBack = useMachine({ now: createFastClock(20) })
+  const readCalls = installBrokenService()
+  const answer = await startGateway()
+  goBack()
+  const install = ['gateway install', 'gateway start']
+  expect(readCalls()).toEqual(['gateway restart', ...install, ...install, 'doctor --fix', ...install, 'gateway run --force --allow-unconfigured'])
+  expect(answer).toEqual({ success: false, url: '', error: 'no luck with gateway run --force --allow-unconfigured' })
+})
+
+it('answers when the gateway is not installed', async () => {
+  fs.rmSync(clientPaths().BRIMLET_NODE_RUNTIME_HOME, { recursive: true })
+  expect(await startGateway()).toEqual({ success: false, url: '', error: expect.stringContaining('DiriDuzu runtime 未就绪') })
+  expect(host.readLog()).toContain('[launcher:start] crashed reason=unspecified')
+})

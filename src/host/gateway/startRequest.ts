@@ -1,0 +1,296 @@
+import type { GatewayStartAnswer } from '#bridge/gateway.ts'
+import { readRecord, readText } from '#shared/values.ts'
+import fs from 'node:fs'
+import { ensureGatewayLocalModeConfig } from '../config/bootstrap.ts'
+import { ensureGatewayDeviceIdentity } from '../config/deviceIdentity.ts'
+import { readEnvKeyMap } from '../config/envFile.ts'
+import { ensureGatewayAuthTokenConfig } from '../config/gatewayToken.ts'
+import { repairDiriDuzuRuntimeConfigVersionMeta } from '../config/runtimeConfig.ts'
+import { clientPaths } from '../core/clientHome.ts'
+import { logLine, type LogStream } from '../core/launcherLog.ts'
+import { isMac, isWindows, machine, pathRulesOf } from '../core/machine.ts'
+import { messageOf } from '../core/releases.ts'
+import { shellIfAny } from '../core/shellAccess.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
+import { invalidateDetectEnvCache } from '../runtime/reportCache.ts'
+import { buildEnv, findNpmGlobalBinPathAside, type Variables } from '../runtime/environment.ts'
+import { cleanupDiriDuzuChannelStateForUpgradeOnce } from '../runtime/oneTimeCleanups.ts'
+import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'
+import { resolveGatewayConnectionInfo, type GatewayConnectionInfo } from './connectionInfo.ts'
+import {
+  buildDashboardUrlWithToken, clearCurrentDashboardUrl, currentDashboardUrl, deriveDefaultDashboardUrl, findAnsweringConsole, toLoggedAddress,
+  updateCurrentDashboardUrl,
+} from './consoleAddress.ts'
+import { isGatewayControlRpcConnected, requestGatewayControlRpc } from './controlConnection.ts'
+import { logToFile, yesNo } from './fileLog.ts'
+import { announceConsoleAddress, startPosixManagedGatewayRun } from './posixRun.ts'
+import { checkHttpServiceAccessible, probeGatewayControlRpcReady } from './probes.ts'
+import { WINDOWS_GATEWAY_RUNTIME_RELOAD_TIMEOUT_MS } from './reload.ts'
+import { createStartSteps, type ConfiguredProbe, type StartSteps } from './startSteps.ts'
+import { GATEWAY_RUN_ARGS, isGatewayPortTaken, type ManagedRunStart } from './trackedProcess.ts'
+import { cleanupWindowsGatewayPartialUninstall, ensureWindowsGatewayForegroundMigrationOnce } from './windowsLegacy.ts'
+import { startWindowsManagedGatewayRun } from './windowsRun.ts'
+
+export const LAUNCHER_START_RECENT_SUCCESS_WINDOW_MS = 45_000
+
+/** How long a gateway that has just been started may take; Windows has a budget of its own. */
+export const gatewayWarmupConfig = {
+  darwin: { handshakeTimeoutMs: 22_000 },
+  other: { handshakeTimeoutMs: 12_000, dashboardTimeoutMs: 12_000, dashboardIntervalMs: 500 },
+}
+const PROBE_HOST = '127.0.0.1'
+const NOT_STARTED = '未能启动 DiriDuzu Gateway'
+
+/** Lives as long as the host. A time of 0 means that no start has succeeded yet. */
+const lastSuccess = { at: 0, url: '' }
+let currentStart: Promise<GatewayStartAnswer> | undefined
+
+const rememberSuccess = (url: string) => { Object.assign(lastSuccess, { at: machine().now(), url }) }
+const logFile = (text: string, type?: LogStream) => logToFile(`[launcher:start] ${text}`, type)
+
+// ── The request ────────────────────────────────────────────────────────────
+
+export const isDashboardSelfHealStartReason = (reason: string): boolean => reason.trim().startsWith('dashboard-self-heal:')
+export const hasActiveMessagingChannelBindingSession = (): boolean => unbuiltSteps.hasActiveMessagingChannelBindingSession()
+
+/** Makes sure that the gateway runs and tells where its console is. Never rejects. */
+export async function startGateway(request?: { reason?: string }): Promise<GatewayStartAnswer> {
+  const reason = readText(readRecord(request).reason)
+  if (isDashboardSelfHealStartReason(reason) && hasActiveMessagingChannelBindingSession()) {
+    // A new gateway would forget the QR code that the user is just scanning.
+    logFile(`deferred reason=${reason} activeChannelBinding=yes`)
+    return { success: false, deferred: true, reason: 'active-channel-binding' }
+  }
+  if (currentStart) {
+    logLine('启动流程进行中，复用当前启动任务...')
+    return currentStart
+  }
+  currentStart = runStart(reason).finally(() => { currentStart = undefined })
+  return currentStart
+}
+
+async function runStart(reason: string): Promise<GatewayStartAnswer> {
+  const shownReason = reason || 'unspecified'
+  try {
+    logFile(`requested reason=${shownReason} currentDashboardUrl=${toLoggedAddress(currentDashboardUrl()) || '<none>'}`)
+    const reused = await reuseHealthyGatewayForLauncherStart() ?? await reuseRecentStart(shownReason)
+    if (reused) return reused
+    const answer = await prepareAndStart(reason)
+    if (answer.success) logSuccess(shownReason, answer)
+    else {
+      logLine(`启动失败：${answer.error}`, 'stderr')
+      logFile(`failed reason=${shownReason} error=${answer.error}`, 'stderr')
+    }
+    return answer
+  } catch (error) {
+    const message = messageOf(error) || String(error ?? '').trim() || 'Launcher start crashed'
+    const detail = (error instanceof Error ? error.stack : undefined) || message
+    logLine(`Launcher start crashed: ${detail.trim()}`, 'stderr')
+    logFile(`crashed reason=${shownReason} error=${message}`, 'stderr')
+    return { success: false, url: '', error: message }
+  }
+}
+
+function logSuccess(reason: string, answer: GatewayStartAnswer): void {
+  if (answer.alreadyRunning) return
+  const { url = '', serviceAccessible, gatewayHandshakeReady, gatewayReadyDegraded } = answer
+  const degraded = gatewayReadyDegraded === undefined ? '' : ` readyDegraded=${yesNo(gatewayReadyDegraded)}`
+  logFile(`success reason=${reason} url=${toLoggedAddress(url)} serviceAccessible=${yesNo(serviceAccessible)} handshakeReady=${yesNo(gatewayHandshakeReady)}${degraded}`)
+}
+
+// ── Nothing to start ───────────────────────────────────────────────────────
+
+/** A gateway that answers on every way stays as it is: conversations and scheduled tasks go on. */
+export async function reuseHealthyGatewayForLauncherStart(): Promise<GatewayStartAnswer | undefined> {
+  const info = resolveGatewayConnectionInfo()
+  if (!await isGatewayPortTaken(PROBE_HOST, info.port, 500) || !(await probeGatewayControlRpcReady(5000)).success) return undefined
+  const console = await checkHttpServiceAccessible(buildDashboardUrlWithToken(info.url.replace(/^ws/, 'http'), info.token), 1500)
+  if (!console.accessible) return undefined
+  rememberSuccess(console.url)
+  logLine('Gateway 已在线且控制连接正常，直接重连；现有对话和定时任务继续运行。')
+  return {
+    success: true, url: updateCurrentDashboardUrl(console.url), serviceAccessible: true, gatewayHandshakeReady: true, gatewayReadyDegraded: false,
+    alreadyRunning: true, reusedExistingGateway: true,
+  }
+}
+
+async function reuseRecentStart(reason: string): Promise<GatewayStartAnswer | undefined> {
+  const ageMs = lastSuccess.at > 0 ? machine().now() - lastSuccess.at : Infinity
+  const url = currentDashboardUrl().trim() || lastSuccess.url
+  if (url === '' || ageMs >= LAUNCHER_START_RECENT_SUCCESS_WINDOW_MS) return undefined
+  const told = `reason=${reason} ageMs=${ageMs} url=${toLoggedAddress(url)}`
+  const console = await checkHttpServiceAccessible(url, 1500)
+  if (!console.accessible) {
+    logFile(`recent-success-check failed ${told} error=${console.error || 'not-accessible'}`, 'stderr')
+    return undefined
+  }
+  const isControlReady = isGatewayControlRpcConnected()
+    || await requestGatewayControlRpc('health', {}, { connectTimeoutMs: 3000, timeoutMs: 5000 }).then(() => true, () => false)
+  logLine(`Detected a recent successful Gateway startup ${Math.round(ageMs / 1000)}s ago and the dashboard is still reachable; skipping redundant restart.`)
+  updateCurrentDashboardUrl(url)
+  logFile(`skipped ${told}`)
+  return { success: true, url, serviceAccessible: true, gatewayHandshakeReady: isControlReady, gatewayReadyDegraded: !isControlReady, reusedRecentStart: true }
+}
+
+// ── Preparing ──────────────────────────────────────────────────────────────
+
+type Start = { phase: string; info: GatewayConnectionInfo; env: Variables; command: string; steps: StartSteps }
+
+async function prepareAndStart(reason: string): Promise<GatewayStartAnswer> {
+  // Some package managers take half a second to say where they put their commands.
+  const globalBin = isWindows() ? Promise.resolve('') : findNpmGlobalBinPathAside()
+  logLine('\n--- 启动 DiriDuzu 服务 ---')
+  repairDiriDuzuRuntimeConfigVersionMeta({ log: true })
+  cleanupDiriDuzuChannelStateForUpgradeOnce({ log: true })
+  unbuiltSteps.migrateWeixinChannelAccountRuntimeConfigIfNeeded({ log: true })
+  if (isWindows()) await ensureWindowsGatewayForegroundMigrationOnce({ allowElevation: true, log: true })
+
+  logLine('Preparing launcher environment...')
+  const env = buildLauncherEnvironment(await globalBin)
+  logLine('Launcher environment ready.')
+  if (ensureGatewayLocalModeConfig()) logLine('已同步 Gateway 本地模式与智能体升级规则，准备启动...')
+  if (fs.existsSync(clientPaths().DIRIDUZU_HOME) && ensureGatewayAuthTokenConfig().changed) logLine('已补写 Gateway 鉴权 token，准备启动...')
+  prepareDeviceIdentity()
+  await prepareMessagingPlugins()
+
+  logLine('Resolving Gateway runtime settings...')
+  const info = resolveGatewayConnectionInfo()
+  const command = isWindows() ? resolveWindowsDiriDuzuCommand() : 'diriduzu'
+  logLine(`Gateway runtime ready: cli=${command}, port=${info.port}, url=${info.url}`)
+  if (isWindows()) await cleanWindowsResidue(info, env, command)
+
+  const start: Start = { phase: reason || 'launcher start', info, env, command, steps: createStartSteps({ info, env, command, ...gatewayWarmupConfig.other }) }
+  const reused = await isGatewayPortTaken(PROBE_HOST, info.port, 1200) ? await decideOnOccupiedPort(start) : undefined
+  if (reused) return reused
+  if (currentDashboardUrl()) logLine('检测到旧的控制台地址，但后台网关未在线，准备重新拉起...', 'stderr')
+  clearCurrentDashboardUrl()
+  if (isWindows()) return startOnWindows(start)
+  return isMac() ? startOnMac(start) : startOnLinux(start)
+}
+
+/** What the gateway's commands get; the user's own environment file has the last word. */
+function buildLauncherEnvironment(globalBin: string): Variables {
+  const env = buildEnv()
+  if (globalBin && !env.PATH?.includes(globalBin)) env.PATH = [globalBin, env.PATH].filter(Boolean).join(pathRulesOf(machine().platform).delimiter)
+  return { ...env, ...Object.fromEntries(readEnvKeyMap()), DIRIDUZU_SKIP_STARTUP_MODEL_PREWARM: '1' }
+}
+
+function prepareDeviceIdentity(): void {
+  try {
+    const { identity, created, repaired } = ensureGatewayDeviceIdentity()
+    if (created) logLine(`已创建 Gateway 设备身份: ${identity.deviceId} ✓`)
+    else if (repaired) logLine(`已修复 Gateway 设备身份: ${identity.deviceId} ✓`)
+  } catch (error) {
+    logLine(`创建 Gateway 设备身份失败：${messageOf(error)}`, 'stderr')
+  }
+}
+
+const BUNDLED_PLUGINS = ['feishu', 'diriduzu-weixin', 'quelvar-browser', 'quelvar-agent-policy']
+
+async function prepareMessagingPlugins(): Promise<void> {
+  try {
+    const { available, hydrated } = await unbuiltSteps.hydrateBundledDiriDuzuMessagingPlugins({ reason: 'launcher start', refreshRegistry: true })
+    if (available && hydrated) logLine('已同步内置飞书/微信插件到 DiriDuzu 插件目录。')
+  } catch (error) {
+    logLine(`同步内置飞书/微信插件失败：${messageOf(error)}`, 'stderr')
+  }
+  const registry = await unbuiltSteps.ensureDiriDuzuPluginRegistryReady(BUNDLED_PLUGINS, 'launcher start')
+    .catch((error: unknown) => ({ success: false, refreshed: false, error: messageOf(error) }))
+  if (!registry.success) logLine(`内置插件注册表预检失败，将保留后续兼容修复：${registry.error || 'unknown'}`, 'stderr')
+  else if (registry.refreshed) logLine('已在启动网关前修复内置插件注册表（飞书、微信、浏览器、智能体规则）。')
+}
+
+async function cleanWindowsResidue(runtime: GatewayConnectionInfo, env: Variables, diriduzuCommand: string): Promise<void> {
+  logLine('Checking Windows gateway residue...')
+  const cleanup = await cleanupWindowsGatewayPartialUninstall({ runtime, env, diriduzuCommand, log: true })
+  if (!('skipped' in cleanup)) invalidateDetectEnvCache()
+  logLine('skipped' in cleanup ? 'Windows gateway residue check complete.' : 'Windows gateway residue cleanup complete.')
+}
+
+// ── Something holds the port ───────────────────────────────────────────────
+
+const isDevelopmentRun = () => shellIfAny()?.app.isPackaged === false
+
+/** Answers when the gateway there can stay; otherwise it is cleared away and the start goes on. */
+async function decideOnOccupiedPort({ steps }: Start): Promise<GatewayStartAnswer | undefined> {
+  const probe = await steps.probeConfiguredGateway('复用现有 Gateway')
+  if (probe.success) {
+    const address = toLoggedAddress(currentDashboardUrl() || updateCurrentDashboardUrl(deriveDefaultDashboardUrl(), { announce: false }))
+    const control = await probeGatewayControlRpcReady(5000)
+    const reuse = (text: string, marks: Partial<GatewayStartAnswer> = {}): GatewayStartAnswer => {
+      logLine(`${text}，地址: ${address}`)
+      return {
+        success: true, url: announceConsoleAddress(), serviceAccessible: true, gatewayHandshakeReady: control.success,
+        gatewayReadyDegraded: !control.success, alreadyRunning: true, ...marks,
+      }
+    }
+    if (isWindows()) {
+      const { mode, reuseDirectly } = steps.inspectWindowsOnlineGatewaySource()
+      const isOwn = mode === 'foreground-managed'
+      if (reuseDirectly) {
+        const found = isOwn ? '且属于当前前台会话托管实例，直接复用' : '当前不是 legacy 常驻注册实例，跳过 restart/start'
+        return reuse(`检测到 Windows Gateway 已在线，${found}`, { reusedExistingForegroundGateway: isOwn })
+      }
+      logLine(`检测到 Windows Gateway 已在线，继续进入前台接管流程而不是直接复用，地址: ${address}`)
+    } else if (isMac()) {
+      if (isDevelopmentRun()) {
+        return reuse('开发环境检测到 macOS Gateway 已在线，跳过 stop/restart 并直接复用', { skippedGatewayRestartForDevelopment: true })
+      }
+      await steps.cleanupStaleGateway('检测到 macOS Gateway 已在线，重启为当前客户端托管实例')
+      return undefined
+    } else return reuse('检测到 Gateway 已在线，跳过 restart/start')
+  }
+  await steps.cleanupStaleGateway(describeMismatch(probe))
+  return undefined
+}
+
+const describeMismatch = ({ error }: ConfiguredProbe) => `检测到 18789 端口已在线，但当前配置 token 无法连接 (${error || 'mismatch'})`
+
+// ── Starting, the way of the platform ──────────────────────────────────────
+
+const failed = (...texts: Array<string | undefined>): GatewayStartAnswer =>
+  ({ success: false, url: '', error: texts.map((text) => text?.trim()).find(Boolean) ?? NOT_STARTED })
+
+function answerManagedRun(run: ManagedRunStart, url: string): GatewayStartAnswer {
+  rememberSuccess(url)
+  const degraded = run.ready?.degraded === true
+  return {
+    success: true, url, serviceAccessible: true, gatewayHandshakeReady: run.ready?.success === true && !degraded, gatewayReadyDegraded: degraded,
+    stdout: run.runResult?.stdout ?? '', stderr: run.runResult?.stderr ?? '',
+  }
+}
+
+async function startOnWindows({ phase, info, env, command }: Start): Promise<GatewayStartAnswer> {
+  const run = await startWindowsManagedGatewayRun({
+    runtime: info, env, diriduzuCommand: command, phase, timeoutMs: WINDOWS_GATEWAY_RUNTIME_RELOAD_TIMEOUT_MS, prepareMessagingPlugins: false,
+  })
+  if (!run.success) return failed(run.error, 'Gateway 未能在 Windows 上正常启动')
+  return answerManagedRun(run, currentDashboardUrl() || run.url || deriveDefaultDashboardUrl())
+}
+
+async function startOnMac({ phase, info, env, command }: Start): Promise<GatewayStartAnswer> {
+  logLine(`macOS 改用按需前台模式启动 Gateway：diriduzu ${GATEWAY_RUN_ARGS.join(' ')}`)
+  const run = await startPosixManagedGatewayRun({
+    runtime: info, env, diriduzuCommand: command, phase, timeoutMs: Math.max(20_000, gatewayWarmupConfig.darwin.handshakeTimeoutMs),
+    allowExistingGatewayReuse: isDevelopmentRun(),
+  })
+  if (!run.success) return failed(run.error, run.ready?.error)
+  return answerManagedRun(run, currentDashboardUrl() || updateCurrentDashboardUrl(run.url || deriveDefaultDashboardUrl()))
+}
+
+async function startOnLinux({ steps }: Start): Promise<GatewayStartAnswer> {
+  const { ready, result } = await steps.startGatewayService()
+  if (!ready) return failed(`${result.stdout}\n${result.stderr}`, result.error)
+  const warmup = await steps.waitForConfiguredGatewayReady('gateway warm-up', gatewayWarmupConfig.other.handshakeTimeoutMs)
+  // The console nearly always answers where it should; asking the command line costs a whole program start.
+  const known = currentDashboardUrl() === '' && await findAnsweringConsole()
+  if (known) updateCurrentDashboardUrl(known.url)
+  if (currentDashboardUrl() === '') {
+    logLine('尝试 diriduzu dashboard --no-open...')
+    await steps.spawnAndCapture('diriduzu', ['dashboard', '--no-open'])
+  }
+  if (currentDashboardUrl() === '') logLine(`使用默认地址: ${toLoggedAddress(updateCurrentDashboardUrl(deriveDefaultDashboardUrl()))}`)
+  const console = await steps.waitForDashboardConsoleReady('控制台预热')
+  rememberSuccess(currentDashboardUrl())
+  return { success: true, url: currentDashboardUrl(), serviceAccessible: console.accessible, gatewayHandshakeReady: warmup.success }
+}

@@ -1,0 +1,32 @@
+import { findBrowser, NO_BROWSER_TEXT } from './findBrowser.ts'
+import { createSecret } from './notices.ts'
+import { openRoad, type Road } from './road.ts'
+import { startBrowser, type BrowserProcess } from './browserProcess.ts'
+
+export type LaunchOptions = {
+  /** Browser profiles and keys; made when it is missing. */
+  dataFolder: string
+  env?: NodeJS.ProcessEnv
+  /** Without a display the window is drawn in memory. `QUELVAR_HEADLESS=1` asks for that too. */
+  headless?: boolean
+}
+export type Launched = { program: string; headless: boolean; extraArguments: string[]; road: Road; browserProcess: BrowserProcess }
+
+const START_SIZE = { width: 1480, height: 800 }
+
+/**
+ * Starts the browser, which takes longer than anything else at the start of the client. This module stands on little,
+ * so an entry module can call it first and load the rest meanwhile.
+ */
+export async function launchChromium({ dataFolder, env = process.env, ...options }: LaunchOptions): Promise<Launched> {
+  const program = findBrowser({ platform: process.platform, env })
+  if (!program) throw Object.assign(new Error(NO_BROWSER_TEXT), { code: 'no-browser' })
+  const hasDisplay = process.platform !== 'linux' || Boolean(env['DISPLAY'] || env['WAYLAND_DISPLAY'])
+  const headless = options.headless ?? (env['QUELVAR_HEADLESS'] === '1' || !hasDisplay)
+  const extraArguments = (env['QUELVAR_BROWSER_ARGUMENTS'] ?? '').split(' ').filter(Boolean)
+  const road = await openRoad(createSecret())
+  const browserProcess = startBrowser({
+    program, profileFolder: dataFolder, startAddress: `${road.pageOrigin}/`, roadPort: road.port, headless, size: START_SIZE, extraArguments,
+  })
+  return { program, headless, extraArguments, road, browserProcess }
+}

@@ -1,0 +1,91 @@
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { afterAll, describe, expect, it } from 'vitest'
+import { readProcessLoss } from './browserProcess.ts'
+import { findBrowser } from './findBrowser.ts'
+import { createProtectedStorage } from './protectedStorage.ts'
+import { openRoad } from './road.ts'
+import { frameReader } from './socketFrames.ts'
+
+const folder = mkdtempSync(path.join(tmpdir(), 'quelvar-parts-'))
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+it.each([
+  ['linux', { PATH: '/a:/b' }, ['/b/google-chrome'], '/b/google-chrome'],
+  ['linux', { PATH: '/a', QUELVAR_BROWSER: '/own/browser' }, ['/a/chromium'], '/own/browser'],
+  ['darwin', { HOME: '/Users/u' }, ['/Users/u/Applications/Chromium.app/Contents/MacOS/Chromium'], '/Users/u/Applications/Chromium.app/Contents/MacOS/Chromium'],
+  ['win32', { 'PROGRAMFILES(X86)': 'C:\\P' }, ['C:\\P\\Microsoft\\Edge\\Application\\msedge.exe'], 'C:\\P\\Microsoft\\Edge\\Application\\msedge.exe'],
+  ['linux', { PATH: '/a' }, [], undefined],
+] as const)('finds the browser of %s with %o', (platform, env, installed, expected) => {
+  expect(findBrowser({ platform, env, isExecutable: (file) => (installed as readonly string[]).includes(file) })).toBe(expected)
+})
+
+it.each([
+  ['[1:1:0101/1.1:ERROR:content/browser/gpu/gpu_process_host.cc:958] GPU process exited unexpectedly: exit_code=9', { type: 'GPU', reason: 'killed', exitCode: 9 }],
+  ['[1:1:0101/1.1:ERROR:content/browser/gpu/gpu_process_host.cc:958] GPU process exited unexpectedly: exit_code=139', { type: 'GPU', reason: 'crashed', exitCode: 139 }],
+  ['[1:1:0101/1.1:ERROR:x.cc:1] something else', undefined],
+])('reads a lost process from %s', (line, expected) => { expect(readProcessLoss(line)).toEqual(expected) })
+
+it('reads frames however they are cut, and joins fragments', () => {
+  const frame = (kind: number, text: string) => {
+    const body = Buffer.from(text)
+    const mask = Buffer.from([1, 2, 3, 4])
+    const head = body.length < 126 ? Buffer.from([kind, 0x80 | body.length]) : Buffer.from([kind, 0x80 | 126, body.length >> 8, body.length & 255])
+    return Buffer.concat([head, mask, body.map((byte, at) => byte ^ mask[at & 3]!)])
+  }
+  const long = '长'.repeat(100)
+  const stream = Buffer.concat([frame(0x81, 'one'), frame(0x01, 'two-'), frame(0x89, 'ping'), frame(0x80, long), frame(0x81, '')])
+  for (const size of [1, 3, 7, stream.length]) {
+    const seen: string[] = []
+    const read = frameReader((kind, body) => seen.push(`${kind} ${body}`))
+    for (let at = 0; at < stream.length; at += size) read(stream.subarray(at, at + size))
+    expect(seen).toEqual(['1 one', '9 ping', `1 two-${long}`, '1 '])
+  }
+})
+
+describe('protected storage', () => {
+  const open = () => createProtectedStorage({ folder, env: {}, platform: 'linux' })
+
+  it('gives texts back to later runs, and to nobody who changed them', async () => {
+    const secret = await open().encrypt('令牌')
+    expect(secret).not.toContain('令牌')
+    expect(await open().decrypt(secret)).toBe('令牌')
+    expect(statSync(path.join(folder, 'protected-storage.key')).mode & 0o777).toBe(0o600)
+    await expect(open().decrypt(`${secret.slice(0, -4)}AAAA`)).rejects.toThrow()
+    await expect(open().decrypt('plain')).rejects.toThrow()
+  })
+
+  it('puts a damaged key aside and starts anew', async () => {
+    const file = path.join(folder, 'protected-storage.key')
+    const lost = await open().encrypt('old')
+    writeFileSync(file, 'damaged')
+    expect(await open().decrypt(await open().encrypt('new'))).toBe('new')
+    await expect(open().decrypt(lost)).rejects.toThrow()
+    expect(readFileSync(`${file}.damaged`, 'utf8')).toBe('damaged')
+  })
+})
+
+it('leads to every name of this machine, and to no other', async () => {
+  const service = http.createServer((request, response) => response.end(request.headers.host)).listen(0, '127.0.0.1')
+  const road = await openRoad('key')
+  const { port } = service.address() as AddressInfo
+  const ask = (address: string) => new Promise<string>((resolve, reject) => {
+    http.get({ host: '127.0.0.1', port: road.port, path: address, headers: { host: new URL(address).host } }, (answer) => {
+      answer.setEncoding('utf8').on('data', resolve).on('end', () => resolve(String(answer.statusCode)))
+    }).on('error', reject)
+  })
+  const tunnel = (target: string) => new Promise<string>((resolve) => {
+    http.request({ host: '127.0.0.1', port: road.port, method: 'CONNECT', path: target })
+      .on('connect', (answer, socket) => { socket.destroy(); resolve(String(answer.statusCode)) }).on('error', () => resolve('closed')).end()
+  })
+  try {
+    expect([await ask(`http://files.quelvar.localhost:${port}/`), await ask('http://files.example/')]).toEqual([`files.quelvar.localhost:${port}`, '403'])
+    expect([await tunnel(`files.quelvar.localhost:${port}`), await tunnel('localhost.example:443')]).toEqual(['200', 'closed'])
+  } finally {
+    road.close()
+    service.close()
+  }
+})
