@@ -1,72 +1,24 @@
-import { mkdirSync, readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import path from 'node:path'
-import { createChromiumShell } from '#shell/chromium/index.ts'
-import { registerChannels } from './core/channelRegistry.ts'
-import { installApplicationHooks } from './core/lifecycle.ts'
-import { machine } from './core/machine.ts'
-import { createWindow, type ClientPage } from './core/mainWindow.ts'
-import { deriveApiBaseUrlFallback, resolveExpectedDiriDuzuProviderBaseUrl } from './core/makerService.ts'
-import { messageOf } from './core/releases.ts'
-import { useShell } from './core/shellAccess.ts'
-import { closeGatewayControlRpc } from './gateway/controlConnection.ts'
-import { gatewayQuitSteps } from './gateway/stop.ts'
-
-// Compiled modules are kept between starts, which halves the time to the window.
-import module from 'node:module'
-module.enableCompileCache()
+import { launchChromium } from '#shell/chromium/launch.ts'
 
 const ROOT = path.resolve(import.meta.dirname, '..', '..')
-const { env, homeDir, platform } = machine()
+// The cache of compiled modules is for the client's own, not for every program that it starts.
+delete process.env.NODE_COMPILE_CACHE
+
+// The browser takes longer than all the rest, so it starts first and the host's modules load meanwhile.
+const dataFolder = resolveDataFolder(process)
+const launched = launchChromium({ dataFolder })
+launched.catch(() => undefined)
+
+const [{ createChromiumShell }, { runClient }] = await Promise.all([import('#shell/chromium/index.ts'), import('./core/start.ts')])
+await runClient(ROOT, (application) => createChromiumShell({ ...application, dataFolder }, launched))
 
 /** Where programs of this system keep what belongs to one user. */
-function resolveDataFolder(): string {
+function resolveDataFolder({ env, platform }: { env: NodeJS.ProcessEnv; platform: NodeJS.Platform }): string {
+  const home = homedir()
   if (env.QUELVAR_DATA_DIR) return path.resolve(env.QUELVAR_DATA_DIR)
-  if (platform === 'win32') return path.join(env.APPDATA || path.join(homeDir, 'AppData', 'Roaming'), 'quelvar')
-  if (platform === 'darwin') return path.join(homeDir, 'Library', 'Application Support', 'quelvar')
-  return path.join(env.XDG_CONFIG_HOME || path.join(homeDir, '.config'), 'quelvar')
+  if (platform === 'win32') return path.join(env.APPDATA || path.join(home, 'AppData', 'Roaming'), 'quelvar')
+  if (platform === 'darwin') return path.join(home, 'Library', 'Application Support', 'quelvar')
+  return path.join(env.XDG_CONFIG_HOME || path.join(home, '.config'), 'quelvar')
 }
-
-function describePage(version: string): ClientPage {
-  const developmentServer = env.QUELVAR_PAGE_SERVER
-  return {
-    source: developmentServer ? { address: developmentServer } : { folder: path.join(ROOT, 'out', 'page'), entry: 'index.html' },
-    bridgeScriptPath: path.join(ROOT, 'out', 'bridge', 'launcher.js'),
-    buildValues: {
-      apiBaseUrl: deriveApiBaseUrlFallback(),
-      llmApiBaseUrl: resolveExpectedDiriDuzuProviderBaseUrl(),
-      version,
-      ...(env.QUELVAR_OFFICIAL_ACCOUNT_QR_URL ? { officialAccountQrUrl: env.QUELVAR_OFFICIAL_ACCOUNT_QR_URL } : {}),
-    },
-  }
-}
-
-async function start(): Promise<void> {
-  const { version } = JSON.parse(readFileSync(path.join(ROOT, 'package.json'), 'utf8')) as { version: string }
-  const dataFolder = resolveDataFolder()
-  mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
-  const shell = await createChromiumShell({
-    name: 'quelvar', version, isPackaged: false, applicationFolder: ROOT, resourcesFolder: path.join(ROOT, 'out'), dataFolder,
-  })
-  useShell(shell)
-  registerChannels()
-  installApplicationHooks({
-    stopBrowserConnection() {},
-    closeGatewayControl: closeGatewayControlRpc,
-    closeServices: [],
-    ...gatewayQuitSteps,
-  })
-  await shell.app.whenReady()
-  await createWindow(describePage(version))
-}
-
-// Whoever started the client ends it by a signal, by its IPC channel, or by dying.
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => process.exit(0))
-if (process.channel) {
-  process.on('disconnect', () => process.exit(0))
-  process.channel.unref()
-}
-
-start().catch((error: unknown) => {
-  process.stderr.write(`${messageOf(error, 'Quelvar could not start.')}\n`)
-  process.exit(1)
-})

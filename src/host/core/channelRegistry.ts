@@ -6,7 +6,7 @@ import { skillHandlers } from '../agents/skillHandlers.ts'
 import { configHandlers } from '../config/handlers.ts'
 import { gatewayHandlers } from '../gateway/handlers.ts'
 import { runtimeHandlers } from '../runtime/handlers.ts'
-import { resizeMainWindow } from './mainWindow.ts'
+import { requestMainWindowResize } from './mainWindow.ts'
 import { coreHandlers } from './platformChannels.ts'
 import { shell } from './shellAccess.ts'
 import { unbuiltHandlers } from './unbuilt.ts'
@@ -51,5 +51,5 @@ export function registerChannels(): void {
       return entry.fromPage ? handler(askingPage(sender), ...args) : handler(...args)
     })
   }
-  onPageMessage('launcher:resize', (wish: Parameters<typeof resizeMainWindow>[0]) => void resizeMainWindow(wish ?? {}))
+  onPageMessage('launcher:resize', (wish: Parameters<typeof requestMainWindowResize>[0]) => void requestMainWindowResize(wish ?? {}))
 }
