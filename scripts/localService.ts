@@ -13,6 +13,7 @@ type Ready = {
   certificateAuthorityKeyHash: string
   toolFolder: string
   preload: string
+  workflows: Record<string, string>
   /** Only when it was asked for. */
   control?: string
 }
@@ -41,7 +42,9 @@ export async function startLocalService(env: Record<string, string> = {}, output
       VITE_API_BASE_URL: ready.service,
       VITE_LLM_API_BASE_URL: ready.modelEndpoint,
       CLIENT_STATIC_CONFIG_URL: ready.staticConfig,
+      QUELVAR_WORKFLOWS: JSON.stringify(ready.workflows),
       RECOMMENDED_SKILLS_PACKAGE_URL: ready.recommendedSkills,
+      DUZUHUB_SITE: ready.service,
       // Its storage is served over TLS; this run alone trusts its authority, the browser by that authority's key.
       NODE_EXTRA_CA_CERTS: ready.certificateAuthority,
       NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} --import ${ready.preload}`.trim(),

@@ -1,7 +1,6 @@
 import fs from 'node:fs'
 import { createServer, type AddressInfo } from 'node:net'
 import http from 'node:http'
-import path from 'node:path'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { clientPaths } from '#host/core/clientHome.ts'
 import type { Machine } from '#host/core/machine.ts'
@@ -10,9 +9,7 @@ import { flushLauncherLogFileQueueSync, resetLauncherLogCapture } from '#host/co
 import { closeGatewayControlRpc } from '#host/gateway/controlConnection.ts'
 import { clearCurrentDashboardUrl } from '#host/gateway/currentConsole.ts'
 import { createConfigFixture } from './configFixture.ts'
-import { createScriptRuntimeShell } from './gatewayPackageFixture.ts'
-
-const GATEWAY_PACKAGE = path.resolve(import.meta.dirname, '..', 'standins', 'gateway', 'package')
+import { copyGatewayPackage, createScriptRuntimeShell } from './gatewayPackageFixture.ts'
 
 export async function findFreePort(): Promise<number> {
   const server = createServer()
@@ -25,9 +22,8 @@ export async function findFreePort(): Promise<number> {
 /** A client home with the local gateway's package installed. Nothing runs yet. */
 export function createGatewayClientFixture(changes: Partial<Machine> = {}) {
   const fixture = createConfigFixture(changes)
-  const modules = path.join(clientPaths().BRIMLET_NODE_RUNTIME_HOME, 'node_modules')
-  fs.mkdirSync(modules, { recursive: true })
-  fs.symlinkSync(GATEWAY_PACKAGE, path.join(modules, 'diriduzu'))
+  // A copy: the client edits what it finds installed.
+  copyGatewayPackage(clientPaths().BRIMLET_NODE_RUNTIME_HOME)
   useShell(createScriptRuntimeShell())
   const logFile = resetLauncherLogCapture()
   return {

@@ -28,3 +28,15 @@ export function writeExecutable(file: string, script: string): string {
   fs.writeFileSync(file, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
   return file
 }
+
+const PROJECT = path.resolve(import.meta.dirname, '..')
+
+/** A copy of the local gateway that runs and may be edited, with its libraries beside it. */
+export function copyGatewayPackage(runtimeRoot: string): string {
+  const modules = path.join(runtimeRoot, 'node_modules')
+  const packageRoot = path.join(modules, 'diriduzu')
+  fs.cpSync(path.join(PROJECT, 'standins/gateway/package'), packageRoot, { recursive: true })
+  const { dependencies } = JSON.parse(fs.readFileSync(path.join(packageRoot, 'package.json'), 'utf8')) as { dependencies: object }
+  for (const name of Object.keys(dependencies)) fs.symlinkSync(path.join(PROJECT, 'node_modules', name), path.join(modules, name))
+  return packageRoot
+}

@@ -32,6 +32,17 @@ export type BuildValues = {
   version?: string
   build?: string | number
   officialAccountQrUrl?: string
+  /** Never part of a build: the keys are secrets of whoever runs the service. */
+  workflows?: WorkflowSettings
+}
+
+/** The outside service that writes texts, with one key for each of its workflows. */
+export type WorkflowSettings = {
+  baseUrl?: string
+  skillRecommendation?: string
+  agentIntroduction?: string
+  agentPublishPolish?: string
+  requirementPolish?: string
 }
 
 /** The page's one way to the host: `globalThis.launcher`. */

@@ -5,7 +5,29 @@ export type SudoResponse = { id: string; password: string | null; cancel: boolea
 
 export type LegacyHomeStatus = Answer<{
   required: boolean; migrated: boolean; skipped: boolean; reason: string; from: string; to: string; filePath: string
+  /** Only when there is something to take over. */
+  sourceAuthPath?: string
 }>
+/** Counters are there after a migration only. */
+export type LegacyHomeMigrationAnswer = LegacyHomeStatus & { copiedFiles?: number; skippedFiles?: number }
+
+export type RecommendedSkillsAnswer = Answer<{
+  filePath: string
+  skipped?: boolean
+  reason?: 'config-unchanged' | 'remote-list-empty'
+  localRecommendSkillsList?: string[]
+  remoteRecommendSkillsList?: string[]
+  installedCount?: number
+  injectedApiKeyCount?: number
+  targetDir?: string
+}>
+export type ClientStaticConfigAnswer = Answer<{ staticConfig: Record<string, unknown>; staticConfigUrl?: string; fetchedAt?: number }>
+
+export type NodeInstallAnswer = Answer<{
+  method?: 'embedded-runtime' | 'existing' | 'nvm' | 'direct'
+  node?: { major: number; minor: number } | null
+}>
+export type MemoryIndexRequest = { reason?: string; agentIds?: string | string[]; delayMs?: number }
 
 export type EnvironmentReport = {
   node: { major: number; minor: number } | null
@@ -40,16 +62,16 @@ export type DiriDuzuVersionAnswer = Answer<{ stdout?: string; stderr?: string }>
 
 export const runtimeChannels = {
   legacyQuelvarHomeMigrationStatus: request<[], LegacyHomeStatus>(0),
-  migrateLegacyQuelvarHome: request<[], Answer<Record<string, unknown>>>(0),
+  migrateLegacyQuelvarHome: request<[], LegacyHomeMigrationAnswer>(0),
   cleanupLegacyDiriDuzuAgentsOnce: request<[], Answer<{ skipped?: boolean; removedAgentDirs?: number; filePath?: string }>>(0),
-  syncRecommendedSkills: request<[options: { apiKey?: string }], Answer<Record<string, unknown>>>(1),
-  getClientStaticConfig: request<[], Answer<Record<string, unknown>>>(0),
+  syncRecommendedSkills: request<[options: { apiKey?: string }], RecommendedSkillsAnswer>(1),
+  getClientStaticConfig: request<[], ClientStaticConfigAnswer>(0),
   /** The report itself, without `success`. */
   detectEnv: request<[], EnvironmentReport>(0),
   diriDuzuVersion: request<[], DiriDuzuVersionAnswer>(0),
-  installNode: request<[], Answer<Record<string, unknown>>>(0),
+  installNode: request<[], NodeInstallAnswer>(0),
   installDiriDuzu: request<[], InstallAnswer>(0),
-  memoryIndexBootstrap: request<[options: Record<string, unknown>], Answer<{ scheduled: boolean; reason?: string; delayMs?: number; allAgents?: boolean; agentIds?: string[] }>>(1),
+  memoryIndexBootstrap: request<[options: MemoryIndexRequest], Answer<{ scheduled: boolean; reason?: string; delayMs?: number; allAgents?: boolean; agentIds?: string[] }>>(1),
 
   sudoResponse: message<[response: SudoResponse]>(1),
   onSudoRequest: hostEvent<[request: SudoRequest]>(),

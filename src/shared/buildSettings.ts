@@ -16,3 +16,19 @@ export const DEFAULT_MAIN_AGENT_LOGO_URL = `${STATIC_FILES_ORIGIN}/images/full_a
 /** The public skill registry, and the mirror from which the package manager takes its tool. */
 export const DUZUHUB_SITE = 'https://duzuhub.quelvar.example'
 export const NPM_REGISTRY = 'https://packages.quelvar.example'
+
+/** The maker's public files: what every client reads without an account. */
+const PUBLIC_FILES = `${STATIC_FILES_ORIGIN}/client`
+export const CLIENT_STATIC_CONFIG_URL = `${PUBLIC_FILES}/static_config.json`
+export const RECOMMENDED_SKILLS_PACKAGE_URL = `${PUBLIC_FILES}/recomendSkills/recomendSkills.zip`
+
+/** Where a separate script runtime comes from, when a machine needs one. A release names public mirrors near its users. */
+export const NODE_INSTALL_SOURCES = {
+  mirrors: [`${NPM_REGISTRY}/mirrors/node`, 'https://mirror-1.quelvar.example/nodejs-release', 'https://mirror-2.quelvar.example/nodejs'],
+  /** The runtime's own list of archive digests: no mirror vouches for itself. */
+  digests: 'https://nodejs.org/dist',
+  npmRegistry: NPM_REGISTRY,
+  /** One release of the version manager. Without its commit id, none is ever loaded. */
+  versionManager: { source: 'https://code.quelvar.example/mirrors/nvm.git', tag: 'v0.40.3', commit: '' },
+}
+export type NodeInstallSources = typeof NODE_INSTALL_SOURCES

@@ -11,10 +11,25 @@ const PICTURES = path.join(ROOT, 'out', 'journeys')
 
 export type Client = {
   page: Page
+  program: ChildProcess
+  /** Looks at the window anew: a page that was lost and came back is another one to a test. */
+  connect: () => Promise<Page>
   /** Saves what the window shows under out/journeys. */
   picture: (name: string) => Promise<void>
-  /** Closes the window as a user does, confirming, and waits until the client has ended. */
+  /** Ends the client as its starter does, without a question, and waits until it is gone. */
   quit: () => Promise<void>
+}
+
+/**
+ * Programs of the desktop that a test must not start, and ways out to the network that would only cost time.
+ * The opener notes what it was given.
+ */
+function createDecoys(folder: string): { folder: string; opened: () => string[] } {
+  const notes = path.join(folder, 'opened.txt')
+  const decoys = { 'xdg-open': `printf '%s\n' "$1" >> '${notes}'`, curl: 'exit 6', wget: 'exit 4' }
+  fs.mkdirSync(folder)
+  for (const [name, body] of Object.entries(decoys)) fs.writeFileSync(path.join(folder, name), `#!/bin/sh\n${body}\n`, { mode: 0o755 })
+  return { folder, opened: () => (fs.existsSync(notes) ? fs.readFileSync(notes, 'utf8').trim().split('\n') : []) }
 }
 
 /** A user's machine with nothing on it: an empty home, and the maker's service beside it. */
@@ -22,52 +37,70 @@ export async function createUserMachine() {
   const root = fs.mkdtempSync(path.join(os.tmpdir(), 'quelvar-journey-'))
   const home = path.join(root, 'home')
   fs.mkdirSync(home)
+  const decoys = createDecoys(path.join(root, 'decoys'))
   const service = await startLocalService({ QUELVAR_SERVICE_STATE: path.join(root, 'service'), QUELVAR_SERVICE_CONTROL: '1' }, 'pipe')
   const running = new Set<ChildProcess>([service.program])
+  const clientEnv = { ...service.clientEnv, PATH: `${decoys.folder}${path.delimiter}${service.clientEnv.PATH}`, HOME: home, XDG_CONFIG_HOME: undefined }
 
-  async function startClient(env: Record<string, string> = {}): Promise<Client> {
+  async function startClient({ browserArguments = '', ...env }: Record<string, string> = {}): Promise<Client> {
     const automation = path.join(root, `automation-${running.size}-${Date.now()}`)
-    const client = startProgram('src/host/main.ts', { ...service.clientEnv, HOME: home, QUELVAR_AUTOMATION: automation, QUELVAR_HEADLESS: '1', ...env }, 'pipe')
+    const client = startProgram('src/host/main.ts', {
+      ...clientEnv,
+      QUELVAR_BROWSER_ARGUMENTS: `${clientEnv.QUELVAR_BROWSER_ARGUMENTS} ${browserArguments}`,
+      QUELVAR_AUTOMATION: automation, QUELVAR_HEADLESS: '1', ...env,
+    }, 'pipe')
     running.add(client)
+    client.once('exit', () => running.delete(client))
     let output = ''
     client.stderr!.on('data', (chunk) => { output += chunk })
     const address = await waitForFile(automation, client, () => output)
-    const browser = await chromium.connectOverCDP(address)
-    const page = await findPage(browser)
-    page.setDefaultTimeout(15_000)
-    return {
-      page,
+    let browser: Browser | undefined
+    const opened: Client = {
+      page: undefined!,
+      program: client,
+      async connect() {
+        await browser?.close()
+        browser = await chromium.connectOverCDP(address)
+        opened.page = await findPage(browser)
+        opened.page.setDefaultTimeout(15_000)
+        // Otherwise the driver would answer the questions that are the client's.
+        opened.page.on('dialog', () => undefined)
+        return opened.page
+      },
       async picture(name) {
         fs.mkdirSync(PICTURES, { recursive: true })
-        await page.screenshot({ path: path.join(PICTURES, `${name}.png`) })
+        await opened.page.screenshot({ path: path.join(PICTURES, `${name}.png`) })
       },
-      async quit() {
-        const ended = client.exitCode === null ? once(client, 'exit') : Promise.resolve()
-        client.kill('SIGTERM')
-        await ended
-        running.delete(client)
-      },
+      quit: () => end(client),
     }
+    await opened.connect()
+    return opened
   }
 
   return {
     home,
+    /** For a program that talks to the service as the client's host does. */
+    clientEnv,
     startClient,
     control: service.control,
+    /** What the system's opener was asked to open. */
+    opened: decoys.opened,
     /** The client's log of this machine, for a test that failed. */
     readLog: () => readNewestLog(path.join(home, '.quelagent', '.brimlet', 'logs')),
     async release() {
-      await Promise.all([...running].map(async (program) => {
-        if (program.exitCode !== null) return
-        const ended = once(program, 'exit')
-        program.kill('SIGTERM')
-        await ended
-      }))
+      await Promise.all([...running].map(end))
       fs.rmSync(root, { recursive: true, force: true, maxRetries: 5 })
     },
   }
 }
 export type UserMachine = Awaited<ReturnType<typeof createUserMachine>>
+
+async function end(program: ChildProcess): Promise<void> {
+  if (program.exitCode !== null || program.signalCode !== null) return
+  const ended = once(program, 'exit')
+  program.kill('SIGTERM')
+  await ended
+}
 
 async function waitForFile(file: string, program: ChildProcess, output: () => string): Promise<string> {
   for (let tries = 0; tries < 300; tries++) {

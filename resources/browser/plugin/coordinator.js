@@ -36,7 +36,13 @@ export function createCoordinator({ requestBrowser, changed, waitMs = CALL_WAIT_
   let frontPage = ''
 
   const browse = (method, path, body) => requestBrowser({ method, path, query: { profile: 'user' }, ...(body && { body }) })
-  const isFree = (runKey) => !active && !preview && (!owner.key || owner.key === runKey || now() - owner.since > OWNER_IDLE_MS)
+  /** The run that has Chrome; one that left it alone for long gives way to others. */
+  const ownerNow = () => {
+    const isIdle = !active && now() - owner.since > OWNER_IDLE_MS
+    if (isIdle && [...calls.values()].some((call) => call.runKey !== owner.key)) owner = { key: '', since: 0 }
+    return owner.key
+  }
+  const isFree = (runKey) => !active && !preview && ['', runKey].includes(ownerNow())
   const disown = (runKey) => { if (owner.key === runKey) owner = { key: '', since: 0 } }
 
   function openRun({ runId, agentId, sessionKey }) {
@@ -52,7 +58,7 @@ export function createCoordinator({ requestBrowser, changed, waitMs = CALL_WAIT_
   }
 
   /** Waits for the client's word; answers "released" or why it never came. */
-  function waitForRelease(run, signal) {
+  function waitForRelease(run, toolCallId, signal) {
     return new Promise((resolve) => {
       const key = randomUUID()
       const settle = (outcome) => {
@@ -63,7 +69,7 @@ export function createCoordinator({ requestBrowser, changed, waitMs = CALL_WAIT_
       }
       const stop = () => settle('cancelled')
       const timer = setTimeout(() => settle('expired'), waitMs)
-      calls.set(key, { key, runKey: run.key, expiresAt: now() + waitMs, settle })
+      calls.set(key, { key, runKey: run.key, toolCallId, expiresAt: now() + waitMs, settle })
       if (signal?.aborted) stop()
       else signal?.addEventListener('abort', stop)
       changed()
@@ -90,7 +96,7 @@ export function createCoordinator({ requestBrowser, changed, waitMs = CALL_WAIT_
       const step = { id: toolCallId, action: String(params.action ?? ''), status: 'waiting', message: '', at: now() }
       run.steps = [...run.steps, step].slice(-MAX_STEPS)
       run.status = 'waiting'
-      const outcome = await waitForRelease(run, context.signal)
+      const outcome = await waitForRelease(run, toolCallId, context.signal)
       if (outcome !== 'released') {
         Object.assign(step, { status: outcome === 'expired' ? 'error' : 'cancelled', message: MESSAGES[outcome] })
         if (!FINAL.has(run.status)) run.status = outcome
@@ -144,7 +150,7 @@ export function createCoordinator({ requestBrowser, changed, waitMs = CALL_WAIT_
     },
 
     state: () => ({
-      connected, epoch, owner: owner.key, active: active?.runKey ?? '',
+      connected, epoch, owner: ownerNow(), active: active?.runKey ?? '',
       runs: [...runs.values()].slice(-MAX_RUNS),
       pending: [...calls.values()].map(({ key, runKey, expiresAt }) => ({ key, runKey, expiresAt, approvalReady: isFree(runKey) })),
     }),
@@ -163,7 +169,7 @@ export function createCoordinator({ requestBrowser, changed, waitMs = CALL_WAIT_
       if (!call) throw new Error('the browser call is no longer waiting')
       if (!connected || !isFree(call.runKey)) throw new Error('Chrome is busy or not connected')
       owner = { key: call.runKey, since: now() }
-      active = { runKey: call.runKey, toolCallId: runs.get(call.runKey).steps.findLast((step) => step.status === 'waiting')?.id }
+      active = { runKey: call.runKey, toolCallId: call.toolCallId }
       call.settle('released')
     },
 

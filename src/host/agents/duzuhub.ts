@@ -10,6 +10,7 @@ import { shellIfAny } from '../core/shellAccess.ts'
 import { runCommandSilent, type RunResult, type SilentOptions } from '../runtime/commands.ts'
 import { buildEnv, type Variables } from '../runtime/environment.ts'
 import { getEmbeddedNodeRuntimeInfoSync } from '../runtime/packagedRuntime.ts'
+import { getWindowsSystemExecutablePath } from '../runtime/windowsSystem.ts'
 
 /** The public skill registry and its command-line tool. */
 export const DUZUHUB_NPM_SPEC = 'duzuhub@0.7.0'
@@ -37,7 +38,7 @@ export type DuzuHubRunner = { command: string; prefix: string[]; mode: 'global' 
 let _duzuhubRunner: DuzuHubRunner | undefined
 
 /** The script that a Windows command file starts; empty for any other file. */
-export function readScriptOfShim(shimPath: string): string {
+function readScriptOfShim(shimPath: string): string {
   try {
     if (!/\.cmd$/i.test(shimPath) || fs.statSync(shimPath).size > LARGEST_SHIM_BYTES) return ''
     const named = [...fs.readFileSync(shimPath, 'utf8').matchAll(/"([^"\r\n]+\.(?:js|mjs|cjs|ts))"/gi)].at(-1)?.[1] ?? ''
@@ -63,7 +64,7 @@ export function resolveDuzuHubRunner(): DuzuHubRunner {
   if (_duzuhubRunner) return _duzuhubRunner
   const { BRIMLET_NPM_CACHE } = clientPaths()
   ensureDirSync(BRIMLET_NPM_CACHE)
-  const { status, stdout } = machine().spawnSync(isWindows() ? 'where' : 'which', ['duzuhub'], {
+  const { status, stdout } = machine().spawnSync(isWindows() ? getWindowsSystemExecutablePath('where.exe') : 'which', ['duzuhub'], {
     env: buildEnv(), encoding: 'utf8', windowsHide: true, timeout: LOOK_UP_TIMEOUT_MS,
   })
   const places = (stdout ?? '').split(/\r?\n/).map((line) => line.trim()).filter((line) => line !== '')

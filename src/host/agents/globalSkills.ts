@@ -5,7 +5,7 @@ import { clientPaths } from '../core/clientHome.ts'
 import { machine } from '../core/machine.ts'
 import { requestGatewayControlRpc } from '../gateway/controlConnection.ts'
 import { logGatewayRpcReadFallback } from '../gateway/mutations.ts'
-import { cachedGlobalSkills, forgetGlobalSkills } from './skillCaches.ts'
+import { cachedGlobalSkills, forgetGlobalSkills, skillCacheRevision } from './skillCaches.ts'
 import { getDirMtimeCacheKey, listManagedSkillDirs, normalizeManagedSkillCompatibility } from './skillMaintenance.ts'
 import { inspectManagedSkill, normalizeManagedSkillMarketFields, normalizeSkillRecord } from './skillRecords.ts'
 
@@ -61,9 +61,11 @@ export function loadGlobalSkills(): Promise<GlobalSkillList> {
   const slot = cachedGlobalSkills
   if (slot.key === key && slot.value && slot.expiresAt > machine().now()) return Promise.resolve(slot.value)
   if (slot.key === key && slot.inflight) return slot.inflight
+  const revision = skillCacheRevision
   const inflight = loadGlobalSkillsUncached().then(
     (value) => {
-      Object.assign(slot, { key, value, expiresAt: machine().now() + GLOBAL_SKILLS_CACHE_TTL_MS, inflight: null })
+      // A load that began before a change must not bring the old list back.
+      if (revision === skillCacheRevision) Object.assign(slot, { key, value, expiresAt: machine().now() + GLOBAL_SKILLS_CACHE_TTL_MS, inflight: null })
       return value
     },
     (error: unknown) => {

@@ -262,10 +262,22 @@ const emptyDocumentMeta = (): SkillDocumentMeta => ({
   badge: '', typeId: '', typeName: '', version: '', packageUrl: '',
 })
 
+/** Reading a document costs more than anything else about a skill. A changed one has another key, so nothing here grows old. */
+const parsedDocuments = new Map<string, { key: string; meta: SkillDocumentMeta }>()
+const MOST_PARSED_DOCUMENTS = 20_000
+
 /** Every field is empty when there is no document. */
 export function parseSkillMarkdownMarketMeta(skillDir: string): SkillDocumentMeta {
+  const file = path.join(skillDir, SKILL_DOCUMENT_FILE)
   try {
-    return describeSkillDocument(fs.readFileSync(path.join(skillDir, SKILL_DOCUMENT_FILE), 'utf8'), path.basename(skillDir))
+    const { ino, size, mtimeMs, ctimeMs } = fs.statSync(file)
+    const key = [ino, size, mtimeMs, ctimeMs].join(':')
+    const known = parsedDocuments.get(file)
+    if (known?.key === key) return known.meta
+    const meta = describeSkillDocument(fs.readFileSync(file, 'utf8'), path.basename(skillDir))
+    if (parsedDocuments.size >= MOST_PARSED_DOCUMENTS) parsedDocuments.clear()
+    parsedDocuments.set(file, { key, meta })
+    return meta
   } catch {
     return emptyDocumentMeta()
   }

@@ -2,6 +2,7 @@ import type { skillChannels } from '#bridge/skills.ts'
 import type { Handlers } from '#bridge/table.ts'
 import { textOf } from '../config/values.ts'
 import { shell } from '../core/shellAccess.ts'
+import { listDuzuHubSkills, searchDuzuHub } from './duzuhub.ts'
 import { answer } from './handlers.ts'
 import { installRegistrySkill, installSkillPackage } from './skillInstall.ts'
 import { removeAgentSkill, removeGlobalSkill, removePrivateSkill } from './skillRemove.ts'
@@ -46,3 +47,9 @@ export const skillHandlers = {
   agentSkillRemove: (agentId, slug) => answer(() => removeAgentSkill(agentId, slug), {}),
   privateSkillRemove: (request) => answer(() => removePrivateSkill(request ?? {}), {}),
 } satisfies Handlers<typeof skillChannels>
+
+/** What the public registry offers. No screen asks yet, so the page has no method for these. */
+export const unlistedSkillHandlers = {
+  'launcher:duzuhub-search': (query: unknown) => answer(() => searchDuzuHub(query), { items: [] }),
+  'launcher:skills-market': (options: Parameters<typeof listDuzuHubSkills>[0]) => answer(() => listDuzuHubSkills(options ?? {}), { items: [], nextCursor: null }),
+}

@@ -20,6 +20,8 @@ const sleep = (ms: number) => new Promise<void>((resolve) => { setTimeout(resolv
 
 async function yieldForLowPrioritySkillIndexWork({ lowPriority }: Pace): Promise<void> {
   if (lowPriority) await sleep(isWindows() ? 120 : 30)
+  // Reading one agent's skills takes milliseconds, those of all agents would hold up the host.
+  else await new Promise((resolve) => { setImmediate(resolve) })
 }
 
 // ── Views ──────────────────────────────────────────────────────────────────

@@ -2,9 +2,10 @@ import { channels, type Channels } from '#bridge/index.ts'
 import { channelOf, type AskingPage, type Handlers } from '#bridge/table.ts'
 import type { Sender } from '#shell/index.ts'
 import { agentHandlers } from '../agents/handlers.ts'
-import { skillHandlers } from '../agents/skillHandlers.ts'
+import { skillHandlers, unlistedSkillHandlers } from '../agents/skillHandlers.ts'
 import { configHandlers } from '../config/handlers.ts'
 import { gatewayHandlers } from '../gateway/handlers.ts'
+import { desktopHandlers } from '../desktop/handlers.ts'
 import { runtimeHandlers } from '../runtime/handlers.ts'
 import { requestMainWindowResize } from './mainWindow.ts'
 import { coreHandlers } from './platformChannels.ts'
@@ -17,6 +18,7 @@ const handlers: Handlers<Channels> = {
   ...coreHandlers,
   ...configHandlers,
   ...gatewayHandlers,
+  ...desktopHandlers,
   ...runtimeHandlers,
   ...agentHandlers,
   ...skillHandlers,
@@ -52,4 +54,11 @@ export function registerChannels(): void {
     })
   }
   onPageMessage('launcher:resize', (wish: Parameters<typeof requestMainWindowResize>[0]) => void requestMainWindowResize(wish ?? {}))
+  for (const [channel, handler] of Object.entries(unlistedSkillHandlers)) {
+    shell().channels.handle(channel, (sender, argument: never) => {
+      refuseStrangers(sender)
+      return handler(argument)
+    })
+  }
+  onPageMessage('launcher:resize', (wish: Parameters<typeof resizeMainWindow>[0]) => void resizeMainWindow(wish ?? {}))
 }

@@ -44,7 +44,7 @@ export async function copyTree(sourceDir: string, targetDir: string, { overwrite
 }
 
 /** The target is the old file or the whole new one, never half of either. */
-async function replaceFile(source: string, target: string): Promise<void> {
+export async function replaceFile(source: string, target: string): Promise<void> {
   const fresh = `${target}.copy-${process.pid}-${Math.random().toString(36).slice(2, 10)}`
   try {
     await fs.promises.copyFile(source, fresh, fs.constants.COPYFILE_FICLONE)

@@ -4,10 +4,14 @@ import http from 'node:http'
 import https from 'node:https'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { normalizeUploadDir, sanitizeUploadStem } from '#shared/objectKey.ts'
+import { normalizePublicHttpsUrl } from '#shared/url.ts'
 import { endWhenIdle, HttpError, readText, requestJsonWithOptions } from './httpClient.ts'
 import { resolveRuntimeAuthToken } from './homeAuth.ts'
 import { buildApiAuthHeaders, resolveApiAddress, resolveRemoteApiBaseUrl } from './makerService.ts'
 import { isPlainObject } from './stateFiles.ts'
+
+export { normalizePublicHttpsUrl } from '#shared/url.ts'
 
 export type OssSignature = { host?: string; accessId?: string; policy?: string; signature?: string; dir?: string; [field: string]: unknown }
 export type OssUploadOptions = {
@@ -39,34 +43,11 @@ const textOf = (value: unknown) => (value == null ? '' : String(value).trim())
 export const resolveUploadFileMimeType = (filePath: string) => MIME_TYPES[path.extname(filePath).toLowerCase()] ?? 'application/octet-stream'
 export const createUploadObjectId = () => randomUUID().replaceAll('-', '')
 
-export function normalizeUploadDir(dir: unknown): string {
-  const folder = textOf(dir).replace(/^\/+/, '')
-  return folder === '' || folder.endsWith('/') ? folder : `${folder}/`
-}
-
-export function sanitizeUploadStem(name: unknown): string {
-  const stem = textOf(name).replace(/\.[^.]*$/, '').toLowerCase()
-  return stem.replace(/[^a-z0-9_-]+/g, '-').replace(/-{2,}/g, '-').replace(/^-|-$/g, '') || 'file'
-}
-
 /** Every upload gets a key of its own, so two uploads of one file never meet. */
 export function buildOssObjectKey(signatureDir: unknown = '', filePath = '', options: OssUploadOptions = {}): string {
   const extension = (options.extension ?? path.extname(filePath)).trim().toLowerCase()
   const stem = sanitizeUploadStem(options.fileStem || path.basename(filePath, path.extname(filePath)) || 'file')
   return `${normalizeUploadDir(textOf(signatureDir) || options.dir)}${stem}-${createUploadObjectId()}${extension}`
-}
-
-/** Stored objects are public and served encrypted, whatever scheme an address came with. */
-export function normalizePublicHttpsUrl(value: unknown = ''): string {
-  const address = textOf(value)
-  if (address.startsWith('//')) return `https:${address}`
-  try {
-    const url = new URL(address)
-    if (url.protocol !== 'http:') return url.href
-    return new URL(url.href.replace(/^http:/, 'https:')).href
-  } catch {
-    return address
-  }
 }
 
 export async function fetchPublicOssSignature(options: OssUploadOptions = {}): Promise<OssSignature> {

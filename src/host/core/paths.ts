@@ -61,3 +61,9 @@ export function sameRealPath(left: string, right: string): boolean {
     return false
   }
 }
+
+const comparablePath = (file: string) => file.trim().replaceAll('\\', '/').replace(/\/+$/, '')
+
+/** The same text but for its slashes, or the same place on disk. */
+export const pathsReferToSameLocation = (left: string, right: string): boolean =>
+  (comparablePath(left) !== '' && comparablePath(left) === comparablePath(right)) || sameRealPath(left.trim(), right.trim())

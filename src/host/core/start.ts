@@ -1,14 +1,17 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
+import type { WorkflowSettings } from '#bridge/index.ts'
 import type { DesktopShell } from '#shell/index.ts'
 import { closeGatewayControlRpc } from '../gateway/controlConnection.ts'
 import { gatewayQuitSteps } from '../gateway/stop.ts'
 import { registerChannels } from './channelRegistry.ts'
 import { installApplicationHooks } from './lifecycle.ts'
 import { appendLauncherLogFile, flushLauncherLogFileQueueSync } from './launcherLog.ts'
+import { safeParseJson } from './looseJson.ts'
 import { machine } from './machine.ts'
 import { createWindow, type ClientPage } from './mainWindow.ts'
 import { deriveApiBaseUrlFallback, resolveExpectedDiriDuzuProviderBaseUrl } from './makerService.ts'
+import { rememberSecret } from './redact.ts'
 import { messageOf } from './releases.ts'
 import { useShell } from './shellAccess.ts'
 
@@ -41,6 +44,14 @@ export async function runClient(root: string, openShell: (application: Applicati
   }
 }
 
+/** A JSON record with the service's address and keys. */
+function readWorkflowSettings(text = ''): WorkflowSettings {
+  const settings = safeParseJson(text) as WorkflowSettings | null
+  const { baseUrl = '', ...keys } = settings ?? {}
+  Object.values(keys).forEach(rememberSecret)
+  return { baseUrl, ...keys }
+}
+
 function describePage(root: string, version: string): ClientPage {
   const { env } = machine()
   const developmentServer = env.QUELVAR_PAGE_SERVER
@@ -52,6 +63,7 @@ function describePage(root: string, version: string): ClientPage {
       llmApiBaseUrl: resolveExpectedDiriDuzuProviderBaseUrl(),
       version,
       ...(env.QUELVAR_OFFICIAL_ACCOUNT_QR_URL ? { officialAccountQrUrl: env.QUELVAR_OFFICIAL_ACCOUNT_QR_URL } : {}),
+      workflows: readWorkflowSettings(env.QUELVAR_WORKFLOWS),
     },
   }
 }

@@ -6,14 +6,6 @@ const refuse = <Fields extends object>(fields?: Fields) => () => ({ success: fal
 
 /** Requests whose part of the client is not there yet. Each answers in its own failure shape; the list shrinks to nothing. */
 export const unbuiltHandlers = {
-  legacyQuelvarHomeMigrationStatus: refuse({ required: false, migrated: false, skipped: true, reason: 'not-built', from: '', to: '', filePath: '' }),
-  migrateLegacyQuelvarHome: refuse(),
-  cleanupLegacyDiriDuzuAgentsOnce: refuse(),
-  syncRecommendedSkills: refuse(),
-  getClientStaticConfig: refuse(),
-  installNode: refuse(),
-  memoryIndexBootstrap: refuse({ scheduled: false }),
-
   agentMarketExportPackage: refuse({ packageUrl: '' }),
   agentMarketSyncPublished: refuse(),
   agentMarketImportPackage: refuse(),
@@ -49,13 +41,10 @@ export const unbuiltHandlers = {
   browserFocus: refuse(),
   browserCancel: refuse(),
   browserScreenshot: refuse(),
-  downloadRemoteFile: refuse(),
   downloadRemoteFiles: refuse(),
   imDownloadFile: refuse(),
-  getDownloadedUpdateState: () => ({ success: true, state: null }),
   macAutoUpdateDownload: refuse(),
   installMacAutoUpdate: refuse(),
-  installDownloadedUpdate: refuse(),
   showItemInFolder: refuse(),
   statLocalPath: refuse(),
   readMarkdownFile: refuse(),

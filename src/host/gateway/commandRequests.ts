@@ -13,6 +13,8 @@ import { isDiriDuzuCommandLike, runCommandNoSudo, runStrictManagedDiriDuzu, toke
 import { invalidateDetectEnvCache } from '../runtime/detectEnv.ts'
 import { buildEnv } from '../runtime/environment.ts'
 import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'
+import { rewriteLegacyDiriDuzuReferencesInMigratedSkills } from '../runtime/legacyReferences.ts'
+import { refreshAgentWorkspaceCoreRuleInjectionsInHome } from '../runtime/workspaceRules.ts'
 import { DEFAULT_GATEWAY_PORT, resolveGatewayConnectionInfo, resolveGatewayEndpoint } from './connectionInfo.ts'
 import {
   buildOpenableDashboardUrl, clearCurrentDashboardUrl, currentDashboardUrl, extractGatewayDashboardUrlFromText, updateCurrentDashboardUrl,
@@ -90,12 +92,12 @@ export async function runDoctorFix(): Promise<DoctorAnswer> {
       label: 'DiriDuzu doctor --fix', timeoutMs: 120_000, streamLogs: true, logVersionMetaRepair: true,
     })
     const { DIRIDUZU_HOME } = clientPaths()
-    const referenceRewrite = neighbours.rewriteLegacyDiriDuzuReferencesInMigratedSkills(DIRIDUZU_HOME)
+    const referenceRewrite = await rewriteLegacyDiriDuzuReferencesInMigratedSkills(DIRIDUZU_HOME)
     if (referenceRewrite.updatedFiles > 0) {
       logLine(`已修正旧版 .diriduzu 路径引用：${referenceRewrite.updatedFiles} 个文件，${referenceRewrite.replacements} 处。`)
     }
     if (referenceRewrite.errors.length > 0) logLine(`旧版路径引用修正有 ${referenceRewrite.errors.length} 个文件跳过，请稍后检查。`, 'stderr')
-    const workspaceInjectionRefresh = neighbours.refreshAgentWorkspaceCoreRuleInjectionsInHome(DIRIDUZU_HOME)
+    const workspaceInjectionRefresh = refreshAgentWorkspaceCoreRuleInjectionsInHome(DIRIDUZU_HOME)
     if (workspaceInjectionRefresh.updatedFiles > 0) logLine(`已刷新工作区中的客户端注入规则：${workspaceInjectionRefresh.updatedFiles} 个文件。`)
     if (workspaceInjectionRefresh.errors.length > 0) {
       logLine(`工作区注入规则刷新有 ${workspaceInjectionRefresh.errors.length} 个目录跳过，请稍后检查。`, 'stderr')

@@ -4,8 +4,6 @@
  */
 export type PluginHydration = { available: boolean; hydrated?: boolean; activationConfigChanged?: boolean }
 export type PluginRegistryCheck = { success: boolean; refreshed?: boolean; missingPluginIds?: string[]; error?: string }
-export type ReferenceRewrite = { updatedFiles: number; replacements: number; errors: unknown[] }
-export type WorkspaceInjectionRefresh = { updatedFiles: number; errors: unknown[] }
 
 export type Neighbours = {
   // host/channels
@@ -15,9 +13,6 @@ export type Neighbours = {
   ensureDiriDuzuPluginRegistryReady(pluginIds: string[], reason: string): Promise<PluginRegistryCheck>
   /** Whether a Feishu or Weixin account is being bound by QR code right now. */
   hasActiveMessagingChannelBindingSession(): boolean
-  // host/runtime
-  rewriteLegacyDiriDuzuReferencesInMigratedSkills(home: string): ReferenceRewrite
-  refreshAgentWorkspaceCoreRuleInjectionsInHome(home: string): WorkspaceInjectionRefresh
 }
 
 export const neighbours: Neighbours = {
@@ -26,6 +21,4 @@ export const neighbours: Neighbours = {
   refreshDiriDuzuPluginRegistry: async () => true,
   ensureDiriDuzuPluginRegistryReady: async () => ({ success: true }),
   hasActiveMessagingChannelBindingSession: () => false,
-  rewriteLegacyDiriDuzuReferencesInMigratedSkills: () => ({ updatedFiles: 0, replacements: 0, errors: [] }),
-  refreshAgentWorkspaceCoreRuleInjectionsInHome: () => ({ updatedFiles: 0, errors: [] }),
 }

@@ -3,7 +3,7 @@ import { repairDiriDuzuRuntimeConfigVersionMeta } from '../config/runtimeConfig.
 import { resolveDiriDuzuSetupState } from '../config/setupState.ts'
 import { machine } from '../core/machine.ts'
 import { buildRuntimeReport } from '../runtime/detectEnv.ts'
-import { neighbours } from '../runtime/neighbours.ts'
+import { cleanupDiriDuzuChannelStateForUpgradeOnce } from '../runtime/oneTimeCleanups.ts'
 import { getEmbeddedNodeRuntimeInfoSync, resolveEffectiveDiriDuzuRuntimeInfoSync } from '../runtime/packagedRuntime.ts'
 import { resolveGatewayConnectionInfo } from './connectionInfo.ts'
 import { probeGatewayHandshake, waitForTcpPort } from './probes.ts'
@@ -43,7 +43,7 @@ export function probeSetupStatus(options: SetupProbeOptions = {}): Promise<Envir
 }
 
 async function cleanUpAndProbe(options: SetupProbeOptions): Promise<EnvironmentReport> {
-  neighbours.cleanupDiriDuzuChannelStateForUpgradeOnce({ log: false })
+  cleanupDiriDuzuChannelStateForUpgradeOnce({ log: false })
   return computeProbeSetupStatus(options)
 }
 

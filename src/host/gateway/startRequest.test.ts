@@ -73,7 +73,7 @@ it('trusts a start for 45 seconds while its console answers', async () => {
 function installBrokenService(): () => string[] {
   const folder = path.join(clientPaths().BRIMLET_NODE_RUNTIME_HOME, 'node_modules', 'diriduzu')
   const calls = path.join(host.home, 'calls')
-  fs.rmSync(folder)
+  fs.rmSync(folder, { recursive: true })
   fs.mkdirSync(path.join(folder, 'dist', 'plugin-sdk'), { recursive: true })
   fs.writeFileSync(path.join(folder, 'package.json'), '{"name":"diriduzu","version":"2026.6.1"}')
   fs.writeFileSync(path.join(folder, 'dist', 'plugin-sdk', 'channel-entry-contract.js'), '')

@@ -14,6 +14,7 @@ import { shellIfAny } from '../core/shellAccess.ts'
 import { invalidateDetectEnvCache } from '../runtime/detectEnv.ts'
 import { buildEnv, findNpmGlobalBinPathAside, type Variables } from '../runtime/environment.ts'
 import { neighbours as runtimeNeighbours } from '../runtime/neighbours.ts'
+import { cleanupDiriDuzuChannelStateForUpgradeOnce } from '../runtime/oneTimeCleanups.ts'
 import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'
 import { resolveGatewayConnectionInfo, type GatewayConnectionInfo } from './connectionInfo.ts'
 import {
@@ -141,7 +142,7 @@ async function prepareAndStart(reason: string): Promise<GatewayStartAnswer> {
   const globalBin = isWindows() ? Promise.resolve('') : findNpmGlobalBinPathAside()
   logLine('\n--- 启动 DiriDuzu 服务 ---')
   repairDiriDuzuRuntimeConfigVersionMeta({ log: true })
-  runtimeNeighbours.cleanupDiriDuzuChannelStateForUpgradeOnce({ log: true })
+  cleanupDiriDuzuChannelStateForUpgradeOnce({ log: true })
   runtimeNeighbours.migrateWeixinChannelAccountRuntimeConfigIfNeeded({ log: true })
   if (isWindows()) await ensureWindowsGatewayForegroundMigrationOnce({ allowElevation: true, log: true })
 

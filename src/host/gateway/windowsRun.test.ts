@@ -32,7 +32,7 @@ afterEach(async () => {
 /** Takes the gateway's place with a program that only does what the test needs. */
 function installProgram(script: string) {
   const modules = path.join(clientPaths().BRIMLET_NODE_RUNTIME_HOME, 'node_modules', 'diriduzu')
-  fs.rmSync(modules)
+  fs.rmSync(modules, { recursive: true })
   fs.mkdirSync(path.join(modules, 'dist', 'plugin-sdk'), { recursive: true })
   fs.writeFileSync(path.join(modules, 'package.json'), '{"name":"diriduzu","version":"2026.6.1"}')
   fs.writeFileSync(path.join(modules, 'dist', 'plugin-sdk', 'channel-entry-contract.js'), '')

@@ -6,7 +6,7 @@ import { safeParseJson } from '../core/looseJson.ts'
 import { isWindows, machine } from '../core/machine.ts'
 import { shellIfAny } from '../core/shellAccess.ts'
 import { buildEnv, buildManagedDiriDuzuEnv, type Variables } from './environment.ts'
-import { neighbours } from './neighbours.ts'
+import { ensureDiriDuzuRuntimePatchesSync } from './gatewayEdits.ts'
 import { createChildStreamTextDecoder, decodeChildProcessBuffer } from './outputText.ts'
 import {
   getEmbeddedNodeRuntimeInfoSync, resolveEffectiveDiriDuzuRuntimeInfoSync, type DiriDuzuRuntimeInfo, type EmbeddedNodeRuntimeInfo,
@@ -64,7 +64,7 @@ export function prepareCommandSpawn(command: string, args: string[] = []): Spawn
   if (!runtime || !embeddedNode) {
     throw new CommandError('not-ready', `DiriDuzu runtime 未就绪：未找到 ${DIRIDUZU_TARGET_VERSION} 的内置/托管 runtime`)
   }
-  neighbours.ensureDiriDuzuRuntimePatchesSync(runtime)
+  ensureDiriDuzuRuntimePatchesSync(runtime)
   return { command: embeddedNode.command, args: [runtime.cliPath, ...args], shell: false, env: scriptRuntimeSwitch() }
 }
 
@@ -83,7 +83,7 @@ export function resolveStrictManagedDiriDuzuSpawn(label = 'DiriDuzu'): StrictSpa
   if (!embeddedNode || !nodeVersionMeetsRequirement(embeddedNode.version)) {
     throw new CommandError('not-ready', `客户端内置的 Node.js 不满足 DiriDuzu 的要求（需要 ${NODE_MIN_MAJOR}.${NODE_MIN_MINOR}+）`)
   }
-  neighbours.ensureDiriDuzuRuntimePatchesSync(runtimeInfo)
+  ensureDiriDuzuRuntimePatchesSync(runtimeInfo)
   return {
     command: embeddedNode.command,
     argsPrefix: [runtimeInfo.cliPath],

@@ -1,4 +1,5 @@
 import fs from 'node:fs'
+import path from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createScriptRuntimeShell, writeGatewayPackage } from '../../../test/gatewayPackageFixture.ts'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
@@ -72,7 +73,7 @@ it('tells what it found', async () => {
   fs.writeFileSync(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH, JSON.stringify({
     meta: { lastTouchedVersion: '2026.6.1' }, models: { providers: { maker: {} } }, agents: { defaults: { models: { one: {} } } },
   }))
-  vi.spyOn(neighbours, 'cleanupDiriDuzuChannelStateForUpgradeOnce').mockReturnValueOnce({ success: true, removedPaths: ['a', 'b'] })
+  for (const name of ['feishu', 'weixin']) fs.mkdirSync(path.join(clientPaths().DIRIDUZU_HOME, name))
   vi.spyOn(neighbours, 'waitForTcpPort').mockResolvedValue(true)
   const handshake = vi.spyOn(neighbours, 'probeGatewayHandshake').mockResolvedValueOnce({ success: true })
   expect(await detectEnv()).toMatchObject({

@@ -9,6 +9,7 @@ import { messageOf } from '../core/releases.ts'
 import { runStrictManagedDiriDuzu } from './commands.ts'
 import { invalidatePathCache } from './environment.ts'
 import { neighbours, type GatewayServiceStatus } from './neighbours.ts'
+import { cleanupDiriDuzuChannelStateForUpgradeOnce } from './oneTimeCleanups.ts'
 import {
   describeEffectiveDiriDuzuRuntimeSource, getEmbeddedNodeRuntimeInfoSync, resolveEffectiveDiriDuzuRuntimeInfoSync,
   type DiriDuzuRuntimeInfo, type EmbeddedNodeRuntimeInfo,
@@ -74,10 +75,10 @@ export function buildRuntimeReport(node: EmbeddedNodeRuntimeInfo | null, runtime
 /** Repairs that a client upgrade needs. Once done they find nothing to do. */
 async function repairAfterUpgrade(): Promise<void> {
   repairDiriDuzuRuntimeConfigVersionMeta({ log: true })
-  const reset = neighbours.cleanupDiriDuzuChannelStateForUpgradeOnce({ log: false })
-  if (reset.success && !reset.skipped) {
-    const text = `已按 DiriDuzu ${DIRIDUZU_TARGET_VERSION} 重置飞书/微信旧通道状态，后续请重新绑定（清理 ${reset.removedPaths?.length ?? 0} 项）。`
-    logLine(text, reset.errors?.length ? 'stderr' : 'stdout')
+  const reset = cleanupDiriDuzuChannelStateForUpgradeOnce({ log: false })
+  if (!reset.skipped) {
+    const text = `已按 DiriDuzu ${DIRIDUZU_TARGET_VERSION} 重置飞书/微信旧通道状态，后续请重新绑定（清理 ${reset.removedPaths.length} 项）。`
+    logLine(text, reset.errors.length > 0 ? 'stderr' : 'stdout')
   }
   neighbours.migrateWeixinChannelAccountRuntimeConfigIfNeeded({ log: true })
   if (isWindows()) await neighbours.ensureWindowsGatewayForegroundMigrationOnce({ allowElevation: true, log: true })

@@ -1,11 +1,30 @@
 import type { runtimeChannels } from '#bridge/runtime.ts'
 import type { Handlers } from '#bridge/table.ts'
+import { messageOf } from '../core/releases.ts'
 import { detectEnv, readDiriDuzuVersion } from './detectEnv.ts'
+import { ensureQuelvarHomeMigrationFromLegacyDiriDuzu, inspectQuelvarHomeMigrationStatus } from './legacyHomeMigration.ts'
+import { installNode } from './legacyNodeInstall.ts'
+import { scheduleMemoryIndexBootstrap } from './memoryIndex.ts'
+import { cleanupLegacyDiriDuzuAgentsOnce } from './oneTimeCleanups.ts'
+import { answerSyncRecommendedSkills } from './recommendedSkills.ts'
 import { installDiriDuzu } from './runtimeInstall.ts'
+import { answerClientStaticConfig } from './staticConfig.ts'
 
-/** The rest of the slice follows with the migration, the recommended skills and the clean-ups. */
-export const runtimeHandlers = {
+export const runtimeHandlers: Handlers<typeof runtimeChannels> = {
+  legacyQuelvarHomeMigrationStatus: () => inspectQuelvarHomeMigrationStatus(),
+  migrateLegacyQuelvarHome: () => ensureQuelvarHomeMigrationFromLegacyDiriDuzu(),
+  cleanupLegacyDiriDuzuAgentsOnce: () => cleanupLegacyDiriDuzuAgentsOnce(),
+  syncRecommendedSkills: (options) => answerSyncRecommendedSkills(options),
+  getClientStaticConfig: () => answerClientStaticConfig(),
   detectEnv: () => detectEnv(),
   diriDuzuVersion: () => readDiriDuzuVersion(),
+  installNode: () => installNode(),
   installDiriDuzu: () => installDiriDuzu(),
-} satisfies Partial<Handlers<typeof runtimeChannels>>
+  memoryIndexBootstrap(options) {
+    try {
+      return scheduleMemoryIndexBootstrap(options ?? {})
+    } catch (error) {
+      return { success: false, error: messageOf(error), scheduled: false }
+    }
+  },
+}

@@ -3,23 +3,17 @@ import { probeGatewayHandshake, waitForTcpPort } from '../gateway/probes.ts'
 import { checkGatewayServiceStatus } from '../gateway/serviceStatus.ts'
 import { forgetSetupStatusProbe } from '../gateway/setupProbe.ts'
 import { ensureWindowsGatewayForegroundMigrationOnce } from '../gateway/windowsLegacy.ts'
-import type { DiriDuzuRuntimeInfo } from './packagedRuntime.ts'
 
 export type GatewayServiceStatus = { installed: boolean; loaded: boolean; ready: boolean }
 export type GatewayConnectionInfo = { port: number; url: string; token: string }
-export type ChannelReset = { success: boolean; skipped?: boolean; removedPaths?: string[]; errors?: string[] }
 
 /**
  * What this folder takes from modules that are still being built. Each line becomes an import of that module as soon
  * as it is there; until then it answers as on a machine where that part was never set up.
  */
 export type Neighbours = {
-  // host/runtime/gatewayEdits.ts
-  ensureDiriDuzuRuntimePatchesSync(runtime: DiriDuzuRuntimeInfo): unknown
-  clearDiriDuzuRuntimePatchCache(): void
-  // host/runtime/oneTimeCleanups.ts
-  cleanupDiriDuzuChannelStateForUpgradeOnce(options: { log: boolean }): ChannelReset
-  removeUpgradeResetEntriesInDirectory(folder: string): unknown
+  // host/cron: the scheduler's edits of the installed gateway
+  installCronRuntimeGuards(packageRoot: string): { changed: boolean; files: string[] }
   // host/gateway
   checkGatewayServiceStatus(): GatewayServiceStatus
   resolveGatewayConnectionInfo(): GatewayConnectionInfo
@@ -29,13 +23,12 @@ export type Neighbours = {
   forgetSetupStatusProbe(): void
   // host/channels
   migrateWeixinChannelAccountRuntimeConfigIfNeeded(options: { log: boolean }): unknown
+  /** Empties the tables of running Feishu and Weixin bindings. */
+  forgetChannelBindingSessions(): void
 }
 
 export const neighbours: Neighbours = {
-  ensureDiriDuzuRuntimePatchesSync: () => undefined,
-  clearDiriDuzuRuntimePatchCache: () => {},
-  cleanupDiriDuzuChannelStateForUpgradeOnce: () => ({ success: true, skipped: true }),
-  removeUpgradeResetEntriesInDirectory: () => undefined,
+  installCronRuntimeGuards: () => ({ changed: false, files: [] }),
   checkGatewayServiceStatus,
   resolveGatewayConnectionInfo,
   waitForTcpPort,
@@ -43,4 +36,5 @@ export const neighbours: Neighbours = {
   ensureWindowsGatewayForegroundMigrationOnce,
   forgetSetupStatusProbe,
   migrateWeixinChannelAccountRuntimeConfigIfNeeded: () => undefined,
+  forgetChannelBindingSessions: () => {},
 }

@@ -5,7 +5,7 @@ import { logLine } from '../core/launcherLog.ts'
 import { isWindows } from '../core/machine.ts'
 import { isRealPathInside, isSafeChildPath } from '../core/paths.ts'
 import { runCommand } from './commands.ts'
-import { neighbours } from './neighbours.ts'
+import { removeUpgradeResetEntriesInDirectory } from './oneTimeCleanups.ts'
 import { requestSudoPassword } from './sudoPassword.ts'
 
 export type WritableRepair = { changed: boolean }
@@ -47,6 +47,6 @@ export async function ensureDiriDuzuPluginStorageWritable() {
   const { DIRIDUZU_EXTENSIONS_DIR, DIRIDUZU_PLUGINS_DIR } = clientPaths()
   const extensions = await ensureDiriDuzuManagedDirectoryWritable(DIRIDUZU_EXTENSIONS_DIR, 'DiriDuzu extensions 目录')
   const plugins = await ensureDiriDuzuManagedDirectoryWritable(DIRIDUZU_PLUGINS_DIR, 'DiriDuzu plugins 目录')
-  for (const folder of [DIRIDUZU_EXTENSIONS_DIR, DIRIDUZU_PLUGINS_DIR]) neighbours.removeUpgradeResetEntriesInDirectory(folder)
+  for (const folder of [DIRIDUZU_EXTENSIONS_DIR, DIRIDUZU_PLUGINS_DIR]) removeUpgradeResetEntriesInDirectory(folder)
   return { changed: extensions.changed || plugins.changed, extensions, plugins }
 }

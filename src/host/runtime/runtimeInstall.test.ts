@@ -146,7 +146,7 @@ describe('a failed install', () => {
     pack()
     shipExtractor()
     writeManifest(entry({ archive: 'runtime.7Z', extractor: 'bin/7zz' }))
-    vi.spyOn(neighbours, 'ensureDiriDuzuRuntimePatchesSync').mockImplementationOnce(() => { throw new Error('edit refused') })
+    vi.spyOn(neighbours, 'installCronRuntimeGuards').mockImplementationOnce(() => { throw new Error('edit refused') })
     expect(await installDiriDuzu()).toMatchObject({ success: false, code: 'edit refused' })
     expect(await installDiriDuzu()).toMatchObject({ success: true, method: 'managed-runtime-existing' })
   })

@@ -11,7 +11,7 @@ import { messageOf } from '../core/releases.ts'
 import { writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
 import { invalidateDetectEnvCache } from './detectEnv.ts'
 import { invalidatePathCache } from './environment.ts'
-import { neighbours } from './neighbours.ts'
+import { clearDiriDuzuRuntimePatchCache, ensureDiriDuzuRuntimePatchesSync } from './gatewayEdits.ts'
 import { decodeChildProcessBuffer } from './outputText.ts'
 import {
   describeEffectiveDiriDuzuRuntimeSource, inspectDiriDuzuRuntimeRootSync, resolveBundledDiriDuzuRuntimeDescriptorSync,
@@ -152,7 +152,7 @@ export function writeManagedDiriDuzuRuntimeState(info: Partial<DiriDuzuRuntimeIn
 async function installRuntime(): Promise<RuntimeInstallResult> {
   const managed = resolveManagedDiriDuzuRuntimeInfoSync()
   if (managed) {
-    neighbours.ensureDiriDuzuRuntimePatchesSync(managed)
+    ensureDiriDuzuRuntimePatchesSync(managed)
     return { success: true, alreadyInstalled: true, info: managed }
   }
   const descriptor = resolveBundledDiriDuzuRuntimeDescriptorSync()
@@ -166,8 +166,8 @@ async function installRuntime(): Promise<RuntimeInstallResult> {
     await unpackRuntime(descriptor, newRoot)
     if (!inspectDiriDuzuRuntimeRootSync(newRoot)) throw new Error('bundled runtime content is incomplete or version mismatched')
     const info = await replaceManagedRoot(newRoot, path.join(staging, 'old'))
-    neighbours.clearDiriDuzuRuntimePatchCache()
-    neighbours.ensureDiriDuzuRuntimePatchesSync(info)
+    clearDiriDuzuRuntimePatchCache()
+    ensureDiriDuzuRuntimePatchesSync(info)
     writeManagedDiriDuzuRuntimeState(info, {
       sourceType: descriptor.sourceType,
       sourceLabel: descriptor.sourceLabel,

@@ -88,7 +88,8 @@ function buildAddress(path: string, params: Record<string, unknown>): string {
   return `${resolveApiBaseUrl()}${path}${text && (path.includes('?') ? '&' : '?')}${text}`
 }
 
-function describeTransportError(error: unknown): string {
+/** Also for requests that do not go to the maker's service. */
+export function describeTransportError(error: unknown): string {
   const { name, message } = error instanceof Error ? error : { name: '', message: '' }
   if (name === 'TimeoutError') return '请求超时，请检查网络后重试'
   if (name === 'AbortError') return '请求已取消'

@@ -10,7 +10,8 @@ const CALL_TIMEOUT_MS = 30_000
 /** Where the server may put files that the gateway then reads. */
 export const resolvePreferredTmpDir = () => path.join(os.tmpdir(), 'diriduzu')
 
-const buildChromeMcpArgs = (options) => [...(options.args ?? []), '--autoConnect', '--no-usage-statistics']
+/** Without routing, tools act on the page that was selected last. */
+const buildChromeMcpArgs = (options) => [...(options.args ?? []), '--autoConnect', '--no-page-id-routing', '--no-usage-statistics']
 
 /** Lines of JSON over the standard streams of a child process. */
 class StdioTransport {
@@ -111,8 +112,11 @@ export async function callChromeMcpTool(name, args = {}, timeoutMs = undefined) 
   return answer
 }
 
-/** The open tabs: the server lists them as "<number>: <address> [selected]". */
+/** The open tabs: the server lists them as "<number>: <address> [selected]", or with "<title> (<address>)". */
 export async function listChromeMcpTabs(timeoutMs = undefined) {
   const answer = await callChromeMcpTool('list_pages', {}, timeoutMs)
-  return [...answer.matchAll(/^\s*(\d+):\s+(.*?)(\s+\[selected\])?\s*$/gm)].map(([, targetId, url, selected]) => ({ targetId, url, selected: Boolean(selected) }))
+  return [...answer.matchAll(/^\s*(\d+):\s+(.*?)(\s+\[selected\])?\s*$/gm)].map(([, targetId, page, selected]) => {
+    const [, title = '', url = page] = /^(.*?) ?\(([a-z][a-z\d+.-]*:.*)\)$/i.exec(page) ?? []
+    return { targetId, title, url, selected: Boolean(selected) }
+  })
 }

@@ -92,7 +92,7 @@ const routes = {
   async 'POST /screenshot'(body) {
     requireRunning()
     const type = text(body.type) === 'png' ? 'png' : 'jpeg'
-    const name = `${randomUUID()}.${type === 'png' ? 'png' : 'jpg'}`
+    const name = `${randomUUID()}.${type}`
     // The server may write only below its own folder.
     const temporary = path.join(chromeMcp.resolvePreferredTmpDir(), name)
     fs.mkdirSync(path.dirname(temporary), { recursive: true })

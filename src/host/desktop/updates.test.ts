@@ -1,0 +1,96 @@
+import { EventEmitter, once } from 'node:events'
+import fs from 'node:fs'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
+import { clientPaths } from '../core/clientHome.ts'
+import * as log from '../core/launcherLog.ts'
+import { machine, type Machine } from '../core/machine.ts'
+import { downloadRemoteFile, installDownloadedUpdate, readBrimletUpdateDownloadState, resolveDownloadFileName, resolvePersistedDownloadedUpdateState } from './updates.ts'
+
+let host: HostFixture
+let server: http.Server
+let address: string
+/** What PowerShell prints, given its script. */
+let answer: (script: string) => { stdout?: string; stderr?: string; code?: number }
+const scripts: string[] = []
+const events = vi.spyOn(log, 'sendToRenderer').mockReturnValue()
+
+beforeEach(async () => {
+  const spawn = ((_command: string, args: string[]) => {
+    const child = Object.assign(new EventEmitter(), { pid: undefined, stdout: new EventEmitter(), stderr: new EventEmitter() })
+    scripts.push(args.at(-1)!)
+    const { stdout = '', stderr = '', code = 0 } = answer(args.at(-1)!)
+    setImmediate(() => {
+      child.stdout.emit('data', Buffer.from(stdout))
+      child.stderr.emit('data', Buffer.from(stderr))
+      child.emit('close', code)
+    })
+    return child
+  }) as unknown as Machine['spawn']
+  host = createHostFixture({ platform: 'win32', spawn })
+  server = http.createServer((request, response) => {
+    if (request.url?.includes('missing')) response.statusCode = 404
+    response.end('package')
+  }).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+})
+afterEach(() => {
+  server.close()
+  host.release()
+  scripts.length = 0
+  events.mockClear()
+})
+
+const download = (versionKey: string, file = 'Setup%202.exe') =>
+  downloadRemoteFile({ url: `${address}/u/${file}`, downloadKind: 'update', versionKey, preferTemporaryDirectory: true })
+
+it('remembers the finished package of a version until its file is gone', async () => {
+  const filePath = path.join(machine().tmpDir, 'Setup 2.exe')
+  expect(await download('2-1')).toEqual({ success: true, versionKey: '2-1', filePath, directoryPath: machine().tmpDir, fileName: 'Setup 2.exe' })
+  expect(events.mock.calls.map(([channel, event]) => [channel, (event as { status: string }).status]).at(-1)).toEqual(['launcher:update-download-progress', 'completed'])
+
+  expect(await download('3-1', 'missing.exe')).toEqual({ success: false, error: '下载失败，HTTP 404' })
+  expect(resolvePersistedDownloadedUpdateState('3-1').state).toBeNull()
+  expect(resolvePersistedDownloadedUpdateState({ versionKey: '2-1' }).state).toMatchObject({ filePath, platform: 'windows', status: 'completed', percent: 100 })
+  fs.rmSync(filePath)
+  expect(resolvePersistedDownloadedUpdateState('').state).toBeNull()
+  expect(fs.existsSync(clientPaths().BRIMLET_UPDATE_DOWNLOAD_STATE_PATH)).toBe(false)
+})
+
+it.each([
+  ['', '下载链接不能为空'],
+  ['no address', '下载链接格式不正确'],
+  ['file:///etc/passwd', '仅支持下载 http/https 资源'],
+  ['http://files.example/q.exe', '更新包只能通过 https 下载'],
+])('refuses to fetch an update from "%s"', async (url, error) => {
+  expect(await downloadRemoteFile({ url, downloadKind: 'update' })).toEqual({ success: false, error })
+})
+
+it('names a file after its address', () => {
+  const name = (text: string) => resolveDownloadFileName(new URL(text, 'https://x'))
+  expect(['/', '/a/b%3Fc.exe', '/100%.exe', '/a%2F..%2F..%2Fevil.exe', '/x/%2e%2e%2f..'].map(name)).toEqual(['quelvar-update', 'b_c.exe', '100%.exe', 'evil.exe', 'quelvar-update'])
+})
+
+it('starts only the package of its own record, and only with the client\'s signature', async () => {
+  answer = () => ({ stdout: '' })
+  const foreign = path.join(host.home, 'foreign.exe')
+  fs.writeFileSync(foreign, '')
+  expect(await installDownloadedUpdate({ versionKey: '2-1', filePath: foreign } as { versionKey: string })).toEqual({ success: false, error: '未找到更新安装包' })
+  expect(scripts).toEqual([])
+
+  await download('2-1')
+  expect(await installDownloadedUpdate({ versionKey: '2-1' })).toMatchObject({ success: false, error: expect.stringContaining('数字签名无效') })
+  expect(scripts).toHaveLength(1)
+
+  answer = (script) => ({ stdout: script.includes('AuthenticodeSignature') ? 'same-signer\r\n' : 'started' })
+  expect(await installDownloadedUpdate({ versionKey: '2-1', filePath: foreign } as { versionKey: string })).toMatchObject({ success: true, launched: true })
+  expect(scripts.at(-1)).toContain(`Start-Process -FilePath '${readBrimletUpdateDownloadState().filePath}'`)
+  expect(scripts.join()).not.toContain('foreign')
+
+  answer = (script) => (script.includes('AuthenticodeSignature') ? { stdout: 'same-signer' } : { stderr: 'The operation was canceled by the user.', code: 1 })
+  expect(await installDownloadedUpdate({ versionKey: '2-1' })).toEqual({ success: false, userDeclinedElevation: true, error: '已取消管理员授权，无法继续当前目录下的自动升级' })
+})

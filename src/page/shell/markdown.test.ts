@@ -1,0 +1,123 @@
+import { expect, it } from 'vitest'
+import { ByteBoundedLruCache } from './lru.ts'
+import { buildMarkdownRenderCacheKey, closeUnbalancedCodeFences, createMarkdownStream, linkifyChatTextSegments, renderChatMarkdown } from './markdown.ts'
+
+const FENCE = '```'
+
+it.each([
+  ['HTML stays text', '<img src=x onerror=alert(1)>', '<p>&lt;img src=x onerror=alert(1)&gt;</p>'],
+  ['a line break', 'a\r\nb', '<p>a<br>\nb</p>'],
+  ['a script link', '[a](javascript:alert(1))', '<p>[a](javascript:alert(1))</p>'],
+  ['a web address', 'see https://a.example/x', '<p>see <a href="https://a.example/x" target="_blank" rel="noopener noreferrer">https://a.example/x</a></p>'],
+  ['the name of a file', 'see README.md', '<p>see README.md</p>'],
+  ['a picture', '![p](https://a.example/A.PNG?x=1)', '<p><img src="https://a.example/A.PNG?x=1" alt="p"></p>'],
+  ['a picture of the gateway', '![](/api/chat/media/outgoing/7)', '<p><img src="/api/chat/media/outgoing/7" alt=""></p>'],
+  ['a page as a picture', '![p](https://a.example/x)', '<p><a href="https://a.example/x" target="_blank" rel="noopener noreferrer">p</a></p>'],
+  ['a template as a picture', '![p](https://a.example/.../a.png)', '<p><a href="https://a.example/.../a.png" target="_blank" rel="noopener noreferrer">p</a></p>'],
+  ['a file as a picture', '![p](notes.txt)', '<p><code>notes.txt</code></p>'],
+  ['nothing as a picture', '![]()', '<p><code>文件</code></p>'],
+  ['blank', ' \n ', ''],
+])('%s', (_name, source, html) => {
+  expect(renderChatMarkdown(source).trim()).toBe(html)
+})
+
+it('draws tables whose cells span rows and lines, and such without a head', () => {
+  expect(renderChatMarkdown('| a | b |\n|---|---|\n| 1 | 2 |\n| ^^ | 3 |')).toContain('rowspan="2"')
+  expect(renderChatMarkdown('|---|---|\n| 1 | 2 |')).not.toContain('<th')
+  expect(renderChatMarkdown('| a |\n|---|\n| one \\\n| two |')).toContain('one<br>\ntwo')
+})
+
+it('closes only what is open, innermost first', () => {
+  expect(closeUnbalancedCodeFences(`${FENCE}js\na`)).toBe(`${FENCE}js\na\n${FENCE}`)
+  expect(closeUnbalancedCodeFences(`${FENCE}\n~~~\na`)).toBe(`${FENCE}\n~~~\na\n~~~\n${FENCE}`)
+  expect(closeUnbalancedCodeFences(`${FENCE}\na\n${FENCE}\n${FENCE}\nb\n${FENCE}`)).toMatch(/b\n```$/)
+})
+
+it('shows the pictures of lines that hold only their address', () => {
+  const draw = (source: string) => renderChatMarkdown(source, { inlineStandaloneImages: true })
+  for (const line of ['https://a.example/a.jpg', '- https://a.example/a.jpg', '> 1. <https://a.example/a.jpg>', 'https://a.example/a.jpg。']) expect(draw(line)).toContain('<img')
+  for (const line of [`${FENCE}\nhttps://a.example/a.jpg\n${FENCE}`, 'http://localhost/a.jpg', 'https://a.example/a.pdf', 'see https://a.example/a.jpg']) {
+    expect(draw(line)).not.toContain('<img')
+  }
+})
+
+it('keys what it remembers by content, identity and pictures', () => {
+  expect(buildMarkdownRenderCacheKey('abc', {})).toBe(':3:7aigaz:plain')
+  expect(buildMarkdownRenderCacheKey('abc', { cacheIdentity: 'm', inlineStandaloneImages: true })).toBe('m:3:7aigaz:images')
+})
+
+const REPLY = `# 标题
+
+第一段 **重点**，见 [说明][1]。
+第二行
+===
+
+- 一
+- 二
+
+  还是二
+* 三
+**不是列表**
+
+| a | b |
+|---|---|
+| 1 | 2 |
+
+| 3 | 4 |
+
+1. x
+   ${FENCE}js
+   let a
+
+   ${FENCE}
+2. y
+
+${FENCE}sql
+select 1
+
+- not a list
+${FENCE}
+> 引用
+继续
+
+    code
+
+https://a.example/a.png
+
+[1]: https://a.example/first
+结尾 [说明][1]
+`
+
+it('draws a growing reply block by block as it would draw the whole', () => {
+  const update = createMarkdownStream({ inlineStandaloneImages: true })
+  let before: string[] = []
+  for (let end = 1; end <= REPLY.length; end += 1) {
+    const written = REPLY.slice(0, end)
+    const blocks = update(written)
+    // What a definition further down changes is put right at the end.
+    if (!written.includes('[1]:')) expect(blocks.join('')).toBe(renderChatMarkdown(written, { streaming: true, inlineStandaloneImages: true }))
+    if (blocks.length > 3) expect(blocks.slice(0, before.length - 3)).toEqual(before.slice(0, -3))
+    before = blocks
+  }
+  expect(update(REPLY, { streaming: false }).join('')).toBe(renderChatMarkdown(REPLY, { inlineStandaloneImages: true }))
+  expect(update('anew').join('')).toBe('<p>anew</p>\n')
+})
+
+it('cuts plain text at its web addresses', () => {
+  expect(linkifyChatTextSegments('看 www.example.com 吧')).toEqual([
+    { type: 'text', text: '看 ' }, { type: 'link', text: 'www.example.com', href: 'http://www.example.com' }, { type: 'text', text: ' 吧' },
+  ])
+  expect(linkifyChatTextSegments(undefined)).toEqual([{ type: 'text', text: '' }])
+})
+
+it('forgets what was used longest ago, by number and by size', () => {
+  const cache = new ByteBoundedLruCache<string>({ maxEntries: 2, maxBytes: 100 })
+  for (const key of ['a', 'b']) cache.set(key, key)
+  cache.get('a')
+  cache.set('c', 'c')
+  expect([cache.has('a'), cache.has('b'), cache.size, cache.bytes]).toEqual([true, false, 2, 8])
+  cache.set('d', 'x'.repeat(48))
+  expect([cache.size, cache.bytes]).toEqual([1, 98])
+  // Too large: and the older value under that key is gone, since it is no longer true.
+  expect([cache.set('d', 'x'.repeat(60)), cache.has('d'), cache.bytes, cache.set('', 'x')]).toEqual([false, false, 0, false])
+})

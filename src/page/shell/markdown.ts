@@ -1,0 +1,152 @@
+import MarkdownIt from 'markdown-it'
+import multilineTables from 'markdown-it-multimd-table'
+import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
+import { ByteBoundedLruCache } from './lru.ts'
+import { convertStandaloneImageUrlsToMarkdown, isRenderableMarkdownImageSrc } from './markdownImages.ts'
+
+export interface MarkdownOptions {
+  /** The source is still being written. */
+  streaming?: boolean
+  /** Parts renderings of the same text that must not share a cache entry. */
+  cacheIdentity?: string
+  /** Lines that hold nothing but the address of a picture show the picture. */
+  inlineStandaloneImages?: boolean
+}
+
+const MARKDOWN_RENDER_CACHE_LIMIT = 160
+const MARKDOWN_RENDER_CACHE_MAX_BYTES = 8 * 1024 * 1024
+
+const cache = new ByteBoundedLruCache<string>({ maxEntries: MARKDOWN_RENDER_CACHE_LIMIT, maxBytes: MARKDOWN_RENDER_CACHE_MAX_BYTES })
+let sharedParser: MarkdownIt | undefined
+
+/** Names of files whose ending is also a country's: nobody who writes README.md means a web address. */
+const FILE_NAME = /^[^/]+\.(?:cc|md|pl|ps|py|rs|sh|so)$/i
+
+function createParser(): MarkdownIt {
+  const parser = new MarkdownIt({ html: false, breaks: true, linkify: true, typographer: true })
+    .use(multilineTables, { multiline: true, rowspan: true, headerless: true })
+  const { linkify, renderer, utils: { escapeHtml } } = parser
+  const match = linkify.match.bind(linkify)
+  linkify.match = (text) => match(text)?.filter((link) => link.schema !== '' || !FILE_NAME.test(link.text)) ?? null
+
+  renderer.rules.link_open = (tokens, index, options, _env, self) => {
+    tokens[index]!.attrSet('target', '_blank')
+    tokens[index]!.attrSet('rel', 'noopener noreferrer')
+    return self.renderToken(tokens, index, options)
+  }
+  const drawImage = renderer.rules.image!
+  renderer.rules.image = (tokens, index, options, env, self) => {
+    const { content, children } = tokens[index]!
+    const source = (tokens[index]!.attrGet('src') ?? '').trim()
+    if (isRenderableMarkdownImageSrc(source)) return drawImage(tokens, index, options, env, self)
+    const label = escapeHtml((self.renderInlineAsText(children ?? [], options, env) || content || source || '文件').trim())
+    return /^https?:$/.test(URL.parse(source)?.protocol ?? '')
+      ? `<a href="${escapeHtml(source)}" target="_blank" rel="noopener noreferrer">${label}</a>`
+      : `<code>${escapeHtml(source) || label}</code>`
+  }
+  return parser
+}
+
+const parser = () => (sharedParser ??= createParser())
+
+const normalizeLineEnds = (source: unknown) => String(source ?? '').replace(/\r\n?/g, '\n')
+const isBlank = (text: string) => !/\S/.test(text)
+
+export function buildMarkdownRenderCacheKey(source: string, { cacheIdentity = '', inlineStandaloneImages = false }: MarkdownOptions): string {
+  return [cacheIdentity, source.length, hashChatMessageIdentity(source), inlineStandaloneImages ? 'images' : 'plain'].join(':')
+}
+
+/** The markers that close what a half-written text left open, so that its last code block does not swallow what follows. */
+function findMissingFences(source: string): string {
+  const open: string[] = []
+  for (const [line] of source.matchAll(/^(?:```|~~~).*$/gm)) {
+    const marker = line.includes('~~~') ? '~~~' : '```'
+    if (open.at(-1) === marker) open.pop()
+    else open.push(marker)
+  }
+  return open.reverse().map((marker) => `\n${marker}`).join('')
+}
+
+export const closeUnbalancedCodeFences = (source: string): string => source + findMissingFences(source)
+
+/** Markdown as HTML that is safe to show: HTML in the source stays text. */
+export function renderChatMarkdown(source: unknown, options: MarkdownOptions = {}): string {
+  const text = normalizeLineEnds(source)
+  if (isBlank(text)) return ''
+  const key = options.streaming ? '' : buildMarkdownRenderCacheKey(text, options)
+  const known = key ? cache.get(key) : undefined
+  if (known !== undefined) return known
+  const closed = options.streaming ? closeUnbalancedCodeFences(text) : text
+  const html = parser().render(options.inlineStandaloneImages ? convertStandaloneImageUrlsToMarkdown(closed) : closed)
+  if (key) cache.set(key, html)
+  return html
+}
+
+type Environment = { references?: Record<string, unknown> }
+type Block = { html: string; line: number }
+
+function renderBlocks(source: string, env: Environment): Block[] {
+  const tokens = parser().parse(source, env)
+  const starts = tokens.flatMap(({ level, nesting }, index) => (level === 0 && nesting >= 0 ? [index] : []))
+  return starts.map((start, index) => ({
+    html: parser().renderer.render(tokens.slice(start, starts[index + 1]), parser().options, env),
+    line: tokens[start]!.map?.[0] ?? 0,
+  }))
+}
+
+function findLine(text: string, line: number): number {
+  let start = 0
+  for (let passed = 0; passed < line; passed += 1) start = text.indexOf('\n', start) + 1 || text.length
+  return start
+}
+
+export type MarkdownStream = (source: string, options?: Pick<MarkdownOptions, 'streaming'>) => string[]
+
+/**
+ * Draws a text that grows, as the HTML of its blocks. Finished blocks keep their very text, so that a list of
+ * elements changes only at its end; drawing a long reply anew with every word takes a hundred times as long.
+ */
+export function createMarkdownStream({ inlineStandaloneImages = false }: Pick<MarkdownOptions, 'inlineStandaloneImages'> = {}): MarkdownStream {
+  let settled = ''
+  let blocks: string[] = []
+  let env: Environment = {}
+  return (source, { streaming = true } = {}) => {
+    const lines = normalizeLineEnds(source)
+    const text = inlineStandaloneImages ? convertStandaloneImageUrlsToMarkdown(lines) : lines
+    // Only the whole text shows a link whose address stands further down.
+    if (!streaming || text.slice(0, settled.length) !== settled) [settled, blocks, env] = ['', [], {}]
+    if (isBlank(text)) return []
+    if (!streaming) return renderBlocks(text, env).map(({ html }) => html)
+
+    const fences = findMissingFences(text)
+    const tail = text.slice(settled.length)
+    const draft = () => ({ references: { ...env.references } })
+    const open = renderBlocks(tail + fences, draft())
+    // A block is finished when the first line of the next one is: until then "**" may still be a list or go on in the paragraph.
+    const next = open.findLast(({ line }) => tail.includes('\n', findLine(tail, line)))
+    const end = next ? findLine(tail, next.line) : 0
+    if (!next || end === 0) return [...blocks, ...open.map(({ html }) => html)]
+    const finished = tail.slice(0, end)
+    blocks = [...blocks, ...renderBlocks(finished, env).map(({ html }) => html)]
+    settled += finished
+    return [...blocks, ...open.filter(({ line }) => line >= next.line).map(({ html }) => html)]
+  }
+}
+
+export type ChatTextSegment = { type: 'text'; text: string } | { type: 'link'; text: string; href: string }
+
+/** Plain text, cut where it holds web addresses. Whoever opens one asks `resolveExternalBrowserUrl` first. */
+export function linkifyChatTextSegments(source: unknown): ChatTextSegment[] {
+  const text = String(source ?? '')
+  const segments: ChatTextSegment[] = []
+  let position = 0
+  for (const { index, lastIndex, text: shown, raw, url } of parser().linkify.match(text) ?? []) {
+    if (index < 0 || lastIndex < index) continue
+    if (index > position) segments.push({ type: 'text', text: text.slice(position, index) })
+    const link = { text: shown || raw, href: url || raw }
+    segments.push(link.text && link.href ? { type: 'link', ...link } : { type: 'text', text: text.slice(index, lastIndex) })
+    position = Math.max(position, lastIndex)
+  }
+  if (position < text.length || segments.length === 0) segments.push({ type: 'text', text: text.slice(position) })
+  return segments
+}

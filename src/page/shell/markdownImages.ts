@@ -1,0 +1,63 @@
+/** Which picture addresses of a text are drawn. Agents also write examples, templates and file names as pictures. */
+
+const REMOTE_IMAGE_EXTENSIONS = ['.png', '.jpg', '.jpeg', '.gif', '.webp', '.bmp', '.svg', '.avif']
+const GATEWAY_MANAGED_IMAGE_PATH = '/api/chat/media/outgoing/'
+const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '0.0.0.0', '[::1]']
+
+const hasRemoteImagePlaceholderTokens = (text: string) => /\.\.\.|…|\$\{[^}]+\}|\{\{[^}]+\}\}/.test(text)
+
+const isGatewayManagedImage = (address: string) =>
+  URL.parse(address, 'http://127.0.0.1/')?.pathname.startsWith(GATEWAY_MANAGED_IMAGE_PATH) ?? false
+
+const endsLikeImage = (path: string) => REMOTE_IMAGE_EXTENSIONS.some((extension) => path.toLowerCase().endsWith(extension))
+
+function decodeLeniently(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
+}
+
+function hasImageExtension(address: string): boolean {
+  const path = URL.parse(address.startsWith('//') ? `https:${address}` : address)?.pathname ?? address
+  return endsLikeImage(decodeLeniently(path).split(/[?#]/, 1)[0]!)
+}
+
+const normalizeMarkdownUrlCandidate = (text: string) =>
+  text.trim().replace(/^</, '').replace(/>$/, '').replace(/[),.;:!?，。；：！？]+$/, '')
+
+export function isRenderableMarkdownImageSrc(source: string): boolean {
+  const address = normalizeMarkdownUrlCandidate(source)
+  if (/^data:image\/[a-z\d.+-]+;base64,/i.test(address)) return true
+  return address !== '' && !hasRemoteImagePlaceholderTokens(address) && (isGatewayManagedImage(address) || hasImageExtension(address))
+}
+
+export function isRemoteImageUrl(text: string): boolean {
+  const address = text.trim()
+  if (!address || hasRemoteImagePlaceholderTokens(address)) return false
+  if (isGatewayManagedImage(address)) return true
+  const url = URL.parse(address)
+  return url !== null && /^https?:$/.test(url.protocol) && !LOOPBACK_HOSTS.includes(url.hostname) && endsLikeImage(url.pathname)
+}
+
+function normalizeStandaloneImageUrlCandidate(line: string): string {
+  const bare = line.replace(/^\s*(?:>\s*)+/, '').replace(/^\s*[-*+]\s+/, '').replace(/^\s*\d+[.)]\s+/, '').trim()
+  return bare.replace(/^(?:<(.*)>|"(.*)"|'(.*)')$/, '$1$2$3').replace(/[，。；;！？!?]+$/, '').trim()
+}
+
+/** Lines that hold nothing but the address of a picture become the picture. */
+export function convertStandaloneImageUrlsToMarkdown(source: string): string {
+  let fence = ''
+  return source.split('\n').map((line) => {
+    const words = line.trim()
+    const marker = /^(?:```|~~~)/.exec(words)?.[0]
+    if (marker) {
+      fence = fence === '' ? marker : fence === marker ? '' : fence
+      return line
+    }
+    if (fence || !words || /^!\[[^\]]*\]\(.+\)$/.test(words)) return line
+    const address = normalizeStandaloneImageUrlCandidate(line)
+    return isRemoteImageUrl(address) ? `${/^\s*/.exec(line)![0]}![](<${address}>)` : line
+  }).join('\n')
+}
