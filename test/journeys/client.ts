@@ -83,6 +83,7 @@ export async function createUserMachine() {
     clientEnv,
     startClient,
     control: service.control,
+    signIn: service.signIn,
     /** What the system's opener was asked to open. */
     opened: decoys.opened,
     /** The client's log of this machine, for a test that failed. */

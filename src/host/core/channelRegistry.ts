@@ -8,7 +8,7 @@ import { gatewayHandlers } from '../gateway/handlers.ts'
 import { desktopHandlers } from '../desktop/handlers.ts'
 import { runtimeHandlers } from '../runtime/handlers.ts'
 import { requestMainWindowResize } from './mainWindow.ts'
-import { coreHandlers } from './platformChannels.ts'
+import { coreHandlers, openDashboard } from './platformChannels.ts'
 import { shell } from './shellAccess.ts'
 import { unbuiltHandlers } from './unbuilt.ts'
 
@@ -54,11 +54,10 @@ export function registerChannels(): void {
     })
   }
   onPageMessage('launcher:resize', (wish: Parameters<typeof requestMainWindowResize>[0]) => void requestMainWindowResize(wish ?? {}))
-  for (const [channel, handler] of Object.entries(unlistedSkillHandlers)) {
+  for (const [channel, handler] of Object.entries({ ...unlistedSkillHandlers, 'launcher:open-dashboard': openDashboard })) {
     shell().channels.handle(channel, (sender, argument: never) => {
       refuseStrangers(sender)
       return handler(argument)
     })
   }
-  onPageMessage('launcher:resize', (wish: Parameters<typeof resizeMainWindow>[0]) => void resizeMainWindow(wish ?? {}))
 }
