@@ -1,22 +1,28 @@
+import { spawnSync } from 'node:child_process'
 import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import fs from 'node:fs'
+import net from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { startLocalService, startProgram } from '../../scripts/localService.ts'
+import { carriesFolder } from '../ownProcesses.ts'
 
 const ROOT = path.resolve(import.meta.dirname, '..', '..')
 const PICTURES = path.join(ROOT, 'out', 'journeys')
+const GATEWAY_PORT = 18789
 
 export type Client = {
   page: Page
   program: ChildProcess
   /** Looks at the window anew: a page that was lost and came back is another one to a test. */
   connect: () => Promise<Page>
+  /** When the program was started, as `Date.now()` tells it. */
+  startedAt: number
   /** Saves what the window shows under out/journeys. */
   picture: (name: string) => Promise<void>
-  /** Ends the client as its starter does, without a question, and waits until it is gone. */
+  /** Closes the window as a user does, confirming, and waits until the client has ended. */
   quit: () => Promise<void>
 }
 
@@ -34,6 +40,7 @@ function createDecoys(folder: string): { folder: string; opened: () => string[] 
 
 /** A user's machine with nothing on it: an empty home, and the maker's service beside it. */
 export async function createUserMachine() {
+  if (await isGatewayThere()) throw new Error(`Port ${GATEWAY_PORT} is taken: end the gateway that runs on this machine, the journeys bring their own.`)
   const root = fs.mkdtempSync(path.join(os.tmpdir(), 'quelvar-journey-'))
   const home = path.join(root, 'home')
   fs.mkdirSync(home)
@@ -43,7 +50,8 @@ export async function createUserMachine() {
   const clientEnv = { ...service.clientEnv, PATH: `${decoys.folder}${path.delimiter}${service.clientEnv.PATH}`, HOME: home, XDG_CONFIG_HOME: undefined }
 
   async function startClient({ browserArguments = '', ...env }: Record<string, string> = {}): Promise<Client> {
-    const automation = path.join(root, `automation-${running.size}-${Date.now()}`)
+    const startedAt = Date.now()
+    const automation = path.join(root, `automation-${running.size}-${startedAt}`)
     const client = startProgram('src/host/main.ts', {
       ...clientEnv,
       QUELVAR_BROWSER_ARGUMENTS: `${clientEnv.QUELVAR_BROWSER_ARGUMENTS} ${browserArguments}`,
@@ -58,6 +66,7 @@ export async function createUserMachine() {
     const opened: Client = {
       page: undefined!,
       program: client,
+      startedAt,
       async connect() {
         await browser?.close()
         browser = await chromium.connectOverCDP(address)
@@ -71,7 +80,16 @@ export async function createUserMachine() {
         fs.mkdirSync(PICTURES, { recursive: true })
         await opened.page.screenshot({ path: path.join(PICTURES, `${name}.png`) })
       },
-      quit: () => end(client),
+      async quit() {
+        const { page } = opened
+        const ended = once(client, 'exit')
+        await page.close({ runBeforeUnload: true })
+        // The shell's own dialog is out of reach for scripts of the page, as it should be, but not for the keyboard.
+        await page.locator('quelvar-dialog').waitFor({ state: 'attached' })
+        await page.keyboard.press('Tab')
+        await page.keyboard.press('Enter').catch(() => undefined) // The window may be gone before it answers.
+        await ended
+      },
     }
     await opened.connect()
     return opened
@@ -82,21 +100,26 @@ export async function createUserMachine() {
     /** For a program that talks to the service as the client's host does. */
     clientEnv,
     startClient,
-    control: service.control,
     signIn: service.signIn,
     /** What the system's opener was asked to open. */
     opened: decoys.opened,
-    /** The client's log of this machine, for a test that failed. */
+    /** Scripts the service's side; its README lists the commands. */
+    async tellService(command: string, body: object = {}): Promise<void> {
+      const answer = await fetch(`${service.control}${command}`, { method: 'POST', body: JSON.stringify(body), headers: { 'content-type': 'application/json' } })
+      if (!answer.ok) throw new Error(`The service refused ${command}: ${await answer.text()}`)
+    },
+    /** The newest log of this machine's client, for a test that failed. */
     readLog: () => readNewestLog(path.join(home, '.quelagent', '.brimlet', 'logs')),
     async release() {
-      await Promise.all([...running].map(end))
+      await Promise.all([...running].map(endProgram))
+      await endGateway(root)
       fs.rmSync(root, { recursive: true, force: true, maxRetries: 5 })
     },
   }
 }
 export type UserMachine = Awaited<ReturnType<typeof createUserMachine>>
 
-async function end(program: ChildProcess): Promise<void> {
+async function endProgram(program: ChildProcess): Promise<void> {
   if (program.exitCode !== null || program.signalCode !== null) return
   const ended = once(program, 'exit')
   program.kill('SIGTERM')
@@ -104,11 +127,11 @@ async function end(program: ChildProcess): Promise<void> {
 }
 
 async function waitForFile(file: string, program: ChildProcess, output: () => string): Promise<string> {
-  for (let tries = 0; tries < 300; tries++) {
+  for (let tries = 0; tries < 600; tries++) {
     if (program.exitCode !== null) throw new Error(`The client ended at its start: ${output()}`)
     const text = fs.existsSync(file) ? fs.readFileSync(file, 'utf8') : ''
     if (text) return text
-    await new Promise((resolve) => { setTimeout(resolve, 50) })
+    await pause(25)
   }
   throw new Error(`The client's window did not come up: ${output()}`)
 }
@@ -122,3 +145,21 @@ function readNewestLog(folder: string): string {
   const newest = fs.existsSync(folder) ? fs.readdirSync(folder).sort().at(-1) : undefined
   return newest ? fs.readFileSync(path.join(folder, newest), 'utf8') : '(no launcher log)'
 }
+
+const pause = (milliseconds: number) => new Promise((resolve) => { setTimeout(resolve, milliseconds) })
+
+const isGatewayThere = () => new Promise<boolean>((resolve) => {
+  const socket = net.connect(GATEWAY_PORT, '127.0.0.1', () => { socket.destroy(); resolve(true) })
+  socket.on('error', () => resolve(false))
+})
+
+/** It goes on running after its client by design. The port was free at the start, so whatever listens now is this machine's. */
+async function endGateway(root: string): Promise<void> {
+  for (const pid of process.platform === 'linux' ? listProcessesOf(root) : listListeners()) process.kill(pid, 'SIGTERM')
+  for (let tries = 0; tries < 200 && await isGatewayThere(); tries++) await pause(25)
+}
+
+const listProcessesOf = (root: string) => fs.readdirSync('/proc').filter((name) => /^\d+$/.test(name)).map(Number)
+  .filter((pid) => pid !== process.pid && carriesFolder(pid, root))
+
+const listListeners = () => spawnSync('lsof', ['-nP', `-iTCP:${GATEWAY_PORT}`, '-sTCP:LISTEN', '-t'], { encoding: 'utf8' }).stdout.split('\n').filter(Boolean).map(Number)

@@ -1,4 +1,6 @@
 import path from 'node:path'
+import { ensureAgentWorkspaceCoreRuleInjections } from '../agents/ruleInjection.ts'
+import { readWorkspaceQuelvarConfig, repairWorkspaceQuelvarConfigIfNeeded } from '../agents/workspaceConfig.ts'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID, ensureDirSync, ensureDiriDuzuBootstrapLayout, ensureDiriDuzuLauncherConfigFile } from '../core/clientHome.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { sameRealPath } from '../core/paths.ts'
@@ -6,7 +8,6 @@ import { messageOf } from '../core/releases.ts'
 import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
 import { ensureGatewayDeviceIdentity } from './deviceIdentity.ts'
 import { applyGatewayAuthTokenConfig } from './gatewayToken.ts'
-import { ensureAgentWorkspaceCoreRuleInjections, readWorkspaceQuelvarConfig, repairWorkspaceQuelvarConfigIfNeeded } from './neighbours.ts'
 import { applyDiriDuzuAgentCollaborationConfig, applyDiriDuzuToolsExecTimeoutConfig, applyDiriDuzuToolsMediaImageTimeoutConfig } from './policies.ts'
 import {
   ensureRuntimeAgentsList, findAgentConfigEntry, loadDiriDuzuRuntimeConfig, registerAgentPolicyPlugin, saveDiriDuzuRuntimeConfig,

@@ -5,6 +5,7 @@ import { clientPaths } from '../core/clientHome.ts'
 import { appendLauncherLogFile } from '../core/launcherLog.ts'
 import { isMac, isWindows } from '../core/machine.ts'
 import { messageOf } from '../core/releases.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { queueWindowsGatewayOperation } from '../runtime/elevation.ts'
 import { buildEnv, type Variables } from '../runtime/environment.ts'
 import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'
@@ -14,7 +15,6 @@ import {
   type GatewayControlRpcError,
 } from './controlConnection.ts'
 import { canUseLegacyGatewayMutationFallback, logGatewayRpcFallback, requestGatewayMutationRpc, type MutationOptions } from './mutations.ts'
-import { neighbours } from './neighbours.ts'
 import { startPosixManagedGatewayRun } from './posixRun.ts'
 import {
   runGatewayCommandWithOutcome, waitForGatewayControlRpcReadyAfterRestart, waitForGatewayReadyAfterRestart, type GatewayReadyResult,
@@ -90,7 +90,7 @@ export async function reloadGatewayRuntimeAfterConfigChange(options: ReloadOptio
 
 async function prepareMessagingPlugins(phase: string): Promise<void> {
   try {
-    const { available, hydrated, activationConfigChanged } = await neighbours.hydrateBundledDiriDuzuMessagingPlugins({
+    const { available, hydrated, activationConfigChanged } = await unbuiltSteps.hydrateBundledDiriDuzuMessagingPlugins({
       reason: `${phase} reload`, refreshRegistry: true,
     })
     if (available && hydrated) {
@@ -100,7 +100,7 @@ async function prepareMessagingPlugins(phase: string): Promise<void> {
     logFile(`[plugins] messaging plugin reload preflight failed reason=${phase} error=${messageOf(error)}`, 'stderr')
   }
   try {
-    if (neighbours.ensureBundledMessagingPluginActivationConfig().changed) await neighbours.refreshDiriDuzuPluginRegistry(`${phase} activation reload`)
+    if (unbuiltSteps.ensureBundledMessagingPluginActivationConfig().changed) await unbuiltSteps.refreshDiriDuzuPluginRegistry(`${phase} activation reload`)
   } catch (error) {
     logFile(`[plugins] messaging plugin activation reload failed reason=${phase} error=${messageOf(error)}`, 'stderr')
   }

@@ -1,13 +1,13 @@
 import { appendLauncherLogFile, logLine } from '../core/launcherLog.ts'
 import { isWindows, machine } from '../core/machine.ts'
 import { messageOf } from '../core/releases.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { queueWindowsGatewayOperation } from '../runtime/elevation.ts'
 import { buildEnv, type Variables } from '../runtime/environment.ts'
 import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'
 import { resolveGatewayConnectionInfo, resolveGatewayEndpoint, type GatewayConnectionInfo } from './connectionInfo.ts'
 import { clearCurrentDashboardUrl, currentDashboardUrl, deriveDefaultDashboardUrl, updateCurrentDashboardUrl, waitForGatewayDashboardReady } from './consoleAddress.ts'
 import { waitForWindowsGatewayLockRelease } from './lockFile.ts'
-import { neighbours } from './neighbours.ts'
 import { announceConsoleAddress, attemptPhaseOf, logRefusedHandshake, logReuse, type ManagedRunOptions } from './posixRun.ts'
 import { probeGatewayControlRpcReady, probeGatewayHandshake, waitForTcpPort } from './probes.ts'
 import { detectGatewayStartLockConflict } from './processDiscovery.ts'
@@ -175,13 +175,13 @@ const yesNo = (flag: unknown) => (flag === true ? 'yes' : 'no')
 async function prepareMessagingPlugins(phase: string): Promise<void> {
   const logFile = (text: string, type: 'stdout' | 'stderr' = 'stdout') => { appendLauncherLogFile(type, `[plugins] messaging plugin ${text}\n`) }
   try {
-    const { available, hydrated, activationConfigChanged } = await neighbours.hydrateBundledDiriDuzuMessagingPlugins({ reason: `${phase} preflight`, refreshRegistry: true })
+    const { available, hydrated, activationConfigChanged } = await unbuiltSteps.hydrateBundledDiriDuzuMessagingPlugins({ reason: `${phase} preflight`, refreshRegistry: true })
     if (available && hydrated) logFile(`preflight hydrated=yes activationChanged=${yesNo(activationConfigChanged)} reason=${phase}`)
   } catch (error) {
     logFile(`preflight failed reason=${phase} error=${messageOf(error)}`, 'stderr')
   }
   try {
-    if (neighbours.ensureBundledMessagingPluginActivationConfig().changed) await neighbours.refreshDiriDuzuPluginRegistry(`${phase} activation preflight`)
+    if (unbuiltSteps.ensureBundledMessagingPluginActivationConfig().changed) await unbuiltSteps.refreshDiriDuzuPluginRegistry(`${phase} activation preflight`)
   } catch (error) {
     logFile(`activation preflight failed reason=${phase} error=${messageOf(error)}`, 'stderr')
   }
