@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, it, onTestFailed, vi } from 'vitest'
 import { channels, type Launcher } from '#bridge/index.ts'
+import { carriesFolder } from '../ownProcesses.ts'
 import { createUserMachine, type Client, type UserMachine } from './client.ts'
 
 declare const launcher: Launcher
@@ -137,7 +138,6 @@ it.concurrent('reloads a lost page once a minute at most', async () => {
   await until(() => losses() === 2)
   await new Promise((resolve) => { setTimeout(resolve, 2000) })
   expect(await isThere()).toBe(false)
-  await client.quit()
 })
 
 it.concurrent('asks before it closes', async () => {
@@ -188,4 +188,16 @@ it.concurrent('uploads a large file without holding it in memory', async () => {
   const { grownBy, stored } = JSON.parse(output) as { grownBy: number; stored: number }
   expect(stored).toBe(300 * 1024 * 1024)
   expect(grownBy).toBeLessThan(100)
+}, 60_000)
+
+it.concurrent.skipIf(process.platform !== 'linux')('leaves no program behind when npm is killed', async () => {
+  const home = path.join(machine.home, 'started')
+  fs.mkdirSync(home)
+  const automation = path.join(home, 'automation')
+  const npm = spawn('npm', ['start'], { env: { ...process.env, HOME: home, XDG_CONFIG_HOME: undefined, QUELVAR_AUTOMATION: automation, QUELVAR_HEADLESS: '1' }, stdio: 'ignore', detached: true })
+  const running = () => fs.readdirSync('/proc').filter((pid) => /^\d+$/.test(pid) && carriesFolder(Number(pid), home)).length
+  await until(() => fs.existsSync(automation), 30_000)
+  expect(running()).toBeGreaterThan(5)
+  npm.kill('SIGKILL')
+  await until(() => running() === 0)
 }, 60_000)
