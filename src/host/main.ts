@@ -1,24 +1,33 @@
-import { homedir } from 'node:os'
+import { mkdirSync } from 'node:fs'
+import module from 'node:module'
 import path from 'node:path'
 import { launchChromium } from '#shell/chromium/launch.ts'
+import { machine } from './core/machine.ts'
 
-const ROOT = path.resolve(import.meta.dirname, '..', '..')
-// The cache of compiled modules is for the client's own, not for every program that it starts.
+// The browser takes the longest, so it starts first, and the client's own modules load meanwhile: only what this file
+// imports by itself has to be there before. Compiled modules are kept between starts.
+module.enableCompileCache()
+// That cache is for the client's own, not for every program that it starts.
 delete process.env.NODE_COMPILE_CACHE
 
-// The browser takes longer than all the rest, so it starts first and the host's modules load meanwhile.
-const dataFolder = resolveDataFolder(process)
-const launched = launchChromium({ dataFolder })
-launched.catch(() => undefined)
-
-const [{ createChromiumShell }, { runClient }] = await Promise.all([import('#shell/chromium/index.ts'), import('./core/start.ts')])
-await runClient(ROOT, (application) => createChromiumShell({ ...application, dataFolder }, launched))
-
 /** Where programs of this system keep what belongs to one user. */
-function resolveDataFolder({ env, platform }: { env: NodeJS.ProcessEnv; platform: NodeJS.Platform }): string {
-  const home = homedir()
+function resolveDataFolder(): string {
+  const { env, homeDir, platform } = machine()
   if (env.QUELVAR_DATA_DIR) return path.resolve(env.QUELVAR_DATA_DIR)
-  if (platform === 'win32') return path.join(env.APPDATA || path.join(home, 'AppData', 'Roaming'), 'quelvar')
-  if (platform === 'darwin') return path.join(home, 'Library', 'Application Support', 'quelvar')
-  return path.join(env.XDG_CONFIG_HOME || path.join(home, '.config'), 'quelvar')
+  if (platform === 'win32') return path.join(env.APPDATA || path.join(homeDir, 'AppData', 'Roaming'), 'quelvar')
+  if (platform === 'darwin') return path.join(homeDir, 'Library', 'Application Support', 'quelvar')
+  return path.join(env.XDG_CONFIG_HOME || path.join(homeDir, '.config'), 'quelvar')
 }
+
+async function start(): Promise<void> {
+  const dataFolder = resolveDataFolder()
+  mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
+  const launched = launchChromium({ dataFolder })
+  const [{ createChromiumShell }, { describeClient, startClient }] = await Promise.all([import('#shell/chromium/index.ts'), import('./client.ts'), launched])
+  await startClient(await createChromiumShell({ ...describeClient(), dataFolder }, launched))
+}
+
+start().catch((error: unknown) => {
+  process.stderr.write(`${error instanceof Error ? error.message : 'Quelvar could not start.'}\n`)
+  process.exit(1)
+})
