@@ -190,7 +190,8 @@ it.concurrent('uploads a large file without holding it in memory', async () => {
   expect(grownBy).toBeLessThan(100)
 }, 60_000)
 
-it.concurrent.skipIf(process.platform !== 'linux')('leaves no program behind when npm is killed', async () => {
+const onLinux = process.platform === 'linux' ? it.concurrent : it.skip
+onLinux('leaves no program behind when npm is killed', async () => {
   const home = path.join(machine.home, 'started')
   fs.mkdirSync(home)
   const automation = path.join(home, 'automation')
