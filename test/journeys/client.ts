@@ -1,16 +1,22 @@
+import { spawnSync } from 'node:child_process'
 import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import fs from 'node:fs'
+import net from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { startLocalService, startProgram } from '../../scripts/localService.ts'
+import { carriesFolder } from '../ownProcesses.ts'
 
 const ROOT = path.resolve(import.meta.dirname, '..', '..')
 const PICTURES = path.join(ROOT, 'out', 'journeys')
+const GATEWAY_PORT = 18789
 
 export type Client = {
   page: Page
+  /** When the program was started, as `Date.now()` tells it. */
+  startedAt: number
   /** Saves what the window shows under out/journeys. */
   picture: (name: string) => Promise<void>
   /** Closes the window as a user does, confirming, and waits until the client has ended. */
@@ -19,6 +25,7 @@ export type Client = {
 
 /** A user's machine with nothing on it: an empty home, and the maker's service beside it. */
 export async function createUserMachine() {
+  if (await isGatewayThere()) throw new Error(`Port ${GATEWAY_PORT} is taken: end the gateway that runs on this machine, the journeys bring their own.`)
   const root = fs.mkdtempSync(path.join(os.tmpdir(), 'quelvar-journey-'))
   const home = path.join(root, 'home')
   fs.mkdirSync(home)
@@ -26,26 +33,30 @@ export async function createUserMachine() {
   const running = new Set<ChildProcess>([service.program])
 
   async function startClient(env: Record<string, string> = {}): Promise<Client> {
-    const automation = path.join(root, `automation-${running.size}-${Date.now()}`)
+    const startedAt = Date.now()
+    const automation = path.join(root, `automation-${startedAt}`)
     const client = startProgram('src/host/main.ts', { ...service.clientEnv, HOME: home, QUELVAR_AUTOMATION: automation, QUELVAR_HEADLESS: '1', ...env }, 'pipe')
     running.add(client)
+    const ended = once(client, 'exit').then(() => { running.delete(client) })
     let output = ''
     client.stderr!.on('data', (chunk) => { output += chunk })
-    const address = await waitForFile(automation, client, () => output)
-    const browser = await chromium.connectOverCDP(address)
+    const browser = await chromium.connectOverCDP(await waitForFile(automation, client, () => output))
     const page = await findPage(browser)
     page.setDefaultTimeout(15_000)
     return {
       page,
+      startedAt,
       async picture(name) {
         fs.mkdirSync(PICTURES, { recursive: true })
         await page.screenshot({ path: path.join(PICTURES, `${name}.png`) })
       },
       async quit() {
-        const ended = client.exitCode === null ? once(client, 'exit') : Promise.resolve()
-        client.kill('SIGTERM')
+        await page.close({ runBeforeUnload: true })
+        // The shell's own dialog is out of reach for scripts of the page, as it should be, but not for the keyboard.
+        await page.locator('quelvar-dialog').waitFor({ state: 'attached' })
+        await page.keyboard.press('Tab')
+        await page.keyboard.press('Enter').catch(() => undefined) // The window may be gone before it answers.
         await ended
-        running.delete(client)
       },
     }
   }
@@ -53,16 +64,20 @@ export async function createUserMachine() {
   return {
     home,
     startClient,
-    control: service.control,
-    /** The client's log of this machine, for a test that failed. */
+    /** Scripts the service's side; its README lists the commands. */
+    async tellService(command: string, body: object = {}): Promise<void> {
+      const answer = await fetch(`${service.control}${command}`, { method: 'POST', body: JSON.stringify(body), headers: { 'content-type': 'application/json' } })
+      if (!answer.ok) throw new Error(`The service refused ${command}: ${await answer.text()}`)
+    },
+    /** The newest log of this machine's client, for a test that failed. */
     readLog: () => readNewestLog(path.join(home, '.quelagent', '.brimlet', 'logs')),
     async release() {
       await Promise.all([...running].map(async (program) => {
-        if (program.exitCode !== null) return
         const ended = once(program, 'exit')
         program.kill('SIGTERM')
         await ended
       }))
+      await endGateway(root)
       fs.rmSync(root, { recursive: true, force: true, maxRetries: 5 })
     },
   }
@@ -70,11 +85,11 @@ export async function createUserMachine() {
 export type UserMachine = Awaited<ReturnType<typeof createUserMachine>>
 
 async function waitForFile(file: string, program: ChildProcess, output: () => string): Promise<string> {
-  for (let tries = 0; tries < 300; tries++) {
+  for (let tries = 0; tries < 600; tries++) {
     if (program.exitCode !== null) throw new Error(`The client ended at its start: ${output()}`)
     const text = fs.existsSync(file) ? fs.readFileSync(file, 'utf8') : ''
     if (text) return text
-    await new Promise((resolve) => { setTimeout(resolve, 50) })
+    await pause(25)
   }
   throw new Error(`The client's window did not come up: ${output()}`)
 }
@@ -88,3 +103,21 @@ function readNewestLog(folder: string): string {
   const newest = fs.existsSync(folder) ? fs.readdirSync(folder).sort().at(-1) : undefined
   return newest ? fs.readFileSync(path.join(folder, newest), 'utf8') : '(no launcher log)'
 }
+
+const pause = (milliseconds: number) => new Promise((resolve) => { setTimeout(resolve, milliseconds) })
+
+const isGatewayThere = () => new Promise<boolean>((resolve) => {
+  const socket = net.connect(GATEWAY_PORT, '127.0.0.1', () => { socket.destroy(); resolve(true) })
+  socket.on('error', () => resolve(false))
+})
+
+/** It goes on running after its client by design. The port was free at the start, so whatever listens now is this machine's. */
+async function endGateway(root: string): Promise<void> {
+  for (const pid of process.platform === 'linux' ? listProcessesOf(root) : listListeners()) process.kill(pid, 'SIGTERM')
+  for (let tries = 0; tries < 200 && await isGatewayThere(); tries++) await pause(25)
+}
+
+const listProcessesOf = (root: string) => fs.readdirSync('/proc').filter((name) => /^\d+$/.test(name)).map(Number)
+  .filter((pid) => pid !== process.pid && carriesFolder(pid, root))
+
+const listListeners = () => spawnSync('lsof', ['-nP', `-iTCP:${GATEWAY_PORT}`, '-sTCP:LISTEN', '-t'], { encoding: 'utf8' }).stdout.split('\n').filter(Boolean).map(Number)
