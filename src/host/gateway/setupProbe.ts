@@ -1,4 +1,5 @@
 import type { EnvironmentReport } from '#bridge/runtime.ts'
+import { briefMemory } from '#shared/async.ts'
 import { repairDiriDuzuRuntimeConfigVersionMeta } from '../config/runtimeConfig.ts'
 import { resolveDiriDuzuSetupState } from '../config/setupState.ts'
 import { machine } from '../core/machine.ts'
@@ -13,56 +14,47 @@ export const PROBE_SETUP_STATUS_CACHE_TTL_MS = 3000
 
 export type SetupProbeOptions = { skipGatewayProbe?: boolean }
 
-const cache = {
-  /** Grows whenever something changed: a probe that began before may not leave its record. */
-  epoch: 0,
-  flight: undefined as Promise<EnvironmentReport> | undefined,
-  finished: undefined as { report: EnvironmentReport; at: number } | undefined,
-}
+const fullProbe = briefMemory((changesDone) => {
+  const probe = cleanUpAndProbe({})
+  // The repairs at its beginning are through before it first waits.
+  changesDone()
+  return probe
+}, PROBE_SETUP_STATUS_CACHE_TTL_MS, () => machine().now())
 
-export function forgetSetupStatusProbe(): void {
-  cache.epoch += 1
-  cache.flight = undefined
-  cache.finished = undefined
-}
+export const forgetSetupStatusProbe = (): void => fullProbe.forget()
 
 /** How far this machine is set up, for the setup screen. Without the gateway's probe it only looks at files. */
-export function probeSetupStatus(options: SetupProbeOptions = {}): Promise<EnvironmentReport> {
-  if (options.skipGatewayProbe) return cleanUpAndProbe(options)
-  if (cache.flight) return cache.flight
-  if (cache.finished && machine().now() - cache.finished.at < PROBE_SETUP_STATUS_CACHE_TTL_MS) return Promise.resolve(cache.finished.report)
-  const probe = cleanUpAndProbe({})
-  // The repairs at its beginning forget earlier probes. They are done by now, so only others' changes count from here.
-  const { epoch } = cache
-  const flight: Promise<EnvironmentReport> = probe.then((report) => {
-    if (cache.epoch === epoch) cache.finished = { report, at: machine().now() }
-    return report
-  }).finally(() => { if (cache.flight === flight) cache.flight = undefined })
-  cache.flight = flight
-  return flight
-}
+export const probeSetupStatus = (options: SetupProbeOptions = {}): Promise<EnvironmentReport> =>
+  (options.skipGatewayProbe ? cleanUpAndProbe(options) : fullProbe.ask())
 
 async function cleanUpAndProbe(options: SetupProbeOptions): Promise<EnvironmentReport> {
   cleanupDiriDuzuChannelStateForUpgradeOnce({ log: false })
   return computeProbeSetupStatus(options)
 }
 
-export async function computeProbeSetupStatus({ skipGatewayProbe = false }: SetupProbeOptions = {}): Promise<EnvironmentReport> {
-  const { platform } = machine()
-  const runsGatewayItself = platform === 'win32' || platform === 'darwin'
+export async function computeProbeSetupStatus(options: SetupProbeOptions = {}): Promise<EnvironmentReport> {
   const node = getEmbeddedNodeRuntimeInfoSync()
   const runtime = resolveEffectiveDiriDuzuRuntimeInfoSync()
   repairDiriDuzuRuntimeConfigVersionMeta({ log: false })
+  const { service, ...state } = await readSetupProgress(options)
+  const report = { ...buildRuntimeReport(node, runtime), ...state }
+  return { ...report, readyForConsole: isReadyForConsole(machine().platform, report, service) }
+}
+
+/**
+ * How far the configuration is, and whether the gateway answers. On Windows and macOS the client runs it itself;
+ * elsewhere it is a service, and without one nobody asks its port.
+ */
+export async function readSetupProgress({ skipGatewayProbe = false }: SetupProbeOptions = {}) {
   const { configured, initialized, runtimeModelCoreReady } = resolveDiriDuzuSetupState()
+  const runsGatewayItself = ['win32', 'darwin'].includes(machine().platform)
   const service = skipGatewayProbe || runsGatewayItself ? { installed: false, loaded: false, ready: false } : checkGatewayServiceStatus()
-  const report = {
-    ...buildRuntimeReport(node, runtime),
-    configured, initialized, runtimeModelCoreReady,
+  return {
+    configured, initialized, runtimeModelCoreReady, service,
     gatewayServiceInstalled: service.installed,
     gatewayServiceLoaded: service.loaded,
     gatewayReachable: !skipGatewayProbe && (runsGatewayItself || service.ready) && await isGatewayReachable(),
   }
-  return { ...report, readyForConsole: isReadyForConsole(platform, report, service) }
 }
 
 async function isGatewayReachable(): Promise<boolean> {

@@ -7,8 +7,11 @@ import { clientPaths } from '../core/clientHome.ts'
 import { flushLauncherLogFileQueueSync, resetLauncherLogCapture } from '../core/launcherLog.ts'
 import { useMachine } from '../core/machine.ts'
 import { useShell } from '../core/shellAccess.ts'
+import { probeGatewayHandshake, waitForTcpPort } from '../gateway/probes.ts'
 import { detectEnv, invalidateDetectEnvCache, isReadyForConsole, readDiriDuzuVersion } from './detectEnv.ts'
 import { neighbours } from './neighbours.ts'
+
+vi.mock('../gateway/probes.ts', { spy: true })
 
 let host: HostFixture
 let logFile: string
@@ -25,7 +28,7 @@ beforeEach(() => {
   useShell(createScriptRuntimeShell())
   logFile = resetLauncherLogCapture()
   invalidateDetectEnvCache()
-  vi.spyOn(neighbours, 'waitForTcpPort').mockResolvedValue(false)
+  vi.mocked(waitForTcpPort).mockResolvedValue(false)
 })
 afterEach(() => {
   vi.restoreAllMocks()
@@ -48,7 +51,7 @@ it('shares a run, answers its report for a while, and forgets it when something 
 
 it('does not keep the late report of a run that was forgotten', async () => {
   let answer = (_online: boolean) => {}
-  const probe = vi.spyOn(neighbours, 'waitForTcpPort').mockImplementationOnce(() => new Promise((resolve) => { answer = resolve }))
+  const probe = vi.mocked(waitForTcpPort).mockImplementationOnce(() => new Promise((resolve) => { answer = resolve }))
   const late = detectEnv()
   await vi.waitFor(() => expect(probe).toHaveBeenCalled())
   writeGatewayPackage(clientPaths().BRIMLET_NODE_RUNTIME_HOME)
@@ -74,8 +77,8 @@ it('tells what it found', async () => {
     meta: { lastTouchedVersion: '2026.6.1' }, models: { providers: { maker: {} } }, agents: { defaults: { models: { one: {} } } },
   }))
   for (const name of ['feishu', 'weixin']) fs.mkdirSync(path.join(clientPaths().DIRIDUZU_HOME, name))
-  vi.spyOn(neighbours, 'waitForTcpPort').mockResolvedValue(true)
-  const handshake = vi.spyOn(neighbours, 'probeGatewayHandshake').mockResolvedValueOnce({ success: true })
+  vi.mocked(waitForTcpPort).mockResolvedValue(true)
+  const handshake = vi.mocked(probeGatewayHandshake).mockResolvedValueOnce({ success: true })
   expect(await detectEnv()).toMatchObject({
     diriduzu: 'DiriDuzu 2026.6.1', diriduzuCommandReady: true, nodePath: process.execPath, configured: true, initialized: true,
     gatewayReachable: true, readyForConsole: true, runtimeModelCoreReady: true,
@@ -85,7 +88,7 @@ it('tells what it found', async () => {
     '状态: 已配置模型 / 已初始化', 'Gateway 运行模式: 按需临时拉起 / 当前在线 / 握手成功', '--- 检测完成 ---',
   ]) expect(readLog()).toContain(line)
 
-  handshake.mockResolvedValueOnce({ success: false })
+  handshake.mockResolvedValueOnce({ success: false, error: 'gateway handshake timeout' })
   invalidateDetectEnvCache()
   expect(await detectEnv()).toMatchObject({ gatewayReachable: false, readyForConsole: true })
   expect(readLog()).toContain('当前离线 / 握手失败或端口未在线')

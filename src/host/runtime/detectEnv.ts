@@ -1,14 +1,17 @@
 import fs from 'node:fs'
 import type { DiriDuzuVersionAnswer, EnvironmentReport } from '#bridge/runtime.ts'
+import { briefMemory } from '#shared/async.ts'
 import { repairDiriDuzuRuntimeConfigVersionMeta } from '../config/runtimeConfig.ts'
-import { resolveDiriDuzuSetupState } from '../config/setupState.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { isWindows, machine } from '../core/machine.ts'
 import { messageOf } from '../core/releases.ts'
+import type { GatewayServiceStatus } from '../gateway/serviceStatus.ts'
+import { forgetSetupStatusProbe, readSetupProgress } from '../gateway/setupProbe.ts'
+import { ensureWindowsGatewayForegroundMigrationOnce } from '../gateway/windowsLegacy.ts'
 import { runStrictManagedDiriDuzu } from './commands.ts'
 import { invalidatePathCache } from './environment.ts'
-import { neighbours, type GatewayServiceStatus } from './neighbours.ts'
+import { neighbours } from './neighbours.ts'
 import { cleanupDiriDuzuChannelStateForUpgradeOnce } from './oneTimeCleanups.ts'
 import {
   describeEffectiveDiriDuzuRuntimeSource, getEmbeddedNodeRuntimeInfoSync, resolveEffectiveDiriDuzuRuntimeInfoSync,
@@ -21,32 +24,15 @@ import {
 
 export const DETECT_ENV_CACHE_TTL_MS = 1200
 
-const cache = {
-  /** Grows with every invalidation: a run that began before may not store its report. */
-  epoch: 0,
-  flight: undefined as Promise<EnvironmentReport> | undefined,
-  finished: undefined as { report: EnvironmentReport; at: number } | undefined,
-}
+const inspection = briefMemory(inspectEnvironment, DETECT_ENV_CACHE_TTL_MS, () => machine().now())
 
 /** For whoever changed what a report would say. The setup probe of the gateway's side is forgotten too. */
 export function invalidateDetectEnvCache(): void {
-  cache.epoch += 1
-  cache.flight = undefined
-  cache.finished = undefined
-  neighbours.forgetSetupStatusProbe()
+  inspection.forget()
+  forgetSetupStatusProbe()
 }
 
-export function detectEnv(): Promise<EnvironmentReport> {
-  if (cache.flight) return cache.flight
-  if (cache.finished && machine().now() - cache.finished.at < DETECT_ENV_CACHE_TTL_MS) return Promise.resolve(cache.finished.report)
-  // Steps of the run itself may invalidate; what they changed is in its report, so only others' calls count.
-  const flight: Promise<EnvironmentReport> = inspectEnvironment().then(({ report, epoch }) => {
-    if (cache.epoch === epoch) cache.finished = { report, at: machine().now() }
-    return report
-  }).finally(() => { if (cache.flight === flight) cache.flight = undefined })
-  cache.flight = flight
-  return flight
-}
+export const detectEnv = (): Promise<EnvironmentReport> => inspection.ask()
 
 /** What an environment report and the setup probe say alike of the client's script runtime and its gateway. */
 export function buildRuntimeReport(node: EmbeddedNodeRuntimeInfo | null, runtime: DiriDuzuRuntimeInfo | null): EnvironmentReport {
@@ -81,41 +67,25 @@ async function repairAfterUpgrade(): Promise<void> {
     logLine(text, reset.errors.length > 0 ? 'stderr' : 'stdout')
   }
   neighbours.migrateWeixinChannelAccountRuntimeConfigIfNeeded({ log: true })
-  if (isWindows()) await neighbours.ensureWindowsGatewayForegroundMigrationOnce({ allowElevation: true, log: true })
+  if (isWindows()) await ensureWindowsGatewayForegroundMigrationOnce({ allowElevation: true, log: true })
 }
 
-async function inspectEnvironment(): Promise<{ report: EnvironmentReport; epoch: number }> {
+async function inspectEnvironment(changesDone: () => void): Promise<EnvironmentReport> {
   logLine('\n--- 环境检测 ---')
   await repairAfterUpgrade()
-  const { epoch } = cache
+  changesDone()
   const node = getEmbeddedNodeRuntimeInfoSync()
   const runtime = resolveEffectiveDiriDuzuRuntimeInfoSync()
   if (isWindows()) await invalidatePathCache()
-  const report = buildRuntimeReport(node, runtime)
-  logNode(node, report.nodeReady)
-  logRuntime(runtime, report)
+  const found = buildRuntimeReport(node, runtime)
+  logNode(node, found.nodeReady)
+  logRuntime(runtime, found)
 
-  const setup = resolveDiriDuzuSetupState()
-  const service = hasGatewayService() ? neighbours.checkGatewayServiceStatus() : { installed: false, loaded: false, ready: false }
-  Object.assign(report, {
-    configured: setup.configured,
-    initialized: setup.initialized,
-    runtimeModelCoreReady: setup.runtimeModelCoreReady,
-    gatewayServiceInstalled: service.installed,
-    gatewayServiceLoaded: service.loaded,
-    gatewayReachable: !hasGatewayService() || service.ready ? await isGatewayReachable() : false,
-  })
+  const { service, ...progress } = await readSetupProgress()
+  const report = { ...found, ...progress }
   report.readyForConsole = isReadyForConsole(machine().platform, report, service)
   logState(report)
-  return { report, epoch }
-}
-
-/** On Windows and macOS the client runs the gateway itself. */
-const hasGatewayService = () => !['win32', 'darwin'].includes(machine().platform)
-
-async function isGatewayReachable(): Promise<boolean> {
-  const { port, url, token } = neighbours.resolveGatewayConnectionInfo()
-  return await neighbours.waitForTcpPort('127.0.0.1', port, 1200) && (await neighbours.probeGatewayHandshake(url, token, 2500)).success
+  return report
 }
 
 export function isReadyForConsole(platform: string, report: EnvironmentReport, service: GatewayServiceStatus): boolean {
