@@ -1,5 +1,6 @@
 import { isRecord, readList, readRecord } from '#shared/values.ts'
 import { textOf } from '../config/values.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { requestGatewayMutationRpc, resolveGatewayWriteRpcTimeoutMs } from '../gateway/mutations.ts'
 
 /**
@@ -7,7 +8,8 @@ import { requestGatewayMutationRpc, resolveGatewayWriteRpcTimeoutMs } from '../g
  * line becomes an `export … from` that module.
  */
 
-export { invalidateAgentChatCache, resolveAgentMainSessionKey, resolveAgentSessionStorePath } from '../config/neighbours.ts'
+export { resolveAgentMainSessionKey, resolveAgentSessionStorePath } from '../chat/sessionStore.ts'
+export const invalidateAgentChatCache = (agentId?: string): void => unbuiltSteps.invalidateAgentChatCache(agentId)
 
 /** host/channels: there is no plugin of ours yet whose settings could be old. */
 export const migrateBundledFeishuPluginConfigIfNeeded = (): boolean => false

@@ -5,10 +5,10 @@ import { createGatewayClientFixture, findFreePort, startScriptedGateway } from '
 import { createFastClock } from '../../../test/windowsTools.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { machine, useMachine } from '../core/machine.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { stopGateway } from './commandRequests.ts'
 import { closeGatewayControlRpc } from './controlConnection.ts'
 import { readWindowsGatewayLockState } from './lockFile.ts'
-import { neighbours } from './neighbours.ts'
 import { startGateway } from './startRequest.ts'
 
 // Real programs start and end here, which takes a busy machine its time.
@@ -46,7 +46,7 @@ it('starts one gateway for all who ask, reuses it afterwards, and stops it', asy
 })
 
 it('puts off only the workbench\'s own repairs while a channel is being bound', async () => {
-  vi.spyOn(neighbours, 'hasActiveMessagingChannelBindingSession').mockReturnValue(true)
+  vi.spyOn(unbuiltSteps, 'hasActiveMessagingChannelBindingSession').mockReturnValue(true)
   expect(await startGateway({ reason: ' dashboard-self-heal:socket ' })).toEqual({ success: false, deferred: true, reason: 'active-channel-binding' })
   expect(host.readLog()).toContain('[launcher:start] deferred reason=dashboard-self-heal:socket activeChannelBinding=yes')
   expect(await startGateway({ reason: 'setup-run-step4' })).toMatchObject({ success: true })

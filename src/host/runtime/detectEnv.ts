@@ -1,22 +1,23 @@
 import fs from 'node:fs'
 import type { DiriDuzuVersionAnswer, EnvironmentReport } from '#bridge/runtime.ts'
-import { briefMemory } from '#shared/async.ts'
 import { repairDiriDuzuRuntimeConfigVersionMeta } from '../config/runtimeConfig.ts'
+import { resolveDiriDuzuSetupState } from '../config/setupState.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { isWindows, machine } from '../core/machine.ts'
 import { messageOf } from '../core/releases.ts'
-import type { GatewayServiceStatus } from '../gateway/serviceStatus.ts'
-import { forgetSetupStatusProbe, readSetupProgress } from '../gateway/setupProbe.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
+import { isGatewayReachable } from '../gateway/probes.ts'
+import { checkGatewayServiceStatus, type GatewayServiceStatus } from '../gateway/serviceStatus.ts'
 import { ensureWindowsGatewayForegroundMigrationOnce } from '../gateway/windowsLegacy.ts'
 import { runStrictManagedDiriDuzu } from './commands.ts'
 import { invalidatePathCache } from './environment.ts'
-import { neighbours } from './neighbours.ts'
 import { cleanupDiriDuzuChannelStateForUpgradeOnce } from './oneTimeCleanups.ts'
 import {
   describeEffectiveDiriDuzuRuntimeSource, getEmbeddedNodeRuntimeInfoSync, resolveEffectiveDiriDuzuRuntimeInfoSync,
   type DiriDuzuRuntimeInfo, type EmbeddedNodeRuntimeInfo,
 } from './packagedRuntime.ts'
+import { createReportCache } from './reportCache.ts'
 import {
   DIRIDUZU_TARGET_VERSION, NODE_MIN_MAJOR, NODE_MIN_MINOR, diriDuzuVersionSatisfiesPlatformRequirement, formatDiriDuzuVersionRequirement,
   nodeVersionMeetsRequirement,
@@ -24,15 +25,8 @@ import {
 
 export const DETECT_ENV_CACHE_TTL_MS = 1200
 
-const inspection = briefMemory(inspectEnvironment, DETECT_ENV_CACHE_TTL_MS, () => machine().now())
-
-/** For whoever changed what a report would say. The setup probe of the gateway's side is forgotten too. */
-export function invalidateDetectEnvCache(): void {
-  inspection.forget()
-  forgetSetupStatusProbe()
-}
-
-export const detectEnv = (): Promise<EnvironmentReport> => inspection.ask()
+/** A look at this machine, with the repairs that a client upgrade needs. */
+export const detectEnv = createReportCache(DETECT_ENV_CACHE_TTL_MS, inspectEnvironment)
 
 /** What an environment report and the setup probe say alike of the client's script runtime and its gateway. */
 export function buildRuntimeReport(node: EmbeddedNodeRuntimeInfo | null, runtime: DiriDuzuRuntimeInfo | null): EnvironmentReport {
@@ -66,27 +60,37 @@ async function repairAfterUpgrade(): Promise<void> {
     const text = `已按 DiriDuzu ${DIRIDUZU_TARGET_VERSION} 重置飞书/微信旧通道状态，后续请重新绑定（清理 ${reset.removedPaths.length} 项）。`
     logLine(text, reset.errors.length > 0 ? 'stderr' : 'stdout')
   }
-  neighbours.migrateWeixinChannelAccountRuntimeConfigIfNeeded({ log: true })
+  unbuiltSteps.migrateWeixinChannelAccountRuntimeConfigIfNeeded({ log: true })
   if (isWindows()) await ensureWindowsGatewayForegroundMigrationOnce({ allowElevation: true, log: true })
 }
 
-async function inspectEnvironment(changesDone: () => void): Promise<EnvironmentReport> {
+async function inspectEnvironment(): Promise<EnvironmentReport> {
   logLine('\n--- 环境检测 ---')
   await repairAfterUpgrade()
-  changesDone()
   const node = getEmbeddedNodeRuntimeInfoSync()
   const runtime = resolveEffectiveDiriDuzuRuntimeInfoSync()
   if (isWindows()) await invalidatePathCache()
-  const found = buildRuntimeReport(node, runtime)
-  logNode(node, found.nodeReady)
-  logRuntime(runtime, found)
+  const report = buildRuntimeReport(node, runtime)
+  logNode(node, report.nodeReady)
+  logRuntime(runtime, report)
 
-  const { service, ...progress } = await readSetupProgress()
-  const report = { ...found, ...progress }
+  const setup = resolveDiriDuzuSetupState()
+  const service = hasGatewayService() ? checkGatewayServiceStatus() : { installed: false, loaded: false, ready: false }
+  Object.assign(report, {
+    configured: setup.configured,
+    initialized: setup.initialized,
+    runtimeModelCoreReady: setup.runtimeModelCoreReady,
+    gatewayServiceInstalled: service.installed,
+    gatewayServiceLoaded: service.loaded,
+    gatewayReachable: !hasGatewayService() || service.ready ? await isGatewayReachable() : false,
+  })
   report.readyForConsole = isReadyForConsole(machine().platform, report, service)
   logState(report)
   return report
 }
+
+/** On Windows and macOS the client runs the gateway itself. */
+const hasGatewayService = () => !['win32', 'darwin'].includes(machine().platform)
 
 export function isReadyForConsole(platform: string, report: EnvironmentReport, service: GatewayServiceStatus): boolean {
   if (!report.diriduzuVersionSatisfied || !report.initialized) return false

@@ -14,9 +14,9 @@ import { clientPaths } from '../core/clientHome.ts'
 import { ensureLauncherLogFile, flushLauncherLogFileQueueSync } from '../core/launcherLog.ts'
 import { machine, useMachine } from '../core/machine.ts'
 import { useShell } from '../core/shellAccess.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { readDiriDuzuVersion } from './detectEnv.ts'
 import { invalidatePathCache } from './environment.ts'
-import { neighbours } from './neighbours.ts'
 import {
   resolveBundledDiriDuzuRuntimeDescriptorSync, resolveDiriDuzuDistFileByPrefix, resolveEffectiveDiriDuzuRuntimeInfoSync,
 } from './packagedRuntime.ts'
@@ -150,7 +150,7 @@ describe('a failed install', () => {
     pack()
     shipExtractor()
     writeManifest(entry({ archive: 'runtime.7Z', extractor: 'bin/7zz' }))
-    vi.spyOn(neighbours, 'installCronRuntimeGuards').mockImplementationOnce(() => { throw new Error('edit refused') })
+    vi.spyOn(unbuiltSteps, 'installCronRuntimeGuards').mockImplementationOnce(() => { throw new Error('edit refused') })
     expect(await installDiriDuzu()).toMatchObject({ success: false, code: 'edit refused' })
     expect(await installDiriDuzu()).toMatchObject({ success: true, method: 'managed-runtime-existing' })
   })
