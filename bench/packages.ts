@@ -11,6 +11,7 @@ import { clientPaths } from '#host/core/clientHome.ts'
 import { machine } from '#host/core/machine.ts'
 import { installAgentPackageArchive } from '#host/agents/marketInstall.ts'
 import { createAgentPackageArchive } from '#host/agents/package.ts'
+import { removeTree } from '#host/core/removeTree.ts'
 import { createConfigFixture } from '../test/configFixture.ts'
 
 const MIB = 1024 * 1024
@@ -56,34 +57,36 @@ async function run7z(...args: string[]): Promise<void> {
   if (status !== 0) throw new Error(`7-Zip failed: ${args.join(' ')}`)
 }
 
-/** Packing and unpacking an agent of 500 MB while the host goes on answering, beside 7-Zip with the same folder. */
+async function measureRound(workspace: string, round: number) {
+  const folder = path.join(machine().tmpDir, String(round))
+  const zipPath = path.join(folder, 'agent.zip')
+  const pack = await watchLoop(() => createAgentPackageArchive({ id: `large-${round}`, workspace }, zipPath))
+  const install = await watchLoop(() => installAgentPackageArchive(zipPath, { packageUrl: zipPath }))
+  const idle = await watchLoop(() => pause(2000))
+  const pack7z = await watchLoop(() => run7z('a', '-tzip', path.join(folder, 'plain.zip'), workspace))
+  const unpack7z = await watchLoop(() => run7z('x', `-o${path.join(folder, 'plain')}`, path.join(folder, 'plain.zip')))
+  for (const used of [folder, path.join(clientPaths().WORKSPACES_DIR, `large-${round}`)]) await removeTree(used)
+  return { pack, install, idle, pack7z, unpack7z }
+}
+type Round = Awaited<ReturnType<typeof measureRound>>
+
+/** Packing and installing an agent of 500 MB while the host goes on answering, beside 7-Zip with the same folder. */
 export async function run(): Promise<Array<{ name: string; value: number; unit: string; yardstick?: { name: string; value: number }; aim?: string }>> {
   const fixture = createConfigFixture({ now: Date.now })
   try {
     const workspace = path.join(fixture.home, 'large')
     writeLargeAgent(workspace)
-    const rounds = []
-    for (let round = 0; round < ROUNDS; round++) {
-      const folder = path.join(machine().tmpDir, String(round))
-      const zipPath = path.join(folder, 'agent.zip')
-      const pack = await watchLoop(() => createAgentPackageArchive({ id: `large-${round}`, workspace }, zipPath))
-      const unpack = await watchLoop(() => installAgentPackageArchive(zipPath, { packageUrl: zipPath }))
-      const idle = await watchLoop(() => pause(2000))
-      const pack7z = await watchLoop(() => run7z('a', '-tzip', path.join(folder, 'plain.zip'), workspace))
-      const unpack7z = await watchLoop(() => run7z('x', `-o${path.join(folder, 'plain')}`, path.join(folder, 'plain.zip')))
-      rounds.push({ pack, unpack, idle, pack7z, unpack7z })
-      for (const used of [folder, path.join(clientPaths().WORKSPACES_DIR, `large-${round}`)]) await fs.promises.rm(used, { recursive: true })
-    }
-    type Step = keyof (typeof rounds)[number]
+    const rounds: Round[] = []
+    for (let round = 0; round < ROUNDS; round++) rounds.push(await measureRound(workspace, round))
     // Other programs only ever lengthen a pause: the best round tells the host's own share.
-    const pauseOf = (step: Step) => Math.min(...rounds.map((round) => round[step].longestPause))
-    const timeOf = (step: Step) => median(rounds.map((round) => round[step].took / 1000))
+    const pauseOf = (step: keyof Round) => Math.min(...rounds.map((round) => round[step].longestPause))
+    const timeOf = (step: keyof Round) => median(rounds.map((round) => round[step].took / 1000))
     const idle = { name: 'an idle host', value: pauseOf('idle') }
     return [
       { name: 'Longest pause of the host while packing an agent of 500 MB', value: pauseOf('pack'), unit: 'ms', yardstick: idle, aim: 'at most 50 ms' },
-      { name: 'Longest pause of the host while installing it', value: pauseOf('unpack'), unit: 'ms', yardstick: idle, aim: 'at most 50 ms' },
+      { name: 'Longest pause of the host while installing it', value: pauseOf('install'), unit: 'ms', yardstick: idle, aim: 'at most 50 ms' },
       { name: 'Packing it', value: timeOf('pack'), unit: 's', yardstick: { name: '7zz a', value: timeOf('pack7z') } },
-      { name: 'Installing it', value: timeOf('unpack'), unit: 's', yardstick: { name: '7zz x', value: timeOf('unpack7z') } },
+      { name: 'Installing it', value: timeOf('install'), unit: 's', yardstick: { name: '7zz x', value: timeOf('unpack7z') } },
     ]
   } finally {
     fixture.release()
