@@ -2,8 +2,8 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { ContentPreview, ContentPreviewMode } from '#bridge/agents.ts'
 import { runInThread } from '../core/threads.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { resolveAgentContentPath, updateTimeOf } from './contentBrowser.ts'
-import { serveResolvedLocalPreviewFile } from './neighbours.ts'
 
 const MIB = 1024 * 1024
 export const AGENT_CONTENT_TEXT_MAX_SIZE = 3 * MIB
@@ -38,13 +38,13 @@ async function readText({ targetPath, size }: Source) {
 }
 
 async function serveMedia({ targetPath, rootPath }: Source) {
-  const { url } = await serveResolvedLocalPreviewFile(targetPath, rootPath)
+  const { url } = await unbuiltSteps.serveResolvedLocalPreviewFile(targetPath, rootPath)
   return { url }
 }
 
 async function serveHtml({ targetPath, rootPath, size }: Source) {
   refuseLarger(size, AGENT_CONTENT_HTML_MAX_SIZE, 'HTML 文件')
-  const { url } = await serveResolvedLocalPreviewFile(targetPath, rootPath, { html: true })
+  const { url } = await unbuiltSteps.serveResolvedLocalPreviewFile(targetPath, rootPath, { html: true })
   return { url }
 }
 

@@ -15,8 +15,3 @@ export async function pauseScheduledTasksForAgent(agentId: string): Promise<void
     await requestGatewayMutationRpc('cron.update', { id: job.id, patch: { enabled: false } }, { timeoutMs, retryOnOutcomeUnknown: true })
   }
 }
-
-/** host/desktop: the preview server is not there yet. `folder` bounds what an HTML page may load. */
-export const serveResolvedLocalPreviewFile = async (_file: string, _folder: string, _options?: { html?: boolean }): Promise<{ url: string; path: string }> => {
-  throw new Error('此功能尚未提供，请更新客户端后再试')
-}

@@ -6,6 +6,7 @@ import { createEdit, firstTextOf, readSection, recordsOf, textOf, type JsonRecor
 import { clientPaths, DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
 import { expandUserHomePath, isPathInsideOrEqual } from '../core/paths.ts'
 import { messageOf } from '../core/releases.ts'
+import { removeTree } from '../core/removeTree.ts'
 import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { runJsonCommandSilent } from '../runtime/commands.ts'
 import { buildRuntimeConfigAgentRecord } from './agentRecord.ts'
@@ -90,9 +91,9 @@ export function findAgentLocalFolders(agentId: unknown, places: AgentPlaces = {}
     .filter((folder) => folder !== '' && isPathInsideOrEqual(DIRIDUZU_HOME, folder) && fs.existsSync(folder) && !isKept(folder))
 }
 
-export function pruneAgentLocalArtifacts(agentId: unknown, places: AgentPlaces = {}): { changed: boolean } {
+export async function pruneAgentLocalArtifacts(agentId: unknown, places: AgentPlaces = {}): Promise<{ changed: boolean }> {
   const folders = findAgentLocalFolders(agentId, places)
-  for (const folder of folders) fs.rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+  for (const folder of folders) await removeTree(folder)
   return { changed: folders.length > 0 }
 }
 
@@ -106,7 +107,7 @@ function readAgentPlaces(agentId: string): KnownPlaces {
 
 async function cleanUp(agentId: string, places: KnownPlaces): Promise<AgentRecord[]> {
   pruneAgentRuntimeConfig(agentId)
-  pruneAgentLocalArtifacts(agentId, places)
+  await pruneAgentLocalArtifacts(agentId, places)
   await unbuiltSteps.removeFeishuChannelStateForAgent(agentId)
   const agents = updateCachedAgentList((known) => known.filter(({ id }) => id !== agentId))
   invalidateAgentChatCache(agentId)
