@@ -31,12 +31,14 @@ function writeLargeAgent(workspace: string): void {
   for (let number = 0; number < 7; number++) fs.writeFileSync(path.join(workspace, `video-${number}.mp4`), video)
 }
 
+// Some seconds after any work the engine gives memory back, which takes long; here that would be the memory of the steps before.
+setFlagsFromString('--no-memory-reducer')
 setFlagsFromString('--expose-gc')
 const tidyMemory = runInNewContext('gc') as () => void
 
 /** How long a piece of work takes, and the longest time in which the host could answer nobody. */
 async function watchLoop(work: () => Promise<unknown>): Promise<{ took: number; longestPause: number }> {
-  tidyMemory() // What an earlier step left behind is not this one's doing.
+  tidyMemory()
   const started = performance.now()
   let last = started
   let longestPause = 0

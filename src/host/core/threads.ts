@@ -1,13 +1,20 @@
 import { Worker } from 'node:worker_threads'
 
 /**
+ * Some seconds after a thread has ended, the host's own thread gives its memory back, and answers nobody meanwhile.
+ * With little room for what lives briefly, that is soon done.
+ */
+const YOUNG_MEMORY_MB = 3
+
+/**
  * Runs a script that computes for seconds on end in a thread of its own, so that the host goes on answering.
  * The script finds its input in `workerData` and posts one answer; what it throws fails the call.
  */
 export const runInThread = <Result>(script: URL, input: unknown, options: { maxMemoryMb?: number } = {}): Promise<Result> =>
   new Promise((resolve, reject) => {
     const thread = new Worker(script, {
-      workerData: input, ...(options.maxMemoryMb ? { resourceLimits: { maxOldGenerationSizeMb: options.maxMemoryMb } } : {}),
+      workerData: input,
+      resourceLimits: { maxYoungGenerationSizeMb: YOUNG_MEMORY_MB, ...(options.maxMemoryMb ? { maxOldGenerationSizeMb: options.maxMemoryMb } : {}) },
     })
     thread.once('message', resolve)
     thread.once('error', reject)
