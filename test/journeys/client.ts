@@ -46,8 +46,16 @@ export async function createUserMachine() {
   fs.mkdirSync(home)
   const decoys = createDecoys(path.join(root, 'decoys'))
   const service = await startLocalService({ QUELVAR_SERVICE_STATE: path.join(root, 'service'), QUELVAR_SERVICE_CONTROL: '1' }, 'pipe')
+  let openClient: Client | undefined
   const running = new Set<ChildProcess>([service.program])
   const clientEnv = { ...service.clientEnv, PATH: `${decoys.folder}${path.delimiter}${service.clientEnv.PATH}`, HOME: home, XDG_CONFIG_HOME: undefined }
+
+  async function callControl(command: string, request: RequestInit = {}): Promise<unknown> {
+    const answer = await fetch(`${service.control}${command}`, request)
+    const { code, data, message } = await answer.json() as { code: number; data: unknown; message?: string }
+    if (code !== 200) throw new Error(`The service refused ${command}: ${message}`)
+    return data
+  }
 
   async function startClient({ browserArguments = '', ...env }: Record<string, string> = {}): Promise<Client> {
     const startedAt = Date.now()
@@ -89,10 +97,11 @@ export async function createUserMachine() {
         await page.keyboard.press('Tab')
         await page.keyboard.press('Enter').catch(() => undefined) // The window may be gone before it answers.
         await ended
+        openClient = undefined
       },
     }
     await opened.connect()
-    return opened
+    return openClient = opened
   }
 
   return {
@@ -104,11 +113,13 @@ export async function createUserMachine() {
     /** What the system's opener was asked to open. */
     opened: decoys.opened,
     /** Scripts the service's side; its README lists the commands. */
-    async tellService(command: string, body: object = {}): Promise<void> {
-      const answer = await fetch(`${service.control}${command}`, { method: 'POST', body: JSON.stringify(body), headers: { 'content-type': 'application/json' } })
-      if (!answer.ok) throw new Error(`The service refused ${command}: ${await answer.text()}`)
+    tellService: (command: string, body: object = {}) => callControl(command, { method: 'POST', body: JSON.stringify(body), headers: { 'content-type': 'application/json' } }),
+    askService: (command: string) => callControl(command),
+    /** For `onTestFailed`: the newest log of this machine's client, and a picture of its window. */
+    async explainFailure({ task }: { task: { name: string } }) {
+      console.error(readNewestLog(path.join(home, '.quelagent', '.brimlet', 'logs')))
+      await openClient?.picture(`failed - ${task.name.slice(0, 60)}`)
     },
-    /** The newest log of this machine's client, for a test that failed. */
     readLog: () => readNewestLog(path.join(home, '.quelagent', '.brimlet', 'logs')),
     async release() {
       await Promise.all([...running].map(endProgram))
@@ -142,8 +153,9 @@ async function findPage(browser: Browser): Promise<Page> {
 }
 
 function readNewestLog(folder: string): string {
-  const newest = fs.existsSync(folder) ? fs.readdirSync(folder).sort().at(-1) : undefined
-  return newest ? fs.readFileSync(path.join(folder, newest), 'utf8') : '(no launcher log)'
+  const logs = fs.existsSync(folder) ? fs.readdirSync(folder).map((name) => path.join(folder, name)) : []
+  const newest = logs.toSorted((one, other) => fs.statSync(one).mtimeMs - fs.statSync(other).mtimeMs).at(-1)
+  return newest ? fs.readFileSync(newest, 'utf8') : '(no launcher log)'
 }
 
 const pause = (milliseconds: number) => new Promise((resolve) => { setTimeout(resolve, milliseconds) })

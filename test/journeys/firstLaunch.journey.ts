@@ -19,7 +19,7 @@ function findFilesWith(folder: string, texts: string[]): string[] {
 }
 
 it('a new user signs in by SMS, is led through setup and gets a reply; after a restart the work goes on', async () => {
-  onTestFailed(() => console.error(machine.readLog()))
+  onTestFailed(machine.explainFailure)
   const first = await machine.startClient()
   const { page, picture } = first
   await page.getByAltText('微信服务号登录二维码').waitFor()
