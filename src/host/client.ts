@@ -11,6 +11,7 @@ import { createWindow, type ClientPage } from './core/mainWindow.ts'
 import { deriveApiBaseUrlFallback, resolveExpectedDiriDuzuProviderBaseUrl } from './core/makerService.ts'
 import { rememberSecret } from './core/redact.ts'
 import { useShell } from './core/shellAccess.ts'
+import { unbuiltSteps } from './core/unbuiltSteps.ts'
 import { closeGatewayControlRpc } from './gateway/controlConnection.ts'
 import { gatewayQuitSteps } from './gateway/stop.ts'
 
@@ -56,9 +57,9 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   useShell(shell)
   registerChannels()
   installApplicationHooks({
-    stopBrowserConnection() {},
+    stopBrowserConnection: unbuiltSteps.stopBrowserConnection,
     closeGatewayControl: closeGatewayControlRpc,
-    closeServices: [],
+    closeServices: [unbuiltSteps.closePreviewServer, unbuiltSteps.closeAllAgentContentWatchers, unbuiltSteps.shutDownVoiceAsrSessions],
     ...gatewayQuitSteps,
   })
   await shell.app.whenReady()

@@ -13,6 +13,14 @@ type Steps = {
   forgetChannelBindingSessions(): void
   migrateBundledFeishuPluginConfigIfNeeded(): boolean
   removeFeishuChannelStateForAgent(agentId: string): Promise<unknown>
+  // host/desktop: the connection to the user's own browser, the server of HTML previews, the macOS update presenter
+  stopBrowserConnection(): void
+  closePreviewServer(): void
+  signalAppReady(running: { currentVersion: string }): { signaled: boolean; reason?: string; error?: string }
+  // host/agents: what watches the output folders
+  closeAllAgentContentWatchers(): void
+  // host/chat: dictation
+  shutDownVoiceAsrSessions(): void
   // host/cron: the scheduler's edits of the installed gateway
   installCronRuntimeGuards(packageRoot: string): { changed: boolean; files: string[] }
   // host/chat: what the host keeps of an agent's chat, or of all agents'
@@ -33,6 +41,11 @@ export const unbuiltSteps: Steps = {
   forgetChannelBindingSessions: () => {},
   migrateBundledFeishuPluginConfigIfNeeded: () => false,
   removeFeishuChannelStateForAgent: async () => undefined,
+  stopBrowserConnection: () => {},
+  closePreviewServer: () => {},
+  signalAppReady: () => ({ signaled: false, reason: 'no-active-session' }),
+  closeAllAgentContentWatchers: () => {},
+  shutDownVoiceAsrSessions: () => {},
   installCronRuntimeGuards: () => ({ changed: false, files: [] }),
   invalidateAgentChatCache: () => {},
 }
