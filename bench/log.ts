@@ -52,7 +52,7 @@ export async function run() {
   })
   try {
     await page.waitForFunction('typeof launcher === "object"')
-    await wait(3000)
+    await wait(6000)
     const before = readLoad(program.pid!)
     await wait(IDLE_MS)
     const after = readLoad(program.pid!)
