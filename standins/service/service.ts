@@ -123,6 +123,7 @@ export async function startService(settings: ServiceSettings) {
       storage: world.filesUrl,
       modelEndpoint: `${world.apiUrl}/api/llm/openai/v1`,
       staticConfig: `${world.filesUrl}/static/static_config.json`,
+      officialAccountQr: `${world.filesUrl}/static/official-account.svg`,
       recommendedSkills: `${world.filesUrl}/static/recomendSkills/recomendSkills.zip`,
       certificateAuthority: certificates.authorityFile,
       certificateAuthorityKeyHash: certificates.authorityKeyHash,
