@@ -23,7 +23,7 @@ import { createEdit, firstTextOf, memberOf, readSection, recordsOf, textOf, type
  */
 
 type Options = Map<string, AgentModelOption>
-export const optionsByRef = (catalog: AgentModelOptions): Options =>
+const optionsByRef = (catalog: AgentModelOptions): Options =>
   new Map(catalog.models.map((option) => [option.fullModelId || option.value, option]))
 
 const firstRefOf = (options: Options) => options.keys().next().value ?? ''
@@ -239,7 +239,7 @@ export function sanitizeStoredAgentModelSelectionState(agent: SessionOwner, conf
 }
 
 /** Which of the three places decides. */
-export function resolveModelSelection(agentId: string, models: Pick<AgentModelSelection, 'defaultModel' | 'configuredModel' | 'sessionModel'>): AgentModelSelection {
+function resolveModelSelection(agentId: string, models: Pick<AgentModelSelection, 'defaultModel' | 'configuredModel' | 'sessionModel'>): AgentModelSelection {
   const { defaultModel, configuredModel, sessionModel } = models
   const source = sessionModel && sessionModel !== defaultModel && sessionModel !== configuredModel ? 'session'
     : configuredModel && configuredModel !== defaultModel ? 'agent' : 'default'

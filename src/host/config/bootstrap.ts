@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { DEFAULT_GATEWAY_PORT } from '#shared/gateway/protocol.ts'
 import { ensureAgentWorkspaceCoreRuleInjections } from '../agents/ruleInjection.ts'
 import { readWorkspaceQuelvarConfig, repairWorkspaceQuelvarConfigIfNeeded } from '../agents/workspaceConfig.ts'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID, ensureDirSync, ensureDiriDuzuBootstrapLayout, ensureDiriDuzuLauncherConfigFile } from '../core/clientHome.ts'
@@ -14,8 +15,6 @@ import {
   saveDiriDuzuRuntimeConfigIfChanged, updateRuntimeConfig,
 } from './runtimeConfig.ts'
 import { createEdit, firstTextOf, listOf, readSection, textOf, type JsonRecord, type RuntimeConfig } from './values.ts'
-
-const DEFAULT_GATEWAY_PORT = 18789
 
 const portOf = (value: unknown) => {
   const port = Number(value)

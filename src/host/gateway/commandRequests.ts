@@ -1,6 +1,7 @@
 import type { CommandOutput, DoctorAnswer, OnboardRequest, ServiceReport } from '#bridge/gateway.ts'
 import type { Answer } from '#bridge/table.ts'
 import { readRecord, readText } from '#shared/values.ts'
+import { DEFAULT_GATEWAY_PORT } from '#shared/gateway/protocol.ts'
 import { ensureDiriDuzuNativeBootstrapState } from '../config/bootstrap.ts'
 import { writeAccountEnvironment } from '../config/envFile.ts'
 import { createGatewayAuthToken } from '../config/gatewayToken.ts'
@@ -16,7 +17,7 @@ import { buildEnv } from '../runtime/environment.ts'
 import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'
 import { rewriteLegacyDiriDuzuReferencesInMigratedSkills } from '../runtime/legacyReferences.ts'
 import { refreshAgentWorkspaceCoreRuleInjectionsInHome } from '../runtime/workspaceRules.ts'
-import { DEFAULT_GATEWAY_PORT, resolveGatewayConnectionInfo, resolveGatewayEndpoint } from './connectionInfo.ts'
+import { resolveGatewayConnectionInfo, resolveGatewayEndpoint } from './connectionInfo.ts'
 import {
   buildOpenableDashboardUrl, clearCurrentDashboardUrl, currentDashboardUrl, extractGatewayDashboardUrlFromText, updateCurrentDashboardUrl,
 } from './consoleAddress.ts'

@@ -7,7 +7,7 @@ import { readEnvKeyMap } from '../config/envFile.ts'
 import { ensureGatewayAuthTokenConfig } from '../config/gatewayToken.ts'
 import { repairDiriDuzuRuntimeConfigVersionMeta } from '../config/runtimeConfig.ts'
 import { clientPaths } from '../core/clientHome.ts'
-import { appendLauncherLogFile, logLine, type LogStream } from '../core/launcherLog.ts'
+import { logLine, type LogStream } from '../core/launcherLog.ts'
 import { isMac, isWindows, machine, pathRulesOf } from '../core/machine.ts'
 import { messageOf } from '../core/releases.ts'
 import { shellIfAny } from '../core/shellAccess.ts'
@@ -22,6 +22,7 @@ import {
   updateCurrentDashboardUrl,
 } from './consoleAddress.ts'
 import { isGatewayControlRpcConnected, requestGatewayControlRpc } from './controlConnection.ts'
+import { logToFile, yesNo } from './fileLog.ts'
 import { announceConsoleAddress, startPosixManagedGatewayRun } from './posixRun.ts'
 import { checkHttpServiceAccessible, probeGatewayControlRpcReady } from './probes.ts'
 import { WINDOWS_GATEWAY_RUNTIME_RELOAD_TIMEOUT_MS } from './reload.ts'
@@ -45,8 +46,7 @@ const lastSuccess = { at: 0, url: '' }
 let currentStart: Promise<GatewayStartAnswer> | undefined
 
 const rememberSuccess = (url: string) => { Object.assign(lastSuccess, { at: machine().now(), url }) }
-const yesNo = (flag: unknown) => (flag === true ? 'yes' : 'no')
-const logFile = (text: string, type: LogStream = 'stdout') => { appendLauncherLogFile(type, `[launcher:start] ${text}\n`) }
+const logFile = (text: string, type?: LogStream) => logToFile(`[launcher:start] ${text}`, type)
 
 // ── The request ────────────────────────────────────────────────────────────
 

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import type { Channels, Sender } from '../index.ts'
-import { decodeMessage, encodeMessage } from './messages.ts'
+import { encodeMessage, messageReader } from './messages.ts'
 import { createNotice } from './notices.ts'
 import { acceptSocket } from './socketFrames.ts'
 
@@ -27,7 +27,10 @@ export function createMessageRoad(): MessageRoad {
   const accept: MessageRoad['accept'] = (request, socket, head, pageAddress) => {
     const destroyed = createNotice()
     let isDestroyed = false
-    const post = (message: unknown) => { if (!isDestroyed) connection.send(encodeMessage(message)) }
+    const post = (message: unknown[]) => {
+      if (isDestroyed) return
+      for (const frame of encodeMessage(message)) connection.send(frame)
+    }
     const sender: Sender = {
       id: ++lastSender,
       url: pageAddress,
@@ -48,22 +51,22 @@ export function createMessageRoad(): MessageRoad {
         post([FAILURE, id, { message, code: typeof code === 'string' || typeof code === 'number' ? code : undefined }])
       }
     }
+    const receive = ([kind, id, channel, args]: [kind: number, id: number, channel: string, args: unknown[]]) => {
+      if (kind === INVOKE) {
+        void answer(id, channel, args)
+        return
+      }
+      for (const { listener } of listeners.get(channel) ?? []) {
+        try {
+          listener(sender, ...args)
+        } catch (error) {
+          // The page expects no answer, so nobody but the process could hear of it.
+          setImmediate(() => { throw error })
+        }
+      }
+    }
     const connection = acceptSocket(request, socket, head, {
-      onMessage: (data) => {
-        const [kind, id, channel, args] = decodeMessage(data) as [number, number, string, unknown[]]
-        if (kind === INVOKE) {
-          void answer(id, channel, args)
-          return
-        }
-        for (const { listener } of listeners.get(channel) ?? []) {
-          try {
-            listener(sender, ...args)
-          } catch (error) {
-            // The page expects no answer, so nobody but the process could hear of it.
-            setImmediate(() => { throw error })
-          }
-        }
-      },
+      onMessage: messageReader((message) => receive(message as Parameters<typeof receive>[0])),
       onClosed: () => {
         isDestroyed = true
         if (current === sender) current = undefined

@@ -1,54 +1,63 @@
 import type { LossReason } from '../index.ts'
 
 /**
- * A message is a JSON text. When it holds byte buffers, it becomes one binary message: the length of the JSON text
- * (4 bytes), the text as `[message, [[path, length], …]]`, then the buffers in that order. `page/transport.js` has
- * the page's half of the same rules.
+ * A message is one JSON text, a list. When it holds byte buffers or long texts, these are left out and follow as frames
+ * of their own, untouched, and the JSON text is `{ message, parts }` with the path of each. So what is large is neither
+ * searched for quotes nor copied. `page/transport.js` has the page's half of the same rules.
  */
-type BufferPlaces = Array<[path: Array<string | number>, length: number]>
+export type Frame = string | Uint8Array
+type Path = Array<string | number>
 
-const isBytes = (value: object): value is ArrayBuffer | ArrayBufferView => value instanceof ArrayBuffer || ArrayBuffer.isView(value)
+const LONG_TEXT = 8192
+const isBytes = (value: unknown): value is ArrayBuffer | ArrayBufferView => value instanceof ArrayBuffer || ArrayBuffer.isView(value)
+// Half a character would not survive a frame of its own; inside JSON it does.
+const isPart = (value: unknown) => (typeof value === 'string' ? value.length > LONG_TEXT && value.isWellFormed() : isBytes(value))
 
-function holdsBytes(value: unknown): boolean {
-  if (typeof value !== 'object' || value === null) return false
-  if (isBytes(value)) return true
-  if (Array.isArray(value)) return value.some(holdsBytes)
-  for (const key in value) if (holdsBytes((value as Record<string, unknown>)[key])) return true
+function hasParts(value: unknown): boolean {
+  if (typeof value !== 'object' || value === null || isBytes(value)) return isPart(value)
+  if (Array.isArray(value)) return value.some(hasParts)
+  for (const key in value) if (hasParts((value as Record<string, unknown>)[key])) return true
   return false
 }
 
-export function encodeMessage(message: unknown): string | Buffer {
-  if (!holdsBytes(message)) return JSON.stringify(message)
-  const places: BufferPlaces = []
-  const buffers: Buffer[] = []
-  const strip = (value: unknown, path: Array<string | number>): unknown => {
-    if (typeof value !== 'object' || value === null) return value
-    if (isBytes(value)) {
-      const bytes = value instanceof ArrayBuffer ? Buffer.from(value) : Buffer.from(value.buffer, value.byteOffset, value.byteLength)
-      places.push([path, bytes.length])
-      buffers.push(bytes)
+export function encodeMessage(message: unknown[]): Frame[] {
+  if (!hasParts(message)) return [JSON.stringify(message)]
+  const parts: Path[] = []
+  const frames: Frame[] = []
+  const strip = (value: unknown, path: Path): unknown => {
+    if (isPart(value)) {
+      parts.push(path)
+      frames.push(typeof value === 'string' ? value : value instanceof ArrayBuffer ? new Uint8Array(value) : new Uint8Array((value as ArrayBufferView).buffer, (value as ArrayBufferView).byteOffset, (value as ArrayBufferView).byteLength))
       return null
     }
+    if (typeof value !== 'object' || value === null) return value
     if (Array.isArray(value)) return value.map((item, at) => strip(item, [...path, at]))
     return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, strip(item, [...path, key])]))
   }
-  const text = Buffer.from(JSON.stringify([strip(message, []), places]))
-  const length = Buffer.alloc(4)
-  length.writeUInt32LE(text.length)
-  return Buffer.concat([length, text, ...buffers])
+  return [JSON.stringify({ message: strip(message, []), parts }), ...frames]
 }
 
-export function decodeMessage(data: string | Buffer): unknown {
-  if (typeof data === 'string') return JSON.parse(data)
-  let at = 4 + data.readUInt32LE(0)
-  const holder = JSON.parse(data.toString('utf8', 4, at)) as [unknown, BufferPlaces]
-  for (const [path, length] of holder[1]) {
-    const parent = path.slice(0, -1).reduce<unknown>((value, key) => (value as Record<string | number, unknown>)[key], holder[0])
-    // A copy of its own, so that keeping a small buffer does not keep the whole message.
-    ;(parent as Record<string | number, unknown>)[path.at(-1)!] = new Uint8Array(data.subarray(at, at + length))
-    at += length
+/** Takes frames as they come and gives whole messages. */
+export function messageReader(onMessage: (message: unknown[]) => void): (frame: Frame) => void {
+  let open: { message: unknown[]; parts: Path[]; next: number } | undefined
+  return (frame) => {
+    if (open) {
+      const path = open.parts[open.next++]!
+      const parent = path.slice(0, -1).reduce<unknown>((value, key) => (value as Record<string | number, unknown>)[key], open.message)
+      ;(parent as Record<string | number, unknown>)[path.at(-1)!] = frame
+    } else {
+      const opening = JSON.parse(frame as string) as unknown[] | { message: unknown[]; parts: Path[] }
+      if (Array.isArray(opening)) {
+        onMessage(opening)
+        return
+      }
+      open = { ...opening, next: 0 }
+    }
+    if (open.next < open.parts.length) return
+    const { message } = open
+    open = undefined
+    onMessage(message)
   }
-  return holder[0]
 }
 
 /** The browser tells how a process ended in its own words. */

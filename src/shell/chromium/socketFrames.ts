@@ -6,8 +6,8 @@ import type { Duplex } from 'node:stream'
  * The server's half of a WebSocket to the client's own page. It exists beside the `ws` library because every call of
  * the bridge passes here: each frame is unmasked while it is gathered, and small answers leave in a single write.
  */
-export type PageSocket = { send(message: string | Buffer): void; close(): void }
-export type PageSocketEvents = { onMessage(message: string | Buffer): void; onClosed(): void }
+export type PageSocket = { send(message: string | Uint8Array): void; close(): void }
+export type PageSocketEvents = { onMessage(message: string | Uint8Array): void; onClosed(): void }
 
 const TEXT = 1
 const BINARY = 2
@@ -15,7 +15,8 @@ const CLOSE = 8
 const PING = 9
 const PONG = 10
 const LARGEST_MESSAGE = 512 * 1024 * 1024
-const SINGLE_WRITE = 64 * 1024
+const USUAL_MEMORY = 64 * 1024
+const KEPT_MEMORY = 4 * 1024 * 1024
 
 export function acceptSocket(request: IncomingMessage, socket: Duplex & { setNoDelay?(on: boolean): void }, head: Buffer, events: PageSocketEvents): PageSocket {
   const accept = createHash('sha1').update(`${request.headers['sec-websocket-key']}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`).digest('base64')
@@ -29,11 +30,12 @@ export function acceptSocket(request: IncomingMessage, socket: Duplex & { setNoD
     socket.destroy()
     events.onClosed()
   }
-  const write = (kind: number, body: string | Buffer) => { if (open) writeFrame(socket, kind, body) }
+  const writeFrame = frameWriter(socket)
+  const write = (kind: number, body: string | Uint8Array) => { if (open) writeFrame(kind, body) }
 
   const read = frameReader((kind, body) => {
     if (kind === TEXT) events.onMessage(body.toString())
-    else if (kind === BINARY) events.onMessage(body)
+    else if (kind === BINARY) events.onMessage(Uint8Array.from(body))
     else if (kind === PING) write(PONG, body)
     else if (kind === CLOSE) {
       write(CLOSE, body.subarray(0, 2))
@@ -62,87 +64,107 @@ export function acceptSocket(request: IncomingMessage, socket: Duplex & { setNoD
   }
 }
 
-function writeFrame(socket: Duplex, kind: number, body: string | Buffer): void {
-  const length = typeof body === 'string' ? Buffer.byteLength(body) : body.length
-  const headLength = length < 126 ? 2 : length < 65_536 ? 4 : 10
-  const isSingleWrite = typeof body === 'string' || length <= SINGLE_WRITE
-  const frame = Buffer.allocUnsafe(headLength + (isSingleWrite ? length : 0))
-  frame[0] = 0x80 | kind
-  if (headLength === 2) frame[1] = length
-  else if (headLength === 4) {
-    frame[1] = 126
-    frame.writeUInt16BE(length, 2)
-  } else {
-    frame[1] = 127
-    frame.writeBigUInt64BE(BigInt(length), 2)
+/** Large frames are written from memory that goes from one to the next, as soon as it has left. */
+function frameWriter(socket: Duplex): (kind: number, body: string | Uint8Array) => void {
+  let spare: Buffer | undefined
+  return (kind, body) => {
+    const length = typeof body === 'string' ? Buffer.byteLength(body) : body.length
+    const headLength = length < 126 ? 2 : length < 65_536 ? 4 : 10
+    const size = headLength + length
+    const isLarge = size > USUAL_MEMORY
+    const memory = !isLarge ? Buffer.allocUnsafe(size) : spare && spare.length >= size ? spare : Buffer.allocUnsafeSlow(size)
+    if (memory === spare) spare = undefined
+    memory[0] = 0x80 | kind
+    if (headLength === 2) memory[1] = length
+    else if (headLength === 4) {
+      memory[1] = 126
+      memory.writeUInt16BE(length, 2)
+    } else {
+      memory[1] = 127
+      memory.writeBigUInt64BE(BigInt(length), 2)
+    }
+    if (typeof body === 'string') memory.write(body, headLength)
+    else memory.set(body, headLength)
+    socket.write(memory.subarray(0, size), () => { if (isLarge && memory.length <= KEPT_MEMORY) spare = memory })
   }
-  if (typeof body === 'string') frame.write(body, headLength)
-  else if (isSingleWrite) body.copy(frame, headLength)
-  socket.write(frame)
-  if (!isSingleWrite) socket.write(body)
 }
 
-/** Takes chunks as they come and gives whole messages, their fragments joined. */
+/**
+ * Takes chunks as they come and gives whole messages, their fragments joined. Everything is gathered in one buffer that
+ * is used again and again, because fresh memory costs more than the copying; the receiver takes out what it keeps.
+ */
 export function frameReader(onMessage: (kind: number, body: Buffer) => void): (chunk: Buffer) => void {
   const head = Buffer.alloc(14)
   let headHave = 0
-  let body: Buffer | undefined
+  let headNeeds = 2
+  let memory = Buffer.allocUnsafeSlow(USUAL_MEMORY)
+  /** Where the earlier fragments end, and how much of the present frame has come. */
+  let start = 0
   let have = 0
-  let fragments: Buffer[] = []
-  let fragmentsLength = 0
+  let length = 0
   let messageKind = 0
 
-  const finish = () => {
-    const frame = body!
+  const openFrame = () => {
+    const short = head[1]! & 127
+    if (headHave === 2) {
+      if ((head[1]! & 0x80) === 0) throw new Error('Not a frame of a page')
+      headNeeds = short === 127 ? 14 : short === 126 ? 8 : 6
+      return
+    }
+    length = short === 127 ? Number(head.readBigUInt64BE(2)) : short === 126 ? head.readUInt16BE(2) : short
+    if (start + length > LARGEST_MESSAGE) throw new Error('The message is too large')
+    have = 0
+    if (start + length <= memory.length) return
+    const larger = Buffer.allocUnsafeSlow(Math.max(start + length, memory.length * 2))
+    memory.copy(larger, 0, 0, start)
+    memory = larger
+  }
+  const closeFrame = () => {
+    unmask(memory, start, start + length, head.subarray(headNeeds - 4, headNeeds))
     const kind = head[0]! & 15
     const isLast = (head[0]! & 0x80) !== 0
-    unmask(frame, head.subarray(headHave - 4, headHave))
-    body = undefined
     headHave = 0
+    headNeeds = 2
+    // Control frames may come between the fragments of a message.
     if (kind >= CLOSE) {
-      onMessage(kind, frame)
+      onMessage(kind, memory.subarray(start, start + length))
       return
     }
     if (kind !== 0) messageKind = kind
-    if (isLast && fragments.length === 0) {
-      onMessage(messageKind, frame)
-      return
-    }
-    fragments.push(frame)
-    fragmentsLength += frame.length
-    if (fragmentsLength > LARGEST_MESSAGE) throw new Error('The message is too large')
+    start += length
     if (!isLast) return
-    const whole = Buffer.concat(fragments, fragmentsLength)
-    fragments = []
-    fragmentsLength = 0
-    onMessage(messageKind, whole)
+    const end = start
+    start = 0
+    onMessage(messageKind, memory.subarray(0, end))
+    if (memory.length > KEPT_MEMORY) memory = Buffer.allocUnsafeSlow(USUAL_MEMORY)
   }
 
   return (chunk) => {
     let at = 0
     while (at < chunk.length) {
-      if (!body) {
+      if (headHave < headNeeds) {
         head[headHave++] = chunk[at++]!
-        const short = head[1]! & 127
-        if (headHave < 2 || headHave < (short === 127 ? 14 : short === 126 ? 8 : 6)) continue
-        const length = short === 127 ? Number(head.readBigUInt64BE(2)) : short === 126 ? head.readUInt16BE(2) : short
-        if (length > LARGEST_MESSAGE || (head[1]! & 0x80) === 0) throw new Error('Not a frame of a page')
-        // A buffer of its own starts on a word boundary, which unmasking by words needs.
-        body = Buffer.allocUnsafeSlow(length)
-        have = 0
+        if (headHave < headNeeds) continue
+        openFrame()
+        if (headHave < headNeeds || length > 0) continue
+      } else {
+        const taken = Math.min(length - have, chunk.length - at)
+        chunk.copy(memory, start + have, at, at + taken)
+        have += taken
+        at += taken
       }
-      const taken = Math.min(body.length - have, chunk.length - at)
-      chunk.copy(body, have, at, at + taken)
-      have += taken
-      at += taken
-      if (have === body.length) finish()
+      if (have === length) closeFrame()
     }
   }
 }
 
-function unmask(frame: Buffer, mask: Buffer): void {
-  const words = new Uint32Array(frame.buffer, 0, frame.length >> 2)
-  const key = new Uint32Array(Uint8Array.from(mask).buffer)[0]!
+/** By words where they are whole, which takes a quarter of the time. */
+function unmask(memory: Buffer, from: number, to: number, mask: Buffer): void {
+  const firstWord = Math.min((from + 3) & ~3, to)
+  for (let at = from; at < firstWord; at++) memory[at]! ^= mask[(at - from) & 3]!
+  const turned = Uint8Array.from([0, 1, 2, 3], (at) => mask[(at + firstWord - from) & 3]!)
+  const key = new Uint32Array(turned.buffer)[0]!
+  const words = new Uint32Array(memory.buffer, firstWord, (to - firstWord) >> 2)
   for (let at = 0; at < words.length; at++) words[at]! ^= key
-  for (let at = frame.length & ~3; at < frame.length; at++) frame[at]! ^= mask[at & 3]!
+  for (let at = firstWord + words.length * 4; at < to; at++) memory[at]! ^= mask[(at - from) & 3]!
 }

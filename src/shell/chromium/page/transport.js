@@ -3,7 +3,7 @@
 export function createTransport(settings) {
   if (globalThis.top !== globalThis.self || location.origin !== settings.origin || location.pathname !== settings.path) return undefined
 
-  const { WebSocket, TextEncoder, TextDecoder, ArrayBuffer, Uint8Array, File, DataTransfer, DragEvent, Event, Error, Promise, URL } = globalThis
+  const { WebSocket, ArrayBuffer, Uint8Array, File, DataTransfer, DragEvent, Event, Error, Promise, URL } = globalThis
   const { parse, stringify } = JSON
   const INVOKE = 0
   const SEND = 1
@@ -18,20 +18,20 @@ export function createTransport(settings) {
   const calls = new Map()
   const listeners = new Map()
   const post = (message) => {
-    const data = encode(message)
-    if (queue) queue.push(data)
-    else socket.send(data)
+    const frames = encode(message)
+    if (queue) queue.push(...frames)
+    else for (const frame of frames) socket.send(frame)
   }
   socket.addEventListener('open', () => {
-    for (const data of queue) socket.send(data)
+    for (const frame of queue) socket.send(frame)
     queue = null
   })
   socket.addEventListener('close', () => {
     for (const { reject } of calls.values()) reject(new Error('The client is closing'))
     calls.clear()
   })
-  socket.addEventListener('message', ({ data }) => {
-    const [kind, name, value] = decode(data)
+  socket.addEventListener('message', ({ data }) => receive(data))
+  function handle([kind, name, value]) {
     if (kind === EVENT) {
       for (const { listener } of listeners.get(name) ?? []) {
         try {
@@ -46,52 +46,51 @@ export function createTransport(settings) {
     calls.delete(name)
     if (kind === ANSWER) call?.resolve(value)
     else if (kind === FAILURE) call?.reject(Object.assign(new Error(value.message), value.code === undefined ? {} : { code: value.code }))
-  })
+  }
 
+  // The same rules as in `messages.ts`, where they are told.
   const isBytes = (value) => value instanceof ArrayBuffer || ArrayBuffer.isView(value)
-  function holdsBytes(value) {
-    if (typeof value !== 'object' || value === null) return false
-    if (isBytes(value)) return true
-    if (Array.isArray(value)) return value.some(holdsBytes)
-    for (const key in value) if (holdsBytes(value[key])) return true
+  const isPart = (value) => (typeof value === 'string' ? value.length > 8192 && value.isWellFormed() : isBytes(value))
+  function hasParts(value) {
+    if (typeof value !== 'object' || value === null || isBytes(value)) return isPart(value)
+    if (Array.isArray(value)) return value.some(hasParts)
+    for (const key in value) if (hasParts(value[key])) return true
     return false
   }
   function encode(message) {
-    if (!holdsBytes(message)) return stringify(message)
-    const places = []
-    const buffers = []
+    if (!hasParts(message)) return [stringify(message)]
+    const parts = []
+    const frames = []
     const strip = (value, path) => {
-      if (typeof value !== 'object' || value === null) return value
-      if (isBytes(value)) {
-        const bytes = value instanceof ArrayBuffer ? new Uint8Array(value) : new Uint8Array(value.buffer, value.byteOffset, value.byteLength)
-        places.push([path, bytes.length])
-        buffers.push(bytes)
+      if (isPart(value)) {
+        parts.push(path)
+        frames.push(value)
         return null
       }
+      if (typeof value !== 'object' || value === null) return value
       if (Array.isArray(value)) return value.map((item, at) => strip(item, [...path, at]))
       return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, strip(item, [...path, key])]))
     }
-    const text = new TextEncoder().encode(stringify([strip(message, []), places]))
-    const data = new Uint8Array(buffers.reduce((length, bytes) => length + bytes.length, 4 + text.length))
-    new DataView(data.buffer).setUint32(0, text.length, true)
-    data.set(text, 4)
-    let at = 4 + text.length
-    for (const bytes of buffers) {
-      data.set(bytes, at)
-      at += bytes.length
-    }
-    return data
+    return [stringify({ message: strip(message, []), parts }), ...frames]
   }
-  function decode(data) {
-    if (typeof data === 'string') return parse(data)
-    let at = 4 + new DataView(data).getUint32(0, true)
-    const holder = parse(new TextDecoder().decode(new Uint8Array(data, 4, at - 4)))
-    for (const [path, length] of holder[1]) {
-      const parent = path.slice(0, -1).reduce((value, key) => value[key], holder[0])
-      parent[path.at(-1)] = new Uint8Array(data.slice(at, at + length))
-      at += length
+  let open
+  function receive(frame) {
+    if (open) {
+      const path = open.parts[open.next++]
+      const parent = path.slice(0, -1).reduce((value, key) => value[key], open.message)
+      parent[path.at(-1)] = typeof frame === 'string' ? frame : new Uint8Array(frame)
+    } else {
+      const opening = parse(frame)
+      if (Array.isArray(opening)) {
+        handle(opening)
+        return
+      }
+      open = { ...opening, next: 0 }
     }
-    return holder[0]
+    if (open.next < open.parts.length) return
+    const { message } = open
+    open = undefined
+    handle(message)
   }
 
   const invoke = (channel, args) => new Promise((resolve, reject) => {
