@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import type { WorkflowSettings } from '#bridge/index.ts'
 import type { DesktopShell } from '#shell/index.ts'
+import { closeAllAgentContentWatchers } from './agents/contentBrowser.ts'
 import { registerChannels } from './core/channelRegistry.ts'
 import { installApplicationHooks } from './core/lifecycle.ts'
 import { appendLauncherLogFile, flushLauncherLogFileQueueSync } from './core/launcherLog.ts'
@@ -58,7 +59,7 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   installApplicationHooks({
     stopBrowserConnection() {},
     closeGatewayControl: closeGatewayControlRpc,
-    closeServices: [],
+    closeServices: [closeAllAgentContentWatchers],
     ...gatewayQuitSteps,
   })
   await shell.app.whenReady()

@@ -15,6 +15,8 @@ type Steps = {
   removeFeishuChannelStateForAgent(agentId: string): Promise<unknown>
   // host/cron: the scheduler's edits of the installed gateway
   installCronRuntimeGuards(packageRoot: string): { changed: boolean; files: string[] }
+  // host/desktop: the preview server; the folder bounds what an HTML page may load
+  serveResolvedLocalPreviewFile(file: string, folder: string, options?: { html?: boolean }): Promise<{ url: string; path: string }>
   // host/chat: what the host keeps of an agent's chat, or of all agents'
   invalidateAgentChatCache(agentId?: string): void
 }
@@ -34,5 +36,6 @@ export const unbuiltSteps: Steps = {
   migrateBundledFeishuPluginConfigIfNeeded: () => false,
   removeFeishuChannelStateForAgent: async () => undefined,
   installCronRuntimeGuards: () => ({ changed: false, files: [] }),
+  serveResolvedLocalPreviewFile: async () => { throw new Error('此功能尚未提供，请更新客户端后再试') },
   invalidateAgentChatCache: () => {},
 }
