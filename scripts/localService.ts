@@ -15,6 +15,8 @@ type Ready = {
   toolFolder: string
   preload: string
   workflows: Record<string, string>
+  phone: string
+  code: string
   /** Only when it was asked for. */
   control?: string
 }
@@ -41,6 +43,8 @@ export async function startLocalService(env: Record<string, string> = {}, output
   return {
     program,
     control: ready.control ?? '',
+    /** Of the account that is there from the start. */
+    signIn: { mobile: ready.phone, code: ready.code },
     clientEnv: {
       VITE_API_BASE_URL: ready.service,
       VITE_LLM_API_BASE_URL: ready.modelEndpoint,
