@@ -24,7 +24,10 @@ type Ready = {
 /** Runs one of our programs. The IPC channel tells it when this process is gone, however it ended. */
 export function startProgram(script: string, env: Record<string, string | undefined>, output: 'inherit' | 'pipe'): ChildProcess {
   return spawn(process.execPath, [path.join(ROOT, script)], {
-    cwd: ROOT, env: { ...process.env, ...env }, stdio: ['ignore', output, output, 'ipc'],
+    cwd: ROOT,
+    // Compiled modules are kept between starts; set from outside, this holds for the first module too.
+    env: { NODE_COMPILE_CACHE: path.join(ROOT, '.cache', 'compiled'), ...process.env, ...env },
+    stdio: ['ignore', output, output, 'ipc'],
   })
 }
 

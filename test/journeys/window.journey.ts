@@ -66,7 +66,7 @@ function isAnswer({ value }: Answered): boolean {
 }
 
 it('answers every request of the page in the shape of its channel', async () => {
-  onTestFailed(() => console.error(machine.readLog()))
+  onTestFailed(machine.explainFailure)
   const names = Object.entries(channels).filter(([, { kind }]) => kind === 'request').map(([name]) => name as keyof Launcher)
   expect(names.length).toBeGreaterThan(128)
   const ask = (methods: Array<keyof Launcher>) => client.page.evaluate((asked) => Promise.all(asked.map(async (name) => ({
