@@ -47,7 +47,9 @@ export function normalizeExternalChannelSource(value: unknown): ExternalChannelS
 
 export function resolveExternalChannelMessageId(text: string): string {
   if (!text.includes('Conversation info (untrusted metadata):') && !/\[message_id:/i.test(text)) return ''
-  return /\[message_id:\s*([^\]\s]+)\]/i.exec(text)?.[1] ?? /"message_id"\s*:\s*"([^"]+)"/i.exec(text)?.[1]?.trim() ?? ''
+  // The bracket is optional so that a tag without one is passed over in one go, and not searched for further starts.
+  const tag = [...text.matchAll(/\[message_id:\s*([^\]\s]+)(\])?/gi)].find(([, , closing]) => closing)
+  return tag?.[1] ?? /"message_id"\s*:\s*"([^"]+)"/i.exec(text)?.[1]?.trim() ?? ''
 }
 
 /** The records in the fenced JSON blocks of a text. */

@@ -96,7 +96,7 @@ export interface NamedAgent {
   identity?: unknown
 }
 
-const NAMING_VERBS = String.raw`(?:让|叫|交给|安排|委派|调用|调度|用|找|请)\s*(?:一下|下)?\s*(?:@\s*)?[「『“"]?`
+const NAMING_VERBS = String.raw`(?:让|叫|交给|安排|委派|调用|调度|用|找|请)\s*(?:(?:一下|下)\s*)?(?:@\s*)?[「『“"]?`
 
 /** Agents that the text names after a verb, longest name first. A name that two agents share names neither. */
 export function resolveExplicitNamedAgentMentions(

@@ -179,7 +179,9 @@ export interface TextImageRules {
 
 const PAGE_IMAGE_RULES: TextImageRules = { isImageUrl: isRemoteImageUrl, identify: (url) => url }
 
-const MARKDOWN_IMAGE = /!\[([^\]]*)\]\(\s*<?(https?:\/\/[^\s>)]+)>?(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)/gi
+// The pieces behind the name are optional so that a picture that breaks off is passed over in one go: its length
+// squared would be the price of looking for another start inside it. Only a match with the last piece is a picture.
+const MARKDOWN_IMAGE = /!\[([^\]]*)(?:\]\(\s*<?(https?:\/\/[^\s>)]+)(>?(?:\s+(?:"[^"]*"|'[^']*'))?\s*\))?)?/gi
 const BARE_ADDRESS = /https?:\/\/[^\s<>"'`]+/gi
 
 /** Pictures that a user turn names by address; lines that hold nothing else leave the text, which is tidied in any case. */
@@ -204,13 +206,13 @@ export function extractImageAttachmentsFromText(text: string, rules: TextImageRu
       url,
     })
   }
-  for (const [, name, url] of text.matchAll(MARKDOWN_IMAGE)) offer(url!, name)
+  for (const [, name, url, closing] of text.matchAll(MARKDOWN_IMAGE)) if (url && closing) offer(url, name)
   for (const [url] of text.matchAll(BARE_ADDRESS)) offer(url)
   if (attachments.length === 0) return { cleanText: normalizeDocumentText(text), attachments }
 
   const isPicture = (candidate: string) => seen.get(normalizeImageUrlCandidate(candidate)) === true
   const cleanText = text
-    .replace(MARKDOWN_IMAGE, (image: string, _name: string, url: string) => (isPicture(url) ? '' : image))
+    .replace(MARKDOWN_IMAGE, (image: string, _name: string, url?: string, closing?: string) => (url && closing && isPicture(url) ? '' : image))
     .split('\n')
     .filter((line) => !LINE_WITH_ADDRESS.test(line) || !isPicture(line))
     .join('\n')
