@@ -60,7 +60,7 @@ export async function run() {
     const started = Date.now()
     const client = spawn(process.execPath, [path.join(ROOT, 'src/host/main.ts')], {
       stdio: ['ignore', 'ignore', 'inherit'],
-      env: { ...process.env, HOME: folder, USERPROFILE: folder, QUELVAR_DATA_DIR: path.join(folder, 'client'), QUELVAR_AUTOMATION: automation, QUELVAR_HEADLESS: '1', VITE_API_BASE_URL: `http://${address}` },
+      env: { ...process.env, NODE_COMPILE_CACHE: path.join(ROOT, '.cache', 'compiled'), HOME: folder, USERPROFILE: folder, QUELVAR_DATA_DIR: path.join(folder, 'client'), QUELVAR_AUTOMATION: automation, QUELVAR_HEADLESS: '1', VITE_API_BASE_URL: `http://${address}` },
     })
     while (!existsSync(automation) || readFileSync(automation, 'utf8') === '') await new Promise((resolve) => { setTimeout(resolve, 5) })
     const browser = await chromium.connectOverCDP(readFileSync(automation, 'utf8'))

@@ -15,6 +15,9 @@ const GATEWAY_PORT = 18789
 
 export type Client = {
   page: Page
+  program: ChildProcess
+  /** Looks at the window anew: a page that was lost and came back is another one to a test. */
+  connect: () => Promise<Page>
   /** When the program was started, as `Date.now()` tells it. */
   startedAt: number
   /** Saves what the window shows under out/journeys. */
@@ -23,15 +26,29 @@ export type Client = {
   quit: () => Promise<void>
 }
 
+/**
+ * Programs of the desktop that a test must not start, and ways out to the network that would only cost time.
+ * The opener notes what it was given.
+ */
+function createDecoys(folder: string): { folder: string; opened: () => string[] } {
+  const notes = path.join(folder, 'opened.txt')
+  const decoys = { 'xdg-open': `printf '%s\n' "$1" >> '${notes}'`, curl: 'exit 6', wget: 'exit 4' }
+  fs.mkdirSync(folder)
+  for (const [name, body] of Object.entries(decoys)) fs.writeFileSync(path.join(folder, name), `#!/bin/sh\n${body}\n`, { mode: 0o755 })
+  return { folder, opened: () => (fs.existsSync(notes) ? fs.readFileSync(notes, 'utf8').trim().split('\n') : []) }
+}
+
 /** A user's machine with nothing on it: an empty home, and the maker's service beside it. */
 export async function createUserMachine() {
   if (await isGatewayThere()) throw new Error(`Port ${GATEWAY_PORT} is taken: end the gateway that runs on this machine, the journeys bring their own.`)
   const root = fs.mkdtempSync(path.join(os.tmpdir(), 'quelvar-journey-'))
   const home = path.join(root, 'home')
   fs.mkdirSync(home)
+  const decoys = createDecoys(path.join(root, 'decoys'))
   const service = await startLocalService({ QUELVAR_SERVICE_STATE: path.join(root, 'service'), QUELVAR_SERVICE_CONTROL: '1' }, 'pipe')
   let openClient: Client | undefined
   const running = new Set<ChildProcess>([service.program])
+  const clientEnv = { ...service.clientEnv, PATH: `${decoys.folder}${path.delimiter}${service.clientEnv.PATH}`, HOME: home, XDG_CONFIG_HOME: undefined }
 
   async function callControl(command: string, request: RequestInit = {}): Promise<unknown> {
     const answer = await fetch(`${service.control}${command}`, request)
@@ -40,25 +57,40 @@ export async function createUserMachine() {
     return data
   }
 
-  async function startClient(env: Record<string, string> = {}): Promise<Client> {
+  async function startClient({ browserArguments = '', ...env }: Record<string, string> = {}): Promise<Client> {
     const startedAt = Date.now()
-    const automation = path.join(root, `automation-${startedAt}`)
-    const client = startProgram('src/host/main.ts', { ...service.clientEnv, HOME: home, QUELVAR_AUTOMATION: automation, QUELVAR_HEADLESS: '1', ...env }, 'pipe')
+    const automation = path.join(root, `automation-${running.size}-${startedAt}`)
+    const client = startProgram('src/host/main.ts', {
+      ...clientEnv,
+      QUELVAR_BROWSER_ARGUMENTS: `${clientEnv.QUELVAR_BROWSER_ARGUMENTS} ${browserArguments}`,
+      QUELVAR_AUTOMATION: automation, QUELVAR_HEADLESS: '1', ...env,
+    }, 'pipe')
     running.add(client)
-    const ended = once(client, 'exit').then(() => { running.delete(client) })
+    client.once('exit', () => running.delete(client))
     let output = ''
     client.stderr!.on('data', (chunk) => { output += chunk })
-    const browser = await chromium.connectOverCDP(await waitForFile(automation, client, () => output))
-    const page = await findPage(browser)
-    page.setDefaultTimeout(15_000)
-    return openClient = {
-      page,
+    const address = await waitForFile(automation, client, () => output)
+    let browser: Browser | undefined
+    const opened: Client = {
+      page: undefined!,
+      program: client,
       startedAt,
+      async connect() {
+        await browser?.close()
+        browser = await chromium.connectOverCDP(address)
+        opened.page = await findPage(browser)
+        opened.page.setDefaultTimeout(15_000)
+        // Otherwise the driver would answer the questions that are the client's.
+        opened.page.on('dialog', () => undefined)
+        return opened.page
+      },
       async picture(name) {
         fs.mkdirSync(PICTURES, { recursive: true })
-        await page.screenshot({ path: path.join(PICTURES, `${name}.png`) })
+        await opened.page.screenshot({ path: path.join(PICTURES, `${name}.png`) })
       },
       async quit() {
+        const { page } = opened
+        const ended = once(client, 'exit')
         await page.close({ runBeforeUnload: true })
         // The shell's own dialog is out of reach for scripts of the page, as it should be, but not for the keyboard.
         await page.locator('quelvar-dialog').waitFor({ state: 'attached' })
@@ -68,11 +100,18 @@ export async function createUserMachine() {
         openClient = undefined
       },
     }
+    await opened.connect()
+    return openClient = opened
   }
 
   return {
     home,
+    /** For a program that talks to the service as the client's host does. */
+    clientEnv,
     startClient,
+    signIn: service.signIn,
+    /** What the system's opener was asked to open. */
+    opened: decoys.opened,
     /** Scripts the service's side; its README lists the commands. */
     tellService: (command: string, body: object = {}) => callControl(command, { method: 'POST', body: JSON.stringify(body), headers: { 'content-type': 'application/json' } }),
     askService: (command: string) => callControl(command),
@@ -83,17 +122,20 @@ export async function createUserMachine() {
     },
     readLog: () => readNewestLog(path.join(home, '.quelagent', '.brimlet', 'logs')),
     async release() {
-      await Promise.all([...running].map(async (program) => {
-        const ended = once(program, 'exit')
-        program.kill('SIGTERM')
-        await ended
-      }))
+      await Promise.all([...running].map(endProgram))
       await endGateway(root)
       fs.rmSync(root, { recursive: true, force: true, maxRetries: 5 })
     },
   }
 }
 export type UserMachine = Awaited<ReturnType<typeof createUserMachine>>
+
+async function endProgram(program: ChildProcess): Promise<void> {
+  if (program.exitCode !== null || program.signalCode !== null) return
+  const ended = once(program, 'exit')
+  program.kill('SIGTERM')
+  await ended
+}
 
 async function waitForFile(file: string, program: ChildProcess, output: () => string): Promise<string> {
   for (let tries = 0; tries < 600; tries++) {

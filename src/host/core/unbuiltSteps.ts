@@ -11,6 +11,8 @@ type Steps = {
   /** Whether a Feishu or Weixin account is being bound by QR code right now. */
   hasActiveMessagingChannelBindingSession(): boolean
   forgetChannelBindingSessions(): void
+  migrateBundledFeishuPluginConfigIfNeeded(): boolean
+  removeFeishuChannelStateForAgent(agentId: string): Promise<unknown>
   // host/cron: the scheduler's edits of the installed gateway
   installCronRuntimeGuards(packageRoot: string): { changed: boolean; files: string[] }
   // host/chat: what the host keeps of an agent's chat, or of all agents'
@@ -29,6 +31,8 @@ export const unbuiltSteps: Steps = {
   migrateWeixinChannelAccountRuntimeConfigIfNeeded: () => undefined,
   hasActiveMessagingChannelBindingSession: () => false,
   forgetChannelBindingSessions: () => {},
+  migrateBundledFeishuPluginConfigIfNeeded: () => false,
+  removeFeishuChannelStateForAgent: async () => undefined,
   installCronRuntimeGuards: () => ({ changed: false, files: [] }),
   invalidateAgentChatCache: () => {},
 }

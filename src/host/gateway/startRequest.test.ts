@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createGatewayClientFixture, findFreePort, startScriptedGateway } from '../../../test/gatewayClientFixture.ts'
+import { prepareGatewayHome } from '../../../standins/gateway/harness.ts'
 import { createFastClock } from '../../../test/windowsTools.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { machine, useMachine } from '../core/machine.ts'
@@ -67,6 +68,16 @@ it('trusts a start for 45 seconds while its console answers', async () => {
   expect(await startGateway()).toMatchObject({ success: true, alreadyRunning: true, gatewayReadyDegraded: true })
   goBack()
   await gateway.stop()
+})
+
+it('takes the port from a gateway with another token', async () => {
+  const { port } = host.readConfig().gateway
+  const other = prepareGatewayHome({ home: path.join(host.home, 'other'), config: { gateway: { port, auth: { mode: 'token', token: 'of-another-home' } } } })
+  const child = other.launch(['gateway', 'run', '--force', '--allow-unconfigured'])
+  await vi.waitFor(() => fetch(`http://127.0.0.1:${port}`), { timeout: 20_000 })
+  expect(await startGateway()).toMatchObject({ success: true, gatewayHandshakeReady: true, serviceAccessible: true })
+  expect(child.exitCode).not.toBeNull()
+  expect(host.readLog()).toContain(`Terminated stale gateway process pid=${child.pid}`)
 })
 
 /** A gateway whose service never comes up. It writes down how it was called. */

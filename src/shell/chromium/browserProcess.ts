@@ -25,7 +25,7 @@ export type BrowserOptions = {
   /** What the browser asks of this machine goes there. */
   roadPort?: number
   headless: boolean
-  size: Size
+  place: Size & { x?: number; y?: number }
   extraArguments?: string[]
 }
 
@@ -37,13 +37,14 @@ const OFF = [
   'HttpsUpgrades', 'HttpsFirstBalancedModeAutoEnable',
 ]
 
-export function startBrowser({ program, profileFolder, startAddress, roadPort, headless, size, extraArguments = [] }: BrowserOptions): BrowserProcess {
+export function startBrowser({ program, profileFolder, startAddress, roadPort, headless, place, extraArguments = [] }: BrowserOptions): BrowserProcess {
   const isRoot = process.getuid?.() === 0
   const child = spawn(program, [
     '--remote-debugging-pipe',
     `--user-data-dir=${chooseProfile(profileFolder)}`,
     ...(headless && !roadPort ? [startAddress] : [`--app=${startAddress}`]),
-    `--window-size=${size.width},${size.height}`,
+    `--window-size=${place.width},${place.height}`,
+    ...(place.x === undefined ? [] : [`--window-position=${place.x},${place.y}`]),
     // In this order the list sends what is meant for this machine through the road, and nothing else.
     ...(roadPort ? [`--proxy-server=127.0.0.1:${roadPort}`, '--proxy-bypass-list=*;<-loopback>'] : []),
     `--disable-features=${OFF.join(',')}`,

@@ -38,7 +38,7 @@ export function createHiddenBrowsers({ program, extraArguments, dataFolder }: { 
     if (known && !known.process.hasEnded()) return known
     const name = createHash('sha256').update(partition).digest('hex').slice(0, 32)
     const process = startBrowser({
-      program, profileFolder: path.join(dataFolder, 'views', name), startAddress: 'about:blank', headless: true, size: { width, height },
+      program, profileFolder: path.join(dataFolder, 'views', name), startAddress: 'about:blank', headless: true, place: { width, height },
       extraArguments: muted ? [...extraArguments, '--mute-audio'] : extraArguments,
     })
     const own: Running = { process, pages: 0, expected: 0 }

@@ -16,6 +16,7 @@ import { askListeners, createNotice, createSecret } from './notices.ts'
 import { createProtectedStorage } from './protectedStorage.ts'
 import type { ProtocolSession } from './protocol.ts'
 import { createStorageSession, type SessionRules } from './storageSession.ts'
+import { keepPlace } from './windowPlace.ts'
 import { openMainWindow, readWorkArea, type ShellWindow } from './window.ts'
 
 export type ChromiumShellOptions = LaunchOptions & {
@@ -161,13 +162,15 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
         else socket.destroy()
       })
       messages.handle(filePathsChannel, (_sender, count: number) => readFilePaths(target.session, filesName, count))
-      window = await openMainWindow({
+      window = openMainWindow({
         browser, target, road, options: windowOptions, session: { ...pageSession, rewriteLoopbackSocketHeaders: road.rewriteSocketHeaders },
-        transport: { socketAddress, filesName, filePathsChannel, openChannel, viewChannel }, send: messages.send,
+        transport: { socketAddress, filesName, filePathsChannel, openChannel, viewChannel }, send: messages.send, keepPlace: (place) => keepPlace(options.dataFolder, place),
       })
       const { giveNewWindowRequest } = window
       messages.on(openChannel, (_sender, address: string) => giveNewWindowRequest(address))
       serveEmbeddedViews({ channel: viewChannel, messages, hidden, window, dialogs, downloadFolder, sessionOf })
+      // Nobody would see them, and whoever drives the window would wait for them.
+      if (headless) window.host.openDeveloperTools = () => undefined
       return window.host
     },
     createCaptureWindow: (captureOptions) => openCaptureWindow({ hidden, sessionOf }, captureOptions),

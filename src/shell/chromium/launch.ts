@@ -2,6 +2,7 @@ import { findBrowser, NO_BROWSER_TEXT } from './findBrowser.ts'
 import { createSecret } from './notices.ts'
 import { openRoad, type Road } from './road.ts'
 import { startBrowser, type BrowserProcess } from './browserProcess.ts'
+import { readPlace } from './windowPlace.ts'
 
 export type LaunchOptions = {
   /** Browser profiles and keys; made when it is missing. */
@@ -11,8 +12,6 @@ export type LaunchOptions = {
   headless?: boolean
 }
 export type Launched = { program: string; headless: boolean; extraArguments: string[]; road: Road; browserProcess: BrowserProcess }
-
-const START_SIZE = { width: 1480, height: 800 }
 
 /**
  * Starts the browser, which takes longer than anything else at the start of the client. This module stands on little,
@@ -26,7 +25,7 @@ export async function launchChromium({ dataFolder, env = process.env, ...options
   const extraArguments = (env['QUELVAR_BROWSER_ARGUMENTS'] ?? '').split(' ').filter(Boolean)
   const road = await openRoad(createSecret())
   const browserProcess = startBrowser({
-    program, profileFolder: dataFolder, startAddress: `${road.pageOrigin}/`, roadPort: road.port, headless, size: START_SIZE, extraArguments,
+    program, profileFolder: dataFolder, startAddress: `${road.pageOrigin}/`, roadPort: road.port, headless, place: readPlace(dataFolder), extraArguments,
   })
   return { program, headless, extraArguments, road, browserProcess }
 }

@@ -26,6 +26,7 @@ export type Road = {
 export type SocketHeaderRewrite = (address: string, headers: Record<string, string>) => Record<string, string>
 
 const PAGE_HOST = 'quelvar.localhost'
+export const PAGE_ORIGIN = `http://${PAGE_HOST}`
 const LARGEST_HANDSHAKE = 64 * 1024
 const TYPES: Record<string, string> = {
   html: 'text/html; charset=utf-8', js: 'text/javascript; charset=utf-8', mjs: 'text/javascript; charset=utf-8', css: 'text/css; charset=utf-8',
@@ -99,7 +100,7 @@ export async function openRoad(fileKey: string): Promise<Road> {
   })
   return {
     port: (server.address() as net.AddressInfo).port,
-    pageOrigin: `http://${PAGE_HOST}`,
+    pageOrigin: PAGE_ORIGIN,
     localFileRoot: `http://${PAGE_HOST}${localFilePath}`,
     servePage: (folder, name) => {
       pageFolder = path.resolve(folder)

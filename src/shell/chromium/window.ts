@@ -18,6 +18,8 @@ export type WindowSettings = {
   /** Known to this document's transport alone. */
   transport: { socketAddress: string; filesName: string; filePathsChannel: string; openChannel: string; viewChannel: string }
   send(channel: string, payload: unknown[]): void
+  /** Remembers the window's first place for the next start. */
+  keepPlace(place: Rectangle): void
 }
 
 /** What the rest of the adapter does with the window, beside what the host sees. */
@@ -38,7 +40,7 @@ export type ShellWindow = {
   close(): boolean
 }
 
-export async function openMainWindow({ browser, target, road, options, session, transport, send }: WindowSettings): Promise<ShellWindow> {
+export function openMainWindow({ browser, target, road, options, session, transport, send, keepPlace }: WindowSettings): ShellWindow {
   const { session: page, id: targetId } = target
   const isFolder = 'folder' in options.page
   const address = 'address' in options.page ? options.page.address : `${road.pageOrigin}/`
@@ -91,6 +93,9 @@ export async function openMainWindow({ browser, target, road, options, session, 
     page.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
   ])
 
+  // Loading asks for it again; until then a browser that ended is no failure of anybody's.
+  prepared.catch(() => undefined)
+
   page.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name !== REPORT_NAME) return
     const message = JSON.parse(payload) as { kind: string } & Record<string, unknown>
@@ -98,7 +103,7 @@ export async function openMainWindow({ browser, target, road, options, session, 
   })
   onShellMessage('key', ({ input }) => onKey(input as KeyboardInput))
   onShellMessage('state', (next) => { state = { focused: next['focused'] === true, visible: next['visible'] === true } })
-  onShellMessage('resized', () => { void keepSize() })
+  onShellMessage('resized', () => { keepSize().catch(() => undefined) })
   onShellMessage('open', ({ address }) => giveNewWindowRequest(String(address)))
 
   const mainFrame = targetId
@@ -191,37 +196,48 @@ export async function openMainWindow({ browser, target, road, options, session, 
   heartbeat.unref()
 
   // ── Size ──
-  const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId })
+  const windowId = browser.send('Browser.getWindowForTarget', { targetId }).then((found) => found.windowId)
+  windowId.catch(() => undefined)
+  const readBounds = async () => (await browser.send('Browser.getWindowBounds', { windowId: await windowId })).bounds
+  const setBounds = async ({ x, y, width, height }: Partial<Rectangle>) => {
+    const bounds = Object.fromEntries(Object.entries({ left: x, top: y, width, height }).filter(([, value]) => value !== undefined))
+    await browser.send('Browser.setWindowBounds', { windowId: await windowId, bounds })
+  }
+  /** The window takes its first place while the page loads; whoever asks about its size waits for that. */
+  const placed = (async () => {
+    const [frame, area] = await Promise.all([options.sizeOf === 'page' ? readFrameSize(page) : { width: 0, height: 0 }, readWorkArea(page)])
+    minimum = { width: minimum.width + frame.width, height: minimum.height + frame.height }
+    wishedSize = { width: options.width + frame.width, height: options.height + frame.height }
+    const place = { ...wishedSize, ...centerIn(area, wishedSize) }
+    await setBounds(place)
+    keepPlace(place)
+  })()
+  placed.catch(() => undefined)
   const bounds = async (): Promise<Rectangle> => {
-    const { bounds: { left = 0, top = 0, width = 0, height = 0 } } = await browser.send('Browser.getWindowBounds', { windowId })
+    await placed
+    const { left = 0, top = 0, width = 0, height = 0 } = await readBounds()
     return { x: left, y: top, width, height }
   }
-  const setBounds = (next: Partial<Rectangle>) => browser.send('Browser.setWindowBounds', {
-    windowId, bounds: { ...(next.x === undefined ? {} : { left: next.x }), ...(next.y === undefined ? {} : { top: next.y }), ...(next.width ? { width: next.width } : {}), ...(next.height ? { height: next.height } : {}) },
-  })
   /** A browser's window knows neither a smallest size nor a fixed one, so a wrong size is put right afterwards. */
   const keepSize = async () => {
-    const { bounds: now } = await browser.send('Browser.getWindowBounds', { windowId })
+    await placed
+    const now = await readBounds()
     if (now.windowState !== 'normal' || isClosed) return
     const width = isResizable || !wishedSize ? Math.max(now.width ?? 0, minimum.width) : wishedSize.width
     const height = isResizable || !wishedSize ? Math.max(now.height ?? 0, minimum.height) : wishedSize.height
     if (width !== now.width || height !== now.height) await setBounds({ width, height })
   }
   const setSize = async (size: Size) => {
+    await placed
     wishedSize = size
-    const { bounds: now } = await browser.send('Browser.getWindowBounds', { windowId })
-    if (now.windowState && now.windowState !== 'normal') await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } })
+    const { windowState = 'normal' } = await readBounds()
+    if (windowState !== 'normal') await browser.send('Browser.setWindowBounds', { windowId: await windowId, bounds: { windowState: 'normal' } })
     await setBounds(size)
   }
   const center = async () => {
-    const [now, area] = await Promise.all([bounds(), readWorkArea(page)])
-    await setBounds(centerIn(area, now))
+    const now = await bounds()
+    await setBounds(centerIn(await readWorkArea(page, now), now))
   }
-
-  const [frame, area] = await Promise.all([options.sizeOf === 'page' ? readFrameSize(page) : { width: 0, height: 0 }, readWorkArea(page), prepared])
-  minimum = { width: minimum.width + frame.width, height: minimum.height + frame.height }
-  wishedSize = { width: options.width + frame.width, height: options.height + frame.height }
-  await setBounds({ ...wishedSize, ...centerIn(area, wishedSize) })
 
   const reload = async (ignoreCache: boolean) => {
     isLeaving = true
@@ -231,14 +247,19 @@ export async function openMainWindow({ browser, target, road, options, session, 
   const host: MainWindow = {
     load: async () => {
       const painted = new Promise<void>((resolve) => {
-        page.on('Page.lifecycleEvent', ({ name, frameId }) => { if (name === 'firstPaint' && frameId === mainFrame) resolve() })
-        page.on('Page.loadEventFired', () => resolve())
+        let isThere = false
+        page.on('Page.frameNavigated', ({ frame }) => { if (!frame.parentId && frame.url.startsWith(address)) isThere = true })
+        page.on('Page.lifecycleEvent', ({ name, frameId }) => { if (isThere && name === 'firstPaint' && frameId === mainFrame) resolve() })
+        page.on('Page.loadEventFired', () => { if (isThere) resolve() })
       })
       void painted.then(() => notices.readyToShow.give())
-      await page.send('Page.setLifecycleEventsEnabled', { enabled: true })
+      await Promise.all([prepared, page.send('Page.setLifecycleEventsEnabled', { enabled: true })])
       // The browser has been waiting for this page since it started.
       if ('folder' in options.page) road.servePage(options.page.folder, options.page.entry)
-      else await page.send('Page.navigate', { url: address })
+      else {
+        isLeaving = true // the page that the browser started with
+        await page.send('Page.navigate', { url: address })
+      }
     },
     onReadyToShow: notices.readyToShow.on,
     show: () => page.tell('Page.bringToFront'),
@@ -249,8 +270,10 @@ export async function openMainWindow({ browser, target, road, options, session, 
     bounds,
     setSize,
     setMinimumSize: (size) => {
-      minimum = size
-      keepSize().catch(() => undefined)
+      placed.then(() => {
+        minimum = size
+        return keepSize()
+      }).catch(() => undefined)
     },
     setResizable: (resizable) => {
       isResizable = resizable
