@@ -33,7 +33,7 @@ export function prependAgentDelegationInstruction(text: string, agents: readonly
 
 const readMentions = (agents: unknown) => mergeAgentMentions(readList(agents).filter(isRecord))
 
-export function parseAgentDelegationMetadataLine(line: string): AgentMention[] {
+function parseAgentDelegationMetadataLine(line: string): AgentMention[] {
   return line.trim().startsWith(AGENT_DELEGATION.metaPrefix) ? readMentions(parseMetadata(line, AGENT_DELEGATION).agents) : []
 }
 
@@ -43,7 +43,7 @@ export interface AgentDelegationFinding extends EnvelopeFinding {
 }
 
 /** Finds an envelope that has lost its two marker lines on the way by its first and last instruction. */
-export function stripMarkerlessAgentDelegationPayload(text: string): AgentDelegationFinding {
+function stripMarkerlessAgentDelegationPayload(text: string): AgentDelegationFinding {
   if (!text.includes(AGENT_DELEGATION.metaPrefix)) return { hasEnvelope: false, text, agents: [] }
 
   const lines = text.split(/\r?\n/)

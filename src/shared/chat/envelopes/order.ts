@@ -43,7 +43,7 @@ const normalizeList = (items: readonly unknown[], side: ReaderSide) =>
 const numberFromOne = (descriptors: readonly OrderedAttachment[]) =>
   descriptors.map((descriptor, index) => ({ ...descriptor, position: index + 1 }))
 
-export function buildInjectedChatAttachmentOrderMetadata(attachments: readonly ChatAttachment[]): string {
+function buildInjectedChatAttachmentOrderMetadata(attachments: readonly ChatAttachment[]): string {
   const descriptors = numberFromOne(normalizeList(attachments, 'page'))
   return descriptors.length > 0 ? buildEnvelope(ATTACHMENT_ORDER, { attachments: descriptors }, [INSTRUCTION]) : ''
 }
