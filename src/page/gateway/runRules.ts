@@ -7,7 +7,7 @@ import type { UnknownRecord } from '#shared/values.ts'
 import {
   OPTIMISTIC_FINAL_CLOCK_SKEW_MS, OPTIMISTIC_FINAL_MAX_DELTA_MS, PENDING_LOCAL_USER_ACK_CLOCK_SKEW_MS, PENDING_LOCAL_USER_ACK_WINDOW_MS,
   USER_MESSAGE_DEFAULT_MERGE_WINDOW_MS,
-} from './windows.ts'
+} from './mergeWindows.ts'
 
 /** A chat message record, or a message as the gateway sends it. */
 export type MessageLike = object | null | undefined
