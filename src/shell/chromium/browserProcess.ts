@@ -34,6 +34,8 @@ const OFF = [
   // Without these a page may not reach the gateway on this machine.
   'LocalNetworkAccessChecks', 'LocalNetworkAccessChecksWebSockets', 'BlockInsecurePrivateNetworkRequests',
   'Translate', 'MediaRouter', 'OptimizationHints', 'GlobalMediaControls', 'AutofillServerCommunication', 'InterestFeedContentSuggestions', 'DialMediaRouteProvider',
+  // One page needs one process; a second in reserve only slows the first one's start.
+  'SpareRendererForSitePerProcess',
   'HttpsUpgrades', 'HttpsFirstBalancedModeAutoEnable',
 ]
 

@@ -33,9 +33,9 @@ export type ChromiumShellOptions = LaunchOptions & {
 const LAST_WRITES_MS = 3000
 
 /** The shell of an installed browser, which may have been started already. */
-export async function createChromiumShell(options: ChromiumShellOptions, launched: Promise<Launched> = launchChromium(options)): Promise<DesktopShell> {
+export async function createChromiumShell(options: ChromiumShellOptions, launched?: Launched): Promise<DesktopShell> {
   const env = options.env ?? process.env
-  const { program, headless, extraArguments, road, browserProcess } = await launched
+  const { program, headless, extraArguments, road, browserProcess } = launched ?? await launchChromium(options)
   const socketKey = createSecret()
   const { connection } = browserProcess
   const { browser } = connection
