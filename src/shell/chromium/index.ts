@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
 import type { ApplicationPaths, DesktopShell, Rectangle, Refusable } from '../index.ts'
@@ -98,7 +99,7 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
 
   const paths: ApplicationPaths = {
     home: homedir(),
-    downloads: path.join(homedir(), 'Downloads'),
+    downloads: findDownloadsFolder(env),
     temporary: tmpdir(),
     application: options.applicationFolder,
     resources: options.resourcesFolder,
@@ -187,6 +188,18 @@ async function readFilePaths(page: ProtocolSession, filesName: string, count: nu
   }
   page.tell('Runtime.releaseObjectGroup', { objectGroup: filesName })
   return paths
+}
+
+/** Linux desktops name this folder in the user's own language. */
+function findDownloadsFolder(env: NodeJS.ProcessEnv): string {
+  const usual = path.join(homedir(), 'Downloads')
+  if (process.platform !== 'linux') return usual
+  try {
+    const names = readFileSync(path.join(env['XDG_CONFIG_HOME'] || path.join(homedir(), '.config'), 'user-dirs.dirs'), 'utf8')
+    return /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(names)?.[1]?.replace('$HOME', homedir()) ?? usual
+  } catch {
+    return usual
+  }
 }
 
 /** The browser writes what its pages stored before it ends; one that hangs is ended. */
