@@ -9,7 +9,7 @@ export default defineConfig({
           name: 'node',
           environment: 'node',
           include: ['src/{shared,bridge,shell,host}/**/*.test.ts', 'standins/**/*.test.ts', 'scripts/**/*.test.ts'],
-          testTimeout: 20_000,
+          testTimeout: 20_000, hookTimeout: 30_000,
         },
       },
       {

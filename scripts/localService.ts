@@ -2,6 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import path from 'node:path'
 import { createInterface } from 'node:readline'
+import { PAGE_ORIGIN } from '../src/shell/chromium/road.ts'
 import { ROOT } from './prepare.mjs'
 
 type Ready = {
@@ -14,6 +15,8 @@ type Ready = {
   toolFolder: string
   preload: string
   workflows: Record<string, string>
+  phone: string
+  code: string
   /** Only when it was asked for. */
   control?: string
 }
@@ -30,8 +33,10 @@ export function startProgram(script: string, env: Record<string, string | undefi
 
 /** The maker's service cannot be reached from everywhere: a small one of our own stands in. Answers what a client needs to use it. */
 export async function startLocalService(env: Record<string, string> = {}, output: 'inherit' | 'pipe' = 'inherit') {
+  // Web sites that the user visits can reach this machine too: only the client's page may read what the service answers.
+  const pageOrigin = process.env.QUELVAR_PAGE_SERVER ? new URL(process.env.QUELVAR_PAGE_SERVER).origin : PAGE_ORIGIN
   const program = spawn(process.execPath, [path.join(ROOT, 'standins/service/main.ts')], {
-    cwd: ROOT, env: { ...process.env, ...env }, stdio: ['ignore', 'pipe', output, 'ipc'],
+    cwd: ROOT, env: { ...process.env, QUELVAR_SERVICE_PAGE_ORIGIN: pageOrigin, ...env }, stdio: ['ignore', 'pipe', output, 'ipc'],
   })
   const line = await Promise.race([
     once(createInterface({ input: program.stdout! }), 'line').then(([text]) => text as string),
@@ -41,6 +46,8 @@ export async function startLocalService(env: Record<string, string> = {}, output
   return {
     program,
     control: ready.control ?? '',
+    /** Of the account that is there from the start. */
+    signIn: { mobile: ready.phone, code: ready.code },
     clientEnv: {
       VITE_API_BASE_URL: ready.service,
       VITE_LLM_API_BASE_URL: ready.modelEndpoint,

@@ -1,26 +1,20 @@
-import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { ensureBrowser } from './browser.ts'
 import { build } from './build.ts'
 import { startLocalService, startProgram } from './localService.ts'
 import { say } from './prepare.mjs'
 
-const programs: ChildProcess[] = []
-const endAll = () => { for (const program of programs) program.kill('SIGTERM') }
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, endAll)
-
-async function prepareService(): Promise<Record<string, string>> {
-  if (process.env.VITE_API_BASE_URL) return {}
-  const { program, clientEnv } = await startLocalService()
-  programs.push(program)
-  return clientEnv
-}
+// Service and client hear by their IPC channel that this process is gone, so that nothing outlives it.
+let endClient = (): void => process.exit(1)
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect'] as const) process.on(signal, () => endClient())
+process.channel?.unref()
 
 const browser = ensureBrowser()
-const [serviceEnv] = await Promise.all([prepareService(), build()])
+const [service] = await Promise.all([process.env.VITE_API_BASE_URL ? undefined : startLocalService(), build()])
 say('Opening Quelvar …')
-const client = startProgram('src/host/main.ts', { ...serviceEnv, QUELVAR_BROWSER: browser }, 'inherit')
-programs.push(client)
+const client = startProgram('src/host/main.ts', { ...service?.clientEnv, QUELVAR_BROWSER: browser }, 'inherit')
+endClient = () => void client.kill('SIGTERM')
+// Without its service the client would only show errors.
+service?.program.once('exit', () => endClient())
 const [code] = (await once(client, 'exit')) as [number | null]
-endAll()
-process.exitCode = code ?? 1
+process.exit(code ?? 1)

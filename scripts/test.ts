@@ -7,7 +7,7 @@ const steps: Array<[title: string, script: string, ...args: string[]]> = [
   ['Checking types, lint and import rules', 'scripts/check.ts'],
   ['Building', 'scripts/build.ts'],
   ['Running the tests', 'node_modules/vitest/vitest.mjs', 'run', '--project', 'node', '--project', 'page'],
-  ['Using the client from first launch to first reply', 'node_modules/vitest/vitest.mjs', 'run', '--project', 'journeys'],
+  ['Using the client from first launch to first reply', 'scripts/journeys.ts'],
 ]
 
 const browser = ensureBrowser()

@@ -4,13 +4,21 @@ import { spawn } from 'node:child_process'
 import path from 'node:path'
 import { prepare, ROOT } from './prepare.mjs'
 
-/** @param {string} script @param {string[]} args */
-export function runScript(script, args) {
+/**
+ * With `isTied` the script hears by a 'disconnect' when this process is gone, however it ended.
+ * @param {string} script @param {string[]} args @param {{ isTied?: boolean }} [options]
+ */
+export function runScript(script, args, { isTied = false } = {}) {
   const node = prepare()
   const child = spawn(node, [path.resolve(ROOT, script), ...args], {
     cwd: ROOT,
-    stdio: 'inherit',
-    env: { ...process.env, PATH: `${path.dirname(node)}${path.delimiter}${process.env.PATH ?? ''}` },
+    stdio: isTied ? ['inherit', 'inherit', 'inherit', 'ipc'] : 'inherit',
+    env: {
+      ...process.env,
+      PATH: `${path.dirname(node)}${path.delimiter}${process.env.PATH ?? ''}`,
+      // Everything that this starts keeps its compiled modules there, which saves half of their loading time.
+      NODE_COMPILE_CACHE: path.join(ROOT, '.cache', 'compiled'),
+    },
   })
   // The child decides how it ends; this process only passes the wish on.
   for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])) process.on(signal, () => child.kill(signal))

@@ -14,7 +14,7 @@ function listDescendants(): Set<number> {
 }
 
 /** A process that left its parent still carries the test's folder in its environment. */
-function carriesFolder(pid: number, folder: string): boolean {
+export function carriesFolder(pid: number, folder: string): boolean {
   try {
     return fs.readFileSync(`/proc/${pid}/environ`, 'utf8').includes(folder)
   } catch {

@@ -4,6 +4,7 @@ import type { WorkflowSettings } from '#bridge/index.ts'
 import type { DesktopShell } from '#shell/index.ts'
 import { registerChannels } from './core/channelRegistry.ts'
 import { installApplicationHooks } from './core/lifecycle.ts'
+import { appendLauncherLogFile, flushLauncherLogFileQueueSync } from './core/launcherLog.ts'
 import { safeParseJson } from './core/looseJson.ts'
 import { machine } from './core/machine.ts'
 import { createWindow, type ClientPage } from './core/mainWindow.ts'
@@ -12,6 +13,10 @@ import { rememberSecret } from './core/redact.ts'
 import { useShell } from './core/shellAccess.ts'
 import { closeGatewayControlRpc } from './gateway/controlConnection.ts'
 import { gatewayQuitSteps } from './gateway/stop.ts'
+
+/** Longer than the hold in which a quit on Windows waits for the gateway. */
+const LONGEST_QUIT_MS = 12_000
+const SAME_WISH_MS = 1000
 
 const ROOT = path.resolve(import.meta.dirname, '..', '..')
 const { env } = machine()
@@ -46,6 +51,8 @@ export const describeClient = () => {
 }
 
 export async function startClient(shell: DesktopShell): Promise<void> {
+  surviveStrayFailures()
+  endWithStarter(shell)
   useShell(shell)
   registerChannels()
   installApplicationHooks({
@@ -56,4 +63,31 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   })
   await shell.app.whenReady()
   await createWindow(describePage(shell.app.version))
+}
+
+/** One forgotten failure somewhere must not take the user's window away. */
+function surviveStrayFailures(): void {
+  const note = (error: unknown) => { appendLauncherLogFile('stderr', `[host] unexpected failure: ${error instanceof Error ? error.stack : String(error)}\n`) }
+  process.on('uncaughtException', note)
+  process.on('unhandledRejection', note)
+  process.on('exit', flushLauncherLogFileQueueSync)
+}
+
+/** Whoever started the client ends it by a signal, by its IPC channel, or by dying. That is a quit like any other. */
+function endWithStarter({ app }: DesktopShell): void {
+  let askedAt = 0
+  const quit = () => {
+    // One Ctrl+C arrives several times, from the terminal and from every program above; a later one is impatience.
+    if (askedAt > 0) {
+      if (Date.now() - askedAt > SAME_WISH_MS) process.exit(0)
+      return
+    }
+    askedAt = Date.now()
+    setTimeout(() => process.exit(0), LONGEST_QUIT_MS).unref()
+    app.quit()
+  }
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit)
+  if (!process.channel) return
+  process.on('disconnect', quit)
+  process.channel.unref()
 }

@@ -7,6 +7,8 @@ import { machine } from './core/machine.ts'
 // The browser takes the longest, so it starts first, and the client's own modules load meanwhile: only what this file
 // imports by itself has to be there before. Compiled modules are kept between starts.
 module.enableCompileCache()
+// That cache is for the client's own, not for every program that it starts.
+delete process.env.NODE_COMPILE_CACHE
 
 /** Where programs of this system keep what belongs to one user. */
 function resolveDataFolder(): string {
@@ -24,13 +26,6 @@ async function start(): Promise<void> {
   const launched = await launchChromium({ dataFolder })
   const [{ createChromiumShell }, { describeClient, startClient }] = await Promise.all([import('#shell/chromium/index.ts'), import('./client.ts')])
   await startClient(await createChromiumShell({ ...describeClient(), dataFolder }, launched))
-}
-
-// Whoever started the client ends it by a signal, by its IPC channel, or by dying.
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => process.exit(0))
-if (process.channel) {
-  process.on('disconnect', () => process.exit(0))
-  process.channel.unref()
 }
 
 start().catch((error: unknown) => {

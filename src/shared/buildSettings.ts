@@ -32,3 +32,6 @@ export const NODE_INSTALL_SOURCES = {
   versionManager: { source: 'https://code.quelvar.example/mirrors/nvm.git', tag: 'v0.40.3', commit: '' },
 }
 export type NodeInstallSources = typeof NODE_INSTALL_SOURCES
+
+/** False while an address still stands under the reserved name: nobody answers there. */
+export const isAddressSet = (address: string): boolean => !/^https?:\/\/[^/:]+\.example(?![^/:])/.test(address)

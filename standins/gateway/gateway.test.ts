@@ -11,11 +11,13 @@ const asked: Loose[] = []
 const model = createServer(async (request, response) => {
   let body = ''
   for await (const chunk of request) body += chunk
+  if (request.headers.authorization === 'Bearer unknown') return void response.writeHead(401).end('{"error":{"message":"no such key"}}')
   const call = JSON.parse(body) as Loose
   asked.push(call)
   response.writeHead(200, { 'content-type': 'text/event-stream' })
   for (const word of ['You ', 'said: ', call.messages.at(-1).content]) {
     response.write(`data: ${JSON.stringify({ choices: [{ delta: { content: word } }] })}\n\n`)
+    if (word === 'said: ' && body.includes('break off')) return void response.destroy()
     await new Promise((resolve) => { setTimeout(resolve, 50) })
   }
   response.end(`data: ${JSON.stringify({ choices: [{ delta: {}, finish_reason: 'stop' }], usage: { prompt_tokens: 40, completion_tokens: 4 } })}\n\ndata: [DONE]\n\n`)
@@ -133,6 +135,17 @@ describe('conversations', () => {
     expect((await client.request('chat.history', { sessionKey: key }))).toMatchObject({ sessionId: entry.sessionId, messages: [] })
     const archived = readdirSync(path.join(gateway.home, 'agents/main/sessions')).filter((name) => name.includes('.reset.'))
     expect(archived).toEqual([expect.stringMatching(/^[\w-]+\.jsonl\.reset\.\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d\.\d{3}Z$/)])
+  })
+
+  test('a model that breaks off or refuses is named', async () => {
+    const client = await gateway.connect()
+    await send(client, 'agent:main:broken', 'break off', 'broken-1')
+    expect(await ended(client, 'broken-1')).toMatchObject({ state: 'error', errorMessage: 'the connection to the model broke off' })
+    const config = readFileSync(gateway.configPath, 'utf8')
+    writeFileSync(gateway.configPath, config.replace('"apiKey": "k"', '"apiKey": "unknown"'))
+    await send(client, 'agent:main:refused', 'hello', 'refused-1')
+    expect(await ended(client, 'refused-1')).toMatchObject({ state: 'error', errorMessage: 'HTTP 401: no such key' })
+    writeFileSync(gateway.configPath, config)
   })
 
   test('without a model the agent says so', async () => {

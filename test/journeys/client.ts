@@ -1,80 +1,148 @@
+import { spawnSync } from 'node:child_process'
 import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import fs from 'node:fs'
+import net from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { startLocalService, startProgram } from '../../scripts/localService.ts'
+import { carriesFolder } from '../ownProcesses.ts'
 
 const ROOT = path.resolve(import.meta.dirname, '..', '..')
 const PICTURES = path.join(ROOT, 'out', 'journeys')
+const GATEWAY_PORT = 18789
 
 export type Client = {
   page: Page
+  program: ChildProcess
+  /** Looks at the window anew: a page that was lost and came back is another one to a test. */
+  connect: () => Promise<Page>
+  /** When the program was started, as `Date.now()` tells it. */
+  startedAt: number
   /** Saves what the window shows under out/journeys. */
   picture: (name: string) => Promise<void>
   /** Closes the window as a user does, confirming, and waits until the client has ended. */
   quit: () => Promise<void>
 }
 
+/**
+ * Programs of the desktop that a test must not start, and ways out to the network that would only cost time.
+ * The opener notes what it was given.
+ */
+function createDecoys(folder: string): { folder: string; opened: () => string[] } {
+  const notes = path.join(folder, 'opened.txt')
+  const decoys = { 'xdg-open': `printf '%s\n' "$1" >> '${notes}'`, curl: 'exit 6', wget: 'exit 4' }
+  fs.mkdirSync(folder)
+  for (const [name, body] of Object.entries(decoys)) fs.writeFileSync(path.join(folder, name), `#!/bin/sh\n${body}\n`, { mode: 0o755 })
+  return { folder, opened: () => (fs.existsSync(notes) ? fs.readFileSync(notes, 'utf8').trim().split('\n') : []) }
+}
+
 /** A user's machine with nothing on it: an empty home, and the maker's service beside it. */
 export async function createUserMachine() {
+  if (await isGatewayThere()) throw new Error(`Port ${GATEWAY_PORT} is taken: end the gateway that runs on this machine, the journeys bring their own.`)
   const root = fs.mkdtempSync(path.join(os.tmpdir(), 'quelvar-journey-'))
   const home = path.join(root, 'home')
   fs.mkdirSync(home)
+  const decoys = createDecoys(path.join(root, 'decoys'))
   const service = await startLocalService({ QUELVAR_SERVICE_STATE: path.join(root, 'service'), QUELVAR_SERVICE_CONTROL: '1' }, 'pipe')
+  let openClient: Client | undefined
   const running = new Set<ChildProcess>([service.program])
+  const clientEnv = { ...service.clientEnv, PATH: `${decoys.folder}${path.delimiter}${service.clientEnv.PATH}`, HOME: home, XDG_CONFIG_HOME: undefined }
 
-  async function startClient(env: Record<string, string> = {}): Promise<Client> {
-    const automation = path.join(root, `automation-${running.size}-${Date.now()}`)
-    const client = startProgram('src/host/main.ts', { ...service.clientEnv, HOME: home, QUELVAR_AUTOMATION: automation, QUELVAR_HEADLESS: '1', ...env }, 'pipe')
+  async function callControl(command: string, request: RequestInit = {}): Promise<unknown> {
+    const answer = await fetch(`${service.control}${command}`, request)
+    const { code, data, message } = await answer.json() as { code: number; data: unknown; message?: string }
+    if (code !== 200) throw new Error(`The service refused ${command}: ${message}`)
+    return data
+  }
+
+  async function startClient({ browserArguments = '', ...env }: Record<string, string> = {}): Promise<Client> {
+    const startedAt = Date.now()
+    const automation = path.join(root, `automation-${running.size}-${startedAt}`)
+    const client = startProgram('src/host/main.ts', {
+      ...clientEnv,
+      QUELVAR_BROWSER_ARGUMENTS: `${clientEnv.QUELVAR_BROWSER_ARGUMENTS} ${browserArguments}`,
+      QUELVAR_AUTOMATION: automation, QUELVAR_HEADLESS: '1', ...env,
+    }, 'pipe')
     running.add(client)
+    client.once('exit', () => running.delete(client))
     let output = ''
     client.stderr!.on('data', (chunk) => { output += chunk })
     const address = await waitForFile(automation, client, () => output)
-    const browser = await chromium.connectOverCDP(address)
-    const page = await findPage(browser)
-    page.setDefaultTimeout(15_000)
-    return {
-      page,
+    let browser: Browser | undefined
+    const opened: Client = {
+      page: undefined!,
+      program: client,
+      startedAt,
+      async connect() {
+        await browser?.close()
+        browser = await chromium.connectOverCDP(address)
+        opened.page = await findPage(browser)
+        opened.page.setDefaultTimeout(15_000)
+        // Otherwise the driver would answer the questions that are the client's.
+        opened.page.on('dialog', () => undefined)
+        return opened.page
+      },
       async picture(name) {
         fs.mkdirSync(PICTURES, { recursive: true })
-        await page.screenshot({ path: path.join(PICTURES, `${name}.png`) })
+        await opened.page.screenshot({ path: path.join(PICTURES, `${name}.png`) })
       },
       async quit() {
-        const ended = client.exitCode === null ? once(client, 'exit') : Promise.resolve()
-        client.kill('SIGTERM')
+        const { page } = opened
+        const ended = once(client, 'exit')
+        await page.close({ runBeforeUnload: true })
+        // The shell's own dialog is out of reach for scripts of the page, as it should be, but not for the keyboard.
+        await page.locator('quelvar-dialog').waitFor({ state: 'attached' })
+        await page.keyboard.press('Tab')
+        await page.keyboard.press('Enter').catch(() => undefined) // The window may be gone before it answers.
         await ended
-        running.delete(client)
+        openClient = undefined
       },
     }
+    await opened.connect()
+    return openClient = opened
   }
 
   return {
     home,
+    /** For a program that talks to the service as the client's host does. */
+    clientEnv,
     startClient,
-    control: service.control,
-    /** The client's log of this machine, for a test that failed. */
+    signIn: service.signIn,
+    /** What the system's opener was asked to open. */
+    opened: decoys.opened,
+    /** Scripts the service's side; its README lists the commands. */
+    tellService: (command: string, body: object = {}) => callControl(command, { method: 'POST', body: JSON.stringify(body), headers: { 'content-type': 'application/json' } }),
+    askService: (command: string) => callControl(command),
+    /** For `onTestFailed`: the newest log of this machine's client, and a picture of its window. */
+    async explainFailure({ task }: { task: { name: string } }) {
+      console.error(readNewestLog(path.join(home, '.quelagent', '.brimlet', 'logs')))
+      await openClient?.picture(`failed - ${task.name.slice(0, 60)}`)
+    },
     readLog: () => readNewestLog(path.join(home, '.quelagent', '.brimlet', 'logs')),
     async release() {
-      await Promise.all([...running].map(async (program) => {
-        if (program.exitCode !== null) return
-        const ended = once(program, 'exit')
-        program.kill('SIGTERM')
-        await ended
-      }))
+      await Promise.all([...running].map(endProgram))
+      await endGateway(root)
       fs.rmSync(root, { recursive: true, force: true, maxRetries: 5 })
     },
   }
 }
 export type UserMachine = Awaited<ReturnType<typeof createUserMachine>>
 
+async function endProgram(program: ChildProcess): Promise<void> {
+  if (program.exitCode !== null || program.signalCode !== null) return
+  const ended = once(program, 'exit')
+  program.kill('SIGTERM')
+  await ended
+}
+
 async function waitForFile(file: string, program: ChildProcess, output: () => string): Promise<string> {
-  for (let tries = 0; tries < 300; tries++) {
+  for (let tries = 0; tries < 600; tries++) {
     if (program.exitCode !== null) throw new Error(`The client ended at its start: ${output()}`)
     const text = fs.existsSync(file) ? fs.readFileSync(file, 'utf8') : ''
     if (text) return text
-    await new Promise((resolve) => { setTimeout(resolve, 50) })
+    await pause(25)
   }
   throw new Error(`The client's window did not come up: ${output()}`)
 }
@@ -85,6 +153,25 @@ async function findPage(browser: Browser): Promise<Page> {
 }
 
 function readNewestLog(folder: string): string {
-  const newest = fs.existsSync(folder) ? fs.readdirSync(folder).sort().at(-1) : undefined
-  return newest ? fs.readFileSync(path.join(folder, newest), 'utf8') : '(no launcher log)'
+  const logs = fs.existsSync(folder) ? fs.readdirSync(folder).map((name) => path.join(folder, name)) : []
+  const newest = logs.toSorted((one, other) => fs.statSync(one).mtimeMs - fs.statSync(other).mtimeMs).at(-1)
+  return newest ? fs.readFileSync(newest, 'utf8') : '(no launcher log)'
 }
+
+const pause = (milliseconds: number) => new Promise((resolve) => { setTimeout(resolve, milliseconds) })
+
+const isGatewayThere = () => new Promise<boolean>((resolve) => {
+  const socket = net.connect(GATEWAY_PORT, '127.0.0.1', () => { socket.destroy(); resolve(true) })
+  socket.on('error', () => resolve(false))
+})
+
+/** It goes on running after its client by design. The port was free at the start, so whatever listens now is this machine's. */
+async function endGateway(root: string): Promise<void> {
+  for (const pid of process.platform === 'linux' ? listProcessesOf(root) : listListeners()) process.kill(pid, 'SIGTERM')
+  for (let tries = 0; tries < 200 && await isGatewayThere(); tries++) await pause(25)
+}
+
+const listProcessesOf = (root: string) => fs.readdirSync('/proc').filter((name) => /^\d+$/.test(name)).map(Number)
+  .filter((pid) => pid !== process.pid && carriesFolder(pid, root))
+
+const listListeners = () => spawnSync('lsof', ['-nP', `-iTCP:${GATEWAY_PORT}`, '-sTCP:LISTEN', '-t'], { encoding: 'utf8' }).stdout.split('\n').filter(Boolean).map(Number)

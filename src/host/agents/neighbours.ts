@@ -1,19 +1,9 @@
 import { isRecord, readList, readRecord } from '#shared/values.ts'
 import { textOf } from '../config/values.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { requestGatewayMutationRpc, resolveGatewayWriteRpcTimeoutMs } from '../gateway/mutations.ts'
 
-/**
- * What this folder takes from modules that are still being built. When its owner's module is there, a function's
- * line becomes an `export … from` that module.
- */
-
-export { invalidateAgentChatCache, resolveAgentMainSessionKey, resolveAgentSessionStorePath } from '../config/neighbours.ts'
-
-/** host/channels: there is no plugin of ours yet whose settings could be old. */
-export const migrateBundledFeishuPluginConfigIfNeeded = (): boolean => false
-
-/** host/channels: there is no channel yet that an agent could be bound to. */
-export const removeFeishuChannelStateForAgent = async (_agentId: string): Promise<unknown> => undefined
+export const invalidateAgentChatCache = (agentId?: string): void => unbuiltSteps.invalidateAgentChatCache(agentId)
 
 /** host/cron: disables an agent's jobs, one after the other; the first failure is passed on. */
 export async function pauseScheduledTasksForAgent(agentId: string): Promise<void> {

@@ -6,10 +6,11 @@ import { createEdit, firstTextOf, readSection, recordsOf, textOf, type JsonRecor
 import { clientPaths, DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
 import { expandUserHomePath, isPathInsideOrEqual } from '../core/paths.ts'
 import { messageOf } from '../core/releases.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { runJsonCommandSilent } from '../runtime/commands.ts'
 import { buildRuntimeConfigAgentRecord } from './agentRecord.ts'
 import { writeAgent } from './gatewayWrite.ts'
-import { invalidateAgentChatCache, pauseScheduledTasksForAgent, removeFeishuChannelStateForAgent } from './neighbours.ts'
+import { invalidateAgentChatCache, pauseScheduledTasksForAgent } from './neighbours.ts'
 import { buildAgentRecordsFromRuntimeConfig, updateCachedAgentList } from './registry.ts'
 
 /** An id without quotes is one word, so that a sentence about an agent's session does not count. */
@@ -103,7 +104,7 @@ function readAgentPlaces(agentId: string): KnownPlaces {
 async function cleanUp(agentId: string, places: KnownPlaces): Promise<AgentRecord[]> {
   pruneAgentRuntimeConfig(agentId)
   pruneAgentLocalArtifacts(agentId, places)
-  await removeFeishuChannelStateForAgent(agentId)
+  await unbuiltSteps.removeFeishuChannelStateForAgent(agentId)
   const agents = updateCachedAgentList((known) => known.filter(({ id }) => id !== agentId))
   invalidateAgentChatCache(agentId)
   return agents ?? buildAgentRecordsFromRuntimeConfig()

@@ -6,7 +6,7 @@ import { firstTextOf, readSection, textOf, type JsonRecord } from '../config/val
 import { ensureDirSync } from '../core/clientHome.ts'
 import { safeParseJson } from '../core/looseJson.ts'
 import { machine } from '../core/machine.ts'
-import { isPlainObject, keepDamagedCopy, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
+import { isPlainObject, readJsonForUpdate, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
 
 /**
  * "quelvar.json" in an agent's workspace: what the client knows of the agent and the gateway's configuration has no
@@ -132,20 +132,7 @@ function requireWorkspace(workspace: unknown): string {
   return folder
 }
 
-/** What a write builds on. A file that is only locked must not be replaced by an almost empty one. */
-function readForUpdate(folder: string): JsonRecord {
-  const filePath = workspaceQuelvarConfigPath(folder)
-  let text: string
-  try {
-    text = fs.readFileSync(filePath, 'utf8')
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
-    throw error
-  }
-  const content = parseLoosely(text)
-  if (!content) keepDamagedCopy(filePath)
-  return normalizeWorkspaceQuelvarConfig(content)
-}
+const readForUpdate = (folder: string) => normalizeWorkspaceQuelvarConfig(readJsonForUpdate(workspaceQuelvarConfigPath(folder), parseLoosely))
 
 /** The way to change a part of the file: `change` edits the record that it is given and must not wait for anything. */
 export function updateWorkspaceQuelvarConfig(workspace: unknown, change: (config: JsonRecord) => void): { filePath: string; config: JsonRecord } {

@@ -1,8 +1,8 @@
-import path from 'node:path'
 import type { AgentModelOption, AgentModelOptions, AgentModelSelection } from '#bridge/config.ts'
-import { ensureDirSync } from '../core/clientHome.ts'
-import { machine } from '../core/machine.ts'
-import { cloneJsonObject, isPlainObject, readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
+import { resolveAgentByIdOrThrow } from '../agents/registry.ts'
+import { openAgentMainSession, type SessionOwner } from '../chat/sessionStore.ts'
+import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import {
   buildConfiguredProviderCatalogModels, collectConfiguredModelIdsForProvider, filterProviderModelsByRegisteredIds, invalidateAgentModelOptionsCache,
   listConfiguredAgentModels,
@@ -13,9 +13,6 @@ import {
   resolveConfigModelPrimaryValue, sanitizeAgentDefaultModelEntry, sanitizeAgentDefaultModelsMap, setConfigModelPrimaryValue, splitConfiguredModelRef,
   type ProviderModelRecord,
 } from './modelRecords.ts'
-import {
-  agentPlaceOf, invalidateAgentChatCache, resolveAgentByIdOrThrow, resolveAgentMainSessionKey, resolveAgentSessionStorePath, type AgentPlace,
-} from './neighbours.ts'
 import { applyWindowsDiriDuzuChatPerformanceConfig } from './policies.ts'
 import { ensureRuntimeAgentsList, findAgentConfigEntry, loadDiriDuzuRuntimeConfig, saveDiriDuzuRuntimeConfigIfChanged } from './runtimeConfig.ts'
 import { createEdit, firstTextOf, memberOf, readSection, recordsOf, textOf, type JsonRecord, type RuntimeConfig } from './values.ts'
@@ -26,7 +23,7 @@ import { createEdit, firstTextOf, memberOf, readSection, recordsOf, textOf, type
  */
 
 type Options = Map<string, AgentModelOption>
-export const optionsByRef = (catalog: AgentModelOptions): Options =>
+const optionsByRef = (catalog: AgentModelOptions): Options =>
   new Map(catalog.models.map((option) => [option.fullModelId || option.value, option]))
 
 const firstRefOf = (options: Options) => options.keys().next().value ?? ''
@@ -139,26 +136,6 @@ export function replaceRuntimeAgentModelRef(config: unknown, previousRef: unknow
 
 // The gateway's session store
 
-type MainSession = { entry: JsonRecord; save: () => void }
-
-/** The agent's main session, as a copy; undefined when the store has none. A store that cannot be read is left alone. */
-function openMainSession(agent: AgentPlace, config?: RuntimeConfig): MainSession | undefined {
-  const storePath = resolveAgentSessionStorePath(agent)
-  const key = resolveAgentMainSessionKey(agent.id, config)
-  const store = readJsonFileSafe(storePath, {})
-  const stored = memberOf(store, key)
-  if (!isPlainObject(store) || !isPlainObject(stored)) return undefined
-  const entry = { ...stored }
-  return {
-    entry,
-    save() {
-      entry.updatedAt = machine().now()
-      ensureDirSync(path.dirname(storePath))
-      writeJsonFileWithTrailingNewline(storePath, { ...store, [key]: entry })
-    },
-  }
-}
-
 const sessionRefOf = (entry: JsonRecord) => composeConfiguredModelRef(entry.modelProvider, entry.model)
 
 /** Without a reference the session follows its agent. */
@@ -171,11 +148,11 @@ function setSessionModel(entry: JsonRecord, ref: string, contextTokens: number):
   }
 }
 
-export function updateAgentSessionModelRef(agent: AgentPlace, previousRef: unknown, nextRef: unknown, contextTokens?: unknown): boolean {
+export function updateAgentSessionModelRef(agent: SessionOwner, previousRef: unknown, nextRef: unknown, contextTokens?: unknown): boolean {
   const previous = textOf(previousRef)
   const next = textOf(nextRef)
   if (previous === '' && next === '') return false
-  const session = openMainSession(agent)
+  const session = openAgentMainSession(agent)
   if (!session || (previous !== '' && sessionRefOf(session.entry) !== previous)) return false
   const parts = splitConfiguredModelRef(next)
   if (next !== '' && (parts.providerId === '' || parts.modelId === '')) return false
@@ -227,8 +204,8 @@ function repairAgentEntry(config: RuntimeConfig, agentId: string, options: Optio
 }
 
 /** The session's model after the repair, and whether the store had to be written. */
-function repairSession(agent: AgentPlace, config: RuntimeConfig, options: Options, isPersisted = true) {
-  const session = openMainSession(agent, config)
+function repairSession(agent: SessionOwner, config: RuntimeConfig, options: Options, isPersisted = true) {
+  const session = openAgentMainSession(agent, config)
   const storedRef = session ? sessionRefOf(session.entry) : ''
   const sessionModel = options.has(storedRef) ? storedRef : ''
   const contextTokens = contextWindowOf(options, sessionModel || ownRefOf(config, agent.id) || defaultRefOf(config))
@@ -247,7 +224,7 @@ const ownRefOf = (config: unknown, agentId: string) => resolveConfigModelPrimary
 export type RepairOptions = { persistRuntimeConfig?: boolean; invalidateModelOptionsCache?: boolean; persistSessionStore?: boolean }
 
 /** Drops or replaces every stored choice of an agent that names a model no longer on offer. */
-export function sanitizeStoredAgentModelSelectionState(agent: AgentPlace, config: RuntimeConfig, catalog: AgentModelOptions, repair: RepairOptions = {}) {
+export function sanitizeStoredAgentModelSelectionState(agent: SessionOwner, config: RuntimeConfig, catalog: AgentModelOptions, repair: RepairOptions = {}) {
   const options = optionsByRef(catalog)
   const nextConfig = cloneJsonObject(config)
   const areDefaultsRepaired = repairDefaults(nextConfig, options)
@@ -262,7 +239,7 @@ export function sanitizeStoredAgentModelSelectionState(agent: AgentPlace, config
 }
 
 /** Which of the three places decides. */
-export function resolveModelSelection(agentId: string, models: Pick<AgentModelSelection, 'defaultModel' | 'configuredModel' | 'sessionModel'>): AgentModelSelection {
+function resolveModelSelection(agentId: string, models: Pick<AgentModelSelection, 'defaultModel' | 'configuredModel' | 'sessionModel'>): AgentModelSelection {
   const { defaultModel, configuredModel, sessionModel } = models
   const source = sessionModel && sessionModel !== defaultModel && sessionModel !== configuredModel ? 'session'
     : configuredModel && configuredModel !== defaultModel ? 'agent' : 'default'
@@ -289,7 +266,7 @@ export async function reconcileStoredAgentModelSelections(given: { catalog?: Age
   const options = optionsByRef(given.catalog ?? await listConfiguredAgentModels({ force: true }))
   const loaded = loadDiriDuzuRuntimeConfig()
   const config = cloneJsonObject(loaded)
-  const agents = recordsOf(readSection(config, 'agents').list).map(agentPlaceOf).filter(({ id }) => id !== '')
+  const agents = recordsOf(readSection(config, 'agents').list).map(({ id, agentDir }) => ({ id: textOf(id), agentDir: textOf(agentDir) })).filter(({ id }) => id !== '')
   if (agents.length === 0) return { runtimeConfigChangedCount: 0, sessionUpdatedCount: 0 }
   const areDefaultsRepaired = repairDefaults(config, options)
   // A repair of the defaults counts as the first agent's.
@@ -327,12 +304,12 @@ export async function setAgentModelSelection(choice: { agentId?: unknown; model?
   } else Object.assign(entry, { model: target, contextTokens: contextWindow })
   const runtimeConfigChanged = saveDiriDuzuRuntimeConfigIfChanged(config, loaded)
 
-  const session = openMainSession(agent)
+  const session = openAgentMainSession(agent)
   if (session) {
     setSessionModel(session.entry, isDefault ? '' : target, contextWindow)
     session.save()
   }
-  invalidateAgentChatCache(agent.id)
+  unbuiltSteps.invalidateAgentChatCache(agent.id)
   invalidateAgentModelOptionsCache()
   return {
     ...await getAgentModelSelectionState(agent.id),

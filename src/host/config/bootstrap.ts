@@ -1,4 +1,7 @@
 import path from 'node:path'
+import { DEFAULT_GATEWAY_PORT } from '#shared/gateway/protocol.ts'
+import { ensureAgentWorkspaceCoreRuleInjections } from '../agents/ruleInjection.ts'
+import { readWorkspaceQuelvarConfig, repairWorkspaceQuelvarConfigIfNeeded } from '../agents/workspaceConfig.ts'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID, ensureDirSync, ensureDiriDuzuBootstrapLayout, ensureDiriDuzuLauncherConfigFile } from '../core/clientHome.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { sameRealPath } from '../core/paths.ts'
@@ -6,15 +9,12 @@ import { messageOf } from '../core/releases.ts'
 import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
 import { ensureGatewayDeviceIdentity } from './deviceIdentity.ts'
 import { applyGatewayAuthTokenConfig } from './gatewayToken.ts'
-import { ensureAgentWorkspaceCoreRuleInjections, readWorkspaceQuelvarConfig, repairWorkspaceQuelvarConfigIfNeeded } from './neighbours.ts'
 import { applyDiriDuzuAgentCollaborationConfig, applyDiriDuzuToolsExecTimeoutConfig, applyDiriDuzuToolsMediaImageTimeoutConfig } from './policies.ts'
 import {
   ensureRuntimeAgentsList, findAgentConfigEntry, loadDiriDuzuRuntimeConfig, registerAgentPolicyPlugin, saveDiriDuzuRuntimeConfig,
   saveDiriDuzuRuntimeConfigIfChanged, updateRuntimeConfig,
 } from './runtimeConfig.ts'
 import { createEdit, firstTextOf, listOf, readSection, textOf, type JsonRecord, type RuntimeConfig } from './values.ts'
-
-const DEFAULT_GATEWAY_PORT = 18789
 
 const portOf = (value: unknown) => {
   const port = Number(value)

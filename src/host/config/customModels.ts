@@ -1,5 +1,7 @@
 import type { AgentModelSelection, CustomModel, EditedModel } from '#bridge/config.ts'
+import { loadAgents, resolveAgentByIdOrThrow } from '../agents/registry.ts'
 import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { collectConfiguredModelIdsForProvider, filterProviderModelsByRegisteredIds, invalidateAgentModelOptionsCache } from './agentModelCatalog.ts'
 import {
   getAgentModelSelectionState, registerDefaultModelRef, removeAgentDefaultModelRef, replaceRuntimeAgentModelRef, resolveConfiguredProviderModel,
@@ -10,7 +12,6 @@ import {
   buildProviderModelRecord, composeConfiguredModelRef, CUSTOM_MODEL_PROTOCOLS, deriveAgentCustomProviderId, isUserCustomModelProvider, normalizeApiBaseUrl,
   resolveCustomModelProtocolFromProvider, resolveCustomModelProtocolMeta, type ProviderModelRecord,
 } from './modelRecords.ts'
-import { invalidateAgentChatCache, loadAgents, resolveAgentByIdOrThrow, type AgentPlace } from './neighbours.ts'
 import { applyWindowsDiriDuzuChatPerformanceConfig } from './policies.ts'
 import { ensureRuntimeAgentsList, loadDiriDuzuRuntimeConfig, saveDiriDuzuRuntimeConfigIfChanged } from './runtimeConfig.ts'
 import { createEdit, firstTextOf, readSection, recordsOf, textOf, type JsonRecord, type RuntimeConfig } from './values.ts'
@@ -129,7 +130,7 @@ export async function setAgentCustomModelSelection(request: CustomModelWish): Pr
   const sessionUpdated = (editedRef !== '' && updateAgentSessionModelRef(agent, editedRef, ref, record.contextWindow))
     || updateAgentSessionModelRef(agent, '', ref, record.contextWindow)
   return {
-    ...await readSelectionAfterChange(agent),
+    ...await readSelectionAfterChange(agent.id),
     runtimeConfigChanged,
     sessionUpdated,
     label: modelName,
@@ -137,10 +138,10 @@ export async function setAgentCustomModelSelection(request: CustomModelWish): Pr
   }
 }
 
-function readSelectionAfterChange(agent: AgentPlace): Promise<AgentModelSelection> {
-  invalidateAgentChatCache(agent.id)
+function readSelectionAfterChange(agentId: string): Promise<AgentModelSelection> {
+  unbuiltSteps.invalidateAgentChatCache(agentId)
   invalidateAgentModelOptionsCache()
-  return getAgentModelSelectionState(agent.id)
+  return getAgentModelSelectionState(agentId)
 }
 
 /** Every agent that used the model goes back to the default, sessions included. */
@@ -165,9 +166,9 @@ export async function deleteAgentCustomModelSelection(request: { agentId?: unkno
 
   const agents = new Map([agent, ...others].map((known) => [known.id, known]))
   const cleared = [...agents.values()].filter((known) => updateAgentSessionModelRef(known, fullModelId, ''))
-  for (const { id } of cleared) invalidateAgentChatCache(id)
+  for (const { id } of cleared) unbuiltSteps.invalidateAgentChatCache(id)
   return {
-    ...await readSelectionAfterChange(agent),
+    ...await readSelectionAfterChange(agent.id),
     runtimeConfigChanged,
     sessionUpdated: cleared.length > 0,
     sessionUpdatedCount: cleared.length,

@@ -3,7 +3,7 @@ import type { ModelSyncReason, ModelSyncRequest, ModelSyncResult } from '#bridge
 import { clientPaths } from '../core/clientHome.ts'
 import { machine } from '../core/machine.ts'
 import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
-import { buildConfiguredProviderCatalogModels, listConfiguredAgentModels } from './agentModelCatalog.ts'
+import { buildConfiguredProviderCatalogModels } from './agentModelCatalog.ts'
 import { reconcileStoredAgentModelSelections } from './agentModelSelection.ts'
 import { applyGatewayLocalModeConfig } from './bootstrap.ts'
 import { writeAccountEnvironment } from './envFile.ts'
@@ -241,7 +241,7 @@ export async function syncDiriDuzuModelConfig(request: ModelSyncRequest): Promis
   const { desired, inspection: { reason, requiresLoginRefresh }, runtimeConfigChanged } = alignRuntimeConfig(request)
   const model = describeModel(desired)
   if (requiresLoginRefresh) return { ...model, skipped: true, runtimeConfigChanged, requiresLoginRefresh, reason }
-  const reconciled = await reconcileStoredAgentModelSelections({ catalog: await listConfiguredAgentModels({ force: true }) })
+  const reconciled = await reconcileStoredAgentModelSelections()
   return {
     ...model,
     skipped: !runtimeConfigChanged && reconciled.runtimeConfigChangedCount === 0 && reconciled.sessionUpdatedCount === 0,

@@ -1,8 +1,11 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
-import { clientPaths } from '#host/core/clientHome.ts'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { DesktopShell } from '#shell/index.ts'
 import { createConfigFixture } from '../../../test/configFixture.ts'
+import { createScriptRuntimeShell } from '../../../test/gatewayPackageFixture.ts'
+import { clientPaths } from '../core/clientHome.ts'
+import { useShell } from '../core/shellAccess.ts'
 import { DIRIDUZU_TARGET_VERSION } from '../runtime/versions.ts'
 import { sanitizeJsonValue } from './values.ts'
 import {
@@ -15,6 +18,7 @@ beforeEach(() => { fixture = createConfigFixture() })
 afterEach(() => fixture.release())
 
 const damagedCopies = () => fs.readdirSync(clientPaths().DIRIDUZU_HOME).filter((name) => name.startsWith('diriduzu.json.damaged-'))
+const readDamagedCopies = () => damagedCopies().map((name) => fs.readFileSync(path.join(clientPaths().DIRIDUZU_HOME, name), 'utf8'))
 
 describe('saving', () => {
   it('gives an empty configuration every policy and both plugins, for the owner alone', () => {
@@ -71,10 +75,22 @@ describe('a file that people wrote', () => {
     fixture.writeConfig(text)
     expect(repairDiriDuzuRuntimeConfigVersionMeta()).toMatchObject({ skipped: true })
     expect(damagedCopies()).toEqual([])
+    const showMessageBox = vi.fn(async () => 0)
+    useShell({ ...createScriptRuntimeShell(), dialogs: { showMessageBox } } as unknown as DesktopShell)
     updateRuntimeConfig((config) => { config.mine = 1 })
     expect(fixture.readConfig().mine).toBe(1)
-    expect(damagedCopies()).toHaveLength(1)
-    expect(fs.readFileSync(path.join(clientPaths().DIRIDUZU_HOME, damagedCopies()[0]!), 'utf8')).toBe(text)
+    expect(readDamagedCopies()).toEqual([text])
+    expect(showMessageBox).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ detail: expect.stringContaining(damagedCopies()[0]!) }))
+  })
+
+  it('stays beside the new one also when it was only being written at the time of the look', () => {
+    fixture.writeConfig('{ "agents": { "li')
+    const config = loadDiriDuzuRuntimeConfig()
+    const whole = '{ "agents": { "list": [{ "id": "a" }] } }'
+    fixture.writeConfig(whole)
+    saveDiriDuzuRuntimeConfig(config)
+    saveDiriDuzuRuntimeConfig(config)
+    expect(readDamagedCopies()).toEqual([whole])
   })
 })
 

@@ -4,11 +4,12 @@ import { clientPaths, ensureDiriDuzuHome, resolveBundledResourcePath } from '../
 import { logLine } from '../core/launcherLog.ts'
 import { rememberSecret } from '../core/redact.ts'
 import { messageOf } from '../core/releases.ts'
+import { shell } from '../core/shellAccess.ts'
 import { cloneJsonObject, isPlainObject, keepDamagedCopy, writeStateFile } from '../core/stateFiles.ts'
+import { invalidateDetectEnvCache } from '../runtime/reportCache.ts'
 import { configureAgentPolicyPlugin } from '../runtime/diriDuzuAgentPolicy.ts'
 import { configureBrowserPlugin } from '../runtime/diriDuzuBrowserRuntime.ts'
 import { DIRIDUZU_TARGET_VERSION } from '../runtime/versions.ts'
-import { invalidateDetectEnvCache } from './neighbours.ts'
 import {
   applyDiriDuzuAgentCollaborationConfig, applyDiriDuzuDefaultWorkspaceConfig, applyDiriDuzuFeishuNonStreamingConfig,
   applyDiriDuzuProviderModelTimeoutConfig, applyDiriDuzuSessionMemoryHookConfig, applyDiriDuzuSessionResetPolicyConfig,
@@ -75,14 +76,32 @@ export function loadDiriDuzuRuntimeConfig(): RuntimeConfig {
 
 const serialize = (config: unknown) => JSON.stringify(config ?? {}, null, 2)
 
-/** Whoever saves now may have worked from an empty configuration, because the file could not be read. */
+/**
+ * Whoever saves now may have worked from an empty configuration, because the file could not be read. That holds even
+ * when it can be read by now: another program was slow to finish it.
+ */
 function keepUnreadableText(): void {
   const file = readOnce()
-  if (file.kind === 'missing' || (file.kind === 'parsed' && isPlainObject(file.value))) return
+  if (file.kind === 'missing' || (file.kind === 'parsed' && isPlainObject(file.value) && knownBroken === undefined)) return
+  knownBroken = undefined
   const { DIRIDUZU_RUNTIME_CONFIG_PATH } = clientPaths()
   if (fs.statSync(DIRIDUZU_RUNTIME_CONFIG_PATH).size === 0) return
   const copy = keepDamagedCopy(DIRIDUZU_RUNTIME_CONFIG_PATH)
   logLine(`DiriDuzu 配置文件无法解析，已重新生成；原内容保留在: ${copy}`, 'stderr')
+  void tellUser(copy)
+}
+
+/** Agents and channels that only the old file names are gone from the client: nobody should have to guess why. */
+async function tellUser(copy: string): Promise<void> {
+  try {
+    await shell().dialogs.showMessageBox({
+      kind: 'warning', title: 'quelvar', message: 'DiriDuzu 配置文件无法解析，已重新生成',
+      detail: `原内容完整保留在：\n${copy}\n如需找回其中的智能体、通道或自定义模型，请修正后放回原处。`,
+      buttons: ['知道了'], defaultButton: 0, cancelButton: 0,
+    })
+  } catch {
+    // Without a window, the log has to do.
+  }
 }
 
 function writeConfigFile(config: RuntimeConfig): void {

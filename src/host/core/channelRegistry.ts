@@ -7,8 +7,8 @@ import { configHandlers } from '../config/handlers.ts'
 import { gatewayHandlers } from '../gateway/handlers.ts'
 import { desktopHandlers } from '../desktop/handlers.ts'
 import { runtimeHandlers } from '../runtime/handlers.ts'
-import { resizeMainWindow } from './mainWindow.ts'
-import { coreHandlers } from './platformChannels.ts'
+import { requestMainWindowResize } from './mainWindow.ts'
+import { coreHandlers, openDashboard } from './platformChannels.ts'
 import { shell } from './shellAccess.ts'
 import { unbuiltHandlers } from './unbuilt.ts'
 
@@ -53,11 +53,11 @@ export function registerChannels(): void {
       return entry.fromPage ? handler(askingPage(sender), ...args) : handler(...args)
     })
   }
-  for (const [channel, handler] of Object.entries(unlistedSkillHandlers)) {
+  onPageMessage('launcher:resize', (wish: Parameters<typeof requestMainWindowResize>[0]) => void requestMainWindowResize(wish ?? {}))
+  for (const [channel, handler] of Object.entries({ ...unlistedSkillHandlers, 'launcher:open-dashboard': openDashboard })) {
     shell().channels.handle(channel, (sender, argument: never) => {
       refuseStrangers(sender)
       return handler(argument)
     })
   }
-  onPageMessage('launcher:resize', (wish: Parameters<typeof resizeMainWindow>[0]) => void resizeMainWindow(wish ?? {}))
 }

@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import { clientPaths, ensureDiriDuzuHome } from './clientHome.ts'
 import { safeParseJson } from './looseJson.ts'
 import { rememberSecret } from './redact.ts'
-import { isPlainObject, keepDamagedCopy, writeJsonFileWithTrailingNewline } from './stateFiles.ts'
+import { isPlainObject, readJsonForUpdate, writeJsonFileWithTrailingNewline } from './stateFiles.ts'
 
 /** "quelvar.json" in the client home: what the signed-in account gives the host, and the index of installed skills. */
 export type HomeAuth = {
@@ -16,11 +16,6 @@ export type HomeAuth = {
   [field: string]: unknown
 }
 
-function parseHomeAuth(text: string): HomeAuth | undefined {
-  const value = safeParseJson(text)
-  return isPlainObject(value) ? value : undefined
-}
-
 const noteSecrets = (auth: HomeAuth): HomeAuth => {
   for (const secret of [auth.API_KEY, auth.TOKEN, auth.apiKey, auth.token]) rememberSecret(secret)
   return auth
@@ -29,31 +24,18 @@ const noteSecrets = (auth: HomeAuth): HomeAuth => {
 /** Never fails: without a readable file there is no account. */
 export function readRuntimeAuthPayload(): HomeAuth {
   try {
-    return noteSecrets(parseHomeAuth(fs.readFileSync(clientPaths().QUELVAR_AUTH_PATH, 'utf8')) ?? {})
+    const value = safeParseJson(fs.readFileSync(clientPaths().QUELVAR_AUTH_PATH, 'utf8'))
+    return isPlainObject(value) ? noteSecrets(value) : {}
   } catch {
     return {}
   }
-}
-
-/** The record that a write builds on: a file that cannot be read now must not be replaced by an almost empty one. */
-function readForUpdate(filePath: string): HomeAuth {
-  let text: string
-  try {
-    text = fs.readFileSync(filePath, 'utf8')
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
-    throw error
-  }
-  const auth = parseHomeAuth(text)
-  if (!auth && text.trim() !== '') keepDamagedCopy(filePath)
-  return auth ?? {}
 }
 
 /** Puts the given fields over those of the file, at the top level only, and answers the whole. */
 export function writeRuntimeAuthPayload(nextState: HomeAuth = {}): HomeAuth {
   ensureDiriDuzuHome()
   const { QUELVAR_AUTH_PATH } = clientPaths()
-  const merged = { ...readForUpdate(QUELVAR_AUTH_PATH), ...(isPlainObject(nextState) ? nextState : {}) }
+  const merged = { ...readJsonForUpdate(QUELVAR_AUTH_PATH, safeParseJson), ...(isPlainObject(nextState) ? nextState : {}) }
   writeJsonFileWithTrailingNewline(QUELVAR_AUTH_PATH, merged)
   return noteSecrets(merged)
 }

@@ -22,6 +22,7 @@ const answer = (request: Seen, response: http.ServerResponse) => {
     '/word': () => response.end('word'),
     '/error': () => response.writeHead(500).end('{"msg":"余额不足"}'),
     '/silent': () => undefined,
+    '/half': () => response.writeHead(200, { 'content-length': '100' }).write('{"code":'),
     '/loop': () => redirect('/loop'),
     '/elsewhere': () => redirect(`${otherOrigin}/json`),
     '/near': () => redirect('/json'),
@@ -58,6 +59,7 @@ it.each([
   ['/word', 'JSON 解析失败'],
   ['/loop', '重定向次数过多'],
   ['/silent', '请求超时'],
+  ['/half', '请求超时'],
   ['/none', 'HTTP 404'],
 ])('%s fails with "%s"', async (route, text) => {
   await expect(requestJsonWithOptions(`${origin}${route}`, { timeoutMs: 200 })).rejects.toThrow(text)

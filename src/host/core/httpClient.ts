@@ -71,9 +71,20 @@ function sendOnce(url: URL, request: HttpRequest): Promise<Omit<HttpAnswer, 'url
     const sent = client.request(url, { method, headers, ...(signal ? { signal } : {}) }, (answer) => {
       resolve({ status: answer.statusCode ?? 500, headers: answer.headers, body: answer })
     })
-    sent.setTimeout(idleTimeoutMs, () => sent.destroy(new HttpError('timeout', timeoutText)))
+    endWhenIdle(sent, idleTimeoutMs, timeoutText)
     sent.on('error', reject)
     sent.end(body)
+  })
+}
+
+/** Ends an exchange in which nothing has moved for too long. Whoever waits, for the answer or for the rest of its body, hears the text. */
+export function endWhenIdle(sent: http.ClientRequest, idleTimeoutMs: number, text: string): void {
+  let answer: http.IncomingMessage | undefined
+  sent.once('response', (message) => { answer = message })
+  sent.setTimeout(idleTimeoutMs, () => {
+    const error = new HttpError('timeout', text)
+    answer?.destroy(error)
+    sent.destroy(error)
   })
 }
 

@@ -79,9 +79,13 @@ export function announceLauncherLogFile(): void {
 }
 
 /** Writes to the log file only. Answers the file's path, or an empty text when nothing was queued for a file. */
-export function appendLauncherLogFile(type: LogStream = 'stdout', text: unknown = ''): string {
+export const appendLauncherLogFile = (type: LogStream = 'stdout', text: unknown = ''): string => queueForFile(type, showable(text))
+
+/** Every logged text passes here, once. */
+const showable = (text: unknown) => redactSecrets(String(text ?? ''))
+
+function queueForFile(type: LogStream, content: string): string {
   try {
-    const content = redactSecrets(String(text ?? ''))
     if (content === '') return ''
     const filePath = ensureLauncherLogFile()
     const lines = content.replaceAll('\r\n', '\n').split('\n')
@@ -137,8 +141,9 @@ function appendNow(filePath: string, output: string): void {
   }
 }
 
-export function queueLauncherLogIpc(type: LogStream = 'stdout', text: unknown = ''): void {
-  const content = redactSecrets(String(text ?? ''))
+export const queueLauncherLogIpc = (type: LogStream = 'stdout', text: unknown = ''): void => queueForPage(type, showable(text))
+
+function queueForPage(type: LogStream, content: string): void {
   if (content === '') return
   page.queue.push({ type: type || 'stdout', text: content })
   rate.entries += 1
@@ -176,8 +181,9 @@ export function sendToRenderer(channel: string, ...args: unknown[]): void {
     return
   }
   const [type = 'stdout', text = ''] = args as [LogStream?, string?]
-  if (appendLauncherLogFile(type, text)) announceLauncherLogFile()
-  queueLauncherLogIpc(type, text)
+  const content = showable(text)
+  if (queueForFile(type, content)) announceLauncherLogFile()
+  queueForPage(type, content)
 }
 
 /** One launcher log line, or several; a final line feed is added when it is missing. */

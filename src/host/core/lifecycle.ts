@@ -62,13 +62,22 @@ function holdForGateway(steps: QuitSteps, request: { refuse(): void }): void {
     request.refuse()
     return
   }
-  if (!steps.isGatewayLeft()) {
+  if (!isGatewayLeft(steps)) {
     quitState.gatewayCleanup = 'finished'
     return
   }
   request.refuse()
   quitState.gatewayCleanup = 'running'
   setImmediate(() => void stopGatewayThenExit(steps))
+}
+
+/** Whoever cannot tell must not keep the user from quitting. */
+function isGatewayLeft(steps: QuitSteps): boolean {
+  try {
+    return steps.isGatewayLeft()
+  } catch {
+    return false
+  }
 }
 
 async function stopGatewayThenExit(steps: QuitSteps): Promise<void> {

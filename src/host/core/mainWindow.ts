@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import type { MainWindow, PageSource, Size } from '#shell/index.ts'
 import type { BuildValues } from '#bridge/index.ts'
+import { createTurns } from '#shared/async.ts'
 import { resolveBundledResourcePath } from './clientHome.ts'
 import { recordDiagnosticEvent } from './diagnostics.ts'
 import { logLine } from './launcherLog.ts'
@@ -66,8 +67,14 @@ export async function createWindow(page: ClientPage): Promise<void> {
   if (isDevelopmentPage) window.openDeveloperTools()
 }
 
-/** "launcher:resize": the page asks, the display decides. */
-export async function resizeMainWindow(wish: Size & { resizable?: boolean }): Promise<void> {
+const resizes = createTurns()
+
+/** "launcher:resize": the page asks, the display decides. Each wish starts from the size that the one before has left. */
+export const requestMainWindowResize = (wish: Size & { resizable?: boolean }): Promise<void> =>
+  // A window that closes meanwhile needs no size.
+  resizes('main', () => resizeMainWindow(wish)).catch(() => undefined)
+
+async function resizeMainWindow(wish: Size & { resizable?: boolean }): Promise<void> {
   const window = mainWindow()
   if (!window) return
   const bounds = await window.bounds()
@@ -156,10 +163,10 @@ function installKeyboardShortcuts(window: MainWindow): void {
       logLine(`[shortcut] devtools ${open ? 'closed' : 'opened'} via F12/Ctrl+Shift+I`)
     } else if (key === 'R' && input.control && input.shift) {
       logLine('[shortcut] renderer hard reload requested via Ctrl+Shift+R')
-      void window.reloadIgnoringCache()
+      window.reloadIgnoringCache().catch(() => undefined)
     } else {
       logLine('[shortcut] renderer reload requested via F5/Ctrl+R')
-      void window.reload()
+      window.reload().catch(() => undefined)
     }
   })
 }

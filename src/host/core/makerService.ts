@@ -21,7 +21,7 @@ export const stripTrailingSlashes = (value: unknown = '') => String(value ?? '')
  */
 function readFromEnvFiles(key: string): string {
   if (shellIfAny()?.app.isPackaged) return ''
-  const line = new RegExp(`^\\s*${key}\\s*=\\s*(.*)$`, 'm')
+  const line = new RegExp(`^[ \\t]*${key}[ \\t]*=(.*)$`, 'm')
   for (const file of resolveEnvFileCandidates()) {
     try {
       const value = line.exec(fs.readFileSync(file, 'utf8'))?.[1]?.trim().replace(/^["']|["']$/g, '') ?? ''

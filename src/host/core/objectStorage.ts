@@ -6,7 +6,7 @@ import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { normalizeUploadDir, sanitizeUploadStem } from '#shared/objectKey.ts'
 import { normalizePublicHttpsUrl } from '#shared/url.ts'
-import { HttpError, readText, requestJsonWithOptions } from './httpClient.ts'
+import { endWhenIdle, HttpError, readText, requestJsonWithOptions } from './httpClient.ts'
 import { resolveRuntimeAuthToken } from './homeAuth.ts'
 import { buildApiAuthHeaders, resolveApiAddress, resolveRemoteApiBaseUrl } from './makerService.ts'
 import { isPlainObject } from './stateFiles.ts'
@@ -96,6 +96,7 @@ async function postForm(host: string, fields: Record<string, string>, filePath: 
   const url = new URL(host)
 
   const answer = await new Promise<http.IncomingMessage>((resolve, reject) => {
+    let isAnswered = false
     const upload = (url.protocol === 'https:' ? https : http).request(url, {
       method: 'POST',
       headers: {
@@ -103,19 +104,28 @@ async function postForm(host: string, fields: Record<string, string>, filePath: 
         'Content-Type': `multipart/form-data; boundary=${boundary}`,
         'Content-Length': head.length + size + tail.length,
       },
-    }, resolve)
-    upload.setTimeout(idleTimeoutMs, () => upload.destroy(new HttpError('timeout', 'OSS 上传超时')))
+    }, (message) => {
+      isAnswered = true
+      resolve(message)
+    })
+    endWhenIdle(upload, idleTimeoutMs, 'OSS 上传超时')
     upload.on('error', reject)
-    upload.write(head)
-    // `end` bounds the read, so a file that grows meanwhile cannot outrun the announced length.
-    const bytes = size > 0 ? fs.createReadStream(filePath, { end: size - 1 }) : undefined
-    if (!bytes) upload.end(tail)
-    else {
-      bytes.on('end', () => upload.end(tail))
-      pipeline(bytes, upload, { end: false }).catch((error: Error) => upload.destroy(error))
-    }
+    // A store that refuses answers before it has read the whole file: its reason counts, not the line that it closed.
+    const fail = (error: Error) => void setImmediate(() => { if (!isAnswered) upload.destroy(error) })
+    sendParts(upload, head, filePath, size, tail).catch(fail)
   })
   const text = await readText(answer)
   const status = answer.statusCode ?? 500
   if (status < 200 || status > 299) throw new HttpError('status', text || `OSS 上传失败，HTTP ${status}`, status)
+}
+
+async function sendParts(upload: http.ClientRequest, head: Buffer, filePath: string, size: number, tail: Buffer): Promise<void> {
+  upload.write(head)
+  if (size > 0) {
+    // `end` bounds the read, so a file that grows meanwhile cannot outrun the announced length.
+    const bytes = fs.createReadStream(filePath, { end: size - 1 })
+    await pipeline(bytes, upload, { end: false })
+    if (bytes.bytesRead < size) throw new Error('待上传文件在上传时被改动，请重试')
+  }
+  upload.end(tail)
 }

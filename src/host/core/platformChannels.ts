@@ -2,6 +2,7 @@ import path from 'node:path'
 import type { ChatPerfReport, coreChannels, SecureSession } from '#bridge/core.ts'
 import type { Handlers } from '#bridge/table.ts'
 import { NODE_DOWNLOAD_PAGE } from '#shared/buildSettings.ts'
+import { currentDashboardUrl } from '../gateway/currentConsole.ts'
 import { clientPaths } from './clientHome.ts'
 import { recordRendererDiagnostic } from './diagnostics.ts'
 import { logLine } from './launcherLog.ts'
@@ -33,6 +34,15 @@ export async function openExternal(given: unknown): Promise<{ success: boolean; 
   if (kind === 'other') return { success: false, error: '只能打开网页地址或本地路径' }
   await openTarget(target, kind)
   return { success: true }
+}
+
+const DEFAULT_CONSOLE_ADDRESS = 'http://127.0.0.1:18789'
+
+/** The gateway's console in the user's own browser. No screen asks yet, so the page has no method for it. */
+export function openDashboard(given: unknown): undefined {
+  const target = textOf(given) || currentDashboardUrl() || DEFAULT_CONSOLE_ADDRESS
+  const kind = classifyOpenTarget(target)
+  if (kind !== 'other') openTarget(target, kind).catch(() => undefined)
 }
 
 const perfName = (value: unknown, limit = Infinity) => textOf(value).replace(/[^A-Za-z0-9_.-]+/g, '-').slice(0, limit)

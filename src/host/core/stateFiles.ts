@@ -43,8 +43,11 @@ export function keepDamagedCopy(filePath: string): string {
   return copy
 }
 
-/** Reads one of the client's JSON files for an update. What does not parse is kept aside; a failure to read is thrown. */
-export function readJsonForUpdate(filePath: string): Record<string, unknown> {
+/**
+ * Reads one of the client's files for an update, which replaces the whole file: what does not parse is kept aside,
+ * and a file that cannot be read right now fails the update instead of becoming an almost empty one.
+ */
+export function readJsonForUpdate(filePath: string, parse: (text: string) => unknown = JSON.parse): Record<string, unknown> {
   let text: string
   try {
     text = fs.readFileSync(filePath, 'utf8')
@@ -53,7 +56,7 @@ export function readJsonForUpdate(filePath: string): Record<string, unknown> {
     throw error
   }
   try {
-    const value: unknown = JSON.parse(text)
+    const value = parse(text)
     if (isPlainObject(value)) return value
   } catch {
     // Falls through: a half-written or hand-edited file.

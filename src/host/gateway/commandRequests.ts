@@ -1,27 +1,28 @@
 import type { CommandOutput, DoctorAnswer, OnboardRequest, ServiceReport } from '#bridge/gateway.ts'
 import type { Answer } from '#bridge/table.ts'
 import { readRecord, readText } from '#shared/values.ts'
+import { DEFAULT_GATEWAY_PORT } from '#shared/gateway/protocol.ts'
 import { ensureDiriDuzuNativeBootstrapState } from '../config/bootstrap.ts'
 import { writeAccountEnvironment } from '../config/envFile.ts'
 import { createGatewayAuthToken } from '../config/gatewayToken.ts'
-import { clientPaths, ensureDiriDuzuBootstrapLayout } from '../core/clientHome.ts'
+import { ensureDiriDuzuBootstrapLayout } from '../core/clientHome.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { isMac, isWindows, machine } from '../core/machine.ts'
 import { messageOf } from '../core/releases.ts'
 import { shell } from '../core/shellAccess.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { isDiriDuzuCommandLike, runCommandNoSudo, runStrictManagedDiriDuzu, tokenizeShellCommandLine, type RunResult } from '../runtime/commands.ts'
-import { invalidateDetectEnvCache } from '../runtime/detectEnv.ts'
+import { invalidateDetectEnvCache } from '../runtime/reportCache.ts'
 import { buildEnv } from '../runtime/environment.ts'
 import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'
 import { rewriteLegacyDiriDuzuReferencesInMigratedSkills } from '../runtime/legacyReferences.ts'
 import { refreshAgentWorkspaceCoreRuleInjectionsInHome } from '../runtime/workspaceRules.ts'
-import { DEFAULT_GATEWAY_PORT, resolveGatewayConnectionInfo, resolveGatewayEndpoint } from './connectionInfo.ts'
+import { resolveGatewayConnectionInfo, resolveGatewayEndpoint } from './connectionInfo.ts'
 import {
   buildOpenableDashboardUrl, clearCurrentDashboardUrl, currentDashboardUrl, extractGatewayDashboardUrlFromText, updateCurrentDashboardUrl,
 } from './consoleAddress.ts'
 import { closeGatewayControlRpc } from './controlConnection.ts'
 import { readWindowsGatewayLockState } from './lockFile.ts'
-import { neighbours } from './neighbours.ts'
 import { checkHttpServiceAccessible, waitForPortRelease } from './probes.ts'
 import { readProcessCommand } from './processDiscovery.ts'
 import {
@@ -59,7 +60,7 @@ export async function onboard(request: OnboardRequest): Promise<Answer> {
   if (created) logLine(`已创建 Gateway 设备身份: ${identity.deviceId} ✓`)
   else if (repaired) logLine(`已修复 Gateway 设备身份: ${identity.deviceId} ✓`)
   try {
-    const { available, hydrated } = await neighbours.hydrateBundledDiriDuzuMessagingPlugins({ reason: 'onboard', refreshRegistry: false })
+    const { available, hydrated } = await unbuiltSteps.hydrateBundledDiriDuzuMessagingPlugins({ reason: 'onboard', refreshRegistry: false })
     if (available && hydrated) logLine('已预置飞书/微信 DiriDuzu 插件 ✓')
   } catch (error) {
     logLine(`预置飞书/微信插件失败：${messageOf(error)}`, 'stderr')
@@ -91,13 +92,12 @@ export async function runDoctorFix(): Promise<DoctorAnswer> {
     const output = await runStrictManagedDiriDuzu(['doctor', '--fix'], {
       label: 'DiriDuzu doctor --fix', timeoutMs: 120_000, streamLogs: true, logVersionMetaRepair: true,
     })
-    const { DIRIDUZU_HOME } = clientPaths()
-    const referenceRewrite = await rewriteLegacyDiriDuzuReferencesInMigratedSkills(DIRIDUZU_HOME)
+    const referenceRewrite = await rewriteLegacyDiriDuzuReferencesInMigratedSkills()
     if (referenceRewrite.updatedFiles > 0) {
       logLine(`已修正旧版 .diriduzu 路径引用：${referenceRewrite.updatedFiles} 个文件，${referenceRewrite.replacements} 处。`)
     }
     if (referenceRewrite.errors.length > 0) logLine(`旧版路径引用修正有 ${referenceRewrite.errors.length} 个文件跳过，请稍后检查。`, 'stderr')
-    const workspaceInjectionRefresh = refreshAgentWorkspaceCoreRuleInjectionsInHome(DIRIDUZU_HOME)
+    const workspaceInjectionRefresh = refreshAgentWorkspaceCoreRuleInjectionsInHome()
     if (workspaceInjectionRefresh.updatedFiles > 0) logLine(`已刷新工作区中的客户端注入规则：${workspaceInjectionRefresh.updatedFiles} 个文件。`)
     if (workspaceInjectionRefresh.errors.length > 0) {
       logLine(`工作区注入规则刷新有 ${workspaceInjectionRefresh.errors.length} 个目录跳过，请稍后检查。`, 'stderr')

@@ -1,9 +1,8 @@
 import { isIPv6 } from 'node:net'
+import { DEFAULT_GATEWAY_PORT } from '#shared/gateway/protocol.ts'
 import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { readSection, textOf } from '../config/values.ts'
 import { currentDashboardUrl } from './currentConsole.ts'
-
-export const DEFAULT_GATEWAY_PORT = 18789
 
 /** Where the local gateway listens, and which token it expects. */
 export type GatewayConnectionInfo = {

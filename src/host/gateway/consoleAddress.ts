@@ -1,7 +1,8 @@
 import { isRecord } from '#shared/values.ts'
 import type { ServiceReport } from '#bridge/gateway.ts'
+import { DEFAULT_GATEWAY_PORT } from '#shared/gateway/protocol.ts'
 import { logLine } from '../core/launcherLog.ts'
-import { DEFAULT_GATEWAY_PORT, resolveGatewayConnectionInfo, type GatewayConnectionInfo } from './connectionInfo.ts'
+import { resolveGatewayConnectionInfo, type GatewayConnectionInfo } from './connectionInfo.ts'
 import { currentDashboardUrl, toLoggedAddress, updateCurrentDashboardUrl } from './currentConsole.ts'
 import { checkHttpServiceAccessible, waitForAnyHttpServiceAccessible } from './probes.ts'
 import { positiveOr } from './wait.ts'
@@ -31,7 +32,7 @@ const isLoopbackHost = (host: string) => host === 'localhost' || host === '[::1]
  * Whether an address is the local gateway's. Addresses are read from the gateway's output, where any chat text may
  * stand too: only these ever get the token.
  */
-export function isGatewayConsoleAddress(address: string, info?: GatewayConnectionInfo): boolean {
+function isGatewayConsoleAddress(address: string, info?: GatewayConnectionInfo): boolean {
   const url = URL.parse(address)
   if (!url || !/^https?:$/.test(url.protocol)) return false
   return isLoopbackHost(url.hostname) || url.hostname === URL.parse((info ?? resolveGatewayConnectionInfo()).url)?.hostname

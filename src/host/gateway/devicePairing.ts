@@ -10,7 +10,7 @@ import { messageOf } from '../core/releases.ts'
 import { functionExport, loadDiriDuzuModule, pickDiriDuzuModuleFunctionByName, type PackageFunction, type PackageModule } from './packageModules.ts'
 
 export const GATEWAY_DEVICE_PAIRING_CACHE_TTL_MS = 300_000
-export const GATEWAY_PAGE_DISPLAY_NAME = 'quelvar 对话端'
+const GATEWAY_PAGE_DISPLAY_NAME = 'quelvar 对话端'
 
 export type PairingOptions = {
   role?: string | undefined

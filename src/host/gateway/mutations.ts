@@ -1,7 +1,7 @@
 import { isRecord, readRecord, type UnknownRecord } from '#shared/values.ts'
 import { findAgentConfigEntry, loadDiriDuzuRuntimeConfig, prepareDiriDuzuRuntimeConfigForSave } from '../config/runtimeConfig.ts'
 import { textOf, type RuntimeConfig } from '../config/values.ts'
-import { appendLauncherLogFile } from '../core/launcherLog.ts'
+import type { LogStream } from '../core/launcherLog.ts'
 import { isWindows, machine } from '../core/machine.ts'
 import { messageOf } from '../core/releases.ts'
 import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
@@ -9,6 +9,7 @@ import {
   cloneGatewayControlRpcError, decorateGatewayControlRpcError, GatewayControlRpcError, isExpectedGatewayServiceRestartError,
   isGatewayRpcMethodUnavailableError, isGatewayRpcOutcomeUnknownError, isTransientGatewayControlError, requestGatewayControlRpc,
 } from './controlConnection.ts'
+import { logToFile, yesNo } from './fileLog.ts'
 import { waitForGatewayControlRpcReadyAfterRestart, type GatewayReadyResult } from './readiness.ts'
 import { pollUntil, positiveOr, sleep } from './wait.ts'
 
@@ -16,8 +17,7 @@ export const GATEWAY_MUTATION_CONNECT_WAIT_TIMEOUT_MS = 60_000
 export const GATEWAY_MUTATION_CONNECT_ATTEMPT_TIMEOUT_MS = 15_000
 const SHORTEST_ATTEMPT_MS = 1000
 
-const log = (text: string, type: 'stdout' | 'stderr' = 'stdout') => { appendLauncherLogFile(type, `[gateway-rpc] ${text}\n`) }
-const yesNo = (flag: boolean) => (flag ? 'yes' : 'no')
+const log = (text: string, type?: LogStream) => logToFile(`[gateway-rpc] ${text}`, type)
 
 const atLeast = (minimum: number, requested: unknown) => Math.max(minimum, positiveOr(requested, 0))
 export const resolveGatewayWriteRpcTimeoutMs = (requestedMs?: unknown): number => atLeast(isWindows() ? 60_000 : 30_000, requestedMs)

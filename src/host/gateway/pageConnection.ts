@@ -3,13 +3,14 @@ import type { GatewayConnectionAnswer, GatewayPrimeAnswer, GatewaySignAnswer, Ga
 import { buildGatewaySignedDevicePayload, type GatewayDeviceIdentity } from '../config/deviceIdentity.ts'
 import { ensureGatewayAuthTokenConfig } from '../config/gatewayToken.ts'
 import { clientPaths } from '../core/clientHome.ts'
-import { appendLauncherLogFile, type LogStream } from '../core/launcherLog.ts'
+import type { LogStream } from '../core/launcherLog.ts'
 import { messageOf } from '../core/releases.ts'
 import { resolveDiriDuzuPackageRoot } from '../runtime/packagedRuntime.ts'
 import { resolveGatewayConnectionInfo } from './connectionInfo.ts'
 import { primeGatewayConnectSecurity, type GatewayDevicePairingResult } from './devicePairing.ts'
+import { logToFile } from './fileLog.ts'
 
-const log = (text: string, type: LogStream = 'stdout') => { appendLauncherLogFile(type, `[gateway-pairing] ${text}\n`) }
+const log = (text: string, type?: LogStream) => logToFile(`[gateway-pairing] ${text}`, type)
 
 /** Where the gateway listens and which token it expects, for the page's own connection. */
 export function getGatewayConnection(): GatewayConnectionAnswer {

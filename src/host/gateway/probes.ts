@@ -5,6 +5,7 @@ import { httpRequest } from '../core/httpClient.ts'
 import { machine } from '../core/machine.ts'
 import { messageOf } from '../core/releases.ts'
 import { ConnectError, openGatewayConnection, type ConnectFailure } from './connection.ts'
+import { resolveGatewayConnectionInfo } from './connectionInfo.ts'
 import { requestGatewayControlRpc } from './controlConnection.ts'
 import { toLoggedAddress } from './currentConsole.ts'
 import { pollUntil, positiveOr } from './wait.ts'
@@ -116,6 +117,12 @@ function describeProbeFailure(failure: ConnectFailure): string {
     case 'refused': return readText((failure.reply as { error?: { message?: unknown } }).error?.message) || 'gateway connect unauthorized'
     case 'no-answer-to-challenge': return messageOf(failure.error, 'gateway connect send failed')
   }
+}
+
+/** Whether a gateway listens and takes the configured token. */
+export async function isGatewayReachable(): Promise<boolean> {
+  const { port, url, token } = resolveGatewayConnectionInfo()
+  return await waitForTcpPort('127.0.0.1', port, 1200) && (await probeGatewayHandshake(url, token, 2500)).success
 }
 
 /** Whether the gateway answers a request over the host's signed connection, which stays open for later requests. */

@@ -2,7 +2,6 @@ import fs from 'node:fs'
 import JSON5 from 'json5'
 import { readFirstText, readRecord, readText } from '#shared/values.ts'
 import { clientPaths } from '../core/clientHome.ts'
-import { appendLauncherLogFile } from '../core/launcherLog.ts'
 import { isMac, isWindows } from '../core/machine.ts'
 import { messageOf } from '../core/releases.ts'
 import { queueWindowsGatewayOperation } from '../runtime/elevation.ts'
@@ -13,8 +12,9 @@ import {
   closeGatewayControlRpc, currentGatewayControlConnection, decorateGatewayControlRpcError, isGatewayRpcOutcomeUnknownError, requestGatewayControlRpc,
   type GatewayControlRpcError,
 } from './controlConnection.ts'
+import { logToFile, yesNo } from './fileLog.ts'
+import { prepareMessagingPlugins } from './messagingPlugins.ts'
 import { canUseLegacyGatewayMutationFallback, logGatewayRpcFallback, requestGatewayMutationRpc, type MutationOptions } from './mutations.ts'
-import { neighbours } from './neighbours.ts'
 import { startPosixManagedGatewayRun } from './posixRun.ts'
 import {
   runGatewayCommandWithOutcome, waitForGatewayControlRpcReadyAfterRestart, waitForGatewayReadyAfterRestart, type GatewayReadyResult,
@@ -64,9 +64,6 @@ export type ReloadOptions = {
 }
 type Reload = { phase: string; timeoutMs: number; env: Variables; skipStop: boolean; prepareMessagingPlugins: boolean }
 
-const logFile = (text: string, type: 'stdout' | 'stderr' = 'stdout') => { appendLauncherLogFile(type, `${text}\n`) }
-const yesNo = (flag: unknown) => (flag === true ? 'yes' : 'no')
-
 /** Makes a running gateway take up a changed configuration, in the gentlest way that works. */
 export async function reloadGatewayRuntimeAfterConfigChange(options: ReloadOptions = {}): Promise<GatewayRestartResult> {
   const phase = options.phase?.trim() || 'gateway restart'
@@ -80,30 +77,12 @@ export async function reloadGatewayRuntimeAfterConfigChange(options: ReloadOptio
     skipStop: options.skipStop === true,
     prepareMessagingPlugins: options.prepareMessagingPlugins !== false,
   }
-  if (reload.prepareMessagingPlugins) await prepareMessagingPlugins(phase)
+  if (reload.prepareMessagingPlugins) await prepareMessagingPlugins(phase, 'reload')
   if (options.validateConfig !== false) await validateConfig()
   const restarted = options.preferGatewayRpc === false ? undefined : await restartThroughGateway(reload)
   if (restarted) return restarted
   if (isMac()) return rerunOnMac(reload)
   return isWindows() ? rerunOnWindows(reload) : restartService(reload)
-}
-
-async function prepareMessagingPlugins(phase: string): Promise<void> {
-  try {
-    const { available, hydrated, activationConfigChanged } = await neighbours.hydrateBundledDiriDuzuMessagingPlugins({
-      reason: `${phase} reload`, refreshRegistry: true,
-    })
-    if (available && hydrated) {
-      logFile(`[plugins] messaging plugin reload preflight hydrated=yes activationChanged=${yesNo(activationConfigChanged)} reason=${phase}`)
-    }
-  } catch (error) {
-    logFile(`[plugins] messaging plugin reload preflight failed reason=${phase} error=${messageOf(error)}`, 'stderr')
-  }
-  try {
-    if (neighbours.ensureBundledMessagingPluginActivationConfig().changed) await neighbours.refreshDiriDuzuPluginRegistry(`${phase} activation reload`)
-  } catch (error) {
-    logFile(`[plugins] messaging plugin activation reload failed reason=${phase} error=${messageOf(error)}`, 'stderr')
-  }
 }
 
 /** Only a file that does not parse ends the reload. A gateway that calls it invalid may do so because it has not reloaded yet. */
@@ -125,7 +104,7 @@ async function restartThroughGateway({ phase, timeoutMs }: Reload): Promise<Gate
   try {
     const result = await restartGatewaySafelyViaRpc({ phase, timeoutMs })
     const status = readText(readRecord(result.restart).status) || '<none>'
-    logFile(
+    logToFile(
       `[gateway-rpc] restart phase=${phase} success=${yesNo(result.success)} deferred=${yesNo(result.deferred)} status=${status}`
         + ` readyVia=${result.ready?.via ?? '<none>'} error=${result.error || '<none>'}`,
       result.success ? 'stdout' : 'stderr',

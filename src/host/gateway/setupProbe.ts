@@ -5,42 +5,19 @@ import { machine } from '../core/machine.ts'
 import { buildRuntimeReport } from '../runtime/detectEnv.ts'
 import { cleanupDiriDuzuChannelStateForUpgradeOnce } from '../runtime/oneTimeCleanups.ts'
 import { getEmbeddedNodeRuntimeInfoSync, resolveEffectiveDiriDuzuRuntimeInfoSync } from '../runtime/packagedRuntime.ts'
-import { resolveGatewayConnectionInfo } from './connectionInfo.ts'
-import { probeGatewayHandshake, waitForTcpPort } from './probes.ts'
+import { createReportCache } from '../runtime/reportCache.ts'
+import { isGatewayReachable } from './probes.ts'
 import { checkGatewayServiceStatus, type GatewayServiceStatus } from './serviceStatus.ts'
 
 export const PROBE_SETUP_STATUS_CACHE_TTL_MS = 3000
 
 export type SetupProbeOptions = { skipGatewayProbe?: boolean }
 
-const cache = {
-  /** Grows whenever something changed: a probe that began before may not leave its record. */
-  epoch: 0,
-  flight: undefined as Promise<EnvironmentReport> | undefined,
-  finished: undefined as { report: EnvironmentReport; at: number } | undefined,
-}
-
-export function forgetSetupStatusProbe(): void {
-  cache.epoch += 1
-  cache.flight = undefined
-  cache.finished = undefined
-}
+const probeWhole = createReportCache(PROBE_SETUP_STATUS_CACHE_TTL_MS, () => cleanUpAndProbe({}))
 
 /** How far this machine is set up, for the setup screen. Without the gateway's probe it only looks at files. */
-export function probeSetupStatus(options: SetupProbeOptions = {}): Promise<EnvironmentReport> {
-  if (options.skipGatewayProbe) return cleanUpAndProbe(options)
-  if (cache.flight) return cache.flight
-  if (cache.finished && machine().now() - cache.finished.at < PROBE_SETUP_STATUS_CACHE_TTL_MS) return Promise.resolve(cache.finished.report)
-  const probe = cleanUpAndProbe({})
-  // The repairs at its beginning forget earlier probes. They are done by now, so only others' changes count from here.
-  const { epoch } = cache
-  const flight: Promise<EnvironmentReport> = probe.then((report) => {
-    if (cache.epoch === epoch) cache.finished = { report, at: machine().now() }
-    return report
-  }).finally(() => { if (cache.flight === flight) cache.flight = undefined })
-  cache.flight = flight
-  return flight
-}
+export const probeSetupStatus = (options: SetupProbeOptions = {}): Promise<EnvironmentReport> =>
+  (options.skipGatewayProbe ? cleanUpAndProbe(options) : probeWhole())
 
 async function cleanUpAndProbe(options: SetupProbeOptions): Promise<EnvironmentReport> {
   cleanupDiriDuzuChannelStateForUpgradeOnce({ log: false })
@@ -63,11 +40,6 @@ export async function computeProbeSetupStatus({ skipGatewayProbe = false }: Setu
     gatewayReachable: !skipGatewayProbe && (runsGatewayItself || service.ready) && await isGatewayReachable(),
   }
   return { ...report, readyForConsole: isReadyForConsole(platform, report, service) }
-}
-
-async function isGatewayReachable(): Promise<boolean> {
-  const { port, url, token } = resolveGatewayConnectionInfo()
-  return await waitForTcpPort('127.0.0.1', port, 1200) && (await probeGatewayHandshake(url, token, 2500)).success
 }
 
 function isReadyForConsole(platform: string, report: EnvironmentReport, service: GatewayServiceStatus): boolean {

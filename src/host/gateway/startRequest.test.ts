@@ -2,13 +2,14 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createGatewayClientFixture, findFreePort, startScriptedGateway } from '../../../test/gatewayClientFixture.ts'
+import { prepareGatewayHome } from '../../../standins/gateway/harness.ts'
 import { createFastClock } from '../../../test/windowsTools.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { machine, useMachine } from '../core/machine.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { stopGateway } from './commandRequests.ts'
 import { closeGatewayControlRpc } from './controlConnection.ts'
 import { readWindowsGatewayLockState } from './lockFile.ts'
-import { neighbours } from './neighbours.ts'
 import { startGateway } from './startRequest.ts'
 
 // Real programs start and end here, which takes a busy machine its time.
@@ -46,7 +47,7 @@ it('starts one gateway for all who ask, reuses it afterwards, and stops it', asy
 })
 
 it('puts off only the workbench\'s own repairs while a channel is being bound', async () => {
-  vi.spyOn(neighbours, 'hasActiveMessagingChannelBindingSession').mockReturnValue(true)
+  vi.spyOn(unbuiltSteps, 'hasActiveMessagingChannelBindingSession').mockReturnValue(true)
   expect(await startGateway({ reason: ' dashboard-self-heal:socket ' })).toEqual({ success: false, deferred: true, reason: 'active-channel-binding' })
   expect(host.readLog()).toContain('[launcher:start] deferred reason=dashboard-self-heal:socket activeChannelBinding=yes')
   expect(await startGateway({ reason: 'setup-run-step4' })).toMatchObject({ success: true })
@@ -67,6 +68,16 @@ it('trusts a start for 45 seconds while its console answers', async () => {
   expect(await startGateway()).toMatchObject({ success: true, alreadyRunning: true, gatewayReadyDegraded: true })
   goBack()
   await gateway.stop()
+})
+
+it('takes the port from a gateway with another token', async () => {
+  const { port } = host.readConfig().gateway
+  const other = prepareGatewayHome({ home: path.join(host.home, 'other'), config: { gateway: { port, auth: { mode: 'token', token: 'of-another-home' } } } })
+  const child = other.launch(['gateway', 'run', '--force', '--allow-unconfigured'])
+  await vi.waitFor(() => fetch(`http://127.0.0.1:${port}`), { timeout: 20_000 })
+  expect(await startGateway()).toMatchObject({ success: true, gatewayHandshakeReady: true, serviceAccessible: true })
+  expect(child.exitCode).not.toBeNull()
+  expect(host.readLog()).toContain(`Terminated stale gateway process pid=${child.pid}`)
 })
 
 /** A gateway whose service never comes up. It writes down how it was called. */

@@ -7,13 +7,13 @@ import { readEnvKeyMap } from '../config/envFile.ts'
 import { ensureGatewayAuthTokenConfig } from '../config/gatewayToken.ts'
 import { repairDiriDuzuRuntimeConfigVersionMeta } from '../config/runtimeConfig.ts'
 import { clientPaths } from '../core/clientHome.ts'
-import { appendLauncherLogFile, logLine, type LogStream } from '../core/launcherLog.ts'
+import { logLine, type LogStream } from '../core/launcherLog.ts'
 import { isMac, isWindows, machine, pathRulesOf } from '../core/machine.ts'
 import { messageOf } from '../core/releases.ts'
 import { shellIfAny } from '../core/shellAccess.ts'
-import { invalidateDetectEnvCache } from '../runtime/detectEnv.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
+import { invalidateDetectEnvCache } from '../runtime/reportCache.ts'
 import { buildEnv, findNpmGlobalBinPathAside, type Variables } from '../runtime/environment.ts'
-import { neighbours as runtimeNeighbours } from '../runtime/neighbours.ts'
 import { cleanupDiriDuzuChannelStateForUpgradeOnce } from '../runtime/oneTimeCleanups.ts'
 import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'
 import { resolveGatewayConnectionInfo, type GatewayConnectionInfo } from './connectionInfo.ts'
@@ -22,7 +22,7 @@ import {
   updateCurrentDashboardUrl,
 } from './consoleAddress.ts'
 import { isGatewayControlRpcConnected, requestGatewayControlRpc } from './controlConnection.ts'
-import { neighbours } from './neighbours.ts'
+import { logToFile, yesNo } from './fileLog.ts'
 import { announceConsoleAddress, startPosixManagedGatewayRun } from './posixRun.ts'
 import { checkHttpServiceAccessible, probeGatewayControlRpcReady } from './probes.ts'
 import { WINDOWS_GATEWAY_RUNTIME_RELOAD_TIMEOUT_MS } from './reload.ts'
@@ -46,13 +46,12 @@ const lastSuccess = { at: 0, url: '' }
 let currentStart: Promise<GatewayStartAnswer> | undefined
 
 const rememberSuccess = (url: string) => { Object.assign(lastSuccess, { at: machine().now(), url }) }
-const yesNo = (flag: unknown) => (flag === true ? 'yes' : 'no')
-const logFile = (text: string, type: LogStream = 'stdout') => { appendLauncherLogFile(type, `[launcher:start] ${text}\n`) }
+const logFile = (text: string, type?: LogStream) => logToFile(`[launcher:start] ${text}`, type)
 
 // ── The request ────────────────────────────────────────────────────────────
 
 export const isDashboardSelfHealStartReason = (reason: string): boolean => reason.trim().startsWith('dashboard-self-heal:')
-export const hasActiveMessagingChannelBindingSession = (): boolean => neighbours.hasActiveMessagingChannelBindingSession()
+export const hasActiveMessagingChannelBindingSession = (): boolean => unbuiltSteps.hasActiveMessagingChannelBindingSession()
 
 /** Makes sure that the gateway runs and tells where its console is. Never rejects. */
 export async function startGateway(request?: { reason?: string }): Promise<GatewayStartAnswer> {
@@ -143,7 +142,7 @@ async function prepareAndStart(reason: string): Promise<GatewayStartAnswer> {
   logLine('\n--- 启动 DiriDuzu 服务 ---')
   repairDiriDuzuRuntimeConfigVersionMeta({ log: true })
   cleanupDiriDuzuChannelStateForUpgradeOnce({ log: true })
-  runtimeNeighbours.migrateWeixinChannelAccountRuntimeConfigIfNeeded({ log: true })
+  unbuiltSteps.migrateWeixinChannelAccountRuntimeConfigIfNeeded({ log: true })
   if (isWindows()) await ensureWindowsGatewayForegroundMigrationOnce({ allowElevation: true, log: true })
 
   logLine('Preparing launcher environment...')
@@ -190,12 +189,12 @@ const BUNDLED_PLUGINS = ['feishu', 'diriduzu-weixin', 'quelvar-browser', 'quelva
 
 async function prepareMessagingPlugins(): Promise<void> {
   try {
-    const { available, hydrated } = await neighbours.hydrateBundledDiriDuzuMessagingPlugins({ reason: 'launcher start', refreshRegistry: true })
+    const { available, hydrated } = await unbuiltSteps.hydrateBundledDiriDuzuMessagingPlugins({ reason: 'launcher start', refreshRegistry: true })
     if (available && hydrated) logLine('已同步内置飞书/微信插件到 DiriDuzu 插件目录。')
   } catch (error) {
     logLine(`同步内置飞书/微信插件失败：${messageOf(error)}`, 'stderr')
   }
-  const registry = await neighbours.ensureDiriDuzuPluginRegistryReady(BUNDLED_PLUGINS, 'launcher start')
+  const registry = await unbuiltSteps.ensureDiriDuzuPluginRegistryReady(BUNDLED_PLUGINS, 'launcher start')
     .catch((error: unknown) => ({ success: false, refreshed: false, error: messageOf(error) }))
   if (!registry.success) logLine(`内置插件注册表预检失败，将保留后续兼容修复：${registry.error || 'unknown'}`, 'stderr')
   else if (registry.refreshed) logLine('已在启动网关前修复内置插件注册表（飞书、微信、浏览器、智能体规则）。')

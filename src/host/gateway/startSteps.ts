@@ -232,8 +232,10 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
       })
       return { released: stop.released, remaining: stop.remainingProcesses }
     }
+    // The command ends the gateway of this home. Where none holds its lock, another one has the port and will not let go of it.
+    const isOwn = isPidAliveSync(readWindowsGatewayLockState(env).pid)
     await spawnAndCapture(command, ['gateway', 'stop'], { timeoutMs: 15_000 }).catch(() => undefined)
-    return { released: await waitForPortRelease(PROBE_HOST, port, 8000), remaining: listLikelyDiriDuzuGatewayProcesses(port) }
+    return { released: await waitForPortRelease(PROBE_HOST, port, isOwn ? 8000 : 0), remaining: listLikelyDiriDuzuGatewayProcesses(port) }
   }
 
   /** Ends what keeps a new gateway from starting. Answers whether nothing is left; the start goes on in any case. */

@@ -1,5 +1,5 @@
 import fs from 'node:fs'
-import { appendLauncherLogFile, logLine } from '../core/launcherLog.ts'
+import { logLine } from '../core/launcherLog.ts'
 import { isWindows, machine } from '../core/machine.ts'
 import { messageOf } from '../core/releases.ts'
 import { runCommandNoSudo } from '../runtime/commands.ts'
@@ -7,6 +7,7 @@ import { queueWindowsGatewayOperation } from '../runtime/elevation.ts'
 import { buildEnv, type Variables } from '../runtime/environment.ts'
 import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'
 import { resolveGatewayConnectionInfo, resolveGatewayEndpoint, type GatewayConnectionInfo } from './connectionInfo.ts'
+import { logToFile } from './fileLog.ts'
 import {
   readWindowsGatewayLockState, resolveWindowsGatewayLockInfo, waitForWindowsGatewayLockRelease, WINDOWS_GATEWAY_LOCK_RELEASE_TIMEOUT_MS,
   type GatewayLockState,
@@ -164,7 +165,7 @@ export async function stopWindowsGatewayBeforeMessagingChannelConfigWrite(phase 
     const { host, port } = resolveGatewayEndpoint(info)
     const isThere = await waitForTcpPort(host, port, 600) || diriduzuProcess() !== undefined || listLikelyDiriDuzuGatewayProcesses(port).length > 0
     if (!isThere) {
-      appendLauncherLogFile('stdout', `[gateway-lock] ${label}: no running gateway detected before config write\n`)
+      logToFile(`[gateway-lock] ${label}: no running gateway detected before config write`)
       return { ...skippedStop(), stopped: false, released: true }
     }
     const stop = await stopWindowsManagedGatewayRun(info, {

@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
@@ -56,8 +57,11 @@ it('starts the gateway, reuses it, and replaces one that an old task runs', asyn
 })
 
 it('gives up at once when the gateway ends with an error', async () => {
-  installProgram('console.error("port is broken"); process.exitCode = 1')
-  expect(await startWindowsManagedGatewayRun()).toMatchObject({ success: false, url: '', error: 'port is broken', runResult: { code: 1 } })
+  // Ended within the moment that the client gives a start, also on a machine that takes seconds to begin a program of Node.js.
+  const goBack = useMachine({ spawn: (() => spawn('sh', ['-c', 'echo port is broken >&2; exit 1'])) as never })
+  const result = await startWindowsManagedGatewayRun()
+  goBack()
+  expect(result).toMatchObject({ success: false, url: '', error: 'port is broken', runResult: { code: 1 } })
   expect(host.readLog().match(/spawn-detached\] \S+ gateway run/g)).toHaveLength(1)
 })
 

@@ -1,13 +1,12 @@
-import { appendLauncherLogFile, logLine } from '../core/launcherLog.ts'
+import { logLine } from '../core/launcherLog.ts'
 import { isWindows, machine } from '../core/machine.ts'
-import { messageOf } from '../core/releases.ts'
 import { queueWindowsGatewayOperation } from '../runtime/elevation.ts'
 import { buildEnv, type Variables } from '../runtime/environment.ts'
 import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'
 import { resolveGatewayConnectionInfo, resolveGatewayEndpoint, type GatewayConnectionInfo } from './connectionInfo.ts'
 import { clearCurrentDashboardUrl, currentDashboardUrl, deriveDefaultDashboardUrl, updateCurrentDashboardUrl, waitForGatewayDashboardReady } from './consoleAddress.ts'
 import { waitForWindowsGatewayLockRelease } from './lockFile.ts'
-import { neighbours } from './neighbours.ts'
+import { prepareMessagingPlugins } from './messagingPlugins.ts'
 import { announceConsoleAddress, attemptPhaseOf, logRefusedHandshake, logReuse, type ManagedRunOptions } from './posixRun.ts'
 import { probeGatewayControlRpcReady, probeGatewayHandshake, waitForTcpPort } from './probes.ts'
 import { detectGatewayStartLockConflict } from './processDiscovery.ts'
@@ -160,31 +159,13 @@ export async function startWindowsManagedGatewayRun(options: WindowsRunOptions =
       phase, timeoutMs: WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS, diriduzuCommand: command, env, log: true, ...extra,
     }),
   }
-  if (options.prepareMessagingPlugins !== false) await prepareMessagingPlugins(phase)
+  if (options.prepareMessagingPlugins !== false) await prepareMessagingPlugins(phase, 'preflight')
   const reused = await takeOver(run, options.forceRelaunch === true)
   if (reused) return reused
 
   clearCurrentDashboardUrl()
   logLine(`Windows managed foreground Gateway run: ${formatCommandLine(command, GATEWAY_RUN_ARGS)}`)
   return attemptUntilReady(run, Math.max(1, Math.floor(options.maxAttempts || WINDOWS_GATEWAY_RUN_MAX_ATTEMPTS)))
-}
-
-const yesNo = (flag: unknown) => (flag === true ? 'yes' : 'no')
-
-/** Nothing here keeps the gateway from starting. */
-async function prepareMessagingPlugins(phase: string): Promise<void> {
-  const logFile = (text: string, type: 'stdout' | 'stderr' = 'stdout') => { appendLauncherLogFile(type, `[plugins] messaging plugin ${text}\n`) }
-  try {
-    const { available, hydrated, activationConfigChanged } = await neighbours.hydrateBundledDiriDuzuMessagingPlugins({ reason: `${phase} preflight`, refreshRegistry: true })
-    if (available && hydrated) logFile(`preflight hydrated=yes activationChanged=${yesNo(activationConfigChanged)} reason=${phase}`)
-  } catch (error) {
-    logFile(`preflight failed reason=${phase} error=${messageOf(error)}`, 'stderr')
-  }
-  try {
-    if (neighbours.ensureBundledMessagingPluginActivationConfig().changed) await neighbours.refreshDiriDuzuPluginRegistry(`${phase} activation preflight`)
-  } catch (error) {
-    logFile(`activation preflight failed reason=${phase} error=${messageOf(error)}`, 'stderr')
-  }
 }
 
 /** Reuses the gateway that answers, or clears the way: other gateways, an old registration, a lock that was left behind. */

@@ -67,19 +67,18 @@ it('runs the pinned package in the client\'s script runtime, never the decoy on 
 })
 
 it.each([
-  ['process.stderr.write("bad\\n"); process.exitCode = 3', 'bad\n', 'bad\n'],
-  ['process.stdout.write("only out"); process.exitCode = 3', 'only out', 'only out'],
-  ['process.exitCode = 3', 'Exit code 3', 'Exit 3'],
-  ['process.kill(process.pid, "SIGKILL")', 'Exit code null', 'Exit null'],
+  ['echo bad >&2; exit 3', 'bad\n', 'bad\n'],
+  ['printf "only out"; exit 3', 'only out', 'only out'],
+  ['exit 3', 'Exit code 3', 'Exit 3'],
+  ['kill -9 $$', 'Exit code null', 'Exit null'],
 ])('fails with the child\'s own output: %s', async (script, loud, silent) => {
-  await expect(runCommandNoSudo(process.execPath, node(script))).rejects.toThrow(expect.objectContaining({ message: loud }))
-  await expect(runCommandSilent(process.execPath, node(script))).rejects.toThrow(expect.objectContaining({ message: silent }))
+  await expect(runCommandNoSudo('sh', ['-c', script])).rejects.toThrow(expect.objectContaining({ message: loud }))
+  await expect(runCommandSilent('sh', ['-c', script])).rejects.toThrow(expect.objectContaining({ message: silent }))
 })
 
 it('ends a child that outlives its limit, and its heartbeat with it', async () => {
   const pidFile = path.join(host.home, 'pid')
-  const script = `fs.writeFileSync(${JSON.stringify(pidFile)}, String(process.pid)); setInterval(() => {}, 1000)`
-  const run = runCommandNoSudo(process.execPath, node(script), { timeoutMs: 1500, heartbeatMs: 500, heartbeatText: 'still busy', streamOutput: false })
+  const run = runCommandNoSudo('sh', ['-c', `echo $$ > '${pidFile}'; exec sleep 30`], { timeoutMs: 1500, heartbeatMs: 500, heartbeatText: 'still busy', streamOutput: false })
   await expect(run).rejects.toMatchObject({ code: 'timeout', message: '命令执行超时（2 秒）' })
   const pid = Number(fs.readFileSync(pidFile, 'utf8'))
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow())

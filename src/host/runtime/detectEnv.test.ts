@@ -7,8 +7,13 @@ import { clientPaths } from '../core/clientHome.ts'
 import { flushLauncherLogFileQueueSync, resetLauncherLogCapture } from '../core/launcherLog.ts'
 import { useMachine } from '../core/machine.ts'
 import { useShell } from '../core/shellAccess.ts'
-import { detectEnv, invalidateDetectEnvCache, isReadyForConsole, readDiriDuzuVersion } from './detectEnv.ts'
-import { neighbours } from './neighbours.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
+import { isGatewayReachable } from '../gateway/probes.ts'
+import { detectEnv, isReadyForConsole, readDiriDuzuVersion } from './detectEnv.ts'
+import { invalidateDetectEnvCache } from './reportCache.ts'
+
+vi.mock(import('../gateway/probes.ts'), async (load) => ({ ...await load(), isGatewayReachable: vi.fn() }))
+const probe = vi.mocked(isGatewayReachable)
 
 let host: HostFixture
 let logFile: string
@@ -25,7 +30,7 @@ beforeEach(() => {
   useShell(createScriptRuntimeShell())
   logFile = resetLauncherLogCapture()
   invalidateDetectEnvCache()
-  vi.spyOn(neighbours, 'waitForTcpPort').mockResolvedValue(false)
+  probe.mockReset().mockResolvedValue(false)
 })
 afterEach(() => {
   vi.restoreAllMocks()
@@ -48,7 +53,7 @@ it('shares a run, answers its report for a while, and forgets it when something 
 
 it('does not keep the late report of a run that was forgotten', async () => {
   let answer = (_online: boolean) => {}
-  const probe = vi.spyOn(neighbours, 'waitForTcpPort').mockImplementationOnce(() => new Promise((resolve) => { answer = resolve }))
+  probe.mockImplementationOnce(() => new Promise((resolve) => { answer = resolve }))
   const late = detectEnv()
   await vi.waitFor(() => expect(probe).toHaveBeenCalled())
   writeGatewayPackage(clientPaths().BRIMLET_NODE_RUNTIME_HOME)
@@ -61,7 +66,7 @@ it('does not keep the late report of a run that was forgotten', async () => {
 })
 
 it('forgets a failed run', async () => {
-  vi.spyOn(neighbours, 'migrateWeixinChannelAccountRuntimeConfigIfNeeded').mockImplementationOnce(() => { throw new Error('read-only disk') })
+  vi.spyOn(unbuiltSteps, 'migrateWeixinChannelAccountRuntimeConfigIfNeeded').mockImplementationOnce(() => { throw new Error('read-only disk') })
   await expect(detectEnv()).rejects.toThrow('read-only disk')
   expect(await detectEnv()).toMatchObject({ diriduzu: null, diriduzuVersionSatisfied: false, diriduzuRuntimeSourceLabel: '', readyForConsole: false })
   expect(readLog()).toContain('[stderr] 未检测到 2026.6.1 的内置/托管 DiriDuzu runtime，请先部署内置 runtime。')
@@ -74,8 +79,7 @@ it('tells what it found', async () => {
     meta: { lastTouchedVersion: '2026.6.1' }, models: { providers: { maker: {} } }, agents: { defaults: { models: { one: {} } } },
   }))
   for (const name of ['feishu', 'weixin']) fs.mkdirSync(path.join(clientPaths().DIRIDUZU_HOME, name))
-  vi.spyOn(neighbours, 'waitForTcpPort').mockResolvedValue(true)
-  const handshake = vi.spyOn(neighbours, 'probeGatewayHandshake').mockResolvedValueOnce({ success: true })
+  probe.mockResolvedValueOnce(true)
   expect(await detectEnv()).toMatchObject({
     diriduzu: 'DiriDuzu 2026.6.1', diriduzuCommandReady: true, nodePath: process.execPath, configured: true, initialized: true,
     gatewayReachable: true, readyForConsole: true, runtimeModelCoreReady: true,
@@ -85,7 +89,6 @@ it('tells what it found', async () => {
     '状态: 已配置模型 / 已初始化', 'Gateway 运行模式: 按需临时拉起 / 当前在线 / 握手成功', '--- 检测完成 ---',
   ]) expect(readLog()).toContain(line)
 
-  handshake.mockResolvedValueOnce({ success: false })
   invalidateDetectEnvCache()
   expect(await detectEnv()).toMatchObject({ gatewayReachable: false, readyForConsole: true })
   expect(readLog()).toContain('当前离线 / 握手失败或端口未在线')
@@ -95,7 +98,7 @@ it('tells what it found', async () => {
   invalidateDetectEnvCache()
   expect(await detectEnv()).toMatchObject({ gatewayReachable: false, readyForConsole: false })
   goBack()
-  expect(handshake).toHaveBeenCalledTimes(2)
+  expect(probe).toHaveBeenCalledTimes(2)
 })
 
 it.each([

@@ -6,14 +6,18 @@ import { clientPaths } from '../core/clientHome.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { isWindows, machine } from '../core/machine.ts'
 import { messageOf } from '../core/releases.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
+import { isGatewayReachable } from '../gateway/probes.ts'
+import { checkGatewayServiceStatus, type GatewayServiceStatus } from '../gateway/serviceStatus.ts'
+import { ensureWindowsGatewayForegroundMigrationOnce } from '../gateway/windowsLegacy.ts'
 import { runStrictManagedDiriDuzu } from './commands.ts'
 import { invalidatePathCache } from './environment.ts'
-import { neighbours, type GatewayServiceStatus } from './neighbours.ts'
 import { cleanupDiriDuzuChannelStateForUpgradeOnce } from './oneTimeCleanups.ts'
 import {
   describeEffectiveDiriDuzuRuntimeSource, getEmbeddedNodeRuntimeInfoSync, resolveEffectiveDiriDuzuRuntimeInfoSync,
   type DiriDuzuRuntimeInfo, type EmbeddedNodeRuntimeInfo,
 } from './packagedRuntime.ts'
+import { createReportCache } from './reportCache.ts'
 import {
   DIRIDUZU_TARGET_VERSION, NODE_MIN_MAJOR, NODE_MIN_MINOR, diriDuzuVersionSatisfiesPlatformRequirement, formatDiriDuzuVersionRequirement,
   nodeVersionMeetsRequirement,
@@ -21,32 +25,8 @@ import {
 
 export const DETECT_ENV_CACHE_TTL_MS = 1200
 
-const cache = {
-  /** Grows with every invalidation: a run that began before may not store its report. */
-  epoch: 0,
-  flight: undefined as Promise<EnvironmentReport> | undefined,
-  finished: undefined as { report: EnvironmentReport; at: number } | undefined,
-}
-
-/** For whoever changed what a report would say. The setup probe of the gateway's side is forgotten too. */
-export function invalidateDetectEnvCache(): void {
-  cache.epoch += 1
-  cache.flight = undefined
-  cache.finished = undefined
-  neighbours.forgetSetupStatusProbe()
-}
-
-export function detectEnv(): Promise<EnvironmentReport> {
-  if (cache.flight) return cache.flight
-  if (cache.finished && machine().now() - cache.finished.at < DETECT_ENV_CACHE_TTL_MS) return Promise.resolve(cache.finished.report)
-  // Steps of the run itself may invalidate; what they changed is in its report, so only others' calls count.
-  const flight: Promise<EnvironmentReport> = inspectEnvironment().then(({ report, epoch }) => {
-    if (cache.epoch === epoch) cache.finished = { report, at: machine().now() }
-    return report
-  }).finally(() => { if (cache.flight === flight) cache.flight = undefined })
-  cache.flight = flight
-  return flight
-}
+/** A look at this machine, with the repairs that a client upgrade needs. */
+export const detectEnv = createReportCache(DETECT_ENV_CACHE_TTL_MS, inspectEnvironment)
 
 /** What an environment report and the setup probe say alike of the client's script runtime and its gateway. */
 export function buildRuntimeReport(node: EmbeddedNodeRuntimeInfo | null, runtime: DiriDuzuRuntimeInfo | null): EnvironmentReport {
@@ -80,14 +60,13 @@ async function repairAfterUpgrade(): Promise<void> {
     const text = `已按 DiriDuzu ${DIRIDUZU_TARGET_VERSION} 重置飞书/微信旧通道状态，后续请重新绑定（清理 ${reset.removedPaths.length} 项）。`
     logLine(text, reset.errors.length > 0 ? 'stderr' : 'stdout')
   }
-  neighbours.migrateWeixinChannelAccountRuntimeConfigIfNeeded({ log: true })
-  if (isWindows()) await neighbours.ensureWindowsGatewayForegroundMigrationOnce({ allowElevation: true, log: true })
+  unbuiltSteps.migrateWeixinChannelAccountRuntimeConfigIfNeeded({ log: true })
+  if (isWindows()) await ensureWindowsGatewayForegroundMigrationOnce({ allowElevation: true, log: true })
 }
 
-async function inspectEnvironment(): Promise<{ report: EnvironmentReport; epoch: number }> {
+async function inspectEnvironment(): Promise<EnvironmentReport> {
   logLine('\n--- 环境检测 ---')
   await repairAfterUpgrade()
-  const { epoch } = cache
   const node = getEmbeddedNodeRuntimeInfoSync()
   const runtime = resolveEffectiveDiriDuzuRuntimeInfoSync()
   if (isWindows()) await invalidatePathCache()
@@ -96,7 +75,7 @@ async function inspectEnvironment(): Promise<{ report: EnvironmentReport; epoch:
   logRuntime(runtime, report)
 
   const setup = resolveDiriDuzuSetupState()
-  const service = hasGatewayService() ? neighbours.checkGatewayServiceStatus() : { installed: false, loaded: false, ready: false }
+  const service = hasGatewayService() ? checkGatewayServiceStatus() : { installed: false, loaded: false, ready: false }
   Object.assign(report, {
     configured: setup.configured,
     initialized: setup.initialized,
@@ -107,16 +86,11 @@ async function inspectEnvironment(): Promise<{ report: EnvironmentReport; epoch:
   })
   report.readyForConsole = isReadyForConsole(machine().platform, report, service)
   logState(report)
-  return { report, epoch }
+  return report
 }
 
 /** On Windows and macOS the client runs the gateway itself. */
 const hasGatewayService = () => !['win32', 'darwin'].includes(machine().platform)
-
-async function isGatewayReachable(): Promise<boolean> {
-  const { port, url, token } = neighbours.resolveGatewayConnectionInfo()
-  return await neighbours.waitForTcpPort('127.0.0.1', port, 1200) && (await neighbours.probeGatewayHandshake(url, token, 2500)).success
-}
 
 export function isReadyForConsole(platform: string, report: EnvironmentReport, service: GatewayServiceStatus): boolean {
   if (!report.diriduzuVersionSatisfied || !report.initialized) return false

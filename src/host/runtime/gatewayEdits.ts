@@ -4,6 +4,7 @@ import { appendLauncherLogFile, type LogStream } from '../core/launcherLog.ts'
 import { isWindows } from '../core/machine.ts'
 import { messageOf } from '../core/releases.ts'
 import { shellIfAny } from '../core/shellAccess.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { installBrowserRuntimePatch } from './diriDuzuBrowserRuntime.ts'
 import { installCollaborationRuntimeRecovery } from './diriDuzuCollaborationRecovery.ts'
 import {
@@ -13,7 +14,6 @@ import {
 import { readModules, writeModule } from './edits/moduleFiles.ts'
 import { holdsSessionLockController, patchDiriDuzuAbortSessionLockLifecycleSource, validateDiriDuzuAbortSessionLockLifecyclePatch } from './edits/sessionLock.ts'
 import { holdsPluginIndexArchiving, patchDuplicatePluginArchiveSource, patchEnvCaptureSource } from './edits/smallEdits.ts'
-import { neighbours } from './neighbours.ts'
 import type { DiriDuzuRuntimeInfo } from './packagedRuntime.ts'
 
 export { DIRIDUZU_ABORT_SESSION_LOCK_PATCH_MARKER } from './edits/sessionLock.ts'
@@ -150,7 +150,7 @@ export function ensureDiriDuzuRuntimePatchesSync(runtime: Pick<DiriDuzuRuntimeIn
     abortSessionLockLifecyclePatch: patchDiriDuzuAbortSessionLockLifecycleSync(packageRoot),
     envCapturePatch: patchDiriDuzuEnvCaptureSync(packageRoot),
   }
-  const cronRuntimeGuardPatch: StepResult = neighbours.installCronRuntimeGuards(packageRoot)
+  const cronRuntimeGuardPatch: StepResult = unbuiltSteps.installCronRuntimeGuards(packageRoot)
   const collaborationRecoveryPatch = attempt(() => installCollaborationRuntimeRecovery(packageRoot), '协作任务恢复组件未能加载，保留现有任务状态：')
   if (collaborationRecoveryPatch.changed) logToFile('协作任务恢复已准备，将在 Gateway 下次正常启动时加载。')
   const browserRuntimePatch = attempt(() => installBrowserRuntimePatch(packageRoot), '浏览器连接组件需要更新 DiriDuzu runtime: ')

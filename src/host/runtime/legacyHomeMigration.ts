@@ -8,7 +8,7 @@ import { isWindows, machine } from '../core/machine.ts'
 import { sameRealPath } from '../core/paths.ts'
 import { messageOf } from '../core/releases.ts'
 import { writeStateFile } from '../core/stateFiles.ts'
-import { invalidateDetectEnvCache } from './detectEnv.ts'
+import { invalidateDetectEnvCache } from './reportCache.ts'
 import {
   cleanupMigratedLegacyDiriDuzuRuntimeConfig, rewriteLegacyDiriDuzuAgentPathsInMigratedRuntimeConfig,
   rewriteLegacyDiriDuzuReferencesInMigratedSessionStores, rewriteLegacyDiriDuzuReferencesInMigratedSkills,

@@ -6,10 +6,12 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { NodeInstallSources } from '#shared/buildSettings.ts'
+import { NODE_INSTALL_SOURCES, type NodeInstallSources } from '#shared/buildSettings.ts'
 import { writeExecutable } from '../../../test/gatewayPackageFixture.ts'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
+import { flushLauncherLogFileQueueSync, resetLauncherLogCapture } from '../core/launcherLog.ts'
 import { machine } from '../core/machine.ts'
+import { invalidatePathCache } from './environment.ts'
 import { chooseNodeRelease, cloneVersionManager, installScriptRuntime } from './legacyNodeInstall.ts'
 
 const ARCHIVE = 'node-v22.20.0-linux-x64.tar.gz'
@@ -29,7 +31,8 @@ beforeEach(async () => {
   // Neither this machine's Node.js nor its npm settings take part.
   bin = path.join(host.home, '.local', 'node', 'bin')
   writeExecutable(path.join(bin, 'node'), 'echo v22.15.1')
-  writeExecutable(path.join(bin, 'npm'), 'echo "$@" > "$HOME/npm-called"')
+  writeExecutable(path.join(bin, 'npm'), '[ "$1" = config ] && echo "$@" > "$HOME/npm-called"')
+  await invalidatePathCache()
 })
 afterEach(() => {
   server.close()
@@ -63,6 +66,16 @@ test('a runtime is installed from the first mirror whose archive others vouch fo
   expect(await installScriptRuntime(sources, { command: '', raw: 'v22.16.0', version: { major: 22, minor: 16 } })).toMatchObject({ method: 'embedded-runtime' })
 })
 
+test('a client without mirrors of its own says so, and touches nothing', async () => {
+  const logFile = resetLauncherLogCapture()
+  expect(await installScriptRuntime(NODE_INSTALL_SOURCES, null)).toEqual({ success: false, error: 'all_methods_failed' })
+  writeExecutable(path.join(bin, 'node'), 'echo v22.16.0')
+  expect(await installScriptRuntime(NODE_INSTALL_SOURCES, null)).toMatchObject({ method: 'existing' })
+  flushLauncherLogFileQueueSync()
+  expect(fs.readFileSync(logFile, 'utf8')).toContain('直接安装失败（此版本的客户端没有配置 Node.js 下载源）')
+  expect(fs.existsSync(path.join(host.home, 'npm-called'))).toBe(false)
+})
+
 test('the release with long-term support is chosen, and only a version', () => {
   expect(chooseNodeRelease([{ version: 'v25.1.0', lts: false }, { version: 'v20.1.0', lts: 'x' }])).toBe('v25.1.0')
   expect([chooseNodeRelease([{ version: 'v22.1.0/../x', lts: 'x' }]), chooseNodeRelease({})]).toEqual(['', ''])
@@ -77,7 +90,8 @@ test('of the version manager only the expected commit stays', async () => {
   git('commit', '-qm', 'x')
   git('tag', 'v1')
   const clone = (commit: string) => cloneVersionManager({ ...sources, versionManager: { source: `file://${repository}`, tag: 'v1', commit } })
-  for (const commit of ['', '0'.repeat(40)]) await expect(clone(commit)).rejects.toThrow('校验失败')
+  await expect(clone('')).rejects.toThrow('不会下载')
+  await expect(clone('0'.repeat(40))).rejects.toThrow('校验失败')
   expect(fs.existsSync(path.join(host.home, '.nvm'))).toBe(false)
   await clone(git('rev-parse', 'HEAD'))
   expect(fs.existsSync(path.join(host.home, '.nvm', 'nvm.sh'))).toBe(true)

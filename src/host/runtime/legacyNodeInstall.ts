@@ -3,7 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { NodeInstallAnswer } from '#bridge/runtime.ts'
 import { singleFlight } from '#shared/async.ts'
-import { NODE_INSTALL_SOURCES, type NodeInstallSources } from '#shared/buildSettings.ts'
+import { isAddressSet, NODE_INSTALL_SOURCES, type NodeInstallSources } from '#shared/buildSettings.ts'
 import { recordsOf, textOf } from '../config/values.ts'
 import { ensureDirSync } from '../core/clientHome.ts'
 import { logLine, sendToRenderer, type LogStream } from '../core/launcherLog.ts'
@@ -80,7 +80,14 @@ function writeVersionManagerBlock({ mirrors }: NodeInstallSources): void {
   )
 }
 
+/** A release without mirrors of its own says so, in place of blaming the user's network. */
+function requireMirrors({ mirrors }: NodeInstallSources): void {
+  if (!mirrors.every(isAddressSet)) throw new Error('此版本的客户端没有配置 Node.js 下载源')
+}
+
 async function setNpmRegistry({ npmRegistry }: NodeInstallSources): Promise<void> {
+  // A registry that does not exist would break the user's own package manager.
+  if (!isAddressSet(npmRegistry)) return
   try {
     await runCommandNoSudo('npm', ['config', 'set', 'registry', npmRegistry])
     logLine(`已设置 npm 国内镜像: ${npmRegistry}`)
@@ -154,6 +161,7 @@ async function downloadArchive(sources: NodeInstallSources, version: string, arc
 
 async function installDirectly(sources: NodeInstallSources): Promise<string> {
   if (isWindows()) throw new Error('此系统请使用内置 runtime')
+  requireMirrors(sources)
   const version = await findLatestRelease(sources.mirrors)
   const { platform, arch } = machine()
   const file = await downloadArchive(sources, version, `node-${version}-${platform === 'darwin' ? 'darwin' : 'linux'}-${arch === 'arm64' ? 'arm64' : 'x64'}.tar.gz`)
@@ -183,12 +191,13 @@ const hasUsableGit = () => (isMac() ? ['/Library/Developer/CommandLineTools/usr/
 export async function cloneVersionManager({ versionManager: { source, tag, commit } }: NodeInstallSources): Promise<void> {
   const folder = inHome('.nvm')
   if (fs.existsSync(path.join(folder, 'nvm.sh'))) return
+  if (commit === '') throw new Error(`没有 NVM ${tag} 的校验值，不会下载`)
   logLine(`[NVM] git clone ${source}`)
   const log = { stdout: 'stdout', stderr: 'stderr' } as const
   const { code } = await runTool('git', ['clone', '--depth=1', '--branch', tag, '--', source, folder], { log })
   if (code !== 0 || !fs.existsSync(path.join(folder, 'nvm.sh'))) throw new Error(`git clone 失败（exit ${code}）`)
   const { stdout } = await runTool('git', ['-C', folder, 'rev-parse', 'HEAD'])
-  if (commit === '' || stdout.trim() !== commit) {
+  if (stdout.trim() !== commit) {
     fs.rmSync(folder, { recursive: true, force: true })
     throw new Error(`NVM ${tag} 校验失败，已删除下载的文件`)
   }
@@ -196,6 +205,7 @@ export async function cloneVersionManager({ versionManager: { source, tag, commi
 }
 
 async function installThroughVersionManager(sources: NodeInstallSources): Promise<void> {
+  requireMirrors(sources)
   if (!hasVersionManager()) {
     if (!hasUsableGit()) throw new Error(NO_GIT)
     logLine('正在从 Gitee 克隆 NVM...')

@@ -7,8 +7,8 @@ import { logLine } from '../core/launcherLog.ts'
 import { machine } from '../core/machine.ts'
 import { messageOf } from '../core/releases.ts'
 import { cloneJsonObject, deleteEmptyObjectKey, isPlainObject, readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
-import { invalidateDetectEnvCache } from './detectEnv.ts'
-import { neighbours } from './neighbours.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
+import { invalidateDetectEnvCache } from './reportCache.ts'
 import { readBrimletSetupState, writeBrimletSetupState } from './setupState.ts'
 import { DIRIDUZU_TARGET_VERSION } from './versions.ts'
 
@@ -187,7 +187,7 @@ export function cleanupDiriDuzuChannelStateForUpgradeOnce(options: { log?: boole
     removeUpgradeResetEntriesInDirectory(DIRIDUZU_EXTENSIONS_DIR),
     removeUpgradeResetEntriesInDirectory(DIRIDUZU_PLUGINS_DIR),
   ]
-  neighbours.forgetChannelBindingSessions()
+  unbuiltSteps.forgetChannelBindingSessions()
   const removedPaths = reports.flatMap((report) => report.removedPaths)
   const errors = reports.flatMap((report) => report.errors)
   writeBrimletSetupState({

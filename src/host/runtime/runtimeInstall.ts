@@ -9,7 +9,7 @@ import { announceLauncherLogFile, logLine, resetLauncherLogCapture } from '../co
 import { isWindows, machine } from '../core/machine.ts'
 import { messageOf } from '../core/releases.ts'
 import { writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
-import { invalidateDetectEnvCache } from './detectEnv.ts'
+import { invalidateDetectEnvCache } from './reportCache.ts'
 import { invalidatePathCache } from './environment.ts'
 import { clearDiriDuzuRuntimePatchCache, ensureDiriDuzuRuntimePatchesSync } from './gatewayEdits.ts'
 import { decodeChildProcessBuffer } from './outputText.ts'

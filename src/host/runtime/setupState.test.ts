@@ -1,10 +1,13 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import fs from 'node:fs'
+import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { clientPaths } from '../core/clientHome.ts'
+import { useMachine } from '../core/machine.ts'
 import { readBrimletSetupState, writeBrimletSetupState } from './setupState.ts'
 
 let host: HostFixture
@@ -30,13 +33,17 @@ it('starts anew from what is no record, and keeps that aside', () => {
 
 it('is never torn by a killed client', async () => {
   const script = fileURLToPath(new URL('../../../test/writeSetupState.ts', import.meta.url))
-  for (let round = 0; round < 8; round++) {
-    const writer = spawn(process.execPath, [script], { env: { ...process.env, HOME: host.home }, stdio: ['ignore', 'pipe', 'inherit'] })
+  await Promise.all([0, 2, 4, 6, 8, 10].map(async (delay) => {
+    const homeDir = path.join(host.home, `killed-after-${delay}`)
+    fs.mkdirSync(homeDir)
+    const writer = spawn(process.execPath, [script], { env: { ...process.env, HOME: homeDir }, stdio: ['ignore', 'pipe', 'inherit'] })
     onTestFinished(() => { writer.kill('SIGKILL') })
     await once(writer.stdout, 'data')
-    await new Promise((resolve) => setTimeout(resolve, round * 2))
+    await pause(delay)
     writer.kill('SIGKILL')
     await once(writer, 'exit')
+    const goBack = useMachine({ homeDir })
     expect(readBrimletSetupState().diriDuzuChannelResetErrors).toHaveLength(2000)
-  }
-}, 60_000)
+    goBack()
+  }))
+})

@@ -1,6 +1,6 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { createPinia, setActivePinia } from 'pinia'
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import Iconfont from '../look/Iconfont.vue'
 import { toast } from '../look/toast.ts'
 import { request } from '../shell/request.ts'
@@ -22,6 +22,8 @@ const lasting = vi.spyOn(toast, 'lasting').mockReturnValue(() => undefined)
 const push = vi.spyOn(router, 'push').mockResolvedValue()
 const replace = vi.spyOn(router, 'replace').mockResolvedValue()
 
+// They load on demand, which on a busy machine takes longer than a test waits.
+beforeAll(() => Promise.all([import('./CommandDialog.vue'), import('./ForceUpdateDialog.vue')]), 30_000)
 beforeEach(() => {
   vi.useFakeTimers()
   sessionStorage.clear()

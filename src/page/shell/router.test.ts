@@ -7,6 +7,7 @@ import { useUserStore } from './stores/user.ts'
 const screen = vi.hoisted(() => () => ({ default: { render: () => null } }))
 vi.mock('./login/LoginScreen.vue', screen)
 vi.mock('../setup/SetupScreen.vue', screen)
+vi.mock('../chat/ChatScreen.vue', screen)
 
 beforeEach(() => {
   sessionStorage.clear()

@@ -67,6 +67,7 @@ export interface GatewayCloseInfo {
 }
 
 export const DIRIDUZU_GATEWAY_PROTOCOL_VERSION = 4
+export const DEFAULT_GATEWAY_PORT = 18789
 export const GATEWAY_REQUEST_TIMEOUT_MS = 20_000
 export const GATEWAY_OPENING_TIMEOUT_MS = 10_000
 export const GATEWAY_RECONNECT = { initialMs: 800, multiplier: 1.7, maxMs: 15_000 } as const

@@ -170,6 +170,8 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
       const { giveNewWindowRequest } = window
       messages.on(openChannel, (_sender, address: string) => giveNewWindowRequest(address))
       serveEmbeddedViews({ channel: viewChannel, messages, hidden, window, dialogs, downloadFolder, sessionOf })
+      // Nobody would see them, and whoever drives the window would wait for them.
+      if (headless) window.host.openDeveloperTools = () => undefined
       return window.host
     },
     createCaptureWindow: (captureOptions) => openCaptureWindow({ hidden, sessionOf }, captureOptions),

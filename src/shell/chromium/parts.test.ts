@@ -1,3 +1,5 @@
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -5,6 +7,7 @@ import { afterAll, describe, expect, it } from 'vitest'
 import { readProcessLoss } from './browserProcess.ts'
 import { findBrowser } from './findBrowser.ts'
 import { createProtectedStorage } from './protectedStorage.ts'
+import { openRoad } from './road.ts'
 import { frameReader } from './socketFrames.ts'
 
 const folder = mkdtempSync(path.join(tmpdir(), 'quelvar-parts-'))
@@ -63,4 +66,26 @@ describe('protected storage', () => {
     await expect(open().decrypt(lost)).rejects.toThrow()
     expect(readFileSync(`${file}.damaged`, 'utf8')).toBe('damaged')
   })
+})
+
+it('leads to every name of this machine, and to no other', async () => {
+  const service = http.createServer((request, response) => response.end(request.headers.host)).listen(0, '127.0.0.1')
+  const road = await openRoad('key')
+  const { port } = service.address() as AddressInfo
+  const ask = (address: string) => new Promise<string>((resolve, reject) => {
+    http.get({ host: '127.0.0.1', port: road.port, path: address, headers: { host: new URL(address).host } }, (answer) => {
+      answer.setEncoding('utf8').on('data', resolve).on('end', () => resolve(String(answer.statusCode)))
+    }).on('error', reject)
+  })
+  const tunnel = (target: string) => new Promise<string>((resolve) => {
+    http.request({ host: '127.0.0.1', port: road.port, method: 'CONNECT', path: target })
+      .on('connect', (answer, socket) => { socket.destroy(); resolve(String(answer.statusCode)) }).on('error', () => resolve('closed')).end()
+  })
+  try {
+    expect([await ask(`http://files.quelvar.localhost:${port}/`), await ask('http://files.example/')]).toEqual([`files.quelvar.localhost:${port}`, '403'])
+    expect([await tunnel(`files.quelvar.localhost:${port}`), await tunnel('localhost.example:443')]).toEqual(['200', 'closed'])
+  } finally {
+    road.close()
+    service.close()
+  }
 })

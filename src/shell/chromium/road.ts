@@ -26,6 +26,7 @@ export type Road = {
 export type SocketHeaderRewrite = (address: string, headers: Record<string, string>) => Record<string, string>
 
 const PAGE_HOST = 'quelvar.localhost'
+export const PAGE_ORIGIN = `http://${PAGE_HOST}`
 const LARGEST_HANDSHAKE = 64 * 1024
 const TYPES: Record<string, string> = {
   html: 'text/html; charset=utf-8', js: 'text/javascript; charset=utf-8', mjs: 'text/javascript; charset=utf-8', css: 'text/css; charset=utf-8',
@@ -37,7 +38,10 @@ const typeOf = (file: string) => TYPES[path.extname(file).slice(1).toLowerCase()
 /** The builder writes a hash of the content into these names. */
 const NAMED_BY_CONTENT = /-[\w-]{8}\.\w+$/
 
-export const isLoopbackHost = (host: string) => ['localhost', '127.0.0.1', '[::1]', '::1'].includes(host.toLowerCase())
+/** Browsers know that every name under localhost means this machine; a system's resolver may not. */
+const isNameOfThisMachine = (host: string) => /\.localhost$/i.test(host)
+export const isLoopbackHost = (host: string) => isNameOfThisMachine(host) || ['localhost', '127.0.0.1', '[::1]', '::1'].includes(host.toLowerCase())
+const addressOf = ({ hostname }: URL) => (isNameOfThisMachine(hostname) ? '127.0.0.1' : hostname.replace(/^\[|\]$/g, ''))
 
 export async function openRoad(fileKey: string): Promise<Road> {
   let pageFolder = ''
@@ -96,7 +100,7 @@ export async function openRoad(fileKey: string): Promise<Road> {
   })
   return {
     port: (server.address() as net.AddressInfo).port,
-    pageOrigin: `http://${PAGE_HOST}`,
+    pageOrigin: PAGE_ORIGIN,
     localFileRoot: `http://${PAGE_HOST}${localFilePath}`,
     servePage: (folder, name) => {
       pageFolder = path.resolve(folder)
@@ -150,7 +154,7 @@ async function serveFile(request: IncomingMessage, response: ServerResponse, fil
 function forward(request: IncomingMessage, response: ServerResponse, target: URL, agent: http.Agent): void {
   const { 'proxy-connection': _, ...headers } = request.headers
   const onward = http.request({
-    agent, host: target.hostname.replace(/^\[|\]$/g, ''), port: target.port || 80, method: request.method, path: target.pathname + target.search, headers,
+    agent, host: addressOf(target), port: target.port || 80, method: request.method, path: target.pathname + target.search, headers,
   }, (answer) => {
     response.writeHead(answer.statusCode ?? 502, answer.statusMessage, answer.headers)
     answer.on('error', () => response.destroy())
@@ -163,7 +167,7 @@ function forward(request: IncomingMessage, response: ServerResponse, target: URL
 
 /** Sockets come through a tunnel. A plain handshake gets its headers; everything else passes untouched. */
 function openTunnel(client: Duplex, head: Buffer, target: URL, rewrite: () => SocketHeaderRewrite | undefined): void {
-  const server = net.connect({ host: target.hostname.replace(/^\[|\]$/g, ''), port: Number(target.port || 80), noDelay: true })
+  const server = net.connect({ host: addressOf(target), port: Number(target.port || 80), noDelay: true })
   const end = () => {
     client.destroy()
     server.destroy()

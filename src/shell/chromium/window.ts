@@ -256,7 +256,10 @@ export function openMainWindow({ browser, target, road, options, session, transp
       await Promise.all([prepared, page.send('Page.setLifecycleEventsEnabled', { enabled: true })])
       // The browser has been waiting for this page since it started.
       if ('folder' in options.page) road.servePage(options.page.folder, options.page.entry)
-      else await page.send('Page.navigate', { url: address })
+      else {
+        isLeaving = true // the page that the browser started with
+        await page.send('Page.navigate', { url: address })
+      }
     },
     onReadyToShow: notices.readyToShow.on,
     show: () => page.tell('Page.bringToFront'),

@@ -61,7 +61,7 @@ export function watchWindow(settings) {
   // A browser asks a page before it closes the window, but also before it leaves the page. The second is no close.
   let isLeaving = false
   globalThis.navigation?.addEventListener('navigate', (event) => {
-    if (event.hashChange || event.downloadRequest !== null) return
+    if (event.destination.sameDocument || event.downloadRequest !== null) return
     isLeaving = true
     setTimeout(() => { isLeaving = false }, 1000)
   })

@@ -63,7 +63,8 @@ export async function streamModel({ model, system, messages, tools, signal, onTe
     if (answer.toolCalls.length > 0) answer.stopReason = 'toolUse'
     return answer
   } catch (error) {
-    throw idle.signal.aborted ? idle.signal.reason : error
+    if (idle.signal.aborted) throw idle.signal.reason
+    throw error.code === 'ECONNRESET' && !signal.aborted ? new Error('the connection to the model broke off', { cause: error }) : error
   } finally {
     clearTimeout(timer)
   }
@@ -73,34 +74,49 @@ async function request({ url, headers, body }, signal) {
   for (let attempt = 0; ; attempt += 1) {
     let response
     try {
-      response = await fetch(url, { method: 'POST', headers: { 'content-type': 'application/json', accept: 'text/event-stream', ...headers }, body: JSON.stringify(body), signal })
+      response = await post(url, { 'content-type': 'application/json', accept: 'text/event-stream', ...headers }, JSON.stringify(body), signal)
     } catch (error) {
       if (signal.aborted) throw error
-      if (attempt === RETRY_DELAYS_MS.length) throw new ModelUnreachable(`${new URL(url).origin}: ${error.cause?.message || error.message}`, { cause: error })
+      if (attempt === RETRY_DELAYS_MS.length) throw new ModelUnreachable(`${new URL(url).origin}: ${error.message || error.code}`, { cause: error })
     }
-    if (response?.ok) return response
-    const canRetry = !response || response.status === 429 || response.status >= 500
+    if (response?.statusCode === 200) return response
+    const canRetry = !response || response.statusCode === 429 || response.statusCode >= 500
     if (response && (!canRetry || attempt === RETRY_DELAYS_MS.length)) throw new Error(await describeRefusal(response))
+    response?.resume()
     await new Promise((resolve) => { setTimeout(resolve, RETRY_DELAYS_MS[attempt]) })
     signal.throwIfAborted()
   }
 }
 
+/** The plain HTTP client: the one behind fetch would stay in memory, a tenth of what an idle gateway holds. */
+function post(url, headers, body, signal) {
+  const client = process.getBuiltinModule(url.startsWith('https:') ? 'node:https' : 'node:http')
+  return new Promise((resolve, reject) => {
+    const call = client.request(url, { method: 'POST', headers: { ...headers, 'content-length': Buffer.byteLength(body) }, signal }, resolve)
+    call.on('error', reject)
+    call.end(body)
+  })
+}
+
 async function describeRefusal(response) {
-  const body = await response.text().catch(() => '')
+  const chunks = []
+  try {
+    for await (const chunk of response) chunks.push(chunk)
+  } catch { /* what arrived may tell enough */ }
+  const body = Buffer.concat(chunks).toString()
   let reason = body.trim().slice(0, 300)
   try {
     const parsed = JSON.parse(body)
     reason = text(parsed.error?.message) || text(parsed.error) || text(parsed.message) || text(parsed.msg) || reason
   } catch { /* not every endpoint answers errors as JSON */ }
-  return `HTTP ${response.status}${reason ? `: ${reason}` : ''}`
+  return `HTTP ${response.statusCode}${reason ? `: ${reason}` : ''}`
 }
 
 /** The "data:" lines of an event stream, parsed. */
 async function* readEvents(response) {
   const decoder = new TextDecoder()
   let buffer = ''
-  for await (const chunk of response.body) {
+  for await (const chunk of response) {
     buffer += decoder.decode(chunk, { stream: true })
     const lines = buffer.split(/\r?\n/)
     buffer = lines.pop()
