@@ -1,7 +1,5 @@
 import { hostEvent, pageRequest, request, type Answer } from './table.ts'
 
-type Fields = Record<string, unknown>
-
 /** What the market install notes in an agent's workspace. Times are milliseconds since the epoch. */
 export type MarketAgentState = {
   source?: string
@@ -185,6 +183,76 @@ export type WorkspaceDocument = {
   content: string
 }
 
+export type PackageExportRequest = {
+  agentId: string
+  publisherUserId?: string
+  packageDisplayName?: string
+  packageAvatar?: string
+  /** Blank: the host's own. */
+  apiBaseUrl?: string
+  token?: string
+}
+export type PackageExportResult = { agentId: string; packageUrl: string; packageKey: string; packageSizeBytes: number }
+
+export type PackageImportRequest = {
+  packageUrl: string
+  /** Updates the installed agent `targetAgentId` where it is: its id, chats, output and memory stay. */
+  preserveAgentState?: boolean
+  targetAgentId?: string
+  marketAgentId?: string
+  source?: string
+  latestVersionId?: string
+  createBy?: string
+  marketAgentName?: string
+  publisherName?: string
+  price?: number | string
+  priceType?: number | string
+  icon?: string
+  summary?: string
+}
+export type PackageImportResult = { agentId: string; workspace: string; marketState: MarketAgentState; preservedAgentState: boolean }
+
+export type PublishedSyncRequest = {
+  marketAgentId: string
+  /** Blank: the newest version. */
+  versionId?: string
+  apiBaseUrl?: string
+  token?: string
+}
+export type PublishedSyncResult = { agentId: string; workspace: string; version: string; agents: AgentRecord[] }
+
+/** One entry of the folder that an agent puts its results in. Paths are relative to that folder, with "/". */
+export type ContentEntry = {
+  name: string
+  relativePath: string
+  extension: string
+  isDirectory: boolean
+  isFile: boolean
+  isSymbolicLink: boolean
+  size: number
+  updatedAt: number
+}
+export type ContentPreviewMode = 'markdown' | 'html' | 'text' | 'image' | 'video' | 'audio' | 'pdf' | 'rich' | 'unsupported'
+export type ContentPreview = {
+  agentId: string
+  relativePath: string
+  path: string
+  name: string
+  extension: string
+  mode: ContentPreviewMode
+  size: number
+  updatedAt: number
+  /** Text, Markdown, or the HTML of a Word or Excel document. */
+  content?: string
+  /** Where the page loads HTML and media from. */
+  url?: string
+}
+export type ContentPath = { agentId: string; relativePath: string }
+export type ContentDownloadRequest = { agentId: string; url: string; taskType?: string; taskId?: string | number }
+export type ContentDownload = { agentId: string; filePath: string; directoryPath: string; fileName: string; relativePath: string }
+/** No paths: anything may have changed. */
+export type ContentChange = { agentId: string; paths: string[]; changedAt: number; watchError?: boolean }
+
 export const agentChannels = {
   agentsList: request<[options?: { force?: boolean }], Answer<{ agents: AgentRecord[] }>>(1),
   agentTouch: request<[agentId: string], Answer<{ touched: boolean; agentId: string; agents: AgentRecord[] }>>(1),
@@ -202,9 +270,10 @@ export const agentChannels = {
   mainAgentInitStatus: request<[], Answer<MainAgentInitStatus>>(0),
   mainAgentInitComplete: pageRequest<[options: MainAgentInitRequest], Answer<MainAgentInitResult>>(1),
 
-  agentMarketExportPackage: request<[options: Fields], Answer<{ packageUrl: string; [field: string]: unknown }>>(1),
-  agentMarketSyncPublished: request<[options: Fields], Answer<Fields>>(1),
-  agentMarketImportPackage: request<[options: Fields], Answer<Fields>>(1),
+  agentMarketExportPackage: request<[options: PackageExportRequest], Answer<Partial<PackageExportResult> & { packageUrl: string }>>(1),
+  agentMarketSyncPublished: request<[options: PublishedSyncRequest], Answer<Partial<PublishedSyncResult>>>(1),
+  /** A failed update tells its reason in `code` too. */
+  agentMarketImportPackage: request<[options: PackageImportRequest], Answer<Partial<PackageImportResult> & { code?: string; agents: AgentRecord[] }>>(1),
 
   agentProfileSummary: request<[agentId: string], Answer<{ summary: AgentProfileSummary | null }>>(1),
   agentCoreMemory: request<[agentId: string], Answer<AgentCoreMemory>>(1),
@@ -215,14 +284,16 @@ export const agentChannels = {
   agentSessionIntroSummaryRead: request<[agentId: string], SessionIntroAnswer>(1),
   agentSessionIntroSummaryWrite: request<[options: { agentId: string; summary: SessionIntroSummary | null }], SessionIntroAnswer>(1),
 
-  agentContentList: request<[options: Fields], Answer<Fields>>(1),
-  agentContentPreview: request<[options: Fields], Answer<Fields>>(1),
-  agentContentReveal: request<[options: { agentId: string; relativePath: string }], Answer<Fields>>(1),
-  agentContentOpen: request<[options: { agentId: string; relativePath: string }], Answer<Fields>>(1),
-  agentContentDownload: request<[options: Fields], Answer<Fields>>(1),
-  agentContentWatchStart: pageRequest<[agentId: string], Answer<{ watching: boolean; [field: string]: unknown }>>(1),
-  agentContentWatchStop: pageRequest<[], Answer<Fields>>(0),
+  agentContentList: request<[options: { agentId: string; relativeDir?: string }], Answer<{
+    agentId: string; relativeDir: string; entries: ContentEntry[]; rootName?: string; exists?: boolean
+  }>>(1),
+  agentContentPreview: request<[options: ContentPath], Answer<ContentPath & Partial<ContentPreview>>>(1),
+  agentContentReveal: request<[options: ContentPath], Answer<Partial<ContentPath>>>(1),
+  agentContentOpen: request<[options: ContentPath], Answer<Partial<ContentPath>>>(1),
+  agentContentDownload: request<[options: ContentDownloadRequest], Answer<Partial<ContentDownload>>>(1),
+  agentContentWatchStart: pageRequest<[agentId: string], Answer<{ watching: boolean; agentId?: string; exists?: boolean }>>(1),
+  agentContentWatchStop: pageRequest<[], Answer>(0),
 
   onMainAgentInitProgress: hostEvent<[progress: MainAgentInitProgress]>(),
-  onAgentContentChanged: hostEvent<[change: { agentId: string; paths: string[]; changedAt: number; watchError?: boolean }]>(),
+  onAgentContentChanged: hostEvent<[change: ContentChange]>(),
 }

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import type { WorkflowSettings } from '#bridge/index.ts'
 import type { DesktopShell } from '#shell/index.ts'
+import { closeAllAgentContentWatchers } from './agents/contentBrowser.ts'
 import { registerChannels } from './core/channelRegistry.ts'
 import { installApplicationHooks } from './core/lifecycle.ts'
 import { appendLauncherLogFile, flushLauncherLogFileQueueSync } from './core/launcherLog.ts'
@@ -59,7 +60,7 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   installApplicationHooks({
     stopBrowserConnection: unbuiltSteps.stopBrowserConnection,
     closeGatewayControl: closeGatewayControlRpc,
-    closeServices: [unbuiltSteps.closePreviewServer, unbuiltSteps.closeAllAgentContentWatchers, unbuiltSteps.shutDownVoiceAsrSessions],
+    closeServices: [unbuiltSteps.closePreviewServer, closeAllAgentContentWatchers, unbuiltSteps.shutDownVoiceAsrSessions],
     ...gatewayQuitSteps,
   })
   await shell.app.whenReady()

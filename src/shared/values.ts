@@ -34,3 +34,9 @@ export function readNumber(value: unknown): number {
   const number = typeof value === 'number' ? value : typeof value === 'string' && value.trim() ? Number(value) : 0
   return Number.isFinite(number) ? number : 0
 }
+
+type ParseWithSource = (text: string, reviver: (key: string, value: unknown, context: { source?: string }) => unknown) => unknown
+
+/** Parses JSON; an integer that a number cannot hold exactly, as many ids of the service are, comes as its digits. */
+export const parseExactJson = (text: string): unknown => (JSON.parse as ParseWithSource)(text, (_key, value, { source = '' }) =>
+  (typeof value === 'number' && !Number.isSafeInteger(value) && /^-?\d+$/.test(source) ? source : value))

@@ -158,19 +158,19 @@ describe('deleting folders', () => {
     ['another agent\'s workspace stays', 'x', { workspace: 'workspaces/other' }, ['agents/x']],
     ['the client home stays', 'x', { workspace: '.', agentDir: 'workspace' }, ['agents/x']],
     ['an id that is a path reaches nothing', '../agents', {}, []],
-  ])('%s', (_case, id, places, gone) => {
+  ])('%s', async (_case, id, places, gone) => {
     const all = ['agents/agent', 'agents/x/agent', 'agents/x', 'agents/other', 'workspaces/agent', 'workspaces/other', 'workspace']
     for (const folder of all) fs.mkdirSync(inHome(folder), { recursive: true })
     addEntry({ id: 'other', workspace: inHome('workspaces/other'), agentDir: inHome('agents/other') })
-    pruneAgentLocalArtifacts(id, Object.fromEntries(Object.entries(places).map(([key, place]) => [key, inHome(place)])))
+    await pruneAgentLocalArtifacts(id, Object.fromEntries(Object.entries(places).map(([key, place]) => [key, inHome(place)])))
     const isGone = (folder: string) => gone.some((removed) => folder === removed || folder.startsWith(`${removed}/`))
     expect(all.filter((folder) => !fs.existsSync(inHome(folder)))).toEqual(all.filter(isGone))
   })
 
-  it('leaves a workspace elsewhere to the user', () => {
+  it('leaves a workspace elsewhere to the user', async () => {
     const own = path.join(client.home, 'Documents')
     fs.mkdirSync(own)
-    expect(pruneAgentLocalArtifacts('x', { workspace: own })).toEqual({ changed: false })
+    expect(await pruneAgentLocalArtifacts('x', { workspace: own })).toEqual({ changed: false })
     expect(fs.existsSync(own)).toBe(true)
   })
 })

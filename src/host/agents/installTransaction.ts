@@ -4,6 +4,7 @@ import path from 'node:path'
 import { ensureDirSync } from '../core/clientHome.ts'
 import { appendLauncherLogFile } from '../core/launcherLog.ts'
 import { messageOf } from '../core/releases.ts'
+import { removeTree } from '../core/removeTree.ts'
 
 /**
  * An install in steps that can all be taken back. What was there before is only moved aside, and deleted when the whole
@@ -25,7 +26,6 @@ export type InstallSteps = {
   onFailure(undo: () => unknown): void
 }
 
-const removeFolder = (folder: string) => fs.promises.rm(folder, { recursive: true, force: true, maxRetries: 3 })
 const hiddenBeside = (target: string, purpose: string) =>
   path.join(path.dirname(target), `.${path.basename(target)}.${purpose}-${randomBytes(6).toString('hex')}`)
 
@@ -57,7 +57,7 @@ export async function runInstall<Result>(install: (steps: InstallSteps) => Resul
       fs.renameSync(folder, asidePath)
       setAside.push(asidePath)
       undos.push(async () => {
-        await removeFolder(folder)
+        await removeTree(folder)
         fs.renameSync(asidePath, folder)
       })
       return asidePath
@@ -65,18 +65,18 @@ export async function runInstall<Result>(install: (steps: InstallSteps) => Resul
     putInPlace(folder, target) {
       const aside = steps.setAside(target)
       fs.renameSync(folder, target)
-      undos.push(() => removeFolder(target))
+      undos.push(() => removeTree(target))
       return aside !== ''
     },
     createFolder(folder) {
       if (fs.existsSync(folder)) return
-      undos.push(() => removeFolder(folder))
+      undos.push(() => removeTree(folder))
       ensureDirSync(folder)
     },
     onFailure(undo) { undos.push(undo) },
   }
 
-  const removeAll = (folders: string[]) => tidyUp(folders.map((folder) => () => removeFolder(folder)))
+  const removeAll = (folders: string[]) => tidyUp(folders.map((folder) => () => removeTree(folder)))
   try {
     const result = await install(steps)
     await removeAll(setAside)

@@ -15,7 +15,7 @@ export async function copyAgentWorkspaceForPackage(workspace: string, targetDir:
   const failures = await copyTree(workspace, targetDir, {
     keep: (relativePath) => path.posix.basename(relativePath) !== '.git' && !isAgentPackageExcludedWorkspacePath(relativePath),
   })
-  blankEnvApiKeys(targetDir)
+  await blankEnvApiKeys(targetDir)
   return failures
 }
 

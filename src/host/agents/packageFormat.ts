@@ -1,7 +1,9 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { firstTextOf, readSection, textOf, type JsonRecord } from '../config/values.ts'
 import { ArchiveError, extractZip, listZip, readZipText } from '../core/archive.ts'
+import { isSafeChildPath } from '../core/paths.ts'
 import { messageOf } from '../core/releases.ts'
 import { sanitizeAgentPackageIdSegment } from './workspaceConfig.ts'
 
@@ -15,7 +17,7 @@ const WORKSPACE_PREFIX = 'workspace/'
 // ── Manifest ───────────────────────────────────────────────────────────────
 
 export type AgentPackageManifest = { id: string; name: string; identity: { name: string; avatar?: string } }
-export type PackagedAgent = { id: string; displayName?: string; name?: string; avatar?: string; avatarUrl?: string }
+export type PackagedAgent = { id: string; displayName?: string; name?: string; avatar?: string; avatarUrl?: string; workspace?: string }
 export type ManifestOptions = { publisherUserId?: unknown; packageDisplayName?: unknown; packageAvatar?: unknown }
 
 export function buildPublishedAgentPackageId(agentId: unknown, publisherUserId?: unknown): string {
@@ -23,20 +25,31 @@ export function buildPublishedAgentPackageId(agentId: unknown, publisherUserId?:
   return [textOf(agentId), publisher].filter((part) => part !== '').join('-u-')
 }
 
-/** What a reader on another machine can open: a web or data address, or a picture that travels in the workspace. */
-function portableAvatarOf({ avatar, avatarUrl }: PackagedAgent): string {
-  const isAddress = (value: unknown) => /^(https?:\/\/|data:)/i.test(textOf(value))
-  const stored = textOf(avatar)
-  if (isAddress(stored)) return stored
-  if (stored !== '' && !path.isAbsolute(stored) && !/^[A-Za-z][A-Za-z\d+.-]*:/.test(stored)) return stored
-  return isAddress(avatarUrl) ? textOf(avatarUrl) : ''
+/** What another machine can open: a web or data address, or a picture that travels in the workspace. No path of this one. */
+function portableAvatarOf(avatar: string, workspace: string): string {
+  if (/^(https?:\/\/|data:)/i.test(avatar)) return avatar
+  const isFileAddress = /^file:/i.test(avatar)
+  const isRelative = !isFileAddress && !path.isAbsolute(avatar) && !/^[A-Za-z][A-Za-z\d+.-]*:/.test(avatar)
+  if (avatar === '' || workspace === '') return isRelative ? avatar : ''
+  try {
+    const file = isFileAddress ? fileURLToPath(avatar) : path.resolve(workspace, avatar)
+    return isSafeChildPath(workspace, file) ? path.relative(workspace, file).replaceAll('\\', '/') : ''
+  } catch {
+    return ''
+  }
 }
 
 export function buildAgentPackageManifest(agent: PackagedAgent, options: ManifestOptions = {}): AgentPackageManifest {
   const name = firstTextOf(options.packageDisplayName, agent.displayName, agent.name, agent.id)
-  const avatar = textOf(options.packageAvatar) || portableAvatarOf(agent)
+  const avatar = firstTextOf(...[options.packageAvatar, agent.avatar, agent.avatarUrl].map((value) => portableAvatarOf(textOf(value), textOf(agent.workspace))))
   return { id: buildPublishedAgentPackageId(agent.id, options.publisherUserId), name, identity: { name, ...(avatar ? { avatar } : {}) } }
 }
+
+/** Ids that already mean something else: the main agent, and in place of a folder the devices of Windows. */
+export const isReservedAgentId = (agentId: string): boolean => /^(main|con|prn|aux|nul|(com|lpt)[1-9])$/i.test(agentId)
+
+/** Where packing and unpacking run. */
+export const PACKAGE_THREAD = new URL('./packageThread.ts', import.meta.url)
 
 // ── Finding the parts: rules over the entries' names ───────────────────────
 

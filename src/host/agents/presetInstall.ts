@@ -7,9 +7,10 @@ import { firstTextOf, readSection, recordsOf, textOf, textsOf } from '../config/
 import { ensureDiriDuzuHome, ensureDirSync } from '../core/clientHome.ts'
 import { resolveRuntimeApiKey } from '../core/homeAuth.ts'
 import { machine } from '../core/machine.ts'
-import { expandUserHomePath, sameRealPath } from '../core/paths.ts'
+import { expandUserHomePath } from '../core/paths.ts'
 import { ignoreFailure, messageOf } from '../core/releases.ts'
 import { readWorkspaceMemoryFile } from './coreMemory.ts'
+import { hasAgentInstallPathConflict } from './marketInstall.ts'
 import { applyWorkspaceMemoryBootstrap } from './memoryBootstrap.ts'
 import { invalidateAgentChatCache } from './neighbours.ts'
 import { buildAgentPackageManifest, extractWorkspaceEntriesFromZip, readAgentPackageManifestFromZip, type AgentPackage } from './packageFormat.ts'
@@ -76,11 +77,7 @@ function refuseTakenPlace(agentId: string, { workspace, agentDir }: Place): void
   if (findAgentConfigEntry(config, agentId)) throw new Error(`diriduzu.json 中已存在同名智能体：${agentId}`)
   if (fs.existsSync(workspace)) throw new Error(`workspace 目录已存在：${workspace}`)
   if (fs.existsSync(agentDir)) throw new Error(`agent 目录已存在：${agentDir}`)
-  const isTaken = (stored: unknown, wanted: string) => {
-    const known = expandUserHomePath(stored)
-    return known !== '' && (path.resolve(known) === wanted || sameRealPath(known, wanted))
-  }
-  if (recordsOf(readSection(config, 'agents').list).some((entry) => isTaken(entry.workspace, workspace) || isTaken(entry.agentDir, agentDir))) {
+  if (hasAgentInstallPathConflict(recordsOf(readSection(config, 'agents').list), workspace, agentDir)) {
     throw new Error('diriduzu.json 中存在重复的 workspace 或 agentDir 路径，已拒绝安装')
   }
 }
@@ -116,7 +113,7 @@ async function installInto(preset: Preset, place: Place, tempDir: string): Promi
   await prepareOfficialPresetPackageArchive({ agentId, packageUrl, targetPath: zipPath })
   const packed = await readAgentPackageManifestFromZip(zipPath, { fallbackManifest: buildAgentPackageManifest({ id: agentId, displayName, avatar }) })
   await extractWorkspaceEntriesFromZip(packed, place.workspace, { allowRootWorkspaceFallback: true })
-  injectWorkspaceEnvApiKeys(place.workspace, resolveRuntimeApiKey())
+  await injectWorkspaceEnvApiKeys(place.workspace, resolveRuntimeApiKey())
   repairWorkspaceQuelvarConfigIfNeeded(place.workspace)
   registerPreset(preset, place, packed)
 

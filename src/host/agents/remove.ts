@@ -6,6 +6,7 @@ import { createEdit, firstTextOf, readSection, recordsOf, textOf, type JsonRecor
 import { clientPaths, DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
 import { expandUserHomePath, isPathInsideOrEqual } from '../core/paths.ts'
 import { messageOf } from '../core/releases.ts'
+import { removeTree } from '../core/removeTree.ts'
 import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { runJsonCommandSilent } from '../runtime/commands.ts'
 import { buildRuntimeConfigAgentRecord } from './agentRecord.ts'
@@ -68,8 +69,10 @@ function listKeptFolders(agentId: string): string[] {
     .filter((folder) => folder !== '')
 }
 
-/** Removes an agent's folders inside the client home. One elsewhere is the user's own and stays. */
-export function pruneAgentLocalArtifacts(agentId: unknown, places: { workspace?: unknown; agentDir?: unknown } = {}): { changed: boolean } {
+export type AgentPlaces = { workspace?: unknown; agentDir?: unknown }
+
+/** The folders that go with an agent: those inside the client home that no other agent needs. One elsewhere is the user's own. */
+export function findAgentLocalFolders(agentId: unknown, places: AgentPlaces = {}): string[] {
   const id = textOf(agentId)
   const { DIRIDUZU_HOME, AGENTS_DIR, WORKSPACES_DIR } = clientPaths()
   const agentDir = resolvePlace(places.agentDir)
@@ -83,14 +86,15 @@ export function pruneAgentLocalArtifacts(agentId: unknown, places: { workspace?:
     isPlainName ? path.join(WORKSPACES_DIR, id) : '',
   ]
   const kept = listKeptFolders(id)
-  let changed = false
-  for (const folder of new Set(candidates.filter((candidate) => candidate !== ''))) {
-    if (!isPathInsideOrEqual(DIRIDUZU_HOME, folder) || !fs.existsSync(folder)) continue
-    if (kept.some((other) => isPathInsideOrEqual(folder, other) || isPathInsideOrEqual(realPathOf(folder), realPathOf(other)))) continue
-    fs.rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
-    changed = true
-  }
-  return { changed }
+  const isKept = (folder: string) => kept.some((other) => isPathInsideOrEqual(folder, other) || isPathInsideOrEqual(realPathOf(folder), realPathOf(other)))
+  return [...new Set(candidates)]
+    .filter((folder) => folder !== '' && isPathInsideOrEqual(DIRIDUZU_HOME, folder) && fs.existsSync(folder) && !isKept(folder))
+}
+
+export async function pruneAgentLocalArtifacts(agentId: unknown, places: AgentPlaces = {}): Promise<{ changed: boolean }> {
+  const folders = findAgentLocalFolders(agentId, places)
+  for (const folder of folders) await removeTree(folder)
+  return { changed: folders.length > 0 }
 }
 
 type KnownPlaces = { workspace: string; agentDir: string }
@@ -103,7 +107,7 @@ function readAgentPlaces(agentId: string): KnownPlaces {
 
 async function cleanUp(agentId: string, places: KnownPlaces): Promise<AgentRecord[]> {
   pruneAgentRuntimeConfig(agentId)
-  pruneAgentLocalArtifacts(agentId, places)
+  await pruneAgentLocalArtifacts(agentId, places)
   await unbuiltSteps.removeFeishuChannelStateForAgent(agentId)
   const agents = updateCachedAgentList((known) => known.filter(({ id }) => id !== agentId))
   invalidateAgentChatCache(agentId)

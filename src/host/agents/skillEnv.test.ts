@@ -22,7 +22,7 @@ it.each([
   ['named entries', [{ name: 'API_KEY', value: 'old' }], [{ name: 'API_KEY', value: 'mine-12345' }]],
   ['an entry without a value yet', { envKey: ' API_KEY ' }, { envKey: ' API_KEY ', value: 'mine-12345' }],
   ['another key first', { key: 'OTHER', name: 'API_KEY', value: 'x' }, { key: 'OTHER', name: 'API_KEY', value: 'x' }],
-])('puts the key into %s, and takes it out again', (_case, before, after) => {
+])('puts the key into %s, and takes it out again', async (_case, before, after) => {
   writeEnv(before)
   const declares = JSON.stringify(before) !== JSON.stringify(after)
   expect(injectSkillEnvApiKey(skill, '')).toMatchObject({ exists: true, hasApiKey: declares, updated: false })
@@ -31,20 +31,20 @@ it.each([
   expect(readEnv()).toEqual(after)
   expect(injectSkillEnvApiKey(skill, 'mine-12345').updated).toBe(false)
   if (declares) expect(fs.statSync(envFile()).mode & 0o777).toBe(0o600)
-  blankEnvApiKeys(fixture.home)
+  await blankEnvApiKeys(fixture.home)
   expect(JSON.stringify(readEnv())).not.toContain('mine')
 })
 
-it('leaves no key in a copy, not even in settings that cannot be read', () => {
+it('leaves no key in a copy, not even in settings that cannot be read', async () => {
   const workspace = path.join(fixture.home, 'workspace')
   writeEnv({ API_KEY: 'seller-key' })
   const damaged = path.join(workspace, 'notes', 'env.json')
   fs.mkdirSync(path.dirname(damaged))
   fs.writeFileSync(damaged, '{ "API_KEY": "seller-key", ')
   expect(() => injectSkillEnvApiKey(path.dirname(damaged), 'x')).toThrow(SyntaxError)
-  expect(blankEnvApiKeys(workspace).sort()).toEqual([damaged, envFile()].sort())
+  expect((await blankEnvApiKeys(workspace)).sort()).toEqual([damaged, envFile()].sort())
   expect(fs.existsSync(damaged)).toBe(false)
   expect(readEnv()).toEqual({ API_KEY: '' })
-  expect(injectWorkspaceEnvApiKeys(workspace, 'buyer-key')).toBe(1)
+  expect(await injectWorkspaceEnvApiKeys(workspace, 'buyer-key')).toBe(1)
   expect(readEnv()).toEqual({ API_KEY: 'buyer-key' })
 })

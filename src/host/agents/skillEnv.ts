@@ -49,8 +49,9 @@ export function injectSkillEnvApiKey(skillDir: string, apiKey: unknown): SkillEn
   return patchEnvFile(path.join(folder, SKILL_ENV_FILE), key === '' ? undefined : key)
 }
 
-function* findEnvFiles(folder: string): Generator<string> {
-  for (const entry of fs.readdirSync(folder, { withFileTypes: true })) {
+/** An agent's folder may hold tens of thousands of files, so the search never holds up the host. */
+async function* findEnvFiles(folder: string): AsyncGenerator<string> {
+  for (const entry of await fs.promises.readdir(folder, { withFileTypes: true })) {
     const place = path.join(folder, entry.name)
     if (entry.isDirectory()) yield* findEnvFiles(place)
     else if (entry.name === SKILL_ENV_FILE) yield place
@@ -61,24 +62,26 @@ function* findEnvFiles(folder: string): Generator<string> {
  * Takes every key out of a copy that leaves this machine. A file that nobody can read could still hold one:
  * it is deleted from the copy. Answers the files that were changed or deleted.
  */
-export function blankEnvApiKeys(copyDir: string): string[] {
-  return [...findEnvFiles(copyDir)].filter((file) => {
+export async function blankEnvApiKeys(copyDir: string): Promise<string[]> {
+  const changed: string[] = []
+  for await (const file of findEnvFiles(copyDir)) {
     try {
-      return patchEnvFile(file, '').updated
+      if (patchEnvFile(file, '').updated) changed.push(file)
     } catch {
       fs.rmSync(file, { force: true })
-      return true
+      changed.push(file)
     }
-  })
+  }
+  return changed
 }
 
 /** Gives every skill of a workspace the key of the account that it now belongs to. Answers how many took it. */
-export function injectWorkspaceEnvApiKeys(workspace: string, apiKey: unknown): number {
+export async function injectWorkspaceEnvApiKeys(workspace: string, apiKey: unknown): Promise<number> {
   const key = textOf(apiKey)
   rememberSecret(key)
   if (key === '' || !fs.existsSync(workspace)) return 0
   let count = 0
-  for (const file of findEnvFiles(workspace)) {
+  for await (const file of findEnvFiles(workspace)) {
     try {
       if (patchEnvFile(file, key).hasApiKey) count++
     } catch {

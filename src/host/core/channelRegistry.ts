@@ -1,7 +1,9 @@
 import { channels, type Channels } from '#bridge/index.ts'
 import { channelOf, type AskingPage, type Handlers } from '#bridge/table.ts'
 import type { Sender } from '#shell/index.ts'
+import { contentHandlers } from '../agents/contentHandlers.ts'
 import { agentHandlers } from '../agents/handlers.ts'
+import { packageHandlers } from '../agents/packageHandlers.ts'
 import { skillHandlers, unlistedSkillHandlers } from '../agents/skillHandlers.ts'
 import { configHandlers } from '../config/handlers.ts'
 import { gatewayHandlers } from '../gateway/handlers.ts'
@@ -21,6 +23,8 @@ const handlers: Handlers<Channels> = {
   ...desktopHandlers,
   ...runtimeHandlers,
   ...agentHandlers,
+  ...contentHandlers,
+  ...packageHandlers,
   ...skillHandlers,
 }
 

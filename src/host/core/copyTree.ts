@@ -1,6 +1,9 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { forEachAtOnce } from '#shared/async.ts'
 import { messageOf } from './releases.ts'
+
+const FILES_AT_ONCE = 16
 
 export type CopyFailure = { path: string; error: string }
 
@@ -18,28 +21,30 @@ export type CopyOptions = {
  * the answer names it. Fails only when a folder cannot be listed or made.
  */
 export async function copyTree(sourceDir: string, targetDir: string, { overwrite = true, keep = () => true }: CopyOptions = {}): Promise<CopyFailure[]> {
-  const failures: CopyFailure[] = []
-  const copyFolder = async (folder: string): Promise<void> => {
+  const files: string[] = []
+  const addFolder = async (folder: string): Promise<void> => {
     await fs.promises.mkdir(path.join(targetDir, folder), { recursive: true })
     for (const entry of await fs.promises.readdir(path.join(sourceDir, folder), { withFileTypes: true })) {
       const relative = path.join(folder, entry.name)
       if (isClutterName(entry.name) || (entry.name === '.git' && entry.isDirectory()) || !keep(relative.replaceAll('\\', '/'))) continue
-      if (entry.isDirectory()) {
-        await copyFolder(relative)
-        continue
-      }
-      const source = path.join(sourceDir, relative)
-      const target = path.join(targetDir, relative)
-      try {
-        // A link is copied as the file that it leads to; one to a folder could lead back here, and a pipe never ends.
-        if (!(await fs.promises.stat(source)).isFile() || (!overwrite && fs.existsSync(target))) continue
-        await replaceFile(source, target)
-      } catch (error) {
-        failures.push({ path: relative, error: messageOf(error) })
-      }
+      if (entry.isDirectory()) await addFolder(relative)
+      else files.push(relative)
     }
   }
-  await copyFolder('')
+  await addFolder('')
+
+  const failures: CopyFailure[] = []
+  await forEachAtOnce(files, FILES_AT_ONCE, async (relative) => {
+    const source = path.join(sourceDir, relative)
+    const target = path.join(targetDir, relative)
+    try {
+      // A link is copied as the file that it leads to; one to a folder could lead back here, and a pipe never ends.
+      if (!(await fs.promises.stat(source)).isFile() || (!overwrite && fs.existsSync(target))) return
+      await replaceFile(source, target)
+    } catch (error) {
+      failures.push({ path: relative, error: messageOf(error) })
+    }
+  })
   return failures
 }
 

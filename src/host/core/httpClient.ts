@@ -3,6 +3,7 @@ import http from 'node:http'
 import https from 'node:https'
 import { pipeline } from 'node:stream/promises'
 import type { Readable } from 'node:stream'
+import { parseExactJson } from '#shared/values.ts'
 import { messageOf } from './releases.ts'
 
 const MOST_REDIRECTS = 5
@@ -139,7 +140,7 @@ export async function fetchJson(url: string): Promise<unknown> {
 function parseJson(text: string): { value: unknown; error?: string } {
   if (text === '') return { value: null }
   try {
-    return { value: JSON.parse(text) as unknown }
+    return { value: parseExactJson(text) }
   } catch (error) {
     return { value: undefined, error: messageOf(error) }
   }

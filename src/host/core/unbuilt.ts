@@ -6,17 +6,6 @@ const refuse = <Fields extends object>(fields?: Fields) => () => ({ success: fal
 
 /** Requests whose part of the client is not there yet. Each answers in its own failure shape; the list shrinks to nothing. */
 export const unbuiltHandlers = {
-  agentMarketExportPackage: refuse({ packageUrl: '' }),
-  agentMarketSyncPublished: refuse(),
-  agentMarketImportPackage: refuse(),
-  agentContentList: refuse(),
-  agentContentPreview: refuse(),
-  agentContentReveal: refuse(),
-  agentContentOpen: refuse(),
-  agentContentDownload: refuse(),
-  agentContentWatchStart: refuse({ watching: false }),
-  agentContentWatchStop: refuse(),
-
   agentChatSessionMeta: refuse(),
   agentChatSessionMessages: refuse(),
   agentChatHistoryArchive: refuse(),

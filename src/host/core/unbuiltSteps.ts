@@ -17,12 +17,12 @@ type Steps = {
   stopBrowserConnection(): void
   closePreviewServer(): void
   signalAppReady(running: { currentVersion: string }): { signaled: boolean; reason?: string; error?: string }
-  // host/agents: what watches the output folders
-  closeAllAgentContentWatchers(): void
   // host/chat: dictation
   shutDownVoiceAsrSessions(): void
   // host/cron: the scheduler's edits of the installed gateway
   installCronRuntimeGuards(packageRoot: string): { changed: boolean; files: string[] }
+  // host/desktop: the preview server; the folder bounds what an HTML page may load
+  serveResolvedLocalPreviewFile(file: string, folder: string, options?: { html?: boolean }): Promise<{ url: string; path: string }>
   // host/chat: what the host keeps of an agent's chat, or of all agents'
   invalidateAgentChatCache(agentId?: string): void
 }
@@ -44,8 +44,8 @@ export const unbuiltSteps: Steps = {
   stopBrowserConnection: () => {},
   closePreviewServer: () => {},
   signalAppReady: () => ({ signaled: false, reason: 'no-active-session' }),
-  closeAllAgentContentWatchers: () => {},
   shutDownVoiceAsrSessions: () => {},
   installCronRuntimeGuards: () => ({ changed: false, files: [] }),
+  serveResolvedLocalPreviewFile: async () => { throw new Error('此功能尚未提供，请更新客户端后再试') },
   invalidateAgentChatCache: () => {},
 }

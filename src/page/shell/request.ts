@@ -1,4 +1,4 @@
-import { isRecord, readText } from '#shared/values.ts'
+import { isRecord, parseExactJson, readText } from '#shared/values.ts'
 import { resolveApiBaseUrl } from './buildValues.ts'
 import { router } from './router.ts'
 import { useUserStore } from './stores/user.ts'
@@ -97,14 +97,11 @@ export function describeTransportError(error: unknown): string {
   return name === 'TypeError' ? '网络连接失败，请检查网络后重试' : message || '请求失败'
 }
 
-type ParseWithSource = (text: string, reviver: (key: string, value: unknown, context: { source?: string }) => unknown) => unknown
-
-/** JSON, with integers that a number cannot hold exactly as their digits; text that is no JSON stays as it is. */
+/** JSON, its longest integers as their digits; text that is no JSON stays as it is. */
 export function parseBody(text: string): unknown {
   if (text.trim() === '') return text
   try {
-    return (JSON.parse as ParseWithSource)(text, (_key, value, { source = '' }) =>
-      typeof value === 'number' && !Number.isSafeInteger(value) && /^-?\d+$/.test(source) ? source : value)
+    return parseExactJson(text)
   } catch {
     return text
   }

@@ -1,0 +1,158 @@
+import fs from 'node:fs'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+import * as XLSX from '@e965/xlsx'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import yazl from 'yazl'
+import type { AgentRecord, ContentChange } from '#bridge/agents.ts'
+import type { AskingPage } from '#bridge/table.ts'
+import type { DesktopShell } from '#shell/index.ts'
+import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
+import { useShell } from '../core/shellAccess.ts'
+import { agentContentWatchers } from './contentBrowser.ts'
+import { contentHandlers } from './contentHandlers.ts'
+import { replaceCachedAgentList } from './registry.ts'
+
+let fixture: HostFixture
+let workspace = ''
+let content = ''
+let opened: string[]
+beforeEach(() => {
+  fixture = createHostFixture({ now: Date.now })
+  workspace = path.join(fixture.home, 'writer')
+  content = path.join(workspace, 'createContent')
+  fs.mkdirSync(workspace)
+  replaceCachedAgentList([{ id: 'writer', workspace }, { id: 'other', workspace: path.join(fixture.home, 'other') }] as AgentRecord[])
+  opened = []
+  const note = (verb: string) => async (file: string) => { opened.push(`${verb} ${path.relative(workspace, file)}`); return '' }
+  useShell({ opener: { openPath: note('open'), showItemInFolder: note('show') } } as unknown as DesktopShell)
+})
+afterEach(() => fixture.release())
+
+const agentId = 'writer'
+const list = (relativeDir = '') => contentHandlers.agentContentList({ agentId, relativeDir })
+const preview = (relativePath: string) => contentHandlers.agentContentPreview({ agentId, relativePath })
+const reveal = (relativePath: string) => contentHandlers.agentContentReveal({ agentId, relativePath })
+const open = (relativePath: string) => contentHandlers.agentContentOpen({ agentId, relativePath })
+
+function write(name: string, text: string | Buffer = 'x', updatedAt = 1000): void {
+  const file = path.join(content, name)
+  fs.mkdirSync(path.dirname(file), { recursive: true })
+  fs.writeFileSync(file, text)
+  fs.utimesSync(file, updatedAt, updatedAt)
+}
+
+it('lists one level: folders first, then the newest, then by name with its numbers', async () => {
+  expect(await list()).toEqual({ success: true, agentId, rootName: 'createContent', exists: true, relativeDir: '', entries: [] })
+  for (const name of ['a10.md', 'a2.md', '.DS_Store', '~$a2.docx', 'sub/deep.md']) write(name)
+  write('new.PNG', 'xyz', 2000)
+  const { entries } = await list()
+  expect(entries.map(({ name }) => name)).toEqual(['sub', 'new.PNG', 'a2.md', 'a10.md'])
+  expect(entries[1]).toEqual({
+    name: 'new.PNG', relativePath: 'new.PNG', extension: '.png', isDirectory: false, isFile: true, isSymbolicLink: false, size: 3, updatedAt: 2_000_000,
+  })
+  expect((await list('sub\\')).entries[0]).toMatchObject({ relativePath: 'sub/deep.md' })
+  expect(await list('new.PNG')).toMatchObject({ success: false, error: '目标不是文件夹', entries: [] })
+})
+
+it('reaches nothing outside the folder, neither by a path nor through a link', async () => {
+  write('report.md', '# 标题')
+  fs.writeFileSync(path.join(workspace, 'secret.md'), 'secret')
+  fs.symlinkSync(path.join(workspace, 'secret.md'), path.join(content, 'link.md'))
+  fs.symlinkSync('report.md', path.join(content, 'inner.md'))
+  expect((await list()).entries.find(({ name }) => name === 'link.md')).toMatchObject({ isSymbolicLink: true, isFile: false })
+  const outside = '不支持访问指向 createContent 外部的链接'
+  for (const ask of [preview, open, reveal]) expect(await ask('link.md')).toMatchObject({ success: false, error: outside })
+  for (const [name, error] of [
+    ['sub/../../secret.md', '产物路径不可越出 createContent'], ['/etc/passwd', '产物路径不可用'], ['C:\\x', '产物路径不可用'],
+    ['', '文件路径不能为空'], ['gone.md', '文件或目录不存在'],
+  ]) expect(await preview(name!)).toEqual({ success: false, error, agentId, relativePath: name })
+  expect(opened).toEqual([])
+
+  expect(await preview('inner.md')).toMatchObject({ success: true, relativePath: 'report.md', mode: 'markdown', content: '# 标题' })
+  await open('report.md')
+  await reveal('report.md')
+  await reveal('')
+  expect(opened).toEqual(['open createContent/report.md', 'show createContent/report.md', 'open createContent'])
+})
+
+it('previews text up to its limit', async () => {
+  write('full.txt', Buffer.alloc(3 * 1024 ** 2, 'a'))
+  write('over.txt', Buffer.alloc(3 * 1024 ** 2 + 1, 'a'))
+  expect(await preview('full.txt')).toMatchObject({ success: true, mode: 'text' })
+  expect(await preview('over.txt')).toMatchObject({ success: false, error: '文本文件过大，请使用默认应用打开' })
+  write('data.bin')
+  expect(await preview('data.bin')).not.toHaveProperty('content')
+})
+
+async function buildDocx(body: string): Promise<Buffer> {
+  const zip = new yazl.ZipFile()
+  const types = 'http://schemas.openxmlformats.org'
+  const add = (name: string, text: string) => zip.addBuffer(Buffer.from(text), name)
+  add('[Content_Types].xml', `<Types xmlns="${types}/package/2006/content-types"><Default Extension="xml" ContentType="application/xml"/><Override PartName="/word/document.xml" ContentType="application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml"/></Types>`)
+  add('_rels/.rels', `<Relationships xmlns="${types}/package/2006/relationships"><Relationship Id="r1" Type="${types}/officeDocument/2006/relationships/officeDocument" Target="word/document.xml"/></Relationships>`)
+  add('word/_rels/document.xml.rels', `<Relationships xmlns="${types}/package/2006/relationships"><Relationship Id="r2" TargetMode="External" Type="${types}/officeDocument/2006/relationships/hyperlink" Target="javascript:alert(1)"/></Relationships>`)
+  add('word/document.xml', `<w:document xmlns:w="${types}/wordprocessingml/2006/main" xmlns:r="${types}/officeDocument/2006/relationships"><w:body>${body}</w:body></w:document>`)
+  zip.end()
+  const parts: Buffer[] = []
+  for await (const part of zip.outputStream) parts.push(part as Buffer)
+  return Buffer.concat(parts)
+}
+
+it('shows Word and Excel documents without anything that could run', async () => {
+  write('letter.docx', await buildDocx('<w:p><w:r><w:t>你好 &lt;b&gt;</w:t></w:r><w:hyperlink r:id="r2"><w:r><w:t>点我</w:t></w:r></w:hyperlink></w:p>'))
+  write('empty.docx', await buildDocx(''))
+  write('broken.docx', 'no document')
+  expect(await preview('letter.docx')).toMatchObject({ success: true, mode: 'rich', content: '<p>你好 &lt;b&gt;<a>点我</a></p>' })
+  expect(await preview('empty.docx')).toMatchObject({ content: '<p>文档暂无可预览内容</p>' })
+  expect(await preview('broken.docx')).toMatchObject({ success: false, error: expect.stringMatching(/./) })
+
+  const book = XLSX.utils.book_new()
+  for (let index = 0; index < 10; index++) {
+    const cells = XLSX.utils.aoa_to_sheet([['<img src=x onerror=alert(1)>', new Date(Date.UTC(2026, 0, 2))]])
+    XLSX.utils.book_append_sheet(book, index === 1 ? XLSX.utils.aoa_to_sheet([]) : cells, `表 & ${index}`)
+  }
+  write('book.xlsx', XLSX.write(book, { type: 'buffer', bookType: 'xlsx' }) as Buffer)
+  const html = (await preview('book.xlsx')).content!
+  expect(html.match(/<section class="sheet"><h2>/g)).toHaveLength(8)
+  expect(html).toMatch(/^<section class="sheet"><h2>表 &amp; 0<\/h2><table id="agent-content-sheet-0">.*&lt;img src=x onerror=alert\(1\)&gt;.*2026\/1\/2/)
+  expect(html).toContain('<h2>表 &amp; 1</h2><p>该工作表暂无内容</p>')
+  expect(html).toMatch(/<p class="preview-note">其余 2 个工作表请使用默认应用查看。<\/p>$/)
+  expect(html).not.toContain('<img')
+})
+
+it('downloads cloud results under names of their own, and leaves nothing of a failed one', async () => {
+  const server = http.createServer((request, response) => response.writeHead(request.url!.includes('gone') ? 404 : 200).end('picture'))
+  await new Promise<void>((resolve) => { server.listen(0, '127.0.0.1', resolve) })
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const download = (place: string, taskType = 'image_task') => contentHandlers.agentContentDownload({ agentId, url: address + place, taskType, taskId: '42' })
+  const both = await Promise.all([download('/a/photo'), download('/a/photo')])
+  expect(both.map(({ fileName }) => fileName).sort()).toEqual(['photo (1).png', 'photo.png'])
+  expect(await download('/', 'VIDEO_TASK')).toMatchObject({ success: true, relativePath: 'download/cloud-42.mp4' })
+  expect(await download('/folder/%2e%2e%2fx%3A.jpg/')).toMatchObject({ fileName: '.._x_.jpg' })
+  expect(await download('/gone.png')).toEqual({ success: false, error: '下载失败，HTTP 404' })
+  expect(await contentHandlers.agentContentDownload({ agentId, url: 'file:///etc/passwd' })).toEqual({ success: false, error: '仅支持下载 http/https 资源' })
+  expect(fs.readdirSync(path.join(content, 'download')).sort()).toEqual(['.._x_.jpg', 'cloud-42.mp4', 'photo (1).png', 'photo.png'])
+  expect(opened).toContain('show createContent/download/photo.png')
+  server.close()
+})
+
+it('tells the asking page of a burst of changes once, and stops with it', async () => {
+  const changes: ContentChange[] = []
+  let leave = () => {}
+  const page: AskingPage = {
+    id: 3, send: (_channel, change) => { changes.push(change as ContentChange) }, isGone: () => false, onGone: (listener) => { leave = listener; return () => {} },
+  }
+  const start = (id: string) => contentHandlers.agentContentWatchStart(page, id)
+  expect(await start(agentId)).toEqual({ success: true, agentId, watching: false, exists: false })
+  write('first.md')
+  // The page changes its mind before the first answer: only its last wish is served.
+  expect(await Promise.all([start('other'), start(agentId)])).toMatchObject([{ watching: false }, { watching: true, exists: true }])
+  for (const name of ['a.md', 'b.md', 'c.md']) fs.writeFileSync(path.join(content, name), 'x')
+  await expect.poll(() => changes.map(({ paths }) => paths)).toEqual([['a.md', 'b.md', 'c.md']])
+  fs.writeFileSync(path.join(content, '.DS_Store'), 'x')
+  await expect.poll(() => changes[1]).toMatchObject({ agentId, paths: [] })
+  leave()
+  expect(agentContentWatchers.size).toBe(0)
+})

@@ -1,0 +1,249 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { ContentChange, ContentDownload, ContentDownloadRequest, ContentEntry, ContentPath } from '#bridge/agents.ts'
+import type { AskingPage } from '#bridge/table.ts'
+import { textOf } from '../config/values.ts'
+import { ensureDirSync } from '../core/clientHome.ts'
+import { downloadFile, resolveAvailableDownloadPath } from '../core/download.ts'
+import { machine } from '../core/machine.ts'
+import { isSafeChildPath } from '../core/paths.ts'
+import { ignoreFailure } from '../core/releases.ts'
+import { shell } from '../core/shellAccess.ts'
+import { resolveAgentWorkspace } from './registry.ts'
+
+/** Where an agent puts what it produces. The page sees this folder alone, and names what is in it by relative paths. */
+export const AGENT_CONTENT_ROOT_NAME = 'createContent'
+export const AGENT_CONTENT_NOISE_NAMES = ['.DS_Store', 'Thumbs.db', 'desktop.ini']
+const DOWNLOAD_FOLDER = 'download'
+const CHANGE_PAUSE_MS = 240
+const LONGEST_FILE_NAME = 180
+
+const isNoise = (name: string) => AGENT_CONTENT_NOISE_NAMES.includes(name) || name.startsWith('._') || name.startsWith('~$')
+
+// ── Paths ──────────────────────────────────────────────────────────────────
+
+export function normalizeAgentContentRelativePath(relativePath: unknown, { allowRoot = true } = {}): string {
+  const given = textOf(relativePath).replaceAll('\\', '/')
+  if (given.includes('\0') || given.startsWith('/') || /^[A-Za-z]:/.test(given)) throw new Error('产物路径不可用')
+  const segments = given.split('/').filter((segment) => segment !== '')
+  if (segments.some((segment) => segment === '.' || segment === '..')) throw new Error('产物路径不可越出 createContent')
+  if (segments.length === 0 && !allowRoot) throw new Error('文件路径不能为空')
+  return segments.join('/')
+}
+
+export async function resolveAgentContentRoot(agentId: unknown, { ensure = false } = {}) {
+  const agent = await resolveAgentWorkspace(agentId)
+  const rootPath = path.join(agent.workspace, AGENT_CONTENT_ROOT_NAME)
+  if (ensure) ensureDirSync(rootPath)
+  return { ...agent, rootPath, exists: fs.statSync(rootPath, { throwIfNoEntry: false })?.isDirectory() === true }
+}
+
+const relativeTo = (rootPath: string, target: string) => path.relative(rootPath, target).split(path.sep).join('/')
+
+type ResolveOptions = { ensureRoot?: boolean; allowRoot?: boolean }
+export type ResolvedContentPath = { agentId: string; rootPath: string; targetPath: string; relativePath: string; stats: fs.Stats }
+
+/** Finds what a page names. Both ends are followed through every link, so that nothing outside the folder is reached. */
+export async function resolveAgentContentPath(agentId: unknown, relativePath: unknown, options: ResolveOptions = {}): Promise<ResolvedContentPath> {
+  const root = await resolveAgentContentRoot(agentId, { ensure: options.ensureRoot === true })
+  const named = path.join(root.rootPath, normalizeAgentContentRelativePath(relativePath, { allowRoot: options.allowRoot !== false }))
+  if (!isSafeChildPath(root.rootPath, named)) throw new Error('仅支持访问当前智能体 createContent 中的文件')
+  if (!fs.existsSync(named)) throw new Error('文件或目录不存在')
+  const [rootPath, targetPath] = await Promise.all([fs.promises.realpath(root.rootPath), fs.promises.realpath(named)])
+  if (!isSafeChildPath(rootPath, targetPath)) throw new Error('不支持访问指向 createContent 外部的链接')
+  return { agentId: root.agentId, rootPath, targetPath, relativePath: relativeTo(rootPath, targetPath), stats: await fs.promises.stat(targetPath) }
+}
+
+/** When a file last changed, in whole milliseconds. */
+export const updateTimeOf = (stats: fs.Stats): number => Math.round(stats.mtimeMs || stats.ctimeMs)
+
+// ── Listing ────────────────────────────────────────────────────────────────
+
+const byName = new Intl.Collator('zh-CN', { numeric: true, sensitivity: 'base' })
+
+export function compareAgentContentEntries(left: ContentEntry, right: ContentEntry): number {
+  if (left.isDirectory !== right.isDirectory) return left.isDirectory ? -1 : 1
+  return (left.isDirectory ? 0 : right.updatedAt - left.updatedAt) || byName.compare(left.name, right.name)
+}
+
+async function describeEntry(folder: ResolvedContentPath, entry: fs.Dirent): Promise<ContentEntry> {
+  const stats = await fs.promises.lstat(path.join(folder.targetPath, entry.name)).catch(() => undefined)
+  const isDirectory = entry.isDirectory()
+  return {
+    name: entry.name,
+    relativePath: folder.relativePath === '' ? entry.name : `${folder.relativePath}/${entry.name}`,
+    extension: isDirectory ? '' : path.extname(entry.name).toLowerCase(),
+    isDirectory,
+    isFile: entry.isFile(),
+    isSymbolicLink: entry.isSymbolicLink(),
+    size: isDirectory || !stats ? 0 : stats.size,
+    updatedAt: stats ? updateTimeOf(stats) : 0,
+  }
+}
+
+export async function listAgentContentDirectory(agentId: unknown, relativeDir: unknown) {
+  const folder = await resolveAgentContentPath(agentId, relativeDir, { ensureRoot: true })
+  if (!folder.stats.isDirectory()) throw new Error('目标不是文件夹')
+  const shown = (await fs.promises.readdir(folder.targetPath, { withFileTypes: true })).filter(({ name }) => !isNoise(name))
+  const entries = await Promise.all(shown.map((entry) => describeEntry(folder, entry)))
+  return {
+    agentId: folder.agentId, rootName: AGENT_CONTENT_ROOT_NAME, exists: true, relativeDir: folder.relativePath,
+    entries: entries.sort(compareAgentContentEntries),
+  }
+}
+
+// ── Outside the client ─────────────────────────────────────────────────────
+
+async function openWithSystem(targetPath: string): Promise<void> {
+  const failure = await shell().opener.openPath(targetPath)
+  if (failure) throw new Error(failure)
+}
+
+export async function revealAgentContentPath(agentId: unknown, relativePath: unknown): Promise<ContentPath> {
+  const found = await resolveAgentContentPath(agentId, relativePath)
+  if (found.stats.isDirectory()) await openWithSystem(found.targetPath)
+  else await shell().opener.showItemInFolder(found.targetPath)
+  return { agentId: found.agentId, relativePath: found.relativePath }
+}
+
+export async function openAgentContentPath(agentId: unknown, relativePath: unknown): Promise<ContentPath> {
+  const found = await resolveAgentContentPath(agentId, relativePath, { allowRoot: false })
+  await openWithSystem(found.targetPath)
+  return { agentId: found.agentId, relativePath: found.relativePath }
+}
+
+// ── Cloud results ──────────────────────────────────────────────────────────
+
+const DEFAULT_EXTENSIONS: Readonly<Record<string, string>> = { IMAGE_TASK: '.png', VIDEO_TASK: '.mp4' }
+
+/** A name that every system takes; empty when nothing is left of it. */
+export function sanitizeAgentCloudResourceFileName(name: unknown): string {
+  // oxlint-disable-next-line no-control-regex -- these are the characters that no file name may hold
+  const clean = textOf(name).replace(/[<>:"/\\|?*\u0000-\u001F]+/g, '_').replace(/[. ]+$/, '')
+  if (clean.length <= LONGEST_FILE_NAME) return clean
+  const extension = path.extname(clean)
+  return clean.slice(0, Math.max(1, LONGEST_FILE_NAME - extension.length)) + extension
+}
+
+function lastSegmentOf(address: URL): string {
+  const segment = address.pathname.split('/').findLast((part) => part !== '') ?? ''
+  try {
+    return decodeURIComponent(segment)
+  } catch {
+    return segment
+  }
+}
+
+export function resolveAgentCloudResourceFileName(address: URL, taskType: unknown, taskId: unknown): string {
+  const type = textOf(taskType).toUpperCase()
+  const extension = Object.hasOwn(DEFAULT_EXTENSIONS, type) ? DEFAULT_EXTENSIONS[type]! : ''
+  const name = sanitizeAgentCloudResourceFileName(lastSegmentOf(address))
+  if (name !== '') return path.extname(name) === '' ? name + extension : name
+  return `cloud-${sanitizeAgentCloudResourceFileName(taskId) || `resource-${machine().now()}`}${extension}`
+}
+
+function parseDownloadAddress(url: unknown): URL {
+  const text = textOf(url)
+  if (text === '') throw new Error('下载链接不能为空')
+  const address = URL.parse(text)
+  if (!address) throw new Error('下载链接格式不正确')
+  if (address.protocol !== 'http:' && address.protocol !== 'https:') throw new Error('仅支持下载 http/https 资源')
+  return address
+}
+
+/** Brings a generated picture or video into the agent's folder and shows it there. */
+export async function downloadAgentCloudResource(request: ContentDownloadRequest): Promise<ContentDownload> {
+  const address = parseDownloadAddress(request.url)
+  const { rootPath } = await resolveAgentContentRoot(request.agentId, { ensure: true })
+  if (!fs.existsSync(path.join(rootPath, DOWNLOAD_FOLDER))) ensureDirSync(path.join(rootPath, DOWNLOAD_FOLDER))
+  const folder = await resolveAgentContentPath(request.agentId, DOWNLOAD_FOLDER)
+  if (!folder.stats.isDirectory()) throw new Error('createContent/download 不是有效目录')
+
+  const wanted = resolveAgentCloudResourceFileName(address, request.taskType, request.taskId)
+  const filePath = resolveAvailableDownloadPath(path.join(folder.targetPath, wanted))
+  // Taken at once, so that a second download of the same name chooses another one.
+  fs.writeFileSync(filePath, '', { flag: 'wx' })
+  try {
+    await downloadFile(address.href, filePath)
+  } catch (error) {
+    fs.rmSync(filePath, { force: true })
+    throw error
+  }
+  await shell().opener.showItemInFolder(filePath)
+  return {
+    agentId: folder.agentId, filePath, directoryPath: folder.targetPath, fileName: path.basename(filePath), relativePath: relativeTo(folder.rootPath, filePath),
+  }
+}
+
+// ── Watching ───────────────────────────────────────────────────────────────
+
+type ContentWatcher = { agentId: string; rootPath: string; watcher: fs.FSWatcher; timer: NodeJS.Timeout | undefined; paths: Set<string> }
+
+/** One for each page, by its id. */
+export const agentContentWatchers = new Map<number, ContentWatcher>()
+/** The latest wish of each page: a start that had to wait meanwhile may be out of date. */
+const latestStarts = new Map<number, symbol>()
+
+/** Only some systems tell of changes in subfolders. */
+function watchFolder(folder: string, listener: fs.WatchListener<string>): fs.FSWatcher {
+  try {
+    return fs.watch(folder, { recursive: true }, listener)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ERR_FEATURE_UNAVAILABLE_ON_PLATFORM') throw error
+    return fs.watch(folder, listener)
+  }
+}
+
+function notePath(paths: Set<string>, fileName: string | null): void {
+  const changed = textOf(fileName).replaceAll('\\', '/')
+  if (changed === '' || isNoise(path.posix.basename(changed))) return
+  ignoreFailure(() => paths.add(normalizeAgentContentRelativePath(changed)))
+}
+
+function watchForPage(page: AskingPage, agentId: string, rootPath: string): void {
+  const send = (change: Pick<ContentChange, 'paths' | 'watchError'>) =>
+    page.send('launcher:agent-content-changed', { agentId, ...change, changedAt: machine().now() } satisfies ContentChange)
+  const tell = () => {
+    if (page.isGone()) {
+      closeAgentContentWatcher(page.id)
+      return
+    }
+    const paths = [...state.paths]
+    state.paths.clear()
+    send({ paths })
+  }
+  const watcher = watchFolder(rootPath, (_event, fileName) => {
+    notePath(state.paths, fileName)
+    clearTimeout(state.timer)
+    state.timer = setTimeout(tell, CHANGE_PAUSE_MS)
+  })
+  const state: ContentWatcher = { agentId, rootPath, watcher, timer: undefined, paths: new Set() }
+  agentContentWatchers.set(page.id, state)
+  watcher.on('error', () => { if (!page.isGone()) send({ paths: [], watchError: true }) })
+}
+
+/** Tells a page of changes in an agent's folder until it stops, asks for another agent, or is gone. */
+export async function startAgentContentWatcher(page: AskingPage, agentId: unknown) {
+  if (page.isGone()) throw new Error('当前窗口不可用')
+  if (!latestStarts.has(page.id)) page.onGone(() => { closeAgentContentWatcher(page.id); latestStarts.delete(page.id) })
+  closeAgentContentWatcher(page.id)
+  const start = Symbol('start')
+  latestStarts.set(page.id, start)
+  const root = await resolveAgentContentRoot(agentId)
+  const watching = root.exists && latestStarts.get(page.id) === start
+  if (watching) watchForPage(page, root.agentId, root.rootPath)
+  return { agentId: root.agentId, watching, exists: root.exists }
+}
+
+export function closeAgentContentWatcher(pageId: number): void {
+  if (latestStarts.has(pageId)) latestStarts.set(pageId, Symbol('stopped'))
+  const state = agentContentWatchers.get(pageId)
+  if (!state) return
+  agentContentWatchers.delete(pageId)
+  clearTimeout(state.timer)
+  ignoreFailure(() => state.watcher.close())
+}
+
+export function closeAllAgentContentWatchers(): void {
+  for (const pageId of agentContentWatchers.keys()) closeAgentContentWatcher(pageId)
+}

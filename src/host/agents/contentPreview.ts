@@ -1,0 +1,74 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { ContentPreview, ContentPreviewMode } from '#bridge/agents.ts'
+import { runInThread } from '../core/threads.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
+import { resolveAgentContentPath, updateTimeOf } from './contentBrowser.ts'
+
+const MIB = 1024 * 1024
+export const AGENT_CONTENT_TEXT_MAX_SIZE = 3 * MIB
+export const AGENT_CONTENT_HTML_MAX_SIZE = 5 * MIB
+export const AGENT_CONTENT_RICH_MAX_SIZE = 30 * MIB
+/** A small document can unpack to gigabytes: its converter then ends, not the client. */
+const CONVERTER_MEMORY_MB = 1024
+
+const EXTENSIONS: ReadonlyArray<[ContentPreviewMode, string]> = [
+  ['markdown', '.md .markdown .mdx'],
+  ['html', '.html .htm'],
+  ['text', '.txt .log .json .json5 .xml .yaml .yml .toml .ini .conf .js .mjs .cjs .ts .tsx .jsx .vue .css .scss .sass .less .py .java .c .cc .cpp .h .hpp .go .rs .sh .zsh .bash .ps1 .bat .cmd .sql .csv'],
+  ['image', '.png .jpg .jpeg .gif .webp .bmp .svg .avif .ico'],
+  ['video', '.mp4 .webm .mov .avi'],
+  ['audio', '.mp3 .wav .ogg .m4a .aac .flac'],
+  ['pdf', '.pdf'],
+  ['rich', '.docx .xlsx .xls'],
+]
+const MODES = new Map(EXTENSIONS.flatMap(([mode, extensions]) => extensions.split(' ').map((extension) => [extension, mode] as const)))
+
+export const resolveAgentContentPreviewMode = (extension: string): ContentPreviewMode => MODES.get(extension.toLowerCase()) ?? 'unsupported'
+
+type Source = { targetPath: string; rootPath: string; size: number }
+
+function refuseLarger(size: number, limit: number, kind: string): void {
+  if (size > limit) throw new Error(`${kind}过大，请使用默认应用打开`)
+}
+
+async function readText({ targetPath, size }: Source) {
+  refuseLarger(size, AGENT_CONTENT_TEXT_MAX_SIZE, '文本文件')
+  return { content: await fs.promises.readFile(targetPath, 'utf8') }
+}
+
+async function serveMedia({ targetPath, rootPath }: Source) {
+  const { url } = await unbuiltSteps.serveResolvedLocalPreviewFile(targetPath, rootPath)
+  return { url }
+}
+
+async function serveHtml({ targetPath, rootPath, size }: Source) {
+  refuseLarger(size, AGENT_CONTENT_HTML_MAX_SIZE, 'HTML 文件')
+  const { url } = await unbuiltSteps.serveResolvedLocalPreviewFile(targetPath, rootPath, { html: true })
+  return { url }
+}
+
+export const convertDocumentToHtml = (filePath: string): Promise<string> =>
+  runInThread(new URL('./documentConverter.ts', import.meta.url), filePath, { maxMemoryMb: CONVERTER_MEMORY_MB })
+
+async function convertDocument({ targetPath, size }: Source) {
+  refuseLarger(size, AGENT_CONTENT_RICH_MAX_SIZE, '文档')
+  return { content: await convertDocumentToHtml(targetPath) }
+}
+
+const READERS: Record<ContentPreviewMode, (source: Source) => Promise<{ content?: string; url?: string }>> = {
+  markdown: readText, text: readText, html: serveHtml, image: serveMedia, video: serveMedia, audio: serveMedia, pdf: serveMedia,
+  rich: convertDocument, unsupported: async () => ({}),
+}
+
+export async function previewAgentContentFile(agentId: unknown, relativePath: unknown): Promise<ContentPreview> {
+  const { stats, ...found } = await resolveAgentContentPath(agentId, relativePath, { allowRoot: false })
+  if (!stats.isFile()) throw new Error('目标不是文件')
+  const extension = path.extname(found.targetPath).toLowerCase()
+  const mode = resolveAgentContentPreviewMode(extension)
+  const { size } = stats
+  return {
+    agentId: found.agentId, relativePath: found.relativePath, path: found.targetPath, name: path.basename(found.targetPath), extension, mode, size,
+    updatedAt: updateTimeOf(stats), ...await READERS[mode]({ ...found, size }),
+  }
+}

@@ -1,0 +1,50 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { parentPort, workerData } from 'node:worker_threads'
+import * as XLSX from '@e965/xlsx'
+import mammoth from 'mammoth'
+import sanitizeHtml from 'sanitize-html'
+
+/** Runs in a thread of its own: turns one Word or Excel document into HTML that a page can show as it is. */
+
+const MOST_SHEETS = 8
+const MOST_ROWS = 600
+
+const CELLS = ['table', 'thead', 'tbody', 'tr', 'th', 'td']
+const ALLOWED: sanitizeHtml.IOptions = {
+  allowedTags: ['h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'p', 'br', 'strong', 'em', 'u', 's', 'sup', 'sub', 'ul', 'ol', 'li', 'dl', 'dt', 'dd', 'a', 'img', 'span', ...CELLS],
+  allowedAttributes: { a: ['href', 'id'], img: ['src', 'alt'], table: ['id'], td: ['colspan', 'rowspan'], th: ['colspan', 'rowspan'], li: ['id'] },
+  allowedSchemes: ['http', 'https', 'mailto'],
+  // Pictures come inside the document; one from the net would tell its sender who reads it.
+  allowedSchemesByTag: { img: ['data'] },
+  allowProtocolRelative: false,
+}
+const clean = (html: string) => sanitizeHtml(html, ALLOWED)
+
+const ENTITIES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', '\'': '&#39;' }
+const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (character) => ENTITIES[character]!)
+
+async function convertWordDocument(filePath: string): Promise<string> {
+  // A document can bring rules for its own conversion; ids of its own must not meet the page's.
+  const { value } = await mammoth.convertToHtml({ path: filePath }, { includeEmbeddedStyleMap: false, idPrefix: 'agent-content-' })
+  return clean(value).trim() || '<p>文档暂无可预览内容</p>'
+}
+
+export function buildAgentContentExcelPreview(filePath: string): string {
+  const shown = Array.from({ length: MOST_SHEETS }, (_, index) => index)
+  const workbook = XLSX.read(fs.readFileSync(filePath), { cellDates: true, dateNF: 'yyyy/m/d', sheetRows: MOST_ROWS, sheets: shown })
+  const names = workbook.SheetNames
+  if (names.length === 0) return '<p>工作簿暂无可预览内容</p>'
+  const sections = names.slice(0, MOST_SHEETS).map((name, index) => {
+    const sheet = workbook.Sheets[name]
+    const table = sheet?.['!ref'] ? clean(XLSX.utils.sheet_to_html(sheet, { id: `agent-content-sheet-${index}`, header: '', footer: '' })) : ''
+    return `<section class="sheet"><h2>${escapeHtml(name)}</h2>${table || '<p>该工作表暂无内容</p>'}</section>`
+  })
+  const more = names.length - MOST_SHEETS
+  return sections.join('') + (more > 0 ? `<p class="preview-note">其余 ${more} 个工作表请使用默认应用查看。</p>` : '')
+}
+
+const filePath = workerData as string
+const isWord = path.extname(filePath).toLowerCase() === '.docx'
+// oxlint-disable-next-line unicorn/require-post-message-target-origin -- a thread has no origin
+parentPort?.postMessage(isWord ? await convertWordDocument(filePath) : buildAgentContentExcelPreview(filePath))

@@ -1,0 +1,227 @@
+import { randomBytes } from 'node:crypto'
+import fs from 'node:fs'
+import path from 'node:path'
+import type { MarketAgentState, PackageImportRequest, PackageImportResult } from '#bridge/agents.ts'
+import { createTurns } from '#shared/async.ts'
+import { ensureRuntimeAgentConfigEntry } from '../config/bootstrap.ts'
+import { agentEntryPath, captureConfigEntries, loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
+import { firstTextOf, readSection, recordsOf, textOf, type JsonRecord } from '../config/values.ts'
+import { clientPaths, ensureDirSync, ensureDiriDuzuHome } from '../core/clientHome.ts'
+import { downloadFile } from '../core/download.ts'
+import { resolveRuntimeApiKey } from '../core/homeAuth.ts'
+import { machine } from '../core/machine.ts'
+import { expandUserHomePath, isPathInsideOrEqual, sameRealPath } from '../core/paths.ts'
+import { removeTree } from '../core/removeTree.ts'
+import { runInThread } from '../core/threads.ts'
+import { runInstall, type InstallSteps } from './installTransaction.ts'
+import { isReservedAgentId, PACKAGE_THREAD, readAgentPackageManifestFromZip, type AgentPackage } from './packageFormat.ts'
+import type { UnpackJob } from './packageThread.ts'
+import { findAgentLocalFolders, pruneAgentRuntimeConfig } from './remove.ts'
+import { ensureAgentWorkspacePortablePathInjections } from './ruleInjection.ts'
+import { invalidateSkillCaches } from './skillCaches.ts'
+import { injectWorkspaceEnvApiKeys } from './skillEnv.ts'
+import { withTemporaryFolder } from './temporaryFolder.ts'
+import { AgentUpdateError, assertMarketAgentIdleForUpdate } from './updateIdleCheck.ts'
+import { ensureWorkspaceAgentCreatedAt, readWorkspaceMarketAgentState, touchWorkspaceAgentLastUsedAt, writeWorkspaceMarketAgentState } from './workspaceConfig.ts'
+
+const OFFICIAL_MARKET = 'official-market'
+/** What an agent made is its user's, whatever version made it. "memory" stays too, when there is anything in it. */
+export const AGENT_UPDATE_PRESERVED_WORKSPACE_ROOTS = ['createContent']
+const MEMORY_ROOT = 'memory'
+
+// ── Installed agents ───────────────────────────────────────────────────────
+
+const officialStateOf = (entry: JsonRecord): MarketAgentState | undefined => {
+  const state = readWorkspaceMarketAgentState(expandUserHomePath(entry.workspace))
+  return state?.source === OFFICIAL_MARKET ? state : undefined
+}
+
+export function findReinstallableOfficialMarketAgent(entries: JsonRecord[], request: Pick<PackageImportRequest, 'marketAgentId'>): JsonRecord | null {
+  const wanted = textOf(request.marketAgentId)
+  return wanted === '' ? null : entries.find((entry) => textOf(officialStateOf(entry)?.marketAgentId) === wanted) ?? null
+}
+
+export function findInstalledOfficialMarketAgentByLocalId(entries: JsonRecord[], agentId: string, marketAgentId = ''): JsonRecord | null {
+  const entry = entries.find(({ id }) => textOf(id) === agentId)
+  const state = entry && officialStateOf(entry)
+  if (!entry || !state) return null
+  const known = textOf(state.marketAgentId)
+  return known === '' || marketAgentId === '' || known === marketAgentId ? entry : null
+}
+
+export function hasAgentInstallPathConflict(entries: JsonRecord[], workspace: string, agentDir: string): boolean {
+  const isSame = (stored: unknown, wanted: string) => {
+    const known = expandUserHomePath(stored)
+    return known !== '' && wanted !== '' && (path.resolve(known) === path.resolve(wanted) || sameRealPath(known, wanted))
+  }
+  return entries.some((entry) => isSame(entry.workspace, workspace) || isSame(entry.agentDir, agentDir))
+}
+
+// ── Where it goes ──────────────────────────────────────────────────────────
+
+type Target = {
+  agentId: string
+  workspace: string
+  agentDir: string
+  /** The installed agent keeps its place and its id. */
+  isUpdate: boolean
+  /** An earlier install of the same market agent, which goes when the new one is there. */
+  earlier: { agentId: string; folders: string[] } | undefined
+}
+
+const loadEntries = () => recordsOf(readSection(loadDiriDuzuRuntimeConfig(), 'agents').list)
+
+function findUpdateTarget(request: PackageImportRequest): Target {
+  const wanted = textOf(request.targetAgentId)
+  const entry = findInstalledOfficialMarketAgentByLocalId(loadEntries(), wanted, textOf(request.marketAgentId))
+  const workspace = expandUserHomePath(entry?.workspace)
+  const agentDir = expandUserHomePath(entry?.agentDir)
+  if (workspace === '' || agentDir === '') throw new Error('未找到当前智能体的本地状态，请前往市场重新安装后再更新')
+  return { agentId: textOf(entry?.id) || wanted, workspace, agentDir, isUpdate: true, earlier: undefined }
+}
+
+function planNewPlace(packed: AgentPackage, request: PackageImportRequest): Target {
+  const { agentId } = packed
+  if (/[/\\]/.test(agentId) || agentId === '.' || agentId === '..' || isReservedAgentId(agentId)) {
+    throw new Error('diriduzu.agent.json 缺少有效的 id')
+  }
+  const { WORKSPACES_DIR, AGENTS_DIR } = clientPaths()
+  const known = findReinstallableOfficialMarketAgent(loadEntries(), request)
+  return {
+    agentId, workspace: path.join(WORKSPACES_DIR, agentId), agentDir: path.join(AGENTS_DIR, agentId), isUpdate: false,
+    earlier: known ? { agentId: textOf(known.id), folders: findAgentLocalFolders(known.id, known) } : undefined,
+  }
+}
+
+/** The earlier install is in nobody's way: it makes room itself. */
+function refuseTakenPlace({ agentId, workspace, agentDir, earlier }: Target): void {
+  const isTaken = (folder: string) => fs.existsSync(folder) && !earlier?.folders.some((old) => isPathInsideOrEqual(old, folder))
+  if (isTaken(workspace)) throw new Error(`workspace 目录已存在：${workspace}`)
+  if (isTaken(agentDir)) throw new Error(`agent 目录已存在：${agentDir}`)
+  const others = loadEntries().filter(({ id }) => !earlier || textOf(id) !== earlier.agentId)
+  if (others.some(({ id }) => textOf(id) === agentId)) throw new Error(`diriduzu.json 中已存在同名智能体：${agentId}`)
+  if (hasAgentInstallPathConflict(others, workspace, agentDir)) throw new Error('diriduzu.json 中存在重复的 workspace 或 agentDir 路径，已拒绝导入')
+}
+
+// ── Steps ──────────────────────────────────────────────────────────────────
+
+/** Unpacks a workspace and makes it this machine's and this account's: a package comes without its maker's key. */
+export async function unpackAgentWorkspace(packed: AgentPackage, workspace: string): Promise<void> {
+  await runInThread(PACKAGE_THREAD, { kind: 'unpack', zipPath: packed.zipPath, workspace } satisfies UnpackJob)
+  ensureAgentWorkspacePortablePathInjections(workspace)
+  await injectWorkspaceEnvApiKeys(workspace, resolveRuntimeApiKey())
+}
+
+/** Copies every single thing or fails: what it copies from is deleted afterwards. */
+export const copyPathRecursiveExact = (source: string, target: string): Promise<void> =>
+  fs.promises.cp(source, target, { recursive: true, force: true, verbatimSymlinks: true, preserveTimestamps: true, mode: fs.constants.COPYFILE_FICLONE })
+
+export async function restoreAgentWorkspacePreservedRoots(backup: string, workspace: string): Promise<string[]> {
+  const memory = path.join(backup, MEMORY_ROOT)
+  const hasMemory = fs.statSync(memory, { throwIfNoEntry: false })?.isDirectory() === true && fs.readdirSync(memory).length > 0
+  const names = [...AGENT_UPDATE_PRESERVED_WORKSPACE_ROOTS, ...(hasMemory ? [MEMORY_ROOT] : [])].filter((name) => fs.existsSync(path.join(backup, name)))
+  for (const name of names) {
+    await removeTree(path.join(workspace, name))
+    await copyPathRecursiveExact(path.join(backup, name), path.join(workspace, name))
+  }
+  return names
+}
+
+const LOCKED = ['EPERM', 'EACCES', 'EBUSY']
+
+function setAside(steps: InstallSteps, folder: string, asidePath?: string): string {
+  try {
+    return steps.setAside(folder, asidePath)
+  } catch (error) {
+    if (!LOCKED.includes(textOf((error as NodeJS.ErrnoException).code))) throw error
+    throw new AgentUpdateError(
+      'AGENT_UPDATE_WORKSPACE_UNAVAILABLE',
+      '智能体工作区被占用，或当前账户无权修改。请先暂停智能体运行，并关闭使用该目录的终端或文件编辑器后重试；仍失败时，请完全退出客户端后重新打开再升级。', error,
+    )
+  }
+}
+
+const numberOr = (value: unknown, fallback: number) => Number(value) || fallback
+
+function describeMarketAgent(request: PackageImportRequest, packed: AgentPackage, installedAt: number): MarketAgentState {
+  return {
+    source: textOf(request.source) || OFFICIAL_MARKET,
+    marketAgentId: textOf(request.marketAgentId),
+    latestVersionId: textOf(request.latestVersionId),
+    createBy: textOf(request.createBy),
+    marketAgentName: textOf(request.marketAgentName),
+    packageUrl: textOf(request.packageUrl),
+    publisherName: textOf(request.publisherName),
+    price: numberOr(request.price, 0),
+    priceType: numberOr(request.priceType, 1),
+    icon: textOf(request.icon) || packed.identityAvatar,
+    summary: textOf(request.summary),
+    installedAt,
+  }
+}
+
+function writeStates(workspace: string, market: MarketAgentState): MarketAgentState {
+  const { state } = writeWorkspaceMarketAgentState(workspace, market)
+  ensureWorkspaceAgentCreatedAt(workspace, market.installedAt)
+  touchWorkspaceAgentLastUsedAt(workspace, market.installedAt)
+  return state
+}
+
+/** Changes this agent's entries alone, and takes back these alone: others write the configuration meanwhile. */
+function register(steps: InstallSteps, { agentId, workspace, agentDir, earlier }: Target, packed: AgentPackage, icon: string): void {
+  const isBoundToEarlier = (binding: JsonRecord) => textOf(binding.agentId) === earlier?.agentId
+  steps.onFailure(captureConfigEntries(agentEntryPath(agentId), agentEntryPath(earlier?.agentId ?? agentId), ['bindings', isBoundToEarlier]))
+  if (earlier) pruneAgentRuntimeConfig(earlier.agentId)
+  const avatar = packed.identityAvatar || icon
+  updateRuntimeConfig((config) => {
+    Object.assign(ensureRuntimeAgentConfigEntry(config, { id: agentId })!, {
+      name: firstTextOf(packed.manifest.name, agentId), workspace, agentDir, identity: { name: packed.identityName, ...(avatar ? { avatar } : {}) },
+    })
+  })
+}
+
+/** One install at a time: two of the same agent would take each other's folders for their own. */
+const inTurn = createTurns()
+
+/**
+ * Installs a downloaded package. The new workspace is made ready beside its place; until it is complete the old agent
+ * stays as it is, and after any failure everything is where it was.
+ */
+export async function installAgentPackageArchive(zipPath: string, request: PackageImportRequest): Promise<PackageImportResult> {
+  ensureDiriDuzuHome()
+  if (textOf(zipPath) === '') throw new Error('缺少智能体安装包文件')
+  const packed = await readAgentPackageManifestFromZip(zipPath)
+  return inTurn('install', () => runInstall(async (steps) => {
+    const target = request.preserveAgentState === true ? findUpdateTarget(request) : planNewPlace(packed, request)
+    const { agentId, workspace, agentDir, isUpdate } = target
+    if (!isUpdate) refuseTakenPlace(target)
+    ensureDirSync(path.dirname(workspace))
+    const fresh = steps.prepareBeside(workspace)
+    await unpackAgentWorkspace(packed, fresh)
+    const marketState = writeStates(fresh, describeMarketAgent(request, packed, machine().now()))
+
+    if (isUpdate) {
+      const backup = setAside(steps, workspace, `${workspace}.update-backup-${machine().now()}-${randomBytes(3).toString('hex')}`)
+      if (backup !== '') await restoreAgentWorkspacePreservedRoots(backup, fresh)
+    } else {
+      refuseTakenPlace(target) // Unpacking took its time, and others make agents too.
+      for (const folder of target.earlier?.folders ?? []) setAside(steps, folder)
+    }
+    steps.putInPlace(fresh, workspace)
+    steps.createFolder(agentDir)
+    register(steps, target, packed, textOf(request.icon))
+    invalidateSkillCaches()
+    return { agentId, workspace, marketState, preservedAgentState: isUpdate }
+  }))
+}
+
+/** Installs an agent of the market, or brings an installed one up to date. */
+export async function importMarketAgentPackage(request: PackageImportRequest): Promise<PackageImportResult> {
+  const packageUrl = textOf(request.packageUrl)
+  if (packageUrl === '') throw new Error('缺少智能体安装包地址')
+  await assertMarketAgentIdleForUpdate(request)
+  return withTemporaryFolder('quelvar-agent-import-', async (folder) => {
+    const { filePath } = await downloadFile(packageUrl, path.join(folder, 'agent-package.zip'))
+    return installAgentPackageArchive(filePath, { ...request, packageUrl })
+  })
+}

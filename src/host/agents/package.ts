@@ -1,0 +1,56 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { PackageExportRequest, PackageExportResult } from '#bridge/agents.ts'
+import { textOf } from '../config/values.ts'
+import type { CopyFailure } from '../core/copyTree.ts'
+import { appendLauncherLogFile } from '../core/launcherLog.ts'
+import { uploadLocalFileToOss } from '../core/objectStorage.ts'
+import { runInThread } from '../core/threads.ts'
+import { buildAgentPackageManifest, PACKAGE_THREAD, type ManifestOptions, type PackagedAgent } from './packageFormat.ts'
+import type { PackJob } from './packageThread.ts'
+import { loadAgents } from './registry.ts'
+import { withTemporaryFolder } from './temporaryFolder.ts'
+
+export const AGENT_MARKET_PACKAGE_MAX_SIZE_MB = 500
+export const AGENT_MARKET_PACKAGE_MAX_SIZE = AGENT_MARKET_PACKAGE_MAX_SIZE_MB * 1024 * 1024
+const UPLOAD_TIMEOUT_MS = 120_000
+
+export const formatFileSizeInMb = (bytes: number): string => `${(Number.isFinite(bytes) && bytes > 0 ? bytes / 1024 ** 2 : 0).toFixed(2)}MB`
+
+/** Packs an agent for other people's machines: without what it produced, and without the account's key. */
+export async function createAgentPackageArchive(agent: PackagedAgent, outputPath: string, options: ManifestOptions = {}): Promise<{ agentId: string; zipPath: string }> {
+  const agentId = textOf(agent.id)
+  const workspace = textOf(agent.workspace)
+  const zipPath = textOf(outputPath)
+  if (agentId === '') throw new Error('智能体标识不能为空')
+  if (workspace === '') throw new Error(`智能体 ${agentId} 的工作区不可用`)
+  if (zipPath === '') throw new Error('智能体安装包输出路径不能为空')
+
+  const staging = path.join(path.dirname(zipPath), `${fileNameOf(agentId)}.package`)
+  const manifest = buildAgentPackageManifest(agent, options)
+  const failures = await runInThread<CopyFailure[]>(PACKAGE_THREAD, { kind: 'pack', workspace, staging, zipPath, manifest } satisfies PackJob)
+  for (const failure of failures) appendLauncherLogFile('stderr', `[agent-package] left out ${failure.path}: ${failure.error}\n`)
+  return { agentId, zipPath }
+}
+
+/** Ids come from a file that people edit: one with a separator must not name another folder. */
+const fileNameOf = (agentId: string) => agentId.replace(/[/\\:]/g, '-')
+
+/** Packs an agent and uploads it, so that it can be published. */
+export async function exportAgentPackageToOss(request: PackageExportRequest): Promise<PackageExportResult> {
+  const agentId = textOf(request.agentId)
+  if (agentId === '') throw new Error('智能体标识不能为空')
+  const agent = (await loadAgents(true)).find(({ id }) => id === agentId)
+  if (!agent) throw new Error(`未找到智能体：${agentId}`)
+  return withTemporaryFolder('quelvar-agent-export-', async (folder) => {
+    const { zipPath } = await createAgentPackageArchive(agent, path.join(folder, `${fileNameOf(agentId)}.package.zip`), request)
+    const { size } = await fs.promises.stat(zipPath)
+    if (size > AGENT_MARKET_PACKAGE_MAX_SIZE) {
+      throw new Error(`智能体压缩包大小不能超过 ${AGENT_MARKET_PACKAGE_MAX_SIZE_MB}MB，当前为 ${formatFileSizeInMb(size)}，请精简后再发布`)
+    }
+    const uploaded = await uploadLocalFileToOss(zipPath, {
+      apiBaseUrl: textOf(request.apiBaseUrl), token: textOf(request.token), fileStem: `${agentId}-package`, timeoutMs: UPLOAD_TIMEOUT_MS,
+    })
+    return { agentId, packageUrl: uploaded.url, packageKey: uploaded.key, packageSizeBytes: size }
+  })
+}

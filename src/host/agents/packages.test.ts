@@ -1,0 +1,249 @@
+import fs from 'node:fs'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import type { PackageImportRequest } from '#bridge/agents.ts'
+import { createGatewayClientFixture, startScriptedGateway } from '../../../test/gatewayClientFixture.ts'
+import { updateRuntimeConfig } from '../config/runtimeConfig.ts'
+import type { JsonRecord } from '../config/values.ts'
+import { createZip, extractZip, listZip } from '../core/archive.ts'
+import { clientPaths } from '../core/clientHome.ts'
+import { writeRuntimeAuthPayload } from '../core/homeAuth.ts'
+import { machine, useMachine } from '../core/machine.ts'
+import { installAgentPackageArchive } from './marketInstall.ts'
+import { createAgentPackageArchive } from './package.ts'
+import { packageHandlers } from './packageHandlers.ts'
+import { resolvePublishedAgentPackage, resolvePublishedLocalAgentId } from './publishedSync.ts'
+import { invalidateAgentListCache } from './registry.ts'
+
+type Files = Record<string, string>
+
+let client: ReturnType<typeof createGatewayClientFixture>
+let server: http.Server
+let address = ''
+let answerList: (query: URLSearchParams) => string
+beforeEach(async () => {
+  invalidateAgentListCache()
+  client = createGatewayClientFixture({ now: Date.now })
+  client.setGateway({ port: 1 }) // Nothing listens there.
+  writeRuntimeAuthPayload({ API_KEY: 'buyer-key', TOKEN: 'my-token' })
+  server = http.createServer((request, response) => {
+    const { pathname, searchParams } = new URL(request.url!, 'http://local')
+    if (pathname !== '/agent-market/my-publish') return fs.createReadStream(inTemp(path.basename(pathname))).pipe(response)
+    return response.end(request.headers.satoken === 'my-token' ? answerList(searchParams) : '{"code":401}')
+  })
+  await new Promise<void>((resolve) => { server.listen(0, '127.0.0.1', resolve) })
+  address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+})
+afterEach(() => {
+  server.close()
+  client.release()
+})
+
+const inHome = (...parts: string[]) => path.join(clientPaths().DIRIDUZU_HOME, ...parts)
+const inTemp = (...parts: string[]) => path.join(machine().workDir, ...parts)
+const read = (...parts: string[]) => fs.readFileSync(path.join(...parts), 'utf8')
+const entryOf = (id: string): JsonRecord | undefined => client.readConfig().agents?.list?.find((entry: JsonRecord) => entry.id === id)
+
+function writeFiles(folder: string, files: Files): string {
+  for (const [name, text] of Object.entries(files)) {
+    fs.mkdirSync(path.dirname(path.join(folder, name)), { recursive: true })
+    fs.writeFileSync(path.join(folder, name), text)
+  }
+  return folder
+}
+
+let packed = 0
+async function pack(id: string, workspace: Files, name = id): Promise<string> {
+  const folder = writeFiles(inTemp(`package-${++packed}`), {
+    'diriduzu.agent.json': JSON.stringify({ id, name, identity: { name } }),
+    ...Object.fromEntries(Object.entries(workspace).map(([file, text]) => [`workspace/${file}`, text])),
+  })
+  await createZip(folder, `${folder}.zip`)
+  return `${folder}.zip`
+}
+
+async function importZip(zip: string, request: Partial<PackageImportRequest> = {}) {
+  return packageHandlers.agentMarketImportPackage({ packageUrl: `${address}/${path.basename(zip)}`, marketAgentId: '7', ...request })
+}
+
+/** Nothing half made is left, neither beside the agents nor among the temporary files. */
+function expectNoLeftovers(): void {
+  const names = [inHome('workspaces'), inHome('agents'), machine().tmpDir].flatMap((folder) => (fs.existsSync(folder) ? fs.readdirSync(folder) : []))
+  expect(names.filter((name) => /^\.|backup|quelvar-/.test(name))).toEqual([])
+}
+
+it('packs what makes an agent, and neither its results nor the account\'s key; the buyer\'s key comes in on install', async () => {
+  const workspace = writeFiles(inTemp('mine'), {
+    'SOUL.md': 'soul', 'avatars/me.png': 'picture', 'skills/s/env.json': '{"env":[{"name":"API_KEY","value":"seller-key"}]}',
+    'CreateContent/report.md': 'x', 'docs/createContent/kept.md': 'x', '.git/config': 'x', 'docs/.DS_Store': 'x', 'docs/._kept.md': 'x',
+  })
+  fs.mkdirSync(path.join(workspace, 'empty'))
+  const agent = { id: 'agent-1', displayName: '小文', workspace, avatar: path.join(workspace, 'avatars', 'me.png'), avatarUrl: `file://${workspace}/avatars/me.png` }
+  const { zipPath } = await createAgentPackageArchive(agent, inTemp('out', 'agent.zip'), { publisherUserId: 'User 42' })
+
+  const names = await listZip(zipPath)
+  expect(names[0]).toBe('diriduzu.agent.json')
+  expect(names.slice(1).sort()).toEqual(['SOUL.md', 'avatars/me.png', 'docs/createContent/kept.md', 'skills/s/env.json'].map((name) => `workspace/${name}`))
+  await extractZip(zipPath, inTemp('look'))
+  expect(JSON.parse(read(inTemp('look', 'diriduzu.agent.json')))).toEqual({ id: 'agent-1-u-user-42', name: '小文', identity: { name: '小文', avatar: 'avatars/me.png' } })
+  expect(read(inTemp('look', 'workspace/skills/s/env.json'))).not.toContain('seller-key')
+  expect(read(workspace, 'skills/s/env.json')).toContain('seller-key')
+
+  fs.copyFileSync(zipPath, inTemp('agent.zip'))
+  const answer = await importZip('agent.zip', { priceType: 0, price: 'abc', latestVersionId: '3' })
+  expect(answer).toMatchObject({ success: true, agentId: 'agent-1-u-user-42', preservedAgentState: false, marketState: { source: 'official-market', price: 0, priceType: 1 } })
+  expect(answer.agents.find(({ id }) => id === answer.agentId)).toMatchObject({ displayName: '小文', marketState: { marketAgentId: '7', latestVersionId: '3' } })
+  expect(read(answer.workspace!, 'skills/s/env.json')).toContain('buyer-key')
+  expectNoLeftovers()
+})
+
+describe('an installed market agent', () => {
+  const update = { preserveAgentState: true, targetAgentId: 'writer' }
+  let workspace = ''
+  beforeEach(async () => {
+    workspace = inHome('workspaces', 'writer')
+    expect(await importZip(await pack('writer', { 'SOUL.md': 'first', 'old.md': 'x' }))).toMatchObject({ success: true, workspace })
+    writeFiles(workspace, { 'createContent/report.md': 'mine', 'memory/2026-01-01.md': 'note' })
+    writeFiles(inHome('agents', 'writer'), { 'sessions/chat.jsonl': 'chats' })
+    updateRuntimeConfig((config) => { Object.assign((config.agents as { list: JsonRecord[] }).list.find(({ id }) => id === 'writer')!, { model: 'chosen' }) })
+  })
+
+  const runGateway = async (answers: Record<string, unknown>) => {
+    const gateway = await startScriptedGateway(({ method }) => answers[method])
+    client.setGateway({ port: gateway.port })
+    return gateway
+  }
+
+  it('is updated in place: its results, notes, chats and model stay, the rest is the new version', async () => {
+    const before = client.readConfig()
+    const gateway = await runGateway({ 'sessions.list': { sessions: [{ status: 'running', endedAt: 5 }] }, 'cron.list': { jobs: [{ state: {} }] }, 'agents.list': {} })
+    client.writeConfig({ ...before, gateway: client.readConfig().gateway })
+    const zip = await pack('renamed', { 'SOUL.md': 'second', 'createContent/sample.md': 'x', 'memory/theirs.md': 'x' }, '新名')
+    expect(await importZip(zip, update)).toMatchObject({ success: true, agentId: 'writer', workspace, preservedAgentState: true })
+    await gateway.stop()
+    expect(read(workspace, 'SOUL.md')).toBe('second')
+    expect(['createContent', 'memory'].map((name) => fs.readdirSync(path.join(workspace, name)))).toEqual([['report.md'], ['2026-01-01.md']])
+    expect(fs.existsSync(path.join(workspace, 'old.md'))).toBe(false)
+    expect(read(inHome('agents', 'writer'), 'sessions/chat.jsonl')).toBe('chats')
+    expect(entryOf('writer')).toMatchObject({ name: '新名', identity: { name: '新名' }, model: 'chosen', workspace })
+    expectNoLeftovers()
+  })
+
+  it.each([
+    ['a chat runs', { 'sessions.list': { sessions: [{ hasActiveRun: true }] } }, 'AGENT_UPDATE_BUSY', '当前智能体正在运行'],
+    ['a task runs', { 'sessions.list': { sessions: [] }, 'cron.list': { jobs: [{ state: { runningAtMs: 5 } }] } }, 'AGENT_UPDATE_BUSY', '定时任务正在执行'],
+    ['the pages never end', { 'sessions.list': { sessions: [], hasMore: true, nextOffset: 0 } }, 'AGENT_UPDATE_STATUS_UNAVAILABLE', '分页状态不可用'],
+  ])('is not updated while %s', async (_case, answers, code, reason) => {
+    const gateway = await runGateway(answers)
+    expect(await importZip('never-asked-for.zip', update)).toMatchObject({ success: false, code, agents: [] })
+    await gateway.stop()
+    expect(client.readLog()).toMatch(new RegExp(`\\[agent-update\\] ${code}: .*${reason}`))
+  })
+
+  it('stays as it was when an update or a second install fails, and so does what others wrote meanwhile', async () => {
+    writeFiles(inHome('workspaces', 'taken'), { 'SOUL.md': 'another agent' })
+    const before = entryOf('writer')
+    const unsafe = await pack('writer', { 'SOUL.md': 'second', aaaaaaa: 'x' })
+    fs.writeFileSync(unsafe, Buffer.from(fs.readFileSync(unsafe).toString('latin1').replaceAll('workspace/aaaaaaa', 'workspace/../../a'), 'latin1'))
+    const [taken, main, other] = [await pack('taken', { a: 'x' }), await pack('MAIN', { a: 'x' }), await pack('x', { a: 'x' })]
+    const again = { marketAgentId: '7' }
+    for (const [zip, request, text] of [
+      [unsafe, update, '检测到不安全的 zip 路径：workspace/../../a'],
+      [unsafe, again, '检测到不安全的 zip 路径'],
+      [taken, again, 'workspace 目录已存在'],
+      [main, again, '缺少有效的 id'],
+      [other, { ...update, marketAgentId: '8' }, '未找到当前智能体的本地状态'],
+    ] as const) {
+      const install = installAgentPackageArchive(zip, { packageUrl: 'x', ...request })
+      updateRuntimeConfig((config) => { config.written = text })
+      await expect(install).rejects.toThrow(text)
+    }
+
+    // The last step fails, when the folders have changed places: from the install's time stamp on, no configuration can be saved.
+    const { configPath } = client
+    for (const request of [update, again]) {
+      const zip = await pack('writer', { 'SOUL.md': 'second' })
+      const goBack = useMachine({
+        now() {
+          if (fs.statSync(configPath).isFile()) { fs.renameSync(configPath, `${configPath}.kept`); fs.mkdirSync(configPath) }
+          return Date.now()
+        },
+      })
+      await expect(installAgentPackageArchive(zip, { packageUrl: 'x', ...request })).rejects.toThrow('EISDIR')
+      goBack()
+      fs.rmdirSync(configPath)
+      fs.renameSync(`${configPath}.kept`, configPath)
+    }
+    expect([read(workspace, 'SOUL.md'), read(workspace, 'createContent/report.md'), read(inHome('agents', 'writer'), 'sessions/chat.jsonl')]).toEqual(['first', 'mine', 'chats'])
+    expect(entryOf('writer')).toEqual(before)
+    expect(client.readConfig().written).toBe('未找到当前智能体的本地状态')
+    expectNoLeftovers()
+  })
+
+  it('is replaced by a second install, also under another id, and no other agent loses anything', async () => {
+    writeFiles(inHome('agents', 'other'), { 'sessions/chat.jsonl': 'theirs' })
+    updateRuntimeConfig((config) => { config.bindings = [{ agentId: 'writer' }, { agentId: 'other' }] })
+    expect(await importZip(await pack('agent', { 'SOUL.md': 'second' }))).toMatchObject({ success: true, agentId: 'agent' })
+    expect([entryOf('writer'), fs.existsSync(workspace), fs.existsSync(inHome('agents', 'writer'))]).toEqual([undefined, false, false])
+    expect(client.readConfig().bindings).toEqual([{ agentId: 'other' }])
+    expect(await importZip(await pack('writer', { 'SOUL.md': 'third' }))).toMatchObject({ success: true, agentId: 'writer' })
+    expect(read(inHome('agents', 'other'), 'sessions/chat.jsonl')).toBe('theirs')
+    expectNoLeftovers()
+  })
+})
+
+describe('an agent that the account published', () => {
+  it.each([
+    ['agent-482907-u-user-42', 'User 42', 'agent-482907'],
+    ['agent-482907-u-user-42', '43', 'agent-482907-u-user-42'],
+    ['main-u-42', '42', undefined],
+    ['CON', '42', undefined],
+    ['../up', '', undefined],
+  ])('%s of %s is %s here', (packageId, publisher, local) => {
+    if (local) expect(resolvePublishedLocalAgentId(packageId, publisher)).toBe(local)
+    else expect(() => resolvePublishedLocalAgentId(packageId, publisher)).toThrow('安装包中的智能体标识无效')
+  })
+
+  const entry = (versions: JsonRecord[]) => ({ code: 200, data: [{ agent: { id: 5, createBy: 'me' }, versions }] })
+  it.each([
+    ['the larger id', [{ id: '9', createTime: '2026-02-01' }, { id: '10', createTime: '2026-01-01' }], '10'],
+    ['the later time when an id is no number', [{ id: 'v9', createTime: '2026-02-01' }, { id: '10', createTime: '2026-01-01' }], 'v9'],
+  ])('has as its newest version that of %s', async (_case, versions, id) => {
+    const withAddress = versions.map((version) => ({ ...version, packageUrl: ' HTTPS://x/y.zip ' }))
+    expect(await resolvePublishedAgentPackage({ marketAgentId: '5' }, async () => entry(withAddress))).toMatchObject({ version: { id, packageUrl: 'HTTPS://x/y.zip' } })
+  })
+
+  it('is looked for on every page of the account\'s own list, and nowhere else', async () => {
+    let pages = 0
+    const fetchPage = async () => ({ code: 200, data: { records: [{ agent: { id: ++pages } }], totalPages: 3 } })
+    await expect(resolvePublishedAgentPackage({ marketAgentId: '9' }, fetchPage)).rejects.toThrow('只能同步当前登录账号自己发布的智能体')
+    expect(pages).toBe(3)
+    for (const [version, text] of [[{ packageUrl: '/x.zip' }, '缺少可用的安装包地址'], [{ packageUrl: 'http://x', agentId: 6 }, '发布版本与智能体不匹配']] as const) {
+      await expect(resolvePublishedAgentPackage({ marketAgentId: 5 }, async () => entry([version]))).rejects.toThrow(text)
+    }
+  })
+
+  it('comes back as a plain agent, once, and never over what is here', async () => {
+    const zip = await pack('notes-u-42', {
+      'SOUL.md': 'soul', 'quelvar.json': JSON.stringify({ agentMarket: { source: 'official-market' }, launcher: { agentList: { createdAt: 5 }, kept: 1 } }),
+    })
+    // An id that a number cannot hold, as the service sends it.
+    answerList = () => `{"code":200,"data":{"records":[{"agent":{"id":1998877665544332211,"createBy":42},"versions":[{"id":1,"version":"1.2.0","packageUrl":"${address}/${path.basename(zip)}"}]}],"totalPages":1}}`
+    updateRuntimeConfig((config) => { config.agents = { list: [{ id: 'Notes', name: '我的', model: 'chosen', workspace: '~/.diriduzu/workspaces/notes' }] } })
+    const sync = () => packageHandlers.agentMarketSyncPublished({ marketAgentId: '1998877665544332211', apiBaseUrl: address })
+    const [first, second] = await Promise.all([sync(), sync()])
+    expect(second).toEqual({ success: false, error: '该智能体正在同步，请稍候' })
+    expect(first).toMatchObject({ success: true, agentId: 'Notes', workspace: inHome('workspaces', 'notes'), version: '1.2.0' })
+    const config = JSON.parse(read(first.workspace!, 'quelvar.json'))
+    expect(config).toMatchObject({ launcher: { kept: 1, agentList: { createdAt: expect.any(Number) } } })
+    expect([config.agentMarket, config.launcher.agentList.createdAt > 5]).toEqual([undefined, true])
+    expect(entryOf('Notes')).toMatchObject({ name: '我的', model: 'chosen', workspace: first.workspace, identity: { name: 'notes-u-42' } })
+
+    writeFiles(first.workspace!, { 'SOUL.md': 'mine now' })
+    expect(await sync()).toMatchObject({ success: false, error: '本机工作区已存在，已保留本机内容，请刷新智能体列表' })
+    expect(read(first.workspace!, 'SOUL.md')).toBe('mine now')
+    expectNoLeftovers()
+  })
+})
