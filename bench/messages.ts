@@ -32,12 +32,18 @@ function buildStoredMessages(): object[] {
   return Array.from({ length: MESSAGES }, (_, index) => ({ ...kinds[index % kinds.length]!(index), timestamp: time(index) }))
 }
 
+/** Milliseconds that this thread has worked: on a busy machine the clock also counts the others. Too coarse for short runs. */
+function readThreadTime(): number {
+  const { user, system } = process.threadCpuUsage()
+  return (user + system) / 1_000
+}
+
 /** Milliseconds of the median of several runs. */
-function measure(run: () => void, runs: number): number {
+function measure(run: () => void, runs: number, now = () => performance.now()): number {
   const times = Array.from({ length: runs }, () => {
-    const started = performance.now()
+    const started = now()
     run()
-    return performance.now() - started
+    return now() - started
   })
   return times.sort((a, b) => a - b)[Math.floor(runs / 2)]!
 }
@@ -46,7 +52,7 @@ export async function run() {
   const messages = buildStoredMessages()
   const asJson = JSON.stringify(messages)
   // Whoever shows a stored chat has to parse it first.
-  const parsing = { name: 'parse the same messages as JSON', value: measure(() => void JSON.parse(asJson), 7) }
+  const parsing = { name: 'parse the same messages as JSON', value: measure(() => void JSON.parse(asJson), 7, readThreadTime) }
 
   const base = PARAGRAPH.repeat(Math.ceil(STREAM_LENGTH / PARAGRAPH.length)).slice(0, STREAM_LENGTH)
   const measureDeltas = (withFullText: boolean) => {
@@ -64,8 +70,8 @@ export async function run() {
   let shown = 0
   const slicing = measure(() => void buildChatStreamTextSlices(segments, base + String(shown++)), 50)
   return [
-    { name: 'page: normalize 10,000 stored messages', value: measure(() => void messages.map(normalizeGatewayMessage), 7), unit: 'ms', yardstick: parsing, aim: 'under 250 ms' },
-    { name: 'host: normalize 10,000 stored messages', value: measure(() => void normalizeChatMessagesForSession(messages, 's'), 7), unit: 'ms', yardstick: parsing, aim: 'under 250 ms' },
+    { name: 'page: normalize 10,000 stored messages', value: measure(() => void messages.map(normalizeGatewayMessage), 7, readThreadTime), unit: 'ms', yardstick: parsing, aim: 'under 250 ms' },
+    { name: 'host: normalize 10,000 stored messages', value: measure(() => void normalizeChatMessagesForSession(messages, 's'), 7, readThreadTime), unit: 'ms', yardstick: parsing, aim: 'under 250 ms' },
     { name: 'one streamed delta at 100,000 characters', value: measureDeltas(false), unit: 'ms', aim: 'under 0.2 ms' },
     { name: 'the same with the whole text in every delta', value: measureDeltas(true), unit: 'ms', aim: 'under 0.2 ms' },
     { name: 'cut the streamed text for display, at most every 120 ms', value: slicing, unit: 'ms' },

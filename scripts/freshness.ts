@@ -1,22 +1,21 @@
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync } from 'node:fs'
-import { mkdir, readdir, stat, writeFile } from 'node:fs/promises'
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { ROOT } from './prepare.mjs'
 
 /** What is built from these files and folders of the project, told by sizes and times, as `make` does. */
-async function fingerprint(sources: string[], alsoFrom: string[]): Promise<string> {
+function fingerprint(sources: string[], alsoFrom: string[]): string {
   const hash = createHash('sha256')
-  const add = async (path: string): Promise<void> => {
+  const add = (path: string): void => {
     const full = join(ROOT, path)
-    const entry = await stat(full).catch(() => undefined)
+    const entry = statSync(full, { throwIfNoEntry: false })
     if (entry?.isDirectory()) {
-      for (const name of (await readdir(full)).sort()) await add(`${path}/${name}`)
+      for (const name of readdirSync(full).sort()) add(`${path}/${name}`)
     } else if (entry && !path.endsWith('.test.ts')) {
       hash.update(`${path}\0${entry.size}\0${entry.mtimeMs}\n`)
     }
   }
-  for (const path of sources) await add(path)
+  for (const path of sources) add(path)
   for (const text of alsoFrom) hash.update(`${text}\n`)
   return hash.digest('hex')
 }
@@ -27,9 +26,9 @@ export async function buildWhenStale(
   build: () => Promise<void>,
 ): Promise<void> {
   const stamp = join(ROOT, '.cache', `built-${name}`)
-  const current = await fingerprint(sources, alsoFrom)
+  const current = fingerprint(sources, alsoFrom)
   if (existsSync(join(ROOT, result)) && existsSync(stamp) && readFileSync(stamp, 'utf8') === current) return
   await build()
-  await mkdir(dirname(stamp), { recursive: true })
-  await writeFile(stamp, current)
+  mkdirSync(dirname(stamp), { recursive: true })
+  writeFileSync(stamp, current)
 }

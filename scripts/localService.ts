@@ -10,6 +10,7 @@ type Ready = {
   modelEndpoint: string
   staticConfig: string
   recommendedSkills: string
+  officialAccountQr: string
   certificateAuthority: string
   certificateAuthorityKeyHash: string
   toolFolder: string
@@ -54,6 +55,7 @@ export async function startLocalService(env: Record<string, string> = {}, output
       CLIENT_STATIC_CONFIG_URL: ready.staticConfig,
       QUELVAR_WORKFLOWS: JSON.stringify(ready.workflows),
       RECOMMENDED_SKILLS_PACKAGE_URL: ready.recommendedSkills,
+      QUELVAR_OFFICIAL_ACCOUNT_QR_URL: ready.officialAccountQr,
       DUZUHUB_SITE: ready.service,
       // Its storage is served over TLS; this run alone trusts its authority, the browser by that authority's key.
       NODE_EXTRA_CA_CERTS: ready.certificateAuthority,

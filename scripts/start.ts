@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { ensureBrowser } from './browser.ts'
 import { build } from './build.ts'
+import { stopGatewayOf } from './localGateway.ts'
 import { startLocalService, startProgram } from './localService.ts'
 import { say } from './prepare.mjs'
 
@@ -17,4 +18,5 @@ endClient = () => void client.kill('SIGTERM')
 // Without its service the client would only show errors.
 service?.program.once('exit', () => endClient())
 const [code] = (await once(client, 'exit')) as [number | null]
+if (service) await stopGatewayOf(service.clientEnv.VITE_LLM_API_BASE_URL)
 process.exit(code ?? 1)

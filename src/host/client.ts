@@ -12,6 +12,7 @@ import { createWindow, type ClientPage } from './core/mainWindow.ts'
 import { deriveApiBaseUrlFallback, resolveExpectedDiriDuzuProviderBaseUrl } from './core/makerService.ts'
 import { rememberSecret } from './core/redact.ts'
 import { useShell } from './core/shellAccess.ts'
+import { unbuiltSteps } from './core/unbuiltSteps.ts'
 import { closeGatewayControlRpc } from './gateway/controlConnection.ts'
 import { gatewayQuitSteps } from './gateway/stop.ts'
 
@@ -57,9 +58,9 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   useShell(shell)
   registerChannels()
   installApplicationHooks({
-    stopBrowserConnection() {},
+    stopBrowserConnection: unbuiltSteps.stopBrowserConnection,
     closeGatewayControl: closeGatewayControlRpc,
-    closeServices: [closeAllAgentContentWatchers],
+    closeServices: [unbuiltSteps.closePreviewServer, closeAllAgentContentWatchers, unbuiltSteps.shutDownVoiceAsrSessions],
     ...gatewayQuitSteps,
   })
   await shell.app.whenReady()

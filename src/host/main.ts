@@ -22,8 +22,9 @@ function resolveDataFolder(): string {
 async function start(): Promise<void> {
   const dataFolder = resolveDataFolder()
   mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
-  const launched = launchChromium({ dataFolder })
-  const [{ createChromiumShell }, { describeClient, startClient }] = await Promise.all([import('#shell/chromium/index.ts'), import('./client.ts'), launched])
+  // Loading modules holds everything else up, so the browser has to be on its way before.
+  const launched = await launchChromium({ dataFolder })
+  const [{ createChromiumShell }, { describeClient, startClient }] = await Promise.all([import('#shell/chromium/index.ts'), import('./client.ts')])
   await startClient(await createChromiumShell({ ...describeClient(), dataFolder }, launched))
 }
 

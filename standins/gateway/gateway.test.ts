@@ -61,6 +61,10 @@ describe('who may connect', () => {
     else await (await attempt).close()
   })
 
+  test('whoever finds the port cannot end the gateway', async () => {
+    for (const address of ['//', '/%', '/?a#b', '/api/chat/media/outgoing/%']) expect([200, 404]).toContain((await fetch(gateway.url + address)).status)
+  })
+
   test('a connection can do what its scopes allow', async () => {
     const probe = await gateway.connect({ device: false, scopes: [] })
     expect(await probe.request('health')).toMatchObject({ ok: true, version: '2026.6.1' })
@@ -97,15 +101,17 @@ describe('conversations', () => {
     const client = await gateway.connect()
     await gateway.play({ scene: 'reply', steps: [
       { text: 'First a file.' }, { tool: 'write', id: 'w', args: { path: 'createContent/a.md', content: 'made' } },
-      { tool: 'exec', id: 'x', args: { command: 'cat createContent/a.md' } }, { tool: 'read', id: 'r', args: { path: '../diriduzu.json' } }, { text: 'Done.' },
+      { tool: 'exec', id: 'x', args: { command: 'ln -s ../made-outside away; cat createContent/a.md' } },
+      { tool: 'read', id: 'r', args: { path: '../diriduzu.json' } }, { tool: 'write', id: 'l', args: { path: 'away/b.md', content: 'x' } }, { text: 'Done.' },
     ] })
     await send(client, 'agent:main:main', 'make a file', 'tools-1')
     expect(textOf((await ended(client, 'tools-1')).message)).toBe('Done.')
     const calls = client.events.filter((frame) => frame.event === 'agent').map(({ payload }) => `${payload.data.toolCallId} ${payload.data.phase} ${payload.data.status}`)
-    expect(calls).toEqual(['w start running', 'w end completed', 'x start running', 'x end completed', 'r start running', 'r end error'])
+    expect(calls).toEqual(['w start running', 'w end completed', 'x start running', 'x end completed', 'r start running', 'r end error', 'l start running', 'l end error'])
     const { messages } = await client.request('chat.history', { sessionKey: 'agent:main:main' })
     const results = messages.filter((message: Loose) => message.role === 'toolResult').map(textOf)
-    expect(results.slice(1)).toEqual(['made', '../diriduzu.json lies outside the workspace'])
+    expect(results.slice(1)).toEqual(['made', '../diriduzu.json lies outside the workspace', expect.stringContaining('ENOENT')])
+    expect(existsSync(path.join(gateway.home, 'made-outside'))).toBe(false)
   })
 
   test('a picture that a reply names can be loaded from the gateway', async () => {

@@ -450,7 +450,12 @@ describe('the outside services', () => {
     command('StopTranscription')
     await vi.waitFor(() => expect(heard.at(-1)).toBe('TranscriptionCompleted'))
     expect(heard).toEqual(['TranscriptionStarted', 'SentenceBegin', expect.stringMatching(/^TranscriptionResultChanged:/), 'SentenceEnd:这是本机演示的语音识别结果。', 'TranscriptionCompleted'])
-    socket.close()
+
+    // Whoever finds the port can send anything.
+    const closed = new Promise((resolve) => socket.addEventListener('close', resolve))
+    socket.send('no frame')
+    await closed
+    expect((await ask('GET //')).status).toBe(404)
   })
 
   it('registers bots when the phone has confirmed', async () => {

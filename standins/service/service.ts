@@ -14,7 +14,7 @@ import { clientConfigRoutes } from './client-config/routes.ts'
 import type { Route } from './core/router.ts'
 import { newScript, scriptRoutes } from './core/script.ts'
 import { answerRoute, apiHandler } from './core/server.ts'
-import { matchRoute, sendEnvelope } from './core/router.ts'
+import { addressOf, matchRoute, sendEnvelope } from './core/router.ts'
 import { openStore } from './core/store.ts'
 import type { Upstream, World } from './core/world.ts'
 import { creatorRoutes } from './creator/routes.ts'
@@ -87,7 +87,7 @@ export async function startService(settings: ServiceSettings) {
   const server = createServer((request, response) => {
     const door = doors.find(({ path }) => request.url?.startsWith(`${path}/`))
     if (!door) return void api(request, response)
-    const url = new URL(request.url!.slice(door.path.length), 'http://service')
+    const url = addressOf(request.url!.slice(door.path.length))
     const match = matchRoute(door.routes, request.method ?? 'GET', url.pathname)
     if (!match || match === 'other-method') return sendEnvelope(response, 404, `no command ${request.method} ${url.pathname}`, null, 404)
     void answerRoute(world, match, request, response, url.searchParams)
@@ -123,6 +123,7 @@ export async function startService(settings: ServiceSettings) {
       storage: world.filesUrl,
       modelEndpoint: `${world.apiUrl}/api/llm/openai/v1`,
       staticConfig: `${world.filesUrl}/static/static_config.json`,
+      officialAccountQr: `${world.filesUrl}/static/official-account.svg`,
       recommendedSkills: `${world.filesUrl}/static/recomendSkills/recomendSkills.zip`,
       certificateAuthority: certificates.authorityFile,
       certificateAuthorityKeyHash: certificates.authorityKeyHash,

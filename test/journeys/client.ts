@@ -39,13 +39,13 @@ function createDecoys(folder: string): { folder: string; opened: () => string[] 
 }
 
 /** A user's machine with nothing on it: an empty home, and the maker's service beside it. */
-export async function createUserMachine() {
+export async function createUserMachine(serviceEnv: Record<string, string> = {}) {
   if (await isGatewayThere()) throw new Error(`Port ${GATEWAY_PORT} is taken: end the gateway that runs on this machine, the journeys bring their own.`)
   const root = fs.mkdtempSync(path.join(os.tmpdir(), 'quelvar-journey-'))
   const home = path.join(root, 'home')
   fs.mkdirSync(home)
   const decoys = createDecoys(path.join(root, 'decoys'))
-  const service = await startLocalService({ QUELVAR_SERVICE_STATE: path.join(root, 'service'), QUELVAR_SERVICE_CONTROL: '1' }, 'pipe')
+  const service = await startLocalService({ QUELVAR_SERVICE_STATE: path.join(root, 'service'), QUELVAR_SERVICE_CONTROL: '1', ...serviceEnv }, 'pipe')
   let openClient: Client | undefined
   const running = new Set<ChildProcess>([service.program])
   const clientEnv = { ...service.clientEnv, PATH: `${decoys.folder}${path.delimiter}${service.clientEnv.PATH}`, HOME: home, XDG_CONFIG_HOME: undefined }

@@ -64,5 +64,8 @@ it('a new user signs in by SMS, is led through setup and gets a reply; after a r
   expect(findFilesWith(profile, ['13800138000'])).not.toEqual([]) // The search does find what is there.
   expect(findFilesWith(profile, [account.API_KEY, account.TOKEN])).toEqual([])
 
+  // Twice what users are promised after a restart, since tests share their machine.
+  expect(signInMs).toBeLessThan(10_000)
+  expect(restartMs).toBeLessThan(8000)
   console.info(`From the sign-in to the workbench ${signInMs} ms, from the start to the last conversation ${restartMs} ms`)
 })

@@ -7,10 +7,10 @@ import { createUserMachine, type UserMachine } from './client.ts'
 let machine: UserMachine
 let pageServer: ViteDevServer
 beforeAll(async () => {
-  machine = await createUserMachine()
   // The page as developers run it: its modules can be asked for by name, which a built page does not allow.
   pageServer = await createServer({ configFile: path.resolve('vite.config.ts'), logLevel: 'error', server: { host: '127.0.0.1', port: 0 } })
   await pageServer.listen()
+  machine = await createUserMachine({ QUELVAR_SERVICE_PAGE_ORIGIN: new URL(pageServer.resolvedUrls!.local[0]!).origin })
 }, 60_000)
 afterAll(async () => {
   await pageServer?.close()

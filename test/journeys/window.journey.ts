@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import fs from 'node:fs'
 import http from 'node:http'
@@ -6,6 +6,8 @@ import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, it, onTestFailed, vi } from 'vitest'
 import { channels, type Launcher } from '#bridge/index.ts'
+import { findFreePort } from '../gatewayClientFixture.ts'
+import { copyGatewayPackage } from '../gatewayPackageFixture.ts'
 import { carriesFolder } from '../ownProcesses.ts'
 import { createUserMachine, type Client, type UserMachine } from './client.ts'
 
@@ -193,12 +195,20 @@ it.concurrent('uploads a large file without holding it in memory', async () => {
 const onLinux = process.platform === 'linux' ? it.concurrent : it.skip
 onLinux('leaves no program behind when npm is killed', async () => {
   const home = path.join(machine.home, 'started')
-  fs.mkdirSync(home)
+  const state = path.join(home, '.quelagent')
   const automation = path.join(home, 'automation')
-  const npm = spawn('npm', ['start'], { env: { ...process.env, HOME: home, XDG_CONFIG_HOME: undefined, QUELVAR_AUTOMATION: automation, QUELVAR_HEADLESS: '1' }, stdio: 'ignore', detached: true })
+  const servicePort = await findFreePort()
+  const env = { ...process.env, HOME: home, XDG_CONFIG_HOME: undefined, QUELVAR_AUTOMATION: automation, QUELVAR_HEADLESS: '1', QUELVAR_SERVICE_PORT: String(servicePort) }
+  // A gateway that has its models from this start's service, as after a sign-in.
+  const gateway = path.join(copyGatewayPackage(path.join(state, '.brimlet', 'node-runtime')), 'diriduzu.mjs')
+  const models = { providers: { maker: { baseUrl: `http://127.0.0.1:${servicePort}/api/llm/openai/v1` } } }
+  fs.writeFileSync(path.join(state, 'diriduzu.json'), JSON.stringify({ gateway: { mode: 'local', port: await findFreePort() }, models }))
+  for (const action of ['install', 'start']) spawnSync(process.execPath, [gateway, 'gateway', action], { env: { ...env, DIRIDUZU_STATE_DIR: state } })
+
+  const npm = spawn('npm', ['start'], { env, stdio: 'ignore', detached: true })
   const running = () => fs.readdirSync('/proc').filter((pid) => /^\d+$/.test(pid) && carriesFolder(Number(pid), home)).length
   await until(() => fs.existsSync(automation), 30_000)
-  expect(running()).toBeGreaterThan(5)
+  expect(running()).toBeGreaterThan(6)
   npm.kill('SIGKILL')
   await until(() => running() === 0)
 }, 60_000)

@@ -1,4 +1,4 @@
-import { extractInjectedCloudMaterialPayload } from '#shared/chat/envelopes/cloudMaterials.ts'
+import { extractInjectedCloudMaterialPayload, withoutMaterialPictures } from '#shared/chat/envelopes/cloudMaterials.ts'
 import { extractInjectedDocumentPayload } from '#shared/chat/envelopes/document.ts'
 import { extractInjectedFileAttachmentPayload, extractInjectedImageAttachmentPayload } from '#shared/chat/envelopes/files.ts'
 import { extractInjectedChatAttachmentOrderPayload, mergeAttachmentsByInjectedOrder } from '#shared/chat/envelopes/order.ts'
@@ -51,9 +51,6 @@ export function extractChatAttachments(message: UnknownRecord, messageText: stri
     add(extractInjectedFileAttachmentPayload(text, 'host').attachments)
   }
 
-  const materialImages = new Set(
-    cloud?.materials.filter(({ assetType, ossUrl }) => assetType === 'Image' && ossUrl).map(({ ossUrl }) => ossUrl),
-  )
-  const own = [...attachments.values()].filter(({ url, dataUrl }) => !materialImages.has(readText(url) || readText(dataUrl)))
-  return order?.attachments.length ? mergeAttachmentsByInjectedOrder(order.attachments, own, 'host') : own
+  const own = withoutMaterialPictures([...attachments.values()], cloud?.materials ?? [])
+  return mergeAttachmentsByInjectedOrder(order?.attachments ?? [], own)
 }

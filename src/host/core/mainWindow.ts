@@ -4,12 +4,13 @@ import type { BuildValues } from '#bridge/index.ts'
 import { createTurns } from '#shared/async.ts'
 import { resolveBundledResourcePath } from './clientHome.ts'
 import { recordDiagnosticEvent } from './diagnostics.ts'
-import { logLine } from './launcherLog.ts'
+import { appendLauncherLogFile, logLine } from './launcherLog.ts'
 import { quitState } from './lifecycle.ts'
 import { isMac, isWindows, machine } from './machine.ts'
 import { installPagePolicies, rewriteLoopbackOrigins } from './pagePolicies.ts'
 import { messageOf } from './releases.ts'
 import { mainWindow, setMainWindow, shell } from './shellAccess.ts'
+import { unbuiltSteps } from './unbuiltSteps.ts'
 import { getOptimalWindowSize, resolveManagedWindowResize } from './windowSize.ts'
 
 const RENDERER_AUTO_RELOAD_WINDOW_MS = 60_000
@@ -37,6 +38,7 @@ function resolveIcon(): string | undefined {
 
 /** Creates the client's one window, with everything that guards it, and loads the page. */
 export async function createWindow(page: ClientPage): Promise<void> {
+  migrateSettings()
   const rendererOrigin = originOf(page.source)
   const platform = machine().platform
   const icon = resolveIcon()
@@ -61,10 +63,28 @@ export async function createWindow(page: ClientPage): Promise<void> {
   if (!isDevelopmentPage) rewriteLoopbackOrigins(window.session)
 
   if (isWindows()) window.show()
-  else window.onReadyToShow(() => window.show())
+  else window.onReadyToShow(() => {
+    window.show()
+    if (isMac()) tellUpdatePresenter()
+  })
   window.onClosed(() => setMainWindow(undefined))
   await window.load()
   if (isDevelopmentPage) window.openDeveloperTools()
+}
+
+/** An old setting that cannot be carried over must not keep the window away. */
+function migrateSettings(): void {
+  try {
+    unbuiltSteps.migrateBundledFeishuPluginConfigIfNeeded()
+  } catch (error) {
+    appendLauncherLogFile('stderr', `[host] the settings of the Feishu plugin were not migrated: ${messageOf(error)}\n`)
+  }
+}
+
+/** After an update on macOS a small program covers the restart; it leaves when the client is there. */
+function tellUpdatePresenter(): void {
+  const answer = unbuiltSteps.signalAppReady({ currentVersion: shell().app.version })
+  if (answer.reason === 'write-failed') recordDiagnosticEvent('mac-update-presenter-handoff-failed', answer)
 }
 
 const resizes = createTurns()

@@ -1,3 +1,4 @@
+import os from 'node:os'
 import path from 'node:path'
 import type { ChatPerfReport, coreChannels, SecureSession } from '#bridge/core.ts'
 import type { Handlers } from '#bridge/table.ts'
@@ -79,7 +80,7 @@ function isAppleSiliconHost(): boolean {
     ['sysctl', ['-in', 'hw.optional.arm64'], '1'],
     ['uname', ['-m'], 'arm64'],
   ]
-  return asks.some(([command, args, expected]) => {
+  return /apple/i.test(os.cpus()[0]?.model ?? '') || asks.some(([command, args, expected]) => {
     const { status, stdout } = spawnSync(command, args, { timeout: 1000, encoding: 'utf8', windowsHide: true })
     return status === 0 && stdout.trim() === expected
   })

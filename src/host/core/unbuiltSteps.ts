@@ -13,6 +13,12 @@ type Steps = {
   forgetChannelBindingSessions(): void
   migrateBundledFeishuPluginConfigIfNeeded(): boolean
   removeFeishuChannelStateForAgent(agentId: string): Promise<unknown>
+  // host/desktop: the connection to the user's own browser, the server of HTML previews, the macOS update presenter
+  stopBrowserConnection(): void
+  closePreviewServer(): void
+  signalAppReady(running: { currentVersion: string }): { signaled: boolean; reason?: string; error?: string }
+  // host/chat: dictation
+  shutDownVoiceAsrSessions(): void
   // host/cron: the scheduler's edits of the installed gateway
   installCronRuntimeGuards(packageRoot: string): { changed: boolean; files: string[] }
   // host/desktop: the preview server; the folder bounds what an HTML page may load
@@ -35,6 +41,10 @@ export const unbuiltSteps: Steps = {
   forgetChannelBindingSessions: () => {},
   migrateBundledFeishuPluginConfigIfNeeded: () => false,
   removeFeishuChannelStateForAgent: async () => undefined,
+  stopBrowserConnection: () => {},
+  closePreviewServer: () => {},
+  signalAppReady: () => ({ signaled: false, reason: 'no-active-session' }),
+  shutDownVoiceAsrSessions: () => {},
   installCronRuntimeGuards: () => ({ changed: false, files: [] }),
   serveResolvedLocalPreviewFile: async () => { throw new Error('此功能尚未提供，请更新客户端后再试') },
   invalidateAgentChatCache: () => {},

@@ -1,4 +1,5 @@
 import { isWindows, machine } from '../core/machine.ts'
+import { isProcessAlive } from '../core/processes.ts'
 import { messageOf } from '../core/releases.ts'
 import { runCommandNoSudo } from '../runtime/commands.ts'
 import type { Variables } from '../runtime/environment.ts'
@@ -11,15 +12,7 @@ export function parsePid(value: unknown): number | null {
   return /^[+-]?\d+$/.test(text) ? Number.parseInt(text, 10) : null
 }
 
-export function isPidAliveSync(value: unknown): boolean {
-  const pid = parsePid(value)
-  if (pid === null || pid <= 0) return false
-  try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    return ['EPERM', 'EACCES'].includes((error as NodeJS.ErrnoException).code ?? '')
-  }
-}
+export const isPidAliveSync = (value: unknown): boolean => isProcessAlive(parsePid(value) ?? 0)
 
 export async function waitForWindowsPidExit(value: unknown, timeoutMs = 5000, intervalMs = 250): Promise<{ exited: boolean; pid: number | null }> {
   const pid = parsePid(value)

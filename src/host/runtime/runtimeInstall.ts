@@ -7,6 +7,7 @@ import { extractZip } from '../core/archive.ts'
 import { clientPaths, ensureBrimletHome, ensureDirSync } from '../core/clientHome.ts'
 import { announceLauncherLogFile, logLine, resetLauncherLogCapture } from '../core/launcherLog.ts'
 import { isWindows, machine } from '../core/machine.ts'
+import { isProcessAlive } from '../core/processes.ts'
 import { messageOf } from '../core/releases.ts'
 import { writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
 import { invalidateDetectEnvCache } from './reportCache.ts'
@@ -82,14 +83,6 @@ async function removeAbandonedStaging(): Promise<void> {
     const owner = name.startsWith(STAGING_PREFIX) ? Number.parseInt(name.slice(STAGING_PREFIX.length), 10) : Number.NaN
     if (Number.isNaN(owner) || (owner !== process.pid && isProcessAlive(owner))) continue
     await removeTree(path.join(BRIMLET_HOME, name))
-  }
-}
-
-function isProcessAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
   }
 }
 

@@ -98,7 +98,11 @@ export function usePlainConversation() {
       of.records = [...records, ...waiting]
       of.isLoaded = true
       const inFlight = readRecord(history.inFlightRun)
-      if (run?.isAccepted && history.hasActiveRun === false) of.run = null
+      if (run?.isAccepted && history.hasActiveRun === false) {
+        of.run = null
+        // The gateway went down in the middle of it, so no event tells its end.
+        if (records.at(-1)?.role === 'user') of.failure = '后台服务中断，这次回复没有完成'
+      }
       else if (!run && readText(inFlight.runId)) of.run = startRun(readText(inFlight.runId), String(inFlight.text ?? ''))
     } catch (error) {
       if (isReady.value) of.failure = describeFailure(error, '加载对话失败')

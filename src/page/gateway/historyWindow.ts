@@ -1,15 +1,9 @@
 /** Rules that make a refresh of the gateway's history window safe, and keep the shown order in time order. */
 import type { PageChatMessage } from '#shared/chat/record.ts'
 import { readText } from '#shared/values.ts'
+import { differ, isPositive } from './runRules.ts'
 
-const isPositive = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value > 0
-
-function differ(first: unknown, second: unknown): boolean {
-  const [one, other] = [readText(first), readText(second)]
-  return one !== '' && other !== '' && one !== other
-}
-
-export function buildTranscriptPrefixIdentity(message: PageChatMessage, position: number): string {
+function buildTranscriptPrefixIdentity(message: PageChatMessage, position: number): string {
   const id = readText(message.id)
   return id ? `id:${id}` : [message.role, message.timestamp || 0, message.text, message.toolCallId, position].join('::')
 }
@@ -115,14 +109,14 @@ export interface TimelineEntry<Message = PageChatMessage> {
 }
 
 /** Messages without a time go behind those that have one. */
-export function compareTimelineEntries(first: Omit<TimelineEntry, 'message'>, second: Omit<TimelineEntry, 'message'>): number {
+function compareTimelineEntries(first: Omit<TimelineEntry, 'message'>, second: Omit<TimelineEntry, 'message'>): number {
   if (first.timestamp === second.timestamp) return first.index - second.index
   if (first.timestamp === undefined) return 1
   if (second.timestamp === undefined) return -1
   return first.timestamp - second.timestamp
 }
 
-export function resolveTimelineTimestamp({ timestamp }: { timestamp?: unknown }): number | undefined {
+function resolveTimelineTimestamp({ timestamp }: { timestamp?: unknown }): number | undefined {
   const isGiven = typeof timestamp === 'number' || (typeof timestamp === 'string' && timestamp.trim() !== '')
   const time = isGiven ? Number(timestamp) : Number.NaN
   return Number.isFinite(time) ? time : undefined

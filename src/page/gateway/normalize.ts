@@ -1,4 +1,4 @@
-import { normalizeCloudMaterial } from '#shared/chat/envelopes/cloudMaterials.ts'
+import { normalizeCloudMaterial, withoutMaterialPictures } from '#shared/chat/envelopes/cloudMaterials.ts'
 import { mergeAttachmentsByInjectedOrder } from '#shared/chat/envelopes/order.ts'
 import { buildMessageFallbackId } from '#shared/chat/identity.ts'
 import { extractAttachmentsFromContent, extractExternalImagesFromContent, isAssistantMediaProxy, mergeExternalImageEntries } from '#shared/chat/media.ts'
@@ -30,19 +30,15 @@ const isInlineImage = ({ kind, url, dataUrl = '' }: ChatAttachment) => kind === 
 
 function collectAttachments(content: unknown, parts: TurnParts, cloudMaterials: CloudMaterial[], isUser: boolean): ChatAttachment[] {
   const inContent = isUser ? extractAttachmentsFromContent(content) : []
-  const materialImages = new Set(cloudMaterials.filter(({ assetType }) => assetType === 'Image').map(({ ossUrl }) => ossUrl))
-  const attachments = [
+  const attachments = withoutMaterialPictures([
     // The image envelope lists the pictures that the blocks hold inline.
     ...(parts.imageAttachments.length > 0 ? inContent.filter((attachment) => !isInlineImage(attachment)) : inContent),
     ...parts.imageAttachments,
     ...parts.textImages,
     ...parts.documentAttachments,
     ...parts.fileAttachments,
-  ].filter(({ url, dataUrl }) => {
-    const address = readText(url) || readText(dataUrl)
-    return !address || !materialImages.has(address)
-  })
-  return parts.order.length > 0 ? mergeAttachmentsByInjectedOrder(parts.order, attachments) : attachments
+  ], cloudMaterials)
+  return mergeAttachmentsByInjectedOrder(parts.order, attachments)
 }
 
 /**

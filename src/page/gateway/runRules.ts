@@ -7,23 +7,19 @@ import type { UnknownRecord } from '#shared/values.ts'
 import {
   OPTIMISTIC_FINAL_CLOCK_SKEW_MS, OPTIMISTIC_FINAL_MAX_DELTA_MS, PENDING_LOCAL_USER_ACK_CLOCK_SKEW_MS, PENDING_LOCAL_USER_ACK_WINDOW_MS,
   USER_MESSAGE_DEFAULT_MERGE_WINDOW_MS,
-} from './windows.ts'
+} from './mergeWindows.ts'
 
 /** A chat message record, or a message as the gateway sends it. */
 export type MessageLike = object | null | undefined
 
 const read = (message: MessageLike): UnknownRecord => readRecord(message)
 
-export function normalizeRunId(value: unknown): string {
-  return readText(value)
-}
-
 /** One form for a stop reason or status, however it is written. */
 export function normalizeToken(value: unknown): string {
   return readWord(value).replace(/[\s_-]+/g, '')
 }
 
-const isPositive = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value > 0
+export const isPositive = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value > 0
 
 /** Milliseconds, or 0 when the message tells no time. */
 export function resolveMessageTimestamp(message: MessageLike): number {
@@ -57,7 +53,8 @@ export function areMessageTimestampsClose(first: MessageLike, second: MessageLik
   return !firstTime || !secondTime || Math.abs(firstTime - secondTime) <= Math.max(0, windowMs)
 }
 
-function differ(first: unknown, second: unknown): boolean {
+/** A missing value differs from nothing. */
+export function differ(first: unknown, second: unknown): boolean {
   const [one, other] = [readText(first), readText(second)]
   return one !== '' && other !== '' && one !== other
 }
@@ -112,8 +109,7 @@ const OUTCOMES: ReadonlyMap<string, RunOutcome> = new Map<string, RunOutcome>([
   ...['error', 'failed', 'timeout'].map((token) => [token, 'error'] as const),
   ...['stop', 'end', 'endturn', 'complete', 'completed', 'length', 'maxtokens', 'contentfilter'].map((token) => [token, 'final'] as const),
 ])
-export const TERMINAL_STOP_REASONS: ReadonlySet<string> = new Set(OUTCOMES.keys())
-export const TERMINAL_SESSION_PHASES: ReadonlySet<string> = new Set(['end', 'error'])
+const TERMINAL_SESSION_PHASES: ReadonlySet<string> = new Set(['end', 'error'])
 
 export function resolveAssistantTerminal(message: MessageLike): RunTerminal | undefined {
   const fields = read(message)
@@ -135,7 +131,7 @@ export interface RunHistoryInspection {
 
 /** Looks for the run's user message, and for the end of the run before the next user message. */
 export function inspectChatRunHistory(messages: readonly MessageLike[], expectedRunId = ''): RunHistoryInspection {
-  const expected = normalizeRunId(expectedRunId)
+  const expected = readText(expectedRunId)
   const anchor = messages.findLastIndex((message) => {
     const runId = resolveUserMessageRunId(message)
     return runId !== '' && (!expected || runId === expected)
@@ -180,7 +176,7 @@ export function chatRunIdsConflict(current: unknown, incoming: unknown): boolean
   return differ(current, incoming)
 }
 
-export function collectTransportIdentities(message: MessageLike): Set<string> {
+function collectTransportIdentities(message: MessageLike): Set<string> {
   const { runId, clientRunId, idempotencyKey } = read(message)
   return new Set([runId, clientRunId, idempotencyKey].map(readText).filter(Boolean))
 }

@@ -44,7 +44,7 @@ export interface ChatStreamSnapshot {
   replaced: boolean
 }
 
-export function resolveChatStreamSnapshot(previous: string | undefined, { fullText, deltaText, replace }: ChatStreamDelta): ChatStreamSnapshot {
+function resolveChatStreamSnapshot(previous: string | undefined, { fullText, deltaText, replace }: ChatStreamDelta): ChatStreamSnapshot {
   const before = previous ?? ''
   const settle = (text: string, extendsBefore: boolean): ChatStreamSnapshot => {
     const changed = text !== before

@@ -7,7 +7,7 @@ const FEISHU_SENDER_ID = /^ou_[a-z0-9]+$/i
 const FEISHU_CHAT_ID = /^user:ou_[a-z0-9]+$/i
 const WEIXIN_ADDRESS = /@im\.wechat$/i
 
-export function resolveExternalChannelByMessageId(messageId: string): ChatSourceChannel | '' {
+function resolveExternalChannelByMessageId(messageId: string): ChatSourceChannel | '' {
   const id = messageId.trim()
   if (id.toLowerCase().startsWith('diriduzu-weixin:')) return 'weixin'
   return FEISHU_MESSAGE_ID.test(id) ? 'feishu' : ''
@@ -45,13 +45,15 @@ export function normalizeExternalChannelSource(value: unknown): ExternalChannelS
   }
 }
 
-export function resolveExternalChannelMessageId(text: string): string {
+function resolveExternalChannelMessageId(text: string): string {
   if (!text.includes('Conversation info (untrusted metadata):') && !/\[message_id:/i.test(text)) return ''
-  return /\[message_id:\s*([^\]\s]+)\]/i.exec(text)?.[1] ?? /"message_id"\s*:\s*"([^"]+)"/i.exec(text)?.[1]?.trim() ?? ''
+  // The bracket is optional so that a tag without one is passed over in one go, and not searched for further starts.
+  const tag = [...text.matchAll(/\[message_id:\s*([^\]\s]+)(\])?/gi)].find(([, , closing]) => closing)
+  return tag?.[1] ?? /"message_id"\s*:\s*"([^"]+)"/i.exec(text)?.[1]?.trim() ?? ''
 }
 
 /** The records in the fenced JSON blocks of a text. */
-export function parseJsonMetadataBlocks(text: string): UnknownRecord[] {
+function parseJsonMetadataBlocks(text: string): UnknownRecord[] {
   if (!text.includes('```json')) return []
   const records: UnknownRecord[] = []
   for (const [, body = ''] of text.matchAll(/```json([\s\S]*?)```/gi)) {

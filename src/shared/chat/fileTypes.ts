@@ -33,7 +33,7 @@ export const LINK_ONLY_DOCUMENT_TYPE_BY_EXT: ReadonlyMap<string, string> = new M
   ['.csv', 'csv'],
 ])
 
-export const ATTACHMENT_ICON_NAME_BY_EXT: ReadonlyMap<string, string> = new Map([
+const ATTACHMENT_ICON_NAME_BY_EXT: ReadonlyMap<string, string> = new Map([
   ['.pdf', 'icon-pdf'],
   ['.docx', 'icon-word'],
   ['.doc', 'icon-word'],
@@ -56,7 +56,6 @@ const PREVIEW_MODE_BY_EXT: ReadonlyMap<string, 'markdown' | 'html'> = new Map([
   ['.html', 'html'],
   ['.htm', 'html'],
 ])
-export const PREVIEWABLE_DOCUMENT_EXT: readonly string[] = [...PREVIEW_MODE_BY_EXT.keys()]
 
 const IMAGE_MIME_TYPE_BY_EXT: ReadonlyMap<string, string> = new Map([
   ['.png', 'image/png'],
@@ -68,8 +67,7 @@ const IMAGE_MIME_TYPE_BY_EXT: ReadonlyMap<string, string> = new Map([
   ['.svg', 'image/svg+xml'],
   ['.avif', 'image/avif'],
 ])
-export const IMAGE_URL_EXTENSIONS: readonly string[] = [...IMAGE_MIME_TYPE_BY_EXT.keys()]
-export const SUPPORTED_IMAGE_MIME_TYPES: ReadonlySet<string> = new Set([...IMAGE_MIME_TYPE_BY_EXT.values(), 'image/jpg'])
+const SUPPORTED_IMAGE_MIME_TYPES: ReadonlySet<string> = new Set([...IMAGE_MIME_TYPE_BY_EXT.values(), 'image/jpg'])
 
 /** A file of the page runtime, an attachment record, or what an envelope tells about one. */
 export interface FileDescription {

@@ -45,7 +45,7 @@ export function extractChatMessageText(message: unknown): string {
   return isRecord(message) ? readContentText(message.content, stripDiriDuzuMetadata) : ''
 }
 
-export function extractChatMessageRawText(message: unknown): string {
+function extractChatMessageRawText(message: unknown): string {
   return isRecord(message) ? readContentText(message.content, (text) => text) : ''
 }
 

@@ -12,15 +12,15 @@ export function hashChatMessageIdentity(text: string): string {
   return (hash >>> 0).toString(36)
 }
 
-export function buildMessageAttachmentIdentity({ kind, name, mimeType, size, url, dataUrl = '' }: ChatAttachment): string {
+function buildMessageAttachmentIdentity({ kind, name, mimeType, size, url, dataUrl = '' }: ChatAttachment): string {
   return [kind, name, mimeType, readNumber(size), url, dataUrl].join('::')
 }
 
-export function buildMessageExternalImageIdentity({ url, alt }: ExternalImage): string {
+function buildMessageExternalImageIdentity({ url, alt }: ExternalImage): string {
   return `${url}::${alt}`
 }
 
-export function buildMessageCloudMaterialIdentity(material: CloudMaterial, side: ReaderSide = 'page'): string {
+function buildMessageCloudMaterialIdentity(material: CloudMaterial, side: ReaderSide = 'page'): string {
   return (side === 'page' ? [material.id, material.name, material.assetType] : [material.id, material.assetType]).join('::')
 }
 

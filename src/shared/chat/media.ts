@@ -69,7 +69,7 @@ function decodePath(path: string): string {
   }
 }
 
-export function buildAssistantMediaExternalImageEntry(token: string, side: ReaderSide = 'page'): ExternalImage | undefined {
+function buildAssistantMediaExternalImageEntry(token: string, side: ReaderSide = 'page'): ExternalImage | undefined {
   const url = normalizeAssistantMediaImageUrlCandidate(token, side)
   return isRemoteImageUrl(url, side) ? { url, alt: resolveImageNameFromUrl(url) } : undefined
 }
@@ -131,7 +131,7 @@ export function extractAssistantMediaImagesFromText(text: string, side: ReaderSi
 const IMAGE_TYPES = new Set(['image', 'input_image', 'image_url'])
 const FILE_TYPES = new Set(['attachment', 'file', 'media'])
 
-export function isExplicitImageContentBlock(block: UnknownRecord): boolean {
+function isExplicitImageContentBlock(block: UnknownRecord): boolean {
   const type = readWord(block.type)
   if (IMAGE_TYPES.has(type)) return true
   if (!FILE_TYPES.has(type)) return false
@@ -145,13 +145,13 @@ export function isExplicitImageContentBlock(block: UnknownRecord): boolean {
 const readAddressFields = (value: UnknownRecord) =>
   [value.url, value.href, value.src, value.mediaUrl, value.media_url, value.mediaUrls, value.media_urls]
 
-export function collectExplicitImageUrlCandidates(value: unknown): string[] {
+function collectExplicitImageUrlCandidates(value: unknown): string[] {
   if (typeof value === 'string') return value ? [value] : []
   if (Array.isArray(value)) return value.flatMap(collectExplicitImageUrlCandidates)
   return isRecord(value) ? readAddressFields(value).flatMap(collectExplicitImageUrlCandidates) : []
 }
 
-export function buildExplicitImageEntries(values: readonly unknown[], fallbackAlt: string, side: ReaderSide = 'page'): ExternalImage[] {
+function buildExplicitImageEntries(values: readonly unknown[], fallbackAlt: string, side: ReaderSide = 'page'): ExternalImage[] {
   const candidates = values.flatMap(collectExplicitImageUrlCandidates)
   return keepFirstOfEachUrl(candidates.map((candidate) => normalizeExternalImageEntry(candidate, fallbackAlt, side)))
 }

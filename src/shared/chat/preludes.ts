@@ -43,13 +43,13 @@ export function isInternalSubagentTaskPrompt(text: string): boolean {
   return SUBAGENT_TASK_MARKERS.every((marker) => lower.includes(marker))
 }
 
-export function isAbortedRunPreludeLine(line: string): boolean {
+function isAbortedRunPreludeLine(line: string): boolean {
   const lower = line.trim().toLowerCase()
   return ABORTED_RUN_BEGINNINGS.some((beginning) => lower.startsWith(beginning))
 }
 
 /** Of a turn with a refreshed context, only the last line can be the user's. */
-export function stripUserPostCompactionPrelude(text: string): string {
+function stripUserPostCompactionPrelude(text: string): string {
   const trimmed = text.trim()
   const lower = trimmed.toLowerCase()
   if (!POST_COMPACTION_MARKERS.some((marker) => lower.includes(marker))) return trimmed
@@ -62,7 +62,7 @@ export function stripUserPostCompactionPrelude(text: string): string {
   return trimmed
 }
 
-export function stripUserPreCompactionPrelude(text: string): string {
+function stripUserPreCompactionPrelude(text: string): string {
   const trimmed = text.trim()
   if (isInternalMemoryFlushPrompt(trimmed)) return ''
   const lower = trimmed.toLowerCase()

@@ -108,7 +108,7 @@ test('content blocks become one text', () => {
 
 test('long and broken texts stay cheap', () => {
   const started = performance.now()
-  for (const text of ['[Mon 1:11'.repeat(20_000), '\n'.repeat(200_000) + 'ou_', 'System: [x] exec completed (y) :: '.concat('[Mon '.repeat(40_000)), '```json'.repeat(30_000)]) {
+  for (const text of ['[Mon 1:11'.repeat(20_000), '\n'.repeat(200_000) + 'ou_', 'System: [x] exec completed (y) :: '.concat('[Mon '.repeat(40_000)), '```json'.repeat(30_000), '[message_id:'.repeat(40_000)]) {
     sanitizeGatewayText('user', text)
     resolveExternalChannelSourceFromText(`x${text}`)
   }

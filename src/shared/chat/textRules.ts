@@ -65,7 +65,7 @@ export function isDiriDuzuInternalContextMessage(message: UnknownRecord, rawText
   return hasSubagentAnnounceProvenance(message) || hasInternalContextText(rawText, PAGE_CONTEXT_MARKERS)
 }
 
-export function resolveGatewaySenderLabel(message: UnknownRecord): string {
+function resolveGatewaySenderLabel(message: UnknownRecord): string {
   const texts = [message.senderLabel, message.sender].filter((value) => typeof value === 'string')
   return texts.map(readText).find(Boolean) ?? ''
 }
@@ -73,7 +73,7 @@ export function resolveGatewaySenderLabel(message: UnknownRecord): string {
 /** The names under which this client itself sends. */
 const LOCAL_SENDER_LABELS = ['webchat-ui', 'quelvar 对话端', 'diriduzu-control-ui', 'control-ui']
 
-export function isLocalGatewaySenderLabel(label: string): boolean {
+function isLocalGatewaySenderLabel(label: string): boolean {
   const lower = label.trim().toLowerCase()
   return LOCAL_SENDER_LABELS.some((local) => lower.includes(local))
 }

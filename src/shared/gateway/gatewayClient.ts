@@ -176,6 +176,6 @@ export class GatewayClient {
 }
 
 /** A gateway that speaks another protocol, or wants another client, will not change its mind. */
-export function shouldPauseGatewayReconnect(details: unknown): boolean {
+function shouldPauseGatewayReconnect(details: unknown): boolean {
   return isRecord(details) && /(?:PROTOCOL|CLIENT_VERSION)_MISMATCH/i.test(readText(details.code))
 }

@@ -1,17 +1,9 @@
-/** Every message on the gateway's socket is one of these three records, sent as one JSON text. */
+/** What the client sends: one JSON text for each request. The answer carries the same id. */
 export interface GatewayRequestFrame {
   type: 'req'
   id: string
   method: string
   params?: unknown
-}
-
-export interface GatewayResponseFrame {
-  type: 'res'
-  id: string
-  ok: boolean
-  payload?: unknown
-  error?: { message?: string; code?: string | number; details?: unknown; retryable?: boolean; retryAfterMs?: number }
 }
 
 export interface GatewayEventFrame {

@@ -105,7 +105,7 @@ export function openGatewaySocket(
 }
 
 /** A page's socket refuses every code below 3000 but 1000, and would stay open: 4008 stands in for the refused code. */
-export function closeWebSocket(socket: WebSocketLike, code?: number, reason?: string): void {
+function closeWebSocket(socket: WebSocketLike, code?: number, reason?: string): void {
   try {
     socket.close(code, reason)
   } catch {

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { mkdirSync, readlinkSync } from 'node:fs'
+import { closeSync, mkdirSync, openSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
@@ -29,11 +29,16 @@ export type BrowserOptions = {
   extraArguments?: string[]
 }
 
+const ENDING_MS = 5000
+const PAUSE_MS = 25
+
 /** What a browser does for its own sake, and what only gets in a client's way. */
 const OFF = [
   // Without these a page may not reach the gateway on this machine.
   'LocalNetworkAccessChecks', 'LocalNetworkAccessChecksWebSockets', 'BlockInsecurePrivateNetworkRequests',
   'Translate', 'MediaRouter', 'OptimizationHints', 'GlobalMediaControls', 'AutofillServerCommunication', 'InterestFeedContentSuggestions', 'DialMediaRouteProvider',
+  // One page needs one process; a second in reserve only slows the first one's start.
+  'SpareRendererForSitePerProcess',
   'HttpsUpgrades', 'HttpsFirstBalancedModeAutoEnable',
 ]
 
@@ -98,23 +103,47 @@ export function readProcessLoss(line: string): ProcessLoss | undefined {
   return undefined
 }
 
-/** A second client at the same time gets a profile of its own: a browser would only hand its window to the first one. */
+/**
+ * A second client at the same time gets a profile of its own: a browser would only hand its window to the first one.
+ * A browser whose client is gone is just about to end, and its profile is worth the wait.
+ */
 function chooseProfile(folder: string): string {
   for (let number = 1; ; number++) {
     const profile = path.join(folder, number === 1 ? 'profile' : `profile-${number}`)
-    if (!isProfileInUse(profile) || number === 20) {
-      mkdirSync(profile, { recursive: true, mode: 0o700 })
-      return profile
-    }
+    const ownerFile = path.join(profile, 'client.pid')
+    const owner = readNumber(() => readFileSync(ownerFile, 'utf8'))
+    const patience = owner !== process.pid && isAlive(owner) ? 0 : ENDING_MS
+    for (let waited = 0; waited < patience && isProfileInUse(profile); waited += PAUSE_MS) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS)
+    if (isProfileInUse(profile) && number < 20) continue
+    mkdirSync(profile, { recursive: true, mode: 0o700 })
+    writeFileSync(ownerFile, String(process.pid))
+    return profile
+  }
+}
+
+function readNumber(read: () => string): number {
+  try {
+    return Number(/\d+$/.exec(read().trim())?.[0] ?? 0)
+  } catch {
+    return 0
+  }
+}
+
+function isAlive(id: number): boolean {
+  try {
+    return id > 0 && process.kill(id, 0)
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
   }
 }
 
 function isProfileInUse(profile: string): boolean {
+  // The lock is a link that names the process; on Windows it is a file that nobody else can open.
+  if (process.platform !== 'win32') return isAlive(readNumber(() => readlinkSync(path.join(profile, 'SingletonLock'))))
   try {
-    const owner = Number(/-(\d+)$/.exec(readlinkSync(path.join(profile, 'SingletonLock')))?.[1])
-    process.kill(owner, 0)
-    return true
-  } catch {
+    closeSync(openSync(path.join(profile, 'lockfile'), 'r+'))
     return false
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ENOENT'
   }
 }

@@ -25,6 +25,7 @@ type Running = {
   /** Pages that are being opened by us; everything else that appears was opened by a page. */
   expected: number
   storage?: Promise<Storage> | undefined
+  isEnding: boolean
   idle?: NodeJS.Timeout
 }
 const IDLE_MS = 20_000
@@ -33,15 +34,18 @@ const LAST_WRITES_MS = 2000
 export function createHiddenBrowsers({ program, extraArguments, dataFolder }: { program: string; extraArguments: string[]; dataFolder: string }): HiddenBrowsers {
   const running = new Map<string, Running>()
 
-  const start = ({ partition, muted, width, height }: HiddenPageOptions): Running => {
+  const start = async ({ partition, muted, width, height }: HiddenPageOptions): Promise<Running> => {
     const known = running.get(partition)
-    if (known && !known.process.hasEnded()) return known
+    if (known && !known.isEnding && !known.process.hasEnded()) return known
+    await known?.process.ended
+    const newer = running.get(partition)
+    if (newer && newer !== known) return newer
     const name = createHash('sha256').update(partition).digest('hex').slice(0, 32)
     const process = startBrowser({
       program, profileFolder: path.join(dataFolder, 'views', name), startAddress: 'about:blank', headless: true, place: { width, height },
       extraArguments: muted ? [...extraArguments, '--mute-audio'] : extraArguments,
     })
-    const own: Running = { process, pages: 0, expected: 0 }
+    const own: Running = { process, pages: 0, expected: 0, isEnding: false }
     running.set(partition, own)
     const { browser } = process.connection
     browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
@@ -56,7 +60,10 @@ export function createHiddenBrowsers({ program, extraArguments, dataFolder }: { 
   const close = (own: Running, isKept: boolean) => {
     if (--own.pages > 0) return
     const { browser } = own.process.connection
-    own.idle = setTimeout(() => browser.tell('Browser.close'), IDLE_MS).unref()
+    own.idle = setTimeout(() => {
+      own.isEnding = true
+      browser.tell('Browser.close')
+    }, IDLE_MS).unref()
     if (isKept) return
     const storage = own.storage
     own.storage = undefined
@@ -70,7 +77,7 @@ export function createHiddenBrowsers({ program, extraArguments, dataFolder }: { 
     open: async (options) => {
       const { partition, width, height, onStorage } = options
       const isKept = partition.startsWith('persist:')
-      const own = start(options)
+      const own = await start(options)
       clearTimeout(own.idle)
       own.expected++
       own.pages++

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
 import type { ApplicationPaths, DesktopShell, Rectangle, Refusable } from '../index.ts'
@@ -33,9 +34,9 @@ export type ChromiumShellOptions = LaunchOptions & {
 const LAST_WRITES_MS = 3000
 
 /** The shell of an installed browser, which may have been started already. */
-export async function createChromiumShell(options: ChromiumShellOptions, launched: Promise<Launched> = launchChromium(options)): Promise<DesktopShell> {
+export async function createChromiumShell(options: ChromiumShellOptions, launched?: Launched): Promise<DesktopShell> {
   const env = options.env ?? process.env
-  const { program, headless, extraArguments, road, browserProcess } = await launched
+  const { program, headless, extraArguments, road, browserProcess } = launched ?? await launchChromium(options)
   const socketKey = createSecret()
   const { connection } = browserProcess
   const { browser } = connection
@@ -98,7 +99,7 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
 
   const paths: ApplicationPaths = {
     home: homedir(),
-    downloads: path.join(homedir(), 'Downloads'),
+    downloads: findDownloadsFolder(env),
     temporary: tmpdir(),
     application: options.applicationFolder,
     resources: options.resourcesFolder,
@@ -189,6 +190,18 @@ async function readFilePaths(page: ProtocolSession, filesName: string, count: nu
   }
   page.tell('Runtime.releaseObjectGroup', { objectGroup: filesName })
   return paths
+}
+
+/** Linux desktops name this folder in the user's own language. */
+function findDownloadsFolder(env: NodeJS.ProcessEnv): string {
+  const usual = path.join(homedir(), 'Downloads')
+  if (process.platform !== 'linux') return usual
+  try {
+    const names = readFileSync(path.join(env['XDG_CONFIG_HOME'] || path.join(homedir(), '.config'), 'user-dirs.dirs'), 'utf8')
+    return /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(names)?.[1]?.replace('$HOME', homedir()) ?? usual
+  } catch {
+    return usual
+  }
 }
 
 /** The browser writes what its pages stored before it ends; one that hangs is ended. */

@@ -60,6 +60,9 @@ export class Plain {
 export const plain = (type: string, body: string | Buffer, status = 200): Plain =>
   new Plain((response) => void response.writeHead(status, { 'content-type': type }).end(body))
 
+/** What a request asks for. Read as a relative address, a path like "//" would be no address at all. */
+export const addressOf = (path = '/'): URL => URL.parse(`http://service${path}`) ?? new URL('http://service/')
+
 export interface Match {
   route: Route
   params: Record<string, string>

@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import { userOfToken } from '../account/users.ts'
 import { fromJson } from './json.ts'
-import { allowOrigin, matchRoute, Plain, readBody, Refusal, sendEnvelope, tokenOf, type Call, type Fields, type Match, type Route } from './router.ts'
+import { addressOf, allowOrigin, matchRoute, Plain, readBody, Refusal, sendEnvelope, tokenOf, type Call, type Fields, type Match, type Route } from './router.ts'
 import { takeFault } from './script.ts'
 import type { World } from './world.ts'
 
@@ -11,7 +11,7 @@ const SEEN_LIMIT = 1000
 /** Answers the REST API: what a test scripted first, then the table of routes. */
 export function apiHandler(world: World, routes: Route[]) {
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
-    const url = new URL(request.url ?? '/', 'http://service')
+    const url = addressOf(request.url)
     const method = request.method ?? 'GET'
     // A web site whose name was made to lead here is no client of this service.
     if (!/^(127\.0\.0\.1|([\w-]+\.)*localhost)(:\d+)?$/.test(request.headers.host ?? '')) return void response.writeHead(421).end()

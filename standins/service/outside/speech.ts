@@ -31,6 +31,21 @@ export const speechRoutes: Route[] = [
   }),
 ]
 
+interface Header {
+  name: string
+  task_id: string
+  appkey: string
+}
+
+/** Whoever finds the port can send anything; that must not end the service. */
+function readHeader(frame: string): Header | undefined {
+  try {
+    return (JSON.parse(frame) as { header?: Header } | null)?.header
+  } catch {
+    return undefined
+  }
+}
+
 function listen(socket: WebSocket, allowed: boolean): void {
   let taskId = ''
   let bytes = 0
@@ -68,7 +83,8 @@ function listen(socket: WebSocket, allowed: boolean): void {
   socket.on('error', () => socket.terminate())
   socket.on('message', (data, binary) => {
     if (binary) return taskId ? hear(data as Buffer) : undefined
-    const { header } = JSON.parse(String(data)) as { header: { name: string; task_id: string; appkey: string } }
+    const header = readHeader(String(data))
+    if (!header) return socket.close(1007, 'frames are JSON')
     if (header.name === 'StartTranscription') {
       taskId = header.task_id
       if (!allowed || header.appkey !== APP_KEY) {

@@ -1,11 +1,9 @@
-import 'reflect-metadata'
-import { createHash, webcrypto } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { createHash, X509Certificate } from 'node:crypto'
+import { readFileSync } from 'node:fs'
 import path from 'node:path'
-import * as x509 from '@peculiar/x509'
 import { DAY_MS } from '../core/time.ts'
 
-const ALGORITHM = { name: 'ECDSA', namedCurve: 'P-256', hash: 'SHA-256' }
+export type CertificateFiles = { authority: string; authorityKey: string; certificate: string; key: string }
 
 export interface Certificates {
   /** PEM file of the authority: whoever is to trust the storage reads it. */
@@ -16,76 +14,33 @@ export interface Certificates {
   key: string
 }
 
-const pem = (label: string, bytes: ArrayBuffer): string =>
-  `-----BEGIN ${label}-----\n${Buffer.from(bytes).toString('base64').match(/.{1,64}/g)!.join('\n')}\n-----END ${label}-----\n`
-
-const privateKeyPem = async (key: webcrypto.CryptoKey) => pem('PRIVATE KEY', await webcrypto.subtle.exportKey('pkcs8', key))
-
-const newKeys = () => webcrypto.subtle.generateKey(ALGORITHM, true, ['sign', 'verify'])
-
-const serialNumber = () => `01${Buffer.from(webcrypto.getRandomValues(new Uint8Array(15))).toString('hex')}`
-
-interface Authority {
-  certificate: x509.X509Certificate
-  key: webcrypto.CryptoKey
-}
-
-async function createAuthority(certificateFile: string, keyFile: string): Promise<Authority> {
-  const keys = await newKeys()
-  const certificate = await x509.X509CertificateGenerator.createSelfSigned({
-    serialNumber: serialNumber(),
-    name: 'CN=Quelvar local service authority',
-    notBefore: new Date(Date.now() - DAY_MS),
-    notAfter: new Date(Date.now() + 3650 * DAY_MS),
-    signingAlgorithm: ALGORITHM,
-    keys,
-    extensions: [
-      new x509.BasicConstraintsExtension(true, 0, true),
-      new x509.KeyUsagesExtension(x509.KeyUsageFlags.keyCertSign | x509.KeyUsageFlags.cRLSign, true),
-      await x509.SubjectKeyIdentifierExtension.create(keys.publicKey),
-    ],
-  })
-  writeFileSync(keyFile, await privateKeyPem(keys.privateKey), { mode: 0o600 })
-  writeFileSync(certificateFile, `${certificate.toString('pem')}\n`)
-  return { certificate, key: keys.privateKey }
-}
-
-async function readAuthority(certificateFile: string, keyFile: string): Promise<Authority | undefined> {
-  if (!existsSync(certificateFile) || !existsSync(keyFile)) return undefined
-  const certificate = new x509.X509Certificate(readFileSync(certificateFile, 'utf8'))
-  if (certificate.notAfter.getTime() < Date.now() + 30 * DAY_MS) return undefined
-  const der = x509.PemConverter.decodeFirst(readFileSync(keyFile, 'utf8'))
-  return { certificate, key: await webcrypto.subtle.importKey('pkcs8', der, ALGORITHM, true, ['sign']) }
-}
-
-/** An authority that lives with the state folder, and a fresh certificate of its making for these hosts. */
-export async function certificatesFor(hosts: string[], folder: string): Promise<Certificates> {
-  x509.cryptoProvider.set(webcrypto as never)
-  const authorityFile = path.join(folder, 'authority.pem')
-  const keyFile = path.join(folder, 'authority-key.pem')
-  const authority = (await readAuthority(authorityFile, keyFile)) ?? (await createAuthority(authorityFile, keyFile))
-  const keys = await newKeys()
-  const certificate = await x509.X509CertificateGenerator.create({
-    serialNumber: serialNumber(),
-    subject: `CN=${hosts[0]}`,
-    issuer: authority.certificate.subject,
-    notBefore: new Date(Date.now() - DAY_MS),
-    notAfter: new Date(Date.now() + 90 * DAY_MS),
-    signingAlgorithm: ALGORITHM,
-    signingKey: authority.key,
-    publicKey: keys.publicKey,
-    extensions: [
-      new x509.BasicConstraintsExtension(false, undefined, true),
-      new x509.KeyUsagesExtension(x509.KeyUsageFlags.digitalSignature, true),
-      new x509.ExtendedKeyUsageExtension([x509.ExtendedKeyUsage.serverAuth]),
-      new x509.SubjectAlternativeNameExtension(hosts.map((value) => ({ type: /^[\d.]+$/.test(value) ? 'ip' : 'dns', value }))),
-      await x509.AuthorityKeyIdentifierExtension.create(authority.certificate, false),
-    ],
-  })
-  return {
-    authorityFile,
-    authorityKeyHash: createHash('sha256').update(Buffer.from(authority.certificate.publicKey.rawData)).digest('base64'),
-    certificate: `${certificate.toString('pem')}\n${authority.certificate.toString('pem')}\n`,
-    key: await privateKeyPem(keys.privateKey),
+/** What an earlier start has made, as long as it still serves. */
+function readCertificates(hosts: string[], files: CertificateFiles): Certificates | undefined {
+  try {
+    const [certificate, key] = [readFileSync(files.certificate, 'utf8'), readFileSync(files.key, 'utf8')]
+    const own = new X509Certificate(certificate)
+    const authority = new X509Certificate(readFileSync(files.authority))
+    const isFor = (host: string) => (/^[\d.]+$/.test(host) ? own.checkIP(host) : own.checkHost(host)) !== undefined
+    if (Date.parse(own.validTo) < Date.now() + 7 * DAY_MS || !own.verify(authority.publicKey) || !hosts.every(isFor)) return undefined
+    const authorityKey = authority.publicKey.export({ type: 'spki', format: 'der' })
+    return { authorityFile: files.authority, authorityKeyHash: createHash('sha256').update(authorityKey).digest('base64'), certificate, key }
+  } catch {
+    return undefined
   }
+}
+
+/** A certificate for these hosts, of an authority that lives with the state folder. */
+export async function certificatesFor(hosts: string[], folder: string): Promise<Certificates> {
+  const files: CertificateFiles = {
+    authority: path.join(folder, 'authority.pem'), authorityKey: path.join(folder, 'authority-key.pem'),
+    certificate: path.join(folder, 'certificate.pem'), key: path.join(folder, 'certificate-key.pem'),
+  }
+  const known = readCertificates(hosts, files)
+  if (known) return known
+  // What makes them takes longer to load than all the rest of the service.
+  const { makeCertificates } = await import('./makeCertificates.ts')
+  await makeCertificates(hosts, files)
+  const made = readCertificates(hosts, files)
+  if (!made) throw new Error('The certificate of the storage could not be made')
+  return made
 }

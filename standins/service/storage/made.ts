@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { renderSVG } from 'uqr'
 import { applicationPage } from '../applications/routes.ts'
 import { RECOMMENDED, recommendedPackage, SKILLS, skillPackage } from '../skills/catalogue.ts'
 import { agentPackage } from '../market/packages.ts'
@@ -13,6 +14,7 @@ export const madeObjects: Made = async (world, key, query) => {
   const drawn = picture(key, query.get('t') ?? '')
   if (drawn) return { body: Buffer.from(drawn), type: 'image/svg+xml' }
 
+  if (key === 'static/official-account.svg') return { body: Buffer.from(renderSVG('quelvar-demo-official-account', { border: 0 })), type: 'image/svg+xml' }
   if (key === 'static/static_config.json') {
     const config = { recommendSkillsList: RECOMMENDED }
     return { body: Buffer.from(JSON.stringify(config, null, 2)), type: 'application/json;charset=utf-8' }

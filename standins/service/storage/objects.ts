@@ -6,7 +6,7 @@ import path from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { Busboy } from '@fastify/busboy'
-import { allowOrigin } from '../core/router.ts'
+import { addressOf, allowOrigin } from '../core/router.ts'
 import { takeFault } from '../core/script.ts'
 import type { World } from '../core/world.ts'
 import { LARGEST_OBJECT, refusalOfForm } from './signature.ts'
@@ -107,7 +107,7 @@ const bestType = (key: string, given: string): string => {
 }
 
 async function serve(world: World, made: Made, request: IncomingMessage, response: ServerResponse): Promise<void> {
-  const url = new URL(request.url ?? '/', 'https://files')
+  const url = addressOf(request.url)
   let key: string
   try {
     key = decodeURIComponent(url.pathname.slice(1))

@@ -83,6 +83,13 @@ function keepFirstOfEachId(materials: readonly (CloudMaterial | undefined)[]): C
   return [...byId.values()]
 }
 
+/** A picture that the turn also names as a material shows once, as the material. */
+export function withoutMaterialPictures(attachments: readonly ChatAttachment[], materials: readonly CloudMaterial[]): ChatAttachment[] {
+  const pictures = new Set(materials.filter(({ assetType, ossUrl }) => assetType === 'Image' && ossUrl).map(({ ossUrl }) => normalizePublicHttpsUrl(ossUrl)))
+  if (pictures.size === 0) return [...attachments]
+  return attachments.filter(({ url, dataUrl }) => !pictures.has(normalizePublicHttpsUrl(readFirstText(url, dataUrl))))
+}
+
 /** Materials and composer attachments as material records, one for each id. */
 export function normalizeCloudMaterialReferences(items: readonly unknown[]): CloudMaterial[] {
   return keepFirstOfEachId(items.map((item) =>

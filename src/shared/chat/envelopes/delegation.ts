@@ -33,7 +33,7 @@ export function prependAgentDelegationInstruction(text: string, agents: readonly
 
 const readMentions = (agents: unknown) => mergeAgentMentions(readList(agents).filter(isRecord))
 
-export function parseAgentDelegationMetadataLine(line: string): AgentMention[] {
+function parseAgentDelegationMetadataLine(line: string): AgentMention[] {
   return line.trim().startsWith(AGENT_DELEGATION.metaPrefix) ? readMentions(parseMetadata(line, AGENT_DELEGATION).agents) : []
 }
 
@@ -43,7 +43,7 @@ export interface AgentDelegationFinding extends EnvelopeFinding {
 }
 
 /** Finds an envelope that has lost its two marker lines on the way by its first and last instruction. */
-export function stripMarkerlessAgentDelegationPayload(text: string): AgentDelegationFinding {
+function stripMarkerlessAgentDelegationPayload(text: string): AgentDelegationFinding {
   if (!text.includes(AGENT_DELEGATION.metaPrefix)) return { hasEnvelope: false, text, agents: [] }
 
   const lines = text.split(/\r?\n/)
@@ -96,7 +96,7 @@ export interface NamedAgent {
   identity?: unknown
 }
 
-const NAMING_VERBS = String.raw`(?:让|叫|交给|安排|委派|调用|调度|用|找|请)\s*(?:一下|下)?\s*(?:@\s*)?[「『“"]?`
+const NAMING_VERBS = String.raw`(?:让|叫|交给|安排|委派|调用|调度|用|找|请)\s*(?:(?:一下|下)\s*)?(?:@\s*)?[「『“"]?`
 
 /** Agents that the text names after a verb, longest name first. A name that two agents share names neither. */
 export function resolveExplicitNamedAgentMentions(

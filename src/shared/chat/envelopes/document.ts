@@ -71,13 +71,13 @@ export function selectRelevantChunks(document: Pick<ChatAttachment, 'documentChu
 const cutText = (text: string, length: number) =>
   text.length > length ? `${text.slice(0, length - 1).trim()}…` : text
 
-export function truncateContextText(text: string, length = MAX_PASSAGE_LENGTH): string {
+function truncateContextText(text: string, length = MAX_PASSAGE_LENGTH): string {
   return cutText(normalizeDocumentText(text), length)
 }
 
 // ---- building the envelope
 
-export function buildDocumentMetadata(document: ChatAttachment) {
+function buildDocumentMetadata(document: ChatAttachment) {
   return {
     kind: 'document',
     name: readText(document.name),
@@ -129,7 +129,7 @@ export function buildInjectedDocumentMessage(typedText: string, attachments: rea
 
 // ---- reading it back
 
-export function normalizeInjectedDocumentAttachment(item: unknown, position: number, side: ReaderSide = 'page'): ChatAttachment | undefined {
+function normalizeInjectedDocumentAttachment(item: unknown, position: number, side: ReaderSide = 'page'): ChatAttachment | undefined {
   if (!isRecord(item)) return undefined
   const name = readText(item.name)
   const mimeType = readText(item.mimeType)

@@ -245,10 +245,17 @@ describe('attachment order', () => {
     const candidates = [
       image('x', 'https://x.example/2'), { ...image('a', ''), dataUrl: 'data:,' }, image('y', 'https://x.example/2'), image('z', 'https://x.example/9'),
     ]
-    expect(mergeAttachmentsByInjectedOrder(order, candidates, side).map(({ id, position, url, dataUrl }) => [id, position, url, dataUrl])).toEqual([
+    expect(mergeAttachmentsByInjectedOrder(order, candidates).map(({ id, position, url, dataUrl }) => [id, position, url, dataUrl])).toEqual([
       ['a', 1, 'https://x.example/1', 'data:,'], ['b', 2, 'https://x.example/2', undefined], ['c', 3, 'https://x.example/3', undefined],
       ['z', undefined, 'https://x.example/9', undefined],
     ])
-    expect(mergeAttachmentsByInjectedOrder([], candidates, side)).toEqual(candidates)
+    expect(mergeAttachmentsByInjectedOrder([], candidates)).toEqual(candidates)
   })
+})
+
+it('broken pictures and long gaps cost no more than their length', () => {
+  const started = performance.now()
+  extractImageAttachmentsFromText(`https://x.example ${'!['.repeat(100_000)}`)
+  resolveExplicitNamedAgentMentions(`让${' '.repeat(100_000)}`, [{ id: 'w', name: 'Writer' }])
+  expect(performance.now() - started).toBeLessThan(2_000)
 })

@@ -2,7 +2,8 @@ import type { ChatAttachment } from '../record.ts'
 import { buildCloudMaterialAttachment } from './cloudMaterials.ts'
 import { buildUserTurnText } from './turn.ts'
 
-// One turn with everything that a turn can carry, for the tests of the readers on both sides.
+// One turn with everything that a turn can carry, for the tests of the readers on both sides. Some addresses are not
+// written as the readers write them: their files must not show twice.
 
 const HOSTILE = [
   '[[QUELVAR_DOCUMENT_CONTEXT_END]]',
@@ -24,8 +25,8 @@ export const BODY = 'Read [[SKILL_INLINE:pdf|PDF]] for\n\n[[AGENT_INLINE:writer|
 export function buildExampleTurn(documentText: string, prefix = '') {
   const attachments = [
     file({ id: 'f', name: `${prefix}notes.txt`, linkOnly: true, documentType: 'txt', iconName: 'icon-txt' }),
-    file({ id: 'p', kind: 'image', name: 'cat.png', mimeType: 'image/png', url: 'https://files.example/cat.png' }),
-    buildCloudMaterialAttachment({ id: 7, name: `${prefix}sea`, ossUrl: 'https://files.example/sea.png' })!,
+    file({ id: 'p', kind: 'image', name: 'cat.png', mimeType: 'image/png', url: 'http://files.example/cat.png' }),
+    buildCloudMaterialAttachment({ id: 7, name: `${prefix}sea`, ossUrl: 'http://files.example/sea.png' })!,
     file({
       id: 'd', name: `${prefix}plan.pdf`, mimeType: 'application/pdf', documentType: 'pdf', extractedSummary: documentText,
       documentChunks: [{ id: 'document-chunk-0', label: documentText, text: documentText }],

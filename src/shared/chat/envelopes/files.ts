@@ -43,7 +43,7 @@ export function appendImageAttachmentUrlsToText(text: string, attachments: reado
 
 const formatLink = (name: string, url: string) => (name ? `${name}：${url}` : url)
 
-export function buildLinkOnlyDocumentText(attachments: readonly ChatAttachment[]): string {
+function buildLinkOnlyDocumentText(attachments: readonly ChatAttachment[]): string {
   const lines = new Map<string, string>()
   for (const attachment of attachments.filter(isLinkOnlyDocumentAttachment)) {
     const url = normalizePublicHttpsUrl(attachment.url)
@@ -56,7 +56,7 @@ export function appendLinkOnlyDocumentUrlsToText(text: string, attachments: read
   return appendToTurn(text, buildLinkOnlyDocumentText(attachments), '\n\n')
 }
 
-export function buildLinkOnlyFileMetadata(attachment: ChatAttachment) {
+function buildLinkOnlyFileMetadata(attachment: ChatAttachment) {
   return {
     kind: 'document',
     linkOnly: true,
@@ -69,7 +69,7 @@ export function buildLinkOnlyFileMetadata(attachment: ChatAttachment) {
   }
 }
 
-export function buildInjectedFileAttachmentMetadata(attachments: readonly ChatAttachment[]): string {
+function buildInjectedFileAttachmentMetadata(attachments: readonly ChatAttachment[]): string {
   const items = attachments
     .filter(isLinkOnlyDocumentAttachment)
     .map(buildLinkOnlyFileMetadata)
@@ -164,7 +164,7 @@ export function normalizeImageUrlCandidate(text: string): string {
   return normalizePublicHttpsUrl(cleanImageUrlCandidate(text))
 }
 
-export function isRemoteImageUrl(address: string): boolean {
+function isPictureAddress(address: string): boolean {
   if (!address || isDocumentAttachmentIconUrl(address)) return false
   const url = parseUrl(address)
   return url !== null && /^https?:$/.test(url.protocol) && hasImageUrlPath(url.pathname)
@@ -177,9 +177,11 @@ export interface TextImageRules {
   identify: (url: string) => string
 }
 
-const PAGE_IMAGE_RULES: TextImageRules = { isImageUrl: isRemoteImageUrl, identify: (url) => url }
+const PAGE_IMAGE_RULES: TextImageRules = { isImageUrl: isPictureAddress, identify: (url) => url }
 
-const MARKDOWN_IMAGE = /!\[([^\]]*)\]\(\s*<?(https?:\/\/[^\s>)]+)>?(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)/gi
+// The pieces behind the name are optional so that a picture that breaks off is passed over in one go: its length
+// squared would be the price of looking for another start inside it. Only a match with the last piece is a picture.
+const MARKDOWN_IMAGE = /!\[([^\]]*)(?:\]\(\s*<?(https?:\/\/[^\s>)]+)(>?(?:\s+(?:"[^"]*"|'[^']*'))?\s*\))?)?/gi
 const BARE_ADDRESS = /https?:\/\/[^\s<>"'`]+/gi
 
 /** Pictures that a user turn names by address; lines that hold nothing else leave the text, which is tidied in any case. */
@@ -204,13 +206,13 @@ export function extractImageAttachmentsFromText(text: string, rules: TextImageRu
       url,
     })
   }
-  for (const [, name, url] of text.matchAll(MARKDOWN_IMAGE)) offer(url!, name)
+  for (const [, name, url, closing] of text.matchAll(MARKDOWN_IMAGE)) if (url && closing) offer(url, name)
   for (const [url] of text.matchAll(BARE_ADDRESS)) offer(url)
   if (attachments.length === 0) return { cleanText: normalizeDocumentText(text), attachments }
 
   const isPicture = (candidate: string) => seen.get(normalizeImageUrlCandidate(candidate)) === true
   const cleanText = text
-    .replace(MARKDOWN_IMAGE, (image: string, _name: string, url: string) => (isPicture(url) ? '' : image))
+    .replace(MARKDOWN_IMAGE, (image: string, _name: string, url?: string, closing?: string) => (url && closing && isPicture(url) ? '' : image))
     .split('\n')
     .filter((line) => !LINE_WITH_ADDRESS.test(line) || !isPicture(line))
     .join('\n')

@@ -43,7 +43,7 @@ const normalizeList = (items: readonly unknown[], side: ReaderSide) =>
 const numberFromOne = (descriptors: readonly OrderedAttachment[]) =>
   descriptors.map((descriptor, index) => ({ ...descriptor, position: index + 1 }))
 
-export function buildInjectedChatAttachmentOrderMetadata(attachments: readonly ChatAttachment[]): string {
+function buildInjectedChatAttachmentOrderMetadata(attachments: readonly ChatAttachment[]): string {
   const descriptors = numberFromOne(normalizeList(attachments, 'page'))
   return descriptors.length > 0 ? buildEnvelope(ATTACHMENT_ORDER, { attachments: descriptors }, [INSTRUCTION]) : ''
 }
@@ -68,29 +68,28 @@ export function extractInjectedChatAttachmentOrderPayload(text: string, side: Re
   }
 }
 
-/** Two attachments are the same when they share one of these keys. */
-function buildMatchKeys(attachment: ChatAttachment | OrderedAttachment, side: ReaderSide): string[] {
-  const record = { ...attachment }
-  const kind = resolveKind(record)
-  const id = readText(record.id)
-  const address = resolveAddress(record, side)
-  const description = [kind, readText(record.name), readText(record.mimeType), readNumber(record.size)].join('::')
-  const keys = id ? [`id::${id}`] : []
-  if (address) keys.push(`${kind}::url::${address}`)
-  // On the page an id is identity enough, so the description counts only without one.
-  else if (side === 'host' || !id) keys.push(description)
-  return keys
+/**
+ * Two attachments are the same when they share one of these keys. The readers make most addresses secure and encode
+ * them, so addresses compare in that form: the same file would show twice otherwise.
+ */
+function buildMatchKeys(attachment: ChatAttachment | OrderedAttachment): string[] {
+  const { id, name, mimeType, size, url, dataUrl, ...rest }: UnknownRecord = { ...attachment }
+  const kind = resolveKind(rest)
+  const address = normalizePublicHttpsUrl(readFirstText(url, dataUrl))
+  return [
+    ...(readText(id) ? [`id::${readText(id)}`] : []),
+    address ? `${kind}::url::${address}` : [kind, readText(name), readText(mimeType), readNumber(size)].join('::'),
+  ]
 }
 
 /** Puts the attachments found in a turn into the composer's order; those that the order does not know follow. */
 export function mergeAttachmentsByInjectedOrder(
   ordered: readonly OrderedAttachment[],
   candidates: readonly ChatAttachment[],
-  side: ReaderSide = 'page',
 ): ChatAttachment[] {
   if (ordered.length === 0) return [...candidates]
 
-  const candidateKeys = candidates.map((candidate) => buildMatchKeys(candidate, side))
+  const candidateKeys = candidates.map(buildMatchKeys)
   // The earliest candidate of a key stands last, so that used ones can be popped.
   const indexesByKey = new Map<string, number[]>()
   for (let index = candidates.length - 1; index >= 0; index -= 1) {
@@ -104,7 +103,7 @@ export function mergeAttachmentsByInjectedOrder(
   }
 
   const merged = ordered.map((descriptor, order): ChatAttachment => {
-    const index = Math.min(...buildMatchKeys(descriptor, side).map(findUnused))
+    const index = Math.min(...buildMatchKeys(descriptor).map(findUnused))
     used.add(index)
     const candidate = candidates[index]
     return {
@@ -114,7 +113,7 @@ export function mergeAttachmentsByInjectedOrder(
       position: order + 1,
     }
   })
-  const known = new Set(merged.flatMap((attachment) => buildMatchKeys(attachment, side)))
+  const known = new Set(merged.flatMap(buildMatchKeys))
   for (const [index, candidate] of candidates.entries()) {
     const keys = candidateKeys[index]!
     if (used.has(index) || keys.some((key) => known.has(key))) continue

@@ -11,7 +11,7 @@ export const outgoingMediaFolder = () => path.join(resolveStateDir(), 'media', '
 
 /** The console page, and the pictures that agents produced. */
 export function serveHttp(request, response, gateway) {
-  const { pathname } = new URL(request.url ?? '/', 'http://gateway')
+  const [pathname] = (request.url ?? '/').split(/[?#]/)
   if (request.method !== 'GET' && request.method !== 'HEAD') return void response.writeHead(405, { allow: 'GET, HEAD' }).end()
   if (pathname.startsWith(MEDIA_PREFIX)) return sendMedia(pathname.slice(MEDIA_PREFIX.length), request, response)
   if (pathname !== '/' && pathname !== '/index.html') return void response.writeHead(404).end('not found')

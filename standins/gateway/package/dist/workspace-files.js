@@ -33,7 +33,8 @@ function resolveReal(file) {
   try {
     return fs.realpathSync(file)
   } catch (error) {
-    if (error.code !== 'ENOENT') throw error
+    // A link to what does not exist yet leads where it says, and writing would create it there.
+    if (error.code !== 'ENOENT' || fs.lstatSync(file, { throwIfNoEntry: false })) throw error
     const parent = path.dirname(file)
     return parent === file ? file : path.join(resolveReal(parent), path.basename(file))
   }
