@@ -18,6 +18,18 @@ const elementPlusLayer: Plugin = {
   },
 }
 
+/** The splash needs no style sheet, and what stands behind it in the document does not hold it up. */
+const stylesBehindSplash: Plugin = {
+  name: 'quelvar:styles-behind-splash',
+  transformIndexHtml: {
+    order: 'post',
+    handler: (html) => {
+      const links = html.match(/ *<link rel="stylesheet"[^>]*>\n/g) ?? []
+      return links.reduce((rest, link) => rest.replace(link, ''), html).replace('<div id="app">', `${links.join('')}<div id="app">`)
+    },
+  },
+}
+
 /** Also for the page's tests, which draw the same components, but without their styles. */
 export const pagePlugins = ({ importStyle }: { importStyle: 'css' | false }) => [
   elementPlusLayer,
@@ -30,7 +42,7 @@ export default defineConfig({
   // The shell serves the page under an origin of its own choosing, so nothing may depend on where it lies.
   base: './',
   publicDir: false,
-  plugins: pagePlugins({ importStyle: 'css' }),
+  plugins: [...pagePlugins({ importStyle: 'css' }), stylesBehindSplash],
   define: { 'import.meta.env.VITE_APP_VERSION': JSON.stringify(process.env.VITE_APP_VERSION ?? manifest.version) },
   build: {
     outDir: '../../out/page',

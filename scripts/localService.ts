@@ -2,7 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import path from 'node:path'
 import { createInterface } from 'node:readline'
-import { PAGE_ORIGIN } from '../src/shell/chromium/road.ts'
+import { PAGE_ORIGIN } from '../src/shell/chromium/pageAddress.ts'
 import { ROOT } from './prepare.mjs'
 
 type Ready = {

@@ -16,6 +16,7 @@ import { createMicrophone } from './microphone.ts'
 import { askListeners, createNotice, createSecret } from './notices.ts'
 import { createProtectedStorage } from './protectedStorage.ts'
 import type { ProtocolSession } from './protocol.ts'
+import { openRoad } from './road.ts'
 import { createStorageSession, type SessionRules } from './storageSession.ts'
 import { keepPlace } from './windowPlace.ts'
 import { openMainWindow, readWorkArea, type ShellWindow } from './window.ts'
@@ -36,7 +37,8 @@ const LAST_WRITES_MS = 3000
 /** The shell of an installed browser, which may have been started already. */
 export async function createChromiumShell(options: ChromiumShellOptions, launched?: Launched): Promise<DesktopShell> {
   const env = options.env ?? process.env
-  const { program, headless, extraArguments, road, browserProcess } = launched ?? await launchChromium(options)
+  const { program, headless, extraArguments, door, browserProcess } = launched ?? await launchChromium(options)
+  const road = openRoad(door, createSecret())
   const socketKey = createSecret()
   const { connection } = browserProcess
   const { browser } = connection

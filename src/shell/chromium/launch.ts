@@ -1,7 +1,7 @@
-import { findBrowser, NO_BROWSER_TEXT } from './findBrowser.ts'
-import { createSecret } from './notices.ts'
-import { openRoad, type Road } from './road.ts'
 import { startBrowser, type BrowserProcess } from './browserProcess.ts'
+import { buildDoor, type Door } from './door.ts'
+import { findBrowser, NO_BROWSER_TEXT } from './findBrowser.ts'
+import { PAGE_ORIGIN } from './pageAddress.ts'
 import { readPlace } from './windowPlace.ts'
 
 export type LaunchOptions = {
@@ -11,7 +11,7 @@ export type LaunchOptions = {
   /** Without a display the window is drawn in memory. `QUELVAR_HEADLESS=1` asks for that too. */
   headless?: boolean
 }
-export type Launched = { program: string; headless: boolean; extraArguments: string[]; road: Road; browserProcess: BrowserProcess }
+export type Launched = { program: string; headless: boolean; extraArguments: string[]; door: Door; browserProcess: BrowserProcess }
 
 /**
  * Starts the browser, which takes longer than anything else at the start of the client. This module stands on little,
@@ -23,9 +23,9 @@ export async function launchChromium({ dataFolder, env = process.env, ...options
   const hasDisplay = process.platform !== 'linux' || Boolean(env['DISPLAY'] || env['WAYLAND_DISPLAY'])
   const headless = options.headless ?? (env['QUELVAR_HEADLESS'] === '1' || !hasDisplay)
   const extraArguments = (env['QUELVAR_BROWSER_ARGUMENTS'] ?? '').split(' ').filter(Boolean)
-  const road = await openRoad(createSecret())
+  const door = await buildDoor()
   const browserProcess = startBrowser({
-    program, profileFolder: dataFolder, startAddress: `${road.pageOrigin}/`, roadPort: road.port, headless, place: readPlace(dataFolder), extraArguments,
+    program, profileFolder: dataFolder, startAddress: `${PAGE_ORIGIN}/`, roadPort: door.port, headless, place: readPlace(dataFolder), extraArguments,
   })
-  return { program, headless, extraArguments, road, browserProcess }
+  return { program, headless, extraArguments, door, browserProcess }
 }

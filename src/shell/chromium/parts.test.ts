@@ -7,6 +7,7 @@ import { afterAll, describe, expect, it } from 'vitest'
 import { readProcessLoss } from './browserProcess.ts'
 import { findBrowser } from './findBrowser.ts'
 import { createProtectedStorage } from './protectedStorage.ts'
+import { buildDoor } from './door.ts'
 import { openRoad } from './road.ts'
 import { frameReader } from './socketFrames.ts'
 
@@ -70,15 +71,16 @@ describe('protected storage', () => {
 
 it('leads to every name of this machine, and to no other', async () => {
   const service = http.createServer((request, response) => response.end(request.headers.host)).listen(0, '127.0.0.1')
-  const road = await openRoad('key')
+  const door = await buildDoor()
+  const road = openRoad(door, 'key')
   const { port } = service.address() as AddressInfo
   const ask = (address: string) => new Promise<string>((resolve, reject) => {
-    http.get({ host: '127.0.0.1', port: road.port, path: address, headers: { host: new URL(address).host } }, (answer) => {
+    http.get({ host: '127.0.0.1', port: door.port, path: address, headers: { host: new URL(address).host } }, (answer) => {
       answer.setEncoding('utf8').on('data', resolve).on('end', () => resolve(String(answer.statusCode)))
     }).on('error', reject)
   })
   const tunnel = (target: string) => new Promise<string>((resolve) => {
-    http.request({ host: '127.0.0.1', port: road.port, method: 'CONNECT', path: target })
+    http.request({ host: '127.0.0.1', port: door.port, method: 'CONNECT', path: target })
       .on('connect', (answer, socket) => { socket.destroy(); resolve(String(answer.statusCode)) }).on('error', () => resolve('closed')).end()
   })
   try {

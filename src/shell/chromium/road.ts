@@ -6,14 +6,14 @@ import net from 'node:net'
 import path from 'node:path'
 import type { Duplex } from 'node:stream'
 import { fileURLToPath } from 'node:url'
+import type { Door } from './door.ts'
+import { PAGE_HOST, PAGE_ORIGIN } from './pageAddress.ts'
 
 /**
  * The browser sends everything that it asks of this machine through this one road, and nothing else: the client's own
  * page comes from here, the bridge's socket ends here, and handshakes to other loopback sockets get their headers here.
  */
 export type Road = {
-  port: number
-  /** Under this name only this browser finds the page; names under localhost count as secure. */
   pageOrigin: string
   /** The browser asks for the page as soon as it runs; the answer waits until this says which page it is. */
   servePage(folder: string, entry: string): void
@@ -25,8 +25,6 @@ export type Road = {
 }
 export type SocketHeaderRewrite = (address: string, headers: Record<string, string>) => Record<string, string>
 
-const PAGE_HOST = 'quelvar.localhost'
-export const PAGE_ORIGIN = `http://${PAGE_HOST}`
 const LARGEST_HANDSHAKE = 64 * 1024
 const TYPES: Record<string, string> = {
   html: 'text/html; charset=utf-8', js: 'text/javascript; charset=utf-8', mjs: 'text/javascript; charset=utf-8', css: 'text/css; charset=utf-8',
@@ -43,14 +41,14 @@ const isNameOfThisMachine = (host: string) => /\.localhost$/i.test(host)
 export const isLoopbackHost = (host: string) => isNameOfThisMachine(host) || ['localhost', '127.0.0.1', '[::1]', '::1'].includes(host.toLowerCase())
 const addressOf = ({ hostname }: URL) => (isNameOfThisMachine(hostname) ? '127.0.0.1' : hostname.replace(/^\[|\]$/g, ''))
 
-export async function openRoad(fileKey: string): Promise<Road> {
+export function openRoad(door: Door, fileKey: string): Road {
   let pageFolder = ''
   const entry = Promise.withResolvers<string>()
   let rewrite: SocketHeaderRewrite | undefined
   let acceptPageSocket: ((request: IncomingMessage, socket: Duplex, head: Buffer) => void) | undefined
   const localFilePath = `/local-file/${fileKey}/`
   const agent = new http.Agent({ keepAlive: true })
-  const tunnels = new Set<Duplex>()
+  const connections = new Set<Duplex>()
 
   const server = http.createServer({ requestTimeout: 0 }, (request, response) => {
     const target = readTarget(request)
@@ -77,8 +75,6 @@ export async function openRoad(fileKey: string): Promise<Road> {
   }
 
   server.on('connect', (request: IncomingMessage, socket: Duplex, head: Buffer) => {
-    tunnels.add(socket)
-    socket.on('close', () => tunnels.delete(socket))
     socket.on('error', () => socket.destroy())
     const target = URL.parse(`http://${request.url}`)
     if (target?.hostname === PAGE_HOST) {
@@ -94,12 +90,13 @@ export async function openRoad(fileKey: string): Promise<Road> {
   })
   server.on('clientError', (_error, socket) => socket.destroy())
 
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject)
-    server.listen(0, '127.0.0.1', resolve)
+  door.open((socket) => {
+    connections.add(socket)
+    socket.on('close', () => connections.delete(socket))
+    server.emit('connection', socket)
+    socket.resume()
   })
   return {
-    port: (server.address() as net.AddressInfo).port,
     pageOrigin: PAGE_ORIGIN,
     localFileRoot: `http://${PAGE_HOST}${localFilePath}`,
     servePage: (folder, name) => {
@@ -109,9 +106,8 @@ export async function openRoad(fileKey: string): Promise<Road> {
     onPageSocket: (accept) => { acceptPageSocket = accept },
     rewriteSocketHeaders: (next) => { rewrite = next },
     close: () => {
-      for (const tunnel of tunnels) tunnel.destroy()
-      server.close()
-      server.closeAllConnections()
+      door.close()
+      for (const connection of connections) connection.destroy()
       agent.destroy()
     },
   }
