@@ -52,7 +52,8 @@ export async function run() {
   })
   try {
     await page.waitForFunction('typeof launcher === "object"')
-    await wait(6000)
+    // Some eight seconds after the start the engine gives back what the start has left over; only then it rests.
+    await wait(12_000)
     const before = readLoad(program.pid!)
     await wait(IDLE_MS)
     const after = readLoad(program.pid!)

@@ -14,7 +14,7 @@ import { createChromiumShell } from '../src/shell/chromium/index.ts'
 
 const STARTS = 5
 const KILOBYTE = 1024
-const CALLS = [{ size: KILOBYTE, name: '1 KB', count: 50 }, { size: KILOBYTE * KILOBYTE, name: '1 MB', count: 6 }]
+const CALLS = [{ size: KILOBYTE, name: '1 KB', count: 10, inRow: 20 }, { size: KILOBYTE * KILOBYTE, name: '1 MB', count: 6, inRow: 1 }]
 const ROUNDS = 8
 
 const median = (values: number[]) => values.sort((one, other) => one - other)[Math.floor(values.length / 2)]!
@@ -29,7 +29,7 @@ export async function run() {
     '/': ['text/html', '<!doctype html><link rel="stylesheet" href="/style.css"><div id="app"></div><script src="/vue.js"></script><script src="/element.js"></script><script>Vue.createApp({ template: "<el-button>Hello</el-button>" }).use(ElementPlus).mount("#app")</script>'],
     '/echo': ['text/html', `<script>
       const socket = new WebSocket('ws://' + location.host)
-      const call = (text) => new Promise((resolve) => { socket.onmessage = resolve; socket.send(text) })
+      const call = (text) => new Promise((resolve) => { socket.onmessage = ({ data }) => resolve(data); socket.send(text) })
       socket.onopen = () => { socket.onmessage = listen; socket.send('ready') }
       const listen = async ({ data }) => {
         const times = await (${measureCalls})(call, JSON.parse(data))
@@ -99,14 +99,19 @@ export async function run() {
   ]
 }
 
-/** Runs in both pages, by itself: whoever watches a page's sockets from outside slows them down. */
-async function measureCalls(call: (text: string) => Promise<unknown>, [size, count]: [number, number]) {
+/**
+ * Runs in both pages, by itself: whoever watches a page's sockets from outside slows them down. The clock of a page goes
+ * by tenths of a millisecond, so one time is that of several calls.
+ */
+async function measureCalls(call: (text: string) => Promise<unknown>, [size, count, inRow]: [number, number, number]) {
   const text = 'x'.repeat(size)
   const times = []
+  // The page has just slept, and so has whoever answers it.
+  for (let at = 0; at < inRow; at++) await call(text)
   for (let round = 0; round < count; round++) {
     const from = performance.now()
-    await call(text)
-    times.push(performance.now() - from)
+    for (let at = 0; at < inRow; at++) await call(text)
+    times.push((performance.now() - from) / inRow)
   }
   return times
 }
@@ -130,16 +135,16 @@ async function compareCalls(folder: string, program: string, address: string, ec
   const [, socket] = (await bareReady) as [string, WebSocket]
 
   const figures = []
-  for (const { size, name, count } of CALLS) {
+  for (const { size, name, count, inRow } of CALLS) {
     const calls: number[] = []
     const echoes: number[] = []
     // In turns, so that whatever else the machine does meets both alike.
     for (let round = 0; round < ROUNDS; round++) {
       const times = once(reports, 'times')
-      window.send('measure', [size, count])
+      window.send('measure', [size, count, inRow])
       calls.push(...((await times) as [number[]])[0])
       const bareTimes = once(echo, 'report')
-      socket.send(JSON.stringify([size, count]))
+      socket.send(JSON.stringify([size, count, inRow]))
       echoes.push(...(JSON.parse(((await bareTimes) as [string])[0]) as number[]))
     }
     figures.push({ name: `bridge call of ${name}, there and back`, value: median(calls), unit: 'ms', yardstick: { name: 'bare ws echo', value: median(echoes) }, aim: 'faster' })
