@@ -167,10 +167,15 @@ describe('deleting folders', () => {
     expect(all.filter((folder) => !fs.existsSync(inHome(folder)))).toEqual(all.filter(isGone))
   })
 
-  it('leaves a workspace elsewhere to the user', async () => {
+  it('leaves a workspace elsewhere to the user, also behind a link', async () => {
     const own = path.join(client.home, 'Documents')
     fs.mkdirSync(own)
+    fs.writeFileSync(path.join(own, 'novel.md'), 'mine')
     expect(await pruneAgentLocalArtifacts('x', { workspace: own })).toEqual({ changed: false })
-    expect(fs.existsSync(own)).toBe(true)
+    fs.mkdirSync(inHome('workspaces'), { recursive: true })
+    fs.symlinkSync(own, inHome('workspaces', 'x'))
+    expect(await pruneAgentLocalArtifacts('x')).toEqual({ changed: true })
+    expect(fs.readdirSync(inHome('workspaces'))).toEqual([])
+    expect(fs.readdirSync(own)).toEqual(['novel.md'])
   })
 })

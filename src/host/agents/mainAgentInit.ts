@@ -11,9 +11,9 @@ import { clientPaths, DEFAULT_MAIN_AGENT_ID, ensureDiriDuzuBootstrapLayout, ensu
 import { machine } from '../core/machine.ts'
 import { sameRealPath } from '../core/paths.ts'
 import { messageOf } from '../core/releases.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { buildRuntimeConfigAgentRecord, type MinimalAgentRecord } from './agentRecord.ts'
 import { applyWorkspaceMemoryBootstrap } from './memoryBootstrap.ts'
-import { invalidateAgentChatCache } from './neighbours.ts'
 import { installOfficialPresetAgent } from './presetInstall.ts'
 import { cachedAgentList, defaultAgentDir, loadAgents, reloadAgentsAfterChange } from './registry.ts'
 import { ensureAgentWorkspaceCoreRuleInjections } from './ruleInjection.ts'
@@ -219,7 +219,7 @@ export async function finalizeDefaultMainAgentInitialization(request: MainAgentI
     tell({ phase: 'preset', agentId: preset.agentId, agentName: preset.agentName, current: at + 1, message: `${preset.agentName || '官方助手'}正在入职中` })
     warnings.push((await installOfficialPresetAgent(toInstallRequest(preset))).warning)
   }
-  invalidateAgentChatCache(DEFAULT_MAIN_AGENT_ID)
+  unbuiltSteps.invalidateAgentChatCache(DEFAULT_MAIN_AGENT_ID)
   const agents = await reloadAgentsAfterChange()
   tell({ phase: 'completed', agentId: DEFAULT_MAIN_AGENT_ID, agentName, current: total, message: '全能助手·quel与官方助手已准备完成' })
   return {

@@ -1,6 +1,4 @@
-import fs from 'node:fs'
 import path from 'node:path'
-import { ensureDirSync } from '../core/clientHome.ts'
 import { copyTree, type CopyFailure } from '../core/copyTree.ts'
 import { blankEnvApiKeys } from './skillEnv.ts'
 
@@ -17,18 +15,4 @@ export async function copyAgentWorkspaceForPackage(workspace: string, targetDir:
   })
   await blankEnvApiKeys(targetDir)
   return failures
-}
-
-export type StagedSkill = { skillRoot: string; staged: true; copiedFiles: string[]; warning: string }
-
-/** Makes a skill folder of a single document that the user chose. */
-export function stageSkillMarkdownImport(documentPath: string, stagingDir: string): StagedSkill {
-  ensureDirSync(stagingDir)
-  fs.copyFileSync(path.resolve(documentPath), path.join(stagingDir, 'SKILL.md'))
-  return {
-    skillRoot: stagingDir,
-    staged: true,
-    copiedFiles: ['SKILL.md'],
-    warning: '当前选择的是单个 SKILL.md，本次仅导入该文件本身。如需连同脚本、资源或配置一起导入，请改用 zip 技能包。',
-  }
 }

@@ -8,10 +8,10 @@ import { expandUserHomePath, isPathInsideOrEqual } from '../core/paths.ts'
 import { messageOf } from '../core/releases.ts'
 import { removeTree } from '../core/removeTree.ts'
 import { unbuiltSteps } from '../core/unbuiltSteps.ts'
+import { pauseScheduledTasksForAgent } from '../cron/agentTasks.ts'
 import { runJsonCommandSilent } from '../runtime/commands.ts'
 import { buildRuntimeConfigAgentRecord } from './agentRecord.ts'
 import { writeAgent } from './gatewayWrite.ts'
-import { invalidateAgentChatCache, pauseScheduledTasksForAgent } from './neighbours.ts'
 import { buildAgentRecordsFromRuntimeConfig, updateCachedAgentList } from './registry.ts'
 
 /** An id without quotes is one word, so that a sentence about an agent's session does not count. */
@@ -110,7 +110,7 @@ async function cleanUp(agentId: string, places: KnownPlaces): Promise<AgentRecor
   await pruneAgentLocalArtifacts(agentId, places)
   await unbuiltSteps.removeFeishuChannelStateForAgent(agentId)
   const agents = updateCachedAgentList((known) => known.filter(({ id }) => id !== agentId))
-  invalidateAgentChatCache(agentId)
+  unbuiltSteps.invalidateAgentChatCache(agentId)
   return agents ?? buildAgentRecordsFromRuntimeConfig()
 }
 

@@ -51,6 +51,8 @@ function findBlocks(text: string, blockId: string, words = MARKERS): Span[] {
       from = end
     }
   }).sort((a, b) => a.start - b.start)
+    // Around a block of the other word lies the user's text, not a block.
+    .filter(({ end }, at, spans) => !spans[at + 1] || spans[at + 1]!.start >= end)
 }
 
 /** Puts each block at the place of its predecessor, or at the end; everything outside the blocks stays. */
