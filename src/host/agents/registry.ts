@@ -237,7 +237,7 @@ export async function resolveAgentWorkspace(agentId: unknown): Promise<{ agentId
   return { agentId: agent.id, workspace: agent.workspace }
 }
 
-/** Moves an agent to its place after its use, without a load. Undefined when nothing is cached. */
+/** Moves an agent to its place after its use, without a load. Null when nothing is cached. */
 export function touchCachedAgentOrder(agentId: string, workspace: string): AgentRecord[] | null {
   if (!cachedAgentList.agents) return null
   const stamps = readWorkspaceAgentOrderState(workspace)
