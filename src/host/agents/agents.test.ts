@@ -6,6 +6,7 @@ import { createGatewayClientFixture, findFreePort } from '../../../test/gatewayC
 import { updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import type { JsonRecord } from '../config/values.ts'
 import { clientPaths } from '../core/clientHome.ts'
+import { useMachine } from '../core/machine.ts'
 import { requestGatewayControlRpc } from '../gateway/controlConnection.ts'
 import { agentHandlers } from './handlers.ts'
 import { invalidateAgentListCache, loadAgents } from './registry.ts'
@@ -87,10 +88,13 @@ describe('with a gateway', () => {
     const { play } = await runGateway()
     const { agentId } = await create({ displayName: 'Here' })
     await play({ scene: 'drop-answer', method: 'agents.update' })
+    // The client looks for the change for seconds; its clock runs ahead here.
+    const start = Date.now()
+    useMachine({ now: () => start + (Date.now() - start) * 20 })
     expect(await agentHandlers.agentsUpdateIdentity({ agentId, displayName: 'There' })).toMatchObject({ success: false })
     expect(entryOf(agentId)).toMatchObject({ name: 'Here' })
     expect(client.readLog()).not.toContain('fallback operation')
-  }, 15_000)
+  })
 
   it('takes the command line for what the gateway\'s request does not know', async () => {
     await runGateway()

@@ -20,7 +20,7 @@ import { ensureWorkspaceAgentCreatedAt } from './workspaceConfig.ts'
 const MOST_ID_ATTEMPTS = 1000
 
 /** Ids differ by more than case: folders on Windows and macOS do not. */
-export function hasGeneratedAgentIdConflict(agentId: string, config: RuntimeConfig): boolean {
+function hasGeneratedAgentIdConflict(agentId: string, config: RuntimeConfig): boolean {
   const id = agentId.trim()
   const { WORKSPACES_DIR, AGENTS_DIR } = clientPaths()
   return id === ''
@@ -28,7 +28,7 @@ export function hasGeneratedAgentIdConflict(agentId: string, config: RuntimeConf
     || [WORKSPACES_DIR, AGENTS_DIR].some((folder) => fs.existsSync(path.join(folder, id)))
 }
 
-export function buildGeneratedAgentId(config: RuntimeConfig = loadDiriDuzuRuntimeConfig()): string {
+function buildGeneratedAgentId(config: RuntimeConfig = loadDiriDuzuRuntimeConfig()): string {
   for (let attempt = 0; attempt < MOST_ID_ATTEMPTS; attempt++) {
     const id = `agent-${String(machine().now() + attempt).slice(-6).padStart(6, '0')}`
     if (!hasGeneratedAgentIdConflict(id, config)) return id
@@ -104,7 +104,7 @@ async function finishNewAgent({ id, displayName, workspace, identity }: NewAgent
   }
 }
 
-export type CreatedAgent = { agentId: string; agent: unknown; identity: AgentIdentity; warning: string; agents: AgentRecord[] }
+type CreatedAgent = { agentId: string; agent: unknown; identity: AgentIdentity; warning: string; agents: AgentRecord[] }
 
 export async function createAgent(request: CreateAgentRequest): Promise<CreatedAgent> {
   ensureDiriDuzuHome()

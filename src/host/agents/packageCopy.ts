@@ -3,9 +3,9 @@ import { copyTree, type CopyFailure } from '../core/copyTree.ts'
 import { blankEnvApiKeys } from './skillEnv.ts'
 
 /** What an agent has made for its user never leaves with the agent. In lower case. */
-export const AGENT_PACKAGE_EXCLUDED_WORKSPACE_ROOTS = ['createcontent']
+const AGENT_PACKAGE_EXCLUDED_WORKSPACE_ROOTS = ['createcontent']
 
-export const isAgentPackageExcludedWorkspacePath = (relativePath: string): boolean =>
+const isAgentPackageExcludedWorkspacePath = (relativePath: string): boolean =>
   AGENT_PACKAGE_EXCLUDED_WORKSPACE_ROOTS.includes(relativePath.replaceAll('\\', '/').trim().split('/').find((part) => part !== '')?.toLowerCase() ?? '')
 
 /** Copies a workspace as it may travel: without its user's work, without histories, and without the account's key. */

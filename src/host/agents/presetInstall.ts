@@ -26,9 +26,9 @@ import {
 } from './workspaceConfig.ts'
 import { writeWorkspaceTextFile } from './workspaceMarkdown.ts'
 
-export const PRESET_WORKSPACE_CORE_FILES = ['AGENTS.md', 'TOOLS.md', 'IDENTITY.md', 'SOUL.md', 'USER.md', 'MEMORY.md']
+const PRESET_WORKSPACE_CORE_FILES = ['AGENTS.md', 'TOOLS.md', 'IDENTITY.md', 'SOUL.md', 'USER.md', 'MEMORY.md']
 
-export function workspaceMissingCoreFiles(workspace: unknown, fileNames = PRESET_WORKSPACE_CORE_FILES): string[] {
+function workspaceMissingCoreFiles(workspace: unknown, fileNames = PRESET_WORKSPACE_CORE_FILES): string[] {
   const folder = textOf(workspace)
   return folder === '' ? [] : fileNames.filter((name) => !fs.existsSync(path.join(folder, name)))
 }
@@ -50,7 +50,7 @@ function normalizeRequest(request: PresetInstallRequest) {
 type Preset = ReturnType<typeof normalizeRequest>
 
 /** A preset counts as installed under whatever name the user gave it since. */
-export function findInstalledOfficialPresetAgent(agents: AgentRecord[], presetId: string): AgentRecord | undefined {
+function findInstalledOfficialPresetAgent(agents: AgentRecord[], presetId: string): AgentRecord | undefined {
   return agents.find((agent) => {
     const state = agent.presetAgentState ?? readWorkspacePresetAgentState(expandUserHomePath(agent.workspace))
     return agent.id === presetId || (state?.source === 'official-preset' && state.agentId === presetId)

@@ -26,8 +26,8 @@ const PAGE_SIZE = 50
 
 // ── The account's own list ─────────────────────────────────────────────────
 
-export type PublishedListPage = { pageNum: number; pageSize: number }
-export type PublishedPackage = { agent: JsonRecord; version: JsonRecord & { packageUrl: string } }
+type PublishedListPage = { pageNum: number; pageSize: number }
+type PublishedPackage = { agent: JsonRecord; version: JsonRecord & { packageUrl: string } }
 
 const isDigits = (text: string) => /^\d+$/.test(text)
 const timeOf = (value: unknown) => Date.parse(textOf(value)) || 0
@@ -116,7 +116,7 @@ function makePlainAgent(workspace: string): void {
   ensureWorkspaceAgentCreatedAt(workspace)
 }
 
-export async function installPublishedAgentPackageArchive(
+async function installPublishedAgentPackageArchive(
   zipPath: string, options: { publisherUserId: unknown; icon?: unknown },
 ): Promise<{ agentId: string; workspace: string }> {
   ensureDiriDuzuHome()

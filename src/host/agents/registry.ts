@@ -43,7 +43,7 @@ const bindingsOf = (config: unknown, agentId: string) =>
 
 // ── From the gateway and the configuration ─────────────────────────────────
 
-export function buildRawAgentsFromGatewayList(answer: unknown, config: unknown): ListedAgent[] {
+function buildRawAgentsFromGatewayList(answer: unknown, config: unknown): ListedAgent[] {
   const { defaultId, agents } = readRecord(answer)
   const chosenId = textOf(defaultId) || DEFAULT_MAIN_AGENT_ID
   return recordsOf(agents).map((agent) => {
@@ -238,7 +238,7 @@ export async function resolveAgentWorkspace(agentId: unknown): Promise<{ agentId
 }
 
 /** Moves an agent to its place after its use, without a load. Null when nothing is cached. */
-export function touchCachedAgentOrder(agentId: string, workspace: string): AgentRecord[] | null {
+function touchCachedAgentOrder(agentId: string, workspace: string): AgentRecord[] | null {
   if (!cachedAgentList.agents) return null
   const stamps = readWorkspaceAgentOrderState(workspace)
   return updateCachedAgentList((agents) => agents.map((agent) => (agent.id !== agentId ? agent : {

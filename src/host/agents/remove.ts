@@ -19,7 +19,7 @@ const NOT_FOUND = /Agent\s+(?:"([^"\n]+)"|'([^'\n]+)'|([^\s"']+))\s+not found/i
 const START_NOTICES = ['warnings:', 'duplicate plugin id detected', 'plugins.allow is empty', 'discovered non-bundled plugins may auto-load']
 
 /** The part of a gateway's error text that a person can use: its command line prints notices around it. */
-export function extractMeaningfulDiriDuzuErrorMessage(message: unknown): string {
+function extractMeaningfulDiriDuzuErrorMessage(message: unknown): string {
   const text = textOf(message).replaceAll('\r', '\n').trim()
   const found = NOT_FOUND.exec(text)
   if (found) return `Agent "${firstTextOf(...found.slice(1))}" not found.`
@@ -69,7 +69,7 @@ function listKeptFolders(agentId: string): string[] {
     .filter((folder) => folder !== '')
 }
 
-export type AgentPlaces = { workspace?: unknown; agentDir?: unknown }
+type AgentPlaces = { workspace?: unknown; agentDir?: unknown }
 
 /** The folders that go with an agent: those inside the client home that no other agent needs. One elsewhere is the user's own. */
 export function findAgentLocalFolders(agentId: unknown, places: AgentPlaces = {}): string[] {
@@ -114,7 +114,7 @@ async function cleanUp(agentId: string, places: KnownPlaces): Promise<AgentRecor
   return agents ?? buildAgentRecordsFromRuntimeConfig()
 }
 
-export type DeletedAgent = { result: unknown; agentId: string; alreadyMissing?: true; warning?: string; agents: AgentRecord[] }
+type DeletedAgent = { result: unknown; agentId: string; alreadyMissing?: true; warning?: string; agents: AgentRecord[] }
 
 /** Deletes an agent with all that it has. Its tasks are stopped first: when that fails, nothing is deleted. */
 export async function deleteAgent(agentId: unknown): Promise<DeletedAgent> {

@@ -22,10 +22,10 @@ const normalizeEntries = <Entry extends Block>(entries: Entry[]): Entry[] => ent
   .map((entry) => ({ ...entry, blockId: entry.blockId.trim(), markdown: normalizeText(entry.markdown) }))
   .filter(({ blockId, markdown }) => blockId !== '' && markdown !== '')
 
-export const buildWorkspaceMarkdownInjectionMarker = (blockId: string, boundary: 'BEGIN' | 'END', word = WORKSPACE_MARKDOWN_INJECTION_MARKER) =>
+const buildWorkspaceMarkdownInjectionMarker = (blockId: string, boundary: 'BEGIN' | 'END', word = WORKSPACE_MARKDOWN_INJECTION_MARKER) =>
   `<!-- ${word}:${blockId}:${boundary} -->`
 
-export function buildWorkspaceMarkdownInjectionBlock(blockId: string, markdown: string): string {
+function buildWorkspaceMarkdownInjectionBlock(blockId: string, markdown: string): string {
   const [entry] = normalizeEntries([{ blockId, markdown }])
   if (!entry) return ''
   const marker = (boundary: 'BEGIN' | 'END') => buildWorkspaceMarkdownInjectionMarker(entry.blockId, boundary)

@@ -18,9 +18,9 @@ import { inSkillFolderTurn, isSkillSlug } from './skillRemove.ts'
 import { findSkillOwner, loadAgentSkills, loadInstalledSkillsOverview } from './skillsIndex.ts'
 import { withTemporaryFolder } from './temporaryFolder.ts'
 
-export type SkillInstallTarget = { scope: 'global' | 'agent'; agentId: string; workdir: string; skillsDir: string }
+type SkillInstallTarget = { scope: 'global' | 'agent'; agentId: string; workdir: string; skillsDir: string }
 
-export async function resolveSkillInstallTarget(request: SkillTargetRequest): Promise<SkillInstallTarget> {
+async function resolveSkillInstallTarget(request: SkillTargetRequest): Promise<SkillInstallTarget> {
   ensureDiriDuzuHome()
   if (textOf(request.scope) !== 'agent') {
     const { DIRIDUZU_HOME, SKILLS_DIR } = clientPaths()
@@ -53,9 +53,9 @@ async function logFailure<T>(run: () => Promise<T>): Promise<T> {
 // ── Packages ───────────────────────────────────────────────────────────────
 
 const SINGLE_FILE_WARNING = '当前选择的是单个 SKILL.md，本次仅导入该文件本身。如需连同脚本、资源或配置一起导入，请改用 zip 技能包。'
-export type StagedImport = { skillRoot: string; staged: true; copiedFiles: string[]; warning: string }
+type StagedImport = { skillRoot: string; staged: true; copiedFiles: string[]; warning: string }
 
-export async function stageSkillMarkdownImport(filePath: string, stagingDir: string): Promise<StagedImport> {
+async function stageSkillMarkdownImport(filePath: string, stagingDir: string): Promise<StagedImport> {
   ensureDirSync(stagingDir)
   await fs.promises.copyFile(path.resolve(filePath), path.join(stagingDir, SKILL_DOCUMENT_FILE))
   return { skillRoot: stagingDir, staged: true, copiedFiles: [SKILL_DOCUMENT_FILE], warning: SINGLE_FILE_WARNING }
