@@ -24,7 +24,10 @@ async function finishFirstRun(presetAgents: object[]) {
 async function createWithPicture(avatar: string) {
   const { agentId, agents } = await launcher.agentsCreate!({ displayName: '小文', avatar })
   const picture = document.body.appendChild(new Image())
-  const shown = new Promise((resolve) => { picture.addEventListener('load', resolve) })
+  const shown = new Promise((resolve, reject) => {
+    picture.addEventListener('load', resolve)
+    picture.addEventListener('error', () => reject(new Error('The picture cannot be shown')))
+  })
   picture.src = agents[1].avatarUrl
   await shown
   return { agentId: agentId as string, names: agents.map(({ displayName }: { displayName: string }) => displayName), width: picture.naturalWidth }
