@@ -1,3 +1,4 @@
+import type { OfficialAgent } from '#shared/officialAgents.ts'
 import { hostEvent, pageRequest, request, type Answer } from './table.ts'
 
 /** What the market install notes in an agent's workspace. Times are milliseconds since the epoch. */
@@ -112,18 +113,7 @@ export type MainAgentInitStatus = {
   filePath: string
 }
 
-export type MainAgentProfile = {
-  source: string
-  agentId: string
-  latestVersionId: string
-  agentName: string
-  packageUrl: string
-  icon: string
-  tags: string[]
-  note: string
-  intro: string
-  scenes: string[]
-}
+export type MainAgentProfile = OfficialAgent
 
 export type MainAgentInitRequest = {
   nickname?: string

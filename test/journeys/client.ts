@@ -158,6 +158,16 @@ function readNewestLog(folder: string): string {
   return newest ? fs.readFileSync(newest, 'utf8') : '(no launcher log)'
 }
 
+/** Fills in everything that a sign-in by SMS takes; only the button is left to press. */
+export async function fillInSignIn(page: Page): Promise<void> {
+  await page.getByRole('button', { name: '切换到手机号验证码登录' }).click()
+  await page.getByLabel('手机号', { exact: true }).fill('13800138000')
+  await page.getByRole('button', { name: '获取验证码' }).click()
+  await page.getByText('验证码发送成功').waitFor()
+  await page.getByLabel('验证码', { exact: true }).fill('246810')
+  await page.getByText('我已阅读并同意').click()
+}
+
 const pause = (milliseconds: number) => new Promise((resolve) => { setTimeout(resolve, milliseconds) })
 
 const isGatewayThere = () => new Promise<boolean>((resolve) => {

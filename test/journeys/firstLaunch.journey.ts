@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, it, onTestFailed } from 'vitest'
-import { createUserMachine, type UserMachine } from './client.ts'
+import { createUserMachine, fillInSignIn, type UserMachine } from './client.ts'
 
 /** From an empty home to the first reply, and back again after a quit. */
 
@@ -25,12 +25,7 @@ it('a new user signs in by SMS, is led through setup and gets a reply; after a r
   await page.getByAltText('微信服务号登录二维码').waitFor()
   await picture('login')
 
-  await page.getByRole('button', { name: '切换到手机号验证码登录' }).click()
-  await page.getByLabel('手机号', { exact: true }).fill('13800138000')
-  await page.getByRole('button', { name: '获取验证码' }).click()
-  await page.getByText('验证码发送成功').waitFor()
-  await page.getByLabel('验证码', { exact: true }).fill('246810')
-  await page.getByText('我已阅读并同意').click()
+  await fillInSignIn(page)
   await picture('login-phone')
 
   const signInAt = Date.now()

@@ -26,7 +26,7 @@ export function compareAgentRecords(left: AgentRecord, right: AgentRecord): numb
     || left.id.localeCompare(right.id)
 }
 
-export type AgentTimes = Pick<AgentRecord, 'createdAt' | 'lastUsedAt' | 'sortTimestamp' | 'isFreshAgent'>
+type AgentTimes = Pick<AgentRecord, 'createdAt' | 'lastUsedAt' | 'sortTimestamp' | 'isFreshAgent'>
 
 export const buildAgentTimes = (isMainAgent: boolean, createdAt: number, lastUsedAt: number): AgentTimes => ({
   createdAt,

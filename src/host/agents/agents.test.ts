@@ -6,6 +6,7 @@ import { createGatewayClientFixture, findFreePort } from '../../../test/gatewayC
 import { updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import type { JsonRecord } from '../config/values.ts'
 import { clientPaths } from '../core/clientHome.ts'
+import { useMachine } from '../core/machine.ts'
 import { requestGatewayControlRpc } from '../gateway/controlConnection.ts'
 import { agentHandlers } from './handlers.ts'
 import { invalidateAgentListCache, loadAgents } from './registry.ts'
@@ -87,10 +88,13 @@ describe('with a gateway', () => {
     const { play } = await runGateway()
     const { agentId } = await create({ displayName: 'Here' })
     await play({ scene: 'drop-answer', method: 'agents.update' })
+    // The client looks for the change for seconds; its clock runs ahead here.
+    const start = Date.now()
+    useMachine({ now: () => start + (Date.now() - start) * 20 })
     expect(await agentHandlers.agentsUpdateIdentity({ agentId, displayName: 'There' })).toMatchObject({ success: false })
     expect(entryOf(agentId)).toMatchObject({ name: 'Here' })
     expect(client.readLog()).not.toContain('fallback operation')
-  }, 15_000)
+  })
 
   it('takes the command line for what the gateway\'s request does not know', async () => {
     await runGateway()
@@ -167,10 +171,15 @@ describe('deleting folders', () => {
     expect(all.filter((folder) => !fs.existsSync(inHome(folder)))).toEqual(all.filter(isGone))
   })
 
-  it('leaves a workspace elsewhere to the user', async () => {
+  it('leaves a workspace elsewhere to the user, also behind a link', async () => {
     const own = path.join(client.home, 'Documents')
     fs.mkdirSync(own)
+    fs.writeFileSync(path.join(own, 'novel.md'), 'mine')
     expect(await pruneAgentLocalArtifacts('x', { workspace: own })).toEqual({ changed: false })
-    expect(fs.existsSync(own)).toBe(true)
+    fs.mkdirSync(inHome('workspaces'), { recursive: true })
+    fs.symlinkSync(own, inHome('workspaces', 'x'))
+    expect(await pruneAgentLocalArtifacts('x')).toEqual({ changed: true })
+    expect(fs.readdirSync(inHome('workspaces'))).toEqual([])
+    expect(fs.readdirSync(own)).toEqual(['novel.md'])
   })
 })

@@ -12,8 +12,8 @@ import { shell } from '../core/shellAccess.ts'
 import { resolveAgentWorkspace } from './registry.ts'
 
 /** Where an agent puts what it produces. The page sees this folder alone, and names what is in it by relative paths. */
-export const AGENT_CONTENT_ROOT_NAME = 'createContent'
-export const AGENT_CONTENT_NOISE_NAMES = ['.DS_Store', 'Thumbs.db', 'desktop.ini']
+const AGENT_CONTENT_ROOT_NAME = 'createContent'
+const AGENT_CONTENT_NOISE_NAMES = ['.DS_Store', 'Thumbs.db', 'desktop.ini']
 const DOWNLOAD_FOLDER = 'download'
 const CHANGE_PAUSE_MS = 240
 const LONGEST_FILE_NAME = 180
@@ -22,7 +22,7 @@ const isNoise = (name: string) => AGENT_CONTENT_NOISE_NAMES.includes(name) || na
 
 // ── Paths ──────────────────────────────────────────────────────────────────
 
-export function normalizeAgentContentRelativePath(relativePath: unknown, { allowRoot = true } = {}): string {
+function normalizeAgentContentRelativePath(relativePath: unknown, { allowRoot = true } = {}): string {
   const given = textOf(relativePath).replaceAll('\\', '/')
   if (given.includes('\0') || given.startsWith('/') || /^[A-Za-z]:/.test(given)) throw new Error('产物路径不可用')
   const segments = given.split('/').filter((segment) => segment !== '')
@@ -31,7 +31,7 @@ export function normalizeAgentContentRelativePath(relativePath: unknown, { allow
   return segments.join('/')
 }
 
-export async function resolveAgentContentRoot(agentId: unknown, { ensure = false } = {}) {
+async function resolveAgentContentRoot(agentId: unknown, { ensure = false } = {}) {
   const agent = await resolveAgentWorkspace(agentId)
   const rootPath = path.join(agent.workspace, AGENT_CONTENT_ROOT_NAME)
   if (ensure) ensureDirSync(rootPath)
@@ -41,7 +41,7 @@ export async function resolveAgentContentRoot(agentId: unknown, { ensure = false
 const relativeTo = (rootPath: string, target: string) => path.relative(rootPath, target).split(path.sep).join('/')
 
 type ResolveOptions = { ensureRoot?: boolean; allowRoot?: boolean }
-export type ResolvedContentPath = { agentId: string; rootPath: string; targetPath: string; relativePath: string; stats: fs.Stats }
+type ResolvedContentPath = { agentId: string; rootPath: string; targetPath: string; relativePath: string; stats: fs.Stats }
 
 /** Finds what a page names. Both ends are followed through every link, so that nothing outside the folder is reached. */
 export async function resolveAgentContentPath(agentId: unknown, relativePath: unknown, options: ResolveOptions = {}): Promise<ResolvedContentPath> {
@@ -61,7 +61,7 @@ export const updateTimeOf = (stats: fs.Stats): number => Math.round(stats.mtimeM
 
 const byName = new Intl.Collator('zh-CN', { numeric: true, sensitivity: 'base' })
 
-export function compareAgentContentEntries(left: ContentEntry, right: ContentEntry): number {
+function compareAgentContentEntries(left: ContentEntry, right: ContentEntry): number {
   if (left.isDirectory !== right.isDirectory) return left.isDirectory ? -1 : 1
   return (left.isDirectory ? 0 : right.updatedAt - left.updatedAt) || byName.compare(left.name, right.name)
 }
@@ -117,7 +117,7 @@ export async function openAgentContentPath(agentId: unknown, relativePath: unkno
 const DEFAULT_EXTENSIONS: Readonly<Record<string, string>> = { IMAGE_TASK: '.png', VIDEO_TASK: '.mp4' }
 
 /** A name that every system takes; empty when nothing is left of it. */
-export function sanitizeAgentCloudResourceFileName(name: unknown): string {
+function sanitizeAgentCloudResourceFileName(name: unknown): string {
   // oxlint-disable-next-line no-control-regex -- these are the characters that no file name may hold
   const clean = textOf(name).replace(/[<>:"/\\|?*\u0000-\u001F]+/g, '_').replace(/[. ]+$/, '')
   if (clean.length <= LONGEST_FILE_NAME) return clean
@@ -134,7 +134,7 @@ function lastSegmentOf(address: URL): string {
   }
 }
 
-export function resolveAgentCloudResourceFileName(address: URL, taskType: unknown, taskId: unknown): string {
+function resolveAgentCloudResourceFileName(address: URL, taskType: unknown, taskId: unknown): string {
   const type = textOf(taskType).toUpperCase()
   const extension = Object.hasOwn(DEFAULT_EXTENSIONS, type) ? DEFAULT_EXTENSIONS[type]! : ''
   const name = sanitizeAgentCloudResourceFileName(lastSegmentOf(address))

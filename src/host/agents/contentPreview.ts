@@ -6,9 +6,9 @@ import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { resolveAgentContentPath, updateTimeOf } from './contentBrowser.ts'
 
 const MIB = 1024 * 1024
-export const AGENT_CONTENT_TEXT_MAX_SIZE = 3 * MIB
-export const AGENT_CONTENT_HTML_MAX_SIZE = 5 * MIB
-export const AGENT_CONTENT_RICH_MAX_SIZE = 30 * MIB
+const AGENT_CONTENT_TEXT_MAX_SIZE = 3 * MIB
+const AGENT_CONTENT_HTML_MAX_SIZE = 5 * MIB
+const AGENT_CONTENT_RICH_MAX_SIZE = 30 * MIB
 /** A small document can unpack to gigabytes: its converter then ends, not the client. */
 const CONVERTER_MEMORY_MB = 1024
 
@@ -24,7 +24,7 @@ const EXTENSIONS: ReadonlyArray<[ContentPreviewMode, string]> = [
 ]
 const MODES = new Map(EXTENSIONS.flatMap(([mode, extensions]) => extensions.split(' ').map((extension) => [extension, mode] as const)))
 
-export const resolveAgentContentPreviewMode = (extension: string): ContentPreviewMode => MODES.get(extension.toLowerCase()) ?? 'unsupported'
+const resolveAgentContentPreviewMode = (extension: string): ContentPreviewMode => MODES.get(extension.toLowerCase()) ?? 'unsupported'
 
 type Source = { targetPath: string; rootPath: string; size: number }
 
@@ -48,7 +48,7 @@ async function serveHtml({ targetPath, rootPath, size }: Source) {
   return { url }
 }
 
-export const convertDocumentToHtml = (filePath: string): Promise<string> =>
+const convertDocumentToHtml = (filePath: string): Promise<string> =>
   runInThread(new URL('./documentConverter.ts', import.meta.url), filePath, { maxMemoryMb: CONVERTER_MEMORY_MB })
 
 async function convertDocument({ targetPath, size }: Source) {

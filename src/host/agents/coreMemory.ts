@@ -30,7 +30,7 @@ export function readWorkspaceMemoryFile(workspace: unknown, fileName: unknown): 
   }
 }
 
-export type CoreMemoryFiles = Pick<AgentCoreMemory, 'userMarkdown' | 'soulMarkdown' | 'identityMarkdown' | 'memoryMarkdown'>
+type CoreMemoryFiles = Pick<AgentCoreMemory, 'userMarkdown' | 'soulMarkdown' | 'identityMarkdown' | 'memoryMarkdown'>
 
 export const readAgentCoreMemoryFiles = (workspace: unknown): CoreMemoryFiles => ({
   userMarkdown: readWorkspaceMemoryFile(workspace, 'USER.md'),
@@ -39,7 +39,7 @@ export const readAgentCoreMemoryFiles = (workspace: unknown): CoreMemoryFiles =>
   memoryMarkdown: readWorkspaceMemoryFile(workspace, 'MEMORY.md'),
 })
 
-export const buildAgentCoreMemoryContent = (files: CoreMemoryFiles): string =>
+const buildAgentCoreMemoryContent = (files: CoreMemoryFiles): string =>
   [files.userMarkdown, files.soulMarkdown, files.identityMarkdown, files.memoryMarkdown].map((text) => text.trim()).filter((text) => text !== '').join('\n\n')
 
 export async function loadAgentCoreMemory(agentId: unknown): Promise<AgentCoreMemory> {
@@ -50,12 +50,12 @@ export async function loadAgentCoreMemory(agentId: unknown): Promise<AgentCoreMe
 
 // ── What the files say ─────────────────────────────────────────────────────
 
-export function isLikelyMemoryTemplateText(text: unknown): boolean {
+function isLikelyMemoryTemplateText(text: unknown): boolean {
   const value = normalizeMemoryText(text)
   return value === '' || MEMORY_TEMPLATE_PATTERNS.some((pattern) => pattern.test(value))
 }
 
-export const isMeaningfulMemoryValue = (text: unknown): boolean =>
+const isMeaningfulMemoryValue = (text: unknown): boolean =>
   !isLikelyMemoryTemplateText(text) && normalizeMemoryText(text).toLowerCase() !== 'optional'
 
 /** Template text, or English where a reader of Chinese should find a text of ours instead. */

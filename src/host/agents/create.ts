@@ -8,19 +8,19 @@ import { logLine } from '../core/launcherLog.ts'
 import { machine } from '../core/machine.ts'
 import { expandUserHomePath } from '../core/paths.ts'
 import { messageOf } from '../core/releases.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { runJsonCommandSilent } from '../runtime/commands.ts'
 import { normalizeAvatarForIdentity } from './avatar.ts'
 import { commandFlags, writeAgent, type AgentWriteResult } from './gatewayWrite.ts'
 import { applyAgentIdentity, setIdentityByCommand, showAgentInList } from './identity.ts'
 import { applyWorkspaceMemoryBootstrap } from './memoryBootstrap.ts'
-import { invalidateAgentChatCache } from './neighbours.ts'
 import { defaultAgentDir, defaultAgentWorkspace } from './registry.ts'
 import { ensureWorkspaceAgentCreatedAt } from './workspaceConfig.ts'
 
 const MOST_ID_ATTEMPTS = 1000
 
 /** Ids differ by more than case: folders on Windows and macOS do not. */
-export function hasGeneratedAgentIdConflict(agentId: string, config: RuntimeConfig): boolean {
+function hasGeneratedAgentIdConflict(agentId: string, config: RuntimeConfig): boolean {
   const id = agentId.trim()
   const { WORKSPACES_DIR, AGENTS_DIR } = clientPaths()
   return id === ''
@@ -28,7 +28,7 @@ export function hasGeneratedAgentIdConflict(agentId: string, config: RuntimeConf
     || [WORKSPACES_DIR, AGENTS_DIR].some((folder) => fs.existsSync(path.join(folder, id)))
 }
 
-export function buildGeneratedAgentId(config: RuntimeConfig = loadDiriDuzuRuntimeConfig()): string {
+function buildGeneratedAgentId(config: RuntimeConfig = loadDiriDuzuRuntimeConfig()): string {
   for (let attempt = 0; attempt < MOST_ID_ATTEMPTS; attempt++) {
     const id = `agent-${String(machine().now() + attempt).slice(-6).padStart(6, '0')}`
     if (!hasGeneratedAgentIdConflict(id, config)) return id
@@ -104,7 +104,7 @@ async function finishNewAgent({ id, displayName, workspace, identity }: NewAgent
   }
 }
 
-export type CreatedAgent = { agentId: string; agent: unknown; identity: AgentIdentity; warning: string; agents: AgentRecord[] }
+type CreatedAgent = { agentId: string; agent: unknown; identity: AgentIdentity; warning: string; agents: AgentRecord[] }
 
 export async function createAgent(request: CreateAgentRequest): Promise<CreatedAgent> {
   ensureDiriDuzuHome()
@@ -115,7 +115,7 @@ export async function createAgent(request: CreateAgentRequest): Promise<CreatedA
   const place = { id, name: displayName, displayName, workspace, agentDir: '' }
   if (by === 'command') updateRuntimeConfig((config) => applyAgentIdentity(config, place, identity))
   ensureWorkspaceAgentCreatedAt(workspace)
-  invalidateAgentChatCache()
+  unbuiltSteps.invalidateAgentChatCache()
   const listed = { id, name: displayName, workspace, agentDir: defaultAgentDir(id), bindings: created.bindings, isDefault: false }
   const agents = showAgentInList(listed, place, identity)
   setImmediate(() => void finishNewAgent(created, by))

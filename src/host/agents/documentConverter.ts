@@ -30,7 +30,7 @@ async function convertWordDocument(filePath: string): Promise<string> {
   return clean(value).trim() || '<p>文档暂无可预览内容</p>'
 }
 
-export function buildAgentContentExcelPreview(filePath: string): string {
+function buildAgentContentExcelPreview(filePath: string): string {
   const shown = Array.from({ length: MOST_SHEETS }, (_, index) => index)
   const workbook = XLSX.read(fs.readFileSync(filePath), { cellDates: true, dateNF: 'yyyy/m/d', sheetRows: MOST_ROWS, sheets: shown })
   const names = workbook.SheetNames

@@ -13,7 +13,7 @@ import { getEmbeddedNodeRuntimeInfoSync } from '../runtime/packagedRuntime.ts'
 import { getWindowsSystemExecutablePath } from '../runtime/windowsSystem.ts'
 
 /** The public skill registry and its command-line tool. */
-export const DUZUHUB_NPM_SPEC = 'duzuhub@0.7.0'
+const DUZUHUB_NPM_SPEC = 'duzuhub@0.7.0'
 const LOOK_UP_TIMEOUT_MS = 5000
 const LARGEST_SHIM_BYTES = 64 * 1024
 
@@ -33,7 +33,7 @@ export async function discoverDuzuHubRegistry(): Promise<string> {
 
 // ── Its tool ───────────────────────────────────────────────────────────────
 
-export type DuzuHubRunner = { command: string; prefix: string[]; mode: 'global' | 'npm-exec'; env?: Variables }
+type DuzuHubRunner = { command: string; prefix: string[]; mode: 'global' | 'npm-exec'; env?: Variables }
 
 let _duzuhubRunner: DuzuHubRunner | undefined
 
@@ -126,7 +126,7 @@ export async function searchDuzuHub(query: unknown): Promise<{ registry: string;
   return { registry, items: listOf(answer.results) }
 }
 
-export type MarketListing = { registry: string; mode: 'search' | 'explore'; items: unknown[]; nextCursor: unknown }
+type MarketListing = { registry: string; mode: 'search' | 'explore'; items: unknown[]; nextCursor: unknown }
 
 export async function listDuzuHubSkills(options: { query?: unknown; limit?: unknown; sort?: unknown } = {}): Promise<MarketListing> {
   const limit = String(Math.min(60, Math.max(1, Math.floor(Number(options.limit)) || 24)))

@@ -6,7 +6,7 @@ import {
   resolveGatewayWriteRpcTimeoutMs, waitForAgentRuntimeConfigState, type AgentEntryExpectation,
 } from '../gateway/mutations.ts'
 
-export type AgentWrite = {
+type AgentWrite = {
   method: 'agents.create' | 'agents.update' | 'agents.delete'
   agentId: string
   params: JsonRecord

@@ -9,7 +9,7 @@ import { cachedGlobalSkills, forgetGlobalSkills, skillCacheRevision } from './sk
 import { getDirMtimeCacheKey, listManagedSkillDirs, normalizeManagedSkillCompatibility } from './skillMaintenance.ts'
 import { inspectManagedSkill, normalizeManagedSkillMarketFields, normalizeSkillRecord } from './skillRecords.ts'
 
-export const GLOBAL_SKILLS_CACHE_TTL_MS = 30_000
+const GLOBAL_SKILLS_CACHE_TTL_MS = 30_000
 const STATUS_TIMEOUT_MS = 30_000
 const STATUS_CONNECT_TIMEOUT_MS = 2500
 
@@ -38,7 +38,7 @@ function reportSkillFolder(managedSkillsDir: string, slug: string): JsonRecord {
   }
 }
 
-export async function loadGlobalSkillsUncached(): Promise<GlobalSkillList> {
+async function loadGlobalSkillsUncached(): Promise<GlobalSkillList> {
   const { SKILLS_DIR, DEFAULT_MAIN_WORKSPACE } = clientPaths()
   normalizeManagedSkillCompatibility(SKILLS_DIR)
   const report = await requestSkillReport()

@@ -11,9 +11,9 @@ import { clientPaths, DEFAULT_MAIN_AGENT_ID, ensureDiriDuzuBootstrapLayout, ensu
 import { machine } from '../core/machine.ts'
 import { sameRealPath } from '../core/paths.ts'
 import { messageOf } from '../core/releases.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { buildRuntimeConfigAgentRecord, type MinimalAgentRecord } from './agentRecord.ts'
 import { applyWorkspaceMemoryBootstrap } from './memoryBootstrap.ts'
-import { invalidateAgentChatCache } from './neighbours.ts'
 import { installOfficialPresetAgent } from './presetInstall.ts'
 import { cachedAgentList, defaultAgentDir, loadAgents, reloadAgentsAfterChange } from './registry.ts'
 import { ensureAgentWorkspaceCoreRuleInjections } from './ruleInjection.ts'
@@ -22,12 +22,12 @@ import {
   sanitizeAgentPackageIdSegment, touchWorkspaceAgentLastUsedAt, updateWorkspaceQuelvarConfig, workspaceQuelvarConfigPath,
 } from './workspaceConfig.ts'
 
-export const DEFAULT_MAIN_OMNI_AGENT_PROFILE: Readonly<MainAgentProfile> = OMNI_MAIN_AGENT_PROFILE
+const DEFAULT_MAIN_OMNI_AGENT_PROFILE: Readonly<MainAgentProfile> = OMNI_MAIN_AGENT_PROFILE
 const STARTER_QUESTIONS = ['帮我把这个任务拆成可执行计划', '帮我总结这份资料的重点', '帮我做一份旅游攻略']
 
 // ── May the main agent be set up? ──────────────────────────────────────────
 
-export type MainAgentTarget = {
+type MainAgentTarget = {
   eligible: boolean
   reason: 'main-agent-missing' | 'main-agent-workspace-missing' | 'workspace-mismatch' | 'eligible'
   agent: MinimalAgentRecord | null
@@ -46,7 +46,7 @@ async function findMainAgent(): Promise<MinimalAgentRecord | null> {
 }
 
 /** Only the main agent in its own place is the client's to set up. */
-export async function resolveDefaultMainAgentTarget(): Promise<MainAgentTarget> {
+async function resolveDefaultMainAgentTarget(): Promise<MainAgentTarget> {
   ensureDefaultMainAgentRuntimeRegistration()
   const { DEFAULT_MAIN_WORKSPACE } = clientPaths()
   const agent = await findMainAgent()
@@ -74,7 +74,7 @@ export async function loadDefaultMainAgentInitializationState(): Promise<MainAge
 
 // ── What the page asks for ─────────────────────────────────────────────────
 
-export function normalizeDefaultMainOmniAgentProfile(given: unknown): MainAgentProfile {
+function normalizeDefaultMainOmniAgentProfile(given: unknown): MainAgentProfile {
   const input = readSection(given)
   const defaults = DEFAULT_MAIN_OMNI_AGENT_PROFILE
   const listOr = (value: unknown, fallback: string[]) => (Array.isArray(value) ? textsOf(value) : [...fallback])
@@ -92,10 +92,10 @@ export function normalizeDefaultMainOmniAgentProfile(given: unknown): MainAgentP
   }
 }
 
-export const buildDefaultMainOmniProfileSummary = ({ agentName, note, intro }: MainAgentProfile): SessionIntroSummary =>
+const buildDefaultMainOmniProfileSummary = ({ agentName, note, intro }: MainAgentProfile): SessionIntroSummary =>
   ({ name: agentName, note, style: intro, questions: [...STARTER_QUESTIONS] })
 
-export function normalizeOfficialPresetInstallPayload(given: unknown) {
+function normalizeOfficialPresetInstallPayload(given: unknown) {
   const input = readSection(given)
   const agentId = sanitizeAgentPackageIdSegment(firstTextOf(input.agentId, input.id))
   const agentName = firstTextOf(input.agentName, input.displayName, input.name, input.title, agentId)
@@ -114,7 +114,7 @@ export function normalizeOfficialPresetInstallPayload(given: unknown) {
     scenes: textsOf(input.scenes),
   }
 }
-export type PresetInstallEntry = ReturnType<typeof normalizeOfficialPresetInstallPayload>
+type PresetInstallEntry = ReturnType<typeof normalizeOfficialPresetInstallPayload>
 
 /** Each preset once. The single preset of older pages counts only when the list yields none. */
 export function normalizeMainAgentInitializationPresetList(request: unknown): PresetInstallEntry[] {
@@ -133,7 +133,7 @@ export function normalizeMainAgentInitializationPresetList(request: unknown): Pr
 // ── Setting it up ──────────────────────────────────────────────────────────
 
 /** The general assistant starts without skills of its own. */
-export function clearWorkspacePrivateSkillDirs(workspace: unknown): void {
+function clearWorkspacePrivateSkillDirs(workspace: unknown): void {
   const folder = textOf(workspace)
   if (folder === '') return
   for (const skills of [path.join(folder, 'skills'), path.join(folder, '.agents', 'skills')]) fs.rmSync(skills, { recursive: true, force: true, maxRetries: 3 })
@@ -141,7 +141,7 @@ export function clearWorkspacePrivateSkillDirs(workspace: unknown): void {
 
 type Identity = { name?: unknown; identity?: { name?: unknown; avatar?: unknown } }
 
-export function updateDefaultMainAgentRuntimeIdentity(target: Pick<MainAgentTarget, 'agent' | 'workspace'>, manifest: Identity): boolean {
+function updateDefaultMainAgentRuntimeIdentity(target: Pick<MainAgentTarget, 'agent' | 'workspace'>, manifest: Identity): boolean {
   const workspace = target.workspace || clientPaths().DEFAULT_MAIN_WORKSPACE
   const agentDir = target.agent?.agentDir || defaultAgentDir(DEFAULT_MAIN_AGENT_ID)
   const identityName = firstTextOf(manifest.identity?.name, manifest.name, DEFAULT_MAIN_AGENT_ID)
@@ -183,9 +183,9 @@ export async function initializeDefaultMainOmniAgent(target: Pick<MainAgentTarge
   return { profile, profileSummary, workspace, filePath, warning }
 }
 
-export type InitializationOptions = { onProgress?: (progress: MainAgentInitProgress) => void }
+type InitializationOptions = { onProgress?: (progress: MainAgentInitProgress) => void }
 
-export function emitMainAgentInitializationProgress({ onProgress }: InitializationOptions, progress: MainAgentInitProgress): void {
+function emitMainAgentInitializationProgress({ onProgress }: InitializationOptions, progress: MainAgentInitProgress): void {
   const { phase, agentId, agentName, message } = progress
   const countOf = (value: unknown) => (Number.isFinite(Number(value)) ? Number(value) : 0)
   try {
@@ -219,7 +219,7 @@ export async function finalizeDefaultMainAgentInitialization(request: MainAgentI
     tell({ phase: 'preset', agentId: preset.agentId, agentName: preset.agentName, current: at + 1, message: `${preset.agentName || '官方助手'}正在入职中` })
     warnings.push((await installOfficialPresetAgent(toInstallRequest(preset))).warning)
   }
-  invalidateAgentChatCache(DEFAULT_MAIN_AGENT_ID)
+  unbuiltSteps.invalidateAgentChatCache(DEFAULT_MAIN_AGENT_ID)
   const agents = await reloadAgentsAfterChange()
   tell({ phase: 'completed', agentId: DEFAULT_MAIN_AGENT_ID, agentName, current: total, message: '全能助手·quel与官方助手已准备完成' })
   return {

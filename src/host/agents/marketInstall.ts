@@ -26,7 +26,7 @@ import { ensureWorkspaceAgentCreatedAt, readWorkspaceMarketAgentState, touchWork
 
 const OFFICIAL_MARKET = 'official-market'
 /** What an agent made is its user's, whatever version made it. "memory" stays too, when there is anything in it. */
-export const AGENT_UPDATE_PRESERVED_WORKSPACE_ROOTS = ['createContent']
+const AGENT_UPDATE_PRESERVED_WORKSPACE_ROOTS = ['createContent']
 const MEMORY_ROOT = 'memory'
 
 // ── Installed agents ───────────────────────────────────────────────────────
@@ -36,12 +36,12 @@ const officialStateOf = (entry: JsonRecord): MarketAgentState | undefined => {
   return state?.source === OFFICIAL_MARKET ? state : undefined
 }
 
-export function findReinstallableOfficialMarketAgent(entries: JsonRecord[], request: Pick<PackageImportRequest, 'marketAgentId'>): JsonRecord | null {
+function findReinstallableOfficialMarketAgent(entries: JsonRecord[], request: Pick<PackageImportRequest, 'marketAgentId'>): JsonRecord | null {
   const wanted = textOf(request.marketAgentId)
   return wanted === '' ? null : entries.find((entry) => textOf(officialStateOf(entry)?.marketAgentId) === wanted) ?? null
 }
 
-export function findInstalledOfficialMarketAgentByLocalId(entries: JsonRecord[], agentId: string, marketAgentId = ''): JsonRecord | null {
+function findInstalledOfficialMarketAgentByLocalId(entries: JsonRecord[], agentId: string, marketAgentId = ''): JsonRecord | null {
   const entry = entries.find(({ id }) => textOf(id) === agentId)
   const state = entry && officialStateOf(entry)
   if (!entry || !state) return null
@@ -113,10 +113,10 @@ export async function unpackAgentWorkspace(packed: AgentPackage, workspace: stri
 }
 
 /** Copies every single thing or fails: what it copies from is deleted afterwards. */
-export const copyPathRecursiveExact = (source: string, target: string): Promise<void> =>
+const copyPathRecursiveExact = (source: string, target: string): Promise<void> =>
   fs.promises.cp(source, target, { recursive: true, force: true, verbatimSymlinks: true, preserveTimestamps: true, mode: fs.constants.COPYFILE_FICLONE })
 
-export async function restoreAgentWorkspacePreservedRoots(backup: string, workspace: string): Promise<string[]> {
+async function restoreAgentWorkspacePreservedRoots(backup: string, workspace: string): Promise<string[]> {
   const memory = path.join(backup, MEMORY_ROOT)
   const hasMemory = fs.statSync(memory, { throwIfNoEntry: false })?.isDirectory() === true && fs.readdirSync(memory).length > 0
   const names = [...AGENT_UPDATE_PRESERVED_WORKSPACE_ROOTS, ...(hasMemory ? [MEMORY_ROOT] : [])].filter((name) => fs.existsSync(path.join(backup, name)))

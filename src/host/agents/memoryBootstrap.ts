@@ -8,7 +8,7 @@ import { buildDefaultAgentWorkspaceInjections, type InjectionEntry } from './rul
 import { applyMarkdownInjectionEntriesToContent } from './ruleInjection.ts'
 import { replaceMarkdownListField, replaceMarkdownSection, writeWorkspaceTextFile } from './workspaceMarkdown.ts'
 
-export type MemoryBootstrapOptions = {
+type MemoryBootstrapOptions = {
   mode?: 'main-agent-init' | 'agent-create'
   /** How the user wants to be called. */
   nickname?: string
@@ -21,7 +21,7 @@ const lineOf = (text: unknown) => normalizeMemoryText(textOf(text).replace(/\r|\
 const isMainInit = ({ mode }: MemoryBootstrapOptions) => mode === 'main-agent-init'
 const agentNameOf = ({ assistantName, displayName }: MemoryBootstrapOptions) => firstTextOf(assistantName, displayName)
 
-export function buildAgentUserContextSectionMarkdown(options: MemoryBootstrapOptions = {}): string {
+function buildAgentUserContextSectionMarkdown(options: MemoryBootstrapOptions = {}): string {
   const nickname = lineOf(options.nickname)
   const presetPrompt = lineOf(options.presetPrompt)
   return [
@@ -34,17 +34,17 @@ export function buildAgentUserContextSectionMarkdown(options: MemoryBootstrapOpt
   ].join('\n')
 }
 
-export const buildAgentSoulVibeSectionMarkdown = (options: MemoryBootstrapOptions = {}): string => (isMainInit(options)
+const buildAgentSoulVibeSectionMarkdown = (options: MemoryBootstrapOptions = {}): string => (isMainInit(options)
   ? '保持主动、可靠、务实的协作风格。优先围绕用户的长期目标推进，信息不足时先补齐上下文，再给出建议和落地动作。'
   : '保持主动、清晰、可靠的协作风格。初期先帮助用户把角色定位、能力边界和沟通习惯讲清楚，再逐步沉淀成稳定规则。')
 
-export const buildAgentSoulBootstrapMarkdown = (): string => `## 当前协作准则
+const buildAgentSoulBootstrapMarkdown = (): string => `## 当前协作准则
 
 - 长期参考 USER.md 里的用户称呼、预设需求和上下文
 - 重点事项、边界限制、流程约定和 SOP 要及时沉淀到 MEMORY.md
 - 当角色定位、风格和长期偏好稳定后，要同步更新 SOUL.md、USER.md、IDENTITY.md，避免只停留在聊天记录里`
 
-export const buildAgentMemoryBootstrapMarkdown = (options: MemoryBootstrapOptions = {}): string => (isMainInit(options)
+const buildAgentMemoryBootstrapMarkdown = (options: MemoryBootstrapOptions = {}): string => (isMainInit(options)
   ? `## 重点事项
 
 - 用户称呼：${lineOf(options.nickname) || '待继续确认'}

@@ -12,10 +12,10 @@ import { loadAgents } from './registry.ts'
 import { withTemporaryFolder } from './temporaryFolder.ts'
 
 export const AGENT_MARKET_PACKAGE_MAX_SIZE_MB = 500
-export const AGENT_MARKET_PACKAGE_MAX_SIZE = AGENT_MARKET_PACKAGE_MAX_SIZE_MB * 1024 * 1024
+const AGENT_MARKET_PACKAGE_MAX_SIZE = AGENT_MARKET_PACKAGE_MAX_SIZE_MB * 1024 * 1024
 const UPLOAD_TIMEOUT_MS = 120_000
 
-export const formatFileSizeInMb = (bytes: number): string => `${(Number.isFinite(bytes) && bytes > 0 ? bytes / 1024 ** 2 : 0).toFixed(2)}MB`
+const formatFileSizeInMb = (bytes: number): string => `${(Number.isFinite(bytes) && bytes > 0 ? bytes / 1024 ** 2 : 0).toFixed(2)}MB`
 
 /** Packs an agent for other people's machines: without what it produced, and without the account's key. */
 export async function createAgentPackageArchive(agent: PackagedAgent, outputPath: string, options: ManifestOptions = {}): Promise<{ agentId: string; zipPath: string }> {

@@ -20,7 +20,7 @@ export type AgentPackageManifest = { id: string; name: string; identity: { name:
 export type PackagedAgent = { id: string; displayName?: string; name?: string; avatar?: string; avatarUrl?: string; workspace?: string }
 export type ManifestOptions = { publisherUserId?: unknown; packageDisplayName?: unknown; packageAvatar?: unknown }
 
-export function buildPublishedAgentPackageId(agentId: unknown, publisherUserId?: unknown): string {
+function buildPublishedAgentPackageId(agentId: unknown, publisherUserId?: unknown): string {
   const publisher = sanitizeAgentPackageIdSegment(publisherUserId)
   return [textOf(agentId), publisher].filter((part) => part !== '').join('-u-')
 }
@@ -53,16 +53,16 @@ export const PACKAGE_THREAD = new URL('./packageThread.ts', import.meta.url)
 
 // ── Finding the parts: rules over the entries' names ───────────────────────
 
-export const normalizeZipEntryName = (name: string): string => name.replaceAll('\\', '/').replace(/^\/+/, '').trim()
+const normalizeZipEntryName = (name: string): string => name.replaceAll('\\', '/').replace(/^\/+/, '').trim()
 
-export const findZipEntryByNameOrSuffix = (names: string[], wanted: string): string | undefined =>
+const findZipEntryByNameOrSuffix = (names: string[], wanted: string): string | undefined =>
   names.find((name) => normalizeZipEntryName(name) === wanted) ?? names.find((name) => normalizeZipEntryName(name).endsWith(`/${wanted}`))
 
 /** The folder that the manifest lies in, with its "/"; empty at the root. */
-export const deriveZipPackageRoot = (manifestEntry: string | undefined): string =>
+const deriveZipPackageRoot = (manifestEntry: string | undefined): string =>
   (manifestEntry === undefined ? '' : normalizeZipEntryName(manifestEntry).slice(0, -AGENT_PACKAGE_MANIFEST_FILE.length))
 
-export function findWorkspacePrefixInZip(names: string[], packageRoot = ''): string {
+function findWorkspacePrefixInZip(names: string[], packageRoot = ''): string {
   const entries = names.map(normalizeZipEntryName)
   const explicit = `${packageRoot === '' || packageRoot.endsWith('/') ? packageRoot : `${packageRoot}/`}${WORKSPACE_PREFIX}`
   for (const prefix of [explicit, WORKSPACE_PREFIX]) if (entries.some((name) => name.startsWith(prefix))) return prefix
@@ -73,7 +73,7 @@ export function findWorkspacePrefixInZip(names: string[], packageRoot = ''): str
 const isContent = (name: string) => name !== '' && !name.startsWith('__MACOSX/')
 
 /** The one folder that holds everything; empty when there is none. */
-export function inferRootFallbackPrefix(names: string[]): string {
+function inferRootFallbackPrefix(names: string[]): string {
   const entries = names.map(normalizeZipEntryName).filter((name) => isContent(name) && !isManifest(name))
   const tops = new Set(entries.map((name) => name.split('/')[0]))
   const [top] = tops
@@ -83,7 +83,7 @@ export function inferRootFallbackPrefix(names: string[]): string {
 const isManifest = (name: string) => name === AGENT_PACKAGE_MANIFEST_FILE || name.endsWith(`/${AGENT_PACKAGE_MANIFEST_FILE}`)
 
 /** Where an entry goes in the workspace; undefined for what does not belong to it. */
-export function planWorkspaceEntries(names: string[], packageRoot: string, allowRootWorkspaceFallback: boolean): (name: string) => string | undefined {
+function planWorkspaceEntries(names: string[], packageRoot: string, allowRootWorkspaceFallback: boolean): (name: string) => string | undefined {
   const prefix = findWorkspacePrefixInZip(names, packageRoot)
   if (prefix === '' && !allowRootWorkspaceFallback) return () => undefined
   const root = prefix || inferRootFallbackPrefix(names)

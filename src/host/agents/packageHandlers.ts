@@ -3,9 +3,9 @@ import type { Handlers } from '#bridge/table.ts'
 import { textOf } from '../config/values.ts'
 import { appendLauncherLogFile } from '../core/launcherLog.ts'
 import { messageOf } from '../core/releases.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { answer } from './handlers.ts'
 import { importMarketAgentPackage } from './marketInstall.ts'
-import { invalidateAgentChatCache } from './neighbours.ts'
 import { exportAgentPackageToOss } from './package.ts'
 import { syncPublishedAgentPackage } from './publishedSync.ts'
 import { reloadAgentsAfterChange } from './registry.ts'
@@ -15,7 +15,7 @@ type PackageRequests = 'agentMarketExportPackage' | 'agentMarketSyncPublished' |
 async function importPackage(request: PackageImportRequest) {
   try {
     const installed = await importMarketAgentPackage(request)
-    invalidateAgentChatCache(installed.agentId)
+    unbuiltSteps.invalidateAgentChatCache(installed.agentId)
     return { success: true, ...installed, agents: await reloadAgentsAfterChange() }
   } catch (error) {
     const { code, cause } = error as { code?: unknown; cause?: unknown }

@@ -7,13 +7,13 @@ import { downloadFile } from '../core/download.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { sanitizeAgentPackageIdSegment } from './workspaceConfig.ts'
 
-export const PRESET_AGENT_PACKAGE_RESOURCE_DIR = 'presetAgents'
+const PRESET_AGENT_PACKAGE_RESOURCE_DIR = 'presetAgents'
 
 /** The ready-made agents that ship with the client. Only these files are ever taken from its resources. */
-export const BUNDLED_PRESET_AGENT_PACKAGE_FILES: Readonly<Record<string, string>> =
+const BUNDLED_PRESET_AGENT_PACKAGE_FILES: Readonly<Record<string, string>> =
   Object.fromEntries(OFFICIAL_PRESET_AGENTS.map(({ agentId, packageFile }) => [agentId, packageFile]))
 
-export function resolvePresetPackageFileNameFromUrl(packageUrl: unknown): string {
+function resolvePresetPackageFileNameFromUrl(packageUrl: unknown): string {
   const address = textOf(packageUrl)
   if (address === '') return ''
   try {
@@ -27,7 +27,7 @@ export function resolvePresetPackageFileNameFromUrl(packageUrl: unknown): string
 type PresetSource = { agentId?: unknown; presetAgentId?: unknown; packageUrl?: unknown }
 
 /** The packaged file of a preset; empty when the client brings none. */
-export function resolveBundledPresetAgentPackagePath({ agentId, presetAgentId, packageUrl }: PresetSource): string {
+function resolveBundledPresetAgentPackagePath({ agentId, presetAgentId, packageUrl }: PresetSource): string {
   const id = sanitizeAgentPackageIdSegment(firstTextOf(agentId, presetAgentId))
   const known = Object.values(BUNDLED_PRESET_AGENT_PACKAGE_FILES)
   const wanted = [Object.hasOwn(BUNDLED_PRESET_AGENT_PACKAGE_FILES, id) ? BUNDLED_PRESET_AGENT_PACKAGE_FILES[id]! : '', resolvePresetPackageFileNameFromUrl(packageUrl)]
@@ -36,7 +36,7 @@ export function resolveBundledPresetAgentPackagePath({ agentId, presetAgentId, p
     .find((file) => fs.statSync(file, { throwIfNoEntry: false })?.isFile()) ?? ''
 }
 
-export type PresetArchive = { source: 'bundled' | 'remote'; filePath: string; bundledPath: string }
+type PresetArchive = { source: 'bundled' | 'remote'; filePath: string; bundledPath: string }
 
 /** Puts a preset's package in place: the one that ships with the client, or else a download. */
 export async function prepareOfficialPresetPackageArchive(options: PresetSource & { targetPath?: unknown }): Promise<PresetArchive> {

@@ -2,31 +2,33 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { AgentRecord, PresetAgentState, PresetInstallRequest, PresetInstallResult } from '#bridge/agents.ts'
 import { ensureRuntimeAgentConfigEntry } from '../config/bootstrap.ts'
-import { findAgentConfigEntry, loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
+import { agentEntryPath, captureConfigEntries, findAgentConfigEntry, loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { firstTextOf, readSection, recordsOf, textOf, textsOf } from '../config/values.ts'
-import { ensureDiriDuzuHome, ensureDirSync } from '../core/clientHome.ts'
+import { ensureDiriDuzuHome } from '../core/clientHome.ts'
 import { resolveRuntimeApiKey } from '../core/homeAuth.ts'
 import { machine } from '../core/machine.ts'
 import { expandUserHomePath } from '../core/paths.ts'
-import { ignoreFailure, messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/releases.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { readWorkspaceMemoryFile } from './coreMemory.ts'
+import { runInstall } from './installTransaction.ts'
 import { hasAgentInstallPathConflict } from './marketInstall.ts'
 import { applyWorkspaceMemoryBootstrap } from './memoryBootstrap.ts'
-import { invalidateAgentChatCache } from './neighbours.ts'
 import { buildAgentPackageManifest, extractWorkspaceEntriesFromZip, readAgentPackageManifestFromZip, type AgentPackage } from './packageFormat.ts'
 import { prepareOfficialPresetPackageArchive } from './presetArchive.ts'
 import { defaultAgentDir, defaultAgentWorkspace, invalidateAgentListCache, loadAgents, reloadAgentsAfterChange } from './registry.ts'
 import { ensureOfficialPresetAgentWorkspaceInjections, normalizeOfficialPresetAgentManagedMemoryPaths } from './ruleInjection.ts'
 import { injectWorkspaceEnvApiKeys } from './skillEnv.ts'
+import { withTemporaryFolder } from './temporaryFolder.ts'
 import {
   ensureWorkspaceAgentCreatedAt, readWorkspacePresetAgentState, repairWorkspaceQuelvarConfigIfNeeded, sanitizeAgentPackageIdSegment,
   touchWorkspaceAgentLastUsedAt, writeWorkspacePresetAgentState,
 } from './workspaceConfig.ts'
 import { writeWorkspaceTextFile } from './workspaceMarkdown.ts'
 
-export const PRESET_WORKSPACE_CORE_FILES = ['AGENTS.md', 'TOOLS.md', 'IDENTITY.md', 'SOUL.md', 'USER.md', 'MEMORY.md']
+const PRESET_WORKSPACE_CORE_FILES = ['AGENTS.md', 'TOOLS.md', 'IDENTITY.md', 'SOUL.md', 'USER.md', 'MEMORY.md']
 
-export function workspaceMissingCoreFiles(workspace: unknown, fileNames = PRESET_WORKSPACE_CORE_FILES): string[] {
+function workspaceMissingCoreFiles(workspace: unknown, fileNames = PRESET_WORKSPACE_CORE_FILES): string[] {
   const folder = textOf(workspace)
   return folder === '' ? [] : fileNames.filter((name) => !fs.existsSync(path.join(folder, name)))
 }
@@ -48,7 +50,7 @@ function normalizeRequest(request: PresetInstallRequest) {
 type Preset = ReturnType<typeof normalizeRequest>
 
 /** A preset counts as installed under whatever name the user gave it since. */
-export function findInstalledOfficialPresetAgent(agents: AgentRecord[], presetId: string): AgentRecord | undefined {
+function findInstalledOfficialPresetAgent(agents: AgentRecord[], presetId: string): AgentRecord | undefined {
   return agents.find((agent) => {
     const state = agent.presetAgentState ?? readWorkspacePresetAgentState(expandUserHomePath(agent.workspace))
     return agent.id === presetId || (state?.source === 'official-preset' && state.agentId === presetId)
@@ -129,14 +131,6 @@ async function installInto(preset: Preset, place: Place, tempDir: string): Promi
   return { state, warning }
 }
 
-function removeHalfInstalled(agentId: string, { workspace, agentDir }: Place): void {
-  ignoreFailure(() => updateRuntimeConfig((config) => {
-    const agents = readSection(config, 'agents')
-    if (Array.isArray(agents.list)) agents.list = agents.list.filter((entry) => textOf(readSection(entry).id) !== agentId)
-  }))
-  for (const folder of [workspace, agentDir]) ignoreFailure(() => fs.rmSync(folder, { recursive: true, force: true, maxRetries: 3 }))
-}
-
 function reportInstalled(installed: AgentRecord, agents: AgentRecord[]): PresetInstallResult {
   const workspace = expandUserHomePath(installed.workspace)
   const warning = workspace === '' ? ''
@@ -157,20 +151,15 @@ export async function installOfficialPresetAgent(request: PresetInstallRequest):
   if (installed) return reportInstalled(installed, request.skipAgentsReload === true ? [] : known)
 
   const place = { workspace: defaultAgentWorkspace(agentId), agentDir: defaultAgentDir(agentId) }
-  refuseTakenPlace(agentId, place)
-  const tempDir = fs.mkdtempSync(path.join(machine().tmpDir, 'quelvar-preset-agent-'))
-  try {
-    ensureDirSync(place.workspace)
-    ensureDirSync(place.agentDir)
-    const { state, warning } = await installInto(preset, place, tempDir)
-    invalidateAgentListCache()
-    invalidateAgentChatCache()
-    const agents = request.skipAgentsReload === true ? [] : await reloadAgentsAfterChange()
-    return { agentId, workspace: place.workspace, presetAgentState: state, warning, agents }
-  } catch (error) {
-    removeHalfInstalled(agentId, place)
-    throw error
-  } finally {
-    fs.rmSync(tempDir, { recursive: true, force: true, maxRetries: 3 })
-  }
+  const { state, warning } = await runInstall((steps) => {
+    refuseTakenPlace(agentId, place)
+    steps.createFolder(place.workspace)
+    steps.createFolder(place.agentDir)
+    steps.onFailure(captureConfigEntries(agentEntryPath(agentId)))
+    return withTemporaryFolder('quelvar-preset-agent-', (folder) => installInto(preset, place, folder))
+  })
+  invalidateAgentListCache()
+  unbuiltSteps.invalidateAgentChatCache()
+  const agents = request.skipAgentsReload === true ? [] : await reloadAgentsAfterChange()
+  return { agentId, workspace: place.workspace, presetAgentState: state, warning, agents }
 }

@@ -11,9 +11,9 @@ import { requestJsonWithOptions } from '../core/httpClient.ts'
 import { buildApiAuthHeaders, resolveApiAddress, resolveRemoteApiBaseUrl } from '../core/makerService.ts'
 import { isPathInsideOrEqual } from '../core/paths.ts'
 import { isPlainObject } from '../core/stateFiles.ts'
+import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { runInstall } from './installTransaction.ts'
 import { unpackAgentWorkspace } from './marketInstall.ts'
-import { invalidateAgentChatCache } from './neighbours.ts'
 import { isReservedAgentId, readAgentPackageManifestFromZip } from './packageFormat.ts'
 import { buildAgentRecordsFromRuntimeConfig, replaceCachedAgentList } from './registry.ts'
 import { invalidateSkillCaches } from './skillCaches.ts'
@@ -26,8 +26,8 @@ const PAGE_SIZE = 50
 
 // ── The account's own list ─────────────────────────────────────────────────
 
-export type PublishedListPage = { pageNum: number; pageSize: number }
-export type PublishedPackage = { agent: JsonRecord; version: JsonRecord & { packageUrl: string } }
+type PublishedListPage = { pageNum: number; pageSize: number }
+type PublishedPackage = { agent: JsonRecord; version: JsonRecord & { packageUrl: string } }
 
 const isDigits = (text: string) => /^\d+$/.test(text)
 const timeOf = (value: unknown) => Date.parse(textOf(value)) || 0
@@ -116,7 +116,7 @@ function makePlainAgent(workspace: string): void {
   ensureWorkspaceAgentCreatedAt(workspace)
 }
 
-export async function installPublishedAgentPackageArchive(
+async function installPublishedAgentPackageArchive(
   zipPath: string, options: { publisherUserId: unknown; icon?: unknown },
 ): Promise<{ agentId: string; workspace: string }> {
   ensureDiriDuzuHome()
@@ -167,7 +167,7 @@ export async function syncPublishedAgentPackage(request: PublishedSyncRequest): 
       const { filePath } = await downloadFile(version.packageUrl, path.join(folder, 'agent-package.zip'))
       return installPublishedAgentPackageArchive(filePath, { publisherUserId: agent.createBy, icon: agent.icon })
     })
-    invalidateAgentChatCache(installed.agentId)
+    unbuiltSteps.invalidateAgentChatCache(installed.agentId)
     return { ...installed, version: textOf(version.version), agents: replaceCachedAgentList(buildAgentRecordsFromRuntimeConfig()) }
   } finally {
     running.delete(marketAgentId)

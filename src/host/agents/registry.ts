@@ -43,7 +43,7 @@ const bindingsOf = (config: unknown, agentId: string) =>
 
 // ── From the gateway and the configuration ─────────────────────────────────
 
-export function buildRawAgentsFromGatewayList(answer: unknown, config: unknown): ListedAgent[] {
+function buildRawAgentsFromGatewayList(answer: unknown, config: unknown): ListedAgent[] {
   const { defaultId, agents } = readRecord(answer)
   const chosenId = textOf(defaultId) || DEFAULT_MAIN_AGENT_ID
   return recordsOf(agents).map((agent) => {
@@ -237,8 +237,8 @@ export async function resolveAgentWorkspace(agentId: unknown): Promise<{ agentId
   return { agentId: agent.id, workspace: agent.workspace }
 }
 
-/** Moves an agent to its place after its use, without a load. Undefined when nothing is cached. */
-export function touchCachedAgentOrder(agentId: string, workspace: string): AgentRecord[] | null {
+/** Moves an agent to its place after its use, without a load. Null when nothing is cached. */
+function touchCachedAgentOrder(agentId: string, workspace: string): AgentRecord[] | null {
   if (!cachedAgentList.agents) return null
   const stamps = readWorkspaceAgentOrderState(workspace)
   return updateCachedAgentList((agents) => agents.map((agent) => (agent.id !== agentId ? agent : {

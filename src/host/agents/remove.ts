@@ -8,10 +8,10 @@ import { expandUserHomePath, isPathInsideOrEqual } from '../core/paths.ts'
 import { messageOf } from '../core/releases.ts'
 import { removeTree } from '../core/removeTree.ts'
 import { unbuiltSteps } from '../core/unbuiltSteps.ts'
+import { pauseScheduledTasksForAgent } from '../cron/agentTasks.ts'
 import { runJsonCommandSilent } from '../runtime/commands.ts'
 import { buildRuntimeConfigAgentRecord } from './agentRecord.ts'
 import { writeAgent } from './gatewayWrite.ts'
-import { invalidateAgentChatCache, pauseScheduledTasksForAgent } from './neighbours.ts'
 import { buildAgentRecordsFromRuntimeConfig, updateCachedAgentList } from './registry.ts'
 
 /** An id without quotes is one word, so that a sentence about an agent's session does not count. */
@@ -19,7 +19,7 @@ const NOT_FOUND = /Agent\s+(?:"([^"\n]+)"|'([^'\n]+)'|([^\s"']+))\s+not found/i
 const START_NOTICES = ['warnings:', 'duplicate plugin id detected', 'plugins.allow is empty', 'discovered non-bundled plugins may auto-load']
 
 /** The part of a gateway's error text that a person can use: its command line prints notices around it. */
-export function extractMeaningfulDiriDuzuErrorMessage(message: unknown): string {
+function extractMeaningfulDiriDuzuErrorMessage(message: unknown): string {
   const text = textOf(message).replaceAll('\r', '\n').trim()
   const found = NOT_FOUND.exec(text)
   if (found) return `Agent "${firstTextOf(...found.slice(1))}" not found.`
@@ -69,7 +69,7 @@ function listKeptFolders(agentId: string): string[] {
     .filter((folder) => folder !== '')
 }
 
-export type AgentPlaces = { workspace?: unknown; agentDir?: unknown }
+type AgentPlaces = { workspace?: unknown; agentDir?: unknown }
 
 /** The folders that go with an agent: those inside the client home that no other agent needs. One elsewhere is the user's own. */
 export function findAgentLocalFolders(agentId: unknown, places: AgentPlaces = {}): string[] {
@@ -110,11 +110,11 @@ async function cleanUp(agentId: string, places: KnownPlaces): Promise<AgentRecor
   await pruneAgentLocalArtifacts(agentId, places)
   await unbuiltSteps.removeFeishuChannelStateForAgent(agentId)
   const agents = updateCachedAgentList((known) => known.filter(({ id }) => id !== agentId))
-  invalidateAgentChatCache(agentId)
+  unbuiltSteps.invalidateAgentChatCache(agentId)
   return agents ?? buildAgentRecordsFromRuntimeConfig()
 }
 
-export type DeletedAgent = { result: unknown; agentId: string; alreadyMissing?: true; warning?: string; agents: AgentRecord[] }
+type DeletedAgent = { result: unknown; agentId: string; alreadyMissing?: true; warning?: string; agents: AgentRecord[] }
 
 /** Deletes an agent with all that it has. Its tasks are stopped first: when that fails, nothing is deleted. */
 export async function deleteAgent(agentId: unknown): Promise<DeletedAgent> {

@@ -16,7 +16,7 @@ const readRule = (blockId: string) =>
 const rule = (fileName: string, blockId: string): InjectionEntry => ({ fileName, blockId, markdown: readRule(blockId) })
 
 /** By location, whatever agent uses it. */
-export function isMainWorkspace(workspace: string): boolean {
+function isMainWorkspace(workspace: string): boolean {
   const given = expandUserHomePath(workspace)
   const main = clientPaths().DEFAULT_MAIN_WORKSPACE
   return given !== '' && (sameRealPath(given, main) || path.resolve(given) === path.resolve(main))

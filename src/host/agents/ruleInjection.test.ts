@@ -24,6 +24,9 @@ it.each([
   ['without taking another id', marked('ab', 'other'), `${marked('ab', 'other')}\n\n${marked('a', 'new')}`],
   ['without swallowing text after a BEGIN that lost its END',
     `<!-- QUELAGENT-INJECT:a:BEGIN -->\nmine\n${marked('a', 'old')}`, `<!-- QUELAGENT-INJECT:a:BEGIN -->\nmine\n${marked('a', 'new')}`],
+  ['without touching text between marks of both words',
+    `<!-- QUELVAR-INJECT:a:BEGIN -->\nmine\n${marked('a', 'old')}\nmine too\n<!-- QUELVAR-INJECT:a:END -->\nafter`,
+    `<!-- QUELVAR-INJECT:a:BEGIN -->\nmine\n${marked('a', 'new')}\nmine too\n<!-- QUELVAR-INJECT:a:END -->\nafter`],
 ])('puts a block %s', (_name, before, after) => {
   const apply = (text: string) => applyMarkdownInjectionEntriesToContent(text, [{ blockId: 'a', markdown: '\nnew\r\n' }])
   expect(apply(before)).toBe(after)

@@ -22,10 +22,10 @@ const normalizeEntries = <Entry extends Block>(entries: Entry[]): Entry[] => ent
   .map((entry) => ({ ...entry, blockId: entry.blockId.trim(), markdown: normalizeText(entry.markdown) }))
   .filter(({ blockId, markdown }) => blockId !== '' && markdown !== '')
 
-export const buildWorkspaceMarkdownInjectionMarker = (blockId: string, boundary: 'BEGIN' | 'END', word = WORKSPACE_MARKDOWN_INJECTION_MARKER) =>
+const buildWorkspaceMarkdownInjectionMarker = (blockId: string, boundary: 'BEGIN' | 'END', word = WORKSPACE_MARKDOWN_INJECTION_MARKER) =>
   `<!-- ${word}:${blockId}:${boundary} -->`
 
-export function buildWorkspaceMarkdownInjectionBlock(blockId: string, markdown: string): string {
+function buildWorkspaceMarkdownInjectionBlock(blockId: string, markdown: string): string {
   const [entry] = normalizeEntries([{ blockId, markdown }])
   if (!entry) return ''
   const marker = (boundary: 'BEGIN' | 'END') => buildWorkspaceMarkdownInjectionMarker(entry.blockId, boundary)
@@ -51,6 +51,8 @@ function findBlocks(text: string, blockId: string, words = MARKERS): Span[] {
       from = end
     }
   }).sort((a, b) => a.start - b.start)
+    // Around a block of the other word lies the user's text, not a block.
+    .filter(({ end }, at, spans) => !spans[at + 1] || spans[at + 1]!.start >= end)
 }
 
 /** Puts each block at the place of its predecessor, or at the end; everything outside the blocks stays. */

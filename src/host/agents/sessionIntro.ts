@@ -3,7 +3,7 @@ import { isPlainObject } from '../core/stateFiles.ts'
 import { resolveAgentWorkspace } from './registry.ts'
 import { readWorkspaceQuelvarConfig, updateWorkspaceQuelvarConfig, workspaceQuelvarConfigPath } from './workspaceConfig.ts'
 
-export type SessionIntro = { agentId: string; workspace: string; filePath: string; summary: SessionIntroSummary | null }
+type SessionIntro = { agentId: string; workspace: string; filePath: string; summary: SessionIntroSummary | null }
 
 const summaryOf = (value: unknown): SessionIntroSummary | null => (isPlainObject(value) ? value : null)
 

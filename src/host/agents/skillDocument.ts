@@ -33,15 +33,15 @@ export type SkillDocumentMeta = {
 // ── Front matter ───────────────────────────────────────────────────────────
 // Authors write it by hand, and half of them not as YAML: it is read line by line, and every line gives something.
 
-export type Frontmatter = Map<string, unknown>
+type Frontmatter = Map<string, unknown>
 
-export function trimWrappedQuotes(text: string): string {
+function trimWrappedQuotes(text: string): string {
   const value = text.trim()
   const isWrapped = value.length > 1 && (value[0] === '"' || value[0] === "'") && value.at(-1) === value[0]
   return isWrapped ? value.slice(1, -1).trim() : value
 }
 
-export function parseSkillFrontmatterValue(text: string): unknown {
+function parseSkillFrontmatterValue(text: string): unknown {
   const value = text.trim()
   if (/^(?:\[[^]*\]|\{[^]*\})$/.test(value)) {
     try {
@@ -53,7 +53,7 @@ export function parseSkillFrontmatterValue(text: string): unknown {
   return trimWrappedQuotes(value)
 }
 
-export function splitSkillMarkdownFrontmatter(source: string): { frontmatter: string; body: string } {
+function splitSkillMarkdownFrontmatter(source: string): { frontmatter: string; body: string } {
   const text = source.replaceAll('\r', '')
   const end = text.startsWith('---\n') && !text.startsWith('---\n---') ? text.indexOf('\n---', 4) : -1
   if (end < 0) return { frontmatter: '', body: text }
@@ -113,7 +113,7 @@ function* readLines(markdown: string): Generator<{ line: string; isCode: boolean
 }
 
 const ROOT = '__root__'
-export type SkillSections = { title: string; root: string; topSections: Map<string, string> }
+type SkillSections = { title: string; root: string; topSections: Map<string, string> }
 
 export function parseSkillMarkdownSections(body: string): SkillSections {
   const sections = new Map<string, string[]>([[ROOT, []]])
@@ -134,10 +134,10 @@ export function parseSkillMarkdownSections(body: string): SkillSections {
   return { title, root: topSections.get(ROOT)!, topSections }
 }
 
-export const getSkillMarkdownSectionText = (sections: Map<string, string>, aliases: string[]): string =>
+const getSkillMarkdownSectionText = (sections: Map<string, string>, aliases: string[]): string =>
   aliases.map((alias) => sections.get(alias) ?? '').find((text) => text.trim() !== '') ?? ''
 
-export function extractSkillMarkdownParagraphs(markdown: string): string[] {
+function extractSkillMarkdownParagraphs(markdown: string): string[] {
   const paragraphs: string[][] = [[]]
   for (const { line, isCode, isFence: fence } of readLines(markdown)) {
     const isText = !isCode && !fence && line !== '' && !isHeading(line) && !LIST_MARK.test(line) && !line.startsWith('|') && !isCodeLeftover(line)
@@ -148,7 +148,7 @@ export function extractSkillMarkdownParagraphs(markdown: string): string[] {
 }
 
 /** With the heading context, an item below a smaller heading begins with that heading. */
-export function extractSkillMarkdownListItems(markdown: string, options: { includeHeadingContext?: boolean } = {}): string[] {
+function extractSkillMarkdownListItems(markdown: string, options: { includeHeadingContext?: boolean } = {}): string[] {
   const items: string[] = []
   let context = ''
   for (const { line, isCode, isFence: fence } of readLines(markdown)) {
@@ -162,7 +162,7 @@ export function extractSkillMarkdownListItems(markdown: string, options: { inclu
   return normalizeSkillTextArray(items)
 }
 
-export function extractSkillMarkdownPreviewText(markdown: string, options: { maxLines?: number; maxLength?: number } = {}): string {
+function extractSkillMarkdownPreviewText(markdown: string, options: { maxLines?: number; maxLength?: number } = {}): string {
   const maxLines = Math.max(1, options.maxLines || 8)
   const maxLength = Math.max(40, options.maxLength || 360)
   const shown: string[] = []

@@ -5,10 +5,10 @@ import { rememberSecret } from '../core/redact.ts'
 import { isPlainObject, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
 
 /** A skill's settings. Skills and the gateway read it, so the account's key stands in it as plain text. */
-export const SKILL_ENV_FILE = 'env.json'
+const SKILL_ENV_FILE = 'env.json'
 const KEY_NAME = 'API_KEY'
 
-export type SkillEnvPatch = {
+type SkillEnvPatch = {
   exists: boolean
   /** The skill asks for the account's model key. */
   hasApiKey: boolean

@@ -7,7 +7,6 @@ import { clientPaths, ensureDirSync, ensureDiriDuzuHome } from '../core/clientHo
 import { copyDirRecursive } from '../core/copyTree.ts'
 import { downloadFile } from '../core/download.ts'
 import { logLine } from '../core/launcherLog.ts'
-import { machine } from '../core/machine.ts'
 import { messageOf } from '../core/releases.ts'
 import { writeStateFile } from '../core/stateFiles.ts'
 import { runDuzuHub } from './duzuhub.ts'
@@ -17,10 +16,11 @@ import { injectSkillEnvApiKey } from './skillEnv.ts'
 import { buildSkillMarketMetaFromSource, findSkillRootDir, SKILL_META_FILE, type SkillMarketMeta } from './skillMarketMeta.ts'
 import { inSkillFolderTurn, isSkillSlug } from './skillRemove.ts'
 import { findSkillOwner, loadAgentSkills, loadInstalledSkillsOverview } from './skillsIndex.ts'
+import { withTemporaryFolder } from './temporaryFolder.ts'
 
-export type SkillInstallTarget = { scope: 'global' | 'agent'; agentId: string; workdir: string; skillsDir: string }
+type SkillInstallTarget = { scope: 'global' | 'agent'; agentId: string; workdir: string; skillsDir: string }
 
-export async function resolveSkillInstallTarget(request: SkillTargetRequest): Promise<SkillInstallTarget> {
+async function resolveSkillInstallTarget(request: SkillTargetRequest): Promise<SkillInstallTarget> {
   ensureDiriDuzuHome()
   if (textOf(request.scope) !== 'agent') {
     const { DIRIDUZU_HOME, SKILLS_DIR } = clientPaths()
@@ -53,9 +53,9 @@ async function logFailure<T>(run: () => Promise<T>): Promise<T> {
 // ── Packages ───────────────────────────────────────────────────────────────
 
 const SINGLE_FILE_WARNING = '当前选择的是单个 SKILL.md，本次仅导入该文件本身。如需连同脚本、资源或配置一起导入，请改用 zip 技能包。'
-export type StagedImport = { skillRoot: string; staged: true; copiedFiles: string[]; warning: string }
+type StagedImport = { skillRoot: string; staged: true; copiedFiles: string[]; warning: string }
 
-export async function stageSkillMarkdownImport(filePath: string, stagingDir: string): Promise<StagedImport> {
+async function stageSkillMarkdownImport(filePath: string, stagingDir: string): Promise<StagedImport> {
   ensureDirSync(stagingDir)
   await fs.promises.copyFile(path.resolve(filePath), path.join(stagingDir, SKILL_DOCUMENT_FILE))
   return { skillRoot: stagingDir, staged: true, copiedFiles: [SKILL_DOCUMENT_FILE], warning: SINGLE_FILE_WARNING }
@@ -153,14 +153,11 @@ export async function installSkillPackage(request: SkillPackageRequest): Promise
   if (address === '' && localPath === '') throw new Error('技能安装地址不能为空')
   return logFailure(async () => {
     const target = await resolveSkillInstallTarget(request)
-    const tempDir = fs.mkdtempSync(path.join(machine().tmpDir, 'quelvar-skill-'))
-    try {
-      const root = localPath === '' ? await downloadPackage(request, address, target, tempDir) : await importLocalFile(localPath, target, tempDir)
-      const placed = await installFrom(root, request, address, target)
-      return { installedBy: 'package', ...placed, ...await describeResult(target) }
-    } finally {
-      await fs.promises.rm(tempDir, { recursive: true, force: true, maxRetries: 3 })
-    }
+    const placed = await withTemporaryFolder('quelvar-skill-', async (folder) => {
+      const root = localPath === '' ? await downloadPackage(request, address, target, folder) : await importLocalFile(localPath, target, folder)
+      return installFrom(root, request, address, target)
+    })
+    return { installedBy: 'package', ...placed, ...await describeResult(target) }
   })
 }
 

@@ -47,7 +47,7 @@ function findPythonCommand(): string {
 }
 
 /** Only for skills that the client installed. Answers whether the document was rewritten. */
-export function normalizeManagedPythonSkill(skillDir: string): boolean {
+function normalizeManagedPythonSkill(skillDir: string): boolean {
   try {
     if (!hasSkillDocument(skillDir) || !readQuelvarSkillMeta(skillDir)) return false
     const file = path.join(skillDir, SKILL_DOCUMENT_FILE)
@@ -67,7 +67,7 @@ export function normalizeManagedPythonSkill(skillDir: string): boolean {
 // ── Metadata ───────────────────────────────────────────────────────────────
 
 /** Brings the metadata file to its present form, under the name that it has. */
-export function normalizeManagedSkillMarketMeta(skillDir: string): boolean {
+function normalizeManagedSkillMarketMeta(skillDir: string): boolean {
   try {
     const file = hasSkillDocument(skillDir) ? findSkillMetaFile(skillDir) : undefined
     if (!file) return false

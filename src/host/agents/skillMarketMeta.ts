@@ -36,7 +36,7 @@ export function readQuelvarSkillMeta(skillDir: string): JsonRecord | undefined {
   return undefined
 }
 
-export const readSkillPackageMeta = (skillDir: string): JsonRecord => readSection(readJsonFileSafe(path.join(skillDir, '_meta.json'), {}))
+const readSkillPackageMeta = (skillDir: string): JsonRecord => readSection(readJsonFileSafe(path.join(skillDir, '_meta.json'), {}))
 
 /** The folder itself or the first one in it that holds a skill; archives often wrap theirs in a folder. Empty when there is none. */
 export function findSkillRootDir(folder: string): string {
@@ -51,7 +51,7 @@ export function findSkillRootDir(folder: string): string {
   }
 }
 
-export type SkillMetaSources = {
+type SkillMetaSources = {
   skillDir: string
   preferredSlug?: unknown
   packageTitle?: unknown
@@ -62,7 +62,7 @@ export type SkillMetaSources = {
   marketMeta?: unknown
 }
 
-export const sanitizeSkillMarketMeta = (value: unknown): JsonRecord => (isPlainObject(value) ? readSection(sanitizeJsonValue(value)) : {})
+const sanitizeSkillMarketMeta = (value: unknown): JsonRecord => (isPlainObject(value) ? readSection(sanitizeJsonValue(value)) : {})
 
 /** Whoever asks says it first, then the catalogue, then what was stored, then the skill's own document. */
 export function buildSkillMarketMetaFromSource(sources: SkillMetaSources): SkillMarketMeta {

@@ -30,14 +30,14 @@ export type SkillInspection = {
 // ── One folder ─────────────────────────────────────────────────────────────
 
 /** Changes with the folder and with the skill's document. */
-export function getSkillDirCacheKey(skillDir: string): string {
+function getSkillDirCacheKey(skillDir: string): string {
   const folderKey = getDirMtimeCacheKey(skillDir)
   const document = folderKey === '' ? undefined : fs.statSync(path.join(skillDir, SKILL_DOCUMENT_FILE), { throwIfNoEntry: false })
   return document ? `${folderKey}:${document.size}:${Math.floor(document.mtimeMs)}` : folderKey
 }
 
 /** The registry's tool leaves this; its folder has had two names. */
-export function readSkillOriginSync(skillDir: string): Origin | undefined {
+function readSkillOriginSync(skillDir: string): Origin | undefined {
   for (const folder of ['.duzuhub', '.duzudhub']) {
     const origin = readJsonFileSafe(path.join(skillDir, folder, 'origin.json'), undefined)
     if (isPlainObject(origin)) return origin
@@ -45,7 +45,7 @@ export function readSkillOriginSync(skillDir: string): Origin | undefined {
   return undefined
 }
 
-export const deriveSkillPreviewFromMarketMeta = (meta: SkillDocumentMeta | undefined): Preview =>
+const deriveSkillPreviewFromMarketMeta = (meta: SkillDocumentMeta | undefined): Preview =>
   ({ title: meta?.title ?? '', description: meta ? meta.intro || meta.summary || meta.description : '' })
 
 function decideSource(local: LocalSkillSource, hasMeta: boolean, origin: Origin | undefined, hasSkillFile: boolean): Pick<SkillInspection, 'source' | 'removeStrategy'> {
@@ -83,7 +83,7 @@ export function inspectManagedSkill(skillDir: string, { localSource = 'workspace
 // ── What a skill shows ─────────────────────────────────────────────────────
 
 /** A skill as the gateway reports it, or as a record of ours. */
-export type ReportedSkill = object
+type ReportedSkill = object
 type Fields = Record<string, unknown>
 
 /** What the client stored goes first, then the skill's own document, then the report. */
@@ -129,7 +129,7 @@ export function normalizeManagedSkillMarketFields(
 
 const REQUIREMENTS = ['bins', 'anyBins', 'env', 'config', 'os'] as const
 const nothingMissing = (): SkillRequirements => ({ bins: [], anyBins: [], env: [], config: [], os: [] })
-export const calcMissingCount = (missing: unknown): number =>
+const calcMissingCount = (missing: unknown): number =>
   (isPlainObject(missing) ? REQUIREMENTS.reduce((count, kind) => count + listOf(missing[kind]).length, 0) : 0)
 
 /** A skill of all agents. The gateway may know more skills than there are folders. */

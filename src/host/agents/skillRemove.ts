@@ -18,9 +18,9 @@ export const inSkillFolderTurn = createTurns()
 /** A skill is one folder directly in the folder of skills. A leading dash would be an option of the registry's tool. */
 export const isSkillSlug = (slug: string): boolean => slug !== '' && slug !== '.' && slug !== '..' && !/[/\\\0]/.test(slug) && !slug.startsWith('-')
 
-export type RemovedSkill = { removedBy: 'package' | 'direct' | 'duzuhub'; source: SkillSource }
+type RemovedSkill = { removedBy: 'package' | 'direct' | 'duzuhub'; source: SkillSource }
 
-export async function removeManagedSkill(
+async function removeManagedSkill(
   skillDir: string, options: { slug?: string; workdir?: string; localSource?: LocalSkillSource } = {},
 ): Promise<RemovedSkill> {
   const folder = skillDir.trim()
@@ -56,7 +56,7 @@ function requireSlug(requested: unknown): string {
   return slug
 }
 
-export async function removePrivateSkillFromAgent(agent: Pick<AgentRecord, 'workspace'>, requested: unknown): Promise<RemovedSkill> {
+async function removePrivateSkillFromAgent(agent: Pick<AgentRecord, 'workspace'>, requested: unknown): Promise<RemovedSkill> {
   const workdir = textOf(agent.workspace)
   if (workdir === '') throw new Error('智能体工作区不可用')
   const slug = requireSlug(requested)

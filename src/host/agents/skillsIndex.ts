@@ -52,7 +52,7 @@ function summarize({ agentId: _agentId, ...record }: WorkspaceSkillRecord): Priv
   return { ...record, version: record.version.trim(), agents: [], agentIds: [], agentSkillStates: [], usageCount: 0 }
 }
 
-export async function loadPrivateSkillSummaries(
+async function loadPrivateSkillSummaries(
   options: Pace & { agents?: AgentRecord[]; global?: GlobalSkillList } = {},
 ): Promise<PrivateSkillSummary[]> {
   const agents = options.agents ?? await loadAgents()
@@ -115,7 +115,7 @@ function buildEntry(fields: JsonRecord): InstalledSkillIndexEntry | undefined {
 
 const buildEntries = (records: JsonRecord[]) => records.map(buildEntry).filter((entry) => entry !== undefined)
 
-export function buildInstalledSkillIndexSnapshot(overview: Pick<InstalledSkillsOverview, 'skills' | 'privateSkillSummaries'>): InstalledSkillIndex {
+function buildInstalledSkillIndexSnapshot(overview: Pick<InstalledSkillsOverview, 'skills' | 'privateSkillSummaries'>): InstalledSkillIndex {
   const list = buildEntries([
     ...overview.skills.filter((skill) => skill.installed).map((skill) => ({ ...skill, scope: 'global' })),
     ...overview.privateSkillSummaries.flatMap(({ agentSkillStates, ...summary }) => agentSkillStates.map((state) => ({
@@ -130,7 +130,7 @@ export function buildInstalledSkillIndexSnapshot(overview: Pick<InstalledSkillsO
   return { schemaVersion: SCHEMA_VERSION, updatedAt: machine().now(), list }
 }
 
-export function normalizeInstalledSkillIndexSnapshot(stored: unknown): InstalledSkillIndex | null {
+function normalizeInstalledSkillIndexSnapshot(stored: unknown): InstalledSkillIndex | null {
   if (!isPlainObject(stored) || !Array.isArray(stored.list)) return null
   return {
     schemaVersion: Number(stored.schemaVersion) || SCHEMA_VERSION,
@@ -139,14 +139,14 @@ export function normalizeInstalledSkillIndexSnapshot(stored: unknown): Installed
   }
 }
 
-export const readInstalledSkillIndexSnapshot = (): InstalledSkillIndex | null =>
+const readInstalledSkillIndexSnapshot = (): InstalledSkillIndex | null =>
   normalizeInstalledSkillIndexSnapshot(readSection(readRuntimeAuthPayload(), 'skills').installed)
 
 const isInjected = (index: InstalledSkillIndex | null): index is InstalledSkillIndex => index !== null && index.updatedAt > 0
-export const hasInstalledSkillIndexSnapshotInjected = (): boolean => isInjected(readInstalledSkillIndexSnapshot())
+const hasInstalledSkillIndexSnapshotInjected = (): boolean => isInjected(readInstalledSkillIndexSnapshot())
 
 /** Keeps the index beside the account's keys. That file is left alone while the list is the same. */
-export function persistInstalledSkillIndexSnapshot(index: InstalledSkillIndex): void {
+function persistInstalledSkillIndexSnapshot(index: InstalledSkillIndex): void {
   try {
     const skills = readSection(readRuntimeAuthPayload(), 'skills')
     const stored = readSection(skills, 'installed')
@@ -158,7 +158,7 @@ export function persistInstalledSkillIndexSnapshot(index: InstalledSkillIndex): 
   }
 }
 
-export type EnsuredIndex = { bootstrapped: boolean; pending?: boolean; skillVersionIndex: InstalledSkillIndex }
+type EnsuredIndex = { bootstrapped: boolean; pending?: boolean; skillVersionIndex: InstalledSkillIndex }
 
 /** The stored index; without one it is built, if the caller allows that. */
 export async function ensureInstalledSkillIndexSnapshot(options: Pace & { force?: boolean | undefined; bootstrap?: boolean | undefined } = {}): Promise<EnsuredIndex> {
@@ -171,8 +171,8 @@ export async function ensureInstalledSkillIndexSnapshot(options: Pace & { force?
 
 // ── Building it in the background ──────────────────────────────────────────
 
-export const INSTALLED_SKILL_INDEX_PREWARM_DEFAULT_DELAY_MS = 12_000
-export const INSTALLED_SKILL_INDEX_PREWARM_WINDOWS_DELAY_MS = 45_000
+const INSTALLED_SKILL_INDEX_PREWARM_DEFAULT_DELAY_MS = 12_000
+const INSTALLED_SKILL_INDEX_PREWARM_WINDOWS_DELAY_MS = 45_000
 
 const prewarm = {
   timer: undefined as NodeJS.Timeout | undefined,
@@ -184,14 +184,14 @@ const prewarm = {
   lastReason: '',
 }
 
-export type PrewarmAnswer = SkillIndexPrewarmStatus & { success?: boolean; error?: string }
+type PrewarmAnswer = SkillIndexPrewarmStatus & { success?: boolean; error?: string }
 
 export function buildInstalledSkillIndexPrewarmStatus(details: Partial<PrewarmAnswer> = {}): PrewarmAnswer {
   const { timer, ...state } = prewarm
   return { scheduled: timer !== undefined, ...state, ...details }
 }
 
-export function resolveInstalledSkillIndexPrewarmDelayMs(delayMs: unknown): number {
+function resolveInstalledSkillIndexPrewarmDelayMs(delayMs: unknown): number {
   const wanted = wholeNumberOf(delayMs)
   if (wanted >= 0) return wanted
   return isWindows() ? INSTALLED_SKILL_INDEX_PREWARM_WINDOWS_DELAY_MS : INSTALLED_SKILL_INDEX_PREWARM_DEFAULT_DELAY_MS
@@ -200,7 +200,7 @@ export function resolveInstalledSkillIndexPrewarmDelayMs(delayMs: unknown): numb
 type PrewarmOptions = { reason?: unknown; force?: unknown }
 const reasonOf = ({ reason }: PrewarmOptions) => textOf(reason) || 'background'
 
-export async function runInstalledSkillIndexPrewarm(options: PrewarmOptions = {}): Promise<PrewarmAnswer> {
+async function runInstalledSkillIndexPrewarm(options: PrewarmOptions = {}): Promise<PrewarmAnswer> {
   if (prewarm.running) return buildInstalledSkillIndexPrewarmStatus({ queued: true, reason: reasonOf(options) })
   if (hasInstalledSkillIndexSnapshotInjected()) return buildInstalledSkillIndexPrewarmStatus({ skipped: true, reason: 'already-injected' })
   Object.assign(prewarm, { running: true, lastStartedAt: machine().now(), lastError: '' })

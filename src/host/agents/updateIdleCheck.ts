@@ -4,7 +4,7 @@ import { textOf } from '../config/values.ts'
 import { machine } from '../core/machine.ts'
 import { requestGatewayControlRpc } from '../gateway/controlConnection.ts'
 
-export type AgentUpdateErrorCode = 'AGENT_UPDATE_BUSY' | 'AGENT_UPDATE_STATUS_UNAVAILABLE' | 'AGENT_UPDATE_WORKSPACE_UNAVAILABLE'
+type AgentUpdateErrorCode = 'AGENT_UPDATE_BUSY' | 'AGENT_UPDATE_STATUS_UNAVAILABLE' | 'AGENT_UPDATE_WORKSPACE_UNAVAILABLE'
 
 /** Why an installed agent was not updated. The page tells the kinds apart by their code. */
 export class AgentUpdateError extends Error {

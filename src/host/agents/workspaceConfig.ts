@@ -12,7 +12,7 @@ import { isPlainObject, readJsonForUpdate, writeJsonFileWithTrailingNewline } fr
  * "quelvar.json" in an agent's workspace: what the client knows of the agent and the gateway's configuration has no
  * place for. Every writer here reads, changes and writes in one go, so none undoes another's change.
  */
-export const WORKSPACE_QUELVAR_CONFIG_FILE = 'quelvar.json'
+const WORKSPACE_QUELVAR_CONFIG_FILE = 'quelvar.json'
 const MOST_LIST_ITEMS = 8
 const MOST_PRESET_ITEMS = 12
 const MOST_QUESTIONS = 3
@@ -21,7 +21,7 @@ export const workspaceQuelvarConfigPath = (workspace: string) => path.join(works
 
 // ── Form ───────────────────────────────────────────────────────────────────
 
-export function parseWorkspaceQuelvarConfigRaw(text: string): JsonRecord {
+function parseWorkspaceQuelvarConfigRaw(text: string): JsonRecord {
   return parseLoosely(text) ?? {}
 }
 
@@ -39,7 +39,7 @@ function parseLoosely(text: string): JsonRecord | undefined {
   return isPlainObject(part) ? part : undefined
 }
 
-export function normalizeWorkspaceQuelvarStringArray(value: unknown, maximum: unknown = MOST_LIST_ITEMS): string[] {
+function normalizeWorkspaceQuelvarStringArray(value: unknown, maximum: unknown = MOST_LIST_ITEMS): string[] {
   const items = Array.isArray(value) ? value : textOf(value).split(/[,，\n]+/)
   const most = Math.max(1, Math.floor(Number(maximum)) || MOST_LIST_ITEMS)
   return [...new Set(items.map(textOf).filter((item) => item !== ''))].slice(0, most)
@@ -48,7 +48,7 @@ export function normalizeWorkspaceQuelvarStringArray(value: unknown, maximum: un
 const hasContent = (value: unknown) => value !== '' && value !== 0 && !(Array.isArray(value) && value.length === 0)
 const withoutBlanks = (fields: JsonRecord): JsonRecord => Object.fromEntries(Object.entries(fields).filter(([, value]) => hasContent(value)))
 
-export function normalizeWorkspaceProfileSummary(value: unknown): SessionIntroSummary | null {
+function normalizeWorkspaceProfileSummary(value: unknown): SessionIntroSummary | null {
   const given = readSection(value)
   const questions = normalizeWorkspaceQuelvarStringArray(given.questions, MOST_QUESTIONS)
   const summary = withoutBlanks({
@@ -64,7 +64,7 @@ export function normalizeWorkspaceProfileSummary(value: unknown): SessionIntroSu
 export const sanitizeAgentPackageIdSegment = (value: unknown): string =>
   textOf(value).toLowerCase().replace(/[^a-z0-9_-]+/g, '-').replace(/^-+|-+$/g, '')
 
-export function normalizeWorkspacePresetAgentState(value: unknown): PresetAgentState | null {
+function normalizeWorkspacePresetAgentState(value: unknown): PresetAgentState | null {
   const given = readSection(value)
   const installedAt = Number(given.installedAt)
   const description = {
@@ -118,7 +118,7 @@ export function readWorkspaceQuelvarConfig(workspace: unknown): JsonRecord {
 }
 
 /** Replaces the whole file. Whoever changes a part of it takes `updateWorkspaceQuelvarConfig`. */
-export function writeWorkspaceQuelvarConfig(workspace: unknown, content: unknown): string {
+function writeWorkspaceQuelvarConfig(workspace: unknown, content: unknown): string {
   const folder = requireWorkspace(workspace)
   ensureDirSync(folder)
   const filePath = workspaceQuelvarConfigPath(folder)
@@ -173,7 +173,7 @@ export function ensureWorkspaceQuelvarConfigDefaults(workspace: unknown, default
 
 // ── Sections ───────────────────────────────────────────────────────────────
 
-export type AgentOrderState = { createdAt?: number; lastUsedAt?: number; [field: string]: unknown }
+type AgentOrderState = { createdAt?: number; lastUsedAt?: number; [field: string]: unknown }
 
 const copyOfRecord = <State extends object>(value: unknown): State | null => (isPlainObject(value) ? { ...value } as State : null)
 const orderStateIn = (config: JsonRecord) => copyOfRecord<AgentOrderState>(readSection(config, 'launcher').agentList)

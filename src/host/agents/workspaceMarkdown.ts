@@ -8,12 +8,12 @@ import { findRuleBlockLines, isFieldLine, isHeadingLine, isHeadingOf, isMarkerLi
 import { resolveAgentWorkspace } from './registry.ts'
 
 /** The files of a workspace that the user may read and write in the client, in their order on the screen. */
-export const EDITABLE_AGENT_WORKSPACE_MARKDOWN_FILES = ['AGENTS.md', 'SOUL.md', 'TOOLS.md', 'IDENTITY.md', 'USER.md', 'MEMORY.md']
+const EDITABLE_AGENT_WORKSPACE_MARKDOWN_FILES = ['AGENTS.md', 'SOUL.md', 'TOOLS.md', 'IDENTITY.md', 'USER.md', 'MEMORY.md']
 
-export const normalizeEditableAgentWorkspaceMarkdownFileName = (fileName: unknown): string =>
+const normalizeEditableAgentWorkspaceMarkdownFileName = (fileName: unknown): string =>
   EDITABLE_AGENT_WORKSPACE_MARKDOWN_FILES.find((name) => name.toLowerCase() === textOf(fileName).toLowerCase()) ?? ''
 
-export function readWorkspaceMarkdownDocumentSnapshot(workspace: unknown, fileName: string): WorkspaceDocument {
+function readWorkspaceMarkdownDocumentSnapshot(workspace: unknown, fileName: string): WorkspaceDocument {
   const folder = textOf(workspace)
   if (folder === '') throw new Error('工作区目录不可用')
   const filePath = path.join(folder, fileName)

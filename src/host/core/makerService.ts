@@ -4,9 +4,7 @@ import { DEFAULT_DIRIDUZU_PROVIDER_BASE_URL } from '#shared/buildSettings.ts'
 import { machine } from './machine.ts'
 import { shellIfAny } from './shellAccess.ts'
 
-/** Only the mode of a release exists; a run from the source tree reads the other mode's files after it. */
-export const resolveAppEnvMode = () => 'production'
-
+/** The client knows the mode of a release alone; a run from the source tree reads the other mode's files after it. */
 export function resolveEnvFileCandidates(): string[] {
   const names = ['.env.production.local', '.env.production', '.env.local', '.env', '.env.development.local', '.env.development']
   return names.map((name) => path.join(machine().workDir, name))

@@ -23,9 +23,12 @@ interface Run { id: string; stream: string; streamSeq: number; streamStartedAt: 
 interface Talk { sessionKey: string; records: PageChatMessage[]; isLoaded: boolean; draft: string; run: Run | null; failure: string }
 
 const REVIVE_MS = 3000
-/** Until it is set up, the main agent has no name but its id. */
-const introduce = (agent: AgentRecord): AgentRecord => agent.isMainAgent && agent.displayName === agent.id
-  ? { ...agent, displayName: OMNI_MAIN_AGENT_PROFILE.agentName, avatarUrl: agent.avatarUrl || logo } : agent
+/** Until it is set up, the main agent has no name but its id. Its own picture ships with the client. */
+const introduce = (agent: AgentRecord): AgentRecord => !agent.isMainAgent ? agent : {
+  ...agent,
+  displayName: agent.displayName === agent.id ? OMNI_MAIN_AGENT_PROFILE.agentName : agent.displayName,
+  avatarUrl: !agent.avatarUrl || agent.avatarUrl === OMNI_MAIN_AGENT_PROFILE.icon ? logo : agent.avatarUrl,
+}
 const startRun = (id: string, stream = '', isAccepted = true): Run =>
   ({ id, stream, streamSeq: 0, streamStartedAt: 0, isAccepted, isStopping: false, usesTools: false })
 const readRecords = (messages: unknown) => expandMixedAssistantToolMessages(readList(messages).map(normalizeGatewayMessage))

@@ -175,10 +175,14 @@ export function createTransport(settings) {
   }
 
   // ── Local pictures ──
-  // A page with a web address may not load file addresses; the shell serves them to this document instead.
-  globalThis.addEventListener('error', ({ target }) => {
+  // A page with a web address may not load file addresses; the shell serves them to this document instead. The page
+  // hears of a failure only when that fails too: many a component takes its picture away at the first one.
+  globalThis.addEventListener('error', (event) => {
+    const { target } = event
     const address = target?.currentSrc || target?.src
-    if (typeof address === 'string' && /^file:/i.test(address)) target.src = settings.localFileRoot + encodeURIComponent(address)
+    if (typeof address !== 'string' || !/^file:/i.test(address)) return
+    event.stopImmediatePropagation()
+    target.src = settings.localFileRoot + encodeURIComponent(address)
   }, true)
 
   return {

@@ -1,11 +1,8 @@
 import { isRecord, readList, readRecord } from '#shared/values.ts'
 import { textOf } from '../config/values.ts'
-import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { requestGatewayMutationRpc, resolveGatewayWriteRpcTimeoutMs } from '../gateway/mutations.ts'
 
-export const invalidateAgentChatCache = (agentId?: string): void => unbuiltSteps.invalidateAgentChatCache(agentId)
-
-/** host/cron: disables an agent's jobs, one after the other; the first failure is passed on. */
+/** Switches off an agent's scheduled tasks, one after the other. The first failure is passed on; tasks without an agent are left alone. */
 export async function pauseScheduledTasksForAgent(agentId: string): Promise<void> {
   const timeoutMs = resolveGatewayWriteRpcTimeoutMs()
   const answer = await requestGatewayMutationRpc('cron.list', { includeDisabled: true }, { timeoutMs })
