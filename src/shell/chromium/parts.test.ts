@@ -69,10 +69,9 @@ describe('protected storage', () => {
   })
 })
 
-it('leads to every name of this machine, and to no other', async () => {
+it('leads to every name of this machine, and to no other, also who comes before the road is open', async () => {
   const service = http.createServer((request, response) => response.end(request.headers.host)).listen(0, '127.0.0.1')
   const door = await buildDoor()
-  const road = openRoad(door, 'key')
   const { port } = service.address() as AddressInfo
   const ask = (address: string) => new Promise<string>((resolve, reject) => {
     http.get({ host: '127.0.0.1', port: door.port, path: address, headers: { host: new URL(address).host } }, (answer) => {
@@ -83,7 +82,11 @@ it('leads to every name of this machine, and to no other', async () => {
     http.request({ host: '127.0.0.1', port: door.port, method: 'CONNECT', path: target })
       .on('connect', (answer, socket) => { socket.destroy(); resolve(String(answer.statusCode)) }).on('error', () => resolve('closed')).end()
   })
+  const early = ask(`http://files.quelvar.localhost:${port}/`)
+  await new Promise((resolve) => { setTimeout(resolve, 50) })
+  const road = openRoad(door, 'key')
   try {
+    expect(await early).toBe(`files.quelvar.localhost:${port}`)
     expect([await ask(`http://files.quelvar.localhost:${port}/`), await ask('http://files.example/')]).toEqual([`files.quelvar.localhost:${port}`, '403'])
     expect([await tunnel(`files.quelvar.localhost:${port}`), await tunnel('localhost.example:443')]).toEqual(['200', 'closed'])
   } finally {
