@@ -7,7 +7,7 @@ import { ensureDirSync } from '../core/clientHome.ts'
 import { downloadFile, resolveAvailableDownloadPath } from '../core/download.ts'
 import { machine } from '../core/machine.ts'
 import { isSafeChildPath } from '../core/paths.ts'
-import { ignoreFailure } from '../core/releases.ts'
+import { ignoreFailure } from '../core/failures.ts'
 import { shell } from '../core/shellAccess.ts'
 import { resolveAgentWorkspace } from './registry.ts'
 

@@ -7,7 +7,7 @@ import { clientPaths, ensureDiriDuzuHome, ensureDirSync } from '../core/clientHo
 import { logLine } from '../core/launcherLog.ts'
 import { machine } from '../core/machine.ts'
 import { expandUserHomePath } from '../core/paths.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { runJsonCommandSilent } from '../runtime/commands.ts'
 import { normalizeAvatarForIdentity } from './avatar.ts'

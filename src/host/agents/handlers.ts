@@ -2,7 +2,7 @@ import type { AgentCoreMemory, agentChannels, MainAgentInitStatus, SessionIntroA
 import type { Handlers } from '#bridge/table.ts'
 import { textOf } from '../config/values.ts'
 import { getPrimaryMacAddress } from '../core/device.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { loadAgentCoreMemory } from './coreMemory.ts'
 import { createAgent } from './create.ts'
 import { updateAgentIdentity } from './identity.ts'

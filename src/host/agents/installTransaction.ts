@@ -3,7 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { ensureDirSync } from '../core/clientHome.ts'
 import { appendLauncherLogFile } from '../core/launcherLog.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { removeTree } from '../core/removeTree.ts'
 
 /**

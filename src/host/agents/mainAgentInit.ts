@@ -10,7 +10,7 @@ import { firstTextOf, readSection, recordsOf, textOf, textsOf, type JsonRecord }
 import { clientPaths, DEFAULT_MAIN_AGENT_ID, ensureDiriDuzuBootstrapLayout, ensureDirSync } from '../core/clientHome.ts'
 import { machine } from '../core/machine.ts'
 import { sameRealPath } from '../core/paths.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { buildRuntimeConfigAgentRecord, type MinimalAgentRecord } from './agentRecord.ts'
 import { applyWorkspaceMemoryBootstrap } from './memoryBootstrap.ts'

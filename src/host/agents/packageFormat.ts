@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url'
 import { firstTextOf, readSection, textOf, type JsonRecord } from '../config/values.ts'
 import { ArchiveError, extractZip, listZip, readZipText } from '../core/archive.ts'
 import { isSafeChildPath } from '../core/paths.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { sanitizeAgentPackageIdSegment } from './workspaceConfig.ts'
 
 /**

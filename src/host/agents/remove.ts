@@ -5,7 +5,7 @@ import { findAgentConfigEntry, loadDiriDuzuRuntimeConfig, updateRuntimeConfig } 
 import { createEdit, firstTextOf, readSection, recordsOf, textOf, type JsonRecord } from '../config/values.ts'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
 import { expandUserHomePath, isPathInsideOrEqual } from '../core/paths.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { removeTree } from '../core/removeTree.ts'
 import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { pauseScheduledTasksForAgent } from '../cron/agentTasks.ts'

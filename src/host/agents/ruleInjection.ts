@@ -3,7 +3,7 @@ import path from 'node:path'
 import { ensureDirSync } from '../core/clientHome.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { expandUserHomePath } from '../core/paths.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import {
   buildAgentWorkspaceCoreRuleInjections, buildAgentWorkspacePortablePathInjections, buildBrowserRoutingInjections,
   buildOfficialPresetInjections, type InjectionEntry,

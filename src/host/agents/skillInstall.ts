@@ -7,7 +7,7 @@ import { clientPaths, ensureDirSync, ensureDiriDuzuHome } from '../core/clientHo
 import { copyDirRecursive } from '../core/copyTree.ts'
 import { downloadFile } from '../core/download.ts'
 import { logLine } from '../core/launcherLog.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { writeStateFile } from '../core/stateFiles.ts'
 import { runDuzuHub } from './duzuhub.ts'
 import { runInstall } from './installTransaction.ts'

@@ -7,7 +7,7 @@ import { firstTextOf, readSection, recordsOf, textOf, wholeNumberOf, type JsonRe
 import { readRuntimeAuthPayload, writeRuntimeAuthPayload } from '../core/homeAuth.ts'
 import { appendLauncherLogFile } from '../core/launcherLog.ts'
 import { isWindows, machine } from '../core/machine.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { isPlainObject } from '../core/stateFiles.ts'
 import { loadGlobalSkills } from './globalSkills.ts'
 import { loadAgents } from './registry.ts'

@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { appendLauncherLogFile } from '../core/launcherLog.ts'
 import { machine } from '../core/machine.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { removeTree } from '../core/removeTree.ts'
 
 /** A new folder for one piece of work. It goes with all that it holds, whatever became of the work. */

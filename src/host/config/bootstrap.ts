@@ -5,7 +5,7 @@ import { readWorkspaceQuelvarConfig, repairWorkspaceQuelvarConfigIfNeeded } from
 import { clientPaths, DEFAULT_MAIN_AGENT_ID, ensureDirSync, ensureDiriDuzuBootstrapLayout, ensureDiriDuzuLauncherConfigFile } from '../core/clientHome.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { sameRealPath } from '../core/paths.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
 import { ensureGatewayDeviceIdentity } from './deviceIdentity.ts'
 import { applyGatewayAuthTokenConfig } from './gatewayToken.ts'

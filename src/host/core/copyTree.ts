@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { forEachAtOnce } from '#shared/async.ts'
-import { messageOf } from './releases.ts'
+import { messageOf } from './failures.ts'
 
 const FILES_AT_ONCE = 16
 

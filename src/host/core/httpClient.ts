@@ -4,7 +4,7 @@ import https from 'node:https'
 import { pipeline } from 'node:stream/promises'
 import type { Readable } from 'node:stream'
 import { parseExactJson } from '#shared/values.ts'
-import { messageOf } from './releases.ts'
+import { messageOf } from './failures.ts'
 
 const MOST_REDIRECTS = 5
 const DEFAULT_IDLE_TIMEOUT_MS = 15_000

@@ -1,7 +1,7 @@
 import { recordDiagnosticEvent } from './diagnostics.ts'
 import { flushLauncherLogFileQueueSync, flushLauncherLogIpcQueue, logLine } from './launcherLog.ts'
 import { machine } from './machine.ts'
-import { ignoreFailure, messageOf } from './releases.ts'
+import { ignoreFailure, messageOf } from './failures.ts'
 import { shell } from './shellAccess.ts'
 
 const WINDOWS_GATEWAY_APP_QUIT_CLEANUP_TIMEOUT_MS = 10_000

@@ -4,7 +4,7 @@ import { GATEWAY_OPERATOR_ROLE, GATEWAY_OPERATOR_SCOPES } from '#shared/gateway/
 import { isRecord, readRecord, type UnknownRecord } from '#shared/values.ts'
 import { buildGatewaySignedDevicePayload, type GatewayDeviceIdentity } from '../config/deviceIdentity.ts'
 import { machine } from '../core/machine.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { shellIfAny } from '../core/shellAccess.ts'
 import { ConnectError, openGatewayConnection, type ConnectFailure, type GatewayConnection } from './connection.ts'
 import { resolveGatewayConnectionInfo } from './connectionInfo.ts'

@@ -1,5 +1,5 @@
 import { isRecord, readFirstText, readRecord, readText } from '#shared/values.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 
 const REQUEST_FAILED = 'Gateway RPC 请求失败'
 

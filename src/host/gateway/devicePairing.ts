@@ -6,7 +6,7 @@ import {
 import { textOf, textsOf } from '../config/values.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { machine } from '../core/machine.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { functionExport, loadDiriDuzuModule, pickDiriDuzuModuleFunctionByName, type PackageFunction, type PackageModule } from './packageModules.ts'
 
 export const GATEWAY_DEVICE_PAIRING_CACHE_TTL_MS = 300_000

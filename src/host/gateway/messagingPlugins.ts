@@ -1,4 +1,4 @@
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { logToFile, yesNo } from './fileLog.ts'
 

@@ -3,7 +3,7 @@ import { findAgentConfigEntry, loadDiriDuzuRuntimeConfig, prepareDiriDuzuRuntime
 import { textOf, type RuntimeConfig } from '../config/values.ts'
 import type { LogStream } from '../core/launcherLog.ts'
 import { isWindows, machine } from '../core/machine.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
 import {
   cloneGatewayControlRpcError, decorateGatewayControlRpcError, GatewayControlRpcError, isExpectedGatewayServiceRestartError,

@@ -4,7 +4,7 @@ import { buildGatewaySignedDevicePayload, type GatewayDeviceIdentity } from '../
 import { ensureGatewayAuthTokenConfig } from '../config/gatewayToken.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import type { LogStream } from '../core/launcherLog.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { resolveDiriDuzuPackageRoot } from '../runtime/packagedRuntime.ts'
 import { resolveGatewayConnectionInfo } from './connectionInfo.ts'
 import { primeGatewayConnectSecurity, type GatewayDevicePairingResult } from './devicePairing.ts'

@@ -1,5 +1,5 @@
 import { isWindows, machine } from '../core/machine.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { runCommandNoSudo } from '../runtime/commands.ts'
 import type { Variables } from '../runtime/environment.ts'
 import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'

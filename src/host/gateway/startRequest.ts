@@ -9,7 +9,7 @@ import { repairDiriDuzuRuntimeConfigVersionMeta } from '../config/runtimeConfig.
 import { clientPaths } from '../core/clientHome.ts'
 import { logLine, type LogStream } from '../core/launcherLog.ts'
 import { isMac, isWindows, machine, pathRulesOf } from '../core/machine.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { shellIfAny } from '../core/shellAccess.ts'
 import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { invalidateDetectEnvCache } from '../runtime/reportCache.ts'

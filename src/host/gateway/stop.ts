@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import { logLine } from '../core/launcherLog.ts'
 import { isWindows, machine } from '../core/machine.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { runCommandNoSudo } from '../runtime/commands.ts'
 import { queueWindowsGatewayOperation } from '../runtime/elevation.ts'
 import { buildEnv, type Variables } from '../runtime/environment.ts'

@@ -1,6 +1,6 @@
 import { isWindows, machine } from '../core/machine.ts'
 import { isProcessAlive } from '../core/processes.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { runCommandNoSudo } from '../runtime/commands.ts'
 import type { Variables } from '../runtime/environment.ts'
 import { getWindowsSystemExecutablePath } from '../runtime/windowsSystem.ts'

@@ -1,6 +1,6 @@
 import type { runtimeChannels } from '#bridge/runtime.ts'
 import type { Handlers } from '#bridge/table.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { detectEnv, readDiriDuzuVersion } from './detectEnv.ts'
 import { ensureQuelvarHomeMigrationFromLegacyDiriDuzu, inspectQuelvarHomeMigrationStatus } from './legacyHomeMigration.ts'
 import { installNode } from './legacyNodeInstall.ts'

@@ -6,7 +6,7 @@ import { isClutterName, replaceFile } from '../core/copyTree.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { isWindows, machine } from '../core/machine.ts'
 import { sameRealPath } from '../core/paths.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { writeStateFile } from '../core/stateFiles.ts'
 import { invalidateDetectEnvCache } from './reportCache.ts'
 import {

@@ -4,7 +4,7 @@ import writeFileAtomic from 'write-file-atomic'
 import { loadDiriDuzuRuntimeConfig, saveDiriDuzuRuntimeConfigIfChanged } from '../config/runtimeConfig.ts'
 import { clientPaths, ensureDiriDuzuHome } from '../core/clientHome.ts'
 import { isClutterName } from '../core/copyTree.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { cloneJsonObject, isPlainObject, writeStateFile } from '../core/stateFiles.ts'
 import { existingFolders, listSubfolders, type FileFailure } from './workspaceRules.ts'
 

@@ -5,7 +5,7 @@ import { memberOf, textOf, textsOf } from '../config/values.ts'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID, ensureBrimletHome } from '../core/clientHome.ts'
 import { appendLauncherLogFile, type LogStream } from '../core/launcherLog.ts'
 import { isWindows, machine } from '../core/machine.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { isPlainObject, readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
 import { runStrictManagedDiriDuzu } from './commands.ts'
 

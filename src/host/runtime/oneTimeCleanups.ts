@@ -5,7 +5,7 @@ import { firstTextOf, listOf, memberOf, textOf, textsOf, type JsonRecord } from 
 import { clientPaths } from '../core/clientHome.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { machine } from '../core/machine.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { cloneJsonObject, deleteEmptyObjectKey, isPlainObject, readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
 import { unbuiltSteps } from '../core/unbuiltSteps.ts'
 import { invalidateDetectEnvCache } from './reportCache.ts'

@@ -10,7 +10,7 @@ import { readRuntimeAuthPayload, resolveRuntimeApiKey, writeRuntimeAuthPayload }
 import { downloadToFile } from '../core/httpClient.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { machine } from '../core/machine.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { buildCacheBustedUrl, fetchClientStaticConfig, NO_CACHE_HEADERS, timeoutAsText } from './staticConfig.ts'
 
 export const RECOMMENDED_SKILLS_PACKAGE_ROOT_NAME = 'recomendSkills'

@@ -8,7 +8,7 @@ import { clientPaths, ensureBrimletHome, ensureDirSync } from '../core/clientHom
 import { announceLauncherLogFile, logLine, resetLauncherLogCapture } from '../core/launcherLog.ts'
 import { isWindows, machine } from '../core/machine.ts'
 import { isProcessAlive } from '../core/processes.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
 import { invalidateDetectEnvCache } from './reportCache.ts'
 import { invalidatePathCache } from './environment.ts'

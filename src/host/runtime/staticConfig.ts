@@ -1,7 +1,7 @@
 import { CLIENT_STATIC_CONFIG_URL } from '#shared/buildSettings.ts'
 import { HttpError, requestJsonWithOptions } from '../core/httpClient.ts'
 import { machine } from '../core/machine.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 import { isPlainObject } from '../core/stateFiles.ts'
 
 export const NO_CACHE_HEADERS = { 'Cache-Control': 'no-cache', Pragma: 'no-cache' }

@@ -6,7 +6,7 @@ import { ensureRuntimeAgentsList, loadDiriDuzuRuntimeConfig } from '../config/ru
 import { memberOf } from '../config/values.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { expandUserHomePath } from '../core/paths.ts'
-import { messageOf } from '../core/releases.ts'
+import { messageOf } from '../core/failures.ts'
 
 const WORKSPACE_FILES = ['AGENTS.md', 'TOOLS.md', 'USER.md', 'SOUL.md', 'MEMORY.md', 'IDENTITY.md']
 
