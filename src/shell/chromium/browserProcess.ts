@@ -40,6 +40,8 @@ const OFF = [
   // One page needs one process; a second in reserve only slows the first one's start.
   'SpareRendererForSitePerProcess',
   'HttpsUpgrades', 'HttpsFirstBalancedModeAutoEnable',
+  // A page that comes back from this cache finds its socket closed, and the client's page would have a dead bridge.
+  'BackForwardCache',
 ]
 
 export function startBrowser({ program, profileFolder, startAddress, roadPort, headless, place, extraArguments = [] }: BrowserOptions): BrowserProcess {
