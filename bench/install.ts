@@ -9,6 +9,7 @@ import { invalidatePathCache } from '#host/runtime/environment.ts'
 import { resolveBundledDiriDuzuRuntimeDescriptorSync } from '#host/runtime/packagedRuntime.ts'
 import { ensureBundledDiriDuzuRuntimeInstalled } from '#host/runtime/runtimeInstall.ts'
 import { packageGateway } from '../scripts/packageGateway.ts'
+import { ROOT } from '../scripts/prepare.mjs'
 import { createScriptRuntimeShell } from '../test/gatewayPackageFixture.ts'
 
 const ROUNDS = 9
@@ -21,8 +22,10 @@ export async function run(): Promise<Array<{ name: string; value: number; unit: 
   const root = fs.mkdtempSync(path.join(os.tmpdir(), 'quelvar-bench-'))
   const took = { install: [] as number[], unpack: [] as number[] }
   try {
-    await packageGateway(path.join(root, 'client', 'resources'))
+    const { archive } = await packageGateway(path.join(root, 'client', 'resources'))
     useShell(createScriptRuntimeShell({}, path.join(root, 'client')))
+    // The stand-in is a few files; a gateway comes with its libraries, so one of ours stands for them.
+    spawnSync(path7z, ['a', archive, 'node_modules/element-plus'], { cwd: ROOT, stdio: 'ignore' })
     for (let round = 0; round < ROUNDS; round++) {
       const homeDir = path.join(root, `home-${round}`)
       fs.mkdirSync(homeDir)
