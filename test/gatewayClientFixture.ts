@@ -26,17 +26,25 @@ export function createGatewayClientFixture(changes: Partial<Machine> = {}) {
   copyGatewayPackage(clientPaths().BRIMLET_NODE_RUNTIME_HOME)
   useShell(createScriptRuntimeShell())
   const logFile = resetLauncherLogCapture()
+  const others: Array<() => unknown> = []
+  const release = () => {
+    closeGatewayControlRpc()
+    clearCurrentDashboardUrl()
+    fixture.release()
+  }
   return {
     ...fixture,
+    release,
+    /** For what a test starts beside the client: `end` releases it too, the last one first. */
+    alsoRelease(other: () => unknown) { others.push(other) },
+    async end() {
+      release()
+      for (const other of others.splice(0).reverse()) await other()
+    },
     setGateway: (gateway: object) => fixture.writeConfig({ gateway: { mode: 'local', auth: { mode: 'token', token: 'test-gateway-token' }, ...gateway } }),
     readLog() {
       flushLauncherLogFileQueueSync()
       return fs.readFileSync(logFile, 'utf8')
-    },
-    release() {
-      closeGatewayControlRpc()
-      clearCurrentDashboardUrl()
-      fixture.release()
     },
   }
 }

@@ -37,8 +37,8 @@ export type DoctorAnswer = Answer<CommandOutput & {
 }>
 export type ServiceReport = { accessible: boolean; statusCode?: number; url: string; probeUrl: string; error?: string }
 
-/** Empty fields when the request failed. */
-export type GatewayConnectionAnswer = Answer<{
+/** Where the local gateway listens, and which token it expects. */
+export type GatewayConnectionInfo = {
   url: string
   token: string
   authMode: string
@@ -46,7 +46,9 @@ export type GatewayConnectionAnswer = Answer<{
   tlsEnabled: boolean
   bindMode: string
   dashboardUrl: string
-}>
+}
+/** Empty fields when the request failed. */
+export type GatewayConnectionAnswer = Answer<GatewayConnectionInfo>
 
 /** What is absent takes the values of the page's own gateway client. */
 export type GatewayPrimeRequest = {

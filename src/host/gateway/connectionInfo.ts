@@ -1,19 +1,11 @@
 import { isIPv6 } from 'node:net'
+import type { GatewayConnectionInfo } from '#bridge/gateway.ts'
 import { DEFAULT_GATEWAY_PORT } from '#shared/gateway/protocol.ts'
 import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { readSection, textOf } from '../config/values.ts'
 import { currentDashboardUrl } from './currentConsole.ts'
 
-/** Where the local gateway listens, and which token it expects. */
-export type GatewayConnectionInfo = {
-  url: string
-  token: string
-  authMode: string
-  port: number
-  tlsEnabled: boolean
-  bindMode: string
-  dashboardUrl: string
-}
+export type { GatewayConnectionInfo }
 
 /** Read from the gateway's configuration on every call: it may change at any time. */
 export function resolveGatewayConnectionInfo(): GatewayConnectionInfo {

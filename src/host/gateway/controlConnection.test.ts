@@ -8,16 +8,12 @@ import {
 } from './controlConnection.ts'
 
 let client: ReturnType<typeof createGatewayClientFixture>
-const releases: Array<() => unknown> = []
 beforeEach(() => { client = createGatewayClientFixture({ now: Date.now }) })
-afterEach(async () => {
-  client.release()
-  for (const release of releases.splice(0).reverse()) await release()
-})
+afterEach(() => client.end())
 
 async function runScript(script: Script, options?: Parameters<typeof startScriptedGateway>[1]) {
   const gateway = await startScriptedGateway(script, options)
-  releases.push(() => gateway.stop())
+  client.alsoRelease(() => gateway.stop())
   client.setGateway({ port: gateway.port })
   return gateway
 }
@@ -28,7 +24,7 @@ const notSent = { rpcRequestSent: false, rpcOutcomeUnknown: false }
 
 it('pairs its device and is admitted by a gateway that checks signature and scopes', async () => {
   const gateway = await startGateway({ home: clientPaths().DIRIDUZU_HOME, config: { gateway: { port: 0 } } })
-  releases.push(() => gateway.stop())
+  client.alsoRelease(() => gateway.stop())
   client.setGateway({ port: Number(new URL(gateway.url).port) })
   const [first, second] = await Promise.all([requestGatewayControlRpc('health'), requestGatewayControlRpc('config.get')])
   expect(first).toMatchObject({ ok: true })
@@ -41,7 +37,7 @@ it('pairs its device and is admitted by a gateway that checks signature and scop
 it('shares one socket, whose connect request says who asks', async () => {
   const gateway = await runScript(({ method }) => (method === 'connect' ? undefined : { from: method }))
   const refresh = vi.fn(async () => { throw new Error('no browser') })
-  releases.push(onGatewayBrowserChange(refresh))
+  client.alsoRelease(onGatewayBrowserChange(refresh))
   expect(await Promise.all([requestGatewayControlRpc('a', 'no record'), requestGatewayControlRpc('b', { x: 1 })])).toEqual([{ from: 'a' }, { from: 'b' }])
   const [connect, a, b] = gateway.requests
   expect(gateway.requests).toHaveLength(3)

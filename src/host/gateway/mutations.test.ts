@@ -11,16 +11,12 @@ import {
 } from './mutations.ts'
 
 let client: ReturnType<typeof createGatewayClientFixture>
-const releases: Array<() => unknown> = []
 beforeEach(() => { client = createGatewayClientFixture({ now: Date.now }) })
-afterEach(async () => {
-  client.release()
-  for (const release of releases.splice(0).reverse()) await release()
-})
+afterEach(() => client.end())
 
 async function runScript(script: Script, port = 0) {
   const gateway = await startScriptedGateway(script, { port })
-  releases.push(() => gateway.stop())
+  client.alsoRelease(() => gateway.stop())
   client.setGateway({ port: gateway.port })
   return gateway
 }
@@ -99,7 +95,7 @@ async function startRealGateway() {
   client.setGateway({ port })
   saveDiriDuzuRuntimeConfig(loadDiriDuzuRuntimeConfig())
   const gateway = await startGateway({ home: clientPaths().DIRIDUZU_HOME })
-  releases.push(() => gateway.stop())
+  client.alsoRelease(() => gateway.stop())
   return gateway
 }
 const withSession = (value: string) => ({ ...loadDiriDuzuRuntimeConfig(), session: { ...loadDiriDuzuRuntimeConfig().session as object, mainKey: value } })

@@ -9,17 +9,13 @@ import {
 } from './probes.ts'
 
 let client: ReturnType<typeof createGatewayClientFixture>
-const releases: Array<() => unknown> = []
 beforeEach(() => { client = createGatewayClientFixture({ now: Date.now }) })
-afterEach(async () => {
-  client.release()
-  for (const release of releases.splice(0).reverse()) await release()
-})
+afterEach(() => client.end())
 
 async function serve(answer: http.RequestListener): Promise<string> {
   const server = http.createServer(answer).listen(0, '127.0.0.1')
   await new Promise((resolve) => { server.once('listening', resolve) })
-  releases.push(() => { server.closeAllConnections(); server.close() })
+  client.alsoRelease(() => { server.closeAllConnections(); server.close() })
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 }
 
@@ -65,7 +61,7 @@ it('sees a port open, close and stay closed', async () => {
 
 it('tells a gateway that takes its token from one that refuses it', async () => {
   const gateway = await startGateway()
-  releases.push(async () => { await gateway.stop(); gateway.remove() })
+  client.alsoRelease(async () => { await gateway.stop(); gateway.remove() })
   expect(await probeGatewayHandshake(gateway.socketUrl, gateway.token)).toEqual({ success: true })
   const refused = await probeGatewayHandshake(gateway.socketUrl, 'wrong')
   expect(refused).toEqual({ success: false, error: expect.stringMatching(/.+/) })
@@ -79,7 +75,7 @@ it.each<[Script, object | undefined, string]>([
   [(_frame, socket) => socket.close(1008, 'device-required'), undefined, 'device-required'],
 ])('names a failed handshake %#', async (script, challenge, error) => {
   const gateway = await startScriptedGateway(script, challenge ? { challenge } : {})
-  releases.push(() => gateway.stop())
+  client.alsoRelease(() => gateway.stop())
   expect(await probeGatewayHandshake(`ws://127.0.0.1:${gateway.port}`)).toEqual({ success: false, error })
 })
 
@@ -88,7 +84,7 @@ it('names what never became a handshake', async () => {
   expect(await probeGatewayHandshake(`ws://127.0.0.1:${await findFreePort()}`)).toEqual({ success: false, error: expect.stringContaining('ECONNREFUSED') })
   const mute = createServer(() => {}).listen(0, '127.0.0.1')
   await new Promise((resolve) => { mute.once('listening', resolve) })
-  releases.push(() => mute.close())
+  client.alsoRelease(() => mute.close())
   expect(await probeGatewayHandshake(`ws://127.0.0.1:${(mute.address() as AddressInfo).port}`, '', 50)).toEqual({ success: false, error: 'gateway handshake timeout' })
   client.setGateway({ port: await findFreePort() })
   expect(await probeGatewayControlRpcReady(10)).toMatchObject({ success: false, via: 'gateway-rpc', error: 'Gateway 控制连接失败' })
