@@ -4,8 +4,20 @@ const forbid = (name, from, to, extra = {}) => ({
   name, severity: 'error', from: { path: from, pathNot: test, ...extra }, to: { path: to },
 })
 
+/** A folder knows those before it, never one after it. */
+const HOST = ['core', 'config', 'runtime', 'gateway', 'agents', 'skills', 'channels', 'chat', 'desktop', 'cron', 'window']
+const PAGE = [
+  'look', 'launcher', 'text', 'session', 'service', 'gateway', 'payments', 'updates', 'files', 'agents', 'skills', 'cron', 'market', 'cases', 'im', 'apps',
+  'creator', 'account', 'chat', 'workbench', 'login', 'setup', 'app',
+]
+const inOrder = (room, folders) => folders.slice(0, -1).map((folder, at) =>
+  forbid(`${room}-${folder}-knows-only-what-stands-before-it`, `^src/${room}/${folder}/`, `^src/${room}/(${folders.slice(at + 1).join('|')})/`))
+
 export default {
   forbidden: [
+    ...inOrder('host', HOST),
+    ...inOrder('page', PAGE),
+    { name: 'no-circles', severity: 'error', from: { path: '^src/', pathNot: test }, to: { circular: true } },
     forbid('shared-knows-only-itself', '^src/shared/', '^(src/(bridge|shell|host|page)|standins|test|scripts)/'),
     forbid('bridge-knows-shared', '^src/bridge/', '^(src/(shell|host|page)|standins|test|scripts)/'),
     forbid('shell-knows-shared', '^src/shell/', '^(src/(bridge|host|page)|standins|test|scripts)/'),

@@ -1,4 +1,4 @@
-import { createMarkdownStream, renderChatMarkdown } from '../src/page/shell/markdown.ts'
+import { createMarkdownStream, renderChatMarkdown } from '../src/page/text/markdown.ts'
 
 const REPLY_LENGTH = 65_536
 const STEP = 12

@@ -1,32 +1,7 @@
+import type { ModelCatalog, ModelInput } from '#shared/models/catalogue.ts'
 import { request, type Answer } from './table.ts'
 
-export type ModelInput = 'text' | 'image' | 'document'
 export type CustomModelProtocol = 'openai' | 'anthropic'
-
-/** One model that the account may use, as the maker's catalogue describes it. */
-export type ModelCatalogEntry = {
-  id: string
-  label: string
-  description: string
-  input: ModelInput[]
-  reasoning: boolean
-  contextWindow: number
-  maxTokens: number
-  sort: number | null
-  /** 0: shown first, by `sort`; 1 and 2: after them, as they came. */
-  sortGroup: 0 | 1 | 2
-  sourceIndex: number
-  /** Points used, times this; as the service writes it. */
-  multiplier?: number | string
-  /** Share of the full price: 0.8 is 20 % off. */
-  discount?: number | null
-  discountLabel?: string
-  logoUrl?: string
-  catalogOrder: number
-}
-
-/** `syncedAt` is in milliseconds since the epoch, 0 for a catalogue that was never fetched. */
-export type ModelCatalog = { modelType: string; syncedAt: number; models: ModelCatalogEntry[] }
 
 /** One model that an agent can be given. `value` and `fullModelId` are the reference "<provider>/<model>". */
 export type AgentModelOption = {

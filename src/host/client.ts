@@ -3,16 +3,16 @@ import path from 'node:path'
 import type { WorkflowSettings } from '#bridge/index.ts'
 import type { DesktopShell } from '#shell/index.ts'
 import { closeAllAgentContentWatchers } from './agents/contentBrowser.ts'
-import { registerChannels } from './core/channelRegistry.ts'
-import { installApplicationHooks } from './core/lifecycle.ts'
+import { registerChannels } from './window/channelRegistry.ts'
+import { installApplicationHooks } from './window/lifecycle.ts'
 import { appendLauncherLogFile, flushLauncherLogFileQueueSync } from './core/launcherLog.ts'
 import { safeParseJson } from './core/looseJson.ts'
 import { machine } from './core/machine.ts'
-import { createWindow, type ClientPage } from './core/mainWindow.ts'
+import { createWindow, type ClientPage } from './window/mainWindow.ts'
 import { deriveApiBaseUrlFallback, resolveExpectedDiriDuzuProviderBaseUrl } from './core/makerService.ts'
 import { rememberSecret } from './core/redact.ts'
 import { useShell } from './core/shellAccess.ts'
-import { unbuiltSteps } from './core/unbuiltSteps.ts'
+import { steps } from './core/steps.ts'
 import { closeGatewayControlRpc } from './gateway/controlConnection.ts'
 import { gatewayQuitSteps } from './gateway/stop.ts'
 
@@ -58,9 +58,9 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   useShell(shell)
   registerChannels()
   installApplicationHooks({
-    stopBrowserConnection: unbuiltSteps.stopBrowserConnection,
+    stopBrowserConnection: steps.stopBrowserConnection,
     closeGatewayControl: closeGatewayControlRpc,
-    closeServices: [unbuiltSteps.closePreviewServer, closeAllAgentContentWatchers, unbuiltSteps.shutDownVoiceAsrSessions],
+    closeServices: [steps.closePreviewServer, closeAllAgentContentWatchers, steps.shutDownVoiceAsrSessions],
     ...gatewayQuitSteps,
   })
   await shell.app.whenReady()

@@ -22,7 +22,7 @@ async function uploadAsUser() {
   // Written out, an import would become the test runner's own.
   // eslint-disable-next-line typescript/no-explicit-any -- the page's modules have no types in this room
   const load = new Function('name', 'return import(name)') as (name: string) => Promise<any>
-  const [{ smsLogin }, { useUserStore }, { uploadFileToOss }] = await Promise.all(['/shell/api/auth.ts', '/shell/stores/user.ts', '/shell/ossUpload.ts'].map(load))
+  const [{ smsLogin }, { useUserStore }, { uploadFileToOss }] = await Promise.all(['/service/auth.ts', '/session/user.ts', '/service/ossUpload.ts'].map(load))
   useUserStore().applyLoginPayload(await smsLogin({ mobile: '13800138000', code: '246810' }))
 
   const sent: string[][] = []

@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { ContentPreview, ContentPreviewMode } from '#bridge/agents.ts'
 import { runInThread } from '../core/threads.ts'
-import { unbuiltSteps } from '../core/unbuiltSteps.ts'
+import { steps } from '../core/steps.ts'
 import { resolveAgentContentPath, updateTimeOf } from './contentBrowser.ts'
 
 const MIB = 1024 * 1024
@@ -38,13 +38,13 @@ async function readText({ targetPath, size }: Source) {
 }
 
 async function serveMedia({ targetPath, rootPath }: Source) {
-  const { url } = await unbuiltSteps.serveResolvedLocalPreviewFile(targetPath, rootPath)
+  const { url } = await steps.serveResolvedLocalPreviewFile(targetPath, rootPath)
   return { url }
 }
 
 async function serveHtml({ targetPath, rootPath, size }: Source) {
   refuseLarger(size, AGENT_CONTENT_HTML_MAX_SIZE, 'HTML 文件')
-  const { url } = await unbuiltSteps.serveResolvedLocalPreviewFile(targetPath, rootPath, { html: true })
+  const { url } = await steps.serveResolvedLocalPreviewFile(targetPath, rootPath, { html: true })
   return { url }
 }
 

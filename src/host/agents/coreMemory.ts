@@ -3,7 +3,7 @@ import path from 'node:path'
 import type { AgentCoreMemory } from '#bridge/agents.ts'
 import { textOf } from '../config/values.ts'
 import { isFieldLine, isHeadingLine, isHeadingOf, isRuleLine, readFieldLine, splitMarkdownLines } from './markdownLines.ts'
-import { normalizeMemoryText } from './memoryText.ts'
+import { normalizeMemoryText } from '../core/memoryText.ts'
 import { findAgentOrThrow } from './registry.ts'
 
 /** Phrases of the texts that a new workspace starts with: they tell nothing of this agent or its user. */

@@ -8,14 +8,14 @@ import { logLine } from '../core/launcherLog.ts'
 import { machine } from '../core/machine.ts'
 import { expandUserHomePath } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
-import { unbuiltSteps } from '../core/unbuiltSteps.ts'
+import { steps } from '../core/steps.ts'
 import { runJsonCommandSilent } from '../runtime/commands.ts'
 import { normalizeAvatarForIdentity } from './avatar.ts'
 import { commandFlags, writeAgent, type AgentWriteResult } from './gatewayWrite.ts'
 import { applyAgentIdentity, setIdentityByCommand, showAgentInList } from './identity.ts'
 import { applyWorkspaceMemoryBootstrap } from './memoryBootstrap.ts'
 import { defaultAgentDir, defaultAgentWorkspace } from './registry.ts'
-import { ensureWorkspaceAgentCreatedAt } from './workspaceConfig.ts'
+import { ensureWorkspaceAgentCreatedAt } from '../config/workspaceConfig.ts'
 
 const MOST_ID_ATTEMPTS = 1000
 
@@ -115,7 +115,7 @@ export async function createAgent(request: CreateAgentRequest): Promise<CreatedA
   const place = { id, name: displayName, displayName, workspace, agentDir: '' }
   if (by === 'command') updateRuntimeConfig((config) => applyAgentIdentity(config, place, identity))
   ensureWorkspaceAgentCreatedAt(workspace)
-  unbuiltSteps.invalidateAgentChatCache()
+  steps.invalidateAgentChatCache()
   const listed = { id, name: displayName, workspace, agentDir: defaultAgentDir(id), bindings: created.bindings, isDefault: false }
   const agents = showAgentInList(listed, place, identity)
   setImmediate(() => void finishNewAgent(created, by))

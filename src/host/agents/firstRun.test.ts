@@ -15,7 +15,7 @@ import { machine } from '../core/machine.ts'
 import { agentHandlers } from './handlers.ts'
 import { normalizeMainAgentInitializationPresetList } from './mainAgentInit.ts'
 import { invalidateAgentListCache } from './registry.ts'
-import { readWorkspaceQuelvarConfig } from './workspaceConfig.ts'
+import { readWorkspaceQuelvarConfig } from '../config/workspaceConfig.ts'
 
 let client: ReturnType<typeof createGatewayClientFixture>
 beforeEach(async () => {

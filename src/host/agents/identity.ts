@@ -2,13 +2,13 @@ import type { AgentIdentity, AgentRecord } from '#bridge/agents.ts'
 import { ensureRuntimeAgentConfigEntry } from '../config/bootstrap.ts'
 import { ensureRuntimeAgentsList, findAgentConfigEntry, loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { readSection, textOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
-import { unbuiltSteps } from '../core/unbuiltSteps.ts'
+import { steps } from '../core/steps.ts'
 import { runJsonCommandSilent } from '../runtime/commands.ts'
 import { compareAgentRecords, type MinimalAgentRecord } from './agentRecord.ts'
 import { normalizeAvatarForIdentity } from './avatar.ts'
 import { commandFlags, writeAgent } from './gatewayWrite.ts'
 import { buildAgentRecordFromRaw, buildAgentRecordsFromRuntimeConfig, cachedAgentList, findAgentOrThrow, replaceCachedAgentList, type ListedAgent } from './registry.ts'
-import { readWorkspacePresetAgentState, writeWorkspacePresetAgentState } from './workspaceConfig.ts'
+import { readWorkspacePresetAgentState, writeWorkspacePresetAgentState } from '../config/workspaceConfig.ts'
 
 export const setIdentityByCommand = (agentId: string, identity: AgentIdentity): Promise<unknown> =>
   runJsonCommandSilent('diriduzu', ['agents', 'set-identity', '--agent', agentId, '--json', ...commandFlags(identity)])
@@ -67,7 +67,7 @@ export async function updateAgentIdentity(
     })
   }
   keepPresetInStep(agent, identity)
-  unbuiltSteps.invalidateAgentChatCache(agent.id)
+  steps.invalidateAgentChatCache(agent.id)
   const listed = { ...agent, name: name || agent.name, bindings: agent.bindingsCount }
   return { identity: answer, agents: showAgentInList(listed, agent, identity) }
 }

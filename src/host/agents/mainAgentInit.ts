@@ -11,16 +11,16 @@ import { clientPaths, DEFAULT_MAIN_AGENT_ID, ensureDiriDuzuBootstrapLayout, ensu
 import { machine } from '../core/machine.ts'
 import { sameRealPath } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
-import { unbuiltSteps } from '../core/unbuiltSteps.ts'
+import { steps } from '../core/steps.ts'
 import { buildRuntimeConfigAgentRecord, type MinimalAgentRecord } from './agentRecord.ts'
 import { applyWorkspaceMemoryBootstrap } from './memoryBootstrap.ts'
 import { installOfficialPresetAgent } from './presetInstall.ts'
 import { cachedAgentList, defaultAgentDir, loadAgents, reloadAgentsAfterChange } from './registry.ts'
-import { ensureAgentWorkspaceCoreRuleInjections } from './ruleInjection.ts'
+import { ensureAgentWorkspaceCoreRuleInjections } from '../config/ruleInjection.ts'
 import {
   ensureWorkspaceAgentCreatedAt, ensureWorkspaceQuelvarConfigDefaults, readWorkspaceQuelvarConfig, repairWorkspaceQuelvarConfigIfNeeded,
   sanitizeAgentPackageIdSegment, touchWorkspaceAgentLastUsedAt, updateWorkspaceQuelvarConfig, workspaceQuelvarConfigPath,
-} from './workspaceConfig.ts'
+} from '../config/workspaceConfig.ts'
 
 const DEFAULT_MAIN_OMNI_AGENT_PROFILE: Readonly<MainAgentProfile> = OMNI_MAIN_AGENT_PROFILE
 const STARTER_QUESTIONS = ['帮我把这个任务拆成可执行计划', '帮我总结这份资料的重点', '帮我做一份旅游攻略']
@@ -219,7 +219,7 @@ export async function finalizeDefaultMainAgentInitialization(request: MainAgentI
     tell({ phase: 'preset', agentId: preset.agentId, agentName: preset.agentName, current: at + 1, message: `${preset.agentName || '官方助手'}正在入职中` })
     warnings.push((await installOfficialPresetAgent(toInstallRequest(preset))).warning)
   }
-  unbuiltSteps.invalidateAgentChatCache(DEFAULT_MAIN_AGENT_ID)
+  steps.invalidateAgentChatCache(DEFAULT_MAIN_AGENT_ID)
   const agents = await reloadAgentsAfterChange()
   tell({ phase: 'completed', agentId: DEFAULT_MAIN_AGENT_ID, agentName, current: total, message: '全能助手·quel与官方助手已准备完成' })
   return {

@@ -1,4 +1,4 @@
-import { LEGACY_WORKSPACE_MARKDOWN_INJECTION_MARKERS, WORKSPACE_MARKDOWN_INJECTION_MARKER } from './ruleInjection.ts'
+import { LEGACY_WORKSPACE_MARKDOWN_INJECTION_MARKERS, WORKSPACE_MARKDOWN_INJECTION_MARKER } from '../config/ruleInjection.ts'
 
 /** The lines that give an agent's files their form: "- **Label:** value", "## Heading", a rule, and the marks of rule blocks. */
 

@@ -3,9 +3,9 @@ import path from 'node:path'
 import { firstTextOf, textOf } from '../config/values.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { messageOf } from '../core/failures.ts'
-import { normalizeMemoryText } from './memoryText.ts'
-import { buildDefaultAgentWorkspaceInjections, type InjectionEntry } from './ruleBlocks.ts'
-import { applyMarkdownInjectionEntriesToContent } from './ruleInjection.ts'
+import { normalizeMemoryText } from '../core/memoryText.ts'
+import { buildDefaultAgentWorkspaceInjections, type InjectionEntry } from '../config/ruleBlocks.ts'
+import { applyMarkdownInjectionEntriesToContent } from '../config/ruleInjection.ts'
 import { replaceMarkdownListField, replaceMarkdownSection, writeWorkspaceTextFile } from './workspaceMarkdown.ts'
 
 type MemoryBootstrapOptions = {

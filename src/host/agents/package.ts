@@ -9,7 +9,7 @@ import { runInThread } from '../core/threads.ts'
 import { buildAgentPackageManifest, PACKAGE_THREAD, type ManifestOptions, type PackagedAgent } from './packageFormat.ts'
 import type { PackJob } from './packageThread.ts'
 import { loadAgents } from './registry.ts'
-import { withTemporaryFolder } from './temporaryFolder.ts'
+import { withTemporaryFolder } from '../core/temporaryFolder.ts'
 
 export const AGENT_MARKET_PACKAGE_MAX_SIZE_MB = 500
 const AGENT_MARKET_PACKAGE_MAX_SIZE = AGENT_MARKET_PACKAGE_MAX_SIZE_MB * 1024 * 1024

@@ -5,7 +5,7 @@ import { firstTextOf, readSection, textOf, type JsonRecord } from '../config/val
 import { ArchiveError, extractZip, listZip, readZipText } from '../core/archive.ts'
 import { isSafeChildPath } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
-import { sanitizeAgentPackageIdSegment } from './workspaceConfig.ts'
+import { sanitizeAgentPackageIdSegment } from '../config/workspaceConfig.ts'
 
 /**
  * An agent package is a zip with a manifest and the agent's workspace below "workspace/". Packages of other makers

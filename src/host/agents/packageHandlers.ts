@@ -3,8 +3,8 @@ import type { Handlers } from '#bridge/table.ts'
 import { textOf } from '../config/values.ts'
 import { appendLauncherLogFile } from '../core/launcherLog.ts'
 import { messageOf } from '../core/failures.ts'
-import { unbuiltSteps } from '../core/unbuiltSteps.ts'
-import { answer } from './handlers.ts'
+import { steps } from '../core/steps.ts'
+import { answer } from '../core/answer.ts'
 import { importMarketAgentPackage } from './marketInstall.ts'
 import { exportAgentPackageToOss } from './package.ts'
 import { syncPublishedAgentPackage } from './publishedSync.ts'
@@ -15,7 +15,7 @@ type PackageRequests = 'agentMarketExportPackage' | 'agentMarketSyncPublished' |
 async function importPackage(request: PackageImportRequest) {
   try {
     const installed = await importMarketAgentPackage(request)
-    unbuiltSteps.invalidateAgentChatCache(installed.agentId)
+    steps.invalidateAgentChatCache(installed.agentId)
     return { success: true, ...installed, agents: await reloadAgentsAfterChange() }
   } catch (error) {
     const { code, cause } = error as { code?: unknown; cause?: unknown }

@@ -5,7 +5,7 @@ import { firstTextOf, textOf } from '../config/values.ts'
 import { ensureDirSync, resolveBundledResourcePath } from '../core/clientHome.ts'
 import { downloadFile } from '../core/download.ts'
 import { logLine } from '../core/launcherLog.ts'
-import { sanitizeAgentPackageIdSegment } from './workspaceConfig.ts'
+import { sanitizeAgentPackageIdSegment } from '../config/workspaceConfig.ts'
 
 const PRESET_AGENT_PACKAGE_RESOURCE_DIR = 'presetAgents'
 

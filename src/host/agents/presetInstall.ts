@@ -9,21 +9,21 @@ import { resolveRuntimeApiKey } from '../core/homeAuth.ts'
 import { machine } from '../core/machine.ts'
 import { expandUserHomePath } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
-import { unbuiltSteps } from '../core/unbuiltSteps.ts'
+import { steps } from '../core/steps.ts'
 import { readWorkspaceMemoryFile } from './coreMemory.ts'
-import { runInstall } from './installTransaction.ts'
+import { runInstall } from '../core/installTransaction.ts'
 import { hasAgentInstallPathConflict } from './marketInstall.ts'
 import { applyWorkspaceMemoryBootstrap } from './memoryBootstrap.ts'
 import { buildAgentPackageManifest, extractWorkspaceEntriesFromZip, readAgentPackageManifestFromZip, type AgentPackage } from './packageFormat.ts'
 import { prepareOfficialPresetPackageArchive } from './presetArchive.ts'
 import { defaultAgentDir, defaultAgentWorkspace, invalidateAgentListCache, loadAgents, reloadAgentsAfterChange } from './registry.ts'
-import { ensureOfficialPresetAgentWorkspaceInjections, normalizeOfficialPresetAgentManagedMemoryPaths } from './ruleInjection.ts'
+import { ensureOfficialPresetAgentWorkspaceInjections, normalizeOfficialPresetAgentManagedMemoryPaths } from '../config/ruleInjection.ts'
 import { injectWorkspaceEnvApiKeys } from './skillEnv.ts'
-import { withTemporaryFolder } from './temporaryFolder.ts'
+import { withTemporaryFolder } from '../core/temporaryFolder.ts'
 import {
   ensureWorkspaceAgentCreatedAt, readWorkspacePresetAgentState, repairWorkspaceQuelvarConfigIfNeeded, sanitizeAgentPackageIdSegment,
   touchWorkspaceAgentLastUsedAt, writeWorkspacePresetAgentState,
-} from './workspaceConfig.ts'
+} from '../config/workspaceConfig.ts'
 import { writeWorkspaceTextFile } from './workspaceMarkdown.ts'
 
 const PRESET_WORKSPACE_CORE_FILES = ['AGENTS.md', 'TOOLS.md', 'IDENTITY.md', 'SOUL.md', 'USER.md', 'MEMORY.md']
@@ -159,7 +159,7 @@ export async function installOfficialPresetAgent(request: PresetInstallRequest):
     return withTemporaryFolder('quelvar-preset-agent-', (folder) => installInto(preset, place, folder))
   })
   invalidateAgentListCache()
-  unbuiltSteps.invalidateAgentChatCache()
+  steps.invalidateAgentChatCache()
   const agents = request.skipAgentsReload === true ? [] : await reloadAgentsAfterChange()
   return { agentId, workspace: place.workspace, presetAgentState: state, warning, agents }
 }

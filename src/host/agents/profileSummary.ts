@@ -3,7 +3,7 @@ import { firstTextOf, textOf } from '../config/values.ts'
 import {
   extractLabeledContextItems, extractMemoryField, extractMemorySection, extractMemoryTailNarrative, looksLikeEnglishFallbackText, readAgentCoreMemoryFiles,
 } from './coreMemory.ts'
-import { takeShortSentence } from './memoryText.ts'
+import { takeShortSentence } from '../core/memoryText.ts'
 import { findAgentOrThrow } from './registry.ts'
 
 const DEFAULT_IDENTITY = '你的专属智能助理'

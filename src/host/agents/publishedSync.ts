@@ -11,14 +11,14 @@ import { requestJsonWithOptions } from '../core/httpClient.ts'
 import { buildApiAuthHeaders, resolveApiAddress, resolveRemoteApiBaseUrl } from '../core/makerService.ts'
 import { isPathInsideOrEqual } from '../core/paths.ts'
 import { isPlainObject } from '../core/stateFiles.ts'
-import { unbuiltSteps } from '../core/unbuiltSteps.ts'
-import { runInstall } from './installTransaction.ts'
+import { steps } from '../core/steps.ts'
+import { runInstall } from '../core/installTransaction.ts'
 import { unpackAgentWorkspace } from './marketInstall.ts'
 import { isReservedAgentId, readAgentPackageManifestFromZip } from './packageFormat.ts'
 import { buildAgentRecordsFromRuntimeConfig, replaceCachedAgentList } from './registry.ts'
-import { invalidateSkillCaches } from './skillCaches.ts'
-import { withTemporaryFolder } from './temporaryFolder.ts'
-import { ensureWorkspaceAgentCreatedAt, sanitizeAgentPackageIdSegment, updateWorkspaceQuelvarConfig } from './workspaceConfig.ts'
+import { invalidateSkillCaches } from '../core/skillRevision.ts'
+import { withTemporaryFolder } from '../core/temporaryFolder.ts'
+import { ensureWorkspaceAgentCreatedAt, sanitizeAgentPackageIdSegment, updateWorkspaceQuelvarConfig } from '../config/workspaceConfig.ts'
 
 const LIST_PATH = '/agent-market/my-publish'
 const LIST_TIMEOUT_MS = 15_000
@@ -167,7 +167,7 @@ export async function syncPublishedAgentPackage(request: PublishedSyncRequest): 
       const { filePath } = await downloadFile(version.packageUrl, path.join(folder, 'agent-package.zip'))
       return installPublishedAgentPackageArchive(filePath, { publisherUserId: agent.createBy, icon: agent.icon })
     })
-    unbuiltSteps.invalidateAgentChatCache(installed.agentId)
+    steps.invalidateAgentChatCache(installed.agentId)
     return { ...installed, version: textOf(version.version), agents: replaceCachedAgentList(buildAgentRecordsFromRuntimeConfig()) }
   } finally {
     running.delete(marketAgentId)

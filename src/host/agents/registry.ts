@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { AgentRecord } from '#bridge/agents.ts'
 import { readRecord } from '#shared/values.ts'
-import { resolveAgentMainSessionKey, resolveAgentSessionStorePath } from '../chat/sessionStore.ts'
+import { resolveAgentMainSessionKey, resolveAgentSessionStorePath } from '../gateway/sessionStore.ts'
 import { ensureDefaultMainAgentRuntimeRegistration } from '../config/bootstrap.ts'
 import { normalizeAgentHomePathFields, normalizeRuntimeAgentHomePathPreferences } from '../config/homePaths.ts'
 import { resolveConfigModelPrimaryValue } from '../config/modelRecords.ts'
@@ -11,12 +11,12 @@ import { firstTextOf, listOf, readSection, recordsOf, textOf, type JsonRecord, t
 import { clientPaths, DEFAULT_MAIN_AGENT_ID, pickPreferredQuelAgentHomePath } from '../core/clientHome.ts'
 import { machine } from '../core/machine.ts'
 import { readJsonFileSafe } from '../core/stateFiles.ts'
-import { unbuiltSteps } from '../core/unbuiltSteps.ts'
+import { steps } from '../core/steps.ts'
 import { requestGatewayControlRpc } from '../gateway/controlConnection.ts'
 import { logGatewayRpcReadFallback } from '../gateway/mutations.ts'
 import { buildAgentTimes, buildRuntimeConfigAgentRecord, compareAgentRecords, type MinimalAgentRecord } from './agentRecord.ts'
 import { resolveAvatarPreviewUrl } from './avatar.ts'
-import { ensureWorkspaceAgentCreatedAt, readWorkspaceAgentOrderState, readWorkspaceAgentStates, stampOf, touchWorkspaceAgentLastUsedAt } from './workspaceConfig.ts'
+import { ensureWorkspaceAgentCreatedAt, readWorkspaceAgentOrderState, readWorkspaceAgentStates, stampOf, touchWorkspaceAgentLastUsedAt } from '../config/workspaceConfig.ts'
 
 const LIST_TIMEOUT_MS = 15_000
 const LIST_CONNECT_TIMEOUT_MS = 2500
@@ -124,7 +124,7 @@ export function buildAgentRecordsFromRuntimeConfig(config: RuntimeConfig = loadD
 
 /** The main agent is registered, and no agent still points into the gateway's old home. */
 function prepareAgentConfig(): void {
-  unbuiltSteps.migrateBundledFeishuPluginConfigIfNeeded()
+  steps.migrateBundledFeishuPluginConfigIfNeeded()
   ensureDefaultMainAgentRuntimeRegistration()
   const loaded = loadDiriDuzuRuntimeConfig()
   const config = ensureRuntimeAgentsList(loaded)

@@ -7,8 +7,8 @@ import { clientPaths, DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
 import { expandUserHomePath, isPathInsideOrEqual } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
 import { removeTree } from '../core/removeTree.ts'
-import { unbuiltSteps } from '../core/unbuiltSteps.ts'
-import { pauseScheduledTasksForAgent } from '../cron/agentTasks.ts'
+import { steps } from '../core/steps.ts'
+import { pauseScheduledTasksForAgent } from './agentTasks.ts'
 import { runJsonCommandSilent } from '../runtime/commands.ts'
 import { buildRuntimeConfigAgentRecord } from './agentRecord.ts'
 import { writeAgent } from './gatewayWrite.ts'
@@ -108,9 +108,9 @@ function readAgentPlaces(agentId: string): KnownPlaces {
 async function cleanUp(agentId: string, places: KnownPlaces): Promise<AgentRecord[]> {
   pruneAgentRuntimeConfig(agentId)
   await pruneAgentLocalArtifacts(agentId, places)
-  await unbuiltSteps.removeFeishuChannelStateForAgent(agentId)
+  await steps.removeFeishuChannelStateForAgent(agentId)
   const agents = updateCachedAgentList((known) => known.filter(({ id }) => id !== agentId))
-  unbuiltSteps.invalidateAgentChatCache(agentId)
+  steps.invalidateAgentChatCache(agentId)
   return agents ?? buildAgentRecordsFromRuntimeConfig()
 }
 

@@ -1,7 +1,7 @@
 import type { SessionIntroSummary } from '#bridge/agents.ts'
 import { isPlainObject } from '../core/stateFiles.ts'
 import { resolveAgentWorkspace } from './registry.ts'
-import { readWorkspaceQuelvarConfig, updateWorkspaceQuelvarConfig, workspaceQuelvarConfigPath } from './workspaceConfig.ts'
+import { readWorkspaceQuelvarConfig, updateWorkspaceQuelvarConfig, workspaceQuelvarConfigPath } from '../config/workspaceConfig.ts'
 
 type SessionIntro = { agentId: string; workspace: string; filePath: string; summary: SessionIntroSummary | null }
 

@@ -8,7 +8,7 @@ import { applyWorkspaceMemoryBootstrap } from './memoryBootstrap.ts'
 import {
   ensureWorkspaceAgentCreatedAt, ensureWorkspaceQuelvarConfigDefaults, normalizeWorkspaceQuelvarConfig, readWorkspaceQuelvarConfig,
   repairWorkspaceQuelvarConfigIfNeeded, touchWorkspaceAgentLastUsedAt, writeWorkspaceAgentOrderState, writeWorkspaceMarketAgentState,
-} from './workspaceConfig.ts'
+} from '../config/workspaceConfig.ts'
 import { replaceMarkdownListField, replaceMarkdownSection, writeWorkspaceTextFile } from './workspaceMarkdown.ts'
 
 let fixture: ReturnType<typeof createConfigFixture>

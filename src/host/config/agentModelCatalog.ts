@@ -1,11 +1,12 @@
-import type { AgentModelOption, AgentModelOptions, ModelCatalogEntry } from '#bridge/config.ts'
+import type { AgentModelOption, AgentModelOptions } from '#bridge/config.ts'
+import { normalizeAgentModelCatalogEntries, normalizeModelInputCapabilities, type ModelCatalogEntry } from '#shared/models/catalogue.ts'
 import { machine } from '../core/machine.ts'
 import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
-import { ensureClientConfigModelsCache, normalizeAgentModelCatalogEntries, readClientConfigModelsCache } from './modelCatalogCache.ts'
+import { ensureClientConfigModelsCache, readClientConfigModelsCache } from './modelCatalogCache.ts'
 import {
-  buildProviderModelRecordFromCatalogEntry, composeConfiguredModelRef, CUSTOM_MODEL_PROTOCOLS, DEFAULT_PROVIDER_API, isUserCustomModelProvider,
-  normalizeApiBaseUrl, normalizeModelInputCapabilities, resolveConfigModelPrimaryValue, resolveCustomModelProtocolFromProvider, splitConfiguredModelRef,
-  type ModelDescription, type ProviderModelRecord,
+  buildProviderModelRecordFromCatalogEntry, composeConfiguredModelRef, CUSTOM_MODEL_PROTOCOLS, DEFAULT_PROVIDER_API,
+  isUserCustomModelProvider, normalizeApiBaseUrl, resolveConfigModelPrimaryValue, resolveCustomModelProtocolFromProvider,
+  splitConfiguredModelRef, type ModelDescription, type ProviderModelRecord,
 } from './modelRecords.ts'
 import { loadDiriDuzuRuntimeConfig } from './runtimeConfig.ts'
 import { firstTextOf, listOf, readSection, recordEntriesOf, recordsOf, textOf, type JsonRecord } from './values.ts'

@@ -4,9 +4,12 @@ import { createConfigFixture } from '../../../test/configFixture.ts'
 import { startTestApi } from '../../../test/testApi.ts'
 import { configHandlers } from './handlers.ts'
 import {
-  ensureClientConfigModelsCache, normalizeAgentModelCatalogEntries, normalizeClientConfigModelsCatalogPayload, normalizeRemoteModelDiscount,
-  readClientConfigModelsCache, resolveClientConfigModelsCachePath, syncClientConfigModelsCache, writeClientConfigModelsCache,
+  ensureClientConfigModelsCache, readClientConfigModelsCache, resolveClientConfigModelsCachePath, syncClientConfigModelsCache,
+  writeClientConfigModelsCache,
 } from './modelCatalogCache.ts'
+import {
+  normalizeAgentModelCatalogEntries, normalizeClientConfigModelsCatalogPayload, normalizeRemoteModelDiscount,
+} from '#shared/models/catalogue.ts'
 
 let now = Date.now()
 let fixture: ReturnType<typeof createConfigFixture>

@@ -2,9 +2,12 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { DEFAULT_DIRIDUZU_PROVIDER_BASE_URL, LEGACY_DIRIDUZU_PROVIDER_BASE_URLS } from '#shared/buildSettings.ts'
 import { createConfigFixture } from '../../../test/configFixture.ts'
 import {
-  deriveAgentCustomProviderId, deriveCustomProviderId, inferAgentModelInput, inferAgentModelReasoning, isUserCustomModelProvider, normalizeModelInputCapabilities,
-  resolveDesiredModelInput, resolveDesiredModelLimits, sanitizeAgentDefaultModelEntry, splitConfiguredModelRef,
+  deriveAgentCustomProviderId, deriveCustomProviderId, isUserCustomModelProvider, resolveDesiredModelInput, sanitizeAgentDefaultModelEntry,
+  splitConfiguredModelRef,
 } from './modelRecords.ts'
+import {
+  inferAgentModelInput, inferAgentModelReasoning, normalizeModelInputCapabilities, resolveDesiredModelLimits,
+} from '#shared/models/catalogue.ts'
 
 let fixture: ReturnType<typeof createConfigFixture>
 beforeEach(() => { fixture = createConfigFixture() })

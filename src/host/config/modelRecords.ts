@@ -1,5 +1,8 @@
 import { createHash } from 'node:crypto'
-import type { CustomModelProtocol, ModelInput } from '#bridge/config.ts'
+import type { CustomModelProtocol } from '#bridge/config.ts'
+import {
+  inferAgentModelInput, inferAgentModelReasoning, normalizeModelInputCapabilities, resolveDesiredModelLimits, type ModelInput,
+} from '#shared/models/catalogue.ts'
 import { LEGACY_DIRIDUZU_PROVIDER_BASE_URLS } from '#shared/buildSettings.ts'
 import { resolveExpectedDiriDuzuProviderBaseUrl, stripTrailingSlashes } from '../core/makerService.ts'
 import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
@@ -7,8 +10,6 @@ import { firstTextOf, textOf, type JsonRecord } from './values.ts'
 
 /** The gateway's id of the provider that came before the present one. */
 export const LEGACY_DIRIDUZU_PROVIDER_IDS = ['custom-quelvar-tovenik-net']
-export const DEFAULT_CUSTOM_PROVIDER_CONTEXT_WINDOW = 200_000
-export const DEFAULT_CUSTOM_PROVIDER_MAX_TOKENS = 50_000
 export const DEFAULT_PROVIDER_API = 'openai-completions'
 
 export const CUSTOM_MODEL_PROTOCOLS = {
@@ -73,14 +74,6 @@ export function deriveAgentCustomProviderId(baseUrl: unknown, protocol: unknown 
 
 // What a model can take, and how much
 
-const MODEL_INPUTS: readonly string[] = ['text', 'image', 'document'] satisfies ModelInput[]
-
-export function normalizeModelInputCapabilities(value: unknown): ModelInput[] {
-  const items: unknown[] = Array.isArray(value) ? value : typeof value === 'string' ? value.split(/[^a-z]+/i) : []
-  const known = items.map((item) => textOf(item).toLowerCase()).filter((item): item is ModelInput => MODEL_INPUTS.includes(item))
-  return [...new Set(known.includes('image') && !known.includes('text') ? ['text' as const, ...known] : known)]
-}
-
 export type DesiredInput = { modelInput?: unknown; supportsImage?: unknown; templateInput?: unknown; apiBaseUrl?: unknown }
 
 /** Models of the platform take images unless somebody says otherwise. */
@@ -92,23 +85,6 @@ export function resolveDesiredModelInput({ modelInput, supportsImage, templateIn
   const isPlatform = normalizeApiBaseUrl(apiBaseUrl) === resolveExpectedDiriDuzuProviderBaseUrl()
   if (isPlatform && (template.length === 0 || template.join() === 'text')) return ['text', 'image']
   return template.length > 0 ? template : ['text']
-}
-
-export const inferAgentModelInput = (modelId: unknown): ModelInput[] =>
-  (/(?:^|[/-])(?:image|vision|vl|omni)(?:$|[/-])/i.test(textOf(modelId)) ? ['text', 'image'] : ['text'])
-export const inferAgentModelReasoning = (modelId: unknown) => /reason|research|r1|qwq|thinking|k2\.5/i.test(textOf(modelId))
-
-/** Whole numbers above 0, given as a number or as its digits; 0 for everything else. */
-export function normalizePositiveModelLimit(value: unknown): number {
-  const text = textOf(value)
-  return /^\d+$/.test(text) && Number.isSafeInteger(Number(text)) ? Number(text) : 0
-}
-
-export function resolveDesiredModelLimits(limits: { contextWindow?: unknown; maxTokens?: unknown }) {
-  const contextWindow = normalizePositiveModelLimit(limits.contextWindow) || DEFAULT_CUSTOM_PROVIDER_CONTEXT_WINDOW
-  const wanted = normalizePositiveModelLimit(limits.maxTokens)
-  const maxTokens = wanted > 0 && wanted <= contextWindow ? wanted : Math.min(DEFAULT_CUSTOM_PROVIDER_MAX_TOKENS, contextWindow)
-  return { contextWindow, maxTokens }
 }
 
 // Records

@@ -6,7 +6,7 @@ import { createConfigFixture } from '../../../test/configFixture.ts'
 import { createScriptRuntimeShell } from '../../../test/gatewayPackageFixture.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { useShell } from '../core/shellAccess.ts'
-import { DIRIDUZU_TARGET_VERSION } from '../runtime/versions.ts'
+import { DIRIDUZU_TARGET_VERSION } from './versions.ts'
 import { sanitizeJsonValue } from './values.ts'
 import {
   agentEntryPath, captureConfigEntries, ensureRuntimeAgentsList, loadDiriDuzuRuntimeConfig, prepareDiriDuzuRuntimeConfigForSave,

@@ -6,10 +6,10 @@ import { rememberSecret } from '../core/redact.ts'
 import { messageOf } from '../core/failures.ts'
 import { shell } from '../core/shellAccess.ts'
 import { cloneJsonObject, isPlainObject, keepDamagedCopy, writeStateFile } from '../core/stateFiles.ts'
-import { invalidateDetectEnvCache } from '../runtime/reportCache.ts'
-import { configureAgentPolicyPlugin } from '../runtime/diriDuzuAgentPolicy.ts'
-import { configureBrowserPlugin } from '../runtime/diriDuzuBrowserRuntime.ts'
-import { DIRIDUZU_TARGET_VERSION } from '../runtime/versions.ts'
+import { invalidateDetectEnvCache } from '../core/reportCache.ts'
+import { configureAgentPolicyPlugin } from './diriDuzuAgentPolicy.ts'
+import { configureBrowserPlugin } from './diriDuzuBrowserPlugin.ts'
+import { DIRIDUZU_TARGET_VERSION } from './versions.ts'
 import {
   applyDiriDuzuAgentCollaborationConfig, applyDiriDuzuDefaultWorkspaceConfig, applyDiriDuzuFeishuNonStreamingConfig,
   applyDiriDuzuProviderModelTimeoutConfig, applyDiriDuzuSessionMemoryHookConfig, applyDiriDuzuSessionResetPolicyConfig,

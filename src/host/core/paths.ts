@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { machine } from './machine.ts'
+import { machine, pathRulesOf } from './machine.ts'
 
 /** A leading "~", alone or before a separator, is the user's home; another user's home is never looked up. */
 export function expandUserHomePath(rawPath: unknown): string {
@@ -67,3 +67,7 @@ const comparablePath = (file: string) => file.trim().replaceAll('\\', '/').repla
 /** The same text but for its slashes, or the same place on disk. */
 export const pathsReferToSameLocation = (left: string, right: string): boolean =>
   (comparablePath(left) !== '' && comparablePath(left) === comparablePath(right)) || sameRealPath(left.trim(), right.trim())
+
+/** The lists of folders that variables such as PATH hold. */
+export const pathDelimiter = () => pathRulesOf(machine().platform).delimiter
+export const splitPathList = (list: string | undefined) => (list ?? '').split(pathDelimiter()).filter((entry) => entry !== '')

@@ -5,7 +5,7 @@ import { logLine } from '../core/launcherLog.ts'
 import { resolveGatewayConnectionInfo, type GatewayConnectionInfo } from './connectionInfo.ts'
 import { currentDashboardUrl, toLoggedAddress, updateCurrentDashboardUrl } from './currentConsole.ts'
 import { checkHttpServiceAccessible, waitForAnyHttpServiceAccessible } from './probes.ts'
-import { positiveOr } from './wait.ts'
+import { positiveOr } from '../core/wait.ts'
 
 export { clearCurrentDashboardUrl, currentDashboardUrl, toLoggedAddress, updateCurrentDashboardUrl } from './currentConsole.ts'
 

@@ -11,7 +11,7 @@ import { buildEnv, type Variables } from '../runtime/environment.ts'
 import { resolveGatewayConnectionInfo } from './connectionInfo.ts'
 import { waitForTcpPort } from './probes.ts'
 import { isLikelyDiriDuzuGatewayProcessCommand, readProcessCommand } from './processDiscovery.ts'
-import { pollUntil, positiveOr } from './wait.ts'
+import { pollUntil, positiveOr } from '../core/wait.ts'
 import { isPidAliveSync, parsePid } from './windowsProcess.ts'
 
 export const WINDOWS_GATEWAY_LOCK_RELEASE_TIMEOUT_MS = 12_000

@@ -11,7 +11,7 @@ import {
 } from './controlConnection.ts'
 import { logToFile, yesNo } from './fileLog.ts'
 import { waitForGatewayControlRpcReadyAfterRestart, type GatewayReadyResult } from './readiness.ts'
-import { pollUntil, positiveOr, sleep } from './wait.ts'
+import { pollUntil, positiveOr, sleep } from '../core/wait.ts'
 
 export const GATEWAY_MUTATION_CONNECT_WAIT_TIMEOUT_MS = 60_000
 export const GATEWAY_MUTATION_CONNECT_ATTEMPT_TIMEOUT_MS = 15_000

@@ -1,5 +1,5 @@
 import { pathToFileURL } from 'node:url'
-import { resolveDiriDuzuDistFileByPrefix } from '../runtime/packagedRuntime.ts'
+import { resolveDiriDuzuDistFileByPrefix } from '../runtime/gatewayModules.ts'
 
 /** A module of the installed gateway package. Builds shorten the names of its exports. */
 export type PackageModule = Record<string, unknown>

@@ -8,7 +8,7 @@ import { ConnectError, openGatewayConnection, type ConnectFailure } from './conn
 import { resolveGatewayConnectionInfo } from './connectionInfo.ts'
 import { requestGatewayControlRpc } from './controlConnection.ts'
 import { toLoggedAddress } from './currentConsole.ts'
-import { pollUntil, positiveOr } from './wait.ts'
+import { pollUntil, positiveOr } from '../core/wait.ts'
 
 export type HandshakeProbe = { success: true } | { success: false; error: string }
 export type ControlProbe = { success: boolean; via: 'gateway-rpc'; health?: unknown; error?: string; elapsedMs: number }

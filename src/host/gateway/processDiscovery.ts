@@ -1,7 +1,7 @@
 import { isWindows } from '../core/machine.ts'
 import { runCommandSync } from '../runtime/commands.ts'
 import { getWindowsPowerShellExecutablePath, getWindowsSystemExecutablePath } from '../runtime/windowsSystem.ts'
-import { pollUntil } from './wait.ts'
+import { pollUntil } from '../core/wait.ts'
 
 export type GatewayProcess = { pid: number; command: string }
 

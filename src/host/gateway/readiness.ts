@@ -9,7 +9,7 @@ import { isTransientGatewayControlError, requestGatewayControlRpc } from './cont
 import { currentDashboardUrl, updateCurrentDashboardUrl } from './currentConsole.ts'
 import { isRecoverableGatewayProbeFailure, waitForTcpPort } from './probes.ts'
 import { listLikelyDiriDuzuGatewayProcesses, waitForLikelyDiriDuzuGatewayProcessExit, type GatewayProcess } from './processDiscovery.ts'
-import { sleep } from './wait.ts'
+import { sleep } from '../core/wait.ts'
 import { terminateWindowsProcessTree } from './windowsProcess.ts'
 
 export const WINDOWS_GATEWAY_SERVICE_START_PORT_WAIT_MS = 60_000

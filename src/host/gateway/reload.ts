@@ -21,7 +21,7 @@ import {
 } from './readiness.ts'
 import { stopPosixManagedGatewayRun, stopWindowsManagedGatewayRun, WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS, type GatewayStopResult } from './stop.ts'
 import type { ManagedRunStart } from './trackedProcess.ts'
-import { pollUntil, positiveOr } from './wait.ts'
+import { pollUntil, positiveOr } from '../core/wait.ts'
 import { startWindowsManagedGatewayRun } from './windowsRun.ts'
 
 export const WINDOWS_GATEWAY_RUNTIME_RELOAD_TIMEOUT_MS = 180_000

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createGatewayClientFixture, findFreePort, startScriptedGateway } from '../../../test/gatewayClientFixture.ts'
 import { machine, useMachine } from '../core/machine.ts'
-import { invalidateDetectEnvCache } from '../runtime/reportCache.ts'
+import { invalidateDetectEnvCache } from '../core/reportCache.ts'
 import { probeSetupStatus } from './setupProbe.ts'
 
 let host: ReturnType<typeof createGatewayClientFixture>

@@ -21,7 +21,7 @@ import { checkGatewayServiceStatus, type GatewayServiceStatus } from './serviceS
 import { stopWindowsManagedGatewayRun, WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS } from './stop.ts'
 import { diriduzuProcess, GATEWAY_RUN_ARGS, releaseDiriduzuProcess, runningGatewayPid, trackDiriduzuProcess } from './trackedProcess.ts'
 import { isPidAliveSync } from './windowsProcess.ts'
-import { pollUntil, sleep } from './wait.ts'
+import { pollUntil, sleep } from '../core/wait.ts'
 
 const PROBE_HOST = '127.0.0.1'
 

@@ -4,7 +4,7 @@ import { messageOf } from '../core/failures.ts'
 import { runCommandNoSudo } from '../runtime/commands.ts'
 import type { Variables } from '../runtime/environment.ts'
 import { getWindowsSystemExecutablePath } from '../runtime/windowsSystem.ts'
-import { pollUntil, positiveOr } from './wait.ts'
+import { pollUntil, positiveOr } from '../core/wait.ts'
 
 /** A whole number as a value from outside spells it; null when it is none. */
 export function parsePid(value: unknown): number | null {

@@ -25,3 +25,10 @@ export function tokenizeShellCommandLine(input: string): string[] {
   if (token !== undefined) tokens.push(token)
   return tokens
 }
+
+export function quoteWindowsCmdArg(value: string): string {
+  if (value === '') return '""'
+  return /[\s"&|<>^()]/.test(value) ? `"${value.replaceAll('"', '""')}"` : value
+}
+
+export const buildWindowsCmdInvocation = (command: string, args: string[] = []) => [command, ...args].map(quoteWindowsCmdArg).join(' ')

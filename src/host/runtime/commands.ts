@@ -11,8 +11,9 @@ import { createChildStreamTextDecoder, decodeChildProcessBuffer } from './output
 import {
   getEmbeddedNodeRuntimeInfoSync, resolveEffectiveDiriDuzuRuntimeInfoSync, type DiriDuzuRuntimeInfo, type EmbeddedNodeRuntimeInfo,
 } from './packagedRuntime.ts'
-import { DIRIDUZU_TARGET_VERSION, NODE_MIN_MAJOR, NODE_MIN_MINOR, nodeVersionMeetsRequirement } from './versions.ts'
-import { isWindowsDiriDuzuCommand, prepareWindowsSpawn, resolvePlannedStart, type SpawnPlan } from './windowsCommands.ts'
+import { DIRIDUZU_TARGET_VERSION, NODE_MIN_MAJOR, NODE_MIN_MINOR, nodeVersionMeetsRequirement } from '../config/versions.ts'
+import { prepareWindowsSpawn, resolvePlannedStart, type SpawnPlan } from './windowsCommands.ts'
+import { isWindowsDiriDuzuCommand } from './gatewayPackage.ts'
 import { getWindowsSystemExecutablePath } from './windowsSystem.ts'
 
 export type { SpawnPlan } from './windowsCommands.ts'

@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { countOf, readModules, writeModule, type ModuleFile } from './edits/moduleFiles.ts'
-import { DIRIDUZU_TARGET_VERSION } from './versions.ts'
+import { DIRIDUZU_TARGET_VERSION } from '../config/versions.ts'
 
 export { createSubagentOrphanGuard, hasQuelvarSubagentExecutionEvidence } from './edits/collaborationRecovery.js'
 

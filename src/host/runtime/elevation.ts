@@ -5,7 +5,7 @@ import { isWindows, machine } from '../core/machine.ts'
 import { endChildProcess, prepareCommandSpawn } from './commands.ts'
 import { buildEnv, type Variables } from './environment.ts'
 import { decodeChildProcessBuffer } from './outputText.ts'
-import { buildWindowsCmdInvocation, quoteWindowsCmdArg } from './windowsCommands.ts'
+import { buildWindowsCmdInvocation, quoteWindowsCmdArg } from './commandLine.ts'
 import { getWindowsPowerShellExecutablePath, getWindowsSystemExecutablePath, getWindowsSystemRoot, normalizeExistingWindowsPath } from './windowsSystem.ts'
 
 export type ElevatedResult = { success: true; stdout: string; stderr: string }

@@ -1,23 +1,18 @@
 import type { runtimeChannels } from '#bridge/runtime.ts'
 import type { Handlers } from '#bridge/table.ts'
 import { messageOf } from '../core/failures.ts'
-import { detectEnv, readDiriDuzuVersion } from './detectEnv.ts'
 import { ensureQuelvarHomeMigrationFromLegacyDiriDuzu, inspectQuelvarHomeMigrationStatus } from './legacyHomeMigration.ts'
 import { installNode } from './legacyNodeInstall.ts'
 import { scheduleMemoryIndexBootstrap } from './memoryIndex.ts'
 import { cleanupLegacyDiriDuzuAgentsOnce } from './oneTimeCleanups.ts'
-import { answerSyncRecommendedSkills } from './recommendedSkills.ts'
 import { installDiriDuzu } from './runtimeInstall.ts'
 import { answerClientStaticConfig } from './staticConfig.ts'
 
-export const runtimeHandlers: Handlers<typeof runtimeChannels> = {
+export const runtimeHandlers: Handlers<Omit<typeof runtimeChannels, 'detectEnv' | 'diriDuzuVersion' | 'syncRecommendedSkills'>> = {
   legacyQuelvarHomeMigrationStatus: () => inspectQuelvarHomeMigrationStatus(),
   migrateLegacyQuelvarHome: () => ensureQuelvarHomeMigrationFromLegacyDiriDuzu(),
   cleanupLegacyDiriDuzuAgentsOnce: () => cleanupLegacyDiriDuzuAgentsOnce(),
-  syncRecommendedSkills: (options) => answerSyncRecommendedSkills(options),
   getClientStaticConfig: () => answerClientStaticConfig(),
-  detectEnv: () => detectEnv(),
-  diriDuzuVersion: () => readDiriDuzuVersion(),
   installNode: () => installNode(),
   installDiriDuzu: () => installDiriDuzu(),
   memoryIndexBootstrap(options) {

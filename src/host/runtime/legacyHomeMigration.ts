@@ -8,7 +8,7 @@ import { isWindows, machine } from '../core/machine.ts'
 import { sameRealPath } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
 import { writeStateFile } from '../core/stateFiles.ts'
-import { invalidateDetectEnvCache } from './reportCache.ts'
+import { invalidateDetectEnvCache } from '../core/reportCache.ts'
 import {
   cleanupMigratedLegacyDiriDuzuRuntimeConfig, rewriteLegacyDiriDuzuAgentPathsInMigratedRuntimeConfig,
   rewriteLegacyDiriDuzuReferencesInMigratedSessionStores, rewriteLegacyDiriDuzuReferencesInMigratedSkills,

@@ -12,8 +12,8 @@ import { messageOf } from '../core/failures.ts'
 import { runCommandNoSudo } from './commands.ts'
 import { invalidatePathCache } from './environment.ts'
 import { getEmbeddedNodeRuntimeInfoSync } from './packagedRuntime.ts'
-import { isCurrentNodeManagedByNvmSync } from './scriptRuntimeScan.ts'
-import { nodeVersionMeetsRequirement, parseNodeVersion, type NodeVersion } from './versions.ts'
+import { isCurrentNodeManagedByNvmSync } from './currentNode.ts'
+import { nodeVersionMeetsRequirement, parseNodeVersion, type NodeVersion } from '../config/versions.ts'
 
 const SMALLEST_ARCHIVE_BYTES = 1024 * 1024
 const RESTART_HINT = 'Node.js 安装完成 ✓  请关闭并重新打开本应用后点击「重新检测」。'

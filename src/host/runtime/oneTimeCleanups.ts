@@ -7,10 +7,10 @@ import { logLine } from '../core/launcherLog.ts'
 import { machine } from '../core/machine.ts'
 import { messageOf } from '../core/failures.ts'
 import { cloneJsonObject, deleteEmptyObjectKey, isPlainObject, readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
-import { unbuiltSteps } from '../core/unbuiltSteps.ts'
-import { invalidateDetectEnvCache } from './reportCache.ts'
+import { steps } from '../core/steps.ts'
+import { invalidateDetectEnvCache } from '../core/reportCache.ts'
 import { readBrimletSetupState, writeBrimletSetupState } from './setupState.ts'
-import { DIRIDUZU_TARGET_VERSION } from './versions.ts'
+import { DIRIDUZU_TARGET_VERSION } from '../config/versions.ts'
 
 /** Folders of agents that an older gateway left its model settings in; they would still take effect. Runs once for each home. */
 export function cleanupLegacyDiriDuzuAgentsOnce() {
@@ -187,7 +187,7 @@ export function cleanupDiriDuzuChannelStateForUpgradeOnce(options: { log?: boole
     removeUpgradeResetEntriesInDirectory(DIRIDUZU_EXTENSIONS_DIR),
     removeUpgradeResetEntriesInDirectory(DIRIDUZU_PLUGINS_DIR),
   ]
-  unbuiltSteps.forgetChannelBindingSessions()
+  steps.forgetChannelBindingSessions()
   const removedPaths = reports.flatMap((report) => report.removedPaths)
   const errors = reports.flatMap((report) => report.errors)
   writeBrimletSetupState({

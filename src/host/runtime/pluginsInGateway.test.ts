@@ -6,8 +6,8 @@ import path from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { startGateway, type Loose, type RunningGateway } from '../../../standins/gateway/harness.ts'
 import { resolveBundledResourcePath } from '../core/clientHome.ts'
-import { configureAgentPolicyPlugin } from './diriDuzuAgentPolicy.ts'
-import { configureBrowserPlugin } from './diriDuzuBrowserRuntime.ts'
+import { configureAgentPolicyPlugin } from '../config/diriDuzuAgentPolicy.ts'
+import { configureBrowserPlugin } from '../config/diriDuzuBrowserPlugin.ts'
 
 // This machine may have no Chrome: the gateway then believes that it has one whose version cannot be read.
 const PRETEND_CHROME = `import fs from 'node:fs'; const exists = fs.existsSync; fs.existsSync = (file) => file === '/usr/bin/google-chrome' || exists(file)`

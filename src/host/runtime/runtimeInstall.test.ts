@@ -14,12 +14,11 @@ import { clientPaths } from '../core/clientHome.ts'
 import { ensureLauncherLogFile, flushLauncherLogFileQueueSync } from '../core/launcherLog.ts'
 import { machine, useMachine } from '../core/machine.ts'
 import { useShell } from '../core/shellAccess.ts'
-import { unbuiltSteps } from '../core/unbuiltSteps.ts'
-import { readDiriDuzuVersion } from './detectEnv.ts'
+import { steps } from '../core/steps.ts'
+import { readDiriDuzuVersion } from '../gateway/detectEnv.ts'
 import { invalidatePathCache } from './environment.ts'
-import {
-  resolveBundledDiriDuzuRuntimeDescriptorSync, resolveDiriDuzuDistFileByPrefix, resolveEffectiveDiriDuzuRuntimeInfoSync,
-} from './packagedRuntime.ts'
+import { resolveBundledDiriDuzuRuntimeDescriptorSync, resolveEffectiveDiriDuzuRuntimeInfoSync } from './packagedRuntime.ts'
+import { resolveDiriDuzuDistFileByPrefix } from './gatewayModules.ts'
 import { installDiriDuzu } from './runtimeInstall.ts'
 
 let host: HostFixture
@@ -150,7 +149,7 @@ describe('a failed install', () => {
     pack()
     shipExtractor()
     writeManifest(entry({ archive: 'runtime.7Z', extractor: 'bin/7zz' }))
-    vi.spyOn(unbuiltSteps, 'installCronRuntimeGuards').mockImplementationOnce(() => { throw new Error('edit refused') })
+    vi.spyOn(steps, 'installCronRuntimeGuards').mockImplementationOnce(() => { throw new Error('edit refused') })
     expect(await installDiriDuzu()).toMatchObject({ success: false, code: 'edit refused' })
     expect(await installDiriDuzu()).toMatchObject({ success: true, method: 'managed-runtime-existing' })
   })

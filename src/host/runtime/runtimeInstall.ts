@@ -10,7 +10,7 @@ import { isWindows, machine } from '../core/machine.ts'
 import { isProcessAlive } from '../core/processes.ts'
 import { messageOf } from '../core/failures.ts'
 import { writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
-import { invalidateDetectEnvCache } from './reportCache.ts'
+import { invalidateDetectEnvCache } from '../core/reportCache.ts'
 import { invalidatePathCache } from './environment.ts'
 import { clearDiriDuzuRuntimePatchCache, ensureDiriDuzuRuntimePatchesSync } from './gatewayEdits.ts'
 import { decodeChildProcessBuffer } from './outputText.ts'
@@ -18,7 +18,7 @@ import {
   describeEffectiveDiriDuzuRuntimeSource, inspectDiriDuzuRuntimeRootSync, resolveBundledDiriDuzuRuntimeDescriptorSync,
   resolveEffectiveDiriDuzuRuntimeInfoSync, resolveManagedDiriDuzuRuntimeInfoSync, type BundledRuntimeDescriptor, type DiriDuzuRuntimeInfo,
 } from './packagedRuntime.ts'
-import { DIRIDUZU_TARGET_VERSION } from './versions.ts'
+import { DIRIDUZU_TARGET_VERSION } from '../config/versions.ts'
 
 export type RuntimeInstallResult =
   | { success: true; alreadyInstalled: boolean; info: DiriDuzuRuntimeInfo; descriptor?: BundledRuntimeDescriptor }

@@ -1,11 +1,10 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { isMac, isWindows, machine } from '../core/machine.ts'
-import { sameRealPath } from '../core/paths.ts'
 import { shellIfAny } from '../core/shellAccess.ts'
-import { buildEnv, getPreferredWindowsNodeBinInfoSync, splitPathList } from './environment.ts'
+import { splitPathList } from '../core/paths.ts'
 import { answerNow, type Probing } from './probes.ts'
-import { compareParsedNodeVersions, nodeVersionMeetsRequirement, parseNodeVersion, type NodeVersion } from './versions.ts'
+import { compareParsedNodeVersions, nodeVersionMeetsRequirement, parseNodeVersion, type NodeVersion } from '../config/versions.ts'
 import { expandWindowsEnvVars, getWindowsPathEnvKey, getWindowsSystemExecutablePath } from './windowsSystem.ts'
 
 /** A folder that holds `node.exe`, with the version that it answered. */
@@ -37,7 +36,7 @@ export function resolveEmbeddedNodeCommandSync(): string {
     .find((helper) => fs.existsSync(helper)) ?? own
 }
 
-const nvmHome = () => variable('NVM_DIR', path.join(machine().homeDir, '.nvm'))
+export const nvmHome = () => variable('NVM_DIR', path.join(machine().homeDir, '.nvm'))
 
 /** Loading nvm fails in some profiles although it works, hence the second question. */
 const ASK_NVM = '{ [ -s "$NVM_DIR/nvm.sh" ] && . "$NVM_DIR/nvm.sh" && nvm which default || nvm which current; } 2>/dev/null'
@@ -48,28 +47,6 @@ export function* findNvmNodeBinPath(): Probing<string> {
   const searched = ['/opt/homebrew/bin', '/usr/local/bin', machine().env.PATH ?? ''].join(':')
   const node = yield { command: 'sh', args: ['-c', ASK_NVM], timeoutMs: 5000, env: { ...machine().env, NVM_DIR: home, PATH: searched } }
   return node !== '' && fs.existsSync(node) ? path.dirname(node) : ''
-}
-
-/** The folder of the version manager's runtime. */
-export function getNvmNodeBinPathSync(): string {
-  return isWindows() ? getPreferredWindowsNodeBinInfoSync()?.dir ?? '' : answerNow(findNvmNodeBinPath())
-}
-
-/** The runtime that a login shell finds, so the user's profile counts. */
-export function getCurrentNodeCommandPathSync(): string {
-  if (isWindows()) return ''
-  const found = answerNow((function* (): Probing<string> {
-    return yield { command: 'sh', args: ['-lc', 'command -v node'], timeoutMs: 5000, env: buildEnv() }
-  })())
-  return path.isAbsolute(found) ? realPathOf(found) : ''
-}
-
-export function isCurrentNodeManagedByNvmSync(): boolean {
-  const node = isMac() ? getCurrentNodeCommandPathSync() : ''
-  if (node === '') return false
-  return sameRealPath(path.dirname(node), getNvmNodeBinPathSync())
-    || node.startsWith(nvmHome() + path.sep)
-    || path.dirname(node).split(path.sep).includes('.nvm')
 }
 
 /** Settings of nvm for Windows: lines of the form "key: value", of which the last one counts. */

@@ -9,10 +9,9 @@ import { machine, type Machine } from '../core/machine.ts'
 import { buildEnv, getEnhancedPath, getPreferredWindowsNodeBinInfoSync, invalidatePathCache } from './environment.ts'
 import { getWindowsPersistentPathEntriesSync, readWindowsNvmSettingsSync } from './scriptRuntimeScan.ts'
 import { isDiriDuzuCommandLike } from './commands.ts'
-import {
-  buildWindowsCmdInvocation, getWindowsDiriDuzuCommandCandidates, isWindowsDiriDuzuCommand, preferWindowsDiriDuzuCommandPath, prepareWindowsSpawn, resolvePlannedStart,
-  resolveWindowsDiriDuzuCommand,
-} from './windowsCommands.ts'
+import { getWindowsDiriDuzuCommandCandidates, prepareWindowsSpawn, resolvePlannedStart, resolveWindowsDiriDuzuCommand } from './windowsCommands.ts'
+import { buildWindowsCmdInvocation } from './commandLine.ts'
+import { isWindowsDiriDuzuCommand, preferWindowsDiriDuzuCommandPath } from './gatewayPackage.ts'
 import { getWindowsSystemExecutablePath } from './windowsSystem.ts'
 
 /** A Windows machine on a folder of this one: system tools answer from a record instead of running. */

@@ -1,9 +1,7 @@
-import { shallowMount } from '@vue/test-utils'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
-import App from '../shell/App.vue'
-import { createPaymentCancelledError, isPaymentCancelled, normalizePayChannel, paymentChannelName } from '../shell/payments.ts'
-import { useUserStore } from '../shell/stores/user.ts'
+import { createPaymentCancelledError, isPaymentCancelled, normalizePayChannel, paymentChannelName } from '../payments/payments.ts'
+import { useUserStore } from '../session/user.ts'
 import {
   applicationPaymentChannels, firstText, formatApplicationDuration, isApplicationSubscriptionAccessError, normalizeNonNegativeInteger,
   normalizePositiveInteger, resolveApplicationAccessMode, resolveApplicationGrantLabel, resolveCategoryLabel, toggleApplicationLike, unsubscribeApplication,
@@ -57,7 +55,6 @@ it('holds one open application, which a close ends with everything that still ru
 it('closes the open application at the very moment of signing out', () => {
   const [user, workspace] = [useUserStore(), useApplicationWorkspaceStore()]
   user.token = 't'
-  shallowMount(App, { global: { stubs: ['router-view'] } })
   workspace.$patch({ launchUrl: 'https://a.example', preparing: true })
   user.clearSession()
   expect([workspace.launchUrl, workspace.preparing, workspace.operationRevision]).toEqual(['', false, 1])

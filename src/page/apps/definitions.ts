@@ -1,7 +1,7 @@
 import { readRecord, readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
-import { PAYMENT_CHANNELS } from '../shell/payments.ts'
-import { request, RequestError } from '../shell/request.ts'
+import { PAYMENT_CHANNELS } from '../payments/payments.ts'
+import { request, RequestError } from '../service/request.ts'
 
 /** What the application market and the workbench both know of an application. */
 

@@ -1,4 +1,6 @@
 import { defineStore } from 'pinia'
+import { computed, reactive, ref, toRefs } from 'vue'
+import { onSignOut } from '../session/signOutResets.ts'
 import { resolveApplicationId } from './definitions.ts'
 import type { ApplicationRecord } from './definitions.ts'
 
@@ -15,42 +17,46 @@ const createWorkspace = () => ({
 })
 
 /** The one outside application that is open in the workbench. */
-export const useApplicationWorkspaceStore = defineStore('application-workspace', {
-  state: () => ({
-    ...createWorkspace(),
-    /** Lists of applications load again when it changes. */
-    subscriptionRevision: 0,
-    lastSubscribedAppId: '',
-    /** An action that finds it changed was overtaken by a close, and drops its result. */
-    operationRevision: 0,
-  }),
-  getters: {
-    isOpen: (state) => state.activeApplication !== null && state.launchUrl !== '',
-    activeApplicationId: (state) => (state.activeApplication ? resolveApplicationId(state.activeApplication) : ''),
-  },
-  actions: {
-    cancelAuthorization() {
-      if (this.authorizing) return
-      this.authorizationVisible = false
-      this.pendingApplication = null
-    },
-    markSubscriptionsChanged(ids: unknown) {
-      this.lastSubscribedAppId = [ids].flat().map((id) => String(id ?? '').trim()).find(Boolean) ?? ''
-      this.subscriptionRevision += 1
-    },
-    minimize() {
-      if (this.isOpen) this.minimized = true
-    },
-    restore() {
-      if (this.isOpen) this.minimized = false
-    },
-    close() {
-      this.operationRevision += 1
-      this.$patch((state) => { Object.assign(state, createWorkspace()) })
-    },
-    resetSession() {
-      this.close()
-      this.$patch({ subscriptionRevision: 0, lastSubscribedAppId: '' })
-    },
-  },
+export const useApplicationWorkspaceStore = defineStore('application-workspace', () => {
+  const workspace = reactive(createWorkspace())
+  /** Lists of applications load again when it changes. */
+  const subscriptionRevision = ref(0)
+  const lastSubscribedAppId = ref('')
+  /** An action that finds it changed was overtaken by a close, and drops its result. */
+  const operationRevision = ref(0)
+
+  const isOpen = computed(() => workspace.activeApplication !== null && workspace.launchUrl !== '')
+  const activeApplicationId = computed(() => (workspace.activeApplication ? resolveApplicationId(workspace.activeApplication) : ''))
+
+  function cancelAuthorization(): void {
+    if (workspace.authorizing) return
+    workspace.authorizationVisible = false
+    workspace.pendingApplication = null
+  }
+  function markSubscriptionsChanged(ids: unknown): void {
+    lastSubscribedAppId.value = [ids].flat().map((id) => String(id ?? '').trim()).find(Boolean) ?? ''
+    subscriptionRevision.value += 1
+  }
+  function minimize(): void {
+    if (isOpen.value) workspace.minimized = true
+  }
+  function restore(): void {
+    if (isOpen.value) workspace.minimized = false
+  }
+  function close(): void {
+    operationRevision.value += 1
+    Object.assign(workspace, createWorkspace())
+  }
+  function resetSession(): void {
+    close()
+    subscriptionRevision.value = 0
+    lastSubscribedAppId.value = ''
+  }
+  // At once: an application that is being opened must not outlive the session that may use it.
+  onSignOut(resetSession)
+
+  return {
+    ...toRefs(workspace), subscriptionRevision, lastSubscribedAppId, operationRevision, isOpen, activeApplicationId,
+    cancelAuthorization, markSubscriptionsChanged, minimize, restore, close, resetSession,
+  }
 })

@@ -3,11 +3,12 @@ import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import Iconfont from '../look/Iconfont.vue'
 import { toast } from '../look/toast.ts'
-import { request } from '../shell/request.ts'
-import { DASHBOARD_ENTRY_KEY, router } from '../shell/router.ts'
-import { useUserStore } from '../shell/stores/user.ts'
+import { request } from '../service/request.ts'
+import { router } from '../app/router.ts'
+import { DASHBOARD_ENTRY_KEY } from '../session/dashboardEntry.ts'
+import { useUserStore } from '../session/user.ts'
 import { buildMergedUserPayloadFromServer } from './accountSync.ts'
-import { useLauncherStore } from './launcherStore.ts'
+import { useLauncherStore } from '../launcher/launcherStore.ts'
 import SetupScreen from './SetupScreen.vue'
 import { createWizardState, hasBootstrapRuntime, localizeRuntimeMessage, nodeOk, resolveSetupProgress } from './wizard.ts'
 import type { StepResult } from './wizard.ts'
@@ -23,7 +24,7 @@ const push = vi.spyOn(router, 'push').mockResolvedValue()
 const replace = vi.spyOn(router, 'replace').mockResolvedValue()
 
 // They load on demand, which on a busy machine takes longer than a test waits.
-beforeAll(() => Promise.all([import('./CommandDialog.vue'), import('./ForceUpdateDialog.vue')]), 30_000)
+beforeAll(() => Promise.all([import('./CommandDialog.vue'), import('../updates/ForceUpdateDialog.vue')]), 30_000)
 beforeEach(() => {
   vi.useFakeTimers()
   sessionStorage.clear()

@@ -1,14 +1,15 @@
 import type { Answer } from '#bridge/index.ts'
+import { DEFAULT_MODEL_CONTEXT_WINDOW, DEFAULT_MODEL_MAX_TOKENS } from '#shared/models/catalogue.ts'
 import { readRecord, readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 import { describeFailure } from '../look/toast.ts'
-import { getCurrentUserInfo } from '../shell/api/account.ts'
-import { DEFAULT_MODEL_CONTEXT_WINDOW, DEFAULT_MODEL_MAX_TOKENS } from '../shell/api/clientConfig.ts'
-import { resolveApiBaseUrl } from '../shell/buildValues.ts'
-import { launcher } from '../shell/launcher.ts'
-import { DASHBOARD_ENTRY_KEY, router } from '../shell/router.ts'
-import { useUserStore } from '../shell/stores/user.ts'
-import type { SetupStatus } from './wizard.ts'
+import { getCurrentUserInfo } from '../service/account.ts'
+import { resolveApiBaseUrl } from '../launcher/buildValues.ts'
+import { launcher } from '../launcher/launcher.ts'
+import { forbidDashboardEntry } from '../session/dashboardEntry.ts'
+import { endSession } from '../session/signOut.ts'
+import { useUserStore } from '../session/user.ts'
+import type { SetupStatus } from './setupStatus.ts'
 
 /** Hands the account's model access to the host: keys, model catalogue, recommended skills, gateway configuration. */
 
@@ -162,16 +163,6 @@ export function buildMergedUserPayloadFromServer(answer: unknown): UnknownRecord
 }
 
 export async function redirectToLoginForMissingLlmApiKey(): Promise<void> {
-  try {
-    sessionStorage.removeItem(DASHBOARD_ENTRY_KEY)
-  } catch {
-    // Without page storage there is no allowance either.
-  }
-  useUserStore().clearSession()
-  try {
-    const failure = await router.replace({ name: 'Login', query: { reason: MISSING_LLM_API_KEY_LOGIN_REASON } })
-    if (failure) throw failure
-  } catch {
-    location.hash = `#/?reason=${MISSING_LLM_API_KEY_LOGIN_REASON}`
-  }
+  forbidDashboardEntry()
+  await endSession(MISSING_LLM_API_KEY_LOGIN_REASON)
 }

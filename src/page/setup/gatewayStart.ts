@@ -1,6 +1,6 @@
-import type { Router } from 'vue-router'
-import { launcher } from '../shell/launcher.ts'
-import { DASHBOARD_ENTRY_KEY } from '../shell/router.ts'
+import { launcher } from '../launcher/launcher.ts'
+import { pageRouter } from '../launcher/pageRouter.ts'
+import { allowDashboardEntry } from '../session/dashboardEntry.ts'
 
 /** How long the gateway's console may take to answer after its start. */
 export function resolveDashboardServiceWaitPolicy(platform: string): { checks: number; pauseMs: number } {
@@ -28,11 +28,7 @@ async function waitForDashboardServiceReachable(url: string, platform: string): 
 }
 
 /** The workbench lets in whoever setup sends, once. */
-export async function enterWorkbench(router: Router): Promise<void> {
-  try {
-    sessionStorage.setItem(DASHBOARD_ENTRY_KEY, '1')
-  } catch {
-    // The guard then leads back here.
-  }
-  await router.push('/dashboard/chat')
+export async function enterWorkbench(): Promise<void> {
+  allowDashboardEntry()
+  await pageRouter().push('/dashboard/chat')
 }

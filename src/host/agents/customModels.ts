@@ -1,0 +1,178 @@
+import type { AgentModelSelection, CustomModel, EditedModel } from '#bridge/config.ts'
+import { loadAgents, resolveAgentByIdOrThrow } from './registry.ts'
+import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
+import { steps } from '../core/steps.ts'
+import { collectConfiguredModelIdsForProvider, filterProviderModelsByRegisteredIds, invalidateAgentModelOptionsCache } from '../config/agentModelCatalog.ts'
+import {
+  getAgentModelSelectionState, registerDefaultModelRef, removeAgentDefaultModelRef, replaceRuntimeAgentModelRef, resolveConfiguredProviderModel,
+  updateAgentSessionModelRef,
+} from './agentModelSelection.ts'
+import { ensureRuntimeAgentConfigEntry } from '../config/bootstrap.ts'
+import {
+  buildProviderModelRecord, composeConfiguredModelRef, CUSTOM_MODEL_PROTOCOLS, deriveAgentCustomProviderId, isUserCustomModelProvider, normalizeApiBaseUrl,
+  resolveCustomModelProtocolFromProvider, resolveCustomModelProtocolMeta, type ProviderModelRecord,
+} from '../config/modelRecords.ts'
+import { applyWindowsDiriDuzuChatPerformanceConfig } from '../config/policies.ts'
+import { ensureRuntimeAgentsList, loadDiriDuzuRuntimeConfig, saveDiriDuzuRuntimeConfigIfChanged } from '../config/runtimeConfig.ts'
+import { createEdit, firstTextOf, readSection, recordsOf, textOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
+
+export function normalizeCustomModelBaseUrlOrThrow(rawAddress: unknown): string {
+  const address = normalizeApiBaseUrl(rawAddress)
+  if (address === '') throw new Error('接口地址不能为空')
+  const url = URL.parse(address)
+  if (!url) throw new Error('接口地址格式不正确')
+  if (url.protocol !== 'http:' && url.protocol !== 'https:') throw new Error('接口地址仅支持 http 或 https')
+  return address
+}
+
+export type CustomModelFields = {
+  providerApi: string
+  apiBaseUrl: string
+  displayName?: unknown
+  supportsImage?: unknown
+  contextWindow?: unknown
+  maxTokens?: unknown
+}
+
+/** An edit keeps what the model's record held before, apart from the limits: those are the request's alone. */
+export function buildUserCustomModelRecord(modelName: unknown, provider: { models?: unknown }, fields: CustomModelFields): ProviderModelRecord {
+  const id = textOf(modelName)
+  const previous = recordsOf(provider.models).find((model) => textOf(model.id) === id)
+  const { apiBaseUrl, contextWindow, maxTokens } = fields
+  return {
+    ...buildProviderModelRecord(id, previous, { apiBaseUrl, modelInput: fields.supportsImage === true ? ['text', 'image'] : ['text'], contextWindow, maxTokens }),
+    name: firstTextOf(fields.displayName, previous?.name, id),
+    api: fields.providerApi,
+  }
+}
+
+const editedRefOf = (request: EditedModel): string =>
+  firstTextOf(request.previousModelRef, request.previousModel, request.modelRef, request.fullModelId, request.model)
+
+function describeCustomModel(providerId: string, modelId: string, provider: JsonRecord): CustomModel {
+  const { value, label } = CUSTOM_MODEL_PROTOCOLS[resolveCustomModelProtocolFromProvider(provider)]
+  const fullModelId = composeConfiguredModelRef(providerId, modelId)
+  return { providerId, fullModelId, modelId, apiBaseUrl: normalizeApiBaseUrl(provider.baseUrl), apiProtocol: value, protocolLabel: label }
+}
+
+/** Takes a custom model out, in place, and its provider too when that has no other. */
+export function removeCustomModelRefFromConfig(config: RuntimeConfig, ref: unknown): boolean {
+  const { providerId, modelId, provider } = resolveConfiguredProviderModel(config, ref)
+  if (!provider || !isUserCustomModelProvider(provider, providerId)) return false
+  const wasDefault = removeAgentDefaultModelRef(config, ref)
+  const models = recordsOf(provider.models)
+  const rest = models.filter((model) => textOf(model.id) !== modelId)
+  if (rest.length === models.length) return wasDefault
+  if (rest.length > 0) provider.models = rest
+  else delete readSection(config, 'models', 'providers')[providerId]
+  return true
+}
+
+export type CustomModelChange = AgentModelSelection & {
+  runtimeConfigChanged: boolean
+  sessionUpdated: boolean
+  sessionUpdatedCount?: number
+  label: string
+  customModel: CustomModel
+}
+
+export type CustomModelWish = { [Field in
+  | 'agentId' | 'apiBaseUrl' | 'modelName' | 'apiProtocol' | 'protocol' | 'apiKey' | 'supportsImage' | 'supportsVision'
+  | 'displayName' | 'contextWindow' | 'maxTokens']?: unknown } & EditedModel
+
+/**
+ * Adds a model of the user's own and gives it to the agent. An edit under a new address or key makes a new provider;
+ * whoever used the model before moves along.
+ */
+export async function setAgentCustomModelSelection(request: CustomModelWish): Promise<CustomModelChange> {
+  if (textOf(request.agentId) === '') throw new Error('智能体标识不能为空')
+  const baseUrl = normalizeCustomModelBaseUrlOrThrow(request.apiBaseUrl)
+  const modelName = textOf(request.modelName)
+  if (modelName === '') throw new Error('模型名称不能为空')
+  const protocol = resolveCustomModelProtocolMeta(firstTextOf(request.apiProtocol, request.protocol))
+  const agent = await resolveAgentByIdOrThrow(request.agentId)
+
+  const loaded = loadDiriDuzuRuntimeConfig()
+  const config = cloneJsonObject(ensureRuntimeAgentsList(loaded))
+  const entry = ensureRuntimeAgentConfigEntry(config, agent)
+  if (!entry) throw new Error(`未找到智能体配置：${agent.id}`)
+  const edit = createEdit()
+  const providers = edit.section(config, 'models', 'providers')
+  const edited = resolveConfiguredProviderModel(config, editedRefOf(request))
+  const editedRef = composeConfiguredModelRef(edited.providerId, edited.modelId)
+  if (editedRefOf(request) !== '' && !isUserCustomModelProvider(edited.provider, edited.providerId)) throw new Error('只能编辑自定义模型')
+  const apiKey = firstTextOf(request.apiKey, edited.provider?.apiKey)
+  if (apiKey === '') throw new Error('API Key 不能为空')
+
+  const providerId = deriveAgentCustomProviderId(baseUrl, protocol.value, apiKey)
+  const ref = composeConfiguredModelRef(providerId, modelName)
+  const previous = isPlainObject(providers[providerId]) ? providers[providerId] : {}
+  const registered = collectConfiguredModelIdsForProvider(config, providerId)
+  const kept = filterProviderModelsByRegisteredIds(previous.models, registered, registered.size > 0 ? [edited.modelId] : [])
+  const record = buildUserCustomModelRecord(modelName, { models: kept }, {
+    providerApi: protocol.providerApi,
+    apiBaseUrl: baseUrl,
+    displayName: request.displayName,
+    supportsImage: request.supportsImage ?? request.supportsVision,
+    contextWindow: request.contextWindow,
+    maxTokens: request.maxTokens,
+  })
+  const provider = { ...previous, baseUrl, apiKey, api: protocol.providerApi, models: [record, ...kept.filter((model) => textOf(model.id) !== modelName)] }
+  edit.set(providers, providerId, provider)
+
+  registerDefaultModelRef(config, ref)
+  replaceRuntimeAgentModelRef(config, editedRef, ref, record.contextWindow)
+  if (editedRef !== ref) removeCustomModelRefFromConfig(config, editedRef)
+  applyWindowsDiriDuzuChatPerformanceConfig(config, ref)
+  Object.assign(entry, { model: ref, contextTokens: record.contextWindow })
+  const runtimeConfigChanged = saveDiriDuzuRuntimeConfigIfChanged(config, loaded)
+
+  const sessionUpdated = (editedRef !== '' && updateAgentSessionModelRef(agent, editedRef, ref, record.contextWindow))
+    || updateAgentSessionModelRef(agent, '', ref, record.contextWindow)
+  return {
+    ...await readSelectionAfterChange(agent.id),
+    runtimeConfigChanged,
+    sessionUpdated,
+    label: modelName,
+    customModel: describeCustomModel(providerId, modelName, provider),
+  }
+}
+
+function readSelectionAfterChange(agentId: string): Promise<AgentModelSelection> {
+  steps.invalidateAgentChatCache(agentId)
+  invalidateAgentModelOptionsCache()
+  return getAgentModelSelectionState(agentId)
+}
+
+/** Every agent that used the model goes back to the default, sessions included. */
+export async function deleteAgentCustomModelSelection(request: { agentId?: unknown } & EditedModel): Promise<CustomModelChange> {
+  if (textOf(request.agentId) === '') throw new Error('智能体标识不能为空')
+  const ref = editedRefOf(request)
+  const named = resolveConfiguredProviderModel({}, ref)
+  if (named.providerId === '' || named.modelId === '') throw new Error('模型标识不能为空')
+  const agent = await resolveAgentByIdOrThrow(request.agentId)
+  const others = await loadAgents().catch(() => [])
+
+  const loaded = loadDiriDuzuRuntimeConfig()
+  const config = cloneJsonObject(ensureRuntimeAgentsList(loaded))
+  const { providerId, modelId, provider, model } = resolveConfiguredProviderModel(config, ref)
+  if (!provider || !model) throw new Error('自定义模型不存在或已被删除')
+  if (!isUserCustomModelProvider(provider, providerId)) throw new Error('只能删除自定义模型')
+  const customModel = describeCustomModel(providerId, modelId, provider)
+  const fullModelId = composeConfiguredModelRef(providerId, modelId)
+  replaceRuntimeAgentModelRef(config, fullModelId, '')
+  removeCustomModelRefFromConfig(config, fullModelId)
+  const runtimeConfigChanged = saveDiriDuzuRuntimeConfigIfChanged(config, loaded)
+
+  const agents = new Map([agent, ...others].map((known) => [known.id, known]))
+  const cleared = [...agents.values()].filter((known) => updateAgentSessionModelRef(known, fullModelId, ''))
+  for (const { id } of cleared) steps.invalidateAgentChatCache(id)
+  return {
+    ...await readSelectionAfterChange(agent.id),
+    runtimeConfigChanged,
+    sessionUpdated: cleared.length > 0,
+    sessionUpdatedCount: cleared.length,
+    label: firstTextOf(model.name, model.id),
+    customModel,
+  }
+}

@@ -1,0 +1,53 @@
+export type PluginHydration = { available: boolean; hydrated?: boolean; activationConfigChanged?: boolean }
+export type PluginRegistryCheck = { success: boolean; refreshed?: boolean; missingPluginIds?: string[]; error?: string }
+
+export type Steps = {
+  // host/channels: the Feishu and Weixin plugins that come with the client, and the accounts bound through them
+  hydrateBundledDiriDuzuMessagingPlugins(options: { reason: string; refreshRegistry: boolean }): Promise<PluginHydration>
+  ensureBundledMessagingPluginActivationConfig(): { changed: boolean }
+  refreshDiriDuzuPluginRegistry(reason: string): Promise<boolean>
+  ensureDiriDuzuPluginRegistryReady(pluginIds: string[], reason: string): Promise<PluginRegistryCheck>
+  migrateWeixinChannelAccountRuntimeConfigIfNeeded(options: { log: boolean }): unknown
+  /** Whether a Feishu or Weixin account is being bound by QR code right now. */
+  hasActiveMessagingChannelBindingSession(): boolean
+  forgetChannelBindingSessions(): void
+  migrateBundledFeishuPluginConfigIfNeeded(): boolean
+  removeFeishuChannelStateForAgent(agentId: string): Promise<unknown>
+  // host/desktop: the connection to the user's own browser, the server of HTML previews, the macOS update presenter
+  stopBrowserConnection(): void
+  closePreviewServer(): void
+  signalAppReady(running: { currentVersion: string }): { signaled: boolean; reason?: string; error?: string }
+  // host/chat: dictation
+  shutDownVoiceAsrSessions(): void
+  // host/cron: the scheduler's edits of the installed gateway
+  installCronRuntimeGuards(packageRoot: string): { changed: boolean; files: string[] }
+  // host/desktop: the preview server; the folder bounds what an HTML page may load
+  serveResolvedLocalPreviewFile(file: string, folder: string, options?: { html?: boolean }): Promise<{ url: string; path: string }>
+  // host/chat: what the host keeps of an agent's chat, or of all agents'
+  invalidateAgentChatCache(agentId?: string): void
+}
+
+/**
+ * Steps that flows of the host take from folders that stand after them: `client.ts` fills the table when the client starts.
+ * Until then each answers as on a machine where that part was never used.
+ */
+export const steps: Steps = {
+  hydrateBundledDiriDuzuMessagingPlugins: async () => ({ available: false }),
+  ensureBundledMessagingPluginActivationConfig: () => ({ changed: false }),
+  refreshDiriDuzuPluginRegistry: async () => true,
+  ensureDiriDuzuPluginRegistryReady: async () => ({ success: true }),
+  migrateWeixinChannelAccountRuntimeConfigIfNeeded: () => undefined,
+  hasActiveMessagingChannelBindingSession: () => false,
+  forgetChannelBindingSessions: () => {},
+  migrateBundledFeishuPluginConfigIfNeeded: () => false,
+  removeFeishuChannelStateForAgent: async () => undefined,
+  stopBrowserConnection: () => {},
+  closePreviewServer: () => {},
+  signalAppReady: () => ({ signaled: false, reason: 'no-active-session' }),
+  shutDownVoiceAsrSessions: () => {},
+  installCronRuntimeGuards: () => ({ changed: false, files: [] }),
+  serveResolvedLocalPreviewFile: async () => { throw new Error('此功能尚未提供，请更新客户端后再试') },
+  invalidateAgentChatCache: () => {},
+}
+
+export const provideSteps = (given: Partial<Steps>): Steps => Object.assign(steps, given)

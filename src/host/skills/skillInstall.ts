@@ -1,0 +1,187 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { AgentSkills, SkillInstallResult, SkillPackageRequest, SkillPackageResult, SkillTargetRequest } from '#bridge/skills.ts'
+import { firstTextOf, textOf } from '../config/values.ts'
+import { extractZip } from '../core/archive.ts'
+import { clientPaths, ensureDirSync, ensureDiriDuzuHome } from '../core/clientHome.ts'
+import { copyDirRecursive } from '../core/copyTree.ts'
+import { downloadFile } from '../core/download.ts'
+import { logLine } from '../core/launcherLog.ts'
+import { messageOf } from '../core/failures.ts'
+import { writeStateFile } from '../core/stateFiles.ts'
+import { runDuzuHub } from './duzuhub.ts'
+import { runInstall } from '../core/installTransaction.ts'
+import { SKILL_DOCUMENT_FILE } from './skillDocument.ts'
+import { injectSkillEnvApiKey } from '../agents/skillEnv.ts'
+import { buildSkillMarketMetaFromSource, findSkillRootDir, SKILL_META_FILE, type SkillMarketMeta } from './skillMarketMeta.ts'
+import { inSkillFolderTurn, isSkillSlug } from './skillRemove.ts'
+import { findSkillOwner, loadAgentSkills, loadInstalledSkillsOverview } from './skillsIndex.ts'
+import { withTemporaryFolder } from '../core/temporaryFolder.ts'
+
+type SkillInstallTarget = { scope: 'global' | 'agent'; agentId: string; workdir: string; skillsDir: string }
+
+async function resolveSkillInstallTarget(request: SkillTargetRequest): Promise<SkillInstallTarget> {
+  ensureDiriDuzuHome()
+  if (textOf(request.scope) !== 'agent') {
+    const { DIRIDUZU_HOME, SKILLS_DIR } = clientPaths()
+    return { scope: 'global', agentId: '', workdir: DIRIDUZU_HOME, skillsDir: SKILLS_DIR }
+  }
+  if (textOf(request.agentId) === '') throw new Error('请选择私有技能所属的智能体')
+  const { id, workspace } = await findSkillOwner(request.agentId)
+  if (workspace === '') throw new Error(`智能体 ${id} 的工作区不可用`)
+  return { scope: 'agent', agentId: id, workdir: workspace, skillsDir: path.join(workspace, 'skills') }
+}
+
+/** What every install answers beside its own fields: all skills afresh, and those of the agent that got one. */
+async function describeResult({ scope, agentId }: SkillInstallTarget): Promise<SkillInstallResult> {
+  const overview = await loadInstalledSkillsOverview()
+  const agentSkills: AgentSkills | undefined = scope === 'agent' ? await loadAgentSkills(agentId) : undefined
+  return { ...overview, scope, agentId, ...(agentSkills ? { agentSkills } : {}) }
+}
+
+const arrowTo = ({ agentId }: SkillInstallTarget) => (agentId === '' ? '' : ` -> ${agentId}`)
+
+async function logFailure<T>(run: () => Promise<T>): Promise<T> {
+  try {
+    return await run()
+  } catch (error) {
+    logLine(`安装失败: ${messageOf(error)}`, 'stderr')
+    throw error
+  }
+}
+
+// ── Packages ───────────────────────────────────────────────────────────────
+
+const SINGLE_FILE_WARNING = '当前选择的是单个 SKILL.md，本次仅导入该文件本身。如需连同脚本、资源或配置一起导入，请改用 zip 技能包。'
+type StagedImport = { skillRoot: string; staged: true; copiedFiles: string[]; warning: string }
+
+async function stageSkillMarkdownImport(filePath: string, stagingDir: string): Promise<StagedImport> {
+  ensureDirSync(stagingDir)
+  await fs.promises.copyFile(path.resolve(filePath), path.join(stagingDir, SKILL_DOCUMENT_FILE))
+  return { skillRoot: stagingDir, staged: true, copiedFiles: [SKILL_DOCUMENT_FILE], warning: SINGLE_FILE_WARNING }
+}
+
+async function unpackSkill(zipPath: string, tempDir: string): Promise<string> {
+  const folder = path.join(tempDir, 'extracted')
+  ensureDirSync(folder)
+  await extractZip(zipPath, folder)
+  return findSkillRootDir(folder)
+}
+
+async function importLocalFile(filePath: string, target: SkillInstallTarget, tempDir: string): Promise<string> {
+  if (!fs.existsSync(filePath)) throw new Error('选择的技能文件不存在')
+  const isZip = path.extname(filePath).toLowerCase() === '.zip'
+  if (!isZip && path.basename(filePath).toLowerCase() !== 'skill.md') throw new Error('请选择 zip 压缩包或 SKILL.md 文件')
+  const staged = isZip ? undefined : await stageSkillMarkdownImport(filePath, path.join(tempDir, 'skill-file'))
+  const root = staged?.skillRoot ?? await unpackSkill(filePath, tempDir)
+  if (staged) logLine(staged.warning)
+  logLine(`正在导入本地技能：${filePath}${arrowTo(target)}`)
+  return root
+}
+
+async function downloadPackage(request: SkillPackageRequest, address: string, target: SkillInstallTarget, tempDir: string): Promise<string> {
+  logLine(`正在下载技能包：${firstTextOf(request.title, request.slug, address)}${arrowTo(target)}`)
+  const zipPath = path.join(tempDir, 'skill.zip')
+  await downloadFile(address, zipPath)
+  return unpackSkill(zipPath, tempDir)
+}
+
+/** Gives a skill folder the account's key. Answers whether it was written; a skill that asks for one does not work without. */
+function writeAccountKey(skillDir: string, apiKey: string, missingText: string): boolean {
+  const { hasApiKey, updated } = injectSkillEnvApiKey(skillDir, apiKey)
+  if (hasApiKey && apiKey === '') throw new Error(missingText)
+  return updated
+}
+
+const writeSkillMeta = (skillDir: string, meta: SkillMarketMeta) =>
+  writeStateFile(path.join(skillDir, SKILL_META_FILE), JSON.stringify(meta, null, 2))
+
+/** The skill stays as it is; only its key and what the catalogue tells of it are brought up to date. */
+function refreshInstalledSkill(skillDir: string, apiKey: string, describe: (folder: string) => SkillMarketMeta): void {
+  const slug = path.basename(skillDir)
+  const keyWritten = writeAccountKey(skillDir, apiKey, '当前登录账号缺少 llmApiKey，无法为官方技能写入 API_KEY')
+  writeSkillMeta(skillDir, describe(skillDir))
+  if (keyWritten) logLine(`已为技能 ${slug} 同步 API_KEY`)
+  logLine(`技能 ${slug} 已存在，跳过重复安装`)
+}
+
+/** Everything is prepared beside the old skill, which is replaced only by one that is complete. */
+async function putSkillInPlace(root: string, skillDir: string, apiKey: string, meta: SkillMarketMeta): Promise<void> {
+  await runInstall(async (steps) => {
+    const fresh = steps.prepareBeside(skillDir)
+    for (const { path: file, error } of await copyDirRecursive(root, fresh)) logLine(`技能文件未能复制：${file}（${error}）`, 'stderr')
+    if (writeAccountKey(fresh, apiKey, '当前登录账号缺少 llmApiKey，无法为技能写入 API_KEY')) logLine(`已为技能 ${meta.slug} 写入 API_KEY`)
+    writeSkillMeta(fresh, meta)
+    steps.putInPlace(fresh, skillDir)
+  })
+}
+
+type Placed = Pick<SkillPackageResult, 'slug' | 'title' | 'overwritten' | 'alreadyInstalled'>
+
+async function installFrom(root: string, request: SkillPackageRequest, packageUrl: string, { skillsDir }: SkillInstallTarget): Promise<Placed> {
+  if (!fs.existsSync(path.join(root, SKILL_DOCUMENT_FILE))) throw new Error('技能包结构无效，未找到 SKILL.md')
+  const describe = (skillDir: string) => buildSkillMarketMetaFromSource({
+    skillDir,
+    preferredSlug: request.slug,
+    packageTitle: request.title,
+    packageIntro: request.intro,
+    packageDescription: request.description,
+    packageUrl,
+    marketMeta: request.marketMeta,
+  })
+  const meta = describe(root)
+  const { slug } = meta
+  const apiKey = firstTextOf(request.llmApiKey, request.apiKey)
+  ensureDirSync(skillsDir)
+  const skillDir = path.join(skillsDir, slug)
+  return inSkillFolderTurn(path.resolve(skillDir), async () => {
+    const isThere = fs.existsSync(skillDir)
+    if (isThere && request.force !== true) {
+      refreshInstalledSkill(skillDir, apiKey, describe)
+      return { slug, alreadyInstalled: true }
+    }
+    if (isThere) logLine(`技能 ${slug} 已存在，正在覆盖安装`)
+    await putSkillInPlace(root, skillDir, apiKey, meta)
+    logLine(`技能 ${slug} 安装完成`)
+    return { slug, title: meta.title || slug, overwritten: isThere }
+  })
+}
+
+export async function installSkillPackage(request: SkillPackageRequest): Promise<SkillPackageResult> {
+  const address = firstTextOf(request.packageUrl, request.ossUrl)
+  const localPath = firstTextOf(request.localFilePath, request.filePath)
+  if (address === '' && localPath === '') throw new Error('技能安装地址不能为空')
+  return logFailure(async () => {
+    const target = await resolveSkillInstallTarget(request)
+    const placed = await withTemporaryFolder('quelvar-skill-', async (folder) => {
+      const root = localPath === '' ? await downloadPackage(request, address, target, folder) : await importLocalFile(localPath, target, folder)
+      return installFrom(root, request, address, target)
+    })
+    return { installedBy: 'package', ...placed, ...await describeResult(target) }
+  })
+}
+
+// ── The public registry ────────────────────────────────────────────────────
+
+export async function installRegistrySkill(
+  requested: unknown, options: SkillTargetRequest & { version?: string; force?: boolean } = {},
+): Promise<SkillInstallResult> {
+  const slug = textOf(requested)
+  if (slug === '') throw new Error('技能 slug 不能为空')
+  return logFailure(async () => {
+    const version = textOf(options.version)
+    if (!isSkillSlug(slug)) throw new Error(`技能标识无效：${slug}`)
+    if (version.startsWith('-')) throw new Error(`技能版本无效：${version}`)
+    const target = await resolveSkillInstallTarget(options)
+    ensureDirSync(target.skillsDir)
+    logLine(`正在安装技能: ${slug}${arrowTo(target)}`)
+    await inSkillFolderTurn(path.resolve(target.skillsDir, slug), () => runDuzuHub([
+      '--workdir', target.workdir, '--dir', 'skills', 'install', slug, '--no-input',
+      ...(version === '' ? [] : ['--version', version]),
+      ...(options.force === true ? ['--force'] : []),
+    ], { streamLogs: true }))
+    const result = await describeResult(target)
+    logLine(`技能 ${slug} 安装完成`)
+    return result
+  })
+}

@@ -1,0 +1,69 @@
+import { channels, type Channels } from '#bridge/index.ts'
+import { channelOf, type AskingPage, type Handlers } from '#bridge/table.ts'
+import type { Sender } from '#shell/index.ts'
+import { contentHandlers } from '../agents/contentHandlers.ts'
+import { agentHandlers } from '../agents/handlers.ts'
+import { modelHandlers } from '../agents/modelHandlers.ts'
+import { packageHandlers } from '../agents/packageHandlers.ts'
+import { skillHandlers, unlistedSkillHandlers } from '../skills/skillHandlers.ts'
+import { configHandlers } from '../config/handlers.ts'
+import { gatewayHandlers } from '../gateway/handlers.ts'
+import { desktopHandlers } from '../desktop/handlers.ts'
+import { runtimeHandlers } from '../runtime/handlers.ts'
+import { requestMainWindowResize } from './mainWindow.ts'
+import { coreHandlers, openDashboard } from './platformChannels.ts'
+import { shell } from '../core/shellAccess.ts'
+import { unbuiltHandlers } from './unbuilt.ts'
+
+/** One handler for every request of the bridge: a missing one does not compile. */
+const handlers: Handlers<Channels> = {
+  ...unbuiltHandlers,
+  ...coreHandlers,
+  ...configHandlers,
+  ...gatewayHandlers,
+  ...desktopHandlers,
+  ...runtimeHandlers,
+  ...agentHandlers,
+  ...modelHandlers,
+  ...contentHandlers,
+  ...packageHandlers,
+  ...skillHandlers,
+}
+
+/** Whatever document the window shows, only the client's own page is answered. */
+function refuseStrangers(sender: Sender): void {
+  if (!sender.isClientPage) throw new Error('只有客户端页面可以使用此功能')
+}
+
+const askingPage = (sender: Sender): AskingPage => ({
+  id: sender.id,
+  send: (channel, ...payload) => sender.send(channel, ...payload),
+  isGone: () => sender.isDestroyed(),
+  onGone: (listener) => sender.onDestroyed(listener),
+})
+
+/** Adds a listener for a one-way message of the page. */
+export function onPageMessage<Payload extends unknown[]>(channel: string, listener: (...payload: Payload) => void): () => void {
+  return shell().channels.on(channel, (sender, ...payload: never[]) => {
+    if (sender.isClientPage) listener(...(payload as unknown as Payload))
+  })
+}
+
+/** Registers every channel, before the window exists. */
+export function registerChannels(): void {
+  for (const [name, entry] of Object.entries(channels)) {
+    if (entry.kind !== 'request') continue
+    const handler = handlers[name as keyof typeof handlers] as (...args: unknown[]) => unknown
+    shell().channels.handle(channelOf(name, entry), (sender, ...args: unknown[]) => {
+      refuseStrangers(sender)
+      return entry.fromPage ? handler(askingPage(sender), ...args) : handler(...args)
+    })
+  }
+  onPageMessage('launcher:resize', (wish: Parameters<typeof requestMainWindowResize>[0]) => void requestMainWindowResize(wish ?? {}))
+  for (const [channel, handler] of Object.entries({ ...unlistedSkillHandlers, 'launcher:open-dashboard': openDashboard })) {
+    shell().channels.handle(channel, (sender, argument: never) => {
+      refuseStrangers(sender)
+      return handler(argument)
+    })
+  }
+}

@@ -1,0 +1,31 @@
+import { afterEach, expect, it } from 'vitest'
+import type { DesktopShell, MainWindow, Size } from '#shell/index.ts'
+import { createHostFixture } from '../../../test/hostFixture.ts'
+import { requestMainWindowResize } from './mainWindow.ts'
+import { setMainWindow, useShell } from '../core/shellAccess.ts'
+
+afterEach(() => setMainWindow(undefined))
+
+it('ends at the size of the last wish, however quickly the wishes follow each other', async () => {
+  const fixture = createHostFixture({ platform: 'linux' })
+  const later = () => new Promise((resolve) => { setTimeout(resolve, 5) })
+  let size: Size = { width: 1480, height: 800 }
+  const seen: unknown[] = []
+  useShell({ displays: { workArea: async () => ({ x: 0, y: 0, width: 1920, height: 1080 }) } } as unknown as DesktopShell)
+  setMainWindow({
+    isDestroyed: () => false,
+    bounds: async () => {
+      await later()
+      return { x: 0, y: 0, ...size }
+    },
+    setSize: async (next: Size) => {
+      await later()
+      size = next
+    },
+    center: later, setMinimumSize: (minimum: Size) => seen.push(minimum), setResizable: (resizable: boolean) => seen.push(resizable),
+  } as unknown as MainWindow)
+  await Promise.all([requestMainWindowResize({ width: 1320, height: 750 }), requestMainWindowResize({ width: 1480, height: 800, resizable: false })])
+  expect(size).toEqual({ width: 1480, height: 800 })
+  expect(seen).toEqual([true, { width: 1200, height: 650 }, true, { width: 1200, height: 650 }, false])
+  fixture.release()
+})

@@ -1,0 +1,37 @@
+import { createPinia } from 'pinia'
+import { createApp } from 'vue'
+import '../look/ground.css'
+import '../look/tokens.css'
+import '../look/pieces.css'
+import { mountIconSprite } from '../look/icons.ts'
+import Iconfont from '../look/Iconfont.vue'
+import App from './App.vue'
+import { dismissSplashAfterNavigation, syncBootSplashMarkup } from '../look/bootSplash.ts'
+import { installRendererDiagnostics, startWindowsRendererLagProbe } from '../launcher/diagnostics.ts'
+import { launcher } from '../launcher/launcher.ts'
+import { applyPlatformClass, detectRendererPlatform } from '../launcher/platform.ts'
+import { router } from './router.ts'
+import { useThemeStore } from '../look/theme.ts'
+import { restoreSession } from '../session/userPersistence.ts'
+
+const stores = createPinia()
+const sessionRestored = restoreSession(stores)
+
+applyPlatformClass(detectRendererPlatform())
+mountIconSprite()
+syncBootSplashMarkup()
+void launcher().getPlatform?.().then(applyPlatformClass).catch(() => undefined)
+useThemeStore(stores).initialize()
+
+const app = createApp(App)
+installRendererDiagnostics(app)
+app.use(stores)
+app.component('Iconfont', Iconfont)
+
+// The router's first guard must already see who is signed in, else every restart ends at the login screen.
+await sessionRestored
+app.use(router)
+app.mount('#app')
+
+startWindowsRendererLagProbe()
+dismissSplashAfterNavigation(router)

@@ -1,0 +1,53 @@
+import { createRouter, createWebHashHistory, RouterView } from 'vue-router'
+import type { RouteLocationNormalized, RouteLocationRaw, RouteRecordRaw, RouterHistory } from 'vue-router'
+import { providePageRouter } from '../launcher/pageRouter.ts'
+import { consumeDashboardEntryAllowance } from '../session/dashboardEntry.ts'
+import { useUserStore } from '../session/user.ts'
+
+declare module 'vue-router' {
+  interface RouteMeta {
+    title?: string
+    /** The workbench keeps this screen alive while the user is on another one. */
+    keepAlive?: boolean
+    /** The workbench names this view by its route, so that a changed query does not rebuild it. */
+    stableViewKey?: boolean
+  }
+}
+
+/** A screen that is not there does not build: each is named by its file, and loaded when its route is first entered. */
+const routes: RouteRecordRaw[] = [
+  { path: '/', name: 'Login', component: () => import('../login/LoginScreen.vue'), meta: { title: 'quelvar — 登录' } },
+  { path: '/setup', name: 'Setup', component: () => import('../setup/SetupScreen.vue'), meta: { title: 'quelvar — 环境部署中' } },
+  {
+    path: '/dashboard',
+    redirect: '/dashboard/chat',
+    component: RouterView,
+    meta: { title: 'quelvar — 工作台' },
+    children: [
+      { path: 'chat', name: 'Chat', component: () => import('../chat/view/ChatView.vue'), meta: { title: 'quelvar — 聊天', keepAlive: true } },
+      // An address that no screen of this build has: of a later one, or mistyped.
+      { path: ':elsewhere(.*)*', redirect: '/dashboard/chat' },
+    ],
+  },
+]
+
+export function createPageRouter(history: RouterHistory) {
+  const router = createRouter({ history, routes })
+  router.beforeEach(guardNavigation)
+  return router
+}
+
+/** In the hash, because the page is served from wherever the shell likes. */
+export const router = providePageRouter(createPageRouter(createWebHashHistory()))
+
+export const shouldEnforceConsoleGuard = (route: { path: string }): boolean => route.path.startsWith('/dashboard')
+
+function guardNavigation(to: RouteLocationNormalized, from: RouteLocationNormalized): true | RouteLocationRaw {
+  const user = useUserStore()
+  if (user.invalidateSessionForAppUpdate()) return to.name === 'Login' || { name: 'Login', query: { reason: 'app-updated' } }
+  if (to.name === 'Login') return user.isLoggedIn ? '/setup' : true
+  if (!user.isLoggedIn) return { name: 'Login' }
+  if (to.name === 'Setup' || !shouldEnforceConsoleGuard(to)) return true
+  // The workbench needs a running gateway, and setup is what makes sure of one.
+  return shouldEnforceConsoleGuard(from) || consumeDashboardEntryAllowance() || '/setup'
+}

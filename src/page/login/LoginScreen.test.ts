@@ -1,0 +1,64 @@
+import { flushPromises, mount } from '@vue/test-utils'
+import { createPinia, setActivePinia } from 'pinia'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import Iconfont from '../look/Iconfont.vue'
+import { toast } from '../look/toast.ts'
+import { request } from '../service/request.ts'
+import { router } from '../app/router.ts'
+import LoginScreen from './LoginScreen.vue'
+
+const post = vi.spyOn(request, 'post')
+const warn = vi.spyOn(toast, 'warning').mockReturnValue()
+const fail = vi.spyOn(toast, 'error').mockReturnValue()
+
+beforeEach(() => {
+  setActivePinia(createPinia())
+  vi.spyOn(toast, 'success').mockReturnValue()
+  vi.spyOn(request, 'get').mockResolvedValue({ code: 500 })
+})
+afterEach(() => vi.clearAllMocks())
+
+async function openScreen(address = '/') {
+  await router.push(address)
+  const screen = mount(LoginScreen, { global: { plugins: [router], components: { Iconfont } }, attachTo: document.body })
+  await flushPromises()
+  return screen
+}
+const typeInto = (screen: Awaited<ReturnType<typeof openScreen>>, label: string, text: string) => screen.find(`input[aria-label="${label}"]`).setValue(text)
+
+it('says once why the user has to sign in again', async () => {
+  const screen = await openScreen('/?reason=token-invalid')
+  expect(warn.mock.calls).toEqual([['登录态已失效，请重新登录']])
+  expect(router.currentRoute.value.fullPath).toBe('/')
+  screen.unmount()
+  const odd = await openScreen('/?reason=odd')
+  expect(warn).toHaveBeenCalledOnce()
+  odd.unmount()
+})
+
+it('signs in by phone only when number, code and consent are there, and keeps what was typed', async () => {
+  const screen = await openScreen()
+  await screen.find('.switch').trigger('click')
+  const submit = () => screen.find('form').trigger('submit')
+
+  await typeInto(screen, '手机号', '23800138000')
+  await submit()
+  await typeInto(screen, '手机号', ' 13800138000')
+  await submit()
+  await typeInto(screen, '验证码', ' 1234 ')
+  await submit()
+  expect(warn.mock.calls.flat()).toEqual(['请输入正确的 11 位手机号', '请输入验证码', '请先同意服务协议与隐私政策'])
+  expect(post).not.toHaveBeenCalled()
+
+  await screen.find('input[type=checkbox]').setValue(true)
+  await screen.find('.switch').trigger('click')
+  await screen.find('.switch').trigger('click')
+  post.mockResolvedValueOnce({ code: 200, data: { nickname: '没有登录凭证' } })
+  void submit()
+  void submit() // while the first is under way
+  await flushPromises()
+  expect(post.mock.calls).toEqual([['/auth/sms-login', { mobile: '13800138000', code: '1234', version: expect.any(String) }]])
+  expect(fail.mock.calls).toEqual([['登录失败']])
+  expect(screen.find<HTMLInputElement>('input[aria-label="验证码"]').element.value).toBe(' 1234 ')
+  screen.unmount()
+})

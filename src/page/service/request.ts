@@ -1,0 +1,123 @@
+import { isRecord, parseExactJson, readText } from '#shared/values.ts'
+import { resolveApiBaseUrl } from '../launcher/buildValues.ts'
+import { endSession } from '../session/signOut.ts'
+import { useUserStore } from '../session/user.ts'
+
+/** The one way to the maker's service. Answers the REST envelope; api/envelope.ts opens it. */
+
+const DEFAULT_TIMEOUT_MS = 15_000
+const LATCH_RELEASE_MS = 300
+const INVALID_TOKEN_CODE = 401
+
+export type RequestOptions = {
+  /** Query parameters; missing and null ones are left out. */
+  params?: Record<string, unknown>
+  headers?: Record<string, string>
+  /** 0 for none */
+  timeoutMs?: number
+  signal?: AbortSignal
+}
+
+export class RequestError extends Error {
+  readonly status?: number
+  readonly data?: unknown
+  readonly businessCode?: unknown
+  constructor(message: string, details: { status?: number; data?: unknown; businessCode?: unknown } = {}) {
+    super(message)
+    this.name = 'RequestError'
+    Object.assign(this, details)
+  }
+}
+
+export const request = {
+  get: (path: string, options?: RequestOptions) => send('GET', path, undefined, options),
+  post: (path: string, body?: unknown, options?: RequestOptions) => send('POST', path, body, options),
+  put: (path: string, body?: unknown, options?: RequestOptions) => send('PUT', path, body, options),
+  delete: (path: string, options?: RequestOptions) => send('DELETE', path, undefined, options),
+}
+
+export const hasApiBaseUrl = (): boolean => resolveApiBaseUrl() !== ''
+
+async function send(method: string, path: string, body: unknown, options: RequestOptions = {}): Promise<unknown> {
+  const headers = buildHeaders(body, options.headers)
+  const sentToken = headers.get('satoken') ?? ''
+  const answer = await exchange(method, path, body, headers, options)
+  const content = isRecord(answer.content) ? answer.content : {}
+  const isTokenRefused = Number(content.code) === INVALID_TOKEN_CODE
+
+  if (answer.ok) {
+    if (!isTokenRefused) return answer.content
+    await handleInvalidToken(sentToken)
+    throw new RequestError(readText(content.message) || '令牌无效')
+  }
+  if (answer.status === INVALID_TOKEN_CODE || isTokenRefused) void handleInvalidToken(sentToken)
+  throw new RequestError(readText(content.message) || readText(content.error) || `请求失败（${answer.status}）`, {
+    status: answer.status, data: content.data, businessCode: content.code,
+  })
+}
+
+function buildHeaders(body: unknown, own: Record<string, string> = {}): Headers {
+  const headers = new Headers({ Accept: 'application/json' })
+  if (body !== undefined) headers.set('Content-Type', 'application/json')
+  const token = useUserStore().token.trim()
+  if (token !== '') {
+    headers.set('satoken', token)
+    headers.set('Authorization', `Bearer ${token}`)
+  }
+  for (const [name, value] of Object.entries(own)) headers.set(name, value)
+  return headers
+}
+
+async function exchange(method: string, path: string, body: unknown, headers: Headers, options: RequestOptions) {
+  const { params = {}, timeoutMs = DEFAULT_TIMEOUT_MS, signal } = options
+  const signals = [signal, timeoutMs > 0 ? AbortSignal.timeout(timeoutMs) : undefined].filter((one) => one !== undefined)
+  try {
+    const response = await fetch(buildAddress(path, params), {
+      method, headers, body: body === undefined ? null : JSON.stringify(body), signal: AbortSignal.any(signals),
+    })
+    return { ok: response.ok, status: response.status, content: parseBody(await response.text()) }
+  } catch (error) {
+    throw new RequestError(describeTransportError(error))
+  }
+}
+
+function buildAddress(path: string, params: Record<string, unknown>): string {
+  const query = new URLSearchParams()
+  for (const [name, value] of Object.entries(params)) if (value != null) query.append(name, String(value))
+  const text = query.toString()
+  return `${resolveApiBaseUrl()}${path}${text && (path.includes('?') ? '&' : '?')}${text}`
+}
+
+/** Also for requests that do not go to the maker's service. */
+export function describeTransportError(error: unknown): string {
+  const { name, message } = error instanceof Error ? error : { name: '', message: '' }
+  if (name === 'TimeoutError') return '请求超时，请检查网络后重试'
+  if (name === 'AbortError') return '请求已取消'
+  // The browser's own text for a lost connection names nothing that helps anyone.
+  return name === 'TypeError' ? '网络连接失败，请检查网络后重试' : message || '请求失败'
+}
+
+/** JSON, its longest integers as their digits; text that is no JSON stays as it is. */
+export function parseBody(text: string): unknown {
+  if (text.trim() === '') return text
+  try {
+    return parseExactJson(text)
+  } catch {
+    return text
+  }
+}
+
+let redirectingToLoginForInvalidToken = false
+
+/** Signs out and shows the login screen, once for a burst of refusals. */
+async function handleInvalidToken(sentToken: string): Promise<void> {
+  const user = useUserStore()
+  // Sent under an earlier token, or before this sign-in: the answer says nothing about the current session.
+  if (sentToken !== user.token.trim() || redirectingToLoginForInvalidToken) return
+  redirectingToLoginForInvalidToken = true
+  try {
+    await endSession('token-invalid')
+  } finally {
+    setTimeout(() => { redirectingToLoginForInvalidToken = false }, LATCH_RELEASE_MS)
+  }
+}

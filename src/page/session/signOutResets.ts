@@ -1,0 +1,19 @@
+/** What must not outlive the session that made it. Whoever keeps such a thing registers how it is let go. */
+const resets = new Set<() => void>()
+
+/** Runs at once when the session ends, by whatever road. Answers how to take the reset back. */
+export function onSignOut(reset: () => void): () => void {
+  resets.add(reset)
+  return () => { resets.delete(reset) }
+}
+
+/** One reset that fails must not keep the others from running. */
+export function runSignOutResets(): void {
+  for (const reset of resets) {
+    try {
+      reset()
+    } catch (error) {
+      console.error('Something of the ended session could not be let go.', error)
+    }
+  }
+}
