@@ -45,12 +45,12 @@ export const unbuiltHandlers = {
   captureWebsiteCover: refuse(),
   cancelWebsiteCoverCapture: refuse({ canceled: false }),
 
-  channelsOverview: refuse(),
-  channelsResetWeixinLoginSession: refuse(),
+  channelsOverview: refuse({ overview: { agentId: '', feishu: {}, dingtalk: {}, wecom: {} } }),
+  channelsResetWeixinLoginSession: refuse({ agentId: '', cleared: false, bound: false, accountId: '' }),
   channelsStartFeishuQr: refuse(),
   channelsStartWeixinQr: refuse(),
-  pairingList: refuse(),
-  pairingApprove: refuse(),
+  pairingList: refuse({ channel: '', requests: [] }),
+  pairingApprove: refuse({ channel: '', requests: [] }),
 
   scheduledTasksList: refuse(),
   scheduledTaskNotificationOptions: refuse({ options: [] }),
