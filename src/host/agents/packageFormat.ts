@@ -45,8 +45,12 @@ export function buildAgentPackageManifest(agent: PackagedAgent, options: Manifes
   return { id: buildPublishedAgentPackageId(agent.id, options.publisherUserId), name, identity: { name, ...(avatar ? { avatar } : {}) } }
 }
 
-/** Ids that already mean something else: the main agent, and in place of a folder the devices of Windows. */
-export const isReservedAgentId = (agentId: string): boolean => /^(main|con|prn|aux|nul|(com|lpt)[1-9])$/i.test(agentId)
+/**
+ * Whether a package may bring its agent under this id, which names folders and stands in commands. Some mean something
+ * else already: the main agent, and the devices of Windows.
+ */
+export const isUsableAgentId = (agentId: string): boolean =>
+  /^[a-z\d][a-z\d_-]*$/i.test(agentId) && !/^(main|con|prn|aux|nul|(com|lpt)[1-9])$/i.test(agentId)
 
 /** Where packing and unpacking run. */
 export const PACKAGE_THREAD = new URL('./packageThread.ts', import.meta.url)
