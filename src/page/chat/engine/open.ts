@@ -31,12 +31,14 @@ export function createOpen(context: EngineContext, { refreshQuietly, showEarlier
 
   /** Without a gateway the newest page of the transcript has to do. What is shown already is no worse. */
   async function readFromHost(agentId: string, force: boolean, isWanted: () => boolean): Promise<void> {
-    const base = of(agentId)
-    if (!base.exists || (!force && base.messages.some(({ historySource }) => historySource))) return
+    const { exists, messages } = of(agentId)
+    if (!exists || (!force && messages.some(({ historySource }) => historySource))) return
     try {
-      const { meta, messages } = await readCurrentPage(agentId, { force })
-      const { sessionKey, sessionId, storePath, ...paging } = meta
-      if (isWanted()) tell(agentId, { kind: 'older', at: Date.now(), base, meta: { ...paging, exists: true }, messages, archivedMessages: [] })
+      const page = await readCurrentPage(agentId, { force })
+      if (!isWanted()) return
+      // Another session may have begun since.
+      tell(agentId, { kind: 'opened', at: Date.now(), meta: page.meta })
+      tell(agentId, { kind: 'older', at: Date.now(), base: of(agentId), meta: page.meta, messages: page.messages, archivedMessages: [] })
     } catch (error) {
       console.warn('[quelvar] failed to read the current transcript:', error)
     }
