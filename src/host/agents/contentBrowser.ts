@@ -6,6 +6,7 @@ import { textOf } from '../config/values.ts'
 import { ensureDirSync } from '../core/clientHome.ts'
 import { downloadFile, resolveAvailableDownloadPath } from '../core/download.ts'
 import { machine } from '../core/machine.ts'
+import { openFolder } from '../core/openFolder.ts'
 import { isSafeChildPath } from '../core/paths.ts'
 import { ignoreFailure } from '../core/failures.ts'
 import { shell } from '../core/shellAccess.ts'
@@ -101,7 +102,7 @@ async function openWithSystem(targetPath: string): Promise<void> {
 
 export async function revealAgentContentPath(agentId: unknown, relativePath: unknown): Promise<ContentPath> {
   const found = await resolveAgentContentPath(agentId, relativePath)
-  if (found.stats.isDirectory()) await openWithSystem(found.targetPath)
+  if (found.stats.isDirectory()) await openFolder(found.targetPath)
   else await shell().opener.showItemInFolder(found.targetPath)
   return { agentId: found.agentId, relativePath: found.relativePath }
 }
