@@ -132,6 +132,7 @@ export type DownloadedUpdate = LocalFile & { versionKey: string; status: 'comple
 export type UpdateProgress = Partial<LocalFile> & {
   status?: string
   downloadKind?: string
+  url?: string
   /** "<version>-<build>" of the update that this is about */
   versionKey?: string
   deliveryMode?: string

@@ -8,7 +8,7 @@ import { desktopChannels } from './desktop.ts'
 import { gatewayChannels } from './gateway.ts'
 import { runtimeChannels } from './runtime.ts'
 import { skillChannels } from './skills.ts'
-import type { Members } from './table.ts'
+import type { HostEvent, Members, Message } from './table.ts'
 
 /** Every channel between page and host. */
 export const channels = {
@@ -24,6 +24,14 @@ export const channels = {
   ...cronChannels,
 }
 export type Channels = typeof channels
+
+type NamesOf<Kind extends string> = { [Name in keyof Channels]: Channels[Name] extends { kind: Kind } ? Name : never }[keyof Channels]
+/** What the host tells the page, by the name under which the page listens: "onDashboardUrl". */
+export type EventName = NamesOf<'event'>
+export type PayloadOf<Name extends EventName> = Channels[Name] extends HostEvent<infer Payload> ? Payload : never
+/** What the page tells the host without waiting for an answer. */
+export type MessageName = NamesOf<'message'>
+export type SentOf<Name extends MessageName> = Channels[Name] extends Message<infer _Args, infer Sent> ? Sent : never
 
 /** Values of the build that one run of the client may replace, so that a built client can be started against another service. */
 export type BuildValues = {

@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { ContentChange, ContentDownload, ContentDownloadRequest, ContentEntry, ContentPath } from '#bridge/agents.ts'
 import type { AskingPage } from '#bridge/table.ts'
 import { textOf } from '../config/values.ts'
+import { announceTo } from '../core/announce.ts'
 import { ensureDirSync } from '../core/clientHome.ts'
 import { downloadFile, resolveAvailableDownloadPath } from '../core/download.ts'
 import { machine } from '../core/machine.ts'
@@ -203,7 +204,7 @@ function notePath(paths: Set<string>, fileName: string | null): void {
 
 function watchForPage(page: AskingPage, agentId: string, rootPath: string): void {
   const send = (change: Pick<ContentChange, 'paths' | 'watchError'>) =>
-    page.send('launcher:agent-content-changed', { agentId, ...change, changedAt: machine().now() } satisfies ContentChange)
+    announceTo(page, 'onAgentContentChanged', { agentId, ...change, changedAt: machine().now() })
   const tell = () => {
     if (page.isGone()) {
       closeAgentContentWatcher(page.id)

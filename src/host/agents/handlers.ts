@@ -1,6 +1,7 @@
 import type { AgentCoreMemory, agentChannels, MainAgentInitStatus, SessionIntroAnswer } from '#bridge/agents.ts'
 import type { Handlers } from '#bridge/table.ts'
 import { textOf } from '../config/values.ts'
+import { announceTo } from '../core/announce.ts'
 import { answer } from '../core/answer.ts'
 import { getPrimaryMacAddress } from '../core/device.ts'
 import { loadAgentCoreMemory } from './coreMemory.ts'
@@ -43,7 +44,7 @@ export const agentHandlers: Handlers<Pick<typeof agentChannels, AgentRequests>> 
 
   mainAgentInitStatus: () => answer(loadDefaultMainAgentInitializationState, noStatus),
   mainAgentInitComplete: (page, request) => answer(
-    () => finalizeDefaultMainAgentInitialization(request ?? {}, { onProgress: (progress) => page.send('launcher:main-agent-init-progress', progress) }),
+    () => finalizeDefaultMainAgentInitialization(request ?? {}, { onProgress: (progress) => announceTo(page, 'onMainAgentInitProgress', progress) }),
     { agentId: 'main', workspace: '', filePath: '', inited: false, updatedFiles: [] as [] },
   ),
 

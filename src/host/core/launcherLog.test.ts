@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { MainWindow } from '#shell/index.ts'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { recordDiagnosticEvent, recordRendererDiagnostic } from './diagnostics.ts'
-import { appendLauncherLogFile, flushLauncherLogFileQueueSync, flushLauncherLogIpcQueue, joinLogEntries, resetLauncherLogCapture, sendToRenderer } from './launcherLog.ts'
+import { appendLauncherLogFile, flushLauncherLogFileQueueSync, flushLauncherLogIpcQueue, joinLogEntries, resetLauncherLogCapture, logOutput } from './launcherLog.ts'
 import { rememberSecret } from './redact.ts'
 import { setMainWindow } from './shellAccess.ts'
 
@@ -29,7 +29,7 @@ const logText = () => {
 }
 
 it('stamps every line in the file and tells the page where the file lies, before the text', () => {
-  sendToRenderer('launcher:log', 'stderr', 'a\r\n\nb\n')
+  logOutput('stderr', 'a\r\n\nb\n')
   flushLauncherLogIpcQueue()
   const lines = logText().split('\n')
   expect(lines.slice(0, 2)).toEqual(['# Brimlet launcher log', '# label: launcher-install'])
@@ -41,7 +41,7 @@ it('stamps every line in the file and tells the page where the file lies, before
 
 it('loses no line of a burst and shows no secret', () => {
   rememberSecret('s3cret-key-value')
-  for (let line = 0; line < 20_000; line++) sendToRenderer('launcher:log', 'stdout', `line ${line}\n`)
+  for (let line = 0; line < 20_000; line++) logOutput('stdout', `line ${line}\n`)
   appendLauncherLogFile('stdout', 'open http://127.0.0.1:18789/#token=abcdef with s3cret-key-value, Authorization: Bearer eyJ.x\n')
   flushLauncherLogIpcQueue()
   const text = logText()

@@ -174,13 +174,8 @@ export function flushLauncherLogIpcQueue(): void {
   for (const { type, text } of joinLogEntries(entries)) window.send('launcher:log', type, text)
 }
 
-/** The host's one way to post events to the main window. Log text goes by way of the file and the page's queue. */
-export function sendToRenderer(channel: string, ...args: unknown[]): void {
-  if (channel !== 'launcher:log') {
-    mainWindow()?.send(channel, ...args)
-    return
-  }
-  const [type = 'stdout', text = ''] = args as [LogStream?, string?]
+/** Output of the launcher log, whole lines or not: it goes into the file and, in batches, to the page. */
+export function logOutput(type: LogStream, text: string): void {
   const content = showable(text)
   if (queueForFile(type, content)) announceLauncherLogFile()
   queueForPage(type, content)
@@ -188,7 +183,7 @@ export function sendToRenderer(channel: string, ...args: unknown[]): void {
 
 /** One launcher log line, or several; a final line feed is added when it is missing. */
 export function logLine(text: string, type: LogStream = 'stdout'): void {
-  sendToRenderer('launcher:log', type, text.endsWith('\n') ? text : `${text}\n`)
+  logOutput(type, text.endsWith('\n') ? text : `${text}\n`)
 }
 
 export function getLauncherLogRateSnapshot() {

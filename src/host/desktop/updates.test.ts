@@ -6,7 +6,7 @@ import path from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { clientPaths } from '../core/clientHome.ts'
-import * as log from '../core/launcherLog.ts'
+import * as page from '../core/announce.ts'
 import { machine, type Machine } from '../core/machine.ts'
 import { downloadRemoteFile, installDownloadedUpdate, readBrimletUpdateDownloadState, resolveDownloadFileName, resolvePersistedDownloadedUpdateState } from './updates.ts'
 
@@ -16,7 +16,7 @@ let address: string
 /** What PowerShell prints, given its script. */
 let answer: (script: string) => { stdout?: string; stderr?: string; code?: number }
 const scripts: string[] = []
-const events = vi.spyOn(log, 'sendToRenderer').mockReturnValue()
+const events = vi.spyOn(page, 'announce').mockReturnValue()
 
 beforeEach(async () => {
   const spawn = ((_command: string, args: string[]) => {
@@ -51,7 +51,7 @@ const download = (versionKey: string, file = 'Setup%202.exe') =>
 it('remembers the finished package of a version until its file is gone', async () => {
   const filePath = path.join(machine().tmpDir, 'Setup 2.exe')
   expect(await download('2-1')).toEqual({ success: true, versionKey: '2-1', filePath, directoryPath: machine().tmpDir, fileName: 'Setup 2.exe' })
-  expect(events.mock.calls.map(([channel, event]) => [channel, (event as { status: string }).status]).at(-1)).toEqual(['launcher:update-download-progress', 'completed'])
+  expect(events.mock.calls.at(-1)).toMatchObject(['onUpdateDownloadProgress', { status: 'completed' }])
 
   expect(await download('3-1', 'missing.exe')).toEqual({ success: false, error: '下载失败，HTTP 404' })
   expect(resolvePersistedDownloadedUpdateState('3-1').state).toBeNull()

@@ -3,9 +3,9 @@ import path from 'node:path'
 import type { DownloadedUpdate, RemoteFileRequest, UpdateProgress } from '#bridge/desktop.ts'
 import { isLoopbackHostname } from '#shared/url.ts'
 import { readNumber, readRecord, readText } from '#shared/values.ts'
+import { announce } from '../core/announce.ts'
 import { clientPaths, ensureBrimletHome } from '../core/clientHome.ts'
 import { downloadFile, resolveAvailableDownloadPath } from '../core/download.ts'
-import { sendToRenderer } from '../core/launcherLog.ts'
 import { safeParseJson } from '../core/looseJson.ts'
 import { isWindows, machine } from '../core/machine.ts'
 import { getClientReleasePlatform } from '../core/releasePlatform.ts'
@@ -133,7 +133,7 @@ export async function downloadRemoteFile(request: string | RemoteFileRequest) {
   }
 
   const report = (progress: UpdateProgress) => {
-    if (isUpdate) sendToRenderer('launcher:update-download-progress', { downloadKind, versionKey, url: readText(address), ...target, ...progress })
+    if (isUpdate) announce('onUpdateDownloadProgress', { downloadKind, versionKey, url: readText(address), ...target, ...progress })
   }
   try {
     if (isUpdate) clearBrimletUpdateDownloadState(versionKey)

@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process'
-import { sendToRenderer, type LogStream } from '../core/launcherLog.ts'
+import { logOutput, type LogStream } from '../core/launcherLog.ts'
 import { createChildStreamTextDecoder } from '../runtime/outputText.ts'
 
 const UNFINISHED_LINE_MS = 100
@@ -32,7 +32,7 @@ export function followChildOutput(child: ChildProcess, listener: (type: LogStrea
 }
 
 /** Every output of a gateway command goes through here to the log, which hides the secrets in it. */
-export const logChildOutput = (type: LogStream, text: string): void => sendToRenderer('launcher:log', type, text)
+export const logChildOutput = (type: LogStream, text: string): void => logOutput(type, text)
 
 export type ChildEnd = { code: number | null; signal: NodeJS.Signals | null }
 const LATE_OUTPUT_MS = 200

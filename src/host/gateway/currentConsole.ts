@@ -1,4 +1,4 @@
-import { sendToRenderer } from '../core/launcherLog.ts'
+import { announce } from '../core/announce.ts'
 
 /** Where the gateway's console answers now, normally with the gateway token in the fragment; empty when unknown. */
 let current = ''
@@ -10,7 +10,7 @@ export function updateCurrentDashboardUrl(address: string, options: { announce?:
   const next = address.trim().replace(/\/$/, '')
   if (next === '') return ''
   current = next
-  if (options.announce !== false) sendToRenderer('launcher:dashboard-url', next)
+  if (options.announce !== false) announce('onDashboardUrl', next)
   return next
 }
 

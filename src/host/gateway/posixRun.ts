@@ -1,4 +1,5 @@
-import { logLine, sendToRenderer } from '../core/launcherLog.ts'
+import { announce } from '../core/announce.ts'
+import { logLine } from '../core/launcherLog.ts'
 import { isMac, isWindows } from '../core/machine.ts'
 import { buildEnv, type Variables } from '../runtime/environment.ts'
 import { resolveGatewayConnectionInfo, resolveGatewayEndpoint, type GatewayConnectionInfo } from './connectionInfo.ts'
@@ -24,7 +25,7 @@ export const attemptPhaseOf = (phase: string, attempt: number, maxAttempts: numb
 /** The page learns the console's address again, or the default one when none is known. */
 export function announceConsoleAddress(): string {
   if (currentDashboardUrl() === '') return updateCurrentDashboardUrl(deriveDefaultDashboardUrl())
-  sendToRenderer('launcher:dashboard-url', currentDashboardUrl())
+  announce('onDashboardUrl', currentDashboardUrl())
   return currentDashboardUrl()
 }
 

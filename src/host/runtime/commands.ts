@@ -1,7 +1,7 @@
 import type { ChildProcess, StdioOptions } from 'node:child_process'
 import { repairDiriDuzuRuntimeConfigVersionMeta } from '../config/runtimeConfig.ts'
 import { ensureDiriDuzuHome } from '../core/clientHome.ts'
-import { logLine, sendToRenderer, type LogStream } from '../core/launcherLog.ts'
+import { logLine, logOutput, type LogStream } from '../core/launcherLog.ts'
 import { safeParseJson } from '../core/looseJson.ts'
 import { isWindows, machine } from '../core/machine.ts'
 import { shellIfAny } from '../core/shellAccess.ts'
@@ -158,7 +158,7 @@ function run(plan: SpawnPlan, options: Run): Promise<RunResult> {
     }
     child.on('error', (error) => {
       disarm()
-      if (options.logStartFailure) sendToRenderer('launcher:log', 'stderr', error.message)
+      if (options.logStartFailure) logOutput('stderr', error.message)
       reject(error)
     })
     child.on('close', (code) => {
@@ -187,7 +187,7 @@ function gatherOutput(child: ChildProcess, type: LogStream, stream: boolean) {
   const log = (text: string, isLast: boolean) => {
     held += text
     const end = isLast || held.length > LONGEST_HELD_LINE ? held.length : Math.max(held.lastIndexOf('\n'), held.lastIndexOf('\r')) + 1
-    if (end > 0) sendToRenderer('launcher:log', type, held.slice(0, end))
+    if (end > 0) logOutput(type, held.slice(0, end))
     held = held.slice(end)
   }
   child[type]?.on('data', (chunk: Buffer) => {

@@ -6,7 +6,7 @@ import { singleFlight } from '#shared/async.ts'
 import { isAddressSet, NODE_INSTALL_SOURCES, type NodeInstallSources } from '#shared/buildSettings.ts'
 import { recordsOf, textOf } from '../config/values.ts'
 import { ensureDirSync } from '../core/clientHome.ts'
-import { logLine, sendToRenderer, type LogStream } from '../core/launcherLog.ts'
+import { logLine, logOutput, type LogStream } from '../core/launcherLog.ts'
 import { isMac, isWindows, machine } from '../core/machine.ts'
 import { messageOf } from '../core/failures.ts'
 import { runCommandNoSudo } from './commands.ts'
@@ -34,7 +34,7 @@ function runTool(command: string, args: string[], { env = {}, timeoutMs = 0, log
     child.stdout.on('data', (chunk: Buffer) => { chunks.push(chunk) })
     for (const stream of ['stdout', 'stderr'] as const) {
       const shownAs = log[stream]
-      if (shownAs) child[stream].on('data', (chunk: Buffer) => sendToRenderer('launcher:log', shownAs, chunk.toString('utf8')))
+      if (shownAs) child[stream].on('data', (chunk: Buffer) => logOutput(shownAs, chunk.toString('utf8')))
       else child[stream].resume()
     }
     child.on('error', () => resolve({ code: null, stdout: '' }))

@@ -1,8 +1,8 @@
-import type { SudoRequest, SudoResponse } from '#bridge/runtime.ts'
-import { sendToRenderer } from '../core/launcherLog.ts'
+import type { SudoRequest } from '#bridge/runtime.ts'
+import { announce, onPageMessage } from '../core/announce.ts'
 import { machine } from '../core/machine.ts'
 import { rememberSecret } from '../core/redact.ts'
-import { mainWindow, shell } from '../core/shellAccess.ts'
+import { mainWindow } from '../core/shellAccess.ts'
 import { buildEnv } from './environment.ts'
 
 const VERIFY_LIMIT_MS = 8000
@@ -36,8 +36,8 @@ function askPage(request: SudoRequest): Promise<string> {
     const window = mainWindow()
     const cancelled = () => settle(() => reject(new Error('user_cancelled')))
     const releases = [
-      shell().channels.on('launcher:sudo-response', (sender, response: SudoResponse) => {
-        if (!sender.isClientPage || response?.id !== request.id) return
+      onPageMessage('sudoResponse', (response) => {
+        if (response?.id !== request.id) return
         if (response.cancel) cancelled()
         else settle(() => resolve(String(response.password ?? '')))
       }),
@@ -49,7 +49,7 @@ function askPage(request: SudoRequest): Promise<string> {
       for (const release of releases.splice(0)) release?.()
       end()
     }
-    if (window) sendToRenderer('launcher:sudo-request', request)
+    if (window) announce('onSudoRequest', request)
     else cancelled()
   })
 }

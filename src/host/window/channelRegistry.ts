@@ -10,6 +10,7 @@ import { configHandlers } from '../config/handlers.ts'
 import { gatewayHandlers } from '../gateway/handlers.ts'
 import { desktopHandlers } from '../desktop/handlers.ts'
 import { runtimeHandlers } from '../runtime/handlers.ts'
+import { onPageMessage } from '../core/announce.ts'
 import { requestMainWindowResize } from './mainWindow.ts'
 import { coreHandlers, openDashboard } from './platformChannels.ts'
 import { shell } from '../core/shellAccess.ts'
@@ -42,13 +43,6 @@ const askingPage = (sender: Sender): AskingPage => ({
   onGone: (listener) => sender.onDestroyed(listener),
 })
 
-/** Adds a listener for a one-way message of the page. */
-export function onPageMessage<Payload extends unknown[]>(channel: string, listener: (...payload: Payload) => void): () => void {
-  return shell().channels.on(channel, (sender, ...payload: never[]) => {
-    if (sender.isClientPage) listener(...(payload as unknown as Payload))
-  })
-}
-
 /** Registers every channel, before the window exists. */
 export function registerChannels(): void {
   for (const [name, entry] of Object.entries(channels)) {
@@ -59,7 +53,7 @@ export function registerChannels(): void {
       return entry.fromPage ? handler(askingPage(sender), ...args) : handler(...args)
     })
   }
-  onPageMessage('launcher:resize', (wish: Parameters<typeof requestMainWindowResize>[0]) => void requestMainWindowResize(wish ?? {}))
+  onPageMessage('resize', (wish) => void requestMainWindowResize(wish ?? {}))
   for (const [channel, handler] of Object.entries({ ...unlistedSkillHandlers, 'launcher:open-dashboard': openDashboard })) {
     shell().channels.handle(channel, (sender, argument: never) => {
       refuseStrangers(sender)

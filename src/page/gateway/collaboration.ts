@@ -1,4 +1,5 @@
 /** The words and small rules that the collaboration panel and the tracking of its tasks share. */
+import { formatLocalTime } from '../text/times.ts'
 import { normalizeChatTimestamp } from '#shared/chat/time.ts'
 import { readFirstText, readRecord } from '#shared/values.ts'
 
@@ -113,12 +114,7 @@ export function mergeCollaborationActivityTail(previous: string, delta: string, 
 
 // ---- the panel
 
-export function formatCollaborationTime(timestamp: unknown): string {
-  const time = normalizeCollaborationTimestamp(timestamp)
-  return time
-    ? new Date(time).toLocaleString('zh-CN', { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' })
-    : ''
-}
+export const formatCollaborationTime = (timestamp: unknown): string => formatLocalTime(normalizeCollaborationTimestamp(timestamp))
 
 /** The detail view keeps to its newest message unless the user is reading older ones. */
 export function shouldFollowCollaborationDetail({ force, historyBrowseActive }: { force?: boolean; historyBrowseActive?: boolean } = {}): boolean {

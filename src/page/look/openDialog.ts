@@ -1,0 +1,46 @@
+import { markRaw, shallowReactive } from 'vue'
+import type { Component } from 'vue'
+import { toast } from './toast.ts'
+
+/**
+ * A dialog is a component that emits `answer` at most once, and `closed` when it is off the screen.
+ * `openDialog(() => import('./RenameDialog.vue'), { name })` answers what the user said, undefined when they said nothing.
+ */
+type PropsOf<Dialog> = Dialog extends abstract new (...args: never[]) => { $props: infer Props } ? Props : never
+type AnswerOf<Dialog> = PropsOf<Dialog> extends { onAnswer?: ((answer: infer Answer) => unknown) | undefined } ? Answer : never
+type OwnProps<Dialog> = Omit<PropsOf<Dialog>, `on${Capitalize<string>}` | 'key' | 'ref' | `ref_${string}` | 'class' | 'style'>
+
+type OpenDialog = { key: number; dialog: Component; props: object; settle: (answer?: unknown) => void; leave: () => void }
+
+/** Drawn by `DialogOutlet.vue`, which stands in the workbench, so that dialogs reach its slices. */
+export const openDialogs = shallowReactive<OpenDialog[]>([])
+let opened = 0
+
+export async function openDialog<Dialog extends Component>(
+  load: () => Promise<{ default: Dialog }>, props: OwnProps<Dialog>,
+): Promise<AnswerOf<Dialog> | undefined> {
+  let dialog: Dialog
+  try {
+    dialog = (await load()).default
+  } catch {
+    toast.error('界面加载失败，请重试')
+    return undefined
+  }
+  return new Promise((resolve) => {
+    const entry: OpenDialog = {
+      key: ++opened, dialog: markRaw(dialog), props: props as object,
+      settle: (answer) => resolve(answer as AnswerOf<Dialog> | undefined),
+      leave() {
+        resolve(undefined)
+        const at = openDialogs.indexOf(entry)
+        if (at >= 0) openDialogs.splice(at, 1)
+      },
+    }
+    openDialogs.push(entry)
+  })
+}
+
+/** Whoever opened them learns that nobody answered. */
+export function closeDialogs(): void {
+  while (openDialogs[0]) openDialogs[0].leave()
+}
