@@ -53,10 +53,6 @@ export function isRealPathInside(parentPath: string, targetPath: string): boolea
 
 const isOnDisk = (file: string) => fs.lstatSync(file, { throwIfNoEntry: false }) !== undefined
 
-/** Links are followed. */
-export const isFolder = (place: string): boolean => place !== '' && fs.statSync(place, { throwIfNoEntry: false })?.isDirectory() === true
-export const isFile = (place: string): boolean => place !== '' && fs.statSync(place, { throwIfNoEntry: false })?.isFile() === true
-
 /** Both paths exist and lead, every link followed, to the same place. */
 export function sameRealPath(left: string, right: string): boolean {
   try {

@@ -1,7 +1,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { readRecord, readText } from '#shared/values.ts'
-import { expandUserHomePath, isFolder, isSafeChildPath } from '../core/paths.ts'
+import { expandUserHomePath, isSafeChildPath } from '../core/paths.ts'
+import { isFolder } from '../core/places.ts'
 
 /**
  * The one gate for paths that agents wrote into their replies. Such a text may be relative to the agent's workspace,

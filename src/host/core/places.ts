@@ -3,6 +3,10 @@ import path from 'node:path'
 import { isMac } from './machine.ts'
 import { shell } from './shellAccess.ts'
 
+/** Links are followed. */
+export const isFolder = (place: string): boolean => place !== '' && fs.statSync(place, { throwIfNoEntry: false })?.isDirectory() === true
+export const isFile = (place: string): boolean => place !== '' && fs.statSync(place, { throwIfNoEntry: false })?.isFile() === true
+
 /** To macOS an application is a folder, and opening it starts it. Such bundles have an extension or hold "Contents". */
 function isMacBundle(folder: string): boolean {
   const place = fs.realpathSync(folder)
