@@ -1,8 +1,7 @@
-import ConfirmDialog from './ConfirmDialog.vue'
 import { openDialog } from './openDialog.ts'
 
-type Question = { title: string; text: string; confirmText: string; cancelText?: string; isDangerous?: boolean; mustAnswer?: boolean }
+export type Question = { title: string; text: string; /** Names the act: "删除任务", not "确定". */ confirmText: string; cancelText?: string; danger?: boolean }
 
-/** True when the user says yes. Several lines of text become paragraphs. */
-export const confirm = async (question: Question): Promise<boolean> =>
-  await openDialog(async () => ({ default: ConfirmDialog }), question) === true
+/** True only when the user pressed the button that names the act. */
+export const askToConfirm = async ({ cancelText = '取消', danger = false, ...question }: Question): Promise<boolean> =>
+  (await openDialog(() => import('./ConfirmDialog.vue'), { cancelText, danger, ...question })) === true

@@ -1,7 +1,7 @@
 import { ref } from 'vue'
 import { expectAnswer } from '../launcher/expectAnswer.ts'
 import { launcher } from '../launcher/launcher.ts'
-import { confirm } from '../look/confirm.ts'
+import { askToConfirm } from '../look/confirm.ts'
 import { describeFailure, toast } from '../look/toast.ts'
 
 /** In the system's browser. */
@@ -20,7 +20,7 @@ const isRepairing = ref(false)
 export function useDoctorFix() {
   async function runDiriDuzuDoctorFix(): Promise<void> {
     if (isRepairing.value) return
-    const isSure = await confirm({
+    const isSure = await askToConfirm({
       title: '谨慎操作', text: '自愈修复会执行底层自修复，请仅在不能正常与智能体聊天，或客服指导下操作。', confirmText: '继续修复',
     })
     if (!isSure || isRepairing.value) return
