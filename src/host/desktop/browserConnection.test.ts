@@ -21,7 +21,7 @@ const CHROME = { installed: true, supported: true, version: '144.0', executable:
 describe('with a gateway that is played', () => {
   const run = (key: string, more: object = {}) => ({ key, agentId: 'main', sessionKey: 's', runId: key, status: 'running', steps: [{ status: 'running', message: '' }], targetId: '1', url: 'u', ...more })
   /** What the plugin would tell. */
-  let plugin: { connected: boolean; epoch: string; runs: object[]; pending: object[]; owner: string; active: string; [field: string]: unknown }
+  let plugin: { connected: boolean; epoch: string; runs: object[]; pending?: object[]; owner: string; active: string; [field: string]: unknown }
   let calls: string[]
   /** What one call does instead of answering. */
   let play: Record<string, () => unknown>
