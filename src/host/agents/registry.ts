@@ -6,7 +6,7 @@ import { resolveAgentMainSessionKey, resolveAgentSessionStorePath } from '../gat
 import { ensureDefaultMainAgentRuntimeRegistration } from '../config/bootstrap.ts'
 import { normalizeAgentHomePathFields, normalizeRuntimeAgentHomePathPreferences } from '../config/homePaths.ts'
 import { resolveConfigModelPrimaryValue } from '../config/modelRecords.ts'
-import { ensureRuntimeAgentsList, findAgentConfigEntry, loadDiriDuzuRuntimeConfig, saveDiriDuzuRuntimeConfigIfChanged } from '../config/runtimeConfig.ts'
+import { findAgentConfigEntry, loadDiriDuzuRuntimeConfig, repairRuntimeConfig } from '../config/runtimeConfig.ts'
 import { firstTextOf, listOf, readSection, recordsOf, textOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID, pickPreferredQuelAgentHomePath } from '../core/clientHome.ts'
 import { machine } from '../core/machine.ts'
@@ -126,9 +126,7 @@ export function buildAgentRecordsFromRuntimeConfig(config: RuntimeConfig = loadD
 function prepareAgentConfig(): void {
   steps.migrateBundledFeishuPluginConfigIfNeeded()
   ensureDefaultMainAgentRuntimeRegistration()
-  const loaded = loadDiriDuzuRuntimeConfig()
-  const config = ensureRuntimeAgentsList(loaded)
-  if (normalizeRuntimeAgentHomePathPreferences(config)) saveDiriDuzuRuntimeConfigIfChanged(config, loaded)
+  repairRuntimeConfig(normalizeRuntimeAgentHomePathPreferences)
 }
 
 async function requestGatewayAgents(): Promise<unknown> {

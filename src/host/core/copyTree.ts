@@ -2,6 +2,8 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { forEachAtOnce } from '#shared/async.ts'
 import { messageOf } from './failures.ts'
+import { patiently } from './heldFiles.ts'
+import { partialPathOf } from './stateFiles.ts'
 
 const FILES_AT_ONCE = 16
 
@@ -50,10 +52,10 @@ export async function copyTree(sourceDir: string, targetDir: string, { overwrite
 
 /** The target is the old file or the whole new one, never half of either. */
 export async function replaceFile(source: string, target: string): Promise<void> {
-  const fresh = `${target}.copy-${process.pid}-${Math.random().toString(36).slice(2, 10)}`
+  const fresh = partialPathOf(target)
   try {
     await fs.promises.copyFile(source, fresh, fs.constants.COPYFILE_FICLONE)
-    await fs.promises.rename(fresh, target)
+    await patiently(() => fs.promises.rename(fresh, target))
   } catch (error) {
     await fs.promises.rm(fresh, { force: true })
     throw error

@@ -1,13 +1,14 @@
 import { spawn } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import yazl from 'yazl'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { createZip, extractZip } from './archive.ts'
 import { clientPaths, preferQuelAgentHomePath } from './clientHome.ts'
 import { readRuntimeAuthPayload, resolveRuntimeAuthToken, writeRuntimeAuthPayload } from './homeAuth.ts'
 import { safeParseJson } from './looseJson.ts'
+import { useMachine } from './machine.ts'
 import { expandUserHomePath, isPathInsideOrEqual, isRealPathInside } from './paths.ts'
 import { writeStateFile } from './stateFiles.ts'
 
@@ -32,6 +33,30 @@ it('never leaves a torn file, however its writer ends', async () => {
     expect(texts).toContain(fs.readFileSync(file, 'utf8'))
   }))
   expect(fs.statSync(file).mode & 0o777).toBe(0o600)
+})
+
+it('waits for a moment where Windows refuses to replace a file that a scanner holds, and leaves nothing beside it', () => {
+  const file = path.join(fixture.home, 'state.json')
+  const { renameSync } = fs
+  const replaceWithRefusals = (refusals: number) => {
+    let left = refusals
+    const rename = vi.spyOn(fs, 'renameSync').mockImplementation((from, to) => {
+      if (left-- > 0) throw Object.assign(new Error('held'), { code: 'EPERM' })
+      renameSync(from, to)
+    })
+    try {
+      writeStateFile(file, String(refusals))
+    } finally {
+      rename.mockRestore()
+    }
+  }
+  expect(() => replaceWithRefusals(1)).toThrow('held')
+  const goBack = useMachine({ platform: 'win32' })
+  replaceWithRefusals(4)
+  expect(() => replaceWithRefusals(50)).toThrow('held')
+  goBack()
+  expect(fs.readFileSync(file, 'utf8')).toBe('4')
+  expect(fs.readdirSync(fixture.home)).toEqual(['state.json'])
 })
 
 it('keeps the fields of others in the account file, and a damaged file aside', () => {

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { clientPaths } from '../core/clientHome.ts'
-import { cleanupDiriDuzuChannelStateForUpgradeOnce, cleanupDiriDuzuRuntimePluginConfigForChannelUpgrade, cleanupLegacyDiriDuzuAgentsOnce } from './oneTimeCleanups.ts'
+import { cleanupDiriDuzuChannelStateForUpgradeOnce, cleanupLegacyDiriDuzuAgentsOnce, dropResetChannels } from './oneTimeCleanups.ts'
 import { cleanupBundledMessagingLegacyPluginInstallRegistry, resolveManagedNpmPackageDir } from './pluginInstallRegistry.ts'
 import { readBrimletSetupState } from './setupState.ts'
 
@@ -42,7 +42,7 @@ test('the messaging channels are reset once for each gateway version, and nothin
 })
 
 test('sections of the configuration that held only reset channels go, and only a removal counts as a change', () => {
-  const clean = cleanupDiriDuzuRuntimePluginConfigForChannelUpgrade
+  const clean = (config: Record<string, unknown>) => ({ changed: dropResetChannels(config), config })
   expect(clean({ channels: { lark: {} }, plugins: {
     allow: ['feishu'], entries: { 'feishu-backup': {} }, installs: { x: { path: '/a/plugins/feishu/b' } }, load: { paths: ['/x/my-weixin-plugin'] },
   } })).toEqual({ config: {}, changed: true })

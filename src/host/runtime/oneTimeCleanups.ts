@@ -1,12 +1,12 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { loadDiriDuzuRuntimeConfig, saveDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
-import { firstTextOf, listOf, memberOf, textOf, textsOf, type JsonRecord } from '../config/values.ts'
+import { repairRuntimeConfig } from '../config/runtimeConfig.ts'
+import { firstTextOf, listOf, memberOf, textOf, textsOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { machine } from '../core/machine.ts'
 import { messageOf } from '../core/failures.ts'
-import { cloneJsonObject, deleteEmptyObjectKey, isPlainObject, readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
+import { deleteEmptyObjectKey, isPlainObject, readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
 import { steps } from '../core/steps.ts'
 import { invalidateDetectEnvCache } from '../core/reportCache.ts'
 import { readBrimletSetupState, writeBrimletSetupState } from './setupState.ts'
@@ -69,9 +69,8 @@ function dropTexts(section: JsonRecord, key: string, isDropped: (text: string) =
   return changed
 }
 
-/** Takes the reset channels out of a copy of the gateway's configuration; sections left empty go too. */
-export function cleanupDiriDuzuRuntimePluginConfigForChannelUpgrade(source: unknown): { config: JsonRecord; changed: boolean } {
-  const config = isPlainObject(source) ? cloneJsonObject(source) : {}
+/** Takes the reset channels out of the gateway's configuration, in place; sections left empty go too. */
+export function dropResetChannels(config: RuntimeConfig): boolean {
   let changed = false
   const { channels, bindings, plugins } = config
   if (isPlainObject(channels)) {
@@ -94,7 +93,7 @@ export function cleanupDiriDuzuRuntimePluginConfigForChannelUpgrade(source: unkn
     for (const key of ['entries', 'installs', 'load']) deleteEmptyObjectKey(plugins, key)
     deleteEmptyObjectKey(config, 'plugins')
   }
-  return { config, changed }
+  return changed
 }
 
 // ── Removing it ────────────────────────────────────────────────────────────
@@ -158,8 +157,7 @@ export function cleanupDiriDuzuPluginInstallRegistryForChannelUpgrade(): Removal
 function cleanConfiguration(): RemovalReport {
   const report: RemovalReport = { removedPaths: [], errors: [] }
   attempt(report, clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH, () => {
-    const { config, changed } = cleanupDiriDuzuRuntimePluginConfigForChannelUpgrade(loadDiriDuzuRuntimeConfig())
-    if (changed) saveDiriDuzuRuntimeConfig(config)
+    repairRuntimeConfig(dropResetChannels)
     return false
   })
   return report
