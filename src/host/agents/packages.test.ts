@@ -99,6 +99,16 @@ it('packs what makes an agent, and neither its results nor the account\'s key; t
   expectNoLeftovers()
 })
 
+it.each([
+  ['the account\'s token', () => writeRuntimeAuthPayload({ TOKEN: 'token-of-the-account' }), 'token-of-the-account'],
+  ['a key of the user\'s own model', () => { updateRuntimeConfig((config) => { config.models = { providers: { mine: { apiKey: 'key-of-my-own-model' } } } }) }, 'key-of-my-own-model'],
+])('does not pack a file that holds %s', async (_case, know, secret) => {
+  know()
+  const workspace = writeFiles(inTemp('mine'), { 'SOUL.md': 'soul', 'docs/notes.md': `${'x'.repeat(5_000_000)}${secret}` })
+  await expect(createAgentPackageArchive({ id: 'a', workspace }, inTemp('out', 'agent.zip'))).rejects.toThrow(`文件 ${path.join('docs', 'notes.md')} 中含有本机账号的密钥`)
+  expect(fs.existsSync(inTemp('out', 'agent.zip'))).toBe(false)
+})
+
 describe('an installed market agent', () => {
   const update = { preserveAgentState: true, targetAgentId: 'writer' }
   let workspace = ''

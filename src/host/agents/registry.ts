@@ -14,6 +14,7 @@ import { readJsonFileSafe } from '../core/stateFiles.ts'
 import { steps } from '../core/steps.ts'
 import { requestGatewayControlRpc } from '../gateway/controlConnection.ts'
 import { logGatewayRpcReadFallback } from '../gateway/mutations.ts'
+import { finishBrokenAgentInstalls } from './agentFolders.ts'
 import { buildAgentTimes, buildRuntimeConfigAgentRecord, compareAgentRecords, type MinimalAgentRecord } from './agentRecord.ts'
 import { resolveAvatarPreviewUrl } from './avatar.ts'
 import { ensureWorkspaceAgentCreatedAt, readWorkspaceAgentOrderState, readWorkspaceAgentStates, stampOf, touchWorkspaceAgentLastUsedAt } from '../config/workspaceConfig.ts'
@@ -139,6 +140,7 @@ async function requestGatewayAgents(): Promise<unknown> {
 }
 
 export async function loadAgentsUncached(): Promise<AgentRecord[]> {
+  await finishBrokenAgentInstalls()
   prepareAgentConfig()
   const answer = await requestGatewayAgents()
   // Loaded after the wait, so that names and places are as new as the gateway's list.

@@ -18,11 +18,11 @@ const contentOf = (name: string) => fs.readFileSync(path.join(place, name, 'file
 
 async function replaceOld(fail: boolean): Promise<void> {
   const target = path.join(place, 'old')
-  await runInstall((steps) => {
+  await runInstall(async (steps) => {
     const fresh = steps.prepareBeside(target)
     fs.writeFileSync(path.join(fresh, 'file'), 'after')
     steps.createFolder(path.join(place, 'made'))
-    steps.putInPlace(fresh, target)
+    await steps.putInPlace(fresh, target)
     expect(contentOf('old')).toBe('after')
     if (fail) throw new Error('no')
   })

@@ -92,11 +92,17 @@ export function keepDamagedCopy(filePath: string): string {
   return copy
 }
 
+export type JsonReaders = {
+  parse?: (text: string) => unknown
+  /** Finds what can still be used of a text that does not parse as a whole. */
+  salvage?: (text: string) => unknown
+}
+
 /**
  * Reads one of the client's files for an update, which replaces the whole file: what does not parse is kept aside,
  * and a file that cannot be read right now fails the update instead of becoming an almost empty one.
  */
-export function readJsonForUpdate(filePath: string, parse: (text: string) => unknown = JSON.parse): Record<string, unknown> {
+export function readJsonForUpdate(filePath: string, { parse = JSON.parse, salvage }: JsonReaders = {}): Record<string, unknown> {
   let text: string
   try {
     text = patientlySync(() => fs.readFileSync(filePath, 'utf8'))
@@ -105,13 +111,14 @@ export function readJsonForUpdate(filePath: string, parse: (text: string) => unk
     throw error
   }
   try {
-    const value = parse(text)
+    const value: unknown = parse(text)
     if (isPlainObject(value)) return value
   } catch {
     // Falls through: a half-written or hand-edited file.
   }
   if (text.trim() !== '') keepDamagedCopy(filePath)
-  return {}
+  const part = salvage?.(text)
+  return isPlainObject(part) ? part : {}
 }
 
 export const isPlainObject = (value: unknown): value is Record<string, unknown> =>

@@ -5,7 +5,7 @@ import { clientPaths, ensureDiriDuzuHome } from '../core/clientHome.ts'
 import { isClutterName } from '../core/copyTree.ts'
 import { messageOf } from '../core/failures.ts'
 import { cloneJsonObject, isPlainObject, replaceStateFile, writeStateFile } from '../core/stateFiles.ts'
-import { existingFolders, listSubfolders, type FileFailure } from './workspaceRules.ts'
+import { existingFolders, isHomesOwn, listSubfolders, type FileFailure } from './workspaceRules.ts'
 
 // Files that came from the legacy home still name it. In texts the name is replaced wherever it stands; in the
 // gateway's configuration, only whole path segments count.
@@ -73,7 +73,7 @@ export function collectMigratedSkillReferenceRewriteRoots(home: string): string[
       const own = [path.join(agent, 'workspace'), path.join(agent, 'agent')]
       return [...own, ...[agent, ...own].flatMap((folder) => withSkills(folder).slice(1))]
     }),
-  ])
+  ]).filter((root) => isHomesOwn(home, root))
 }
 
 export async function rewriteLegacyDiriDuzuReferencesInMigratedSkills(home = clientPaths().DIRIDUZU_HOME) {
@@ -85,7 +85,7 @@ export async function rewriteLegacyDiriDuzuReferencesInMigratedSkills(home = cli
 
 export async function rewriteLegacyDiriDuzuReferencesInMigratedSessionStores(home = clientPaths().DIRIDUZU_HOME) {
   const stores = listSubfolders(path.join(home, 'agents')).filter((agent) => !isClutterName(path.basename(agent)))
-    .map((agent) => path.join(agent, 'sessions', 'sessions.json')).filter((file) => fs.existsSync(file))
+    .map((agent) => path.join(agent, 'sessions', 'sessions.json')).filter((file) => fs.existsSync(file) && isHomesOwn(home, file))
   const summary = emptyRewrite()
   for (const store of stores) {
     try {

@@ -41,6 +41,19 @@ test('the messaging channels are reset once for each gateway version, and nothin
   expect(listAll()).toContain('feishu/state')
 })
 
+test.each<[string, () => void]>([
+  ['cannot be read', () => { fs.mkdirSync(path.join(home, '.brimlet', 'setup-state.json'), { recursive: true }) }],
+  ['is damaged', () => write('.brimlet/setup-state.json', '{"diriDuzuChannel')],
+])('nothing is deleted while the file with the marks %s', (_case, spoil) => {
+  spoil()
+  for (const name of ['feishu/state', 'agents/a/agent/models.json']) write(name)
+  for (let start = 0; start < 2; start++) {
+    expect(cleanupDiriDuzuChannelStateForUpgradeOnce()).toMatchObject({ skipped: true })
+    expect(cleanupLegacyDiriDuzuAgentsOnce()).toMatchObject({ skipped: true })
+  }
+  expect(listAll().filter((name) => !name.startsWith('.brimlet'))).toEqual(['agents/a/agent/models.json', 'feishu/state'])
+})
+
 test('sections of the configuration that held only reset channels go, and only a removal counts as a change', () => {
   const clean = (config: Record<string, unknown>) => ({ changed: dropResetChannels(config), config })
   expect(clean({ channels: { lark: {} }, plugins: {
