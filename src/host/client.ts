@@ -5,14 +5,17 @@ import type { DesktopShell } from '#shell/index.ts'
 import { closeAllAgentContentWatchers } from './agents/contentWatchers.ts'
 import { registerChannels } from './window/channelRegistry.ts'
 import { installApplicationHooks } from './window/lifecycle.ts'
+import { messageOf } from './core/failures.ts'
 import { appendLauncherLogFile, flushLauncherLogFileQueueSync } from './core/launcherLog.ts'
+import { removeLeftovers } from './core/leftovers.ts'
 import { safeParseJson } from './core/looseJson.ts'
 import { machine } from './core/machine.ts'
 import { createWindow, type ClientPage } from './window/mainWindow.ts'
 import { deriveApiBaseUrlFallback, resolveExpectedDiriDuzuProviderBaseUrl } from './core/makerService.ts'
 import { rememberSecret } from './core/redact.ts'
 import { useShell } from './core/shellAccess.ts'
-import { steps } from './core/steps.ts'
+import { provideSteps, steps } from './core/steps.ts'
+import { desktopSteps } from './desktop/handlers.ts'
 import { closeGatewayControlRpc } from './gateway/controlConnection.ts'
 import { gatewayQuitSteps } from './gateway/stop.ts'
 
@@ -56,6 +59,7 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   surviveStrayFailures()
   endWithStarter(shell)
   useShell(shell)
+  provideSteps(desktopSteps)
   registerChannels()
   installApplicationHooks({
     stopBrowserConnection: steps.stopBrowserConnection,
@@ -65,6 +69,7 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   })
   await shell.app.whenReady()
   await createWindow(describePage(shell.app.version))
+  removeLeftovers(shell.app.paths.data).catch((error: unknown) => appendLauncherLogFile('stderr', `[start] leftovers stay: ${messageOf(error)}\n`))
 }
 
 /** One forgotten failure somewhere must not take the user's window away. */

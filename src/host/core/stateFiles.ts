@@ -54,6 +54,12 @@ function followLink(filePath: string): string {
   }
 }
 
+/** For the user's own texts: others may read them as before. */
+export function replaceUserFile(filePath: string, content: string | Buffer): void {
+  const mode = fs.statSync(filePath, { throwIfNoEntry: false })?.mode ?? 0o644
+  replaceStateFile(filePath, content, { mode: mode & 0o777 })
+}
+
 /** Tells two versions of a file apart without reading them. */
 export function stampOfFile(filePath: string): string {
   const about = fs.statSync(filePath, { bigint: true, throwIfNoEntry: false })

@@ -4,7 +4,7 @@ import { loadDiriDuzuRuntimeConfig, repairRuntimeConfig } from '../config/runtim
 import { clientPaths, ensureDiriDuzuHome } from '../core/clientHome.ts'
 import { isClutterName } from '../core/copyTree.ts'
 import { messageOf } from '../core/failures.ts'
-import { cloneJsonObject, isPlainObject, replaceStateFile, writeStateFile } from '../core/stateFiles.ts'
+import { cloneJsonObject, isPlainObject, replaceUserFile, writeStateFile } from '../core/stateFiles.ts'
 import { existingFolders, isHomesOwn, listSubfolders, type FileFailure } from './workspaceRules.ts'
 
 // Files that came from the legacy home still name it. In texts the name is replaced wherever it stands; in the
@@ -33,8 +33,7 @@ async function rewriteFile(file: string, summary: Rewrite, home: string, readabl
   // Every byte is one character of this encoding, there and back.
   const parts = content.toString('latin1').split(LEGACY_SKILL_HOME_REFERENCE)
   if (parts.length === 1) return
-  const { mode } = await fs.promises.stat(file)
-  replaceStateFile(file, Buffer.from(parts.join(QUELAGENT_SKILL_HOME_REFERENCE), 'latin1'), { mode: mode & 0o777 })
+  replaceUserFile(file, Buffer.from(parts.join(QUELAGENT_SKILL_HOME_REFERENCE), 'latin1'))
   summary.updatedFiles += 1
   summary.replacements += parts.length - 1
   if (summary.updatedPaths.length < MOST_PATHS) summary.updatedPaths.push(path.relative(home, file))
