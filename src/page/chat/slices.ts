@@ -79,7 +79,11 @@ export const sendingSlice = createSlice<Sending>('sending')
 
 /** What the active agent is to be told next. Each agent has a draft of its own. */
 export interface Draft {
+  /** The active agent's draft. Pills stand in it as markers. */
   readonly chatDraft: Ref<string>
+  /** Whoever waited meanwhile names the agent: another one may be active by then. */
+  getAgentChatDraft(agentId: string): string
+  saveAgentChatDraft(agentId: string, draft: string): void
   readonly chatPreferredSkillSlugs: Readonly<Ref<readonly string[]>>
   readonly chatPreferredSkills: ComputedRef<readonly PreferredSkill[]>
   readonly chatSelectableSkills: ComputedRef<readonly (PreferredSkill & Record<string, unknown>)[]>
@@ -90,7 +94,10 @@ export interface Draft {
 export const draftSlice = createSlice<Draft>('draft')
 
 export interface Attachments {
+  /** The active agent's. Replaced as a whole, never changed in place. */
   readonly chatAttachments: Readonly<Ref<readonly ChatAttachment[]>>
+  getChatAttachmentsForAgent(agentId: string): readonly ChatAttachment[]
+  /** Files keep belonging to the agent that was active when they were added. Fails when none of them could be added. */
   addChatAttachments(files: readonly File[]): Promise<void>
   setChatAttachments(attachments: readonly ChatAttachment[], options?: { agentId?: string }): readonly ChatAttachment[]
   removeChatAttachment(id: string): void
