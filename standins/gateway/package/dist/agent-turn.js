@@ -130,6 +130,8 @@ async function converse(turn, run, session, lock) {
     if (calls.length === 0) {
       return { status: 'ok', text: answer.text, message: stored, usage: answer.usage, model, session: { ...usage, skillsSnapshot: skills } }
     }
+    // Stored with its calls; a stop from here on must not store it again.
+    run.text = ''
     for (const call of calls) await store(await runTool(call, { tools, agent, run, signal }), session, lock)
   }
   throw new Error(`the agent took more than ${MAX_ROUNDS} steps`)

@@ -1,0 +1,16 @@
+import { messageLocalizer } from '../launcher/messages.ts'
+
+/** What gateway and runtime say in English, as every screen of the workbench tells it. */
+export const localizeRuntimeMessage = messageLocalizer([
+  ['gateway client stopped', '服务通道已停止'],
+  ['gateway not connected', '服务通道尚未连接'],
+  ['request failed', '请求失败'],
+  ['gateway connect challenge timeout', '连接握手超时'],
+  ['gateway connect challenge missing nonce', '连接校验参数缺失'],
+  ['connect failed', '连接后台服务失败'],
+  ['invalid connect params', '连接参数不符合后台服务要求'],
+  ['device identity', '当前环境不支持所需的设备身份校验'],
+  ['no reason', '未提供原因'],
+  ['must be equal to constant', '连接参数与后台服务要求不一致'],
+  ['must match a schema in anyof', '连接参数格式不正确'],
+])
