@@ -73,8 +73,7 @@ it('lets go of what was taken away, and begins no file twice', async () => {
   const state = open()
   const adding = [state.addChatAttachments([picture]), state.addChatAttachments([picture])]
   expect([show(state.chatAttachments.value), revoked.mock.calls.length]).toEqual(['a.png …', 1])
-  const [{ id }] = state.chatAttachments.value as [{ id: string }]
-  state.removeChatAttachment(id)
+  state.removeChatAttachment(state.chatAttachments.value[0]!.id)
   expect(uploads.get('a.png')!.options.signal!.aborted).toBe(true)
   await uploads.get('a.png')!.end('请求已取消')
   await Promise.all(adding)
