@@ -51,12 +51,8 @@ export async function downloadImage(url: string): Promise<void> {
 
 export async function copyMessageContent(text: string): Promise<void> {
   if (!text) return
-  try {
-    await writeClipboardText(text)
-    toast.success('内容已复制')
-  } catch {
-    toast.error('复制失败，请稍后重试')
-  }
+  if (await writeClipboardText(text).catch(() => false)) toast.success('内容已复制')
+  else toast.error('复制失败，请稍后重试')
 }
 
 export function useBubbleActions({ readWorkspacePath, previewDocument, publishCaseDocument }: BubbleEvents & { readWorkspacePath: () => string }) {
