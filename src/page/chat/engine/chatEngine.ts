@@ -18,6 +18,7 @@ import { createNewSession } from './newSession.ts'
 import { createOlder } from './older.ts'
 import { createOpen, hasAgentChatBridge } from './open.ts'
 import { createRefresh } from './refresh.ts'
+import { createScheduledResults } from './scheduledResults.ts'
 import { createSend } from './send.ts'
 import type { SendRequest } from './send.ts'
 import { readPlaceholder, useActivity, useFlag } from './status.ts'
@@ -56,6 +57,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
   const send = createSend(context, { refuse, refreshQuietly, release })
   const newSession = createNewSession(context, { ...refresher, findObstacle, release })
   const open = createOpen(context, refresher, () => { void nextTick(() => older.resume()) })
+  const scheduled = createScheduledResults(context, refreshQuietly)
   const older = createOlder(context, () => open.agentChatLoading.value)
 
   // ---- what the open chat shows
@@ -138,6 +140,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
       await refreshQuietly(agentId)
       release(agentId)
     }
+    void scheduled.syncScheduledResults()
   })
 
   // ---- switching agents
@@ -180,7 +183,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
 
   if (getCurrentScope()) onScopeDispose(() => {
     clearTimeout(indicatorTimer)
-    for (const part of [conversations, activity, events, stop]) part.dispose()
+    for (const part of [conversations, activity, events, stop, scheduled]) part.dispose()
   })
 
   const { loadActiveAgentChat, agentChatLoading } = open
@@ -220,6 +223,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
       refreshHistory: () => refreshQuietly(activeAgentId.value),
       send: sendAgentChatMessage,
       scrollToLatest: () => context.scrollToBottom(activeAgentId.value),
+      syncScheduledResults: scheduled.syncScheduledResults,
       isBusy: isAgentRuntimeBusy,
       isOccupied: () => agentChatLoading.value || sendingAgentChat.value || startingNewAgentChatSession.value || chatExecutionBusy.value,
       expectIntro(agentId, firstMessage) {
