@@ -1,6 +1,6 @@
 import type { AgentModelOption, AgentModelOptions, AgentModelSelection } from '#bridge/config.ts'
 import { resolveAgentByIdOrThrow } from './registry.ts'
-import { openAgentMainSession, type SessionOwner } from '../gateway/sessionStore.ts'
+import { updateAgentMainSession, type SessionOwner } from '../gateway/sessionStore.ts'
 import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
 import { steps } from '../core/steps.ts'
 import {
@@ -140,26 +140,24 @@ export function replaceRuntimeAgentModelRef(config: unknown, previousRef: unknow
 const sessionRefOf = (entry: JsonRecord) => composeConfiguredModelRef(entry.modelProvider, entry.model)
 
 /** Without a reference the session follows its agent. */
-function setSessionModel(entry: JsonRecord, ref: string, contextTokens: number): void {
+function setSessionModel(entry: JsonRecord, ref: string, contextTokens: number): JsonRecord {
   const { providerId, modelId } = splitConfiguredModelRef(ref)
   const fields = { modelProvider: providerId, model: modelId, contextTokens }
   for (const [name, value] of Object.entries(fields)) {
     if (value) entry[name] = value
     else delete entry[name]
   }
+  return entry
 }
 
 export function updateAgentSessionModelRef(agent: SessionOwner, previousRef: unknown, nextRef: unknown, contextTokens?: unknown): boolean {
   const previous = textOf(previousRef)
   const next = textOf(nextRef)
   if (previous === '' && next === '') return false
-  const session = openAgentMainSession(agent)
-  if (!session || (previous !== '' && sessionRefOf(session.entry) !== previous)) return false
   const parts = splitConfiguredModelRef(next)
   if (next !== '' && (parts.providerId === '' || parts.modelId === '')) return false
-  setSessionModel(session.entry, next, normalizePositiveModelLimit(contextTokens))
-  session.save()
-  return true
+  return updateAgentMainSession(agent, (entry) => (previous !== '' && sessionRefOf(entry) !== previous ? undefined
+    : setSessionModel(entry, next, normalizePositiveModelLimit(contextTokens)))) !== undefined
 }
 
 // Reading, with repair
@@ -205,24 +203,22 @@ function repairAgentEntry(config: RuntimeConfig, agentId: string, options: Optio
 }
 
 /** The session's model after the repair, and whether the store had to be written. */
-function repairSession(agent: SessionOwner, config: RuntimeConfig, options: Options, isPersisted = true) {
-  const session = openAgentMainSession(agent, config)
-  const storedRef = session ? sessionRefOf(session.entry) : ''
-  const sessionModel = options.has(storedRef) ? storedRef : ''
-  const contextTokens = contextWindowOf(options, sessionModel || ownRefOf(config, agent.id) || defaultRefOf(config))
-  const sessionUpdated = session !== undefined
-    && (storedRef !== sessionModel || normalizePositiveModelLimit(session.entry.contextTokens) !== contextTokens)
-  if (session && sessionUpdated && isPersisted) {
-    setSessionModel(session.entry, sessionModel, contextTokens)
-    session.save()
-  }
-  return { sessionModel, sessionUpdated }
+function repairSession(agent: SessionOwner, config: RuntimeConfig, options: Options) {
+  let sessionModel = ''
+  const repaired = updateAgentMainSession(agent, (entry) => {
+    const storedRef = sessionRefOf(entry)
+    sessionModel = options.has(storedRef) ? storedRef : ''
+    const contextTokens = contextWindowOf(options, sessionModel || ownRefOf(config, agent.id) || defaultRefOf(config))
+    const isRight = storedRef === sessionModel && normalizePositiveModelLimit(entry.contextTokens) === contextTokens
+    return isRight ? undefined : setSessionModel(entry, sessionModel, contextTokens)
+  }, config)
+  return { sessionModel, sessionUpdated: repaired !== undefined }
 }
 
 const defaultRefOf = (config: unknown) => resolveConfigModelPrimaryValue(readSection(config, 'agents', 'defaults').model)
 const ownRefOf = (config: unknown, agentId: string) => resolveConfigModelPrimaryValue(findAgentConfigEntry(config, agentId)?.model)
 
-export type RepairOptions = { persistRuntimeConfig?: boolean; invalidateModelOptionsCache?: boolean; persistSessionStore?: boolean }
+export type RepairOptions = { persistRuntimeConfig?: boolean; invalidateModelOptionsCache?: boolean }
 
 /** Drops or replaces every stored choice of an agent that names a model no longer on offer. */
 export function sanitizeStoredAgentModelSelectionState(agent: SessionOwner, config: RuntimeConfig, catalog: AgentModelOptions, repair: RepairOptions = {}) {
@@ -235,7 +231,7 @@ export function sanitizeStoredAgentModelSelectionState(agent: SessionOwner, conf
     if (repair.persistRuntimeConfig !== false) runtimeConfigChanged = saveDiriDuzuRuntimeConfigIfChanged(nextConfig, config)
     if (repair.invalidateModelOptionsCache !== false) invalidateAgentModelOptionsCache()
   }
-  const session = repairSession(agent, nextConfig, options, repair.persistSessionStore !== false)
+  const session = repairSession(agent, nextConfig, options)
   return { defaultModel: defaultRefOf(nextConfig), configuredModel: ownRefOf(nextConfig, agent.id), ...session, runtimeConfigChanged, nextConfig }
 }
 
@@ -305,11 +301,7 @@ export async function setAgentModelSelection(choice: { agentId?: unknown; model?
   } else Object.assign(entry, { model: target, contextTokens: contextWindow })
   const runtimeConfigChanged = saveDiriDuzuRuntimeConfigIfChanged(config, loaded)
 
-  const session = openAgentMainSession(agent)
-  if (session) {
-    setSessionModel(session.entry, isDefault ? '' : target, contextWindow)
-    session.save()
-  }
+  const session = updateAgentMainSession(agent, (entry) => setSessionModel(entry, isDefault ? '' : target, contextWindow))
   steps.invalidateAgentChatCache(agent.id)
   invalidateAgentModelOptionsCache()
   return {

@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { AgentRecord } from '#bridge/agents.ts'
 import { readRecord } from '#shared/values.ts'
-import { resolveAgentMainSessionKey, resolveAgentSessionStorePath } from '../gateway/sessionStore.ts'
+import { findSession, readSessionStore, resolveAgentMainSessionKey, resolveAgentSessionStorePath } from '../gateway/sessionStore.ts'
 import { ensureDefaultMainAgentRuntimeRegistration } from '../config/bootstrap.ts'
 import { normalizeAgentHomePathFields, normalizeRuntimeAgentHomePathPreferences } from '../config/homePaths.ts'
 import { resolveConfigModelPrimaryValue } from '../config/modelRecords.ts'
@@ -10,7 +10,6 @@ import { ensureRuntimeAgentsList, findAgentConfigEntry, loadDiriDuzuRuntimeConfi
 import { firstTextOf, listOf, readSection, recordsOf, textOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID, pickPreferredQuelAgentHomePath } from '../core/clientHome.ts'
 import { machine } from '../core/machine.ts'
-import { readJsonFileSafe } from '../core/stateFiles.ts'
 import { steps } from '../core/steps.ts'
 import { requestGatewayControlRpc } from '../gateway/controlConnection.ts'
 import { logGatewayRpcReadFallback } from '../gateway/mutations.ts'
@@ -76,8 +75,8 @@ const isFolder = (folder: string) => folder !== '' && fs.statSync(folder, { thro
 
 /** When the agent's main chat was last written to. */
 function readLastSessionUse(agent: { id: string; agentDir: string }, config: RuntimeConfig): number {
-  const store = readJsonFileSafe(resolveAgentSessionStorePath(agent), {})
-  return stampOf(readSection(store, resolveAgentMainSessionKey(agent.id, config)).updatedAt)
+  const store = readSessionStore(resolveAgentSessionStorePath(agent))
+  return stampOf(findSession(store, resolveAgentMainSessionKey(agent.id, config))?.updatedAt)
 }
 
 export function buildAgentRecordFromRaw(listed: ListedAgent, config: RuntimeConfig): AgentRecord {

@@ -2,9 +2,9 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { firstTextOf, memberOf, readSection, textOf, type JsonRecord } from '../config/values.ts'
-import { clientPaths, DEFAULT_MAIN_AGENT_ID, ensureDirSync } from '../core/clientHome.ts'
+import { clientPaths, DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
 import { machine } from '../core/machine.ts'
-import { isPlainObject, readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
+import { isPlainObject, writeStateFile } from '../core/stateFiles.ts'
 
 /** The gateway keeps each agent's sessions in a file beside their transcripts. It owns that file; the host changes single entries. */
 export type SessionOwner = { id: string; agentDir: string }
@@ -30,22 +30,68 @@ export function resolveAgentMainSessionKey(agentId: string, config: unknown = lo
   return `agent:${toKeyPart(agentId) || DEFAULT_MAIN_AGENT_ID}:${toKeyPart(firstTextOf(session.mainKey, 'main'))}`
 }
 
-export type MainSession = { entry: JsonRecord; save: () => void }
-
-/** The agent's main session, as a copy to edit; undefined when the store has none. A store that cannot be read is left alone. */
-export function openAgentMainSession(agent: SessionOwner, config?: unknown): MainSession | undefined {
-  const storePath = resolveAgentSessionStorePath(agent)
-  const key = resolveAgentMainSessionKey(agent.id, config)
-  const store = readJsonFileSafe(storePath, {})
-  const stored = memberOf(store, key)
-  if (!isPlainObject(store) || !isPlainObject(stored)) return undefined
-  const entry = { ...stored }
-  return {
-    entry,
-    save() {
-      entry.updatedAt = machine().now()
-      ensureDirSync(path.dirname(storePath))
-      writeJsonFileWithTrailingNewline(storePath, { ...store, [key]: entry })
-    },
+function readTextIfAny(filePath: string): string {
+  try {
+    return fs.readFileSync(filePath, 'utf8')
+  } catch {
+    return ''
   }
+}
+
+function parseStore(text: string): JsonRecord {
+  try {
+    const store: unknown = JSON.parse(text)
+    return isPlainObject(store) ? store : {}
+  } catch {
+    return {}
+  }
+}
+
+/** Sessions by their keys. A store that is missing or cannot be read holds none, and is never written. */
+export const readSessionStore = (storePath: string): JsonRecord => parseStore(readTextIfAny(storePath))
+
+export function findSession(store: JsonRecord, sessionKey: string): JsonRecord | undefined {
+  const entry = memberOf(store, sessionKey)
+  return isPlainObject(entry) ? entry : undefined
+}
+
+/** The new text lies ready before the last look at the old one. */
+function replaceStateFile(filePath: string, text: string, { isCurrent }: { isCurrent: () => boolean }): boolean {
+  const fresh = `${filePath}.part-${process.pid}`
+  try {
+    writeStateFile(fresh, text)
+    if (!isCurrent()) return false
+    fs.renameSync(fresh, filePath)
+    return true
+  } finally {
+    fs.rmSync(fresh, { force: true })
+  }
+}
+
+/** Nobody writes without end. */
+const MOST_ATTEMPTS = 50
+
+/**
+ * Changes an agent's main session; every other session goes back as it was. The gateway writes the same file at any time,
+ * so reading, changing and replacing follow each other without a wait, and begin anew when the file changed meanwhile.
+ * `change` gets a copy, may run several times, and answers undefined to leave the store alone. An agent without a session
+ * shows it an empty record and gets none. Answers the new entry.
+ */
+export function updateAgentMainSession(
+  agent: SessionOwner, change: (entry: JsonRecord, now: number) => JsonRecord | undefined, config?: unknown,
+): JsonRecord | undefined {
+  const storePath = resolveAgentSessionStorePath(agent)
+  const sessionKey = resolveAgentMainSessionKey(agent.id, config)
+  for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
+    const text = readTextIfAny(storePath)
+    const store = parseStore(text)
+    const stored = findSession(store, sessionKey)
+    const now = machine().now()
+    const changed = change({ ...stored }, now)
+    if (!stored || !changed) return undefined
+    const entry = { ...changed, updatedAt: now }
+    const next = `${JSON.stringify({ ...store, [sessionKey]: entry }, null, 2)}\n`
+    if (replaceStateFile(storePath, next, { isCurrent: () => readTextIfAny(storePath) === text })) return entry
+  }
+  throw new Error('会话索引正被频繁写入，请稍后再试')
 }

@@ -1,0 +1,67 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { toast } from '../look/toast.ts'
+import { useActiveAgent } from './activeAgent.ts'
+import { moveAgentDirectlyAfterMain, useAgentList } from './agentList.ts'
+
+type Agents = Parameters<typeof moveAgentDirectlyAfterMain>[0]
+const agentsOf = (...ids: string[]) => ids.map((id) => ({ id, displayName: `${id} 号`, isMainAgent: id === 'main' })) as unknown as Agents
+const idsOf = (agents: Agents) => agents.map(({ id }) => id).join(' ')
+
+const host = { agentsList: vi.fn(), agentTouch: vi.fn() }
+const chat = { load: vi.fn(async () => undefined) }
+const connection = { clearGatewayError: vi.fn() }
+let isChatOpen = true
+const open = () => {
+  const agent = useActiveAgent()
+  return { agent, list: useAgentList({ agent, connection, chat, isChatOpen: () => isChatOpen }) }
+}
+beforeEach(() => {
+  vi.clearAllMocks()
+  isChatOpen = true
+  vi.stubGlobal('launcher', host)
+  host.agentsList.mockResolvedValue({ success: true, agents: agentsOf('main', 'a', 'b') })
+})
+
+it('keeps the active agent while it is listed, else takes the first one', async () => {
+  const { agent, list } = open()
+  await list.loadAgents()
+  expect(agent.activeAgentId.value).toBe('main')
+  agent.switchTo('b')
+  await list.loadAgents(true)
+  expect([list.activeAgentDisplayName.value, chat.load.mock.calls.length]).toEqual(['b 号', 1])
+  host.agentsList.mockResolvedValue({ success: true, agents: agentsOf('a') })
+  await list.loadAgents()
+  expect(agent.activeAgentId.value).toBe('a')
+
+  const said = vi.spyOn(toast, 'error').mockReturnValue()
+  host.agentsList.mockResolvedValue({ success: false })
+  await list.loadAgents()
+  expect([said.mock.calls[0]?.[0], list.agents.value, agent.activeAgentId.value, list.agentsLoading.value]).toEqual(['读取智能体失败', [], 'a', false])
+})
+
+it('puts the old agent away before it shows the next, and loads nothing for the one that is shown or under another menu', async () => {
+  const { agent, list } = open()
+  const steps: string[] = []
+  agent.onLeave((id) => steps.push(`-${id} ${agent.activeAgentId.value}`))
+  agent.onEnter((id) => steps.push(`+${id} ${agent.activeAgentId.value}`))
+  await list.selectAgent('a')
+  await list.selectAgent(' a ')
+  isChatOpen = false
+  await list.selectAgent('b')
+  agent.switchTo('')
+  expect(steps).toEqual(['+a a', '-a a', '+b b', '-b b', '+ '])
+  expect([chat.load.mock.calls.length, connection.clearGatewayError.mock.calls.length]).toEqual([1, 2])
+})
+
+it.each([
+  ['main a b', 'b', 'main b a'], ['main a b', 'main', 'main a b'], ['main a b', 'unknown', 'main a b'], ['a b', 'b', 'b a'],
+])('an agent that is written to moves up: %s, %s', (before, moved, after) => {
+  expect(idsOf(moveAgentDirectlyAfterMain(agentsOf(...before.split(' ')), moved))).toBe(after)
+})
+
+it('finds agents by name and id', async () => {
+  const { list } = open()
+  await list.loadAgents()
+  list.agentKeyword.value = ' B 号'
+  expect(idsOf(list.filteredAgents.value)).toBe('b')
+})

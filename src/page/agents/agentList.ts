@@ -1,0 +1,81 @@
+import { computed, ref, shallowRef } from 'vue'
+import type { AgentRecord } from '#bridge/agents.ts'
+import { localizeRuntimeMessage } from '../gateway/localize.ts'
+import type { Connection } from '../gateway/slices.ts'
+import { expectAnswer } from '../launcher/expectAnswer.ts'
+import { launcher } from '../launcher/launcher.ts'
+import { describeFailure, toast } from '../look/toast.ts'
+import { isPrimaryAgentRecord, resolveAgentName } from './agentFace.ts'
+import type { ActiveAgent, AgentList, ChatPort } from './slices.ts'
+
+export interface AgentListNeeds {
+  agent: ActiveAgent
+  connection: Pick<Connection, 'clearGatewayError'>
+  chat: Pick<ChatPort, 'load'>
+  /** The chat's menu entry is the chosen one; elsewhere a switch loads nothing. */
+  isChatOpen(): boolean
+}
+
+export function useAgentList({ agent, connection, chat, isChatOpen }: AgentListNeeds): AgentList {
+  const agents = shallowRef<readonly AgentRecord[]>([])
+  const agentsLoading = ref(false)
+  const agentKeyword = ref('')
+  const { activeAgentId } = agent
+
+  const applyAgents = (listed: readonly AgentRecord[]) => { agents.value = listed }
+
+  async function loadAgents(refreshSkills = false): Promise<void> {
+    agentsLoading.value = true
+    try {
+      applyAgents((await expectAnswer(launcher().agentsList?.(), '读取智能体失败')).agents)
+      if (!agents.value.some(({ id }) => id === activeAgentId.value)) agent.switchTo(agents.value[0]?.id ?? '')
+      if (refreshSkills && activeAgentId.value) await chat.load()
+    } catch (error) {
+      applyAgents([])
+      toast.error(localizeRuntimeMessage(describeFailure(error, ''), '读取智能体失败'))
+    } finally {
+      agentsLoading.value = false
+    }
+  }
+
+  async function selectAgent(agentId: string): Promise<void> {
+    if (agentId.trim() === activeAgentId.value) return
+    connection.clearGatewayError({ force: true })
+    agent.switchTo(agentId)
+    if (!isChatOpen()) return
+    agent.setAgentTab('chat')
+    void chat.load({ scrollToLatest: true })
+  }
+
+  async function touchAgentWorkspaceOrder(agentId: string): Promise<void> {
+    applyAgents(moveAgentDirectlyAfterMain(agents.value, agentId))
+    try {
+      const answer = await launcher().agentTouch?.(agentId)
+      if (answer?.success && answer.agents) applyAgents(answer.agents)
+    } catch (error) {
+      console.warn('[quelvar] touch agent usage failed:', error)
+    }
+  }
+
+  const activeAgent = computed(() => agents.value.find(({ id }) => id === activeAgentId.value))
+  return {
+    agents, agentsLoading, agentKeyword, activeAgent,
+    filteredAgents: computed(() => filterAgents(agents.value, agentKeyword.value)),
+    activeAgentDisplayName: computed(() => resolveAgentName(activeAgent.value) || '当前智能体'),
+    loadAgents, applyAgents, selectAgent, touchAgentWorkspaceOrder,
+  }
+}
+
+function filterAgents(agents: readonly AgentRecord[], keyword: string): readonly AgentRecord[] {
+  const wanted = keyword.trim().toLowerCase()
+  return wanted ? agents.filter(({ displayName, id }) => `${displayName} ${id}`.toLowerCase().includes(wanted)) : agents
+}
+
+/** The same list when there is nothing to move: the main agent keeps its place. */
+export function moveAgentDirectlyAfterMain(agents: readonly AgentRecord[], agentId: string): readonly AgentRecord[] {
+  const moved = agents.find(({ id }) => id === agentId.trim())
+  if (!moved || isPrimaryAgentRecord(moved)) return agents
+  const others = agents.filter((each) => each !== moved)
+  const after = others.findIndex(isPrimaryAgentRecord)
+  return [...others.slice(0, after + 1), moved, ...others.slice(after + 1)]
+}
