@@ -12,7 +12,7 @@ export type Steps = {
   hasActiveMessagingChannelBindingSession(): boolean
   forgetChannelBindingSessions(): void
   migrateBundledFeishuPluginConfigIfNeeded(): boolean
-  removeFeishuChannelStateForAgent(agentId: string): Promise<unknown>
+  removeChannelStateForAgent(agentId: string): Promise<unknown>
   // host/desktop: the connection to the user's own browser, the server of HTML previews, the macOS update presenter
   stopBrowserConnection(): void
   closePreviewServer(): void
@@ -40,7 +40,7 @@ export const steps: Steps = {
   hasActiveMessagingChannelBindingSession: () => false,
   forgetChannelBindingSessions: () => {},
   migrateBundledFeishuPluginConfigIfNeeded: () => false,
-  removeFeishuChannelStateForAgent: async () => undefined,
+  removeChannelStateForAgent: async () => undefined,
   stopBrowserConnection: () => {},
   closePreviewServer: () => {},
   signalAppReady: () => ({ signaled: false, reason: 'no-active-session' }),

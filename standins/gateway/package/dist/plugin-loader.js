@@ -54,7 +54,9 @@ function createPluginApi({ plugin, config, methods, stops, services }) {
   const settings = record(config.plugins?.entries?.[plugin.id])
   const log = (level) => (line) => void process[level === 'info' ? 'stdout' : 'stderr'].write(`[${plugin.id}] ${line}\n`)
   return {
-    id: plugin.id, rootDir: plugin.rootDir, stateDir: resolveStateDir(), config, pluginConfig: record(settings.config),
+    id: plugin.id, rootDir: plugin.rootDir, stateDir: resolveStateDir(), pluginConfig: record(settings.config),
+    /** As it stands now: others write it while the plugin runs. */
+    get config() { return loadConfig() },
     logger: { info: log('info'), warn: log('warn'), error: log('error') },
     /** A method of the gateway's socket; `run` gets the parameters and answers the payload. */
     registerGatewayMethod(name, run, { scope = 'operator.write' } = {}) {
