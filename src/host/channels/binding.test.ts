@@ -72,4 +72,6 @@ it('binds Lark beside Weixin, neither silences the other; a stranger is let in b
   expect(await launcher.pairingApprove({ channel: 'diriduzu-weixin', code: request.code, accountId, agentId: 'main' }))
     .toMatchObject({ success: true, requests: [], overview: { weixin: { pairedUsersCount: 2 } } })
   expect(readChannelAllowFrom('diriduzu-weixin', accountId)).toContain('stranger@im.wechat')
+  const { text } = (await service.ask('/bots/messages')).at(-1)
+  expect(text).toContain('已通过配对')
 })

@@ -38,6 +38,7 @@ export function findLegacyFeishuAccount(channel: JsonRecord): { accountId: strin
   return { accountId, account: textOf(channel.appId) !== '' && textOf(channel.appSecret) !== '' ? channel : undefined }
 }
 
+/** Where the people who may write to a bot were kept, and where they are looked for now. */
 export type MovedAccount = { from: string; to: string }
 
 /**
@@ -54,7 +55,7 @@ function moveLegacyAccount(config: RuntimeConfig, channel: JsonRecord, savingAge
   const accounts = pick(readSection(channel, 'accounts'), (id) => id !== from)
   channel.accounts = { ...accounts, [to]: { ...pick(channel, isAccountKey), ...(account === channel ? {} : account) } }
   config.bindings = bindingsOf(config).map((binding) => (binding === generic ? { ...binding, match: { channel: FEISHU_CHANNEL_ID, accountId: to } } : binding))
-  return { from, to }
+  return from === to ? undefined : { from, to }
 }
 
 export type FeishuTakeover = {

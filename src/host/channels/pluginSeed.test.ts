@@ -4,9 +4,10 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createGatewayClientFixture } from '../../../test/gatewayClientFixture.ts'
 import { clientPaths, resolveBundledResourcePath } from '../core/clientHome.ts'
 import { DIRIDUZU_BUNDLED_MESSAGING_PLUGINS } from '../runtime/pluginInstallRegistry.ts'
+import { resolveDiriDuzuPackageRoot } from '../runtime/gatewayModules.ts'
 import { endGatewayModuleRunner } from './gatewayModules.ts'
 import { hashFileIfExists, PLUGIN_MANIFEST } from './managedPackages.ts'
-import { ensureDiriDuzuPluginRegistryReady } from './pluginRegistry.ts'
+import { ensureDiriDuzuPluginRegistryReady, refreshDiriDuzuPluginRegistry } from './pluginRegistry.ts'
 import { hydrateBundledDiriDuzuMessagingPlugins } from './pluginSeed.ts'
 
 const BUNDLED = ['feishu', 'diriduzu-weixin', 'quelvar-browser', 'quelvar-agent-policy']
@@ -59,4 +60,34 @@ it('both plugins are there for the gateway after the first start; the second one
   expect(await start()).toMatchObject({ hydration: { available: true, hydrated: false, registryRefreshed: false }, registry: { success: true, refreshed: false } })
   expect([...listFiles()].filter(([file, time]) => before.get(file) !== time).map(([file]) => file)).toEqual([DIRIDUZU_PLUGIN_SEED_STATE_PATH])
   expect(client.readLog()).toBe(log)
+})
+
+it('what a pass may not do yet, the next one does; what went missing comes back', async () => {
+  const hydrate = (refreshRegistry: boolean) => hydrateBundledDiriDuzuMessagingPlugins({ refreshRegistry })
+  // Whoever asks meanwhile shares the running pass, and its options.
+  expect(await Promise.all([hydrate(false), hydrate(true)])).toMatchObject([{ hydrated: true, registryRefreshed: false }, { registryRefreshed: false }])
+  expect(await hydrate(true)).toMatchObject({ registryRefreshed: true })
+  const index = path.join(clientPaths().DIRIDUZU_NPM_MODULES_DIR, '@tencent-weixin', 'diriduzu-weixin', 'index.js')
+  fs.rmSync(index)
+  expect(await hydrate(true)).toMatchObject({ hydrated: true, registryRefreshed: true })
+  expect(fs.existsSync(index)).toBe(true)
+})
+
+it('the gateway\'s command line serves when its modules do not', async () => {
+  const dist = path.join(resolveDiriDuzuPackageRoot(), 'dist')
+  await hydrateBundledDiriDuzuMessagingPlugins({ refreshRegistry: false })
+  // Another build: no module has its plain name, and the exports are shortened.
+  fs.writeFileSync(path.join(dist, 'plugin-registry-a1.js'), "export { refreshPluginRegistry as r } from './plugin-registry-index.js'")
+  expect(await refreshDiriDuzuPluginRegistry('short names')).toBe(true)
+  expect(client.readLog()).toMatch(/registry refreshed via sdk \(short names\) plugins=\d+/)
+  endGatewayModuleRunner()
+  for (const name of fs.readdirSync(dist).filter((file) => file.startsWith('plugin-registry-') && file !== 'plugin-registry-index.js')) fs.rmSync(path.join(dist, name))
+  fs.renameSync(path.join(dist, 'plugin-registry-index.js'), path.join(dist, 'registry.js'))
+  for (const name of fs.readdirSync(dist).filter((file) => file.endsWith('.js'))) {
+    const file = path.join(dist, name)
+    fs.writeFileSync(file, fs.readFileSync(file, 'utf8').replaceAll('./plugin-registry-index.js', './registry.js'))
+  }
+  expect(await refreshDiriDuzuPluginRegistry('no module')).toBe(true)
+  expect(client.readLog()).toMatch(/sdk refresh unavailable \(no module\): 未找到 DiriDuzu 插件注册表模块; falling back to CLI[^]*refreshed via cli/)
+  expect(await ensureDiriDuzuPluginRegistryReady(BUNDLED)).toMatchObject({ success: false, refreshed: false, missingPluginIds: BUNDLED, error: '未找到 DiriDuzu 插件注册表模块' })
 })
