@@ -1,16 +1,19 @@
 import type { ChildProcess } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
 import { endChildProcess, resolveStrictManagedDiriDuzuSpawn, startPlanned } from '../runtime/commands.ts'
-import type { ModuleReply, ModuleRequest } from './moduleRunner.ts'
 
 /**
  * The gateway's modules are written for its own runtime and keep state while they are loaded. So they run in a child
  * of that runtime, which serves one call after another and ends when nobody has needed it for a while.
  */
 
-const RUNNER = fileURLToPath(new URL('moduleRunner.ts', import.meta.url))
+const RUNNER = fileURLToPath(new URL('moduleRunner.mjs', import.meta.url))
 const IDLE_MS = 10_000
 const CALL_TIMEOUT_MS = 60_000
+
+/** With `find` the runner tells which of these functions there are, else it calls the one that `name` names. */
+type Question = { files: string[] } & ({ find: readonly string[] } | { name: string; args: unknown[] })
+type ModuleReply = { id: number; found?: string[]; loadFailure?: string; value?: unknown; error?: string }
 
 export type ModuleOperation = (...args: unknown[]) => Promise<unknown>
 
@@ -46,8 +49,6 @@ function endRunner(ended: Runner | undefined): void {
 
 /** Whoever replaces the installed gateway ends what has its old modules loaded. */
 export const endGatewayModuleRunner = (): void => endRunner(runner)
-
-type Question = ModuleRequest extends infer Request ? Request extends { id: number } ? Omit<Request, 'id'> : never : never
 
 async function ask(question: Question): Promise<ModuleReply> {
   const current = runner ??= startRunner()
