@@ -145,13 +145,14 @@ async function prepareAndStart(reason: string): Promise<GatewayStartAnswer> {
   steps.migrateWeixinChannelAccountRuntimeConfigIfNeeded({ log: true })
   if (isWindows()) await ensureWindowsGatewayForegroundMigrationOnce({ allowElevation: true, log: true })
 
-  logLine('Preparing launcher environment...')
-  const env = buildLauncherEnvironment(await globalBin)
-  logLine('Launcher environment ready.')
   if (ensureGatewayLocalModeConfig()) logLine('已同步 Gateway 本地模式与智能体升级规则，准备启动...')
   if (fs.existsSync(clientPaths().DIRIDUZU_HOME) && ensureGatewayAuthTokenConfig().changed) logLine('已补写 Gateway 鉴权 token，准备启动...')
   prepareDeviceIdentity()
-  await prepareMessagingPlugins()
+  logLine('Preparing launcher environment...')
+  // Both wait for other programs most of the time.
+  const [globalBinFolder] = await Promise.all([globalBin, prepareMessagingPlugins()])
+  const env = buildLauncherEnvironment(globalBinFolder)
+  logLine('Launcher environment ready.')
 
   logLine('Resolving Gateway runtime settings...')
   const info = resolveGatewayConnectionInfo()
