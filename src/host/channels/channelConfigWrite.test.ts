@@ -30,6 +30,8 @@ it('loses nothing that others write at the same time', async () => {
   expect(client.readConfig().marks).toEqual({ foreign: true, first: true, second: true })
   expect(await write('main', mark('second'))).toEqual({ result: undefined, changed: false })
   await expect(write('deleted', mark('x'))).rejects.toThrow('未找到智能体：deleted')
+  client.writeConfig('{ half')
+  await expect(write('main', mark('x'))).rejects.toThrow('暂时无法读取')
 })
 
 it('writes the file itself when the gateway cannot, which then has to start again', async () => {

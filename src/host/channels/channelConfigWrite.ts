@@ -1,9 +1,10 @@
+import fs from 'node:fs'
 import { createTurns } from '#shared/async.ts'
 import { findAgentConfigEntry, loadDiriDuzuRuntimeConfig, updateRuntimeConfig, willSaveDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import type { RuntimeConfig } from '../config/values.ts'
-import { DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
+import { clientPaths, DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
 import { isWindows } from '../core/machine.ts'
-import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
+import { cloneJsonObject } from '../core/stateFiles.ts'
 import { isGatewayRpcOutcomeUnknownError } from '../gateway/controlErrors.ts'
 import { logToFile } from '../gateway/fileLog.ts'
 import {
@@ -42,7 +43,9 @@ const MOST_ATTEMPTS = 5
 
 function draft<Result>(edit: ConfigEdit<Result>) {
   const loaded = loadDiriDuzuRuntimeConfig()
-  const config = isPlainObject(loaded) ? cloneJsonObject(loaded) : {}
+  // A file that cannot be read right now looks like an empty one, and the gateway would be given just that.
+  if (Object.keys(loaded).length === 0 && fs.existsSync(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH)) throw new Error('DiriDuzu 配置暂时无法读取，请稍后重试')
+  const config = cloneJsonObject(loaded)
   const result = edit(config)
   return { config, result, differs: willSaveDiriDuzuRuntimeConfig(config, loaded) }
 }

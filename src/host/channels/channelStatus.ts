@@ -3,6 +3,7 @@ import path from 'node:path'
 import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { memberOf, readSection, textOf, type RuntimeConfig } from '../config/values.ts'
 import { messageOf } from '../core/failures.ts'
+import { logLine } from '../core/launcherLog.ts'
 import { isMac, isWindows, machine } from '../core/machine.ts'
 import { isPlainObject } from '../core/stateFiles.ts'
 import { sleep } from '../core/wait.ts'
@@ -172,4 +173,9 @@ export async function waitForConfiguredMessagingChannelsVisible(options: Wait = 
     return undefined
   }, options.timeoutMs ?? (isWindows() ? 90_000 : 8000), options.intervalMs ?? (isWindows() ? 2000 : 1000), (failure) => { error = messageOf(failure, error) })
   return found ?? { ready: false, skipped: false, error }
+}
+
+export async function reportMissingMessagingChannels(timeoutMs: number): Promise<void> {
+  const { ready, error } = await waitForConfiguredMessagingChannelsVisible({ timeoutMs, intervalMs: 2000 })
+  if (!ready) logLine(`部分消息通道未能上线：${error}`, 'stderr')
 }

@@ -5,6 +5,7 @@ import { readSection, textOf } from '../config/values.ts'
 import { answer } from '../core/answer.ts'
 import type { Steps } from '../core/steps.ts'
 import { forgetChannelBindingSessions, hasActiveMessagingChannelBindingSession, weixinLoginSessions } from './bindSessions.ts'
+import { reportMissingMessagingChannels } from './channelStatus.ts'
 import { removeFeishuChannelStateForAgent } from './feishuBinding.ts'
 import { migrateBundledFeishuPluginConfigIfNeeded } from './feishuPlugin.ts'
 import { startFeishuQrBinding } from './feishuRegistration.ts'
@@ -59,6 +60,7 @@ export const channelSteps = {
   hasActiveMessagingChannelBindingSession,
   forgetChannelBindingSessions,
   migrateBundledFeishuPluginConfigIfNeeded,
+  reportMissingMessagingChannels,
   async removeChannelStateForAgent(agentId) {
     removeFeishuChannelStateForAgent(agentId)
     removeWeixinChannelStateForAgent(agentId)

@@ -13,6 +13,8 @@ export type Steps = {
   forgetChannelBindingSessions(): void
   migrateBundledFeishuPluginConfigIfNeeded(): boolean
   removeChannelStateForAgent(agentId: string): Promise<unknown>
+  /** Looks after a start whether every bot came up, and tells the log when one did not. Nobody waits for it. */
+  reportMissingMessagingChannels(timeoutMs: number): Promise<void>
   // host/desktop: the connection to the user's own browser, the server of HTML previews, the macOS update presenter
   stopBrowserConnection(): void
   closePreviewServer(): void
@@ -41,6 +43,7 @@ export const steps: Steps = {
   forgetChannelBindingSessions: () => {},
   migrateBundledFeishuPluginConfigIfNeeded: () => false,
   removeChannelStateForAgent: async () => undefined,
+  reportMissingMessagingChannels: async () => {},
   stopBrowserConnection: () => {},
   closePreviewServer: () => {},
   signalAppReady: () => ({ signaled: false, reason: 'no-active-session' }),

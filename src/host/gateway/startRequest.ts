@@ -76,8 +76,10 @@ async function runStart(reason: string): Promise<GatewayStartAnswer> {
     const reused = await reuseHealthyGatewayForLauncherStart() ?? await reuseRecentStart(shownReason)
     if (reused) return reused
     const answer = await prepareAndStart(reason)
-    if (answer.success) logSuccess(shownReason, answer)
-    else {
+    if (answer.success) {
+      logSuccess(shownReason, answer)
+      void steps.reportMissingMessagingChannels(answer.alreadyRunning ? 45_000 : 90_000)
+    } else {
       logLine(`启动失败：${answer.error}`, 'stderr')
       logFile(`failed reason=${shownReason} error=${answer.error}`, 'stderr')
     }

@@ -13,7 +13,7 @@ interface Registration {
   bot?: Bot
 }
 
-export interface Bot {
+interface Bot {
   /** What its owner's programs sign in with. */
   id: string
   kind: 'feishu' | 'weixin'
@@ -23,7 +23,7 @@ export interface Bot {
   person: string
 }
 
-export interface BotMessage {
+interface BotMessage {
   id: number
   bot: string
   from: string
@@ -44,7 +44,7 @@ const registrationsOf = (world: World): Map<string, Registration> => {
   return known
 }
 
-export const botsOf = (world: World) => world.store.of<Bot>('bot')
+const botsOf = (world: World) => world.store.of<Bot>('bot')
 export const botMessagesOf = (world: World) => world.store.of<BotMessage>('bot-message')
 
 function open(world: World, kind: string): string {
@@ -103,6 +103,15 @@ function write(world: World, bot: Bot, from: string, to: string, message: string
   return messages.put({ id, bot: bot.id, from, to, text: message, messageId: `${bot.kind === 'feishu' ? 'om' : 'wx'}_${randomUUID()}` })
 }
 
+/** What a person writes to the newest bot of a kind; without a name it is the person who made the bot. */
+export function writeToBot(world: World, message: string, kind = '', from = ''): BotMessage {
+  const bot = newestBot(world, kind)
+  if (!bot) throw new Refusal('no bot yet', 409, { status: 409 })
+  return write(world, bot, from || bot.person, bot.account, message)
+}
+
+export const newestBot = (world: World, kind = ''): Bot | undefined => botsOf(world).all().findLast((bot) => !kind || bot.kind === kind)
+
 export const botRoutes: Route[] = [
   route('POST /oauth/v1/app/registration', feishu, { anyone: true, raw: true }),
   route(
@@ -158,10 +167,6 @@ export const botScript: Route[] = [
     found.state = text(body.state)
     return { code }
   }),
-  route('POST /bots/say', ({ world, body }) => {
-    const bot = botsOf(world).all().findLast(({ kind }) => !body.kind || kind === body.kind)
-    if (!bot) throw new Refusal('no bot yet', 409, { status: 409 })
-    return write(world, bot, text(body.from) || bot.person, bot.account, text(body.text))
-  }),
+  route('POST /bots/say', ({ world, body }) => writeToBot(world, text(body.text), text(body.kind), text(body.from))),
   route('GET /bots/messages', ({ world }) => botMessagesOf(world).all()),
 ]
