@@ -7,8 +7,9 @@ import { CHANNEL_WRITES, type ChannelConfigWrite } from './channelConfigWrite.ts
 import { summarizeChannelAccountSnapshot } from './channelSnapshots.ts'
 import {
   getMessagingChannelProbeTimeoutMs, getMessagingChannelReadyTimeoutMs, getMessagingGatewayReloadTimeoutMs, getMessagingPluginReadyTimeoutMs,
-  waitForDiriDuzuChannelAccountReady, waitForDiriDuzuPluginLoaded, type PluginState,
+  waitForDiriDuzuChannelAccountReady, waitForDiriDuzuPluginLoaded,
 } from './channelStatus.ts'
+import type { PluginState } from './pluginState.ts'
 
 /** After a binding was written: the gateway takes it up, and the bot answers. */
 

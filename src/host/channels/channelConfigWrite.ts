@@ -73,7 +73,7 @@ function requireAgentEntry(config: RuntimeConfig, agentId: string): void {
   if (agentId !== DEFAULT_MAIN_AGENT_ID && !findAgentConfigEntry(config, agentId)) throw new Error(`未找到智能体：${agentId}`)
 }
 
-export type BindingTarget = { channelId: ChannelId; agentId: string; accountId: string }
+type BindingTarget = { channelId: ChannelId; agentId: string; accountId: string }
 
 /** Writes run one after the other, whichever agent or channel they are for. */
 export const writeChannelConfig = <Result>({ channelId, agentId, accountId }: BindingTarget, bind: ConfigEdit<Result>): Promise<ChannelConfigWrite<Result>> =>

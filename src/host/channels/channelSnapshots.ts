@@ -15,7 +15,7 @@ export function collectGatewayChannelIds(status: unknown): Set<string> {
   ].filter((id) => id !== ''))
 }
 
-export const listAccountSnapshots = (status: unknown, channelId: string): AccountSnapshot[] =>
+const listAccountSnapshots = (status: unknown, channelId: string): AccountSnapshot[] =>
   recordsOf(readSection(status, 'channelAccounts')[channelId])
 
 /** Only the wanted account counts: another bot that runs tells nothing of this one. */
@@ -60,7 +60,7 @@ export const isChannelAccountReadySnapshot = (snapshot: AccountSnapshot | undefi
 
 // ── What the configuration lets expect ─────────────────────────────────────
 
-export type ChannelExpectation = { channelId: string; accountIds: string[] }
+type ChannelExpectation = { channelId: string; accountIds: string[] }
 
 export function collectConfiguredMessagingChannelExpectations(config: RuntimeConfig): ChannelExpectation[] {
   return DIRIDUZU_BUNDLED_MESSAGING_PLUGINS.flatMap(({ id: channelId }) => {
@@ -75,7 +75,7 @@ export function collectConfiguredMessagingChannelExpectations(config: RuntimeCon
   })
 }
 
-export type ChannelVisibility = { ready: boolean; visibleChannelIds: string[]; missingChannels: string[]; missingAccounts: string[] }
+type ChannelVisibility = { ready: boolean; visibleChannelIds: string[]; missingChannels: string[]; missingAccounts: string[] }
 
 export function summarizeConfiguredChannelVisibility(status: unknown, expectations: ChannelExpectation[]): ChannelVisibility {
   const visible = collectGatewayChannelIds(status)

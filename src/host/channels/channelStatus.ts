@@ -1,21 +1,19 @@
-import fs from 'node:fs'
-import path from 'node:path'
 import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
-import { memberOf, readSection, textOf, type RuntimeConfig } from '../config/values.ts'
+import { readSection, textOf } from '../config/values.ts'
 import { messageOf } from '../core/failures.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { isMac, isWindows, machine } from '../core/machine.ts'
-import { isPlainObject } from '../core/stateFiles.ts'
 import { sleep } from '../core/wait.ts'
-import { requestGatewayControlRpc } from '../gateway/controlConnection.ts'
 import { logGatewayRpcReadFallback } from '../gateway/mutations.ts'
 import { WINDOWS_GATEWAY_RUNTIME_RELOAD_TIMEOUT_MS } from '../gateway/reload.ts'
-import { DIRIDUZU_BUNDLED_MESSAGING_PLUGINS, resolveManagedNpmPackageDir } from '../runtime/pluginInstallRegistry.ts'
+import type { ChannelId } from './bindings.ts'
 import {
   collectConfiguredMessagingChannelExpectations, collectGatewayChannelIds, findAccountSnapshot, isChannelAccountLifecycleReadySnapshot,
   isChannelAccountReadySnapshot, summarizeChannelAccountSnapshot, summarizeConfiguredChannelVisibility, type AccountSnapshot,
 } from './channelSnapshots.ts'
-import type { ChannelId } from './bindings.ts'
+import { loadedPlugin, readDiriDuzuChannelsStatus, type PluginState } from './pluginState.ts'
+
+/** Waits for plugins and bots to come up. None of them fails: each tells in its answer how it ended. */
 
 /** How long a bot may take to come up: the first start of a plugin is slow on some systems. */
 const byPlatform = (windows: number, mac: number, other: number) => () => (isWindows() ? windows : isMac() ? mac : other)
@@ -23,49 +21,6 @@ export const getMessagingGatewayReloadTimeoutMs = byPlatform(WINDOWS_GATEWAY_RUN
 export const getMessagingPluginReadyTimeoutMs = byPlatform(60_000, 45_000, 20_000)
 export const getMessagingChannelReadyTimeoutMs = byPlatform(90_000, 60_000, 15_000)
 export const getMessagingChannelProbeTimeoutMs = byPlatform(30_000, 20_000, 10_000)
-
-// ── Asking the gateway ─────────────────────────────────────────────────────
-
-type StatusQuestion = { channel?: string; probe?: boolean; probeTimeoutMs?: number; connectTimeoutMs?: number }
-
-export const readDiriDuzuChannelsStatus = ({ channel, probe, probeTimeoutMs = 0, connectTimeoutMs = 5000 }: StatusQuestion = {}): Promise<unknown> =>
-  requestGatewayControlRpc('channels.status', {
-    ...(probe ? { probe } : {}), ...(probeTimeoutMs > 0 ? { timeoutMs: probeTimeoutMs } : {}), ...(channel ? { channel } : {}),
-  }, { timeoutMs: Math.max(5000, probeTimeoutMs + 5000), connectTimeoutMs })
-
-// ── Is the plugin there? ───────────────────────────────────────────────────
-
-export type PluginState = { id: string; enabled: boolean; status: 'loaded' | 'not-loaded' | 'installed' | 'disabled'; source: 'gateway-rpc' | 'local-config' }
-
-const loadedPlugin = (id: string): PluginState => ({ id, enabled: true, status: 'loaded', source: 'gateway-rpc' })
-export const isPluginLoaded = (plugin: PluginState | undefined): boolean => plugin?.enabled === true && plugin.status === 'loaded'
-
-/** Whether a plugin's files, or a record of its installation, are there. */
-export function isPluginInstalled(channelId: ChannelId, config: RuntimeConfig): boolean {
-  const { packageName } = DIRIDUZU_BUNDLED_MESSAGING_PLUGINS.find(({ id }) => id === channelId)!
-  return fs.existsSync(path.join(resolveManagedNpmPackageDir(packageName), 'package.json'))
-    || isPlainObject(memberOf(readSection(config, 'plugins', 'installs'), channelId))
-}
-
-/** What the client's own files tell of a plugin; undefined when they know nothing of it. */
-export function getLocalManagedPluginState(channelId: ChannelId): PluginState | undefined {
-  const config = loadDiriDuzuRuntimeConfig()
-  const entry = readSection(config, 'plugins', 'entries', channelId)
-  if (!isPluginInstalled(channelId, config) && Object.keys(entry).length === 0) return undefined
-  return { id: channelId, enabled: entry.enabled === true, status: entry.enabled === false ? 'disabled' : 'installed', source: 'local-config' }
-}
-
-export async function getPluginState(channelId: ChannelId): Promise<PluginState | undefined> {
-  try {
-    const status = await readDiriDuzuChannelsStatus({ channel: channelId, connectTimeoutMs: 2500 })
-    if (collectGatewayChannelIds(status).has(channelId)) return loadedPlugin(channelId)
-  } catch (error) {
-    logGatewayRpcReadFallback(`plugin.state:${channelId}`, error)
-  }
-  return getLocalManagedPluginState(channelId)
-}
-
-// ── Waiting ────────────────────────────────────────────────────────────────
 
 /** Looks again and again until something answers or the time is over. A look that fails is only one that did not succeed. */
 async function lookUntil<T>(look: () => Promise<T | undefined>, timeoutMs: number, intervalMs: number, onFailure: (error: unknown) => void) {
@@ -84,7 +39,7 @@ async function lookUntil<T>(look: () => Promise<T | undefined>, timeoutMs: numbe
 
 type Wait = { timeoutMs?: number; intervalMs?: number }
 
-export type PluginWait = { loaded: boolean; plugin?: PluginState; error: string }
+type PluginWait = { loaded: boolean; plugin?: PluginState; error: string }
 
 export async function waitForDiriDuzuPluginLoaded(pluginId: ChannelId, options: Wait = {}): Promise<PluginWait> {
   let last: Omit<PluginWait, 'loaded'> = { error: 'plugin load timeout' }
@@ -100,7 +55,7 @@ export async function waitForDiriDuzuPluginLoaded(pluginId: ChannelId, options: 
   return found ?? { loaded: false, ...last }
 }
 
-export type AccountWait = {
+type AccountWait = {
   ready: boolean
   /** The account runs, but a probe of its line failed. */
   degraded?: true
@@ -153,7 +108,7 @@ async function probeAccount(channel: ChannelId, running: AccountSnapshot, probeT
   }
 }
 
-export type VisibilityWait = { ready: boolean; skipped: boolean; error: string }
+type VisibilityWait = { ready: boolean; skipped: boolean; error: string }
 
 /** Waits until the gateway lists every bot that the configuration names. */
 export async function waitForConfiguredMessagingChannelsVisible(options: Wait = {}): Promise<VisibilityWait> {

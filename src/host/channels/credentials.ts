@@ -15,9 +15,9 @@ function credentialsPath(channelId: string, name: string): string {
   return channel === '' || !isFileName(channel) || !isFileName(name) ? '' : path.join(clientPaths().CREDENTIALS_DIR, `${channel}-${name}.json`)
 }
 
-export const getChannelAllowFromPath = (channelId: string, accountId = ''): string =>
+const getChannelAllowFromPath = (channelId: string, accountId = ''): string =>
   credentialsPath(channelId, `${accountId.trim() || 'default'}-allowFrom`)
-export const getChannelPairingStorePath = (channelId: string): string => credentialsPath(channelId, 'pairing')
+const getChannelPairingStorePath = (channelId: string): string => credentialsPath(channelId, 'pairing')
 
 const versionOf = (store: unknown): number => Number(memberOf(store, 'version')) || 1
 

@@ -30,7 +30,7 @@ async function postFeishuAppRegistration(domain: string, fields: Record<string, 
   return record
 }
 
-export type FeishuRegistration = { qrContent: string; deviceCode: string; interval: number; expireIn: number }
+type FeishuRegistration = { qrContent: string; deviceCode: string; interval: number; expireIn: number }
 
 /** Opens a registration. Times are seconds. */
 export async function beginFeishuAppRegistration(domain: string): Promise<FeishuRegistration> {

@@ -34,7 +34,7 @@ function updateSenders({ accountId, isNewBot, duplicateAccountIds, displacedAgen
   return changed
 }
 
-export type FeishuBindingResult = {
+type FeishuBindingResult = {
   accountId: string
   /** Why the bot does not answer yet; empty when it does. What was written stays. */
   warning: string

@@ -19,7 +19,7 @@ export function resolveBundledFeishuPluginPath(): string {
   return folder !== '' && fs.existsSync(path.join(folder, 'index.ts')) ? folder : ''
 }
 
-export const isBundledFeishuPluginPath = (place: string, bundled = resolveBundledFeishuPluginPath()): boolean =>
+const isBundledFeishuPluginPath = (place: string, bundled = resolveBundledFeishuPluginPath()): boolean =>
   place.trim() !== '' && bundled !== '' && pathsReferToSameLocation(place, bundled)
 
 // ── References to the gateway's plugin SDK ─────────────────────────────────
@@ -28,7 +28,7 @@ const normalizeDiriDuzuPluginSdkSubpath = (subpath: string) =>
   subpath.trim().replaceAll('\\', '/').replace(/^\/+|\/+$/g, '').replace(/\.[mc]?js$/i, '')
 
 /** The file of the installed gateway's SDK under a subpath; empty when it has none. */
-export function resolveDiriDuzuPluginSdkFile(rawSubpath: string): string {
+function resolveDiriDuzuPluginSdkFile(rawSubpath: string): string {
   const subpath = normalizeDiriDuzuPluginSdkSubpath(rawSubpath)
   const packageRoot = subpath === '' ? '' : resolveDiriDuzuPackageRoot()
   if (packageRoot === '') return ''
@@ -67,7 +67,7 @@ function* listScripts(folder: string): Generator<string> {
 }
 
 /** A copy may name the SDK as a package, or where another gateway had it. Answers whether files were rewritten. */
-export function normalizeFeishuPluginSdkImports(folder: string): boolean {
+function normalizeFeishuPluginSdkImports(folder: string): boolean {
   if (folder === '' || !fs.existsSync(folder) || isBundledFeishuPluginPath(folder)) return false
   let changed = 0
   for (const file of listScripts(folder)) {
@@ -82,7 +82,7 @@ export function normalizeFeishuPluginSdkImports(folder: string): boolean {
 }
 
 /** The gateway links a plugin's skills into its own folder, which Windows allows only to administrators. */
-export function disableFeishuPluginSkillsOnWindows(folder: string): boolean {
+function disableFeishuPluginSkillsOnWindows(folder: string): boolean {
   if (!isWindows() || folder === '' || !fs.existsSync(folder) || isBundledFeishuPluginPath(folder)) return false
   const file = path.join(folder, PLUGIN_MANIFEST)
   const manifest = readJsonFileSafe(file, {})

@@ -47,7 +47,7 @@ function endRunner(ended: Runner | undefined): void {
   endChildProcess(ended.child)
 }
 
-/** Whoever replaces the installed gateway ends what has its old modules loaded. */
+/** At once, for whoever goes on with another gateway or another home. */
 export const endGatewayModuleRunner = (): void => endRunner(runner)
 
 async function ask(question: Question): Promise<ModuleReply> {

@@ -41,7 +41,7 @@ function resolveOverrides(manifest: JsonRecord, dependencies: JsonRecord): void 
 }
 
 /** The manifest as a package manager can work with it. A sound one comes out as it went in. */
-export function normalizeManagedManifest(source: JsonRecord, extraDependencies: Record<string, string>, excluded: readonly string[]): JsonRecord {
+function normalizeManagedManifest(source: JsonRecord, extraDependencies: Record<string, string>, excluded: readonly string[]): JsonRecord {
   const manifest: JsonRecord = { ...cloneJsonObject(source), private: true }
   delete manifest.workspaces
   const isExcluded = (name: string) => excluded.includes(name)

@@ -62,10 +62,10 @@ export function listManagedPackageRuntimeEntries(folder: string): string[] {
   return [...new Set(entries.filter((entry) => entry !== '' && !leadsOut(entry)))]
 }
 
-export const hasManagedPackageRuntimeEntries = (folder: string, entries = listManagedPackageRuntimeEntries(folder)): boolean =>
+const hasManagedPackageRuntimeEntries = (folder: string, entries = listManagedPackageRuntimeEntries(folder)): boolean =>
   entries.every((entry) => entry === '' || fs.statSync(path.join(folder, entry), { throwIfNoEntry: false })?.isFile() === true)
 
-export type PackageHashes = { packageJsonHash?: string; manifestHash?: string }
+type PackageHashes = { packageJsonHash?: string; manifestHash?: string }
 
 /** On Windows the client takes the skills out of the Feishu plugin's manifest, so that file may differ there. */
 const mayManifestDiffer = (packageName: string) => isWindows() && packageName === FEISHU_PACKAGE

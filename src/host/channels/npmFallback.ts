@@ -18,7 +18,7 @@ import { cleanupManagedNpmTransientArtifacts, copyNodeModulesContentsIntoManaged
 import { ensureBundledMessagingPluginActivationConfig } from './pluginActivation.ts'
 import { refreshDiriDuzuPluginRegistry } from './pluginRegistry.ts'
 
-export type BundledPlugin = (typeof DIRIDUZU_BUNDLED_MESSAGING_PLUGINS)[number]
+type BundledPlugin = (typeof DIRIDUZU_BUNDLED_MESSAGING_PLUGINS)[number]
 
 const INSTALL_TIMEOUT_MS = 300_000
 const INSTALL_ARGS = [

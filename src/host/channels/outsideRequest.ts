@@ -34,7 +34,7 @@ export type OutsideRequest = {
   /** Text of the failure when no answer has come in time. */
   timeoutText: string
 }
-export type OutsideAnswer = { status: number; record: UnknownRecord; fail: () => OutsideError }
+type OutsideAnswer = { status: number; record: UnknownRecord; fail: () => OutsideError }
 
 async function send(address: string, { timeoutMs, timeoutText, ...request }: OutsideRequest): Promise<{ status: number; text: string }> {
   const limit = AbortSignal.timeout(timeoutMs)

@@ -6,14 +6,14 @@ import {
   FEISHU_CHANNEL_ID, getAccountScopedChannelBinding, getGenericChannelBinding, readBinding, resolveAgentChannelAccountId, WEIXIN_CHANNEL_ID,
   type ChannelId,
 } from './bindings.ts'
-import { isPluginInstalled } from './channelStatus.ts'
+import { isPluginInstalled } from './pluginState.ts'
 import { readChannelAllowFrom } from './credentials.ts'
 import { findLegacyFeishuAccount } from './feishuConfig.ts'
 import { listIndexedWeixinAccountIds, loadWeixinAccountData, resolveBoundWeixinAccountId } from './weixinAccounts.ts'
 import { weixinDefaultBaseUrl } from './weixinApi.ts'
 
 /** Enough to recognise a value, not enough to use it. */
-export function maskSensitiveValue(value: unknown): string {
+function maskSensitiveValue(value: unknown): string {
   const text = textOf(value)
   if (text === '') return ''
   return text.length <= 8 ? `${text.slice(0, 2)}••••${text.slice(-1)}` : `${text.slice(0, 4)}••••${text.slice(-4)}`

@@ -48,7 +48,7 @@ function createModuleLoader<Required extends string, Optional extends string = n
   }
 }
 
-export const loadDiriDuzuPluginRegistryModule = createModuleLoader(
+const loadDiriDuzuPluginRegistryModule = createModuleLoader(
   'plugin-registry', ['refreshPluginRegistry'], ['inspectPluginRegistry', 'loadPluginRegistrySnapshotWithMetadata'],
   { missing: '未找到 DiriDuzu 插件注册表模块', incompatible: '插件注册表模块接口不兼容' },
 )
@@ -90,7 +90,7 @@ export async function refreshDiriDuzuPluginRegistry(givenReason = ''): Promise<b
 // ── Readiness ──────────────────────────────────────────────────────────────
 
 type Inspection = { snapshotResult?: unknown; inspection?: unknown; registryState: string; missingPluginIds: string[]; errors: unknown[]; isReady: boolean }
-export type RegistryReadiness = PluginRegistryCheck & Partial<Omit<Inspection, 'isReady'>>
+type RegistryReadiness = PluginRegistryCheck & Partial<Omit<Inspection, 'isReady'>>
 
 async function inspectRegistry(requiredIds: string[]): Promise<Inspection> {
   const { loadPluginRegistrySnapshotWithMetadata, inspectPluginRegistry } = await loadDiriDuzuPluginRegistryModule()

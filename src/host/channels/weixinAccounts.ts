@@ -55,7 +55,7 @@ export function removeWeixinAccountIdsFromIndex(accountIds: readonly string[]): 
 
 // ── One account ────────────────────────────────────────────────────────────
 
-export type WeixinAccount = { token: string; baseUrl: string; userId: string; savedAt: string }
+type WeixinAccount = { token: string; baseUrl: string; userId: string; savedAt: string }
 type Credentials = Omit<WeixinAccount, 'savedAt'>
 
 export function loadWeixinAccountData(accountId: string): WeixinAccount | undefined {

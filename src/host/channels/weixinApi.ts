@@ -30,8 +30,8 @@ async function requestWeixin(address: string, request: OutsideRequest) {
   return record
 }
 
-export type WeixinQrCode = { qrcode: string; qrcodeUrl: string }
-export type WeixinQrRequest = {
+type WeixinQrCode = { qrcode: string; qrcodeUrl: string }
+type WeixinQrRequest = {
   baseUrl: string
   routeTag: string
   /** Tokens of bots that this client has; left out, those of its newest accounts. */

@@ -1,3 +1,4 @@
+import { updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { logToFile, yesNo } from '../gateway/fileLog.ts'
 import { weixinLoginSessions, type WeixinLoginSession } from './bindSessions.ts'
 import { WEIXIN_CHANNEL_ID } from './bindings.ts'
@@ -10,7 +11,6 @@ import {
 } from './weixinAccounts.ts'
 import type { WeixinQrStatus } from './weixinApi.ts'
 import { bindWeixinAccount, unbindWeixinAgent } from './weixinConfig.ts'
-import { updateRuntimeConfig } from '../config/runtimeConfig.ts'
 
 /** What happens when a phone has confirmed: the bot becomes the agent's, and answers. */
 
@@ -22,7 +22,7 @@ const WORDING = {
     label: '已识别已登录微信', finalizing: '已识别已登录微信，正在切换到当前智能体。', restarting: '已识别已登录微信，正在刷新通道并接管该入口。',
   },
 }
-export type WeixinLoginSource = keyof typeof WORDING
+type WeixinLoginSource = keyof typeof WORDING
 
 const FAILED_STEPS: Record<Exclude<BringUp['failed'], ''>, string> = {
   reload: '网关重启后未就绪', plugin: '微信插件重载后未就绪', account: '微信通道未就绪',

@@ -12,7 +12,7 @@ const isWeixinBindingOf = (accountIds: readonly string[]) => (binding: ReturnTyp
   binding.channelId === WEIXIN_CHANNEL_ID && binding.accountId !== '' && accountIds.includes(normalizeWeixinAccountId(binding.accountId))
 
 /** Enters an account into the channel and takes replaced ones out, in place. Answers whether anything became different. */
-export function applyWeixinChannelAccountConfig(
+function applyWeixinChannelAccountConfig(
   config: RuntimeConfig, accountId: string, options: { replacedAccountIds?: readonly string[]; setDefault?: boolean; touch?: boolean } = {},
 ): boolean {
   const edit = createEdit()
