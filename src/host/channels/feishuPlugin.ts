@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
-import { createEdit, firstTextOf, listOf, readSection, textOf, type RuntimeConfig } from '../config/values.ts'
+import { createEdit, listOf, readSection, textOf, type RuntimeConfig } from '../config/values.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { messageOf } from '../core/failures.ts'
 import { logLine } from '../core/launcherLog.ts'
@@ -29,10 +29,11 @@ const legacyFolder = () => path.join(clientPaths().DIRIDUZU_EXTENSIONS_DIR, 'fei
 const configuredInstallPath = (config: RuntimeConfig) => textOf(readSection(config, 'plugins', 'installs', FEISHU_CHANNEL_ID).installPath)
 const holdsPlugin = (folder: string) => [PLUGIN_MANIFEST, 'index.ts'].some((name) => fs.existsSync(path.join(folder, name)))
 
+/** A place that a record names counts only while the plugin lies there. */
 function findManagedCopy(): string {
   const managed = resolveManagedNpmPackageDir(PLUGIN.packageName)
-  const recorded = firstTextOf(getDiriDuzuPluginInstallPath(FEISHU_CHANNEL_ID), configuredInstallPath(loadDiriDuzuRuntimeConfig()))
-  return recorded || (fs.existsSync(managed) ? managed : legacyFolder())
+  const recorded = [getDiriDuzuPluginInstallPath(FEISHU_CHANNEL_ID), configuredInstallPath(loadDiriDuzuRuntimeConfig())]
+  return [...recorded, managed, legacyFolder()].find((folder) => folder !== '' && holdsPlugin(folder)) ?? managed
 }
 
 // ── A gateway that brings the plugin ───────────────────────────────────────
@@ -71,8 +72,11 @@ function forgetManagedCopies(config: RuntimeConfig, bundled: string): boolean {
 }
 
 /** Older clients installed a copy of their own, which would be loaded in place of the gateway's. */
-const hasOldCopy = () => fs.existsSync(legacyFolder()) || configuredInstallPath(loadDiriDuzuRuntimeConfig()) !== ''
-  || readPluginLoadPaths(loadDiriDuzuRuntimeConfig()).some((place) => pathsReferToSameLocation(place, legacyFolder()))
+function hasOldCopy(): boolean {
+  const config = loadDiriDuzuRuntimeConfig()
+  return fs.existsSync(legacyFolder()) || configuredInstallPath(config) !== ''
+    || readPluginLoadPaths(config).some((place) => pathsReferToSameLocation(place, legacyFolder()))
+}
 
 /** Runs whenever the client starts or lists agents, so it looks for the gateway only when there is anything to move. */
 export function migrateBundledFeishuPluginConfigIfNeeded(): boolean {
