@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { resolveAgentChannelAccountId } from './bindings.ts'
-import { clearChannelAllowFrom, readChannelAllowFrom, removeChannelPairingRequests, writeChannelAllowFrom } from './credentials.ts'
+import { clearChannelAllowFrom, readChannelAllowFrom, removeChannelPairingRequests, updateChannelAllowFrom } from './credentials.ts'
 import { findWeixinDuplicateAccountIds, getLocalWeixinBotTokenList, loadWeixinAccountData, registerWeixinAccountId, saveWeixinAccountData } from './weixinAccounts.ts'
 
 let fixture: HostFixture
@@ -27,11 +27,11 @@ it.each([
 })
 
 it('keeps who may write to a bot, and writes only what is new', () => {
-  expect(writeChannelAllowFrom('feishu', 'a', [' ou_1', 'ou_2', '', 'ou_1'])).toBe(true)
+  expect(updateChannelAllowFrom('feishu', 'a', () => [' ou_1', 'ou_2', '', 'ou_1'])).toBe(true)
   expect(read('feishu-a-allowFrom.json')).toEqual({ version: 1, allowFrom: ['ou_1', 'ou_2'] })
   expect(fs.statSync(fileOf('feishu-a-allowFrom.json')).mode & 0o777).toBe(0o600)
-  expect(writeChannelAllowFrom('feishu', 'a', ['ou_1', 'ou_2'])).toBe(false)
-  expect(writeChannelAllowFrom('feishu', 'a', ['ou_2', 'ou_1'])).toBe(true)
+  expect(updateChannelAllowFrom('feishu', 'a', () => ['ou_1', 'ou_2'])).toBe(false)
+  expect(updateChannelAllowFrom('feishu', 'a', () => ['ou_2', 'ou_1'])).toBe(true)
   expect([clearChannelAllowFrom('feishu', 'a'), clearChannelAllowFrom('feishu', 'b'), readChannelAllowFrom('feishu', 'a')]).toEqual([true, false, []])
   expect(fs.readdirSync(clientPaths().CREDENTIALS_DIR)).toEqual(['feishu-a-allowFrom.json'])
 })
@@ -39,7 +39,7 @@ it('keeps who may write to a bot, and writes only what is new', () => {
 it('an id that would lead to another folder has no file', () => {
   fs.writeFileSync(path.join(clientPaths().DIRIDUZU_HOME, 'x-allowFrom.json'), '{"allowFrom":["ou_1"]}')
   expect(readChannelAllowFrom('feishu', 'a/../../x')).toEqual([])
-  expect(() => writeChannelAllowFrom('feishu', 'a/../../x', ['ou_2'])).toThrow('通道账号标识无效')
+  expect(() => updateChannelAllowFrom('feishu', 'a/../../x', () => ['ou_2'])).toThrow('通道账号标识无效')
 })
 
 it('forgets only those who wait at the given accounts', () => {

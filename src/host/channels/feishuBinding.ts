@@ -7,7 +7,7 @@ import { feishuQrBindSessions } from './bindSessions.ts'
 import { FEISHU_CHANNEL_ID, resolveAgentChannelAccountId } from './bindings.ts'
 import { bringUpChannel, needsFullRestart, type BringUp } from './channelBringUp.ts'
 import { writeChannelConfig } from './channelConfigWrite.ts'
-import { clearChannelAllowFrom, readChannelAllowFrom, removeChannelPairingRequests, writeChannelAllowFrom } from './credentials.ts'
+import { clearChannelAllowFrom, readChannelAllowFrom, removeChannelPairingRequests, updateChannelAllowFrom } from './credentials.ts'
 import { bindFeishuApp, unbindFeishuAgent, type FeishuApp, type FeishuTakeover, type MovedAccount } from './feishuConfig.ts'
 import { ensureFeishuPluginReady } from './feishuPlugin.ts'
 
@@ -18,7 +18,7 @@ const WARNINGS: Record<Exclude<BringUp['failed'], ''>, string> = {
 /** The people who could write to a bot go with it to its new account. */
 function moveAllowFrom({ from, to }: MovedAccount): void {
   const senders = readChannelAllowFrom(FEISHU_CHANNEL_ID, from)
-  if (senders.length > 0) writeChannelAllowFrom(FEISHU_CHANNEL_ID, to, [...readChannelAllowFrom(FEISHU_CHANNEL_ID, to), ...senders])
+  if (senders.length > 0) updateChannelAllowFrom(FEISHU_CHANNEL_ID, to, (known) => [...known, ...senders])
   clearChannelAllowFrom(FEISHU_CHANNEL_ID, from)
 }
 
@@ -26,8 +26,7 @@ function moveAllowFrom({ from, to }: MovedAccount): void {
 function updateSenders({ accountId, isNewBot, duplicateAccountIds, displacedAgentIds, moved }: FeishuTakeover, allowFrom: string[]): boolean {
   if (moved) moveAllowFrom(moved)
   if (isNewBot) clearChannelAllowFrom(FEISHU_CHANNEL_ID, accountId)
-  const changed = allowFrom.length > 0
-    && writeChannelAllowFrom(FEISHU_CHANNEL_ID, accountId, [...readChannelAllowFrom(FEISHU_CHANNEL_ID, accountId), ...allowFrom])
+  const changed = allowFrom.length > 0 && updateChannelAllowFrom(FEISHU_CHANNEL_ID, accountId, (known) => [...known, ...allowFrom])
   for (const duplicate of duplicateAccountIds) clearChannelAllowFrom(FEISHU_CHANNEL_ID, duplicate)
   removeChannelPairingRequests(FEISHU_CHANNEL_ID, [accountId, ...duplicateAccountIds])
   for (const agentId of displacedAgentIds) forgetFeishuAgent(agentId)

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createConfigFixture } from '../../../test/configFixture.ts'
 import type { RuntimeConfig } from '../config/values.ts'
 import { weixinLoginSessions } from './bindSessions.ts'
-import { readChannelAllowFrom, writeChannelAllowFrom } from './credentials.ts'
+import { readChannelAllowFrom, updateChannelAllowFrom } from './credentials.ts'
 import { bindFeishuApp, type FeishuApp } from './feishuConfig.ts'
 import { channelSteps } from './handlers.ts'
 import { loadChannelOverview } from './overview.ts'
@@ -71,7 +71,7 @@ it('a deleted agent takes its Feishu and its Weixin bot along; those of others s
   for (const id of ['bot-a', 'bot-b']) {
     registerWeixinAccountId(id)
     saveWeixinAccountData(id, { token: `token-${id}` })
-    writeChannelAllowFrom('diriduzu-weixin', id, ['ann'])
+    updateChannelAllowFrom('diriduzu-weixin', id, () => ['ann'])
   }
   weixinLoginSessions.begin('a', { runId: '1' })
   await channelSteps.removeChannelStateForAgent('a')

@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
+import { loadDiriDuzuRuntimeConfig, repairRuntimeConfig } from '../config/runtimeConfig.ts'
 import { createEdit, listOf, readSection, textOf, type RuntimeConfig } from '../config/values.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { messageOf } from '../core/failures.ts'
@@ -16,7 +16,7 @@ import { getPluginState, isPluginLoaded } from './pluginState.ts'
 import { normalizeManagedFeishuPluginCompatibility, resolveBundledFeishuPluginPath } from './feishuCompat.ts'
 import { PLUGIN_MANIFEST } from './managedPackages.ts'
 import { installDiriDuzuPluginViaManagedNpmFallback } from './npmFallback.ts'
-import { activateMessagingPlugins, allowPlugins, editConfigIfNeeded, ensureBundledMessagingPluginActivationConfig, readPluginLoadPaths, setPluginLoadPaths } from './pluginActivation.ts'
+import { activateMessagingPlugins, allowPlugins, ensureBundledMessagingPluginActivationConfig, readPluginLoadPaths, setPluginLoadPaths } from './pluginActivation.ts'
 import { refreshDiriDuzuPluginRegistry } from './pluginRegistry.ts'
 import { hydrateBundledDiriDuzuMessagingPlugins } from './pluginSeed.ts'
 
@@ -83,7 +83,7 @@ export function migrateBundledFeishuPluginConfigIfNeeded(): boolean {
   const bundled = hasOldCopy() ? resolveBundledFeishuPluginPath() : ''
   if (bundled === '') return false
   const isMoved = quarantineLegacyFolder()
-  return editConfigIfNeeded((config) => forgetManagedCopies(config, bundled)) || isMoved
+  return repairRuntimeConfig((config) => forgetManagedCopies(config, bundled)) || isMoved
 }
 
 // ── A copy beside the gateway ──────────────────────────────────────────────
@@ -100,7 +100,7 @@ async function provideManagedCopy(): Promise<string> {
 }
 
 /** The copy is loaded first, and no other one. The Weixin plugin's place goes with the old ones, so both are entered anew. */
-const loadManagedCopy = (folder: string) => editConfigIfNeeded((config) => {
+const loadManagedCopy = (folder: string) => repairRuntimeConfig((config) => {
   const others = readPluginLoadPaths(config).filter((place) => !pathsReferToSameLocation(place, folder) && !isUpgradeResetPluginPath(place))
   const before = JSON.stringify(config.plugins)
   allowPlugins(config, [FEISHU_CHANNEL_ID])
@@ -130,7 +130,7 @@ export async function ensureFeishuPluginReady(): Promise<{ pendingRestart: boole
     normalizeManagedFeishuPluginCompatibility(folder)
     loadManagedCopy(folder)
   } else {
-    editConfigIfNeeded((config) => allowPlugins(config, [FEISHU_CHANNEL_ID]))
+    repairRuntimeConfig((config) => allowPlugins(config, [FEISHU_CHANNEL_ID]))
   }
   return { pendingRestart: true }
 }

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createConfigFixture } from '../../../test/configFixture.ts'
 import { useMachine } from '../core/machine.ts'
 import { feishuQrBindSessions } from './bindSessions.ts'
-import { writeChannelAllowFrom } from './credentials.ts'
+import { updateChannelAllowFrom } from './credentials.ts'
 import { loadChannelOverview } from './overview.ts'
 import { runFeishuQrBindLoop } from './feishuRegistration.ts'
 
@@ -79,7 +79,7 @@ it.each([
   ['no end', PENDING, '飞书扫码绑定超时，请重新生成二维码后再试。'],
 ])('%s ends the binding, and the bot that was there still counts', async (_name, answer, error) => {
   fixture.writeConfig({ channels: { feishu: { accounts: { 'feishu-main': { appId: 'a', appSecret: 's' } } } }, bindings: [{ match: { channel: 'feishu', accountId: 'feishu-main' }, agentId: 'main' }] })
-  writeChannelAllowFrom('feishu', 'feishu-main', ['ou_me'])
+  updateChannelAllowFrom('feishu', 'feishu-main', () => ['ou_me'])
   expect(await follow([answer])).toMatchObject({ active: false, error })
   expect(loadChannelOverview('main').feishu).toMatchObject({ paired: true, login: { status: 'error', error } })
 })

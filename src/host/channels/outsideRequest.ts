@@ -18,11 +18,9 @@ export class OutsideError extends Error {
   }
 }
 
-const NAMED_SECRET = /(["']?[\w-]*(?:token|secret|password|credential|device_code|key)[\w-]*["']?\s*[:=]\s*["']?)[^"'\s&,;}]+/gi
-
 /** A service's own words, as far as people may see them: this text stands on the screen and in the log. */
 const toFailureText = (body: string): string => {
-  const shown = redactSecrets(body.trim()).replace(NAMED_SECRET, '$1***')
+  const shown = redactSecrets(body.trim())
   return shown.length > LONGEST_FAILURE ? `${shown.slice(0, LONGEST_FAILURE)}…` : shown
 }
 

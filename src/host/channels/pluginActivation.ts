@@ -1,9 +1,9 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
+import { repairRuntimeConfig } from '../config/runtimeConfig.ts'
 import { createEdit, readSection, textsOf, type RuntimeConfig } from '../config/values.ts'
 import { pathsReferToSameLocation } from '../core/paths.ts'
-import { cloneJsonObject, deleteEmptyObjectKey, isPlainObject } from '../core/stateFiles.ts'
+import { deleteEmptyObjectKey } from '../core/stateFiles.ts'
 import { isUpgradeResetPluginPath } from '../runtime/oneTimeCleanups.ts'
 import { DIRIDUZU_BUNDLED_MESSAGING_PLUGINS, resolveManagedNpmPackageDir } from '../runtime/pluginInstallRegistry.ts'
 import { PLUGIN_MANIFEST } from './managedPackages.ts'
@@ -14,12 +14,6 @@ const listManagedPluginFolders = () => DIRIDUZU_BUNDLED_MESSAGING_PLUGINS.map(({
   .filter((folder) => fs.existsSync(path.join(folder, PLUGIN_MANIFEST)))
 
 const sameTexts = (left: unknown, right: string[]) => JSON.stringify(textsOf(left)) === JSON.stringify(right)
-
-/** Runs an edit that tells whether it found anything to change. Without that, the file stays as it is. */
-export function editConfigIfNeeded(edit: (config: RuntimeConfig) => boolean): boolean {
-  const loaded = loadDiriDuzuRuntimeConfig()
-  return edit(isPlainObject(loaded) ? cloneJsonObject(loaded) : {}) && updateRuntimeConfig(edit).changed
-}
 
 /** Allows and enables a plugin in a configuration. Answers whether anything was missing. */
 export function allowPlugins(config: RuntimeConfig, pluginIds: readonly string[]): boolean {
@@ -61,4 +55,4 @@ export function activateMessagingPlugins(config: RuntimeConfig): boolean {
   return setPluginLoadPaths(config, listLoadPaths(config, listManagedPluginFolders())) || isNewlyAllowed
 }
 
-export const ensureBundledMessagingPluginActivationConfig = (): { changed: boolean } => ({ changed: editConfigIfNeeded(activateMessagingPlugins) })
+export const ensureBundledMessagingPluginActivationConfig = (): { changed: boolean } => ({ changed: repairRuntimeConfig(activateMessagingPlugins) })

@@ -4,7 +4,7 @@ import { weixinLoginSessions, type WeixinLoginSession } from './bindSessions.ts'
 import { WEIXIN_CHANNEL_ID } from './bindings.ts'
 import { bringUpChannel, needsFullRestart, type BringUp } from './channelBringUp.ts'
 import { writeChannelConfig } from './channelConfigWrite.ts'
-import { clearChannelAllowFrom, readChannelAllowFrom, removeChannelPairingRequests, writeChannelAllowFrom } from './credentials.ts'
+import { clearChannelAllowFrom, removeChannelPairingRequests, updateChannelAllowFrom } from './credentials.ts'
 import {
   collectWeixinAllowFromAccountIds, findWeixinDuplicateAccountIds, loadWeixinAccountData, normalizeWeixinAccountId, registerWeixinAccountId,
   removeWeixinAccountArtifacts, removeWeixinAccountIdsFromIndex, saveWeixinAccountData,
@@ -59,7 +59,7 @@ export async function completeWeixinLoginBinding(session: WeixinLoginSession, an
   const write = await writeChannelConfig({ channelId: WEIXIN_CHANNEL_ID, agentId, accountId }, (config) => bindWeixinAccount(config, agentId, accountId, replaced))
   const bindingChanged = forgetWeixinAccounts(replaced) || write.changed
   const allowFromChanged = (userId !== '' || replaced.length > 0)
-    && writeChannelAllowFrom(WEIXIN_CHANNEL_ID, accountId, [...readChannelAllowFrom(WEIXIN_CHANNEL_ID, accountId), ...allowed, userId])
+    && updateChannelAllowFrom(WEIXIN_CHANNEL_ID, accountId, (known) => [...known, ...allowed, userId])
 
   const shouldRestart = needsFullRestart(write, session.pluginRestartNeeded)
   logToFile([

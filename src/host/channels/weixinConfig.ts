@@ -1,9 +1,8 @@
-import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
+import { loadDiriDuzuRuntimeConfig, repairRuntimeConfig } from '../config/runtimeConfig.ts'
 import { createEdit, readSection, textOf, type RuntimeConfig } from '../config/values.ts'
 import { machine } from '../core/machine.ts'
 import { logToFile } from '../gateway/fileLog.ts'
 import { bindingsOf, readBinding, WEIXIN_CHANNEL_ID } from './bindings.ts'
-import { editConfigIfNeeded } from './pluginActivation.ts'
 import { loadWeixinAccountData, normalizeWeixinAccountId } from './weixinAccounts.ts'
 
 /** What the gateway's configuration holds of Weixin bots. */
@@ -70,7 +69,7 @@ const listBoundAccountIds = (config: RuntimeConfig) => [...new Set(bindingsOf(co
 export function migrateWeixinChannelAccountRuntimeConfigIfNeeded(options: { log?: boolean } = {}): { changed: boolean; accountIds: string[] } {
   const accountIds = listBoundAccountIds(loadDiriDuzuRuntimeConfig())
   if (accountIds.length === 0) return { changed: false, accountIds }
-  const changed = editConfigIfNeeded((config) => {
+  const changed = repairRuntimeConfig((config) => {
     const entered = accountIds.map((accountId) => applyWeixinChannelAccountConfig(config, accountId, { setDefault: false }))
     const channel = readSection(config, 'channels', WEIXIN_CHANNEL_ID)
     if (accountIds.includes(normalizeWeixinAccountId(channel.defaultAccount))) return entered.includes(true)
