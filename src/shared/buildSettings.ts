@@ -28,6 +28,9 @@ export const WEIXIN_DEFAULT_BASE_URL = 'https://weixin-bots.quelvar.example'
 export const FEISHU_ACCOUNTS_URL = 'https://feishu-accounts.quelvar.example'
 export const LARK_ACCOUNTS_URL = 'https://lark-accounts.quelvar.example'
 
+/** Where macOS clients find their updates, below the name of the processor. */
+export const MAC_UPDATE_FEED = `${STATIC_FILES_ORIGIN}/updates/mac`
+
 /** The maker's public files: what every client reads without an account. */
 const PUBLIC_FILES = `${STATIC_FILES_ORIGIN}/client`
 export const CLIENT_STATIC_CONFIG_URL = `${PUBLIC_FILES}/static_config.json`

@@ -20,8 +20,6 @@ export const unbuiltHandlers = {
   voiceAsrStart: refuse(),
   voiceAsrStop: refuse(),
 
-  macAutoUpdateDownload: refuse(),
-  installMacAutoUpdate: refuse(),
 
   scheduledTasksList: refuse(),
   scheduledTaskNotificationOptions: refuse({ options: [] }),
