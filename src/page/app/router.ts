@@ -1,4 +1,4 @@
-import { createRouter, createWebHashHistory, RouterView } from 'vue-router'
+import { createRouter, createWebHashHistory } from 'vue-router'
 import type { RouteLocationNormalized, RouteLocationRaw, RouteRecordRaw, RouterHistory } from 'vue-router'
 import { providePageRouter } from '../launcher/pageRouter.ts'
 import { consumeDashboardEntryAllowance } from '../session/dashboardEntry.ts'
@@ -21,10 +21,11 @@ const routes: RouteRecordRaw[] = [
   {
     path: '/dashboard',
     redirect: '/dashboard/chat',
-    component: RouterView,
+    component: () => import('../workbench/WorkbenchLayout.vue'),
     meta: { title: 'quelvar — 工作台' },
     children: [
       { path: 'chat', name: 'Chat', component: () => import('../chat/view/ChatView.vue'), meta: { title: 'quelvar — 聊天', keepAlive: true } },
+      { path: 'scheduled-tasks', name: 'ScheduledTasks', component: () => import('../cron/ScheduledTasksView.vue'), meta: { title: 'quelvar — 定时任务', keepAlive: false } },
       // An address that no screen of this build has: of a later one, or mistyped.
       { path: ':elsewhere(.*)*', redirect: '/dashboard/chat' },
     ],
