@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { WorkflowSettings } from '#bridge/index.ts'
 import type { DesktopShell } from '#shell/index.ts'
 import { closeAllAgentContentWatchers } from './agents/contentBrowser.ts'
+import { chatSteps } from './chat/handlers.ts'
 import { registerChannels } from './window/channelRegistry.ts'
 import { installApplicationHooks } from './window/lifecycle.ts'
 import { appendLauncherLogFile, flushLauncherLogFileQueueSync } from './core/launcherLog.ts'
@@ -12,7 +13,7 @@ import { createWindow, type ClientPage } from './window/mainWindow.ts'
 import { deriveApiBaseUrlFallback, resolveExpectedDiriDuzuProviderBaseUrl } from './core/makerService.ts'
 import { rememberSecret } from './core/redact.ts'
 import { useShell } from './core/shellAccess.ts'
-import { steps } from './core/steps.ts'
+import { provideSteps, steps } from './core/steps.ts'
 import { closeGatewayControlRpc } from './gateway/controlConnection.ts'
 import { gatewayQuitSteps } from './gateway/stop.ts'
 
@@ -56,6 +57,7 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   surviveStrayFailures()
   endWithStarter(shell)
   useShell(shell)
+  provideSteps(chatSteps)
   registerChannels()
   installApplicationHooks({
     stopBrowserConnection: steps.stopBrowserConnection,

@@ -16,6 +16,8 @@ export const DEFAULT_MAIN_AGENT_LOGO_URL = `${STATIC_FILES_ORIGIN}/images/full_a
 /** The public skill registry, and the mirror from which the package manager takes its tool. */
 export const DUZUHUB_SITE = 'https://duzuhub.quelvar.example'
 export const NPM_REGISTRY = 'https://packages.quelvar.example'
+/** The speech service's gateway for real-time transcription. */
+export const ALIYUN_NLS_URL = 'wss://speech.quelvar.example/ws/v1'
 
 /** The maker's public files: what every client reads without an account. */
 const PUBLIC_FILES = `${STATIC_FILES_ORIGIN}/client`
@@ -34,4 +36,4 @@ export const NODE_INSTALL_SOURCES = {
 export type NodeInstallSources = typeof NODE_INSTALL_SOURCES
 
 /** False while an address still stands under the reserved name: nobody answers there. */
-export const isAddressSet = (address: string): boolean => !/^https?:\/\/[^/:]+\.example(?![^/:])/.test(address)
+export const isAddressSet = (address: string): boolean => !/^(?:https?|wss?):\/\/[^/:]+\.example(?![^/:])/.test(address)
