@@ -14,6 +14,7 @@ import { deriveApiBaseUrlFallback, resolveExpectedDiriDuzuProviderBaseUrl } from
 import { rememberSecret } from './core/redact.ts'
 import { useShell } from './core/shellAccess.ts'
 import { provideSteps, steps } from './core/steps.ts'
+import { desktopSteps } from './desktop/handlers.ts'
 import { closeGatewayControlRpc } from './gateway/controlConnection.ts'
 import { gatewayQuitSteps } from './gateway/stop.ts'
 
@@ -57,7 +58,7 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   surviveStrayFailures()
   endWithStarter(shell)
   useShell(shell)
-  provideSteps(chatSteps)
+  provideSteps({ ...chatSteps, ...desktopSteps })
   registerChannels()
   installApplicationHooks({
     stopBrowserConnection: steps.stopBrowserConnection,

@@ -8,6 +8,7 @@ import { ensureDirSync } from '../core/clientHome.ts'
 import { downloadFile, resolveAvailableDownloadPath } from '../core/download.ts'
 import { machine } from '../core/machine.ts'
 import { isSafeChildPath } from '../core/paths.ts'
+import { openFolder } from '../core/places.ts'
 import { ignoreFailure } from '../core/failures.ts'
 import { shell } from '../core/shellAccess.ts'
 import { resolveAgentWorkspace } from './registry.ts'
@@ -102,7 +103,7 @@ async function openWithSystem(targetPath: string): Promise<void> {
 
 export async function revealAgentContentPath(agentId: unknown, relativePath: unknown): Promise<ContentPath> {
   const found = await resolveAgentContentPath(agentId, relativePath)
-  if (found.stats.isDirectory()) await openWithSystem(found.targetPath)
+  if (found.stats.isDirectory()) await openFolder(found.targetPath)
   else await shell().opener.showItemInFolder(found.targetPath)
   return { agentId: found.agentId, relativePath: found.relativePath }
 }

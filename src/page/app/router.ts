@@ -25,6 +25,7 @@ const routes: RouteRecordRaw[] = [
     meta: { title: 'quelvar — 工作台' },
     children: [
       { path: 'chat', name: 'Chat', component: () => import('../chat/view/ChatView.vue'), meta: { title: 'quelvar — 聊天', keepAlive: true } },
+      { path: 'scheduled-tasks', name: 'ScheduledTasks', component: () => import('../cron/ScheduledTasksView.vue'), meta: { title: 'quelvar — 定时任务', keepAlive: false } },
       // An address that no screen of this build has: of a later one, or mistyped.
       { path: ':elsewhere(.*)*', redirect: '/dashboard/chat' },
     ],

@@ -166,6 +166,8 @@ export interface PageChatMessage extends ChatMessage {
   toolArguments: UnknownRecord | null
 
   historySource?: 'gateway' | 'transcript'
+  /** The run ended in the middle of this reply, and no history holds a better one yet. */
+  unfinished?: boolean
   imageUrlHints?: ExternalImage[]
   toolTitle?: string
   /** Marks the tool half of a split message: the history holds the answer text before this call. */

@@ -1,0 +1,128 @@
+import { once } from 'node:events'
+import fs from 'node:fs'
+import http from 'node:http'
+import path from 'node:path'
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
+import { clientPaths } from '../core/clientHome.ts'
+import { encodePreviewHttpFilePath, resolvePreviewHttpFilePath } from './previewAddress.ts'
+import { closePreviewServer, previewHandlers, serveResolvedLocalPreviewFile } from './previewServer.ts'
+import { rewriteLocalPreviewHtmlReferences } from './previewRewrite.ts'
+
+let host: HostFixture
+let folder: string
+beforeEach(() => {
+  host = createHostFixture()
+  folder = path.join(host.home, 'site 1')
+  write('site 1/report.html', '<link href="style.css"><img src="file:///pic.png?v=1#top">')
+  write('site 1/style.css', 'a { background: url(~/b.png) }')
+  write('site 1/img/data.bin', Buffer.alloc(1000, 'x'))
+  write('site 1/.env', 'secret')
+  write('secret.txt', 'secret')
+})
+afterEach(() => {
+  closePreviewServer()
+  host.release()
+})
+
+function write(name: string, content: string | Buffer): string {
+  const file = path.join(host.home, name)
+  fs.mkdirSync(path.dirname(file), { recursive: true })
+  fs.writeFileSync(file, content)
+  return file
+}
+const serve = async (file = path.join(folder, 'report.html')) => {
+  const { url, error } = await previewHandlers.serveLocalHtmlPreview(file)
+  expect(error).toBeUndefined()
+  return new URL(url!)
+}
+const statusOf = async (address: URL | string, init?: RequestInit) => (await fetch(address, init)).status
+
+it('shows a document with what lies beside it, and nothing else', async () => {
+  const url = await serve()
+  expect(await (await fetch(url)).text()).toBe(`<link href="style.css"><img src="${url.origin}/pic.png?v=1#top">`)
+  expect(await (await fetch(new URL('style.css', url))).text()).toBe(`a { background: url(${url.origin}${encodePreviewHttpFilePath(path.join(host.home, 'b.png'))}) }`)
+  expect((await serve()).search).not.toBe(url.search)
+
+  fs.symlinkSync(path.join(host.home, 'secret.txt'), path.join(folder, 'innocent.txt'))
+  fs.symlinkSync(path.join(folder, '.env'), path.join(folder, 'settings.txt'))
+  const forbidden = ['../secret.txt', '..%2fsecret.txt', 'innocent.txt', '.env', 'settings.txt', '/etc/hostname']
+  expect(await Promise.all(forbidden.map((name) => statusOf(new URL(name, url))))).toEqual(forbidden.map(() => 403))
+  expect(await statusOf(new URL('missing.css', url))).toBe(404)
+  expect(await statusOf(url, { method: 'POST' })).toBe(405)
+  write('site 1/100%.csv', 'all')
+  expect(await statusOf(`${url.href.replace(/report.*/, '')}100%.csv`)).toBe(200)
+})
+
+it('answers no web site that calls itself this machine', async () => {
+  const { port, pathname } = await serve()
+  const ask = async (hostName: string) => {
+    const request = http.get({ port, path: pathname, host: '127.0.0.1', headers: { host: hostName } })
+    const [response] = await once(request, 'response') as [http.IncomingMessage]
+    response.resume()
+    return response.statusCode
+  }
+  expect([await ask(`rebound.example:${port}`), await ask(`localhost:${port}`)]).toEqual([403, 200])
+})
+
+describe('parts of a file', () => {
+  it.each([
+    ['bytes=-500', 206, 'bytes 500-999/1000', 500],
+    ['bytes=0-5000', 206, 'bytes 0-999/1000', 1000],
+    ['bytes=990-', 206, 'bytes 990-999/1000', 10],
+    ['bytes=1000-', 416, 'bytes */1000', 0],
+    ['bytes=-', 416, 'bytes */1000', 0],
+    ['bytes=0-1,5-6', 200, null, 1000],
+  ])('%s', async (range, status, contentRange, length) => {
+    const answer = await fetch(new URL('img/data.bin', await serve()), { headers: { range } })
+    expect([answer.status, answer.headers.get('content-range'), (await answer.arrayBuffer()).byteLength]).toEqual([status, contentRange, length])
+  })
+})
+
+it('ends with the panel, also for who is still reading', async () => {
+  const big = write('site 1/film.mp4', '')
+  fs.truncateSync(big, 50_000_000)
+  const { url } = await serveResolvedLocalPreviewFile(big)
+  const reader = (await fetch(url)).body!.getReader()
+  await reader.read()
+  previewHandlers.stopLocalHtmlPreview()
+  await expect((async () => { while (!(await reader.read()).done); })()).rejects.toThrow()
+  await expect(fetch(url)).rejects.toThrow()
+})
+
+it('starts one server for previews that begin together, and none for one that was closed meanwhile', async () => {
+  const [first, second] = await Promise.all([serve(), serve()])
+  expect(first.port).toBe(second.port)
+  closePreviewServer()
+  const late = previewHandlers.serveLocalHtmlPreview(path.join(folder, 'report.html'))
+  closePreviewServer()
+  expect(await late).toMatchObject({ success: false })
+})
+
+it('shows of the client home only what lies in a workspace', async () => {
+  const { DIRIDUZU_HOME, WORKSPACES_DIR } = clientPaths()
+  const page = (place: string) => write(path.relative(host.home, path.join(place, 'a.html')), 'page')
+  expect(await statusOf(await serve(page(path.join(WORKSPACES_DIR, 'one'))))).toBe(200)
+  expect(await previewHandlers.serveLocalHtmlPreview(page(DIRIDUZU_HOME))).toMatchObject({ success: false, error: expect.stringContaining('工作区') })
+  fs.symlinkSync(DIRIDUZU_HOME, path.join(host.home, 'elsewhere'))
+  expect(await previewHandlers.serveLocalHtmlPreview(path.join(host.home, 'elsewhere', 'a.html'))).toMatchObject({ success: false })
+})
+
+it.each([
+  ['C:\\Users\\李 明\\a b.html', '/__drive__/C/Users/%E6%9D%8E%20%E6%98%8E/a%20b.html'],
+  ['\\\\server\\share\\x\\a.html', '/__unc__/server/share/x/a.html'],
+])('names %s in an address and finds it again', (file, address) => {
+  expect(encodePreviewHttpFilePath(file, path.win32)).toBe(address)
+  expect(resolvePreviewHttpFilePath(decodeURIComponent(address.slice(1)), 'D:\\', path.win32)).toBe(file)
+})
+
+it('writes addresses that fit where they stand, and takes no longer for a hostile document', () => {
+  const addressOf = (file: string) => `http://x${encodePreviewHttpFilePath(file)}`
+  const html = `<div data-src='file:///a%20(1).png' style="background: url( file:///it's.png )"><a href="#x" HREF = "~/a">`
+  expect(rewriteLocalPreviewHtmlReferences(html, addressOf)).toBe(
+    `<div data-src='http://x/a%20%281%29.png' style="background: url( file:///it's.png )"><a href="#x" HREF = "http://x${encodePreviewHttpFilePath(path.join(host.home, 'a'))}">`)
+  const hostile = `${'url('.repeat(300_000)}${' '.repeat(1_000_000)}${'src='.repeat(300_000)}@import${' '.repeat(1_000_000)}`
+  const startedAt = performance.now()
+  expect(rewriteLocalPreviewHtmlReferences(hostile, addressOf)).toBe(hostile)
+  expect(performance.now() - startedAt).toBeLessThan(2000)
+})

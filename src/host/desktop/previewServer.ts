@@ -1,0 +1,157 @@
+import { randomBytes } from 'node:crypto'
+import { once } from 'node:events'
+import fs from 'node:fs'
+import http, { type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+import type { desktopChannels } from '#bridge/desktop.ts'
+import type { Handlers } from '#bridge/table.ts'
+import { isLoopbackHostname } from '#shared/url.ts'
+import { buildAgentRecordsFromRuntimeConfig } from '../agents/registry.ts'
+import { answer } from '../core/answer.ts'
+import { clientPaths } from '../core/clientHome.ts'
+import { isRealPathInside } from '../core/paths.ts'
+import { isFile } from '../core/places.ts'
+import { resolvePreviewServerContentType } from './contentTypes.ts'
+import { sendFile } from './fileResponse.ts'
+import { findDocument, HTML, requireFile, requireKind } from './localDocuments.ts'
+import { encodePreviewHttpFilePath, resolvePreviewHttpFilePath } from './previewAddress.ts'
+import { rewriteLocalPreviewCssReferences, rewriteLocalPreviewHtmlReferences } from './previewRewrite.ts'
+
+/**
+ * Shows a document that an agent made, with what lies beside it, in a frame of the page. Only this machine is answered,
+ * and only with files of the folder that was shown last.
+ */
+
+const LOCAL_PREVIEW_REWRITE_MAX_BYTES = 10 * 1024 * 1024
+
+/** The file and its folder are where they really lie, every link followed. Plain request paths begin at the root. */
+type Preview = { file: string; folder: string; root: string; port: number }
+
+let previewServer: Promise<http.Server> | undefined
+let preview: Preview | undefined
+
+// ── Start and end ──────────────────────────────────────────────────────────
+
+async function startPreviewServer(): Promise<http.Server> {
+  const server = http.createServer((request, response) => void handlePreviewServerRequest(request, response))
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  server.on('error', closePreviewServer)
+  return server
+}
+
+/** Answers the port. */
+async function ensurePreviewServer(): Promise<number> {
+  const starting = previewServer ??= startPreviewServer()
+  const server = await starting.catch(() => undefined)
+  if (previewServer !== starting) throw new Error('预览已关闭')
+  if (server) return (server.address() as AddressInfo).port
+  closePreviewServer()
+  throw new Error('本地预览服务启动失败')
+}
+
+/** Ends open connections too: a player keeps one for as long as it plays. */
+export function closePreviewServer(): void {
+  const ended = previewServer
+  previewServer = preview = undefined
+  ended?.then((server) => {
+    server.close()
+    server.closeAllConnections()
+  }, () => undefined)
+}
+
+/** The client home holds keys and chats: of all that is in it, only agents' workspaces are shown. */
+function isShowable(file: string): boolean {
+  const { DIRIDUZU_HOME, DEFAULT_MAIN_WORKSPACE, WORKSPACES_DIR } = clientPaths()
+  const lies = (folder: string) => fs.existsSync(folder) && isRealPathInside(fs.realpathSync(folder), file)
+  return !lies(DIRIDUZU_HOME) || lies(DEFAULT_MAIN_WORKSPACE) || lies(WORKSPACES_DIR) || buildAgentRecordsFromRuntimeConfig().some(({ workspace }) => lies(workspace))
+}
+
+/** From now on, this file's folder is what the server shows. */
+export async function serveResolvedLocalPreviewFile(named: string, _workspace = '', { html = false } = {}): Promise<{ url: string; path: string }> {
+  requireFile(named)
+  const file = fs.realpathSync(named)
+  if (html) requireKind(file, HTML)
+  if (!isShowable(file)) throw new Error('仅支持预览智能体工作区中的文件')
+  const port = await ensurePreviewServer()
+  const folder = path.dirname(file)
+  preview = { file, folder, root: html ? path.parse(file).root : folder, port }
+  const place = html ? encodePreviewHttpFilePath(file) : `/${encodeURIComponent(path.basename(file))}`
+  return { url: `http://127.0.0.1:${port}${place}?v=${randomBytes(6).toString('hex')}`, path: named }
+}
+
+// ── Requests ───────────────────────────────────────────────────────────────
+
+class Refusal extends Error {
+  readonly status: number
+  constructor(status: number, text: string) {
+    super(text)
+    this.status = status
+  }
+}
+
+const NO_STORE = { 'Cache-Control': 'no-store' }
+
+/** A web site can give its own name this machine's address. The browser then still sends that name. */
+const isFromThisMachine = ({ socket, headers }: IncomingMessage) =>
+  isLoopbackHostname(socket.remoteAddress?.replace(/^::ffff:/i, '') ?? '') && isLoopbackHostname(URL.parse(`http://${headers.host}`)?.hostname ?? '')
+
+/** A stray "%" belongs to the name. */
+const decodePath = (requested: string) => requested.split('/').map((segment) => {
+  try {
+    return decodeURIComponent(segment)
+  } catch {
+    return segment
+  }
+}).join('/')
+
+/** The file that a request means, if it lies in the folder that is shown. */
+function findRequestedFile({ url = '' }: IncomingMessage, { file: shown, folder, root }: Preview): string {
+  const requested = decodePath(url.replace(/[?#].*$/s, '')).replace(/^\/+/, '')
+  const file = resolvePreviewHttpFilePath(requested, root)
+  if (file !== folder && !isRealPathInside(folder, file)) throw new Refusal(403, 'Forbidden')
+  if (!isFile(file)) throw new Refusal(404, 'Not Found')
+  const place = fs.realpathSync(file)
+  // Names with a dot in front are where programs keep keys and histories.
+  if (place !== shown && path.relative(folder, place).split(path.sep).some((name) => name.startsWith('.'))) throw new Refusal(403, 'Forbidden')
+  return place
+}
+
+async function answerRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  if (request.method !== 'GET' && request.method !== 'HEAD') throw new Refusal(405, 'Method Not Allowed')
+  if (!preview) throw new Refusal(404, 'Not Found')
+  if (!isFromThisMachine(request)) throw new Refusal(403, 'Forbidden')
+  const { port } = preview
+  const file = findRequestedFile(request, preview)
+  const { size } = await fs.promises.stat(file)
+  const headers = { 'Content-Type': resolvePreviewServerContentType(file), ...NO_STORE }
+  const kind = path.extname(file).toLowerCase()
+  const isRewritten = request.method === 'GET' && request.headers.range === undefined && size <= LOCAL_PREVIEW_REWRITE_MAX_BYTES
+    && ['.css', ...HTML.extensions].includes(kind)
+  if (!isRewritten) return sendFile(request, response, file, size, headers)
+  const rewrite = kind === '.css' ? rewriteLocalPreviewCssReferences : rewriteLocalPreviewHtmlReferences
+  const text = await fs.promises.readFile(file, 'utf8').catch(() => { throw new Refusal(500, 'Failed to read local preview file') })
+  const body = Buffer.from(rewrite(text, (place) => `http://127.0.0.1:${port}${encodePreviewHttpFilePath(place)}`))
+  response.writeHead(200, { ...headers, 'Content-Length': body.length }).end(body)
+}
+
+async function handlePreviewServerRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  try {
+    await answerRequest(request, response)
+  } catch (error) {
+    const { status, message } = error instanceof Refusal ? error : new Refusal(500, 'Internal Server Error')
+    if (response.headersSent) response.destroy()
+    else response.writeHead(status, { 'Content-Type': 'text/plain; charset=utf-8', ...NO_STORE }).end(message)
+  }
+}
+
+// ── Requests of the page ───────────────────────────────────────────────────
+
+export const previewHandlers: Handlers<Pick<typeof desktopChannels, 'serveLocalHtmlPreview' | 'stopLocalHtmlPreview'>> = {
+  serveLocalHtmlPreview: (request) => answer(() => serveResolvedLocalPreviewFile(findDocument(request, HTML).path, '', { html: true }), {}, '加载本地 HTML 预览失败'),
+  stopLocalHtmlPreview() {
+    closePreviewServer()
+    return { success: true }
+  },
+}
