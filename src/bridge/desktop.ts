@@ -111,13 +111,13 @@ export type RemoteFilesProgress = {
 }
 
 export type ImFileRequest = { url: string; name?: string; downloadId?: string }
-export type ImDownloadProgress = { downloadId: string; filePath: string; fileName: string } & (
+export type ImDownloadStep =
   | { status: 'start'; percent: 0 }
   /** `percent` is null while the size is unknown. */
   | { status: 'downloading'; percent: number | null; transferredBytes: number; totalBytes: number }
   | { status: 'done'; percent: 100 }
   | { status: 'error'; error: string }
-)
+export type ImDownloadProgress = ImDownloadStep & { downloadId: string; filePath: string; fileName: string }
 
 export type RemoteFileRequest = {
   url: string
@@ -163,8 +163,8 @@ export const desktopChannels = {
   /** `copied`: the user pastes the address of Chrome's own setup page. */
   browserOpenSetup: request<[], BrowserAnswer<{ copied: boolean }>>(0, { channel: 'launcher:browser-setup' }),
   browserCopyAddress: request<[], BrowserAnswer<true>>(0),
-  browserFocus: browserRun<undefined>(),
-  browserCancel: browserRun<undefined>(),
+  browserFocus: browserRun<void>(),
+  browserCancel: browserRun<void>(),
   browserScreenshot: browserRun<BrowserScreenshot>(),
 
   downloadRemoteFile: request<[file: string | RemoteFileRequest], Answer<Partial<LocalFile> & { versionKey?: string; canceled?: boolean }>>(1),

@@ -5,7 +5,8 @@ import type { AskingPage } from '#bridge/table.ts'
 import { textOf } from '../config/values.ts'
 import { announceTo } from '../core/announce.ts'
 import { ensureDirSync } from '../core/clientHome.ts'
-import { downloadFile, resolveAvailableDownloadPath } from '../core/download.ts'
+import { downloadFile, withFreeDownloadPath } from '../core/download.ts'
+import { cleanFileName, decodeIfPossible, readDownloadAddress } from '../core/fileNames.ts'
 import { machine } from '../core/machine.ts'
 import { isSafeChildPath } from '../core/paths.ts'
 import { openFolder } from '../core/places.ts'
@@ -18,7 +19,6 @@ const AGENT_CONTENT_ROOT_NAME = 'createContent'
 const AGENT_CONTENT_NOISE_NAMES = ['.DS_Store', 'Thumbs.db', 'desktop.ini']
 const DOWNLOAD_FOLDER = 'download'
 const CHANGE_PAUSE_MS = 240
-const LONGEST_FILE_NAME = 180
 
 const isNoise = (name: string) => AGENT_CONTENT_NOISE_NAMES.includes(name) || name.startsWith('._') || name.startsWith('~$')
 
@@ -118,59 +118,24 @@ export async function openAgentContentPath(agentId: unknown, relativePath: unkno
 
 const DEFAULT_EXTENSIONS: Readonly<Record<string, string>> = { IMAGE_TASK: '.png', VIDEO_TASK: '.mp4' }
 
-/** A name that every system takes; empty when nothing is left of it. */
-function sanitizeAgentCloudResourceFileName(name: unknown): string {
-  // oxlint-disable-next-line no-control-regex -- these are the characters that no file name may hold
-  const clean = textOf(name).replace(/[<>:"/\\|?*\u0000-\u001F]+/g, '_').replace(/[. ]+$/, '')
-  if (clean.length <= LONGEST_FILE_NAME) return clean
-  const extension = path.extname(clean)
-  return clean.slice(0, Math.max(1, LONGEST_FILE_NAME - extension.length)) + extension
-}
-
-function lastSegmentOf(address: URL): string {
-  const segment = address.pathname.split('/').findLast((part) => part !== '') ?? ''
-  try {
-    return decodeURIComponent(segment)
-  } catch {
-    return segment
-  }
-}
-
 function resolveAgentCloudResourceFileName(address: URL, taskType: unknown, taskId: unknown): string {
   const type = textOf(taskType).toUpperCase()
   const extension = Object.hasOwn(DEFAULT_EXTENSIONS, type) ? DEFAULT_EXTENSIONS[type]! : ''
-  const name = sanitizeAgentCloudResourceFileName(lastSegmentOf(address))
+  const name = cleanFileName(decodeIfPossible(address.pathname.split('/').findLast((part) => part !== '') ?? ''), '')
   if (name !== '') return path.extname(name) === '' ? name + extension : name
-  return `cloud-${sanitizeAgentCloudResourceFileName(taskId) || `resource-${machine().now()}`}${extension}`
-}
-
-function parseDownloadAddress(url: unknown): URL {
-  const text = textOf(url)
-  if (text === '') throw new Error('下载链接不能为空')
-  const address = URL.parse(text)
-  if (!address) throw new Error('下载链接格式不正确')
-  if (address.protocol !== 'http:' && address.protocol !== 'https:') throw new Error('仅支持下载 http/https 资源')
-  return address
+  return `cloud-${cleanFileName(textOf(taskId), '') || `resource-${machine().now()}`}${extension}`
 }
 
 /** Brings a generated picture or video into the agent's folder and shows it there. */
 export async function downloadAgentCloudResource(request: ContentDownloadRequest): Promise<ContentDownload> {
-  const address = parseDownloadAddress(request.url)
+  const address = readDownloadAddress(textOf(request.url))
   const { rootPath } = await resolveAgentContentRoot(request.agentId, { ensure: true })
   if (!fs.existsSync(path.join(rootPath, DOWNLOAD_FOLDER))) ensureDirSync(path.join(rootPath, DOWNLOAD_FOLDER))
   const folder = await resolveAgentContentPath(request.agentId, DOWNLOAD_FOLDER)
   if (!folder.stats.isDirectory()) throw new Error('createContent/download 不是有效目录')
 
   const wanted = resolveAgentCloudResourceFileName(address, request.taskType, request.taskId)
-  const filePath = resolveAvailableDownloadPath(path.join(folder.targetPath, wanted))
-  // Taken at once, so that a second download of the same name chooses another one.
-  fs.writeFileSync(filePath, '', { flag: 'wx' })
-  try {
-    await downloadFile(address.href, filePath)
-  } catch (error) {
-    fs.rmSync(filePath, { force: true })
-    throw error
-  }
+  const { filePath } = await withFreeDownloadPath(folder.targetPath, wanted, (target) => downloadFile(address.href, target))
   await shell().opener.showItemInFolder(filePath)
   return {
     agentId: folder.agentId, filePath, directoryPath: folder.targetPath, fileName: path.basename(filePath), relativePath: relativeTo(folder.rootPath, filePath),

@@ -10,14 +10,31 @@ const PROGRESS_INTERVAL_MS = 120
 export type DownloadProgress = { status: 'downloading' | 'completed'; transferredBytes: number; totalBytes: number; percent: number | null }
 export type DownloadedFile = { filePath: string; transferredBytes: number; totalBytes: number }
 
+/** Files of downloads under way are not there yet, but their names are taken. */
+const takenPaths = new Set<string>()
+const keyOf = (file: string) => path.resolve(file).toLowerCase()
+
 /** The path itself, or the next one that is free: "report.pdf", "report (1).pdf", "report (2).pdf". */
 export function resolveAvailableDownloadPath(targetPath: string): string {
   const wanted = targetPath.trim()
-  if (wanted === '' || !fs.existsSync(wanted)) return wanted
+  const isFree = (file: string) => !fs.existsSync(file) && !takenPaths.has(keyOf(file))
+  if (wanted === '' || isFree(wanted)) return wanted
   const { dir, name, ext } = path.parse(wanted)
   for (let number = 1; ; number++) {
     const candidate = path.join(dir, `${name} (${number})${ext}`)
-    if (!fs.existsSync(candidate)) return candidate
+    if (isFree(candidate)) return candidate
+  }
+}
+
+/** Keeps a free name in the folder for one download until that is over. */
+export async function withFreeDownloadPath<Result>(folder: string, name: string, download: (filePath: string) => Promise<Result>): Promise<Result> {
+  const filePath = resolveAvailableDownloadPath(path.join(folder, name))
+  if (path.dirname(filePath) !== path.resolve(folder)) throw new Error('文件名不可用')
+  takenPaths.add(keyOf(filePath))
+  try {
+    return await download(filePath)
+  } finally {
+    takenPaths.delete(keyOf(filePath))
   }
 }
 

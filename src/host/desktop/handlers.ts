@@ -1,17 +1,26 @@
 import type { desktopChannels } from '#bridge/desktop.ts'
 import type { Handlers } from '#bridge/table.ts'
 import type { Steps } from '../core/steps.ts'
+import { browserHandlers, stopBrowserConnection } from './browserChannels.ts'
+import { fileDownloadHandlers } from './fileDownloads.ts'
 import { localDocumentHandlers } from './localDocuments.ts'
 import { closePreviewServer, previewHandlers, serveResolvedLocalPreviewFile } from './previewServer.ts'
-import { downloadRemoteFile, installDownloadedUpdate, resolvePersistedDownloadedUpdateState } from './updates.ts'
+import { shareHandlers } from './shareUploads.ts'
+import { downloadRemoteFile, resolvePersistedDownloadedUpdateState } from './updateDownload.ts'
+import { websiteCoverHandlers } from './websiteCover.ts'
+import { installDownloadedUpdate } from './windowsInstaller.ts'
 
 export const desktopHandlers = {
+  ...browserHandlers,
   ...localDocumentHandlers,
   ...previewHandlers,
+  ...shareHandlers,
+  ...websiteCoverHandlers,
+  ...fileDownloadHandlers,
   downloadRemoteFile,
   getDownloadedUpdateState: resolvePersistedDownloadedUpdateState,
   installDownloadedUpdate,
 } satisfies Partial<Handlers<typeof desktopChannels>>
 
 /** What the folders before this one need of it. */
-export const desktopSteps = { closePreviewServer, serveResolvedLocalPreviewFile } satisfies Partial<Steps>
+export const desktopSteps = { stopBrowserConnection, closePreviewServer, serveResolvedLocalPreviewFile } satisfies Partial<Steps>

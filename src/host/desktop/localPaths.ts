@@ -93,3 +93,7 @@ export function resolveExistingOpenableLocalPath(payload: unknown, options?: { a
   const resolved = resolveOpenableLocalPath(payload, options)
   return { ...resolved, path: resolveWhitespaceTolerantLocalPath(resolved.path) }
 }
+
+/** Names with a dot in front are where programs keep keys and histories. What a document loads never comes from there. */
+export const isHiddenBelow = (folder: string, file: string): boolean =>
+  path.relative(fs.realpathSync(folder), fs.realpathSync(file)).split(path.sep).some((name) => name.startsWith('.'))

@@ -10,11 +10,13 @@ import { isLoopbackHostname } from '#shared/url.ts'
 import { buildAgentRecordsFromRuntimeConfig } from '../agents/registry.ts'
 import { answer } from '../core/answer.ts'
 import { clientPaths } from '../core/clientHome.ts'
+import { decodeIfPossible } from '../core/fileNames.ts'
 import { isRealPathInside } from '../core/paths.ts'
 import { isFile } from '../core/places.ts'
 import { resolvePreviewServerContentType } from './contentTypes.ts'
 import { sendFile } from './fileResponse.ts'
 import { findDocument, HTML, requireFile, requireKind } from './localDocuments.ts'
+import { isHiddenBelow } from './localPaths.ts'
 import { encodePreviewHttpFilePath, resolvePreviewHttpFilePath } from './previewAddress.ts'
 import { rewriteLocalPreviewCssReferences, rewriteLocalPreviewHtmlReferences } from './previewRewrite.ts'
 
@@ -97,24 +99,14 @@ const NO_STORE = { 'Cache-Control': 'no-store' }
 const isFromThisMachine = ({ socket, headers }: IncomingMessage) =>
   isLoopbackHostname(socket.remoteAddress?.replace(/^::ffff:/i, '') ?? '') && isLoopbackHostname(URL.parse(`http://${headers.host}`)?.hostname ?? '')
 
-/** A stray "%" belongs to the name. */
-const decodePath = (requested: string) => requested.split('/').map((segment) => {
-  try {
-    return decodeURIComponent(segment)
-  } catch {
-    return segment
-  }
-}).join('/')
-
 /** The file that a request means, if it lies in the folder that is shown. */
 function findRequestedFile({ url = '' }: IncomingMessage, { file: shown, folder, root }: Preview): string {
-  const requested = decodePath(url.replace(/[?#].*$/s, '')).replace(/^\/+/, '')
+  const requested = url.replace(/[?#].*$/s, '').split('/').map(decodeIfPossible).join('/').replace(/^\/+/, '')
   const file = resolvePreviewHttpFilePath(requested, root)
   if (file !== folder && !isRealPathInside(folder, file)) throw new Refusal(403, 'Forbidden')
   if (!isFile(file)) throw new Refusal(404, 'Not Found')
   const place = fs.realpathSync(file)
-  // Names with a dot in front are where programs keep keys and histories.
-  if (place !== shown && path.relative(folder, place).split(path.sep).some((name) => name.startsWith('.'))) throw new Refusal(403, 'Forbidden')
+  if (place !== shown && isHiddenBelow(folder, place)) throw new Refusal(403, 'Forbidden')
   return place
 }
 

@@ -156,12 +156,12 @@ describe('on Windows', () => {
   })
 
   it('starts an installer with its arguments whole', async () => {
-    await launchWindowsProcessViaPowerShell("C:\\it's\\setup.exe", ['/S', '/D=C:\\my "x" dir\\'], { env: { PATH: 'C:\\a' }, elevated: true })
+    await launchWindowsProcessViaPowerShell("C:\\it's\\setup.exe", ['/S', 'my "x" dir\\'], { env: { PATH: 'C:\\a' }, elevated: true, rest: '/D=C:\\Program Files\\it’s' })
     expect(scripts).toEqual([
       "$ErrorActionPreference = 'Stop'; $env:PATH = 'C:\\a'; $env:Path = 'C:\\a'; "
-      + "Start-Process -FilePath 'C:\\it''s\\setup.exe' -ArgumentList @('/S', '\"/D=C:\\my \\\"x\\\" dir\\\\\"') -Verb RunAs | Out-Null; Write-Output 'started'",
+      + "Start-Process -FilePath $env:QUELVAR_LAUNCHED_FILE -ArgumentList @('/S', '\"my \\\"x\\\" dir\\\\\"', '/D=C:\\Program Files\\it’’s') -Verb RunAs | Out-Null; Write-Output 'started'",
     ])
-    expect(buildLaunchScript('x', [], {})).not.toMatch(/RunAs|ArgumentList/)
+    expect(buildLaunchScript([], {})).not.toMatch(/RunAs|ArgumentList/)
     expect(quotePowerShellSingleQuoted('a’; calc')).toBe("'a’’; calc'")
     expect(quoteWindowsProgramArgument('')).toBe('""')
   })

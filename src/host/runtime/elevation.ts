@@ -142,13 +142,24 @@ export async function runWindowsElevatedCommand(
 
 // ── Starting an installer ──────────────────────────────────────────────────
 
-export type LaunchOptions = { cwd?: string; env?: Variables; elevated?: boolean; hidden?: boolean; timeoutMs?: number }
+export type LaunchOptions = {
+  cwd?: string
+  env?: Variables
+  elevated?: boolean
+  hidden?: boolean
+  timeoutMs?: number
+  /** Text that closes the command line as it stands: some installers take all that follows, and quotes for a part of it. */
+  rest?: string
+}
+/** The program's path travels beside the script, so that nothing in a file's name can become a command. */
+const LAUNCHED_FILE = 'QUELVAR_LAUNCHED_FILE'
 
-export function buildLaunchScript(filePath: string, args: string[], options: LaunchOptions): string {
+export function buildLaunchScript(args: string[], options: LaunchOptions): string {
   const quoted = quotePowerShellSingleQuoted
+  const commandLine = [...args.map(quoteWindowsProgramArgument), ...(options.rest ? [options.rest] : [])]
   const start = [
-    `Start-Process -FilePath ${quoted(filePath)}`,
-    args.length > 0 ? `-ArgumentList @(${args.map((arg) => quoted(quoteWindowsProgramArgument(arg))).join(', ')})` : '',
+    `Start-Process -FilePath $env:${LAUNCHED_FILE}`,
+    commandLine.length > 0 ? `-ArgumentList @(${commandLine.map(quoted).join(', ')})` : '',
     options.cwd ? `-WorkingDirectory ${quoted(options.cwd)}` : '',
     options.elevated ? '-Verb RunAs' : '',
     options.hidden ? '-WindowStyle Hidden' : '',
@@ -164,9 +175,10 @@ export function buildLaunchScript(filePath: string, args: string[], options: Lau
 
 /** Resolves when the program has started; it does not wait for its end. */
 export async function launchWindowsProcessViaPowerShell(filePath: string, args: string[] = [], options: LaunchOptions = {}): Promise<LaunchResult> {
-  const script = buildLaunchScript(filePath, args, options)
+  const script = buildLaunchScript(args, options)
   const { code, stdout, stderr } = await runPowerShell(['-NoProfile', '-WindowStyle', 'Hidden', '-ExecutionPolicy', 'Bypass', '-Command', script], {
-    cwd: options.cwd, env: buildEnv(options.env), timeoutMs: options.timeoutMs ?? 15_000, timeoutText: 'PowerShell process launch timeout',
+    cwd: options.cwd, env: { ...buildEnv(options.env), [LAUNCHED_FILE]: filePath }, timeoutMs: options.timeoutMs ?? 15_000,
+    timeoutText: 'PowerShell process launch timeout',
   })
   if (code !== 0) throw new Error(stderr.trim() || stdout.trim() || `PowerShell process exit code ${code}`)
   return { success: true, code, stdout, stderr }

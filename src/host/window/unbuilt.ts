@@ -6,24 +6,8 @@ const refuse = <Fields extends object>(fields?: Fields) => () => ({ success: fal
 
 /** Requests whose part of the client is not there yet. Each answers in its own failure shape; the list shrinks to nothing. */
 export const unbuiltHandlers = {
-  browserStart: refuse(),
-  browserState: refuse(),
-  browserSuspend: refuse(),
-  browserConnect: refuse(),
-  browserDisconnect: refuse(),
-  browserOpenSetup: refuse(),
-  browserCopyAddress: refuse(),
-  browserFocus: refuse(),
-  browserCancel: refuse(),
-  browserScreenshot: refuse(),
-  downloadRemoteFiles: refuse(),
-  imDownloadFile: refuse(),
   macAutoUpdateDownload: refuse(),
   installMacAutoUpdate: refuse(),
-  uploadLocalHtmlShare: refuse(),
-  uploadLocalShareFile: refuse(),
-  captureWebsiteCover: refuse(),
-  cancelWebsiteCoverCapture: refuse({ canceled: false }),
 
   channelsOverview: refuse({ overview: { agentId: '', feishu: {}, dingtalk: {}, wecom: {} } }),
   channelsResetWeixinLoginSession: refuse({ agentId: '', cleared: false, bound: false, accountId: '' }),

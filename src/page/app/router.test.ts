@@ -9,6 +9,7 @@ const screen = vi.hoisted(() => () => ({ default: { render: () => null } }))
 vi.mock('../login/LoginScreen.vue', screen)
 vi.mock('../setup/SetupScreen.vue', screen)
 vi.mock('../chat/view/ChatView.vue', screen)
+vi.mock('../workbench/WorkbenchLayout.vue', screen)
 
 beforeEach(() => {
   sessionStorage.clear()

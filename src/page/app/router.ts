@@ -1,4 +1,4 @@
-import { createRouter, createWebHashHistory, RouterView } from 'vue-router'
+import { createRouter, createWebHashHistory } from 'vue-router'
 import type { RouteLocationNormalized, RouteLocationRaw, RouteRecordRaw, RouterHistory } from 'vue-router'
 import { providePageRouter } from '../launcher/pageRouter.ts'
 import { consumeDashboardEntryAllowance } from '../session/dashboardEntry.ts'
@@ -21,7 +21,7 @@ const routes: RouteRecordRaw[] = [
   {
     path: '/dashboard',
     redirect: '/dashboard/chat',
-    component: RouterView,
+    component: () => import('../workbench/WorkbenchLayout.vue'),
     meta: { title: 'quelvar — 工作台' },
     children: [
       { path: 'chat', name: 'Chat', component: () => import('../chat/view/ChatView.vue'), meta: { title: 'quelvar — 聊天', keepAlive: true } },

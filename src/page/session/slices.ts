@@ -8,18 +8,35 @@ export interface Navigation {
   readonly activeMenu: Readonly<Ref<string>>
   /** Raised each time the chat's entry is chosen, also when the chat is open already. */
   readonly chatMenuReselectSignal: Readonly<Ref<number>>
-  openMenu(key: string): void
-  refreshActiveSection(): void
+  openMenu(key: string): Promise<void>
+  /** After a choice in the spine, also of the place that is open already. */
+  onMenuChosen(step: (key: string) => void): () => void
+  /** What the open place shows is read again, after the agents of this machine have changed. */
+  refreshActiveSection(): Promise<void>
   /** True until the workbench has finished its start. */
   readonly dashboardInitializing: Readonly<Ref<boolean>>
   readonly clientPlatform: Readonly<Ref<'windows' | 'mac' | ''>>
   readonly imUnreadTotal: ComputedRef<number>
   /** What the contacts page itself counts; undefined until it has. */
   readonly imConversationUnreadTotal: Ref<number | undefined>
+}
+export const navigationSlice = createSlice<Navigation>('navigation')
+
+/** What the account's own area opens over any screen. The spine only shows ways to what is there. */
+export interface AccountEntries {
   openPersonalCenter(): void
   openPointsDetailDialog(): void
 }
-export const navigationSlice = createSlice<Navigation>('navigation')
+export const accountEntriesSlice = createSlice<AccountEntries>('account entries')
+
+/** The balance in the spine. */
+export interface PointsDisplay {
+  readonly displayedPoints: Readonly<Ref<number>>
+  readonly isCounting: Readonly<Ref<boolean>>
+  /** After points were earned: reads the balance and counts up to it. */
+  refreshRewardBalance(): Promise<void>
+}
+export const pointsDisplaySlice = createSlice<PointsDisplay>('points display')
 
 export interface Onboarding {
   completeOnboardingTask(taskId: string): boolean

@@ -24,7 +24,7 @@ const push = vi.spyOn(router, 'push').mockResolvedValue()
 const replace = vi.spyOn(router, 'replace').mockResolvedValue()
 
 // They load on demand, which on a busy machine takes longer than a test waits.
-beforeAll(() => Promise.all([import('./CommandDialog.vue'), import('../updates/ForceUpdateDialog.vue')]), 30_000)
+beforeAll(() => Promise.all([import('../launcher/CommandDialog.vue'), import('../updates/ForceUpdateDialog.vue')]), 30_000)
 beforeEach(() => {
   vi.useFakeTimers()
   sessionStorage.clear()

@@ -5,6 +5,7 @@ import { resolveAgentName } from '../../agents/agentFace.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { toast } from '../../look/toast.ts'
 import { useUserStore } from '../../session/user.ts'
+import { formatLocalTime } from '../../text/times.ts'
 import { buildRows } from '../rendering/rows.ts'
 import type { Rows } from '../rendering/rows.ts'
 import type { ActiveConversation, MessageListHandle, Sending } from '../slices.ts'
@@ -19,7 +20,7 @@ import { createOpen, hasAgentChatBridge } from './open.ts'
 import { createRefresh } from './refresh.ts'
 import { createSend } from './send.ts'
 import type { SendRequest } from './send.ts'
-import { formatChatTime, readPlaceholder, useActivity, useFlag } from './status.ts'
+import { readPlaceholder, useActivity, useFlag } from './status.ts'
 import { createStop } from './stop.ts'
 
 const AGENT_CHAT_LOADING_SPINNER_DELAY_MS = 120
@@ -79,6 +80,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
   })
   const sendingAgentChat = useFlag(send.sendingAgentChatAgents, activeAgentId)
   const startingNewAgentChatSession = useFlag(newSession.startingNewAgentChatSessionAgents, activeAgentId)
+  const stoppingAgentChat = useFlag(stop.stoppingAgentChatAgents, activeAgentId)
   const pointsExhausted = computed(() => user.pointsExhausted)
 
   // ---- when something may begin
@@ -96,7 +98,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
     if (!agentId || (!body.trim() && attachments.length === 0)) return true
     if (!allowBusy && send.sendingAgentChatAgents.has(agentId)) return tellUser('info', '当前消息仍在发送中，请稍候...')
     if (chatCompacting.value) return tellUser('warning', '整理记忆中，请稍后再发送')
-    if (!allowBusy && (isAgentRuntimeBusy(agentId) || stop.stoppingAgentChat.value || startingNewAgentChatSession.value)) {
+    if (!allowBusy && (isAgentRuntimeBusy(agentId) || stoppingAgentChat.value || startingNewAgentChatSession.value)) {
       return tellUser('warning', '当前任务仍在处理中，请先停止或等待完成')
     }
     if (pointsExhausted.value) return tellUser('warning', '剩余积分不足，暂时无法聊天')
@@ -110,7 +112,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
     if (open.agentChatLoading.value) return { kind: 'warning', text: '正在读取当前会话，请稍后再开启新会话' }
     if (sendingAgentChat.value) return { kind: 'warning', text: '当前消息仍在发送中，请稍后再开启新会话' }
     if (chatExecutionBusy.value) return { kind: 'warning', text: '智能体仍在回复中，请先停止生成或等待完成' }
-    return stop.stoppingAgentChat.value ? { kind: 'info', text: '正在停止当前回复，请稍候...' } : undefined
+    return stoppingAgentChat.value ? { kind: 'info', text: '正在停止当前回复，请稍候...' } : undefined
   }
 
   /** An idle agent out of sight keeps nothing that can be read again. */
@@ -198,14 +200,14 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
       chatRoleLabelMap: computed(() => ({
         user: '你', system: '系统', assistant: resolveAgentName(needs.agents.all().find(({ id }) => id === activeAgentId.value)) || '智能体',
       })),
-      getAgentRuntimeStatus: activity.getAgentRuntimeStatus, isAgentRuntimeBusy, formatChatTime, chatScrollRef,
+      getAgentRuntimeStatus: activity.getAgentRuntimeStatus, isAgentRuntimeBusy, formatChatTime: formatLocalTime, chatScrollRef,
     },
     sending: {
-      sendingAgentChat, startingNewAgentChatSession, stoppingAgentChat: stop.stoppingAgentChat, chatStopCoolingDown: stop.chatStopCoolingDown, pointsExhausted,
+      sendingAgentChat, startingNewAgentChatSession, stoppingAgentChat, chatStopCoolingDown: stop.chatStopCoolingDown, pointsExhausted,
       chatComposerDisabled: computed(() => pointsExhausted.value || chatCompacting.value || chatExecutionBusy.value || sendingAgentChat.value
-        || stop.stoppingAgentChat.value || startingNewAgentChatSession.value),
+        || stoppingAgentChat.value || startingNewAgentChatSession.value),
       chatComposerPlaceholder: computed(() => readPlaceholder({
-        stopping: stop.stoppingAgentChat.value, tool: current.value.tool, isBusy: chatExecutionBusy.value, isUploading: isUploading(activeAgentId.value),
+        stopping: stoppingAgentChat.value, tool: current.value.tool, isBusy: chatExecutionBusy.value, isUploading: isUploading(activeAgentId.value),
         hasCompacted: chatCompactionCompleted.value, pointsExhausted: pointsExhausted.value,
       })),
       sendAgentChat: () => sendAgentChatMessage({ agentId: activeAgentId.value, ...composer.read(activeAgentId.value) }),

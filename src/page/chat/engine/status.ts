@@ -61,7 +61,4 @@ export function readPlaceholder({ stopping, tool, isBusy, isUploading, hasCompac
   return '今天想做些什么？支持直接粘贴/拖曳图片、文档，@引用素材或智能体，/指定技能'
 }
 
-const chatTime = new Intl.DateTimeFormat('zh-CN', { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit', hour12: false })
-export const formatChatTime = (timestamp: number): string => (Number.isFinite(timestamp) && timestamp > 0 ? chatTime.format(timestamp) : '')
-
 export const useFlag = (members: ReadonlySet<string>, agentId: { readonly value: string }) => computed(() => members.has(agentId.value))

@@ -6,7 +6,7 @@ import { receiveChannelMessage } from './channels-runtime.js'
 import { setScriptSource } from './scripted-replies.js'
 import { resolveSession } from './session-store.js'
 import { sweepTasks } from './task-registry.maintenance-sweep.js'
-import { list, record, text } from './values.js'
+import { GatewayError, list, record, text } from './values.js'
 
 const pause = (milliseconds, signal) => new Promise((resolve) => {
   const timer = setTimeout(resolve, milliseconds)
@@ -17,6 +17,8 @@ const pause = (milliseconds, signal) => new Promise((resolve) => {
 export async function openScenes(port, say) {
   const replies = []
   const dropped = new Map()
+  /** What befalls the next request of a method. */
+  const troubles = new Map()
   const next = { silent: 0, refuse: 0, nonce: undefined }
   const scenes = {
     gateway: null,
@@ -35,6 +37,10 @@ export async function openScenes(port, say) {
       return nonce === undefined ? undefined : { nonce, ts: Date.now() }
     },
     async atRequest(frame, socket) {
+      const trouble = troubles.get(frame.method)
+      troubles.delete(frame.method)
+      if (trouble?.delayMs) await pause(trouble.delayMs)
+      if (trouble?.refusal) throw new GatewayError('UNAVAILABLE', trouble.refusal)
       const drop = dropped.get(frame.method)
       if (!drop) return false
       dropped.delete(frame.method)
@@ -57,6 +63,10 @@ export async function openScenes(port, say) {
     'challenge-nonce': ({ nonce = '' }) => { next.nonce = nonce },
     /** The socket breaks before the next answer to `method`; with `late` the request still takes effect. */
     'drop-answer': ({ method, late }) => { dropped.set(method, late ? 'late' : 'early') },
+    /** The next request of `method` is refused with this message. */
+    'refuse-request': ({ method, message = 'refused' }) => { troubles.set(method, { refusal: message }) },
+    /** The next request of `method` waits before it takes effect. */
+    'delay-answer': ({ method, delayMs }) => { troubles.set(method, { delayMs }) },
     'drop-connections': () => { for (const connection of scenes.gateway.connections) connection.end(1011, 'scene') },
     /** The next turn's reply: `steps` of { text, pieceMs } and { tool, args }; or an `error`. */
     reply: (reply) => { replies.push(reply) },

@@ -8,7 +8,8 @@ import { createHostFixture, type HostFixture } from '../../../test/hostFixture.t
 import { clientPaths } from '../core/clientHome.ts'
 import * as page from '../core/announce.ts'
 import { machine, type Machine } from '../core/machine.ts'
-import { downloadRemoteFile, installDownloadedUpdate, readBrimletUpdateDownloadState, resolveDownloadFileName, resolvePersistedDownloadedUpdateState } from './updates.ts'
+import { downloadRemoteFile, resolvePersistedDownloadedUpdateState } from './updateDownload.ts'
+import { installDownloadedUpdate } from './windowsInstaller.ts'
 
 let host: HostFixture
 let server: http.Server
@@ -16,10 +17,12 @@ let address: string
 /** What PowerShell prints, given its script. */
 let answer: (script: string) => { stdout?: string; stderr?: string; code?: number }
 const scripts: string[] = []
+let variables: Record<string, string> = {}
 const events = vi.spyOn(page, 'announce').mockReturnValue()
 
 beforeEach(async () => {
-  const spawn = ((_command: string, args: string[]) => {
+  const spawn = ((_command: string, args: string[], { env }: { env: Record<string, string> }) => {
+    variables = env
     const child = Object.assign(new EventEmitter(), { pid: undefined, stdout: new EventEmitter(), stderr: new EventEmitter() })
     scripts.push(args.at(-1)!)
     const { stdout = '', stderr = '', code = 0 } = answer(args.at(-1)!)
@@ -70,27 +73,25 @@ it.each([
   expect(await downloadRemoteFile({ url, downloadKind: 'update' })).toEqual({ success: false, error })
 })
 
-it('names a file after its address', () => {
-  const name = (text: string) => resolveDownloadFileName(new URL(text, 'https://x'))
-  expect(['/', '/a/b%3Fc.exe', '/100%.exe', '/a%2F..%2F..%2Fevil.exe', '/x/%2e%2e%2f..'].map(name)).toEqual(['quelvar-update', 'b_c.exe', '100%.exe', 'evil.exe', 'quelvar-update'])
-})
-
-it('starts only the package of its own record, and only with the client\'s signature', async () => {
+it('starts an installer only with the signature of this client, and hands its path over as data', async () => {
+  const name = "Setup it's; calc.EXE"
+  const installer = path.join(host.home, name)
+  fs.writeFileSync(installer, '')
+  const install = (filePath = installer) => installDownloadedUpdate({ filePath })
   answer = () => ({ stdout: '' })
-  const foreign = path.join(host.home, 'foreign.exe')
-  fs.writeFileSync(foreign, '')
-  expect(await installDownloadedUpdate({ versionKey: '2-1', filePath: foreign } as { versionKey: string })).toEqual({ success: false, error: '未找到更新安装包' })
+  expect(await install(`${installer}.zip`)).toEqual({ success: false, error: '更新安装包不存在' })
+  expect(await install(host.home)).toEqual({ success: false, error: '更新安装包路径无效' })
   expect(scripts).toEqual([])
-
-  await download('2-1')
-  expect(await installDownloadedUpdate({ versionKey: '2-1' })).toMatchObject({ success: false, error: expect.stringContaining('数字签名无效') })
-  expect(scripts).toHaveLength(1)
+  expect(await install()).toMatchObject({ success: false, error: expect.stringContaining('数字签名无效') })
+  expect(scripts.splice(0)).toEqual([expect.stringContaining('Get-AuthenticodeSignature')])
+  expect(variables).toMatchObject({ QUELVAR_PACKAGE: installer, QUELVAR_CLIENT: process.execPath })
 
   answer = (script) => ({ stdout: script.includes('AuthenticodeSignature') ? 'same-signer\r\n' : 'started' })
-  expect(await installDownloadedUpdate({ versionKey: '2-1', filePath: foreign } as { versionKey: string })).toMatchObject({ success: true, launched: true })
-  expect(scripts.at(-1)).toContain(`Start-Process -FilePath '${readBrimletUpdateDownloadState().filePath}'`)
-  expect(scripts.join()).not.toContain('foreign')
+  expect(await install()).toMatchObject({ success: true, launched: true, mode: 'installer-ui' })
+  expect(scripts.at(-1)).toContain(`-ArgumentList @('--updated', '/D=${path.dirname(process.execPath)}')`)
+  expect(scripts.join()).not.toContain('calc')
+  expect(Object.values(variables)).toContain(installer)
 
   answer = (script) => (script.includes('AuthenticodeSignature') ? { stdout: 'same-signer' } : { stderr: 'The operation was canceled by the user.', code: 1 })
-  expect(await installDownloadedUpdate({ versionKey: '2-1' })).toEqual({ success: false, userDeclinedElevation: true, error: '已取消管理员授权，无法继续当前目录下的自动升级' })
+  expect(await install()).toEqual({ success: false, userDeclinedElevation: true, error: '已取消管理员授权，无法继续当前目录下的自动升级' })
 })

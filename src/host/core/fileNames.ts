@@ -1,0 +1,39 @@
+import path from 'node:path'
+
+/** Names and addresses of files that somebody else chose. */
+
+/** A stray "%" belongs to the name. */
+export function decodeIfPossible(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
+}
+
+/** The address of a download; a sentence for the user when it is none. */
+export function readDownloadAddress(address: string): URL {
+  if (address === '') throw new Error('下载链接不能为空')
+  const url = URL.parse(address)
+  if (!url) throw new Error('下载链接格式不正确')
+  if (!['http:', 'https:'].includes(url.protocol)) throw new Error('仅支持下载 http/https 资源')
+  return url
+}
+
+/** The last name in an address's path; empty without one. */
+export const lastNameOf = ({ pathname }: URL): string =>
+  decodeIfPossible(pathname).split('/').findLast((name) => name !== '')?.trim() ?? ''
+
+const LONGEST_NAME_BYTES = 200
+
+/** A name that every system takes and that stays in its folder. */
+export function cleanFileName(name: string, fallback: string): string {
+  // oxlint-disable-next-line no-control-regex -- these are the characters that no file name may hold
+  const clean = name.replace(/[<>:"/\\|?*\u0000-\u001F]+/g, '_').trim().replace(/[. ]+$/, '') || fallback
+  if (Buffer.byteLength(clean) <= LONGEST_NAME_BYTES) return clean
+  const { name: stem, ext } = path.parse(clean)
+  const extension = Buffer.byteLength(ext) <= LONGEST_NAME_BYTES / 4 ? ext : ''
+  // What is cut through in the middle of a character leaves a mark.
+  const start = Buffer.from(stem).subarray(0, LONGEST_NAME_BYTES - Buffer.byteLength(extension)).toString().replace(/\uFFFD+$/, '')
+  return start + extension
+}

@@ -1,0 +1,71 @@
+import { randomBytes } from 'node:crypto'
+import fs from 'node:fs'
+import path from 'node:path'
+import type { desktopChannels, SharedDocument, ShareUploadRequest } from '#bridge/desktop.ts'
+import type { Handlers } from '#bridge/table.ts'
+import { readNumber, readRecord, readText } from '#shared/values.ts'
+import { answer } from '../core/answer.ts'
+import { messageOf } from '../core/failures.ts'
+import { machine } from '../core/machine.ts'
+import { uploadLocalFileToOss } from '../core/objectStorage.ts'
+import { inlineLocalHtmlDocument } from './htmlInline.ts'
+import { HTML, requireFile, requireKind } from './localDocuments.ts'
+import { resolveExistingOpenableLocalPath } from './localPaths.ts'
+
+/** Gives local files a public address, for a conversation or a page that the user shares. */
+
+const LONGEST_PREVIEW_BYTES = 2 * 1024 * 1024
+
+async function upload(file: string, request: ShareUploadRequest, extension: string, standardStem = '') {
+  const { apiBaseUrl, token, scene, fileStem, timeoutMs } = readRecord(request)
+  const stem = readText(fileStem) || standardStem
+  const { url, key } = await uploadLocalFileToOss(file, {
+    apiBaseUrl: readText(apiBaseUrl), token: readText(token), scene: readText(scene) || 'CONVERSATION_SHARE', timeoutMs: readNumber(timeoutMs) || 45_000,
+    extension, ...(stem === '' ? {} : { fileStem: stem }),
+  })
+  return { url: url.trim(), key: key.trim() }
+}
+
+async function uploadLocalHtmlShare(request: ShareUploadRequest) {
+  const { path: file } = resolveExistingOpenableLocalPath(request, { allowWorkspaceRelative: true })
+  requireKind(file, { ...HTML, wrongKind: '仅支持上传本地 HTML 文件' })
+  const { size, mtimeMs } = requireFile(file, 'HTML 文件不存在', 'HTML 文件路径无效')
+  const { ext, name } = path.parse(file)
+  const wholePage = path.join(machine().tmpDir, `brimlet-share-${randomBytes(8).toString('hex')}${ext}`)
+  try {
+    const html = await inlineLocalHtmlDocument(file)
+    if (html !== '') await fs.promises.writeFile(wholePage, html, { mode: 0o600 })
+    return { path: file, size, mtimeMs, ...await upload(html === '' ? file : wholePage, request, ext, name) }
+  } finally {
+    await fs.promises.rm(wholePage, { force: true }).catch(() => undefined)
+  }
+}
+
+const FILE_TYPES: ReadonlyMap<string, SharedDocument['fileType']> = new Map([
+  ['.md', 'markdown'], ['.markdown', 'markdown'], ['.mdx', 'markdown'], ['.pdf', 'pdf'], ['.docx', 'word'], ['.xlsx', 'excel'], ['.xls', 'excel'],
+])
+
+/** A preview that is not there never stops the share. */
+async function readPreview(file: string, size: number): Promise<Pick<SharedDocument, 'previewContent' | 'previewUnavailableReason'>> {
+  if (size > LONGEST_PREVIEW_BYTES) return { previewContent: '', previewUnavailableReason: '文档过大，暂不支持预览超过 2MB 的 Markdown 文件' }
+  try {
+    return { previewContent: await fs.promises.readFile(file, 'utf8'), previewUnavailableReason: '' }
+  } catch (error) {
+    return { previewContent: '', previewUnavailableReason: messageOf(error, '读取 Markdown 文档失败') }
+  }
+}
+
+async function uploadLocalShareFile(request: ShareUploadRequest): Promise<SharedDocument> {
+  const { path: file } = resolveExistingOpenableLocalPath(request, { allowWorkspaceRelative: true })
+  const extension = path.extname(file).toLowerCase()
+  const fileType = FILE_TYPES.get(extension)
+  if (!fileType) throw new Error('仅支持上传 Markdown、Excel、Word 和 PDF 文件')
+  const { size, mtimeMs } = requireFile(file, '本地文件不存在', '本地文件路径无效')
+  const preview = fileType === 'markdown' ? await readPreview(file, size) : { previewContent: '', previewUnavailableReason: '' }
+  return { path: file, name: path.basename(file), extension, fileType, size, mtimeMs, ...await upload(file, request, extension), ...preview }
+}
+
+export const shareHandlers: Handlers<Pick<typeof desktopChannels, 'uploadLocalHtmlShare' | 'uploadLocalShareFile'>> = {
+  uploadLocalHtmlShare: (request) => answer(() => uploadLocalHtmlShare(request), {}, '上传 HTML 文件失败'),
+  uploadLocalShareFile: (request) => answer(() => uploadLocalShareFile(request), {}, '上传本地分享文件失败'),
+}

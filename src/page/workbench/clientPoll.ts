@@ -1,0 +1,49 @@
+import { onScopeDispose, ref } from 'vue'
+import { refreshWallet } from '../payments/wallet.ts'
+import { pollClientState } from '../service/account.ts'
+import { onSignOut } from '../session/signOutResets.ts'
+import { useUserStore } from '../session/user.ts'
+
+const CLIENT_POLL_INTERVAL_MS = 30_000
+
+/** What the service has to say about the account and the client: once at the start, then every 30 s until the session ends. */
+export function useClientPoll(afterwards: () => unknown) {
+  const user = useUserStore()
+  /** The newest answer has been applied, also to what follows from it. */
+  const clientVersionCheckResolved = ref(false)
+  let timer: ReturnType<typeof setInterval> | undefined
+  let isDisposed = false
+
+  async function poll(): Promise<void> {
+    if (!user.isLoggedIn || isDisposed) return
+    const { token } = user
+    void refreshWallet().catch(() => undefined)
+    try {
+      const news = await pollClientState({ version: user.appVersion, build: user.appBuild })
+      clientVersionCheckResolved.value = false
+      if (user.token !== token || isDisposed) return
+      user.applyPollPayload(news)
+      await afterwards()
+      clientVersionCheckResolved.value = !isDisposed
+    } catch {
+      // The next one comes in half a minute.
+    }
+  }
+
+  function start(): void {
+    clearInterval(timer)
+    if (isDisposed) return
+    void poll()
+    timer = setInterval(() => void poll(), CLIENT_POLL_INTERVAL_MS)
+  }
+
+  function dispose(): void {
+    isDisposed = true
+    clearInterval(timer)
+    forget()
+  }
+  const forget = onSignOut(dispose)
+  onScopeDispose(dispose)
+
+  return { clientVersionCheckResolved, start }
+}

@@ -1,0 +1,40 @@
+import { ref, watch } from 'vue'
+import { useRoute, useRouter } from 'vue-router'
+import { useApplicationWorkspaceStore } from '../apps/workspaceStore.ts'
+import type { Navigation } from '../session/slices.ts'
+import { resolveActiveMenuFromRouteName, resolveMenuRoute } from './menu.ts'
+
+type Places = Pick<Navigation, 'activeMenu' | 'chatMenuReselectSignal' | 'openMenu' | 'onMenuChosen'>
+
+/** Which place of the workbench is open. The route has the last word. */
+export function useNavigation(): Places {
+  const route = useRoute()
+  const router = useRouter()
+  const applications = useApplicationWorkspaceStore()
+  const activeMenu = ref(resolveActiveMenuFromRouteName(route.name))
+  const chatMenuReselectSignal = ref(0)
+  const chosen = new Set<(key: string) => void>()
+  const followRoute = () => { activeMenu.value = resolveActiveMenuFromRouteName(route.name) }
+  watch(() => route.name, followRoute)
+
+  return {
+    activeMenu,
+    chatMenuReselectSignal,
+    async openMenu(key) {
+      applications.minimize()
+      if (key === 'chat') chatMenuReselectSignal.value++
+      if (key !== activeMenu.value) {
+        // Before the screen's code is there: a click must show at once.
+        activeMenu.value = key
+        await router.push({ name: resolveMenuRoute(key) }).catch(() => undefined)
+        followRoute()
+        if (activeMenu.value !== key) return
+      }
+      for (const step of chosen) step(key)
+    },
+    onMenuChosen(step) {
+      chosen.add(step)
+      return () => { chosen.delete(step) }
+    },
+  }
+}

@@ -1,0 +1,64 @@
+import { onScopeDispose, watch } from 'vue'
+
+type Waiting = { priority: number; afterMs: number; open: () => Promise<unknown>; isStillWanted: () => boolean; done: (wasShown: boolean) => void }
+
+export interface Overlays {
+  /**
+   * What covers the workbench by itself comes one after another: what matters most first, and only while nothing stands
+   * in the way. Answers when it is over; false when it was not wanted any more once its turn came.
+   */
+  show(priority: number, open: () => Promise<unknown>, options?: { isStillWanted?: () => boolean; afterMs?: number }): Promise<boolean>
+}
+
+export function useOverlays(isFree: () => boolean): Overlays {
+  const waiting = new Set<Waiting>()
+  let isShowing = false
+  let pause: ReturnType<typeof setTimeout> | undefined
+  let isDisposed = false
+
+  /** The first of the highest priority; whoever is not wanted any more leaves on the way. */
+  function findNext(): Waiting | undefined {
+    for (const each of waiting) if (!each.isStillWanted()) forget(each).done(false)
+    return [...waiting].reduce<Waiting | undefined>((best, each) => (best && best.priority >= each.priority ? best : each), undefined)
+  }
+  function forget(each: Waiting): Waiting {
+    waiting.delete(each)
+    return each
+  }
+
+  function plan(): void {
+    clearTimeout(pause)
+    if (isDisposed || isShowing || !isFree()) return
+    const next = findNext()
+    if (next) pause = setTimeout(() => void open(next), next.afterMs)
+  }
+
+  async function open(planned: Waiting): Promise<void> {
+    // Something better may have come during the pause; that one keeps its own pause.
+    if (isShowing || !isFree() || findNext() !== planned) return plan()
+    isShowing = true
+    forget(planned)
+    try {
+      await planned.open()
+    } catch (error) {
+      console.error('[quelvar] an overlay failed:', error)
+    }
+    isShowing = false
+    planned.done(true)
+    plan()
+  }
+
+  watch(isFree, plan, { flush: 'post' })
+  onScopeDispose(() => {
+    isDisposed = true
+    clearTimeout(pause)
+    for (const each of waiting) forget(each).done(false)
+  })
+
+  return {
+    show: (priority, openIt, { isStillWanted = () => true, afterMs = 0 } = {}) => new Promise((done) => {
+      waiting.add({ priority, afterMs, open: openIt, isStillWanted, done })
+      plan()
+    }),
+  }
+}
