@@ -1,0 +1,134 @@
+import { effectScope, ref } from 'vue'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { UploadOptions } from '../../service/ossUpload.ts'
+import { useActiveAgent } from '../../agents/activeAgent.ts'
+import { toast } from '../../look/toast.ts'
+import { buildIncomingAttachmentFileKey, normalizeAttachment } from './attachmentRecord.ts'
+import { useAttachments } from './useAttachments.ts'
+
+/** Uploads end when a case says so. */
+const uploads = new Map<string, { options: UploadOptions; end: (error?: string) => Promise<void> }>()
+vi.mock('../../service/ossUpload.ts', () => ({
+  uploadFileToOss: (file: File, options: UploadOptions) => new Promise((resolve, reject) => {
+    uploads.set(file.name, {
+      options,
+      async end(error) {
+        if (error === undefined) resolve({ url: `https://files.example/${file.name}` })
+        else reject(new Error(error))
+        await new Promise((settle) => { setTimeout(settle) })
+      },
+    })
+  }),
+}))
+const parseDocumentAttachment = vi.fn()
+const revoked = vi.fn()
+
+const scope = effectScope()
+const isInstalling = ref(false)
+const installed: string[] = []
+const agent = useActiveAgent()
+const open = () => scope.run(() => useAttachments(agent, {
+  isInstalling: () => isInstalling.value,
+  install: async (path, options) => { installed.push(`${path} for ${options?.agentId}`); return true },
+  sync: async () => true,
+}))!
+
+const picture = new File(['png'], 'a.png', { type: 'image/png', lastModified: 1 })
+const notes = new File(['text'], 'notes.txt', { type: 'text/plain' })
+const report = new File(['pdf'], 'report.pdf')
+const show = (list: readonly { name: string; uploadStatus?: string }[]) => list.map(({ name, uploadStatus }) => name + (uploadStatus ? ' …' : '')).join(', ')
+
+beforeEach(() => {
+  uploads.clear()
+  revoked.mockClear()
+  vi.stubGlobal('launcher', { parseDocumentAttachment, getPathForFile: (file: File) => (file.name.startsWith('lost') ? '' : `/home/${file.name}`) })
+  vi.spyOn(URL, 'createObjectURL').mockReturnValue('blob:picture')
+  vi.spyOn(URL, 'revokeObjectURL').mockImplementation(revoked)
+  parseDocumentAttachment.mockResolvedValue({ success: true, data: { text: 'Umsatz', summary: 'PDF · 1 页', sections: [{ label: '第 1 页', text: 'Umsatz' }] } })
+  agent.switchTo('a')
+})
+afterEach(() => vi.restoreAllMocks())
+
+it('finishes files in place, in the list of the agent that they were added to', async () => {
+  const state = open()
+  const adding = state.addChatAttachments([picture, picture, report, notes])
+  expect(show(state.chatAttachments.value)).toBe('a.png …, report.pdf …, notes.txt …')
+  expect(state.chatAttachments.value[0]!.localPreviewUrl).toBe('blob:picture')
+  agent.switchTo('b')
+  expect(state.chatAttachments.value).toEqual([])
+  for (const name of ['notes.txt', 'a.png']) await uploads.get(name)!.end()
+  expect(revoked).toHaveBeenCalledWith('blob:picture')
+  expect(show(state.getChatAttachmentsForAgent('a'))).toBe('a.png, report.pdf …, notes.txt')
+  await uploads.get('report.pdf')!.end()
+  await adding
+  agent.switchTo('a')
+  expect(state.chatAttachments.value[1]).toMatchObject({
+    id: 'document-https://files.example/report.pdf', documentType: 'pdf', linkOnly: false, extractedSummary: 'PDF · 1 页', documentChunks: [{ label: '第 1 页', text: 'Umsatz' }],
+  })
+  // What keeps its own name must not take the place of an older file.
+  for (const name of ['a.png', 'notes.txt']) expect(uploads.get(name)!.options).toMatchObject({ preserveFileName: true, signaturePayload: { addRandomDir: true } })
+})
+
+it('lets go of what was taken away, and begins no file twice', async () => {
+  const state = open()
+  const adding = [state.addChatAttachments([picture]), state.addChatAttachments([picture])]
+  expect([show(state.chatAttachments.value), revoked.mock.calls.length]).toEqual(['a.png …', 1])
+  state.removeChatAttachment(state.chatAttachments.value[0]!.id)
+  expect(uploads.get('a.png')!.options.signal!.aborted).toBe(true)
+  await uploads.get('a.png')!.end('请求已取消')
+  await Promise.all(adding)
+  expect(state.chatAttachments.value).toEqual([])
+})
+
+it('fails when nothing came in, and warns when something is missing', async () => {
+  const warning = vi.spyOn(toast, 'warning').mockReturnValue(undefined)
+  const state = open()
+  const alone = expect(state.addChatAttachments([notes])).rejects.toThrow('网络连接失败')
+  await uploads.get('notes.txt')!.end('网络连接失败')
+  await alone
+  parseDocumentAttachment.mockResolvedValue({ success: true, data: { text: ' ', summary: '', sections: [] } })
+  const both = state.addChatAttachments([report, notes])
+  await uploads.get('notes.txt')!.end('')
+  await uploads.get('report.pdf')!.end()
+  await both
+  expect(show(state.chatAttachments.value)).toBe('report.pdf')
+  expect(warning.mock.calls).toEqual([['report.pdf：当前文档暂未提取到可读文字，可能是扫描件、图片型 PDF 或受保护文件。']])
+})
+
+it('installs dropped packages first, and keeps the other files for the agent they were dropped on', async () => {
+  const failure = vi.spyOn(toast, 'error').mockReturnValue(undefined)
+  const state = open()
+  const files = [notes, new File(['zip'], 'skill.ZIP'), new File(['zip'], 'lost.zip')]
+  const dropping = state.handleChatDrop({ dataTransfer: { files }, preventDefault() {} } as never)
+  expect([state.installingChatSkillPackage.value, uploads.size]).toEqual([true, 0])
+  agent.switchTo('b')
+  await vi.waitFor(() => uploads.get('notes.txt')!.end())
+  await dropping
+  expect([installed, show(state.getChatAttachmentsForAgent('a')), show(state.chatAttachments.value)]).toEqual([['/home/skill.ZIP for a'], 'notes.txt', ''])
+  expect(failure).toHaveBeenCalledWith('lost.zip 无法读取本地路径，请通过技能菜单选择技能包导入')
+})
+
+it('moves a chip only when the order changes', () => {
+  const state = open()
+  const [x, y, z] = state.setChatAttachments(['x', 'y', 'z'].map((id) => ({ id, kind: 'image' as const, url: `https://files.example/${id}.png` })))
+  const before = state.chatAttachments.value
+  expect(state.moveChatAttachmentToIndex('y', 1)).toBe(before)
+  expect(state.moveChatAttachmentToTarget('x', 'z')).toEqual([y, z, x])
+  expect(state.moveChatAttachmentToIndex('x', 0, { agentId: 'b' })).toEqual([])
+})
+
+it.each([
+  [{ materialId: 7, name: '店长', ossUrl: 'https://x.example/a.png' }, { kind: 'cloud-material', id: 'cloud-material-7', cloudMaterialId: '7', url: 'https://x.example/a.png' }],
+  [{ materialId: '0', name: 'a.png' }, { kind: 'image', mimeType: 'image/png' }],
+  [{ name: 'a.docx', url: 'https://x.example/a.docx' }, { kind: 'document', linkOnly: false, documentType: 'word', iconName: 'icon-word' }],
+  [{ name: 'a.pptx', documentChunks: [{ text: ' ' }, { text: 'b' }] }, { linkOnly: true, documentType: 'pptx', documentChunks: [{ id: 'document-chunk-1', label: '片段 2', text: 'b' }] }],
+  [{ kind: 'image', dataUrl: 'https://x.example/a.png' }, { kind: 'image', url: 'https://x.example/a.png' }],
+])('takes %j for what it is', (raw, attachment) => {
+  expect(normalizeAttachment(raw as never)).toMatchObject(attachment)
+})
+
+it('takes a picture that the clipboard offers under two names for one', () => {
+  const again = new File(['png'], 'image.png', { type: 'image/png', lastModified: 9 })
+  expect(buildIncomingAttachmentFileKey(again)).toBe(buildIncomingAttachmentFileKey(picture))
+  expect(buildIncomingAttachmentFileKey(new File(['text'], 'other.txt'))).not.toBe(buildIncomingAttachmentFileKey(notes))
+})

@@ -1,0 +1,119 @@
+/** What each agent's composer holds besides text. Uploads belong to the agent that was active when they began, and end in its list. */
+import { computed, onScopeDispose, shallowReactive } from 'vue'
+import { detectDocumentAttachmentType } from '#shared/chat/fileTypes.ts'
+import type { ChatAttachment } from '#shared/chat/record.ts'
+import type { ActiveAgent } from '../../agents/slices.ts'
+import { describeFailure, toast } from '../../look/toast.ts'
+import { isChatAttachmentUploading, mergeChatAttachments, nameOr, normalizeAttachment } from './attachmentRecord.ts'
+import { createDocumentAttachmentFromFile, createImageAttachmentFromFile, createLinkOnlyDocumentAttachmentFromFile } from './createAttachment.ts'
+import { moveItemToIndexById, moveItemToTargetById } from './dragLayout.ts'
+import { createPendingChatAttachment, sortIncomingFiles, type IncomingFile } from './incomingFiles.ts'
+
+type AgentChoice = { agentId?: string }
+type Attachments = readonly ChatAttachment[]
+
+/** Ends with the placeholder: the picture shown meanwhile, and the upload itself. */
+interface Underway { previewUrl: string; upload: AbortController }
+
+const NONE: Attachments = []
+
+const create = ({ file, kind }: IncomingFile, signal: AbortSignal) => {
+  if (kind === 'image') return createImageAttachmentFromFile(file, { signal })
+  if (kind === 'document') return createDocumentAttachmentFromFile(file, { signal })
+  return createLinkOnlyDocumentAttachmentFromFile(file, { documentType: detectDocumentAttachmentType(file), signal })
+}
+
+export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'activeAgentId'>) {
+  const lists = shallowReactive(new Map<string, Attachments>())
+  const underway = new Map<string, Underway>()
+  const resolveAgent = (agentId = '') => agentId.trim() || activeAgentId.value
+
+  const getChatAttachmentsForAgent = (agentId: string): Attachments => lists.get(agentId.trim()) ?? NONE
+  const chatAttachments = computed(() => getChatAttachmentsForAgent(activeAgentId.value))
+
+  function release(id: string): void {
+    const { previewUrl = '', upload } = underway.get(id) ?? {}
+    underway.delete(id)
+    upload?.abort()
+    if (previewUrl) URL.revokeObjectURL(previewUrl)
+  }
+  onScopeDispose(() => { for (const id of underway.keys()) release(id) })
+
+  function setChatAttachments(attachments: readonly Partial<ChatAttachment>[], { agentId }: AgentChoice = {}): Attachments {
+    const target = resolveAgent(agentId)
+    const next = mergeChatAttachments([], attachments)
+    const kept = new Set(next.map(({ id }) => id))
+    for (const { id } of getChatAttachmentsForAgent(target)) if (!kept.has(id)) release(id)
+    if (next.length > 0) lists.set(target, next)
+    else lists.delete(target)
+    return next
+  }
+
+  function addChatAttachmentsToComposer(attachments: readonly Partial<ChatAttachment>[], { agentId }: AgentChoice = {}): void {
+    const target = resolveAgent(agentId)
+    if (target && attachments.length > 0) setChatAttachments([...getChatAttachmentsForAgent(target), ...attachments], { agentId: target })
+  }
+
+  const has = (agentId: string, id: string) => getChatAttachmentsForAgent(agentId).some((attachment) => attachment.id === id)
+
+  function removeFrom(agentId: string, id: string): void {
+    if (has(agentId, id)) setChatAttachments(getChatAttachmentsForAgent(agentId).filter((attachment) => attachment.id !== id), { agentId })
+  }
+
+  function reorder(agentId: string | undefined, move: (list: Attachments) => ChatAttachment[]): Attachments {
+    const target = resolveAgent(agentId)
+    const current = getChatAttachmentsForAgent(target)
+    const moved = move(current)
+    return moved.some(({ id }, index) => id !== current[index]!.id) ? setChatAttachments(moved, { agentId: target }) : current
+  }
+
+  /** Answers whether it found a place, and what the user should know. A chip that was taken away meanwhile says nothing. */
+  async function bringIn(agentId: string, incoming: IncomingFile, { id }: ChatAttachment): Promise<{ isAdded: boolean; warning?: string }> {
+    try {
+      const made = normalizeAttachment(await create(incoming, underway.get(id)!.upload.signal))
+      if (!has(agentId, id)) return { isAdded: false }
+      setChatAttachments(getChatAttachmentsForAgent(agentId).map((attachment) => (attachment.id === id ? made : attachment)), { agentId })
+      return { isAdded: true, ...(made.parseWarning && { warning: `${nameOr(made, '当前文档')}：${made.parseWarning}` }) }
+    } catch (error) {
+      if (!has(agentId, id)) return { isAdded: false }
+      removeFrom(agentId, id)
+      const unnamed = { image: '当前图片', document: '当前文档', file: '当前文件' }[incoming.kind]
+      return { isAdded: false, warning: describeFailure(error, `${nameOr(incoming.file, unnamed)} 上传失败`) }
+    }
+  }
+
+  async function addChatAttachments(files: readonly File[], choice: AgentChoice = {}): Promise<void> {
+    const agentId = resolveAgent(choice.agentId)
+    if (!agentId) return
+    const { incoming, warnings } = sortIncomingFiles(files)
+    const pending = incoming.map((each, position) => {
+      const previewUrl = each.kind === 'image' ? URL.createObjectURL(each.file) : ''
+      const placeholder = createPendingChatAttachment(each, position, previewUrl)
+      underway.set(placeholder.id, { previewUrl, upload: new AbortController() })
+      return { incoming: each, placeholder }
+    })
+    addChatAttachmentsToComposer(pending.map(({ placeholder }) => placeholder), { agentId })
+
+    // A file that is on its way already has no second place in the list.
+    const isPlaced = ({ placeholder }: typeof pending[number]) => has(agentId, placeholder.id)
+    for (const { placeholder } of pending.filter((each) => !isPlaced(each))) release(placeholder.id)
+    const results = await Promise.all(pending.filter(isPlaced).map((each) => bringIn(agentId, each.incoming, each.placeholder)))
+    const [warning] = [...warnings, ...results.flatMap((result) => result.warning ?? [])]
+    if (!warning) return
+    if (!results.some(({ isAdded }) => isAdded)) throw new Error(warning)
+    toast.warning(warning)
+  }
+
+  return {
+    chatAttachments,
+    getChatAttachmentsForAgent,
+    setChatAttachments,
+    addChatAttachmentsToComposer,
+    addChatAttachments,
+    removeChatAttachment: (id: string) => removeFrom(activeAgentId.value, id),
+    moveChatAttachmentToIndex: (id: string, index: number, { agentId }: AgentChoice = {}) => reorder(agentId, (list) => moveItemToIndexById(list, id, index)),
+    moveChatAttachmentToTarget: (id: string, targetId: string, { agentId }: AgentChoice = {}) => reorder(agentId, (list) => moveItemToTargetById(list, id, targetId)),
+    hasUploadingChatAttachments: computed(() => chatAttachments.value.some(isChatAttachmentUploading)),
+  }
+}
+export type ComposerAttachments = ReturnType<typeof useComposerAttachments>

@@ -1,0 +1,107 @@
+/** Files that are pasted or dropped: attachments, and skill packages, which are installed for the active agent. */
+import { readonly, ref } from 'vue'
+import { detectDocumentAttachmentType, detectLinkOnlyDocumentType, getChatAttachmentExtension, isSupportedChatImageFile } from '#shared/chat/fileTypes.ts'
+import { readText } from '#shared/values.ts'
+import type { ActiveAgent } from '../../agents/slices.ts'
+import { localizeRuntimeMessage } from '../../gateway/localize.ts'
+import { launcher } from '../../launcher/launcher.ts'
+import { describeFailure, toast } from '../../look/toast.ts'
+import type { InstalledSkills, SkillInstalling } from '../../skills/slices.ts'
+import { buildIncomingAttachmentFileKey, nameOr } from './attachmentRecord.ts'
+
+/** Installing is the skills' business. The functions are asked when a package arrives. */
+export interface SkillPackagePort {
+  isInstalling(): boolean
+  install: SkillInstalling['installLocalSkillPackage']
+  sync: InstalledSkills['syncActiveAgentChatSkills']
+}
+
+const PACKAGE_TYPES = new Set(['application/zip', 'application/x-zip-compressed'])
+
+export const isChatSkillPackageFile = ({ name, type }: { name: string; type: string }): boolean =>
+  getChatAttachmentExtension(name) === '.zip' || PACKAGE_TYPES.has(type.trim().toLowerCase())
+
+/** Each file once, whether the clipboard offers it as a file, as an item or as both. */
+export function collectPastedFiles(clipboard: DataTransfer | null): File[] {
+  const offered = [...clipboard?.files ?? [], ...[...clipboard?.items ?? []].map((item) => item.getAsFile())]
+  const files = new Map<string, File>()
+  for (const file of offered) {
+    if (!(file instanceof File) || !(isSupportedChatImageFile(file) || detectDocumentAttachmentType(file) || detectLinkOnlyDocumentType(file))) continue
+    const key = buildIncomingAttachmentFileKey(file)
+    if (!files.has(key)) files.set(key, file)
+  }
+  return [...files.values()]
+}
+
+async function resolveDroppedFilePath(file: File): Promise<string> {
+  const ownPath = readText((file as { path?: unknown }).path)
+  if (ownPath) return ownPath
+  try {
+    return readText(await launcher().getPathForFile?.(file))
+  } catch (error) {
+    console.warn('[brimlet] resolve dropped file path failed:', error)
+    return ''
+  }
+}
+
+const tellFailure = (error: unknown, fallback: string) => toast.error(localizeRuntimeMessage(describeFailure(error, ''), fallback))
+
+export function usePasteAndDrop({ activeAgentId }: Pick<ActiveAgent, 'activeAgentId'>, addFiles: (files: readonly File[], options: { agentId: string }) => Promise<void>, skills: SkillPackagePort) {
+  const chatDragOver = ref(false)
+  const installingChatSkillPackage = ref(false)
+
+  async function handleChatPaste(event: ClipboardEvent): Promise<void> {
+    const files = collectPastedFiles(event.clipboardData)
+    if (files.length === 0) return
+    event.preventDefault()
+    await addFiles(files, { agentId: activeAgentId.value }).catch((error: unknown) => tellFailure(error, '粘贴附件失败'))
+  }
+
+  function handleChatDragOver(event: DragEvent): void {
+    if (!event.dataTransfer?.types.includes('Files')) return
+    event.preventDefault()
+    chatDragOver.value = true
+  }
+
+  function handleChatDragLeave({ currentTarget, relatedTarget }: DragEvent): void {
+    const isInside = currentTarget instanceof Node && relatedTarget instanceof Node && currentTarget.contains(relatedTarget)
+    if (!isInside) chatDragOver.value = false
+  }
+
+  async function installChatSkillPackageFiles(packages: readonly File[], agentId: string): Promise<void> {
+    if (!agentId) return toast.warning('请先选择一个智能体')
+    if (installingChatSkillPackage.value || skills.isInstalling()) return toast.info('技能正在安装中，请稍候')
+    installingChatSkillPackage.value = true
+    let installed = 0
+    try {
+      for (const file of packages) {
+        const path = await resolveDroppedFilePath(file)
+        if (!path) toast.error(`${nameOr(file, '当前技能包')} 无法读取本地路径，请通过技能菜单选择技能包导入`)
+        else if (await skills.install(path, { scope: 'agent', agentId })) installed += 1
+      }
+    } finally {
+      installingChatSkillPackage.value = false
+      // The running conversation takes up the new skill, too, and nobody has to wait for that.
+      if (installed > 0) skills.sync({ agentId, force: true, notify: false, allowBusy: true }).catch(() => undefined)
+    }
+  }
+
+  async function handleChatDrop(event: DragEvent): Promise<void> {
+    chatDragOver.value = false
+    const files = [...event.dataTransfer?.files ?? []]
+    if (files.length === 0) return
+    event.preventDefault()
+    // Installing takes its time: the files still belong to the agent that they were dropped on.
+    const agentId = activeAgentId.value
+    const packages = files.filter(isChatSkillPackageFile)
+    const others = files.filter((file) => !isChatSkillPackageFile(file))
+    const tell = (error: unknown) => tellFailure(error, '拖入附件失败')
+    if (packages.length > 0) await installChatSkillPackageFiles(packages, agentId).catch(tell)
+    if (others.length > 0) await addFiles(others, { agentId }).catch(tell)
+  }
+
+  return {
+    chatDragOver: readonly(chatDragOver), installingChatSkillPackage: readonly(installingChatSkillPackage),
+    handleChatPaste, handleChatDragOver, handleChatDragLeave, handleChatDrop,
+  }
+}

@@ -1,0 +1,10 @@
+import type { ActiveAgent } from '../../agents/slices.ts'
+import type { Attachments } from '../slices.ts'
+import { useComposerAttachments, type ComposerAttachments } from './composerState.ts'
+import { usePasteAndDrop, type SkillPackagePort } from './pasteDrop.ts'
+
+/** The attachments of all composers, and the ways in: picked, pasted and dropped files. */
+export function useAttachments(agent: Pick<ActiveAgent, 'activeAgentId'>, skillPackages: SkillPackagePort): Attachments & ComposerAttachments {
+  const attachments = useComposerAttachments(agent)
+  return { ...attachments, ...usePasteAndDrop(agent, attachments.addChatAttachments, skillPackages) }
+}

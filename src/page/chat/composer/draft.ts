@@ -1,0 +1,71 @@
+/** The text of each agent's composer, the skills it may name, and the key that sends. */
+import { computed, reactive, readonly, ref } from 'vue'
+import { readFirstText, readText, type UnknownRecord } from '#shared/values.ts'
+import type { ActiveAgent } from '../../agents/slices.ts'
+import type { InstalledSkills } from '../../skills/slices.ts'
+import type { Draft, SelectableSkill } from '../slices.ts'
+
+/** Asked when a key is pressed. */
+export interface DraftNeeds {
+  skills: Pick<InstalledSkills, 'activeAgentSkillsReady' | 'activeAgentPrivateSkills' | 'activeAgentGlobalSkills'>
+  /** Memory is compacted, a reply or a tool is at work, or a stop is under way: no key does anything. */
+  isOccupied(): boolean
+  send(): unknown
+}
+
+function describeSkill(skill: UnknownRecord, scope: SelectableSkill['scope']): SelectableSkill {
+  const slug = readFirstText(skill.slug, skill.installableSlug, skill.name)
+  const [id, logo, icon, iconBg, iconColor, emoji] = [skill.id, skill.logo, skill.icon, skill.iconBg, skill.iconColor, skill.emoji].map(readText) as [string, string, string, string, string, string]
+  return {
+    id, slug, scope, title: readFirstText(skill.title, skill.name, slug), intro: readFirstText(skill.intro, skill.summary, skill.description),
+    logo, icon, iconBg, iconColor, emoji,
+  }
+}
+
+/** One for each slug; the agent's own skill goes before one of all agents. */
+export function resolveSelectableSkills(ownSkills: readonly object[], globalSkills: readonly object[]): SelectableSkill[] {
+  const bySlug = new Map<string, SelectableSkill>()
+  const described = [...ownSkills.map((skill) => describeSkill({ ...skill }, 'agent')), ...globalSkills.map((skill) => describeSkill({ ...skill }, 'global'))]
+  for (const skill of described) if (skill.slug && !bySlug.has(skill.slug)) bySlug.set(skill.slug, skill)
+  return [...bySlug.values()]
+}
+
+/** The input method's own keys, told in two ways by browsers. */
+export const isCompositionKey = ({ isComposing, keyCode }: KeyboardEvent): boolean => isComposing || keyCode === 229
+
+export function useDraft({ activeAgentId, onLeave }: Pick<ActiveAgent, 'activeAgentId' | 'onLeave'>, { skills, isOccupied, send }: DraftNeeds): Draft {
+  // Whichever agent becomes active shows its own: nothing is copied at a switch, so nothing can be copied too late.
+  const drafts = reactive(new Map<string, string>())
+  const getAgentChatDraft = (agentId: string) => drafts.get(agentId) ?? ''
+  function saveAgentChatDraft(agentId: string, draft: string): void {
+    if (draft) drafts.set(agentId, draft)
+    else drafts.delete(agentId)
+  }
+
+  const slugs = ref<readonly string[]>([])
+  const clearChatPreferredSkills = () => { if (slugs.value.length > 0) slugs.value = [] }
+  onLeave(clearChatPreferredSkills)
+  const chatSelectableSkills = computed(() =>
+    (skills.activeAgentSkillsReady.value ? resolveSelectableSkills(skills.activeAgentPrivateSkills.value, skills.activeAgentGlobalSkills.value) : []))
+
+  return {
+    chatDraft: computed({ get: () => getAgentChatDraft(activeAgentId.value), set: (draft) => saveAgentChatDraft(activeAgentId.value, draft) }),
+    getAgentChatDraft,
+    saveAgentChatDraft,
+    chatPreferredSkillSlugs: readonly(slugs),
+    chatSelectableSkills,
+    chatPreferredSkills: computed(() => slugs.value.flatMap((slug) => chatSelectableSkills.value.find((skill) => skill.slug === slug) ?? [])),
+    toggleChatPreferredSkill(given) {
+      const slug = given.trim()
+      if (slug) slugs.value = slugs.value.includes(slug) ? slugs.value.filter((known) => known !== slug) : [...slugs.value, slug]
+    },
+    clearChatPreferredSkills,
+    handleChatComposerKeydown(event) {
+      if (isCompositionKey(event)) return
+      const sends = event.key === 'Enter' && !event.shiftKey
+      if (!sends && !isOccupied()) return
+      event.preventDefault()
+      if (!isOccupied()) void send()
+    },
+  }
+}

@@ -1,0 +1,20 @@
+import { getCurrentScope, onScopeDispose } from 'vue'
+
+type Options = { capture?: boolean; passive?: boolean }
+
+/** A listener that goes with the component or scope that added it. */
+export function listen<Name extends keyof WindowEventMap>(target: Window, event: Name, listener: (event: WindowEventMap[Name]) => void, options?: Options): () => void
+export function listen<Name extends keyof DocumentEventMap>(target: Document, event: Name, listener: (event: DocumentEventMap[Name]) => void, options?: Options): () => void
+export function listen(target: EventTarget, event: string, listener: (event: never) => void, options?: Options): () => void {
+  const release = () => target.removeEventListener(event, listener as EventListener, options)
+  target.addEventListener(event, listener as EventListener, options)
+  if (getCurrentScope()) onScopeDispose(release)
+  return release
+}
+
+/** A press anywhere but in these elements, told before anybody else acts on it. */
+export function onPressOutside(inside: () => readonly (Element | null | undefined)[], close: () => void): void {
+  listen(document, 'pointerdown', ({ target }) => {
+    if (!inside().some((element) => element?.contains(target as Node))) close()
+  }, { capture: true })
+}
