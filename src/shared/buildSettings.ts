@@ -19,6 +19,9 @@ export const NPM_REGISTRY = 'https://packages.quelvar.example'
 /** The speech service's gateway for real-time transcription. */
 export const ALIYUN_NLS_URL = 'wss://speech.quelvar.example/ws/v1'
 
+/** Where macOS clients find their updates, below the name of the processor. */
+export const MAC_UPDATE_FEED = `${STATIC_FILES_ORIGIN}/updates/mac`
+
 /** The maker's public files: what every client reads without an account. */
 const PUBLIC_FILES = `${STATIC_FILES_ORIGIN}/client`
 export const CLIENT_STATIC_CONFIG_URL = `${PUBLIC_FILES}/static_config.json`
@@ -37,3 +40,6 @@ export type NodeInstallSources = typeof NODE_INSTALL_SOURCES
 
 /** False while an address still stands under the reserved name: nobody answers there. */
 export const isAddressSet = (address: string): boolean => !/^(?:https?|wss?):\/\/[^/:]+\.example(?![^/:])/.test(address)
+
+/** Where the maker's model services keep the pictures that they made: for a short while only. */
+export const SHORT_LIVED_PICTURE_HOST = /(?:^|\.)[^.]*models[^.]*\.(?:[^.]+\.)*cloud\.quelvar\.example$/i
