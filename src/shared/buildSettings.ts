@@ -18,6 +18,17 @@ export const DUZUHUB_SITE = 'https://duzuhub.quelvar.example'
 export const NPM_REGISTRY = 'https://packages.quelvar.example'
 /** The speech service's gateway for real-time transcription. */
 export const ALIYUN_NLS_URL = 'wss://speech.quelvar.example/ws/v1'
+/**
+ * Where a client without its own copy of the messaging plugins installs them from. Off until a release names a registry
+ * that holds them: on a public one anybody may own the packages' names. `digests` pins, by package name, all the files
+ * that come with a plugin; see `digestTree`.
+ */
+export const MESSAGING_PLUGIN_SOURCE: { registry: string; digests: Record<string, string> } = { registry: '', digests: {} }
+
+/** Services that log bots in for the messaging channels: Weixin's own, and those that register apps of Feishu and of Lark. */
+export const WEIXIN_DEFAULT_BASE_URL = 'https://weixin-bots.quelvar.example'
+export const FEISHU_ACCOUNTS_URL = 'https://feishu-accounts.quelvar.example'
+export const LARK_ACCOUNTS_URL = 'https://lark-accounts.quelvar.example'
 
 /** Where macOS clients find their updates, below the name of the processor. */
 export const MAC_UPDATE_FEED = `${STATIC_FILES_ORIGIN}/updates/mac`

@@ -6,6 +6,7 @@ import { agentHandlers } from '../agents/handlers.ts'
 import { modelHandlers } from '../agents/modelHandlers.ts'
 import { packageHandlers } from '../agents/packageHandlers.ts'
 import { skillHandlers, unlistedSkillHandlers } from '../skills/skillHandlers.ts'
+import { channelHandlers } from '../channels/handlers.ts'
 import { forwardVoiceAudio } from '../chat/dictation.ts'
 import { chatHandlers } from '../chat/handlers.ts'
 import { configHandlers } from '../config/handlers.ts'
@@ -31,6 +32,7 @@ const handlers: Handlers<Channels> = {
   ...contentHandlers,
   ...packageHandlers,
   ...skillHandlers,
+  ...channelHandlers,
   ...chatHandlers,
 }
 
