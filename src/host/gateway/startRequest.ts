@@ -78,8 +78,10 @@ async function runStart(reason: string, port: unknown): Promise<GatewayStartAnsw
     const reused = await reuseHealthyGatewayForLauncherStart() ?? await reuseRecentStart(shownReason)
     if (reused) return reused
     const answer = await prepareAndStart(reason)
-    if (answer.success) logSuccess(shownReason, answer)
-    else {
+    if (answer.success) {
+      logSuccess(shownReason, answer)
+      void steps.reportMissingMessagingChannels(answer.alreadyRunning ? 45_000 : 90_000)
+    } else {
       logLine(`启动失败：${answer.error}`, 'stderr')
       logFile(`failed reason=${shownReason} error=${answer.detail ?? answer.error}`, 'stderr')
     }
@@ -155,13 +157,14 @@ async function prepareAndStart(reason: string): Promise<GatewayStartAnswer> {
   steps.migrateWeixinChannelAccountRuntimeConfigIfNeeded({ log: true })
   if (isWindows()) await ensureWindowsGatewayForegroundMigrationOnce({ allowElevation: true, log: true })
 
-  logLine('Preparing launcher environment...')
-  const env = buildLauncherEnvironment(await globalBin)
-  logLine('Launcher environment ready.')
   if (ensureGatewayLocalModeConfig()) logLine('已同步 Gateway 本地模式与智能体升级规则，准备启动...')
   if (fs.existsSync(clientPaths().DIRIDUZU_HOME) && ensureGatewayAuthTokenConfig().changed) logLine('已补写 Gateway 鉴权 token，准备启动...')
   prepareDeviceIdentity()
-  await prepareMessagingPlugins()
+  logLine('Preparing launcher environment...')
+  // Both wait for other programs most of the time.
+  const [globalBinFolder] = await Promise.all([globalBin, prepareMessagingPlugins()])
+  const env = buildLauncherEnvironment(globalBinFolder)
+  logLine('Launcher environment ready.')
 
   logLine('Resolving Gateway runtime settings...')
   const info = resolveGatewayConnectionInfo()

@@ -41,7 +41,8 @@ export interface InstalledSkills {
 
   readonly agentSkillsLoading: Flag
   readonly agentSkillsError: Text
-  loadActiveAgentSkills(options?: { force?: boolean; silent?: boolean }): Promise<void>
+  /** False when they could not be read. */
+  loadActiveAgentSkills(options?: { force?: boolean; silent?: boolean }): Promise<boolean>
   readonly activeAgentGlobalSkills: ComputedRef<readonly SkillRecord[]>
   readonly activeAgentPrivateSkills: ComputedRef<readonly WorkspaceSkillRecord[]>
   readonly activeAgentInstalledSkills: ComputedRef<readonly (SkillRecord | WorkspaceSkillRecord)[]>

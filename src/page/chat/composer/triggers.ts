@@ -1,0 +1,19 @@
+/** "@" and "/" in the draft, with what was typed after them. */
+import { findPills } from './pills.ts'
+
+export interface TriggerRange { start: number; end: number; query: string }
+
+function findTrigger(draft: string, caret: number, sign: string, isPartOfWord: (before: string) => boolean): TriggerRange | undefined {
+  const typed = draft.slice(0, caret)
+  const start = typed.lastIndexOf(sign)
+  const query = typed.slice(start + 1)
+  if (start < 0 || isPartOfWord(typed.charAt(start - 1)) || /\s/.test(query)) return undefined
+  // Names of pills may hold such signs, too.
+  return findPills(typed).some(({ to }) => to > start) ? undefined : { start, end: caret, query }
+}
+
+/** Behind a Latin letter, a digit or "_" an at-sign belongs to an address. */
+export const resolveChatReferenceTriggerRange = (draft: string, caret: number) => findTrigger(draft, caret, '@', (before) => /[a-z0-9_]/i.test(before))
+
+/** Web addresses hold "://". */
+export const resolveChatSkillSlashTriggerRange = (draft: string, caret: number) => findTrigger(draft, caret, '/', (before) => before === '/' || before === ':')
