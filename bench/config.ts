@@ -4,7 +4,7 @@ import path from 'node:path'
 import JSON5 from 'json5'
 import { clientPaths } from '#host/core/clientHome.ts'
 import { useMachine } from '#host/core/machine.ts'
-import { loadDiriDuzuRuntimeConfig, saveDiriDuzuRuntimeConfig, willSaveDiriDuzuRuntimeConfig } from '#host/config/runtimeConfig.ts'
+import { loadDiriDuzuRuntimeConfig, updateRuntimeConfig, willSaveDiriDuzuRuntimeConfig } from '#host/config/runtimeConfig.ts'
 
 const AGENTS = 200
 const RUNS = 60
@@ -34,7 +34,9 @@ export async function run(): Promise<Array<{ name: string; value: number; unit: 
   const goBack = useMachine({ homeDir: home, workDir: home })
   try {
     const models = Array.from({ length: 20 }, (_, at) => ({ id: `model-${at}`, name: `Model ${at}`, input: ['text'], contextWindow: 200_000, maxTokens: 50_000 }))
-    saveDiriDuzuRuntimeConfig({ agents: { list: Array.from({ length: AGENTS }, (_, at) => agent(at)) }, models: { providers: { 'custom-api': { models } } } })
+    updateRuntimeConfig((config) => {
+      Object.assign(config, { agents: { list: Array.from({ length: AGENTS }, (_, at) => agent(at)) }, models: { providers: { 'custom-api': { models } } } })
+    })
     const text = fs.readFileSync(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH, 'utf8')
     const value = median(() => {
       const config = loadDiriDuzuRuntimeConfig()

@@ -172,7 +172,7 @@ export const desktopChannels = {
   imDownloadFile: pageRequest<[file: ImFileRequest], Answer<Partial<LocalFile> & { canceled?: boolean }>>(1),
 
   getDownloadedUpdateState: request<[version: string | { versionKey: string }], Answer<{ state: DownloadedUpdate | null }>>(1),
-  macAutoUpdateDownload: request<[update: UpdateTarget & { releaseNotes: string }], Answer<Partial<LocalFile> & { versionKey?: string; releaseNotes?: string }>>(1),
+  macAutoUpdateDownload: request<[update: UpdateTarget & { releaseNotes: string }], Answer<Partial<LocalFile> & { downloaded?: boolean; versionKey?: string; releaseNotes?: string }>>(1),
   installMacAutoUpdate: request<[update: UpdateTarget & { filePath: string }], Answer<Partial<MacUpdateInstall>>>(1),
   /** Starts the installer that the host itself has downloaded for this version, once its publisher's signature holds. */
   installDownloadedUpdate: request<[update: { filePath: string; versionKey: string }], Answer<{ userDeclinedElevation?: boolean; elevated?: boolean; message?: string }>>(1),

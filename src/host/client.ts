@@ -2,10 +2,12 @@ import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import type { WorkflowSettings } from '#bridge/index.ts'
 import type { DesktopShell } from '#shell/index.ts'
-import { closeAllAgentContentWatchers } from './agents/contentBrowser.ts'
+import { closeAllAgentContentWatchers } from './agents/contentWatchers.ts'
 import { registerChannels } from './window/channelRegistry.ts'
 import { installApplicationHooks } from './window/lifecycle.ts'
+import { messageOf } from './core/failures.ts'
 import { appendLauncherLogFile, flushLauncherLogFileQueueSync } from './core/launcherLog.ts'
+import { removeLeftovers } from './core/leftovers.ts'
 import { safeParseJson } from './core/looseJson.ts'
 import { machine } from './core/machine.ts'
 import { createWindow, type ClientPage } from './window/mainWindow.ts'
@@ -67,6 +69,7 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   })
   await shell.app.whenReady()
   await createWindow(describePage(shell.app.version))
+  removeLeftovers(shell.app.paths.data).catch((error: unknown) => appendLauncherLogFile('stderr', `[start] leftovers stay: ${messageOf(error)}\n`))
 }
 
 /** One forgotten failure somewhere must not take the user's window away. */

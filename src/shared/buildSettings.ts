@@ -17,6 +17,9 @@ export const DEFAULT_MAIN_AGENT_LOGO_URL = `${STATIC_FILES_ORIGIN}/images/full_a
 export const DUZUHUB_SITE = 'https://duzuhub.quelvar.example'
 export const NPM_REGISTRY = 'https://packages.quelvar.example'
 
+/** Where macOS clients find their updates, below the name of the processor. */
+export const MAC_UPDATE_FEED = `${STATIC_FILES_ORIGIN}/updates/mac`
+
 /** The maker's public files: what every client reads without an account. */
 const PUBLIC_FILES = `${STATIC_FILES_ORIGIN}/client`
 export const CLIENT_STATIC_CONFIG_URL = `${PUBLIC_FILES}/static_config.json`

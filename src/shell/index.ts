@@ -29,6 +29,8 @@ export type DesktopShell = {
   /** The client opens one main window in a run. It is there, not loaded and not shown when the promise resolves. */
   createMainWindow(options: MainWindowOptions): Promise<MainWindow>
   createCaptureWindow(options: CaptureWindowOptions): Promise<CaptureWindow>
+  /** Only where the application is one bundle that can be replaced as a whole: on macOS. */
+  createBundleUpdater?(settings: BundleUpdaterSettings): BundleUpdater
 }
 
 // ── Application ────────────────────────────────────────────────────────────
@@ -317,4 +319,27 @@ export type CaptureWindow = {
   /** The page debugger, protocol 1.3. */
   debug(method: string, params?: Record<string, unknown>): Promise<Record<string, unknown>>
   destroy(): void
+}
+
+// ── Updates of the application's bundle ────────────────────────────────────
+
+export type BundleUpdaterSettings = {
+  /** Lines "name: value" with the feed's `url`, its `channel` ("latest" without one) and `updaterCacheDirName`. */
+  configFile: string
+}
+export type UpdateInformation = { version: string; releaseName: string; releaseNotes: unknown }
+
+/** Fetches and installs only when it is told to, never goes back to an older version, and starts the new one. */
+export type BundleUpdater = {
+  /** From the next check on. */
+  configure(settings: BundleUpdaterSettings): void
+  check(): Promise<{ isAvailable: boolean; update: UpdateInformation }>
+  /** Gives the downloaded files. What is not what the feed promised rejects. */
+  download(): Promise<string[]>
+  /** Quits once the new bundle lies ready. A failure before that comes as a notice, and the application stays. */
+  quitAndInstall(): void
+  onUpdateAvailable: Notice<[UpdateInformation]>
+  onProgress: Notice<[{ percent: number; transferredBytes: number; totalBytes: number }]>
+  onDownloaded: Notice<[UpdateInformation & { file: string }]>
+  onError: Notice<[Error]>
 }

@@ -38,8 +38,8 @@ function createDecoys(folder: string): { folder: string; opened: () => string[] 
   return { folder, opened: () => (fs.existsSync(notes) ? fs.readFileSync(notes, 'utf8').trim().split('\n') : []) }
 }
 
-/** A user's machine with nothing on it: an empty home, and the maker's service beside it. */
-export async function createUserMachine(serviceEnv: Record<string, string> = {}) {
+/** A user's machine with nothing on it: an empty home, and the maker's service beside it. Only a newcomer is shown the tutorial at first. */
+export async function createUserMachine(serviceEnv: Record<string, string> = {}, { isNewcomer = false } = {}) {
   if (await isGatewayThere()) throw new Error(`Port ${GATEWAY_PORT} is taken: end the gateway that runs on this machine, the journeys bring their own.`)
   const root = fs.mkdtempSync(path.join(os.tmpdir(), 'quelvar-journey-'))
   const home = path.join(root, 'home')
@@ -56,6 +56,8 @@ export async function createUserMachine(serviceEnv: Record<string, string> = {})
     if (code !== 200) throw new Error(`The service refused ${command}: ${message}`)
     return data
   }
+  const tellService = (command: string, body: object = {}) => callControl(command, { method: 'POST', body: JSON.stringify(body), headers: { 'content-type': 'application/json' } })
+  await tellService('/tutorials', { watched: !isNewcomer })
 
   async function startClient({ browserArguments = '', ...env }: Record<string, string> = {}): Promise<Client> {
     const startedAt = Date.now()
@@ -113,7 +115,7 @@ export async function createUserMachine(serviceEnv: Record<string, string> = {})
     /** What the system's opener was asked to open. */
     opened: decoys.opened,
     /** Scripts the service's side; its README lists the commands. */
-    tellService: (command: string, body: object = {}) => callControl(command, { method: 'POST', body: JSON.stringify(body), headers: { 'content-type': 'application/json' } }),
+    tellService,
     askService: (command: string) => callControl(command),
     /** For `onTestFailed`: the newest log of this machine's client, and a picture of its window. */
     async explainFailure({ task }: { task: { name: string } }) {

@@ -1,7 +1,7 @@
 import type { AgentModelOption, AgentModelOptions, AgentModelSelection } from '#bridge/config.ts'
 import { resolveAgentByIdOrThrow } from './registry.ts'
 import { updateAgentMainSession, type SessionOwner } from '../gateway/sessionStore.ts'
-import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
+import { isPlainObject } from '../core/stateFiles.ts'
 import { steps } from '../core/steps.ts'
 import {
   buildConfiguredProviderCatalogModels, collectConfiguredModelIdsForProvider, filterProviderModelsByRegisteredIds, invalidateAgentModelOptionsCache,
@@ -15,7 +15,7 @@ import {
 } from '../config/modelRecords.ts'
 import { normalizePositiveModelLimit } from '#shared/models/catalogue.ts'
 import { applyWindowsDiriDuzuChatPerformanceConfig } from '../config/policies.ts'
-import { ensureRuntimeAgentsList, findAgentConfigEntry, loadDiriDuzuRuntimeConfig, saveDiriDuzuRuntimeConfigIfChanged } from '../config/runtimeConfig.ts'
+import { findAgentConfigEntry, loadDiriDuzuRuntimeConfig, repairRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { createEdit, firstTextOf, memberOf, readSection, recordsOf, textOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
 
 /**
@@ -218,21 +218,17 @@ function repairSession(agent: SessionOwner, config: RuntimeConfig, options: Opti
 const defaultRefOf = (config: unknown) => resolveConfigModelPrimaryValue(readSection(config, 'agents', 'defaults').model)
 const ownRefOf = (config: unknown, agentId: string) => resolveConfigModelPrimaryValue(findAgentConfigEntry(config, agentId)?.model)
 
-export type RepairOptions = { persistRuntimeConfig?: boolean; invalidateModelOptionsCache?: boolean }
-
 /** Drops or replaces every stored choice of an agent that names a model no longer on offer. */
-export function sanitizeStoredAgentModelSelectionState(agent: SessionOwner, config: RuntimeConfig, catalog: AgentModelOptions, repair: RepairOptions = {}) {
+function sanitizeStoredAgentModelSelectionState(agent: SessionOwner, catalog: AgentModelOptions) {
   const options = optionsByRef(catalog)
-  const nextConfig = cloneJsonObject(config)
-  const areDefaultsRepaired = repairDefaults(nextConfig, options)
-  const isEntryRepaired = repairAgentEntry(nextConfig, agent.id, options)
-  let runtimeConfigChanged = areDefaultsRepaired || isEntryRepaired
-  if (runtimeConfigChanged) {
-    if (repair.persistRuntimeConfig !== false) runtimeConfigChanged = saveDiriDuzuRuntimeConfigIfChanged(nextConfig, config)
-    if (repair.invalidateModelOptionsCache !== false) invalidateAgentModelOptionsCache()
-  }
-  const session = repairSession(agent, nextConfig, options)
-  return { defaultModel: defaultRefOf(nextConfig), configuredModel: ownRefOf(nextConfig, agent.id), ...session, runtimeConfigChanged, nextConfig }
+  const runtimeConfigChanged = repairRuntimeConfig((current) => {
+    const areDefaultsRepaired = repairDefaults(current, options)
+    return repairAgentEntry(current, agent.id, options) || areDefaultsRepaired
+  })
+  if (runtimeConfigChanged) invalidateAgentModelOptionsCache()
+  const config = loadDiriDuzuRuntimeConfig()
+  const session = repairSession(agent, config, options)
+  return { defaultModel: defaultRefOf(config), configuredModel: ownRefOf(config, agent.id), ...session, runtimeConfigChanged }
 }
 
 /** Which of the three places decides. */
@@ -254,26 +250,25 @@ function resolveModelSelection(agentId: string, models: Pick<AgentModelSelection
 export async function getAgentModelSelectionState(agentId: unknown): Promise<AgentModelSelection> {
   const agent = await resolveAgentByIdOrThrow(agentId)
   const catalog = await listConfiguredAgentModels()
-  // Loaded after the last wait, so that nobody else's save is undone.
-  return resolveModelSelection(agent.id, sanitizeStoredAgentModelSelectionState(agent, loadDiriDuzuRuntimeConfig(), catalog))
+  return resolveModelSelection(agent.id, sanitizeStoredAgentModelSelectionState(agent, catalog))
 }
 
 /** The same repair for all agents in one save, after the models of the account have changed. */
 export async function reconcileStoredAgentModelSelections(given: { catalog?: AgentModelOptions } = {}) {
   const options = optionsByRef(given.catalog ?? await listConfiguredAgentModels({ force: true }))
-  const loaded = loadDiriDuzuRuntimeConfig()
-  const config = cloneJsonObject(loaded)
-  const agents = recordsOf(readSection(config, 'agents').list).map(({ id, agentDir }) => ({ id: textOf(id), agentDir: textOf(agentDir) })).filter(({ id }) => id !== '')
-  if (agents.length === 0) return { runtimeConfigChangedCount: 0, sessionUpdatedCount: 0 }
-  const areDefaultsRepaired = repairDefaults(config, options)
-  // A repair of the defaults counts as the first agent's.
-  const repaired = agents.filter(({ id }, at) => repairAgentEntry(config, id, options) || (at === 0 && areDefaultsRepaired))
-  if (repaired.length > 0) {
-    saveDiriDuzuRuntimeConfigIfChanged(config, loaded)
-    invalidateAgentModelOptionsCache()
-  }
-  const sessionUpdatedCount = agents.filter((agent) => repairSession(agent, config, options).sessionUpdated).length
-  return { runtimeConfigChangedCount: repaired.length, sessionUpdatedCount }
+  const listAgents = (config: unknown) =>
+    recordsOf(readSection(config, 'agents').list).map(({ id, agentDir }) => ({ id: textOf(id), agentDir: textOf(agentDir) })).filter(({ id }) => id !== '')
+  let runtimeConfigChangedCount = 0
+  repairRuntimeConfig((config) => {
+    const agents = listAgents(config)
+    const areDefaultsRepaired = agents.length > 0 && repairDefaults(config, options)
+    // A repair of the defaults counts as the first agent's.
+    runtimeConfigChangedCount = agents.filter(({ id }, at) => repairAgentEntry(config, id, options) || (at === 0 && areDefaultsRepaired)).length
+    return runtimeConfigChangedCount > 0
+  })
+  if (runtimeConfigChangedCount > 0) invalidateAgentModelOptionsCache()
+  const config = loadDiriDuzuRuntimeConfig()
+  return { runtimeConfigChangedCount, sessionUpdatedCount: listAgents(config).filter((agent) => repairSession(agent, config, options).sessionUpdated).length }
 }
 
 // Choosing
@@ -282,24 +277,24 @@ export async function reconcileStoredAgentModelSelections(given: { catalog?: Age
 export async function setAgentModelSelection(choice: { agentId?: unknown; model?: unknown }) {
   const agent = await resolveAgentByIdOrThrow(choice.agentId)
   const options = optionsByRef(await listConfiguredAgentModels())
-  const loaded = loadDiriDuzuRuntimeConfig()
-  const config = cloneJsonObject(ensureRuntimeAgentsList(loaded))
-  const entry = ensureRuntimeAgentConfigEntry(config, agent)!
-  const configuredDefault = defaultRefOf(config)
-  const defaultModel = options.has(configuredDefault) ? configuredDefault : firstRefOf(options)
-  const requested = textOf(choice.model)
-  const isDefault = requested === '' || requested === defaultModel
-  const target = isDefault ? defaultModel : requested
-  if (target === '') throw new Error('默认模型缺失，暂时无法切换')
-  if (!options.has(target)) throw new Error('所选模型已不可用，请刷新后重试')
+  const { changed: runtimeConfigChanged, result: { isDefault, target, contextWindow } } = updateRuntimeConfig((config) => {
+    const entry = ensureRuntimeAgentConfigEntry(config, agent)!
+    const configuredDefault = defaultRefOf(config)
+    const defaultModel = options.has(configuredDefault) ? configuredDefault : firstRefOf(options)
+    const requested = textOf(choice.model)
+    const isDefault = requested === '' || requested === defaultModel
+    const target = isDefault ? defaultModel : requested
+    if (target === '') throw new Error('默认模型缺失，暂时无法切换')
+    if (!options.has(target)) throw new Error('所选模型已不可用，请刷新后重试')
 
-  const { contextWindow } = registerProviderModel(config, target, options)
-  applyWindowsDiriDuzuChatPerformanceConfig(config, target)
-  if (isDefault) {
-    delete entry.model
-    delete entry.contextTokens
-  } else Object.assign(entry, { model: target, contextTokens: contextWindow })
-  const runtimeConfigChanged = saveDiriDuzuRuntimeConfigIfChanged(config, loaded)
+    const { contextWindow } = registerProviderModel(config, target, options)
+    applyWindowsDiriDuzuChatPerformanceConfig(config, target)
+    if (isDefault) {
+      delete entry.model
+      delete entry.contextTokens
+    } else Object.assign(entry, { model: target, contextTokens: contextWindow })
+    return { isDefault, target, contextWindow }
+  })
 
   const session = updateAgentMainSession(agent, (entry) => setSessionModel(entry, isDefault ? '' : target, contextWindow))
   steps.invalidateAgentChatCache(agent.id)

@@ -12,7 +12,8 @@ export function resolveAvatarPreviewUrl(avatar: unknown, workspace: unknown): st
   const value = textOf(avatar)
   if (value === '' || isAddress(value)) return value
   const folder = textOf(workspace)
-  if (!path.isAbsolute(value) && folder === '') return ''
+  // The value may come from a package, and a look at another computer's share tells that one who the user is.
+  if (/^[\\/]{2}/.test(value) || (!path.isAbsolute(value) && folder === '')) return ''
   const file = path.resolve(folder, value)
   return fs.existsSync(file) ? pathToFileURL(file).href : ''
 }

@@ -10,7 +10,7 @@ import type { AskingPage } from '#bridge/table.ts'
 import type { DesktopShell } from '#shell/index.ts'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { useShell } from '../core/shellAccess.ts'
-import { agentContentWatchers } from './contentBrowser.ts'
+import { agentContentWatchers, releaseAgentContentFolder } from './contentWatchers.ts'
 import { contentHandlers } from './contentHandlers.ts'
 import { replaceCachedAgentList } from './registry.ts'
 
@@ -153,6 +153,14 @@ it('tells the asking page of a burst of changes once, and stops with it', async 
   await expect.poll(() => changes.map(({ paths }) => paths)).toEqual([['a.md', 'b.md', 'c.md']])
   fs.writeFileSync(path.join(content, '.DS_Store'), 'x')
   await expect.poll(() => changes[1]).toMatchObject({ agentId, paths: [] })
+
+  // An update exchanges the folder under the page's eyes.
+  const goOn = releaseAgentContentFolder(agentId)
+  fs.rmSync(content, { recursive: true })
+  write('second.md')
+  goOn()
+  fs.writeFileSync(path.join(content, 'd.md'), 'x')
+  await expect.poll(() => changes.at(-1)).toMatchObject({ agentId, paths: expect.arrayContaining(['d.md']) })
   leave()
   expect(agentContentWatchers.size).toBe(0)
 })

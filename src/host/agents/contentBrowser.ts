@@ -1,30 +1,29 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import type { ContentChange, ContentDownload, ContentDownloadRequest, ContentEntry, ContentPath } from '#bridge/agents.ts'
-import type { AskingPage } from '#bridge/table.ts'
+import type { ContentDownload, ContentDownloadRequest, ContentEntry, ContentPath } from '#bridge/agents.ts'
 import { textOf } from '../config/values.ts'
-import { announceTo } from '../core/announce.ts'
 import { ensureDirSync } from '../core/clientHome.ts'
 import { downloadFile, withFreeDownloadPath } from '../core/download.ts'
 import { cleanFileName, decodeIfPossible, readDownloadAddress } from '../core/fileNames.ts'
 import { machine } from '../core/machine.ts'
 import { isSafeChildPath } from '../core/paths.ts'
+import { messageOf } from '../core/failures.ts'
+import { logLine } from '../core/launcherLog.ts'
 import { openFolder } from '../core/places.ts'
-import { ignoreFailure } from '../core/failures.ts'
 import { shell } from '../core/shellAccess.ts'
+import { isPartialName } from '../core/stateFiles.ts'
 import { resolveAgentWorkspace } from './registry.ts'
 
 /** Where an agent puts what it produces. The page sees this folder alone, and names what is in it by relative paths. */
 const AGENT_CONTENT_ROOT_NAME = 'createContent'
 const AGENT_CONTENT_NOISE_NAMES = ['.DS_Store', 'Thumbs.db', 'desktop.ini']
 const DOWNLOAD_FOLDER = 'download'
-const CHANGE_PAUSE_MS = 240
 
-const isNoise = (name: string) => AGENT_CONTENT_NOISE_NAMES.includes(name) || name.startsWith('._') || name.startsWith('~$')
+export const isNoise = (name: string) => AGENT_CONTENT_NOISE_NAMES.includes(name) || name.startsWith('._') || name.startsWith('~$') || isPartialName(name)
 
 // ── Paths ──────────────────────────────────────────────────────────────────
 
-function normalizeAgentContentRelativePath(relativePath: unknown, { allowRoot = true } = {}): string {
+export function normalizeAgentContentRelativePath(relativePath: unknown, { allowRoot = true } = {}): string {
   const given = textOf(relativePath).replaceAll('\\', '/')
   if (given.includes('\0') || given.startsWith('/') || /^[A-Za-z]:/.test(given)) throw new Error('产物路径不可用')
   const segments = given.split('/').filter((segment) => segment !== '')
@@ -33,7 +32,7 @@ function normalizeAgentContentRelativePath(relativePath: unknown, { allowRoot = 
   return segments.join('/')
 }
 
-async function resolveAgentContentRoot(agentId: unknown, { ensure = false } = {}) {
+export async function resolveAgentContentRoot(agentId: unknown, { ensure = false } = {}) {
   const agent = await resolveAgentWorkspace(agentId)
   const rootPath = path.join(agent.workspace, AGENT_CONTENT_ROOT_NAME)
   if (ensure) ensureDirSync(rootPath)
@@ -136,81 +135,9 @@ export async function downloadAgentCloudResource(request: ContentDownloadRequest
 
   const wanted = resolveAgentCloudResourceFileName(address, request.taskType, request.taskId)
   const { filePath } = await withFreeDownloadPath(folder.targetPath, wanted, (target) => downloadFile(address.href, target))
-  await shell().opener.showItemInFolder(filePath)
+  // The file is there, whatever becomes of the window that shows it.
+  await shell().opener.showItemInFolder(filePath).catch((error: unknown) => logLine(`打开下载目录失败：${messageOf(error)}`, 'stderr'))
   return {
     agentId: folder.agentId, filePath, directoryPath: folder.targetPath, fileName: path.basename(filePath), relativePath: relativeTo(folder.rootPath, filePath),
   }
-}
-
-// ── Watching ───────────────────────────────────────────────────────────────
-
-type ContentWatcher = { agentId: string; rootPath: string; watcher: fs.FSWatcher; timer: NodeJS.Timeout | undefined; paths: Set<string> }
-
-/** One for each page, by its id. */
-export const agentContentWatchers = new Map<number, ContentWatcher>()
-/** The latest wish of each page: a start that had to wait meanwhile may be out of date. */
-const latestStarts = new Map<number, symbol>()
-
-/** Only some systems tell of changes in subfolders. */
-function watchFolder(folder: string, listener: fs.WatchListener<string>): fs.FSWatcher {
-  try {
-    return fs.watch(folder, { recursive: true }, listener)
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ERR_FEATURE_UNAVAILABLE_ON_PLATFORM') throw error
-    return fs.watch(folder, listener)
-  }
-}
-
-function notePath(paths: Set<string>, fileName: string | null): void {
-  const changed = textOf(fileName).replaceAll('\\', '/')
-  if (changed === '' || isNoise(path.posix.basename(changed))) return
-  ignoreFailure(() => paths.add(normalizeAgentContentRelativePath(changed)))
-}
-
-function watchForPage(page: AskingPage, agentId: string, rootPath: string): void {
-  const send = (change: Pick<ContentChange, 'paths' | 'watchError'>) =>
-    announceTo(page, 'onAgentContentChanged', { agentId, ...change, changedAt: machine().now() })
-  const tell = () => {
-    if (page.isGone()) {
-      closeAgentContentWatcher(page.id)
-      return
-    }
-    const paths = [...state.paths]
-    state.paths.clear()
-    send({ paths })
-  }
-  const watcher = watchFolder(rootPath, (_event, fileName) => {
-    notePath(state.paths, fileName)
-    clearTimeout(state.timer)
-    state.timer = setTimeout(tell, CHANGE_PAUSE_MS)
-  })
-  const state: ContentWatcher = { agentId, rootPath, watcher, timer: undefined, paths: new Set() }
-  agentContentWatchers.set(page.id, state)
-  watcher.on('error', () => { if (!page.isGone()) send({ paths: [], watchError: true }) })
-}
-
-/** Tells a page of changes in an agent's folder until it stops, asks for another agent, or is gone. */
-export async function startAgentContentWatcher(page: AskingPage, agentId: unknown) {
-  if (page.isGone()) throw new Error('当前窗口不可用')
-  if (!latestStarts.has(page.id)) page.onGone(() => { closeAgentContentWatcher(page.id); latestStarts.delete(page.id) })
-  closeAgentContentWatcher(page.id)
-  const start = Symbol('start')
-  latestStarts.set(page.id, start)
-  const root = await resolveAgentContentRoot(agentId)
-  const watching = root.exists && latestStarts.get(page.id) === start
-  if (watching) watchForPage(page, root.agentId, root.rootPath)
-  return { agentId: root.agentId, watching, exists: root.exists }
-}
-
-export function closeAgentContentWatcher(pageId: number): void {
-  if (latestStarts.has(pageId)) latestStarts.set(pageId, Symbol('stopped'))
-  const state = agentContentWatchers.get(pageId)
-  if (!state) return
-  agentContentWatchers.delete(pageId)
-  clearTimeout(state.timer)
-  ignoreFailure(() => state.watcher.close())
-}
-
-export function closeAllAgentContentWatchers(): void {
-  for (const pageId of agentContentWatchers.keys()) closeAgentContentWatcher(pageId)
 }

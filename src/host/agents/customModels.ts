@@ -1,19 +1,19 @@
 import type { AgentModelSelection, CustomModel, EditedModel } from '#bridge/config.ts'
 import { loadAgents, resolveAgentByIdOrThrow } from './registry.ts'
-import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
+import { isPlainObject } from '../core/stateFiles.ts'
 import { steps } from '../core/steps.ts'
 import { collectConfiguredModelIdsForProvider, filterProviderModelsByRegisteredIds, invalidateAgentModelOptionsCache } from '../config/agentModelCatalog.ts'
 import {
   getAgentModelSelectionState, registerDefaultModelRef, removeAgentDefaultModelRef, replaceRuntimeAgentModelRef, resolveConfiguredProviderModel,
   updateAgentSessionModelRef,
 } from './agentModelSelection.ts'
-import { ensureRuntimeAgentConfigEntry } from '../config/bootstrap.ts'
+import { ensureRuntimeAgentConfigEntry, type AgentSeed } from '../config/bootstrap.ts'
 import {
   buildProviderModelRecord, composeConfiguredModelRef, CUSTOM_MODEL_PROTOCOLS, deriveAgentCustomProviderId, isUserCustomModelProvider, normalizeApiBaseUrl,
   resolveCustomModelProtocolFromProvider, resolveCustomModelProtocolMeta, type ProviderModelRecord,
 } from '../config/modelRecords.ts'
 import { applyWindowsDiriDuzuChatPerformanceConfig } from '../config/policies.ts'
-import { ensureRuntimeAgentsList, loadDiriDuzuRuntimeConfig, saveDiriDuzuRuntimeConfigIfChanged } from '../config/runtimeConfig.ts'
+import { updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { createEdit, firstTextOf, readSection, recordsOf, textOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
 
 export function normalizeCustomModelBaseUrlOrThrow(rawAddress: unknown): string {
@@ -80,6 +80,43 @@ export type CustomModelWish = { [Field in
   | 'agentId' | 'apiBaseUrl' | 'modelName' | 'apiProtocol' | 'protocol' | 'apiKey' | 'supportsImage' | 'supportsVision'
   | 'displayName' | 'contextWindow' | 'maxTokens']?: unknown } & EditedModel
 
+/** The part of it that happens in the configuration, in place. */
+function putCustomModel(config: RuntimeConfig, agent: AgentSeed, request: CustomModelWish, wanted: { baseUrl: string; modelName: string; value: string; providerApi: string }) {
+  const { baseUrl, modelName, value: protocol, providerApi } = wanted
+  const entry = ensureRuntimeAgentConfigEntry(config, agent)
+  if (!entry) throw new Error(`未找到智能体配置：${textOf(agent.id)}`)
+  const edit = createEdit()
+  const providers = edit.section(config, 'models', 'providers')
+  const edited = resolveConfiguredProviderModel(config, editedRefOf(request))
+  const editedRef = composeConfiguredModelRef(edited.providerId, edited.modelId)
+  if (editedRefOf(request) !== '' && !isUserCustomModelProvider(edited.provider, edited.providerId)) throw new Error('只能编辑自定义模型')
+  const apiKey = firstTextOf(request.apiKey, edited.provider?.apiKey)
+  if (apiKey === '') throw new Error('API Key 不能为空')
+
+  const providerId = deriveAgentCustomProviderId(baseUrl, protocol, apiKey)
+  const ref = composeConfiguredModelRef(providerId, modelName)
+  const previous = isPlainObject(providers[providerId]) ? providers[providerId] : {}
+  const registered = collectConfiguredModelIdsForProvider(config, providerId)
+  const kept = filterProviderModelsByRegisteredIds(previous.models, registered, registered.size > 0 ? [edited.modelId] : [])
+  const record = buildUserCustomModelRecord(modelName, { models: kept }, {
+    providerApi,
+    apiBaseUrl: baseUrl,
+    displayName: request.displayName,
+    supportsImage: request.supportsImage ?? request.supportsVision,
+    contextWindow: request.contextWindow,
+    maxTokens: request.maxTokens,
+  })
+  const provider = { ...previous, baseUrl, apiKey, api: providerApi, models: [record, ...kept.filter((model) => textOf(model.id) !== modelName)] }
+  edit.set(providers, providerId, provider)
+
+  registerDefaultModelRef(config, ref)
+  replaceRuntimeAgentModelRef(config, editedRef, ref, record.contextWindow)
+  if (editedRef !== ref) removeCustomModelRefFromConfig(config, editedRef)
+  applyWindowsDiriDuzuChatPerformanceConfig(config, ref)
+  Object.assign(entry, { model: ref, contextTokens: record.contextWindow })
+  return { editedRef, ref, record, provider, providerId }
+}
+
 /**
  * Adds a model of the user's own and gives it to the agent. An edit under a new address or key makes a new provider;
  * whoever used the model before moves along.
@@ -92,40 +129,8 @@ export async function setAgentCustomModelSelection(request: CustomModelWish): Pr
   const protocol = resolveCustomModelProtocolMeta(firstTextOf(request.apiProtocol, request.protocol))
   const agent = await resolveAgentByIdOrThrow(request.agentId)
 
-  const loaded = loadDiriDuzuRuntimeConfig()
-  const config = cloneJsonObject(ensureRuntimeAgentsList(loaded))
-  const entry = ensureRuntimeAgentConfigEntry(config, agent)
-  if (!entry) throw new Error(`未找到智能体配置：${agent.id}`)
-  const edit = createEdit()
-  const providers = edit.section(config, 'models', 'providers')
-  const edited = resolveConfiguredProviderModel(config, editedRefOf(request))
-  const editedRef = composeConfiguredModelRef(edited.providerId, edited.modelId)
-  if (editedRefOf(request) !== '' && !isUserCustomModelProvider(edited.provider, edited.providerId)) throw new Error('只能编辑自定义模型')
-  const apiKey = firstTextOf(request.apiKey, edited.provider?.apiKey)
-  if (apiKey === '') throw new Error('API Key 不能为空')
-
-  const providerId = deriveAgentCustomProviderId(baseUrl, protocol.value, apiKey)
-  const ref = composeConfiguredModelRef(providerId, modelName)
-  const previous = isPlainObject(providers[providerId]) ? providers[providerId] : {}
-  const registered = collectConfiguredModelIdsForProvider(config, providerId)
-  const kept = filterProviderModelsByRegisteredIds(previous.models, registered, registered.size > 0 ? [edited.modelId] : [])
-  const record = buildUserCustomModelRecord(modelName, { models: kept }, {
-    providerApi: protocol.providerApi,
-    apiBaseUrl: baseUrl,
-    displayName: request.displayName,
-    supportsImage: request.supportsImage ?? request.supportsVision,
-    contextWindow: request.contextWindow,
-    maxTokens: request.maxTokens,
-  })
-  const provider = { ...previous, baseUrl, apiKey, api: protocol.providerApi, models: [record, ...kept.filter((model) => textOf(model.id) !== modelName)] }
-  edit.set(providers, providerId, provider)
-
-  registerDefaultModelRef(config, ref)
-  replaceRuntimeAgentModelRef(config, editedRef, ref, record.contextWindow)
-  if (editedRef !== ref) removeCustomModelRefFromConfig(config, editedRef)
-  applyWindowsDiriDuzuChatPerformanceConfig(config, ref)
-  Object.assign(entry, { model: ref, contextTokens: record.contextWindow })
-  const runtimeConfigChanged = saveDiriDuzuRuntimeConfigIfChanged(config, loaded)
+  const { changed: runtimeConfigChanged, result } = updateRuntimeConfig((config) => putCustomModel(config, agent, request, { baseUrl, modelName, ...protocol }))
+  const { editedRef, ref, record, provider, providerId } = result
 
   const sessionUpdated = (editedRef !== '' && updateAgentSessionModelRef(agent, editedRef, ref, record.contextWindow))
     || updateAgentSessionModelRef(agent, '', ref, record.contextWindow)
@@ -153,16 +158,16 @@ export async function deleteAgentCustomModelSelection(request: { agentId?: unkno
   const agent = await resolveAgentByIdOrThrow(request.agentId)
   const others = await loadAgents().catch(() => [])
 
-  const loaded = loadDiriDuzuRuntimeConfig()
-  const config = cloneJsonObject(ensureRuntimeAgentsList(loaded))
-  const { providerId, modelId, provider, model } = resolveConfiguredProviderModel(config, ref)
-  if (!provider || !model) throw new Error('自定义模型不存在或已被删除')
-  if (!isUserCustomModelProvider(provider, providerId)) throw new Error('只能删除自定义模型')
-  const customModel = describeCustomModel(providerId, modelId, provider)
-  const fullModelId = composeConfiguredModelRef(providerId, modelId)
-  replaceRuntimeAgentModelRef(config, fullModelId, '')
-  removeCustomModelRefFromConfig(config, fullModelId)
-  const runtimeConfigChanged = saveDiriDuzuRuntimeConfigIfChanged(config, loaded)
+  const fullModelId = composeConfiguredModelRef(named.providerId, named.modelId)
+  const { changed: runtimeConfigChanged, result: { customModel, label } } = updateRuntimeConfig((config) => {
+    const { providerId, modelId, provider, model } = resolveConfiguredProviderModel(config, ref)
+    if (!provider || !model) throw new Error('自定义模型不存在或已被删除')
+    if (!isUserCustomModelProvider(provider, providerId)) throw new Error('只能删除自定义模型')
+    const gone = { customModel: describeCustomModel(providerId, modelId, provider), label: firstTextOf(model.name, model.id) }
+    replaceRuntimeAgentModelRef(config, fullModelId, '')
+    removeCustomModelRefFromConfig(config, fullModelId)
+    return gone
+  })
 
   const agents = new Map([agent, ...others].map((known) => [known.id, known]))
   const cleared = [...agents.values()].filter((known) => updateAgentSessionModelRef(known, fullModelId, ''))
@@ -172,7 +177,7 @@ export async function deleteAgentCustomModelSelection(request: { agentId?: unkno
     runtimeConfigChanged,
     sessionUpdated: cleared.length > 0,
     sessionUpdatedCount: cleared.length,
-    label: firstTextOf(model.name, model.id),
+    label,
     customModel,
   }
 }

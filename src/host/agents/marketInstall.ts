@@ -2,7 +2,6 @@ import { randomBytes } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import type { MarketAgentState, PackageImportRequest, PackageImportResult } from '#bridge/agents.ts'
-import { createTurns } from '#shared/async.ts'
 import { ensureRuntimeAgentConfigEntry } from '../config/bootstrap.ts'
 import { agentEntryPath, captureConfigEntries, loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { firstTextOf, readSection, recordsOf, textOf, type JsonRecord } from '../config/values.ts'
@@ -14,7 +13,9 @@ import { expandUserHomePath, isPathInsideOrEqual, sameRealPath } from '../core/p
 import { removeTree } from '../core/removeTree.ts'
 import { runInThread } from '../core/threads.ts'
 import { runInstall, type InstallSteps } from '../core/installTransaction.ts'
-import { isReservedAgentId, PACKAGE_THREAD, readAgentPackageManifestFromZip, type AgentPackage } from './packageFormat.ts'
+import { inAgentFolderTurn, listPreservedRoots } from './agentFolders.ts'
+import { releaseAgentContentFolder } from './contentWatchers.ts'
+import { isUsableAgentId, PACKAGE_THREAD, readAgentPackageManifestFromZip, type AgentPackage } from './packageFormat.ts'
 import type { UnpackJob } from './packageThread.ts'
 import { findAgentLocalFolders, pruneAgentRuntimeConfig } from './remove.ts'
 import { ensureAgentWorkspacePortablePathInjections } from '../config/ruleInjection.ts'
@@ -25,9 +26,6 @@ import { AgentUpdateError, assertMarketAgentIdleForUpdate } from './updateIdleCh
 import { ensureWorkspaceAgentCreatedAt, readWorkspaceMarketAgentState, touchWorkspaceAgentLastUsedAt, writeWorkspaceMarketAgentState } from '../config/workspaceConfig.ts'
 
 const OFFICIAL_MARKET = 'official-market'
-/** What an agent made is its user's, whatever version made it. "memory" stays too, when there is anything in it. */
-const AGENT_UPDATE_PRESERVED_WORKSPACE_ROOTS = ['createContent']
-const MEMORY_ROOT = 'memory'
 
 // ── Installed agents ───────────────────────────────────────────────────────
 
@@ -81,16 +79,22 @@ function findUpdateTarget(request: PackageImportRequest): Target {
 }
 
 function planNewPlace(packed: AgentPackage, request: PackageImportRequest): Target {
-  const { agentId } = packed
-  if (/[/\\]/.test(agentId) || agentId === '.' || agentId === '..' || isReservedAgentId(agentId)) {
-    throw new Error('diriduzu.agent.json 缺少有效的 id')
-  }
+  const agentId = packed.agentId.toLowerCase() // As the gateway calls it.
+  if (!isUsableAgentId(agentId)) throw new Error('diriduzu.agent.json 缺少有效的 id')
   const { WORKSPACES_DIR, AGENTS_DIR } = clientPaths()
-  const known = findReinstallableOfficialMarketAgent(loadEntries(), request)
+  const workspace = path.join(WORKSPACES_DIR, agentId)
+  const known = findReinstallableOfficialMarketAgent(loadEntries(), request) ?? findUnfinishedInstall(agentId, workspace, request)
   return {
-    agentId, workspace: path.join(WORKSPACES_DIR, agentId), agentDir: path.join(AGENTS_DIR, agentId), isUpdate: false,
+    agentId, workspace, agentDir: path.join(AGENTS_DIR, agentId), isUpdate: false,
     earlier: known ? { agentId: textOf(known.id), folders: findAgentLocalFolders(known.id, known) } : undefined,
   }
+}
+
+/** A client that was killed between the last two steps left a workspace that no configuration knows. */
+function findUnfinishedInstall(agentId: string, workspace: string, request: PackageImportRequest): JsonRecord | null {
+  const wanted = textOf(request.marketAgentId)
+  const isKnown = loadEntries().some((entry) => textOf(entry.id).toLowerCase() === agentId || textOf(entry.workspace) === workspace)
+  return !isKnown && wanted !== '' && textOf(officialStateOf({ workspace })?.marketAgentId) === wanted ? { id: agentId, workspace } : null
 }
 
 /** The earlier install is in nobody's way: it makes room itself. */
@@ -99,7 +103,7 @@ function refuseTakenPlace({ agentId, workspace, agentDir, earlier }: Target): vo
   if (isTaken(workspace)) throw new Error(`workspace 目录已存在：${workspace}`)
   if (isTaken(agentDir)) throw new Error(`agent 目录已存在：${agentDir}`)
   const others = loadEntries().filter(({ id }) => !earlier || textOf(id) !== earlier.agentId)
-  if (others.some(({ id }) => textOf(id) === agentId)) throw new Error(`diriduzu.json 中已存在同名智能体：${agentId}`)
+  if (others.some(({ id }) => textOf(id).toLowerCase() === agentId)) throw new Error(`diriduzu.json 中已存在同名智能体：${agentId}`)
   if (hasAgentInstallPathConflict(others, workspace, agentDir)) throw new Error('diriduzu.json 中存在重复的 workspace 或 agentDir 路径，已拒绝导入')
 }
 
@@ -112,32 +116,30 @@ export async function unpackAgentWorkspace(packed: AgentPackage, workspace: stri
   await injectWorkspaceEnvApiKeys(workspace, resolveRuntimeApiKey())
 }
 
-/** Copies every single thing or fails: what it copies from is deleted afterwards. */
-const copyPathRecursiveExact = (source: string, target: string): Promise<void> =>
-  fs.promises.cp(source, target, { recursive: true, force: true, verbatimSymlinks: true, preserveTimestamps: true, mode: fs.constants.COPYFILE_FICLONE })
-
-async function restoreAgentWorkspacePreservedRoots(backup: string, workspace: string): Promise<string[]> {
-  const memory = path.join(backup, MEMORY_ROOT)
-  const hasMemory = fs.statSync(memory, { throwIfNoEntry: false })?.isDirectory() === true && fs.readdirSync(memory).length > 0
-  const names = [...AGENT_UPDATE_PRESERVED_WORKSPACE_ROOTS, ...(hasMemory ? [MEMORY_ROOT] : [])].filter((name) => fs.existsSync(path.join(backup, name)))
-  for (const name of names) {
-    await removeTree(path.join(workspace, name))
-    await copyPathRecursiveExact(path.join(backup, name), path.join(workspace, name))
-  }
-  return names
-}
-
 const LOCKED = ['EPERM', 'EACCES', 'EBUSY']
 
-function setAside(steps: InstallSteps, folder: string, asidePath?: string): string {
+async function setAside(steps: InstallSteps, folder: string, asidePath?: string): Promise<string> {
   try {
-    return steps.setAside(folder, asidePath)
+    return await steps.setAside(folder, asidePath)
   } catch (error) {
     if (!LOCKED.includes(textOf((error as NodeJS.ErrnoException).code))) throw error
     throw new AgentUpdateError(
       'AGENT_UPDATE_WORKSPACE_UNAVAILABLE',
       '智能体工作区被占用，或当前账户无权修改。请先暂停智能体运行，并关闭使用该目录的终端或文件编辑器后重试；仍失败时，请完全退出客户端后重新打开再升级。', error,
     )
+  }
+}
+
+/** The new workspace takes the old one's place, and from it what is its user's. Each step is one rename, so that a kill loses nothing. */
+async function exchangeWorkspace(steps: InstallSteps, agentId: string, fresh: string, workspace: string): Promise<void> {
+  for (const name of listPreservedRoots(workspace)) await removeTree(path.join(fresh, name))
+  const watchAgain = releaseAgentContentFolder(agentId)
+  try {
+    const backup = await setAside(steps, workspace, `${workspace}.update-backup-${machine().now()}-${randomBytes(3).toString('hex')}`)
+    await steps.putInPlace(fresh, workspace)
+    for (const name of backup === '' ? [] : listPreservedRoots(backup)) await steps.move(path.join(backup, name), path.join(workspace, name))
+  } finally {
+    watchAgain()
   }
 }
 
@@ -180,9 +182,6 @@ function register(steps: InstallSteps, { agentId, workspace, agentDir, earlier }
   })
 }
 
-/** One install at a time: two of the same agent would take each other's folders for their own. */
-const inTurn = createTurns()
-
 /**
  * Installs a downloaded package. The new workspace is made ready beside its place; until it is complete the old agent
  * stays as it is, and after any failure everything is where it was.
@@ -191,7 +190,7 @@ export async function installAgentPackageArchive(zipPath: string, request: Packa
   ensureDiriDuzuHome()
   if (textOf(zipPath) === '') throw new Error('缺少智能体安装包文件')
   const packed = await readAgentPackageManifestFromZip(zipPath)
-  return inTurn('install', () => runInstall(async (steps) => {
+  return inAgentFolderTurn(() => runInstall(async (steps) => {
     const target = request.preserveAgentState === true ? findUpdateTarget(request) : planNewPlace(packed, request)
     const { agentId, workspace, agentDir, isUpdate } = target
     if (!isUpdate) refuseTakenPlace(target)
@@ -200,14 +199,12 @@ export async function installAgentPackageArchive(zipPath: string, request: Packa
     await unpackAgentWorkspace(packed, fresh)
     const marketState = writeStates(fresh, describeMarketAgent(request, packed, machine().now()))
 
-    if (isUpdate) {
-      const backup = setAside(steps, workspace, `${workspace}.update-backup-${machine().now()}-${randomBytes(3).toString('hex')}`)
-      if (backup !== '') await restoreAgentWorkspacePreservedRoots(backup, fresh)
-    } else {
+    if (isUpdate) await exchangeWorkspace(steps, agentId, fresh, workspace)
+    else {
       refuseTakenPlace(target) // Unpacking took its time, and others make agents too.
-      for (const folder of target.earlier?.folders ?? []) setAside(steps, folder)
+      for (const folder of target.earlier?.folders ?? []) await setAside(steps, folder)
+      await steps.putInPlace(fresh, workspace)
     }
-    steps.putInPlace(fresh, workspace)
     steps.createFolder(agentDir)
     register(steps, target, packed, textOf(request.icon))
     invalidateSkillCaches()

@@ -21,7 +21,7 @@ import {
   DEFAULT_DIRIDUZU_TOOLS_EXEC_TIMEOUT_SEC, DEFAULT_DIRIDUZU_TOOLS_MEDIA_IMAGE_TIMEOUT_SEC, diriDuzuProviderModelTimeoutConfigIncludes,
   diriDuzuToolsDenyConfigIncludes,
 } from '../config/policies.ts'
-import { loadDiriDuzuRuntimeConfig, saveDiriDuzuRuntimeConfigIfChanged } from '../config/runtimeConfig.ts'
+import { loadDiriDuzuRuntimeConfig, repairRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { resolveDiriDuzuSetupState } from '../config/setupState.ts'
 import { createEdit, memberOf, readSection, recordEntriesOf, recordsOf, textOf, wholeNumberOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
 
@@ -214,26 +214,20 @@ const describeModel = ({ providerId, fullModelId, nextPrimaryModel }: { provider
   return { providerId, fullModelId, input, contextWindow, maxTokens }
 }
 
-/** From the load to the save there is no wait, so nobody else's change is lost. */
-function alignRuntimeConfig(request: ModelSyncRequest) {
-  const loaded = loadDiriDuzuRuntimeConfig()
-  let config = isPlainObject(loaded) ? loaded : {}
-  const desired = buildDesiredDiriDuzuModelState({ ...request, modelName: resolvePreferredDiriDuzuSyncModelName(request, config) }, config)
-  writeAccountEnvironment(desired.apiKey)
+const planModelState = (request: ModelSyncRequest, config: RuntimeConfig): DesiredModelState =>
+  buildDesiredDiriDuzuModelState({ ...request, modelName: resolvePreferredDiriDuzuSyncModelName(request, config) }, config)
 
-  let runtimeConfigChanged = false
-  const patient = cloneJsonObject(config)
-  if (applyDiriDuzuProviderModelTimeoutConfig(patient).changed && saveDiriDuzuRuntimeConfigIfChanged(patient, config)) {
-    config = patient
-    runtimeConfigChanged = true
-  }
+function alignRuntimeConfig(request: ModelSyncRequest) {
+  writeAccountEnvironment(planModelState(request, loadDiriDuzuRuntimeConfig()).apiKey)
+  const isMorePatient = repairRuntimeConfig((config) => applyDiriDuzuProviderModelTimeoutConfig(config).changed)
+  const config = loadDiriDuzuRuntimeConfig()
+  let desired = planModelState(request, config)
   const inspection = inspectDiriDuzuModelSyncState(config, desired, request)
-  if (inspection.needsRuntimeSync) {
-    const next = cloneJsonObject(config)
-    applyDesiredModelState(next, desired)
-    runtimeConfigChanged = saveDiriDuzuRuntimeConfigIfChanged(next, config) || runtimeConfigChanged
-  }
-  return { desired, inspection, runtimeConfigChanged }
+  const isRewritten = inspection.needsRuntimeSync && updateRuntimeConfig((current) => {
+    desired = planModelState(request, current)
+    applyDesiredModelState(current, desired)
+  }).changed
+  return { desired, inspection, runtimeConfigChanged: isMorePatient || isRewritten }
 }
 
 export async function syncDiriDuzuModelConfig(request: ModelSyncRequest): Promise<ModelSyncResult> {

@@ -1,10 +1,14 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import type { PackageExportRequest, PackageExportResult } from '#bridge/agents.ts'
+import { readEnvKeyMap } from '../config/envFile.ts'
+import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { textOf } from '../config/values.ts'
 import type { CopyFailure } from '../core/copyTree.ts'
+import { readRuntimeAuthPayload } from '../core/homeAuth.ts'
 import { appendLauncherLogFile } from '../core/launcherLog.ts'
 import { uploadLocalFileToOss } from '../core/objectStorage.ts'
+import { knownSecrets } from '../core/redact.ts'
 import { runInThread } from '../core/threads.ts'
 import { buildAgentPackageManifest, PACKAGE_THREAD, type ManifestOptions, type PackagedAgent } from './packageFormat.ts'
 import type { PackJob } from './packageThread.ts'
@@ -28,9 +32,21 @@ export async function createAgentPackageArchive(agent: PackagedAgent, outputPath
 
   const staging = path.join(path.dirname(zipPath), `${fileNameOf(agentId)}.package`)
   const manifest = buildAgentPackageManifest(agent, options)
-  const failures = await runInThread<CopyFailure[]>(PACKAGE_THREAD, { kind: 'pack', workspace, staging, zipPath, manifest } satisfies PackJob)
+  const job: PackJob = { kind: 'pack', workspace, staging, zipPath, manifest, secrets: listSecrets() }
+  const failures = await runInThread<CopyFailure[]>(PACKAGE_THREAD, job)
   for (const failure of failures) appendLauncherLogFile('stderr', `[agent-package] left out ${failure.path}: ${failure.error}\n`)
   return { agentId, zipPath }
+}
+
+/** Shorter than any key or token: a password that is also a word would be found everywhere. */
+const SHORTEST_KEY = 16
+
+/** Keys and tokens that this client knows. Whoever reads them from their files names them as secrets. */
+function listSecrets(): string[] {
+  readRuntimeAuthPayload()
+  loadDiriDuzuRuntimeConfig()
+  readEnvKeyMap()
+  return knownSecrets().filter((secret) => secret.length >= SHORTEST_KEY)
 }
 
 /** Ids come from a file that people edit: one with a separator must not name another folder. */

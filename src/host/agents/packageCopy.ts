@@ -1,6 +1,10 @@
+import fs from 'node:fs'
 import path from 'node:path'
+import { forEachAtOnce } from '#shared/async.ts'
 import { copyTree, type CopyFailure } from '../core/copyTree.ts'
 import { blankEnvApiKeys } from './skillEnv.ts'
+
+const FILES_AT_ONCE = 4
 
 /** What an agent has made for its user never leaves with the agent. In lower case. */
 const AGENT_PACKAGE_EXCLUDED_WORKSPACE_ROOTS = ['createcontent']
@@ -11,8 +15,36 @@ const isAgentPackageExcludedWorkspacePath = (relativePath: string): boolean =>
 /** Copies a workspace as it may travel: without its user's work, without histories, and without the account's key. */
 export async function copyAgentWorkspaceForPackage(workspace: string, targetDir: string): Promise<CopyFailure[]> {
   const failures = await copyTree(workspace, targetDir, {
-    keep: (relativePath) => path.posix.basename(relativePath) !== '.git' && !isAgentPackageExcludedWorkspacePath(relativePath),
+    keep: (relativePath) => !/^(\.git|env\.json\.\d+)$/i.test(path.posix.basename(relativePath)) && !isAgentPackageExcludedWorkspacePath(relativePath),
   })
   await blankEnvApiKeys(targetDir)
   return failures
+}
+
+const PIECE_BYTES = 4 * 2 ** 20
+
+async function holdsAny(file: string, secrets: Buffer[]): Promise<boolean> {
+  const overlap = Math.max(...secrets.map(({ length }) => length)) - 1
+  const handle = await fs.promises.open(file)
+  try {
+    const piece = Buffer.allocUnsafe(Math.min(PIECE_BYTES, (await handle.stat()).size + 1))
+    for (let position = 0; ; position += piece.length - overlap) {
+      const { bytesRead } = await handle.read(piece, 0, piece.length, position)
+      if (secrets.some((secret) => piece.subarray(0, bytesRead).includes(secret))) return true
+      if (bytesRead < piece.length) return false
+    }
+  } finally {
+    await handle.close()
+  }
+}
+
+/** People keep keys in notes and scripts too. The last look before a copy leaves this machine: it fails and names the file. */
+export async function refuseSecretsInCopy(copyDir: string, secrets: string[]): Promise<void> {
+  if (secrets.length === 0) return
+  const wanted = secrets.map((secret) => Buffer.from(secret))
+  const entries = await fs.promises.readdir(copyDir, { recursive: true, withFileTypes: true })
+  await forEachAtOnce(entries.filter((entry) => entry.isFile()), FILES_AT_ONCE, async (entry) => {
+    const file = path.join(entry.parentPath, entry.name)
+    if (await holdsAny(file, wanted)) throw new Error(`文件 ${path.relative(copyDir, file)} 中含有本机账号的密钥，已停止发布。请移除密钥后重试`)
+  })
 }

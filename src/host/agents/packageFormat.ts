@@ -45,8 +45,12 @@ export function buildAgentPackageManifest(agent: PackagedAgent, options: Manifes
   return { id: buildPublishedAgentPackageId(agent.id, options.publisherUserId), name, identity: { name, ...(avatar ? { avatar } : {}) } }
 }
 
-/** Ids that already mean something else: the main agent, and in place of a folder the devices of Windows. */
-export const isReservedAgentId = (agentId: string): boolean => /^(main|con|prn|aux|nul|(com|lpt)[1-9])$/i.test(agentId)
+/**
+ * Whether a package may bring its agent under this id, which names folders and stands in commands. Some mean something
+ * else already: the main agent, and the devices of Windows.
+ */
+export const isUsableAgentId = (agentId: string): boolean =>
+  /^[a-z\d][a-z\d_-]*$/i.test(agentId) && !/^(main|con|prn|aux|nul|(com|lpt)[1-9])$/i.test(agentId)
 
 /** Where packing and unpacking run. */
 export const PACKAGE_THREAD = new URL('./packageThread.ts', import.meta.url)
@@ -113,8 +117,8 @@ async function readManifest(zipPath: string, entryName: string | undefined, fall
     if (fallback) return fallback
     throw new Error(`导入包缺少 ${AGENT_PACKAGE_MANIFEST_FILE}`)
   }
-  const text = await readZipText(zipPath, entryName) ?? ''
   try {
+    const text = await readZipText(zipPath, entryName) ?? ''
     return readSection(JSON.parse(text.replace(/^\uFEFF/, '')))
   } catch (error) {
     throw new Error(`${AGENT_PACKAGE_MANIFEST_FILE} 解析失败：${messageOf(error)}`, { cause: error })
@@ -136,6 +140,9 @@ export async function readAgentPackageManifestFromZip(zipPath: string, options: 
   return { zipPath, names, manifest, agentId, identityName, identityAvatar: textOf(identity.avatar), packageRoot: deriveZipPackageRoot(entryName) }
 }
 
+/** A package of 500 MB, the most that can be published, may hold this much. */
+const PACKAGE_LIMITS = { maxBytes: 2 ** 33, maxEntries: 1_000_000 }
+
 /** Unpacks the workspace. What was written before a failure stays: the caller removes the folder. */
 export async function extractWorkspaceEntriesFromZip(
   agentPackage: Pick<AgentPackage, 'zipPath' | 'names' | 'packageRoot'>, targetDir: string, options: { allowRootWorkspaceFallback?: boolean } = {},
@@ -146,7 +153,7 @@ export async function extractWorkspaceEntriesFromZip(
   const place = planWorkspaceEntries(names, packageRoot, options.allowRootWorkspaceFallback === true)
   if (!names.some((name) => place(name) !== undefined)) throw new Error('导入包缺少 workspace/ 目录')
   try {
-    await extractZip(zipPath, path.resolve(folder), { place, maxBytes: Infinity, maxEntries: Infinity })
+    await extractZip(zipPath, path.resolve(folder), { place, ...PACKAGE_LIMITS })
   } catch (error) {
     if (error instanceof ArchiveError && error.code === 'unsafe-path') throw new Error(`检测到不安全的 zip 路径：${error.entryName}`, { cause: error })
     throw error

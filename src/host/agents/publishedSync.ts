@@ -13,8 +13,9 @@ import { isPathInsideOrEqual } from '../core/paths.ts'
 import { isPlainObject } from '../core/stateFiles.ts'
 import { steps } from '../core/steps.ts'
 import { runInstall } from '../core/installTransaction.ts'
+import { inAgentFolderTurn } from './agentFolders.ts'
 import { unpackAgentWorkspace } from './marketInstall.ts'
-import { isReservedAgentId, readAgentPackageManifestFromZip } from './packageFormat.ts'
+import { isUsableAgentId, readAgentPackageManifestFromZip } from './packageFormat.ts'
 import { buildAgentRecordsFromRuntimeConfig, replaceCachedAgentList } from './registry.ts'
 import { invalidateSkillCaches } from '../core/skillRevision.ts'
 import { withTemporaryFolder } from '../core/temporaryFolder.ts'
@@ -83,7 +84,7 @@ export function resolvePublishedLocalAgentId(packageId: unknown, publisherUserId
   const suffix = `-u-${publisher}`
   const given = textOf(packageId)
   const agentId = publisher !== '' && given.endsWith(suffix) ? given.slice(0, -suffix.length) : given
-  if (!/^[a-z\d][a-z\d_-]*$/i.test(agentId) || isReservedAgentId(agentId)) throw new Error('安装包中的智能体标识无效，无法同步到本机')
+  if (!isUsableAgentId(agentId)) throw new Error('安装包中的智能体标识无效，无法同步到本机')
   return agentId
 }
 
@@ -122,7 +123,7 @@ async function installPublishedAgentPackageArchive(
   ensureDiriDuzuHome()
   const packed = await readAgentPackageManifestFromZip(zipPath)
   const localId = resolvePublishedLocalAgentId(packed.agentId, options.publisherUserId)
-  return runInstall(async (steps) => {
+  return inAgentFolderTurn(() => runInstall(async (steps) => {
     const { agentId, workspace, agentDir } = findPlace(localId)
     // Made at once, so that nobody else takes the place while the package is unpacked.
     steps.createFolder(workspace)
@@ -141,7 +142,7 @@ async function installPublishedAgentPackageArchive(
     })
     invalidateSkillCaches()
     return { agentId, workspace }
-  })
+  }))
 }
 
 // ── Sync ───────────────────────────────────────────────────────────────────

@@ -6,13 +6,14 @@ import { findSession, readSessionStore, resolveAgentMainSessionKey, resolveAgent
 import { ensureDefaultMainAgentRuntimeRegistration } from '../config/bootstrap.ts'
 import { normalizeAgentHomePathFields, normalizeRuntimeAgentHomePathPreferences } from '../config/homePaths.ts'
 import { resolveConfigModelPrimaryValue } from '../config/modelRecords.ts'
-import { ensureRuntimeAgentsList, findAgentConfigEntry, loadDiriDuzuRuntimeConfig, saveDiriDuzuRuntimeConfigIfChanged } from '../config/runtimeConfig.ts'
+import { findAgentConfigEntry, loadDiriDuzuRuntimeConfig, repairRuntimeConfig } from '../config/runtimeConfig.ts'
 import { firstTextOf, listOf, readSection, recordsOf, textOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID, pickPreferredQuelAgentHomePath } from '../core/clientHome.ts'
 import { machine } from '../core/machine.ts'
 import { steps } from '../core/steps.ts'
 import { requestGatewayControlRpc } from '../gateway/controlConnection.ts'
 import { logGatewayRpcReadFallback } from '../gateway/mutations.ts'
+import { finishBrokenAgentInstalls } from './agentFolders.ts'
 import { buildAgentTimes, buildRuntimeConfigAgentRecord, compareAgentRecords, type MinimalAgentRecord } from './agentRecord.ts'
 import { resolveAvatarPreviewUrl } from './avatar.ts'
 import { ensureWorkspaceAgentCreatedAt, readWorkspaceAgentOrderState, readWorkspaceAgentStates, stampOf, touchWorkspaceAgentLastUsedAt } from '../config/workspaceConfig.ts'
@@ -125,9 +126,7 @@ export function buildAgentRecordsFromRuntimeConfig(config: RuntimeConfig = loadD
 function prepareAgentConfig(): void {
   steps.migrateBundledFeishuPluginConfigIfNeeded()
   ensureDefaultMainAgentRuntimeRegistration()
-  const loaded = loadDiriDuzuRuntimeConfig()
-  const config = ensureRuntimeAgentsList(loaded)
-  if (normalizeRuntimeAgentHomePathPreferences(config)) saveDiriDuzuRuntimeConfigIfChanged(config, loaded)
+  repairRuntimeConfig(normalizeRuntimeAgentHomePathPreferences)
 }
 
 async function requestGatewayAgents(): Promise<unknown> {
@@ -140,6 +139,7 @@ async function requestGatewayAgents(): Promise<unknown> {
 }
 
 export async function loadAgentsUncached(): Promise<AgentRecord[]> {
+  await finishBrokenAgentInstalls()
   prepareAgentConfig()
   const answer = await requestGatewayAgents()
   // Loaded after the wait, so that names and places are as new as the gateway's list.

@@ -8,9 +8,11 @@ import { expandUserHomePath, isPathInsideOrEqual } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
 import { removeTree } from '../core/removeTree.ts'
 import { steps } from '../core/steps.ts'
+import { inAgentFolderTurn } from './agentFolders.ts'
 import { pauseScheduledTasksForAgent } from './agentTasks.ts'
 import { runJsonCommandSilent } from '../runtime/commands.ts'
 import { buildRuntimeConfigAgentRecord } from './agentRecord.ts'
+import { releaseAgentContentFolder } from './contentWatchers.ts'
 import { writeAgent } from './gatewayWrite.ts'
 import { buildAgentRecordsFromRuntimeConfig, updateCachedAgentList } from './registry.ts'
 
@@ -121,6 +123,17 @@ export async function deleteAgent(agentId: unknown): Promise<DeletedAgent> {
   const id = textOf(agentId)
   if (id === '') throw new Error('智能体标识不能为空')
   if (id === DEFAULT_MAIN_AGENT_ID) throw new Error('默认助手不能删除')
+  return inAgentFolderTurn(async () => {
+    const watchAgain = releaseAgentContentFolder(id)
+    try {
+      return await deleteNow(id)
+    } finally {
+      watchAgain()
+    }
+  })
+}
+
+async function deleteNow(id: string): Promise<DeletedAgent> {
   const places = readAgentPlaces(id)
   try {
     await pauseScheduledTasksForAgent(id)

@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { textOf, type JsonRecord } from '../config/values.ts'
 import { rememberSecret } from '../core/redact.ts'
-import { isPlainObject, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
+import { isPlainObject, writeJsonFileWithTrailingNewline, writeStateFile } from '../core/stateFiles.ts'
 
 /** A skill's settings. Skills and the gateway read it, so the account's key stands in it as plain text. */
 const SKILL_ENV_FILE = 'env.json'
@@ -18,22 +18,26 @@ type SkillEnvPatch = {
 
 type Slot = { record: JsonRecord; field: string }
 
-/** Every place of a parsed env.json that holds the key: a field of that name, or the value beside an entry's name. */
-function findApiKeySlots(node: unknown): Slot[] {
-  if (Array.isArray(node)) return node.flatMap(findApiKeySlots)
+/**
+ * Every place of a parsed env.json that holds the key: a field of that name, or the value beside an entry's name.
+ * An entry goes by the first name that it has; where a key is taken out, any of them will do.
+ */
+function findApiKeySlots(node: unknown, isTakenOut: boolean): Slot[] {
+  if (Array.isArray(node)) return node.flatMap((item) => findApiKeySlots(item, isTakenOut))
   if (!isPlainObject(node)) return []
+  const names = [node.key, node.name, node.envKey].filter((name) => name != null).map(textOf)
   return [
     ...(Object.hasOwn(node, KEY_NAME) ? [{ record: node, field: KEY_NAME }] : []),
-    ...(textOf(node.key ?? node.name ?? node.envKey) === KEY_NAME ? [{ record: node, field: 'value' }] : []),
-    ...Object.values(node).flatMap(findApiKeySlots),
+    ...(names[0] === KEY_NAME || (isTakenOut && names.includes(KEY_NAME)) ? [{ record: node, field: 'value' }] : []),
+    ...Object.values(node).flatMap((item) => findApiKeySlots(item, isTakenOut)),
   ]
 }
 
 /** The one walk for putting a key in and for taking it out. Without a value it only looks. */
 function patchEnvFile(filePath: string, value: string | undefined): SkillEnvPatch {
   if (!fs.existsSync(filePath)) return { exists: false, hasApiKey: false, updated: false, path: filePath }
-  const content: unknown = JSON.parse(fs.readFileSync(filePath, 'utf8'))
-  const slots = findApiKeySlots(content)
+  const content: unknown = JSON.parse(fs.readFileSync(filePath, 'utf8').replace(/^\uFEFF/, ''))
+  const slots = findApiKeySlots(content, value === '')
   const stale = value === undefined ? [] : slots.filter(({ record, field }) => record[field] !== value)
   for (const { record, field } of stale) record[field] = value
   if (stale.length > 0) writeJsonFileWithTrailingNewline(filePath, content)
@@ -50,12 +54,22 @@ export function injectSkillEnvApiKey(skillDir: string, apiKey: unknown): SkillEn
 }
 
 /** An agent's folder may hold tens of thousands of files, so the search never holds up the host. */
-async function* findEnvFiles(folder: string): AsyncGenerator<string> {
+async function* findFiles(folder: string, isWanted: (name: string) => boolean): AsyncGenerator<string> {
   for (const entry of await fs.promises.readdir(folder, { withFileTypes: true })) {
     const place = path.join(folder, entry.name)
-    if (entry.isDirectory()) yield* findEnvFiles(place)
-    else if (entry.name === SKILL_ENV_FILE) yield place
+    if (entry.isDirectory()) yield* findFiles(place, isWanted)
+    else if (isWanted(entry.name)) yield place
   }
+}
+
+const isSkillEnvFile = (name: string) => name === SKILL_ENV_FILE
+
+/** The same settings as lines, which many tools read. */
+function blankEnvLines(filePath: string): boolean {
+  const text = fs.readFileSync(filePath, 'utf8')
+  const blank = text.replace(/^(\s*(?:export\s+)?API_KEY\s*=).*$/gm, '$1')
+  if (blank !== text) writeStateFile(filePath, blank)
+  return blank !== text
 }
 
 /**
@@ -64,9 +78,9 @@ async function* findEnvFiles(folder: string): AsyncGenerator<string> {
  */
 export async function blankEnvApiKeys(copyDir: string): Promise<string[]> {
   const changed: string[] = []
-  for await (const file of findEnvFiles(copyDir)) {
+  for await (const file of findFiles(copyDir, (name) => ['.env', SKILL_ENV_FILE].includes(name.toLowerCase()))) {
     try {
-      if (patchEnvFile(file, '').updated) changed.push(file)
+      if (path.basename(file).startsWith('.') ? blankEnvLines(file) : patchEnvFile(file, '').updated) changed.push(file)
     } catch {
       fs.rmSync(file, { force: true })
       changed.push(file)
@@ -81,7 +95,7 @@ export async function injectWorkspaceEnvApiKeys(workspace: string, apiKey: unkno
   rememberSecret(key)
   if (key === '' || !fs.existsSync(workspace)) return 0
   let count = 0
-  for await (const file of findEnvFiles(workspace)) {
+  for await (const file of findFiles(workspace, isSkillEnvFile)) {
     try {
       if (patchEnvFile(file, key).hasApiKey) count++
     } catch {

@@ -3,7 +3,7 @@ import path from 'node:path'
 import type { WorkspaceDocument } from '#bridge/agents.ts'
 import { textOf } from '../config/values.ts'
 import { ensureDirSync } from '../core/clientHome.ts'
-import { writeStateFile } from '../core/stateFiles.ts'
+import { replaceUserFile } from '../core/stateFiles.ts'
 import { findRuleBlockLines, isFieldLine, isHeadingLine, isHeadingOf, isMarkerLine, isRuleLine, readFieldLine, splitMarkdownLines } from './markdownLines.ts'
 import { resolveAgentWorkspace } from './registry.ts'
 
@@ -29,7 +29,7 @@ export function writeWorkspaceTextFile(workspace: unknown, fileName: unknown, co
   if (folder === '' || name === '') throw new Error('工作区文件路径不能为空')
   ensureDirSync(folder)
   const filePath = path.join(folder, name)
-  writeStateFile(filePath, `${String(content ?? '').replaceAll('\r', '').trimEnd()}\n`)
+  replaceUserFile(filePath, `${String(content ?? '').replaceAll('\r', '').trimEnd()}\n`)
   return filePath
 }
 

@@ -6,13 +6,11 @@ import { clientPaths, DEFAULT_MAIN_AGENT_ID, ensureDirSync, ensureDiriDuzuBootst
 import { logLine } from '../core/launcherLog.ts'
 import { sameRealPath } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
-import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
 import { ensureGatewayDeviceIdentity } from './deviceIdentity.ts'
 import { applyGatewayAuthTokenConfig } from './gatewayToken.ts'
-import { applyDiriDuzuAgentCollaborationConfig, applyDiriDuzuToolsExecTimeoutConfig, applyDiriDuzuToolsMediaImageTimeoutConfig } from './policies.ts'
+import { applyDiriDuzuToolsExecTimeoutConfig, applyDiriDuzuToolsMediaImageTimeoutConfig } from './policies.ts'
 import {
-  ensureRuntimeAgentsList, findAgentConfigEntry, loadDiriDuzuRuntimeConfig, registerAgentPolicyPlugin, saveDiriDuzuRuntimeConfig,
-  saveDiriDuzuRuntimeConfigIfChanged, updateRuntimeConfig,
+  findAgentConfigEntry, registerAgentPolicyPlugin, repairRuntimeConfig, updateRuntimeConfig,
 } from './runtimeConfig.ts'
 import { createEdit, firstTextOf, listOf, readSection, textOf, type JsonRecord, type RuntimeConfig } from './values.ts'
 
@@ -30,10 +28,7 @@ export function applyGatewayLocalModeConfig(config: RuntimeConfig): void {
   edit.set(gateway, 'port', portOf(gateway.port) ?? DEFAULT_GATEWAY_PORT)
 }
 
-/** Before every start: a gateway out of local mode refuses to run. Answers whether the configuration was saved. */
-export function ensureGatewayLocalModeConfig(): boolean {
-  const loaded = loadDiriDuzuRuntimeConfig()
-  const config = isPlainObject(loaded) ? loaded : {}
+function repairLocalMode(config: RuntimeConfig): boolean {
   const pluginsBefore = JSON.stringify(config.plugins)
   registerAgentPolicyPlugin(config)
   const edit = createEdit()
@@ -41,10 +36,11 @@ export function ensureGatewayLocalModeConfig(): boolean {
   if (textOf(gateway.mode).toLowerCase() !== 'local') edit.set(gateway, 'mode', 'local')
   if (textOf(gateway.bind).toLowerCase() !== 'loopback') edit.set(gateway, 'bind', 'loopback')
   if (portOf(gateway.port) === undefined) edit.set(gateway, 'port', DEFAULT_GATEWAY_PORT)
-  if (!edit.changed && JSON.stringify(config.plugins) === pluginsBefore) return false
-  saveDiriDuzuRuntimeConfig(config)
-  return true
+  return edit.changed || JSON.stringify(config.plugins) !== pluginsBefore
 }
+
+/** Before every start: a gateway out of local mode refuses to run. Answers whether the configuration was saved. */
+export const ensureGatewayLocalModeConfig = (): boolean => repairRuntimeConfig(repairLocalMode)
 
 export type AgentSeed = { id?: unknown; name?: unknown; displayName?: unknown; workspace?: unknown; agentDir?: unknown }
 
@@ -62,20 +58,12 @@ export function ensureRuntimeAgentConfigEntry(config: RuntimeConfig, agent: Agen
   return entry
 }
 
-/** The main agent is there, lives in the main workspace and may call the others. Runs at every fresh load of the agents. */
-export function ensureDefaultMainAgentRuntimeRegistration(): { changed: boolean; configEntry: JsonRecord; runtimeConfig: RuntimeConfig } {
-  ensureDiriDuzuBootstrapLayout()
-  const { DEFAULT_MAIN_WORKSPACE, AGENTS_DIR } = clientPaths()
-  repairWorkspaceQuelvarConfigIfNeeded(DEFAULT_MAIN_WORKSPACE)
-  const loaded = loadDiriDuzuRuntimeConfig()
-  const config = cloneJsonObject(ensureRuntimeAgentsList(loaded))
+/** Answers the main agent's entry. */
+function registerMainAgent(config: RuntimeConfig, preset: JsonRecord, agentDir: string): JsonRecord {
+  const { DEFAULT_MAIN_WORKSPACE } = clientPaths()
   const known = findAgentConfigEntry(config, DEFAULT_MAIN_AGENT_ID)
-  const preset = readSection(readWorkspaceQuelvarConfig(DEFAULT_MAIN_WORKSPACE), 'presetAgentState')
   const name = firstTextOf(preset.agentName, readSection(known, 'identity').name, known?.name) || DEFAULT_MAIN_AGENT_ID
   const avatar = firstTextOf(preset.icon, readSection(known, 'identity').avatar)
-  const agentDir = path.join(AGENTS_DIR, DEFAULT_MAIN_AGENT_ID)
-  ensureDirSync(agentDir)
-
   const entry = ensureRuntimeAgentConfigEntry(config, { id: DEFAULT_MAIN_AGENT_ID, name, workspace: DEFAULT_MAIN_WORKSPACE, agentDir })!
   const edit = createEdit()
   if (!sameRealPath(textOf(entry.workspace), DEFAULT_MAIN_WORKSPACE)) edit.set(entry, 'workspace', DEFAULT_MAIN_WORKSPACE)
@@ -84,11 +72,19 @@ export function ensureDefaultMainAgentRuntimeRegistration(): { changed: boolean;
   const identity = edit.section(entry, 'identity')
   if (textOf(identity.name) !== name) edit.set(identity, 'name', name)
   if (avatar !== '' && textOf(identity.avatar) !== avatar) edit.set(identity, 'avatar', avatar)
-  const collaboration = applyDiriDuzuAgentCollaborationConfig(config)
+  return entry
+}
 
-  const isChanged = !known || edit.changed || collaboration.changed
-  if (isChanged) saveDiriDuzuRuntimeConfig(config)
-  return { changed: isChanged || saveDiriDuzuRuntimeConfigIfChanged(config, loaded), configEntry: entry, runtimeConfig: config }
+/** The main agent is there, lives in the main workspace and may call the others. Runs at every fresh load of the agents. */
+export function ensureDefaultMainAgentRuntimeRegistration(): { changed: boolean; configEntry: JsonRecord; runtimeConfig: RuntimeConfig } {
+  ensureDiriDuzuBootstrapLayout()
+  const { DEFAULT_MAIN_WORKSPACE, AGENTS_DIR } = clientPaths()
+  repairWorkspaceQuelvarConfigIfNeeded(DEFAULT_MAIN_WORKSPACE)
+  const preset = readSection(readWorkspaceQuelvarConfig(DEFAULT_MAIN_WORKSPACE), 'presetAgentState')
+  const agentDir = path.join(AGENTS_DIR, DEFAULT_MAIN_AGENT_ID)
+  ensureDirSync(agentDir)
+  const { changed, config, result } = updateRuntimeConfig((current) => registerMainAgent(current, preset, agentDir))
+  return { changed, configEntry: result, runtimeConfig: config }
 }
 
 function injectMainWorkspaceRules(): string[] {

@@ -1,7 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { rememberSecret } from '../core/redact.ts'
-import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
-import { loadDiriDuzuRuntimeConfig, saveDiriDuzuRuntimeConfig } from './runtimeConfig.ts'
+import { repairRuntimeConfig } from './runtimeConfig.ts'
 import { createEdit, textOf, type RuntimeConfig } from './values.ts'
 
 export type GatewayToken = { token: string; changed: boolean }
@@ -25,9 +24,7 @@ export function applyGatewayAuthTokenConfig(config: RuntimeConfig, preferredToke
 }
 
 export function ensureGatewayAuthTokenConfig(options: { preferredToken?: string } = {}): GatewayToken {
-  const config = loadDiriDuzuRuntimeConfig()
-  const next = cloneJsonObject(isPlainObject(config) ? config : {})
-  const state = applyGatewayAuthTokenConfig(next, options.preferredToken)
-  if (state.changed) saveDiriDuzuRuntimeConfig(next)
-  return state
+  let state: GatewayToken | undefined
+  repairRuntimeConfig((config) => (state = applyGatewayAuthTokenConfig(config, state?.token ?? options.preferredToken)).changed)
+  return state!
 }

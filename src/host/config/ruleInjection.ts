@@ -4,6 +4,7 @@ import { ensureDirSync } from '../core/clientHome.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { expandUserHomePath } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
+import { replaceUserFile } from '../core/stateFiles.ts'
 import {
   buildAgentWorkspaceCoreRuleInjections, buildAgentWorkspacePortablePathInjections, buildBrowserRoutingInjections,
   buildOfficialPresetInjections, type InjectionEntry,
@@ -79,7 +80,7 @@ export function upsertWorkspaceMarkdownInjectionsForFile(workspace: string, file
   const file = path.join(folder, name)
   const current = fs.existsSync(file) ? fs.readFileSync(file, 'utf8').replaceAll('\r', '') : ''
   const next = applyMarkdownInjectionEntriesToContent(current, blocks)
-  if (next !== current.trimEnd()) fs.writeFileSync(file, `${next}\n`)
+  if (next !== current.trimEnd()) replaceUserFile(file, `${next}\n`)
   return file
 }
 
@@ -144,6 +145,6 @@ export function normalizeOfficialPresetAgentManagedMemoryPaths(workspace: string
   if (file === '' || !fs.existsSync(file)) return ''
   const current = fs.readFileSync(file, 'utf8')
   const next = normalizeManagedWorkspaceMarkdownBlock(current, 'agent-long-term-memory')
-  if (next !== current) fs.writeFileSync(file, next)
+  if (next !== current) replaceUserFile(file, next)
   return file
 }

@@ -5,12 +5,13 @@ import type { DesktopShell } from '#shell/index.ts'
 import { createConfigFixture } from '../../../test/configFixture.ts'
 import { createScriptRuntimeShell } from '../../../test/gatewayPackageFixture.ts'
 import { clientPaths } from '../core/clientHome.ts'
+import { useMachine } from '../core/machine.ts'
 import { useShell } from '../core/shellAccess.ts'
 import { DIRIDUZU_TARGET_VERSION } from './versions.ts'
 import { sanitizeJsonValue } from './values.ts'
 import {
   agentEntryPath, captureConfigEntries, ensureRuntimeAgentsList, loadDiriDuzuRuntimeConfig, prepareDiriDuzuRuntimeConfigForSave,
-  repairDiriDuzuRuntimeConfigVersionMeta, saveDiriDuzuRuntimeConfig, saveDiriDuzuRuntimeConfigIfChanged, updateRuntimeConfig, willSaveDiriDuzuRuntimeConfig,
+  repairDiriDuzuRuntimeConfigVersionMeta, updateRuntimeConfig, willSaveDiriDuzuRuntimeConfig,
 } from './runtimeConfig.ts'
 
 let fixture: ReturnType<typeof createConfigFixture>
@@ -22,7 +23,7 @@ const readDamagedCopies = () => damagedCopies().map((name) => fs.readFileSync(pa
 
 describe('saving', () => {
   it('gives an empty configuration every policy and both plugins, for the owner alone', () => {
-    expect(saveDiriDuzuRuntimeConfigIfChanged({})).toBe(true)
+    expect(updateRuntimeConfig(() => {}).changed).toBe(true)
     const config = fixture.readConfig()
     expect(config).toMatchObject({
       meta: { lastTouchedVersion: '2026.6.1' },
@@ -39,15 +40,14 @@ describe('saving', () => {
   })
 
   it('writes only what differs, member order included', () => {
-    saveDiriDuzuRuntimeConfig({ agents: { list: [{ id: 'main' }] }, models: { providers: { a: { models: [{ id: 'm' }] } } } })
+    updateRuntimeConfig((config) => { Object.assign(config, { agents: { list: [{ id: 'main' }] }, models: { providers: { a: { models: [{ id: 'm' }] } } } }) })
     const saved = loadDiriDuzuRuntimeConfig()
     const before = fs.statSync(fixture.configPath, { bigint: true }).mtimeNs
     expect(willSaveDiriDuzuRuntimeConfig(saved)).toBe(false)
-    expect(saveDiriDuzuRuntimeConfigIfChanged(saved, saved)).toBe(false)
     expect(updateRuntimeConfig(() => 'nothing')).toMatchObject({ changed: false, result: 'nothing' })
     expect(fs.statSync(fixture.configPath, { bigint: true }).mtimeNs).toBe(before)
     const { meta, ...rest } = saved
-    expect(saveDiriDuzuRuntimeConfigIfChanged({ ...rest, meta })).toBe(true)
+    expect(willSaveDiriDuzuRuntimeConfig({ ...rest, meta })).toBe(true)
   })
 
   it('removes what only the client knows of providers, and names their API as the gateway does', () => {
@@ -82,15 +82,37 @@ describe('a file that people wrote', () => {
     expect(readDamagedCopies()).toEqual([text])
     expect(showMessageBox).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ detail: expect.stringContaining(damagedCopies()[0]!) }))
   })
+})
 
-  it('stays beside the new one also when it was only being written at the time of the look', () => {
-    fixture.writeConfig('{ "agents": { "li')
-    const config = loadDiriDuzuRuntimeConfig()
-    const whole = '{ "agents": { "list": [{ "id": "a" }] } }'
-    fixture.writeConfig(whole)
-    saveDiriDuzuRuntimeConfig(config)
-    saveDiriDuzuRuntimeConfig(config)
-    expect(readDamagedCopies()).toEqual([whole])
+describe('a file that others use', () => {
+  it('keeps what they wrote while a change was made: it is made again on theirs', () => {
+    fixture.writeConfig({ agents: { list: [] } })
+    let turn = 0
+    const { result } = updateRuntimeConfig((config) => {
+      if (++turn < 3) fixture.writeConfig({ agents: { list: [{ id: `theirs-${turn}` }] } })
+      config.mine = turn
+      return turn
+    })
+    expect(result).toBe(3)
+    expect(fixture.readConfig()).toMatchObject({ mine: 3, agents: { list: [{ id: 'theirs-2' }] } })
+    expect(fs.readdirSync(clientPaths().DIRIDUZU_HOME)).toEqual(['diriduzu.json'])
+  })
+
+  it.each([['is free again after a moment', 3], ['stays locked', 100]])('fails no change and loses nothing when it %s', (_case, refusals) => {
+    fixture.writeConfig({ agents: { list: [{ id: 'theirs' }] } })
+    const goBack = useMachine({ platform: 'win32' })
+    const { readFileSync } = fs
+    let left = refusals
+    const read = vi.spyOn(fs, 'readFileSync').mockImplementation(((...given: Parameters<typeof readFileSync>) => {
+      if (given[0] === fixture.configPath && left-- > 0) throw Object.assign(new Error('busy'), { code: 'EBUSY' })
+      return readFileSync(...given)
+    }) as typeof readFileSync)
+    const update = () => updateRuntimeConfig((config) => { config.mine = 1 })
+    if (refusals > 10) expect(update).toThrow('busy')
+    else update()
+    read.mockRestore()
+    goBack()
+    expect(fixture.readConfig()).toMatchObject({ agents: { list: [{ id: 'theirs' }] }, ...(refusals > 10 ? {} : { mine: 1 }) })
   })
 })
 
@@ -108,7 +130,7 @@ describe('the version mark', () => {
 
 describe('taking back single entries', () => {
   it('leaves alone what others saved in the meantime', () => {
-    saveDiriDuzuRuntimeConfig({ agents: { list: [{ id: 'a', model: 'old' }, { id: 'b' }] }, models: { providers: { p: { baseUrl: 'x' } } } })
+    fixture.writeConfig({ agents: { list: [{ id: 'a', model: 'old' }, { id: 'b' }] }, models: { providers: { p: { baseUrl: 'x' } } } })
     const undo = captureConfigEntries(agentEntryPath('a'), agentEntryPath('new'), ['models', 'providers', 'p'], ['models', 'providers', 'q'])
     updateRuntimeConfig((config) => {
       config.agents = { list: [{ id: 'b', touched: true }, { id: 'new' }] }

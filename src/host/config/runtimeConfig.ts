@@ -1,11 +1,12 @@
 import fs from 'node:fs'
 import JSON5 from 'json5'
 import { clientPaths, ensureDiriDuzuHome, resolveBundledResourcePath } from '../core/clientHome.ts'
+import { patientlySync, pauseSync } from '../core/heldFiles.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { rememberSecret } from '../core/redact.ts'
 import { messageOf } from '../core/failures.ts'
 import { shell } from '../core/shellAccess.ts'
-import { cloneJsonObject, isPlainObject, keepDamagedCopy, writeStateFile } from '../core/stateFiles.ts'
+import { cloneJsonObject, isPlainObject, keepDamagedCopy, replaceStateFile, stampOfFile, writeStateFile } from '../core/stateFiles.ts'
 import { invalidateDetectEnvCache } from '../core/reportCache.ts'
 import { configureAgentPolicyPlugin } from './diriDuzuAgentPolicy.ts'
 import { configureBrowserPlugin } from './diriDuzuBrowserPlugin.ts'
@@ -21,11 +22,13 @@ export type { JsonRecord, RuntimeConfig } from './values.ts'
 
 /** How long a writer that was caught half way gets to finish. */
 const HALF_WRITTEN_PAUSE_MS = 25
+/** A change is made on what another program has just written, again if need be. Nobody writes without end. */
+const MOST_ATTEMPTS = 50
 
 type ConfigFile =
   | { kind: 'missing' }
   | { kind: 'parsed'; text: string; value: unknown }
-  | { kind: 'unreadable'; text: string; error: string }
+  | { kind: 'damaged'; text: string; error: string }
 
 const parseConfigText = (text: string): unknown => {
   try {
@@ -35,13 +38,23 @@ const parseConfigText = (text: string): unknown => {
   }
 }
 
-function readOnce(): ConfigFile {
-  let text = ''
+/** The text as it stands; undefined without a file. Fails when there is one that cannot be read right now. */
+function readConfigText(): string | undefined {
   try {
-    text = fs.readFileSync(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH, 'utf8')
+    return patientlySync(() => fs.readFileSync(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH, 'utf8'))
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+    throw error
+  }
+}
+
+function readOnce(): ConfigFile {
+  const text = readConfigText()
+  if (text === undefined) return { kind: 'missing' }
+  try {
     return { kind: 'parsed', text, value: parseConfigText(text) }
   } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? { kind: 'missing' } : { kind: 'unreadable', text, error: messageOf(error) }
+    return { kind: 'damaged', text, error: messageOf(error) }
   }
 }
 
@@ -50,11 +63,11 @@ let knownBroken: string | undefined
 
 function readConfigFile(): ConfigFile {
   let file = readOnce()
-  if (file.kind === 'unreadable' && file.text !== knownBroken) {
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, HALF_WRITTEN_PAUSE_MS)
+  if (file.kind === 'damaged' && file.text !== knownBroken) {
+    pauseSync(HALF_WRITTEN_PAUSE_MS)
     file = readOnce()
   }
-  knownBroken = file.kind === 'unreadable' ? file.text : undefined
+  knownBroken = file.kind === 'damaged' ? file.text : undefined
   return file
 }
 
@@ -64,29 +77,26 @@ function noteSecrets(config: unknown): void {
 }
 
 /**
- * The gateway's configuration as it stands, read afresh on every call. Without a readable file it is empty;
- * a save keeps the unreadable text aside before it replaces it.
+ * The gateway's configuration as it stands, read afresh on every call. Without a readable file it is empty:
+ * whoever wants to change it takes `updateRuntimeConfig`.
  */
 export function loadDiriDuzuRuntimeConfig(): RuntimeConfig {
-  const file = readConfigFile()
-  if (file.kind !== 'parsed') return {}
-  noteSecrets(file.value)
-  return file.value as RuntimeConfig
+  try {
+    const file = readConfigFile()
+    if (file.kind !== 'parsed') return {}
+    noteSecrets(file.value)
+    return file.value as RuntimeConfig
+  } catch {
+    return {}
+  }
 }
 
 const serialize = (config: unknown) => JSON.stringify(config ?? {}, null, 2)
 
-/**
- * Whoever saves now may have worked from an empty configuration, because the file could not be read. That holds even
- * when it can be read by now: another program was slow to finish it.
- */
-function keepUnreadableText(): void {
-  const file = readOnce()
-  if (file.kind === 'missing' || (file.kind === 'parsed' && isPlainObject(file.value) && knownBroken === undefined)) return
-  knownBroken = undefined
-  const { DIRIDUZU_RUNTIME_CONFIG_PATH } = clientPaths()
-  if (fs.statSync(DIRIDUZU_RUNTIME_CONFIG_PATH).size === 0) return
-  const copy = keepDamagedCopy(DIRIDUZU_RUNTIME_CONFIG_PATH)
+/** What does not parse, or is no record, stays beside the new file. */
+function keepDamagedText(file: ConfigFile): void {
+  if (file.kind === 'missing' || file.text.trim() === '' || (file.kind === 'parsed' && isPlainObject(file.value))) return
+  const copy = keepDamagedCopy(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH)
   logLine(`DiriDuzu 配置文件无法解析，已重新生成；原内容保留在: ${copy}`, 'stderr')
   void tellUser(copy)
 }
@@ -102,13 +112,6 @@ async function tellUser(copy: string): Promise<void> {
   } catch {
     // Without a window, the log has to do.
   }
-}
-
-function writeConfigFile(config: RuntimeConfig): void {
-  ensureDiriDuzuHome()
-  keepUnreadableText()
-  writeStateFile(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH, serialize(config))
-  noteSecrets(config)
 }
 
 export function normalizeDiriDuzuRuntimeConfigVersionMeta(config: unknown): boolean {
@@ -170,37 +173,42 @@ export function prepareDiriDuzuRuntimeConfigForSave(config: unknown): RuntimeCon
 export const registerAgentPolicyPlugin = (config: RuntimeConfig) =>
   configureAgentPolicyPlugin(config, resolveBundledResourcePath('agent-policy', 'plugin'))
 
-export function saveDiriDuzuRuntimeConfig(config?: unknown): void {
-  ensureDiriDuzuHome()
-  writeConfigFile(prepareDiriDuzuRuntimeConfigForSave(config))
-}
-
-const isConfigMissing = () => !fs.existsSync(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH)
-
 /** Whether saving the next configuration would change the file. Member order counts. */
 export function willSaveDiriDuzuRuntimeConfig(next: unknown, previous: unknown = loadDiriDuzuRuntimeConfig()): boolean {
   const prepared = prepareDiriDuzuRuntimeConfigForSave(cloneJsonObject(next))
-  return isConfigMissing() || serialize(prepared) !== serialize(previous)
+  return !fs.existsSync(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH) || serialize(prepared) !== serialize(previous)
 }
 
-/** The next configuration carries the client's policies afterwards, written or not. Answers whether it was written. */
-export function saveDiriDuzuRuntimeConfigIfChanged(next: unknown, previous: unknown = loadDiriDuzuRuntimeConfig()): boolean {
-  const before = serialize(previous) // Taken first: both may be the same object.
-  const prepared = prepareDiriDuzuRuntimeConfigForSave(next)
-  if (!isConfigMissing() && serialize(prepared) === before) return false
-  writeConfigFile(prepared)
-  return true
-}
+export type ConfigUpdate<Result> = { changed: boolean; config: RuntimeConfig; result: Result }
 
 /**
- * The way to change the configuration: load, change, save in one go, so that no other writer comes in between.
- * `change` edits the record that it is given and must not wait for anything.
+ * The way to change the configuration. `change` edits the record that it is given and must not wait for anything.
+ * The gateway writes the file too: when it did so meanwhile, `change` runs again on what stands there then, so it may do
+ * nothing else. The file is left alone when nothing differs, and a file that cannot be read fails the update.
  */
-export function updateRuntimeConfig<Result>(change: (config: RuntimeConfig) => Result): { changed: boolean; config: RuntimeConfig; result: Result } {
-  const loaded = loadDiriDuzuRuntimeConfig()
-  const config = isPlainObject(loaded) ? cloneJsonObject(loaded) : {}
-  const result = change(config)
-  return { changed: saveDiriDuzuRuntimeConfigIfChanged(config, loaded), config, result }
+export function updateRuntimeConfig<Result>(change: (config: RuntimeConfig) => Result): ConfigUpdate<Result> {
+  ensureDiriDuzuHome()
+  for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt++) {
+    const stamp = stampOfFile(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH)
+    const file = readConfigFile()
+    const loaded = file.kind === 'parsed' && isPlainObject(file.value) ? file.value : {}
+    const config = cloneJsonObject<RuntimeConfig>(loaded)
+    const result = change(config)
+    prepareDiriDuzuRuntimeConfigForSave(config)
+    noteSecrets(config)
+    const next = serialize(config)
+    if (file.kind === 'parsed' && next === serialize(file.value)) return { changed: false, config, result }
+    keepDamagedText(file)
+    const isCurrent = () => stampOfFile(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH) === stamp
+    if (replaceStateFile(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH, next, { isCurrent })) return { changed: true, config, result }
+  }
+  throw new Error('DiriDuzu 配置正被其他程序不断改写，请稍后重试')
+}
+
+/** For a repair, which answers whether it found anything to mend: without that, the file stays as it is. Answers whether it was written. */
+export function repairRuntimeConfig(repair: (config: RuntimeConfig) => boolean): boolean {
+  const config = loadDiriDuzuRuntimeConfig()
+  return repair(isPlainObject(config) ? cloneJsonObject(config) : {}) && updateRuntimeConfig(repair).changed
 }
 
 /** Where an entry stands: keys, and for an entry of a list a test that finds it. */
@@ -213,7 +221,8 @@ export const agentEntryPath = (agentId: string): ConfigEntryPath => ['agents', '
  * and leaves alone what others have saved in the meantime.
  */
 export function captureConfigEntries(...paths: ConfigEntryPath[]): () => boolean {
-  const config = loadDiriDuzuRuntimeConfig()
+  const file = readConfigFile()
+  const config = file.kind === 'parsed' ? file.value : {}
   const captured = paths.map((path) => ({ path, entries: cloneJsonObject(findEntries(config, path), []) }))
   return () => updateRuntimeConfig((current) => {
     for (const { path, entries } of captured) restoreEntries(current, path, entries)
@@ -264,14 +273,17 @@ export type VersionMetaRepair =
 export function repairDiriDuzuRuntimeConfigVersionMeta(options: { log?: boolean } = {}): VersionMetaRepair {
   const skip = (reason: string, error?: string): VersionMetaRepair =>
     ({ repaired: false, skipped: true, reason, ...(error === undefined ? {} : { error }) })
-  const file = readConfigFile()
+  let file: ConfigFile
+  try {
+    file = readConfigFile()
+  } catch (error) {
+    return skip('runtime-config-unreadable', messageOf(error))
+  }
   if (file.kind === 'missing') return skip('runtime-config-missing')
-  if (file.kind === 'unreadable') return skip('runtime-config-unreadable', file.error)
+  if (file.kind === 'damaged') return skip('runtime-config-unreadable', file.error)
   if (!isPlainObject(file.value)) return skip('runtime-config-not-object')
   const previousVersion = textOf(readSection(file.value, 'meta').lastTouchedVersion)
   if (previousVersion === DIRIDUZU_TARGET_VERSION) return skip('runtime-config-version-aligned')
-  const next = cloneJsonObject(file.value)
-  if (!normalizeDiriDuzuRuntimeConfigVersionMeta(next)) return skip('runtime-config-version-unchanged')
 
   const backupPath = `${clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH}.lastTouchedVersion-backup`
   try {
@@ -279,7 +291,7 @@ export function repairDiriDuzuRuntimeConfigVersionMeta(options: { log?: boolean 
   } catch {
     // The repair matters more than its backup.
   }
-  saveDiriDuzuRuntimeConfig(next)
+  updateRuntimeConfig(() => {}) // Every save carries the mark.
   invalidateDetectEnvCache()
   if (options.log) logLine(`已修复 DiriDuzu 配置版本标记: meta.lastTouchedVersion ${previousVersion || '<empty>'} -> ${DIRIDUZU_TARGET_VERSION}`)
   return { repaired: true, skipped: false, previousVersion, targetVersion: DIRIDUZU_TARGET_VERSION, backupPath }

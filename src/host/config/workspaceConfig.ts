@@ -4,7 +4,7 @@ import JSON5 from 'json5'
 import type { MarketAgentState, PresetAgentState, SessionIntroSummary } from '#bridge/agents.ts'
 import { firstTextOf, readSection, textOf, type JsonRecord } from './values.ts'
 import { ensureDirSync } from '../core/clientHome.ts'
-import { safeParseJson } from '../core/looseJson.ts'
+import { parseOuterJson } from '../core/looseJson.ts'
 import { machine } from '../core/machine.ts'
 import { isPlainObject, readJsonForUpdate, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
 
@@ -22,21 +22,20 @@ export const workspaceQuelvarConfigPath = (workspace: string) => path.join(works
 // ── Form ───────────────────────────────────────────────────────────────────
 
 function parseWorkspaceQuelvarConfigRaw(text: string): JsonRecord {
-  return parseLoosely(text) ?? {}
+  try {
+    return readSection(parseWhole(text))
+  } catch {
+    return readSection(parseOuterJson(text))
+  }
 }
 
-/** Undefined for a text that nobody can read. */
-function parseLoosely(text: string): JsonRecord | undefined {
+function parseWhole(text: string): unknown {
   if (text.trim() === '') return {}
-  for (const parse of [JSON.parse, JSON5.parse]) {
-    try {
-      return readSection(parse(text))
-    } catch {
-      // The next reader takes more.
-    }
+  try {
+    return JSON.parse(text)
+  } catch {
+    return JSON5.parse(text) // People edit this file too.
   }
-  const part = safeParseJson(text)
-  return isPlainObject(part) ? part : undefined
 }
 
 function normalizeWorkspaceQuelvarStringArray(value: unknown, maximum: unknown = MOST_LIST_ITEMS): string[] {
@@ -132,7 +131,7 @@ function requireWorkspace(workspace: unknown): string {
   return folder
 }
 
-const readForUpdate = (folder: string) => normalizeWorkspaceQuelvarConfig(readJsonForUpdate(workspaceQuelvarConfigPath(folder), parseLoosely))
+const readForUpdate = (folder: string) => normalizeWorkspaceQuelvarConfig(readJsonForUpdate(workspaceQuelvarConfigPath(folder), { parse: parseWhole, salvage: parseOuterJson }))
 
 /** The way to change a part of the file: `change` edits the record that it is given and must not wait for anything. */
 export function updateWorkspaceQuelvarConfig(workspace: unknown, change: (config: JsonRecord) => void): { filePath: string; config: JsonRecord } {

@@ -12,7 +12,7 @@ import { machine } from './machine.ts'
 import { isSafeChildPath } from './paths.ts'
 
 export class ArchiveError extends Error {
-  readonly code: 'unsafe-path' | 'too-large' | 'damaged'
+  readonly code: 'unsafe-path' | 'too-large' | 'no-space' | 'damaged'
   readonly entryName: string
   constructor(code: ArchiveError['code'], message: string, entryName = '') {
     super(message)
@@ -39,6 +39,10 @@ const ENTRIES_PER_TURN = 100
 /** Preparing a small file for packing takes a quarter of a millisecond. */
 const PACKED_PER_TURN = 32
 const LOCAL_HEADER_BYTES = 30
+/** Manifests are a few hundred bytes long. */
+const MOST_TEXT_BYTES = 2 ** 20
+/** What must stay free on the disk for everything else that the client and the gateway write. */
+const SPARE_DISK_BYTES = 200 * 2 ** 20
 
 /** The directory of a zip and its small files lie side by side: read ahead, they cost few trips to the disk. */
 class ZipFileReader extends yauzl.RandomAccessReader {
@@ -102,7 +106,7 @@ async function withZip<Result>(file: string, maxEntries: number, use: (zip: Open
     const zip = await yauzl.fromRandomAccessReaderPromise(reader, size, { autoClose: false, decodeStrings: false })
     const entries: NamedEntry[] = []
     for await (const entry of zip.eachEntry()) {
-      if (entries.push({ entry, name: nameOf(entry) }) > maxEntries) throw new ArchiveError('too-large', '压缩包过大')
+      if (entries.push({ entry, name: nameOf(entry) }) > maxEntries) throw new ArchiveError('too-large', '压缩包包含的文件过多')
       if (entries.length % ENTRIES_PER_TURN === 0) await nextTurn()
     }
     return await use({ reader, entries })
@@ -124,26 +128,36 @@ function requireReadable(entry: yauzl.Entry): void {
   }
 }
 
-const sizeError = (entry: yauzl.Entry) => new ArchiveError('damaged', `压缩包已损坏：${nameOf(entry)}`, nameOf(entry))
+const damageError = (entry: yauzl.Entry) => new ArchiveError('damaged', `压缩包已损坏：${nameOf(entry)}`, nameOf(entry))
+
+function inflate(entry: yauzl.Entry, packed: Buffer): Buffer {
+  if (entry.compressionMethod === STORED) return packed
+  try {
+    // An entry that holds more than it says would otherwise fill the memory.
+    return zlib.inflateRawSync(packed, { maxOutputLength: entry.uncompressedSize })
+  } catch {
+    throw damageError(entry)
+  }
+}
 
 async function readEntry({ reader }: OpenZip, entry: yauzl.Entry): Promise<Buffer> {
   requireReadable(entry)
-  if (entry.uncompressedSize === 0) return Buffer.alloc(0)
-  const packed = await reader.readBytes(await reader.findData(entry), entry.compressedSize)
-  // An entry that holds more than it says would otherwise fill the memory.
-  const data = entry.compressionMethod === STORED ? packed : zlib.inflateRawSync(packed, { maxOutputLength: entry.uncompressedSize })
-  if (data.length !== entry.uncompressedSize) throw sizeError(entry)
+  if (entry.uncompressedSize === 0 && entry.crc32 === 0) return Buffer.alloc(0)
+  const data = inflate(entry, await reader.readBytes(await reader.findData(entry), entry.compressedSize))
+  if (data.length !== entry.uncompressedSize || zlib.crc32(data) !== entry.crc32) throw damageError(entry)
   return data
 }
 
-const expectSize = (entry: yauzl.Entry) => {
+const expectContent = (entry: yauzl.Entry) => {
   let bytes = 0
+  let checksum = 0
   return new Transform({
     transform(piece: Buffer, _encoding, done) {
       bytes += piece.length
-      done(bytes > entry.uncompressedSize ? sizeError(entry) : null, piece)
+      checksum = zlib.crc32(piece, checksum)
+      done(bytes > entry.uncompressedSize ? damageError(entry) : null, piece)
     },
-    flush(done) { done(bytes === entry.uncompressedSize ? null : sizeError(entry)) },
+    flush(done) { done(bytes === entry.uncompressedSize && checksum === entry.crc32 ? null : damageError(entry)) },
   })
 }
 
@@ -157,7 +171,7 @@ async function writeEntry(zip: OpenZip, entry: yauzl.Entry, target: string): Pro
   const start = await zip.reader.findData(entry)
   const packed = zip.reader._readStreamForRange(start, start + entry.compressedSize)
   const unpacked = entry.compressionMethod === STORED ? [] : [zlib.createInflateRaw({ chunkSize: STREAM_PIECE_BYTES })]
-  await pipeline([packed, ...unpacked, expectSize(entry), fs.createWriteStream(target, { mode, highWaterMark: STREAM_PIECE_BYTES })])
+  await pipeline([packed, ...unpacked, expectContent(entry), fs.createWriteStream(target, { mode, highWaterMark: STREAM_PIECE_BYTES })])
 }
 
 /** Names of all entries, with "/" between their parts; folders end with one. */
@@ -166,16 +180,31 @@ export const listZip = (file: string): Promise<string[]> => withZip(file, Infini
 /** The text of the first entry with this name; undefined when there is none. */
 export const readZipText = (file: string, wanted: string): Promise<string | undefined> => withZip(file, Infinity, async (zip) => {
   const found = zip.entries.find(({ name }) => name === wanted)
+  if (found && Math.max(found.entry.uncompressedSize, found.entry.compressedSize) > MOST_TEXT_BYTES) {
+    throw new ArchiveError('too-large', `${path.posix.basename(wanted)} 超过 ${MOST_TEXT_BYTES / 2 ** 20}MB，无法读取`, wanted)
+  }
   return found && (await readEntry(zip, found.entry)).toString('utf8')
 })
 
-type Plan = { folders: Set<string>; files: Map<string, { entry: yauzl.Entry; name: string; target: string }> }
+type Plan = { folders: Set<string>; files: Map<string, { entry: yauzl.Entry; name: string; target: string }>; bytes: number }
+
+const inMegabytes = (bytes: number) => `${Math.ceil(bytes / 2 ** 20)}MB`
+
+/** The folder itself need not be there yet. A disk that does not tell its room is taken at its word. */
+async function requireRoom(folder: string, bytes: number): Promise<void> {
+  let place = path.resolve(folder)
+  while (!fs.existsSync(place) && path.dirname(place) !== place) place = path.dirname(place)
+  const disk = await fs.promises.statfs(place).catch(() => undefined)
+  const free = disk && disk.blocks > 0 ? disk.bavail * disk.bsize : Infinity
+  if (bytes + SPARE_DISK_BYTES > free) {
+    throw new ArchiveError('no-space', `磁盘空间不足：解压需要 ${inMegabytes(bytes + SPARE_DISK_BYTES)}，目前可用 ${inMegabytes(free)}`)
+  }
+}
 
 /** Decides for every entry before anything is written, so that an unsafe archive leaves no trace. */
 async function planExtraction(entries: NamedEntry[], targetDir: string, place: (name: string) => string | undefined, maxBytes: number): Promise<Plan> {
-  const plan: Plan = { folders: new Set([targetDir]), files: new Map() }
+  const plan: Plan = { folders: new Set([targetDir]), files: new Map(), bytes: 0 }
   const ignoresCase = machine().platform !== 'linux'
-  let bytes = 0
   for (const [index, { entry, name: entryName }] of entries.entries()) {
     if (index % ENTRIES_PER_TURN === 0) await nextTurn()
     const name = place(entryName)
@@ -189,8 +218,8 @@ async function planExtraction(entries: NamedEntry[], targetDir: string, place: (
       plan.folders.add(target)
       continue
     }
-    bytes += entry.uncompressedSize
-    if (bytes > maxBytes) throw new ArchiveError('too-large', '压缩包过大')
+    plan.bytes += entry.uncompressedSize
+    if (plan.bytes > maxBytes) throw new ArchiveError('too-large', `压缩包过大：解压后超过 ${inMegabytes(maxBytes)}`)
     plan.folders.add(path.dirname(target))
     // Of two entries for one file the later one counts; written at once they would mix.
     plan.files.set(ignoresCase ? target.normalize('NFC').toLowerCase() : target, { entry, name, target })
@@ -205,7 +234,8 @@ async function planExtraction(entries: NamedEntry[], targetDir: string, place: (
 export async function extractZip(file: string, targetDir: string, options: ExtractOptions = {}): Promise<string[]> {
   const { maxBytes = 2 ** 31, maxEntries = 100_000, place = (name: string) => name } = options
   return withZip(file, maxEntries, async (zip) => {
-    const { folders, files } = await planExtraction(zip.entries, targetDir, place, maxBytes)
+    const { folders, files, bytes } = await planExtraction(zip.entries, targetDir, place, maxBytes)
+    await requireRoom(targetDir, bytes)
     await forEachAtOnce(folders, FILES_AT_ONCE, (folder) => fs.promises.mkdir(folder, { recursive: true }))
     await forEachAtOnce(files.values(), FILES_AT_ONCE, ({ entry, target }) => writeEntry(zip, entry, target))
     return [...files.values()].map(({ name }) => name)

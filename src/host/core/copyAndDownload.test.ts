@@ -22,12 +22,13 @@ function write(files: Record<string, string>, folder = 'source'): string {
 }
 const listFiles = (folder: string) => (fs.readdirSync(folder, { recursive: true }) as string[]).filter((name) => fs.statSync(path.join(folder, name)).isFile()).sort()
 
-it('copies a folder without clutter, and links as what they lead to', async () => {
-  const source = write({ 'a.txt': 'new', 'b/c.txt': 'c', '.DS_Store': '', '._a': '', '__MACOSX/a': '', 'b/.git/HEAD': '' })
+it('copies a folder without clutter, and links as what they lead to inside it', async () => {
+  const source = write({ 'a.txt': 'new', 'b/c.txt': 'c', '.DS_Store': '', '._a': '', '__MACOSX/a': '', 'b/.git/HEAD': '', 'a.txt.part-12-0af3': 'half' })
   fs.symlinkSync(inHome('source', 'a.txt'), inHome('source', 'link'))
   fs.symlinkSync(inHome('source'), inHome('source', 'b', 'loop'))
+  fs.symlinkSync(path.join(write({ id: 'private key' }, '.ssh'), 'id'), inHome('source', 'notes.txt'))
   const target = write({ 'a.txt': 'old', 'mine.txt': 'kept' }, 'target')
-  expect(await copyDirRecursive(source, target, false)).toEqual([])
+  expect(await copyDirRecursive(source, target, false)).toMatchObject([{ path: 'notes.txt' }])
   expect(fs.readFileSync(inHome('target', 'a.txt'), 'utf8')).toBe('old')
   await copyDirRecursive(source, target)
   expect(fs.readFileSync(inHome('target', 'a.txt'), 'utf8')).toBe('new')
@@ -43,13 +44,14 @@ it('keeps the old file when the new one cannot take its place, and says so', asy
 
 it('lets an agent travel without its user\'s work and without the account\'s key', async () => {
   const source = write({
-    'CreateContent/report.md': 'x', 'docs/createContent/a.md': 'a', '.git': 'gitdir: x', 'skills/s/env.json': '{"API_KEY":"secret","list":[{"name":"API_KEY","value":"secret"}],"other":"kept"}',
+    'CreateContent/report.md': 'x', 'docs/createContent/a.md': 'a', '.git': 'gitdir: x', 'skills/s/env.json': '\uFEFF{"API_KEY":"secret","list":[{"name":"API_KEY","value":"secret"},{"key":"OTHER","name":"API_KEY","value":"secret"}],"other":"kept"}',
+    'ENV.JSON': '{"API_KEY":"secret"}', 'skills/s/env.json.4711': '{"API_KEY":"secret"}', 'skills/s/.env': 'A=1\nexport API_KEY = secret\n',
   })
   await copyAgentWorkspaceForPackage(source, inHome('package'))
-  expect(listFiles(inHome('package'))).toEqual(['docs/createContent/a.md', 'skills/s/env.json'])
-  const env = fs.readFileSync(inHome('package', 'skills', 's', 'env.json'), 'utf8')
-  expect(env).toContain('kept')
-  expect(env).not.toContain('secret')
+  expect(listFiles(inHome('package'))).toEqual(['ENV.JSON', 'docs/createContent/a.md', 'skills/s/.env', 'skills/s/env.json'])
+  const copied = listFiles(inHome('package')).map((name) => fs.readFileSync(inHome('package', name), 'utf8')).join('\n')
+  expect(copied).toContain('kept')
+  expect(copied).not.toContain('secret')
 })
 
 it('finds a free name', () => {

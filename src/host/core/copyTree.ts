@@ -2,13 +2,16 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { forEachAtOnce } from '#shared/async.ts'
 import { messageOf } from './failures.ts'
+import { patiently } from './heldFiles.ts'
+import { isInside } from './paths.ts'
+import { isPartialName, partialPathOf } from './stateFiles.ts'
 
 const FILES_AT_ONCE = 16
 
 export type CopyFailure = { path: string; error: string }
 
-/** What systems leave behind in folders, and histories of the files' makers. */
-export const isClutterName = (name: string) => name === '.DS_Store' || name === '__MACOSX' || name.startsWith('._')
+/** What systems and killed programs leave behind in folders. */
+export const isClutterName = (name: string) => name === '.DS_Store' || name === '__MACOSX' || name.startsWith('._') || isPartialName(name)
 
 export type CopyOptions = {
   overwrite?: boolean
@@ -33,6 +36,7 @@ export async function copyTree(sourceDir: string, targetDir: string, { overwrite
   }
   await addFolder('')
 
+  const realSource = await fs.promises.realpath(sourceDir)
   const failures: CopyFailure[] = []
   await forEachAtOnce(files, FILES_AT_ONCE, async (relative) => {
     const source = path.join(sourceDir, relative)
@@ -40,6 +44,8 @@ export async function copyTree(sourceDir: string, targetDir: string, { overwrite
     try {
       // A link is copied as the file that it leads to; one to a folder could lead back here, and a pipe never ends.
       if (!(await fs.promises.stat(source)).isFile() || (!overwrite && fs.existsSync(target))) return
+      // What lies elsewhere belongs to somebody else: a key file, say.
+      if (!isInside(realSource, await fs.promises.realpath(source))) throw new Error('link to a file outside the folder')
       await replaceFile(source, target)
     } catch (error) {
       failures.push({ path: relative, error: messageOf(error) })
@@ -50,10 +56,10 @@ export async function copyTree(sourceDir: string, targetDir: string, { overwrite
 
 /** The target is the old file or the whole new one, never half of either. */
 export async function replaceFile(source: string, target: string): Promise<void> {
-  const fresh = `${target}.copy-${process.pid}-${Math.random().toString(36).slice(2, 10)}`
+  const fresh = partialPathOf(target)
   try {
     await fs.promises.copyFile(source, fresh, fs.constants.COPYFILE_FICLONE)
-    await fs.promises.rename(fresh, target)
+    await patiently(() => fs.promises.rename(fresh, target))
   } catch (error) {
     await fs.promises.rm(fresh, { force: true })
     throw error

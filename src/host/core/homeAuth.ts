@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import { clientPaths, ensureDiriDuzuHome } from './clientHome.ts'
-import { safeParseJson } from './looseJson.ts'
+import { parseOuterJson } from './looseJson.ts'
 import { rememberSecret } from './redact.ts'
 import { isPlainObject, readJsonForUpdate, writeJsonFileWithTrailingNewline } from './stateFiles.ts'
 
@@ -24,7 +24,7 @@ const noteSecrets = (auth: HomeAuth): HomeAuth => {
 /** Never fails: without a readable file there is no account. */
 export function readRuntimeAuthPayload(): HomeAuth {
   try {
-    const value = safeParseJson(fs.readFileSync(clientPaths().QUELVAR_AUTH_PATH, 'utf8'))
+    const value = parseOuterJson(fs.readFileSync(clientPaths().QUELVAR_AUTH_PATH, 'utf8'))
     return isPlainObject(value) ? noteSecrets(value) : {}
   } catch {
     return {}
@@ -35,7 +35,7 @@ export function readRuntimeAuthPayload(): HomeAuth {
 export function writeRuntimeAuthPayload(nextState: HomeAuth = {}): HomeAuth {
   ensureDiriDuzuHome()
   const { QUELVAR_AUTH_PATH } = clientPaths()
-  const merged = { ...readJsonForUpdate(QUELVAR_AUTH_PATH, safeParseJson), ...(isPlainObject(nextState) ? nextState : {}) }
+  const merged = { ...readJsonForUpdate(QUELVAR_AUTH_PATH, { salvage: parseOuterJson }), ...(isPlainObject(nextState) ? nextState : {}) }
   writeJsonFileWithTrailingNewline(QUELVAR_AUTH_PATH, merged)
   return noteSecrets(merged)
 }

@@ -5,6 +5,8 @@ import { pipeline } from 'node:stream/promises'
 import type { Readable } from 'node:stream'
 import { parseExactJson } from '#shared/values.ts'
 import { messageOf } from './failures.ts'
+import { patiently } from './heldFiles.ts'
+import { partialPathOf } from './stateFiles.ts'
 
 const MOST_REDIRECTS = 5
 const DEFAULT_IDLE_TIMEOUT_MS = 15_000
@@ -159,7 +161,7 @@ export type Download = {
  * after any failure, a body shorter than announced included, nothing is left.
  */
 export async function downloadToFile(url: string, filePath: string, options: Download = {}): Promise<{ bytes: number; contentType: string }> {
-  const partial = `${filePath}.part-${process.pid}-${Math.random().toString(36).slice(2, 10)}`
+  const partial = partialPathOf(filePath)
   try {
     const answer = await httpRequest(url, {
       headers: options.headers ?? {},
@@ -181,7 +183,7 @@ export async function downloadToFile(url: string, filePath: string, options: Dow
     })
     await pipeline(answer.body, fs.createWriteStream(partial))
     if (announced > 0 && bytes !== announced) throw new HttpError('incomplete', '下载不完整，请重试')
-    fs.renameSync(partial, filePath)
+    await patiently(() => fs.promises.rename(partial, filePath))
     return { bytes, contentType: answer.headers['content-type'] ?? '' }
   } catch (error) {
     fs.rmSync(partial, { force: true })

@@ -2,7 +2,9 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
+import { clientPaths } from './clientHome.ts'
 import { runInstall } from './installTransaction.ts'
+import { removeLeftovers } from './leftovers.ts'
 
 let fixture: HostFixture
 let place: string
@@ -18,11 +20,11 @@ const contentOf = (name: string) => fs.readFileSync(path.join(place, name, 'file
 
 async function replaceOld(fail: boolean): Promise<void> {
   const target = path.join(place, 'old')
-  await runInstall((steps) => {
+  await runInstall(async (steps) => {
     const fresh = steps.prepareBeside(target)
     fs.writeFileSync(path.join(fresh, 'file'), 'after')
     steps.createFolder(path.join(place, 'made'))
-    steps.putInPlace(fresh, target)
+    await steps.putInPlace(fresh, target)
     expect(contentOf('old')).toBe('after')
     if (fail) throw new Error('no')
   })
@@ -32,6 +34,22 @@ it('puts the new folder in place and leaves nothing else behind', async () => {
   await replaceOld(false)
   expect(contentOf('old')).toBe('after')
   expect(fs.readdirSync(place).sort()).toEqual(['made', 'old'])
+})
+
+it('tidies up after clients that were killed, and leaves alone what is theirs or under way', async () => {
+  const home = clientPaths().DIRIDUZU_HOME
+  const aside = '.weather.old-0123456789ab'
+  for (const name of [
+    'quelvar.json.part-1-0a1b2c3d', 'workspaces/a/skills/s/env.json.part-1-0a1b2c3d', `skills/${aside}/file`, 'skills/.mail.new-0123456789ab/file',
+    'skills/.news.gone-0123456789ab/file', 'skills/news/file', 'diriduzu.json.damaged-2026', `workspaces/a/mine.part-${process.pid}-0a1b2c3d`,
+  ]) {
+    fs.mkdirSync(path.dirname(path.join(home, name)), { recursive: true })
+    fs.writeFileSync(path.join(home, name), '')
+  }
+  await removeLeftovers(path.join(home, 'data'))
+  const left = fs.readdirSync(home, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
+  expect(left.map((entry) => path.relative(home, path.join(entry.parentPath, entry.name))).sort())
+    .toEqual(['diriduzu.json.damaged-2026', 'skills/news/file', 'skills/weather/file', `workspaces/a/mine.part-${process.pid}-0a1b2c3d`])
 })
 
 it('after a failure everything is where it was, and every step back is taken', async () => {

@@ -5,7 +5,7 @@ import type { MainWindow } from '#shell/index.ts'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { recordDiagnosticEvent, recordRendererDiagnostic } from './diagnostics.ts'
 import { appendLauncherLogFile, flushLauncherLogFileQueueSync, flushLauncherLogIpcQueue, joinLogEntries, resetLauncherLogCapture, logOutput } from './launcherLog.ts'
-import { rememberSecret } from './redact.ts'
+import { redactSecrets, rememberSecret } from './redact.ts'
 import { setMainWindow } from './shellAccess.ts'
 
 let fixture: HostFixture
@@ -48,6 +48,23 @@ it('loses no line of a burst and shows no secret', () => {
   expect(text.match(/line \d+$/gm)).toHaveLength(20_000)
   expect(text).toContain('#token=*** with ***, Authorization: Bearer ***')
   expect(received.map(([, , chunk]) => chunk).join('').match(/line \d+$/gm)).toHaveLength(20_000)
+})
+
+it('shows no value that stands under a telling name, in whatever form, and nothing less', () => {
+  const secret = 's3cr3t+value/0='
+  const forms = [
+    `OPENAI_API_KEY=${secret}`, `--api-key ${secret}`, `--token ${secret} --port 1`, `client_secret=${secret}&a=1`, `{"appSecret":"${secret}","a":1}`,
+    `"accessToken": "${secret}"`, `Authorization: Basic ${secret}`, `token='${secret} ${secret}'`, `password: ${secret}`,
+    JSON.stringify({ text: JSON.stringify({ provider: { apiKey: secret, text: JSON.stringify({ apiKey: secret }) } }) }),
+  ]
+  for (const form of forms) expect(redactSecrets(form)).not.toContain('s3cr3t')
+  recordDiagnosticEvent('failure', { request: { headers: [{ satoken: secret }], body: { models: { apiKey: secret } } } })
+  expect(logText()).not.toContain('s3cr3t')
+  const plain = 'maxTokens: 5, the token expired, Basic information, --token-file, port=1'
+  expect(redactSecrets(plain)).toBe(plain)
+  const start = performance.now()
+  for (const part of ['a', 'key', '--', 'key="', '\\']) redactSecrets(part.repeat(100_000))
+  expect(performance.now() - start).toBeLessThan(5000)
 })
 
 it.each([

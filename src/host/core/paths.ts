@@ -8,7 +8,8 @@ export function expandUserHomePath(rawPath: unknown): string {
   return text === '~' || /^~[\\/]/.test(text) ? path.join(machine().homeDir, text.slice(1)) : text
 }
 
-const isInside = (parent: string, target: string) => {
+/** For two absolute paths: the text decides. */
+export const isInside = (parent: string, target: string) => {
   const relative = path.relative(parent, target)
   return relative === '' || (relative !== '..' && !relative.startsWith(`..${path.sep}`) && !path.isAbsolute(relative))
 }

@@ -11,11 +11,19 @@ export function rememberSecret(value: unknown): void {
   if (secrets.size > MOST_SECRETS) secrets.delete(secrets.values().next().value!)
 }
 
-const NAMED_SECRET = /\b((?:access_|auth_)?token|satoken|api[_-]?key|password|secret)(=|"?\s*:\s*"?)[^\s"'&#,;}]+/gi
-const BEARER = /\b(Bearer)\s+[\w.~+/=-]+/g
+/** For whoever lets files leave this machine. */
+export const knownSecrets = (): string[] => [...secrets]
+
+// Names are matched from the telling word on, whatever stands before it: "OPENAI_API_KEY", "appSecret". Numbers of tokens are no secret.
+// A value may stand in quotes, which are escaped where a record was written into a text of another one.
+const NAME = String.raw`(?:key|token(?!s)|secret|passw(?:or)?d)[\w-]{0,40}`
+const VALUE = String.raw`(?:"(?:[^"\\]|\\.)*"?|'(?:[^'\\]|\\.)*'?|\\+["'][^"'\\]*|[^\s"'\\&#,;}]+)`
+const NAMED_SECRET = new RegExp(String.raw`(${NAME}\\*["']?\s{0,4}[=:]\s{0,4})${VALUE}`, 'gi')
+const COMMAND_OPTION = new RegExp(String.raw`(--[\w-]{0,40}?${NAME}\s{1,4})(?!-)${VALUE}`, 'gi')
+const CREDENTIALS = /\b(Bearer\s+|Basic\s+(?=[a-z]*[A-Z\d+/=]))[\w.~+/=-]+/g
 
 export function redactSecrets(text: string): string {
   let shown = text
   for (const secret of secrets) if (shown.includes(secret)) shown = shown.replaceAll(secret, '***')
-  return shown.replace(NAMED_SECRET, '$1$2***').replace(BEARER, '$1 ***')
+  return shown.replace(CREDENTIALS, '$1***').replace(NAMED_SECRET, '$1***').replace(COMMAND_OPTION, '$1***')
 }

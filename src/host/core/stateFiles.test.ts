@@ -1,13 +1,12 @@
 import { spawn } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
-import yazl from 'yazl'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
-import { createZip, extractZip } from './archive.ts'
 import { clientPaths, preferQuelAgentHomePath } from './clientHome.ts'
 import { readRuntimeAuthPayload, resolveRuntimeAuthToken, writeRuntimeAuthPayload } from './homeAuth.ts'
 import { safeParseJson } from './looseJson.ts'
+import { useMachine } from './machine.ts'
 import { expandUserHomePath, isPathInsideOrEqual, isRealPathInside } from './paths.ts'
 import { writeStateFile } from './stateFiles.ts'
 
@@ -34,6 +33,30 @@ it('never leaves a torn file, however its writer ends', async () => {
   expect(fs.statSync(file).mode & 0o777).toBe(0o600)
 })
 
+it('waits for a moment where Windows refuses to replace a file that a scanner holds, and leaves nothing beside it', () => {
+  const file = path.join(fixture.home, 'state.json')
+  const { renameSync } = fs
+  const replaceWithRefusals = (refusals: number) => {
+    let left = refusals
+    const rename = vi.spyOn(fs, 'renameSync').mockImplementation((from, to) => {
+      if (left-- > 0) throw Object.assign(new Error('held'), { code: 'EPERM' })
+      renameSync(from, to)
+    })
+    try {
+      writeStateFile(file, String(refusals))
+    } finally {
+      rename.mockRestore()
+    }
+  }
+  expect(() => replaceWithRefusals(1)).toThrow('held')
+  const goBack = useMachine({ platform: 'win32' })
+  replaceWithRefusals(4)
+  expect(() => replaceWithRefusals(50)).toThrow('held')
+  goBack()
+  expect(fs.readFileSync(file, 'utf8')).toBe('4')
+  expect(fs.readdirSync(fixture.home)).toEqual(['state.json'])
+})
+
 it('keeps the fields of others in the account file, and a damaged file aside', () => {
   const file = clientPaths().QUELVAR_AUTH_PATH
   writeRuntimeAuthPayload({ TOKEN: 'old-token', recommendSkillsList: ['a'] })
@@ -45,17 +68,29 @@ it('keeps the fields of others in the account file, and a damaged file aside', (
   fs.writeFileSync(file, '{"TOKEN": "half')
   expect(resolveRuntimeAuthToken()).toBe('')
   writeRuntimeAuthPayload({ API_KEY: 'k' })
-  const copy = fs.readdirSync(path.dirname(file)).find((name) => name.includes('damaged'))!
-  expect(fs.readFileSync(path.join(path.dirname(file), copy), 'utf8')).toBe('{"TOKEN": "half')
+  const cut = '{"TOKEN": "mine", "skills": {"installed": {"a": 1}}, "rest'
+  fs.writeFileSync(file, cut)
+  expect(writeRuntimeAuthPayload({ API_KEY: 'k' })).toEqual({ API_KEY: 'k' })
+  const copies = fs.readdirSync(path.dirname(file)).filter((name) => name.includes('damaged'))
+  expect(copies.map((copy) => fs.readFileSync(path.join(path.dirname(file), copy), 'utf8')).sort()).toEqual(['{"TOKEN": "half', cut])
 })
 
 it.each([
   ['a warning first\n{"a": "}"} and more', { a: '}' }],
   ['[info] started\n[1, 2]', [1, 2]],
   ['{"a": [1}', 'fallback'],
+  ['cut: {"a": {"b": [1]}, "c', { b: [1] }],
+  ['"[" [ "{" } {"a": "["} ]', { a: '[' }],
   ['', 'fallback'],
 ])('finds the JSON in %j', (text, expected) => {
   expect(safeParseJson(text, 'fallback')).toEqual(expected)
+})
+
+it.each(['[', '{"a":', '["[', '[x', '[]x]'])('is soon done with endless %s', (part) => {
+  const text = part.repeat(300_000)
+  const start = performance.now()
+  expect(safeParseJson(`x${text}`, 'fallback')).toEqual(part === '[]x]' ? [] : 'fallback')
+  expect(performance.now() - start).toBeLessThan(3000)
 })
 
 it('knows what lies inside a folder, by text and by what links lead to', () => {
@@ -68,25 +103,4 @@ it('knows what lies inside a folder, by text and by what links lead to', () => {
   expect(['new/file', 'out/file', 'out'].map((name) => isRealPathInside(inside, path.join(inside, name)))).toEqual([true, false, false])
   expect(['~', ' ~/a ', '~b', 'a/~'].map(expandUserHomePath)).toEqual([fixture.home, path.join(fixture.home, 'a'), '~b', 'a/~'])
   expect(preferQuelAgentHomePath(path.join(LEGACY_DIRIDUZU_HOME, 'workspace'))).toBe(inside)
-})
-
-it('unpacks what it packed and nothing outside the folder', async () => {
-  const source = path.join(fixture.home, 'source')
-  fs.mkdirSync(path.join(source, '空'), { recursive: true })
-  fs.writeFileSync(path.join(source, '说明.md'), 'text')
-  fs.writeFileSync(path.join(source, 'secret'), 'x')
-  const zip = path.join(fixture.home, 'a.zip')
-  await createZip(source, zip, (name) => name !== 'secret')
-  const target = path.join(fixture.home, 'target')
-  await extractZip(zip, target)
-  expect(fs.readdirSync(target).sort()).toEqual(['空', '说明.md'].sort())
-
-  const evil = new yazl.ZipFile()
-  evil.addBuffer(Buffer.from('x'), 'aa/evil')
-  evil.end()
-  const parts: Buffer[] = []
-  for await (const part of evil.outputStream) parts.push(part as Buffer)
-  fs.writeFileSync(zip, Buffer.from(Buffer.concat(parts).toString('latin1').replaceAll('aa/evil', '../evil'), 'latin1'))
-  await expect(extractZip(zip, target)).rejects.toThrow()
-  expect(fs.existsSync(path.join(fixture.home, 'evil'))).toBe(false)
 })

@@ -4,7 +4,7 @@ import type { desktopChannels } from '#bridge/desktop.ts'
 import type { Handlers } from '#bridge/table.ts'
 import { readRecord, readText } from '#shared/values.ts'
 import { refreshBrowserWorkspaceRoutingRules } from '../config/ruleInjection.ts'
-import { loadDiriDuzuRuntimeConfig, saveDiriDuzuRuntimeConfigIfChanged } from '../config/runtimeConfig.ts'
+import { loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { announce } from '../core/announce.ts'
 import { answer } from '../core/answer.ts'
 import { clientPaths } from '../core/clientHome.ts'
@@ -49,8 +49,7 @@ export const stopBrowserConnection = (): void => browserConnectionService?.stop(
 
 /** The gateway may have been configured before its browser plugin came, and workspaces before the rules for it. */
 function prepareGateway(): void {
-  const config = loadDiriDuzuRuntimeConfig()
-  if (Object.keys(config).length > 0) saveDiriDuzuRuntimeConfigIfChanged(config)
+  if (Object.keys(loadDiriDuzuRuntimeConfig()).length > 0) updateRuntimeConfig(() => {})
   refreshBrowserWorkspaceRoutingRules(collectAgentWorkspaceInjectionRefreshRoots())
 }
 

@@ -4,6 +4,7 @@ import type { Steps } from '../core/steps.ts'
 import { browserHandlers, stopBrowserConnection } from './browserChannels.ts'
 import { fileDownloadHandlers } from './fileDownloads.ts'
 import { localDocumentHandlers } from './localDocuments.ts'
+import { getMacUpdatePresenterManager, macAutoUpdateHandlers } from './macAutoUpdate.ts'
 import { closePreviewServer, previewHandlers, serveResolvedLocalPreviewFile } from './previewServer.ts'
 import { shareHandlers } from './shareUploads.ts'
 import { downloadRemoteFile, resolvePersistedDownloadedUpdateState } from './updateDownload.ts'
@@ -17,10 +18,14 @@ export const desktopHandlers = {
   ...shareHandlers,
   ...websiteCoverHandlers,
   ...fileDownloadHandlers,
+  ...macAutoUpdateHandlers,
   downloadRemoteFile,
   getDownloadedUpdateState: resolvePersistedDownloadedUpdateState,
   installDownloadedUpdate,
 } satisfies Partial<Handlers<typeof desktopChannels>>
 
 /** What the folders before this one need of it. */
-export const desktopSteps = { stopBrowserConnection, closePreviewServer, serveResolvedLocalPreviewFile } satisfies Partial<Steps>
+export const desktopSteps = {
+  stopBrowserConnection, closePreviewServer, serveResolvedLocalPreviewFile,
+  signalAppReady: (running) => getMacUpdatePresenterManager().signalAppReady(running),
+} satisfies Partial<Steps>

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createGatewayClientFixture, findFreePort, startScriptedGateway, type Script } from '../../../test/gatewayClientFixture.ts'
 import { startGateway } from '../../../standins/gateway/harness.ts'
-import { loadDiriDuzuRuntimeConfig, saveDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
+import { loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { useMachine } from '../core/machine.ts'
 import { GatewayControlRpcError, requestGatewayControlRpc } from './controlConnection.ts'
@@ -93,7 +93,7 @@ it('finds an agent in the configuration', () => {
 async function startRealGateway() {
   const port = await findFreePort()
   client.setGateway({ port })
-  saveDiriDuzuRuntimeConfig(loadDiriDuzuRuntimeConfig())
+  updateRuntimeConfig(() => {})
   const gateway = await startGateway({ home: clientPaths().DIRIDUZU_HOME })
   client.alsoRelease(() => gateway.stop())
   return gateway

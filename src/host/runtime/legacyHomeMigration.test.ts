@@ -77,6 +77,22 @@ test('a migration that broke off is due again, and the next one completes it', a
   expect(fs.statSync(path.join(home, 'quelvar.json')).mode & 0o777).toBe(0o600)
 })
 
+test('what the old home only links to stays as it is', async () => {
+  writeLegacyHome()
+  const elsewhere = path.join(host.home, 'projects')
+  const files = ['skills/mine/SKILL.md', 'workspace/AGENTS.md', 'sessions/sessions.json']
+  for (const name of files) write(elsewhere, name, 'see ~/.diriduzu')
+  fs.rmSync(path.join(legacy, 'skills'), { recursive: true })
+  for (const [name, target] of [['skills', 'skills'], ['workspace', 'workspace'], ['agents/linked/sessions', 'sessions']] as const) {
+    fs.mkdirSync(path.dirname(path.join(legacy, name)), { recursive: true })
+    fs.symlinkSync(path.join(elsewhere, target), path.join(legacy, name))
+  }
+  expect(await ensureQuelvarHomeMigrationFromLegacyDiriDuzu()).toMatchObject({ success: true, migrated: true })
+  expect(read('skills/mine/SKILL.md')).toBe('see ~/.diriduzu')
+  for (const name of files) expect(fs.readFileSync(path.join(elsewhere, name), 'utf8')).toBe('see ~/.diriduzu')
+  expect(fs.readdirSync(path.join(elsewhere, 'workspace'))).toEqual(['AGENTS.md'])
+})
+
 test('a home that is a link to the other one needs no migration', () => {
   writeLegacyHome()
   fs.symlinkSync(legacy, home)

@@ -1,12 +1,11 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import writeFileAtomic from 'write-file-atomic'
-import { loadDiriDuzuRuntimeConfig, saveDiriDuzuRuntimeConfigIfChanged } from '../config/runtimeConfig.ts'
+import { loadDiriDuzuRuntimeConfig, repairRuntimeConfig } from '../config/runtimeConfig.ts'
 import { clientPaths, ensureDiriDuzuHome } from '../core/clientHome.ts'
 import { isClutterName } from '../core/copyTree.ts'
 import { messageOf } from '../core/failures.ts'
-import { cloneJsonObject, isPlainObject, writeStateFile } from '../core/stateFiles.ts'
-import { existingFolders, listSubfolders, type FileFailure } from './workspaceRules.ts'
+import { cloneJsonObject, isPlainObject, replaceUserFile, writeStateFile } from '../core/stateFiles.ts'
+import { existingFolders, isHomesOwn, listSubfolders, type FileFailure } from './workspaceRules.ts'
 
 // Files that came from the legacy home still name it. In texts the name is replaced wherever it stands; in the
 // gateway's configuration, only whole path segments count.
@@ -34,8 +33,7 @@ async function rewriteFile(file: string, summary: Rewrite, home: string, readabl
   // Every byte is one character of this encoding, there and back.
   const parts = content.toString('latin1').split(LEGACY_SKILL_HOME_REFERENCE)
   if (parts.length === 1) return
-  const { mode } = await fs.promises.stat(file)
-  await writeFileAtomic(file, Buffer.from(parts.join(QUELAGENT_SKILL_HOME_REFERENCE), 'latin1'), { mode: mode & 0o777, fsync: false })
+  replaceUserFile(file, Buffer.from(parts.join(QUELAGENT_SKILL_HOME_REFERENCE), 'latin1'))
   summary.updatedFiles += 1
   summary.replacements += parts.length - 1
   if (summary.updatedPaths.length < MOST_PATHS) summary.updatedPaths.push(path.relative(home, file))
@@ -74,7 +72,7 @@ export function collectMigratedSkillReferenceRewriteRoots(home: string): string[
       const own = [path.join(agent, 'workspace'), path.join(agent, 'agent')]
       return [...own, ...[agent, ...own].flatMap((folder) => withSkills(folder).slice(1))]
     }),
-  ])
+  ]).filter((root) => isHomesOwn(home, root))
 }
 
 export async function rewriteLegacyDiriDuzuReferencesInMigratedSkills(home = clientPaths().DIRIDUZU_HOME) {
@@ -86,7 +84,7 @@ export async function rewriteLegacyDiriDuzuReferencesInMigratedSkills(home = cli
 
 export async function rewriteLegacyDiriDuzuReferencesInMigratedSessionStores(home = clientPaths().DIRIDUZU_HOME) {
   const stores = listSubfolders(path.join(home, 'agents')).filter((agent) => !isClutterName(path.basename(agent)))
-    .map((agent) => path.join(agent, 'sessions', 'sessions.json')).filter((file) => fs.existsSync(file))
+    .map((agent) => path.join(agent, 'sessions', 'sessions.json')).filter((file) => fs.existsSync(file) && isHomesOwn(home, file))
   const summary = emptyRewrite()
   for (const store of stores) {
     try {
@@ -139,8 +137,7 @@ export function rewriteLegacyDiriDuzuAgentHomePathReferences(node: unknown): num
 
 export function rewriteLegacyDiriDuzuAgentPathsInMigratedRuntimeConfig(): { changed: boolean; saved: boolean; replacements: number } {
   if (!fs.existsSync(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH)) return { changed: false, saved: false, replacements: 0 }
-  const previous = loadDiriDuzuRuntimeConfig()
-  const config = cloneJsonObject(previous)
-  const replacements = rewriteLegacyDiriDuzuAgentHomePathReferences(config.agents)
-  return { changed: replacements > 0, saved: replacements > 0 && saveDiriDuzuRuntimeConfigIfChanged(config, previous), replacements }
+  let replacements = 0
+  const saved = repairRuntimeConfig((config) => (replacements = rewriteLegacyDiriDuzuAgentHomePathReferences(config.agents)) > 0)
+  return { changed: replacements > 0, saved, replacements }
 }

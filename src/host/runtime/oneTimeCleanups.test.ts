@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { clientPaths } from '../core/clientHome.ts'
-import { cleanupDiriDuzuChannelStateForUpgradeOnce, cleanupDiriDuzuRuntimePluginConfigForChannelUpgrade, cleanupLegacyDiriDuzuAgentsOnce } from './oneTimeCleanups.ts'
+import { cleanupDiriDuzuChannelStateForUpgradeOnce, cleanupLegacyDiriDuzuAgentsOnce, dropResetChannels } from './oneTimeCleanups.ts'
 import { cleanupBundledMessagingLegacyPluginInstallRegistry, resolveManagedNpmPackageDir } from './pluginInstallRegistry.ts'
 import { readBrimletSetupState } from './setupState.ts'
 
@@ -41,8 +41,21 @@ test('the messaging channels are reset once for each gateway version, and nothin
   expect(listAll()).toContain('feishu/state')
 })
 
+test.each<[string, () => void]>([
+  ['cannot be read', () => { fs.mkdirSync(path.join(home, '.brimlet', 'setup-state.json'), { recursive: true }) }],
+  ['is damaged', () => write('.brimlet/setup-state.json', '{"diriDuzuChannel')],
+])('nothing is deleted while the file with the marks %s', (_case, spoil) => {
+  spoil()
+  for (const name of ['feishu/state', 'agents/a/agent/models.json']) write(name)
+  for (let start = 0; start < 2; start++) {
+    expect(cleanupDiriDuzuChannelStateForUpgradeOnce()).toMatchObject({ skipped: true })
+    expect(cleanupLegacyDiriDuzuAgentsOnce()).toMatchObject({ skipped: true })
+  }
+  expect(listAll().filter((name) => !name.startsWith('.brimlet'))).toEqual(['agents/a/agent/models.json', 'feishu/state'])
+})
+
 test('sections of the configuration that held only reset channels go, and only a removal counts as a change', () => {
-  const clean = cleanupDiriDuzuRuntimePluginConfigForChannelUpgrade
+  const clean = (config: Record<string, unknown>) => ({ changed: dropResetChannels(config), config })
   expect(clean({ channels: { lark: {} }, plugins: {
     allow: ['feishu'], entries: { 'feishu-backup': {} }, installs: { x: { path: '/a/plugins/feishu/b' } }, load: { paths: ['/x/my-weixin-plugin'] },
   } })).toEqual({ config: {}, changed: true })

@@ -1,22 +1,23 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { loadDiriDuzuRuntimeConfig, saveDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
-import { firstTextOf, listOf, memberOf, textOf, textsOf, type JsonRecord } from '../config/values.ts'
+import { repairRuntimeConfig } from '../config/runtimeConfig.ts'
+import { firstTextOf, listOf, memberOf, textOf, textsOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { machine } from '../core/machine.ts'
 import { messageOf } from '../core/failures.ts'
-import { cloneJsonObject, deleteEmptyObjectKey, isPlainObject, readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
+import { deleteEmptyObjectKey, isPlainObject, readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
 import { steps } from '../core/steps.ts'
 import { invalidateDetectEnvCache } from '../core/reportCache.ts'
-import { readBrimletSetupState, writeBrimletSetupState } from './setupState.ts'
+import { readCleanupMarks, writeBrimletSetupState } from './setupState.ts'
 import { DIRIDUZU_TARGET_VERSION } from '../config/versions.ts'
 
 /** Folders of agents that an older gateway left its model settings in; they would still take effect. Runs once for each home. */
 export function cleanupLegacyDiriDuzuAgentsOnce() {
   const { AGENTS_DIR, BRIMLET_SETUP_STATE_PATH } = clientPaths()
   const answer = { success: true as const, filePath: BRIMLET_SETUP_STATE_PATH }
-  if (readBrimletSetupState().legacyAgentCleanupDone) return { ...answer, skipped: true, removedAgentDirs: 0 }
+  const marks = readCleanupMarks()
+  if (!marks || marks.legacyAgentCleanupDone) return { ...answer, skipped: true, removedAgentDirs: 0 }
   let removedAgentDirs = 0
   for (const agent of fs.existsSync(AGENTS_DIR) ? fs.readdirSync(AGENTS_DIR, { withFileTypes: true }) : []) {
     const folder = path.join(AGENTS_DIR, agent.name, 'agent')
@@ -69,9 +70,8 @@ function dropTexts(section: JsonRecord, key: string, isDropped: (text: string) =
   return changed
 }
 
-/** Takes the reset channels out of a copy of the gateway's configuration; sections left empty go too. */
-export function cleanupDiriDuzuRuntimePluginConfigForChannelUpgrade(source: unknown): { config: JsonRecord; changed: boolean } {
-  const config = isPlainObject(source) ? cloneJsonObject(source) : {}
+/** Takes the reset channels out of the gateway's configuration, in place; sections left empty go too. */
+export function dropResetChannels(config: RuntimeConfig): boolean {
   let changed = false
   const { channels, bindings, plugins } = config
   if (isPlainObject(channels)) {
@@ -94,7 +94,7 @@ export function cleanupDiriDuzuRuntimePluginConfigForChannelUpgrade(source: unkn
     for (const key of ['entries', 'installs', 'load']) deleteEmptyObjectKey(plugins, key)
     deleteEmptyObjectKey(config, 'plugins')
   }
-  return { config, changed }
+  return changed
 }
 
 // ── Removing it ────────────────────────────────────────────────────────────
@@ -158,8 +158,7 @@ export function cleanupDiriDuzuPluginInstallRegistryForChannelUpgrade(): Removal
 function cleanConfiguration(): RemovalReport {
   const report: RemovalReport = { removedPaths: [], errors: [] }
   attempt(report, clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH, () => {
-    const { config, changed } = cleanupDiriDuzuRuntimePluginConfigForChannelUpgrade(loadDiriDuzuRuntimeConfig())
-    if (changed) saveDiriDuzuRuntimeConfig(config)
+    repairRuntimeConfig(dropResetChannels)
     return false
   })
   return report
@@ -172,12 +171,14 @@ const stateFolders = () => {
 
 /**
  * Once for each gateway version: the messaging channels are bound anew, with the plugins of that version.
- * The mark is set whatever went wrong, or a folder in use would reset the channels at every start.
+ * The mark stays whatever goes wrong, or a folder in use would reset the channels at every start.
  */
 export function cleanupDiriDuzuChannelStateForUpgradeOnce(options: { log?: boolean } = {}) {
   const { BRIMLET_SETUP_STATE_PATH, DIRIDUZU_EXTENSIONS_DIR, DIRIDUZU_PLUGINS_DIR } = clientPaths()
   const answer = { success: true as const, version: DIRIDUZU_TARGET_VERSION, filePath: BRIMLET_SETUP_STATE_PATH }
-  if (readBrimletSetupState().diriDuzuChannelResetVersion === DIRIDUZU_TARGET_VERSION) return { ...answer, skipped: true, removedPaths: [], errors: [] }
+  const marks = readCleanupMarks()
+  if (!marks || marks.diriDuzuChannelResetVersion === DIRIDUZU_TARGET_VERSION) return { ...answer, skipped: true, removedPaths: [], errors: [] }
+  writeBrimletSetupState({ diriDuzuChannelResetVersion: DIRIDUZU_TARGET_VERSION }) // Where no mark can be left, nothing may be deleted either.
   const reports = [
     cleanConfiguration(),
     removePlaces(stateFolders()),
@@ -191,7 +192,7 @@ export function cleanupDiriDuzuChannelStateForUpgradeOnce(options: { log?: boole
   const removedPaths = reports.flatMap((report) => report.removedPaths)
   const errors = reports.flatMap((report) => report.errors)
   writeBrimletSetupState({
-    diriDuzuChannelResetVersion: DIRIDUZU_TARGET_VERSION, diriDuzuChannelResetAt: machine().now(),
+    diriDuzuChannelResetAt: machine().now(),
     diriDuzuChannelResetRemovedPaths: removedPaths.length, diriDuzuChannelResetErrors: errors,
   })
   invalidateDetectEnvCache()

@@ -1,11 +1,11 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
 import type { InstallAnswer } from '#bridge/runtime.ts'
 import { singleFlight } from '#shared/async.ts'
 import { extractZip } from '../core/archive.ts'
 import { clientPaths, ensureBrimletHome, ensureDirSync } from '../core/clientHome.ts'
 import { announceLauncherLogFile, logLine, resetLauncherLogCapture } from '../core/launcherLog.ts'
+import { patiently } from '../core/heldFiles.ts'
 import { isWindows, machine } from '../core/machine.ts'
 import { isProcessAlive } from '../core/processes.ts'
 import { messageOf } from '../core/failures.ts'
@@ -98,28 +98,17 @@ function removeEmptyFolder(folder: string): boolean {
   }
 }
 
-/** Virus scanners hold new files for a moment, and Windows refuses to rename their folder meanwhile. */
-async function renamePatiently(from: string, to: string): Promise<void> {
-  for (let attempt = 1; ; attempt++) {
-    try {
-      return await fs.promises.rename(from, to)
-    } catch (error) {
-      const held = ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')
-      if (!isWindows() || !held || attempt === 25) throw error
-      await pause(200)
-    }
-  }
-}
+const renameFolder = (from: string, to: string) => patiently(() => fs.promises.rename(from, to))
 
 /** The managed root is the old one or the new one, never a part of either. */
 async function replaceManagedRoot(newRoot: string, asideRoot: string): Promise<DiriDuzuRuntimeInfo> {
   const { BRIMLET_NODE_RUNTIME_HOME: managedRoot } = clientPaths()
   const hadRoot = fs.lstatSync(managedRoot, { throwIfNoEntry: false }) !== undefined
-  if (hadRoot) await renamePatiently(managedRoot, asideRoot)
+  if (hadRoot) await renameFolder(managedRoot, asideRoot)
   try {
-    await renamePatiently(newRoot, managedRoot)
+    await renameFolder(newRoot, managedRoot)
   } catch (error) {
-    if (hadRoot) await renamePatiently(asideRoot, managedRoot)
+    if (hadRoot) await renameFolder(asideRoot, managedRoot)
     throw error
   }
   const info = resolveManagedDiriDuzuRuntimeInfoSync()

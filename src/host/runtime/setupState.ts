@@ -1,4 +1,8 @@
+import fs from 'node:fs'
+import { DIRIDUZU_TARGET_VERSION } from '../config/versions.ts'
 import { clientPaths, ensureBrimletHome } from '../core/clientHome.ts'
+import { patientlySync } from '../core/heldFiles.ts'
+import { parseOuterJson } from '../core/looseJson.ts'
 import { machine } from '../core/machine.ts'
 import { isPlainObject, readJsonFileSafe, readJsonForUpdate, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
 
@@ -29,6 +33,22 @@ export type BrimletSetupState = {
 export function readBrimletSetupState(): BrimletSetupState {
   const state = readJsonFileSafe(clientPaths().BRIMLET_SETUP_STATE_PATH, {})
   return isPlainObject(state) ? state : {}
+}
+
+/**
+ * For steps that delete something, once. Only a missing file means that none of them ran: undefined when it cannot be read
+ * now, and when nobody can read it any more, it is kept aside and the steps count as done.
+ */
+export function readCleanupMarks(): BrimletSetupState | undefined {
+  const { BRIMLET_SETUP_STATE_PATH: file } = clientPaths()
+  let text: string
+  try {
+    text = patientlySync(() => fs.readFileSync(file, 'utf8'))
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? {} : undefined
+  }
+  const state = parseOuterJson(text)
+  return isPlainObject(state) ? state : writeBrimletSetupState({ legacyAgentCleanupDone: true, diriDuzuChannelResetVersion: DIRIDUZU_TARGET_VERSION })
 }
 
 /** Lays the given marks over the stored ones and answers the whole record. */

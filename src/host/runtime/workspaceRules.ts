@@ -5,7 +5,7 @@ import { upsertWorkspaceMarkdownInjectionsForFile } from '../config/ruleInjectio
 import { ensureRuntimeAgentsList, loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { memberOf } from '../config/values.ts'
 import { clientPaths } from '../core/clientHome.ts'
-import { expandUserHomePath } from '../core/paths.ts'
+import { expandUserHomePath, isPathInsideOrEqual, isRealPathInside } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
 
 const WORKSPACE_FILES = ['AGENTS.md', 'TOOLS.md', 'USER.md', 'SOUL.md', 'MEMORY.md', 'IDENTITY.md']
@@ -23,6 +23,9 @@ export function listSubfolders(folder: string): string[] {
 
 /** Those places that are folders, each once. */
 export const existingFolders = (places: string[]) => [...new Set(places.map((place) => path.resolve(place)))].filter(isFolder)
+
+/** False for a place in the home from which a link leads out of it, perhaps to where the user's data came from. */
+export const isHomesOwn = (home: string, place: string) => !isPathInsideOrEqual(home, place) || isRealPathInside(home, place)
 
 function listConfiguredWorkspaces(): string[] {
   try {
@@ -60,9 +63,9 @@ export function refreshAgentWorkspaceCoreRuleInjections(workspace: string): stri
 
 export type FileFailure = { path: string; error: string }
 
-export function refreshAgentWorkspaceCoreRuleInjectionsInHome(home = clientPaths().DIRIDUZU_HOME) {
+export function refreshAgentWorkspaceCoreRuleInjectionsInHome(home = clientPaths().DIRIDUZU_HOME, isWanted = (_workspace: string) => true) {
   const summary = { scannedWorkspaces: 0, updatedWorkspaces: 0, updatedFiles: 0, updatedPaths: [] as string[], errors: [] as FileFailure[] }
-  for (const workspace of collectAgentWorkspaceInjectionRefreshRoots(home)) {
+  for (const workspace of collectAgentWorkspaceInjectionRefreshRoots(home).filter(isWanted)) {
     summary.scannedWorkspaces += 1
     try {
       const files = refreshAgentWorkspaceCoreRuleInjections(workspace)

@@ -10,6 +10,7 @@ import { shellIfAny } from '../core/shellAccess.ts'
 import { runCommandSilent, type RunResult, type SilentOptions } from '../runtime/commands.ts'
 import { buildEnv, type Variables } from '../runtime/environment.ts'
 import { getEmbeddedNodeRuntimeInfoSync } from '../runtime/packagedRuntime.ts'
+import { resolveWindowsNpmDirectSpawn } from '../runtime/windowsCommands.ts'
 import { getWindowsSystemExecutablePath } from '../runtime/windowsSystem.ts'
 
 /** The public skill registry and its command-line tool. */
@@ -78,6 +79,10 @@ export function resolveDuzuHubRunner(): DuzuHubRunner {
 
 export async function runDuzuHub(args: string[], options: SilentOptions = {}): Promise<RunResult> {
   const runner = resolveDuzuHubRunner()
+  // The command interpreter would read the names of skills as commands.
+  if (isWindows() && runner.mode === 'npm-exec' && !resolveWindowsNpmDirectSpawn(runner.command, [])) {
+    throw new Error('未找到可用的 npm，暂时无法使用公共技能库。请安装 Node.js 后重试')
+  }
   const { BRIMLET_NPM_CACHE, DIRIDUZU_HOME } = clientPaths()
   return runCommandSilent(runner.command, [...runner.prefix, ...args], {
     ...options,

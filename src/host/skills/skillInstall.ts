@@ -112,7 +112,7 @@ async function putSkillInPlace(root: string, skillDir: string, apiKey: string, m
     for (const { path: file, error } of await copyDirRecursive(root, fresh)) logLine(`技能文件未能复制：${file}（${error}）`, 'stderr')
     if (writeAccountKey(fresh, apiKey, '当前登录账号缺少 llmApiKey，无法为技能写入 API_KEY')) logLine(`已为技能 ${meta.slug} 写入 API_KEY`)
     writeSkillMeta(fresh, meta)
-    steps.putInPlace(fresh, skillDir)
+    await steps.putInPlace(fresh, skillDir)
   })
 }
 

@@ -32,7 +32,7 @@ async function removeManagedSkill(
     const { source, removeStrategy, marketMeta } = inspectManagedSkill(folder, options.localSource ? { localSource: options.localSource } : {})
     if (removeStrategy === 'direct') {
       // Moved first and deleted then: a file that is in use leaves a whole skill, not half of one.
-      await runInstall((steps) => { steps.setAside(folder) })
+      await runInstall((steps) => steps.setAside(folder))
     } else {
       const workdir = textOf(options.workdir)
       if (workdir === '') throw new Error('技能工作目录不可用')

@@ -20,8 +20,6 @@ export const unbuiltHandlers = {
   voiceAsrStart: refuse(),
   voiceAsrStop: refuse(),
 
-  macAutoUpdateDownload: refuse(),
-  installMacAutoUpdate: refuse(),
 
   channelsOverview: refuse({ overview: { agentId: '', feishu: {}, dingtalk: {}, wecom: {} } }),
   channelsResetWeixinLoginSession: refuse({ agentId: '', cleared: false, bound: false, accountId: '' }),

@@ -9,12 +9,13 @@ import type { Workbench } from './slices.ts'
 const WINDOW = { width: 1480, height: 800 }
 
 /** What happens beside the start: none of it keeps the workbench waiting. */
-export function enterWorkbench({ clientPlatform, updates }: Workbench): void {
+export function enterWorkbench({ clientPlatform, rewards, updates }: Workbench): void {
   launcher().resize?.(WINDOW.width, WINDOW.height, true)
   useUserStore().syncRuntimeConfigFromEnv()
   updates.subscribeToUpdateProgress()
   followConsoleAddress()
   void loadClientConfig()
+  void rewards.loadVideoRewardTasksSilently({ force: true })
   void launcher().getPlatform?.().then((name) => { clientPlatform.value = name === 'win32' ? 'windows' : 'mac' }, () => undefined)
   // The device is paired before the first connect needs it.
   void launcher().primeGatewayConnect?.().catch(() => undefined)

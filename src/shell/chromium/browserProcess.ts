@@ -1,10 +1,9 @@
 import { spawn } from 'node:child_process'
-import { closeSync, mkdirSync, openSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs'
-import path from 'node:path'
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
 import type { ProcessLoss, Size } from '../index.ts'
 import { createNotice } from './notices.ts'
+import { chooseProfile, forgetTypedValues } from './profile.ts'
 import { connectPipe, type ProtocolConnection } from './protocol.ts'
 
 export type BrowserProcess = {
@@ -29,9 +28,6 @@ export type BrowserOptions = {
   extraArguments?: string[]
 }
 
-const ENDING_MS = 5000
-const PAUSE_MS = 25
-
 /** What a browser does for its own sake, and what only gets in a client's way. */
 const OFF = [
   // Without these a page may not reach the gateway on this machine.
@@ -46,9 +42,11 @@ const OFF = [
 
 export function startBrowser({ program, profileFolder, startAddress, roadPort, headless, place, extraArguments = [] }: BrowserOptions): BrowserProcess {
   const isRoot = process.getuid?.() === 0
+  const profile = chooseProfile(profileFolder)
+  forgetTypedValues(profile)
   const child = spawn(program, [
     '--remote-debugging-pipe',
-    `--user-data-dir=${chooseProfile(profileFolder)}`,
+    `--user-data-dir=${profile}`,
     ...(headless && !roadPort ? [startAddress] : [`--app=${startAddress}`]),
     `--window-size=${place.width},${place.height}`,
     ...(place.x === undefined ? [] : [`--window-position=${place.x},${place.y}`]),
@@ -103,49 +101,4 @@ export function readProcessLoss(line: string): ProcessLoss | undefined {
   }
   if (/Network service crashed/.test(line)) return { type: 'Utility', reason: 'crashed', exitCode: 0, name: 'Network Service' }
   return undefined
-}
-
-/**
- * A second client at the same time gets a profile of its own: a browser would only hand its window to the first one.
- * A browser whose client is gone is just about to end, and its profile is worth the wait.
- */
-function chooseProfile(folder: string): string {
-  for (let number = 1; ; number++) {
-    const profile = path.join(folder, number === 1 ? 'profile' : `profile-${number}`)
-    const ownerFile = path.join(profile, 'client.pid')
-    const owner = readNumber(() => readFileSync(ownerFile, 'utf8'))
-    const patience = owner !== process.pid && isAlive(owner) ? 0 : ENDING_MS
-    for (let waited = 0; waited < patience && isProfileInUse(profile); waited += PAUSE_MS) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS)
-    if (isProfileInUse(profile) && number < 20) continue
-    mkdirSync(profile, { recursive: true, mode: 0o700 })
-    writeFileSync(ownerFile, String(process.pid))
-    return profile
-  }
-}
-
-function readNumber(read: () => string): number {
-  try {
-    return Number(/\d+$/.exec(read().trim())?.[0] ?? 0)
-  } catch {
-    return 0
-  }
-}
-
-function isAlive(id: number): boolean {
-  try {
-    return id > 0 && process.kill(id, 0)
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
-  }
-}
-
-function isProfileInUse(profile: string): boolean {
-  // The lock is a link that names the process; on Windows it is a file that nobody else can open.
-  if (process.platform !== 'win32') return isAlive(readNumber(() => readlinkSync(path.join(profile, 'SingletonLock'))))
-  try {
-    closeSync(openSync(path.join(profile, 'lockfile'), 'r+'))
-    return false
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code !== 'ENOENT'
-  }
 }

@@ -4,6 +4,7 @@ import path from 'node:path'
 import type { ApplicationPaths, DesktopShell, Rectangle, Refusable } from '../index.ts'
 import { openAutomation } from './automation.ts'
 import type { BrowserProcess } from './browserProcess.ts'
+import { createBundleUpdater } from './bundleUpdater.ts'
 import { openCaptureWindow } from './captureWindow.ts'
 import { createMessageRoad } from './channels.ts'
 import { createClipboard, createOpener } from './desktop.ts'
@@ -177,6 +178,9 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
       return window.host
     },
     createCaptureWindow: (captureOptions) => openCaptureWindow({ hidden, sessionOf }, captureOptions),
+    ...(process.platform === 'darwin' ? {
+      createBundleUpdater: (settings) => createBundleUpdater(settings, { version: options.version, quit: () => shell.app.quitForUpdate() }),
+    } satisfies Partial<DesktopShell> : {}),
   }
   const automationFile = options.automationFile ?? env['QUELVAR_AUTOMATION']
   if (automationFile) openAutomation(connection, automationFile, () => window?.expectToLeave())

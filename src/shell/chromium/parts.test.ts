@@ -1,10 +1,13 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, describe, expect, it } from 'vitest'
 import { readProcessLoss } from './browserProcess.ts'
+import { chooseProfile, forgetTypedValues } from './profile.ts'
 import { findBrowser } from './findBrowser.ts'
 import { createProtectedStorage } from './protectedStorage.ts'
 import { buildDoor } from './door.ts'
@@ -29,6 +32,40 @@ it.each([
   ['[1:1:0101/1.1:ERROR:content/browser/gpu/gpu_process_host.cc:958] GPU process exited unexpectedly: exit_code=139', { type: 'GPU', reason: 'crashed', exitCode: 139 }],
   ['[1:1:0101/1.1:ERROR:x.cc:1] something else', undefined],
 ])('reads a lost process from %s', (line, expected) => { expect(readProcessLoss(line)).toEqual(expected) })
+
+it('takes its profile back when the lock of a lost browser names a process of somebody else', async () => {
+  const profile = path.join(folder, 'profiles', 'profile')
+  mkdirSync(profile, { recursive: true })
+  const runAs = async (...args: string[]) => {
+    const program = spawn(process.execPath, ['-e', 'console.log(1); setInterval(() => {}, 1000)', '--', ...args], { stdio: ['ignore', 'pipe', 'ignore'] })
+    await once(program.stdout, 'data')
+    rmSync(path.join(profile, 'SingletonLock'), { force: true })
+    symlinkSync(`host-${program.pid}`, path.join(profile, 'SingletonLock'))
+    return program
+  }
+  const other = await runAs()
+  const start = performance.now()
+  expect(chooseProfile(path.join(folder, 'profiles'))).toBe(profile)
+  expect(performance.now() - start).toBeLessThan(2000)
+  other.kill()
+  const browser = await runAs(`--user-data-dir=${profile}`)
+  writeFileSync(path.join(profile, 'client.pid'), String(process.ppid))
+  expect(chooseProfile(path.join(folder, 'profiles'))).toBe(`${profile}-2`)
+  browser.kill()
+})
+
+it('keeps what people type out of the browser\'s own memory', () => {
+  const profile = path.join(folder, 'typed')
+  mkdirSync(path.join(profile, 'Default'), { recursive: true })
+  writeFileSync(path.join(profile, 'Default', 'Preferences'), '{"autofill":{"a":1},"b":2}')
+  writeFileSync(path.join(profile, 'Default', 'Web Data'), '13800000000')
+  const read = () => JSON.parse(readFileSync(path.join(profile, 'Default', 'Preferences'), 'utf8')) as unknown
+  for (let start = 0; start < 2; start++) {
+    forgetTypedValues(profile)
+    expect(read()).toEqual({ autofill: { a: 1, profile_enabled: false, credit_card_enabled: false }, b: 2 })
+  }
+  expect(existsSync(path.join(profile, 'Default', 'Web Data'))).toBe(false)
+})
 
 it('reads frames however they are cut, and joins fragments', () => {
   const frame = (kind: number, text: string) => {
@@ -74,7 +111,8 @@ it('leads to every name of this machine, and to no other, also who comes before 
   const door = await buildDoor()
   const { port } = service.address() as AddressInfo
   const ask = (address: string) => new Promise<string>((resolve, reject) => {
-    http.get({ host: '127.0.0.1', port: door.port, path: address, headers: { host: new URL(address).host } }, (answer) => {
+    const isWhole = !address.startsWith('/')
+    http.get({ host: '127.0.0.1', port: door.port, path: address, ...(isWhole ? { headers: { host: new URL(address).host } } : {}) }, (answer) => {
       answer.setEncoding('utf8').on('data', resolve).on('end', () => resolve(String(answer.statusCode)))
     }).on('error', reject)
   })
@@ -89,6 +127,8 @@ it('leads to every name of this machine, and to no other, also who comes before 
     expect(await early).toBe(`files.quelvar.localhost:${port}`)
     expect([await ask(`http://files.quelvar.localhost:${port}/`), await ask('http://files.example/')]).toEqual([`files.quelvar.localhost:${port}`, '403'])
     expect([await tunnel(`files.quelvar.localhost:${port}`), await tunnel('localhost.example:443')]).toEqual(['200', 'closed'])
+    // To itself it leads by no way, and another program or browser that finds its port gets nothing.
+    expect([await ask('/'), await ask(`http://localhost:${door.port}/`), await tunnel(`127.0.0.1:${door.port}`)]).toEqual(['403', '403', 'closed'])
   } finally {
     road.close()
     service.close()

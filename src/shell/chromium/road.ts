@@ -50,10 +50,13 @@ export function openRoad(door: Door, fileKey: string): Road {
   const agent = new http.Agent({ keepAlive: true })
   const connections = new Set<Duplex>()
 
+  /** The road leads to every port of this machine but its own: a request would go round and round until the files run out. */
+  const leadsOn = ({ hostname, port }: URL) => isLoopbackHost(hostname) && Number(port) !== door.port
+
   const server = http.createServer({ requestTimeout: 0 }, (request, response) => {
     const target = readTarget(request)
     if (target?.hostname === PAGE_HOST) void servePageRequest(request, response, target.pathname)
-    else if (target && isLoopbackHost(target.hostname)) forward(request, response, target, agent)
+    else if (target && leadsOn(target)) forward(request, response, target, agent)
     else refuse(response, 403)
   })
   const servePageRequest = async (request: IncomingMessage, response: ServerResponse, pathname: string) => {
@@ -81,7 +84,7 @@ export function openRoad(door: Door, fileKey: string): Road {
       socket.write('HTTP/1.1 200 OK\r\n\r\n')
       if (head.length) socket.unshift(head)
       server.emit('connection', socket)
-    } else if (target && isLoopbackHost(target.hostname)) openTunnel(socket, head, target, () => rewrite)
+    } else if (target && leadsOn(target)) openTunnel(socket, head, target, () => rewrite)
     else socket.destroy()
   })
   server.on('upgrade', (request: IncomingMessage, socket: Duplex, head: Buffer) => {
@@ -113,9 +116,14 @@ export function openRoad(door: Door, fileKey: string): Road {
   }
 }
 
-/** A browser that uses a proxy writes the whole address; inside a tunnel it writes the path alone. */
-const readTarget = (request: IncomingMessage) =>
-  URL.parse(request.url?.startsWith('/') ? `http://${request.headers.host}${request.url}` : request.url ?? '')
+/**
+ * A browser that uses a proxy writes the whole address; inside a tunnel, which leads only to the page, it writes the path
+ * alone. So do other programs and other browsers that find this port: nothing here is meant for them.
+ */
+function readTarget({ url = '', headers }: IncomingMessage): URL | null {
+  if (!url.startsWith('/')) return URL.parse(url)
+  return headers.host === PAGE_HOST ? URL.parse(`${PAGE_ORIGIN}${url}`) : null
+}
 
 function refuse(response: ServerResponse, status: number): void {
   response.writeHead(status, { 'content-length': 0 })

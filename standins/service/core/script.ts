@@ -36,10 +36,12 @@ export interface Script {
   clientConfig: Fields
   /** Whether payment and bot codes are scanned by themselves after a moment. */
   phoneActs: boolean
+  /** The tutorials of every account lie behind it. */
+  tutorialsWatched: boolean
   seen: Seen[]
 }
 
-export const newScript = (): Script => ({ faults: [], modelReplies: [], versionCheck: undefined, clientConfig: {}, phoneActs: true, seen: [] })
+export const newScript = (): Script => ({ faults: [], modelReplies: [], versionCheck: undefined, clientConfig: {}, phoneActs: true, tutorialsWatched: false, seen: [] })
 
 export function takeFault(script: Script, method: string, path: string): Fault | undefined {
   const index = script.faults.findIndex(({ on }) => {
@@ -79,6 +81,7 @@ export const scriptRoutes: Route[] = [
     world.script.versionCheck = Object.keys(body).length ? { hasUpdate: true, ...body } : undefined
   }),
   route('POST /client-config', ({ world, body }) => void (world.script.clientConfig = body)),
+  route('POST /tutorials', ({ world, body }) => void (world.script.tutorialsWatched = body.watched === true)),
   route('GET /seen', ({ world }) => world.script.seen),
   route('POST /reset', ({ world }) => void Object.assign(world.script, newScript())),
   route('POST /end', () => new Plain((response) => void response.end('ending', () => process.kill(process.pid, 'SIGTERM')))),

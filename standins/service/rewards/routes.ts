@@ -55,7 +55,7 @@ function memberStatus(world: World, user: User): Fields {
 export const rewardRoutes: Route[] = [
   route('GET /user/video-reward/tasks', ({ world, user }) => {
     const claimed = new Set(grants(world, user).map((entry) => entry.remark))
-    const tasks = VIDEOS.map((video) => ({ ...video, videoUrl: `${world.filesUrl}/static/videos/tutorial.webm?v=${video.videoKey}`, claimed: claimed.has(video.title) }))
+    const tasks = VIDEOS.map((video) => ({ ...video, videoUrl: `${world.filesUrl}/static/videos/tutorial.webm?v=${video.videoKey}`, claimed: world.script.tutorialsWatched || claimed.has(video.title) }))
     return { rewardEnabled: true, ...progress(world, user), tasks }
   }),
   route('POST /user/video-reward/claim', ({ world, user, body }) => {

@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { replaceStateFile } from '../../core/stateFiles.ts'
 
 export type ModuleFile = { path: string; name: string; text: string }
 
@@ -12,16 +13,7 @@ export function readModules(dist: string, namePattern: RegExp): ModuleFile[] {
 }
 
 /** A gateway that starts meanwhile reads the old module or the new one, never a part of either. */
-export function writeModule(file: string, text: string): void {
-  const fresh = `${file}.quelvar-tmp`
-  try {
-    fs.writeFileSync(fresh, text)
-    fs.renameSync(fresh, file)
-  } catch (error) {
-    fs.rmSync(fresh, { force: true })
-    throw error
-  }
-}
+export const writeModule = (file: string, text: string): void => { replaceStateFile(file, text, { mode: 0o644 }) }
 
 export const countOf = (text: string, part: string) => text.split(part).length - 1
 

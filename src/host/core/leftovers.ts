@@ -1,0 +1,37 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { clientPaths } from './clientHome.ts'
+import { finishBrokenInstalls } from './installTransaction.ts'
+import { machine } from './machine.ts'
+import { removeTree } from './removeTree.ts'
+import { isPartialName } from './stateFiles.ts'
+
+/** From the client home down to the settings of an agent's skill: "workspaces/<agent>/skills/<skill>/env.json". */
+const DEEPEST_FOLDER = 4
+/** Large, and replaced as a whole when they are damaged. */
+const SKIPPED_FOLDERS = new Set(['node_modules', 'node-runtime', 'npm', 'npm-cache', '.git'])
+const TEMPORARY_FOLDER = /^quelvar-(agent|published-agent|preset-agent|skill|recommend-skills|elevated|node)-/
+const DAY_MS = 86_400_000
+
+async function tidyFolder(folder: string, depth: number): Promise<void> {
+  if (path.basename(folder) === 'skills') await finishBrokenInstalls(folder)
+  for (const entry of await fs.promises.readdir(folder, { withFileTypes: true }).catch(() => [])) {
+    const place = path.join(folder, entry.name)
+    if (entry.isDirectory()) {
+      if (depth < DEEPEST_FOLDER && !SKIPPED_FOLDERS.has(entry.name)) await tidyFolder(place, depth + 1)
+    } else if (isPartialName(entry.name) && !entry.name.includes(`.part-${process.pid}-`)) await fs.promises.rm(place, { force: true })
+  }
+}
+
+/** Removes what a client that was killed left half written. Some of it holds the account's token. */
+export async function removeLeftovers(dataFolder: string): Promise<void> {
+  await tidyFolder(clientPaths().DIRIDUZU_HOME, 0)
+  await tidyFolder(dataFolder, DEEPEST_FOLDER)
+  const { tmpDir, now } = machine()
+  for (const name of await fs.promises.readdir(tmpDir).catch(() => [])) {
+    if (!TEMPORARY_FOLDER.test(name)) continue
+    const about = await fs.promises.lstat(path.join(tmpDir, name)).catch(() => undefined)
+    // Another user's client may be at work there.
+    if (about && now() - about.mtimeMs > DAY_MS && about.uid === (process.getuid?.() ?? about.uid)) await removeTree(path.join(tmpDir, name))
+  }
+}

@@ -1,0 +1,86 @@
+import { computed, watch } from 'vue'
+import { readNumber } from '#shared/values.ts'
+import { openDialog } from '../../look/openDialog.ts'
+import type { Overlays } from '../../look/overlays.ts'
+import { describeFailure, toast } from '../../look/toast.ts'
+import type { PointsDisplay } from '../../session/slices.ts'
+import { useVideoRewardStore } from './store.ts'
+import type { VideoEnd } from './showing.ts'
+import { shouldClaimVideoReward, VIDEO_REWARD_KEYS } from './tasks.ts'
+
+/** Which of the things that cover the workbench by themselves comes first. */
+export const OVERLAY_PRIORITY = { chosenVideo: 3, newUserVideo: 2, usageNotice: 1 } as const
+
+export interface VideoRewardNeeds {
+  overlays: Overlays
+  points: Pick<PointsDisplay, 'refreshRewardBalance'>
+  /** The new user's video is over, however it ended. */
+  afterNewUserVideo(end: VideoEnd): unknown
+}
+
+/** Tutorials: the new user's one plays by itself, the others when they are chosen. Watched to the end, they earn points. */
+export function useVideoRewards({ overlays, points, afterNewUserVideo }: VideoRewardNeeds) {
+  const store = useVideoRewardStore()
+  let wasIntroduced = false
+
+  const loadVideoRewardTasksSilently = async ({ force = false } = {}) => {
+    await store.fetchTasks({ force }).catch((error: unknown) => { console.warn('[quelvar] video reward tasks load failed:', error) })
+  }
+
+  async function play(videoKey: string): Promise<VideoEnd | undefined> {
+    const task = store.taskByKey(videoKey)
+    if (!task) return undefined
+    const end = await openDialog(() => import('./VideoRewardPlayer.vue'), { task, rewardEnabled: store.rewardEnabled })
+    if (end === 'ended') await claim(videoKey)
+    return end
+  }
+
+  async function claim(videoKey: string): Promise<void> {
+    if (!shouldClaimVideoReward(store.taskByKey(videoKey), store.rewardEnabled)) return
+    try {
+      const answer = await store.claimTask(videoKey)
+      const rewardPoints = readNumber(answer?.data.rewardPoints)
+      if (answer?.data.rewardGranted !== true) return toast.info(answer?.message || '视频积分状态已更新')
+      if (rewardPoints > 0) await celebrate(rewardPoints)
+      else await points.refreshRewardBalance()
+    } catch (error) {
+      toast.error(describeFailure(error, '领取视频积分失败'))
+    }
+  }
+
+  /** The points reach the balance while the number still stands on the screen. */
+  async function celebrate(rewardPoints: number): Promise<void> {
+    let hasLanded = false
+    const land = () => {
+      if (!hasLanded) void points.refreshRewardBalance()
+      hasLanded = true
+    }
+    await openDialog(() => import('./VideoRewardSuccess.vue'), { rewardPoints, land })
+    land()
+  }
+
+  /** Ends with the video and its reward. False when there is nothing to play. */
+  async function openVideoRewardTask(videoKey: string, { silent = false } = {}): Promise<boolean> {
+    if (!store.loaded || store.loadError) await loadVideoRewardTasksSilently({ force: store.loadError !== '' })
+    if (!store.taskByKey(videoKey)?.videoUrl?.trim()) {
+      if (!silent) toast.warning('教程视频暂未配置，请稍后再试')
+      return false
+    }
+    return overlays.show(OVERLAY_PRIORITY.chosenVideo, () => play(videoKey))
+  }
+
+  const isNewUserVideoDue = computed(() => {
+    const task = store.taskByKey(VIDEO_REWARD_KEYS.NEW_USER)
+    return store.loaded && !store.loading && task !== undefined && task.claimed !== true
+  })
+  watch(isNewUserVideoDue, (isDue) => {
+    if (!isDue || wasIntroduced) return
+    wasIntroduced = true
+    void overlays.show(OVERLAY_PRIORITY.newUserVideo, async () => {
+      const end = await play(VIDEO_REWARD_KEYS.NEW_USER)
+      if (end) await afterNewUserVideo(end)
+    }, { isStillWanted: () => isNewUserVideoDue.value })
+  }, { immediate: true })
+
+  return { loadVideoRewardTasksSilently, openVideoRewardTask }
+}

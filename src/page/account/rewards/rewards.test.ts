@@ -1,0 +1,74 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { request } from '../../service/request.ts'
+import { useUserStore } from '../../session/user.ts'
+import { useVideoRewardStore } from './store.ts'
+import {
+  buildVideoRewardActivityTasks, buildVideoRewardSkipMessage, formatVideoRewardPoints, summarizeVideoRewardActivityTasks,
+} from './tasks.ts'
+
+const skill = { videoKey: ' skill_tutorial ', title: ' ', rewardPoints: 20.5, claimed: true }
+
+describe('tutorials', () => {
+  it('are always the same four, with what the service knows of them', () => {
+    const tasks = buildVideoRewardActivityTasks([skill, { videoKey: 'other' }])
+    expect(tasks.map(({ videoKey, title, configured }) => [videoKey, title, configured])).toEqual([
+      ['new_user_tutorial', '新人入门', false], ['ai_assitant_tutorial', 'AI 助手', false], ['market_tutorial', '市场', false], ['skill_tutorial', '技能', true],
+    ])
+    expect(summarizeVideoRewardActivityTasks([skill, { videoKey: 'market_tutorial', rewardPoints: 10 }])).toEqual({
+      totalTasks: 4, completedTasks: 1, remainingTasks: 3, totalRewardPoints: 30.5, claimedRewardPoints: 20.5, remainingRewardPoints: 10,
+    })
+  })
+  it('name their points', () => {
+    expect([12.345, 10, 0, -1, '7', undefined].map(formatVideoRewardPoints)).toEqual(['12.35', '10', '', '', '7', ''])
+    expect(buildVideoRewardSkipMessage('新人入门', 20)).toBe('确认放弃领取“新人入门”20积分权益吗？')
+    expect(buildVideoRewardSkipMessage(' ', 0)).toBe('确认放弃领取“本教程”积分权益吗？')
+  })
+})
+
+describe('the store', () => {
+  const get = vi.spyOn(request, 'get')
+  const post = vi.spyOn(request, 'post')
+  const signIn = (userId: number) => useUserStore().$patch({ token: 't', userId })
+  const listed = { code: 200, data: { rewardEnabled: true, tasks: [{ videoKey: 'new_user_tutorial', claimed: false }, null] } }
+  beforeEach(() => {
+    setActivePinia(createPinia())
+    signIn(7)
+    get.mockReset().mockResolvedValue(listed)
+    post.mockReset()
+  })
+
+  it('asks again after 30 s, after a failure and when it must', async () => {
+    const store = useVideoRewardStore()
+    await store.fetchTasks()
+    await store.fetchTasks()
+    expect(get).toHaveBeenCalledTimes(1)
+    get.mockResolvedValueOnce({ code: 500, message: '忙' })
+    await expect(store.fetchTasks({ force: true })).rejects.toThrow('忙')
+    expect(store).toMatchObject({ loaded: true, loading: false, loadError: '忙', tasks: [{ videoKey: 'new_user_tutorial' }] })
+    await store.fetchTasks()
+    expect(get).toHaveBeenCalledTimes(3)
+  })
+
+  it('drops what was asked for an account that is gone', async () => {
+    const store = useVideoRewardStore()
+    const { promise, resolve: answer } = Promise.withResolvers<object>()
+    get.mockReturnValueOnce(promise)
+    const old = store.fetchTasks()
+    signIn(8)
+    get.mockReturnValueOnce(new Promise(() => {}))
+    void store.fetchTasks()
+    answer(listed)
+    await old
+    expect(store).toMatchObject({ ownerUserId: '8', loading: true, loaded: false, tasks: [] })
+  })
+
+  it('claims once, and notes it on the task', async () => {
+    const store = useVideoRewardStore()
+    await store.fetchTasks()
+    post.mockResolvedValue({ code: 200, message: '好', data: { rewardGranted: true, rewardPoints: 5, claimed: true } })
+    const [first, second] = await Promise.all([store.claimTask('new_user_tutorial'), store.claimTask(' new_user_tutorial ')])
+    expect([first?.message, second, store.tasks[0]?.claimed, store.isClaiming('new_user_tutorial')]).toEqual(['好', undefined, true, false])
+    expect(post.mock.calls).toEqual([['/user/video-reward/claim', { videoKey: 'new_user_tutorial' }]])
+  })
+})
