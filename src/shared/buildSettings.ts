@@ -38,3 +38,6 @@ export type NodeInstallSources = typeof NODE_INSTALL_SOURCES
 
 /** False while an address still stands under the reserved name: nobody answers there. */
 export const isAddressSet = (address: string): boolean => !/^https?:\/\/[^/:]+\.example(?![^/:])/.test(address)
+
+/** Where the maker's model services keep the pictures that they made: for a short while only. */
+export const SHORT_LIVED_PICTURE_HOST = /(?:^|\.)[^.]*models[^.]*\.(?:[^.]+\.)*cloud\.quelvar\.example$/i

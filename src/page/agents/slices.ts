@@ -29,6 +29,8 @@ export interface ChatPort {
   refreshHistory(options?: { silent?: boolean }): Promise<boolean>
   send(message: ChatRequest): Promise<boolean>
   scrollToLatest(): void
+  /** Shows what scheduled tasks have left in the open chat; also asked for after each poll of the client's state. */
+  syncScheduledResults(): Promise<void>
   /** A reply or a tool is at work. */
   isBusy(agentId: string): boolean
   /** A send, new session, reply or loading of history of the open chat is under way. */

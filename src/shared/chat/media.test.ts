@@ -86,6 +86,14 @@ test.each([
   expect(dedupeDiriDuzuAssistantMediaProxyMessages(messages)).toHaveLength(kept)
 })
 
+test('a picture that a reply names by its path is shown from the gateway', () => {
+  const [shown] = dedupeDiriDuzuAssistantMediaProxyMessages([reply, copy()])
+  expect(shown).toEqual({ ...reply, externalImages: copy().externalImages })
+  // What shows its picture already keeps it.
+  const web = message({ ...reply, diriDuzuMediaImages: true, externalImages: [{ url: 'https://a.example/1.png', alt: '' }] })
+  expect(dedupeDiriDuzuAssistantMediaProxyMessages([web, copy()])).toEqual([web])
+})
+
 test('only the page drops a reply that came again as plain text', () => {
   const repeat = message({ text: 'a chart' })
   expect(dedupeDiriDuzuAssistantMediaProxyMessages([reply, repeat])).toEqual([reply])

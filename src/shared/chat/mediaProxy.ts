@@ -70,20 +70,45 @@ export function isDuplicateDiriDuzuAssistantMediaText(source: ChatMessage, repea
   return areCloseAssistantMediaTimestamps(source, repeat) && text !== '' && text === normalizeAssistantMediaTextForCompare(repeat.text)
 }
 
+const withCopies = new WeakMap<ChatMessage, { copy: ChatMessage; joined: ChatMessage }>()
+
+/**
+ * A reply that names a picture by its path has none that a page can load: the gateway's copy becomes the reply's own.
+ * The same two give the same record again, so that nothing is drawn anew.
+ */
+function takeOverPictures<Message extends ChatMessage>(source: Message, copy: Message): Message {
+  const pictures = getGatewayChatExternalImages(copy)
+  if (pictures.length === 0 || source.externalImages.length > 0) return source
+  const known = withCopies.get(source)
+  if (known?.copy === copy) return known.joined as Message
+  const joined = { ...source, externalImages: pictures }
+  withCopies.set(source, { copy, joined })
+  return joined
+}
+
 /** Leaves out what repeats the latest reply with pictures. The host knows the gateway's copies only. */
 export function dedupeDiriDuzuAssistantMediaProxyMessages<Message extends ChatMessage>(
   messages: readonly Message[], side: ReaderSide = 'page',
 ): Message[] {
   const countReferences = side === 'page' ? getDiriDuzuLocalMediaReferenceCount : getDiriDuzuLocalImageReferenceCount
+  const kept: Message[] = []
   let source: Message | undefined
-  return messages.filter((message) => {
-    if (source && isDuplicateDiriDuzuAssistantMediaProxy(source, message, side)) return false
-    if (source && side === 'page' && isDuplicateDiriDuzuAssistantMediaText(source, message)) return false
+  let place = -1
+  for (const message of messages) {
+    if (source && isDuplicateDiriDuzuAssistantMediaProxy(source, message, side)) {
+      kept[place] = takeOverPictures(kept[place]!, message)
+      continue
+    }
+    if (source && side === 'page' && isDuplicateDiriDuzuAssistantMediaText(source, message)) continue
     if (message.role === 'user') source = undefined
     else if (message.role === 'assistant') {
       const showsImages = message.diriDuzuMediaImages && getNonGatewayChatExternalImages(message).length > 0
-      if (showsImages || countReferences(message, side) > 0) source = message
+      if (showsImages || countReferences(message, side) > 0) {
+        source = message
+        place = kept.length
+      }
     }
-    return true
-  })
+    kept.push(message)
+  }
+  return kept
 }

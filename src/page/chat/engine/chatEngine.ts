@@ -1,11 +1,13 @@
 /** The conversations of all agents, put together: what the chat screen shows and does, and what the rest of the workbench may ask. */
 import { computed, getCurrentScope, nextTick, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import type { ComputedRef } from 'vue'
 import type { ChatPort } from '../../agents/slices.ts'
 import { resolveAgentName } from '../../agents/agentFace.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { toast } from '../../look/toast.ts'
 import { useUserStore } from '../../session/user.ts'
 import { formatLocalTime } from '../../text/times.ts'
+import { isChatAttachmentUploading } from '../attachments/attachmentRecord.ts'
 import { buildRows } from '../rendering/rows.ts'
 import type { Rows } from '../rendering/rows.ts'
 import type { ActiveConversation, MessageListHandle, Sending } from '../slices.ts'
@@ -18,6 +20,7 @@ import { createNewSession } from './newSession.ts'
 import { createOlder } from './older.ts'
 import { createOpen, hasAgentChatBridge } from './open.ts'
 import { createRefresh } from './refresh.ts'
+import { createScheduledResults } from './scheduledResults.ts'
 import { createSend } from './send.ts'
 import type { SendRequest } from './send.ts'
 import { readPlaceholder, useActivity, useFlag } from './status.ts'
@@ -25,7 +28,13 @@ import { createStop } from './stop.ts'
 
 const AGENT_CHAT_LOADING_SPINNER_DELAY_MS = 120
 
-export interface ChatEngine { conversation: ActiveConversation; sending: Sending; port: ChatPort }
+export interface ChatEngine {
+  conversation: ActiveConversation
+  sending: Sending
+  port: ChatPort
+  /** Which of its sessions the open chat shows. */
+  sessionId: ComputedRef<string>
+}
 
 export function useChatEngine(needs: EngineNeeds): ChatEngine {
   const { activeAgent, composer, connection } = needs
@@ -56,6 +65,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
   const send = createSend(context, { refuse, refreshQuietly, release })
   const newSession = createNewSession(context, { ...refresher, findObstacle, release })
   const open = createOpen(context, refresher, () => { void nextTick(() => older.resume()) })
+  const scheduled = createScheduledResults(context, refreshQuietly)
   const older = createOlder(context, () => open.agentChatLoading.value)
 
   // ---- what the open chat shows
@@ -85,7 +95,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
 
   // ---- when something may begin
 
-  const isUploading = (agentId: string) => composer.read(agentId).attachments.some(({ uploadStatus }) => uploadStatus === 'uploading')
+  const isUploading = (agentId: string) => composer.read(agentId).attachments.some(isChatAttachmentUploading)
   const isAgentRuntimeBusy = (agentId: string) => activity.getAgentRuntimeStatus(agentId).busy
 
   /** True when the message may not leave; the user is told why. */
@@ -94,7 +104,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
       toast[kind](text)
       return true
     }
-    if (attachments.some(({ uploadStatus }) => uploadStatus === 'uploading')) return tellUser('info', '附件正在上传和解析，请稍候再发送')
+    if (attachments.some(isChatAttachmentUploading)) return tellUser('info', '附件正在上传和解析，请稍候再发送')
     if (!agentId || (!body.trim() && attachments.length === 0)) return true
     if (!allowBusy && send.sendingAgentChatAgents.has(agentId)) return tellUser('info', '当前消息仍在发送中，请稍候...')
     if (chatCompacting.value) return tellUser('warning', '整理记忆中，请稍后再发送')
@@ -138,6 +148,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
       await refreshQuietly(agentId)
       release(agentId)
     }
+    void scheduled.syncScheduledResults()
   })
 
   // ---- switching agents
@@ -180,12 +191,13 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
 
   if (getCurrentScope()) onScopeDispose(() => {
     clearTimeout(indicatorTimer)
-    for (const part of [conversations, activity, events, stop]) part.dispose()
+    for (const part of [conversations, activity, events, stop, scheduled]) part.dispose()
   })
 
   const { loadActiveAgentChat, agentChatLoading } = open
   const { sendAgentChatMessage } = send
   return {
+    sessionId: computed(() => conversation.value.sessionId),
     conversation: {
       activeAgentChatMessages: computed(() => rows.value.list),
       activeAgentChatExists: computed(() => conversation.value.exists),
@@ -220,6 +232,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
       refreshHistory: () => refreshQuietly(activeAgentId.value),
       send: sendAgentChatMessage,
       scrollToLatest: () => context.scrollToBottom(activeAgentId.value),
+      syncScheduledResults: scheduled.syncScheduledResults,
       isBusy: isAgentRuntimeBusy,
       isOccupied: () => agentChatLoading.value || sendingAgentChat.value || startingNewAgentChatSession.value || chatExecutionBusy.value,
       expectIntro(agentId, firstMessage) {

@@ -44,7 +44,7 @@ export function readHistory(now: Conversation, event: HistoryEvent, at: number):
   const past = isFresh ? [] : takeBefore(now.messages.filter(({ historySource }) => historySource), event.messages)
   const { messages: acknowledged, pending } = acknowledge(carrySources(event.messages, now.messages), now.pending)
   const rest = hasRunEnded || (isLiveOver && !run) ? takeUnstoredText(now, event.messages, at) : undefined
-  const told = isNewSession ? [] : [...now.messages.filter(isOwnWord), ...(rest && hasContent(rest) ? [{ ...rest, sessionId }] : [])]
+  const told = isNewSession ? [] : [...now.messages.filter((message) => isOwnWord(message) && !differ(message.sessionId, sessionId)), ...(rest && hasContent(rest) ? [{ ...rest, sessionId }] : [])]
   // An own word from before all that is shown will come back with its page.
   const shownSince = event.isWindowFull ? (past[0] ?? event.messages[0])?.timestamp ?? 0 : 0
   const window = keepOwnWords(acknowledged, told.filter(({ timestamp }) => timestamp >= shownSince), now.liveToolEntries, pending)

@@ -11,7 +11,7 @@ export function buildSystemPrompt({ agent, tools, skills, additions = [] }) {
   return [
     `You are ${agent.name}, a personal agent on the user's own machine. Answer in the user's language.`,
     `Your workspace is ${agent.workspace}. Paths are relative to it. Now: ${new Date().toString()}.`,
-    'When you produce a picture or another file for the user, name it on a line of its own: MEDIA: <path or address>.',
+    'When you produce a picture or another file for the user, name it on a line of its own, by its address or its absolute path: MEDIA: /absolute/path.',
     tools.length > 0 ? 'Use your tools when the task needs them. Never claim to have done what no tool did.' : 'You have no tools in this conversation. Say so when a task would need them.',
     ...(list(skills).length > 0 ? [`# Skills\nRead a skill's file before you use it.\n${skills.map((skill) => `- ${skill.name}: ${skill.description} (${skill.filePath})`).join('\n')}`] : []),
     ...files.map((file) => `# ${file.name}\n${file.content}`),

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import http from 'node:http'
 import { startTurn } from './agent-turn.js'
 import { receiveChannelMessage } from './channels-runtime.js'
+import { writeToTranscript } from './scenes-transcript.js'
 import { setScriptSource } from './scripted-replies.js'
 import { resolveSession } from './session-store.js'
 import { sweepTasks } from './task-registry.maintenance-sweep.js'
@@ -78,6 +79,8 @@ export async function openScenes(port, say) {
     },
     /** A message that someone sent to a bot of a messaging channel. */
     'relayed-message': ({ channel = 'feishu', messageId = `om_${randomUUID()}`, senderId = 'ou_scene', accountId, message }) => receiveChannelMessage({ channel, accountId, messageId, senderId, message }),
+    /** What the gateway itself writes into transcripts; `kind` names it, see scenes-transcript.js. */
+    transcript: ({ agentId, sessionKey, ...what }) => { writeToTranscript(resolveSession({ sessionKey, agentId }), what) },
     /** Ends tasks whose executor is gone, as the sweep of each minute does. */
     'sweep-tasks': ({ aheadMs = 0 }) => ({ lost: sweepTasks(Date.now() + aheadMs) }),
     event: ({ event, payload }) => { scenes.gateway.broadcast(event, payload) },

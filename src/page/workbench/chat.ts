@@ -1,0 +1,65 @@
+/** The conversations and what feeds them: composers, attachments, reference pictures. Each asks the others only when something happens. */
+import type { ActiveAgent, AgentList, ChatPort } from '../agents/slices.ts'
+import { useReferences } from '../chat/attachments/referenceAssets.ts'
+import type { SkillPackagePort } from '../chat/attachments/pasteDrop.ts'
+import { useAttachments } from '../chat/attachments/useAttachments.ts'
+import { useDraft } from '../chat/composer/draft.ts'
+import { useChatEngine } from '../chat/engine/chatEngine.ts'
+import { attachmentsSlice, conversationSlice, draftSlice, referencesSlice, sendingSlice } from '../chat/slices.ts'
+import type { Connection } from '../gateway/slices.ts'
+import type { Onboarding } from '../session/slices.ts'
+import { useActiveAgentSkills } from '../skills/activeAgentSkills.ts'
+import { importSkillPackage } from '../skills/localPackage.ts'
+import { activeAgentSkillsSlice } from '../skills/slices.ts'
+
+export interface ChatNeeds {
+  agent: ActiveAgent
+  agentList: () => AgentList
+  connection: Connection
+  onboarding: Onboarding
+  isChatOpen(): boolean
+}
+
+export function lendChat({ agent, agentList, connection, onboarding, isChatOpen }: ChatNeeds): ChatPort {
+  const isOccupied = () => engine.conversation.chatExecutionBusy.value || engine.sending.stoppingAgentChat.value
+  const skills = useActiveAgentSkills({ agent, isOccupied: () => isOccupied() || engine.sending.startingNewAgentChatSession.value })
+  activeAgentSkillsSlice.lend(skills)
+  const skillPackages: SkillPackagePort = {
+    isInstalling: () => false,
+    async install(filePath, options) {
+      const result = await importSkillPackage(filePath, options)
+      if (result?.agentSkills) skills.applyActiveAgentSkills(result.agentSkills.agentId, result.agentSkills)
+      if (result) onboarding.completeOnboardingTask('install-skill')
+      return result !== undefined
+    },
+    sync: skills.syncActiveAgentChatSkills,
+  }
+
+  const draft = draftSlice.lend(useDraft(agent, {
+    skills, send: () => engine.sending.sendAgentChat(),
+    isOccupied: () => isOccupied() || engine.conversation.chatCompacting.value,
+  }))
+  const attachments = useAttachments(agent, skillPackages)
+  attachmentsSlice.lend(attachments)
+  const references = referencesSlice.lend(useReferences(agent, attachments, {
+    isChatShown: () => isChatOpen() && agent.agentTab.value === 'chat',
+    sessionId: () => engine.sessionId.value, messages: () => engine.conversation.activeAgentChatMessages.value,
+  }))
+  const engine = useChatEngine({
+    connection, activeAgent: agent, syncSkills: skills.runAgentChatSkillSync,
+    agents: { all: () => agentList().agents.value, noteUse: (agentId) => void agentList().touchAgentWorkspaceOrder(agentId) },
+    completeOnboardingTask: onboarding.completeOnboardingTask,
+    composer: {
+      read: (agentId) => ({ body: draft.getAgentChatDraft(agentId), attachments: attachments.getChatAttachmentsForAgent(agentId) }),
+      write(agentId, { body, attachments: items }) {
+        draft.saveAgentChatDraft(agentId, body)
+        attachments.setChatAttachments(items, { agentId })
+      },
+      forgetReferences: references.forgetChatReferences,
+    },
+    isTabLoading: () => agentList().agentsLoading.value,
+  })
+  conversationSlice.lend(engine.conversation)
+  sendingSlice.lend(engine.sending)
+  return engine.port
+}
