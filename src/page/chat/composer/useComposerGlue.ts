@@ -156,7 +156,7 @@ export function useComposerGlue({
 
   return {
     reference, focusChatComposer, handleChatComposerInput, handleChatComposerKeydownLocal, handleInsertSkillPill, handleInsertChatAgentMention, openCloudMaterialManager,
-    closeChatReferencePanel: consumeChatReferenceTriggerFromDraft,
+    closeChatReferencePanel: consumeChatReferenceTriggerFromDraft, resetChatReferencePanelState,
     handleChatSkillCaretClose() {
       if (slash) dismissedSlash = slash.start
       slash = undefined
