@@ -76,6 +76,8 @@ export function useComposerGlue({
     dismissedSlash = -1
     input.value.insertSkillPill(skill)
     skillPicker.value?.close()
+    // A panel that closes gives the focus back to its button first.
+    setTimeout(focusChatComposer)
   }
 
   // ---- "@"
@@ -157,9 +159,10 @@ export function useComposerGlue({
   return {
     reference, focusChatComposer, handleChatComposerInput, handleChatComposerKeydownLocal, handleInsertSkillPill, handleInsertChatAgentMention, openCloudMaterialManager,
     closeChatReferencePanel: consumeChatReferenceTriggerFromDraft, resetChatReferencePanelState,
-    handleChatSkillCaretClose() {
+    handleChatSkillCaretClose({ returnsFocus }: { returnsFocus: boolean }) {
       if (slash) dismissedSlash = slash.start
       slash = undefined
+      if (returnsFocus) void focusChatComposer()
     },
   }
 }
