@@ -76,6 +76,8 @@ export function useComposerGlue({
     dismissedSlash = -1
     input.value.insertSkillPill(skill)
     skillPicker.value?.close()
+    // A panel that closes gives the focus back to its button first.
+    setTimeout(focusChatComposer)
   }
 
   // ---- "@"
@@ -156,10 +158,11 @@ export function useComposerGlue({
 
   return {
     reference, focusChatComposer, handleChatComposerInput, handleChatComposerKeydownLocal, handleInsertSkillPill, handleInsertChatAgentMention, openCloudMaterialManager,
-    closeChatReferencePanel: consumeChatReferenceTriggerFromDraft,
-    handleChatSkillCaretClose() {
+    closeChatReferencePanel: consumeChatReferenceTriggerFromDraft, resetChatReferencePanelState,
+    handleChatSkillCaretClose({ returnsFocus }: { returnsFocus: boolean }) {
       if (slash) dismissedSlash = slash.start
       slash = undefined
+      if (returnsFocus) void focusChatComposer()
     },
   }
 }
