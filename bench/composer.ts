@@ -8,13 +8,16 @@ const PILL = '[[SKILL_INLINE:ppt|做ppt]]'
 /** 20,000 characters and 20 pills, as people read it. */
 const DRAFT = `${'按原因分组。'.repeat(166)}${PILL}\n`.repeat(20)
 
+/** In the page: each delay ends when the picture has been drawn. */
+const NOTE_DELAYS = `(() => {
+  const delays = []
+  addEventListener('keydown', ({ timeStamp }) => requestAnimationFrame(() => setTimeout(() => delays.push(performance.now() - timeStamp))), true)
+  return delays
+})()`
+
 /** From the key to the picture: the middle of many, each in a moment of rest. */
 async function measureKeys(page: Page): Promise<number> {
-  const delays = await page.evaluateHandle(() => {
-    const delays: number[] = []
-    addEventListener('keydown', ({ timeStamp }) => requestAnimationFrame(() => setTimeout(() => delays.push(performance.now() - timeStamp))), true)
-    return delays
-  })
+  const delays = await page.evaluateHandle<number[]>(NOTE_DELAYS)
   for (let count = 0; count < KEYS; count += 1) {
     await page.keyboard.press('x')
     await page.waitForTimeout(30)

@@ -106,6 +106,13 @@ it('takes away what was typed for a panel when it closes', async () => {
   await panel().waitFor()
   await page.mouse.click(20, 20)
   await expect.poll(draft).toBe('me@ab ')
+  // The library's own screen is only a stay: the panel comes back to its "@".
+  await page.getByRole('textbox', { name: '消息' }).focus()
+  await page.keyboard.type('@')
+  await panel().getByRole('button', { name: 'Seedance云端素材管理' }).click()
+  expect(await panel().count()).toBe(0)
+  await panel().waitFor()
+  expect(await draft()).toBe('me@ab @')
 })
 
 it('leaves every key to an input method that composes, whatever is open', async () => {
