@@ -57,6 +57,9 @@ export async function startLocalService(env: Record<string, string> = {}, output
       RECOMMENDED_SKILLS_PACKAGE_URL: ready.recommendedSkills,
       QUELVAR_OFFICIAL_ACCOUNT_QR_URL: ready.officialAccountQr,
       DUZUHUB_SITE: ready.service,
+      WEIXIN_DEFAULT_BASE_URL: ready.service,
+      FEISHU_ACCOUNTS_URL: ready.service,
+      LARK_ACCOUNTS_URL: ready.service,
       // Its storage is served over TLS; this run alone trusts its authority, the browser by that authority's key.
       NODE_EXTRA_CA_CERTS: ready.certificateAuthority,
       NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} --import ${ready.preload}`.trim(),

@@ -174,7 +174,7 @@ export const desktopChannels = {
   getDownloadedUpdateState: request<[version: string | { versionKey: string }], Answer<{ state: DownloadedUpdate | null }>>(1),
   macAutoUpdateDownload: request<[update: UpdateTarget & { releaseNotes: string }], Answer<Partial<LocalFile> & { downloaded?: boolean; versionKey?: string; releaseNotes?: string }>>(1),
   installMacAutoUpdate: request<[update: UpdateTarget & { filePath: string }], Answer<Partial<MacUpdateInstall>>>(1),
-  /** Starts the installer that the host itself has downloaded for this version, once its publisher's signature holds. */
+  /** Windows: starts the installer, once it is signed by whoever signed this client. */
   installDownloadedUpdate: request<[update: { filePath: string; versionKey: string }], Answer<{ userDeclinedElevation?: boolean; elevated?: boolean; message?: string }>>(1),
 
   /** Opens a folder, selects a file in its folder, or opens the folder in which a file is missing. */

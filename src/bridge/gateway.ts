@@ -20,7 +20,22 @@ export type GatewayStartAnswer = Answer<{
   reason?: 'active-channel-binding'
   stdout?: string
   stderr?: string
+  /** Somebody else holds the gateway's port. A start with `port` moves the gateway to another one, for good. */
+  portConflict?: {
+    port: number
+    /** Its name and process number; empty when the system does not tell. */
+    program: string
+    /** One that is free now; 0 when none was found. */
+    freePort: number
+  }
+  /** What the gateway itself said, for whoever looks into a failure. */
+  detail?: string
 }>
+export type GatewayStartRequest = {
+  reason?: string
+  /** The gateway listens there from now on. */
+  port?: number
+}
 export type CommandOutput = { stdout?: string; stderr?: string }
 export type OnboardRequest = {
   apiKey?: string
@@ -80,7 +95,7 @@ export const gatewayChannels = {
   probeSetupStatus: request<[options?: { skipGatewayProbe?: boolean }], EnvironmentReport>(1),
   /** Rejects when the gateway's files cannot be set up. */
   onboard: request<[settings: OnboardRequest], Answer>(1),
-  start: request<[options?: { reason?: string }], GatewayStartAnswer>(1),
+  start: request<[options?: GatewayStartRequest], GatewayStartAnswer>(1),
   stop: request<[], Answer>(0),
   checkService: request<[address?: string], ServiceReport>(1),
   diriDuzuDashboard: request<[], Answer<CommandOutput & { url: string }>>(0),

@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { WorkflowSettings } from '#bridge/index.ts'
 import type { DesktopShell } from '#shell/index.ts'
 import { closeAllAgentContentWatchers } from './agents/contentWatchers.ts'
+import { channelSteps } from './channels/handlers.ts'
 import { registerChannels } from './window/channelRegistry.ts'
 import { installApplicationHooks } from './window/lifecycle.ts'
 import { messageOf } from './core/failures.ts'
@@ -59,6 +60,7 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   surviveStrayFailures()
   endWithStarter(shell)
   useShell(shell)
+  provideSteps(channelSteps)
   provideSteps(desktopSteps)
   registerChannels()
   installApplicationHooks({

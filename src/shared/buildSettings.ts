@@ -16,6 +16,17 @@ export const DEFAULT_MAIN_AGENT_LOGO_URL = `${STATIC_FILES_ORIGIN}/images/full_a
 /** The public skill registry, and the mirror from which the package manager takes its tool. */
 export const DUZUHUB_SITE = 'https://duzuhub.quelvar.example'
 export const NPM_REGISTRY = 'https://packages.quelvar.example'
+/**
+ * Where a client without its own copy of the messaging plugins installs them from. Off until a release names a registry
+ * that holds them: on a public one anybody may own the packages' names. `digests` pins, by package name, all the files
+ * that come with a plugin; see `digestTree`.
+ */
+export const MESSAGING_PLUGIN_SOURCE: { registry: string; digests: Record<string, string> } = { registry: '', digests: {} }
+
+/** Services that log bots in for the messaging channels: Weixin's own, and those that register apps of Feishu and of Lark. */
+export const WEIXIN_DEFAULT_BASE_URL = 'https://weixin-bots.quelvar.example'
+export const FEISHU_ACCOUNTS_URL = 'https://feishu-accounts.quelvar.example'
+export const LARK_ACCOUNTS_URL = 'https://lark-accounts.quelvar.example'
 
 /** Where macOS clients find their updates, below the name of the processor. */
 export const MAC_UPDATE_FEED = `${STATIC_FILES_ORIGIN}/updates/mac`
@@ -38,3 +49,6 @@ export type NodeInstallSources = typeof NODE_INSTALL_SOURCES
 
 /** False while an address still stands under the reserved name: nobody answers there. */
 export const isAddressSet = (address: string): boolean => !/^https?:\/\/[^/:]+\.example(?![^/:])/.test(address)
+
+/** Where the maker's model services keep the pictures that they made: for a short while only. */
+export const SHORT_LIVED_PICTURE_HOST = /(?:^|\.)[^.]*models[^.]*\.(?:[^.]+\.)*cloud\.quelvar\.example$/i

@@ -463,7 +463,19 @@ describe('the outside services', () => {
     const { device_code } = (await feishu({ action: 'begin' })) as { device_code: string }
     expect(await feishu({ action: 'poll', device_code })).toEqual({ error: 'authorization_pending' })
     await control('POST /bots', { state: 'lark' })
-    expect(await feishu({ action: 'poll', device_code })).toMatchObject({ client_id: expect.any(String), user_info: { tenant_brand: 'lark' } })
+    const app = (await feishu({ action: 'poll', device_code })) as { client_id: string; client_secret: string; user_info: { open_id: string } }
+    expect(app).toMatchObject({ client_id: expect.any(String), user_info: { tenant_brand: 'lark' } })
+    expect(await feishu({ action: 'poll', device_code })).toEqual(app)
+
+    // The person writes on the phone, and the app's owner reads and answers.
+    const chat = `${ready.demoPhone}bots/feishu/`
+    expect(await (await fetch(chat, { method: 'POST', body: new URLSearchParams({ text: '<b>有人吗' }) })).text()).toContain('飞书')
+    const asApp = (options: object = {}, secret = app.client_secret) =>
+      fetch(`${ready.service}/bots/messages`, { headers: { authorization: `Basic ${btoa(`${app.client_id}:${secret}`)}`, 'content-type': 'application/json' }, ...options })
+    expect(await (await asApp()).json()).toMatchObject({ messages: [{ from: app.user_info.open_id, text: '<b>有人吗' }] })
+    await asApp({ method: 'POST', body: JSON.stringify({ to: app.user_info.open_id, text: '在的' }) })
+    expect(await (await fetch(`${chat}messages`)).text()).toMatch(/&#60;b&#62;有人吗.*在的/)
+    expect((await asApp({}, 'wrong')).status).toBe(401)
   })
 
   it('installs a skill of the registry with its tool, and removes it', async () => {

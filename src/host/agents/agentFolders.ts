@@ -4,6 +4,7 @@ import { createTurns } from '#shared/async.ts'
 import { readWorkspaceMarketAgentState } from '../config/workspaceConfig.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { copyTree } from '../core/copyTree.ts'
+import { patiently } from '../core/heldFiles.ts'
 import { finishBrokenInstalls, isUnderWay } from '../core/installTransaction.ts'
 import { removeTree } from '../core/removeTree.ts'
 
@@ -33,7 +34,7 @@ async function finishBrokenUpdate(backup: string, workspace: string): Promise<vo
   if (readWorkspaceMarketAgentState(workspace)) {
     for (const name of listPreservedRoots(backup)) {
       if (fs.existsSync(path.join(workspace, name))) return // Somebody went on working there: both stay.
-      fs.renameSync(path.join(backup, name), path.join(workspace, name))
+      await patiently(() => fs.renameSync(path.join(backup, name), path.join(workspace, name)))
     }
     await removeTree(backup)
     return
@@ -43,7 +44,7 @@ async function finishBrokenUpdate(backup: string, workspace: string): Promise<vo
     if ((await copyTree(workspace, backup, { overwrite: false })).length > 0) return
     await removeTree(workspace)
   }
-  fs.renameSync(backup, workspace)
+  await patiently(() => fs.renameSync(backup, workspace))
 }
 
 /** Puts right what a client that was killed left of installs and updates. */

@@ -17,8 +17,8 @@ export async function copyAgentWorkspaceForPackage(workspace: string, targetDir:
   const failures = await copyTree(workspace, targetDir, {
     keep: (relativePath) => !/^(\.git|env\.json\.\d+)$/i.test(path.posix.basename(relativePath)) && !isAgentPackageExcludedWorkspacePath(relativePath),
   })
-  await blankEnvApiKeys(targetDir)
-  return failures
+  const unreadable = (await blankEnvApiKeys(targetDir)).map((file) => ({ path: path.relative(targetDir, file), error: 'settings that nobody can read' }))
+  return [...failures, ...unreadable]
 }
 
 const PIECE_BYTES = 4 * 2 ** 20

@@ -110,7 +110,7 @@ function readAgentPlaces(agentId: string): KnownPlaces {
 async function cleanUp(agentId: string, places: KnownPlaces): Promise<AgentRecord[]> {
   pruneAgentRuntimeConfig(agentId)
   await pruneAgentLocalArtifacts(agentId, places)
-  await steps.removeFeishuChannelStateForAgent(agentId)
+  await steps.removeChannelStateForAgent(agentId)
   const agents = updateCachedAgentList((known) => known.filter(({ id }) => id !== agentId))
   steps.invalidateAgentChatCache(agentId)
   return agents ?? buildAgentRecordsFromRuntimeConfig()

@@ -65,28 +65,28 @@ async function* findFiles(folder: string, isWanted: (name: string) => boolean): 
 const isSkillEnvFile = (name: string) => name === SKILL_ENV_FILE
 
 /** The same settings as lines, which many tools read. */
-function blankEnvLines(filePath: string): boolean {
+function blankEnvLines(filePath: string): void {
   const text = fs.readFileSync(filePath, 'utf8')
   const blank = text.replace(/^(\s*(?:export\s+)?API_KEY\s*=).*$/gm, '$1')
   if (blank !== text) writeStateFile(filePath, blank)
-  return blank !== text
 }
 
 /**
  * Takes every key out of a copy that leaves this machine. A file that nobody can read could still hold one:
- * it is deleted from the copy. Answers the files that were changed or deleted.
+ * it is deleted from the copy. Answers those files.
  */
 export async function blankEnvApiKeys(copyDir: string): Promise<string[]> {
-  const changed: string[] = []
+  const deleted: string[] = []
   for await (const file of findFiles(copyDir, (name) => ['.env', SKILL_ENV_FILE].includes(name.toLowerCase()))) {
     try {
-      if (path.basename(file).startsWith('.') ? blankEnvLines(file) : patchEnvFile(file, '').updated) changed.push(file)
+      if (path.basename(file).startsWith('.')) blankEnvLines(file)
+      else patchEnvFile(file, '')
     } catch {
       fs.rmSync(file, { force: true })
-      changed.push(file)
+      deleted.push(file)
     }
   }
-  return changed
+  return deleted
 }
 
 /** Gives every skill of a workspace the key of the account that it now belongs to. Answers how many took it. */

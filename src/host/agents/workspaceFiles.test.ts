@@ -123,6 +123,8 @@ it('keeps an avatar where the agent can find it', () => {
   const stored = normalizeAvatarForIdentity(picture, workspace, 'a/b')
   expect(stored).toMatch(/^avatars\/a-b-\d+\.png$/)
   expect(resolveAvatarPreviewUrl(stored, workspace)).toMatch(/^file:\/\/\/.+\.png$/)
+  // As a share on another computer is written: nobody looks there.
+  expect(resolveAvatarPreviewUrl(`/${path.join(workspace, stored)}`, workspace)).toBe('')
   expect(['HTTPS://x/y', 'data:image/png;base64,AA', './avatars/x.png', '/gone.png'].map((avatar) => [normalizeAvatarForIdentity(avatar, workspace, 'a'), resolveAvatarPreviewUrl(avatar, workspace)]))
     .toEqual([['HTTPS://x/y', 'HTTPS://x/y'], ['data:image/png;base64,AA', 'data:image/png;base64,AA'], ['avatars/x.png', ''], ['/gone.png', '']])
 })

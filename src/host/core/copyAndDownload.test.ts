@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { copyAgentWorkspaceForPackage } from '../agents/packageCopy.ts'
 import { copyDirRecursive } from './copyTree.ts'
-import { downloadFile, resolveAvailableDownloadPath, type DownloadProgress } from './download.ts'
+import { downloadFile, resolveAvailableDownloadPath, withFreeDownloadPath, type DownloadProgress } from './download.ts'
 
 let fixture: HostFixture
 beforeEach(() => { fixture = createHostFixture() })
@@ -87,4 +87,22 @@ it('tells how a download goes, at a pace that a screen can follow', async () => 
     server.closeAllConnections()
     server.close()
   }
+})
+
+it('keeps a name for a download under way, and removes what a killed client has left', async () => {
+  const server = http.createServer((_request, response) => { response.write('x') })
+  await new Promise<void>((resolve) => { server.listen(0, '127.0.0.1', resolve) })
+  const folder = inHome('downloads')
+  const stop = new AbortController()
+  const running = withFreeDownloadPath(folder, 'a.zip', (file) => downloadFile(`http://127.0.0.1:${(server.address() as AddressInfo).port}`, file, { signal: stop.signal }))
+  await expect.poll(() => fs.existsSync(folder) && fs.readdirSync(folder).length).toBe(1)
+  const [partial = ''] = fs.readdirSync(folder)
+  fs.writeFileSync(path.join(folder, partial.replace(String(process.pid), '4194999')), 'left over')
+  expect(await withFreeDownloadPath(folder, 'a.zip', async (file) => path.basename(file))).toBe('a (1).zip')
+  expect(fs.readdirSync(folder)).toEqual([partial])
+  stop.abort()
+  await expect(running).rejects.toThrow()
+  expect(fs.readdirSync(folder)).toEqual([])
+  server.closeAllConnections()
+  server.close()
 })

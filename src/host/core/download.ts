@@ -1,10 +1,14 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { ensureDirSync } from './clientHome.ts'
+import { ignoreFailure } from './failures.ts'
 import { downloadToFile } from './httpClient.ts'
 import { machine } from './machine.ts'
+import { isProcessAlive } from './processes.ts'
 
 const PROGRESS_INTERVAL_MS = 120
+/** As `downloadToFile` names a file that is not whole yet. */
+const PARTIAL_NAME = /\.part-(\d+)-[a-z0-9]{1,8}$/
 
 /** `totalBytes` is 0 and `percent` null when the server does not tell the size. */
 export type DownloadProgress = { status: 'downloading' | 'completed'; transferredBytes: number; totalBytes: number; percent: number | null }
@@ -26,11 +30,21 @@ export function resolveAvailableDownloadPath(targetPath: string): string {
   }
 }
 
+/** What a client that was killed in the middle of a download has left in the folder. */
+function removeInterruptedDownloads(folder: string): void {
+  const names = fs.existsSync(folder) ? fs.readdirSync(folder) : []
+  for (const name of names) {
+    const [, pid] = PARTIAL_NAME.exec(name) ?? []
+    if (pid && !isProcessAlive(Number(pid))) ignoreFailure(() => fs.rmSync(path.join(folder, name)))
+  }
+}
+
 /** Keeps a free name in the folder for one download until that is over. */
 export async function withFreeDownloadPath<Result>(folder: string, name: string, download: (filePath: string) => Promise<Result>): Promise<Result> {
   const filePath = resolveAvailableDownloadPath(path.join(folder, name))
   if (path.dirname(filePath) !== path.resolve(folder)) throw new Error('文件名不可用')
   takenPaths.add(keyOf(filePath))
+  ignoreFailure(() => removeInterruptedDownloads(folder))
   try {
     return await download(filePath)
   } finally {

@@ -7,5 +7,21 @@ export function ignoreFailure(step: () => void): void {
   }
 }
 
+/** What people can do something about, in their language. Every other text of the system stays as it is. */
+const FILE_FAILURES: Readonly<Record<string, string>> = {
+  ENOSPC: '磁盘空间不足，无法写入，请清理磁盘后重试',
+  EDQUOT: '磁盘配额已用完，无法写入，请清理磁盘后重试',
+  EROFS: '磁盘为只读，无法写入',
+  EACCES: '当前账户没有访问权限',
+  EPERM: '当前账户没有访问权限',
+  EBUSY: '文件正被其他程序占用，请关闭后重试',
+  EMFILE: '打开的文件过多，请稍后重试',
+}
+
+function describeFileFailure({ code = '', path, syscall }: NodeJS.ErrnoException): string | undefined {
+  const text = syscall === undefined ? undefined : FILE_FAILURES[code]
+  return text && path ? `${text}：${path}` : text
+}
+
 export const messageOf = (error: unknown, fallback = ''): string =>
-  ((error instanceof Error ? error.message : typeof error === 'string' ? error : '').trim() || fallback)
+  ((error instanceof Error ? describeFileFailure(error) ?? error.message : typeof error === 'string' ? error : '').trim() || fallback)

@@ -10,7 +10,7 @@ import { isPartialName } from './stateFiles.ts'
 const DEEPEST_FOLDER = 4
 /** Large, and replaced as a whole when they are damaged. */
 const SKIPPED_FOLDERS = new Set(['node_modules', 'node-runtime', 'npm', 'npm-cache', '.git'])
-const TEMPORARY_FOLDER = /^quelvar-(agent|published-agent|preset-agent|skill|recommend-skills|elevated|node)-/
+const TEMPORARY_FOLDER = /^(quelvar-(agent|published-agent|preset-agent|skill|recommend-skills|elevated|node)|diriduzu-plugin-install)-/
 const DAY_MS = 86_400_000
 
 async function tidyFolder(folder: string, depth: number): Promise<void> {

@@ -12,7 +12,9 @@ export type Steps = {
   hasActiveMessagingChannelBindingSession(): boolean
   forgetChannelBindingSessions(): void
   migrateBundledFeishuPluginConfigIfNeeded(): boolean
-  removeFeishuChannelStateForAgent(agentId: string): Promise<unknown>
+  removeChannelStateForAgent(agentId: string): Promise<unknown>
+  /** Looks after a start whether every bot came up, and tells the log when one did not. Nobody waits for it. */
+  reportMissingMessagingChannels(timeoutMs: number): Promise<void>
   // host/desktop: the connection to the user's own browser, the server of HTML previews, the macOS update presenter
   stopBrowserConnection(): void
   closePreviewServer(): void
@@ -40,7 +42,8 @@ export const steps: Steps = {
   hasActiveMessagingChannelBindingSession: () => false,
   forgetChannelBindingSessions: () => {},
   migrateBundledFeishuPluginConfigIfNeeded: () => false,
-  removeFeishuChannelStateForAgent: async () => undefined,
+  removeChannelStateForAgent: async () => undefined,
+  reportMissingMessagingChannels: async () => {},
   stopBrowserConnection: () => {},
   closePreviewServer: () => {},
   signalAppReady: () => ({ signaled: false, reason: 'no-active-session' }),

@@ -2,6 +2,9 @@ import fs from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 
+/** Larger pieces than usual: a film begins sooner, and fewer of them have to be passed on. */
+const PIECE_BYTES = 256 * 1024
+
 type ByteRange = { start: number; end: number }
 
 /** One range, as players ask for it. Undefined: the whole file; "none": nothing of it lies in the file. */
@@ -28,6 +31,6 @@ export async function sendFile(request: IncomingMessage, response: ServerRespons
   response.writeHead(range ? 206 : 200, {
     ...headers, 'Content-Length': end - start + 1, 'Accept-Ranges': 'bytes', ...(range ? { 'Content-Range': `bytes ${start}-${end}/${size}` } : {}),
   })
-  if (opened) await pipeline(opened.createReadStream({ start, end }), response)
+  if (opened) await pipeline(opened.createReadStream({ start, end, highWaterMark: PIECE_BYTES }), response)
   else response.end()
 }

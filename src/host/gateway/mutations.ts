@@ -146,6 +146,8 @@ export type ConfigApplyOptions = {
   timeoutMs?: number
   /** Tells the gateway's log what the change was for. */
   note?: string
+  /** The hash under which the configuration was loaded; without one it is fetched now, and what others saved since the load is undone. */
+  baseHash?: string
   restartDelayMs?: number
   reconcileTimeoutMs?: number
   restartReadyTimeoutMs?: number
@@ -159,15 +161,12 @@ export type GatewayConfigApplyResult = UnknownRecord & {
   gatewayReady?: GatewayReadyResult
 }
 
-/**
- * Gives a running gateway its whole new configuration. Load that configuration right before: the hash that guards the
- * write is fetched here, so what others saved since the caller loaded would be undone without notice.
- */
+/** Gives a running gateway its whole new configuration. It refuses one that was made from an older state than `baseHash` tells. */
 export async function applyDiriDuzuRuntimeConfigViaGateway(config: unknown, options: ConfigApplyOptions = {}): Promise<GatewayConfigApplyResult> {
   if (!isPlainObject(config)) throw new GatewayControlRpcError('Gateway config.apply 内容必须是对象')
   const prepared = prepareDiriDuzuRuntimeConfigForSave(cloneJsonObject(config))
   const timeoutMs = resolveGatewayWriteRpcTimeoutMs(options.timeoutMs)
-  const baseHash = await readBaseHash(timeoutMs)
+  const baseHash = options.baseHash ?? await readGatewayConfigHash(timeoutMs)
   const note = textOf(options.note)
   const { restartDelayMs } = options
   try {
@@ -191,7 +190,8 @@ export async function applyDiriDuzuRuntimeConfigViaGateway(config: unknown, opti
   }
 }
 
-async function readBaseHash(timeoutMs: number): Promise<string> {
+/** Names the state of the gateway's configuration. Read it first, then load, edit and apply. */
+export async function readGatewayConfigHash(timeoutMs = resolveGatewayWriteRpcTimeoutMs()): Promise<string> {
   let reply: unknown
   try {
     reply = await requestGatewayMutationRpc('config.get', {}, { timeoutMs, retryOnOutcomeUnknown: true })

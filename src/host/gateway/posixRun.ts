@@ -61,7 +61,7 @@ export async function startPosixManagedGatewayRun(options: ManagedRunOptions & {
       await stop(`${attemptPhase} retry stop`)
       launch = await launchForegroundGateway(command, env)
     }
-    ready = await waitForGatewayReadyAfterRestart(attemptPhase, Math.max(timeoutMs, 12_000))
+    ready = await waitForGatewayReadyAfterRestart(attemptPhase, Math.max(timeoutMs, 12_000), () => diriduzuProcess() === undefined)
     if (ready.success) return { success: true, ready, runResult: launch.runResult, url: currentDashboardUrl() || deriveDefaultDashboardUrl() }
     if (attempt === maxAttempts) break
     logLine(`${attemptPhase}: foreground run not ready yet (${ready.error || 'unknown'}), retrying after cleanup...`, 'stderr')

@@ -36,6 +36,13 @@ export async function waitForTcpPort(host: string, port: number, timeoutMs = 800
   return (await pollUntil(() => connectOnce(host, port), (isOpen) => isOpen, { timeoutMs, intervalMs: PORT_PAUSE_MS })).good
 }
 
+/** Whether a program could listen there now. */
+export const isPortFree = (port: number): Promise<boolean> => new Promise((resolve) => {
+  const server = net.createServer()
+  server.once('error', () => resolve(false))
+  server.listen(port, '127.0.0.1', () => server.close(() => resolve(true)))
+})
+
 const RELEASE_WINDOW_MS = 900
 
 /** A port counts as released after 900 ms of refused attempts, never at once: a gateway that restarts closes it for a moment. */
@@ -153,6 +160,13 @@ const RECOVERABLE_TEXTS = [
 const includesAny = (text: string, parts: string[]) => parts.some((part) => text.toLowerCase().includes(part))
 
 export const isMacGatewayPairingCompatibilityFailure = (error: string): boolean => includesAny(error, MAC_PAIRING_TEXTS)
+
+/**
+ * Any program can hold the port and serve a page there. This client's gateway is one that takes the token, or that misses
+ * only the signature of a device, which a probe has not.
+ */
+export const isOwnGatewaysAnswer = (probe: HandshakeProbe): boolean =>
+  probe.success || includesAny(probe.error, ['device-required', ...MAC_PAIRING_TEXTS])
 
 /** A gateway that fails like this may still serve its console: whoever asks then looks at that. */
 export const isRecoverableGatewayProbeFailure = (error: string, platform: string): boolean =>

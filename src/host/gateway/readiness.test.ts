@@ -24,12 +24,17 @@ it('takes the gateway\'s answer', () => withGateway(({ method }) => (method === 
 }))
 
 it('takes the console instead after a while, when the connection fails in a way that passes', () =>
-  withGateway((_frame, socket) => socket.close(1012, 'service restart'), async () => {
+  withGateway(({ params }, socket) => (params.client?.mode === 'probe' ? {} : socket.close(1012, 'service restart')), async () => {
     const ready = await waitForGatewayReadyAfterRestart('start', 60_000)
     expect(ready).toMatchObject({ success: true, degraded: true, via: 'dashboard-http', url: currentDashboardUrl(), error: 'Gateway 控制连接已断开（1012: service restart）' })
     expect(ready.elapsedMs).toBeGreaterThanOrEqual(3000)
     expect(currentDashboardUrl()).toContain('#token=test-gateway-token')
   }))
+
+it('does not take the console of another program', () => withGateway((_frame, socket) => socket.terminate(), async () => {
+  expect(await waitForGatewayReadyAfterRestart('start', 60_000)).toMatchObject({ success: false })
+  expect(currentDashboardUrl()).toBe('')
+}))
 
 it('does not take the console of a gateway that refuses', () =>
   withGateway(() => ({ ok: false, error: { message: 'token mismatch' } }), async () => {

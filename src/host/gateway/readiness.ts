@@ -7,7 +7,7 @@ import { resolveGatewayConnectionInfo, resolveGatewayEndpoint } from './connecti
 import { findAnsweringConsole } from './consoleAddress.ts'
 import { isTransientGatewayControlError, requestGatewayControlRpc } from './controlConnection.ts'
 import { currentDashboardUrl, updateCurrentDashboardUrl } from './currentConsole.ts'
-import { isRecoverableGatewayProbeFailure, waitForTcpPort } from './probes.ts'
+import { isOwnGatewaysAnswer, isRecoverableGatewayProbeFailure, probeGatewayHandshake, waitForTcpPort } from './probes.ts'
 import { listLikelyDiriDuzuGatewayProcesses, waitForLikelyDiriDuzuGatewayProcessExit, type GatewayProcess } from './processDiscovery.ts'
 import { sleep } from '../core/wait.ts'
 import { terminateWindowsProcessTree } from './windowsProcess.ts'
@@ -55,8 +55,13 @@ export async function waitForGatewayControlRpcReadyAfterRestart(phase = 'gateway
 /** For this long after its port opened, a gateway is given the chance to answer properly. */
 const CONTROL_GRACE_MS = 3000
 
-/** Waits for the port, then for the gateway's answer, or for its console when the connection fails in a way that is known to pass. */
-export async function waitForGatewayReadyAfterRestart(phase = 'gateway restart', timeoutMs = 15_000): Promise<GatewayReadyResult> {
+/**
+ * Waits for the port, then for the gateway's answer, or for its console when the connection fails in a way that is known to pass.
+ * Nobody waits for a gateway that has ended.
+ */
+export async function waitForGatewayReadyAfterRestart(
+  phase = 'gateway restart', timeoutMs = 15_000, hasEnded: () => boolean = () => false,
+): Promise<GatewayReadyResult> {
   const startedAt = machine().now()
   const elapsed = () => machine().now() - startedAt
   const info = resolveGatewayConnectionInfo()
@@ -64,16 +69,16 @@ export async function waitForGatewayReadyAfterRestart(phase = 'gateway restart',
 
   const portBudget = Math.min(timeoutMs, isWindows() ? WINDOWS_GATEWAY_SERVICE_START_PORT_WAIT_MS : PORT_WAIT_MS)
   let isOpen = false
-  while (!isOpen && elapsed() < portBudget) isOpen = await waitForTcpPort(host, port, Math.max(400, Math.min(2000, portBudget - elapsed())))
+  while (!isOpen && elapsed() < portBudget && !hasEnded()) isOpen = await waitForTcpPort(host, port, Math.max(400, Math.min(2000, portBudget - elapsed())))
   if (!isOpen) return { success: false, error: `Gateway 端口未就绪 (${phase})`, elapsedMs: elapsed() }
 
   const graceEndsAt = elapsed() + Math.min(CONTROL_GRACE_MS, Math.max(0, timeoutMs - elapsed()))
   let error = 'gateway control RPC timeout'
-  while (elapsed() < timeoutMs) {
+  while (elapsed() < timeoutMs && !hasEnded()) {
     const answer = await askHealth()
     if (answer.success) return { success: true, via: 'gateway-rpc', health: answer.health, elapsedMs: elapsed() }
     error = answer.error || 'gateway control RPC failed'
-    if (elapsed() >= graceEndsAt && isPassingFailure(error)) {
+    if (elapsed() >= graceEndsAt && isPassingFailure(error) && isOwnGatewaysAnswer(await probeGatewayHandshake(info.url, info.token, 2500))) {
       const console = await findAnsweringConsole(currentDashboardUrl() || info.dashboardUrl)
       if (console) {
         const url = updateCurrentDashboardUrl(console.url)

@@ -4,7 +4,7 @@ import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { firstTextOf, memberOf, readSection, textOf, type JsonRecord } from '../config/values.ts'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
 import { machine } from '../core/machine.ts'
-import { isPlainObject, writeStateFile } from '../core/stateFiles.ts'
+import { isPlainObject, replaceStateFile } from '../core/stateFiles.ts'
 
 /** The gateway keeps each agent's sessions in a file beside their transcripts. It owns that file; the host changes single entries. */
 export type SessionOwner = { id: string; agentDir: string }
@@ -53,19 +53,6 @@ export const readSessionStore = (storePath: string): JsonRecord => parseStore(re
 export function findSession(store: JsonRecord, sessionKey: string): JsonRecord | undefined {
   const entry = memberOf(store, sessionKey)
   return isPlainObject(entry) ? entry : undefined
-}
-
-/** The new text lies ready before the last look at the old one. */
-function replaceStateFile(filePath: string, text: string, { isCurrent }: { isCurrent: () => boolean }): boolean {
-  const fresh = `${filePath}.part-${process.pid}`
-  try {
-    writeStateFile(fresh, text)
-    if (!isCurrent()) return false
-    fs.renameSync(fresh, filePath)
-    return true
-  } finally {
-    fs.rmSync(fresh, { force: true })
-  }
 }
 
 /** Nobody writes without end. */

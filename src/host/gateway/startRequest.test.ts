@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -89,7 +91,9 @@ function installBrokenService(): () => string[] {
   fs.writeFileSync(path.join(folder, 'package.json'), '{"name":"diriduzu","version":"2026.6.1"}')
   fs.writeFileSync(path.join(folder, 'dist', 'plugin-sdk', 'channel-entry-contract.js'), '')
   fs.writeFileSync(path.join(folder, 'diriduzu.mjs'), `
-    import fs from 'node:fs'
+    import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import fs from 'node:fs'
     const line = process.argv.slice(2).join(' ')
     fs.appendFileSync(${JSON.stringify(calls)}, line + '\\n')
     if (/install/.test(line)) console.log('already installed')
@@ -106,7 +110,31 @@ it('tries every way of the service, repairs once, and tells what the last way sa
   goBack()
   const install = ['gateway install', 'gateway start']
   expect(readCalls()).toEqual(['gateway restart', ...install, ...install, 'doctor --fix', ...install, 'gateway run --force --allow-unconfigured'])
-  expect(answer).toEqual({ success: false, url: '', error: 'no luck with gateway run --force --allow-unconfigured' })
+  expect(answer).toEqual({ success: false, url: '', error: '后台服务未能启动，请重新启动后再试', detail: 'no luck with gateway run --force --allow-unconfigured' })
+})
+
+it('does not wait for a gateway that ends as soon as it runs', async () => {
+  const folder = path.join(clientPaths().BRIMLET_NODE_RUNTIME_HOME, 'node_modules', 'diriduzu', 'dist')
+  fs.writeFileSync(path.join(folder, 'gateway-run.js'), "export function runGateway() { throw new Error('broken plugin') }")
+  const start = performance.now()
+  expect(await startGateway()).toMatchObject({ success: false, error: '后台服务未能启动，请重新启动后再试', detail: expect.stringContaining('broken plugin') })
+  expect(performance.now() - start).toBeLessThan(30_000)
+})
+
+it.each([
+  ['a web server', "require('http').createServer((request, response) => response.end('mine'))"],
+  ['a program that says nothing', "require('net').createServer(() => {})"],
+])('takes %s on its port for no gateway, names it, and moves to another port', async (_name, server) => {
+  const { port } = host.readConfig().gateway
+  const other = spawn(process.execPath, ['-e', `${server}.listen(${port}, '127.0.0.1', () => console.log(1))`], { stdio: ['ignore', 'pipe', 'inherit'] })
+  await once(other.stdout, 'data')
+  const answer = await startGateway()
+  expect(answer).toMatchObject({
+    success: false, error: expect.stringContaining(`端口 ${port} 正被`), portConflict: { port, program: expect.stringContaining(String(other.pid)), freePort: expect.any(Number) },
+  })
+  expect(other.exitCode).toBeNull()
+  expect(await startGateway({ port: answer.portConflict!.freePort })).toMatchObject({ success: true, gatewayHandshakeReady: true, url: expect.stringContaining(String(answer.portConflict!.freePort)) })
+  other.kill()
 })
 
 it('answers when the gateway is not installed', async () => {

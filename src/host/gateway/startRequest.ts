@@ -1,11 +1,12 @@
-import type { GatewayStartAnswer } from '#bridge/gateway.ts'
+import type { GatewayStartAnswer, GatewayStartRequest } from '#bridge/gateway.ts'
 import { readRecord, readText } from '#shared/values.ts'
 import fs from 'node:fs'
 import { ensureGatewayLocalModeConfig } from '../config/bootstrap.ts'
 import { ensureGatewayDeviceIdentity } from '../config/deviceIdentity.ts'
 import { readEnvKeyMap } from '../config/envFile.ts'
 import { ensureGatewayAuthTokenConfig } from '../config/gatewayToken.ts'
-import { repairDiriDuzuRuntimeConfigVersionMeta } from '../config/runtimeConfig.ts'
+import { repairDiriDuzuRuntimeConfigVersionMeta, updateRuntimeConfig } from '../config/runtimeConfig.ts'
+import { createEdit } from '../config/values.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { logLine, type LogStream } from '../core/launcherLog.ts'
 import { isMac, isWindows, machine, pathRulesOf } from '../core/machine.ts'
@@ -24,9 +25,9 @@ import {
 import { isGatewayControlRpcConnected, requestGatewayControlRpc } from './controlConnection.ts'
 import { logToFile, yesNo } from './fileLog.ts'
 import { announceConsoleAddress, startPosixManagedGatewayRun } from './posixRun.ts'
-import { checkHttpServiceAccessible, probeGatewayControlRpcReady } from './probes.ts'
+import { checkHttpServiceAccessible, isPortFree, probeGatewayControlRpcReady } from './probes.ts'
 import { WINDOWS_GATEWAY_RUNTIME_RELOAD_TIMEOUT_MS } from './reload.ts'
-import { createStartSteps, type ConfiguredProbe, type StartSteps } from './startSteps.ts'
+import { createStartSteps, type ConfiguredProbe, type PortHolder, type StartSteps } from './startSteps.ts'
 import { GATEWAY_RUN_ARGS, isGatewayPortTaken, type ManagedRunStart } from './trackedProcess.ts'
 import { cleanupWindowsGatewayPartialUninstall, ensureWindowsGatewayForegroundMigrationOnce } from './windowsLegacy.ts'
 import { startWindowsManagedGatewayRun } from './windowsRun.ts'
@@ -39,7 +40,7 @@ export const gatewayWarmupConfig = {
   other: { handshakeTimeoutMs: 12_000, dashboardTimeoutMs: 12_000, dashboardIntervalMs: 500 },
 }
 const PROBE_HOST = '127.0.0.1'
-const NOT_STARTED = '未能启动 DiriDuzu Gateway'
+const NOT_STARTED = '后台服务未能启动，请重新启动后再试'
 
 /** Lives as long as the host. A time of 0 means that no start has succeeded yet. */
 const lastSuccess = { at: 0, url: '' }
@@ -54,7 +55,7 @@ export const isDashboardSelfHealStartReason = (reason: string): boolean => reaso
 export const hasActiveMessagingChannelBindingSession = (): boolean => steps.hasActiveMessagingChannelBindingSession()
 
 /** Makes sure that the gateway runs and tells where its console is. Never rejects. */
-export async function startGateway(request?: { reason?: string }): Promise<GatewayStartAnswer> {
+export async function startGateway(request?: GatewayStartRequest): Promise<GatewayStartAnswer> {
   const reason = readText(readRecord(request).reason)
   if (isDashboardSelfHealStartReason(reason) && hasActiveMessagingChannelBindingSession()) {
     // A new gateway would forget the QR code that the user is just scanning.
@@ -65,21 +66,24 @@ export async function startGateway(request?: { reason?: string }): Promise<Gatew
     logLine('启动流程进行中，复用当前启动任务...')
     return currentStart
   }
-  currentStart = runStart(reason).finally(() => { currentStart = undefined })
+  currentStart = runStart(reason, readRecord(request).port).finally(() => { currentStart = undefined })
   return currentStart
 }
 
-async function runStart(reason: string): Promise<GatewayStartAnswer> {
+async function runStart(reason: string, port: unknown): Promise<GatewayStartAnswer> {
   const shownReason = reason || 'unspecified'
   try {
+    if (port !== undefined) moveGateway(port)
     logFile(`requested reason=${shownReason} currentDashboardUrl=${toLoggedAddress(currentDashboardUrl()) || '<none>'}`)
     const reused = await reuseHealthyGatewayForLauncherStart() ?? await reuseRecentStart(shownReason)
     if (reused) return reused
     const answer = await prepareAndStart(reason)
-    if (answer.success) logSuccess(shownReason, answer)
-    else {
+    if (answer.success) {
+      logSuccess(shownReason, answer)
+      void steps.reportMissingMessagingChannels(answer.alreadyRunning ? 45_000 : 90_000)
+    } else {
       logLine(`启动失败：${answer.error}`, 'stderr')
-      logFile(`failed reason=${shownReason} error=${answer.error}`, 'stderr')
+      logFile(`failed reason=${shownReason} error=${answer.detail ?? answer.error}`, 'stderr')
     }
     return answer
   } catch (error) {
@@ -89,6 +93,14 @@ async function runStart(reason: string): Promise<GatewayStartAnswer> {
     logFile(`crashed reason=${shownReason} error=${message}`, 'stderr')
     return { success: false, url: '', error: message }
   }
+}
+
+/** The user's way on when another program holds the port. */
+function moveGateway(port: unknown): void {
+  if (typeof port !== 'number' || !Number.isInteger(port) || port < 1024 || port > 65_535) throw new Error('端口无效，请选择 1024 到 65535 之间的端口')
+  updateRuntimeConfig((config) => { createEdit().section(config, 'gateway').port = port })
+  clearCurrentDashboardUrl()
+  logLine(`Gateway 端口已改为 ${port}`)
 }
 
 function logSuccess(reason: string, answer: GatewayStartAnswer): void {
@@ -145,13 +157,14 @@ async function prepareAndStart(reason: string): Promise<GatewayStartAnswer> {
   steps.migrateWeixinChannelAccountRuntimeConfigIfNeeded({ log: true })
   if (isWindows()) await ensureWindowsGatewayForegroundMigrationOnce({ allowElevation: true, log: true })
 
-  logLine('Preparing launcher environment...')
-  const env = buildLauncherEnvironment(await globalBin)
-  logLine('Launcher environment ready.')
   if (ensureGatewayLocalModeConfig()) logLine('已同步 Gateway 本地模式与智能体升级规则，准备启动...')
   if (fs.existsSync(clientPaths().DIRIDUZU_HOME) && ensureGatewayAuthTokenConfig().changed) logLine('已补写 Gateway 鉴权 token，准备启动...')
   prepareDeviceIdentity()
-  await prepareMessagingPlugins()
+  logLine('Preparing launcher environment...')
+  // Both wait for other programs most of the time.
+  const [globalBinFolder] = await Promise.all([globalBin, prepareMessagingPlugins()])
+  const env = buildLauncherEnvironment(globalBinFolder)
+  logLine('Launcher environment ready.')
 
   logLine('Resolving Gateway runtime settings...')
   const info = resolveGatewayConnectionInfo()
@@ -212,7 +225,7 @@ async function cleanWindowsResidue(runtime: GatewayConnectionInfo, env: Variable
 const isDevelopmentRun = () => shellIfAny()?.app.isPackaged === false
 
 /** Answers when the gateway there can stay; otherwise it is cleared away and the start goes on. */
-async function decideOnOccupiedPort({ steps }: Start): Promise<GatewayStartAnswer | undefined> {
+async function decideOnOccupiedPort({ steps, info }: Start): Promise<GatewayStartAnswer | undefined> {
   const probe = await steps.probeConfiguredGateway('复用现有 Gateway')
   if (probe.success) {
     const address = toLoggedAddress(currentDashboardUrl() || updateCurrentDashboardUrl(deriveDefaultDashboardUrl(), { announce: false }))
@@ -240,16 +253,33 @@ async function decideOnOccupiedPort({ steps }: Start): Promise<GatewayStartAnswe
       return undefined
     } else return reuse('检测到 Gateway 已在线，跳过 restart/start')
   }
+  const holder = steps.findForeignPortHolder()
+  if (holder) return answerPortConflict(info.port, holder)
   await steps.cleanupStaleGateway(describeMismatch(probe))
   return undefined
+}
+
+const MOST_PORTS_TRIED = 50
+
+async function answerPortConflict(port: number, { program }: PortHolder): Promise<GatewayStartAnswer> {
+  let freePort = port + 1
+  while (freePort <= port + MOST_PORTS_TRIED && !await isPortFree(freePort)) freePort++
+  const isFound = freePort <= port + MOST_PORTS_TRIED && freePort <= 65_535
+  return {
+    success: false, url: '', error: `端口 ${port} 正被${program || '其他程序'}占用，后台服务无法启动。请关闭该程序后重试，或改用其他端口`,
+    portConflict: { port, program, freePort: isFound ? freePort : 0 },
+  }
 }
 
 const describeMismatch = ({ error }: ConfiguredProbe) => `检测到 18789 端口已在线，但当前配置 token 无法连接 (${error || 'mismatch'})`
 
 // ── Starting, the way of the platform ──────────────────────────────────────
 
-const failed = (...texts: Array<string | undefined>): GatewayStartAnswer =>
-  ({ success: false, url: '', error: texts.map((text) => text?.trim()).find(Boolean) ?? NOT_STARTED })
+/** People read a sentence; the gateway's own words go along for whoever needs them. */
+function failed(...texts: Array<string | undefined>): GatewayStartAnswer {
+  const detail = texts.map((text) => text?.trim()).find(Boolean) ?? ''
+  return { success: false, url: '', error: /\p{Script=Han}/u.test(detail) ? detail : NOT_STARTED, ...(detail ? { detail } : {}) }
+}
 
 function answerManagedRun(run: ManagedRunStart, url: string): GatewayStartAnswer {
   rememberSuccess(url)
@@ -278,10 +308,14 @@ async function startOnMac({ phase, info, env, command }: Start): Promise<Gateway
   return answerManagedRun(run, currentDashboardUrl() || updateCurrentDashboardUrl(run.url || deriveDefaultDashboardUrl()))
 }
 
-async function startOnLinux({ steps }: Start): Promise<GatewayStartAnswer> {
+async function startOnLinux({ steps, info }: Start): Promise<GatewayStartAnswer> {
   const { ready, result } = await steps.startGatewayService()
   if (!ready) return failed(`${result.stdout}\n${result.stderr}`, result.error)
   const warmup = await steps.waitForConfiguredGatewayReady('gateway warm-up', gatewayWarmupConfig.other.handshakeTimeoutMs)
+  if (!warmup.success) {
+    const holder = steps.findForeignPortHolder()
+    return holder ? answerPortConflict(info.port, holder) : failed(warmup.error)
+  }
   // The console nearly always answers where it should; asking the command line costs a whole program start.
   const known = currentDashboardUrl() === '' && await findAnsweringConsole()
   if (known) updateCurrentDashboardUrl(known.url)

@@ -10,7 +10,7 @@ import {
 } from './consoleAddress.ts'
 import { readWindowsGatewayLockState } from './lockFile.ts'
 import {
-  isRecoverableGatewayProbeFailure, probeGatewayHandshake, waitForAnyHttpServiceAccessible, waitForPortRelease, waitForTcpPort,
+  isOwnGatewaysAnswer, probeGatewayHandshake, waitForAnyHttpServiceAccessible, waitForPortRelease, waitForTcpPort,
 } from './probes.ts'
 import {
   isLikelyDiriDuzuGatewayProcessCommand, listLikelyDiriDuzuGatewayProcesses, listListeningPortPids, readProcessCommand,
@@ -24,6 +24,9 @@ import { isPidAliveSync } from './windowsProcess.ts'
 import { pollUntil, sleep } from '../core/wait.ts'
 
 const PROBE_HOST = '127.0.0.1'
+const LONGEST_WARMUP_MS = 60_000
+/** At a pace of 40 ms: every 0.6 s. */
+const LOOKS_PER_PROCESS_LIST = 15
 
 /** What one start request works with. */
 export type StartContext = {
@@ -46,6 +49,24 @@ export type OnlineSource = {
 }
 
 const outputOf = ({ stdout, stderr }: CapturedCommand) => `${stdout}\n${stderr}`
+
+/** The name is empty when the system does not tell, as of other users' programs. */
+export type PortHolder = { program: string }
+
+function mayEnd(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
+
+/** "python3（进程 4711）", without what the program was given: that may hold a secret. */
+function nameProgram(commandLine: string, pid: number): string {
+  const [, quoted, plain = ''] = /^(?:"([^"]+)"|(\S+))/.exec(commandLine) ?? []
+  const name = (quoted ?? plain).split(/[\\/]/).at(-1) ?? ''
+  return name === '' ? '' : `${name}（进程 ${pid}）`
+}
 
 const SERVICE_MISSING = [
   /gateway service (?:missing|not loaded|not installed)/i, /start with:\s*diriduzu gateway install/i,
@@ -99,7 +120,13 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
 
   async function ensureGatewayPortReady(phase: string, timeoutMs = 10_000): Promise<boolean> {
     // Somebody waits for this very moment, so the looks are closer together than the port wait's own.
-    const { good: isOpen } = await pollUntil(() => waitForTcpPort(PROBE_HOST, port, 0), (isOpen) => isOpen, { timeoutMs, intervalMs: 40 })
+    let looks = 0
+    const look = async () => {
+      if (await waitForTcpPort(PROBE_HOST, port, 0)) return 'open'
+      // A gateway that has ended never opens it. A service manager gets a moment to start one.
+      return ++looks % LOOKS_PER_PROCESS_LIST === 0 && listLikelyDiriDuzuGatewayProcesses(port).length === 0 ? 'nobody' : 'closed'
+    }
+    const isOpen = (await pollUntil(look, (found) => found !== 'closed', { timeoutMs, intervalMs: 40 })).answer === 'open'
     if (isOpen) logLine(`Gateway 端口已就绪 (${phase}) ✓`)
     else logLine(`Gateway 端口未就绪 (${phase})`, 'stderr')
     return isOpen
@@ -170,10 +197,10 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
 
   // ── Whether it answers ───────────────────────────────────────────────────
 
-  /** A handshake that fails in a way known to pass is bridged by a console that answers while the port is open. */
-  async function probeWithConsole(handshakeMs: number, portMs: number): Promise<ConfiguredProbe> {
+  /** A gateway that only wants its clients paired is bridged by its console. */
+  async function probeWithConsole(handshakeMs: number): Promise<ConfiguredProbe> {
     const probe = await probeGatewayHandshake(info.url, info.token, handshakeMs)
-    if (probe.success || !isRecoverableGatewayProbeFailure(probe.error, machine().platform) || !await waitForTcpPort(PROBE_HOST, port, portMs)) return probe
+    if (probe.success || !isOwnGatewaysAnswer(probe)) return probe
     const console = await findAnsweringConsole(currentDashboardUrl())
     if (!console) return probe
     const url = updateCurrentDashboardUrl(console.url || currentDashboardUrl() || deriveDefaultDashboardUrl())
@@ -186,7 +213,7 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
   }
 
   async function probeConfiguredGateway(phase: string): Promise<ConfiguredProbe> {
-    const probe = await probeWithConsole(3200, 1200)
+    const probe = await probeWithConsole(3200)
     if (probe.success) logProbe(phase, probe, 'running')
     else logLine(`Gateway 鉴权握手失败 (${phase}): ${probe.error || 'unknown'}`, 'stderr')
     return probe
@@ -195,8 +222,10 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
   async function waitForConfiguredGatewayReady(phase: string, timeoutMs = 15_000): Promise<ConfiguredProbe> {
     const startedAt = machine().now()
     let latest: ConfiguredProbe = { success: false, error: 'gateway handshake timeout' }
-    while (machine().now() - startedAt < timeoutMs) {
-      latest = await probeWithConsole(2500, 900)
+    const elapsed = () => machine().now() - startedAt
+    // A slow machine needs longer; as long as our own gateway lives there is something to wait for.
+    while (elapsed() < timeoutMs || (elapsed() < LONGEST_WARMUP_MS && isOwnGatewayAlive())) {
+      latest = await probeWithConsole(2500)
       if (latest.success) {
         logProbe(phase, latest, 'ready')
         return latest
@@ -216,6 +245,15 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
       updateCurrentDashboardUrl(url)
     } else logLine(`Gateway 控制台地址仍不可达 (${phase}): ${toLoggedAddress(url)}`, 'stderr')
     return status
+  }
+
+  const isOwnGatewayAlive = () => isPidAliveSync(readWindowsGatewayLockState(env).pid)
+
+  /** Who holds the port when it is neither our gateway nor another one that this user may end. */
+  function findForeignPortHolder(): PortHolder | undefined {
+    if (isOwnGatewayAlive() || listLikelyDiriDuzuGatewayProcesses(port).some(({ pid }) => mayEnd(pid))) return undefined
+    const pid = listListeningPortPids(port).find((holder) => holder !== process.pid)
+    return { program: pid === undefined ? '' : nameProgram(readProcessCommand(pid), pid) }
   }
 
   // ── Clearing the way ─────────────────────────────────────────────────────
@@ -282,7 +320,7 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
 
   return {
     spawnAndCapture, ensureGatewayPortReady, attemptPosixGatewayInstallAndStart, runDiriDuzuDoctorFixOnce, startGatewayService,
-    probeConfiguredGateway, waitForConfiguredGatewayReady, waitForDashboardConsoleReady, cleanupStaleGateway, inspectWindowsOnlineGatewaySource,
+    findForeignPortHolder, probeConfiguredGateway, waitForConfiguredGatewayReady, waitForDashboardConsoleReady, cleanupStaleGateway, inspectWindowsOnlineGatewaySource,
   }
 }
 export type StartSteps = ReturnType<typeof createStartSteps>

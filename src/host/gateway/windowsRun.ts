@@ -8,7 +8,7 @@ import { clearCurrentDashboardUrl, currentDashboardUrl, deriveDefaultDashboardUr
 import { waitForWindowsGatewayLockRelease } from './lockFile.ts'
 import { prepareMessagingPlugins } from './messagingPlugins.ts'
 import { announceConsoleAddress, attemptPhaseOf, logRefusedHandshake, logReuse, type ManagedRunOptions } from './posixRun.ts'
-import { probeGatewayControlRpcReady, probeGatewayHandshake, waitForTcpPort } from './probes.ts'
+import { probeGatewayControlRpcReady, isOwnGatewaysAnswer, probeGatewayHandshake, waitForTcpPort } from './probes.ts'
 import { detectGatewayStartLockConflict } from './processDiscovery.ts'
 import { waitForGatewayReadyAfterRestart, type GatewayReadyResult } from './readiness.ts'
 import { checkGatewayServiceStatus } from './serviceStatus.ts'
@@ -120,17 +120,17 @@ async function attemptRun(run: Run, attemptPhase: string): Promise<Attempt> {
   const waited = conflict
     ? { success: false, error: conflict }
     : await waitForWindowsManagedGatewayRunReady(run.info, attemptPhase, Math.max(run.timeoutMs, WINDOWS_GATEWAY_RUN_START_TIMEOUT_MS))
-  const ready = waited.success ? waited : await lookForConsole(attemptPhase, waited)
+  const ready = waited.success ? waited : await lookForConsole(run, attemptPhase, waited)
   return { ...launch, success: ready.success, fatal: false, attemptPhase, ready }
 }
 
-async function lookForConsole(attemptPhase: string, failed: WindowsReadyResult): Promise<WindowsReadyResult> {
+async function lookForConsole(run: Run, attemptPhase: string, failed: WindowsReadyResult): Promise<WindowsReadyResult> {
   const detail = failed.error || 'unknown'
   const next = 'checking dashboard HTTP before deciding whether to retry...'
   if (failed.stalled) logLine(`${attemptPhase}: gateway run still made no force-log progress after 90s; ${next}`, 'stderr')
   else logLine(`${attemptPhase}: readiness probe did not finish cleanly (${detail}); ${next}`)
   const console = await waitForGatewayDashboardReady(`${attemptPhase} http fallback`, { timeoutMs: WINDOWS_GATEWAY_RUN_HTTP_FALLBACK_TIMEOUT_MS, intervalMs: 500 })
-  if (!console.accessible) return failed
+  if (!console.accessible || !isOwnGatewaysAnswer(await probeGatewayHandshake(run.info.url, run.info.token, 3200))) return failed
   return { success: true, degraded: true, via: 'dashboard-http', url: console.url || currentDashboardUrl(), error: detail }
 }
 

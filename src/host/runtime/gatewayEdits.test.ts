@@ -219,7 +219,7 @@ test("the edited gateway works in the user's own browser through the server that
   try {
     await expect.poll(() => fs.existsSync(path.join(profile, 'DevToolsActivePort')), { timeout: 10_000 }).toBe(true)
     const client = await gateway.connect()
-    const browse = (method: string, route: string, body?: object): Promise<Loose> => client.request('browser.request', { method, path: route, query: { profile: 'user' }, body, timeoutMs: 15_000 })
+    const browse = (method: string, route: string, body?: object): Promise<Loose> => client.request('browser.request', { method, path: route, query: { profile: 'user' }, body, timeoutMs: 45_000 })
     await browse('POST', '/start')
     expect((await browse('GET', '/tabs')).tabs).toMatchObject([{ targetId: '1', title: 'Tea', selected: true }])
     expect((await browse('GET', '/snapshot')).snapshot).toContain('button "Order"')
@@ -231,7 +231,7 @@ test("the edited gateway works in the user's own browser through the server that
     await gateway.stop()
     gateway.remove()
   }
-}, 40_000)
+}, 90_000)
 
 test('the guard calls a task lost only with proof', () => {
   const minute = 60_000

@@ -6,6 +6,7 @@ import { agentHandlers } from '../agents/handlers.ts'
 import { modelHandlers } from '../agents/modelHandlers.ts'
 import { packageHandlers } from '../agents/packageHandlers.ts'
 import { skillHandlers, unlistedSkillHandlers } from '../skills/skillHandlers.ts'
+import { channelHandlers } from '../channels/handlers.ts'
 import { configHandlers } from '../config/handlers.ts'
 import { gatewayHandlers } from '../gateway/handlers.ts'
 import { desktopHandlers } from '../desktop/handlers.ts'
@@ -29,6 +30,7 @@ const handlers: Handlers<Channels> = {
   ...contentHandlers,
   ...packageHandlers,
   ...skillHandlers,
+  ...channelHandlers,
 }
 
 /** Whatever document the window shows, only the client's own page is answered. */

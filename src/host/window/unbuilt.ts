@@ -21,13 +21,6 @@ export const unbuiltHandlers = {
   voiceAsrStop: refuse(),
 
 
-  channelsOverview: refuse({ overview: { agentId: '', feishu: {}, dingtalk: {}, wecom: {} } }),
-  channelsResetWeixinLoginSession: refuse({ agentId: '', cleared: false, bound: false, accountId: '' }),
-  channelsStartFeishuQr: refuse(),
-  channelsStartWeixinQr: refuse(),
-  pairingList: refuse({ channel: '', requests: [] }),
-  pairingApprove: refuse({ channel: '', requests: [] }),
-
   scheduledTasksList: refuse(),
   scheduledTaskNotificationOptions: refuse({ options: [] }),
   scheduledTaskCreate: refuse(),

@@ -22,12 +22,20 @@ let sharedParser: MarkdownIt | undefined
 /** Names of files whose ending is also a country's: nobody who writes README.md means a web address. */
 const FILE_NAME = /^[^/]+\.(?:cc|md|pl|ps|py|rs|sh|so)$/i
 
+/** Chinese is written without blanks, so the sentence goes on right behind an address. */
+function endBeforePunctuation<Link extends { lastIndex: number; raw: string; text: string; url: string }>(link: Link): Link {
+  const end = link.raw.search(/[，。；：！？、（）《》【】「」“”‘’]/)
+  if (end <= 0) return link
+  const cut = link.raw.length - end
+  return Object.assign(link, { lastIndex: link.lastIndex - cut, raw: link.raw.slice(0, end), text: link.text.slice(0, -cut), url: link.url.slice(0, -cut) })
+}
+
 function createParser(): MarkdownIt {
   const parser = new MarkdownIt({ html: false, breaks: true, linkify: true, typographer: true })
     .use(multilineTables, { multiline: true, rowspan: true, headerless: true })
   const { linkify, renderer, utils: { escapeHtml } } = parser
   const match = linkify.match.bind(linkify)
-  linkify.match = (text) => match(text)?.filter((link) => link.schema !== '' || !FILE_NAME.test(link.text)) ?? null
+  linkify.match = (text) => match(text)?.filter((link) => link.schema !== '' || !FILE_NAME.test(link.text)).map(endBeforePunctuation) ?? null
 
   renderer.rules.link_open = (tokens, index, options, _env, self) => {
     tokens[index]!.attrSet('target', '_blank')

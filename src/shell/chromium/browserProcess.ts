@@ -30,8 +30,6 @@ export type BrowserOptions = {
 
 /** What a browser does for its own sake, and what only gets in a client's way. */
 const OFF = [
-  // Without these a page may not reach the gateway on this machine.
-  'LocalNetworkAccessChecks', 'LocalNetworkAccessChecksWebSockets', 'BlockInsecurePrivateNetworkRequests',
   'Translate', 'MediaRouter', 'OptimizationHints', 'GlobalMediaControls', 'AutofillServerCommunication', 'InterestFeedContentSuggestions', 'DialMediaRouteProvider',
   // One page needs one process; a second in reserve only slows the first one's start.
   'SpareRendererForSitePerProcess',
@@ -39,6 +37,9 @@ const OFF = [
   // A page that comes back from this cache finds its socket closed, and the client's page would have a dead bridge.
   'BackForwardCache',
 ]
+
+/** With these, the client's page may not reach the gateway on this machine. Other pages have no business there. */
+const KEEPS_FROM_THIS_MACHINE = ['LocalNetworkAccessChecks', 'LocalNetworkAccessChecksWebSockets', 'BlockInsecurePrivateNetworkRequests']
 
 export function startBrowser({ program, profileFolder, startAddress, roadPort, headless, place, extraArguments = [] }: BrowserOptions): BrowserProcess {
   const isRoot = process.getuid?.() === 0
@@ -52,7 +53,7 @@ export function startBrowser({ program, profileFolder, startAddress, roadPort, h
     ...(place.x === undefined ? [] : [`--window-position=${place.x},${place.y}`]),
     // In this order the list sends what is meant for this machine through the road, and nothing else.
     ...(roadPort ? [`--proxy-server=127.0.0.1:${roadPort}`, '--proxy-bypass-list=*;<-loopback>'] : []),
-    `--disable-features=${OFF.join(',')}`,
+    `--disable-features=${[...(roadPort ? KEEPS_FROM_THIS_MACHINE : []), ...OFF].join(',')}`,
     '--no-first-run', '--no-default-browser-check', '--disable-default-apps', '--disable-extensions', '--disable-sync', '--disable-component-update',
     '--disable-background-networking', '--disable-domain-reliability', '--disable-client-side-phishing-detection', '--disable-breakpad',
     '--disable-search-engine-choice-screen', '--hide-crash-restore-bubble', '--disable-auto-reload', '--no-service-autorun', '--password-store=basic', '--use-mock-keychain',

@@ -52,12 +52,12 @@ test('an event that changes nothing gives back the same record', () => {
   expect(play(over, { ...text('again', 10), at: AT + 61_000 } as Told).run?.stream).toBe('again')
 })
 
-test.each([
+test.each<[string, { base?: Conversation; messages?: PageChatMessage[]; hasActiveRun?: boolean }, boolean]>([
   ['nothing tells its end', {}, true],
   ['the gateway says that nothing runs', { hasActiveRun: false }, false],
   ['nothing runs, but the question came before the send was answered', { hasActiveRun: false, base: play(opened, { kind: 'sent', runId: 'r' }) }, true],
   ['its last message is there', { messages: [stored({ idempotencyKey: 'r:user' }), stored({ id: 'a', role: 'assistant', content: 'I think so.', stopReason: 'stop' })] }, false],
-])('a history ends a run only when %s', (_case, { base = running, messages = [], ...answer }: { base?: Conversation; messages?: PageChatMessage[] }, isRunning) => {
+])('a history ends a run only when %s', (_case, { base = running, messages = [], ...answer }, isRunning) => {
   const raw = messages.map((each, index) => ({ ...each, ...(index === 1 && { stopReason: 'stop' }) }))
   const now = play(running, { ...history(base, messages, answer), raw } as Told)
   expect(now.run !== undefined).toBe(isRunning)

@@ -11,6 +11,7 @@ const channels = new Map()
 
 export const registerChannel = (channel) => void channels.set(channel.id, channel)
 export const clearChannels = () => channels.clear()
+export const isChannelLoaded = (channelId) => channels.has(channelId)
 
 const settingsOf = (channelId, config) => record(config.channels?.[channelId])
 

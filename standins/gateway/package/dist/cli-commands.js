@@ -11,6 +11,7 @@ import { resolveEndpoint } from './gateway-server.js'
 import { getMemoryIndexManager } from './manager-memory-index.js'
 import { resolveConfigPath, resolveStateDir } from './paths-state.js'
 import { refreshPluginRegistry } from './plugin-registry-index.js'
+import { notifyPairingApproved } from './plugin-sdk/conversation-runtime.js'
 import { runStateMigrations } from './state-migrations-plugins.js'
 import { list, text } from './values.js'
 import { openWorkspace } from './workspace-files.js'
@@ -110,8 +111,10 @@ export const commands = {
     const channel = requireChannel(words, 'diriduzu pairing approve <channel> <code>')
     const approved = await approveChannelPairingCode({ channel, code: words[3], accountId: options.account })
     if (!approved) throw new Error(`No pending pairing request found for code: ${text(words[3])}`)
-    // The running gateway holds the line to the sender; this process has none.
-    if (options.notify) process.stderr.write('The sender will hear of it with the next reply.\n')
+    if (options.notify) {
+      await notifyPairingApproved({ channelId: channel, id: approved.id, accountId: approved.entry.meta?.accountId })
+        .catch((error) => process.stderr.write(`The sender could not be told: ${error.message}\n`))
+    }
     return print(`Approved ${channel} sender ${approved.id}.`)
   },
 

@@ -26,11 +26,7 @@ export async function loadPlugins(services) {
   for (const plugin of loadPluginRegistrySnapshotWithMetadata({ config }).snapshot.plugins) {
     if (!plugin.enabled || !plugin.entry) continue
     try {
-      const module = await import(pathToFileURL(plugin.entry).href)
-      const entry = module.default ?? module
-      const register = typeof entry === 'function' ? entry : entry.register
-      if (typeof register !== 'function') throw new Error('its entry module registers nothing')
-      await register.call(entry, createPluginApi({ plugin, config, methods, stops, services }))
+      await registerPlugin(plugin, createPluginApi({ plugin, config, methods, stops, services }))
       loaded.push(plugin.id)
     } catch (error) {
       process.stderr.write(`[plugins] ${plugin.id} failed to load: ${error.message}\n`)
@@ -50,11 +46,28 @@ export async function loadPlugins(services) {
   }
 }
 
+async function registerPlugin(plugin, api) {
+  const module = await import(pathToFileURL(plugin.entry).href)
+  const entry = module.default ?? module
+  const register = typeof entry === 'function' ? entry : entry.register
+  if (typeof register !== 'function') throw new Error('its entry module registers nothing')
+  await register.call(entry, api)
+}
+
+/** For a program beside the running gateway: it sends through a channel, and leaves what people write to the gateway. */
+export async function loadChannelToSend(channelId) {
+  const config = loadConfig()
+  const plugin = loadPluginRegistrySnapshotWithMetadata({ config }).snapshot.plugins.find(({ enabled, entry, channels }) => enabled && entry && channels.includes(channelId))
+  if (plugin) await registerPlugin(plugin, Object.assign(createPluginApi({ plugin, config, methods: {}, stops: [], services: {} }), { sendOnly: true }))
+}
+
 function createPluginApi({ plugin, config, methods, stops, services }) {
   const settings = record(config.plugins?.entries?.[plugin.id])
   const log = (level) => (line) => void process[level === 'info' ? 'stdout' : 'stderr'].write(`[${plugin.id}] ${line}\n`)
   return {
-    id: plugin.id, rootDir: plugin.rootDir, stateDir: resolveStateDir(), config, pluginConfig: record(settings.config),
+    id: plugin.id, rootDir: plugin.rootDir, stateDir: resolveStateDir(), pluginConfig: record(settings.config),
+    /** As it stands now: others write it while the plugin runs. */
+    get config() { return loadConfig() },
     logger: { info: log('info'), warn: log('warn'), error: log('error') },
     /** A method of the gateway's socket; `run` gets the parameters and answers the payload. */
     registerGatewayMethod(name, run, { scope = 'operator.write' } = {}) {
@@ -83,6 +96,8 @@ function createPluginApi({ plugin, config, methods, stops, services }) {
     /** The gateway's own browser control: the routes of "browser.request". */
     requestBrowser: services.handleBrowser,
     scenesOpen: services.scenesOpen,
+    /** Whether this process only sends: no line for incoming messages is opened then. */
+    sendOnly: false,
     onStop: (stop) => void stops.push(stop),
   }
 }

@@ -1,0 +1,77 @@
+import fs from 'node:fs'
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest'
+import type { ChannelOverview, messagingChannels } from '#bridge/channels.ts'
+import type { Handlers } from '#bridge/table.ts'
+import { startChannelClient, startMessagingService, type ChannelClient, type MessagingService } from '../../../test/channelFixture.ts'
+import { requestGatewayControlRpc } from '../gateway/controlConnection.ts'
+import { readChannelAllowFrom } from './credentials.ts'
+import { channelHandlers } from './handlers.ts'
+import { resolveWeixinAccountPath } from './weixinAccounts.ts'
+
+/** As the page sees it. */
+const launcher: Handlers<typeof messagingChannels> = channelHandlers
+
+let service: MessagingService
+let client: ChannelClient
+beforeAll(async () => { service = await startMessagingService() })
+afterAll(() => service.stop())
+afterEach(() => client.end())
+
+const overviewOf = async (agentId: string) => (await launcher.channelsOverview(agentId)).overview as ChannelOverview
+const soon = <T>(look: () => T | Promise<T>) => vi.waitFor(look, { timeout: 30_000, interval: 200 })
+const AGENTS = { agents: { list: [{ id: 'main' }, { id: 'sales', name: 'Sales' }] } }
+
+it('binds Weixin by QR code; what people write there reaches the agent, and its answer goes back', { timeout: 60_000 }, async () => {
+  client = await startChannelClient(service, { config: AGENTS })
+  const started = await launcher.channelsStartWeixinQr({ agentId: 'sales' })
+  expect(started).toMatchObject({ success: true, targetAgentName: 'Sales', overview: { weixin: { login: { active: true, status: 'wait', qrDataUrl: expect.stringMatching(/^data:image\//) } } } })
+  await service.ask('/bots', { state: 'scaned' })
+  await soon(async () => expect((await overviewOf('sales')).weixin.login.status).toBe('scaned'))
+  await service.ask('/bots', { state: 'confirmed' })
+  await soon(async () => expect((await overviewOf('sales')).weixin).toMatchObject({
+    configured: true, boundToCurrentAgent: true, paired: true, knownAccountsCount: 1, login: { active: false, status: '', error: '' },
+  }))
+  const { accountId } = (await overviewOf('sales')).weixin
+  const file = resolveWeixinAccountPath(accountId)
+  expect(fs.statSync(file).mode & 0o777).toBe(0o600)
+  const { token } = JSON.parse(fs.readFileSync(file, 'utf8')) as { token: string }
+  expect(client.readLog()).not.toContain(token)
+  expect(client.readLog().match(/account=.* configVia=gateway-rpc/g)).toHaveLength(1)
+  expect(client.readConfig().bindings).toEqual([{ match: { channel: 'diriduzu-weixin', accountId }, agentId: 'sales' }])
+
+  await client.gateway.play({ scene: 'reply', agentId: 'sales', steps: [{ text: '你好，这里是销售。' }] })
+  await service.ask('/bots/say', { text: '有人吗？' })
+  await soon(async () => expect((await service.ask('/bots/messages')).map(({ text }: { text: string }) => text)).toEqual(['有人吗？', '你好，这里是销售。']))
+})
+
+it('binds Lark beside Weixin, neither silences the other; a stranger is let in by a code', { timeout: 90_000 }, async () => {
+  client = await startChannelClient(service, { config: AGENTS })
+  await launcher.channelsStartWeixinQr({ agentId: 'main' })
+  await service.ask('/bots', { state: 'confirmed' })
+  await soon(async () => expect((await overviewOf('main')).weixin).toMatchObject({ configured: true, login: { active: false, error: '' } }))
+
+  expect(await launcher.channelsStartFeishuQr({ agentId: 'sales' })).toMatchObject({ success: true, overview: { feishu: { login: { status: 'wait' } } } })
+  await service.ask('/bots', { state: 'lark' })
+  await soon(async () => expect((await overviewOf('sales')).feishu).toMatchObject({ configured: true, domain: 'lark', paired: true, login: { status: '', error: '' } }))
+  const { bindings, channels } = client.readConfig()
+  expect(bindings.map(({ agentId }: { agentId: string }) => agentId)).toEqual(['sales', 'main'])
+  expect(channels.feishu).toMatchObject({ defaultAccount: 'feishu-sales', accounts: { 'feishu-sales': { dmPolicy: 'allowlist' } } })
+  expect(client.readLog()).not.toContain(channels.feishu.accounts['feishu-sales'].appSecret)
+  expect(await requestGatewayControlRpc('channels.status')).toMatchObject({
+    channelAccounts: { feishu: [{ accountId: 'feishu-sales', connected: true }], 'diriduzu-weixin': [{ connected: true }] },
+  })
+
+  await service.ask('/bots/say', { kind: 'weixin', from: 'stranger@im.wechat', text: '在吗' })
+  const { accountId } = (await overviewOf('main')).weixin
+  const request = await soon(async () => {
+    const { requests } = await launcher.pairingList({ channel: 'diriduzu-weixin', accountId })
+    expect(requests).toMatchObject([{ id: 'stranger@im.wechat', accountId }])
+    return requests[0]!
+  })
+  expect(await launcher.pairingApprove({ channel: 'diriduzu-weixin', code: 'WRONG', accountId })).toMatchObject({ success: false, error: expect.stringContaining('WRONG') })
+  expect(await launcher.pairingApprove({ channel: 'diriduzu-weixin', code: request.code, accountId, agentId: 'main' }))
+    .toMatchObject({ success: true, requests: [], overview: { weixin: { pairedUsersCount: 2 } } })
+  expect(readChannelAllowFrom('diriduzu-weixin', accountId)).toContain('stranger@im.wechat')
+  const { text } = (await service.ask('/bots/messages')).at(-1)
+  expect(text).toContain('已通过配对')
+})

@@ -1,0 +1,81 @@
+import { pollUntil } from '../core/wait.ts'
+import { currentGatewayControlConnection } from '../gateway/controlConnection.ts'
+import { logToFile, yesNo } from '../gateway/fileLog.ts'
+import { reloadGatewayRuntimeAfterConfigChange, type GatewayRestartResult } from '../gateway/reload.ts'
+import type { ChannelId } from './bindings.ts'
+import { CHANNEL_WRITES, type ChannelConfigWrite } from './channelConfigWrite.ts'
+import { summarizeChannelAccountSnapshot } from './channelSnapshots.ts'
+import {
+  getMessagingChannelProbeTimeoutMs, getMessagingChannelReadyTimeoutMs, getMessagingGatewayReloadTimeoutMs, getMessagingPluginReadyTimeoutMs,
+  waitForDiriDuzuChannelAccountReady, waitForDiriDuzuPluginLoaded,
+} from './channelStatus.ts'
+import type { PluginState } from './pluginState.ts'
+
+/** After a binding was written: the gateway takes it up, and the bot answers. */
+
+/** The gateway restarts itself shortly after it has taken over a changed channel. */
+const SCHEDULED_RESTART_WAIT_MS = 8000
+
+const willRestartItself = ({ applied }: ChannelConfigWrite<unknown>) => Boolean(applied?.gatewayRestartScheduled || applied?.gatewayRestartObserved)
+
+/** Whether the client has to restart the gateway: a new plugin waits for it, or the gateway doesn't know the new configuration. */
+export const needsFullRestart = (write: ChannelConfigWrite<unknown>, isPluginPending: boolean): boolean =>
+  (isPluginPending && !willRestartItself(write)) || write.preConfigStop?.stopped === true || (write.changed && !write.applied)
+
+export type BringUp = {
+  /** What did not come up; empty when the bot answers. */
+  failed: '' | 'reload' | 'plugin' | 'account'
+  error: string
+  plugin?: PluginState | undefined
+}
+
+const failure = (failed: BringUp['failed'], error = '', plugin?: PluginState): BringUp => ({ failed, error: error.trim() || '请稍后重试', plugin })
+
+function logReload(tag: string, { success, method, ready, stopResult, error }: Partial<GatewayRestartResult>): void {
+  logToFile([
+    `${tag} reload success=${yesNo(success)} method=${method || '<none>'} readyVia=${ready?.via || '<none>'} readyDegraded=${yesNo(ready?.degraded)}`,
+    `stopReleased=${yesNo(stopResult?.released)} stopKilled=${stopResult?.killedPids.join(',') || '<none>'} error=${(error || ready?.error)?.trim() || '<none>'}`,
+  ].join(' '), success ? 'stdout' : 'stderr')
+}
+
+/** Until the gateway has restarted, it would tell of the bot that it had before. */
+async function waitForScheduledRestart(before: object | undefined): Promise<void> {
+  await pollUntil(() => before === undefined || currentGatewayControlConnection() !== before, (isGone) => isGone, {
+    timeoutMs: SCHEDULED_RESTART_WAIT_MS, intervalMs: 100,
+  })
+}
+
+export async function bringUpChannel(channelId: ChannelId, accountId: string, write: ChannelConfigWrite<unknown>, isPluginPending: boolean): Promise<BringUp> {
+  const { name, tag, accountWaitCapMs, alwaysChecksPlugin } = CHANNEL_WRITES[channelId]
+  const isFullRestart = needsFullRestart(write, isPluginPending)
+  let plugin: PluginState | undefined
+  if (isFullRestart) {
+    const reload = await reloadGatewayRuntimeAfterConfigChange({
+      phase: `${name} gateway restart`, timeoutMs: getMessagingGatewayReloadTimeoutMs(), env: { DIRIDUZU_SKIP_STARTUP_MODEL_PREWARM: '1' },
+      validateConfig: false, prepareMessagingPlugins: false, skipStop: write.preConfigStop?.stopped === true && write.preConfigStop.released,
+    })
+    logReload(tag, reload)
+    if (!reload.success) return failure('reload', reload.error)
+  } else {
+    if (write.applied?.gatewayRestartScheduled && !write.applied.gatewayRestartObserved) await waitForScheduledRestart(currentGatewayControlConnection())
+    if (alwaysChecksPlugin) logToFile(`${tag} reload success=yes method=config-hot-reload readyVia=config.apply readyDegraded=no error=<none>`)
+  }
+  if (isFullRestart || alwaysChecksPlugin) {
+    const found = await waitForDiriDuzuPluginLoaded(channelId, { timeoutMs: getMessagingPluginReadyTimeoutMs() })
+    plugin = found.plugin
+    logToFile(
+      `${tag} plugin after reload loaded=${yesNo(found.loaded)} status=${plugin?.status ?? '<none>'} error=${found.error || '<none>'}`,
+      found.loaded ? 'stdout' : 'stderr',
+    )
+    if (!found.loaded) return failure('plugin', found.error, plugin)
+  }
+  const longest = getMessagingChannelReadyTimeoutMs()
+  const found = await waitForDiriDuzuChannelAccountReady(channelId, accountId, {
+    timeoutMs: isFullRestart ? longest : Math.min(longest, accountWaitCapMs), probeTimeoutMs: getMessagingChannelProbeTimeoutMs(),
+  })
+  logToFile(
+    `${tag} channel after reload ready=${yesNo(found.ready)} ${summarizeChannelAccountSnapshot(found.account)} error=${found.error || '<none>'}`,
+    found.ready ? 'stdout' : 'stderr',
+  )
+  return found.ready ? { failed: '', error: '', plugin } : failure('account', found.error, plugin)
+}

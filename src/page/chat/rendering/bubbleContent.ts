@@ -1,0 +1,103 @@
+/** What a bubble shows of a message, worked out once for each record: rows are drawn again whenever they come back into sight. */
+import { cloudMaterialFromAttachment, isCloudMaterialAttachment, normalizeCloudMaterial } from '#shared/chat/envelopes/cloudMaterials.ts'
+import { hasInlineAgentSentinel, hasInlineSkillSentinel, splitInlineComposerSegments } from '#shared/chat/envelopes/inlineSentinels.ts'
+import type { ComposerSegment } from '#shared/chat/envelopes/inlineSentinels.ts'
+import { detectDocumentAttachmentType, formatAttachmentSize, isDocumentAttachment, isImageAttachment } from '#shared/chat/fileTypes.ts'
+import type { ChatAttachment, CloudMaterial, CloudMaterialAssetType, PreferredSkill } from '#shared/chat/record.ts'
+import { hasToolTraceText } from '#shared/chat/toolTrace.ts'
+import { normalizePublicHttpsUrl } from '#shared/url.ts'
+import type { ChatRow } from '../row.ts'
+import { readDisplayText } from './displayText.ts'
+import type { DisplayText } from './displayText.ts'
+import { applyCanonicalRemoteImageUrls, extractExternalImagePayload, hasInlineRemoteImageText, mergeRemoteImageEntries, preferStableInlineImageEntries } from './messageImages.ts'
+import type { RemoteImage } from './messageImages.ts'
+
+export interface BubbleContent {
+  /** A reply in words: no step of work, no card, no wait. */
+  isPlainReply: boolean
+  /** All that the message says; copying takes this. */
+  text: string
+  /** The same without the pictures that are shown below it. */
+  shownText: string
+  hasInlineImages: boolean
+  images: readonly RemoteImage[]
+  /** Set for a user's message with pills. */
+  segments: readonly ComposerSegment[] | undefined
+  preferredSkills: readonly PreferredSkill[]
+  cloudMaterials: readonly CloudMaterial[]
+  pictures: readonly ChatAttachment[]
+  documents: readonly ChatAttachment[]
+}
+
+export const isPlainReply = ({ role, text, toolKind, groupedNoise, compaction, sessionBoundary, pending }: ChatRow): boolean =>
+  role === 'assistant' && !groupedNoise && !compaction && !sessionBoundary && !toolKind && !pending && !hasToolTraceText(text)
+
+/** A later mention tells more, but never takes the picture away. */
+function collectCloudMaterials({ cloudMaterials, attachments }: ChatRow): CloudMaterial[] {
+  const byId = new Map<string, CloudMaterial>()
+  for (const material of [...cloudMaterials.map((item) => normalizeCloudMaterial(item)), ...attachments.map(cloudMaterialFromAttachment)]) {
+    if (material) byId.set(material.id, { ...material, ossUrl: material.ossUrl || (byId.get(material.id)?.ossUrl ?? '') })
+  }
+  return [...byId.values()]
+}
+
+function collectDocuments(attachments: readonly ChatAttachment[], inText: readonly ChatAttachment[]): ChatAttachment[] {
+  const withSafeUrl = (attachment: ChatAttachment) => ({ ...attachment, url: normalizePublicHttpsUrl(attachment.url) })
+  const documents = attachments.filter(isDocumentAttachment).map(withSafeUrl)
+  for (const attachment of inText.map(withSafeUrl)) if (!documents.some(({ url }) => url === attachment.url)) documents.push(attachment)
+  return documents
+}
+
+function readPreferredSkills({ role, preferredSkills }: ChatRow, { text, preferredSkills: inText }: DisplayText): PreferredSkill[] {
+  if (role !== 'user' || hasInlineSkillSentinel(text)) return []
+  return (preferredSkills.length > 0 ? preferredSkills : inText).map(({ slug, title }) => ({ slug: slug.trim(), title: (title || slug).trim() })).filter(({ title }) => title)
+}
+
+function buildBubbleContent(message: ChatRow): BubbleContent {
+  const { role, imageUrlHints, externalImages, streaming } = message
+  const display = readDisplayText(message)
+  const isReply = isPlainReply(message)
+  const text = isReply ? applyCanonicalRemoteImageUrls(display.text, imageUrlHints, externalImages) : display.text
+  const hasInlineImages = isReply && hasInlineRemoteImageText(text)
+  const extracted = hasInlineImages ? extractExternalImagePayload(text) : undefined
+  const files = message.attachments.filter((attachment) => !isCloudMaterialAttachment(attachment))
+  return {
+    isPlainReply: isReply, text, shownText: extracted?.text ?? text, hasInlineImages,
+    images: extracted ? preferStableInlineImageEntries(extracted.images, imageUrlHints, externalImages)
+      : isReply && !streaming ? mergeRemoteImageEntries(imageUrlHints, externalImages) : [],
+    segments: role === 'user' && (hasInlineSkillSentinel(text) || hasInlineAgentSentinel(text)) ? splitInlineComposerSegments(text) : undefined,
+    preferredSkills: readPreferredSkills(message, display),
+    cloudMaterials: collectCloudMaterials(message),
+    pictures: files.filter(isImageAttachment),
+    documents: collectDocuments(files.filter((file) => !isImageAttachment(file)), display.documents),
+  }
+}
+
+const contents = new WeakMap<ChatRow, BubbleContent>()
+export function readBubbleContent(message: ChatRow): BubbleContent {
+  const content = contents.get(message) ?? buildBubbleContent(message)
+  contents.set(message, content)
+  return content
+}
+
+const DOCUMENT_LABELS: ReadonlyMap<string, string> = new Map([
+  ['word', 'DOCX'], ['excel', 'Excel'], ['pdf', 'PDF'], ['doc', 'DOC'], ['ppt', 'PPT'], ['pptx', 'PPTX'], ['md', 'Markdown'], ['txt', 'TXT'], ['html', 'HTML'], ['csv', 'CSV'],
+])
+
+/** "PDF · 2.4 MB" */
+export function formatDocumentAttachmentMeta(attachment: ChatAttachment): string {
+  const type = detectDocumentAttachmentType(attachment) || (attachment.documentType ?? '').trim()
+  return [DOCUMENT_LABELS.get(type) ?? '文件', formatAttachmentSize(attachment.size)].filter(Boolean).join(' · ')
+}
+
+const MATERIAL_LABELS: Record<CloudMaterialAssetType, string> = { Image: '图片素材', Video: '视频素材', Audio: '音频素材' }
+export const resolveCloudMaterialTypeLabel = (type: CloudMaterialAssetType): string => MATERIAL_LABELS[type]
+
+/** Everything that a message holds, as text for the clipboard. */
+export function buildCopyableContent({ text, images, cloudMaterials }: BubbleContent): string {
+  const words = text.trim()
+  const addresses = [...new Set(images.map(({ url }) => url))].filter((url) => !words.includes(url))
+  const pictures = addresses.length > 1 ? addresses.map((url) => `- ${url}`) : addresses
+  const materials = cloudMaterials.map(({ id, name }) => `- ${name}（assetsId: ${id}）`)
+  return [words, pictures.length > 0 && ['图片链接：', ...pictures].join('\n'), materials.length > 0 && ['云端素材：', ...materials].join('\n')].filter(Boolean).join('\n\n')
+}

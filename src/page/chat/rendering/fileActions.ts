@@ -1,0 +1,121 @@
+/** Rendered text in which files of this machine can be opened. `handleMarkdownActionClick` reads the classes and data back. */
+import { isHtmlFilePath, isPreviewableLocalDocumentPath } from '../../files/contentFiles.ts'
+import {
+  extractStandaloneLocalDocumentPaths, normalizeExplicitOpenableCodePath, readStandaloneLocalDocumentPath, resolveMarkdownAnchorLocalPath, resolveSupportedLocalPathReference,
+} from './localFileReferences.ts'
+
+export interface FileActionOptions {
+  /** Relative paths are taken from here. */
+  workspacePath?: string
+  /** Pages can be published as cases. */
+  casePublishable?: boolean
+}
+
+type FileAction = 'preview-document-local' | 'open-directory' | 'publish-html-case'
+
+const PREVIEW: FileAction = 'preview-document-local'
+const SVG = 'http://www.w3.org/2000/svg'
+
+function build(name: string, className: string, ...children: (Node | string)[]): HTMLElement {
+  const element = document.createElement(name)
+  element.className = className
+  element.append(...children)
+  return element
+}
+
+function buildIcon(symbol: string): SVGElement {
+  const icon = document.createElementNS(SVG, 'svg')
+  icon.setAttribute('class', 'icon iconfont-icon chat-inline-file-action-icon')
+  icon.setAttribute('aria-hidden', 'true')
+  icon.append(document.createElementNS(SVG, 'use'))
+  icon.firstElementChild!.setAttribute('href', `#${symbol}`)
+  return icon
+}
+
+function buildFileActionButton(action: FileAction, path: string, label: string, symbol: string): HTMLElement {
+  const button = build('button', 'chat-inline-file-action', buildIcon(symbol), build('span', 'chat-inline-file-action-label', label))
+  button.setAttribute('type', 'button')
+  Object.assign(button.dataset, { path, action })
+  if (action !== 'open-directory') for (const name of ['title', 'aria-label']) button.setAttribute(name, label)
+  return button
+}
+
+function buildFileActions(path: string, casePublishable: boolean): HTMLElement[] {
+  if (!isPreviewableLocalDocumentPath(path)) return [buildFileActionButton('open-directory', path, '打开目录', 'icon-wenjian3')]
+  const preview = buildFileActionButton(PREVIEW, path, '点击预览', 'icon-gongsijieshao')
+  return casePublishable && isHtmlFilePath(path) ? [preview, buildFileActionButton('publish-html-case', path, '发布为案例', 'icon-doc')] : [preview]
+}
+
+const buildPathCode = (path: string) => build('code', 'is-local-path', path)
+
+function linkFiles(fragment: DocumentFragment, workspacePath: string): void {
+  for (const link of fragment.querySelectorAll<HTMLAnchorElement>('a[href]:not(.is-local-file-link)')) {
+    const path = resolveMarkdownAnchorLocalPath(link.getAttribute('href')!, workspacePath)
+    if (!path) continue
+    const isPreviewable = isPreviewableLocalDocumentPath(path)
+    link.classList.add('is-local-file-link')
+    Object.assign(link.dataset, { path, action: isPreviewable ? PREVIEW : 'open-directory' })
+    link.setAttribute('href', '#')
+    link.removeAttribute('target')
+    link.removeAttribute('rel')
+    link.title = isPreviewable ? '点击预览' : '打开目录'
+  }
+}
+
+/** A text that is nothing but the path of a document becomes code, and so gets its buttons. */
+function markStandalonePaths(fragment: DocumentFragment, workspacePath: string): void {
+  const walker = document.createTreeWalker(fragment, NodeFilter.SHOW_TEXT)
+  const texts: Text[] = []
+  while (walker.nextNode()) texts.push(walker.currentNode as Text)
+  for (const text of texts) {
+    const { data, parentElement } = text
+    if (!parentElement || !/[~/\\:]/.test(data) || parentElement.closest('code, pre, a, button, .chat-inline-file-action-inline, .chat-inline-file-action-row')) continue
+    const path = readStandaloneLocalDocumentPath(data, workspacePath)
+    if (!path) continue
+    const [before = '', after = ''] = data.includes(path) ? [data.slice(0, data.indexOf(path)), data.slice(data.indexOf(path) + path.length)] : []
+    text.replaceWith(...[before, buildPathCode(path), after].filter((part) => part !== ''))
+  }
+}
+
+/** Code that lists documents becomes a list of them. */
+function splitPathLists(fragment: DocumentFragment, workspacePath: string): void {
+  for (const code of fragment.querySelectorAll('code')) {
+    if (code.closest('.chat-inline-local-path-list')) continue
+    const paths = extractStandaloneLocalDocumentPaths(code.textContent, workspacePath)
+    if (paths.length < 2) continue
+    const block = code.closest('pre')
+    const element = block ? 'div' : 'span'
+    const rows = paths.map((path) => build(element, 'chat-inline-local-path-row', buildPathCode(path)))
+    ;(block ?? code).replaceWith(build(element, `chat-inline-local-path-list${block ? ' is-block' : ''}`, ...rows))
+  }
+}
+
+function addButtons(fragment: DocumentFragment, { workspacePath = '', casePublishable = false }: FileActionOptions): void {
+  for (const code of fragment.querySelectorAll('code')) {
+    const path = resolveSupportedLocalPathReference(code.textContent, workspacePath)
+    if (!path || code.nextElementSibling?.classList.contains('chat-inline-file-action-inline')) continue
+    code.classList.add('is-local-path')
+    if (isPreviewableLocalDocumentPath(path)) {
+      code.classList.add('is-openable-path')
+      Object.assign(code.dataset, { path, action: PREVIEW })
+    }
+    const block = code.closest('pre')
+    if (!block) {
+      code.after(build('span', 'chat-inline-file-action-inline', ...buildFileActions(path, casePublishable)))
+    } else if (normalizeExplicitOpenableCodePath(code.textContent) === path && !block.closest('.chat-local-file-reference')) {
+      const reference = build('div', 'chat-local-file-reference')
+      block.replaceWith(reference)
+      block.classList.add('chat-local-file-reference-path')
+      reference.append(block, build('div', 'chat-inline-file-action-row', ...buildFileActions(path, casePublishable)))
+    }
+  }
+}
+
+/** Doing it twice changes nothing. */
+export function addFileActions(fragment: DocumentFragment, options: FileActionOptions): void {
+  const { workspacePath = '' } = options
+  linkFiles(fragment, workspacePath)
+  markStandalonePaths(fragment, workspacePath)
+  splitPathLists(fragment, workspacePath)
+  addButtons(fragment, options)
+}

@@ -1,0 +1,59 @@
+import { expect, it } from 'vitest'
+import { extractStandaloneLocalDocumentPaths, listLocalMediaFiles, resolveMarkdownAnchorLocalPath, resolveSupportedLocalPathReference } from './localFileReferences.ts'
+
+const WORKSPACE = '/home/me/agent'
+
+it.each([
+  ['/home/me/报告.html', '/home/me/报告.html'],
+  ['C:\\Users\\me\\a b.docx', 'C:\\Users\\me\\a b.docx'],
+  ['~/notes/a.md', '~/notes/a.md'],
+  ['createContent/a.md', 'createContent/a.md'],
+  ['./createContent/a.md', 'createContent/a.md'],
+  ['docs\\createContent\\a.md', 'docs\\createContent\\a.md'],
+  ['/src/__init__.py', '/src/__init__.py'],
+  ['- 文件：/tmp/a.md。', '/tmp/a.md'],
+  ['1. “报告”：`~/a.html`', '~/a.html'],
+  ['~/a.html --open', '~/a.html'],
+  ['/tmp/build.sh --open', ''],
+  ['../secret/a.md', ''],
+  ['docs/a.md', ''],
+  ['https://example.com/a.md', ''],
+  ['//server/a.md', ''],
+  ['<b>/tmp/a.md</b>', ''],
+  ['DevTools listening on ws://127.0.0.1:9222/devtools/browser/a', ''],
+  ['npm run build', ''],
+])('the code %j names %j', (text, path) => {
+  expect(resolveSupportedLocalPathReference(text, WORKSPACE)).toBe(path)
+})
+
+it.each([
+  ['file:///C:/a%20b.md', 'C:/a b.md'],
+  ['file://localhost/tmp/a.md', '/tmp/a.md'],
+  ['file://server/tmp/a.md', ''],
+  ['/tmp/%E6%8A%A5%E5%91%8A.md?v=1#top', '/tmp/报告.md'],
+  ['createContent/a.md', 'createContent/a.md'],
+  ['https://example.com/tmp/a.md', ''],
+  ['mailto:a@example.com', ''],
+])('the link to %j leads to %j', (href, path) => {
+  expect(resolveMarkdownAnchorLocalPath(href, WORKSPACE)).toBe(path)
+})
+
+it('finds nothing in the workspace of an agent that has none', () => {
+  expect(resolveSupportedLocalPathReference('createContent/a.md', '')).toBe('')
+})
+
+it('reads a block that lists documents, and nothing else', () => {
+  expect(extractStandaloneLocalDocumentPaths('/a.md\n\n~/b.html\n', WORKSPACE)).toEqual(['/a.md', '~/b.html'])
+  expect(extractStandaloneLocalDocumentPaths('/a.md\ncat ~/b.html', WORKSPACE)).toEqual([])
+})
+
+it('lists the files that the gateway named, each once and without pictures', () => {
+  const diriDuzuLocalMediaReferences = ['<file:///tmp/%E8%A1%A8.xlsx>', '/tmp/表.xlsx', '/tmp/a.png', '/tmp/folder/', 'other/a.pdf']
+  expect(listLocalMediaFiles({ diriDuzuLocalMediaReferences }, WORKSPACE)).toEqual([{ path: '/tmp/表.xlsx', name: '表.xlsx' }, { path: '/tmp/folder/', name: 'folder' }])
+})
+
+it('reads a long text without a path in no time', () => {
+  const began = performance.now()
+  for (const piece of ['/ ', '"', '。', '`', '__', '~', ': ', '<b ', '--a=']) resolveSupportedLocalPathReference(`${piece.repeat(100_000)}x`, WORKSPACE)
+  expect(performance.now() - began).toBeLessThan(1500)
+})

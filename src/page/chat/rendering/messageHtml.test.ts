@@ -1,0 +1,50 @@
+import { expect, it } from 'vitest'
+import { renderChatMarkdown } from '../../text/markdown.ts'
+import { createMessageHtmlRenderer, decorateRenderedMarkdown } from './messageHtml.ts'
+
+const OPTIONS = { fileReferenceActions: true, workspacePath: '/home/me/agent' }
+function draw(source: string, options: object = OPTIONS) {
+  const html = decorateRenderedMarkdown(renderChatMarkdown(source), options)
+  expect(decorateRenderedMarkdown(html, options)).toBe(html)
+  const body = document.createElement('div')
+  body.innerHTML = html
+  return body
+}
+const readButtons = (body: Element) => [...body.querySelectorAll<HTMLElement>('.chat-inline-file-action')].map(({ textContent, dataset }) => `${textContent} ${dataset.path}`)
+
+it.each<[string, string, string[], object?]>([
+  ['a page', '见 `~/a.html`', ['点击预览 ~/a.html']],
+  ['a page that can be published', '见 `~/a.html`', ['点击预览 ~/a.html', '发布为案例 ~/a.html'], { casePublishable: true }],
+  ['a file that nobody can preview', '`/tmp/a.zip`', ['打开目录 /tmp/a.zip']],
+  ['a line of plain text', 'createContent/a.md', ['点击预览 createContent/a.md']],
+  ['a path inside a sentence', '见 createContent/a.md 吧', []],
+  ['a list of documents', '```\n/a.md\n/b.md\n```', ['点击预览 /a.md', '点击预览 /b.md']],
+  ['a block with a command', '```\ncat ~/a.md\n```', []],
+  ['HTML in the source', '<code>/tmp/a.zip</code>', []],
+])('%s gets its buttons', (_what, source, buttons, more = {}) => {
+  expect(readButtons(draw(source, { ...OPTIONS, ...more }))).toEqual(buttons)
+})
+
+it('puts the buttons of a block below it, and lets a path in a command be opened', () => {
+  expect(draw('```\n/tmp/a.md\n```').querySelector('.chat-local-file-reference > pre + .chat-inline-file-action-row')).toBeTruthy()
+  expect(draw('```\ncat ~/a.md\n```').querySelector<HTMLElement>('pre > code.is-openable-path')!.dataset).toMatchObject({ path: '~/a.md', action: 'preview-document-local' })
+})
+
+it('turns links to files into actions, and leaves those to the web', () => {
+  const [file, folder, web] = draw('[a](/tmp/a.md) [b](/tmp/b) [c](https://example.com/c.md)').querySelectorAll('a')
+  expect([file!.title, file!.getAttribute('href'), file!.target, file!.dataset.path]).toEqual(['点击预览', '#', '', '/tmp/a.md'])
+  expect([folder!.title, folder!.dataset.action]).toEqual(['打开目录', 'open-directory'])
+  expect([web!.getAttribute('href'), web!.target]).toEqual(['https://example.com/c.md', '_blank'])
+})
+
+it('frames tables, also where files have no actions', () => {
+  expect(draw('| a |\n|---|\n| `~/a.md` |', {}).innerHTML).toMatch(/<div class="chat-markdown-table-scroll"><table>.*<code>~\/a.md<\/code>/s)
+})
+
+it('keeps the finished blocks of a reply that grows, and remembers only the finished reply', () => {
+  const render = createMessageHtmlRenderer()
+  const options = { ...OPTIONS, cacheIdentity: 'growing' }
+  expect(render('一 `~/a.md`\n\n二', { ...options, streaming: true })).toEqual(render('一 `~/a.md`\n\n二', options))
+  expect(createMessageHtmlRenderer()('一 `~/a.md`\n\n二', options)).toBe(render('一 `~/a.md`\n\n二', options))
+  expect(render('一 `~/a.md`\n\n二', { ...options, workspacePath: '/other' })).not.toBe(render('一 `~/a.md`\n\n二', options))
+})

@@ -1,0 +1,71 @@
+import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
+import { ByteBoundedLruCache, estimateUtf16Bytes } from '../../text/lru.ts'
+import { createMarkdownStream } from '../../text/markdown.ts'
+import type { MarkdownOptions } from '../../text/markdown.ts'
+import { addFileActions } from './fileActions.ts'
+import type { FileActionOptions } from './fileActions.ts'
+
+export interface MessageHtmlOptions extends MarkdownOptions, FileActionOptions {
+  /** Files of this machine that the text names can be opened. */
+  fileReferenceActions?: boolean
+}
+
+const MESSAGE_HTML_CACHE_LIMIT = 240
+const MESSAGE_HTML_CACHE_MAX_BYTES = 12 * 1024 * 1024
+
+/** Rows come and go while somebody scrolls: their texts outlive them here. */
+const cache = new ByteBoundedLruCache<readonly string[]>({
+  maxEntries: MESSAGE_HTML_CACHE_LIMIT, maxBytes: MESSAGE_HTML_CACHE_MAX_BYTES,
+  sizeOf: (blocks, key) => blocks.reduce((sum, html) => sum + estimateUtf16Bytes(html), estimateUtf16Bytes(key)),
+})
+
+function buildMessageHtmlCacheKey(source: string, options: MessageHtmlOptions): string {
+  const { cacheIdentity = '', inlineStandaloneImages, fileReferenceActions, casePublishable, workspacePath = '' } = options
+  return [
+    cacheIdentity, source.length, hashChatMessageIdentity(source), inlineStandaloneImages ? 'standalone' : '', fileReferenceActions ? 'file-actions' : '',
+    casePublishable ? 'case-publishable' : '', workspacePath,
+  ].join(':')
+}
+
+/** Most blocks hold nothing to decorate, and parsing them would cost far more than this look. */
+const CAN_BE_DECORATED = /<(?:table|code|a)\b|\.(?:html?|mdx?|markdown)/i
+
+/** Frames the tables of a rendered text and lets its files be opened. */
+export function decorateRenderedMarkdown(html: string, options: MessageHtmlOptions): string {
+  if (!CAN_BE_DECORATED.test(html)) return html
+  const template = document.createElement('template')
+  template.innerHTML = html
+  for (const table of template.content.querySelectorAll('table')) {
+    if (table.parentElement?.classList.contains('chat-markdown-table-scroll')) continue
+    const frame = document.createElement('div')
+    frame.className = 'chat-markdown-table-scroll'
+    table.replaceWith(frame)
+    frame.append(table)
+  }
+  if (options.fileReferenceActions) addFileActions(template.content, options)
+  return template.innerHTML
+}
+
+export type MessageHtmlRenderer = (source: string, options?: MessageHtmlOptions) => readonly string[]
+
+/** Draws one message as the HTML of its blocks. While it is written, finished blocks stay as they are, and no cache hears of it. */
+export function createMessageHtmlRenderer(): MessageHtmlRenderer {
+  const streams = { plain: createMarkdownStream(), images: createMarkdownStream({ inlineStandaloneImages: true }) }
+  let drawn = new Map<string, string>()
+  let drawnWith = ''
+  return (source, options = {}) => {
+    const { streaming = false, inlineStandaloneImages = false } = options
+    const key = streaming ? '' : buildMessageHtmlCacheKey(source, options)
+    const known = cache.get(key)
+    if (known) return known
+    const blocks = streams[inlineStandaloneImages ? 'images' : 'plain'](source, { streaming })
+    const look = buildMessageHtmlCacheKey('', options)
+    if (look !== drawnWith) drawn.clear()
+    drawnWith = look
+    const decorated = new Map(blocks.map((html) => [html, drawn.get(html) ?? decorateRenderedMarkdown(html, options)]))
+    if (streaming) drawn = decorated
+    const result = blocks.map((html) => decorated.get(html)!)
+    cache.set(key, result)
+    return result
+  }
+}

@@ -1,0 +1,66 @@
+/** Public addresses of documents that were shared already: each is uploaded once, as long as it stays the same. */
+import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
+import { resolveApiBaseUrl } from '../../launcher/buildValues.ts'
+import { expectAnswer } from '../../launcher/expectAnswer.ts'
+import { launcher } from '../../launcher/launcher.ts'
+import { useUserStore } from '../../session/user.ts'
+import { isLocalAbsolutePath } from './localFileReferences.ts'
+
+export const OUTDATED_HOST = '当前客户端桥接未更新，请重启客户端后再试'
+
+export interface LocalDocument { path: string; workspacePath: string }
+export interface MarkdownDocument extends LocalDocument { title: string; content: string; agentName: string }
+
+/** What `chat/share` does for a document; the chat view hands it in. */
+export interface DocumentSharing {
+  /** Uploads a page that shows the document, and answers its public address. */
+  createMarkdownDocumentShareLink(document: MarkdownDocument & { generatedAt: number }): Promise<{ url: string }>
+  /** An uploaded object's address under the public host. */
+  rewriteShareOssUrl(address: string): string
+}
+
+/** Two agents can each have a "createContent/report.md". */
+const identify = ({ path, workspacePath }: LocalDocument) => (isLocalAbsolutePath(path) || path.startsWith('~') ? path : `${workspacePath}/${path}`)
+
+export function createShareAddresses(sharing: DocumentSharing) {
+  const known = new Map<string, { content: string; url: string }>()
+
+  async function ensure(document: LocalDocument, text: string | undefined, upload: () => Promise<string>): Promise<string> {
+    const key = identify(document)
+    const content = text === undefined ? '' : `${text.length}:${hashChatMessageIdentity(text)}`
+    const shared = known.get(key)
+    if (shared && content && shared.content === content) return shared.url
+    const url = await upload()
+    known.set(key, { content, url })
+    return url
+  }
+
+  return {
+    forget: (document: LocalDocument) => { known.delete(identify(document)) },
+
+    async ensureMarkdownShareUrl(document: MarkdownDocument): Promise<string> {
+      return ensure(document, document.content, async () => {
+        const { url } = await sharing.createMarkdownDocumentShareLink({ ...document, generatedAt: Date.now() })
+        if (!url.trim()) throw new Error('生成分享链接失败')
+        return url.trim()
+      })
+    },
+    /** Also for publishing a page as a case, so that one upload serves both. */
+    async ensureLocalHtmlShareUrl({ path, workspacePath }: LocalDocument): Promise<string> {
+      if (!path.trim()) throw new Error('当前 HTML 文件路径不可用')
+      const { uploadLocalHtmlShare, readLocalHtmlFile } = launcher()
+      if (!uploadLocalHtmlShare) throw new Error(OUTDATED_HOST)
+      const target = { targetPath: path.trim(), workspace: workspacePath }
+      // Agents write their pages anew; a friend must not get the old one.
+      const page = await readLocalHtmlFile?.(target).catch(() => undefined)
+      return ensure({ path: path.trim(), workspacePath }, page?.success ? page.content : undefined, async () => {
+        const { url } = await expectAnswer(
+          uploadLocalHtmlShare({ ...target, apiBaseUrl: resolveApiBaseUrl(), token: useUserStore().token.trim(), scene: 'CONVERSATION_SHARE' }), '上传 HTML 文件失败',
+        )
+        const address = sharing.rewriteShareOssUrl(url?.trim() ?? '')
+        if (!address) throw new Error('生成 HTML 分享链接失败')
+        return address
+      })
+    },
+  }
+}

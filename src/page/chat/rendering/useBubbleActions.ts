@@ -1,0 +1,110 @@
+/** What the controls of a message start. The outcome is told in a toast, or by whoever hears the event. */
+import type { Answer } from '#bridge/index.ts'
+import { isPreviewableDocument } from '#shared/chat/fileTypes.ts'
+import type { ChatAttachment } from '#shared/chat/record.ts'
+import { isWebAddress, normalizePublicHttpsUrl } from '#shared/url.ts'
+import { isHtmlFilePath, isPreviewableLocalDocumentPath } from '../../files/contentFiles.ts'
+import { writeClipboardText } from '../../launcher/clipboard.ts'
+import { expectAnswer } from '../../launcher/expectAnswer.ts'
+import { launcher } from '../../launcher/launcher.ts'
+import { describeFailure, toast } from '../../look/toast.ts'
+import { resolveExternalBrowserUrl } from '../../text/externalLink.ts'
+import { isSupportedLocalPathReference, resolveMarkdownAnchorLocalPath } from './localFileReferences.ts'
+
+/** A document of this machine that a message names. */
+export interface LocalDocumentRequest { source: 'local'; path: string; workspacePath: string; name: string; mode: 'html' | 'markdown' }
+/** What the side panel is asked to show: such a document, or an attachment by its address. */
+export type DocumentPreviewRequest = LocalDocumentRequest | (Partial<ChatAttachment> & { source?: undefined; url: string; name: string })
+
+export interface BubbleEvents {
+  previewDocument: (request: DocumentPreviewRequest) => void
+  publishCaseDocument: (request: LocalDocumentRequest) => void
+}
+
+/** The host answers; a failure that it tells, or that the way to it makes, becomes a toast. */
+async function ask<Result extends object>(asked: Promise<Answer<Result>> | undefined, failure: string): Promise<Answer<Result> | undefined> {
+  try {
+    return await expectAnswer(asked, failure)
+  } catch (error) {
+    toast.error(describeFailure(error, failure))
+    return undefined
+  }
+}
+
+export async function openExternalUrl(address: string, failure = '打开链接失败'): Promise<boolean> {
+  const url = resolveExternalBrowserUrl(address)
+  if (url) return await ask(launcher().openExternal?.(url), failure) !== undefined
+  toast.error(failure)
+  return false
+}
+
+export async function downloadImage(url: string): Promise<void> {
+  try {
+    const answer = await launcher().downloadRemoteFile?.(url)
+    if (answer?.success) toast.success('图片已下载')
+    // Whoever closes the question where to put it has changed their mind.
+    else if (!answer?.canceled) toast.error(answer?.error || '下载失败')
+  } catch (error) {
+    toast.error(describeFailure(error, '下载失败'))
+  }
+}
+
+export async function copyMessageContent(text: string): Promise<void> {
+  if (!text) return
+  if (await writeClipboardText(text).catch(() => false)) toast.success('内容已复制')
+  else toast.error('复制失败，请稍后重试')
+}
+
+export function useBubbleActions({ readWorkspacePath, previewDocument, publishCaseDocument }: BubbleEvents & { readWorkspacePath: () => string }) {
+  function openLocalDocumentPreview(path: string): void {
+    previewDocument({ source: 'local', path, workspacePath: readWorkspacePath(), name: path.split('/').at(-1) || path, mode: isHtmlFilePath(path) ? 'html' : 'markdown' })
+  }
+  async function openFileLocation(path: string): Promise<void> {
+    const workspace = readWorkspacePath()
+    if (isSupportedLocalPathReference(path, workspace)) await ask(launcher().showItemInFolder?.({ targetPath: path, workspace }), '打开目录失败')
+  }
+
+  /** True when the link was one of ours to follow. */
+  function followLink(link: HTMLAnchorElement): boolean {
+    const href = link.getAttribute('href') ?? ''
+    const path = link.dataset.path?.trim() || resolveMarkdownAnchorLocalPath(href, readWorkspacePath())
+    const url = path ? '' : resolveExternalBrowserUrl(href)
+    if (path && isPreviewableLocalDocumentPath(path)) openLocalDocumentPreview(path)
+    else if (path) void openFileLocation(path)
+    else if (url) void openExternalUrl(url)
+    return path !== '' || url !== ''
+  }
+  function runFileAction({ dataset }: HTMLElement): void {
+    const path = dataset.path?.trim() ?? ''
+    const workspacePath = readWorkspacePath()
+    if (!isSupportedLocalPathReference(path, workspacePath)) return
+    if (dataset.action === 'preview-document-local') openLocalDocumentPreview(path)
+    else if (dataset.action !== 'publish-html-case') void openFileLocation(path)
+    else if (isHtmlFilePath(path)) publishCaseDocument({ source: 'local', path, workspacePath, name: path.split(/[\\/]/).at(-1) || path, mode: 'html' })
+  }
+
+  return {
+    openFileLocation,
+    /** For every click inside a rendered text. */
+    handleMarkdownActionClick(event: MouseEvent): void {
+      const target = event.target as Element
+      const link = target.closest<HTMLAnchorElement>('a[href]')
+      const action = target.closest<HTMLElement>('.chat-inline-file-action, code.is-openable-path')
+      if (link && followLink(link)) return take(event)
+      if (!action) return
+      take(event)
+      runFileAction(action)
+    },
+    async openDocumentAttachment(attachment: ChatAttachment): Promise<void> {
+      const url = normalizePublicHttpsUrl(attachment.url)
+      if (!isWebAddress(url)) return toast.warning('当前文档链接暂不可用')
+      if (isPreviewableDocument(attachment)) return previewDocument({ ...attachment, url })
+      await ask(launcher().openExternal?.(url), '打开文档失败')
+    },
+  }
+}
+
+function take(event: MouseEvent): void {
+  event.preventDefault()
+  event.stopPropagation()
+}

@@ -1,0 +1,132 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import type { AgentRecord } from '#bridge/agents.ts'
+import { toast } from '../../look/toast.ts'
+import { resolvePreviewContentRelativePath, useDocumentPreview } from './useDocumentPreview.ts'
+import { clampPanelWidth } from './usePreviewPanelWidth.ts'
+
+const agents = { a: { id: 'a', displayName: '陆衡', workspace: '/home/me/a' }, b: { id: 'b', displayName: '林序', workspace: '/home/me/b' } } as unknown as Record<string, AgentRecord>
+const open = (path: string, more = {}) => ({ source: 'local' as const, path, workspacePath: '', name: path, mode: 'markdown' as const, ...more })
+
+const files = new Map<string, string>()
+const read = ({ targetPath = '' }) => Promise.resolve({ success: true, content: files.get(targetPath) ?? '' })
+const host = {
+  readMarkdownFile: vi.fn(read), readLocalHtmlFile: vi.fn(read), stopLocalHtmlPreview: vi.fn(async () => ({ success: true })),
+  serveLocalHtmlPreview: vi.fn(async () => ({ success: true, url: 'http://127.0.0.1:1/a?v=1' })),
+  uploadLocalHtmlShare: vi.fn(async ({ targetPath = '', workspace = '' }) => ({ success: true, url: `https://bucket.example${workspace}/${targetPath}` })),
+  agentContentPreview: vi.fn(), writeClipboardText: vi.fn(async () => true),
+}
+const uploadMarkdown = vi.fn(async ({ path }: { path: string }) => ({ url: `https://share.example/${path}` }))
+
+let active = 'a'
+const start = () => useDocumentPreview({
+  activeAgent: () => agents[active], sharing: { createMarkdownDocumentShareLink: uploadMarkdown, rewriteShareOssUrl: (url) => url.replace('bucket', 'share') },
+})
+beforeEach(() => {
+  vi.clearAllMocks()
+  vi.stubGlobal('launcher', host)
+  setActivePinia(createPinia())
+  active = 'a'
+  for (const kind of ['success', 'warning', 'error'] as const) vi.spyOn(toast, kind).mockImplementation(() => undefined)
+})
+
+describe('loading', () => {
+  it('shows only the newest of two documents, whichever comes first', async () => {
+    const { promise, resolve } = Promise.withResolvers<{ success: boolean; content: string }>()
+    host.readMarkdownFile.mockReturnValueOnce(promise)
+    const panel = start()
+    const first = panel.handlePreviewDocument(open('/slow.md'))
+    files.set('/fast.md', '快')
+    await panel.handlePreviewDocument(open('/fast.md'))
+    resolve({ success: true, content: '慢' })
+    await first
+    expect(panel.preview).toMatchObject({ name: '/fast.md', rawContent: '快', loading: false })
+  })
+
+  it('stays closed when it was closed meanwhile, and leaves no server behind', async () => {
+    const panel = start()
+    const opening = panel.handlePreviewDocument(open('/a.html', { mode: 'html' }))
+    panel.closeWorkspacePanel()
+    await opening
+    expect(panel.preview).toMatchObject({ open: false, loading: false, error: '' })
+    expect(host.stopLocalHtmlPreview).toHaveBeenCalledTimes(2)
+  })
+
+  it('tells why a document does not open, and lets the next one in', async () => {
+    const panel = start()
+    vi.stubGlobal('launcher', {})
+    await panel.handlePreviewDocument(open('/a.md'))
+    expect(panel.preview.error).toBe('当前客户端桥接未更新，请重启客户端后再试')
+    vi.stubGlobal('launcher', host)
+    vi.stubGlobal('fetch', async () => new Response('', { status: 404 }))
+    await panel.handlePreviewDocument({ url: 'https://files.example/a.md', name: 'a.md' })
+    expect(panel.preview.error).toBe('加载失败（404）')
+    await panel.handlePreviewDocument({ url: 'javascript:alert(1)', name: 'a.html' })
+    expect([panel.preview.name, toast.warning]).toEqual(['a.md', expect.toSatisfy(() => vi.mocked(toast.warning).mock.calls[0]![0] === '当前文件暂不支持预览')])
+  })
+
+  it('shows what an agent made, until the file is gone', async () => {
+    host.agentContentPreview.mockResolvedValue({ success: true, mode: 'rich', name: '表.xlsx', content: '<p>1</p>', size: 2048, updatedAt: 5 })
+    const panel = start()
+    await panel.handleContentFileSelected({ relativePath: '数据/表.xlsx' })
+    expect(panel.preview).toMatchObject({ mode: 'rich', localPath: '/home/me/a/createContent/数据/表.xlsx', richHtml: expect.stringContaining('<body><p>1</p></body>') })
+    expect([panel.documentPreviewMetaLabel, panel.canOpenDocumentPreviewInDefaultApp]).toEqual(['Excel · 2 KB', true])
+    panel.handleContentFileMissing('other.xlsx')
+    expect(panel.preview.error).toBe('')
+    panel.handleContentFileMissing('数据/表.xlsx')
+    expect(panel.preview.error).toBe('文件已被移动或删除')
+  })
+})
+
+describe('sharing', () => {
+  it('uploads a document once, and again when it says something else', async () => {
+    files.set('/a.md', '一')
+    const panel = start()
+    for (const change of [undefined, undefined, '二']) {
+      if (change) files.set('/a.md', change)
+      await panel.handlePreviewDocument(open('/a.md'))
+      await panel.shareDocumentPreview()
+      panel.closeWorkspacePanel()
+    }
+    expect([uploadMarkdown.mock.calls.length, host.writeClipboardText.mock.calls.length]).toEqual([2, 3])
+    await panel.handlePreviewDocument(open('/a.md'))
+    await panel.reloadDocumentPreview()
+    await panel.shareDocumentPreview()
+    expect(uploadMarkdown).toHaveBeenCalledTimes(3)
+  })
+
+  it('keeps the pages of two agents apart', async () => {
+    files.set('createContent/a.html', '<p>')
+    const panel = start()
+    const urls = []
+    for (const workspacePath of ['/home/me/a', '/home/me/b', '/home/me/a']) urls.push(await panel.ensureLocalHtmlShareUrl({ path: 'createContent/a.html', workspacePath }))
+    expect(urls).toEqual(['a', 'b', 'a'].map((agent) => `https://share.example/home/me/${agent}/createContent/a.html`))
+    expect(host.uploadLocalHtmlShare).toHaveBeenCalledTimes(2)
+  })
+
+  it('is no success when nothing was copied', async () => {
+    host.writeClipboardText.mockResolvedValueOnce(false)
+    const panel = start()
+    await panel.handlePreviewDocument(open('/a.md'))
+    await panel.shareDocumentPreview()
+    expect(toast.error).toHaveBeenCalledWith('生成分享链接失败')
+    expect([vi.mocked(toast.success).mock.calls, panel.preview.shareBusy]).toEqual([[], ''])
+  })
+})
+
+it.each([
+  ['/HOME/me/a/createContent/x/报告.md', 'x/报告.md'],
+  ['createContent\\x.md', 'x.md'],
+  ['notes/createContent/a/b.md', 'a/b.md'],
+  ['createContent/../secret.md', ''],
+  ['/home/me/b/createContent/x.md', ''],
+  ['~/b/createContent/x.md', ''],
+])('%s lies in the results at %j', (path, place) => {
+  expect(resolvePreviewContentRelativePath(path, '/home/me/a/')).toBe(place)
+})
+
+it.each([
+  [900, 740, 320, 320], [900, 1000, 680, 580], [100, 1500, 680, 680], [2000, 1500, 320, 1080], [2000, 0, 320, 2000],
+])('%d px in a layout of %d px, %d wanted: %d', (width, total, wanted, result) => {
+  expect(clampPanelWidth(width, total, wanted)).toBe(result)
+})
