@@ -15,6 +15,7 @@ type Ready = {
   certificateAuthorityKeyHash: string
   toolFolder: string
   preload: string
+  speech: string
   workflows: Record<string, string>
   phone: string
   code: string
@@ -53,6 +54,7 @@ export async function startLocalService(env: Record<string, string> = {}, output
       VITE_API_BASE_URL: ready.service,
       VITE_LLM_API_BASE_URL: ready.modelEndpoint,
       CLIENT_STATIC_CONFIG_URL: ready.staticConfig,
+      ALIYUN_NLS_URL: ready.speech,
       QUELVAR_WORKFLOWS: JSON.stringify(ready.workflows),
       RECOMMENDED_SKILLS_PACKAGE_URL: ready.recommendedSkills,
       QUELVAR_OFFICIAL_ACCOUNT_QR_URL: ready.officialAccountQr,

@@ -4,6 +4,7 @@ import type { WorkflowSettings } from '#bridge/index.ts'
 import type { DesktopShell } from '#shell/index.ts'
 import { closeAllAgentContentWatchers } from './agents/contentWatchers.ts'
 import { channelSteps } from './channels/handlers.ts'
+import { chatSteps } from './chat/handlers.ts'
 import { registerChannels } from './window/channelRegistry.ts'
 import { installApplicationHooks } from './window/lifecycle.ts'
 import { messageOf } from './core/failures.ts'
@@ -60,8 +61,7 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   surviveStrayFailures()
   endWithStarter(shell)
   useShell(shell)
-  provideSteps(channelSteps)
-  provideSteps(desktopSteps)
+  provideSteps({ ...channelSteps, ...chatSteps, ...desktopSteps })
   registerChannels()
   installApplicationHooks({
     stopBrowserConnection: steps.stopBrowserConnection,

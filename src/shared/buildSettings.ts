@@ -16,6 +16,8 @@ export const DEFAULT_MAIN_AGENT_LOGO_URL = `${STATIC_FILES_ORIGIN}/images/full_a
 /** The public skill registry, and the mirror from which the package manager takes its tool. */
 export const DUZUHUB_SITE = 'https://duzuhub.quelvar.example'
 export const NPM_REGISTRY = 'https://packages.quelvar.example'
+/** The speech service's gateway for real-time transcription. */
+export const ALIYUN_NLS_URL = 'wss://speech.quelvar.example/ws/v1'
 /**
  * Where a client without its own copy of the messaging plugins installs them from. Off until a release names a registry
  * that holds them: on a public one anybody may own the packages' names. `digests` pins, by package name, all the files
@@ -48,7 +50,7 @@ export const NODE_INSTALL_SOURCES = {
 export type NodeInstallSources = typeof NODE_INSTALL_SOURCES
 
 /** False while an address still stands under the reserved name: nobody answers there. */
-export const isAddressSet = (address: string): boolean => !/^https?:\/\/[^/:]+\.example(?![^/:])/.test(address)
+export const isAddressSet = (address: string): boolean => !/^(?:https?|wss?):\/\/[^/:]+\.example(?![^/:])/.test(address)
 
 /** Where the maker's model services keep the pictures that they made: for a short while only. */
 export const SHORT_LIVED_PICTURE_HOST = /(?:^|\.)[^.]*models[^.]*\.(?:[^.]+\.)*cloud\.quelvar\.example$/i

@@ -10,6 +10,7 @@ import { findAgentConfigEntry, loadDiriDuzuRuntimeConfig, repairRuntimeConfig } 
 import { firstTextOf, listOf, readSection, recordsOf, textOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID, pickPreferredQuelAgentHomePath } from '../core/clientHome.ts'
 import { machine } from '../core/machine.ts'
+import { isFolder } from '../core/places.ts'
 import { steps } from '../core/steps.ts'
 import { requestGatewayControlRpc } from '../gateway/controlConnection.ts'
 import { logGatewayRpcReadFallback } from '../gateway/mutations.ts'
@@ -71,8 +72,6 @@ function listConfiguredAgent(config: unknown, entry: JsonRecord): ListedAgent | 
 
 const listConfiguredAgents = (config: unknown) =>
   agentEntriesOf(config).map((entry) => listConfiguredAgent(config, entry)).filter((agent) => agent !== undefined)
-
-const isFolder = (folder: string) => folder !== '' && fs.statSync(folder, { throwIfNoEntry: false })?.isDirectory() === true
 
 /** When the agent's main chat was last written to. */
 function readLastSessionUse(agent: { id: string; agentDir: string }, config: RuntimeConfig): number {

@@ -10,7 +10,7 @@ const YOUNG_MEMORY_MB = 3
  * Runs a script that computes for seconds on end in a thread of its own, so that the host goes on answering.
  * The script finds its input in `workerData` and posts one answer; what it throws fails the call.
  */
-export const runInThread = <Result>(script: URL, input: unknown, options: { maxMemoryMb?: number } = {}): Promise<Result> =>
+export const runInThread = <Result>(script: URL, input: unknown, options: { maxMemoryMb?: number; timeoutMs?: number } = {}): Promise<Result> =>
   new Promise((resolve, reject) => {
     const thread = new Worker(script, {
       workerData: input,
@@ -18,5 +18,12 @@ export const runInThread = <Result>(script: URL, input: unknown, options: { maxM
     })
     thread.once('message', resolve)
     thread.once('error', reject)
-    thread.once('exit', () => reject(new Error('后台处理意外中止')))
+    const timer = options.timeoutMs && setTimeout(() => {
+      reject(new Error('处理超时'))
+      void thread.terminate()
+    }, options.timeoutMs)
+    thread.once('exit', () => {
+      if (timer) clearTimeout(timer)
+      reject(new Error('后台处理意外中止'))
+    })
   })

@@ -134,6 +134,7 @@ describe('the update', () => {
     expect(second).toEqual(first)
     expect(await download()).toEqual(first)
     expect(updater.check).toHaveBeenCalledOnce()
+    tell.downloaded!({ file: 'late.zip', ...update })
     expect(events).toMatchObject([{ deliveryMode: 'auto', status: 'completed', percent: 100, totalBytes: 5, versionKey: '1.9.0-3' }])
     expect(fs.readFileSync(inData('mac-auto-update.yml'), 'utf8')).toMatch(/^provider: generic\nurl: https:\S+\/arm64\nupdaterCacheDirName: quelvar-updater\n$/)
   })

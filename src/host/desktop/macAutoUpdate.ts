@@ -121,7 +121,7 @@ function listenToUpdater(source: BundleUpdater): void {
     setMacAutoUpdateRuntimeState({ status: 'downloading', downloaded: false, error: '' })
     emitMacAutoUpdateProgress({ status: 'downloading', percent, transferredBytes, totalBytes })
   })
-  source.onDownloaded(({ file, ...update }) => completeDownload(file, update))
+  source.onDownloaded(({ file, ...update }) => { if (!macAutoUpdateRuntimeState.downloaded) completeDownload(file, update) })
   source.onError(handleUpdaterError)
 }
 

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { firstTextOf, memberOf, readSection, textOf, type JsonRecord } from '../config/values.ts'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
+import { patientlySync } from '../core/heldFiles.ts'
 import { machine } from '../core/machine.ts'
 import { isPlainObject, replaceStateFile } from '../core/stateFiles.ts'
 
@@ -32,7 +33,7 @@ export function resolveAgentMainSessionKey(agentId: string, config: unknown = lo
 
 function readTextIfAny(filePath: string): string {
   try {
-    return fs.readFileSync(filePath, 'utf8')
+    return patientlySync(() => fs.readFileSync(filePath, 'utf8'))
   } catch {
     return ''
   }

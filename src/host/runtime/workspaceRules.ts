@@ -6,11 +6,10 @@ import { ensureRuntimeAgentsList, loadDiriDuzuRuntimeConfig } from '../config/ru
 import { memberOf } from '../config/values.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { expandUserHomePath, isPathInsideOrEqual, isRealPathInside } from '../core/paths.ts'
+import { isFolder } from '../core/places.ts'
 import { messageOf } from '../core/failures.ts'
 
 const WORKSPACE_FILES = ['AGENTS.md', 'TOOLS.md', 'USER.md', 'SOUL.md', 'MEMORY.md', 'IDENTITY.md']
-
-export const isFolder = (place: string) => fs.statSync(place, { throwIfNoEntry: false })?.isDirectory() === true
 
 /** Folders directly in a folder; a link is not taken for one. */
 export function listSubfolders(folder: string): string[] {

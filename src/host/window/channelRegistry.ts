@@ -7,6 +7,8 @@ import { modelHandlers } from '../agents/modelHandlers.ts'
 import { packageHandlers } from '../agents/packageHandlers.ts'
 import { skillHandlers, unlistedSkillHandlers } from '../skills/skillHandlers.ts'
 import { channelHandlers } from '../channels/handlers.ts'
+import { forwardVoiceAudio } from '../chat/dictation.ts'
+import { chatHandlers } from '../chat/handlers.ts'
 import { configHandlers } from '../config/handlers.ts'
 import { gatewayHandlers } from '../gateway/handlers.ts'
 import { desktopHandlers } from '../desktop/handlers.ts'
@@ -31,6 +33,7 @@ const handlers: Handlers<Channels> = {
   ...packageHandlers,
   ...skillHandlers,
   ...channelHandlers,
+  ...chatHandlers,
 }
 
 /** Whatever document the window shows, only the client's own page is answered. */
@@ -56,6 +59,7 @@ export function registerChannels(): void {
     })
   }
   onPageMessage('resize', (wish) => void requestMainWindowResize(wish ?? {}))
+  onPageMessage('voiceAsrSendAudio', forwardVoiceAudio)
   for (const [channel, handler] of Object.entries({ ...unlistedSkillHandlers, 'launcher:open-dashboard': openDashboard })) {
     shell().channels.handle(channel, (sender, argument: never) => {
       refuseStrangers(sender)

@@ -6,21 +6,6 @@ const refuse = <Fields extends object>(fields?: Fields) => () => ({ success: fal
 
 /** Requests whose part of the client is not there yet. Each answers in its own failure shape; the list shrinks to nothing. */
 export const unbuiltHandlers = {
-  agentChatSessionMeta: refuse(),
-  agentChatSessionMessages: refuse(),
-  agentChatHistoryArchive: refuse(),
-  agentChatMemoryRelease: refuse(),
-  agentChatSessionAssets: refuse(),
-  agentChatSessionAssetsUpsert: refuse(),
-  agentChatSessionAssetsReset: refuse(),
-  resetAgentChatSession: refuse(),
-  syncAgentChatSkills: refuse(),
-  parseDocumentAttachment: refuse(),
-  requestMicrophoneAccess: refuse({ granted: false, status: 'unavailable' }),
-  voiceAsrStart: refuse(),
-  voiceAsrStop: refuse(),
-
-
   scheduledTasksList: refuse(),
   scheduledTaskNotificationOptions: refuse({ options: [] }),
   scheduledTaskCreate: refuse(),

@@ -26,6 +26,8 @@ export const navigationSlice = createSlice<Navigation>('navigation')
 export interface AccountEntries {
   openPersonalCenter(): void
   openPointsDetailDialog(): void
+  /** The benefit centre: check-in, invitations and tutorials. */
+  openInviteGiftDialog(options?: { focusVideoRewards?: boolean }): void
 }
 export const accountEntriesSlice = createSlice<AccountEntries>('account entries')
 
@@ -47,6 +49,5 @@ export const onboardingSlice = createSlice<Onboarding>('onboarding')
 export interface InviteCard {
   readonly inviteCardCollapsed: Readonly<Ref<boolean>>
   dismissInviteCard(): void
-  openInviteGiftDialog(): void
 }
 export const inviteCardSlice = createSlice<InviteCard>('invite card')

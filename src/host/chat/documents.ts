@@ -1,0 +1,38 @@
+import type { ParsedDocument } from '#bridge/chat.ts'
+import { detectDocumentAttachmentType } from '#shared/chat/fileTypes.ts'
+import { readText } from '#shared/values.ts'
+import { messageOf } from '../core/failures.ts'
+import { runInThread } from '../core/threads.ts'
+import type { DocumentJob } from './documentText.ts'
+
+const READER_MEMORY_MB = 1024
+const READER_TIMEOUT_MS = 3 * 60_000
+
+const toBytes = (value: unknown): Uint8Array =>
+  ArrayBuffer.isView(value) ? new Uint8Array(value.buffer, value.byteOffset, value.byteLength)
+  : value instanceof ArrayBuffer ? new Uint8Array(value) : new Uint8Array()
+
+/** What the readers say is for their developers, and in English. */
+const KNOWN_REASONS: ReadonlyArray<[RegExp, string]> = [
+  [/password|encrypt/i, '文档受密码保护'], [/过大|memory/i, '文档内容过多'], [/超时/, '文档过于复杂'], [/^/, '文档已损坏或格式不符'],
+]
+
+function explainFailure(error: unknown): string {
+  const reason = messageOf(error)
+  const [, explanation] = KNOWN_REASONS.find(([known]) => known.test(reason))!
+  return `${explanation}，无法读取文字${reason ? `（${reason}）` : ''}`
+}
+
+/** The text of an attached document, for the agent. */
+export async function parseDocumentAttachmentPayload(request: { fileName?: unknown, mimeType?: unknown, buffer?: unknown }): Promise<ParsedDocument> {
+  const type = detectDocumentAttachmentType({ name: readText(request.fileName), mimeType: readText(request.mimeType) })
+  if (!type) throw new Error('当前仅支持 DOCX、Excel 和 PDF 文档')
+  const bytes = toBytes(request.buffer)
+  if (bytes.length === 0) throw new Error('未读取到可解析的文件内容')
+  const job: DocumentJob = { type, bytes }
+  try {
+    return await runInThread<ParsedDocument>(new URL('./documentReader.ts', import.meta.url), job, { maxMemoryMb: READER_MEMORY_MB, timeoutMs: READER_TIMEOUT_MS })
+  } catch (error) {
+    throw new Error(explainFailure(error), { cause: error })
+  }
+}
