@@ -390,7 +390,7 @@ test('the gateway dies in the middle of a reply and in a tool, and comes back', 
 
   await reply(0, { text: 'This will take long.' }, { tool: 'exec', args: { command: 'sleep 60' } })
   await say('Sleep again')
-  await until(() => count('…') === 1)
+  await until(() => look().at(-1) === '[调用工具 1 个 …]')
   await gateway.stop('SIGKILL')
   await until(() => !connection.gatewayConnected.value)
   // Nobody answers: what is typed now comes back after four seconds.
@@ -405,5 +405,7 @@ test('the gateway dies in the middle of a reply and in a tool, and comes back', 
   await open('writer')
   await open('main')
   await until(() => count('This will take long.') === 1)
-  expect([engine.sending.chatComposerDisabled.value, count('…'), count('These words were read')]).toEqual([false, 0, 1])
+  expect([engine.sending.chatComposerDisabled.value, count('…')]).toEqual([false, 0])
+  const read = look()
+  expect(read[read.indexOf('user: Read to me') + 1]).toMatch(/^assistant: These words were read.*unfinished/)
 }, 60_000)
