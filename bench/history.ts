@@ -16,7 +16,7 @@ function writeTranscript(file: string): void {
   const line = (number: number) => {
     const message = [
       { role: 'user', content: `[Tue 2026-01-06 10:20 GMT+8] 第 ${number} 个问题` },
-      { role: 'assistant', content: [{ type: 'text', text: '我先读一下。' }, { type: 'toolCall', id: `call-${number}`, name: 'read', arguments: { path: 'a' } }] },
+      { role: 'assistant', content: [{ type: 'text', text: '我先读一下。' }, { type: 'toolCall', id: `call-${number}`, name: 'read' }] },
       { role: 'toolResult', toolName: 'read', toolCallId: `call-${number - 1}`, content: [{ type: 'text', text: PARAGRAPH.repeat(number % 60) }] },
       { role: 'assistant', content: [{ type: 'text', text: `${number} ${PARAGRAPH.repeat(number % 20)}` }], stopReason: 'stop' },
     ][number % 4]

@@ -19,7 +19,10 @@ const toBytes = (value: unknown): Uint8Array =>
 
 /** What the readers say is for their developers, and in English. */
 const KNOWN_REASONS: ReadonlyArray<[RegExp, string]> = [
-  [/password|encrypt/i, '文档受密码保护'], [/过大|memory/i, '文档内容过多'], [/超时/, '文档过于复杂'], [/^/, '文档已损坏或格式不符'],
+  [/password|encrypt/i, '文档受密码保护'],
+  [/过大|memory/i, '文档内容过多'],
+  [/超时/, '文档过于复杂'],
+  [/^/, '文档已损坏或格式不符'],
 ]
 
 function explainFailure(error: unknown): string {
@@ -35,9 +38,10 @@ export async function parseDocumentAttachmentPayload(request: { fileName?: unkno
   const bytes = toBytes(request.buffer)
   if (bytes.length === 0) throw new Error('未读取到可解析的文件内容')
   const job: DocumentJob = { type, bytes }
+  const reader = new URL('./documentReader.ts', import.meta.url)
+  const limits = { maxMemoryMb: READER_MEMORY_MB, timeoutMs: READER_TIMEOUT_MS }
   try {
-    return await takeTurn(String(requests++ % MOST_AT_ONCE), () =>
-      runInThread<ParsedDocument>(new URL('./documentReader.ts', import.meta.url), job, { maxMemoryMb: READER_MEMORY_MB, timeoutMs: READER_TIMEOUT_MS }))
+    return await takeTurn(String(requests++ % MOST_AT_ONCE), () => runInThread<ParsedDocument>(reader, job, limits))
   } catch (error) {
     throw new Error(explainFailure(error), { cause: error })
   }
