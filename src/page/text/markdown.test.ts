@@ -121,3 +121,17 @@ it('forgets what was used longest ago, by number and by size', () => {
   // Too large: and the older value under that key is gone, since it is no longer true.
   expect([cache.set('d', 'x'.repeat(60)), cache.has('d'), cache.bytes, cache.set('', 'x')]).toEqual([false, false, 0, false])
 })
+
+it('keeps what a program said as it was, and goes on to set other texts well', () => {
+  const source = 'rw-r--r-- ...'
+  expect([createMarkdownStream({ verbatim: true })(source), createMarkdownStream()(source), renderChatMarkdown(source)].flat()).toEqual([
+    '<p>rw-r--r-- ...</p>\n', '<p>rw-r–r-- …</p>\n', '<p>rw-r–r-- …</p>\n',
+  ])
+})
+
+it('ends an address where the Chinese sentence goes on', () => {
+  expect(linkifyChatTextSegments('见 https://example.com/a?b=1，以及')).toEqual([
+    { type: 'text', text: '见 ' }, { type: 'link', text: 'https://example.com/a?b=1', href: 'https://example.com/a?b=1' }, { type: 'text', text: '，以及' },
+  ])
+  expect(renderChatMarkdown('见 https://example.com/报告。')).toContain('<a href="https://example.com/%E6%8A%A5%E5%91%8A" target="_blank" rel="noopener noreferrer">https://example.com/报告</a>。')
+})

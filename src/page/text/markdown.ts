@@ -35,6 +35,11 @@ function createParser(): MarkdownIt {
     .use(multilineTables, { multiline: true, rowspan: true, headerless: true })
   const { linkify, renderer, utils: { escapeHtml } } = parser
   const match = linkify.match.bind(linkify)
+  const matchAtStart = linkify.matchAtStart.bind(linkify)
+  linkify.matchAtStart = (text) => {
+    const link = matchAtStart(text)
+    return link && endBeforePunctuation(link)
+  }
   linkify.match = (text) => match(text)?.filter((link) => link.schema !== '' || !FILE_NAME.test(link.text)).map(endBeforePunctuation) ?? null
 
   renderer.rules.link_open = (tokens, index, options, _env, self) => {
@@ -85,7 +90,7 @@ export function renderChatMarkdown(source: unknown, options: MarkdownOptions = {
   const known = key ? cache.get(key) : undefined
   if (known !== undefined) return known
   const closed = options.streaming ? closeUnbalancedCodeFences(text) : text
-  const html = parser().render(options.inlineStandaloneImages ? convertStandaloneImageUrlsToMarkdown(closed) : closed)
+  const html = parser().set({ typographer: true }).render(options.inlineStandaloneImages ? convertStandaloneImageUrlsToMarkdown(closed) : closed)
   if (key) cache.set(key, html)
   return html
 }
@@ -93,8 +98,8 @@ export function renderChatMarkdown(source: unknown, options: MarkdownOptions = {
 type Environment = { references?: Record<string, unknown> }
 type Block = { html: string; line: number }
 
-function renderBlocks(source: string, env: Environment): Block[] {
-  const tokens = parser().parse(source, env)
+function renderBlocks(source: string, env: Environment, isVerbatim: boolean): Block[] {
+  const tokens = parser().set({ typographer: !isVerbatim }).parse(source, env)
   const starts = tokens.flatMap(({ level, nesting }, index) => (level === 0 && nesting >= 0 ? [index] : []))
   return starts.map((start, index) => ({
     html: parser().renderer.render(tokens.slice(start, starts[index + 1]), parser().options, env),
@@ -108,13 +113,18 @@ function findLine(text: string, line: number): number {
   return start
 }
 
+export interface MarkdownStreamOptions extends Pick<MarkdownOptions, 'inlineStandaloneImages'> {
+  /** What a program said: "rw-r--r--" must not become "rw-r–r--". */
+  verbatim?: boolean
+}
+
 export type MarkdownStream = (source: string, options?: Pick<MarkdownOptions, 'streaming'>) => string[]
 
 /**
  * Draws a text that grows, as the HTML of its blocks. Finished blocks keep their very text, so that a list of
  * elements changes only at its end; drawing a long reply anew with every word takes a hundred times as long.
  */
-export function createMarkdownStream({ inlineStandaloneImages = false }: Pick<MarkdownOptions, 'inlineStandaloneImages'> = {}): MarkdownStream {
+export function createMarkdownStream({ inlineStandaloneImages = false, verbatim = false }: MarkdownStreamOptions = {}): MarkdownStream {
   let settled = ''
   let blocks: string[] = []
   let env: Environment = {}
@@ -124,18 +134,18 @@ export function createMarkdownStream({ inlineStandaloneImages = false }: Pick<Ma
     // Only the whole text shows a link whose address stands further down.
     if (!streaming || text.slice(0, settled.length) !== settled) [settled, blocks, env] = ['', [], {}]
     if (isBlank(text)) return []
-    if (!streaming) return renderBlocks(text, env).map(({ html }) => html)
+    if (!streaming) return renderBlocks(text, env, verbatim).map(({ html }) => html)
 
     const fences = findMissingFences(text)
     const tail = text.slice(settled.length)
     const draft = () => ({ references: { ...env.references } })
-    const open = renderBlocks(tail + fences, draft())
+    const open = renderBlocks(tail + fences, draft(), verbatim)
     // A block is finished when the first line of the next one is: until then "**" may still be a list or go on in the paragraph.
     const next = open.findLast(({ line }) => tail.includes('\n', findLine(tail, line)))
     const end = next ? findLine(tail, next.line) : 0
     if (!next || end === 0) return [...blocks, ...open.map(({ html }) => html)]
     const finished = tail.slice(0, end)
-    blocks = [...blocks, ...renderBlocks(finished, env).map(({ html }) => html)]
+    blocks = [...blocks, ...renderBlocks(finished, env, verbatim).map(({ html }) => html)]
     settled += finished
     return [...blocks, ...open.filter(({ line }) => line >= next.line).map(({ html }) => html)]
   }

@@ -29,10 +29,11 @@ export function formatBeijingDateTime(value: unknown, { withTime = true, withSec
   return `${year}-${month}-${day}${withTime ? ` ${hour}:${minute}${withSeconds ? `:${second}` : ''}` : ''}`
 }
 
+// Made once: a new one for each message costs more than drawing it.
+const localTime = new Intl.DateTimeFormat('zh-CN', { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' })
+
 /** "03/07 09:05" on this machine's clock; empty for what is no time. */
 export function formatLocalTime(time: unknown): string {
   const instant = Number(time)
-  return Number.isFinite(instant) && instant > 0
-    ? new Date(instant).toLocaleString('zh-CN', { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' })
-    : ''
+  return Number.isFinite(instant) && instant > 0 ? localTime.format(instant) : ''
 }

@@ -10,46 +10,34 @@ export const isStandaloneCronMessage = ({ role, idempotencyKey }: Pick<ChatMessa
 const isMark = ({ compaction, sessionBoundary }: ChatRow) => compaction || sessionBoundary === true
 const isAgentSide = (row: ChatRow) => !isMark(row) && (row.groupedNoise === true || row.role === 'assistant')
 
-// A conversation of ten thousand rows is judged anew with every word of a reply, and these tests read whole texts.
-const toolProcesses = new WeakMap<ChatRow, boolean>()
-export function isToolProcess(row: ChatRow): boolean {
-  const known = toolProcesses.get(row)
-  if (known !== undefined) return known
-  const isProcess = row.groupedNoise === true || Boolean(row.toolKind || row.toolCallId) || hasToolTraceText(row.text)
-  toolProcesses.set(row, isProcess)
-  return isProcess
-}
-
+const isToolProcess = ({ groupedNoise, toolKind, toolCallId, text }: ChatRow) => groupedNoise || toolKind !== '' || toolCallId !== '' || hasToolTraceText(text)
 /** An assistant's row that is over, whatever it holds. */
-const isSettled = (row: ChatRow) => row.role === 'assistant' && !isMark(row) && !row.pending && !row.streaming && !row.groupedNoise
+const isSettledReply = (row: ChatRow) => row.role === 'assistant' && !isMark(row) && !row.pending && !row.streaming && !row.groupedNoise
+const startsTurn = (row: ChatRow) => isStandaloneCronMessage(row) || row.sessionBoundary === true || row.role === 'user'
 
-export interface MessagePresentation {
-  /** The row opens a turn of the agent. */
-  readonly showAgentHeader: readonly boolean[]
-  readonly showFooter: readonly boolean[]
-  /** Of the newest turn that no scheduled task made; -1 without one. */
-  readonly lastAgentTurnStartIndex: number
-  /** The newest reply that is over; -1 without one. */
-  readonly lastSettledIndex: number
+// Each answer looks only at a row and its neighbours, so that ten thousand rows cost no more than ten.
+
+/** The row opens a turn of the agent. */
+export function showsAgentHeader(rows: readonly ChatRow[], index: number): boolean {
+  const [before, row] = [rows[index - 1], rows[index]!]
+  return isAgentSide(row) && (!before || !isAgentSide(before) || isStandaloneCronMessage(row) || isStandaloneCronMessage(before))
 }
 
-export function buildMessagePresentation(rows: readonly ChatRow[]): MessagePresentation {
-  const showAgentHeader = rows.map((row, index) => {
-    const before = rows[index - 1]
-    return isAgentSide(row) && (!before || !isAgentSide(before) || isStandaloneCronMessage(row) || isStandaloneCronMessage(before))
-  })
-  const showFooter = rows.map(() => true)
-  let hasLaterActivity = false
-  for (const [index, row] of [...rows.entries()].reverse()) {
-    if (isStandaloneCronMessage(row) || row.sessionBoundary || row.role === 'user') hasLaterActivity = false
-    else if (!row.compaction) {
-      if (hasLaterActivity && isSettled(row) && !isToolProcess(row)) showFooter[index] = false
-      hasLaterActivity ||= isAgentSide(row) || isToolProcess(row)
-    }
+/** Of the replies in one turn, only the last has a footer. */
+export function showsFooter(rows: readonly ChatRow[], index: number): boolean {
+  const row = rows[index]!
+  if (!isSettledReply(row) || isToolProcess(row) || isStandaloneCronMessage(row)) return true
+  for (let next = index + 1; next < rows.length; next += 1) {
+    const later = rows[next]!
+    if (startsTurn(later)) return true
+    if (!later.compaction && (isAgentSide(later) || isToolProcess(later))) return false
   }
-  return {
-    showAgentHeader, showFooter,
-    lastAgentTurnStartIndex: rows.findLastIndex((row, index) => showAgentHeader[index]! && !isStandaloneCronMessage(row)),
-    lastSettledIndex: rows.findLastIndex(isSettled),
-  }
+  return true
 }
+
+/** The newest reply that is over; -1 without one. */
+export const findLastSettledReply = (rows: readonly ChatRow[]): number => rows.findLastIndex(isSettledReply)
+
+/** Where the agent's newest turn begins, scheduled tasks left out; -1 without one. */
+export const findLastAgentTurn = (rows: readonly ChatRow[]): number =>
+  rows.findLastIndex((row, index) => showsAgentHeader(rows, index) && !isStandaloneCronMessage(row))
