@@ -1,7 +1,9 @@
 import { mkdirSync } from 'node:fs'
 import module from 'node:module'
 import path from 'node:path'
+import { showStartFailure } from '#shell/chromium/failureWindow.ts'
 import { launchChromium } from '#shell/chromium/launch.ts'
+import { messageOf } from './core/failures.ts'
 import { machine } from './core/machine.ts'
 
 // The browser takes the longest, so it starts first, and the client's own modules load meanwhile: only what this file
@@ -28,7 +30,10 @@ async function start(): Promise<void> {
   await startClient(await createChromiumShell({ ...describeClient(), dataFolder }, launched))
 }
 
-start().catch((error: unknown) => {
-  process.stderr.write(`${error instanceof Error ? error.message : 'Quelvar could not start.'}\n`)
+start().catch(async (error: unknown) => {
+  const reason = messageOf(error, 'Quelvar could not start.')
+  process.stderr.write(`${reason}\n`)
+  // Whoever started the client by its icon sees no terminal.
+  await showStartFailure(reason).catch(() => undefined)
   process.exit(1)
 })

@@ -128,6 +128,8 @@ export type MainWindow = {
   onUnresponsive: Notice
   onResponsive: Notice
   onPageGone: Notice<[{ reason: LossReason; exitCode: number }]>
+  /** Another document stands in the window, or the same one anew: what the old one was asked gets no answer. */
+  onPageReplaced: Notice
   onLoadFailed: Notice<[LoadFailure]>
 
   /** Keys that the host takes: they are reported here and never reach the page. Replaces the earlier list. */

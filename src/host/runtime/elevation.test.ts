@@ -43,7 +43,7 @@ describe('the administrator password', () => {
       channels: { on: (name: string, listener: (...args: unknown[]) => void) => on(page, name)(listener) },
     } as unknown as DesktopShell
     const mainWindow = {
-      isDestroyed: () => false, onClosed: on(window, 'closed'), onPageGone: on(window, 'gone'),
+      isDestroyed: () => false, onClosed: on(window, 'closed'), onPageGone: on(window, 'gone'), onPageReplaced: on(window, 'replaced'),
       send: (channel: string, request: SudoRequest) => { if (channel === 'launcher:sudo-request') asked.push(request) },
     } as unknown as MainWindow
     // The modules under test were loaded anew, their host core with them.

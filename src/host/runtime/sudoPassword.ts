@@ -44,6 +44,7 @@ function askPage(request: SudoRequest): Promise<string> {
       // The dialog is lost with its page; a request that nobody sees would hold every later one.
       window?.onClosed(cancelled),
       window?.onPageGone(cancelled),
+      window?.onPageReplaced(cancelled),
     ]
     function settle(end: () => void) {
       for (const release of releases.splice(0)) release?.()

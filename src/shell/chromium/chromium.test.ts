@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import http from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { Socket, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
@@ -20,6 +20,15 @@ const MICROPHONE = 'navigator.mediaDevices.getUserMedia({ audio: true }).then(()
 
 type Transport = { invoke(channel: string, args: unknown[]): Promise<unknown>; on(channel: string, listener: (...payload: unknown[]) => void): () => void; send(channel: string, payload: unknown[]): void; pathOfFile(file: unknown): string }
 declare const launcher: Transport
+
+/** Ends every connection that this process has taken, but those to the given addresses. */
+function cutRoad(kept: string[]): void {
+  const ports = new Set(kept.map((address) => Number(new URL(address).port)))
+  const handles = (process as unknown as { _getActiveHandles(): unknown[] })._getActiveHandles()
+  for (const handle of handles) {
+    if (handle instanceof Socket && handle.localPort && !ports.has(handle.localPort) && !ports.has(handle.remotePort ?? 0)) handle.destroy()
+  }
+}
 
 const until = (isTrue: () => unknown) => vi.waitFor(() => { if (!isTrue()) throw new Error('Not yet') }, { timeout: 15_000, interval: 20 })
 const browsersOf = (folder: string) => readdirSync('/proc').filter((id) => /^\d+$/.test(id)).filter((id) => {
@@ -173,8 +182,21 @@ describe.skipIf(!hasBrowser)('a real window', { timeout: 60_000 }, () => {
     expect(inFrame).toBe('undefined')
     await page.goto(siteAddress)
     expect(await page.evaluate('typeof launcher')).toBe('undefined')
-    await page.goto('http://quelvar.localhost/')
+    await page.keyboard.press('Alt+ArrowLeft')
+    await page.waitForURL('http://quelvar.localhost/')
     expect(await page.evaluate('typeof launcher')).toBe('object')
+    await page.keyboard.press('Alt+ArrowRight')
+    await page.keyboard.press('Alt+ArrowLeft')
+    expect(await page.evaluate(() => launcher.invoke('echo', ['still here']))).toBe('still here')
+  })
+
+  it('fails a message that is too large alone, and loads the page again when it has lost its host', async () => {
+    expect(await page.evaluate(() => launcher.invoke('echo', [new Uint8Array(600 * 1024 * 1024)]).catch((error: Error) => error.message))).toBe('内容过大，无法处理')
+    expect(await page.evaluate(() => launcher.invoke('echo', ['next']))).toBe('next')
+    await page.evaluate(() => { Object.assign(globalThis, { isOld: true }) })
+    cutRoad([siteAddress, readFileSync(automationFile, 'utf8')])
+    await page.waitForFunction('!globalThis.isOld && typeof launcher === "object"', undefined, { timeout: 20_000 })
+    expect(await page.evaluate(() => launcher.invoke('echo', ['again']))).toBe('again')
   })
 
   it('sends sockets to this machine with the headers that the host wants', async () => {

@@ -49,7 +49,7 @@ export function openMainWindow({ browser, target, road, options, session, transp
   const notices = {
     readyToShow: createNotice(), close: createNotice<[Refusable]>(), closed: createNotice(), logonEnding: createNotice(),
     unresponsive: createNotice(), responsive: createNotice(),
-    pageGone: createNotice<[{ reason: LossReason; exitCode: number }]>(), loadFailed: createNotice<[LoadFailure]>(),
+    pageReplaced: createNotice(), pageGone: createNotice<[{ reason: LossReason; exitCode: number }]>(), loadFailed: createNotice<[LoadFailure]>(),
     newWindow: createNotice<[string]>(), viewAttached: createNotice<[EmbeddedView]>(),
   }
   const shellMessages = new Map<string, Array<(details: Record<string, unknown>) => void>>()
@@ -72,7 +72,7 @@ export function openMainWindow({ browser, target, road, options, session, transp
   let developerToolsTarget: string | undefined
 
   // ── The page's scripts ──
-  const windowScript = () => callInPage('window', { reportName: REPORT_NAME, keys, isMac: process.platform === 'darwin' })
+  const windowScript = () => callInPage('window', { reportName: REPORT_NAME, keys, isMac: process.platform === 'darwin', origin })
   const transportScript = `{
     const transport = ${callInPage('transport', { ...transport, origin, path: pathname, localFileRoot: road.localFileRoot })}
     if (transport) {
@@ -146,6 +146,7 @@ export function openMainWindow({ browser, target, road, options, session, transp
     if (frame.parentId) return
     isGone = false
     isLeaving = false
+    notices.pageReplaced.give()
     // A browser asks only pages that somebody has used; the client's window asks always.
     page.tell('Runtime.evaluate', { expression: '0', userGesture: true })
     if (frame.unreachableUrl) void reportLoadFailure(frame.unreachableUrl)
@@ -289,6 +290,7 @@ export function openMainWindow({ browser, target, road, options, session, transp
     onUnresponsive: notices.unresponsive.on,
     onResponsive: notices.responsive.on,
     onPageGone: notices.pageGone.on,
+    onPageReplaced: notices.pageReplaced.on,
     onLoadFailed: notices.loadFailed.on,
 
     takeKeys: (next, listener) => {

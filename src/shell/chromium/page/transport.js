@@ -3,13 +3,17 @@
 export function createTransport(settings) {
   if (globalThis.top !== globalThis.self || location.origin !== settings.origin || location.pathname !== settings.path) return undefined
 
-  const { WebSocket, ArrayBuffer, Uint8Array, File, DataTransfer, DragEvent, Event, Error, Promise, URL } = globalThis
+  const { WebSocket, Blob, ArrayBuffer, Uint8Array, File, DataTransfer, DragEvent, Event, Error, Promise, URL } = globalThis
   const { parse, stringify } = JSON
   const INVOKE = 0
   const SEND = 1
   const ANSWER = 0
   const FAILURE = 1
   const EVENT = 2
+  // The host takes no larger frame, and would hang up.
+  const LARGEST_FRAME = 500 * 1024 * 1024
+  // A page that loses its host at once is not loaded again and again.
+  const SHORTEST_LIFE_MS = 5000
 
   const socket = new WebSocket(settings.socketAddress)
   socket.binaryType = 'arraybuffer'
@@ -19,6 +23,7 @@ export function createTransport(settings) {
   const listeners = new Map()
   const post = (message) => {
     const frames = encode(message)
+    if (frames.some((frame) => sizeOf(frame) > LARGEST_FRAME)) throw new Error('内容过大，无法处理')
     if (queue) queue.push(...frames)
     else for (const frame of frames) socket.send(frame)
   }
@@ -29,7 +34,11 @@ export function createTransport(settings) {
   socket.addEventListener('close', () => {
     for (const { reject } of calls.values()) reject(new Error('The client is closing'))
     calls.clear()
+    // When the client quits, the window goes first. So this page has lost its host, and only a new document gets it back.
+    if (!isLeaving) setTimeout(() => location.reload(), performance.now() < SHORTEST_LIFE_MS ? SHORTEST_LIFE_MS : 0)
   })
+  let isLeaving = false
+  globalThis.addEventListener('pagehide', () => { isLeaving = true })
   socket.addEventListener('message', ({ data }) => receive(data))
   function handle([kind, name, value]) {
     if (kind === EVENT) {
@@ -47,6 +56,9 @@ export function createTransport(settings) {
     if (kind === ANSWER) call?.resolve(value)
     else if (kind === FAILURE) call?.reject(Object.assign(new Error(value.message), value.code === undefined ? {} : { code: value.code }))
   }
+
+  // A character takes up to three bytes; only where that matters they are counted.
+  const sizeOf = (frame) => (typeof frame !== 'string' ? frame.byteLength : frame.length * 3 > LARGEST_FRAME ? new Blob([frame]).size : frame.length)
 
   // The same rules as in `messages.ts`, where they are told.
   const isBytes = (value) => value instanceof ArrayBuffer || ArrayBuffer.isView(value)

@@ -23,6 +23,8 @@ export function watchWindow(settings) {
   // What a browser would do with a key has no place in the client's window: new windows, printing, history, saving.
   const browserKeys = /^(f1|f3|f5|f6|f7|f10|f11|browserback|browserforward|browserrefresh|browsersearch|browserhome)$/
   const browserLetters = /^[bdefghjklnoprstuw+=\-0-9]$/
+  // Only a document that is not the client's has a way back; the client's own must not be left by it.
+  const isForeign = isMain && location.origin !== settings.origin
   globalThis.addEventListener('keydown', (event) => {
     if (!event.isTrusted || !event.key || event.defaultPrevented) return
     const key = event.key.toLowerCase()
@@ -30,6 +32,13 @@ export function watchWindow(settings) {
     const isHistory = (event.altKey && (key === 'arrowleft' || key === 'arrowright') && !settings.isMac) || (settings.isMac && event.metaKey && (key === '[' || key === ']'))
     // Closing by key is the window's own matter, on every system.
     if (command && key === 'w') return
+    if (isForeign && (isHistory || key === 'browserback' || key === 'browserforward')) {
+      event.preventDefault()
+      leave()
+      if (['arrowleft', '[', 'browserback'].includes(key)) history.back()
+      else history.forward()
+      return
+    }
     if (browserKeys.test(key) || isHistory || (command && !event.altKey && browserLetters.test(key))) event.preventDefault()
   })
 
@@ -61,10 +70,12 @@ export function watchWindow(settings) {
   // A browser asks a page before it closes the window, but also before it leaves the page. The second is no close.
   let isLeaving = false
   globalThis.navigation?.addEventListener('navigate', (event) => {
-    if (event.destination.sameDocument || event.downloadRequest !== null) return
+    if (!event.destination.sameDocument && event.downloadRequest === null) leave()
+  })
+  function leave() {
     isLeaving = true
     setTimeout(() => { isLeaving = false }, 1000)
-  })
+  }
   globalThis.quelvarLeave = () => { isLeaving = true }
   globalThis.addEventListener('beforeunload', (event) => {
     if (isLeaving) return
