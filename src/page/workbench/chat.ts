@@ -50,7 +50,7 @@ export function lendChat({ agent, agentList, connection, onboarding, isChatOpen 
     },
     isTabLoading: () => agentList().agentsLoading.value,
   })
-  // It reads the engine at once.
+  // After the engine: it looks at the open conversation at once.
   const references = referencesSlice.lend(useReferences(agent, attachments, {
     isChatShown: () => isChatOpen() && agent.agentTab.value === 'chat',
     sessionId: () => engine.sessionId.value, messages: () => engine.conversation.activeAgentChatMessages.value,
