@@ -23,9 +23,12 @@ type Ready = {
   control?: string
 }
 
+/** What lives briefly would take a hundred megabytes after every burst of work, and the client rests most of the time. */
+const YOUNG_MEMORY_MB = 16
+
 /** Runs one of our programs. The IPC channel tells it when this process is gone, however it ended. */
 export function startProgram(script: string, env: Record<string, string | undefined>, output: 'inherit' | 'pipe'): ChildProcess {
-  return spawn(process.execPath, [path.join(ROOT, script)], {
+  return spawn(process.execPath, [`--max-semi-space-size=${YOUNG_MEMORY_MB}`, path.join(ROOT, script)], {
     cwd: ROOT,
     // Compiled modules are kept between starts; set from outside, this holds for the first module too.
     env: { NODE_COMPILE_CACHE: path.join(ROOT, '.cache', 'compiled'), ...process.env, ...env },

@@ -22,17 +22,19 @@ export function isWebAddress(text: string): boolean {
   return WEB_ADDRESS.test(text)
 }
 
-/** The HTTPS form of an address; a text that is no address comes back trimmed. */
+/**
+ * The HTTPS form of an address; a text that is no address comes back trimmed. Where an address stands in a text, it ends
+ * at a quote: one of its own is written in its other form.
+ */
 export function normalizePublicHttpsUrl(value: unknown): string {
   const text = typeof value === 'string' ? value.trim() : ''
   if (!text) return ''
   if (text.startsWith('//')) return `https:${text}`
   const url = parseUrl(text)
   if (!url) return text
-  if (url.protocol !== 'http:') return url.href
   // The reader drops port 80 of an http address by itself, so it does not survive the change of scheme.
-  url.protocol = 'https:'
-  return url.href
+  if (url.protocol === 'http:') url.protocol = 'https:'
+  return url.protocol === 'https:' ? url.href.replaceAll("'", '%27') : url.href
 }
 
 const LOOPBACK_HOSTNAMES = new Set(['localhost', '127.0.0.1', '::1', '[::1]'])

@@ -65,6 +65,14 @@ it('names a skill with "/" by the keyboard alone', async () => {
   await on.press('Escape')
   await page.keyboard.type('a')
   expect([await draft(), await page.getByRole('dialog', { name: '技能' }).count()]).toEqual(['/a', 0])
+
+  await page.getByRole('button', { name: '技能' }).focus()
+  await on.press('Enter')
+  await expect.poll(() => page.evaluate(() => document.activeElement!.getAttribute('aria-label'))).toBe('搜索技能')
+  await page.keyboard.type('会议')
+  await on.press('ArrowDown', 'Enter')
+  await expect.poll(() => page.evaluate(() => document.activeElement!.getAttribute('aria-label'))).toBe('消息')
+  expect(await draft()).toBe('/a[[SKILL_INLINE:notes|会议纪要]]')
 })
 
 it('attaches with "@" by the keyboard alone, and names another agent', async () => {
@@ -98,6 +106,13 @@ it('takes away what was typed for a panel when it closes', async () => {
   await panel().waitFor()
   await page.mouse.click(20, 20)
   await expect.poll(draft).toBe('me@ab ')
+  // The library's own screen is only a stay: the panel comes back to its "@".
+  await page.getByRole('textbox', { name: '消息' }).focus()
+  await page.keyboard.type('@')
+  await panel().getByRole('button', { name: 'Seedance云端素材管理' }).click()
+  expect(await panel().count()).toBe(0)
+  await panel().waitFor()
+  expect(await draft()).toBe('me@ab @')
 })
 
 it('leaves every key to an input method that composes, whatever is open', async () => {

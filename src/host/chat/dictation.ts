@@ -40,7 +40,8 @@ export const shutDownVoiceAsrSessions = (): void => { for (const session of voic
 // ---- what the service says
 
 type EventFields = VoiceAsrEvent extends infer Event ? Event extends VoiceAsrEvent ? Omit<Event, 'sessionId' | 'mode'> : never : never
-const tellPage = ({ id }: SpeechSession, event: EventFields) => announce('onVoiceAsrEvent', { sessionId: id, mode: 'dictation', ...event } as VoiceAsrEvent)
+const tellPage = ({ id }: SpeechSession, event: EventFields) =>
+  announce('onVoiceAsrEvent', { sessionId: id, mode: 'dictation', ...event } as VoiceAsrEvent)
 
 function readSentence(message: UnknownRecord): { text: string, index: number } {
   const payload = readRecord(message.payload)

@@ -33,7 +33,8 @@ async function parseWordDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocumen
 async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument> {
   const XLSX = await import('@e965/xlsx')
   // Dates in the order of a Chinese spreadsheet; cells are wanted as their sheet shows them.
-  const read = (sheetRows: number, sheets?: string) => XLSX.read(bytes, { type: 'buffer', cellDates: true, dateNF: 'yyyy/m/d', sheetRows, ...(sheets && { sheets }) })
+  const read = (sheetRows: number, sheets?: string) =>
+    XLSX.read(bytes, { type: 'buffer', cellDates: true, dateNF: 'yyyy/m/d', sheetRows, ...(sheets && { sheets }) })
   const usedRangeOf = (sheet: WorkSheet) => {
     const range = (sheet['!fullref'] as string | undefined) ?? sheet['!ref']
     return range ? XLSX.utils.decode_range(range) : undefined
@@ -63,7 +64,8 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
   // Without these tables, the text of many Chinese documents cannot be told.
   const characterMaps = path.join(path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json')), 'cmaps', path.sep)
   const document = await getDocument({
-    data: new Uint8Array(bytes), cMapUrl: characterMaps, cMapPacked: true, useSystemFonts: true, useWorkerFetch: false, verbosity: VerbosityLevel.ERRORS,
+    data: new Uint8Array(bytes), cMapUrl: characterMaps, cMapPacked: true, useSystemFonts: true, useWorkerFetch: false,
+    verbosity: VerbosityLevel.ERRORS,
   }).promise
   const pages: string[] = []
   for (let number = 1; number <= document.numPages; number++) {

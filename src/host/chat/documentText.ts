@@ -47,7 +47,8 @@ export function describeWordDocument(rawText: string): ParsedDocument {
 }
 
 export function describeExcelDocument(sheets: ReadonlyArray<{ name: string, rows: readonly unknown[] }>): ParsedDocument {
-  const sections = buildDocumentSections(sheets.map(({ name, rows }) => ({ label: `工作表 ${name}`, text: serializeWorksheetRows(rows) })), '工作表')
+  const texts = sheets.map(({ name, rows }) => ({ label: `工作表 ${name}`, text: serializeWorksheetRows(rows) }))
+  const sections = buildDocumentSections(texts, '工作表')
   const names = truncate(sheets.map(({ name }) => name).join('、'), SHEET_NAMES_LENGTH)
   return {
     documentType: 'excel',

@@ -1,4 +1,5 @@
 import type { ParsedDocument } from '#bridge/chat.ts'
+import { createTurns } from '#shared/async.ts'
 import { detectDocumentAttachmentType } from '#shared/chat/fileTypes.ts'
 import { readText } from '#shared/values.ts'
 import { messageOf } from '../core/failures.ts'
@@ -7,6 +8,10 @@ import type { DocumentJob } from './documentText.ts'
 
 const READER_MEMORY_MB = 1024
 const READER_TIMEOUT_MS = 3 * 60_000
+/** Somebody may attach thirty documents at once. */
+const MOST_AT_ONCE = 3
+const takeTurn = createTurns()
+let requests = 0
 
 const toBytes = (value: unknown): Uint8Array =>
   ArrayBuffer.isView(value) ? new Uint8Array(value.buffer, value.byteOffset, value.byteLength)
@@ -14,7 +19,10 @@ const toBytes = (value: unknown): Uint8Array =>
 
 /** What the readers say is for their developers, and in English. */
 const KNOWN_REASONS: ReadonlyArray<[RegExp, string]> = [
-  [/password|encrypt/i, '文档受密码保护'], [/过大|memory/i, '文档内容过多'], [/超时/, '文档过于复杂'], [/^/, '文档已损坏或格式不符'],
+  [/password|encrypt/i, '文档受密码保护'],
+  [/过大|memory/i, '文档内容过多'],
+  [/超时/, '文档过于复杂'],
+  [/^/, '文档已损坏或格式不符'],
 ]
 
 function explainFailure(error: unknown): string {
@@ -30,8 +38,10 @@ export async function parseDocumentAttachmentPayload(request: { fileName?: unkno
   const bytes = toBytes(request.buffer)
   if (bytes.length === 0) throw new Error('未读取到可解析的文件内容')
   const job: DocumentJob = { type, bytes }
+  const reader = new URL('./documentReader.ts', import.meta.url)
+  const limits = { maxMemoryMb: READER_MEMORY_MB, timeoutMs: READER_TIMEOUT_MS }
   try {
-    return await runInThread<ParsedDocument>(new URL('./documentReader.ts', import.meta.url), job, { maxMemoryMb: READER_MEMORY_MB, timeoutMs: READER_TIMEOUT_MS })
+    return await takeTurn(String(requests++ % MOST_AT_ONCE), () => runInThread<ParsedDocument>(reader, job, limits))
   } catch (error) {
     throw new Error(explainFailure(error), { cause: error })
   }

@@ -18,6 +18,7 @@ const noSession = (agentId: unknown) => ({ agentId: readText(agentId), sessionKe
 const noHistory = (agentId: unknown): ChatHistoryPage => ({ ...noSession(agentId), nextCursor: '', hasMore: false, totalMessages: 0, messages: [] })
 const noPage = (agentId: unknown): ChatHistoryPage => ({ ...noHistory(agentId), currentNextCursor: '', hasMoreCurrent: false })
 const noAssets = (agentId: unknown) => ({ ...noSession(agentId), assetFilePath: '', assets: [] })
+const noSpeech = (request: { sessionId?: unknown } | undefined) => ({ sessionId: readText(request?.sessionId) })
 
 export const chatHandlers = {
   agentChatSessionMeta: (agentId, options) => answer(() => loadAgentChatSessionMeta(agentId, options), noPage(agentId)),
@@ -38,6 +39,6 @@ export const chatHandlers = {
   parseDocumentAttachment: (document) => answer(async () => ({ data: await parseDocumentAttachmentPayload(document ?? {}) }), {}, '文档解析失败'),
 
   requestMicrophoneAccess,
-  voiceAsrStart: (page, request) => answer(() => startVoiceAsrSession(page, request ?? {}), { sessionId: readText(request?.sessionId) }, '语音识别启动失败'),
-  voiceAsrStop: (request) => answer(() => stopVoiceAsrSession(request ?? {}), { sessionId: readText(request?.sessionId) }, '语音识别停止失败'),
+  voiceAsrStart: (page, request) => answer(() => startVoiceAsrSession(page, request ?? {}), noSpeech(request), '语音识别启动失败'),
+  voiceAsrStop: (request) => answer(() => stopVoiceAsrSession(request ?? {}), noSpeech(request), '语音识别停止失败'),
 } satisfies Handlers<typeof chatChannels>

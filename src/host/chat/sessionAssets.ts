@@ -119,23 +119,29 @@ export async function loadAgentChatSessionAssets(agentId: unknown, force = false
   return answer
 }
 
+/** An agent that was deleted while its session was looked up must not get its folder back. */
+async function loadSettledSource(agentId: unknown, force: boolean): Promise<AgentChatMetaSource> {
+  for (;;) {
+    const snapshot = takeChatSnapshot(readText(agentId))
+    const source = await loadAgentChatMetaSource(agentId, force)
+    if (snapshot.isCurrent()) return source
+  }
+}
+
 /** Nothing waits between reading and writing, so two messages sent at once keep each other's pictures. */
-function replaceAssets(source: AgentChatMetaSource, change: () => SessionReferenceAsset[]): AgentChatSessionAssets {
+async function replaceAssets(
+  agentId: unknown, force: boolean, change: (known: SessionReferenceAsset[], sessionId: string) => SessionReferenceAsset[],
+): Promise<AgentChatSessionAssets> {
+  const source = await loadSettledSource(agentId, force)
   const now = machine().now()
-  const answer = describeAssets(source, now, change())
+  const known = readAssets(readJsonForUpdate(registryPathOf(source.storePath)), source.sessionId)
+  const answer = describeAssets(source, now, change(known, source.sessionId))
   writeRegistry(source.storePath, now, answer.assets)
   cachedAgentChatSessionAssets.set(source.agentId, answer)
   return answer
 }
 
-export async function upsertAgentChatSessionAssets(agentId: unknown, hints: unknown): Promise<AgentChatSessionAssets> {
-  const source = await loadAgentChatMetaSource(agentId)
-  return replaceAssets(source, () => {
-    const known = readAssets(readJsonForUpdate(registryPathOf(source.storePath)), source.sessionId)
-    return mergeAgentChatSessionAssetHints(known, readList(hints), source.sessionId)
-  })
-}
+export const upsertAgentChatSessionAssets = (agentId: unknown, hints: unknown): Promise<AgentChatSessionAssets> =>
+  replaceAssets(agentId, false, (known, sessionId) => mergeAgentChatSessionAssetHints(known, readList(hints), sessionId))
 
-export async function resetAgentChatSessionAssets(agentId: unknown): Promise<AgentChatSessionAssets> {
-  return replaceAssets(await loadAgentChatMetaSource(agentId, true), () => [])
-}
+export const resetAgentChatSessionAssets = (agentId: unknown): Promise<AgentChatSessionAssets> => replaceAssets(agentId, true, () => [])

@@ -32,7 +32,9 @@ export function buildAgentChatContextUsage(entry: UnknownRecord, config: unknown
 }
 
 /** The agent's earlier sessions as they lie there now, newest first. */
-export function listArchivedSessions({ storePath, sessionKey }: Pick<AgentChatMetaSource, 'storePath' | 'sessionKey'>): Promise<ArchivedTranscriptEntry[]> {
+export function listArchivedSessions(
+  { storePath, sessionKey }: Pick<AgentChatMetaSource, 'storePath' | 'sessionKey'>,
+): Promise<ArchivedTranscriptEntry[]> {
   const store = readSessionStore(storePath)
   return collectArchivedAgentTranscriptEntries(storePath, findSession(store, sessionKey), store)
 }

@@ -56,6 +56,7 @@ export async function buildAgentSessionSkillsFingerprint(agent: SkillOwner): Pro
   for (const [at, root] of roots.entries()) digest.update(`root:${root}\n${files[at]!.join('')}`)
   const built = { fingerprint: digest.digest('hex'), fileCount: files.flat().length }
   // Skills that were installed meanwhile may be missing here.
-  if (revision === skillCacheRevision) cachedFingerprints().set(key, { ...built, expiresAt: machine().now() + AGENT_SESSION_SKILL_FINGERPRINT_CACHE_TTL_MS })
+  const expiresAt = machine().now() + AGENT_SESSION_SKILL_FINGERPRINT_CACHE_TTL_MS
+  if (revision === skillCacheRevision) cachedFingerprints().set(key, { ...built, expiresAt })
   return built
 }

@@ -23,7 +23,8 @@ const PING_INTERVAL_MS = 6000
 const MOST_WAITING_BYTES = 1024 * 1024
 const MOST_NOTICE_BYTES = 1024 * 1024
 
-export type SpeechNotice = 'TranscriptionStarted' | 'TranscriptionResultChanged' | 'SentenceEnd' | 'TranscriptionCompleted' | 'TaskFailed' | 'closed'
+const NOTICES = ['TranscriptionStarted', 'TranscriptionResultChanged', 'SentenceEnd', 'TranscriptionCompleted', 'TaskFailed'] as const
+export type SpeechNotice = typeof NOTICES[number] | 'closed'
 export type SpeechListener = (notice: SpeechNotice, message: UnknownRecord) => void
 
 export type Transcriber = {
@@ -81,8 +82,8 @@ export function createTranscriber(address: string, { token, appKey }: SpeechCred
     if (name === 'TranscriptionStarted') started.resolve()
     if (name === 'TranscriptionCompleted') completed.resolve()
     if (name === 'TaskFailed' || message.raw !== undefined) fail(new Error(readSpeechFailure(message)))
-    if (isNotice(name)) listener(name, message)
-    else if (message.raw !== undefined) listener('TaskFailed', message)
+    const notice = message.raw === undefined ? NOTICES.find((known) => known === name) : 'TaskFailed'
+    if (notice) listener(notice, message)
   })
 
   const within = async (step: Promise<void>, timeoutMs: number, text: string) => {
@@ -109,6 +110,3 @@ export function createTranscriber(address: string, { token, appKey }: SpeechCred
     shutdown: () => socket.terminate(),
   }
 }
-
-const NOTICES: readonly string[] = ['TranscriptionStarted', 'TranscriptionResultChanged', 'SentenceEnd', 'TranscriptionCompleted', 'TaskFailed'] satisfies SpeechNotice[]
-const isNotice = (name: string): name is SpeechNotice => NOTICES.includes(name)

@@ -43,7 +43,7 @@ it('changes one session, and keeps what the gateway writes meanwhile', () => {
 it('never writes a store without the session, or one that cannot be read', () => {
   expect(updateAgentMainSession(agent, () => ({ sessionId: 'x' }))).toBeUndefined()
   expect(fs.existsSync(storePath())).toBe(false)
-  for (const text of ['{"agent:main:main": {"sessionId": "s"', '[]', '{"agent:main:main": 3}']) {
+  for (const text of ['{"agent:main:main": {"sessionId": "s"', '', '[]', '{"agent:main:main": 3}']) {
     write(text)
     expect(updateAgentMainSession(agent, (entry) => ({ ...entry, a: 1 }))).toBeUndefined()
     expect(readText()).toBe(text)

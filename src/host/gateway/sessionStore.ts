@@ -3,7 +3,7 @@ import path from 'node:path'
 import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { firstTextOf, memberOf, readSection, textOf, type JsonRecord } from '../config/values.ts'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
-import { patientlySync } from '../core/heldFiles.ts'
+import { patientlySync, pauseSync } from '../core/heldFiles.ts'
 import { machine } from '../core/machine.ts'
 import { isPlainObject, replaceStateFile } from '../core/stateFiles.ts'
 
@@ -31,25 +31,41 @@ export function resolveAgentMainSessionKey(agentId: string, config: unknown = lo
   return `agent:${toKeyPart(agentId) || DEFAULT_MAIN_AGENT_ID}:${toKeyPart(firstTextOf(session.mainKey, 'main'))}`
 }
 
-function readTextIfAny(filePath: string): string {
+/** How long a writer that was caught half way gets to finish. */
+const HALF_WRITTEN_PAUSE_MS = 25
+
+/** Undefined when there is no file, or none that can be read. */
+function readTextIfAny(filePath: string): string | undefined {
   try {
     return patientlySync(() => fs.readFileSync(filePath, 'utf8'))
   } catch {
-    return ''
+    return undefined
   }
 }
 
-function parseStore(text: string): JsonRecord {
+function parseStore(text: string): JsonRecord | undefined {
   try {
     const store: unknown = JSON.parse(text)
     return isPlainObject(store) ? store : {}
   } catch {
-    return {}
+    return undefined
   }
 }
 
-/** Sessions by their keys. A store that is missing or cannot be read holds none, and is never written. */
-export const readSessionStore = (storePath: string): JsonRecord => parseStore(readTextIfAny(storePath))
+/** A store that is missing or damaged holds no session, and is never written. */
+function readStore(storePath: string): { text: string | undefined; store: JsonRecord } {
+  let text = readTextIfAny(storePath)
+  let store = text === undefined ? {} : parseStore(text)
+  if (!store) {
+    pauseSync(HALF_WRITTEN_PAUSE_MS)
+    text = readTextIfAny(storePath)
+    store = parseStore(text ?? '')
+  }
+  return { text, store: store ?? {} }
+}
+
+/** Sessions by their keys. */
+export const readSessionStore = (storePath: string): JsonRecord => readStore(storePath).store
 
 export function findSession(store: JsonRecord, sessionKey: string): JsonRecord | undefined {
   const entry = memberOf(store, sessionKey)
@@ -71,8 +87,7 @@ export function updateAgentMainSession(
   const storePath = resolveAgentSessionStorePath(agent)
   const sessionKey = resolveAgentMainSessionKey(agent.id, config)
   for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
-    const text = readTextIfAny(storePath)
-    const store = parseStore(text)
+    const { text, store } = readStore(storePath)
     const stored = findSession(store, sessionKey)
     const now = machine().now()
     const changed = change({ ...stored }, now)

@@ -28,17 +28,8 @@ export interface InstalledSkill extends Partial<SkillMarketFields> {
 }
 export interface SkillType { id: string | number; typeName: string; [field: string]: unknown }
 
-export interface InstalledSkills {
-  readonly skillsLoading: Flag
-  ensureSkillsLoaded(force?: boolean): Promise<void>
-  readonly skillKeyword: Ref<string>
-  readonly installedSkills: ComputedRef<readonly InstalledSkill[]>
-  readonly globalSkills: Readonly<Ref<readonly SkillRecord[]>>
-  readonly privateSkillSummaries: Readonly<Ref<readonly PrivateSkillSummary[]>>
-  readonly localSkillVersionIndex: Readonly<Ref<InstalledSkillIndex>>
-  readonly skillVersionIndexLoading: Flag
-  refreshLocalSkillVersionIndex(options?: { force?: boolean; bootstrap?: boolean; lowPriority?: boolean }): Promise<InstalledSkillIndex>
-
+/** What the active agent can use: its own skills and those of all agents. */
+export interface ActiveAgentSkills {
   readonly agentSkillsLoading: Flag
   readonly agentSkillsError: Text
   /** False when they could not be read. */
@@ -50,6 +41,19 @@ export interface InstalledSkills {
   /** Brings the skills that were installed meanwhile into the agent's running conversation. */
   syncActiveAgentChatSkills(options?: { agentId?: string; notify?: boolean; force?: boolean; allowBusy?: boolean }): Promise<boolean>
   readonly syncingAgentChatSkills: Flag
+}
+export const activeAgentSkillsSlice = createSlice<ActiveAgentSkills>('skills of the active agent')
+
+export interface InstalledSkills {
+  readonly skillsLoading: Flag
+  ensureSkillsLoaded(force?: boolean): Promise<void>
+  readonly skillKeyword: Ref<string>
+  readonly installedSkills: ComputedRef<readonly InstalledSkill[]>
+  readonly globalSkills: Readonly<Ref<readonly SkillRecord[]>>
+  readonly privateSkillSummaries: Readonly<Ref<readonly PrivateSkillSummary[]>>
+  readonly localSkillVersionIndex: Readonly<Ref<InstalledSkillIndex>>
+  readonly skillVersionIndexLoading: Flag
+  refreshLocalSkillVersionIndex(options?: { force?: boolean; bootstrap?: boolean; lowPriority?: boolean }): Promise<InstalledSkillIndex>
 }
 export const installedSkillsSlice = createSlice<InstalledSkills>('installed skills')
 

@@ -1,15 +1,16 @@
 /** The conversations and what feeds them: composers, attachments, reference pictures. Each asks the others only when something happens. */
-import { computed } from 'vue'
 import type { ActiveAgent, AgentList, ChatPort } from '../agents/slices.ts'
 import { useReferences } from '../chat/attachments/referenceAssets.ts'
+import type { SkillPackagePort } from '../chat/attachments/pasteDrop.ts'
 import { useAttachments } from '../chat/attachments/useAttachments.ts'
 import { useDraft } from '../chat/composer/draft.ts'
 import { useChatEngine } from '../chat/engine/chatEngine.ts'
 import { attachmentsSlice, conversationSlice, draftSlice, referencesSlice, sendingSlice } from '../chat/slices.ts'
-import { localizeRuntimeMessage } from '../gateway/localize.ts'
 import type { Connection } from '../gateway/slices.ts'
-import { launcher } from '../launcher/launcher.ts'
 import type { Onboarding } from '../session/slices.ts'
+import { useActiveAgentSkills } from '../skills/activeAgentSkills.ts'
+import { importSkillPackage } from '../skills/localPackage.ts'
+import { activeAgentSkillsSlice } from '../skills/slices.ts'
 
 export interface ChatNeeds {
   agent: ActiveAgent
@@ -19,25 +20,29 @@ export interface ChatNeeds {
   isChatOpen(): boolean
 }
 
-/** Skills that were installed meanwhile reach the agent's session before its next message. */
-async function syncSkills(agentId: string): Promise<void> {
-  const answer = await launcher().syncAgentChatSkills?.(agentId, { force: false })
-  if (answer && !answer.success) throw new Error(localizeRuntimeMessage(answer.error, '同步会话技能失败'))
-}
-
 export function lendChat({ agent, agentList, connection, onboarding, isChatOpen }: ChatNeeds): ChatPort {
-  // Nobody has read the skills of this machine yet, so there are none to choose from.
-  const skills = { activeAgentSkillsReady: computed(() => false), activeAgentPrivateSkills: computed(() => []), activeAgentGlobalSkills: computed(() => []) }
-  const skillPackages = { isInstalling: () => false, install: async () => false, sync: async () => false }
+  const isOccupied = () => engine.conversation.chatExecutionBusy.value || engine.sending.stoppingAgentChat.value
+  const skills = useActiveAgentSkills({ agent, isOccupied: () => isOccupied() || engine.sending.startingNewAgentChatSession.value })
+  activeAgentSkillsSlice.lend(skills)
+  const skillPackages: SkillPackagePort = {
+    isInstalling: () => false,
+    async install(filePath, options) {
+      const result = await importSkillPackage(filePath, options)
+      if (result?.agentSkills) skills.applyActiveAgentSkills(result.agentSkills.agentId, result.agentSkills)
+      if (result) onboarding.completeOnboardingTask('install-skill')
+      return result !== undefined
+    },
+    sync: skills.syncActiveAgentChatSkills,
+  }
 
   const draft = draftSlice.lend(useDraft(agent, {
     skills, send: () => engine.sending.sendAgentChat(),
-    isOccupied: () => engine.conversation.chatCompacting.value || engine.conversation.chatExecutionBusy.value || engine.sending.stoppingAgentChat.value,
+    isOccupied: () => isOccupied() || engine.conversation.chatCompacting.value,
   }))
   const attachments = useAttachments(agent, skillPackages)
   attachmentsSlice.lend(attachments)
   const engine = useChatEngine({
-    connection, activeAgent: agent, syncSkills,
+    connection, activeAgent: agent, syncSkills: skills.runAgentChatSkillSync,
     agents: { all: () => agentList().agents.value, noteUse: (agentId) => void agentList().touchAgentWorkspaceOrder(agentId) },
     completeOnboardingTask: onboarding.completeOnboardingTask,
     composer: {

@@ -48,18 +48,29 @@ function isAbortedRunPreludeLine(line: string): boolean {
   return ABORTED_RUN_BEGINNINGS.some((beginning) => lower.startsWith(beginning))
 }
 
-/** Of a turn with a refreshed context, only the last line can be the user's. */
+const ZONE = '(?:GMT|UTC)'
+const CLOCK = String.raw`\d{4}-\d{2}-\d{2} \d{1,2}:\d{2}(?::\d{2})?`
+/** "[Tue 2026-01-06 10:20 GMT+8] ", as the gateway writes it; a bracket of the user's own names no weekday with its date. */
+const LEADING_STAMP = new RegExp(String.raw`^\[(?:(?:Mon|Tue|Wed|Thu|Fri|Sat|Sun) ${CLOCK}|${CLOCK} ${ZONE})[^\]\n]{0,40}\]\s*`)
+
+/** Removes the time stamp that the runtime puts in front of a user's words. */
+export const stripRuntimeTimestampPrefix = (text: string): string => text.replace(LEADING_STAMP, '')
+
+const isSystemLine = (line: string) => /^\s*(?:system:|$)/i.test(line)
+
+/** After a compaction, the runtime refreshes the agent's context in front of the user's words. Those begin at their stamp. */
 function stripUserPostCompactionPrelude(text: string): string {
   const trimmed = text.trim()
-  const lower = trimmed.toLowerCase()
-  if (!POST_COMPACTION_MARKERS.some((marker) => lower.includes(marker))) return trimmed
-  for (const line of trimmed.split(/\r?\n/).reverse()) {
-    const words = line.trim()
-    if (!words || /^system:/i.test(words)) continue
-    const ownWords = words.replace(/^\[[^\]]+\]\s*/, '').trim()
-    if (ownWords) return ownWords
-  }
-  return trimmed
+  const opening = stripRuntimeTimestampPrefix(trimmed).toLowerCase()
+  const beginsAsPrelude = opening.startsWith('system:') || POST_COMPACTION_MARKERS.some((marker) => opening.startsWith(marker))
+  if (!beginsAsPrelude || !POST_COMPACTION_MARKERS.some((marker) => opening.includes(marker))) return trimmed
+
+  const lines = trimmed.split(/\r?\n/)
+  const own = lines.slice(0, lines.findLastIndex((line) => !isSystemLine(line)) + 1)
+  const start = own.findIndex((line, at) => at > 0 && LEADING_STAMP.test(line.trim()))
+  // Without a stamp, only the last line is surely the user's.
+  const words = own.slice(start > 0 ? start : -1).join('\n').trim()
+  return stripRuntimeTimestampPrefix(words).trim() || trimmed
 }
 
 function stripUserPreCompactionPrelude(text: string): string {
@@ -71,16 +82,7 @@ function stripUserPreCompactionPrelude(text: string): string {
 
 const EXEC_LINE = /^system:\s*\[[^\]]+\]\s*exec\b/i
 const EXEC_COMPLETED = /^system:\s*\[[^\]]+\]\s*exec completed\s*\([^)]+\)\s*::/i
-// Read in two steps: one pattern for the whole prefix costs the square of an unclosed bracket's length.
-const LEADING_GROUP = /^\[(?:Mon|Tue|Wed|Thu|Fri|Sat|Sun|\d{4}-\d{2}-\d{2})([^\]]*)\]\s*/
-const CLOCK = /GMT|UTC|\d{1,2}:\d{2}/
-const STAMP = /\[(?:Mon|Tue|Wed|Thu|Fri|Sat|Sun|\d{4}-\d{2}-\d{2})[^\]]*\]/g
-
-/** Removes the time stamp that the runtime puts in front of a user's words. */
-export function stripRuntimeTimestampPrefix(text: string): string {
-  const group = LEADING_GROUP.exec(text)
-  return group && CLOCK.test(group[1] ?? '') ? text.slice(group[0].length) : text
-}
+const NOTICE_STAMP = /\[(?:Mon|Tue|Wed|Thu|Fri|Sat|Sun|\d{4}-\d{2}-\d{2})[^\]]*\]/g
 
 const stripLeadingMarks = (text: string) => text.replace(/^[\s,:：\-—]+/, '').trim()
 
@@ -89,16 +91,15 @@ export function stripUserExecPrelude(value: string): string {
   const text = stripUserPreCompactionPrelude(stripUserPostCompactionPrelude(value))
   if (!text) return ''
 
-  const lines = text.split(/\r?\n/).map((line) => line.trim()).filter(Boolean)
-  const firstOwnLine = lines.findIndex((line) => !EXEC_LINE.test(line) && !isAbortedRunPreludeLine(line))
+  const lines = text.split(/\r?\n/)
+  const firstOwnLine = lines.findIndex((line) => line.trim() && !EXEC_LINE.test(line.trim()) && !isAbortedRunPreludeLine(line))
   if (firstOwnLine > 0) {
-    const [first = '', ...rest] = lines.slice(firstOwnLine)
-    const ownWords = [stripRuntimeTimestampPrefix(first), ...rest].join('\n').trim()
+    const ownWords = stripRuntimeTimestampPrefix(lines.slice(firstOwnLine).join('\n').trim()).trim()
     if (ownWords) return ownWords
   }
 
   if (!EXEC_COMPLETED.test(text)) return stripRuntimeTimestampPrefix(text).trim() || text
-  const stamp = [...text.slice(0, text.lastIndexOf(']') + 1).matchAll(STAMP)].at(-1)
+  const stamp = [...text.slice(0, text.lastIndexOf(']') + 1).matchAll(NOTICE_STAMP)].at(-1)
   const afterStamp = stamp ? stripLeadingMarks(text.slice(stamp.index + stamp[0].length)) : ''
   return afterStamp || stripLeadingMarks(text.slice(text.lastIndexOf('::') + 2)) || text
 }

@@ -30,18 +30,33 @@ describe('both readers clean a text alike', () => {
     ['a finished command alone', 'user', EXEC_LINE, 'Exec completed (run-1, code 0) :: all done'],
     ['a finished command without a time', 'user', 'System: [job] exec completed (x) :: - all done', 'all done'],
     ['an aborted run alone', 'user', 'The previous agent run was aborted by the user.', 'The previous agent run was aborted by the user.'],
+    ['paragraphs behind a notice', 'user', `${EXEC_LINE}\n\n${STAMP} run\n\n  indented`, 'run\n\n  indented'],
     ['a refreshed context', 'user', `[Post-compaction context refresh]\nRead it.\n${STAMP} go on\n\nSystem: x`, 'go on'],
+    ['a stamped refresh', 'user', `${STAMP} Session was just compacted.\nRead it.\n${STAMP} go\n\non`, 'go\n\non'],
+    ['a refreshed context without a stamp', 'user', 'System: [x] note\n## Session Startup\nRead it.\ngo on', 'go on'],
+    ['words about the refresh', 'user', 'What does this mean?\n## Session Startup\nPlease explain.', 'What does this mean?\n## Session Startup\nPlease explain.'],
+    ['a time of the writer\'s own', 'user', '[Monday 10:30] 开会纪要', '[Monday 10:30] 开会纪要'],
+    ['a date of the writer\'s own', 'user', '[2026-01-06 10:30] 开会纪要', '[2026-01-06 10:30] 开会纪要'],
   ])('%s (%s)', (_case, role, text, expected) => {
     expect(sanitizeGatewayText(role, text)).toBe(expected)
     expect(sanitizeChatText(role, text)).toBe(expected)
   })
 })
 
-test('only the page removes reply directives, and a pill is none', () => {
-  const text = '[[reply_to:12]] done [[SKILL_INLINE:pdf|PDF]]'
-  expect(sanitizeGatewayText('assistant', text)).toBe('done [[SKILL_INLINE:pdf|PDF]]')
-  expect(sanitizeChatText('assistant', text)).toBe(text)
-  expect(sanitizeGatewayText('assistant', '[[reply_to:12]]')).toBe('[[reply_to:12]]')
+describe('reply directives', () => {
+  test.each<[ChatRole, string, string]>([
+    ['assistant', '[[reply_to:12]] [[silent]] done [[SKILL_INLINE:pdf|PDF]]', 'done [[SKILL_INLINE:pdf|PDF]]'],
+    ['assistant', 'done\n[[audio_as_voice]]', 'done'],
+    ['user', '[[reply_to:12]] done', 'done'],
+    ['assistant', '[[reply_to:12]]', '[[reply_to:12]]'],
+  ])('of %s: %j shows %j', (role, text, expected) => {
+    expect(sanitizeGatewayText(role, text)).toBe(expected)
+    expect(sanitizeChatText(role, text)).toBe(text)
+  })
+  test.each<[ChatRole, string]>([
+    ['assistant', '```toml\n[[bin]]\nname = "a"\n```'], ['assistant', '[[bin]]\nname = "a"'], ['assistant', 'see [[wiki]] there'],
+    ['assistant', '[[Wiki]] and [[Wiki]]'], ['user', 'change it to [[bin]]'],
+  ])('are not what %s wrote in %j', (role, text) => expect(sanitizeGatewayText(role, text)).toBe(text))
 })
 
 test('page and host know different forms of an internal turn', () => {

@@ -93,10 +93,31 @@ export function normalizeGatewayRole(message: UnknownRecord, rawText: string): C
 
 const PAGE_RULES: SanitizeRules = { contextMarkers: PAGE_CONTEXT_MARKERS, hidesSubagentTasks: false }
 
+const DIRECTIVE = /^\[\[[a-z0-9_:-]+\]\]$/
+/** A heading of a TOML list looks the same. */
+const CODE_LINE = /^\s*\n\s*[\w."-]+\s*=/
+
+/**
+ * Replies begin or end with directives for the gateway, such as "[[reply_to:12]]". Elsewhere double brackets are the
+ * writer's own, as are those at the end of what the user wrote; a skill or agent pill holds a "|".
+ */
+function stripReplyDirectives(role: ChatRole, text: string): string {
+  let words = text
+  while (words.startsWith('[[')) {
+    const end = words.indexOf(']]') + 2
+    if (!DIRECTIVE.test(words.slice(0, end)) || CODE_LINE.test(words.slice(end, end + 200))) break
+    words = words.slice(end).trimStart()
+  }
+  if (role === 'user') return words || text
+  while (words.endsWith(']]')) {
+    const start = words.lastIndexOf('[[')
+    if (start < 0 || !DIRECTIVE.test(words.slice(start))) break
+    words = words.slice(0, start).trimEnd()
+  }
+  return words || text
+}
+
 /** The display text of a message that the gateway sent. */
 export function sanitizeGatewayText(role: ChatRole, text: string, options: SanitizeOptions = {}): string {
-  const trimmed = text.trim()
-  // Reply directives are for the gateway; a skill or agent pill has a "|" and stays.
-  const words = trimmed.includes('[[') ? trimmed.replace(/\[\[[a-z0-9_:-]+\]\]\s*/gi, '').trim() || trimmed : trimmed
-  return sanitizeTextByRole(role, words, options, PAGE_RULES)
+  return sanitizeTextByRole(role, stripReplyDirectives(role, text.trim()), options, PAGE_RULES)
 }

@@ -7,7 +7,7 @@ import { describeFailure, toast } from '../../look/toast.ts'
 import { isChatAttachmentUploading, mergeChatAttachments, nameOr, normalizeAttachment } from './attachmentRecord.ts'
 import { createDocumentAttachmentFromFile, createImageAttachmentFromFile, createLinkOnlyDocumentAttachmentFromFile } from './createAttachment.ts'
 import { moveItemToIndexById, moveItemToTargetById } from './dragLayout.ts'
-import { createPendingChatAttachment, sortIncomingFiles, type IncomingFile } from './incomingFiles.ts'
+import { createPendingChatAttachment, describeUnreadable, sortIncomingFiles, type IncomingFile } from './incomingFiles.ts'
 
 type AgentChoice = { agentId?: string }
 type Attachments = readonly ChatAttachment[]
@@ -22,6 +22,9 @@ const create = ({ file, kind }: IncomingFile, signal: AbortSignal) => {
   if (kind === 'document') return createDocumentAttachmentFromFile(file, { signal })
   return createLinkOnlyDocumentAttachmentFromFile(file, { documentType: detectDocumentAttachmentType(file), signal })
 }
+
+/** A dropped folder looks like a file until somebody reads it, and the upload only tells of a lost connection. */
+const isReadable = (file: File) => file.slice(0, 1).arrayBuffer().then(() => true, () => false)
 
 export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'activeAgentId'>) {
   const lists = shallowReactive(new Map<string, Attachments>())
@@ -77,8 +80,8 @@ export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'act
     } catch (error) {
       if (!has(agentId, id)) return { isAdded: false }
       removeFrom(agentId, id)
-      const unnamed = { image: '当前图片', document: '当前文档', file: '当前文件' }[incoming.kind]
-      return { isAdded: false, warning: describeFailure(error, `${nameOr(incoming.file, unnamed)} 上传失败`) }
+      const name = nameOr(incoming.file, { image: '当前图片', document: '当前文档', file: '当前文件' }[incoming.kind])
+      return { isAdded: false, warning: await isReadable(incoming.file) ? describeFailure(error, `${name} 上传失败`) : describeUnreadable(name) }
     }
   }
 

@@ -13,6 +13,8 @@ const resolveKind = (file: File): IncomingKind | undefined => {
   return detectLinkOnlyDocumentType(file) ? 'file' : undefined
 }
 
+export const describeUnreadable = (name: string): string => `${name} 暂时无法读取，请换个文件再试`
+
 /** Each file once, in the order given; what is no readable file gets a warning. */
 export function sortIncomingFiles(files: readonly File[]): { incoming: IncomingFile[]; warnings: string[] } {
   const incoming = new Map<string, IncomingFile>()
@@ -21,7 +23,7 @@ export function sortIncomingFiles(files: readonly File[]): { incoming: IncomingF
     if (!file) continue
     const kind = resolveKind(file)
     if (!kind) {
-      warnings.push(`${nameOr(file, '当前文件')} 暂时无法读取，请换个文件再试`)
+      warnings.push(describeUnreadable(nameOr(file, '当前文件')))
       continue
     }
     const key = kind === 'image' ? buildIncomingImageAttachmentKey(file) : buildIncomingAttachmentFileKey(file)

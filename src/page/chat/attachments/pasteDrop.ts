@@ -6,14 +6,14 @@ import type { ActiveAgent } from '../../agents/slices.ts'
 import { localizeRuntimeMessage } from '../../gateway/localize.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { describeFailure, toast } from '../../look/toast.ts'
-import type { InstalledSkills, SkillInstalling } from '../../skills/slices.ts'
+import type { ActiveAgentSkills, SkillInstalling } from '../../skills/slices.ts'
 import { buildIncomingAttachmentFileKey, nameOr } from './attachmentRecord.ts'
 
 /** Installing is the skills' business. The functions are asked when a package arrives. */
 export interface SkillPackagePort {
   isInstalling(): boolean
   install: SkillInstalling['installLocalSkillPackage']
-  sync: InstalledSkills['syncActiveAgentChatSkills']
+  sync: ActiveAgentSkills['syncActiveAgentChatSkills']
 }
 
 const PACKAGE_TYPES = new Set(['application/zip', 'application/x-zip-compressed'])

@@ -113,8 +113,9 @@ export function useReferences(
 
   onLeave(releaseActiveAgentChatSessionAssets)
   onScopeDispose(releaseActiveAgentChatSessionAssets)
-  watch([isChatShown, sessionId], () => {
-    if (!isActive.value) return
+  // Nobody is asked before the panel opens: what tells the session may not be there yet.
+  watch(() => (isActive.value ? `${isChatShown()} ${sessionId()}` : ''), (now, before) => {
+    if (!now || !before) return
     if (isChatShown() && activeAgentId.value) void loadActiveAgentChatSessionAssets({ silent: true })
     else releaseActiveAgentChatSessionAssets()
   })

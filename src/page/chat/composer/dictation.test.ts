@@ -23,7 +23,7 @@ it.each<[Spoken[], string]>([
   expect(buildCurrentVoiceTranscript(spoken.map(toEvent).reduce(applyVoiceAsrTranscriptEvent, NOTHING_SAID))).toBe(transcript)
 })
 
-it.each([['hello', 'world', 'hello world'], ['你好', '世界', '你好世界'], ['iPhone 15', '报价', 'iPhone 15报价'], ['', 'a\r\n\n\nb', 'a，b'], ['a\n', '', 'a\n']])('%j and %j: %j', (base, speech, draft) => {
+it.each([['hello', 'world', 'hello world'], ['你好', '世界', '你好世界'], ['iPhone 15', '报价', 'iPhone 15报价'], ['', 'a\r\n\n\nb', 'a，b'], ['', '你好。\n再见', '你好。再见'], ['', 'Hello.\nBye', 'Hello. Bye'], ['a\n', '', 'a\n']])('%j and %j: %j', (base, speech, draft) => {
   expect(composeDictationDraft(base, speech)).toBe(draft)
 })
 

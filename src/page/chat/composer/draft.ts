@@ -2,12 +2,12 @@
 import { computed, reactive, readonly, ref } from 'vue'
 import { readFirstText, readText, type UnknownRecord } from '#shared/values.ts'
 import type { ActiveAgent } from '../../agents/slices.ts'
-import type { InstalledSkills } from '../../skills/slices.ts'
+import type { ActiveAgentSkills } from '../../skills/slices.ts'
 import type { Draft, SelectableSkill } from '../slices.ts'
 
 /** Asked when a key is pressed. */
 export interface DraftNeeds {
-  skills: Pick<InstalledSkills, 'activeAgentSkillsReady' | 'activeAgentPrivateSkills' | 'activeAgentGlobalSkills'>
+  skills: Pick<ActiveAgentSkills, 'activeAgentSkillsReady' | 'activeAgentPrivateSkills' | 'activeAgentGlobalSkills'>
   /** Memory is compacted, a reply or a tool is at work, or a stop is under way: no key does anything. */
   isOccupied(): boolean
   send(): unknown

@@ -25,8 +25,12 @@ export function buildCurrentVoiceTranscript({ finals, partial }: Transcript): st
   return normalizeDocumentText([...sentences, isKnown ? '' : partial.text].filter(Boolean).join('\n'))
 }
 
+/** A comma parts sentences, unless the recogniser has put a stop there. */
+const joinSentences = (transcript: string) => normalizeDocumentText(transcript)
+  .replace(/([^\n])\n+/g, (_, last: string) => last + (/[。！？；：，、…]/.test(last) ? '' : /[.!?;:,]/.test(last) ? ' ' : '，'))
+
 /** Speech follows the text that stood there, as one line. */
 export function composeDictationDraft(base: string, transcript: string): string {
-  const speech = normalizeDocumentText(transcript).replace(/\n+/g, '，')
+  const speech = joinSentences(transcript)
   return base + (/[a-z0-9]$/i.test(base) && /^[a-z0-9]/i.test(speech) ? ' ' : '') + speech
 }

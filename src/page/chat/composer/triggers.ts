@@ -9,7 +9,7 @@ function findTrigger(draft: string, caret: number, sign: string, isPartOfWord: (
   const query = typed.slice(start + 1)
   if (start < 0 || isPartOfWord(typed.charAt(start - 1)) || /\s/.test(query)) return undefined
   // Names of pills may hold such signs, too.
-  return findPills(typed).some(({ to }) => to > start) ? undefined : { start, end: caret, query }
+  return findPills(draft).some(({ from, to }) => from < caret && to > start) ? undefined : { start, end: caret, query }
 }
 
 /** Behind a Latin letter, a digit or "_" an at-sign belongs to an address. */

@@ -144,6 +144,7 @@ export function useAttachmentSorting(
       setDragImage(event, chip)
       drag.value = { id, agentId: activeAgentId.value, sourceIndex, strip, slot: sourceIndex, frame: 0 }
     },
+    /** Also for entering: a chip that is let go at the very moment it comes over another one would else be refused. */
     handleChatAttachmentDragOver(event: DragEvent): void {
       const of = drag.value
       if (!of) return

@@ -32,8 +32,8 @@ export interface GlueNeeds {
   draft: Pick<Draft, 'chatDraft' | 'handleChatComposerKeydown'>
   sending: Pick<Sending, 'chatComposerDisabled' | 'sendingAgentChat'>
   isDictating: Readonly<Ref<boolean>>
-  /** The screen of the online materials, until it is closed again. */
-  manageMaterials?: (() => Promise<unknown>) | undefined
+  /** Shows the screen of the online materials until it is closed again; undefined where there is none. */
+  manageMaterials(): Promise<unknown> | undefined
 }
 
 export function useComposerGlue({
@@ -76,6 +76,8 @@ export function useComposerGlue({
     dismissedSlash = -1
     input.value.insertSkillPill(skill)
     skillPicker.value?.close()
+    // A panel that closes gives the focus back to its button first.
+    setTimeout(focusChatComposer)
   }
 
   // ---- "@"
@@ -102,13 +104,14 @@ export function useComposerGlue({
   }
 
   async function openCloudMaterialManager(): Promise<void> {
-    if (!manageMaterials || isManagingMaterials.value) return
+    const closed = isManagingMaterials.value ? undefined : manageMaterials()
+    if (!closed) return
     const token = resolveChatReferenceTokenRange()
     const agentId = activeAgentId.value
     resetChatReferencePanelState()
     isManagingMaterials.value = true
     try {
-      await manageMaterials()
+      await closed
     } finally {
       isManagingMaterials.value = false
     }
@@ -156,10 +159,11 @@ export function useComposerGlue({
 
   return {
     reference, focusChatComposer, handleChatComposerInput, handleChatComposerKeydownLocal, handleInsertSkillPill, handleInsertChatAgentMention, openCloudMaterialManager,
-    closeChatReferencePanel: consumeChatReferenceTriggerFromDraft,
-    handleChatSkillCaretClose() {
+    closeChatReferencePanel: consumeChatReferenceTriggerFromDraft, resetChatReferencePanelState,
+    handleChatSkillCaretClose({ returnsFocus }: { returnsFocus: boolean }) {
       if (slash) dismissedSlash = slash.start
       slash = undefined
+      if (returnsFocus) void focusChatComposer()
     },
   }
 }

@@ -154,6 +154,8 @@ export function useVoiceDictation({ agent: { activeAgentId, onLeave }, draft: { 
     isDictating: computed(() => phase.value !== 'idle'),
     startVoiceRecording,
     stopVoiceRecording,
+    /** The composer is out of sight: nobody expects to be heard any more. */
+    endDictation: () => (phase.value === 'recording' ? void stopVoiceRecording({ notify: false }) : void leave()),
     handleDictationVoiceClick: () => (phase.value === 'recording' ? stopVoiceRecording({ submitDictation: true }) : startVoiceRecording()),
   }
 }

@@ -36,6 +36,8 @@ export interface HistoryProof {
   hasActiveRun: boolean | undefined
   /** Time of its oldest message; 0 when it holds the whole session. */
   reachesBackTo: number
+  /** A run that is over, and of which nothing was ever heard. */
+  silentRunId: string
 }
 
 export function createRefresh(context: EngineContext, onHistory: (agentId: string, proof: HistoryProof) => void) {
@@ -122,7 +124,10 @@ export function createRefresh(context: EngineContext, onHistory: (agentId: strin
       kind: 'history', at: Date.now(), base, sessionId, messages: [...between ?? [], ...window], raw, isWindowFull, meta, isFresh: isFresh || !between, hasActiveRun,
     })
     if (!isApplied) return false
-    onHistory(agentId, { askedAt, hasActiveRun, reachesBackTo: isWindowFull ? window[0]?.timestamp ?? 0 : 0 })
+    onHistory(agentId, {
+      askedAt, hasActiveRun, reachesBackTo: isWindowFull ? window[0]?.timestamp ?? 0 : 0,
+      silentRunId: run && !of(agentId).run && !run.stream ? run.runId : '',
+    })
     logPerf('gateway-history-applied', {
       requestMs: answeredAt - startedAt, normalizeAndApplyMs: performance.now() - answeredAt, totalMs: performance.now() - startedAt,
       gatewayMessages: raw.length, renderedMessages: of(agentId).messages.length,

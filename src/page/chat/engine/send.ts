@@ -23,12 +23,13 @@ import { addressSession } from './stop.ts'
 
 export type SendRequest = ChatRequest & { attachments?: readonly ChatAttachment[]; preferredSkills?: readonly PreferredSkill[] }
 
-/** A turn whose answer was lost with the connection: only the next history can tell whether the gateway has it. */
-interface Doubt {
+/** The latest turn of an agent, until a history holds it. */
+interface Sent {
   readonly runId: string
   readonly draft: Draft
   readonly since: number
-  readonly error: string
+  /** Why it is in doubt: its answer was lost with the connection. Only a history can tell whether the gateway has it. */
+  readonly doubt: string
   readonly wasShown: boolean
   readonly givesBack: boolean
 }
@@ -44,7 +45,7 @@ export const buildNotice = (text: string): PageChatMessage =>
 export function createSend(context: EngineContext, followers: { refuse(agentId: string, request: SendRequest): boolean; refreshQuietly(agentId: string): unknown; release(agentId: string): void }) {
   const { composer, connection, conversations: { of, tell } } = context
   const sendingAgentChatAgents = reactive(new Set<string>())
-  const doubts = new Map<string, Doubt>()
+  const latest = new Map<string, Sent>()
   /** Drafts that came back after a lost connection. Sent unchanged, they are still the same message. */
   const returned = new Map<string, { runId: string; draft: string }>()
 
@@ -104,13 +105,13 @@ export function createSend(context: EngineContext, followers: { refuse(agentId: 
     if (followers.refuse(agentId, request)) return false
     const draft: Draft = { body: request.body.trim(), attachments: request.attachments ?? [] }
     const known = returned.get(agentId)
-    const doubt = doubts.get(agentId)
+    const before = latest.get(agentId)
     const isSame = known?.draft === describeDraft(draft)
     // An unseen message that is tried again, an introduction, is the same one too.
-    const isRetry = silentOnError && doubt !== undefined && !doubt.wasShown && describeDraft(doubt.draft) === describeDraft(draft)
-    const runId = isSame ? known.runId : isRetry ? doubt.runId : createRequestId()
+    const isRetry = silentOnError && before?.doubt !== undefined && before.doubt !== '' && !before.wasShown && describeDraft(before.draft) === describeDraft(draft)
+    const runId = isSame ? known.runId : isRetry ? before.runId : createRequestId()
     returned.delete(agentId)
-    if (isRetry) doubts.delete(agentId)
+    latest.delete(agentId)
 
     const turn = buildTurn(agentId, draft.body, request)
     beginPerfRun(runId, agentId, draft.attachments.length)
@@ -120,6 +121,7 @@ export function createSend(context: EngineContext, followers: { refuse(agentId: 
     if (clearComposer) composer.write(agentId, { body: '', attachments: [] })
     context.scrollToBottom(agentId, true)
     let hasLeft = false
+    const remember = (doubt: string) => latest.set(agentId, { runId, draft, since: Date.now(), doubt, wasShown: showUserMessage, givesBack: clearComposer })
     try {
       await prepare(agentId, runId)
       connection.clearGatewayError({ force: true })
@@ -132,6 +134,7 @@ export function createSend(context: EngineContext, followers: { refuse(agentId: 
       markPerf(runId, 'sendAck')
       logPerfStage(runId, 'send-ack')
       tell(agentId, { kind: 'accepted', at: Date.now(), runId })
+      remember('')
       // Its run may be over already, and would send no more events.
       if (isSame || isRetry) void followers.refreshQuietly(agentId)
       void recordSentPictures(agentId, draft.attachments)
@@ -141,12 +144,13 @@ export function createSend(context: EngineContext, followers: { refuse(agentId: 
       const reason = error instanceof StoppedEarly ? '' : localizeRuntimeMessage(describeFailure(error, ''), '未知错误')
       closePerfRun(runId, 'send-error', { error: (describeFailure(error, '') || 'unknown').slice(0, 80) })
       if (error instanceof StoppedEarly) {
+        if (isSame && of(agentId).pending.every(({ clientRunId }) => clientRunId !== runId)) return true
         if (clearComposer) giveBack(agentId, draft)
         tell(agentId, { kind: 'send-failed', at: Date.now(), runId })
         return false
       }
       if (hasLeft && isGatewayConnectionError(error)) {
-        doubts.set(agentId, { runId, draft, since: Date.now(), error: reason, wasShown: showUserMessage, givesBack: clearComposer })
+        remember(reason)
       } else if (!silentOnError) {
         fail(agentId, runId, clearComposer ? draft : undefined, reason)
       }
@@ -158,22 +162,22 @@ export function createSend(context: EngineContext, followers: { refuse(agentId: 
     }
   }
 
-  function decide(agentId: string, history: HistoryProof): void {
-    const doubt = doubts.get(agentId)
-    if (!doubt || history.askedAt < doubt.since) return
-    const { runId, draft, error, wasShown, givesBack } = doubt
+  function decide(agentId: string, { askedAt, hasActiveRun, reachesBackTo, silentRunId }: HistoryProof): void {
+    const sent = latest.get(agentId)
+    if (!sent || askedAt < sent.since) return
+    const { runId, draft, doubt, wasShown, givesBack } = sent
     const { pending, run } = of(agentId)
-    const sent = pending.find(({ clientRunId }) => clientRunId === runId)
-    const isMissing = wasShown ? sent !== undefined && sent.timestamp > history.reachesBackTo : run?.runId === runId
-    // The turn may still wait behind another one.
-    if (isMissing && history.hasActiveRun === true) return
-    doubts.delete(agentId)
+    const shown = pending.find(({ clientRunId }) => clientRunId === runId)
+    const isMissing = wasShown ? shown !== undefined && shown.timestamp > reachesBackTo : run?.runId === runId
+    // It may still wait behind another turn. One that the gateway took is lost only if its run ended without a word.
+    if (isMissing && (hasActiveRun === true || (!doubt && silentRunId !== runId))) return
+    latest.delete(agentId)
     if (!isMissing) return
     if (!wasShown) return void tell(agentId, { kind: 'send-failed', at: Date.now(), runId })
     if (givesBack) returned.set(agentId, { runId, draft: describeDraft(draft) })
-    fail(agentId, runId, givesBack ? draft : undefined, error)
+    fail(agentId, runId, givesBack ? draft : undefined, doubt || '后台服务中断，消息没有送达')
   }
 
-  return { sendingAgentChatAgents, sendAgentChatMessage, decide, isInDoubt: (agentId: string) => doubts.has(agentId) }
+  return { sendingAgentChatAgents, sendAgentChatMessage, decide, isInDoubt: (agentId: string) => Boolean(latest.get(agentId)?.doubt) }
 }
 export type Send = ReturnType<typeof createSend>

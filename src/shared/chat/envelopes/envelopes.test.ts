@@ -129,6 +129,10 @@ describe('files and pictures', () => {
     const picture = attachment({ kind: 'image', name: 'a.png', url: 'http://x.example/a.png' })
     expect(buildImageAttachmentUrlText([picture, picture, { ...picture, url: '', dataUrl: 'data:image/png;base64,AA' }])).toBe('https://x.example/a.png')
   })
+  it('bring back a picture with a quote in its name', () => {
+    const line = buildImageAttachmentUrlText([attachment({ kind: 'image', url: "https://x.example/Tom's photo.png" })])
+    expect(extractImageAttachmentsFromText(`hi\n\n${line}`)).toMatchObject({ cleanText: 'hi', attachments: [{ name: "Tom's photo.png", url: line }] })
+  })
   it('still reads the image envelope of older turns', () => {
     const meta = 'IMAGE_ATTACHMENTS_META:{"attachments":[{"dataUrl":"data:image/png;base64,AA"},{"url":"http://x.example/a"}]}\nignored'
     expect(extractInjectedImageAttachmentPayload(wrap('IMAGE_ATTACHMENTS', meta))).toEqual({
@@ -224,6 +228,10 @@ describe('preferred skills', () => {
     const legacy = { hasEnvelope: true, text: 'hi', skills: [{ slug: 'pdf', title: 'PDF' }, { slug: '', title: 'y' }] }
     expect(extractInjectedPreferredSkillsPayload(`${sentence} hi`)).toEqual(legacy)
     expect(extractInjectedPreferredSkillsPayload(`${wrap('PREFERRED_SKILLS', 'PREFERRED_SKILLS_META:{}')}${sentence}hi`)).toEqual(legacy)
+
+    const document = buildInjectedDocumentMessage('hi', [pdf({ documentChunks: [{ id: '1', label: 'p', text: sentence }] })])
+    expect(extractInjectedPreferredSkillsPayload(document)).toEqual({ hasEnvelope: false, text: document, skills: [] })
+    expect(extractInjectedPreferredSkillsPayload(document.replace('\nhi\n', `\n${sentence}hi\n`))).toEqual({ ...legacy, text: document })
   })
 })
 
@@ -256,6 +264,8 @@ describe('attachment order', () => {
 it('broken pictures and long gaps cost no more than their length', () => {
   const started = performance.now()
   extractImageAttachmentsFromText(`https://x.example ${'!['.repeat(100_000)}`)
+  const [opening, closing] = prependPreferredSkillsInstruction('', [{ title: '|' }]).split('\n')[2]!.split('「|」')
+  for (const text of [opening!.repeat(40_000), closing!.repeat(10_000), `${opening}）`.repeat(40_000) + closing]) extractInjectedPreferredSkillsPayload(text)
   resolveExplicitNamedAgentMentions(`让${' '.repeat(100_000)}`, [{ id: 'w', name: 'Writer' }])
   expect(performance.now() - started).toBeLessThan(2_000)
 })

@@ -1,12 +1,31 @@
 import { isRecord, readList, readText } from '../../values.ts'
 import type { EnvelopeFinding, PreferredSkill } from '../record.ts'
-import { buildEnvelope, PREFERRED_SKILLS, prependToTurn, stripEnvelopes } from './frame.ts'
+import { buildEnvelope, DOCUMENT_CONTEXT, PREFERRED_SKILLS, prependToTurn, stripEnvelopes } from './frame.ts'
 import { mergePreferredSkillLists, normalizePreferredSkill, type SkillLike } from './inlineSentinels.ts'
 
 const OPENING = '（本次请优先使用以下技能：'
 const CLOSING = '。若任务匹配，请先用 read 工具读取对应技能的 SKILL.md 再执行；如确实不适用可忽略。）'
-/** Older turns carry the sentence alone. */
-const LEGACY_PREFERRED_SKILLS_RE = new RegExp(`${OPENING}([^）]*?)${CLOSING.replace('.', String.raw`\.`)}\\s*`)
+
+type Sentence = { start: number, end: number, list: string }
+
+/** Older turns carry the sentence alone. Its list holds no "）", so each closing text has one place where its sentence can begin. */
+function findSentence(text: string, from = 0, to = text.length): Sentence | undefined {
+  for (let closing = text.indexOf(CLOSING, from); closing >= 0 && closing < to; closing = text.indexOf(CLOSING, from)) {
+    const start = text.indexOf(OPENING, Math.max(from, text.lastIndexOf('）', closing) + 1))
+    if (start < 0) break
+    const end = closing + CLOSING.length
+    if (start < closing) return { start, end, list: text.slice(start + OPENING.length, closing) }
+    from = Math.max(start, end)
+  }
+  return undefined
+}
+
+/** What a document says is nobody's wish. */
+function findTypedSentence(text: string): Sentence | undefined {
+  const start = text.indexOf(DOCUMENT_CONTEXT.start)
+  const end = start < 0 ? -1 : text.indexOf(DOCUMENT_CONTEXT.end, start)
+  return end < 0 ? findSentence(text) : findSentence(text, 0, start) ?? findSentence(text, end)
+}
 
 export function buildPreferredSkillsInstruction(skills: readonly SkillLike[]): string {
   const items = skills.map(normalizePreferredSkill).filter(({ title }) => title)
@@ -35,7 +54,7 @@ export interface PreferredSkillFinding extends EnvelopeFinding {
 /** The text comes back unchanged when it names no preferred skills. */
 export function extractInjectedPreferredSkillsPayload(text: string): PreferredSkillFinding {
   const found = stripEnvelopes(text, PREFERRED_SKILLS, '')
-  const sentence = found.text.includes(OPENING) ? LEGACY_PREFERRED_SKILLS_RE.exec(found.text) : null
+  const sentence = findTypedSentence(found.text)
   if (!found.hasEnvelope && !sentence) return { hasEnvelope: false, text, skills: [] }
 
   const skills = found.metadata
@@ -44,7 +63,7 @@ export function extractInjectedPreferredSkillsPayload(text: string): PreferredSk
     .filter(({ title }) => title)
   return {
     hasEnvelope: true,
-    text: (sentence ? found.text.replace(sentence[0], '') : found.text).trimStart(),
-    skills: skills.length > 0 || !sentence ? skills : parseLegacyPreferredSkillNames(sentence[1]!),
+    text: (sentence ? found.text.slice(0, sentence.start) + found.text.slice(sentence.end).trimStart() : found.text).trimStart(),
+    skills: skills.length > 0 || !sentence ? skills : parseLegacyPreferredSkillNames(sentence.list),
   }
 }

@@ -1,0 +1,49 @@
+import type { Page } from 'playwright-core'
+import { openStage } from '../test/journeys/stage.ts'
+
+declare const stage: { draft: { chatDraft: { value: string } } }
+
+const KEYS = 41
+const PILL = '[[SKILL_INLINE:ppt|做ppt]]'
+/** 20,000 characters and 20 pills, as people read it. */
+const DRAFT = `${'按原因分组。'.repeat(166)}${PILL}\n`.repeat(20)
+
+/** In the page: each delay ends when the picture has been drawn. */
+const NOTE_DELAYS = `(() => {
+  const delays = []
+  addEventListener('keydown', ({ timeStamp }) => requestAnimationFrame(() => setTimeout(() => delays.push(performance.now() - timeStamp))), true)
+  return delays
+})()`
+
+/** From the key to the picture: the middle of many, each in a moment of rest. */
+async function measureKeys(page: Page): Promise<number> {
+  const delays = await page.evaluateHandle<number[]>(NOTE_DELAYS)
+  for (let count = 0; count < KEYS; count += 1) {
+    await page.keyboard.press('x')
+    await page.waitForTimeout(30)
+  }
+  return (await delays.jsonValue()).sort((one, other) => one - other)[KEYS >> 1]!
+}
+
+export async function run() {
+  const on = await openStage('composerCard.html')
+  try {
+    await on.reload()
+    const input = on.page.getByRole('textbox', { name: '消息' })
+    await input.click()
+    await on.page.evaluate((draft) => { stage.draft.chatDraft.value = draft }, DRAFT)
+    await on.page.waitForTimeout(500)
+    await on.press('Control+Home')
+    const value = await measureKeys(on.page)
+
+    await on.page.setContent('<textarea style="width: 600px; height: 300px"></textarea>')
+    await on.page.locator('textarea').fill(DRAFT)
+    await on.press('Control+Home')
+    return [{
+      name: 'a key in a draft of 20,000 characters with 20 pills', value, unit: 'ms',
+      yardstick: { name: 'the browser\'s own text field, without pills', value: await measureKeys(on.page) }, aim: 'within one frame, 16.7 ms',
+    }]
+  } finally {
+    await on.close()
+  }
+}

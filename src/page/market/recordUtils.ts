@@ -1,0 +1,87 @@
+/** How the records of the agent market are read. Half of their fields come and go with their state. */
+import { isRecord, readNumber, readRecord, readText, type UnknownRecord } from '#shared/values.ts'
+import { unwrapResult as unwrapAnswer } from '../service/envelope.ts'
+import { parseBeijingTime } from '../text/times.ts'
+
+export { isRecord } from '#shared/values.ts'
+
+export const REJECTED_AUDIT_STATUS = 2
+
+/** The market puts what the user should read into `msg`. */
+export const unwrapResult = (answer: unknown, fallback: string): unknown => {
+  const { msg, message, ...rest } = readRecord(answer)
+  return unwrapAnswer({ ...rest, message: readText(msg) || message }, fallback)
+}
+
+/** The whole number at the start of the text. */
+export function normalizeAuditStatus(value: unknown): number | undefined {
+  const status = Number.parseInt(readText(value), 10)
+  return Number.isNaN(status) ? undefined : status
+}
+export const normalizeAuditStatusValue = (value: unknown): number => normalizeAuditStatus(value) ?? 0
+
+const labelOf = (approved: string, rejected: string, waiting: string) => (status: unknown): string =>
+  ({ 1: approved, [REJECTED_AUDIT_STATUS]: rejected })[normalizeAuditStatusValue(status)] ?? waiting
+export const mapAuditStatusToCreatorLabel = labelOf('已发布', '审核不通过', '审核中')
+export const mapAuditStatusToReviewLabel = labelOf('已通过', '未通过', '审核中')
+export const mapMarketShelfStatusLabel = labelOf('已上架', '已下架', '已下架')
+
+export function normalizeMarketVersionForUi(version: unknown): string {
+  const text = readText(version)
+  return /^\d+\.\d+\.\d+$/.test(text) ? text : '1.0.0'
+}
+
+export const resolveAgentVisibility = (relatedDemandId: unknown): 'SPECIFIC_REQUIREMENT' | 'PUBLIC' => (readText(relatedDemandId) ? 'SPECIFIC_REQUIREMENT' : 'PUBLIC')
+
+const timeOf = (value: unknown) => (typeof value === 'number' ? value : parseBeijingTime(value)) || 0
+
+export const sortVersionsByCreateTimeDesc = <Version extends { createTime?: unknown }>(versions: readonly Version[]): Version[] =>
+  versions.toSorted((one, other) => timeOf(other.createTime) - timeOf(one.createTime))
+
+// ---- submissions and their snapshots
+
+/** A field that was emptied on purpose counts, too. */
+export const hasOwnValue = (record: unknown, key: string): record is UnknownRecord => isRecord(record) && Object.hasOwn(record, key) && record[key] !== undefined
+
+/** What the submission says goes before what stood there, whichever key it says it under. */
+export function resolveSubmissionValue(submission: unknown, fallback: unknown, keys: readonly string[]): unknown {
+  for (const record of [submission, fallback]) {
+    const key = keys.find((name) => hasOwnValue(record, name))
+    if (key !== undefined) return (record as UnknownRecord)[key]
+  }
+  return undefined
+}
+
+/** A record together with the snapshot that it wraps. */
+export function unwrapSubmission(candidate: unknown, nestedKeys: readonly string[]): UnknownRecord | undefined {
+  if (!isRecord(candidate)) return undefined
+  const nested = nestedKeys.map((key) => candidate[key]).find(isRecord)
+  return nested ? { ...candidate, ...nested } : candidate
+}
+
+export function hasMatchingVersionId(snapshot: UnknownRecord, versionId: unknown): boolean {
+  const [expected, found] = [readText(versionId), readText(snapshot.versionId) || readText(snapshot.agentVersionId)]
+  return !expected || !found || expected === found
+}
+
+/** Larger for a later revision. */
+export function revisionSortValue({ id, revisionId, createTime, updateTime }: UnknownRecord): number {
+  const text = readText(id) || readText(revisionId)
+  return text && Number.isFinite(Number(text)) ? Number(text) : timeOf(createTime) || timeOf(updateTime)
+}
+
+// ---- single fields
+
+export const normalizeId = readText
+
+export function normalizePageNumber(value: unknown, fallback = 1): number {
+  const number = readNumber(value)
+  return number > 0 ? Math.floor(number) : fallback
+}
+
+export const splitTags = (tags: unknown): string[] => (Array.isArray(tags) ? tags : readText(tags).split(',')).map(readText).filter(Boolean)
+
+export function toFiniteNumberOrNull(value: unknown): number | null {
+  const text = readText(value)
+  return text && Number.isFinite(Number(text)) ? Number(text) : null
+}
