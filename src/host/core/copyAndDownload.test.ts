@@ -23,7 +23,7 @@ function write(files: Record<string, string>, folder = 'source'): string {
 const listFiles = (folder: string) => (fs.readdirSync(folder, { recursive: true }) as string[]).filter((name) => fs.statSync(path.join(folder, name)).isFile()).sort()
 
 it('copies a folder without clutter, and links as what they lead to inside it', async () => {
-  const source = write({ 'a.txt': 'new', 'b/c.txt': 'c', '.DS_Store': '', '._a': '', '__MACOSX/a': '', 'b/.git/HEAD': '', 'a.txt.part-12-0af3': 'half' })
+  const source = write({ 'a.txt': 'new', 'b/c.txt': 'c', '.DS_Store': '', '._a': '', '__MACOSX/a': '', 'b/.git/HEAD': '', 'a.txt.part-12-0af34c21': 'half' })
   fs.symlinkSync(inHome('source', 'a.txt'), inHome('source', 'link'))
   fs.symlinkSync(inHome('source'), inHome('source', 'b', 'loop'))
   fs.symlinkSync(path.join(write({ id: 'private key' }, '.ssh'), 'id'), inHome('source', 'notes.txt'))

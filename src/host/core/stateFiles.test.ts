@@ -4,6 +4,7 @@ import path from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { clientPaths, preferQuelAgentHomePath } from './clientHome.ts'
+import { messageOf } from './failures.ts'
 import { readRuntimeAuthPayload, resolveRuntimeAuthToken, writeRuntimeAuthPayload } from './homeAuth.ts'
 import { safeParseJson } from './looseJson.ts'
 import { useMachine } from './machine.ts'
@@ -91,6 +92,15 @@ it.each(['[', '{"a":', '["[', '[x', '[]x]'])('is soon done with endless %s', (pa
   const start = performance.now()
   expect(safeParseJson(`x${text}`, 'fallback')).toEqual(part === '[]x]' ? [] : 'fallback')
   expect(performance.now() - start).toBeLessThan(3000)
+})
+
+it.each([
+  [{ code: 'ENOSPC', syscall: 'write' }, '磁盘空间不足，无法写入，请清理磁盘后重试'],
+  [{ code: 'EACCES', syscall: 'open', path: '/a/b' }, '当前账户没有访问权限：/a/b'],
+  [{ code: 'EACCES' }, 'the original text'],
+  [{ code: 'ENOENT', syscall: 'open', path: '/a/b' }, 'the original text'],
+])('says %o in words where people can do something about it', (details, expected) => {
+  expect(messageOf(Object.assign(new Error('the original text'), details))).toBe(expected)
 })
 
 it('knows what lies inside a folder, by text and by what links lead to', () => {

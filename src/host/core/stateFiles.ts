@@ -9,7 +9,7 @@ const PRIVATE_MODE = 0o600
 
 /** Where a file is written before it takes its place. What a killed client left under such a name is removed at the next start. */
 export const partialPathOf = (filePath: string): string => `${filePath}.part-${process.pid}-${randomBytes(4).toString('hex')}`
-export const isPartialName = (name: string): boolean => /\.part-\d+-[\da-z]+$/.test(name)
+export const isPartialName = (name: string): boolean => /\.part-\d+-[\da-f]{8}$/.test(name)
 
 export type Replacement = {
   mode?: number

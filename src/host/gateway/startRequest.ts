@@ -266,7 +266,7 @@ async function answerPortConflict(port: number, { program }: PortHolder): Promis
   while (freePort <= port + MOST_PORTS_TRIED && !await isPortFree(freePort)) freePort++
   const isFound = freePort <= port + MOST_PORTS_TRIED && freePort <= 65_535
   return {
-    success: false, url: '', error: `端口 ${port} 正被${program || '其他程序'}占用，后台服务无法启动。请关闭该程序后重试，或改用其他端口`,
+    success: false, url: '', error: `端口 ${port} 正被${program ? ` ${program} ` : '其他程序'}占用，后台服务无法启动。请关闭该程序后重试，或改用其他端口`,
     portConflict: { port, program, freePort: isFound ? freePort : 0 },
   }
 }

@@ -11,17 +11,17 @@ import { forwardVoiceAudio } from '../chat/dictation.ts'
 import { chatHandlers } from '../chat/handlers.ts'
 import { configHandlers } from '../config/handlers.ts'
 import { gatewayHandlers } from '../gateway/handlers.ts'
+import { cronHandlers } from '../cron/handlers.ts'
 import { desktopHandlers } from '../desktop/handlers.ts'
 import { runtimeHandlers } from '../runtime/handlers.ts'
 import { onPageMessage } from '../core/announce.ts'
+import { messageOf } from '../core/failures.ts'
 import { requestMainWindowResize } from './mainWindow.ts'
 import { coreHandlers, openDashboard } from './platformChannels.ts'
 import { shell } from '../core/shellAccess.ts'
-import { unbuiltHandlers } from './unbuilt.ts'
 
 /** One handler for every request of the bridge: a missing one does not compile. */
 const handlers: Handlers<Channels> = {
-  ...unbuiltHandlers,
   ...coreHandlers,
   ...configHandlers,
   ...gatewayHandlers,
@@ -34,11 +34,21 @@ const handlers: Handlers<Channels> = {
   ...skillHandlers,
   ...channelHandlers,
   ...chatHandlers,
+  ...cronHandlers,
 }
 
 /** Whatever document the window shows, only the client's own page is answered. */
 function refuseStrangers(sender: Sender): void {
   if (!sender.isClientPage) throw new Error('只有客户端页面可以使用此功能')
+}
+
+/** The page shows what a request failed with, so that has to be a sentence for people. */
+async function answerInWords(answer: () => unknown): Promise<unknown> {
+  try {
+    return await answer()
+  } catch (error) {
+    throw Object.assign(new Error(messageOf(error), { cause: error }), { code: (error as { code?: unknown } | undefined)?.code })
+  }
 }
 
 const askingPage = (sender: Sender): AskingPage => ({
@@ -55,7 +65,7 @@ export function registerChannels(): void {
     const handler = handlers[name as keyof typeof handlers] as (...args: unknown[]) => unknown
     shell().channels.handle(channelOf(name, entry), (sender, ...args: unknown[]) => {
       refuseStrangers(sender)
-      return entry.fromPage ? handler(askingPage(sender), ...args) : handler(...args)
+      return answerInWords(() => (entry.fromPage ? handler(askingPage(sender), ...args) : handler(...args)))
     })
   }
   onPageMessage('resize', (wish) => void requestMainWindowResize(wish ?? {}))
@@ -63,7 +73,7 @@ export function registerChannels(): void {
   for (const [channel, handler] of Object.entries({ ...unlistedSkillHandlers, 'launcher:open-dashboard': openDashboard })) {
     shell().channels.handle(channel, (sender, argument: never) => {
       refuseStrangers(sender)
-      return handler(argument)
+      return answerInWords(() => handler(argument))
     })
   }
 }
