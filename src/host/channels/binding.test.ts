@@ -74,4 +74,12 @@ it('binds Lark beside Weixin, neither silences the other; a stranger is let in b
   expect(readChannelAllowFrom('diriduzu-weixin', accountId)).toContain('stranger@im.wechat')
   const { text } = (await service.ask('/bots/messages')).at(-1)
   expect(text).toContain('已通过配对')
+
+  // The same person gives another agent a bot: it takes the place of the first one, and whoever could write there can write here.
+  const { person } = (await service.ask('/bots/list')).findLast(({ kind }: { kind: string }) => kind === 'weixin')
+  await launcher.channelsStartWeixinQr({ agentId: 'sales', forceRebind: true })
+  await service.ask('/bots', { state: 'confirmed', person })
+  await soon(async () => expect((await overviewOf('sales')).weixin).toMatchObject({ configured: true, knownAccountsCount: 1, pairedUsersCount: 2, login: { active: false, error: '' } }))
+  expect((await overviewOf('main')).weixin).toMatchObject({ configured: false, accountId: '' })
+  expect([fs.existsSync(resolveWeixinAccountPath(accountId)), readChannelAllowFrom('diriduzu-weixin', accountId)]).toEqual([false, []])
 })

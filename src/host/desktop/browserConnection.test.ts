@@ -123,6 +123,8 @@ describe('with a gateway that is played', () => {
     expect((await service.refresh()).runs).toMatchObject([{ key: 'live', status: 'running' }])
     delete plugin.pending
     expect(await service.refresh()).toMatchObject({ status: 'disconnected', code: 'connection' })
+    Object.assign(plugin, { pending: [], connected: true })
+    expect(await service.refresh()).toMatchObject({ status: 'connected', code: '', message: '' })
     service.stop()
     plugin.epoch = 'e3'
     expect(await service.refresh()).toMatchObject({ epoch: 'e2' })

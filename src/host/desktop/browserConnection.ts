@@ -1,8 +1,9 @@
 import fs from 'node:fs'
-import type { BrowserConnectionState, BrowserRun, BrowserScreenshot, BrowserStep, PendingBrowserCall } from '#bridge/desktop.ts'
+import type { BrowserConnectionState, BrowserRun, BrowserScreenshot, PendingBrowserCall } from '#bridge/desktop.ts'
 import { readList, readRecord, readText, type UnknownRecord } from '#shared/values.ts'
 import { BrowserConnectionError, browserError } from './browserErrors.ts'
 import { openChrome } from './browserLaunch.ts'
+import { isLive, keepNewest, markLost } from './browserRuns.ts'
 import { detectChrome, type ChromeDetection } from './chromeDetection.ts'
 
 /** Where the user allows the running Chrome to be driven. */
@@ -14,14 +15,11 @@ const BROWSER_CALL_MS = 15_000
 const ATTACH_MS = 85_000
 /** The gateway's own answer comes before the connection gives up. */
 const ANSWER_MARGIN_MS = 3000
-const MOST_RUNS = 30
-const FINAL = new Set(['completed', 'cancelled', 'expired', 'error'])
 
 const CONNECTING = '请留意 Chrome 中的“允许”弹窗…'
 const NOT_INSTALLED = '未检测到 Google Chrome，本机浏览器连接不可用，其他功能可继续使用。'
 const UNSUPPORTED = '当前 Chrome 版本不支持本机连接，其他功能可继续使用。如需连接，可更新到 144 或更高版本。'
 const NOT_READY = 'Chrome 尚未就绪。请确认浏览器已打开、已开启远程调试并允许本次连接，再重试。'
-const RESTARTED = '后台服务已重新启动，请重新连接并确认页面状态。'
 
 export type BrowserServices = {
   /** A request to the gateway. */
@@ -136,20 +134,20 @@ export class BrowserConnectionService {
     if (state.epoch !== '' && epoch !== state.epoch) {
       this.#generation++
       detach()
-      const lost = state.runs.filter((run) => !FINAL.has(run.status)).map(markLost)
-      this.#recoveredRuns = [...this.#recoveredRuns, ...lost].slice(-MOST_RUNS)
+      this.#recoveredRuns = keepNewest([...this.#recoveredRuns, ...state.runs.filter(isLive).map(markLost)])
     }
     const runs = readList(answer.runs) as BrowserRun[]
-    const known = new Set(runs.map(({ key }) => key))
     Object.assign(state, {
       chrome, epoch, pending: readList(answer.pending) as PendingBrowserCall[], owner: readText(answer.owner), active: answer.active ?? '',
-      runs: [...this.#recoveredRuns.filter(({ key }) => !known.has(key)), ...runs].slice(-MOST_RUNS),
+      runs: keepNewest([...this.#recoveredRuns.filter(({ key }) => !runs.some((run) => run.key === key)), ...runs]),
     })
     const isAttached = answer.connected === true
     // An attempt that was given up, by a reload of the page for example, leaves "connecting" behind.
     if ((state.status === 'connected' && !isAttached) || (state.status === 'connecting' && !this.#isConnecting())) detach()
     if (state.code === 'runtime-update') Object.assign(state, { code: '', message: '' })
-    if (isAttached && state.status === 'disconnected' && !this.#disconnectPromise && !this.#userDisconnected) state.status = 'connected'
+    if (isAttached && state.status === 'disconnected' && !this.#disconnectPromise && !this.#userDisconnected) {
+      Object.assign(state, { status: 'connected', code: '', message: '' })
+    }
   }
 
   /** Lets the first waiting call go on whose turn it is. */
@@ -310,10 +308,10 @@ export class BrowserConnectionService {
   }
 
   async cancel(runKey: string): Promise<void> {
-    const { status, sessionKey, runId } = this.findRun(runKey)
-    if (FINAL.has(status)) return
+    const run = this.findRun(runKey)
+    if (!isLive(run)) return
     await this.#ask('cancel', { runKey })
-    const aborted = this.#services.rpc('chat.abort', { sessionKey, runId })
+    const aborted = this.#services.rpc('chat.abort', { sessionKey: run.sessionKey, runId: run.runId })
     await aborted.catch(() => undefined)
     if (this.#state.owner === runKey && this.#state.active) await this.disconnect()
     await this.refresh()
@@ -341,9 +339,3 @@ export class BrowserConnectionService {
 }
 
 const publicChrome = ({ installed, supported, version }: ChromeDetection) => ({ installed, supported, version })
-
-/** A run of a gateway that has ended: its page may still be open, but nobody knows. */
-const markLost = (run: BrowserRun): BrowserRun => ({
-  ...run, status: 'error', targetId: '', url: '',
-  steps: (readList(run.steps) as BrowserStep[]).map((step) => (['waiting', 'running'].includes(step.status) ? { ...step, status: 'error', message: RESTARTED } : step)),
-})

@@ -6,6 +6,7 @@ import { createHostFixture, type HostFixture } from '../../../test/hostFixture.t
 import type { Machine } from '../core/machine.ts'
 import type * as Updates from './macAutoUpdate.ts'
 import { createMacUpdatePresenterManager, resolveMacApplicationBundlePath } from './macUpdatePresenter.ts'
+import { resolveUpdateChannel } from './macUpdateTexts.ts'
 
 let host: HostFixture
 let data: string
@@ -174,6 +175,6 @@ describe('the update', () => {
   })
 
   it.each([['1.8.0-beta.2', 'beta'], ['v1.8.0-RC-1.x', 'rc-1'], ['1.8.0', 'latest'], ['x', 'latest']])('version %s follows the channel %s', (running, channel) => {
-    expect(updates.resolveUpdateChannel(running)).toBe(channel)
+    expect(resolveUpdateChannel(running)).toBe(channel)
   })
 })

@@ -4,15 +4,18 @@ import type { desktopChannels, UpdateProgress, UpdateTarget } from '#bridge/desk
 import type { Handlers } from '#bridge/table.ts'
 import type { BundleUpdater, UpdateInformation } from '#shell/index.ts'
 import { MAC_UPDATE_FEED } from '#shared/buildSettings.ts'
-import { isRecord, readFirstText, readNumber, readRecord, readText } from '#shared/values.ts'
+import { readRecord } from '#shared/values.ts'
 import { announce } from '../core/announce.ts'
-import { ensureDirSync } from '../core/clientHome.ts'
 import { messageOf } from '../core/failures.ts'
 import { appendLauncherLogFile } from '../core/launcherLog.ts'
-import { isMac, machine } from '../core/machine.ts'
+import { isMac } from '../core/machine.ts'
 import { isFile } from '../core/places.ts'
 import { getClientReleasePlatform } from '../core/releasePlatform.ts'
 import { shell } from '../core/shellAccess.ts'
+import {
+  ensureMacAutoUpdateConfigFile, normalizeMacAutoUpdateReleaseNotes, resolveMacAutoUpdateExpectedVersion, resolveMacAutoUpdateFileName,
+  resolveMacAutoUpdateVersionKey, resolveUpdateChannel,
+} from './macUpdateTexts.ts'
 import { createMacUpdatePresenterManager, resolveMacApplicationBundlePath, type MacUpdatePresenterManager, type PresenterSession } from './macUpdatePresenter.ts'
 
 /**
@@ -20,7 +23,6 @@ import { createMacUpdatePresenterManager, resolveMacApplicationBundlePath, type 
  * the client has quit. The state lives as long as the client runs.
  */
 
-const MAC_AUTO_UPDATE_CACHE_DIR_NAME = 'quelvar-updater'
 /** The page gets its answer before the client goes. */
 const QUIT_AFTER_MS = 120
 const RETRY = '，请重试'
@@ -51,29 +53,6 @@ let updater: BundleUpdater | undefined
 
 const setMacAutoUpdateRuntimeState = (change: Partial<RuntimeState>) => { Object.assign(macAutoUpdateRuntimeState, change) }
 
-// ── What the page and the feed say ─────────────────────────────────────────
-
-const resolveMacAutoUpdateExpectedVersion = (request: Record<string, unknown>) => readFirstText(request.latestVersion, request.version)
-const resolveMacAutoUpdateVersionKey = (request: Record<string, unknown>) =>
-  readText(request.versionKey) || `${resolveMacAutoUpdateExpectedVersion(request)}-${readNumber(request.buildNumber)}`
-
-export function normalizeMacAutoUpdateReleaseNotes(notes: unknown): string {
-  if (!Array.isArray(notes)) return readText(notes)
-  return notes.map((item: unknown) => {
-    if (!isRecord(item)) return readText(item)
-    const version = readFirstText(item.version, item.versionName)
-    const note = readFirstText(item.note, item.releaseNotes)
-    return version && note ? `[${version}]\n${note}` : version || note
-  }).filter((text) => text !== '').join('\n\n').trim()
-}
-
-const resolveMacAutoUpdateFileName = (filePath: string, { releaseName, version }: Partial<UpdateInformation>) =>
-  path.basename(filePath) || readText(releaseName) || `quelvar ${readText(version) || 'update'}`
-
-/** "1.8.0-beta.2" follows the channel "beta". */
-export const resolveUpdateChannel = (version: string): string =>
-  /^v?\d+\.\d+\.\d+-([a-z0-9-]+)(?:\.[a-z0-9-]+)*$/i.exec(version.trim())?.[1]?.toLowerCase() ?? 'latest'
-
 function emitMacAutoUpdateProgress(change: UpdateProgress): void {
   const { versionKey, filePath, directoryPath, fileName, releaseNotes } = macAutoUpdateRuntimeState
   announce('onUpdateDownloadProgress', {
@@ -83,21 +62,6 @@ function emitMacAutoUpdateProgress(change: UpdateProgress): void {
 }
 
 // ── The shell's updater ────────────────────────────────────────────────────
-
-function ensureMacAutoUpdateConfigFile(feedUrl: string, channel: string): string {
-  const { data } = shell().app.paths
-  const file = data ? path.join(data, 'mac-auto-update.yml') : path.join(machine().tmpDir, 'quelvar-mac-auto-update.yml')
-  const content = [
-    'provider: generic', `url: ${feedUrl}`, ...(channel === 'latest' ? [] : [`channel: ${channel}`]), `updaterCacheDirName: ${MAC_AUTO_UPDATE_CACHE_DIR_NAME}`, '',
-  ].join('\n')
-  try {
-    ensureDirSync(path.dirname(file))
-    if (!fs.existsSync(file) || fs.readFileSync(file, 'utf8') !== content) fs.writeFileSync(file, content)
-    return file
-  } catch (error) {
-    throw new Error(`生成自动更新配置失败: ${messageOf(error, 'unknown error')}`, { cause: error })
-  }
-}
 
 /** The file comes first on every call: an updater without it knows no feed. */
 function ensureMacAutoUpdater(): BundleUpdater | undefined {

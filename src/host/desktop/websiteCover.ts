@@ -128,7 +128,8 @@ async function captureWebsiteCover(page: AskingPage, request: WebsiteCoverReques
     return task.canceled ? { success: false, canceled: true, error: CANCELED_TEXT } : { success: false, error: messageOf(error, '网页封面截取失败') }
   } finally {
     stopWatching()
-    task.captureWindow?.destroy()
+    // Also a window that is still coming up goes with it.
+    task.cancel()
     if (websiteCoverCaptureTasks.get(key) === task) websiteCoverCaptureTasks.delete(key)
   }
 }

@@ -36,10 +36,6 @@ export function lendChat({ agent, agentList, connection, onboarding, isChatOpen 
   }))
   const attachments = useAttachments(agent, skillPackages)
   attachmentsSlice.lend(attachments)
-  const references = referencesSlice.lend(useReferences(agent, attachments, {
-    isChatShown: () => isChatOpen() && agent.agentTab.value === 'chat',
-    sessionId: () => engine.sessionId.value, messages: () => engine.conversation.activeAgentChatMessages.value,
-  }))
   const engine = useChatEngine({
     connection, activeAgent: agent, syncSkills,
     agents: { all: () => agentList().agents.value, noteUse: (agentId) => void agentList().touchAgentWorkspaceOrder(agentId) },
@@ -50,10 +46,15 @@ export function lendChat({ agent, agentList, connection, onboarding, isChatOpen 
         draft.saveAgentChatDraft(agentId, body)
         attachments.setChatAttachments(items, { agentId })
       },
-      forgetReferences: references.forgetChatReferences,
+      forgetReferences: (agentId) => references.forgetChatReferences(agentId),
     },
     isTabLoading: () => agentList().agentsLoading.value,
   })
+  // After the engine: it looks at the open conversation at once.
+  const references = referencesSlice.lend(useReferences(agent, attachments, {
+    isChatShown: () => isChatOpen() && agent.agentTab.value === 'chat',
+    sessionId: () => engine.sessionId.value, messages: () => engine.conversation.activeAgentChatMessages.value,
+  }))
   conversationSlice.lend(engine.conversation)
   sendingSlice.lend(engine.sending)
   return engine.port

@@ -18,8 +18,10 @@ const FURTHER_PLACES: Record<string, string> = { Market: 'market', MarketNewTask
 export const resolveActiveMenuFromRouteName = (name: unknown): string =>
   MENU.find(({ route }) => route === name)?.key ?? FURTHER_PLACES[String(name)] ?? 'chat'
 
-/** Where a menu key leads, also one without a place in the spine. */
-export const resolveMenuRoute = (key: string): string => (key === 'market' ? 'Market' : MENU.find((entry) => entry.key === key)?.route ?? 'Chat')
+const FURTHER_KEYS: Record<string, string> = { 'market': 'Market', 'creator-center': 'CreatorCenter' }
+
+/** Where a menu key leads, also one without a place of its own. */
+export const resolveMenuRoute = (key: string): string => MENU.find((entry) => entry.key === key)?.route ?? FURTHER_KEYS[key] ?? 'Chat'
 
 /** A screen that is not kept alive is built anew whenever this changes. */
 export const resolveRouteViewKey = ({ meta, name, fullPath, path }: RouteLocationNormalizedLoaded): string =>

@@ -1,6 +1,7 @@
 import { ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { useApplicationWorkspaceStore } from '../apps/workspaceStore.ts'
+import { toast } from '../look/toast.ts'
 import type { Navigation } from '../session/slices.ts'
 import { resolveActiveMenuFromRouteName, resolveMenuRoute } from './menu.ts'
 
@@ -26,7 +27,7 @@ export function useNavigation(): Places {
       if (key !== activeMenu.value) {
         // Before the screen's code is there: a click must show at once.
         activeMenu.value = key
-        await router.push({ name: resolveMenuRoute(key) }).catch(() => undefined)
+        await router.push({ name: resolveMenuRoute(key) }).catch(() => toast.error('界面加载失败，请重试'))
         followRoute()
         if (activeMenu.value !== key) return
       }

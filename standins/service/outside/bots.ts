@@ -10,6 +10,8 @@ interface Registration {
   openedAt: number
   /** What the phone did; "wait" until it acts. */
   state: string
+  /** Who scans; a new person when nobody is named. */
+  person?: string
   bot?: Bot
 }
 
@@ -65,6 +67,7 @@ function botOf(world: World, code: string, make: () => Omit<Bot, 'id'>): Bot {
   const registration = registrationsOf(world).get(code)!
   if (!registration.bot) {
     const bot = make()
+    if (registration.person) bot.person = registration.person
     const id = bot.kind === 'weixin' ? `Bearer ${bot.key}` : `Basic ${Buffer.from(`${bot.account}:${bot.key}`).toString('base64')}`
     registration.bot = botsOf(world).put({ id, ...bot })
   }
@@ -165,8 +168,10 @@ export const botScript: Route[] = [
     const [code, found] = [...registrationsOf(world)].at(-1) ?? []
     if (!found) throw new Refusal('no bot registration yet', 409, { status: 409 })
     found.state = text(body.state)
+    found.person = text(body.person)
     return { code }
   }),
   route('POST /bots/say', ({ world, body }) => writeToBot(world, text(body.text), text(body.kind), text(body.from))),
+  route('GET /bots/list', ({ world }) => botsOf(world).all()),
   route('GET /bots/messages', ({ world }) => botMessagesOf(world).all()),
 ]

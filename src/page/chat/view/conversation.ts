@@ -44,7 +44,10 @@ export function usePlainConversation() {
 
   const talk = computed(() => talks.get(activeId.value))
   const agent = computed(() => agents.value.find(({ id }) => id === activeId.value))
-  const failure = computed(() => (isReady.value || gatewayConnecting.value ? '' : gatewayError.value))
+  const failure = computed(() => {
+    if (agents.value.length === 0) return list.agentsLoading.value ? '' : '没有找到可以对话的智能体'
+    return isReady.value || gatewayConnecting.value ? '' : gatewayError.value
+  })
 
   watch(agents, (listed) => {
     for (const { id } of listed) {
