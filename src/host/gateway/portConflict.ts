@@ -44,7 +44,7 @@ export async function answerPortConflict(port: number, { program }: PortHolder):
   let freePort = port + 1
   while (freePort <= last && !await isPortFree(freePort)) freePort++
   return {
-    success: false, url: '', error: `端口 ${port} 正被${program ? ` ${program} ` : '其他程序'}占用，后台服务无法启动。请关闭该程序后重试，或改用其他端口`,
+    success: false, url: '', error: `端口 ${port} 正被${program ? ` ${program}` : '其他程序'}占用，后台服务无法启动。请关闭该程序后重试，或改用其他端口`,
     portConflict: { port, program, freePort: freePort <= last ? freePort : 0 },
   }
 }
