@@ -17,6 +17,7 @@ import { deriveApiBaseUrlFallback, resolveExpectedDiriDuzuProviderBaseUrl } from
 import { rememberSecret } from './core/redact.ts'
 import { useShell } from './core/shellAccess.ts'
 import { provideSteps, steps } from './core/steps.ts'
+import { cronSteps } from './cron/handlers.ts'
 import { desktopSteps } from './desktop/handlers.ts'
 import { closeGatewayControlRpc } from './gateway/controlConnection.ts'
 import { gatewayQuitSteps } from './gateway/stop.ts'
@@ -61,7 +62,7 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   surviveStrayFailures()
   endWithStarter(shell)
   useShell(shell)
-  provideSteps({ ...channelSteps, ...chatSteps, ...desktopSteps })
+  provideSteps({ ...channelSteps, ...chatSteps, ...desktopSteps, ...cronSteps })
   registerChannels()
   installApplicationHooks({
     stopBrowserConnection: steps.stopBrowserConnection,

@@ -11,6 +11,7 @@ import { forwardVoiceAudio } from '../chat/dictation.ts'
 import { chatHandlers } from '../chat/handlers.ts'
 import { configHandlers } from '../config/handlers.ts'
 import { gatewayHandlers } from '../gateway/handlers.ts'
+import { cronHandlers } from '../cron/handlers.ts'
 import { desktopHandlers } from '../desktop/handlers.ts'
 import { runtimeHandlers } from '../runtime/handlers.ts'
 import { onPageMessage } from '../core/announce.ts'
@@ -18,11 +19,9 @@ import { messageOf } from '../core/failures.ts'
 import { requestMainWindowResize } from './mainWindow.ts'
 import { coreHandlers, openDashboard } from './platformChannels.ts'
 import { shell } from '../core/shellAccess.ts'
-import { unbuiltHandlers } from './unbuilt.ts'
 
 /** One handler for every request of the bridge: a missing one does not compile. */
 const handlers: Handlers<Channels> = {
-  ...unbuiltHandlers,
   ...coreHandlers,
   ...configHandlers,
   ...gatewayHandlers,
@@ -35,6 +34,7 @@ const handlers: Handlers<Channels> = {
   ...skillHandlers,
   ...channelHandlers,
   ...chatHandlers,
+  ...cronHandlers,
 }
 
 /** Whatever document the window shows, only the client's own page is answered. */

@@ -1,0 +1,78 @@
+import type { TaskRequest } from '#bridge/cron.ts'
+import { unwrapCronJobs, type CronJob } from '#shared/cron/records.ts'
+import { isRecord } from '#shared/values.ts'
+import { loadAgents } from '../agents/registry.ts'
+import { readChannelAllowFrom } from '../channels/credentials.ts'
+import { loadChannelOverview } from '../channels/overview.ts'
+import { loadWeixinAccountData } from '../channels/weixinAccounts.ts'
+import { requestGatewayControlRpc } from '../gateway/controlConnection.ts'
+import { requestGatewayMutationRpc, resolveGatewayWriteRpcTimeoutMs } from '../gateway/mutations.ts'
+import {
+  buildCronNotificationOptions, buildScheduledTaskFields, normalizeCronJobId, normalizeCronScheduleInput, type NotificationOptionWithDelivery,
+} from './taskFields.ts'
+
+const READ_TIMEOUT_MS = 30_000
+
+export const readFromScheduler = (method: string, params: object = {}): Promise<unknown> => requestGatewayControlRpc(method, params, { timeoutMs: READ_TIMEOUT_MS })
+export const writeToScheduler = (method: string, params: object, options: { retryOnOutcomeUnknown?: boolean } = {}): Promise<unknown> =>
+  requestGatewayMutationRpc(method, params, { timeoutMs: resolveGatewayWriteRpcTimeoutMs(READ_TIMEOUT_MS), ...options })
+
+export const listScheduledTasks = async (): Promise<CronJob[]> => unwrapCronJobs(await readFromScheduler('cron.list', { includeDisabled: true }))
+
+export async function loadRunnableScheduledTask(jobId: string): Promise<CronJob> {
+  const job = (await listScheduledTasks()).find(({ id }) => id === jobId)
+  if (!job) throw new Error('定时任务已不存在，请刷新后重试')
+  return job
+}
+
+/** On which phones an agent can tell its results. */
+export function loadScheduledTaskNotificationOptions(agentId: string): NotificationOptionWithDelivery[] {
+  const { feishu, weixin } = loadChannelOverview(agentId)
+  const weixinAccount = weixin.accountId
+  return buildCronNotificationOptions({
+    agentId,
+    overview: { feishu, weixin },
+    recipients: {
+      feishu: feishu.boundToCurrentAgent ? readChannelAllowFrom('feishu', feishu.accountId) : [],
+      weixin: weixinAccount ? readChannelAllowFrom('diriduzu-weixin', weixinAccount) : [],
+    },
+    weixinUserId: (weixinAccount && loadWeixinAccountData(weixinAccount)?.userId) || '',
+  })
+}
+
+const dependencies = { loadAgents: () => loadAgents(true), loadNotificationOptions: loadScheduledTaskNotificationOptions }
+const toRequest = (request: unknown) => (isRecord(request) ? request : {}) as TaskRequest
+
+export async function createScheduledTask(given: TaskRequest): Promise<unknown> {
+  const request = toRequest(given)
+  const fields = await buildScheduledTaskFields(request, dependencies)
+  return writeToScheduler('cron.add', {
+    ...fields, enabled: true, deleteAfterRun: false, schedule: normalizeCronScheduleInput(request.schedule), sessionTarget: 'isolated', wakeMode: 'now',
+  })
+}
+
+export async function updateScheduledTask(given: TaskRequest): Promise<unknown> {
+  const request = toRequest(given)
+  const id = normalizeCronJobId(request.jobId)
+  const job = await loadRunnableScheduledTask(id)
+  if (job.state?.runningAtMs) throw new Error('任务正在执行，请在执行结束后编辑')
+  if (job.sessionTarget !== 'isolated' || job.payload?.kind !== 'agentTurn') throw new Error('此任务使用了其他执行方式，请通过助手修改')
+  const fields = await buildScheduledTaskFields(request, dependencies)
+  const schedule = request.schedule === undefined ? undefined : normalizeCronScheduleInput(request.schedule)
+  // The same interval keeps its anchor, so that an edited text does not move the next run.
+  const isSameInterval = schedule?.kind === 'every' && job.schedule?.kind === 'every' && schedule.everyMs === job.schedule.everyMs
+  return writeToScheduler('cron.update', { id, patch: { ...fields, ...(schedule && !isSameInterval ? { schedule } : {}) } })
+}
+
+/** A job that waits in the gateway's queue looks idle here; the gateway itself refuses its second run. */
+export async function runScheduledTask(givenId: unknown): Promise<unknown> {
+  const id = normalizeCronJobId(givenId)
+  const job = await loadRunnableScheduledTask(id)
+  return job.state?.runningAtMs ? { ran: false, reason: 'already-running' } : writeToScheduler('cron.run', { id, mode: 'force' })
+}
+
+export async function setScheduledTaskEnabled(givenId: unknown, enabled: boolean): Promise<unknown> {
+  const id = normalizeCronJobId(givenId)
+  if (enabled) await loadRunnableScheduledTask(id)
+  return writeToScheduler('cron.update', { id, patch: { enabled } }, { retryOnOutcomeUnknown: true })
+}
