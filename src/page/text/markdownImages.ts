@@ -1,13 +1,8 @@
 /** Which picture addresses of a text are drawn. Agents also write examples, templates and file names as pictures. */
+import { hasRemoteImagePlaceholderTokens, isGatewayManagedImageUrl } from '#shared/chat/media.ts'
 
 const REMOTE_IMAGE_EXTENSIONS = ['.png', '.jpg', '.jpeg', '.gif', '.webp', '.bmp', '.svg', '.avif']
-const GATEWAY_MANAGED_IMAGE_PATH = '/api/chat/media/outgoing/'
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '0.0.0.0', '[::1]']
-
-const hasRemoteImagePlaceholderTokens = (text: string) => /\.\.\.|…|\$\{[^}]+\}|\{\{[^}]+\}\}/.test(text)
-
-const isGatewayManagedImage = (address: string) =>
-  URL.parse(address, 'http://127.0.0.1/')?.pathname.startsWith(GATEWAY_MANAGED_IMAGE_PATH) ?? false
 
 const endsLikeImage = (path: string) => REMOTE_IMAGE_EXTENSIONS.some((extension) => path.toLowerCase().endsWith(extension))
 
@@ -30,15 +25,16 @@ const normalizeMarkdownUrlCandidate = (text: string) =>
 export function isRenderableMarkdownImageSrc(source: string): boolean {
   const address = normalizeMarkdownUrlCandidate(source)
   if (/^data:image\/[a-z\d.+-]+;base64,/i.test(address)) return true
-  return address !== '' && !hasRemoteImagePlaceholderTokens(address) && (isGatewayManagedImage(address) || hasImageExtension(address))
+  return address !== '' && !hasRemoteImagePlaceholderTokens(address) && (isGatewayManagedImageUrl(address) || hasImageExtension(address))
 }
 
 export function isRemoteImageUrl(text: string): boolean {
   const address = text.trim()
   if (!address || hasRemoteImagePlaceholderTokens(address)) return false
-  if (isGatewayManagedImage(address)) return true
-  const url = URL.parse(address)
-  return url !== null && /^https?:$/.test(url.protocol) && !LOOPBACK_HOSTS.includes(url.hostname) && endsLikeImage(url.pathname)
+  if (isGatewayManagedImageUrl(address)) return true
+  // Asked of every line of a text: reading an address costs far more than this look.
+  const url = /^https?:/i.test(address) ? URL.parse(address) : null
+  return url !== null && !LOOPBACK_HOSTS.includes(url.hostname) && endsLikeImage(url.pathname)
 }
 
 function normalizeStandaloneImageUrlCandidate(line: string): string {
