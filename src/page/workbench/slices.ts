@@ -24,6 +24,7 @@ import { lendChat } from './chat.ts'
 import { useClientPoll } from './clientPoll.ts'
 import { useNavigation } from './navigation.ts'
 import { useOfficialNoticeActions } from './noticeActions.ts'
+import { useSkillUpdateCheck } from './skillUpdateCheck.ts'
 import { useStartup } from './startup.ts'
 
 /**
@@ -42,7 +43,7 @@ export function lendSlices() {
   const connection = connectionSlice.lend(useConnection({ activeAgentId: () => agent.activeAgentId.value }))
   const isChatOpen = () => places.activeMenu.value === 'chat'
   // What agents, skills and tasks need of the conversations; these in turn know the agents by the time they are asked.
-  const chat = lendChat({ agent, agentList: () => agentList, connection, onboarding, isChatOpen })
+  const { chat, skills } = lendChat({ agent, agentList: () => agentList, connection, onboarding, isChatOpen })
   const agentList = agentListSlice.lend(useAgentList({ agent, connection, chat, isChatOpen }))
   watch(agentList.agents, (agents) => {
     if (agents.some((each) => !isPrimaryAgentRecord(each))) onboarding.completeOnboardingTask('create-agent')
@@ -54,6 +55,10 @@ export function lendSlices() {
     return updates.usesMacAutoUpdate.value || updates.restoreDownloadedUpdateState()
   })
   const startup = useStartup({ agent, agentList, connection, chat, navigation: places, poll, hasFirstRunScreen: false })
+
+  places.onMenuChosen((key) => { if (key === 'skills') void skills.handleSkillsChosen() })
+  const skillCheck = useSkillUpdateCheck({ isWindows: () => clientPlatform.value === 'windows', isBusy: chat.isOccupied, check: skills.checkForUpdates })
+  watch(startup.phase, (phase) => { if (phase === 'ready') skillCheck.schedule() })
 
   const updates = useWorkbenchUpdates({
     platform: clientPlatform, localize: localizeRuntimeMessage,
@@ -71,7 +76,7 @@ export function lendSlices() {
     ...places,
     clientPlatform,
     dashboardInitializing: startup.dashboardInitializing,
-    refreshActiveSection: () => agentList.loadAgents(true),
+    refreshActiveSection: () => (places.activeMenu.value === 'skills' ? skills.refreshSkills() : agentList.loadAgents(true)),
     imConversationUnreadTotal,
     imUnreadTotal: computed(() => (imConversationUnreadTotal.value ?? user.imSingleUnreadCount) + user.unreadSystemCount),
   })
