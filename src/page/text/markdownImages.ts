@@ -6,8 +6,9 @@ const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '0.0.0.0', '[::1]']
 
 const hasRemoteImagePlaceholderTokens = (text: string) => /\.\.\.|…|\$\{[^}]+\}|\{\{[^}]+\}\}/.test(text)
 
-const isGatewayManagedImage = (address: string) =>
-  URL.parse(address, 'http://127.0.0.1/')?.pathname.startsWith(GATEWAY_MANAGED_IMAGE_PATH) ?? false
+// Reading an address costs far more than this look, and every line of a growing reply is asked.
+const isGatewayManagedImage = (address: string) => address.includes('outgoing')
+  && URL.parse(address, 'http://127.0.0.1/')?.pathname.startsWith(GATEWAY_MANAGED_IMAGE_PATH) === true
 
 const endsLikeImage = (path: string) => REMOTE_IMAGE_EXTENSIONS.some((extension) => path.toLowerCase().endsWith(extension))
 
@@ -37,8 +38,8 @@ export function isRemoteImageUrl(text: string): boolean {
   const address = text.trim()
   if (!address || hasRemoteImagePlaceholderTokens(address)) return false
   if (isGatewayManagedImage(address)) return true
-  const url = URL.parse(address)
-  return url !== null && /^https?:$/.test(url.protocol) && !LOOPBACK_HOSTS.includes(url.hostname) && endsLikeImage(url.pathname)
+  const url = /^https?:/i.test(address) ? URL.parse(address) : null
+  return url !== null && !LOOPBACK_HOSTS.includes(url.hostname) && endsLikeImage(url.pathname)
 }
 
 function normalizeStandaloneImageUrlCandidate(line: string): string {
@@ -56,7 +57,7 @@ export function convertStandaloneImageUrlsToMarkdown(source: string): string {
       fence = fence === '' ? marker : fence === marker ? '' : fence
       return line
     }
-    if (fence || !words || /^!\[[^\]]*\]\(.+\)$/.test(words)) return line
+    if (fence || !(words.includes('://') || words.includes('outgoing')) || /^!\[[^\]]*\]\(.+\)$/.test(words)) return line
     const address = normalizeStandaloneImageUrlCandidate(line)
     return isRemoteImageUrl(address) ? `${/^\s*/.exec(line)![0]}![](<${address}>)` : line
   }).join('\n')
