@@ -131,13 +131,23 @@ async function setAside(steps: InstallSteps, folder: string, asidePath?: string)
 }
 
 /** The new workspace takes the old one's place, and from it what is its user's. Each step is one rename, so that a kill loses nothing. */
-async function exchangeWorkspace(steps: InstallSteps, agentId: string, fresh: string, workspace: string): Promise<void> {
+async function exchangeWorkspace(steps: InstallSteps, fresh: string, workspace: string): Promise<void> {
   for (const name of listPreservedRoots(workspace)) await removeTree(path.join(fresh, name))
-  const watchAgain = releaseAgentContentFolder(agentId)
+  const backup = await setAside(steps, workspace, `${workspace}.update-backup-${machine().now()}-${randomBytes(3).toString('hex')}`)
+  await steps.putInPlace(fresh, workspace)
+  for (const name of backup === '' ? [] : listPreservedRoots(backup)) await steps.move(path.join(backup, name), path.join(workspace, name))
+}
+
+async function putInPlace(steps: InstallSteps, target: Target, fresh: string): Promise<void> {
+  const { agentId, workspace, isUpdate, earlier } = target
+  if (!isUpdate) refuseTakenPlace(target) // Unpacking took its time, and others make agents too.
+  const watchAgain = releaseAgentContentFolder(earlier?.agentId ?? agentId)
   try {
-    const backup = await setAside(steps, workspace, `${workspace}.update-backup-${machine().now()}-${randomBytes(3).toString('hex')}`)
-    await steps.putInPlace(fresh, workspace)
-    for (const name of backup === '' ? [] : listPreservedRoots(backup)) await steps.move(path.join(backup, name), path.join(workspace, name))
+    if (isUpdate) await exchangeWorkspace(steps, fresh, workspace)
+    else {
+      for (const folder of earlier?.folders ?? []) await setAside(steps, folder)
+      await steps.putInPlace(fresh, workspace)
+    }
   } finally {
     watchAgain()
   }
@@ -199,12 +209,7 @@ export async function installAgentPackageArchive(zipPath: string, request: Packa
     await unpackAgentWorkspace(packed, fresh)
     const marketState = writeStates(fresh, describeMarketAgent(request, packed, machine().now()))
 
-    if (isUpdate) await exchangeWorkspace(steps, agentId, fresh, workspace)
-    else {
-      refuseTakenPlace(target) // Unpacking took its time, and others make agents too.
-      for (const folder of target.earlier?.folders ?? []) await setAside(steps, folder)
-      await steps.putInPlace(fresh, workspace)
-    }
+    await putInPlace(steps, target, fresh)
     steps.createFolder(agentDir)
     register(steps, target, packed, textOf(request.icon))
     invalidateSkillCaches()

@@ -41,7 +41,8 @@ async function holdsAny(file: string, secrets: Buffer[]): Promise<boolean> {
 /** People keep keys in notes and scripts too. The last look before a copy leaves this machine: it fails and names the file. */
 export async function refuseSecretsInCopy(copyDir: string, secrets: string[]): Promise<void> {
   if (secrets.length === 0) return
-  const wanted = secrets.map((secret) => Buffer.from(secret))
+  // A key of several lines stands in JSON in another form.
+  const wanted = [...new Set(secrets.flatMap((secret) => [secret, JSON.stringify(secret).slice(1, -1)]))].map((form) => Buffer.from(form))
   const entries = await fs.promises.readdir(copyDir, { recursive: true, withFileTypes: true })
   await forEachAtOnce(entries.filter((entry) => entry.isFile()), FILES_AT_ONCE, async (entry) => {
     const file = path.join(entry.parentPath, entry.name)

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { listOf, readSection, textOf } from '../config/values.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { messageOf } from '../core/failures.ts'
+import { patiently } from '../core/heldFiles.ts'
 import { isWindows } from '../core/machine.ts'
 import { removeTree } from '../core/removeTree.ts'
 import { isPlainObject, readJsonFileSafe } from '../core/stateFiles.ts'
@@ -123,8 +124,8 @@ async function copyManagedNpmPackageTreeManually(source: string, target: string,
 async function replaceManagedPackageFolder(source: string, target: string): Promise<void> {
   const { fresh, old } = besides(target)
   await fs.promises.cp(source, fresh, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true })
-  if (fs.existsSync(target)) await fs.promises.rename(target, old)
-  await fs.promises.rename(fresh, target)
+  if (fs.existsSync(target)) await patiently(() => fs.promises.rename(target, old))
+  await patiently(() => fs.promises.rename(fresh, target))
   await removeTree(old)
 }
 
@@ -136,7 +137,7 @@ const besides = (target: string) => {
 /** A copy that was cut off leaves the old folder under its other name, or a half copied new one. */
 async function clearCutOffCopy(target: string): Promise<void> {
   const { fresh, old } = besides(target)
-  if (!fs.existsSync(target) && fs.existsSync(old)) await fs.promises.rename(old, target)
+  if (!fs.existsSync(target) && fs.existsSync(old)) await patiently(() => fs.promises.rename(old, target))
   for (const place of [fresh, old]) if (fs.existsSync(place)) await removeTree(place)
 }
 

@@ -13,8 +13,8 @@ const MOST_AT_ONCE = 3
 const takeTurn = createTurns()
 let requests = 0
 
-const toBytes = (value: unknown): Uint8Array =>
-  ArrayBuffer.isView(value) ? new Uint8Array(value.buffer, value.byteOffset, value.byteLength)
+const toBytes = (value: unknown): Uint8Array<ArrayBuffer> =>
+  ArrayBuffer.isView(value) ? new Uint8Array(value.buffer as ArrayBuffer, value.byteOffset, value.byteLength)
   : value instanceof ArrayBuffer ? new Uint8Array(value) : new Uint8Array()
 
 /** What the readers say is for their developers, and in English. */
@@ -37,11 +37,13 @@ export async function parseDocumentAttachmentPayload(request: { fileName?: unkno
   if (!type) throw new Error('当前仅支持 DOCX、Excel 和 PDF 文档')
   const bytes = toBytes(request.buffer)
   if (bytes.length === 0) throw new Error('未读取到可解析的文件内容')
-  const job: DocumentJob = { type, bytes }
+  // The whole memory came with this request alone; a part of something larger is copied first.
+  const own = bytes.byteLength === bytes.buffer.byteLength ? bytes : bytes.slice()
+  const job: DocumentJob = { type, bytes: own }
   const reader = new URL('./documentReader.ts', import.meta.url)
-  const limits = { maxMemoryMb: READER_MEMORY_MB, timeoutMs: READER_TIMEOUT_MS }
+  const options = { maxMemoryMb: READER_MEMORY_MB, timeoutMs: READER_TIMEOUT_MS, transfer: [own.buffer] }
   try {
-    return await takeTurn(String(requests++ % MOST_AT_ONCE), () => runInThread<ParsedDocument>(reader, job, limits))
+    return await takeTurn(String(requests++ % MOST_AT_ONCE), () => runInThread<ParsedDocument>(reader, job, options))
   } catch (error) {
     throw new Error(explainFailure(error), { cause: error })
   }

@@ -5,8 +5,7 @@ import { ensureGatewayLocalModeConfig } from '../config/bootstrap.ts'
 import { ensureGatewayDeviceIdentity } from '../config/deviceIdentity.ts'
 import { readEnvKeyMap } from '../config/envFile.ts'
 import { ensureGatewayAuthTokenConfig } from '../config/gatewayToken.ts'
-import { repairDiriDuzuRuntimeConfigVersionMeta, updateRuntimeConfig } from '../config/runtimeConfig.ts'
-import { createEdit } from '../config/values.ts'
+import { repairDiriDuzuRuntimeConfigVersionMeta } from '../config/runtimeConfig.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { logLine, type LogStream } from '../core/launcherLog.ts'
 import { isMac, isWindows, machine, pathRulesOf } from '../core/machine.ts'
@@ -24,10 +23,11 @@ import {
 } from './consoleAddress.ts'
 import { isGatewayControlRpcConnected, requestGatewayControlRpc } from './controlConnection.ts'
 import { logToFile, yesNo } from './fileLog.ts'
+import { answerPortConflict, findForeignPortHolder, moveGateway } from './portConflict.ts'
 import { announceConsoleAddress, startPosixManagedGatewayRun } from './posixRun.ts'
-import { checkHttpServiceAccessible, isPortFree, probeGatewayControlRpcReady } from './probes.ts'
+import { checkHttpServiceAccessible, probeGatewayControlRpcReady } from './probes.ts'
 import { WINDOWS_GATEWAY_RUNTIME_RELOAD_TIMEOUT_MS } from './reload.ts'
-import { createStartSteps, type ConfiguredProbe, type PortHolder, type StartSteps } from './startSteps.ts'
+import { createStartSteps, type ConfiguredProbe, type StartSteps } from './startSteps.ts'
 import { GATEWAY_RUN_ARGS, isGatewayPortTaken, type ManagedRunStart } from './trackedProcess.ts'
 import { cleanupWindowsGatewayPartialUninstall, ensureWindowsGatewayForegroundMigrationOnce } from './windowsLegacy.ts'
 import { startWindowsManagedGatewayRun } from './windowsRun.ts'
@@ -93,14 +93,6 @@ async function runStart(reason: string, port: unknown): Promise<GatewayStartAnsw
     logFile(`crashed reason=${shownReason} error=${message}`, 'stderr')
     return { success: false, url: '', error: message }
   }
-}
-
-/** The user's way on when another program holds the port. */
-function moveGateway(port: unknown): void {
-  if (typeof port !== 'number' || !Number.isInteger(port) || port < 1024 || port > 65_535) throw new Error('端口无效，请选择 1024 到 65535 之间的端口')
-  updateRuntimeConfig((config) => { createEdit().section(config, 'gateway').port = port })
-  clearCurrentDashboardUrl()
-  logLine(`Gateway 端口已改为 ${port}`)
 }
 
 function logSuccess(reason: string, answer: GatewayStartAnswer): void {
@@ -225,7 +217,7 @@ async function cleanWindowsResidue(runtime: GatewayConnectionInfo, env: Variable
 const isDevelopmentRun = () => shellIfAny()?.app.isPackaged === false
 
 /** Answers when the gateway there can stay; otherwise it is cleared away and the start goes on. */
-async function decideOnOccupiedPort({ steps, info }: Start): Promise<GatewayStartAnswer | undefined> {
+async function decideOnOccupiedPort({ steps, info, env }: Start): Promise<GatewayStartAnswer | undefined> {
   const probe = await steps.probeConfiguredGateway('复用现有 Gateway')
   if (probe.success) {
     const address = toLoggedAddress(currentDashboardUrl() || updateCurrentDashboardUrl(deriveDefaultDashboardUrl(), { announce: false }))
@@ -253,22 +245,10 @@ async function decideOnOccupiedPort({ steps, info }: Start): Promise<GatewayStar
       return undefined
     } else return reuse('检测到 Gateway 已在线，跳过 restart/start')
   }
-  const holder = steps.findForeignPortHolder()
+  const holder = findForeignPortHolder(info.port, env)
   if (holder) return answerPortConflict(info.port, holder)
   await steps.cleanupStaleGateway(describeMismatch(probe))
   return undefined
-}
-
-const MOST_PORTS_TRIED = 50
-
-async function answerPortConflict(port: number, { program }: PortHolder): Promise<GatewayStartAnswer> {
-  let freePort = port + 1
-  while (freePort <= port + MOST_PORTS_TRIED && !await isPortFree(freePort)) freePort++
-  const isFound = freePort <= port + MOST_PORTS_TRIED && freePort <= 65_535
-  return {
-    success: false, url: '', error: `端口 ${port} 正被${program ? ` ${program} ` : '其他程序'}占用，后台服务无法启动。请关闭该程序后重试，或改用其他端口`,
-    portConflict: { port, program, freePort: isFound ? freePort : 0 },
-  }
 }
 
 const describeMismatch = ({ error }: ConfiguredProbe) => `检测到 18789 端口已在线，但当前配置 token 无法连接 (${error || 'mismatch'})`
@@ -308,12 +288,12 @@ async function startOnMac({ phase, info, env, command }: Start): Promise<Gateway
   return answerManagedRun(run, currentDashboardUrl() || updateCurrentDashboardUrl(run.url || deriveDefaultDashboardUrl()))
 }
 
-async function startOnLinux({ steps, info }: Start): Promise<GatewayStartAnswer> {
+async function startOnLinux({ steps, info, env }: Start): Promise<GatewayStartAnswer> {
   const { ready, result } = await steps.startGatewayService()
   if (!ready) return failed(`${result.stdout}\n${result.stderr}`, result.error)
   const warmup = await steps.waitForConfiguredGatewayReady('gateway warm-up', gatewayWarmupConfig.other.handshakeTimeoutMs)
   if (!warmup.success) {
-    const holder = steps.findForeignPortHolder()
+    const holder = findForeignPortHolder(info.port, env)
     return holder ? answerPortConflict(info.port, holder) : failed(warmup.error)
   }
   // The console nearly always answers where it should; asking the command line costs a whole program start.

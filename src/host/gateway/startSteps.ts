@@ -20,6 +20,7 @@ import { endProcesses } from './readiness.ts'
 import { checkGatewayServiceStatus, type GatewayServiceStatus } from './serviceStatus.ts'
 import { stopWindowsManagedGatewayRun, WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS } from './stop.ts'
 import { diriduzuProcess, GATEWAY_RUN_ARGS, releaseDiriduzuProcess, runningGatewayPid, trackDiriduzuProcess } from './trackedProcess.ts'
+import { isOwnGatewayAlive } from './portConflict.ts'
 import { isPidAliveSync } from './windowsProcess.ts'
 import { pollUntil, sleep } from '../core/wait.ts'
 
@@ -49,24 +50,6 @@ export type OnlineSource = {
 }
 
 const outputOf = ({ stdout, stderr }: CapturedCommand) => `${stdout}\n${stderr}`
-
-/** The name is empty when the system does not tell, as of other users' programs. */
-export type PortHolder = { program: string }
-
-function mayEnd(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
-}
-
-/** "python3（进程 4711）", without what the program was given: that may hold a secret. */
-function nameProgram(commandLine: string, pid: number): string {
-  const [, quoted, plain = ''] = /^(?:"([^"]+)"|(\S+))/.exec(commandLine) ?? []
-  const name = (quoted ?? plain).split(/[\\/]/).at(-1) ?? ''
-  return name === '' ? '' : `${name}（进程 ${pid}）`
-}
 
 const SERVICE_MISSING = [
   /gateway service (?:missing|not loaded|not installed)/i, /start with:\s*diriduzu gateway install/i,
@@ -224,7 +207,7 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
     let latest: ConfiguredProbe = { success: false, error: 'gateway handshake timeout' }
     const elapsed = () => machine().now() - startedAt
     // A slow machine needs longer; as long as our own gateway lives there is something to wait for.
-    while (elapsed() < timeoutMs || (elapsed() < LONGEST_WARMUP_MS && isOwnGatewayAlive())) {
+    while (elapsed() < timeoutMs || (elapsed() < LONGEST_WARMUP_MS && isOwnGatewayAlive(env))) {
       latest = await probeWithConsole(2500)
       if (latest.success) {
         logProbe(phase, latest, 'ready')
@@ -247,15 +230,6 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
     return status
   }
 
-  const isOwnGatewayAlive = () => isPidAliveSync(readWindowsGatewayLockState(env).pid)
-
-  /** Who holds the port when it is neither our gateway nor another one that this user may end. */
-  function findForeignPortHolder(): PortHolder | undefined {
-    if (isOwnGatewayAlive() || listLikelyDiriDuzuGatewayProcesses(port).some(({ pid }) => mayEnd(pid))) return undefined
-    const pid = listListeningPortPids(port).find((holder) => holder !== process.pid)
-    return { program: pid === undefined ? '' : nameProgram(readProcessCommand(pid), pid) }
-  }
-
   // ── Clearing the way ─────────────────────────────────────────────────────
 
   async function endAndLog(processes: GatewayProcess[]): Promise<void> {
@@ -271,7 +245,7 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
       return { released: stop.released, remaining: stop.remainingProcesses }
     }
     // The command ends the gateway of this home. Where none holds its lock, another one has the port and will not let go of it.
-    const isOwn = isPidAliveSync(readWindowsGatewayLockState(env).pid)
+    const isOwn = isOwnGatewayAlive(env)
     await spawnAndCapture(command, ['gateway', 'stop'], { timeoutMs: 15_000 }).catch(() => undefined)
     return { released: await waitForPortRelease(PROBE_HOST, port, isOwn ? 8000 : 0), remaining: listLikelyDiriDuzuGatewayProcesses(port) }
   }
@@ -320,7 +294,7 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
 
   return {
     spawnAndCapture, ensureGatewayPortReady, attemptPosixGatewayInstallAndStart, runDiriDuzuDoctorFixOnce, startGatewayService,
-    findForeignPortHolder, probeConfiguredGateway, waitForConfiguredGatewayReady, waitForDashboardConsoleReady, cleanupStaleGateway, inspectWindowsOnlineGatewaySource,
+    probeConfiguredGateway, waitForConfiguredGatewayReady, waitForDashboardConsoleReady, cleanupStaleGateway, inspectWindowsOnlineGatewaySource,
   }
 }
 export type StartSteps = ReturnType<typeof createStartSteps>

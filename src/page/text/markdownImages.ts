@@ -1,14 +1,8 @@
 /** Which picture addresses of a text are drawn. Agents also write examples, templates and file names as pictures. */
+import { hasRemoteImagePlaceholderTokens, isGatewayManagedImageUrl } from '#shared/chat/media.ts'
 
 const REMOTE_IMAGE_EXTENSIONS = ['.png', '.jpg', '.jpeg', '.gif', '.webp', '.bmp', '.svg', '.avif']
-const GATEWAY_MANAGED_IMAGE_PATH = '/api/chat/media/outgoing/'
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '0.0.0.0', '[::1]']
-
-const hasRemoteImagePlaceholderTokens = (text: string) => /\.\.\.|…|\$\{[^}]+\}|\{\{[^}]+\}\}/.test(text)
-
-// Reading an address costs far more than this look, and every line of a growing reply is asked.
-const isGatewayManagedImage = (address: string) => address.includes('outgoing')
-  && URL.parse(address, 'http://127.0.0.1/')?.pathname.startsWith(GATEWAY_MANAGED_IMAGE_PATH) === true
 
 const endsLikeImage = (path: string) => REMOTE_IMAGE_EXTENSIONS.some((extension) => path.toLowerCase().endsWith(extension))
 
@@ -31,13 +25,14 @@ const normalizeMarkdownUrlCandidate = (text: string) =>
 export function isRenderableMarkdownImageSrc(source: string): boolean {
   const address = normalizeMarkdownUrlCandidate(source)
   if (/^data:image\/[a-z\d.+-]+;base64,/i.test(address)) return true
-  return address !== '' && !hasRemoteImagePlaceholderTokens(address) && (isGatewayManagedImage(address) || hasImageExtension(address))
+  return address !== '' && !hasRemoteImagePlaceholderTokens(address) && (isGatewayManagedImageUrl(address) || hasImageExtension(address))
 }
 
 export function isRemoteImageUrl(text: string): boolean {
   const address = text.trim()
   if (!address || hasRemoteImagePlaceholderTokens(address)) return false
-  if (isGatewayManagedImage(address)) return true
+  if (isGatewayManagedImageUrl(address)) return true
+  // Asked of every line of a text: reading an address costs far more than this look.
   const url = /^https?:/i.test(address) ? URL.parse(address) : null
   return url !== null && !LOOPBACK_HOSTS.includes(url.hostname) && endsLikeImage(url.pathname)
 }
@@ -57,7 +52,7 @@ export function convertStandaloneImageUrlsToMarkdown(source: string): string {
       fence = fence === '' ? marker : fence === marker ? '' : fence
       return line
     }
-    if (fence || !(words.includes('://') || words.includes('outgoing')) || /^!\[[^\]]*\]\(.+\)$/.test(words)) return line
+    if (fence || !words || /^!\[[^\]]*\]\(.+\)$/.test(words)) return line
     const address = normalizeStandaloneImageUrlCandidate(line)
     return isRemoteImageUrl(address) ? `${/^\s*/.exec(line)![0]}![](<${address}>)` : line
   }).join('\n')

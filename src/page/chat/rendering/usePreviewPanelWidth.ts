@@ -22,6 +22,8 @@ export interface PanelElements { layout: HTMLElement; panel: HTMLElement }
 export function usePreviewPanelWidth({ isDocumentOpen }: { isDocumentOpen: () => boolean }) {
   const elements = shallowRef<PanelElements>()
   const contentBrowserVisible = ref(false)
+  /** From the first time it was shown. */
+  const contentBrowserMounted = ref(false)
   const previewPanelResizing = ref(false)
   /** 0: the style sheet decides. */
   const previewPanelWidth = ref(0)
@@ -68,7 +70,7 @@ export function usePreviewPanelWidth({ isDocumentOpen }: { isDocumentOpen: () =>
   }
 
   return reactive({
-    elements, contentBrowserVisible, previewPanelResizing, previewPanelWidth, workspacePanelOpen,
+    elements, contentBrowserVisible, contentBrowserMounted, previewPanelResizing, previewPanelWidth, workspacePanelOpen,
     workspaceLayoutStyle: computed(() => (workspacePanelOpen.value && previewPanelWidth.value > 0 ? { gridTemplateColumns: `0px minmax(0, 1fr) ${previewPanelWidth.value}px` } : undefined)),
     previewResizerStyle: computed(() => {
       const width = Math.round(previewPanelWidth.value || previewActualWidth.value)
@@ -79,6 +81,7 @@ export function usePreviewPanelWidth({ isDocumentOpen }: { isDocumentOpen: () =>
     async showContentBrowser(): Promise<void> {
       const wasOpen = workspacePanelOpen.value
       if (!contentBrowserVisible.value) rememberWidth()
+      contentBrowserMounted.value = true
       contentBrowserVisible.value = true
       await nextTick()
       applyContentWidth()
@@ -147,4 +150,3 @@ export function usePreviewPanelWidth({ isDocumentOpen }: { isDocumentOpen: () =>
     },
   })
 }
-export type PreviewPanelWidth = ReturnType<typeof usePreviewPanelWidth>

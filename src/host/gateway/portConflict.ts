@@ -1,0 +1,58 @@
+import type { GatewayStartAnswer } from '#bridge/gateway.ts'
+import { updateRuntimeConfig } from '../config/runtimeConfig.ts'
+import { createEdit } from '../config/values.ts'
+import { logLine } from '../core/launcherLog.ts'
+import type { Variables } from '../runtime/environment.ts'
+import { clearCurrentDashboardUrl } from './consoleAddress.ts'
+import { readWindowsGatewayLockState } from './lockFile.ts'
+import { isPortFree } from './probes.ts'
+import { listLikelyDiriDuzuGatewayProcesses, listListeningPortPids, readProcessCommand } from './processDiscovery.ts'
+import { isPidAliveSync } from './windowsProcess.ts'
+
+/** The name is empty when the system does not tell, as of other users' programs. */
+export type PortHolder = { program: string }
+
+const MOST_PORTS_TRIED = 50
+
+export const isOwnGatewayAlive = (env?: Variables): boolean => isPidAliveSync(readWindowsGatewayLockState(env).pid)
+
+/** Who holds the gateway's port when it is neither our gateway nor another one that this user may end. */
+export function findForeignPortHolder(port: number, env: Variables): PortHolder | undefined {
+  if (isOwnGatewayAlive(env) || listLikelyDiriDuzuGatewayProcesses(port).some(({ pid }) => mayEnd(pid))) return undefined
+  const pid = listListeningPortPids(port).find((holder) => holder !== process.pid)
+  return { program: pid === undefined ? '' : nameProgram(readProcessCommand(pid), pid) }
+}
+
+function mayEnd(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
+
+/** "python3（进程 4711）", without what the program was given: that may hold a secret. */
+function nameProgram(commandLine: string, pid: number): string {
+  const [, quoted, plain = ''] = /^(?:"([^"]+)"|(\S+))/.exec(commandLine) ?? []
+  const name = (quoted ?? plain).split(/[\\/]/).at(-1) ?? ''
+  return name === '' ? '' : `${name}（进程 ${pid}）`
+}
+
+/** The answer of a start that found somebody else on its port, with another port to go to. */
+export async function answerPortConflict(port: number, { program }: PortHolder): Promise<GatewayStartAnswer> {
+  const last = Math.min(port + MOST_PORTS_TRIED, 65_535)
+  let freePort = port + 1
+  while (freePort <= last && !await isPortFree(freePort)) freePort++
+  return {
+    success: false, url: '', error: `端口 ${port} 正被${program ? ` ${program}` : '其他程序'}占用，后台服务无法启动。请关闭该程序后重试，或改用其他端口`,
+    portConflict: { port, program, freePort: freePort <= last ? freePort : 0 },
+  }
+}
+
+/** The user's way on when another program keeps the port. */
+export function moveGateway(port: unknown): void {
+  if (typeof port !== 'number' || !Number.isInteger(port) || port < 1024 || port > 65_535) throw new Error('端口无效，请选择 1024 到 65535 之间的端口')
+  updateRuntimeConfig((config) => { createEdit().section(config, 'gateway').port = port })
+  clearCurrentDashboardUrl()
+  logLine(`Gateway 端口已改为 ${port}`)
+}

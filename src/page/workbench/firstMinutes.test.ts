@@ -1,0 +1,77 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { effectScope, ref } from 'vue'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { useVideoRewards } from '../account/rewards/flow.ts'
+import { useOverlays } from '../look/overlays.ts'
+import { toast } from '../look/toast.ts'
+import { request } from '../service/request.ts'
+import { useUserStore } from '../session/user.ts'
+import { useUsageNotice } from './usageNotice.ts'
+import type { AcceptNotice } from './usageNotice.ts'
+
+const shown: string[] = []
+let videoEnds = 'ended'
+vi.mock('../look/openDialog.ts', () => ({
+  openDialog: async (_load: unknown, props: { task?: { videoKey: string }; rewardPoints?: number; land?: () => void }) => {
+    shown.push(props.task ? `video ${props.task.videoKey}` : `+${props.rewardPoints}`)
+    await new Promise((resolve) => { setTimeout(resolve, 100) })
+    return props.task && videoEnds
+  },
+}))
+
+const task = { videoKey: 'new_user_tutorial', videoUrl: 'https://a.example/v', rewardPoints: 100, claimed: false }
+let accept: AcceptNotice = () => false
+const isFree = ref(true)
+let scope = effectScope()
+const enter = () => scope.run(() => {
+  const overlays = useOverlays(() => isFree.value)
+  const rewards = useVideoRewards({ overlays, points: { refreshRewardBalance: async () => { shown.push('balance') } }, afterNewUserVideo: (end) => shown.push(`after ${end}`) })
+  useUsageNotice(overlays, async (acceptNotice) => { shown.push('notice'); accept = acceptNotice })
+  return rewards
+})!
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  localStorage.clear()
+  setActivePinia(createPinia())
+  useUserStore().$patch({ token: 't', userId: 7 })
+  scope = effectScope()
+  shown.length = 0
+  isFree.value = true
+  vi.spyOn(request, 'get').mockResolvedValue({ code: 200, data: { rewardEnabled: true, tasks: [{ ...task }] } })
+  vi.spyOn(request, 'post').mockResolvedValue({ code: 200, data: { rewardGranted: true, rewardPoints: 100, claimed: true } })
+})
+afterEach(() => {
+  scope.stop()
+  vi.useRealTimers()
+})
+
+it('the tutorial comes first, then its reward, then the notice; once accepted, that stays away', async () => {
+  const { loadVideoRewardTasksSilently } = enter()
+  isFree.value = false
+  void loadVideoRewardTasksSilently()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(shown).toEqual([])
+  isFree.value = true
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(shown).toEqual(['video new_user_tutorial', '+100', 'balance', 'after ended', 'notice'])
+  expect([accept(1), accept(2)]).toEqual([false, true])
+
+  scope.stop()
+  scope = effectScope()
+  shown.length = 0
+  vi.spyOn(request, 'get').mockResolvedValue({ code: 200, data: { tasks: [{ ...task, claimed: true }] } })
+  void enter().loadVideoRewardTasksSilently({ force: true })
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(shown).toEqual([])
+})
+
+it('a skipped tutorial earns nothing, and one without a video is said to be missing', async () => {
+  videoEnds = 'skipped'
+  const warned = vi.spyOn(toast, 'warning').mockReturnValue()
+  const { loadVideoRewardTasksSilently, openVideoRewardTask } = enter()
+  void loadVideoRewardTasksSilently()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(shown).toEqual(['video new_user_tutorial', 'after skipped', 'notice'])
+  expect([await openVideoRewardTask('skill_tutorial'), warned.mock.calls]).toEqual([false, [['教程视频暂未配置，请稍后再试']]])
+})
