@@ -2,8 +2,12 @@ import { computed, ref, watch } from 'vue'
 import { useVideoRewards } from '../account/rewards/flow.ts'
 import { useActiveAgent } from '../agents/activeAgent.ts'
 import { isPrimaryAgentRecord } from '../agents/agentFace.ts'
+import { useAgentLifecycle } from '../agents/agentLifecycle.ts'
 import { useAgentList } from '../agents/agentList.ts'
-import { activeAgentSlice, agentListSlice } from '../agents/slices.ts'
+import { useAgentChannels } from '../agents/channels.ts'
+import { useAgentDialogs } from '../agents/dialogs.ts'
+import { useAgentModels } from '../agents/models.ts'
+import { activeAgentSlice, agentChannelsSlice, agentDialogsSlice, agentLifecycleSlice, agentListSlice, agentModelsSlice } from '../agents/slices.ts'
 import { useConnection } from '../gateway/connection.ts'
 import { localizeRuntimeMessage } from '../gateway/localize.ts'
 import { connectionSlice } from '../gateway/slices.ts'
@@ -50,6 +54,16 @@ export function lendSlices() {
     if (agents.some(({ marketState }) => marketState?.source === 'official-market')) onboarding.completeOnboardingTask('install-market-agent')
   })
 
+  const models = useAgentModels({ activeAgent: agentList.activeAgent, connection })
+  agentModelsSlice.lend(models)
+  const channels = agentChannelsSlice.lend(useAgentChannels(agent, agentList))
+  const agentDialogs = agentDialogsSlice.lend(useAgentDialogs())
+  agentLifecycleSlice.lend(useAgentLifecycle({
+    agent, agentList, dialogs: agentDialogs, chat, onboarding, forget: models.forgetModelOf,
+    openChat: async () => { if (!isChatOpen()) await places.openMenu('chat') },
+    loadChannels: channels.loadActiveAgentChannels, loadSkills: skills.activeSkills.loadActiveAgentSkills,
+  }))
+
   const poll = useClientPoll(() => {
     void chat.syncScheduledResults()
     return updates.usesMacAutoUpdate.value || updates.restoreDownloadedUpdateState()
@@ -57,7 +71,13 @@ export function lendSlices() {
   const startup = useStartup({ agent, agentList, connection, chat, navigation: places, poll, hasFirstRunScreen: false })
 
   places.onMenuChosen((key) => { if (key === 'skills') void skills.handleSkillsChosen() })
-  const skillCheck = useSkillUpdateCheck({ isWindows: () => clientPlatform.value === 'windows', isBusy: chat.isOccupied, check: skills.checkForUpdates })
+  const isBindingPhone = () => {
+    const { feishu, weixin } = channels.activeAgentChannelOverview.value
+    return feishu.login?.active === true || weixin?.login?.active === true
+  }
+  const skillCheck = useSkillUpdateCheck({
+    isWindows: () => clientPlatform.value === 'windows', isBusy: () => chat.isOccupied() || isBindingPhone(), check: skills.checkForUpdates,
+  })
   watch(startup.phase, (phase) => { if (phase === 'ready') skillCheck.schedule() })
 
   const updates = useWorkbenchUpdates({
