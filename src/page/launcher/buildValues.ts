@@ -1,4 +1,5 @@
 import type { BuildValues } from '#bridge/index.ts'
+import { PUBLIC_SHARE_URL_HOST } from '#shared/buildSettings.ts'
 import { launcher } from './launcher.ts'
 
 /**
@@ -24,3 +25,6 @@ export function resolveAppBuild(): number {
 /** The picture of the official account's QR code, on the maker's public image host. */
 export const resolveOfficialAccountQrUrl = (): string =>
   readSetting('officialAccountQrUrl', import.meta.env.VITE_OFFICIAL_ACCOUNT_QR_URL)
+
+/** Scheme and host under which whatever is shared can be read by everybody. */
+export const resolvePublicShareUrlHost = (): string => readSetting('publicShareUrlHost', PUBLIC_SHARE_URL_HOST).replace(/\/+$/, '')
