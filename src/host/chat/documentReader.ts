@@ -62,7 +62,7 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
   Object.assign(globalThis, { DOMMatrix: painting, ImageData: painting, Path2D: painting })
   const { getDocument, VerbosityLevel } = await import('pdfjs-dist/legacy/build/pdf.mjs')
   // Without these tables, the text of many Chinese documents cannot be told.
-  const characterMaps = path.join(path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json')), 'cmaps', path.sep)
+  const characterMaps = `${path.join(path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json')), 'cmaps')}/`
   const document = await getDocument({
     data: new Uint8Array(bytes), cMapUrl: characterMaps, cMapPacked: true, useSystemFonts: true, useWorkerFetch: false,
     verbosity: VerbosityLevel.ERRORS,

@@ -1,7 +1,7 @@
 import type { ChatHistoryPage } from '#bridge/chat.ts'
 import { readNumber, readRecord, readText } from '#shared/values.ts'
 import { takeChatSnapshot } from './chatMemory.ts'
-import type { AgentChatMetaSource, ChatSnapshot } from './chatMemory.ts'
+import type { AgentChatMetaSource } from './chatMemory.ts'
 import {
   AGENT_CHAT_ARCHIVE_INITIAL_CURSOR, formatAgentChatArchiveCursorAfter, formatArchivedChatPageCursor, formatCurrentChatByteCursor,
   normalizeAgentChatArchiveOptions, parseAgentChatArchiveCursorAfter, parseArchivedChatPageCursor,
@@ -74,7 +74,7 @@ type ArchivedPage = Pick<ChatHistoryPage, 'messages' | 'nextCursor' | 'pageHasCo
 
 /** From the place that the cursor names, the first page that shows something. No page spans two sessions. */
 async function findArchivedPage(
-  agentId: string, archives: readonly ArchivedTranscriptEntry[], request: AgentChatArchiveOptions, snapshot: ChatSnapshot,
+  agentId: string, archives: readonly ArchivedTranscriptEntry[], request: AgentChatArchiveOptions,
 ): Promise<ArchivedPage> {
   const { messageLimit: limit, ensureConversationAnchor, historyScanLimit } = request
   const start = findWalkStart(archives, request.cursor)
@@ -82,7 +82,7 @@ async function findArchivedPage(
     const { transcriptPath, sessionId, startedAt } = archive
     const cursor = offset === 0 ? start.cursor : ''
     const options = { cursor, limit, ensureConversationAnchor, historyScanLimit }
-    const page = await readArchivedAgentTranscriptPage({ agentId, transcriptPath, sessionId, options, snapshot })
+    const page = await readArchivedAgentTranscriptPage({ agentId, transcriptPath, sessionId, options, snapshot: takeChatSnapshot(agentId) })
     if (!page || (page.messages.length === 0 && !page.hasMoreCurrent)) continue
     const { messages, currentNextCursor, hasMoreCurrent, hasConversationAnchor } = page
     const isNewestPage = cursor === '' && messages.length > 0
@@ -99,9 +99,8 @@ async function findArchivedPage(
 
 /** One page of one earlier session; its newest page ends with a boundary. */
 export async function loadArchivedAgentChat(agentId: unknown, options?: unknown): Promise<ChatHistoryPage> {
-  const snapshot = takeChatSnapshot(readText(agentId))
   const source = await loadAgentChatMetaSource(agentId, Boolean(readRecord(options).force))
   const archives = await listArchivedSessions(source)
-  const page = await findArchivedPage(source.agentId, archives, normalizeAgentChatArchiveOptions(options), snapshot)
+  const page = await findArchivedPage(source.agentId, archives, normalizeAgentChatArchiveOptions(options))
   return describeSession(source, { ...page, hasMore: page.nextCursor !== '', totalMessages: archives.length })
 }

@@ -1,4 +1,4 @@
-import { computed, ref, shallowRef } from 'vue'
+import { computed, ref, shallowReactive, shallowRef } from 'vue'
 import type { AgentRecord } from '#bridge/agents.ts'
 import { localizeRuntimeMessage } from '../gateway/localize.ts'
 import type { Connection } from '../gateway/slices.ts'
@@ -6,7 +6,7 @@ import { expectAnswer } from '../launcher/expectAnswer.ts'
 import { launcher } from '../launcher/launcher.ts'
 import { describeFailure, toast } from '../look/toast.ts'
 import { isPrimaryAgentRecord, resolveAgentName } from './agentFace.ts'
-import type { ActiveAgent, AgentList, ChatPort } from './slices.ts'
+import type { ActiveAgent, AgentList, AgentWithdrawal, ChatPort } from './slices.ts'
 
 export interface AgentListNeeds {
   agent: ActiveAgent
@@ -17,12 +17,32 @@ export interface AgentListNeeds {
 }
 
 export function useAgentList({ agent, connection, chat, isChatOpen }: AgentListNeeds): AgentList {
-  const agents = shallowRef<readonly AgentRecord[]>([])
+  /** As the host last told it. */
+  const listed = shallowRef<readonly AgentRecord[]>([])
+  /** Agents whose deletion is under way, with their place. Any answer of the host may still hold them. */
+  const withdrawn = shallowReactive(new Map<string, { record: AgentRecord; index: number }>())
+  const agents = computed(() => (withdrawn.size > 0 ? listed.value.filter(({ id }) => !withdrawn.has(id)) : listed.value))
   const agentsLoading = ref(false)
   const agentKeyword = ref('')
   const { activeAgentId } = agent
 
-  const applyAgents = (listed: readonly AgentRecord[]) => { agents.value = listed }
+  const applyAgents = (told: readonly AgentRecord[]) => { listed.value = told }
+
+  function withdrawAgent(agentId: string): AgentWithdrawal {
+    const index = listed.value.findIndex(({ id }) => id === agentId)
+    const record = listed.value[index]
+    if (record) withdrawn.set(agentId, { record, index })
+    return {
+      confirm() {
+        applyAgents(listed.value.filter(({ id }) => id !== agentId))
+        withdrawn.delete(agentId)
+      },
+      takeBack() {
+        if (record && !listed.value.some(({ id }) => id === agentId)) applyAgents(listed.value.toSpliced(index, 0, record))
+        withdrawn.delete(agentId)
+      },
+    }
+  }
 
   async function loadAgents(refreshSkills = false): Promise<void> {
     agentsLoading.value = true
@@ -48,7 +68,7 @@ export function useAgentList({ agent, connection, chat, isChatOpen }: AgentListN
   }
 
   async function touchAgentWorkspaceOrder(agentId: string): Promise<void> {
-    applyAgents(moveAgentDirectlyAfterMain(agents.value, agentId))
+    applyAgents(moveAgentDirectlyAfterMain(listed.value, agentId))
     try {
       const answer = await launcher().agentTouch?.(agentId)
       if (answer?.success && answer.agents) applyAgents(answer.agents)
@@ -62,7 +82,7 @@ export function useAgentList({ agent, connection, chat, isChatOpen }: AgentListN
     agents, agentsLoading, agentKeyword, activeAgent,
     filteredAgents: computed(() => filterAgents(agents.value, agentKeyword.value)),
     activeAgentDisplayName: computed(() => resolveAgentName(activeAgent.value) || '当前智能体'),
-    loadAgents, applyAgents, selectAgent, touchAgentWorkspaceOrder,
+    loadAgents, applyAgents, withdrawAgent, selectAgent, touchAgentWorkspaceOrder,
   }
 }
 

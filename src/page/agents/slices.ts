@@ -1,6 +1,8 @@
 import type { ComputedRef, Ref } from 'vue'
-import type { AgentRecord, PresetInstallRequest } from '#bridge/agents.ts'
+import type { AgentRecord } from '#bridge/agents.ts'
+import type { ComingChannelState, FeishuChannelState, WeixinChannelState } from '#bridge/channels.ts'
 import type { AgentModelOption, CustomModelRequest } from '#bridge/config.ts'
+import type { OfficialAgent } from '#shared/officialAgents.ts'
 import { createSlice } from '../look/slice.ts'
 
 type Release = () => void
@@ -25,7 +27,7 @@ export const activeAgentSlice = createSlice<ActiveAgent>('active agent')
 /** What agents, skills and tasks need of the conversations; `workbench/slices.ts` hands it in. */
 export interface ChatPort {
   /** Shows the agent's chat and brings it up to date. */
-  load(options?: { force?: boolean; scrollToLatest?: boolean }): Promise<unknown>
+  load(options?: { force?: boolean; scrollToLatest?: boolean; skipBlockingRefresh?: boolean }): Promise<unknown>
   refreshHistory(options?: { silent?: boolean }): Promise<boolean>
   send(message: ChatRequest): Promise<boolean>
   scrollToLatest(): void
@@ -53,6 +55,13 @@ export interface ChatRequest {
 
 export interface AgentRuntimeStatus { busy: boolean; [detail: string]: unknown }
 
+export interface AgentWithdrawal {
+  /** It is gone for good. */
+  confirm(): void
+  /** It stands at its old place again. */
+  takeBack(): void
+}
+
 export interface AgentList {
   readonly agents: Readonly<Ref<readonly AgentRecord[]>>
   readonly agentsLoading: Flag
@@ -63,6 +72,8 @@ export interface AgentList {
   loadAgents(refreshSkills?: boolean): Promise<void>
   /** An answer of the host that carries the whole list. Agents whose deletion is under way stay out of it. */
   applyAgents(agents: readonly AgentRecord[]): void
+  /** Takes an agent off the list while its deletion is under way. */
+  withdrawAgent(agentId: string): AgentWithdrawal
   selectAgent(agentId: string): Promise<void>
   /** Whoever is written to stands next to the main agent: at once on the screen, then in the host's order. */
   touchAgentWorkspaceOrder(agentId: string): Promise<void>
@@ -79,7 +90,8 @@ export interface AgentLifecycle {
   readonly updatingAgentIdentity: Flag
   saveAgentIdentity(): Promise<void>
   readonly installingPresetAgentKey: Text
-  installOfficialPresetAgent(preset: PresetInstallRequest): Promise<boolean>
+  installOfficialPresetAgent(preset: OfficialAgent): Promise<boolean>
+  /** Fails with a text for the user when there is no agent to ask. */
   startSkillCreationViaChat(): Promise<void>
 }
 export const agentLifecycleSlice = createSlice<AgentLifecycle>('agent lifecycle')
@@ -119,6 +131,37 @@ export interface AgentModels {
   changeActiveAgentModel(value: string): Promise<boolean>
   setActiveAgentCustomModel(model: Omit<CustomModelRequest, 'agentId'>): Promise<boolean>
   deleteActiveAgentCustomModel(modelRef: string): Promise<boolean>
-  refreshActiveAgentModelOptions(options?: { force?: boolean; refreshCatalog?: boolean }): Promise<void>
+  /** Reads catalogue and choice anew, as each time the list of models opens. Failures are only shown with `notify`. */
+  refreshActiveAgentModelOptions(options?: { notify?: boolean }): Promise<void>
 }
 export const agentModelsSlice = createSlice<AgentModels>('agent models')
+
+/** The messaging channels of one agent; parts that are not known yet are empty. */
+export interface AgentChannelOverview {
+  agentId: string
+  feishu: Partial<FeishuChannelState>
+  weixin?: Partial<WeixinChannelState>
+  dingtalk: Partial<ComingChannelState>
+  wecom: Partial<ComingChannelState>
+}
+
+/** On which messengers the active agent listens. */
+export interface AgentChannels {
+  /** Replaced as a whole, never changed in place. */
+  readonly activeAgentChannelOverview: Readonly<Ref<AgentChannelOverview>>
+  readonly agentChannelsLoading: Flag
+  /** Nothing changes when the agent is no longer the active one. */
+  applyActiveAgentChannelOverview(overview: AgentChannelOverview | undefined, agentId?: string): AgentChannelOverview
+  loadActiveAgentChannels(): Promise<void>
+  /** Undefined when nothing could be read: then what is shown stays. */
+  syncActiveAgentChannelsSilently(): Promise<AgentChannelOverview | undefined>
+  /** A Weixin login that nobody has finished is forgotten. */
+  clearAgentUnboundWeixinLoginSession(agentId?: string): Promise<void>
+  readonly startingFeishuQr: Flag
+  startFeishuQrBinding(options?: { force?: boolean }): Promise<void>
+  readonly startingWeixinQr: Flag
+  startWeixinQrBinding(options?: { forceRebind?: boolean }): Promise<void>
+  resetAgentChannelDialogState(agentId?: string): void
+  openFeishuQrGuide(): Promise<void>
+}
+export const agentChannelsSlice = createSlice<AgentChannels>('agent channels')

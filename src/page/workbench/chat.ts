@@ -10,7 +10,7 @@ import type { Connection } from '../gateway/slices.ts'
 import type { Onboarding } from '../session/slices.ts'
 import { useActiveAgentSkills } from '../skills/activeAgentSkills.ts'
 import { importSkillPackage } from '../skills/localPackage.ts'
-import { activeAgentSkillsSlice } from '../skills/slices.ts'
+import { activeAgentSkillsSlice, type ActiveAgentSkills } from '../skills/slices.ts'
 
 export interface ChatNeeds {
   agent: ActiveAgent
@@ -20,7 +20,7 @@ export interface ChatNeeds {
   isChatOpen(): boolean
 }
 
-export function lendChat({ agent, agentList, connection, onboarding, isChatOpen }: ChatNeeds): ChatPort {
+export function lendChat({ agent, agentList, connection, onboarding, isChatOpen }: ChatNeeds): { chat: ChatPort; skills: Pick<ActiveAgentSkills, 'loadActiveAgentSkills'> } {
   const isOccupied = () => engine.conversation.chatExecutionBusy.value || engine.sending.stoppingAgentChat.value
   const skills = useActiveAgentSkills({ agent, isOccupied: () => isOccupied() || engine.sending.startingNewAgentChatSession.value })
   activeAgentSkillsSlice.lend(skills)
@@ -62,5 +62,5 @@ export function lendChat({ agent, agentList, connection, onboarding, isChatOpen 
   }))
   conversationSlice.lend(engine.conversation)
   sendingSlice.lend(engine.sending)
-  return engine.port
+  return { chat: engine.port, skills }
 }

@@ -2,8 +2,12 @@ import { computed, ref, watch } from 'vue'
 import { useVideoRewards } from '../account/rewards/flow.ts'
 import { useActiveAgent } from '../agents/activeAgent.ts'
 import { isPrimaryAgentRecord } from '../agents/agentFace.ts'
+import { useAgentLifecycle } from '../agents/agentLifecycle.ts'
 import { useAgentList } from '../agents/agentList.ts'
-import { activeAgentSlice, agentListSlice } from '../agents/slices.ts'
+import { useAgentChannels } from '../agents/channels.ts'
+import { useAgentDialogs } from '../agents/dialogs.ts'
+import { useAgentModels } from '../agents/models.ts'
+import { activeAgentSlice, agentChannelsSlice, agentDialogsSlice, agentLifecycleSlice, agentListSlice, agentModelsSlice } from '../agents/slices.ts'
 import { useConnection } from '../gateway/connection.ts'
 import { localizeRuntimeMessage } from '../gateway/localize.ts'
 import { connectionSlice } from '../gateway/slices.ts'
@@ -42,12 +46,22 @@ export function lendSlices() {
   const connection = connectionSlice.lend(useConnection({ activeAgentId: () => agent.activeAgentId.value }))
   const isChatOpen = () => places.activeMenu.value === 'chat'
   // What agents, skills and tasks need of the conversations; these in turn know the agents by the time they are asked.
-  const chat = lendChat({ agent, agentList: () => agentList, connection, onboarding, isChatOpen })
+  const { chat, skills } = lendChat({ agent, agentList: () => agentList, connection, onboarding, isChatOpen })
   const agentList = agentListSlice.lend(useAgentList({ agent, connection, chat, isChatOpen }))
   watch(agentList.agents, (agents) => {
     if (agents.some((each) => !isPrimaryAgentRecord(each))) onboarding.completeOnboardingTask('create-agent')
     if (agents.some(({ marketState }) => marketState?.source === 'official-market')) onboarding.completeOnboardingTask('install-market-agent')
   })
+
+  const models = useAgentModels({ activeAgent: agentList.activeAgent, connection })
+  agentModelsSlice.lend(models)
+  const channels = agentChannelsSlice.lend(useAgentChannels(agent, agentList))
+  const agentDialogs = agentDialogsSlice.lend(useAgentDialogs())
+  agentLifecycleSlice.lend(useAgentLifecycle({
+    agent, agentList, dialogs: agentDialogs, chat, onboarding, forget: models.forgetModelOf,
+    openChat: async () => { if (!isChatOpen()) await places.openMenu('chat') },
+    loadChannels: channels.loadActiveAgentChannels, loadSkills: skills.loadActiveAgentSkills,
+  }))
 
   const poll = useClientPoll(() => {
     void chat.syncScheduledResults()

@@ -1,0 +1,106 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { toast } from '../look/toast.ts'
+import { useActiveAgent } from './activeAgent.ts'
+import { useAgentLifecycle } from './agentLifecycle.ts'
+import { useAgentList } from './agentList.ts'
+import { useAgentDialogs } from './dialogs.ts'
+
+const confirm = vi.hoisted(() => ({ askToConfirm: vi.fn(async () => true) }))
+vi.mock('../look/confirm.ts', () => confirm)
+
+const agentsOf = (...ids: string[]) => ids.map((id) => ({ id, displayName: `${id} 号`, isMainAgent: id === 'main' }))
+const host: Record<string, ReturnType<typeof vi.fn>> = {}
+const chat = {
+  load: vi.fn(async () => undefined), send: vi.fn(async () => true), expectIntro: vi.fn(), withdrawIntro: vi.fn(), forget: vi.fn(),
+  refreshHistory: vi.fn(), scrollToLatest: vi.fn(), syncScheduledResults: vi.fn(), isBusy: vi.fn(), isOccupied: vi.fn(),
+}
+const said = { success: vi.spyOn(toast, 'success').mockReturnValue(), error: vi.spyOn(toast, 'error').mockReturnValue() }
+
+async function open(...ids: string[]) {
+  host.agentsList = vi.fn(async () => ({ success: true, agents: agentsOf(...ids) }))
+  const agent = useActiveAgent()
+  const agentList = useAgentList({ agent, connection: { clearGatewayError: vi.fn() }, chat, isChatOpen: () => true })
+  await agentList.loadAgents()
+  const dialogs = useAgentDialogs()
+  const lifecycle = useAgentLifecycle({
+    agent, agentList, dialogs, chat, onboarding: { completeOnboardingTask: () => true }, openChat: async () => undefined,
+    loadChannels: async () => undefined, loadSkills: async () => undefined, forget: vi.fn(),
+  })
+  return { agent, agentList, dialogs, lifecycle, seen: () => [agentList.agents.value.map(({ id }) => id).join(' '), agent.activeAgentId.value] }
+}
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  chat.send.mockResolvedValue(true)
+  vi.stubGlobal('launcher', host)
+})
+
+it('a deleted agent stays away whatever the host still lists, and comes back to its place when it could not be deleted', async () => {
+  const { agent, agentList, lifecycle, seen } = await open('main', 'a', 'b')
+  const answers: Array<(answer: object) => void> = []
+  host.agentsDelete = vi.fn(() => new Promise((resolve) => { answers.push(resolve) }))
+  agent.switchTo('a')
+  await lifecycle.deleteAgent('a')
+  expect(seen()).toEqual(['main b', 'main'])
+  agentList.applyAgents(agentsOf('main', 'a', 'b') as never)
+  await lifecycle.deleteAgent('a')
+  expect([seen()[0], answers.length, lifecycle.deletingAgentId.value]).toEqual(['main b', 1, 'a'])
+  answers.pop()!({ success: false, error: '删除被拒绝' })
+  await vi.waitFor(() => expect(said.error).toHaveBeenCalledWith('删除被拒绝'))
+  expect([...seen(), lifecycle.deletingAgentId.value]).toEqual(['main a b', 'a', ''])
+
+  await lifecycle.deleteAgent('a')
+  await agentList.selectAgent('b')
+  answers.pop()!({ success: false })
+  await vi.waitFor(() => expect(seen()).toEqual(['main a b', 'b']))
+
+  await lifecycle.deleteAgent('a')
+  answers.pop()!({ success: true })
+  await vi.waitFor(() => expect(said.success).toHaveBeenCalledWith('已删除智能体：a 号'))
+  expect([seen(), chat.forget.mock.calls]).toEqual([['main b', 'b'], [['a']]])
+})
+
+it('keeps the agent when the question is not answered, and needs none to be left', async () => {
+  const { lifecycle, seen } = await open('a')
+  host.agentsDelete = vi.fn(async () => ({ success: true, alreadyMissing: true }))
+  confirm.askToConfirm.mockResolvedValueOnce(false)
+  await lifecycle.deleteAgent('a')
+  expect(seen()).toEqual(['a', 'a'])
+  await lifecycle.deleteAgent('a')
+  await vi.waitFor(() => expect(said.success).toHaveBeenCalledWith('智能体已不存在，已清理本地残留'))
+  expect(seen()).toEqual(['', ''])
+})
+
+it('a new agent is told its duties without anybody seeing it, as soon as the gateway knows it', async () => {
+  vi.useFakeTimers()
+  const { dialogs, lifecycle, seen } = await open('main')
+  host.agentsCreate = vi.fn(async () => ({ success: true, agentId: 'n', agents: agentsOf('main', 'n') }))
+  chat.send.mockRejectedValueOnce(new Error('Agent "n" no longer exists in configuration')).mockRejectedValueOnce(new Error('No session found'))
+  Object.assign(dialogs.agentForm, { displayName: ' 小满 ', avatar: '', responsibilities: ' 每天提醒 ' })
+  await lifecycle.createAgent()
+  const told = '你的名字叫：小满，你需要通过多轮对话，让我明确：角色定位、能力范围、边界限制、语气等。沟通完成后，记得更新SOUL/USER/IDENTITY/MEMORY等内容\n\n我先简要描述一下你的核心职责：每天提醒'
+  expect([seen(), host.agentsCreate.mock.calls, dialogs.agentForm.displayName]).toEqual([['main n', 'n'], [[{ displayName: '小满', avatar: '' }]], ''])
+  expect(chat.expectIntro.mock.invocationCallOrder[0]).toBeLessThan(chat.load.mock.invocationCallOrder.at(-1)!)
+  expect(chat.expectIntro).toHaveBeenCalledWith('n', told)
+  await vi.advanceTimersByTimeAsync(949)
+  expect(chat.send).toHaveBeenCalledTimes(2)
+  await vi.advanceTimersByTimeAsync(1)
+  expect([chat.send.mock.calls.length, chat.withdrawIntro.mock.calls.length]).toEqual([3, 0])
+  vi.useRealTimers()
+})
+
+it.each([
+  ['another failure', 'points exhausted', false, ['开场白发送失败，请在输入框手动发送一条消息开始对话']], ['the user has gone on', 'not found', true, []],
+])('the introduction ends at once: %s', async (_why, failure, leaves, expected) => {
+  vi.useFakeTimers()
+  const { agent, dialogs, lifecycle } = await open('main')
+  host.agentsCreate = vi.fn(async () => ({ success: true, agentId: 'n', agents: agentsOf('main', 'n') }))
+  chat.send.mockRejectedValue(new Error(failure))
+  vi.spyOn(console, 'warn').mockReturnValue()
+  dialogs.agentForm.displayName = '小满'
+  await lifecycle.createAgent()
+  if (leaves) agent.switchTo('main')
+  await vi.advanceTimersByTimeAsync(5000)
+  expect([chat.send.mock.calls.length, chat.withdrawIntro.mock.calls, said.error.mock.calls.flat()]).toEqual([1, [['n']], expected])
+  vi.useRealTimers()
+})

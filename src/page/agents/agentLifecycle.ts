@@ -1,0 +1,182 @@
+/** Agents come, change and go. */
+import { computed, ref, shallowReactive } from 'vue'
+import type { AgentRecord } from '#bridge/agents.ts'
+import type { OfficialAgent } from '#shared/officialAgents.ts'
+import { localizeRuntimeMessage } from '../gateway/localize.ts'
+import { expectAnswer } from '../launcher/expectAnswer.ts'
+import { launcher } from '../launcher/launcher.ts'
+import { askToConfirm } from '../look/confirm.ts'
+import { describeFailure, toast } from '../look/toast.ts'
+import type { Onboarding } from '../session/slices.ts'
+import { isPrimaryAgentRecord, resolveAgentName } from './agentFace.ts'
+import { buildIntroduction, introduceAgent } from './introduction.ts'
+import type { ActiveAgent, AgentDialogs, AgentLifecycle, AgentList, AgentWithdrawal, ChatPort } from './slices.ts'
+
+export interface AgentLifecycleNeeds {
+  agent: ActiveAgent
+  agentList: AgentList
+  dialogs: AgentDialogs
+  chat: ChatPort
+  onboarding: Pick<Onboarding, 'completeOnboardingTask'>
+  /** Brings the place with the conversations on the screen, unless it is there. */
+  openChat(): Promise<void>
+  loadChannels(): Promise<void>
+  loadSkills(): Promise<unknown>
+  /** What else the workbench knows of an agent that is gone. */
+  forget(agentId: string): void
+}
+
+export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
+  const { agent, agentList, dialogs, chat, onboarding, openChat } = needs
+  const { agents } = agentList
+  const { activeAgentId } = agent
+  const creatingAgent = ref(false)
+  const updatingAgentIdentity = ref(false)
+  const installingPresetAgentKey = ref('')
+  const deleting = shallowReactive(new Set<string>())
+
+  const fail = (error: unknown, fallback: string) => toast.error(localizeRuntimeMessage(describeFailure(error, ''), fallback))
+  const warn = (warning: string | undefined) => { if (warning?.trim()) toast.warning(warning) }
+
+  async function createAgent(): Promise<void> {
+    if (creatingAgent.value) return
+    creatingAgent.value = true
+    try {
+      const { displayName, avatar, responsibilities } = dialogs.agentForm
+      const name = displayName.trim()
+      if (!name) throw new Error('请先填写智能体昵称')
+      // The duties go to the agent itself, not to the host.
+      const answer = await expectAnswer(launcher().agentsCreate?.({ displayName: name, avatar: avatar.trim() }), '创建智能体失败')
+      if (answer.agents) agentList.applyAgents(answer.agents)
+      onboarding.completeOnboardingTask('create-agent')
+      toast.success(`已创建智能体：${name}`)
+      warn(answer.warning)
+      dialogs.showAgentDialog.value = false
+      dialogs.resetAgentForm()
+      if (answer.agentId) await beginWith(answer.agentId, buildIntroduction(name, responsibilities.trim()))
+    } catch (error) {
+      fail(error, '创建智能体失败')
+    } finally {
+      creatingAgent.value = false
+    }
+  }
+
+  async function beginWith(agentId: string, introduction: string): Promise<void> {
+    // Before anything of the chat is read or drawn: not even for a moment may the text show.
+    chat.expectIntro(agentId, introduction)
+    agent.switchTo(agentId)
+    agent.setAgentTab('chat')
+    await openChat()
+    await chat.load({ scrollToLatest: true, skipBlockingRefresh: true })
+    void introduceAgent({ agent, chat }, agentId, introduction)
+  }
+
+  async function installOfficialPresetAgent(preset: OfficialAgent): Promise<boolean> {
+    const agentId = preset.agentId.trim()
+    if (!agentId || installingPresetAgentKey.value) return false
+    installingPresetAgentKey.value = agentId
+    try {
+      const { agentName, packageUrl, icon, latestVersionId, intro, tags, scenes } = preset
+      const answer = await expectAnswer(launcher().agentsInstallPreset?.({
+        agentId, displayName: agentName.trim(), packageUrl, avatar: icon, icon, latestVersionId, intro, tags: [...tags], scenes: [...scenes],
+      }), '安装官方推荐智能体失败')
+      if (answer.agents) agentList.applyAgents(answer.agents)
+      dialogs.showPresetAgentDialog.value = false
+      onboarding.completeOnboardingTask('create-agent')
+      agent.setAgentTab('chat')
+      await openChat()
+      if (answer.agentId) await agentList.selectAgent(answer.agentId)
+      toast.success(`已添加官方智能体：${agentName.trim() || answer.agentId || agentId}`)
+      warn(answer.warning)
+      return true
+    } catch (error) {
+      fail(error, '安装官方推荐智能体失败')
+      return false
+    } finally {
+      installingPresetAgentKey.value = ''
+    }
+  }
+
+  async function startSkillCreationViaChat(): Promise<void> {
+    const target = agents.value.find(({ isDefault }) => isDefault) ?? agents.value[0]
+    if (!target) throw new Error('当前没有可用的智能体，请先创建智能体')
+    await openChat()
+    await agentList.selectAgent(target.id)
+    await chat.load()
+    await chat.send({ agentId: target.id, body: '来创建一个技能，请询问我这个技能需要干什么', clearComposer: false })
+  }
+
+  // ---- deleting
+
+  async function deleteAgent(chosen: AgentRecord | string): Promise<void> {
+    const agentId = (typeof chosen === 'string' ? chosen : chosen.id).trim()
+    if (!agentId || deleting.has(agentId)) return
+    const name = resolveAgentName(typeof chosen === 'string' ? agents.value.find(({ id }) => id === agentId) : chosen) || agentId
+    const isSure = await askToConfirm({
+      title: '删除智能体', text: `确定要删除智能体“${name}”吗？此操作会清理对应状态目录。`, confirmText: '确认删除', danger: true, insists: true,
+    })
+    if (!isSure || deleting.has(agentId)) return
+    deleting.add(agentId)
+    const wasActive = activeAgentId.value === agentId
+    const withdrawal = agentList.withdrawAgent(agentId)
+    const fallbackId = (agents.value.find(isPrimaryAgentRecord) ?? agents.value[0])?.id ?? ''
+    if (wasActive) await leaveFor(fallbackId)
+    void deleteAgentInBackground(agentId, name, withdrawal, () => {
+      // Whoever has gone on meanwhile stays where they are.
+      if (wasActive && [fallbackId, ''].includes(activeAgentId.value)) void agentList.selectAgent(agentId)
+    })
+  }
+
+  async function leaveFor(agentId: string): Promise<void> {
+    if (agentId) await agentList.selectAgent(agentId)
+    else agent.switchTo('')
+    agent.setAgentTab('chat')
+  }
+
+  async function deleteAgentInBackground(agentId: string, name: string, withdrawal: AgentWithdrawal, goBack: () => void): Promise<void> {
+    try {
+      const { alreadyMissing } = await expectAnswer(launcher().agentsDelete?.(agentId), '删除失败')
+      withdrawal.confirm()
+      chat.forget(agentId)
+      needs.forget(agentId)
+      toast.success(alreadyMissing ? '智能体已不存在，已清理本地残留' : `已删除智能体：${name}`)
+    } catch (error) {
+      withdrawal.takeBack()
+      goBack()
+      fail(error, '删除失败')
+    } finally {
+      deleting.delete(agentId)
+    }
+  }
+
+  async function saveAgentIdentity(): Promise<void> {
+    if (updatingAgentIdentity.value) return
+    updatingAgentIdentity.value = true
+    try {
+      const { agentId, displayName, avatar } = dialogs.agentEditForm
+      const answer = await expectAnswer(launcher().agentsUpdateIdentity?.({ agentId, displayName: displayName.trim(), avatar: avatar.trim() }), '保存失败')
+      if (answer.agents) agentList.applyAgents(answer.agents)
+      // The dialog may have been closed and opened again for another agent.
+      if (dialogs.agentEditForm.agentId === agentId) dialogs.showAgentEditDialog.value = false
+      toast.success('智能体信息已更新')
+    } catch (error) {
+      fail(error, '保存失败')
+    } finally {
+      updatingAgentIdentity.value = false
+    }
+  }
+
+  async function handleAgentTabChange(tab: string): Promise<void> {
+    if (!activeAgentId.value) return
+    if (tab === 'channels') return needs.loadChannels()
+    if (!['basic', 'skills', 'chat'].includes(tab)) return void await needs.loadSkills()
+    agent.setAgentTab('chat')
+    await chat.load()
+  }
+
+  return {
+    handleAgentTabChange, creatingAgent, createAgent, updatingAgentIdentity, saveAgentIdentity,
+    deletingAgentId: computed(() => [...deleting].at(-1) ?? ''), deleteAgent,
+    installingPresetAgentKey, installOfficialPresetAgent, startSkillCreationViaChat,
+  }
+}

@@ -1,0 +1,39 @@
+/** A new agent speaks first. What it is told to begin with comes from the client, and no chat ever shows it. */
+import { describeFailure, toast } from '../look/toast.ts'
+import type { ActiveAgent, ChatPort } from './slices.ts'
+
+const WAITS_MS = [0, 350, 600, 900, 1500]
+/** The gateway doesn't know the agent or its session yet. */
+const NOT_KNOWN_YET = /no longer exists in configuration|no session found|not found/i
+
+export const buildIntroduction = (name: string, responsibilities: string): string =>
+  `你的名字叫：${name}，你需要通过多轮对话，让我明确：角色定位、能力范围、边界限制、语气等。沟通完成后，记得更新SOUL/USER/IDENTITY/MEMORY等内容`
+  + (responsibilities && `\n\n我先简要描述一下你的核心职责：${responsibilities}`)
+
+export interface IntroductionNeeds {
+  agent: Pick<ActiveAgent, 'activeAgentId'>
+  chat: Pick<ChatPort, 'send' | 'withdrawIntro'>
+}
+
+/** Stops without a word when the user goes on to another agent. */
+export async function introduceAgent({ agent, chat }: IntroductionNeeds, agentId: string, text: string): Promise<void> {
+  const isSent = await sendAgentIntroWithRetry(agentId, text, chat, () => agent.activeAgentId.value === agentId)
+  if (!isSent) chat.withdrawIntro(agentId)
+}
+
+async function sendAgentIntroWithRetry(agentId: string, body: string, chat: Pick<ChatPort, 'send'>, isOpen: () => boolean): Promise<boolean> {
+  let failure: unknown
+  for (const wait of WAITS_MS) {
+    if (wait > 0) await new Promise((resolve) => { setTimeout(resolve, wait) })
+    if (!isOpen()) return false
+    try {
+      return await chat.send({ agentId, body, clearComposer: false, showUserMessage: false, completeOnboarding: false, silentOnError: true, allowBusy: true })
+    } catch (error) {
+      failure = error
+      if (!NOT_KNOWN_YET.test(describeFailure(error, ''))) break
+    }
+  }
+  console.warn('[quelvar] agent intro send failed after retries:', failure)
+  if (isOpen()) toast.error('开场白发送失败，请在输入框手动发送一条消息开始对话')
+  return false
+}

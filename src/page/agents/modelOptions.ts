@@ -1,0 +1,70 @@
+import { ref, shallowRef } from 'vue'
+import type { AgentModelOption } from '#bridge/config.ts'
+import { resolveApiBaseUrl } from '../launcher/buildValues.ts'
+import { expectAnswer } from '../launcher/expectAnswer.ts'
+import { launcher } from '../launcher/launcher.ts'
+import { useLauncherStore } from '../launcher/launcherStore.ts'
+import { useUserStore } from '../session/user.ts'
+
+const FRESH_MS = 600_000
+
+export interface OptionsWish { force?: boolean; refreshCatalog?: boolean }
+
+/** The models that agents can be given. `onOtherCatalogue` is told when another list than before came. */
+export function useModelOptions(onOtherCatalogue: () => void) {
+  const user = useUserStore()
+  const store = useLauncherStore()
+  const agentModelOptions = shallowRef<readonly AgentModelOption[]>([])
+  const defaultAgentModelValue = ref('')
+  const agentModelsLoading = ref(false)
+  /** 0: the next load asks the host. */
+  let loadedAt = 0
+  let flight: Promise<void> | undefined
+
+  const hasOptions = () => agentModelOptions.value.length > 0 || defaultAgentModelValue.value !== ''
+
+  async function askHost(refreshCatalog: boolean, force: boolean, isWanted: () => boolean): Promise<void> {
+    const hadOptions = hasOptions()
+    const before = describeCatalogue(defaultAgentModelValue.value, agentModelOptions.value)
+    try {
+      const answer = await expectAnswer(
+        launcher().agentModelsList?.({ force, refreshCatalog, modelType: 'text', token: user.token.trim(), apiBaseUrl: resolveApiBaseUrl() }), '读取模型配置失败',
+      )
+      if (!isWanted()) return
+      if (describeCatalogue(answer.defaultModel, answer.models) !== before) onOtherCatalogue()
+      agentModelOptions.value = answer.models
+      defaultAgentModelValue.value = answer.defaultModel.trim()
+      loadedAt = Date.now()
+      store.setClientModelCatalog({ modelType: 'text', syncedAt: answer.syncedAt || loadedAt, models: answer.models })
+    } catch (error) {
+      if (isWanted() && !hadOptions) agentModelOptions.value = []
+      throw error
+    }
+  }
+
+  /** One load at a time; a forced one takes the place of an older one. */
+  function loadAgentModelOptions({ force = false, refreshCatalog = false }: OptionsWish = {}): Promise<void> {
+    const isForced = force || refreshCatalog
+    if (!isForced && hasOptions() && Date.now() - loadedAt < FRESH_MS) return Promise.resolve()
+    if (!isForced && flight) return flight
+    agentModelsLoading.value = true
+    store.setClientModelCatalogLoading(true)
+    const begun: Promise<void> = askHost(refreshCatalog, isForced, () => flight === begun).finally(() => {
+      if (flight !== begun) return
+      flight = undefined
+      agentModelsLoading.value = false
+      store.setClientModelCatalogLoading(false)
+    })
+    return flight = begun
+  }
+
+  return {
+    agentModelOptions, defaultAgentModelValue, agentModelsLoading, loadAgentModelOptions,
+    /** Before a choice is changed; whether the load fails is its own matter. */
+    waitForOptions: () => flight?.catch(() => undefined),
+    invalidate() { loadedAt = 0 },
+  }
+}
+
+const describeCatalogue = (defaultModel: string, models: readonly AgentModelOption[]): string =>
+  JSON.stringify([defaultModel.trim(), ...models.map(({ value, fullModelId, label }) => [value || fullModelId, label])])
