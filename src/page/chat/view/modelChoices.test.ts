@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import type { AgentModelOption } from '#bridge/config.ts'
 import { AGENT_MODEL_INHERIT_VALUE } from '../../agents/slices.ts'
 import { readCustomModelForm, validateCustomModelForm } from './customModelForm.ts'
-import { readModelChoices, resolveModelDiscountLabel, resolveModelPriceTier } from './modelOptions.ts'
+import { readModelChoices, resolveModelDiscountLabel, resolveModelPriceTier } from './modelChoices.ts'
 
 it.each([
   [0.8, '8折'], [8, '8折'], [80, '8折'], [8.5, '8.5折'], [0.05, '0.5折'], [0.995, ''], [1, ''], [10, ''], [150, ''], [0, ''], [undefined, ''],
