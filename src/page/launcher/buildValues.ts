@@ -24,3 +24,9 @@ export function resolveAppBuild(): number {
 /** The picture of the official account's QR code, on the maker's public image host. */
 export const resolveOfficialAccountQrUrl = (): string =>
   readSetting('officialAccountQrUrl', import.meta.env.VITE_OFFICIAL_ACCOUNT_QR_URL)
+
+/** The outside market of skills that the skills page leads to. */
+export const resolveSkillhubUrl = (): string => readSetting('skillhubUrl', import.meta.env.VITE_SKILLHUB_URL)
+
+/** The package of the one skill that a build without a service can install; empty when there is none. */
+export const resolveBuiltInSkillPackageUrl = (): string => import.meta.env.VITE_BUILT_IN_SKILL_PACKAGE_URL?.trim() ?? ''
