@@ -28,3 +28,9 @@ export const resolveOfficialAccountQrUrl = (): string =>
 
 /** Scheme and host under which whatever is shared can be read by everybody. */
 export const resolvePublicShareUrlHost = (): string => readSetting('publicShareUrlHost', PUBLIC_SHARE_URL_HOST).replace(/\/+$/, '')
+
+/** The outside market of skills that the skills page leads to. */
+export const resolveSkillhubUrl = (): string => readSetting('skillhubUrl', import.meta.env.VITE_SKILLHUB_URL)
+
+/** The package of the one skill that a build without a service can install; empty when there is none. */
+export const resolveBuiltInSkillPackageUrl = (): string => import.meta.env.VITE_BUILT_IN_SKILL_PACKAGE_URL?.trim() ?? ''
