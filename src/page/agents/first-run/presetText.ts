@@ -15,3 +15,9 @@ const OWN_PICTURES = new Map(OFFICIAL_PRESET_AGENTS.map((preset) => [preset.icon
 export const resolvePresetPicture = ({ icon }: Pick<OfficialAgent, 'icon'>): string => OWN_PICTURES.get(icon) || icon
 
 export const getPresetInitial = ({ agentName }: Pick<OfficialAgent, 'agentName'>): string => ([...agentName.trim()][0] ?? 'A').toUpperCase()
+
+/** "研究·问渠" is called 问渠. */
+export function resolveCampJourneyName({ agentName }: Pick<OfficialAgent, 'agentName'>): string {
+  const name = agentName.trim()
+  return name.split('·').at(-1)!.trim() || name
+}
