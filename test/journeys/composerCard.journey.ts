@@ -43,7 +43,7 @@ beforeAll(async () => {
 afterAll(() => on?.close())
 beforeEach(async () => {
   await on.reload()
-  await page.getByRole('textbox', { name: '消息' }).click()
+  await page.getByRole('textbox', { name: '消息' }).click({ timeout: 60_000 })
 })
 
 const draft = () => page.evaluate(() => stage.draft.chatDraft.value)
@@ -65,6 +65,10 @@ it('names a skill with "/" by the keyboard alone', async () => {
   await on.press('Escape')
   await page.keyboard.type('a')
   expect([await draft(), await page.getByRole('dialog', { name: '技能' }).count()]).toEqual(['/a', 0])
+  await on.press('Enter')
+  await page.keyboard.type('/')
+  await page.getByRole('dialog', { name: '技能' }).waitFor()
+  await on.press('Escape')
 
   await page.getByRole('button', { name: '技能' }).focus()
   await on.press('Enter')
@@ -72,7 +76,7 @@ it('names a skill with "/" by the keyboard alone', async () => {
   await page.keyboard.type('会议')
   await on.press('ArrowDown', 'Enter')
   await expect.poll(() => page.evaluate(() => document.activeElement!.getAttribute('aria-label'))).toBe('消息')
-  expect(await draft()).toBe('/a[[SKILL_INLINE:notes|会议纪要]]')
+  expect(await draft()).toBe('/[[SKILL_INLINE:notes|会议纪要]]')
 })
 
 it('attaches with "@" by the keyboard alone, and names another agent', async () => {

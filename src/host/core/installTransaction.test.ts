@@ -1,10 +1,11 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { clientPaths } from './clientHome.ts'
 import { runInstall } from './installTransaction.ts'
 import { removeLeftovers } from './leftovers.ts'
+import { useMachine } from './machine.ts'
 
 let fixture: HostFixture
 let place: string
@@ -34,6 +35,18 @@ it('puts the new folder in place and leaves nothing else behind', async () => {
   await replaceOld(false)
   expect(contentOf('old')).toBe('after')
   expect(fs.readdirSync(place).sort()).toEqual(['made', 'old'])
+})
+
+it('waits where Windows refuses to move a folder that a scanner looks at', async () => {
+  const goBack = useMachine({ platform: 'win32' })
+  const { renameSync } = fs
+  let refusals = 2
+  const rename = vi.spyOn(fs, 'renameSync').mockImplementation((from, to) => {
+    if (refusals-- > 0) throw Object.assign(new Error('held'), { code: 'EBUSY' })
+    renameSync(from, to)
+  })
+  await replaceOld(false).finally(() => { rename.mockRestore(); goBack() })
+  expect(contentOf('old')).toBe('after')
 })
 
 it('tidies up after clients that were killed, and leaves alone what is theirs or under way', async () => {

@@ -27,14 +27,12 @@ it('the edited gateway refuses a second run of a job that waits, and writes an i
   const gateway = await startGateway({ entry: path.join(packageRoot, 'diriduzu.mjs') })
   try {
     const client = await gateway.connect()
-    const gate = path.join(folder, 'open')
-    await gateway.play({ scene: 'reply', steps: [{ tool: 'exec', args: { command: `until [ -e '${gate}' ]; do sleep 0.05; done` } }, { text: 'done' }] })
+    await gateway.play({ scene: 'reply', steps: [{ text: 'done', waitMs: 2000 }] })
     const job = { name: 'slow', agentId: 'main', payload: { kind: 'agentTurn', message: 'go' }, schedule: { kind: 'every', everyMs: 3_600_000 }, sessionTarget: 'isolated', delivery: { mode: 'none' } }
     const { id } = await client.request('cron.add', job) as { id: string }
     const run = () => client.request('cron.run', { id, mode: 'force' })
     const answers = await Promise.all([run(), run()])
     expect(answers).toMatchObject([{ ok: true, enqueued: true }, { ok: true, ran: false, reason: 'already-running' }])
-    fs.writeFileSync(gate, '')
     await expect.poll(async () => ((await client.request('cron.runs', { id, limit: 10 })) as { entries: unknown[] }).entries.length, { timeout: 10_000 }).toBe(1)
     expect(await run()).toMatchObject({ enqueued: true })
 

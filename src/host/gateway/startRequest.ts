@@ -25,7 +25,7 @@ import { isGatewayControlRpcConnected, requestGatewayControlRpc } from './contro
 import { logToFile, yesNo } from './fileLog.ts'
 import { answerPortConflict, findForeignPortHolder, moveGateway } from './portConflict.ts'
 import { announceConsoleAddress, startPosixManagedGatewayRun } from './posixRun.ts'
-import { checkHttpServiceAccessible, probeGatewayControlRpcReady } from './probes.ts'
+import { checkHttpServiceAccessible, isOwnGatewaysAnswer, probeGatewayControlRpcReady, probeGatewayHandshake } from './probes.ts'
 import { WINDOWS_GATEWAY_RUNTIME_RELOAD_TIMEOUT_MS } from './reload.ts'
 import { createStartSteps, type ConfiguredProbe, type StartSteps } from './startSteps.ts'
 import { GATEWAY_RUN_ARGS, isGatewayPortTaken, type ManagedRunStart } from './trackedProcess.ts'
@@ -130,6 +130,11 @@ async function reuseRecentStart(reason: string): Promise<GatewayStartAnswer | un
   }
   const isControlReady = isGatewayControlRpcConnected()
     || await requestGatewayControlRpc('health', {}, { connectTimeoutMs: 3000, timeoutMs: 5000 }).then(() => true, () => false)
+  if (!isControlReady) {
+    const { url: address, token } = resolveGatewayConnectionInfo()
+    // Another program may have taken the port since.
+    if (!isOwnGatewaysAnswer(await probeGatewayHandshake(address, token))) return undefined
+  }
   logLine(`Detected a recent successful Gateway startup ${Math.round(ageMs / 1000)}s ago and the dashboard is still reachable; skipping redundant restart.`)
   updateCurrentDashboardUrl(url)
   logFile(`skipped ${told}`)

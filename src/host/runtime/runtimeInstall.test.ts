@@ -115,6 +115,7 @@ describe('a failed install', () => {
   it.each<[string, () => void, string]>([
     ['no extraction program', () => { pack(); writeManifest(entry({ archive: 'runtime.7Z' })) }, 'failed to extract 7z archive: no available 7z helper'],
     ['a killed extractor', () => { pack(); shipExtractor('kill -9 $$'); writeManifest(entry({ archive: 'runtime.7Z', extractor: 'bin/7zz' })) }, 'failed to extract 7z archive: exit SIGKILL'],
+    ['a full disk', () => { pack(); shipExtractor('echo "errno=28 : No space left on device" >&2; exit 2'); writeManifest(entry({ archive: 'runtime.7Z', extractor: 'bin/7zz' })) }, '磁盘空间不足，无法写入，请清理磁盘后重试'],
     ['a refusing extractor', () => { pack(); shipExtractor('echo disk full >&2; exit 2'); writeManifest(entry({ archive: 'runtime.7Z', extractor: 'bin/7zz' })) }, 'failed to extract 7z archive: disk full'],
     ['another version', () => { pack('2026.6.2'); shipExtractor(); writeManifest(entry({ archive: 'runtime.7Z', extractor: 'bin/7zz' })) }, 'bundled runtime content is incomplete or version mismatched'],
   ])('names the reason and keeps the old folder: %s', async (_case, prepare, reason) => {

@@ -56,7 +56,8 @@ export async function extract7zArchive(archive: string, destinationDir: string, 
     failure = await runExtractor(program, archivePath, destination)
     if (failure === '') return
   }
-  throw new Error(`failed to extract 7z archive: ${failure}`)
+  const isDiskFull = /no space left|not enough space|errno=28\b/i.test(failure)
+  throw Object.assign(new Error(`failed to extract 7z archive: ${failure}`), isDiskFull ? { code: 'ENOSPC', syscall: 'write' } : {})
 }
 
 /** The packaged runtime may be larger than what other archives are allowed to be. */

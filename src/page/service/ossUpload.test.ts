@@ -66,6 +66,11 @@ it.each<[string, string, string, UploadOptions, RegExp]>([
   expect(result.url).toBe(`https://files.example/${result.key.split('/').map(encodeURIComponent).join('/')}`)
 })
 
+it('gives an address that no quote ends', async () => {
+  const { url } = await uploadFileToOss(new File(['a'], "Tom's photo.png"), { preserveFileName: true })
+  expect(url).toBe('https://files.example/public/7/Tom%27s%20photo.png')
+})
+
 it('says what went wrong', async () => {
   const file = new File(['a'], 'a.txt')
   await expect(uploadFileToOss('a.txt')).rejects.toThrow('请选择需要上传的文件')

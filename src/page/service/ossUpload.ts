@@ -94,7 +94,8 @@ function buildObjectKey(file: File, signature: UploadSignature, options: UploadO
 function resolveUploadedUrl(host: string, key: string): string {
   const [place, name] = [host.replace(/\/+$/, ''), key.replace(/^\/+/, '')]
   if (!place || !name) throw new Error('OSS 上传地址无效')
-  return `${place}/${name.split('/').map(encodeURIComponent).join('/')}`
+  // Where the address stands in a text, a quote would end it.
+  return `${place}/${name.split('/').map(encodeURIComponent).join('/').replaceAll("'", '%27')}`
 }
 
 function resolveTimeout(timeout: unknown): number {

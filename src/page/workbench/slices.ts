@@ -29,6 +29,7 @@ import { lendChat } from './chat.ts'
 import { useClientPoll } from './clientPoll.ts'
 import { useNavigation } from './navigation.ts'
 import { useOfficialNoticeActions } from './noticeActions.ts'
+import { useSkillUpdateCheck } from './skillUpdateCheck.ts'
 import { useStartup } from './startup.ts'
 import { useUsageNotice } from './usageNotice.ts'
 
@@ -62,7 +63,7 @@ export function lendSlices() {
   agentLifecycleSlice.lend(useAgentLifecycle({
     agent, agentList, dialogs: agentDialogs, chat, onboarding, forget: models.forgetModelOf,
     openChat: async () => { if (!isChatOpen()) await places.openMenu('chat') },
-    loadChannels: channels.loadActiveAgentChannels, loadSkills: skills.loadActiveAgentSkills,
+    loadChannels: channels.loadActiveAgentChannels, loadSkills: skills.activeSkills.loadActiveAgentSkills,
   }))
 
   const poll = useClientPoll(() => {
@@ -70,6 +71,16 @@ export function lendSlices() {
     return updates.usesMacAutoUpdate.value || updates.restoreDownloadedUpdateState()
   })
   const startup = useStartup({ agent, agentList, connection, chat, navigation: places, poll })
+
+  places.onMenuChosen((key) => { if (key === 'skills') void skills.handleSkillsChosen() })
+  const isBindingPhone = () => {
+    const { feishu, weixin } = channels.activeAgentChannelOverview.value
+    return feishu.login?.active === true || weixin?.login?.active === true
+  }
+  const skillCheck = useSkillUpdateCheck({
+    isWindows: () => clientPlatform.value === 'windows', isBusy: () => chat.isOccupied() || isBindingPhone(), check: skills.checkForUpdates,
+  })
+  watch(startup.phase, (phase) => { if (phase === 'ready') skillCheck.schedule() })
 
   const updates = useWorkbenchUpdates({
     platform: clientPlatform, localize: localizeRuntimeMessage,
@@ -88,7 +99,7 @@ export function lendSlices() {
     ...places,
     clientPlatform,
     dashboardInitializing: startup.dashboardInitializing,
-    refreshActiveSection: () => agentList.loadAgents(true),
+    refreshActiveSection: () => (places.activeMenu.value === 'skills' ? skills.refreshSkills() : agentList.loadAgents(true)),
     imConversationUnreadTotal,
     imUnreadTotal: computed(() => (imConversationUnreadTotal.value ?? user.imSingleUnreadCount) + user.unreadSystemCount),
   })

@@ -15,10 +15,10 @@ export interface DraftNeeds {
 
 function describeSkill(skill: UnknownRecord, scope: SelectableSkill['scope']): SelectableSkill {
   const slug = readFirstText(skill.slug, skill.installableSlug, skill.name)
-  const [id, logo, icon, iconBg, iconColor, emoji] = [skill.id, skill.logo, skill.icon, skill.iconBg, skill.iconColor, skill.emoji].map(readText) as [string, string, string, string, string, string]
+  const text = (field: string) => readText(skill[field])
   return {
-    id, slug, scope, title: readFirstText(skill.title, skill.name, slug), intro: readFirstText(skill.intro, skill.summary, skill.description),
-    logo, icon, iconBg, iconColor, emoji,
+    id: text('id'), slug, scope, title: readFirstText(skill.title, skill.name, slug), intro: readFirstText(skill.intro, skill.summary, skill.description),
+    logo: text('logo'), icon: text('icon'), iconBg: text('iconBg'), iconColor: text('iconColor'), emoji: text('emoji'),
   }
 }
 

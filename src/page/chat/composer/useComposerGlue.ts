@@ -155,7 +155,12 @@ export function useComposerGlue({
     slash = undefined
     dismissedSlash = -1
   })
-  watch(sendingAgentChat, (isSending) => { if (isSending) resetChatReferencePanelState() })
+  watch(sendingAgentChat, (isSending) => {
+    if (!isSending) return
+    resetChatReferencePanelState()
+    // The next message begins at the same place, and its "/" is another one.
+    dismissedSlash = -1
+  })
 
   return {
     reference, focusChatComposer, handleChatComposerInput, handleChatComposerKeydownLocal, handleInsertSkillPill, handleInsertChatAgentMention, openCloudMaterialManager,

@@ -2,7 +2,8 @@ import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { AgentRecord } from '#bridge/agents.ts'
 import { toast } from '../../look/toast.ts'
-import { resolvePreviewContentRelativePath, useDocumentPreview } from './useDocumentPreview.ts'
+import { resolvePreviewContentRelativePath } from './previewedDocument.ts'
+import { useDocumentPreview } from './useDocumentPreview.ts'
 import { clampPanelWidth } from './usePreviewPanelWidth.ts'
 
 const agents = { a: { id: 'a', displayName: '陆衡', workspace: '/home/me/a' }, b: { id: 'b', displayName: '林序', workspace: '/home/me/b' } } as unknown as Record<string, AgentRecord>

@@ -150,4 +150,3 @@ export function usePreviewPanelWidth({ isDocumentOpen }: { isDocumentOpen: () =>
     },
   })
 }
-export type PreviewPanelWidth = ReturnType<typeof usePreviewPanelWidth>

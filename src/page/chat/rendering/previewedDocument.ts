@@ -1,0 +1,36 @@
+/** What the panel beside the conversation shows, and where documents come from. */
+import type { ContentPreviewMode } from '#bridge/agents.ts'
+import { CONTENT_FOLDER, normalizeContentRelativePath } from '../../files/contentFiles.ts'
+
+export const NO_DOCUMENT = {
+  open: false, loading: false, error: '',
+  /** Empty until the host has told what kind of file it is. */
+  mode: '' as ContentPreviewMode | '',
+  name: '', iconName: '', extension: '', size: 0, updatedAt: 0,
+  source: '' as 'local' | 'oss' | '',
+  /** The address of a remote document; path and workspace of one of this machine. */
+  url: '', localPath: '', workspacePath: '',
+  /** Set for a file in the folder of an agent's results. */
+  agentContentAgentId: '', agentContentRelativePath: '',
+  /** What is shown, by mode: Markdown, plain text, a whole page, the address of a page, the address of a medium. */
+  rawContent: '', textContent: '', richHtml: '', htmlUrl: '', mediaUrl: '',
+  shareBusy: '' as 'copy' | 'open' | '',
+}
+export type DocumentPreview = typeof NO_DOCUMENT
+
+/** The place inside an agent's folder of results that a path names; empty for any other. */
+export function resolvePreviewContentRelativePath(target: string, workspacePath: string): string {
+  const path = target.trim().replaceAll('\\', '/')
+  const root = `${workspacePath.trim().replace(/[\\/]+$/, '').replaceAll('\\', '/')}/${CONTENT_FOLDER}/`
+  const isInRoot = path.toLowerCase().startsWith(root.toLowerCase())
+  const rest = isInRoot ? path.slice(root.length) : /^(?:[a-z]:\/|[/~])/i.test(path) ? '' : /(?:^|\/)createContent\/(.*)/is.exec(path)?.[1] ?? ''
+  const place = workspacePath.trim() ? normalizeContentRelativePath(rest) : ''
+  return place.split('/').some((segment) => segment === '.' || segment === '..') ? '' : place
+}
+
+/** A foreign host: no token of ours goes there. */
+export async function fetchRemoteDocumentContent(url: string): Promise<string> {
+  const answer = await fetch(url, { cache: 'no-store', credentials: 'omit', referrerPolicy: 'no-referrer' })
+  if (!answer.ok) throw new Error(`加载失败（${answer.status}）`)
+  return answer.text()
+}
