@@ -21,9 +21,11 @@ export function useSkillUpdates({ agent: { activeAgentId }, installed, catalogue
   const readUpdateState = (skill: CatalogueSkill) => buildOfficialSkillUpdateState(installed.localSkillVersionIndex.value, skill)
 
   const checkInstalledOfficialSkillUpdates: SkillInstalling['checkInstalledOfficialSkillUpdates'] = async ({ bootstrap = false, force = false, lowPriority = false } = {}) => {
-    const isUnknown = installed.installedOfficialSkillIds.value.length === 0 && installed.localSkillVersionIndex.value.updatedAt === 0
+    const wasNeverBuilt = () => installed.localSkillVersionIndex.value.updatedAt === 0
     if (bootstrap || force) await installed.refreshLocalSkillVersionIndex({ bootstrap, force, lowPriority })
-    else if (isUnknown) await installed.refreshLocalSkillVersionIndex()
+    else if (wasNeverBuilt() && installed.installedOfficialSkillIds.value.length === 0) await installed.refreshLocalSkillVersionIndex()
+    // A load that was under way already, and that others shared with us, may not have been allowed to build it.
+    if (bootstrap && wasNeverBuilt()) await installed.refreshLocalSkillVersionIndex({ bootstrap, lowPriority })
     const records = await fetchOfficialSkillsByIds(installed.installedOfficialSkillIds.value)
     if (records.length > 0) catalogue.rememberOfficialSkills(records)
     return records.map((record): SkillUpdateCandidate => {

@@ -13,6 +13,7 @@ import { localizeRuntimeMessage } from '../gateway/localize.ts'
 import { connectionSlice } from '../gateway/slices.ts'
 import { officialNoticeActionsSlice } from '../im/noticeRedirect.ts'
 import { detectRendererPlatform } from '../launcher/platform.ts'
+import { openDialog } from '../look/openDialog.ts'
 import { useOverlays } from '../look/overlays.ts'
 import { usePointsDisplay } from '../payments/pointsDisplay.ts'
 import { resolveAccountId } from '../session/accountId.ts'
@@ -30,6 +31,7 @@ import { useNavigation } from './navigation.ts'
 import { useOfficialNoticeActions } from './noticeActions.ts'
 import { useSkillUpdateCheck } from './skillUpdateCheck.ts'
 import { useStartup } from './startup.ts'
+import { useUsageNotice } from './usageNotice.ts'
 
 /**
  * Makes everything that the workbench's screens share and lends it, in the order in which one thing needs another.
@@ -68,7 +70,7 @@ export function lendSlices() {
     void chat.syncScheduledResults()
     return updates.usesMacAutoUpdate.value || updates.restoreDownloadedUpdateState()
   })
-  const startup = useStartup({ agent, agentList, connection, chat, navigation: places, poll, hasFirstRunScreen: false })
+  const startup = useStartup({ agent, agentList, connection, chat, navigation: places, poll })
 
   places.onMenuChosen((key) => { if (key === 'skills') void skills.handleSkillsChosen() })
   const isBindingPhone = () => {
@@ -86,6 +88,7 @@ export function lendSlices() {
   })
   const overlays = useOverlays(() => startup.phase.value === 'ready' && !updates.forceUpdateRequired.value)
   const rewards = useVideoRewards({ overlays, points, afterNewUserVideo: () => markUsageNoticeEligible(resolveAccountId(user)) })
+  useUsageNotice(overlays, (accept) => openDialog(() => import('../agents/first-run/UsageNoticeDialog.vue'), { accept }))
   const updateEntry = useUpdateEntry(updates)
   clientUpdateSlice.lend(createClientUpdate(updates, updateEntry))
 

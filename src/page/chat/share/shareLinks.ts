@@ -33,7 +33,7 @@ async function uploadLocalShareFileReference(reference: string, workspacePath: s
   const isPreviewable = answer.fileType === 'markdown' && !answer.previewUnavailableReason
   return {
     referencePath: reference, path, name, url, meta: buildShareLocalFileMeta(name, answer.size),
-    previewId: isPreviewable ? `share-markdown-preview-${buildShareLocalFileCacheKey(path)}` : '', previewContent: answer.previewContent ?? '',
+    previewId: isPreviewable ? `share-markdown-preview-${buildShareLocalFileCacheKey(reference)}` : '', previewContent: answer.previewContent ?? '',
   }
 }
 

@@ -18,7 +18,7 @@ it('cuts a conversation into turns, and leaves out what is no conversation', () 
     say('assistant', 'hello'), say('user', 'q1'), say('assistant', 'trace', '[技能结果]\nok'), say('assistant', 'a1'), say('assistant', 'a2'),
     say('assistant', 'task', '早报', { idempotencyKey: 'cron:7:1' }), say('assistant', 'after'), say('user', 'empty', ' '), say('user', 'shown', '', { attachments: [picture] }),
     say('assistant', 'growing', '…', { streaming: true }), say('system', 'note'), say('assistant', 'work', '2 步', { groupedNoise: true }),
-  ])).toEqual([['hello'], ['q1', 'a1', 'a2'], ['task'], ['after'], ['shown']])
+  ]).map((group) => group.map(({ id }) => id))).toEqual([['hello'], ['q1', 'a1', 'a2'], ['task'], ['after'], ['shown']])
 })
 
 it.each([
@@ -50,9 +50,9 @@ describe('choosing', () => {
     expect(share.shareAllSelected.value).toBe(true)
     share.handleRequestShareMessage({ id: 'q2' })
     expect(share.selectedShareMessageIds.value).toEqual(['q1', 'a1'])
-    messages.value = messages.value.slice(1)
-    await nextTick()
-    expect(share.selectedShareMessageIds.value).toEqual(['a1'])
+    // The history has come, and knows the question by another id.
+    messages.value = [{ ...messages.value[0]!, id: 'history-1' }, ...messages.value.slice(1)]
+    expect(share.selectedShareMessageIds.value).toEqual(['history-1', 'a1'])
     messages.value = []
     await nextTick()
     expect(share.shareMode.value).toBe(false)
@@ -70,7 +70,7 @@ describe('choosing', () => {
     share.handleToggleShareMessage('q2')
     await made
     expect(copied).toEqual(['https://share.example/a.html'])
-    expect(createLink).toHaveBeenLastCalledWith({ messages: messages.value.slice(0, 2), agentName: 'main', workspacePath: '/w' })
+    expect(createLink).toHaveBeenLastCalledWith({ messages: messages.value.slice(0, 2), agentName: '全能助手·quel', workspacePath: '/w' })
     expect([share.shareMode.value, share.selectedShareMessageIds.value]).toEqual([true, ['q2', 'a2']])
   })
 })

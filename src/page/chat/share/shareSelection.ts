@@ -16,13 +16,13 @@ export function isShareableChatMessage(message: ChatRow): boolean {
 }
 
 /** A question and its answers are shared together; the result of a scheduled task stands alone. */
-export function buildShareSelectionGroups(messages: readonly ChatRow[]): string[][] {
-  const groups: string[][] = []
-  let open: string[] | undefined
+export function buildShareSelectionGroups(messages: readonly ChatRow[]): ChatRow[][] {
+  const groups: ChatRow[][] = []
+  let open: ChatRow[] | undefined
   for (const message of messages.filter(isShareableChatMessage)) {
     const standsAlone = isStandaloneCronMessage(message)
     if (!open || standsAlone || message.role === 'user') groups.push(open = [])
-    open.push(message.id)
+    open.push(message)
     if (standsAlone) open = undefined
   }
   return groups

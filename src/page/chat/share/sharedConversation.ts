@@ -49,11 +49,11 @@ function buildMessageHtml(message: SharedMessage): Markup {
   return html`<section class="share-message-row is-${role}"><article class="share-message-bubble ${role}">${buildMessageBodyHtml(message)}</article></section>`
 }
 
-/** Each document that the page can show, once. */
+/** Each document that the page can show, once; its place as the reply wrote it, which tells nothing more of this machine. */
 function collectPreviews(messages: readonly SharedMessage[]): SharePreview[] {
   const files = messages.flatMap(({ shareLocalFiles = [] }) => shareLocalFiles.filter(({ previewId }) => previewId))
-  return [...new Map(files.map((file) => [file.previewId, file])).values()].map(({ previewId, name, path, url, previewContent }) => ({
-    previewId, title: name, path, downloadUrl: url, downloadName: name,
+  return [...new Map(files.map((file) => [file.previewId, file])).values()].map(({ previewId, name, referencePath, url, previewContent }) => ({
+    previewId, title: name, path: referencePath, downloadUrl: url, downloadName: name,
     html: renderChatMarkdown(previewContent) || say('这个 Markdown 文档目前无法预览，请直接下载查看。').markup,
   }))
 }
