@@ -1,0 +1,83 @@
+import { effectScope, nextTick, reactive } from 'vue'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { ContentChange } from '#bridge/agents.ts'
+import { useContentFolder } from './contentFolder.ts'
+
+const settle = async () => { for (let turn = 0; turn < 20; turn++) await nextTick() }
+const file = (relativePath: string) => ({ name: relativePath.split('/').at(-1)!, relativePath, isDirectory: false })
+
+let scope = effectScope()
+let host: Record<string, ReturnType<typeof vi.fn>>
+let disk: Record<string, string[]>
+let tellChange: (change: Partial<ContentChange>) => void
+const panel = reactive({ agent: 'a', shown: true, active: '' })
+const told = vi.fn()
+const watcherCalls: string[] = []
+const open = () => scope.run(() => useContentFolder({
+  agentId: () => panel.agent, isShown: () => panel.shown, activePath: () => panel.active,
+  onActiveFileChanged: (path) => told('changed', path), onActiveFileMissing: (path) => told('missing', path),
+}))!
+beforeEach(() => {
+  vi.useFakeTimers()
+  scope = effectScope()
+  Object.assign(panel, { agent: 'a', shown: true, active: '' })
+  told.mockReset()
+  watcherCalls.length = 0
+  disk = { '': ['new.md'], reports: ['reports/may.md'] }
+  host = {
+    agentContentList: vi.fn(async ({ relativeDir }: { relativeDir: string }) => (disk[relativeDir]
+      ? { success: true, relativeDir, entries: disk[relativeDir].map(file) } : { success: false, error: '文件或目录不存在' })),
+    agentContentWatchStart: vi.fn(async (agentId: string) => { watcherCalls.push(`start ${agentId}`) }),
+    agentContentWatchStop: vi.fn(async () => { watcherCalls.push('stop') }),
+    onAgentContentChanged: vi.fn((listener) => { tellChange = listener; return () => undefined }),
+  }
+  vi.stubGlobal('launcher', host)
+})
+afterEach(() => { scope.stop(); vi.useRealTimers() })
+
+it('goes to the folder of the previewed file and tells when the file is gone from it', async () => {
+  const folder = open()
+  await settle()
+  panel.active = 'reports/may.md'
+  await settle()
+  expect([folder.directory.value, folder.entries.value.length, told.mock.calls.length]).toEqual(['reports', 1, 0])
+
+  disk.reports = []
+  tellChange({ agentId: 'a', paths: ['reports/may.md'] })
+  tellChange({ agentId: 'a', paths: [] })
+  tellChange({ agentId: 'b', paths: [] })
+  expect(told.mock.calls).toEqual([['changed', 'reports/may.md'], ['changed', 'reports/may.md']])
+  const asked = host.agentContentList!.mock.calls.length
+  await vi.advanceTimersByTimeAsync(119)
+  expect(host.agentContentList).toHaveBeenCalledTimes(asked)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(host.agentContentList).toHaveBeenCalledTimes(asked + 1)
+  expect(told).toHaveBeenLastCalledWith('missing', 'reports/may.md')
+
+  delete disk.reports
+  await folder.refresh()
+  expect([folder.error.value, folder.directory.value, folder.loading.value]).toEqual(['文件或目录不存在', 'reports', false])
+  await folder.openParent()
+  expect([folder.error.value, folder.entries.value.length]).toEqual(['', 1])
+})
+
+it('shows and watches only the agent that is in sight at last, also when its owner goes while the host still answers', async () => {
+  let answerFirst = (_answer: object) => undefined as void
+  host.agentContentList!.mockImplementationOnce(() => new Promise((resolve) => { answerFirst = resolve }))
+  const folder = open()
+  panel.agent = 'b'
+  await settle()
+  answerFirst({ success: true, relativeDir: 'of a', entries: [file('of a/x')] })
+  await settle()
+  expect([folder.directory.value, watcherCalls.filter((call) => call !== 'stop').at(-1)]).toEqual(['', 'start b'])
+
+  panel.shown = false
+  await settle()
+  expect([watcherCalls.at(-1), folder.entries.value.length]).toEqual(['stop', 1])
+
+  panel.shown = true
+  await nextTick()
+  scope.stop()
+  await settle()
+  expect(watcherCalls.at(-1)).toBe('stop')
+})

@@ -1,0 +1,105 @@
+/** The rule files of an agent's workspace, and what the user is writing into them. */
+import { computed, ref, shallowRef } from 'vue'
+import type { WorkspaceDocument } from '#bridge/agents.ts'
+import { formatAttachmentSize } from '#shared/chat/fileTypes.ts'
+import { expectAnswer } from '../launcher/expectAnswer.ts'
+import { launcher } from '../launcher/launcher.ts'
+import { describeFailure, toast } from '../look/toast.ts'
+
+export const WORKSPACE_CONFIG_FILES = ['AGENTS.md', 'SOUL.md', 'TOOLS.md', 'IDENTITY.md', 'USER.md', 'MEMORY.md'] as const
+export type WorkspaceFileName = (typeof WORKSPACE_CONFIG_FILES)[number]
+
+const OUTDATED_HOST = '当前客户端桥接未更新，请重启客户端后再试'
+const LOAD_FAILURE = '读取工作区配置失败'
+const SAVE_FAILURE = '保存失败'
+
+/** `stored` is the text on disk as last read or saved, `draft` what the editor holds. */
+interface EditedFile { name: WorkspaceFileName; size: number; updatedAt: number; stored: string; draft: string }
+export const isDirtyFile = ({ stored, draft }: EditedFile): boolean => stored !== draft
+
+const EMPTY: readonly EditedFile[] = WORKSPACE_CONFIG_FILES.map((name) => ({ name, size: 0, updatedAt: 0, stored: '', draft: '' }))
+
+export const formatFileSize = (bytes: number): string => formatAttachmentSize(bytes) || '0 B'
+
+export function formatRelativeTime(time: number, now = Date.now()): string {
+  if (!(time > 0)) return '未创建'
+  const minutes = Math.floor((now - time) / 60_000)
+  if (minutes < 1) return '刚刚'
+  if (minutes < 60) return `${minutes} 分钟前`
+  return minutes < 24 * 60 ? `${Math.floor(minutes / 60)} 小时前` : `${Math.floor(minutes / (24 * 60))} 天前`
+}
+
+export function useWorkspaceFiles(agentId: () => string) {
+  const files = shallowRef(EMPTY)
+  const activeName = ref<WorkspaceFileName>('AGENTS.md')
+  const loading = ref(false)
+  const saving = ref(false)
+  /** Why the files could not be read. An empty editor would pass for empty files, and saving would make it true. */
+  const failure = ref('')
+  /** Whose files are open. What was asked in an earlier sitting, perhaps for another agent, changes nothing in this one. */
+  let sitting = { agentId: '' }
+
+  const activeFile = computed(() => files.value.find(({ name }) => name === activeName.value)!)
+  function change(name: string, next: (file: EditedFile) => Partial<EditedFile>): void {
+    files.value = files.value.map((file) => (file.name === name ? { ...file, ...next(file) } : file))
+  }
+  const readDocument = ({ size, updatedAt, content }: WorkspaceDocument) => ({ size, updatedAt, stored: content })
+
+  function begin(agent: string) {
+    files.value = EMPTY
+    failure.value = ''
+    loading.value = saving.value = false
+    return sitting = { agentId: agent }
+  }
+  function reset(): void {
+    begin('')
+    activeName.value = 'AGENTS.md'
+  }
+
+  async function load(): Promise<void> {
+    const mine = begin(agentId())
+    const { agentWorkspaceMarkdownFiles } = launcher()
+    if (!mine.agentId) return toast.warning('当前智能体不可用')
+    if (!agentWorkspaceMarkdownFiles) return toast.error(OUTDATED_HOST)
+    loading.value = true
+    try {
+      const answer = await expectAnswer(agentWorkspaceMarkdownFiles(mine.agentId), LOAD_FAILURE)
+      if (mine !== sitting) return
+      files.value = EMPTY.map((empty) => {
+        const document = answer.files.find(({ fileName }) => fileName.trim() === empty.name)
+        return document ? { ...empty, ...readDocument(document), draft: document.content } : empty
+      })
+    } catch (error) {
+      if (mine !== sitting) return
+      failure.value = describeFailure(error, LOAD_FAILURE)
+      toast.error(failure.value)
+    }
+    loading.value = false
+  }
+
+  async function saveActiveFile(): Promise<void> {
+    const { name, draft: sent } = activeFile.value
+    if (saving.value || !isDirtyFile(activeFile.value)) return
+    const { agentWorkspaceMarkdownSave } = launcher()
+    if (!agentWorkspaceMarkdownSave) return toast.error(OUTDATED_HOST)
+    const mine = sitting
+    saving.value = true
+    try {
+      const { file } = await expectAnswer(agentWorkspaceMarkdownSave({ agentId: mine.agentId, fileName: name, content: sent }), SAVE_FAILURE)
+      toast.success(`${name} 已保存`)
+      const saved = file ? readDocument(file) : { stored: sent }
+      // What was typed meanwhile stays, and is still to be saved.
+      if (mine === sitting) change(name, ({ draft }) => ({ ...saved, draft: draft === sent ? saved.stored : draft }))
+    } catch (error) {
+      toast.error(describeFailure(error, SAVE_FAILURE))
+    }
+    if (mine === sitting) saving.value = false
+  }
+
+  return {
+    files, activeFile, loading, saving, failure, load, reset, saveActiveFile,
+    select: (name: WorkspaceFileName) => { activeName.value = name },
+    write: (text: string) => change(activeName.value, () => ({ draft: text })),
+    hasChanges: computed(() => files.value.some(isDirtyFile)),
+  }
+}
