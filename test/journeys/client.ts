@@ -81,6 +81,9 @@ export async function createUserMachine(serviceEnv: Record<string, string> = {},
         await browser?.close()
         browser = await chromium.connectOverCDP(address)
         opened.page = await findPage(browser)
+        // The driver takes every download for itself; here they are the client's.
+        const downloadPath = path.join(home, '.config', 'quelvar', 'downloads')
+        if (process.platform === 'linux') await (await browser.newBrowserCDPSession()).send('Browser.setDownloadBehavior', { behavior: 'allowAndName', downloadPath, eventsEnabled: true })
         opened.page.setDefaultTimeout(15_000)
         // Otherwise the driver would answer the questions that are the client's.
         opened.page.on('dialog', () => undefined)

@@ -6,6 +6,7 @@ import { useAttachments } from '../chat/attachments/useAttachments.ts'
 import { useDraft } from '../chat/composer/draft.ts'
 import { useChatEngine } from '../chat/engine/chatEngine.ts'
 import { attachmentsSlice, conversationSlice, draftSlice, referencesSlice, sendingSlice } from '../chat/slices.ts'
+import type { ActiveConversation } from '../chat/slices.ts'
 import type { Connection } from '../gateway/slices.ts'
 import type { Onboarding } from '../session/slices.ts'
 import { useActiveAgentSkills } from '../skills/activeAgentSkills.ts'
@@ -20,7 +21,7 @@ export interface ChatNeeds {
   isChatOpen(): boolean
 }
 
-export function lendChat({ agent, agentList, connection, onboarding, isChatOpen }: ChatNeeds): { chat: ChatPort; skills: Pick<ActiveAgentSkills, 'loadActiveAgentSkills'> } {
+export function lendChat({ agent, agentList, connection, onboarding, isChatOpen }: ChatNeeds): { chat: ChatPort; conversation: ActiveConversation; skills: Pick<ActiveAgentSkills, 'loadActiveAgentSkills'> } {
   const isOccupied = () => engine.conversation.chatExecutionBusy.value || engine.sending.stoppingAgentChat.value
   const skills = useActiveAgentSkills({ agent, isOccupied: () => isOccupied() || engine.sending.startingNewAgentChatSession.value })
   activeAgentSkillsSlice.lend(skills)
@@ -62,5 +63,5 @@ export function lendChat({ agent, agentList, connection, onboarding, isChatOpen 
   }))
   conversationSlice.lend(engine.conversation)
   sendingSlice.lend(engine.sending)
-  return { chat: engine.port, skills }
+  return { chat: engine.port, conversation: engine.conversation, skills }
 }
