@@ -11,6 +11,7 @@ type Ready = {
   staticConfig: string
   recommendedSkills: string
   officialAccountQr: string
+  shared: string
   certificateAuthority: string
   certificateAuthorityKeyHash: string
   toolFolder: string
@@ -61,6 +62,7 @@ export async function startLocalService(env: Record<string, string> = {}, output
       QUELVAR_WORKFLOWS: JSON.stringify(ready.workflows),
       RECOMMENDED_SKILLS_PACKAGE_URL: ready.recommendedSkills,
       QUELVAR_OFFICIAL_ACCOUNT_QR_URL: ready.officialAccountQr,
+      PUBLIC_SHARE_URL_HOST: ready.shared,
       DUZUHUB_SITE: ready.service,
       WEIXIN_DEFAULT_BASE_URL: ready.service,
       FEISHU_ACCOUNTS_URL: ready.service,

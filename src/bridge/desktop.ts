@@ -46,7 +46,14 @@ const browserRun = <Data>() => shapedRequest<[runKey?: string], [run: { runKey?:
 
 /** A path as text, or with the workspace that a relative one is taken from. */
 export type LocalPathRequest = string | { targetPath?: string; path?: string; workspace?: string }
-export type LocalPathState = { path: string; exists: boolean; isDirectory: boolean; isFile: boolean }
+export type LocalPathState = {
+  path: string
+  exists: boolean
+  isDirectory: boolean
+  isFile: boolean
+  /** It lies in the given workspace, every link followed. */
+  isInWorkspace: boolean
+}
 export type LocalDocument = { path: string; content: string; size: number }
 
 export type ShareUploadRequest = Exclude<LocalPathRequest, string> & {

@@ -40,6 +40,8 @@ export type BuildValues = {
   version?: string
   build?: string | number
   officialAccountQrUrl?: string
+  publicShareUrlHost?: string
+  skillhubUrl?: string
   /** Never part of a build: the keys are secrets of whoever runs the service. */
   workflows?: WorkflowSettings
 }

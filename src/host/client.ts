@@ -47,6 +47,8 @@ function describePage(version: string): ClientPage {
       llmApiBaseUrl: resolveExpectedDiriDuzuProviderBaseUrl(),
       version,
       ...(env.QUELVAR_OFFICIAL_ACCOUNT_QR_URL ? { officialAccountQrUrl: env.QUELVAR_OFFICIAL_ACCOUNT_QR_URL } : {}),
+      ...(env.PUBLIC_SHARE_URL_HOST ? { publicShareUrlHost: env.PUBLIC_SHARE_URL_HOST } : {}),
+      ...(env.QUELVAR_SKILLHUB_URL ? { skillhubUrl: env.QUELVAR_SKILLHUB_URL } : {}),
       workflows: readWorkflowSettings(),
     },
   }

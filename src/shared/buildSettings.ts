@@ -9,10 +9,18 @@ export const LEGACY_DIRIDUZU_PROVIDER_BASE_URLS = ['https://quelvar.tovenik.net/
 export const NODE_DOWNLOAD_PAGE = 'https://nodejs.org/zh-cn/download'
 /** Pictures and packages that anybody may fetch. */
 export const STATIC_FILES_ORIGIN = 'https://static.quelvar.example'
+/** Uploaded files again, under the address by which they are handed to others: the same path, readable by everybody. */
+export const PUBLIC_SHARE_URL_HOST = 'https://share.quelvar.example'
+/** Where people who were sent a shared page find the client. */
+export const DOWNLOAD_SITE = 'https://www.quelvar.example'
 /** The common logo of skills that bring none of their own. */
 export const DEFAULT_SKILL_MARKET_LOGO_URL = `${STATIC_FILES_ORIGIN}/images/skill-logo.png`
 /** The picture of the general assistant that every client starts with. */
 export const DEFAULT_MAIN_AGENT_LOGO_URL = `${STATIC_FILES_ORIGIN}/images/full_agent_logo.png`
+/** The folder with the messengers' icons. */
+export const CHANNEL_ICON_BASE_URL = `${STATIC_FILES_ORIGIN}/images`
+/** The package of an agent that is offered without one. */
+export const TEST_AGENT_PACKAGE_URL = `${STATIC_FILES_ORIGIN}/preset-agents/test-agent.zip`
 /** The public skill registry, and the mirror from which the package manager takes its tool. */
 export const DUZUHUB_SITE = 'https://duzuhub.quelvar.example'
 export const NPM_REGISTRY = 'https://packages.quelvar.example'

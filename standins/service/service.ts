@@ -41,6 +41,9 @@ import { madeObjects } from './storage/made.ts'
 import { storageHandler } from './storage/objects.ts'
 import { uploadRoutes } from './storage/signature.ts'
 
+/** A second name of the object storage, as people outside know it. */
+const SHARE_HOST = 'share.quelvar.localhost'
+
 export interface ServiceSettings {
   stateFolder: string
   /** 0 lets the system choose. */
@@ -100,7 +103,7 @@ export async function startService(settings: ServiceSettings) {
     else if (request.url?.startsWith('/ws/v1')) speech.upgrade(request, stream, head)
     else stream.destroy()
   })
-  const certificates = await certificatesFor([settings.filesHost, 'localhost', '127.0.0.1'], settings.stateFolder)
+  const certificates = await certificatesFor([settings.filesHost, SHARE_HOST, 'localhost', '127.0.0.1'], settings.stateFolder)
   const files = createSecureServer({ cert: certificates.certificate, key: certificates.key }, storageHandler(world, madeObjects))
 
   const closing = [closable(server), closable(files)]
@@ -121,6 +124,7 @@ export async function startService(settings: ServiceSettings) {
     ready: {
       service: world.apiUrl,
       storage: world.filesUrl,
+      shared: `https://${SHARE_HOST}:${filesPort}`,
       modelEndpoint: `${world.apiUrl}/api/llm/openai/v1`,
       staticConfig: `${world.filesUrl}/static/static_config.json`,
       officialAccountQr: `${world.filesUrl}/static/official-account.svg`,

@@ -38,7 +38,18 @@ function createDecoys(folder: string): { folder: string; opened: () => string[] 
   return { folder, opened: () => (fs.existsSync(notes) ? fs.readFileSync(notes, 'utf8').trim().split('\n') : []) }
 }
 
-/** A user's machine with nothing on it: an empty home, and the maker's service beside it. Only a newcomer is shown the tutorial at first. */
+/** Runs in the page: whoever has been here before has accepted the usage notice, under whatever number the service knows them. */
+function rememberNotice(): void {
+  const { getItem } = Storage.prototype
+  Storage.prototype.getItem = function (key) {
+    return getItem.call(this, key) ?? (key.startsWith('quelvar:usage-notice-acceptance:') ? '{"eligible":true,"acceptedContentVersion":2}' : null)
+  }
+}
+
+/**
+ * A user's machine with nothing on it: an empty home, and the maker's service beside it. Only a newcomer is led through
+ * the first run, the tutorial and the usage notice.
+ */
 export async function createUserMachine(serviceEnv: Record<string, string> = {}, { isNewcomer = false } = {}) {
   if (await isGatewayThere()) throw new Error(`Port ${GATEWAY_PORT} is taken: end the gateway that runs on this machine, the journeys bring their own.`)
   const root = fs.mkdtempSync(path.join(os.tmpdir(), 'quelvar-journey-'))
@@ -58,6 +69,11 @@ export async function createUserMachine(serviceEnv: Record<string, string> = {},
   }
   const tellService = (command: string, body: object = {}) => callControl(command, { method: 'POST', body: JSON.stringify(body), headers: { 'content-type': 'application/json' } })
   await tellService('/tutorials', { watched: !isNewcomer })
+  if (!isNewcomer) {
+    const workspace = path.join(home, '.quelagent', 'workspace')
+    fs.mkdirSync(workspace, { recursive: true })
+    fs.writeFileSync(path.join(workspace, 'quelvar.json'), '{"inited":true}')
+  }
 
   async function startClient({ browserArguments = '', ...env }: Record<string, string> = {}): Promise<Client> {
     const startedAt = Date.now()
@@ -85,6 +101,7 @@ export async function createUserMachine(serviceEnv: Record<string, string> = {},
         const downloadPath = path.join(home, '.config', 'quelvar', 'downloads')
         if (process.platform === 'linux') await (await browser.newBrowserCDPSession()).send('Browser.setDownloadBehavior', { behavior: 'allowAndName', downloadPath, eventsEnabled: true })
         opened.page.setDefaultTimeout(15_000)
+        if (!isNewcomer) for (const remember of [opened.page.addInitScript(rememberNotice), opened.page.evaluate(rememberNotice)]) await remember
         // Otherwise the driver would answer the questions that are the client's.
         opened.page.on('dialog', () => undefined)
         return opened.page

@@ -28,7 +28,7 @@ it('names the program that holds the port of the gateway, and takes it for no ga
 it('tells that the gateway does not start when it ends at once', async () => {
   onTestFailed(machine.explainFailure)
   const first = await machine.startClient()
-  await first.page.getByPlaceholder('输入消息').waitFor()
+  await first.page.getByRole('textbox', { name: '消息' }).waitFor()
   await first.quit()
   // It goes on running after its client.
   const gateway = Number(execFileSync('lsof', ['-t', '-iTCP:18789', '-sTCP:LISTEN'], { encoding: 'utf8' }))

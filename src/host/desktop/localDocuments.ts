@@ -4,9 +4,10 @@ import type { desktopChannels } from '#bridge/desktop.ts'
 import type { Handlers } from '#bridge/table.ts'
 import { answer } from '../core/answer.ts'
 import { clientPaths, ensureDirSync } from '../core/clientHome.ts'
+import { expandUserHomePath, isRealPathInside } from '../core/paths.ts'
 import { isFolder, openFolder } from '../core/places.ts'
 import { shell } from '../core/shellAccess.ts'
-import { resolveExistingOpenableLocalPath } from './localPaths.ts'
+import { normalizeLocalPathRequest, resolveExistingOpenableLocalPath } from './localPaths.ts'
 
 const MIB = 1024 * 1024
 const fromWorkspace = { allowWorkspaceRelative: true }
@@ -57,7 +58,11 @@ async function showItemInFolder(request: unknown) {
 function statLocalPath(request: unknown) {
   const { path: target } = resolveExistingOpenableLocalPath(request, fromWorkspace)
   const stats = fs.statSync(target, { throwIfNoEntry: false })
-  return { path: target, exists: stats !== undefined, isDirectory: stats?.isDirectory() ?? false, isFile: stats?.isFile() ?? false }
+  const workspace = expandUserHomePath(normalizeLocalPathRequest(request).workspace)
+  return {
+    path: target, exists: stats !== undefined, isDirectory: stats?.isDirectory() ?? false, isFile: stats?.isFile() ?? false,
+    isInWorkspace: path.isAbsolute(workspace) && isRealPathInside(workspace, target),
+  }
 }
 
 type LocalRequests = 'showItemInFolder' | 'statLocalPath' | 'readMarkdownFile' | 'readLocalHtmlFile'

@@ -1,4 +1,5 @@
 import type { BuildValues } from '#bridge/index.ts'
+import { PUBLIC_SHARE_URL_HOST } from '#shared/buildSettings.ts'
 import { launcher } from './launcher.ts'
 
 /**
@@ -24,3 +25,12 @@ export function resolveAppBuild(): number {
 /** The picture of the official account's QR code, on the maker's public image host. */
 export const resolveOfficialAccountQrUrl = (): string =>
   readSetting('officialAccountQrUrl', import.meta.env.VITE_OFFICIAL_ACCOUNT_QR_URL)
+
+/** Scheme and host under which whatever is shared can be read by everybody. */
+export const resolvePublicShareUrlHost = (): string => readSetting('publicShareUrlHost', PUBLIC_SHARE_URL_HOST).replace(/\/+$/, '')
+
+/** The outside market of skills that the skills page leads to. */
+export const resolveSkillhubUrl = (): string => readSetting('skillhubUrl', import.meta.env.VITE_SKILLHUB_URL)
+
+/** The package of the one skill that a build without a service can install; empty when there is none. */
+export const resolveBuiltInSkillPackageUrl = (): string => import.meta.env.VITE_BUILT_IN_SKILL_PACKAGE_URL?.trim() ?? ''

@@ -1,10 +1,11 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { request, RequestError } from '../service/request.ts'
+import { hasApiBaseUrl, request, RequestError } from '../service/request.ts'
 import {
-  buildInstalledSkillIndex, fetchOfficialSkills, fetchSkillCapabilities, findInstalledSkill, mergeCapabilitySkills, normalizeCapabilitySummary, normalizeSkillItem,
+  buildInstalledSkillIndex, fetchOfficialSkills, fetchOfficialSkillsByIds, fetchOfficialSkillDetail, fetchSkillCapabilities, findInstalledSkill, mergeCapabilitySkills,
 } from './catalogueClient.ts'
+import { normalizeCapabilitySummary, normalizeSkillItem } from './catalogueRecords.ts'
 
-vi.mock('../service/request.ts', async (load) => ({ ...await load<object>(), hasApiBaseUrl: () => true, request: { get: vi.fn(), post: vi.fn() } }))
+vi.mock('../service/request.ts', async (load) => ({ ...await load<object>(), hasApiBaseUrl: vi.fn(() => true), request: { get: vi.fn(), post: vi.fn() } }))
 beforeEach(() => { vi.clearAllMocks() })
 
 it.each([[{ totalPages: 3, pageNum: 3 }, false], [{ pageNum: 2, pageSize: 24, total: 48 }, false], [{ pageNum: 2, pageSize: 24, total: 49 }, true], [{}, false]])('%j has more pages: %s', async (page, hasMore) => {
@@ -38,4 +39,15 @@ it('finds an installed skill by its id, else by any of its names', () => {
 
 it('puts a newer copy in the place of the old one', () => {
   expect(mergeCapabilitySkills([{ id: 1, slug: 'a', title: '' }], [{ id: 2, slug: ' ', title: '' }, { id: 1, slug: 'a2', title: '' }, { slug: 'c', title: '' }]).map(({ slug }) => slug)).toEqual(['a2', 'c'])
+})
+
+it('offers three skills of its own without a service', async () => {
+  vi.mocked(hasApiBaseUrl).mockReturnValue(false)
+  const slugs = async (query: object) => (await fetchOfficialSkills(query)).records.map(({ slug }) => slug)
+  expect(await Promise.all([{ typeName: '办公效率' }, { pageNum: 2 }, { capabilityCode: 'x' }, { unclassified: true, installedIds: [3] }, { keyword: ' PPT ' }].map(slugs)))
+    .toEqual([['ppt-outline'], [], [], ['data-brief', 'image-gen', 'ppt-outline'], ['ppt-outline']])
+  expect((await fetchOfficialSkillsByIds([3, 1])).map(({ id }) => id)).toEqual([1, 3])
+  await expect(fetchOfficialSkillDetail(4)).rejects.toThrow('未找到技能详情')
+  await expect(fetchOfficialSkillDetail('abc')).rejects.toThrow('技能 ID 无效')
+  expect(request.get).not.toHaveBeenCalled()
 })

@@ -1,11 +1,11 @@
 /** The maker's catalogue of skills: pages of it, its capabilities, and which of its skills lie on this machine already. */
-import { isRecord, readFirstText, readList, readNumber, readRecord, readText, type UnknownRecord } from '#shared/values.ts'
+import { isRecord, readList, readNumber, readRecord, readText, type UnknownRecord } from '#shared/values.ts'
 import { unwrapResult } from '../service/envelope.ts'
 import { hasApiBaseUrl, request, RequestError } from '../service/request.ts'
-import type { CatalogueSkill } from './slices.ts'
+import { listBuiltInSkills, queryBuiltInSkills } from './builtInCatalogue.ts'
+import { normalizeCapabilitySummary, normalizeSkillItem, type CapabilitySummary } from './catalogueRecords.ts'
+import type { CatalogueSkill, SkillType } from './slices.ts'
 
-export interface SkillCapability { code: string; name: string; label: string; icon: string; sortOrder: number; clientVisible: true; skillCount: number }
-export interface CapabilitySummary { allCount: number; unclassifiedCount: number; items: SkillCapability[] }
 export interface SkillPage {
   records: CatalogueSkill[]
   total: number
@@ -25,60 +25,18 @@ export interface SkillQuery {
 }
 type Cancelling = { signal?: AbortSignal }
 
-/** The short words for the capabilities that the client knows, as long as the service calls them by the same name. */
-const DEFAULT_CAPABILITY_ACTIONS: ReadonlyMap<string, { name: string; label: string; icon: string }> = new Map([
-  ['image_generation', { name: '图片生成', label: '做图片', icon: 'icon-tupian' }],
-  ['video_generation', { name: '视频生成', label: '做视频', icon: 'icon-shipin' }],
-  ['music_generation', { name: '音乐生成', label: '做音乐', icon: 'icon-mofa' }],
-])
-
-const countOf = (value: unknown) => Math.max(0, readNumber(value))
-/** Zero stands for "none" in the catalogue. */
-const firstOf = (...values: unknown[]) => readFirstText(...values.filter((value) => value !== 0))
+/** Ids of the catalogue are positive numbers. */
+const readId = (value: unknown) => Math.max(0, readNumber(value))
+const normalizeSkillIdList = (ids: unknown): number[] => [...new Set(readList(ids).map(readId))].filter((id) => id > 0)
 const withoutEmpty = (fields: Record<string, string>) => Object.fromEntries(Object.entries(fields).map(([name, text]) => [name, text.trim()]).filter(([, text]) => text))
 
-export function normalizeSkillItem(value: unknown): CatalogueSkill {
-  const raw = readRecord(value)
-  const slug = firstOf(raw.slug, raw.id)
-  const title = firstOf(raw.title, raw.name)
-  const summary = firstOf(raw.description, raw.summary)
-  return {
-    id: (raw.id ?? '') as string | number, key: firstOf(raw.id, raw.key, slug), slug, title, summary, description: summary,
-    logo: firstOf(raw.logo, raw.logoUrl, raw.iconUrl), icon: firstOf(raw.icon, [...title][0], '技'),
-    iconBg: firstOf(raw.iconBg, 'rgba(37, 99, 235, 0.14)'), iconColor: firstOf(raw.iconColor, '#60a5fa'),
-    packageUrl: firstOf(raw.packageUrl, raw.ossUrl, raw.downloadUrl), badge: firstOf(raw.badge, '三方技能'), intro: firstOf(raw.intro, raw.description, raw.summary),
-    points: readList(raw.points).filter(Boolean).map(String), prompt: firstOf(raw.prompt),
-    previewImage: firstOf(raw.previewImage), previewLabel: firstOf(raw.previewLabel, raw.previewImage),
-    typeId: (raw.typeId ?? '') as string | number, typeName: firstOf(raw.typeName), version: firstOf(raw.version),
-    capabilityCodes: [...new Set(readList(raw.capabilityCodes).map(readText).filter(Boolean))],
-  }
-}
-
-/** Null when there is none. The service's order stays. */
-export function normalizeCapabilitySummary(value: unknown): CapabilitySummary | null {
-  const summary = readRecord(value)
-  if (!Array.isArray(summary.items)) return null
-  const byCode = new Map<string, SkillCapability>()
-  for (const item of summary.items.filter(isRecord)) {
-    const [code, name] = [readText(item.code), readText(item.name)]
-    if (!code || !name || item.clientVisible === false || byCode.has(code)) continue
-    const known = DEFAULT_CAPABILITY_ACTIONS.get(code)
-    byCode.set(code, {
-      code, name, label: known?.name === name ? known.label : name, icon: known?.icon ?? 'icon-mofa',
-      sortOrder: readNumber(item.sortOrder), clientVisible: true, skillCount: countOf(item.skillCount),
-    })
-  }
-  return { allCount: countOf(summary.allCount), unclassifiedCount: countOf(summary.unclassifiedCount), items: [...byCode.values()] }
-}
-
 export async function fetchOfficialSkills(query: SkillQuery = {}, { signal }: Cancelling = {}): Promise<SkillPage> {
-  const { keyword = '', typeName = '', capabilityCode = '', unclassified } = query
-  if (capabilityCode.trim() && unclassified === true) throw new Error('能力分类与未归类筛选不能同时使用')
-  const [pageNum, pageSize] = [query.pageNum || 1, query.pageSize || 24]
-  const body = {
-    pageNum, pageSize, installedIds: [...new Set(readList(query.installedIds).map(readNumber))].filter((id) => id > 0),
-    ...withoutEmpty({ keyword, typeName, capabilityCode }), ...(unclassified === true && { unclassified }),
-  }
+  const [keyword = '', typeName = '', capabilityCode = ''] = [query.keyword, query.typeName, query.capabilityCode].map((text) => text?.trim())
+  const unclassified = query.unclassified === true
+  if (capabilityCode && unclassified) throw new Error('能力分类与未归类筛选不能同时使用')
+  const [pageNum, pageSize, installedIds] = [query.pageNum || 1, query.pageSize || 24, normalizeSkillIdList(query.installedIds)]
+  if (!hasApiBaseUrl()) return queryBuiltInSkills({ keyword, typeName, capabilityCode, unclassified, pageNum, pageSize, installedIds })
+  const body = { pageNum, pageSize, installedIds, ...withoutEmpty({ keyword, typeName, capabilityCode }), ...(unclassified && { unclassified }) }
   const answer = readRecord(unwrapResult(await request.post('/api/skills', body, signal ? { signal } : {}), '读取技能市场失败'))
   const page = readRecord(answer.page)
   const shown = { total: readNumber(page.total), pageNum: readNumber(page.pageNum) || pageNum, pageSize: readNumber(page.pageSize) || pageSize }
@@ -100,6 +58,36 @@ export async function fetchSkillCapabilities({ keyword = '', typeName = '' }: Pi
     if (!(error instanceof RequestError) || error.status !== 404) throw error
   }
   return (await fetchOfficialSkills({ keyword, typeName, pageSize: 1 }, signal ? { signal } : {})).capabilitySummary
+}
+
+/** The categories, in the service's order. */
+export async function fetchOfficialSkillTypes(): Promise<SkillType[]> {
+  if (!hasApiBaseUrl()) return listBuiltInSkills().map(({ typeId = '', typeName = '' }) => ({ id: typeId, name: typeName, description: '' }))
+  const types = readList(unwrapResult(await request.get('/api/skills/types'), '读取技能分类失败')).filter(isRecord)
+  return types.map(({ id, name, description }) => ({ id: (id ?? name ?? '') as string | number, name: readText(name), description: readText(description) }))
+    .filter(({ name }) => name)
+}
+
+export async function fetchOfficialSkillDetail(skillId: unknown): Promise<CatalogueSkill> {
+  const id = readId(skillId)
+  if (id === 0) throw new Error('技能 ID 无效')
+  if (hasApiBaseUrl()) return normalizeSkillItem(unwrapResult(await request.get(`/api/skills/${id}`), '读取技能详情失败'))
+  const skill = listBuiltInSkills().find((known) => known.id === id)
+  if (!skill) throw new Error('未找到技能详情')
+  return skill
+}
+
+export async function fetchOfficialSkillsByIds(skillIds: unknown): Promise<CatalogueSkill[]> {
+  const ids = normalizeSkillIdList(skillIds)
+  if (ids.length === 0) return []
+  if (!hasApiBaseUrl()) return listBuiltInSkills().filter(({ id }) => ids.includes(Number(id)))
+  return readList(unwrapResult(await request.post('/api/skills/ids', { ids }), '读取默认技能失败')).map(normalizeSkillItem)
+}
+
+/** Counts a download. Nobody waits for it, and nobody misses it. */
+export async function recordSkillDownload(skillId: unknown): Promise<void> {
+  const id = readId(skillId)
+  if (id > 0 && hasApiBaseUrl()) await request.post(`/api/skills/${id}/download`).catch(() => undefined)
 }
 
 // ---- what lies on this machine

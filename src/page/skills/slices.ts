@@ -1,32 +1,57 @@
 import type { ComputedRef, Ref } from 'vue'
-import type { InstalledSkillIndex, PrivateSkillSummary, SkillMarketFields, SkillRecord, WorkspaceSkillRecord } from '#bridge/skills.ts'
+import type {
+  CatalogueId, InstalledSkillIndex, InstalledSkillIndexEntry, PrivateSkillSummary, SkillMarketFields, SkillRecord, WorkspaceSkillRecord,
+} from '#bridge/skills.ts'
 import { createSlice } from '../look/slice.ts'
 
 type Flag = Readonly<Ref<boolean>>
 type Text = Readonly<Ref<string>>
+
+export type SkillScope = 'global' | 'agent'
+/** Where a skill goes: to all agents, or with "agent" to the one of that id. */
+export interface SkillTarget { scope?: SkillScope; agentId?: string }
 
 /** A skill of the official catalogue. `installableSlug` is under which name it lies on this machine. */
 export interface CatalogueSkill extends Partial<SkillMarketFields> {
   slug: string
   title: string
   installableSlug?: string
-  installed?: boolean
-  installLabel?: string
-  [field: string]: unknown
+  capabilityCodes?: string[]
 }
-/** A skill on this machine, of all agents or of one. */
+export interface SkillInstallState { hasGlobal: boolean; hasAgent: boolean; /** Empty when it is installed nowhere. */ label: string }
+export interface SkillUpdateState {
+  hasUpdate: boolean
+  /** Every place where the skill is installed, and those that hold an older version. */
+  entries: readonly InstalledSkillIndexEntry[]
+  outdatedEntries: readonly InstalledSkillIndexEntry[]
+  remoteVersion: string
+  localVersion: string
+  label: string
+}
+/** A card of the skills page. */
+export interface PlazaSkill extends CatalogueSkill {
+  installableSlug: string
+  installState: SkillInstallState
+  updateState: SkillUpdateState
+  installed: boolean
+}
+export interface SkillUpdateCandidate extends CatalogueSkill { updateState: SkillUpdateState; updateKey: string }
+
+/** A skill on this machine, of all agents or private to some. */
 export interface InstalledSkill extends Partial<SkillMarketFields> {
   slug: string
   title: string
   installableSlug: string
-  scope: 'global' | 'agent'
+  emoji?: string
+  scope: SkillScope
+  /** Only with the private skill of one certain agent. */
   agentId: string
+  agentsUsing: { id: string; displayName: string }[]
   scopeLabel: string
   itemKey: string
   usageCount: number
-  [field: string]: unknown
 }
-export interface SkillType { id: string | number; typeName: string; [field: string]: unknown }
+export interface SkillType { id: CatalogueId; name: string; description: string }
 
 /** What the active agent can use: its own skills and those of all agents. */
 export interface ActiveAgentSkills {
@@ -64,55 +89,76 @@ export interface SkillCatalogue {
   readonly officialSkillsLoading: Flag
   readonly officialSkillsLoadingMore: Flag
   readonly officialSkillsHasMore: Flag
-  readonly filteredRecommendedSkills: ComputedRef<readonly CatalogueSkill[]>
+  /** The last page could not be read. */
+  readonly officialSkillsFailed: Flag
+  readonly filteredRecommendedSkills: ComputedRef<readonly PlazaSkill[]>
+  /** A request during a load is dropped; when search or category changed meanwhile, the load itself begins anew at its end. */
   loadMoreOfficialSkills(options?: { reset?: boolean }): Promise<void>
   refreshOfficialSkills(): Promise<void>
   refreshOfficialSkillTypes(): Promise<void>
-  enrichRecommendedSkillItem(skill: CatalogueSkill): CatalogueSkill
 }
 export const skillCatalogueSlice = createSlice<SkillCatalogue>('skill catalogue')
 
+/** What changes the skills of this machine. Each tells the user how it went; the texts name the skill at work, else they are empty. */
 export interface SkillInstalling {
   readonly installingSkill: Text
   readonly updatingSkillKey: Text
   readonly removingGlobalSkill: Text
   readonly removingAgentSkill: Text
+  /** Asks first for whom. */
   installRecommendedSkill(skill: CatalogueSkill): void
   installRecommendedSkillGlobally(skill: CatalogueSkill): Promise<boolean>
   installRecommendedSkillToAgent(skill: CatalogueSkill, agentId?: string): Promise<boolean>
-  installLocalSkillPackage(filePath: string, options?: { scope?: 'global' | 'agent'; agentId?: string }): Promise<boolean>
+  installLocalSkillPackage(filePath: string, target?: SkillTarget): Promise<boolean>
   updateOfficialSkillFromCard(skill: CatalogueSkill, options?: { notify?: boolean }): Promise<boolean>
-  updateOfficialSkillsBatch(skills: readonly CatalogueSkill[]): Promise<{ succeeded: number; failed: number }>
-  checkInstalledOfficialSkillUpdates(options?: { bootstrap?: boolean; force?: boolean; lowPriority?: boolean }): Promise<readonly CatalogueSkill[]>
-  promptInstalledSkillUpdates(options?: { source?: string; force?: boolean; checkOptions?: { bootstrap?: boolean; lowPriority?: boolean } }): Promise<readonly CatalogueSkill[]>
+  updateOfficialSkillsBatch(skills: readonly CatalogueSkill[]): Promise<{ success: boolean; successCount: number; failedCount: number }>
+  checkInstalledOfficialSkillUpdates(options?: SkillCheckOptions): Promise<readonly SkillUpdateCandidate[]>
+  /** Offers what is new, the same set only once. Answers it without waiting for the user. */
+  promptInstalledSkillUpdates(options?: { force?: boolean; checkOptions?: SkillCheckOptions }): Promise<readonly SkillUpdateCandidate[]>
   removeGlobalSkill(slug: string): Promise<void>
   removeAgentSkill(slug: string): Promise<void>
-  removePrivateSkillUsage(skill: PrivateSkillSummary, agentIds?: readonly string[]): Promise<boolean>
+  /** Without ids from every agent that has it. */
+  removePrivateSkillUsage(skill: PrivateSkill, agentIds?: readonly string[]): Promise<boolean>
 }
+export interface SkillCheckOptions { bootstrap?: boolean; force?: boolean; lowPriority?: boolean }
+export type PrivateSkill = PrivateSkillSummary | InstalledSkill | SkillDetail
 export const skillInstallingSlice = createSlice<SkillInstalling>('skill installing')
 
+/** "installed" shows what lies on this machine, "recommended" what the catalogue offers. */
+export interface SkillDetail extends Omit<SkillMarketFields, 'id'> {
+  source: 'installed' | 'recommended'
+  id?: CatalogueId
+  slug: string
+  installableSlug: string
+  scope: SkillScope
+  agentId: string
+  agentsUsing: InstalledSkill['agentsUsing']
+  usageCount: number
+  installStateLabel: string
+  itemKey: string
+}
+
 export interface SkillDialogs {
-  /** "installed" shows what lies on this machine, "recommended" what the catalogue offers. */
-  readonly activeSkillDetail: Readonly<Ref<({ source: 'installed' | 'recommended' } & Record<string, unknown>) | undefined>>
+  readonly activeSkillDetail: Readonly<Ref<SkillDetail | undefined>>
   readonly showSkillDetailDialog: Ref<boolean>
   openRecommendedSkillDetail(skill: CatalogueSkill): Promise<void>
   openInstalledSkillDetail(skill: InstalledSkill | SkillRecord | WorkspaceSkillRecord): void
   readonly selectedInstalledSkillKey: Text
 
   readonly pendingSkillInstall: Readonly<Ref<CatalogueSkill | undefined>>
-  readonly skillInstallScopeForm: { scope: 'global' | 'agent'; agentId: string }
+  readonly skillInstallScopeForm: { scope: SkillScope; agentId: string }
   readonly showSkillInstallScopeDialog: Ref<boolean>
   confirmSkillInstallTarget(): Promise<void>
   closeSkillInstallScopeDialog(): void
 
-  readonly activePrivateSkillUsage: Readonly<Ref<PrivateSkillSummary | undefined>>
+  readonly activePrivateSkillUsage: Readonly<Ref<InstalledSkill | undefined>>
   readonly privateSkillSelectedAgentIds: Ref<string[]>
   readonly showPrivateSkillUsageDialog: Ref<boolean>
-  openPrivateSkillUsageDialog(skill: PrivateSkillSummary): void
+  openPrivateSkillUsageDialog(skill: PrivateSkill): void
   closePrivateSkillUsageDialog(): void
   clearPrivateSkillAgentSelection(): void
   selectAllPrivateSkillAgents(): void
-  removeSelectedPrivateSkillAgents(): Promise<void>
+  removeSelectedPrivateSkillAgents(): Promise<boolean>
 
   readonly showAgentPrivateSkillsDialog: Ref<boolean>
   openAgentPrivateSkillsDialog(): void

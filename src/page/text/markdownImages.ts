@@ -37,7 +37,8 @@ export function isRemoteImageUrl(text: string): boolean {
   return url !== null && !LOOPBACK_HOSTS.includes(url.hostname) && endsLikeImage(url.pathname)
 }
 
-function normalizeStandaloneImageUrlCandidate(line: string): string {
+/** What a line names when it holds nothing but an address. */
+export function normalizeStandaloneImageUrlCandidate(line: string): string {
   const bare = line.replace(/^\s*(?:>\s*)+/, '').replace(/^\s*[-*+]\s+/, '').replace(/^\s*\d+[.)]\s+/, '').trim()
   return bare.replace(/^(?:<(.*)>|"(.*)"|'(.*)')$/, '$1$2$3').replace(/[，。；;！？!?]+$/, '').trim()
 }

@@ -1,4 +1,5 @@
 import { resolveApiBaseUrl } from '../launcher/buildValues.ts'
+import { escapeHtml } from './markup.ts'
 
 /** Rich text from forms and servers, reduced to what screens may show: its nodes are built anew from the lists below. */
 
@@ -16,9 +17,6 @@ const normalizeSource = (value: unknown) => String(value ?? '').replace(/\r\n?/g
 const looksLikeHtml = (text: string) => /<\/?[a-z][\s\S]*>/i.test(text)
 /** The document is inert: nothing in it runs or loads. */
 const parse = (html: string) => new DOMParser().parseFromString(html, 'text/html')
-
-const ENTITIES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
-const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (sign) => ENTITIES[sign]!)
 
 function convertPlainTextToRichTextHtml(text: string): string {
   const blocks = text.split(/\n{2,}/).map((block) => block.trim()).filter(Boolean)

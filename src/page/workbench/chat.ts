@@ -9,9 +9,7 @@ import { attachmentsSlice, conversationSlice, draftSlice, referencesSlice, sendi
 import type { ActiveConversation } from '../chat/slices.ts'
 import type { Connection } from '../gateway/slices.ts'
 import type { Onboarding } from '../session/slices.ts'
-import { useActiveAgentSkills } from '../skills/activeAgentSkills.ts'
-import { importSkillPackage } from '../skills/localPackage.ts'
-import { activeAgentSkillsSlice, type ActiveAgentSkills } from '../skills/slices.ts'
+import { lendSkills } from './skills.ts'
 
 export interface ChatNeeds {
   agent: ActiveAgent
@@ -21,29 +19,25 @@ export interface ChatNeeds {
   isChatOpen(): boolean
 }
 
-export function lendChat({ agent, agentList, connection, onboarding, isChatOpen }: ChatNeeds): { chat: ChatPort; conversation: ActiveConversation; skills: Pick<ActiveAgentSkills, 'loadActiveAgentSkills'> } {
+export function lendChat({ agent, agentList, connection, onboarding, isChatOpen }: ChatNeeds): { chat: ChatPort; conversation: ActiveConversation; skills: ReturnType<typeof lendSkills> } {
   const isOccupied = () => engine.conversation.chatExecutionBusy.value || engine.sending.stoppingAgentChat.value
-  const skills = useActiveAgentSkills({ agent, isOccupied: () => isOccupied() || engine.sending.startingNewAgentChatSession.value })
-  activeAgentSkillsSlice.lend(skills)
+  const skills = lendSkills({
+    agent, agentList, onboarding, isOccupied: () => isOccupied() || engine.sending.startingNewAgentChatSession.value,
+    isInstallingDropped: () => attachments.installingChatSkillPackage.value,
+  })
+  const { activeSkills, install } = skills
   const skillPackages: SkillPackagePort = {
-    isInstalling: () => false,
-    async install(filePath, options) {
-      const result = await importSkillPackage(filePath, options)
-      if (result?.agentSkills) skills.applyActiveAgentSkills(result.agentSkills.agentId, result.agentSkills)
-      if (result) onboarding.completeOnboardingTask('install-skill')
-      return result !== undefined
-    },
-    sync: skills.syncActiveAgentChatSkills,
+    isInstalling: () => install.installingSkill.value !== '', install: install.installLocalSkillPackage, sync: activeSkills.syncActiveAgentChatSkills,
   }
 
   const draft = draftSlice.lend(useDraft(agent, {
-    skills, send: () => engine.sending.sendAgentChat(),
+    skills: activeSkills, send: () => engine.sending.sendAgentChat(),
     isOccupied: () => isOccupied() || engine.conversation.chatCompacting.value,
   }))
   const attachments = useAttachments(agent, skillPackages)
   attachmentsSlice.lend(attachments)
   const engine = useChatEngine({
-    connection, activeAgent: agent, syncSkills: skills.runAgentChatSkillSync,
+    connection, activeAgent: agent, syncSkills: activeSkills.runAgentChatSkillSync,
     agents: { all: () => agentList().agents.value, noteUse: (agentId) => void agentList().touchAgentWorkspaceOrder(agentId) },
     completeOnboardingTask: onboarding.completeOnboardingTask,
     composer: {

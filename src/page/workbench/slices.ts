@@ -14,6 +14,7 @@ import { localizeRuntimeMessage } from '../gateway/localize.ts'
 import { connectionSlice } from '../gateway/slices.ts'
 import { officialNoticeActionsSlice } from '../im/noticeRedirect.ts'
 import { detectRendererPlatform } from '../launcher/platform.ts'
+import { openDialog } from '../look/openDialog.ts'
 import { useOverlays } from '../look/overlays.ts'
 import { usePointsDisplay } from '../payments/pointsDisplay.ts'
 import { resolveAccountId } from '../session/accountId.ts'
@@ -29,7 +30,9 @@ import { lendChat } from './chat.ts'
 import { useClientPoll } from './clientPoll.ts'
 import { useNavigation } from './navigation.ts'
 import { useOfficialNoticeActions } from './noticeActions.ts'
+import { useSkillUpdateCheck } from './skillUpdateCheck.ts'
 import { useStartup } from './startup.ts'
+import { useUsageNotice } from './usageNotice.ts'
 
 /**
  * Makes everything that the workbench's screens share and lends it, in the order in which one thing needs another.
@@ -61,7 +64,7 @@ export function lendSlices() {
   agentLifecycleSlice.lend(useAgentLifecycle({
     agent, agentList, dialogs: agentDialogs, chat, onboarding, forget: models.forgetModelOf,
     openChat: async () => { if (!isChatOpen()) await places.openMenu('chat') },
-    loadChannels: channels.loadActiveAgentChannels, loadSkills: skills.loadActiveAgentSkills,
+    loadChannels: channels.loadActiveAgentChannels, loadSkills: skills.activeSkills.loadActiveAgentSkills,
   }))
 
   const isMainAgentOpen = () => agent.activeAgentId.value === MAIN_AGENT_ID
@@ -74,7 +77,17 @@ export function lendSlices() {
     void chat.syncScheduledResults()
     return updates.usesMacAutoUpdate.value || updates.restoreDownloadedUpdateState()
   })
-  const startup = useStartup({ agent, agentList, connection, chat, navigation: places, poll, hasFirstRunScreen: false })
+  const startup = useStartup({ agent, agentList, connection, chat, navigation: places, poll })
+
+  places.onMenuChosen((key) => { if (key === 'skills') void skills.handleSkillsChosen() })
+  const isBindingPhone = () => {
+    const { feishu, weixin } = channels.activeAgentChannelOverview.value
+    return feishu.login?.active === true || weixin?.login?.active === true
+  }
+  const skillCheck = useSkillUpdateCheck({
+    isWindows: () => clientPlatform.value === 'windows', isBusy: () => chat.isOccupied() || isBindingPhone(), check: skills.checkForUpdates,
+  })
+  watch(startup.phase, (phase) => { if (phase === 'ready') skillCheck.schedule() })
 
   const updates = useWorkbenchUpdates({
     platform: clientPlatform, localize: localizeRuntimeMessage,
@@ -82,6 +95,7 @@ export function lendSlices() {
   })
   const overlays = useOverlays(() => startup.phase.value === 'ready' && !updates.forceUpdateRequired.value)
   const rewards = useVideoRewards({ overlays, points, afterNewUserVideo: () => markUsageNoticeEligible(resolveAccountId(user)) })
+  useUsageNotice(overlays, (accept) => openDialog(() => import('../agents/first-run/UsageNoticeDialog.vue'), { accept }))
   const updateEntry = useUpdateEntry(updates)
   clientUpdateSlice.lend(createClientUpdate(updates, updateEntry))
 
@@ -92,7 +106,7 @@ export function lendSlices() {
     ...places,
     clientPlatform,
     dashboardInitializing: startup.dashboardInitializing,
-    refreshActiveSection: () => agentList.loadAgents(true),
+    refreshActiveSection: () => (places.activeMenu.value === 'skills' ? skills.refreshSkills() : agentList.loadAgents(true)),
     imConversationUnreadTotal,
     imUnreadTotal: computed(() => (imConversationUnreadTotal.value ?? user.imSingleUnreadCount) + user.unreadSystemCount),
   })

@@ -5,10 +5,10 @@ const TOOL_CALL_MARKER = '[调用技能]'
 const TOOL_RESULT_MARKER = '[技能结果]'
 const TOOL_ERROR_MARKER = '[技能报错]'
 const MARKERS = [TOOL_CALL_MARKER, TOOL_RESULT_MARKER, TOOL_ERROR_MARKER]
-const startsWithMarker = (text: string) => MARKERS.some((marker) => text.startsWith(marker))
+export const startsWithToolTrace = (text: string): boolean => MARKERS.some((marker) => text.startsWith(marker))
 
 export function hasToolTraceText(text: string): boolean {
-  return startsWithMarker(text) || MARKERS.some((marker) => text.includes(`\n${marker}`))
+  return startsWithToolTrace(text) || MARKERS.some((marker) => text.includes(`\n${marker}`))
 }
 
 /** A trace reaches from its marker to the next blank line, which goes with it. */
@@ -16,7 +16,7 @@ export function stripToolTraceText(text: string): string {
   let inTrace = false
   const kept = text.split(/\r?\n/).filter((line) => {
     const words = line.trim()
-    if (startsWithMarker(words)) {
+    if (startsWithToolTrace(words)) {
       inTrace = true
       return false
     }

@@ -5,7 +5,10 @@ import { beijingTime } from '../core/time.ts'
 
 export const CHECK_IN_REWARDS = [10, 20, 30, 50, 80, 100]
 
-const AVATAR_TITLES = ['晨曦', '海湾', '青柠', '珊瑚', '薄荷', '星夜', '沙丘', '雨林']
+const AVATAR_TITLES = [
+  '晨曦', '海湾', '青柠', '珊瑚', '薄荷', '星夜', '沙丘', '雨林', '初雪', '松风', '桂花', '远山',
+  '渔火', '麦浪', '春茶', '石桥', '晚霞', '竹影', '银杏', '溪流', '山樱', '灯塔', '小满', '白露',
+]
 
 export const clientConfigRoutes: Route[] = [
   route(
@@ -19,7 +22,7 @@ export const clientConfigRoutes: Route[] = [
     'GET /api/client-config/avatar-presets',
     ({ world, query }) => {
       const kind = query.get('type') === 'agent' ? 'agent' : 'user'
-      return AVATAR_TITLES.map((title, index) => ({ title, url: `${world.filesUrl}/static/avatars/${kind}-${index + 1}.svg` }))
+      return AVATAR_TITLES.slice(0, kind === 'agent' ? 20 : 24).map((title, index) => ({ title, url: `${world.filesUrl}/static/avatars/${kind}-${index + 1}.svg` }))
     },
     { anyone: true },
   ),

@@ -40,10 +40,12 @@ export interface Script {
   phoneActs: boolean
   /** The tutorials of every account lie behind it. */
   tutorialsWatched: boolean
+  /** By slug, what the catalogue tells of a skill in place of its seed: a newer version, another title. */
+  skills: Record<string, Fields>
   seen: Seen[]
 }
 
-export const newScript = (): Script => ({ faults: [], modelReplies: [], versionCheck: undefined, clientConfig: {}, phoneActs: true, tutorialsWatched: false, seen: [] })
+export const newScript = (): Script => ({ faults: [], modelReplies: [], versionCheck: undefined, clientConfig: {}, phoneActs: true, tutorialsWatched: false, skills: {}, seen: [] })
 
 export function takeFault(script: Script, method: string, path: string): Fault | undefined {
   const index = script.faults.findIndex(({ on }) => {
@@ -85,6 +87,7 @@ export const scriptRoutes: Route[] = [
   }),
   route('POST /client-config', ({ world, body }) => void (world.script.clientConfig = body)),
   route('POST /tutorials', ({ world, body }) => void (world.script.tutorialsWatched = body.watched === true)),
+  route('POST /skill', ({ world, body: { slug, ...fields } }) => void (world.script.skills[text(slug)] = fields)),
   route('GET /seen', ({ world }) => world.script.seen),
   route('POST /reset', ({ world }) => void Object.assign(world.script, newScript())),
   route('POST /end', () => new Plain((response) => void response.end('ending', () => process.kill(process.pid, 'SIGTERM')))),

@@ -1,6 +1,8 @@
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { archive, readFiles, type Files } from '../content/archive.ts'
 import type { World } from '../core/world.ts'
+import { INSTRUCTION_SKILLS, writeInstructions } from './instructions.ts'
 
 export interface Skill {
   id: number
@@ -14,6 +16,7 @@ export interface Skill {
   badge: string
   version: string
   capabilityCodes: string[]
+  isComing?: boolean
 }
 
 const FOLDER = path.join(import.meta.dirname, '../content/skills')
@@ -25,7 +28,7 @@ export const SKILL_TYPES = [
   { id: 4, name: '信息检索', description: '搜索、抽取与整理资料' },
 ]
 
-/** The catalogue. Each package is a folder of `content/skills` named by the slug. */
+/** The catalogue. Packages with files of their own are folders of `content/skills` named by the slug. */
 export const SKILLS: Skill[] = [
   {
     id: 101, slug: 'web-search-extraction', title: '网页搜索与抽取', type: '信息检索', badge: '官方推荐', version: '1.2.0', capabilityCodes: [],
@@ -83,13 +86,17 @@ export const SKILLS: Skill[] = [
     points: ['简谱一看就会', '本机合成，不用联网', '可以调整速度'],
     prompt: '写一首关于刷牙的童谣',
   },
+  ...INSTRUCTION_SKILLS,
 ]
 
 export const RECOMMENDED = ['web-search-extraction', 'skills-search', 'meeting-notes', 'table-brief']
 
 /** A skill's files. The search asks this service, so it learns the address of this run. */
 export function skillFiles(world: World, slug: string, prefix = `${slug}/`): Files {
-  const files = readFiles(path.join(FOLDER, slug), prefix)
+  const folder = path.join(FOLDER, slug)
+  const known = SKILLS.find((skill) => skill.slug === slug)
+  if (!existsSync(folder)) return known ? { [`${prefix}SKILL.md`]: writeInstructions({ ...known, ...world.script.skills[slug] }) } : {}
+  const files = readFiles(folder, prefix)
   if (slug === 'skills-search') {
     files[`${prefix}env.json`] = `${JSON.stringify({ API_KEY: '', SERVICE_URL: world.apiUrl }, null, 2)}\n`
   }
@@ -103,13 +110,13 @@ export function recommendedPackage(world: World): Promise<Buffer> {
 }
 
 export function describeSkill(world: World, skill: Skill) {
-  const { type: typeName, ...fields } = skill
+  const { type: typeName, isComing, ...fields } = { ...skill, ...world.script.skills[skill.slug] }
   const sign = encodeURIComponent([...skill.title][0] ?? '')
   return {
     ...fields,
     typeName,
     typeId: SKILL_TYPES.find(({ name }) => name === typeName)?.id,
     logo: `${world.filesUrl}/static/skills/${skill.slug}.svg?t=${sign}`,
-    packageUrl: `${world.filesUrl}/packages/skills/${skill.slug}.zip`,
+    packageUrl: isComing ? '' : `${world.filesUrl}/packages/skills/${skill.slug}.zip`,
   }
 }

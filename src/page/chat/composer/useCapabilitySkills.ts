@@ -2,9 +2,8 @@
 import { computed, onScopeDispose, ref, shallowRef, watch, type Ref } from 'vue'
 import { singleFlight } from '#shared/async.ts'
 import { describeFailure } from '../../look/toast.ts'
-import {
-  buildInstalledSkillIndex, mergeCapabilitySkills, type CapabilitySummary, type SkillCapability, type SkillPage, type SkillQuery,
-} from '../../skills/catalogueClient.ts'
+import { buildInstalledSkillIndex, mergeCapabilitySkills, type SkillPage, type SkillQuery } from '../../skills/catalogueClient.ts'
+import type { CapabilitySummary, SkillCapability } from '../../skills/catalogueRecords.ts'
 import { ByteBoundedLruCache, estimateUtf16Bytes } from '../../text/lru.ts'
 
 export interface CapabilitySkillsNeeds<Skill extends object> {

@@ -65,6 +65,13 @@ test.each<[string, { base?: Conversation; messages?: PageChatMessage[]; hasActiv
   if (!isRunning) expect(now.messages.at(-1)).toMatchObject(messages.length > 0 ? { text: 'I think so.', renderKey: 'r' } : { text: 'I think', unfinished: true })
 })
 
+test('a history in the middle of a run leaves its text where it was, also when the gateway repeats all of it', () => {
+  const spoken = play(running, tool('c1'), text('I thinkI see', 2))
+  const said = stored({ id: 'c', role: 'assistant', content: [{ type: 'text', text: 'I think' }, { type: 'toolCall', id: 'c1', name: 'ls', arguments: {} }] })
+  const now = play(spoken, history(spoken, [stored({ idempotencyKey: 'r:user' }), said], { hasActiveRun: true }))
+  for (const each of [spoken, now]) expect(buildRows(each, { now: AT }).list.map((row) => row.summaryText ?? row.text)).toEqual(['Hello', 'I think', '调用工具 1 个', 'I see'])
+})
+
 const call = stored({ id: 'c', role: 'assistant', content: [{ type: 'toolCall', id: 'c1', name: 'ls', arguments: {} }] })
 const result = stored({ id: 'd', role: 'toolResult', toolCallId: 'c1', toolName: 'ls', content: 'done' })
 test.each([

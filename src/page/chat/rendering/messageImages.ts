@@ -54,15 +54,17 @@ export function preferStableInlineImageEntries(inText: readonly RemoteImage[], .
 const ADDRESS = /https?:\/\/[^\s<>"'`]+/gi
 const TRAILING_MARKS = /(?<![，。；;！？!?>)])[，。；;！？!?>)]+$/
 
+/** The addresses of a text, each as `resolve` knows it better. */
+export const replaceWebAddresses = (text: string, resolve: (url: string) => string | undefined): string => text.replace(ADDRESS, (token) => {
+  const url = token.replace(TRAILING_MARKS, '')
+  return (resolve(url) ?? url) + token.slice(url.length)
+})
+
 /** Each picture under one address only, so that the text and the record's lists show it once. */
 export function applyCanonicalRemoteImageUrls(text: string, ...lists: ImageList[]): string {
   const byKey = new Map(mergeRemoteImageEntries(...lists).map(({ url }) => [buildRemoteImageKey(url), url]))
   if (byKey.size === 0) return text
-  return text.replace(ADDRESS, (token) => {
-    const url = token.replace(TRAILING_MARKS, '')
-    const canonical = isRemoteImageUrl(url) ? byKey.get(buildRemoteImageKey(url)) : undefined
-    return canonical ? canonical + token.slice(url.length) : token
-  })
+  return replaceWebAddresses(text, (url) => (isRemoteImageUrl(url) ? byKey.get(buildRemoteImageKey(url)) : undefined))
 }
 
 // ── Lines of a text ────────────────────────────────────────────────────────
@@ -81,8 +83,8 @@ function readBareImageLine(line: string): string {
 
 const readFence = (line: string) => /^(?:```|~~~)/.exec(line.trim())?.[0]
 
-export function hasInlineRemoteImageText(text: string): boolean {
-  if (!/https?:|outgoing/i.test(text)) return false
+/** Whether a line passes that belongs to no code block. */
+export function someLineOutsideCode(text: string, passes: (line: string) => boolean): boolean {
   let open: string | undefined
   return text.split('\n').some((line) => {
     const fence = readFence(line)
@@ -90,9 +92,13 @@ export function hasInlineRemoteImageText(text: string): boolean {
       open = open === undefined ? fence : open === fence ? undefined : open
       return false
     }
-    return open === undefined && (/!\[[^\]]*\]\(\s*<?https?:\/\/[^\s)][^)]*\)/i.test(line) || readBareImageLine(line) !== '')
+    return open === undefined && passes(line)
   })
 }
+export const hasMarkdownImage = (line: string): boolean => /!\[[^\]]*\]\(\s*<?https?:\/\/[^\s)][^)]*\)/i.test(line)
+
+export const hasInlineRemoteImageText = (text: string): boolean =>
+  /https?:|outgoing/i.test(text) && someLineOutsideCode(text, (line) => hasMarkdownImage(line) || readBareImageLine(line) !== '')
 
 /** What a line still says without the addresses of pictures, and without the empty brackets that they leave. */
 function stripRemoteImageUrls(line: string): string {

@@ -1,0 +1,80 @@
+/** Cards in place of the paths that a reply names: who reads a shared page does not have this machine. */
+import { renderChatMarkdown } from '../../text/markdown.ts'
+import { html } from '../../text/markup.ts'
+import type { Markup } from '../../text/markup.ts'
+import { normalizeLocalFileLinkHref } from '../rendering/localFileReferences.ts'
+import { trimShareLocalFilePathCandidate } from './sharedFiles.ts'
+import type { SharedFile } from './sharedFiles.ts'
+import { drawFileIcon, SHARE_LOCAL_FILE_ACTION_ICON_URLS } from './sharedIcons.ts'
+
+const drawCard = ({ name, meta }: SharedFile, action: keyof typeof SHARE_LOCAL_FILE_ACTION_ICON_URLS, label: string) => html`
+<span class="share-inline-local-file__icon-wrap"><img class="share-inline-local-file-icon" src="${drawFileIcon(name)}" alt="${name}" loading="lazy"></span>
+<span class="share-inline-local-file__copy"><strong class="share-inline-local-file__name">${name}</strong><span class="share-inline-local-file__meta">${meta}</span></span>
+<span class="share-inline-local-file__action" aria-hidden="true"><img class="share-inline-local-file__action-icon" src="${SHARE_LOCAL_FILE_ACTION_ICON_URLS[action]}" alt="${label}" loading="lazy"></span>`
+
+/** `block`: on a line of its own. A document that the page can show opens there, any other one by its address. */
+export function buildShareInlineLocalFileHtml(file: SharedFile, { block = false } = {}): Markup {
+  const { name, url, previewId } = file
+  const style = `share-inline-local-file${block ? ' is-block' : ''}`
+  return previewId
+    ? html`<button type="button" class="${style} is-previewable" data-share-preview-id="${previewId}" title="${name}" aria-label="${name}">${drawCard(file, 'preview', '点击预览')}</button>`
+    : html`<a class="${style}" href="${url}" target="_blank" rel="noopener noreferrer" title="${name}" aria-label="${name}">${drawCard(file, 'download', '点击打开')}</a>`
+}
+
+function parse(markup: string): DocumentFragment {
+  const template = document.createElement('template')
+  template.innerHTML = markup
+  return template.content
+}
+const escapePattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+/** Markdown draws "--" and quotes in running text in another form. */
+const readAsDrawn = (path: string) => parse(renderChatMarkdown(path)).textContent.trim()
+
+function mapPaths(files: readonly SharedFile[]): Map<string, SharedFile> {
+  const byPath = new Map<string, SharedFile>()
+  for (const file of files) {
+    for (const path of [file.referencePath, file.path].map(trimShareLocalFilePathCandidate)) {
+      for (const form of [path, readAsDrawn(path)]) if (form && !byPath.has(form)) byPath.set(form, file)
+    }
+  }
+  return byPath
+}
+
+const LEADS_SOMEWHERE = /^(?:https?:|mailto:)/i
+const HAS_LOCAL_LINK = /<a href="(?!https?:|mailto:)/i
+
+/** The HTML of a reply with a card wherever it names one of the files. A link to a file that stays here becomes plain words. */
+export function decorateShareMarkdownWithLocalFiles(markup: string, files: readonly SharedFile[]): string {
+  if (files.length === 0 && !HAS_LOCAL_LINK.test(markup)) return markup
+  const content = parse(markup)
+  const byPath = mapPaths(files)
+  const drawFile = (file: SharedFile, block = false) => parse(buildShareInlineLocalFileHtml(file, { block }).markup)
+
+  for (const link of content.querySelectorAll('a')) {
+    const target = link.getAttribute('href') ?? ''
+    const file = byPath.get(trimShareLocalFilePathCandidate(normalizeLocalFileLinkHref(target)))
+    if (file) link.replaceWith(drawFile(file))
+    else if (!LEADS_SOMEWHERE.test(target)) link.replaceWith(...link.childNodes)
+  }
+  for (const code of content.querySelectorAll('code')) {
+    const file = byPath.get(trimShareLocalFilePathCandidate(code.textContent))
+    const block = code.parentElement?.matches('pre') ? code.parentElement : undefined
+    // A link in a link is none.
+    if (file && !code.closest('a')) (block ?? code).replaceWith(drawFile(file, block !== undefined))
+  }
+
+  if (byPath.size > 0) {
+    const paths = [...byPath.keys()].toSorted((one, other) => other.length - one.length)
+    const anyPath = new RegExp(`(${paths.map(escapePattern).join('|')})`)
+    const walker = document.createTreeWalker(content, NodeFilter.SHOW_TEXT)
+    const texts: Text[] = []
+    while (walker.nextNode()) texts.push(walker.currentNode as Text)
+    for (const text of texts.filter(({ parentElement }) => !parentElement?.closest('a, button, code'))) {
+      const pieces = text.data.split(anyPath)
+      if (pieces.length > 1) text.replaceWith(...pieces.map((piece, index) => (index % 2 ? drawFile(byPath.get(piece)!) : piece)))
+    }
+  }
+  const holder = document.createElement('div')
+  holder.append(content)
+  return holder.innerHTML
+}

@@ -1,0 +1,91 @@
+/** Puts what is shared online. A document that cannot be uploaded never stops the rest. */
+import { resolveApiBaseUrl } from '../../launcher/buildValues.ts'
+import { expectAnswer } from '../../launcher/expectAnswer.ts'
+import { launcher } from '../../launcher/launcher.ts'
+import { openDialog } from '../../look/openDialog.ts'
+import { uploadFileToOss } from '../../service/ossUpload.ts'
+import { useUserStore } from '../../session/user.ts'
+import { readDisplayText } from '../rendering/displayText.ts'
+import type { MarkdownDocument } from '../rendering/shareAddresses.ts'
+import type { ChatRow } from '../row.ts'
+import { buildConversationShareHtml, buildMarkdownDocumentShareHtml } from './sharedConversation.ts'
+import { buildShareLocalFileCacheKey, buildShareLocalFileMeta, extractSupportedLocalShareFileReferences, rewriteShareOssUrl } from './sharedFiles.ts'
+import type { SharedFile, SharedMessage } from './sharedFiles.ts'
+import { deriveShareTitle } from './shareSelection.ts'
+
+const SHARE_SCENE = 'CONVERSATION_SHARE'
+const PAGE_UPLOAD_TIMEOUT_MS = 45_000
+export interface ShareLink { url: string; title: string }
+
+// ── Documents that replies name ────────────────────────────────────────────
+
+const warn = (reference: string) => (error: unknown): undefined => { console.warn('[quelvar] upload local share file failed:', reference, error) }
+
+async function uploadLocalShareFileReference(reference: string, workspacePath: string): Promise<SharedFile | undefined> {
+  const account = { apiBaseUrl: resolveApiBaseUrl(), token: useUserStore().token.trim() }
+  const answer = await expectAnswer(
+    launcher().uploadLocalShareFile?.({ targetPath: reference, workspace: workspacePath, ...account, scene: SHARE_SCENE }), '上传本地分享文件失败',
+  )
+  const url = rewriteShareOssUrl(answer.url ?? '')
+  if (!url) return undefined
+  const path = answer.path?.trim() || reference
+  const name = answer.name?.trim() || path.split(/[\\/]/).findLast(Boolean) || '未命名文件'
+  const isPreviewable = answer.fileType === 'markdown' && !answer.previewUnavailableReason
+  return {
+    referencePath: reference, path, name, url, meta: buildShareLocalFileMeta(name, answer.size),
+    previewId: isPreviewable ? `share-markdown-preview-${buildShareLocalFileCacheKey(reference)}` : '', previewContent: answer.previewContent ?? '',
+  }
+}
+
+/** Agents write for their workspace. Whatever lies elsewhere is public only when the user agrees; undefined: nothing is to be shared. */
+async function chooseReferences(references: readonly string[], workspacePath: string): Promise<readonly string[] | undefined> {
+  const places = await Promise.all(references.map(async (reference) => {
+    const place = await launcher().statLocalPath?.({ targetPath: reference, workspace: workspacePath }).catch(() => undefined)
+    return { reference, path: place?.path ?? reference, isThere: place?.isFile === true, isInWorkspace: place?.isInWorkspace === true }
+  }))
+  const found = places.filter(({ isThere, reference }) => isThere || warn(reference)('It is not there.'))
+  const elsewhere = found.filter(({ isInWorkspace }) => !isInWorkspace)
+  if (elsewhere.length === 0) return found.map(({ reference }) => reference)
+  const isAllowed = await openDialog(() => import('./ShareFilesDialog.vue'), { paths: [...new Set(elsewhere.map(({ path }) => path))] })
+  return isAllowed === undefined ? undefined : found.filter(({ isInWorkspace }) => isInWorkspace || isAllowed).map(({ reference }) => reference)
+}
+
+/** The messages with the documents that their replies name; all are uploaded at once, each once. */
+async function prepareConversationShareMessages(messages: readonly ChatRow[], workspacePath: string): Promise<readonly SharedMessage[] | undefined> {
+  const named = messages.map((message) => (message.role === 'assistant' ? extractSupportedLocalShareFileReferences(readDisplayText(message).text, workspacePath) : []))
+  const byKey = new Map(named.flat().map((reference) => [buildShareLocalFileCacheKey(reference), reference]))
+  if (byKey.size === 0 || !launcher().uploadLocalShareFile) return messages
+  const chosen = await chooseReferences([...byKey.values()], workspacePath)
+  if (!chosen) return undefined
+  const files = new Map(await Promise.all(chosen.map(async (reference) =>
+    [buildShareLocalFileCacheKey(reference), await uploadLocalShareFileReference(reference, workspacePath).catch(warn(reference))] as const)))
+  return messages.map((message, index) => ({
+    ...message, shareLocalFiles: named[index]!.flatMap((reference) => files.get(buildShareLocalFileCacheKey(reference)) ?? []),
+  }))
+}
+
+// ── The page ───────────────────────────────────────────────────────────────
+
+async function uploadShareHtml(page: string, title: string, fileStem: string): Promise<ShareLink> {
+  const file = new File([page], `${fileStem}.html`, { type: 'text/html;charset=utf-8' })
+  const { url } = await uploadFileToOss(file, { scene: SHARE_SCENE, fileStem, extension: '.html', timeout: PAGE_UPLOAD_TIMEOUT_MS })
+  return { url: rewriteShareOssUrl(url), title }
+}
+
+/** Undefined when the user decided against it. */
+export async function createConversationShareLink({ messages, agentName, workspacePath }: {
+  messages: readonly ChatRow[]
+  agentName: string
+  workspacePath: string
+}): Promise<ShareLink | undefined> {
+  const prepared = await prepareConversationShareMessages(messages, workspacePath)
+  if (!prepared) return undefined
+  const title = deriveShareTitle(messages, `${agentName} 对话分享`)
+  const page = buildConversationShareHtml({ messages: prepared, title, agentName, generatedAt: Date.now() })
+  return uploadShareHtml(page, title, `${agentName || 'conversation'}-${title}`)
+}
+
+export async function createMarkdownDocumentShareLink({ path, content, title, agentName, generatedAt }: MarkdownDocument & { generatedAt: number }): Promise<ShareLink> {
+  const name = title.trim() || path.trim().split(/[\\/]/).at(-1)!.replace(/(?<=.)\.[^.]*$/, '') || 'markdown-preview'
+  return uploadShareHtml(buildMarkdownDocumentShareHtml({ content, title: name, agentName: agentName.trim(), generatedAt }), name, `${name}-markdown-share`)
+}

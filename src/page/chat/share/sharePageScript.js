@@ -1,0 +1,49 @@
+// Opens the documents that a shared page carries. Runs in the browser of whoever reads it, which may be an old one.
+{
+  const find = (part) => document.getElementById(`sharePreview${part}`)
+  const [drawer, backdrop, title, path, content, close] = ['Drawer', 'Backdrop', 'Title', 'Path', 'Content', 'Close'].map(find)
+  let previews = new Map()
+  let opener = null
+  try {
+    previews = new Map(Object.entries(JSON.parse(document.getElementById('shareMarkdownPreviewData').textContent)))
+  } catch (error) {
+    console.warn('The documents of this page cannot be read.', error)
+  }
+
+  const show = (isOpen) => {
+    drawer.classList.toggle('is-open', isOpen)
+    drawer.setAttribute('aria-hidden', String(!isOpen))
+    backdrop.hidden = !isOpen
+    backdrop.classList.toggle('is-open', isOpen)
+    document.body.classList.toggle('share-preview-open', isOpen)
+  }
+  const openPreview = (id) => {
+    const preview = previews.get(id.trim())
+    if (!preview) return
+    title.textContent = preview.title || 'Markdown 预览'
+    path.textContent = preview.path
+    path.hidden = !preview.path
+    content.innerHTML = preview.html
+    content.scrollTop = 0
+    show(true)
+    close.focus()
+  }
+  const closePreview = () => {
+    if (!drawer.classList.contains('is-open')) return
+    show(false)
+    if (opener) opener.focus()
+  }
+
+  document.addEventListener('click', (event) => {
+    const card = event.target.closest('[data-share-preview-id]')
+    if (card) {
+      event.preventDefault()
+      event.stopPropagation()
+      if (!drawer.contains(card)) opener = card
+      openPreview(card.getAttribute('data-share-preview-id'))
+    } else if (event.target === backdrop) closePreview()
+  })
+  close.addEventListener('click', closePreview)
+  find('Dismiss').addEventListener('click', closePreview)
+  document.addEventListener('keydown', (event) => { if (event.key === 'Escape') closePreview() })
+}

@@ -1,0 +1,73 @@
+/** What a shared page shows: the chosen messages of a conversation, or one document. */
+import { detectDocumentAttachmentType, formatAttachmentSize, isDocumentAttachment, isDocumentAttachmentIconUrl } from '#shared/chat/fileTypes.ts'
+import type { ChatAttachment } from '#shared/chat/record.ts'
+import { isWebAddress, normalizePublicHttpsUrl } from '#shared/url.ts'
+import { renderChatMarkdown } from '../../text/markdown.ts'
+import { asMarkup, html } from '../../text/markup.ts'
+import type { Markup } from '../../text/markup.ts'
+import { readDisplayText } from '../rendering/displayText.ts'
+import { decorateShareMarkdownWithLocalFiles } from './fileCards.ts'
+import type { SharedMessage } from './sharedFiles.ts'
+import { drawFileIcon } from './sharedIcons.ts'
+import { applyCanonicalImageUrls, collectMessageImages, hasInlineImages } from './sharedImages.ts'
+import { buildSharePageHtml } from './sharePage.ts'
+import type { SharePreview } from './sharePage.ts'
+import { readSharedText } from './shareSelection.ts'
+
+const say = (text: string) => html`<p class="share-empty-copy">${text}</p>`
+const TYPE_LABELS = { word: 'DOCX', excel: 'Excel', pdf: 'PDF', '': '文档' }
+
+/** Nothing but a web address becomes a link: what a channel or an agent wrote into a message may be a script. */
+function buildShareDocumentEntryHtml(attachment: ChatAttachment): Markup[] {
+  const url = normalizePublicHttpsUrl(attachment.url)
+  if (!isWebAddress(url)) return []
+  const name = attachment.name.trim() || '未命名文档'
+  const ownIcon = (attachment.iconUrl ?? '').trim()
+  const meta = [TYPE_LABELS[detectDocumentAttachmentType(attachment)], formatAttachmentSize(attachment.size)].filter(Boolean).join(' · ')
+  return [html`<a class="share-document-card" href="${url}" target="_blank" rel="noreferrer">
+<img class="share-document-icon" src="${ownIcon && !isDocumentAttachmentIconUrl(ownIcon) ? ownIcon : drawFileIcon(name)}" alt="${name}" loading="lazy">
+<span class="share-document-copy"><strong>${name}</strong><span>${meta}</span></span></a>`]
+}
+
+function buildMessageBodyHtml(message: SharedMessage): Markup {
+  const { role, imageUrlHints = [], externalImages, attachments, shareLocalFiles = [] } = message
+  const isReply = role === 'assistant'
+  const source = applyCanonicalImageUrls(readSharedText(message), [...imageUrlHints, ...externalImages])
+  const content = decorateShareMarkdownWithLocalFiles(renderChatMarkdown(source, { inlineStandaloneImages: isReply }), shareLocalFiles)
+  const images = isReply && hasInlineImages(source) ? [] : collectMessageImages(message)
+  const documents = [...attachments, ...readDisplayText(message).documents].filter(isDocumentAttachment).flatMap(buildShareDocumentEntryHtml)
+  if (!content && images.length === 0 && documents.length === 0) return say('这条消息没有可分享的正文内容。')
+  return html`
+${content !== '' && html`<div class="share-markdown">${asMarkup(content)}</div>`}
+${images.length > 0 && html`<div class="share-message-gallery${images.length > 1 ? ' is-multi' : ''}">${
+  images.map(({ url, alt }) => html`<figure class="share-message-gallery-item"><img src="${url}" alt="${alt}" loading="lazy"></figure>`)}</div>`}
+${documents.length > 0 && html`<div class="share-document-list">${documents}</div>`}`
+}
+
+function buildMessageHtml(message: SharedMessage): Markup {
+  const role = message.role === 'user' ? 'user' : 'assistant'
+  return html`<section class="share-message-row is-${role}"><article class="share-message-bubble ${role}">${buildMessageBodyHtml(message)}</article></section>`
+}
+
+/** Each document that the page can show, once; its place as the reply wrote it, which tells nothing more of this machine. */
+function collectPreviews(messages: readonly SharedMessage[]): SharePreview[] {
+  const files = messages.flatMap(({ shareLocalFiles = [] }) => shareLocalFiles.filter(({ previewId }) => previewId))
+  return [...new Map(files.map((file) => [file.previewId, file])).values()].map(({ previewId, name, referencePath, url, previewContent }) => ({
+    previewId, title: name, path: referencePath, downloadUrl: url, downloadName: name,
+    html: renderChatMarkdown(previewContent) || say('这个 Markdown 文档目前无法预览，请直接下载查看。').markup,
+  }))
+}
+
+interface SharedThing { title: string; agentName: string; generatedAt: number }
+
+export const buildConversationShareHtml = ({ messages, ...about }: SharedThing & { messages: readonly SharedMessage[] }): string =>
+  buildSharePageHtml({ ...about, body: html`${messages.map(buildMessageHtml)}`, previews: collectPreviews(messages) })
+
+export function buildMarkdownDocumentShareHtml({ content, ...about }: SharedThing & { content: string }): string {
+  const text = renderChatMarkdown(content.trim())
+  return buildSharePageHtml({
+    ...about,
+    body: html`<section class="share-document-view"><article class="share-document-view-card"><div class="share-markdown">${
+      text ? asMarkup(text) : say('这个 Markdown 文档目前是空的。')}</div></article></section>`,
+  })
+}

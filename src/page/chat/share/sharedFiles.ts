@@ -1,0 +1,65 @@
+/** Documents of this machine that replies name, and what becomes of them once they are online. */
+import { formatAttachmentSize } from '#shared/chat/fileTypes.ts'
+import { normalizePublicHttpsUrl } from '#shared/url.ts'
+import { resolvePublicShareUrlHost } from '../../launcher/buildValues.ts'
+import { decodeLinkPath } from '../rendering/localFileReferences.ts'
+import type { ChatRow } from '../row.ts'
+
+/** A document that was uploaded for a page. */
+export interface SharedFile {
+  /** As the reply wrote it, and where the host found it. */
+  referencePath: string
+  path: string
+  name: string
+  url: string
+  /** "PDF · 2.4 MB" */
+  meta: string
+  /** The page can show the document by itself; empty when it cannot. */
+  previewId: string
+  previewContent: string
+}
+export type SharedMessage = ChatRow & { shareLocalFiles?: readonly SharedFile[] }
+
+/** An uploaded object where everybody may read it: the same path at another host. */
+export function rewriteShareOssUrl(address: string): string {
+  const secure = normalizePublicHttpsUrl(address)
+  const url = URL.parse(secure)
+  return url ? `${resolvePublicShareUrlHost()}${url.pathname}${url.search}${url.hash}` : secure
+}
+
+const TYPE_LABELS: readonly (readonly [RegExp, string])[] = [
+  [/\.(?:md|markdown|mdx)$/i, 'Markdown'], [/\.docx$/i, 'DOCX'], [/\.xlsx?$/i, 'Excel'], [/\.pdf$/i, 'PDF'],
+]
+export const buildShareLocalFileMeta = (name: string, size?: number): string =>
+  [TYPE_LABELS.find(([ending]) => ending.test(name.trim()))?.[1] ?? '文件', formatAttachmentSize(size)].filter(Boolean).join(' · ')
+
+// ── Where a text names one ─────────────────────────────────────────────────
+
+// Each class also stands in a look-behind: without it a long run of such characters costs its length squared.
+const WRAPPING = '\\s"\'`【】「」『』（）()<>'
+const LEADING = new RegExp(`^[${WRAPPING}]+`)
+const TRAILING = new RegExp(`(?<![${WRAPPING}，。；;！？!?])[${WRAPPING}，。；;！？!?]+$`)
+export const trimShareLocalFilePathCandidate = (text: string): string => text.trim().replace(LEADING, '').replace(TRAILING, '').trim()
+
+/** The same file, however its folders are parted. */
+export const buildShareLocalFileCacheKey = (path: string): string => path.trim().replaceAll('\\', '/')
+
+const isLocalAbsolutePath = (path: string) => /^(?:[a-z]:[\\/]|\/(?![/\s]))/i.test(path) && !/[\r\n]/.test(path)
+const isWorkspaceRelativePath = (path: string, workspacePath: string) =>
+  isLocalAbsolutePath(workspacePath.trim()) && !/^(?:[~/\\]|[a-z]:)/i.test(path) && /(?:^|[\\/])createContent(?:[\\/]|$)/i.test(path)
+const isSupportedReference = (path: string, workspacePath: string) => isLocalAbsolutePath(path) || /^~[\\/]/.test(path) || isWorkspaceRelativePath(path, workspacePath)
+
+/** A lead, then a path that ends where the first of these endings ends a word. No path is longer than a system allows. */
+const REFERENCE = /(^|[\s"'`(<【（:：])((?:~[\\/]|\/(?!\/)|[a-z]:[\\/]|createContent[\\/])[^\n`"'<>|]{1,1024}?\.(?:md|markdown|mdx|xlsx|xls|docx|pdf)\b)/gim
+
+/** The documents that a reply names, each once, as it wrote them. */
+export function extractSupportedLocalShareFileReferences(text: string, workspacePath: string): string[] {
+  const byKey = new Map<string, string>()
+  for (const { 1: lead, 2: found = '', index } of text.matchAll(REFERENCE)) {
+    const isLinkTarget = lead === '(' && text[index - 1] === ']'
+    const path = trimShareLocalFilePathCandidate(isLinkTarget ? decodeLinkPath(found) : found)
+    const key = buildShareLocalFileCacheKey(path)
+    if (!byKey.has(key) && isSupportedReference(path, workspacePath)) byKey.set(key, path)
+  }
+  return [...byKey.values()]
+}

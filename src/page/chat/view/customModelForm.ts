@@ -1,0 +1,29 @@
+import type { AgentModelOption, CustomModelProtocol, CustomModelRequest } from '#bridge/config.ts'
+
+export interface CustomModelForm { apiBaseUrl: string; apiProtocol: '' | CustomModelProtocol; apiKey: string; modelName: string; supportsVision: boolean }
+
+export const emptyCustomModelForm = (): CustomModelForm => ({ apiBaseUrl: '', apiProtocol: '', apiKey: '', modelName: '', supportsVision: false })
+
+/** The stored key is never shown. */
+export const readCustomModelForm = ({ apiBaseUrl = '', apiProtocol, modelId, input }: AgentModelOption): CustomModelForm =>
+  ({ apiBaseUrl, apiProtocol: apiProtocol ?? '', apiKey: '', modelName: modelId, supportsVision: input.includes('image') })
+
+const isHttpAddress = (address: string) => ['http:', 'https:'].includes(URL.parse(address)?.protocol ?? '')
+
+/** What the host is asked to save, or the first thing that is missing. An edited model may keep its key. */
+export function validateCustomModelForm(form: CustomModelForm, edited?: AgentModelOption): { problem: string } | { request: Omit<CustomModelRequest, 'agentId'> } {
+  const apiBaseUrl = form.apiBaseUrl.trim().replace(/\/+$/, '')
+  const apiKey = form.apiKey.trim()
+  const modelName = form.modelName.trim()
+  if (!apiBaseUrl) return { problem: '请输入 API 基础地址' }
+  if (!isHttpAddress(apiBaseUrl)) return { problem: '请输入正确的 API 基础地址' }
+  if (!form.apiProtocol) return { problem: '请选择 API 协议类型' }
+  if (!apiKey && !edited) return { problem: '请输入 API Key' }
+  if (!modelName) return { problem: '请输入模型名称' }
+  return {
+    request: {
+      apiBaseUrl, apiProtocol: form.apiProtocol, modelName, supportsImage: form.supportsVision,
+      ...(apiKey && { apiKey }), ...(edited && { previousModelRef: edited.fullModelId || edited.value }),
+    },
+  }
+}

@@ -1,0 +1,30 @@
+/** Which records tell of the same skill. They come from the catalogue, from this machine, and from services that name things their own way. */
+import { readFirstText, readNumber, readText } from '#shared/values.ts'
+import { firstOf } from './catalogueRecords.ts'
+
+export interface SkillNames {
+  id?: unknown
+  key?: unknown
+  slug?: unknown
+  installableSlug?: unknown
+  title?: unknown
+  name?: unknown
+  packageUrl?: unknown
+  ossUrl?: unknown
+  downloadUrl?: unknown
+}
+
+/** Its number in the catalogue; 0 when it has none. */
+export const officialIdOf = ({ id, key }: SkillNames): number => Math.max(0, readNumber(id) || readNumber(key))
+export const slugOf = ({ slug, installableSlug }: SkillNames): string => readFirstText(slug, installableSlug)
+/** Under which the screens know the skill that is being updated. */
+export const resolveSkillUpdateKey = ({ key, id, slug, installableSlug }: SkillNames): string => firstOf(key, id, slug, installableSlug)
+
+const SIGNS: readonly ((skill: SkillNames) => string | number)[] = [
+  officialIdOf,
+  (skill) => slugOf(skill).toLowerCase(),
+  ({ packageUrl, ossUrl, downloadUrl }) => readFirstText(packageUrl, ossUrl, downloadUrl),
+  ({ title, name }) => (readText(title) || readText(name)).toLowerCase(),
+]
+/** One sign that both have and that is the same is enough. */
+export const isSameOfficialSkill = (one: SkillNames, other: SkillNames): boolean => SIGNS.some((read) => Boolean(read(one)) && read(one) === read(other))

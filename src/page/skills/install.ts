@@ -1,0 +1,147 @@
+/** The one road by which a screen gets a skill installed. */
+import { onScopeDispose, readonly, ref } from 'vue'
+import type { SkillPackageResult } from '#bridge/skills.ts'
+import { resolveAgentName } from '../agents/agentFace.ts'
+import type { ActiveAgent, AgentList } from '../agents/slices.ts'
+import { localizeRuntimeMessage } from '../gateway/localize.ts'
+import { expectAnswer } from '../launcher/expectAnswer.ts'
+import { launcher } from '../launcher/launcher.ts'
+import { describeFailure, toast } from '../look/toast.ts'
+import type { Onboarding } from '../session/slices.ts'
+import { useUserStore } from '../session/user.ts'
+import type { useActiveAgentSkills } from './activeAgentSkills.ts'
+import { fetchOfficialSkillDetail, fetchOfficialSkills, recordSkillDownload } from './catalogueClient.ts'
+import { isSameOfficialSkill, officialIdOf, slugOf } from './identity.ts'
+import type { InstalledSkillsState } from './installedSkills.ts'
+import { importSkillPackage } from './localPackage.ts'
+import { buildInstallRequest, mergeSkillInstallPayload, type InstallPayload } from './payload.ts'
+import type { SkillCatalogueState } from './plaza.ts'
+import type { CatalogueSkill, SkillTarget } from './slices.ts'
+
+export interface SkillInstallNeeds {
+  agent: Pick<ActiveAgent, 'activeAgentId'>
+  agents: () => AgentList['agents']['value']
+  activeSkills: Pick<ReturnType<typeof useActiveAgentSkills>, 'applyActiveAgentSkills' | 'loadActiveAgentSkills'>
+  installed: InstalledSkillsState
+  catalogue: SkillCatalogueState
+  completeOnboardingTask: Onboarding['completeOnboardingTask']
+  /** Packages that were dropped on the composer are being installed. */
+  isInstallingDropped(): boolean
+}
+
+/** What stands in for a name while none is known. */
+const RESOLVING = '__resolving__'
+const LOCAL_PACKAGE = '__local_package__'
+
+export function useSkillInstall({ agent: { activeAgentId }, agents, activeSkills, installed, catalogue, completeOnboardingTask, isInstallingDropped }: SkillInstallNeeds) {
+  const user = useUserStore()
+  const installingSkill = ref('')
+  let isDisposed = false
+  onScopeDispose(() => { isDisposed = true })
+
+  /** Completes what is known of a skill from the catalogue; the first source with its record decides. */
+  async function resolveSkillInstallPayload(skill: CatalogueSkill): Promise<InstallPayload> {
+    const listed = catalogue.officialSkills.value.find((known) => isSameOfficialSkill(skill, known))
+    if (listed?.packageUrl) return mergeSkillInstallPayload(skill, listed)
+    const id = officialIdOf(skill)
+    if (id > 0) {
+      try {
+        const detail = await fetchOfficialSkillDetail(id)
+        catalogue.rememberOfficialSkills([detail])
+        return mergeSkillInstallPayload(skill, detail)
+      } catch (error) {
+        console.warn('[quelvar] load official skill detail for install failed:', error)
+      }
+    }
+    for (const keyword of [slugOf(skill), skill.title].filter(Boolean)) {
+      try {
+        const { records } = await fetchOfficialSkills({ keyword })
+        catalogue.rememberOfficialSkills(records)
+        const found = records.find((known) => isSameOfficialSkill(skill, known))
+        if (found) return mergeSkillInstallPayload(skill, found)
+      } catch (error) {
+        console.warn('[quelvar] search official skill for install failed:', error)
+      }
+    }
+    return mergeSkillInstallPayload(skill)
+  }
+
+  /** Brings what the host has changed to all screens. */
+  async function applyInstallAnswer({ scope, agentId = '', agentSkills, ...overview }: Partial<SkillPackageResult>): Promise<void> {
+    installed.applyInstalledSkillsOverview(overview)
+    if (scope === 'agent' && agentId !== activeAgentId.value) return
+    if (scope === 'agent' && agentSkills) activeSkills.applyActiveAgentSkills(agentId, agentSkills)
+    else if (activeAgentId.value) await activeSkills.loadActiveAgentSkills()
+  }
+
+  /** Fails with the host's reason. */
+  async function sendInstallRequest(payload: InstallPayload, target: SkillTarget, failure = '安装失败'): Promise<Partial<SkillPackageResult>> {
+    const answer = await expectAnswer(launcher().skillsInstallPackage?.(buildInstallRequest(payload, target, user.llmApiKey)), failure)
+    installed.applyInstalledSkillsOverview(answer)
+    return answer
+  }
+
+  function describeTarget({ scope, agentId = '' }: SkillTarget): string {
+    const agent = agents().find(({ id }) => id === agentId)
+    return scope === 'agent' ? `${resolveAgentName(agent) || agentId || '当前智能体'} 的私有技能` : '全局技能'
+  }
+
+  async function executeSkillInstall(skill: CatalogueSkill, target: SkillTarget): Promise<boolean> {
+    if (installingSkill.value || isInstallingDropped()) {
+      toast.info('已有技能正在安装，请稍后再试')
+      return false
+    }
+    if (user.pointsExhausted) {
+      toast.warning('剩余积分不足，暂时无法安装技能')
+      return false
+    }
+    installingSkill.value = skill.installableSlug || skill.slug || RESOLVING
+    try {
+      const payload = skill.packageUrl && slugOf(skill) ? mergeSkillInstallPayload(skill) : await resolveSkillInstallPayload(skill)
+      if (isDisposed) return false
+      if (!payload.installableSlug || !payload.packageUrl) {
+        toast.info('该技能暂未提供安装包，请稍后重试')
+        return false
+      }
+      installingSkill.value = payload.installableSlug
+      const answer = await sendInstallRequest(payload, target)
+      if (isDisposed) return true
+      await applyInstallAnswer(answer)
+      completeOnboardingTask('install-skill')
+      toast.success(`${answer.overwritten ? '已覆盖安装到' : '已添加到'}${describeTarget(target)}：${payload.title}`)
+      void recordSkillDownload(payload.id)
+      return true
+    } catch (error) {
+      if (!isDisposed) toast.error(localizeRuntimeMessage(describeFailure(error, ''), '安装失败'))
+      return false
+    } finally {
+      installingSkill.value = ''
+    }
+  }
+
+  async function installLocalSkillPackage(filePath: string, target: SkillTarget = {}): Promise<boolean> {
+    if (!filePath.trim()) return false
+    installingSkill.value = LOCAL_PACKAGE
+    try {
+      const answer = await importSkillPackage(filePath, target)
+      if (!answer || isDisposed) return answer !== undefined
+      await applyInstallAnswer(answer)
+      completeOnboardingTask('install-skill')
+      return true
+    } finally {
+      if (installingSkill.value === LOCAL_PACKAGE) installingSkill.value = ''
+    }
+  }
+
+  return {
+    installingSkill: readonly(installingSkill),
+    resolveSkillInstallPayload, sendInstallRequest, executeSkillInstall, installLocalSkillPackage,
+    installRecommendedSkillGlobally: (skill: CatalogueSkill) => executeSkillInstall(skill, { scope: 'global' }),
+    async installRecommendedSkillToAgent(skill: CatalogueSkill, agentId = activeAgentId.value): Promise<boolean> {
+      if (agentId) return executeSkillInstall(skill, { scope: 'agent', agentId })
+      toast.warning('请先选择一个智能体')
+      return false
+    },
+  }
+}
+export type SkillInstallState = ReturnType<typeof useSkillInstall>
