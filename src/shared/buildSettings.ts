@@ -17,6 +17,10 @@ export const DOWNLOAD_SITE = 'https://www.quelvar.example'
 export const DEFAULT_SKILL_MARKET_LOGO_URL = `${STATIC_FILES_ORIGIN}/images/skill-logo.png`
 /** The picture of the general assistant that every client starts with. */
 export const DEFAULT_MAIN_AGENT_LOGO_URL = `${STATIC_FILES_ORIGIN}/images/full_agent_logo.png`
+/** The folder with the messengers' icons. */
+export const CHANNEL_ICON_BASE_URL = `${STATIC_FILES_ORIGIN}/images`
+/** The package of an agent that is offered without one. */
+export const TEST_AGENT_PACKAGE_URL = `${STATIC_FILES_ORIGIN}/preset-agents/test-agent.zip`
 /** The public skill registry, and the mirror from which the package manager takes its tool. */
 export const DUZUHUB_SITE = 'https://duzuhub.quelvar.example'
 export const NPM_REGISTRY = 'https://packages.quelvar.example'

@@ -363,7 +363,7 @@ describe('every other area', () => {
     ['GET /market/ranking?limit=2', { agentRanking: [{ totalOrders: 3120 }, {}], creatorRanking: [{}, {}] }],
     ['GET /client/member/status', { enabled: true, level: expect.any(Number), growthToNext: expect.any(Number) }],
     ['GET /user/video-reward/tasks', { rewardEnabled: true, tasks: [{ videoKey: 'new_user_tutorial' }, {}, {}, {}] }],
-    ['GET /api/official-agent-clone-cases?agentId=main', [{ status: 1 }, { status: 1 }]],
+    ['GET /api/official-agent-clone-cases?agentId=main', [{ status: 1, referenceFiles: [{ name: '门店销售明细.csv' }, {}, {}] }, { status: 1 }, { status: 1 }]],
     ['GET /llm/video-task/page?taskType=image', { total: 3, current: 1, records: [{ taskStatus: 'SUCCEEDED' }, {}, {}] }],
     ['GET /agent-market/my-total-income', { settledPoints: 0 }],
   ])('%s', async (line, expected) => {
@@ -415,6 +415,16 @@ describe('every other area', () => {
     const groupId = /"id":(\d+),"name":"封面"/.exec((await ask('GET /material/group/list')).text)![1]
     await ask('POST /material', { name: '一张图', assetType: 'Image', ossUrl: `${ready.storage}/a.png`, groupId })
     expect(await ask(`DELETE /material/group/${groupId}`)).toMatchObject({ code: 409, message: expect.stringContaining('还有素材') })
+  })
+
+  it('brings a generation task one stage further with each refresh', async () => {
+    const list = await ask('GET /llm/video-task/page?taskType=video&agentId=main')
+    expect(list.data).toMatchObject({ total: 3, records: [{ taskStatus: 'RUNNING', ossUrl: '' }, { status: 'PENDING' }, { taskStatus: 'FAILED', ossUrl: '' }] })
+    const [running, waiting, failed] = [...list.text.matchAll(/"id":(\d+)/g)].map(([, id]) => id)
+    const refresh = async (id?: string) => (await ask(`GET /llm/video-task/refresh/${id}`)).data
+    expect([await refresh(running), await refresh(waiting), await refresh(failed)]).toMatchObject([
+      { status: 'SETTLED', ossUrl: expect.stringContaining('.webm') }, { taskStatus: 'RUNNING', ossUrl: '' }, { taskStatus: 'FAILED', ossUrl: '' },
+    ])
   })
 
   it('announces an update that a test asked for, with its installer', async () => {

@@ -38,7 +38,18 @@ function createDecoys(folder: string): { folder: string; opened: () => string[] 
   return { folder, opened: () => (fs.existsSync(notes) ? fs.readFileSync(notes, 'utf8').trim().split('\n') : []) }
 }
 
-/** A user's machine with nothing on it: an empty home, and the maker's service beside it. Only a newcomer is shown the tutorial at first. */
+/** Runs in the page: whoever has been here before has accepted the usage notice, under whatever number the service knows them. */
+function rememberNotice(): void {
+  const { getItem } = Storage.prototype
+  Storage.prototype.getItem = function (key) {
+    return getItem.call(this, key) ?? (key.startsWith('quelvar:usage-notice-acceptance:') ? '{"eligible":true,"acceptedContentVersion":2}' : null)
+  }
+}
+
+/**
+ * A user's machine with nothing on it: an empty home, and the maker's service beside it. Only a newcomer is led through
+ * the first run, the tutorial and the usage notice.
+ */
 export async function createUserMachine(serviceEnv: Record<string, string> = {}, { isNewcomer = false } = {}) {
   if (await isGatewayThere()) throw new Error(`Port ${GATEWAY_PORT} is taken: end the gateway that runs on this machine, the journeys bring their own.`)
   const root = fs.mkdtempSync(path.join(os.tmpdir(), 'quelvar-journey-'))
@@ -58,6 +69,11 @@ export async function createUserMachine(serviceEnv: Record<string, string> = {},
   }
   const tellService = (command: string, body: object = {}) => callControl(command, { method: 'POST', body: JSON.stringify(body), headers: { 'content-type': 'application/json' } })
   await tellService('/tutorials', { watched: !isNewcomer })
+  if (!isNewcomer) {
+    const workspace = path.join(home, '.quelagent', 'workspace')
+    fs.mkdirSync(workspace, { recursive: true })
+    fs.writeFileSync(path.join(workspace, 'quelvar.json'), '{"inited":true}')
+  }
 
   async function startClient({ browserArguments = '', ...env }: Record<string, string> = {}): Promise<Client> {
     const startedAt = Date.now()
@@ -81,7 +97,11 @@ export async function createUserMachine(serviceEnv: Record<string, string> = {},
         await browser?.close()
         browser = await chromium.connectOverCDP(address)
         opened.page = await findPage(browser)
+        // The driver takes every download for itself; here they are the client's.
+        const downloadPath = path.join(home, '.config', 'quelvar', 'downloads')
+        if (process.platform === 'linux') await (await browser.newBrowserCDPSession()).send('Browser.setDownloadBehavior', { behavior: 'allowAndName', downloadPath, eventsEnabled: true })
         opened.page.setDefaultTimeout(15_000)
+        if (!isNewcomer) for (const remember of [opened.page.addInitScript(rememberNotice), opened.page.evaluate(rememberNotice)]) await remember
         // Otherwise the driver would answer the questions that are the client's.
         opened.page.on('dialog', () => undefined)
         return opened.page
@@ -161,12 +181,12 @@ function readNewestLog(folder: string): string {
 }
 
 /** Fills in everything that a sign-in by SMS takes; only the button is left to press. */
-export async function fillInSignIn(page: Page): Promise<void> {
+export async function fillInSignIn(page: Page, phone = '13800138000', readCode: () => Promise<string> = async () => '246810'): Promise<void> {
   await page.getByRole('button', { name: '切换到手机号验证码登录' }).click()
-  await page.getByLabel('手机号', { exact: true }).fill('13800138000')
+  await page.getByLabel('手机号', { exact: true }).fill(phone)
   await page.getByRole('button', { name: '获取验证码' }).click()
   await page.getByText('验证码发送成功').waitFor()
-  await page.getByLabel('验证码', { exact: true }).fill('246810')
+  await page.getByLabel('验证码', { exact: true }).fill(await readCode())
   await page.getByText('我已阅读并同意').click()
 }
 
@@ -185,5 +205,10 @@ async function endGateway(root: string): Promise<void> {
 
 const listProcessesOf = (root: string) => fs.readdirSync('/proc').filter((name) => /^\d+$/.test(name)).map(Number)
   .filter((pid) => pid !== process.pid && carriesFolder(pid, root))
+
+/** As a crash ends it. */
+export function killGateway(): void {
+  for (const pid of listListeners()) process.kill(pid, 'SIGKILL')
+}
 
 const listListeners = () => spawnSync('lsof', ['-nP', `-iTCP:${GATEWAY_PORT}`, '-sTCP:LISTEN', '-t'], { encoding: 'utf8' }).stdout.split('\n').filter(Boolean).map(Number)

@@ -8,7 +8,7 @@ import { launcher } from '../launcher/launcher.ts'
 import { askToConfirm } from '../look/confirm.ts'
 import { describeFailure, toast } from '../look/toast.ts'
 import type { Onboarding } from '../session/slices.ts'
-import { isPrimaryAgentRecord, resolveAgentName } from './agentFace.ts'
+import { isPrimaryAgentRecord, resolveAgentName, resolveAgentPicture } from './agentFace.ts'
 import { buildIntroduction, introduceAgent } from './introduction.ts'
 import type { ActiveAgent, AgentDialogs, AgentLifecycle, AgentList, AgentWithdrawal, ChatPort } from './slices.ts'
 
@@ -153,8 +153,11 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
     if (updatingAgentIdentity.value) return
     updatingAgentIdentity.value = true
     try {
-      const { agentId, displayName, avatar } = dialogs.agentEditForm
-      const answer = await expectAnswer(launcher().agentsUpdateIdentity?.({ agentId, displayName: displayName.trim(), avatar: avatar.trim() }), '保存失败')
+      const { agentId, displayName, avatar: picture } = dialogs.agentEditForm
+      const record = agents.value.find(({ id }) => id === agentId)
+      // A picture that stays is stored as it was, which may be a file of the agent's own.
+      const avatar = record && picture === resolveAgentPicture(record) ? record.avatar : picture.trim()
+      const answer = await expectAnswer(launcher().agentsUpdateIdentity?.({ agentId, displayName: displayName.trim(), avatar }), '保存失败')
       if (answer.agents) agentList.applyAgents(answer.agents)
       // The dialog may have been closed and opened again for another agent.
       if (dialogs.agentEditForm.agentId === agentId) dialogs.showAgentEditDialog.value = false

@@ -1,4 +1,5 @@
 import { reactive, ref } from 'vue'
+import { resolveAgentPicture } from './agentFace.ts'
 import type { AgentDialogs, AgentEditForm, AgentForm } from './slices.ts'
 
 const EMPTY_FORM: AgentForm = { displayName: '', avatar: '', responsibilities: '' }
@@ -23,8 +24,9 @@ export function useAgentDialogs() {
     showAgentDialog: ref(false), agentForm,
     resetAgentForm: () => { Object.assign(agentForm, EMPTY_FORM) },
     showAgentEditDialog, agentEditForm,
-    openEditAgentDialog({ id, displayName, avatar }) {
-      Object.assign(agentEditForm, { agentId: id, displayName: displayName || id, avatar })
+    openEditAgentDialog(agent) {
+      // What can be shown; `saveAgentIdentity` knows how it is stored.
+      Object.assign(agentEditForm, { agentId: agent.id, displayName: agent.displayName || agent.id, avatar: resolveAgentPicture(agent) })
       showAgentEditDialog.value = true
     },
     resetAgentEditForm: () => { Object.assign(agentEditForm, EMPTY_EDIT_FORM) },

@@ -19,7 +19,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-function open({ menu = 'chat', hasFirstRunScreen = true, status = {} }: { menu?: string; hasFirstRunScreen?: boolean; status?: object } = {}) {
+function open({ menu = 'chat', status = {} }: { menu?: string; status?: object } = {}) {
   vi.stubGlobal('launcher', { mainAgentInitStatus: async () => ({ success: true, shouldShow: false, agentId: '', ...status }) })
   const agent = useActiveAgent()
   const agentList = {
@@ -29,7 +29,7 @@ function open({ menu = 'chat', hasFirstRunScreen = true, status = {} }: { menu?:
   } as unknown as AgentList
   const connection = { connect: note('connect'), waitForGatewayReady: note('ready') } as unknown as Connection
   return scope.run(() => useStartup({
-    agent, agentList, connection, chat: { load: note('chat') }, poll: { start: () => did.push('poll') }, hasFirstRunScreen,
+    agent, agentList, connection, chat: { load: note('chat') }, poll: { start: () => did.push('poll') },
     navigation: { activeMenu: ref(menu), openMenu: async (key) => { did.push(`menu ${key}`) } },
   }))!
 }

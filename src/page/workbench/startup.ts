@@ -21,13 +21,11 @@ export interface StartupNeeds {
   chat: Pick<ChatPort, 'load'>
   navigation: Pick<Navigation, 'activeMenu' | 'openMenu'>
   poll: { start(): void }
-  /** The screen on which a new user meets the agents exists. */
-  hasFirstRunScreen: boolean
 }
 
 const NO_FIRST_RUN: MainAgentInitStatus = { eligible: false, shouldShow: false, reason: '', inited: false, agentId: '', workspace: '', filePath: '' }
 
-export function useStartup({ agent, agentList, connection, chat, navigation, poll, hasFirstRunScreen }: StartupNeeds) {
+export function useStartup({ agent, agentList, connection, chat, navigation, poll }: StartupNeeds) {
   const phase = ref<StartupPhase>('loading')
   const firstRun = shallowRef(NO_FIRST_RUN)
   let runtime: Promise<void> | undefined
@@ -44,7 +42,7 @@ export function useStartup({ agent, agentList, connection, chat, navigation, pol
     firstRun.value = await readFirstRunStatus()
     if (isDisposed) return
     // While the first run has the screen, nothing else begins.
-    if (firstRun.value.shouldShow && hasFirstRunScreen) {
+    if (firstRun.value.shouldShow) {
       phase.value = 'first-run'
       return
     }

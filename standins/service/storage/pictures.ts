@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { drawFace } from './faces.ts'
 
 const escapeText = (text: string) => text.replace(/[<>&"]/g, (sign) => `&#${sign.charCodeAt(0)};`)
 
@@ -15,22 +16,6 @@ const svg = (width: number, height: number, body: string) =>
 
 const gradient = (hue: number, light = 62) =>
   `<defs><linearGradient id="g" x1="0" y1="0" x2="1" y2="1"><stop stop-color="${tone(hue, light + 8)}"/><stop offset="1" stop-color="${tone(hue + 38, light - 10)}"/></linearGradient></defs>`
-
-/** A face on a soft ground. */
-function portrait(seed: string): string {
-  const chance = chances(seed)
-  const hue = chance(0) * 360
-  const skin = tone(22 + chance(1) * 14, 72 + chance(2) * 12, 58)
-  const hair = tone(chance(3) * 60, 18 + chance(4) * 26, 32)
-  const long = chance(5) > 0.5
-  return svg(240, 240, `${gradient(hue, 70)}<rect width="240" height="240" fill="url(#g)"/>
-<path d="M40 240c6-46 40-62 80-62s74 16 80 62z" fill="${tone(hue + 180, 42)}"/>
-${long ? `<path d="M66 196c-14-40-12-140 54-140s68 100 54 140z" fill="${hair}"/>` : ''}
-<rect x="104" y="150" width="32" height="42" rx="16" fill="${skin}"/><ellipse cx="120" cy="118" rx="42" ry="48" fill="${skin}"/>
-<path d="M76 112c-4-44 20-62 46-62 30 0 46 22 42 62-8-22-22-32-${long ? 38 : 30}-34-22 2-42 12-50 34z" fill="${hair}"/>
-<circle cx="104" cy="120" r="4.5" fill="#2a2530"/><circle cx="136" cy="120" r="4.5" fill="#2a2530"/>
-<path d="M108 142q12 ${8 + chance(6) * 6} 24 0" fill="none" stroke="#2a2530" stroke-width="3.5" stroke-linecap="round"/>`)
-}
 
 /** A rounded tile with one sign on it. */
 function tile(seed: string, sign: string): string {
@@ -59,7 +44,7 @@ ${hill(1, 230)}${hill(3, 290)}${hill(5, 350)}${words}`)
 export function picture(key: string, text: string): string | undefined {
   const [, kind, name] = /^static\/([a-z]+)\/([\w-]+)\.svg$/.exec(key) ?? []
   if (!kind || !name) return undefined
-  if (kind === 'avatars') return portrait(name)
+  if (kind === 'avatars') return svg(40, 40, drawFace(name, chances(name))).replace(' width="40" height="40">', ' width="240" height="240">')
   if (kind === 'covers') return cover(name, text)
   return tile(name, [...text].slice(0, 2).join(''))
 }

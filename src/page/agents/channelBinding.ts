@@ -1,0 +1,121 @@
+/** Follows a binding by QR code for as long as its dialog is open, and lets people in whom the user knows. */
+import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import type { PairingRequest } from '#bridge/channels.ts'
+import { expectAnswer } from '../launcher/expectAnswer.ts'
+import { launcher } from '../launcher/launcher.ts'
+import { describeFailure, toast } from '../look/toast.ts'
+import { needsOtherAccount, readBinding, shouldStartQrOnOpen, type Messenger } from './channelConnect.ts'
+import type { AgentChannels } from './slices.ts'
+
+const PAUSE_MS: Record<Messenger, number> = { feishu: 3000, weixin: 2500 }
+/** While a code is being made, the host tells in short steps what it does. */
+const PAUSE_DURING_START_MS = 900
+
+export function useChannelBinding(channels: AgentChannels, activeAgentId: Readonly<{ value: string }>) {
+  const { activeAgentChannelOverview: overview, startingFeishuQr, startingWeixinQr } = channels
+  /** The messenger whose code is on the screen. */
+  const open = ref<Messenger>()
+  const isStarting = ref(false)
+  const pairingRequests = shallowRef<readonly PairingRequest[]>([])
+  const approvingCode = ref('')
+  let forceRebind = false
+
+  const feishu = computed(() => readBinding('feishu', overview.value, startingFeishuQr.value))
+  const weixin = computed(() => readBinding('weixin', overview.value, startingWeixinQr.value))
+  const bindingOf = (messenger: Messenger) => (messenger === 'feishu' ? feishu.value : weixin.value)
+
+  // ---- following
+
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let flight: Promise<void> | undefined
+  const stop = () => clearTimeout(timer)
+  onScopeDispose(() => { open.value = undefined; stop() })
+
+  /** One reading at a time; each plans the next, so that what it changes can never cause another. */
+  function refresh(): Promise<void> {
+    stop()
+    return flight ??= read().finally(() => {
+      flight = undefined
+      if (open.value) timer = setTimeout(refresh, isStarting.value ? PAUSE_DURING_START_MS : PAUSE_MS[open.value])
+    })
+  }
+  async function read(): Promise<void> {
+    if (!activeAgentId.value) return
+    await channels.syncActiveAgentChannelsSilently()
+    if (open.value === 'feishu') await loadFeishuPairings()
+  }
+  watch(open, (messenger) => {
+    stop()
+    if (messenger) void refresh()
+  })
+
+  // ---- starting
+
+  async function restartActiveQr(): Promise<void> {
+    const messenger = open.value
+    if (!messenger || isStarting.value) return
+    isStarting.value = true
+    try {
+      void refresh()
+      if (messenger === 'feishu') await channels.startFeishuQrBinding({ force: true })
+      else await channels.startWeixinQrBinding({ forceRebind })
+    } catch (error) {
+      toast.error(describeFailure(error, messenger === 'feishu' ? '开启飞书扫码关联失败' : '开启微信扫码绑定失败'))
+    } finally {
+      isStarting.value = false
+      if (open.value) void refresh()
+    }
+  }
+
+  async function openMessenger(messenger: Messenger): Promise<void> {
+    // Decided before anything changes.
+    const binding = bindingOf(messenger)
+    const isDue = shouldStartQrOnOpen(messenger, binding, overview.value)
+    forceRebind = needsOtherAccount(messenger, binding, overview.value)
+    open.value = messenger
+    // A new bot would leave those who wait at the old one's door.
+    if (isDue && binding.awaitsPairing) await loadFeishuPairings()
+    if (isDue && open.value === messenger && pairingRequests.value.length === 0) await restartActiveQr()
+  }
+
+  // ---- who may write to the new Feishu bot
+
+  const accountId = () => overview.value.feishu.defaultAccount || 'default'
+
+  async function loadFeishuPairings(): Promise<void> {
+    if (!feishu.value.awaitsPairing) {
+      pairingRequests.value = []
+      return
+    }
+    const agentId = activeAgentId.value
+    const answer = await launcher().pairingList?.({ channel: 'feishu', accountId: accountId() }).catch(() => undefined)
+    if (answer?.success && agentId === activeAgentId.value && !approvingCode.value) pairingRequests.value = answer.requests.filter(({ code }) => code)
+  }
+
+  /** Nobody gets to an agent that runs commands on this machine unless the user knows them. */
+  async function approveFeishuPairing({ code, accountId: account }: PairingRequest): Promise<void> {
+    const { pairingApprove } = launcher()
+    if (!pairingApprove) return toast.error('当前客户端还在使用旧桥接，请重启客户端后再完成飞书配对。')
+    if (approvingCode.value) return
+    const agentId = activeAgentId.value
+    approvingCode.value = code
+    try {
+      const answer = await expectAnswer(pairingApprove({ channel: 'feishu', code, accountId: account || accountId(), agentId, notify: true }), '飞书配对失败')
+      pairingRequests.value = pairingRequests.value.filter((request) => request.code !== code)
+      if (answer.overview) channels.applyActiveAgentChannelOverview(answer.overview, agentId)
+      else await channels.syncActiveAgentChannelsSilently()
+      toast.success('已完成当前智能体的飞书配对')
+    } catch (error) {
+      toast.error(describeFailure(error, '飞书配对失败'))
+    } finally {
+      approvingCode.value = ''
+    }
+  }
+
+  return {
+    open, feishu, weixin, bindingOf, pairingRequests, approvingCode, openMessenger, restartActiveQr, approveFeishuPairing,
+    close() { open.value = undefined },
+    isStarting: computed(() => isStarting.value || (open.value === 'feishu' ? startingFeishuQr.value : startingWeixinQr.value)),
+  }
+}
+export type ChannelBinding = ReturnType<typeof useChannelBinding>
