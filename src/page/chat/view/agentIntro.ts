@@ -42,7 +42,7 @@ export function useAgentIntro(activeAgentId: () => string) {
     const { agentSessionIntroSummaryRead } = launcher()
     isReading.value = agentId !== '' && !known.has(agentId) && agentSessionIntroSummaryRead !== undefined
     for (let reads = 0; isReading.value && reads < READS && !known.has(agentId); reads++) {
-      await new Promise((resolve) => { setTimeout(resolve, READ_INTERVAL_MS) })
+      if (reads > 0) await new Promise((resolve) => { setTimeout(resolve, READ_INTERVAL_MS) })
       if (!isShown) return
       const answer = await agentSessionIntroSummaryRead!(agentId).catch(() => undefined)
       const intro = readAgentIntro(answer?.success ? answer.summary : undefined)
