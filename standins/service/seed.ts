@@ -5,6 +5,7 @@ import { seedCases } from './cases/routes.ts'
 import { DAY_MS } from './core/time.ts'
 import type { World } from './core/world.ts'
 import { seedDemands } from './demands/routes.ts'
+import { seedMaterials } from './materials/routes.ts'
 import { seedChats } from './messaging/chat.ts'
 import { seedNotices } from './messaging/notices.ts'
 import { agents, seedAgents } from './market/agents.ts'
@@ -27,5 +28,6 @@ export function seed(world: World): void {
     seedDemands(world, demo, creators)
     seedChats(world, demo, creators)
     seedNotices(world, demo)
+    seedMaterials(world, demo)
   })
 }

@@ -417,6 +417,16 @@ describe('every other area', () => {
     expect(await ask(`DELETE /material/group/${groupId}`)).toMatchObject({ code: 409, message: expect.stringContaining('还有素材') })
   })
 
+  it('brings a generation task one stage further with each refresh', async () => {
+    const list = await ask('GET /llm/video-task/page?taskType=video&agentId=main')
+    expect(list.data).toMatchObject({ total: 3, records: [{ taskStatus: 'RUNNING', ossUrl: '' }, { status: 'PENDING' }, { taskStatus: 'FAILED', ossUrl: '' }] })
+    const [running, waiting, failed] = [...list.text.matchAll(/"id":(\d+)/g)].map(([, id]) => id)
+    const refresh = async (id?: string) => (await ask(`GET /llm/video-task/refresh/${id}`)).data
+    expect([await refresh(running), await refresh(waiting), await refresh(failed)]).toMatchObject([
+      { status: 'SETTLED', ossUrl: expect.stringContaining('.webm') }, { taskStatus: 'RUNNING', ossUrl: '' }, { taskStatus: 'FAILED', ossUrl: '' },
+    ])
+  })
+
   it('announces an update that a test asked for, with its installer', async () => {
     await control('POST /update', { latestVersion: '2.0.0', forceUpdate: true })
     const { data } = await ask('GET /user/poll?platform=windows')

@@ -33,6 +33,8 @@ it('asks nothing for an empty id, and tells the failure', async () => {
   await expect(renameMaterialGroup(' ', 'a')).rejects.toThrow('分组 ID不能为空')
   expect(request.put).not.toHaveBeenCalled()
   vi.mocked(request.put).mockResolvedValue(answer(null, 500))
+  await expect(updateMaterial('7/../group', {})).rejects.toThrow('更新素材失败')
+  expect(request.put).toHaveBeenCalledWith('/material/7%2F..%2Fgroup', {}, { timeoutMs: 180_000 })
   await expect(updateMaterial(7, { name: ' ', groupId: 3 })).rejects.toThrow('更新素材失败')
   expect(request.put).toHaveBeenCalledWith('/material/7', { groupId: 3 }, { timeoutMs: 180_000 })
 })

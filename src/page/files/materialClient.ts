@@ -27,7 +27,7 @@ function readPositiveInteger(value: unknown, fallback = 1): number {
 function buildPath(id: unknown, label: string, folder = ''): string {
   const text = readText(id)
   if (!text) throw new Error(`${label}不能为空`)
-  return `${MATERIAL_BASE}${folder}/${text}`
+  return `${MATERIAL_BASE}${folder}/${encodeURIComponent(text)}`
 }
 const groupPath = (id: unknown) => buildPath(id, '分组 ID', '/group')
 const materialPath = (id: unknown) => buildPath(id, '素材 ID')

@@ -18,6 +18,7 @@ interface Material {
   name: string
   assetType: string
   ossUrl: string
+  status: 'active' | 'failed'
   createdAt: number
   updatedAt: number
 }
@@ -27,14 +28,24 @@ interface Task {
   userId: number
   taskType: 'IMAGE_TASK' | 'VIDEO_TASK'
   modelVendor: string
-  ossUrl: string
+  stage: keyof typeof STAGES
+  /** Told once the task is done. */
+  result: string
   createdAt: number
   agentId: string
 }
 
+/** Each refresh finds a task one stage further. */
+const STAGES = {
+  waiting: { status: 'PENDING', taskStatus: 'PENDING', next: 'running' },
+  running: { status: 'PROCESSING', taskStatus: 'RUNNING', next: 'done' },
+  done: { status: 'SETTLED', taskStatus: 'SUCCEEDED', next: 'done' },
+  failed: { status: 'RELEASED', taskStatus: 'FAILED', next: 'failed' },
+} as const
+
 const groups = (world: World) => world.store.of<Group>('material-group')
 const materials = (world: World) => world.store.of<Material>('material')
-const tasks = (world: World) => world.store.of<Task>('cloud-task')
+const tasks = (world: World) => world.store.of<Task>('generation')
 
 const TYPES = ['Image', 'Video', 'Audio']
 
@@ -57,24 +68,45 @@ function materialOf(world: World, user: User, id: unknown): Material {
 
 const describe = (world: World, { userId: _userId, createdAt, updatedAt, ...material }: Material): Fields => ({
   ...material, materialId: material.id, cloudMaterialId: String(material.id), cloudMaterialAssetType: material.assetType, thirdAssetId: `asset-${material.id}`,
-  status: 'active', groupName: groups(world).get(material.groupId)?.name, createTime: beijingTime(createdAt), updateTime: beijingTime(updatedAt),
+  groupName: groups(world).get(material.groupId)?.name, createTime: beijingTime(createdAt), updateTime: beijingTime(updatedAt),
 })
 
-/** A picture of this service's own stands for what a cloud model would have made. */
+const PEOPLE = ['老陈_门口', '沈老师_侧脸', '陆衡_半身', '小满_工牌照', '乔木_正面', '林序_示范冲煮', '温禾_开店问候', '乔木_旁白', '林序_正面', '温禾_正面', '陆衡_正面']
+
+/** What the demo account has uploaded so far. The outside service could not use the oldest one. */
+export function seedMaterials(world: World, user: User): void {
+  const group = groupsOf(world, user)[0]!
+  const people = groups(world).put({ id: world.store.nextId(), userId: user.id, name: '门店人物', isDefault: false, sort: 1 })
+  const own = [
+    ...PEOPLE.map((name, index) => ({ name: `${name}.png`, groupId: people.id, assetType: 'Image', file: `avatars/material-${index}.svg` })),
+    { name: '怎样开始.webm', groupId: group.id, assetType: 'Video', file: 'videos/tutorial.webm' },
+  ]
+  for (const [index, { file, ...material }] of own.entries()) {
+    const createdAt = Date.now() - (own.length - index) * DAY_MS
+    materials(world).put({
+      id: world.store.nextId(), userId: user.id, ossUrl: `${world.filesUrl}/static/${file}`, status: index === 0 ? 'failed' : 'active', createdAt, updatedAt: createdAt, ...material,
+    })
+  }
+}
+
+/** Pictures and a film of this service's own stand for what a cloud model would have made. */
 function tasksOf(world: World, user: User): Task[] {
   const own = tasks(world).filter(({ userId }) => userId === user.id)
   if (own.length) return own
-  return ['清晨的山谷', '雨后的街道', '窗边的书桌'].map((title, index) =>
-    tasks(world).put({
-      id: world.store.nextId(), userId: user.id, taskType: 'IMAGE_TASK', modelVendor: '演示', agentId: 'main', createdAt: Date.now() - (index + 1) * DAY_MS,
-      ossUrl: `${world.filesUrl}/static/covers/task-${index}.svg?t=${encodeURIComponent(title)}`,
-    }),
-  )
+  const film = { taskType: 'VIDEO_TASK', result: `${world.filesUrl}/static/videos/tutorial.webm` } as const
+  const made = [
+    { ...film, stage: 'running' }, { ...film, stage: 'waiting' }, { ...film, stage: 'failed' },
+    ...['清晨的山谷', '雨后的街道', '窗边的书桌'].map((title, index) =>
+      ({ taskType: 'IMAGE_TASK', result: `${world.filesUrl}/static/covers/task-${index}.svg?t=${encodeURIComponent(title)}`, stage: 'done' } as const)),
+  ] as const
+  return made.map((task, index) =>
+    tasks(world).put({ id: world.store.nextId(), userId: user.id, modelVendor: '演示', agentId: 'main', createdAt: Date.now() - (index + 1) * DAY_MS, ...task }))
 }
 
-const describeTask = ({ id, userId: _userId, createdAt, ...task }: Task): Fields => ({
-  id, taskId: `task-${id}`, ...task, status: 'SETTLED', taskStatus: 'SUCCEEDED', createTime: beijingTime(createdAt),
-})
+function describeTask({ id, userId: _userId, createdAt, stage, result, ...task }: Task): Fields {
+  const { status, taskStatus } = STAGES[stage]
+  return { id, taskId: `task-${id}`, ...task, status, taskStatus, ossUrl: stage === 'done' ? result : '', createTime: beijingTime(createdAt) }
+}
 
 export const materialRoutes: Route[] = [
   route('GET /material/group/list', ({ world, user }) => groupsOf(world, user).map(({ userId: _userId, ...group }) => group)),
@@ -111,7 +143,7 @@ export const materialRoutes: Route[] = [
     const now = Date.now()
     return describe(world, materials(world).put({
       id: world.store.nextId(), userId: user.id, groupId: groupOf(world, user, body.groupId).id, name: required(body.name, '请输入素材名称').slice(0, 64),
-      assetType, ossUrl, createdAt: now, updatedAt: now,
+      assetType, ossUrl, status: 'active', createdAt: now, updatedAt: now,
     }))
   }),
   route('PUT /material/:id', ({ world, user, params, body }) => {
@@ -131,7 +163,7 @@ export const materialRoutes: Route[] = [
   route('GET /llm/video-task/refresh/:id', ({ world, user, params }) => {
     const task = tasks(world).get(params.id)
     if (task?.userId !== user.id) throw new Refusal('任务不存在', 404)
-    return describeTask(task)
+    return describeTask(tasks(world).change(task.id, { stage: STAGES[task.stage].next }))
   }),
 
   route('POST /complaint-record', ({ world, user, body }) => {

@@ -1,0 +1,83 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { effectScope } from 'vue'
+import * as client from './materialClient.ts'
+import type { Material, MaterialGroup } from './materialClient.ts'
+import { formatMaterialTime, formatUploadFileSize, splitMaterialName, validateName } from './materialTexts.ts'
+import { ALL_MATERIAL_GROUPS_VALUE, useMaterialLibrary } from './useMaterialLibrary.ts'
+
+vi.mock('./materialClient.ts')
+const toasts = vi.hoisted(() => [] as string[])
+vi.mock('../look/toast.ts', () => ({
+  toast: { success: (text: string) => toasts.push(text), error: (text: string) => toasts.push(text) }, describeFailure: (error: Error) => error.message,
+}))
+
+it.each([
+  ['clip.mov', 'https://x.example/clip.mp4', 'clip', '.mp4'], ['notes', '', 'notes', ''], ['a.b.PNG', 'https://x.example/%E5%9B%BE.png?v=1', 'a.b', '.png'], ['.png', '', '.png', ''],
+])('%s stored at "%s" is edited as "%s" and keeps "%s"', (name, ossUrl, base, extension) => expect(splitMaterialName({ name, ossUrl })).toEqual({ base, extension }))
+
+it('tells sizes, days and what is wrong with a name', () => {
+  expect([-1, 1023, 1536, 5 * 1024 ** 2, 1.5 * 1024 ** 3].map(formatUploadFileSize)).toEqual(['0 B', '1023 B', '1.5 KB', '5.0 MB', '1.50 GB'])
+  expect([formatMaterialTime('2026-03-07 09:00:00'), formatMaterialTime('soon'), formatMaterialTime()]).toEqual(['03/07', '', ''])
+  expect([' ', 'a'.repeat(65), 'a'.repeat(64)].map(validateName)).toEqual(['名称不能为空', '名称不能超过 64 个字符', ''])
+})
+
+describe('the library', () => {
+  const card = { id: '9007199254740993', name: 'a.png' } as unknown as Material
+  const group = { id: 7, name: '封面', isDefault: false, sort: 0 } as MaterialGroup
+  const asked = () => vi.mocked(client.fetchMaterialList).mock.calls.map(([query]) => [query?.pageNum, query?.groupId])
+  const onChanged = vi.fn()
+  const open = async (total = 25) => {
+    vi.mocked(client.fetchMaterialList).mockImplementation(async ({ pageNum } = {}) => ({ records: [card], pageNum: Number(pageNum), pageSize: 12, total, totalPages: 3 }))
+    const library = effectScope().run(() => useMaterialLibrary(onChanged))!
+    await vi.waitFor(() => expect(library.loading.value).toBe(false))
+    return library
+  }
+  beforeEach(() => {
+    vi.resetAllMocks()
+    toasts.length = 0
+    vi.mocked(client.fetchMaterialGroups).mockResolvedValue([group])
+  })
+
+  it('goes back a page when the last card of one is deleted', async () => {
+    const library = await open()
+    await library.loadMaterials(3)
+    await library.removeMaterial(card)
+    expect(library.page.value.pageNum).toBe(2)
+    await library.loadMaterials(1)
+    await library.removeMaterial(card)
+    expect(library.page.value.pageNum).toBe(1)
+  })
+
+  it('shows the new group, and all groups again when it is gone', async () => {
+    const library = await open()
+    vi.mocked(client.createMaterialGroup).mockResolvedValue({ id: 7 })
+    await library.createGroup('封面')
+    await library.deleteGroup(group)
+    expect(asked()).toEqual([[1, ''], [1, '7'], [1, '']])
+    vi.mocked(client.createMaterialGroup).mockResolvedValue(null)
+    await library.createGroup('无名')
+    expect(library.activeGroupId.value).toBe(ALL_MATERIAL_GROUPS_VALUE)
+    expect(onChanged).toHaveBeenCalledTimes(3)
+  })
+
+  it('drops the late answer of an earlier question, and tells a failure from an empty library', async () => {
+    const library = await open()
+    let answerLate = (_page: client.MaterialPage) => {}
+    vi.mocked(client.fetchMaterialList).mockReturnValueOnce(new Promise((resolve) => { answerLate = resolve }))
+    const late = library.loadMaterials(2)
+    vi.mocked(client.fetchMaterialList).mockRejectedValueOnce(new Error('服务繁忙'))
+    await library.loadMaterials(3)
+    answerLate({ records: [card], pageNum: 2, pageSize: 12, total: 1, totalPages: 1 })
+    await late
+    expect([library.failure.value, library.page.value.records.length, library.loading.value]).toEqual(['服务繁忙', 0, false])
+  })
+
+  it('keeps the dialog open after a failed upload, and takes one at a time', async () => {
+    const library = await open()
+    vi.mocked(client.uploadMaterial).mockRejectedValueOnce(new Error('上传超时')).mockResolvedValueOnce(undefined)
+    const file = new File(['x'], 'a.mp4')
+    const both = await Promise.all([library.upload(file, '7', undefined), library.upload(file, '7', undefined)])
+    expect([both, toasts]).toEqual([[false, false], ['a.mp4：上传超时']])
+    expect([await library.upload(file, '7', undefined), library.uploading.value]).toEqual([true, false])
+  })
+})
