@@ -118,7 +118,10 @@ export type EditedModel = { previousModelRef?: string; previousModel?: string; m
 export type CustomModelAnswer = Answer<AgentModelSelection & ModelChange & { customModel: CustomModel | null; sessionUpdatedCount?: number }>
 
 export const configChannels = {
-  /** Empty values sign the account out of the host: its key also leaves the gateway's environment. */
+  /**
+   * Empty values sign the account out of the host: its key also leaves the gateway. Without `apiKey` the key stays while the
+   * token is the one that the host has, and goes when it is another session's.
+   */
   syncRuntimeAuth: request<[auth: RuntimeAuth], Answer<{ filePath?: string }>>(1),
   syncClientConfigModels: request<[options: CatalogRequest], CatalogAnswer>(1),
   syncDiriDuzuConfig: request<[options: ModelSyncRequest], Answer<Partial<ModelSyncResult>>>(1),

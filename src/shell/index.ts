@@ -189,7 +189,7 @@ export type StorageSession = {
 /** The storage of the client's own page. */
 export type PageStorageSession = StorageSession & {
   /**
-   * Every WebSocket handshake to localhost, 127.0.0.1 or [::1], any port: gives the headers to send.
+   * Every WebSocket handshake of the client's own page to localhost, 127.0.0.1 or [::1], any port: gives the headers to send.
    * Header names come in lower case.
    */
   rewriteLoopbackSocketHeaders(rewrite: (address: string, headers: Record<string, string>) => Record<string, string>): void

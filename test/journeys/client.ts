@@ -97,6 +97,9 @@ export async function createUserMachine(serviceEnv: Record<string, string> = {},
         await browser?.close()
         browser = await chromium.connectOverCDP(address)
         opened.page = await findPage(browser)
+        // The driver takes every download for itself; here they are the client's.
+        const downloadPath = path.join(home, '.config', 'quelvar', 'downloads')
+        if (process.platform === 'linux') await (await browser.newBrowserCDPSession()).send('Browser.setDownloadBehavior', { behavior: 'allowAndName', downloadPath, eventsEnabled: true })
         opened.page.setDefaultTimeout(15_000)
         if (!isNewcomer) for (const remember of [opened.page.addInitScript(rememberNotice), opened.page.evaluate(rememberNotice)]) await remember
         // Otherwise the driver would answer the questions that are the client's.
@@ -178,12 +181,12 @@ function readNewestLog(folder: string): string {
 }
 
 /** Fills in everything that a sign-in by SMS takes; only the button is left to press. */
-export async function fillInSignIn(page: Page): Promise<void> {
+export async function fillInSignIn(page: Page, phone = '13800138000', readCode: () => Promise<string> = async () => '246810'): Promise<void> {
   await page.getByRole('button', { name: '切换到手机号验证码登录' }).click()
-  await page.getByLabel('手机号', { exact: true }).fill('13800138000')
+  await page.getByLabel('手机号', { exact: true }).fill(phone)
   await page.getByRole('button', { name: '获取验证码' }).click()
   await page.getByText('验证码发送成功').waitFor()
-  await page.getByLabel('验证码', { exact: true }).fill('246810')
+  await page.getByLabel('验证码', { exact: true }).fill(await readCode())
   await page.getByText('我已阅读并同意').click()
 }
 

@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import { normalizeAgentModelCatalogEntries, normalizeModelInputCapabilities, normalizePositiveModelLimit } from '#shared/models/catalogue.ts'
 import type { ModelSyncReason, ModelSyncRequest, ModelSyncResult } from '#bridge/config.ts'
 import { clientPaths } from '../core/clientHome.ts'
+import { expectSameAccount } from '../core/homeAuth.ts'
 import { machine } from '../core/machine.ts'
 import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
 import { buildConfiguredProviderCatalogModels } from '../config/agentModelCatalog.ts'
@@ -217,22 +218,33 @@ const describeModel = ({ providerId, fullModelId, nextPrimaryModel }: { provider
 const planModelState = (request: ModelSyncRequest, config: RuntimeConfig): DesiredModelState =>
   buildDesiredDiriDuzuModelState({ ...request, modelName: resolvePreferredDiriDuzuSyncModelName(request, config) }, config)
 
+/** Where the user's own model is the default, agents may still use the platform's, with the key of whoever is signed in. */
+const renewProviderKey = ({ providerId, apiBaseUrl, apiKey }: DesiredModelState) => repairRuntimeConfig((config) => {
+  const provider = memberOf(readSection(config, 'models').providers, providerId)
+  const edit = createEdit()
+  if (isPlainObject(provider) && normalizeApiBaseUrl(provider.baseUrl) === apiBaseUrl) edit.set(provider, 'apiKey', apiKey)
+  return edit.changed
+})
+
 function alignRuntimeConfig(request: ModelSyncRequest) {
   writeAccountEnvironment(planModelState(request, loadDiriDuzuRuntimeConfig()).apiKey)
   const isMorePatient = repairRuntimeConfig((config) => applyDiriDuzuProviderModelTimeoutConfig(config).changed)
   const config = loadDiriDuzuRuntimeConfig()
   let desired = planModelState(request, config)
   const inspection = inspectDiriDuzuModelSyncState(config, desired, request)
-  const isRewritten = inspection.needsRuntimeSync && updateRuntimeConfig((current) => {
+  const isRewritten = inspection.needsRuntimeSync ? updateRuntimeConfig((current) => {
     desired = planModelState(request, current)
     applyDesiredModelState(current, desired)
-  }).changed
+  }).changed : renewProviderKey(desired)
   return { desired, inspection, runtimeConfigChanged: isMorePatient || isRewritten }
 }
 
 export async function syncDiriDuzuModelConfig(request: ModelSyncRequest): Promise<ModelSyncResult> {
   // The request's address is the model endpoint; the catalogue comes from the REST base of the host.
-  await ensureClientConfigModelsCache({ token: request.token })
+  const checkAccount = expectSameAccount()
+  // Any catalogue of this session will do: the page has it refreshed beside this.
+  if (readClientConfigModelsCache().models.length === 0) await ensureClientConfigModelsCache({ token: request.token })
+  checkAccount()
   const { desired, inspection: { reason, requiresLoginRefresh }, runtimeConfigChanged } = alignRuntimeConfig(request)
   const model = describeModel(desired)
   if (requiresLoginRefresh) return { ...model, skipped: true, runtimeConfigChanged, requiresLoginRefresh, reason }

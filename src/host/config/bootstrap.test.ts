@@ -2,11 +2,14 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { clientPaths } from '#host/core/clientHome.ts'
+import { readRuntimeAuthPayload } from '#host/core/homeAuth.ts'
+import { resolveExpectedDiriDuzuProviderBaseUrl } from '#host/core/makerService.ts'
 import { createConfigFixture } from '../../../test/configFixture.ts'
 import { ensureDefaultMainAgentRuntimeRegistration, ensureDiriDuzuNativeBootstrapState, ensureGatewayLocalModeConfig } from './bootstrap.ts'
 import { readEnvKeyMap, upsertEnvKeys, writeAccountEnvironment } from './envFile.ts'
 import { configHandlers } from './handlers.ts'
 import { normalizeRuntimeAgentHomePathPreferences } from './homePaths.ts'
+import { loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from './runtimeConfig.ts'
 import { resolveDiriDuzuSetupState } from './setupState.ts'
 
 let fixture: ReturnType<typeof createConfigFixture>
@@ -98,4 +101,26 @@ it('writes the account\'s credentials, an absent one as empty', async () => {
   upsertEnvKeys(clientPaths().ENV_PATH, { CUSTOM_API_KEY: 'k', OTHER: 'stays' })
   await configHandlers.syncRuntimeAuth({ apiKey: '', token: '' })
   expect(fs.readFileSync(clientPaths().ENV_PATH, 'utf8')).toBe('CUSTOM_API_KEY=\nOTHER=stays\n')
+})
+
+it('the key of a session that is over serves nobody, in the gateway neither; keys of the user\'s own stay', async () => {
+  const platform = { baseUrl: resolveExpectedDiriDuzuProviderBaseUrl(), models: [] }
+  const own = { baseUrl: 'https://own.test/v1', apiKey: 'mine', models: [] }
+  const signIn = async () => {
+    await configHandlers.syncRuntimeAuth({ apiKey: 'k', token: 't' })
+    upsertEnvKeys(clientPaths().ENV_PATH, { CUSTOM_API_KEY: 'k' })
+    updateRuntimeConfig((config) => { config.models = { providers: { platform: { ...platform, apiKey: 'k' }, 'user-own': own } } })
+  }
+  const keys = () => {
+    const { platform: maker, 'user-own': user } = (loadDiriDuzuRuntimeConfig() as { models: { providers: Record<string, { apiKey: string }> } }).models.providers
+    return [readRuntimeAuthPayload().API_KEY, readRuntimeAuthPayload().TOKEN, readEnvKeyMap().get('CUSTOM_API_KEY'), maker!.apiKey, user!.apiKey]
+  }
+  await signIn()
+  await configHandlers.syncRuntimeAuth({ token: 't' })
+  expect(keys()).toEqual(['k', 't', 'k', 'k', 'mine'])
+  await configHandlers.syncRuntimeAuth({ token: 'next' })
+  expect(keys()).toEqual(['', 'next', '', '', 'mine'])
+  await signIn()
+  await configHandlers.syncRuntimeAuth({ apiKey: '', token: '' })
+  expect(keys()).toEqual(['', '', '', '', 'mine'])
 })

@@ -2,20 +2,38 @@ import type { CatalogAnswer, CatalogRequest, configChannels, RuntimeAuth } from 
 import type { Handlers } from '#bridge/table.ts'
 import { answer } from '../core/answer.ts'
 import { clientPaths } from '../core/clientHome.ts'
-import { writeRuntimeAuthPayload } from '../core/homeAuth.ts'
+import { resolveRuntimeApiKey, resolveRuntimeAuthToken, writeRuntimeAuthPayload } from '../core/homeAuth.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { clearAccountEnvironment } from './envFile.ts'
-import { readClientConfigModelsCache, syncClientConfigModelsCache } from './modelCatalogCache.ts'
+import { forgetClientConfigModels, readClientConfigModelsCache, syncClientConfigModelsCache } from './modelCatalogCache.ts'
+import { isUserCustomModelProvider } from './modelRecords.ts'
+import { repairRuntimeConfig } from './runtimeConfig.ts'
 import { normalizeClientConfigModelType } from '#shared/models/catalogue.ts'
-import { textOf } from './values.ts'
+import { createEdit, readSection, recordEntriesOf, textOf } from './values.ts'
 
 function syncRuntimeAuth(auth: RuntimeAuth) {
   return answer(() => {
-    const account = { API_KEY: textOf(auth?.apiKey), TOKEN: textOf(auth?.token) }
-    writeRuntimeAuthPayload(account)
-    if (account.API_KEY === '' && account.TOKEN === '') clearAccountEnvironment()
+    const TOKEN = textOf(auth?.token)
+    const isKept = auth?.apiKey === undefined && TOKEN !== '' && TOKEN === resolveRuntimeAuthToken()
+    const API_KEY = isKept ? resolveRuntimeApiKey() : textOf(auth?.apiKey)
+    // The older names would speak again once these are empty.
+    writeRuntimeAuthPayload({ API_KEY, TOKEN, apiKey: undefined, token: undefined })
+    if (API_KEY === '' && !isKept) clearAccountKey()
+    if (TOKEN === '') forgetClientConfigModels()
     return { filePath: clientPaths().QUELVAR_AUTH_PATH }
   }, {}, '写入 quelvar.json 失败')
+}
+
+/** The gateway must not go on with the key of an account that has left. The keys of the user's own providers stay. */
+function clearAccountKey(): void {
+  clearAccountEnvironment()
+  repairRuntimeConfig((config) => {
+    const edit = createEdit()
+    for (const [id, provider] of recordEntriesOf(readSection(config, 'models').providers)) {
+      if (textOf(provider.baseUrl) !== '' && textOf(provider.apiKey) !== '' && !isUserCustomModelProvider(provider, id)) edit.set(provider, 'apiKey', '')
+    }
+    return edit.changed
+  })
 }
 
 async function syncCatalog(request: CatalogRequest) {
@@ -23,7 +41,7 @@ async function syncCatalog(request: CatalogRequest) {
   if (catalog !== undefined) return { source: 'renderer' as const, ...await syncClientConfigModelsCache({ modelType, catalog }) }
   const stored = readClientConfigModelsCache(modelType)
   if (!request.force && stored.models.length > 0) return { source: 'cache' as const, ...stored }
-  const fetched = await syncClientConfigModelsCache({ modelType, token, apiBaseUrl })
+  const fetched = await syncClientConfigModelsCache({ modelType, token, apiBaseUrl, force: request.force })
   logLine(`已同步平台模型配置缓存: ${fetched.modelType} (${fetched.models.length} 个模型) ✓`)
   return { source: 'remote' as const, ...fetched }
 }

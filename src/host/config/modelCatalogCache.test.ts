@@ -75,6 +75,22 @@ describe('the stored catalogue', () => {
     await expect(ensureClientConfigModelsCache({ apiBaseUrl: api.url, token: 't', allowEmpty: false })).rejects.toThrow()
   })
 
+  it('is not asked for again within a minute of a failure, and goes with the session', async () => {
+    const api = await startTestApi(() => ({ code: 500, message: 'M' }))
+    const ask = (force = false) => configHandlers.syncClientConfigModels({ apiBaseUrl: api.url, token: 't', force })
+    for (const force of [false, false, true]) expect(await ask(force)).toMatchObject({ success: false, error: 'M' })
+    expect(api.requests).toHaveLength(2)
+    now += 61_000
+    await ask()
+    expect(api.requests).toHaveLength(3)
+    writeClientConfigModelsCache([{ id: 'old' }])
+    const late = ask(true)
+    await configHandlers.syncRuntimeAuth({ apiKey: '', token: '' })
+    expect((await late).success).toBe(false)
+    expect(readClientConfigModelsCache().models).toEqual([])
+    await api.close()
+  })
+
   it('is never replaced by an empty one', async () => {
     writeClientConfigModelsCache([{ id: 'old' }])
     expect((await syncClientConfigModelsCache({ catalog: { models: [] } })).models).toHaveLength(1)

@@ -1,3 +1,5 @@
+import fs from 'node:fs'
+import path from 'node:path'
 import { normalizeClientConfigModelsCatalogPayload, normalizeClientConfigModelType, type ModelCatalog } from '#shared/models/catalogue.ts'
 import { clientPaths, ensureBrimletHome } from '../core/clientHome.ts'
 import { resolveRuntimeAuthToken } from '../core/homeAuth.ts'
@@ -37,6 +39,19 @@ export function writeClientConfigModelsCache(payload: unknown, modelType?: unkno
   return catalog
 }
 
+let signIns = 0
+
+/** At the end of a session: the next account may be offered other models. */
+export function forgetClientConfigModels(): void {
+  signIns += 1
+  lastFailure = undefined
+  const prefix = clientPaths().BRIMLET_CLIENT_CONFIG_MODELS_CACHE_PREFIX
+  const folder = path.dirname(prefix)
+  for (const name of fs.existsSync(folder) ? fs.readdirSync(folder) : []) {
+    if (name.startsWith(path.basename(prefix)) && name.endsWith('.json')) fs.rmSync(path.join(folder, name), { force: true })
+  }
+}
+
 export type CatalogSource = { modelType?: unknown; apiBaseUrl?: unknown; token?: unknown }
 
 export async function fetchRemoteClientConfigModelsCatalog(options: CatalogSource = {}): Promise<ModelCatalog> {
@@ -50,12 +65,32 @@ export async function fetchRemoteClientConfigModelsCatalog(options: CatalogSourc
   return normalizeClientConfigModelsCatalogPayload(await requestJsonWithOptions(address.href, { headers: buildApiAuthHeaders(token) }), modelType)
 }
 
+/** A service that did not answer keeps whoever asks next waiting just as long. */
+const FAILURE_MEMORY_MS = 60_000
+let lastFailure: { of: string; at: number; error: unknown } | undefined
+
+async function fetchUnlessJustFailed(options: CatalogSource & { force?: boolean | undefined }): Promise<ModelCatalog> {
+  const of = JSON.stringify([options.modelType, options.apiBaseUrl, resolveRuntimeAuthToken(options.token)])
+  if (!options.force && lastFailure?.of === of && machine().now() - lastFailure.at < FAILURE_MEMORY_MS) throw lastFailure.error
+  try {
+    const catalog = await fetchRemoteClientConfigModelsCatalog(options)
+    lastFailure = undefined
+    return catalog
+  } catch (error) {
+    lastFailure = { of, at: machine().now(), error }
+    throw error
+  }
+}
+
 /** Takes the given catalogue, else fetches one. An empty one never replaces one with models. */
-export async function syncClientConfigModelsCache(options: CatalogSource & { catalog?: unknown } = {}): Promise<ModelCatalog> {
+export async function syncClientConfigModelsCache(options: CatalogSource & { catalog?: unknown; force?: boolean | undefined } = {}): Promise<ModelCatalog> {
   const { modelType } = options
+  const askedIn = signIns
   const next = options.catalog === undefined
-    ? await fetchRemoteClientConfigModelsCatalog(options)
+    ? await fetchUnlessJustFailed(options)
     : normalizeClientConfigModelsCatalogPayload(options.catalog, modelType)
+  // What an ended session asked for is nobody's any more.
+  if (askedIn !== signIns) throw new Error('登录账号已变更，操作已取消')
   const stored = readClientConfigModelsCache(modelType)
   if (!isFilled(next) && isFilled(stored)) return stored
   return writeClientConfigModelsCache(next, modelType)
@@ -67,8 +102,8 @@ export async function ensureClientConfigModelsCache(options: CatalogSource & { f
   const age = machine().now() - stored.syncedAt
   if (!options.force && isFilled(stored) && age >= 0 && age < CLIENT_CONFIG_MODELS_CACHE_TTL_MS) return stored
   try {
-    const { modelType, apiBaseUrl, token } = options
-    return await syncClientConfigModelsCache({ modelType, apiBaseUrl, token })
+    const { modelType, apiBaseUrl, token, force } = options
+    return await syncClientConfigModelsCache({ modelType, apiBaseUrl, token, force })
   } catch (error) {
     if (isFilled(stored)) return stored
     if (options.allowEmpty === false) throw error

@@ -11,8 +11,8 @@ export type HomeAuth = {
   recommendSkillsList?: string[]
   skills?: { installed?: unknown; [field: string]: unknown }
   /** Older forms of API_KEY and TOKEN. */
-  apiKey?: string
-  token?: string
+  apiKey?: string | undefined
+  token?: string | undefined
   [field: string]: unknown
 }
 
@@ -54,4 +54,12 @@ export function resolveRuntimeApiKey(explicitKey: unknown = ''): string {
   if (given) return given
   const auth = readRuntimeAuthPayload()
   return trimmed(auth.API_KEY) || trimmed(auth.apiKey)
+}
+
+/** For work that writes what belongs to an account after it has waited: the answered step fails once another one is signed in, or nobody. */
+export function expectSameAccount(): () => void {
+  const token = resolveRuntimeAuthToken()
+  return () => {
+    if (resolveRuntimeAuthToken() !== token) throw new Error('登录账号已变更，操作已取消')
+  }
 }

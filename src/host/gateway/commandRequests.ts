@@ -6,6 +6,7 @@ import { ensureDiriDuzuNativeBootstrapState } from '../config/bootstrap.ts'
 import { writeAccountEnvironment } from '../config/envFile.ts'
 import { createGatewayAuthToken } from '../config/gatewayToken.ts'
 import { ensureDiriDuzuBootstrapLayout } from '../core/clientHome.ts'
+import { expectSameAccount } from '../core/homeAuth.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { isMac, isWindows, machine } from '../core/machine.ts'
 import { messageOf } from '../core/failures.ts'
@@ -42,6 +43,7 @@ const trimmed = ({ stdout, stderr }: RunResult): CommandOutput => ({ stdout: std
 export async function onboard(request: OnboardRequest): Promise<Answer> {
   const apiKey = readText(readRecord(request).apiKey)
   const preferredGatewayToken = createGatewayAuthToken()
+  const checkAccount = expectSameAccount()
   logLine('\n--- 初始化 DiriDuzu (onboard) ---')
   if (isWindows()) {
     const cleanup = await cleanupWindowsGatewayPartialUninstall({
@@ -51,6 +53,7 @@ export async function onboard(request: OnboardRequest): Promise<Answer> {
   }
   logLine('正在用客户端内置逻辑初始化 DiriDuzu 基础配置...')
   ensureDiriDuzuBootstrapLayout()
+  checkAccount()
   writeAccountEnvironment(apiKey)
   const state = ensureDiriDuzuNativeBootstrapState({ preferredGatewayToken })
   const { identity, created, repaired } = state.identityState

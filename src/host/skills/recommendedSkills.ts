@@ -6,7 +6,7 @@ import { textOf, textsOf } from '../config/values.ts'
 import { extractZip } from '../core/archive.ts'
 import { clientPaths, ensureDirSync } from '../core/clientHome.ts'
 import { copyDirRecursive } from '../core/copyTree.ts'
-import { readRuntimeAuthPayload, resolveRuntimeApiKey, writeRuntimeAuthPayload } from '../core/homeAuth.ts'
+import { expectSameAccount, readRuntimeAuthPayload, resolveRuntimeApiKey, writeRuntimeAuthPayload } from '../core/homeAuth.ts'
 import { downloadToFile } from '../core/httpClient.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { machine } from '../core/machine.ts'
@@ -82,12 +82,13 @@ async function installSkill(slug: string, source: string, apiKey: string): Promi
   return env.updated
 }
 
-async function installBundle(slugs: string[], apiKey: string) {
+async function installBundle(slugs: string[], apiKey: string, checkAccount: () => void) {
   const { SKILLS_DIR } = clientPaths()
   const workDir = await fs.promises.mkdtemp(path.join(machine().tmpDir, 'quelvar-recommend-skills-'))
   try {
     logLine('检测到远程预置技能配置有更新，开始同步全局技能包...')
     const available = locateSkills(await downloadBundle(workDir), slugs)
+    checkAccount()
     ensureDirSync(SKILLS_DIR)
     logLine(`预置技能目标目录: ${SKILLS_DIR}`)
     let injectedApiKeyCount = 0
@@ -137,7 +138,9 @@ export async function syncRecommendedSkillsBundleFromRemoteConfig(options: { api
   const apiKey = resolveRuntimeApiKey(options.apiKey)
   logLine('\n--- 检查预置全局技能远程配置 ---')
   logLine(`本地缓存 recommendSkillsList: ${showList(local)}`)
+  const checkAccount = expectSameAccount()
   const remote = await fetchRecommendedList()
+  checkAccount()
   logLine(`远程 recommendSkillsList: ${showList(remote)}`)
   const answer = { success: true as const, localRecommendSkillsList: local, remoteRecommendSkillsList: remote, filePath: clientPaths().QUELVAR_AUTH_PATH }
   if (serializeRecommendedSkillsList(local) === serializeRecommendedSkillsList(remote)) {
@@ -150,7 +153,7 @@ export async function syncRecommendedSkillsBundleFromRemoteConfig(options: { api
     logLine('远程 recommendSkillsList 为空，仅更新本地缓存，不执行技能包同步。')
     return { ...answer, skipped: true as const, reason: 'remote-list-empty' as const }
   }
-  return { ...answer, skipped: false as const, ...await installBundle(remote, apiKey) }
+  return { ...answer, skipped: false as const, ...await installBundle(remote, apiKey, checkAccount) }
 }
 
 export async function answerSyncRecommendedSkills(payload: { apiKey?: unknown } = {}) {

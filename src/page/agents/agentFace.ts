@@ -26,7 +26,8 @@ export function resolveAgentPicture(agent: Agent): string {
 }
 
 /** Stands for an agent without a picture. A whole character, also where that takes two units. */
-export function getAgentInitial(agent: Agent): string {
-  const [first = ''] = (agent?.displayName || agent?.id || 'A').trim()
+export function getNameInitial(name: string): string {
+  const [first = ''] = name.trim()
   return first.toUpperCase()
 }
+export const getAgentInitial = (agent: Agent): string => getNameInitial(agent?.displayName || agent?.id || 'A')

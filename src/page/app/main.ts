@@ -4,10 +4,11 @@ import '../look/ground.css'
 import '../look/tokens.css'
 import '../look/pieces.css'
 import { mountIconSprite } from '../look/icons.ts'
+import { onTechnicalText } from '../look/toast.ts'
 import Iconfont from '../look/Iconfont.vue'
 import App from './App.vue'
 import { dismissSplashAfterNavigation, syncBootSplashMarkup } from '../look/bootSplash.ts'
-import { installRendererDiagnostics, startWindowsRendererLagProbe } from '../launcher/diagnostics.ts'
+import { installRendererDiagnostics, reportRendererDiagnostic, startWindowsRendererLagProbe } from '../launcher/diagnostics.ts'
 import { launcher } from '../launcher/launcher.ts'
 import { applyPlatformClass, detectRendererPlatform } from '../launcher/platform.ts'
 import { router } from './router.ts'
@@ -25,6 +26,7 @@ useThemeStore(stores).initialize()
 
 const app = createApp(App)
 installRendererDiagnostics(app)
+onTechnicalText((message) => { reportRendererDiagnostic('technical-failure', { message }) })
 app.use(stores)
 app.component('Iconfont', Iconfont)
 

@@ -46,7 +46,7 @@ export const shouldEnforceConsoleGuard = (route: { path: string }): boolean => r
 
 function guardNavigation(to: RouteLocationNormalized, from: RouteLocationNormalized): true | RouteLocationRaw {
   const user = useUserStore()
-  if (user.invalidateSessionForAppUpdate()) return to.name === 'Login' || { name: 'Login', query: { reason: 'app-updated' } }
+  if (user.invalidateSessionForAppUpdate()) return { name: 'Login', query: { reason: 'app-updated' }, replace: true }
   if (to.name === 'Login') return user.isLoggedIn ? '/setup' : true
   if (!user.isLoggedIn) return { name: 'Login' }
   if (to.name === 'Setup' || !shouldEnforceConsoleGuard(to)) return true

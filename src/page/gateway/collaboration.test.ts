@@ -1,19 +1,13 @@
 import { expect, test } from 'vitest'
 import {
-  buildAgentIndex, buildCollaborationActivityKeys, buildCollaborationTaskSignature, formatCollaborationTime, isCollaborationTaskActive,
-  mergeCollaborationActivityTail, resolveAgentName, resolveCollaborationActivityTailKey, shouldFollowCollaborationDetail,
+  buildCollaborationActivityKeys, buildCollaborationTaskSignature, formatCollaborationTime, isCollaborationTaskActive,
+  mergeCollaborationActivityTail, resolveCollaborationActivityTailKey, shouldFollowCollaborationDetail,
 } from './collaboration.ts'
 
 test('a status means the same in every spelling', () => {
   expect(['pending', '', ' In-Progress ', 'succeeded', 'lost'].map((status) => isCollaborationTaskActive({ status }))).toEqual([true, true, true, false, false])
   expect(buildCollaborationTaskSignature([{ taskId: 'a  b', status: 'canceled', updatedAt: 1_700_000_000 }, { status: 'running' }, { id: 2 }]))
     .toBe('a b:cancelled:1700000000000|2:queued:0')
-})
-
-test('an agent always has a name', () => {
-  expect([resolveAgentName({ identity: { name: ' A\n B ' } }, 'x'), resolveAgentName({}, 'x'), resolveAgentName(null)]).toEqual(['A B', 'x', '协作智能体'])
-  const second = { id: 'a' }
-  expect([...buildAgentIndex([{ id: 'a' }, { id: ' ' }, second]).values()]).toEqual([second])
 })
 
 test('activity is filed under every key, and its tail never grows', () => {

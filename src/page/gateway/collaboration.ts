@@ -3,8 +3,6 @@ import { formatLocalTime } from '../text/times.ts'
 import { normalizeChatTimestamp } from '#shared/chat/time.ts'
 import { readFirstText, readRecord } from '#shared/values.ts'
 
-export { normalizeSequence } from './stream.ts'
-
 export const COLLABORATION_ACTIVE_STATUSES: readonly string[] = ['queued', 'running']
 export const COLLABORATION_TERMINAL_RETENTION_MS = 6 * 60 * 60_000
 export const COLLABORATION_TASK_LIMIT = 8
@@ -26,6 +24,8 @@ export const TASK_STATUS_META: Readonly<Record<string, TaskStatusMeta>> = {
   cancelled: { label: '已取消', tone: 'muted' },
   timed_out: { label: '已超时', tone: 'danger' },
 }
+export const describeTaskStatus = (status: string): TaskStatusMeta =>
+  (Object.hasOwn(TASK_STATUS_META, status) ? TASK_STATUS_META[status]! : { label: '状态未知', tone: 'muted' })
 
 const STATUS_SYNONYMS: ReadonlyMap<string, string> = new Map([
   ['', 'queued'], ['pending', 'queued'], ['in_progress', 'running'], ['in-progress', 'running'],
@@ -37,7 +37,8 @@ export function collapseText(value: unknown): string {
   return value == null || typeof value === 'object' ? '' : String(value).replace(/\s+/g, ' ').trim()
 }
 
-const firstCollapsed = (...values: unknown[]) => values.map(collapseText).find(Boolean) ?? ''
+/** The first of the values that holds text, as one line. */
+export const firstCollapsed = (...values: unknown[]) => values.map(collapseText).find(Boolean) ?? ''
 
 export function normalizeStatus(value: unknown): string {
   const status = collapseText(value).toLowerCase()
@@ -65,24 +66,6 @@ export function buildCollaborationTaskSignature(tasks: readonly TaskLike[]): str
     const key = firstCollapsed(id, taskId)
     return key ? `${key}:${normalizeStatus(status)}:${normalizeCollaborationTimestamp(updatedAt)}` : []
   }).join('|')
-}
-
-// ---- agents
-
-export function buildAgentIndex<Agent extends object>(agents: readonly Agent[]): Map<string, Agent> {
-  const index = new Map(agents.map((agent) => [collapseText(readRecord(agent).id), agent]))
-  index.delete('')
-  return index
-}
-
-export function resolveAgentName(agent: object | null | undefined, fallbackId = ''): string {
-  const { displayName, name, identity } = readRecord(agent)
-  return firstCollapsed(displayName, name, readRecord(identity).name, fallbackId) || '协作智能体'
-}
-
-export function resolveAgentAvatar(agent: object | null | undefined): string {
-  const { avatarUrl, avatar, icon, identity, marketState } = readRecord(agent)
-  return firstCollapsed(avatarUrl, avatar, icon, readRecord(identity).avatar, readRecord(marketState).icon)
 }
 
 // ---- live activity

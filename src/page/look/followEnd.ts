@@ -1,7 +1,7 @@
 import { onScopeDispose, ref, watch } from 'vue'
 import type { Ref } from 'vue'
 
-const NEAR_END = 48
+const NEAR_END = 64
 
 /** Keeps the end of a growing conversation in sight, unless the user scrolled up. */
 export function useFollowEnd(scroller: Readonly<Ref<HTMLElement | null>>, content: Readonly<Ref<HTMLElement | null>>) {

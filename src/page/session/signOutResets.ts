@@ -1,3 +1,6 @@
+import { expectAnswer } from '../launcher/expectAnswer.ts'
+import { launcher } from '../launcher/launcher.ts'
+
 /** What must not outlive the session that made it. Whoever keeps such a thing registers how it is let go. */
 const resets = new Set<() => void>()
 
@@ -16,4 +19,13 @@ export function runSignOutResets(): void {
       console.error('Something of the ended session could not be let go.', error)
     }
   }
+  void clearHostCredentials()
+}
+
+/** The host would go on serving whoever comes next with the key and the token of this session. */
+async function clearHostCredentials(): Promise<void> {
+  const { syncRuntimeAuth } = launcher()
+  if (!syncRuntimeAuth) return
+  await expectAnswer(syncRuntimeAuth({ apiKey: '', token: '' }), '写入 quelvar.json 失败')
+    .catch((error: unknown) => { console.error('The host may still hold the account of the ended session.', error) })
 }

@@ -2,11 +2,12 @@ import type { Pinia } from 'pinia'
 import { readRecord, readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 import { launcher } from '../launcher/launcher.ts'
-import { createUserState } from './userRecord.ts'
+import { createUserState, readClientConfig, readModelInputKinds, readOnboarding, readVersionCheck } from './userRecord.ts'
 import type { UserState } from './userRecord.ts'
 import { useUserStore } from './user.ts'
 
 const STORAGE_KEY = 'user'
+const BEFORE_PROTECTED_STORAGE = '0'
 type SecureSession = Pick<UserState, 'token' | 'llmApiKey'>
 
 /** Never in page storage: the first two are secrets, the others belong to one run. */
@@ -18,16 +19,20 @@ const KEPT_OUT: ReadonlySet<string> = new Set<keyof UserState>(['token', 'llmApi
  */
 export async function restoreSession(stores: Pinia): Promise<void> {
   const user = useUserStore(stores)
-  user.$patch(readStoredUser())
+  const stored = parseStoredUser()
+  user.$patch(readStoredUser(stored))
 
   let saved: SecureSession = { token: '', llmApiKey: '' }
   try {
-    const stored = await launcher().secureSessionLoad?.()
-    saved = { token: readText(stored?.token), llmApiKey: readText(stored?.llmApiKey) }
+    const secure = await launcher().secureSessionLoad?.()
+    saved = { token: readText(secure?.token), llmApiKey: readText(secure?.llmApiKey) }
     user.$patch(saved)
   } catch (error) {
     console.error('The stored session could not be read; the user signs in again.', error)
   }
+
+  // Older clients left the token here. Such a session ends like any other that an update ends, and the user hears why.
+  if (saved.token === '' && readText(stored.token) !== '') user.$patch({ token: readText(stored.token), appVersion: BEFORE_PROTECTED_STORAGE })
 
   let saving = Promise.resolve()
   user.$subscribe((_mutation, state) => {
@@ -49,14 +54,22 @@ async function saveSecrets(session: SecureSession): Promise<void> {
   }
 }
 
+/** What lies inside these can have gaps too. */
+const READERS: { [Name in keyof UserState]?: (value: unknown) => UserState[Name] } = {
+  versionCheck: readVersionCheck,
+  clientConfig: readClientConfig,
+  onboarding: (value) => readOnboarding(value, ''),
+  llmModelInput: readModelInputKinds,
+  profileOverride: (value) => ({ nickname: readText(readRecord(value).nickname), avatar: readText(readRecord(value).avatar) }),
+}
+
 /** The fields of the stored record that still have the form of this build's. */
-function readStoredUser(): Partial<Omit<UserState, 'guidePages'>> {
-  const stored = parseStoredUser()
+function readStoredUser(stored: UnknownRecord): Partial<Omit<UserState, 'guidePages'>> {
   const initial: UnknownRecord = createUserState()
   const fits = (name: string) => name === 'userId'
     ? ['string', 'number'].includes(typeof stored[name])
     : typeof stored[name] === typeof initial[name] && Array.isArray(stored[name]) === Array.isArray(initial[name]) && stored[name] !== null
-  return Object.fromEntries(Object.keys(initial).filter((name) => !KEPT_OUT.has(name) && fits(name)).map((name) => [name, stored[name]]))
+  return Object.fromEntries(Object.keys(initial).filter((name) => !KEPT_OUT.has(name) && fits(name)).map((name) => [name, READERS[name as keyof UserState]?.(stored[name]) ?? stored[name]]))
 }
 
 function parseStoredUser(): UnknownRecord {

@@ -19,7 +19,6 @@ const MODEL = { id: 'm1', input: ['text', 'image'], contextWindow: 0, maxTokens:
 let screen: ReturnType<typeof mountScreen> | undefined
 let poll: () => unknown = () => ({ code: 200, data: {} })
 let userInfo: () => unknown = () => ({ code: 500 })
-const lasting = vi.spyOn(toast, 'lasting').mockReturnValue(() => undefined)
 const push = vi.spyOn(router, 'push').mockResolvedValue()
 const replace = vi.spyOn(router, 'replace').mockResolvedValue()
 
@@ -68,6 +67,11 @@ async function open(fields: object = { llmApiKey: 'key', llmModelName: 'old' }) 
   await flushPromises()
   return screen
 }
+const slip = () => screen!.findAll('.help').map((card) => card.text()).join()
+const press = async (label: string) => {
+  await screen!.findAll('.help button').find((button) => button.text() === label)!.trigger('click')
+  await flushPromises()
+}
 const progress = () => Number(screen!.find('[role=progressbar]').attributes('aria-valuenow'))
 
 describe('from a signed-in user to the workbench', () => {
@@ -85,6 +89,30 @@ describe('from a signed-in user to the workbench', () => {
     expect([push.mock.calls, sessionStorage.getItem(DASHBOARD_ENTRY_KEY), useLauncherStore().dashboardUrl]).toEqual([[['/dashboard/chat']], '1', 'http://console/'])
     await vi.advanceTimersByTimeAsync(4000)
     expect(asked.at(-1)).toBe('syncRecommendedSkills')
+  })
+
+  it('a stored catalogue serves at once; only a newer one with another first model is worked in afterwards', async () => {
+    const answers: Record<string, unknown> = { syncClientConfigModels: { success: true, source: 'cache', models: [MODEL] } }
+    const { members } = host(answers)
+    await open()
+    expect(push).toHaveBeenCalledOnce()
+    answers.syncClientConfigModels = { success: true, source: 'remote', models: [{ ...MODEL, id: 'm2' }] }
+    await vi.advanceTimersByTimeAsync(4000)
+    expect(members.syncDiriDuzuConfig!.mock.calls.map(([settings]) => (settings as { modelName: string }).modelName)).toEqual(['m1', 'm2'])
+  })
+
+  it('a service that hangs holds back an installed client for three seconds only', async () => {
+    let answer = (_news: unknown): void => undefined
+    poll = () => new Promise((resolve) => { answer = resolve })
+    host()
+    await open()
+    await vi.advanceTimersByTimeAsync(2999)
+    expect(push).not.toHaveBeenCalled()
+    await vi.advanceTimersByTimeAsync(1)
+    expect(push).toHaveBeenCalledOnce()
+    answer({ code: 200, data: { versionCheck: { forceUpdate: true } } })
+    await flushPromises()
+    expect(useUserStore().versionCheck.forceUpdate).toBe(true)
   })
 
   it('an empty home gets its runtime, its skills and its first configuration', async () => {
@@ -119,10 +147,10 @@ describe('from a signed-in user to the workbench', () => {
     const { members } = host({ platform, start: { success: true, url: 'u', serviceAccessible: false } })
     await open()
     await vi.advanceTimersByTimeAsync(time - 1)
-    expect(lasting).not.toHaveBeenCalled()
+    expect(slip()).toBe('')
     await vi.advanceTimersByTimeAsync(1)
     expect(members.checkService).toHaveBeenCalledTimes(checks)
-    expect(lasting).toHaveBeenCalledExactlyOnceWith('DiriDuzu 网关未真正启动成功，请检查日志后重试')
+    expect(slip()).toContain('DiriDuzu 网关未真正启动成功，请检查日志后重试')
     expect(progress()).toBe(74)
   })
 })
@@ -145,7 +173,7 @@ describe('what stops setup', () => {
     const queue = 'probeSetupStatus' in answers ? answers.probeSetupStatus : undefined
     const { asked } = host({ ...answers, ...(queue && { probeSetupStatus: () => queue.shift() }) })
     await open()
-    expect(lasting.mock.calls).toEqual([[text]])
+    expect(slip()).toContain(text)
     expect(asked).not.toContain('start')
   })
 
@@ -155,27 +183,50 @@ describe('what stops setup', () => {
     await open()
     expect(screen!.text()).toContain('应用准备失败')
     answers.installDiriDuzu = { success: true }
-    await screen!.find('.help button').trigger('click')
-    await flushPromises()
+    await press('重新执行应用准备')
     expect(screen!.text()).not.toContain('应用准备失败')
     expect(push).toHaveBeenCalledOnce()
+  })
+
+  it('a taken port is told by its holder, and the gateway can go to a free one', async () => {
+    const answers: Record<string, unknown> = { start: { success: false, error: '端口 18789 正被 node（进程 7）占用', portConflict: { port: 18789, program: 'node（进程 7）', freePort: 18790 } } }
+    const { members } = host(answers)
+    await open()
+    expect(slip()).toContain('node（进程 7）')
+    expect(screen!.find('h1').text()).toBe('quelvar还没有启动')
+    answers.start = { success: true, url: 'u', serviceAccessible: true }
+    await press('改用端口 18790')
+    expect(members.start).toHaveBeenLastCalledWith({ reason: 'setup-run-step4', port: 18790 })
+    expect([slip(), push.mock.calls.length]).toEqual(['', 1])
   })
 
   it('a missing script runtime shows its card, also when the request itself fails', async () => {
     host({ installNode: new Error('桥接已断开') }, {})
     await open()
     expect(screen!.text()).toContain('未检测到基础运行组件')
-    expect(lasting.mock.calls).toEqual([['桥接已断开']])
+    expect(slip()).toContain('桥接已断开')
   })
 
   it.each([
-    ['goes on where the gateway is configured', READY, ['start'], []],
-    ['leads back to the login where it is not', { ...READY, initialized: false }, [], [[{ name: 'Login', query: { reason: 'missing-llm-api-key' } }]]],
+    ['goes on where the gateway is configured', READY, ['syncRuntimeAuth', 'start'], []],
+    ['leads back to the login where it is not', { ...READY, initialized: false }, ['syncRuntimeAuth'], [[{ name: 'Login', query: { reason: 'missing-llm-api-key' } }]]],
   ])('an account without a model key %s', async (_case, status, requests, ways) => {
     const { asked } = host({}, status)
     await open({ llmApiKey: '' })
     expect(asked.filter((name) => !name.endsWith('Status'))).toEqual(requests)
     expect([replace.mock.calls, useUserStore().isLoggedIn]).toEqual([ways, ways.length === 0])
+  })
+
+  it('the end of the session: what its last step still waits for is written for nobody', async () => {
+    let finish = (_answer: unknown): void => undefined
+    const { asked } = host({ syncClientConfigModels: () => new Promise((resolve) => { finish = resolve }) })
+    await open()
+    expect(asked.at(-1)).toBe('syncClientConfigModels')
+    useUserStore().clearSession()
+    useUserStore().$patch({ token: 'other', llmApiKey: 'other key', llmModelName: 'other model' })
+    finish({ success: true, models: [MODEL] })
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect([asked.at(-1), useUserStore().llmModelName, slip()]).toEqual(['syncRuntimeAuth', 'other model', ''])
   })
 
   it('leaving the screen', async () => {

@@ -1,10 +1,10 @@
-import type { Answer } from '#bridge/index.ts'
 import { DEFAULT_MODEL_CONTEXT_WINDOW, DEFAULT_MODEL_MAX_TOKENS } from '#shared/models/catalogue.ts'
 import { readRecord, readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 import { describeFailure } from '../look/toast.ts'
 import { getCurrentUserInfo } from '../service/account.ts'
 import { resolveApiBaseUrl } from '../launcher/buildValues.ts'
+import { expectAnswer } from '../launcher/expectAnswer.ts'
 import { launcher } from '../launcher/launcher.ts'
 import { forbidDashboardEntry } from '../session/dashboardEntry.ts'
 import { endSession } from '../session/signOut.ts'
@@ -13,7 +13,7 @@ import type { SetupStatus } from './setupStatus.ts'
 
 /** Hands the account's model access to the host: keys, model catalogue, recommended skills, gateway configuration. */
 
-const DEFERRED_SKILL_SYNC_MS = 4000
+const FOLLOW_UP_MS = 4000
 export const MISSING_LLM_API_KEY_LOGIN_REASON = 'missing-llm-api-key'
 
 export type AccountSyncTools = {
@@ -24,6 +24,19 @@ export type AccountSyncTools = {
 
 export const shouldRunInitializationStep = (status: SetupStatus): boolean => !status.initialized || !status.runtimeModelCoreReady
 
+/** Somebody else is signed in by now, or nobody: the step ends without a word, and nothing more of it is written. */
+export class SessionLeft extends Error {}
+
+/** Passes on what was waited for as long as the session is the one that waited. */
+function holdSession() {
+  const user = useUserStore()
+  const { token } = user
+  return <Value>(value: Value): Value => {
+    if (user.token !== token) throw new SessionLeft('The session has ended')
+    return value
+  }
+}
+
 /**
  * "unchanged": the account has no model key, but the gateway is configured and can go on as it is.
  * "missing-llm-api-key": it has none, and the gateway cannot be set up without one.
@@ -32,41 +45,59 @@ export async function syncAccount({ status, probe, log }: AccountSyncTools): Pro
   const user = useUserStore()
   user.syncRuntimeConfigFromEnv()
   const isFirstRun = shouldRunInitializationStep(status)
-  if (!user.hasOnboardingConfig && !await refreshOnboardingConfigFromServer()) return isFirstRun ? 'missing-llm-api-key' : 'unchanged'
-
+  if (!user.hasOnboardingConfig && !await refreshOnboardingConfigFromServer()) {
+    if (isFirstRun) return 'missing-llm-api-key'
+    // Without a key of its own this account must not go on with that of another.
+    await expectAnswer(launcher().syncRuntimeAuth?.({ token: user.token.trim() }), '写入 quelvar.json 失败')
+    return 'unchanged'
+  }
+  const same = holdSession()
   const account = buildRuntimeSyncPayload()
-  await expectSuccess(launcher().syncRuntimeAuth?.({ apiKey: account.apiKey, token: account.token }), '写入 quelvar.json 失败')
+  same(await expectAnswer(launcher().syncRuntimeAuth?.({ apiKey: account.apiKey, token: account.token }), '写入 quelvar.json 失败'))
 
-  const skills = isFirstRun ? syncRecommendedSkills(account.apiKey) : deferSkillSync(account.apiKey, log)
-  const [catalog, skillFailure] = await Promise.all([syncModelCatalog(account.token, log), skills])
+  const skills = isFirstRun ? syncRecommendedSkills(account.apiKey) : undefined
+  const [catalog, skillFailure] = same(await Promise.all([syncModelCatalog(account.token, log), skills]))
   if (skillFailure) log(`同步预置技能失败，将跳过该步骤并继续主流程: ${skillFailure}`, 'stderr')
 
-  const settings = { apiKey: account.apiKey, apiBaseUrl: account.apiBaseUrl, ...chooseModel(account, catalog[0]) }
-  const { modelName, modelInput, contextWindow, maxTokens } = settings
-  user.$patch({
-    ...(modelName && { llmModelName: modelName }),
-    ...(modelInput.length > 0 && { llmModelInput: modelInput }),
-    llmContextWindow: contextWindow || DEFAULT_MODEL_CONTEXT_WINDOW,
-    llmMaxTokens: maxTokens || DEFAULT_MODEL_MAX_TOKENS,
-  })
+  const align = async (model: CatalogModel | undefined) => {
+    const settings = { apiKey: account.apiKey, apiBaseUrl: account.apiBaseUrl, ...chooseModel(account, model) }
+    const { modelName, modelInput, contextWindow, maxTokens } = settings
+    user.$patch({
+      ...(modelName && { llmModelName: modelName }),
+      ...(modelInput.length > 0 && { llmModelInput: modelInput }),
+      llmContextWindow: contextWindow || DEFAULT_MODEL_CONTEXT_WINDOW,
+      llmMaxTokens: maxTokens || DEFAULT_MODEL_MAX_TOKENS,
+    })
+    if (!status.initialized) same(await cleanUpLegacyAgents(log))
+    if (isFirstRun) same(await launcher().onboard?.(settings))
+    const aligned = same(await expectAnswer(
+      launcher().syncDiriDuzuConfig?.({ ...settings, allowRuntimeMismatchSync: true }), '同步 DiriDuzu 模型配置失败',
+    ))
+    user.$patch({
+      llmContextWindow: aligned.contextWindow || DEFAULT_MODEL_CONTEXT_WINDOW,
+      llmMaxTokens: aligned.maxTokens || DEFAULT_MODEL_MAX_TOKENS,
+    })
+    return settings
+  }
+  const settings = await align(catalog.models[0])
+  if (!isFirstRun && shouldRunInitializationStep(same(await probe()))) same(await launcher().onboard?.(settings))
 
-  if (!status.initialized) await cleanUpLegacyAgents(log)
-  if (isFirstRun) await launcher().onboard?.(settings)
-  const aligned = await expectSuccess(
-    launcher().syncDiriDuzuConfig?.({ ...settings, allowRuntimeMismatchSync: true }), '同步 DiriDuzu 模型配置失败',
-  )
-  user.$patch({
-    llmContextWindow: aligned.contextWindow || DEFAULT_MODEL_CONTEXT_WINDOW,
-    llmMaxTokens: aligned.maxTokens || DEFAULT_MODEL_MAX_TOKENS,
+  if (!isFirstRun) followUp(async () => {
+    const failure = await syncRecommendedSkills(same(account.apiKey))
+    if (failure) log(`后台同步预置技能失败，将继续使用本地版本: ${failure}`, 'stderr')
   })
-  if (!isFirstRun && shouldRunInitializationStep(await probe())) await launcher().onboard?.(settings)
+  if (catalog.source === 'cache') followUp(async () => {
+    const { models: [model] } = same(await syncModelCatalog(same(account.token), log, { force: true }))
+    if (model && model.id !== catalog.models[0]?.id) await align(model)
+  })
   return 'synced'
 }
 
-async function expectSuccess<Result extends Answer>(answer: Promise<Result> | undefined, fallback: string): Promise<Result> {
-  const result = await answer
-  if (!result?.success) throw new Error(result?.error || fallback)
-  return result
+/** A client that is set up must wait neither for its skills nor for a newer catalogue. Only the end of the session calls this off. */
+function followUp(step: () => Promise<void>): void {
+  setTimeout(() => {
+    step().catch((error: unknown) => { if (!(error instanceof SessionLeft)) console.warn('[quelvar] setup follow-up failed:', error) })
+  }, FOLLOW_UP_MS)
 }
 
 function buildRuntimeSyncPayload() {
@@ -93,14 +124,14 @@ const chooseModel = (account: Model, first?: CatalogModel): Model => ({
 })
 
 /** Never fails: without an answer the host's stored catalogue or the present model serves. */
-async function syncModelCatalog(token: string, log: AccountSyncTools['log']): Promise<CatalogModel[]> {
+async function syncModelCatalog(token: string, log: AccountSyncTools['log'], { force = false } = {}): Promise<{ source?: string; models: CatalogModel[] }> {
   try {
-    const answer = await launcher().syncClientConfigModels?.({ modelType: 'text', force: false, token, apiBaseUrl: resolveApiBaseUrl() })
+    const answer = await launcher().syncClientConfigModels?.({ modelType: 'text', force, token, apiBaseUrl: resolveApiBaseUrl() })
     if (answer?.success === false) throw new Error(answer.error)
-    return answer?.models ?? []
+    return answer ?? { models: [] }
   } catch (error) {
     log(`同步平台模型配置缓存失败，将继续使用本地缓存或当前模型配置: ${describeFailure(error, '未知错误')}`, 'stderr')
-    return []
+    return { models: [] }
   }
 }
 
@@ -114,14 +145,6 @@ async function syncRecommendedSkills(apiKey: string): Promise<string | undefined
   }
 }
 
-/** A client that is set up must not wait for its skills. Nothing cancels the timer: the workbench is open by then. */
-function deferSkillSync(apiKey: string, log: AccountSyncTools['log']): undefined {
-  setTimeout(async () => {
-    const failure = await syncRecommendedSkills(apiKey)
-    if (failure) log(`后台同步预置技能失败，将继续使用本地版本: ${failure}`, 'stderr')
-  }, DEFERRED_SKILL_SYNC_MS)
-}
-
 async function cleanUpLegacyAgents(log: AccountSyncTools['log']): Promise<void> {
   const answer = await launcher().cleanupLegacyDiriDuzuAgentsOnce?.()
   const { success, skipped, removedAgentDirs = 0 } = answer ?? { success: false }
@@ -133,16 +156,10 @@ async function cleanUpLegacyAgents(log: AccountSyncTools['log']): Promise<void> 
 async function refreshOnboardingConfigFromServer(): Promise<boolean> {
   const user = useUserStore()
   if (!user.isLoggedIn) return false
-  const { token } = user
-  try {
-    const answer = await getCurrentUserInfo()
-    // Signed out, or another account by now
-    if (user.token !== token) return false
-    user.applyUserInfoPayload(buildMergedUserPayloadFromServer(answer))
-    return user.hasOnboardingConfig
-  } catch {
-    return false
-  }
+  const same = holdSession()
+  const answer = same(await getCurrentUserInfo().catch(() => undefined))
+  if (answer !== undefined) user.applyUserInfoPayload(buildMergedUserPayloadFromServer(answer))
+  return user.hasOnboardingConfig
 }
 
 /** What the server leaves out keeps its present value, and so does the token whenever the server has none to give. */

@@ -8,10 +8,22 @@ export function resolveDashboardServiceWaitPolicy(platform: string): { checks: n
   return platform === 'win32' ? { checks: 30, pauseMs: 1000 } : { checks: 12, pauseMs: 750 }
 }
 
-/** Starts the gateway, or takes the running one, and waits until its console answers. */
-export async function startGateway(platform: string, announce: (url: string) => void): Promise<void> {
-  const answer = await launcher().start?.({ reason: 'setup-run-step4' })
-  if (!answer?.success || !answer.url) throw new Error(answer?.error || '未能启动 DiriDuzu 服务')
+/** Another program holds the gateway's port; the gateway can go to the one that is free. */
+export class PortTaken extends Error {
+  readonly freePort: number
+  constructor(message: string, freePort: number) {
+    super(message)
+    this.freePort = freePort
+  }
+}
+
+/** Starts the gateway, or takes the running one, and waits until its console answers. With a port it moves there for good. */
+export async function startGateway({ platform, port, announce }: { platform: string; port?: number; announce: (url: string) => void }): Promise<void> {
+  const answer = await launcher().start?.({ reason: 'setup-run-step4', ...(port && { port }) })
+  if (!answer?.success || !answer.url) {
+    const text = answer?.error || '未能启动 DiriDuzu 服务'
+    throw answer?.portConflict ? new PortTaken(text, answer.portConflict.freePort) : new Error(text)
+  }
   announce(answer.url)
   if (answer.serviceAccessible === true || await waitForDashboardServiceReachable(answer.url, platform)) return
   throw new Error('DiriDuzu 网关未真正启动成功，请检查日志后重试')

@@ -4,9 +4,9 @@ import { pollClientState } from '../service/account.ts'
 import { launcher } from '../launcher/launcher.ts'
 import { messageLocalizer } from '../launcher/messages.ts'
 import { useUserStore } from '../session/user.ts'
-import { redirectToLoginForMissingLlmApiKey, syncAccount } from './accountSync.ts'
+import { redirectToLoginForMissingLlmApiKey, SessionLeft, shouldRunInitializationStep, syncAccount } from './accountSync.ts'
 import type { SetupStatus } from './setupStatus.ts'
-import { enterWorkbench, startGateway } from './gatewayStart.ts'
+import { enterWorkbench, PortTaken, startGateway } from './gatewayStart.ts'
 import { useLauncherStore } from '../launcher/launcherStore.ts'
 import type { UpdateFlow } from '../updates/updateFlow.ts'
 
@@ -15,14 +15,18 @@ import type { UpdateFlow } from '../updates/updateFlow.ts'
  * 0 environment, 1 base script runtime, 2 gateway runtime, 3 account and models, 4 gateway start.
  */
 
-/** "success" means that the step has ended; what failed shows in `step1Blocked`, `step2Failed` or a toast. */
+/** "success" means that the step has ended; what failed shows in `step1Blocked`, `step2Failed` or `stopped`. */
 export type StepResult = null | 'running' | 'success'
+
+/** Why setup stands still although its first steps have no question. `freePort` is 0 unless the gateway can go there. */
+export type SetupStop = { at: 'migration' | 'account' | 'start'; text: string; freePort: number }
 
 const REPROBES_AFTER_INSTALL = 10
 const REPROBE_MS = 3000
 const WINDOWS_PROBES = 120
 const WINDOWS_PROBE_MS = 5000
 const PROGRESS_TICK_MS = 4000
+const PREFLIGHT_MS = 3000
 
 export const localizeRuntimeMessage = messageLocalizer([
   ['request failed', '请求失败'],
@@ -46,6 +50,9 @@ const createWizardState = () => ({
   stepResults: [null, null, null, null, null] as StepResult[],
   step1Blocked: false,
   step2Failed: false,
+  /** What the host said of the step that failed, for its card; empty when it said nothing. */
+  failureText: '',
+  stopped: undefined as SetupStop | undefined,
   autoInstallingNode: false,
   installProgressPercent: 0,
   setupUiMode: 'pending' as 'pending' | 'full' | 'launch-only',
@@ -76,22 +83,34 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
 
   /** A wizard whose screen is gone must not lead anyone anywhere. */
   let isOpen = true
-  let closeNotice: (() => void) | undefined
   let progressTimer: ReturnType<typeof setInterval> | undefined
   const releases: ((() => void) | undefined)[] = []
   onScopeDispose(() => {
     isOpen = false
     stopProgress()
-    closeNotice?.()
     for (const release of releases) release?.()
     store.unsubscribeLog()
   })
 
-  /** Nothing else on the screen tells that the wizard has stopped, so the text stays. */
-  function stopWith(error: unknown, fallback: string): false {
-    closeNotice?.()
-    if (isOpen) closeNotice = toast.lasting(describeFailure(error, fallback))
+  /** For steps 1 and 2, whose cards say what can be done. */
+  function explain(error: unknown): false {
+    state.failureText = describeFailure(error, '')
     return false
+  }
+
+  function stopAt(at: SetupStop['at'], error: unknown, fallback: string): false {
+    // The end of a session stops its setup too, but that is no failure.
+    if (!(error instanceof SessionLeft)) {
+      state.stopped = { at, text: describeFailure(error, fallback), freePort: error instanceof PortTaken ? error.freePort : 0 }
+    }
+    return false
+  }
+
+  async function goOn(port?: number): Promise<void> {
+    const at = state.stopped?.at
+    state.stopped = undefined
+    if (at === 'migration') await runSteps()
+    else if (at === 'start' || (at === 'account' && await runStep3() && isOpen)) await runStep4(port)
   }
 
   // Local files answer at once; whether the console is there shows only after its start.
@@ -116,6 +135,15 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
   /** True when this client must be updated first. */
   async function preflightForceUpdateCheck(): Promise<boolean> {
     if (!user.isLoggedIn) return false
+    const check = askForForcedUpdate()
+    // A slow service must not hold back a client that is set up. What it says later still reaches the screen.
+    const answer = await Promise.race([check, wait(PREFLIGHT_MS)])
+    if (typeof answer === 'boolean') return answer
+    const status = await probe().catch(() => ({}))
+    return shouldRunInitializationStep(status) ? check : false
+  }
+
+  async function askForForcedUpdate(): Promise<boolean> {
     const { token } = user
     try {
       const news = await pollClientState({ version: user.appVersion, build: user.appBuild })
@@ -132,6 +160,10 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
   async function runAll(): Promise<void> {
     store.subscribeToLog()
     store.clearLog()
+    await runSteps()
+  }
+
+  async function runSteps(): Promise<void> {
     if (!await migrateLegacyQuelvarHomeOnSetup()) return
     const { needNode, needDiriDuzu, ...status } = await runStep0()
     state.setupUiMode = status.diriduzuHomeExists && status.initialized ? 'launch-only' : 'full'
@@ -161,7 +193,7 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
       if (!answer.success) throw new Error(answer.error)
       return true
     } catch (error) {
-      return stopWith(error, '旧版数据迁移失败')
+      return stopAt('migration', error, '旧版数据迁移失败')
     } finally {
       state.stepResults[0] = 'success'
     }
@@ -183,8 +215,9 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
   async function runStep1(needNode: boolean): Promise<boolean> {
     state.stepResults[1] = 'running'
     state.step1Blocked = false
+    state.failureText = ''
     // On Windows the packaged gateway of step 2 brings its own script runtime.
-    const isReady = isWindows() || !needNode || await installNode().catch((error: unknown) => stopWith(error, '基础组件安装失败'))
+    const isReady = isWindows() || !needNode || await installNode().catch(explain)
     state.step1Blocked = !isReady
     state.stepResults[1] = 'success'
     return isReady
@@ -205,10 +238,11 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
   async function runStep2(needDiriDuzu: boolean, status?: SetupStatus): Promise<SetupStatus | boolean> {
     state.stepResults[2] = 'running'
     state.step2Failed = false
+    state.failureText = ''
     stopProgress()
     state.installProgressPercent = 0
     if (needDiriDuzu) startProgress()
-    const ready = await prepareGatewayRuntime(needDiriDuzu, status).catch((error: unknown) => stopWith(error, '应用准备失败'))
+    const ready = await prepareGatewayRuntime(needDiriDuzu, status).catch(explain)
     stopProgress()
     state.installProgressPercent = 0
     state.step2Failed = ready === false
@@ -222,7 +256,7 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
       if (status.diriduzuVersionSatisfied) return status
     } else if (!needDiriDuzu) return true
     const answer = await launcher().installDiriDuzu?.()
-    if (!answer?.success) return false
+    if (!answer?.success) return explain(new Error(answer?.error))
     return isWindows() ? await waitForWindowsBootstrapCompletion() ?? false : true
   }
 
@@ -265,40 +299,40 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
       if (isOpen) await redirectToLoginForMissingLlmApiKey()
       return false
     } catch (error) {
-      return stopWith(error, '初始化同步失败')
+      return stopAt('account', error, '初始化同步失败')
     } finally {
       state.stepResults[3] = 'success'
     }
   }
 
-  async function runStep4(): Promise<void> {
+  async function runStep4(port?: number): Promise<void> {
     state.stepResults[4] = 'running'
     try {
-      await startGateway(state.platform, (url) => { store.dashboardUrl = url })
-      if (!isOpen) return
+      await startGateway({ platform: state.platform, ...(port && { port }), announce: (url) => { store.dashboardUrl = url } })
+      if (!isOpen || !user.isLoggedIn) return
       state.stepResults[4] = 'success'
       await enterWorkbench()
     } catch (error) {
       state.stepResults[4] = null
-      stopWith(error, 'DiriDuzu 服务启动失败')
+      stopAt('start', error, 'DiriDuzu 服务启动失败')
     }
   }
 
   async function retryFromStep1(): Promise<void> {
-    closeNotice?.()
     state.step1Blocked = false
+    state.failureText = ''
     state.stepResults[1] = 'running'
-    const status = await probe().catch((error: unknown) => { stopWith(error, '环境检测失败，请重试') })
+    const status = await probe().catch((error: unknown) => { explain(error) })
     state.stepResults[1] = 'success'
     if (status && hasBootstrapRuntime(status, isWindows())) await runFromStep2(!status.diriduzuVersionSatisfied, status)
     else state.step1Blocked = true
   }
 
   async function retryStep2(): Promise<void> {
-    closeNotice?.()
     state.step2Failed = false
+    state.failureText = ''
     state.stepResults[2] = 'running'
-    const status = await probe().catch((error: unknown) => { stopWith(error, '环境检测失败，请重试') })
+    const status = await probe().catch((error: unknown) => { explain(error) })
     if (status) return runFromStep2(!status.diriduzuVersionSatisfied, status)
     state.stepResults[2] = 'success'
     state.step2Failed = true
@@ -306,14 +340,14 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
 
   async function tryAutoInstallNode(): Promise<void> {
     if (state.autoInstallingNode) return
-    closeNotice?.()
     state.autoInstallingNode = true
+    state.failureText = ''
     try {
       const answer = await launcher().installNode?.()
-      if (!answer?.success) throw new Error()
+      if (!answer?.success) throw new Error('基础组件安装失败')
       await wait(REPROBE_MS)
     } catch (error) {
-      stopWith(error, '基础组件安装失败')
+      explain(error)
     } finally {
       state.autoInstallingNode = false
     }
@@ -321,7 +355,7 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
 
   const openNodeGuide = () => launcher().installNodeGuide?.().catch((error: unknown) => { toast.error(describeFailure(error, '操作失败')) })
 
-  return { start, retryFromStep1, retryStep2, tryAutoInstallNode, openNodeGuide }
+  return { start, goOn, retryFromStep1, retryStep2, tryAutoInstallNode, openNodeGuide }
 }
 
 export { createWizardState }

@@ -9,6 +9,8 @@ it.each([
   ['a line break', 'a\r\nb', '<p>a<br>\nb</p>'],
   ['a script link', '[a](javascript:alert(1))', '<p>[a](javascript:alert(1))</p>'],
   ['a web address', 'see https://a.example/x', '<p>see <a href="https://a.example/x" target="_blank" rel="noopener noreferrer">https://a.example/x</a></p>'],
+  ['a link that starts a program', '[a](ms-msdt:/id)', '<p><a target="_blank" rel="noopener noreferrer">a</a></p>'],
+  ['a line of a file', '[a](notes.md:12)', '<p><a href="notes.md:12" target="_blank" rel="noopener noreferrer">a</a></p>'],
   ['the name of a file', 'see README.md', '<p>see README.md</p>'],
   ['a picture', '![p](https://a.example/A.PNG?x=1)', '<p><img src="https://a.example/A.PNG?x=1" alt="p"></p>'],
   ['a picture of the gateway', '![](/api/chat/media/outgoing/7)', '<p><img src="/api/chat/media/outgoing/7" alt=""></p>'],

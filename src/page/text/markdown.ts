@@ -30,6 +30,12 @@ function endBeforePunctuation<Link extends { lastIndex: number; raw: string; tex
   return Object.assign(link, { lastIndex: link.lastIndex - cut, raw: link.raw.slice(0, end), text: link.text.slice(0, -cut), url: link.url.slice(0, -cut) })
 }
 
+/** Addresses like "ms-msdt:…" start programs of the system. "C:/notes.md" and "notes.md:12" are files. */
+function leadsIntoPrograms(address: string): boolean {
+  const scheme = /^([a-z][a-z\d+.-]+):(?!\d+(?::\d+)?$)/i.exec(address)?.[1]?.toLowerCase()
+  return scheme !== undefined && !['http', 'https', 'mailto', 'tel'].includes(scheme)
+}
+
 function createParser(): MarkdownIt {
   const parser = new MarkdownIt({ html: false, breaks: true, linkify: true, typographer: true })
     .use(multilineTables, { multiline: true, rowspan: true, headerless: true })
@@ -43,8 +49,10 @@ function createParser(): MarkdownIt {
   linkify.match = (text) => match(text)?.filter((link) => link.schema !== '' || !FILE_NAME.test(link.text)).map(endBeforePunctuation) ?? null
 
   renderer.rules.link_open = (tokens, index, options, _env, self) => {
-    tokens[index]!.attrSet('target', '_blank')
-    tokens[index]!.attrSet('rel', 'noopener noreferrer')
+    const token = tokens[index]!
+    token.attrSet('target', '_blank')
+    token.attrSet('rel', 'noopener noreferrer')
+    if (leadsIntoPrograms(token.attrGet('href') ?? '')) token.attrs = token.attrs!.filter(([name]) => name !== 'href')
     return self.renderToken(tokens, index, options)
   }
   const drawImage = renderer.rules.image!

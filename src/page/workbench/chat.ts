@@ -6,6 +6,7 @@ import { useAttachments } from '../chat/attachments/useAttachments.ts'
 import { useDraft } from '../chat/composer/draft.ts'
 import { useChatEngine } from '../chat/engine/chatEngine.ts'
 import { attachmentsSlice, conversationSlice, draftSlice, referencesSlice, sendingSlice } from '../chat/slices.ts'
+import type { ActiveConversation } from '../chat/slices.ts'
 import type { Connection } from '../gateway/slices.ts'
 import type { Onboarding } from '../session/slices.ts'
 import { lendSkills } from './skills.ts'
@@ -18,7 +19,7 @@ export interface ChatNeeds {
   isChatOpen(): boolean
 }
 
-export function lendChat({ agent, agentList, connection, onboarding, isChatOpen }: ChatNeeds): { chat: ChatPort; skills: ReturnType<typeof lendSkills> } {
+export function lendChat({ agent, agentList, connection, onboarding, isChatOpen }: ChatNeeds): { chat: ChatPort; conversation: ActiveConversation; skills: ReturnType<typeof lendSkills> } {
   const isOccupied = () => engine.conversation.chatExecutionBusy.value || engine.sending.stoppingAgentChat.value
   const skills = lendSkills({
     agent, agentList, onboarding, isOccupied: () => isOccupied() || engine.sending.startingNewAgentChatSession.value,
@@ -56,5 +57,5 @@ export function lendChat({ agent, agentList, connection, onboarding, isChatOpen 
   }))
   conversationSlice.lend(engine.conversation)
   sendingSlice.lend(engine.sending)
-  return { chat: engine.port, skills }
+  return { chat: engine.port, conversation: engine.conversation, skills }
 }

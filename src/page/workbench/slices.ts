@@ -1,10 +1,11 @@
 import { computed, ref, watch } from 'vue'
 import { useVideoRewards } from '../account/rewards/flow.ts'
 import { useActiveAgent } from '../agents/activeAgent.ts'
-import { isPrimaryAgentRecord } from '../agents/agentFace.ts'
+import { isPrimaryAgentRecord, MAIN_AGENT_ID } from '../agents/agentFace.ts'
 import { useAgentLifecycle } from '../agents/agentLifecycle.ts'
 import { useAgentList } from '../agents/agentList.ts'
 import { useAgentChannels } from '../agents/channels.ts'
+import { useCollaboration } from '../agents/collaboration/useCollaboration.ts'
 import { useAgentDialogs } from '../agents/dialogs.ts'
 import { useAgentModels } from '../agents/models.ts'
 import { activeAgentSlice, agentChannelsSlice, agentDialogsSlice, agentLifecycleSlice, agentListSlice, agentModelsSlice } from '../agents/slices.ts'
@@ -49,7 +50,7 @@ export function lendSlices() {
   const connection = connectionSlice.lend(useConnection({ activeAgentId: () => agent.activeAgentId.value }))
   const isChatOpen = () => places.activeMenu.value === 'chat'
   // What agents, skills and tasks need of the conversations; these in turn know the agents by the time they are asked.
-  const { chat, skills } = lendChat({ agent, agentList: () => agentList, connection, onboarding, isChatOpen })
+  const { chat, conversation, skills } = lendChat({ agent, agentList: () => agentList, connection, onboarding, isChatOpen })
   const agentList = agentListSlice.lend(useAgentList({ agent, connection, chat, isChatOpen }))
   watch(agentList.agents, (agents) => {
     if (agents.some((each) => !isPrimaryAgentRecord(each))) onboarding.completeOnboardingTask('create-agent')
@@ -65,6 +66,12 @@ export function lendSlices() {
     openChat: async () => { if (!isChatOpen()) await places.openMenu('chat') },
     loadChannels: channels.loadActiveAgentChannels, loadSkills: skills.activeSkills.loadActiveAgentSkills,
   }))
+
+  const isMainAgentOpen = () => agent.activeAgentId.value === MAIN_AGENT_ID
+  const collaboration = useCollaboration({
+    connection, agents: agentList.agents, isChatBusy: conversation.chatExecutionBusy,
+    mainSession: computed(() => (isMainAgentOpen() ? conversation.activeBrowserSessionKey.value : '')),
+  })
 
   const poll = useClientPoll(() => {
     void chat.syncScheduledResults()
@@ -104,6 +111,8 @@ export function lendSlices() {
     imUnreadTotal: computed(() => (imConversationUnreadTotal.value ?? user.imSingleUnreadCount) + user.unreadSystemCount),
   })
 
-  return { agent, agentList, clientPlatform, connection, navigation, onboarding, overlays, rewards, startup, updateEntry, updates }
+  const collaborationPanelVisible = computed(() => startup.consoleSurfaceVisible.value && isChatOpen() && agent.agentTab.value === 'chat'
+    && isMainAgentOpen() && collaboration.hasActiveTasks.value)
+  return { agent, agentList, clientPlatform, collaboration, collaborationPanelVisible, connection, navigation, onboarding, overlays, rewards, startup, updateEntry, updates }
 }
 export type Workbench = ReturnType<typeof lendSlices>

@@ -207,6 +207,12 @@ describe.skipIf(!hasBrowser)('a real window', { timeout: 60_000 }, () => {
     }), siteAddress.replace('http', 'ws'))
     expect(answer).toBe('hello')
     expect(requests.find(({ url }) => url === 'socket')?.origin).toBe(siteAddress)
+    await page.evaluate((address) => {
+      const frame = Object.assign(document.createElement('iframe'), { srcdoc: `<script>new WebSocket('${address}')</script>` })
+      frame.setAttribute('sandbox', 'allow-scripts')
+      document.body.append(frame)
+    }, siteAddress.replace('http', 'ws'))
+    await vi.waitFor(() => expect(requests.filter(({ url }) => url === 'socket').at(-1)?.origin).toBe('null'))
     // Nobody listens there: the page must see a failed request, not an answer of the shell's.
     expect(await page.evaluate(() => fetch('http://127.0.0.1:1/').then(() => 'answered', () => 'failed'))).toBe('failed')
   })

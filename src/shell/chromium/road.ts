@@ -203,7 +203,8 @@ function rewriteHandshake(opening: Buffer, headEnd: number, rewrite: SocketHeade
     const colon = line.indexOf(':')
     return [line.slice(0, colon).toLowerCase(), line.slice(colon + 1).trim()]
   }))
-  if (!rewrite || headers['upgrade']?.toLowerCase() !== 'websocket') return opening
+  // A frame in the client's page is a stranger to the gateway like any other.
+  if (!rewrite || headers['origin'] !== PAGE_ORIGIN || headers['upgrade']?.toLowerCase() !== 'websocket') return opening
   const address = `ws://${headers['host']}${start.split(' ')[1]}`
   const sent = Object.entries(rewrite(address, headers)).map(([name, value]) => `${name}: ${value}`)
   return Buffer.concat([Buffer.from([start, ...sent, '', ''].join('\r\n'), 'latin1'), opening.subarray(headEnd + 4)])

@@ -18,6 +18,8 @@ export interface ModelReply {
   toolCalls: { name: string; arguments: unknown }[]
   /** Pause between two pieces of the text. */
   pieceMs: number
+  /** Words of the question that it answers; empty for any. */
+  asked: string
 }
 
 export interface Seen {
@@ -77,6 +79,7 @@ export const scriptRoutes: Route[] = [
       text: String(body.text ?? ''),
       toolCalls: Array.isArray(body.toolCalls) ? (body.toolCalls as ModelReply['toolCalls']) : [],
       pieceMs: wholeNumber(body.pieceMs, 0),
+      asked: text(body.asked),
     })
   }),
   route('POST /update', ({ world, body }) => {

@@ -6,7 +6,7 @@ export interface Reply {
   pieceMs: number
 }
 
-interface Message {
+export interface Message {
   role?: string
   content?: unknown
 }
@@ -24,7 +24,7 @@ const textOf = (content: unknown): string => {
 }
 
 /** What the user typed, without the marked blocks that carry attachments and preferences. */
-const lastUserText = (messages: Message[]): string =>
+export const lastUserText = (messages: Message[]): string =>
   textOf(messages.findLast((message) => message.role === 'user')?.content)
     .replace(/\[\[(\w+)_START\]\][\s\S]*?\[\[\1_END\]\]/g, '')
     .replace(/\[\[\w+:[^|\]]*\|([^\]]*)\]\]/g, '$1')

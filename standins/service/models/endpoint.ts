@@ -7,7 +7,7 @@ import { changePoints, users, type User } from '../account/users.ts'
 import { Plain, plain, route, tokenOf, wholeNumber, type Call, type Fields, type Route } from '../core/router.ts'
 import type { World } from '../core/world.ts'
 import { models } from './catalogue.ts'
-import { demonstrationReply, type Reply } from './demonstration.ts'
+import { demonstrationReply, lastUserText, type Reply } from './demonstration.ts'
 
 const PATH = '/api/llm/openai/v1'
 
@@ -93,7 +93,9 @@ const complete = forKey(async (call, user) => {
   }
   if (!Array.isArray(body.messages) || !body.messages.length) return failure(400, "'messages' must not be empty.", 'invalid_messages')
   if (user.points <= 0) return failure(402, '积分不足，请充值后继续使用', 'insufficient_points')
-  const scripted = world.script.modelReplies.shift()
+  const asked = lastUserText(body.messages)
+  const at = world.script.modelReplies.findIndex((reply) => asked.includes(reply.asked))
+  const [scripted] = at < 0 ? [] : world.script.modelReplies.splice(at, 1)
   if (world.upstream && !scripted) return forward(call, user, model)
 
   const reply = scripted ?? demonstrationReply(body)

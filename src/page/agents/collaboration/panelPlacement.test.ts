@@ -1,0 +1,18 @@
+import { expect, it } from 'vitest'
+import { clampCollaborationPanelPosition, resolveCollaborationPanelAvailableSize, resolveCollaborationPanelDefaultPosition } from './panelPlacement.ts'
+import { artifactMeta, formatBytes, shortTaskId } from './panelTexts.ts'
+
+it('the panel stays inside the conversation', () => {
+  const box = { left: 100, top: 50, right: 900, bottom: 650 }
+  const size = { width: 382, height: 300 }
+  expect(resolveCollaborationPanelAvailableSize(box)).toEqual({ maxWidth: 776, maxHeight: 576 })
+  expect(resolveCollaborationPanelDefaultPosition(box, size)).toEqual({ left: 506, top: 62 })
+  expect(clampCollaborationPanelPosition({ left: -1000, top: 5000 }, box, size)).toEqual({ left: 112, top: 338 })
+  expect(resolveCollaborationPanelDefaultPosition({ left: 0, top: 0, right: 300, bottom: 10 }, size)).toEqual({ left: 12, top: 12 })
+})
+
+it('says sizes and ids shortly', () => {
+  expect([1023, 1024, 10_239, 10_240, 1_048_575, 1_048_576, 10_485_760, 0, Number.NaN].map(formatBytes)).toEqual(['1023 B', '1.0 KB', '10.0 KB', '10 KB', '1024 KB', '1.0 MB', '10 MB', '', ''])
+  expect([shortTaskId('1234567890123456'), shortTaskId('12345678901234567'), shortTaskId(' ')]).toEqual(['1234567890123456', '12345678…234567', '—'])
+  expect(artifactMeta({ id: 'a' })).toBe('任务产物')
+})
