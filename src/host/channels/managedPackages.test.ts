@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { useMachine } from '../core/machine.ts'
@@ -55,6 +55,14 @@ it('a copy that was cut off leaves the old package, and nothing beside it', asyn
   write(managed('.line.copying/half'), 'x')
   expect(await copyNodeModulesContentsIntoManagedNpm(seed(), { skipPackageNames: new Set(['@diriduzu/feishu']) })).toBe(0)
   expect(listManaged()).toEqual(['line/package.json'])
+})
+
+it('copies the plugins after what they need, so that they tell whether a pass came to its end', async () => {
+  writeSeed()
+  const copy = vi.spyOn(fs.promises, 'cp')
+  await copyNodeModulesContentsIntoManagedNpm(seed())
+  expect(copy.mock.calls.map(([from]) => path.basename(String(from)))).toEqual(['line', 'feishu'])
+  copy.mockRestore()
 })
 
 it('on Windows goes file by file, takes only what runs of a dependency, and lets the Feishu manifest differ', async () => {

@@ -162,7 +162,9 @@ export async function copyNodeModulesContentsIntoManagedNpm(sourceRoot: string, 
   const modules = path.join(sourceRoot, 'node_modules')
   if (!fs.existsSync(modules)) throw new Error(`插件种子缺少 node_modules：${modules}`)
   let copied = 0
-  for (const packageName of listPackages(modules)) {
+  // The plugins come last: they tell whether all is there, also after a pass that was cut off.
+  const rankOf = (packageName: string) => Number(isBundledMessagingPluginPackageName(packageName))
+  for (const packageName of listPackages(modules).sort((one, other) => rankOf(one) - rankOf(other))) {
     const source = path.join(modules, ...packageName.split('/'))
     const target = resolveManagedNpmPackageDir(packageName)
     await fs.promises.mkdir(path.dirname(target), { recursive: true })
