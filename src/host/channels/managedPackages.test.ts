@@ -79,6 +79,22 @@ it('on Windows goes file by file, takes only what runs of a dependency, and lets
   expect(isSeededManagedPackageReady('@diriduzu/feishu', '2026.6.1', hashes)).toBe(false)
 })
 
+it('on Windows a new version that was copied only in part does not count as there', async () => {
+  writeSeed()
+  useMachine({ platform: 'win32' })
+  await copyNodeModulesContentsIntoManagedNpm(seed())
+  write(inSeed('@diriduzu/feishu/package.json'), { version: '2026.7.1', diriduzu: { runtimeExtensions: ['./index.js'] } })
+  write(inSeed('@diriduzu/feishu/lib/part.js'), 'new')
+  const { writeFile } = fs.promises
+  const writing = vi.spyOn(fs.promises, 'writeFile').mockImplementation(async (file, content) => {
+    if (String(file).endsWith('part.js')) throw new Error('killed')
+    await writeFile(file, content)
+  })
+  await expect(copyNodeModulesContentsIntoManagedNpm(seed())).rejects.toThrow('killed')
+  writing.mockRestore()
+  expect(isSeededManagedPackageReady('@diriduzu/feishu', '2026.7.1')).toBe(false)
+})
+
 it('puts the manifest right once, and takes lock files away each time', () => {
   const root = path.dirname(managed())
   write(path.join(root, 'package.json'), {
