@@ -268,7 +268,8 @@ export const agentChannels = {
   agentProfileSummary: request<[agentId: string], Answer<{ summary: AgentProfileSummary | null }>>(1),
   agentCoreMemory: request<[agentId: string], Answer<AgentCoreMemory>>(1),
   agentWorkspaceMarkdownFiles: request<[agentId: string], Answer<{ agentId: string; workspace: string; files: WorkspaceDocument[] }>>(1),
-  agentWorkspaceMarkdownSave: request<[document: { agentId: string; fileName: string; content: string }], Answer<{
+  /** `basedOn`: the text from which this one was written. When the file holds another by now it stays, and the answer fails with it. */
+  agentWorkspaceMarkdownSave: request<[document: { agentId: string; fileName: string; content: string; basedOn?: string }], Answer<{
     agentId: string; workspace: string; file: WorkspaceDocument | null
   }>>(1),
   agentSessionIntroSummaryRead: request<[agentId: string], SessionIntroAnswer>(1),

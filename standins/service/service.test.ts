@@ -363,7 +363,7 @@ describe('every other area', () => {
     ['GET /market/ranking?limit=2', { agentRanking: [{ totalOrders: 3120 }, {}], creatorRanking: [{}, {}] }],
     ['GET /client/member/status', { enabled: true, level: expect.any(Number), growthToNext: expect.any(Number) }],
     ['GET /user/video-reward/tasks', { rewardEnabled: true, tasks: [{ videoKey: 'new_user_tutorial' }, {}, {}, {}] }],
-    ['GET /api/official-agent-clone-cases?agentId=main', [{ status: 1 }, { status: 1 }]],
+    ['GET /api/official-agent-clone-cases?agentId=main', [{ status: 1, referenceFiles: [{ name: '门店销售明细.csv' }, {}, {}] }, { status: 1 }, { status: 1 }]],
     ['GET /llm/video-task/page?taskType=image', { total: 3, current: 1, records: [{ taskStatus: 'SUCCEEDED' }, {}, {}] }],
     ['GET /agent-market/my-total-income', { settledPoints: 0 }],
   ])('%s', async (line, expected) => {

@@ -206,4 +206,9 @@ async function endGateway(root: string): Promise<void> {
 const listProcessesOf = (root: string) => fs.readdirSync('/proc').filter((name) => /^\d+$/.test(name)).map(Number)
   .filter((pid) => pid !== process.pid && carriesFolder(pid, root))
 
+/** As a crash ends it. */
+export function killGateway(): void {
+  for (const pid of listListeners()) process.kill(pid, 'SIGKILL')
+}
+
 const listListeners = () => spawnSync('lsof', ['-nP', `-iTCP:${GATEWAY_PORT}`, '-sTCP:LISTEN', '-t'], { encoding: 'utf8' }).stdout.split('\n').filter(Boolean).map(Number)

@@ -1,6 +1,5 @@
-import fs from 'node:fs'
 import { afterAll, beforeAll, expect, it, onTestFailed, vi } from 'vitest'
-import { createUserMachine, fillInSignIn, type UserMachine } from './client.ts'
+import { createUserMachine, fillInSignIn, killGateway, type UserMachine } from './client.ts'
 
 let machine: UserMachine
 beforeAll(async () => { machine = await createUserMachine() })
@@ -9,19 +8,7 @@ afterAll(() => machine?.release())
 type Seen = { method: string; path: string }
 const countRequests = async (path: string) => (await machine.askService('/seen') as Seen[]).filter((request) => request.path === path).length
 
-function killGateway(): void {
-  const isGateway = (pid: string) => {
-    try {
-      return fs.readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes('diriduzu.mjs\0gateway\0run')
-    } catch {
-      return false // Ended meanwhile
-    }
-  }
-  for (const pid of fs.readdirSync('/proc').filter((name) => /^\d+$/.test(name)).filter(isGateway)) process.kill(Number(pid), 'SIGKILL')
-}
-
-const onLinux = process.platform === 'linux' ? it : it.skip
-onLinux('a newcomer earns points with the tutorial; the gateway comes back when it dies, and nothing goes on after the sign-out', async () => {
+it('a newcomer earns points with the tutorial; the gateway comes back when it dies, and nothing goes on after the sign-out', async () => {
   onTestFailed(machine.explainFailure)
   await machine.tellService('/tutorials', { watched: false })
   const { page, picture } = await machine.startClient()

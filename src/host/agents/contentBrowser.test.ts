@@ -13,6 +13,7 @@ import { useShell } from '../core/shellAccess.ts'
 import { agentContentWatchers, releaseAgentContentFolder } from './contentWatchers.ts'
 import { contentHandlers } from './contentHandlers.ts'
 import { replaceCachedAgentList } from './registry.ts'
+import { saveAgentWorkspaceMarkdownFile } from './workspaceMarkdown.ts'
 
 let fixture: HostFixture
 let workspace = ''
@@ -163,4 +164,13 @@ it('tells the asking page of a burst of changes once, and stops with it', async 
   await expect.poll(() => changes.at(-1)).toMatchObject({ agentId, paths: expect.arrayContaining(['d.md']) })
   leave()
   expect(agentContentWatchers.size).toBe(0)
+})
+
+it('a rule file that the agent has written meanwhile is not written over unnoticed', async () => {
+  const save = (text: string, basedOn?: string) => saveAgentWorkspaceMarkdownFile(agentId, 'memory.md', text, basedOn)
+  const saved = await save('one\r\n\n', '')
+  expect(saved).toMatchObject({ success: true, file: { fileName: 'MEMORY.md', content: 'one\n' } })
+  fs.appendFileSync(saved.file.filePath, 'remembered\n')
+  expect(await save('two', 'one\n')).toMatchObject({ success: false, file: { content: 'one\nremembered\n' } })
+  expect(await save('two')).toMatchObject({ success: true, file: { content: 'two\n' } })
 })

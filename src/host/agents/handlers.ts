@@ -53,7 +53,7 @@ export const agentHandlers: Handlers<Pick<typeof agentChannels, AgentRequests>> 
   agentWorkspaceMarkdownFiles: (agentId) =>
     answer(() => loadAgentWorkspaceMarkdownFiles(agentId), { agentId: textOf(agentId), workspace: '', files: [] }),
   agentWorkspaceMarkdownSave: (document) => answer(
-    () => saveAgentWorkspaceMarkdownFile(document?.agentId, document?.fileName, document?.content),
+    () => saveAgentWorkspaceMarkdownFile(document?.agentId, document?.fileName, document?.content, document?.basedOn),
     { agentId: textOf(document?.agentId), workspace: '', file: null },
   ),
   agentSessionIntroSummaryRead: (agentId) => answer(() => loadAgentSessionIntroSummary(agentId), noIntro(agentId)),

@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import type { PublishedSyncRequest, PublishedSyncResult } from '#bridge/agents.ts'
+import { compareIds } from '#shared/values.ts'
 import { ensureRuntimeAgentConfigEntry } from '../config/bootstrap.ts'
 import { agentEntryPath, captureConfigEntries, loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { firstTextOf, readSection, recordsOf, textOf, type JsonRecord } from '../config/values.ts'
@@ -30,16 +31,10 @@ const PAGE_SIZE = 50
 type PublishedListPage = { pageNum: number; pageSize: number }
 type PublishedPackage = { agent: JsonRecord; version: JsonRecord & { packageUrl: string } }
 
-const isDigits = (text: string) => /^\d+$/.test(text)
 const timeOf = (value: unknown) => Date.parse(textOf(value)) || 0
 
-/** Ids are longer than a number can hold exactly. */
-function compareVersionsNewestFirst(left: JsonRecord, right: JsonRecord): number {
-  const [leftId, rightId] = [textOf(left.id), textOf(right.id)]
-  if (!isDigits(leftId) || !isDigits(rightId)) return timeOf(right.createTime) - timeOf(left.createTime)
-  const [a, b] = [BigInt(leftId), BigInt(rightId)]
-  return a === b ? 0 : a < b ? 1 : -1
-}
+const compareVersionsNewestFirst = (left: JsonRecord, right: JsonRecord): number =>
+  compareIds(right.id, left.id) ?? timeOf(right.createTime) - timeOf(left.createTime)
 
 function chooseVersion(entry: JsonRecord, marketAgentId: string, versionId: string): PublishedPackage {
   const agent = readSection(entry, 'agent')

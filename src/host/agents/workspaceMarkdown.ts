@@ -39,13 +39,16 @@ export async function loadAgentWorkspaceMarkdownFiles(agentId: unknown): Promise
 }
 
 export async function saveAgentWorkspaceMarkdownFile(
-  agentId: unknown, fileName: unknown, content: unknown,
-): Promise<{ agentId: string; workspace: string; file: WorkspaceDocument }> {
+  agentId: unknown, fileName: unknown, content: unknown, basedOn?: unknown,
+): Promise<{ success: boolean; error?: string; agentId: string; workspace: string; file: WorkspaceDocument }> {
   const name = normalizeEditableAgentWorkspaceMarkdownFileName(fileName)
   if (name === '') throw new Error('不支持编辑该工作区文档')
   const agent = await resolveAgentWorkspace(agentId)
+  // Agents write their memory and their notes on the user themselves, also while the user edits them.
+  const before = readWorkspaceMarkdownDocumentSnapshot(agent.workspace, name)
+  if (typeof basedOn === 'string' && before.content !== basedOn) return { success: false, error: '文件已在别处修改', ...agent, file: before }
   writeWorkspaceTextFile(agent.workspace, name, content)
-  return { ...agent, file: readWorkspaceMarkdownDocumentSnapshot(agent.workspace, name) }
+  return { success: true, ...agent, file: readWorkspaceMarkdownDocumentSnapshot(agent.workspace, name) }
 }
 
 // ── Edits ──────────────────────────────────────────────────────────────────

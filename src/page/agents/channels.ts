@@ -68,7 +68,7 @@ export function useAgentChannels({ activeAgentId }: Pick<ActiveAgent, 'activeAge
     try {
       const { overview, targetAgentName } = await expectAnswer(ask(agentId), failure)
       if (overview) applyActiveAgentChannelOverview(overview, agentId)
-      toast.success(`${app}二维码已生成，请使用手机${app}扫码完成“${targetAgentName || name || agentId}”的绑定`)
+      toast.success(`${app}二维码已生成，请使用手机${app}扫码完成“${name || targetAgentName || agentId}”的绑定`)
     } catch (error) {
       fail(error, failure)
     } finally {

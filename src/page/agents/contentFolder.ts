@@ -87,8 +87,10 @@ export function useContentFolder({ agentId, isShown, activePath, onActiveFileCha
     if (isOtherFolder) directory.value = getContentParentDirectory(path)
     const mustWatch = !wasShown || isOtherAgent
     if (mustWatch || isOtherFolder) await refresh()
-    // Listing makes the folder where there is none yet, and only a folder can be watched.
-    if (mustWatch) await watchFolder()
+    if (!mustWatch) return
+    // Listing makes the folder where there is none yet, and only a folder can be watched. Nobody tells what changed in between.
+    await watchFolder()
+    await refresh({ silent: true })
   }, { immediate: true })
 
   onScopeDispose(() => {

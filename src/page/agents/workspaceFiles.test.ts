@@ -39,6 +39,21 @@ it('shows what the host stored, and keeps what was typed while it did', async ()
   expect([files.activeFile.value.draft, files.activeFile.value.stored, isDirtyFile(files.activeFile.value)]).toEqual(['two and more', 'two\n', true])
 })
 
+it('does not write over what the agent has written meanwhile, unless the user says so', async () => {
+  const files = useWorkspaceFiles(() => agent)
+  await files.load()
+  files.write('mine')
+  const refused = files.saveActiveFile()
+  saves[0]!.answer({ success: false, error: '文件已在别处修改', file: document('remembered\n') })
+  await refused
+  expect(files.activeFile.value).toMatchObject({ draft: 'mine', newer: 'remembered\n' })
+  const save = files.saveOverNewer()
+  expect(saves[1]!.request).toMatchObject({ content: 'mine', basedOn: 'remembered\n' })
+  saves[1]!.answer({ success: true, file: document('mine\n') })
+  await save
+  expect([files.hasChanges.value, said.error.mock.calls.length]).toEqual([false, 0])
+})
+
 it('never brings one agent\'s rules to another', async () => {
   const files = useWorkspaceFiles(() => agent)
   await files.load()

@@ -13,8 +13,17 @@ const OUTDATED_HOST = '当前客户端桥接未更新，请重启客户端后再
 const LOAD_FAILURE = '读取工作区配置失败'
 const SAVE_FAILURE = '保存失败'
 
-/** `stored` is the text on disk as last read or saved, `draft` what the editor holds. */
-interface EditedFile { name: WorkspaceFileName; size: number; updatedAt: number; stored: string; draft: string }
+interface EditedFile {
+  name: WorkspaceFileName
+  size: number
+  updatedAt: number
+  /** The text on disk, as last read or saved. */
+  stored: string
+  /** What the editor holds. */
+  draft: string
+  /** The agent has written the file meanwhile: saving waits for the user's word. */
+  newer?: string | undefined
+}
 export const isDirtyFile = ({ stored, draft }: EditedFile): boolean => stored !== draft
 
 const EMPTY: readonly EditedFile[] = WORKSPACE_CONFIG_FILES.map((name) => ({ name, size: 0, updatedAt: 0, stored: '', draft: '' }))
@@ -78,25 +87,37 @@ export function useWorkspaceFiles(agentId: () => string) {
   }
 
   async function saveActiveFile(): Promise<void> {
-    const { name, draft: sent } = activeFile.value
+    const { name, stored, draft: sent } = activeFile.value
     if (saving.value || !isDirtyFile(activeFile.value)) return
     const { agentWorkspaceMarkdownSave } = launcher()
     if (!agentWorkspaceMarkdownSave) return toast.error(OUTDATED_HOST)
     const mine = sitting
     saving.value = true
     try {
-      const { file } = await expectAnswer(agentWorkspaceMarkdownSave({ agentId: mine.agentId, fileName: name, content: sent }), SAVE_FAILURE)
-      toast.success(`${name} 已保存`)
-      const saved = file ? readDocument(file) : { stored: sent }
-      // What was typed meanwhile stays, and is still to be saved.
-      if (mine === sitting) change(name, ({ draft }) => ({ ...saved, draft: draft === sent ? saved.stored : draft }))
+      const { success, error, file } = await agentWorkspaceMarkdownSave({ agentId: mine.agentId, fileName: name, content: sent, basedOn: stored })
+      const isCurrent = mine === sitting
+      if (success) {
+        toast.success(`${name} 已保存`)
+        const saved = file ? readDocument(file) : { stored: sent }
+        // What was typed meanwhile stays, and is still to be saved.
+        if (isCurrent) change(name, ({ draft }) => ({ ...saved, draft: draft === sent ? saved.stored : draft }))
+      } else if (file && isCurrent) change(name, () => ({ newer: file.content }))
+      else throw new Error(error)
     } catch (error) {
       toast.error(describeFailure(error, SAVE_FAILURE))
     }
     if (mine === sitting) saving.value = false
   }
 
+  /** What the agent has written goes: the user's own text takes its place. */
+  function saveOverNewer(): Promise<void> {
+    change(activeName.value, ({ newer, stored }) => ({ stored: newer ?? stored, newer: undefined }))
+    return saveActiveFile()
+  }
+  const takeNewer = () => change(activeName.value, ({ newer = '' }) => ({ stored: newer, draft: newer, newer: undefined }))
+
   return {
+    saveOverNewer, takeNewer,
     files, activeFile, loading, saving, failure, load, reset, saveActiveFile,
     select: (name: WorkspaceFileName) => { activeName.value = name },
     write: (text: string) => change(activeName.value, () => ({ draft: text })),

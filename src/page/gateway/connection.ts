@@ -2,6 +2,7 @@ import { getCurrentScope, onScopeDispose, ref } from 'vue'
 import { singleFlight } from '#shared/async.ts'
 import { readRecord } from '#shared/values.ts'
 import { launcher } from '../launcher/launcher.ts'
+import { useLauncherStore } from '../launcher/launcherStore.ts'
 import { onSignOut } from '../session/signOutResets.ts'
 import { DiriDuzuGatewayClient, GatewayError } from './client.ts'
 import type { GatewayEventFrame } from './client.ts'
@@ -56,6 +57,7 @@ export function useConnection(options: ConnectionOptions = {}): Connection {
     if (!address.success || !address.url) return setGatewayError(localizeRuntimeMessage(address.error, '未能读取后台服务连接信息'))
     gatewayConnecting.value = true
     clearGatewayError()
+    useLauncherStore().gatewaySocketUrl = address.url
     client?.stop()
     client = new DiriDuzuGatewayClient({
       url: address.url, token: address.token || '', instanceId: `quelvar-${options.activeAgentId?.() || 'console'}`, launcher: launcher(),

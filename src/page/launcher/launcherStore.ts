@@ -24,6 +24,8 @@ export const useLauncherStore = defineStore('launcher', {
     logLines: [] as LogEntry[],
     /** The address of the gateway's console, as last announced or returned. */
     dashboardUrl: '',
+    /** Where the page's own connection goes. After a reload of the page it is known before the console's address. */
+    gatewaySocketUrl: '',
     clientModelCatalog: normalizeClientModelCatalog(),
     clientModelCatalogLoading: false,
   }),

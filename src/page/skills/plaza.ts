@@ -52,15 +52,16 @@ export function useSkillCatalogue(installed: Needs) {
   async function loadMoreOfficialSkills({ reset = false } = {}): Promise<void> {
     if (loading.value || (!reset && !officialSkillsHasMore.value)) return
     const [asked, target] = [readQuery(), reset ? 1 : pageNum + 1]
-    loading.value = reset ? 'first' : 'more'
+    const isFirst = target === 1
+    loading.value = isFirst ? 'first' : 'more'
     const page = await readPage(asked, target)
     loading.value = ''
     if (isDisposed) return
     // Whoever typed or chose meanwhile was turned away: what they want is loaded now.
     if (JSON.stringify(asked) !== JSON.stringify(readQuery())) return loadMoreOfficialSkills({ reset: true })
     officialSkillsFailed.value = page === undefined
-    if (!page && !reset) return
-    officialSkills.value = mergeOfficialSkills(reset ? [] : officialSkills.value, page?.records ?? [])
+    if (!page && !isFirst) return
+    officialSkills.value = mergeOfficialSkills(isFirst ? [] : officialSkills.value, page?.records ?? [])
     pageNum = page ? Math.max(target, page.pageNum) : 0
     officialSkillsHasMore.value = page !== undefined && page.hasMore && page.records.length > 0
   }
@@ -74,12 +75,12 @@ export function useSkillCatalogue(installed: Needs) {
     }
   }
 
-  /** Records that were looked up elsewhere. Under a search or a category only those that are shown already are renewed. */
+  /** Records that were looked up elsewhere. Before the first page, and under a search or a category, only those that are shown already are renewed. */
   function rememberOfficialSkills(records: readonly CatalogueSkill[]): void {
     const { keyword, typeName } = readQuery()
-    const isFiltered = keyword !== '' || typeName !== ''
+    const isWhole = pageNum > 0 && keyword === '' && typeName === ''
     const shown = new Set(officialSkills.value.map(({ slug }) => slug))
-    officialSkills.value = mergeOfficialSkills(officialSkills.value, isFiltered ? records.filter(({ slug }) => shown.has(slug)) : records)
+    officialSkills.value = mergeOfficialSkills(officialSkills.value, isWhole ? records : records.filter(({ slug }) => shown.has(slug)))
   }
 
   const filteredRecommendedSkills = computed(() => officialSkills.value.map((skill): PlazaSkill => {

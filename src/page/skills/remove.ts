@@ -25,7 +25,8 @@ export function useSkillRemoval({ agent: { activeAgentId }, agents, installed, c
     const known = [installed.globalSkills.value, catalogue.officialSkills.value, installed.privateSkillSummaries.value, activeSkills.activeAgentPrivateSkills.value]
     const titles = known.map((skills) => skills.find((skill) => skill.slug === slug)?.title)
     const detail = details.activeSkillDetail.value
-    return titles.find(Boolean) || (detail?.installableSlug === slug && detail.title) || slug || '技能'
+    // The gateway calls a skill by its slug until it has read more of it.
+    return titles.find((title) => title && title !== slug) || (detail?.installableSlug === slug && detail.title) || slug || '技能'
   }
 
   /** Marks the skill while the host removes it. False after a failure, which the user has been told. */

@@ -1,7 +1,9 @@
-import { CLONE_CASES } from '../content/clone-cases.ts'
+import { CLONE_CASES, CLONE_FILES } from '../content/clone-cases.ts'
 import { models } from '../models/catalogue.ts'
 import { route, text, type Route } from '../core/router.ts'
 import { beijingTime } from '../core/time.ts'
+import type { World } from '../core/world.ts'
+import { typeOf } from '../storage/types.ts'
 
 export const CHECK_IN_REWARDS = [10, 20, 30, 50, 80, 100]
 
@@ -48,10 +50,18 @@ export const clientConfigRoutes: Route[] = [
     }),
     { anyone: true },
   ),
-  route('GET /api/official-agent-clone-cases', ({ query }) => {
+  route('GET /api/official-agent-clone-cases', ({ world, query }) => {
     const agentId = text(query.get('agentId')) || 'main'
-    return (CLONE_CASES[agentId] ?? []).map((shown, index) => ({
-      id: `${agentId}-${index + 1}`, agentId, ...shown, conversationLink: '', referenceFiles: [], outputFiles: [], sortOrder: index + 1, status: 1,
+    return (CLONE_CASES[agentId] ?? []).map(({ conversation, given = [], made = [], ...shown }, index) => ({
+      id: index + 1, agentId, ...shown, conversationLink: conversation ? cloneFile(world, conversation).url : '',
+      referenceFiles: given.map((name) => cloneFile(world, name)), outputFiles: made.map((name) => cloneFile(world, name)), sortOrder: index + 1, status: 1,
     }))
   }),
 ]
+
+function cloneFile(world: World, name: string) {
+  const body = CLONE_FILES[name]
+  const title = name.replace(/\.svg$/, '')
+  const key = body === undefined ? `covers/case-${Buffer.from(title).toString('hex').slice(0, 12)}.svg?t=${encodeURIComponent(title)}` : `clone-cases/${encodeURIComponent(name)}`
+  return { name, url: `${world.filesUrl}/static/${key}`, fileType: typeOf(name).split(';')[0], size: body === undefined ? 1024 : Buffer.byteLength(body) }
+}

@@ -373,6 +373,12 @@ export const agentMarketScript: Route[] = [
     if (!found) throw new Refusal('nothing waits for a review', 409, { status: 409 })
     audit(world, found.agent, found.version.id, body.approved === false ? AUDIT.rejected : AUDIT.approved, text(body.remark))
   }),
+  route('POST /agent-version', ({ world, body }) => {
+    const agent = agentOf(world, body.agentId)
+    const [newest] = newestFirst(agent)
+    const version = { ...newest!, id: world.store.nextId(), version: nextVersion(agent), releaseNotes: text(body.releaseNotes), createdAt: Date.now() }
+    agents(world).change(agent.id, { versions: [...agent.versions, version] })
+  }),
 ]
 
 export function seedAgents(world: World, creators: User[]): void {

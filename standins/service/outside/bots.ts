@@ -12,6 +12,8 @@ interface Registration {
   state: string
   /** Who scans; a new person when nobody is named. */
   person?: string
+  /** The service does not tell who scanned. */
+  isNameless?: boolean
   bot?: Bot
 }
 
@@ -91,7 +93,8 @@ const feishu: Route['answer'] = async ({ world, request }) => {
   if (state === 'expired') return json({ error: 'expired_token' }, 400)
   if (state !== 'confirmed' && state !== 'lark') return json({ error: state, error_description: state }, 400)
   const bot = botOf(world, code, () => ({ kind: 'feishu', account: `cli_${secret(12)}`, key: secret(24), person: `ou_${randomUUID().replaceAll('-', '')}` }))
-  return json({ client_id: bot.account, client_secret: bot.key, user_info: { tenant_brand: state === 'lark' ? 'lark' : 'feishu', open_id: bot.person } })
+  const { isNameless } = registrationsOf(world).get(code)!
+  return json({ client_id: bot.account, client_secret: bot.key, user_info: { tenant_brand: state === 'lark' ? 'lark' : 'feishu', ...(!isNameless && { open_id: bot.person }) } })
 }
 
 function signedInBot(world: World, authorization = ''): Bot {
@@ -169,6 +172,7 @@ export const botScript: Route[] = [
     if (!found) throw new Refusal('no bot registration yet', 409, { status: 409 })
     found.state = text(body.state)
     found.person = text(body.person)
+    found.isNameless = body.nameless === true
     return { code }
   }),
   route('POST /bots/say', ({ world, body }) => writeToBot(world, text(body.text), text(body.kind), text(body.from))),

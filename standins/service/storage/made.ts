@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { renderSVG } from 'uqr'
 import { applicationPage } from '../applications/routes.ts'
+import { CLONE_FILES } from '../content/clone-cases.ts'
 import { RECOMMENDED, recommendedPackage, SKILLS, skillPackage } from '../skills/catalogue.ts'
 import { agentPackage } from '../market/packages.ts'
 import type { Made } from './objects.ts'
@@ -20,6 +21,9 @@ export const madeObjects: Made = async (world, key, query) => {
     return { body: Buffer.from(JSON.stringify(config, null, 2)), type: 'application/json;charset=utf-8' }
   }
   if (key === 'static/recomendSkills/recomendSkills.zip') return { body: await recommendedPackage(world), type: 'application/zip' }
+
+  const [, cloneFile = ''] = /^static\/clone-cases\/([^/]+)$/.exec(key) ?? []
+  if (Object.hasOwn(CLONE_FILES, cloneFile)) return { body: Buffer.from(CLONE_FILES[cloneFile]!), type: typeOf(cloneFile) }
 
   const [, slug] = /^packages\/skills\/([\w-]+)\.zip$/.exec(key) ?? []
   if (slug && SKILLS.some((skill) => skill.slug === slug)) return { body: await skillPackage(world, slug), type: 'application/zip' }

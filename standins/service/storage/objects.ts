@@ -114,6 +114,9 @@ async function serve(world: World, made: Made, request: IncomingMessage, respons
   } catch {
     return fail(response, 400, 'InvalidObjectName')
   }
+  const fault = takeFault(world.script, 'GET', `/${key}`)
+  if (fault?.drop) return void request.socket.destroy()
+  if (fault) return fail(response, fault.status === 200 ? 503 : fault.status, `ServiceUnavailable: ${fault.message}`)
   const ready = await made(world, key, url.searchParams)
   const object = ready ? { type: ready.type, size: ready.body.length } : objects(world).get(key)
   if (!object) return fail(response, 404, 'NoSuchKey: The specified key does not exist.')

@@ -84,8 +84,9 @@ export function useInitialization(finish: (result: InitializationResult) => void
       if (next.phase === 'preset') await new Promise((resolve) => { setTimeout(resolve, GREETING_MS) })
     }
   }
+  let isAsking = false
   function follow(progress: Progress): void {
-    if (stage.value.kind !== 'running') return
+    if (!isAsking) return
     told.push(progress)
     if (told.length === 1) greeting = greeting.then(greetAll)
   }
@@ -96,6 +97,7 @@ export function useInitialization(finish: (result: InitializationResult) => void
     const presetAgents = buildInstallList(presets.value)
     const begun: Progress = { phase: 'main', agentId: MAIN_AGENT_ID, current: 0, total: presetAgents.length }
     stage.value = { kind: 'running', progress: begun }
+    isAsking = true
     select(presets.value[0]?.agentId, 'next')
     try {
       const { mainAgentInitComplete } = launcher()
@@ -103,7 +105,7 @@ export function useInitialization(finish: (result: InitializationResult) => void
       if (presetAgents.length === 0) throw new Error('缺少官方预置助手配置')
       const answer = await expectAnswer(
         mainAgentInitComplete({ agentId, nickname, avatar, mainAgentProfile: { ...OMNI_MAIN_AGENT_PROFILE }, presetAgents }), '默认助手安装失败',
-      )
+      ).finally(() => { isAsking = false })
       await greeting
       if (answer.warning) toast.warning(answer.warning)
       show({ phase: 'completed', agentId: presetAgents.at(-1)!.agentId!, current: presetAgents.length, total: presetAgents.length })
@@ -114,6 +116,7 @@ export function useInitialization(finish: (result: InitializationResult) => void
       beginCountdown()
     } catch (error) {
       const reason = describeFailure(error, '默认助手安装失败')
+      isAsking = false
       const last = told.at(-1)
       told = []
       if (last) show(last)

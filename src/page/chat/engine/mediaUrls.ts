@@ -3,11 +3,18 @@ import type { PageChatMessage } from '#shared/chat/record.ts'
 import { parseUrl } from '#shared/url.ts'
 import { useLauncherStore } from '../../launcher/launcherStore.ts'
 
+/** Console and socket of the gateway share their address. */
+function resolveGatewayHttpBaseUrl(): string {
+  const { dashboardUrl, gatewaySocketUrl } = useLauncherStore()
+  if (/^https?:\/\//i.test(dashboardUrl.trim())) return dashboardUrl.trim().replace(/\/+$/, '')
+  return /^wss?:\/\/[^/?#]+/i.exec(gatewaySocketUrl.trim())?.[0].replace(/^ws/i, 'http') ?? ''
+}
+
 /** The gateway names its media by path alone; the page lies at another address. */
 function resolveAddress(url: string): string {
   if (!url || /^https?:/i.test(url.trim()) || !isGatewayManagedImageUrl(url)) return url
-  const base = useLauncherStore().dashboardUrl.trim().replace(/\/+$/, '')
-  return (/^https?:\/\//i.test(base) && parseUrl(url.trim(), `${base}/`)?.href) || url
+  const base = resolveGatewayHttpBaseUrl()
+  return (base && parseUrl(url.trim(), `${base}/`)?.href) || url
 }
 
 /** The message itself when nothing in it lies at the gateway. */

@@ -12,7 +12,6 @@ import type { ChatAttachment, ChatMessage } from '#shared/chat/record.ts'
 import { startGateway } from '../../../../standins/gateway/harness.ts'
 import { useActiveAgent } from '../../agents/activeAgent.ts'
 import { useConnection } from '../../gateway/connection.ts'
-import { useLauncherStore } from '../../launcher/launcherStore.ts'
 import { useUserStore } from '../../session/user.ts'
 import { useChatEngine } from './chatEngine.ts'
 import type { ChatEngine } from './chatEngine.ts'
@@ -111,7 +110,6 @@ beforeAll(async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   setActivePinia(createPinia())
   useUserStore().availableRewardPoints = 100
-  useLauncherStore().dashboardUrl = gateway.url
   scope.run(() => {
     connection = useConnection()
     activeAgent = useActiveAgent()
