@@ -108,7 +108,10 @@ export function lendSlices() {
     ...places,
     clientPlatform,
     dashboardInitializing: startup.dashboardInitializing,
-    refreshActiveSection: () => (places.activeMenu.value === 'skills' ? skills.refreshSkills() : agentList.loadAgents(true)),
+    refreshActiveSection() {
+      if (places.activeMenu.value === 'skills') return skills.refreshSkills()
+      return agent.agentTab.value === 'channels' ? channels.loadActiveAgentChannels() : agentList.loadAgents(true)
+    },
     imConversationUnreadTotal,
     imUnreadTotal: computed(() => (imConversationUnreadTotal.value ?? user.imSingleUnreadCount) + user.unreadSystemCount),
   })
