@@ -40,6 +40,8 @@ export async function startFeishuQrBinding(givenAgentId: unknown): Promise<Chann
     const registration = await beginFeishuAppRegistration(fresh.domain)
     rememberSecret(registration.deviceCode)
     const qrDataUrl = buildQrCodeDataUrl(registration.qrContent)
+    // The plugin may have taken minutes, and its agent may be gone by now.
+    await findAgentOrThrow(agentId)
     feishuQrBindSessions.begin(agentId, {
       ...fresh, ...registration, qrDataUrl, status: 'wait', message: '请用手机飞书扫码，并在手机端完成机器人创建。', startedAt: machine().now(),
     })

@@ -68,7 +68,6 @@ export function useMarketAgentUpdate({ agent, userId, refreshAgents, selectAgent
   watch(agent, async () => {
     const isLatest = beginRead()
     const id = marketAgentId.value
-    if (!isUpdating.value) pending.value = undefined
     isChecking.value = id !== ''
     if (!id) return
     const read = await fetchAgentMarketDetail(id).catch((error: unknown) => {
@@ -79,6 +78,9 @@ export function useMarketAgentUpdate({ agent, userId, refreshAgents, selectAgent
     known.value = read ? { marketAgentId: id, detail: read } : undefined
     isChecking.value = false
   }, { immediate: true })
+
+  // Whoever reads the question is not disturbed by news that change nothing about it.
+  watch([() => agent().id, marketAgentId, () => agent().marketState?.latestVersionId], () => { pending.value = undefined })
 
   function setDismissed(key: string, versionId: string | undefined): void {
     const { [key]: _before, ...others } = dismissed.value
