@@ -14,6 +14,10 @@ const browser = ensureBrowser()
 const [service] = await Promise.all([process.env.VITE_API_BASE_URL ? undefined : startLocalService(), build()])
 say('Opening Quelvar …')
 const client = startProgram('src/host/main.ts', { ...service?.clientEnv, QUELVAR_BROWSER: browser }, 'inherit')
+const hasDisplay = process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+client.once('message', () => say(hasDisplay
+  ? 'The window is open. Ctrl+C here ends everything.'
+  : 'Quelvar runs, but there is no display to show its window on: start it from a desktop session. Ctrl+C here ends everything.'))
 endClient = () => void client.kill('SIGTERM')
 // Without its service the client would only show errors.
 service?.program.once('exit', () => endClient())

@@ -28,6 +28,8 @@ async function start(): Promise<void> {
   const launched = await launchChromium({ dataFolder })
   const [{ createChromiumShell }, { describeClient, startClient }] = await Promise.all([import('#shell/chromium/index.ts'), import('./client.ts')])
   await startClient(await createChromiumShell({ ...describeClient(), dataFolder }, launched))
+  // Whoever started the client in a terminal can tell there that the window is open.
+  process.send?.('window-open')
 }
 
 start().catch(async (error: unknown) => {

@@ -4,7 +4,7 @@ const CAUSES: ReadonlyArray<[technical: string, cause: string]> = [
   [String.raw`\b(?:connect )?ECONNREFUSED (?:127\.0\.0\.1|::1|localhost)`, '后台服务没有响应，请稍后重试'],
   [String.raw`\b(?:(?:connect|read|write|getaddrinfo) )?(?:ECONNREFUSED|ECONNRESET|ECONNABORTED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|ENETDOWN|EPIPE)\b`, '网络连接失败，请检查网络后重试'],
   [String.raw`\b(?:(?:connect|read|write) )?(?:ETIMEDOUT|ESOCKETTIMEDOUT)\b`, '请求超时，请检查网络后重试'],
-  [String.raw`\b(?:fetch failed|failed to fetch|socket hang up|network error)\b`, '网络连接失败，请检查网络后重试'],
+  [String.raw`\b(?:TypeError: )?(?:fetch failed|failed to fetch|socket hang up|network error)\b`, '网络连接失败，请检查网络后重试'],
   [String.raw`\bHTTP (?:401|403)\b`, '没有访问权限'],
   [String.raw`\bHTTP (?:404|410)\b`, '内容不存在或已被删除'],
   [String.raw`\bHTTP 429\b`, '请求过于频繁，请稍后重试'],

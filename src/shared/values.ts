@@ -35,6 +35,12 @@ export function readNumber(value: unknown): number {
   return Number.isFinite(number) ? number : 0
 }
 
+/** What a buffer or a view of one holds; nothing for everything else. */
+export function readBytes(value: unknown): Uint8Array<ArrayBuffer> {
+  if (ArrayBuffer.isView(value)) return new Uint8Array(value.buffer as ArrayBuffer, value.byteOffset, value.byteLength)
+  return value instanceof ArrayBuffer ? new Uint8Array(value) : new Uint8Array()
+}
+
 /** The order of two ids of the service, which can be longer than a number holds exactly; undefined when one is no whole number. */
 export function compareIds(one: unknown, other: unknown): number | undefined {
   const [left, right] = [readText(one), readText(other)]

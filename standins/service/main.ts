@@ -54,5 +54,5 @@ process.on('SIGINT', () => void end())
 if (process.channel) process.on('disconnect', () => void end())
 
 process.stdout.write(`${JSON.stringify({ event: 'ready', ...service.ready })}\n`)
-log(`本机服务已就绪。登录手机号 ${service.ready.phone}，验证码 ${service.ready.code}`)
-log(`扫码登录和付款可以用演示手机：${service.ready.demoPhone}`)
+log(`The local service is ready: sign in with phone number ${service.ready.phone} and code ${service.ready.code}`)
+log(`A phone to scan and pay with: ${service.ready.demoPhone}`)

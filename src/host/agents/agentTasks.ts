@@ -1,12 +1,11 @@
-import { isRecord, readList, readRecord } from '#shared/values.ts'
+import { unwrapCronJobs } from '#shared/cron/records.ts'
 import { textOf } from '../config/values.ts'
 import { requestGatewayMutationRpc, resolveGatewayWriteRpcTimeoutMs } from '../gateway/mutations.ts'
 
 /** Switches off an agent's scheduled tasks, one after the other. The first failure is passed on; tasks without an agent are left alone. */
 export async function pauseScheduledTasksForAgent(agentId: string): Promise<void> {
   const timeoutMs = resolveGatewayWriteRpcTimeoutMs()
-  const answer = await requestGatewayMutationRpc('cron.list', { includeDisabled: true }, { timeoutMs })
-  const jobs = readList(Array.isArray(answer) ? answer : readRecord(answer).jobs).filter(isRecord)
+  const jobs = unwrapCronJobs(await requestGatewayMutationRpc('cron.list', { includeDisabled: true }, { timeoutMs }))
   for (const job of jobs) {
     if (textOf(job.agentId) !== agentId || job.enabled === false) continue
     await requestGatewayMutationRpc('cron.update', { id: job.id, patch: { enabled: false } }, { timeoutMs, retryOnOutcomeUnknown: true })

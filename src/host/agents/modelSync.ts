@@ -5,7 +5,7 @@ import { clientPaths } from '../core/clientHome.ts'
 import { expectSameAccount } from '../core/homeAuth.ts'
 import { machine } from '../core/machine.ts'
 import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
-import { buildConfiguredProviderCatalogModels } from '../config/agentModelCatalog.ts'
+import { buildConfiguredProviderCatalogModels, listConfiguredAgentModels } from '../config/agentModelCatalog.ts'
 import { reconcileStoredAgentModelSelections } from './agentModelSelection.ts'
 import { applyGatewayLocalModeConfig } from '../config/bootstrap.ts'
 import { writeAccountEnvironment } from '../config/envFile.ts'
@@ -243,12 +243,12 @@ export async function syncDiriDuzuModelConfig(request: ModelSyncRequest): Promis
   // The request's address is the model endpoint; the catalogue comes from the REST base of the host.
   const checkAccount = expectSameAccount()
   // Any catalogue of this session will do: the page has it refreshed beside this.
-  if (readClientConfigModelsCache().models.length === 0) await ensureClientConfigModelsCache({ token: request.token })
+  await ensureClientConfigModelsCache({ token: request.token, anyAge: true })
   checkAccount()
   const { desired, inspection: { reason, requiresLoginRefresh }, runtimeConfigChanged } = alignRuntimeConfig(request)
   const model = describeModel(desired)
   if (requiresLoginRefresh) return { ...model, skipped: true, runtimeConfigChanged, requiresLoginRefresh, reason }
-  const reconciled = await reconcileStoredAgentModelSelections()
+  const reconciled = await reconcileStoredAgentModelSelections({ catalog: await listConfiguredAgentModels({ force: true, anyAge: true }) })
   return {
     ...model,
     skipped: !runtimeConfigChanged && reconciled.runtimeConfigChangedCount === 0 && reconciled.sessionUpdatedCount === 0,

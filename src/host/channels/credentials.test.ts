@@ -1,11 +1,11 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { resolveAgentChannelAccountId } from './bindings.ts'
 import { clearChannelAllowFrom, readChannelAllowFrom, removeChannelPairingRequests, updateChannelAllowFrom } from './credentials.ts'
-import { findWeixinDuplicateAccountIds, getLocalWeixinBotTokenList, loadWeixinAccountData, registerWeixinAccountId, saveWeixinAccountData } from './weixinAccounts.ts'
+import { findWeixinDuplicateAccountIds, getLocalWeixinBotTokenList, listIndexedWeixinAccountIds, loadWeixinAccountData, registerWeixinAccountId, saveWeixinAccountData } from './weixinAccounts.ts'
 
 let fixture: HostFixture
 beforeEach(() => {
@@ -34,6 +34,20 @@ it('keeps who may write to a bot, and writes only what is new', () => {
   expect(updateChannelAllowFrom('feishu', 'a', () => ['ou_2', 'ou_1'])).toBe(true)
   expect([clearChannelAllowFrom('feishu', 'a'), clearChannelAllowFrom('feishu', 'b'), readChannelAllowFrom('feishu', 'a')]).toEqual([true, false, []])
   expect(fs.readdirSync(clientPaths().CREDENTIALS_DIR)).toEqual(['feishu-a-allowFrom.json'])
+})
+
+it('a list that is held for a moment is not taken for an empty one', () => {
+  updateChannelAllowFrom('feishu', 'a', () => ['ou_1'])
+  registerWeixinAccountId('one')
+  const whileHeld = (change: () => unknown) => {
+    const { readFileSync } = fs
+    const reading = vi.spyOn(fs, 'readFileSync').mockImplementationOnce(() => { throw Object.assign(new Error('held'), { code: 'EBUSY' }) }).mockImplementation(readFileSync)
+    expect(change).toThrow('held')
+    reading.mockRestore()
+  }
+  whileHeld(() => updateChannelAllowFrom('feishu', 'a', (known) => [...known, 'ou_2']))
+  whileHeld(() => registerWeixinAccountId('two'))
+  expect([readChannelAllowFrom('feishu', 'a'), listIndexedWeixinAccountIds()]).toEqual([['ou_1'], ['one']])
 })
 
 it('an id that would lead to another folder has no file', () => {

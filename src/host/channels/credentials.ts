@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { memberOf, recordsOf, textOf, textsOf, type JsonRecord } from '../config/values.ts'
 import { clientPaths, ensureDirSync } from '../core/clientHome.ts'
-import { isPlainObject, readJsonFileSafe, readJsonForUpdate, replaceStateFile, stampOfFile } from '../core/stateFiles.ts'
+import { readJsonFileSafe, readJsonForUpdate, replaceStateFile, stampOfFile } from '../core/stateFiles.ts'
 
 /** Who may write to a bot, and who asks to. The gateway reads and writes these files too. */
 
@@ -28,10 +28,10 @@ function changeStore(file: string, change: (stored: JsonRecord) => JsonRecord | 
   ensureDirSync(path.dirname(file))
   for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt++) {
     const stamp = stampOfFile(file)
-    const stored = readJsonFileSafe(file, {})
-    const next = change(isPlainObject(stored) ? stored : {})
+    const stored = readJsonForUpdate(file)
+    const next = change(stored)
     if (!next) return false
-    const content = JSON.stringify({ ...readJsonForUpdate(file), ...next }, null, 2)
+    const content = JSON.stringify({ ...stored, ...next }, null, 2)
     if (replaceStateFile(file, content, { isCurrent: () => stampOfFile(file) === stamp })) return true
   }
   throw new Error('通道名单正被其他程序不断改写，请稍后重试')
@@ -39,6 +39,12 @@ function changeStore(file: string, change: (stored: JsonRecord) => JsonRecord | 
 
 export const readChannelAllowFrom = (channelId: string, accountId = ''): string[] =>
   textsOf(memberOf(readJsonFileSafe(getChannelAllowFromPath(channelId, accountId), {}), 'allowFrom'))
+
+/** For a list that moves on and is then cleared: one that cannot be read right now fails the step, and nobody is lost. */
+export function readMovingAllowFrom(channelId: string, accountId: string): string[] {
+  const file = getChannelAllowFromPath(channelId, accountId)
+  return file === '' ? [] : textsOf(readJsonForUpdate(file).allowFrom)
+}
 
 /** Decides from those who may write to a bot who may from now on. Answers whether the file was written. */
 export function updateChannelAllowFrom(channelId: string, accountId: string, choose: (known: string[]) => readonly unknown[]): boolean {

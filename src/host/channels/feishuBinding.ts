@@ -7,7 +7,7 @@ import { feishuQrBindSessions } from './bindSessions.ts'
 import { FEISHU_CHANNEL_ID, resolveAgentChannelAccountId } from './bindings.ts'
 import { bringUpChannel, needsFullRestart, type BringUp } from './channelBringUp.ts'
 import { writeChannelConfig } from './channelConfigWrite.ts'
-import { clearChannelAllowFrom, readChannelAllowFrom, removeChannelPairingRequests, updateChannelAllowFrom } from './credentials.ts'
+import { clearChannelAllowFrom, readMovingAllowFrom, removeChannelPairingRequests, updateChannelAllowFrom } from './credentials.ts'
 import { bindFeishuApp, unbindFeishuAgent, type FeishuApp, type FeishuTakeover, type MovedAccount } from './feishuConfig.ts'
 import { ensureFeishuPluginReady } from './feishuPlugin.ts'
 
@@ -17,7 +17,7 @@ const WARNINGS: Record<Exclude<BringUp['failed'], ''>, string> = {
 
 /** The people who could write to a bot go with it to its new account. */
 function moveAllowFrom({ from, to }: MovedAccount): void {
-  const senders = readChannelAllowFrom(FEISHU_CHANNEL_ID, from)
+  const senders = readMovingAllowFrom(FEISHU_CHANNEL_ID, from)
   if (senders.length > 0) updateChannelAllowFrom(FEISHU_CHANNEL_ID, to, (known) => [...known, ...senders])
   clearChannelAllowFrom(FEISHU_CHANNEL_ID, from)
 }

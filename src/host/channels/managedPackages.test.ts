@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { useMachine } from '../core/machine.ts'
@@ -57,6 +57,14 @@ it('a copy that was cut off leaves the old package, and nothing beside it', asyn
   expect(listManaged()).toEqual(['line/package.json'])
 })
 
+it('copies the plugins after what they need, so that they tell whether a pass came to its end', async () => {
+  writeSeed()
+  const copy = vi.spyOn(fs.promises, 'cp')
+  await copyNodeModulesContentsIntoManagedNpm(seed())
+  expect(copy.mock.calls.map(([from]) => path.basename(String(from)))).toEqual(['line', 'feishu'])
+  copy.mockRestore()
+})
+
 it('on Windows goes file by file, takes only what runs of a dependency, and lets the Feishu manifest differ', async () => {
   writeSeed()
   useMachine({ platform: 'win32' })
@@ -69,6 +77,22 @@ it('on Windows goes file by file, takes only what runs of a dependency, and lets
   expect(isSeededManagedPackageReady('@diriduzu/feishu', '2026.6.1', hashes)).toBe(true)
   useMachine({ platform: 'linux' })
   expect(isSeededManagedPackageReady('@diriduzu/feishu', '2026.6.1', hashes)).toBe(false)
+})
+
+it('on Windows a new version that was copied only in part does not count as there', async () => {
+  writeSeed()
+  useMachine({ platform: 'win32' })
+  await copyNodeModulesContentsIntoManagedNpm(seed())
+  write(inSeed('@diriduzu/feishu/package.json'), { version: '2026.7.1', diriduzu: { runtimeExtensions: ['./index.js'] } })
+  write(inSeed('@diriduzu/feishu/lib/part.js'), 'new')
+  const { writeFile } = fs.promises
+  const writing = vi.spyOn(fs.promises, 'writeFile').mockImplementation(async (file, content) => {
+    if (String(file).endsWith('part.js')) throw new Error('killed')
+    await writeFile(file, content)
+  })
+  await expect(copyNodeModulesContentsIntoManagedNpm(seed())).rejects.toThrow('killed')
+  writing.mockRestore()
+  expect(isSeededManagedPackageReady('@diriduzu/feishu', '2026.7.1')).toBe(false)
 })
 
 it('puts the manifest right once, and takes lock files away each time', () => {

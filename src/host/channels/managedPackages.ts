@@ -100,22 +100,29 @@ function shouldSkipManagedNpmPackageCopy(source: string, target: string, package
 const shouldCopyManagedNpmSeedFile = (packageName: string, file: string) =>
   isBundledMessagingPluginPackageName(packageName) || /\.(?:js|cjs|mjs|json)$/i.test(file)
 
+/** Sorts those to the end that tell whether everything else is there. */
+const lastWhere = (isLast: (name: string) => boolean) => (one: string, other: string) => Number(isLast(one)) - Number(isLast(other))
+
 /** Windows keeps open files from being replaced with their folder, so each goes over its old self, and only when it differs. */
 async function copyManagedNpmPackageTreeManually(source: string, target: string, packageName: string): Promise<void> {
   const folders = ['']
+  const files: string[] = []
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
     await fs.promises.mkdir(path.join(target, folder), { recursive: true })
     for (const entry of await fs.promises.readdir(path.join(source, folder), { withFileTypes: true })) {
       const relative = path.join(folder, entry.name)
       if (entry.isDirectory()) folders.push(relative)
-      if (!entry.isFile() || !shouldCopyManagedNpmSeedFile(packageName, relative)) continue
-      try {
-        const hash = hashFileIfExists(path.join(source, relative))
-        if (hash !== '' && hash === hashFileIfExists(path.join(target, relative))) continue
-        await fs.promises.writeFile(path.join(target, relative), await fs.promises.readFile(path.join(source, relative)))
-      } catch (error) {
-        throw new Error(`${relative.replaceAll('\\', '/')}: ${messageOf(error)}`, { cause: error })
-      }
+      else if (entry.isFile() && shouldCopyManagedNpmSeedFile(packageName, relative)) files.push(relative)
+    }
+  }
+  // A package counts as there by its manifest, which comes last: a copy that was cut off is made anew.
+  for (const relative of files.sort(lastWhere((file) => file === 'package.json'))) {
+    try {
+      const hash = hashFileIfExists(path.join(source, relative))
+      if (hash !== '' && hash === hashFileIfExists(path.join(target, relative))) continue
+      await fs.promises.writeFile(path.join(target, relative), await fs.promises.readFile(path.join(source, relative)))
+    } catch (error) {
+      throw new Error(`${relative.replaceAll('\\', '/')}: ${messageOf(error)}`, { cause: error })
     }
   }
 }
@@ -162,7 +169,8 @@ export async function copyNodeModulesContentsIntoManagedNpm(sourceRoot: string, 
   const modules = path.join(sourceRoot, 'node_modules')
   if (!fs.existsSync(modules)) throw new Error(`插件种子缺少 node_modules：${modules}`)
   let copied = 0
-  for (const packageName of listPackages(modules)) {
+  // The plugins come last: they tell whether all is there, also after a pass that was cut off.
+  for (const packageName of listPackages(modules).sort(lastWhere(isBundledMessagingPluginPackageName))) {
     const source = path.join(modules, ...packageName.split('/'))
     const target = resolveManagedNpmPackageDir(packageName)
     await fs.promises.mkdir(path.dirname(target), { recursive: true })

@@ -4,7 +4,6 @@ import type { PairingApproval, PairingRequest } from '#bridge/channels.ts'
 import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { firstTextOf, readSection, recordsOf, textOf } from '../config/values.ts'
 import { messageOf } from '../core/failures.ts'
-import { isWindows } from '../core/machine.ts'
 import { logToFile } from '../gateway/fileLog.ts'
 import { logGatewayRpcFallback } from '../gateway/mutations.ts'
 import { runCommandNoSudo, runJsonCommandSilent } from '../runtime/commands.ts'
@@ -33,8 +32,6 @@ async function loadDiriDuzuChannelPairingModule() {
   return { require, notify: operations.notifyPairingApproved }
 }
 
-const gatewayCommand = () => (isWindows() ? resolveWindowsDiriDuzuCommand() : 'diriduzu')
-
 /** These texts become arguments of a command, where one that begins with a dash would be an option. */
 function requireArgument(value: unknown, name: string): string {
   const text = textOf(value)
@@ -54,7 +51,7 @@ export async function loadPairingRequests(givenChannel: unknown, givenAccountId:
     requests = await list(channel, buildEnv(), ...(accountId === '' ? [] : [accountId]))
   } catch (error) {
     logGatewayRpcFallback(`pairing.sdk.list:${channel}`, error)
-    const answer = await runJsonCommandSilent(gatewayCommand(), ['pairing', 'list', channel, '--json', ...accountFlag(accountId)], { timeoutMs: LIST_TIMEOUT_MS })
+    const answer = await runJsonCommandSilent(resolveWindowsDiriDuzuCommand(), ['pairing', 'list', channel, '--json', ...accountFlag(accountId)], { timeoutMs: LIST_TIMEOUT_MS })
     requests = readSection(answer).requests
   }
   return recordsOf(requests).map((request) => ({
@@ -80,7 +77,7 @@ export async function approvePairingRequest({ channel: givenChannel, code: given
     }
   } catch (error) {
     logGatewayRpcFallback(`pairing.sdk.approve:${channel}`, error)
-    await runCommandNoSudo(gatewayCommand(), ['pairing', 'approve', channel, code, ...accountFlag(accountId), ...(notify ? ['--notify'] : [])], {
+    await runCommandNoSudo(resolveWindowsDiriDuzuCommand(), ['pairing', 'approve', channel, code, ...accountFlag(accountId), ...(notify ? ['--notify'] : [])], {
       timeoutMs: APPROVE_TIMEOUT_MS,
     })
   }

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { isRecord, readList, readRecord, readText } from '#shared/values.ts'
 import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { messageOf } from '../core/failures.ts'
-import { isWindows, machine } from '../core/machine.ts'
+import { machine } from '../core/machine.ts'
 import type { PluginRegistryCheck } from '../core/steps.ts'
 import { logToFile } from '../gateway/fileLog.ts'
 import { runCommandNoSudo } from '../runtime/commands.ts'
@@ -77,8 +77,7 @@ export async function refreshDiriDuzuPluginRegistry(givenReason = ''): Promise<b
     log(`registry sdk refresh unavailable (${reason}): ${messageOf(error)}; falling back to CLI`, 'stderr')
   }
   try {
-    const command = isWindows() ? resolveWindowsDiriDuzuCommand() : 'diriduzu'
-    await runCommandNoSudo(command, ['plugins', 'registry', '--refresh', '--json'], { timeoutMs: COMMAND_TIMEOUT_MS, streamOutput: false })
+    await runCommandNoSudo(resolveWindowsDiriDuzuCommand(), ['plugins', 'registry', '--refresh', '--json'], { timeoutMs: COMMAND_TIMEOUT_MS, streamOutput: false })
     log(`registry refreshed via cli (${reason}) elapsedMs=${elapsedMs()}`)
     return true
   } catch (error) {

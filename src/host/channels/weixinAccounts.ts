@@ -1,13 +1,13 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
-import { firstTextOf, memberOf, readSection, textOf, textsOf, type RuntimeConfig } from '../config/values.ts'
+import { firstTextOf, listOf, memberOf, readSection, textOf, textsOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
 import { clientPaths, ensureDirSync } from '../core/clientHome.ts'
 import { machine } from '../core/machine.ts'
 import { rememberSecret } from '../core/redact.ts'
-import { isPlainObject, keepDamagedCopy, readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
+import { isPlainObject, readJsonFileSafe, readJsonForUpdate, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
 import { bindingsOf, readBinding, toPlainId, WEIXIN_CHANNEL_ID } from './bindings.ts'
-import { readChannelAllowFrom } from './credentials.ts'
+import { readMovingAllowFrom } from './credentials.ts'
 
 /** The Weixin bots that this client has signed in. The gateway's plugin reads the same files. */
 
@@ -29,28 +29,29 @@ export const listIndexedWeixinAccountIds = (): string[] => {
   return Array.isArray(index) ? distinctAccountIds(index) : []
 }
 
-function writeIndex(accountIds: string[]): void {
-  ensureDirSync(resolveWeixinStateDir())
+/** Answers whether the index was written. One that cannot be read right now fails the change: a new one would list no other bot. */
+function changeIndex(change: (known: string[]) => string[]): boolean {
   const file = resolveWeixinAccountIndexPath()
-  if (fs.existsSync(file) && !Array.isArray(readJsonFileSafe(file, null))) keepDamagedCopy(file)
-  writeJsonFileWithTrailingNewline(file, accountIds)
+  const parse = (text: string) => {
+    const ids: unknown = JSON.parse(text)
+    return Array.isArray(ids) ? { ids } : undefined
+  }
+  const known = distinctAccountIds(listOf(readJsonForUpdate(file, { parse }).ids))
+  const next = change(known)
+  if (next.length === known.length) return false
+  ensureDirSync(resolveWeixinStateDir())
+  writeJsonFileWithTrailingNewline(file, next)
+  return true
 }
 
 export function registerWeixinAccountId(accountId: string): boolean {
   const id = normalizeWeixinAccountId(accountId)
-  const known = listIndexedWeixinAccountIds()
-  if (known.includes(id)) return false
-  writeIndex([...known, id])
-  return true
+  return changeIndex((known) => (known.includes(id) ? known : [...known, id]))
 }
 
 export function removeWeixinAccountIdsFromIndex(accountIds: readonly string[]): boolean {
   const removed = new Set(distinctAccountIds(accountIds))
-  const known = listIndexedWeixinAccountIds()
-  const kept = known.filter((id) => !removed.has(id))
-  if (kept.length === known.length) return false
-  writeIndex(kept)
-  return true
+  return removed.size > 0 && changeIndex((known) => known.filter((id) => !removed.has(id)))
 }
 
 // ── One account ────────────────────────────────────────────────────────────
@@ -58,23 +59,26 @@ export function removeWeixinAccountIdsFromIndex(accountIds: readonly string[]): 
 type WeixinAccount = { token: string; baseUrl: string; userId: string; savedAt: string }
 type Credentials = Omit<WeixinAccount, 'savedAt'>
 
-export function loadWeixinAccountData(accountId: string): WeixinAccount | undefined {
-  const stored = readJsonFileSafe(resolveWeixinAccountPath(accountId), null)
-  if (!isPlainObject(stored)) return undefined
+function toAccount(stored: JsonRecord): WeixinAccount {
   const account = { token: textOf(stored.token), baseUrl: textOf(stored.baseUrl), userId: textOf(stored.userId), savedAt: textOf(stored.savedAt) }
   rememberSecret(account.token)
   return account
 }
 
+export function loadWeixinAccountData(accountId: string): WeixinAccount | undefined {
+  const stored = readJsonFileSafe(resolveWeixinAccountPath(accountId), null)
+  return isPlainObject(stored) ? toAccount(stored) : undefined
+}
+
 /** What an update leaves empty stays as it was. Answers whether anything was written. */
 export function saveWeixinAccountData(accountId: string, update: Partial<Credentials>): boolean {
-  const stored = loadWeixinAccountData(accountId)
-  const token = firstTextOf(update.token, stored?.token)
-  const baseUrl = firstTextOf(update.baseUrl, stored?.baseUrl)
-  const userId = firstTextOf(update.userId, stored?.userId)
-  if (stored && stored.token === token && stored.baseUrl === baseUrl && stored.userId === userId) return false
-  rememberSecret(token)
   const file = resolveWeixinAccountPath(accountId)
+  const stored = toAccount(readJsonForUpdate(file))
+  const token = firstTextOf(update.token, stored.token)
+  const baseUrl = firstTextOf(update.baseUrl, stored.baseUrl)
+  const userId = firstTextOf(update.userId, stored.userId)
+  if (fs.existsSync(file) && stored.token === token && stored.baseUrl === baseUrl && stored.userId === userId) return false
+  rememberSecret(token)
   ensureDirSync(path.dirname(file))
   const account = { token, savedAt: token === '' ? '' : new Date(machine().now()).toISOString(), baseUrl, userId }
   writeJsonFileWithTrailingNewline(file, Object.fromEntries(Object.entries(account).filter(([, value]) => value !== '')))
@@ -100,7 +104,7 @@ export function removeWeixinAccountArtifacts(accountIds: readonly string[]): boo
 }
 
 export const collectWeixinAllowFromAccountIds = (accountIds: readonly string[]): string[] =>
-  [...new Set(distinctAccountIds(accountIds).flatMap((id) => readChannelAllowFrom(WEIXIN_CHANNEL_ID, id)))]
+  [...new Set(distinctAccountIds(accountIds).flatMap((id) => readMovingAllowFrom(WEIXIN_CHANNEL_ID, id)))]
 
 /** Tokens of the newest accounts: by them the service knows which bots this client has already. */
 export const getLocalWeixinBotTokenList = (): string[] =>

@@ -1,16 +1,21 @@
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { AgentRecord } from '#bridge/agents.ts'
 import { createConfigFixture } from '../../../test/configFixture.ts'
+import { invalidateAgentListCache, replaceCachedAgentList } from '../agents/registry.ts'
 import { useMachine } from '../core/machine.ts'
 import { weixinLoginSessions, type WeixinLoginSession } from './bindSessions.ts'
 import { registerWeixinAccountId, saveWeixinAccountData } from './weixinAccounts.ts'
-import { runWeixinLoginLoop } from './weixinLogin.ts'
+import { runWeixinLoginLoop, startWeixinQrBinding } from './weixinLogin.ts'
+
+vi.mock('./weixinPlugin.ts', () => ({ ensureWeixinPluginReady: async () => ({ pendingRestart: false }) }))
 
 /** A bot service that gives these answers to the status polls, one after the other. */
 type Step = { status?: string; code?: number; body?: string; cut?: true; [field: string]: unknown }
 let steps: Step[]
 let requests: Array<{ url: string; body: string }>
+let beforeCode = () => {}
 let service: http.Server
 let fixture: ReturnType<typeof createConfigFixture>
 let address: string
@@ -24,6 +29,7 @@ beforeEach(async () => {
     for await (const chunk of request) body += chunk
     requests.push({ url: request.url!, body })
     if (request.url!.startsWith('/ilink/bot/get_bot_qrcode')) {
+      beforeCode()
       response.end(JSON.stringify({ qrcode: `code-${requests.length}`, qrcode_img_content: 'scan me' }))
       return
     }
@@ -95,4 +101,16 @@ it('a run that a newer one has taken over stops without a trace', async () => {
   await older
   expect(weixinLoginSessions.get('main')).toBe(newer)
   expect([weixinLoginSessions.fail('main', '1', 'x'), weixinLoginSessions.clear('main', '1')]).toEqual([undefined, false])
+})
+
+it('shows no code for an agent that was deleted while it was fetched', async () => {
+  replaceCachedAgentList([{ id: 'writer', displayName: '' }] as AgentRecord[])
+  beforeCode = () => {
+    replaceCachedAgentList([])
+    weixinLoginSessions.clear('writer')
+  }
+  await expect(startWeixinQrBinding('writer')).rejects.toThrow('未找到智能体：writer')
+  expect(weixinLoginSessions.get('writer')).toBeUndefined()
+  beforeCode = () => {}
+  invalidateAgentListCache()
 })

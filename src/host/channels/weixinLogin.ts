@@ -54,6 +54,8 @@ export async function startWeixinQrBinding(givenAgentId: unknown, { forceRebind 
     const service = chooseService(agentId, forceRebind)
     const code = await fetchCodeFor({ ...service, forceRebind })
     if (!code) throw new Error('未能获取到微信二维码，请稍后重试')
+    // The plugin may have taken minutes, and its agent may be gone by now.
+    await findAgentOrThrow(agentId)
     log(`qr start agent=${agentId} apiBaseUrl=${service.apiBaseUrl} deferRestart=yes pendingRestart=${yesNo(pluginRestartNeeded)} forceRebind=${yesNo(forceRebind)}`)
     weixinLoginSessions.begin(agentId, {
       ...fresh, ...service, ...code, qrDataUrl: buildQrDisplayDataUrl(code.qrcodeUrl), status: 'wait', message: waitingMessage(forceRebind),

@@ -3,7 +3,7 @@ import type { VoiceAsrEvent, VoiceAsrStartRequest } from '#bridge/chat.ts'
 import type { AskingPage } from '#bridge/table.ts'
 import { ALIYUN_NLS_URL, isAddressSet } from '#shared/buildSettings.ts'
 import { normalizeDocumentText } from '#shared/chat/text.ts'
-import { readNumber, readRecord, readText } from '#shared/values.ts'
+import { readBytes, readNumber, readRecord, readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 import { announce } from '../core/announce.ts'
 import { messageOf } from '../core/failures.ts'
@@ -98,17 +98,15 @@ export async function startVoiceAsrSession(page: AskingPage, request: VoiceAsrSt
   return { sessionId: id, mode: 'dictation' as const, sampleRate: ALIYUN_NLS_SAMPLE_RATE }
 }
 
-function toBytes({ audio, audioBase64 }: { audio?: unknown, audioBase64?: unknown }): Uint8Array {
+function readSound({ audio, audioBase64 }: { audio?: unknown, audioBase64?: unknown }): Uint8Array {
   const sound = audio ?? audioBase64
-  if (typeof sound === 'string') return Buffer.from(sound, 'base64')
-  if (ArrayBuffer.isView(sound)) return new Uint8Array(sound.buffer, sound.byteOffset, sound.byteLength)
-  return sound instanceof ArrayBuffer ? new Uint8Array(sound) : new Uint8Array()
+  return typeof sound === 'string' ? Buffer.from(sound, 'base64') : readBytes(sound)
 }
 
 export function forwardVoiceAudio(chunk: { sessionId: string, audio?: unknown, audioBase64?: unknown }): void {
   const session = voiceAsrSessions.get(readText(chunk?.sessionId))
   if (!session?.transcriber || session.closing) return
-  const audio = toBytes(chunk)
+  const audio = readSound(chunk)
   if (audio.length === 0) return
   const error = '语音数据发送失败'
   try {

@@ -1,7 +1,7 @@
 import type { ParsedDocument } from '#bridge/chat.ts'
 import { createTurns } from '#shared/async.ts'
 import { detectDocumentAttachmentType } from '#shared/chat/fileTypes.ts'
-import { readText } from '#shared/values.ts'
+import { readBytes, readText } from '#shared/values.ts'
 import { messageOf } from '../core/failures.ts'
 import { runInThread } from '../core/threads.ts'
 import type { DocumentJob } from './documentText.ts'
@@ -12,10 +12,6 @@ const READER_TIMEOUT_MS = 3 * 60_000
 const MOST_AT_ONCE = 3
 const takeTurn = createTurns()
 let requests = 0
-
-const toBytes = (value: unknown): Uint8Array<ArrayBuffer> =>
-  ArrayBuffer.isView(value) ? new Uint8Array(value.buffer as ArrayBuffer, value.byteOffset, value.byteLength)
-  : value instanceof ArrayBuffer ? new Uint8Array(value) : new Uint8Array()
 
 /** What the readers say is for their developers, and in English. */
 const KNOWN_REASONS: ReadonlyArray<[RegExp, string]> = [
@@ -35,7 +31,7 @@ function explainFailure(error: unknown): string {
 export async function parseDocumentAttachmentPayload(request: { fileName?: unknown, mimeType?: unknown, buffer?: unknown }): Promise<ParsedDocument> {
   const type = detectDocumentAttachmentType({ name: readText(request.fileName), mimeType: readText(request.mimeType) })
   if (!type) throw new Error('当前仅支持 DOCX、Excel 和 PDF 文档')
-  const bytes = toBytes(request.buffer)
+  const bytes = readBytes(request.buffer)
   if (bytes.length === 0) throw new Error('未读取到可解析的文件内容')
   // The whole memory came with this request alone; a part of something larger is copied first.
   const own = bytes.byteLength === bytes.buffer.byteLength ? bytes : bytes.slice()

@@ -74,8 +74,8 @@ export async function resetAgentMainChatSession(agentId: unknown): Promise<ChatH
     compactionCount: 0,
   }))
   if (written) {
-    clearAgentChatSessionAssetsRegistry(storePath)
     invalidateAgentChatCache(agent.id)
+    clearAgentChatSessionAssetsRegistry(storePath)
   }
   return loadAgentChat(agent.id, { force: true })
 }

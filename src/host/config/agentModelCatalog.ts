@@ -173,12 +173,12 @@ function buildOptions(config: unknown, catalog: ModelCatalogEntry[]): Pick<Agent
   return { defaultModel, models }
 }
 
-export type AgentModelsQuery = { modelType?: unknown; force?: boolean; refreshCatalog?: boolean; token?: unknown; apiBaseUrl?: unknown }
+export type AgentModelsQuery = { modelType?: unknown; force?: boolean; refreshCatalog?: boolean; anyAge?: boolean; token?: unknown; apiBaseUrl?: unknown }
 
 /** Every model that an agent can be given. */
 export async function listConfiguredAgentModels(query: AgentModelsQuery = {}): Promise<AgentModelOptions> {
-  const { modelType, token, apiBaseUrl } = query
-  const catalog = await ensureClientConfigModelsCache({ modelType, token, apiBaseUrl, force: query.refreshCatalog })
+  const { modelType, token, apiBaseUrl, anyAge } = query
+  const catalog = await ensureClientConfigModelsCache({ modelType, token, apiBaseUrl, force: query.refreshCatalog, anyAge })
   const config = loadDiriDuzuRuntimeConfig()
   const signature = buildAgentModelCatalogCacheSignature(config)
   const cached = cachedAgentModelOptions

@@ -96,11 +96,13 @@ export async function syncClientConfigModelsCache(options: CatalogSource & { cat
   return writeClientConfigModelsCache(next, modelType)
 }
 
+type EnsureOptions = CatalogSource & { force?: boolean | undefined; allowEmpty?: boolean; /** For a start, which must not wait for a slow service. */ anyAge?: boolean | undefined }
+
 /** A catalogue that can be used now: the stored one while it is fresh, or when no newer one can be had. */
-export async function ensureClientConfigModelsCache(options: CatalogSource & { force?: boolean | undefined; allowEmpty?: boolean } = {}): Promise<ModelCatalog> {
+export async function ensureClientConfigModelsCache(options: EnsureOptions = {}): Promise<ModelCatalog> {
   const stored = readClientConfigModelsCache(options.modelType)
   const age = machine().now() - stored.syncedAt
-  if (!options.force && isFilled(stored) && age >= 0 && age < CLIENT_CONFIG_MODELS_CACHE_TTL_MS) return stored
+  if (!options.force && isFilled(stored) && (options.anyAge || (age >= 0 && age < CLIENT_CONFIG_MODELS_CACHE_TTL_MS))) return stored
   try {
     const { modelType, apiBaseUrl, token, force } = options
     return await syncClientConfigModelsCache({ modelType, apiBaseUrl, token, force })

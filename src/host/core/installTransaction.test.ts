@@ -5,7 +5,7 @@ import { createHostFixture, type HostFixture } from '../../../test/hostFixture.t
 import { clientPaths } from './clientHome.ts'
 import { runInstall } from './installTransaction.ts'
 import { removeLeftovers } from './leftovers.ts'
-import { useMachine } from './machine.ts'
+import { machine, useMachine } from './machine.ts'
 
 let fixture: HostFixture
 let place: string
@@ -59,7 +59,11 @@ it('tidies up after clients that were killed, and leaves alone what is theirs or
     fs.mkdirSync(path.dirname(path.join(home, name)), { recursive: true })
     fs.writeFileSync(path.join(home, name), '')
   }
+  const shares = ['brimlet-share-0a1b2c3d4e5f6071.html', 'brimlet-share-1a1b2c3d4e5f6071.html'].map((name) => path.join(machine().tmpDir, name))
+  for (const share of shares) fs.writeFileSync(share, '')
+  fs.utimesSync(shares[0]!, 0, 0)
   await removeLeftovers(path.join(home, 'data'))
+  expect(shares.map((share) => fs.existsSync(share))).toEqual([false, true])
   const left = fs.readdirSync(home, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
   expect(left.map((entry) => path.relative(home, path.join(entry.parentPath, entry.name))).sort())
     .toEqual(['diriduzu.json.damaged-2026', 'skills/news/file', 'skills/weather/file', `workspaces/a/mine.part-${process.pid}-0a1b2c3d`])

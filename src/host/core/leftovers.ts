@@ -10,7 +10,7 @@ import { isPartialName } from './stateFiles.ts'
 const DEEPEST_FOLDER = 4
 /** Large, and replaced as a whole when they are damaged. */
 const SKIPPED_FOLDERS = new Set(['node_modules', 'node-runtime', 'npm', 'npm-cache', '.git'])
-const TEMPORARY_FOLDER = /^(quelvar-(agent|published-agent|preset-agent|skill|recommend-skills|elevated|node)|diriduzu-plugin-install)-/
+const TEMPORARY_NAME = /^(quelvar-(agent|published-agent|preset-agent|skill|recommend-skills|elevated|node)|diriduzu-plugin-install|brimlet-share)-/
 const DAY_MS = 86_400_000
 
 async function tidyFolder(folder: string, depth: number): Promise<void> {
@@ -29,7 +29,7 @@ export async function removeLeftovers(dataFolder: string): Promise<void> {
   await tidyFolder(dataFolder, DEEPEST_FOLDER)
   const { tmpDir, now } = machine()
   for (const name of await fs.promises.readdir(tmpDir).catch(() => [])) {
-    if (!TEMPORARY_FOLDER.test(name)) continue
+    if (!TEMPORARY_NAME.test(name)) continue
     const about = await fs.promises.lstat(path.join(tmpDir, name)).catch(() => undefined)
     // Another user's client may be at work there.
     if (about && now() - about.mtimeMs > DAY_MS && about.uid === (process.getuid?.() ?? about.uid)) await removeTree(path.join(tmpDir, name))

@@ -23,8 +23,8 @@ export type Steps = {
   shutDownVoiceAsrSessions(): void
   // host/cron: the scheduler's edits of the installed gateway
   installCronRuntimeGuards(packageRoot: string): { changed: boolean; files: string[] }
-  // host/desktop: the preview server; the folder bounds what an HTML page may load
-  serveResolvedLocalPreviewFile(file: string, folder: string, options?: { html?: boolean }): Promise<{ url: string; path: string }>
+  // host/desktop: the preview server, which shows a file with what lies in its folder
+  serveResolvedLocalPreviewFile(file: string, options?: { html?: boolean }): Promise<{ url: string; path: string }>
   // host/chat: what the host keeps of an agent's chat, or of all agents'
   invalidateAgentChatCache(agentId?: string): void
 }

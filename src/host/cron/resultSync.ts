@@ -56,8 +56,13 @@ function saveLedger(ledger: ResultLedger): void {
   writeStateFile(ledgerPath(), JSON.stringify(ledger))
 }
 
+/** Asked anew for each run: a pass takes its time, and agents come and go meanwhile. */
+const listAgents = () => recordsOf(ensureRuntimeAgentsList(loadDiriDuzuRuntimeConfig()).agents.list)
+const isHere = (agentId: string) => listAgents().some(({ id }) => textOf(id) === agentId)
+
 /** The gateway writes one message for each key, so a sync that was cut short tells nothing twice. */
 async function inject({ agentId, text, key }: { agentId: string; text: string; key: string }): Promise<void> {
+  if (!isHere(agentId)) throw new Error(`未找到智能体：${agentId}`)
   const sessionKey = resolveAgentMainSessionKey(agentId)
   await requestGatewayMutationRpc('sessions.patch', { key: sessionKey, agentId }, { timeoutMs: WRITE_TIMEOUT_MS, retryOnOutcomeUnknown: true })
   await requestGatewayMutationRpc('chat.inject', { sessionKey, agentId, message: text, idempotencyKey: key }, { timeoutMs: WRITE_TIMEOUT_MS })
@@ -67,9 +72,7 @@ async function inject({ agentId, text, key }: { agentId: string; text: string; k
 /** Brings what finished runs said into the chats of their agents. Callers that ask meanwhile share the pass. */
 export const syncScheduledTaskResultsToClient: () => Promise<ResultSync> = singleFlight(async () => {
   const ledger = readLedger()
-  const agents = recordsOf(ensureRuntimeAgentsList(loadDiriDuzuRuntimeConfig()).agents.list)
-  const defaultAgentId = textOf(agents.find((agent) => agent.default === true)?.id) || DEFAULT_MAIN_AGENT_ID
-  const isHere = (agentId: string) => agents.some(({ id }) => textOf(id) === agentId)
+  const defaultAgentId = textOf(listAgents().find((agent) => agent.default === true)?.id) || DEFAULT_MAIN_AGENT_ID
   return syncCronResults(await listScheduledTasks(), ledger, {
     resolveAgentId(job, run) {
       const agentId = resolveCronRunAgentId(job, run, defaultAgentId)

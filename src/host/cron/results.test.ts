@@ -22,10 +22,11 @@ it('tells the newest run of a new job, each later run once, and goes on after a 
   const ledger: ResultLedger = {}
   const inject = vi.fn(async (_message: { key: string }) => {})
   const lists = new Map([['a', runs(3, 1, 2)], ['b', [{ runId: 'x', status: 'running' }, ...runs(1)]]])
+  const loadMessages = vi.fn<() => Promise<unknown[]>>().mockRejectedValue(new Error('no history'))
   const sync = () => syncCronResults([{ id: 'a' }, { id: 'b' }, { id: 'broken' }], ledger, {
     resolveAgentId: (_job, run) => (run.runId === 'r9' ? '' : 'main'),
     listRuns: async (id) => { const list = lists.get(id); if (!list) throw new Error('no log'); return list },
-    loadMessages: () => Promise.reject(new Error('no history')), save: vi.fn(), inject,
+    loadMessages, save: vi.fn(), inject,
   })
   const told = () => inject.mock.calls.splice(0).map(([{ key }]) => key)
 
@@ -39,4 +40,12 @@ it('tells the newest run of a new job, each later run once, and goes on after a 
   expect(told()).toEqual(['cron:a:r4', 'cron:a:r5'])
   // Without an agent here it waits: it is not written down as told.
   expect(ledger.a?.seen).toEqual(['cron:a:r1', 'cron:a:r2', 'cron:a:r3', 'cron:a:r4', 'cron:a:r5'])
+
+  // Its only words are in a history that cannot be read yet.
+  lists.set('a', [{ runId: 'r6', runAtMs: 6, status: 'ok' }])
+  await sync()
+  expect(told()).toEqual([])
+  loadMessages.mockResolvedValueOnce(said('at last'))
+  await sync()
+  expect(told()).toEqual(['cron:a:r6'])
 })

@@ -81,7 +81,10 @@ export async function syncCronResults(jobs: readonly CronJob[], ledger: ResultLe
       const { seen } = ledger[jobId]!
       const agentId = seen.includes(key) ? '' : work.resolveAgentId(job, run)
       if (agentId === '') continue
-      const text = cronResultText(job, run, await work.loadMessages(job, run, agentId).catch(() => []))
+      const messages = await work.loadMessages(job, run, agentId).catch(() => undefined)
+      const text = cronResultText(job, run, messages ?? [])
+      // What it said could not be read, and nothing else tells of it: the next pass looks again.
+      if (text === '' && !messages) continue
       if (text !== '') {
         await work.inject({ agentId, text, key })
         told.add(agentId)

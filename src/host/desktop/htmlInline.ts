@@ -5,6 +5,7 @@ import { isRealPathInside } from '../core/paths.ts'
 import { isFile } from '../core/places.ts'
 import { resolvePreviewServerContentType } from './contentTypes.ts'
 import { isHiddenBelow } from './localPaths.ts'
+import { CSS_URL } from './previewRewrite.ts'
 
 /**
  * Folds what a local page loads from beside itself into its text, so that one file shows everything. What cannot be
@@ -64,7 +65,6 @@ async function replaceEach(text: string, pattern: RegExp, replace: (match: RegEx
 // ── Style sheets ───────────────────────────────────────────────────────────
 
 const CSS_IMPORT = /@import\s+(?:url\(\s*)?(?:"([^"]*)"|'([^']*)'|([^"')\s;]+))\s*\)?(?:([^;{}@]*);)?/gi
-const CSS_URL = /url\((?:\s*(["'])([^"')]*)\1\s*|([^"'()]*))\)/gi
 
 /** Imports come in as far as the depth says; theirs stay rules. */
 async function inlineStyleSheet(css: string, folder: string, depth: number, budget: Budget): Promise<string> {

@@ -30,7 +30,7 @@ function convertFileAddress(reference: string, addressOf: AddressOf): string {
 }
 
 // The patterns never run over the same text twice, however a document is written: it may be ten megabytes long.
-const CSS_URL = /\burl\((?:\s*(["'])([^"')]*)\1\s*|([^"'()]*))\)/gi
+export const CSS_URL = /\burl\((?:\s*(["'])([^"')]*)\1\s*|([^"'()]*))\)/gi
 const CSS_IMPORT = /@import\s+(["'])([^"']*)\1/gi
 const HTML_ATTRIBUTE = /\b(src|href|poster|data|action)(\s*=\s*)(["'])([^"']*)\3/gi
 

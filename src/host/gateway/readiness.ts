@@ -99,7 +99,7 @@ export async function runGatewayCommandWithOutcome(
   action = 'restart', options: { timeoutMs?: number; env?: Variables; command?: string } = {},
 ): Promise<CommandOutcome> {
   try {
-    const command = options.command || (isWindows() ? resolveWindowsDiriDuzuCommand() : 'diriduzu')
+    const command = options.command || resolveWindowsDiriDuzuCommand()
     await runCommandNoSudo(command, ['gateway', action], {
       cwd: machine().homeDir, timeoutMs: options.timeoutMs ?? 0, ...(options.env ? { env: options.env } : {}),
     })

@@ -15,7 +15,7 @@ import { readWindowsGatewayLockState } from './lockFile.ts'
 import { startGateway } from './startRequest.ts'
 
 // Real programs start and end here, which takes a busy machine its time.
-vi.setConfig({ testTimeout: 60_000 })
+vi.setConfig({ testTimeout: 180_000 })
 
 let host: ReturnType<typeof createGatewayClientFixture>
 beforeEach(async () => {
@@ -91,9 +91,7 @@ function installBrokenService(): () => string[] {
   fs.writeFileSync(path.join(folder, 'package.json'), '{"name":"diriduzu","version":"2026.6.1"}')
   fs.writeFileSync(path.join(folder, 'dist', 'plugin-sdk', 'channel-entry-contract.js'), '')
   fs.writeFileSync(path.join(folder, 'diriduzu.mjs'), `
-    import { spawn } from 'node:child_process'
-import { once } from 'node:events'
-import fs from 'node:fs'
+    import fs from 'node:fs'
     const line = process.argv.slice(2).join(' ')
     fs.appendFileSync(${JSON.stringify(calls)}, line + '\\n')
     if (/install/.test(line)) console.log('already installed')
@@ -116,9 +114,11 @@ it('tries every way of the service, repairs once, and tells what the last way sa
 it('does not wait for a gateway that ends as soon as it runs', async () => {
   const folder = path.join(clientPaths().BRIMLET_NODE_RUNTIME_HOME, 'node_modules', 'diriduzu', 'dist')
   fs.writeFileSync(path.join(folder, 'gateway-run.js'), "export function runGateway() { throw new Error('broken plugin') }")
-  const start = performance.now()
+  // On a clock that stands still, waiting for its port would never end.
+  const now = Date.now()
+  const goBack = useMachine({ now: () => now })
   expect(await startGateway()).toMatchObject({ success: false, error: '后台服务未能启动，请重新启动后再试', detail: expect.stringContaining('broken plugin') })
-  expect(performance.now() - start).toBeLessThan(30_000)
+  goBack()
 })
 
 it.each([

@@ -165,7 +165,7 @@ async function prepareAndStart(reason: string): Promise<GatewayStartAnswer> {
 
   logLine('Resolving Gateway runtime settings...')
   const info = resolveGatewayConnectionInfo()
-  const command = isWindows() ? resolveWindowsDiriDuzuCommand() : 'diriduzu'
+  const command = resolveWindowsDiriDuzuCommand()
   logLine(`Gateway runtime ready: cli=${command}, port=${info.port}, url=${info.url}`)
   if (isWindows()) await cleanWindowsResidue(info, env, command)
 

@@ -1,5 +1,5 @@
 /** Which records tell of the same skill. They come from the catalogue, from this machine, and from services that name things their own way. */
-import { readFirstText, readNumber, readText } from '#shared/values.ts'
+import { readFirstText, readNumber } from '#shared/values.ts'
 import { firstOf } from './catalogueRecords.ts'
 
 export interface SkillNames {
@@ -21,10 +21,12 @@ export const slugOf = ({ slug, installableSlug }: SkillNames): string => readFir
 export const resolveSkillUpdateKey = ({ key, id, slug, installableSlug }: SkillNames): string => firstOf(key, id, slug, installableSlug)
 
 const SIGNS: readonly ((skill: SkillNames) => string | number)[] = [
-  officialIdOf,
-  (skill) => slugOf(skill).toLowerCase(),
-  ({ packageUrl, ossUrl, downloadUrl }) => readFirstText(packageUrl, ossUrl, downloadUrl),
-  ({ title, name }) => (readText(title) || readText(name)).toLowerCase(),
+  officialIdOf, (skill) => slugOf(skill).toLowerCase(), ({ packageUrl, ossUrl, downloadUrl }) => readFirstText(packageUrl, ossUrl, downloadUrl),
 ]
-/** One sign that both have and that is the same is enough. */
-export const isSameOfficialSkill = (one: SkillNames, other: SkillNames): boolean => SIGNS.some((read) => Boolean(read(one)) && read(one) === read(other))
+const titleOf = ({ title, name }: SkillNames) => readFirstText(title, name).toLowerCase()
+
+/** By the strongest sign that leads to one. Two skills may share a title, so it only counts when nothing else is known. */
+export function findOfficialSkill<Skill extends SkillNames>(skills: readonly Skill[], wanted: SkillNames): Skill | undefined {
+  const signs = SIGNS.filter((read) => read(wanted))
+  return (signs.length > 0 ? signs : [titleOf]).map((read) => skills.find((skill) => read(skill) && read(skill) === read(wanted))).find(Boolean)
+}

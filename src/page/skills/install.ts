@@ -11,7 +11,7 @@ import type { Onboarding } from '../session/slices.ts'
 import { useUserStore } from '../session/user.ts'
 import type { useActiveAgentSkills } from './activeAgentSkills.ts'
 import { fetchOfficialSkillDetail, fetchOfficialSkills, recordSkillDownload } from './catalogueClient.ts'
-import { isSameOfficialSkill, officialIdOf, slugOf } from './identity.ts'
+import { findOfficialSkill, officialIdOf, slugOf } from './identity.ts'
 import type { InstalledSkillsState } from './installedSkills.ts'
 import { importSkillPackage } from './localPackage.ts'
 import { buildInstallRequest, mergeSkillInstallPayload, type InstallPayload } from './payload.ts'
@@ -41,7 +41,7 @@ export function useSkillInstall({ agent: { activeAgentId }, agents, activeSkills
 
   /** Completes what is known of a skill from the catalogue; the first source with its record decides. */
   async function resolveSkillInstallPayload(skill: CatalogueSkill): Promise<InstallPayload> {
-    const listed = catalogue.officialSkills.value.find((known) => isSameOfficialSkill(skill, known))
+    const listed = findOfficialSkill(catalogue.officialSkills.value, skill)
     if (listed?.packageUrl) return mergeSkillInstallPayload(skill, listed)
     const id = officialIdOf(skill)
     if (id > 0) {
@@ -57,7 +57,7 @@ export function useSkillInstall({ agent: { activeAgentId }, agents, activeSkills
       try {
         const { records } = await fetchOfficialSkills({ keyword })
         catalogue.rememberOfficialSkills(records)
-        const found = records.find((known) => isSameOfficialSkill(skill, known))
+        const found = findOfficialSkill(records, skill)
         if (found) return mergeSkillInstallPayload(skill, found)
       } catch (error) {
         console.warn('[quelvar] search official skill for install failed:', error)
@@ -75,11 +75,8 @@ export function useSkillInstall({ agent: { activeAgentId }, agents, activeSkills
   }
 
   /** Fails with the host's reason. */
-  async function sendInstallRequest(payload: InstallPayload, target: SkillTarget, failure = '安装失败'): Promise<Partial<SkillPackageResult>> {
-    const answer = await expectAnswer(launcher().skillsInstallPackage?.(buildInstallRequest(payload, target, user.llmApiKey)), failure)
-    installed.applyInstalledSkillsOverview(answer)
-    return answer
-  }
+  const sendInstallRequest = (payload: InstallPayload, target: SkillTarget, failure = '安装失败'): Promise<Partial<SkillPackageResult>> =>
+    expectAnswer(launcher().skillsInstallPackage?.(buildInstallRequest(payload, target, user.llmApiKey)), failure)
 
   function describeTarget({ scope, agentId = '' }: SkillTarget): string {
     const agent = agents().find(({ id }) => id === agentId)

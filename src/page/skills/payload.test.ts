@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { isSameOfficialSkill } from './identity.ts'
+import { findOfficialSkill } from './identity.ts'
 import { buildInstallRequest, mergeSkillInstallPayload } from './payload.ts'
 
 it('lets the catalogue go before what the caller knows, and fills the gaps', () => {
@@ -14,10 +14,8 @@ it('lets the catalogue go before what the caller knows, and fills the gaps', () 
   })
 })
 
+const skills = [{ id: 3, slug: 'notes', title: '纪要' }, { id: 4, slug: 'Image-Gen', title: '纪要' }, { id: 5, slug: 'site', title: '', packageUrl: 'https://x/A.zip' }]
 it.each([
-  [{ id: 3, slug: 'a' }, { key: '3', slug: 'b' }, true],
-  [{ id: 3, slug: 'Image-Gen' }, { id: 4, installableSlug: 'image-gen' }, true],
-  [{ ossUrl: 'https://x/A.zip' }, { packageUrl: 'https://x/a.zip' }, false],
-  [{ slug: 'a', title: 'T' }, { slug: 'b', name: 't' }, true],
-  [{ title: ' ' }, { title: '' }, false],
-])('%j and %j are the same: %s', (one, other, isSame) => expect(isSameOfficialSkill(one, other)).toBe(isSame))
+  [{ key: '4', slug: 'notes' }, 4], [{ installableSlug: 'image-gen', title: '纪要' }, 4], [{ ossUrl: 'https://x/A.zip' }, 5], [{ ossUrl: 'https://x/a.zip' }, undefined],
+  [{ name: '纪要' }, 3], [{ id: 9, slug: 'other', title: '纪要' }, undefined], [{ title: ' ' }, undefined],
+])('%j is the skill %s', (wanted, id) => expect(findOfficialSkill(skills, wanted)?.id).toBe(id))

@@ -43,7 +43,7 @@ export function useSkillUpdates({ agent: { activeAgentId }, installed, catalogue
       if (isDisposed) throw new Error('技能更新已停止')
       // Under its own name: the catalogue may have another one for it by now.
       const installableSlug = slug || payload.installableSlug
-      await sendInstallRequest({ ...payload, installableSlug }, { scope, agentId }, `更新 ${name} 失败`)
+      installed.applyInstalledSkillsOverview(await sendInstallRequest({ ...payload, installableSlug }, { scope, agentId }, `更新 ${name} 失败`))
     }
     if (outdatedEntries.length > 0 && activeAgentId.value && !isDisposed) await activeSkills.loadActiveAgentSkills()
     return { name, count: outdatedEntries.length }

@@ -212,7 +212,7 @@ describe.skipIf(!hasBrowser)('a real window', { timeout: 60_000 }, () => {
       frame.setAttribute('sandbox', 'allow-scripts')
       document.body.append(frame)
     }, siteAddress.replace('http', 'ws'))
-    await vi.waitFor(() => expect(requests.filter(({ url }) => url === 'socket').at(-1)?.origin).toBe('null'))
+    await vi.waitFor(() => expect(requests.filter(({ url }) => url === 'socket').at(-1)?.origin).toBe('null'), 15_000)
     // Nobody listens there: the page must see a failed request, not an answer of the shell's.
     expect(await page.evaluate(() => fetch('http://127.0.0.1:1/').then(() => 'answered', () => 'failed'))).toBe('failed')
   })

@@ -19,7 +19,7 @@ import { createProtectedStorage } from './protectedStorage.ts'
 import type { ProtocolSession } from './protocol.ts'
 import { openRoad } from './road.ts'
 import { createStorageSession, type SessionRules } from './storageSession.ts'
-import { keepPlace } from './windowPlace.ts'
+import { keepPlace, readPlace } from './windowPlace.ts'
 import { openMainWindow, readWorkArea, type ShellWindow } from './window.ts'
 
 export type ChromiumShellOptions = LaunchOptions & {
@@ -168,7 +168,7 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
       messages.handle(filePathsChannel, (_sender, count: number) => readFilePaths(target.session, filesName, count))
       window = openMainWindow({
         browser, target, road, options: windowOptions, session: { ...pageSession, rewriteLoopbackSocketHeaders: road.rewriteSocketHeaders },
-        transport: { socketAddress, filesName, filePathsChannel, openChannel, viewChannel }, send: messages.send, keepPlace: (place) => keepPlace(options.dataFolder, place),
+        transport: { socketAddress, filesName, filePathsChannel, openChannel, viewChannel }, send: messages.send, firstPlace: readPlace(options.dataFolder), keepPlace: (place) => keepPlace(options.dataFolder, place),
       })
       const { giveNewWindowRequest } = window
       messages.on(openChannel, (_sender, address: string) => giveNewWindowRequest(address))

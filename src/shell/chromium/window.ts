@@ -18,7 +18,9 @@ export type WindowSettings = {
   /** Known to this document's transport alone. */
   transport: { socketAddress: string; filesName: string; filePathsChannel: string; openChannel: string; viewChannel: string }
   send(channel: string, payload: unknown[]): void
-  /** Remembers the window's first place for the next start. */
+  /** Where the browser has opened the window. */
+  firstPlace: Size & { x?: number; y?: number }
+  /** Remembers a place for the next start. */
   keepPlace(place: Rectangle): void
 }
 
@@ -40,7 +42,7 @@ export type ShellWindow = {
   close(): boolean
 }
 
-export function openMainWindow({ browser, target, road, options, session, transport, send, keepPlace }: WindowSettings): ShellWindow {
+export function openMainWindow({ browser, target, road, options, session, transport, send, firstPlace, keepPlace }: WindowSettings): ShellWindow {
   const { session: page, id: targetId } = target
   const isFolder = 'folder' in options.page
   const address = 'address' in options.page ? options.page.address : `${road.pageOrigin}/`
@@ -208,10 +210,12 @@ export function openMainWindow({ browser, target, road, options, session, transp
   const placed = (async () => {
     const [frame, area] = await Promise.all([options.sizeOf === 'page' ? readFrameSize(page) : { width: 0, height: 0 }, readWorkArea(page)])
     minimum = { width: minimum.width + frame.width, height: minimum.height + frame.height }
-    wishedSize = { width: options.width + frame.width, height: options.height + frame.height }
-    const place = { ...wishedSize, ...centerIn(area, wishedSize) }
-    await setBounds(place)
-    keepPlace(place)
+    // The page asks for the size of its first screen in a moment. Until then the window stays as it is, within its bounds.
+    wishedSize = {
+      width: Math.min(Math.max(firstPlace.width, minimum.width), options.width + frame.width),
+      height: Math.min(Math.max(firstPlace.height, minimum.height), options.height + frame.height),
+    }
+    await setBounds({ ...wishedSize, ...centerIn(area, wishedSize) })
   })()
   placed.catch(() => undefined)
   const bounds = async (): Promise<Rectangle> => {
@@ -237,7 +241,9 @@ export function openMainWindow({ browser, target, road, options, session, transp
   }
   const center = async () => {
     const now = await bounds()
-    await setBounds(centerIn(await readWorkArea(page, now), now))
+    const place = { ...now, ...centerIn(await readWorkArea(page, now), now) }
+    await setBounds(place)
+    keepPlace(place)
   }
 
   const reload = async (ignoreCache: boolean) => {
@@ -359,9 +365,13 @@ export async function readWorkArea(page: ProtocolSession, matching?: Rectangle):
 }
 
 async function readFrameSize(page: ProtocolSession): Promise<Size> {
-  const { result } = await page.send('Runtime.evaluate', { expression: '[outerWidth - innerWidth, outerHeight - innerHeight]', returnByValue: true })
-  const [width = 0, height = 0] = result.value as number[]
-  return { width: Math.max(width, 0), height: Math.max(height, 0) }
+  const [{ result }, { cssVisualViewport: { zoom = 1 } }] = await Promise.all([
+    page.send('Runtime.evaluate', { expression: '[outerWidth, outerHeight, innerWidth, innerHeight]', returnByValue: true }),
+    page.send('Page.getLayoutMetrics'),
+  ])
+  const [outerWidth = 0, outerHeight = 0, innerWidth = 0, innerHeight = 0] = result.value as number[]
+  // The page counts in its own pixels, which the user can make larger.
+  return { width: Math.max(outerWidth - Math.round(innerWidth * zoom), 0), height: Math.max(outerHeight - Math.round(innerHeight * zoom), 0) }
 }
 
 export function readColor(text: string) {

@@ -2,10 +2,11 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Rectangle, Size } from '../index.ts'
 
-const START_SIZE = { width: 1480, height: 800 }
+/** Of the first screen that a new user sees. */
+const START_SIZE = { width: 1320, height: 750 }
 const fileIn = (dataFolder: string) => path.join(dataFolder, 'window.json')
 
-/** Where the window stood first in the last run: it will most likely stand there again, and then nothing jumps. */
+/** Where the client last put its window: the next run most likely begins with the same screen, and then nothing jumps. */
 export function readPlace(dataFolder: string): Size & { x?: number; y?: number } {
   try {
     const { x, y, width, height } = JSON.parse(readFileSync(fileIn(dataFolder), 'utf8')) as Rectangle

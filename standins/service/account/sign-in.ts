@@ -51,7 +51,7 @@ function checkPhone(value: unknown): string {
 function sendCode(world: World, mobile: string): void {
   const code = mobile === DEMO_PHONE ? DEMO_CODE : String(randomInt(100_000, 1_000_000))
   codesOf(world).set(mobile, { code, until: Date.now() + CODE_LIFETIME_MS, tries: 0 })
-  world.log(`短信 → ${mobile}：验证码 ${code}，5 分钟内有效`)
+  world.log(`SMS to ${mobile}: code ${code}, valid for 5 minutes`)
 }
 
 function checkCode(world: World, mobile: string, code: string): void {

@@ -5,6 +5,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import path from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { setTimeout as pause } from 'node:timers/promises'
 import { Busboy } from '@fastify/busboy'
 import { addressOf, allowOrigin } from '../core/router.ts'
 import { takeFault } from '../core/script.ts'
@@ -115,8 +116,9 @@ async function serve(world: World, made: Made, request: IncomingMessage, respons
     return fail(response, 400, 'InvalidObjectName')
   }
   const fault = takeFault(world.script, 'GET', `/${key}`)
+  if (fault?.delayMs) await pause(fault.delayMs)
   if (fault?.drop) return void request.socket.destroy()
-  if (fault) return fail(response, fault.status === 200 ? 503 : fault.status, `ServiceUnavailable: ${fault.message}`)
+  if (fault && !(fault.delayMs && fault.status === 200)) return fail(response, fault.status === 200 ? 503 : fault.status, `ServiceUnavailable: ${fault.message}`)
   const ready = await made(world, key, url.searchParams)
   const object = ready ? { type: ready.type, size: ready.body.length } : objects(world).get(key)
   if (!object) return fail(response, 404, 'NoSuchKey: The specified key does not exist.')

@@ -21,8 +21,9 @@ export function watchWindow(settings) {
   globalThis.addEventListener('keyup', onKey, true)
 
   // What a browser would do with a key has no place in the client's window: new windows, printing, history, saving.
+  // Only the size of the text is the user's own matter: + and − change it, 0 takes that back.
   const browserKeys = /^(f1|f3|f5|f6|f7|f10|f11|browserback|browserforward|browserrefresh|browsersearch|browserhome)$/
-  const browserLetters = /^[bdefghjklnoprstuw+=\-0-9]$/
+  const browserLetters = /^[bdefghjklnoprstuw1-9]$/
   // Only a document that is not the client's has a way back; the client's own must not be left by it.
   const isForeign = isMain && location.origin !== settings.origin
   globalThis.addEventListener('keydown', (event) => {
