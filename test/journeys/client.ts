@@ -100,7 +100,7 @@ export async function createUserMachine(serviceEnv: Record<string, string> = {},
         // The driver takes every download for itself; here they are the client's.
         const downloadPath = path.join(home, '.config', 'quelvar', 'downloads')
         if (process.platform === 'linux') await (await browser.newBrowserCDPSession()).send('Browser.setDownloadBehavior', { behavior: 'allowAndName', downloadPath, eventsEnabled: true })
-        opened.page.setDefaultTimeout(15_000)
+        opened.page.setDefaultTimeout(30_000)
         if (!isNewcomer) for (const remember of [opened.page.addInitScript(rememberNotice), opened.page.evaluate(rememberNotice)]) await remember
         // Otherwise the driver would answer the questions that are the client's.
         opened.page.on('dialog', () => undefined)

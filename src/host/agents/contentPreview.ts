@@ -26,7 +26,7 @@ const MODES = new Map(EXTENSIONS.flatMap(([mode, extensions]) => extensions.spli
 
 const resolveAgentContentPreviewMode = (extension: string): ContentPreviewMode => MODES.get(extension.toLowerCase()) ?? 'unsupported'
 
-type Source = { targetPath: string; rootPath: string; size: number }
+type Source = { targetPath: string; size: number }
 
 function refuseLarger(size: number, limit: number, kind: string): void {
   if (size > limit) throw new Error(`${kind}过大，请使用默认应用打开`)
@@ -37,14 +37,14 @@ async function readText({ targetPath, size }: Source) {
   return { content: await fs.promises.readFile(targetPath, 'utf8') }
 }
 
-async function serveMedia({ targetPath, rootPath }: Source) {
-  const { url } = await steps.serveResolvedLocalPreviewFile(targetPath, rootPath)
+async function serveMedia({ targetPath }: Source) {
+  const { url } = await steps.serveResolvedLocalPreviewFile(targetPath)
   return { url }
 }
 
-async function serveHtml({ targetPath, rootPath, size }: Source) {
+async function serveHtml({ targetPath, size }: Source) {
   refuseLarger(size, AGENT_CONTENT_HTML_MAX_SIZE, 'HTML 文件')
-  const { url } = await steps.serveResolvedLocalPreviewFile(targetPath, rootPath, { html: true })
+  const { url } = await steps.serveResolvedLocalPreviewFile(targetPath, { html: true })
   return { url }
 }
 

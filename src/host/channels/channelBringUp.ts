@@ -1,8 +1,10 @@
+import { machine } from '../core/machine.ts'
 import { pollUntil } from '../core/wait.ts'
 import { currentGatewayControlConnection } from '../gateway/controlConnection.ts'
 import { logToFile, yesNo } from '../gateway/fileLog.ts'
 import { reloadGatewayRuntimeAfterConfigChange, type GatewayRestartResult } from '../gateway/reload.ts'
-import type { ChannelId } from './bindings.ts'
+import { feishuQrBindSessions, weixinLoginSessions } from './bindSessions.ts'
+import { FEISHU_CHANNEL_ID, type ChannelId } from './bindings.ts'
 import { CHANNEL_WRITES, type ChannelConfigWrite } from './channelConfigWrite.ts'
 import { summarizeChannelAccountSnapshot } from './channelSnapshots.ts'
 import {
@@ -78,4 +80,16 @@ export async function bringUpChannel(channelId: ChannelId, accountId: string, wr
     found.ready ? 'stdout' : 'stderr',
   )
   return found.ready ? { failed: '', error: '', plugin } : failure('account', found.error, plugin)
+}
+
+const LATE_READY_MS = 600_000
+
+/** A bot that was not ready in time may still come up, because the gateway goes on trying: then the run's failure is no longer true. */
+export async function forgetFailureOnceReady(channelId: ChannelId, accountId: string, { agentId, runId }: { agentId: string; runId: string }): Promise<void> {
+  const sessions = channelId === FEISHU_CHANNEL_ID ? feishuQrBindSessions : weixinLoginSessions
+  const deadline = machine().now() + LATE_READY_MS
+  while (machine().now() < deadline && sessions.get(agentId)?.runId === runId) {
+    const { ready } = await waitForDiriDuzuChannelAccountReady(channelId, accountId, { timeoutMs: 30_000, intervalMs: 5000 })
+    if (ready) sessions.clear(agentId, runId)
+  }
 }

@@ -1,9 +1,13 @@
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createGatewayClientFixture, startScriptedGateway } from '../../../test/gatewayClientFixture.ts'
+import { createFastClock } from '../../../test/windowsTools.ts'
+import { useMachine } from '../core/machine.ts'
+import { weixinLoginSessions } from './bindSessions.ts'
 import {
   collectConfiguredMessagingChannelExpectations, isChannelAccountLifecycleReadySnapshot, isChannelAccountReadySnapshot, summarizeChannelAccountSnapshot,
 } from './channelSnapshots.ts'
 import { waitForConfiguredMessagingChannelsVisible, waitForDiriDuzuChannelAccountReady, waitForDiriDuzuPluginLoaded } from './channelStatus.ts'
+import { completeWeixinLoginBinding } from './weixinBinding.ts'
 
 let client: ReturnType<typeof createGatewayClientFixture>
 beforeEach(() => { client = createGatewayClientFixture({ now: Date.now }) })
@@ -73,4 +77,21 @@ it('expects every bot that the configuration names to be listed', async () => {
   expect(await waitForConfiguredMessagingChannelsVisible(QUICK)).toEqual({
     ready: false, skipped: false, error: 'missingChannels=feishu missingAccounts=diriduzu-weixin:a visible=diriduzu-weixin',
   })
+})
+
+it('a bot that comes up only after its binding has given up counts as bound', async () => {
+  const goBack = useMachine({ now: createFastClock(30) })
+  const sessionOf = () => weixinLoginSessions.get('main')
+  const gateway = await startScriptedGateway(({ method }) => {
+    if (method === 'config.get') return { hash: 'h' }
+    if (method === 'config.apply') return {}
+    return method === 'channels.status' ? { channelAccounts: { 'diriduzu-weixin': [{ accountId: 'bot', connected: sessionOf()?.status === 'error' }] } } : undefined
+  })
+  client.alsoRelease(() => gateway.stop())
+  client.setGateway({ port: gateway.port })
+  const session = weixinLoginSessions.begin('main', { runId: '1', status: 'wait' })!
+  await completeWeixinLoginBinding(session, { status: 'confirmed', botToken: 't', accountId: 'bot', baseUrl: '', userId: 'ann', redirectHost: '' }, 'confirmed', 'bot')
+  expect(client.readLog()).toContain('channel after reload ready=no')
+  await vi.waitFor(() => expect(sessionOf()).toBeUndefined(), { timeout: 15_000 })
+  goBack()
 })

@@ -9,7 +9,7 @@ import { sleep } from '../core/wait.ts'
 import { logToFile } from '../gateway/fileLog.ts'
 import { feishuQrBindSessions, type FeishuQrBindSession } from './bindSessions.ts'
 import { FEISHU_CHANNEL_ID } from './bindings.ts'
-import { waitForDiriDuzuChannelAccountReady } from './channelStatus.ts'
+import { forgetFailureOnceReady } from './channelBringUp.ts'
 import { beginFeishuAppRegistration, pollFeishuAppRegistration, type RegistrationPoll } from './feishuApi.ts'
 import { saveFeishuChannelBinding } from './feishuBinding.ts'
 import { ensureFeishuPluginReady } from './feishuPlugin.ts'
@@ -20,8 +20,6 @@ import { loadChannelOverview } from './overview.ts'
 const FEISHU_QR_BIND_TIMEOUT_MS = 600_000
 const SHORTEST_INTERVAL_MS = 5000
 const SLOW_DOWN_MS = 5000
-/** A bot that was not ready in time may still come up: the gateway goes on trying. */
-const LATE_READY_MS = 600_000
 
 const log = (text: string, type?: 'stderr') => logToFile(`[feishu-bind] ${text}`, type)
 
@@ -112,13 +110,5 @@ async function bindCreatedApp({ agentId, runId, domain }: FeishuQrBindSession, {
     return
   }
   feishuQrBindSessions.fail(agentId, runId, `飞书扫码状态同步失败：${warning}`)
-  void clearOnceReady(agentId, runId, accountId)
-}
-
-async function clearOnceReady(agentId: string, runId: string, accountId: string): Promise<void> {
-  const deadline = machine().now() + LATE_READY_MS
-  while (machine().now() < deadline && feishuQrBindSessions.get(agentId)?.runId === runId) {
-    const { ready } = await waitForDiriDuzuChannelAccountReady(FEISHU_CHANNEL_ID, accountId, { timeoutMs: 30_000, intervalMs: 5000 })
-    if (ready) feishuQrBindSessions.clear(agentId, runId)
-  }
+  void forgetFailureOnceReady(FEISHU_CHANNEL_ID, accountId, { agentId, runId })
 }

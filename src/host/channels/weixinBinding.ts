@@ -2,7 +2,7 @@ import { updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { logToFile, yesNo } from '../gateway/fileLog.ts'
 import { weixinLoginSessions, type WeixinLoginSession } from './bindSessions.ts'
 import { WEIXIN_CHANNEL_ID } from './bindings.ts'
-import { bringUpChannel, needsFullRestart, type BringUp } from './channelBringUp.ts'
+import { bringUpChannel, forgetFailureOnceReady, needsFullRestart, type BringUp } from './channelBringUp.ts'
 import { writeChannelConfig } from './channelConfigWrite.ts'
 import { clearChannelAllowFrom, removeChannelPairingRequests, updateChannelAllowFrom } from './credentials.ts'
 import {
@@ -73,8 +73,12 @@ export async function completeWeixinLoginBinding(session: WeixinLoginSession, an
     weixinLoginSessions.update(agentId, runId, { status: 'restarting', pollFailureCount: 0, message: restarting })
   }
   const { failed, error } = await bringUpChannel(WEIXIN_CHANNEL_ID, accountId, write, session.pluginRestartNeeded)
-  if (failed === '') weixinLoginSessions.clear(agentId, runId)
-  else fail(`${FAILED_STEPS[failed]}：${error}`)
+  if (failed === '') {
+    weixinLoginSessions.clear(agentId, runId)
+    return
+  }
+  fail(`${FAILED_STEPS[failed]}：${error}`)
+  void forgetFailureOnceReady(WEIXIN_CHANNEL_ID, accountId, session)
 }
 
 /** The only signed-in bot of this client, when there is exactly one. */
@@ -86,8 +90,8 @@ export function findOnlyWeixinAccount(accountIds: readonly string[]): string {
 export const accountIdOf = (answer: WeixinQrStatus): string => (answer.accountId === '' ? '' : normalizeWeixinAccountId(answer.accountId))
 
 /** A deleted agent's bot must not answer in another agent's name. */
-export function removeWeixinChannelStateForAgent(agentId: string): void {
+export function removeWeixinChannelStateForAgent(agentId: string, accountIds: readonly string[]): void {
   weixinLoginSessions.clear(agentId)
-  const { result: accountIds } = updateRuntimeConfig((config) => unbindWeixinAgent(config, agentId))
-  forgetWeixinAccounts(accountIds)
+  const { result: unboundIds } = updateRuntimeConfig((config) => unbindWeixinAgent(config, agentId, accountIds))
+  forgetWeixinAccounts(unboundIds)
 }

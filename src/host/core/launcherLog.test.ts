@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
+import { measureComputing } from '../../../test/computingTime.ts'
 import type { MainWindow } from '#shell/index.ts'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { recordDiagnosticEvent, recordRendererDiagnostic } from './diagnostics.ts'
@@ -62,9 +63,8 @@ it('shows no value that stands under a telling name, in whatever form, and nothi
   expect(logText()).not.toContain('s3cr3t')
   const plain = 'maxTokens: 5, the token expired, Basic information, --token-file, port=1'
   expect(redactSecrets(plain)).toBe(plain)
-  const start = performance.now()
-  for (const part of ['a', 'key', '--', 'key="', '\\']) redactSecrets(part.repeat(100_000))
-  expect(performance.now() - start).toBeLessThan(5000)
+  const redactLongTexts = () => { for (const part of ['a', 'key', '--', 'key="', '\\']) redactSecrets(part.repeat(100_000)) }
+  expect(measureComputing(redactLongTexts)).toBeLessThan(5000)
 })
 
 it.each([

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { measureComputing } from '../../../test/computingTime.ts'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { clientPaths, preferQuelAgentHomePath } from './clientHome.ts'
 import { messageOf } from './failures.ts'
@@ -87,9 +88,9 @@ it.each([
   expect(safeParseJson(text, 'fallback')).toEqual(expected)
 })
 
-it.each(['[', '{"a":', '["[', '[x', '[]x]'])('comes to an end with endless %s', (part) => {
+it.each(['[', '{"a":', '["[', '[x', '[]x]'])('is soon done with endless %s', (part) => {
   const text = part.repeat(300_000)
-  expect(safeParseJson(`x${text}`, 'fallback')).toEqual(part === '[]x]' ? [] : 'fallback')
+  expect(measureComputing(() => expect(safeParseJson(`x${text}`, 'fallback')).toEqual(part === '[]x]' ? [] : 'fallback'))).toBeLessThan(3000)
 })
 
 it.each([

@@ -12,7 +12,8 @@ export type Steps = {
   hasActiveMessagingChannelBindingSession(): boolean
   forgetChannelBindingSessions(): void
   migrateBundledFeishuPluginConfigIfNeeded(): boolean
-  removeChannelStateForAgent(agentId: string): Promise<unknown>
+  /** Taken before an agent goes, because its bindings, which tell its bots, go with it. The answer removes what those bots have. */
+  prepareChannelStateRemoval(agentId: string): () => void
   /** Looks after a start whether every bot came up, and tells the log when one did not. Nobody waits for it. */
   reportMissingMessagingChannels(timeoutMs: number): Promise<void>
   // host/desktop: the connection to the user's own browser, the server of HTML previews, the macOS update presenter
@@ -23,8 +24,8 @@ export type Steps = {
   shutDownVoiceAsrSessions(): void
   // host/cron: the scheduler's edits of the installed gateway
   installCronRuntimeGuards(packageRoot: string): { changed: boolean; files: string[] }
-  // host/desktop: the preview server; the folder bounds what an HTML page may load
-  serveResolvedLocalPreviewFile(file: string, folder: string, options?: { html?: boolean }): Promise<{ url: string; path: string }>
+  // host/desktop: the preview server, which shows a file with what lies in its folder
+  serveResolvedLocalPreviewFile(file: string, options?: { html?: boolean }): Promise<{ url: string; path: string }>
   // host/chat: what the host keeps of an agent's chat, or of all agents'
   invalidateAgentChatCache(agentId?: string): void
 }
@@ -42,7 +43,7 @@ export const steps: Steps = {
   hasActiveMessagingChannelBindingSession: () => false,
   forgetChannelBindingSessions: () => {},
   migrateBundledFeishuPluginConfigIfNeeded: () => false,
-  removeChannelStateForAgent: async () => undefined,
+  prepareChannelStateRemoval: () => () => {},
   reportMissingMessagingChannels: async () => {},
   stopBrowserConnection: () => {},
   closePreviewServer: () => {},

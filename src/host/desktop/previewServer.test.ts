@@ -3,6 +3,7 @@ import fs from 'node:fs'
 import http from 'node:http'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { measureComputing } from '../../../test/computingTime.ts'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { encodePreviewHttpFilePath, resolvePreviewHttpFilePath } from './previewAddress.ts'
@@ -116,11 +117,11 @@ it.each([
   expect(resolvePreviewHttpFilePath(decodeURIComponent(address.slice(1)), 'D:\\', path.win32)).toBe(file)
 })
 
-it('writes addresses that fit where they stand, and comes to an end with a hostile document', () => {
+it('writes addresses that fit where they stand, and takes no longer for a hostile document', () => {
   const addressOf = (file: string) => `http://x${encodePreviewHttpFilePath(file)}`
   const html = `<div data-src='file:///a%20(1).png' style="background: url( file:///it's.png )"><a href="#x" HREF = "~/a">`
   expect(rewriteLocalPreviewHtmlReferences(html, addressOf)).toBe(
     `<div data-src='http://x/a%20%281%29.png' style="background: url( file:///it's.png )"><a href="#x" HREF = "http://x${encodePreviewHttpFilePath(path.join(host.home, 'a'))}">`)
   const hostile = `${'url('.repeat(300_000)}${' '.repeat(1_000_000)}${'src='.repeat(300_000)}@import${' '.repeat(1_000_000)}`
-  expect(rewriteLocalPreviewHtmlReferences(hostile, addressOf)).toBe(hostile)
+  expect(measureComputing(() => expect(rewriteLocalPreviewHtmlReferences(hostile, addressOf)).toBe(hostile))).toBeLessThan(2000)
 })

@@ -71,7 +71,7 @@ function isShowable(file: string): boolean {
 }
 
 /** From now on, this file's folder is what the server shows. */
-export async function serveResolvedLocalPreviewFile(named: string, _workspace = '', { html = false } = {}): Promise<{ url: string; path: string }> {
+export async function serveResolvedLocalPreviewFile(named: string, { html = false } = {}): Promise<{ url: string; path: string }> {
   requireFile(named)
   const file = fs.realpathSync(named)
   if (html) requireKind(file, HTML)
@@ -141,7 +141,7 @@ async function handlePreviewServerRequest(request: IncomingMessage, response: Se
 // ── Requests of the page ───────────────────────────────────────────────────
 
 export const previewHandlers: Handlers<Pick<typeof desktopChannels, 'serveLocalHtmlPreview' | 'stopLocalHtmlPreview'>> = {
-  serveLocalHtmlPreview: (request) => answer(() => serveResolvedLocalPreviewFile(findDocument(request, HTML).path, '', { html: true }), {}, '加载本地 HTML 预览失败'),
+  serveLocalHtmlPreview: (request) => answer(() => serveResolvedLocalPreviewFile(findDocument(request, HTML).path, { html: true }), {}, '加载本地 HTML 预览失败'),
   stopLocalHtmlPreview() {
     closePreviewServer()
     return { success: true }

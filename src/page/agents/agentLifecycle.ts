@@ -1,20 +1,18 @@
 /** Agents come, change and go. */
-import { computed, ref, shallowReactive } from 'vue'
-import type { AgentRecord } from '#bridge/agents.ts'
+import { ref } from 'vue'
 import type { OfficialAgent } from '#shared/officialAgents.ts'
 import { localizeRuntimeMessage } from '../gateway/localize.ts'
 import { expectAnswer } from '../launcher/expectAnswer.ts'
 import { launcher } from '../launcher/launcher.ts'
-import { askToConfirm } from '../look/confirm.ts'
 import { describeFailure, toast } from '../look/toast.ts'
 import type { Onboarding } from '../session/slices.ts'
-import { isPrimaryAgentRecord, resolveAgentName, resolveAgentPicture } from './agentFace.ts'
+import { useAgentDeletion, type AgentDeletionNeeds } from './agentDeletion.ts'
+import { resolveAgentPicture } from './agentFace.ts'
 import { buildIntroduction, introduceAgent } from './introduction.ts'
-import type { ActiveAgent, AgentDialogs, AgentLifecycle, AgentList, AgentWithdrawal, ChatPort } from './slices.ts'
+import type { ActiveAgent, AgentDialogs, AgentLifecycle, ChatPort } from './slices.ts'
 
-export interface AgentLifecycleNeeds {
+export interface AgentLifecycleNeeds extends AgentDeletionNeeds {
   agent: ActiveAgent
-  agentList: AgentList
   dialogs: AgentDialogs
   chat: ChatPort
   onboarding: Pick<Onboarding, 'completeOnboardingTask'>
@@ -22,8 +20,6 @@ export interface AgentLifecycleNeeds {
   openChat(): Promise<void>
   loadChannels(): Promise<void>
   loadSkills(): Promise<unknown>
-  /** What else the workbench knows of an agent that is gone. */
-  forget(agentId: string): void
 }
 
 export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
@@ -33,7 +29,6 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
   const creatingAgent = ref(false)
   const updatingAgentIdentity = ref(false)
   const installingPresetAgentKey = ref('')
-  const deleting = shallowReactive(new Set<string>())
 
   const fail = (error: unknown, fallback: string) => toast.error(localizeRuntimeMessage(describeFailure(error, ''), fallback))
   const warn = (warning: string | undefined) => { if (warning?.trim()) toast.warning(warning) }
@@ -51,8 +46,11 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
       onboarding.completeOnboardingTask('create-agent')
       toast.success(`已创建智能体：${name}`)
       warn(answer.warning)
-      dialogs.showAgentDialog.value = false
-      dialogs.resetAgentForm()
+      // The dialog may have been closed and opened again for another one.
+      if (dialogs.agentForm.displayName.trim() === name) {
+        dialogs.showAgentDialog.value = false
+        dialogs.resetAgentForm()
+      }
       if (answer.agentId) await beginWith(answer.agentId, buildIntroduction(name, responsibilities.trim()))
     } catch (error) {
       fail(error, '创建智能体失败')
@@ -106,49 +104,6 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
     await chat.send({ agentId: target.id, body: '来创建一个技能，请询问我这个技能需要干什么', clearComposer: false })
   }
 
-  // ---- deleting
-
-  async function deleteAgent(chosen: AgentRecord | string): Promise<void> {
-    const agentId = (typeof chosen === 'string' ? chosen : chosen.id).trim()
-    if (!agentId || deleting.has(agentId)) return
-    const name = resolveAgentName(typeof chosen === 'string' ? agents.value.find(({ id }) => id === agentId) : chosen) || agentId
-    const isSure = await askToConfirm({
-      title: '删除智能体', text: `确定要删除智能体“${name}”吗？此操作会清理对应状态目录。`, confirmText: '确认删除', danger: true, insists: true,
-    })
-    if (!isSure || deleting.has(agentId)) return
-    deleting.add(agentId)
-    const wasActive = activeAgentId.value === agentId
-    const withdrawal = agentList.withdrawAgent(agentId)
-    const fallbackId = (agents.value.find(isPrimaryAgentRecord) ?? agents.value[0])?.id ?? ''
-    if (wasActive) await leaveFor(fallbackId)
-    void deleteAgentInBackground(agentId, name, withdrawal, () => {
-      // Whoever has gone on meanwhile stays where they are.
-      if (wasActive && [fallbackId, ''].includes(activeAgentId.value)) void agentList.selectAgent(agentId)
-    })
-  }
-
-  async function leaveFor(agentId: string): Promise<void> {
-    if (agentId) await agentList.selectAgent(agentId)
-    else agent.switchTo('')
-    agent.setAgentTab('chat')
-  }
-
-  async function deleteAgentInBackground(agentId: string, name: string, withdrawal: AgentWithdrawal, goBack: () => void): Promise<void> {
-    try {
-      const { alreadyMissing } = await expectAnswer(launcher().agentsDelete?.(agentId), '删除失败')
-      withdrawal.confirm()
-      chat.forget(agentId)
-      needs.forget(agentId)
-      toast.success(alreadyMissing ? '智能体已不存在，已清理本地残留' : `已删除智能体：${name}`)
-    } catch (error) {
-      withdrawal.takeBack()
-      goBack()
-      fail(error, '删除失败')
-    } finally {
-      deleting.delete(agentId)
-    }
-  }
-
   async function saveAgentIdentity(): Promise<void> {
     if (updatingAgentIdentity.value) return
     updatingAgentIdentity.value = true
@@ -179,7 +134,7 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
 
   return {
     handleAgentTabChange, creatingAgent, createAgent, updatingAgentIdentity, saveAgentIdentity,
-    deletingAgentId: computed(() => [...deleting].at(-1) ?? ''), deleteAgent,
+    ...useAgentDeletion(needs),
     installingPresetAgentKey, installOfficialPresetAgent, startSkillCreationViaChat,
   }
 }

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { placeAvatarPopup, validateAvatarFile } from './avatarUpload.ts'
+import { placeAvatarPopup } from './avatarPopup.ts'
+import { validateAvatarFile } from './avatarUpload.ts'
 
 const MB20 = 20 * 1024 * 1024
 const fileOf = (name: string, type: string, size = 1) => Object.defineProperty(new File(['x'], name, { type }), 'size', { value: size })

@@ -25,18 +25,3 @@ export async function uploadAvatarFile(file: unknown, { maxSize, ...options }: U
   validateAvatarFile(file, maxSize === undefined ? {} : { maxSize })
   return uploadFileToOss(file, { timeout: UPLOAD_WITHIN_MS, ...options })
 }
-
-const MARGIN = 16
-const GAP = 16
-const MOST_WIDTH = 720
-
-export interface PopupPlace { left: number; top: number; width: number; columns: number }
-
-/** Beside the picture that is changed, and inside the window. A height of 0 is not known yet. */
-export function placeAvatarPopup(preview: { right: number; top: number }, height: number, viewport: { width: number; height: number }): PopupPlace {
-  const width = Math.min(MOST_WIDTH, Math.max(0, viewport.width - 2 * MARGIN))
-  const left = Math.max(MARGIN, Math.min(preview.right + GAP, Math.max(MARGIN, viewport.width - MARGIN - width)))
-  const lowest = height > 0 ? Math.max(MARGIN, viewport.height - MARGIN - height) : Infinity
-  const top = Math.max(MARGIN, Math.min(preview.top - 8, lowest))
-  return { left: Math.round(left), top: Math.round(top), width: Math.round(width), columns: width < 430 ? 4 : width < 560 ? 5 : 7 }
-}

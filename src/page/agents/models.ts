@@ -20,7 +20,12 @@ export interface AgentModelsNeeds {
   connection: Pick<Connection, 'clearGatewayError'>
 }
 
-export function useAgentModels({ activeAgent, connection }: AgentModelsNeeds): AgentModels & { forgetModelOf(agentId: string): void } {
+interface OthersModels {
+  forgetModelOf(agentId: string): void
+  isSavingModelOf(agentId: string): boolean
+}
+
+export function useAgentModels({ activeAgent, connection }: AgentModelsNeeds): AgentModels & OthersModels {
   /** Each agent's choice, as the host last told it. */
   const known = new Map<string, AgentModelSelection>()
   const flights = new Map<string, Promise<void>>()
@@ -177,6 +182,7 @@ export function useAgentModels({ activeAgent, connection }: AgentModelsNeeds): A
       ? loadSelection(activeId.value, { force: true, refreshCatalog: true, notify })
       : options.loadAgentModelOptions({ refreshCatalog: true }).catch((error: unknown) => console.warn('[quelvar] load agent model options failed:', error))),
     forgetModelOf(agentId) { known.delete(agentId) },
+    isSavingModelOf: (agentId) => saving.has(agentId),
   }
 }
 

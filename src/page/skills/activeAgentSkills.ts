@@ -108,6 +108,7 @@ export function useActiveAgentSkills({ agent: { activeAgentId }, isOccupied, glo
       ...(loaded.value?.privateSkills ?? []), ...allGlobal.value.filter(({ installed }) => installed).map((skill) => ({ ...skill, scope: 'global' as const })),
     ]),
     syncingAgentChatSkills: computed(() => sync.value !== undefined),
+    isSyncingSkillsOf: (agentId: string) => sync.value?.agentId === agentId,
     loadActiveAgentSkills, applyActiveAgentSkills, runAgentChatSkillSync, syncActiveAgentChatSkills,
   } satisfies ActiveAgentSkills & Record<string, unknown>
 }

@@ -17,9 +17,12 @@ export interface ChatNeeds {
   connection: Connection
   onboarding: Onboarding
   isChatOpen(): boolean
+  isSavingModelOf(agentId: string): boolean
 }
 
-export function lendChat({ agent, agentList, connection, onboarding, isChatOpen }: ChatNeeds): { chat: ChatPort; conversation: ActiveConversation; skills: ReturnType<typeof lendSkills> } {
+export interface Chat { chat: ChatPort; conversation: ActiveConversation; skills: ReturnType<typeof lendSkills> }
+
+export function lendChat({ agent, agentList, connection, onboarding, isChatOpen, isSavingModelOf }: ChatNeeds): Chat {
   const isOccupied = () => engine.conversation.chatExecutionBusy.value || engine.sending.stoppingAgentChat.value
   const skills = lendSkills({
     agent, agentList, onboarding, isOccupied: () => isOccupied() || engine.sending.startingNewAgentChatSession.value,
@@ -48,6 +51,7 @@ export function lendChat({ agent, agentList, connection, onboarding, isChatOpen 
       },
       forgetReferences: (agentId) => references.forgetChatReferences(agentId),
     },
+    isAgentInUse: (agentId) => isSavingModelOf(agentId) || activeSkills.isSyncingSkillsOf(agentId),
     isTabLoading: () => agentList().agentsLoading.value,
   })
   // After the engine: it looks at the open conversation at once.

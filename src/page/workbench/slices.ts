@@ -50,7 +50,9 @@ export function lendSlices() {
   const connection = connectionSlice.lend(useConnection({ activeAgentId: () => agent.activeAgentId.value }))
   const isChatOpen = () => places.activeMenu.value === 'chat'
   // What agents, skills and tasks need of the conversations; these in turn know the agents by the time they are asked.
-  const { chat, conversation, skills } = lendChat({ agent, agentList: () => agentList, connection, onboarding, isChatOpen })
+  const { chat, conversation, skills } = lendChat({
+    agent, agentList: () => agentList, connection, onboarding, isChatOpen, isSavingModelOf: (agentId) => models.isSavingModelOf(agentId),
+  })
   const agentList = agentListSlice.lend(useAgentList({ agent, connection, chat, isChatOpen }))
   watch(agentList.agents, (agents) => {
     if (agents.some((each) => !isPrimaryAgentRecord(each))) onboarding.completeOnboardingTask('create-agent')
@@ -116,6 +118,9 @@ export function lendSlices() {
 
   const collaborationPanelVisible = computed(() => startup.consoleSurfaceVisible.value && isChatOpen() && agent.agentTab.value === 'chat'
     && isMainAgentOpen() && collaboration.hasActiveTasks.value)
-  return { agent, agentList, clientPlatform, collaboration, collaborationPanelVisible, connection, navigation, onboarding, overlays, rewards, startup, updateEntry, updates }
+  return {
+    agent, agentList, clientPlatform, collaboration, collaborationPanelVisible, connection, navigation, onboarding, overlays, rewards,
+    startup, updateEntry, updates,
+  }
 }
 export type Workbench = ReturnType<typeof lendSlices>

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { measureComputing } from '../../../test/computingTime.ts'
 import { normalizePublicHttpsUrl } from '../url.ts'
 import { hashChatMessageIdentity } from './identity.ts'
 import { normalizeDocumentText } from './text.ts'
@@ -26,9 +27,7 @@ test('a later time field counts only when the earlier ones tell nothing', () => 
 
 test('line ends and blank lines are tidied, long runs of blanks included', () => {
   expect(normalizeDocumentText(' a \t\r\nb\r\r\n\n\n c ')).toBe('a\nb\n\n c')
-  const started = performance.now()
-  expect(normalizeDocumentText(`a${' '.repeat(200_000)}b`)).toHaveLength(200_002)
-  expect(performance.now() - started).toBeLessThan(5_000)
+  expect(measureComputing(() => expect(normalizeDocumentText(`a${' '.repeat(200_000)}b`)).toHaveLength(200_002))).toBeLessThan(5_000)
 })
 
 test.each([

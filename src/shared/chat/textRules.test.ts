@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { measureComputing } from '../../../test/computingTime.ts'
 import { normalizeExternalChannelSource, resolveExternalChannelSourceFromText } from './channelSource.ts'
 import { extractChatMessageText, isInternalSubagentRelay, normalizeChatMessageRole, sanitizeChatText, stripDiriDuzuMetadata } from './gatewayText.ts'
 import type { ChatRole } from './record.ts'
@@ -122,10 +123,11 @@ test('content blocks become one text', () => {
 })
 
 test('long and broken texts stay cheap', () => {
-  const started = performance.now()
-  for (const text of ['[Mon 1:11'.repeat(20_000), '\n'.repeat(200_000) + 'ou_', 'System: [x] exec completed (y) :: '.concat('[Mon '.repeat(40_000)), '```json'.repeat(30_000), '[message_id:'.repeat(40_000)]) {
-    sanitizeGatewayText('user', text)
-    resolveExternalChannelSourceFromText(`x${text}`)
-  }
-  expect(performance.now() - started).toBeLessThan(5_000)
+  const texts = ['[Mon 1:11'.repeat(20_000), '\n'.repeat(200_000) + 'ou_', 'System: [x] exec completed (y) :: '.concat('[Mon '.repeat(40_000)), '```json'.repeat(30_000), '[message_id:'.repeat(40_000)]
+  expect(measureComputing(() => {
+    for (const text of texts) {
+      sanitizeGatewayText('user', text)
+      resolveExternalChannelSourceFromText(`x${text}`)
+    }
+  })).toBeLessThan(5_000)
 })

@@ -23,7 +23,9 @@ export type CollaborationDetailMessage = Readonly<{
 }>
 
 /** As the gateway lists it. */
-export type TaskArtifact = Readonly<{ id: string; title?: string; mimeType?: string; type?: string; sizeBytes?: number; download?: { mode?: string } }>
+export type TaskArtifact = Readonly<{
+  id: string; title?: string; mimeType?: string; type?: string; sizeBytes?: number; download?: { mode?: string }
+}>
 
 export type CollaborationTaskDetail = Readonly<{
   task: CollaborationTask
@@ -42,12 +44,15 @@ export type CollaborationTaskDetail = Readonly<{
 export const readOutcome = ({ terminalSummary, error }: CollaborationTask): string => terminalSummary || error
 
 export const createDetail = (task: CollaborationTask): CollaborationTaskDetail => ({
-  task, outcome: readOutcome(task), messages: [], artifacts: [], error: '', liveMessage: undefined, liveRunId: '', liveStreamSeq: 0, liveSegmentIndex: 0,
+  task, outcome: readOutcome(task), messages: [], artifacts: [], error: '',
+  liveMessage: undefined, liveRunId: '', liveStreamSeq: 0, liveSegmentIndex: 0,
 })
 
 /** Histories hold the beginning of a long text only. */
 const buildMessageIdentities = ({ id, role, runId, text, timestamp }: CollaborationDetailMessage): string[] => [
-  ...(id ? [`id:${id}`] : []), ...(runId ? [`run:${runId}:${role}:${text.slice(0, HISTORY_TEXT_LIMIT)}`] : []), `content:${role}|${timestamp}|${text}`,
+  ...(id ? [`id:${id}`] : []),
+  ...(runId ? [`run:${runId}:${role}:${text.slice(0, HISTORY_TEXT_LIMIT)}`] : []),
+  `content:${role}|${timestamp}|${text}`,
 ]
 
 /** One message that came on two ways stands once, with what was told last. */
@@ -74,7 +79,9 @@ function toDetailMessage(message: PageChatMessage, agentName: string): Collabora
   return text ? [{ id, role, runId: runId || clientRunId, label: role === 'user' ? '任务说明' : agentName, text, timestamp, streaming: false }] : []
 }
 
-export const buildCollaborationDetailMessages = (history: unknown, { agentName }: CollaborationTask): CollaborationDetailMessage[] => readList(history)
+export const buildCollaborationDetailMessages = (
+  history: unknown, { agentName }: CollaborationTask,
+): CollaborationDetailMessage[] => readList(history)
   .flatMap((message) => toDetailMessage(normalizeGatewayMessage(message), agentName))
   .slice(-COLLABORATION_DETAIL_MESSAGE_LIMIT)
   .map((message) => ({ ...message, text: message.text.slice(0, HISTORY_TEXT_LIMIT) }))
@@ -86,7 +93,9 @@ export function sealCollaborationDetailStream(detail: CollaborationTaskDetail, {
   const { liveMessage, messages, liveSegmentIndex } = detail
   return {
     ...detail, liveMessage: undefined, ...(resetRun && NO_RUN),
-    ...(liveMessage && { messages: mergeCollaborationDetailMessages(messages, [{ ...liveMessage, streaming: false }]), liveSegmentIndex: liveSegmentIndex + 1 }),
+    ...(liveMessage && {
+      messages: mergeCollaborationDetailMessages(messages, [{ ...liveMessage, streaming: false }]), liveSegmentIndex: liveSegmentIndex + 1,
+    }),
   }
 }
 
@@ -111,14 +120,17 @@ export function reconcileCollaborationDetailStream(
 }
 
 /** The finished reply takes the place of what was streamed. */
-export function finalizeCollaborationDetailStream(detail: CollaborationTaskDetail, runId: string, message: unknown, now: number): CollaborationTaskDetail {
+export function finalizeCollaborationDetailStream(
+  detail: CollaborationTaskDetail, runId: string, message: unknown, now: number,
+): CollaborationTaskDetail {
   const { liveMessage, liveRunId, messages, task, liveSegmentIndex } = detail
   const final = message ? normalizeGatewayMessage(message) : undefined
   const text = (final && stripToolTraceText(final.text)) || readText(liveMessage?.text)
   return {
     ...detail, ...NO_RUN, liveMessage: undefined, liveSegmentIndex: liveSegmentIndex + 1,
     messages: mergeCollaborationDetailMessages(messages, [{
-      id: final?.id ?? liveMessage?.id ?? '', role: 'assistant', runId: runId || liveRunId, label: task.agentName, text, timestamp: final?.timestamp ?? now, streaming: false,
+      id: final?.id ?? liveMessage?.id ?? '', role: 'assistant', runId: runId || liveRunId,
+      label: task.agentName, text, timestamp: final?.timestamp ?? now, streaming: false,
     }]),
   }
 }

@@ -5,17 +5,21 @@ import { extractGatewayRawText } from '#shared/chat/textRules.ts'
 import { isRecord } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 import {
-  buildCollaborationActivityKeys, collapseText, mergeCollaborationActivityTail, normalizeCollaborationActivityTail, resolveCollaborationActivityTailKey,
+  buildCollaborationActivityKeys, collapseText, mergeCollaborationActivityTail, normalizeCollaborationActivityTail,
+  resolveCollaborationActivityTailKey,
 } from '../../gateway/collaboration.ts'
 import { collectTaskKeys } from './taskModel.ts'
 import type { LiveActivities, RunIdentity, TaskEntry } from './taskModel.ts'
 
 const FLUSH_MS = 100
 const TOOL_ACTIVITIES: ReadonlyMap<string, string> = new Map([
-  ['sessions_spawn', '分配协作任务'], ['read', '读取资料'], ['write', '整理文件'], ['edit', '修改内容'], ['exec', '执行命令'], ['web_search', '检索资料'], ['web_fetch', '读取网页'],
+  ['sessions_spawn', '分配协作任务'], ['read', '读取资料'], ['write', '整理文件'], ['edit', '修改内容'],
+  ['exec', '执行命令'], ['web_search', '检索资料'], ['web_fetch', '读取网页'],
 ])
 
-export function resolveCollaborationToolActivity({ toolTitle, toolName, toolStatus }: Pick<PageChatMessage, 'toolTitle' | 'toolName' | 'toolStatus'>): string {
+type ToolCall = Pick<PageChatMessage, 'toolTitle' | 'toolName' | 'toolStatus'>
+
+export function resolveCollaborationToolActivity({ toolTitle, toolName, toolStatus }: ToolCall): string {
   const label = collapseText(toolTitle) || TOOL_ACTIVITIES.get(toolName) || toolName || '执行任务'
   return toolStatus === 'error' ? `${label}时遇到问题` : toolStatus === 'completed' ? `已完成${label}` : `正在${label}`
 }

@@ -6,7 +6,13 @@ let asked: string[]
 let children: string[]
 let answer: (method: string) => Promise<unknown>
 const open = () => createMessageSubscriptions({
-  connection: { gatewayConnected: ref(true), request: (method, params) => { asked.push(`${method.split('.').at(-1)} ${(params as { key: string }).key}`); return answer(method) } },
+  connection: {
+    gatewayConnected: ref(true),
+    request: (method, params) => {
+      asked.push(`${method.split('.').at(-1)} ${(params as { key: string }).key}`)
+      return answer(method)
+    },
+  },
   mainSession: () => 'main', childSessions: () => children,
 })
 beforeEach(() => {

@@ -1,5 +1,7 @@
 import { expect, it } from 'vitest'
-import { clampCollaborationPanelPosition, resolveCollaborationPanelAvailableSize, resolveCollaborationPanelDefaultPosition } from './panelPlacement.ts'
+import {
+  clampCollaborationPanelPosition, resolveCollaborationPanelAvailableSize, resolveCollaborationPanelDefaultPosition,
+} from './panelPlacement.ts'
 import { artifactMeta, formatBytes, shortTaskId } from './panelTexts.ts'
 
 it('the panel stays inside the conversation', () => {
@@ -12,7 +14,8 @@ it('the panel stays inside the conversation', () => {
 })
 
 it('says sizes and ids shortly', () => {
-  expect([1023, 1024, 10_239, 10_240, 1_048_575, 1_048_576, 10_485_760, 0, Number.NaN].map(formatBytes)).toEqual(['1023 B', '1.0 KB', '10.0 KB', '10 KB', '1024 KB', '1.0 MB', '10 MB', '', ''])
+  expect([1023, 1024, 10_239, 10_240, 1_048_575, 1_048_576, 10_485_760, 0, Number.NaN].map(formatBytes))
+    .toEqual(['1023 B', '1.0 KB', '10.0 KB', '10 KB', '1024 KB', '1.0 MB', '10 MB', '', ''])
   expect([shortTaskId('1234567890123456'), shortTaskId('12345678901234567'), shortTaskId(' ')]).toEqual(['1234567890123456', '12345678…234567', '—'])
   expect(artifactMeta({ id: 'a' })).toBe('任务产物')
 })

@@ -27,7 +27,17 @@ export function clampCollaborationPanelPosition({ left, top }: Position, box: Bo
 export const resolveCollaborationPanelDefaultPosition = (box: Box, size: Size): Position =>
   clampCollaborationPanelPosition({ left: Infinity, top: -Infinity }, box, size)
 
-type Drag = { pointerId: number; from: Position; corner: Position; size: Size; box: Box; hasMoved: boolean; next: Position | undefined; end: AbortController }
+interface Drag {
+  pointerId: number
+  /** Pointer and panel when the press began. */
+  from: Position
+  corner: Position
+  size: Size
+  box: Box
+  hasMoved: boolean
+  next: Position | undefined
+  end: AbortController
+}
 
 export function usePanelPlacement(card: Readonly<Ref<HTMLElement | null>>, boundarySelector: () => string) {
   const panelPosition = shallowRef<Position>({ left: 0, top: 0 })
@@ -69,7 +79,8 @@ export function usePanelPlacement(card: Readonly<Ref<HTMLElement | null>>, bound
     const box = readBoundary()
     const size = card.value?.getBoundingClientRect()
     if (!box || !size) return void (panelPositionReady.value = false)
-    if (!drag) moveTo(isPlacedByHand ? clampCollaborationPanelPosition(panelPosition.value, box, size) : resolveCollaborationPanelDefaultPosition(box, size))
+    const wished = isPlacedByHand ? clampCollaborationPanelPosition(panelPosition.value, box, size) : resolveCollaborationPanelDefaultPosition(box, size)
+    if (!drag) moveTo(wished)
     panelPositionReady.value = true
   })
 
@@ -78,7 +89,8 @@ export function usePanelPlacement(card: Readonly<Ref<HTMLElement | null>>, bound
     const size = card.value?.getBoundingClientRect()
     if (button !== 0 || drag || !box || !size) return
     const end = new AbortController()
-    drag = { pointerId, from: { left: clientX, top: clientY }, corner: { left: size.left, top: size.top }, size, box, hasMoved: false, next: undefined, end }
+    const [from, corner] = [{ left: clientX, top: clientY }, { left: size.left, top: size.top }]
+    drag = { pointerId, from, corner, size, box, hasMoved: false, next: undefined, end }
     panelDragging.value = true
     ;(currentTarget as Element).setPointerCapture(pointerId)
     addEventListener('pointermove', handlePanelDragMove, { passive: false, signal: end.signal })

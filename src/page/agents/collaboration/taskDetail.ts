@@ -69,7 +69,7 @@ export function createTaskDetail({ connection, agents, follow }: DetailNeeds) {
     ])
     if (!isLatest()) return
 
-    const [got, history, listed] = answers.map((answer) => (answer.status === 'fulfilled' ? answer.value : {})) as [UnknownRecord, UnknownRecord, UnknownRecord]
+    const [got = {}, history = {}, listed = {}] = answers.map((answer) => (answer.status === 'fulfilled' ? answer.value : {}))
     const failed = ['状态', '协作记录', '任务产物'].filter((_part, at) => answers[at]!.status === 'rejected')
     const context = { agents: agents(), activities: new Map(), now: Date.now() }
     const [answered] = buildCollaborationTaskView([readRecord(got.task)], context, { terminalRetentionMs: Infinity })

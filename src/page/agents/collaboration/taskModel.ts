@@ -2,13 +2,14 @@
 import type { AgentRecord } from '#bridge/agents.ts'
 import { readRecord } from '#shared/values.ts'
 import {
-  buildCollaborationActivityKeys, COLLABORATION_RUNTIME_TASK_SOURCE, COLLABORATION_TASK_LIMIT, COLLABORATION_TERMINAL_RETENTION_MS, collapseText, describeTaskStatus,
+  buildCollaborationActivityKeys, COLLABORATION_RUNTIME_TASK_SOURCE, COLLABORATION_TASK_LIMIT, COLLABORATION_TERMINAL_RETENTION_MS,
+  collapseText, describeTaskStatus,
   firstCollapsed, isCollaborationTaskActive, isRuntimeCollaborationTask, normalizeCollaborationTimestamp, normalizeStatus,
 } from '../../gateway/collaboration.ts'
 import type { CollaborationActivityIdentity, TaskStatusMeta } from '../../gateway/collaboration.ts'
 import { getNameInitial, resolveAgentName, resolveAgentPicture } from '../agentFace.ts'
 
-/** As it came: a task that the gateway lists, or one that the page made from the events of a child session. Only `CollaborationTask` is fit to be shown. */
+/** As it came: listed by the gateway, or made here from the events of a child session. Only `CollaborationTask` is fit to be shown. */
 export type TaskEntry = Readonly<Record<string, unknown>>
 /** By task id, run id and session key: what the run is doing now. */
 export type LiveActivities = ReadonlyMap<string, string>
@@ -60,9 +61,9 @@ export function normalizeCollaborationTask(entry: TaskEntry, { agents, activitie
   const taskId = firstCollapsed(entry.taskId, entry.id)
   const status = normalizeStatus(entry.status)
   const active = isCollaborationTaskActive({ status })
-  const [sessionKey, childSessionKey, runId, progressSummary, terminalSummary, error] =
-    [entry.sessionKey, entry.childSessionKey, entry.runId, entry.progressSummary, entry.terminalSummary, entry.error].map(collapseText) as [string, string, string, string, string, string]
-  const [createdAt, startedAt, endedAt] = [entry.createdAt, entry.startedAt, entry.endedAt].map(normalizeCollaborationTimestamp) as [number, number, number]
+  const [childSessionKey = '', runId = '', progressSummary = '', terminalSummary = '', error = ''] =
+    [entry.childSessionKey, entry.runId, entry.progressSummary, entry.terminalSummary, entry.error].map(collapseText)
+  const [createdAt = 0, startedAt = 0, endedAt = 0] = [entry.createdAt, entry.startedAt, entry.endedAt].map(normalizeCollaborationTimestamp)
   const updatedAt = normalizeCollaborationTimestamp(entry.updatedAt) || startedAt || createdAt
 
   const agentId = resolveCollaborationAgentId(entry)
@@ -75,7 +76,7 @@ export function normalizeCollaborationTask(entry: TaskEntry, { agents, activitie
     status, statusLabel: label, statusTone: tone, active, visible: active, cancellable: active && entry.cancellable !== false,
     agentId, agentName, agentAvatar: resolveAgentPicture(agent), agentInitial: getNameInitial(agentName),
     title: collapseText(entry.title) || `${agentName}协作任务`,
-    sessionKey, childSessionKey, runId, createdAt, startedAt, updatedAt, endedAt, progressSummary, terminalSummary, error,
+    sessionKey: collapseText(entry.sessionKey), childSessionKey, runId, createdAt, startedAt, updatedAt, endedAt, progressSummary, terminalSummary, error,
     activity: active ? live || progressSummary || (status === 'queued' ? '等待主智能体分配执行资源' : '正在处理任务') : terminalSummary || error || label,
     durationMs: Math.max(0, (endedAt || now) - (startedAt || createdAt || updatedAt || now)),
   }
@@ -85,7 +86,8 @@ export interface ViewOptions { terminalRetentionMs?: number; limit?: number }
 
 /** What can be shown: tasks under way first, then those that ended lately. */
 export function buildCollaborationTaskView(
-  entries: readonly TaskEntry[], context: TaskContext, { terminalRetentionMs = COLLABORATION_TERMINAL_RETENTION_MS, limit = COLLABORATION_TASK_LIMIT }: ViewOptions = {},
+  entries: readonly TaskEntry[], context: TaskContext,
+  { terminalRetentionMs = COLLABORATION_TERMINAL_RETENTION_MS, limit = COLLABORATION_TASK_LIMIT }: ViewOptions = {},
 ): CollaborationTask[] {
   return entries.filter(isSubagentTask)
     .flatMap((entry) => normalizeCollaborationTask(entry, context) ?? [])
@@ -94,10 +96,11 @@ export function buildCollaborationTaskView(
     .slice(0, limit)
 }
 
-const readNewest = ({ updatedAt, startedAt, createdAt }: TaskEntry) => [updatedAt, startedAt, createdAt].map(normalizeCollaborationTimestamp).find(Boolean) ?? 0
+const readNewest = ({ updatedAt, startedAt, createdAt }: TaskEntry) =>
+  [updatedAt, startedAt, createdAt].map(normalizeCollaborationTimestamp).find(Boolean) ?? 0
 
 /** The tasks under way, one for each child session. A listed task stands for the heard one of the same run; a newer run stands for itself. */
-export function mergeActiveCollaborationTasks(listed: readonly TaskEntry[], runtimeTasks: readonly TaskEntry[], limit = COLLABORATION_TASK_LIMIT): TaskEntry[] {
+export function mergeActiveCollaborationTasks(listed: readonly TaskEntry[], runtimeTasks: readonly TaskEntry[]): TaskEntry[] {
   const kept = new Map<string, TaskEntry>()
   const heard = new Set(runtimeTasks)
   for (const task of [...listed, ...runtimeTasks]) {
@@ -111,7 +114,7 @@ export function mergeActiveCollaborationTasks(listed: readonly TaskEntry[], runt
       : normalizeCollaborationTimestamp(task.updatedAt) > normalizeCollaborationTimestamp(known.updatedAt))
     if (replaces) kept.set(key, task)
   }
-  return [...kept.values()].toSorted((one, other) => readNewest(other) - readNewest(one)).slice(0, limit)
+  return [...kept.values()].toSorted((one, other) => readNewest(other) - readNewest(one)).slice(0, COLLABORATION_TASK_LIMIT)
 }
 
 /** Names a child's run; what is not known is empty. */
@@ -122,18 +125,22 @@ export const identify = ({ id, taskId, runId, childSessionKey }: TaskEntry): Run
 export interface HeardRun { sessionKey: string; runId: string; parentSessionKey: string; activity?: string | undefined }
 
 /** A task that the gateway has not listed yet: its agent is already at work. */
-export function buildRuntimeCollaborationTask({ sessionKey, runId, parentSessionKey, activity }: HeardRun, previous: TaskEntry | undefined, now: number): TaskEntry {
+export function buildRuntimeCollaborationTask(run: HeardRun, previous: TaskEntry | undefined, now: number): TaskEntry {
+  const { sessionKey, runId, parentSessionKey, activity } = run
   const earlier = previous?.runId === runId ? previous : undefined
   const id = `${COLLABORATION_RUNTIME_TASK_SOURCE}:${runId}`
   return {
     id, taskId: id, nativeTaskId: '', runtime: 'subagent', status: 'running', clientSource: COLLABORATION_RUNTIME_TASK_SOURCE,
-    sessionKey: parentSessionKey, requesterSessionKey: parentSessionKey, childSessionKey: sessionKey, runId, targetAgentId: readAgentOfSession(sessionKey),
+    sessionKey: parentSessionKey, requesterSessionKey: parentSessionKey, childSessionKey: sessionKey, runId,
+    targetAgentId: readAgentOfSession(sessionKey),
     title: earlier?.title ?? '', progressSummary: activity || '正在继续处理任务',
     createdAt: earlier?.createdAt || now, startedAt: earlier?.startedAt || now, updatedAt: now, cancellable: true,
   }
 }
 
-export function resolveCollaborationTaskByRuntimeIdentity<Task extends TaskEntry>(tasks: readonly Task[], { taskId, runId, sessionKey }: CollaborationActivityIdentity): Task | undefined {
+export function resolveCollaborationTaskByRuntimeIdentity<Task extends TaskEntry>(
+  tasks: readonly Task[], { taskId, runId, sessionKey }: CollaborationActivityIdentity,
+): Task | undefined {
   const names = (wanted: string | undefined, ...own: unknown[]) => Boolean(wanted) && own.map(collapseText).includes(wanted!)
   return tasks.find((task) => names(taskId, task.id, task.taskId) || names(runId, task.runId) || names(sessionKey, task.childSessionKey))
 }

@@ -60,7 +60,8 @@ export function useTaskTracker({ connection, agents, mainSession, isChatBusy, re
     void subscriptions.ensure(sessionKey)
     const isLatest = beginListing()
     try {
-      const answer = readRecord(await connection.request('tasks.list', { sessionKey, limit: COLLABORATION_TASK_LIST_LIMIT }, COLLABORATION_TASK_REQUEST))
+      const wish = { sessionKey, limit: COLLABORATION_TASK_LIST_LIMIT }
+      const answer = readRecord(await connection.request('tasks.list', wish, COLLABORATION_TASK_REQUEST))
       if (!isLatest() || sessionKey !== mainSession.value) return false
       const listed = readList(answer.tasks).filter(isRecord)
       resident.reconcile(listed)

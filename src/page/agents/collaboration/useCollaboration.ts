@@ -25,7 +25,8 @@ export function useCollaboration({ connection, agents, mainSession, isChatBusy }
     subscriptions.sync()
   })
   const subscriptions = createMessageSubscriptions({
-    connection, mainSession: () => mainSession.value, childSessions: () => resident.tasks.value.map(({ childSessionKey }) => collapseText(childSessionKey)),
+    connection, mainSession: () => mainSession.value,
+    childSessions: () => resident.tasks.value.map(({ childSessionKey }) => collapseText(childSessionKey)),
   })
   const detail = createTaskDetail({ connection, agents: () => agents.value, follow: subscriptions.ensure })
   const tracker = useTaskTracker({ connection, agents, mainSession, isChatBusy, resident, activities, subscriptions, detail })

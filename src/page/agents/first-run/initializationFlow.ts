@@ -10,7 +10,7 @@ import { loadMainAgentPresetConfig } from './presetCatalogue.ts'
 
 const JOURNEY_SECONDS = 30
 /** As long as a card needs to be seen: with everything on this machine, all six would be there within a second. */
-const GREETING_MS = 560
+const GREETING_MS = 800
 
 export interface Newcomer { agentId: string; nickname: string; avatar: string }
 export interface InitializationResult extends Newcomer { selectedCampName: string; agents: readonly AgentRecord[] }

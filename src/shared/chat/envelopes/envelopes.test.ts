@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { measureComputing } from '../../../../test/computingTime.ts'
 import type { ChatAttachment } from '../record.ts'
 import {
   appendInjectedCloudMaterialMetadata,
@@ -262,10 +263,10 @@ describe('attachment order', () => {
 })
 
 it('broken pictures and long gaps cost no more than their length', () => {
-  const started = performance.now()
-  extractImageAttachmentsFromText(`https://x.example ${'!['.repeat(100_000)}`)
   const [opening, closing] = prependPreferredSkillsInstruction('', [{ title: '|' }]).split('\n')[2]!.split('「|」')
-  for (const text of [opening!.repeat(40_000), closing!.repeat(10_000), `${opening}）`.repeat(40_000) + closing]) extractInjectedPreferredSkillsPayload(text)
-  resolveExplicitNamedAgentMentions(`让${' '.repeat(100_000)}`, [{ id: 'w', name: 'Writer' }])
-  expect(performance.now() - started).toBeLessThan(2_000)
+  expect(measureComputing(() => {
+    extractImageAttachmentsFromText(`https://x.example ${'!['.repeat(100_000)}`)
+    for (const text of [opening!.repeat(40_000), closing!.repeat(10_000), `${opening}）`.repeat(40_000) + closing]) extractInjectedPreferredSkillsPayload(text)
+    resolveExplicitNamedAgentMentions(`让${' '.repeat(100_000)}`, [{ id: 'w', name: 'Writer' }])
+  })).toBeLessThan(2_000)
 })
