@@ -59,14 +59,14 @@ export function useMaterialLibrary(onChanged: () => void) {
   const reload = (pageNum?: number) => Promise.all([loadGroups(), loadMaterials(pageNum)])
 
   /** True when it was done; the user hears either way. */
-  async function act(run: () => Promise<unknown>, done: string, failed: string): Promise<boolean> {
+  async function act(run: () => Promise<unknown>, done: string, failed: string, signal?: AbortSignal): Promise<boolean> {
     try {
       await run()
       onChanged()
       toast.success(done)
       return true
     } catch (error) {
-      toast.error(describeFailure(error, failed))
+      if (!signal?.aborted) toast.error(describeFailure(error, failed))
       return false
     }
   }
@@ -96,7 +96,7 @@ export function useMaterialLibrary(onChanged: () => void) {
           throw new Error(`${file.name || '素材'}：${describeFailure(error, '上传失败')}`)
         })
         await reload(1)
-      }, '素材上传成功', '上传失败')
+      }, '素材上传成功', '上传失败', leaving.signal)
     } finally {
       uploading.value = false
     }

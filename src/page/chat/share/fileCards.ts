@@ -40,12 +40,12 @@ function mapPaths(files: readonly SharedFile[]): Map<string, SharedFile> {
   return byPath
 }
 
-const LEADS_SOMEWHERE = /^(?:https?:|mailto:)/i
-const HAS_LOCAL_LINK = /<a href="(?!https?:|mailto:)/i
+const LEADS_SOMEWHERE = /^(?:https?:|mailto:|data:)/i
+const NAMES_THIS_MACHINE = /<(?:a href|img src)="(?!https?:|mailto:|data:)/i
 
-/** The HTML of a reply with a card wherever it names one of the files. A link to a file that stays here becomes plain words. */
+/** The HTML of a reply with a card wherever it names one of the files. Links and pictures that only this machine has become plain words. */
 export function decorateShareMarkdownWithLocalFiles(markup: string, files: readonly SharedFile[]): string {
-  if (files.length === 0 && !HAS_LOCAL_LINK.test(markup)) return markup
+  if (files.length === 0 && !NAMES_THIS_MACHINE.test(markup)) return markup
   const content = parse(markup)
   const byPath = mapPaths(files)
   const drawFile = (file: SharedFile, block = false) => parse(buildShareInlineLocalFileHtml(file, { block }).markup)
@@ -56,6 +56,7 @@ export function decorateShareMarkdownWithLocalFiles(markup: string, files: reado
     if (file) link.replaceWith(drawFile(file))
     else if (!LEADS_SOMEWHERE.test(target)) link.replaceWith(...link.childNodes)
   }
+  for (const image of content.querySelectorAll('img')) if (!LEADS_SOMEWHERE.test(image.getAttribute('src') ?? '')) image.replaceWith(image.alt)
   for (const code of content.querySelectorAll('code')) {
     const file = byPath.get(trimShareLocalFilePathCandidate(code.textContent))
     const block = code.parentElement?.matches('pre') ? code.parentElement : undefined

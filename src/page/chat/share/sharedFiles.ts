@@ -49,8 +49,8 @@ const isWorkspaceRelativePath = (path: string, workspacePath: string) =>
   isLocalAbsolutePath(workspacePath.trim()) && !/^(?:[~/\\]|[a-z]:)/i.test(path) && /(?:^|[\\/])createContent(?:[\\/]|$)/i.test(path)
 const isSupportedReference = (path: string, workspacePath: string) => isLocalAbsolutePath(path) || /^~[\\/]/.test(path) || isWorkspaceRelativePath(path, workspacePath)
 
-/** A lead, then a path that ends where the first of these endings ends a word. No path is longer than a system allows. */
-const REFERENCE = /(^|[\s"'`(<【（:：])((?:~[\\/]|\/(?!\/)|[a-z]:[\\/]|createContent[\\/])[^\n`"'<>|]{1,1024}?\.(?:md|markdown|mdx|xlsx|xls|docx|pdf)\b)/gim
+/** A lead, then a path that ends where the first of these endings ends a word. Longer ones are no paths, and would cost their length squared. */
+const REFERENCE = /(^|[\s"'`(<【（:：])((?:~[\\/]|\/(?!\/)|[a-z]:[\\/]|createContent[\\/])[^\n`"'<>|]{1,512}?\.(?:md|markdown|mdx|xlsx|xls|docx|pdf)\b)/gim
 
 /** The documents that a reply names, each once, as it wrote them. */
 export function extractSupportedLocalShareFileReferences(text: string, workspacePath: string): string[] {

@@ -50,7 +50,7 @@ describe('cards', () => {
 
   it('leaves no link that leads to this machine', () => {
     expect(draw('<p><a href="/home/u/other.html">页面</a> <a href="https://x.example">网页</a></p>').textContent).toBe('页面 网页')
-    expect(decorateShareMarkdownWithLocalFiles('<p><a href="createContent/a.html">页面</a></p>', [])).toBe('<p>页面</p>')
+    expect(decorateShareMarkdownWithLocalFiles('<p><a href="createContent/a.html">页面</a><img src="/api/chat/media/outgoing/1" alt="图"></p>', [])).toBe('<p>页面图</p>')
   })
 })
 
@@ -99,6 +99,7 @@ describe('publishing', () => {
 
   it('uploads each document once, and goes on without those that fail', async () => {
     const link = await share(reply('/w/a.pdf 与 /w/broken.pdf'), reply('`/w/a.pdf` 和 /w/gone.pdf'), normalizeGatewayMessage({ id: 'q', role: 'user', content: '/w/mine.pdf' }))
+    expect(link?.missingFiles).toBe(1)
     expect(link?.url).toMatch(/^https:\/\/share\.example\/share\/.*\.html\?v=1$/)
     expect(upload.mock.calls.map(([{ targetPath }]) => targetPath)).toEqual(['/w/a.pdf', '/w/broken.pdf'])
     expect(ask).not.toHaveBeenCalled()

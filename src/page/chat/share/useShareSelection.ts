@@ -84,6 +84,7 @@ export function useShareSelection({ messages, agent }: { messages: () => readonl
       if (!await writeClipboardText(link.url)) throw new Error('复制链接失败')
       if (isStillCurrent()) cancelShareMode()
       toast.success('已成功复制分享链接')
+      if (link.missingFiles > 0) toast.warning(`${link.missingFiles} 个文件未能上传，分享页上只有它们的路径`)
     } catch (error) {
       if (!isGone) toast.error(describeFailure(error, '复制链接失败'))
     } finally {
