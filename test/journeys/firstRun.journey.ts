@@ -39,8 +39,12 @@ it('a newcomer takes a name and a face, meets six colleagues, and finds them aga
   const notice = page.getByRole('dialog', { name: '使用须知' })
   await notice.waitFor()
   await picture('usage-notice')
-  for (const item of await notice.getByRole('checkbox').all()) await item.check({ force: true })
+  // The keyboard stays inside, and no key closes it.
+  await page.keyboard.press('Shift+Tab')
+  await page.keyboard.press('Space')
   await page.keyboard.press('Escape')
+  expect(await notice.getByRole('checkbox', { name: '数字计算' }).isChecked()).toBe(true)
+  for (const item of await notice.getByRole('checkbox').all()) await item.check({ force: true })
   await notice.getByRole('button', { name: '我已阅读并同意' }).click()
   await notice.waitFor({ state: 'detached' })
   await picture('first-day')

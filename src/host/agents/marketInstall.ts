@@ -7,10 +7,12 @@ import { agentEntryPath, captureConfigEntries, loadDiriDuzuRuntimeConfig, update
 import { firstTextOf, readSection, recordsOf, textOf, type JsonRecord } from '../config/values.ts'
 import { clientPaths, ensureDirSync, ensureDiriDuzuHome } from '../core/clientHome.ts'
 import { downloadFile } from '../core/download.ts'
+import { ignoreFailure } from '../core/failures.ts'
 import { resolveRuntimeApiKey } from '../core/homeAuth.ts'
 import { machine } from '../core/machine.ts'
 import { expandUserHomePath, isPathInsideOrEqual, sameRealPath } from '../core/paths.ts'
 import { removeTree } from '../core/removeTree.ts'
+import { steps as hostSteps } from '../core/steps.ts'
 import { runInThread } from '../core/threads.ts'
 import { runInstall, type InstallSteps } from '../core/installTransaction.ts'
 import { inAgentFolderTurn, listPreservedRoots } from './agentFolders.ts'
@@ -200,9 +202,10 @@ export async function installAgentPackageArchive(zipPath: string, request: Packa
   ensureDiriDuzuHome()
   if (textOf(zipPath) === '') throw new Error('缺少智能体安装包文件')
   const packed = await readAgentPackageManifestFromZip(zipPath)
-  return inAgentFolderTurn(() => runInstall(async (steps) => {
+  let removeChannelState = () => {}
+  const installed = await inAgentFolderTurn(() => runInstall(async (steps) => {
     const target = request.preserveAgentState === true ? findUpdateTarget(request) : planNewPlace(packed, request)
-    const { agentId, workspace, agentDir, isUpdate } = target
+    const { agentId, workspace, agentDir, isUpdate, earlier } = target
     if (!isUpdate) refuseTakenPlace(target)
     ensureDirSync(path.dirname(workspace))
     const fresh = steps.prepareBeside(workspace)
@@ -211,10 +214,13 @@ export async function installAgentPackageArchive(zipPath: string, request: Packa
 
     await putInPlace(steps, target, fresh)
     steps.createFolder(agentDir)
+    if (earlier) removeChannelState = hostSteps.prepareChannelStateRemoval(earlier.agentId)
     register(steps, target, packed, textOf(request.icon))
     invalidateSkillCaches()
     return { agentId, workspace, marketState, preservedAgentState: isUpdate }
   }))
+  ignoreFailure(removeChannelState)
+  return installed
 }
 
 /** Installs an agent of the market, or brings an installed one up to date. */

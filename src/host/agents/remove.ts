@@ -107,10 +107,10 @@ function readAgentPlaces(agentId: string): KnownPlaces {
   return { workspace: firstTextOf(record?.workspace, entry?.workspace), agentDir: firstTextOf(record?.agentDir, entry?.agentDir) }
 }
 
-async function cleanUp(agentId: string, places: KnownPlaces): Promise<AgentRecord[]> {
+async function cleanUp(agentId: string, places: KnownPlaces, removeChannelState: () => void): Promise<AgentRecord[]> {
   pruneAgentRuntimeConfig(agentId)
+  removeChannelState()
   await pruneAgentLocalArtifacts(agentId, places)
-  await steps.removeChannelStateForAgent(agentId)
   const agents = updateCachedAgentList((known) => known.filter(({ id }) => id !== agentId))
   steps.invalidateAgentChatCache(agentId)
   return agents ?? buildAgentRecordsFromRuntimeConfig()
@@ -135,6 +135,7 @@ export async function deleteAgent(agentId: unknown): Promise<DeletedAgent> {
 
 async function deleteNow(id: string): Promise<DeletedAgent> {
   const places = readAgentPlaces(id)
+  const removeChannelState = steps.prepareChannelStateRemoval(id)
   try {
     await pauseScheduledTasksForAgent(id)
     const { answer } = await writeAgent({
@@ -145,10 +146,10 @@ async function deleteNow(id: string): Promise<DeletedAgent> {
       reconciled: { agentId: id, reconciled: true },
       runCommand: () => runJsonCommandSilent('diriduzu', ['agents', 'delete', id, '--force', '--json']),
     })
-    return { result: answer, agentId: id, agents: await cleanUp(id, places) }
+    return { result: answer, agentId: id, agents: await cleanUp(id, places, removeChannelState) }
   } catch (error) {
     const message = messageOf(error)
     if (!NOT_FOUND.test(message)) throw new Error(extractMeaningfulDiriDuzuErrorMessage(message) || '删除失败', { cause: error })
-    return { result: null, agentId: id, alreadyMissing: true, warning: '智能体在 DiriDuzu 中已不存在，已自动清理本地残留。', agents: await cleanUp(id, places) }
+    return { result: null, agentId: id, alreadyMissing: true, warning: '智能体在 DiriDuzu 中已不存在，已自动清理本地残留。', agents: await cleanUp(id, places, removeChannelState) }
   }
 }

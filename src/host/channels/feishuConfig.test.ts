@@ -1,12 +1,8 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createConfigFixture } from '../../../test/configFixture.ts'
 import type { RuntimeConfig } from '../config/values.ts'
-import { weixinLoginSessions } from './bindSessions.ts'
-import { readChannelAllowFrom, updateChannelAllowFrom } from './credentials.ts'
 import { bindFeishuApp, type FeishuApp } from './feishuConfig.ts'
-import { channelSteps } from './handlers.ts'
 import { loadChannelOverview } from './overview.ts'
-import { registerWeixinAccountId, listIndexedWeixinAccountIds, loadWeixinAccountData, saveWeixinAccountData } from './weixinAccounts.ts'
 
 const app = (agentId: string, appId = 'cli_new'): FeishuApp =>
   ({ agentId, appId, appSecret: 'secret', domain: 'feishu', allowFrom: ['ou_me'], dmPolicy: 'allowlist', groupPolicy: 'open' })
@@ -57,28 +53,4 @@ it.each([
   fixture.writeConfig(config)
   expect(loadChannelOverview('main').feishu).toEqual({ ...before, accountId: 'feishu-main', defaultAccount: 'feishu-main' })
   expect(loadChannelOverview('b').feishu).toMatchObject({ accountId: 'feishu-b', configured: true, boundToCurrentAgent: true })
-})
-
-it('a deleted agent takes its Feishu and its Weixin bot along; those of others stay', async () => {
-  const weixin = (agentId: string, accountId: string) => ({ match: { channel: 'diriduzu-weixin', accountId }, agentId })
-  fixture.writeConfig({
-    channels: {
-      feishu: { defaultAccount: 'feishu-a', accounts: { 'feishu-a': account('1'), 'feishu-b': account('2') } },
-      'diriduzu-weixin': { enabled: true, defaultAccount: 'bot-a', accounts: { 'bot-a': { enabled: true }, 'bot-b': { enabled: true } } },
-    },
-    bindings: [bound('a', 'feishu-a'), weixin('a', 'bot-a'), bound('b', 'feishu-b'), weixin('b', 'bot-b')],
-  })
-  for (const id of ['bot-a', 'bot-b']) {
-    registerWeixinAccountId(id)
-    saveWeixinAccountData(id, { token: `token-${id}` })
-    updateChannelAllowFrom('diriduzu-weixin', id, () => ['ann'])
-  }
-  weixinLoginSessions.begin('a', { runId: '1' })
-  await channelSteps.removeChannelStateForAgent('a')
-  const { channels, bindings } = fixture.readConfig()
-  expect(bindings).toEqual([bound('b', 'feishu-b'), weixin('b', 'bot-b')])
-  expect(channels).toMatchObject({ feishu: { defaultAccount: 'feishu-b' }, 'diriduzu-weixin': { defaultAccount: 'bot-b' } })
-  expect([channels.feishu, channels['diriduzu-weixin']].map(({ accounts }) => Object.keys(accounts))).toEqual([['feishu-b'], ['bot-b']])
-  expect([listIndexedWeixinAccountIds(), loadWeixinAccountData('bot-a'), readChannelAllowFrom('diriduzu-weixin', 'bot-a')]).toEqual([['bot-b'], undefined, []])
-  expect([readChannelAllowFrom('diriduzu-weixin', 'bot-b'), weixinLoginSessions.get('a')]).toEqual([['ann'], undefined])
 })

@@ -16,7 +16,7 @@ import { ensureDiriDuzuPluginRegistryReady, refreshDiriDuzuPluginRegistry } from
 import { hydrateBundledDiriDuzuMessagingPlugins } from './pluginSeed.ts'
 import { resolveBoundWeixinAccountId } from './weixinAccounts.ts'
 import { removeWeixinChannelStateForAgent } from './weixinBinding.ts'
-import { migrateWeixinChannelAccountRuntimeConfigIfNeeded } from './weixinConfig.ts'
+import { listWeixinAccountIdsOf, migrateWeixinChannelAccountRuntimeConfigIfNeeded } from './weixinConfig.ts'
 import { startWeixinQrBinding } from './weixinLogin.ts'
 
 /** Drops a QR code that never led to a bot. The record of a bound agent stays. */
@@ -61,8 +61,11 @@ export const channelSteps = {
   forgetChannelBindingSessions,
   migrateBundledFeishuPluginConfigIfNeeded,
   reportMissingMessagingChannels,
-  async removeChannelStateForAgent(agentId) {
-    removeFeishuChannelStateForAgent(agentId)
-    removeWeixinChannelStateForAgent(agentId)
+  prepareChannelStateRemoval(agentId) {
+    const weixinAccountIds = listWeixinAccountIdsOf(loadDiriDuzuRuntimeConfig(), agentId)
+    return () => {
+      removeFeishuChannelStateForAgent(agentId)
+      removeWeixinChannelStateForAgent(agentId, weixinAccountIds)
+    }
   },
 } satisfies Partial<Steps>

@@ -57,14 +57,6 @@ it('a copy that was cut off leaves the old package, and nothing beside it', asyn
   expect(listManaged()).toEqual(['line/package.json'])
 })
 
-it('copies the plugins after what they need, so that they tell whether a pass came to its end', async () => {
-  writeSeed()
-  const copy = vi.spyOn(fs.promises, 'cp')
-  await copyNodeModulesContentsIntoManagedNpm(seed())
-  expect(copy.mock.calls.map(([from]) => path.basename(String(from)))).toEqual(['line', 'feishu'])
-  copy.mockRestore()
-})
-
 it('on Windows goes file by file, takes only what runs of a dependency, and lets the Feishu manifest differ', async () => {
   writeSeed()
   useMachine({ platform: 'win32' })

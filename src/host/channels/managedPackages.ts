@@ -100,9 +100,6 @@ function shouldSkipManagedNpmPackageCopy(source: string, target: string, package
 const shouldCopyManagedNpmSeedFile = (packageName: string, file: string) =>
   isBundledMessagingPluginPackageName(packageName) || /\.(?:js|cjs|mjs|json)$/i.test(file)
 
-/** Sorts those to the end that tell whether everything else is there. */
-const lastWhere = (isLast: (name: string) => boolean) => (one: string, other: string) => Number(isLast(one)) - Number(isLast(other))
-
 /** Windows keeps open files from being replaced with their folder, so each goes over its old self, and only when it differs. */
 async function copyManagedNpmPackageTreeManually(source: string, target: string, packageName: string): Promise<void> {
   const folders = ['']
@@ -116,7 +113,7 @@ async function copyManagedNpmPackageTreeManually(source: string, target: string,
     }
   }
   // A package counts as there by its manifest, which comes last: a copy that was cut off is made anew.
-  for (const relative of files.sort(lastWhere((file) => file === 'package.json'))) {
+  for (const relative of files.sort((one, other) => Number(one === 'package.json') - Number(other === 'package.json'))) {
     try {
       const hash = hashFileIfExists(path.join(source, relative))
       if (hash !== '' && hash === hashFileIfExists(path.join(target, relative))) continue
@@ -169,8 +166,7 @@ export async function copyNodeModulesContentsIntoManagedNpm(sourceRoot: string, 
   const modules = path.join(sourceRoot, 'node_modules')
   if (!fs.existsSync(modules)) throw new Error(`插件种子缺少 node_modules：${modules}`)
   let copied = 0
-  // The plugins come last: they tell whether all is there, also after a pass that was cut off.
-  for (const packageName of listPackages(modules).sort(lastWhere(isBundledMessagingPluginPackageName))) {
+  for (const packageName of listPackages(modules)) {
     const source = path.join(modules, ...packageName.split('/'))
     const target = resolveManagedNpmPackageDir(packageName)
     await fs.promises.mkdir(path.dirname(target), { recursive: true })

@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createGatewayClientFixture } from '../../../test/gatewayClientFixture.ts'
 import { clientPaths, resolveBundledResourcePath } from '../core/clientHome.ts'
 import { DIRIDUZU_BUNDLED_MESSAGING_PLUGINS } from '../runtime/pluginInstallRegistry.ts'
@@ -71,6 +71,24 @@ it('what a pass may not do yet, the next one does; what went missing comes back'
   fs.rmSync(index)
   expect(await hydrate(true)).toMatchObject({ hydrated: true, registryRefreshed: true })
   expect(fs.existsSync(index)).toBe(true)
+})
+
+it('a pass that was cut off between copying and editing is made up for', async () => {
+  await hydrateBundledDiriDuzuMessagingPlugins()
+  const folder = path.join(clientPaths().DIRIDUZU_NPM_MODULES_DIR, '@diriduzu', 'feishu')
+  const index = path.join(folder, 'index.js')
+  const edited = fs.readFileSync(index, 'utf8')
+  fs.rmSync(index)
+  const { readdirSync } = fs
+  const reading = vi.spyOn(fs, 'readdirSync').mockImplementation(((place: string, options: object) => {
+    if (place === folder) throw new Error('killed')
+    return readdirSync(place, options)
+  }) as typeof fs.readdirSync)
+  await expect(hydrateBundledDiriDuzuMessagingPlugins()).rejects.toThrow('killed')
+  reading.mockRestore()
+  expect(fs.readFileSync(index, 'utf8')).not.toBe(edited)
+  await hydrateBundledDiriDuzuMessagingPlugins()
+  expect(fs.readFileSync(index, 'utf8')).toBe(edited)
 })
 
 it('the gateway\'s command line serves when its modules do not', async () => {

@@ -52,6 +52,8 @@ async function hydrate({ reason: givenReason = '', refreshRegistry = true }: Hyd
   let copiedPackages = 0
   const mustCopy = isNewSeed || packageNames.some((name) => !ready.has(name))
   if (mustCopy) {
+    // The plugins count as ready before everything is done. A pass that is cut off begins anew without this mark.
+    if (!isNewSeed) writeJsonFileWithTrailingNewline(DIRIDUZU_PLUGIN_SEED_STATE_PATH, { ...previous as object, fingerprint: '' })
     copiedPackages = await copyNodeModulesContentsIntoManagedNpm(path.join(seed.root, 'npm'), { skipPackageNames: ready })
     log(`hydrated bundled messaging plugin seed packages=${copiedPackages} skippedReady=${ready.size} reason=${reason}`)
   }

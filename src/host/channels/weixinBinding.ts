@@ -90,8 +90,8 @@ export function findOnlyWeixinAccount(accountIds: readonly string[]): string {
 export const accountIdOf = (answer: WeixinQrStatus): string => (answer.accountId === '' ? '' : normalizeWeixinAccountId(answer.accountId))
 
 /** A deleted agent's bot must not answer in another agent's name. */
-export function removeWeixinChannelStateForAgent(agentId: string): void {
+export function removeWeixinChannelStateForAgent(agentId: string, accountIds: readonly string[]): void {
   weixinLoginSessions.clear(agentId)
-  const { result: accountIds } = updateRuntimeConfig((config) => unbindWeixinAgent(config, agentId))
-  forgetWeixinAccounts(accountIds)
+  const { result: unboundIds } = updateRuntimeConfig((config) => unbindWeixinAgent(config, agentId, accountIds))
+  forgetWeixinAccounts(unboundIds)
 }

@@ -40,14 +40,21 @@ export function bindWeixinAccount(config: RuntimeConfig, agentId: string, accoun
   applyWeixinChannelAccountConfig(config, accountId, { replacedAccountIds, touch: true })
 }
 
-/** Takes an agent's Weixin bots out, in place. Answers their accounts. */
-export function unbindWeixinAgent(config: RuntimeConfig, agentId: string): string[] {
+export const listWeixinAccountIdsOf = (config: RuntimeConfig, agentId: string): string[] => bindingsOf(config).map(readBinding)
+  .filter((binding) => binding.channelId === WEIXIN_CHANNEL_ID && binding.agentId === agentId && binding.accountId !== '')
+  .map(({ accountId }) => normalizeWeixinAccountId(accountId))
+
+/** Takes these bots of an agent out, in place, but for those that another agent has by now. Answers the accounts that went. */
+export function unbindWeixinAgent(config: RuntimeConfig, agentId: string, formerAccountIds: readonly string[]): string[] {
   const edit = createEdit()
-  const isOwn = (binding: ReturnType<typeof readBinding>) => binding.channelId === WEIXIN_CHANNEL_ID && binding.agentId === agentId
-  const accountIds = bindingsOf(config).map(readBinding).filter(isOwn).map(({ accountId }) => accountId).filter((id) => id !== '')
-    .map(normalizeWeixinAccountId)
+  if (Array.isArray(config.bindings)) {
+    config.bindings = bindingsOf(config).filter((entry) => {
+      const binding = readBinding(entry)
+      return binding.channelId !== WEIXIN_CHANNEL_ID || binding.agentId !== agentId
+    })
+  }
+  const accountIds = formerAccountIds.filter((accountId) => !bindingsOf(config).map(readBinding).some(isWeixinBindingOf([accountId])))
   if (accountIds.length === 0) return []
-  config.bindings = bindingsOf(config).filter((binding) => !isOwn(readBinding(binding)))
   const channel = edit.section(config, 'channels', WEIXIN_CHANNEL_ID)
   const accounts = edit.section(channel, 'accounts')
   for (const accountId of accountIds) edit.remove(accounts, accountId)

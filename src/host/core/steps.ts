@@ -12,7 +12,8 @@ export type Steps = {
   hasActiveMessagingChannelBindingSession(): boolean
   forgetChannelBindingSessions(): void
   migrateBundledFeishuPluginConfigIfNeeded(): boolean
-  removeChannelStateForAgent(agentId: string): Promise<unknown>
+  /** Taken before an agent goes, because its bindings, which tell its bots, go with it. The answer removes what those bots have. */
+  prepareChannelStateRemoval(agentId: string): () => void
   /** Looks after a start whether every bot came up, and tells the log when one did not. Nobody waits for it. */
   reportMissingMessagingChannels(timeoutMs: number): Promise<void>
   // host/desktop: the connection to the user's own browser, the server of HTML previews, the macOS update presenter
@@ -42,7 +43,7 @@ export const steps: Steps = {
   hasActiveMessagingChannelBindingSession: () => false,
   forgetChannelBindingSessions: () => {},
   migrateBundledFeishuPluginConfigIfNeeded: () => false,
-  removeChannelStateForAgent: async () => undefined,
+  prepareChannelStateRemoval: () => () => {},
   reportMissingMessagingChannels: async () => {},
   stopBrowserConnection: () => {},
   closePreviewServer: () => {},

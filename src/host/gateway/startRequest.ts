@@ -9,7 +9,7 @@ import { repairDiriDuzuRuntimeConfigVersionMeta } from '../config/runtimeConfig.
 import { clientPaths } from '../core/clientHome.ts'
 import { logLine, type LogStream } from '../core/launcherLog.ts'
 import { isMac, isWindows, machine, pathRulesOf } from '../core/machine.ts'
-import { messageOf } from '../core/failures.ts'
+import { ignoreFailure, messageOf } from '../core/failures.ts'
 import { shellIfAny } from '../core/shellAccess.ts'
 import { steps } from '../core/steps.ts'
 import { invalidateDetectEnvCache } from '../core/reportCache.ts'
@@ -23,6 +23,7 @@ import {
 } from './consoleAddress.ts'
 import { isGatewayControlRpcConnected, requestGatewayControlRpc } from './controlConnection.ts'
 import { logToFile, yesNo } from './fileLog.ts'
+import { noteServedAccount, servesAnotherAccount } from './servedAccount.ts'
 import { answerPortConflict, findForeignPortHolder, moveGateway } from './portConflict.ts'
 import { announceConsoleAddress, startPosixManagedGatewayRun } from './posixRun.ts'
 import { checkHttpServiceAccessible, isOwnGatewaysAnswer, probeGatewayControlRpcReady, probeGatewayHandshake } from './probes.ts'
@@ -75,10 +76,11 @@ async function runStart(reason: string, port: unknown): Promise<GatewayStartAnsw
   try {
     if (port !== undefined) moveGateway(port)
     logFile(`requested reason=${shownReason} currentDashboardUrl=${toLoggedAddress(currentDashboardUrl()) || '<none>'}`)
-    const reused = await reuseHealthyGatewayForLauncherStart() ?? await reuseRecentStart(shownReason)
+    const reused = servesAnotherAccount() ? undefined : await reuseHealthyGatewayForLauncherStart() ?? await reuseRecentStart(shownReason)
     if (reused) return reused
     const answer = await prepareAndStart(reason)
     if (answer.success) {
+      if (!answer.alreadyRunning) ignoreFailure(noteServedAccount)
       logSuccess(shownReason, answer)
       void steps.reportMissingMessagingChannels(answer.alreadyRunning ? 45_000 : 90_000)
     } else {
@@ -224,6 +226,10 @@ const isDevelopmentRun = () => shellIfAny()?.app.isPackaged === false
 /** Answers when the gateway there can stay; otherwise it is cleared away and the start goes on. */
 async function decideOnOccupiedPort({ steps, info, env }: Start): Promise<GatewayStartAnswer | undefined> {
   const probe = await steps.probeConfiguredGateway('复用现有 Gateway')
+  if (probe.success && servesAnotherAccount()) {
+    await steps.cleanupStaleGateway('登录账号已变更，Gateway 需以当前账号重新启动')
+    return undefined
+  }
   if (probe.success) {
     const address = toLoggedAddress(currentDashboardUrl() || updateCurrentDashboardUrl(deriveDefaultDashboardUrl(), { announce: false }))
     const control = await probeGatewayControlRpcReady(5000)

@@ -34,10 +34,10 @@ it.each([
   expect(router.currentRoute.value.fullPath).toBe(end)
 })
 
-it('signs out after a client update and says so, once', async () => {
+it.each(['/', '/setup'])('signs out after a client update and says so, once, at %s', async (start) => {
   useUserStore().$patch({ token: 't', appVersion: '0.9' })
   const router = createPageRouter(createMemoryHistory())
-  await router.push('/setup')
+  await router.push(start)
   expect(router.currentRoute.value.fullPath).toBe('/?reason=app-updated')
   await router.push('/')
   expect(router.currentRoute.value.fullPath).toBe('/')

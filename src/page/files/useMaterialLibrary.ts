@@ -6,7 +6,8 @@ import { readRecord, readText } from '#shared/values.ts'
 import { describeFailure, toast } from '../look/toast.ts'
 import type { UploadOptions } from '../service/ossUpload.ts'
 import {
-  createMaterialGroup, deleteMaterial, deleteMaterialGroup, fetchMaterialGroups, fetchMaterialList, renameMaterialGroup, updateMaterial, uploadMaterial,
+  createMaterialGroup, deleteMaterial, deleteMaterialGroup, fetchMaterialGroups, fetchMaterialList, renameMaterialGroup,
+  updateMaterial, uploadMaterial,
 } from './materialClient.ts'
 import type { Material, MaterialGroup, MaterialPage } from './materialClient.ts'
 
@@ -59,14 +60,14 @@ export function useMaterialLibrary(onChanged: () => void) {
   const reload = (pageNum?: number) => Promise.all([loadGroups(), loadMaterials(pageNum)])
 
   /** True when it was done; the user hears either way. */
-  async function act(run: () => Promise<unknown>, done: string, failed: string): Promise<boolean> {
+  async function act(run: () => Promise<unknown>, done: string, failed: string, signal?: AbortSignal): Promise<boolean> {
     try {
       await run()
       onChanged()
       toast.success(done)
       return true
     } catch (error) {
-      toast.error(describeFailure(error, failed))
+      if (!signal?.aborted) toast.error(describeFailure(error, failed))
       return false
     }
   }
@@ -96,7 +97,7 @@ export function useMaterialLibrary(onChanged: () => void) {
           throw new Error(`${file.name || '素材'}：${describeFailure(error, '上传失败')}`)
         })
         await reload(1)
-      }, '素材上传成功', '上传失败')
+      }, '素材上传成功', '上传失败', leaving.signal)
     } finally {
       uploading.value = false
     }

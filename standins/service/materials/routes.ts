@@ -78,7 +78,7 @@ export function seedMaterials(world: World, user: User): void {
   const group = groupsOf(world, user)[0]!
   const people = groups(world).put({ id: world.store.nextId(), userId: user.id, name: '门店人物', isDefault: false, sort: 1 })
   const own = [
-    ...PEOPLE.map((name, index) => ({ name: `${name}.png`, groupId: people.id, assetType: 'Image', file: `avatars/material-${index}.svg` })),
+    ...PEOPLE.map((name, index) => ({ name: `${name}.svg`, groupId: people.id, assetType: 'Image', file: `avatars/material-${index}.svg` })),
     { name: '怎样开始.webm', groupId: group.id, assetType: 'Video', file: 'videos/tutorial.webm' },
   ]
   for (const [index, { file, ...material }] of own.entries()) {

@@ -8,17 +8,22 @@ import type { SharedFile } from './sharedFiles.ts'
 import { drawFileIcon, SHARE_LOCAL_FILE_ACTION_ICON_URLS } from './sharedIcons.ts'
 
 const drawCard = ({ name, meta }: SharedFile, action: keyof typeof SHARE_LOCAL_FILE_ACTION_ICON_URLS, label: string) => html`
-<span class="share-inline-local-file__icon-wrap"><img class="share-inline-local-file-icon" src="${drawFileIcon(name)}" alt="${name}" loading="lazy"></span>
-<span class="share-inline-local-file__copy"><strong class="share-inline-local-file__name">${name}</strong><span class="share-inline-local-file__meta">${meta}</span></span>
-<span class="share-inline-local-file__action" aria-hidden="true"><img class="share-inline-local-file__action-icon" src="${SHARE_LOCAL_FILE_ACTION_ICON_URLS[action]}" alt="${label}" loading="lazy"></span>`
+<span class="share-inline-local-file__icon-wrap">
+<img class="share-inline-local-file-icon" src="${drawFileIcon(name)}" alt="${name}" loading="lazy"></span>
+<span class="share-inline-local-file__copy">
+<strong class="share-inline-local-file__name">${name}</strong><span class="share-inline-local-file__meta">${meta}</span></span>
+<span class="share-inline-local-file__action" aria-hidden="true">
+<img class="share-inline-local-file__action-icon" src="${SHARE_LOCAL_FILE_ACTION_ICON_URLS[action]}" alt="${label}" loading="lazy"></span>`
 
 /** `block`: on a line of its own. A document that the page can show opens there, any other one by its address. */
 export function buildShareInlineLocalFileHtml(file: SharedFile, { block = false } = {}): Markup {
   const { name, url, previewId } = file
   const style = `share-inline-local-file${block ? ' is-block' : ''}`
   return previewId
-    ? html`<button type="button" class="${style} is-previewable" data-share-preview-id="${previewId}" title="${name}" aria-label="${name}">${drawCard(file, 'preview', '点击预览')}</button>`
-    : html`<a class="${style}" href="${url}" target="_blank" rel="noopener noreferrer" title="${name}" aria-label="${name}">${drawCard(file, 'download', '点击打开')}</a>`
+    ? html`<button type="button" class="${style} is-previewable" data-share-preview-id="${previewId}" title="${name}" aria-label="${name}">${
+      drawCard(file, 'preview', '点击预览')}</button>`
+    : html`<a class="${style}" href="${url}" target="_blank" rel="noopener noreferrer" title="${name}" aria-label="${name}">${
+      drawCard(file, 'download', '点击打开')}</a>`
 }
 
 function parse(markup: string): DocumentFragment {
@@ -40,12 +45,12 @@ function mapPaths(files: readonly SharedFile[]): Map<string, SharedFile> {
   return byPath
 }
 
-const LEADS_SOMEWHERE = /^(?:https?:|mailto:)/i
-const HAS_LOCAL_LINK = /<a href="(?!https?:|mailto:)/i
+const LEADS_SOMEWHERE = /^(?:https?:|mailto:|data:)/i
+const NAMES_THIS_MACHINE = /<(?:a href|img src)="(?!https?:|mailto:|data:)/i
 
-/** The HTML of a reply with a card wherever it names one of the files. A link to a file that stays here becomes plain words. */
+/** The HTML of a reply with a card wherever it names one of the files. Links and pictures that only this machine has become plain words. */
 export function decorateShareMarkdownWithLocalFiles(markup: string, files: readonly SharedFile[]): string {
-  if (files.length === 0 && !HAS_LOCAL_LINK.test(markup)) return markup
+  if (files.length === 0 && !NAMES_THIS_MACHINE.test(markup)) return markup
   const content = parse(markup)
   const byPath = mapPaths(files)
   const drawFile = (file: SharedFile, block = false) => parse(buildShareInlineLocalFileHtml(file, { block }).markup)
@@ -56,6 +61,7 @@ export function decorateShareMarkdownWithLocalFiles(markup: string, files: reado
     if (file) link.replaceWith(drawFile(file))
     else if (!LEADS_SOMEWHERE.test(target)) link.replaceWith(...link.childNodes)
   }
+  for (const image of content.querySelectorAll('img')) if (!LEADS_SOMEWHERE.test(image.getAttribute('src') ?? '')) image.replaceWith(image.alt)
   for (const code of content.querySelectorAll('code')) {
     const file = byPath.get(trimShareLocalFilePathCandidate(code.textContent))
     const block = code.parentElement?.matches('pre') ? code.parentElement : undefined

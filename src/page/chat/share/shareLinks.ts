@@ -15,7 +15,7 @@ import { deriveShareTitle } from './shareSelection.ts'
 
 const SHARE_SCENE = 'CONVERSATION_SHARE'
 const PAGE_UPLOAD_TIMEOUT_MS = 45_000
-export interface ShareLink { url: string; title: string }
+export interface ShareLink { url: string }
 
 // ── Documents that replies name ────────────────────────────────────────────
 
@@ -50,42 +50,50 @@ async function chooseReferences(references: readonly string[], workspacePath: st
   return isAllowed === undefined ? undefined : found.filter(({ isInWorkspace }) => isInWorkspace || isAllowed).map(({ reference }) => reference)
 }
 
+interface PreparedMessages { messages: readonly SharedMessage[]; missingFiles: number }
+
 /** The messages with the documents that their replies name; all are uploaded at once, each once. */
-async function prepareConversationShareMessages(messages: readonly ChatRow[], workspacePath: string): Promise<readonly SharedMessage[] | undefined> {
-  const named = messages.map((message) => (message.role === 'assistant' ? extractSupportedLocalShareFileReferences(readDisplayText(message).text, workspacePath) : []))
+async function prepareConversationShareMessages(messages: readonly ChatRow[], workspacePath: string): Promise<PreparedMessages | undefined> {
+  const named = messages.map((message) =>
+    (message.role === 'assistant' ? extractSupportedLocalShareFileReferences(readDisplayText(message).text, workspacePath) : []))
   const byKey = new Map(named.flat().map((reference) => [buildShareLocalFileCacheKey(reference), reference]))
-  if (byKey.size === 0 || !launcher().uploadLocalShareFile) return messages
+  if (byKey.size === 0 || !launcher().uploadLocalShareFile) return { messages, missingFiles: 0 }
   const chosen = await chooseReferences([...byKey.values()], workspacePath)
   if (!chosen) return undefined
   const files = new Map(await Promise.all(chosen.map(async (reference) =>
     [buildShareLocalFileCacheKey(reference), await uploadLocalShareFileReference(reference, workspacePath).catch(warn(reference))] as const)))
-  return messages.map((message, index) => ({
-    ...message, shareLocalFiles: named[index]!.flatMap((reference) => files.get(buildShareLocalFileCacheKey(reference)) ?? []),
-  }))
+  return {
+    messages: messages.map((message, index) => ({
+      ...message, shareLocalFiles: named[index]!.flatMap((reference) => files.get(buildShareLocalFileCacheKey(reference)) ?? []),
+    })),
+    missingFiles: [...files.values()].filter((file) => !file).length,
+  }
 }
 
 // ── The page ───────────────────────────────────────────────────────────────
 
-async function uploadShareHtml(page: string, title: string, fileStem: string): Promise<ShareLink> {
+async function uploadShareHtml(page: string, fileStem: string): Promise<ShareLink> {
   const file = new File([page], `${fileStem}.html`, { type: 'text/html;charset=utf-8' })
   const { url } = await uploadFileToOss(file, { scene: SHARE_SCENE, fileStem, extension: '.html', timeout: PAGE_UPLOAD_TIMEOUT_MS })
-  return { url: rewriteShareOssUrl(url), title }
+  return { url: rewriteShareOssUrl(url) }
 }
 
-/** Undefined when the user decided against it. */
+/** `missingFiles` could not be uploaded: the page only names them. Undefined when the user decided against it. */
 export async function createConversationShareLink({ messages, agentName, workspacePath }: {
   messages: readonly ChatRow[]
   agentName: string
   workspacePath: string
-}): Promise<ShareLink | undefined> {
+}): Promise<ShareLink & Pick<PreparedMessages, 'missingFiles'> | undefined> {
   const prepared = await prepareConversationShareMessages(messages, workspacePath)
   if (!prepared) return undefined
   const title = deriveShareTitle(messages, `${agentName} 对话分享`)
-  const page = buildConversationShareHtml({ messages: prepared, title, agentName, generatedAt: Date.now() })
-  return uploadShareHtml(page, title, `${agentName || 'conversation'}-${title}`)
+  const page = buildConversationShareHtml({ messages: prepared.messages, title, agentName, generatedAt: Date.now() })
+  return { ...await uploadShareHtml(page, `${agentName || 'conversation'}-${title}`), missingFiles: prepared.missingFiles }
 }
 
-export async function createMarkdownDocumentShareLink({ path, content, title, agentName, generatedAt }: MarkdownDocument & { generatedAt: number }): Promise<ShareLink> {
+export async function createMarkdownDocumentShareLink(
+  { path, content, title, agentName, generatedAt }: MarkdownDocument & { generatedAt: number },
+): Promise<ShareLink> {
   const name = title.trim() || path.trim().split(/[\\/]/).at(-1)!.replace(/(?<=.)\.[^.]*$/, '') || 'markdown-preview'
-  return uploadShareHtml(buildMarkdownDocumentShareHtml({ content, title: name, agentName: agentName.trim(), generatedAt }), name, `${name}-markdown-share`)
+  return uploadShareHtml(buildMarkdownDocumentShareHtml({ content, title: name, agentName: agentName.trim(), generatedAt }), `${name}-markdown-share`)
 }
