@@ -60,6 +60,7 @@ it('each agent keeps its draft and its conversation while another one answers', 
   await page.setViewportSize({ width: 1480, height: 800 })
 
   const workspace = await page.evaluate(async () => {
+    await launcher.agentsCreate!({ displayName: '名字长得一行怎么也放不下的数据分析助手' })
     const { agents } = await launcher.agentsCreate!({ displayName: '小文' })
     return agents.find(({ displayName }: { displayName: string }) => displayName === '小文').workspace as string
   })
@@ -67,6 +68,9 @@ it('each agent keeps its draft and its conversation while another one answers', 
   await page.reload()
 
   const agents = page.getByRole('navigation', { name: '智能体' })
+  // A long name is cut, and pushes nothing out of sight.
+  const { width } = (await agents.boundingBox())!
+  expect((await agents.getByRole('button', { name: '名字长得' }).boundingBox())!.width).toBeLessThanOrEqual(width)
   await machine.tellService('/model-replies', { text: '第一步，看清楚是哪个环节。'.repeat(20), pieceMs: 25 })
   await say(page, '慢慢说')
   await page.getByRole('button', { name: '停止' }).waitFor()

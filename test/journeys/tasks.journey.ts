@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it, onTestFailed } from 'vitest'
-import { createUserMachine, fillInSignIn, type UserMachine } from './client.ts'
+import { createUserMachine, fillInSignIn, killGateway, type UserMachine } from './client.ts'
 
 let machine: UserMachine
 beforeAll(async () => { machine = await createUserMachine() })
@@ -36,6 +36,13 @@ it('plans a task in Beijing time, runs it at once, and finds its result in the c
   await page.getByRole('dialog', { name: '定时任务结果' }).getByText('定时任务：每日经营早报').waitFor()
   await picture('tasks-result')
   await page.keyboard.press('Escape')
+
+  // The gateway dies under the page: it says so, and shows the tasks again as soon as there is one.
+  killGateway()
+  await page.getByRole('button', { name: '刷新' }).click()
+  await page.getByText('任务列表没有刷新').waitFor()
+  await page.getByText('任务列表没有刷新').waitFor({ state: 'detached', timeout: 25_000 })
+  await page.getByRole('button', { name: '查看结果' }).waitFor()
 
   const sync = () => page.evaluate(() => (globalThis as unknown as { launcher: { scheduledTaskSyncResults(): Promise<unknown> } }).launcher.scheduledTaskSyncResults())
   await sync()

@@ -132,6 +132,8 @@ export type SessionAsset = Omit<SessionReferenceAsset, 'size'>
 export interface References {
   readonly chatSessionAssets: Readonly<Ref<readonly SessionAsset[]>>
   readonly chatSessionAssetsLoading: Flag
+  /** Why the list is empty though there may be pictures. */
+  readonly chatSessionAssetsError: Readonly<Ref<string>>
   loadActiveAgentChatSessionAssets(options?: { agentId?: string; force?: boolean; silent?: boolean }): Promise<readonly SessionAsset[] | undefined>
   /** While the panel of references is open the list keeps itself up to date. */
   activateActiveAgentChatSessionAssets(options?: { agentId?: string; force?: boolean; silent?: boolean }): Promise<unknown>

@@ -91,6 +91,8 @@ export function useScheduledTasks() {
       const answer = await ask(launcher().scheduledTasksList?.(), '当前客户端版本不支持定时任务管理，请升级后重试。', '读取定时任务失败')
       if (!isCurrent()) return false
       jobs.value = sortJobs(unwrapCronJobs(answer.data))
+      // Else a run that has just ended would lie ahead.
+      now.value = Date.now()
       scheduler.value = isRecord(answer.scheduler) ? answer.scheduler : undefined
       schedulerError.value = answer.schedulerError ?? ''
       listError.value = ''

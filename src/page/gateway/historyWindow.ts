@@ -1,28 +1,7 @@
 /** Rules that make a refresh of the gateway's history window safe, and keep the shown order in time order. */
 import type { PageChatMessage } from '#shared/chat/record.ts'
 import { readText } from '#shared/values.ts'
-import { differ, isPositive } from './runRules.ts'
-
-function buildTranscriptPrefixIdentity(message: PageChatMessage, position: number): string {
-  const id = readText(message.id)
-  return id ? `id:${id}` : [message.role, message.timestamp || 0, message.text, message.toolCallId, position].join('::')
-}
-
-/** Keeps the older messages that were paged in from the transcript in front of a new gateway window. */
-export function prependTranscriptHistoryPrefix(
-  windowMessages: PageChatMessage[], previousMessages: readonly PageChatMessage[], sessionId = '',
-): PageChatMessage[] {
-  const windowStart = windowMessages.reduce((first, { timestamp }) => (isPositive(timestamp) ? Math.min(first, timestamp) : first), Infinity)
-  if (windowStart === Infinity) return windowMessages
-  const taken = new Map<string, PageChatMessage>()
-  for (const [position, message] of previousMessages.entries()) {
-    const isOlder = isPositive(message.timestamp) && message.timestamp < windowStart
-    if (message.historySource !== 'transcript' || !isOlder || differ(message.sessionId, sessionId)) continue
-    const identity = buildTranscriptPrefixIdentity(message, position)
-    if (!taken.has(identity)) taken.set(identity, message)
-  }
-  return taken.size > 0 ? [...taken.values(), ...windowMessages] : windowMessages
-}
+import { differ } from './runRules.ts'
 
 export interface SessionMetaRefreshPlan {
   /** The session's meta must be read afresh. */
@@ -42,35 +21,6 @@ export function planGatewaySessionMetaRefresh(input: {
   // A full window means that older messages may exist.
   const includeCurrentCursor = Math.max(0, input.gatewayMessageCount || 0) >= Math.max(1, input.historyLimit || 1)
   return { force, includeCurrentCursor, shouldRefresh: force || includeCurrentCursor }
-}
-
-interface ChatStateIdentity {
-  agentId?: string
-  sessionKey?: string
-  sessionId?: string
-}
-
-export interface HistoryRefreshGuard {
-  requestGeneration: number
-  currentGeneration: number
-  requestAgentId: string
-  activeAgentId: string
-  /** The chat state when the request left, and as it is stored now. */
-  requestState?: ChatStateIdentity | null
-  currentState?: ChatStateIdentity | null
-}
-
-/** False once the user, or a newer refresh, has moved on. */
-export function canApplyGatewayHistoryRefresh(guard: HistoryRefreshGuard): boolean {
-  const agentId = readText(guard.requestAgentId)
-  const { requestState, currentState } = guard
-  const hasMoved = (before: unknown, now: unknown) => readText(before) !== '' && readText(before) !== readText(now)
-  return guard.requestGeneration === guard.currentGeneration
-    && agentId !== ''
-    && agentId === readText(guard.activeAgentId)
-    && !hasMoved(currentState?.agentId, agentId)
-    && !hasMoved(requestState?.sessionKey, currentState?.sessionKey)
-    && !hasMoved(requestState?.sessionId, currentState?.sessionId)
 }
 
 export interface CurrentPagingState {

@@ -16,14 +16,3 @@ export async function resolveGatewayPlatform(launcher: PlatformBridge = {}): Pro
     return 'web'
   }
 }
-
-/** The platform that the workbench draws itself for, from the host's platform id. */
-export function resolveClientPlatform(platform: string): 'windows' | 'mac' {
-  return platform === 'win32' ? 'windows' : 'mac'
-}
-
-export function detectRendererPlatform(): 'windows' | 'mac' | '' {
-  const agent = userAgent()
-  if (agent.includes('windows')) return 'windows'
-  return agent.includes('mac') ? 'mac' : ''
-}

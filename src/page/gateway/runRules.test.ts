@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest'
 import type { PageChatMessage } from '#shared/chat/record.ts'
 import {
-  canReconcileUserMessageTransport, filterTranscriptHistoryBeforeGatewayWindow, findAuthoritativeFinalForOptimistic, inspectChatRunHistory,
-  isConversationHistoryAnchor, resolveAssistantTerminal, resolveSessionChangedTerminal, resolveUnmatchedAssistantInsertionIndex,
-  resolveUserMessageRunId, transportIdentitiesConflict,
+  canReconcileUserMessageTransport, findAuthoritativeFinalForOptimistic, inspectChatRunHistory, isConversationHistoryAnchor, resolveAssistantTerminal,
+  resolveSessionChangedTerminal, resolveUserMessageRunId, transportIdentitiesConflict,
 } from './runRules.ts'
 
 const NOW = 1_700_000_000_000
@@ -70,14 +69,6 @@ test.each([
   expect(resolveSessionChangedTerminal(payload)?.outcome).toBe(outcome)
 })
 
-test('the gateway window decides which transcript messages are older', () => {
-  const gateway = message({ historySource: 'gateway', sessionId: 's', timestamp: 50 })
-  const kept = [message({ timestamp: 49 }), message({ timestamp: 0 })]
-  const transcript = [...kept, message({ timestamp: 50 }), message({ timestamp: 1, sessionId: 'other' })]
-  expect(filterTranscriptHistoryBeforeGatewayWindow(transcript, [gateway], 's')).toEqual(kept)
-  expect(filterTranscriptHistoryBeforeGatewayWindow(transcript, [], 's')).toBe(transcript)
-})
-
 const local = message({ optimisticFinal: true, runId: 'r1', sessionId: 's' })
 const final = message({ text: 'final' })
 const tool = message({ toolKind: 'result', toolCallId: 'c1' })
@@ -99,9 +90,6 @@ test('a provisional final stays while a tool call of its run is missing', () => 
 })
 
 test('small rules', () => {
-  const times = [50, 150, 200].map((timestamp) => message({ timestamp }))
-  expect(resolveUnmatchedAssistantInsertionIndex(times, message({ timestamp: 100 }))).toBe(1)
-  expect(resolveUnmatchedAssistantInsertionIndex(times, message({ timestamp: 100, optimisticFinal: true }))).toBe(3)
   expect(transportIdentitiesConflict(message({ runId: 'a' }), message({ runId: 'b', clientRunId: 'a' }))).toBe(false)
   expect([tool, user({ text: '' }), user({ text: '', attachments: [{} as never] }), message({ compaction: true, text: '' })].map(isConversationHistoryAnchor))
     .toEqual([false, false, true, true])

@@ -19,7 +19,7 @@ export function normalizeToken(value: unknown): string {
   return readWord(value).replace(/[\s_-]+/g, '')
 }
 
-export const isPositive = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value > 0
+const isPositive = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value > 0
 
 /** Milliseconds, or 0 when the message tells no time. */
 export function resolveMessageTimestamp(message: MessageLike): number {
@@ -190,19 +190,6 @@ export function transportIdentitiesConflict(first: MessageLike, second: MessageL
 
 export { isConversationHistoryAnchor, isRenderableAssistantFinal, messageHasRenderableMedia }
 
-/** Leaves the transcript messages that lie before what the gateway itself shows of the session. */
-export function filterTranscriptHistoryBeforeGatewayWindow(
-  transcriptMessages: PageChatMessage[], currentMessages: readonly PageChatMessage[], sessionId = '',
-): PageChatMessage[] {
-  const gatewayTimes = currentMessages
-    .filter((message) => message.historySource === 'gateway' && !differ(message.sessionId, sessionId) && isPositive(message.timestamp))
-    .map((message) => message.timestamp)
-  if (gatewayTimes.length === 0) return transcriptMessages
-  const windowStart = gatewayTimes.reduce((first, time) => Math.min(first, time))
-  return transcriptMessages.filter((message) =>
-    !differ(message.sessionId, sessionId) && !(isPositive(message.timestamp) && message.timestamp >= windowStart))
-}
-
 // ---- a run's provisional final reply
 
 export interface AuthoritativeFinalOptions {
@@ -240,10 +227,4 @@ export function findAuthoritativeFinalForOptimistic(
     const isTooFar = maxDelta > 0 && time > 0 && localTime > 0 && Math.abs(time - localTime) > maxDelta
     return !differ(message.sessionId, session) && !transportIdentitiesConflict(message, local) && !isBeforeUser(time) && !isTooFar
   })
-}
-
-/** Where a reply that only the page knows goes into the history. */
-export function resolveUnmatchedAssistantInsertionIndex(messages: readonly PageChatMessage[], local: PageChatMessage): number {
-  const index = local.optimisticFinal ? -1 : messages.findIndex((message) => (message.timestamp || 0) > (local.timestamp || 0))
-  return index < 0 ? messages.length : index
 }

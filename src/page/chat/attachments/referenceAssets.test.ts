@@ -43,6 +43,14 @@ it('drops what comes for another agent, after a later question or after the pane
   expect([ids(), state.chatSessionAssetsLoading.value]).toEqual(['', false])
 })
 
+it('pictures that cannot be read are not missing', async () => {
+  vi.stubGlobal('launcher', { agentChatSessionAssets: async () => ({ success: false }) })
+  await state.activateActiveAgentChatSessionAssets({ silent: true })
+  expect(state.chatSessionAssetsError.value).toBe('读取会话素材失败')
+  agent.switchTo('b')
+  expect(state.chatSessionAssetsError.value).toBe('')
+})
+
 it('looks again shortly after a picture was sent, and only while the panel is open', async () => {
   vi.useFakeTimers()
   const sendPicture = async (id: string) => {

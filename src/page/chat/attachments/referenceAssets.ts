@@ -71,6 +71,7 @@ export function useReferences(
 ): References {
   const assets = shallowRef<readonly SessionAsset[]>([])
   const isLoading = ref(false)
+  const failure = ref('')
   const isActive = ref(false)
   const begin = latestOnly()
   let refresh: ReturnType<typeof setTimeout> | undefined
@@ -79,6 +80,7 @@ export function useReferences(
     clearTimeout(refresh)
     begin()
     assets.value = []
+    failure.value = ''
     isLoading.value = false
   }
   function releaseActiveAgentChatSessionAssets(): void {
@@ -96,9 +98,12 @@ export function useReferences(
     try {
       const answer = await expectAnswer(agentChatSessionAssets(agentId, { force }), '读取会话素材失败')
       if (!isWanted()) return undefined
+      failure.value = ''
       return assets.value = answer.assets.flatMap((asset) => normalizeChatSessionAssetEntry(asset) ?? []).sort(compareChatSessionAssetEntries)
     } catch (error) {
-      if (!silent && isWanted()) toast.error(localizeRuntimeMessage(describeFailure(error, ''), '读取会话素材失败'))
+      if (!isWanted()) return undefined
+      failure.value = localizeRuntimeMessage(describeFailure(error, ''), '读取会话素材失败')
+      if (!silent) toast.error(failure.value)
       return undefined
     } finally {
       if (isLatest()) isLoading.value = false
@@ -136,6 +141,7 @@ export function useReferences(
   return {
     chatSessionAssets: assets,
     chatSessionAssetsLoading: readonly(isLoading),
+    chatSessionAssetsError: readonly(failure),
     loadActiveAgentChatSessionAssets,
     activateActiveAgentChatSessionAssets(options) {
       isActive.value = true
