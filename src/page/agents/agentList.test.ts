@@ -37,6 +37,11 @@ it('keeps the active agent while it is listed, else takes the first one', async 
   host.agentsList.mockResolvedValue({ success: false })
   await list.loadAgents()
   expect([said.mock.calls[0]?.[0], list.agents.value, agent.activeAgentId.value, list.agentsLoading.value]).toEqual(['读取智能体失败', [], 'a', false])
+  // A list that could not be read is no empty one.
+  expect(list.agentsError.value).toBe('读取智能体失败')
+  host.agentsList.mockResolvedValue({ success: true, agents: agentsOf('a') })
+  await list.loadAgents(true)
+  expect([list.agentsError.value, idsOf(list.agents.value)]).toEqual(['', 'a'])
 })
 
 it('puts the old agent away before it shows the next, and loads nothing for the one that is shown or under another menu', async () => {

@@ -23,10 +23,14 @@ export function useAgentList({ agent, connection, chat, isChatOpen }: AgentListN
   const withdrawn = shallowReactive(new Map<string, { record: AgentRecord; index: number }>())
   const agents = computed(() => (withdrawn.size > 0 ? listed.value.filter(({ id }) => !withdrawn.has(id)) : listed.value))
   const agentsLoading = ref(false)
+  const agentsError = ref('')
   const agentKeyword = ref('')
   const { activeAgentId } = agent
 
-  const applyAgents = (told: readonly AgentRecord[]) => { listed.value = told }
+  function applyAgents(told: readonly AgentRecord[]): void {
+    listed.value = told
+    agentsError.value = ''
+  }
 
   function withdrawAgent(agentId: string): AgentWithdrawal {
     const index = listed.value.findIndex(({ id }) => id === agentId)
@@ -52,7 +56,8 @@ export function useAgentList({ agent, connection, chat, isChatOpen }: AgentListN
       if (refreshSkills && activeAgentId.value) await chat.load()
     } catch (error) {
       applyAgents([])
-      toast.error(localizeRuntimeMessage(describeFailure(error, ''), '读取智能体失败'))
+      agentsError.value = localizeRuntimeMessage(describeFailure(error, ''), '读取智能体失败')
+      toast.error(agentsError.value)
     } finally {
       agentsLoading.value = false
     }
@@ -79,7 +84,7 @@ export function useAgentList({ agent, connection, chat, isChatOpen }: AgentListN
 
   const activeAgent = computed(() => agents.value.find(({ id }) => id === activeAgentId.value))
   return {
-    agents, agentsLoading, agentKeyword, activeAgent,
+    agents, agentsLoading, agentsError, agentKeyword, activeAgent,
     filteredAgents: computed(() => filterAgents(agents.value, agentKeyword.value)),
     activeAgentDisplayName: computed(() => resolveAgentName(activeAgent.value) || '当前智能体'),
     loadAgents, applyAgents, withdrawAgent, selectAgent, touchAgentWorkspaceOrder,

@@ -65,6 +65,8 @@ export interface AgentWithdrawal {
 export interface AgentList {
   readonly agents: Readonly<Ref<readonly AgentRecord[]>>
   readonly agentsLoading: Flag
+  /** Why the list is empty though there may be agents: it could not be read. */
+  readonly agentsError: Text
   readonly agentKeyword: Ref<string>
   readonly filteredAgents: ComputedRef<readonly AgentRecord[]>
   readonly activeAgent: ComputedRef<AgentRecord | undefined>

@@ -44,7 +44,8 @@ export async function refreshLlmAsyncTask(id: unknown): Promise<UnknownRecord> {
 export function normalizeGenerationTask(raw: unknown): GenerationTask {
   const { id, taskId, modelVendor, status, taskStatus, taskType, ossUrl, createTime } = readRecord(raw)
   return {
-    id: typeof id === 'number' ? id : readText(id), taskId: readText(taskId), modelVendor: readText(modelVendor), ossUrl: readText(ossUrl), createTime: readText(createTime),
+    id: typeof id === 'number' ? id : readText(id), taskId: readText(taskId), modelVendor: readText(modelVendor),
+    ossUrl: readText(ossUrl), createTime: readText(createTime),
     status: readText(status).toUpperCase(), taskStatus: readText(taskStatus).toUpperCase(), taskType: readText(taskType).toUpperCase(),
   }
 }
@@ -54,9 +55,12 @@ export function normalizeGenerationTask(raw: unknown): GenerationTask {
 const TASK_STATUS_LABEL_MAP: ReadonlyMap<string, string> = new Map([
   ['PENDING', '排队中'], ['RUNNING', '生成中'], ['SUCCEEDED', '已成功'], ['FAILED', '失败'], ['CANCELED', '已取消'],
 ])
-const LIFECYCLE_STATUS_LABEL_MAP: ReadonlyMap<string, string> = new Map([['PENDING', '等待处理'], ['PROCESSING', '处理中'], ['SETTLED', '已完成'], ['RELEASED', '已释放']])
+const LIFECYCLE_STATUS_LABEL_MAP: ReadonlyMap<string, string> = new Map([
+  ['PENDING', '等待处理'], ['PROCESSING', '处理中'], ['SETTLED', '已完成'], ['RELEASED', '已释放'],
+])
 const TONES: ReadonlyMap<string, 'success' | 'danger' | 'warning'> = new Map([
-  ['SUCCEEDED', 'success'], ['SETTLED', 'success'], ['FAILED', 'danger'], ['CANCELED', 'danger'], ['RELEASED', 'danger'], ['RUNNING', 'warning'], ['PROCESSING', 'warning'],
+  ['SUCCEEDED', 'success'], ['SETTLED', 'success'], ['FAILED', 'danger'], ['CANCELED', 'danger'], ['RELEASED', 'danger'],
+  ['RUNNING', 'warning'], ['PROCESSING', 'warning'],
 ])
 
 /** The service's own processing tells more than the generation; without it, the generation's status counts. */

@@ -10,7 +10,8 @@ export const MATERIAL_TYPES: Record<CloudMaterialAssetType, { label: string; ico
 }
 
 /** The options of a select. Its values are texts, whatever kind the service's ids are. */
-export const listGroupOptions = (groups: readonly MaterialGroup[]) => groups.map(({ id, name, isDefault }) => ({ value: readText(id), label: isDefault ? `${name}（默认）` : name }))
+export const listGroupOptions = (groups: readonly MaterialGroup[]) =>
+  groups.map(({ id, name, isDefault }) => ({ value: readText(id), label: isDefault ? `${name}（默认）` : name }))
 export const findDefaultGroupId = (groups: readonly MaterialGroup[]): string => readText((groups.find(({ isDefault }) => isDefault) ?? groups[0])?.id)
 
 /** What is wrong with a name; empty when nothing is. */

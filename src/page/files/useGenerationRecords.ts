@@ -89,5 +89,7 @@ export function useGenerationRecords(agentId: string) {
   }
 
   void loadRecords()
-  return { records, pageNum, pageSize, total, loading, failure, refreshingTaskId, downloadingTaskId, keyOf, loadRecords, refreshTask, downloadTask, copyTaskId }
+  return {
+    records, pageNum, pageSize, total, loading, failure, refreshingTaskId, downloadingTaskId, keyOf, loadRecords, refreshTask, downloadTask, copyTaskId,
+  }
 }

@@ -6,7 +6,8 @@ import { readRecord, readText } from '#shared/values.ts'
 import { describeFailure, toast } from '../look/toast.ts'
 import type { UploadOptions } from '../service/ossUpload.ts'
 import {
-  createMaterialGroup, deleteMaterial, deleteMaterialGroup, fetchMaterialGroups, fetchMaterialList, renameMaterialGroup, updateMaterial, uploadMaterial,
+  createMaterialGroup, deleteMaterial, deleteMaterialGroup, fetchMaterialGroups, fetchMaterialList, renameMaterialGroup,
+  updateMaterial, uploadMaterial,
 } from './materialClient.ts'
 import type { Material, MaterialGroup, MaterialPage } from './materialClient.ts'
 

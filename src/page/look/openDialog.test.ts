@@ -28,8 +28,15 @@ it('answers nothing when the workbench goes, or when the dialog cannot be loaded
   const workbench = mount(Workbench)
   const asked = openDialog(async () => ({ default: Question }), { text: 'sure?' })
   await vi.waitFor(() => expect(workbench.text()).not.toBe(''))
+  // Its code is still on the way when the workbench goes: the next one, perhaps of another account, must not show it.
+  let arrive!: (dialog: { default: typeof Question }) => void
+  const late = openDialog(() => new Promise<{ default: typeof Question }>((resolve) => { arrive = resolve }), { text: 'late?' })
   workbench.unmount()
   expect(await asked).toBeUndefined()
+  const next = mount(Workbench)
+  arrive({ default: Question })
+  expect([await late, next.text()]).toEqual([undefined, ''])
+  next.unmount()
   const error = vi.spyOn(toast, 'error').mockReturnValue()
   expect(await openDialog(() => Promise.reject<{ default: typeof Question }>(new Error('offline')), { text: '' })).toBeUndefined()
   expect(error).toHaveBeenCalledWith('界面加载失败，请重试')

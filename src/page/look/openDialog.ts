@@ -15,17 +15,22 @@ type OpenDialog = { key: number; dialog: Component; props: object; settle: (answ
 /** Drawn by `DialogOutlet.vue`, which stands in the workbench, so that dialogs reach its slices. */
 export const openDialogs = shallowReactive<OpenDialog[]>([])
 let opened = 0
+/** Raised when all are closed: what is still being loaded then belongs to a workbench that is gone. */
+let closings = 0
 
 export async function openDialog<Dialog extends Component>(
   load: () => Promise<{ default: Dialog }>, props: OwnProps<Dialog>,
 ): Promise<AnswerOf<Dialog> | undefined> {
   let dialog: Dialog
+  const before = closings
   try {
     dialog = (await load()).default
   } catch {
+    if (before !== closings) return undefined
     toast.error('界面加载失败，请重试')
     return undefined
   }
+  if (before !== closings) return undefined
   return new Promise((resolve) => {
     const entry: OpenDialog = {
       key: ++opened, dialog: markRaw(dialog), props: props as object,
@@ -42,5 +47,6 @@ export async function openDialog<Dialog extends Component>(
 
 /** Whoever opened them learns that nobody answered. */
 export function closeDialogs(): void {
+  closings += 1
   while (openDialogs[0]) openDialogs[0].leave()
 }

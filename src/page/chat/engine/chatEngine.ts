@@ -5,6 +5,7 @@ import type { ChatPort } from '../../agents/slices.ts'
 import { resolveAgentName } from '../../agents/agentFace.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { toast } from '../../look/toast.ts'
+import { onSignOut } from '../../session/signOutResets.ts'
 import { useUserStore } from '../../session/user.ts'
 import { formatLocalTime } from '../../text/times.ts'
 import { isChatAttachmentUploading } from '../attachments/attachmentRecord.ts'
@@ -51,8 +52,12 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
   const withList = (agentId: string, act: (list: MessageListHandle) => Promise<unknown>) => void nextTick(async () => {
     if (isOpen(agentId) && chatScrollRef.value) await act(chatScrollRef.value)
   }).catch((error: unknown) => console.warn('[quelvar] the list of messages did not move:', error))
+  let isOver = false
+  const forgetSession = onSignOut(() => { isOver = true })
+  const say = (kind: keyof typeof toast) => (text: string) => { if (!isOver) toast[kind](text) }
   const context: EngineContext = {
     ...needs, conversations, isOpen,
+    notify: { success: say('success'), info: say('info'), warning: say('warning'), error: say('error') },
     list: () => chatScrollRef.value,
     follow: (agentId, behavior = 'auto') => withList(agentId, (list) => list.followLatestUpdate(behavior, { resetStreamingFollow: false })),
     scrollToBottom: (agentId, resetStreamingFollow = false) => withList(agentId, (list) => list.scrollToBottom('auto', { resetStreamingFollow })),
@@ -163,17 +168,15 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
     })
   })
 
-  const agentChatLoadingIndicator = ref(false)
+  const isLoadingSlowly = ref(false)
   let indicatorTimer: ReturnType<typeof setTimeout> | undefined
   watch(open.agentChatLoading, (isLoading) => {
     clearTimeout(indicatorTimer)
-    agentChatLoadingIndicator.value = false
-    if (!isLoading || conversation.value.awaitsIntro) return
-    indicatorTimer = setTimeout(() => {
-      const { messages, archivedMessages } = conversation.value
-      agentChatLoadingIndicator.value = open.agentChatLoading.value && messages.length === 0 && archivedMessages.length === 0
-    }, AGENT_CHAT_LOADING_SPINNER_DELAY_MS)
+    isLoadingSlowly.value = false
+    if (isLoading) indicatorTimer = setTimeout(() => { isLoadingSlowly.value = true }, AGENT_CHAT_LOADING_SPINNER_DELAY_MS)
   })
+  /** Never over what can be read already. */
+  const agentChatLoadingIndicator = computed(() => isLoadingSlowly.value && !conversation.value.awaitsIntro && rows.value.list.length === 0)
 
   const refreshingAgentChat = ref(false)
   async function refreshActiveAgentChat(): Promise<boolean> {
@@ -190,6 +193,8 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
   }
 
   if (getCurrentScope()) onScopeDispose(() => {
+    isOver = true
+    forgetSession()
     clearTimeout(indicatorTimer)
     for (const part of [conversations, activity, events, stop, scheduled]) part.dispose()
   })

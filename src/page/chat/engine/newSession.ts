@@ -5,7 +5,7 @@ import { localizeRuntimeMessage } from '../../gateway/localize.ts'
 import { differ } from '../../gateway/runRules.ts'
 import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'
-import { describeFailure, toast } from '../../look/toast.ts'
+import { describeFailure } from '../../look/toast.ts'
 import type { EngineContext } from './context.ts'
 import { readSessionMeta } from './hostHistory.ts'
 import { NO_SESSION } from './reduce.ts'
@@ -64,7 +64,7 @@ export function createNewSession(context: EngineContext, { refreshQuietly, showE
     const agentId = (typeof wanted === 'string' || typeof wanted === 'number' ? String(wanted) : context.activeAgent.activeAgentId.value).trim()
     const obstacle = findObstacle(agentId)
     if (obstacle) {
-      toast[obstacle.kind](obstacle.text)
+      context.notify[obstacle.kind](obstacle.text)
       return false
     }
     startingNewAgentChatSessionAgents.add(agentId)
@@ -76,10 +76,10 @@ export function createNewSession(context: EngineContext, { refreshQuietly, showE
       await refreshQuietly(agentId)
       await showEarlierSession(agentId)
       context.scrollToBottom(agentId)
-      toast.success('已开启新会话')
+      context.notify.success('已开启新会话')
       return true
     } catch (error) {
-      toast.error(localizeRuntimeMessage(describeFailure(error, ''), '开启新会话失败'))
+      context.notify.error(localizeRuntimeMessage(describeFailure(error, ''), '开启新会话失败'))
       return false
     } finally {
       startingNewAgentChatSessionAgents.delete(agentId)

@@ -2,7 +2,7 @@
 import { ref } from 'vue'
 import { isConversationHistoryAnchor } from '#shared/chat/anchors.ts'
 import { localizeRuntimeMessage } from '../../gateway/localize.ts'
-import { describeFailure, toast } from '../../look/toast.ts'
+import { describeFailure } from '../../look/toast.ts'
 import type { EngineContext } from './context.ts'
 import { readArchivePage, readCurrentPage } from './hostHistory.ts'
 import { joinPages, takeBefore } from './lists.ts'
@@ -79,7 +79,7 @@ export function createOlder(context: EngineContext, isLoading: () => boolean) {
       await list?.restoreAfterPrepend(metrics).catch((error: unknown) => console.warn('[quelvar] the list lost its place:', error))
       return true
     } catch (error) {
-      if (isStillWanted()) toast.error(localizeRuntimeMessage(describeFailure(error, ''), '读取历史会话失败'))
+      if (isStillWanted()) context.notify.error(localizeRuntimeMessage(describeFailure(error, ''), '读取历史会话失败'))
       return false
     } finally {
       if (mine === reading) loadingOlderAgentChat.value = false

@@ -3,7 +3,7 @@ import { latestOnly } from '#shared/async.ts'
 import { ref } from 'vue'
 import { localizeRuntimeMessage } from '../../gateway/localize.ts'
 import { launcher } from '../../launcher/launcher.ts'
-import { describeFailure, toast } from '../../look/toast.ts'
+import { describeFailure } from '../../look/toast.ts'
 import type { EngineContext } from './context.ts'
 import { readCurrentPage, readSessionMeta } from './hostHistory.ts'
 import { logPerf } from './perfLog.ts'
@@ -49,7 +49,7 @@ export function createOpen(context: EngineContext, { refreshQuietly, showEarlier
     const agentId = activeAgent.activeAgentId.value
     if (!agentId || !hasAgentChatBridge()) {
       agentChatLoading.value = false
-      if (agentId) toast.error('当前客户端还在使用旧桥接，请重启客户端后再进入智能体对话。')
+      if (agentId) context.notify.error('当前客户端还在使用旧桥接，请重启客户端后再进入智能体对话。')
       return
     }
     const isWanted = () => isLatest() && context.isOpen(agentId)
@@ -78,7 +78,7 @@ export function createOpen(context: EngineContext, { refreshQuietly, showEarlier
       await showEarlierSession(agentId)
       if (isWanted()) tellReady('transcript-fallback')
     } catch (error) {
-      if (isWanted()) toast.error(localizeRuntimeMessage(describeFailure(error, ''), '读取智能体会话失败'))
+      if (isWanted()) context.notify.error(localizeRuntimeMessage(describeFailure(error, ''), '读取智能体会话失败'))
     } finally {
       if (isLatest()) {
         agentChatLoading.value = false

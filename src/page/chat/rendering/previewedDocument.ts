@@ -28,9 +28,33 @@ export function resolvePreviewContentRelativePath(target: string, workspacePath:
   return place.split('/').some((segment) => segment === '.' || segment === '..') ? '' : place
 }
 
-/** A foreign host: no token of ours goes there. */
+const REMOTE_WITHIN_MS = 30_000
+/** As for a document of this machine. */
+const REMOTE_MOST_BYTES = 2 * 1024 * 1024
+
+/** A foreign host: no token of ours goes there, and it decides neither how long nor how much is read. */
 export async function fetchRemoteDocumentContent(url: string): Promise<string> {
-  const answer = await fetch(url, { cache: 'no-store', credentials: 'omit', referrerPolicy: 'no-referrer' })
-  if (!answer.ok) throw new Error(`加载失败（${answer.status}）`)
-  return answer.text()
+  const signal = AbortSignal.timeout(REMOTE_WITHIN_MS)
+  try {
+    const answer = await fetch(url, { cache: 'no-store', credentials: 'omit', referrerPolicy: 'no-referrer', signal })
+    if (!answer.ok) throw new Error(`加载失败（${answer.status}）`)
+    return await readText(answer)
+  } catch (error) {
+    throw signal.aborted ? new Error('文档加载超时，请稍后重试') : error
+  }
+}
+
+async function readText({ body }: Response): Promise<string> {
+  const reader = body?.getReader()
+  const decoder = new TextDecoder()
+  let [text, size] = ['', 0]
+  for (let piece = await reader?.read(); piece?.value; piece = await reader?.read()) {
+    size += piece.value.byteLength
+    if (size > REMOTE_MOST_BYTES) {
+      void reader?.cancel()
+      throw new Error('文档过大，暂不支持预览超过 2MB 的 Markdown 文件')
+    }
+    text += decoder.decode(piece.value, { stream: true })
+  }
+  return text + decoder.decode()
 }

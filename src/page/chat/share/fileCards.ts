@@ -8,17 +8,22 @@ import type { SharedFile } from './sharedFiles.ts'
 import { drawFileIcon, SHARE_LOCAL_FILE_ACTION_ICON_URLS } from './sharedIcons.ts'
 
 const drawCard = ({ name, meta }: SharedFile, action: keyof typeof SHARE_LOCAL_FILE_ACTION_ICON_URLS, label: string) => html`
-<span class="share-inline-local-file__icon-wrap"><img class="share-inline-local-file-icon" src="${drawFileIcon(name)}" alt="${name}" loading="lazy"></span>
-<span class="share-inline-local-file__copy"><strong class="share-inline-local-file__name">${name}</strong><span class="share-inline-local-file__meta">${meta}</span></span>
-<span class="share-inline-local-file__action" aria-hidden="true"><img class="share-inline-local-file__action-icon" src="${SHARE_LOCAL_FILE_ACTION_ICON_URLS[action]}" alt="${label}" loading="lazy"></span>`
+<span class="share-inline-local-file__icon-wrap">
+<img class="share-inline-local-file-icon" src="${drawFileIcon(name)}" alt="${name}" loading="lazy"></span>
+<span class="share-inline-local-file__copy">
+<strong class="share-inline-local-file__name">${name}</strong><span class="share-inline-local-file__meta">${meta}</span></span>
+<span class="share-inline-local-file__action" aria-hidden="true">
+<img class="share-inline-local-file__action-icon" src="${SHARE_LOCAL_FILE_ACTION_ICON_URLS[action]}" alt="${label}" loading="lazy"></span>`
 
 /** `block`: on a line of its own. A document that the page can show opens there, any other one by its address. */
 export function buildShareInlineLocalFileHtml(file: SharedFile, { block = false } = {}): Markup {
   const { name, url, previewId } = file
   const style = `share-inline-local-file${block ? ' is-block' : ''}`
   return previewId
-    ? html`<button type="button" class="${style} is-previewable" data-share-preview-id="${previewId}" title="${name}" aria-label="${name}">${drawCard(file, 'preview', '点击预览')}</button>`
-    : html`<a class="${style}" href="${url}" target="_blank" rel="noopener noreferrer" title="${name}" aria-label="${name}">${drawCard(file, 'download', '点击打开')}</a>`
+    ? html`<button type="button" class="${style} is-previewable" data-share-preview-id="${previewId}" title="${name}" aria-label="${name}">${
+      drawCard(file, 'preview', '点击预览')}</button>`
+    : html`<a class="${style}" href="${url}" target="_blank" rel="noopener noreferrer" title="${name}" aria-label="${name}">${
+      drawCard(file, 'download', '点击打开')}</a>`
 }
 
 function parse(markup: string): DocumentFragment {

@@ -54,7 +54,8 @@ interface PreparedMessages { messages: readonly SharedMessage[]; missingFiles: n
 
 /** The messages with the documents that their replies name; all are uploaded at once, each once. */
 async function prepareConversationShareMessages(messages: readonly ChatRow[], workspacePath: string): Promise<PreparedMessages | undefined> {
-  const named = messages.map((message) => (message.role === 'assistant' ? extractSupportedLocalShareFileReferences(readDisplayText(message).text, workspacePath) : []))
+  const named = messages.map((message) =>
+    (message.role === 'assistant' ? extractSupportedLocalShareFileReferences(readDisplayText(message).text, workspacePath) : []))
   const byKey = new Map(named.flat().map((reference) => [buildShareLocalFileCacheKey(reference), reference]))
   if (byKey.size === 0 || !launcher().uploadLocalShareFile) return { messages, missingFiles: 0 }
   const chosen = await chooseReferences([...byKey.values()], workspacePath)
@@ -62,7 +63,9 @@ async function prepareConversationShareMessages(messages: readonly ChatRow[], wo
   const files = new Map(await Promise.all(chosen.map(async (reference) =>
     [buildShareLocalFileCacheKey(reference), await uploadLocalShareFileReference(reference, workspacePath).catch(warn(reference))] as const)))
   return {
-    messages: messages.map((message, index) => ({ ...message, shareLocalFiles: named[index]!.flatMap((reference) => files.get(buildShareLocalFileCacheKey(reference)) ?? []) })),
+    messages: messages.map((message, index) => ({
+      ...message, shareLocalFiles: named[index]!.flatMap((reference) => files.get(buildShareLocalFileCacheKey(reference)) ?? []),
+    })),
     missingFiles: [...files.values()].filter((file) => !file).length,
   }
 }
@@ -88,7 +91,9 @@ export async function createConversationShareLink({ messages, agentName, workspa
   return { ...await uploadShareHtml(page, `${agentName || 'conversation'}-${title}`), missingFiles: prepared.missingFiles }
 }
 
-export async function createMarkdownDocumentShareLink({ path, content, title, agentName, generatedAt }: MarkdownDocument & { generatedAt: number }): Promise<ShareLink> {
+export async function createMarkdownDocumentShareLink(
+  { path, content, title, agentName, generatedAt }: MarkdownDocument & { generatedAt: number },
+): Promise<ShareLink> {
   const name = title.trim() || path.trim().split(/[\\/]/).at(-1)!.replace(/(?<=.)\.[^.]*$/, '') || 'markdown-preview'
   return uploadShareHtml(buildMarkdownDocumentShareHtml({ content, title: name, agentName: agentName.trim(), generatedAt }), `${name}-markdown-share`)
 }

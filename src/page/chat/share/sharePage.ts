@@ -20,7 +20,8 @@ export const serializeInlineJson = (value: unknown): string =>
 const PREVIEW_DRAWER = html`
 <div id="sharePreviewBackdrop" hidden></div>
 <aside id="sharePreviewDrawer" role="dialog" aria-labelledby="sharePreviewTitle" aria-hidden="true"><div class="share-preview-panel">
-<header><div><strong id="sharePreviewTitle">Markdown 预览</strong><code id="sharePreviewPath"></code></div><button type="button" id="sharePreviewClose" aria-label="关闭预览">×</button></header>
+<header><div><strong id="sharePreviewTitle">Markdown 预览</strong><code id="sharePreviewPath"></code></div>
+<button type="button" id="sharePreviewClose" aria-label="关闭预览">×</button></header>
 <div id="sharePreviewContent" class="share-markdown share-preview-content"></div>
 <footer><button type="button" id="sharePreviewDismiss">关闭</button></footer>
 </div></aside>`
@@ -47,7 +48,8 @@ ${agentName !== '' && html`<p class="share-agent-line">来自 ${agentName} 的�
 <section class="share-message-list">
 ${body}
 </section>
-<footer class="share-footer"><strong>quelvar</strong>为你生成了这份分享页面。下载地址：<a href="${DOWNLOAD_SITE}" target="_blank" rel="noopener noreferrer">${DOWNLOAD_SITE}</a></footer>
+<footer class="share-footer"><strong>quelvar</strong>为你生成了这份分享页面。下载地址：${
+  html`<a href="${DOWNLOAD_SITE}" target="_blank" rel="noopener noreferrer">${DOWNLOAD_SITE}</a>`}</footer>
 </main>
 ${PREVIEW_DRAWER}
 <script type="application/json" id="shareMarkdownPreviewData">${asMarkup(serializeInlineJson(previewData))}</script>

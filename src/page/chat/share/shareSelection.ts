@@ -12,7 +12,8 @@ export function isShareableChatMessage(message: ChatRow): boolean {
   const { role, text, attachments, imageUrlHints = [], externalImages } = message
   if (role === 'system' || message.pending || message.streaming || message.compaction || message.sessionBoundary || message.groupedNoise) return false
   const words = text.trim()
-  return !message.toolKind && !startsWithToolTrace(words) && (words !== '' || [attachments, imageUrlHints, externalImages].some(({ length }) => length > 0))
+  if (message.toolKind || startsWithToolTrace(words)) return false
+  return words !== '' || [attachments, imageUrlHints, externalImages].some(({ length }) => length > 0)
 }
 
 /** A question and its answers are shared together; the result of a scheduled task stands alone. */

@@ -24,8 +24,9 @@ function buildShareDocumentEntryHtml(attachment: ChatAttachment): Markup[] {
   const name = attachment.name.trim() || '未命名文档'
   const ownIcon = (attachment.iconUrl ?? '').trim()
   const meta = [TYPE_LABELS[detectDocumentAttachmentType(attachment)], formatAttachmentSize(attachment.size)].filter(Boolean).join(' · ')
+  const icon = ownIcon && !isDocumentAttachmentIconUrl(ownIcon) ? ownIcon : drawFileIcon(name)
   return [html`<a class="share-document-card" href="${url}" target="_blank" rel="noreferrer">
-<img class="share-document-icon" src="${ownIcon && !isDocumentAttachmentIconUrl(ownIcon) ? ownIcon : drawFileIcon(name)}" alt="${name}" loading="lazy">
+<img class="share-document-icon" src="${icon}" alt="${name}" loading="lazy">
 <span class="share-document-copy"><strong>${name}</strong><span>${meta}</span></span></a>`]
 }
 
@@ -46,7 +47,8 @@ ${documents.length > 0 && html`<div class="share-document-list">${documents}</di
 
 function buildMessageHtml(message: SharedMessage): Markup {
   const role = message.role === 'user' ? 'user' : 'assistant'
-  return html`<section class="share-message-row is-${role}"><article class="share-message-bubble ${role}">${buildMessageBodyHtml(message)}</article></section>`
+  const body = buildMessageBodyHtml(message)
+  return html`<section class="share-message-row is-${role}"><article class="share-message-bubble ${role}">${body}</article></section>`
 }
 
 /** Each document that the page can show, once; its place as the reply wrote it, which tells nothing more of this machine. */

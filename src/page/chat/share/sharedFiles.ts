@@ -1,4 +1,5 @@
 /** Documents of this machine that replies name, and what becomes of them once they are online. */
+import { isAddressSet } from '#shared/buildSettings.ts'
 import { formatAttachmentSize } from '#shared/chat/fileTypes.ts'
 import { normalizePublicHttpsUrl } from '#shared/url.ts'
 import { resolvePublicShareUrlHost } from '../../launcher/buildValues.ts'
@@ -20,11 +21,12 @@ export interface SharedFile {
 }
 export type SharedMessage = ChatRow & { shareLocalFiles?: readonly SharedFile[] }
 
-/** An uploaded object where everybody may read it: the same path at another host. */
+/** An uploaded object where everybody may read it: the same path at another host, once a release has one. */
 export function rewriteShareOssUrl(address: string): string {
   const secure = normalizePublicHttpsUrl(address)
   const url = URL.parse(secure)
-  return url ? `${resolvePublicShareUrlHost()}${url.pathname}${url.search}${url.hash}` : secure
+  const host = resolvePublicShareUrlHost()
+  return url && isAddressSet(host) ? `${host}${url.pathname}${url.search}${url.hash}` : secure
 }
 
 const TYPE_LABELS: readonly (readonly [RegExp, string])[] = [
@@ -47,7 +49,8 @@ export const buildShareLocalFileCacheKey = (path: string): string => path.trim()
 const isLocalAbsolutePath = (path: string) => /^(?:[a-z]:[\\/]|\/(?![/\s]))/i.test(path) && !/[\r\n]/.test(path)
 const isWorkspaceRelativePath = (path: string, workspacePath: string) =>
   isLocalAbsolutePath(workspacePath.trim()) && !/^(?:[~/\\]|[a-z]:)/i.test(path) && /(?:^|[\\/])createContent(?:[\\/]|$)/i.test(path)
-const isSupportedReference = (path: string, workspacePath: string) => isLocalAbsolutePath(path) || /^~[\\/]/.test(path) || isWorkspaceRelativePath(path, workspacePath)
+const isSupportedReference = (path: string, workspacePath: string) =>
+  isLocalAbsolutePath(path) || /^~[\\/]/.test(path) || isWorkspaceRelativePath(path, workspacePath)
 
 /** A lead, then a path that ends where the first of these endings ends a word. Longer ones are no paths, and would cost their length squared. */
 const REFERENCE = /(^|[\s"'`(<【（:：])((?:~[\\/]|\/(?!\/)|[a-z]:[\\/]|createContent[\\/])[^\n`"'<>|]{1,512}?\.(?:md|markdown|mdx|xlsx|xls|docx|pdf)\b)/gim

@@ -4,7 +4,7 @@
  */
 import { isImageAttachment } from '#shared/chat/fileTypes.ts'
 import type { ExternalImage } from '#shared/chat/record.ts'
-import { readFirstText, readText } from '#shared/values.ts'
+import { readFirstText } from '#shared/values.ts'
 import { normalizeStandaloneImageUrlCandidate } from '../../text/markdownImages.ts'
 import { hasMarkdownImage, isTemporarySignedRemoteImageUrl, replaceWebAddresses, someLineOutsideCode } from '../rendering/messageImages.ts'
 import type { RemoteImage } from '../rendering/messageImages.ts'
@@ -53,5 +53,5 @@ export function applyCanonicalImageUrls(text: string, images: readonly ExternalI
 }
 
 /** The text shows pictures itself, so none are needed below it. */
-export const hasInlineImages = (text: string): boolean =>
-  /https?:/i.test(text) && someLineOutsideCode(text, (line) => hasMarkdownImage(line) || readImageUrl(readText(normalizeStandaloneImageUrlCandidate(line))) !== null)
+export const hasInlineImages = (text: string): boolean => /https?:/i.test(text) && someLineOutsideCode(text, (line) =>
+  hasMarkdownImage(line) || readImageUrl(normalizeStandaloneImageUrlCandidate(line)) !== null)

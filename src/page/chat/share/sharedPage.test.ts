@@ -15,14 +15,14 @@ vi.mock('../../session/user.ts', () => ({ useUserStore: () => ({ token: 'token' 
 
 beforeEach(() => {
   uploaded.length = 0
-  vi.stubGlobal('launcher', { buildValues: { publicShareUrlHost: 'https://share.example/' } })
+  vi.stubGlobal('launcher', { buildValues: { publicShareUrlHost: 'https://share.test/' } })
 })
 
 const reply = (text: string, more: Partial<SharedMessage> = {}): SharedMessage => ({ ...normalizeGatewayMessage({ id: text, role: 'assistant', content: text }), ...more })
 const report: SharedFile = {
-  referencePath: '~/报告--终稿.md', path: '/home/u/报告--终稿.md', name: '报告--终稿.md', url: 'https://share.example/r.md', meta: 'Markdown · 2 KB', previewId: 'p1', previewContent: '</script> **好**',
+  referencePath: '~/报告--终稿.md', path: '/home/u/报告--终稿.md', name: '报告--终稿.md', url: 'https://share.test/r.md', meta: 'Markdown · 2 KB', previewId: 'p1', previewContent: '</script> **好**',
 }
-const letter: SharedFile = { ...report, referencePath: '/home/u/信 件.docx', path: '/home/u/信 件.docx', name: '信 件.docx', url: 'https://share.example/l.docx', previewId: '' }
+const letter: SharedFile = { ...report, referencePath: '/home/u/信 件.docx', path: '/home/u/信 件.docx', name: '信 件.docx', url: 'https://share.test/l.docx', previewId: '' }
 
 it.each([
   ['已保存到 /home/u/经营 报告.docx。', ['/home/u/经营 报告.docx']],
@@ -32,7 +32,7 @@ it.each([
 ])('finds the documents of %j', (text, references) => expect(extractSupportedLocalShareFileReferences(text, '/w')).toEqual(references))
 
 it('moves an address to the public host', () => {
-  expect(['https://bucket.example:8443/a/b.md?x=1#y', 'https://share.example/a', ''].map(rewriteShareOssUrl)).toEqual(['https://share.example/a/b.md?x=1#y', 'https://share.example/a', ''])
+  expect(['https://bucket.example:8443/a/b.md?x=1#y', 'https://share.test/a', ''].map(rewriteShareOssUrl)).toEqual(['https://share.test/a/b.md?x=1#y', 'https://share.test/a', ''])
 })
 
 describe('cards', () => {
@@ -43,7 +43,7 @@ describe('cards', () => {
   }
   it.each([
     ['running text, as markdown draws it', '<p>见 ~/报告–终稿.md。</p>', '.share-inline-local-file.is-previewable', 1],
-    ['a link as a whole', '<p><a href="/home/u/%E4%BF%A1%20%E4%BB%B6.docx"><code>/home/u/信 件.docx</code></a></p>', 'a[href="https://share.example/l.docx"]', 1],
+    ['a link as a whole', '<p><a href="/home/u/%E4%BF%A1%20%E4%BB%B6.docx"><code>/home/u/信 件.docx</code></a></p>', 'a[href="https://share.test/l.docx"]', 1],
     ['code', '<pre><code>/home/u/信 件.docx\n</code></pre><p><code>"~/报告--终稿.md"</code></p>', '.is-block, button:not(.is-block)', 2],
     ['not in longer code, nor in another link', '<pre><code>cat ~/报告--终稿.md</code></pre><a href="https://x.example">~/报告--终稿.md</a>', '.share-inline-local-file', 0],
   ])('%s', (_name, markup, selector, count) => expect(draw(markup).querySelectorAll(selector)).toHaveLength(count))
@@ -92,7 +92,7 @@ describe('publishing', () => {
     ask.mockReset()
     vi.spyOn(console, 'warn').mockImplementation(() => undefined)
     vi.stubGlobal('launcher', {
-      buildValues: { publicShareUrlHost: 'https://share.example' }, uploadLocalShareFile: upload,
+      buildValues: { publicShareUrlHost: 'https://share.test' }, uploadLocalShareFile: upload,
       statLocalPath: async ({ targetPath }: { targetPath: string }) => ({ success: true, path: targetPath, isFile: !targetPath.includes('gone'), isInWorkspace: !targetPath.startsWith('/etc') }),
     })
   })
@@ -100,7 +100,7 @@ describe('publishing', () => {
   it('uploads each document once, and goes on without those that fail', async () => {
     const link = await share(reply('/w/a.pdf 与 /w/broken.pdf'), reply('`/w/a.pdf` 和 /w/gone.pdf'), normalizeGatewayMessage({ id: 'q', role: 'user', content: '/w/mine.pdf' }))
     expect(link?.missingFiles).toBe(1)
-    expect(link?.url).toMatch(/^https:\/\/share\.example\/share\/.*\.html\?v=1$/)
+    expect(link?.url).toMatch(/^https:\/\/share\.test\/share\/.*\.html\?v=1$/)
     expect(upload.mock.calls.map(([{ targetPath }]) => targetPath)).toEqual(['/w/a.pdf', '/w/broken.pdf'])
     expect(ask).not.toHaveBeenCalled()
     expect(await links()).toEqual(['a.pdf', 'a.pdf'])

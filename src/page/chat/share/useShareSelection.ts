@@ -23,10 +23,12 @@ export function useShareSelection({ messages, agent }: { messages: () => readonl
     return before && isSameList(before, ids) ? before : ids
   })
   const shareableMessages = computed(() => messages().filter(isShareableChatMessage))
-  const selectedShareMessages = computed(() => (selectedKeys.value.size === 0 ? [] : shareableMessages.value.filter((message) => selectedKeys.value.has(keyOf(message)))))
+  const selectedShareMessages = computed(() =>
+    (selectedKeys.value.size === 0 ? [] : shareableMessages.value.filter((message) => selectedKeys.value.has(keyOf(message)))))
   const shareableMessageIds = listIds(() => shareableMessages.value)
   const selectedShareMessageIds = listIds(() => selectedShareMessages.value)
-  const shareAllSelected = computed(() => shareableMessageIds.value.length > 0 && selectedShareMessageIds.value.length === shareableMessageIds.value.length)
+  const shareAllSelected = computed(() =>
+    shareableMessageIds.value.length > 0 && selectedShareMessageIds.value.length === shareableMessageIds.value.length)
   const canGenerateShareLink = computed(() => !shareUploading.value && selectedShareMessageIds.value.length > 0)
 
   /** Whoever waits for a link learns that sharing has ended, or began anew, meanwhile. */
