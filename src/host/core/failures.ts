@@ -19,7 +19,8 @@ const FILE_FAILURES: Readonly<Record<string, string>> = {
 }
 
 function describeFileFailure({ code = '', path, syscall }: NodeJS.ErrnoException): string | undefined {
-  const text = syscall === undefined ? undefined : FILE_FAILURES[code]
+  // On a read-only disk, making a folder with its parents fails as if one of them were missing.
+  const text = syscall === undefined ? undefined : code === 'ENOENT' && syscall === 'mkdir' ? '无法创建文件夹，磁盘可能为只读' : FILE_FAILURES[code]
   return text && path ? `${text}：${path}` : text
 }
 

@@ -14,6 +14,7 @@ import type { SetupStatus } from './setupStatus.ts'
 /** Hands the account's model access to the host: keys, model catalogue, recommended skills, gateway configuration. */
 
 const FOLLOW_UP_MS = 4000
+const IMPATIENT_MS = 3000
 export const MISSING_LLM_API_KEY_LOGIN_REASON = 'missing-llm-api-key'
 
 export type AccountSyncTools = {
@@ -45,7 +46,7 @@ export async function syncAccount({ status, probe, log }: AccountSyncTools): Pro
   const user = useUserStore()
   user.syncRuntimeConfigFromEnv()
   const isFirstRun = shouldRunInitializationStep(status)
-  if (!user.hasOnboardingConfig && !await refreshOnboardingConfigFromServer()) {
+  if (!user.hasOnboardingConfig && !await refreshOnboardingConfigFromServer({ isPatient: isFirstRun })) {
     if (isFirstRun) return 'missing-llm-api-key'
     // Without a key of its own this account must not go on with that of another.
     await expectAnswer(launcher().syncRuntimeAuth?.({ token: user.token.trim() }), '写入 quelvar.json 失败')
@@ -153,11 +154,13 @@ async function cleanUpLegacyAgents(log: AccountSyncTools['log']): Promise<void> 
   }
 }
 
-async function refreshOnboardingConfigFromServer(): Promise<boolean> {
+/** A gateway that is configured can go on without the answer of a slow service. */
+async function refreshOnboardingConfigFromServer({ isPatient }: { isPatient: boolean }): Promise<boolean> {
   const user = useUserStore()
   if (!user.isLoggedIn) return false
   const same = holdSession()
-  const answer = same(await getCurrentUserInfo().catch(() => undefined))
+  const asked = getCurrentUserInfo().catch(() => undefined)
+  const answer = same(await (isPatient ? asked : Promise.race([asked, new Promise<undefined>((resolve) => { setTimeout(resolve, IMPATIENT_MS) })])))
   if (answer !== undefined) user.applyUserInfoPayload(buildMergedUserPayloadFromServer(answer))
   return user.hasOnboardingConfig
 }
