@@ -225,9 +225,15 @@ describe('what stops setup', () => {
     await open({ llmApiKey: '' })
     expect([slip(), replace.mock.calls, useUserStore().isLoggedIn]).toEqual([expect.stringContaining('服务繁忙'), [], true])
     userInfo = () => ({ code: 200, data: { llmApiKey: 'key', llmModelName: 'm' } })
-    await screen!.find('.help button').trigger('click')
-    await flushPromises()
+    await press('重新同步')
     expect([slip(), asked.at(-1)]).toEqual(['', 'start'])
+  })
+
+  it('an account that cannot be set up can be left for another one', async () => {
+    host({ syncDiriDuzuConfig: { success: false, error: '配置无法写入' } })
+    await open()
+    await press('重新登录')
+    expect([replace.mock.calls, useUserStore().isLoggedIn]).toEqual([[[{ name: 'Login', query: {} }]], false])
   })
 
   it('the end of the session: what its last step still waits for is written for nobody', async () => {
