@@ -2,7 +2,7 @@
 // Runs on whatever Node.js the machine has, before anything is installed: only built-in modules here.
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -26,9 +26,47 @@ export function giveUp(text) {
   process.exit(1)
 }
 
+/** @param {string} turn */
+function takeTurn(turn) {
+  try {
+    writeFileSync(turn, String(process.pid), { flag: 'wx' })
+    return true
+  } catch {
+    // Somebody installs, or was ended while doing so.
+    try {
+      const owner = Number(readFileSync(turn, 'utf8'))
+      if (owner > 0) process.kill(owner, 0)
+      else if (Date.now() - statSync(turn).mtimeMs > 5000) rmSync(turn, { force: true })
+    } catch (error) {
+      if (/** @type {{ code?: string }} */ (error).code === 'ESRCH') rmSync(turn, { force: true })
+    }
+    return false
+  }
+}
+
+/**
+ * Two commands that are started together must not install into the same folder: each would empty what the other fills.
+ * @param {() => void} install
+ */
+function oneAtATime(install) {
+  const turn = path.join(ROOT, '.cache', 'installing')
+  mkdirSync(path.dirname(turn), { recursive: true })
+  while (!takeTurn(turn)) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200)
+  try {
+    install()
+  } finally {
+    rmSync(turn, { force: true })
+  }
+}
+
 function ensurePackages() {
   const lock = createHash('sha256').update(readFileSync(path.join(ROOT, 'package-lock.json'))).digest('hex')
-  if (existsSync(STAMP) && readFileSync(STAMP, 'utf8') === lock) return
+  const isInstalled = () => existsSync(STAMP) && readFileSync(STAMP, 'utf8') === lock
+  if (!isInstalled()) oneAtATime(() => { if (!isInstalled()) installPackages(lock) })
+}
+
+/** @param {string} lock */
+function installPackages(lock) {
   say('Installing packages (only at the first start and after an update) …')
   const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
   const { status } = spawnSync(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {

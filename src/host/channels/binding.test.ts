@@ -2,11 +2,13 @@ import fs from 'node:fs'
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest'
 import type { ChannelOverview, messagingChannels } from '#bridge/channels.ts'
 import type { Handlers } from '#bridge/table.ts'
+import type { Loose } from '../../../standins/gateway/harness.ts'
 import { startChannelClient, startMessagingService, type ChannelClient, type MessagingService } from '../../../test/channelFixture.ts'
 import { requestGatewayControlRpc } from '../gateway/controlConnection.ts'
 import { readChannelAllowFrom } from './credentials.ts'
 import { channelHandlers } from './handlers.ts'
 import { resolveWeixinAccountPath } from './weixinAccounts.ts'
+import { bindWeixinAccount } from './weixinConfig.ts'
 
 /** As the page sees it. */
 const launcher: Handlers<typeof messagingChannels> = channelHandlers
@@ -82,4 +84,23 @@ it('binds Lark beside Weixin, neither silences the other; a stranger is let in b
   await soon(async () => expect((await overviewOf('sales')).weixin).toMatchObject({ configured: true, knownAccountsCount: 1, pairedUsersCount: 2, login: { active: false, error: '' } }))
   expect((await overviewOf('main')).weixin).toMatchObject({ configured: false, accountId: '' })
   expect([fs.existsSync(resolveWeixinAccountPath(accountId)), readChannelAllowFrom('diriduzu-weixin', accountId)]).toEqual([false, []])
+
+  // Another person's bot takes over: the first one keeps its login and whom it knows, but answers nobody until it is bound again.
+  const first = (await overviewOf('sales')).weixin.accountId
+  const allowed = readChannelAllowFrom('diriduzu-weixin', first)
+  const isOn = ({ channels }: Loose, accountId: string) => channels['diriduzu-weixin'].accounts[accountId].enabled as boolean
+  await launcher.channelsStartWeixinQr({ agentId: 'sales', forceRebind: true })
+  await service.ask('/bots', { state: 'confirmed' })
+  await soon(async () => expect((await overviewOf('sales')).weixin).toMatchObject({ configured: true, knownAccountsCount: 2, login: { active: false, error: '' } }))
+  const second = (await overviewOf('sales')).weixin.accountId
+  const config = client.readConfig()
+  expect([isOn(config, first), isOn(config, second)]).toEqual([false, true])
+  expect([fs.existsSync(resolveWeixinAccountPath(first)), readChannelAllowFrom('diriduzu-weixin', first)]).toEqual([true, allowed])
+  expect(await requestGatewayControlRpc('channels.status')).toMatchObject({
+    channelAccounts: { 'diriduzu-weixin': expect.arrayContaining([expect.objectContaining({ accountId: first, running: false })]) },
+  })
+  bindWeixinAccount(config, 'main', first, [])
+  expect([isOn(config, first), isOn(config, second)]).toEqual([true, true])
+  bindWeixinAccount(config, 'sales', first, [])
+  expect([isOn(config, first), isOn(config, second)]).toEqual([true, false])
 })

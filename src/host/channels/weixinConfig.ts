@@ -1,5 +1,5 @@
 import { loadDiriDuzuRuntimeConfig, repairRuntimeConfig } from '../config/runtimeConfig.ts'
-import { createEdit, readSection, textOf, type RuntimeConfig } from '../config/values.ts'
+import { createEdit, readSection, recordEntriesOf, textOf, type RuntimeConfig } from '../config/values.ts'
 import { machine } from '../core/machine.ts'
 import { logToFile } from '../gateway/fileLog.ts'
 import { bindingsOf, readBinding, WEIXIN_CHANNEL_ID } from './bindings.ts'
@@ -9,6 +9,9 @@ import { loadWeixinAccountData, normalizeWeixinAccountId } from './weixinAccount
 
 const isWeixinBindingOf = (accountIds: readonly string[]) => (binding: ReturnType<typeof readBinding>) =>
   binding.channelId === WEIXIN_CHANNEL_ID && binding.accountId !== '' && accountIds.includes(normalizeWeixinAccountId(binding.accountId))
+
+const isBound = (config: RuntimeConfig, accountId: string) =>
+  bindingsOf(config).map(readBinding).some(isWeixinBindingOf([accountId]))
 
 /** Enters an account into the channel and takes replaced ones out, in place. Answers whether anything became different. */
 function applyWeixinChannelAccountConfig(
@@ -29,6 +32,7 @@ function applyWeixinChannelAccountConfig(
 
 /** Binds an account to an agent, in place: the agent has no other Weixin bot then, and the bot no other agent. */
 export function bindWeixinAccount(config: RuntimeConfig, agentId: string, accountId: string, replacedAccountIds: readonly string[]): void {
+  const formerAccountIds = listWeixinAccountIdsOf(config, agentId)
   const isTaken = isWeixinBindingOf([accountId, ...replacedAccountIds])
   config.bindings = [
     { match: { channel: WEIXIN_CHANNEL_ID, accountId }, agentId },
@@ -38,6 +42,11 @@ export function bindWeixinAccount(config: RuntimeConfig, agentId: string, accoun
     }),
   ]
   applyWeixinChannelAccountConfig(config, accountId, { replacedAccountIds, touch: true })
+  const edit = createEdit()
+  // Without an agent of its own, the bot of the person before would go on answering through the gateway's default one.
+  for (const id of formerAccountIds.filter((former) => !replacedAccountIds.includes(former) && !isBound(config, former))) {
+    edit.set(edit.section(config, 'channels', WEIXIN_CHANNEL_ID, 'accounts', id), 'enabled', false)
+  }
 }
 
 export const listWeixinAccountIdsOf = (config: RuntimeConfig, agentId: string): string[] => bindingsOf(config).map(readBinding)
@@ -53,13 +62,13 @@ export function unbindWeixinAgent(config: RuntimeConfig, agentId: string, former
       return binding.channelId !== WEIXIN_CHANNEL_ID || binding.agentId !== agentId
     })
   }
-  const accountIds = formerAccountIds.filter((accountId) => !bindingsOf(config).map(readBinding).some(isWeixinBindingOf([accountId])))
+  const accountIds = formerAccountIds.filter((accountId) => !isBound(config, accountId))
   if (accountIds.length === 0) return []
   const channel = edit.section(config, 'channels', WEIXIN_CHANNEL_ID)
   const accounts = edit.section(channel, 'accounts')
   for (const accountId of accountIds) edit.remove(accounts, accountId)
   if (accountIds.includes(normalizeWeixinAccountId(channel.defaultAccount))) {
-    const [next] = Object.keys(accounts)
+    const [next] = recordEntriesOf(accounts).find(([, account]) => account.enabled !== false) ?? []
     if (next) edit.set(channel, 'defaultAccount', next)
     else edit.remove(channel, 'defaultAccount')
   }

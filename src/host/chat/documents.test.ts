@@ -86,9 +86,9 @@ describe('PDF files', () => {
 
 it('says why a document gives no text', async () => {
   const pdf = makePdf([['(x)']], { isProtected: true })
-  expect(await parse('a.pdf', pdf)).toEqual({ success: false, error: '文档受密码保护，无法读取文字（No password given）' })
+  expect(await parse('a.pdf', pdf)).toEqual({ success: false, error: '文档受密码保护，无法读取文字' })
   for (const [name, type] of [['a.pdf', ''], ['a.docx', ''], ['a.docx', 'application/pdf']]) {
-    expect((await parse(name!, Buffer.from('no document'), type)).error).toMatch(/^文档已损坏或格式不符，无法读取文字（.+）$/)
+    expect((await parse(name!, Buffer.from('no document'), type)).error).toBe('文档已损坏或格式不符，无法读取文字')
   }
   const bomb = await makeWord(['x'])
   bomb.writeUInt32LE(0x7fffffff, bomb.lastIndexOf('PK\x01\x02') + 24)

@@ -3,6 +3,7 @@ import { createTurns } from '#shared/async.ts'
 import { detectDocumentAttachmentType } from '#shared/chat/fileTypes.ts'
 import { readBytes, readText } from '#shared/values.ts'
 import { messageOf } from '../core/failures.ts'
+import { logLine } from '../core/launcherLog.ts'
 import { runInThread } from '../core/threads.ts'
 import type { DocumentJob } from './documentText.ts'
 
@@ -13,7 +14,7 @@ const MOST_AT_ONCE = 3
 const takeTurn = createTurns()
 let requests = 0
 
-/** What the readers say is for their developers, and in English. */
+/** What the readers say is for their developers, and in English: it goes into the log. */
 const KNOWN_REASONS: ReadonlyArray<[RegExp, string]> = [
   [/password|encrypt/i, '文档受密码保护'],
   [/过大|memory/i, '文档内容过多'],
@@ -23,8 +24,9 @@ const KNOWN_REASONS: ReadonlyArray<[RegExp, string]> = [
 
 function explainFailure(error: unknown): string {
   const reason = messageOf(error)
+  logLine(`[documents] an attachment could not be read: ${reason}`, 'stderr')
   const [, explanation] = KNOWN_REASONS.find(([known]) => known.test(reason))!
-  return `${explanation}，无法读取文字${reason ? `（${reason}）` : ''}`
+  return `${explanation}，无法读取文字`
 }
 
 /** The text of an attached document, for the agent. */

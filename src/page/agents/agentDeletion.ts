@@ -17,7 +17,10 @@ export interface AgentDeletionNeeds {
   forget(agentId: string): void
 }
 
-export function useAgentDeletion({ agent, agentList, chat, forget }: AgentDeletionNeeds): Pick<AgentLifecycle, 'deleteAgent' | 'deletingAgentId'> {
+/** `isGone`: the user has signed out meanwhile, and nobody is told any more. */
+export function useAgentDeletion(
+  { agent, agentList, chat, forget }: AgentDeletionNeeds, isGone: () => boolean,
+): Pick<AgentLifecycle, 'deleteAgent' | 'deletingAgentId'> {
   const { agents } = agentList
   const { activeAgentId } = agent
   const deleting = shallowReactive(new Set<string>())
@@ -53,8 +56,9 @@ export function useAgentDeletion({ agent, agentList, chat, forget }: AgentDeleti
       withdrawal.confirm()
       chat.forget(agentId)
       forget(agentId)
-      toast.success(alreadyMissing ? '智能体已不存在，已清理本地残留' : `已删除智能体：${name}`)
+      if (!isGone()) toast.success(alreadyMissing ? '智能体已不存在，已清理本地残留' : `已删除智能体：${name}`)
     } catch (error) {
+      if (isGone()) return
       withdrawal.takeBack()
       goBack()
       toast.error(localizeRuntimeMessage(describeFailure(error, ''), '删除失败'))

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import { effectScope } from 'vue'
 import { toast } from '../look/toast.ts'
 import { useActiveAgent } from './activeAgent.ts'
 import { useAgentLifecycle } from './agentLifecycle.ts'
@@ -22,11 +23,16 @@ async function open(...ids: string[]) {
   const agentList = useAgentList({ agent, connection: { clearGatewayError: vi.fn() }, chat, isChatOpen: () => true })
   await agentList.loadAgents()
   const dialogs = useAgentDialogs()
-  const lifecycle = useAgentLifecycle({
-    agent, agentList, dialogs, chat, onboarding: { completeOnboardingTask: () => true }, openChat: async () => undefined,
+  const workbench = effectScope()
+  const openChat = vi.fn(async () => undefined)
+  const lifecycle = workbench.run(() => useAgentLifecycle({
+    agent, agentList, dialogs, chat, onboarding: { completeOnboardingTask: () => true }, openChat,
     loadChannels: async () => undefined, loadSkills: async () => undefined, forget: vi.fn(),
-  })
-  return { agent, agentList, dialogs, lifecycle, seen: () => [agentList.agents.value.map(({ id }) => id).join(' '), agent.activeAgentId.value] }
+  }))!
+  return {
+    openChat, signOut: () => workbench.stop(), agent, agentList, dialogs, lifecycle,
+    seen: () => [agentList.agents.value.map(({ id }) => id).join(' '), agent.activeAgentId.value],
+  }
 }
 
 beforeEach(() => {
@@ -103,4 +109,18 @@ it.each([
   await vi.advanceTimersByTimeAsync(5000)
   expect([chat.send.mock.calls.length, chat.withdrawIntro.mock.calls, said.error.mock.calls.flat()]).toEqual([1, [['n']], expected])
   vi.useRealTimers()
+})
+
+it('what still arrives after a sign-out leads the next user nowhere and tells them nothing', async () => {
+  const { dialogs, lifecycle, openChat, signOut } = await open('main', 'a')
+  const answers: Array<(answer: object) => void> = []
+  for (const step of ['agentsCreate', 'agentsInstallPreset', 'agentsDelete']) host[step] = vi.fn(() => new Promise((resolve) => { answers.push(resolve) }))
+  dialogs.agentForm.displayName = '小满'
+  const steps = [lifecycle.createAgent(), lifecycle.installOfficialPresetAgent({ agentId: 'p', agentName: '知言', tags: [], scenes: [] } as never), lifecycle.deleteAgent('a')]
+  await vi.waitFor(() => expect(answers).toHaveLength(3))
+  signOut()
+  for (const [at, answer] of answers.entries()) answer({ success: at < 2, agentId: 'n' })
+  await Promise.all(steps)
+  await vi.waitFor(() => expect(lifecycle.installingPresetAgentKey.value).toBe(''))
+  expect([openChat.mock.calls, chat.expectIntro.mock.calls, said.success.mock.calls, said.error.mock.calls]).toEqual([[], [], [], []])
 })

@@ -1,5 +1,5 @@
 /** Agents come, change and go. */
-import { ref } from 'vue'
+import { onScopeDispose, ref } from 'vue'
 import type { OfficialAgent } from '#shared/officialAgents.ts'
 import { localizeRuntimeMessage } from '../gateway/localize.ts'
 import { expectAnswer } from '../launcher/expectAnswer.ts'
@@ -30,7 +30,11 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
   const updatingAgentIdentity = ref(false)
   const installingPresetAgentKey = ref('')
 
-  const fail = (error: unknown, fallback: string) => toast.error(localizeRuntimeMessage(describeFailure(error, ''), fallback))
+  /** The user has signed out: what still arrives must neither lead the next one anywhere nor speak to them. */
+  let isGone = false
+  onScopeDispose(() => { isGone = true })
+
+  const fail = (error: unknown, fallback: string) => { if (!isGone) toast.error(localizeRuntimeMessage(describeFailure(error, ''), fallback)) }
   const warn = (warning: string | undefined) => { if (warning?.trim()) toast.warning(warning) }
 
   async function createAgent(): Promise<void> {
@@ -42,6 +46,7 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
       if (!name) throw new Error('请先填写智能体昵称')
       // The duties go to the agent itself, not to the host.
       const answer = await expectAnswer(launcher().agentsCreate?.({ displayName: name, avatar: avatar.trim() }), '创建智能体失败')
+      if (isGone) return
       if (answer.agents) agentList.applyAgents(answer.agents)
       onboarding.completeOnboardingTask('create-agent')
       toast.success(`已创建智能体：${name}`)
@@ -78,6 +83,7 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
       const answer = await expectAnswer(launcher().agentsInstallPreset?.({
         agentId, displayName: agentName.trim(), packageUrl, avatar: icon, icon, latestVersionId, intro, tags: [...tags], scenes: [...scenes],
       }), '安装官方推荐智能体失败')
+      if (isGone) return true
       if (answer.agents) agentList.applyAgents(answer.agents)
       dialogs.showPresetAgentDialog.value = false
       onboarding.completeOnboardingTask('create-agent')
@@ -113,6 +119,7 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
       // A picture that stays is stored as it was, which may be a file of the agent's own.
       const avatar = record && picture === resolveAgentPicture(record) ? record.avatar : picture.trim()
       const answer = await expectAnswer(launcher().agentsUpdateIdentity?.({ agentId, displayName: displayName.trim(), avatar }), '保存失败')
+      if (isGone) return
       if (answer.agents) agentList.applyAgents(answer.agents)
       // The dialog may have been closed and opened again for another agent.
       if (dialogs.agentEditForm.agentId === agentId) dialogs.showAgentEditDialog.value = false
@@ -134,7 +141,7 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
 
   return {
     handleAgentTabChange, creatingAgent, createAgent, updatingAgentIdentity, saveAgentIdentity,
-    ...useAgentDeletion(needs),
+    ...useAgentDeletion(needs, () => isGone),
     installingPresetAgentKey, installOfficialPresetAgent, startSkillCreationViaChat,
   }
 }

@@ -44,6 +44,17 @@ it('keeps the active agent while it is listed, else takes the first one', async 
   expect([list.agentsError.value, idsOf(list.agents.value)]).toEqual(['', 'a'])
 })
 
+it('a list that fails late does not take away the one that was read after it', async () => {
+  const { list } = open()
+  let fail = (_error: Error): void => undefined
+  host.agentsList.mockReturnValueOnce(new Promise((_resolve, reject) => { fail = reject }))
+  const late = list.loadAgents()
+  await list.loadAgents()
+  fail(new Error('读取超时'))
+  await late
+  expect([idsOf(list.agents.value), list.agentsError.value, list.agentsLoading.value]).toEqual(['main a b', '', false])
+})
+
 it('puts the old agent away before it shows the next, and loads nothing for the one that is shown or under another menu', async () => {
   const { agent, list } = open()
   const steps: string[] = []

@@ -12,6 +12,7 @@ let push: (state: BrowserConnectionState) => void
 const answers = { browserStart: vi.fn(), browserSuspend: vi.fn(async () => ({ success: true })), browserCancel: vi.fn(async () => ({ success: true })) }
 beforeEach(() => {
   setActivePinia(createPinia())
+  vi.clearAllMocks()
   answers.browserStart.mockReset().mockResolvedValue({ success: true, data: { ...waiting, pending: [] } })
   vi.stubGlobal('launcher', {
     ...answers, getPlatform: async () => 'linux', onBrowserState: (listener: typeof push) => { push = listener; return () => { push = () => undefined } },
@@ -62,4 +63,12 @@ it('what the host tells during the start is newer than the start\'s answer; a st
   await browser.start()
   await browser.start()
   expect(answers.browserStart).toHaveBeenCalledTimes(3)
+})
+
+it('a start that was called off before it reached the host never does', async () => {
+  const browser = useBrowserStore()
+  const starting = browser.start()
+  browser.stop()
+  await starting
+  expect([answers.browserStart.mock.calls.length, answers.browserSuspend.mock.calls.length]).toEqual([0, 1])
 })

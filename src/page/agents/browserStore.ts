@@ -80,6 +80,8 @@ export const useBrowserStore = defineStore('browser', () => {
     const mine = unfollow = () => stopListening?.()
     const before = state.value
     platform.value = await getPlatform?.().catch(() => '') ?? ''
+    // Stopped meanwhile: the host has been told so, and must not begin now.
+    if (unfollow !== mine) return
     const first = await ask(browserStart)
     if (unfollow !== mine) return
     // What the host has told meanwhile is newer.

@@ -106,3 +106,12 @@ it.each([
   expect(`${status} ${action}`).toBe(card)
   if (headline) expect(readHeadline(messenger, binding)).toBe(headline)
 })
+
+it('what could not be read is not unbound', async () => {
+  const { channels } = await open({ feishu: { configured: true, paired: true }, weixin: {} })
+  host.channelsOverview.mockRejectedValueOnce(new Error('配置文件已损坏'))
+  await channels.loadActiveAgentChannels()
+  expect([channels.agentChannelsError.value, channels.agentChannelsLoading.value]).toEqual(['配置文件已损坏', false])
+  await channels.loadActiveAgentChannels()
+  expect([channels.agentChannelsError.value, channels.activeAgentChannelOverview.value.feishu.paired]).toEqual(['', true])
+})

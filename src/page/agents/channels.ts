@@ -15,6 +15,7 @@ const createOverview = (agentId: string): AgentChannelOverview => ({ agentId: ag
 export function useAgentChannels({ activeAgentId }: Pick<ActiveAgent, 'activeAgentId'>, { activeAgent }: Pick<AgentList, 'activeAgent'>): AgentChannels {
   const state = shallowRef(createOverview(''))
   const agentChannelsLoading = ref(false)
+  const agentChannelsError = ref('')
   const startingFeishuQr = ref(false)
   const startingWeixinQr = ref(false)
   const begin = latestOnly()
@@ -24,7 +25,10 @@ export function useAgentChannels({ activeAgentId }: Pick<ActiveAgent, 'activeAge
   const fail = (error: unknown, fallback: string) => toast.error(localizeRuntimeMessage(describeFailure(error, ''), fallback))
 
   function applyActiveAgentChannelOverview(overview: AgentChannelOverview | undefined, agentId = activeAgentId.value): AgentChannelOverview {
-    if (agentId === activeAgentId.value) state.value = { ...createOverview(agentId), ...overview, agentId }
+    if (agentId === activeAgentId.value) {
+      state.value = { ...createOverview(agentId), ...overview, agentId }
+      agentChannelsError.value = ''
+    }
     return state.value
   }
 
@@ -41,7 +45,10 @@ export function useAgentChannels({ activeAgentId }: Pick<ActiveAgent, 'activeAge
       const { overview } = await expectAnswer(channelsOverview(agentId), '读取通道配置失败')
       if (isWanted()) applyActiveAgentChannelOverview(overview, agentId)
     } catch (error) {
-      if (isWanted()) fail(error, '读取通道配置失败')
+      if (isWanted()) {
+        agentChannelsError.value = localizeRuntimeMessage(describeFailure(error, ''), '读取通道配置失败')
+        toast.error(agentChannelsError.value)
+      }
     } finally {
       if (isLatest()) agentChannelsLoading.value = false
     }
@@ -94,7 +101,7 @@ export function useAgentChannels({ activeAgentId }: Pick<ActiveAgent, 'activeAge
   }
 
   return {
-    activeAgentChannelOverview, agentChannelsLoading, applyActiveAgentChannelOverview, loadActiveAgentChannels, syncActiveAgentChannelsSilently,
+    activeAgentChannelOverview, agentChannelsLoading, agentChannelsError, applyActiveAgentChannelOverview, loadActiveAgentChannels, syncActiveAgentChannelsSilently,
     async clearAgentUnboundWeixinLoginSession(agentId = activeAgentId.value) {
       if (agentId) await launcher().channelsResetWeixinLoginSession?.(agentId).catch(() => undefined)
     },

@@ -152,6 +152,8 @@ export interface AgentChannels {
   /** Replaced as a whole, never changed in place. */
   readonly activeAgentChannelOverview: Readonly<Ref<AgentChannelOverview>>
   readonly agentChannelsLoading: Flag
+  /** Why nobody knows what the active agent is bound to; empty once it was read. */
+  readonly agentChannelsError: Readonly<Ref<string>>
   /** Nothing changes when the agent is no longer the active one. */
   applyActiveAgentChannelOverview(overview: AgentChannelOverview | undefined, agentId?: string): AgentChannelOverview
   loadActiveAgentChannels(): Promise<void>

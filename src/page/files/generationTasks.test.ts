@@ -8,7 +8,7 @@ vi.mock('../service/request.ts', () => ({ request: { get: vi.fn() } }))
 const toasts = vi.hoisted(() => [] as string[])
 vi.mock('../look/toast.ts', () => {
   const say = (text: string) => { toasts.push(text) }
-  return { toast: { success: say, info: say, error: say }, describeFailure: (error: Error) => error.message }
+  return { toast: { success: say, info: say, warning: say, error: say }, describeFailure: (error: Error) => error.message }
 })
 const get = vi.mocked(request.get)
 beforeEach(() => {
@@ -69,6 +69,10 @@ describe('the records of an agent', () => {
     vi.stubGlobal('launcher', { agentContentDownload: download })
     await downloadTask(records.value[0]!)
     expect(download).toHaveBeenCalledWith({ agentId: 'main', url: 'https://files.example/a.mp4', taskId: 't', taskType: 'VIDEO_TASK' })
-    expect(toasts).toEqual(['未找到该云端任务', '资源已生成，可以下载', '磁盘已满'])
+    for (const taskStatus of ['running', 'failed']) {
+      get.mockResolvedValueOnce({ code: 200, data: { id: '1', status: 'processing', taskStatus } })
+      await refreshTask(records.value[0]!)
+    }
+    expect(toasts).toEqual(['未找到该云端任务', '资源已生成，可以下载', '磁盘已满', '刷新完成，资源仍在生成中', '生成没有成功，这个任务不会再有资源'])
   })
 })

@@ -74,6 +74,10 @@ export function describeStatus({ status, taskStatus }: Pick<GenerationTask, 'sta
   } as const
 }
 
+/** Nothing more will come of it, whichever of the two says so. */
+export const hasFailed = ({ status, taskStatus }: Pick<GenerationTask, 'status' | 'taskStatus'>): boolean =>
+  [status, taskStatus].some((one) => TONES.get(one) === 'danger')
+
 export const describeTaskType = (type: string): string => ({ VIDEO_TASK: '视频', IMAGE_TASK: '图片' })[type] ?? (type || '--')
 
 /** The service's time as it stands, without fractions and zone. */

@@ -6,7 +6,7 @@ import { writeClipboardText } from '../launcher/clipboard.ts'
 import { expectAnswer } from '../launcher/expectAnswer.ts'
 import { launcher } from '../launcher/launcher.ts'
 import { describeFailure, toast } from '../look/toast.ts'
-import { fetchLlmAsyncTaskPage, normalizeGenerationTask, refreshLlmAsyncTask } from './generationTasks.ts'
+import { fetchLlmAsyncTaskPage, hasFailed, normalizeGenerationTask, refreshLlmAsyncTask } from './generationTasks.ts'
 import type { GenerationTask } from './generationTasks.ts'
 
 const PAGE_SIZE = 10
@@ -55,6 +55,7 @@ export function useGenerationRecords(agentId: string) {
       const fresh = normalizeGenerationTask(answer)
       records.value = records.value.map((one) => (keyOf(one) === key ? fresh : one))
       if (fresh.ossUrl) toast.success('资源已生成，可以下载')
+      else if (hasFailed(fresh)) toast.warning('生成没有成功，这个任务不会再有资源')
       else toast.info('刷新完成，资源仍在生成中')
     } catch (error) {
       toast.error(describeFailure(error, '刷新云端资源失败'))

@@ -5,6 +5,7 @@ import { useLauncherStore } from '../launcher/launcherStore.ts'
 import { runSignOutResets } from '../session/signOutResets.ts'
 import type { DiriDuzuGatewayClientOptions } from './client.ts'
 import { useConnection } from './connection.ts'
+import type { ConnectionOptions } from './connection.ts'
 import { localizeRuntimeMessage } from './localize.ts'
 
 type FakeClient = { options: DiriDuzuGatewayClientOptions; connected: boolean; stopped: boolean; asked: string[] }
@@ -41,8 +42,8 @@ const fall = (reason: string) => { Object.assign(gateway, { isUp: false, isConso
 const later = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds)
 
 let scope = effectScope()
-const open = (options?: Parameters<typeof useConnection>[0]) => scope.run(() => useConnection(options))!
-async function openConnected(options?: Parameters<typeof useConnection>[0]) {
+const open = (options?: Partial<ConnectionOptions>) => scope.run(() => useConnection({ isBindingUnderWay: () => false, ...options }))!
+async function openConnected(options?: Partial<ConnectionOptions>) {
   const connection = open(options)
   await connection.connect()
   return connection

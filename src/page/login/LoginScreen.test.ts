@@ -6,6 +6,7 @@ import { toast } from '../look/toast.ts'
 import { request } from '../service/request.ts'
 import { router } from '../app/router.ts'
 import LoginScreen from './LoginScreen.vue'
+import WechatQrLogin from './WechatQrLogin.vue'
 
 const post = vi.spyOn(request, 'post')
 const warn = vi.spyOn(toast, 'warning').mockReturnValue()
@@ -60,5 +61,23 @@ it('signs in by phone only when number, code and consent are there, and keeps wh
   expect(post.mock.calls).toEqual([['/auth/sms-login', { mobile: '13800138000', code: '1234', version: expect.any(String) }]])
   expect(fail.mock.calls).toEqual([['登录失败']])
   expect(screen.find<HTMLInputElement>('input[aria-label="验证码"]').element.value).toBe(' 1234 ')
+  screen.unmount()
+})
+
+it('a scan that comes while a sign-in by phone is under way leaves a new code, not a used one', async () => {
+  const screen = await openScreen()
+  await screen.find('.switch').trigger('click')
+  for (const [label, text] of [['手机号', '13800138000'], ['验证码', '1234']] as const) await typeInto(screen, label, text)
+  await screen.find('input[type=checkbox]').setValue(true)
+  let refuse = (_error: Error): void => undefined
+  post.mockReturnValueOnce(new Promise((_resolve, reject) => { refuse = reject }))
+  void screen.find('form').trigger('submit')
+  await screen.find('.switch').trigger('click')
+  const used = screen.findComponent(WechatQrLogin)
+  used.vm.$emit('success', { token: 'scanned' })
+  await flushPromises()
+  refuse(new Error('验证码错误'))
+  await flushPromises()
+  expect([used.exists(), screen.findComponent(WechatQrLogin).exists(), fail.mock.calls]).toEqual([false, true, [['验证码错误']]])
   screen.unmount()
 })

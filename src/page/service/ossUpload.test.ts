@@ -21,7 +21,7 @@ class FakePost extends EventTarget {
   }
   open(_method: string, address: string) { this.address = address }
   setRequestHeader(name: string) { this.headers.push(name) }
-  abort() { this.dispatchEvent(new Event('abort')) }
+  abort() { for (const event of ['abort', 'loadend']) this.dispatchEvent(new Event(event)) }
   send(form: FormData) {
     this.form = form
     this.status = status
@@ -86,4 +86,21 @@ it('says what went wrong', async () => {
   expect(posts.at(-1)!.timeout).toBe(0)
   stop.abort()
   await expect(upload).rejects.toThrow('请求已取消')
+})
+
+it('an upload without a limit goes on while anything moves, and ends when the connection is gone', async () => {
+  vi.useFakeTimers()
+  status = 0
+  const upload = uploadFileToOss(new File(['a'], 'film.mp4'), { signature: SIGNATURE, timeout: 0, onProgress: vi.fn() })
+  const ended = vi.fn()
+  upload.catch(ended)
+  for (let minute = 0; minute < 5; minute++) {
+    await vi.advanceTimersByTimeAsync(60_000)
+    posts[0]!.upload.dispatchEvent(new Event('progress'))
+  }
+  expect(ended).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(120_000)
+  await expect(upload).rejects.toThrow('上传超时，请检查网络后重试')
+  expect(vi.getTimerCount()).toBe(0)
+  vi.useRealTimers()
 })

@@ -39,6 +39,8 @@ export interface UploadResult { url: string; host: string; key: string; dir: str
 
 const PUBLIC_SIGNATURE_PATH = '/api/sys-file/post-signature/public'
 const DEFAULT_TIMEOUT_MS = 30_000
+/** A large file may take hours, but a connection that says nothing for so long is gone. */
+const SILENT_MS = 120_000
 const EXTENSIONS: Record<string, string> = {
   'image/jpeg': '.jpg', 'image/png': '.png', 'image/webp': '.webp', 'image/gif': '.gif', 'image/svg+xml': '.svg',
   'video/mp4': '.mp4', 'video/quicktime': '.mov',
@@ -120,7 +122,15 @@ function postForm(address: string, form: FormData, { timeout, signal, onProgress
     post.addEventListener('abort', fail('请求已取消'))
     post.addEventListener('loadend', () => signal?.removeEventListener('abort', abort))
     if (onProgress) {
+      let silence: ReturnType<typeof setTimeout> | undefined
+      const listenOn = () => {
+        clearTimeout(silence)
+        if (post.timeout === 0) silence = setTimeout(() => { fail('上传超时，请检查网络后重试')(); post.abort() }, SILENT_MS)
+      }
+      listenOn()
+      post.addEventListener('loadend', () => clearTimeout(silence))
       post.upload.addEventListener('progress', (event) => {
+        listenOn()
         const [loaded, total] = [event.loaded || 0, event.lengthComputable ? event.total : 0]
         onProgress({ loaded, total, percent: total > 0 ? Math.min(100, Math.round((loaded / total) * 100)) : 0, event })
       })

@@ -31,6 +31,7 @@ beforeEach(() => {
   for (const kind of ['success', 'warning', 'error'] as const) vi.spyOn(toast, kind).mockReturnValue()
   vi.spyOn(request, 'get').mockImplementation(async (path) => (path === '/user/poll' ? poll() : userInfo()))
   poll = () => ({ code: 200, data: {} })
+  userInfo = () => ({ code: 500 })
 })
 afterEach(() => {
   screen?.unmount()
@@ -212,9 +213,27 @@ describe('what stops setup', () => {
     ['leads back to the login where it is not', { ...READY, initialized: false }, ['syncRuntimeAuth'], [[{ name: 'Login', query: { reason: 'missing-llm-api-key' } }]]],
   ])('an account without a model key %s', async (_case, status, requests, ways) => {
     const { asked } = host({}, status)
+    userInfo = () => ({ code: 200, data: { llmApiKey: '' } })
     await open({ llmApiKey: '' })
     expect(asked.filter((name) => !name.endsWith('Status'))).toEqual(requests)
     expect([replace.mock.calls, useUserStore().isLoggedIn]).toEqual([ways, ways.length === 0])
+  })
+
+  it('a service that cannot be asked for the key says nothing about it: the user stays signed in and tries again', async () => {
+    const { asked } = host({}, { ...READY, initialized: false })
+    userInfo = () => ({ code: 500, message: '服务繁忙' })
+    await open({ llmApiKey: '' })
+    expect([slip(), replace.mock.calls, useUserStore().isLoggedIn]).toEqual([expect.stringContaining('服务繁忙'), [], true])
+    userInfo = () => ({ code: 200, data: { llmApiKey: 'key', llmModelName: 'm' } })
+    await press('重新同步')
+    expect([slip(), asked.at(-1)]).toEqual(['', 'start'])
+  })
+
+  it('an account that cannot be set up can be left for another one', async () => {
+    host({ syncDiriDuzuConfig: { success: false, error: '配置无法写入' } })
+    await open()
+    await press('重新登录')
+    expect([replace.mock.calls, useUserStore().isLoggedIn]).toEqual([[[{ name: 'Login', query: {} }]], false])
   })
 
   it('the end of the session: what its last step still waits for is written for nobody', async () => {

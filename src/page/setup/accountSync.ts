@@ -154,12 +154,15 @@ async function cleanUpLegacyAgents(log: AccountSyncTools['log']): Promise<void> 
   }
 }
 
-/** A gateway that is configured can go on without the answer of a slow service. */
+/** A gateway that is configured can go on without the answer of a slow service. For one that is not, only an answer can tell that there is no key. */
 async function refreshOnboardingConfigFromServer({ isPatient }: { isPatient: boolean }): Promise<boolean> {
   const user = useUserStore()
   if (!user.isLoggedIn) return false
   const same = holdSession()
-  const asked = getCurrentUserInfo().catch(() => undefined)
+  const asked = getCurrentUserInfo().catch((error: unknown) => {
+    same(undefined)
+    if (isPatient) throw error
+  })
   const answer = same(await (isPatient ? asked : Promise.race([asked, new Promise<undefined>((resolve) => { setTimeout(resolve, IMPATIENT_MS) })])))
   if (answer !== undefined) user.applyUserInfoPayload(buildMergedUserPayloadFromServer(answer))
   return user.hasOnboardingConfig

@@ -56,7 +56,7 @@ export function lendSkills({ agent, agentList, onboarding: { completeOnboardingT
   })
 
   return {
-    activeSkills, install,
+    activeSkills, installed, install,
     /** What the skills page shows is read again. */
     async refreshSkills(): Promise<void> {
       await installed.refreshLocalSkillVersionIndex()

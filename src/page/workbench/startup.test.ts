@@ -1,9 +1,10 @@
-import { effectScope, ref } from 'vue'
+import { effectScope, nextTick, ref } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { useActiveAgent } from '../agents/activeAgent.ts'
 import type { AgentList } from '../agents/slices.ts'
 import type { Connection } from '../gateway/slices.ts'
 import { toast } from '../look/toast.ts'
+import { noteOnboardingFacts } from './onboardingFacts.ts'
 import { useSkillUpdateCheck } from './skillUpdateCheck.ts'
 import { useStartup } from './startup.ts'
 
@@ -78,4 +79,13 @@ it('skills are checked once, when nobody is at work', async () => {
   isBusy = false
   await vi.advanceTimersByTimeAsync(600_000)
   expect(did).toEqual(['check'])
+})
+
+it('what the user had tried before counts at once, the rest as soon as it is true', async () => {
+  const isBound = ref(false)
+  scope.run(() => noteOnboardingFacts({ 'create-agent': () => true, 'bind-office': () => isBound.value }, (task) => did.push(task)))
+  expect(did).toEqual(['create-agent'])
+  isBound.value = true
+  await nextTick()
+  expect(did).toEqual(['create-agent', 'bind-office'])
 })

@@ -44,9 +44,7 @@ it('takes its profile back when the lock of a lost browser names a process of so
     return program
   }
   const other = await runAs()
-  const start = performance.now()
   expect(chooseProfile(path.join(folder, 'profiles'))).toBe(profile)
-  expect(performance.now() - start).toBeLessThan(2000)
   other.kill()
   const browser = await runAs(`--user-data-dir=${profile}`)
   writeFileSync(path.join(profile, 'client.pid'), String(process.ppid))

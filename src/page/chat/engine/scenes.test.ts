@@ -111,7 +111,7 @@ beforeAll(async () => {
   setActivePinia(createPinia())
   useUserStore().availableRewardPoints = 100
   scope.run(() => {
-    connection = useConnection()
+    connection = useConnection({ isBindingUnderWay: () => false })
     activeAgent = useActiveAgent()
     engine = useChatEngine({
       connection, activeAgent, agents: { all: () => [], noteUse: () => undefined }, syncSkills: async () => undefined, completeOnboardingTask: () => undefined,

@@ -1,7 +1,7 @@
 /** Rendered text in which files of this machine can be opened. `handleMarkdownActionClick` reads the classes and data back. */
 import { isHtmlFilePath, isPreviewableLocalDocumentPath } from '../../files/contentFiles.ts'
 import {
-  extractStandaloneLocalDocumentPaths, normalizeExplicitOpenableCodePath, readStandaloneLocalDocumentPath, resolveMarkdownAnchorLocalPath, resolveSupportedLocalPathReference,
+  extractStandaloneLocalDocumentPaths, normalizeExplicitOpenableCodePath, readDocumentPathsOfText, resolveMarkdownAnchorLocalPath, resolveSupportedLocalPathReference,
 } from './localFileReferences.ts'
 
 export interface FileActionOptions {
@@ -62,7 +62,7 @@ function linkFiles(fragment: DocumentFragment, workspacePath: string): void {
   }
 }
 
-/** A text that is nothing but the path of a document becomes code, and so gets its buttons. */
+/** The path of a document becomes code, and so gets its buttons. */
 function markStandalonePaths(fragment: DocumentFragment, workspacePath: string): void {
   const walker = document.createTreeWalker(fragment, NodeFilter.SHOW_TEXT)
   const texts: Text[] = []
@@ -70,10 +70,15 @@ function markStandalonePaths(fragment: DocumentFragment, workspacePath: string):
   for (const text of texts) {
     const { data, parentElement } = text
     if (!parentElement || !/[~/\\:]/.test(data) || parentElement.closest('code, pre, a, button, .chat-inline-file-action-inline, .chat-inline-file-action-row')) continue
-    const path = readStandaloneLocalDocumentPath(data, workspacePath)
-    if (!path) continue
-    const [before = '', after = ''] = data.includes(path) ? [data.slice(0, data.indexOf(path)), data.slice(data.indexOf(path) + path.length)] : []
-    text.replaceWith(...[before, buildPathCode(path), after].filter((part) => part !== ''))
+    const paths = readDocumentPathsOfText(data, workspacePath)
+    if (paths.length === 0) continue
+    let rest = data
+    const parts = paths.flatMap((path) => {
+      const [before, after] = rest.includes(path) ? [rest.slice(0, rest.indexOf(path)), rest.slice(rest.indexOf(path) + path.length)] : ['', '']
+      rest = after
+      return [before, buildPathCode(path)]
+    })
+    text.replaceWith(...[...parts, rest].filter((part) => part !== ''))
   }
 }
 

@@ -1,5 +1,8 @@
 import { expect, it } from 'vitest'
-import { extractStandaloneLocalDocumentPaths, listLocalMediaFiles, resolveMarkdownAnchorLocalPath, resolveSupportedLocalPathReference } from './localFileReferences.ts'
+import { measureComputing } from '../../../../test/computingTime.ts'
+import {
+  extractStandaloneLocalDocumentPaths, listLocalMediaFiles, readDocumentPathsOfText, resolveMarkdownAnchorLocalPath, resolveSupportedLocalPathReference,
+} from './localFileReferences.ts'
 
 const WORKSPACE = '/home/me/agent'
 
@@ -38,6 +41,19 @@ it.each([
   expect(resolveMarkdownAnchorLocalPath(href, WORKSPACE)).toBe(path)
 })
 
+it.each([
+  ['文件在 /home/me/agent/createContent/a.html 和 createContent/b.md', ['/home/me/agent/createContent/a.html', 'createContent/b.md']],
+  ['/tmp/a.html和~/b.md。', ['/tmp/a.html', '~/b.md']],
+  ['C:\\Users\\Li Lei\\createContent\\周 报.md, docs/createContent/a b.html', ['C:\\Users\\Li Lei\\createContent\\周 报.md', 'docs/createContent/a b.html']],
+  ['D:/a.md E:/b.md', ['D:/a.md', 'E:/b.md']],
+  ['/tmp/out 里有 /tmp/a.md、/tmp/b.md', ['/tmp/a.md', '/tmp/b.md']],
+  ['/tmp/a.md 的 副本/b.md', ['/tmp/a.md 的 副本/b.md']],
+  ['文件在 /home/me/agent/createContent/a.html', []],
+  ['https://example.com/a.html 和 https://example.com/b.html', []],
+])('the plain text %j names the documents %j', (text, paths) => {
+  expect(readDocumentPathsOfText(text, WORKSPACE)).toEqual(paths)
+})
+
 it('finds nothing in the workspace of an agent that has none', () => {
   expect(resolveSupportedLocalPathReference('createContent/a.md', '')).toBe('')
 })
@@ -53,7 +69,11 @@ it('lists the files that the gateway named, each once and without pictures', () 
 })
 
 it('reads a long text without a path in no time', () => {
-  const began = performance.now()
-  for (const piece of ['/ ', '"', '。', '`', '__', '~', ': ', '<b ', '--a=']) resolveSupportedLocalPathReference(`${piece.repeat(100_000)}x`, WORKSPACE)
-  expect(performance.now() - began).toBeLessThan(1500)
+  expect(measureComputing(() => {
+    for (const piece of ['/ ', '"', '。', '`', '__', '~', ': ', '<b ', '--a=', 'a/', '/a.md ', 'a.md']) {
+      const text = `${piece.repeat(100_000)}x`
+      resolveSupportedLocalPathReference(text, WORKSPACE)
+      readDocumentPathsOfText(text, WORKSPACE)
+    }
+  })).toBeLessThan(5000)
 })

@@ -42,7 +42,8 @@ const isExplicitOpenableLocalPath = (text: string) => isLocalAbsolutePath(text) 
 /** A path inside a folder `createContent` of the workspace. No other relative path is one that the client may act on. */
 function isCreateContentWorkspaceRelativePath(text: string, workspacePath: string): boolean {
   const path = text.trim()
-  if (!isLocalAbsolutePath(workspacePath) || !isOpenableLocalPathCandidate(path) || /^(?:[~/\\]|[a-z]:)/i.test(path)) return false
+  // A path that begins after a blank makes a sentence of the whole: "saved in /home/me/createContent/a.md".
+  if (!isLocalAbsolutePath(workspacePath) || !isOpenableLocalPathCandidate(path) || /^(?:[~/\\]|[a-z]:)|\s(?:~|[a-z]:)?[\\/]/i.test(path)) return false
   const segments = path.split(/[\\/]+/).filter(Boolean)
   return !segments.some((segment) => segment === '.' || segment === '..') && segments.some((segment) => segment.toLowerCase() === 'createcontent')
     && (/[\\/]/.test(path) || /\.[^.\s]+$/.test(path))
@@ -130,9 +131,26 @@ export function extractStandaloneLocalDocumentPaths(text: string, workspacePath:
 }
 
 /** The document that a text names, when it says nothing else. */
-export function readStandaloneLocalDocumentPath(text: string, workspacePath: string): string {
+function readStandaloneLocalDocumentPath(text: string, workspacePath: string): string {
   const path = resolveSupportedLocalPathReference(text, workspacePath)
   return path !== '' && isPreviewableLocalDocumentPath(path) && path === normalizeExplicitOpenableCodePath(text) ? path : ''
+}
+
+const BEFORE_PATH = '\\s"\'`(<【（「“:：、，,；;'
+/** Names may hold blanks, so only its ending tells where a document ends. */
+const DOCUMENT_END = /(?<=\.(?:html?|md|markdown|mdx))(?!\.?[\w\\/-])/i
+const EXPLICIT_START = new RegExp(`(?:^[和与及或]?|[${BEFORE_PATH}])(/(?![/\\s])|~[\\\\/]|[a-z]:[\\\\/])`, 'gi')
+const CONTENT_START = new RegExp(`(?:(?<![^${BEFORE_PATH}])(?:[^${BEFORE_PATH}\\\\/]+[\\\\/])+)?createContent[\\\\/]`, 'i')
+
+/** The documents of a plain text: a single one only when the text says nothing else, several wherever they stand. */
+export function readDocumentPathsOfText(text: string, workspacePath: string): string[] {
+  const several = text.split(DOCUMENT_END).map((piece) => {
+    const explicit = [...piece.matchAll(EXPLICIT_START)].at(-1)
+    return piece.slice(explicit ? explicit.index + explicit[0].length - explicit[1]!.length : CONTENT_START.exec(piece)?.index ?? piece.length)
+  }).filter((path) => isPreviewableLocalDocumentPath(path) && isSupportedLocalPathReference(path, workspacePath))
+  if (several.length > 1) return several
+  const path = readStandaloneLocalDocumentPath(text, workspacePath)
+  return path === '' ? [] : [path]
 }
 
 export interface LocalMediaFile { path: string; name: string }
