@@ -21,6 +21,7 @@ import { cronSteps } from './cron/handlers.ts'
 import { desktopSteps } from './desktop/handlers.ts'
 import { closeGatewayControlRpc } from './gateway/controlConnection.ts'
 import { gatewayQuitSteps } from './gateway/stop.ts'
+import { skillSteps } from './skills/skillHandlers.ts'
 
 /** Longer than the hold in which a quit on Windows waits for the gateway. */
 const LONGEST_QUIT_MS = 12_000
@@ -64,7 +65,7 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   surviveStrayFailures()
   endWithStarter(shell)
   useShell(shell)
-  provideSteps({ ...channelSteps, ...chatSteps, ...desktopSteps, ...cronSteps })
+  provideSteps({ ...skillSteps, ...channelSteps, ...chatSteps, ...desktopSteps, ...cronSteps })
   registerChannels()
   installApplicationHooks({
     stopBrowserConnection: steps.stopBrowserConnection,

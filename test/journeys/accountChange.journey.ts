@@ -26,6 +26,9 @@ it('a session that is refused in the middle of setup leaves nothing to the next 
   const before = readAccount()
   expect(holdsText(before.API_KEY)).toEqual(['quelvar.json', '.env', 'diriduzu.json'])
   await first.quit()
+  const skill = fileOf('workspaces', 'sales', 'skills', 'mail')
+  fs.mkdirSync(skill, { recursive: true })
+  fs.writeFileSync(path.join(skill, 'env.json'), JSON.stringify({ API_KEY: before.API_KEY }))
 
   // Setup has no catalogue to begin with and waits for a slow one; meanwhile the service refuses the token.
   fs.rmSync(fileOf('.brimlet', 'client-config-models-text.json'))
@@ -44,6 +47,7 @@ it('a session that is refused in the middle of setup leaves nothing to the next 
   const after = readAccount()
   expect([after.API_KEY !== before.API_KEY, after.TOKEN !== before.TOKEN]).toEqual([true, true])
   expect([holdsText(before.API_KEY), holdsText(after.API_KEY)]).toEqual([[], ['quelvar.json', '.env', 'diriduzu.json']])
+  expect(JSON.parse(fs.readFileSync(path.join(skill, 'env.json'), 'utf8'))).toEqual({ API_KEY: after.API_KEY })
   // It hands its environment to every command of an agent.
   const gateway = execFileSync('lsof', ['-t', '-iTCP:18789', '-sTCP:LISTEN'], { encoding: 'utf8' }).trim()
   const environment = fs.readFileSync(`/proc/${gateway}/environ`, 'utf8')

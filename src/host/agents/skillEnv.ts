@@ -33,13 +33,13 @@ function findApiKeySlots(node: unknown, isTakenOut: boolean): Slot[] {
   ]
 }
 
-/** The one walk for putting a key in and for taking it out. Without a value it only looks. */
-function patchEnvFile(filePath: string, value: string | undefined): SkillEnvPatch {
+/** The one walk for putting a key in and for taking it out. `choose` answers what takes the place of a held value; the same one leaves it. */
+export function patchEnvFile(filePath: string, choose: (held: unknown) => unknown, { isTakenOut = false } = {}): SkillEnvPatch {
   if (!fs.existsSync(filePath)) return { exists: false, hasApiKey: false, updated: false, path: filePath }
   const content: unknown = JSON.parse(fs.readFileSync(filePath, 'utf8').replace(/^\uFEFF/, ''))
-  const slots = findApiKeySlots(content, value === '')
-  const stale = value === undefined ? [] : slots.filter(({ record, field }) => record[field] !== value)
-  for (const { record, field } of stale) record[field] = value
+  const slots = findApiKeySlots(content, isTakenOut)
+  const stale = slots.filter(({ record, field }) => record[field] !== choose(record[field]))
+  for (const { record, field } of stale) record[field] = choose(record[field])
   if (stale.length > 0) writeJsonFileWithTrailingNewline(filePath, content)
   return { exists: true, hasApiKey: slots.length > 0, updated: stale.length > 0, path: filePath }
 }
@@ -50,11 +50,11 @@ export function injectSkillEnvApiKey(skillDir: string, apiKey: unknown): SkillEn
   const key = textOf(apiKey)
   if (folder === '') return { exists: false, hasApiKey: false, updated: false, path: '' }
   rememberSecret(key)
-  return patchEnvFile(path.join(folder, SKILL_ENV_FILE), key === '' ? undefined : key)
+  return patchEnvFile(path.join(folder, SKILL_ENV_FILE), (held) => (key === '' ? held : key))
 }
 
 /** An agent's folder may hold tens of thousands of files, so the search never holds up the host. */
-async function* findFiles(folder: string, isWanted: (name: string) => boolean): AsyncGenerator<string> {
+export async function* findFiles(folder: string, isWanted: (name: string) => boolean): AsyncGenerator<string> {
   for (const entry of await fs.promises.readdir(folder, { withFileTypes: true })) {
     const place = path.join(folder, entry.name)
     if (entry.isDirectory()) yield* findFiles(place, isWanted)
@@ -62,7 +62,7 @@ async function* findFiles(folder: string, isWanted: (name: string) => boolean): 
   }
 }
 
-const isSkillEnvFile = (name: string) => name === SKILL_ENV_FILE
+export const isSkillEnvFile = (name: string) => name === SKILL_ENV_FILE
 
 /** The same settings as lines, which many tools read. */
 function blankEnvLines(filePath: string): void {
@@ -80,7 +80,7 @@ export async function blankEnvApiKeys(copyDir: string): Promise<string[]> {
   for await (const file of findFiles(copyDir, (name) => ['.env', SKILL_ENV_FILE].includes(name.toLowerCase()))) {
     try {
       if (path.basename(file).startsWith('.')) blankEnvLines(file)
-      else patchEnvFile(file, '')
+      else patchEnvFile(file, () => '', { isTakenOut: true })
     } catch {
       fs.rmSync(file, { force: true })
       deleted.push(file)
@@ -97,7 +97,7 @@ export async function injectWorkspaceEnvApiKeys(workspace: string, apiKey: unkno
   let count = 0
   for await (const file of findFiles(workspace, isSkillEnvFile)) {
     try {
-      if (patchEnvFile(file, key).hasApiKey) count++
+      if (patchEnvFile(file, () => key).hasApiKey) count++
     } catch {
       // Settings that are no JSON cannot ask for a key.
     }

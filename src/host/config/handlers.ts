@@ -2,22 +2,26 @@ import type { CatalogAnswer, CatalogRequest, configChannels, RuntimeAuth } from 
 import type { Handlers } from '#bridge/table.ts'
 import { answer } from '../core/answer.ts'
 import { clientPaths } from '../core/clientHome.ts'
-import { resolveRuntimeApiKey, resolveRuntimeAuthToken, writeRuntimeAuthPayload } from '../core/homeAuth.ts'
+import { fingerprintOf, readRuntimeAuthPayload, resolveRuntimeApiKey, resolveRuntimeAuthToken, writeRuntimeAuthPayload } from '../core/homeAuth.ts'
 import { logLine } from '../core/launcherLog.ts'
+import { steps } from '../core/steps.ts'
 import { clearAccountEnvironment } from './envFile.ts'
 import { forgetClientConfigModels, readClientConfigModelsCache, syncClientConfigModelsCache } from './modelCatalogCache.ts'
 import { isUserCustomModelProvider } from './modelRecords.ts'
 import { repairRuntimeConfig } from './runtimeConfig.ts'
 import { normalizeClientConfigModelType } from '#shared/models/catalogue.ts'
-import { createEdit, readSection, recordEntriesOf, textOf } from './values.ts'
+import { createEdit, readSection, recordEntriesOf, textOf, textsOf } from './values.ts'
 
 function syncRuntimeAuth(auth: RuntimeAuth) {
   return answer(() => {
     const TOKEN = textOf(auth?.token)
     const isKept = auth?.apiKey === undefined && TOKEN !== '' && TOKEN === resolveRuntimeAuthToken()
-    const API_KEY = isKept ? resolveRuntimeApiKey() : textOf(auth?.apiKey)
+    const former = resolveRuntimeApiKey()
+    const API_KEY = isKept ? former : textOf(auth?.apiKey)
+    const left = former === '' || former === API_KEY ? {} : { formerKeys: [...new Set([...textsOf(readRuntimeAuthPayload().formerKeys), fingerprintOf(former)])] }
     // The older names would speak again once these are empty.
-    writeRuntimeAuthPayload({ API_KEY, TOKEN, apiKey: undefined, token: undefined })
+    writeRuntimeAuthPayload({ API_KEY, TOKEN, apiKey: undefined, token: undefined, ...left })
+    void steps.renewSkillKeys()
     if (API_KEY === '' && !isKept) clearAccountKey()
     if (TOKEN === '') forgetClientConfigModels()
     return { filePath: clientPaths().QUELVAR_AUTH_PATH }

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import fs from 'node:fs'
 import { clientPaths, ensureDiriDuzuHome } from './clientHome.ts'
 import { parseOuterJson } from './looseJson.ts'
@@ -10,11 +11,17 @@ export type HomeAuth = {
   TOKEN?: string
   recommendSkillsList?: string[]
   skills?: { installed?: unknown; [field: string]: unknown }
+  /** Fingerprints of model keys that have left, as long as installed skills may still hold them. */
+  formerKeys?: string[] | undefined
+  /** Settings of skills whose key left with its account: the next account's key goes there. */
+  keylessSkills?: string[] | undefined
   /** Older forms of API_KEY and TOKEN. */
   apiKey?: string | undefined
   token?: string | undefined
   [field: string]: unknown
 }
+
+export const fingerprintOf = (key: string): string => createHash('sha256').update(key).digest('hex')
 
 const noteSecrets = (auth: HomeAuth): HomeAuth => {
   for (const secret of [auth.API_KEY, auth.TOKEN, auth.apiKey, auth.token]) rememberSecret(secret)

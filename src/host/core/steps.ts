@@ -2,6 +2,8 @@ export type PluginHydration = { available: boolean; hydrated?: boolean; activati
 export type PluginRegistryCheck = { success: boolean; refreshed?: boolean; missingPluginIds?: string[]; error?: string }
 
 export type Steps = {
+  // host/skills: gives installed skills the account's present key in place of one that has left. Nobody waits for it.
+  renewSkillKeys(): Promise<void>
   // host/channels: the Feishu and Weixin plugins that come with the client, and the accounts bound through them
   hydrateBundledDiriDuzuMessagingPlugins(options: { reason: string; refreshRegistry: boolean }): Promise<PluginHydration>
   ensureBundledMessagingPluginActivationConfig(): { changed: boolean }
@@ -35,6 +37,7 @@ export type Steps = {
  * Until then each answers as on a machine where that part was never used.
  */
 export const steps: Steps = {
+  renewSkillKeys: async () => {},
   hydrateBundledDiriDuzuMessagingPlugins: async () => ({ available: false }),
   ensureBundledMessagingPluginActivationConfig: () => ({ changed: false }),
   refreshDiriDuzuPluginRegistry: async () => true,

@@ -9,6 +9,7 @@ import { startLocalService } from '../../../scripts/localService.ts'
 import { createGatewayClientFixture } from '../../../test/gatewayClientFixture.ts'
 import { recordedTools } from '../../../test/recordedTools.ts'
 import { clientPaths } from '../core/clientHome.ts'
+import { writeRuntimeAuthPayload } from '../core/homeAuth.ts'
 import { useMachine } from '../core/machine.ts'
 import { invalidatePathCache } from '../runtime/environment.ts'
 import { discoverDuzuHubRegistry, forgetDuzuHub, listDuzuHubSkills, mapMarketSort, resolveDuzuHubRunner, runDuzuHub, searchDuzuHub } from './duzuhub.ts'
@@ -54,6 +55,11 @@ it('installs a package from its address', async () => {
     .toMatchObject({ success: true, slug: 'mail-reply', skills: [{ title: '邮件', packageUrl, source: 'quelvar-package' }] })
   expect(await launcher.skillsInstallPackage({ packageUrl: `${packageUrl}/nothing` })).toMatchObject({ success: false, error: expect.stringContaining('HTTP') })
   expect(await launcher.skillsRemove('mail-reply')).toMatchObject({ success: true, removedBy: 'package' })
+
+  const late = launcher.skillsInstallPackage({ packageUrl, llmApiKey: 'account-key' })
+  writeRuntimeAuthPayload({ TOKEN: 'of somebody else' })
+  expect(await late).toMatchObject({ success: false, error: '登录账号已变更，操作已取消' })
+  expect(fs.existsSync(path.join(clientPaths().SKILLS_DIR, 'mail-reply'))).toBe(false)
 })
 
 it('searches and lists the registry', async () => {

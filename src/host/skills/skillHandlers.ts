@@ -3,6 +3,8 @@ import type { skillChannels } from '#bridge/skills.ts'
 import type { Handlers } from '#bridge/table.ts'
 import { textOf } from '../config/values.ts'
 import { shell } from '../core/shellAccess.ts'
+import type { Steps } from '../core/steps.ts'
+import { renewSkillKeys } from './accountKeys.ts'
 import { listDuzuHubSkills, searchDuzuHub } from './duzuhub.ts'
 import { answer } from '../core/answer.ts'
 import { answerSyncRecommendedSkills } from './recommendedSkills.ts'
@@ -26,6 +28,9 @@ async function pickSkillPackage(): Promise<{ canceled: boolean; filePath: string
   })
   return { canceled: filePath === undefined, filePath: textOf(filePath) }
 }
+
+/** What the rest of the host asks of skills. */
+export const skillSteps = { renewSkillKeys } satisfies Partial<Steps>
 
 const noOverview = () => ({ workspaceDir: '', managedSkillsDir: '', skills: [], privateSkillSummaries: [] })
 

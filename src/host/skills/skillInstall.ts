@@ -6,6 +6,7 @@ import { extractZip } from '../core/archive.ts'
 import { clientPaths, ensureDirSync, ensureDiriDuzuHome } from '../core/clientHome.ts'
 import { copyDirRecursive } from '../core/copyTree.ts'
 import { downloadFile } from '../core/download.ts'
+import { expectSameAccount } from '../core/homeAuth.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { messageOf } from '../core/failures.ts'
 import { writeStateFile } from '../core/stateFiles.ts'
@@ -151,10 +152,12 @@ export async function installSkillPackage(request: SkillPackageRequest): Promise
   const address = firstTextOf(request.packageUrl, request.ossUrl)
   const localPath = firstTextOf(request.localFilePath, request.filePath)
   if (address === '' && localPath === '') throw new Error('技能安装地址不能为空')
+  const checkAccount = expectSameAccount()
   return logFailure(async () => {
     const target = await resolveSkillInstallTarget(request)
     const placed = await withTemporaryFolder('quelvar-skill-', async (folder) => {
       const root = localPath === '' ? await downloadPackage(request, address, target, folder) : await importLocalFile(localPath, target, folder)
+      checkAccount()
       return installFrom(root, request, address, target)
     })
     return { installedBy: 'package', ...placed, ...await describeResult(target) }
