@@ -26,7 +26,7 @@ export async function run() {
   let now: Conversation = reduce(createConversation('main'), { kind: 'opened', at, meta: { ...NO_SESSION, sessionKey: 'main', sessionId: 's' } })
   now = reduce(now, { kind: 'older', at, base: now, meta: {}, messages, archivedMessages: [] })
   let rows = buildRows(now, { now: at })
-  const all = time(() => void buildRows(now, { now: at }))
+  const all = time(() => void buildRows({ ...now, messages: [...now.messages] }, { now: at }))
 
   const sent = normalizeGatewayMessage({ id: 'local-r', role: 'user', content: 'Go on', timestamp: at, clientRunId: 'r' })
   const sending = time(() => {

@@ -1,6 +1,7 @@
 /** How the rows of a conversation read one after the other: who speaks, and where a turn ends. */
 import type { ChatMessage } from '#shared/chat/record.ts'
 import { hasToolTraceText } from '#shared/chat/toolTrace.ts'
+import { remember } from '../engine/same.ts'
 import type { ChatRow } from '../row.ts'
 
 /** What a scheduled task put into the conversation: a turn of its own. */
@@ -10,7 +11,9 @@ export const isStandaloneCronMessage = ({ role, idempotencyKey }: Pick<ChatMessa
 const isMark = ({ compaction, sessionBoundary }: ChatRow) => compaction || sessionBoundary === true
 const isAgentSide = (row: ChatRow) => !isMark(row) && (row.groupedNoise === true || row.role === 'assistant')
 
-const isToolProcess = ({ groupedNoise, toolKind, toolCallId, text }: ChatRow) => groupedNoise || toolKind !== '' || toolCallId !== '' || hasToolTraceText(text)
+/** Asked for all rows in sight at every word of a reply, and a text can be long. */
+const isToolProcess = remember(({ groupedNoise, toolKind, toolCallId, text }: ChatRow) =>
+  groupedNoise || toolKind !== '' || toolCallId !== '' || hasToolTraceText(text))
 /** An assistant's row that is over, whatever it holds. */
 const isSettledReply = (row: ChatRow) => row.role === 'assistant' && !isMark(row) && !row.pending && !row.streaming && !row.groupedNoise
 const startsTurn = (row: ChatRow) => isStandaloneCronMessage(row) || row.sessionBoundary === true || row.role === 'user'
