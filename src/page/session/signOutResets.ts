@@ -1,8 +1,9 @@
 import { expectAnswer } from '../launcher/expectAnswer.ts'
 import { launcher } from '../launcher/launcher.ts'
+import { forgetErrands } from './errands.ts'
 
 /** What must not outlive the session that made it. Whoever keeps such a thing registers how it is let go. */
-const resets = new Set<() => void>()
+const resets = new Set<() => void>([forgetErrands])
 
 /** Runs at once when the session ends, by whatever road. Answers how to take the reset back. */
 export function onSignOut(reset: () => void): () => void {

@@ -78,14 +78,15 @@ async function uploadShareHtml(page: string, fileStem: string): Promise<ShareLin
   return { url: rewriteShareOssUrl(url) }
 }
 
-/** `missingFiles` could not be uploaded: the page only names them. Undefined when the user decided against it. */
+/** `missingFiles` could not be uploaded: the page only names them. Undefined when the user decided against it, or has signed out. */
 export async function createConversationShareLink({ messages, agentName, workspacePath }: {
   messages: readonly ChatRow[]
   agentName: string
   workspacePath: string
 }): Promise<ShareLink & Pick<PreparedMessages, 'missingFiles'> | undefined> {
+  const { token } = useUserStore()
   const prepared = await prepareConversationShareMessages(messages, workspacePath)
-  if (!prepared) return undefined
+  if (!prepared || useUserStore().token !== token) return undefined
   const title = deriveShareTitle(messages, `${agentName} 对话分享`)
   const page = buildConversationShareHtml({ messages: prepared.messages, title, agentName, generatedAt: Date.now() })
   return { ...await uploadShareHtml(page, `${agentName || 'conversation'}-${title}`), missingFiles: prepared.missingFiles }

@@ -11,7 +11,8 @@ const uploaded = vi.hoisted(() => [] as File[])
 vi.mock('../../service/ossUpload.ts', () => ({ uploadFileToOss: async (file: File) => { uploaded.push(file); return { url: `https://bucket.example/share/${file.name}?v=1` } } }))
 const ask = vi.hoisted(() => vi.fn())
 vi.mock('../../look/openDialog.ts', () => ({ openDialog: ask }))
-vi.mock('../../session/user.ts', () => ({ useUserStore: () => ({ token: 'token' }) }))
+const user = vi.hoisted(() => ({ token: 'token' }))
+vi.mock('../../session/user.ts', () => ({ useUserStore: () => ({ ...user }) }))
 
 beforeEach(() => {
   uploaded.length = 0
@@ -113,4 +114,15 @@ describe('publishing', () => {
     expect(upload.mock.calls.map(([{ targetPath }]) => targetPath)).toEqual(paths)
     expect(uploaded).toHaveLength(pages)
   })
+})
+
+it('nothing more goes online once the one who shares has signed out', async () => {
+  const uploadLocalShareFile = vi.fn(async () => {
+    user.token = 'of the next one'
+    return { success: true, url: 'https://bucket.example/a.pdf' }
+  })
+  vi.stubGlobal('launcher', { buildValues: {}, uploadLocalShareFile, statLocalPath: async () => ({ isFile: true, isInWorkspace: true }) })
+  const link = await createConversationShareLink({ messages: [reply('见 /w/a.pdf')], agentName: '小满', workspacePath: '/w' })
+  expect([uploadLocalShareFile.mock.calls.length, link, uploaded]).toEqual([1, undefined, []])
+  user.token = 'token'
 })
