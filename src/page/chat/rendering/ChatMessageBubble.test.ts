@@ -48,6 +48,12 @@ describe('what a message shows', () => {
     expect(bubble.get('.file img').attributes('src')).toBe(PICTURE)
   })
 
+  it('tells who, what and when to those who listen', () => {
+    const roleLabelMap = { user: '你', assistant: '陆衡' }
+    const rows = [draw(row('在吗？', { role: 'user' }), { roleLabelMap }), draw(row('在。'), { roleLabelMap, showAgentHeader: true }), draw(row('在。'), { roleLabelMap })]
+    expect(rows.map((bubble) => [...bubble.element.children].map(({ textContent }) => textContent))).toEqual([['你', '在吗？', '09:00'], ['陆陆衡', '在。', '09:00复制'], ['陆衡', '在。', '09:00复制']])
+  })
+
   it('opens a card of steps while it is at work, and closes it with all its steps after that', async () => {
     const step: ChatStep = { id: 's', kind: 'tool', label: '', text: '[技能结果]\nrw-r--r--', timestamp: 1, toolKind: 'result', toolName: 'exec', toolCallId: 'c', toolStatus: '', toolAction: '', toolArguments: { command: 'ls' } }
     const card = row('', { role: 'system', groupedNoise: true, groupedMessages: [step], inProgress: true })
