@@ -8,6 +8,7 @@ import { describeFailure, toast } from '../look/toast.ts'
 import type { Onboarding } from '../session/slices.ts'
 import { useAgentDeletion, type AgentDeletionNeeds } from './agentDeletion.ts'
 import { resolveAgentPicture } from './agentFace.ts'
+import { buildPresetRequest } from './first-run/presetRequest.ts'
 import { buildIntroduction, introduceAgent } from './introduction.ts'
 import type { ActiveAgent, AgentDialogs, AgentLifecycle, ChatPort } from './slices.ts'
 
@@ -83,10 +84,7 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
     if (!agentId || installingPresetAgentKey.value) return false
     installingPresetAgentKey.value = agentId
     try {
-      const { agentName, packageUrl, icon, latestVersionId, intro, tags, scenes } = preset
-      const answer = await expectAnswer(launcher().agentsInstallPreset?.({
-        agentId, displayName: agentName.trim(), packageUrl, avatar: icon, icon, latestVersionId, intro, tags: [...tags], scenes: [...scenes],
-      }), '安装官方推荐智能体失败')
+      const answer = await expectAnswer(launcher().agentsInstallPreset?.(buildPresetRequest(preset)), '安装官方推荐智能体失败')
       if (isGone) return true
       if (answer.agents) agentList.applyAgents(answer.agents)
       onboarding.completeOnboardingTask('create-agent')
@@ -97,7 +95,7 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
         await openChat()
         if (answer.agentId) await agentList.selectAgent(answer.agentId)
       }
-      toast.success(`已添加官方智能体：${agentName.trim() || answer.agentId || agentId}`)
+      toast.success(`已添加官方智能体：${preset.agentName.trim() || answer.agentId || agentId}`)
       warn(answer.warning)
       return true
     } catch (error) {
