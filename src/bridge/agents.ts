@@ -108,6 +108,8 @@ export type MainAgentInitStatus = {
   shouldShow: boolean
   reason: string
   inited: boolean
+  /** Colleagues whom a first run that was cut short has not brought yet. */
+  missingPresetAgents: string[]
   agentId: string
   workspace: string
   filePath: string
