@@ -4,6 +4,10 @@ import { CONTENT_FOLDER, normalizeContentRelativePath } from '../../files/conten
 
 export const NO_DOCUMENT = {
   open: false, loading: false, error: '',
+  /** Something of it is in sight already, and stays there while it is read anew. */
+  isLoaded: false,
+  /** There is nothing in the file yet. */
+  isEmpty: false,
   /** Empty until the host has told what kind of file it is. */
   mode: '' as ContentPreviewMode | '',
   name: '', iconName: '', extension: '', size: 0, updatedAt: 0,

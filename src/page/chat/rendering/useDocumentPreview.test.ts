@@ -83,6 +83,25 @@ describe('loading', () => {
     panel.handleContentFileMissing('数据/表.xlsx')
     expect(panel.preview.error).toBe('文件已被移动或删除')
   })
+
+  it('keeps a document in sight while its agent writes on, and misses no change', async () => {
+    const answers: Array<(text: string) => void> = []
+    host.agentContentPreview.mockImplementation(() => new Promise((resolve) => {
+      answers.push((content) => resolve({ success: true, mode: 'markdown', content, size: content.length }))
+    }))
+    const panel = start()
+    const opening = panel.handleContentFileSelected({ relativePath: 'a.md' })
+    answers[0]!('一')
+    await opening
+    const reading = panel.handleContentFileChanged('a.md')
+    expect(panel.preview).toMatchObject({ loading: true, isLoaded: true, rawContent: '一' })
+    await panel.handleContentFileChanged('a.md')
+    answers[1]!('一二')
+    await vi.waitFor(() => expect(answers).toHaveLength(3))
+    answers[2]!('一二三')
+    await reading
+    expect(panel.preview).toMatchObject({ loading: false, rawContent: '一二三' })
+  })
 })
 
 describe('sharing', () => {

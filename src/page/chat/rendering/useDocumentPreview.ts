@@ -34,14 +34,20 @@ export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () =
   const addresses = createShareAddresses(sharing)
   const beginLoad = latestOnly()
   const beginShare = latestOnly()
+  /** The file has changed since it was asked for. */
+  let isOutdated = false
 
-  async function load(document: Partial<DocumentPreview>, read: () => Promise<Partial<DocumentPreview>>): Promise<void> {
+  async function load(document: Partial<DocumentPreview>, read: () => Promise<Partial<DocumentPreview>>, isReload = false): Promise<void> {
     const isLatest = beginLoad()
-    Object.assign(preview, NO_DOCUMENT, document, { open: true, loading: true })
+    isOutdated = false
+    // Agents write on while the user reads: the page must neither blink nor jump to its top with every line.
+    if (!isReload || !preview.isLoaded || preview.error) Object.assign(preview, NO_DOCUMENT, document)
+    Object.assign(preview, { open: true, loading: true })
     const outcome = await read().catch((error: unknown) => ({ error: describeFailure(error, '文件加载失败') }))
-    if (isLatest()) Object.assign(preview, outcome, { loading: false })
-    // It was closed meanwhile, and the host has just begun to serve the file.
-    else if (!preview.open) stopServing()
+    if (isLatest()) {
+      Object.assign(preview, { error: '' }, outcome, { loading: false, isLoaded: true })
+      if (isOutdated) await reloadContentFile()
+    } else if (!preview.open) stopServing() // It was closed meanwhile, and the host has just begun to serve the file.
   }
 
   async function handlePreviewDocument(request: DocumentPreviewRequest): Promise<void> {
@@ -62,8 +68,8 @@ export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () =
       mode, name, url, localPath, workspacePath, source: isLocal ? 'local' : 'oss', iconName: resolveContentFileIconName(name), ...(place && { agentContentAgentId: id, agentContentRelativePath: place }),
     }, async () => {
       if (mode === 'markdown') {
-        if (!isLocal) return { rawContent: await fetchRemoteDocumentContent(url) }
-        return { rawContent: (await askHost(readMarkdownFile && (() => readMarkdownFile(target)), '读取 Markdown 文档失败')).content ?? '' }
+        const rawContent = isLocal ? (await askHost(readMarkdownFile && (() => readMarkdownFile(target)), '读取 Markdown 文档失败')).content ?? '' : await fetchRemoteDocumentContent(url)
+        return { rawContent, isEmpty: rawContent === '' }
       }
       if (!isLocal) return { htmlUrl: url }
       const { url: htmlUrl } = await askHost(serveLocalHtmlPreview && (() => serveLocalHtmlPreview(target)), '加载本地 HTML 预览失败')
@@ -74,7 +80,7 @@ export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () =
     await loaded
   }
 
-  async function showContentFile(agentId: string, workspace: string, entry: ContentFile): Promise<void> {
+  async function showContentFile(agentId: string, workspace: string, entry: ContentFile, isReload = false): Promise<void> {
     const relativePath = entry.relativePath.trim()
     const { agentContentPreview } = launcher()
     if (!agentId || !relativePath) return
@@ -89,17 +95,17 @@ export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () =
       const { mode = 'unsupported', content = '', url = '' } = file
       const shown = file.name || name
       return {
-        mode, name: shown, iconName: resolveContentFileIconName(shown), extension: file.extension || extension, size: file.size || size, updatedAt: file.updatedAt || updatedAt,
+        mode, name: shown, iconName: resolveContentFileIconName(shown), extension: file.extension || extension, size: file.size || size, updatedAt: file.updatedAt || updatedAt, isEmpty: file.size === 0,
         agentContentRelativePath: file.relativePath || relativePath, ...(file.path && { localPath: file.path }),
         ...(mode === 'markdown' ? { rawContent: content } : mode === 'text' ? { textContent: content } : mode === 'rich' ? { richHtml: buildRichDocumentPreviewHtml(content, shown) }
           : mode === 'html' ? { htmlUrl: url } : { mediaUrl: url }),
       }
-    })
+    }, isReload)
     if (!wasDocumentOpen) width.expandContentBrowserForPreview()
     await loaded
   }
   const handleContentFileSelected = (entry: ContentFile) => showContentFile(activeAgent()?.id.trim() ?? '', activeAgent()?.workspace.trim() ?? '', entry)
-  const reloadContentFile = () => showContentFile(preview.agentContentAgentId, preview.workspacePath, { ...preview, relativePath: preview.agentContentRelativePath })
+  const reloadContentFile = () => showContentFile(preview.agentContentAgentId, preview.workspacePath, { ...preview, relativePath: preview.agentContentRelativePath }, true)
   const isShown = (path: string) => preview.agentContentRelativePath !== '' && preview.agentContentRelativePath === path.trim()
 
   const readDocument = () => ({ path: preview.localPath.trim(), workspacePath: preview.workspacePath })
@@ -140,6 +146,8 @@ export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () =
     preview, width, canLocateDocumentPreview,
     canShareDocumentPreview: computed(() => canLocateDocumentPreview.value && (preview.mode === 'markdown' || preview.mode === 'html')),
     canOpenDocumentPreviewInDefaultApp: computed(() => preview.mode !== 'html' && preview.agentContentRelativePath !== ''),
+    /** What would be shared is in sight. */
+    isReadable: computed(() => preview.isLoaded && !preview.error),
     /** A page that could be published as a case. */
     isPageReady: computed(() => preview.open && !preview.loading && !preview.error && preview.mode === 'html' && preview.localPath !== ''),
     documentPreviewMetaLabel: computed(() => (preview.open
@@ -147,13 +155,17 @@ export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () =
 
     handlePreviewDocument, handleContentFileSelected, reloadDocumentPreview, ensureLocalHtmlShareUrl: addresses.ensureLocalHtmlShareUrl,
     async handleContentFileChanged(path: string): Promise<void> {
-      if (isShown(path) && !preview.loading) await reloadContentFile()
+      if (!isShown(path)) return
+      if (preview.loading) isOutdated = true
+      else await reloadContentFile()
     },
     handleContentFileMissing(path: string): void {
       if (!isShown(path)) return
       beginLoad()
       Object.assign(preview, { loading: false, error: '文件已被移动或删除' })
     },
+    /** The picture or film is damaged, half written, or of a kind that no browser plays. */
+    handleUnplayable(): void { preview.error = '无法显示这个文件，它可能已损坏，或格式不受支持' },
 
     shareDocumentPreview: () => share('copy', async (url) => {
       if (!await writeClipboardText(url)) throw new Error('生成分享链接失败')
