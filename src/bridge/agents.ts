@@ -108,6 +108,8 @@ export type MainAgentInitStatus = {
   shouldShow: boolean
   reason: string
   inited: boolean
+  /** Colleagues whom a first run that was cut short has not brought yet. */
+  missingPresetAgents: string[]
   agentId: string
   workspace: string
   filePath: string
@@ -234,7 +236,7 @@ export type ContentPreview = {
   updatedAt: number
   /** Text, Markdown, or the HTML of a Word or Excel document. */
   content?: string
-  /** Where the page loads HTML and media from. */
+  /** Where the page loads HTML and media from, and the pictures of Markdown. */
   url?: string
 }
 export type ContentPath = { agentId: string; relativePath: string }

@@ -93,6 +93,9 @@ describe('with a gateway', () => {
     useMachine({ now: () => start + (Date.now() - start) * 20 })
     expect(await agentHandlers.agentsUpdateIdentity({ agentId, displayName: 'There' })).toMatchObject({ success: false })
     expect(entryOf(agentId)).toMatchObject({ name: 'Here' })
+    await play({ scene: 'drop-answer', method: 'agents.create' })
+    expect(await agentHandlers.agentsCreate({ displayName: 'Nowhere' })).toMatchObject({ success: false })
+    expect(fs.readdirSync(inHome('workspaces'))).toEqual([agentId])
     expect(client.readLog()).not.toContain('fallback operation')
   })
 

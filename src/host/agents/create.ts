@@ -50,6 +50,15 @@ function prepareNewAgent(request: CreateAgentRequest): NewAgent {
   return { id, displayName, workspace, model: textOf(request.model), bindings: textsOf(request.bindings), identity: { name: displayName, ...Object.fromEntries(given) } }
 }
 
+/** Nobody came to live there. What somebody has written into it stays. */
+function removeEmptyFolder(folder: string): void {
+  try {
+    fs.rmdirSync(folder)
+  } catch {
+    // It is not empty, or gone already.
+  }
+}
+
 const createByCommand = ({ id, workspace, model, bindings }: NewAgent) => runJsonCommandSilent('diriduzu', [
   'agents', 'add', id, '--workspace', workspace, '--non-interactive', '--json',
   ...commandFlags({ model }), ...bindings.flatMap((binding) => ['--bind', binding]),
@@ -110,11 +119,14 @@ export async function createAgent(request: CreateAgentRequest): Promise<CreatedA
   ensureDiriDuzuHome()
   const created = prepareNewAgent(request)
   const { id, displayName, workspace, identity } = created
-  const { by, answer } = await createInGateway(created)
+  const { by, answer } = await createInGateway(created).catch((error: unknown) => {
+    if (!request.workspace) removeEmptyFolder(workspace)
+    throw error
+  })
+  ensureWorkspaceAgentCreatedAt(workspace)
   const warning = by === 'gateway' ? await nameInGateway(created) : ''
   const place = { id, name: displayName, displayName, workspace, agentDir: '' }
   if (by === 'command') updateRuntimeConfig((config) => applyAgentIdentity(config, place, identity))
-  ensureWorkspaceAgentCreatedAt(workspace)
   steps.invalidateAgentChatCache()
   const listed = { id, name: displayName, workspace, agentDir: defaultAgentDir(id), bindings: created.bindings, isDefault: false }
   const agents = showAgentInList(listed, place, identity)

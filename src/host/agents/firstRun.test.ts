@@ -6,7 +6,8 @@ import type { MainAgentInitProgress } from '#bridge/agents.ts'
 import type { AskingPage } from '#bridge/table.ts'
 import { OFFICIAL_PRESET_AGENTS } from '#shared/officialAgents.ts'
 import { packPresetAgents } from '../../../scripts/packPresetAgents.ts'
-import { createGatewayClientFixture } from '../../../test/gatewayClientFixture.ts'
+import { createGatewayClientFixture, startScriptedGateway } from '../../../test/gatewayClientFixture.ts'
+import { doAndDie } from '../../../test/killedHost.ts'
 import { updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import type { JsonRecord } from '../config/values.ts'
 import { createZip } from '../core/archive.ts'
@@ -68,6 +69,45 @@ describe('the first run', () => {
     expect(events).toEqual([])
     updateRuntimeConfig((config) => { (((config.agents as JsonRecord).list as JsonRecord[])[0]!.identity as JsonRecord).name = 'Ada' })
     expect(await agentHandlers.mainAgentInitStatus()).toMatchObject({ shouldShow: false, reason: 'main-agent-named' })
+  })
+
+  it('is finished at the next start, whatever moment it was killed at', async () => {
+    const { page } = openPage()
+    const request = { nickname: '小满', presetAgents: presets(1) }
+    const { DEFAULT_MAIN_WORKSPACE: main, WORKSPACES_DIR, AGENTS_DIR } = clientPaths()
+    const config = client.readConfig()
+    const nextStarts = new Set<string>()
+    // Every fourth move takes in a named agent without its memory, a half made workspace, and a whole one without its entry.
+    for (let move = 1; await doAndDie({ module: 'agents/mainAgentInit.ts', call: 'finalizeDefaultMainAgentInitialization', args: [request] }, move); move += 4) {
+      invalidateAgentListCache()
+      const { shouldShow, missingPresetAgents } = await agentHandlers.mainAgentInitStatus()
+      nextStarts.add(shouldShow ? 'first run' : missingPresetAgents.join())
+      expect(await (shouldShow ? agentHandlers.mainAgentInitComplete(page, request) : agentHandlers.agentsInstallPreset({ ...presets(1)[0]!, allowExisting: true })))
+        .toMatchObject({ success: true, warning: '' })
+      expect(await agentHandlers.mainAgentInitStatus()).toMatchObject({ inited: true, missingPresetAgents: [] })
+      expect(readIn(main, 'USER.md')).toContain('小满')
+      expect(client.readConfig().agents.list).toMatchObject([{ id: 'main', name: '全能助手·quel' }, { id: 'official-preset-1', name: '创作内容·知言' }])
+      expect(fs.readdirSync(WORKSPACES_DIR)).toEqual(['official-preset-1'])
+      for (const folder of [main, WORKSPACES_DIR, AGENTS_DIR]) fs.rmSync(folder, { recursive: true })
+      client.writeConfig(config)
+    }
+    expect([...nextStarts]).toEqual(['first run', 'official-preset-1'])
+  }, 60_000)
+
+  it('remembers who could not come, until they are there or nobody wants them', async () => {
+    fs.writeFileSync(path.join(machine().workDir, 'resources', 'presetAgents', 'investment-assistant.zip'), 'no zip')
+    const listMissing = async () => (await agentHandlers.mainAgentInitStatus()).missingPresetAgents
+    expect(await agentHandlers.mainAgentInitComplete(openPage().page, { nickname: '小满', presetAgents: presets(1, 3, 4, 5) })).toMatchObject({ success: false })
+    expect(await agentHandlers.mainAgentInitStatus()).toMatchObject({ shouldShow: false, inited: true })
+    expect(await listMissing()).toEqual(['official-preset-3', 'official-preset-4', 'official-preset-5'])
+    // The user asks for one at the same moment as the client.
+    const both = [{}, { allowExisting: true }].map((how) => agentHandlers.agentsInstallPreset({ ...presets(4)[0]!, ...how }))
+    expect(await Promise.all(both)).toMatchObject([{ success: true }, { success: true }])
+    const gateway = await startScriptedGateway(({ method }) => ({ 'cron.list': { jobs: [] }, 'agents.delete': {} })[method])
+    updateRuntimeConfig((config) => { config.gateway = { ...config.gateway as JsonRecord, port: gateway.port } })
+    expect(await agentHandlers.agentsDelete('official-preset-5')).toMatchObject({ success: true })
+    await gateway.stop()
+    expect(await listMissing()).toEqual(['official-preset-3'])
   })
 
   it('takes each preset once, and the single one of older pages', () => {

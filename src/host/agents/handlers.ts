@@ -22,7 +22,7 @@ function readMacAddress(): { macAddress: string } {
 }
 
 const noStatus: MainAgentInitStatus =
-  { eligible: false, shouldShow: false, reason: 'error', inited: false, agentId: '', workspace: '', filePath: '' }
+  { eligible: false, shouldShow: false, reason: 'error', inited: false, missingPresetAgents: [], agentId: '', workspace: '', filePath: '' }
 const noMemory = (agentId: unknown): AgentCoreMemory =>
   ({ agentId: textOf(agentId), workspace: '', content: '', userMarkdown: '', soulMarkdown: '', identityMarkdown: '', memoryMarkdown: '' })
 const noIntro = (agentId: unknown): Omit<SessionIntroAnswer, 'success'> => ({ agentId: textOf(agentId), workspace: '', filePath: '', summary: null })

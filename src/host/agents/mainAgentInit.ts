@@ -8,12 +8,14 @@ import { ensureDefaultMainAgentRuntimeRegistration, ensureRuntimeAgentConfigEntr
 import { findAgentConfigEntry, loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { firstTextOf, readSection, recordsOf, textOf, textsOf, type JsonRecord } from '../config/values.ts'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID, ensureDiriDuzuBootstrapLayout, ensureDirSync } from '../core/clientHome.ts'
+import { expectSameAccount } from '../core/homeAuth.ts'
 import { machine } from '../core/machine.ts'
 import { sameRealPath } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
 import { steps } from '../core/steps.ts'
 import { buildRuntimeConfigAgentRecord, type MinimalAgentRecord } from './agentRecord.ts'
 import { applyWorkspaceMemoryBootstrap } from './memoryBootstrap.ts'
+import { listMissingPresets, noteMissingPresets } from './missingPresets.ts'
 import { installOfficialPresetAgent } from './presetInstall.ts'
 import { cachedAgentList, defaultAgentDir, loadAgents, reloadAgentsAfterChange } from './registry.ts'
 import { ensureAgentWorkspaceCoreRuleInjections } from '../config/ruleInjection.ts'
@@ -68,8 +70,11 @@ function isNamed(agent: MinimalAgentRecord | null): boolean {
 export async function loadDefaultMainAgentInitializationState(): Promise<MainAgentInitStatus> {
   const { eligible, reason, agent, workspace, filePath, config } = await resolveDefaultMainAgentTarget()
   const inited = Boolean(config.inited)
-  const obstacle = !eligible ? reason : inited ? 'already-inited' : isNamed(agent) ? 'main-agent-named' : ''
-  return { eligible, shouldShow: obstacle === '', reason: obstacle || 'eligible', inited, agentId: textOf(agent?.id), workspace, filePath }
+  const missingPresetAgents = listMissingPresets(config)
+  // A first run that was cut short may have named the agent already.
+  const isNamedByUser = missingPresetAgents.length === 0 && isNamed(agent)
+  const obstacle = !eligible ? reason : inited ? 'already-inited' : isNamedByUser ? 'main-agent-named' : ''
+  return { eligible, shouldShow: obstacle === '', reason: obstacle || 'eligible', inited, missingPresetAgents, agentId: textOf(agent?.id), workspace, filePath }
 }
 
 // ── What the page asks for ─────────────────────────────────────────────────
@@ -164,8 +169,8 @@ export async function initializeDefaultMainOmniAgent(target: Pick<MainAgentTarge
   clearWorkspacePrivateSkillDirs(workspace)
 
   repairWorkspaceQuelvarConfigIfNeeded(workspace)
-  const { filePath } = updateWorkspaceQuelvarConfig(workspace, (config) => {
-    Object.assign(config, { inited: true, mainAgentProfile: profile, newSessionProfileSummary: profileSummary })
+  updateWorkspaceQuelvarConfig(workspace, (config) => {
+    Object.assign(config, { mainAgentProfile: profile, newSessionProfileSummary: profileSummary })
     delete config.presetAgentState
     delete config.identity
   })
@@ -180,6 +185,8 @@ export async function initializeDefaultMainOmniAgent(target: Pick<MainAgentTarge
   }
   ensureWorkspaceAgentCreatedAt(workspace, installedAt)
   touchWorkspaceAgentLastUsedAt(workspace, installedAt)
+  // Last of all: until the agent is complete, the first run comes again.
+  const { filePath } = updateWorkspaceQuelvarConfig(workspace, (config) => { config.inited = true })
   return { profile, profileSummary, workspace, filePath, warning }
 }
 
@@ -202,6 +209,7 @@ const toInstallRequest = ({ agentId, agentName, packageUrl, icon, latestVersionI
 
 /** The first run: the main agent gets its name and its user's, and then its colleagues arrive one after the other. */
 export async function finalizeDefaultMainAgentInitialization(request: MainAgentInitRequest, options: InitializationOptions = {}): Promise<MainAgentInitResult> {
+  const checkAccount = expectSameAccount()
   const target = await resolveDefaultMainAgentTarget()
   if (!target.eligible || !target.agent) throw new Error('当前环境不满足默认智能体初始化条件')
   const nickname = textOf(request.nickname)
@@ -209,6 +217,8 @@ export async function finalizeDefaultMainAgentInitialization(request: MainAgentI
   const presets = normalizeMainAgentInitializationPresetList(request)
   if (presets.length === 0) throw new Error('缺少官方预置智能体列表')
 
+  checkAccount()
+  noteMissingPresets(presets.map(({ agentId }) => agentId))
   const { agentName } = normalizeDefaultMainOmniAgentProfile(request.mainAgentProfile ?? request.omniAgentProfile)
   const total = presets.length
   const tell = (progress: Omit<MainAgentInitProgress, 'total'>) => emitMainAgentInitializationProgress(options, { ...progress, total })

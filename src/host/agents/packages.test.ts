@@ -1,5 +1,3 @@
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
 import fs from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -7,6 +5,7 @@ import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import type { PackageImportRequest } from '#bridge/agents.ts'
 import { createGatewayClientFixture, startScriptedGateway } from '../../../test/gatewayClientFixture.ts'
+import { doAndDie } from '../../../test/killedHost.ts'
 import { updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import type { JsonRecord } from '../config/values.ts'
 import { createZip, extractZip, listZip } from '../core/archive.ts'
@@ -195,27 +194,8 @@ describe('an installed market agent', () => {
     expectNoLeftovers()
   })
 
-  /** Updates in a process of its own, which kills itself at one of the moves of whole folders. Answers whether it came that far. */
-  async function updateAndDie(zip: string, move: number): Promise<boolean> {
-    const { homeDir, workDir, tmpDir } = machine()
-    const host = path.join(import.meta.dirname, '..')
-    const script = `import fs from 'node:fs'
-      import { useMachine } from ${JSON.stringify(path.join(host, 'core', 'machine.ts'))}
-      import { installAgentPackageArchive } from ${JSON.stringify(path.join(host, 'agents', 'marketInstall.ts'))}
-      useMachine(${JSON.stringify({ homeDir, workDir, tmpDir })})
-      const { renameSync } = fs
-      let left = ${move}
-      fs.renameSync = (from, to) => {
-        if (fs.statSync(from).isDirectory() && left-- === 0) process.kill(process.pid, 'SIGKILL')
-        renameSync(from, to)
-      }
-      await installAgentPackageArchive(${JSON.stringify(zip)}, ${JSON.stringify({ ...update, marketAgentId: '7', packageUrl: 'x' })})`
-    fs.writeFileSync(inTemp('update.mjs'), script)
-    const child = spawn(process.execPath, [inTemp('update.mjs')], { stdio: ['ignore', 'ignore', 'inherit'] })
-    const [code, signal] = await once(child, 'exit')
-    expect(code === 0 || signal === 'SIGKILL').toBe(true)
-    return signal === 'SIGKILL'
-  }
+  const updateAndDie = (zip: string, move: number) =>
+    doAndDie({ module: 'agents/marketInstall.ts', call: 'installAgentPackageArchive', args: [zip, { ...update, marketAgentId: '7', packageUrl: 'x' }] }, move, { onlyFolders: true })
 
   it('survives a kill at any step of an update, with all that is its user\'s', async () => {
     const zip = await pack('writer', { 'SOUL.md': 'second', 'createContent/sample.md': 'x' })

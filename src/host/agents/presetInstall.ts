@@ -1,22 +1,26 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import type { AgentRecord, PresetAgentState, PresetInstallRequest, PresetInstallResult } from '#bridge/agents.ts'
+import type { AgentRecord, PresetInstallRequest, PresetInstallResult } from '#bridge/agents.ts'
 import { ensureRuntimeAgentConfigEntry } from '../config/bootstrap.ts'
 import { agentEntryPath, captureConfigEntries, findAgentConfigEntry, loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { firstTextOf, readSection, recordsOf, textOf, textsOf } from '../config/values.ts'
 import { ensureDiriDuzuHome } from '../core/clientHome.ts'
-import { resolveRuntimeApiKey } from '../core/homeAuth.ts'
+import { expectSameAccount, resolveRuntimeApiKey } from '../core/homeAuth.ts'
 import { machine } from '../core/machine.ts'
 import { expandUserHomePath } from '../core/paths.ts'
-import { messageOf } from '../core/failures.ts'
+import { ignoreFailure, messageOf } from '../core/failures.ts'
 import { steps } from '../core/steps.ts'
-import { readWorkspaceMemoryFile } from './coreMemory.ts'
 import { runInstall } from '../core/installTransaction.ts'
+import { inAgentFolderTurn } from './agentFolders.ts'
+import { readWorkspaceMemoryFile } from './coreMemory.ts'
 import { hasAgentInstallPathConflict } from './marketInstall.ts'
 import { applyWorkspaceMemoryBootstrap } from './memoryBootstrap.ts'
+import { strikeOffMissingPreset } from './missingPresets.ts'
 import { buildAgentPackageManifest, extractWorkspaceEntriesFromZip, readAgentPackageManifestFromZip, type AgentPackage } from './packageFormat.ts'
 import { prepareOfficialPresetPackageArchive } from './presetArchive.ts'
-import { defaultAgentDir, defaultAgentWorkspace, invalidateAgentListCache, loadAgents, reloadAgentsAfterChange } from './registry.ts'
+import {
+  buildAgentRecordsFromRuntimeConfig, defaultAgentDir, defaultAgentWorkspace, invalidateAgentListCache, loadAgents, reloadAgentsAfterChange,
+} from './registry.ts'
 import { ensureOfficialPresetAgentWorkspaceInjections, normalizeOfficialPresetAgentManagedMemoryPaths } from '../config/ruleInjection.ts'
 import { injectWorkspaceEnvApiKeys } from './skillEnv.ts'
 import { withTemporaryFolder } from '../core/temporaryFolder.ts'
@@ -74,11 +78,16 @@ function warningOf(failureText: string, step: () => string | void): string {
 
 type Place = { workspace: string; agentDir: string }
 
-function refuseTakenPlace(agentId: string, { workspace, agentDir }: Place): void {
+/** A client that was killed just before the last step left a complete workspace that no configuration knows yet. */
+const isWaitingForItsEntry = (agentId: string, { workspace }: Place) => readWorkspacePresetAgentState(workspace)?.agentId === agentId
+
+function refuseTakenPlace(agentId: string, place: Place): void {
+  const { workspace, agentDir } = place
   const config = loadDiriDuzuRuntimeConfig()
   if (findAgentConfigEntry(config, agentId)) throw new Error(`diriduzu.json 中已存在同名智能体：${agentId}`)
-  if (fs.existsSync(workspace)) throw new Error(`workspace 目录已存在：${workspace}`)
-  if (fs.existsSync(agentDir)) throw new Error(`agent 目录已存在：${agentDir}`)
+  const isOurs = isWaitingForItsEntry(agentId, place)
+  if (!isOurs && fs.existsSync(workspace)) throw new Error(`workspace 目录已存在：${workspace}`)
+  if (!isOurs && fs.existsSync(agentDir)) throw new Error(`agent 目录已存在：${agentDir}`)
   if (hasAgentInstallPathConflict(recordsOf(readSection(config, 'agents').list), workspace, agentDir)) {
     throw new Error('diriduzu.json 中存在重复的 workspace 或 agentDir 路径，已拒绝安装')
   }
@@ -109,34 +118,68 @@ function completeWorkspace(workspace: string, agentName: string): string {
   return `检测到预设工作区缺少 ${missing.join('、')}，已自动补齐基础工作区文档。`
 }
 
-async function installInto(preset: Preset, place: Place, tempDir: string): Promise<{ state: PresetAgentState | null; warning: string }> {
-  const { agentId, displayName, packageUrl, avatar } = preset
-  const zipPath = path.join(tempDir, 'preset-agent.zip')
+async function fetchPackage({ agentId, packageUrl, displayName, avatar }: Preset, folder: string): Promise<AgentPackage> {
+  const zipPath = path.join(folder, 'preset-agent.zip')
   await prepareOfficialPresetPackageArchive({ agentId, packageUrl, targetPath: zipPath })
-  const packed = await readAgentPackageManifestFromZip(zipPath, { fallbackManifest: buildAgentPackageManifest({ id: agentId, displayName, avatar }) })
-  await extractWorkspaceEntriesFromZip(packed, place.workspace, { allowRootWorkspaceFallback: true })
-  await injectWorkspaceEnvApiKeys(place.workspace, resolveRuntimeApiKey())
-  repairWorkspaceQuelvarConfigIfNeeded(place.workspace)
-  registerPreset(preset, place, packed)
+  return readAgentPackageManifestFromZip(zipPath, { fallbackManifest: buildAgentPackageManifest({ id: agentId, displayName, avatar }) })
+}
+
+/** Makes the workspace complete before it takes its place. Answers a warning, or nothing. */
+async function fillWorkspace(preset: Preset, packed: AgentPackage, workspace: string): Promise<string> {
+  await extractWorkspaceEntriesFromZip(packed, workspace, { allowRootWorkspaceFallback: true })
+  await injectWorkspaceEnvApiKeys(workspace, resolveRuntimeApiKey())
+  repairWorkspaceQuelvarConfigIfNeeded(workspace)
 
   const installedAt = machine().now()
-  const { latestVersionId, intro, tags, scenes } = preset
-  const { state } = writeWorkspacePresetAgentState(place.workspace, {
+  const { agentId, latestVersionId, packageUrl, intro, tags, scenes } = preset
+  writeWorkspacePresetAgentState(workspace, {
     source: 'official-preset', agentId, latestVersionId, agentName: packed.identityName, packageUrl, icon: preset.icon || packed.identityAvatar,
     intro, tags, scenes, installedAt,
   })
-  ensureWorkspaceAgentCreatedAt(place.workspace, installedAt)
-  touchWorkspaceAgentLastUsedAt(place.workspace, installedAt)
-  const warning = warningOf('官方预设已安装，但工作区规则注入失败：', () => completeWorkspace(place.workspace, packed.identityName))
-  return { state, warning }
+  ensureWorkspaceAgentCreatedAt(workspace, installedAt)
+  touchWorkspaceAgentLastUsedAt(workspace, installedAt)
+  return warningOf('官方预设已安装，但工作区规则注入失败：', () => completeWorkspace(workspace, packed.identityName))
 }
 
-function reportInstalled(installed: AgentRecord, agents: AgentRecord[]): PresetInstallResult {
+type Outcome = Omit<PresetInstallResult, 'agents'>
+
+const putPresetInPlace = (preset: Preset, place: Place, packed: AgentPackage): Promise<Outcome> => runInstall(async (steps) => {
+  const { agentId } = preset
+  const { workspace, agentDir } = place
+  refuseTakenPlace(agentId, place)
+  let warning = ''
+  if (!isWaitingForItsEntry(agentId, place)) {
+    const checkAccount = expectSameAccount()
+    const fresh = steps.prepareBeside(workspace)
+    warning = await fillWorkspace(preset, packed, fresh)
+    checkAccount() // Its skills hold the account's key.
+    await steps.putInPlace(fresh, workspace)
+  }
+  steps.createFolder(agentDir)
+  steps.onFailure(captureConfigEntries(agentEntryPath(agentId)))
+  registerPreset(preset, place, packed)
+  return { agentId, workspace, presetAgentState: readWorkspacePresetAgentState(workspace), warning }
+})
+
+function repairInstalled(installed: AgentRecord): Outcome {
   const workspace = expandUserHomePath(installed.workspace)
   const warning = workspace === '' ? ''
     : warningOf('官方预置已存在，但工作区路径规则修复失败：', () => repairPresetWorkspace(workspace))
-  const presetAgentState = installed.presetAgentState ?? readWorkspacePresetAgentState(workspace)
-  return { agentId: installed.id, workspace, presetAgentState, alreadyInstalled: true, warning, agents }
+  return { agentId: installed.id, workspace, presetAgentState: installed.presetAgentState ?? readWorkspacePresetAgentState(workspace), alreadyInstalled: true, warning }
+}
+
+function installNow(preset: Preset): Promise<Outcome> {
+  const { agentId } = preset
+  const place = { workspace: defaultAgentWorkspace(agentId), agentDir: defaultAgentDir(agentId) }
+  refuseTakenPlace(agentId, place)
+  return withTemporaryFolder('quelvar-preset-agent-', async (folder) => {
+    const packed = await fetchPackage(preset, folder)
+    return inAgentFolderTurn(async () => {
+      // The user and a first run that catches up may have asked for the same one.
+      const installed = findInstalledOfficialPresetAgent(buildAgentRecordsFromRuntimeConfig(), agentId)
+      return installed ? repairInstalled(installed) : putPresetInPlace(preset, place, packed)
+    })
+  })
 }
 
 /** Installs one of the maker's ready-made agents as a new agent. A failure leaves nothing of it behind. */
@@ -148,18 +191,14 @@ export async function installOfficialPresetAgent(request: PresetInstallRequest):
   const known = await loadAgents(true).catch(() => [])
   const installed = findInstalledOfficialPresetAgent(known, agentId)
   if (installed && request.allowExisting !== true) throw new Error(`该官方预设已安装：${firstTextOf(installed.displayName, installed.id, agentId)}`)
-  if (installed) return reportInstalled(installed, request.skipAgentsReload === true ? [] : known)
 
-  const place = { workspace: defaultAgentWorkspace(agentId), agentDir: defaultAgentDir(agentId) }
-  const { state, warning } = await runInstall((steps) => {
-    refuseTakenPlace(agentId, place)
-    steps.createFolder(place.workspace)
-    steps.createFolder(place.agentDir)
-    steps.onFailure(captureConfigEntries(agentEntryPath(agentId)))
-    return withTemporaryFolder('quelvar-preset-agent-', (folder) => installInto(preset, place, folder))
-  })
-  invalidateAgentListCache()
-  steps.invalidateAgentChatCache()
-  const agents = request.skipAgentsReload === true ? [] : await reloadAgentsAfterChange()
-  return { agentId, workspace: place.workspace, presetAgentState: state, warning, agents }
+  const outcome = installed ? repairInstalled(installed) : await installNow(preset)
+  // What stays on the list is only found to be there at the next start.
+  ignoreFailure(() => strikeOffMissingPreset(agentId))
+  if (!installed) {
+    invalidateAgentListCache()
+    steps.invalidateAgentChatCache()
+  }
+  const agents = request.skipAgentsReload === true ? [] : installed ? known : await reloadAgentsAfterChange()
+  return { ...outcome, agents }
 }

@@ -14,6 +14,7 @@ import { runJsonCommandSilent } from '../runtime/commands.ts'
 import { buildRuntimeConfigAgentRecord } from './agentRecord.ts'
 import { releaseAgentContentFolder } from './contentWatchers.ts'
 import { writeAgent } from './gatewayWrite.ts'
+import { strikeOffMissingPreset } from './missingPresets.ts'
 import { buildAgentRecordsFromRuntimeConfig, updateCachedAgentList } from './registry.ts'
 
 /** An id without quotes is one word, so that a sentence about an agent's session does not count. */
@@ -137,6 +138,7 @@ async function deleteNow(id: string): Promise<DeletedAgent> {
   const places = readAgentPlaces(id)
   const removeChannelState = steps.prepareChannelStateRemoval(id)
   try {
+    strikeOffMissingPreset(id)
     await pauseScheduledTasksForAgent(id)
     const { answer } = await writeAgent({
       method: 'agents.delete',

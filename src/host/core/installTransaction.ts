@@ -50,6 +50,14 @@ export async function finishBrokenInstalls(folder: string): Promise<void> {
   }
 }
 
+/** Under the new name nobody takes it for something that is there: a kill may come before all of it is deleted. */
+async function discard(folder: string, target = folder): Promise<void> {
+  if (!fs.existsSync(folder)) return
+  const gone = hiddenBeside(target, 'gone')
+  await rename(folder, gone)
+  await removeTree(gone)
+}
+
 /** The first failure is the one that counts; one of the clean-up is told in the log. */
 async function tidyUp(steps: Array<() => unknown>): Promise<void> {
   for (const step of steps) {
@@ -80,7 +88,7 @@ export async function runInstall<Result>(install: (steps: InstallSteps) => Resul
       await rename(folder, asidePath)
       setAside.push({ folder, aside: asidePath })
       undos.push(async () => {
-        await removeTree(folder)
+        await discard(folder)
         await rename(asidePath, folder)
       })
       return asidePath
@@ -88,7 +96,7 @@ export async function runInstall<Result>(install: (steps: InstallSteps) => Resul
     async putInPlace(folder, target) {
       const aside = await steps.setAside(target)
       await rename(folder, target)
-      undos.push(() => removeTree(target))
+      undos.push(() => discard(target))
       return aside !== ''
     },
     async move(from, to) {
@@ -97,7 +105,7 @@ export async function runInstall<Result>(install: (steps: InstallSteps) => Resul
     },
     createFolder(folder) {
       if (fs.existsSync(folder)) return
-      undos.push(() => removeTree(folder))
+      undos.push(() => discard(folder))
       ensureDirSync(folder)
     },
     onFailure(undo) { undos.push(undo) },
@@ -105,12 +113,7 @@ export async function runInstall<Result>(install: (steps: InstallSteps) => Resul
 
   try {
     const result = await install(steps)
-    // The new name says that nobody wants it back: a kill may come before all of it is deleted.
-    await tidyUp(setAside.map(({ folder, aside }) => async () => {
-      const gone = hiddenBeside(folder, 'gone')
-      await rename(aside, gone)
-      await removeTree(gone)
-    }))
+    await tidyUp(setAside.map(({ folder, aside }) => () => discard(aside, folder)))
     return result
   } catch (error) {
     // A folder that cannot be moved back stays where it was set aside: it is the user's only copy.

@@ -111,6 +111,20 @@ it.each([
   vi.useRealTimers()
 })
 
+it('whoever closes the dialog during the work stays where they are, and the new agent introduces itself all the same', async () => {
+  const { dialogs, lifecycle, seen } = await open('main')
+  const { promise, resolve } = Promise.withResolvers<object>()
+  host.agentsCreate = vi.fn(() => promise)
+  host.agentsInstallPreset = vi.fn(async () => ({ success: true, agentId: 'p', agents: agentsOf('main', 'n', 'p') }))
+  dialogs.agentForm.displayName = '小满'
+  const creation = lifecycle.createAgent()
+  dialogs.resetAgentForm()
+  resolve({ success: true, agentId: 'n', agents: agentsOf('main', 'n') })
+  await creation
+  await lifecycle.installOfficialPresetAgent({ agentId: 'p', agentName: '知言', tags: [], scenes: [] } as never)
+  expect([seen(), chat.send.mock.calls.flat()]).toEqual([['main n p', 'main'], [expect.objectContaining({ agentId: 'n' })]])
+})
+
 it('what still arrives after a sign-out leads the next user nowhere and tells them nothing', async () => {
   const { dialogs, lifecycle, openChat, signOut } = await open('main', 'a')
   const answers: Array<(answer: object) => void> = []

@@ -36,6 +36,12 @@ export function useAvatarPopup(preview: Readonly<Ref<HTMLElement | null>>, popup
         // A press on the picture closes it by itself.
         if (!popup.value?.contains(target as Node) && !preview.value?.contains(target as Node)) closePopup()
       }, { capture: true }),
+      // Otherwise it would close the dialog behind it, with all that was typed there.
+      listen(document, 'keydown', (event) => {
+        if (event.key !== 'Escape') return
+        event.stopPropagation()
+        closePopup()
+      }, { capture: true }),
       listen(window, 'resize', updatePopupPosition), listen(document, 'scroll', updatePopupPosition, { capture: true }),
     ]
     await nextTick()
@@ -48,6 +54,7 @@ export function useAvatarPopup(preview: Readonly<Ref<HTMLElement | null>>, popup
   }
 
   function closePopup(): void {
+    if (popup.value?.contains(document.activeElement)) preview.value?.querySelector('button')?.focus()
     isOpen.value = false
     for (const release of releases.splice(0)) release()
   }

@@ -4,6 +4,7 @@ import '../look/ground.css'
 import '../look/tokens.css'
 import '../look/pieces.css'
 import { mountIconSprite } from '../look/icons.ts'
+import { keepEscapeForTyping } from '../look/listen.ts'
 import { onTechnicalText } from '../look/toast.ts'
 import Iconfont from '../look/Iconfont.vue'
 import App from './App.vue'
@@ -21,6 +22,7 @@ const sessionRestored = restoreSession(stores)
 applyPlatformClass(detectRendererPlatform())
 mountIconSprite()
 syncBootSplashMarkup()
+keepEscapeForTyping()
 void launcher().getPlatform?.().then(applyPlatformClass).catch(() => undefined)
 useThemeStore(stores).initialize()
 

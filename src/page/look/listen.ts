@@ -18,3 +18,8 @@ export function onPressOutside(inside: () => readonly (Element | null | undefine
     if (!inside().some((element) => element?.contains(target as Node))) close()
   }, { capture: true })
 }
+
+/** Esc takes back the Chinese word that is being typed. Dialogs go by the key's place alone, and would close with all that was typed. */
+export const keepEscapeForTyping = () => listen(document, 'keydown', (event) => {
+  if (event.isComposing && event.code === 'Escape') event.stopPropagation()
+}, { capture: true })

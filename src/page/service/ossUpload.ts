@@ -116,7 +116,7 @@ function postForm(address: string, form: FormData, { timeout, signal, onProgress
     post.open('POST', address)
     post.setRequestHeader('Accept', 'application/json, text/plain, */*')
     post.timeout = resolveTimeout(timeout)
-    post.addEventListener('load', () => (post.status >= 200 && post.status < 300 ? resolve() : fail(`上传失败（${post.status}）`, post.status)()))
+    post.addEventListener('load', () => (post.status >= 200 && post.status < 300 ? resolve() : fail(`上传失败：HTTP ${post.status}`, post.status)()))
     post.addEventListener('error', fail('网络连接失败，请检查网络后重试'))
     post.addEventListener('timeout', fail('上传超时，请检查网络后重试'))
     post.addEventListener('abort', fail('请求已取消'))

@@ -7,6 +7,7 @@ import { useAgentList } from '../agents/agentList.ts'
 import { useAgentChannels } from '../agents/channels.ts'
 import { useCollaboration } from '../agents/collaboration/useCollaboration.ts'
 import { useAgentDialogs } from '../agents/dialogs.ts'
+import { useMissingColleagues } from '../agents/first-run/missingColleagues.ts'
 import { useAgentModels } from '../agents/models.ts'
 import { activeAgentSlice, agentChannelsSlice, agentDialogsSlice, agentLifecycleSlice, agentListSlice, agentModelsSlice } from '../agents/slices.ts'
 import { useConnection } from '../gateway/connection.ts'
@@ -99,7 +100,12 @@ export function lendSlices() {
   const skillCheck = useSkillUpdateCheck({
     isWindows: () => clientPlatform.value === 'windows', isBusy: () => chat.isOccupied() || isBindingPhone(), check: skills.checkForUpdates,
   })
-  watch(startup.phase, (phase) => { if (phase === 'ready') skillCheck.schedule() })
+  const colleagues = useMissingColleagues(agentList)
+  watch(startup.phase, (phase) => {
+    if (phase !== 'ready') return
+    skillCheck.schedule()
+    void colleagues.bring()
+  })
 
   const updates = useWorkbenchUpdates({
     platform: clientPlatform, localize: localizeRuntimeMessage,

@@ -23,7 +23,7 @@ export interface StartupNeeds {
   poll: { start(): void }
 }
 
-const NO_FIRST_RUN: MainAgentInitStatus = { eligible: false, shouldShow: false, reason: '', inited: false, agentId: '', workspace: '', filePath: '' }
+const NO_FIRST_RUN: MainAgentInitStatus = { eligible: false, shouldShow: false, reason: '', inited: false, missingPresetAgents: [], agentId: '', workspace: '', filePath: '' }
 
 export function useStartup({ agent, agentList, connection, chat, navigation, poll }: StartupNeeds) {
   const phase = ref<StartupPhase>('loading')

@@ -10,6 +10,7 @@ let tell: (progress: Progress) => void
 let answer: (given: object) => void
 const complete = vi.fn((_request: { presetAgents: object[] }) => new Promise<object>((resolve) => { answer = resolve }))
 const finish = vi.fn()
+let isMainReady = false
 
 async function open() {
   const arrival = scope.run(() => useInitialization(finish))!
@@ -20,7 +21,10 @@ beforeEach(() => {
   vi.useFakeTimers()
   vi.clearAllMocks()
   scope = effectScope()
-  vi.stubGlobal('launcher', { mainAgentInitComplete: complete, onMainAgentInitProgress: (listener: typeof tell) => { tell = listener; return () => undefined } })
+  vi.stubGlobal('launcher', {
+    mainAgentInitStatus: async () => ({ inited: isMainReady }), mainAgentInitComplete: complete,
+    onMainAgentInitProgress: (listener: typeof tell) => { tell = listener; return () => undefined },
+  })
 })
 afterEach(() => {
   scope.stop()
@@ -68,4 +72,15 @@ it('after a failure the same request can be made again, and what comes too late 
   await vi.advanceTimersByTimeAsync(0)
   arrival.complete()
   expect(finish).toHaveBeenCalledTimes(1)
+})
+
+it('who has a main agent is not kept out by a colleague that cannot come', async () => {
+  isMainReady = true
+  const arrival = await open()
+  void arrival.start(newcomer)
+  answer({ success: false, error: '安装包已损坏' })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([arrival.stage.value.kind, finish.mock.calls.length]).toEqual(['failed', 0])
+  arrival.complete()
+  expect(finish.mock.calls).toEqual([[{ ...newcomer, selectedCampName: '全能助手·quel', agents: [] }]])
 })

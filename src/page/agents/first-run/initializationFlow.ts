@@ -21,7 +21,8 @@ export type Progress = Pick<MainAgentInitProgress, 'phase' | 'agentId' | 'curren
 type Stage =
   | { kind: 'idle' }
   | { kind: 'running'; progress: Progress }
-  | { kind: 'failed'; progress: Progress; reason: string }
+  /** With a result when only colleagues are missing: nobody is kept out because of them. */
+  | { kind: 'failed'; progress: Progress; reason: string; result?: InitializationResult }
   | { kind: 'ready'; result: InitializationResult }
 
 export function readArrivalStatus(stage: Stage, agentId: string, at: number): ArrivalStatus {
@@ -39,6 +40,9 @@ export function readPercent(stage: Stage): number {
   if (phase === 'main') return 10
   return total > 0 && current > 0 ? Math.min(12 + (82 * current) / total, 96) : 4
 }
+
+/** Whether the main agent itself is done, whatever became of its colleagues. */
+const isMainAgentReady = async () => (await launcher().mainAgentInitStatus?.().catch(() => undefined))?.inited === true
 
 /** What the host needs of them; whoever has no package cannot come. */
 export const buildInstallList = (presets: readonly OfficialAgent[]): PresetInstallRequest[] => presets
@@ -95,6 +99,8 @@ export function useInitialization(finish: (result: InitializationResult) => void
     if (stage.value.kind === 'running') return
     stopCountdown()
     const presetAgents = buildInstallList(presets.value)
+    const buildResult = (id: string, agents: readonly AgentRecord[]): InitializationResult =>
+      ({ agentId: id, nickname, avatar, selectedCampName: OMNI_MAIN_AGENT_PROFILE.agentName, agents })
     const begun: Progress = { phase: 'main', agentId: MAIN_AGENT_ID, current: 0, total: presetAgents.length }
     stage.value = { kind: 'running', progress: begun }
     isAsking = true
@@ -109,10 +115,7 @@ export function useInitialization(finish: (result: InitializationResult) => void
       await greeting
       if (answer.warning) toast.warning(answer.warning)
       show({ phase: 'completed', agentId: presetAgents.at(-1)!.agentId!, current: presetAgents.length, total: presetAgents.length })
-      stage.value = {
-        kind: 'ready',
-        result: { agentId: answer.agentId || agentId, nickname, avatar, selectedCampName: OMNI_MAIN_AGENT_PROFILE.agentName, agents: answer.agents ?? [] },
-      }
+      stage.value = { kind: 'ready', result: buildResult(answer.agentId || agentId, answer.agents ?? []) }
       beginCountdown()
     } catch (error) {
       const reason = describeFailure(error, '默认助手安装失败')
@@ -120,8 +123,10 @@ export function useInitialization(finish: (result: InitializationResult) => void
       const last = told.at(-1)
       told = []
       if (last) show(last)
-      stage.value = { kind: 'failed', progress: stage.value.kind === 'running' ? stage.value.progress : begun, reason }
+      const failed: Stage = { kind: 'failed', progress: stage.value.kind === 'running' ? stage.value.progress : begun, reason }
+      stage.value = failed
       toast.error(reason)
+      if (await isMainAgentReady() && stage.value === failed) stage.value = { ...failed, result: buildResult(agentId, []) }
     }
   }
 
@@ -136,7 +141,7 @@ export function useInitialization(finish: (result: InitializationResult) => void
   }
   function complete(): void {
     stopCountdown()
-    if (stage.value.kind === 'ready') finish(stage.value.result)
+    if ('result' in stage.value && stage.value.result) finish(stage.value.result)
   }
 
   const release = launcher().onMainAgentInitProgress?.(follow)
