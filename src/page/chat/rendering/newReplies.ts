@@ -1,7 +1,6 @@
 /** What of a conversation is worth saying aloud: replies that were finished under the user's eyes, each once. */
 import { renderChatMarkdown } from '../../text/markdown.ts'
 import { extractPlainTextFromRichText } from '../../text/richText.ts'
-import { isNotice } from '../engine/activity.ts'
 import type { ChatRow } from '../row.ts'
 import { isPlainReply, readBubbleContent } from './bubbleContent.ts'
 
@@ -9,7 +8,6 @@ import { isPlainReply, readBubbleContent } from './bubbleContent.ts'
 const REMEMBERED_ROWS = 12
 
 const isGrowing = ({ streaming, pending, inProgress }: ChatRow) => streaming === true || pending === true || inProgress === true
-const isTold = (row: ChatRow) => !isGrowing(row) && (isPlainReply(row) || isNotice(row))
 
 /** Asked with every change of a conversation. Older history, a conversation that opens and what others missed are no news. */
 export function createReplyWatch() {
@@ -18,7 +16,7 @@ export function createReplyWatch() {
   return (rows: readonly ChatRow[]): ChatRow[] => {
     const place = rows.findLastIndex(({ renderKey }) => known.has(renderKey))
     const isExpected = isExpecting && (place >= 0 || known.size === 0)
-    const news = isExpected ? rows.slice(place + 1).filter(isTold) : []
+    const news = isExpected ? rows.slice(place + 1).filter((row) => !isGrowing(row) && isPlainReply(row)) : []
     isExpecting = rows.slice(-1).some(isGrowing) || (isExpected && news.length === 0)
     known = new Set(rows.slice(-REMEMBERED_ROWS).filter((row) => !isGrowing(row)).map(({ renderKey }) => renderKey))
     return news
