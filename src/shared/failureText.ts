@@ -3,6 +3,7 @@ const REST = String.raw`[^\p{Script=Han}，。；：（）、\n]*`
 /** The files that a system's failure names, in whatever language. */
 const PATHS = String.raw`(?:[^'，。；\n]*'[^'\n]*')*`
 const CAUSES: ReadonlyArray<[technical: string, cause: string]> = [
+  [String.raw`\bGateway 控制连接已断开（[^）\n]*）`, '后台服务的连接断开了，请稍后重试'],
   // People know it by another name.
   [String.raw`\bGateway (?=\p{Script=Han})`, '后台服务'],
   [String.raw`\bgateway request timeout\b`, '后台服务没有响应，请稍后重试'],

@@ -45,6 +45,12 @@ async function serveMedia({ targetPath }: Source) {
   return { url }
 }
 
+/** The pictures beside a document load from where it lies itself. Its text is there without them too. */
+async function readMarkdown(source: Source) {
+  const { content } = await readText(source)
+  return { content, ...(content.includes('![') && await serveMedia(source).catch(() => undefined)) }
+}
+
 async function serveHtml({ targetPath, size }: Source) {
   refuseLarger(size, AGENT_CONTENT_HTML_MAX_SIZE, 'HTML 文件')
   const { url } = await steps.serveResolvedLocalPreviewFile(targetPath, { html: true })
@@ -65,7 +71,7 @@ async function convertDocument({ targetPath, size }: Source) {
 }
 
 const READERS: Record<ContentPreviewMode, (source: Source) => Promise<{ content?: string; url?: string }>> = {
-  markdown: readText, text: readText, html: serveHtml, image: serveMedia, video: serveMedia, audio: serveMedia, pdf: serveMedia,
+  markdown: readMarkdown, text: readText, html: serveHtml, image: serveMedia, video: serveMedia, audio: serveMedia, pdf: serveMedia,
   rich: convertDocument, unsupported: async () => ({}),
 }
 

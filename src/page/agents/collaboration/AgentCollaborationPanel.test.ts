@@ -35,3 +35,12 @@ it('keeps the open detail when the gateway lists what was heard of before, and c
   await nextTick()
   expect(isOpen()).toBe(false)
 })
+
+it('asks for the list once, and the button stays in reach of the keyboard meanwhile', async () => {
+  const panel = open({ id: '1' })
+  const refresh = panel.get('.overview button')
+  await refresh.trigger('click')
+  await panel.setProps({ loading: true })
+  await refresh.trigger('click')
+  expect([panel.emitted('refresh')!.length, refresh.attributes('disabled')]).toEqual([1, undefined])
+})

@@ -13,14 +13,13 @@ import { SHORT_REFRESH_DELAY_MS } from './childEvents.ts'
 import type { TaskArtifact } from './detailModel.ts'
 import type { MessageSubscriptions } from './messageSubscriptions.ts'
 import type { ResidentTasks } from './residentTasks.ts'
-import { COLLABORATION_TASK_REQUEST } from './taskDetail.ts'
+import { AWAY, COLLABORATION_TASK_REQUEST } from './taskDetail.ts'
 import type { TaskDetail } from './taskDetail.ts'
 import { readGatewayTaskId, resolveCollaborationCancelOutcome } from './taskModel.ts'
 import type { CollaborationTask } from './taskModel.ts'
 import type { TaskTracker } from './taskTracker.ts'
 
 const OBJECT_ADDRESS_LIFE_MS = 1_000
-const AWAY = '服务正在重连，请稍后再试'
 
 export interface ActionNeeds {
   connection: Pick<Connection, 'gatewayConnected' | 'request'>

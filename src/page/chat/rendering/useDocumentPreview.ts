@@ -10,20 +10,15 @@ import { writeClipboardText } from '../../launcher/clipboard.ts'
 import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { describeFailure, toast } from '../../look/toast.ts'
-import { fetchRemoteDocumentContent, NO_DOCUMENT, resolvePreviewContentRelativePath } from './previewedDocument.ts'
+import { readContentFile, readNamedDocument, readRemoteDocument } from './documentSources.ts'
+import { NO_DOCUMENT, resolveNeighbourPath, resolvePreviewContentRelativePath } from './previewedDocument.ts'
 import type { DocumentPreview } from './previewedDocument.ts'
-import { buildRichDocumentPreviewHtml } from './richDocument.ts'
 import { createShareAddresses, OUTDATED_HOST } from './shareAddresses.ts'
 import type { DocumentSharing } from './shareAddresses.ts'
 import type { DocumentPreviewRequest } from './useBubbleActions.ts'
 import { usePreviewPanelWidth } from './usePreviewPanelWidth.ts'
 
 type ContentFile = Pick<ContentEntry, 'relativePath'> & Partial<ContentEntry>
-
-function askHost<Result extends object>(ask: (() => Promise<Answer<Result>>) | undefined, failure: string) {
-  if (!ask) throw new Error(OUTDATED_HOST)
-  return expectAnswer(ask(), failure)
-}
 
 const stopServing = () => { launcher().stopLocalHtmlPreview?.().catch(() => undefined) }
 
@@ -62,45 +57,26 @@ export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () =
     const workspacePath = ((isLocal && request.workspacePath) || workspace).trim()
     const place = resolvePreviewContentRelativePath(localPath, workspace)
     const name = request.name.trim() || (mode === 'html' ? 'HTML 预览' : 'Markdown 预览')
-    const target = { targetPath: localPath, workspace: workspacePath }
-    const { readMarkdownFile, serveLocalHtmlPreview } = launcher()
-    const loaded = load({
-      mode, name, url, localPath, workspacePath, source: isLocal ? 'local' : 'oss', iconName: resolveContentFileIconName(name), ...(place && { agentContentAgentId: id, agentContentRelativePath: place }),
-    }, async () => {
-      if (mode === 'markdown') {
-        const rawContent = isLocal ? (await askHost(readMarkdownFile && (() => readMarkdownFile(target)), '读取 Markdown 文档失败')).content ?? '' : await fetchRemoteDocumentContent(url)
-        return { rawContent, isEmpty: rawContent === '' }
-      }
-      if (!isLocal) return { htmlUrl: url }
-      const { url: htmlUrl } = await askHost(serveLocalHtmlPreview && (() => serveLocalHtmlPreview(target)), '加载本地 HTML 预览失败')
-      if (!htmlUrl) throw new Error('加载本地 HTML 预览失败')
-      return { htmlUrl }
-    })
+    const document = { mode, url, localPath, workspacePath, agentContentAgentId: place && id, agentContentRelativePath: place }
+    const loaded = load(
+      { ...document, name, source: isLocal ? 'local' : 'oss', iconName: resolveContentFileIconName(name) },
+      () => (isLocal ? readNamedDocument(document) : readRemoteDocument(document)),
+    )
     width.showPreviewOnlyPanel(wasPanelOpen)
     await loaded
   }
 
   async function showContentFile(agentId: string, workspace: string, entry: ContentFile, isReload = false): Promise<void> {
     const relativePath = entry.relativePath.trim()
-    const { agentContentPreview } = launcher()
     if (!agentId || !relativePath) return
-    if (!agentContentPreview) return toast.error(OUTDATED_HOST)
+    if (!launcher().agentContentPreview) return toast.error(OUTDATED_HOST)
     const wasDocumentOpen = preview.open
     const { name = relativePath.split(/[\\/]/).at(-1)!, extension = '', size = 0, updatedAt = 0 } = entry
+    const document = { name, extension, size, updatedAt, agentContentAgentId: agentId, agentContentRelativePath: relativePath }
     const loaded = load({
-      source: 'local', name, extension, size, updatedAt, iconName: resolveContentFileIconName({ ...entry, name }), workspacePath: workspace,
-      localPath: workspace && `${workspace.replace(/[\\/]+$/, '')}/${CONTENT_FOLDER}/${relativePath}`, agentContentAgentId: agentId, agentContentRelativePath: relativePath,
-    }, async () => {
-      const file = await expectAnswer(agentContentPreview({ agentId, relativePath }), '预览产物失败')
-      const { mode = 'unsupported', content = '', url = '' } = file
-      const shown = file.name || name
-      return {
-        mode, name: shown, iconName: resolveContentFileIconName(shown), extension: file.extension || extension, size: file.size || size, updatedAt: file.updatedAt || updatedAt, isEmpty: file.size === 0,
-        agentContentRelativePath: file.relativePath || relativePath, ...(file.path && { localPath: file.path }),
-        ...(mode === 'markdown' ? { rawContent: content } : mode === 'text' ? { textContent: content } : mode === 'rich' ? { richHtml: buildRichDocumentPreviewHtml(content, shown) }
-          : mode === 'html' ? { htmlUrl: url } : { mediaUrl: url }),
-      }
-    }, isReload)
+      ...document, source: 'local', iconName: resolveContentFileIconName({ ...entry, name }), workspacePath: workspace,
+      localPath: workspace && `${workspace.replace(/[\\/]+$/, '')}/${CONTENT_FOLDER}/${relativePath}`,
+    }, () => readContentFile(document), isReload)
     if (!wasDocumentOpen) width.expandContentBrowserForPreview()
     await loaded
   }
@@ -158,6 +134,12 @@ export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () =
       if (!isShown(path)) return
       if (preview.loading) isOutdated = true
       else await reloadContentFile()
+    },
+    /** A document links to others beside it. False when the address leads elsewhere. */
+    openNeighbour(address: string): boolean {
+      const relativePath = resolveNeighbourPath(preview.agentContentRelativePath, address)
+      if (relativePath) void showContentFile(preview.agentContentAgentId, preview.workspacePath, { relativePath })
+      return relativePath !== ''
     },
     handleContentFileMissing(path: string): void {
       if (!isShown(path)) return
