@@ -1,6 +1,7 @@
 /** Causes in the words of programs, up to the next Chinese word or mark, and what they mean to a person. */
 const REST = String.raw`[^\p{Script=Han}，。；：（）、\n]*`
 const CAUSES: ReadonlyArray<[technical: string, cause: string]> = [
+  [String.raw`\bGateway 控制连接已断开（[^）\n]*）`, '后台服务的连接断开了，请稍后重试'],
   // People know it by another name.
   [String.raw`\bGateway (?=\p{Script=Han})`, '后台服务'],
   [String.raw`\bgateway request timeout\b`, '后台服务没有响应，请稍后重试'],

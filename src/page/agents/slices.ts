@@ -39,7 +39,8 @@ export interface ChatPort {
   isOccupied(): boolean
   /** A made agent introduces itself; what is said to it first is never shown. */
   expectIntro(agentId: string, firstMessage: string): void
-  withdrawIntro(agentId: string): void
+  /** `unsaid` stands in the agent's composer, unless something else does. */
+  withdrawIntro(agentId: string, unsaid: string): void
   /** The agent is gone: so is everything that was kept of its conversation. */
   forget(agentId: string): void
 }
