@@ -18,9 +18,14 @@ it('counts tasks and partners, and unfolds for a new task only', async () => {
   await panel.get('.head').trigger('click')
   await panel.setProps({ tasks: see(one, two) })
   expect(panel.find('ol').exists()).toBe(false)
-  await panel.setProps({ tasks: see(one, { id: '4' }) })
+  const childSessionKey = 'agent:a:subagent:1'
+  await panel.setProps({ tasks: see(one, { id: 'heard', childSessionKey }) })
   await nextTick()
   expect(panel.findAll('li')).toHaveLength(2)
+  await panel.get('.head').trigger('click')
+  await panel.setProps({ tasks: see(one, { id: 'listed', childSessionKey }) })
+  await nextTick()
+  expect(panel.find('ol').exists()).toBe(false)
 })
 
 it('keeps the open detail when the gateway lists what was heard of before, and closes it with its task', async () => {
