@@ -163,10 +163,11 @@ export interface AgentChannels {
   /** A Weixin login that nobody has finished is forgotten. */
   clearAgentUnboundWeixinLoginSession(agentId?: string): Promise<void>
   readonly startingFeishuQr: Flag
-  startFeishuQrBinding(options?: { force?: boolean }): Promise<void>
+  /** Answers why there is no code; empty when there is one. The user has been told. */
+  startFeishuQrBinding(options?: { force?: boolean }): Promise<string>
   readonly startingWeixinQr: Flag
-  startWeixinQrBinding(options?: { forceRebind?: boolean }): Promise<void>
+  startWeixinQrBinding(options?: { forceRebind?: boolean }): Promise<string>
   resetAgentChannelDialogState(agentId?: string): void
-  openFeishuQrGuide(): Promise<void>
+  openFeishuQrGuide(): Promise<unknown>
 }
 export const agentChannelsSlice = createSlice<AgentChannels>('agent channels')

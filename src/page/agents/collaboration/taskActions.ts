@@ -8,7 +8,7 @@ import { localizeRuntimeMessage } from '../../gateway/localize.ts'
 import type { Connection } from '../../gateway/slices.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { askToConfirm } from '../../look/confirm.ts'
-import { toast } from '../../look/toast.ts'
+import { describeFailure, toast } from '../../look/toast.ts'
 import { SHORT_REFRESH_DELAY_MS } from './childEvents.ts'
 import type { TaskArtifact } from './detailModel.ts'
 import type { MessageSubscriptions } from './messageSubscriptions.ts'
@@ -34,7 +34,7 @@ export function useTaskActions({ connection, resident, subscriptions, detail, tr
   const downloadingArtifactId = ref('')
   const tellFailure = (error: unknown, fallback: string) => (isGatewayConnectionError(error)
     ? toast.warning(AWAY)
-    : toast.error(localizeRuntimeMessage(error instanceof Error ? error.message : '', fallback)))
+    : toast.error(localizeRuntimeMessage(describeFailure(error, fallback))))
 
   async function cancel(task: CollaborationTask): Promise<void> {
     if (!isCollaborationTaskActive(task) || cancellingTaskId.value) return
