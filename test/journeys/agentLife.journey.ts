@@ -77,6 +77,7 @@ it('a hired colleague can be dismissed while another agent is written to, and st
   onTestFailed(machine.explainFailure)
   const { page } = client
   await choose('添加助手', '官方推荐')
+  await page.getByRole('dialog').locator(':focus').waitFor({ state: 'attached' })
   await page.getByRole('button', { name: /创作内容·知言/ }).click()
   await page.getByRole('button', { name: '确认聘请 知言' }).click()
   await page.getByText('已添加官方智能体：创作内容·知言').waitFor()
