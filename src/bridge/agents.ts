@@ -236,7 +236,7 @@ export type ContentPreview = {
   updatedAt: number
   /** Text, Markdown, or the HTML of a Word or Excel document. */
   content?: string
-  /** Where the page loads HTML and media from. */
+  /** Where the page loads HTML and media from, and the pictures of Markdown. */
   url?: string
 }
 export type ContentPath = { agentId: string; relativePath: string }

@@ -37,6 +37,14 @@ it('the main agent gives work away: it is followed live, read in full, taken hom
   expect(await panel.getByRole('listitem').count()).toBe(1)
   await picture('collaboration-panel')
 
+  // In a narrow window the files cover the conversation, and the panel does not cover the files.
+  await page.setViewportSize({ width: 1180, height: 780 })
+  await page.getByRole('button', { name: '产物' }).click()
+  await panel.waitFor({ state: 'hidden' })
+  await page.getByRole('button', { name: /^关闭/ }).first().click()
+  await page.setViewportSize({ width: 1480, height: 800 })
+  await panel.waitFor()
+
   // Carried by its head it stays open, and where it was put.
   const head = panel.getByRole('button', { name: /拖动协作面板/ })
   const before = (await head.boundingBox())!

@@ -107,7 +107,7 @@ it('shows Word and Excel documents without anything that could run', async () =>
   write('broken.docx', 'no document')
   expect(await preview('letter.docx')).toMatchObject({ success: true, mode: 'rich', content: '<p>你好 &lt;b&gt;<a>点我</a></p>' })
   expect(await preview('empty.docx')).toMatchObject({ content: '<p>文档暂无可预览内容</p>' })
-  expect(await preview('broken.docx')).toMatchObject({ success: false, error: expect.stringMatching(/./) })
+  expect(await preview('broken.docx')).toMatchObject({ success: false, error: '无法读取这个文档，它可能已损坏或设有密码' })
 
   const book = XLSX.utils.book_new()
   for (let index = 0; index < 10; index++) {
@@ -162,6 +162,11 @@ it('tells the asking page of a burst of changes once, and stops with it', async 
   goOn()
   fs.writeFileSync(path.join(content, 'd.md'), 'x')
   await expect.poll(() => changes.at(-1)).toMatchObject({ agentId, paths: expect.arrayContaining(['d.md']) })
+  // So does an agent that begins anew, and tells nobody.
+  fs.rmSync(content, { recursive: true })
+  await list()
+  write('e.md')
+  await expect.poll(() => changes.at(-1)!.paths).toContain('e.md')
   leave()
   expect(agentContentWatchers.size).toBe(0)
 })
@@ -173,4 +178,7 @@ it('a rule file that the agent has written meanwhile is not written over unnotic
   fs.appendFileSync(saved.file.filePath, 'remembered\n')
   expect(await save('two', 'one\n')).toMatchObject({ success: false, file: { content: 'one\nremembered\n' } })
   expect(await save('two')).toMatchObject({ success: true, file: { content: 'two\n' } })
+  // An editor knows no carriage returns.
+  fs.writeFileSync(saved.file.filePath, 'three\r\n')
+  expect(await save('four', 'three\n')).toMatchObject({ success: true })
 })

@@ -1,6 +1,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import type { ContentPreview, ContentPreviewMode } from '#bridge/agents.ts'
+import { messageOf } from '../core/failures.ts'
+import { logLine } from '../core/launcherLog.ts'
 import { runInThread } from '../core/threads.ts'
 import { steps } from '../core/steps.ts'
 import { resolveAgentContentPath, updateTimeOf } from './contentBrowser.ts'
@@ -11,6 +13,7 @@ const AGENT_CONTENT_HTML_MAX_SIZE = 5 * MIB
 const AGENT_CONTENT_RICH_MAX_SIZE = 30 * MIB
 /** A small document can unpack to gigabytes: its converter then ends, not the client. */
 const CONVERTER_MEMORY_MB = 1024
+const CONVERTER_TIMEOUT_MS = 60_000
 
 const EXTENSIONS: ReadonlyArray<[ContentPreviewMode, string]> = [
   ['markdown', '.md .markdown .mdx'],
@@ -42,6 +45,12 @@ async function serveMedia({ targetPath }: Source) {
   return { url }
 }
 
+/** The pictures beside a document load from where it lies itself. Its text is there without them too. */
+async function readMarkdown(source: Source) {
+  const { content } = await readText(source)
+  return { content, ...(content.includes('![') && await serveMedia(source).catch(() => undefined)) }
+}
+
 async function serveHtml({ targetPath, size }: Source) {
   refuseLarger(size, AGENT_CONTENT_HTML_MAX_SIZE, 'HTML 文件')
   const { url } = await steps.serveResolvedLocalPreviewFile(targetPath, { html: true })
@@ -49,15 +58,20 @@ async function serveHtml({ targetPath, size }: Source) {
 }
 
 const convertDocumentToHtml = (filePath: string): Promise<string> =>
-  runInThread(new URL('./documentConverter.ts', import.meta.url), filePath, { maxMemoryMb: CONVERTER_MEMORY_MB })
+  runInThread(new URL('./documentConverter.ts', import.meta.url), filePath, { maxMemoryMb: CONVERTER_MEMORY_MB, timeoutMs: CONVERTER_TIMEOUT_MS })
 
 async function convertDocument({ targetPath, size }: Source) {
   refuseLarger(size, AGENT_CONTENT_RICH_MAX_SIZE, '文档')
-  return { content: await convertDocumentToHtml(targetPath) }
+  if (size === 0) return { content: '' }
+  const content = await convertDocumentToHtml(targetPath).catch((error: unknown) => {
+    logLine(`预览文档失败：${targetPath}：${messageOf(error)}`, 'stderr')
+    throw new Error('无法读取这个文档，它可能已损坏或设有密码')
+  })
+  return { content }
 }
 
 const READERS: Record<ContentPreviewMode, (source: Source) => Promise<{ content?: string; url?: string }>> = {
-  markdown: readText, text: readText, html: serveHtml, image: serveMedia, video: serveMedia, audio: serveMedia, pdf: serveMedia,
+  markdown: readMarkdown, text: readText, html: serveHtml, image: serveMedia, video: serveMedia, audio: serveMedia, pdf: serveMedia,
   rich: convertDocument, unsupported: async () => ({}),
 }
 

@@ -10,7 +10,16 @@ import { isNoise, normalizeAgentContentRelativePath, resolveAgentContentRoot } f
 
 const CHANGE_PAUSE_MS = 240
 
-type ContentWatcher = { page: AskingPage; agentId: string; rootPath: string; watcher: fs.FSWatcher; timer: NodeJS.Timeout | undefined; paths: Set<string> }
+type ContentWatcher = {
+  page: AskingPage
+  agentId: string
+  rootPath: string
+  /** Which folder it is, since another can have taken its name. */
+  folder: string
+  watcher: fs.FSWatcher
+  timer: NodeJS.Timeout | undefined
+  paths: Set<string>
+}
 
 /** One for each page, by its id. */
 export const agentContentWatchers = new Map<number, ContentWatcher>()
@@ -33,6 +42,11 @@ function notePath(paths: Set<string>, fileName: string | null): void {
   ignoreFailure(() => paths.add(normalizeAgentContentRelativePath(changed)))
 }
 
+function identifyFolder(rootPath: string): string {
+  const stats = fs.statSync(rootPath, { throwIfNoEntry: false })
+  return stats ? `${stats.ino} ${stats.birthtimeMs}` : ''
+}
+
 function watchForPage(page: AskingPage, agentId: string, rootPath: string): void {
   const send = (change: Pick<ContentChange, 'paths' | 'watchError'>) =>
     announceTo(page, 'onAgentContentChanged', { agentId, ...change, changedAt: machine().now() })
@@ -50,7 +64,7 @@ function watchForPage(page: AskingPage, agentId: string, rootPath: string): void
     clearTimeout(state.timer)
     state.timer = setTimeout(tell, CHANGE_PAUSE_MS)
   })
-  const state: ContentWatcher = { page, agentId, rootPath, watcher, timer: undefined, paths: new Set() }
+  const state: ContentWatcher = { page, agentId, rootPath, folder: identifyFolder(rootPath), watcher, timer: undefined, paths: new Set() }
   agentContentWatchers.set(page.id, state)
   watcher.on('error', () => { if (!page.isGone()) send({ paths: [], watchError: true }) })
 }
@@ -96,6 +110,12 @@ export function releaseAgentContentFolder(agentId: string): () => void {
       if (!page.isGone()) announceTo(page, 'onAgentContentChanged', { agentId, paths: [], changedAt: machine().now() })
     }
   }
+}
+
+/** Whoever removes the folder and makes it anew leaves its watchers with the old one. */
+export function followExchangedContentFolder(agentId: string): void {
+  const isExchanged = [...agentContentWatchers.values()].some((state) => state.agentId === agentId && identifyFolder(state.rootPath) !== state.folder)
+  if (isExchanged) releaseAgentContentFolder(agentId)()
 }
 
 export function closeAllAgentContentWatchers(): void {

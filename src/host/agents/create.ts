@@ -123,10 +123,10 @@ export async function createAgent(request: CreateAgentRequest): Promise<CreatedA
     if (!request.workspace) removeEmptyFolder(workspace)
     throw error
   })
+  ensureWorkspaceAgentCreatedAt(workspace)
   const warning = by === 'gateway' ? await nameInGateway(created) : ''
   const place = { id, name: displayName, displayName, workspace, agentDir: '' }
   if (by === 'command') updateRuntimeConfig((config) => applyAgentIdentity(config, place, identity))
-  ensureWorkspaceAgentCreatedAt(workspace)
   steps.invalidateAgentChatCache()
   const listed = { id, name: displayName, workspace, agentDir: defaultAgentDir(id), bindings: created.bindings, isDefault: false }
   const agents = showAgentInList(listed, place, identity)

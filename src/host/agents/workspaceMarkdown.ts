@@ -22,6 +22,9 @@ function readWorkspaceMarkdownDocumentSnapshot(workspace: unknown, fileName: str
   return { fileName, filePath, exists: true, size: state.size, updatedAt: state.mtimeMs || state.ctimeMs || 0, content: fs.readFileSync(filePath, 'utf8') }
 }
 
+/** An editor knows no carriage returns. */
+const asEdited = (text: string) => text.replace(/\r\n?/g, '\n')
+
 /** Texts end with one line feed and hold no carriage returns. */
 export function writeWorkspaceTextFile(workspace: unknown, fileName: unknown, content: unknown): string {
   const folder = textOf(workspace)
@@ -46,7 +49,7 @@ export async function saveAgentWorkspaceMarkdownFile(
   const agent = await resolveAgentWorkspace(agentId)
   // Agents write their memory and their notes on the user themselves, also while the user edits them.
   const before = readWorkspaceMarkdownDocumentSnapshot(agent.workspace, name)
-  if (typeof basedOn === 'string' && before.content !== basedOn) return { success: false, error: '文件已在别处修改', ...agent, file: before }
+  if (typeof basedOn === 'string' && asEdited(before.content) !== asEdited(basedOn)) return { success: false, error: '文件已在别处修改', ...agent, file: before }
   writeWorkspaceTextFile(agent.workspace, name, content)
   return { success: true, ...agent, file: readWorkspaceMarkdownDocumentSnapshot(agent.workspace, name) }
 }

@@ -85,11 +85,12 @@ describe('with a gateway that is played', () => {
     await vi.waitFor(() => expect(calls.at(-1)).toBe('/start'))
     const leaving = service.disconnect()
     expect(published.at(-1)).toMatchObject({ status: 'disconnected' })
-    expect(calls).not.toContain('/stop')
+    // Chrome's user may never answer: the attach is ended, and what it still achieves is taken back.
+    await vi.waitFor(() => expect(calls.at(-1)).toBe('/stop'))
     attach.resolve({})
     expect(await connecting).toMatchObject({ status: 'disconnected' })
     expect(await leaving).toMatchObject({ status: 'disconnected' })
-    expect(calls).toEqual(['connection false', '/start', 'connection false', '/stop'])
+    expect(calls).toEqual(['connection false', '/start', 'connection false', '/stop', '/stop'])
     // Only a new word of the user counts, not what the gateway still tells.
     plugin.connected = true
     expect(await service.refresh()).toMatchObject({ status: 'disconnected' })
@@ -108,7 +109,7 @@ describe('with a gateway that is played', () => {
     attach.resolve({})
     await connecting
     expect(await again).toMatchObject({ status: 'connected' })
-    expect(calls.slice(2)).toEqual(['/stop', 'connection false', '/start', '/tabs', 'connection true'])
+    expect(calls.slice(2)).toEqual(['/stop', '/stop', 'connection false', '/start', '/tabs', 'connection true'])
   })
 
   it('keeps the runs of a gateway that went away, until it knows them again', async () => {
@@ -123,7 +124,9 @@ describe('with a gateway that is played', () => {
     expect((await service.refresh()).runs).toMatchObject([{ key: 'live', status: 'running' }])
     delete plugin.pending
     expect(await service.refresh()).toMatchObject({ status: 'disconnected', code: 'connection' })
-    Object.assign(plugin, { pending: [], connected: true })
+    plugin.pending = []
+    expect(await service.refresh()).toMatchObject({ status: 'disconnected', code: '', message: '' })
+    plugin.connected = true
     expect(await service.refresh()).toMatchObject({ status: 'connected', code: '', message: '' })
     service.stop()
     plugin.epoch = 'e3'
@@ -142,8 +145,11 @@ describe('with a gateway that is played', () => {
     await expect(service.screenshot('gone')).rejects.toThrow('已失效')
     await service.focus('b')
     expect(calls.slice(-3)).toEqual(['preview', '/tabs/focus', 'preview-end'])
+    // Another window would cover the page, or Chrome's question.
+    expect(opened).toEqual([])
+    await service.focus()
     await service.setup()
-    expect(opened).toEqual(['/opt/chrome', `copied ${SETUP_URL}`, '/opt/chrome'])
+    expect(opened).toEqual(['/opt/chrome about:blank', `copied ${SETUP_URL}`, '/opt/chrome'])
     service = create({ platform: 'darwin' })
     expect(await service.setup()).toEqual({ copied: false })
     expect(opened.at(-1)).toBe(`/opt/chrome ${SETUP_URL}`)
@@ -166,6 +172,7 @@ describe('with a gateway that is played', () => {
 it.each([
   ['Unknown method quelvar.browser.state', 'runtime-update'],
   ['ENOENT .../DevToolsActivePort', 'setup'],
+  ['Could not find DevToolsActivePort\nCause: Unexpected server response: 403', 'permission'],
   ['MCP server: expected a port', 'component'],
   ['Gateway RPC 请求超时：x', 'timeout'],
   ['it timed out', 'timeout'],

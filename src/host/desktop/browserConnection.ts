@@ -8,6 +8,8 @@ import { detectChrome, type ChromeDetection } from './chromeDetection.ts'
 
 /** Where the user allows the running Chrome to be driven. */
 export const SETUP_URL = 'chrome://inspect/#remote-debugging'
+/** Without an address, a running Chrome opens a further window, over the one in which it asks its user. */
+const EMPTY_PAGE = 'about:blank'
 const RPC_PREFIX = 'quelvar.browser.'
 const POLL_MS = 2500
 const BROWSER_CALL_MS = 15_000
@@ -126,14 +128,10 @@ export class BrowserConnectionService {
 
   #take(answer: UnknownRecord, chrome: BrowserConnectionState['chrome']): void {
     const state = this.#state
-    const detach = () => {
-      if (state.status === 'connecting') state.message = ''
-      state.status = 'disconnected'
-    }
     const epoch = readText(answer.epoch)
     if (state.epoch !== '' && epoch !== state.epoch) {
       this.#generation++
-      detach()
+      state.status = 'disconnected'
       this.#recoveredRuns = keepNewest([...this.#recoveredRuns, ...state.runs.filter(isLive).map(markLost)])
     }
     const runs = readList(answer.runs) as BrowserRun[]
@@ -143,11 +141,10 @@ export class BrowserConnectionService {
     })
     const isAttached = answer.connected === true
     // An attempt that was given up, by a reload of the page for example, leaves "connecting" behind.
-    if ((state.status === 'connected' && !isAttached) || (state.status === 'connecting' && !this.#isConnecting())) detach()
-    if (state.code === 'runtime-update') Object.assign(state, { code: '', message: '' })
-    if (isAttached && state.status === 'disconnected' && !this.#disconnectPromise && !this.#userDisconnected) {
-      Object.assign(state, { status: 'connected', code: '', message: '' })
-    }
+    if ((state.status === 'connected' && !isAttached) || (state.status === 'connecting' && !this.#isConnecting())) state.status = 'disconnected'
+    // Why an attempt failed is told until the next one; that the gateway did not answer, only until it does.
+    if (state.status === 'disconnected' || state.code === 'runtime-update') Object.assign(state, { code: '', message: '' })
+    if (isAttached && state.status === 'disconnected' && !this.#disconnectPromise && !this.#userDisconnected) state.status = 'connected'
   }
 
   /** Lets the first waiting call go on whose turn it is. */
@@ -176,10 +173,9 @@ export class BrowserConnectionService {
       return this.connect()
     }
     if (this.#connection) {
-      const { done } = this.#connection
-      if (this.#isConnecting()) return done
+      if (this.#isConnecting()) return this.#connection.done
       // Given up, but perhaps still attaching: it has to let go of Chrome first.
-      await done
+      await this.#endAttach()
       return this.connect()
     }
     if (this.#state.status === 'connected') return this.snapshot()
@@ -244,13 +240,21 @@ export class BrowserConnectionService {
     this.emit({ status: 'disconnected', code: '', message: '' })
     const told = this.#ask('connection', { connected: false })
     await told.catch(() => undefined)
-    // An attach that still succeeds must not outlive the user's word, so Chrome is let go only after it.
-    await this.#connection?.done
+    // An attach that still succeeds must not outlive the user's word, so Chrome is let go once more after it.
+    await this.#endAttach()
     await this.native('POST', '/stop')
     await this.#refreshPromise
     await this.refresh()
     await told
     return this.snapshot()
+  }
+
+  /** An attach may wait most of a minute for the user's word in Chrome. Without its transport it ends at once. */
+  async #endAttach(): Promise<void> {
+    if (!this.#connection) return
+    const { done } = this.#connection
+    await this.native('POST', '/stop').catch(() => undefined)
+    await done
   }
 
   /** Ends the polling. The connection itself stays, and so does what the page shows of it. */
@@ -299,12 +303,14 @@ export class BrowserConnectionService {
 
   /** Brings a run's page, or Chrome as it is, to the front. */
   async focus(runKey = ''): Promise<void> {
-    if (runKey !== '' && this.findRun(runKey).targetId) {
+    const hasPage = runKey !== '' && this.findRun(runKey).targetId !== ''
+    if (hasPage) {
       await this.#withPreview(runKey, '网页正在操作，待当前动作完成后可切换页面。', (targetId) => this.native('POST', '/tabs/focus', { targetId }))
     }
     const { installed, executable } = await this.#services.detect()
     if (!installed) throw new Error('未检测到 Google Chrome')
-    await this.#services.openChrome(executable)
+    if (this.#services.platform === 'darwin') await this.#services.openChrome(executable)
+    else if (!hasPage) await this.#services.openChrome(executable, EMPTY_PAGE)
   }
 
   async cancel(runKey: string): Promise<void> {

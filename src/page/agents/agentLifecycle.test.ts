@@ -103,12 +103,26 @@ it.each([
   host.agentsCreate = vi.fn(async () => ({ success: true, agentId: 'n', agents: agentsOf('main', 'n') }))
   chat.send.mockRejectedValue(new Error(failure))
   vi.spyOn(console, 'warn').mockReturnValue()
-  dialogs.agentForm.displayName = '小满'
+  Object.assign(dialogs.agentForm, { displayName: '小满', responsibilities: '看店\n\n盘货' })
   await lifecycle.createAgent()
   if (leaves) agent.switchTo('main')
   await vi.advanceTimersByTimeAsync(5000)
-  expect([chat.send.mock.calls.length, chat.withdrawIntro.mock.calls, said.error.mock.calls.flat()]).toEqual([1, [['n']], expected])
+  expect([chat.send.mock.calls.length, chat.withdrawIntro.mock.calls, said.error.mock.calls.flat()]).toEqual([1, [['n', '我先简要描述一下你的核心职责：看店\n\n盘货']], expected])
   vi.useRealTimers()
+})
+
+it('whoever closes the dialog during the work stays where they are, and the new agent introduces itself all the same', async () => {
+  const { dialogs, lifecycle, seen } = await open('main')
+  const { promise, resolve } = Promise.withResolvers<object>()
+  host.agentsCreate = vi.fn(() => promise)
+  host.agentsInstallPreset = vi.fn(async () => ({ success: true, agentId: 'p', agents: agentsOf('main', 'n', 'p') }))
+  dialogs.agentForm.displayName = '小满'
+  const creation = lifecycle.createAgent()
+  dialogs.resetAgentForm()
+  resolve({ success: true, agentId: 'n', agents: agentsOf('main', 'n') })
+  await creation
+  await lifecycle.installOfficialPresetAgent({ agentId: 'p', agentName: '知言', tags: [], scenes: [] } as never)
+  expect([seen(), chat.send.mock.calls.flat()]).toEqual([['main n p', 'main'], [expect.objectContaining({ agentId: 'n' })]])
 })
 
 it('what still arrives after a sign-out leads the next user nowhere and tells them nothing', async () => {

@@ -35,7 +35,7 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
   let isGone = false
   onScopeDispose(() => { isGone = true })
 
-  const fail = (error: unknown, fallback: string) => { if (!isGone) toast.error(localizeRuntimeMessage(describeFailure(error, ''), fallback)) }
+  const fail = (error: unknown, fallback: string) => { if (!isGone) toast.error(localizeRuntimeMessage(describeFailure(error, fallback))) }
   const warn = (warning: string | undefined) => { if (warning?.trim()) toast.warning(warning) }
 
   async function createAgent(): Promise<void> {
@@ -52,12 +52,13 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
       onboarding.completeOnboardingTask('create-agent')
       toast.success(`已创建智能体：${name}`)
       warn(answer.warning)
-      // The dialog may have been closed and opened again for another one.
-      if (dialogs.agentForm.displayName.trim() === name) {
+      // The dialog may have been closed, and opened again for another one.
+      const isAwaited = dialogs.agentForm.displayName.trim() === name
+      if (isAwaited) {
         dialogs.showAgentDialog.value = false
         dialogs.resetAgentForm()
       }
-      if (answer.agentId) await beginWith(answer.agentId, buildIntroduction(name, responsibilities.trim()))
+      if (answer.agentId) await beginWith(answer.agentId, buildIntroduction(name, responsibilities.trim()), isAwaited)
     } catch (error) {
       fail(error, '创建智能体失败')
     } finally {
@@ -65,14 +66,17 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
     }
   }
 
-  async function beginWith(agentId: string, introduction: string): Promise<void> {
+  /** Whoever did not wait for the agent is doing something else by now and stays there; it introduces itself all the same. */
+  async function beginWith(agentId: string, introduction: string, isAwaited: boolean): Promise<void> {
     // Before anything of the chat is read or drawn: not even for a moment may the text show.
     chat.expectIntro(agentId, introduction)
-    agent.switchTo(agentId)
-    agent.setAgentTab('chat')
-    await openChat()
-    await chat.load({ scrollToLatest: true, skipBlockingRefresh: true })
-    void introduceAgent({ agent, chat }, agentId, introduction)
+    if (isAwaited) {
+      agent.switchTo(agentId)
+      agent.setAgentTab('chat')
+      await openChat()
+      await chat.load({ scrollToLatest: true, skipBlockingRefresh: true })
+    }
+    void introduceAgent({ agent, chat }, agentId, introduction, isAwaited)
   }
 
   async function installOfficialPresetAgent(preset: OfficialAgent): Promise<boolean> {
@@ -83,11 +87,14 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
       const answer = await expectAnswer(launcher().agentsInstallPreset?.(buildPresetRequest(preset)), '安装官方推荐智能体失败')
       if (isGone) return true
       if (answer.agents) agentList.applyAgents(answer.agents)
-      dialogs.showPresetAgentDialog.value = false
       onboarding.completeOnboardingTask('create-agent')
-      agent.setAgentTab('chat')
-      await openChat()
-      if (answer.agentId) await agentList.selectAgent(answer.agentId)
+      // Whoever has closed the dialog meanwhile stays where they are.
+      if (dialogs.showPresetAgentDialog.value) {
+        dialogs.showPresetAgentDialog.value = false
+        agent.setAgentTab('chat')
+        await openChat()
+        if (answer.agentId) await agentList.selectAgent(answer.agentId)
+      }
       toast.success(`已添加官方智能体：${preset.agentName.trim() || answer.agentId || agentId}`)
       warn(answer.warning)
       return true

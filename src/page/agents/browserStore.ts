@@ -4,6 +4,7 @@ import { computed, ref, shallowRef } from 'vue'
 import type { BrowserConnectionState, BrowserRun } from '#bridge/desktop.ts'
 import type { Answer } from '#bridge/index.ts'
 import { launcher } from '../launcher/launcher.ts'
+import { describeFailure } from '../look/toast.ts'
 
 const NOTHING_KNOWN: BrowserConnectionState = { status: 'disconnected', code: '', message: '', chrome: null, runs: [], pending: [], owner: '', active: false, epoch: '' }
 const OVER: readonly string[] = ['completed', 'cancelled', 'expired', 'error']
@@ -20,8 +21,8 @@ export function findRunToGuide({ status, chrome, runs, pending }: BrowserConnect
 }
 
 function describe(error: unknown): string {
-  const text = error instanceof Error ? error.message : ''
-  return /No handler registered|Error invoking remote method/.test(text) ? '浏览器功能尚未加载，请在当前任务结束后重启客户端。' : text || '浏览器操作未完成'
+  const text = describeFailure(error, '浏览器操作未完成')
+  return /No handler registered|Error invoking remote method/.test(text) ? '浏览器功能尚未加载，请在当前任务结束后重启客户端。' : text
 }
 
 export const useBrowserStore = defineStore('browser', () => {

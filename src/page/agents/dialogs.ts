@@ -1,5 +1,5 @@
 import { reactive, ref } from 'vue'
-import { resolveAgentPicture } from './agentFace.ts'
+import { resolveAgentName, resolveAgentPicture } from './agentFace.ts'
 import type { AgentDialogs, AgentEditForm, AgentForm } from './slices.ts'
 
 /** Until the menu from which a dialog is opened has given the focus back: it returns there in the end. */
@@ -29,7 +29,7 @@ export function useAgentDialogs() {
     showAgentEditDialog, agentEditForm,
     openEditAgentDialog(agent) {
       // What can be shown; `saveAgentIdentity` knows how it is stored.
-      Object.assign(agentEditForm, { agentId: agent.id, displayName: agent.displayName || agent.id, avatar: resolveAgentPicture(agent) })
+      Object.assign(agentEditForm, { agentId: agent.id, displayName: resolveAgentName(agent), avatar: resolveAgentPicture(agent) })
       showAgentEditDialog.value = true
     },
     resetAgentEditForm: () => { Object.assign(agentEditForm, EMPTY_EDIT_FORM) },

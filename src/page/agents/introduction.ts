@@ -15,17 +15,21 @@ export interface IntroductionNeeds {
   chat: Pick<ChatPort, 'send' | 'withdrawIntro'>
 }
 
-/** Stops without a word when the user goes on to another agent. */
-export async function introduceAgent({ agent, chat }: IntroductionNeeds, agentId: string, text: string): Promise<void> {
-  const isSent = await sendAgentIntroWithRetry(agentId, text, chat, () => agent.activeAgentId.value === agentId)
-  if (!isSent) chat.withdrawIntro(agentId)
+/** `isAwaited`: the user looks on, and once they go to another agent it stops without a word. */
+export async function introduceAgent({ agent, chat }: IntroductionNeeds, agentId: string, text: string, isAwaited: boolean): Promise<void> {
+  const isOpen = () => agent.activeAgentId.value === agentId
+  const isSent = await sendAgentIntroWithRetry(agentId, text, chat, { isOpen, isWanted: () => !isAwaited || isOpen() })
+  // After the first paragraph comes what the user wrote: they can still send it by hand.
+  if (!isSent) chat.withdrawIntro(agentId, text.split('\n\n').slice(1).join('\n\n'))
 }
 
-async function sendAgentIntroWithRetry(agentId: string, body: string, chat: Pick<ChatPort, 'send'>, isOpen: () => boolean): Promise<boolean> {
+async function sendAgentIntroWithRetry(
+  agentId: string, body: string, chat: Pick<ChatPort, 'send'>, { isOpen, isWanted }: Record<'isOpen' | 'isWanted', () => boolean>,
+): Promise<boolean> {
   let failure: unknown
   for (const wait of WAITS_MS) {
     if (wait > 0) await new Promise((resolve) => { setTimeout(resolve, wait) })
-    if (!isOpen()) return false
+    if (!isWanted()) return false
     try {
       return await chat.send({ agentId, body, clearComposer: false, showUserMessage: false, completeOnboarding: false, silentOnError: true, allowBusy: true })
     } catch (error) {

@@ -39,6 +39,15 @@ it('shows what the host stored, and keeps what was typed while it did', async ()
   expect([files.activeFile.value.draft, files.activeFile.value.stored, isDirtyFile(files.activeFile.value)]).toEqual(['two and more', 'two\n', true])
 })
 
+it('a text from Windows that is typed and restored has not changed', async () => {
+  read = async () => ({ success: true, files: [document('one\r\ntwo')] })
+  const files = useWorkspaceFiles(() => agent)
+  await files.load()
+  files.write('one\ntwo!')
+  files.write('one\ntwo')
+  expect(files.hasChanges.value).toBe(false)
+})
+
 it('does not write over what the agent has written meanwhile, unless the user says so', async () => {
   const files = useWorkspaceFiles(() => agent)
   await files.load()

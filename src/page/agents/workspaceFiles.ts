@@ -28,6 +28,9 @@ export const isDirtyFile = ({ stored, draft }: EditedFile): boolean => stored !=
 
 const EMPTY: readonly EditedFile[] = WORKSPACE_CONFIG_FILES.map((name) => ({ name, size: 0, updatedAt: 0, stored: '', draft: '' }))
 
+/** As an editor gives it back, whatever it was given: else a text that is typed and restored would seem changed for ever. */
+const normalizeLineEnds = (text: string) => text.replace(/\r\n?/g, '\n')
+
 export const formatFileSize = (bytes: number): string => formatAttachmentSize(bytes) || '0 B'
 
 export function formatRelativeTime(time: number, now = Date.now()): string {
@@ -52,7 +55,7 @@ export function useWorkspaceFiles(agentId: () => string) {
   function change(name: string, next: (file: EditedFile) => Partial<EditedFile>): void {
     files.value = files.value.map((file) => (file.name === name ? { ...file, ...next(file) } : file))
   }
-  const readDocument = ({ size, updatedAt, content }: WorkspaceDocument) => ({ size, updatedAt, stored: content })
+  const readDocument = ({ size, updatedAt, content }: WorkspaceDocument) => ({ size, updatedAt, stored: normalizeLineEnds(content) })
 
   function begin(agent: string) {
     files.value = EMPTY
@@ -76,7 +79,7 @@ export function useWorkspaceFiles(agentId: () => string) {
       if (mine !== sitting) return
       files.value = EMPTY.map((empty) => {
         const document = answer.files.find(({ fileName }) => fileName.trim() === empty.name)
-        return document ? { ...empty, ...readDocument(document), draft: document.content } : empty
+        return document ? { ...empty, ...readDocument(document), draft: normalizeLineEnds(document.content) } : empty
       })
     } catch (error) {
       if (mine !== sitting) return
@@ -101,7 +104,7 @@ export function useWorkspaceFiles(agentId: () => string) {
         const saved = file ? readDocument(file) : { stored: sent }
         // What was typed meanwhile stays, and is still to be saved.
         if (isCurrent) change(name, ({ draft }) => ({ ...saved, draft: draft === sent ? saved.stored : draft }))
-      } else if (file && isCurrent) change(name, () => ({ newer: file.content }))
+      } else if (file && isCurrent) change(name, () => ({ newer: normalizeLineEnds(file.content) }))
       else throw new Error(error)
     } catch (error) {
       toast.error(describeFailure(error, SAVE_FAILURE))

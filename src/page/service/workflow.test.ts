@@ -38,3 +38,9 @@ it.each([
 ])('opens %s as %s', (value, address) => {
   expect(resolveExternalBrowserUrl(value)).toBe(address)
 })
+
+it('opens no address of the page itself, which is what a relative link leads to', () => {
+  vi.stubGlobal('location', { href: 'http://page.example/#/chat', origin: 'http://page.example' })
+  expect(['docs/a.html', '#a', '//other.example/a'].map(resolveExternalBrowserUrl)).toEqual(['', '', 'http://other.example/a'])
+  vi.unstubAllGlobals()
+})

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { ByteBoundedLruCache } from './lru.ts'
-import { buildMarkdownRenderCacheKey, closeUnbalancedCodeFences, createMarkdownStream, linkifyChatTextSegments, renderChatMarkdown } from './markdown.ts'
+import { buildMarkdownRenderCacheKey, createMarkdownStream, linkifyChatTextSegments, renderChatMarkdown } from './markdown.ts'
+import { findMissingFences, finishLastLine } from './unfinished.ts'
 
 const FENCE = '```'
 
@@ -18,6 +19,7 @@ it.each([
   ['a template as a picture', '![p](https://a.example/.../a.png)', '<p><a href="https://a.example/.../a.png" target="_blank" rel="noopener noreferrer">p</a></p>'],
   ['a file as a picture', '![p](notes.txt)', '<p><code>notes.txt</code></p>'],
   ['nothing as a picture', '![]()', '<p><code>文件</code></p>'],
+  ['strong words that end in a Chinese sign', '**注意：**请看**《书》**吧', '<p><strong>注意：</strong>请看<strong>《书》</strong>吧</p>'],
   ['blank', ' \n ', ''],
 ])('%s', (_name, source, html) => {
   expect(renderChatMarkdown(source).trim()).toBe(html)
@@ -26,13 +28,20 @@ it.each([
 it('draws tables whose cells span rows and lines, and such without a head', () => {
   expect(renderChatMarkdown('| a | b |\n|---|---|\n| 1 | 2 |\n| ^^ | 3 |')).toContain('rowspan="2"')
   expect(renderChatMarkdown('|---|---|\n| 1 | 2 |')).not.toContain('<th')
+  expect(renderChatMarkdown('| a |\n|---|\n| 1 |\n\n| b |\n|---|\n| 2 |').match(/<table>/g)).toHaveLength(2)
   expect(renderChatMarkdown('| a |\n|---|\n| one \\\n| two |')).toContain('one<br>\ntwo')
 })
 
 it('closes only what is open, innermost first', () => {
-  expect(closeUnbalancedCodeFences(`${FENCE}js\na`)).toBe(`${FENCE}js\na\n${FENCE}`)
-  expect(closeUnbalancedCodeFences(`${FENCE}\n~~~\na`)).toBe(`${FENCE}\n~~~\na\n~~~\n${FENCE}`)
-  expect(closeUnbalancedCodeFences(`${FENCE}\na\n${FENCE}\n${FENCE}\nb\n${FENCE}`)).toMatch(/b\n```$/)
+  expect([`${FENCE}js\na`, `${FENCE}\n~~~\na`, `${FENCE}\na\n${FENCE}\n${FENCE}\nb\n${FENCE}`].map(findMissingFences)).toEqual([`\n${FENCE}`, `\n~~~\n${FENCE}`, ''])
+})
+
+it.each([
+  ['好**', '好'], ['好**重', '好**重**'], ['好**重点*', '好**重点**'], ['好**重点**', '好**重点**'], ['看`a', '看`a`'], ['看`*a`', '看`*a`'],
+  ['见[报告](https://a.ex', '见报告'], ['图![一](https', '图'], ['说明：\n-', '说明：'], ['2 * 3', '2 * 3'],
+  ['表\n| a | b', '表'], ['| a | b |\n|--', ''], ['| a | b |\n|---|---|\n| 1', '| a | b |\n|---|---|\n| 1'],
+])('while it is written, %j is drawn as %j', (written, drawn) => {
+  expect(finishLastLine(written)).toBe(drawn)
 })
 
 it('shows the pictures of lines that hold only their address', () => {

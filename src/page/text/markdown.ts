@@ -1,8 +1,10 @@
 import MarkdownIt from 'markdown-it'
 import multilineTables from 'markdown-it-multimd-table'
 import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
+import { useChineseMarks } from './chineseMarks.ts'
 import { ByteBoundedLruCache } from './lru.ts'
 import { convertStandaloneImageUrlsToMarkdown, isRenderableMarkdownImageSrc } from './markdownImages.ts'
+import { findMissingFences, finishLastLine } from './unfinished.ts'
 
 export interface MarkdownOptions {
   /** The source is still being written. */
@@ -33,13 +35,17 @@ function endBeforePunctuation<Link extends { lastIndex: number; raw: string; tex
 /** Addresses like "ms-msdt:…" start programs of the system. "C:/notes.md" and "notes.md:12" are files. */
 function leadsIntoPrograms(address: string): boolean {
   const scheme = /^([a-z][a-z\d+.-]+):(?!\d+(?::\d+)?$)/i.exec(address)?.[1]?.toLowerCase()
-  return scheme !== undefined && !['http', 'https', 'mailto', 'tel'].includes(scheme)
+  return scheme !== undefined && !['http', 'https', 'mailto', 'tel', 'file'].includes(scheme)
 }
 
 function createParser(): MarkdownIt {
   const parser = new MarkdownIt({ html: false, breaks: true, linkify: true, typographer: true })
-    .use(multilineTables, { multiline: true, rowspan: true, headerless: true })
+    .use(multilineTables, { multiline: true, rowspan: true, headerless: true, multibody: false })
+    .use(useChineseMarks)
   const { linkify, renderer, utils: { escapeHtml } } = parser
+  const isAllowed = parser.validateLink.bind(parser)
+  // No browser follows them from a page, but conversations open files of this machine.
+  parser.validateLink = (address) => /^file:/i.test(address) || isAllowed(address)
   const match = linkify.match.bind(linkify)
   const matchAtStart = linkify.matchAtStart.bind(linkify)
   linkify.matchAtStart = (text) => {
@@ -77,18 +83,7 @@ export function buildMarkdownRenderCacheKey(source: string, { cacheIdentity = ''
   return [cacheIdentity, source.length, hashChatMessageIdentity(source), inlineStandaloneImages ? 'images' : 'plain'].join(':')
 }
 
-/** The markers that close what a half-written text left open, so that its last code block does not swallow what follows. */
-function findMissingFences(source: string): string {
-  const open: string[] = []
-  for (const [line] of source.matchAll(/^(?:```|~~~).*$/gm)) {
-    const marker = line.includes('~~~') ? '~~~' : '```'
-    if (open.at(-1) === marker) open.pop()
-    else open.push(marker)
-  }
-  return open.reverse().map((marker) => `\n${marker}`).join('')
-}
-
-export const closeUnbalancedCodeFences = (source: string): string => source + findMissingFences(source)
+const finishText = (text: string, missingFences: string) => (missingFences ? text + missingFences : finishLastLine(text))
 
 /** Markdown as HTML that is safe to show: HTML in the source stays text. */
 export function renderChatMarkdown(source: unknown, options: MarkdownOptions = {}): string {
@@ -97,7 +92,7 @@ export function renderChatMarkdown(source: unknown, options: MarkdownOptions = {
   const key = options.streaming ? '' : buildMarkdownRenderCacheKey(text, options)
   const known = key ? cache.get(key) : undefined
   if (known !== undefined) return known
-  const closed = options.streaming ? closeUnbalancedCodeFences(text) : text
+  const closed = options.streaming ? finishText(text, findMissingFences(text)) : text
   const html = parser().set({ typographer: true }).render(options.inlineStandaloneImages ? convertStandaloneImageUrlsToMarkdown(closed) : closed)
   if (key) cache.set(key, html)
   return html
@@ -147,7 +142,7 @@ export function createMarkdownStream({ inlineStandaloneImages = false, verbatim 
     const fences = findMissingFences(text)
     const tail = text.slice(settled.length)
     const draft = () => ({ references: { ...env.references } })
-    const open = renderBlocks(tail + fences, draft(), verbatim)
+    const open = renderBlocks(finishText(tail, fences), draft(), verbatim)
     // A block is finished when the first line of the next one is: until then "**" may still be a list or go on in the paragraph.
     const next = open.findLast(({ line }) => tail.includes('\n', findLine(tail, line)))
     const end = next ? findLine(tail, next.line) : 0

@@ -6,7 +6,7 @@ const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '0.0.0.0', '[::1]']
 
 const endsLikeImage = (path: string) => REMOTE_IMAGE_EXTENSIONS.some((extension) => path.toLowerCase().endsWith(extension))
 
-function decodeLeniently(text: string): string {
+export function decodeLeniently(text: string): string {
   try {
     return decodeURIComponent(text)
   } catch {

@@ -119,6 +119,41 @@ it('a run whose end nobody heard does not stay', async () => {
   expect(tasks.value).toHaveLength(0)
 })
 
+it('work that died with its gateway ends, though it is still listed as running', async () => {
+  answers['tasks.list'] = () => ({ tasks: [task()] })
+  const { tasks } = open()
+  await wait(10_000)
+  answers['chat.history'] = () => ({ messages: [], hasActiveRun: false })
+  lose()
+  regain()
+  await wait(3_000)
+  expect(tasks.value).toMatchObject([{ status: 'running', activity: '正在确认任务是否仍在执行' }])
+  delta('还在', 1)
+  await wait(60_000)
+  expect(tasks.value).toHaveLength(1)
+
+  lose()
+  regain()
+  await wait(29_000)
+  expect(tasks.value).toHaveLength(1)
+  await wait(10_000)
+  expect([tasks.value.length, said.warning.mock.calls]).toEqual([0, [['a的协作任务未完成']]])
+})
+
+it('a reply that went on while the connection was away has no hole', async () => {
+  answers['tasks.list'] = () => ({ tasks: [task()] })
+  const { tasks, detail, openDetail } = open()
+  await wait()
+  await openDetail(tasks.value[0]!)
+  delta('先看', 1)
+  lose()
+  regain()
+  await wait()
+  tell('chat', { state: 'delta', deltaText: '菜单', seq: 9, message: { role: 'assistant', content: [{ type: 'text', text: '先看订单，再看菜单' }] } })
+  await wait(100)
+  expect(detail.value!.liveMessage?.text).toBe('先看订单，再看菜单')
+})
+
 it('streams into the open detail while it loads, parts the text at a tool call, and shows the finished reply once', async () => {
   answers['tasks.list'] = () => ({ tasks: [task()] })
   const { tasks, detail, openDetail } = open()
@@ -163,7 +198,7 @@ it('stops a listed task through its list, and one that was only heard of through
   delete answers['tasks.cancel']
   await cancel(listed!)
   expect([said.info.mock.calls, said.error.mock.calls.map(([text]) => text), cancellingTaskId.value])
-    .toEqual([[['暂时无法确认任务是否仍在执行，请稍后刷新重试']], ['请求失败', 'gateway request timeout'], ''])
+    .toEqual([[['暂时无法确认任务是否仍在执行，请稍后刷新重试']], ['请求失败', '后台服务没有响应，请稍后重试'], ''])
 })
 
 it('saves only what can be saved, and never leads the window to an address', async () => {

@@ -86,7 +86,7 @@ export const buildCollaborationDetailMessages = (
   .slice(-COLLABORATION_DETAIL_MESSAGE_LIMIT)
   .map((message) => ({ ...message, text: message.text.slice(0, HISTORY_TEXT_LIMIT) }))
 
-const NO_RUN = { liveRunId: '', liveStreamSeq: 0 }
+export const NO_RUN = { liveRunId: '', liveStreamSeq: 0 }
 
 /** What was streamed becomes a message; what follows begins a new one. */
 export function sealCollaborationDetailStream(detail: CollaborationTaskDetail, { resetRun = false } = {}): CollaborationTaskDetail {

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import {
   clampCollaborationPanelPosition, resolveCollaborationPanelAvailableSize, resolveCollaborationPanelDefaultPosition,
 } from './panelPlacement.ts'
-import { artifactMeta, formatBytes, shortTaskId } from './panelTexts.ts'
+import { artifactMeta, formatBytes, shortTaskId, splitLongText } from './panelTexts.ts'
 
 it('the panel stays inside the conversation', () => {
   const box = { left: 100, top: 50, right: 900, bottom: 650 }
@@ -18,4 +18,11 @@ it('says sizes and ids shortly', () => {
     .toEqual(['1023 B', '1.0 KB', '10.0 KB', '10 KB', '1024 KB', '1.0 MB', '10 MB', '', ''])
   expect([shortTaskId('1234567890123456'), shortTaskId('12345678901234567'), shortTaskId(' ')]).toEqual(['1234567890123456', '12345678…234567', '—'])
   expect(artifactMeta({ id: 'a' })).toBe('任务产物')
+})
+
+it.each(['一行字，写得很长。\n', '没有换行😀'])('parts of a long text stay as they are while it grows', (line) => {
+  const [before, after] = [splitLongText(line.repeat(5_000)), splitLongText(line.repeat(6_000))]
+  expect(after.join('')).toBe(line.repeat(6_000))
+  expect(after.slice(0, before.length - 1)).toEqual(before.slice(0, -1))
+  expect(before.length).toBeGreaterThan(2)
 })

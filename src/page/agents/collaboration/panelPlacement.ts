@@ -52,8 +52,9 @@ export function usePanelPlacement(card: Readonly<Ref<HTMLElement | null>>, bound
   const boundarySizes = new ResizeObserver(() => schedulePanelLayout())
   const cardSize = new ResizeObserver(() => schedulePanelLayout())
 
+  /** In a narrow window an open file covers the conversation, which keeps its size. */
   function readBoundary(): DOMRect | undefined {
-    const box = boundary?.getBoundingClientRect()
+    const box = boundary && getComputedStyle(boundary).visibility === 'visible' ? boundary.getBoundingClientRect() : undefined
     return box && box.width > 0 && box.height > 0 ? box : undefined
   }
   function moveTo(next: Position): void {

@@ -18,3 +18,9 @@ export function formatBytes(value: unknown): string {
 
 export const artifactMeta = ({ mimeType, type, sizeBytes }: TaskArtifact): string =>
   [mimeType?.trim() || type?.trim(), formatBytes(sizeBytes)].filter(Boolean).join(' · ') || '任务产物'
+
+/** Whole lines, but a line without an end is cut as well. */
+const LONG_TEXT_PART = /[^]{1,2000}[^\n]{0,8000}\n?/gu
+
+/** In parts that stay as they are while the text grows: only the last one is laid out anew. */
+export const splitLongText = (text: string): string[] => text.match(LONG_TEXT_PART) ?? []

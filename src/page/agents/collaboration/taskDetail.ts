@@ -8,7 +8,7 @@ import type { UnknownRecord } from '#shared/values.ts'
 import type { Connection } from '../../gateway/slices.ts'
 import { normalizeSequence } from '../../gateway/stream.ts'
 import {
-  buildCollaborationDetailMessages, createDetail, finalizeCollaborationDetailStream, mergeCollaborationDetailMessages, readOutcome,
+  buildCollaborationDetailMessages, createDetail, finalizeCollaborationDetailStream, mergeCollaborationDetailMessages, NO_RUN, readOutcome,
   reconcileCollaborationDetailStream, sealCollaborationDetailStream,
 } from './detailModel.ts'
 import type { CollaborationTaskDetail, TaskArtifact } from './detailModel.ts'
@@ -16,6 +16,7 @@ import { buildCollaborationTaskView, readGatewayTaskId, resolveCollaborationTask
 import type { CollaborationTask, RunIdentity } from './taskModel.ts'
 
 const RENDER_THROTTLE_MS = 100
+export const AWAY = '服务正在重连，请稍后再试'
 export const COLLABORATION_TASK_REQUEST = { timeoutMs: 8_000 }
 const COLLABORATION_TASK_HISTORY_LIMIT = 80
 
@@ -57,8 +58,10 @@ export function createTaskDetail({ connection, agents, follow }: DetailNeeds) {
     // The gateway has listed what was heard of before: the reply that is being written goes on.
     const isSameWork = current !== undefined && sessionKey !== '' && current.task.childSessionKey === sessionKey
     put({ ...(isSameWork ? current! : createDetail(task)), task, outcome: readOutcome(task), error: '' })
-    loading.value = connection.gatewayConnected.value
-    if (!loading.value) return put({ ...current!, error: '服务正在重连，稍后可再次查看任务记录。' })
+    const isConnected = connection.gatewayConnected.value
+    // What can be read already stays in sight.
+    loading.value = isConnected && !current!.messages.length && !current!.liveMessage
+    if (!isConnected) return put({ ...current!, error: '服务正在重连，稍后可再次查看任务记录。' })
     if (task.active && sessionKey) void follow(sessionKey)
     const ask = async (method: string, isNeeded: boolean, params: object) =>
       readRecord(isNeeded ? await connection.request(method, params, COLLABORATION_TASK_REQUEST) : undefined)
@@ -85,6 +88,13 @@ export function createTaskDetail({ connection, agents, follow }: DetailNeeds) {
     loading.value = false
   }
 
+  /** Something may have been missed: history tells it, and the next piece of the reply brings the whole text again. */
+  function reload(): void {
+    if (!current) return
+    put({ ...current, ...NO_RUN })
+    void open(current.task)
+  }
+
   function close(): void {
     beginOpening()
     loading.value = false
@@ -108,7 +118,7 @@ export function createTaskDetail({ connection, agents, follow }: DetailNeeds) {
   }
 
   return {
-    shown, loading, open, close,
+    shown, loading, open, reload, close,
     isOpen: (taskId: string) => current?.task.id === taskId,
     update: (payload: UnknownRecord, seq: number) => stream(payload, seq, true),
     seal(run: RunIdentity, options?: { resetRun?: boolean }): void {

@@ -48,6 +48,14 @@ describe('what a message shows', () => {
     expect(bubble.get('.file img').attributes('src')).toBe(PICTURE)
   })
 
+  it('tells who, what and when to those who listen', () => {
+    const read = (role: 'user' | 'assistant') => {
+      const { element } = draw(row('在', { role }), { roleLabelMap: { user: '你', assistant: '陆衡' } })
+      return [...element.children].map(({ textContent }) => textContent.trim())
+    }
+    expect([read('user'), read('assistant')]).toEqual([['你', '在', '09:00'], ['陆衡', '在', '09:00复制']])
+  })
+
   it('opens a card of steps while it is at work, and closes it with all its steps after that', async () => {
     const step: ChatStep = { id: 's', kind: 'tool', label: '', text: '[技能结果]\nrw-r--r--', timestamp: 1, toolKind: 'result', toolName: 'exec', toolCallId: 'c', toolStatus: '', toolAction: '', toolArguments: { command: 'ls' } }
     const card = row('', { role: 'system', groupedNoise: true, groupedMessages: [step], inProgress: true })
@@ -89,9 +97,9 @@ describe('what can be done with it', () => {
   })
 
   it('opens what a text names where it belongs', async () => {
-    const bubble = draw(row('[a](/tmp/A.MD) [b](https://example.com/b) `~/d.zip` `~/e.html`'), { casePublishable: true })
+    const bubble = draw(row('[a](/tmp/A.MD) [b](https://example.com/b) [c](http://localhost:3000) `~/d.zip` `~/e.html`'), { casePublishable: true })
     const click = async (selector: string, index = 0) => { await bubble.findAll(selector)[index]!.trigger('click'); await settle() }
-    for (const link of [0, 1]) await click('.prose a', link)
+    for (const link of [0, 1, 2]) await click('.prose a', link)
     for (const button of [0, 1, 2]) await click('.chat-inline-file-action', button)
     expect(bubble.emitted('preview-document')).toEqual([
       [{ source: 'local', path: '/tmp/A.MD', workspacePath: '/home/me/a', name: 'A.MD', mode: 'markdown' }],
@@ -100,7 +108,7 @@ describe('what can be done with it', () => {
     expect(bubble.emitted('publish-case-document')).toHaveLength(1)
     expect(host.openExternal.mock.calls).toEqual([['https://example.com/b']])
     expect(host.showItemInFolder).toHaveBeenCalledWith({ targetPath: '~/d.zip', workspace: '/home/me/a' })
-    expect(toast.error).toHaveBeenCalledWith('文件或目录不存在')
+    expect(vi.mocked(toast.error).mock.calls).toEqual([['打开链接失败'], ['文件或目录不存在']])
   })
 
   it('opens documents by kind', async () => {

@@ -32,10 +32,11 @@ it('puts the buttons of a block below it, and lets a path in a command be opened
 })
 
 it('turns links to files into actions, and leaves those to the web', () => {
-  const [file, folder, web] = draw('[a](/tmp/a.md) [b](/tmp/b) [c](https://example.com/c.md)').querySelectorAll('a')
+  const [file, folder, web, address] = draw('[a](/tmp/a.md) [b](/tmp/b) [c](https://example.com/c.md) [d](file:///C:/报告.md)').querySelectorAll('a')
   expect([file!.title, file!.getAttribute('href'), file!.target, file!.dataset.path]).toEqual(['点击预览', '#', '', '/tmp/a.md'])
   expect([folder!.title, folder!.dataset.action]).toEqual(['打开目录', 'open-directory'])
   expect([web!.getAttribute('href'), web!.target]).toEqual(['https://example.com/c.md', '_blank'])
+  expect(address!.dataset).toMatchObject({ path: 'C:/报告.md', action: 'preview-document-local' })
 })
 
 it('frames tables, also where files have no actions', () => {

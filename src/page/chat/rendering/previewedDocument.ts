@@ -1,9 +1,14 @@
 /** What the panel beside the conversation shows, and where documents come from. */
 import type { ContentPreviewMode } from '#bridge/agents.ts'
 import { CONTENT_FOLDER, normalizeContentRelativePath } from '../../files/contentFiles.ts'
+import { decodeLeniently } from '../../text/markdownImages.ts'
 
 export const NO_DOCUMENT = {
   open: false, loading: false, error: '',
+  /** Something of it is in sight already, and stays there while it is read anew. */
+  isLoaded: false,
+  /** There is nothing in the file yet. */
+  isEmpty: false,
   /** Empty until the host has told what kind of file it is. */
   mode: '' as ContentPreviewMode | '',
   name: '', iconName: '', extension: '', size: 0, updatedAt: 0,
@@ -12,7 +17,7 @@ export const NO_DOCUMENT = {
   url: '', localPath: '', workspacePath: '',
   /** Set for a file in the folder of an agent's results. */
   agentContentAgentId: '', agentContentRelativePath: '',
-  /** What is shown, by mode: Markdown, plain text, a whole page, the address of a page, the address of a medium. */
+  /** What is shown, by mode: Markdown, plain text, a whole page, the address of a page, the address of a medium (or of Markdown with pictures). */
   rawContent: '', textContent: '', richHtml: '', htmlUrl: '', mediaUrl: '',
   shareBusy: '' as 'copy' | 'open' | '',
 }
@@ -26,6 +31,27 @@ export function resolvePreviewContentRelativePath(target: string, workspacePath:
   const rest = isInRoot ? path.slice(root.length) : /^(?:[a-z]:\/|[/~])/i.test(path) ? '' : /(?:^|\/)createContent\/(.*)/is.exec(path)?.[1] ?? ''
   const place = workspacePath.trim() ? normalizeContentRelativePath(rest) : ''
   return place.split('/').some((segment) => segment === '.' || segment === '..') ? '' : place
+}
+
+const LEADS_ELSEWHERE = /^(?:[a-z][a-z\d+.-]*:|[/\\#?])/i
+
+/** What a document among an agent's results names beside itself; empty for every other address. */
+export function resolveNeighbourPath(place: string, address: string): string {
+  if (!place || LEADS_ELSEWHERE.test(address)) return ''
+  const url = URL.parse(address, `http://results/${place.split('/').map(encodeURIComponent).join('/')}`)
+  return url ? decodeLeniently(url.pathname).slice(1) : ''
+}
+
+/** Pictures beside a document load from where it lies itself. */
+export function placePictures(html: string, documentUrl: string): string {
+  if (!documentUrl || !html.includes('<img ')) return html
+  const template = document.createElement('template')
+  template.innerHTML = html
+  for (const picture of template.content.querySelectorAll('img')) {
+    const source = picture.getAttribute('src') ?? ''
+    if (!LEADS_ELSEWHERE.test(source)) picture.setAttribute('src', URL.parse(source, documentUrl)?.href ?? '')
+  }
+  return template.innerHTML
 }
 
 const REMOTE_WITHIN_MS = 30_000

@@ -90,10 +90,12 @@ export function useBubbleActions({ readWorkspacePath, previewDocument, publishCa
       const target = event.target as Element
       const link = target.closest<HTMLAnchorElement>('a[href]')
       const action = target.closest<HTMLElement>('.chat-inline-file-action, code.is-openable-path')
-      if (link && followLink(link)) return take(event)
-      if (!action) return
+      if (!link && !action) return
       take(event)
-      runFileAction(action)
+      if (link && followLink(link)) return
+      if (action) runFileAction(action)
+      // The window lets nothing else out, and a link that does nothing looks broken.
+      else toast.error('打开链接失败')
     },
     async openDocumentAttachment(attachment: ChatAttachment): Promise<void> {
       const url = normalizePublicHttpsUrl(attachment.url)

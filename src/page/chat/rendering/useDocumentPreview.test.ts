@@ -2,7 +2,7 @@ import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { AgentRecord } from '#bridge/agents.ts'
 import { toast } from '../../look/toast.ts'
-import { resolvePreviewContentRelativePath } from './previewedDocument.ts'
+import { placePictures, resolveNeighbourPath, resolvePreviewContentRelativePath } from './previewedDocument.ts'
 import { useDocumentPreview } from './useDocumentPreview.ts'
 import { clampPanelWidth } from './usePreviewPanelWidth.ts'
 
@@ -83,6 +83,32 @@ describe('loading', () => {
     panel.handleContentFileMissing('数据/表.xlsx')
     expect(panel.preview.error).toBe('文件已被移动或删除')
   })
+
+  it('knows a result by its real name, whatever blanks the message gives it', async () => {
+    host.readMarkdownFile.mockResolvedValueOnce({ success: true, content: '', path: '/home/me/a/createContent/月报.md' } as never)
+    const panel = start()
+    await panel.handlePreviewDocument(open('createContent/月 报.md'))
+    expect(panel.preview).toMatchObject({ agentContentRelativePath: '月报.md', localPath: '/home/me/a/createContent/月报.md', isEmpty: true })
+  })
+
+  it('keeps a document in sight while its agent writes on, and misses no change', async () => {
+    const answers: Array<(text: string) => void> = []
+    host.agentContentPreview.mockImplementation(() => new Promise((resolve) => {
+      answers.push((content) => resolve({ success: true, mode: 'markdown', content, size: content.length }))
+    }))
+    const panel = start()
+    const opening = panel.handleContentFileSelected({ relativePath: 'a.md' })
+    answers[0]!('一')
+    await opening
+    const reading = panel.handleContentFileChanged('a.md')
+    expect(panel.preview).toMatchObject({ loading: true, isLoaded: true, rawContent: '一' })
+    await panel.handleContentFileChanged('a.md')
+    answers[1]!('一二')
+    await vi.waitFor(() => expect(answers).toHaveLength(3))
+    answers[2]!('一二三')
+    await reading
+    expect(panel.preview).toMatchObject({ loading: false, rawContent: '一二三' })
+  })
 })
 
 describe('sharing', () => {
@@ -130,6 +156,17 @@ it.each([
   ['~/b/createContent/x.md', ''],
 ])('%s lies in the results at %j', (path, place) => {
   expect(resolvePreviewContentRelativePath(path, '/home/me/a/')).toBe(place)
+})
+
+it.each([
+  ['%E6%98%8E%E7%BB%86.xlsx', '月报/明细.xlsx'], ['../a%20b.md', 'a b.md'], ['100%25.md#top', '月报/100%.md'],
+  ['https://example.com/a.md', ''], ['/etc/passwd', ''], ['#top', ''],
+])('%s beside a report is %j', (address, place) => {
+  expect(resolveNeighbourPath('月报/六月.md', address)).toBe(place)
+})
+it('a report shows the pictures beside it', () => {
+  const pictures = placePictures('<p><img src="a.png"><img src="https://example.com/b.png"></p>', 'http://127.0.0.1:1/r.md?v=1')
+  expect(pictures).toBe('<p><img src="http://127.0.0.1:1/a.png"><img src="https://example.com/b.png"></p>')
 })
 
 it.each([

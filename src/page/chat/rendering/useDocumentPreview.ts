@@ -10,20 +10,15 @@ import { writeClipboardText } from '../../launcher/clipboard.ts'
 import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { describeFailure, toast } from '../../look/toast.ts'
-import { fetchRemoteDocumentContent, NO_DOCUMENT, resolvePreviewContentRelativePath } from './previewedDocument.ts'
+import { readContentFile, readNamedDocument, readRemoteDocument } from './documentSources.ts'
+import { NO_DOCUMENT, resolveNeighbourPath, resolvePreviewContentRelativePath } from './previewedDocument.ts'
 import type { DocumentPreview } from './previewedDocument.ts'
-import { buildRichDocumentPreviewHtml } from './richDocument.ts'
 import { createShareAddresses, OUTDATED_HOST } from './shareAddresses.ts'
 import type { DocumentSharing } from './shareAddresses.ts'
 import type { DocumentPreviewRequest } from './useBubbleActions.ts'
 import { usePreviewPanelWidth } from './usePreviewPanelWidth.ts'
 
 type ContentFile = Pick<ContentEntry, 'relativePath'> & Partial<ContentEntry>
-
-function askHost<Result extends object>(ask: (() => Promise<Answer<Result>>) | undefined, failure: string) {
-  if (!ask) throw new Error(OUTDATED_HOST)
-  return expectAnswer(ask(), failure)
-}
 
 const stopServing = () => { launcher().stopLocalHtmlPreview?.().catch(() => undefined) }
 
@@ -34,14 +29,20 @@ export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () =
   const addresses = createShareAddresses(sharing)
   const beginLoad = latestOnly()
   const beginShare = latestOnly()
+  /** The file has changed since it was asked for. */
+  let isOutdated = false
 
-  async function load(document: Partial<DocumentPreview>, read: () => Promise<Partial<DocumentPreview>>): Promise<void> {
+  async function load(document: Partial<DocumentPreview>, read: () => Promise<Partial<DocumentPreview>>, isReload = false): Promise<void> {
     const isLatest = beginLoad()
-    Object.assign(preview, NO_DOCUMENT, document, { open: true, loading: true })
+    isOutdated = false
+    // Agents write on while the user reads: the page must neither blink nor jump to its top with every line.
+    if (!isReload || !preview.isLoaded || preview.error) Object.assign(preview, NO_DOCUMENT, document)
+    Object.assign(preview, { open: true, loading: true })
     const outcome = await read().catch((error: unknown) => ({ error: describeFailure(error, '文件加载失败') }))
-    if (isLatest()) Object.assign(preview, outcome, { loading: false })
-    // It was closed meanwhile, and the host has just begun to serve the file.
-    else if (!preview.open) stopServing()
+    if (isLatest()) {
+      Object.assign(preview, { error: '' }, outcome, { loading: false, isLoaded: true })
+      if (isOutdated) await reloadContentFile()
+    } else if (!preview.open) stopServing() // It was closed meanwhile, and the host has just begun to serve the file.
   }
 
   async function handlePreviewDocument(request: DocumentPreviewRequest): Promise<void> {
@@ -56,57 +57,39 @@ export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () =
     const workspacePath = ((isLocal && request.workspacePath) || workspace).trim()
     const place = resolvePreviewContentRelativePath(localPath, workspace)
     const name = request.name.trim() || (mode === 'html' ? 'HTML 预览' : 'Markdown 预览')
-    const target = { targetPath: localPath, workspace: workspacePath }
-    const { readMarkdownFile, serveLocalHtmlPreview } = launcher()
-    const loaded = load({
-      mode, name, url, localPath, workspacePath, source: isLocal ? 'local' : 'oss', iconName: resolveContentFileIconName(name), ...(place && { agentContentAgentId: id, agentContentRelativePath: place }),
-    }, async () => {
-      if (mode === 'markdown') {
-        if (!isLocal) return { rawContent: await fetchRemoteDocumentContent(url) }
-        return { rawContent: (await askHost(readMarkdownFile && (() => readMarkdownFile(target)), '读取 Markdown 文档失败')).content ?? '' }
-      }
-      if (!isLocal) return { htmlUrl: url }
-      const { url: htmlUrl } = await askHost(serveLocalHtmlPreview && (() => serveLocalHtmlPreview(target)), '加载本地 HTML 预览失败')
-      if (!htmlUrl) throw new Error('加载本地 HTML 预览失败')
-      return { htmlUrl }
-    })
+    const document = { mode, url, localPath, workspacePath, agentContentAgentId: place && id, agentContentRelativePath: place }
+    const loaded = load(
+      { ...document, name, source: isLocal ? 'local' : 'oss', iconName: resolveContentFileIconName(name) },
+      () => (isLocal ? readNamedDocument(document) : readRemoteDocument(document)),
+    )
     width.showPreviewOnlyPanel(wasPanelOpen)
     await loaded
   }
 
-  async function showContentFile(agentId: string, workspace: string, entry: ContentFile): Promise<void> {
+  async function showContentFile(agentId: string, workspace: string, entry: ContentFile, isReload = false): Promise<void> {
     const relativePath = entry.relativePath.trim()
-    const { agentContentPreview } = launcher()
     if (!agentId || !relativePath) return
-    if (!agentContentPreview) return toast.error(OUTDATED_HOST)
+    if (!launcher().agentContentPreview) return toast.error(OUTDATED_HOST)
     const wasDocumentOpen = preview.open
     const { name = relativePath.split(/[\\/]/).at(-1)!, extension = '', size = 0, updatedAt = 0 } = entry
+    const document = { name, extension, size, updatedAt, agentContentAgentId: agentId, agentContentRelativePath: relativePath }
     const loaded = load({
-      source: 'local', name, extension, size, updatedAt, iconName: resolveContentFileIconName({ ...entry, name }), workspacePath: workspace,
-      localPath: workspace && `${workspace.replace(/[\\/]+$/, '')}/${CONTENT_FOLDER}/${relativePath}`, agentContentAgentId: agentId, agentContentRelativePath: relativePath,
-    }, async () => {
-      const file = await expectAnswer(agentContentPreview({ agentId, relativePath }), '预览产物失败')
-      const { mode = 'unsupported', content = '', url = '' } = file
-      const shown = file.name || name
-      return {
-        mode, name: shown, iconName: resolveContentFileIconName(shown), extension: file.extension || extension, size: file.size || size, updatedAt: file.updatedAt || updatedAt,
-        agentContentRelativePath: file.relativePath || relativePath, ...(file.path && { localPath: file.path }),
-        ...(mode === 'markdown' ? { rawContent: content } : mode === 'text' ? { textContent: content } : mode === 'rich' ? { richHtml: buildRichDocumentPreviewHtml(content, shown) }
-          : mode === 'html' ? { htmlUrl: url } : { mediaUrl: url }),
-      }
-    })
+      ...document, source: 'local', iconName: resolveContentFileIconName({ ...entry, name }), workspacePath: workspace,
+      localPath: workspace && `${workspace.replace(/[\\/]+$/, '')}/${CONTENT_FOLDER}/${relativePath}`,
+    }, () => readContentFile(document), isReload)
     if (!wasDocumentOpen) width.expandContentBrowserForPreview()
     await loaded
   }
   const handleContentFileSelected = (entry: ContentFile) => showContentFile(activeAgent()?.id.trim() ?? '', activeAgent()?.workspace.trim() ?? '', entry)
-  const reloadContentFile = () => showContentFile(preview.agentContentAgentId, preview.workspacePath, { ...preview, relativePath: preview.agentContentRelativePath })
+  const reloadContentFile = (isReload = true) =>
+    showContentFile(preview.agentContentAgentId, preview.workspacePath, { ...preview, relativePath: preview.agentContentRelativePath }, isReload)
   const isShown = (path: string) => preview.agentContentRelativePath !== '' && preview.agentContentRelativePath === path.trim()
 
   const readDocument = () => ({ path: preview.localPath.trim(), workspacePath: preview.workspacePath })
   async function reloadDocumentPreview(): Promise<void> {
     if (!preview.open || preview.loading) return
     const { agentContentRelativePath, source, mode, url, name } = preview
-    if (agentContentRelativePath) return reloadContentFile()
+    if (agentContentRelativePath) return reloadContentFile(false)
     addresses.forget(readDocument())
     await handlePreviewDocument(source === 'local' ? { ...readDocument(), source, name, mode: mode === 'html' ? 'html' : 'markdown' } : { url, name })
   }
@@ -140,6 +123,8 @@ export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () =
     preview, width, canLocateDocumentPreview,
     canShareDocumentPreview: computed(() => canLocateDocumentPreview.value && (preview.mode === 'markdown' || preview.mode === 'html')),
     canOpenDocumentPreviewInDefaultApp: computed(() => preview.mode !== 'html' && preview.agentContentRelativePath !== ''),
+    /** What would be shared is in sight. */
+    isReadable: computed(() => preview.isLoaded && !preview.error),
     /** A page that could be published as a case. */
     isPageReady: computed(() => preview.open && !preview.loading && !preview.error && preview.mode === 'html' && preview.localPath !== ''),
     documentPreviewMetaLabel: computed(() => (preview.open
@@ -147,13 +132,23 @@ export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () =
 
     handlePreviewDocument, handleContentFileSelected, reloadDocumentPreview, ensureLocalHtmlShareUrl: addresses.ensureLocalHtmlShareUrl,
     async handleContentFileChanged(path: string): Promise<void> {
-      if (isShown(path) && !preview.loading) await reloadContentFile()
+      if (!isShown(path)) return
+      if (preview.loading) isOutdated = true
+      else await reloadContentFile()
+    },
+    /** A document links to others beside it. False when the address leads elsewhere. */
+    openNeighbour(address: string): boolean {
+      const relativePath = resolveNeighbourPath(preview.agentContentRelativePath, address)
+      if (relativePath) void showContentFile(preview.agentContentAgentId, preview.workspacePath, { relativePath })
+      return relativePath !== ''
     },
     handleContentFileMissing(path: string): void {
       if (!isShown(path)) return
       beginLoad()
       Object.assign(preview, { loading: false, error: '文件已被移动或删除' })
     },
+    /** The picture or film is damaged, half written, or of a kind that no browser plays. */
+    handleUnplayable(): void { preview.error = '无法显示这个文件，它可能已损坏，或格式不受支持' },
 
     shareDocumentPreview: () => share('copy', async (url) => {
       if (!await writeClipboardText(url)) throw new Error('生成分享链接失败')

@@ -72,7 +72,7 @@ class StdioTransport {
   }
 
   close() {
-    this.closed = true
+    this.fail(new Error('the Chrome MCP session was closed'))
     this.child?.kill()
   }
 }
