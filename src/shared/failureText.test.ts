@@ -8,6 +8,8 @@ it.each([
   ['gateway request timeout: tasks.cancel', '后台服务没有响应，请稍后重试'],
   ['下载失败，HTTP 404', '下载失败，内容不存在或已被删除'],
   ['TypeError: fetch failed', '网络连接失败，请检查网络后重试'],
+  ["EACCES: permission denied, open '/home/x/季度 报告.md'", '没有读写文件的权限'],
+  ['Gateway 控制连接已断开（1012: service restart）', '后台服务的连接断开了，请稍后重试'],
   ['Gateway 控制连接失败', '后台服务控制连接失败'],
   ['端口 18789 正被 node（进程 7）占用', '端口 18789 正被 node（进程 7）占用'],
   ['模型 demo-standard 不可用', '模型 demo-standard 不可用'],

@@ -1,6 +1,9 @@
 /** Causes in the words of programs, up to the next Chinese word or mark, and what they mean to a person. */
 const REST = String.raw`[^\p{Script=Han}，。；：（）、\n]*`
+/** The files that a system's failure names, in whatever language. */
+const PATHS = String.raw`(?:[^'，。；\n]*'[^'\n]*')*`
 const CAUSES: ReadonlyArray<[technical: string, cause: string]> = [
+  [String.raw`\bGateway 控制连接已断开（[^）\n]*）`, '后台服务的连接断开了，请稍后重试'],
   // People know it by another name.
   [String.raw`\bGateway (?=\p{Script=Han})`, '后台服务'],
   [String.raw`\bgateway request timeout\b`, '后台服务没有响应，请稍后重试'],
@@ -8,12 +11,19 @@ const CAUSES: ReadonlyArray<[technical: string, cause: string]> = [
   [String.raw`\b(?:(?:connect|read|write|getaddrinfo) )?(?:ECONNREFUSED|ECONNRESET|ECONNABORTED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|ENETDOWN|EPIPE)\b`, '网络连接失败，请检查网络后重试'],
   [String.raw`\b(?:(?:connect|read|write) )?(?:ETIMEDOUT|ESOCKETTIMEDOUT)\b`, '请求超时，请检查网络后重试'],
   [String.raw`\b(?:TypeError: )?(?:fetch failed|failed to fetch|socket hang up|network error)\b`, '网络连接失败，请检查网络后重试'],
+  [String.raw`\b(?:ENOSPC|EDQUOT)\b${PATHS}`, '磁盘空间不足，请清理后重试'],
+  [String.raw`\b(?:EACCES|EPERM|EROFS)\b${PATHS}`, '没有读写文件的权限'],
+  [String.raw`\b(?:EBUSY|ETXTBSY)\b${PATHS}`, '文件正被其他程序使用，请稍后重试'],
+  [String.raw`\bENOENT: no such file or directory${PATHS}`, '文件不存在或已被移走'],
   [String.raw`\bHTTP (?:401|403)\b`, '没有访问权限'],
   [String.raw`\bHTTP (?:404|410)\b`, '内容不存在或已被删除'],
   [String.raw`\bHTTP 429\b`, '请求过于频繁，请稍后重试'],
   [String.raw`\bHTTP 4\d\d\b`, '服务没有接受这次请求'],
-  [String.raw`\bHTTP 5\d\d\b`, '服务暂时不可用，请稍后重试'],
+  [String.raw`\b(?:HTTP 5\d\d|5\d\d (?:Internal Server Error|Bad Gateway|Service Unavailable|Gateway Timeout))\b`, '服务暂时不可用，请稍后重试'],
 ]
+
+/** What only a program would say stands behind a sentence for people. */
+export const tellInWords = (text: string, sentence: string): string => (/\p{Script=Han}/u.test(text) ? text : `${sentence}（${text}）`)
 
 /** The text as a person can read it: what a program said inside it becomes its cause. Everything else stays. */
 export function explainTechnicalText(text: string): string {

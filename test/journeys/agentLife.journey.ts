@@ -37,7 +37,7 @@ it('a new agent speaks first, and nobody ever sees what it was told', async () =
   await page.getByRole('button', { name: '创建智能体' }).click()
   await page.getByText('智能体初始化中').waitFor()
   await picture('agent-introduces')
-  await page.getByText('你希望我先盯哪几家店').waitFor()
+  await page.getByRole('list', { name: '对话' }).getByText('你希望我先盯哪几家店').waitFor()
 
   const agentId = fs.readdirSync(inHome('workspaces'))[0]!
   const told = '你的名字叫：滨江店晚高峰值班助理，你需要通过多轮对话，让我明确：角色定位、能力范围、边界限制、语气等。沟通完成后，记得更新SOUL/USER/IDENTITY/MEMORY等内容\\n\\n我先简要描述一下你的核心职责：每天 17:30 提醒店长检查接单设置'
@@ -77,6 +77,7 @@ it('a hired colleague can be dismissed while another agent is written to, and st
   onTestFailed(machine.explainFailure)
   const { page } = client
   await choose('添加助手', '官方推荐')
+  await page.getByRole('dialog').locator(':focus').waitFor({ state: 'attached' })
   await page.getByRole('button', { name: /创作内容·知言/ }).click()
   await page.getByRole('button', { name: '确认聘请 知言' }).click()
   await page.getByText('已添加官方智能体：创作内容·知言').waitFor()

@@ -34,12 +34,19 @@ it('a newcomer takes a name and a face, meets six colleagues, and finds them aga
   const workspaces = path.join(machine.home, '.quelagent', 'workspaces')
   expect(fs.readdirSync(workspaces).filter((name) => name.startsWith('official-preset-'))).toHaveLength(6)
 
-  await page.getByRole('button', { name: '开启旅程' }).click()
+  // The way on stays in sight in the smallest window.
+  await page.setViewportSize({ width: 900, height: 640 })
+  const begin = page.getByRole('button', { name: '开启旅程' })
+  await expect.poll(async () => { const box = await begin.boundingBox(); return box!.y + box!.height }).toBeLessThan(640)
+  await page.setViewportSize({ width: 1480, height: 800 })
+  await begin.click()
   await page.getByRole('textbox', { name: '消息' }).waitFor()
   const notice = page.getByRole('dialog', { name: '使用须知' })
   await notice.waitFor()
   await picture('usage-notice')
-  // The keyboard stays inside, and no key closes it.
+  // The keyboard stays inside, wherever the mouse was, and no key closes it.
+  await page.mouse.click(20, 400)
+  await page.getByRole('heading', { name: '使用须知' }).click()
   await page.keyboard.press('Shift+Tab')
   await page.keyboard.press('Space')
   await page.keyboard.press('Escape')

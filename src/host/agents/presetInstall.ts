@@ -197,7 +197,7 @@ export async function installOfficialPresetAgent(request: PresetInstallRequest):
   ignoreFailure(() => strikeOffMissingPreset(agentId))
   if (!installed) {
     invalidateAgentListCache()
-    steps.invalidateAgentChatCache()
+    steps.invalidateAgentChatCache(agentId) // Of all agents, it would break off the chat that the user is just opening.
   }
   const agents = request.skipAgentsReload === true ? [] : installed ? known : await reloadAgentsAfterChange()
   return { ...outcome, agents }

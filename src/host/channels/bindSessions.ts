@@ -1,4 +1,5 @@
 import type { FeishuLoginStatus, WeixinLoginStatus } from '#bridge/channels.ts'
+import { tellInWords } from '#shared/failureText.ts'
 import { machine } from '../core/machine.ts'
 
 /** What every binding by QR code tells of itself. It lives in the host's memory only. */
@@ -71,7 +72,7 @@ function createBindSessions<Session extends BindSession<string>>(fresh: Session,
     },
     fail(agentId: string, runId: string, message = ''): Session | undefined {
       const session = find(agentId, runId)
-      const text = message.trim() || failureText
+      const text = message.trim() === '' ? failureText : tellInWords(message.trim(), failureText)
       return session && store(agentId, session, {
         active: false, status: 'error', failedAt: session.status === 'error' ? session.failedAt : session.status, error: text, message: text,
       } as Partial<Session>)

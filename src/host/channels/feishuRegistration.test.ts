@@ -74,7 +74,7 @@ it('moves on to Lark once, with the same code', async () => {
 
 it.each([
   ['expired_token', { body: { error: 'expired_token' } }, '飞书二维码已过期，请重新生成后再扫码。'],
-  ['an error that nobody knows', { body: { error: 'odd' } }, 'odd: unknown'],
+  ['an error that nobody knows', { body: { error: 'odd' } }, '飞书扫码绑定失败（odd: unknown）'],
   ['a page of a proxy', { code: 502, body: 'bad gateway' }, '飞书扫码状态同步失败：bad gateway'],
   ['no end', PENDING, '飞书扫码绑定超时，请重新生成二维码后再试。'],
 ])('%s ends the binding, and the bot that was there still counts', async (_name, answer, error) => {

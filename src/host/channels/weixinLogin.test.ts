@@ -67,7 +67,7 @@ const WAVE: Step = { cut: true }
 it.each<[string, Step[], Partial<WeixinLoginSession>, string]>([
   ['a code that runs out four times', [{ status: 'expired' }], {}, '微信二维码已多次过期，请重新生成后再试。'],
   ['a line that breaks four times in a row', [WAVE], {}, '微信绑定失败：网络连接异常，请检查网络后重试（socket hang up）'],
-  ['a refusal, after a line that broke three times and came back', [WAVE, WAVE, WAVE, { status: 'wait' }, WAVE, { code: 500, body: 'internal' }], {}, '微信绑定失败：internal'],
+  ['a refusal, after a line that broke three times and came back', [WAVE, WAVE, WAVE, { status: 'wait' }, WAVE, { code: 500, body: '{"code":500,"message":"internal"}' }], {}, '微信绑定失败：internal'],
   ['a refusal that tells a secret', [{ code: 403, body: '{"bot_token":"abcdef123456","why":"no"}' }], {}, '微信绑定失败：{"bot_token":***,"why":"no"}'],
   ['a confirmation without a bot', [{ status: 'confirmed', bot_token: 't' }], {}, '微信授权成功，但平台没有返回完整账号信息。'],
   ['a phone that must enter a code', [{ status: 'need_verifycode' }], {}, '当前微信授权需要输入手机端验证码，请重新生成二维码后再试。'],

@@ -61,7 +61,7 @@ export function useAgentDeletion(
       if (isGone()) return
       withdrawal.takeBack()
       goBack()
-      toast.error(localizeRuntimeMessage(describeFailure(error, ''), '删除失败'))
+      toast.error(localizeRuntimeMessage(describeFailure(error, '删除失败')))
     } finally {
       deleting.delete(agentId)
     }

@@ -103,11 +103,11 @@ it.each([
   host.agentsCreate = vi.fn(async () => ({ success: true, agentId: 'n', agents: agentsOf('main', 'n') }))
   chat.send.mockRejectedValue(new Error(failure))
   vi.spyOn(console, 'warn').mockReturnValue()
-  dialogs.agentForm.displayName = '小满'
+  Object.assign(dialogs.agentForm, { displayName: '小满', responsibilities: '看店\n\n盘货' })
   await lifecycle.createAgent()
   if (leaves) agent.switchTo('main')
   await vi.advanceTimersByTimeAsync(5000)
-  expect([chat.send.mock.calls.length, chat.withdrawIntro.mock.calls, said.error.mock.calls.flat()]).toEqual([1, [['n']], expected])
+  expect([chat.send.mock.calls.length, chat.withdrawIntro.mock.calls, said.error.mock.calls.flat()]).toEqual([1, [['n', '我先简要描述一下你的核心职责：看店\n\n盘货']], expected])
   vi.useRealTimers()
 })
 

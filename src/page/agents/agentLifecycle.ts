@@ -35,7 +35,7 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
   let isGone = false
   onScopeDispose(() => { isGone = true })
 
-  const fail = (error: unknown, fallback: string) => { if (!isGone) toast.error(localizeRuntimeMessage(describeFailure(error, ''), fallback)) }
+  const fail = (error: unknown, fallback: string) => { if (!isGone) toast.error(localizeRuntimeMessage(describeFailure(error, fallback))) }
   const warn = (warning: string | undefined) => { if (warning?.trim()) toast.warning(warning) }
 
   async function createAgent(): Promise<void> {

@@ -62,7 +62,7 @@ export function useAgentList({ agent, connection, chat, isChatOpen }: AgentListN
     } catch (error) {
       if (!isLatest()) return
       applyAgents([])
-      agentsError.value = localizeRuntimeMessage(describeFailure(error, ''), '读取智能体失败')
+      agentsError.value = localizeRuntimeMessage(describeFailure(error, '读取智能体失败'))
       toast.error(agentsError.value)
     } finally {
       if (isLatest()) agentsLoading.value = false

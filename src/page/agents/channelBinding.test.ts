@@ -84,6 +84,27 @@ it('only people whom the user confirms may write to the agent', async () => {
   expect([flow.feishu.value.isConnected, flow.pairingRequests.value]).toEqual([true, []])
 })
 
+it('a new code that could not be made is not told as the old binding\'s success', async () => {
+  const { flow } = await open({ feishu: { configured: true, paired: true }, weixin: {} })
+  host.channelsStartFeishuQr.mockResolvedValueOnce({ success: false, error: '未找到智能体：a' })
+  await flow.openMessenger('feishu')
+  await vi.advanceTimersByTimeAsync(4000)
+  expect([flow.feishu.value.isConnected, flow.feishu.value.error]).toEqual([false, '未找到智能体：a'])
+  flow.close()
+  expect(flow.feishu.value.isConnected).toBe(true)
+})
+
+it('knows when it is out of touch with the host, and when that is over', async () => {
+  const { flow } = await open({ feishu: { configured: true }, weixin: {} })
+  host.pairingList.mockResolvedValue({ success: false, error: '?' })
+  await flow.openMessenger('feishu')
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(flow.isOutOfTouch.value).toBe(true)
+  host.pairingList.mockResolvedValue({ success: true, requests: [] })
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(flow.isOutOfTouch.value).toBe(false)
+})
+
 it('what belongs to another agent is not shown', async () => {
   const { channels, flow, activeAgentId } = await open({ feishu: { configured: true, paired: true }, weixin: {} })
   const late = channels.syncActiveAgentChannelsSilently()

@@ -18,10 +18,15 @@ export function useChannelBinding(channels: AgentChannels, activeAgentId: Readon
   const isStarting = ref(false)
   const pairingRequests = shallowRef<readonly PairingRequest[]>([])
   const approvingCode = ref('')
+  /** Why the last code was not made, when the host knows nothing of it. */
+  const startFailure = ref('')
+  /** The host did not tell lately how things stand. */
+  const isOutOfTouch = ref(false)
   let forceRebind = false
 
-  const feishu = computed(() => readBinding('feishu', overview.value, startingFeishuQr.value))
-  const weixin = computed(() => readBinding('weixin', overview.value, startingWeixinQr.value))
+  const failureOf = (messenger: Messenger) => (open.value === messenger ? startFailure.value : '')
+  const feishu = computed(() => readBinding('feishu', overview.value, startingFeishuQr.value, failureOf('feishu')))
+  const weixin = computed(() => readBinding('weixin', overview.value, startingWeixinQr.value, failureOf('weixin')))
   const bindingOf = (messenger: Messenger) => (messenger === 'feishu' ? feishu.value : weixin.value)
 
   // ---- following
@@ -41,11 +46,13 @@ export function useChannelBinding(channels: AgentChannels, activeAgentId: Readon
   }
   async function read(): Promise<void> {
     if (!activeAgentId.value) return
-    await channels.syncActiveAgentChannelsSilently()
-    if (open.value === 'feishu') await loadFeishuPairings()
+    const isRead = await channels.syncActiveAgentChannelsSilently() !== undefined
+    isOutOfTouch.value = !(open.value === 'feishu' ? await loadFeishuPairings() && isRead : isRead)
   }
   watch(open, (messenger) => {
     stop()
+    startFailure.value = ''
+    isOutOfTouch.value = false
     if (messenger) void refresh()
   })
 
@@ -55,16 +62,12 @@ export function useChannelBinding(channels: AgentChannels, activeAgentId: Readon
     const messenger = open.value
     if (!messenger || isStarting.value) return
     isStarting.value = true
-    try {
-      void refresh()
-      if (messenger === 'feishu') await channels.startFeishuQrBinding({ force: true })
-      else await channels.startWeixinQrBinding({ forceRebind })
-    } catch (error) {
-      toast.error(describeFailure(error, messenger === 'feishu' ? '开启飞书扫码关联失败' : '开启微信扫码绑定失败'))
-    } finally {
-      isStarting.value = false
-      if (open.value) void refresh()
-    }
+    startFailure.value = ''
+    void refresh()
+    const failure = await (messenger === 'feishu' ? channels.startFeishuQrBinding({ force: true }) : channels.startWeixinQrBinding({ forceRebind }))
+    isStarting.value = false
+    if (open.value === messenger) startFailure.value = failure
+    if (open.value) void refresh()
   }
 
   async function openMessenger(messenger: Messenger): Promise<void> {
@@ -82,14 +85,16 @@ export function useChannelBinding(channels: AgentChannels, activeAgentId: Readon
 
   const accountId = () => overview.value.feishu.defaultAccount || 'default'
 
-  async function loadFeishuPairings(): Promise<void> {
+  /** Answers whether it is known who waits. */
+  async function loadFeishuPairings(): Promise<boolean> {
     if (!feishu.value.awaitsPairing) {
       pairingRequests.value = []
-      return
+      return true
     }
     const agentId = activeAgentId.value
     const answer = await launcher().pairingList?.({ channel: 'feishu', accountId: accountId() }).catch(() => undefined)
     if (answer?.success && agentId === activeAgentId.value && !approvingCode.value) pairingRequests.value = answer.requests.filter(({ code }) => code)
+    return answer?.success === true
   }
 
   /** Nobody gets to an agent that runs commands on this machine unless the user knows them. */
@@ -113,7 +118,7 @@ export function useChannelBinding(channels: AgentChannels, activeAgentId: Readon
   }
 
   return {
-    open, feishu, weixin, bindingOf, pairingRequests, approvingCode, openMessenger, restartActiveQr, approveFeishuPairing,
+    open, feishu, weixin, bindingOf, isOutOfTouch, pairingRequests, approvingCode, openMessenger, restartActiveQr, approveFeishuPairing,
     close() { open.value = undefined },
     isStarting: computed(() => isStarting.value || (open.value === 'feishu' ? startingFeishuQr.value : startingWeixinQr.value)),
   }

@@ -34,11 +34,11 @@ const AFTER_SCAN = ['scaned', 'finalizing', 'restarting']
 /** Here the host must not be disturbed. */
 const HOST_AT_WORK = ['preparing', 'finalizing', 'restarting']
 
-export function readBinding(messenger: Messenger, overview: AgentChannelOverview, isStarting: boolean): Binding {
+export function readBinding(messenger: Messenger, overview: AgentChannelOverview, isStarting: boolean, startFailure = ''): Binding {
   const part = overview[messenger]
   const login: Login = part?.login ?? {}
   const status = login.status?.trim() ?? ''
-  const error = login.error?.trim() ?? ''
+  const error = login.error?.trim() || startFailure
   const hasQr = Boolean(login.qrDataUrl || login.qrContent)
   const isPresent = login.active === true || hasQr || UNDER_WAY[messenger].includes(status)
   const isBusy = isStarting || isPresent

@@ -22,7 +22,10 @@ export function useAgentChannels({ activeAgentId }: Pick<ActiveAgent, 'activeAge
 
   /** What belongs to another agent is never shown. */
   const activeAgentChannelOverview = computed(() => (state.value.agentId === activeAgentId.value ? state.value : createOverview(activeAgentId.value)))
-  const fail = (error: unknown, fallback: string) => toast.error(localizeRuntimeMessage(describeFailure(error, ''), fallback))
+  function tell(failure: string): string {
+    toast.error(failure)
+    return failure
+  }
 
   function applyActiveAgentChannelOverview(overview: AgentChannelOverview | undefined, agentId = activeAgentId.value): AgentChannelOverview {
     if (agentId === activeAgentId.value) {
@@ -46,7 +49,7 @@ export function useAgentChannels({ activeAgentId }: Pick<ActiveAgent, 'activeAge
       if (isWanted()) applyActiveAgentChannelOverview(overview, agentId)
     } catch (error) {
       if (isWanted()) {
-        agentChannelsError.value = localizeRuntimeMessage(describeFailure(error, ''), '读取通道配置失败')
+        agentChannelsError.value = localizeRuntimeMessage(describeFailure(error, '读取通道配置失败'))
         toast.error(agentChannelsError.value)
       }
     } finally {
@@ -66,35 +69,36 @@ export function useAgentChannels({ activeAgentId }: Pick<ActiveAgent, 'activeAge
   }
 
   type Start = { app: string; outdated: string; failure: string; isStarting: typeof startingFeishuQr; ask?: ((agentId: string) => Promise<Answer<Partial<ChannelBindingStart>>>) | undefined }
-  async function startBinding({ app, outdated, failure, isStarting, ask }: Start): Promise<void> {
+  async function startBinding({ app, outdated, failure, isStarting, ask }: Start): Promise<string> {
     const agentId = activeAgentId.value
     const name = resolveAgentName(activeAgent.value)
-    if (!agentId) return toast.error('请先选择一个智能体')
-    if (!ask) return toast.error(outdated)
+    if (!agentId) return tell('请先选择一个智能体')
+    if (!ask) return tell(outdated)
     isStarting.value = true
     try {
       const { overview, targetAgentName } = await expectAnswer(ask(agentId), failure)
       if (overview) applyActiveAgentChannelOverview(overview, agentId)
       toast.success(`${app}二维码已生成，请使用手机${app}扫码完成“${name || targetAgentName || agentId}”的绑定`)
+      return ''
     } catch (error) {
-      fail(error, failure)
+      return tell(localizeRuntimeMessage(describeFailure(error, failure)))
     } finally {
       isStarting.value = false
     }
   }
 
-  async function startFeishuQrBinding({ force = false } = {}): Promise<void> {
-    if (!force && activeAgentChannelOverview.value.feishu.paired) return
+  async function startFeishuQrBinding({ force = false } = {}): Promise<string> {
+    if (!force && activeAgentChannelOverview.value.feishu.paired) return ''
     const { channelsStartFeishuQr } = launcher()
-    await startBinding({
+    return startBinding({
       app: '飞书', isStarting: startingFeishuQr, failure: '开启飞书扫码关联失败', outdated: '当前客户端还在使用旧桥接，请重启客户端后再开启飞书扫码关联。',
       ask: channelsStartFeishuQr && ((agentId) => channelsStartFeishuQr({ agentId })),
     })
   }
 
-  async function startWeixinQrBinding({ forceRebind = false } = {}): Promise<void> {
+  async function startWeixinQrBinding({ forceRebind = false } = {}): Promise<string> {
     const { channelsStartWeixinQr } = launcher()
-    await startBinding({
+    return startBinding({
       app: '微信', isStarting: startingWeixinQr, failure: '开启微信扫码绑定失败', outdated: '当前客户端还在使用旧桥接，请重启客户端后再开启微信扫码绑定。',
       ask: channelsStartWeixinQr && ((agentId) => channelsStartWeixinQr({ agentId, forceRebind })),
     })

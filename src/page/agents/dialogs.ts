@@ -2,6 +2,9 @@ import { reactive, ref } from 'vue'
 import { resolveAgentName, resolveAgentPicture } from './agentFace.ts'
 import type { AgentDialogs, AgentEditForm, AgentForm } from './slices.ts'
 
+/** Until the menu from which a dialog is opened has given the focus back: it returns there in the end. */
+export const MENU_CLOSES_MS = 20
+
 const EMPTY_FORM: AgentForm = { displayName: '', avatar: '', responsibilities: '' }
 const EMPTY_EDIT_FORM: AgentEditForm = { agentId: '', displayName: '', avatar: '' }
 

@@ -19,7 +19,8 @@ export interface IntroductionNeeds {
 export async function introduceAgent({ agent, chat }: IntroductionNeeds, agentId: string, text: string, isAwaited: boolean): Promise<void> {
   const isOpen = () => agent.activeAgentId.value === agentId
   const isSent = await sendAgentIntroWithRetry(agentId, text, chat, { isOpen, isWanted: () => !isAwaited || isOpen() })
-  if (!isSent) chat.withdrawIntro(agentId)
+  // After the first paragraph comes what the user wrote: they can still send it by hand.
+  if (!isSent) chat.withdrawIntro(agentId, text.split('\n\n').slice(1).join('\n\n'))
 }
 
 async function sendAgentIntroWithRetry(

@@ -71,7 +71,7 @@ export function useAgentModels({ activeAgent, connection }: AgentModelsNeeds): A
       if (changes.get(agentId) === change) apply(keep(agentId, answer))
     } catch (error) {
       if (isShown(agentId) && changes.get(agentId) === change) reset()
-      if (wish.notify) toast.error(localizeRuntimeMessage(describeFailure(error, ''), '读取智能体模型失败'))
+      if (wish.notify) toast.error(localizeRuntimeMessage(describeFailure(error, '读取智能体模型失败')))
       else console.warn('[quelvar] load agent model selection failed:', error)
     }
   }
@@ -106,7 +106,7 @@ export function useAgentModels({ activeAgent, connection }: AgentModelsNeeds): A
       if (isShown(agentId)) undo?.()
       known.delete(agentId)
       if (isShown(agentId)) await loadSelection(agentId, { force: true, refreshCatalog: undo !== undefined })
-      toast.error(localizeRuntimeMessage(describeFailure(error, ''), failure))
+      toast.error(localizeRuntimeMessage(describeFailure(error, failure)))
       return false
     } finally {
       saving.delete(agentId)

@@ -39,7 +39,8 @@ export interface ChatPort {
   isOccupied(): boolean
   /** A made agent introduces itself; what is said to it first is never shown. */
   expectIntro(agentId: string, firstMessage: string): void
-  withdrawIntro(agentId: string): void
+  /** `unsaid` stands in the agent's composer, unless something else does. */
+  withdrawIntro(agentId: string, unsaid: string): void
   /** The agent is gone: so is everything that was kept of its conversation. */
   forget(agentId: string): void
 }
@@ -162,10 +163,11 @@ export interface AgentChannels {
   /** A Weixin login that nobody has finished is forgotten. */
   clearAgentUnboundWeixinLoginSession(agentId?: string): Promise<void>
   readonly startingFeishuQr: Flag
-  startFeishuQrBinding(options?: { force?: boolean }): Promise<void>
+  /** Answers why there is no code; empty when there is one. The user has been told. */
+  startFeishuQrBinding(options?: { force?: boolean }): Promise<string>
   readonly startingWeixinQr: Flag
-  startWeixinQrBinding(options?: { forceRebind?: boolean }): Promise<void>
+  startWeixinQrBinding(options?: { forceRebind?: boolean }): Promise<string>
   resetAgentChannelDialogState(agentId?: string): void
-  openFeishuQrGuide(): Promise<void>
+  openFeishuQrGuide(): Promise<unknown>
 }
 export const agentChannelsSlice = createSlice<AgentChannels>('agent channels')

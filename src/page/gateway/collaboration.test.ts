@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import {
   buildCollaborationActivityKeys, buildCollaborationTaskSignature, formatCollaborationTime, isCollaborationTaskActive,
-  mergeCollaborationActivityTail, resolveCollaborationActivityTailKey, shouldFollowCollaborationDetail,
+  mergeCollaborationActivityTail, resolveCollaborationActivityTailKey,
 } from './collaboration.ts'
 
 test('a status means the same in every spelling', () => {
@@ -21,5 +21,4 @@ test('activity is filed under every key, and its tail never grows', () => {
 test('the panel', () => {
   expect(formatCollaborationTime(0)).toBe('')
   expect(formatCollaborationTime(new Date(2026, 0, 2, 3, 4))).toBe('01/02 03:04')
-  expect([{}, { historyBrowseActive: true }, { historyBrowseActive: true, force: true }].map(shouldFollowCollaborationDetail)).toEqual([true, false, true])
 })

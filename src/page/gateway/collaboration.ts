@@ -98,8 +98,3 @@ export function mergeCollaborationActivityTail(previous: string, delta: string, 
 // ---- the panel
 
 export const formatCollaborationTime = (timestamp: unknown): string => formatLocalTime(normalizeCollaborationTimestamp(timestamp))
-
-/** The detail view keeps to its newest message unless the user is reading older ones. */
-export function shouldFollowCollaborationDetail({ force, historyBrowseActive }: { force?: boolean; historyBrowseActive?: boolean } = {}): boolean {
-  return force === true || historyBrowseActive !== true
-}

@@ -42,7 +42,7 @@ export function useActiveAgentSkills({ agent: { activeAgentId }, isOccupied, glo
       if (isWanted()) applyActiveAgentSkills(agentId, answer)
     } catch (error) {
       if (isWanted()) {
-        agentSkillsError.value = localizeRuntimeMessage(describeFailure(error, ''), '读取智能体技能失败')
+        agentSkillsError.value = localizeRuntimeMessage(describeFailure(error, '读取智能体技能失败'))
         if (!silent) toast.error(agentSkillsError.value)
         return false
       }
@@ -74,7 +74,7 @@ export function useActiveAgentSkills({ agent: { activeAgentId }, isOccupied, glo
     if (!syncAgentChatSkills) return { exists: false, refreshed: false }
     if (sync.value?.agentId === agentId) return sync.value.answer
     const answer = expectAnswer(syncAgentChatSkills(agentId, { force }), '同步会话技能失败').catch((error: unknown) => {
-      throw new Error(localizeRuntimeMessage(describeFailure(error, ''), '同步会话技能失败'), { cause: error })
+      throw new Error(localizeRuntimeMessage(describeFailure(error, '同步会话技能失败')), { cause: error })
     })
     const begun = { agentId, answer }
     sync.value = begun

@@ -109,7 +109,7 @@ export function useSkillInstall({ agent: { activeAgentId }, agents, activeSkills
       void recordSkillDownload(payload.id)
       return true
     } catch (error) {
-      if (!isDisposed) toast.error(localizeRuntimeMessage(describeFailure(error, ''), '安装失败'))
+      if (!isDisposed) toast.error(localizeRuntimeMessage(describeFailure(error, '安装失败')))
       return false
     } finally {
       installingSkill.value = ''

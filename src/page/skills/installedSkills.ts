@@ -45,7 +45,7 @@ export function useInstalledSkills({ completeOnboardingTask, refreshCatalogue }:
       // An install that ended meanwhile has brought a newer one.
       if (localSkillVersionIndex.value === before) localSkillVersionIndex.value = normalizeSkillVersionIndexPayload(skillVersionIndex)
     } catch (error) {
-      console.warn('[quelvar] load skill version index failed:', localizeRuntimeMessage(describeFailure(error, ''), '读取技能版本索引失败'))
+      console.warn('[quelvar] load skill version index failed:', localizeRuntimeMessage(describeFailure(error, '读取技能版本索引失败')))
     }
     return localSkillVersionIndex.value
   }
@@ -66,7 +66,7 @@ export function useInstalledSkills({ completeOnboardingTask, refreshCatalogue }:
     } catch (error) {
       applyInstalledSkillsOverview({ skills: [], privateSkillSummaries: [] })
       areSkillsLoaded = false
-      toast.error(localizeRuntimeMessage(describeFailure(error, ''), '读取技能失败'))
+      toast.error(localizeRuntimeMessage(describeFailure(error, '读取技能失败')))
     } finally {
       skillsLoading.value = false
     }

@@ -16,7 +16,7 @@ export async function importSkillPackage(
     toast.success(`已导入技能：${answer.title || answer.slug || '新技能'}`)
     return answer
   } catch (error) {
-    toast.error(localizeRuntimeMessage(describeFailure(error, ''), '导入技能失败'))
+    toast.error(localizeRuntimeMessage(describeFailure(error, '导入技能失败')))
     return undefined
   }
 }

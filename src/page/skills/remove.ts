@@ -36,7 +36,7 @@ export function useSkillRemoval({ agent: { activeAgentId }, agents, installed, c
       toast.success(await remove())
       return true
     } catch (error) {
-      toast.error(localizeRuntimeMessage(describeFailure(error, ''), '删除失败'))
+      toast.error(localizeRuntimeMessage(describeFailure(error, '删除失败')))
       return false
     } finally {
       mark.value = ''

@@ -59,7 +59,7 @@ export function useSkillUpdates({ agent: { activeAgentId }, installed, catalogue
       else if (notify) toast.success(count > 1 ? `已更新 ${name} 的 ${count} 处安装` : `已更新技能：${name}`)
       return count > 0
     } catch (error) {
-      if (notify && !isDisposed) toast.error(localizeRuntimeMessage(describeFailure(error, ''), '技能更新失败'))
+      if (notify && !isDisposed) toast.error(localizeRuntimeMessage(describeFailure(error, '技能更新失败')))
       return false
     } finally {
       updatingSkillKey.value = ''

@@ -18,9 +18,14 @@ it('counts tasks and partners, and unfolds for a new task only', async () => {
   await panel.get('.head').trigger('click')
   await panel.setProps({ tasks: see(one, two) })
   expect(panel.find('ol').exists()).toBe(false)
-  await panel.setProps({ tasks: see(one, { id: '4' }) })
+  const childSessionKey = 'agent:a:subagent:1'
+  await panel.setProps({ tasks: see(one, { id: 'heard', childSessionKey }) })
   await nextTick()
   expect(panel.findAll('li')).toHaveLength(2)
+  await panel.get('.head').trigger('click')
+  await panel.setProps({ tasks: see(one, { id: 'listed', childSessionKey }) })
+  await nextTick()
+  expect(panel.find('ol').exists()).toBe(false)
 })
 
 it('keeps the open detail when the gateway lists what was heard of before, and closes it with its task', async () => {
@@ -34,4 +39,13 @@ it('keeps the open detail when the gateway lists what was heard of before, and c
   await panel.setProps({ tasks: see({ id: 'other' }) })
   await nextTick()
   expect(isOpen()).toBe(false)
+})
+
+it('asks for the list once, and the button stays in reach of the keyboard meanwhile', async () => {
+  const panel = open({ id: '1' })
+  const refresh = panel.get('.overview button')
+  await refresh.trigger('click')
+  await panel.setProps({ loading: true })
+  await refresh.trigger('click')
+  expect([panel.emitted('refresh')!.length, refresh.attributes('disabled')]).toEqual([1, undefined])
 })

@@ -198,7 +198,7 @@ it('stops a listed task through its list, and one that was only heard of through
   delete answers['tasks.cancel']
   await cancel(listed!)
   expect([said.info.mock.calls, said.error.mock.calls.map(([text]) => text), cancellingTaskId.value])
-    .toEqual([[['暂时无法确认任务是否仍在执行，请稍后刷新重试']], ['请求失败', 'gateway request timeout'], ''])
+    .toEqual([[['暂时无法确认任务是否仍在执行，请稍后刷新重试']], ['请求失败', '后台服务没有响应，请稍后重试'], ''])
 })
 
 it('saves only what can be saved, and never leads the window to an address', async () => {

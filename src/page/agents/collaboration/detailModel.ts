@@ -69,7 +69,8 @@ export function mergeCollaborationDetailMessages(...lists: ReadonlyArray<readonl
 }
 
 /** The instructions alone, without what the gateway tells the agent around them. */
-const readInstructions = (text: string) => (isInternalSubagentTaskPrompt(text) ? text.replace(/^[\s\S]*?\[subagent task\]:\s*/i, '') : text)
+const readInstructions = (text: string) =>
+  text.replace(isInternalSubagentTaskPrompt(text) ? /^[\s\S]*?\[subagent task\]:\s*/i : /^\[inter-session message\](?: \w+=\S+)*\s*/i, '')
 
 /** What was said, without the notes about tools in between: the task's line tells what is being done. */
 function toDetailMessage(message: PageChatMessage, agentName: string): CollaborationDetailMessage[] {

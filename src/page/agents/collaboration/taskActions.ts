@@ -8,19 +8,18 @@ import { localizeRuntimeMessage } from '../../gateway/localize.ts'
 import type { Connection } from '../../gateway/slices.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { askToConfirm } from '../../look/confirm.ts'
-import { toast } from '../../look/toast.ts'
+import { describeFailure, toast } from '../../look/toast.ts'
 import { SHORT_REFRESH_DELAY_MS } from './childEvents.ts'
 import type { TaskArtifact } from './detailModel.ts'
 import type { MessageSubscriptions } from './messageSubscriptions.ts'
 import type { ResidentTasks } from './residentTasks.ts'
-import { COLLABORATION_TASK_REQUEST } from './taskDetail.ts'
+import { AWAY, COLLABORATION_TASK_REQUEST } from './taskDetail.ts'
 import type { TaskDetail } from './taskDetail.ts'
 import { readGatewayTaskId, resolveCollaborationCancelOutcome } from './taskModel.ts'
 import type { CollaborationTask } from './taskModel.ts'
 import type { TaskTracker } from './taskTracker.ts'
 
 const OBJECT_ADDRESS_LIFE_MS = 1_000
-const AWAY = '服务正在重连，请稍后再试'
 
 export interface ActionNeeds {
   connection: Pick<Connection, 'gatewayConnected' | 'request'>
@@ -35,7 +34,7 @@ export function useTaskActions({ connection, resident, subscriptions, detail, tr
   const downloadingArtifactId = ref('')
   const tellFailure = (error: unknown, fallback: string) => (isGatewayConnectionError(error)
     ? toast.warning(AWAY)
-    : toast.error(localizeRuntimeMessage(error instanceof Error ? error.message : '', fallback)))
+    : toast.error(localizeRuntimeMessage(describeFailure(error, fallback))))
 
   async function cancel(task: CollaborationTask): Promise<void> {
     if (!isCollaborationTaskActive(task) || cancellingTaskId.value) return

@@ -16,6 +16,7 @@ import { buildCollaborationTaskView, readGatewayTaskId, resolveCollaborationTask
 import type { CollaborationTask, RunIdentity } from './taskModel.ts'
 
 const RENDER_THROTTLE_MS = 100
+export const AWAY = '服务正在重连，请稍后再试'
 export const COLLABORATION_TASK_REQUEST = { timeoutMs: 8_000 }
 const COLLABORATION_TASK_HISTORY_LIMIT = 80
 

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import type { AgentRecord } from '#bridge/agents.ts'
+import { buildCollaborationDetailMessages } from './detailModel.ts'
 import {
   buildCollaborationTaskView, formatCollaborationDuration, mergeActiveCollaborationTasks, resolveCollaborationCancelOutcome,
 } from './taskModel.ts'
@@ -41,6 +42,13 @@ it('has one row for each child session: the listed task, unless a newer run is h
   const heard = (runId: string) => task(`heard:${runId}`, { runId, childSessionKey: listed.childSessionKey, updatedAt: NOW - 1 })
   const ids = (...lists: [object[], object[]]) => mergeActiveCollaborationTasks(...lists as [never[], never[]]).map(({ id }) => id)
   expect([ids([listed], [heard('r1')]), ids([listed], [heard('r2')]), ids([task('1', { status: 'failed' })], [])]).toEqual([['1'], ['heard:r2'], []])
+})
+
+it.each([
+  '[Subagent Context] Your results auto-announce to your requester.\n\n[Subagent Task]: 查原因', '[Inter-session message] sourceTool=sessions_send\n查原因', '查原因',
+])('shows the instructions alone: %j', (content) => {
+  const [given] = buildCollaborationDetailMessages([{ role: 'user', content }], view([task('1')])[0]!)
+  expect(given).toMatchObject({ label: '任务说明', text: '查原因' })
 })
 
 it.each([

@@ -13,7 +13,7 @@ import type { LiveActivityBoard } from './liveActivities.ts'
 import { createLostRuns } from './lostRuns.ts'
 import type { MessageSubscriptions } from './messageSubscriptions.ts'
 import type { ResidentTasks } from './residentTasks.ts'
-import { COLLABORATION_TASK_REQUEST } from './taskDetail.ts'
+import { AWAY, COLLABORATION_TASK_REQUEST } from './taskDetail.ts'
 import type { TaskDetail } from './taskDetail.ts'
 import { buildCollaborationTaskView } from './taskModel.ts'
 import type { CollaborationTask } from './taskModel.ts'
@@ -58,7 +58,10 @@ export function useTaskTracker({ connection, agents, mainSession, isChatBusy, re
       subscriptions.sync({ immediate: true })
       return false
     }
-    if (!connection.gatewayConnected.value) return false
+    if (!connection.gatewayConnected.value) {
+      if (!silent) toast.warning(AWAY)
+      return false
+    }
     void subscriptions.ensure(sessionKey)
     const isLatest = beginListing()
     try {
@@ -72,7 +75,9 @@ export function useTaskTracker({ connection, agents, mainSession, isChatBusy, re
       detail.refreshTask((taskId) => [...view, ...tasks.value].find(({ id }) => id === taskId))
       return true
     } catch (error) {
-      if (!silent) console.warn('[quelvar] collaboration task refresh failed:', error)
+      if (silent) return false
+      console.warn('[quelvar] collaboration task refresh failed:', error)
+      toast.warning('暂时无法刷新协作任务，请稍后再试')
       return false
     }
   }

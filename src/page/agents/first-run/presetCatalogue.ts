@@ -6,10 +6,13 @@ import { syncClientConfig } from '../../service/clientConfig.ts'
 /** The six colleagues that the maker offers. The service can replace what is said of them, never how many there are or where they stand. */
 export interface PresetConfig { description: string; presets: readonly OfficialAgent[] }
 
+/** Nobody waits for long to hear what the client knows too. */
+const TIMEOUT_MS = 3000
+
 export async function loadMainAgentPresetConfig({ useRemote = true } = {}): Promise<PresetConfig> {
   if (!useRemote) return normalizeMainAgentPresetConfig(undefined)
   try {
-    return normalizeMainAgentPresetConfig(await syncClientConfig())
+    return normalizeMainAgentPresetConfig(await syncClientConfig({ timeoutMs: TIMEOUT_MS }))
   } catch (error) {
     console.warn('[quelvar] load main-agent preset config failed:', error)
     return normalizeMainAgentPresetConfig(undefined)

@@ -44,7 +44,7 @@ async function resolveDroppedFilePath(file: File): Promise<string> {
   }
 }
 
-const tellFailure = (error: unknown, fallback: string) => toast.error(localizeRuntimeMessage(describeFailure(error, ''), fallback))
+const tellFailure = (error: unknown, fallback: string) => toast.error(localizeRuntimeMessage(describeFailure(error, fallback)))
 
 export function usePasteAndDrop({ activeAgentId }: Pick<ActiveAgent, 'activeAgentId'>, addFiles: (files: readonly File[], options: { agentId: string }) => Promise<void>, skills: SkillPackagePort) {
   const chatDragOver = ref(false)

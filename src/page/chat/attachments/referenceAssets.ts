@@ -102,7 +102,7 @@ export function useReferences(
       return assets.value = answer.assets.flatMap((asset) => normalizeChatSessionAssetEntry(asset) ?? []).sort(compareChatSessionAssetEntries)
     } catch (error) {
       if (!isWanted()) return undefined
-      failure.value = localizeRuntimeMessage(describeFailure(error, ''), '读取会话素材失败')
+      failure.value = localizeRuntimeMessage(describeFailure(error, '读取会话素材失败'))
       if (!silent) toast.error(failure.value)
       return undefined
     } finally {

@@ -244,8 +244,9 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
         hidden.mark(agentId, firstMessage)
         tell(agentId, { kind: 'intro-expected', at: Date.now() })
       },
-      withdrawIntro(agentId) {
+      withdrawIntro(agentId, unsaid) {
         tell(agentId, { kind: 'intro-withdrawn', at: Date.now() })
+        if (unsaid) send.giveBack(agentId, { body: unsaid, attachments: [] })
         release(agentId)
       },
       forget(agentId) {

@@ -79,7 +79,7 @@ export function createNewSession(context: EngineContext, { refreshQuietly, showE
       context.notify.success('已开启新会话')
       return true
     } catch (error) {
-      context.notify.error(localizeRuntimeMessage(describeFailure(error, ''), '开启新会话失败'))
+      context.notify.error(localizeRuntimeMessage(describeFailure(error, '开启新会话失败')))
       return false
     } finally {
       startingNewAgentChatSessionAgents.delete(agentId)

@@ -79,7 +79,7 @@ export function createOlder(context: EngineContext, isLoading: () => boolean) {
       await list?.restoreAfterPrepend(metrics).catch((error: unknown) => console.warn('[quelvar] the list lost its place:', error))
       return true
     } catch (error) {
-      if (isStillWanted()) context.notify.error(localizeRuntimeMessage(describeFailure(error, ''), '读取历史会话失败'))
+      if (isStillWanted()) context.notify.error(localizeRuntimeMessage(describeFailure(error, '读取历史会话失败')))
       return false
     } finally {
       if (mine === reading) loadingOlderAgentChat.value = false

@@ -78,7 +78,7 @@ export function createOpen(context: EngineContext, { refreshQuietly, showEarlier
       await showEarlierSession(agentId)
       if (isWanted()) tellReady('transcript-fallback')
     } catch (error) {
-      if (isWanted()) context.notify.error(localizeRuntimeMessage(describeFailure(error, ''), '读取智能体会话失败'))
+      if (isWanted()) context.notify.error(localizeRuntimeMessage(describeFailure(error, '读取智能体会话失败')))
     } finally {
       if (isLatest()) {
         agentChatLoading.value = false

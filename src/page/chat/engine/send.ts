@@ -178,6 +178,6 @@ export function createSend(context: EngineContext, followers: { refuse(agentId: 
     fail(agentId, runId, givesBack ? draft : undefined, doubt || '后台服务中断，消息没有送达')
   }
 
-  return { sendingAgentChatAgents, sendAgentChatMessage, decide, isInDoubt: (agentId: string) => Boolean(latest.get(agentId)?.doubt) }
+  return { sendingAgentChatAgents, sendAgentChatMessage, giveBack, decide, isInDoubt: (agentId: string) => Boolean(latest.get(agentId)?.doubt) }
 }
 export type Send = ReturnType<typeof createSend>

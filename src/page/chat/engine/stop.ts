@@ -76,7 +76,7 @@ export function createStop(context: EngineContext, settle: (agentId: string) => 
       context.follow(agentId, 'smooth')
       context.notify.success('已停止生成')
     } catch (error) {
-      context.notify.error(localizeRuntimeMessage(describeFailure(error, ''), '停止生成失败'))
+      context.notify.error(localizeRuntimeMessage(describeFailure(error, '停止生成失败')))
     } finally {
       stoppingAgentChatAgents.delete(agentId)
     }

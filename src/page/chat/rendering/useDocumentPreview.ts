@@ -81,14 +81,15 @@ export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () =
     await loaded
   }
   const handleContentFileSelected = (entry: ContentFile) => showContentFile(activeAgent()?.id.trim() ?? '', activeAgent()?.workspace.trim() ?? '', entry)
-  const reloadContentFile = () => showContentFile(preview.agentContentAgentId, preview.workspacePath, { ...preview, relativePath: preview.agentContentRelativePath }, true)
+  const reloadContentFile = (isReload = true) =>
+    showContentFile(preview.agentContentAgentId, preview.workspacePath, { ...preview, relativePath: preview.agentContentRelativePath }, isReload)
   const isShown = (path: string) => preview.agentContentRelativePath !== '' && preview.agentContentRelativePath === path.trim()
 
   const readDocument = () => ({ path: preview.localPath.trim(), workspacePath: preview.workspacePath })
   async function reloadDocumentPreview(): Promise<void> {
     if (!preview.open || preview.loading) return
     const { agentContentRelativePath, source, mode, url, name } = preview
-    if (agentContentRelativePath) return reloadContentFile()
+    if (agentContentRelativePath) return reloadContentFile(false)
     addresses.forget(readDocument())
     await handlePreviewDocument(source === 'local' ? { ...readDocument(), source, name, mode: mode === 'html' ? 'html' : 'markdown' } : { url, name })
   }
