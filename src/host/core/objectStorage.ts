@@ -116,7 +116,9 @@ async function postForm(host: string, fields: Record<string, string>, filePath: 
   })
   const text = await readText(answer)
   const status = answer.statusCode ?? 500
-  if (status < 200 || status > 299) throw new HttpError('status', text || `OSS 上传失败，HTTP ${status}`, status)
+  if (status >= 200 && status <= 299) return
+  // Stores explain themselves in XML, which is no sentence for a user.
+  throw new HttpError('status', text.trim().startsWith('<') || text === '' ? `OSS 上传失败，HTTP ${status}` : text, status)
 }
 
 async function sendParts(upload: http.ClientRequest, head: Buffer, filePath: string, size: number, tail: Buffer): Promise<void> {

@@ -8,6 +8,7 @@ const FENCE = '```'
 it.each([
   ['HTML stays text', '<img src=x onerror=alert(1)>', '<p>&lt;img src=x onerror=alert(1)&gt;</p>'],
   ['a line break', 'a\r\nb', '<p>a<br>\nb</p>'],
+  ['a heading behind the mark of Windows', '\uFEFF# a', '<h1>a</h1>'],
   ['a script link', '[a](javascript:alert(1))', '<p>[a](javascript:alert(1))</p>'],
   ['a web address', 'see https://a.example/x', '<p>see <a href="https://a.example/x" target="_blank" rel="noopener noreferrer">https://a.example/x</a></p>'],
   ['a link that starts a program', '[a](ms-msdt:/id)', '<p><a target="_blank" rel="noopener noreferrer">a</a></p>'],

@@ -76,7 +76,8 @@ function createParser(): MarkdownIt {
 
 const parser = () => (sharedParser ??= createParser())
 
-const normalizeLineEnds = (source: unknown) => String(source ?? '').replace(/\r\n?/g, '\n')
+/** Windows puts a mark before the first line, which would keep it from being a heading. */
+const normalizeLineEnds = (source: unknown) => String(source ?? '').replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n')
 const isBlank = (text: string) => !/\S/.test(text)
 
 export function buildMarkdownRenderCacheKey(source: string, { cacheIdentity = '', inlineStandaloneImages = false }: MarkdownOptions): string {

@@ -56,7 +56,7 @@ function collectPreviews(messages: readonly SharedMessage[]): SharePreview[] {
   const files = messages.flatMap(({ shareLocalFiles = [] }) => shareLocalFiles.filter(({ previewId }) => previewId))
   return [...new Map(files.map((file) => [file.previewId, file])).values()].map(({ previewId, name, referencePath, url, previewContent }) => ({
     previewId, title: name, path: referencePath, downloadUrl: url, downloadName: name,
-    html: renderChatMarkdown(previewContent) || say('这个 Markdown 文档目前无法预览，请直接下载查看。').markup,
+    html: decorateShareMarkdownWithLocalFiles(renderChatMarkdown(previewContent), []) || say('这个 Markdown 文档目前无法预览，请直接下载查看。').markup,
   }))
 }
 
@@ -66,7 +66,7 @@ export const buildConversationShareHtml = ({ messages, ...about }: SharedThing &
   buildSharePageHtml({ ...about, body: html`${messages.map(buildMessageHtml)}`, previews: collectPreviews(messages) })
 
 export function buildMarkdownDocumentShareHtml({ content, ...about }: SharedThing & { content: string }): string {
-  const text = renderChatMarkdown(content.trim())
+  const text = decorateShareMarkdownWithLocalFiles(renderChatMarkdown(content.trim()), [])
   return buildSharePageHtml({
     ...about,
     body: html`<section class="share-document-view"><article class="share-document-view-card"><div class="share-markdown">${
