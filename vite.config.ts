@@ -33,7 +33,7 @@ const stylesBehindSplash: Plugin = {
 /** Also for the page's tests, which draw the same components, but without their styles. */
 export const pagePlugins = ({ importStyle }: { importStyle: 'css' | false }) => [
   elementPlusLayer,
-  vue(),
+  vue({ template: { compilerOptions: { comments: false } } }),
   components({ dirs: [], dts: false, resolvers: [ElementPlusResolver({ importStyle })] }),
 ]
 

@@ -11,16 +11,18 @@ export function findMissingFences(source: string): string {
   return open.reverse().map((marker) => `\n${marker}`).join('')
 }
 
+/** Of "见[报告](https" only what will be read. */
+const finishLink = (line: string) => line.replace(/!\[[^[\]]*(?:\](?:\([^()]*)?)?$/, '').replace(/\[([^[\]]*)\]\([^()]*$/, '$1')
+
 function finishMarks(line: string): string {
   // What stands in finished code marks nothing.
-  const words = line.replace(/(`+)[^`]+\1/g, (code) => ' '.repeat(code.length))
-  const code = /`+(?=[^`]*$)/.exec(words)
-  if (code) return words.endsWith('`') ? line.slice(0, code.index) : line + code[0]
-  const link = /(!?)\[([^[\]]*)\]\([^()]*$|!\[[^[\]]*\]?$/.exec(words)
-  if (link) return finishMarks(line.slice(0, link.index) + (link[1] === '' ? link[2] : ''))
-  if ((words.match(/\*\*/g)?.length ?? 0) % 2 === 0) return line.replace(/(?<!\*)\*$/, '')
-  const strong = line.replace(/\*+$/, '').trimEnd()
-  return line.endsWith('**') ? strong : `${strong}**`
+  const blank = (code: string) => ' '.repeat(code.length)
+  const open = /`+(?=[^`]*$)/.exec(line.replace(/(`+)[^`]+\1/g, blank))
+  if (open) return line.endsWith('`') ? line.slice(0, open.index) : line + open[0]
+  const words = finishLink(line)
+  if ((words.replace(/(`+)[^`]+\1/g, blank).match(/\*\*/g)?.length ?? 0) % 2 === 0) return words.replace(/(?<!\*)\*$/, '')
+  const strong = words.replace(/\*+$/, '').trimEnd()
+  return words.endsWith('**') ? strong : `${strong}**`
 }
 
 const isTableRow = (line: string | undefined) => /^\s*\|/.test(line ?? '')

@@ -54,6 +54,9 @@ describe('which rows are drawn', () => {
   ] as const)('%s', (_what, count, height, top, isTailGrowing, [start, end, topPadding, bottomPadding]) => {
     expect(resolveRowWindow(measure(count, height), { top, height: 800, headerHeight: 0 }, isTailGrowing)).toEqual({ start, end, topPadding, bottomPadding })
   })
+  it('while the scroll bar is dragged: what is in sight', () => {
+    expect(resolveRowWindow(measure(100, 100), { top: 5050, height: 800, headerHeight: 0, overscan: 0 }, false)).toMatchObject({ start: 50, end: 59 })
+  })
 
   const media = normalizeGatewayMessage({ role: 'user', content: [1, 2].map((id) => ({ type: 'image', id, data: `data:image/png;base64,${id}` })) })
   it.each([
