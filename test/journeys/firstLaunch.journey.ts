@@ -40,7 +40,7 @@ it('a new user signs in by SMS, is led through setup and gets a reply; after a r
   expect(account).toMatchObject({ API_KEY: expect.stringMatching(/\S{8}/), TOKEN: expect.stringMatching(/\S{8}/) })
 
   // The last word comes late enough for the reply to be seen growing.
-  await machine.tellService('/model-replies', { text: '你好，我已经在这台电脑上就位了。从哪件事开始？', pieceMs: 60 })
+  await machine.tellService('/model-replies', { text: '你好，我已经在这台电脑上就位了。从哪件事开始？', pieceMs: 250 })
   await composer.fill('你好')
   await composer.press('Enter')
   await page.getByText('我已经').waitFor()
