@@ -6,7 +6,7 @@ import { createEdit, firstTextOf, readSection, recordsOf, textOf, type JsonRecor
 import { clientPaths, DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
 import { expandUserHomePath, isPathInsideOrEqual } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
-import { removeTree } from '../core/removeTree.ts'
+import { discard } from '../core/installTransaction.ts'
 import { steps } from '../core/steps.ts'
 import { inAgentFolderTurn } from './agentFolders.ts'
 import { pauseScheduledTasksForAgent } from './agentTasks.ts'
@@ -96,7 +96,7 @@ export function findAgentLocalFolders(agentId: unknown, places: AgentPlaces = {}
 
 export async function pruneAgentLocalArtifacts(agentId: unknown, places: AgentPlaces = {}): Promise<{ changed: boolean }> {
   const folders = findAgentLocalFolders(agentId, places)
-  for (const folder of folders) await removeTree(folder)
+  for (const folder of folders) await discard(folder)
   return { changed: folders.length > 0 }
 }
 
