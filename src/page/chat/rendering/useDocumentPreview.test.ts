@@ -135,6 +135,10 @@ describe('sharing', () => {
     for (const workspacePath of ['/home/me/a', '/home/me/b', '/home/me/a']) urls.push(await panel.ensureLocalHtmlShareUrl({ path: 'createContent/a.html', workspacePath }))
     expect(urls).toEqual(['a', 'b', 'a'].map((agent) => `https://share.example/home/me/${agent}/createContent/a.html`))
     expect(host.uploadLocalHtmlShare).toHaveBeenCalledTimes(2)
+    // Its style sheet may say something else by now.
+    files.set('createContent/a.html', '<link rel="stylesheet" href="a.css">')
+    for (const workspacePath of ['/home/me/a', '/home/me/a']) await panel.ensureLocalHtmlShareUrl({ path: 'createContent/a.html', workspacePath })
+    expect(host.uploadLocalHtmlShare).toHaveBeenCalledTimes(4)
   })
 
   it('is no success when nothing was copied', async () => {
