@@ -27,11 +27,12 @@ function finishMarks(line: string): string {
 
 const isTableRow = (line: string | undefined) => /^\s*\|/.test(line ?? '')
 
-/** Outside code blocks: without the beginnings of tables, lists and lines, and with its last words marked to their end. */
-export function finishLastLine(text: string): string {
+/** Its code block closed, or the beginnings of tables and lists left out and the last words marked to their end. */
+export function finishText(text: string, missingFences: string): string {
+  if (missingFences) return text.replace(/\n[`~]{1,2}$/, '') + missingFences
   const lines = text.split('\n')
   const last = lines.pop()!
   if (isTableRow(lines.at(-1)) && !isTableRow(lines.at(-2)) && /^[\s|:-]*$/.test(last)) return lines.slice(0, -1).join('\n')
-  const isBeginning = /^\s*[-=+*_#>]+\s*$/.test(last) || (isTableRow(last) && !isTableRow(lines.at(-1)))
+  const isBeginning = /^\s*[-=+*_#>|!]+\s*$/.test(last) || (isTableRow(last) && !isTableRow(lines.at(-1)))
   return [...lines, ...(isBeginning ? [] : [finishMarks(last)])].join('\n')
 }
