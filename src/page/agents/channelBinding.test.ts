@@ -107,9 +107,10 @@ it('knows when it is out of touch with the host, and when that is over', async (
 
 it('what belongs to another agent is not shown', async () => {
   const { channels, flow, activeAgentId } = await open({ feishu: { configured: true, paired: true }, weixin: {} })
-  const late = channels.syncActiveAgentChannelsSilently()
+  const late = [channels.syncActiveAgentChannelsSilently(), channels.startFeishuQrBinding({ force: true })]
   activeAgentId.value = 'b'
-  await late
+  await Promise.all(late)
+  expect(said.success).not.toHaveBeenCalled()
   await settle()
   expect([channels.activeAgentChannelOverview.value.agentId, flow.feishu.value.isConnected]).toEqual(['b', false])
 })
