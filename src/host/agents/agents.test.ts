@@ -96,6 +96,9 @@ describe('with a gateway', () => {
     await play({ scene: 'drop-answer', method: 'agents.create' })
     expect(await agentHandlers.agentsCreate({ displayName: 'Nowhere' })).toMatchObject({ success: false })
     expect(fs.readdirSync(inHome('workspaces'))).toEqual([agentId])
+    await requestGatewayControlRpc('cron.add', { name: 'daily', agentId, enabled: true, schedule: { kind: 'every', everyMs: 3_600_000 }, payload: { kind: 'agentTurn', message: 'hi' } })
+    await play({ scene: 'drop-answer', method: 'agents.delete' })
+    expect(await agentHandlers.agentsDelete(agentId)).toMatchObject({ success: false, error: expect.stringContaining('它的定时任务已暂停') })
     expect(client.readLog()).not.toContain('fallback operation')
   })
 

@@ -6,7 +6,7 @@ import { createEdit, firstTextOf, readSection, recordsOf, textOf, type JsonRecor
 import { clientPaths, DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
 import { expandUserHomePath, isPathInsideOrEqual } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
-import { removeTree } from '../core/removeTree.ts'
+import { discard } from '../core/installTransaction.ts'
 import { steps } from '../core/steps.ts'
 import { inAgentFolderTurn } from './agentFolders.ts'
 import { pauseScheduledTasksForAgent } from './agentTasks.ts'
@@ -96,7 +96,7 @@ export function findAgentLocalFolders(agentId: unknown, places: AgentPlaces = {}
 
 export async function pruneAgentLocalArtifacts(agentId: unknown, places: AgentPlaces = {}): Promise<{ changed: boolean }> {
   const folders = findAgentLocalFolders(agentId, places)
-  for (const folder of folders) await removeTree(folder)
+  for (const folder of folders) await discard(folder)
   return { changed: folders.length > 0 }
 }
 
@@ -137,9 +137,10 @@ export async function deleteAgent(agentId: unknown): Promise<DeletedAgent> {
 async function deleteNow(id: string): Promise<DeletedAgent> {
   const places = readAgentPlaces(id)
   const removeChannelState = steps.prepareChannelStateRemoval(id)
+  let hasPausedTasks = false
   try {
     strikeOffMissingPreset(id)
-    await pauseScheduledTasksForAgent(id)
+    await pauseScheduledTasksForAgent(id, () => { hasPausedTasks = true })
     const { answer } = await writeAgent({
       method: 'agents.delete',
       agentId: id,
@@ -151,7 +152,11 @@ async function deleteNow(id: string): Promise<DeletedAgent> {
     return { result: answer, agentId: id, agents: await cleanUp(id, places, removeChannelState) }
   } catch (error) {
     const message = messageOf(error)
-    if (!NOT_FOUND.test(message)) throw new Error(extractMeaningfulDiriDuzuErrorMessage(message) || '删除失败', { cause: error })
+    if (!NOT_FOUND.test(message)) {
+      // The agent stays, and nobody would look for its tasks.
+      const hint = hasPausedTasks ? '；它的定时任务已暂停，可在“定时任务”中重新开启' : ''
+      throw new Error((extractMeaningfulDiriDuzuErrorMessage(message) || '删除失败') + hint, { cause: error })
+    }
     return { result: null, agentId: id, alreadyMissing: true, warning: '智能体在 DiriDuzu 中已不存在，已自动清理本地残留。', agents: await cleanUp(id, places, removeChannelState) }
   }
 }

@@ -50,12 +50,11 @@ export async function finishBrokenInstalls(folder: string): Promise<void> {
   }
 }
 
-/** Under the new name nobody takes it for something that is there: a kill may come before all of it is deleted. */
-async function discard(folder: string, target = folder): Promise<void> {
-  if (!fs.existsSync(folder)) return
+/** Removes a folder under a new name, so that nobody takes it for something that is there: a kill may come before all of it is deleted. */
+export async function discard(folder: string, target = folder): Promise<void> {
   const gone = hiddenBeside(target, 'gone')
-  await rename(folder, gone)
-  await removeTree(gone)
+  const isMoved = await rename(folder, gone).then(() => true, () => false) // Windows moves no folder that somebody is in.
+  await removeTree(isMoved ? gone : folder)
 }
 
 /** The first failure is the one that counts; one of the clean-up is told in the log. */

@@ -27,7 +27,10 @@ beforeEach(() => {
   host = {
     agentContentList: vi.fn(async ({ relativeDir }: { relativeDir: string }) => (disk[relativeDir]
       ? { success: true, relativeDir, entries: disk[relativeDir].map(file) } : { success: false, error: '文件或目录不存在' })),
-    agentContentWatchStart: vi.fn(async (agentId: string) => { watcherCalls.push(`start ${agentId}`) }),
+    agentContentWatchStart: vi.fn(async (agentId: string) => {
+      watcherCalls.push(`start ${agentId}`)
+      return { watching: agentId === 'a' }
+    }),
     agentContentWatchStop: vi.fn(async () => { watcherCalls.push('stop') }),
     onAgentContentChanged: vi.fn((listener) => { tellChange = listener; return () => undefined }),
   }
@@ -40,7 +43,7 @@ it('goes to the folder of the previewed file and tells when the file is gone fro
   await settle()
   panel.active = 'reports/may.md'
   await settle()
-  expect([folder.directory.value, folder.entries.value.length, told.mock.calls.length]).toEqual(['reports', 1, 0])
+  expect([folder.directory.value, folder.entries.value.length, told.mock.calls.length, folder.isFollowed.value]).toEqual(['reports', 1, 0, true])
 
   disk.reports = []
   tellChange({ agentId: 'a', paths: ['reports/may.md'] })
@@ -69,7 +72,7 @@ it('shows and watches only the agent that is in sight at last, also when its own
   await settle()
   answerFirst({ success: true, relativeDir: 'of a', entries: [file('of a/x')] })
   await settle()
-  expect([folder.directory.value, watcherCalls.filter((call) => call !== 'stop').at(-1)]).toEqual(['', 'start b'])
+  expect([folder.directory.value, watcherCalls.filter((call) => call !== 'stop').at(-1), folder.isFollowed.value]).toEqual(['', 'start b', false])
 
   panel.shown = false
   await settle()

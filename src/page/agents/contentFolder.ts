@@ -27,7 +27,7 @@ export function useContentFolder({ agentId, isShown, activePath, onActiveFileCha
   const loading = ref(false)
   const error = ref('')
   const beginListing = latestOnly()
-  const watchFolder = useFolderWatch(() => (isShown() ? agentId() : ''))
+  const { watchFolder, isFollowed } = useFolderWatch(() => (isShown() ? agentId() : ''))
   let refreshTimer: ReturnType<typeof setTimeout> | undefined
 
   async function refresh({ silent = false } = {}): Promise<void> {
@@ -98,11 +98,13 @@ export function useContentFolder({ agentId, isShown, activePath, onActiveFileCha
     clearTimeout(refreshTimer)
     stopListening?.()
   })
-  return { directory, entries, loading, error, refresh, openDirectory, openParent: () => openDirectory(getContentParentDirectory(directory.value)) }
+  return { directory, entries, loading, error, isFollowed, refresh, openDirectory, openParent: () => openDirectory(getContentParentDirectory(directory.value)) }
 }
 
 /** The host watches one folder for each window. Stops and starts run one after the other, and only the latest wish is started. */
-function useFolderWatch(wantedAgent: () => string): () => Promise<void> {
+function useFolderWatch(wantedAgent: () => string) {
+  /** The host tells of changes. Until it refuses, that is taken for granted. */
+  const isFollowed = ref(true)
   const beginSync = latestOnly()
   let isGone = false
   let queue = Promise.resolve()
@@ -116,7 +118,8 @@ function useFolderWatch(wantedAgent: () => string): () => Promise<void> {
     queue = queue.then(async () => {
       await stop().catch(ignore)
       if (!isWanted()) return
-      await launcher().agentContentWatchStart?.(agentId)
+      const answer = await launcher().agentContentWatchStart?.(agentId).catch(ignore)
+      isFollowed.value = answer?.watching === true
       if (!isWanted()) await stop()
     }).catch(ignore)
     return queue
@@ -125,5 +128,5 @@ function useFolderWatch(wantedAgent: () => string): () => Promise<void> {
     isGone = true
     void sync()
   })
-  return sync
+  return { watchFolder: sync, isFollowed }
 }

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { ByteBoundedLruCache } from './lru.ts'
 import { buildMarkdownRenderCacheKey, createMarkdownStream, linkifyChatTextSegments, renderChatMarkdown } from './markdown.ts'
-import { findMissingFences, finishLastLine } from './unfinished.ts'
+import { findMissingFences, finishText } from './unfinished.ts'
 
 const FENCE = '```'
 
@@ -40,9 +40,9 @@ it('closes only what is open, innermost first', () => {
 it.each([
   ['好**', '好'], ['好**重', '好**重**'], ['好**重点*', '好**重点**'], ['好**重点**', '好**重点**'], ['看`a', '看`a`'], ['看`*a`', '看`*a`'],
   ['见[报告](https://a.ex', '见报告'], ['图![一](https', '图'], ['说明：\n-', '说明：'], ['2 * 3', '2 * 3'],
-  ['表\n| a | b', '表'], ['| a | b |\n|--', ''], ['| a | b |\n|---|---|\n| 1', '| a | b |\n|---|---|\n| 1'],
+  ['表\n| a | b', '表'], ['| a | b |\n|--', ''], ['| a | b |\n|---|---|\n| 1', '| a | b |\n|---|---|\n| 1'], ['```\na\n``', '```\na\n```'],
 ])('while it is written, %j is drawn as %j', (written, drawn) => {
-  expect(finishLastLine(written)).toBe(drawn)
+  expect(finishText(written, findMissingFences(written))).toBe(drawn)
 })
 
 it('shows the pictures of lines that hold only their address', () => {

@@ -4,7 +4,7 @@ import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
 import { useChineseMarks } from './chineseMarks.ts'
 import { ByteBoundedLruCache } from './lru.ts'
 import { convertStandaloneImageUrlsToMarkdown, isRenderableMarkdownImageSrc } from './markdownImages.ts'
-import { findMissingFences, finishLastLine } from './unfinished.ts'
+import { findMissingFences, finishText } from './unfinished.ts'
 
 export interface MarkdownOptions {
   /** The source is still being written. */
@@ -83,8 +83,6 @@ const isBlank = (text: string) => !/\S/.test(text)
 export function buildMarkdownRenderCacheKey(source: string, { cacheIdentity = '', inlineStandaloneImages = false }: MarkdownOptions): string {
   return [cacheIdentity, source.length, hashChatMessageIdentity(source), inlineStandaloneImages ? 'images' : 'plain'].join(':')
 }
-
-const finishText = (text: string, missingFences: string) => (missingFences ? text + missingFences : finishLastLine(text))
 
 /** Markdown as HTML that is safe to show: HTML in the source stays text. */
 export function renderChatMarkdown(source: unknown, options: MarkdownOptions = {}): string {

@@ -11,25 +11,28 @@ export function findMissingFences(source: string): string {
   return open.reverse().map((marker) => `\n${marker}`).join('')
 }
 
+/** Of "见[报告](https" only what will be read. */
+const finishLink = (line: string) => line.replace(/!\[[^[\]]*(?:\](?:\([^()]*)?)?$/, '').replace(/\[([^[\]]*)\]\([^()]*$/, '$1')
+
 function finishMarks(line: string): string {
   // What stands in finished code marks nothing.
-  const words = line.replace(/(`+)[^`]+\1/g, (code) => ' '.repeat(code.length))
-  const code = /`+(?=[^`]*$)/.exec(words)
-  if (code) return words.endsWith('`') ? line.slice(0, code.index) : line + code[0]
-  const link = /(!?)\[([^[\]]*)\]\([^()]*$|!\[[^[\]]*\]?$/.exec(words)
-  if (link) return finishMarks(line.slice(0, link.index) + (link[1] === '' ? link[2] : ''))
-  if ((words.match(/\*\*/g)?.length ?? 0) % 2 === 0) return line.replace(/(?<!\*)\*$/, '')
-  const strong = line.replace(/\*+$/, '').trimEnd()
-  return line.endsWith('**') ? strong : `${strong}**`
+  const blank = (code: string) => ' '.repeat(code.length)
+  const open = /`+(?=[^`]*$)/.exec(line.replace(/(`+)[^`]+\1/g, blank))
+  if (open) return line.endsWith('`') ? line.slice(0, open.index) : line + open[0]
+  const words = finishLink(line)
+  if ((words.replace(/(`+)[^`]+\1/g, blank).match(/\*\*/g)?.length ?? 0) % 2 === 0) return words.replace(/(?<!\*)\*$/, '')
+  const strong = words.replace(/\*+$/, '').trimEnd()
+  return words.endsWith('**') ? strong : `${strong}**`
 }
 
 const isTableRow = (line: string | undefined) => /^\s*\|/.test(line ?? '')
 
-/** Outside code blocks: without the beginnings of tables, lists and lines, and with its last words marked to their end. */
-export function finishLastLine(text: string): string {
+/** Its code block closed, or the beginnings of tables and lists left out and the last words marked to their end. */
+export function finishText(text: string, missingFences: string): string {
+  if (missingFences) return text.replace(/\n[`~]{1,2}$/, '') + missingFences
   const lines = text.split('\n')
   const last = lines.pop()!
   if (isTableRow(lines.at(-1)) && !isTableRow(lines.at(-2)) && /^[\s|:-]*$/.test(last)) return lines.slice(0, -1).join('\n')
-  const isBeginning = /^\s*[-=+*_#>]+\s*$/.test(last) || (isTableRow(last) && !isTableRow(lines.at(-1)))
+  const isBeginning = /^\s*[-=+*_#>|!]+\s*$/.test(last) || (isTableRow(last) && !isTableRow(lines.at(-1)))
   return [...lines, ...(isBeginning ? [] : [finishMarks(last)])].join('\n')
 }

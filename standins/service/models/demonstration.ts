@@ -41,12 +41,23 @@ const FILE_TEXT = `# 演示文件
 - 内容是固定的，演示模型并不理解你的问题
 `
 
+/** What a client tells a new agent; people never see it, so the answer quotes only what they wrote. */
+const INTRODUCTION = /你的名字叫：(.+?)，你需要通过多轮对话(?:[\s\S]*?核心职责：([\s\S]+))?/
+
+const introduce = (name: string, duties = ''): Reply => ({
+  text: `你好，我是${name}。${duties && `你交给我的事，我记下了：${duties}`}\n\n开始之前，想先和你确认三件事：\n\n1. 哪件事最要紧？\n2. 有什么是我不该自己做主的？\n3. 你希望我说话简短一些，还是详细一些？\n\n（这是本机演示模型的固定回答。）`,
+  toolCalls: [], pieceMs: PIECE_MS,
+})
+
 /** A plain answer that says what it is; with a tool call when the text asks for a file. */
 export function demonstrationReply(body: Fields): Reply {
   const messages = body.messages as Message[]
   const asked = lastUserText(messages)
   const toolAnswered = messages.at(-1)?.role === 'tool'
   if (toolAnswered) return { text: '文件已经写好，可以在工作区里打开它。\n\n（这是本机演示模型的固定回答。）', toolCalls: [], pieceMs: PIECE_MS }
+
+  const [, newName, duties] = INTRODUCTION.exec(asked) ?? []
+  if (newName) return introduce(newName, duties)
 
   const writer = ((Array.isArray(body.tools) ? body.tools : []) as Tool[]).find(({ function: tool }) => /^(write|write_file|file_write)$/i.test(tool?.name ?? ''))
   if (writer && ASKS_FOR_FILE.test(asked)) {

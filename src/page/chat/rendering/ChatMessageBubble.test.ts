@@ -73,7 +73,7 @@ describe('what a message shows', () => {
     [{ compaction: true }, { compactionActive: true }, '整理记忆中'],
     [{ sessionBoundary: true }, {}, '以上消息已为您压缩归档'],
     [{ role: 'system' as const, text: '短' }, {}, '短'],
-    [{ role: 'system' as const, text: '长'.repeat(181) }, {}, '展开详情'],
+    [{ role: 'system' as const, text: '长'.repeat(181) }, {}, `${'长'.repeat(181)}\n展开详情`],
   ])('%o reads as it should', (fields, props, text) => {
     expect(draw(row('', { text: '', ...fields }), props).get('.mark, .body').text()).toBe(text)
   })

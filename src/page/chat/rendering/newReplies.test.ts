@@ -5,7 +5,7 @@ import { createReplyWatch, readAloud } from './newReplies.ts'
 
 const KINDS: Record<string, Partial<ChatRow>> = {
   u: { role: 'user' }, w: { streaming: true }, p: { pending: true }, c: { role: 'system', groupedNoise: true }, k: { role: 'system', groupedNoise: true, inProgress: true },
-  n: { role: 'system', id: 'notice-1' }, r: {},
+  n: { role: 'system' }, r: {}, x: { unfinished: true },
 }
 /** "u1 w2": a user's message, and the reply 2 being written. */
 const toRows = (list: string) => list.split(' ').filter(Boolean).map((name): ChatRow =>
@@ -15,7 +15,9 @@ it.each([
   ['a reply, once it is complete', ['u1 r2', 'u1 r2 u3', 'u1 r2 u3 p4', 'u1 r2 u3 w4', 'u1 r2 u3 r4', 'u1 r2 u3 r4 u5'], ['r4']],
   ['what was said before a tool, and after it', ['u1 w9', 'u1 r2 k3', 'u1 r2 c3 w9', 'u1 r2 c3 r9', 'u1 r2 c3 r9'], ['r2', 'r9']],
   ['a reply that comes in one piece, after the wait', ['p1', '', 'r1'], ['r1']],
-  ['why a message could not be sent', ['u1 r2', 'u1 r2 u3 p4', 'u1 r2 n5'], ['n5']],
+  ['nothing of a failure, which a toast tells', ['u1 r2', 'u1 r2 u3 p4', 'u1 r2 n5'], []],
+  ['a reply that is cut and comes whole', ['u1 w2', 'u1 x2', 'u1 r2'], ['r2']],
+  ['the same reply once, when it comes again', ['u1 w2', 'u1 r2', 'u1 w3', 'u1 r2', 'u1 r2 u4 w5', 'u1 r2 u4 r5'], ['r2', 'r5']],
   ['nothing of a conversation that opens', ['', 'u1 r2', 'u1 r2 u3 r4 u5 w6', 'u1 r2 u3 r4 u5 w6'], []],
   ['nothing of older history, also while a reply is written', ['u5 w6', 'u1 r2 u3 r4 u5 w6', 'u1 r2 u3 r4 u5 r6'], ['r6']],
   ['nothing of another session', ['u1 r2 u3 w4', 'u6 r7'], []],

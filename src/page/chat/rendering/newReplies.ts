@@ -1,24 +1,29 @@
 /** What of a conversation is worth saying aloud: replies that were finished under the user's eyes, each once. */
 import { renderChatMarkdown } from '../../text/markdown.ts'
 import { extractPlainTextFromRichText } from '../../text/richText.ts'
-import { isNotice } from '../engine/activity.ts'
 import type { ChatRow } from '../row.ts'
 import { isPlainReply, readBubbleContent } from './bubbleContent.ts'
 
 /** So many of the newest rows are looked at: some of them can go when history replaces what was shown first. */
 const REMEMBERED_ROWS = 12
 
-const isGrowing = ({ streaming, pending, inProgress }: ChatRow) => streaming === true || pending === true || inProgress === true
-const isTold = (row: ChatRow) => !isGrowing(row) && (isPlainReply(row) || isNotice(row))
+const isGrowing = ({ streaming, pending, inProgress, unfinished }: ChatRow) => streaming === true || pending === true || inProgress === true || unfinished === true
 
 /** Asked with every change of a conversation. Older history, a conversation that opens and what others missed are no news. */
 export function createReplyWatch() {
   let isExpecting = false
   let known = new Set<string>()
+  /** After a lost connection the same reply can come again under another key. */
+  let told = new Set<string>()
+  let question: string | undefined
   return (rows: readonly ChatRow[]): ChatRow[] => {
+    const newest = rows.findLast(({ role }) => role === 'user')?.renderKey
+    if (newest !== question) told = new Set()
+    question = newest
     const place = rows.findLastIndex(({ renderKey }) => known.has(renderKey))
     const isExpected = isExpecting && (place >= 0 || known.size === 0)
-    const news = isExpected ? rows.slice(place + 1).filter(isTold) : []
+    const news = isExpected ? rows.slice(place + 1).filter((row) => !isGrowing(row) && isPlainReply(row) && !told.has(row.text)) : []
+    for (const { text } of news) told.add(text)
     isExpecting = rows.slice(-1).some(isGrowing) || (isExpected && news.length === 0)
     known = new Set(rows.slice(-REMEMBERED_ROWS).filter((row) => !isGrowing(row)).map(({ renderKey }) => renderKey))
     return news

@@ -19,6 +19,9 @@ export interface DocumentSharing {
   rewriteShareOssUrl(address: string): string
 }
 
+/** What a page loads from beside itself can change while its own text stays the same. */
+const HAS_NEIGHBOURS = /\s(?:src|href)\s*=\s*["']?(?!["'#]|[a-z][a-z\d+.-]*:|\/\/)/i
+
 /** Two agents can each have a "createContent/report.md". */
 const identify = ({ path, workspacePath }: LocalDocument) => (isLocalAbsolutePath(path) || path.startsWith('~') ? path : `${workspacePath}/${path}`)
 
@@ -53,7 +56,8 @@ export function createShareAddresses(sharing: DocumentSharing) {
       const target = { targetPath: path.trim(), workspace: workspacePath }
       // Agents write their pages anew; a friend must not get the old one.
       const page = await readLocalHtmlFile?.(target).catch(() => undefined)
-      return ensure({ path: path.trim(), workspacePath }, page?.success ? page.content : undefined, async () => {
+      const isWhole = page?.success === true && !HAS_NEIGHBOURS.test(page.content ?? '')
+      return ensure({ path: path.trim(), workspacePath }, isWhole ? page.content : undefined, async () => {
         const { url } = await expectAnswer(
           uploadLocalHtmlShare({ ...target, apiBaseUrl: resolveApiBaseUrl(), token: useUserStore().token.trim(), scene: 'CONVERSATION_SHARE' }), '上传 HTML 文件失败',
         )

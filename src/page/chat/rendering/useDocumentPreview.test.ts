@@ -111,6 +111,17 @@ describe('loading', () => {
   })
 })
 
+it('a film begins anew only when it is another one', async () => {
+  const panel = start()
+  const urls = []
+  for (const updatedAt of [7, 7, 8]) {
+    host.agentContentPreview.mockResolvedValueOnce({ success: true, mode: 'video', url: `http://127.0.0.1:1/a.mp4?v=${urls.length}`, size: 5, updatedAt })
+    await (urls.length ? panel.handleContentFileChanged('a.mp4') : panel.handleContentFileSelected({ relativePath: 'a.mp4' }))
+    urls.push(panel.preview.mediaUrl.at(-1))
+  }
+  expect(urls).toEqual(['0', '0', '2'])
+})
+
 describe('sharing', () => {
   it('uploads a document once, and again when it says something else', async () => {
     files.set('/a.md', '一')
@@ -135,6 +146,10 @@ describe('sharing', () => {
     for (const workspacePath of ['/home/me/a', '/home/me/b', '/home/me/a']) urls.push(await panel.ensureLocalHtmlShareUrl({ path: 'createContent/a.html', workspacePath }))
     expect(urls).toEqual(['a', 'b', 'a'].map((agent) => `https://share.example/home/me/${agent}/createContent/a.html`))
     expect(host.uploadLocalHtmlShare).toHaveBeenCalledTimes(2)
+    // Its style sheet may say something else by now.
+    files.set('createContent/a.html', '<link rel="stylesheet" href="a.css">')
+    for (const workspacePath of ['/home/me/a', '/home/me/a']) await panel.ensureLocalHtmlShareUrl({ path: 'createContent/a.html', workspacePath })
+    expect(host.uploadLocalHtmlShare).toHaveBeenCalledTimes(4)
   })
 
   it('is no success when nothing was copied', async () => {
