@@ -26,12 +26,12 @@ it('comes back to its first question after a kill, and to all six colleagues aft
   await fillInSignIn(first.page)
   await first.page.getByRole('button', { name: '登录', exact: true }).click()
   await first.page.getByRole('textbox', { name: '昵称' }).fill('林晚舟')
-  // The main agent has its name by the time its memory is read, and there the host stays.
+  // The main agent has its name by the time its memory is read, and there the host stays, with all that waits for it.
   const memory = path.join(home, 'workspace', 'USER.md')
   fs.rmSync(memory, { force: true })
   execFileSync('mkfifo', [memory])
-  await first.page.getByRole('button', { name: '下一步' }).click()
-  await expect.poll(() => fs.readFileSync(path.join(home, 'diriduzu.json'), 'utf8')).toContain('全能助手·quel')
+  void first.page.getByRole('button', { name: '下一步' }).click().catch(() => undefined)
+  await expect.poll(() => fs.readFileSync(path.join(home, 'diriduzu.json'), 'utf8'), { timeout: 20_000 }).toContain('全能助手·quel')
   await kill(first)
   fs.rmSync(memory)
 

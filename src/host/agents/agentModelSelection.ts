@@ -23,6 +23,9 @@ import { createEdit, firstTextOf, memberOf, readSection, recordsOf, textOf, type
  * that the gateway keeps. Whoever reads the choice also repairs it: a model that is gone would fail at the next message.
  */
 
+/** The page has the catalogue refreshed. Whoever asks about one agent is shown that, and must not wait for the service. */
+const OFFERED = { anyAge: true }
+
 type Options = Map<string, AgentModelOption>
 const optionsByRef = (catalog: AgentModelOptions): Options =>
   new Map(catalog.models.map((option) => [option.fullModelId || option.value, option]))
@@ -249,7 +252,7 @@ function resolveModelSelection(agentId: string, models: Pick<AgentModelSelection
 
 export async function getAgentModelSelectionState(agentId: unknown): Promise<AgentModelSelection> {
   const agent = await resolveAgentByIdOrThrow(agentId)
-  const catalog = await listConfiguredAgentModels()
+  const catalog = await listConfiguredAgentModels(OFFERED)
   return resolveModelSelection(agent.id, sanitizeStoredAgentModelSelectionState(agent, catalog))
 }
 
@@ -276,7 +279,7 @@ export async function reconcileStoredAgentModelSelections(given: { catalog?: Age
 /** Gives an agent a model; an empty one, or the default's own, takes the agent back to the default. */
 export async function setAgentModelSelection(choice: { agentId?: unknown; model?: unknown }) {
   const agent = await resolveAgentByIdOrThrow(choice.agentId)
-  const options = optionsByRef(await listConfiguredAgentModels())
+  const options = optionsByRef(await listConfiguredAgentModels(OFFERED))
   const { changed: runtimeConfigChanged, result: { isDefault, target, contextWindow } } = updateRuntimeConfig((config) => {
     const entry = ensureRuntimeAgentConfigEntry(config, agent)!
     const configuredDefault = defaultRefOf(config)

@@ -83,6 +83,10 @@ it('previews text up to its limit', async () => {
   write('over.txt', Buffer.alloc(3 * 1024 ** 2 + 1, 'a'))
   expect(await preview('full.txt')).toMatchObject({ success: true, mode: 'text' })
   expect(await preview('over.txt')).toMatchObject({ success: false, error: '文本文件过大，请使用默认应用打开' })
+  write('old.csv', Buffer.from('c3c5b5ea2cb1f5bdad0a', 'hex'))
+  expect(await preview('old.csv')).toMatchObject({ content: '门店,滨江\n' })
+  write('half.log', Buffer.from('门店').subarray(0, 5))
+  expect(await preview('half.log')).toMatchObject({ content: '门\uFFFD' })
   write('data.bin')
   expect(await preview('data.bin')).not.toHaveProperty('content')
 })
@@ -121,6 +125,10 @@ it('shows Word and Excel documents without anything that could run', async () =>
   expect(html).toContain('<h2>表 &amp; 1</h2><p>该工作表暂无内容</p>')
   expect(html).toMatch(/<p class="preview-note">其余 2 个工作表请使用默认应用查看。<\/p>$/)
   expect(html).not.toContain('<img')
+
+  const long = XLSX.utils.book_new(XLSX.utils.aoa_to_sheet(Array.from({ length: 610 }, (_, row) => [row])), '账')
+  write('long.xlsx', XLSX.write(long, { type: 'buffer', bookType: 'xlsx' }) as Buffer)
+  expect((await preview('long.xlsx')).content).toMatch(/>599<.*<p class="preview-note">其余 10 行请使用默认应用查看。<\/p><\/section>$/)
 })
 
 it('downloads cloud results under names of their own, and leaves nothing of a failed one', async () => {

@@ -35,9 +35,16 @@ function refuseLarger(size: number, limit: number, kind: string): void {
   if (size > limit) throw new Error(`${kind}过大，请使用默认应用打开`)
 }
 
+/** Programs of a Chinese Windows still write its old code. A single broken character is no sign of it: the file may be half written. */
+function decodeText(bytes: Buffer): string {
+  const text = bytes.toString('utf8')
+  const broken = text.split('\uFFFD').length - 1
+  return broken > 3 && broken * 200 > text.length ? new TextDecoder('gb18030').decode(bytes) : text
+}
+
 async function readText({ targetPath, size }: Source) {
   refuseLarger(size, AGENT_CONTENT_TEXT_MAX_SIZE, '文本文件')
-  return { content: await fs.promises.readFile(targetPath, 'utf8') }
+  return { content: decodeText(await fs.promises.readFile(targetPath)) }
 }
 
 async function serveMedia({ targetPath }: Source) {

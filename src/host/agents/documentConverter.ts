@@ -30,6 +30,13 @@ async function convertWordDocument(filePath: string): Promise<string> {
   return clean(value).trim() || '<p>文档暂无可预览内容</p>'
 }
 
+/** Whoever adds up a column must know that there is more of it. */
+function noteFurtherRows(sheet: XLSX.WorkSheet | undefined): string {
+  const lastRow = (range: string | undefined) => (range ? XLSX.utils.decode_range(range).e.r : 0)
+  const more = lastRow(sheet?.['!fullref'] as string | undefined) - lastRow(sheet?.['!ref'])
+  return more > 0 ? `<p class="preview-note">其余 ${more} 行请使用默认应用查看。</p>` : ''
+}
+
 function buildAgentContentExcelPreview(filePath: string): string {
   const shown = Array.from({ length: MOST_SHEETS }, (_, index) => index)
   const workbook = XLSX.read(fs.readFileSync(filePath), { cellDates: true, dateNF: 'yyyy/m/d', sheetRows: MOST_ROWS, sheets: shown })
@@ -38,7 +45,7 @@ function buildAgentContentExcelPreview(filePath: string): string {
   const sections = names.slice(0, MOST_SHEETS).map((name, index) => {
     const sheet = workbook.Sheets[name]
     const table = sheet?.['!ref'] ? clean(XLSX.utils.sheet_to_html(sheet, { id: `agent-content-sheet-${index}`, header: '', footer: '' })) : ''
-    return `<section class="sheet"><h2>${escapeHtml(name)}</h2>${table || '<p>该工作表暂无内容</p>'}</section>`
+    return `<section class="sheet"><h2>${escapeHtml(name)}</h2>${table || '<p>该工作表暂无内容</p>'}${noteFurtherRows(sheet)}</section>`
   })
   const more = names.length - MOST_SHEETS
   return sections.join('') + (more > 0 ? `<p class="preview-note">其余 ${more} 个工作表请使用默认应用查看。</p>` : '')

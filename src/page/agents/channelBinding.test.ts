@@ -67,10 +67,11 @@ it('while a code is made its steps are followed closely, and no second one is be
 
 it('only people whom the user confirms may write to the agent', async () => {
   const { flow } = await open({ feishu: { configured: true, paired: false, defaultAccount: 'bot' }, weixin: {} })
-  host.pairingList.mockResolvedValue({ success: true, requests: [PERSON, { ...PERSON, id: 'ou_2', code: 'XXXX' }] })
   await flow.openMessenger('feishu')
+  await settle()
+  host.pairingList.mockResolvedValue({ success: true, requests: [PERSON, { ...PERSON, id: 'ou_2', code: 'XXXX' }] })
   await vi.advanceTimersByTimeAsync(7000)
-  // Whoever waits at the door of this bot would wait in vain if a new one took its place.
+  // Whoever writes to this bot would wait in vain if a new one took its place.
   expect([flow.pairingRequests.value.length, host.pairingApprove.mock.calls.length, host.channelsStartFeishuQr.mock.calls.length]).toEqual([2, 0, 0])
 
   host.pairingApprove.mockResolvedValueOnce({ success: false, error: '配对码已过期' })
@@ -107,9 +108,10 @@ it('knows when it is out of touch with the host, and when that is over', async (
 
 it('what belongs to another agent is not shown', async () => {
   const { channels, flow, activeAgentId } = await open({ feishu: { configured: true, paired: true }, weixin: {} })
-  const late = channels.syncActiveAgentChannelsSilently()
+  const late = [channels.syncActiveAgentChannelsSilently(), channels.startFeishuQrBinding({ force: true })]
   activeAgentId.value = 'b'
-  await late
+  await Promise.all(late)
+  expect(said.success).not.toHaveBeenCalled()
   await settle()
   expect([channels.activeAgentChannelOverview.value.agentId, flow.feishu.value.isConnected]).toEqual(['b', false])
 })

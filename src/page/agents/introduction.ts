@@ -1,4 +1,5 @@
 /** A new agent speaks first. What it is told to begin with comes from the client, and no chat ever shows it. */
+import { pause } from '../gateway/recovery.ts'
 import { describeFailure, toast } from '../look/toast.ts'
 import type { ActiveAgent, ChatPort } from './slices.ts'
 
@@ -28,7 +29,7 @@ async function sendAgentIntroWithRetry(
 ): Promise<boolean> {
   let failure: unknown
   for (const wait of WAITS_MS) {
-    if (wait > 0) await new Promise((resolve) => { setTimeout(resolve, wait) })
+    if (wait > 0) await pause(wait)
     if (!isWanted()) return false
     try {
       return await chat.send({ agentId, body, clearComposer: false, showUserMessage: false, completeOnboarding: false, silentOnError: true, allowBusy: true })

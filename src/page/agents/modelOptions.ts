@@ -1,5 +1,6 @@
 import { ref, shallowRef } from 'vue'
 import type { AgentModelOption } from '#bridge/config.ts'
+import { pause } from '../gateway/recovery.ts'
 import { resolveApiBaseUrl } from '../launcher/buildValues.ts'
 import { expectAnswer } from '../launcher/expectAnswer.ts'
 import { launcher } from '../launcher/launcher.ts'
@@ -7,6 +8,7 @@ import { useLauncherStore } from '../launcher/launcherStore.ts'
 import { useUserStore } from '../session/user.ts'
 
 const FRESH_MS = 600_000
+const MOST_WAIT_MS = 500
 
 export interface OptionsWish { force?: boolean; refreshCatalog?: boolean }
 
@@ -60,8 +62,8 @@ export function useModelOptions(onOtherCatalogue: () => void) {
 
   return {
     agentModelOptions, defaultAgentModelValue, agentModelsLoading, loadAgentModelOptions,
-    /** Before a choice is changed; whether the load fails is its own matter. */
-    waitForOptions: () => flight?.catch(() => undefined),
+    /** Before a choice is read or changed. Whether the load fails is its own matter, and nobody waits long for it. */
+    waitForOptions: () => flight && Promise.race([flight.catch(() => undefined), pause(MOST_WAIT_MS)]),
     invalidate() { loadedAt = 0 },
   }
 }

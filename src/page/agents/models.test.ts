@@ -103,3 +103,16 @@ it('a refused choice gives way to what the host has, and what was asked before a
   await refreshed
   expect(models.activeAgentModelValue.value).toBe('q/pro')
 })
+
+it('a service that takes its time keeps nobody from seeing or choosing a model', async () => {
+  vi.useFakeTimers()
+  host.agentModelsList = ask<object>().method
+  activeId.value = 'b'
+  const models = open()
+  await vi.advanceTimersByTimeAsync(500)
+  expect(models.activeAgentEffectiveModel.value).toBe('q/pro')
+  const changed = models.changeActiveAgentModel(INHERIT)
+  await vi.advanceTimersByTimeAsync(500)
+  expect([await changed, host.agentModelSet!.mock.calls]).toEqual([true, [[{ agentId: 'b', model: '' }]]])
+  vi.useRealTimers()
+})

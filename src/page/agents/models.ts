@@ -60,11 +60,19 @@ export function useAgentModels({ activeAgent, connection }: AgentModelsNeeds): A
 
   // ---- reading
 
+  const loadOptionsQuietly = (wish: LoadWish): Promise<void> =>
+    options.loadAgentModelOptions(wish).catch((error: unknown) => console.warn('[quelvar] load agent model options failed:', error))
+
   async function readSelection(agentId: string, wish: LoadWish): Promise<void> {
     const isForced = wish.force === true || wish.refreshCatalog === true
     const change = changes.get(agentId)
     try {
-      await options.loadAgentModelOptions(wish)
+      if (isForced) await options.loadAgentModelOptions(wish)
+      else {
+        // Whoever has just switched must not look at the model of the agent before until a slow service has answered.
+        void loadOptionsQuietly(wish)
+        await options.waitForOptions()
+      }
       const cached = isForced ? undefined : known.get(agentId)
       if (cached) return apply(cached)
       const answer = await expectAnswer(launcher().agentModelGet?.(agentId), '读取智能体模型失败')
@@ -180,7 +188,7 @@ export function useAgentModels({ activeAgent, connection }: AgentModelsNeeds): A
     changeActiveAgentModel, setActiveAgentCustomModel, deleteActiveAgentCustomModel,
     refreshActiveAgentModelOptions: ({ notify = false } = {}) => (activeId.value
       ? loadSelection(activeId.value, { force: true, refreshCatalog: true, notify })
-      : options.loadAgentModelOptions({ refreshCatalog: true }).catch((error: unknown) => console.warn('[quelvar] load agent model options failed:', error))),
+      : loadOptionsQuietly({ refreshCatalog: true })),
     forgetModelOf(agentId) { known.delete(agentId) },
     isSavingModelOf: (agentId) => saving.has(agentId),
   }

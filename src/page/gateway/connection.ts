@@ -6,7 +6,7 @@ import { useLauncherStore } from '../launcher/launcherStore.ts'
 import { onSignOut } from '../session/signOutResets.ts'
 import { DiriDuzuGatewayClient, GatewayError } from './client.ts'
 import type { GatewayEventFrame } from './client.ts'
-import { localizeRuntimeMessage } from './localize.ts'
+import { tellRuntimeFailure } from './localize.ts'
 import { createRecovery, pause } from './recovery.ts'
 import type { Connection } from './slices.ts'
 
@@ -54,7 +54,7 @@ export function useConnection(options: ConnectionOptions): Connection {
     }
     const address = await getGatewayConnection().catch((error: unknown) => ({ success: false as const, error: String(error), url: '', token: '' }))
     if (isDisposed) return
-    if (!address.success || !address.url) return setGatewayError(localizeRuntimeMessage(address.error, '未能读取后台服务连接信息'))
+    if (!address.success || !address.url) return setGatewayError(tellRuntimeFailure(address.error, '未能读取后台服务连接信息'))
     gatewayConnecting.value = true
     clearGatewayError()
     useLauncherStore().gatewaySocketUrl = address.url
@@ -72,8 +72,9 @@ export function useConnection(options: ConnectionOptions): Connection {
   }
 
   async function waitForGatewayReady(limitMs = READY_WITHIN_MS): Promise<boolean> {
-    const until = Date.now() + limitMs
-    while (Date.now() < until) {
+    // The machine's clock may be set while somebody waits.
+    const until = performance.now() + limitMs
+    while (performance.now() < until) {
       if (isDisposed) return false
       if (isReady()) return true
       await pause(READY_LOOK_MS)
@@ -122,7 +123,7 @@ export function useConnection(options: ConnectionOptions): Connection {
 
   function onConnectError({ message }: Error): void {
     markLost()
-    setGatewayError(localizeRuntimeMessage(message, '后台服务握手失败'))
+    setGatewayError(tellRuntimeFailure(message, '后台服务握手失败'))
     void recovery.recover(`connect-error:${message.trim() || 'unknown'}`)
   }
 
@@ -130,7 +131,7 @@ export function useConnection(options: ConnectionOptions): Connection {
     markLost()
     for (const { run } of lostSteps) void attempt(run)
     // A failed handshake has said more than the close that follows it.
-    if (!gatewayError.value) setGatewayError(localizeRuntimeMessage(reason, '后台服务连接中'))
+    if (!gatewayError.value) setGatewayError(tellRuntimeFailure(reason, '后台服务连接中'))
     void recovery.recover(`close:${reason.trim() || 'unknown'}`)
   }
 

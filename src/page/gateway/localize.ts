@@ -1,3 +1,4 @@
+import { explainTechnicalText, tellInWords } from '#shared/failureText.ts'
 import { messageLocalizer } from '../launcher/messages.ts'
 
 /** What gateway and runtime say in English, as every screen of the workbench tells it. */
@@ -14,3 +15,7 @@ export const localizeRuntimeMessage = messageLocalizer([
   ['must be equal to constant', '连接参数与后台服务要求不一致'],
   ['must match a schema in anyof', '连接参数格式不正确'],
 ])
+
+/** The same for a message that stands alone on the screen: what nobody has put into words yet has a sentence before it. */
+export const tellRuntimeFailure = (message: unknown, sentence: string): string =>
+  tellInWords(explainTechnicalText(localizeRuntimeMessage(message, sentence)), sentence)

@@ -16,7 +16,7 @@ function askHost<Result extends object>(ask: (() => Promise<Answer<Result>>) | u
 const readMarkdown = (rawContent: string) => ({ rawContent, isEmpty: rawContent === '' })
 
 export async function readRemoteDocument({ mode, url }: Pick<DocumentPreview, 'mode' | 'url'>): Promise<Partial<DocumentPreview>> {
-  return mode === 'html' ? { htmlUrl: url } : readMarkdown(await fetchRemoteDocumentContent(url))
+  return mode === 'html' ? { htmlUrl: url } : { ...readMarkdown(await fetchRemoteDocumentContent(url)), mediaUrl: url }
 }
 
 type NamedDocument = Pick<DocumentPreview, 'mode' | 'localPath' | 'workspacePath' | 'agentContentAgentId'>

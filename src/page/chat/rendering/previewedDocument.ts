@@ -54,6 +54,14 @@ export function placePictures(html: string, documentUrl: string): string {
   return template.innerHTML
 }
 
+/** Its name takes the place of a picture that does not load. */
+export function nameMissingPicture({ target }: Event): void {
+  if (!(target instanceof HTMLImageElement)) return
+  const name = document.createElement('code')
+  name.textContent = target.alt || decodeLeniently(target.src)
+  target.replaceWith(name)
+}
+
 const REMOTE_WITHIN_MS = 30_000
 /** As for a document of this machine. */
 const REMOTE_MOST_BYTES = 2 * 1024 * 1024

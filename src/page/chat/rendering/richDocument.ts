@@ -1,5 +1,6 @@
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
 
+/** The page itself scrolls sideways: a sheet that did would have its bar below hundreds of rows, and its head would not stay. */
 const STYLE = `
 :root { color-scheme: light; font: 14px/1.7 -apple-system, "Segoe UI", "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif; color: #2a3f53; }
 body { margin: 28px 32px 56px; overflow-wrap: anywhere; }
@@ -8,14 +9,14 @@ h1, h2, h3, h4, h5, h6 { margin: 1.4em 0 .6em; font-size: 15px; line-height: 1.5
 h1 { font-size: 22px; }
 h2 { font-size: 18px; }
 body > :first-child, .sheet > h2 { margin-top: 0; }
-.sheet { max-height: calc(100vh - 40px); margin-bottom: 32px; overflow: auto; }
-.sheet > h2 { position: sticky; left: 0; }
+.sheet { margin-bottom: 32px; }
+.sheet > h2 { position: sticky; left: 32px; width: fit-content; }
 table { min-width: 100%; width: max-content; border-collapse: collapse; font-size: 13px; }
 th, td { min-width: 88px; padding: 6px 10px; border: 1px solid #d3dbe1; text-align: left; vertical-align: top; white-space: pre-wrap; }
 tr:nth-child(even) { background: #f5f7f8; }
 th, .sheet tr:first-child > td { position: sticky; top: 0; background: #ecf0f2; }
 td > p, th > p { margin: 0; }
-.preview-note { padding: 10px 14px; border-radius: 10px; background: #f5f7f8; color: #5a6c7d; }`
+.preview-note { position: sticky; left: 32px; width: fit-content; padding: 10px 14px; border-radius: 10px; background: #f5f7f8; color: #5a6c7d; }`
 
 /** A page of its own for what the host made of a Word or Excel document. Its frame runs no scripts. */
 export const buildRichDocumentPreviewHtml = (body: string, title: string): string => `<!doctype html>

@@ -111,6 +111,17 @@ describe('loading', () => {
   })
 })
 
+it('a film begins anew only when it is another one', async () => {
+  const panel = start()
+  const urls = []
+  for (const updatedAt of [7, 7, 8]) {
+    host.agentContentPreview.mockResolvedValueOnce({ success: true, mode: 'video', url: `http://127.0.0.1:1/a.mp4?v=${urls.length}`, size: 5, updatedAt })
+    await (urls.length ? panel.handleContentFileChanged('a.mp4') : panel.handleContentFileSelected({ relativePath: 'a.mp4' }))
+    urls.push(panel.preview.mediaUrl.at(-1))
+  }
+  expect(urls).toEqual(['0', '0', '2'])
+})
+
 describe('sharing', () => {
   it('uploads a document once, and again when it says something else', async () => {
     files.set('/a.md', '一')

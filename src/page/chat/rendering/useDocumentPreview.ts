@@ -36,11 +36,14 @@ export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () =
     const isLatest = beginLoad()
     isOutdated = false
     // Agents write on while the user reads: the page must neither blink nor jump to its top with every line.
-    if (!isReload || !preview.isLoaded || preview.error) Object.assign(preview, NO_DOCUMENT, document)
+    const stays = isReload && preview.isLoaded && !preview.error
+    if (!stays) Object.assign(preview, NO_DOCUMENT, document)
     Object.assign(preview, { open: true, loading: true })
-    const outcome = await read().catch((error: unknown) => ({ error: describeFailure(error, '文件加载失败') }))
+    const outcome = await read().catch((error: unknown): Partial<DocumentPreview> => ({ error: describeFailure(error, '文件加载失败') }))
     if (isLatest()) {
-      Object.assign(preview, { error: '' }, outcome, { loading: false, isLoaded: true })
+      // Systems also tell of what changes around a file. A film does not begin anew for that.
+      const isSame = stays && outcome.updatedAt && outcome.updatedAt === preview.updatedAt && outcome.size === preview.size
+      Object.assign(preview, { error: '' }, !isSame && outcome, { loading: false, isLoaded: true })
       if (isOutdated) await reloadContentFile()
     } else if (!preview.open) stopServing() // It was closed meanwhile, and the host has just begun to serve the file.
   }
