@@ -31,7 +31,7 @@ function buildMessageHtmlCacheKey(source: string, options: MessageHtmlOptions): 
 const LONG_CELL = 16
 
 /** Most blocks hold nothing to decorate, and parsing them would cost far more than this look. */
-const CAN_BE_DECORATED = /<(?:table|code|a)\b|\.(?:html?|mdx?|markdown)/i
+const CAN_BE_DECORATED = /<(?:table|code|a|img)\b|\.(?:html?|mdx?|markdown)/i
 
 /** Frames the tables of a rendered text and lets its files be opened. */
 export function decorateRenderedMarkdown(html: string, options: MessageHtmlOptions): string {
