@@ -44,7 +44,7 @@ afterAll(() => on?.close())
 beforeEach(async () => {
   await on.reload()
   await page.getByRole('textbox', { name: '消息' }).click({ timeout: 60_000 })
-})
+}, 90_000)
 
 const draft = () => page.evaluate(() => stage.draft.chatDraft.value)
 const sent = () => page.evaluate(() => stage.sent)
@@ -127,6 +127,22 @@ it('leaves every key to an input method that composes, whatever is open', async 
   await on.choose('写')
   expect([await draft(), await chips(), await sent()]).toEqual(['@写', '', []])
   await expect.poll(() => panel().getByRole('option').count()).toBe(1)
+})
+
+it('counts the letters of an unfinished word as typed when something else happens', async () => {
+  await page.keyboard.type('给@')
+  await panel().getByText('实拍.mp4').waitFor()
+  await on.spell('x', 'xie')
+  await panel().getByRole('option', { name: /写作/ }).click()
+  expect(await draft()).toBe('给[[AGENT_INLINE:w1|写作·乔木]]')
+  await page.keyboard.type('用/')
+  await on.spell('h', 'hui')
+  await page.getByRole('dialog', { name: '技能' }).getByText('会议纪要').click()
+  await expect.poll(draft).toBe('给[[AGENT_INLINE:w1|写作·乔木]]用[[SKILL_INLINE:notes|会议纪要]]')
+  await page.evaluate(() => { stage.draft.chatDraft.value = '' })
+  await on.spell('n', 'ni')
+  await page.evaluate(() => { stage.isBusy.value = true })
+  await expect.poll(draft).toBe('ni')
 })
 
 it('keeps a draft and its files for each agent', async () => {
