@@ -67,10 +67,11 @@ it('while a code is made its steps are followed closely, and no second one is be
 
 it('only people whom the user confirms may write to the agent', async () => {
   const { flow } = await open({ feishu: { configured: true, paired: false, defaultAccount: 'bot' }, weixin: {} })
-  host.pairingList.mockResolvedValue({ success: true, requests: [PERSON, { ...PERSON, id: 'ou_2', code: 'XXXX' }] })
   await flow.openMessenger('feishu')
+  await settle()
+  host.pairingList.mockResolvedValue({ success: true, requests: [PERSON, { ...PERSON, id: 'ou_2', code: 'XXXX' }] })
   await vi.advanceTimersByTimeAsync(7000)
-  // Whoever waits at the door of this bot would wait in vain if a new one took its place.
+  // Whoever writes to this bot would wait in vain if a new one took its place.
   expect([flow.pairingRequests.value.length, host.pairingApprove.mock.calls.length, host.channelsStartFeishuQr.mock.calls.length]).toEqual([2, 0, 0])
 
   host.pairingApprove.mockResolvedValueOnce({ success: false, error: '配对码已过期' })

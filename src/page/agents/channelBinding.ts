@@ -76,9 +76,7 @@ export function useChannelBinding(channels: AgentChannels, activeAgentId: Readon
     const isDue = shouldStartQrOnOpen(messenger, binding, overview.value)
     forceRebind = needsOtherAccount(messenger, binding, overview.value)
     open.value = messenger
-    // A new bot would leave those who wait at the old one's door.
-    if (isDue && binding.awaitsPairing) await loadFeishuPairings()
-    if (isDue && open.value === messenger && pairingRequests.value.length === 0) await restartActiveQr()
+    if (isDue) await restartActiveQr()
   }
 
   // ---- who may write to the new Feishu bot

@@ -62,7 +62,8 @@ const knowsOthers = (overview: AgentChannelOverview) => (overview.weixin?.knownA
 /** Whether a code is asked for as soon as the dialog opens, or the binding under way is only shown. */
 export function shouldStartQrOnOpen(messenger: Messenger, binding: Binding, overview: AgentChannelOverview): boolean {
   if (messenger === 'weixin' && knowsOthers(overview) && !HOST_AT_WORK.includes(binding.status)) return true
-  return binding.isConnected || !binding.isPresent
+  // A new bot would leave whoever writes to the one that is there at its door.
+  return binding.isConnected || !(binding.isPresent || binding.awaitsPairing)
 }
 
 /** A client that knows Weixin accounts already wants another one, the one that is meant for this agent. */

@@ -24,6 +24,7 @@ import { createRefresh } from './refresh.ts'
 import { createScheduledResults } from './scheduledResults.ts'
 import { createSend } from './send.ts'
 import type { SendRequest } from './send.ts'
+import { createSilenceWatch } from './silence.ts'
 import { readPlaceholder, useActivity, useFlag } from './status.ts'
 import { createStop } from './stop.ts'
 
@@ -71,6 +72,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
   const newSession = createNewSession(context, { ...refresher, findObstacle, release })
   const open = createOpen(context, refresher, () => { void nextTick(() => older.resume()) })
   const scheduled = createScheduledResults(context, refreshQuietly)
+  const silence = createSilenceWatch(context, refreshQuietly)
   const older = createOlder(context, () => open.agentChatLoading.value)
 
   // ---- what the open chat shows
@@ -196,7 +198,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
     isOver = true
     forgetSession()
     clearTimeout(indicatorTimer)
-    for (const part of [conversations, activity, events, stop, scheduled]) part.dispose()
+    for (const part of [conversations, activity, events, stop, scheduled, silence]) part.dispose()
   })
 
   const { loadActiveAgentChat, agentChatLoading } = open

@@ -122,6 +122,19 @@ test('pages are joined by id, and drawn by place', () => {
   expect(dedupeForDrawing([stored({}), edited], AT)).toHaveLength(2)
 })
 
+test('a clock that is set back leaves the conversation in its order', () => {
+  const later = AT - 3_600_000
+  const first = stored({ id: 'a1', role: 'assistant', content: 'First.', timestamp: AT + 1 })
+  const [question, answer] = [{ id: 'm2', content: 'Two', idempotencyKey: 'r:user', timestamp: later }, { id: 'a2', role: 'assistant', content: 'Second.', timestamp: later + 1 }]
+  const known = play(opened, history(opened, [stored({ content: 'One' }), first]))
+  const asked = play(known, { kind: 'sent', runId: 'r', message: sent({ content: 'Two', timestamp: later }), at: later })
+  const said = play(asked, { kind: 'ended', by: 'chat', runId: 'r', outcome: 'final', message: message({ ...answer, renderKey: 'r' }), at: later })
+  // The window no longer reaches back to the first message.
+  const told = play(said, { ...history(said, [first, stored(question), stored(answer)], { isWindowFull: true }), at: later } as Told)
+  const read = (now: Conversation) => buildRows(now, { now: later }).list.map((row) => (row.pending ? '…' : row.text))
+  expect([asked, said, told].map(read)).toEqual([['One', 'First.', 'Two', '…'], ['One', 'First.', 'Two', 'Second.'], ['One', 'First.', 'Two', 'Second.']])
+})
+
 test('a delta draws one row anew, and a history that tells the same none', () => {
   const answer = stored({ id: 'a', role: 'assistant', content: 'Once.' })
   const before = play(opened, history(opened, [stored({}), call, result, answer]), { kind: 'sent', runId: 'r', message: sent({ content: 'More' }) }, text('Well', 1))

@@ -121,7 +121,7 @@ export function createSend(context: EngineContext, followers: { refuse(agentId: 
     if (clearComposer) composer.write(agentId, { body: '', attachments: [] })
     context.scrollToBottom(agentId, true)
     let hasLeft = false
-    const remember = (doubt: string) => latest.set(agentId, { runId, draft, since: Date.now(), doubt, wasShown: showUserMessage, givesBack: clearComposer })
+    const remember = (doubt: string) => latest.set(agentId, { runId, draft, since: performance.now(), doubt, wasShown: showUserMessage, givesBack: clearComposer })
     try {
       await prepare(agentId, runId)
       connection.clearGatewayError({ force: true })

@@ -36,7 +36,9 @@ export const readSharedText = (message: ChatRow): string => splitInlineComposerS
 
 const stripMarkdownDecorations = (text: string) => text
   .replace(/!\[[^\]]*\]\([^)]*\)/g, ' ').replace(/\[([^\]]+)\]\([^)]*\)/g, '$1').replace(/[`*_>#~-]/g, ' ').replace(/\s+/g, ' ').trim()
-const truncateText = (text: string) => (text.length > MAX_TITLE_LENGTH ? `${text.slice(0, MAX_TITLE_LENGTH - 1).trimEnd()}…` : text)
+/** A sign that takes two units is never cut in the middle. */
+const truncateText = (text: string) =>
+  (text.length > MAX_TITLE_LENGTH ? `${text.slice(0, MAX_TITLE_LENGTH - 1).replace(/[\uD800-\uDBFF]$/, '').trimEnd()}…` : text)
 
 /** The first question, else the first words of all. */
 export function deriveShareTitle(messages: readonly ChatRow[], fallback = ''): string {
