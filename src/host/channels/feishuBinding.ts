@@ -25,8 +25,8 @@ function moveAllowFrom({ from, to }: MovedAccount): void {
 /** Answers whether somebody was let in who was not before. */
 function updateSenders({ accountId, isNewBot, duplicateAccountIds, displacedAgentIds, moved }: FeishuTakeover, allowFrom: string[]): boolean {
   if (moved) moveAllowFrom(moved)
-  if (isNewBot) clearChannelAllowFrom(FEISHU_CHANNEL_ID, accountId)
-  const changed = allowFrom.length > 0 && updateChannelAllowFrom(FEISHU_CHANNEL_ID, accountId, (known) => [...known, ...allowFrom])
+  if (isNewBot && allowFrom.length === 0) clearChannelAllowFrom(FEISHU_CHANNEL_ID, accountId)
+  const changed = allowFrom.length > 0 && updateChannelAllowFrom(FEISHU_CHANNEL_ID, accountId, (known) => [...(isNewBot ? [] : known), ...allowFrom])
   for (const duplicate of duplicateAccountIds) clearChannelAllowFrom(FEISHU_CHANNEL_ID, duplicate)
   removeChannelPairingRequests(FEISHU_CHANNEL_ID, [accountId, ...duplicateAccountIds])
   for (const agentId of displacedAgentIds) forgetFeishuAgent(agentId)

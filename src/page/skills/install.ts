@@ -6,6 +6,7 @@ import type { ActiveAgent, AgentList } from '../agents/slices.ts'
 import { localizeRuntimeMessage } from '../gateway/localize.ts'
 import { expectAnswer } from '../launcher/expectAnswer.ts'
 import { launcher } from '../launcher/launcher.ts'
+import { askToConfirm } from '../look/confirm.ts'
 import { describeFailure, toast } from '../look/toast.ts'
 import type { Onboarding } from '../session/slices.ts'
 import { useUserStore } from '../session/user.ts'
@@ -74,9 +75,14 @@ export function useSkillInstall({ agent: { activeAgentId }, agents, activeSkills
     else if (activeAgentId.value) await activeSkills.loadActiveAgentSkills()
   }
 
-  /** Fails with the host's reason. */
-  const sendInstallRequest = (payload: InstallPayload, target: SkillTarget, failure = '安装失败'): Promise<Partial<SkillPackageResult>> =>
-    expectAnswer(launcher().skillsInstallPackage?.(buildInstallRequest(payload, target, user.llmApiKey)), failure)
+  /** Fails with the host's reason. Undefined when a skill of the user's own has the same name and shall stay. */
+  async function sendInstallRequest(payload: InstallPayload, target: SkillTarget, failure = '安装失败'): Promise<Partial<SkillPackageResult> | undefined> {
+    const send = (keepOwn: boolean) => expectAnswer(launcher().skillsInstallPackage?.({ ...buildInstallRequest(payload, target, user.llmApiKey), keepOwn }), failure)
+    const answer = await send(true)
+    if (!answer.ownSkill) return answer
+    const text = `这里已有您自己的技能“${answer.ownSkill}”，它与技能市场的“${payload.title}”使用同一个标识。覆盖后，您自己的内容无法恢复。`
+    return await askToConfirm({ title: '覆盖自己的技能', text, confirmText: '覆盖', danger: true }) && !isDisposed ? send(false) : undefined
+  }
 
   function describeTarget({ scope, agentId = '' }: SkillTarget): string {
     const agent = agents().find(({ id }) => id === agentId)
@@ -102,7 +108,7 @@ export function useSkillInstall({ agent: { activeAgentId }, agents, activeSkills
       }
       installingSkill.value = payload.installableSlug
       const answer = await sendInstallRequest(payload, target)
-      if (isDisposed) return true
+      if (!answer || isDisposed) return answer !== undefined
       await applyInstallAnswer(answer)
       completeOnboardingTask('install-skill')
       toast.success(`${answer.overwritten ? '已覆盖安装到' : '已添加到'}${describeTarget(target)}：${payload.title}`)

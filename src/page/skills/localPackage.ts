@@ -13,7 +13,8 @@ export async function importSkillPackage(
   if (!localFilePath) return undefined
   try {
     const answer = await expectAnswer(launcher().skillsInstallPackage?.({ localFilePath, llmApiKey: useUserStore().llmApiKey, scope, agentId }), '安装失败')
-    toast.success(`已导入技能：${answer.title || answer.slug || '新技能'}`)
+    if (answer.alreadyInstalled) toast.warning(`技能 ${answer.slug} 已经安装过，原有内容没有改动。要换成这个文件的内容，请先删除原来的技能`)
+    else toast.success(`已导入技能：${answer.title || answer.slug || '新技能'}`)
     return answer
   } catch (error) {
     toast.error(localizeRuntimeMessage(describeFailure(error, '导入技能失败')))

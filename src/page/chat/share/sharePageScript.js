@@ -19,7 +19,7 @@
   }
   const openPreview = (id) => {
     const preview = previews.get(id.trim())
-    if (!preview) return
+    if (!preview) return false
     title.textContent = preview.title || 'Markdown 预览'
     path.textContent = preview.path
     path.hidden = !preview.path
@@ -27,6 +27,7 @@
     content.scrollTop = 0
     show(true)
     close.focus()
+    return true
   }
   const closePreview = () => {
     if (!drawer.classList.contains('is-open')) return
@@ -37,10 +38,10 @@
   document.addEventListener('click', (event) => {
     const card = event.target.closest('[data-share-preview-id]')
     if (card) {
+      if (!openPreview(card.getAttribute('data-share-preview-id'))) return
       event.preventDefault()
       event.stopPropagation()
       if (!drawer.contains(card)) opener = card
-      openPreview(card.getAttribute('data-share-preview-id'))
     } else if (event.target === backdrop) closePreview()
   })
   close.addEventListener('click', closePreview)
