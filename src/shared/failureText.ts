@@ -28,5 +28,8 @@ export const tellInWords = (text: string, sentence: string): string => (/\p{Scri
 /** The text as a person can read it: what a program said inside it becomes its cause. Everything else stays. */
 export function explainTechnicalText(text: string): string {
   if (!/[A-Za-z]{4}/.test(text)) return text
-  return CAUSES.reduce((told, [technical, cause]) => told.replace(new RegExp(technical + REST, 'giu'), cause), text)
+  // What follows a colon is the cause in people's words, and stays apart.
+  const tell = (cause: string) => (technical: string, start: number, whole: string) =>
+    (/: *$/.test(technical) && start + technical.length < whole.length ? `${cause}：` : cause)
+  return CAUSES.reduce((told, [technical, cause]) => told.replace(new RegExp(technical + REST, 'giu'), tell(cause)), text)
 }

@@ -89,10 +89,15 @@ it('without an answer the site is the registry, and without the tool the package
   expect(fs.existsSync(clientPaths().BRIMLET_NPM_CACHE)).toBe(true)
 })
 
-it('leaves nothing to the command interpreter of Windows', async () => {
+it('leaves nothing to the command interpreter of Windows, and a damaged skill goes without the tool', async () => {
   const tools = recordedTools({})
   useMachine({ platform: 'win32', spawnSync: tools.spawnSync, spawn: () => { throw new Error('started') } })
   await expect(runDuzuHub(['install', 'a&calc'])).rejects.toThrow('未找到可用的 npm')
+
+  const damaged = path.join(clientPaths().SKILLS_DIR, 'damaged', 'lib')
+  fs.mkdirSync(damaged, { recursive: true })
+  expect(await launcher.skillsRemove('damaged')).toMatchObject({ success: true, removedBy: 'direct' })
+  expect(fs.existsSync(damaged)).toBe(false)
 })
 
 it('runs the script behind a command file of Windows, without a shell', () => {

@@ -61,6 +61,14 @@ it('a deleted task does not come back with a list that was asked for before', as
   expect(tasks.jobs.value).toEqual([])
 })
 
+it('a history that is opened before the list is there shows its runs as soon as it is', async () => {
+  host.scheduledTaskRuns.mockResolvedValue({ success: true, data: { entries: [{ runId: 'r', status: 'ok' }] } })
+  const tasks = open()
+  tasks.openHistoryTab()
+  await settle()
+  expect(tasks.runs.value).toMatchObject([{ runId: 'r', jobId: 'a' }])
+})
+
 it('tasks that cannot be read are not gone, and a run of unknown outcome is no success', async () => {
   const tasks = open()
   await settle()

@@ -39,6 +39,8 @@ export function useScheduledTasks() {
   const scheduler = shallowRef<{ enabled?: boolean }>()
   const schedulerError = ref('')
   const isListLoading = ref(false)
+  /** Nothing is called empty before the first answer. */
+  const isListKnown = ref(false)
   const listError = ref('')
   const activeTab = ref<'tasks' | 'history'>('tasks')
   const keyword = ref('')
@@ -68,11 +70,10 @@ export function useScheduledTasks() {
     runs.value = []
     runsError.value = ''
   }
-  /** True when another job had to be chosen. */
-  function ensureSelectedJob(): boolean {
-    if (selectedJob.value) return false
+  function ensureSelectedJob(): void {
+    if (selectedJob.value) return
     selectJob((jobs.value.find(countsAsEnabled) ?? jobs.value[0])?.id ?? '')
-    return true
+    if (activeTab.value === 'history') void loadRunHistory()
   }
 
   // ── The list ──
@@ -81,25 +82,25 @@ export function useScheduledTasks() {
   let listRevision = 0
   let isRequestUnderWay = false
 
-  async function refreshTasks({ silent = false } = {}): Promise<boolean> {
-    if (isRequestUnderWay || isDisposed) return false
+  async function refreshTasks({ silent = false } = {}): Promise<void> {
+    if (isRequestUnderWay || isDisposed) return
     const revision = listRevision
     const isCurrent = () => !isDisposed && revision === listRevision
     isRequestUnderWay = true
     if (!silent) isListLoading.value = true
     try {
       const answer = await ask(launcher().scheduledTasksList?.(), '当前客户端版本不支持定时任务管理，请升级后重试。', '读取定时任务失败')
-      if (!isCurrent()) return false
+      if (!isCurrent()) return
       jobs.value = sortJobs(unwrapCronJobs(answer.data))
+      isListKnown.value = true
       // Else a run that has just ended would lie ahead.
       now.value = Date.now()
       scheduler.value = isRecord(answer.scheduler) ? answer.scheduler : undefined
       schedulerError.value = answer.schedulerError ?? ''
       listError.value = ''
-      return ensureSelectedJob()
+      ensureSelectedJob()
     } catch (error) {
       if (isCurrent() && !(silent && jobs.value.length > 0)) listError.value = describeFailure(error, '读取定时任务失败')
-      return false
     } finally {
       isRequestUnderWay = false
       if (!silent) isListLoading.value = false
@@ -109,8 +110,8 @@ export function useScheduledTasks() {
   }
 
   async function refreshAll(): Promise<void> {
-    const hasNewSelection = await refreshTasks()
-    if (activeTab.value === 'history' && selectedJobId.value && (hasNewSelection || !areRunsLoading.value)) await loadRunHistory()
+    await refreshTasks()
+    if (activeTab.value === 'history' && !areRunsLoading.value) await loadRunHistory()
   }
 
   // ── The runs of one task ──
@@ -257,7 +258,7 @@ export function useScheduledTasks() {
   void refreshTasks()
 
   return {
-    jobs, scheduler, schedulerError, isListLoading, listError, activeTab, keyword, filter, selectedJobId, selectedJob, runs, areRunsLoading, runsError, now,
+    jobs, scheduler, schedulerError, isListLoading, isListKnown, listError, activeTab, keyword, filter, selectedJobId, selectedJob, runs, areRunsLoading, runsError, now,
     enabledCount, filteredJobs, isPending, isRunning, resetTaskFilters, refreshTasks, refreshAll, loadRunHistory, openHistoryTab, openTaskHistory,
     handleRunTask, handleToggleTask, deleteTask, handleTaskSaved, loadRunResult,
   }

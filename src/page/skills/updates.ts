@@ -105,8 +105,8 @@ export function useSkillUpdates({ agent: { activeAgentId }, installed, catalogue
 
   const promptInstalledSkillUpdates: SkillInstalling['promptInstalledSkillUpdates'] = async ({ force = false, checkOptions = {} } = {}) => {
     if (isChecking || offered.length > 0) return offered
-    if (!force && Date.now() - lastCheckAt < CHECK_INTERVAL_MS) return []
-    lastCheckAt = Date.now()
+    if (!force && performance.now() - lastCheckAt < CHECK_INTERVAL_MS) return []
+    lastCheckAt = performance.now()
     isChecking = true
     try {
       const candidates = await checkInstalledOfficialSkillUpdates(checkOptions)

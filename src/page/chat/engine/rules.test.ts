@@ -43,6 +43,12 @@ test.each<[string, Told[], Partial<Record<'runId' | 'said', string>>]>([
   expect([now.run?.runId, now.messages.map((each) => each.text).join(), now.liveToolEntries]).toEqual([runId, said ?? '', []])
 })
 
+test('nothing of a run comes into the session after it', () => {
+  const next = play(running, { kind: 'stopped', runId: 'r', toolAt: 0 }, { kind: 'session-began', meta: { ...NO_SESSION, sessionKey: KEY, sessionId: 's2' } })
+  const late: Told = { kind: 'ended', by: 'chat', runId: 'r', outcome: 'aborted', message: message({ role: 'assistant', content: 'I think so.', id: 'oc-1', renderKey: 'r' }) }
+  for (const event of [late, text('I think so', 2), tool('late')]) expect(play(next, event)).toBe(next)
+})
+
 test('an event that changes nothing gives back the same record', () => {
   const over = play(running, { kind: 'ended', by: 'chat', runId: 'r', outcome: 'final' })
   for (const event of [text('late', 9), tool('late'), { kind: 'ended', by: 'session', runId: 'r', outcome: 'final' }, { kind: 'accepted', runId: 'r' }] as Told[]) {
