@@ -19,6 +19,8 @@ import { deriveShareTitle } from './shareSelection.ts'
 
 const SHARE_SCENE = 'CONVERSATION_SHARE'
 const PAGE_UPLOAD_TIMEOUT_MS = 45_000
+/** A page may carry pictures and thousands of messages: it gets the time that a slow line takes. */
+const SLOW_BYTES_PER_MS = 50
 export interface ShareLink { url: string }
 
 // ── Documents that replies name ────────────────────────────────────────────
@@ -85,7 +87,8 @@ async function prepareConversationShareMessages(messages: readonly ChatRow[], wo
 
 async function uploadShareHtml(page: string, fileStem: string): Promise<ShareLink> {
   const file = new File([page], `${fileStem}.html`, { type: 'text/html;charset=utf-8' })
-  const { url } = await uploadFileToOss(file, { scene: SHARE_SCENE, fileStem, extension: '.html', timeout: PAGE_UPLOAD_TIMEOUT_MS })
+  const timeout = PAGE_UPLOAD_TIMEOUT_MS + file.size / SLOW_BYTES_PER_MS
+  const { url } = await uploadFileToOss(file, { scene: SHARE_SCENE, fileStem, extension: '.html', timeout })
   return { url: rewriteShareOssUrl(url) }
 }
 
