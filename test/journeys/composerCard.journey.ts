@@ -44,7 +44,7 @@ afterAll(() => on?.close())
 beforeEach(async () => {
   await on.reload()
   await page.getByRole('textbox', { name: '消息' }).click({ timeout: 60_000 })
-})
+}, 90_000)
 
 const draft = () => page.evaluate(() => stage.draft.chatDraft.value)
 const sent = () => page.evaluate(() => stage.sent)
@@ -150,6 +150,22 @@ it('leaves every key to an input method that composes, whatever is open', async 
   await expect.poll(() => panel().getByRole('option').count()).toBe(1)
 })
 
+it('counts the letters of an unfinished word as typed when something else happens', async () => {
+  await page.keyboard.type('给@')
+  await panel().getByText('实拍.mp4').waitFor()
+  await on.spell('x', 'xie')
+  await panel().getByRole('option', { name: /写作/ }).click()
+  expect(await draft()).toBe('给[[AGENT_INLINE:w1|写作·乔木]]')
+  await page.keyboard.type('用/')
+  await on.spell('h', 'hui')
+  await page.getByRole('dialog', { name: '技能' }).getByText('会议纪要').click()
+  await expect.poll(draft).toBe('给[[AGENT_INLINE:w1|写作·乔木]]用[[SKILL_INLINE:notes|会议纪要]]')
+  await page.evaluate(() => { stage.draft.chatDraft.value = '' })
+  await on.spell('n', 'ni')
+  await page.evaluate(() => { stage.isBusy.value = true })
+  await expect.poll(draft).toBe('ni')
+})
+
 it('keeps a draft and its files for each agent', async () => {
   await page.keyboard.type('给全能助手')
   await fill('A')
@@ -181,6 +197,9 @@ it('takes text and picture of one paste, and a package and a document of one dro
   expect(await chips()).toBe('image.png')
   await expect.poll(chips).toBe('image.png, report.pdf')
   expect([await page.evaluate(() => stage.installed), await draft()]).toEqual([['/home/skill.zip'], '看这张'])
+  await page.getByRole('button', { name: '移除附件' }).last().click()
+  await page.keyboard.type('图')
+  expect([await chips(), await draft()]).toEqual(['image.png', '看这张图'])
 })
 
 it('brings a chip to another place by mouse, and back when it is let go elsewhere', async () => {
@@ -294,6 +313,11 @@ it('hears the microphone, and the second press sends what was said', async () =>
   expect([2730, 2972]).toContain(await page.evaluate(() => stage.voice.blocks[0]!.length))
   await page.evaluate(() => { stage.speak('partial', '明天', 1); stage.speak('final', '明天开会', 1) })
   await expect.poll(draft).toBe('记下：明天开会')
+  // A reply that begins by itself takes the way to end it from nobody.
+  await page.evaluate(() => { stage.isBusy.value = true })
+  await page.getByRole('button', { name: '停止' }).waitFor()
+  expect(await page.getByRole('button', { name: '结束录音并发送' }).isEnabled()).toBe(true)
+  await page.evaluate(() => { stage.isBusy.value = false })
   await page.getByRole('textbox', { name: '消息' }).focus()
   await on.press('Enter')
   expect(await sent()).toEqual([])

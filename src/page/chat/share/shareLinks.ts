@@ -19,6 +19,8 @@ import { deriveShareTitle } from './shareSelection.ts'
 
 const SHARE_SCENE = 'CONVERSATION_SHARE'
 const PAGE_UPLOAD_TIMEOUT_MS = 45_000
+/** A page may carry pictures and thousands of messages: it gets the time that a slow line takes. */
+const SLOW_BYTES_PER_MS = 50
 export interface ShareLink { url: string }
 
 // ── Documents that replies name ────────────────────────────────────────────
@@ -65,18 +67,19 @@ interface PreparedMessages { messages: readonly SharedMessage[]; missingFiles: n
 /** The messages with the documents that their replies name; all are uploaded at once, each once. Undefined when nothing is to be shared. */
 async function prepareConversationShareMessages(messages: readonly ChatRow[], workspacePath: string, goesOn: GoesOn): Promise<PreparedMessages | undefined> {
   const hideHome = await learnToHideHome()
-  const named = await mapBetweenFrames(messages, (message) =>
-    (message.role === 'assistant' ? extractSupportedLocalShareFileReferences(readDisplayText(message).text, workspacePath) : []), () => goesOn(0))
-  if (!named) return undefined
-  const byKey = new Map(named.flat().map((reference) => [buildShareLocalFileCacheKey(reference), reference]))
+  const read = await mapBetweenFrames(messages, (message) => ({
+    message: { ...message, text: hideHome(message.text) },
+    references: message.role === 'assistant' ? extractSupportedLocalShareFileReferences(readDisplayText(message).text, workspacePath) : [],
+  }), () => goesOn(0))
+  if (!read) return undefined
+  const byKey = new Map(read.flatMap(({ references }) => references).map((reference) => [buildShareLocalFileCacheKey(reference), reference]))
   const chosen = byKey.size > 0 && launcher().uploadLocalShareFile ? await chooseReferences([...byKey.values()], workspacePath) : []
   if (!chosen) return undefined
   const files = new Map(await Promise.all(chosen.map(async (reference) =>
     [buildShareLocalFileCacheKey(reference), await uploadLocalShareFileReference(reference, workspacePath, hideHome).catch(warn(reference))] as const)))
   return {
-    messages: messages.map((message, index) => ({
-      ...message, text: hideHome(message.text), shareLocalFiles: named[index]!.flatMap((reference) => files.get(buildShareLocalFileCacheKey(reference)) ?? []),
-    })),
+    messages: read.map(({ message, references }) =>
+      ({ ...message, shareLocalFiles: references.flatMap((reference) => files.get(buildShareLocalFileCacheKey(reference)) ?? []) })),
     missingFiles: [...files.values()].filter((file) => !file).length,
   }
 }
@@ -85,7 +88,8 @@ async function prepareConversationShareMessages(messages: readonly ChatRow[], wo
 
 async function uploadShareHtml(page: string, fileStem: string): Promise<ShareLink> {
   const file = new File([page], `${fileStem}.html`, { type: 'text/html;charset=utf-8' })
-  const { url } = await uploadFileToOss(file, { scene: SHARE_SCENE, fileStem, extension: '.html', timeout: PAGE_UPLOAD_TIMEOUT_MS })
+  const timeout = PAGE_UPLOAD_TIMEOUT_MS + file.size / SLOW_BYTES_PER_MS
+  const { url } = await uploadFileToOss(file, { scene: SHARE_SCENE, fileStem, extension: '.html', timeout })
   return { url: rewriteShareOssUrl(url) }
 }
 

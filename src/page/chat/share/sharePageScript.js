@@ -16,6 +16,7 @@
     backdrop.hidden = !isOpen
     backdrop.classList.toggle('is-open', isOpen)
     document.body.classList.toggle('share-preview-open', isOpen)
+    document.querySelector('main').inert = isOpen
   }
   const openPreview = (id) => {
     const preview = previews.get(id.trim())

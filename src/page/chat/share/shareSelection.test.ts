@@ -76,6 +76,8 @@ describe('choosing', () => {
     agent.value = { id: 'other', workspace: '/o' } as AgentRecord
     share.handleToggleShareMessage('q2')
     await made
+    // A long page would have been given up.
+    expect(createLink.mock.lastCall![0].goesOn(0.5)).toBe(false)
     expect(copied).toEqual(['https://share.example/a.html'])
     expect(createLink).toHaveBeenLastCalledWith({ messages: messages.value.slice(0, 2), agentName: '全能助手·quel', workspacePath: '/w', goesOn: expect.any(Function) })
     expect([share.shareMode.value, share.selectedShareMessageIds.value]).toEqual([true, ['q2', 'a2']])
