@@ -116,6 +116,8 @@ export type SkillPackageRequest = SkillTargetRequest & {
   apiKey?: string
   /** Replaces an installed skill of the same slug. */
   force?: boolean
+  /** Installs nothing where it would replace a skill that was made on this machine. */
+  keepOwn?: boolean
 }
 
 export type SkillInstallResult = InstalledSkillsOverview & {
@@ -130,6 +132,8 @@ export type SkillPackageResult = SkillInstallResult & {
   overwritten?: boolean
   /** The skill was there: only its key and its catalogue texts were brought up to date. */
   alreadyInstalled?: boolean
+  /** The title of the user's own skill that stands there: nothing was installed. */
+  ownSkill?: string
 }
 
 export type SkillIndexPrewarmStatus = {

@@ -20,6 +20,9 @@ export function readText(value: unknown): string {
   return typeof value === 'number' && Number.isFinite(value) ? String(value) : ''
 }
 
+/** The beginning of a text; a sign that takes two units is never cut in half. */
+export const cutText = (text: string, most: number): string => text.slice(0, most).replace(/[\uD800-\uDBFF]$/, '')
+
 /** The first of the values that holds text, trimmed. */
 export function readFirstText(...values: unknown[]): string {
   for (const value of values) {

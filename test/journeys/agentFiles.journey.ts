@@ -27,6 +27,13 @@ it('what an agent makes appears beside its chat, and its rules are edited there'
   fs.rmSync(path.join(workspace, 'createContent', '月报.md'))
   await page.getByText('文件已被移动或删除').waitFor()
   await page.getByRole('button', { name: '关闭右侧面板' }).click()
+  // In a narrow window the panel covers the conversation: the keyboard goes there and back with it.
+  await page.setViewportSize({ width: 1000, height: 700 })
+  await page.getByRole('button', { name: '产物' }).press('Enter')
+  await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))).toBe('文档预览')
+  await page.keyboard.press('Escape')
+  await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))).toBe('消息')
+  await page.setViewportSize({ width: 1480, height: 800 })
 
   await page.getByRole('button', { name: '更多操作' }).click()
   await page.getByText('配置', { exact: true }).click()

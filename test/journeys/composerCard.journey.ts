@@ -44,7 +44,7 @@ afterAll(() => on?.close())
 beforeEach(async () => {
   await on.reload()
   await page.getByRole('textbox', { name: '消息' }).click({ timeout: 60_000 })
-})
+}, 90_000)
 
 const draft = () => page.evaluate(() => stage.draft.chatDraft.value)
 const sent = () => page.evaluate(() => stage.sent)
@@ -97,26 +97,47 @@ it('attaches with "@" by the keyboard alone, and names another agent', async () 
   expect(await sent()).toEqual(['main | 交给[[AGENT_INLINE:w1|写作·乔木]] | 店长温禾_正面.png | 热饮主图'])
 })
 
-it('takes away what was typed for a panel when it closes', async () => {
-  for (const [typed, close, rest] of [['a @ab', 'Escape', 'a '], ['@ab', 'Space', ' '], ['me@ab', 'Escape', 'me@ab']] as const) {
+it('takes away what was typed for a panel when it closes, but no words that fit nothing', async () => {
+  const cases = [['a @温', 'Escape', 'a '], ['@温', 'Space', ' '], ['me@温', 'Escape', 'me@温'], ['问@王总好', 'Escape', '问@王总好'], ['@王总', 'Space', '@王总 ']] as const
+  for (const [typed, close, rest] of cases) {
     await page.evaluate(() => { stage.draft.chatDraft.value = '' })
     await page.keyboard.type(typed)
-    if (typed !== 'me@ab') await panel().waitFor()
+    if (!typed.startsWith('me')) await panel().waitFor()
+    await expect.poll(() => panel().getByRole('option').count()).toBe(/(?<!me)@温/.test(typed) ? 1 : 0)
     await on.press(close)
     await expect.poll(draft).toBe(rest)
     expect(await panel().count()).toBe(0)
   }
-  await page.keyboard.type(' @ab')
-  await panel().waitFor()
+  await page.keyboard.type('@温')
+  await expect.poll(() => panel().getByRole('option').count()).toBe(1)
   await page.mouse.click(20, 20)
-  await expect.poll(draft).toBe('me@ab ')
+  await expect.poll(draft).toBe('@王总 ')
   // The library's own screen is only a stay: the panel comes back to its "@".
   await page.getByRole('textbox', { name: '消息' }).focus()
   await page.keyboard.type('@')
   await panel().getByRole('button', { name: 'Seedance云端素材管理' }).click()
   expect(await panel().count()).toBe(0)
   await panel().waitFor()
-  expect(await draft()).toBe('me@ab @')
+  expect(await draft()).toBe('@王总 @')
+  await page.keyboard.type('温')
+  await page.getByRole('button', { name: '发送', exact: true }).click()
+  expect(await sent()).toEqual(['main | @王总 @温'])
+})
+
+it('goes on with the message after something was attached with "@"', async () => {
+  await page.keyboard.type('把@')
+  await panel().getByText('实拍.mp4').waitFor()
+  await on.press('Enter')
+  await page.keyboard.type('换成白底')
+  await expect.poll(draft).toBe('把换成白底')
+  await page.keyboard.type('，@')
+  await panel().getByText('实拍.mp4').waitFor()
+  await on.press('ArrowDown', 'Enter')
+  await page.keyboard.type('/会议')
+  await page.getByRole('dialog', { name: '技能' }).getByText('会议纪要').waitFor()
+  expect(await panel().count()).toBe(0)
+  await on.press('ArrowDown', 'Enter')
+  await expect.poll(draft).toBe('把换成白底，[[SKILL_INLINE:notes|会议纪要]]')
 })
 
 it('leaves every key to an input method that composes, whatever is open', async () => {
@@ -127,6 +148,22 @@ it('leaves every key to an input method that composes, whatever is open', async 
   await on.choose('写')
   expect([await draft(), await chips(), await sent()]).toEqual(['@写', '', []])
   await expect.poll(() => panel().getByRole('option').count()).toBe(1)
+})
+
+it('counts the letters of an unfinished word as typed when something else happens', async () => {
+  await page.keyboard.type('给@')
+  await panel().getByText('实拍.mp4').waitFor()
+  await on.spell('x', 'xie')
+  await panel().getByRole('option', { name: /写作/ }).click()
+  expect(await draft()).toBe('给[[AGENT_INLINE:w1|写作·乔木]]')
+  await page.keyboard.type('用/')
+  await on.spell('h', 'hui')
+  await page.getByRole('dialog', { name: '技能' }).getByText('会议纪要').click()
+  await expect.poll(draft).toBe('给[[AGENT_INLINE:w1|写作·乔木]]用[[SKILL_INLINE:notes|会议纪要]]')
+  await page.evaluate(() => { stage.draft.chatDraft.value = '' })
+  await on.spell('n', 'ni')
+  await page.evaluate(() => { stage.isBusy.value = true })
+  await expect.poll(draft).toBe('ni')
 })
 
 it('keeps a draft and its files for each agent', async () => {
@@ -160,6 +197,9 @@ it('takes text and picture of one paste, and a package and a document of one dro
   expect(await chips()).toBe('image.png')
   await expect.poll(chips).toBe('image.png, report.pdf')
   expect([await page.evaluate(() => stage.installed), await draft()]).toEqual([['/home/skill.zip'], '看这张'])
+  await page.getByRole('button', { name: '移除附件' }).last().click()
+  await page.keyboard.type('图')
+  expect([await chips(), await draft()]).toEqual(['image.png', '看这张图'])
 })
 
 it('brings a chip to another place by mouse, and back when it is let go elsewhere', async () => {
@@ -273,6 +313,11 @@ it('hears the microphone, and the second press sends what was said', async () =>
   expect([2730, 2972]).toContain(await page.evaluate(() => stage.voice.blocks[0]!.length))
   await page.evaluate(() => { stage.speak('partial', '明天', 1); stage.speak('final', '明天开会', 1) })
   await expect.poll(draft).toBe('记下：明天开会')
+  // A reply that begins by itself takes the way to end it from nobody.
+  await page.evaluate(() => { stage.isBusy.value = true })
+  await page.getByRole('button', { name: '停止' }).waitFor()
+  expect(await page.getByRole('button', { name: '结束录音并发送' }).isEnabled()).toBe(true)
+  await page.evaluate(() => { stage.isBusy.value = false })
   await page.getByRole('textbox', { name: '消息' }).focus()
   await on.press('Enter')
   expect(await sent()).toEqual([])

@@ -30,6 +30,12 @@ it('binds Weixin by QR code; what people write there reaches the agent, and its 
   await service.ask('/bots', { state: 'scaned' })
   await soon(async () => expect((await overviewOf('sales')).weixin.login.status).toBe('scaned'))
   await service.ask('/bots', { state: 'confirmed' })
+  // A client that is killed right now must not leave a bot that answers nobody.
+  const whenBound = await vi.waitFor(async () => {
+    const { weixin } = await overviewOf('sales')
+    return weixin.boundToCurrentAgent ? weixin : Promise.reject(new Error('not bound'))
+  }, { timeout: 30_000, interval: 2 })
+  expect(whenBound.paired).toBe(true)
   await soon(async () => expect((await overviewOf('sales')).weixin).toMatchObject({
     configured: true, boundToCurrentAgent: true, paired: true, knownAccountsCount: 1, login: { active: false, status: '', error: '' },
   }))

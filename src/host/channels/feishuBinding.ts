@@ -25,8 +25,8 @@ function moveAllowFrom({ from, to }: MovedAccount): void {
 /** Answers whether somebody was let in who was not before. */
 function updateSenders({ accountId, isNewBot, duplicateAccountIds, displacedAgentIds, moved }: FeishuTakeover, allowFrom: string[]): boolean {
   if (moved) moveAllowFrom(moved)
-  if (isNewBot) clearChannelAllowFrom(FEISHU_CHANNEL_ID, accountId)
-  const changed = allowFrom.length > 0 && updateChannelAllowFrom(FEISHU_CHANNEL_ID, accountId, (known) => [...known, ...allowFrom])
+  if (isNewBot && allowFrom.length === 0) clearChannelAllowFrom(FEISHU_CHANNEL_ID, accountId)
+  const changed = allowFrom.length > 0 && updateChannelAllowFrom(FEISHU_CHANNEL_ID, accountId, (known) => [...(isNewBot ? [] : known), ...allowFrom])
   for (const duplicate of duplicateAccountIds) clearChannelAllowFrom(FEISHU_CHANNEL_ID, duplicate)
   removeChannelPairingRequests(FEISHU_CHANNEL_ID, [accountId, ...duplicateAccountIds])
   for (const agentId of displacedAgentIds) forgetFeishuAgent(agentId)
@@ -44,8 +44,10 @@ export async function saveFeishuChannelBinding(app: FeishuApp): Promise<FeishuBi
   const { agentId } = app
   const accountId = resolveAgentChannelAccountId(agentId, FEISHU_CHANNEL_ID)
   const { pendingRestart } = await ensureFeishuPluginReady()
+  // Before the bot is bound: a client that ends in between must not leave one that answers nobody.
+  const isMakerNew = app.allowFrom.length > 0 && updateChannelAllowFrom(FEISHU_CHANNEL_ID, accountId, (known) => [...known, ...app.allowFrom])
   const write = await writeChannelConfig({ channelId: FEISHU_CHANNEL_ID, agentId, accountId }, (config) => bindFeishuApp(config, app))
-  const allowFromChanged = updateSenders(write.result, app.allowFrom)
+  const allowFromChanged = updateSenders(write.result, app.allowFrom) || isMakerNew
   logToFile([
     `[feishu-bind] save start agent=${agentId} account=${accountId} runtimeChanged=${yesNo(write.changed)}`,
     `configVia=${write.applied ? 'gateway-rpc' : 'file'} configRestartScheduled=${yesNo(write.applied?.gatewayRestartScheduled)}`,

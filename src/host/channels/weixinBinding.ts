@@ -56,10 +56,11 @@ export async function completeWeixinLoginBinding(session: WeixinLoginSession, an
   const replaced = findWeixinDuplicateAccountIds(accountId, { userId, token })
   // Read before the accounts go: whom they let in, this one lets in too.
   const allowed = collectWeixinAllowFromAccountIds(replaced)
-  const write = await writeChannelConfig({ channelId: WEIXIN_CHANNEL_ID, agentId, accountId }, (config) => bindWeixinAccount(config, agentId, accountId, replaced))
-  const bindingChanged = forgetWeixinAccounts(replaced) || write.changed
+  // Before the bot is bound: a client that ends in between must not leave one that answers nobody.
   const allowFromChanged = (userId !== '' || replaced.length > 0)
     && updateChannelAllowFrom(WEIXIN_CHANNEL_ID, accountId, (known) => [...known, ...allowed, userId])
+  const write = await writeChannelConfig({ channelId: WEIXIN_CHANNEL_ID, agentId, accountId }, (config) => bindWeixinAccount(config, agentId, accountId, replaced))
+  const bindingChanged = forgetWeixinAccounts(replaced) || write.changed
 
   const shouldRestart = needsFullRestart(write, session.pluginRestartNeeded)
   logToFile([

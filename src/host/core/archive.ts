@@ -104,6 +104,7 @@ async function withZip<Result>(file: string, maxEntries: number, use: (zip: Open
     const { size } = await handle.stat()
     // Names stay raw: the reader would refuse a whole archive for a leading "/", which some packers write.
     const zip = await yauzl.fromRandomAccessReaderPromise(reader, size, { autoClose: false, decodeStrings: false })
+      .catch((error: Error) => { throw 'code' in error ? error : new ArchiveError('damaged', '压缩包已损坏，或不是 zip 文件') })
     const entries: NamedEntry[] = []
     for await (const entry of zip.eachEntry()) {
       if (entries.push({ entry, name: nameOf(entry) }) > maxEntries) throw new ArchiveError('too-large', '压缩包包含的文件过多')

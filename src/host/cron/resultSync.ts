@@ -38,16 +38,15 @@ export async function readScheduledTaskResult(givenId: unknown, runKey: unknown)
   return cronResultText(job, run, messages) || '本次运行没有返回文本内容'
 }
 
-/** A ledger that cannot be read stops the sync: taken for an empty one, it would tell old results again. */
+/** A file that is kept from us stops this sync. A damaged one is begun anew: the gateway writes each result once, and without a ledger none would ever come again. */
 function readLedger(): ResultLedger {
-  let text: string
+  let stored: unknown
   try {
-    text = fs.readFileSync(ledgerPath(), 'utf8')
+    stored = JSON.parse(fs.readFileSync(ledgerPath(), 'utf8'))
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
+    if (error instanceof SyntaxError || (error as NodeJS.ErrnoException).code === 'ENOENT') return {}
     throw error
   }
-  const stored = JSON.parse(text) as unknown
   return Object.fromEntries(Object.entries(readRecord(stored)).filter(([, record]) => isRecord(record)).map(([id, record]) => [id, { seen: readList(readRecord(record).seen).map(String) }]))
 }
 

@@ -64,15 +64,22 @@ export async function updateScheduledTask(given: TaskRequest): Promise<unknown> 
   return writeToScheduler('cron.update', { id, patch: { ...fields, ...(schedule && !isSameInterval ? { schedule } : {}) } })
 }
 
+/** Its agent may be gone: the gateway would take the run and let it fail. */
+async function loadTaskWithAgent(jobId: string): Promise<CronJob> {
+  const job = await loadRunnableScheduledTask(jobId)
+  if (job.agentId && !(await loadAgents()).some(({ id }) => id === job.agentId)) throw new Error('执行助手已不存在，请编辑任务并选择其他助手')
+  return job
+}
+
 /** A job that waits in the gateway's queue looks idle here; the gateway itself refuses its second run. */
 export async function runScheduledTask(givenId: unknown): Promise<unknown> {
   const id = normalizeCronJobId(givenId)
-  const job = await loadRunnableScheduledTask(id)
+  const job = await loadTaskWithAgent(id)
   return job.state?.runningAtMs ? { ran: false, reason: 'already-running' } : writeToScheduler('cron.run', { id, mode: 'force' })
 }
 
 export async function setScheduledTaskEnabled(givenId: unknown, enabled: boolean): Promise<unknown> {
   const id = normalizeCronJobId(givenId)
-  if (enabled) await loadRunnableScheduledTask(id)
+  if (enabled) await loadTaskWithAgent(id)
   return writeToScheduler('cron.update', { id, patch: { enabled } }, { retryOnOutcomeUnknown: true })
 }

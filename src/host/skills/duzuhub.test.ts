@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import type { skillChannels } from '#bridge/skills.ts'
 import type { Handlers } from '#bridge/table.ts'
 import { startLocalService } from '../../../scripts/localService.ts'
@@ -60,6 +60,20 @@ it('installs a package from its address', async () => {
   writeRuntimeAuthPayload({ TOKEN: 'of somebody else' })
   expect(await late).toMatchObject({ success: false, error: '登录账号已变更，操作已取消' })
   expect(fs.existsSync(path.join(clientPaths().SKILLS_DIR, 'mail-reply'))).toBe(false)
+
+  const workspace = path.join(clientPaths().WORKSPACES_DIR, 'writer')
+  const setAgents = (...list: object[]) => {
+    client.writeConfig({ ...client.readConfig(), agents: { list } })
+    invalidateAgentListCache()
+  }
+  fs.mkdirSync(workspace, { recursive: true })
+  setAgents({ id: 'writer', workspace })
+  const orphan = launcher.skillsInstallPackage({ packageUrl, llmApiKey: 'account-key', scope: 'agent', agentId: 'writer' })
+  await vi.waitFor(() => expect(client.readLog()).toContain(' -> writer'), { interval: 1 })
+  setAgents()
+  fs.rmdirSync(workspace)
+  expect(await orphan).toMatchObject({ success: false, error: '未找到智能体：writer' })
+  expect(fs.existsSync(workspace)).toBe(false)
 })
 
 it('searches and lists the registry', async () => {
@@ -75,10 +89,15 @@ it('without an answer the site is the registry, and without the tool the package
   expect(fs.existsSync(clientPaths().BRIMLET_NPM_CACHE)).toBe(true)
 })
 
-it('leaves nothing to the command interpreter of Windows', async () => {
+it('leaves nothing to the command interpreter of Windows, and a damaged skill goes without the tool', async () => {
   const tools = recordedTools({})
   useMachine({ platform: 'win32', spawnSync: tools.spawnSync, spawn: () => { throw new Error('started') } })
   await expect(runDuzuHub(['install', 'a&calc'])).rejects.toThrow('未找到可用的 npm')
+
+  const damaged = path.join(clientPaths().SKILLS_DIR, 'damaged', 'lib')
+  fs.mkdirSync(damaged, { recursive: true })
+  expect(await launcher.skillsRemove('damaged')).toMatchObject({ success: true, removedBy: 'direct' })
+  expect(fs.existsSync(damaged)).toBe(false)
 })
 
 it('runs the script behind a command file of Windows, without a shell', () => {

@@ -12,10 +12,12 @@ import { messageOf } from '../core/failures.ts'
 import { writeStateFile } from '../core/stateFiles.ts'
 import { runDuzuHub } from './duzuhub.ts'
 import { runInstall } from '../core/installTransaction.ts'
+import { findOwnSkill } from './ownSkill.ts'
 import { SKILL_DOCUMENT_FILE } from './skillDocument.ts'
 import { injectSkillEnvApiKey } from '../agents/skillEnv.ts'
 import { buildSkillMarketMetaFromSource, findSkillRootDir, SKILL_META_FILE, type SkillMarketMeta } from './skillMarketMeta.ts'
 import { inSkillFolderTurn, isSkillSlug } from './skillRemove.ts'
+import { slugifySkillIdentifier } from './skillText.ts'
 import { findSkillOwner, loadAgentSkills, loadInstalledSkillsOverview } from './skillsIndex.ts'
 import { withTemporaryFolder } from '../core/temporaryFolder.ts'
 
@@ -110,7 +112,8 @@ function refreshInstalledSkill(skillDir: string, apiKey: string, describe: (fold
 async function putSkillInPlace(root: string, skillDir: string, apiKey: string, meta: SkillMarketMeta): Promise<void> {
   await runInstall(async (steps) => {
     const fresh = steps.prepareBeside(skillDir)
-    for (const { path: file, error } of await copyDirRecursive(root, fresh)) logLine(`技能文件未能复制：${file}（${error}）`, 'stderr')
+    const [failure] = await copyDirRecursive(root, fresh)
+    if (failure) throw new Error(`技能文件未能写入：${failure.path}（${failure.error}）`)
     if (writeAccountKey(fresh, apiKey, '当前登录账号缺少 llmApiKey，无法为技能写入 API_KEY')) logLine(`已为技能 ${meta.slug} 写入 API_KEY`)
     writeSkillMeta(fresh, meta)
     await steps.putInPlace(fresh, skillDir)
@@ -148,17 +151,20 @@ async function installFrom(root: string, request: SkillPackageRequest, packageUr
   })
 }
 
-export async function installSkillPackage(request: SkillPackageRequest): Promise<SkillPackageResult> {
+export async function installSkillPackage(request: SkillPackageRequest): Promise<Partial<SkillPackageResult>> {
   const address = firstTextOf(request.packageUrl, request.ossUrl)
   const localPath = firstTextOf(request.localFilePath, request.filePath)
   if (address === '' && localPath === '') throw new Error('技能安装地址不能为空')
   const checkAccount = expectSameAccount()
   return logFailure(async () => {
     const target = await resolveSkillInstallTarget(request)
+    const ownSkill = request.keepOwn === true ? findOwnSkill(path.join(target.skillsDir, slugifySkillIdentifier(textOf(request.slug)))) : ''
+    if (ownSkill !== '') return { ownSkill }
     const placed = await withTemporaryFolder('quelvar-skill-', async (folder) => {
       const root = localPath === '' ? await downloadPackage(request, address, target, folder) : await importLocalFile(localPath, target, folder)
       checkAccount()
-      return installFrom(root, request, address, target)
+      // The agent may have been deleted during the download.
+      return installFrom(root, request, address, await resolveSkillInstallTarget(request))
     })
     return { installedBy: 'package', ...placed, ...await describeResult(target) }
   })

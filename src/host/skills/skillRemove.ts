@@ -29,17 +29,21 @@ async function removeManagedSkill(
   if (slug === '') throw new Error('技能 slug 不能为空')
   return inSkillFolderTurn(path.resolve(folder), async () => {
     if (!isSkillSlug(slug) || !fs.existsSync(folder)) throw new Error(`技能不存在：${slug}`)
-    const { source, removeStrategy, marketMeta } = inspectManagedSkill(folder, options.localSource ? { localSource: options.localSource } : {})
-    if (removeStrategy === 'direct') {
-      // Moved first and deleted then: a file that is in use leaves a whole skill, not half of one.
-      await runInstall((steps) => steps.setAside(folder))
-    } else {
+    const { source, removeStrategy, marketMeta, origin } = inspectManagedSkill(folder, options.localSource ? { localSource: options.localSource } : {})
+    let isDirect = removeStrategy === 'direct'
+    if (!isDirect) {
       const workdir = textOf(options.workdir)
       if (workdir === '') throw new Error('技能工作目录不可用')
-      await runDuzuHub(['--workdir', workdir, '--dir', 'skills', 'uninstall', slug, '--yes'], { streamLogs: true })
+      await runDuzuHub(['--workdir', workdir, '--dir', 'skills', 'uninstall', slug, '--yes'], { streamLogs: true }).catch((error: unknown) => {
+        // A damaged skill that the registry never knew is only a folder, also when the tool cannot be had.
+        if (origin) throw error
+        isDirect = true
+      })
     }
+    // Moved first and deleted then: a file that is in use leaves a whole skill, not half of one.
+    if (isDirect) await runInstall((steps) => steps.setAside(folder))
     invalidateSkillCaches()
-    return { source, removedBy: removeStrategy === 'duzuhub' ? 'duzuhub' : marketMeta ? 'package' : 'direct' }
+    return { source, removedBy: !isDirect ? 'duzuhub' : marketMeta ? 'package' : 'direct' }
   })
 }
 

@@ -1,4 +1,4 @@
-import { machine } from '../core/machine.ts'
+import { createHash } from 'node:crypto'
 import { isPlainObject } from '../core/stateFiles.ts'
 import { normalizeMemoryText, takeShortSentence } from '../core/memoryText.ts'
 
@@ -67,9 +67,12 @@ export function humanizeSkillIdentifier(identifier: string): string {
   return text.split(/[-_]+/).filter((part) => part !== '').map((part) => part[0]!.toUpperCase() + part.slice(1)).join(' ')
 }
 
+/** A number of six digits, always the same for a text: installed twice, a skill must not stand there twice. */
+const numberOf = (text: string) => String(createHash('sha256').update(text).digest().readUInt32BE() % 1e6).padStart(6, '0')
+
 /** The name of a skill's folder. A name without a Latin letter gets a number. */
 export const slugifySkillIdentifier = (identifier: string): string =>
-  identifier.trim().toLowerCase().replace(/[^a-z0-9]+/g, '-').replace(/^-|-$/g, '') || `skill-${String(machine().now()).slice(-6)}`
+  identifier.trim().toLowerCase().replace(/[^a-z0-9]+/g, '-').replace(/^-|-$/g, '') || `skill-${numberOf(identifier.trim())}`
 
 /** A request that the skill could answer, guessed from how its description says when to use it. */
 export function inferSkillPromptText(title: string, description: string): string {

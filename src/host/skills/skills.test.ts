@@ -221,6 +221,26 @@ describe('keeping installed skills up to date', () => {
   })
 })
 
+it('replaces no skill by half of one, and none that was made here unless that is wanted', async () => {
+  const own = writeFiles(globalSkill('weather'), { 'SKILL.md': '# 我的天气', 'run.py': 'mine' })
+  const update = { slug: 'weather', force: true, marketMeta: { id: 7 } }
+  expect(await install(await packSkill(WEATHER), { ...update, keepOwn: true })).toEqual({ success: true, ownSkill: '我的天气' })
+
+  vi.spyOn(fs.promises, 'copyFile').mockRejectedValueOnce(new Error('ENOSPC: no space left on device'))
+  expect(await install(await packSkill(WEATHER), update)).toMatchObject({ success: false, error: expect.stringContaining('ENOSPC') })
+  expect(fs.readFileSync(path.join(own, 'run.py'), 'utf8')).toBe('mine')
+
+  expect(await install(await packSkill(WEATHER), update)).toMatchObject({ success: true, overwritten: true })
+  expect(await install(await packSkill(WEATHER), { ...update, keepOwn: true })).toMatchObject({ success: true, overwritten: true })
+})
+
+it('a skill with a Chinese name that is installed again stands there once', async () => {
+  const files = { 'x/SKILL.md': '---\nname: 周报助手\n---\n# 周报助手' }
+  const { slug } = await install(await packSkill(files))
+  expect(slug).toMatch(/^skill-\d{6}$/)
+  expect(await install(await packSkill(files))).toMatchObject({ slug, alreadyInstalled: true })
+})
+
 describe('the version index', () => {
   const authPath = () => clientPaths().QUELVAR_AUTH_PATH
 
@@ -237,6 +257,10 @@ describe('the version index', () => {
     expect(fs.statSync(authPath()).mtimeMs).toBe(mtimeMs)
     expect(await launcher.skillsVersionIndex()).toMatchObject({ bootstrapped: false, skillVersionIndex: built.skillVersionIndex })
     expect(await launcher.skillsPrewarmIndex()).toMatchObject({ success: true, skipped: true, reason: 'already-injected' })
+
+    // Gone with its agent, say: nothing is left there to update.
+    fs.rmSync(globalSkill('own'), { recursive: true })
+    expect(await launcher.skillsVersionIndex()).toMatchObject({ skillVersionIndex: { list: [] } })
   })
 
   it('is built once in the background, by the latest request', async () => {

@@ -1,3 +1,4 @@
+import fs from 'node:fs'
 import type {
   AgentSkills, CatalogueId, GlobalSkillList, InstalledSkillIndex, InstalledSkillIndexEntry, InstalledSkillsOverview, PrivateSkillSummary,
   SkillIndexPrewarmStatus, WorkspaceSkillRecord,
@@ -160,10 +161,13 @@ function persistInstalledSkillIndexSnapshot(index: InstalledSkillIndex): void {
 
 type EnsuredIndex = { bootstrapped: boolean; pending?: boolean; skillVersionIndex: InstalledSkillIndex }
 
+/** Deleted agents took their skills along, and people delete folders. */
+const isStillThere = ({ path: folder }: InstalledSkillIndexEntry) => folder === '' || fs.existsSync(folder)
+
 /** The stored index; without one it is built, if the caller allows that. */
 export async function ensureInstalledSkillIndexSnapshot(options: Pace & { force?: boolean | undefined; bootstrap?: boolean | undefined } = {}): Promise<EnsuredIndex> {
   const stored = options.force ? null : readInstalledSkillIndexSnapshot()
-  if (stored) return { bootstrapped: false, pending: false, skillVersionIndex: stored }
+  if (stored) return { bootstrapped: false, pending: false, skillVersionIndex: { ...stored, list: stored.list.filter(isStillThere) } }
   if (options.bootstrap !== true) return { bootstrapped: false, pending: true, skillVersionIndex: createEmptyInstalledSkillIndexSnapshot() }
   const { skillVersionIndex } = await loadInstalledSkillsOverview(options)
   return { bootstrapped: true, pending: false, skillVersionIndex }

@@ -6,7 +6,7 @@ import { useScheduledTasks } from './useScheduledTasks.ts'
 
 const START = Date.parse('2026-01-05T01:00:00Z')
 const answer = (...jobs: object[]) => ({ success: true, data: { jobs } })
-const host = { scheduledTasksList: vi.fn(), scheduledTaskRun: vi.fn(), scheduledTaskSetEnabled: vi.fn(), scheduledTaskRuns: vi.fn() }
+const host = { scheduledTasksList: vi.fn(), scheduledTaskRun: vi.fn(), scheduledTaskSetEnabled: vi.fn(), scheduledTaskRuns: vi.fn(), scheduledTaskDelete: vi.fn() }
 let scope = effectScope()
 const open = () => scope.run(() => useScheduledTasks())!
 const settle = () => vi.advanceTimersByTimeAsync(0)
@@ -14,7 +14,7 @@ const settle = () => vi.advanceTimersByTimeAsync(0)
 beforeEach(() => {
   vi.useFakeTimers({ now: START })
   vi.stubGlobal('launcher', host)
-  for (const kind of ['success', 'warning', 'error'] as const) vi.spyOn(toast, kind).mockReturnValue()
+  for (const kind of ['success', 'warning', 'error'] as const) vi.spyOn(toast, kind).mockReset().mockReturnValue()
   host.scheduledTasksList.mockReset().mockResolvedValue(answer({ id: 'a', enabled: true }))
   scope = effectScope()
 })
@@ -46,6 +46,27 @@ it('an answer from before the user\'s act is dropped, and the list is asked for 
   await settle()
   expect(tasks.jobs.value.map(({ id }) => id)).toEqual(['a', 'b'])
   expect(tasks.selectedJobId.value).toBe('b')
+})
+
+it('a deleted task does not come back with a list that was asked for before', async () => {
+  const tasks = open()
+  await settle()
+  const old = Promise.withResolvers<unknown>()
+  host.scheduledTasksList.mockReturnValueOnce(old.promise).mockResolvedValue(answer())
+  void tasks.refreshTasks({ silent: true })
+  host.scheduledTaskDelete.mockResolvedValue({ success: true })
+  await tasks.deleteTask(tasks.jobs.value[0]!)
+  old.resolve(answer({ id: 'a', enabled: true }))
+  await settle()
+  expect(tasks.jobs.value).toEqual([])
+})
+
+it('a history that is opened before the list is there shows its runs as soon as it is', async () => {
+  host.scheduledTaskRuns.mockResolvedValue({ success: true, data: { entries: [{ runId: 'r', status: 'ok' }] } })
+  const tasks = open()
+  tasks.openHistoryTab()
+  await settle()
+  expect(tasks.runs.value).toMatchObject([{ runId: 'r', jobId: 'a' }])
 })
 
 it('tasks that cannot be read are not gone, and a run of unknown outcome is no success', async () => {

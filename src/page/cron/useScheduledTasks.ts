@@ -10,7 +10,7 @@ const AUTO_REFRESH_INTERVAL_MS = 30_000
 const CLOCK_INTERVAL_MS = 60_000
 
 export type TaskFilter = 'all' | 'enabled' | 'disabled'
-export type RunRow = CronRun & { rowKey: string }
+export type RunRow = CronRun & { jobId: string; rowKey: string }
 
 const countsAsEnabled = (job: CronJob) => job.enabled !== false
 const nextRunOf = (job: CronJob) => job.state?.nextRunAtMs || Number.MAX_SAFE_INTEGER
@@ -39,6 +39,8 @@ export function useScheduledTasks() {
   const scheduler = shallowRef<{ enabled?: boolean }>()
   const schedulerError = ref('')
   const isListLoading = ref(false)
+  /** Nothing is called empty before the first answer. */
+  const isListKnown = ref(false)
   const listError = ref('')
   const activeTab = ref<'tasks' | 'history'>('tasks')
   const keyword = ref('')
@@ -68,11 +70,10 @@ export function useScheduledTasks() {
     runs.value = []
     runsError.value = ''
   }
-  /** True when another job had to be chosen. */
-  function ensureSelectedJob(): boolean {
-    if (selectedJob.value) return false
+  function ensureSelectedJob(): void {
+    if (selectedJob.value) return
     selectJob((jobs.value.find(countsAsEnabled) ?? jobs.value[0])?.id ?? '')
-    return true
+    if (activeTab.value === 'history') void loadRunHistory()
   }
 
   // ── The list ──
@@ -81,35 +82,36 @@ export function useScheduledTasks() {
   let listRevision = 0
   let isRequestUnderWay = false
 
-  async function refreshTasks({ silent = false } = {}): Promise<boolean> {
-    if (isRequestUnderWay || isDisposed) return false
+  async function refreshTasks({ silent = false } = {}): Promise<void> {
+    if (isRequestUnderWay || isDisposed) return
     const revision = listRevision
     const isCurrent = () => !isDisposed && revision === listRevision
     isRequestUnderWay = true
     if (!silent) isListLoading.value = true
     try {
       const answer = await ask(launcher().scheduledTasksList?.(), '当前客户端版本不支持定时任务管理，请升级后重试。', '读取定时任务失败')
-      if (!isCurrent()) return false
+      if (!isCurrent()) return
       jobs.value = sortJobs(unwrapCronJobs(answer.data))
+      isListKnown.value = true
       // Else a run that has just ended would lie ahead.
       now.value = Date.now()
       scheduler.value = isRecord(answer.scheduler) ? answer.scheduler : undefined
       schedulerError.value = answer.schedulerError ?? ''
       listError.value = ''
-      return ensureSelectedJob()
+      ensureSelectedJob()
     } catch (error) {
       if (isCurrent() && !(silent && jobs.value.length > 0)) listError.value = describeFailure(error, '读取定时任务失败')
-      return false
     } finally {
       isRequestUnderWay = false
       if (!silent) isListLoading.value = false
-      if (!isDisposed && revision !== listRevision) void refreshTasks({ silent: true })
+      // Whoever saw the first list load sees it load on, not an empty one.
+      if (!isDisposed && revision !== listRevision) void refreshTasks({ silent: silent || jobs.value.length > 0 })
     }
   }
 
   async function refreshAll(): Promise<void> {
-    const hasNewSelection = await refreshTasks()
-    if (activeTab.value === 'history' && selectedJobId.value && (hasNewSelection || !areRunsLoading.value)) await loadRunHistory()
+    await refreshTasks()
+    if (activeTab.value === 'history' && !areRunsLoading.value) await loadRunHistory()
   }
 
   // ── The runs of one task ──
@@ -127,7 +129,7 @@ export function useScheduledTasks() {
       const answer = await ask(launcher().scheduledTaskRuns?.({ jobId, limit: RUN_HISTORY_LIMIT }), '当前客户端版本不支持读取运行历史。', '读取运行历史失败')
       if (!isCurrent()) return
       runs.value = unwrapCronRuns(answer.data)
-        .map((run, index) => ({ ...run, rowKey: run.runId || [run.jobId || jobId, run.runAtMs || run.ts || index, index].join('-') }))
+        .map((run, index) => ({ ...run, jobId, rowKey: run.runId || [run.jobId || jobId, run.runAtMs || run.ts || index, index].join('-') }))
         .sort((one, other) => startOfCronRun(other) - startOfCronRun(one))
     } catch (error) {
       if (!isCurrent() || (silent && runs.value.length > 0)) return
@@ -185,13 +187,19 @@ export function useScheduledTasks() {
     await refreshAll()
   }
 
+  /** A list that was asked for before would bring back what is gone. */
+  function refreshAfterChange(): void {
+    listRevision += 1
+    void refreshTasks({ silent: true })
+  }
+
   const handleToggleTask = (job: CronJob, enabled: boolean): Promise<void> => actOn(job, async (jobId) => {
     try {
       const failure = `${enabled ? '启用' : '禁用'}任务失败`
       const { data } = await ask(launcher().scheduledTaskSetEnabled?.({ jobId, enabled }), '当前客户端版本不支持修改定时任务', failure)
       jobs.value = jobs.value.map((one) => (one.id === jobId ? { ...one, ...(isRecord(data) ? data : {}), enabled } : one))
       toast.success(enabled ? '任务已启用，将按计划继续执行' : '任务已禁用，后续不再自动执行')
-      void refreshTasks({ silent: true })
+      refreshAfterChange()
     } catch (error) {
       toast.error(describeFailure(error, '修改任务失败'))
     }
@@ -204,7 +212,7 @@ export function useScheduledTasks() {
       jobs.value = jobs.value.filter(({ id }) => id !== jobId)
       ensureSelectedJob()
       toast.success('定时任务已删除')
-      void refreshTasks({ silent: true })
+      refreshAfterChange()
     } catch (error) {
       toast.error(describeFailure(error, '删除任务失败'))
     }
@@ -223,8 +231,7 @@ export function useScheduledTasks() {
   }
 
   /** The text of one run's result. */
-  async function loadRunResult(run: CronRun): Promise<string> {
-    const jobId = selectedJobId.value
+  async function loadRunResult({ jobId, ...run }: RunRow): Promise<string> {
     const answer = await ask(launcher().scheduledTaskResult?.({ jobId, runKey: cronRunKey(jobId, run) }), '当前客户端版本不支持读取运行历史。', '读取结果失败')
     return answer.data?.text || '本次运行没有返回文本内容'
   }
@@ -232,8 +239,7 @@ export function useScheduledTasks() {
   // ── What changes by itself ──
 
   function handleCronUpdated(): void {
-    listRevision += 1
-    void refreshTasks({ silent: true })
+    refreshAfterChange()
     if (activeTab.value === 'history') void loadRunHistory({ silent: true })
   }
   async function handleAutoRefresh(): Promise<void> {
@@ -252,7 +258,7 @@ export function useScheduledTasks() {
   void refreshTasks()
 
   return {
-    jobs, scheduler, schedulerError, isListLoading, listError, activeTab, keyword, filter, selectedJobId, selectedJob, runs, areRunsLoading, runsError, now,
+    jobs, scheduler, schedulerError, isListLoading, isListKnown, listError, activeTab, keyword, filter, selectedJobId, selectedJob, runs, areRunsLoading, runsError, now,
     enabledCount, filteredJobs, isPending, isRunning, resetTaskFilters, refreshTasks, refreshAll, loadRunHistory, openHistoryTab, openTaskHistory,
     handleRunTask, handleToggleTask, deleteTask, handleTaskSaved, loadRunResult,
   }

@@ -1,7 +1,7 @@
 /** The user's online library of pictures, videos and sounds, sorted into groups. Every failure carries a text for the user. */
 import { normalizeCloudMaterial, normalizeCloudMaterialAssetType } from '#shared/chat/envelopes/cloudMaterials.ts'
 import type { CloudMaterial, CloudMaterialAssetType } from '#shared/chat/record.ts'
-import { isRecord, readList, readNumber, readRecord, readText, type UnknownRecord } from '#shared/values.ts'
+import { cutText, isRecord, readList, readNumber, readRecord, readText, type UnknownRecord } from '#shared/values.ts'
 import { unwrapResult } from '../service/envelope.ts'
 import { uploadFileToOss, type UploadOptions } from '../service/ossUpload.ts'
 import { request } from '../service/request.ts'
@@ -104,5 +104,5 @@ export async function uploadMaterial(
   const assetType = inferMaterialAssetType(file)
   if (!assetType) throw new Error('仅支持图片、视频和音频素材')
   const { url } = await uploadFileToOss(file, { ...progress, scene: 'MATERIAL', signaturePayload: { addRandomDir: true }, preserveFileName: true, timeout: 0 })
-  return createMaterial({ name: (name || file.name).trim().slice(0, MAX_NAME_LENGTH), assetType, ossUrl: url, groupId })
+  return createMaterial({ name: cutText((name || file.name).trim(), MAX_NAME_LENGTH), assetType, ossUrl: url, groupId })
 }

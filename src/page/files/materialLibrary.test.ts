@@ -26,8 +26,14 @@ describe('the library', () => {
   const group = { id: 7, name: '封面', isDefault: false, sort: 0 } as MaterialGroup
   const asked = () => vi.mocked(client.fetchMaterialList).mock.calls.map(([query]) => [query?.pageNum, query?.groupId])
   const onChanged = vi.fn()
-  const open = async (total = 25) => {
-    vi.mocked(client.fetchMaterialList).mockImplementation(async ({ pageNum } = {}) => ({ records: [card], pageNum: Number(pageNum), pageSize: 12, total, totalPages: 3 }))
+  /** Twelve cards make a page. */
+  let total = 25
+  const open = async () => {
+    total = 25
+    vi.mocked(client.fetchMaterialList).mockImplementation(async ({ pageNum } = {}) => {
+      const totalPages = Math.ceil(total / 12)
+      return { records: Number(pageNum) > totalPages ? [] : [card], pageNum: Number(pageNum), pageSize: 12, total, totalPages }
+    })
     const library = effectScope().run(() => useMaterialLibrary(onChanged))!
     await vi.waitFor(() => expect(library.loading.value).toBe(false))
     return library
@@ -38,13 +44,16 @@ describe('the library', () => {
     vi.mocked(client.fetchMaterialGroups).mockResolvedValue([group])
   })
 
-  it('goes back a page when the last card of one is deleted', async () => {
+  it('goes back a page when the last card of one is deleted, or moves away', async () => {
     const library = await open()
+    vi.mocked(client.deleteMaterial).mockImplementation(async () => { total -= 1 })
+    vi.mocked(client.updateMaterial).mockImplementation(async () => { total = 12; return card })
     await library.loadMaterials(3)
     await library.removeMaterial(card)
-    expect(library.page.value.pageNum).toBe(2)
-    await library.loadMaterials(1)
+    expect([library.page.value.pageNum, library.loading.value]).toEqual([2, false])
     await library.removeMaterial(card)
+    expect(library.page.value.pageNum).toBe(2)
+    await library.saveMaterial(card, { name: 'a.png', groupId: 8 })
     expect(library.page.value.pageNum).toBe(1)
   })
 

@@ -47,6 +47,8 @@ export function useMaterialLibrary(onChanged: () => void) {
     try {
       const answer = await fetchMaterialList({ pageNum, pageSize: page.value.pageSize, groupId, assetType: assetType.value, name: keyword.value })
       if (!isLatest()) return
+      // The last card of this page was deleted, or has moved to another group.
+      if (answer.records.length === 0 && answer.total > 0 && pageNum > 1) return await loadMaterials(Math.min(pageNum - 1, answer.totalPages))
       page.value = answer
       failure.value = ''
     } catch (error) {
@@ -108,8 +110,7 @@ export function useMaterialLibrary(onChanged: () => void) {
   }, '素材已更新', '更新素材失败')
   const removeMaterial = (material: Material) => act(async () => {
     await deleteMaterial(material.id)
-    const { records, pageNum } = page.value
-    await loadMaterials(records.length <= 1 ? Math.max(1, pageNum - 1) : pageNum)
+    await loadMaterials()
   }, '素材已删除', '删除素材失败')
 
   void loadGroups().then(() => loadMaterials(1))

@@ -123,6 +123,26 @@ test('requests end with their answer, their time limit or their connection', asy
   expect(heard.filter((line) => line.startsWith('close'))).toEqual(['close - false'])
 })
 
+test('a gateway that hangs is given up, with all that waits for it; one that is only slow is not', async () => {
+  const gateway = await startGateway((frame, socket) => {
+    if (frame.method === 'connect') reply(socket, frame, 1)
+    if (frame.method === 'slow') socket.send(JSON.stringify({ type: 'event', event: 'alive' }))
+  })
+  const { client, heard } = connect({ url: gateway.url })
+  await vi.waitFor(() => expect(heard).toContain('hello 1'))
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const slow = client.request('slow').catch((error: unknown) => error)
+  while (!heard.includes('event alive')) await new Promise((resolve) => { setImmediate(resolve) })
+  vi.advanceTimersByTime(20_000)
+  expect([await slow, client.connected]).toMatchObject([{ code: 'request-timeout' }, true])
+
+  const send = client.request('chat.send', {}, { timeoutMs: false }).catch((error: unknown) => error)
+  void client.request('chat.history').catch(() => undefined)
+  vi.advanceTimersByTime(20_000)
+  expect(await send).toMatchObject({ code: 'connection-lost' })
+  expect(heard.at(-1)).toBe('close 后台服务没有响应 false')
+})
+
 test.each([
   ['no challenge', null, 'timeout'],
   ['a challenge without nonce', { nonce: ' ' }, 'missing nonce'],

@@ -72,8 +72,9 @@ export function useConnection(options: ConnectionOptions): Connection {
   }
 
   async function waitForGatewayReady(limitMs = READY_WITHIN_MS): Promise<boolean> {
-    const until = Date.now() + limitMs
-    while (Date.now() < until) {
+    // The machine's clock may be set while somebody waits.
+    const until = performance.now() + limitMs
+    while (performance.now() < until) {
       if (isDisposed) return false
       if (isReady()) return true
       await pause(READY_LOOK_MS)

@@ -72,12 +72,19 @@ function resolveTimelineTimestamp({ timestamp }: { timestamp?: unknown }): numbe
   return Number.isFinite(time) ? time : undefined
 }
 
-/** Sorts each session's messages by time; a list that is in order comes back as the same list. */
+/** So far back no message is told out of turn: the machine's clock was set. */
+const CLOCK_SET_BACK_MS = 60_000
+
+/**
+ * Sorts each session's messages by time; a list that is in order comes back as the same list. Where the clock was set
+ * back, the history's own order holds: what came later would else stand above what came before.
+ */
 export function stabilizeChatPresentationOrder<Message extends PageChatMessage>(messages: Message[]): Message[] {
   let ordered: Message[] | undefined
   let start = 0
   let session = ''
   let lastTime = -Infinity
+  let lastStoredTime = -Infinity
   let hasUntimed = false
   let isOutOfOrder = false
 
@@ -91,6 +98,7 @@ export function stabilizeChatPresentationOrder<Message extends PageChatMessage>(
     }
     start = nextStart
     lastTime = -Infinity
+    lastStoredTime = -Infinity
     hasUntimed = false
     isOutOfOrder = false
   }
@@ -108,6 +116,10 @@ export function stabilizeChatPresentationOrder<Message extends PageChatMessage>(
     if (time === undefined) {
       hasUntimed = true
       continue
+    }
+    if (message.historySource) {
+      if (time < lastStoredTime - CLOCK_SET_BACK_MS) closeSegment(index, index)
+      lastStoredTime = time
     }
     if (hasUntimed || time < lastTime) isOutOfOrder = true
     lastTime = time

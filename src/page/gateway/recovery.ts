@@ -22,12 +22,13 @@ export const pause = (milliseconds: number) => new Promise<void>((resolve) => { 
  * only when waiting and reconnecting have not helped.
  */
 export function createRecovery(link: Link) {
-  let lastHealthyAt = 0
-  let lastStartAt = 0
+  // On the clock that nobody sets: after a jump of the other one no gateway would be started for as long.
+  let lastHealthyAt = -Infinity
+  let lastStartAt = -Infinity
   let recovery: Promise<boolean> | undefined
   let start: Promise<boolean> | undefined
 
-  const noteHealthy = () => { lastHealthyAt = Date.now() }
+  const noteHealthy = () => { lastHealthyAt = performance.now() }
 
   async function reconnect(): Promise<boolean> {
     if (!link.isReady()) {
@@ -41,7 +42,7 @@ export function createRecovery(link: Link) {
   async function recover(trigger: string): Promise<boolean> {
     if (link.isDisposed() || link.isBindingUnderWay()) return false
     if (recovery) return recovery
-    if (Date.now() - lastStartAt < COOLDOWN_MS) return false
+    if (performance.now() - lastStartAt < COOLDOWN_MS) return false
     recovery = runRecovery(trigger.trim() || 'unknown')
       .catch((error: unknown) => {
         console.warn('[quelvar] gateway self-heal failed:', error)
@@ -64,14 +65,14 @@ export function createRecovery(link: Link) {
       if (await isGatewayConsoleReachable()) {
         console.warn('[quelvar] gateway self-heal skipped full restart because dashboard console is still reachable:', trigger)
         if (await reconnect()) return true
-        if (Date.now() - lastHealthyAt < GRACE_MS) {
+        if (performance.now() - lastHealthyAt < GRACE_MS) {
           console.warn('[quelvar] gateway self-heal kept runtime untouched during startup grace:', trigger)
           return false
         }
       }
     }
     if (link.isDisposed()) return false
-    lastStartAt = Date.now()
+    lastStartAt = performance.now()
     const isStarted = await ensureGatewayRuntime({ force: true, reason: `dashboard-self-heal:${trigger}` })
     // The client that was lost only knows the old port and token.
     if (isStarted) await link.connect()
@@ -79,8 +80,8 @@ export function createRecovery(link: Link) {
   }
 
   async function waitOutServiceRestart(): Promise<boolean> {
-    const until = Date.now() + SERVICE_RESTART_WITHIN_MS
-    while (!link.isDisposed() && Date.now() < until) {
+    const until = performance.now() + SERVICE_RESTART_WITHIN_MS
+    while (!link.isDisposed() && performance.now() < until) {
       if (await reconnect()) return true
       await pause(SERVICE_RESTART_PAUSE_MS)
     }

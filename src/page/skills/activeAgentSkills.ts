@@ -33,7 +33,7 @@ export function useActiveAgentSkills({ agent: { activeAgentId }, isOccupied, glo
     if (agentId !== activeAgentId.value) return
     request.value = undefined
     agentSkillsError.value = ''
-    state.value = { agentId, loadedAt: Date.now(), globalSkills: shared, privateSkills }
+    state.value = { agentId, loadedAt: performance.now(), globalSkills: shared, privateSkills }
   }
 
   async function load(agentId: string, silent: boolean, isWanted: () => boolean): Promise<boolean> {
@@ -54,7 +54,7 @@ export function useActiveAgentSkills({ agent: { activeAgentId }, isOccupied, glo
     const agentId = activeAgentId.value
     if (!agentId) return false
     if (!force && request.value?.agentId === agentId) return request.value.answer
-    if (!force && loaded.value && !agentSkillsError.value && Date.now() - loaded.value.loadedAt < FRESH_MS) return true
+    if (!force && loaded.value && !agentSkillsError.value && performance.now() - loaded.value.loadedAt < FRESH_MS) return true
     agentSkillsError.value = ''
     const begun = { agentId, answer: Promise.resolve(false) }
     request.value = begun

@@ -6,6 +6,7 @@ import type { ActiveAgent, AgentList } from '../agents/slices.ts'
 import { localizeRuntimeMessage } from '../gateway/localize.ts'
 import { expectAnswer } from '../launcher/expectAnswer.ts'
 import { launcher } from '../launcher/launcher.ts'
+import { askToConfirm } from '../look/confirm.ts'
 import { describeFailure, toast } from '../look/toast.ts'
 import type { Onboarding } from '../session/slices.ts'
 import { useUserStore } from '../session/user.ts'
@@ -13,7 +14,6 @@ import type { useActiveAgentSkills } from './activeAgentSkills.ts'
 import { fetchOfficialSkillDetail, fetchOfficialSkills, recordSkillDownload } from './catalogueClient.ts'
 import { findOfficialSkill, officialIdOf, slugOf } from './identity.ts'
 import type { InstalledSkillsState } from './installedSkills.ts'
-import { importSkillPackage } from './localPackage.ts'
 import { buildInstallRequest, mergeSkillInstallPayload, type InstallPayload } from './payload.ts'
 import type { SkillCatalogueState } from './plaza.ts'
 import type { CatalogueSkill, SkillTarget } from './slices.ts'
@@ -74,9 +74,14 @@ export function useSkillInstall({ agent: { activeAgentId }, agents, activeSkills
     else if (activeAgentId.value) await activeSkills.loadActiveAgentSkills()
   }
 
-  /** Fails with the host's reason. */
-  const sendInstallRequest = (payload: InstallPayload, target: SkillTarget, failure = '安装失败'): Promise<Partial<SkillPackageResult>> =>
-    expectAnswer(launcher().skillsInstallPackage?.(buildInstallRequest(payload, target, user.llmApiKey)), failure)
+  /** Fails with the host's reason. Undefined when a skill of the user's own has the same name and shall stay. */
+  async function sendInstallRequest(payload: InstallPayload, target: SkillTarget, failure = '安装失败'): Promise<Partial<SkillPackageResult> | undefined> {
+    const send = (keepOwn: boolean) => expectAnswer(launcher().skillsInstallPackage?.({ ...buildInstallRequest(payload, target, user.llmApiKey), keepOwn }), failure)
+    const answer = await send(true)
+    if (!answer.ownSkill) return answer
+    const text = `这里已有您自己的技能“${answer.ownSkill}”，它与技能市场的“${payload.title}”使用同一个标识。覆盖后，您自己的内容无法恢复。`
+    return await askToConfirm({ title: '覆盖自己的技能', text, confirmText: '覆盖', danger: true }) && !isDisposed ? send(false) : undefined
+  }
 
   function describeTarget({ scope, agentId = '' }: SkillTarget): string {
     const agent = agents().find(({ id }) => id === agentId)
@@ -102,7 +107,7 @@ export function useSkillInstall({ agent: { activeAgentId }, agents, activeSkills
       }
       installingSkill.value = payload.installableSlug
       const answer = await sendInstallRequest(payload, target)
-      if (isDisposed) return true
+      if (!answer || isDisposed) return answer !== undefined
       await applyInstallAnswer(answer)
       completeOnboardingTask('install-skill')
       toast.success(`${answer.overwritten ? '已覆盖安装到' : '已添加到'}${describeTarget(target)}：${payload.title}`)
@@ -117,14 +122,21 @@ export function useSkillInstall({ agent: { activeAgentId }, agents, activeSkills
   }
 
   async function installLocalSkillPackage(filePath: string, target: SkillTarget = {}): Promise<boolean> {
-    if (!filePath.trim()) return false
+    const localFilePath = filePath.trim()
+    if (!localFilePath) return false
     installingSkill.value = LOCAL_PACKAGE
     try {
-      const answer = await importSkillPackage(filePath, target)
-      if (!answer || isDisposed) return answer !== undefined
+      const { scope = 'global', agentId = '' } = target
+      const answer = await expectAnswer(launcher().skillsInstallPackage?.({ localFilePath, llmApiKey: user.llmApiKey, scope, agentId }), '安装失败')
+      if (isDisposed) return true
+      if (answer.alreadyInstalled) toast.warning(`技能 ${answer.slug} 已经存在，内容没有改动。要替换它，请先删除`)
+      else toast.success(`已导入技能：${answer.title || answer.slug || '新技能'}`)
       await applyInstallAnswer(answer)
       completeOnboardingTask('install-skill')
       return true
+    } catch (error) {
+      if (!isDisposed) toast.error(localizeRuntimeMessage(describeFailure(error, '导入技能失败')))
+      return false
     } finally {
       if (installingSkill.value === LOCAL_PACKAGE) installingSkill.value = ''
     }

@@ -66,12 +66,15 @@ export function useSkillCatalogue(installed: Needs) {
     officialSkillsHasMore.value = page !== undefined && page.hasMore && page.records.length > 0
   }
 
+  let haveTypesFailed = false
   async function refreshOfficialSkillTypes(): Promise<void> {
     try {
       officialSkillTypes.value = await fetchOfficialSkillTypes()
+      haveTypesFailed = false
     } catch (error) {
+      // Those that are known stay, and the next refresh of the list asks again.
       console.warn('[quelvar] load official skill types failed:', error)
-      officialSkillTypes.value = []
+      haveTypesFailed = true
     }
   }
 
@@ -96,7 +99,10 @@ export function useSkillCatalogue(installed: Needs) {
     officialSkillsLoading: computed(() => loading.value === 'first'), officialSkillsLoadingMore: computed(() => loading.value === 'more'),
     officialSkillsHasMore: readonly(officialSkillsHasMore), officialSkillsFailed: readonly(officialSkillsFailed),
     loadMoreOfficialSkills, refreshOfficialSkillTypes, rememberOfficialSkills,
-    refreshOfficialSkills: () => loadMoreOfficialSkills({ reset: true }),
+    refreshOfficialSkills(): Promise<void> {
+      if (haveTypesFailed) void refreshOfficialSkillTypes()
+      return loadMoreOfficialSkills({ reset: true })
+    },
   } satisfies SkillCatalogue & Record<string, unknown>
 }
 export type SkillCatalogueState = ReturnType<typeof useSkillCatalogue>

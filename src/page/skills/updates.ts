@@ -35,18 +35,22 @@ export function useSkillUpdates({ agent: { activeAgentId }, installed, catalogue
   }
 
   /** Every older copy is replaced where it lies, one after the other. Answers how many; those before a failure stay new. */
-  async function replaceOutdated(skill: CatalogueSkill): Promise<{ name: string; count: number }> {
+  async function replaceOutdated(skill: CatalogueSkill): Promise<{ name: string; count: number; isCurrent: boolean }> {
     const payload = await resolveSkillInstallPayload(skill)
     const { outdatedEntries } = readUpdateState(payload)
     const name = payload.title || payload.slug
+    let count = 0
     for (const { slug, scope, agentId } of outdatedEntries) {
       if (isDisposed) throw new Error('技能更新已停止')
       // Under its own name: the catalogue may have another one for it by now.
       const installableSlug = slug || payload.installableSlug
-      installed.applyInstalledSkillsOverview(await sendInstallRequest({ ...payload, installableSlug }, { scope, agentId }, `更新 ${name} 失败`))
+      const answer = await sendInstallRequest({ ...payload, installableSlug }, { scope, agentId }, `更新 ${name} 失败`)
+      if (!answer) continue
+      installed.applyInstalledSkillsOverview(answer)
+      count += 1
     }
-    if (outdatedEntries.length > 0 && activeAgentId.value && !isDisposed) await activeSkills.loadActiveAgentSkills()
-    return { name, count: outdatedEntries.length }
+    if (count > 0 && activeAgentId.value && !isDisposed) await activeSkills.loadActiveAgentSkills()
+    return { name, count, isCurrent: outdatedEntries.length === 0 }
   }
 
   async function updateOfficialSkillFromCard(skill: CatalogueSkill, { notify = true } = {}): Promise<boolean> {
@@ -54,9 +58,9 @@ export function useSkillUpdates({ agent: { activeAgentId }, installed, catalogue
     if (!key || updatingSkillKey.value) return false
     updatingSkillKey.value = key
     try {
-      const { name, count } = await replaceOutdated(skill)
-      if (notify && count === 0) toast.info('当前技能已经是最新版本')
-      else if (notify) toast.success(count > 1 ? `已更新 ${name} 的 ${count} 处安装` : `已更新技能：${name}`)
+      const { name, count, isCurrent } = await replaceOutdated(skill)
+      if (notify && isCurrent) toast.info('当前技能已经是最新版本')
+      else if (notify && count > 0) toast.success(count > 1 ? `已更新 ${name} 的 ${count} 处安装` : `已更新技能：${name}`)
       return count > 0
     } catch (error) {
       if (notify && !isDisposed) toast.error(localizeRuntimeMessage(describeFailure(error, '技能更新失败')))
@@ -101,8 +105,8 @@ export function useSkillUpdates({ agent: { activeAgentId }, installed, catalogue
 
   const promptInstalledSkillUpdates: SkillInstalling['promptInstalledSkillUpdates'] = async ({ force = false, checkOptions = {} } = {}) => {
     if (isChecking || offered.length > 0) return offered
-    if (!force && Date.now() - lastCheckAt < CHECK_INTERVAL_MS) return []
-    lastCheckAt = Date.now()
+    if (!force && performance.now() - lastCheckAt < CHECK_INTERVAL_MS) return []
+    lastCheckAt = performance.now()
     isChecking = true
     try {
       const candidates = await checkInstalledOfficialSkillUpdates(checkOptions)

@@ -14,10 +14,12 @@ export type WorkbenchUpdatesOptions = {
   localize: Localize
   /** A client poll has been applied, and the workbench is there for the user. */
   isReady: MaybeRefOrGetter<boolean>
+  /** Opens what comes by itself once nothing else stands over the workbench, if it is still wanted then. */
+  takeTurn?: (open: () => Promise<unknown>, isStillWanted: () => boolean) => Promise<unknown>
 }
 
 /** The workbench's client updates: the flow itself, and the ways to offer an update that may be put off. */
-export function useWorkbenchUpdates({ platform, localize, isReady }: WorkbenchUpdatesOptions) {
+export function useWorkbenchUpdates({ platform, localize, isReady, takeTurn = (open) => open() }: WorkbenchUpdatesOptions) {
   const user = useUserStore()
   const flow = useUpdateFlow({
     platform, localize, noInstallerHint: '当前客户端暂不支持自动更新，请重启客户端后重试',
@@ -111,9 +113,13 @@ export function useWorkbenchUpdates({ platform, localize, isReady }: WorkbenchUp
     await flow.openUpdateDownloadUrl({ autoInstallAfterDownload: usesMacAutoUpdate.value, showDownloadedPrompt: false })
   }
 
-  function maybeShowOptionalUpdatePrompt(): void {
-    if (!optionalUpdateAutoPromptEligible.value || optionalUpdatePromptVisible.value) return
-    if (!hasPromptedOptionalUpdateInCurrentSession(currentUpdateVersionKey.value)) void handleUpdateEntryClick()
+  const isOfferDue = () => optionalUpdateAutoPromptEligible.value && !optionalUpdatePromptVisible.value
+    && !hasPromptedOptionalUpdateInCurrentSession(currentUpdateVersionKey.value)
+  async function maybeShowOptionalUpdatePrompt(): Promise<void> {
+    if (!isOfferDue()) return
+    let isWanted = false
+    await takeTurn(async () => { isWanted = await showOptionalUpdatePromptDialog() }, isOfferDue)
+    if (isWanted) await handleUpdateEntryClick({ promptBeforeDownload: false })
   }
   watch([optionalUpdateAutoPromptEligible, currentUpdateVersionKey], () => void nextTick(maybeShowOptionalUpdatePrompt), { immediate: true })
 

@@ -192,6 +192,16 @@ describe('an update that may wait', () => {
     expect(again.updateDownloadState.status).toBe('completed')
   })
 
+  it('waits until nothing else stands over the workbench', async () => {
+    const turns: (() => Promise<unknown>)[] = []
+    scope.run(() => useWorkbenchUpdates({ platform: 'windows', localize: localizeRuntimeMessage, isReady: true, takeTurn: async (open) => turns.push(open) }))
+    await flushPromises()
+    expect([turns.length, dialogs().length]).toEqual([1, 0])
+    void turns[0]!()
+    await vi.waitFor(() => expect(dialogs()).toHaveLength(1), 10_000)
+    await press('稍后')
+  })
+
   it('says nothing while the update is forced', async () => {
     announceUpdate({ forceUpdate: true })
     const updates = openWorkbench()

@@ -1,5 +1,5 @@
 import { computed, ref, watch } from 'vue'
-import { useVideoRewards } from '../account/rewards/flow.ts'
+import { OVERLAY_PRIORITY, useVideoRewards } from '../account/rewards/flow.ts'
 import { useActiveAgent } from '../agents/activeAgent.ts'
 import { isPrimaryAgentRecord, MAIN_AGENT_ID } from '../agents/agentFace.ts'
 import { useAgentLifecycle } from '../agents/agentLifecycle.ts'
@@ -110,6 +110,7 @@ export function lendSlices() {
   const updates = useWorkbenchUpdates({
     platform: clientPlatform, localize: localizeRuntimeMessage,
     isReady: () => poll.clientVersionCheckResolved.value && startup.phase.value === 'ready',
+    takeTurn: (open, isStillWanted) => overlays.show(OVERLAY_PRIORITY.update, open, { isStillWanted }),
   })
   const overlays = useOverlays(() => startup.phase.value === 'ready' && !updates.forceUpdateRequired.value)
   const rewards = useVideoRewards({ overlays, points, afterNewUserVideo: () => markUsageNoticeEligible(resolveAccountId(user)) })

@@ -1,7 +1,7 @@
 import { isRecord, readRecord, readText } from '../values.ts'
 import type { UnknownRecord } from '../values.ts'
 import { GatewayError } from './errors.ts'
-import { clearTimer, createRequestId, resolveGatewayRequestTimeoutMs, startTimer } from './protocol.ts'
+import { clearTimer, createRequestId, GATEWAY_REQUEST_TIMEOUT_MS, resolveGatewayRequestTimeoutMs, startTimer } from './protocol.ts'
 import type {
   GatewayCloseInfo, GatewayConnectParams, GatewayEventFrame, GatewayRequestFrame, GatewayRequestOptions, Timer,
 } from './protocol.ts'
@@ -70,6 +70,8 @@ export class GatewayProtocolClient {
   private reconnectDelayMs = 0
   private paused = false
   private lastEventSeq: number | undefined
+  /** Frames so far. */
+  private heard = 0
 
   constructor(hooks: GatewayProtocolHooks) {
     this.hooks = hooks
@@ -204,6 +206,7 @@ export class GatewayProtocolClient {
   }
 
   private handleMessage(socket: GatewaySocket, text: string): void {
+    this.heard += 1
     const frame = parseFrame(text)
     if (frame.type === 'event') {
       if (frame.event === 'connect.challenge') {
@@ -259,9 +262,13 @@ export class GatewayProtocolClient {
       clearTimer(timer)
       if (this.pending.delete(frame.id)) answer.reject(error)
     }
-    const timer = timeoutMs > 0
-      ? startTimer(() => settle(new GatewayError('request-timeout', `gateway request timeout: ${method}`)), timeoutMs)
-      : undefined
+    const { heard } = this
+    const giveUp = () => {
+      settle(new GatewayError('request-timeout', `gateway request timeout: ${method}`))
+      // Not a word in all that time: the gateway hangs, and what waits here without a limit would wait for ever.
+      if (heard === this.heard && timeoutMs >= GATEWAY_REQUEST_TIMEOUT_MS && this.isCurrentSocket(socket)) socket.close(4000, '后台服务没有响应')
+    }
+    const timer = timeoutMs > 0 ? startTimer(giveUp, timeoutMs) : undefined
     this.pending.set(frame.id, { ...answer, timer })
     try {
       socket.send(JSON.stringify(frame))

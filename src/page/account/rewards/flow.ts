@@ -9,7 +9,7 @@ import type { VideoEnd } from './showing.ts'
 import { shouldClaimVideoReward, VIDEO_REWARD_KEYS } from './tasks.ts'
 
 /** Which of the things that cover the workbench by themselves comes first. */
-export const OVERLAY_PRIORITY = { chosenVideo: 3, newUserVideo: 2, usageNotice: 1 } as const
+export const OVERLAY_PRIORITY = { chosenVideo: 3, newUserVideo: 2, usageNotice: 1, update: 0 } as const
 
 export interface VideoRewardNeeds {
   overlays: Overlays

@@ -43,6 +43,12 @@ const COLLECTOR = `registerProcessor('quelvar-blocks', class extends AudioWorkle
   }
 })`
 
+/** By the name of what the browser throws; its own words are English. */
+const MICROPHONE_TROUBLE: Readonly<Record<string, string>> = {
+  NotFoundError: '没有找到麦克风，请接上麦克风后重试',
+  NotReadableError: '麦克风无法使用，可能正被其他程序占用',
+}
+
 async function openMicrophone(): Promise<MediaStream> {
   if (!navigator.mediaDevices) throw new Error('当前环境不支持音频录制')
   try {
@@ -52,7 +58,7 @@ async function openMicrophone(): Promise<MediaStream> {
   } catch (error) {
     const { name = '', message = String(error) } = error instanceof Error ? error : {}
     const isRefused = /permission|denied|notallowed/i.test(`${name} ${message}`)
-    throw new Error(isRefused ? '麦克风权限未授权，无法开始语音输入' : message.trim() || '麦克风录制启动失败', { cause: error })
+    throw new Error(isRefused ? '麦克风权限未授权，无法开始语音输入' : MICROPHONE_TROUBLE[name] || message.trim() || '麦克风录制启动失败', { cause: error })
   }
 }
 

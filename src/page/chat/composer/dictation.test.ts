@@ -39,6 +39,7 @@ describe('a dictation', () => {
   const drafts = { a: ref('写给甲'), b: ref('写给乙') }
   const chatDraft = { get value() { return drafts[agent.activeAgentId.value as 'a'].value }, set value(text) { drafts[agent.activeAgentId.value as 'a'].value = text } }
   const sent: string[] = []
+  let isComposing = false
   let answerStart: (answer: object) => void
   let answerStop: (answer: object) => void
   let speak: (...spoken: Spoken) => void
@@ -70,7 +71,7 @@ describe('a dictation', () => {
       },
     })
     scope = effectScope()
-    voice = scope.run(() => useVoiceDictation({ agent, draft: { chatDraft: chatDraft as never }, send: async () => Boolean(sent.push(chatDraft.value)) }))!
+    voice = scope.run(() => useVoiceDictation({ agent, draft: { chatDraft: chatDraft as never }, isComposing: () => isComposing, send: async () => Boolean(sent.push(chatDraft.value)) }))!
   })
   async function begin() {
     const starting = voice.startVoiceRecording()
@@ -96,6 +97,10 @@ describe('a dictation', () => {
 
   it('lets the user\'s own text win, also what is typed while it ends', async () => {
     await begin()
+    isComposing = true
+    speak('partial', '你')
+    expect(chatDraft.value).toBe('写给甲')
+    isComposing = false
     chatDraft.value = '我自己写'
     speak('final', '你好')
     expect(chatDraft.value).toBe('我自己写')

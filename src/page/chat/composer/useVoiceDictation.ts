@@ -26,6 +26,8 @@ interface Dictation {
 export interface DictationNeeds {
   agent: Pick<ActiveAgent, 'activeAgentId' | 'onLeave'>
   draft: Pick<Draft, 'chatDraft'>
+  /** The input method shows letters that the draft doesn't hold yet. */
+  isComposing(): boolean
   send: Sending['sendAgentChat']
 }
 
@@ -42,15 +44,16 @@ function refuse(tell: () => void): false {
   return false
 }
 
-export function useVoiceDictation({ agent: { activeAgentId, onLeave }, draft: { chatDraft }, send }: DictationNeeds) {
+export function useVoiceDictation({ agent: { activeAgentId, onLeave }, draft: { chatDraft }, isComposing, send }: DictationNeeds) {
   const phase = ref<'idle' | 'starting' | 'recording' | 'stopping'>('idle')
   let dictation: Dictation | undefined
 
   const isOfActiveAgent = (of: Dictation) => of.agentId === activeAgentId.value
   const hasUserEdited = (of: Dictation) => (of.isEdited ||= chatDraft.value !== of.written)
+  const isWritable = (of: Dictation) => !isComposing() && !hasUserEdited(of)
 
   function syncVoiceTranscriptToUi(of: Dictation): void {
-    if (phase.value !== 'recording' || !isOfActiveAgent(of) || hasUserEdited(of)) return
+    if (phase.value !== 'recording' || !isOfActiveAgent(of) || !isWritable(of)) return
     of.written = composeDictationDraft(of.base, buildCurrentVoiceTranscript(of.transcript))
     chatDraft.value = of.written
   }
@@ -128,7 +131,7 @@ export function useVoiceDictation({ agent: { activeAgentId, onLeave }, draft: { 
     if (dictation !== of) return true
     end()
     // What was typed while the recogniser finished counts as well.
-    if (!hasUserEdited(of)) chatDraft.value = composeDictationDraft(of.base, transcript)
+    if (isWritable(of)) chatDraft.value = composeDictationDraft(of.base, transcript)
     if (!submitDictation) return true
     await nextTick()
     if (isOfActiveAgent(of) && chatDraft.value.trim()) await send()

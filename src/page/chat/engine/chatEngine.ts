@@ -5,6 +5,7 @@ import type { ChatPort } from '../../agents/slices.ts'
 import { resolveAgentName } from '../../agents/agentFace.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { toast } from '../../look/toast.ts'
+import { resolveAccountId } from '../../session/accountId.ts'
 import { onSignOut } from '../../session/signOutResets.ts'
 import { useUserStore } from '../../session/user.ts'
 import { formatLocalTime } from '../../text/times.ts'
@@ -20,10 +21,12 @@ import { useHiddenFirstMessages } from './firstMessage.ts'
 import { createNewSession } from './newSession.ts'
 import { createOlder } from './older.ts'
 import { createOpen, hasAgentChatBridge } from './open.ts'
+import { createOutbox } from './outbox.ts'
 import { createRefresh } from './refresh.ts'
 import { createScheduledResults } from './scheduledResults.ts'
 import { createSend } from './send.ts'
 import type { SendRequest } from './send.ts'
+import { createSilenceWatch } from './silence.ts'
 import { readPlaceholder, useActivity, useFlag } from './status.ts'
 import { createStop } from './stop.ts'
 
@@ -67,10 +70,11 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
   const { refreshQuietly } = refresher
   const events = createEventHandler(context, { refreshQuietly, release })
   const stop = createStop(context, events.settle)
-  const send = createSend(context, { refuse, refreshQuietly, release })
+  const send = createSend(context, createOutbox(resolveAccountId(user)), { refuse, refreshQuietly, release })
   const newSession = createNewSession(context, { ...refresher, findObstacle, release })
-  const open = createOpen(context, refresher, () => { void nextTick(() => older.resume()) })
+  const open = createOpen(context, refresher, { begin: send.takeUp, end: () => { void nextTick(() => older.resume()) } })
   const scheduled = createScheduledResults(context, refreshQuietly)
+  const silence = createSilenceWatch(context, refreshQuietly)
   const older = createOlder(context, () => open.agentChatLoading.value)
 
   // ---- what the open chat shows
@@ -196,7 +200,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
     isOver = true
     forgetSession()
     clearTimeout(indicatorTimer)
-    for (const part of [conversations, activity, events, stop, scheduled]) part.dispose()
+    for (const part of [conversations, activity, events, stop, scheduled, silence]) part.dispose()
   })
 
   const { loadActiveAgentChat, agentChatLoading } = open

@@ -32,6 +32,7 @@ export const readWindow = (raw: readonly MessageLike[], sessionId: string): Mess
 
 /** What a history proves about a message whose answer was lost. */
 export interface HistoryProof {
+  /** As `performance.now()` tells it. */
   askedAt: number
   hasActiveRun: boolean | undefined
   /** Time of its oldest message; 0 when it holds the whole session. */
@@ -90,8 +91,7 @@ export function createRefresh(context: EngineContext, onHistory: (agentId: strin
     const { sessionKey } = base
     if (!sessionKey || !connection.gatewayConnected.value) return false
     const isLatest = begin(agentId)
-    const askedAt = Date.now()
-    const startedAt = performance.now()
+    const askedAt = performance.now()
     const answer = readRecord(await connection.request('chat.history', { sessionKey, limit: AGENT_CHAT_GATEWAY_HISTORY_LIMIT, maxChars: MOST_CHARACTERS }))
     const answeredAt = performance.now()
     if (!isLatest()) return false
@@ -129,7 +129,7 @@ export function createRefresh(context: EngineContext, onHistory: (agentId: strin
       silentRunId: run && !of(agentId).run && !run.stream ? run.runId : '',
     })
     logPerf('gateway-history-applied', {
-      requestMs: answeredAt - startedAt, normalizeAndApplyMs: performance.now() - answeredAt, totalMs: performance.now() - startedAt,
+      requestMs: answeredAt - askedAt, normalizeAndApplyMs: performance.now() - answeredAt, totalMs: performance.now() - askedAt,
       gatewayMessages: raw.length, renderedMessages: of(agentId).messages.length,
     }, agentId)
     if (run && !of(agentId).run) {

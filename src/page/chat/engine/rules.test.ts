@@ -43,6 +43,12 @@ test.each<[string, Told[], Partial<Record<'runId' | 'said', string>>]>([
   expect([now.run?.runId, now.messages.map((each) => each.text).join(), now.liveToolEntries]).toEqual([runId, said ?? '', []])
 })
 
+test('nothing of a run comes into the session after it', () => {
+  const next = play(running, { kind: 'stopped', runId: 'r', toolAt: 0 }, { kind: 'session-began', meta: { ...NO_SESSION, sessionKey: KEY, sessionId: 's2' } })
+  const late: Told = { kind: 'ended', by: 'chat', runId: 'r', outcome: 'aborted', message: message({ role: 'assistant', content: 'I think so.', id: 'oc-1', renderKey: 'r' }) }
+  for (const event of [late, text('I think so', 2), tool('late')]) expect(play(next, event)).toBe(next)
+})
+
 test('an event that changes nothing gives back the same record', () => {
   const over = play(running, { kind: 'ended', by: 'chat', runId: 'r', outcome: 'final' })
   for (const event of [text('late', 9), tool('late'), { kind: 'ended', by: 'session', runId: 'r', outcome: 'final' }, { kind: 'accepted', runId: 'r' }] as Told[]) {
@@ -120,6 +126,19 @@ test('pages are joined by id, and drawn by place', () => {
   const edited = stored({ content: 'Changed' })
   expect(joinPages([stored({})], [edited])).toHaveLength(1)
   expect(dedupeForDrawing([stored({}), edited], AT)).toHaveLength(2)
+})
+
+test('a clock that is set back leaves the conversation in its order', () => {
+  const later = AT - 3_600_000
+  const first = stored({ id: 'a1', role: 'assistant', content: 'First.', timestamp: AT + 1 })
+  const [question, answer] = [{ id: 'm2', content: 'Two', idempotencyKey: 'r:user', timestamp: later }, { id: 'a2', role: 'assistant', content: 'Second.', timestamp: later + 1 }]
+  const known = play(opened, history(opened, [stored({ content: 'One' }), first]))
+  const asked = play(known, { kind: 'sent', runId: 'r', message: sent({ content: 'Two', timestamp: later }), at: later })
+  const said = play(asked, { kind: 'ended', by: 'chat', runId: 'r', outcome: 'final', message: message({ ...answer, renderKey: 'r' }), at: later })
+  // The window no longer reaches back to the first message.
+  const told = play(said, { ...history(said, [first, stored(question), stored(answer)], { isWindowFull: true }), at: later } as Told)
+  const read = (now: Conversation) => buildRows(now, { now: later }).list.map((row) => (row.pending ? '…' : row.text))
+  expect([asked, said, told].map(read)).toEqual([['One', 'First.', 'Two', '…'], ['One', 'First.', 'Two', 'Second.'], ['One', 'First.', 'Two', 'Second.']])
 })
 
 test('a delta draws one row anew, and a history that tells the same none', () => {

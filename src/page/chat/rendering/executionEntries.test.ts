@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { ChatStep } from '../row.ts'
-import { formatExecutionEntryLabel, getExecutionEntryKey, mergeExecutionEntries, resolveExecutionEntryState, summarizeExecution } from './executionEntries.ts'
+import { formatExecutionEntryLabel, getExecutionEntryKey, mergeExecutionEntries, resolveExecutionEntryState, resolveExecutionState, summarizeExecution } from './executionEntries.ts'
 
 const step = (fields: Partial<ChatStep>): ChatStep =>
   ({ id: '', kind: 'tool', label: '', text: '', timestamp: 1, toolName: '', toolKind: '', toolCallId: '', toolStatus: '', toolAction: '', toolArguments: null, ...fields })
@@ -32,6 +32,12 @@ it.each([
   [step({ kind: 'system', text: '重新连接' }), 'system', '系统执行'],
 ])('%o is %s: %s', (entry, state, label) => {
   expect([resolveExecutionEntryState(entry), formatExecutionEntryLabel(entry)]).toEqual([state, label])
+})
+
+it('has failed when nothing came of any call', () => {
+  const failed = [call('ls'), result('ls', 'no such folder', { toolStatus: 'error' })]
+  expect(resolveExecutionState({ groupedMessages: failed })).toBe('error')
+  expect(resolveExecutionState({ groupedMessages: [...failed, call('ls'), result('ls', 'a')] })).toBe('completed')
 })
 
 it('cuts a long command', () => {

@@ -70,6 +70,13 @@ export function resolveExecutionEntryState(step: ChatStep): ExecutionState {
   return step.kind === 'tool' ? 'completed' : 'system'
 }
 
+/** The card as a whole: a failure on the way is no failure of the work, but nothing else is. */
+export function resolveExecutionState({ groupedMessages = [], inProgress = false }: Pick<ChatRow, 'groupedMessages' | 'inProgress'>): ExecutionState {
+  if (inProgress) return 'running'
+  const ends = groupedMessages.map(resolveExecutionEntryState).filter((state, index) => state === 'error' || isResult(groupedMessages[index]!))
+  return ends.length > 0 && ends.every((state) => state === 'error') ? 'error' : 'completed'
+}
+
 const LABEL_LENGTH = 92
 
 function compactExecutionValue(text: string): string {

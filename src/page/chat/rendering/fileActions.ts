@@ -1,4 +1,5 @@
 /** Rendered text in which files of this machine can be opened. `handleMarkdownActionClick` reads the classes and data back. */
+import { isGatewayManagedImageUrl } from '#shared/chat/media.ts'
 import { isHtmlFilePath, isPreviewableLocalDocumentPath } from '../../files/contentFiles.ts'
 import {
   extractStandaloneLocalDocumentPaths, normalizeExplicitOpenableCodePath, readDocumentPathsOfText, resolveMarkdownAnchorLocalPath, resolveSupportedLocalPathReference,
@@ -62,6 +63,15 @@ function linkFiles(fragment: DocumentFragment, workspacePath: string): void {
   }
 }
 
+/** No page may load a picture of this machine: it stands there as the file that it is. */
+function namePictures(fragment: DocumentFragment, workspacePath: string): void {
+  for (const picture of fragment.querySelectorAll('img')) {
+    const address = picture.getAttribute('src') ?? ''
+    const path = isGatewayManagedImageUrl(address) ? '' : resolveMarkdownAnchorLocalPath(address, workspacePath)
+    if (path) picture.replaceWith(buildPathCode(path))
+  }
+}
+
 /** The path of a document becomes code, and so gets its buttons. */
 function markStandalonePaths(fragment: DocumentFragment, workspacePath: string): void {
   const walker = document.createTreeWalker(fragment, NodeFilter.SHOW_TEXT)
@@ -120,6 +130,7 @@ function addButtons(fragment: DocumentFragment, { workspacePath = '', casePublis
 export function addFileActions(fragment: DocumentFragment, options: FileActionOptions): void {
   const { workspacePath = '' } = options
   linkFiles(fragment, workspacePath)
+  namePictures(fragment, workspacePath)
   markStandalonePaths(fragment, workspacePath)
   splitPathLists(fragment, workspacePath)
   addButtons(fragment, options)

@@ -16,6 +16,7 @@ it.each<[string, string, string[], object?]>([
   ['a page', '见 `~/a.html`', ['点击预览 ~/a.html']],
   ['a page that can be published', '见 `~/a.html`', ['点击预览 ~/a.html', '发布为案例 ~/a.html'], { casePublishable: true }],
   ['a file that nobody can preview', '`/tmp/a.zip`', ['打开目录 /tmp/a.zip']],
+  ['a picture of this machine', '![店铺](/tmp/店铺.png) ![](https://a.example/b.png) ![](/api/chat/media/outgoing/c/d.png)', ['打开目录 /tmp/店铺.png']],
   ['a line of plain text', 'createContent/a.md', ['点击预览 createContent/a.md']],
   ['a sentence that names two', '文件在 /tmp/a.md 和 createContent/b.md 里', ['点击预览 /tmp/a.md', '点击预览 createContent/b.md']],
   ['a path inside a sentence', '见 createContent/a.md 吧', []],

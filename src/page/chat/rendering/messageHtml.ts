@@ -27,11 +27,12 @@ function buildMessageHtmlCacheKey(source: string, options: MessageHtmlOptions): 
   ].join(':')
 }
 
-/** A cell with more characters keeps room for a sentence, however many columns there are. */
+/** Cells with more characters keep room for a sentence. The first one names its row, and stays on one line for longer. */
 const LONG_CELL = 16
+const LONG_FIRST_CELL = 32
 
 /** Most blocks hold nothing to decorate, and parsing them would cost far more than this look. */
-const CAN_BE_DECORATED = /<(?:table|code|a)\b|\.(?:html?|mdx?|markdown)/i
+const CAN_BE_DECORATED = /<(?:table|code|a|img)\b|\.(?:html?|mdx?|markdown)/i
 
 /** Frames the tables of a rendered text and lets its files be opened. */
 export function decorateRenderedMarkdown(html: string, options: MessageHtmlOptions): string {
@@ -44,7 +45,9 @@ export function decorateRenderedMarkdown(html: string, options: MessageHtmlOptio
     frame.className = 'chat-markdown-table-scroll'
     table.replaceWith(frame)
     frame.append(table)
-    for (const cell of table.querySelectorAll('td')) if (cell.textContent.length > LONG_CELL) cell.classList.add('is-long')
+    for (const cell of table.querySelectorAll('td')) {
+      if (cell.textContent.length > (cell.previousElementSibling ? LONG_CELL : LONG_FIRST_CELL)) cell.classList.add('is-long')
+    }
   }
   if (options.fileReferenceActions) addFileActions(template.content, options)
   return template.innerHTML

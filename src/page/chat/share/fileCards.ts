@@ -3,7 +3,7 @@ import { renderChatMarkdown } from '../../text/markdown.ts'
 import { html } from '../../text/markup.ts'
 import type { Markup } from '../../text/markup.ts'
 import { normalizeLocalFileLinkHref } from '../rendering/localFileReferences.ts'
-import { trimShareLocalFilePathCandidate } from './sharedFiles.ts'
+import { escapePattern, PUBLIC_ADDRESS, trimShareLocalFilePathCandidate } from './sharedFiles.ts'
 import type { SharedFile } from './sharedFiles.ts'
 import { drawFileIcon, SHARE_LOCAL_FILE_ACTION_ICON_URLS } from './sharedIcons.ts'
 
@@ -15,15 +15,12 @@ const drawCard = ({ name, meta }: SharedFile, action: keyof typeof SHARE_LOCAL_F
 <span class="share-inline-local-file__action" aria-hidden="true">
 <img class="share-inline-local-file__action-icon" src="${SHARE_LOCAL_FILE_ACTION_ICON_URLS[action]}" alt="${label}" loading="lazy"></span>`
 
-/** `block`: on a line of its own. A document that the page can show opens there, any other one by its address. */
+/** `block`: on a line of its own. A document that the page can show opens there; any other one, and without scripts all, by its address. */
 export function buildShareInlineLocalFileHtml(file: SharedFile, { block = false } = {}): Markup {
   const { name, url, previewId } = file
-  const style = `share-inline-local-file${block ? ' is-block' : ''}`
-  return previewId
-    ? html`<button type="button" class="${style} is-previewable" data-share-preview-id="${previewId}" title="${name}" aria-label="${name}">${
-      drawCard(file, 'preview', '点击预览')}</button>`
-    : html`<a class="${style}" href="${url}" target="_blank" rel="noopener noreferrer" title="${name}" aria-label="${name}">${
-      drawCard(file, 'download', '点击打开')}</a>`
+  const style = `share-inline-local-file${block ? ' is-block' : ''}${previewId && ' is-previewable'}`
+  return html`<a class="${style}" href="${url}" target="_blank" rel="noopener noreferrer" title="${name}" aria-label="${name}"${
+    previewId !== '' && html` data-share-preview-id="${previewId}"`}>${previewId ? drawCard(file, 'preview', '点击预览') : drawCard(file, 'download', '点击打开')}</a>`
 }
 
 function parse(markup: string): DocumentFragment {
@@ -31,7 +28,6 @@ function parse(markup: string): DocumentFragment {
   template.innerHTML = markup
   return template.content
 }
-const escapePattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
 /** Markdown draws "--" and quotes in running text in another form. */
 const readAsDrawn = (path: string) => parse(renderChatMarkdown(path)).textContent.trim()
 
@@ -45,12 +41,11 @@ function mapPaths(files: readonly SharedFile[]): Map<string, SharedFile> {
   return byPath
 }
 
-const LEADS_SOMEWHERE = /^(?:https?:|mailto:|data:)/i
-const NAMES_THIS_MACHINE = /<(?:a href|img src)="(?!https?:|mailto:|data:)/i
-
 /** The HTML of a reply with a card wherever it names one of the files. Links and pictures that only this machine has become plain words. */
-export function decorateShareMarkdownWithLocalFiles(markup: string, files: readonly SharedFile[]): string {
-  if (files.length === 0 && !NAMES_THIS_MACHINE.test(markup)) return markup
+export function decorateShareMarkdownWithLocalFiles(drawn: string, files: readonly SharedFile[]): string {
+  // A table that is wider than the page moves in a frame of its own.
+  const markup = drawn.replace(/<table>.*?<\/table>/gs, '<div class="share-table">$&</div>')
+  if (files.length === 0 && !/<(?:a|img) /.test(markup)) return markup
   const content = parse(markup)
   const byPath = mapPaths(files)
   const drawFile = (file: SharedFile, block = false) => parse(buildShareInlineLocalFileHtml(file, { block }).markup)
@@ -59,9 +54,9 @@ export function decorateShareMarkdownWithLocalFiles(markup: string, files: reado
     const target = link.getAttribute('href') ?? ''
     const file = byPath.get(trimShareLocalFilePathCandidate(normalizeLocalFileLinkHref(target)))
     if (file) link.replaceWith(drawFile(file))
-    else if (!LEADS_SOMEWHERE.test(target)) link.replaceWith(...link.childNodes)
+    else if (!PUBLIC_ADDRESS.test(target)) link.replaceWith(...link.childNodes)
   }
-  for (const image of content.querySelectorAll('img')) if (!LEADS_SOMEWHERE.test(image.getAttribute('src') ?? '')) image.replaceWith(image.alt)
+  for (const image of content.querySelectorAll('img')) if (!PUBLIC_ADDRESS.test(image.getAttribute('src') ?? '')) image.replaceWith(image.alt)
   for (const code of content.querySelectorAll('code')) {
     const file = byPath.get(trimShareLocalFilePathCandidate(code.textContent))
     const block = code.parentElement?.matches('pre') ? code.parentElement : undefined
@@ -75,7 +70,7 @@ export function decorateShareMarkdownWithLocalFiles(markup: string, files: reado
     const walker = document.createTreeWalker(content, NodeFilter.SHOW_TEXT)
     const texts: Text[] = []
     while (walker.nextNode()) texts.push(walker.currentNode as Text)
-    for (const text of texts.filter(({ parentElement }) => !parentElement?.closest('a, button, code'))) {
+    for (const text of texts.filter(({ parentElement }) => !parentElement?.closest('a, code'))) {
       const pieces = text.data.split(anyPath)
       if (pieces.length > 1) text.replaceWith(...pieces.map((piece, index) => (index % 2 ? drawFile(byPath.get(piece)!) : piece)))
     }

@@ -2,6 +2,8 @@
 import { resolveApiBaseUrl } from '../../launcher/buildValues.ts'
 import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'
+import { mapBetweenFrames } from '../../look/frames.ts'
+import type { GoesOn } from '../../look/frames.ts'
 import { openDialog } from '../../look/openDialog.ts'
 import { uploadFileToOss } from '../../service/ossUpload.ts'
 import { useUserStore } from '../../session/user.ts'
@@ -9,19 +11,28 @@ import { readDisplayText } from '../rendering/displayText.ts'
 import type { MarkdownDocument } from '../rendering/shareAddresses.ts'
 import type { ChatRow } from '../row.ts'
 import { buildConversationShareHtml, buildMarkdownDocumentShareHtml } from './sharedConversation.ts'
-import { buildShareLocalFileCacheKey, buildShareLocalFileMeta, extractSupportedLocalShareFileReferences, rewriteShareOssUrl } from './sharedFiles.ts'
+import {
+  buildShareLocalFileCacheKey, buildShareLocalFileMeta, createHomeMask, extractSupportedLocalShareFileReferences, rewriteShareOssUrl,
+} from './sharedFiles.ts'
 import type { SharedFile, SharedMessage } from './sharedFiles.ts'
 import { deriveShareTitle } from './shareSelection.ts'
 
 const SHARE_SCENE = 'CONVERSATION_SHARE'
 const PAGE_UPLOAD_TIMEOUT_MS = 45_000
+/** A page may carry pictures and thousands of messages: it gets the time that a slow line takes. */
+const SLOW_BYTES_PER_MS = 50
 export interface ShareLink { url: string }
 
 // ── Documents that replies name ────────────────────────────────────────────
 
 const warn = (reference: string) => (error: unknown): undefined => { console.warn('[quelvar] upload local share file failed:', reference, error) }
 
-async function uploadLocalShareFileReference(reference: string, workspacePath: string): Promise<SharedFile | undefined> {
+const learnToHideHome = async () =>
+  createHomeMask((await launcher().statLocalPath?.({ targetPath: '~' }).catch(() => undefined))?.path ?? '')
+
+async function uploadLocalShareFileReference(
+  reference: string, workspacePath: string, hideHome: (text: string) => string,
+): Promise<SharedFile | undefined> {
   const account = { apiBaseUrl: resolveApiBaseUrl(), token: useUserStore().token.trim() }
   const answer = await expectAnswer(
     launcher().uploadLocalShareFile?.({ targetPath: reference, workspace: workspacePath, ...account, scene: SHARE_SCENE }), '上传本地分享文件失败',
@@ -31,9 +42,10 @@ async function uploadLocalShareFileReference(reference: string, workspacePath: s
   const path = answer.path?.trim() || reference
   const name = answer.name?.trim() || path.split(/[\\/]/).findLast(Boolean) || '未命名文件'
   const isPreviewable = answer.fileType === 'markdown' && !answer.previewUnavailableReason
+  const referencePath = hideHome(reference)
   return {
-    referencePath: reference, path, name, url, meta: buildShareLocalFileMeta(name, answer.size),
-    previewId: isPreviewable ? `share-markdown-preview-${buildShareLocalFileCacheKey(reference)}` : '', previewContent: answer.previewContent ?? '',
+    referencePath, path: hideHome(path), name, url, meta: buildShareLocalFileMeta(name, answer.size),
+    previewId: isPreviewable ? `share-markdown-preview-${buildShareLocalFileCacheKey(referencePath)}` : '', previewContent: hideHome(answer.previewContent ?? ''),
   }
 }
 
@@ -52,20 +64,22 @@ async function chooseReferences(references: readonly string[], workspacePath: st
 
 interface PreparedMessages { messages: readonly SharedMessage[]; missingFiles: number }
 
-/** The messages with the documents that their replies name; all are uploaded at once, each once. */
-async function prepareConversationShareMessages(messages: readonly ChatRow[], workspacePath: string): Promise<PreparedMessages | undefined> {
-  const named = messages.map((message) =>
-    (message.role === 'assistant' ? extractSupportedLocalShareFileReferences(readDisplayText(message).text, workspacePath) : []))
-  const byKey = new Map(named.flat().map((reference) => [buildShareLocalFileCacheKey(reference), reference]))
-  if (byKey.size === 0 || !launcher().uploadLocalShareFile) return { messages, missingFiles: 0 }
-  const chosen = await chooseReferences([...byKey.values()], workspacePath)
+/** The messages with the documents that their replies name; all are uploaded at once, each once. Undefined when nothing is to be shared. */
+async function prepareConversationShareMessages(messages: readonly ChatRow[], workspacePath: string, goesOn: GoesOn): Promise<PreparedMessages | undefined> {
+  const hideHome = await learnToHideHome()
+  const read = await mapBetweenFrames(messages, (message) => ({
+    message: { ...message, text: hideHome(message.text) },
+    references: message.role === 'assistant' ? extractSupportedLocalShareFileReferences(readDisplayText(message).text, workspacePath) : [],
+  }), () => goesOn(0))
+  if (!read) return undefined
+  const byKey = new Map(read.flatMap(({ references }) => references).map((reference) => [buildShareLocalFileCacheKey(reference), reference]))
+  const chosen = byKey.size > 0 && launcher().uploadLocalShareFile ? await chooseReferences([...byKey.values()], workspacePath) : []
   if (!chosen) return undefined
   const files = new Map(await Promise.all(chosen.map(async (reference) =>
-    [buildShareLocalFileCacheKey(reference), await uploadLocalShareFileReference(reference, workspacePath).catch(warn(reference))] as const)))
+    [buildShareLocalFileCacheKey(reference), await uploadLocalShareFileReference(reference, workspacePath, hideHome).catch(warn(reference))] as const)))
   return {
-    messages: messages.map((message, index) => ({
-      ...message, shareLocalFiles: named[index]!.flatMap((reference) => files.get(buildShareLocalFileCacheKey(reference)) ?? []),
-    })),
+    messages: read.map(({ message, references }) =>
+      ({ ...message, shareLocalFiles: references.flatMap((reference) => files.get(buildShareLocalFileCacheKey(reference)) ?? []) })),
     missingFiles: [...files.values()].filter((file) => !file).length,
   }
 }
@@ -74,21 +88,27 @@ async function prepareConversationShareMessages(messages: readonly ChatRow[], wo
 
 async function uploadShareHtml(page: string, fileStem: string): Promise<ShareLink> {
   const file = new File([page], `${fileStem}.html`, { type: 'text/html;charset=utf-8' })
-  const { url } = await uploadFileToOss(file, { scene: SHARE_SCENE, fileStem, extension: '.html', timeout: PAGE_UPLOAD_TIMEOUT_MS })
+  const timeout = PAGE_UPLOAD_TIMEOUT_MS + file.size / SLOW_BYTES_PER_MS
+  const { url } = await uploadFileToOss(file, { scene: SHARE_SCENE, fileStem, extension: '.html', timeout })
   return { url: rewriteShareOssUrl(url) }
 }
 
-/** `missingFiles` could not be uploaded: the page only names them. Undefined when the user decided against it, or has signed out. */
-export async function createConversationShareLink({ messages, agentName, workspacePath }: {
+/**
+ * `missingFiles` could not be uploaded: the page only names them. `goesOn` hears of a long page how much is drawn.
+ * Undefined when the user decided against it, or has signed out.
+ */
+export async function createConversationShareLink({ messages, agentName, workspacePath, goesOn }: {
   messages: readonly ChatRow[]
   agentName: string
   workspacePath: string
+  goesOn: GoesOn
 }): Promise<ShareLink & Pick<PreparedMessages, 'missingFiles'> | undefined> {
   const { token } = useUserStore()
-  const prepared = await prepareConversationShareMessages(messages, workspacePath)
-  if (!prepared || useUserStore().token !== token) return undefined
-  const title = deriveShareTitle(messages, `${agentName} 对话分享`)
-  const page = buildConversationShareHtml({ messages: prepared.messages, title, agentName, generatedAt: Date.now() })
+  const prepared = await prepareConversationShareMessages(messages, workspacePath, goesOn)
+  if (!prepared) return undefined
+  const title = deriveShareTitle(prepared.messages, `${agentName} 对话分享`)
+  const page = await buildConversationShareHtml({ messages: prepared.messages, title, agentName, generatedAt: Date.now() }, goesOn)
+  if (page === undefined || useUserStore().token !== token) return undefined
   return { ...await uploadShareHtml(page, `${agentName || 'conversation'}-${title}`), missingFiles: prepared.missingFiles }
 }
 
@@ -96,5 +116,6 @@ export async function createMarkdownDocumentShareLink(
   { path, content, title, agentName, generatedAt }: MarkdownDocument & { generatedAt: number },
 ): Promise<ShareLink> {
   const name = title.trim() || path.trim().split(/[\\/]/).at(-1)!.replace(/(?<=.)\.[^.]*$/, '') || 'markdown-preview'
-  return uploadShareHtml(buildMarkdownDocumentShareHtml({ content, title: name, agentName: agentName.trim(), generatedAt }), `${name}-markdown-share`)
+  const hideHome = await learnToHideHome()
+  return uploadShareHtml(buildMarkdownDocumentShareHtml({ content: hideHome(content), title: name, agentName: agentName.trim(), generatedAt }), `${name}-markdown-share`)
 }

@@ -16,10 +16,11 @@
     backdrop.hidden = !isOpen
     backdrop.classList.toggle('is-open', isOpen)
     document.body.classList.toggle('share-preview-open', isOpen)
+    document.querySelector('main').inert = isOpen
   }
   const openPreview = (id) => {
     const preview = previews.get(id.trim())
-    if (!preview) return
+    if (!preview) return false
     title.textContent = preview.title || 'Markdown 预览'
     path.textContent = preview.path
     path.hidden = !preview.path
@@ -27,6 +28,7 @@
     content.scrollTop = 0
     show(true)
     close.focus()
+    return true
   }
   const closePreview = () => {
     if (!drawer.classList.contains('is-open')) return
@@ -37,10 +39,10 @@
   document.addEventListener('click', (event) => {
     const card = event.target.closest('[data-share-preview-id]')
     if (card) {
+      if (!openPreview(card.getAttribute('data-share-preview-id'))) return
       event.preventDefault()
       event.stopPropagation()
       if (!drawer.contains(card)) opener = card
-      openPreview(card.getAttribute('data-share-preview-id'))
     } else if (event.target === backdrop) closePreview()
   })
   close.addEventListener('click', closePreview)

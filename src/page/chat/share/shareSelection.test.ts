@@ -26,6 +26,7 @@ it.each([
   [[say('user', 'q', '', { attachments: [picture] }), say('assistant', 'a', '一张图')], '一张图'],
   [[say('user', 'q', prependAgentDelegationInstruction('[[SKILL_INLINE:s|做图片]] 给[[AGENT_INLINE:a|乔木]]', [{ agentId: 'a', name: '乔木' }]))], '做图片 给@乔木'],
   [[say('user', 'q', 'a'.repeat(40))], `${'a'.repeat(27)}…`],
+  [[say('user', 'q', `${'a'.repeat(26)}🙂🙂`)], `${'a'.repeat(26)}…`],
   [[], '陆衡 对话分享'],
 ])('is called after the first question: %#', (messages, title) => expect(deriveShareTitle(messages, '陆衡 对话分享')).toBe(title))
 
@@ -53,6 +54,12 @@ describe('choosing', () => {
     // The history has come, and knows the question by another id.
     messages.value = [{ ...messages.value[0]!, id: 'history-1' }, ...messages.value.slice(1)]
     expect(share.selectedShareMessageIds.value).toEqual(['history-1', 'a1'])
+    // An answer that was still growing when its question was chosen.
+    messages.value = [...messages.value, say('assistant', 'late')]
+    share.handleToggleShareMessage('q2')
+    expect(share.selectedShareMessageIds.value).toEqual(['history-1', 'a1', 'q2', 'a2', 'late'])
+    messages.value = [...messages.value, say('assistant', 'later')]
+    expect(share.selectedShareMessageIds.value.at(-1)).toBe('later')
     messages.value = []
     await nextTick()
     expect(share.shareMode.value).toBe(false)
@@ -69,8 +76,10 @@ describe('choosing', () => {
     agent.value = { id: 'other', workspace: '/o' } as AgentRecord
     share.handleToggleShareMessage('q2')
     await made
+    // A long page would have been given up.
+    expect(createLink.mock.lastCall![0].goesOn(0.5)).toBe(false)
     expect(copied).toEqual(['https://share.example/a.html'])
-    expect(createLink).toHaveBeenLastCalledWith({ messages: messages.value.slice(0, 2), agentName: '全能助手·quel', workspacePath: '/w' })
+    expect(createLink).toHaveBeenLastCalledWith({ messages: messages.value.slice(0, 2), agentName: '全能助手·quel', workspacePath: '/w', goesOn: expect.any(Function) })
     expect([share.shareMode.value, share.selectedShareMessageIds.value]).toEqual([true, ['q2', 'a2']])
   })
 })

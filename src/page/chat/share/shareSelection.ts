@@ -1,6 +1,7 @@
 /** Which messages of a conversation can be shown to others, which of them belong together, and what they are called. */
 import { splitInlineComposerSegments } from '#shared/chat/envelopes/inlineSentinels.ts'
 import { startsWithToolTrace } from '#shared/chat/toolTrace.ts'
+import { cutText } from '#shared/values.ts'
 import { readDisplayText } from '../rendering/displayText.ts'
 import { isStandaloneCronMessage } from '../rendering/messagePresentation.ts'
 import type { ChatRow } from '../row.ts'
@@ -36,7 +37,7 @@ export const readSharedText = (message: ChatRow): string => splitInlineComposerS
 
 const stripMarkdownDecorations = (text: string) => text
   .replace(/!\[[^\]]*\]\([^)]*\)/g, ' ').replace(/\[([^\]]+)\]\([^)]*\)/g, '$1').replace(/[`*_>#~-]/g, ' ').replace(/\s+/g, ' ').trim()
-const truncateText = (text: string) => (text.length > MAX_TITLE_LENGTH ? `${text.slice(0, MAX_TITLE_LENGTH - 1).trimEnd()}…` : text)
+const truncateText = (text: string) => (text.length > MAX_TITLE_LENGTH ? `${cutText(text, MAX_TITLE_LENGTH - 1).trimEnd()}…` : text)
 
 /** The first question, else the first words of all. */
 export function deriveShareTitle(messages: readonly ChatRow[], fallback = ''): string {

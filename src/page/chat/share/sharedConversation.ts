@@ -2,11 +2,14 @@
 import { detectDocumentAttachmentType, formatAttachmentSize, isDocumentAttachment, isDocumentAttachmentIconUrl } from '#shared/chat/fileTypes.ts'
 import type { ChatAttachment } from '#shared/chat/record.ts'
 import { isWebAddress, normalizePublicHttpsUrl } from '#shared/url.ts'
+import { mapBetweenFrames } from '../../look/frames.ts'
+import type { GoesOn } from '../../look/frames.ts'
 import { renderChatMarkdown } from '../../text/markdown.ts'
 import { asMarkup, html } from '../../text/markup.ts'
 import type { Markup } from '../../text/markup.ts'
 import { readDisplayText } from '../rendering/displayText.ts'
 import { decorateShareMarkdownWithLocalFiles } from './fileCards.ts'
+import { PUBLIC_ADDRESS } from './sharedFiles.ts'
 import type { SharedMessage } from './sharedFiles.ts'
 import { drawFileIcon } from './sharedIcons.ts'
 import { applyCanonicalImageUrls, collectMessageImages, hasInlineImages } from './sharedImages.ts'
@@ -20,7 +23,7 @@ const TYPE_LABELS = { word: 'DOCX', excel: 'Excel', pdf: 'PDF', '': '文档' }
 /** Nothing but a web address becomes a link: what a channel or an agent wrote into a message may be a script. */
 function buildShareDocumentEntryHtml(attachment: ChatAttachment): Markup[] {
   const url = normalizePublicHttpsUrl(attachment.url)
-  if (!isWebAddress(url)) return []
+  if (!isWebAddress(url) || !PUBLIC_ADDRESS.test(url)) return []
   const name = attachment.name.trim() || '未命名文档'
   const ownIcon = (attachment.iconUrl ?? '').trim()
   const meta = [TYPE_LABELS[detectDocumentAttachmentType(attachment)], formatAttachmentSize(attachment.size)].filter(Boolean).join(' · ')
@@ -62,8 +65,13 @@ function collectPreviews(messages: readonly SharedMessage[]): SharePreview[] {
 
 interface SharedThing { title: string; agentName: string; generatedAt: number }
 
-export const buildConversationShareHtml = ({ messages, ...about }: SharedThing & { messages: readonly SharedMessage[] }): string =>
-  buildSharePageHtml({ ...about, body: html`${messages.map(buildMessageHtml)}`, previews: collectPreviews(messages) })
+/** Drawing thousands of messages takes seconds. Undefined when it was ended. */
+export async function buildConversationShareHtml(
+  { messages, ...about }: SharedThing & { messages: readonly SharedMessage[] }, goesOn: GoesOn = () => true,
+): Promise<string | undefined> {
+  const rows = await mapBetweenFrames(messages, buildMessageHtml, goesOn)
+  return rows && buildSharePageHtml({ ...about, body: html`${rows}`, previews: collectPreviews(messages) })
+}
 
 export function buildMarkdownDocumentShareHtml({ content, ...about }: SharedThing & { content: string }): string {
   const text = decorateShareMarkdownWithLocalFiles(renderChatMarkdown(content.trim()), [])

@@ -29,6 +29,19 @@ export function rewriteShareOssUrl(address: string): string {
   return url && isAddressSet(host) ? `${host}${url.pathname}${url.search}${url.hash}` : secure
 }
 
+/** Addresses that lead everybody to the same thing; whatever else a text links to lies on this machine. */
+export const PUBLIC_ADDRESS = /^(?:https?:(?!\/\/(?:localhost|127(?:\.\d+){3}|0\.0\.0\.0|\[::1\])(?![\w.-]))|mailto:|data:)/i
+
+export const escapePattern = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+
+/** The folder of the user holds their name. Readers see what lies in it from "~" on. */
+export function createHomeMask(home: string): (text: string) => string {
+  const folders = home.split(/[\\/]+/).filter(Boolean).map(escapePattern)
+  if (folders.length === 0) return (text) => text
+  const isHome = new RegExp(`(?<![\\w.~/-])(?:file://)?${/^[\\/]/.test(home) ? '/' : ''}${folders.join('[\\\\/]+')}(?!\\w|[.-]\\w)`, 'gi')
+  return (text) => text.replace(isHome, '~')
+}
+
 const TYPE_LABELS: readonly (readonly [RegExp, string])[] = [
   [/\.(?:md|markdown|mdx)$/i, 'Markdown'], [/\.docx$/i, 'DOCX'], [/\.xlsx?$/i, 'Excel'], [/\.pdf$/i, 'PDF'],
 ]

@@ -9,13 +9,14 @@ import { normalizeStandaloneImageUrlCandidate } from '../../text/markdownImages.
 import { hasMarkdownImage, isTemporarySignedRemoteImageUrl, replaceWebAddresses, someLineOutsideCode } from '../rendering/messageImages.ts'
 import type { RemoteImage } from '../rendering/messageImages.ts'
 import type { ChatRow } from '../row.ts'
+import { PUBLIC_ADDRESS } from './sharedFiles.ts'
 
 type ImageSource = string | { url?: string; dataUrl?: string; alt?: string; name?: string }
 
 const isInlineDataImageUrl = (address: string) => /^data:image\/[a-z\d.+-]+;base64,/i.test(address)
 const readImageUrl = (address: string) => {
   const url = /^https?:/i.test(address) ? URL.parse(address) : null
-  return url && /\.(?:png|jpe?g|gif|webp|bmp|svg|avif)$/i.test(url.pathname) ? url : null
+  return url && PUBLIC_ADDRESS.test(url.href) && /\.(?:png|jpe?g|gif|webp|bmp|svg|avif)$/i.test(url.pathname) ? url : null
 }
 
 function buildImageEntryKey(address: string): string {

@@ -3,7 +3,7 @@ import { normalizeGatewayMessage } from '../../gateway/normalize.ts'
 import type { ChatRow } from '../row.ts'
 import { decorateShareMarkdownWithLocalFiles } from './fileCards.ts'
 import { buildConversationShareHtml, buildMarkdownDocumentShareHtml } from './sharedConversation.ts'
-import { extractSupportedLocalShareFileReferences, rewriteShareOssUrl } from './sharedFiles.ts'
+import { createHomeMask, extractSupportedLocalShareFileReferences, rewriteShareOssUrl } from './sharedFiles.ts'
 import type { SharedFile, SharedMessage } from './sharedFiles.ts'
 import { createConversationShareLink } from './shareLinks.ts'
 
@@ -36,6 +36,12 @@ it('moves an address to the public host', () => {
   expect(['https://bucket.example:8443/a/b.md?x=1#y', 'https://share.test/a', ''].map(rewriteShareOssUrl)).toEqual(['https://share.test/a/b.md?x=1#y', 'https://share.test/a', ''])
 })
 
+it.each([
+  ['/home/anna', '`/home/anna/a.md`，file:///home/anna，/home/annabel/b /data/home/anna https://x.example/home/anna', '`~/a.md`，~，/home/annabel/b /data/home/anna https://x.example/home/anna'],
+  ['C:\\Users\\安 娜', 'c:\\users\\安 娜\\a.md C:/Users/安 娜/b.md', '~\\a.md ~/b.md'],
+  ['/', '/a/b', '/a/b'],
+])('does not tell readers whose folder %s is', (home, text, told) => expect(createHomeMask(home)(text)).toBe(told))
+
 describe('cards', () => {
   const draw = (markup: string) => {
     const page = document.createElement('div')
@@ -45,22 +51,22 @@ describe('cards', () => {
   it.each([
     ['running text, as markdown draws it', '<p>见 ~/报告–终稿.md。</p>', '.share-inline-local-file.is-previewable', 1],
     ['a link as a whole', '<p><a href="/home/u/%E4%BF%A1%20%E4%BB%B6.docx"><code>/home/u/信 件.docx</code></a></p>', 'a[href="https://share.test/l.docx"]', 1],
-    ['code', '<pre><code>/home/u/信 件.docx\n</code></pre><p><code>"~/报告--终稿.md"</code></p>', '.is-block, button:not(.is-block)', 2],
+    ['code', '<pre><code>/home/u/信 件.docx\n</code></pre><p><code>"~/报告--终稿.md"</code></p>', '.is-block, .is-previewable:not(.is-block)', 2],
     ['not in longer code, nor in another link', '<pre><code>cat ~/报告--终稿.md</code></pre><a href="https://x.example">~/报告--终稿.md</a>', '.share-inline-local-file', 0],
   ])('%s', (_name, markup, selector, count) => expect(draw(markup).querySelectorAll(selector)).toHaveLength(count))
 
   it('leaves no link that leads to this machine', () => {
-    expect(draw('<p><a href="/home/u/other.html">页面</a> <a href="https://x.example">网页</a></p>').textContent).toBe('页面 网页')
+    expect(draw('<p><a href="/home/u/other.html">页面</a> <a href="http://localhost:3000/a">预览</a></p>').querySelector('a')).toBeNull()
     expect(decorateShareMarkdownWithLocalFiles('<p><a href="createContent/a.html">页面</a><img src="/api/chat/media/outgoing/1" alt="图"></p>', [])).toBe('<p>页面图</p>')
   })
 })
 
 describe('the page', () => {
-  const open = (messages: SharedMessage[], title = 't') =>
-    new DOMParser().parseFromString(buildConversationShareHtml({ messages, title, agentName: '', generatedAt: new Date(2026, 2, 5).getTime() }), 'text/html')
+  const open = async (messages: SharedMessage[], title = 't') =>
+    new DOMParser().parseFromString((await buildConversationShareHtml({ messages, title, agentName: '', generatedAt: new Date(2026, 2, 5).getTime() }))!, 'text/html')
 
-  it('keeps what people wrote from becoming part of it', () => {
-    const page = open([reply('见 ~/报告--终稿.md', {
+  it('keeps what people wrote from becoming part of it', async () => {
+    const page = await open([reply('见 ~/报告--终稿.md', {
       shareLocalFiles: [report], attachments: [
         { id: '1', kind: 'document', name: '"><img src=x onerror=alert(1)>.pdf', mimeType: '', url: 'http://files.example/a.pdf' }, { id: '2', kind: 'document', name: 'b.pdf', mimeType: '', url: 'javascript:alert(1)' },
       ],
@@ -78,23 +84,25 @@ describe('the page', () => {
     expect(page).toContain('<p>趋势 明细</p>')
   })
 
-  it('shows each picture once, at the address that lasts', () => {
+  it('shows each picture once, at the address that lasts', async () => {
     const signed = 'https://files.example/a.png?Expires=1'
     const lists: Partial<ChatRow> = { imageUrlHints: [{ url: signed, alt: '' }], externalImages: [{ url: 'https://files.example/a.png', alt: '' }] }
-    const sources = (message: SharedMessage) => [...open([message]).querySelectorAll('.share-message-bubble img')].map((image) => image.getAttribute('src'))
-    expect(sources(reply(`看图\n${signed}`, lists))).toEqual(['https://files.example/a.png'])
-    expect(sources(reply('看图', lists))).toEqual(['https://files.example/a.png'])
-    expect(open([reply(' ')]).querySelector('.share-empty-copy')?.textContent).toBe('这条消息没有可分享的正文内容。')
+    const sources = async (message: SharedMessage) => [...(await open([message])).querySelectorAll('.share-message-bubble img')].map((image) => image.getAttribute('src'))
+    expect(await sources(reply(`看图\n${signed}`, lists))).toEqual(['https://files.example/a.png'])
+    expect(await sources(reply('看图', lists))).toEqual(['https://files.example/a.png'])
+    expect((await open([reply(' ')])).querySelector('.share-empty-copy')?.textContent).toBe('这条消息没有可分享的正文内容。')
   })
 })
 
 describe('publishing', () => {
   const upload = vi.fn(async ({ targetPath }: { targetPath: string }) => (targetPath.includes('broken') ? { success: false, error: '坏了' }
     : { success: true, path: `/w/${targetPath.split('/').at(-1)}`, name: targetPath.split('/').at(-1), fileType: 'pdf', size: 10, url: `https://bucket.example/${encodeURIComponent(targetPath)}` }))
-  const share = (...messages: ChatRow[]) => createConversationShareLink({ messages, agentName: '陆衡', workspacePath: '/w' })
+  const goesOn = vi.fn(() => true)
+  const share = (...messages: ChatRow[]) => createConversationShareLink({ messages, agentName: '陆衡', workspacePath: '/w', goesOn })
   const links = async () => [...new DOMParser().parseFromString(await uploaded[0]!.text(), 'text/html').querySelectorAll('.share-message-list a')].map((link) => link.getAttribute('title'))
   beforeEach(() => {
     upload.mockClear()
+    goesOn.mockClear()
     ask.mockReset()
     vi.spyOn(console, 'warn').mockImplementation(() => undefined)
     vi.stubGlobal('launcher', {
@@ -112,6 +120,17 @@ describe('publishing', () => {
     expect(await links()).toEqual(['a.pdf', 'a.pdf'])
   })
 
+  it('pauses while it draws a long page, and puts none online that nobody wants any more', async () => {
+    let time = 0
+    vi.spyOn(performance, 'now').mockImplementation(() => (time += 100))
+    await share(reply('一'), reply('二'))
+    expect(goesOn.mock.calls).toEqual([[0], [0], [0], [0], [0.5], [1]])
+    goesOn.mockReturnValueOnce(true).mockReturnValueOnce(true).mockReturnValueOnce(true).mockReturnValueOnce(false)
+    expect(await share(reply('一'), reply('二'))).toBeUndefined()
+    expect(uploaded).toHaveLength(1)
+    vi.mocked(performance.now).mockRestore()
+  })
+
   it.each([[undefined, [], 0], [false, ['/w/a.pdf'], 1], [true, ['/w/a.pdf', '/etc/b.pdf'], 1]])('asks before a document from elsewhere becomes public: %s', async (answer, paths, pages) => {
     ask.mockResolvedValue(answer)
     await share(reply('/w/a.pdf'), reply('/etc/b.pdf'))
@@ -127,7 +146,7 @@ it('nothing more goes online once the one who shares has signed out', async () =
     return { success: true, url: 'https://bucket.example/a.pdf' }
   })
   vi.stubGlobal('launcher', { buildValues: {}, uploadLocalShareFile, statLocalPath: async () => ({ isFile: true, isInWorkspace: true }) })
-  const link = await createConversationShareLink({ messages: [reply('见 /w/a.pdf')], agentName: '小满', workspacePath: '/w' })
+  const link = await createConversationShareLink({ messages: [reply('见 /w/a.pdf')], agentName: '小满', workspacePath: '/w', goesOn: () => true })
   expect([uploadLocalShareFile.mock.calls.length, link, uploaded]).toEqual([1, undefined, []])
   user.token = 'token'
 })

@@ -16,6 +16,8 @@ const keyOf = ({ renderKey, id }: ChatRow) => renderKey || id
 export function useShareSelection({ messages, agent }: { messages: () => readonly ChatRow[]; agent: () => AgentRecord | undefined }) {
   const shareMode = ref(false)
   const shareUploading = ref(false)
+  /** How much of a long page is drawn, below 1; 0 while none is being drawn. */
+  const shareProgress = ref(0)
   const selectedKeys = shallowRef<ReadonlySet<string>>(new Set())
   /** The same list while it holds the same messages: a reply that grows must not draw the others anew. */
   const listIds = (choose: () => readonly ChatRow[]) => computed<readonly string[]>((before) => {
@@ -23,8 +25,9 @@ export function useShareSelection({ messages, agent }: { messages: () => readonl
     return before && isSameList(before, ids) ? before : ids
   })
   const shareableMessages = computed(() => messages().filter(isShareableChatMessage))
-  const selectedShareMessages = computed(() =>
-    (selectedKeys.value.size === 0 ? [] : shareableMessages.value.filter((message) => selectedKeys.value.has(keyOf(message)))))
+  /** Whole turns: an answer that ends after its question was chosen goes along. */
+  const selectedShareMessages = computed(() => (selectedKeys.value.size === 0 ? []
+    : buildShareSelectionGroups(messages()).filter((turn) => turn.some((message) => selectedKeys.value.has(keyOf(message)))).flat()))
   const shareableMessageIds = listIds(() => shareableMessages.value)
   const selectedShareMessageIds = listIds(() => selectedShareMessages.value)
   const shareAllSelected = computed(() =>
@@ -41,17 +44,18 @@ export function useShareSelection({ messages, agent }: { messages: () => readonl
     isCurrent = beginSharing()
     shareMode.value = false
     shareUploading.value = false
+    shareProgress.value = 0
     selectedKeys.value = new Set()
   }
   watch(() => agent()?.id, cancelShareMode, { flush: 'sync' })
   watch(() => shareableMessageIds.value.length === 0, (isEmpty) => { if (isEmpty) cancelShareMode() })
 
   function updateSelectedShareMessages(messageId: string, { exclusive = false, forceSelect = false } = {}): void {
-    const group = buildShareSelectionGroups(messages()).find((turn) => turn.some(({ id }) => id === messageId))?.map(keyOf)
-    if (!group) return
-    const isWhole = group.every((key) => selectedKeys.value.has(key))
-    const others = exclusive ? [] : [...selectedKeys.value].filter((key) => !group.includes(key))
-    selectedKeys.value = new Set(forceSelect || !isWhole ? [...others, ...group] : others)
+    const turn = buildShareSelectionGroups(messages()).find((group) => group.some(({ id }) => id === messageId))?.map(keyOf)
+    if (!turn) return
+    const isChosen = turn.some((key) => selectedKeys.value.has(key))
+    const others = exclusive ? [] : [...selectedKeys.value].filter((key) => !turn.includes(key))
+    selectedKeys.value = new Set(forceSelect || !isChosen ? [...others, ...turn] : others)
   }
 
   /** The box beside a message. */
@@ -77,10 +81,17 @@ export function useShareSelection({ messages, agent }: { messages: () => readonl
     const isStillCurrent = isCurrent
     const author = agent()
     const agentName = resolveAgentName(author) || '这个智能体'
+    const chosen = selectedKeys.value
+    /** A long page is given up as soon as the user wants another one. */
+    const goesOn = (done: number) => {
+      const isWanted = isStillCurrent() && selectedKeys.value === chosen
+      if (isWanted) shareProgress.value = done % 1
+      return isWanted
+    }
     shareUploading.value = true
     try {
       const { createConversationShareLink } = await import('./shareLinks.ts')
-      const link = await createConversationShareLink({ messages: selected, agentName, workspacePath: author?.workspace.trim() ?? '' })
+      const link = await createConversationShareLink({ messages: selected, agentName, workspacePath: author?.workspace.trim() ?? '', goesOn })
       // The user decided against it, or has signed out.
       if (!link || isGone) return
       if (!await writeClipboardText(link.url)) throw new Error('复制链接失败')
@@ -90,12 +101,12 @@ export function useShareSelection({ messages, agent }: { messages: () => readonl
     } catch (error) {
       if (!isGone) toast.error(describeFailure(error, '复制链接失败'))
     } finally {
-      if (isStillCurrent()) shareUploading.value = false
+      if (isStillCurrent()) [shareUploading.value, shareProgress.value] = [false, 0]
     }
   }
 
   return {
-    shareMode, shareUploading, shareableMessageIds, selectedShareMessageIds, shareAllSelected, canGenerateShareLink,
+    shareMode, shareUploading, shareProgress, shareableMessageIds, selectedShareMessageIds, shareAllSelected, canGenerateShareLink,
     handleToggleShareMessage, handleRequestShareMessage, toggleSelectAllShareMessages, cancelShareMode, generateShareLink,
   }
 }
