@@ -8,6 +8,7 @@ it.each([
   ['安装失败：connect ECONNREFUSED 10.0.0.8:443。请稍后再试', '安装失败：网络连接失败，请检查网络后重试。请稍后再试'],
   ['connect ECONNREFUSED 127.0.0.1:18789', '后台服务没有响应，请稍后重试'],
   ['gateway request timeout: tasks.cancel', '后台服务没有响应，请稍后重试'],
+  ['Gateway RPC 请求超时：cron.list', '后台服务没有响应，请稍后重试'],
   ['下载失败，HTTP 404', '下载失败，内容不存在或已被删除'],
   ['TypeError: fetch failed', '网络连接失败，请检查网络后重试'],
   ["EACCES: permission denied, open '/home/x/季度 报告.md'", '没有读写文件的权限'],

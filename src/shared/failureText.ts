@@ -6,7 +6,7 @@ const CAUSES: ReadonlyArray<[technical: string, cause: string]> = [
   [String.raw`\bGateway 控制连接已断开（[^）\n]*）`, '后台服务的连接断开了，请稍后重试'],
   // People know it by another name.
   [String.raw`\bGateway (?=\p{Script=Han})`, '后台服务'],
-  [String.raw`\bgateway request timeout\b`, '后台服务没有响应，请稍后重试'],
+  [String.raw`\b(?:gateway request timeout\b|Gateway RPC 请求超时：)`, '后台服务没有响应，请稍后重试'],
   [String.raw`\b(?:connect )?ECONNREFUSED (?:127\.0\.0\.1|::1|localhost)`, '后台服务没有响应，请稍后重试'],
   [String.raw`\b(?:(?:connect|read|write|getaddrinfo) )?(?:ECONNREFUSED|ECONNRESET|ECONNABORTED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|ENETDOWN|EPIPE)\b`, '网络连接失败，请检查网络后重试'],
   [String.raw`\b(?:(?:connect|read|write) )?(?:ETIMEDOUT|ESOCKETTIMEDOUT)\b`, '请求超时，请检查网络后重试'],

@@ -14,7 +14,6 @@ import type { useActiveAgentSkills } from './activeAgentSkills.ts'
 import { fetchOfficialSkillDetail, fetchOfficialSkills, recordSkillDownload } from './catalogueClient.ts'
 import { findOfficialSkill, officialIdOf, slugOf } from './identity.ts'
 import type { InstalledSkillsState } from './installedSkills.ts'
-import { importSkillPackage } from './localPackage.ts'
 import { buildInstallRequest, mergeSkillInstallPayload, type InstallPayload } from './payload.ts'
 import type { SkillCatalogueState } from './plaza.ts'
 import type { CatalogueSkill, SkillTarget } from './slices.ts'
@@ -123,14 +122,21 @@ export function useSkillInstall({ agent: { activeAgentId }, agents, activeSkills
   }
 
   async function installLocalSkillPackage(filePath: string, target: SkillTarget = {}): Promise<boolean> {
-    if (!filePath.trim()) return false
+    const localFilePath = filePath.trim()
+    if (!localFilePath) return false
     installingSkill.value = LOCAL_PACKAGE
     try {
-      const answer = await importSkillPackage(filePath, target)
-      if (!answer || isDisposed) return answer !== undefined
+      const { scope = 'global', agentId = '' } = target
+      const answer = await expectAnswer(launcher().skillsInstallPackage?.({ localFilePath, llmApiKey: user.llmApiKey, scope, agentId }), '安装失败')
+      if (isDisposed) return true
+      if (answer.alreadyInstalled) toast.warning(`技能 ${answer.slug} 已经存在，内容没有改动。要替换它，请先删除`)
+      else toast.success(`已导入技能：${answer.title || answer.slug || '新技能'}`)
       await applyInstallAnswer(answer)
       completeOnboardingTask('install-skill')
       return true
+    } catch (error) {
+      if (!isDisposed) toast.error(localizeRuntimeMessage(describeFailure(error, '导入技能失败')))
+      return false
     } finally {
       if (installingSkill.value === LOCAL_PACKAGE) installingSkill.value = ''
     }

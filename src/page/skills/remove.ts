@@ -1,5 +1,5 @@
 /** Skills go: one of all agents, or a private one from some of those that have it. */
-import { readonly, ref } from 'vue'
+import { onScopeDispose, readonly, ref } from 'vue'
 import { resolveAgentName } from '../agents/agentFace.ts'
 import { localizeRuntimeMessage } from '../gateway/localize.ts'
 import { expectAnswer } from '../launcher/expectAnswer.ts'
@@ -20,6 +20,8 @@ const confirmRemoval = (title: string, text: string) => askToConfirm({ title, te
 export function useSkillRemoval({ agent: { activeAgentId }, agents, installed, catalogue, activeSkills, details, usage }: Needs) {
   const removingGlobalSkill = ref('')
   const removingAgentSkill = ref('')
+  let isDisposed = false
+  onScopeDispose(() => { isDisposed = true })
 
   function resolveSkillDisplayName(slug: string): string {
     const known = [installed.globalSkills.value, catalogue.officialSkills.value, installed.privateSkillSummaries.value, activeSkills.activeAgentPrivateSkills.value]
@@ -33,10 +35,11 @@ export function useSkillRemoval({ agent: { activeAgentId }, agents, installed, c
   async function run(mark: typeof removingAgentSkill, slug: string, remove: () => Promise<string>): Promise<boolean> {
     mark.value = slug
     try {
-      toast.success(await remove())
+      const done = await remove()
+      if (!isDisposed) toast.success(done)
       return true
     } catch (error) {
-      toast.error(localizeRuntimeMessage(describeFailure(error, '删除失败')))
+      if (!isDisposed) toast.error(localizeRuntimeMessage(describeFailure(error, '删除失败')))
       return false
     } finally {
       mark.value = ''

@@ -29,6 +29,13 @@ const collectDropLayout = (strip: HTMLElement): LayoutItem[] => [...strip.childr
   (chip instanceof HTMLElement && chip.dataset.attachmentId
     ? { id: chip.dataset.attachmentId, left: chip.offsetLeft, top: chip.offsetTop, width: chip.offsetWidth, height: chip.offsetHeight } : []))
 
+/** In a strip of many rows. The browser would scroll to where the chip is still seen on its way. */
+function showChip(handle: HTMLElement): void {
+  const chip = handle.closest<HTMLElement>('.chat-attachment-item')
+  const strip = chip?.closest('.chat-attachments')
+  if (chip && strip) strip.scrollTop = chip.offsetTop - (strip.clientHeight - chip.offsetHeight) / 2
+}
+
 function setDragImage({ dataTransfer, clientX, clientY }: DragEvent, chip: HTMLElement): void {
   const { left, top, width, height } = chip.getBoundingClientRect()
   const ghost = chip.cloneNode(true) as HTMLElement
@@ -187,7 +194,10 @@ export function useAttachmentSorting(
       void announceChatAttachmentPosition(id)
       // A handle that moves in the document loses the focus, and the next key would go nowhere.
       const handle = event.currentTarget as HTMLElement
-      void nextTick(() => handle.focus({ preventScroll: true }))
+      void nextTick(() => {
+        handle.focus({ preventScroll: true })
+        showChip(handle)
+      })
     },
   }
 }

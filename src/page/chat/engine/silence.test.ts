@@ -40,6 +40,31 @@ it('a chat is read from disk while the gateway keeps silent', async () => {
   end()
 })
 
+it('a reply that goes quiet is asked after, and a stop waits for no answer', async () => {
+  vi.stubGlobal('launcher', { agentChatSessionMeta: async () => META, agentChatHistoryArchive: vi.fn(), getGatewayConnection: vi.fn() })
+  setActivePinia(createPinia())
+  useUserStore().availableRewardPoints = 100
+  vi.useFakeTimers()
+  const messages: object[] = []
+  const { engine: { port, sending, conversation }, end, look } = startClient(async (method, { idempotencyKey }) => {
+    if (method === 'chat.abort') return new Promise(() => undefined)
+    if (method === 'chat.send') messages.push({ role: 'user', content: '你好', timestamp: Date.now(), idempotencyKey: `${idempotencyKey}:user` })
+    return { sessionId: 's1', messages, hasActiveRun: false }
+  })
+  await port.load()
+  await port.send({ body: '你好' })
+  expect(conversation.agentChatResponding.value).toBe(true)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect([conversation.agentChatResponding.value, look().shown]).toEqual([false, ['你好']])
+
+  await port.send({ body: '你好' })
+  void sending.stopAgentChatGeneration()
+  await vi.advanceTimersByTimeAsync(3_000)
+  expect([conversation.agentChatResponding.value, sending.stoppingAgentChat.value]).toEqual([false, false])
+  end()
+  vi.useRealTimers()
+})
+
 it.each([
   ['never got it', false, { typed: '你好', shown: ['发送失败：客户端关闭时，消息还没有送达'] }],
   ['has it', true, { typed: '', shown: ['你好'] }],
