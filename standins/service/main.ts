@@ -52,6 +52,8 @@ const end = async () => {
 process.on('SIGTERM', () => void end())
 process.on('SIGINT', () => void end())
 if (process.channel) process.on('disconnect', () => void end())
+// Whoever waited for the ready line is gone already.
+process.stdout.on('error', () => void end())
 
 process.stdout.write(`${JSON.stringify({ event: 'ready', ...service.ready })}\n`)
 log(`The local service is ready: sign in with phone number ${service.ready.phone} and code ${service.ready.code}`)

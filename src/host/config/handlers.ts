@@ -1,3 +1,4 @@
+import fs from 'node:fs'
 import type { CatalogAnswer, CatalogRequest, configChannels, RuntimeAuth } from '#bridge/config.ts'
 import type { Handlers } from '#bridge/table.ts'
 import { answer } from '../core/answer.ts'
@@ -19,12 +20,16 @@ function syncRuntimeAuth(auth: RuntimeAuth) {
     const former = resolveRuntimeApiKey()
     const API_KEY = isKept ? former : textOf(auth?.apiKey)
     const left = former === '' || former === API_KEY ? {} : { formerKeys: [...new Set([...textsOf(readRuntimeAuthPayload().formerKeys), fingerprintOf(former)])] }
-    // The older names would speak again once these are empty.
-    writeRuntimeAuthPayload({ API_KEY, TOKEN, apiKey: undefined, token: undefined, ...left })
+    const filePath = clientPaths().QUELVAR_AUTH_PATH
+    // A file of nothing would say that the data of an older client have been taken over, and they never would be.
+    if (API_KEY !== '' || TOKEN !== '' || fs.existsSync(filePath)) {
+      // The older names would speak again once these are empty.
+      writeRuntimeAuthPayload({ API_KEY, TOKEN, apiKey: undefined, token: undefined, ...left })
+    }
     void steps.renewSkillKeys()
     if (API_KEY === '' && !isKept) clearAccountKey()
     if (TOKEN === '') forgetClientConfigModels()
-    return { filePath: clientPaths().QUELVAR_AUTH_PATH }
+    return { filePath }
   }, {}, '写入 quelvar.json 失败')
 }
 

@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
+import { configHandlers } from '../config/handlers.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { ensureQuelvarHomeMigrationFromLegacyDiriDuzu, forgetLegacyHomeMigration, inspectQuelvarHomeMigrationStatus } from './legacyHomeMigration.ts'
 import { replaceLegacyDiriDuzuHomeSegmentWithQuelAgentHome, rewriteLegacyDiriDuzuReferencesInMigratedSkills } from './legacyReferences.ts'
@@ -35,6 +36,12 @@ function writeLegacyHome() {
   write(legacy, '.brimlet/setup-state.json', '{"legacyAgentCleanupDone":true}')
   fs.symlinkSync(path.join(legacy, 'gone'), path.join(legacy, 'skills', 'link'))
 }
+
+test('a session that ends before the first setup leaves the data of an earlier client to be taken over', async () => {
+  writeLegacyHome()
+  expect(await configHandlers.syncRuntimeAuth({ apiKey: '', token: '' })).toMatchObject({ success: true })
+  expect(inspectQuelvarHomeMigrationStatus().required).toBe(true)
+})
 
 test('the data of an earlier client come along once, without replacing anything', async () => {
   expect(inspectQuelvarHomeMigrationStatus()).toMatchObject({ required: false, reason: 'legacy-quelvar-auth-missing' })

@@ -1,5 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { describeFailure } from '../look/toast.ts'
 import { parseBody, request } from './request.ts'
 import { router } from '../app/router.ts'
 import { useUserStore } from '../session/user.ts'
@@ -46,6 +47,8 @@ it('sends the token, query and body, and lets the caller\'s own headers win', as
 it('fails with the server\'s text and details, or with a text of its own', async () => {
   answers.push(json({ message: '积分不足', code: 4001, data: { need: 3 } }, 400))
   await expect(request.get('/a')).rejects.toMatchObject({ message: '积分不足', status: 400, businessCode: 4001, data: { need: 3 } })
+  answers.push(json({ message: 'upstream exploded' }, 500))
+  expect(describeFailure(await request.get('/a').catch((error: unknown) => error), '登录失败')).toBe('服务暂时不可用，请稍后重试')
   answers.push(() => Promise.reject(new TypeError('Failed to fetch')))
   await expect(request.get('/a')).rejects.toMatchObject({ message: '网络连接失败，请检查网络后重试' })
   expect(useUserStore().isLoggedIn).toBe(true)

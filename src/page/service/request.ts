@@ -51,10 +51,14 @@ async function send(method: string, path: string, body: unknown, options: Reques
     throw new RequestError(readText(content.message) || '令牌无效')
   }
   if (answer.status === INVALID_TOKEN_CODE || isTokenRefused) void handleInvalidToken(sentToken)
-  throw new RequestError(readText(content.message) || readText(content.error) || `请求失败（${answer.status}）`, {
+  throw new RequestError(describeRefusal(answer.status, readText(content.message) || readText(content.error)), {
     status: answer.status, data: content.data, businessCode: content.code,
   })
 }
+
+/** A service that fell says what its programs think; in this form the screens tell people what it means to them. */
+const describeRefusal = (status: number, text: string): string =>
+  status >= 500 && !/\p{Script=Han}/u.test(text) ? `HTTP ${status}: ${text}` : text || `请求失败（${status}）`
 
 function buildHeaders(body: unknown, own: Record<string, string> = {}): Headers {
   const headers = new Headers({ Accept: 'application/json' })

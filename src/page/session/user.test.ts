@@ -92,6 +92,20 @@ describe('the stored session', () => {
     expect(takeErrand('im')).toBeUndefined()
   })
 
+  it('is kept as soon as there is room for it', async () => {
+    let stored = ''
+    const save = vi.fn(async ({ token }: { token: string }) => { stored = token; return { success: true } })
+    save.mockResolvedValueOnce({ success: false })
+    host({ secureSessionLoad: async () => ({ token: '', llmApiKey: '' }), secureSessionSave: save })
+    const complaint = vi.spyOn(console, 'error').mockReturnValueOnce()
+    const stores = createPinia()
+    await restoreSession(stores)
+    useUserStore(stores).applyLoginPayload({ token: 'secret-token' })
+    await vi.waitFor(() => expect(complaint).toHaveBeenCalled())
+    useUserStore(stores).applyPollPayload({})
+    await vi.waitFor(() => expect(stored).toBe('secret-token'))
+  })
+
   it.each([
     ['damaged text', '{"userId":'],
     ['fields of another form', '{"llmModelInput":"text","clientConfig":null,"versionCheck":[],"nickname":"小满"}'],

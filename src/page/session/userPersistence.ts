@@ -22,7 +22,7 @@ export async function restoreSession(stores: Pinia): Promise<void> {
   const stored = parseStoredUser()
   user.$patch(readStoredUser(stored))
 
-  let saved: SecureSession = { token: '', llmApiKey: '' }
+  let saved: SecureSession | undefined = { token: '', llmApiKey: '' }
   try {
     const secure = await launcher().secureSessionLoad?.()
     saved = { token: readText(secure?.token), llmApiKey: readText(secure?.llmApiKey) }
@@ -38,19 +38,24 @@ export async function restoreSession(stores: Pinia): Promise<void> {
   user.$subscribe((_mutation, state) => {
     storeUser(state)
     const { token, llmApiKey } = state
-    if (token === saved.token && llmApiKey === saved.llmApiKey) return
-    saved = { token, llmApiKey }
+    if (token === saved?.token && llmApiKey === saved.llmApiKey) return
+    const session = saved = { token, llmApiKey }
     // One after the other: a sign-out must never be overtaken by the sign-in before it.
-    saving = saving.then(() => saveSecrets({ token, llmApiKey }))
+    saving = saving.then(async () => {
+      // A full disk may have room again by the next change.
+      if (!await saveSecrets(session) && saved === session) saved = undefined
+    })
   }, { detached: true })
 }
 
-async function saveSecrets(session: SecureSession): Promise<void> {
+async function saveSecrets(session: SecureSession): Promise<boolean> {
   try {
     const answer = await launcher().secureSessionSave?.(session)
     if (answer?.success === false) throw new Error(answer.error)
+    return true
   } catch (error) {
     console.error('The session could not be stored; it lasts until the client quits.', error)
+    return false
   }
 }
 

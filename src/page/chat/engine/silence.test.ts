@@ -12,9 +12,10 @@ const META = { success: true, sessionKey: 'agent:main:main', sessionId: 's1', st
 
 function startClient(request: (method: string, params: { idempotencyKey?: string }) => Promise<unknown>, typed = '') {
   let draft: Draft = { body: typed, attachments: [] }
+  const heard = new Map<string, (payload: object, seq: number) => void>()
   const connection = {
     gatewayConnected: ref(true), gatewayError: ref(''), setGatewayError: vi.fn(), clearGatewayError: vi.fn(), connect: async () => undefined,
-    waitForGatewayReady: async () => true, request, on: vi.fn(), onReady: vi.fn(), onLost: vi.fn(),
+    waitForGatewayReady: async () => true, request, on: (event: string, hear: (payload: object, seq: number) => void) => heard.set(event, hear), onReady: vi.fn(), onLost: vi.fn(),
   } as unknown as Connection
   const scope = effectScope()
   const activeAgent = useActiveAgent()
@@ -23,7 +24,7 @@ function startClient(request: (method: string, params: { idempotencyKey?: string
     composer: { read: () => draft, write: (_agentId, next) => { draft = next } },
   }))!
   activeAgent.switchTo('main')
-  return { engine, end: () => scope.stop(), look: () => ({ typed: draft.body, shown: engine.conversation.activeAgentChatMessages.value.map(({ text }) => text) }) }
+  return { engine, heard, end: () => scope.stop(), look: () => ({ typed: draft.body, shown: engine.conversation.activeAgentChatMessages.value.map(({ text }) => text) }) }
 }
 
 it('a chat is read from disk while the gateway keeps silent', async () => {
@@ -63,6 +64,22 @@ it('a reply that goes quiet is asked after, and a stop waits for no answer', asy
   expect([conversation.agentChatResponding.value, sending.stoppingAgentChat.value]).toEqual([false, false])
   end()
   vi.useRealTimers()
+})
+
+it('a message that the gateway took and could not write down comes back', async () => {
+  vi.stubGlobal('launcher', { agentChatSessionMeta: async () => META, agentChatHistoryArchive: vi.fn(), getGatewayConnection: vi.fn() })
+  setActivePinia(createPinia())
+  useUserStore().availableRewardPoints = 100
+  let runId = ''
+  const { engine, heard, end, look } = startClient(async (_method, { idempotencyKey = runId }) => {
+    runId = idempotencyKey
+    return { sessionId: 's1', messages: [], hasActiveRun: false }
+  }, '你好')
+  await engine.port.load()
+  await engine.sending.sendAgentChat()
+  heard.get('chat')!({ sessionKey: META.sessionKey, runId, state: 'error', errorMessage: '磁盘已满' }, 1)
+  await vi.waitFor(() => expect(look()).toEqual({ typed: '你好', shown: [expect.stringContaining('发送失败')] }))
+  end()
 })
 
 it.each([
