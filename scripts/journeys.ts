@@ -23,5 +23,7 @@ await build()
 const [program, ...args] = [
   ...findOwnMachine(), process.execPath, 'node_modules/vitest/vitest.mjs', 'run', '--project', 'journeys', ...process.argv.slice(2),
 ]
-const { status } = spawnSync(program!, args, { cwd: ROOT, stdio: 'inherit', env: { ...process.env, QUELVAR_BROWSER: browser } })
+// All clients of a machine share one port, whatever number of workers was asked for.
+const env = { ...process.env, QUELVAR_BROWSER: browser, VITEST_MAX_WORKERS: '1' }
+const { status } = spawnSync(program!, args, { cwd: ROOT, stdio: 'inherit', env })
 process.exitCode = status ?? 1

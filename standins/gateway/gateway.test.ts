@@ -91,12 +91,15 @@ describe('conversations', () => {
     expect((await client.request('sessions.list', { agentId: 'helper' })).sessions).toMatchObject([{ key: sessionKey, hasActiveRun: false, totalTokens: 44, contextTokens: 1000 }])
 
     await gateway.stop('SIGKILL')
+    // A lock that was left behind; its process id belongs to somebody else by now.
+    const folder = path.join(gateway.home, 'agents/helper/sessions')
+    writeFileSync(path.join(folder, `${readdirSync(folder).find((name) => name.endsWith('.jsonl'))}.lock`), '{"pid":1}')
     gateway = await startGateway({ home: gateway.home })
     const again = await gateway.connect()
     const history = await again.request('chat.history', { sessionKey, limit: 60, maxChars: 500_000 })
     expect(history).toMatchObject({ hasActiveRun: false, messages: [{ role: 'user', idempotencyKey: 'run-1:user' }, { role: 'assistant' }] })
     await send(again, sessionKey, 'and now?', 'run-2')
-    await ended(again, 'run-2')
+    expect(await ended(again, 'run-2')).toMatchObject({ state: 'final' })
     expect(asked.at(-1).messages.map((message: Loose) => message.role)).toEqual(['system', 'user', 'assistant', 'user'])
   })
 

@@ -38,15 +38,12 @@ export function useOverlays(isFree: () => boolean): Overlays {
     if (isShowing || !isFree() || findNext() !== planned) return plan()
     isShowing = true
     forget(planned)
-    const cameFrom = document.activeElement
     try {
       await planned.open()
     } catch (error) {
       console.error('[quelvar] an overlay failed:', error)
     }
     isShowing = false
-    // Whoever was about to write goes on.
-    if (document.activeElement === document.body && cameFrom instanceof HTMLElement) cameFrom.focus({ preventScroll: true })
     planned.done(true)
     plan()
   }

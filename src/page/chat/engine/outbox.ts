@@ -1,8 +1,7 @@
 /** A turn on its way to the gateway, for each agent: the client that follows one that was killed finds it here. */
 import type { ChatAttachment } from '#shared/chat/record.ts'
 import { isRecord, readList, readNumber, readRecord, readText } from '#shared/values.ts'
-
-const UNSENT_TURNS_KEY = 'quelvar:unsentTurns:'
+import { createPageMemory } from './pageMemory.ts'
 
 export interface UnsentTurn {
   readonly runId: string
@@ -12,33 +11,12 @@ export interface UnsentTurn {
 }
 
 export function createOutbox(accountId: string) {
-  const key = UNSENT_TURNS_KEY + accountId
-  const read = () => {
-    try {
-      return readRecord(JSON.parse(localStorage.getItem(key) ?? ''))
-    } catch {
-      return {}
-    }
-  }
-  function write(turns: object): void {
-    try {
-      localStorage.setItem(key, JSON.stringify(turns))
-    } catch {
-      // A full storage: now only a kill could lose the turn.
-    }
-  }
-  const left = read()
-
+  const memory = createPageMemory(`quelvar:unsentTurns:${accountId}`)
   return {
-    keep: (agentId: string, turn: UnsentTurn) => write({ ...read(), [agentId]: turn }),
-    drop(agentId: string): void {
-      const { [agentId]: known, ...others } = read()
-      if (known) write(others)
-    },
-    /** What the client before this one left behind; told once. */
+    keep: (agentId: string, turn: UnsentTurn) => memory.keep(agentId, turn),
+    drop: (agentId: string) => memory.keep(agentId, undefined),
     take(agentId: string): UnsentTurn | undefined {
-      const { runId, body, attachments, at } = readRecord(left[agentId])
-      delete left[agentId]
+      const { runId, body, attachments, at } = readRecord(memory.take(agentId))
       const id = readText(runId)
       return id ? { runId: id, body: readText(body), attachments: readList(attachments).filter(isRecord) as unknown as ChatAttachment[], at: readNumber(at) } : undefined
     },

@@ -41,7 +41,7 @@ export interface HistoryProof {
   silentRunId: string
 }
 
-export function createRefresh(context: EngineContext, onHistory: (agentId: string, proof: HistoryProof) => void) {
+export function createRefresh(context: EngineContext, onHistory: { before(agentId: string): void; after(agentId: string, proof: HistoryProof): void }) {
   const { connection, conversations: { of, tell } } = context
   const turns = new Map<string, ReturnType<typeof latestOnly>>()
   const begin = (agentId: string) => {
@@ -120,11 +120,12 @@ export function createRefresh(context: EngineContext, onHistory: (agentId: strin
 
     const { run } = of(agentId)
     const hasActiveRun = typeof answer.hasActiveRun === 'boolean' ? answer.hasActiveRun : undefined
+    onHistory.before(agentId)
     const isApplied = tell(agentId, {
       kind: 'history', at: Date.now(), base, sessionId, messages: [...between ?? [], ...window], raw, isWindowFull, meta, isFresh: isFresh || !between, hasActiveRun,
     })
     if (!isApplied) return false
-    onHistory(agentId, {
+    onHistory.after(agentId, {
       askedAt, hasActiveRun, reachesBackTo: isWindowFull ? window[0]?.timestamp ?? 0 : 0,
       silentRunId: run && !of(agentId).run && !run.stream ? run.runId : '',
     })

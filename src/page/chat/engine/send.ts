@@ -173,11 +173,12 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: { 
     const sent = latest.get(agentId)
     if (!sent || askedAt < sent.since) return
     const { runId, draft, doubt, wasShown, givesBack } = sent
-    const { pending, run } = of(agentId)
+    const { pending, run, endedRuns } = of(agentId)
     const shown = pending.find(({ clientRunId }) => clientRunId === runId)
     const isMissing = wasShown ? shown !== undefined && shown.timestamp > reachesBackTo : run?.runId === runId
-    // It may still wait behind another turn. One that the gateway took is lost only if its run ended without a word.
-    if (isMissing && (hasActiveRun === true || (!doubt && silentRunId !== runId))) return
+    const hasFailed = endedRuns.some((ended) => ended.runId === runId && ended.hasFailed)
+    // It may still wait behind another turn. One that the gateway took is lost only if its run ended without a word, or failed.
+    if (isMissing && (hasActiveRun === true || (!doubt && silentRunId !== runId && !hasFailed))) return
     latest.delete(agentId)
     if (!isMissing) return outbox.drop(agentId)
     if (!wasShown) return void tell(agentId, { kind: 'send-failed', at: Date.now(), runId })

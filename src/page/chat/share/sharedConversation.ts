@@ -10,7 +10,7 @@ import type { Markup } from '../../text/markup.ts'
 import { readDisplayText } from '../rendering/displayText.ts'
 import { decorateShareMarkdownWithLocalFiles } from './fileCards.ts'
 import { PUBLIC_ADDRESS } from './sharedFiles.ts'
-import type { SharedMessage } from './sharedFiles.ts'
+import type { SharedFile, SharedMessage } from './sharedFiles.ts'
 import { drawFileIcon } from './sharedIcons.ts'
 import { applyCanonicalImageUrls, collectMessageImages, hasInlineImages } from './sharedImages.ts'
 import { buildSharePageHtml } from './sharePage.ts'
@@ -54,14 +54,21 @@ function buildMessageHtml(message: SharedMessage): Markup {
   return html`<section class="share-message-row is-${role}"><article class="share-message-bubble ${role}">${body}</article></section>`
 }
 
-/** Each document that the page can show, once; its place as the reply wrote it, which tells nothing more of this machine. */
-function collectPreviews(messages: readonly SharedMessage[]): SharePreview[] {
+/** People open the page on phones. A document without room in it opens from its own address. */
+const MOST_PREVIEW_CHARACTERS = 4_000_000
+
+/** The documents that the page shows by itself, each once. */
+function choosePreviewed(messages: readonly SharedMessage[]): SharedFile[] {
   const files = messages.flatMap(({ shareLocalFiles = [] }) => shareLocalFiles.filter(({ previewId }) => previewId))
-  return [...new Map(files.map((file) => [file.previewId, file])).values()].map(({ previewId, name, referencePath, url, previewContent }) => ({
-    previewId, title: name, path: referencePath, downloadUrl: url, downloadName: name,
-    html: decorateShareMarkdownWithLocalFiles(renderChatMarkdown(previewContent), []) || say('这个 Markdown 文档目前无法预览，请直接下载查看。').markup,
-  }))
+  let room = MOST_PREVIEW_CHARACTERS
+  return [...new Map(files.map((file) => [file.previewId, file])).values()].filter(({ previewContent }) => (room -= previewContent.length) >= 0)
 }
+
+/** Its place is told as the reply wrote it, which tells nothing more of this machine. */
+const drawPreview = ({ previewId, name, referencePath, url, previewContent }: SharedFile): SharePreview => ({
+  previewId, title: name, path: referencePath, downloadUrl: url, downloadName: name,
+  html: decorateShareMarkdownWithLocalFiles(renderChatMarkdown(previewContent), []) || say('这个 Markdown 文档目前无法预览，请直接下载查看。').markup,
+})
 
 interface SharedThing { title: string; agentName: string; generatedAt: number }
 
@@ -69,8 +76,9 @@ interface SharedThing { title: string; agentName: string; generatedAt: number }
 export async function buildConversationShareHtml(
   { messages, ...about }: SharedThing & { messages: readonly SharedMessage[] }, goesOn: GoesOn = () => true,
 ): Promise<string | undefined> {
-  const rows = await mapBetweenFrames(messages, buildMessageHtml, goesOn)
-  return rows && buildSharePageHtml({ ...about, body: html`${rows}`, previews: collectPreviews(messages) })
+  const previews = await mapBetweenFrames(choosePreviewed(messages), drawPreview, () => goesOn(0))
+  const rows = previews && await mapBetweenFrames(messages, buildMessageHtml, goesOn)
+  return rows && buildSharePageHtml({ ...about, body: html`${rows}`, previews })
 }
 
 export function buildMarkdownDocumentShareHtml({ content, ...about }: SharedThing & { content: string }): string {

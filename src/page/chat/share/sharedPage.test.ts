@@ -79,6 +79,12 @@ describe('the page', () => {
     expect(JSON.parse(data).p1.html).toContain('<strong>好</strong>')
   })
 
+  it('carries documents as long as there is room', async () => {
+    const files = ['p1', 'p2', 'p3'].map((previewId) => ({ ...report, previewId, previewContent: ' '.repeat(1_500_000) }))
+    const data = (await open([reply('看', { shareLocalFiles: files })])).querySelector('#shareMarkdownPreviewData')!.textContent
+    expect(Object.keys(JSON.parse(data))).toEqual(['p1', 'p2'])
+  })
+
   it('names what a document has beside it on this machine alone', () => {
     const page = buildMarkdownDocumentShareHtml({ title: '月报', agentName: '', generatedAt: 0, content: '![趋势](trend.png) [明细](明细.xlsx)' })
     expect(page).toContain('<p>趋势 明细</p>')

@@ -1,8 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { execFileSync } from 'node:child_process'
 import { resolveConfigPath, resolveLockPath } from './paths-state.js'
-import { isProcessAlive } from './session-file-lock.js'
+import { isProcessAlive, runsGateway } from './session-file-lock.js'
 
 const LOCK_TIMEOUT_MS = 2000
 const STOP_TIMEOUT_MS = 10_000
@@ -17,19 +16,6 @@ export function readLockOwner() {
     return isProcessAlive(pid) && runsGateway(pid) ? pid : 0
   } catch {
     return 0
-  }
-}
-
-/** Process ids are reused: a lock file that survived a crash can name a stranger. */
-function runsGateway(pid) {
-  if (pid === process.pid) return false
-  try {
-    const command = process.platform === 'linux'
-      ? fs.readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')
-      : process.platform === 'win32' ? 'gateway' : execFileSync('ps', ['-p', String(pid), '-o', 'command='], { encoding: 'utf8' })
-    return command.includes('gateway')
-  } catch {
-    return false
   }
 }
 
