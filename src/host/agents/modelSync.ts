@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import { normalizeAgentModelCatalogEntries, normalizeModelInputCapabilities, normalizePositiveModelLimit } from '#shared/models/catalogue.ts'
 import type { ModelSyncReason, ModelSyncRequest, ModelSyncResult } from '#bridge/config.ts'
 import { clientPaths } from '../core/clientHome.ts'
-import { expectSameAccount } from '../core/homeAuth.ts'
+import { expectSameAccount, readRuntimeAuthPayload, writeRuntimeAuthPayload } from '../core/homeAuth.ts'
 import { machine } from '../core/machine.ts'
 import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
 import { buildConfiguredProviderCatalogModels, listConfiguredAgentModels } from '../config/agentModelCatalog.ts'
@@ -226,8 +226,24 @@ const renewProviderKey = ({ providerId, apiBaseUrl, apiKey }: DesiredModelState)
   return edit.changed
 })
 
+/** The service may have moved since the last time. What was set up for its former address is nobody's own provider: it goes along, with all who chose its models. */
+function followModelEndpoint(address: unknown): void {
+  const endpoint = normalizeApiBaseUrl(address)
+  const former = textOf(readRuntimeAuthPayload().modelEndpoint)
+  if (endpoint === '' || endpoint === former) return
+  if (former !== '') repairRuntimeConfig((config) => {
+    const edit = createEdit()
+    for (const [id, provider] of providersOf(config)) {
+      if (!id.startsWith('user-') && normalizeApiBaseUrl(provider.baseUrl) === former) edit.set(provider, 'baseUrl', endpoint)
+    }
+    return edit.changed
+  })
+  writeRuntimeAuthPayload({ modelEndpoint: endpoint })
+}
+
 function alignRuntimeConfig(request: ModelSyncRequest) {
   writeAccountEnvironment(planModelState(request, loadDiriDuzuRuntimeConfig()).apiKey)
+  followModelEndpoint(request.apiBaseUrl)
   const isMorePatient = repairRuntimeConfig((config) => applyDiriDuzuProviderModelTimeoutConfig(config).changed)
   const config = loadDiriDuzuRuntimeConfig()
   let desired = planModelState(request, config)

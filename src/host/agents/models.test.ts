@@ -82,6 +82,16 @@ describe('aligning with the account', () => {
     expect(readEnvKeyMap().get('OPENAI_API_KEY')).toBe('second-key')
   })
 
+  it('follows the service to another address, with the agents\' own choices', async () => {
+    await setUp()
+    await setAgentModelSelection({ agentId: 'main', model: `${PLATFORM}/m2` })
+    const apiBaseUrl = machine().env.VITE_LLM_API_BASE_URL = 'https://models.test/v1'
+    expect(await sync({ apiBaseUrl })).toMatchObject({ success: true, fullModelId: `${PLATFORM}/m1` })
+    expect(fixture.readConfig().models.providers).toEqual({ [PLATFORM]: expect.objectContaining({ baseUrl: apiBaseUrl, apiKey: 'account-key' }) })
+    expect(await listConfiguredAgentModels()).toMatchObject({ models: [{ label: 'One', custom: false }, { label: 'Two', custom: false }] })
+    expect(await getAgentModelSelectionState('main')).toMatchObject({ effectiveModel: `${PLATFORM}/m2` })
+  })
+
   it('moves off the former provider even when it may not overwrite', async () => {
     const old = 'custom-quelvar-tovenik-net'
     fixture.writeConfig({

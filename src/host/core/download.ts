@@ -59,16 +59,23 @@ export async function downloadFile(
   ensureDirSync(path.dirname(targetPath))
   let totalBytes = 0
   let reportedAt = -Infinity
-  const onProgress = (transferredBytes: number, announcedBytes: number) => {
-    totalBytes = announcedBytes
-    const now = machine().now()
-    if (transferredBytes !== totalBytes && transferredBytes > 0 && now - reportedAt < PROGRESS_INTERVAL_MS) return
+  let untold: ReturnType<typeof setTimeout> | undefined
+  const report = (transferredBytes: number) => {
     // The announcement does not count, so that the first bytes are always told.
-    if (transferredBytes > 0) reportedAt = now
+    if (transferredBytes > 0) reportedAt = machine().now()
     const percent = totalBytes > 0 ? Math.min(100, Math.round((transferredBytes / totalBytes) * 100)) : null
     options.onProgress?.({ status: 'downloading', transferredBytes, totalBytes, percent })
   }
+  const onProgress = (transferredBytes: number, announcedBytes: number) => {
+    totalBytes = announcedBytes
+    clearTimeout(untold)
+    const isEarly = transferredBytes !== totalBytes && transferredBytes > 0 && machine().now() - reportedAt < PROGRESS_INTERVAL_MS
+    // What came in a rush before a pause is told in the pause.
+    if (isEarly) untold = setTimeout(report, PROGRESS_INTERVAL_MS, transferredBytes)
+    else report(transferredBytes)
+  }
   const { bytes } = await downloadToFile(address, targetPath, { onProgress, ...(options.signal ? { signal: options.signal } : {}) })
+    .finally(() => clearTimeout(untold))
   options.onProgress?.({ status: 'completed', transferredBytes: bytes, totalBytes, percent: 100 })
   return { filePath: targetPath, transferredBytes: bytes, totalBytes }
 }

@@ -15,6 +15,8 @@ export type HomeAuth = {
   formerKeys?: string[] | undefined
   /** Settings of skills whose key left with its account: the next account's key goes there. */
   keylessSkills?: string[] | undefined
+  /** Where the account's models were when the gateway's configuration was last aligned. */
+  modelEndpoint?: string
   /** Older forms of API_KEY and TOKEN. */
   apiKey?: string | undefined
   token?: string | undefined

@@ -81,7 +81,7 @@ it('keeps an account to its own address when it is sent elsewhere', async () => 
 
 it('leaves a whole file or none', async () => {
   const file = path.join(fixture.home, 'package.zip')
-  await expect(downloadToFile(`${origin}/short`, file)).rejects.toThrow()
+  await expect(downloadToFile(`${origin}/short`, file)).rejects.toThrow('下载中断，请检查网络后重试')
   await expect(downloadToFile(`${origin}/none`, file)).rejects.toThrow('下载失败，HTTP 404')
   expect(fs.readdirSync(fixture.home)).toEqual([])
   await downloadToFile(`${origin}/file`, file)

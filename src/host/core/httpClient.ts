@@ -97,6 +97,9 @@ export async function readText(body: Readable): Promise<string> {
   return Buffer.concat(chunks).toString('utf8')
 }
 
+/** What a body ends with when the other side, or the network, has gone. */
+const LOST_LINE: ReadonlySet<string> = new Set(['ECONNRESET', 'ERR_STREAM_PREMATURE_CLOSE'])
+
 const isGood = (status: number) => status >= 200 && status <= 299
 
 export type JsonRequest = { method?: string; headers?: Record<string, string>; body?: unknown; timeoutMs?: number; signal?: AbortSignal }
@@ -181,7 +184,9 @@ export async function downloadToFile(url: string, filePath: string, options: Dow
       bytes += chunk.length
       options.onProgress?.(bytes, announced)
     })
-    await pipeline(answer.body, fs.createWriteStream(partial))
+    await pipeline(answer.body, fs.createWriteStream(partial)).catch((error: NodeJS.ErrnoException) => {
+      throw LOST_LINE.has(error.code ?? '') ? new HttpError('incomplete', '下载中断，请检查网络后重试') : error
+    })
     if (announced > 0 && bytes !== announced) throw new HttpError('incomplete', '下载不完整，请重试')
     await patiently(() => fs.promises.rename(partial, filePath))
     return { bytes, contentType: answer.headers['content-type'] ?? '' }

@@ -1,8 +1,11 @@
 import { readFirstText } from '../../values.ts'
 import type { AgentMention, PreferredSkill } from '../record.ts'
 
-/** Pills of the composer, as they stand inside its text: "[[SKILL_INLINE:slug|title]]", "[[AGENT_INLINE:id|name]]". */
-const SENTINEL = /\[\[(SKILL|AGENT)_INLINE:([^|\]]*)\|([^\]]*)\]\]/g
+/**
+ * Pills of the composer, as they stand inside its text: "[[SKILL_INLINE:slug|title]]", "[[AGENT_INLINE:id|name]]".
+ * No name is nearly that long, but without a limit a long text full of beginnings would hold everything up.
+ */
+const SENTINEL = /\[\[(SKILL|AGENT)_INLINE:([^|\]]{0,500})\|([^\]]{0,500})\]\]/g
 
 export type ComposerSegment =
   | { type: 'text', text: string }
