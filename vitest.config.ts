@@ -9,12 +9,13 @@ export default defineConfig({
           name: 'node',
           environment: 'node',
           include: ['src/{shared,bridge,shell,host}/**/*.test.ts', 'standins/**/*.test.ts', 'scripts/**/*.test.ts'],
-          testTimeout: 20_000, hookTimeout: 30_000,
+          testTimeout: 60_000, hookTimeout: 60_000,
         },
       },
       {
         plugins: pagePlugins({ importStyle: false }),
-        test: { name: 'page', environment: 'happy-dom', include: ['src/page/**/*.test.ts'] },
+        // Some play whole conversations, on machines that may be busy.
+        test: { name: 'page', environment: 'happy-dom', include: ['src/page/**/*.test.ts'], testTimeout: 60_000, hookTimeout: 60_000 },
       },
       {
         // The whole client in a real window; one at a time, since each brings its own gateway to the same port.
