@@ -47,6 +47,7 @@ it('the main agent gives work away: it is followed live, read in full, taken hom
 
   // Carried by its head it stays open, and where it was put.
   const head = panel.getByRole('button', { name: /拖动协作面板/ })
+  await panel.evaluate((element) => Promise.all(element.getAnimations().map(({ finished }) => finished)))
   const before = (await head.boundingBox())!
   await page.mouse.move(before.x + 100, before.y + 20)
   await page.mouse.down()
