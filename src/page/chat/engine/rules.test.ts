@@ -63,6 +63,9 @@ test.each<[string, { base?: Conversation; messages?: PageChatMessage[]; hasActiv
   ['the gateway says that nothing runs', { hasActiveRun: false }, false],
   ['nothing runs, but the question came before the send was answered', { hasActiveRun: false, base: play(opened, { kind: 'sent', runId: 'r' }) }, true],
   ['its last message is there', { messages: [stored({ idempotencyKey: 'r:user' }), stored({ id: 'a', role: 'assistant', content: 'I think so.', stopReason: 'stop' })] }, false],
+  ['its last message is there, and the machine slept before the question was written down', {
+    messages: [stored({ idempotencyKey: 'r:user', timestamp: AT + 100_000 }), stored({ id: 'a', role: 'assistant', content: 'I think so.', timestamp: AT + 100_001 })],
+  }, false],
 ])('a history ends a run only when %s', (_case, { base = running, messages = [], ...answer }, isRunning) => {
   const raw = messages.map((each, index) => ({ ...each, ...(index === 1 && { stopReason: 'stop' }) }))
   const now = play(running, { ...history(base, messages, answer), raw } as Told)
@@ -76,6 +79,13 @@ test('a history in the middle of a run leaves its text where it was, also when t
   const said = stored({ id: 'c', role: 'assistant', content: [{ type: 'text', text: 'I think' }, { type: 'toolCall', id: 'c1', name: 'ls', arguments: {} }] })
   const now = play(spoken, history(spoken, [stored({ idempotencyKey: 'r:user' }), said], { hasActiveRun: true }))
   for (const each of [spoken, now]) expect(buildRows(each, { now: AT }).list.map((row) => row.summaryText ?? row.text)).toEqual(['Hello', 'I think', '调用工具 1 个', 'I see'])
+})
+
+test('a text whose call went unheard with the connection stands once', () => {
+  const said = stored({ id: 'c', role: 'assistant', content: [{ type: 'text', text: 'I think so.' }, { type: 'toolCall', id: 'c1', name: 'ls', arguments: {} }] })
+  const now = play(running, history(running, [stored({ idempotencyKey: 'r:user' }), said], { hasActiveRun: true }))
+  const read = (each: Conversation) => buildRows(each, { now: AT }).list.map((row) => row.summaryText ?? row.text)
+  expect([now, play(now, text('I see', 2))].map(read)).toEqual([['Hello', 'I think so.', '调用工具 1 个'], ['Hello', 'I think so.', '调用工具 1 个', 'I see']])
 })
 
 const call = stored({ id: 'c', role: 'assistant', content: [{ type: 'toolCall', id: 'c1', name: 'ls', arguments: {} }] })
