@@ -9,6 +9,7 @@ test.each<[string, string, ChatStreamDelta, string, string]>([
   ['trusts the delta over a full text of that length', 'P', { deltaText: 'D', fullText: 'PX' }, 'update', 'PD'],
   ['takes another full text', 'P', { deltaText: 'D', fullText: 'QRS' }, 'replacement', 'QRS'],
   ['takes a longer full text', 'P', { deltaText: 'D', fullText: 'PCD' }, 'update', 'PCD'],
+  ['ends in a blank that its full text lacks', 'one', { deltaText: 'two ', fullText: 'one two' }, 'update', 'one two'],
   ['begins', '', { deltaText: 'D' }, 'update', 'D'],
   ['begins with the full text', '', { deltaText: 'D', fullText: 'CD' }, 'update', 'CD'],
   ['replaces', 'P', { deltaText: 'PD', replace: true }, 'replacement', 'PD'],

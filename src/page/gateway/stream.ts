@@ -60,7 +60,8 @@ function resolveChatStreamSnapshot(previous: string | undefined, { fullText, del
   const extendsBefore = extendsText(fullText, before)
   const isOneStep = previous !== undefined && extendsBefore && fullText.length - deltaText.length === before.length
   // The delta is newer than the end of a full text of the same length. Where they agree, the full text is cheaper to go on with.
-  return settle(isOneStep && !fullText.endsWith(deltaText) ? before + deltaText : fullText, extendsBefore)
+  // Some full texts lack the blank at their end: they are as long as if the delta followed at once, without the blank before it.
+  return settle(isOneStep && !fullText.endsWith(deltaText.trimEnd()) ? before + deltaText : fullText, extendsBefore)
 }
 
 export type ChatStreamReason =
