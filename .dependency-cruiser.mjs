@@ -10,8 +10,11 @@ const PAGE = [
   'look', 'launcher', 'text', 'session', 'service', 'gateway', 'payments', 'updates', 'files', 'agents', 'skills', 'cron', 'market', 'cases', 'im', 'apps',
   'creator', 'account', 'chat', 'workbench', 'login', 'setup', 'app',
 ]
-const inOrder = (room, folders) => folders.slice(0, -1).map((folder, at) =>
-  forbid(`${room}-${folder}-knows-only-what-stands-before-it`, `^src/${room}/${folder}/`, `^src/${room}/(${folders.slice(at + 1).join('|')})/`))
+const inOrder = (room, folders) => [
+  forbid(`${room}-has-a-place-for-every-folder`, `^src/${room}/(?!(${folders.join('|')})/)[^/]+/`, ''),
+  ...folders.slice(0, -1).map((folder, at) =>
+    forbid(`${room}-${folder}-knows-only-what-stands-before-it`, `^src/${room}/${folder}/`, `^src/${room}/(${folders.slice(at + 1).join('|')})/`)),
+]
 
 export default {
   forbidden: [

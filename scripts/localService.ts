@@ -16,6 +16,8 @@ type Ready = {
   certificateAuthorityKeyHash: string
   toolFolder: string
   preload: string
+  messaging: string
+  messagingPassword: string
   speech: string
   workflows: Record<string, string>
   phone: string
@@ -59,6 +61,8 @@ export async function startLocalService(env: Record<string, string> = {}, output
       VITE_LLM_API_BASE_URL: ready.modelEndpoint,
       CLIENT_STATIC_CONFIG_URL: ready.staticConfig,
       ALIYUN_NLS_URL: ready.speech,
+      IM_WS_ENDPOINT: ready.messaging,
+      IM_WS_PASSWORD: ready.messagingPassword,
       QUELVAR_WORKFLOWS: JSON.stringify(ready.workflows),
       RECOMMENDED_SKILLS_PACKAGE_URL: ready.recommendedSkills,
       QUELVAR_OFFICIAL_ACCOUNT_QR_URL: ready.officialAccountQr,

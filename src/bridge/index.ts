@@ -42,6 +42,9 @@ export type BuildValues = {
   officialAccountQrUrl?: string
   publicShareUrlHost?: string
   skillhubUrl?: string
+  /** The socket of messages between people, and the password that all clients of a build share; the account's token is what counts. */
+  messagingEndpoint?: string
+  messagingPassword?: string
   /** Never part of a build: the keys are secrets of whoever runs the service. */
   workflows?: WorkflowSettings
 }

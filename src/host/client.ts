@@ -16,7 +16,7 @@ import { createWindow, type ClientPage } from './window/mainWindow.ts'
 import { deriveApiBaseUrlFallback, resolveExpectedDiriDuzuProviderBaseUrl } from './core/makerService.ts'
 import { rememberSecret } from './core/redact.ts'
 import { useShell } from './core/shellAccess.ts'
-import { provideSteps, steps } from './core/steps.ts'
+import { provideLaterSteps, laterSteps } from './core/laterSteps.ts'
 import { cronSteps } from './cron/handlers.ts'
 import { desktopSteps } from './desktop/handlers.ts'
 import { closeGatewayControlRpc } from './gateway/controlConnection.ts'
@@ -50,6 +50,8 @@ function describePage(version: string): ClientPage {
       ...(env.QUELVAR_OFFICIAL_ACCOUNT_QR_URL ? { officialAccountQrUrl: env.QUELVAR_OFFICIAL_ACCOUNT_QR_URL } : {}),
       ...(env.PUBLIC_SHARE_URL_HOST ? { publicShareUrlHost: env.PUBLIC_SHARE_URL_HOST } : {}),
       ...(env.QUELVAR_SKILLHUB_URL ? { skillhubUrl: env.QUELVAR_SKILLHUB_URL } : {}),
+      ...(env.IM_WS_ENDPOINT ? { messagingEndpoint: env.IM_WS_ENDPOINT } : {}),
+      ...(env.IM_WS_PASSWORD ? { messagingPassword: env.IM_WS_PASSWORD } : {}),
       workflows: readWorkflowSettings(),
     },
   }
@@ -65,12 +67,12 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   surviveStrayFailures()
   endWithStarter(shell)
   useShell(shell)
-  provideSteps({ ...skillSteps, ...channelSteps, ...chatSteps, ...desktopSteps, ...cronSteps })
+  provideLaterSteps({ ...skillSteps, ...channelSteps, ...chatSteps, ...desktopSteps, ...cronSteps })
   registerChannels()
   installApplicationHooks({
-    stopBrowserConnection: steps.stopBrowserConnection,
+    stopBrowserConnection: laterSteps.stopBrowserConnection,
     closeGatewayControl: closeGatewayControlRpc,
-    closeServices: [steps.closePreviewServer, closeAllAgentContentWatchers, steps.shutDownVoiceAsrSessions],
+    closeServices: [laterSteps.closePreviewServer, closeAllAgentContentWatchers, laterSteps.shutDownVoiceAsrSessions],
     ...gatewayQuitSteps,
   })
   await shell.app.whenReady()

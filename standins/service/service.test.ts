@@ -347,6 +347,27 @@ describe('messaging', () => {
     socket.close()
   })
 
+  it('holds back what tells a sender of the delivery, repeats what was sent, breaks off and refuses when it is told to', async () => {
+    const { user, socket, frame } = await connect()
+    await frame(({ command }) => command === 6)
+    const { data: [friend] } = await ask('GET /im/friend/list')
+    const send = (msgType: string, content: string) => socket.send(JSON.stringify({ from: String(user.userId), to: String(friend.friendUserId), cmd: 11, createTime: Date.now(), chatType: '2', msgType, content }))
+    send('99', '{"eventType":"OFFICIAL_NOTICE_PUSH"}')
+    expect((await frame(({ code }) => code === 10001)).command).toBe(11)
+    await control('POST /socket', { holdAcks: true })
+    send('0', 'unheard')
+    await vi.waitFor(async () => expect((await control('GET /frames')).data.at(-1).frame.content).toBe('unheard'))
+    await control('POST /socket', { holdAcks: false, replay: true })
+    const known = frame(({ data }) => data?.content === 'unheard')
+    await expect(known).rejects.toThrow()
+    const closed = new Promise((resolve) => socket.addEventListener('close', resolve))
+    await control('POST /socket', { refuse: true, cut: true })
+    await closed
+    const next = await connect()
+    expect((await next.frame(({ command }) => command === 6)).code).toBe(10008)
+    await control('POST /socket', { refuse: false })
+  })
+
   it('refuses a wrong password for good', async () => {
     const { socket, frame } = await connect('0')
     const closed = new Promise<number>((resolve) => socket.addEventListener('close', ({ code }) => resolve(code)))
@@ -358,9 +379,9 @@ describe('messaging', () => {
 describe('every other area', () => {
   // What a screen asks first, and a sign that the answer is a real one.
   it.each([
-    ['GET /app/market/list?category=life', { total: 1, records: [{ name: '三行日记', accessMode: 'FREE', subscribed: false }] }],
-    ['GET /market/search?searchType=demand&keyword=新闻', { empty: false, result: { total: 1 } }],
-    ['GET /market/ranking?limit=2', { agentRanking: [{ totalOrders: 3120 }, {}], creatorRanking: [{}, {}] }],
+    ['GET /app/market/list?category=life', { total: 8, records: [{ name: '三行日记', accessMode: 'FREE', subscribed: false }, {}, {}, {}, {}, {}, {}, {}] }],
+    ['GET /market/search?searchType=demand&keyword=新闻', { empty: false, result: { total: 8 } }],
+    ['GET /market/ranking?limit=2', { agentRanking: [{ evaluationStats: { avgRating: expect.any(Number), totalOrders: 3120 } }, {}], creatorRanking: [{}, {}] }],
     ['GET /client/member/status', { enabled: true, level: expect.any(Number), growthToNext: expect.any(Number) }],
     ['GET /user/video-reward/tasks', { rewardEnabled: true, tasks: [{ videoKey: 'new_user_tutorial' }, {}, {}, {}] }],
     ['GET /api/official-agent-clone-cases?agentId=main', [{ status: 1, referenceFiles: [{ name: '门店销售明细.csv' }, {}, {}] }, { status: 1 }, { status: 1 }]],
@@ -433,6 +454,77 @@ describe('every other area', () => {
     expect(data.versionCheck).toMatchObject({ hasUpdate: true, forceUpdate: true, latestVersion: '2.0.0', updateMode: 'manual' })
     expect((await files('HEAD', data.versionCheck.downloadUrl)).status).toBe(200)
     expect((await files('GET', `${ready.updateFeed}/arm64/latest-mac.yml`)).body.toString()).toContain('version: 2.0.0')
+  })
+})
+
+describe('what a test can have played', () => {
+  const signInAs = async (mobile: string) => {
+    await ask('POST /auth/send-sms', { mobile })
+    return (await ask('POST /auth/sms-login', { mobile, code: (await control(`GET /sms/${mobile}`)).data })).data
+  }
+  const lastSeen = async (path: string) => (await control('GET /seen')).data.findLast((seen: { path: string }) => seen.path === path)
+
+  it('lists of several pages, with everything that a record can hold', async () => {
+    const totals = ['/agent-market/list', '/market-case/list', '/demand-market/list', '/app/market/list'].map(async (list) => (await ask(`GET ${list}`)).data.total)
+    expect((await Promise.all(totals)).map((total, at) => total >= [40, 30, 25, 25][at]!)).toEqual([true, true, true, true])
+    const { records } = (await ask('GET /market-case/list?pageSize=50')).data
+    expect(new Set(records.map(({ mediaType }: { mediaType: number }) => mediaType))).toEqual(new Set([1, 2, 3]))
+    const full = (await ask('GET /agent-market/list?pageSize=50')).data.records.filter(({ agent }: { agent: Record<string, unknown> }) => agent.conversationLink && agent.demoVideoUrl)
+    expect(full).toHaveLength(2)
+    expect((await files('GET', full[0].agent.conversationLink)).status).toBe(200)
+  })
+
+  it('an answer that is lost after the work was done, or tells something else', async () => {
+    const checkout = { amount: 30, payChannel: 'wechat', requestId: '11111111-2222-4333-8444-555555555555', password: 'x', idNo: '1' }
+    await control('POST /faults', { on: 'POST /payment-order/checkout', loses: 'answer' })
+    await expect(ask('POST /payment-order/checkout', checkout)).rejects.toThrow()
+    await control('POST /faults', { on: 'POST /payment-order/checkout', answer: { amount: 31 } })
+    const again = await ask('POST /payment-order/checkout', checkout)
+    expect(again.data).toMatchObject({ amount: 31, payChannel: 'wechat' })
+    expect((await ask('POST /payment-order/checkout', checkout)).data).toMatchObject({ amount: 30, outTradeNo: again.data.outTradeNo })
+    expect((await lastSeen('/payment-order/checkout')).body).toEqual({ amount: 30, payChannel: 'wechat', requestId: checkout.requestId })
+  })
+
+  it('a trade that is paid some time before it is booked, and booked back with a refund', async () => {
+    const buyer = await signInAs('13911115555')
+    const creator = await signInAs('13700000003')
+    const as = (who: { token: string }, line: string, body?: object) => ask(line, body, { satoken: who.token })
+    const agentId = /"agent":\{"id":(\d+)/.exec((await as(buyer, `GET /agent-market/list?keyword=${encodeURIComponent('周报助手')}`)).text)![1]
+    const income = async () => (await as(creator, 'GET /agent-market/my-total-income')).data.settledPoints
+    const before = await income()
+    await as(buyer, 'POST /agent-market/buy', { agentId, priceType: 1 })
+    expect(await income()).toBe(before + 120)
+    const { accessKey } = (await as(buyer, 'GET /agent-market/my-buy')).data.records[0].key
+    await as(buyer, 'POST /agent-market/refund', { accessKey })
+    expect(await income()).toBe(before)
+
+    await control('POST /payments', { bookAfterMs: 150, terms: { minAmountYuan: 7 }, trialBenefits: [{ level: 3 }] })
+    const { data: order } = await as(buyer, 'POST /payment-order/checkout', { amount: 10, payChannel: 'alipay', requestId: '11111111-2222-4333-8444-666666666666' })
+    await control('POST /payments', { tradeState: 'SUCCESS', outTradeNo: order.outTradeNo })
+    const points = async () => (await as(buyer, 'GET /user/token/overview')).data.availablePoints
+    expect([(await as(buyer, `GET /payment-order/query/${order.outTradeNo}`)).data.tradeState, await points()]).toEqual(['SUCCESS', 2000])
+    await vi.waitFor(async () => expect(await points()).toBeGreaterThan(3000))
+    expect((await as(buyer, 'GET /payment-order/terms')).data.minAmountYuan).toBe(7)
+    expect((await as(buyer, 'GET /client/member/status')).data).toMatchObject({ trialEffective: true, trialBenefits: [{ level: 3 }] })
+    const bought = (await as(buyer, 'POST /user/token/detail/page', {})).data.records.find(({ bizType }: { bizType: string }) => bizType === 'AGENT_BUY')
+    expect(bought.chargedByPool).toEqual({ PRINCIPAL: 120 })
+  })
+
+  it('a creator whose payout was refused, with money on its way', async () => {
+    await ask('POST /user-realname-auth', { realName: '林小满', idNo: '11010519491231002X', phone: '13800138000' })
+    await control('POST /creator', { payroll: 3, rejectReason: '信息不符', pendingCash: 12.5 })
+    expect((await ask('GET /creator/payroll-auth/status')).data).toMatchObject({ authStatus: 3, rejectReason: '信息不符' })
+    expect((await ask('GET /agent-market/my-total-income')).data.pendingCash).toBe(12.5)
+    expect((await lastSeen('/user-realname-auth')).body).toEqual({ realName: '林小满', phone: '13800138000' })
+  })
+
+  it('a delayed upload that arrives', async () => {
+    await control('POST /faults', { on: 'POST /upload', delayMs: 50 })
+    expect((await files('POST', ready.storage, new FormData())).status).toBe(400)
+  })
+
+  it('an application that tries its limits', async () => {
+    expect((await files('GET', (await ask('GET /app/market/599')).data.redirectUris[0])).body.toString()).toContain('geolocation')
   })
 })
 

@@ -17,14 +17,14 @@ import { answerRoute, apiHandler } from './core/server.ts'
 import { addressOf, matchRoute, sendEnvelope } from './core/router.ts'
 import { openStore } from './core/store.ts'
 import type { Upstream, World } from './core/world.ts'
-import { creatorRoutes } from './creator/routes.ts'
+import { creatorRoutes, creatorScript } from './creator/routes.ts'
 import { deliverDemand, demandRoutes } from './demands/routes.ts'
 import { agentMarketRoutes, agentMarketScript, deliverAgent } from './market/agents.ts'
 import { evaluationRoutes } from './market/evaluations.ts'
 import { materialRoutes } from './materials/routes.ts'
 import { chatRoutes } from './messaging/chat.ts'
 import { noticeRoutes, noticeScript } from './messaging/notices.ts'
-import { openMessaging } from './messaging/socket.ts'
+import { openMessaging, socketScript } from './messaging/socket.ts'
 import { modelRoutes } from './models/endpoint.ts'
 import { botRoutes, botScript } from './outside/bots.ts'
 import { registryRoutes } from './outside/registry.ts'
@@ -63,7 +63,7 @@ const ROUTES: Route[] = [
   ...speechRoutes, ...workflowRoutes, ...botRoutes, ...registryRoutes,
 ]
 
-const SCRIPT_ROUTES: Route[] = [...scriptRoutes, ...signInScript, ...agentMarketScript, ...orderScript, ...noticeScript, ...caseScript, ...botScript]
+const SCRIPT_ROUTES: Route[] = [...scriptRoutes, ...signInScript, ...agentMarketScript, ...orderScript, ...noticeScript, ...caseScript, ...botScript, ...creatorScript, ...socketScript]
 
 const forAnyone = (routes: Route[]): Route[] => routes.map((each) => ({ ...each, anyone: true }))
 
@@ -79,6 +79,8 @@ export async function startService(settings: ServiceSettings) {
     pageOrigin: settings.pageOrigin,
     upstream: settings.upstream,
     send: () => false,
+    cutSockets: () => undefined,
+    replay: () => undefined,
     deliveries: { agent: deliverAgent, application: deliverApplication, demand: deliverDemand, recharge: deliverPoints },
     log: settings.log,
   }

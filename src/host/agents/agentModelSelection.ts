@@ -2,7 +2,7 @@ import type { AgentModelOption, AgentModelOptions, AgentModelSelection } from '#
 import { resolveAgentByIdOrThrow } from './registry.ts'
 import { updateAgentMainSession, type SessionOwner } from '../gateway/sessionStore.ts'
 import { isPlainObject } from '../core/stateFiles.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import {
   buildConfiguredProviderCatalogModels, collectConfiguredModelIdsForProvider, filterProviderModelsByRegisteredIds, invalidateAgentModelOptionsCache,
   listConfiguredAgentModels,
@@ -300,7 +300,7 @@ export async function setAgentModelSelection(choice: { agentId?: unknown; model?
   })
 
   const session = updateAgentMainSession(agent, (entry) => setSessionModel(entry, isDefault ? '' : target, contextWindow))
-  steps.invalidateAgentChatCache(agent.id)
+  laterSteps.invalidateAgentChatCache(agent.id)
   invalidateAgentModelOptionsCache()
   return {
     ...await getAgentModelSelectionState(agent.id),

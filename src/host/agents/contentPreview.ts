@@ -4,7 +4,7 @@ import type { ContentPreview, ContentPreviewMode } from '#bridge/agents.ts'
 import { messageOf } from '../core/failures.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { runInThread } from '../core/threads.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { resolveAgentContentPath, updateTimeOf } from './contentBrowser.ts'
 
 const MIB = 1024 * 1024
@@ -48,7 +48,7 @@ async function readText({ targetPath, size }: Source) {
 }
 
 async function serveMedia({ targetPath }: Source) {
-  const { url } = await steps.serveResolvedLocalPreviewFile(targetPath)
+  const { url } = await laterSteps.serveResolvedLocalPreviewFile(targetPath)
   return { url }
 }
 
@@ -60,7 +60,7 @@ async function readMarkdown(source: Source) {
 
 async function serveHtml({ targetPath, size }: Source) {
   refuseLarger(size, AGENT_CONTENT_HTML_MAX_SIZE, 'HTML 文件')
-  const { url } = await steps.serveResolvedLocalPreviewFile(targetPath, { html: true })
+  const { url } = await laterSteps.serveResolvedLocalPreviewFile(targetPath, { html: true })
   return { url }
 }
 

@@ -8,7 +8,7 @@ import { logLine } from '../core/launcherLog.ts'
 import { machine } from '../core/machine.ts'
 import { expandUserHomePath } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { runJsonCommandSilent } from '../runtime/commands.ts'
 import { normalizeAvatarForIdentity } from './avatar.ts'
 import { commandFlags, writeAgent, type AgentWriteResult } from './gatewayWrite.ts'
@@ -127,7 +127,7 @@ export async function createAgent(request: CreateAgentRequest): Promise<CreatedA
   const warning = by === 'gateway' ? await nameInGateway(created) : ''
   const place = { id, name: displayName, displayName, workspace, agentDir: '' }
   if (by === 'command') updateRuntimeConfig((config) => applyAgentIdentity(config, place, identity))
-  steps.invalidateAgentChatCache()
+  laterSteps.invalidateAgentChatCache()
   const listed = { id, name: displayName, workspace, agentDir: defaultAgentDir(id), bindings: created.bindings, isDefault: false }
   const agents = showAgentInList(listed, place, identity)
   setImmediate(() => void finishNewAgent(created, by))

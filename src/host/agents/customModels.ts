@@ -1,7 +1,7 @@
 import type { AgentModelSelection, CustomModel, EditedModel } from '#bridge/config.ts'
 import { loadAgents, resolveAgentByIdOrThrow } from './registry.ts'
 import { isPlainObject } from '../core/stateFiles.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { collectConfiguredModelIdsForProvider, filterProviderModelsByRegisteredIds, invalidateAgentModelOptionsCache } from '../config/agentModelCatalog.ts'
 import {
   getAgentModelSelectionState, registerDefaultModelRef, removeAgentDefaultModelRef, replaceRuntimeAgentModelRef, resolveConfiguredProviderModel,
@@ -144,7 +144,7 @@ export async function setAgentCustomModelSelection(request: CustomModelWish): Pr
 }
 
 function readSelectionAfterChange(agentId: string): Promise<AgentModelSelection> {
-  steps.invalidateAgentChatCache(agentId)
+  laterSteps.invalidateAgentChatCache(agentId)
   invalidateAgentModelOptionsCache()
   return getAgentModelSelectionState(agentId)
 }
@@ -171,7 +171,7 @@ export async function deleteAgentCustomModelSelection(request: { agentId?: unkno
 
   const agents = new Map([agent, ...others].map((known) => [known.id, known]))
   const cleared = [...agents.values()].filter((known) => updateAgentSessionModelRef(known, fullModelId, ''))
-  for (const { id } of cleared) steps.invalidateAgentChatCache(id)
+  for (const { id } of cleared) laterSteps.invalidateAgentChatCache(id)
   return {
     ...await readSelectionAfterChange(agent.id),
     runtimeConfigChanged,

@@ -2,7 +2,7 @@ import type { AgentIdentity, AgentRecord } from '#bridge/agents.ts'
 import { ensureRuntimeAgentConfigEntry } from '../config/bootstrap.ts'
 import { ensureRuntimeAgentsList, findAgentConfigEntry, loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { readSection, textOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { runJsonCommandSilent } from '../runtime/commands.ts'
 import { compareAgentRecords, type MinimalAgentRecord } from './agentRecord.ts'
 import { normalizeAvatarForIdentity } from './avatar.ts'
@@ -67,7 +67,7 @@ export async function updateAgentIdentity(
     })
   }
   keepPresetInStep(agent, identity)
-  steps.invalidateAgentChatCache(agent.id)
+  laterSteps.invalidateAgentChatCache(agent.id)
   const listed = { ...agent, name: name || agent.name, bindings: agent.bindingsCount }
   return { identity: answer, agents: showAgentInList(listed, agent, identity) }
 }

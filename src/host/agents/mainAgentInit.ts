@@ -12,7 +12,7 @@ import { expectSameAccount } from '../core/homeAuth.ts'
 import { machine } from '../core/machine.ts'
 import { sameRealPath } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { buildRuntimeConfigAgentRecord, type MinimalAgentRecord } from './agentRecord.ts'
 import { applyWorkspaceMemoryBootstrap } from './memoryBootstrap.ts'
 import { listMissingPresets, noteMissingPresets } from './missingPresets.ts'
@@ -229,7 +229,7 @@ export async function finalizeDefaultMainAgentInitialization(request: MainAgentI
     tell({ phase: 'preset', agentId: preset.agentId, agentName: preset.agentName, current: at + 1, message: `${preset.agentName || '官方助手'}正在入职中` })
     warnings.push((await installOfficialPresetAgent(toInstallRequest(preset))).warning)
   }
-  steps.invalidateAgentChatCache(DEFAULT_MAIN_AGENT_ID)
+  laterSteps.invalidateAgentChatCache(DEFAULT_MAIN_AGENT_ID)
   const agents = await reloadAgentsAfterChange()
   tell({ phase: 'completed', agentId: DEFAULT_MAIN_AGENT_ID, agentName, current: total, message: '全能助手·quel与官方助手已准备完成' })
   return {

@@ -3,7 +3,7 @@ import type { Handlers } from '#bridge/table.ts'
 import { textOf } from '../config/values.ts'
 import { appendLauncherLogFile } from '../core/launcherLog.ts'
 import { messageOf } from '../core/failures.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { answer } from '../core/answer.ts'
 import { importMarketAgentPackage } from './marketInstall.ts'
 import { exportAgentPackageToOss } from './package.ts'
@@ -15,7 +15,7 @@ type PackageRequests = 'agentMarketExportPackage' | 'agentMarketSyncPublished' |
 async function importPackage(request: PackageImportRequest) {
   try {
     const installed = await importMarketAgentPackage(request)
-    steps.invalidateAgentChatCache(installed.agentId)
+    laterSteps.invalidateAgentChatCache(installed.agentId)
     return { success: true, ...installed, agents: await reloadAgentsAfterChange() }
   } catch (error) {
     const { code, cause } = error as { code?: unknown; cause?: unknown }

@@ -9,7 +9,7 @@ import { expectSameAccount, resolveRuntimeApiKey } from '../core/homeAuth.ts'
 import { machine } from '../core/machine.ts'
 import { expandUserHomePath } from '../core/paths.ts'
 import { ignoreFailure, messageOf } from '../core/failures.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { runInstall } from '../core/installTransaction.ts'
 import { inAgentFolderTurn } from './agentFolders.ts'
 import { readWorkspaceMemoryFile } from './coreMemory.ts'
@@ -197,7 +197,7 @@ export async function installOfficialPresetAgent(request: PresetInstallRequest):
   ignoreFailure(() => strikeOffMissingPreset(agentId))
   if (!installed) {
     invalidateAgentListCache()
-    steps.invalidateAgentChatCache(agentId) // Of all agents, it would break off the chat that the user is just opening.
+    laterSteps.invalidateAgentChatCache(agentId) // Of all agents, it would break off the chat that the user is just opening.
   }
   const agents = request.skipAgentsReload === true ? [] : installed ? known : await reloadAgentsAfterChange()
   return { ...outcome, agents }

@@ -12,7 +12,7 @@ import { requestJsonWithOptions } from '../core/httpClient.ts'
 import { buildApiAuthHeaders, resolveApiAddress, resolveRemoteApiBaseUrl } from '../core/makerService.ts'
 import { isPathInsideOrEqual } from '../core/paths.ts'
 import { isPlainObject } from '../core/stateFiles.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { runInstall } from '../core/installTransaction.ts'
 import { inAgentFolderTurn } from './agentFolders.ts'
 import { unpackAgentWorkspace } from './marketInstall.ts'
@@ -163,7 +163,7 @@ export async function syncPublishedAgentPackage(request: PublishedSyncRequest): 
       const { filePath } = await downloadFile(version.packageUrl, path.join(folder, 'agent-package.zip'))
       return installPublishedAgentPackageArchive(filePath, { publisherUserId: agent.createBy, icon: agent.icon })
     })
-    steps.invalidateAgentChatCache(installed.agentId)
+    laterSteps.invalidateAgentChatCache(installed.agentId)
     return { ...installed, version: textOf(version.version), agents: replaceCachedAgentList(buildAgentRecordsFromRuntimeConfig()) }
   } finally {
     running.delete(marketAgentId)

@@ -11,7 +11,7 @@ import { firstTextOf, listOf, readSection, recordsOf, textOf, type JsonRecord, t
 import { clientPaths, DEFAULT_MAIN_AGENT_ID, pickPreferredQuelAgentHomePath } from '../core/clientHome.ts'
 import { machine } from '../core/machine.ts'
 import { isFolder } from '../core/places.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { requestGatewayControlRpc } from '../gateway/controlConnection.ts'
 import { logGatewayRpcReadFallback } from '../gateway/mutations.ts'
 import { finishBrokenAgentInstalls } from './agentFolders.ts'
@@ -123,7 +123,7 @@ export function buildAgentRecordsFromRuntimeConfig(config: RuntimeConfig = loadD
 
 /** The main agent is registered, and no agent still points into the gateway's old home. */
 function prepareAgentConfig(): void {
-  steps.migrateBundledFeishuPluginConfigIfNeeded()
+  laterSteps.migrateBundledFeishuPluginConfigIfNeeded()
   ensureDefaultMainAgentRuntimeRegistration()
   repairRuntimeConfig(normalizeRuntimeAgentHomePathPreferences)
 }

@@ -7,7 +7,7 @@ import { clientPaths, DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
 import { expandUserHomePath, isPathInsideOrEqual } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
 import { discard } from '../core/installTransaction.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { inAgentFolderTurn } from './agentFolders.ts'
 import { pauseScheduledTasksForAgent } from './agentTasks.ts'
 import { runJsonCommandSilent } from '../runtime/commands.ts'
@@ -113,7 +113,7 @@ async function cleanUp(agentId: string, places: KnownPlaces, removeChannelState:
   removeChannelState()
   await pruneAgentLocalArtifacts(agentId, places)
   const agents = updateCachedAgentList((known) => known.filter(({ id }) => id !== agentId))
-  steps.invalidateAgentChatCache(agentId)
+  laterSteps.invalidateAgentChatCache(agentId)
   return agents ?? buildAgentRecordsFromRuntimeConfig()
 }
 
@@ -136,7 +136,7 @@ export async function deleteAgent(agentId: unknown): Promise<DeletedAgent> {
 
 async function deleteNow(id: string): Promise<DeletedAgent> {
   const places = readAgentPlaces(id)
-  const removeChannelState = steps.prepareChannelStateRemoval(id)
+  const removeChannelState = laterSteps.prepareChannelStateRemoval(id)
   let hasPausedTasks = false
   try {
     strikeOffMissingPreset(id)

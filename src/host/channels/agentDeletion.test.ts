@@ -3,7 +3,7 @@ import { createGatewayClientFixture, startScriptedGateway } from '../../../test/
 import { invalidateAgentListCache } from '../agents/registry.ts'
 import { deleteAgent } from '../agents/remove.ts'
 import { updateRuntimeConfig } from '../config/runtimeConfig.ts'
-import { provideSteps, steps } from '../core/steps.ts'
+import { provideLaterSteps, laterSteps } from '../core/laterSteps.ts'
 import { weixinLoginSessions } from './bindSessions.ts'
 import { readChannelAllowFrom, updateChannelAllowFrom } from './credentials.ts'
 import { channelSteps } from './handlers.ts'
@@ -12,15 +12,15 @@ import { listIndexedWeixinAccountIds, loadWeixinAccountData, registerWeixinAccou
 const bind = (agentId: string, channel: string, accountId: string) => ({ match: { channel, accountId }, agentId })
 const account = (appId: string) => ({ appId, appSecret: 'secret' })
 
-const unprovided = { ...steps }
+const unprovided = { ...laterSteps }
 let client: ReturnType<typeof createGatewayClientFixture>
 beforeEach(() => {
   client = createGatewayClientFixture({ now: Date.now })
-  provideSteps(channelSteps)
+  provideLaterSteps(channelSteps)
   invalidateAgentListCache()
 })
 afterEach(() => {
-  provideSteps(unprovided)
+  provideLaterSteps(unprovided)
   return client.end()
 })
 

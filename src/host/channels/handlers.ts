@@ -3,7 +3,7 @@ import type { Handlers } from '#bridge/table.ts'
 import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { readSection, textOf } from '../config/values.ts'
 import { answer } from '../core/answer.ts'
-import type { Steps } from '../core/steps.ts'
+import type { LaterSteps } from '../core/laterSteps.ts'
 import { forgetChannelBindingSessions, hasActiveMessagingChannelBindingSession, weixinLoginSessions } from './bindSessions.ts'
 import { reportMissingMessagingChannels } from './channelStatus.ts'
 import { removeFeishuChannelStateForAgent } from './feishuBinding.ts'
@@ -68,4 +68,4 @@ export const channelSteps = {
       removeWeixinChannelStateForAgent(agentId, weixinAccountIds)
     }
   },
-} satisfies Partial<Steps>
+} satisfies Partial<LaterSteps>

@@ -4,7 +4,7 @@ import { clientPaths, ensureBrimletHome } from '../core/clientHome.ts'
 import { messageOf } from '../core/failures.ts'
 import { machine } from '../core/machine.ts'
 import { readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
-import type { PluginHydration } from '../core/steps.ts'
+import type { PluginHydration } from '../core/laterSteps.ts'
 import { logToFile } from '../gateway/fileLog.ts'
 import {
   cleanupBundledMessagingLegacyPluginInstallRegistry, DIRIDUZU_BUNDLED_MESSAGING_PLUGINS, resolveManagedNpmPackageDir,

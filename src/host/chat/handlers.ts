@@ -2,7 +2,7 @@ import type { chatChannels, ChatHistoryPage } from '#bridge/chat.ts'
 import type { Handlers } from '#bridge/table.ts'
 import { readText } from '#shared/values.ts'
 import { answer } from '../core/answer.ts'
-import type { Steps } from '../core/steps.ts'
+import type { LaterSteps } from '../core/laterSteps.ts'
 import { invalidateAgentChatCache, releaseAgentChatMemory } from './chatMemory.ts'
 import { shutDownVoiceAsrSessions, startVoiceAsrSession, stopVoiceAsrSession } from './dictation.ts'
 import { parseDocumentAttachmentPayload } from './documents.ts'
@@ -12,7 +12,7 @@ import { loadAgentChatSessionAssets, resetAgentChatSessionAssets, upsertAgentCha
 import { resetAgentMainChatSession, syncAgentMainChatSessionSkills } from './sessionSync.ts'
 
 /** What the rest of the host asks of chats. */
-export const chatSteps = { invalidateAgentChatCache, shutDownVoiceAsrSessions } satisfies Partial<Steps>
+export const chatSteps = { invalidateAgentChatCache, shutDownVoiceAsrSessions } satisfies Partial<LaterSteps>
 
 const noSession = (agentId: unknown) => ({ agentId: readText(agentId), sessionKey: '', sessionId: '', storePath: '', updatedAt: 0, exists: false })
 const noHistory = (agentId: unknown): ChatHistoryPage => ({ ...noSession(agentId), nextCursor: '', hasMore: false, totalMessages: 0, messages: [] })

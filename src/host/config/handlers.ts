@@ -5,7 +5,7 @@ import { answer } from '../core/answer.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { fingerprintOf, readRuntimeAuthPayload, resolveRuntimeApiKey, resolveRuntimeAuthToken, writeRuntimeAuthPayload } from '../core/homeAuth.ts'
 import { logLine } from '../core/launcherLog.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { clearAccountEnvironment } from './envFile.ts'
 import { forgetClientConfigModels, readClientConfigModelsCache, syncClientConfigModelsCache } from './modelCatalogCache.ts'
 import { isUserCustomModelProvider } from './modelRecords.ts'
@@ -26,7 +26,7 @@ function syncRuntimeAuth(auth: RuntimeAuth) {
       // The older names would speak again once these are empty.
       writeRuntimeAuthPayload({ API_KEY, TOKEN, apiKey: undefined, token: undefined, ...left })
     }
-    void steps.renewSkillKeys()
+    void laterSteps.renewSkillKeys()
     if (API_KEY === '' && !isKept) clearAccountKey()
     if (TOKEN === '') forgetClientConfigModels()
     return { filePath }

@@ -8,7 +8,7 @@ import { ensureRuntimeAgentsList, loadDiriDuzuRuntimeConfig } from '../config/ru
 import { recordsOf, textOf } from '../config/values.ts'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID, ensureBrimletHome } from '../core/clientHome.ts'
 import { writeStateFile } from '../core/stateFiles.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { requestGatewayMutationRpc } from '../gateway/mutations.ts'
 import { resolveAgentMainSessionKey } from '../gateway/sessionStore.ts'
 import { cronResultText, isCronRunSessionKey, resolveCronRunAgentId, syncCronResults, type ResultLedger } from './results.ts'
@@ -65,7 +65,7 @@ async function inject({ agentId, text, key }: { agentId: string; text: string; k
   const sessionKey = resolveAgentMainSessionKey(agentId)
   await requestGatewayMutationRpc('sessions.patch', { key: sessionKey, agentId }, { timeoutMs: WRITE_TIMEOUT_MS, retryOnOutcomeUnknown: true })
   await requestGatewayMutationRpc('chat.inject', { sessionKey, agentId, message: text, idempotencyKey: key }, { timeoutMs: WRITE_TIMEOUT_MS })
-  steps.invalidateAgentChatCache(agentId)
+  laterSteps.invalidateAgentChatCache(agentId)
 }
 
 /** Brings what finished runs said into the chats of their agents. Callers that ask meanwhile share the pass. */

@@ -1,6 +1,6 @@
 import type { desktopChannels } from '#bridge/desktop.ts'
 import type { Handlers } from '#bridge/table.ts'
-import type { Steps } from '../core/steps.ts'
+import type { LaterSteps } from '../core/laterSteps.ts'
 import { browserHandlers, stopBrowserConnection } from './browserChannels.ts'
 import { fileDownloadHandlers } from './fileDownloads.ts'
 import { localDocumentHandlers } from './localDocuments.ts'
@@ -28,4 +28,4 @@ export const desktopHandlers = {
 export const desktopSteps = {
   stopBrowserConnection, closePreviewServer, serveResolvedLocalPreviewFile,
   signalAppReady: (running) => getMacUpdatePresenterManager().signalAppReady(running),
-} satisfies Partial<Steps>
+} satisfies Partial<LaterSteps>

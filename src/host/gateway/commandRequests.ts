@@ -11,7 +11,7 @@ import { logLine } from '../core/launcherLog.ts'
 import { isMac, isWindows, machine } from '../core/machine.ts'
 import { messageOf } from '../core/failures.ts'
 import { shell } from '../core/shellAccess.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { isDiriDuzuCommandLike, runCommandNoSudo, runStrictManagedDiriDuzu, tokenizeShellCommandLine, type RunResult } from '../runtime/commands.ts'
 import { invalidateDetectEnvCache } from '../core/reportCache.ts'
 import { buildEnv } from '../runtime/environment.ts'
@@ -63,7 +63,7 @@ export async function onboard(request: OnboardRequest): Promise<Answer> {
   if (created) logLine(`已创建 Gateway 设备身份: ${identity.deviceId} ✓`)
   else if (repaired) logLine(`已修复 Gateway 设备身份: ${identity.deviceId} ✓`)
   try {
-    const { available, hydrated } = await steps.hydrateBundledDiriDuzuMessagingPlugins({ reason: 'onboard', refreshRegistry: false })
+    const { available, hydrated } = await laterSteps.hydrateBundledDiriDuzuMessagingPlugins({ reason: 'onboard', refreshRegistry: false })
     if (available && hydrated) logLine('已预置飞书/微信 DiriDuzu 插件 ✓')
   } catch (error) {
     logLine(`预置飞书/微信插件失败：${messageOf(error)}`, 'stderr')

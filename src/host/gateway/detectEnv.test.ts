@@ -7,7 +7,7 @@ import { clientPaths } from '../core/clientHome.ts'
 import { flushLauncherLogFileQueueSync, resetLauncherLogCapture } from '../core/launcherLog.ts'
 import { useMachine } from '../core/machine.ts'
 import { useShell } from '../core/shellAccess.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { isGatewayReachable } from './probes.ts'
 import { detectEnv, isReadyForConsole, readDiriDuzuVersion } from './detectEnv.ts'
 import { invalidateDetectEnvCache } from '../core/reportCache.ts'
@@ -66,7 +66,7 @@ it('does not keep the late report of a run that was forgotten', async () => {
 })
 
 it('forgets a failed run', async () => {
-  vi.spyOn(steps, 'migrateWeixinChannelAccountRuntimeConfigIfNeeded').mockImplementationOnce(() => { throw new Error('read-only disk') })
+  vi.spyOn(laterSteps, 'migrateWeixinChannelAccountRuntimeConfigIfNeeded').mockImplementationOnce(() => { throw new Error('read-only disk') })
   await expect(detectEnv()).rejects.toThrow('read-only disk')
   expect(await detectEnv()).toMatchObject({ diriduzu: null, diriduzuVersionSatisfied: false, diriduzuRuntimeSourceLabel: '', readyForConsole: false })
   expect(readLog()).toContain('[stderr] 未检测到 2026.6.1 的内置/托管 DiriDuzu runtime，请先部署内置 runtime。')

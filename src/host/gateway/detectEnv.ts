@@ -6,7 +6,7 @@ import { clientPaths } from '../core/clientHome.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { isWindows, machine } from '../core/machine.ts'
 import { messageOf } from '../core/failures.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { isGatewayReachable } from './probes.ts'
 import { checkGatewayServiceStatus, type GatewayServiceStatus } from './serviceStatus.ts'
 import { ensureWindowsGatewayForegroundMigrationOnce } from './windowsLegacy.ts'
@@ -60,7 +60,7 @@ async function repairAfterUpgrade(): Promise<void> {
     const text = `已按 DiriDuzu ${DIRIDUZU_TARGET_VERSION} 重置飞书/微信旧通道状态，后续请重新绑定（清理 ${reset.removedPaths.length} 项）。`
     logLine(text, reset.errors.length > 0 ? 'stderr' : 'stdout')
   }
-  steps.migrateWeixinChannelAccountRuntimeConfigIfNeeded({ log: true })
+  laterSteps.migrateWeixinChannelAccountRuntimeConfigIfNeeded({ log: true })
   if (isWindows()) await ensureWindowsGatewayForegroundMigrationOnce({ allowElevation: true, log: true })
 }
 

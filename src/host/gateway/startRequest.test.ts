@@ -8,7 +8,7 @@ import { prepareGatewayHome } from '../../../standins/gateway/harness.ts'
 import { createFastClock } from '../../../test/windowsTools.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { machine, useMachine } from '../core/machine.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { stopGateway } from './commandRequests.ts'
 import { closeGatewayControlRpc } from './controlConnection.ts'
 import { readWindowsGatewayLockState } from './lockFile.ts'
@@ -49,7 +49,7 @@ it('starts one gateway for all who ask, reuses it afterwards, and stops it', asy
 })
 
 it('puts off only the workbench\'s own repairs while a channel is being bound', async () => {
-  vi.spyOn(steps, 'hasActiveMessagingChannelBindingSession').mockReturnValue(true)
+  vi.spyOn(laterSteps, 'hasActiveMessagingChannelBindingSession').mockReturnValue(true)
   expect(await startGateway({ reason: ' dashboard-self-heal:socket ' })).toEqual({ success: false, deferred: true, reason: 'active-channel-binding' })
   expect(host.readLog()).toContain('[launcher:start] deferred reason=dashboard-self-heal:socket activeChannelBinding=yes')
   expect(await startGateway({ reason: 'setup-run-step4' })).toMatchObject({ success: true })

@@ -11,7 +11,7 @@ import { logLine, type LogStream } from '../core/launcherLog.ts'
 import { isMac, isWindows, machine, pathRulesOf } from '../core/machine.ts'
 import { ignoreFailure, messageOf } from '../core/failures.ts'
 import { shellIfAny } from '../core/shellAccess.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { invalidateDetectEnvCache } from '../core/reportCache.ts'
 import { buildEnv, findNpmGlobalBinPathAside, type Variables } from '../runtime/environment.ts'
 import { cleanupDiriDuzuChannelStateForUpgradeOnce } from '../runtime/oneTimeCleanups.ts'
@@ -53,7 +53,7 @@ const logFile = (text: string, type?: LogStream) => logToFile(`[launcher:start] 
 // ── The request ────────────────────────────────────────────────────────────
 
 export const isDashboardSelfHealStartReason = (reason: string): boolean => reason.trim().startsWith('dashboard-self-heal:')
-export const hasActiveMessagingChannelBindingSession = (): boolean => steps.hasActiveMessagingChannelBindingSession()
+export const hasActiveMessagingChannelBindingSession = (): boolean => laterSteps.hasActiveMessagingChannelBindingSession()
 
 /** Makes sure that the gateway runs and tells where its console is. Never rejects. */
 export async function startGateway(request?: GatewayStartRequest): Promise<GatewayStartAnswer> {
@@ -82,7 +82,7 @@ async function runStart(reason: string, port: unknown): Promise<GatewayStartAnsw
     if (answer.success) {
       if (!answer.alreadyRunning) ignoreFailure(noteServedAccount)
       logSuccess(shownReason, answer)
-      void steps.reportMissingMessagingChannels(answer.alreadyRunning ? 45_000 : 90_000)
+      void laterSteps.reportMissingMessagingChannels(answer.alreadyRunning ? 45_000 : 90_000)
     } else {
       logLine(`启动失败：${answer.error}`, 'stderr')
       logFile(`failed reason=${shownReason} error=${answer.detail ?? answer.error}`, 'stderr')
@@ -153,7 +153,7 @@ async function prepareAndStart(reason: string): Promise<GatewayStartAnswer> {
   logLine('\n--- 启动 DiriDuzu 服务 ---')
   repairDiriDuzuRuntimeConfigVersionMeta({ log: true })
   cleanupDiriDuzuChannelStateForUpgradeOnce({ log: true })
-  steps.migrateWeixinChannelAccountRuntimeConfigIfNeeded({ log: true })
+  laterSteps.migrateWeixinChannelAccountRuntimeConfigIfNeeded({ log: true })
   if (isWindows()) await ensureWindowsGatewayForegroundMigrationOnce({ allowElevation: true, log: true })
 
   if (ensureGatewayLocalModeConfig()) logLine('已同步 Gateway 本地模式与智能体升级规则，准备启动...')
@@ -201,12 +201,12 @@ const BUNDLED_PLUGINS = ['feishu', 'diriduzu-weixin', 'quelvar-browser', 'quelva
 
 async function prepareMessagingPlugins(): Promise<void> {
   try {
-    const { available, hydrated } = await steps.hydrateBundledDiriDuzuMessagingPlugins({ reason: 'launcher start', refreshRegistry: true })
+    const { available, hydrated } = await laterSteps.hydrateBundledDiriDuzuMessagingPlugins({ reason: 'launcher start', refreshRegistry: true })
     if (available && hydrated) logLine('已同步内置飞书/微信插件到 DiriDuzu 插件目录。')
   } catch (error) {
     logLine(`同步内置飞书/微信插件失败：${messageOf(error)}`, 'stderr')
   }
-  const registry = await steps.ensureDiriDuzuPluginRegistryReady(BUNDLED_PLUGINS, 'launcher start')
+  const registry = await laterSteps.ensureDiriDuzuPluginRegistryReady(BUNDLED_PLUGINS, 'launcher start')
     .catch((error: unknown) => ({ success: false, refreshed: false, error: messageOf(error) }))
   if (!registry.success) logLine(`内置插件注册表预检失败，将保留后续兼容修复：${registry.error || 'unknown'}`, 'stderr')
   else if (registry.refreshed) logLine('已在启动网关前修复内置插件注册表（飞书、微信、浏览器、智能体规则）。')

@@ -4,7 +4,7 @@ import { appendLauncherLogFile, type LogStream } from '../core/launcherLog.ts'
 import { isWindows } from '../core/machine.ts'
 import { messageOf } from '../core/failures.ts'
 import { shellIfAny } from '../core/shellAccess.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { installBrowserRuntimePatch } from './diriDuzuBrowserRuntime.ts'
 import { installCollaborationRuntimeRecovery } from './diriDuzuCollaborationRecovery.ts'
 import {
@@ -150,7 +150,7 @@ export function ensureDiriDuzuRuntimePatchesSync(runtime: Pick<DiriDuzuRuntimeIn
     abortSessionLockLifecyclePatch: patchDiriDuzuAbortSessionLockLifecycleSync(packageRoot),
     envCapturePatch: patchDiriDuzuEnvCaptureSync(packageRoot),
   }
-  const cronRuntimeGuardPatch: StepResult = steps.installCronRuntimeGuards(packageRoot)
+  const cronRuntimeGuardPatch: StepResult = laterSteps.installCronRuntimeGuards(packageRoot)
   const collaborationRecoveryPatch = attempt(() => installCollaborationRuntimeRecovery(packageRoot), '协作任务恢复组件未能加载，保留现有任务状态：')
   if (collaborationRecoveryPatch.changed) logToFile('协作任务恢复已准备，将在 Gateway 下次正常启动时加载。')
   const browserRuntimePatch = attempt(() => installBrowserRuntimePatch(packageRoot), '浏览器连接组件需要更新 DiriDuzu runtime: ')

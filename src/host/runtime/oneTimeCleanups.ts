@@ -7,7 +7,7 @@ import { logLine } from '../core/launcherLog.ts'
 import { machine } from '../core/machine.ts'
 import { messageOf } from '../core/failures.ts'
 import { deleteEmptyObjectKey, isPlainObject, readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { invalidateDetectEnvCache } from '../core/reportCache.ts'
 import { readCleanupMarks, writeBrimletSetupState } from './setupState.ts'
 import { DIRIDUZU_TARGET_VERSION } from '../config/versions.ts'
@@ -188,7 +188,7 @@ export function cleanupDiriDuzuChannelStateForUpgradeOnce(options: { log?: boole
     removeUpgradeResetEntriesInDirectory(DIRIDUZU_EXTENSIONS_DIR),
     removeUpgradeResetEntriesInDirectory(DIRIDUZU_PLUGINS_DIR),
   ]
-  steps.forgetChannelBindingSessions()
+  laterSteps.forgetChannelBindingSessions()
   const removedPaths = reports.flatMap((report) => report.removedPaths)
   const errors = reports.flatMap((report) => report.errors)
   writeBrimletSetupState({

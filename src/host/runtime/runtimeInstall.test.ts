@@ -14,7 +14,7 @@ import { clientPaths } from '../core/clientHome.ts'
 import { ensureLauncherLogFile, flushLauncherLogFileQueueSync } from '../core/launcherLog.ts'
 import { machine, useMachine } from '../core/machine.ts'
 import { useShell } from '../core/shellAccess.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { readDiriDuzuVersion } from '../gateway/detectEnv.ts'
 import { invalidatePathCache } from './environment.ts'
 import { resolveBundledDiriDuzuRuntimeDescriptorSync, resolveEffectiveDiriDuzuRuntimeInfoSync } from './packagedRuntime.ts'
@@ -150,7 +150,7 @@ describe('a failed install', () => {
     pack()
     shipExtractor()
     writeManifest(entry({ archive: 'runtime.7Z', extractor: 'bin/7zz' }))
-    vi.spyOn(steps, 'installCronRuntimeGuards').mockImplementationOnce(() => { throw new Error('edit refused') })
+    vi.spyOn(laterSteps, 'installCronRuntimeGuards').mockImplementationOnce(() => { throw new Error('edit refused') })
     expect(await installDiriDuzu()).toMatchObject({ success: false, code: 'edit refused' })
     expect(await installDiriDuzu()).toMatchObject({ success: true, method: 'managed-runtime-existing' })
   })

@@ -7,13 +7,13 @@ import { updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { readRuntimeAuthPayload } from '../core/homeAuth.ts'
 import { ensureLauncherLogFile, flushLauncherLogFileQueueSync } from '../core/launcherLog.ts'
-import { provideSteps } from '../core/steps.ts'
+import { provideLaterSteps } from '../core/laterSteps.ts'
 import { renewSkillKeys } from './accountKeys.ts'
 
 let fixture: HostFixture
 beforeEach(() => {
   fixture = createHostFixture()
-  provideSteps({ renewSkillKeys })
+  provideLaterSteps({ renewSkillKeys })
 })
 afterEach(() => fixture.release())
 
@@ -77,7 +77,7 @@ it('goes on after a file that it cannot write, tells the log, and tries that one
   expect([read(first), read(second)]).toEqual([{ API_KEY: 'key-b' }, { API_KEY: 'key-b' }])
 
   // A client that is killed before it comes to its skills does them after the next start.
-  provideSteps({ renewSkillKeys: async () => {} })
+  provideLaterSteps({ renewSkillKeys: async () => {} })
   await configHandlers.syncRuntimeAuth({ apiKey: 'key-c', token: 'key-c' })
   expect(read(first)).toEqual({ API_KEY: 'key-b' })
   await signIn('key-c')

@@ -3,7 +3,7 @@ import type { skillChannels } from '#bridge/skills.ts'
 import type { Handlers } from '#bridge/table.ts'
 import { textOf } from '../config/values.ts'
 import { shell } from '../core/shellAccess.ts'
-import type { Steps } from '../core/steps.ts'
+import type { LaterSteps } from '../core/laterSteps.ts'
 import { renewSkillKeys } from './accountKeys.ts'
 import { listDuzuHubSkills, searchDuzuHub } from './duzuhub.ts'
 import { answer } from '../core/answer.ts'
@@ -30,7 +30,7 @@ async function pickSkillPackage(): Promise<{ canceled: boolean; filePath: string
 }
 
 /** What the rest of the host asks of skills. */
-export const skillSteps = { renewSkillKeys } satisfies Partial<Steps>
+export const skillSteps = { renewSkillKeys } satisfies Partial<LaterSteps>
 
 const noOverview = () => ({ workspaceDir: '', managedSkillsDir: '', skills: [], privateSkillSummaries: [] })
 

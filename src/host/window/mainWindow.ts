@@ -10,7 +10,7 @@ import { isMac, isWindows, machine } from '../core/machine.ts'
 import { installPagePolicies, rewriteLoopbackOrigins } from './pagePolicies.ts'
 import { messageOf } from '../core/failures.ts'
 import { mainWindow, setMainWindow, shell } from '../core/shellAccess.ts'
-import { steps } from '../core/steps.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { getOptimalWindowSize, resolveManagedWindowResize } from './windowSize.ts'
 
 const RENDERER_AUTO_RELOAD_WINDOW_MS = 60_000
@@ -75,7 +75,7 @@ export async function createWindow(page: ClientPage): Promise<void> {
 /** An old setting that cannot be carried over must not keep the window away. */
 function migrateSettings(): void {
   try {
-    steps.migrateBundledFeishuPluginConfigIfNeeded()
+    laterSteps.migrateBundledFeishuPluginConfigIfNeeded()
   } catch (error) {
     appendLauncherLogFile('stderr', `[host] the settings of the Feishu plugin were not migrated: ${messageOf(error)}\n`)
   }
@@ -83,7 +83,7 @@ function migrateSettings(): void {
 
 /** After an update on macOS a small program covers the restart; it leaves when the client is there. */
 function tellUpdatePresenter(): void {
-  const answer = steps.signalAppReady({ currentVersion: shell().app.version })
+  const answer = laterSteps.signalAppReady({ currentVersion: shell().app.version })
   if (answer.reason === 'write-failed') recordDiagnosticEvent('mac-update-presenter-handoff-failed', answer)
 }
 

@@ -20,7 +20,7 @@ export interface AgentDeletionNeeds {
 /** `isGone`: the user has signed out meanwhile, and nobody is told any more. */
 export function useAgentDeletion(
   { agent, agentList, chat, forget }: AgentDeletionNeeds, isGone: () => boolean,
-): Pick<AgentLifecycle, 'deleteAgent' | 'deletingAgentId'> {
+): Pick<AgentLifecycle, 'deleteAgent' | 'deletingAgentId' | 'removeAgent'> {
   const { agents } = agentList
   const { activeAgentId } = agent
   const deleting = shallowReactive(new Set<string>())
@@ -33,15 +33,26 @@ export function useAgentDeletion(
       title: '删除智能体', text: `确定要删除智能体“${name}”吗？此操作会清理对应状态目录。`, confirmText: '确认删除', danger: true, insists: true,
     })
     if (!isSure || deleting.has(agentId)) return
+    const { isGoneAlready, hasLeft } = withdraw(agentId)
+    await hasLeft
+    void isGoneAlready.then(
+      (alreadyMissing) => { if (!isGone()) toast.success(alreadyMissing ? '智能体已不存在，已清理本地残留' : `已删除智能体：${name}`) },
+      (error: unknown) => { if (!isGone()) toast.error(localizeRuntimeMessage(describeFailure(error, '删除失败'))) },
+    )
+  }
+
+  /** Off the screen at once, and back in its place when the host could not delete it. */
+  function withdraw(agentId: string) {
     deleting.add(agentId)
     const wasActive = activeAgentId.value === agentId
     const withdrawal = agentList.withdrawAgent(agentId)
     const fallbackId = (agents.value.find(isPrimaryAgentRecord) ?? agents.value[0])?.id ?? ''
-    if (wasActive) await leaveFor(fallbackId)
-    void deleteAgentInBackground(agentId, name, withdrawal, () => {
+    const hasLeft = wasActive ? leaveFor(fallbackId) : Promise.resolve()
+    const isGoneAlready = hasLeft.then(() => deleteAtHost(agentId, withdrawal, () => {
       // Whoever has gone on meanwhile stays where they are.
       if (wasActive && [fallbackId, ''].includes(activeAgentId.value)) void agentList.selectAgent(agentId)
-    })
+    }))
+    return { hasLeft, isGoneAlready }
   }
 
   async function leaveFor(agentId: string): Promise<void> {
@@ -50,22 +61,27 @@ export function useAgentDeletion(
     agent.setAgentTab('chat')
   }
 
-  async function deleteAgentInBackground(agentId: string, name: string, withdrawal: AgentWithdrawal, goBack: () => void): Promise<void> {
+  /** Answers whether the host did not know it any more. */
+  async function deleteAtHost(agentId: string, withdrawal: AgentWithdrawal, goBack: () => void): Promise<boolean> {
     try {
       const { alreadyMissing } = await expectAnswer(launcher().agentsDelete?.(agentId), '删除失败')
       withdrawal.confirm()
       chat.forget(agentId)
       forget(agentId)
-      if (!isGone()) toast.success(alreadyMissing ? '智能体已不存在，已清理本地残留' : `已删除智能体：${name}`)
+      return alreadyMissing === true
     } catch (error) {
-      if (isGone()) return
-      withdrawal.takeBack()
-      goBack()
-      toast.error(localizeRuntimeMessage(describeFailure(error, '删除失败')))
+      if (!isGone()) {
+        withdrawal.takeBack()
+        goBack()
+      }
+      throw error
     } finally {
       deleting.delete(agentId)
     }
   }
 
-  return { deletingAgentId: computed(() => [...deleting].at(-1) ?? ''), deleteAgent }
+  return {
+    deletingAgentId: computed(() => [...deleting].at(-1) ?? ''), deleteAgent,
+    async removeAgent(agentId) { if (!deleting.has(agentId)) await withdraw(agentId).isGoneAlready },
+  }
 }

@@ -136,6 +136,16 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
     }
   }
 
+  async function openAgentChatWorkspace(id: string): Promise<boolean> {
+    const agentId = id.trim()
+    if (!agentId) return false
+    agent.setAgentTab('chat')
+    await openChat()
+    if (activeAgentId.value === agentId) await chat.load({ force: true, scrollToLatest: true })
+    else await agentList.selectAgent(agentId)
+    return true
+  }
+
   async function handleAgentTabChange(tab: string): Promise<void> {
     if (!activeAgentId.value) return
     if (tab === 'channels') return needs.loadChannels()
@@ -145,7 +155,7 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
   }
 
   return {
-    handleAgentTabChange, creatingAgent, createAgent, updatingAgentIdentity, saveAgentIdentity,
+    handleAgentTabChange, openAgentChatWorkspace, creatingAgent, createAgent, updatingAgentIdentity, saveAgentIdentity,
     ...useAgentDeletion(needs, () => isGone),
     installingPresetAgentKey, installOfficialPresetAgent, startSkillCreationViaChat,
   }

@@ -82,7 +82,7 @@ it('only people whom the user confirms may write to the agent', async () => {
   await flow.approveFeishuPairing(PERSON)
   expect(host.pairingApprove).toHaveBeenLastCalledWith({ channel: 'feishu', code: 'K7QD', accountId: 'bot', agentId: 'a', notify: true })
   await vi.advanceTimersByTimeAsync(3000)
-  expect([flow.feishu.value.isConnected, flow.pairingRequests.value]).toEqual([true, []])
+  expect([flow.bindingOf('feishu').isConnected, flow.pairingRequests.value]).toEqual([true, []])
 })
 
 it('a new code that could not be made is not told as the old binding\'s success', async () => {
@@ -90,9 +90,9 @@ it('a new code that could not be made is not told as the old binding\'s success'
   host.channelsStartFeishuQr.mockResolvedValueOnce({ success: false, error: '未找到智能体：a' })
   await flow.openMessenger('feishu')
   await vi.advanceTimersByTimeAsync(4000)
-  expect([flow.feishu.value.isConnected, flow.feishu.value.error]).toEqual([false, '未找到智能体：a'])
+  expect([flow.bindingOf('feishu').isConnected, flow.bindingOf('feishu').error]).toEqual([false, '未找到智能体：a'])
   flow.close()
-  expect(flow.feishu.value.isConnected).toBe(true)
+  expect(flow.bindingOf('feishu').isConnected).toBe(true)
 })
 
 it('knows when it is out of touch with the host, and when that is over', async () => {
@@ -113,7 +113,7 @@ it('what belongs to another agent is not shown', async () => {
   await Promise.all(late)
   expect(said.success).not.toHaveBeenCalled()
   await settle()
-  expect([channels.activeAgentChannelOverview.value.agentId, flow.feishu.value.isConnected]).toEqual(['b', false])
+  expect([channels.activeAgentChannelOverview.value.agentId, flow.bindingOf('feishu').isConnected]).toEqual(['b', false])
 })
 
 it.each([

@@ -29,23 +29,58 @@ export interface Binding {
   awaitsPairing: boolean
 }
 
-const UNDER_WAY = { feishu: ['preparing', 'wait', 'finalizing'], weixin: ['preparing', 'wait', 'scaned', 'finalizing', 'restarting'] }
+/** What one messenger does in its own way. */
+interface MessengerRules {
+  underWay: readonly string[]
+  /** A new bot lets nobody in before the user has. */
+  hasPairing: boolean
+  isBound(overview: AgentChannelOverview): boolean
+  headline(binding: Binding): string
+  steps: readonly string[]
+}
+export const MESSENGERS: Record<Messenger, MessengerRules> = {
+  feishu: {
+    underWay: ['preparing', 'wait', 'finalizing'],
+    hasPairing: true,
+    isBound: ({ feishu }) => feishu.paired === true,
+    headline({ status, hasQr, login }) {
+      const message = login.message?.trim() ?? ''
+      if (status === 'finalizing') return message || '飞书机器人已创建，正在应用配置并接管该入口。'
+      return hasQr ? message || '请用手机飞书扫码，并在手机端完成机器人创建。' : '二维码会自动生成，扫码完成后客户端会继续接管通道。'
+    },
+    steps: ['用手机飞书扫码', '在手机端确认创建机器人', '等待客户端完成配置热更新和通道接管'],
+  },
+  weixin: {
+    underWay: ['preparing', 'wait', 'scaned', 'finalizing', 'restarting'],
+    hasPairing: false,
+    isBound: ({ weixin }) => weixin?.boundToCurrentAgent === true && weixin.configured === true && weixin.login?.status !== 'error',
+    headline({ status, login }) {
+      if (status === 'scaned') return '已检测到扫码，请在手机微信里继续确认授权。'
+      if (login.message?.trim()) return login.message.trim()
+      if (status === 'restarting') return '微信授权完成，正在刷新通道并接管该入口。'
+      if (status === 'finalizing') return '已确认授权，正在准备微信通道配置。'
+      return login.forceRebind ? '请使用要关联到当前智能体的微信号扫码。' : '请使用手机微信扫描二维码，完成授权后会自动绑定当前智能体。'
+    },
+    steps: ['用手机微信扫码', '在微信里确认授权', '等待客户端完成账号绑定和通道接入'],
+  },
+}
+
 const AFTER_SCAN = ['scaned', 'finalizing', 'restarting']
 /** Here the host must not be disturbed. */
 const HOST_AT_WORK = ['preparing', 'finalizing', 'restarting']
 
 export function readBinding(messenger: Messenger, overview: AgentChannelOverview, isStarting: boolean, startFailure = ''): Binding {
   const part = overview[messenger]
+  const { underWay, hasPairing, isBound } = MESSENGERS[messenger]
   const login: Login = part?.login ?? {}
   const status = login.status?.trim() ?? ''
   const error = login.error?.trim() || startFailure
   const hasQr = Boolean(login.qrDataUrl || login.qrContent)
-  const isPresent = login.active === true || hasQr || UNDER_WAY[messenger].includes(status)
+  const isPresent = login.active === true || hasQr || underWay.includes(status)
   const isBusy = isStarting || isPresent
-  const isBound = messenger === 'feishu' ? part?.paired === true : part?.boundToCurrentAgent === true && part.configured === true && status !== 'error'
   return {
-    login, status, error, hasQr, isPresent, isBusy, isAfterScan: AFTER_SCAN.includes(status), isConnected: isBound && !isBusy && !error,
-    awaitsPairing: messenger === 'feishu' && part?.configured === true && part.paired !== true && !isBusy,
+    login, status, error, hasQr, isPresent, isBusy, isAfterScan: AFTER_SCAN.includes(status), isConnected: isBound(overview) && !isBusy && !error,
+    awaitsPairing: hasPairing && part?.configured === true && !isBound(overview) && !isBusy,
   }
 }
 
@@ -70,21 +105,4 @@ export function shouldStartQrOnOpen(messenger: Messenger, binding: Binding, over
 export const needsOtherAccount = (messenger: Messenger, binding: Binding, overview: AgentChannelOverview): boolean =>
   messenger === 'weixin' && !binding.error && (binding.isConnected || (knowsOthers(overview) && !HOST_AT_WORK.includes(binding.status)))
 
-export function readHeadline(messenger: Messenger, { error, status, hasQr, login }: Binding): string {
-  if (error) return error
-  const message = login.message?.trim() ?? ''
-  if (messenger === 'feishu') {
-    if (status === 'finalizing') return message || '飞书机器人已创建，正在应用配置并接管该入口。'
-    return hasQr ? message || '请用手机飞书扫码，并在手机端完成机器人创建。' : '二维码会自动生成，扫码完成后客户端会继续接管通道。'
-  }
-  if (status === 'scaned') return '已检测到扫码，请在手机微信里继续确认授权。'
-  if (message) return message
-  if (status === 'restarting') return '微信授权完成，正在刷新通道并接管该入口。'
-  if (status === 'finalizing') return '已确认授权，正在准备微信通道配置。'
-  return login.forceRebind ? '请使用要关联到当前智能体的微信号扫码。' : '请使用手机微信扫描二维码，完成授权后会自动绑定当前智能体。'
-}
-
-export const STEPS: Record<Messenger, readonly string[]> = {
-  feishu: ['用手机飞书扫码', '在手机端确认创建机器人', '等待客户端完成配置热更新和通道接管'],
-  weixin: ['用手机微信扫码', '在微信里确认授权', '等待客户端完成账号绑定和通道接入'],
-}
+export const readHeadline = (messenger: Messenger, binding: Binding): string => binding.error || MESSENGERS[messenger].headline(binding)

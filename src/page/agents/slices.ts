@@ -90,6 +90,10 @@ export interface AgentLifecycle {
   createAgent(): Promise<void>
   readonly deletingAgentId: Text
   deleteAgent(agent: AgentRecord | string): Promise<void>
+  /** Without question or word: whoever asks has done both. Fails with the host's reason, and the agent stays. */
+  removeAgent(agentId: string): Promise<void>
+  /** Brings the agent's chat on the screen and up to date. False without an agent. */
+  openAgentChatWorkspace(agentId: string): Promise<boolean>
   readonly updatingAgentIdentity: Flag
   saveAgentIdentity(): Promise<void>
   readonly installingPresetAgentKey: Text

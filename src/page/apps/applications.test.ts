@@ -30,7 +30,7 @@ it('reads what an application tells', () => {
 it('asks the service with the id in its place, and hands on its refusal', async () => {
   const answer = vi.fn((_address: string, _init: RequestInit) => Promise.resolve(Response.json({ code: 4001, msg: '已下架' })))
   vi.stubGlobal('fetch', answer)
-  await expect(toggleApplicationLike('a/b')).rejects.toMatchObject({ message: '已下架', businessCode: 4001 })
+  await expect(toggleApplicationLike('a/b')).rejects.toMatchObject({ message: '已下架', code: 4001 })
   expect(answer.mock.lastCall![0]).toMatch(/\/app\/a%2Fb\/like$/)
   answer.mockResolvedValueOnce(Response.json({ code: 200, data: true }))
   expect(await unsubscribeApplication(' 7 ')).toBe(true)

@@ -1,7 +1,7 @@
-import { readRecord, readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 import { PAYMENT_CHANNELS } from '../payments/payments.ts'
-import { request, RequestError } from '../service/request.ts'
+import { unwrapResult } from '../service/envelope.ts'
+import { request } from '../service/request.ts'
 
 /** What the application market and the workbench both know of an application. */
 
@@ -23,13 +23,6 @@ const lookUp = (table: Readonly<Record<string, unknown>>, key: string) => (Objec
 
 export function applicationPaymentChannels(application: ApplicationRecord) {
   return PAYMENT_CHANNELS.filter(({ value }) => [true, 1, '1', 'true'].includes(application[`${value}PayEnabled`] as never))
-}
-
-/** As the other envelopes, but this service also speaks in `msg`, and screens ask for the refusal's code. */
-export function unwrapResult(answer: unknown, fallback: string): unknown {
-  const { code, data, message, msg } = readRecord(answer)
-  if (Number(code) === 200) return data
-  throw new RequestError(readText(message) || readText(msg) || fallback, { businessCode: code })
 }
 
 const readInteger = (value: unknown) => Number.parseInt(textOf(value), 10)

@@ -35,7 +35,7 @@ describe('the library', () => {
       return { records: Number(pageNum) > totalPages ? [] : [card], pageNum: Number(pageNum), pageSize: 12, total, totalPages }
     })
     const library = effectScope().run(() => useMaterialLibrary(onChanged))!
-    await vi.waitFor(() => expect(library.loading.value).toBe(false))
+    await vi.waitFor(() => expect(library.materials.isLoading).toBe(false))
     return library
   }
   beforeEach(() => {
@@ -48,13 +48,13 @@ describe('the library', () => {
     const library = await open()
     vi.mocked(client.deleteMaterial).mockImplementation(async () => { total -= 1 })
     vi.mocked(client.updateMaterial).mockImplementation(async () => { total = 12; return card })
-    await library.loadMaterials(3)
+    await library.materials.turn(3)
     await library.removeMaterial(card)
-    expect([library.page.value.pageNum, library.loading.value]).toEqual([2, false])
+    expect([library.materials.pageNum, library.materials.isLoading]).toEqual([2, false])
     await library.removeMaterial(card)
-    expect(library.page.value.pageNum).toBe(2)
+    expect(library.materials.pageNum).toBe(2)
     await library.saveMaterial(card, { name: 'a.png', groupId: 8 })
-    expect(library.page.value.pageNum).toBe(1)
+    expect(library.materials.pageNum).toBe(1)
   })
 
   it('shows the new group, and all groups again when it is gone', async () => {
@@ -73,12 +73,12 @@ describe('the library', () => {
     const library = await open()
     let answerLate = (_page: client.MaterialPage) => {}
     vi.mocked(client.fetchMaterialList).mockReturnValueOnce(new Promise((resolve) => { answerLate = resolve }))
-    const late = library.loadMaterials(2)
+    const late = library.materials.turn(2)
     vi.mocked(client.fetchMaterialList).mockRejectedValueOnce(new Error('服务繁忙'))
-    await library.loadMaterials(3)
+    await library.materials.turn(3)
     answerLate({ records: [card], pageNum: 2, pageSize: 12, total: 1, totalPages: 1 })
     await late
-    expect([library.failure.value, library.page.value.records.length, library.loading.value]).toEqual(['服务繁忙', 0, false])
+    expect([library.materials.failure, library.materials.records.length, library.materials.isLoading]).toEqual(['服务繁忙', 0, false])
   })
 
   it('keeps the dialog open after a failed upload, and takes one at a time', async () => {

@@ -32,5 +32,9 @@ export const resolvePublicShareUrlHost = (): string => readSetting('publicShareU
 /** The outside market of skills that the skills page leads to. */
 export const resolveSkillhubUrl = (): string => readSetting('skillhubUrl', import.meta.env.VITE_SKILLHUB_URL)
 
+/** The socket of messages between people; empty in a build that has none. */
+export const resolveMessagingEndpoint = (): string => readSetting('messagingEndpoint', import.meta.env.VITE_IM_WS_ENDPOINT)
+export const resolveMessagingPassword = (): string => readSetting('messagingPassword', import.meta.env.VITE_IM_WS_PASSWORD)
+
 /** The package of the one skill that a build without a service can install; empty when there is none. */
 export const resolveBuiltInSkillPackageUrl = (): string => import.meta.env.VITE_BUILT_IN_SKILL_PACKAGE_URL?.trim() ?? ''

@@ -20,6 +20,8 @@ let closings = 0
 
 export async function openDialog<Dialog extends Component>(
   load: () => Promise<{ default: Dialog }>, props: OwnProps<Dialog>,
+  /** Whoever opened it may take it off the screen again. */
+  signal?: AbortSignal,
 ): Promise<AnswerOf<Dialog> | undefined> {
   let dialog: Dialog
   const before = closings
@@ -30,7 +32,7 @@ export async function openDialog<Dialog extends Component>(
     toast.error('界面加载失败，请重试')
     return undefined
   }
-  if (before !== closings) return undefined
+  if (before !== closings || signal?.aborted) return undefined
   return new Promise((resolve) => {
     const entry: OpenDialog = {
       key: ++opened, dialog: markRaw(dialog), props: props as object,
@@ -42,6 +44,7 @@ export async function openDialog<Dialog extends Component>(
       },
     }
     openDialogs.push(entry)
+    signal?.addEventListener('abort', entry.leave)
   })
 }
 

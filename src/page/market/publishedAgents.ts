@@ -4,7 +4,7 @@ import { readFirstText, readList, readNumber, readRecord, readText, type Unknown
 import { isPrimaryAgentRecord } from '../agents/agentFace.ts'
 import { request } from '../service/request.ts'
 import { AGENT_MARKET_BASE } from './publishApi.ts'
-import { normalizeAuditStatusValue, sortVersionsByCreateTimeDesc, unwrapResult } from './recordUtils.ts'
+import { normalizeAuditStatusValue, sortVersionsByCreateTimeDesc, unwrapMarketResult } from './recordUtils.ts'
 
 const PAGE_SIZE = 100
 const APPROVED = 1
@@ -37,7 +37,7 @@ export async function findMarketAgentId(agent: AgentRecord): Promise<string> {
   const hired = readText(agent.marketState?.marketAgentId)
   if (hired || !isUserCreatedAgent(agent)) return hired
   for (let pageNum = 1, pages = 1; pageNum <= pages; pageNum++) {
-    const data = unwrapResult(await request.get(`${AGENT_MARKET_BASE}/my-publish`, { params: { pageNum, pageSize: PAGE_SIZE } }), '读取我发布的智能体失败')
+    const data = unwrapMarketResult(await request.get(`${AGENT_MARKET_BASE}/my-publish`, { params: { pageNum, pageSize: PAGE_SIZE } }), '读取我发布的智能体失败')
     const { records, total } = readRecord(data)
     const entries = readList(records).map(readRecord)
     const found = entries.find((entry) => isPublishedEntryOf(agent.id, entry))

@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest'
 import {
   hasMatchingVersionId, mapAuditStatusToCreatorLabel, mapMarketShelfStatusLabel, normalizeAuditStatus, normalizeMarketVersionForUi, normalizePageNumber, resolveSubmissionValue,
-  revisionSortValue, sortVersionsByCreateTimeDesc, splitTags, toFiniteNumberOrNull, unwrapResult, unwrapSubmission,
+  revisionSortValue, sortVersionsByCreateTimeDesc, splitTags, toFiniteNumberOrNull, unwrapMarketResult, unwrapSubmission,
 } from './recordUtils.ts'
 
 it('opens an answer, and tells its failure in the words of the market', () => {
-  expect(unwrapResult({ code: '200', data: 7 }, 'x')).toBe(7)
-  const fail = (answer: object) => () => unwrapResult(answer, '没有说明')
+  expect(unwrapMarketResult({ code: '200', data: 7 }, 'x')).toBe(7)
+  const fail = (answer: object) => () => unwrapMarketResult(answer, '没有说明')
   expect(fail({ code: 500, msg: '价格不对', message: 'bad price' })).toThrow('价格不对')
   expect(fail({ code: 500, message: 'bad price' })).toThrow('bad price')
   expect(fail({})).toThrow('没有说明')

@@ -1,17 +1,13 @@
 /** How the records of the agent market are read. Half of their fields come and go with their state. */
-import { isRecord, readNumber, readRecord, readText, type UnknownRecord } from '#shared/values.ts'
-import { unwrapResult as unwrapAnswer } from '../service/envelope.ts'
+import { isRecord, readNumber, readText, type UnknownRecord } from '#shared/values.ts'
+import { unwrapResult } from '../service/envelope.ts'
 import { parseBeijingTime } from '../text/times.ts'
 
 export { isRecord } from '#shared/values.ts'
 
 export const REJECTED_AUDIT_STATUS = 2
 
-/** The market puts what the user should read into `msg`. */
-export const unwrapResult = (answer: unknown, fallback: string): unknown => {
-  const { msg, message, ...rest } = readRecord(answer)
-  return unwrapAnswer({ ...rest, message: readText(msg) || message }, fallback)
-}
+export const unwrapMarketResult = (answer: unknown, fallback: string): unknown => unwrapResult(answer, fallback, 'msg')
 
 /** The whole number at the start of the text. */
 export function normalizeAuditStatus(value: unknown): number | undefined {

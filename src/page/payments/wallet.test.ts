@@ -50,6 +50,6 @@ it('a failed read tells why, and forgets what an earlier one said was about to e
   const user = useUserStore()
   user.applyWalletOverview({ availablePoints: 10, expiringPoints7Days: 4 })
   get.mockResolvedValue({ code: 500 })
-  await expect(refreshWallet()).rejects.toMatchObject({ message: '钱包请求失败', businessCode: 500 })
+  await expect(refreshWallet()).rejects.toMatchObject({ message: '钱包请求失败', code: 500 })
   expect([user.availableRewardPoints, user.expiringPoints7Days]).toEqual([10, null])
 })

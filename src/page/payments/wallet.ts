@@ -1,6 +1,7 @@
 import { readRecord, readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
-import { request, RequestError } from '../service/request.ts'
+import { RequestError } from '../service/envelope.ts'
+import { request } from '../service/request.ts'
 import type { RequestOptions } from '../service/request.ts'
 import { useUserStore } from '../session/user.ts'
 
@@ -22,7 +23,7 @@ export function walletApi(userId: string | number): WalletRequest {
       : request[method === 'POST' ? 'post' : 'put'](url, data, { ...options, headers }))
     assertAccount()
     const { code, message, data: content } = readRecord(answer)
-    if (code !== 200) throw new RequestError(readText(message) || '钱包请求失败', { businessCode: code })
+    if (code !== 200) throw new RequestError(readText(message) || '钱包请求失败', { code })
     return content
   }
 }

@@ -2,8 +2,8 @@ import { normalizeUploadDir, sanitizeUploadStem } from '#shared/objectKey.ts'
 import { normalizePublicHttpsUrl } from '#shared/url.ts'
 import { readRecord, readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
-import { unwrapResult } from './envelope.ts'
-import { request, RequestError } from './request.ts'
+import { RequestError, unwrapResult } from './envelope.ts'
+import { request } from './request.ts'
 
 export { normalizePublicHttpsUrl } from '#shared/url.ts'
 

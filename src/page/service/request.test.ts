@@ -46,7 +46,7 @@ it('sends the token, query and body, and lets the caller\'s own headers win', as
 
 it('fails with the server\'s text and details, or with a text of its own', async () => {
   answers.push(json({ message: '积分不足', code: 4001, data: { need: 3 } }, 400))
-  await expect(request.get('/a')).rejects.toMatchObject({ message: '积分不足', status: 400, businessCode: 4001, data: { need: 3 } })
+  await expect(request.get('/a')).rejects.toMatchObject({ message: '积分不足', status: 400, code: 4001, data: { need: 3 } })
   answers.push(json({ message: 'upstream exploded' }, 500))
   expect(describeFailure(await request.get('/a').catch((error: unknown) => error), '登录失败')).toBe('服务暂时不可用，请稍后重试')
   answers.push(() => Promise.reject(new TypeError('Failed to fetch')))

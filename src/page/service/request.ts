@@ -2,8 +2,9 @@ import { isRecord, parseExactJson, readText } from '#shared/values.ts'
 import { resolveApiBaseUrl } from '../launcher/buildValues.ts'
 import { endSession } from '../session/signOut.ts'
 import { useUserStore } from '../session/user.ts'
+import { RequestError } from './envelope.ts'
 
-/** The one way to the maker's service. Answers the REST envelope; api/envelope.ts opens it. */
+/** The one way to the maker's service. Answers the REST envelope; envelope.ts opens it. */
 
 const DEFAULT_TIMEOUT_MS = 15_000
 const LATCH_RELEASE_MS = 300
@@ -16,17 +17,6 @@ export type RequestOptions = {
   /** 0 for none */
   timeoutMs?: number
   signal?: AbortSignal
-}
-
-export class RequestError extends Error {
-  readonly status?: number
-  readonly data?: unknown
-  readonly businessCode?: unknown
-  constructor(message: string, details: { status?: number; data?: unknown; businessCode?: unknown } = {}) {
-    super(message)
-    this.name = 'RequestError'
-    Object.assign(this, details)
-  }
 }
 
 export const request = {
@@ -52,7 +42,7 @@ async function send(method: string, path: string, body: unknown, options: Reques
   }
   if (answer.status === INVALID_TOKEN_CODE || isTokenRefused) void handleInvalidToken(sentToken)
   throw new RequestError(describeRefusal(answer.status, readText(content.message) || readText(content.error)), {
-    status: answer.status, data: content.data, businessCode: content.code,
+    status: answer.status, data: content.data, code: content.code,
   })
 }
 

@@ -1,7 +1,8 @@
 import type { WorkflowSettings } from '#bridge/index.ts'
 import { readRecord, readText } from '#shared/values.ts'
 import { launcher } from '../launcher/launcher.ts'
-import { describeTransportError, parseBody, RequestError } from './request.ts'
+import { RequestError } from './envelope.ts'
+import { describeTransportError, parseBody } from './request.ts'
 
 /** Texts that an outside service writes, in one request each. What their outputs mean is the caller's business. */
 

@@ -22,12 +22,12 @@ export interface Navigation {
 }
 export const navigationSlice = createSlice<Navigation>('navigation')
 
-/** What the account's own area opens over any screen. The spine only shows ways to what is there. */
+/** What the account's own area opens over any screen. The spine shows a way to each that is there. */
 export interface AccountEntries {
-  openPersonalCenter(): void
-  openPointsDetailDialog(): void
+  openPersonalCenter?(): void
+  openPointsDetailDialog?(): void
   /** The benefit centre: check-in, invitations and tutorials. */
-  openInviteGiftDialog(options?: { focusVideoRewards?: boolean }): void
+  openInviteGiftDialog?(options?: { focusVideoRewards?: boolean }): void
 }
 export const accountEntriesSlice = createSlice<AccountEntries>('account entries')
 

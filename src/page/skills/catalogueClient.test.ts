@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { hasApiBaseUrl, request, RequestError } from '../service/request.ts'
+import { RequestError } from '../service/envelope.ts'
+import { hasApiBaseUrl, request } from '../service/request.ts'
 import {
   buildInstalledSkillIndex, fetchOfficialSkills, fetchOfficialSkillsByIds, fetchOfficialSkillDetail, fetchSkillCapabilities, findInstalledSkill, mergeCapabilitySkills,
 } from './catalogueClient.ts'

@@ -1,7 +1,7 @@
 /** The maker's catalogue of skills: pages of it, its capabilities, and which of its skills lie on this machine already. */
 import { isRecord, readList, readNumber, readRecord, readText, type UnknownRecord } from '#shared/values.ts'
-import { unwrapResult } from '../service/envelope.ts'
-import { hasApiBaseUrl, request, RequestError } from '../service/request.ts'
+import { RequestError, unwrapResult } from '../service/envelope.ts'
+import { hasApiBaseUrl, request } from '../service/request.ts'
 import { listBuiltInSkills, queryBuiltInSkills } from './builtInCatalogue.ts'
 import { normalizeCapabilitySummary, normalizeSkillItem, type CapabilitySummary } from './catalogueRecords.ts'
 import type { CatalogueSkill, SkillType } from './slices.ts'

@@ -7,10 +7,11 @@ import { useUserStore } from '../session/user.ts'
 const CLIENT_POLL_INTERVAL_MS = 30_000
 
 /** What the service has to say about the account and the client: once at the start, then every 30 s until the session ends. */
-export function useClientPoll(afterwards: () => unknown) {
+export function useClientPoll() {
   const user = useUserStore()
   /** The newest answer has been applied, also to what follows from it. */
   const clientVersionCheckResolved = ref(false)
+  const steps: (() => unknown)[] = []
   let timer: ReturnType<typeof setInterval> | undefined
   let isDisposed = false
 
@@ -23,7 +24,7 @@ export function useClientPoll(afterwards: () => unknown) {
       clientVersionCheckResolved.value = false
       if (user.token !== token || isDisposed) return
       user.applyPollPayload(news)
-      await afterwards()
+      await Promise.all(steps.map((step) => step()))
       clientVersionCheckResolved.value = !isDisposed
     } catch {
       // The next one comes in half a minute.
@@ -45,5 +46,9 @@ export function useClientPoll(afterwards: () => unknown) {
   const forget = onSignOut(dispose)
   onScopeDispose(dispose)
 
-  return { clientVersionCheckResolved, start }
+  return {
+    clientVersionCheckResolved, start,
+    /** What else is looked after each time the service has answered; the poll ends with it. */
+    afterEach(step: () => unknown): void { steps.push(step) },
+  }
 }

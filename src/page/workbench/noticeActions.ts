@@ -1,18 +1,20 @@
 import { useRouter } from 'vue-router'
 import { resolveOfficialNoticeRedirect } from '../im/noticeRedirect.ts'
 import type { NoticeRedirect, OfficialNoticeActions } from '../im/noticeRedirect.ts'
-import { closeDialogs } from '../look/openDialog.ts'
 import { describeFailure, toast } from '../look/toast.ts'
 import { resolveExternalBrowserUrl } from '../text/externalLink.ts'
 
 /** Answers false when its parameters lead nowhere. */
 type Acts = { [Target in NoticeRedirect['target']]?: (redirect: Extract<NoticeRedirect, { target: Target }>) => boolean | Promise<boolean> }
 
-/** What the details button of an official notice does. `details` opens what a market shows; a target without a screen is said to be one. */
-export function useOfficialNoticeActions(details: Pick<Acts, 'agentDetail' | 'caseDetail'> = {}): OfficialNoticeActions {
+/**
+ * What the details button of an official notice does. `details` opens what a market shows, and puts it away again when a notice
+ * leads elsewhere; everything else that is open stays. A target without a screen is said to be one.
+ */
+export function useOfficialNoticeActions({ close, ...details }: Pick<Acts, 'agentDetail' | 'caseDetail'> & { close?(): void } = {}): OfficialNoticeActions {
   const router = useRouter()
   async function go(place: { name: string } | { path: string }): Promise<true> {
-    closeDialogs()
+    close?.()
     await router.push(place)
     return true
   }

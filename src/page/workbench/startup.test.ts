@@ -31,7 +31,7 @@ function open({ menu = 'chat', status = {} }: { menu?: string; status?: object }
   const connection = { connect: note('connect'), waitForGatewayReady: note('ready') } as unknown as Connection
   return scope.run(() => useStartup({
     agent, agentList, connection, chat: { load: note('chat') }, poll: { start: () => did.push('poll') },
-    navigation: { activeMenu: ref(menu), openMenu: async (key) => { did.push(`menu ${key}`) } },
+    navigation: { activeMenu: ref(menu) }, openAgentChatWorkspace: async (id) => did.push(`open ${id}`) > 0,
   }))!
 }
 
@@ -51,7 +51,7 @@ it('nothing begins while a new user meets the agents; then their chat opens', as
   await startup.start()
   expect([did, startup.phase.value, startup.dashboardInitializing.value]).toEqual([[], 'first-run', false])
   await startup.completeFirstRun({ agents: [] })
-  expect(did).toEqual(['agents', 'connect', 'poll', 'menu chat', 'chat', 'connect', 'ready'])
+  expect(did).toEqual(['agents', 'connect', 'poll', 'open main', 'connect', 'ready'])
   expect([startup.phase.value, said.mock.calls]).toEqual(['ready', [['初始化完成，已进入控制台']]])
 })
 

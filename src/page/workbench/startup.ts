@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import type { AgentRecord, MainAgentInitStatus } from '#bridge/agents.ts'
 import { MAIN_AGENT_ID } from '../agents/agentFace.ts'
-import type { ActiveAgent, AgentList, ChatPort } from '../agents/slices.ts'
+import type { ActiveAgent, AgentLifecycle, AgentList, ChatPort } from '../agents/slices.ts'
 import type { Connection } from '../gateway/slices.ts'
 import { expectAnswer } from '../launcher/expectAnswer.ts'
 import { launcher } from '../launcher/launcher.ts'
@@ -19,13 +19,14 @@ export interface StartupNeeds {
   agentList: AgentList
   connection: Connection
   chat: Pick<ChatPort, 'load'>
-  navigation: Pick<Navigation, 'activeMenu' | 'openMenu'>
+  navigation: Pick<Navigation, 'activeMenu'>
+  openAgentChatWorkspace: AgentLifecycle['openAgentChatWorkspace']
   poll: { start(): void }
 }
 
 const NO_FIRST_RUN: MainAgentInitStatus = { eligible: false, shouldShow: false, reason: '', inited: false, missingPresetAgents: [], agentId: '', workspace: '', filePath: '' }
 
-export function useStartup({ agent, agentList, connection, chat, navigation, poll }: StartupNeeds) {
+export function useStartup({ agent, agentList, connection, chat, navigation, openAgentChatWorkspace, poll }: StartupNeeds) {
   const phase = ref<StartupPhase>('loading')
   const firstRun = shallowRef(NO_FIRST_RUN)
   let runtime: Promise<void> | undefined
@@ -71,15 +72,8 @@ export function useStartup({ agent, agentList, connection, chat, navigation, pol
     }
   }
 
-  async function openAgentChatWorkspace(agentId: string): Promise<void> {
-    agent.setAgentTab('chat')
-    await navigation.openMenu('chat')
-    if (agent.activeAgentId.value === agentId) await chat.load({ force: true, scrollToLatest: true })
-    else await agentList.selectAgent(agentId)
-  }
-
   return {
-    phase, firstRun, start, completeFirstRun, openAgentChatWorkspace,
+    phase, firstRun, start, completeFirstRun,
     dashboardInitializing: computed(() => phase.value !== 'ready' && phase.value !== 'first-run'),
     dashboardLoadingMaskVisible: computed(() => phase.value === 'loading' || phase.value === 'completing'),
     consoleSurfaceVisible: computed(() => phase.value !== 'loading' && phase.value !== 'first-run'),

@@ -1,7 +1,6 @@
 import { computed, ref, watch } from 'vue'
-import { OVERLAY_PRIORITY } from '../account/rewards/flow.ts'
 import { useVideoRewardStore } from '../account/rewards/store.ts'
-import type { Overlays } from '../look/overlays.ts'
+import { OVERLAY_PRIORITY, type Overlays } from '../look/overlays.ts'
 import { toast } from '../look/toast.ts'
 import { resolveAccountId } from '../session/accountId.ts'
 import { acceptUsageNotice, isUsageNoticeRequired, USAGE_NOTICE_CONTENT_VERSION } from '../session/usageNotice.ts'

@@ -20,7 +20,8 @@ import type { ProtocolSession } from './protocol.ts'
 import { openRoad } from './road.ts'
 import { createStorageSession, type SessionRules } from './storageSession.ts'
 import { keepPlace, readPlace } from './windowPlace.ts'
-import { openMainWindow, readWorkArea, type ShellWindow } from './window.ts'
+import { openMainWindow, type ShellWindow } from './window.ts'
+import { readWorkArea } from './windowSize.ts'
 
 export type ChromiumShellOptions = LaunchOptions & {
   name: string

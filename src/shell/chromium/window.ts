@@ -4,10 +4,11 @@ import { askListeners, createNotice } from './notices.ts'
 import { callInPage, PAGE_VALUE } from './pageScripts.ts'
 import type { ProtocolSession } from './protocol.ts'
 import type { Road } from './road.ts'
+import { watchLifeSigns } from './lifeSigns.ts'
+import { createWindowSize } from './windowSize.ts'
 
 export const WORLD = 'quelvar window'
 const REPORT_NAME = 'quelvarReport'
-const RESPONSE_CHECK_MS = 10_000
 
 export type WindowSettings = {
   browser: ProtocolSession
@@ -68,9 +69,6 @@ export function openMainWindow({ browser, target, road, options, session, transp
   let onKey: (input: KeyboardInput) => void = () => undefined
   let navigationRule: (address: string) => boolean = () => true
   let viewRule: (view: { source: string; partition: string }) => boolean = () => false
-  let minimum: Size = { width: options.minWidth, height: options.minHeight }
-  let isResizable = true
-  let wishedSize: Size | undefined
   let developerToolsTarget: string | undefined
 
   // ── The page's scripts ──
@@ -178,73 +176,10 @@ export function openMainWindow({ browser, target, road, options, session, transp
     return true
   }
 
-  // ── Life signs ──
-  let isUnresponsive = false
-  let isChecking = false
-  const heartbeat = setInterval(() => {
-    if (isChecking || isGone || isDialogOpen || !state.visible) return
-    isChecking = true
-    const overdue = setTimeout(() => {
-      if (isClosed || isGone || isDialogOpen) return
-      isUnresponsive = true
-      notices.unresponsive.give()
-    }, RESPONSE_CHECK_MS)
-    page.send('Runtime.evaluate', { expression: '1' }).catch(() => undefined).finally(() => {
-      clearTimeout(overdue)
-      isChecking = false
-      if (isUnresponsive && !isClosed && !isGone) notices.responsive.give()
-      isUnresponsive = false
-    })
-  }, RESPONSE_CHECK_MS)
-  heartbeat.unref()
-
-  // ── Size ──
-  const windowId = browser.send('Browser.getWindowForTarget', { targetId }).then((found) => found.windowId)
-  windowId.catch(() => undefined)
-  const readBounds = async () => (await browser.send('Browser.getWindowBounds', { windowId: await windowId })).bounds
-  const setBounds = async ({ x, y, width, height }: Partial<Rectangle>) => {
-    const bounds = Object.fromEntries(Object.entries({ left: x, top: y, width, height }).filter(([, value]) => value !== undefined))
-    await browser.send('Browser.setWindowBounds', { windowId: await windowId, bounds })
-  }
-  /** The window takes its first place while the page loads; whoever asks about its size waits for that. */
-  const placed = (async () => {
-    const [frame, area] = await Promise.all([options.sizeOf === 'page' ? readFrameSize(page) : { width: 0, height: 0 }, readWorkArea(page)])
-    minimum = { width: minimum.width + frame.width, height: minimum.height + frame.height }
-    // The page asks for the size of its first screen in a moment. Until then the window stays as it is, within its bounds.
-    wishedSize = {
-      width: Math.min(Math.max(firstPlace.width, minimum.width), options.width + frame.width),
-      height: Math.min(Math.max(firstPlace.height, minimum.height), options.height + frame.height),
-    }
-    await setBounds({ ...wishedSize, ...centerIn(area, wishedSize) })
-  })()
-  placed.catch(() => undefined)
-  const bounds = async (): Promise<Rectangle> => {
-    await placed
-    const { left = 0, top = 0, width = 0, height = 0 } = await readBounds()
-    return { x: left, y: top, width, height }
-  }
-  /** A browser's window knows neither a smallest size nor a fixed one, so a wrong size is put right afterwards. */
-  const keepSize = async () => {
-    await placed
-    const now = await readBounds()
-    if (now.windowState !== 'normal' || isClosed) return
-    const width = isResizable || !wishedSize ? Math.max(now.width ?? 0, minimum.width) : wishedSize.width
-    const height = isResizable || !wishedSize ? Math.max(now.height ?? 0, minimum.height) : wishedSize.height
-    if (width !== now.width || height !== now.height) await setBounds({ width, height })
-  }
-  const setSize = async (size: Size) => {
-    await placed
-    wishedSize = size
-    const { windowState = 'normal' } = await readBounds()
-    if (windowState !== 'normal') await browser.send('Browser.setWindowBounds', { windowId: await windowId, bounds: { windowState: 'normal' } })
-    await setBounds(size)
-  }
-  const center = async () => {
-    const now = await bounds()
-    const place = { ...now, ...centerIn(await readWorkArea(page, now), now) }
-    await setBounds(place)
-    keepPlace(place)
-  }
+  const lifeSigns = watchLifeSigns({ page, isOver: () => isClosed || isGone, isDialogOpen: () => isDialogOpen, isVisible: () => state.visible, notices })
+  const { bounds, keepSize, setSize, setMinimumSize, setResizable, center } = createWindowSize({
+    browser, page, targetId, options, firstPlace, keepPlace, isClosed: () => isClosed,
+  })
 
   const reload = async (ignoreCache: boolean) => {
     isLeaving = true
@@ -276,16 +211,8 @@ export function openMainWindow({ browser, target, road, options, session, transp
 
     bounds,
     setSize,
-    setMinimumSize: (size) => {
-      placed.then(() => {
-        minimum = size
-        return keepSize()
-      }).catch(() => undefined)
-    },
-    setResizable: (resizable) => {
-      isResizable = resizable
-      if (!resizable) void bounds().then((now) => { wishedSize = { width: now.width, height: now.height } }, () => undefined)
-    },
+    setMinimumSize,
+    setResizable,
     center,
 
     onClose: notices.close.on,
@@ -335,7 +262,7 @@ export function openMainWindow({ browser, target, road, options, session, transp
     giveClosed: () => {
       if (isClosed) return
       isClosed = true
-      clearInterval(heartbeat)
+      lifeSigns.end()
       notices.closed.give()
     },
     giveGone: (status, exitCode) => {
@@ -346,32 +273,6 @@ export function openMainWindow({ browser, target, road, options, session, transp
     expectToLeave: () => { isLeaving = true },
     close,
   }
-}
-
-const centerIn = (area: Rectangle, { width, height }: Size) =>
-  ({ x: Math.round(area.x + (area.width - width) / 2), y: Math.round(area.y + (area.height - height) / 2) })
-
-export async function readWorkArea(page: ProtocolSession, matching?: Rectangle): Promise<Rectangle> {
-  const { screenInfos } = await page.send('Emulation.getScreenInfos')
-  const shared = (screen: { left: number; top: number; width: number; height: number }) => {
-    if (!matching) return 0
-    const width = Math.min(screen.left + screen.width, matching.x + matching.width) - Math.max(screen.left, matching.x)
-    const height = Math.min(screen.top + screen.height, matching.y + matching.height) - Math.max(screen.top, matching.y)
-    return Math.max(width, 0) * Math.max(height, 0)
-  }
-  const [best] = screenInfos.sort((one, other) => shared(other) - shared(one) || Number(other.isPrimary) - Number(one.isPrimary))
-  if (!best) return { x: 0, y: 0, width: 0, height: 0 }
-  return { x: best.availLeft, y: best.availTop, width: best.availWidth, height: best.availHeight }
-}
-
-async function readFrameSize(page: ProtocolSession): Promise<Size> {
-  const [{ result }, { cssVisualViewport: { zoom = 1 } }] = await Promise.all([
-    page.send('Runtime.evaluate', { expression: '[outerWidth, outerHeight, innerWidth, innerHeight]', returnByValue: true }),
-    page.send('Page.getLayoutMetrics'),
-  ])
-  const [outerWidth = 0, outerHeight = 0, innerWidth = 0, innerHeight = 0] = result.value as number[]
-  // The page counts in its own pixels, which the user can make larger.
-  return { width: Math.max(outerWidth - Math.round(innerWidth * zoom), 0), height: Math.max(outerHeight - Math.round(innerHeight * zoom), 0) }
 }
 
 export function readColor(text: string) {

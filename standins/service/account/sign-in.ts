@@ -96,7 +96,7 @@ function signIn(world: World, user: User, newUser: boolean): Fields {
 function signInByPhone(world: World, { mobile, code }: Fields): Fields {
   const phone = checkPhone(mobile)
   checkCode(world, phone, required(code, '请输入验证码'))
-  const known = users(world).find((user) => user.phone === phone && !user.resident)
+  const known = users(world).find((user) => user.phone === phone)
   return signIn(world, known ?? createUser(world, phone), !known)
 }
 

@@ -16,7 +16,7 @@ export interface User {
   llmApiKey: string
   points: number
   createdAt: number
-  /** Created for the story that the world tells; nobody signs in as this user. */
+  /** Created for the story that the world tells: answers messages by itself. */
   resident?: boolean
 }
 
@@ -44,6 +44,8 @@ export interface LedgerEntry {
   cachedPromptTokens?: number
   completionTokens?: number
   totalTokens?: number
+  /** From which of the user's points a charge was taken. */
+  chargedByPool?: Record<string, number>
 }
 
 export const users = (world: World) => world.store.of<User>('user')
@@ -107,11 +109,13 @@ export function changePoints(world: World, userId: number, change: number, reaso
     const user = users(world).get(userId)
     if (!user) throw new Error(`no user ${userId}`)
     const points = user.points + change
+    const gift = Math.min(-change, expiringPoints(world, user))
     ledger(world).put({
       id: world.store.nextId(),
       userId,
       createdAt: Date.now(),
       ...reason,
+      ...(change < 0 ? { chargedByPool: { ...(gift ? { GIFT: gift } : {}), ...(-change > gift ? { PRINCIPAL: -change - gift } : {}) } } : {}),
       changePoints: Math.abs(change),
       pointFlow: change < 0 ? 'OUT' : 'IN',
       balanceAfterPoints: points,

@@ -187,10 +187,14 @@ export function seedCases(world: World, authors: User[]): void {
     const agent = agents(world).find(({ offer }) => text(offer.icon).includes(`/${shown.agent}.svg`))
     const at = Date.now() - (index * 6 + 2) * DAY_MS
     const picture = (name: string) => `${world.filesUrl}/static/covers/${name}.svg?t=${encodeURIComponent(shown.title)}`
+    const mediaItems = {
+      1: [1, 2].map((place) => ({ url: picture(`case-${index}-${place}`), name: `配图 ${place}.svg`, fileType: 'image/svg+xml', size: 2048 })),
+      2: [{ url: `${world.filesUrl}/static/videos/tutorial.webm?v=case-${index}`, name: '演示.webm', fileType: 'video/webm', size: 60_000 }],
+      3: [{ url: picture(`case-${index}`), name: '网页封面', fileType: 'image/jpeg', size: 2048 }],
+    }[shown.mediaType ?? 1]
     const content = {
-      title: shown.title, description: `<p>${shown.text}</p>`, coverImage: picture(`case-${index}`), categoryCode: shown.category, mediaType: 1,
-      mediaItems: [1, 2].map((place) => ({ url: picture(`case-${index}-${place}`), name: `配图 ${place}.svg`, fileType: 'image/svg+xml', size: 2048 })),
-      referenceLink: '', attachments: [], tags: shown.tags, agentId: agent?.id ?? null,
+      title: shown.title, description: `<p>${shown.text}</p>`, coverImage: picture(`case-${index}`), categoryCode: shown.category, mediaType: shown.mediaType ?? 1, mediaItems,
+      referenceLink: shown.mediaType === 3 ? `${world.filesUrl}/static/clone-cases/${encodeURIComponent('咖啡馆.html')}` : '', attachments: [], tags: shown.tags, agentId: agent?.id ?? null,
     }
     cases(world).put({
       id: world.store.nextId(), userId: authors[(index % (authors.length - 1)) + 1]!.id, status: ON, content, likedBy: authors.map(({ id }) => id).slice(index % 3),

@@ -36,7 +36,7 @@ export const CATEGORIES = [
   { id: 99, categoryName: '私人订制' },
 ]
 
-export const SOLD_AGENTS: SoldAgent[] = [
+const MADE_BY_HAND: SoldAgent[] = [
   {
     slug: 'travel-planner', name: '行程规划师·林途', persona: '林途', categoryId: 5, creator: 1, points: 300, hired: 1286, badges: ['HOT', 'FEATURED'],
     summary: '给出预算和天数，得到一份走得通的行程',
@@ -109,4 +109,15 @@ export const SOLD_AGENTS: SoldAgent[] = [
     ways: ['按 one-page-site 技能的步骤工作。', '文件写入 createContent，每次修改覆盖同一个文件，并说明改了什么。', '先交付第一版，再提出最多两个问题。'],
     versions: ['首次发布'],
   },
+]
+
+const EDITIONS = ['新手版', '团队版', '进阶版', '海外版']
+
+/** Enough for several pages of the market. */
+export const SOLD_AGENTS: SoldAgent[] = [
+  ...MADE_BY_HAND,
+  ...EDITIONS.flatMap((edition, index) => MADE_BY_HAND.map((agent, place): SoldAgent => ({
+    ...agent, slug: `${agent.slug}-${index + 2}`, name: `${agent.name} ${edition}`, summary: `${agent.summary}（${edition}）`, creator: (agent.creator + index + 1) % CREATORS.length,
+    hired: Math.round(agent.hired / (index + 3)) + place, badges: [],
+  }))),
 ]

@@ -15,7 +15,11 @@ ${SHOPS.slice(0, 3).map(([shop, sales, lost]) => `| ${shop} | ${sales} | ${lost}
 3. 周五：对比掉单数，决定是否推广到其他门店
 `
 
+const CAFE = ['今天的豆子来自云南保山', '早上七点，第一炉可颂', '靠窗的四张桌子', '周三晚上读书会', '怎么找到我们'].map((line, index) =>
+  `<section style="height:1000px;padding:4em;box-sizing:border-box;background:hsl(${28 + index * 9} 45% ${92 - index * 6}%)"><h2>${line}</h2></section>`).join('')
+
 export const CLONE_FILES: Record<string, string> = {
+  '咖啡馆.html': `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>街角咖啡馆</title><body style="margin:0;font:18px/1.7 system-ui">${CAFE}</html>`,
   '门店销售明细.csv': `\ufeff门店,销售额,掉单\n${SHOPS.map((row) => row.join(',')).join('\n')}\n`,
   '掉单原因.csv': '\ufeff原因,次数\n接单超时,198\n主推款缺货,74\n骑手不足,43\n',
   '周报.md': REPORT,

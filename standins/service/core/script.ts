@@ -11,6 +11,10 @@ export interface Fault {
   message: string
   /** Cut the connection without an answer. */
   drop: boolean
+  /** The route does its work, and then the connection is cut. */
+  loses: 'answer' | ''
+  /** Fields that are laid over the data of the route's own answer. */
+  answer: Fields | undefined
 }
 
 export interface ModelReply {
@@ -27,7 +31,24 @@ export interface Seen {
   method: string
   path: string
   query: string
+  /** The JSON body, without what nobody should find in a log. */
+  body?: unknown
   status: number
+}
+
+/** What a client sent through the messaging socket. */
+export interface SeenFrame {
+  at: number
+  userId: number
+  frame: Fields
+}
+
+/** How the messaging socket behaves from now on. */
+export interface SocketScript {
+  /** Answers every login with a refusal. */
+  refuse: boolean
+  /** Senders learn neither that a message was stored nor see their own copy. */
+  holdAcks: boolean
 }
 
 /** The parts of the world that a test changes from outside, and what it can ask about afterwards. */
@@ -43,9 +64,30 @@ export interface Script {
   /** By slug, what the catalogue tells of a skill in place of its seed: a newer version, another title. */
   skills: Record<string, Fields>
   seen: Seen[]
+  frames: SeenFrame[]
+  socket: SocketScript
+  /** Pause between a paid order and what was bought with it. */
+  bookAfterMs: number
+  /** Fields that the recharge terms tell in place of their own. */
+  terms: Fields
+  /** What the member status tells of benefits on trial. */
+  trialBenefits: Fields[]
+  /** Yuan of creators that are not paid out yet. */
+  pendingCash: number
 }
 
-export const newScript = (): Script => ({ faults: [], modelReplies: [], versionCheck: undefined, clientConfig: {}, phoneActs: true, tutorialsWatched: false, skills: {}, seen: [] })
+export const newScript = (): Script => ({
+  faults: [], modelReplies: [], versionCheck: undefined, clientConfig: {}, phoneActs: true, tutorialsWatched: false, skills: {}, seen: [],
+  frames: [], socket: { refuse: false, holdAcks: false }, bookAfterMs: 0, terms: {}, trialBenefits: [], pendingCash: 0,
+})
+
+const SECRETS = /^(satoken|token|password|idNo)$/i
+
+/** The same without passwords, tokens and ID numbers. */
+export const withoutSecrets = (value: unknown): unknown =>
+  Array.isArray(value) ? value.map(withoutSecrets)
+  : value && typeof value === 'object' ? Object.fromEntries(Object.entries(value).filter(([name]) => !SECRETS.test(name)).map(([name, item]) => [name, withoutSecrets(item)]))
+  : value
 
 export function takeFault(script: Script, method: string, path: string): Fault | undefined {
   const index = script.faults.findIndex(({ on }) => {
@@ -70,6 +112,8 @@ export const scriptRoutes: Route[] = [
       status: wholeNumber(body.status, 200),
       message: text(body.message) || '测试安排的失败',
       drop: body.drop === true,
+      loses: body.loses === 'answer' ? 'answer' : '',
+      answer: body.answer && typeof body.answer === 'object' ? (body.answer as Fields) : undefined,
     }
     if (!fault.on) throw new Refusal('"on" names the route', 400, { status: 400 })
     world.script.faults.push(fault)
@@ -89,6 +133,7 @@ export const scriptRoutes: Route[] = [
   route('POST /tutorials', ({ world, body }) => void (world.script.tutorialsWatched = body.watched === true)),
   route('POST /skill', ({ world, body: { slug, ...fields } }) => void (world.script.skills[text(slug)] = fields)),
   route('GET /seen', ({ world }) => world.script.seen),
+  route('GET /frames', ({ world }) => world.script.frames),
   route('POST /reset', ({ world }) => void Object.assign(world.script, newScript())),
   route('POST /end', () => new Plain((response) => void response.end('ending', () => process.kill(process.pid, 'SIGTERM')))),
 ]

@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { userOfToken } from '../account/users.ts'
 import { fromJson } from './json.ts'
 import { addressOf, allowOrigin, matchRoute, Plain, readBody, Refusal, sendEnvelope, tokenOf, type Call, type Fields, type Match, type Route } from './router.ts'
-import { takeFault } from './script.ts'
+import { takeFault, withoutSecrets, type Fault } from './script.ts'
 import type { World } from './world.ts'
 
 const SEEN_LIMIT = 1000
@@ -17,9 +17,11 @@ export function apiHandler(world: World, routes: Route[]) {
     if (!/^(127\.0\.0\.1|([\w-]+\.)*localhost)(:\d+)?$/.test(request.headers.host ?? '')) return void response.writeHead(421).end()
     allowOrigin(world, request, response)
     if (method === 'OPTIONS') return void response.writeHead(204).end()
+    const match = matchRoute(routes, method, url.pathname)
+    const body = match && match !== 'other-method' && match.route.raw ? {} : await readFields(request).catch((error: unknown) => error as Refusal)
     response.once('close', () => {
       const { seen } = world.script
-      seen.push({ at: Date.now(), method, path: url.pathname, query: url.search, status: response.statusCode })
+      seen.push({ at: Date.now(), method, path: url.pathname, query: url.search, status: response.statusCode, ...(body instanceof Error ? {} : { body: withoutSecrets(body) }) })
       if (seen.length > SEEN_LIMIT) seen.splice(0, SEEN_LIMIT / 2)
     })
     const fault = takeFault(world.script, method, url.pathname)
@@ -30,30 +32,32 @@ export function apiHandler(world: World, routes: Route[]) {
         return sendEnvelope(response, fault.code || fault.status, fault.message, null, fault.status)
       }
     }
-    const match = matchRoute(routes, method, url.pathname)
     if (match === 'other-method') return sendEnvelope(response, 405, `${url.pathname} 不支持 ${method} 请求`, null, 405)
     if (!match) return sendEnvelope(response, 404, `本机演示服务没有接口 ${method} ${url.pathname}`, null, 404)
-    await answerRoute(world, match, request, response, url.searchParams)
+    await answerRoute(world, match, request, response, url.searchParams, body, fault)
   }
 }
 
 export async function answerRoute(
-  world: World, match: Match, request: IncomingMessage, response: ServerResponse, query: URLSearchParams,
+  world: World, match: Match, request: IncomingMessage, response: ServerResponse, query: URLSearchParams, read?: Fields | Error, fault?: Fault,
 ): Promise<void> {
   try {
     const token = tokenOf(request)
     const visitor = userOfToken(world, token)
     if (!visitor && !match.route.anyone) throw new Refusal(token ? '登录已失效，请重新登录' : '请先登录', 401)
+    if (read instanceof Error) throw read
     const call: Call = {
       world, request, query, token, visitor,
       params: match.params,
-      body: match.route.raw ? {} : await readFields(request),
+      body: read ?? (match.route.raw ? {} : await readFields(request)),
       get user() {
         if (!visitor) throw new Refusal('请先登录', 401)
         return visitor
       },
     }
-    const data = await match.route.answer(call)
+    const own = await match.route.answer(call)
+    if (fault?.loses) return void request.socket.destroy()
+    const data = fault?.answer ? { ...(own as Fields | undefined), ...fault.answer } : own
     if (data instanceof Plain) await data.write(response)
     else sendEnvelope(response, 200, 'success', data)
   } catch (error) {

@@ -19,6 +19,10 @@ export interface World {
   upstream: Upstream | undefined
   /** Sends a frame to the messaging sockets of a user; false when none is open. */
   send(userId: number, frame: Fields): boolean
+  /** Ends the messaging sockets that are open. */
+  cutSockets(): void
+  /** Sends once more what the users' sockets got last, as after a lost connection. */
+  replay(): void
   /** What happens when an order of a kind is paid; its answer becomes the order's result. */
   deliveries: Record<string, (world: World, order: Order) => Fields>
   log(line: string): void

@@ -1,5 +1,5 @@
 import { users, type User } from '../account/users.ts'
-import { page, Refusal, required, route, type Fields, type Route } from '../core/router.ts'
+import { page, Refusal, required, route, text, type Fields, type Route } from '../core/router.ts'
 import { beijingTime } from '../core/time.ts'
 import type { World } from '../core/world.ts'
 import { completedDemandYuan } from '../demands/routes.ts'
@@ -56,6 +56,15 @@ function onboarding({ world, user }: { world: World; user: User }): Fields {
 
 const cent = (yuan: number) => Math.round(yuan * 100) / 100
 
+export const creatorScript: Route[] = [
+  route('POST /creator', ({ world, body }) => {
+    if (body.pendingCash !== undefined) world.script.pendingCash = Number(body.pendingCash) || 0
+    const payroll = Number(body.payroll)
+    // Asked for in the future, a review does not end by itself.
+    for (const { id } of body.payroll === undefined ? [] : certifications(world).all()) certifications(world).change(id, { payroll, payrollAskedAt: Number.MAX_SAFE_INTEGER, rejectReason: text(body.rejectReason) })
+  }),
+]
+
 export const creatorRoutes: Route[] = [
   route('GET /creator/onboarding/status', onboarding),
   route('GET /creator/onboarding', onboarding),
@@ -85,6 +94,6 @@ export const creatorRoutes: Route[] = [
     const own = agents(world).filter((agent) => agent.createBy === user.id)
     const cash = cent(own.reduce((sum, agent) => sum + agent.settledCash, 0) * CREATOR_SHARE + completedDemandYuan(world, user.id))
     const settledPoints = own.reduce((sum, agent) => sum + agent.settledPoints, 0)
-    return { totalIncome: cash, pendingCash: 0, withdrawableCash: cash, settledIncome: 0, settledPoints, pendingPoints: 0 }
+    return { totalIncome: cash, pendingCash: world.script.pendingCash, withdrawableCash: cash, settledIncome: 0, settledPoints, pendingPoints: 0 }
   }),
 ]

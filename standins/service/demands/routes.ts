@@ -111,6 +111,10 @@ export const deliverDemand = (world: World, order: Order): Fields => {
   return { demandId: order.about.demandId }
 }
 
+const update: Route['answer'] = ({ world, user, body }) => ({
+  demandId: demands(world).change(step(world, user, body.demandId, 'publisher', OPEN).id, formOf(body)).id,
+})
+
 export const demandRoutes: Route[] = [
   route('GET /demand-market/list', ({ world, query }) =>
     page(search(world, query).filter(({ status }) => status !== 6 && status !== CANCELLED).map((demand) => describe(world, demand)), query, 20),
@@ -134,9 +138,8 @@ export const demandRoutes: Route[] = [
     const { id } = demands(world).put({ id: world.store.nextId(), userId: user.id, ...formOf(body), status: OPEN, responders: [], createdAt: Date.now(), acceptStatus: 0, viewCount: 0 })
     return { demandId: id }
   }),
-  route('POST /demand-market/update', ({ world, user, body }) => ({
-    demandId: demands(world).change(step(world, user, body.demandId, 'publisher', OPEN).id, formOf(body)).id,
-  })),
+  route('POST /demand-market/update', update),
+  route('POST /demand-market/edit', update),
   route('POST /demand-market/respond', ({ world, user, body }) => {
     const demand = demandOf(world, body.demandId)
     if (demand.status !== OPEN) throw new Refusal('该需求已不再接受响应', 409)
@@ -209,7 +212,7 @@ export const demandRoutes: Route[] = [
 
 export function seedDemands(world: World, demo: User, others: User[]): void {
   for (const [index, shown] of SHOWN_DEMANDS.entries()) {
-    const userId = index === 2 ? demo.id : others[index + 1]!.id
+    const userId = index === 2 ? demo.id : others[(index + 1) % others.length]!.id
     demands(world).put({
       id: world.store.nextId(), userId, demandName: shown.name, demandDescription: shown.text, rewardType: shown.rewardType, rewardAmount: shown.rewardAmount,
       status: OPEN, responders: index === 2 ? others.slice(1, 3).map(({ id }) => id) : [], createdAt: Date.now() - (index + 1) * DAY_MS,

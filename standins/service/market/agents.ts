@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { changePoints, users, type User } from '../account/users.ts'
-import { CATEGORIES, CREATORS, SOLD_AGENTS } from '../content/agents.ts'
+import { CATEGORIES, CREATORS, SOLD_AGENTS, type SoldAgent } from '../content/agents.ts'
 import { page, Refusal, required, route, text, wholeNumber, type Fields, type Route } from '../core/router.ts'
 import { beijingTime, DAY_MS } from '../core/time.ts'
 import type { World } from '../core/world.ts'
@@ -73,6 +73,11 @@ export const agentOf = (world: World, id: unknown): MarketAgent => {
 const newestFirst = (agent: MarketAgent): Version[] => [...agent.versions].sort((one, other) => (one.id < other.id ? 1 : -1))
 const onSale = (agent: MarketAgent): Version | undefined => newestFirst(agent).find(({ auditStatus }) => auditStatus === AUDIT.approved)
 const isListed = (agent: MarketAgent): boolean => agent.status === 1 && onSale(agent) !== undefined && agent.offer.visibility !== 'SPECIFIC_REQUIREMENT'
+
+/** What was made for one requirement is sold to whoever published that. */
+const isMadeFor = (world: World, user: User, agent: MarketAgent): boolean =>
+  agent.offer.visibility === 'SPECIFIC_REQUIREMENT' && agent.status === 1 && onSale(agent) !== undefined &&
+  world.store.of<{ id: bigint; userId: number }>('demand').get(text(agent.offer.relatedDemandId))?.userId === user.id
 
 const describeVersion = ({ createdAt, submission, ...version }: Version) => ({
   ...version,
@@ -260,7 +265,7 @@ export const agentMarketRoutes: Route[] = [
 
   route('POST /agent-market/buy', ({ world, user, body }) => {
     const agent = agentOf(world, body.agentId)
-    if (!isListed(agent)) throw new Refusal('该智能体已下架', 409)
+    if (!isListed(agent) && !isMadeFor(world, user, agent)) throw new Refusal('该智能体已下架', 409)
     if (agent.createBy === user.id) throw new Refusal('不能雇佣自己发布的智能体', 409)
     if (hasBought(world, user, agent)) throw new Refusal('你已雇佣该智能体，可直接安装', 409)
     const price = priceOf(agent)
@@ -283,6 +288,12 @@ export const agentMarketRoutes: Route[] = [
     if (purchase.createdAt < Date.now() - DAY_MS) throw new Refusal('已超过 24 小时退款期限', 409)
     world.store.together(() => {
       purchases(world).change(purchase.id, { status: 0 })
+      const agent = agents(world).get(purchase.agentId)
+      if (agent) {
+        agents(world).change(agent.id, {
+          hireCount: agent.hireCount - 1, settledPoints: agent.settledPoints - purchase.paidPoints, settledCash: agent.settledCash - purchase.paidYuan,
+        })
+      }
       if (purchase.paidPoints) {
         changePoints(world, user.id, purchase.paidPoints, { bizType: 'AGENT_REFUND', bizTypeText: '雇佣退款' })
       }
@@ -345,7 +356,7 @@ export const agentMarketRoutes: Route[] = [
 
   route('GET /agent-market/:id', ({ world, user, params }) => {
     const agent = reviewed(world, agentOf(world, params.id))
-    if (!isListed(agent) && agent.createBy !== user.id && !hasBought(world, user, agent)) throw new Refusal('该智能体已下架', 404)
+    if (!isListed(agent) && !isMadeFor(world, user, agent) && agent.createBy !== user.id && !hasBought(world, user, agent)) throw new Refusal('该智能体已下架', 404)
     const { creatorId, creatorName, level, levelName, totalOrders } = creatorCard(world, agent.createBy)
     return {
       ...describeAgent(world, user, agent),
@@ -360,7 +371,10 @@ export const agentMarketRoutes: Route[] = [
     const best = searchAgents(world, new URLSearchParams({ sortType: 'SALES_DESC' })).slice(0, limit)
     const creators = [...new Set(agents(world).all().map((agent) => agent.createBy))].map((id) => creatorCard(world, id))
     return {
-      agentRanking: best.map((agent) => ({ ...describeAgent(world, user, agent), totalOrders: agent.hireCount })),
+      agentRanking: best.map((agent) => {
+        const stats = evaluationStats(world, agent)
+        return { ...describeAgent(world, user, agent), evaluationStats: { ...stats, avgRating: stats.averageRating, evaluationCount: stats.reviewCount, totalOrders: agent.hireCount } }
+      }),
       creatorRanking: creators.sort((one, other) => Number(other.totalOrders) - Number(one.totalOrders)).slice(0, limit),
     }
   }),
@@ -381,6 +395,13 @@ export const agentMarketScript: Route[] = [
   }),
 ]
 
+/** What creators may add to their agent: a film, a conversation to read, files. */
+const shownWith = (world: World, sold: SoldAgent): Fields => ({
+  conversationLink: `${world.filesUrl}/static/clone-cases/${encodeURIComponent('对话.html')}`,
+  demoVideoUrl: `${world.filesUrl}/static/videos/tutorial.webm?v=${sold.slug}`,
+  attachments: [{ name: '示例成果.svg', url: `${world.filesUrl}/static/covers/${sold.slug}-sample.svg`, fileType: 'image/svg+xml', size: 2048 }],
+})
+
 export function seedAgents(world: World, creators: User[]): void {
   for (const [index, sold] of SOLD_AGENTS.entries()) {
     const id = world.store.nextId()
@@ -399,9 +420,7 @@ export function seedAgents(world: World, creators: User[]): void {
       priceAmountCent: cash ? Math.round(sold.yuan! * 100) : null,
       pricePoints: cash ? null : (sold.points ?? 0),
       visibility: 'PUBLIC',
-      conversationLink: '',
-      demoVideoUrl: '',
-      attachments: [],
+      ...(index < 2 ? shownWith(world, sold) : { conversationLink: '', demoVideoUrl: '', attachments: [] }),
     }
     const versions = sold.versions.map((releaseNotes, place): Version => ({
       id: world.store.nextId(), agentId: id, version: `1.${place}.0`, releaseNotes,

@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto'
-import { Refusal, required, route, text, type Fields, type Route } from '../core/router.ts'
+import { Refusal, required, route, text, wholeNumber, type Fields, type Route } from '../core/router.ts'
 import { beijingTime } from '../core/time.ts'
 import type { World } from '../core/world.ts'
 import type { User } from '../account/users.ts'
@@ -22,6 +22,8 @@ export interface Order {
   /** What readers of the order learn beside its state; a paid one also tells what the purchase brought. */
   result?: Fields
   requestId?: string
+  /** What was bought has been handed over. */
+  isBooked?: boolean
 }
 
 export const orders = (world: World) => world.store.of<Order>('order')
@@ -44,10 +46,18 @@ export function openOrder(world: World, user: User, bought: Bought): Order {
 
 export function pay(world: World, order: Order): Order {
   if (order.tradeState !== 'PENDING') return order
+  const { bookAfterMs } = world.script
   return world.store.together(() => {
-    const result = world.deliveries[order.kind]?.(world, order) ?? {}
-    return orders(world).change(order.id, { tradeState: 'SUCCESS', paidAt: Date.now(), result: { ...order.result, ...result } })
+    const paid = orders(world).change(order.id, { tradeState: 'SUCCESS', paidAt: Date.now() })
+    if (!bookAfterMs) return book(world, paid)
+    setTimeout(() => { world.store.together(() => book(world, paid)) }, bookAfterMs).unref()
+    return paid
   })
+}
+
+function book(world: World, order: Order): Order {
+  const result = world.deliveries[order.kind]?.(world, order) ?? {}
+  return orders(world).change(order.id, { isBooked: true, result: { ...order.result, ...result } })
 }
 
 export const describeOrder = (order: Order): Fields => ({
@@ -74,13 +84,16 @@ export const orderRoutes: Route[] = [
   })),
   route('GET /payment-order/agentMarketOrder/:orderId', ({ world, user, params }) => {
     const order = ownOrder(world, user, (known) => String(known.orderId) === params.orderId)
-    return { orderId: order.orderId, status: order.tradeState === 'SUCCESS' ? 1 : 0, ...(order.result ? { buyResult: order.result } : {}) }
+    return { orderId: order.orderId, status: order.isBooked ? 1 : 0, ...(order.result ? { buyResult: order.result } : {}) }
   }),
 ]
 
 export const orderScript: Route[] = [
   route('POST /payments', ({ world, body }) => {
     if (typeof body.phoneActs === 'boolean') world.script.phoneActs = body.phoneActs
+    if (body.bookAfterMs !== undefined) world.script.bookAfterMs = wholeNumber(body.bookAfterMs, 0)
+    if (body.terms) world.script.terms = body.terms as Fields
+    if (Array.isArray(body.trialBenefits)) world.script.trialBenefits = body.trialBenefits as Fields[]
     if (!body.tradeState) return
     const wanted = text(body.outTradeNo)
     const order = wanted ? orders(world).get(wanted) : orders(world).all().at(-1)

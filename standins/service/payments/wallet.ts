@@ -101,8 +101,9 @@ function checkout({ world, user }: Call, selection: Fields, channel: unknown, re
 }
 
 export const walletRoutes: Route[] = [
-  route('GET /payment-order/terms', () => ({
+  route('GET /payment-order/terms', ({ world }) => ({
     campaignActive: true, promotion: PROMOTION, minAmountYuan: LEAST_YUAN, maxAmountYuan: MOST_YUAN, denominationsYuan: [20, 50, 100, 200, 500], pointsPerYuan: POINTS_PER_YUAN,
+    ...world.script.terms,
   })),
   route('GET /recharge-package/list', ({ world, user }) =>
     PACKAGES.map((offer) => {

@@ -43,7 +43,7 @@ function memberStatus(world: World, user: User): Fields {
   return {
     ...GROWTH,
     level: level.level, levelName: level.name, effectiveLevel: level.level, effectiveLevelName: level.name, badgeText: level.badgeText,
-    trialEffective: false, trialBenefits: [],
+    trialEffective: world.script.trialBenefits.length > 0, trialBenefits: world.script.trialBenefits,
     growthTotal, growthRecharge, growthCheckin, checkinDays: days.length,
     checkedInToday: days.some((entry) => beijingDate(entry.createdAt) === today),
     dayConsumed: own.filter((entry) => entry.pointFlow === 'OUT' && beijingDate(entry.createdAt) === today).reduce((sum, entry) => sum + entry.changePoints, 0),

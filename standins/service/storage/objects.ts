@@ -57,7 +57,8 @@ export function storageHandler(world: World, made: Made) {
 async function receive(world: World, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const fault = takeFault(world.script, 'POST', '/upload')
   if (fault?.drop) return void request.once('data', () => request.socket.destroy())
-  if (fault) return fail(response, fault.status === 200 ? 503 : fault.status, `ServiceUnavailable: ${fault.message}`)
+  if (fault?.delayMs) await pause(fault.delayMs)
+  if (fault && !(fault.delayMs && fault.status === 200)) return fail(response, fault.status === 200 ? 503 : fault.status, `ServiceUnavailable: ${fault.message}`)
   if (!request.headers['content-type']?.startsWith('multipart/form-data')) return fail(response, 400, 'MalformedPOSTRequest')
 
   const form: Record<string, string> = {}

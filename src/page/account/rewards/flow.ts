@@ -1,15 +1,13 @@
 import { computed, watch } from 'vue'
 import { readNumber } from '#shared/values.ts'
+import { attempt } from '../../look/act.ts'
 import { openDialog } from '../../look/openDialog.ts'
-import type { Overlays } from '../../look/overlays.ts'
-import { describeFailure, toast } from '../../look/toast.ts'
+import { OVERLAY_PRIORITY, type Overlays } from '../../look/overlays.ts'
+import { toast } from '../../look/toast.ts'
 import type { PointsDisplay } from '../../session/slices.ts'
 import { useVideoRewardStore } from './store.ts'
 import type { VideoEnd } from './showing.ts'
 import { shouldClaimVideoReward, VIDEO_REWARD_KEYS } from './tasks.ts'
-
-/** Which of the things that cover the workbench by themselves comes first. */
-export const OVERLAY_PRIORITY = { chosenVideo: 3, newUserVideo: 2, usageNotice: 1, update: 0 } as const
 
 export interface VideoRewardNeeds {
   overlays: Overlays
@@ -37,15 +35,12 @@ export function useVideoRewards({ overlays, points, afterNewUserVideo }: VideoRe
 
   async function claim(videoKey: string): Promise<void> {
     if (!shouldClaimVideoReward(store.taskByKey(videoKey), store.rewardEnabled)) return
-    try {
+    await attempt('领取视频积分失败', async () => {
       const answer = await store.claimTask(videoKey)
       const rewardPoints = readNumber(answer?.data.rewardPoints)
-      if (answer?.data.rewardGranted !== true) return toast.info(answer?.message || '视频积分状态已更新')
-      if (rewardPoints > 0) await celebrate(rewardPoints)
-      else await points.refreshRewardBalance()
-    } catch (error) {
-      toast.error(describeFailure(error, '领取视频积分失败'))
-    }
+      if (answer?.data.rewardGranted !== true) return { info: answer?.message || '视频积分状态已更新' }
+      await (rewardPoints > 0 ? celebrate(rewardPoints) : points.refreshRewardBalance())
+    })
   }
 
   /** The points reach the balance while the number still stands on the screen. */

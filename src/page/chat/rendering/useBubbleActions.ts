@@ -1,5 +1,4 @@
 /** What the controls of a message start. The outcome is told in a toast, or by whoever hears the event. */
-import type { Answer } from '#bridge/index.ts'
 import { isPreviewableDocument } from '#shared/chat/fileTypes.ts'
 import type { ChatAttachment } from '#shared/chat/record.ts'
 import { isWebAddress, normalizePublicHttpsUrl } from '#shared/url.ts'
@@ -7,8 +6,9 @@ import { isHtmlFilePath, isPreviewableLocalDocumentPath } from '../../files/cont
 import { writeClipboardText } from '../../launcher/clipboard.ts'
 import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'
-import { describeFailure, toast } from '../../look/toast.ts'
-import { resolveExternalBrowserUrl } from '../../text/externalLink.ts'
+import { attempt } from '../../look/act.ts'
+import { toast } from '../../look/toast.ts'
+import { openExternalUrl, resolveExternalBrowserUrl } from '../../text/externalLink.ts'
 import { isSupportedLocalPathReference, resolveMarkdownAnchorLocalPath } from './localFileReferences.ts'
 
 /** A document of this machine that a message names. */
@@ -21,33 +21,12 @@ export interface BubbleEvents {
   publishCaseDocument: (request: LocalDocumentRequest) => void
 }
 
-/** The host answers; a failure that it tells, or that the way to it makes, becomes a toast. */
-async function ask<Result extends object>(asked: Promise<Answer<Result>> | undefined, failure: string): Promise<Answer<Result> | undefined> {
-  try {
-    return await expectAnswer(asked, failure)
-  } catch (error) {
-    toast.error(describeFailure(error, failure))
-    return undefined
-  }
-}
-
-export async function openExternalUrl(address: string, failure = '打开链接失败'): Promise<boolean> {
-  const url = resolveExternalBrowserUrl(address)
-  if (url) return await ask(launcher().openExternal?.(url), failure) !== undefined
-  toast.error(failure)
-  return false
-}
-
-export async function downloadImage(url: string): Promise<void> {
-  try {
-    const answer = await launcher().downloadRemoteFile?.(url)
-    if (answer?.success) toast.success('图片已下载')
-    // Whoever closes the question where to put it has changed their mind.
-    else if (!answer?.canceled) toast.error(answer?.error || '下载失败')
-  } catch (error) {
-    toast.error(describeFailure(error, '下载失败'))
-  }
-}
+export const downloadImage = (url: string) => attempt('下载失败', async () => {
+  const answer = await launcher().downloadRemoteFile?.(url)
+  if (answer?.success) return '图片已下载'
+  // Whoever closes the question where to put it has changed their mind.
+  if (!answer?.canceled) throw new Error(answer?.error)
+})
 
 export async function copyMessageContent(text: string): Promise<void> {
   if (!text) return
@@ -61,7 +40,7 @@ export function useBubbleActions({ readWorkspacePath, previewDocument, publishCa
   }
   async function openFileLocation(path: string): Promise<void> {
     const workspace = readWorkspacePath()
-    if (isSupportedLocalPathReference(path, workspace)) await ask(launcher().showItemInFolder?.({ targetPath: path, workspace }), '打开目录失败')
+    if (isSupportedLocalPathReference(path, workspace)) await attempt('打开目录失败', async () => { await expectAnswer(launcher().showItemInFolder?.({ targetPath: path, workspace }), '打开目录失败') })
   }
 
   /** True when the link was one of ours to follow. */
@@ -101,7 +80,7 @@ export function useBubbleActions({ readWorkspacePath, previewDocument, publishCa
       const url = normalizePublicHttpsUrl(attachment.url)
       if (!isWebAddress(url)) return toast.warning('当前文档链接暂不可用')
       if (isPreviewableDocument(attachment)) return previewDocument({ ...attachment, url })
-      await ask(launcher().openExternal?.(url), '打开文档失败')
+      await openExternalUrl(url, '打开文档失败')
     },
   }
 }

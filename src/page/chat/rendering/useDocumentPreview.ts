@@ -9,6 +9,7 @@ import { CONTENT_FOLDER, getContentFileTypeLabel, resolveContentFileIconName } f
 import { writeClipboardText } from '../../launcher/clipboard.ts'
 import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'
+import { attempt } from '../../look/act.ts'
 import { describeFailure, toast } from '../../look/toast.ts'
 import { readContentFile, readNamedDocument, readRemoteDocument } from './documentSources.ts'
 import { NO_DOCUMENT, resolveNeighbourPath, resolvePreviewContentRelativePath } from './previewedDocument.ts'
@@ -107,18 +108,14 @@ export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () =
     if (preview.shareBusy) return
     const isLatest = beginShare()
     preview.shareBusy = busy
-    try {
+    await attempt(failure, async () => {
       await handOver(await ensureDocumentPreviewShareUrl())
-      toast.success(success)
-    } catch (error) {
-      toast.error(describeFailure(error, failure))
-    }
+      return success
+    })
     if (isLatest()) preview.shareBusy = ''
   }
 
-  async function report(asked: Promise<Answer> | undefined, failure: string): Promise<void> {
-    await expectAnswer(asked, failure).catch((error: unknown) => toast.error(describeFailure(error, failure)))
-  }
+  const report = (asked: Promise<Answer> | undefined, failure: string) => attempt(failure, async () => { await expectAnswer(asked, failure) })
   const readContentPath = () => ({ agentId: preview.agentContentAgentId, relativePath: preview.agentContentRelativePath })
 
   const canLocateDocumentPreview = computed(() => preview.source === 'local' && preview.localPath !== '')

@@ -1,7 +1,7 @@
 export type PluginHydration = { available: boolean; hydrated?: boolean; activationConfigChanged?: boolean }
 export type PluginRegistryCheck = { success: boolean; refreshed?: boolean; missingPluginIds?: string[]; error?: string }
 
-export type Steps = {
+export type LaterSteps = {
   // host/skills: gives installed skills the account's present key in place of one that has left. Nobody waits for it.
   renewSkillKeys(): Promise<void>
   // host/channels: the Feishu and Weixin plugins that come with the client, and the accounts bound through them
@@ -36,7 +36,7 @@ export type Steps = {
  * Steps that flows of the host take from folders that stand after them: `client.ts` fills the table when the client starts.
  * Until then each answers as on a machine where that part was never used.
  */
-export const steps: Steps = {
+export const laterSteps: LaterSteps = {
   renewSkillKeys: async () => {},
   hydrateBundledDiriDuzuMessagingPlugins: async () => ({ available: false }),
   ensureBundledMessagingPluginActivationConfig: () => ({ changed: false }),
@@ -57,4 +57,4 @@ export const steps: Steps = {
   invalidateAgentChatCache: () => {},
 }
 
-export const provideSteps = (given: Partial<Steps>): Steps => Object.assign(steps, given)
+export const provideLaterSteps = (given: Partial<LaterSteps>): LaterSteps => Object.assign(laterSteps, given)

@@ -1,0 +1,39 @@
+/** What covers the workbench by itself: updates of the client, tutorials, the usage notice. Each waits for its turn. */
+import type { Ref } from 'vue'
+import { useVideoRewards } from '../account/rewards/flow.ts'
+import { localizeRuntimeMessage } from '../gateway/localize.ts'
+import { openDialog } from '../look/openDialog.ts'
+import { OVERLAY_PRIORITY, useOverlays } from '../look/overlays.ts'
+import { resolveAccountId } from '../session/accountId.ts'
+import type { PointsDisplay } from '../session/slices.ts'
+import { markUsageNoticeEligible } from '../session/usageNotice.ts'
+import { useUserStore } from '../session/user.ts'
+import { useWorkbenchUpdates } from '../updates/optionalUpdate.ts'
+import { clientUpdateSlice } from '../updates/slices.ts'
+import { createClientUpdate, useUpdateEntry } from '../updates/updateEntry.ts'
+import type { useClientPoll } from './clientPoll.ts'
+import { useUsageNotice } from './usageNotice.ts'
+
+export interface CoversNeeds {
+  clientPlatform: Ref<'windows' | 'mac' | ''>
+  poll: ReturnType<typeof useClientPoll>
+  /** The workbench stands, and nobody is led through anything. */
+  isStarted(): boolean
+  points: PointsDisplay
+}
+
+export function lendCovers({ clientPlatform, poll, isStarted, points }: CoversNeeds) {
+  const user = useUserStore()
+  const updates = useWorkbenchUpdates({
+    platform: clientPlatform, localize: localizeRuntimeMessage,
+    isReady: () => poll.clientVersionCheckResolved.value && isStarted(),
+    takeTurn: (open, isStillWanted) => overlays.show(OVERLAY_PRIORITY.update, open, { isStillWanted }),
+  })
+  poll.afterEach(() => updates.usesMacAutoUpdate.value || updates.restoreDownloadedUpdateState())
+  const overlays = useOverlays(() => isStarted() && !updates.forceUpdateRequired.value)
+  const rewards = useVideoRewards({ overlays, points, afterNewUserVideo: () => markUsageNoticeEligible(resolveAccountId(user)) })
+  useUsageNotice(overlays, (accept) => openDialog(() => import('../agents/first-run/UsageNoticeDialog.vue'), { accept }))
+  const updateEntry = useUpdateEntry(updates)
+  clientUpdateSlice.lend(createClientUpdate(updates, updateEntry))
+  return { overlays, rewards, updateEntry, updates }
+}
