@@ -77,6 +77,10 @@ it('answers every request of the page in the shape of its channel', async () => 
   const answers = [...await ask(names.filter((name) => name !== 'installDiriDuzu')), ...await ask(['installDiriDuzu'])]
   clearInterval(dismiss)
   expect(answers.filter((answered) => !(OTHER_SHAPES[answered.name] ?? isAnswer)(answered))).toEqual([])
+  // Without these two nobody could hire an agent here.
+  if (process.platform === 'linux') {
+    expect(await client.page.evaluate(async () => [navigator.onLine, (await launcher.deviceMacAddress!()).macAddress])).toEqual([true, expect.stringMatching(/^(\w\w:){5}\w\w$/)])
+  }
 }, 300_000)
 
 it('hands outside links to the system and gives another document in the window no bridge', async () => {
