@@ -82,8 +82,8 @@ export function paymentSession(
     } catch (error) {
       if (signal.aborted) return
       end()
-      if (error instanceof Ending) onError(error.message, error.tradeState)
-      else onError(NO_CODE)
+      const { message, tradeState } = error instanceof Ending ? error : new Ending(NO_CODE)
+      onError(message, tradeState)
     }
   }
 
