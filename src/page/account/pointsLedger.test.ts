@@ -18,5 +18,5 @@ it.each<[object, Partial<LedgerRow>]>([
 
 it('goes back 30 days of Beijing, and takes what an answer leaves out for nothing', () => {
   expect(ledgerDates(Date.parse('2026-03-01T16:30:00Z'))).toEqual({ startDate: '2026-02-01', endDate: '2026-03-02' })
-  expect(readLedgerPage(null, 3)).toEqual({ records: [], pageNum: 3, total: 0, hasMore: false })
+  expect(readLedgerPage(null, 3)).toEqual({ records: [], pageNum: 3, pageSize: 10, total: 0, hasMore: false })
 })

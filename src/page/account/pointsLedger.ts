@@ -9,6 +9,7 @@ import { formatBeijingDateTime } from '../text/times.ts'
 const NONE = '--'
 const DAY_MS = 86_400_000
 const DAYS_BACK = 29
+export const LEDGER_PAGE_SIZE = 10
 
 const BIZ_TYPE_LABEL_MAP: Record<string, string> = {
   INVITED_REGISTER_REWARD: '受邀注册奖励', INVITE_REWARD: '邀请成功奖励', DAILY_CHECK_IN_REWARD: '每日签到奖励', REGISTER_REWARD: '注册奖励',
@@ -74,6 +75,8 @@ function readLedgerRow(record: UnknownRecord) {
 }
 
 export function readLedgerPage(answer: unknown, asked: number) {
-  const { records, pageNum, total } = readRecord(answer)
-  return { records: readList(records).filter(isRecord).map(readLedgerRow), pageNum: readNumber(pageNum) || asked, total: readNumber(total), hasMore: false }
+  const { records, pageNum, pageSize, total } = readRecord(answer)
+  return {
+    records: readList(records).filter(isRecord).map(readLedgerRow), pageNum: readNumber(pageNum) || asked, pageSize: readNumber(pageSize) || LEDGER_PAGE_SIZE, total: readNumber(total), hasMore: false,
+  }
 }
