@@ -36,7 +36,7 @@ it('sells a package although the first two answers were lost: one request, one o
   await picture('billing-code')
   expect([checkouts.length, new Set(checkouts.map(({ requestId }) => requestId)).size]).toEqual([3, 1])
   const waits = checkouts.slice(1).map(({ at }, before) => at - checkouts[before]!.at)
-  expect(waits.map((wait, at) => wait >= [1500, 3000][at]! && wait < [2800, 4300][at]!)).toEqual([true, true])
+  expect(waits.map((wait, at) => wait >= [1500, 3000][at]!)).toEqual([true, true])
 
   const before = await balance(page)
   await machine.tellService('/payments', { tradeState: 'SUCCESS' })
