@@ -5,6 +5,7 @@ interface Caret { left: number; top: number; bottom?: number; height?: number }
 
 const MENU_GAP = 8
 const CARET_PANEL_GAP = 8
+const CARET_PANEL_HEIGHT = 360
 const REFERENCE_PANEL_MARGIN = 12
 const REFERENCE_PANEL_GAP = 10
 const LINE_HEIGHT = 20
@@ -28,12 +29,15 @@ export function placeReferencePanel(caret: Caret, { width, height }: Size, space
   return { position: 'fixed', left: px(left), top: px(Math.max(REFERENCE_PANEL_MARGIN, isAbove ? above : below)) }
 }
 
-/** The "/" panel stands below the caret wherever it fits there; above, it keeps its lower edge while its list grows. */
-export function placeCaretPanel(caret: Caret | null, { width, height }: Size, space = windowSize()): { left: string; top?: string; bottom?: string } {
+export interface CaretPanelPlace { left: string; top?: string; bottom?: string; maxHeight?: string }
+
+/** The "/" panel stands below the caret wherever it fits there; above, it keeps its lower edge while its list grows up to the window's. */
+export function placeCaretPanel(caret: Caret | null, { width, height }: Size, space = windowSize()): CaretPanelPlace {
   const unknown: Caret = { left: CARET_PANEL_GAP, top: space.height - 320, bottom: space.height - 320 }
   const anchor = caret ?? unknown
   const left = px(Math.min(Math.max(CARET_PANEL_GAP, Math.round(anchor.left)), space.width - width - CARET_PANEL_GAP))
   const bottom = anchor.bottom ?? anchor.top + (anchor.height || LINE_HEIGHT)
   if (bottom + CARET_PANEL_GAP + height <= space.height - CARET_PANEL_GAP) return { left, top: px(bottom + CARET_PANEL_GAP) }
-  return { left, bottom: px(Math.max(CARET_PANEL_GAP, space.height - anchor.top + CARET_PANEL_GAP)) }
+  const end = Math.max(CARET_PANEL_GAP, space.height - anchor.top + CARET_PANEL_GAP)
+  return { left, bottom: px(end), maxHeight: px(Math.min(CARET_PANEL_HEIGHT, space.height - end - CARET_PANEL_GAP)) }
 }
