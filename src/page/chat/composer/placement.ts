@@ -8,6 +8,8 @@ const CARET_PANEL_GAP = 8
 const CARET_PANEL_HEIGHT = 360
 const REFERENCE_PANEL_MARGIN = 12
 const REFERENCE_PANEL_GAP = 10
+const REFERENCE_PANEL_HEIGHT = 440
+const REFERENCE_PANEL_LOWEST = 160
 const LINE_HEIGHT = 20
 
 const px = (value: number) => `${Math.round(value)}px`
@@ -20,13 +22,14 @@ export function placeMenu({ x, y }: { x: number; y: number }, { width, height }:
   return { left: px(within(x, width, space.width)), top: px(within(top, height, space.height)) }
 }
 
-/** The "@" panel stands above the caret wherever it fits there. */
-export function placeReferencePanel(caret: Caret, { width, height }: Size, space = windowSize()): { position: 'fixed'; left: string; top: string } {
+/** The "@" panel stands above the caret wherever it fits there. In a low window it gets lower, and leaves what is typed in sight. */
+export function placeReferencePanel(caret: Caret, { width, height }: Size, space = windowSize()): { position: 'fixed'; left: string; top: string; maxHeight?: string } {
   const left = Math.min(Math.max(REFERENCE_PANEL_MARGIN, Math.round(caret.left)), space.width - width - REFERENCE_PANEL_MARGIN)
   const above = caret.top - height - REFERENCE_PANEL_GAP
   const below = caret.top + (caret.height || LINE_HEIGHT) + REFERENCE_PANEL_GAP
   const isAbove = above >= REFERENCE_PANEL_MARGIN || below + height > space.height - REFERENCE_PANEL_MARGIN
-  return { position: 'fixed', left: px(left), top: px(Math.max(REFERENCE_PANEL_MARGIN, isAbove ? above : below)) }
+  const room = Math.max(REFERENCE_PANEL_LOWEST, caret.top - REFERENCE_PANEL_GAP - REFERENCE_PANEL_MARGIN)
+  return { position: 'fixed', left: px(left), top: px(Math.max(REFERENCE_PANEL_MARGIN, isAbove ? above : below)), ...(isAbove && room < REFERENCE_PANEL_HEIGHT && { maxHeight: px(room) }) }
 }
 
 export interface CaretPanelPlace { left: string; top?: string; bottom?: string; maxHeight?: string }
