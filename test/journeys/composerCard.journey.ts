@@ -146,6 +146,10 @@ it('goes on with the message after something was attached with "@"', async () =>
   expect(await panel().count()).toBe(0)
   await on.press('ArrowDown', 'Enter')
   await expect.poll(draft).toBe('把换成白底，[[SKILL_INLINE:notes|会议纪要]]')
+  await page.keyboard.type('@')
+  await panel().getByText('实拍.mp4').waitFor()
+  await page.getByRole('button', { name: '发送', exact: true }).click()
+  expect((await sent())[0]).toMatch(/^main \| 把换成白底，\[\[SKILL_INLINE:notes\|会议纪要\]\] \| /)
 })
 
 it('leaves every key to an input method that composes, whatever is open', async () => {
