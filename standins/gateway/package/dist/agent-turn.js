@@ -11,7 +11,7 @@ import { runPluginHook } from './plugin-hooks.js'
 import { buildSystemPrompt, messageText, toModelMessages } from './prompt-builder.js'
 import { takeScriptedReply } from './scripted-replies.js'
 import { createEmbeddedAttemptSessionLockController } from './selection-attempt.js'
-import { openSession, patchSession } from './session-store.js'
+import { isGroupSession, openSession, patchSession } from './session-store.js'
 import { isSkillSnapshot, snapshotSkills } from './skills-catalog.js'
 import { appendMessage, readModelContext } from './transcript-store.js'
 import { text } from './values.js'
@@ -103,7 +103,10 @@ async function converse(turn, run, session, lock) {
   const skills = isSkillSnapshot(session.skillsSnapshot) ? session.skillsSnapshot : snapshotSkills(agent)
   const hookContext = { ...identify(run), sessionId: run.sessionId, workspaceDir: agent.workspace }
   const additions = await runPluginHook('before_prompt_build', { prompt: turn.message }, hookContext)
-  const system = buildSystemPrompt({ agent, tools, skills: skills.skills, additions: additions.flatMap((addition) => [addition?.prependSystemContext, addition?.appendSystemContext, addition?.prependContext]) })
+  const system = buildSystemPrompt({
+    agent, tools, skills: skills.skills, isForGroup: isGroupSession(turn.target),
+    additions: additions.flatMap((addition) => [addition?.prependSystemContext, addition?.appendSystemContext, addition?.prependContext]),
+  })
 
   for (let round = 0; round < MAX_ROUNDS; round += 1) {
     await lock.releaseForPrompt()
