@@ -82,7 +82,11 @@ it('binds Lark beside Weixin, neither silences the other; a stranger is let in b
   await soon(async () => expect((await overviewOf('main')).weixin).toMatchObject({ configured: true, login: { active: false, error: '' } }))
 
   expect(await launcher.channelsStartFeishuQr({ agentId: 'sales' })).toMatchObject({ success: true, overview: { feishu: { login: { status: 'wait' } } } })
+  // An agent is at work, and the gateway does not cut it off for a new bot.
+  await client.gateway.play({ scene: 'defer-restarts' })
   await service.ask('/bots', { state: 'lark' })
+  await soon(async () => expect((await overviewOf('sales')).feishu.login).toMatchObject({ active: true, status: 'postponed', message: expect.stringContaining('完成后会自动生效') }))
+  await client.gateway.play({ scene: 'defer-restarts', on: false })
   await soon(async () => expect((await overviewOf('sales')).feishu).toMatchObject({ configured: true, domain: 'lark', paired: true, login: { status: '', error: '' } }))
   const { bindings, channels } = client.readConfig()
   expect(bindings.map(({ agentId }: { agentId: string }) => agentId)).toEqual(['sales', 'main'])

@@ -93,6 +93,18 @@ it('goes on at another host only when the answer names a host and nothing else',
   expect(await follow([{ status: 'scaned_but_redirect', redirect_host: host }])).toMatchObject({ apiBaseUrl: `https://${host}`, status: 'error' })
 })
 
+it('a code whose dialog was closed counts only for a phone that has scanned it', async () => {
+  const leaveWith = (answers: Step[]) => {
+    const following = follow(answers)
+    weixinLoginSessions.leave('main')
+    return following
+  }
+  expect(await leaveWith([{ status: 'wait' }])).toBeUndefined()
+  requests = []
+  expect(await leaveWith([{ status: 'scaned' }, { status: 'scaned' }, { status: 'expired' }])).toBeUndefined()
+  expect(requests).toHaveLength(3)
+})
+
 it('a run that a newer one has taken over stops without a trace', async () => {
   steps = [{ status: 'scaned' }]
   begin('1')
