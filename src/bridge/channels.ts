@@ -55,7 +55,8 @@ export type FeishuChannelState = ChannelState & {
   login: FeishuLogin
 }
 export type WeixinChannelState = ChannelState & {
-  available: true
+  /** False while this release names no service for new bots. */
+  available: boolean
   accountIdPreview: string
   tokenPreview: string
   userIdPreview: string

@@ -10,7 +10,7 @@ import { isPluginInstalled } from './pluginState.ts'
 import { readChannelAllowFrom } from './credentials.ts'
 import { findLegacyFeishuAccount } from './feishuConfig.ts'
 import { listIndexedWeixinAccountIds, loadWeixinAccountData, resolveBoundWeixinAccountId } from './weixinAccounts.ts'
-import { weixinDefaultBaseUrl } from './weixinApi.ts'
+import { isWeixinOpen, weixinDefaultBaseUrl } from './weixinApi.ts'
 
 /** Enough to recognise a value, not enough to use it. */
 function maskSensitiveValue(value: unknown): string {
@@ -90,7 +90,7 @@ function describeWeixin(config: RuntimeConfig, agentId: string): WeixinChannelSt
     ...plugin,
     configured: isConfigured,
     enabled: readSection(config, 'channels', WEIXIN_CHANNEL_ID).enabled !== false && (isConfigured || plugin.pluginEnabled),
-    available: true,
+    available: isWeixinOpen(),
     accountId, defaultAccount: accountId, accountIdPreview: maskSensitiveValue(accountId),
     tokenPreview: maskSensitiveValue(account?.token), userIdPreview: maskSensitiveValue(account?.userId),
     baseUrl: account?.baseUrl || weixinDefaultBaseUrl(),

@@ -6,6 +6,7 @@ import { createConfigFixture } from '../../../test/configFixture.ts'
 import { invalidateAgentListCache, replaceCachedAgentList } from '../agents/registry.ts'
 import { useMachine } from '../core/machine.ts'
 import { weixinLoginSessions, type WeixinLoginSession } from './bindSessions.ts'
+import { loadChannelOverview } from './overview.ts'
 import { registerWeixinAccountId, saveWeixinAccountData } from './weixinAccounts.ts'
 import { runWeixinLoginLoop, startWeixinQrBinding } from './weixinLogin.ts'
 
@@ -113,6 +114,14 @@ it('a run that a newer one has taken over stops without a trace', async () => {
   await older
   expect(weixinLoginSessions.get('main')).toBe(newer)
   expect([weixinLoginSessions.fail('main', '1', 'x'), weixinLoginSessions.clear('main', '1')]).toEqual([undefined, false])
+})
+
+it('a release without an address for new bots says so', async () => {
+  useMachine({ env: {} })
+  replaceCachedAgentList([{ id: 'writer', displayName: '' }] as AgentRecord[])
+  expect(loadChannelOverview('writer').weixin.available).toBe(false)
+  await expect(startWeixinQrBinding('writer')).rejects.toThrow('微信机器人暂未开放')
+  invalidateAgentListCache()
 })
 
 it('shows no code for an agent that was deleted while it was fetched', async () => {

@@ -64,7 +64,8 @@ it('a dialog that closes gives its code up, also one that is only being made', a
   flow.close()
   finish()
   await opening
-  expect([host.channelsLeaveBinding.mock.calls, said.success.mock.calls]).toEqual([Array(2).fill([{ agentId: 'a', channel: 'feishu' }]), []])
+  const leaving = [{ agentId: 'a', channel: 'feishu' }]
+  expect([host.channelsLeaveBinding.mock.calls, said.success.mock.calls]).toEqual([[leaving, leaving], []])
 })
 
 it('while a code is made its steps are followed closely, and no second one is begun', async () => {
@@ -133,6 +134,7 @@ it.each([
   ['feishu', {}, '未绑定 关联', '二维码会自动生成，扫码完成后客户端会继续接管通道。'],
   ['feishu', { configured: true, paired: true }, '已绑定 换绑', ''], ['feishu', { configured: true }, '绑定中 继续', ''],
   ['feishu', { login: { status: 'error', error: '已超时', qrContent: 'x' } }, '需要重试 继续', '已超时'],
+  ['weixin', { available: false }, '即将开放 敬请期待', ''],
   // Whoever only looked at another code still has the bot that was there.
   ['feishu', { configured: true, paired: true, login: { active: true, status: 'wait', qrContent: 'x' } }, '已绑定 换绑', ''],
   ['weixin', { boundToCurrentAgent: true, configured: true, login: { status: 'error', error: '已超时', qrContent: 'x' } }, '已绑定 换绑', '已超时'],

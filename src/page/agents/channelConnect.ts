@@ -15,6 +15,8 @@ export const PROVIDERS: readonly Provider[] = [
 
 type Login = Partial<Omit<WeixinLogin, 'status'>> & { status?: string }
 export interface Binding {
+  /** Whoever wants a bot can have one. */
+  isOpen: boolean
   login: Login
   status: string
   error: string
@@ -87,6 +89,7 @@ export function readBinding(messenger: Messenger, overview: AgentChannelOverview
   const isAfterScan = AFTER_SCAN.includes(status)
   const isPostponed = status === 'postponed'
   return {
+    isOpen: messenger !== 'weixin' || overview.weixin?.available !== false,
     login, status, error, hasQr, isPresent, isBusy, isAfterScan, isPostponed,
     isBound: hasBot && !isAfterScan && !isPostponed, isConnected: hasBot && !isBusy && !error,
     awaitsPairing: hasPairing && part?.configured === true && !hasBot && !isBusy,
@@ -95,8 +98,12 @@ export function readBinding(messenger: Messenger, overview: AgentChannelOverview
 
 export interface CardState { tone: Tone; status: string; action: string }
 
-export function readCard({ error, isBound, isBusy, awaitsPairing }: Binding): CardState {
+/** What nobody can begin with yet. */
+export const SOON: CardState = { tone: 'default', status: '即将开放', action: '敬请期待' }
+
+export function readCard({ isOpen, error, isBound, isBusy, awaitsPairing }: Binding): CardState {
   if (isBound) return { tone: 'success', status: '已绑定', action: '换绑' }
+  if (!isOpen) return SOON
   const isPending = isBusy || awaitsPairing
   const [tone, status]: [Tone, string] = error ? ['warning', '需要重试'] : isPending ? ['progress', '绑定中'] : ['default', '未绑定']
   return { tone, status, action: isPending ? '继续' : '关联' }
