@@ -45,7 +45,7 @@ export type FeishuQrBindSession = BindSession<FeishuLoginStatus> & {
   domainSwitched: boolean
 }
 
-const POSTPONED = '新的绑定已保存。智能体正在工作，等它完成后会自动生效，可以先关闭此窗口。'
+const POSTPONED = '智能体正在工作，等它完成后会自动生效。可以先关闭此窗口。'
 
 /** What a run tells of itself while its bot is taken over. */
 export type TakeoverProgress = {
