@@ -103,7 +103,7 @@ function createBindSessions<Session extends BindSession<string>>(fresh: Session,
       return { written: () => void tell({ hasWritten: true }), postponed: () => tell({ status: 'postponed', message: POSTPONED }) }
     },
     clear: (agentId: string, runId = ''): boolean => find(agentId, runId) !== undefined && sessions.delete(agentId.trim()),
-    isAnyActive: () => [...sessions.values()].some(({ active }) => active),
+    isAnyActive: () => [...sessions.values()].some(({ active, status }) => active && status !== 'postponed'),
     forgetAll: () => sessions.clear(),
   }
 }
