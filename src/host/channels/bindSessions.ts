@@ -92,11 +92,13 @@ function createBindSessions<Session extends BindSession<string>>(fresh: Session,
       const session = find(agentId, runId)
       return session && store(agentId, session, fields)
     },
+    /** Whoever has left a code is told nothing of its end. */
     fail(agentId: string, runId: string, message = ''): Session | undefined {
       const session = find(agentId, runId)
-      const text = message.trim() === '' ? failureText : tellInWords(message.trim(), failureText)
       if (session?.isLeft) sessions.delete(session.agentId)
-      return session && !session.isLeft ? store(agentId, session, { active: false, status: 'error', error: text, message: text } as Partial<Session>) : undefined
+      if (!session || session.isLeft) return undefined
+      const text = message.trim() === '' ? failureText : tellInWords(message.trim(), failureText)
+      return store(agentId, session, { active: false, status: 'error', error: text, message: text } as Partial<Session>)
     },
     progressOf(agentId: string, runId: string): TakeoverProgress {
       const tell = (fields: object) => this.update(agentId, runId, fields as Partial<Session>) !== undefined

@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import { createTurns } from '#shared/async.ts'
+import { readRecord } from '#shared/values.ts'
 import { findAgentConfigEntry, loadDiriDuzuRuntimeConfig, updateRuntimeConfig, willSaveDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import type { RuntimeConfig } from '../config/values.ts'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
@@ -99,7 +100,7 @@ export const writeChannelConfig = <Result>({ channelId, agentId, accountId, onWr
     } catch (error) {
       if (isGatewayRpcOutcomeUnknownError(error)) onWritten()
       // The phone has made its bot by now: a gateway that is gone finds it when it starts.
-      const isGone = !isGatewayRpcOutcomeUnknownError(error) && !isGatewayProcessAlive()
+      const isGone = readRecord(error).rpcRequestSent === false && !isGatewayProcessAlive()
       if (!isGone && !canUseLegacyGatewayMutationFallback(error)) throw error
       logGatewayRpcFallback(`config.apply:${name}-binding`, error)
       const preConfigStop = isWindows() ? await stopWindowsGatewayBeforeMessagingChannelConfigWrite(`${name} channel binding`) : undefined
