@@ -48,11 +48,15 @@ it('starts one gateway for all who ask, reuses it afterwards, and stops it', asy
   expect(log).not.toContain('test-gateway-token')
 })
 
-it('puts off only the workbench\'s own repairs while a channel is being bound', async () => {
+it('while a channel is being bound, the workbench\'s own repairs leave a living gateway alone, and start a dead one', async () => {
   vi.spyOn(laterSteps, 'hasActiveMessagingChannelBindingSession').mockReturnValue(true)
-  expect(await startGateway({ reason: ' dashboard-self-heal:socket ' })).toEqual({ success: false, deferred: true, reason: 'active-channel-binding' })
+  const repair = () => startGateway({ reason: ' dashboard-self-heal:socket ' })
+  expect(await repair()).toMatchObject({ success: true })
+  expect(await repair()).toEqual({ success: false, deferred: true, reason: 'active-channel-binding' })
   expect(host.readLog()).toContain('[launcher:start] deferred reason=dashboard-self-heal:socket activeChannelBinding=yes')
   expect(await startGateway({ reason: 'setup-run-step4' })).toMatchObject({ success: true })
+  process.kill(readWindowsGatewayLockState().pid!, 'SIGKILL')
+  await vi.waitFor(async () => expect(await repair()).toMatchObject({ success: true }), { timeout: 60_000 })
 })
 
 it('trusts a start for 45 seconds while its console answers', async () => {

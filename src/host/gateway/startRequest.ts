@@ -29,7 +29,7 @@ import { announceConsoleAddress, startPosixManagedGatewayRun } from './posixRun.
 import { checkHttpServiceAccessible, isOwnGatewaysAnswer, probeGatewayControlRpcReady, probeGatewayHandshake } from './probes.ts'
 import { WINDOWS_GATEWAY_RUNTIME_RELOAD_TIMEOUT_MS } from './reload.ts'
 import { createStartSteps, type ConfiguredProbe, type StartSteps } from './startSteps.ts'
-import { GATEWAY_RUN_ARGS, isGatewayPortTaken, type ManagedRunStart } from './trackedProcess.ts'
+import { GATEWAY_RUN_ARGS, isGatewayPortTaken, isGatewayProcessAlive, type ManagedRunStart } from './trackedProcess.ts'
 import { cleanupWindowsGatewayPartialUninstall, ensureWindowsGatewayForegroundMigrationOnce } from './windowsLegacy.ts'
 import { startWindowsManagedGatewayRun } from './windowsRun.ts'
 
@@ -58,8 +58,8 @@ export const hasActiveMessagingChannelBindingSession = (): boolean => laterSteps
 /** Makes sure that the gateway runs and tells where its console is. Never rejects. */
 export async function startGateway(request?: GatewayStartRequest): Promise<GatewayStartAnswer> {
   const reason = readText(readRecord(request).reason)
-  if (isDashboardSelfHealStartReason(reason) && hasActiveMessagingChannelBindingSession()) {
-    // A new gateway would forget the QR code that the user is just scanning.
+  if (isDashboardSelfHealStartReason(reason) && hasActiveMessagingChannelBindingSession() && isGatewayProcessAlive()) {
+    // It may just be restarting for the new bot. A dead one comes back for nobody.
     logFile(`deferred reason=${reason} activeChannelBinding=yes`)
     return { success: false, deferred: true, reason: 'active-channel-binding' }
   }
