@@ -74,6 +74,10 @@ describe('a check-in', () => {
 
     await asking.start()
     expect(refreshRewardBalance).toHaveBeenCalledTimes(2)
+    // Points whose answer was lost are in the balance, too.
+    post.mockResolvedValue({ code: 200, data: { checkedInToday: true, rewardGranted: false } })
+    await asking.start()
+    expect(refreshRewardBalance).toHaveBeenCalledTimes(3)
   })
 
   it('that fails says why; one that the user has signed out of says and marks nothing', async () => {

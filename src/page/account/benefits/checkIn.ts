@@ -56,6 +56,8 @@ export function useCheckIn({ refreshRewardBalance }: Pick<PointsDisplay, 'refres
     if (show) show(outcome)
     else land()
     if (outcome.points > 0) return undefined
+    // An answer that told of points may have been lost on its way, and the check-in asked for once more.
+    void refreshRewardBalance()
     return outcome.isCheckedIn ? '今日已签到，明天再来转一次吧' : '签到成功'
   })
 
