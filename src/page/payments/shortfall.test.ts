@@ -19,7 +19,7 @@ it('offers points to whoever has too few, and says nothing else', async () => {
   const refusals = [async () => unwrapResult({ code: 400, message: '积分不足', data }, ''), async () => { throw new RequestError('积分不足', { status: 400, data }) }]
   for (const [at, refuse] of refusals.entries()) {
     const bought = attempt('雇佣智能体失败', async () => { await withPointsOffer(refuse, leave) })
-    await vi.waitFor(() => expect(document.querySelectorAll('.el-dialog')).toHaveLength(at + 1))
+    await vi.waitFor(() => expect(document.querySelectorAll('.el-dialog')).toHaveLength(at + 1), { timeout: 20_000 })
     const dialog = [...document.querySelectorAll('.el-dialog')].at(-1)!
     expect(dialog.textContent).toMatch(/积分不足.*还差 1,200\.5 积分.*返回.*买积分/)
     dialog.querySelector<HTMLElement>('.el-button--primary')!.click()

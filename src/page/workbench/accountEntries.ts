@@ -9,4 +9,5 @@ const MARKET_VIEWS: MarketViews = {}
 export const createAccountEntries = ({ openInviteGiftDialog }: Pick<AccountEntries, 'openInviteGiftDialog'>): AccountEntries => ({
   openInviteGiftDialog,
   openPersonalCenter: () => void openDialog(() => import('../account/personal/PersonalCenterDialog.vue'), MARKET_VIEWS),
+  openPointsDetailDialog: () => void openDialog(() => import('../account/PointsDetailDialog.vue'), {}),
 })
