@@ -62,9 +62,9 @@ export function lendSlices() {
     skillCheck.schedule()
     void colleagues.bring()
   })
-  const covers = lendCovers({ clientPlatform, poll, points, isStarted: () => startup.phase.value === 'ready' })
+  const covers = lendCovers({ clientPlatform, poll, points, onboarding, isStarted: () => startup.phase.value === 'ready' })
 
-  accountEntriesSlice.lend(createAccountEntries())
+  accountEntriesSlice.lend(createAccountEntries(covers.benefits))
 
   officialNoticeActionsSlice.lend(useOfficialNoticeActions())
 
