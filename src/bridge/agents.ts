@@ -173,6 +173,8 @@ export type WorkspaceDocument = {
   size: number
   updatedAt: number
   content: string
+  /** Why the file stays as it is: it can be shown at best, and nobody may write over it. */
+  problem?: string
 }
 
 export type PackageExportRequest = {

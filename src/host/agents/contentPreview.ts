@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import type { ContentPreview, ContentPreviewMode } from '#bridge/agents.ts'
+import { decodeReadably } from '../core/encodings.ts'
 import { messageOf } from '../core/failures.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { runInThread } from '../core/threads.ts'
@@ -35,16 +36,9 @@ function refuseLarger(size: number, limit: number, kind: string): void {
   if (size > limit) throw new Error(`${kind}过大，请使用默认应用打开`)
 }
 
-/** Programs of a Chinese Windows still write its old code. A single broken character is no sign of it: the file may be half written. */
-function decodeText(bytes: Buffer): string {
-  const text = bytes.toString('utf8')
-  const broken = text.split('\uFFFD').length - 1
-  return broken > 3 && broken * 200 > text.length ? new TextDecoder('gb18030').decode(bytes) : text
-}
-
 async function readText({ targetPath, size }: Source) {
   refuseLarger(size, AGENT_CONTENT_TEXT_MAX_SIZE, '文本文件')
-  return { content: decodeText(await fs.promises.readFile(targetPath)) }
+  return { content: decodeReadably(await fs.promises.readFile(targetPath)) }
 }
 
 async function serveMedia({ targetPath }: Source) {
