@@ -1,7 +1,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import type { ContentPreview, ContentPreviewMode } from '#bridge/agents.ts'
-import { decodeText, isWholePdf } from '../core/documentBytes.ts'
+import { isWholePdf } from '../core/documentBytes.ts'
+import { decodeReadably } from '../core/encodings.ts'
 import { messageOf } from '../core/failures.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { runInThread } from '../core/threads.ts'
@@ -38,7 +39,7 @@ function refuseLarger(size: number, limit: number, kind: string): void {
 
 async function readText({ targetPath, size }: Source) {
   refuseLarger(size, AGENT_CONTENT_TEXT_MAX_SIZE, '文本文件')
-  return { content: decodeText(await fs.promises.readFile(targetPath)) }
+  return { content: decodeReadably(await fs.promises.readFile(targetPath)) }
 }
 
 async function serveMedia({ targetPath }: Source) {

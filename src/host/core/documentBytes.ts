@@ -1,14 +1,5 @@
 /** What the bytes of a user's file are, whatever its name says. */
-
-/**
- * Programs of a Chinese Windows still write its old code. In a file that is still being written, a single broken character is
- * no sign of it.
- */
-export function decodeText(bytes: Uint8Array, { isWhole = false } = {}): string {
-  const text = new TextDecoder().decode(bytes)
-  const broken = text.split('\uFFFD').length - 1
-  return broken > (isWhole ? 0 : 3) && broken * 200 > (isWhole ? 0 : text.length) ? new TextDecoder('gb18030').decode(bytes) : text
-}
+import { decodeReadably } from './encodings.ts'
 
 /**
  * What many programs export as ".xls" is a plain text or a page. The reader would take its letters for those of Western Europe,
@@ -16,7 +7,7 @@ export function decodeText(bytes: Uint8Array, { isWhole = false } = {}): string 
  */
 export function describeWorkbook(bytes: Uint8Array): { data: Uint8Array | string; type: 'buffer' | 'string'; raw: boolean } {
   const isText = !bytes.subarray(0, 4096).includes(0)
-  return isText ? { data: decodeText(bytes, { isWhole: true }), type: 'string', raw: true } : { data: bytes, type: 'buffer', raw: false }
+  return isText ? { data: decodeReadably(bytes), type: 'string', raw: true } : { data: bytes, type: 'buffer', raw: false }
 }
 
 const OLDER_OFFICE = Buffer.from('d0cf11e0a1b11ae1', 'hex')

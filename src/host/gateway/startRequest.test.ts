@@ -137,7 +137,10 @@ it.each([
     success: false, error: expect.stringContaining(`端口 ${port} 正被`), portConflict: { port, program: expect.stringContaining(String(other.pid)), freePort: expect.any(Number) },
   })
   expect(other.exitCode).toBeNull()
-  expect(await startGateway({ port: answer.portConflict!.freePort })).toMatchObject({ success: true, gatewayHandshakeReady: true, url: expect.stringContaining(String(answer.portConflict!.freePort)) })
+  const { freePort } = answer.portConflict!
+  // The workbench goes on trying by itself meanwhile.
+  const [, moved] = await Promise.all([startGateway(), startGateway({ port: freePort })])
+  expect(moved).toMatchObject({ success: true, gatewayHandshakeReady: true, url: expect.stringContaining(String(freePort)) })
   other.kill()
 })
 

@@ -63,11 +63,14 @@ export async function startGateway(request?: GatewayStartRequest): Promise<Gatew
     logFile(`deferred reason=${reason} activeChannelBinding=yes`)
     return { success: false, deferred: true, reason: 'active-channel-binding' }
   }
+  const { port } = readRecord(request)
+  // The start that is under way would only fail at the old port.
+  if (port !== undefined) await currentStart
   if (currentStart) {
     logLine('启动流程进行中，复用当前启动任务...')
     return currentStart
   }
-  currentStart = runStart(reason, readRecord(request).port).finally(() => { currentStart = undefined })
+  currentStart = runStart(reason, port).finally(() => { currentStart = undefined })
   return currentStart
 }
 

@@ -133,6 +133,20 @@ test('after the end of the session nothing connects or starts, whatever was unde
   expect(clients.every(({ stopped }) => stopped)).toBe(true)
 })
 
+test('why the gateway cannot start is said until it is there, and it can move to another port', async () => {
+  const connection = await openConnected()
+  const text = '端口 18789 正被 node 占用'
+  host.start.mockResolvedValueOnce({ success: false, error: text, portConflict: { freePort: 18790 } } as never)
+  fall('gone')
+  await later(100)
+  latest().options.onConnectError?.(new Error('connect failed'))
+  expect([connection.gatewayError.value, connection.startFailure.value]).toEqual([text, { text, freePort: 18790 }])
+  await connection.ensureGatewayRuntime({ force: true, port: 18790 })
+  expect(host.start).toHaveBeenLastCalledWith({ reason: 'dashboard-ensure-force', port: 18790 })
+  await connection.connect()
+  expect([connection.gatewayError.value, connection.startFailure.value]).toEqual(['', undefined])
+})
+
 test('the error line: a failed handshake outlasts the close, a failed run all but a forced clear', async () => {
   const connection = await openConnected()
   latest().options.onConnectError?.(new Error('gateway connect challenge timeout'))
