@@ -17,6 +17,7 @@ import { deriveApiBaseUrlFallback, resolveExpectedDiriDuzuProviderBaseUrl } from
 import { rememberSecret } from './core/redact.ts'
 import { useShell } from './core/shellAccess.ts'
 import { provideLaterSteps, laterSteps } from './core/laterSteps.ts'
+import { useOwnTemporaryFolder } from './core/temporaryFolder.ts'
 import { cronSteps } from './cron/handlers.ts'
 import { desktopSteps } from './desktop/handlers.ts'
 import { closeGatewayControlRpc } from './gateway/controlConnection.ts'
@@ -67,6 +68,7 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   surviveStrayFailures()
   endWithStarter(shell)
   useShell(shell)
+  useOwnTemporaryFolder()
   provideLaterSteps({ ...skillSteps, ...channelSteps, ...chatSteps, ...desktopSteps, ...cronSteps })
   registerChannels()
   installApplicationHooks({
