@@ -256,7 +256,7 @@ async function decideOnOccupiedPort({ steps, info, env }: Start): Promise<Gatewa
       return undefined
     } else return reuse('检测到 Gateway 已在线，跳过 restart/start')
   }
-  const holder = findForeignPortHolder(info.port, env)
+  const holder = findForeignPortHolder(info, env)
   if (holder) return answerPortConflict(info.port, holder)
   await steps.cleanupStaleGateway(describeMismatch(probe))
   return undefined
@@ -304,7 +304,7 @@ async function startOnLinux({ steps, info, env }: Start): Promise<GatewayStartAn
   if (!ready) return failed(`${result.stdout}\n${result.stderr}`, result.error)
   const warmup = await steps.waitForConfiguredGatewayReady('gateway warm-up', gatewayWarmupConfig.other.handshakeTimeoutMs)
   if (!warmup.success) {
-    const holder = findForeignPortHolder(info.port, env)
+    const holder = findForeignPortHolder(info, env)
     return holder ? answerPortConflict(info.port, holder) : failed(warmup.error)
   }
   // The console nearly always answers where it should; asking the command line costs a whole program start.
