@@ -21,6 +21,8 @@ import { useOwnTemporaryFolder } from './core/temporaryFolder.ts'
 import { cronSteps } from './cron/handlers.ts'
 import { desktopSteps } from './desktop/handlers.ts'
 import { closeGatewayControlRpc } from './gateway/controlConnection.ts'
+import { servesAnotherAccount } from './gateway/servedAccount.ts'
+import { stopGatewayOfFormerAccount } from './gateway/startRequest.ts'
 import { gatewayQuitSteps } from './gateway/stop.ts'
 import { skillSteps } from './skills/skillHandlers.ts'
 
@@ -69,7 +71,7 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   endWithStarter(shell)
   useShell(shell)
   useOwnTemporaryFolder()
-  provideLaterSteps({ ...skillSteps, ...channelSteps, ...chatSteps, ...desktopSteps, ...cronSteps })
+  provideLaterSteps({ stopGatewayOfFormerAccount, ...skillSteps, ...channelSteps, ...chatSteps, ...desktopSteps, ...cronSteps })
   registerChannels()
   installApplicationHooks({
     stopBrowserConnection: laterSteps.stopBrowserConnection,
@@ -79,6 +81,8 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   })
   await shell.app.whenReady()
   await createWindow(describePage(shell.app.version))
+  // A client that was killed at the sign-out did not come that far.
+  if (servesAnotherAccount()) void stopGatewayOfFormerAccount()
   removeLeftovers(shell.app.paths.data).catch((error: unknown) => appendLauncherLogFile('stderr', `[start] leftovers stay: ${messageOf(error)}\n`))
 }
 

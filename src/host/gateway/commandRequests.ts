@@ -141,8 +141,19 @@ export async function runTypedCommand(request: { command: string } | string): Pr
 
 // ── Stopping, and looking ──────────────────────────────────────────────────
 
+let stopUnderWay: Promise<unknown> | undefined
+
+/** A start must not take a gateway for sound that is just going down. */
+export const whenGatewayStopped = async (): Promise<void> => { await stopUnderWay }
+
 /** Never rejects, but says so when something of the gateway is still there. */
-export async function stopGateway(): Promise<Answer> {
+export function stopGateway(): Promise<Answer> {
+  const stop = runStop().finally(() => { if (stopUnderWay === stop) stopUnderWay = undefined })
+  stopUnderWay = stop
+  return stop
+}
+
+async function runStop(): Promise<Answer> {
   closeGatewayControlRpc('Launcher requested Gateway stop')
   signalDiriduzuProcess()
   releaseDiriduzuProcess()
