@@ -6,7 +6,7 @@ import { closeAllAgentContentWatchers } from './agents/contentWatchers.ts'
 import { channelSteps } from './channels/handlers.ts'
 import { chatSteps } from './chat/handlers.ts'
 import { registerChannels } from './window/channelRegistry.ts'
-import { installApplicationHooks } from './window/lifecycle.ts'
+import { installApplicationHooks, quitState } from './window/lifecycle.ts'
 import { messageOf } from './core/failures.ts'
 import { appendLauncherLogFile, flushLauncherLogFileQueueSync } from './core/launcherLog.ts'
 import { removeLeftovers } from './core/leftovers.ts'
@@ -15,7 +15,7 @@ import { machine } from './core/machine.ts'
 import { createWindow, type ClientPage } from './window/mainWindow.ts'
 import { deriveApiBaseUrlFallback, resolveExpectedDiriDuzuProviderBaseUrl } from './core/makerService.ts'
 import { rememberSecret } from './core/redact.ts'
-import { useShell } from './core/shellAccess.ts'
+import { mainWindow, useShell } from './core/shellAccess.ts'
 import { provideLaterSteps, laterSteps } from './core/laterSteps.ts'
 import { useOwnTemporaryFolder } from './core/temporaryFolder.ts'
 import { cronSteps } from './cron/handlers.ts'
@@ -84,6 +84,14 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   // A client that was killed at the sign-out did not come that far.
   if (servesAnotherAccount()) void stopGatewayOfFormerAccount()
   removeLeftovers(shell.app.paths.data).catch((error: unknown) => appendLauncherLogFile('stderr', `[start] leftovers stay: ${messageOf(error)}\n`))
+}
+
+/** For whoever starts the client again. False when its window is about to go. */
+export function showClient(): boolean {
+  const window = mainWindow()
+  if (!window || quitState.applicationQuitInProgress) return false
+  window.show()
+  return true
 }
 
 /** One forgotten failure somewhere must not take the user's window away. */

@@ -110,8 +110,8 @@ function logSuccess(reason: string, answer: GatewayStartAnswer): void {
 
 /** A process keeps its environment: the only way to take the account's key back from a running gateway is to end it. */
 export async function stopGatewayOfFormerAccount(): Promise<void> {
-  // Without a start under way this does not wait, so that none can begin before the stop.
-  while (currentStart) await currentStart
+  // Without a start under way this must not wait: one that begins now would take the gateway that is about to end.
+  if (currentStart) await currentStart
   // Whoever has signed in since gets a gateway of their own from the start.
   if (resolveRuntimeApiKey() !== '' || !gatewayQuitSteps.isGatewayLeft()) return
   logLine('账号已退出，停止以该账号运行的 Gateway...')
