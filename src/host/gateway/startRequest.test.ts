@@ -7,12 +7,14 @@ import { createGatewayClientFixture, findFreePort, startScriptedGateway } from '
 import { prepareGatewayHome } from '../../../standins/gateway/harness.ts'
 import { createFastClock } from '../../../test/windowsTools.ts'
 import { clientPaths } from '../core/clientHome.ts'
+import { writeRuntimeAuthPayload } from '../core/homeAuth.ts'
 import { machine, useMachine } from '../core/machine.ts'
+import { isProcessAlive } from '../core/processes.ts'
 import { laterSteps } from '../core/laterSteps.ts'
 import { stopGateway } from './commandRequests.ts'
 import { closeGatewayControlRpc } from './controlConnection.ts'
 import { readWindowsGatewayLockState } from './lockFile.ts'
-import { startGateway } from './startRequest.ts'
+import { startGateway, stopGatewayOfFormerAccount } from './startRequest.ts'
 
 // Real programs start and end here, which takes a busy machine its time.
 vi.setConfig({ testTimeout: 180_000 })
@@ -46,6 +48,19 @@ it('starts one gateway for all who ask, reuses it afterwards, and stops it', asy
   const log = host.readLog()
   expect(log.match(/启动流程进行中/g)).toHaveLength(1)
   expect(log).not.toContain('test-gateway-token')
+})
+
+it('ends the gateway whose account has left, and a start in the middle of that brings a new one', async () => {
+  writeRuntimeAuthPayload({ API_KEY: 'key-of-the-account', TOKEN: 't' })
+  await startGateway()
+  const { pid } = readWindowsGatewayLockState()
+  await stopGatewayOfFormerAccount()
+  expect(readWindowsGatewayLockState().pid).toBe(pid)
+  writeRuntimeAuthPayload({ API_KEY: '', TOKEN: '' })
+  const ending = stopGatewayOfFormerAccount()
+  expect(await startGateway()).toMatchObject({ success: true, gatewayHandshakeReady: true })
+  await ending
+  expect([isProcessAlive(pid!), readWindowsGatewayLockState().exists]).toEqual([false, true])
 })
 
 it('while a channel is being bound, the workbench\'s own repairs leave a living gateway alone, and start a dead one', async () => {

@@ -148,6 +148,8 @@ export function buildManagedDiriDuzuEnv(extra: Variables = {}): Variables {
     DIRIDUZU_STATE_DIR: DIRIDUZU_HOME,
     DIRIDUZU_CONFIG_PATH: DIRIDUZU_RUNTIME_CONFIG_PATH,
     QUELVAR_CHROME_MCP_ENTRY: resolveChromeMcpEntry(),
+    // The gateway's lock lies there, and the host looks for it in its own.
+    ...(machine().platform === 'linux' ? { TMPDIR: machine().tmpDir } : {}),
     ...extra,
   }
 }
