@@ -1,7 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import module from 'node:module'
 import path from 'node:path'
-import { showStartFailure } from '#shell/chromium/failureWindow.ts'
 import { launchChromium } from '#shell/chromium/launch.ts'
 import { becomeOnlyClient, type OnlyClient } from '#shell/chromium/onlyClient.ts'
 import { messageOf } from './core/failures.ts'
@@ -42,10 +41,11 @@ async function start(): Promise<void> {
 }
 
 start().catch(async (error: unknown) => {
-  const reason = messageOf(error, 'Quelvar could not start.')
+  const reason = messageOf(error, 'quelvar 无法启动。')
   process.stderr.write(`${reason}\n`)
   onlyClient?.release()
   // Whoever started the client by its icon sees no terminal.
+  const { showStartFailure } = await import('#shell/chromium/failureWindow.ts')
   await showStartFailure(reason).catch(() => undefined)
   process.exit(1)
 })

@@ -2,7 +2,8 @@ import { isAddressSet, WEIXIN_DEFAULT_BASE_URL } from '#shared/buildSettings.ts'
 import { buildQrCodeDataUrl } from '#shared/qrCode.ts'
 import { textOf, textsOf } from '../config/values.ts'
 import { messageOf } from '../core/failures.ts'
-import { isWindows, machine } from '../core/machine.ts'
+import { isWindows } from '../core/machine.ts'
+import { readSetting } from '../core/release.ts'
 import { sleep } from '../core/wait.ts'
 import { isTransientGatewayControlError } from '../gateway/controlErrors.ts'
 import { isGoodStatus, OutsideError, requestOutsideJson, type OutsideRequest } from './outsideRequest.ts'
@@ -15,7 +16,7 @@ const WEIXIN_QR_FETCH_TIMEOUT_MS = 20_000
 const WEIXIN_QR_STATUS_TIMEOUT_MS = 35_000
 
 /** A run of the client can name another service. */
-export const weixinDefaultBaseUrl = (): string => textOf(machine().env.WEIXIN_DEFAULT_BASE_URL) || WEIXIN_DEFAULT_BASE_URL
+export const weixinDefaultBaseUrl = (): string => readSetting('WEIXIN_DEFAULT_BASE_URL') || WEIXIN_DEFAULT_BASE_URL
 
 export const isWeixinOpen = (): boolean => isAddressSet(weixinDefaultBaseUrl())
 

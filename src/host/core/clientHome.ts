@@ -129,7 +129,7 @@ export function pickPreferredQuelAgentHomePath(candidates: unknown): string {
 }
 
 /** Two levels above the host's main module: the project's own folder in a run from the source tree. */
-const CODE_FOLDER = path.resolve(import.meta.dirname, '..', '..', '..')
+export const CODE_FOLDER = path.resolve(import.meta.dirname, '..', '..', '..')
 
 /** A file that ships with the client. When none of the four places has it, the first one: callers test for what they need. */
 export function resolveBundledResourcePath(...segments: string[]): string {

@@ -194,7 +194,10 @@ export function openMainWindow({ browser, target, road, options, session, transp
         page.on('Page.lifecycleEvent', ({ name, frameId }) => { if (isThere && name === 'firstPaint' && frameId === mainFrame) resolve() })
         page.on('Page.loadEventFired', () => { if (isThere) resolve() })
       })
-      void painted.then(() => notices.readyToShow.give())
+      void painted.then(() => {
+        notices.readyToShow.give()
+        if (isFolder) void road.holdPage()
+      })
       await Promise.all([prepared, page.send('Page.setLifecycleEventsEnabled', { enabled: true })])
       // The browser has been waiting for this page since it started.
       if ('folder' in options.page) road.servePage(options.page.folder, options.page.entry)
