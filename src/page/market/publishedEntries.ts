@@ -123,7 +123,8 @@ const MOST_PAGES = 200
 
 export async function findMyPublishedAgentEntry(agentId: unknown, signal?: AbortSignal): Promise<PublishedAgent | null> {
   const wanted = readText(agentId)
-  for (let pageNum = 1; wanted && pageNum <= MOST_PAGES; pageNum++) {
+  if (!wanted) return null
+  for (let pageNum = 1; pageNum <= MOST_PAGES; pageNum++) {
     const { records, hasMore } = await fetchMyPublishedAgentEntries({ pageNum, pageSize: 50 }, signal)
     const found = records.find(({ marketAgentId }) => marketAgentId === wanted)
     if (found || !hasMore || records.length === 0) return found ?? null
