@@ -42,7 +42,7 @@ it('asks before what is grave, acts once for two clicks, and tells every list', 
   expect([await refused, sent(), said]).toEqual([false, [], []])
 
   const [done, again] = [executeAction('cancel', item()), executeAction('cancel', item())]
-  expect([await again, isRunning('cancel', item())]).toEqual([false, true])
+  expect([await again, isRunning('cancel', item())]).toEqual([false, false])
   await answer(true)
   expect([await done, post.mock.calls, said, read.mock.calls.length, isRunning('cancel', item())]).toEqual([true, [['/demand-market/cancel', { demandId: LONG }]], ['已取消发布'], 1, false])
 })

@@ -5,6 +5,7 @@ import { toast } from '../../look/toast.ts'
 import { useContact } from '../../market/contact.ts'
 import { payMarketOrder } from '../../payments/marketOrder.ts'
 import { withPointsOffer } from '../../payments/shortfall.ts'
+import { refreshWallet } from '../../payments/wallet.ts'
 import {
   auditDemandAcceptance, auditDemandCancelCooperation, cancelDemandMarketEntry, requestDemandCancelCooperation, respondToDemandMarketEntry, selectDemandMarketWinner, submitDemandAcceptance,
 } from './demandApi.ts'
@@ -52,7 +53,11 @@ async function respondOnce(demandId: DemandId): Promise<void> {
 const BOOKED_LATE_MS = 10_000
 
 async function nameDeveloper({ demandId, winnerUserId, rewardType }: Requirement, leave: () => void): Promise<Said> {
-  if (rewardType !== CASH_REWARD) return void await withPointsOffer(() => selectDemandMarketWinner({ demandId, winnerUserId }), leave)
+  if (rewardType !== CASH_REWARD) {
+    await withPointsOffer(() => selectDemandMarketWinner({ demandId, winnerUserId }), leave)
+    void refreshWallet(true).catch(() => undefined)
+    return
+  }
   let isOrdered = false
   try {
     await payMarketOrder(async (_signal, payChannel) => {
@@ -68,8 +73,8 @@ async function nameDeveloper({ demandId, winnerUserId, rewardType }: Requirement
   return '支付成功，已指定开发者'
 }
 
-/** The acts that are under way, wherever they were begun. */
-const running = shallowReactive(new Set<string>())
+/** The acts that are under way, wherever they were begun; false while the user is still asked. */
+const running = shallowReactive(new Map<string, boolean>())
 const keyOf = ({ demandId }: Pick<Requirement, 'demandId'>, action: DemandAction) => `${demandId}:${action}`
 
 /**
@@ -81,14 +86,15 @@ export function useDemandActions({ leave = () => undefined }: { leave?: () => vo
   const publisher = useContact('手机号不可用')
 
   async function run(action: Exclude<DemandAction, 'edit'>, item: Requirement): Promise<Said> {
-    if (action === 'assignDeveloper') return nameDeveloper(item, leave)
-    const { question, send, said } = STEPS[action]
-    if (question) {
-      const [title, text, confirmText] = question
+    const step = action === 'assignDeveloper' ? undefined : STEPS[action]
+    if (step?.question) {
+      const [title, text, confirmText] = step.question
       if (!await askToConfirm({ title, text, confirmText, cancelText: '再想想', danger: action !== 'rejectCancelCooperation' })) throw callOff(new Error('已取消'))
     }
-    await send(item.demandId!)
-    return said
+    running.set(keyOf(item, action), true)
+    if (!step) return nameDeveloper(item, leave)
+    await step.send(item.demandId!)
+    return step.said
   }
 
   async function executeAction(action: DemandAction, item: Requirement): Promise<boolean> {
@@ -102,7 +108,7 @@ export function useDemandActions({ leave = () => undefined }: { leave?: () => vo
     }
     const key = keyOf(item, action)
     if (running.has(key)) return false
-    running.add(key)
+    running.set(key, false)
     try {
       if (!await attempt('操作失败', () => run(action, item))) return false
       tellDemandChange()
@@ -113,5 +119,5 @@ export function useDemandActions({ leave = () => undefined }: { leave?: () => vo
     }
   }
 
-  return { executeAction, isRunning: (action: DemandAction, item: Requirement) => running.has(keyOf(item, action)) }
+  return { executeAction, isRunning: (action: DemandAction, item: Requirement) => running.get(keyOf(item, action)) === true }
 }
