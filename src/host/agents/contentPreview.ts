@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import type { ContentPreview, ContentPreviewMode } from '#bridge/agents.ts'
+import { isWholePdf } from '../core/documentBytes.ts'
 import { decodeReadably } from '../core/encodings.ts'
 import { messageOf } from '../core/failures.ts'
 import { logLine } from '../core/launcherLog.ts'
@@ -46,6 +47,15 @@ async function serveMedia({ targetPath }: Source) {
   return { url }
 }
 
+const PDF_EDGE = 8192
+/** The viewer would show a black area for a file that is damaged. */
+async function servePdf(source: Source) {
+  await using file = await fs.promises.open(source.targetPath)
+  const read = async (position: number) => (await file.read({ buffer: Buffer.alloc(PDF_EDGE), position: Math.max(0, position) })).buffer
+  if (source.size > 0 && !isWholePdf(await read(0), await read(source.size - PDF_EDGE))) throw new Error('无法显示这个 PDF，它可能已损坏或还没有写完')
+  return await serveMedia(source)
+}
+
 /** The pictures beside a document load from where it lies itself. Its text is there without them too. */
 async function readMarkdown(source: Source) {
   const { content } = await readText(source)
@@ -72,7 +82,7 @@ async function convertDocument({ targetPath, size }: Source) {
 }
 
 const READERS: Record<ContentPreviewMode, (source: Source) => Promise<{ content?: string; url?: string }>> = {
-  markdown: readMarkdown, text: readText, html: serveHtml, image: serveMedia, video: serveMedia, audio: serveMedia, pdf: serveMedia,
+  markdown: readMarkdown, text: readText, html: serveHtml, image: serveMedia, video: serveMedia, audio: serveMedia, pdf: servePdf,
   rich: convertDocument, unsupported: async () => ({}),
 }
 

@@ -17,12 +17,10 @@ const SUBSCRIBE_TIMEOUT_MS = 3_000
 export interface ConnectionOptions {
   /** Names this window in the gateway's log. */
   activeAgentId?: () => string
-  /** A messaging channel is being bound, which a restart of the gateway would break. */
-  isBindingUnderWay: () => boolean
 }
 
 /** The page's one connection: it ends with the session or with its scope, whichever comes first, and never comes back. */
-export function useConnection(options: ConnectionOptions): Connection {
+export function useConnection(options: ConnectionOptions = {}): Connection {
   const gatewayConnecting = ref(false)
   const gatewayConnected = ref(false)
   const connectionError = ref('')
@@ -83,9 +81,7 @@ export function useConnection(options: ConnectionOptions): Connection {
     return false
   }
 
-  const recovery = createRecovery({
-    connect, waitForGatewayReady, isReady, isDisposed: () => isDisposed, isBindingUnderWay: options.isBindingUnderWay,
-  })
+  const recovery = createRecovery({ connect, waitForGatewayReady, isReady, isDisposed: () => isDisposed })
 
   /** Why there is no gateway says more than that nobody could connect to it. */
   const gatewayError = computed(() => recovery.startFailure.value?.text ?? connectionError.value)

@@ -15,7 +15,6 @@ const SERVICE_RESTART_PAUSE_MS = 1_500
 interface Link extends Pick<Connection, 'connect' | 'waitForGatewayReady'> {
   isReady(): boolean
   isDisposed(): boolean
-  isBindingUnderWay(): boolean
 }
 
 export const pause = (milliseconds: number) => new Promise<void>((resolve) => { setTimeout(resolve, milliseconds) })
@@ -47,7 +46,7 @@ export function createRecovery(link: Link) {
   }
 
   async function recover(trigger: string): Promise<boolean> {
-    if (link.isDisposed() || link.isBindingUnderWay()) return false
+    if (link.isDisposed()) return false
     if (recovery) return recovery
     if (performance.now() - lastStartAt < COOLDOWN_MS) return false
     recovery = runRecovery(trigger.trim() || 'unknown')

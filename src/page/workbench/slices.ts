@@ -8,8 +8,9 @@ import { OVERLAY_PRIORITY } from '../look/overlays.ts'
 import { usePointsDisplay } from '../payments/pointsDisplay.ts'
 import { useInviteCard } from '../session/inviteCard.ts'
 import { useOnboarding } from '../session/onboarding.ts'
-import { inviteCardSlice, navigationSlice, onboardingSlice, pointsDisplaySlice } from '../session/slices.ts'
+import { accountEntriesSlice, inviteCardSlice, navigationSlice, onboardingSlice, pointsDisplaySlice } from '../session/slices.ts'
 import { useUserStore } from '../session/user.ts'
+import { createAccountEntries } from './accountEntries.ts'
 import { lendAgents } from './agents.ts'
 import { useClientPoll } from './clientPoll.ts'
 import { lendCovers } from './covers.ts'
@@ -64,7 +65,9 @@ export function lendSlices() {
     skillCheck.schedule()
     void colleagues.bring()
   })
-  const covers = lendCovers({ clientPlatform, poll, points, isStarted: () => startup.phase.value === 'ready' })
+  const covers = lendCovers({ clientPlatform, poll, points, onboarding, isStarted: () => startup.phase.value === 'ready' })
+
+  accountEntriesSlice.lend(createAccountEntries(covers.benefits))
 
   officialNoticeActionsSlice.lend(useOfficialNoticeActions())
 
