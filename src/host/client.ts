@@ -5,7 +5,7 @@ import { closeAllAgentContentWatchers } from './agents/contentWatchers.ts'
 import { channelSteps } from './channels/handlers.ts'
 import { chatSteps } from './chat/handlers.ts'
 import { registerChannels } from './window/channelRegistry.ts'
-import { installApplicationHooks } from './window/lifecycle.ts'
+import { installApplicationHooks, quitState } from './window/lifecycle.ts'
 import { CODE_FOLDER } from './core/clientHome.ts'
 import { messageOf } from './core/failures.ts'
 import { appendLauncherLogFile, flushLauncherLogFileQueueSync } from './core/launcherLog.ts'
@@ -16,11 +16,14 @@ import { createWindow, type ClientPage } from './window/mainWindow.ts'
 import { deriveApiBaseUrlFallback, resolveExpectedDiriDuzuProviderBaseUrl } from './core/makerService.ts'
 import { rememberSecret } from './core/redact.ts'
 import { readRelease, readSetting } from './core/release.ts'
-import { useShell } from './core/shellAccess.ts'
+import { mainWindow, useShell } from './core/shellAccess.ts'
 import { provideLaterSteps, laterSteps } from './core/laterSteps.ts'
+import { useOwnTemporaryFolder } from './core/temporaryFolder.ts'
 import { cronSteps } from './cron/handlers.ts'
 import { desktopSteps } from './desktop/handlers.ts'
 import { closeGatewayControlRpc } from './gateway/controlConnection.ts'
+import { servesAnotherAccount } from './gateway/servedAccount.ts'
+import { stopGatewayOfFormerAccount } from './gateway/startRequest.ts'
 import { gatewayQuitSteps } from './gateway/stop.ts'
 import { skillSteps } from './skills/skillHandlers.ts'
 
@@ -69,7 +72,8 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   surviveStrayFailures()
   endWithStarter(shell)
   useShell(shell)
-  provideLaterSteps({ ...skillSteps, ...channelSteps, ...chatSteps, ...desktopSteps, ...cronSteps })
+  useOwnTemporaryFolder()
+  provideLaterSteps({ stopGatewayOfFormerAccount, ...skillSteps, ...channelSteps, ...chatSteps, ...desktopSteps, ...cronSteps })
   registerChannels()
   installApplicationHooks({
     stopBrowserConnection: laterSteps.stopBrowserConnection,
@@ -79,7 +83,17 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   })
   await shell.app.whenReady()
   await createWindow(describePage(shell.app))
+  // A client that was killed at the sign-out did not come that far.
+  if (servesAnotherAccount()) void stopGatewayOfFormerAccount()
   removeLeftovers(shell.app.paths.data).catch((error: unknown) => appendLauncherLogFile('stderr', `[start] leftovers stay: ${messageOf(error)}\n`))
+}
+
+/** For whoever starts the client again. False when its window is about to go. */
+export function showClient(): boolean {
+  const window = mainWindow()
+  if (!window || quitState.applicationQuitInProgress) return false
+  window.show()
+  return true
 }
 
 /** One forgotten failure somewhere must not take the user's window away. */

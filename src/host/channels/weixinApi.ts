@@ -1,4 +1,4 @@
-import { WEIXIN_DEFAULT_BASE_URL } from '#shared/buildSettings.ts'
+import { isAddressSet, WEIXIN_DEFAULT_BASE_URL } from '#shared/buildSettings.ts'
 import { buildQrCodeDataUrl } from '#shared/qrCode.ts'
 import { textOf, textsOf } from '../config/values.ts'
 import { messageOf } from '../core/failures.ts'
@@ -17,6 +17,8 @@ const WEIXIN_QR_STATUS_TIMEOUT_MS = 35_000
 
 /** A run of the client can name another service. */
 export const weixinDefaultBaseUrl = (): string => readSetting('WEIXIN_DEFAULT_BASE_URL') || WEIXIN_DEFAULT_BASE_URL
+
+export const isWeixinOpen = (): boolean => isAddressSet(weixinDefaultBaseUrl())
 
 const resolveApiAddress = (baseUrl: string, reference: string) => {
   const base = baseUrl.trim() || weixinDefaultBaseUrl()
@@ -41,6 +43,7 @@ type WeixinQrRequest = {
 
 /** Undefined when the service gave none that can be shown and followed. */
 export async function fetchWeixinQrCode({ baseUrl, routeTag, localTokenList = getLocalWeixinBotTokenList() }: WeixinQrRequest): Promise<WeixinQrCode | undefined> {
+  if (!isAddressSet(baseUrl.trim() || weixinDefaultBaseUrl())) throw new Error('微信机器人暂未开放，请留意后续版本')
   const address = resolveApiAddress(baseUrl, `ilink/bot/get_bot_qrcode?bot_type=${WEIXIN_DEFAULT_BOT_TYPE}`)
   const request = () => requestWeixin(address, {
     method: 'POST', headers: buildWeixinHeaders(routeTag, { 'Content-Type': 'application/json' }),

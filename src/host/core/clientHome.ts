@@ -49,6 +49,7 @@ function buildClientPaths(userHome: string) {
     BRIMLET_NODE_RUNTIME_MODULES: path.join(BRIMLET_NODE_RUNTIME_HOME, 'node_modules'),
     BRIMLET_NODE_RUNTIME_STATE_PATH: path.join(BRIMLET_NODE_RUNTIME_HOME, '.runtime.json'),
     BRIMLET_LOGS_DIR: inState('logs'),
+    BRIMLET_TEMPORARY_DIR: inState('tmp'),
     LEGACY_FEISHU_AUTO_BIND_DIR: inState('feishu-auto-bind'),
   } as const
 }

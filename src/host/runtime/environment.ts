@@ -149,6 +149,8 @@ export function buildManagedDiriDuzuEnv(extra: Variables = {}): Variables {
     DIRIDUZU_STATE_DIR: DIRIDUZU_HOME,
     DIRIDUZU_CONFIG_PATH: DIRIDUZU_RUNTIME_CONFIG_PATH,
     QUELVAR_CHROME_MCP_ENTRY: resolveChromeMcpEntry(),
+    // The gateway's lock lies there, and the host looks for it in its own.
+    ...(machine().platform === 'linux' ? { TMPDIR: machine().tmpDir } : {}),
     // For the plugin that keeps the bots' lines there.
     FEISHU_ACCOUNTS_URL: readSetting('FEISHU_ACCOUNTS_URL'),
     LARK_ACCOUNTS_URL: readSetting('LARK_ACCOUNTS_URL'),

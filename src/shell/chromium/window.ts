@@ -177,7 +177,7 @@ export function openMainWindow({ browser, target, road, options, session, transp
   }
 
   const lifeSigns = watchLifeSigns({ page, isOver: () => isClosed || isGone, isDialogOpen: () => isDialogOpen, isVisible: () => state.visible, notices })
-  const { bounds, keepSize, setSize, setMinimumSize, setResizable, center } = createWindowSize({
+  const { bounds, keepSize, setSize, setMinimumSize, setResizable, center, restore } = createWindowSize({
     browser, page, targetId, options, firstPlace, keepPlace, isClosed: () => isClosed,
   })
 
@@ -207,7 +207,7 @@ export function openMainWindow({ browser, target, road, options, session, transp
       }
     },
     onReadyToShow: notices.readyToShow.on,
-    show: () => page.tell('Page.bringToFront'),
+    show: () => { void restore().catch(() => undefined).then(() => page.tell('Page.bringToFront')) },
     isDestroyed: () => isClosed,
     isFocused: () => !isClosed && state.focused,
     isVisible: () => !isClosed && state.visible,
