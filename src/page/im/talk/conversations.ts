@@ -3,7 +3,7 @@ import { singleFlight } from '#shared/async.ts'
 import { readFirstText, readNumber, readText, type UnknownRecord } from '#shared/values.ts'
 import { describeFailure } from '../../look/toast.ts'
 import { fetchImFriendList, markImSingleReadAll } from '../../service/friends.ts'
-import { describeMessage, formatChatTime, formatConversationTime, parseLastMessageContent, resolveThemeBySeed, type Theme } from './labels.ts'
+import { describeMessage, formatChatTime, formatConversationTime, parseLastMessageContent } from './labels.ts'
 import type { ImMessage } from './messages.ts'
 
 /** Everything that is said with one person. The record stays the same one as long as the conversation is there. */
@@ -11,7 +11,6 @@ export interface Conversation {
   /** "friend-" and the other one's user id. */
   readonly id: string
   readonly peerUserId: string
-  readonly theme: Theme
   name: string
   avatar: string
   phone: string
@@ -62,7 +61,7 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
   function createConversation(peerUserId: string): Conversation {
     const id = `friend-${peerUserId}`
     return reactive<Conversation>({
-      id, peerUserId, theme: resolveThemeBySeed(id), name: `用户 ${peerUserId}`, avatar: '', phone: '', meta: '好友会话', preview: '', time: '', unread: 0, hasMentionMe: false,
+      id, peerUserId, name: `用户 ${peerUserId}`, avatar: '', phone: '', meta: '好友会话', preview: '', time: '', unread: 0, hasMentionMe: false,
       messages: [], messagesLoaded: false, hasMoreRecords: true, recordsPageNum: 0, loading: '', failure: '',
     })
   }

@@ -1,14 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { describeMessage, formatChatTime, formatConversationTime, formatTimeline, maskPhone, parseLastMessageContent, resolveThemeBySeed } from './labels.ts'
+import { describeMessage, formatChatTime, formatConversationTime, formatTimeline, maskPhone, parseLastMessageContent } from './labels.ts'
 import { canRecallMessage, canReeditRecalledMessage, parseMediaMessageContent, parseTextMessageContent, readMessage } from './messages.ts'
 
 const NOW = new Date(2026, 11, 30, 14, 36).getTime()
 beforeEach(() => { vi.useFakeTimers({ now: NOW }) })
 afterEach(() => { vi.useRealTimers() })
-
-it('everybody keeps their colour', () => {
-  expect(['', 'abc', 'friend-42'].map(resolveThemeBySeed)).toEqual(['blue', 'blue', 'emerald'])
-})
 
 it('tells times as people do', () => {
   const [today, yesterday, earlier] = [NOW - 3_600_000, NOW - 86_400_000, NOW - 5 * 86_400_000]

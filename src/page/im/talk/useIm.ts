@@ -117,7 +117,7 @@ export function useIm() {
   /** Raised when a recalled text has come back into the composer. */
   const reediting = ref(0)
   return {
-    ...conversations, panel, history, sending, actionWindowNowTs, selectConversation, reediting, downloads: useDownloads(),
+    ...conversations, panel, history, sending, actionWindowNowTs, selectConversation, reediting, demandCollapsed: ref(false), downloads: useDownloads(),
     reedit({ content }: ImMessage): void {
       sending.draftMessage.value = content
       reediting.value += 1
