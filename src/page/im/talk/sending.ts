@@ -114,7 +114,7 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
       const conversation = conversations.activeConversation.value
       const text = draftMessage.value.trim()
       const images = pendingPasteImages.value.map(({ file }) => file)
-      if (isSending || !conversation || (!text && !images.length) || (images.length && !isUploadFree())) return
+      if (!conversation || (!text && !images.length) || ((isSending || images.length) && !isUploadFree()) || isSending) return
       isSending = true
       clearPastedImages()
       while (images[0] && isLive() && await sendMediaMessage(conversation, images[0], 'image')) images.shift()
