@@ -65,6 +65,8 @@ export function buildTranscriptMessagesFromRecords(records: readonly UnknownReco
         ...message,
         ...(!resolveChatMessageTimestamp(message) && { timestamp: normalizeChatTimestamp(record.timestamp) }),
         ...(source !== undefined && { __brimletExternalSource: source }),
+        // As the gateway names it: the page meets the same message on both roads.
+        __diriduzu: { id },
         __brimletTranscriptOffset,
       })
     } else if (type === 'custom_message' && record.customType === 'diriduzu.runtime-context') {
@@ -81,6 +83,7 @@ export function buildTranscriptMessagesFromRecords(records: readonly UnknownReco
         content: [{ type: 'text', text: 'Compaction' }],
         timestamp: normalizeChatTimestamp(record.timestamp) || Date.now(),
         __brimletMetaType: 'compaction',
+        __diriduzu: { id: record.id },
         __brimletTranscriptOffset,
       })
     }
@@ -91,7 +94,7 @@ export function buildTranscriptMessagesFromRecords(records: readonly UnknownReco
 /** Tool calls and results without text are no part of a page. */
 export function isRenderableTranscriptMessage(message: HostChatMessage): boolean {
   // A reply that only points at a picture on this machine has neither text nor images, and shows the picture all the same.
-  return message.compaction || message.text !== '' ||
+  return message.compaction || message.text !== '' || Boolean(message.failure) ||
     [message.attachments, message.externalImages, message.cloudMaterials, message.diriDuzuLocalMediaReferences].some((list) => list.length > 0)
 }
 
