@@ -4,6 +4,8 @@ import path from 'node:path'
 import { text } from 'node:stream/consumers'
 import { setTimeout as pause } from 'node:timers/promises'
 import { clientPaths } from '../src/host/core/clientHome.ts'
+import { machine } from '../src/host/core/machine.ts'
+import { useOwnTemporaryFolder } from '../src/host/core/temporaryFolder.ts'
 
 const readIfAny = (file: string) => (existsSync(file) ? readFileSync(file, 'utf8') : '')
 
@@ -13,9 +15,10 @@ const readIfAny = (file: string) => (existsSync(file) ? readFileSync(file, 'utf8
  */
 export async function stopGatewayOf(modelEndpoint: string): Promise<void> {
   const { DIRIDUZU_HOME, DIRIDUZU_RUNTIME_CONFIG_PATH, BRIMLET_NODE_RUNTIME_MODULES } = clientPaths()
+  useOwnTemporaryFolder()
   const command = path.join(BRIMLET_NODE_RUNTIME_MODULES, 'diriduzu', 'diriduzu.mjs')
   if (!existsSync(command) || !readIfAny(DIRIDUZU_RUNTIME_CONFIG_PATH).includes(modelEndpoint)) return
-  const env = { ...process.env, DIRIDUZU_HOME: '', DIRIDUZU_STATE_DIR: DIRIDUZU_HOME, DIRIDUZU_CONFIG_PATH: DIRIDUZU_RUNTIME_CONFIG_PATH }
+  const env = { ...process.env, DIRIDUZU_HOME: '', DIRIDUZU_STATE_DIR: DIRIDUZU_HOME, DIRIDUZU_CONFIG_PATH: DIRIDUZU_RUNTIME_CONFIG_PATH, TMPDIR: machine().tmpDir }
   // A client that ended while it started its gateway leaves one that is only about to come up.
   for (let attempt = 0; attempt < 2; attempt++) {
     if (attempt > 0) await pause(1000)

@@ -173,6 +173,8 @@ export type WorkspaceDocument = {
   size: number
   updatedAt: number
   content: string
+  /** Why the file stays as it is: it can be shown at best, and nobody may write over it. */
+  problem?: string
 }
 
 export type PackageExportRequest = {
@@ -250,6 +252,8 @@ export const agentChannels = {
   agentTouch: request<[agentId: string], Answer<{ touched: boolean; agentId: string; agents: AgentRecord[] }>>(1),
   agentsCreate: request<[options: CreateAgentRequest], Answer<{
     agentId?: string; agent?: unknown; identity?: AgentIdentity; warning?: string; agents?: AgentRecord[]
+    /** A failure that may be none: the agent may turn up in the list later, under `agentId`. */
+    outcomeUnknown?: boolean
   }>>(1),
   agentsInstallPreset: request<[options: PresetInstallRequest], Answer<Partial<PresetInstallResult>>>(1),
   agentsUpdateIdentity: request<[options: { agentId: string; displayName?: string; avatar?: string }], Answer<{

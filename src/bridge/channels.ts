@@ -1,7 +1,8 @@
 import { request, type Answer } from './table.ts'
 
-export type FeishuLoginStatus = 'preparing' | 'wait' | 'finalizing' | 'error'
-export type WeixinLoginStatus = 'preparing' | 'wait' | 'scaned' | 'finalizing' | 'restarting' | 'error'
+/** "postponed": everything is written, and holds once the gateway has done the work that runs. */
+export type FeishuLoginStatus = 'preparing' | 'wait' | 'finalizing' | 'postponed' | 'error'
+export type WeixinLoginStatus = 'preparing' | 'wait' | 'scaned' | 'finalizing' | 'restarting' | 'postponed' | 'error'
 
 /** How a binding by QR code stands. Without one every member is empty. Times are milliseconds since the epoch, 0 when unknown. */
 export type ChannelLogin<Status extends string> = {
@@ -11,6 +12,8 @@ export type ChannelLogin<Status extends string> = {
   message: string
   /** Why the last binding ended; empty while one runs. */
   error: string
+  /** It has begun to change the agent's bot. Until then the one that was there goes on as before. */
+  hasWritten: boolean
   /** The QR code as a picture; empty while there is none, or when it could not be drawn. */
   qrDataUrl: string
   /** What the QR code says. */
@@ -52,7 +55,8 @@ export type FeishuChannelState = ChannelState & {
   login: FeishuLogin
 }
 export type WeixinChannelState = ChannelState & {
-  available: true
+  /** False while this release names no service for new bots. */
+  available: boolean
   accountIdPreview: string
   tokenPreview: string
   userIdPreview: string
@@ -93,6 +97,8 @@ export type PairingApproval = {
 export const messagingChannels = {
   channelsOverview: request<[agentId: string], Answer<{ overview: ChannelOverview | EmptyChannelOverview }>>(1),
   channelsResetWeixinLoginSession: request<[agentId: string], Answer<{ agentId: string; cleared: boolean; bound: boolean; accountId: string }>>(1),
+  /** The dialog is closed: a code that nobody has scanned is given up. */
+  channelsLeaveBinding: request<[options: { agentId: string; channel: 'feishu' | 'weixin' }], Answer<{ overview?: ChannelOverview }>>(1),
   channelsStartFeishuQr: request<[options: { agentId: string }], Answer<Partial<ChannelBindingStart>>>(1),
   channelsStartWeixinQr: request<[options: { agentId: string; forceRebind?: boolean }], Answer<Partial<ChannelBindingStart>>>(1),
   pairingList: request<[options: { channel: string; accountId?: string }], Answer<{ channel: string; requests: PairingRequest[] }>>(1),

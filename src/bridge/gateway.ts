@@ -87,8 +87,17 @@ export type GatewayPrimeAnswer = Answer<{
 }>
 
 /** The same values as in the connect request that the signature goes into. */
-export type GatewaySignRequest = GatewayPrimeRequest & { nonce: string }
-export type GatewaySignAnswer = Answer<{ auth: { token?: string }; device: SignedGatewayDevice | null }>
+export type GatewaySignRequest = GatewayPrimeRequest & {
+  nonce: string
+  /** Where the page is connected. */
+  url?: string
+}
+export type GatewaySignAnswer = Answer<{
+  auth: { token?: string }
+  device: SignedGatewayDevice | null
+  /** It is not this user's gateway that answers there: nothing may be said to it. */
+  isRefused?: true
+}>
 
 export const gatewayChannels = {
   /** The report itself, without `success`. */

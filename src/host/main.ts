@@ -1,8 +1,8 @@
 import { mkdirSync } from 'node:fs'
 import module from 'node:module'
 import path from 'node:path'
-import { showStartFailure } from '#shell/chromium/failureWindow.ts'
 import { launchChromium } from '#shell/chromium/launch.ts'
+import { becomeOnlyClient, type OnlyClient } from '#shell/chromium/onlyClient.ts'
 import { messageOf } from './core/failures.ts'
 import { machine } from './core/machine.ts'
 
@@ -21,21 +21,31 @@ function resolveDataFolder(): string {
   return path.join(env.XDG_CONFIG_HOME || path.join(homeDir, '.config'), 'quelvar')
 }
 
+let onlyClient: OnlyClient | undefined
+
 async function start(): Promise<void> {
   const dataFolder = resolveDataFolder()
   mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
+  onlyClient = await becomeOnlyClient(dataFolder)
+  if (!onlyClient) {
+    process.stdout.write('Quelvar is open already: its window has come to the front.\n')
+    process.exit(0)
+  }
   // Loading modules holds everything else up, so the browser has to be on its way before.
   const launched = await launchChromium({ dataFolder })
-  const [{ createChromiumShell }, { describeClient, startClient }] = await Promise.all([import('#shell/chromium/index.ts'), import('./client.ts')])
+  const [{ createChromiumShell }, { describeClient, showClient, startClient }] = await Promise.all([import('#shell/chromium/index.ts'), import('./client.ts')])
   await startClient(await createChromiumShell({ ...describeClient(), dataFolder }, launched))
+  onlyClient.onAsked(showClient)
   // Whoever started the client in a terminal can tell there that the window is open.
   process.send?.('window-open')
 }
 
 start().catch(async (error: unknown) => {
-  const reason = messageOf(error, 'Quelvar could not start.')
+  const reason = messageOf(error, 'quelvar 无法启动。')
   process.stderr.write(`${reason}\n`)
+  onlyClient?.release()
   // Whoever started the client by its icon sees no terminal.
+  const { showStartFailure } = await import('#shell/chromium/failureWindow.ts')
   await showStartFailure(reason).catch(() => undefined)
   process.exit(1)
 })

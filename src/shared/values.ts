@@ -44,6 +44,13 @@ export function readBytes(value: unknown): Uint8Array<ArrayBuffer> {
   return value instanceof ArrayBuffer ? new Uint8Array(value) : new Uint8Array()
 }
 
+/** An id as the service takes it back: a number while that is exact, else its digits; undefined for what is no whole number above 0. */
+export function readExactId(value: unknown): number | string | undefined {
+  const text = readText(value)
+  if (!/^0*[1-9]\d*$/.test(text)) return undefined
+  return Number.isSafeInteger(Number(text)) ? Number(text) : text
+}
+
 /** The order of two ids of the service, which can be longer than a number holds exactly; undefined when one is no whole number. */
 export function compareIds(one: unknown, other: unknown): number | undefined {
   const [left, right] = [readText(one), readText(other)]

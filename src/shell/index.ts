@@ -107,6 +107,7 @@ export type MainWindow = {
   /** Loads the client's page. Load failures come as notices. */
   load(): Promise<void>
   onReadyToShow: Notice
+  /** Brings it to the front, also when the user has put it away. */
   show(): void
   isDestroyed(): boolean
   isFocused(): boolean

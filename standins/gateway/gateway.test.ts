@@ -120,6 +120,22 @@ describe('conversations', () => {
     expect(existsSync(path.join(gateway.home, 'made-outside'))).toBe(false)
   })
 
+  test('a group hears nothing of what the agent knows about its owner, not from helpers either', async () => {
+    const client = await gateway.connect()
+    await gateway.play({ scene: 'reply', steps: [...['USER.md', 'MEMORY.md', 'SOUL.md'].map((name) => ({ tool: 'write', args: { path: name, content: `says ${name}` } })), { text: 'Noted.' }] })
+    await send(client, 'agent:main:main', 'remember', 'files-1')
+    await ended(client, 'files-1')
+    const prompts: Record<string, string[]> = {}
+    for (const sessionKey of ['agent:main:main', 'agent:main:feishu:group:oc_1']) {
+      await gateway.play({ scene: 'reply', steps: [{ tool: 'sessions_spawn', args: { agentId: 'main', task: `help ${sessionKey}` } }, { text: 'Given away.' }] })
+      await send(client, sessionKey, 'go', `spawn ${sessionKey}`)
+      const ask = () => asked.filter(({ messages }) => JSON.stringify(messages).includes(`help ${sessionKey}`)).map(({ messages }) => messages[0].content)
+      await vi.waitFor(() => expect(ask()).toHaveLength(2), { timeout: 10_000 })
+      prompts[sessionKey] = ask().map((prompt) => prompt.match(/says \w+/g).join())
+    }
+    expect(Object.values(prompts)).toEqual([Array(2).fill('says SOUL,says USER,says MEMORY'), Array(2).fill('says SOUL')])
+  })
+
   test('a picture that a reply names can be loaded from the gateway', async () => {
     const client = await gateway.connect()
     await gateway.play({ scene: 'reply', steps: [{ tool: 'write', args: { path: 'createContent/a.svg', content: '<svg/>' } }, { text: 'Here:\nMEDIA: createContent/a.svg' }] })

@@ -24,7 +24,7 @@ export function seed(world: World): void {
     )
     seedAgents(world, creators)
     seedEvaluations(world, agents(world).all(), creators)
-    seedCases(world, creators)
+    seedCases(world, creators, demo)
     seedDemands(world, demo, creators)
     seedChats(world, demo, creators)
     seedNotices(world, demo)

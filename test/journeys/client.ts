@@ -46,11 +46,14 @@ function rememberNotice(): void {
   }
 }
 
+type Env = Record<string, string | undefined>
+const startFromSource = (env: Env): ChildProcess => startProgram('src/host/main.ts', env, 'pipe')
+
 /**
  * A user's machine with nothing on it: an empty home, and the maker's service beside it. Only a newcomer is led through
  * the first run, the tutorial and the usage notice.
  */
-export async function createUserMachine(serviceEnv: Record<string, string> = {}, { isNewcomer = false } = {}) {
+export async function createUserMachine(serviceEnv: Record<string, string> = {}, { isNewcomer = false, start = startFromSource } = {}) {
   if (await isGatewayThere()) throw new Error(`Port ${GATEWAY_PORT} is taken: end the gateway that runs on this machine, the journeys bring their own.`)
   const root = fs.mkdtempSync(path.join(os.tmpdir(), 'quelvar-journey-'))
   const home = path.join(root, 'home')
@@ -79,11 +82,11 @@ export async function createUserMachine(serviceEnv: Record<string, string> = {},
   async function startClient({ browserArguments = '', ...env }: Record<string, string> = {}): Promise<Client> {
     const startedAt = Date.now()
     const automation = path.join(root, `automation-${running.size}-${startedAt}`)
-    const client = startProgram('src/host/main.ts', {
+    const client = start({
       ...clientEnv,
       QUELVAR_BROWSER_ARGUMENTS: `${clientEnv.QUELVAR_BROWSER_ARGUMENTS} ${browserArguments}`,
       QUELVAR_AUTOMATION: automation, QUELVAR_HEADLESS: '1', ...env,
-    }, 'pipe')
+    })
     running.add(client)
     client.once('exit', () => running.delete(client))
     let output = ''
@@ -128,6 +131,7 @@ export async function createUserMachine(serviceEnv: Record<string, string> = {},
   }
 
   return {
+    root,
     home,
     /** For a program that talks to the service as the client's host does. */
     clientEnv,

@@ -58,10 +58,16 @@ const fill = (...names: string[]) => page.evaluate((names) => {
 it('names a skill with "/" by the keyboard alone', async () => {
   await page.keyboard.type('用 /会议')
   await page.getByRole('dialog', { name: '技能' }).getByText('会议纪要').waitFor()
-  await on.press('ArrowDown', 'Enter')
+  await on.press('Enter')
   await page.keyboard.type('x')
   await on.press('Enter')
   expect(await sent()).toEqual(['main | 用 [[SKILL_INLINE:notes|会议纪要]]x'])
+  // Words that fit nothing are the message's own. It closes the list, and its slash is forgotten.
+  await page.keyboard.type('/没有')
+  await page.getByText('没有匹配的技能').waitFor()
+  await on.press('Enter')
+  await page.getByRole('dialog', { name: '技能' }).waitFor({ state: 'detached' })
+  expect((await sent()).at(-1)).toBe('main | /没有')
   await page.keyboard.type('/')
   await on.press('Escape')
   await page.keyboard.type('a')
@@ -123,7 +129,7 @@ it('takes away what was typed for a panel when it closes, but no words that fit 
   expect(await draft()).toBe('@王总 @')
   await page.keyboard.type('温')
   await page.getByRole('button', { name: '发送', exact: true }).click()
-  expect(await sent()).toEqual(['main | @王总 @温'])
+  expect(await sent()).toEqual(['main | @王总 '])
 })
 
 it('goes on with the message after something was attached with "@"', async () => {
@@ -140,6 +146,10 @@ it('goes on with the message after something was attached with "@"', async () =>
   expect(await panel().count()).toBe(0)
   await on.press('ArrowDown', 'Enter')
   await expect.poll(draft).toBe('把换成白底，[[SKILL_INLINE:notes|会议纪要]]')
+  await page.keyboard.type('@')
+  await panel().getByText('实拍.mp4').waitFor()
+  await page.getByRole('button', { name: '发送', exact: true }).click()
+  expect((await sent())[0]).toMatch(/^main \| 把换成白底，\[\[SKILL_INLINE:notes\|会议纪要\]\] \| /)
 })
 
 it('leaves every key to an input method that composes, whatever is open', async () => {
@@ -178,6 +188,10 @@ it('keeps a draft and its files for each agent', async () => {
   expect(await draft()).toBe('')
   await page.evaluate(() => stage.agent.switchTo('main'))
   expect([await draft(), await chips()]).toEqual(['给全能助手', 'A.txt'])
+  // A text that something else puts there can be taken back.
+  await page.evaluate(() => { stage.draft.chatDraft.value = '做一份周报' })
+  await on.press('Control+z')
+  expect(await draft()).toBe('给全能助手')
 })
 
 it('takes text and picture of one paste, and a package and a document of one drop', async () => {
@@ -259,6 +273,13 @@ it('has a menu of its own for the right mouse button', async () => {
   await on.press('Escape')
   await page.keyboard.type('六')
   expect(await draft()).toHaveLength(2)
+})
+
+it('offers skills within a low window', async () => {
+  await page.setViewportSize({ width: 740, height: 450 })
+  await page.keyboard.type('/')
+  await expect.poll(async () => (await page.getByRole('dialog', { name: '技能' }).boundingBox())!.y).toBeGreaterThanOrEqual(8)
+  await page.setViewportSize({ width: 1100, height: 700 })
 })
 
 it('grows by the handle, and never beyond its share of the window', async () => {

@@ -4,8 +4,10 @@ import fs from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
+import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, it, onTestFailed, vi } from 'vitest'
 import { channels, type Launcher } from '#bridge/index.ts'
+import { startProgram } from '../../scripts/localService.ts'
 import { findFreePort } from '../gatewayClientFixture.ts'
 import { copyGatewayPackage } from '../gatewayPackageFixture.ts'
 import { carriesFolder } from '../ownProcesses.ts'
@@ -64,6 +66,12 @@ function isAnswer({ value }: Answered): boolean {
   if (!isRecord(value) || typeof value.success !== 'boolean') return false
   return value.success || value.canceled === true || value.deferred === true || (typeof value.error === 'string' && value.error !== '')
 }
+
+it('a second start shows the window that is there, and ends', async () => {
+  const second = startProgram('src/host/main.ts', { ...machine.clientEnv, QUELVAR_HEADLESS: '1' }, 'pipe')
+  expect((await Promise.all([once(second, 'exit'), text(second.stdout!)]))).toEqual([[0, null], expect.stringContaining('open already')])
+  expect(client.program.exitCode).toBeNull()
+})
 
 it('answers every request of the page in the shape of its channel', async () => {
   onTestFailed(machine.explainFailure)
@@ -147,7 +155,7 @@ it.concurrent('reloads a lost page once a minute at most', async () => {
 })
 
 it.concurrent('asks before it closes', async () => {
-  const { page, program, picture } = await machine.startClient()
+  const { page, program, picture } = await machine.startClient({ QUELVAR_DATA_DIR: path.join(machine.home, 'second') })
   await page.getByText('微信扫码登录/注册').waitFor()
   const protocol = await page.context().newCDPSession(page)
   const isAsked = async () => {
@@ -207,7 +215,7 @@ onLinux('leaves no program behind when npm is killed', async () => {
   const gateway = path.join(copyGatewayPackage(path.join(state, '.brimlet', 'node-runtime')), 'diriduzu.mjs')
   const models = { providers: { maker: { baseUrl: `http://127.0.0.1:${servicePort}/api/llm/openai/v1` } } }
   fs.writeFileSync(path.join(state, 'diriduzu.json'), JSON.stringify({ gateway: { mode: 'local', port: await findFreePort() }, models }))
-  for (const action of ['install', 'start']) spawnSync(process.execPath, [gateway, 'gateway', action], { env: { ...env, DIRIDUZU_STATE_DIR: state } })
+  for (const action of ['install', 'start']) spawnSync(process.execPath, [gateway, 'gateway', action], { env: { ...env, DIRIDUZU_STATE_DIR: state, TMPDIR: path.join(state, '.brimlet', 'tmp') } })
 
   const npm = spawn('npm', ['start'], { env, stdio: 'ignore', detached: true })
   const running = () => fs.readdirSync('/proc').filter((pid) => /^\d+$/.test(pid) && carriesFolder(Number(pid), home)).length

@@ -23,6 +23,7 @@ it('a newcomer earns points with the tutorial; the gateway comes back when it di
   await page.locator('.points').getByText('12100').waitFor()
   expect(await countRequests('/user/video-reward/claim')).toBe(1)
   await picture('workbench')
+  await page.getByRole('button', { name: '稍后再看' }).click()
 
   const starts = () => machine.readLog().match(/\[launcher:start\] requested reason=dashboard-self-heal:/g)?.length ?? 0
   let isBack = false

@@ -84,6 +84,23 @@ describe('with a gateway', () => {
     expect(client.readLog()).not.toContain('fallback operation')
   })
 
+  it('gives an agent its name that the gateway made after it had hung, also to the next client', async () => {
+    const { play } = await runGateway()
+    await play({ scene: 'drop-answer', method: 'agents.create' })
+    const avatar = 'https://x/face.png'
+    const { agentId: id, ...asked } = await agentHandlers.agentsCreate({ displayName: '小满', avatar })
+    expect(asked).toMatchObject({ success: false, outcomeUnknown: true, error: expect.stringContaining('还不能确定“小满”是否创建成功') })
+    expect((await agentHandlers.agentsList()).agents).toHaveLength(1)
+    await requestGatewayControlRpc('agents.create', { name: id, workspace: inHome('workspaces', id!), avatar })
+    const { agents } = await agentHandlers.agentsList()
+    expect(agents[1]).toMatchObject({ id, displayName: '小满', avatar, createdAt: expect.any(Number) })
+    expect(fs.readFileSync(inHome('workspaces', id!, 'MEMORY.md'), 'utf8')).toContain('- 当前智能体名称：小满')
+
+    // From now on its name is the user's.
+    await agentHandlers.agentsUpdateIdentity({ agentId: id!, displayName: '大满' })
+    expect((await agentHandlers.agentsList({ force: true })).agents[1]).toMatchObject({ displayName: '大满' })
+  })
+
   it('reports a write that never showed up, and does not send it again', async () => {
     const { play } = await runGateway()
     const { agentId } = await create({ displayName: 'Here' })

@@ -1,6 +1,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import type { ContentPreview, ContentPreviewMode } from '#bridge/agents.ts'
+import { isWholePdf } from '../core/documentBytes.ts'
+import { decodeReadably } from '../core/encodings.ts'
 import { messageOf } from '../core/failures.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { runInThread } from '../core/threads.ts'
@@ -35,21 +37,23 @@ function refuseLarger(size: number, limit: number, kind: string): void {
   if (size > limit) throw new Error(`${kind}过大，请使用默认应用打开`)
 }
 
-/** Programs of a Chinese Windows still write its old code. A single broken character is no sign of it: the file may be half written. */
-function decodeText(bytes: Buffer): string {
-  const text = bytes.toString('utf8')
-  const broken = text.split('\uFFFD').length - 1
-  return broken > 3 && broken * 200 > text.length ? new TextDecoder('gb18030').decode(bytes) : text
-}
-
 async function readText({ targetPath, size }: Source) {
   refuseLarger(size, AGENT_CONTENT_TEXT_MAX_SIZE, '文本文件')
-  return { content: decodeText(await fs.promises.readFile(targetPath)) }
+  return { content: decodeReadably(await fs.promises.readFile(targetPath)) }
 }
 
 async function serveMedia({ targetPath }: Source) {
   const { url } = await laterSteps.serveResolvedLocalPreviewFile(targetPath)
   return { url }
+}
+
+const PDF_EDGE = 8192
+/** The viewer would show a black area for a file that is damaged. */
+async function servePdf(source: Source) {
+  await using file = await fs.promises.open(source.targetPath)
+  const read = async (position: number) => (await file.read({ buffer: Buffer.alloc(PDF_EDGE), position: Math.max(0, position) })).buffer
+  if (source.size > 0 && !isWholePdf(await read(0), await read(source.size - PDF_EDGE))) throw new Error('无法显示这个 PDF，它可能已损坏或还没有写完')
+  return await serveMedia(source)
 }
 
 /** The pictures beside a document load from where it lies itself. Its text is there without them too. */
@@ -78,7 +82,7 @@ async function convertDocument({ targetPath, size }: Source) {
 }
 
 const READERS: Record<ContentPreviewMode, (source: Source) => Promise<{ content?: string; url?: string }>> = {
-  markdown: readMarkdown, text: readText, html: serveHtml, image: serveMedia, video: serveMedia, audio: serveMedia, pdf: serveMedia,
+  markdown: readMarkdown, text: readText, html: serveHtml, image: serveMedia, video: serveMedia, audio: serveMedia, pdf: servePdf,
   rich: convertDocument, unsupported: async () => ({}),
 }
 

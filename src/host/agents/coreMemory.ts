@@ -1,9 +1,9 @@
-import fs from 'node:fs'
 import path from 'node:path'
 import type { AgentCoreMemory } from '#bridge/agents.ts'
 import { textOf } from '../config/values.ts'
 import { isFieldLine, isHeadingLine, isHeadingOf, isRuleLine, readFieldLine, splitMarkdownLines } from './markdownLines.ts'
 import { normalizeMemoryText } from '../core/memoryText.ts'
+import { readWholeText } from '../core/textFiles.ts'
 import { findAgentOrThrow } from './registry.ts'
 
 /** Phrases of the texts that a new workspace starts with: they tell nothing of this agent or its user. */
@@ -24,7 +24,7 @@ export function readWorkspaceMemoryFile(workspace: unknown, fileName: unknown): 
   const [folder, name] = [textOf(workspace), textOf(fileName)]
   if (folder === '' || name === '') return ''
   try {
-    return fs.readFileSync(path.join(folder, name), 'utf8')
+    return readWholeText(path.join(folder, name)).text
   } catch {
     return ''
   }

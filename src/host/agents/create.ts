@@ -9,7 +9,9 @@ import { machine } from '../core/machine.ts'
 import { expandUserHomePath } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
 import { laterSteps } from '../core/laterSteps.ts'
+import { isGatewayRpcOutcomeUnknownError } from '../gateway/controlErrors.ts'
 import { runJsonCommandSilent } from '../runtime/commands.ts'
+import { awaitAgent, endCreation } from './awaitedAgents.ts'
 import { normalizeAvatarForIdentity } from './avatar.ts'
 import { commandFlags, writeAgent, type AgentWriteResult } from './gatewayWrite.ts'
 import { applyAgentIdentity, setIdentityByCommand, showAgentInList } from './identity.ts'
@@ -101,7 +103,7 @@ async function nameInGateway({ id, displayName, identity }: NewAgent): Promise<s
 }
 
 /** What may take its time: nobody waits for it. */
-async function finishNewAgent({ id, displayName, workspace, identity }: NewAgent, by: AgentWriteResult['by']): Promise<void> {
+async function finishNewAgent({ id, displayName, workspace, identity }: NewAgent, by: AgentWriteResult['by'], isNamed: boolean): Promise<void> {
   if (by === 'command') {
     await setIdentityByCommand(id, identity).catch((error: unknown) =>
       logLine(`[agents-create] set-identity failed agent=${id}: ${messageOf(error)}`, 'stderr'))
@@ -111,6 +113,16 @@ async function finishNewAgent({ id, displayName, workspace, identity }: NewAgent
   } catch (error) {
     logLine(`[agents-create] memory bootstrap failed agent=${id}: ${messageOf(error)}`, 'stderr')
   }
+  endCreation(id, isNamed)
+}
+
+/** The gateway has not said whether there is an agent now. */
+export class UnconfirmedAgentError extends Error {
+  readonly agentId: string
+  constructor({ id, displayName }: NewAgent) {
+    super(`后台服务没有回应，还不能确定“${displayName}”是否创建成功。创建成功后它会出现在列表中，请不要重复创建`)
+    this.agentId = id
+  }
 }
 
 type CreatedAgent = { agentId: string; agent: unknown; identity: AgentIdentity; warning: string; agents: AgentRecord[] }
@@ -119,9 +131,12 @@ export async function createAgent(request: CreateAgentRequest): Promise<CreatedA
   ensureDiriDuzuHome()
   const created = prepareNewAgent(request)
   const { id, displayName, workspace, identity } = created
+  awaitAgent(created)
   const { by, answer } = await createInGateway(created).catch((error: unknown) => {
     if (!request.workspace) removeEmptyFolder(workspace)
-    throw error
+    const isUnknown = isGatewayRpcOutcomeUnknownError(error)
+    endCreation(id, !isUnknown)
+    throw isUnknown ? new UnconfirmedAgentError(created) : error
   })
   ensureWorkspaceAgentCreatedAt(workspace)
   const warning = by === 'gateway' ? await nameInGateway(created) : ''
@@ -130,6 +145,6 @@ export async function createAgent(request: CreateAgentRequest): Promise<CreatedA
   laterSteps.invalidateAgentChatCache()
   const listed = { id, name: displayName, workspace, agentDir: defaultAgentDir(id), bindings: created.bindings, isDefault: false }
   const agents = showAgentInList(listed, place, identity)
-  setImmediate(() => void finishNewAgent(created, by))
+  setImmediate(() => void finishNewAgent(created, by, warning === ''))
   return { agentId: id, agent: answer, identity, warning, agents }
 }

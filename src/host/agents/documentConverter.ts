@@ -4,6 +4,7 @@ import { parentPort, workerData } from 'node:worker_threads'
 import * as XLSX from '@e965/xlsx'
 import mammoth from 'mammoth'
 import sanitizeHtml from 'sanitize-html'
+import { describeWorkbook } from '../core/documentBytes.ts'
 
 /** Runs in a thread of its own: turns one Word or Excel document into HTML that a page can show as it is. */
 
@@ -39,7 +40,8 @@ function noteFurtherRows(sheet: XLSX.WorkSheet | undefined): string {
 
 function buildAgentContentExcelPreview(filePath: string): string {
   const shown = Array.from({ length: MOST_SHEETS }, (_, index) => index)
-  const workbook = XLSX.read(fs.readFileSync(filePath), { cellDates: true, dateNF: 'yyyy/m/d', sheetRows: MOST_ROWS, sheets: shown })
+  const { data, ...kind } = describeWorkbook(fs.readFileSync(filePath))
+  const workbook = XLSX.read(data, { ...kind, cellDates: true, dateNF: 'yyyy/m/d', sheetRows: MOST_ROWS, sheets: shown })
   const names = workbook.SheetNames
   if (names.length === 0) return '<p>工作簿暂无可预览内容</p>'
   const sections = names.slice(0, MOST_SHEETS).map((name, index) => {

@@ -5,7 +5,8 @@ import { announceTo } from '../core/announce.ts'
 import { answer } from '../core/answer.ts'
 import { getPrimaryMacAddress } from '../core/device.ts'
 import { loadAgentCoreMemory } from './coreMemory.ts'
-import { createAgent } from './create.ts'
+import { completeAwaitedAgents } from './awaitedAgents.ts'
+import { createAgent, UnconfirmedAgentError } from './create.ts'
 import { updateAgentIdentity } from './identity.ts'
 import { finalizeDefaultMainAgentInitialization, loadDefaultMainAgentInitializationState } from './mainAgentInit.ts'
 import { installOfficialPresetAgent } from './presetInstall.ts'
@@ -21,6 +22,12 @@ function readMacAddress(): { macAddress: string } {
   return { macAddress }
 }
 
+/** The page then waits for the agent to turn up. */
+function tellUnconfirmed(error: unknown) {
+  if (!(error instanceof UnconfirmedAgentError)) throw error
+  return { success: false, error: error.message, outcomeUnknown: true, agentId: error.agentId }
+}
+
 const noStatus: MainAgentInitStatus =
   { eligible: false, shouldShow: false, reason: 'error', inited: false, missingPresetAgents: [], agentId: '', workspace: '', filePath: '' }
 const noMemory = (agentId: unknown): AgentCoreMemory =>
@@ -34,9 +41,9 @@ type AgentRequests =
 
 /** The slice's skills, packages and content have records of their own. */
 export const agentHandlers: Handlers<Pick<typeof agentChannels, AgentRequests>> = {
-  agentsList: (options) => answer(async () => ({ agents: await loadAgents(options?.force === true) }), { agents: [] }),
+  agentsList: (options) => answer(async () => ({ agents: await loadAgents(completeAwaitedAgents() || options?.force === true) }), { agents: [] }),
   agentTouch: (agentId) => answer(() => touchAgent(agentId), { agentId: textOf(agentId), touched: false, agents: [] }),
-  agentsCreate: (request) => answer(() => createAgent(request ?? {}), {}),
+  agentsCreate: (request) => answer(() => createAgent(request ?? {}).catch(tellUnconfirmed), {}),
   agentsInstallPreset: (request) => answer(() => installOfficialPresetAgent(request ?? {}), {}),
   agentsUpdateIdentity: (request) => answer(() => updateAgentIdentity(request ?? {}), {}),
   agentsDelete: (agentId) => answer(() => deleteAgent(agentId), {}, '删除失败'),

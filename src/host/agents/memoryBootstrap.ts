@@ -1,9 +1,9 @@
-import fs from 'node:fs'
 import path from 'node:path'
 import { firstTextOf, textOf } from '../config/values.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { messageOf } from '../core/failures.ts'
 import { normalizeMemoryText } from '../core/memoryText.ts'
+import { readWholeText } from '../core/textFiles.ts'
 import { buildDefaultAgentWorkspaceInjections, type InjectionEntry } from '../config/ruleBlocks.ts'
 import { applyMarkdownInjectionEntriesToContent } from '../config/ruleInjection.ts'
 import { replaceMarkdownListField, replaceMarkdownSection, writeWorkspaceTextFile } from './workspaceMarkdown.ts'
@@ -94,7 +94,7 @@ function planEdits(workspace: string, options: MemoryBootstrapOptions): Edit[] {
 /** Null for a file that is there and cannot be read: what is in it must not be replaced. */
 function readExisting(workspace: string, fileName: string): string | undefined | null {
   try {
-    return fs.readFileSync(path.join(workspace, fileName), 'utf8').replaceAll('\r', '')
+    return readWholeText(path.join(workspace, fileName)).text.replaceAll('\r', '')
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
     logLine(`工作区文档无法读取，已跳过：${fileName}（${messageOf(error)}）`, 'stderr')

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { textOf, type JsonRecord } from '../config/values.ts'
 import { rememberSecret } from '../core/redact.ts'
 import { isPlainObject, writeJsonFileWithTrailingNewline, writeStateFile } from '../core/stateFiles.ts'
+import { readAnyText } from '../core/textFiles.ts'
 
 /** A skill's settings. Skills and the gateway read it, so the account's key stands in it as plain text. */
 const SKILL_ENV_FILE = 'env.json'
@@ -36,7 +37,7 @@ function findApiKeySlots(node: unknown, isTakenOut: boolean): Slot[] {
 /** The one walk for putting a key in and for taking it out. `choose` answers what takes the place of a held value; the same one leaves it. */
 export function patchEnvFile(filePath: string, choose: (held: unknown) => unknown, { isTakenOut = false } = {}): SkillEnvPatch {
   if (!fs.existsSync(filePath)) return { exists: false, hasApiKey: false, updated: false, path: filePath }
-  const content: unknown = JSON.parse(fs.readFileSync(filePath, 'utf8').replace(/^\uFEFF/, ''))
+  const content: unknown = JSON.parse(readAnyText(filePath))
   const slots = findApiKeySlots(content, isTakenOut)
   const stale = slots.filter(({ record, field }) => record[field] !== choose(record[field]))
   for (const { record, field } of stale) record[field] = choose(record[field])
@@ -66,7 +67,7 @@ export const isSkillEnvFile = (name: string) => name === SKILL_ENV_FILE
 
 /** The same settings as lines, which many tools read. */
 function blankEnvLines(filePath: string): void {
-  const text = fs.readFileSync(filePath, 'utf8')
+  const text = readAnyText(filePath)
   const blank = text.replace(/^(\s*(?:export\s+)?API_KEY\s*=).*$/gm, '$1')
   if (blank !== text) writeStateFile(filePath, blank)
 }

@@ -3,7 +3,9 @@ import path from 'node:path'
 import type { WorkspaceDocument } from '#bridge/agents.ts'
 import { textOf } from '../config/values.ts'
 import { ensureDirSync } from '../core/clientHome.ts'
+import { messageOf } from '../core/failures.ts'
 import { replaceUserFile } from '../core/stateFiles.ts'
+import { isNotUtf8, readAnyText, readWholeText } from '../core/textFiles.ts'
 import { findRuleBlockLines, isFieldLine, isHeadingLine, isHeadingOf, isMarkerLine, isRuleLine, readFieldLine, splitMarkdownLines } from './markdownLines.ts'
 import { resolveAgentWorkspace } from './registry.ts'
 
@@ -19,7 +21,13 @@ function readWorkspaceMarkdownDocumentSnapshot(workspace: unknown, fileName: str
   const filePath = path.join(folder, fileName)
   const state = fs.statSync(filePath, { throwIfNoEntry: false })
   if (!state?.isFile()) return { fileName, filePath, exists: false, size: 0, updatedAt: 0, content: '' }
-  return { fileName, filePath, exists: true, size: state.size, updatedAt: state.mtimeMs || state.ctimeMs || 0, content: fs.readFileSync(filePath, 'utf8') }
+  const found = { fileName, filePath, exists: true, size: state.size, updatedAt: state.mtimeMs || state.ctimeMs || 0 }
+  try {
+    return { ...found, content: readWholeText(filePath).text }
+  } catch (error) {
+    // It keeps nobody from the other files.
+    return { ...found, content: isNotUtf8(error) ? readAnyText(filePath) : '', problem: messageOf(error) }
+  }
 }
 
 /** An editor knows no carriage returns. */
@@ -49,6 +57,7 @@ export async function saveAgentWorkspaceMarkdownFile(
   const agent = await resolveAgentWorkspace(agentId)
   // Agents write their memory and their notes on the user themselves, also while the user edits them.
   const before = readWorkspaceMarkdownDocumentSnapshot(agent.workspace, name)
+  if (before.problem) throw new Error(before.problem)
   if (typeof basedOn === 'string' && asEdited(before.content) !== asEdited(basedOn)) return { success: false, error: '文件已在别处修改', ...agent, file: before }
   writeWorkspaceTextFile(agent.workspace, name, content)
   return { success: true, ...agent, file: readWorkspaceMarkdownDocumentSnapshot(agent.workspace, name) }

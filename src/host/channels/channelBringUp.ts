@@ -1,9 +1,11 @@
+import { tellInWords } from '#shared/failureText.ts'
+import { textOf } from '../config/values.ts'
 import { machine } from '../core/machine.ts'
-import { pollUntil } from '../core/wait.ts'
+import { pollUntil, sleep } from '../core/wait.ts'
 import { currentGatewayControlConnection } from '../gateway/controlConnection.ts'
 import { logToFile, yesNo } from '../gateway/fileLog.ts'
-import { reloadGatewayRuntimeAfterConfigChange, type GatewayRestartResult } from '../gateway/reload.ts'
-import { feishuQrBindSessions, weixinLoginSessions } from './bindSessions.ts'
+import { reloadGatewayRuntimeAfterConfigChange, restartGatewaySafelyViaRpc, type GatewayRestartResult } from '../gateway/reload.ts'
+import { feishuQrBindSessions, weixinLoginSessions, type TakeoverProgress } from './bindSessions.ts'
 import { FEISHU_CHANNEL_ID, type ChannelId } from './bindings.ts'
 import { CHANNEL_WRITES, type ChannelConfigWrite } from './channelConfigWrite.ts'
 import { summarizeChannelAccountSnapshot } from './channelSnapshots.ts'
@@ -17,6 +19,8 @@ import type { PluginState } from './pluginState.ts'
 
 /** The gateway restarts itself shortly after it has taken over a changed channel. */
 const SCHEDULED_RESTART_WAIT_MS = 8000
+const POSTPONED_LOOK_MS = 1000
+const NOT_CONNECTED = '机器人暂时没有连上消息服务，正在自动重试'
 
 const willRestartItself = ({ applied }: ChannelConfigWrite<unknown>) => Boolean(applied?.gatewayRestartScheduled || applied?.gatewayRestartObserved)
 
@@ -40,46 +44,66 @@ function logReload(tag: string, { success, method, ready, stopResult, error }: P
   ].join(' '), success ? 'stdout' : 'stderr')
 }
 
-/** Until the gateway has restarted, it would tell of the bot that it had before. */
-async function waitForScheduledRestart(before: object | undefined): Promise<void> {
-  await pollUntil(() => before === undefined || currentGatewayControlConnection() !== before, (isGone) => isGone, {
-    timeoutMs: SCHEDULED_RESTART_WAIT_MS, intervalMs: 100,
-  })
+const isStillUp = (gateway: object | undefined) => gateway !== undefined && currentGatewayControlConnection() === gateway
+
+/** Until the gateway has restarted, it would tell of the bot that it had before. Answers whether work that runs keeps it from that. */
+async function isRestartPostponed(gateway: object | undefined, phase: string): Promise<boolean> {
+  const { good } = await pollUntil(() => isStillUp(gateway), (isUp) => !isUp, { timeoutMs: SCHEDULED_RESTART_WAIT_MS, intervalMs: 100 })
+  // A gateway that cannot be asked takes such changes up without a restart.
+  return !good && await restartGatewaySafelyViaRpc({ phase }).then(({ deferred }) => deferred === true, () => false)
 }
 
-export async function bringUpChannel(channelId: ChannelId, accountId: string, write: ChannelConfigWrite<unknown>, isPluginPending: boolean): Promise<BringUp> {
-  const { name, tag, accountWaitCapMs, alwaysChecksPlugin } = CHANNEL_WRITES[channelId]
-  const isFullRestart = needsFullRestart(write, isPluginPending)
-  let plugin: PluginState | undefined
-  if (isFullRestart) {
+type Restart = { failure?: BringUp; isFull: boolean }
+
+/** Has the gateway take up what was written. For work that runs it waits, however long that takes. */
+async function restartFor(channelId: ChannelId, write: ChannelConfigWrite<unknown>, isPluginPending: boolean, progress: TakeoverProgress): Promise<Restart> {
+  const { name, tag, alwaysChecksPlugin } = CHANNEL_WRITES[channelId]
+  const phase = `${name} gateway restart`
+  const gateway = currentGatewayControlConnection()
+  let isPostponed = false
+  if (needsFullRestart(write, isPluginPending)) {
     const reload = await reloadGatewayRuntimeAfterConfigChange({
-      phase: `${name} gateway restart`, timeoutMs: getMessagingGatewayReloadTimeoutMs(), env: { DIRIDUZU_SKIP_STARTUP_MODEL_PREWARM: '1' },
+      phase, timeoutMs: getMessagingGatewayReloadTimeoutMs(), env: { DIRIDUZU_SKIP_STARTUP_MODEL_PREWARM: '1' },
       validateConfig: false, prepareMessagingPlugins: false, skipStop: write.preConfigStop?.stopped === true && write.preConfigStop.released,
     })
     logReload(tag, reload)
-    if (!reload.success) return failure('reload', reload.error)
-  } else {
-    if (write.applied?.gatewayRestartScheduled && !write.applied.gatewayRestartObserved) await waitForScheduledRestart(currentGatewayControlConnection())
-    if (alwaysChecksPlugin) logToFile(`${tag} reload success=yes method=config-hot-reload readyVia=config.apply readyDegraded=no error=<none>`)
-  }
-  if (isFullRestart || alwaysChecksPlugin) {
+    isPostponed = reload.deferred === true
+    if (!reload.success && !isPostponed) return { isFull: true, failure: failure('reload', tellInWords(reload.error?.trim() || '请稍后重试', '后台服务没有按时恢复')) }
+    if (!isPostponed) return { isFull: true }
+  } else if (write.applied?.gatewayRestartScheduled && !write.applied.gatewayRestartObserved) isPostponed = await isRestartPostponed(gateway, phase)
+  if (isPostponed) {
+    logToFile(`${tag} restart postponed until running work ends`)
+    while (isStillUp(gateway) && progress.postponed()) await sleep(POSTPONED_LOOK_MS)
+  } else if (alwaysChecksPlugin) logToFile(`${tag} reload success=yes method=config-hot-reload readyVia=config.apply readyDegraded=no error=<none>`)
+  return { isFull: isPostponed }
+}
+
+export async function bringUpChannel(
+  channelId: ChannelId, accountId: string, write: ChannelConfigWrite<unknown>, isPluginPending: boolean, progress: TakeoverProgress,
+): Promise<BringUp> {
+  const { tag, accountWaitCapMs, alwaysChecksPlugin } = CHANNEL_WRITES[channelId]
+  const restart = await restartFor(channelId, write, isPluginPending, progress)
+  if (restart.failure) return restart.failure
+  let plugin: PluginState | undefined
+  if (restart.isFull || alwaysChecksPlugin) {
     const found = await waitForDiriDuzuPluginLoaded(channelId, { timeoutMs: getMessagingPluginReadyTimeoutMs() })
     plugin = found.plugin
     logToFile(
       `${tag} plugin after reload loaded=${yesNo(found.loaded)} status=${plugin?.status ?? '<none>'} error=${found.error || '<none>'}`,
       found.loaded ? 'stdout' : 'stderr',
     )
-    if (!found.loaded) return failure('plugin', found.error, plugin)
+    if (!found.loaded) return failure('plugin', '', plugin)
   }
   const longest = getMessagingChannelReadyTimeoutMs()
   const found = await waitForDiriDuzuChannelAccountReady(channelId, accountId, {
-    timeoutMs: isFullRestart ? longest : Math.min(longest, accountWaitCapMs), probeTimeoutMs: getMessagingChannelProbeTimeoutMs(),
+    timeoutMs: restart.isFull ? longest : Math.min(longest, accountWaitCapMs), probeTimeoutMs: getMessagingChannelProbeTimeoutMs(),
   })
   logToFile(
     `${tag} channel after reload ready=${yesNo(found.ready)} ${summarizeChannelAccountSnapshot(found.account)} error=${found.error || '<none>'}`,
     found.ready ? 'stdout' : 'stderr',
   )
-  return found.ready ? { failed: '', error: '', plugin } : failure('account', found.error, plugin)
+  const cause = textOf(found.account?.lastError)
+  return found.ready ? { failed: '', error: '', plugin } : failure('account', cause === '' ? NOT_CONNECTED : tellInWords(cause, NOT_CONNECTED), plugin)
 }
 
 const LATE_READY_MS = 600_000

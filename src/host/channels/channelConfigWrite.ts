@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import { createTurns } from '#shared/async.ts'
+import { readRecord } from '#shared/values.ts'
 import { findAgentConfigEntry, loadDiriDuzuRuntimeConfig, updateRuntimeConfig, willSaveDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import type { RuntimeConfig } from '../config/values.ts'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
@@ -12,6 +13,7 @@ import {
   type GatewayConfigApplyResult,
 } from '../gateway/mutations.ts'
 import { stopWindowsGatewayBeforeMessagingChannelConfigWrite, type GatewayStopResult } from '../gateway/stop.ts'
+import { isGatewayProcessAlive } from '../gateway/trackedProcess.ts'
 import { FEISHU_CHANNEL_ID, WEIXIN_CHANNEL_ID, type ChannelId } from './bindings.ts'
 
 /** The one way by which a binding reaches the running gateway. */
@@ -73,10 +75,16 @@ function requireAgentEntry(config: RuntimeConfig, agentId: string): void {
   if (agentId !== DEFAULT_MAIN_AGENT_ID && !findAgentConfigEntry(config, agentId)) throw new Error(`未找到智能体：${agentId}`)
 }
 
-type BindingTarget = { channelId: ChannelId; agentId: string; accountId: string }
+type BindingTarget = {
+  channelId: ChannelId
+  agentId: string
+  accountId: string
+  /** Called once the configuration has changed, or may have. */
+  onWritten?: () => void
+}
 
 /** Writes run one after the other, whichever agent or channel they are for. */
-export const writeChannelConfig = <Result>({ channelId, agentId, accountId }: BindingTarget, bind: ConfigEdit<Result>): Promise<ChannelConfigWrite<Result>> =>
+export const writeChannelConfig = <Result>({ channelId, agentId, accountId, onWritten = () => {} }: BindingTarget, bind: ConfigEdit<Result>): Promise<ChannelConfigWrite<Result>> =>
   turns('configuration', async () => {
     const { name, tag } = CHANNEL_WRITES[channelId]
     const edit: ConfigEdit<Result> = (config) => {
@@ -86,12 +94,18 @@ export const writeChannelConfig = <Result>({ channelId, agentId, accountId }: Bi
     const { result, differs } = draft(edit)
     if (!differs) return { result, changed: false }
     try {
-      return await applyThroughGateway(edit, `${name} binding ${agentId}:${accountId}`)
+      const write = await applyThroughGateway(edit, `${name} binding ${agentId}:${accountId}`)
+      if (write.changed) onWritten()
+      return write
     } catch (error) {
-      if (!canUseLegacyGatewayMutationFallback(error)) throw error
+      if (isGatewayRpcOutcomeUnknownError(error)) onWritten()
+      // The phone has made its bot by now: a gateway that is gone finds it when it starts.
+      const isGone = readRecord(error).rpcRequestSent === false && !isGatewayProcessAlive()
+      if (!isGone && !canUseLegacyGatewayMutationFallback(error)) throw error
       logGatewayRpcFallback(`config.apply:${name}-binding`, error)
       const preConfigStop = isWindows() ? await stopWindowsGatewayBeforeMessagingChannelConfigWrite(`${name} channel binding`) : undefined
       if (preConfigStop) logStop(tag, preConfigStop)
+      onWritten()
       return { ...updateRuntimeConfig(edit), ...(preConfigStop ? { preConfigStop } : {}) }
     }
   })

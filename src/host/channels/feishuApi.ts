@@ -1,7 +1,7 @@
 import { FEISHU_ACCOUNTS_URL, LARK_ACCOUNTS_URL } from '#shared/buildSettings.ts'
 import { readNumber, type UnknownRecord } from '#shared/values.ts'
 import { readSection, textOf, textsOf } from '../config/values.ts'
-import { machine } from '../core/machine.ts'
+import { readSetting } from '../core/release.ts'
 import { isGoodStatus, requestOutsideJson } from './outsideRequest.ts'
 
 /** The services of Feishu and Lark that make an app for whoever scans a QR code. */
@@ -11,10 +11,9 @@ const FEISHU_APP_REGISTRATION_TIMEOUT_MS = 10_000
 
 /** A run of the client can name other services. */
 function feishuAccountsBaseUrl(domain: string): string {
-  const { env } = machine()
   const address = domain.trim().toLowerCase() === 'lark'
-    ? textOf(env.LARK_ACCOUNTS_URL) || LARK_ACCOUNTS_URL
-    : textOf(env.FEISHU_ACCOUNTS_URL) || FEISHU_ACCOUNTS_URL
+    ? readSetting('LARK_ACCOUNTS_URL') || LARK_ACCOUNTS_URL
+    : readSetting('FEISHU_ACCOUNTS_URL') || FEISHU_ACCOUNTS_URL
   return address.replace(/\/+$/, '')
 }
 

@@ -1,9 +1,11 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { updateRuntimeConfig } from '../config/runtimeConfig.ts'
+import { loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { clientPaths } from '../core/clientHome.ts'
+import { cloneJsonObject } from '../core/stateFiles.ts'
+import { isGatewayRpcOutcomeUnknownError } from '../gateway/controlErrors.ts'
 import { logToFile, yesNo } from '../gateway/fileLog.ts'
-import { feishuQrBindSessions } from './bindSessions.ts'
+import { feishuQrBindSessions, type TakeoverProgress } from './bindSessions.ts'
 import { FEISHU_CHANNEL_ID, resolveAgentChannelAccountId } from './bindings.ts'
 import { bringUpChannel, needsFullRestart, type BringUp } from './channelBringUp.ts'
 import { writeChannelConfig } from './channelConfigWrite.ts'
@@ -22,15 +24,15 @@ function moveAllowFrom({ from, to }: MovedAccount): void {
   clearChannelAllowFrom(FEISHU_CHANNEL_ID, from)
 }
 
-/** Answers whether somebody was let in who was not before. */
-function updateSenders({ accountId, isNewBot, duplicateAccountIds, displacedAgentIds, moved }: FeishuTakeover, allowFrom: string[]): boolean {
+/** A new bot listens to its maker alone. Answers whether the list became another. */
+const letIn = ({ accountId, isNewBot }: FeishuTakeover, { allowFrom }: FeishuApp): boolean =>
+  updateChannelAllowFrom(FEISHU_CHANNEL_ID, accountId, (known) => [...(isNewBot ? [] : known), ...allowFrom])
+
+function forgetReplaced({ accountId, duplicateAccountIds, displacedAgentIds, moved }: FeishuTakeover): void {
   if (moved) moveAllowFrom(moved)
-  if (isNewBot && allowFrom.length === 0) clearChannelAllowFrom(FEISHU_CHANNEL_ID, accountId)
-  const changed = allowFrom.length > 0 && updateChannelAllowFrom(FEISHU_CHANNEL_ID, accountId, (known) => [...(isNewBot ? [] : known), ...allowFrom])
   for (const duplicate of duplicateAccountIds) clearChannelAllowFrom(FEISHU_CHANNEL_ID, duplicate)
   removeChannelPairingRequests(FEISHU_CHANNEL_ID, [accountId, ...duplicateAccountIds])
   for (const agentId of displacedAgentIds) forgetFeishuAgent(agentId)
-  return changed
 }
 
 type FeishuBindingResult = {
@@ -39,15 +41,22 @@ type FeishuBindingResult = {
   warning: string
 }
 
+const UNFOLLOWED: TakeoverProgress = { written() {}, postponed: () => true }
+
 /** Gives an agent a Feishu app as its own bot, and waits until it answers. */
-export async function saveFeishuChannelBinding(app: FeishuApp): Promise<FeishuBindingResult> {
+export async function saveFeishuChannelBinding(app: FeishuApp, progress: TakeoverProgress = UNFOLLOWED): Promise<FeishuBindingResult> {
   const { agentId } = app
   const accountId = resolveAgentChannelAccountId(agentId, FEISHU_CHANNEL_ID)
   const { pendingRestart } = await ensureFeishuPluginReady()
-  // Before the bot is bound: a client that ends in between must not leave one that answers nobody.
-  const isMakerNew = app.allowFrom.length > 0 && updateChannelAllowFrom(FEISHU_CHANNEL_ID, accountId, (known) => [...known, ...app.allowFrom])
-  const write = await writeChannelConfig({ channelId: FEISHU_CHANNEL_ID, agentId, accountId }, (config) => bindFeishuApp(config, app))
-  const allowFromChanged = updateSenders(write.result, app.allowFrom) || isMakerNew
+  // Before the bot is bound: a client that ends in between must leave neither one that answers nobody nor one that obeys a former owner.
+  const before = readMovingAllowFrom(FEISHU_CHANNEL_ID, accountId)
+  const isListChanged = letIn(bindFeishuApp(cloneJsonObject(loadDiriDuzuRuntimeConfig()), app), app)
+  const write = await writeChannelConfig({ channelId: FEISHU_CHANNEL_ID, agentId, accountId, onWritten: progress.written }, (config) => bindFeishuApp(config, app)).catch((error: unknown) => {
+    if (!isGatewayRpcOutcomeUnknownError(error)) updateChannelAllowFrom(FEISHU_CHANNEL_ID, accountId, () => before)
+    throw error
+  })
+  const allowFromChanged = letIn(write.result, app) || isListChanged
+  forgetReplaced(write.result)
   logToFile([
     `[feishu-bind] save start agent=${agentId} account=${accountId} runtimeChanged=${yesNo(write.changed)}`,
     `configVia=${write.applied ? 'gateway-rpc' : 'file'} configRestartScheduled=${yesNo(write.applied?.gatewayRestartScheduled)}`,
@@ -55,7 +64,7 @@ export async function saveFeishuChannelBinding(app: FeishuApp): Promise<FeishuBi
     `pendingRestart=${yesNo(pendingRestart)} shouldReload=${yesNo(needsFullRestart(write, pendingRestart))} mode=qr`,
   ].join(' '))
   if (!write.changed && !allowFromChanged && !pendingRestart) return { accountId, warning: '' }
-  const { failed, error, plugin } = await bringUpChannel(FEISHU_CHANNEL_ID, accountId, write, pendingRestart)
+  const { failed, error, plugin } = await bringUpChannel(FEISHU_CHANNEL_ID, accountId, write, pendingRestart, progress)
   const warning = failed === '' ? '' : `${WARNINGS[failed]}${error}`
   logToFile(
     `[feishu-bind] plugin enabled=${yesNo(plugin?.enabled)} status=${plugin?.status ?? '<none>'} warning=${warning || '<none>'}`,

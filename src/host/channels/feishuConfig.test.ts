@@ -16,7 +16,9 @@ afterEach(() => fixture.release())
 
 it('takes an app from whoever had it, with all that went with it', () => {
   const config: RuntimeConfig = {
-    channels: { feishu: { domain: 'lark', accounts: { 'feishu-b': account('cli_b'), old: account('cli_new'), 'feishu-c': account('cli_c') } } },
+    channels: { feishu: { domain: 'lark', accounts: {
+      'feishu-a': { ...account('cli_a'), allowFrom: ['ou_former'] }, 'feishu-b': account('cli_b'), old: account('cli_new'), 'feishu-c': account('cli_c'),
+    } } },
     bindings: [other, bound('b', 'old'), bound('b'), bound('c', 'feishu-c'), bound('a')],
   }
   expect(bindFeishuApp(config, app('a'))).toEqual({

@@ -68,14 +68,16 @@ export type FeishuTakeover = {
   moved: MovedAccount | undefined
 }
 
-function buildAccount(previous: JsonRecord, channel: JsonRecord, app: FeishuApp): JsonRecord {
+/** Whoever could write to the agent's former bot has no say over the new one. */
+function buildAccount(previous: JsonRecord, channel: JsonRecord, app: FeishuApp, isNewBot: boolean): JsonRecord {
+  const allowFrom = [...new Set([...(isNewBot ? [] : textsOf(previous.allowFrom)), ...app.allowFrom])]
   return {
-    ...previous,
+    ...pick(previous, (key) => key !== 'allowFrom'),
     appId: app.appId, appSecret: app.appSecret, domain: app.domain,
     connectionMode: firstTextOf(previous.connectionMode, channel.connectionMode, 'websocket'),
     streaming: false, blockStreaming: false,
     dmPolicy: app.dmPolicy, groupPolicy: app.groupPolicy, requireMention: true,
-    ...(app.allowFrom.length === 0 ? {} : { allowFrom: [...new Set([...textsOf(previous.allowFrom), ...app.allowFrom])] }),
+    ...(allowFrom.length === 0 ? {} : { allowFrom }),
   }
 }
 
@@ -104,7 +106,7 @@ export function bindFeishuApp(config: RuntimeConfig, app: FeishuApp): FeishuTake
     [FEISHU_CHANNEL_ID]: {
       ...pick(channel, (key) => !isAccountKey(key)),
       enabled: true, defaultAccount: accountId, streaming: false, blockStreaming: false,
-      accounts: { ...pick(accounts, (id) => !freed.has(id) && !(replacesLegacy && id === legacy)), [accountId]: buildAccount(previous, channel, app) },
+      accounts: { ...pick(accounts, (id) => !freed.has(id) && !(replacesLegacy && id === legacy)), [accountId]: buildAccount(previous, channel, app, isNewBot) },
     },
   }
   config.bindings = [

@@ -72,6 +72,16 @@ it('moves on to Lark once, with the same code', async () => {
   expect([polls.map(({ domain }) => domain), waits()]).toEqual([['feishu', 'lark', 'lark'], [8, 8]])
 })
 
+it('a code whose dialog was closed is looked at once more, and leaves nothing behind', async () => {
+  for (const answer of [PENDING, DENIED, { code: 502, body: 'bad gateway' }]) {
+    const following = follow([answer])
+    feishuQrBindSessions.leave('main')
+    expect(loadChannelOverview('main').feishu.login.active).toBe(false)
+    expect(await following).toBeUndefined()
+  }
+  expect(polls).toHaveLength(3)
+})
+
 it.each([
   ['expired_token', { body: { error: 'expired_token' } }, '飞书二维码已过期，请重新生成后再扫码。'],
   ['an error that nobody knows', { body: { error: 'odd' } }, '飞书扫码绑定失败（odd: unknown）'],

@@ -40,6 +40,7 @@ export async function startFeishuQrBinding(givenAgentId: unknown): Promise<Chann
     const qrDataUrl = buildQrCodeDataUrl(registration.qrContent)
     // The plugin may have taken minutes, and its agent may be gone by now.
     await findAgentOrThrow(agentId)
+    if (!feishuQrBindSessions.running(agentId, runId)) return { agentId, targetAgentName, overview: loadChannelOverview(agentId) }
     feishuQrBindSessions.begin(agentId, {
       ...fresh, ...registration, qrDataUrl, status: 'wait', message: '请用手机飞书扫码，并在手机端完成机器人创建。', startedAt: machine().now(),
     })
@@ -66,6 +67,10 @@ export async function runFeishuQrBindLoop(agentId: string, runId: string): Promi
       const current = feishuQrBindSessions.running(agentId, runId)
       if (!current) return
       if (poll.state === 'created') return await bindCreatedApp(current, poll)
+      if (current.isLeft && poll.state !== 'is-lark') {
+        feishuQrBindSessions.clear(agentId, runId)
+        return
+      }
       if (!showProgress(current, poll)) return
       if (poll.state === 'slow-down') intervalMs += SLOW_DOWN_MS
     } catch (error) {
@@ -101,10 +106,10 @@ async function bindCreatedApp({ agentId, runId, domain }: FeishuQrBindSession, {
     return
   }
   rememberSecret(appSecret)
-  feishuQrBindSessions.update(agentId, runId, { status: 'finalizing', message: '飞书机器人已创建，正在应用通道配置并接管该入口。' })
+  feishuQrBindSessions.update(agentId, runId, { status: 'finalizing', isLeft: false, message: '飞书机器人已创建，正在应用通道配置并接管该入口。' })
   const { accountId, warning } = await saveFeishuChannelBinding({
     agentId, appId, appSecret, domain, groupPolicy: 'open', ...(openId === '' ? { dmPolicy: 'pairing', allowFrom: [] } : { dmPolicy: 'allowlist', allowFrom: [openId] }),
-  })
+  }, feishuQrBindSessions.progressOf(agentId, runId))
   if (warning === '') {
     feishuQrBindSessions.clear(agentId, runId)
     return

@@ -4,7 +4,7 @@ import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { readSection, textOf } from '../config/values.ts'
 import { answer } from '../core/answer.ts'
 import type { LaterSteps } from '../core/laterSteps.ts'
-import { forgetChannelBindingSessions, hasActiveMessagingChannelBindingSession, weixinLoginSessions } from './bindSessions.ts'
+import { feishuQrBindSessions, forgetChannelBindingSessions, hasActiveMessagingChannelBindingSession, weixinLoginSessions } from './bindSessions.ts'
 import { reportMissingMessagingChannels } from './channelStatus.ts'
 import { removeFeishuChannelStateForAgent } from './feishuBinding.ts'
 import { migrateBundledFeishuPluginConfigIfNeeded } from './feishuPlugin.ts'
@@ -34,6 +34,12 @@ export const channelHandlers: Handlers<typeof messagingChannels> = {
   channelsResetWeixinLoginSession: (agentId) => answer(() => clearWeixinLoginSessionIfUnbound(textOf(agentId)), {
     agentId: textOf(agentId), cleared: false, bound: false, accountId: '',
   }),
+  channelsLeaveBinding: (options) => answer(() => {
+    const { agentId, channel } = readSection(options)
+    const sessions = channel === 'weixin' ? weixinLoginSessions : feishuQrBindSessions
+    sessions.leave(textOf(agentId))
+    return { overview: loadChannelOverview(agentId) }
+  }, {}),
   channelsStartFeishuQr: (options) => answer(() => startFeishuQrBinding(readSection(options).agentId), {}),
   channelsStartWeixinQr: (options) => answer(() => startWeixinQrBinding(readSection(options).agentId, { forceRebind: readSection(options).forceRebind === true }), {}),
   pairingList(options) {

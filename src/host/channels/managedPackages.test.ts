@@ -51,10 +51,10 @@ it('copies whole packages and leaves alone what is there unchanged', async () =>
 
 it('a copy that was cut off leaves the old package, and nothing beside it', async () => {
   writeSeed()
-  write(managed('.line.replaced/package.json'), fs.readFileSync(inSeed('line/package.json'), 'utf8'))
+  fs.cpSync(inSeed('line'), managed('.line.replaced'), { recursive: true })
   write(managed('.line.copying/half'), 'x')
   expect(await copyNodeModulesContentsIntoManagedNpm(seed(), { skipPackageNames: new Set(['@diriduzu/feishu']) })).toBe(0)
-  expect(listManaged()).toEqual(['line/package.json'])
+  expect(listManaged()).toEqual(['line/README.md', 'line/index.js', 'line/package.json'])
 })
 
 it('on Windows goes file by file, takes only what runs of a dependency, and lets the Feishu manifest differ', async () => {

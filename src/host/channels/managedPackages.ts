@@ -63,8 +63,8 @@ export function listManagedPackageRuntimeEntries(folder: string): string[] {
   return [...new Set(entries.filter((entry) => entry !== '' && !leadsOut(entry)))]
 }
 
-const hasManagedPackageRuntimeEntries = (folder: string, entries = listManagedPackageRuntimeEntries(folder)): boolean =>
-  entries.every((entry) => entry === '' || fs.statSync(path.join(folder, entry), { throwIfNoEntry: false })?.isFile() === true)
+const hasManagedPackageRuntimeEntries = (folder: string): boolean =>
+  listManagedPackageRuntimeEntries(folder).every((entry) => entry === '' || fs.statSync(path.join(folder, entry), { throwIfNoEntry: false })?.isFile() === true)
 
 type PackageHashes = { packageJsonHash?: string; manifestHash?: string }
 
@@ -83,40 +83,43 @@ export function isSeededManagedPackageReady(packageName: string, version: string
 
 // ── Copying ────────────────────────────────────────────────────────────────
 
-function shouldSkipManagedNpmPackageCopy(source: string, target: string, packageName: string): boolean {
-  if (!fs.existsSync(target)) return false
-  // Windows copies other packages file by file, which skips what is there already.
-  if (isWindows() && !isBundledMessagingPluginPackageName(packageName)) return false
-  const hash = hashFileIfExists(path.join(source, 'package.json'))
-  if (hash === '' || hash !== hashFileIfExists(path.join(target, 'package.json'))) return false
-  if (!hasManagedPackageRuntimeEntries(target, listManagedPackageRuntimeEntries(source))) return false
-  const manifestHash = hashFileIfExists(path.join(source, PLUGIN_MANIFEST))
-  if (manifestHash === '') return true
-  const targetHash = hashFileIfExists(path.join(target, PLUGIN_MANIFEST))
-  return targetHash !== '' && (mayManifestDiffer(packageName) || targetHash === manifestHash)
-}
-
 /** Of a dependency only what the gateway can run: Windows takes long over many small files. */
 const shouldCopyManagedNpmSeedFile = (packageName: string, file: string) =>
   isBundledMessagingPluginPackageName(packageName) || /\.(?:js|cjs|mjs|json)$/i.test(file)
 
+/** What a copy brings. */
+function listCopiedFiles(source: string, packageName: string): string[] {
+  const inside = fs.readdirSync(source, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
+  return inside.map((entry) => path.relative(source, path.join(entry.parentPath, entry.name))).filter((file) => !isWindows() || shouldCopyManagedNpmSeedFile(packageName, file))
+}
+
+const readIfAny = (file: string) => {
+  try {
+    return fs.readFileSync(file)
+  } catch {
+    return undefined
+  }
+}
+
+/** Whether every file of a package lies in its managed folder, as it came or as the client edits it. One that is missing keeps all bots silent. */
+export function isPackageWhole(source: string, packageName: string, edit = (code: string) => code): boolean {
+  const target = resolveManagedNpmPackageDir(packageName)
+  return listCopiedFiles(source, packageName).every((file) => {
+    const came = fs.readFileSync(path.join(source, file))
+    const found = readIfAny(path.join(target, file))
+    return found !== undefined && (found.equals(came) || found.toString() === edit(came.toString()) || (file === PLUGIN_MANIFEST && mayManifestDiffer(packageName)))
+  })
+}
+
 /** Windows keeps open files from being replaced with their folder, so each goes over its old self, and only when it differs. */
 async function copyManagedNpmPackageTreeManually(source: string, target: string, packageName: string): Promise<void> {
-  const folders = ['']
-  const files: string[] = []
-  for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
-    await fs.promises.mkdir(path.join(target, folder), { recursive: true })
-    for (const entry of await fs.promises.readdir(path.join(source, folder), { withFileTypes: true })) {
-      const relative = path.join(folder, entry.name)
-      if (entry.isDirectory()) folders.push(relative)
-      else if (entry.isFile() && shouldCopyManagedNpmSeedFile(packageName, relative)) files.push(relative)
-    }
-  }
+  await fs.promises.mkdir(target, { recursive: true })
   // A package counts as there by its manifest, which comes last: a copy that was cut off is made anew.
-  for (const relative of files.sort((one, other) => Number(one === 'package.json') - Number(other === 'package.json'))) {
+  for (const relative of listCopiedFiles(source, packageName).sort((one, other) => Number(one === 'package.json') - Number(other === 'package.json'))) {
     try {
       const hash = hashFileIfExists(path.join(source, relative))
       if (hash !== '' && hash === hashFileIfExists(path.join(target, relative))) continue
+      await fs.promises.mkdir(path.dirname(path.join(target, relative)), { recursive: true })
       await fs.promises.writeFile(path.join(target, relative), await fs.promises.readFile(path.join(source, relative)))
     } catch (error) {
       throw new Error(`${relative.replaceAll('\\', '/')}: ${messageOf(error)}`, { cause: error })
@@ -171,7 +174,7 @@ export async function copyNodeModulesContentsIntoManagedNpm(sourceRoot: string, 
     const target = resolveManagedNpmPackageDir(packageName)
     await fs.promises.mkdir(path.dirname(target), { recursive: true })
     await clearCutOffCopy(target)
-    if (options.skipPackageNames?.has(packageName) || shouldSkipManagedNpmPackageCopy(source, target, packageName)) continue
+    if (options.skipPackageNames?.has(packageName) || isPackageWhole(source, packageName)) continue
     await copyManagedNpmPackageIntoTarget(source, target, packageName)
     copied += 1
   }

@@ -1,7 +1,7 @@
 import type { ChannelLogin, ChannelOverview, ComingChannelState, FeishuChannelState, WeixinChannelState } from '#bridge/channels.ts'
 import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { firstTextOf, readSection, textOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
-import { feishuQrBindSessions, weixinLoginSessions, type FeishuQrBindSession } from './bindSessions.ts'
+import { feishuQrBindSessions, weixinLoginSessions } from './bindSessions.ts'
 import {
   FEISHU_CHANNEL_ID, getAccountScopedChannelBinding, getGenericChannelBinding, readBinding, resolveAgentChannelAccountId, WEIXIN_CHANNEL_ID,
   type ChannelId,
@@ -10,7 +10,7 @@ import { isPluginInstalled } from './pluginState.ts'
 import { readChannelAllowFrom } from './credentials.ts'
 import { findLegacyFeishuAccount } from './feishuConfig.ts'
 import { listIndexedWeixinAccountIds, loadWeixinAccountData, resolveBoundWeixinAccountId } from './weixinAccounts.ts'
-import { weixinDefaultBaseUrl } from './weixinApi.ts'
+import { isWeixinOpen, weixinDefaultBaseUrl } from './weixinApi.ts'
 
 /** Enough to recognise a value, not enough to use it. */
 function maskSensitiveValue(value: unknown): string {
@@ -37,7 +37,7 @@ type Login<Status extends string> = ChannelLogin<Status>
 type Session<Status extends string> = Omit<Login<Status>, 'qrContent'>
 
 const describeLogin = <Status extends string>(session: Session<Status> | undefined, qrContent: string): Login<Status> => ({
-  active: session?.active ?? false, status: session?.status ?? '', message: session?.message ?? '', error: session?.error ?? '',
+  active: session?.active ?? false, status: session?.status ?? '', message: session?.message ?? '', error: session?.error ?? '', hasWritten: session?.hasWritten ?? false,
   qrDataUrl: session?.qrDataUrl ?? '', qrContent, startedAt: session?.startedAt ?? 0, updatedAt: session?.updatedAt ?? 0,
 })
 
@@ -53,16 +53,13 @@ function resolveFeishuAccount(config: RuntimeConfig, channel: JsonRecord, agentI
   return { accountId, account: readSection(channel, 'accounts', accountId), boundAgentId: binding ? readBinding(binding).agentId : '' }
 }
 
-/** A binding that failed before it wrote anything left the bot as it was. */
-const isBindingInFlight = (session: FeishuQrBindSession | undefined) => session !== undefined && (session.active || session.failedAt === 'finalizing')
-
 function describeFeishu(config: RuntimeConfig, agentId: string): FeishuChannelState {
   const channel = readSection(config, 'channels', FEISHU_CHANNEL_ID)
   const plugin = describePlugin(config, FEISHU_CHANNEL_ID)
   const { accountId, account, boundAgentId } = resolveFeishuAccount(config, channel, agentId)
   const [appId, appSecret] = [textOf(account.appId), textOf(account.appSecret)]
   const pairedUsersCount = readChannelAllowFrom(FEISHU_CHANNEL_ID, accountId).length
-  const session = feishuQrBindSessions.get(agentId)
+  const session = feishuQrBindSessions.shown(agentId)
   return {
     ...plugin,
     configured: appId !== '' && appSecret !== '',
@@ -73,7 +70,7 @@ function describeFeishu(config: RuntimeConfig, agentId: string): FeishuChannelSt
     appIdPreview: maskSensitiveValue(appId), appSecretPreview: maskSensitiveValue(appSecret),
     quelvarMode: firstTextOf(account.quelvarMode, account.dorcetMode),
     boundAgentId, boundToCurrentAgent: agentId !== '' && boundAgentId === agentId,
-    paired: pairedUsersCount > 0 && !isBindingInFlight(session), pairedUsersCount,
+    paired: pairedUsersCount > 0 && !session?.hasWritten, pairedUsersCount,
     dmPolicy: firstTextOf(account.dmPolicy, channel.dmPolicy, 'pairing'),
     groupPolicy: firstTextOf(account.groupPolicy, channel.groupPolicy, 'open'),
     login: describeLogin(session, session?.qrContent ?? ''),
@@ -88,12 +85,12 @@ function describeWeixin(config: RuntimeConfig, agentId: string): WeixinChannelSt
   const account = accountId === '' ? undefined : loadWeixinAccountData(accountId)
   const isConfigured = Boolean(account?.token)
   const pairedUsersCount = accountId === '' ? 0 : readChannelAllowFrom(WEIXIN_CHANNEL_ID, accountId).length
-  const session = weixinLoginSessions.get(agentId)
+  const session = weixinLoginSessions.shown(agentId)
   return {
     ...plugin,
     configured: isConfigured,
     enabled: readSection(config, 'channels', WEIXIN_CHANNEL_ID).enabled !== false && (isConfigured || plugin.pluginEnabled),
-    available: true,
+    available: isWeixinOpen(),
     accountId, defaultAccount: accountId, accountIdPreview: maskSensitiveValue(accountId),
     tokenPreview: maskSensitiveValue(account?.token), userIdPreview: maskSensitiveValue(account?.userId),
     baseUrl: account?.baseUrl || weixinDefaultBaseUrl(),

@@ -9,9 +9,9 @@ import { logToFile } from '../gateway/fileLog.ts'
 import {
   cleanupBundledMessagingLegacyPluginInstallRegistry, DIRIDUZU_BUNDLED_MESSAGING_PLUGINS, resolveManagedNpmPackageDir,
 } from '../runtime/pluginInstallRegistry.ts'
-import { normalizeManagedFeishuPluginCompatibility } from './feishuCompat.ts'
+import { normalizeManagedFeishuPluginCompatibility, pointToInstalledSdk } from './feishuCompat.ts'
 import { normalizeDiriDuzuManagedNpmManifest } from './managedManifest.ts'
-import { copyNodeModulesContentsIntoManagedNpm } from './managedPackages.ts'
+import { copyNodeModulesContentsIntoManagedNpm, isPackageWhole } from './managedPackages.ts'
 import { ensureBundledMessagingPluginActivationConfig } from './pluginActivation.ts'
 import { refreshDiriDuzuPluginRegistry } from './pluginRegistry.ts'
 import { ensureSeededOfficialPluginInstallRecords } from './seedInstallRecords.ts'
@@ -46,11 +46,12 @@ async function hydrate({ reason: givenReason = '', refreshRegistry = true }: Hyd
   const isNewSeed = memberOf(previous, 'fingerprint') !== fingerprint
 
   const packageNames = DIRIDUZU_BUNDLED_MESSAGING_PLUGINS.map(({ packageName }) => packageName)
-  const ready = new Set(seed.plugins.filter(isPluginReady).map(({ packageName }) => packageName))
+  const isWhole = (name: string) => isPackageWhole(path.join(seed.root, 'npm', 'node_modules', name), name, pointToInstalledSdk)
+  const ready = new Set([...seed.plugins.filter(isPluginReady).map(({ packageName }) => packageName), ...Object.keys(seed.dependencies)].filter(isWhole))
   // The gateway reaches the plugins through its load paths only, so they stay out of the manifest.
   const manifest = normalizeDiriDuzuManagedNpmManifest(seed.dependencies, { excludeDependencies: packageNames })
   let copiedPackages = 0
-  const mustCopy = isNewSeed || packageNames.some((name) => !ready.has(name))
+  const mustCopy = isNewSeed || [...packageNames, ...Object.keys(seed.dependencies)].some((name) => !ready.has(name))
   if (mustCopy) {
     // The plugins count as ready before everything is done. A pass that is cut off begins anew without this mark.
     if (!isNewSeed) writeJsonFileWithTrailingNewline(DIRIDUZU_PLUGIN_SEED_STATE_PATH, { ...previous as object, fingerprint: '' })

@@ -1,8 +1,9 @@
-import { WEIXIN_DEFAULT_BASE_URL } from '#shared/buildSettings.ts'
+import { isAddressSet, WEIXIN_DEFAULT_BASE_URL } from '#shared/buildSettings.ts'
 import { buildQrCodeDataUrl } from '#shared/qrCode.ts'
 import { textOf, textsOf } from '../config/values.ts'
 import { messageOf } from '../core/failures.ts'
-import { isWindows, machine } from '../core/machine.ts'
+import { isWindows } from '../core/machine.ts'
+import { readSetting } from '../core/release.ts'
 import { sleep } from '../core/wait.ts'
 import { isTransientGatewayControlError } from '../gateway/controlErrors.ts'
 import { isGoodStatus, OutsideError, requestOutsideJson, type OutsideRequest } from './outsideRequest.ts'
@@ -15,7 +16,9 @@ const WEIXIN_QR_FETCH_TIMEOUT_MS = 20_000
 const WEIXIN_QR_STATUS_TIMEOUT_MS = 35_000
 
 /** A run of the client can name another service. */
-export const weixinDefaultBaseUrl = (): string => textOf(machine().env.WEIXIN_DEFAULT_BASE_URL) || WEIXIN_DEFAULT_BASE_URL
+export const weixinDefaultBaseUrl = (): string => readSetting('WEIXIN_DEFAULT_BASE_URL') || WEIXIN_DEFAULT_BASE_URL
+
+export const isWeixinOpen = (): boolean => isAddressSet(weixinDefaultBaseUrl())
 
 const resolveApiAddress = (baseUrl: string, reference: string) => {
   const base = baseUrl.trim() || weixinDefaultBaseUrl()
@@ -40,6 +43,7 @@ type WeixinQrRequest = {
 
 /** Undefined when the service gave none that can be shown and followed. */
 export async function fetchWeixinQrCode({ baseUrl, routeTag, localTokenList = getLocalWeixinBotTokenList() }: WeixinQrRequest): Promise<WeixinQrCode | undefined> {
+  if (!isAddressSet(baseUrl.trim() || weixinDefaultBaseUrl())) throw new Error('微信机器人暂未开放，请留意后续版本')
   const address = resolveApiAddress(baseUrl, `ilink/bot/get_bot_qrcode?bot_type=${WEIXIN_DEFAULT_BOT_TYPE}`)
   const request = () => requestWeixin(address, {
     method: 'POST', headers: buildWeixinHeaders(routeTag, { 'Content-Type': 'application/json' }),

@@ -49,7 +49,8 @@ export async function completeWeixinLoginBinding(session: WeixinLoginSession, an
     return
   }
   const userId = answer.userId || (stored?.userId ?? '')
-  weixinLoginSessions.update(agentId, runId, { status: 'finalizing', pollFailureCount: 0, message: finalizing })
+  const progress = weixinLoginSessions.progressOf(agentId, runId)
+  weixinLoginSessions.update(agentId, runId, { status: 'finalizing', isLeft: false, pollFailureCount: 0, message: finalizing })
 
   const accountChanged = saveWeixinAccountData(accountId, { token, userId, baseUrl: answer.baseUrl || stored?.baseUrl || session.apiBaseUrl })
   const indexChanged = registerWeixinAccountId(accountId)
@@ -59,7 +60,7 @@ export async function completeWeixinLoginBinding(session: WeixinLoginSession, an
   // Before the bot is bound: a client that ends in between must not leave one that answers nobody.
   const allowFromChanged = (userId !== '' || replaced.length > 0)
     && updateChannelAllowFrom(WEIXIN_CHANNEL_ID, accountId, (known) => [...known, ...allowed, userId])
-  const write = await writeChannelConfig({ channelId: WEIXIN_CHANNEL_ID, agentId, accountId }, (config) => bindWeixinAccount(config, agentId, accountId, replaced))
+  const write = await writeChannelConfig({ channelId: WEIXIN_CHANNEL_ID, agentId, accountId, onWritten: progress.written }, (config) => bindWeixinAccount(config, agentId, accountId, replaced))
   const bindingChanged = forgetWeixinAccounts(replaced) || write.changed
 
   const shouldRestart = needsFullRestart(write, session.pluginRestartNeeded)
@@ -73,7 +74,7 @@ export async function completeWeixinLoginBinding(session: WeixinLoginSession, an
   if (accountChanged || indexChanged || bindingChanged || allowFromChanged || shouldRestart) {
     weixinLoginSessions.update(agentId, runId, { status: 'restarting', pollFailureCount: 0, message: restarting })
   }
-  const { failed, error } = await bringUpChannel(WEIXIN_CHANNEL_ID, accountId, write, session.pluginRestartNeeded)
+  const { failed, error } = await bringUpChannel(WEIXIN_CHANNEL_ID, accountId, write, session.pluginRestartNeeded, progress)
   if (failed === '') {
     weixinLoginSessions.clear(agentId, runId)
     return

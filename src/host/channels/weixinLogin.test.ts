@@ -6,6 +6,7 @@ import { createConfigFixture } from '../../../test/configFixture.ts'
 import { invalidateAgentListCache, replaceCachedAgentList } from '../agents/registry.ts'
 import { useMachine } from '../core/machine.ts'
 import { weixinLoginSessions, type WeixinLoginSession } from './bindSessions.ts'
+import { loadChannelOverview } from './overview.ts'
 import { registerWeixinAccountId, saveWeixinAccountData } from './weixinAccounts.ts'
 import { runWeixinLoginLoop, startWeixinQrBinding } from './weixinLogin.ts'
 
@@ -93,6 +94,18 @@ it('goes on at another host only when the answer names a host and nothing else',
   expect(await follow([{ status: 'scaned_but_redirect', redirect_host: host }])).toMatchObject({ apiBaseUrl: `https://${host}`, status: 'error' })
 })
 
+it('a code whose dialog was closed counts only for a phone that has scanned it', async () => {
+  const leaveWith = (answers: Step[]) => {
+    const following = follow(answers)
+    weixinLoginSessions.leave('main')
+    return following
+  }
+  expect(await leaveWith([{ status: 'wait' }])).toBeUndefined()
+  requests = []
+  expect(await leaveWith([{ status: 'scaned' }, { status: 'scaned' }, { status: 'expired' }])).toBeUndefined()
+  expect(requests).toHaveLength(3)
+})
+
 it('a run that a newer one has taken over stops without a trace', async () => {
   steps = [{ status: 'scaned' }]
   begin('1')
@@ -101,6 +114,14 @@ it('a run that a newer one has taken over stops without a trace', async () => {
   await older
   expect(weixinLoginSessions.get('main')).toBe(newer)
   expect([weixinLoginSessions.fail('main', '1', 'x'), weixinLoginSessions.clear('main', '1')]).toEqual([undefined, false])
+})
+
+it('a release without an address for new bots says so', async () => {
+  useMachine({ env: {} })
+  replaceCachedAgentList([{ id: 'writer', displayName: '' }] as AgentRecord[])
+  expect(loadChannelOverview('writer').weixin.available).toBe(false)
+  await expect(startWeixinQrBinding('writer')).rejects.toThrow('微信机器人暂未开放')
+  invalidateAgentListCache()
 })
 
 it('shows no code for an agent that was deleted while it was fetched', async () => {

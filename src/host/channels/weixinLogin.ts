@@ -22,6 +22,8 @@ const WEIXIN_QR_STATUS_POLL_INTERVAL_MS = 1500
 const WEIXIN_MAX_QR_REFRESH_COUNT = 3
 const WEIXIN_QR_STATUS_TRANSIENT_ERROR_LIMIT = 4
 
+const PHONE_AT_WORK = ['scaned', 'scaned_but_redirect', 'binded_redirect', 'confirmed']
+
 const log = (text: string, type?: 'stderr') => logToFile(`[weixin-bind] ${text}`, type)
 
 const waitingMessage = (forceRebind: boolean) =>
@@ -56,6 +58,7 @@ export async function startWeixinQrBinding(givenAgentId: unknown, { forceRebind 
     if (!code) throw new Error('未能获取到微信二维码，请稍后重试')
     // The plugin may have taken minutes, and its agent may be gone by now.
     await findAgentOrThrow(agentId)
+    if (!weixinLoginSessions.running(agentId, runId)) return { agentId, targetAgentName, overview: loadChannelOverview(agentId) }
     log(`qr start agent=${agentId} apiBaseUrl=${service.apiBaseUrl} deferRestart=yes pendingRestart=${yesNo(pluginRestartNeeded)} forceRebind=${yesNo(forceRebind)}`)
     weixinLoginSessions.begin(agentId, {
       ...fresh, ...service, ...code, qrDataUrl: buildQrDisplayDataUrl(code.qrcodeUrl), status: 'wait', message: waitingMessage(forceRebind),
@@ -79,7 +82,8 @@ export async function runWeixinLoginLoop(agentId: string, runId: string): Promis
     try {
       const answer = await pollWeixinQrStatus(session.apiBaseUrl, session.qrcode, session.routeTag)
       const current = weixinLoginSessions.running(agentId, runId)
-      if (!current || await followPhone(current, answer) === 'over') return
+      if (current?.isLeft && !PHONE_AT_WORK.includes(answer.status)) weixinLoginSessions.clear(agentId, runId)
+      else if (current && await followPhone(current, answer) === 'over') return
     } catch (error) {
       if (!outlastFailure(agentId, runId, error)) return
     }

@@ -7,7 +7,7 @@ import { readBytes, readNumber, readRecord, readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 import { announce } from '../core/announce.ts'
 import { messageOf } from '../core/failures.ts'
-import { machine } from '../core/machine.ts'
+import { readSetting } from '../core/release.ts'
 import { fetchAliyunNlsCredential } from './speechCredential.ts'
 import { ALIYUN_NLS_SAMPLE_RATE, createTranscriber, readSpeechFailure } from './speechService.ts'
 import type { SpeechNotice, Transcriber } from './speechService.ts'
@@ -73,7 +73,7 @@ function getVoiceSessionTranscript({ finalSegments }: SpeechSession): string {
 // ---- what the page asks
 
 function speechAddress(): string {
-  const address = machine().env.ALIYUN_NLS_URL?.trim() || ALIYUN_NLS_URL
+  const address = readSetting('ALIYUN_NLS_URL') || ALIYUN_NLS_URL
   if (!isAddressSet(address)) throw new Error('语音识别服务尚未配置，暂时无法使用语音输入')
   return address
 }

@@ -4,6 +4,7 @@ import { parentPort, workerData } from 'node:worker_threads'
 import type { WorkSheet } from '@e965/xlsx'
 import yauzl from 'yauzl'
 import type { ParsedDocument } from '#bridge/chat.ts'
+import { describeWorkbook, isProtectedOffice } from '../core/documentBytes.ts'
 import { messageOf } from '../core/failures.ts'
 import {
   describeExcelDocument, describePdfDocument, describeWordDocument, normalizePdfTextItems, WORKSHEET_COLUMNS, WORKSHEET_ROWS,
@@ -25,6 +26,7 @@ async function refuseArchiveBomb(bytes: Buffer): Promise<void> {
 }
 
 async function parseWordDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument> {
+  if (isProtectedOffice(Buffer.from(bytes))) throw new Error('the document has a password')
   const { default: mammoth } = await import('mammoth')
   const { value } = await mammoth.extractRawText({ buffer: Buffer.from(bytes) })
   return describeWordDocument(value)
@@ -33,8 +35,9 @@ async function parseWordDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocumen
 async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument> {
   const XLSX = await import('@e965/xlsx')
   // Dates in the order of a Chinese spreadsheet; cells are wanted as their sheet shows them.
+  const { data, ...kind } = describeWorkbook(bytes)
   const read = (sheetRows: number, sheets?: string) =>
-    XLSX.read(bytes, { type: 'buffer', cellDates: true, dateNF: 'yyyy/m/d', sheetRows, ...(sheets && { sheets }) })
+    XLSX.read(data, { ...kind, cellDates: true, dateNF: 'yyyy/m/d', sheetRows, ...(sheets && { sheets }) })
   const usedRangeOf = (sheet: WorkSheet) => {
     const range = (sheet['!fullref'] as string | undefined) ?? sheet['!ref']
     return range ? XLSX.utils.decode_range(range) : undefined

@@ -60,6 +60,13 @@ describe('workbooks', () => {
     ])
     expect(data!.text).toBe('# 工作表 销售\n月份\n三月\t12.50%\n2026/3/1\n\n# 工作表 后面\nfirst\nlast\n\n# 工作表 远\nalone')
   })
+  it.each([
+    ['text in UTF-8 without a mark', Buffer.from('门店\t编号\n滨江店\t3-1')],
+    ['text in the old Chinese code', Buffer.from('c3c5b5ea09b1e0bac50ab1f5bdadb5ea09332d31', 'hex')],
+    ['a page', Buffer.from('<html><body><table><tr><td>门店</td><td>编号</td></tr><tr><td>滨江店</td><td>3-1</td></tr></table></body></html>')],
+  ])('are read when they are really %s', async (_what, bytes) => {
+    expect((await parse('导出.xls', bytes)).data?.sections).toEqual([{ label: '工作表 Sheet1', text: '门店\t编号\n滨江店\t3-1' }])
+  })
   it('count blank rows, and drop blank ends', () => {
     expect(serializeWorksheetRows([[' a ', null, 'b', ''], [], 'no row', ...Array.from({ length: 77 }, () => ['']), ['lost']])).toBe('a\t\tb')
   })
@@ -90,6 +97,8 @@ it('says why a document gives no text', async () => {
   for (const [name, type] of [['a.pdf', ''], ['a.docx', ''], ['a.docx', 'application/pdf']]) {
     expect((await parse(name!, Buffer.from('no document'), type)).error).toBe('文档已损坏或格式不符，无法读取文字')
   }
+  const locked = Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.alloc(512), Buffer.from('EncryptedPackage', 'utf16le')])
+  expect((await parse('a.docx', locked)).error).toBe('文档受密码保护，无法读取文字')
   const bomb = await makeWord(['x'])
   bomb.writeUInt32LE(0x7fffffff, bomb.lastIndexOf('PK\x01\x02') + 24)
   expect((await parse('a.docx', bomb)).error).toMatch(/^文档内容过多/)

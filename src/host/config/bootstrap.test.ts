@@ -1,8 +1,9 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { clientPaths } from '#host/core/clientHome.ts'
 import { readRuntimeAuthPayload } from '#host/core/homeAuth.ts'
+import { laterSteps } from '#host/core/laterSteps.ts'
 import { resolveExpectedDiriDuzuProviderBaseUrl } from '#host/core/makerService.ts'
 import { createConfigFixture } from '../../../test/configFixture.ts'
 import { ensureDefaultMainAgentRuntimeRegistration, ensureDiriDuzuNativeBootstrapState, ensureGatewayLocalModeConfig } from './bootstrap.ts'
@@ -121,6 +122,12 @@ it('the key of a session that is over serves nobody, in the gateway neither; key
   await configHandlers.syncRuntimeAuth({ token: 'next' })
   expect(keys()).toEqual(['', 'next', '', '', 'mine'])
   await signIn()
+  const copies = ['last-good', 'lastTouchedVersion-backup', 'damaged-2026'].map((name) => `${clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH}.${name}`)
+  for (const copy of copies) fs.writeFileSync(copy, '{ a: { apiKey: "k-of-the-account" }, b: { apiKey: "mine" }')
+  await configHandlers.syncRuntimeAuth({ apiKey: 'k-of-the-account', token: 't' })
+  const stop = vi.spyOn(laterSteps, 'stopGatewayOfFormerAccount')
   await configHandlers.syncRuntimeAuth({ apiKey: '', token: '' })
   expect(keys()).toEqual(['', '', '', '', 'mine'])
+  expect(new Set(copies.map((copy) => fs.readFileSync(copy, 'utf8')))).toEqual(new Set(['{ a: { apiKey: "" }, b: { apiKey: "mine" }']))
+  expect(stop).toHaveBeenCalledTimes(1)
 })

@@ -1,7 +1,7 @@
-import fs from 'node:fs'
 import { clientPaths, ensureDiriDuzuHome } from '../core/clientHome.ts'
 import { rememberSecret } from '../core/redact.ts'
 import { writeStateFile } from '../core/stateFiles.ts'
+import { readAnyText } from '../core/textFiles.ts'
 
 const PAIR = /^([^#=]+)=(.*)$/s
 const NAMES_A_SECRET = /key|token|secret|password/i
@@ -23,7 +23,7 @@ export function readEnvKeyMap(): Map<string, string> {
 
 function readLines(filePath: string, whenUnreadable?: string): string[] {
   try {
-    return fs.readFileSync(filePath, 'utf8').split(/\r?\n/)
+    return readAnyText(filePath).split(/\r?\n/)
   } catch (error) {
     if (whenUnreadable === undefined && (error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
     return ['']

@@ -1,4 +1,5 @@
 import fs from 'node:fs'
+import path from 'node:path'
 import type { CatalogAnswer, CatalogRequest, configChannels, RuntimeAuth } from '#bridge/config.ts'
 import type { Handlers } from '#bridge/table.ts'
 import { answer } from '../core/answer.ts'
@@ -6,6 +7,7 @@ import { clientPaths } from '../core/clientHome.ts'
 import { fingerprintOf, readRuntimeAuthPayload, resolveRuntimeApiKey, resolveRuntimeAuthToken, writeRuntimeAuthPayload } from '../core/homeAuth.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { laterSteps } from '../core/laterSteps.ts'
+import { isPartialName, writeStateFile } from '../core/stateFiles.ts'
 import { clearAccountEnvironment } from './envFile.ts'
 import { forgetClientConfigModels, readClientConfigModelsCache, syncClientConfigModelsCache } from './modelCatalogCache.ts'
 import { isUserCustomModelProvider } from './modelRecords.ts'
@@ -27,22 +29,40 @@ function syncRuntimeAuth(auth: RuntimeAuth) {
       writeRuntimeAuthPayload({ API_KEY, TOKEN, apiKey: undefined, token: undefined, ...left })
     }
     void laterSteps.renewSkillKeys()
-    if (API_KEY === '' && !isKept) clearAccountKey()
+    if (API_KEY === '' && !isKept) clearAccountKey(former)
     if (TOKEN === '') forgetClientConfigModels()
     return { filePath }
   }, {}, '写入 quelvar.json 失败')
 }
 
 /** The gateway must not go on with the key of an account that has left. The keys of the user's own providers stay. */
-function clearAccountKey(): void {
+function clearAccountKey(former: string): void {
   clearAccountEnvironment()
+  const keys = new Set([former])
   repairRuntimeConfig((config) => {
     const edit = createEdit()
     for (const [id, provider] of recordEntriesOf(readSection(config, 'models').providers)) {
-      if (textOf(provider.baseUrl) !== '' && textOf(provider.apiKey) !== '' && !isUserCustomModelProvider(provider, id)) edit.set(provider, 'apiKey', '')
+      if (textOf(provider.baseUrl) === '' || textOf(provider.apiKey) === '' || isUserCustomModelProvider(provider, id)) continue
+      keys.add(textOf(provider.apiKey))
+      edit.set(provider, 'apiKey', '')
     }
     return edit.changed
   })
+  clearKeysInCopies([...keys].filter((key) => key !== ''))
+  void laterSteps.stopGatewayOfFormerAccount()
+}
+
+/** Gateway and client keep earlier states of the configuration beside it, also of one that could not be read. */
+function clearKeysInCopies(keys: string[]): void {
+  const { DIRIDUZU_HOME, DIRIDUZU_RUNTIME_CONFIG_PATH } = clientPaths()
+  const beginning = `${path.basename(DIRIDUZU_RUNTIME_CONFIG_PATH)}.`
+  for (const name of fs.existsSync(DIRIDUZU_HOME) ? fs.readdirSync(DIRIDUZU_HOME) : []) {
+    if (!name.startsWith(beginning) || isPartialName(name)) continue
+    const copy = path.join(DIRIDUZU_HOME, name)
+    const text = fs.readFileSync(copy, 'utf8')
+    const cleared = keys.reduce((rest, key) => rest.replaceAll(`"${key}"`, '""').replaceAll(`'${key}'`, '""'), text)
+    if (cleared !== text) writeStateFile(copy, cleared)
+  }
 }
 
 async function syncCatalog(request: CatalogRequest) {

@@ -7,7 +7,7 @@ import { useMachine } from '../core/machine.ts'
 import { buildDefaultAgentWorkspaceInjections } from './ruleBlocks.ts'
 import {
   applyMarkdownInjectionEntriesToContent, applyWorkspaceMarkdownInjections, ensureAgentWorkspaceCoreRuleInjections,
-  normalizeManagedWorkspaceMarkdownBlock, normalizeManagedWorkspacePathReferences,
+  normalizeManagedWorkspaceMarkdownBlock, normalizeManagedWorkspacePathReferences, normalizeOfficialPresetAgentManagedMemoryPaths,
 } from './ruleInjection.ts'
 
 let fixture: HostFixture
@@ -47,6 +47,22 @@ it('gives a workspace its rules once and leaves a current file alone, line ends 
   fs.writeFileSync(agents, text)
   applyWorkspaceMarkdownInjections(DEFAULT_MAIN_WORKSPACE, [{ fileName: 'AGENTS.md', blockId: 'own', markdown: 'x' }])
   expect(fs.readFileSync(agents, 'utf8')).toBe(text)
+})
+
+it('leaves a file alone that is not UTF-8, and makes one in UTF-16 readable to agents', () => {
+  const { DEFAULT_MAIN_WORKSPACE } = clientPaths()
+  const gbk = Buffer.from('23c4e3bac30a', 'hex')
+  const write = (name: string, content: Buffer) => fs.writeFileSync(path.join(DEFAULT_MAIN_WORKSPACE, name), content)
+  const read = (name: string) => fs.readFileSync(path.join(DEFAULT_MAIN_WORKSPACE, name))
+  ensureAgentWorkspaceCoreRuleInjections(DEFAULT_MAIN_WORKSPACE)
+  const current = read('TOOLS.md')
+  write('AGENTS.md', gbk)
+  write('MEMORY.md', Buffer.concat([gbk, Buffer.from(marked('agent-long-term-memory', '~/.quelagent/workspaces/a/notes'))]))
+  const memory = read('MEMORY.md')
+  write('TOOLS.md', Buffer.from(`\uFEFF${current.toString()}`, 'utf16le'))
+  ensureAgentWorkspaceCoreRuleInjections(DEFAULT_MAIN_WORKSPACE)
+  normalizeOfficialPresetAgentManagedMemoryPaths(DEFAULT_MAIN_WORKSPACE)
+  expect([read('AGENTS.md'), read('MEMORY.md'), read('TOOLS.md')]).toEqual([gbk, memory, current])
 })
 
 it('chooses the rules by place and platform', () => {

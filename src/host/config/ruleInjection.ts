@@ -5,6 +5,7 @@ import { logLine } from '../core/launcherLog.ts'
 import { expandUserHomePath } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
 import { replaceUserFile } from '../core/stateFiles.ts'
+import { isNotUtf8, readWholeText } from '../core/textFiles.ts'
 import {
   buildAgentWorkspaceCoreRuleInjections, buildAgentWorkspacePortablePathInjections, buildBrowserRoutingInjections,
   buildOfficialPresetInjections, type InjectionEntry,
@@ -70,6 +71,18 @@ export function applyMarkdownInjectionEntriesToContent(content: string, entries:
   return text
 }
 
+/** Undefined for a text that would not survive a change: it stays as it is, and the editor of these files tells its user. */
+function readForBlocks(file: string): { text: string; isForeign: boolean } | undefined {
+  if (!fs.existsSync(file)) return { text: '', isForeign: false }
+  try {
+    return readWholeText(file)
+  } catch (error) {
+    if (!isNotUtf8(error)) throw error
+    logLine(`工作区规则未写入：${messageOf(error)}（${file}）`, 'stderr')
+    return undefined
+  }
+}
+
 /** Answers the file's path. A file whose blocks are current is not written, whatever its line ends. */
 export function upsertWorkspaceMarkdownInjectionsForFile(workspace: string, fileName: string, entries: Block[]): string {
   const folder = expandUserHomePath(workspace)
@@ -78,9 +91,11 @@ export function upsertWorkspaceMarkdownInjectionsForFile(workspace: string, file
   if (folder === '' || name === '' || blocks.length === 0) return ''
   ensureDirSync(folder)
   const file = path.join(folder, name)
-  const current = fs.existsSync(file) ? fs.readFileSync(file, 'utf8').replaceAll('\r', '') : ''
+  const found = readForBlocks(file)
+  if (!found) return file
+  const current = found.text.replaceAll('\r', '')
   const next = applyMarkdownInjectionEntriesToContent(current, blocks)
-  if (next !== current.trimEnd()) replaceUserFile(file, `${next}\n`)
+  if (next !== current.trimEnd() || found.isForeign) replaceUserFile(file, `${next}\n`)
   return file
 }
 
@@ -143,7 +158,7 @@ export function normalizeManagedWorkspaceMarkdownBlock(markdown: string, blockId
 export function normalizeOfficialPresetAgentManagedMemoryPaths(workspace: string): string {
   const file = workspace.trim() === '' ? '' : path.join(workspace.trim(), 'MEMORY.md')
   if (file === '' || !fs.existsSync(file)) return ''
-  const current = fs.readFileSync(file, 'utf8')
+  const current = readForBlocks(file)?.text ?? ''
   const next = normalizeManagedWorkspaceMarkdownBlock(current, 'agent-long-term-memory')
   if (next !== current) replaceUserFile(file, next)
   return file

@@ -1,12 +1,13 @@
 import fs from 'node:fs'
 import JSON5 from 'json5'
 import { clientPaths, ensureDiriDuzuHome, resolveBundledResourcePath } from '../core/clientHome.ts'
-import { patientlySync, pauseSync } from '../core/heldFiles.ts'
+import { pauseSync } from '../core/heldFiles.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { rememberSecret } from '../core/redact.ts'
 import { messageOf } from '../core/failures.ts'
 import { shell } from '../core/shellAccess.ts'
 import { cloneJsonObject, isPlainObject, keepDamagedCopy, replaceStateFile, stampOfFile, writeStateFile } from '../core/stateFiles.ts'
+import { readAnyText } from '../core/textFiles.ts'
 import { invalidateDetectEnvCache } from '../core/reportCache.ts'
 import { configureAgentPolicyPlugin } from './diriDuzuAgentPolicy.ts'
 import { configureBrowserPlugin } from './diriDuzuBrowserPlugin.ts'
@@ -41,7 +42,7 @@ const parseConfigText = (text: string): unknown => {
 /** The text as it stands; undefined without a file. Fails when there is one that cannot be read right now. */
 function readConfigText(): string | undefined {
   try {
-    return patientlySync(() => fs.readFileSync(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH, 'utf8'))
+    return readAnyText(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
     throw error

@@ -7,6 +7,7 @@ import { ensureDirSync } from '../core/clientHome.ts'
 import { parseOuterJson } from '../core/looseJson.ts'
 import { machine } from '../core/machine.ts'
 import { isPlainObject, readJsonForUpdate, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
+import { readAnyText } from '../core/textFiles.ts'
 
 /**
  * "quelvar.json" in an agent's workspace: what the client knows of the agent and the gateway's configuration has no
@@ -110,7 +111,7 @@ export function readWorkspaceQuelvarConfig(workspace: unknown): JsonRecord {
   const folder = textOf(workspace)
   if (folder === '') return {}
   try {
-    return normalizeWorkspaceQuelvarConfig(parseWorkspaceQuelvarConfigRaw(fs.readFileSync(workspaceQuelvarConfigPath(folder), 'utf8')))
+    return normalizeWorkspaceQuelvarConfig(parseWorkspaceQuelvarConfigRaw(readAnyText(workspaceQuelvarConfigPath(folder))))
   } catch {
     return {}
   }
@@ -148,7 +149,7 @@ export function repairWorkspaceQuelvarConfigIfNeeded(workspace: unknown): { chan
   const unchanged = { changed: false, config: {}, filePath }
   if (filePath === '' || !fs.existsSync(filePath)) return unchanged
   try {
-    const content = parseWorkspaceQuelvarConfigRaw(fs.readFileSync(filePath, 'utf8'))
+    const content = parseWorkspaceQuelvarConfigRaw(readAnyText(filePath))
     const config = normalizeWorkspaceQuelvarConfig(content)
     const changed = JSON.stringify(content) !== JSON.stringify(config)
     if (changed) writeWorkspaceQuelvarConfig(folder, config)

@@ -49,6 +49,7 @@ function buildClientPaths(userHome: string) {
     BRIMLET_NODE_RUNTIME_MODULES: path.join(BRIMLET_NODE_RUNTIME_HOME, 'node_modules'),
     BRIMLET_NODE_RUNTIME_STATE_PATH: path.join(BRIMLET_NODE_RUNTIME_HOME, '.runtime.json'),
     BRIMLET_LOGS_DIR: inState('logs'),
+    BRIMLET_TEMPORARY_DIR: inState('tmp'),
     LEGACY_FEISHU_AUTO_BIND_DIR: inState('feishu-auto-bind'),
   } as const
 }
@@ -128,7 +129,7 @@ export function pickPreferredQuelAgentHomePath(candidates: unknown): string {
 }
 
 /** Two levels above the host's main module: the project's own folder in a run from the source tree. */
-const CODE_FOLDER = path.resolve(import.meta.dirname, '..', '..', '..')
+export const CODE_FOLDER = path.resolve(import.meta.dirname, '..', '..', '..')
 
 /** A file that ships with the client. When none of the four places has it, the first one: callers test for what they need. */
 export function resolveBundledResourcePath(...segments: string[]): string {

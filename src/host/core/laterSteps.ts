@@ -4,6 +4,8 @@ export type PluginRegistryCheck = { success: boolean; refreshed?: boolean; missi
 export type LaterSteps = {
   // host/skills: gives installed skills the account's present key in place of one that has left. Nobody waits for it.
   renewSkillKeys(): Promise<void>
+  // host/gateway: ends the gateway that still holds the key of an account that has left. Nobody waits for it.
+  stopGatewayOfFormerAccount(): Promise<void>
   // host/channels: the Feishu and Weixin plugins that come with the client, and the accounts bound through them
   hydrateBundledDiriDuzuMessagingPlugins(options: { reason: string; refreshRegistry: boolean }): Promise<PluginHydration>
   ensureBundledMessagingPluginActivationConfig(): { changed: boolean }
@@ -38,6 +40,7 @@ export type LaterSteps = {
  */
 export const laterSteps: LaterSteps = {
   renewSkillKeys: async () => {},
+  stopGatewayOfFormerAccount: async () => {},
   hydrateBundledDiriDuzuMessagingPlugins: async () => ({ available: false }),
   ensureBundledMessagingPluginActivationConfig: () => ({ changed: false }),
   refreshDiriDuzuPluginRegistry: async () => true,

@@ -56,14 +56,15 @@ it('shows no value that stands under a telling name, in whatever form, and nothi
   const forms = [
     `OPENAI_API_KEY=${secret}`, `--api-key ${secret}`, `--token ${secret} --port 1`, `client_secret=${secret}&a=1`, `{"appSecret":"${secret}","a":1}`,
     `"accessToken": "${secret}"`, `Authorization: Basic ${secret}`, `token='${secret} ${secret}'`, `password: ${secret}`,
+    `diriduzu config set gateway.auth.token ${secret} done`, `config set --json 'models.providers.x.apiKey' two ${secret}`, `config set channels.feishu.secrets.main ${secret}`,
     JSON.stringify({ text: JSON.stringify({ provider: { apiKey: secret, text: JSON.stringify({ apiKey: secret }) } }) }),
   ]
   for (const form of forms) expect(redactSecrets(form)).not.toContain('s3cr3t')
   recordDiagnosticEvent('failure', { request: { headers: [{ satoken: secret }], body: { models: { apiKey: secret } } } })
   expect(logText()).not.toContain('s3cr3t')
-  const plain = 'maxTokens: 5, the token expired, Basic information, --token-file, port=1'
+  const plain = 'maxTokens: 5, the token expired, Basic information, --token-file, port=1, config set gateway.port 18790, config get gateway.auth.token'
   expect(redactSecrets(plain)).toBe(plain)
-  const redactLongTexts = () => { for (const part of ['a', 'key', '--', 'key="', '\\']) redactSecrets(part.repeat(100_000)) }
+  const redactLongTexts = () => { for (const part of ['a', 'key', '--', 'key="', '\\', 'config set ', 'config set key']) redactSecrets(part.repeat(100_000)) }
   expect(measureComputing(redactLongTexts)).toBeLessThan(5000)
 })
 

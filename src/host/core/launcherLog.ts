@@ -1,4 +1,5 @@
 import fs from 'node:fs'
+import os from 'node:os'
 import path from 'node:path'
 import { clientPaths, ensureDirSync } from './clientHome.ts'
 import { machine } from './machine.ts'
@@ -34,8 +35,9 @@ export function formatLauncherLogTimestamp(date = new Date()): string {
 
 export const formatLauncherLogFilename = (date = new Date()) => formatLauncherLogTimestamp(date).replace(/[: ]/g, '-')
 
+/** The client's own temporary folder may lie on the disk that is full. */
 const resolveLauncherLogDirectoryCandidates = () =>
-  [...new Set([clientPaths().BRIMLET_LOGS_DIR, path.join(machine().tmpDir, 'BrimletLogs')])]
+  [...new Set([clientPaths().BRIMLET_LOGS_DIR, ...[machine().tmpDir, os.tmpdir()].map((folder) => path.join(folder, 'BrimletLogs'))])]
 
 function createLauncherLogFile(baseDir: string, fileName: string, label = ''): string {
   ensureDirSync(baseDir)

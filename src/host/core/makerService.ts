@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { DEFAULT_DIRIDUZU_PROVIDER_BASE_URL } from '#shared/buildSettings.ts'
 import { machine } from './machine.ts'
+import { readSetting } from './release.ts'
 import { shellIfAny } from './shellAccess.ts'
 
 /** The client knows the mode of a release alone; a run from the source tree reads the other mode's files after it. */
@@ -36,13 +37,13 @@ export const readLlmApiBaseUrlFromEnvFile = () => readFromEnvFiles('VITE_LLM_API
 
 /** Where the gateway's model provider is expected. Read anew on every call. */
 export function resolveExpectedDiriDuzuProviderBaseUrl(): string {
-  return stripTrailingSlashes(machine().env.VITE_LLM_API_BASE_URL)
+  return stripTrailingSlashes(readSetting('VITE_LLM_API_BASE_URL'))
     || stripTrailingSlashes(readLlmApiBaseUrlFromEnvFile())
     || DEFAULT_DIRIDUZU_PROVIDER_BASE_URL
 }
 
 export function deriveApiBaseUrlFallback(): string {
-  const named = stripTrailingSlashes(machine().env.VITE_API_BASE_URL) || readApiBaseUrlFromEnvFile()
+  const named = stripTrailingSlashes(readSetting('VITE_API_BASE_URL')) || readApiBaseUrlFromEnvFile()
   if (named) return named
   try {
     return new URL(resolveExpectedDiriDuzuProviderBaseUrl()).origin

@@ -3,6 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { ignoreFailure } from './failures.ts'
 import { patientlySync } from './heldFiles.ts'
+import { readAnyText } from './textFiles.ts'
 
 /** State files hold tokens and keys more often than not, so all of them belong to their owner alone. */
 const PRIVATE_MODE = 0o600
@@ -76,7 +77,7 @@ export function writeJsonFileWithTrailingNewline(filePath: string, payload: unkn
 export function readJsonFileSafe<T>(filePath: string, fallback: T): T | unknown {
   if (filePath === '') return fallback
   try {
-    return JSON.parse(fs.readFileSync(filePath, 'utf8'))
+    return JSON.parse(readAnyText(filePath))
   } catch {
     return fallback
   }
@@ -111,7 +112,7 @@ export type JsonReaders = {
 export function readJsonForUpdate(filePath: string, { parse = JSON.parse, salvage }: JsonReaders = {}): Record<string, unknown> {
   let text: string
   try {
-    text = patientlySync(() => fs.readFileSync(filePath, 'utf8'))
+    text = readAnyText(filePath)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
     throw error

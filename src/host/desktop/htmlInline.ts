@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { decodeWebText } from '../core/encodings.ts'
 import { decodeIfPossible } from '../core/fileNames.ts'
 import { isRealPathInside } from '../core/paths.ts'
 import { isFile } from '../core/places.ts'
@@ -73,7 +74,7 @@ async function inlineStyleSheet(css: string, folder: string, depth: number, budg
     if (/\b(?:layer|supports)\b/i.test(condition)) return undefined
     const sheet = await readResource(folder, double ?? single ?? bare ?? '', budget)
     if (!sheet) return undefined
-    const text = await inlineStyleSheet(sheet.bytes.toString('utf8'), path.dirname(sheet.file), depth - 1, budget)
+    const text = await inlineStyleSheet(decodeWebText(sheet.bytes), path.dirname(sheet.file), depth - 1, budget)
     return condition.trim() === '' ? text : `@media ${condition.trim()} {\n${text}\n}`
   })
   return replaceEach(withImports, CSS_URL, async ([, , quoted, bare]) => {
@@ -120,7 +121,7 @@ async function inlineLink(tag: string, folder: string, budget: Budget): Promise<
   if (!resource) return undefined
   const relation = findAttribute(tag, 'rel')?.value.toLowerCase() ?? ''
   if (relation.includes('stylesheet')) {
-    const css = await inlineStyleSheet(resource.bytes.toString('utf8'), path.dirname(resource.file), 1, budget)
+    const css = await inlineStyleSheet(decodeWebText(resource.bytes), path.dirname(resource.file), 1, budget)
     const media = findAttribute(tag, 'media')
     return `<style${media ? ` ${media.whole}` : ''}>\n${css.replace(/<\/(?=style)/gi, '<\\/')}\n</style>`
   }
@@ -134,7 +135,7 @@ async function inlineScript({ attributes, content }: NonNullable<Piece['script']
   if (!source || !resource) return undefined
   const others = [attributes.slice(0, source.at), attributes.slice(source.at + source.whole.length)].map((part) => part.trim()).filter(Boolean).join(' ')
   const isModule = findAttribute(attributes, 'type')?.value.trim().toLowerCase() === 'module'
-  const program = resource.bytes.toString('utf8').replace(/<\/(?=script[\s/>])/gi, '<\\/')
+  const program = decodeWebText(resource.bytes).replace(/<\/(?=script[\s/>])/gi, '<\\/')
   return { text: `<script${others && ` ${others}`}>\n${program}\n</script>`, isLate: !isModule && /(?:^|\s)(?:defer|async)(?=[\s=]|$)/i.test(others) }
 }
 
@@ -177,7 +178,7 @@ export async function inlineLocalHtmlDocument(file: string): Promise<string> {
   let html = ''
   try {
     if ((await fs.promises.stat(file)).size > MOST_HTML_BYTES) return ''
-    html = await fs.promises.readFile(file, 'utf8')
+    html = decodeWebText(await fs.promises.readFile(file))
     return await inlineResources(html, path.dirname(file))
   } catch {
     return html

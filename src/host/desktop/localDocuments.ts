@@ -4,6 +4,7 @@ import type { desktopChannels } from '#bridge/desktop.ts'
 import type { Handlers } from '#bridge/table.ts'
 import { answer } from '../core/answer.ts'
 import { clientPaths, ensureDirSync } from '../core/clientHome.ts'
+import { decodeWebText } from '../core/encodings.ts'
 import { expandUserHomePath, isRealPathInside } from '../core/paths.ts'
 import { isFolder, openFolder } from '../core/places.ts'
 import { shell } from '../core/shellAccess.ts'
@@ -42,7 +43,7 @@ export function requireFile(file: string, missing = '文件不存在', notAFile 
 
 async function readDocument(request: unknown, kind: DocumentKind) {
   const found = findDocument(request, kind)
-  return { path: found.path, content: await fs.promises.readFile(found.path, 'utf8'), size: found.size }
+  return { path: found.path, content: decodeWebText(await fs.promises.readFile(found.path)), size: found.size }
 }
 
 async function showItemInFolder(request: unknown) {

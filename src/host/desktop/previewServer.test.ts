@@ -55,6 +55,15 @@ it('shows a document with what lies beside it, and nothing else', async () => {
   expect(await statusOf(`${url.href.replace(/report.*/, '')}100%.csv`)).toBe(200)
 })
 
+it('shows a page in an encoding of its own, with its program', async () => {
+  const gbk = Buffer.from('c4e3bac3a3acd0a1c2fa', 'hex')
+  const url = await serve(write('site 1/old.htm', Buffer.concat([Buffer.from('<meta charset="gb2312">'), gbk])))
+  write('site 1/old.js', gbk)
+  const [page, program] = await Promise.all([fetch(url), fetch(new URL('old.js', url))])
+  expect(page.headers.get('content-type')).toBe('text/html; charset=utf-8')
+  expect([await page.text(), await program.text()]).toEqual(['<meta charset="gb2312">你好，小满', '你好，小满'])
+})
+
 it('answers no web site that calls itself this machine', async () => {
   const { port, pathname } = await serve()
   const ask = async (hostName: string) => {

@@ -10,6 +10,7 @@ import { isLoopbackHostname } from '#shared/url.ts'
 import { buildAgentRecordsFromRuntimeConfig } from '../agents/registry.ts'
 import { answer } from '../core/answer.ts'
 import { clientPaths } from '../core/clientHome.ts'
+import { decodeWebText } from '../core/encodings.ts'
 import { decodeIfPossible } from '../core/fileNames.ts'
 import { isRealPathInside } from '../core/paths.ts'
 import { isFile } from '../core/places.ts'
@@ -110,6 +111,12 @@ function findRequestedFile({ url = '' }: IncomingMessage, { file: shown, folder,
   return place
 }
 
+function rewriteReferences(file: string, text: string, addressOf: (place: string) => string): string {
+  const kind = path.extname(file).toLowerCase()
+  if (kind === '.css') return rewriteLocalPreviewCssReferences(text, addressOf)
+  return HTML.extensions.includes(kind) ? rewriteLocalPreviewHtmlReferences(text, addressOf) : text
+}
+
 async function answerRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
   if (request.method !== 'GET' && request.method !== 'HEAD') throw new Refusal(405, 'Method Not Allowed')
   if (!preview) throw new Refusal(404, 'Not Found')
@@ -118,13 +125,12 @@ async function answerRequest(request: IncomingMessage, response: ServerResponse)
   const file = findRequestedFile(request, preview)
   const { size } = await fs.promises.stat(file)
   const headers = { 'Content-Type': resolvePreviewServerContentType(file), ...NO_STORE }
-  const kind = path.extname(file).toLowerCase()
+  // A page and what belongs to it may be in an encoding of their own. All that is text goes out as UTF-8, as the type says.
   const isRewritten = request.method === 'GET' && request.headers.range === undefined && size <= LOCAL_PREVIEW_REWRITE_MAX_BYTES
-    && ['.css', ...HTML.extensions].includes(kind)
+    && headers['Content-Type'].endsWith('charset=utf-8')
   if (!isRewritten) return sendFile(request, response, file, size, headers)
-  const rewrite = kind === '.css' ? rewriteLocalPreviewCssReferences : rewriteLocalPreviewHtmlReferences
-  const text = await fs.promises.readFile(file, 'utf8').catch(() => { throw new Refusal(500, 'Failed to read local preview file') })
-  const body = Buffer.from(rewrite(text, (place) => `http://127.0.0.1:${port}${encodePreviewHttpFilePath(place)}`))
+  const bytes = await fs.promises.readFile(file).catch(() => { throw new Refusal(500, 'Failed to read local preview file') })
+  const body = Buffer.from(rewriteReferences(file, decodeWebText(bytes), (place) => `http://127.0.0.1:${port}${encodePreviewHttpFilePath(place)}`))
   response.writeHead(200, { ...headers, 'Content-Length': body.length }).end(body)
 }
 

@@ -28,7 +28,7 @@ async function share(html: string): Promise<string> {
   write({ 'site/页.html': html })
   expect(await shareHandlers.uploadLocalHtmlShare({ targetPath: '~/site/页.html' })).toMatchObject({ success: true, url: 'https://x/key', size: Buffer.byteLength(html) })
   expect(fs.readdirSync(machine().tmpDir)).toEqual([])
-  return uploaded!.text
+  return uploaded!.text.replace(/^\uFEFF/, '')
 }
 const data = (type: string, text: string) => `data:${type};base64,${Buffer.from(text).toString('base64')}`
 
@@ -56,6 +56,13 @@ late("$&", "<\\/script>", "$1")
 </script>
 </body>`)
   expect(uploaded!.options).toMatchObject({ scene: 'CONVERSATION_SHARE', timeoutMs: 45_000, fileStem: '页', extension: '.html' })
+})
+
+it('publishes a page in an encoding of its own so that it can be read', async () => {
+  const page = path.join(host.home, 'old.html')
+  fs.writeFileSync(page, Buffer.concat([Buffer.from('<meta charset="gbk">'), Buffer.from('c4e3bac3', 'hex')]))
+  await shareHandlers.uploadLocalHtmlShare({ targetPath: page })
+  expect(uploaded!.text).toBe('\uFEFF<meta charset="gbk">你好')
 })
 
 it('publishes nothing from outside the page\'s folder', async () => {

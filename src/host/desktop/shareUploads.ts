@@ -5,6 +5,7 @@ import type { desktopChannels, SharedDocument, ShareUploadRequest } from '#bridg
 import type { Handlers } from '#bridge/table.ts'
 import { readNumber, readRecord, readText } from '#shared/values.ts'
 import { answer } from '../core/answer.ts'
+import { decodeReadably } from '../core/encodings.ts'
 import { messageOf } from '../core/failures.ts'
 import { machine } from '../core/machine.ts'
 import { uploadLocalFileToOss } from '../core/objectStorage.ts'
@@ -34,7 +35,8 @@ async function uploadLocalHtmlShare(request: ShareUploadRequest) {
   const wholePage = path.join(machine().tmpDir, `brimlet-share-${randomBytes(8).toString('hex')}${ext}`)
   try {
     const html = await inlineLocalHtmlDocument(file)
-    if (html !== '') await fs.promises.writeFile(wholePage, html, { mode: 0o600 })
+    // Whatever the page says of its encoding, a browser believes this mark.
+    if (html !== '') await fs.promises.writeFile(wholePage, `\uFEFF${html}`, { mode: 0o600 })
     return { path: file, size, mtimeMs, ...await upload(html === '' ? file : wholePage, request, ext, name) }
   } finally {
     await fs.promises.rm(wholePage, { force: true }).catch(() => undefined)
@@ -49,7 +51,7 @@ const FILE_TYPES: ReadonlyMap<string, SharedDocument['fileType']> = new Map([
 async function readPreview(file: string, size: number): Promise<Pick<SharedDocument, 'previewContent' | 'previewUnavailableReason'>> {
   if (size > LONGEST_PREVIEW_BYTES) return { previewContent: '', previewUnavailableReason: '文档过大，暂不支持预览超过 2MB 的 Markdown 文件' }
   try {
-    return { previewContent: await fs.promises.readFile(file, 'utf8'), previewUnavailableReason: '' }
+    return { previewContent: decodeReadably(await fs.promises.readFile(file)), previewUnavailableReason: '' }
   } catch (error) {
     return { previewContent: '', previewUnavailableReason: messageOf(error, '读取 Markdown 文档失败') }
   }

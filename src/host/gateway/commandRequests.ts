@@ -20,10 +20,11 @@ import { rewriteLegacyDiriDuzuReferencesInMigratedSkills } from '../runtime/lega
 import { refreshAgentWorkspaceCoreRuleInjectionsInHome } from '../runtime/workspaceRules.ts'
 import { resolveGatewayConnectionInfo, resolveGatewayEndpoint } from './connectionInfo.ts'
 import {
-  buildOpenableDashboardUrl, clearCurrentDashboardUrl, currentDashboardUrl, extractGatewayDashboardUrlFromText, updateCurrentDashboardUrl,
+  buildOpenableDashboardUrl, clearCurrentDashboardUrl, currentDashboardUrl, extractGatewayDashboardUrlFromText, isGatewayConsoleAddress, updateCurrentDashboardUrl,
 } from './consoleAddress.ts'
 import { closeGatewayControlRpc } from './controlConnection.ts'
 import { readWindowsGatewayLockState } from './lockFile.ts'
+import { expectOwnPort, FOREIGN_GATEWAY_TEXT, isServedByAnotherUser } from './portOwner.ts'
 import { checkHttpServiceAccessible, waitForPortRelease } from './probes.ts'
 import { readProcessCommand } from './processDiscovery.ts'
 import {
@@ -82,6 +83,8 @@ export async function openGatewayConsole(): Promise<Answer<CommandOutput & { url
     const output = await runStrictManagedDiriDuzu(['dashboard', '--no-open'], { label: 'DiriDuzu dashboard', timeoutMs: 45_000 })
     const printed = extractGatewayDashboardUrlFromText(`${output.stdout}\n${output.stderr}`)
     const url = updateCurrentDashboardUrl(buildOpenableDashboardUrl(printed || currentDashboardUrl()))
+    // The address carries the token.
+    expectOwnPort(url)
     await shell().opener.openExternal(url)
     return { success: true, url, ...trimmed(output) }
   } catch (error) {
@@ -138,8 +141,19 @@ export async function runTypedCommand(request: { command: string } | string): Pr
 
 // ── Stopping, and looking ──────────────────────────────────────────────────
 
+let stopUnderWay: Promise<unknown> | undefined
+
+/** A start must not take a gateway for sound that is just going down. */
+export const whenGatewayStopped = async (): Promise<void> => { await stopUnderWay }
+
 /** Never rejects, but says so when something of the gateway is still there. */
-export async function stopGateway(): Promise<Answer> {
+export function stopGateway(): Promise<Answer> {
+  const stop = runStop().finally(() => { if (stopUnderWay === stop) stopUnderWay = undefined })
+  stopUnderWay = stop
+  return stop
+}
+
+async function runStop(): Promise<Answer> {
   closeGatewayControlRpc('Launcher requested Gateway stop')
   signalDiriduzuProcess()
   releaseDiriduzuProcess()
@@ -175,6 +189,9 @@ function describeRemains({ released, remainingProcesses }: Remains): string {
   return [released ? '' : `端口 ${resolveGatewayConnectionInfo().port} 仍被占用`, pids && `网关进程仍在运行 (${pids})`].filter(Boolean).join('；')
 }
 
-/** Whether a console answers: the given address, else the current one. */
-export const checkService = (address?: string): Promise<ServiceReport> =>
-  checkHttpServiceAccessible(readText(address) || currentDashboardUrl() || `http://127.0.0.1:${DEFAULT_GATEWAY_PORT}`, 3000)
+/** Whether a console answers: the given address, else the current one. Another user's program on the gateway's port is none. */
+export async function checkService(address?: string): Promise<ServiceReport> {
+  const target = readText(address) || currentDashboardUrl() || `http://127.0.0.1:${DEFAULT_GATEWAY_PORT}`
+  const report = await checkHttpServiceAccessible(target, 3000)
+  return report.accessible && isGatewayConsoleAddress(target) && isServedByAnotherUser(target) ? { ...report, accessible: false, error: FOREIGN_GATEWAY_TEXT } : report
+}

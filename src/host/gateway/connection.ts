@@ -3,6 +3,7 @@ import { GatewayError } from '#shared/gateway/errors.ts'
 import { DIRIDUZU_GATEWAY_PROTOCOL_VERSION, GATEWAY_OPERATOR_ROLE, type GatewayConnectParams, type GatewayEventFrame } from '#shared/gateway/protocol.ts'
 import { GatewayProtocolClient } from '#shared/gateway/protocolClient.ts'
 import { openGatewaySocket } from '#shared/gateway/socket.ts'
+import { expectOwnPort } from './portOwner.ts'
 
 /** Why a connection never became ready. Each caller has words of its own for it. */
 export type ConnectFailure =
@@ -66,14 +67,17 @@ export function openGatewayConnection(options: ConnectionOptions): GatewayConnec
       openingTimeoutMs: options.timeoutMs * 2, failure: { message: '', reason: '' }, failOnError: true, tellErrors: true,
     }, handlers),
     createRequestId: options.createRequestId,
-    buildConnectParams: async ({ nonce }) => ({
-      minProtocol: DIRIDUZU_GATEWAY_PROTOCOL_VERSION,
-      maxProtocol: DIRIDUZU_GATEWAY_PROTOCOL_VERSION,
-      role: GATEWAY_OPERATOR_ROLE,
-      caps: [],
-      locale: 'zh-CN',
-      ...options.buildConnectParams(nonce),
-    }),
+    async buildConnectParams({ nonce }) {
+      expectOwnPort(options.url)
+      return {
+        minProtocol: DIRIDUZU_GATEWAY_PROTOCOL_VERSION,
+        maxProtocol: DIRIDUZU_GATEWAY_PROTOCOL_VERSION,
+        role: GATEWAY_OPERATOR_ROLE,
+        caps: [],
+        locale: 'zh-CN',
+        ...options.buildConnectParams(nonce),
+      }
+    },
     onHello(payload) {
       if (state !== 'connecting') return
       state = 'ready'

@@ -32,7 +32,7 @@ const isLoopbackHost = (host: string) => host === 'localhost' || host === '[::1]
  * Whether an address is the local gateway's. Addresses are read from the gateway's output, where any chat text may
  * stand too: only these ever get the token.
  */
-function isGatewayConsoleAddress(address: string, info?: GatewayConnectionInfo): boolean {
+export function isGatewayConsoleAddress(address: string, info?: GatewayConnectionInfo): boolean {
   const url = URL.parse(address)
   if (!url || !/^https?:$/.test(url.protocol)) return false
   return isLoopbackHost(url.hostname) || url.hostname === URL.parse((info ?? resolveGatewayConnectionInfo()).url)?.hostname

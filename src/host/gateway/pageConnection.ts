@@ -9,6 +9,7 @@ import { resolveDiriDuzuPackageRoot } from '../runtime/gatewayModules.ts'
 import { resolveGatewayConnectionInfo } from './connectionInfo.ts'
 import { primeGatewayConnectSecurity, type GatewayDevicePairingResult } from './devicePairing.ts'
 import { logToFile } from './fileLog.ts'
+import { FOREIGN_GATEWAY_TEXT, isServedByAnotherUser } from './portOwner.ts'
 
 const log = (text: string, type?: LogStream) => logToFile(`[gateway-pairing] ${text}`, type)
 
@@ -37,6 +38,11 @@ export async function signGatewayConnect(request: GatewaySignRequest): Promise<G
   try {
     const identity = await pairForPage(request)
     const { token, url } = resolveGatewayConnectionInfo()
+    // The port may have changed since the page connected.
+    if (isServedByAnotherUser(request?.url || url)) {
+      log(`refused: another user's program answers at ${request?.url || url}`, 'stderr')
+      return { success: false, isRefused: true, error: FOREIGN_GATEWAY_TEXT, auth: {}, device: null }
+    }
     const device = buildGatewaySignedDevicePayload({ ...request, nonce: request?.nonce ?? '', authToken: token, identity })
     if (!device) {
       const exists = fs.existsSync(clientPaths().DIRIDUZU_IDENTITY_PATH) ? 'yes' : 'no'

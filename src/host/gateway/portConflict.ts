@@ -1,10 +1,13 @@
 import type { GatewayStartAnswer } from '#bridge/gateway.ts'
 import { updateRuntimeConfig } from '../config/runtimeConfig.ts'
+import { createGatewayAuthToken } from '../config/gatewayToken.ts'
 import { createEdit } from '../config/values.ts'
 import { logLine } from '../core/launcherLog.ts'
 import type { Variables } from '../runtime/environment.ts'
 import { clearCurrentDashboardUrl } from './consoleAddress.ts'
+import type { GatewayConnectionInfo } from './connectionInfo.ts'
 import { readWindowsGatewayLockState } from './lockFile.ts'
+import { isServedByAnotherUser } from './portOwner.ts'
 import { isPortFree } from './probes.ts'
 import { listLikelyDiriDuzuGatewayProcesses, listListeningPortPids, readProcessCommand } from './processDiscovery.ts'
 import { isPidAliveSync } from './windowsProcess.ts'
@@ -17,8 +20,9 @@ const MOST_PORTS_TRIED = 50
 export const isOwnGatewayAlive = (env?: Variables): boolean => isPidAliveSync(readWindowsGatewayLockState(env).pid)
 
 /** Who holds the gateway's port when it is neither our gateway nor another one that this user may end. */
-export function findForeignPortHolder(port: number, env: Variables): PortHolder | undefined {
-  if (isOwnGatewayAlive(env) || listLikelyDiriDuzuGatewayProcesses(port).some(({ pid }) => mayEnd(pid))) return undefined
+export function findForeignPortHolder({ url, port }: GatewayConnectionInfo, env: Variables): PortHolder | undefined {
+  const mayBeOurs = !isServedByAnotherUser(url)
+  if (mayBeOurs && (isOwnGatewayAlive(env) || listLikelyDiriDuzuGatewayProcesses(port).some(({ pid }) => mayEnd(pid)))) return undefined
   const pid = listListeningPortPids(port).find((holder) => holder !== process.pid)
   return { program: pid === undefined ? '' : nameProgram(readProcessCommand(pid), pid) }
 }
@@ -49,10 +53,14 @@ export async function answerPortConflict(port: number, { program }: PortHolder):
   }
 }
 
-/** The user's way on when another program keeps the port. */
+/** The user's way on when another program keeps the port. That program may have heard the token, so there is a new one. */
 export function moveGateway(port: unknown): void {
   if (typeof port !== 'number' || !Number.isInteger(port) || port < 1024 || port > 65_535) throw new Error('端口无效，请选择 1024 到 65535 之间的端口')
-  updateRuntimeConfig((config) => { createEdit().section(config, 'gateway').port = port })
+  const token = createGatewayAuthToken()
+  updateRuntimeConfig((config) => {
+    createEdit().section(config, 'gateway').port = port
+    createEdit().section(config, 'gateway', 'auth').token = token
+  })
   clearCurrentDashboardUrl()
   logLine(`Gateway 端口已改为 ${port}`)
 }

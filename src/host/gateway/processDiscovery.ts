@@ -33,9 +33,11 @@ const LIST_WINDOWS_PROCESSES = "$ErrorActionPreference='SilentlyContinue'; Get-C
   + "ForEach-Object { [string]$_.ProcessId + [char]9 + ($_.CommandLine -replace '[\\r\\n]+', ' ') }"
 
 function listProcesses(): GatewayProcess[] {
+  // Other users of this machine run gateways of their own, and root could end them.
+  const ownRow = new RegExp(`^(\\d+)\\s+${process.geteuid?.()}\\s+(.*)$`)
   const rows = isWindows()
     ? linesOf(askPowerShell(LIST_WINDOWS_PROCESSES, 7000)).map((line) => /^(\d+)\t(.*)$/.exec(line))
-    : linesOf(ask('ps', ['-axo', 'pid=,command='], 4000)).map((line) => /^(\d+)\s+(.*)$/.exec(line))
+    : linesOf(ask('ps', ['-axo', 'pid=,uid=,command='], 4000)).map((line) => ownRow.exec(line))
   return rows.flatMap((row) => (row ? [{ pid: pidOf(row[1]), command: row[2]!.trim() }] : []))
 }
 

@@ -7,12 +7,14 @@ import { createGatewayClientFixture, findFreePort, startScriptedGateway } from '
 import { prepareGatewayHome } from '../../../standins/gateway/harness.ts'
 import { createFastClock } from '../../../test/windowsTools.ts'
 import { clientPaths } from '../core/clientHome.ts'
+import { writeRuntimeAuthPayload } from '../core/homeAuth.ts'
 import { machine, useMachine } from '../core/machine.ts'
+import { isProcessAlive } from '../core/processes.ts'
 import { laterSteps } from '../core/laterSteps.ts'
 import { stopGateway } from './commandRequests.ts'
 import { closeGatewayControlRpc } from './controlConnection.ts'
 import { readWindowsGatewayLockState } from './lockFile.ts'
-import { startGateway } from './startRequest.ts'
+import { startGateway, stopGatewayOfFormerAccount } from './startRequest.ts'
 
 // Real programs start and end here, which takes a busy machine its time.
 vi.setConfig({ testTimeout: 180_000 })
@@ -48,11 +50,28 @@ it('starts one gateway for all who ask, reuses it afterwards, and stops it', asy
   expect(log).not.toContain('test-gateway-token')
 })
 
-it('puts off only the workbench\'s own repairs while a channel is being bound', async () => {
+it('ends the gateway whose account has left, and a start in the middle of that brings a new one', async () => {
+  writeRuntimeAuthPayload({ API_KEY: 'key-of-the-account', TOKEN: 't' })
+  await startGateway()
+  const { pid } = readWindowsGatewayLockState()
+  await stopGatewayOfFormerAccount()
+  expect(readWindowsGatewayLockState().pid).toBe(pid)
+  writeRuntimeAuthPayload({ API_KEY: '', TOKEN: '' })
+  const ending = stopGatewayOfFormerAccount()
+  expect(await startGateway()).toMatchObject({ success: true, gatewayHandshakeReady: true })
+  await ending
+  expect([isProcessAlive(pid!), readWindowsGatewayLockState().exists]).toEqual([false, true])
+})
+
+it('while a channel is being bound, the workbench\'s own repairs leave a living gateway alone, and start a dead one', async () => {
   vi.spyOn(laterSteps, 'hasActiveMessagingChannelBindingSession').mockReturnValue(true)
-  expect(await startGateway({ reason: ' dashboard-self-heal:socket ' })).toEqual({ success: false, deferred: true, reason: 'active-channel-binding' })
+  const repair = () => startGateway({ reason: ' dashboard-self-heal:socket ' })
+  expect(await repair()).toMatchObject({ success: true })
+  expect(await repair()).toEqual({ success: false, deferred: true, reason: 'active-channel-binding' })
   expect(host.readLog()).toContain('[launcher:start] deferred reason=dashboard-self-heal:socket activeChannelBinding=yes')
   expect(await startGateway({ reason: 'setup-run-step4' })).toMatchObject({ success: true })
+  process.kill(readWindowsGatewayLockState().pid!, 'SIGKILL')
+  await vi.waitFor(async () => expect(await repair()).toMatchObject({ success: true }), { timeout: 60_000 })
 })
 
 it('trusts a start for 45 seconds while its console answers', async () => {
@@ -133,7 +152,10 @@ it.each([
     success: false, error: expect.stringContaining(`端口 ${port} 正被`), portConflict: { port, program: expect.stringContaining(String(other.pid)), freePort: expect.any(Number) },
   })
   expect(other.exitCode).toBeNull()
-  expect(await startGateway({ port: answer.portConflict!.freePort })).toMatchObject({ success: true, gatewayHandshakeReady: true, url: expect.stringContaining(String(answer.portConflict!.freePort)) })
+  const { freePort } = answer.portConflict!
+  // The workbench goes on trying by itself meanwhile.
+  const [, moved] = await Promise.all([startGateway(), startGateway({ port: freePort })])
+  expect(moved).toMatchObject({ success: true, gatewayHandshakeReady: true, url: expect.stringContaining(String(freePort)) })
   other.kill()
 })
 

@@ -7,6 +7,7 @@ import { readEnvKeyMap } from '../config/envFile.ts'
 import { ensureGatewayAuthTokenConfig } from '../config/gatewayToken.ts'
 import { repairDiriDuzuRuntimeConfigVersionMeta } from '../config/runtimeConfig.ts'
 import { clientPaths } from '../core/clientHome.ts'
+import { resolveRuntimeApiKey } from '../core/homeAuth.ts'
 import { logLine, type LogStream } from '../core/launcherLog.ts'
 import { isMac, isWindows, machine, pathRulesOf } from '../core/machine.ts'
 import { ignoreFailure, messageOf } from '../core/failures.ts'
@@ -16,6 +17,7 @@ import { invalidateDetectEnvCache } from '../core/reportCache.ts'
 import { buildEnv, findNpmGlobalBinPathAside, type Variables } from '../runtime/environment.ts'
 import { cleanupDiriDuzuChannelStateForUpgradeOnce } from '../runtime/oneTimeCleanups.ts'
 import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'
+import { stopGateway, whenGatewayStopped } from './commandRequests.ts'
 import { resolveGatewayConnectionInfo, type GatewayConnectionInfo } from './connectionInfo.ts'
 import {
   buildDashboardUrlWithToken, clearCurrentDashboardUrl, currentDashboardUrl, deriveDefaultDashboardUrl, findAnsweringConsole, toLoggedAddress,
@@ -29,7 +31,8 @@ import { announceConsoleAddress, startPosixManagedGatewayRun } from './posixRun.
 import { checkHttpServiceAccessible, isOwnGatewaysAnswer, probeGatewayControlRpcReady, probeGatewayHandshake } from './probes.ts'
 import { WINDOWS_GATEWAY_RUNTIME_RELOAD_TIMEOUT_MS } from './reload.ts'
 import { createStartSteps, type ConfiguredProbe, type StartSteps } from './startSteps.ts'
-import { GATEWAY_RUN_ARGS, isGatewayPortTaken, type ManagedRunStart } from './trackedProcess.ts'
+import { gatewayQuitSteps } from './stop.ts'
+import { GATEWAY_RUN_ARGS, isGatewayPortTaken, isGatewayProcessAlive, type ManagedRunStart } from './trackedProcess.ts'
 import { cleanupWindowsGatewayPartialUninstall, ensureWindowsGatewayForegroundMigrationOnce } from './windowsLegacy.ts'
 import { startWindowsManagedGatewayRun } from './windowsRun.ts'
 
@@ -58,22 +61,26 @@ export const hasActiveMessagingChannelBindingSession = (): boolean => laterSteps
 /** Makes sure that the gateway runs and tells where its console is. Never rejects. */
 export async function startGateway(request?: GatewayStartRequest): Promise<GatewayStartAnswer> {
   const reason = readText(readRecord(request).reason)
-  if (isDashboardSelfHealStartReason(reason) && hasActiveMessagingChannelBindingSession()) {
-    // A new gateway would forget the QR code that the user is just scanning.
+  if (isDashboardSelfHealStartReason(reason) && hasActiveMessagingChannelBindingSession() && isGatewayProcessAlive()) {
+    // It may just be restarting for the new bot. A dead one comes back for nobody.
     logFile(`deferred reason=${reason} activeChannelBinding=yes`)
     return { success: false, deferred: true, reason: 'active-channel-binding' }
   }
+  const { port } = readRecord(request)
+  // The start that is under way would only fail at the old port.
+  if (port !== undefined) await currentStart
   if (currentStart) {
     logLine('启动流程进行中，复用当前启动任务...')
     return currentStart
   }
-  currentStart = runStart(reason, readRecord(request).port).finally(() => { currentStart = undefined })
+  currentStart = runStart(reason, port).finally(() => { currentStart = undefined })
   return currentStart
 }
 
 async function runStart(reason: string, port: unknown): Promise<GatewayStartAnswer> {
   const shownReason = reason || 'unspecified'
   try {
+    await whenGatewayStopped()
     if (port !== undefined) moveGateway(port)
     logFile(`requested reason=${shownReason} currentDashboardUrl=${toLoggedAddress(currentDashboardUrl()) || '<none>'}`)
     const reused = servesAnotherAccount() ? undefined : await reuseHealthyGatewayForLauncherStart() ?? await reuseRecentStart(shownReason)
@@ -102,6 +109,16 @@ function logSuccess(reason: string, answer: GatewayStartAnswer): void {
   const { url = '', serviceAccessible, gatewayHandshakeReady, gatewayReadyDegraded } = answer
   const degraded = gatewayReadyDegraded === undefined ? '' : ` readyDegraded=${yesNo(gatewayReadyDegraded)}`
   logFile(`success reason=${reason} url=${toLoggedAddress(url)} serviceAccessible=${yesNo(serviceAccessible)} handshakeReady=${yesNo(gatewayHandshakeReady)}${degraded}`)
+}
+
+/** A process keeps its environment: the only way to take the account's key back from a running gateway is to end it. */
+export async function stopGatewayOfFormerAccount(): Promise<void> {
+  // Without a start under way this must not wait: one that begins now would take the gateway that is about to end.
+  if (currentStart) await currentStart
+  // Whoever has signed in since gets a gateway of their own from the start.
+  if (resolveRuntimeApiKey() !== '' || !gatewayQuitSteps.isGatewayLeft()) return
+  logLine('账号已退出，停止以该账号运行的 Gateway...')
+  await stopGateway()
 }
 
 // ── Nothing to start ───────────────────────────────────────────────────────
@@ -256,7 +273,7 @@ async function decideOnOccupiedPort({ steps, info, env }: Start): Promise<Gatewa
       return undefined
     } else return reuse('检测到 Gateway 已在线，跳过 restart/start')
   }
-  const holder = findForeignPortHolder(info.port, env)
+  const holder = findForeignPortHolder(info, env)
   if (holder) return answerPortConflict(info.port, holder)
   await steps.cleanupStaleGateway(describeMismatch(probe))
   return undefined
@@ -304,7 +321,7 @@ async function startOnLinux({ steps, info, env }: Start): Promise<GatewayStartAn
   if (!ready) return failed(`${result.stdout}\n${result.stderr}`, result.error)
   const warmup = await steps.waitForConfiguredGatewayReady('gateway warm-up', gatewayWarmupConfig.other.handshakeTimeoutMs)
   if (!warmup.success) {
-    const holder = findForeignPortHolder(info.port, env)
+    const holder = findForeignPortHolder(info, env)
     return holder ? answerPortConflict(info.port, holder) : failed(warmup.error)
   }
   // The console nearly always answers where it should; asking the command line costs a whole program start.

@@ -97,13 +97,15 @@ export function appendWindowsManagedGatewayRunOutput(state: GatewayRunState | un
   if (isStarting && state.conflictReason === '') state.conflictReason = detectGatewayStartLockConflict(state[name].slice(-text.length - LONGEST_CONFLICT_CHARS))
 }
 
+/** One that restarts itself lives, though nothing listens on its port for a moment. */
+export const isGatewayProcessAlive = (): boolean => tracked !== undefined || isPidAliveSync(readWindowsGatewayLockState().pid)
+
 /**
  * Whether something listens on the gateway's port. A gateway that restarts closes it for a moment and gets the whole
  * time to come back; where none runs, one look is enough.
  */
 export function isGatewayPortTaken(host: string, port: number, patienceMs: number): Promise<boolean> {
-  const mayComeBack = tracked !== undefined || isPidAliveSync(readWindowsGatewayLockState().pid)
-  return waitForTcpPort(host, port, mayComeBack ? patienceMs : 0)
+  return waitForTcpPort(host, port, isGatewayProcessAlive() ? patienceMs : 0)
 }
 
 // ── Starting it ────────────────────────────────────────────────────────────

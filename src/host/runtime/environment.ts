@@ -4,6 +4,7 @@ import { latestOnly } from '#shared/async.ts'
 import { clientPaths, resolveBundledResourcePath } from '../core/clientHome.ts'
 import { isMac, isWindows, machine } from '../core/machine.ts'
 import { pathDelimiter, splitPathList } from '../core/paths.ts'
+import { readSetting } from '../core/release.ts'
 import { shellIfAny } from '../core/shellAccess.ts'
 import { resolveEffectiveDiriDuzuRuntimeInfoSync } from './packagedRuntime.ts'
 import { answerAside, answerNow, type Probing } from './probes.ts'
@@ -148,6 +149,11 @@ export function buildManagedDiriDuzuEnv(extra: Variables = {}): Variables {
     DIRIDUZU_STATE_DIR: DIRIDUZU_HOME,
     DIRIDUZU_CONFIG_PATH: DIRIDUZU_RUNTIME_CONFIG_PATH,
     QUELVAR_CHROME_MCP_ENTRY: resolveChromeMcpEntry(),
+    // The gateway's lock lies there, and the host looks for it in its own.
+    ...(machine().platform === 'linux' ? { TMPDIR: machine().tmpDir } : {}),
+    // For the plugin that keeps the bots' lines there.
+    FEISHU_ACCOUNTS_URL: readSetting('FEISHU_ACCOUNTS_URL'),
+    LARK_ACCOUNTS_URL: readSetting('LARK_ACCOUNTS_URL'),
     ...extra,
   }
 }

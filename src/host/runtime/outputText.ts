@@ -1,12 +1,5 @@
+import { decodeStrictly } from '../core/encodings.ts'
 import { isWindows } from '../core/machine.ts'
-
-const decodeStrictly = (bytes: Uint8Array, encoding: string): string | undefined => {
-  try {
-    return new TextDecoder(encoding, { fatal: true }).decode(bytes)
-  } catch {
-    return undefined
-  }
-}
 
 /** The whole output of a child. Tools of a Chinese Windows write the console's code page instead of UTF-8. */
 export function decodeChildProcessBuffer(bytes: Uint8Array | null | undefined): string {

@@ -2,6 +2,7 @@ import { CLIENT_STATIC_CONFIG_URL } from '#shared/buildSettings.ts'
 import { HttpError, requestJsonWithOptions } from '../core/httpClient.ts'
 import { machine } from '../core/machine.ts'
 import { messageOf } from '../core/failures.ts'
+import { readSetting } from '../core/release.ts'
 import { isPlainObject } from '../core/stateFiles.ts'
 
 export const NO_CACHE_HEADERS = { 'Cache-Control': 'no-cache', Pragma: 'no-cache' }
@@ -23,7 +24,7 @@ export const timeoutAsText = (error: unknown): unknown =>
   (error instanceof Error && ['TimeoutError', 'AbortError'].includes(error.name) ? new HttpError('timeout', '请求超时') : error)
 
 export async function fetchClientStaticConfig(): Promise<StaticConfigSnapshot> {
-  const staticConfigUrl = buildCacheBustedUrl(machine().env.CLIENT_STATIC_CONFIG_URL || CLIENT_STATIC_CONFIG_URL)
+  const staticConfigUrl = buildCacheBustedUrl(readSetting('CLIENT_STATIC_CONFIG_URL') || CLIENT_STATIC_CONFIG_URL)
   const staticConfig = await requestJsonWithOptions(staticConfigUrl, {
     headers: NO_CACHE_HEADERS, timeoutMs: STATIC_CONFIG_TIMEOUT_MS, signal: AbortSignal.timeout(STATIC_CONFIG_TIMEOUT_MS),
   }).catch((error: unknown) => {

@@ -6,6 +6,7 @@ import { clientPaths, ensureDirSync } from '../core/clientHome.ts'
 import { fetchJson } from '../core/httpClient.ts'
 import { isWindows, machine } from '../core/machine.ts'
 import { stripTrailingSlashes } from '../core/makerService.ts'
+import { readSetting } from '../core/release.ts'
 import { shellIfAny } from '../core/shellAccess.ts'
 import { runCommandSilent, type RunResult, type SilentOptions } from '../runtime/commands.ts'
 import { buildEnv, type Variables } from '../runtime/environment.ts'
@@ -19,7 +20,7 @@ const LOOK_UP_TIMEOUT_MS = 5000
 const LARGEST_SHIM_BYTES = 64 * 1024
 
 /** A run of the client can name another site. */
-const siteAddress = () => stripTrailingSlashes(machine().env.DUZUHUB_SITE) || DUZUHUB_SITE
+const siteAddress = () => stripTrailingSlashes(readSetting('DUZUHUB_SITE')) || DUZUHUB_SITE
 
 let _duzuhubRegistry = ''
 

@@ -11,6 +11,7 @@ import { downloadToFile } from '../core/httpClient.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { machine } from '../core/machine.ts'
 import { messageOf } from '../core/failures.ts'
+import { readSetting } from '../core/release.ts'
 import { buildCacheBustedUrl, fetchClientStaticConfig, NO_CACHE_HEADERS, timeoutAsText } from '../runtime/staticConfig.ts'
 
 export const RECOMMENDED_SKILLS_PACKAGE_ROOT_NAME = 'recomendSkills'
@@ -61,7 +62,7 @@ function locateSkills(extracted: string, wanted: string[]): Map<string, string> 
 // ── The sync ───────────────────────────────────────────────────────────────
 
 async function downloadBundle(workDir: string): Promise<string> {
-  const address = buildCacheBustedUrl(machine().env.RECOMMENDED_SKILLS_PACKAGE_URL || RECOMMENDED_SKILLS_PACKAGE_URL)
+  const address = buildCacheBustedUrl(readSetting('RECOMMENDED_SKILLS_PACKAGE_URL') || RECOMMENDED_SKILLS_PACKAGE_URL)
   logLine(`预置技能包地址: ${address}`)
   const archive = path.join(workDir, 'recomendSkills.zip')
   const limits = { headers: NO_CACHE_HEADERS, idleTimeoutMs: BUNDLE_TIMEOUT_MS, signal: AbortSignal.timeout(BUNDLE_TIMEOUT_MS) }

@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import JSON5 from 'json5'
 import { isPlainObject } from '../core/stateFiles.ts'
+import { readAnyText } from '../core/textFiles.ts'
 import { takeShortSentence } from '../core/memoryText.ts'
 import {
   composeSkillTextWithinLimit, firstSkillStringArray, humanizeSkillIdentifier, inferSkillPromptText, normalizeSkillHeadingKey,
@@ -274,7 +275,7 @@ export function parseSkillMarkdownMarketMeta(skillDir: string): SkillDocumentMet
     const key = [ino, size, mtimeMs, ctimeMs].join(':')
     const known = parsedDocuments.get(file)
     if (known?.key === key) return known.meta
-    const meta = describeSkillDocument(fs.readFileSync(file, 'utf8'), path.basename(skillDir))
+    const meta = describeSkillDocument(readAnyText(file), path.basename(skillDir))
     if (parsedDocuments.size >= MOST_PARSED_DOCUMENTS) parsedDocuments.clear()
     parsedDocuments.set(file, { key, meta })
     return meta

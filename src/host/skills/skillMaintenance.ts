@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { isPlainObject, readJsonFileSafe, writeJsonFileWithTrailingNewline, writeStateFile } from '../core/stateFiles.ts'
+import { readWholeText } from '../core/textFiles.ts'
 import { resolvePythonCommand } from '../runtime/python.ts'
 import { createSkillCache, skillCacheRevision } from '../core/skillRevision.ts'
 import { SKILL_DOCUMENT_FILE } from './skillDocument.ts'
@@ -51,7 +52,7 @@ function normalizeManagedPythonSkill(skillDir: string): boolean {
   try {
     if (!hasSkillDocument(skillDir) || !readQuelvarSkillMeta(skillDir)) return false
     const file = path.join(skillDir, SKILL_DOCUMENT_FILE)
-    const text = fs.readFileSync(file, 'utf8')
+    const text = readWholeText(file).text
     // No command changes a document without any of these.
     if (!/python|pip install -r|^command-/im.test(text)) return false
     const command = findPythonCommand()

@@ -111,6 +111,22 @@ it.each([
   vi.useRealTimers()
 })
 
+it('an agent that may have been made is looked for, and introduces itself when it turns up', async () => {
+  vi.useFakeTimers()
+  const { dialogs, lifecycle, seen } = await open('main')
+  host.agentsCreate = vi.fn(async () => ({ success: false, error: '还不能确定', outcomeUnknown: true, agentId: 'n' }))
+  Object.assign(dialogs.agentForm, { displayName: '小满', responsibilities: '看店' })
+  dialogs.showAgentDialog.value = true
+  await lifecycle.createAgent()
+  expect([dialogs.showAgentDialog.value, lifecycle.creatingAgent.value, said.error.mock.calls]).toEqual([false, false, []])
+  await vi.advanceTimersByTimeAsync(7000)
+  expect(chat.send).not.toHaveBeenCalled()
+  host.agentsList = vi.fn(async () => ({ success: true, agents: agentsOf('main', 'n') }))
+  await vi.advanceTimersByTimeAsync(3000)
+  expect([seen(), said.success.mock.calls.flat(), chat.send.mock.calls.flat()]).toEqual([['main n', 'main'], ['已创建智能体：小满'], [expect.objectContaining({ agentId: 'n' })]])
+  vi.useRealTimers()
+})
+
 it('whoever closes the dialog during the work stays where they are, and the new agent introduces itself all the same', async () => {
   const { dialogs, lifecycle, seen } = await open('main')
   const { promise, resolve } = Promise.withResolvers<object>()

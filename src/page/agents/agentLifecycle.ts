@@ -1,5 +1,6 @@
 /** Agents come, change and go. */
 import { onScopeDispose, ref } from 'vue'
+import type { AgentRecord } from '#bridge/agents.ts'
 import type { OfficialAgent } from '#shared/officialAgents.ts'
 import { localizeRuntimeMessage } from '../gateway/localize.ts'
 import { expectAnswer } from '../launcher/expectAnswer.ts'
@@ -10,6 +11,7 @@ import { useAgentDeletion, type AgentDeletionNeeds } from './agentDeletion.ts'
 import { resolveAgentPicture } from './agentFace.ts'
 import { buildPresetRequest } from './first-run/presetRequest.ts'
 import { buildIntroduction, introduceAgent } from './introduction.ts'
+import { waitForAgent } from './lateAgent.ts'
 import type { ActiveAgent, AgentDialogs, AgentLifecycle, ChatPort } from './slices.ts'
 
 export interface AgentLifecycleNeeds extends AgentDeletionNeeds {
@@ -45,25 +47,45 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
       const { displayName, avatar, responsibilities } = dialogs.agentForm
       const name = displayName.trim()
       if (!name) throw new Error('请先填写智能体昵称')
+      const introduction = buildIntroduction(name, responsibilities.trim())
       // The duties go to the agent itself, not to the host.
-      const answer = await expectAnswer(launcher().agentsCreate?.({ displayName: name, avatar: avatar.trim() }), '创建智能体失败')
+      const answer = await launcher().agentsCreate?.({ displayName: name, avatar: avatar.trim() })
       if (isGone) return
-      if (answer.agents) agentList.applyAgents(answer.agents)
-      onboarding.completeOnboardingTask('create-agent')
-      toast.success(`已创建智能体：${name}`)
-      warn(answer.warning)
+      const isUnconfirmed = answer?.outcomeUnknown === true && Boolean(answer.agentId)
+      if (!answer?.success && !isUnconfirmed) throw new Error(answer?.error?.trim() || '创建智能体失败')
       // The dialog may have been closed, and opened again for another one.
       const isAwaited = dialogs.agentForm.displayName.trim() === name
       if (isAwaited) {
         dialogs.showAgentDialog.value = false
         dialogs.resetAgentForm()
       }
-      if (answer.agentId) await beginWith(answer.agentId, buildIntroduction(name, responsibilities.trim()), isAwaited)
+      if (isUnconfirmed) {
+        warn(answer!.error)
+        return void welcomeLateAgent(answer!.agentId!, name, introduction)
+      }
+      announceAgent(name, answer!.agents)
+      warn(answer!.warning)
+      if (answer!.agentId) await beginWith(answer!.agentId, introduction, isAwaited)
     } catch (error) {
       fail(error, '创建智能体失败')
     } finally {
       creatingAgent.value = false
     }
+  }
+
+  function announceAgent(name: string, told: readonly AgentRecord[] | undefined): void {
+    if (told) agentList.applyAgents(told)
+    onboarding.completeOnboardingTask('create-agent')
+    toast.success(`已创建智能体：${name}`)
+  }
+
+  /** The gateway hung while it should have made the agent, and may do so yet. */
+  async function welcomeLateAgent(agentId: string, name: string, introduction: string): Promise<void> {
+    const told = await waitForAgent(agentId, () => !isGone)
+    if (isGone) return
+    if (!told) return toast.warning(`“${name}”一直没有出现，可能没有创建成功，可以重新创建`)
+    announceAgent(name, told)
+    await beginWith(agentId, introduction, false)
   }
 
   /** Whoever did not wait for the agent is doing something else by now and stays there; it introduces itself all the same. */

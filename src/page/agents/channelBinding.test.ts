@@ -13,6 +13,7 @@ const parts = { feishu: {} as object, weixin: {} as object }
 const overviewOf = () => ({ agentId: 'a', ...structuredClone(parts), dingtalk: {}, wecom: {} })
 const host = {
   channelsOverview: vi.fn(async () => ({ success: true, overview: overviewOf() })),
+  channelsLeaveBinding: vi.fn(async () => ({ success: true, overview: overviewOf() })),
   channelsStartFeishuQr: vi.fn(), channelsStartWeixinQr: vi.fn(), pairingList: vi.fn(), pairingApprove: vi.fn(),
 }
 const settle = () => vi.advanceTimersByTimeAsync(0)
@@ -52,6 +53,19 @@ it('a binding under way is looked at every three seconds and never oftener, unti
   flow.close()
   await vi.advanceTimersByTimeAsync(10_000)
   expect(host.channelsOverview).toHaveBeenCalledTimes(4)
+})
+
+it('a dialog that closes gives its code up, also one that is only being made', async () => {
+  const { flow, activeAgentId } = await open({ feishu: { configured: true, paired: true }, weixin: {} })
+  let finish = () => {}
+  host.channelsStartFeishuQr.mockImplementation(() => new Promise((resolve) => { finish = () => resolve({ success: true, overview: overviewOf() }) }))
+  const opening = flow.openMessenger('feishu')
+  activeAgentId.value = 'b'
+  flow.close()
+  finish()
+  await opening
+  const leaving = [{ agentId: 'a', channel: 'feishu' }]
+  expect([host.channelsLeaveBinding.mock.calls, said.success.mock.calls]).toEqual([[leaving, leaving], []])
 })
 
 it('while a code is made its steps are followed closely, and no second one is begun', async () => {
@@ -120,6 +134,12 @@ it.each([
   ['feishu', {}, '未绑定 关联', '二维码会自动生成，扫码完成后客户端会继续接管通道。'],
   ['feishu', { configured: true, paired: true }, '已绑定 换绑', ''], ['feishu', { configured: true }, '绑定中 继续', ''],
   ['feishu', { login: { status: 'error', error: '已超时', qrContent: 'x' } }, '需要重试 继续', '已超时'],
+  ['weixin', { available: false }, '即将开放 敬请期待', ''],
+  // Whoever only looked at another code still has the bot that was there.
+  ['feishu', { configured: true, paired: true, login: { active: true, status: 'wait', qrContent: 'x' } }, '已绑定 换绑', ''],
+  ['weixin', { boundToCurrentAgent: true, configured: true, login: { status: 'error', error: '已超时', qrContent: 'x' } }, '已绑定 换绑', '已超时'],
+  ['weixin', { boundToCurrentAgent: true, configured: true, login: { status: 'error', error: '没有连上', hasWritten: true } }, '需要重试 关联', '没有连上'],
+  ['feishu', { configured: true, login: { active: true, status: 'postponed', message: '稍后生效', hasWritten: true } }, '绑定中 继续', '稍后生效'],
   ['weixin', { boundToCurrentAgent: true, configured: true }, '已绑定 换绑', ''], ['weixin', { configured: true }, '未绑定 关联', ''],
   ['weixin', { login: { status: 'scaned', message: '…' } }, '绑定中 继续', '已检测到扫码，请在手机微信里继续确认授权。'],
 ] as const)('%s %j reads "%s"', async (messenger, part, card, headline) => {

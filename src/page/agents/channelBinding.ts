@@ -23,6 +23,8 @@ export function useChannelBinding(channels: AgentChannels, activeAgentId: Readon
   /** The host did not tell lately how things stand. */
   const isOutOfTouch = ref(false)
   let forceRebind = false
+  /** Whom the open dialog is for. */
+  let openFor = ''
 
   /** What the window does for each messenger; the host knows the rest. */
   const ways: Record<Messenger, { pauseMs: number; isStarting: Readonly<Ref<boolean>>; start(): Promise<string>; readMore?(): Promise<boolean> }> = {
@@ -42,7 +44,7 @@ export function useChannelBinding(channels: AgentChannels, activeAgentId: Readon
   let timer: ReturnType<typeof setTimeout> | undefined
   let flight: Promise<void> | undefined
   const stop = () => clearTimeout(timer)
-  onScopeDispose(() => { open.value = undefined; stop() })
+  onScopeDispose(() => { close(); stop() })
 
   /** One reading at a time; each plans the next, so that what it changes can never cause another. */
   function refresh(): Promise<void> {
@@ -65,7 +67,18 @@ export function useChannelBinding(channels: AgentChannels, activeAgentId: Readon
     if (messenger) void refresh()
   })
 
-  // ---- starting
+  // ---- starting and leaving
+
+  /** A code that nobody looks at any more is given up, and the bot that is there stays as it was. */
+  async function leave(messenger: Messenger, agentId: string): Promise<void> {
+    const answer = await launcher().channelsLeaveBinding?.({ agentId, channel: messenger }).catch(() => undefined)
+    if (answer?.success && answer.overview) channels.applyActiveAgentChannelOverview(answer.overview, agentId)
+  }
+  function close(): void {
+    const messenger = open.value
+    open.value = undefined
+    if (messenger) void leave(messenger, openFor)
+  }
 
   async function restartActiveQr(): Promise<void> {
     const messenger = open.value
@@ -73,9 +86,11 @@ export function useChannelBinding(channels: AgentChannels, activeAgentId: Readon
     isStarting.value = true
     startFailure.value = ''
     void refresh()
+    const startedFor = openFor
     const failure = await ways[messenger].start()
     isStarting.value = false
     if (open.value === messenger) startFailure.value = failure
+    else void leave(messenger, startedFor)
     if (open.value) void refresh()
   }
 
@@ -85,6 +100,7 @@ export function useChannelBinding(channels: AgentChannels, activeAgentId: Readon
     const isDue = shouldStartQrOnOpen(messenger, binding, overview.value)
     forceRebind = needsOtherAccount(messenger, binding, overview.value)
     open.value = messenger
+    openFor = activeAgentId.value
     if (isDue) await restartActiveQr()
   }
 
@@ -122,8 +138,7 @@ export function useChannelBinding(channels: AgentChannels, activeAgentId: Readon
   }
 
   return {
-    open, bindingOf, isOutOfTouch, pairingRequests, approvingCode, openMessenger, restartActiveQr, approveFeishuPairing,
-    close() { open.value = undefined },
+    open, bindingOf, isOutOfTouch, pairingRequests, approvingCode, openMessenger, restartActiveQr, approveFeishuPairing, close,
     isStarting: computed(() => isStarting.value || (open.value !== undefined && ways[open.value].isStarting.value)),
   }
 }

@@ -15,6 +15,8 @@ export const PROVIDERS: readonly Provider[] = [
 
 type Login = Partial<Omit<WeixinLogin, 'status'>> & { status?: string }
 export interface Binding {
+  /** Whoever wants a bot can have one. */
+  isOpen: boolean
   login: Login
   status: string
   error: string
@@ -24,6 +26,11 @@ export interface Binding {
   isBusy: boolean
   /** The phone has scanned: from here on the window must stay open. */
   isAfterScan: boolean
+  /** All is done but for work of the agent's that the gateway lets end first. */
+  isPostponed: boolean
+  /** The agent has a bot that answers, whatever became of a code for another one. */
+  isBound: boolean
+  /** It has one, and nothing else is to be told of it. */
   isConnected: boolean
   /** A bot is there, and nobody may write to it yet. */
   awaitsPairing: boolean
@@ -40,7 +47,7 @@ interface MessengerRules {
 }
 export const MESSENGERS: Record<Messenger, MessengerRules> = {
   feishu: {
-    underWay: ['preparing', 'wait', 'finalizing'],
+    underWay: ['preparing', 'wait', 'finalizing', 'postponed'],
     hasPairing: true,
     isBound: ({ feishu }) => feishu.paired === true,
     headline({ status, hasQr, login }) {
@@ -51,9 +58,9 @@ export const MESSENGERS: Record<Messenger, MessengerRules> = {
     steps: ['用手机飞书扫码', '在手机端确认创建机器人', '等待客户端完成配置热更新和通道接管'],
   },
   weixin: {
-    underWay: ['preparing', 'wait', 'scaned', 'finalizing', 'restarting'],
+    underWay: ['preparing', 'wait', 'scaned', 'finalizing', 'restarting', 'postponed'],
     hasPairing: false,
-    isBound: ({ weixin }) => weixin?.boundToCurrentAgent === true && weixin.configured === true && weixin.login?.status !== 'error',
+    isBound: ({ weixin }) => weixin?.boundToCurrentAgent === true && weixin.configured === true && !weixin.login?.hasWritten,
     headline({ status, login }) {
       if (status === 'scaned') return '已检测到扫码，请在手机微信里继续确认授权。'
       if (login.message?.trim()) return login.message.trim()
@@ -67,29 +74,39 @@ export const MESSENGERS: Record<Messenger, MessengerRules> = {
 
 const AFTER_SCAN = ['scaned', 'finalizing', 'restarting']
 /** Here the host must not be disturbed. */
-const HOST_AT_WORK = ['preparing', 'finalizing', 'restarting']
+const HOST_AT_WORK = ['preparing', 'finalizing', 'restarting', 'postponed']
 
 export function readBinding(messenger: Messenger, overview: AgentChannelOverview, isStarting: boolean, startFailure = ''): Binding {
   const part = overview[messenger]
-  const { underWay, hasPairing, isBound } = MESSENGERS[messenger]
+  const { underWay, hasPairing } = MESSENGERS[messenger]
+  const hasBot = MESSENGERS[messenger].isBound(overview)
   const login: Login = part?.login ?? {}
   const status = login.status?.trim() ?? ''
   const error = login.error?.trim() || startFailure
   const hasQr = Boolean(login.qrDataUrl || login.qrContent)
   const isPresent = login.active === true || hasQr || underWay.includes(status)
   const isBusy = isStarting || isPresent
+  const isAfterScan = AFTER_SCAN.includes(status)
+  const isPostponed = status === 'postponed'
   return {
-    login, status, error, hasQr, isPresent, isBusy, isAfterScan: AFTER_SCAN.includes(status), isConnected: isBound(overview) && !isBusy && !error,
-    awaitsPairing: hasPairing && part?.configured === true && !isBound(overview) && !isBusy,
+    isOpen: messenger !== 'weixin' || overview.weixin?.available !== false,
+    login, status, error, hasQr, isPresent, isBusy, isAfterScan, isPostponed,
+    isBound: hasBot && !isAfterScan && !isPostponed, isConnected: hasBot && !isBusy && !error,
+    awaitsPairing: hasPairing && part?.configured === true && !hasBot && !isBusy,
   }
 }
 
 export interface CardState { tone: Tone; status: string; action: string }
 
-export function readCard({ error, isConnected, isBusy, awaitsPairing }: Binding): CardState {
-  const isPending = !isConnected && (isBusy || awaitsPairing)
-  const [tone, status]: [Tone, string] = error ? ['warning', '需要重试'] : isConnected ? ['success', '已绑定'] : isPending ? ['progress', '绑定中'] : ['default', '未绑定']
-  return { tone, status, action: isConnected ? '换绑' : isPending ? '继续' : '关联' }
+/** What nobody can begin with yet. */
+export const SOON: CardState = { tone: 'default', status: '即将开放', action: '敬请期待' }
+
+export function readCard({ isOpen, error, isBound, isBusy, awaitsPairing }: Binding): CardState {
+  if (isBound) return { tone: 'success', status: '已绑定', action: '换绑' }
+  if (!isOpen) return SOON
+  const isPending = isBusy || awaitsPairing
+  const [tone, status]: [Tone, string] = error ? ['warning', '需要重试'] : isPending ? ['progress', '绑定中'] : ['default', '未绑定']
+  return { tone, status, action: isPending ? '继续' : '关联' }
 }
 
 const knowsOthers = (overview: AgentChannelOverview) => (overview.weixin?.knownAccountsCount ?? 0) > 0
@@ -98,11 +115,12 @@ const knowsOthers = (overview: AgentChannelOverview) => (overview.weixin?.knownA
 export function shouldStartQrOnOpen(messenger: Messenger, binding: Binding, overview: AgentChannelOverview): boolean {
   if (messenger === 'weixin' && knowsOthers(overview) && !HOST_AT_WORK.includes(binding.status)) return true
   // A new bot would leave whoever writes to the one that is there at its door.
-  return binding.isConnected || !(binding.isPresent || binding.awaitsPairing)
+  return (binding.isBound && !binding.login.active) || !(binding.isPresent || binding.awaitsPairing)
 }
 
 /** A client that knows Weixin accounts already wants another one, the one that is meant for this agent. */
 export const needsOtherAccount = (messenger: Messenger, binding: Binding, overview: AgentChannelOverview): boolean =>
   messenger === 'weixin' && !binding.error && (binding.isConnected || (knowsOthers(overview) && !HOST_AT_WORK.includes(binding.status)))
 
-export const readHeadline = (messenger: Messenger, binding: Binding): string => binding.error || MESSENGERS[messenger].headline(binding)
+export const readHeadline = (messenger: Messenger, binding: Binding): string =>
+  binding.error || (binding.isPostponed && binding.login.message) || MESSENGERS[messenger].headline(binding)

@@ -71,8 +71,8 @@ export function useAgentChannels({ activeAgentId }: Pick<ActiveAgent, 'activeAge
     }
   }
 
-  type Start = { app: string; outdated: string; failure: string; isStarting: typeof startingFeishuQr; ask?: ((agentId: string) => Promise<Answer<Partial<ChannelBindingStart>>>) | undefined }
-  async function startBinding({ app, outdated, failure, isStarting, ask }: Start): Promise<string> {
+  type Start = { app: string; messenger: 'feishu' | 'weixin'; outdated: string; failure: string; isStarting: typeof startingFeishuQr; ask?: ((agentId: string) => Promise<Answer<Partial<ChannelBindingStart>>>) | undefined }
+  async function startBinding({ app, messenger, outdated, failure, isStarting, ask }: Start): Promise<string> {
     const agentId = activeAgentId.value
     const name = resolveAgentName(activeAgent.value)
     if (!agentId) return tell('请先选择一个智能体')
@@ -81,8 +81,8 @@ export function useAgentChannels({ activeAgentId }: Pick<ActiveAgent, 'activeAge
     try {
       const { overview, targetAgentName } = await expectAnswer(ask(agentId), failure)
       if (overview) applyActiveAgentChannelOverview(overview, agentId)
-      // Somebody who has gone on to another agent has no code in front of them.
-      if (!isGone && agentId === activeAgentId.value) toast.success(`${app}二维码已生成，请使用手机${app}扫码完成“${name || targetAgentName || agentId}”的绑定`)
+      // Somebody who has closed the dialog, or gone on to another agent, has no code in front of them.
+      if (!isGone && agentId === activeAgentId.value && overview?.[messenger].login.active) toast.success(`${app}二维码已生成，请使用手机${app}扫码完成“${name || targetAgentName || agentId}”的绑定`)
       return ''
     } catch (error) {
       return tell(localizeRuntimeMessage(describeFailure(error, failure)))
@@ -95,7 +95,7 @@ export function useAgentChannels({ activeAgentId }: Pick<ActiveAgent, 'activeAge
     if (!force && activeAgentChannelOverview.value.feishu.paired) return ''
     const { channelsStartFeishuQr } = launcher()
     return startBinding({
-      app: '飞书', isStarting: startingFeishuQr, failure: '开启飞书扫码关联失败', outdated: '当前客户端还在使用旧桥接，请重启客户端后再开启飞书扫码关联。',
+      app: '飞书', messenger: 'feishu', isStarting: startingFeishuQr, failure: '开启飞书扫码关联失败', outdated: '当前客户端还在使用旧桥接，请重启客户端后再开启飞书扫码关联。',
       ask: channelsStartFeishuQr && ((agentId) => channelsStartFeishuQr({ agentId })),
     })
   }
@@ -103,7 +103,7 @@ export function useAgentChannels({ activeAgentId }: Pick<ActiveAgent, 'activeAge
   async function startWeixinQrBinding({ forceRebind = false } = {}): Promise<string> {
     const { channelsStartWeixinQr } = launcher()
     return startBinding({
-      app: '微信', isStarting: startingWeixinQr, failure: '开启微信扫码绑定失败', outdated: '当前客户端还在使用旧桥接，请重启客户端后再开启微信扫码绑定。',
+      app: '微信', messenger: 'weixin', isStarting: startingWeixinQr, failure: '开启微信扫码绑定失败', outdated: '当前客户端还在使用旧桥接，请重启客户端后再开启微信扫码绑定。',
       ask: channelsStartWeixinQr && ((agentId) => channelsStartWeixinQr({ agentId, forceRebind })),
     })
   }

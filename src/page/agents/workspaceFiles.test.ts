@@ -63,6 +63,21 @@ it('does not write over what the agent has written meanwhile, unless the user sa
   expect([files.hasChanges.value, said.error.mock.calls.length]).toEqual([false, 0])
 })
 
+it('says why a file stays as it is, and reads it anew without touching the others', async () => {
+  const soul = { ...document('?'), fileName: 'SOUL.md', problem: 'SOUL.md 不是 UTF-8 编码' }
+  read = async () => ({ success: true, files: [document('rules\n'), soul] })
+  const files = useWorkspaceFiles(() => agent)
+  await files.load()
+  files.write('mine')
+  files.select('SOUL.md')
+  expect(files.activeFile.value).toMatchObject({ draft: '?', problem: 'SOUL.md 不是 UTF-8 编码' })
+  read = async () => ({ success: true, files: [document('rules\n'), { ...soul, content: '你好', problem: undefined }] })
+  await files.readActiveFileAgain()
+  expect(files.activeFile.value).toMatchObject({ draft: '你好', problem: undefined })
+  files.select('AGENTS.md')
+  expect(files.activeFile.value.draft).toBe('mine')
+})
+
 it('never brings one agent\'s rules to another', async () => {
   const files = useWorkspaceFiles(() => agent)
   await files.load()

@@ -106,6 +106,9 @@ export interface Draft {
 }
 export const draftSlice = createSlice<Draft>('draft')
 
+/** A file that could not be added. */
+export interface FailedChatFile { readonly file: File; readonly name: string; readonly reason: string }
+
 export interface Attachments {
   /** The active agent's. Replaced as a whole, never changed in place. */
   readonly chatAttachments: Readonly<Ref<readonly ChatAttachment[]>>
@@ -123,6 +126,10 @@ export interface Attachments {
   handleChatDrop(event: DragEvent): Promise<void>
   readonly installingChatSkillPackage: Flag
   readonly hasUploadingChatAttachments: Flag
+  /** The active agent's, until the user tries again, gives up or sends without them. */
+  readonly failedChatFiles: Readonly<Ref<readonly FailedChatFile[]>>
+  retryFailedChatFiles(): Promise<void>
+  dismissFailedChatFiles(): void
 }
 export const attachmentsSlice = createSlice<Attachments>('attachments')
 

@@ -94,6 +94,15 @@ test('a refused signature leaves the token, and a refused connect is reported be
   await vi.waitFor(() => expect(gateway.closes).toEqual([4008]))
 })
 
+test('a listener that the host refuses hears nothing, not even the token', async () => {
+  const asked: Frame[] = []
+  const gateway = await startGateway((frame) => asked.push(frame))
+  const signGatewayConnect = async () => ({ success: false, isRefused: true as const, error: '端口正被其他用户占用' })
+  const { heard } = connect({ url: gateway.url, token: 'own', launcher: { signGatewayConnect } })
+  await vi.waitFor(() => expect(heard).toEqual(['error 端口正被其他用户占用', 'close connect failed false']))
+  expect(asked).toEqual([])
+})
+
 test('requests end with their answer, their time limit or their connection', async () => {
   const gateway = await startGateway((frame, socket, connection) => {
     if (frame.method === 'connect') reply(socket, frame, connection)

@@ -29,6 +29,7 @@ export interface GatewaySignRequest {
   scopes: string[]
   platform: string
   deviceFamily: string
+  url: string
 }
 
 export interface GatewaySignAnswer {
@@ -36,6 +37,7 @@ export interface GatewaySignAnswer {
   auth?: GatewayAuth | null
   device?: SignedGatewayDevice | null
   error?: string
+  isRefused?: true
 }
 
 /** The bridge methods that the client calls; each may be missing. */
@@ -137,27 +139,26 @@ export class DiriDuzuGatewayClient {
   private async resolveConnectSecurity(
     nonce: string, platform: string,
   ): Promise<{ auth?: GatewayAuth; device?: SignedGatewayDevice }> {
-    const { token: ownToken = '', launcher } = this.options
+    const { url, token: ownToken = '', launcher } = this.options
     const fallback = { auth: ownToken ? { token: ownToken } : undefined }
     if (!launcher?.signGatewayConnect) return fallback
-    try {
-      const answer = await launcher.signGatewayConnect({
-        nonce,
-        clientId: GATEWAY_CHAT_CLIENT_ID,
-        clientMode: GATEWAY_CHAT_CLIENT_MODE,
-        displayName: DISPLAY_NAME,
-        role: GATEWAY_OPERATOR_ROLE,
-        scopes: [...GATEWAY_OPERATOR_SCOPES],
-        platform,
-        deviceFamily: '',
-      })
-      const token = (answer.auth?.token || ownToken).trim()
-      return {
-        auth: token ? { token } : undefined,
-        device: answer.success === true ? answer.device ?? undefined : undefined,
-      }
-    } catch {
-      return fallback
+    const answer = await launcher.signGatewayConnect({
+      nonce,
+      clientId: GATEWAY_CHAT_CLIENT_ID,
+      clientMode: GATEWAY_CHAT_CLIENT_MODE,
+      displayName: DISPLAY_NAME,
+      role: GATEWAY_OPERATOR_ROLE,
+      scopes: [...GATEWAY_OPERATOR_SCOPES],
+      platform,
+      deviceFamily: '',
+      url,
+    }).catch(() => undefined)
+    if (!answer) return fallback
+    if (answer.isRefused) throw new GatewayError('signature-unavailable', answer.error ?? '')
+    const token = (answer.auth?.token || ownToken).trim()
+    return {
+      auth: token ? { token } : undefined,
+      device: answer.success === true ? answer.device ?? undefined : undefined,
     }
   }
 }

@@ -42,7 +42,7 @@ const fall = (reason: string) => { Object.assign(gateway, { isUp: false, isConso
 const later = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds)
 
 let scope = effectScope()
-const open = (options?: Partial<ConnectionOptions>) => scope.run(() => useConnection({ isBindingUnderWay: () => false, ...options }))!
+const open = (options?: Partial<ConnectionOptions>) => scope.run(() => useConnection(options))!
 async function openConnected(options?: Partial<ConnectionOptions>) {
   const connection = open(options)
   await connection.connect()
@@ -114,13 +114,6 @@ test.each([[20_000, 0], [60_000, 1]])('a console that answers %i ms after the la
   expect(host.start).toHaveBeenCalledTimes(starts)
 })
 
-test('nothing is touched while a channel is being bound', async () => {
-  await openConnected({ isBindingUnderWay: () => true })
-  fall('gone')
-  await later(60_000)
-  expect([clients.length, host.start.mock.calls.length]).toEqual([1, 0])
-})
-
 test('after the end of the session nothing connects or starts, whatever was under way', async () => {
   const connection = await openConnected()
   fall('service restart')
@@ -140,8 +133,22 @@ test('after the end of the session nothing connects or starts, whatever was unde
   expect(clients.every(({ stopped }) => stopped)).toBe(true)
 })
 
+test('why the gateway cannot start is said until it is there, and it can move to another port', async () => {
+  const connection = await openConnected()
+  const text = '端口 18789 正被 node 占用'
+  host.start.mockResolvedValueOnce({ success: false, error: text, portConflict: { freePort: 18790 } } as never)
+  fall('gone')
+  await later(100)
+  latest().options.onConnectError?.(new Error('connect failed'))
+  expect([connection.gatewayError.value, connection.startFailure.value]).toEqual([text, { text, freePort: 18790 }])
+  await connection.ensureGatewayRuntime({ force: true, port: 18790 })
+  expect(host.start).toHaveBeenLastCalledWith({ reason: 'dashboard-ensure-force', port: 18790 })
+  await connection.connect()
+  expect([connection.gatewayError.value, connection.startFailure.value]).toEqual(['', undefined])
+})
+
 test('the error line: a failed handshake outlasts the close, a failed run all but a forced clear', async () => {
-  const connection = await openConnected({ isBindingUnderWay: () => true })
+  const connection = await openConnected()
   latest().options.onConnectError?.(new Error('gateway connect challenge timeout'))
   lose('connect challenge timeout')
   expect(connection.gatewayError.value).toBe('连接握手超时')

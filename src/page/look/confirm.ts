@@ -5,3 +5,19 @@ export type Question = { title: string; text: string; /** Names the act: "删除
 /** True only when the user pressed the button that names the act. */
 export const askToConfirm = async ({ cancelText = '取消', danger = false, insists = false, ...question }: Question): Promise<boolean> =>
   (await openDialog(() => import('./ConfirmDialog.vue'), { cancelText, danger, insists, ...question })) === true
+
+/**
+ * For `before-close` of a form, which hears of every way out but its own "取消": a key or a press that slips costs nobody
+ * what they have written. `state` says what is not done yet: "任务还没有保存".
+ */
+export function askBeforeDropping(state: string, isWritten: () => boolean): (close: () => void) => Promise<void> {
+  let isAsking = false
+  return async (close) => {
+    if (isAsking) return
+    isAsking = true
+    const text = `${state}，关闭后填写的内容不会保留。`
+    const isDropped = !isWritten() || await askToConfirm({ title: '放弃填写的内容', text, confirmText: '放弃', cancelText: '继续填写' })
+    isAsking = false
+    if (isDropped) close()
+  }
+}

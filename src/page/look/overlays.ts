@@ -1,7 +1,7 @@
 import { onScopeDispose, watch } from 'vue'
 
 /** Which of the things that cover the workbench by themselves comes first. */
-export const OVERLAY_PRIORITY = { chosenVideo: 4, newUserVideo: 3, usageNotice: 2, notice: 1, update: 0 } as const
+export const OVERLAY_PRIORITY = { chosenVideo: 4, newUserVideo: 3, usageNotice: 2, notice: 1, update: 0, skillUpdates: -1 } as const
 
 type Waiting = { priority: number; afterMs: number; open: () => Promise<unknown>; isStillWanted: () => boolean; done: (wasShown: boolean) => void }
 

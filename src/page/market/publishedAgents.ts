@@ -3,6 +3,7 @@ import type { AgentRecord } from '#bridge/agents.ts'
 import { readFirstText, readList, readNumber, readRecord, readText, type UnknownRecord } from '#shared/values.ts'
 import { isPrimaryAgentRecord } from '../agents/agentFace.ts'
 import { request } from '../service/request.ts'
+import { resolveMarketAgentCreateBy, resolveMarketAgentId } from './agentIdentity.ts'
 import { AGENT_MARKET_BASE } from './publishApi.ts'
 import { normalizeAuditStatusValue, sortVersionsByCreateTimeDesc, unwrapMarketResult } from './recordUtils.ts'
 
@@ -30,6 +31,18 @@ export function isPublishedEntryOf(localAgentId: string, entry: UnknownRecord): 
   const packages = [current, readRecord(entry.currentVersion), versions[0]].map((version) => extractLocalAgentIdFromPackageUrl(version?.packageUrl))
   const wanted = withoutMaker(localAgentId.trim())
   return wanted !== '' && packages.some((agentId) => withoutMaker(agentId) === wanted)
+}
+
+/** The agent of this machine that was published as this entry, or brought back from it: the host takes the maker off its id then. */
+export function findLocalAgentForPublishedEntry(agents: readonly AgentRecord[], entry: UnknownRecord): AgentRecord | undefined {
+  const [marketAgentId, createBy] = [resolveMarketAgentId(entry), resolveMarketAgentCreateBy(entry)]
+  const versions = Array.isArray(entry.versions) ? entry.versions : readList(readRecord(entry.raw).versions)
+  const packages = [entry, readRecord(entry.updateTarget), ...versions.map(readRecord)].map(({ packageUrl }) => extractLocalAgentIdFromPackageUrl(packageUrl))
+  const ending = createBy && `-u-${createBy}`
+  const ids = [entry.localAgentIdCandidate, entry.packageAgentId, ...packages].map(readText)
+    .map((id) => (ending && id.endsWith(ending) ? id.slice(0, -ending.length) : id).toLowerCase()).filter(Boolean)
+  return agents.find(({ id, workspaceAvailable, marketState }) => workspaceAvailable !== false
+    && (ids.includes(id.trim().toLowerCase()) || (marketAgentId !== '' && readText(marketState?.marketAgentId) === marketAgentId)))
 }
 
 /** The agent's id in the market, also when it was hired there; empty when it has none. */

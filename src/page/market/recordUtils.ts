@@ -1,7 +1,7 @@
 /** How the records of the agent market are read. Half of their fields come and go with their state. */
 import { isRecord, readNumber, readText, type UnknownRecord } from '#shared/values.ts'
 import { unwrapResult } from '../service/envelope.ts'
-import { parseBeijingTime } from '../text/times.ts'
+import { parseBeijingTime, readBeijingFields } from '../text/times.ts'
 
 export { isRecord } from '#shared/values.ts'
 
@@ -29,10 +29,25 @@ export function normalizeMarketVersionForUi(version: unknown): string {
 
 export const resolveAgentVisibility = (relatedDemandId: unknown): 'SPECIFIC_REQUIREMENT' | 'PUBLIC' => (readText(relatedDemandId) ? 'SPECIFIC_REQUIREMENT' : 'PUBLIC')
 
-const timeOf = (value: unknown) => (typeof value === 'number' ? value : parseBeijingTime(value)) || 0
+// ---- times
+
+/** Milliseconds since the epoch, from those or from a Beijing time; 0 for what is neither. */
+export function resolveDateTimestamp(value: unknown): number {
+  const text = readText(value)
+  return Number(text) > 0 ? Number(text) : parseBeijingTime(text.replace(/^(\d{4})\/(\d{2})\/(\d{2})/, '$1-$2-$3')) || 0
+}
+
+/** The day as the calendar in Beijing shows it, "2026-01-05"; undefined for what is no time. */
+export function readMarketDay(value: unknown): string | undefined {
+  const instant = resolveDateTimestamp(value)
+  if (!instant) return undefined
+  const { year, month, day } = readBeijingFields(instant)
+  return `${year}-${month}-${day}`
+}
+export const formatDateDisplay = (value: unknown): string => readMarketDay(value) ?? (readText(value) || '--')
 
 export const sortVersionsByCreateTimeDesc = <Version extends { createTime?: unknown }>(versions: readonly Version[]): Version[] =>
-  versions.toSorted((one, other) => timeOf(other.createTime) - timeOf(one.createTime))
+  versions.toSorted((one, other) => resolveDateTimestamp(other.createTime) - resolveDateTimestamp(one.createTime))
 
 // ---- submissions and their snapshots
 
@@ -63,10 +78,17 @@ export function hasMatchingVersionId(snapshot: UnknownRecord, versionId: unknown
 /** Larger for a later revision. */
 export function revisionSortValue({ id, revisionId, createTime, updateTime }: UnknownRecord): number {
   const text = readText(id) || readText(revisionId)
-  return text && Number.isFinite(Number(text)) ? Number(text) : timeOf(createTime) || timeOf(updateTime)
+  return text && Number.isFinite(Number(text)) ? Number(text) : resolveDateTimestamp(createTime) || resolveDateTimestamp(updateTime)
 }
 
 // ---- single fields
+
+/** The first that is there, also when it is empty; the last one when none is. */
+export const firstSet = (...values: unknown[]): unknown => values.find((value) => value != null) ?? values.at(-1)
+/** The first that says something: neither 0 nor false nor empty; the last one when none does. */
+export const firstFilled = (...values: unknown[]): unknown => values.find(Boolean) ?? values.at(-1)
+/** Text, where 0 stands for nothing, as it does in most fields of the market. */
+export const readFilledText = (value: unknown): string => (value ? readText(value) : '')
 
 export const normalizeId = readText
 
@@ -80,4 +102,20 @@ export const splitTags = (tags: unknown): string[] => (Array.isArray(tags) ? tag
 export function toFiniteNumberOrNull(value: unknown): number | null {
   const text = readText(value)
   return text && Number.isFinite(Number(text)) ? Number(text) : null
+}
+
+// ---- prices
+
+export const POINTS_PRICE = 1
+export const CASH_PRICE = 2
+
+/** Points, unless the record names another kind. */
+export const readPriceType = (value: unknown): number => readNumber(value) || POINTS_PRICE
+
+/** In points or in yuan. A field that is there but empty names no price. */
+export function resolveAgentMarketPrice({ priceType, price, priceAmountCent, pricePoints }: UnknownRecord): number {
+  const type = readPriceType(priceType)
+  const cents = type === CASH_PRICE ? toFiniteNumberOrNull(priceAmountCent) : null
+  if (cents !== null) return cents / 100
+  return (type === POINTS_PRICE ? toFiniteNumberOrNull(pricePoints) : null) ?? readNumber(price)
 }

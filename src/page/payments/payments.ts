@@ -1,3 +1,5 @@
+import { callOff } from '../look/act.ts'
+
 /** What every payment in the client shares. */
 
 export type PayChannel = 'wechat' | 'alipay'
@@ -24,8 +26,8 @@ function findChannel(channel: unknown) {
 export const normalizePayChannel = (channel?: unknown): PayChannel => findChannel(channel).value
 export const paymentChannelName = (channel?: unknown): string => findChannel(channel).name
 
-/** The user's own decision: callers show nothing for it. */
+/** The user's own decision: callers show nothing for it, and acts don't by themselves. */
 export const createPaymentCancelledError = (message = '已取消支付'): Error & { code: string } =>
-  Object.assign(new Error(message), { code: PAYMENT_CANCELLED })
+  Object.assign(callOff(new Error(message)), { code: PAYMENT_CANCELLED })
 
 export const isPaymentCancelled = (error: unknown): boolean => (error as { code?: unknown } | null | undefined)?.code === PAYMENT_CANCELLED

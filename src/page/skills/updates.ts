@@ -10,11 +10,15 @@ import { mergeSkillInstallPayload } from './payload.ts'
 import type { CatalogueSkill, SkillInstalling, SkillUpdateCandidate } from './slices.ts'
 import { buildOfficialSkillUpdateState, buildSkillUpdatePromptSignature } from './versions.ts'
 
-type Needs = Pick<SkillInstallNeeds, 'agent' | 'installed' | 'catalogue' | 'activeSkills'> & Pick<SkillInstallState, 'resolveSkillInstallPayload' | 'sendInstallRequest'>
+type Needs = Pick<SkillInstallNeeds, 'agent' | 'installed' | 'catalogue' | 'activeSkills'> & Pick<SkillInstallState, 'resolveSkillInstallPayload' | 'sendInstallRequest'> & {
+  /** Nobody asked for the offer: it waits until nothing else covers the workbench. */
+  takeTurn: TakeTurn
+}
+export type TakeTurn = (open: () => Promise<unknown>, isStillWanted: () => boolean) => Promise<boolean>
 
 const CHECK_INTERVAL_MS = 1200
 
-export function useSkillUpdates({ agent: { activeAgentId }, installed, catalogue, activeSkills, resolveSkillInstallPayload, sendInstallRequest }: Needs) {
+export function useSkillUpdates({ agent: { activeAgentId }, installed, catalogue, activeSkills, resolveSkillInstallPayload, sendInstallRequest, takeTurn }: Needs) {
   const updatingSkillKey = ref('')
   let isDisposed = false
   onScopeDispose(() => { isDisposed = true })
@@ -114,7 +118,8 @@ export function useSkillUpdates({ agent: { activeAgentId }, installed, catalogue
       if (candidates.length === 0 || signature === lastSignature || isDisposed) return candidates
       lastSignature = signature
       offered = candidates
-      void openDialog(() => import('./SkillUpdateDialog.vue'), { candidates, update: updateChosen }).then(() => { offered = [] })
+      const isStillWanted = () => candidates.some((skill) => readUpdateState(skill).hasUpdate)
+      void takeTurn(() => openDialog(() => import('./SkillUpdateDialog.vue'), { candidates, update: updateChosen }), isStillWanted).then(() => { offered = [] })
       return candidates
     } catch (error) {
       console.warn('[quelvar] check installed skill updates failed:', error)

@@ -22,6 +22,11 @@ it.each([
   ['nothing as a picture', '![]()', '<p><code>文件</code></p>'],
   ['strong words that end in a Chinese sign', '**注意：**请看**《书》**吧', '<p><strong>注意：</strong>请看<strong>《书》</strong>吧</p>'],
   ['blank', ' \n ', ''],
+  ['a note that begins like the address of a link', '[注意]: 该门店已停业\n[1]: 国家统计局年度公报\n[^1]: https://a.example', '<p>[注意]: 该门店已停业<br>\n[1]: 国家统计局年度公报<br>\n[^1]: <a href="https://a.example" target="_blank" rel="noopener noreferrer">https://a.example</a></p>'],
+  ['the address of a link', '见 [说明][1]\n\n[1]: https://a.example\n[2]: /c', '<p>见 <a href="https://a.example" target="_blank" rel="noopener noreferrer">说明</a></p>\n<p>[2]: /c</p>'],
+  ['paths', '在 C:\\Li Lei\\.config\\a--b..md 和 /src/__init__/我 的--x.md，**见：~/a_b_(c)...md**', '<p>在 C:\\Li Lei\\.config\\a--b..md 和 /src/__init__/我 的--x.md，<strong>见：~/a_b_(c)...md</strong></p>'],
+  ['a path as a link', '[a](C:\\me\\.a\\b.md)', '<p><a href="C:%5Cme%5C.a%5Cb.md" target="_blank" rel="noopener noreferrer">a</a></p>'],
+  ['what is no path', '/a_b_ https://a.example/b_c_ 和/或 _重点_ -- `C:\\.a`', '<p>/a_b_ <a href="https://a.example/b_c_" target="_blank" rel="noopener noreferrer">https://a.example/b_c_</a> 和/或 <em>重点</em> – <code>C:\\.a</code></p>'],
 ])('%s', (_name, source, html) => {
   expect(renderChatMarkdown(source).trim()).toBe(html)
 })
@@ -31,6 +36,10 @@ it('draws tables whose cells span rows and lines, and such without a head', () =
   expect(renderChatMarkdown('|---|---|\n| 1 | 2 |')).not.toContain('<th')
   expect(renderChatMarkdown('| a |\n|---|\n| 1 |\n\n| b |\n|---|\n| 2 |').match(/<table>/g)).toHaveLength(2)
   expect(renderChatMarkdown('| a |\n|---|\n| one \\\n| two |')).toContain('one<br>\ntwo')
+})
+
+it('keeps "|" in the code of a table', () => {
+  expect(renderChatMarkdown('| `a \\| b` |\n|---|\n| `c \\| d` \\| e |')).toMatch(/<code>a \| b<\/code>.*<code>c \| d<\/code> \| e/s)
 })
 
 it('closes only what is open, innermost first', () => {

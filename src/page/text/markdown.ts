@@ -2,8 +2,12 @@ import MarkdownIt from 'markdown-it'
 import multilineTables from 'markdown-it-multimd-table'
 import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
 import { useChineseMarks } from './chineseMarks.ts'
+import { useDefinitions } from './definitions.ts'
+import type { Environment } from './definitions.ts'
+import { usePaths } from './localPaths.ts'
 import { ByteBoundedLruCache } from './lru.ts'
 import { convertStandaloneImageUrlsToMarkdown, isRenderableMarkdownImageSrc } from './markdownImages.ts'
+import { useTextLinks } from './textLinks.ts'
 import { findMissingFences, finishText } from './unfinished.ts'
 
 export interface MarkdownOptions {
@@ -21,46 +25,28 @@ const MARKDOWN_RENDER_CACHE_MAX_BYTES = 8 * 1024 * 1024
 const cache = new ByteBoundedLruCache<string>({ maxEntries: MARKDOWN_RENDER_CACHE_LIMIT, maxBytes: MARKDOWN_RENDER_CACHE_MAX_BYTES })
 let sharedParser: MarkdownIt | undefined
 
-/** Names of files whose ending is also a country's: nobody who writes README.md means a web address. */
-const FILE_NAME = /^[^/]+\.(?:cc|md|pl|ps|py|rs|sh|so)$/i
-
-/** Chinese is written without blanks, so the sentence goes on right behind an address. */
-function endBeforePunctuation<Link extends { lastIndex: number; raw: string; text: string; url: string }>(link: Link): Link {
-  const end = link.raw.search(/[，。；：！？、（）《》【】「」“”‘’]/)
-  if (end <= 0) return link
-  const cut = link.raw.length - end
-  return Object.assign(link, { lastIndex: link.lastIndex - cut, raw: link.raw.slice(0, end), text: link.text.slice(0, -cut), url: link.url.slice(0, -cut) })
-}
-
-/** Addresses like "ms-msdt:…" start programs of the system. "C:/notes.md" and "notes.md:12" are files. */
-function leadsIntoPrograms(address: string): boolean {
-  const scheme = /^([a-z][a-z\d+.-]+):(?!\d+(?::\d+)?$)/i.exec(address)?.[1]?.toLowerCase()
-  return scheme !== undefined && !['http', 'https', 'mailto', 'tel', 'file'].includes(scheme)
+/** There, "|" can only be written as "\\|", also in code. */
+function useTableCode({ core }: MarkdownIt): void {
+  core.ruler.after('inline', 'table_code', ({ tokens }) => {
+    for (const [index, { type }] of tokens.entries()) {
+      const code = type === 'td_open' || type === 'th_open' ? tokens[index + 1]?.children?.filter((child) => child.type === 'code_inline') : undefined
+      for (const child of code ?? []) child.content = child.content.replaceAll('\\|', '|')
+    }
+  })
 }
 
 function createParser(): MarkdownIt {
   const parser = new MarkdownIt({ html: false, breaks: true, linkify: true, typographer: true })
     .use(multilineTables, { multiline: true, rowspan: true, headerless: true, multibody: false })
     .use(useChineseMarks)
-  const { linkify, renderer, utils: { escapeHtml } } = parser
+    .use(useTextLinks)
+    .use(useDefinitions)
+    .use(usePaths)
+    .use(useTableCode)
+  const { renderer, utils: { escapeHtml } } = parser
   const isAllowed = parser.validateLink.bind(parser)
   // No browser follows them from a page, but conversations open files of this machine.
   parser.validateLink = (address) => /^file:/i.test(address) || isAllowed(address)
-  const match = linkify.match.bind(linkify)
-  const matchAtStart = linkify.matchAtStart.bind(linkify)
-  linkify.matchAtStart = (text) => {
-    const link = matchAtStart(text)
-    return link && endBeforePunctuation(link)
-  }
-  linkify.match = (text) => match(text)?.filter((link) => link.schema !== '' || !FILE_NAME.test(link.text)).map(endBeforePunctuation) ?? null
-
-  renderer.rules.link_open = (tokens, index, options, _env, self) => {
-    const token = tokens[index]!
-    token.attrSet('target', '_blank')
-    token.attrSet('rel', 'noopener noreferrer')
-    if (leadsIntoPrograms(token.attrGet('href') ?? '')) token.attrs = token.attrs!.filter(([name]) => name !== 'href')
-    return self.renderToken(tokens, index, options)
-  }
   const drawImage = renderer.rules.image!
   renderer.rules.image = (tokens, index, options, env, self) => {
     const { content, children } = tokens[index]!
@@ -92,12 +78,11 @@ export function renderChatMarkdown(source: unknown, options: MarkdownOptions = {
   const known = key ? cache.get(key) : undefined
   if (known !== undefined) return known
   const closed = options.streaming ? finishText(text, findMissingFences(text)) : text
-  const html = parser().set({ typographer: true }).render(options.inlineStandaloneImages ? convertStandaloneImageUrlsToMarkdown(closed) : closed)
+  const html = parser().set({ typographer: true }).render(options.inlineStandaloneImages ? convertStandaloneImageUrlsToMarkdown(closed) : closed, { isBeingWritten: options.streaming === true })
   if (key) cache.set(key, html)
   return html
 }
 
-type Environment = { references?: Record<string, unknown> }
 type Block = { html: string; line: number }
 
 function renderBlocks(source: string, env: Environment, isVerbatim: boolean): Block[] {
@@ -129,19 +114,18 @@ export type MarkdownStream = (source: string, options?: Pick<MarkdownOptions, 's
 export function createMarkdownStream({ inlineStandaloneImages = false, verbatim = false }: MarkdownStreamOptions = {}): MarkdownStream {
   let settled = ''
   let blocks: string[] = []
-  let env: Environment = {}
+  let env: Environment = { isBeingWritten: true }
   return (source, { streaming = true } = {}) => {
     const lines = normalizeLineEnds(source)
     const text = inlineStandaloneImages ? convertStandaloneImageUrlsToMarkdown(lines) : lines
     // Only the whole text shows a link whose address stands further down.
-    if (!streaming || text.slice(0, settled.length) !== settled) [settled, blocks, env] = ['', [], {}]
+    if (!streaming || text.slice(0, settled.length) !== settled) [settled, blocks, env] = ['', [], { isBeingWritten: streaming }]
     if (isBlank(text)) return []
     if (!streaming) return renderBlocks(text, env, verbatim).map(({ html }) => html)
 
     const fences = findMissingFences(text)
     const tail = text.slice(settled.length)
-    const draft = () => ({ references: { ...env.references } })
-    const open = renderBlocks(finishText(tail, fences), draft(), verbatim)
+    const open = renderBlocks(finishText(tail, fences), { ...env, references: { ...env.references } }, verbatim)
     // A block is finished when the first line of the next one is: until then "**" may still be a list or go on in the paragraph.
     const next = open.findLast(({ line }) => tail.includes('\n', findLine(tail, line)))
     const end = next ? findLine(tail, next.line) : 0

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { formatBeijingDateTime, formatLocalTime, parseBeijingTime } from './times.ts'
+import { formatBeijingDateTime, formatLocalTime, parseBeijingTime, walletTime } from './times.ts'
 
 it.each([
   ['2026-01-05 09:07:00', '2026-01-05T01:07:00.000Z'],
@@ -17,5 +17,6 @@ it('what is no time gives nothing', () => {
 it('shows the clock of Beijing on any machine', () => {
   expect(formatBeijingDateTime('2026-01-05T01:07:09Z', { withSeconds: true })).toBe('2026-01-05 09:07:09')
   expect(formatBeijingDateTime('2026-01-04T16:00:00Z', { withTime: false })).toBe('2026-01-05')
+  expect([walletTime('2026-01-05 00:07:00'), walletTime('soon')]).toEqual(['2026/01/05 00:07', '—'])
   expect(formatLocalTime(new Date(2026, 2, 7, 9, 5).getTime())).toBe('03/07 09:05')
 })

@@ -29,6 +29,9 @@ export function formatBeijingDateTime(value: unknown, { withTime = true, withSec
   return `${year}-${month}-${day}${withTime ? ` ${hour}:${minute}${withSeconds ? `:${second}` : ''}` : ''}`
 }
 
+/** "2026/01/05 09:07"; "—" for what is no time of the service. */
+export const walletTime = (value: unknown): string => formatBeijingDateTime(value).replaceAll('-', '/') || '—'
+
 // Made once: a new one for each message costs more than drawing it.
 const localTime = new Intl.DateTimeFormat('zh-CN', { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' })
 

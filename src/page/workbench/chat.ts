@@ -9,9 +9,9 @@ import { attachmentsSlice, conversationSlice, draftSlice, referencesSlice, sendi
 import type { ActiveConversation } from '../chat/slices.ts'
 import type { Connection } from '../gateway/slices.ts'
 import type { Onboarding } from '../session/slices.ts'
-import { lendSkills } from './skills.ts'
+import { lendSkills, type SkillsNeeds } from './skills.ts'
 
-export interface ChatNeeds {
+export interface ChatNeeds extends Pick<SkillsNeeds, 'takeTurn'> {
   agent: ActiveAgent
   agentList: () => AgentList
   connection: Connection
@@ -22,10 +22,10 @@ export interface ChatNeeds {
 
 export interface Chat { chat: ChatPort; conversation: ActiveConversation; skills: ReturnType<typeof lendSkills> }
 
-export function lendChat({ agent, agentList, connection, onboarding, isChatOpen, isSavingModelOf }: ChatNeeds): Chat {
+export function lendChat({ agent, agentList, connection, onboarding, isChatOpen, isSavingModelOf, takeTurn }: ChatNeeds): Chat {
   const isOccupied = () => engine.conversation.chatExecutionBusy.value || engine.sending.stoppingAgentChat.value
   const skills = lendSkills({
-    agent, agentList, onboarding, isOccupied: () => isOccupied() || engine.sending.startingNewAgentChatSession.value,
+    agent, agentList, onboarding, takeTurn, isOccupied: () => isOccupied() || engine.sending.startingNewAgentChatSession.value,
     isInstallingDropped: () => attachments.installingChatSkillPackage.value,
   })
   const { activeSkills, install } = skills

@@ -1,11 +1,12 @@
 /** What covers the workbench by itself: updates of the client, tutorials, the usage notice. Each waits for its turn. */
-import type { Ref } from 'vue'
+import { ref, type Ref } from 'vue'
+import { useBenefits } from '../account/benefits/useBenefits.ts'
 import { useVideoRewards } from '../account/rewards/flow.ts'
 import { localizeRuntimeMessage } from '../gateway/localize.ts'
 import { openDialog } from '../look/openDialog.ts'
 import { OVERLAY_PRIORITY, useOverlays } from '../look/overlays.ts'
 import { resolveAccountId } from '../session/accountId.ts'
-import type { PointsDisplay } from '../session/slices.ts'
+import type { Onboarding, PointsDisplay } from '../session/slices.ts'
 import { markUsageNoticeEligible } from '../session/usageNotice.ts'
 import { useUserStore } from '../session/user.ts'
 import { useWorkbenchUpdates } from '../updates/optionalUpdate.ts'
@@ -20,9 +21,10 @@ export interface CoversNeeds {
   /** The workbench stands, and nobody is led through anything. */
   isStarted(): boolean
   points: PointsDisplay
+  onboarding: Onboarding
 }
 
-export function lendCovers({ clientPlatform, poll, isStarted, points }: CoversNeeds) {
+export function lendCovers({ clientPlatform, poll, isStarted, points, onboarding }: CoversNeeds) {
   const user = useUserStore()
   const updates = useWorkbenchUpdates({
     platform: clientPlatform, localize: localizeRuntimeMessage,
@@ -30,10 +32,18 @@ export function lendCovers({ clientPlatform, poll, isStarted, points }: CoversNe
     takeTurn: (open, isStillWanted) => overlays.show(OVERLAY_PRIORITY.update, open, { isStillWanted }),
   })
   poll.afterEach(() => updates.usesMacAutoUpdate.value || updates.restoreDownloadedUpdateState())
-  const overlays = useOverlays(() => isStarted() && !updates.forceUpdateRequired.value)
-  const rewards = useVideoRewards({ overlays, points, afterNewUserVideo: () => markUsageNoticeEligible(resolveAccountId(user)) })
+  const isBenefitCenterOpen = ref(false)
+  const overlays = useOverlays(() => isStarted() && !updates.forceUpdateRequired.value && !isBenefitCenterOpen.value)
+  const rewards = useVideoRewards({
+    overlays, points,
+    async afterNewUserVideo(end) {
+      markUsageNoticeEligible(resolveAccountId(user))
+      await benefits.guideToBenefits(end)
+    },
+  })
+  const benefits = useBenefits({ isOpen: isBenefitCenterOpen, points, onboarding, playTutorial: rewards.openVideoRewardTask })
   useUsageNotice(overlays, (accept) => openDialog(() => import('../agents/first-run/UsageNoticeDialog.vue'), { accept }))
   const updateEntry = useUpdateEntry(updates)
   clientUpdateSlice.lend(createClientUpdate(updates, updateEntry))
-  return { overlays, rewards, updateEntry, updates }
+  return { benefits, overlays, rewards, updateEntry, updates }
 }

@@ -26,6 +26,7 @@ function open() {
   const needs = {
     agent: { activeAgentId: ref('a') }, agentList: () => ({ agents: ref([{ id: 'a', displayName: '小甲' }, { id: 'b', displayName: '小乙' }]) }),
     onboarding: { completeOnboardingTask: vi.fn() }, isOccupied: () => false, isInstallingDropped: () => false,
+    takeTurn: async (open: () => Promise<unknown>) => { await open(); return true },
   } as unknown as SkillsNeeds
   let slices!: ReturnType<typeof take>
   const take = () => ({ ...skillCatalogueSlice.use(), ...skillInstallingSlice.use(), ...skillDialogsSlice.use() })
@@ -95,9 +96,11 @@ it('offers the same new versions once, and replaces every older copy where it li
   const skills = open()
   vi.mocked(openDialog).mockResolvedValueOnce(undefined)
   expect(await skills.promptInstalledSkillUpdates({ checkOptions: { bootstrap: true } })).toMatchObject([{ updateKey: '7' }])
+  await settle()
   expect(await skills.promptInstalledSkillUpdates()).toEqual([])
   expect(await skills.promptInstalledSkillUpdates({ force: true })).toHaveLength(1)
   expect(openDialog).toHaveBeenCalledOnce()
+
 
   const [, { candidates, update }] = vi.mocked(openDialog).mock.lastCall as unknown as [unknown, { candidates: []; update(chosen: []): Promise<boolean> }]
   host.skillsInstallPackage.mockResolvedValueOnce({ success: true }).mockResolvedValueOnce({ success: false, error: '下载中断' })

@@ -12,7 +12,7 @@ import { useSkillCatalogue } from '../skills/plaza.ts'
 import { usePrivateSkillUsage } from '../skills/privateUsage.ts'
 import { useSkillRemoval } from '../skills/remove.ts'
 import { activeAgentSkillsSlice, installedSkillsSlice, skillCatalogueSlice, skillDialogsSlice, skillInstallingSlice } from '../skills/slices.ts'
-import { useSkillUpdates } from '../skills/updates.ts'
+import { useSkillUpdates, type TakeTurn } from '../skills/updates.ts'
 
 export interface SkillsNeeds {
   agent: ActiveAgent
@@ -22,9 +22,11 @@ export interface SkillsNeeds {
   isOccupied(): boolean
   /** Packages that were dropped on the composer are being installed. */
   isInstallingDropped(): boolean
+  /** For what covers the workbench by itself. */
+  takeTurn: TakeTurn
 }
 
-export function lendSkills({ agent, agentList, onboarding: { completeOnboardingTask }, isOccupied, isInstallingDropped }: SkillsNeeds) {
+export function lendSkills({ agent, agentList, onboarding: { completeOnboardingTask }, isOccupied, isInstallingDropped, takeTurn }: SkillsNeeds) {
   const refreshCatalogue = () => Promise.all([catalogue.refreshOfficialSkillTypes(), catalogue.refreshOfficialSkills()])
   const installed = useInstalledSkills({ completeOnboardingTask, refreshCatalogue })
   const catalogue = useSkillCatalogue(installed)
@@ -37,7 +39,7 @@ export function lendSkills({ agent, agentList, onboarding: { completeOnboardingT
   const install = useSkillInstall({ ...shared, completeOnboardingTask, isInstallingDropped })
   const scope = useInstallScope({ ...shared, ...install })
   const removal = useSkillRemoval({ ...shared, details, usage })
-  const updates = useSkillUpdates({ ...shared, ...install })
+  const updates = useSkillUpdates({ ...shared, ...install, takeTurn })
 
   const showAgentPrivateSkillsDialog = useDialogFlag(() => import('../skills/AgentPrivateSkillsDialog.vue'))
   function openAgentPrivateSkillsDialog(): void {

@@ -4,11 +4,13 @@ import { useCollaboration } from '../agents/collaboration/useCollaboration.ts'
 import { useMissingColleagues } from '../agents/first-run/missingColleagues.ts'
 import { officialNoticeActionsSlice } from '../im/noticeRedirect.ts'
 import { detectRendererPlatform } from '../launcher/platform.ts'
+import { OVERLAY_PRIORITY } from '../look/overlays.ts'
 import { usePointsDisplay } from '../payments/pointsDisplay.ts'
 import { useInviteCard } from '../session/inviteCard.ts'
 import { useOnboarding } from '../session/onboarding.ts'
-import { inviteCardSlice, navigationSlice, onboardingSlice, pointsDisplaySlice } from '../session/slices.ts'
+import { accountEntriesSlice, inviteCardSlice, navigationSlice, onboardingSlice, pointsDisplaySlice } from '../session/slices.ts'
 import { useUserStore } from '../session/user.ts'
+import { createAccountEntries } from './accountEntries.ts'
 import { lendAgents } from './agents.ts'
 import { useClientPoll } from './clientPoll.ts'
 import { lendCovers } from './covers.ts'
@@ -29,7 +31,9 @@ export function lendSlices() {
   const onboarding = onboardingSlice.lend(useOnboarding())
   inviteCardSlice.lend(useInviteCard())
   const points = pointsDisplaySlice.lend(usePointsDisplay())
-  const { agent, agentList, channels, chat, connection, conversation, isBindingPhone, isChatOpen, lifecycle, skills } = lendAgents({ places, onboarding })
+  const { agent, agentList, channels, chat, connection, conversation, isBindingPhone, isChatOpen, lifecycle, skills } = lendAgents({
+    places, onboarding, takeTurn: (open, isStillWanted) => covers.overlays.show(OVERLAY_PRIORITY.skillUpdates, open, { isStillWanted }),
+  })
 
   const { globalSkills, privateSkillSummaries } = skills.installed
   noteOnboardingFacts({
@@ -61,7 +65,9 @@ export function lendSlices() {
     skillCheck.schedule()
     void colleagues.bring()
   })
-  const covers = lendCovers({ clientPlatform, poll, points, isStarted: () => startup.phase.value === 'ready' })
+  const covers = lendCovers({ clientPlatform, poll, points, onboarding, isStarted: () => startup.phase.value === 'ready' })
+
+  accountEntriesSlice.lend(createAccountEntries(covers.benefits))
 
   officialNoticeActionsSlice.lend(useOfficialNoticeActions())
 

@@ -1,10 +1,12 @@
+import type { Placement } from '../look/spotlight.ts'
+
 /** What a new user may try, and a tour past the places where it is done. */
 
 /** The tour is switched off for the time being; what the user has tried is noted all the same. */
 export const IS_TOUR_ENABLED: boolean = false
 
 export interface OnboardingTask { id: string; title: string; description: string; actionLabel: string; routePath?: string; selector?: string; tourStepId?: string }
-export interface TourStep { id: string; routePath: string; selector: string; title: string; description: string; placement?: 'right' | 'left' | 'bottom' | 'top'; padding?: number; radius?: number }
+export interface TourStep { id: string; routePath: string; selector: string; title: string; description: string; placement?: Placement; padding?: number; radius?: number }
 
 const anchor = (name: string) => `[data-onboarding-anchor="${name}"]`
 const CHAT = '/dashboard/chat'

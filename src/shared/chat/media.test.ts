@@ -90,8 +90,15 @@ test('a picture that a reply names by its path is shown from the gateway', () =>
   const [shown] = dedupeDiriDuzuAssistantMediaProxyMessages([reply, copy()])
   expect(shown).toEqual({ ...reply, externalImages: copy().externalImages })
   // What shows its picture already keeps it.
-  const web = message({ ...reply, diriDuzuMediaImages: true, externalImages: [{ url: 'https://a.example/1.png', alt: '' }] })
+  const externalImages = [{ url: 'https://a.example/1.png', alt: '1.png' }]
+  const web = message({ ...reply, diriDuzuMediaImages: true, externalImages, diriDuzuLocalMediaReferences: [] })
   expect(dedupeDiriDuzuAssistantMediaProxyMessages([web, copy()])).toEqual([web])
+  // Beside it stands one of this machine, whether the gateway has copied that one alone or both.
+  const both = { ...web, diriDuzuLocalMediaReferences: ['/tmp/chart.png'] }
+  const copies = ['1.png', 'chart.png'].map((alt) => ({ url: `/api/chat/media/outgoing/${alt}`, alt }))
+  for (const pictures of [copies, copies.slice(1)]) {
+    expect(dedupeDiriDuzuAssistantMediaProxyMessages([both, copy({ externalImages: pictures })])).toEqual([{ ...both, externalImages: [...externalImages, copies[1]] }])
+  }
 })
 
 test('only the page drops a reply that came again as plain text', () => {

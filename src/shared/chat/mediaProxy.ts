@@ -51,7 +51,7 @@ export function isDuplicateDiriDuzuAssistantMediaProxy(source: ChatMessage, prox
   const localImages = getDiriDuzuLocalImageReferenceCount(source, side)
   if (!source.diriDuzuMediaImages && localImages === 0) return false
   const copies = getGatewayChatExternalImages(proxy).length
-  const images = getNonGatewayChatExternalImages(source).length || localImages
+  const images = getNonGatewayChatExternalImages(source).length + localImages
   if (copies === 0 || images < copies || !areCloseAssistantMediaTimestamps(source, proxy)) return false
   const sourceText = normalizeAssistantMediaTextForCompare(source.text)
   const proxyText = normalizeAssistantMediaTextForCompare(proxy.text)
@@ -73,15 +73,18 @@ export function isDuplicateDiriDuzuAssistantMediaText(source: ChatMessage, repea
 const withCopies = new WeakMap<ChatMessage, { copy: ChatMessage; joined: ChatMessage }>()
 
 /**
- * A reply that names a picture by its path has none that a page can load: the gateway's copy becomes the reply's own.
- * The same two give the same record again, so that nothing is drawn anew.
+ * No page can load a picture that a reply names by its path: the gateway's copy becomes the reply's own, beside those that
+ * it names by their address. The same two give the same record again, so that nothing is drawn anew.
  */
-function takeOverPictures<Message extends ChatMessage>(source: Message, copy: Message): Message {
-  const pictures = getGatewayChatExternalImages(copy)
-  if (pictures.length === 0 || source.externalImages.length > 0) return source
+function takeOverPictures<Message extends ChatMessage>(source: Message, copy: Message, side: ReaderSide): Message {
+  const copies = getGatewayChatExternalImages(copy)
+  const count = getDiriDuzuLocalImageReferenceCount(source, side)
+  if (copies.length === 0 || count === 0 || getGatewayChatExternalImages(source).length > 0) return source
+  // It may have copied the others as well.
+  const pictures = copies.length <= count ? copies : copies.filter(({ alt }) => !source.externalImages.some((known) => known.alt === alt)).slice(0, count)
   const known = withCopies.get(source)
   if (known?.copy === copy) return known.joined as Message
-  const joined = { ...source, externalImages: pictures }
+  const joined = { ...source, externalImages: [...source.externalImages, ...pictures] }
   withCopies.set(source, { copy, joined })
   return joined
 }
@@ -96,7 +99,7 @@ export function dedupeDiriDuzuAssistantMediaProxyMessages<Message extends ChatMe
   let place = -1
   for (const message of messages) {
     if (source && isDuplicateDiriDuzuAssistantMediaProxy(source, message, side)) {
-      kept[place] = takeOverPictures(kept[place]!, message)
+      kept[place] = takeOverPictures(kept[place]!, message, side)
       continue
     }
     if (source && side === 'page' && isDuplicateDiriDuzuAssistantMediaText(source, message)) continue

@@ -104,6 +104,9 @@ export interface ExternalChannelSource {
 
 export type ChatSourceChannel = 'feishu' | 'weixin'
 
+/** One of several calls in a message. Long arguments, such as the text of a file, are left out. */
+export interface ToolCall extends Pick<ChatToolMeta, 'toolCallId' | 'toolName' | 'toolAction'> { toolArguments: UnknownRecord }
+
 /** What a message tells about a tool call or its result; empty texts when it tells nothing. */
 export interface ChatToolMeta {
   toolKind: 'call' | 'result' | ''
@@ -113,6 +116,8 @@ export interface ChatToolMeta {
   toolSessionId: string
   toolPid: number
   toolAction: string
+  /** All calls of a message that holds several. The other fields tell of the first. */
+  toolCalls?: readonly ToolCall[]
 }
 
 /**

@@ -48,7 +48,6 @@ describe('reply directives', () => {
   test.each<[ChatRole, string, string]>([
     ['assistant', '[[reply_to:12]] [[silent]] done [[SKILL_INLINE:pdf|PDF]]', 'done [[SKILL_INLINE:pdf|PDF]]'],
     ['assistant', 'done\n[[audio_as_voice]]', 'done'],
-    ['user', '[[reply_to:12]] done', 'done'],
     ['assistant', '[[reply_to:12]]', '[[reply_to:12]]'],
   ])('of %s: %j shows %j', (role, text, expected) => {
     expect(sanitizeGatewayText(role, text)).toBe(expected)
@@ -56,7 +55,7 @@ describe('reply directives', () => {
   })
   test.each<[ChatRole, string]>([
     ['assistant', '```toml\n[[bin]]\nname = "a"\n```'], ['assistant', '[[bin]]\nname = "a"'], ['assistant', 'see [[wiki]] there'],
-    ['assistant', '[[Wiki]] and [[Wiki]]'], ['user', 'change it to [[bin]]'],
+    ['assistant', '[[Wiki]] and [[Wiki]]'], ['user', 'change it to [[bin]]'], ['user', '[[todo]] 买牛奶'],
   ])('are not what %s wrote in %j', (role, text) => expect(sanitizeGatewayText(role, text)).toBe(text))
 })
 

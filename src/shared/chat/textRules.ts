@@ -105,16 +105,16 @@ const CODE_LINE = /^\s*\n\s*[\w."-]+\s*=/
 
 /**
  * Replies begin or end with directives for the gateway, such as "[[reply_to:12]]". Elsewhere double brackets are the
- * writer's own, as are those at the end of what the user wrote; a skill or agent pill holds a "|".
+ * writer's own, as all are that a user wrote; a skill or agent pill holds a "|".
  */
 function stripReplyDirectives(role: ChatRole, text: string): string {
+  if (role === 'user') return text
   let words = text
   while (words.startsWith('[[')) {
     const end = words.indexOf(']]') + 2
     if (!DIRECTIVE.test(words.slice(0, end)) || CODE_LINE.test(words.slice(end, end + 200))) break
     words = words.slice(end).trimStart()
   }
-  if (role === 'user') return words || text
   while (words.endsWith(']]')) {
     const start = words.lastIndexOf('[[')
     if (start < 0 || !DIRECTIVE.test(words.slice(start))) break

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
 import type { ProcessLoss, Size } from '../index.ts'
@@ -13,6 +14,8 @@ export type BrowserProcess = {
   hasEnded(): boolean
   /** Resolves when the process has ended and its profile is free. */
   ended: Promise<void>
+  /** For the user, when it ended without having shown a window. */
+  explainEnd(): Promise<string>
   kill(): void
 }
 
@@ -41,6 +44,10 @@ const OFF = [
 /** With these, the client's page may not reach the gateway on this machine. Other pages have no business there. */
 const KEEPS_FROM_THIS_MACHINE = ['LocalNetworkAccessChecks', 'LocalNetworkAccessChecksWebSockets', 'BlockInsecurePrivateNetworkRequests']
 
+const NO_SANDBOX_TEXT = '系统没有为浏览器提供沙箱，窗口无法显示。请安装软件包 chromium-sandbox，或改用 Google Chrome。'
+const ENDED_TEXT = '浏览器还没有显示窗口就退出了。请更新浏览器，或重新启动电脑。'
+const LAST_WORDS_MS = 500
+
 export function startBrowser({ program, profileFolder, startAddress, roadPort, headless, place, extraArguments = [] }: BrowserOptions): BrowserProcess {
   const isRoot = process.getuid?.() === 0
   const profile = chooseProfile(profileFolder)
@@ -67,12 +74,16 @@ export function startBrowser({ program, profileFolder, startAddress, roadPort, h
 
   const serviceGone = createNotice<[ProcessLoss]>()
   const graphicsCrashed = createNotice<[{ killed: boolean }]>()
-  createInterface({ input: child.stderr as Readable }).on('line', (line) => {
+  let endText = ENDED_TEXT
+  const words = createInterface({ input: child.stderr as Readable }).on('line', (line) => {
+    if (line.includes('No usable sandbox')) endText = NO_SANDBOX_TEXT
     const loss = readProcessLoss(line)
     if (!loss) return
     serviceGone.give(loss)
     if (loss.type === 'GPU') graphicsCrashed.give({ killed: loss.reason === 'killed' })
   })
+
+  const saidAll = once(words, 'close')
 
   let isEnded = false
   const ended = new Promise<void>((resolve) => {
@@ -89,6 +100,10 @@ export function startBrowser({ program, profileFolder, startAddress, roadPort, h
     onGraphicsProcessCrashed: graphicsCrashed.on,
     hasEnded: () => isEnded,
     ended,
+    explainEnd: async () => {
+      await Promise.race([saidAll, new Promise((resolve) => { setTimeout(resolve, LAST_WORDS_MS) })])
+      return endText
+    },
     kill: () => { child.kill('SIGKILL') },
   }
 }

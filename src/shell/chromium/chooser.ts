@@ -11,7 +11,7 @@ export type ChooserWish = {
   filters: FileFilter[]
   defaultPath?: string
 }
-type Command = { program: string; args: string[]; env?: Record<string, string> }
+export type Command = { program: string; args: string[]; env?: Record<string, string> }
 
 /** The desktop's own program for choosing files, if it has one. It gives one path a line; none when it was dismissed. */
 export function findChooser(env: NodeJS.ProcessEnv, platform = process.platform): ((wish: ChooserWish) => Promise<string[]>) | undefined {
@@ -26,7 +26,7 @@ export function findChooser(env: NodeJS.ProcessEnv, platform = process.platform)
   })
 }
 
-const isOnPath = (program: string, env: NodeJS.ProcessEnv) => (env['PATH'] ?? '').split(':').some((folder) => {
+export const isOnPath = (program: string, env: NodeJS.ProcessEnv) => (env['PATH'] ?? '').split(':').some((folder) => {
   try {
     accessSync(path.join(folder, program), constants.X_OK)
     return folder !== ''

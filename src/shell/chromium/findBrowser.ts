@@ -34,4 +34,4 @@ function listPlaces(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[]
   return [...LINUX_PROGRAMS, ...onPath, '/snap/bin/chromium']
 }
 
-export const NO_BROWSER_TEXT = 'No browser was found to show the window. Install Chromium, Google Chrome or Microsoft Edge, or name one in QUELVAR_BROWSER.'
+export const NO_BROWSER_TEXT = '没有找到可以显示窗口的浏览器。请先安装 Chromium、Google Chrome 或 Microsoft Edge。'

@@ -70,7 +70,7 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
   browser.tell('Target.setDiscoverTargets', { discover: true })
   browser.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
   connection.onClosed(() => {
-    mainTarget.reject(new Error('The browser ended before it showed a window. Another one can be named in QUELVAR_BROWSER.'))
+    void browserProcess.explainEnd().then((text) => mainTarget.reject(new Error(text)))
     endWindow()
   })
 

@@ -31,7 +31,7 @@ function readNumber(read: () => string): number {
   }
 }
 
-function isAlive(id: number): boolean {
+export function isAlive(id: number): boolean {
   try {
     return id > 0 && process.kill(id, 0)
   } catch (error) {

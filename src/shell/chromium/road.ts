@@ -3,11 +3,12 @@ import { stat } from 'node:fs/promises'
 import http from 'node:http'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import net from 'node:net'
-import path from 'node:path'
 import type { Duplex } from 'node:stream'
 import { fileURLToPath } from 'node:url'
 import type { Door } from './door.ts'
+import { typeOf } from './fileTypes.ts'
 import { PAGE_HOST, PAGE_ORIGIN } from './pageAddress.ts'
+import { createPageFiles } from './pageFiles.ts'
 
 /**
  * The browser sends everything that it asks of this machine through this one road, and nothing else: the client's own
@@ -17,6 +18,8 @@ export type Road = {
   pageOrigin: string
   /** The browser asks for the page as soon as it runs; the answer waits until this says which page it is. */
   servePage(folder: string, entry: string): void
+  /** From now on the page needs none of its files on the disk. */
+  holdPage(): Promise<void>
   /** Local pictures and sounds, for who knows the key. */
   localFileRoot: string
   onPageSocket(accept: (request: IncomingMessage, socket: Duplex, head: Buffer) => void): void
@@ -26,15 +29,6 @@ export type Road = {
 export type SocketHeaderRewrite = (address: string, headers: Record<string, string>) => Record<string, string>
 
 const LARGEST_HANDSHAKE = 64 * 1024
-const TYPES: Record<string, string> = {
-  html: 'text/html; charset=utf-8', js: 'text/javascript; charset=utf-8', mjs: 'text/javascript; charset=utf-8', css: 'text/css; charset=utf-8',
-  json: 'application/json', wasm: 'application/wasm', svg: 'image/svg+xml', png: 'image/png', jpg: 'image/jpeg', jpeg: 'image/jpeg', gif: 'image/gif',
-  webp: 'image/webp', avif: 'image/avif', bmp: 'image/bmp', ico: 'image/x-icon', woff: 'font/woff', woff2: 'font/woff2', ttf: 'font/ttf',
-  mp3: 'audio/mpeg', wav: 'audio/wav', ogg: 'audio/ogg', m4a: 'audio/mp4', mp4: 'video/mp4', webm: 'video/webm', mov: 'video/quicktime', pdf: 'application/pdf', txt: 'text/plain; charset=utf-8',
-}
-const typeOf = (file: string) => TYPES[path.extname(file).slice(1).toLowerCase()] ?? 'application/octet-stream'
-/** The builder writes a hash of the content into these names. */
-const NAMED_BY_CONTENT = /-[\w-]{8}\.\w+$/
 
 /** Browsers know that every name under localhost means this machine; a system's resolver may not. */
 const isNameOfThisMachine = (host: string) => /\.localhost$/i.test(host)
@@ -42,8 +36,7 @@ export const isLoopbackHost = (host: string) => isNameOfThisMachine(host) || ['l
 const addressOf = ({ hostname }: URL) => (isNameOfThisMachine(hostname) ? '127.0.0.1' : hostname.replace(/^\[|\]$/g, ''))
 
 export function openRoad(door: Door, fileKey: string): Road {
-  let pageFolder = ''
-  const entry = Promise.withResolvers<string>()
+  const pageFiles = createPageFiles()
   let rewrite: SocketHeaderRewrite | undefined
   let acceptPageSocket: ((request: IncomingMessage, socket: Duplex, head: Buffer) => void) | undefined
   const localFilePath = `/local-file/${fileKey}/`
@@ -64,13 +57,10 @@ export function openRoad(door: Door, fileKey: string): Road {
       if (pathname.startsWith(localFilePath)) {
         // Only as part of the client's page: no frame and no other site may read files here.
         if (request.headers['sec-fetch-site'] !== 'same-origin' || !['image', 'audio', 'video'].includes(String(request.headers['sec-fetch-dest']))) refuse(response, 403)
-        else await serveFile(request, response, fileURLToPath(decodeURIComponent(pathname.slice(localFilePath.length))), 'no-cache')
-        return
+        else await serveFile(request, response, fileURLToPath(decodeURIComponent(pathname.slice(localFilePath.length))))
+      } else {
+        await pageFiles.answer(response, pathname)
       }
-      const name = pathname === '/' ? await entry.promise : path.normalize(decodeURIComponent(pathname))
-      const file = path.join(pageFolder, name)
-      if (!pageFolder || !file.startsWith(pageFolder + path.sep)) refuse(response, 404)
-      else await serveFile(request, response, file, NAMED_BY_CONTENT.test(file) ? 'max-age=31536000, immutable' : 'no-cache')
     } catch {
       if (response.headersSent) response.destroy()
       else refuse(response, 404)
@@ -102,10 +92,8 @@ export function openRoad(door: Door, fileKey: string): Road {
   return {
     pageOrigin: PAGE_ORIGIN,
     localFileRoot: `http://${PAGE_HOST}${localFilePath}`,
-    servePage: (folder, name) => {
-      pageFolder = path.resolve(folder)
-      entry.resolve(name)
-    },
+    servePage: pageFiles.serve,
+    holdPage: pageFiles.hold,
     onPageSocket: (accept) => { acceptPageSocket = accept },
     rewriteSocketHeaders: (next) => { rewrite = next },
     close: () => {
@@ -130,10 +118,10 @@ function refuse(response: ServerResponse, status: number): void {
   response.end()
 }
 
-async function serveFile(request: IncomingMessage, response: ServerResponse, file: string, caching: string): Promise<void> {
+async function serveFile(request: IncomingMessage, response: ServerResponse, file: string): Promise<void> {
   const { size, mtimeMs } = await stat(file).then((found) => (found.isFile() ? found : Promise.reject(new Error('Not a file'))))
   const etag = `"${size.toString(36)}-${Math.floor(mtimeMs).toString(36)}"`
-  const headers = { 'content-type': typeOf(file), 'cache-control': caching, etag, 'accept-ranges': 'bytes', 'x-content-type-options': 'nosniff' }
+  const headers = { 'content-type': typeOf(file), 'cache-control': 'no-cache', etag, 'accept-ranges': 'bytes', 'x-content-type-options': 'nosniff' }
   if (request.headers['if-none-match'] === etag) {
     response.writeHead(304, headers)
     response.end()

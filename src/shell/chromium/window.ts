@@ -177,7 +177,7 @@ export function openMainWindow({ browser, target, road, options, session, transp
   }
 
   const lifeSigns = watchLifeSigns({ page, isOver: () => isClosed || isGone, isDialogOpen: () => isDialogOpen, isVisible: () => state.visible, notices })
-  const { bounds, keepSize, setSize, setMinimumSize, setResizable, center } = createWindowSize({
+  const { bounds, keepSize, setSize, setMinimumSize, setResizable, center, restore } = createWindowSize({
     browser, page, targetId, options, firstPlace, keepPlace, isClosed: () => isClosed,
   })
 
@@ -194,7 +194,10 @@ export function openMainWindow({ browser, target, road, options, session, transp
         page.on('Page.lifecycleEvent', ({ name, frameId }) => { if (isThere && name === 'firstPaint' && frameId === mainFrame) resolve() })
         page.on('Page.loadEventFired', () => { if (isThere) resolve() })
       })
-      void painted.then(() => notices.readyToShow.give())
+      void painted.then(() => {
+        notices.readyToShow.give()
+        if (isFolder) void road.holdPage()
+      })
       await Promise.all([prepared, page.send('Page.setLifecycleEventsEnabled', { enabled: true })])
       // The browser has been waiting for this page since it started.
       if ('folder' in options.page) road.servePage(options.page.folder, options.page.entry)
@@ -204,7 +207,7 @@ export function openMainWindow({ browser, target, road, options, session, transp
       }
     },
     onReadyToShow: notices.readyToShow.on,
-    show: () => page.tell('Page.bringToFront'),
+    show: () => { void restore().catch(() => undefined).then(() => page.tell('Page.bringToFront')) },
     isDestroyed: () => isClosed,
     isFocused: () => !isClosed && state.focused,
     isVisible: () => !isClosed && state.visible,

@@ -59,6 +59,10 @@ export function createWindowSize({ browser, page, targetId, options, firstPlace,
     if (windowState !== 'normal') await browser.send('Browser.setWindowBounds', { windowId: await windowId, bounds: { windowState: 'normal' } })
     await setBounds(size)
   }
+  /** Takes a window back that the user has put away. */
+  const restore = async () => {
+    if ((await readBounds()).windowState === 'minimized') await browser.send('Browser.setWindowBounds', { windowId: await windowId, bounds: { windowState: 'normal' } })
+  }
   const center = async () => {
     const now = await bounds()
     const place = { ...now, ...centerIn(await readWorkArea(page, now), now) }
@@ -67,7 +71,7 @@ export function createWindowSize({ browser, page, targetId, options, firstPlace,
   }
 
   return {
-    bounds, keepSize, setSize, center,
+    bounds, keepSize, setSize, center, restore,
     setMinimumSize(next: Size): void {
       placed.then(() => {
         minimum = next

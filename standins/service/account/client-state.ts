@@ -51,7 +51,9 @@ export const clientStateRoutes: Route[] = [
     const entries = ledger(world)
       .filter((entry) => entry.userId === user.id && entry.createdAt >= from && entry.createdAt < until)
       .reverse()
-      .map(({ userId: _userId, createdAt, expiresAt: _expiresAt, ...entry }) => ({ ...entry, createTime: beijingTime(createdAt) }))
+      .map(({ userId: _userId, createdAt, expiresAt: _expiresAt, changePoints: change, ...entry }) => ({
+        ...entry, changePoints: entry.pointFlow === 'OUT' ? -change : change, createTime: beijingTime(createdAt),
+      }))
     return page(entries, body)
   }),
 ]

@@ -182,7 +182,7 @@ export const caseScript: Route[] = [
   }),
 ]
 
-export function seedCases(world: World, authors: User[]): void {
+export function seedCases(world: World, authors: User[], reader: User): void {
   for (const [index, shown] of SHOWN_CASES.entries()) {
     const agent = agents(world).find(({ offer }) => text(offer.icon).includes(`/${shown.agent}.svg`))
     const at = Date.now() - (index * 6 + 2) * DAY_MS
@@ -197,7 +197,7 @@ export function seedCases(world: World, authors: User[]): void {
       referenceLink: shown.mediaType === 3 ? `${world.filesUrl}/static/clone-cases/${encodeURIComponent('咖啡馆.html')}` : '', attachments: [], tags: shown.tags, agentId: agent?.id ?? null,
     }
     cases(world).put({
-      id: world.store.nextId(), userId: authors[(index % (authors.length - 1)) + 1]!.id, status: ON, content, likedBy: authors.map(({ id }) => id).slice(index % 3),
+      id: world.store.nextId(), userId: authors[(index % (authors.length - 1)) + 1]!.id, status: ON, content, likedBy: [...authors.slice(index % 3), ...(index % 2 ? [] : [reader])].map(({ id }) => id),
       favoredBy: [], createdAt: at, updatedAt: at,
       revisions: [{ id: world.store.nextId(), content, auditStatus: 1, auditRemark: '', createdAt: at }],
     })

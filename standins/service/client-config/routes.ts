@@ -41,9 +41,9 @@ export const clientConfigRoutes: Route[] = [
   route(
     'GET /api/client-config/referral-reward',
     () => ({
-      inviteRewardText: '每邀请一位好友注册，得 500 积分',
+      inviteRewardText: '500 积分',
       inviteeRewardEnabled: true,
-      inviteeRewardText: '好友注册即得 200 积分',
+      inviteeRewardText: '200 积分',
       checkInRewardOptions: CHECK_IN_REWARDS,
       registerRewardExpireDays: 30,
       checkInRewardExpireDays: 7,

@@ -56,7 +56,8 @@ export async function answerRoute(
       },
     }
     const own = await match.route.answer(call)
-    if (fault?.loses) return void request.socket.destroy()
+    // In the middle of the answer: before its first byte, the browser would send the request once more by itself.
+    if (fault?.loses) return void response.writeHead(200, { 'content-length': 2 }).write('{', () => request.socket.destroy())
     const data = fault?.answer ? { ...(own as Fields | undefined), ...fault.answer } : own
     if (data instanceof Plain) await data.write(response)
     else sendEnvelope(response, 200, 'success', data)

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import {
-  clampCollaborationPanelPosition, resolveCollaborationPanelAvailableSize, resolveCollaborationPanelDefaultPosition,
+  clampCollaborationPanelPosition, resolveCollaborationPanelAvailableSize, resolveCollaborationPanelDefaultPosition, resolveCollaborationPanelRoom,
 } from './panelPlacement.ts'
 import { artifactMeta, formatBytes, shortTaskId, splitLongText } from './panelTexts.ts'
 
@@ -11,6 +11,16 @@ it('the panel stays inside the conversation', () => {
   expect(resolveCollaborationPanelDefaultPosition(box, size)).toEqual({ left: 506, top: 62 })
   expect(clampCollaborationPanelPosition({ left: -1000, top: 5000 }, box, size)).toEqual({ left: 112, top: 338 })
   expect(resolveCollaborationPanelDefaultPosition({ left: 0, top: 0, right: 300, bottom: 10 }, size)).toEqual({ left: 12, top: 12 })
+})
+
+it('the panel leaves the question free: it ends above it, or begins below it', () => {
+  const box = { left: 100, top: 50, right: 900, bottom: 650 }
+  const room = (top: number, right = 880) => {
+    const { top: start, bottom } = resolveCollaborationPanelRoom(box, { left: 700, top, right, bottom: top + 46 }, 382)
+    return [start, bottom]
+  }
+  expect([room(400), room(258), room(257), room(100), room(20), room(0), room(700), room(100, 400)])
+    .toEqual([[50, 400], [50, 258], [303, 650], [146, 650], [66, 650], [50, 650], [50, 650], [50, 650]])
 })
 
 it('says sizes and ids shortly', () => {

@@ -1,4 +1,7 @@
-/** Where the panel floats: in the upper right corner of the conversation, until the user puts it elsewhere. It never leaves the conversation. */
+/**
+ * Where the panel floats: in the upper right corner of the conversation, beside what the user asked last, until the user puts it
+ * elsewhere. It never leaves the conversation.
+ */
 import { nextTick, onBeforeUnmount, onMounted, ref, shallowRef } from 'vue'
 import type { Ref } from 'vue'
 import { oncePerFrame } from '../../look/frames.ts'
@@ -6,6 +9,10 @@ import { listen } from '../../look/listen.ts'
 
 const PANEL_EDGE_INSET = 12
 const DRAG_THRESHOLD = 4
+/** Its head and one task. */
+const LEAST_HEIGHT = 184
+/** A conversation that moves on is left to itself. */
+const REST_MS = 400
 /** Smaller moves are the browser's rounding. */
 const TOLERANCE = 0.5
 
@@ -26,6 +33,14 @@ export function clampCollaborationPanelPosition({ left, top }: Position, box: Bo
 }
 export const resolveCollaborationPanelDefaultPosition = (box: Box, size: Size): Position =>
   clampCollaborationPanelPosition({ left: Infinity, top: -Infinity }, box, size)
+
+/** The part of the conversation above the question, else below it, in which the panel leaves that free. */
+export function resolveCollaborationPanelRoom(box: Box, question: Box | undefined, width: number): Box {
+  const isBeside = !question || question.right <= box.right - 2 * PANEL_EDGE_INSET - width || question.bottom <= box.top || question.top >= box.bottom
+  if (isBeside) return box
+  const fits = (room: Box) => resolveCollaborationPanelAvailableSize(room).maxHeight >= LEAST_HEIGHT
+  return [{ ...box, bottom: question.top }, { ...box, top: question.bottom }].find(fits) ?? box
+}
 
 interface Drag {
   pointerId: number
@@ -57,6 +72,11 @@ export function usePanelPlacement(card: Readonly<Ref<HTMLElement | null>>, bound
     const box = boundary && getComputedStyle(boundary).visibility === 'visible' ? boundary.getBoundingClientRect() : undefined
     return box && box.width > 0 && box.height > 0 ? box : undefined
   }
+  function readRoom(box: DOMRect): Box {
+    const question = [...boundary!.querySelectorAll('.q-turn')].at(-1)?.getBoundingClientRect()
+    const { left, top, right, bottom } = box
+    return isPlacedByHand ? box : resolveCollaborationPanelRoom({ left, top, right, bottom }, question, card.value?.offsetWidth ?? 0)
+  }
   function moveTo(next: Position): void {
     const { left, top } = panelPosition.value
     if (Math.abs(next.left - left) >= TOLERANCE || Math.abs(next.top - top) >= TOLERANCE) panelPosition.value = next
@@ -72,7 +92,7 @@ export function usePanelPlacement(card: Readonly<Ref<HTMLElement | null>>, bound
     }
     const box = readBoundary()
     if (!box || !card.value) return void (panelPositionReady.value = false)
-    const size = resolveCollaborationPanelAvailableSize(box)
+    const size = resolveCollaborationPanelAvailableSize(readRoom(box))
     if (size.maxWidth !== panelAvailableSize.value.maxWidth || size.maxHeight !== panelAvailableSize.value.maxHeight) panelAvailableSize.value = size
     place()
   })
@@ -80,7 +100,7 @@ export function usePanelPlacement(card: Readonly<Ref<HTMLElement | null>>, bound
     const box = readBoundary()
     const size = card.value?.getBoundingClientRect()
     if (!box || !size) return void (panelPositionReady.value = false)
-    const wished = isPlacedByHand ? clampCollaborationPanelPosition(panelPosition.value, box, size) : resolveCollaborationPanelDefaultPosition(box, size)
+    const wished = isPlacedByHand ? clampCollaborationPanelPosition(panelPosition.value, box, size) : resolveCollaborationPanelDefaultPosition(readRoom(box), size)
     if (!drag) moveTo(wished)
     panelPositionReady.value = true
   })
@@ -131,12 +151,19 @@ export function usePanelPlacement(card: Readonly<Ref<HTMLElement | null>>, bound
   }
 
   listen(window, 'resize', () => schedulePanelLayout())
+  let rest: ReturnType<typeof setTimeout> | undefined
+  listen(document, 'scroll', ({ target }) => {
+    if (target !== boundary) return
+    clearTimeout(rest)
+    rest = setTimeout(schedulePanelLayout, REST_MS)
+  }, { capture: true, passive: true })
   onMounted(() => {
     if (card.value) cardSize.observe(card.value)
     void nextTick(schedulePanelLayout)
   })
   onBeforeUnmount(() => {
     cancelPanelDrag()
+    clearTimeout(rest)
     schedulePanelLayout.cancel()
     place.cancel()
     boundarySizes.disconnect()

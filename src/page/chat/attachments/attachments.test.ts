@@ -4,6 +4,7 @@ import type { UploadOptions } from '../../service/ossUpload.ts'
 import { useActiveAgent } from '../../agents/activeAgent.ts'
 import { toast } from '../../look/toast.ts'
 import { buildIncomingAttachmentFileKey, normalizeAttachment } from './attachmentRecord.ts'
+import { describeFailedFiles } from './incomingFiles.ts'
 import { useAttachments } from './useAttachments.ts'
 
 /** Uploads end when a case says so. */
@@ -83,16 +84,27 @@ it('lets go of what was taken away, and begins no file twice', async () => {
 it('fails when nothing came in, and warns when something is missing', async () => {
   const warning = vi.spyOn(toast, 'warning').mockReturnValue(undefined)
   const state = open()
-  const alone = expect(state.addChatAttachments([notes])).rejects.toThrow('网络连接失败')
+  const alone = expect(state.addChatAttachments([notes])).rejects.toThrow('notes.txt：网络连接失败')
   await uploads.get('notes.txt')!.end('网络连接失败')
   await alone
+  expect(state.failedChatFiles.value).toMatchObject([{ name: 'notes.txt', reason: '网络连接失败' }])
+  const again = state.retryFailedChatFiles()
+  await uploads.get('notes.txt')!.end()
+  await again
+  expect([show(state.chatAttachments.value), state.failedChatFiles.value]).toEqual(['notes.txt', []])
+  state.setChatAttachments([])
   parseDocumentAttachment.mockResolvedValue({ success: true, data: { text: ' ', summary: '', sections: [] } })
   const both = state.addChatAttachments([report, notes])
   await uploads.get('notes.txt')!.end('')
   await uploads.get('report.pdf')!.end()
   await both
   expect(show(state.chatAttachments.value)).toBe('report.pdf')
-  expect(warning.mock.calls).toEqual([['report.pdf：当前文档暂未提取到可读文字，可能是扫描件、图片型 PDF 或受保护文件。']])
+  expect(warning.mock.calls).toEqual([['notes.txt：上传失败'], ['report.pdf：当前文档暂未提取到可读文字，可能是扫描件、图片型 PDF 或受保护文件。']])
+})
+
+it('names the files that are missing, and why', () => {
+  const failed = (reason: string, ...names: string[]) => names.map((name) => ({ file: notes, name, reason }))
+  expect(describeFailedFiles([...failed('网络连接失败', 'a', 'b', 'c', 'd'), ...failed('文档已损坏', 'e.pdf')])).toBe('a、b、c 等 4 个文件：网络连接失败；e.pdf：文档已损坏')
 })
 
 it('installs dropped packages first, and keeps the other files for the agent they were dropped on', async () => {

@@ -1,13 +1,15 @@
 /** What each agent's composer holds besides text. Uploads belong to the agent that was active when they began, and end in its list. */
 import { computed, onScopeDispose, shallowReactive } from 'vue'
+import { forEachAtOnce } from '#shared/async.ts'
 import { detectDocumentAttachmentType } from '#shared/chat/fileTypes.ts'
 import type { ChatAttachment } from '#shared/chat/record.ts'
 import type { ActiveAgent } from '../../agents/slices.ts'
 import { describeFailure, toast } from '../../look/toast.ts'
+import type { FailedChatFile } from '../slices.ts'
 import { isChatAttachmentUploading, mergeChatAttachments, nameOr, normalizeAttachment } from './attachmentRecord.ts'
 import { createDocumentAttachmentFromFile, createImageAttachmentFromFile, createLinkOnlyDocumentAttachmentFromFile } from './createAttachment.ts'
 import { moveItemToIndexById, moveItemToTargetById } from './dragLayout.ts'
-import { createPendingChatAttachment, describeUnreadable, sortIncomingFiles, type IncomingFile } from './incomingFiles.ts'
+import { createPendingChatAttachment, describeFailedFiles, sortIncomingFiles, UNREADABLE, type IncomingFile } from './incomingFiles.ts'
 
 type AgentChoice = { agentId?: string }
 type Attachments = readonly ChatAttachment[]
@@ -16,6 +18,8 @@ type Attachments = readonly ChatAttachment[]
 interface Underway { previewUrl: string; upload: AbortController }
 
 const NONE: Attachments = []
+/** The browser lets no more of them leave at once, and the time limit of those that wait would run already. */
+const MOST_AT_ONCE = 5
 
 const create = ({ file, kind }: IncomingFile, signal: AbortSignal) => {
   if (kind === 'image') return createImageAttachmentFromFile(file, { signal })
@@ -28,6 +32,7 @@ const isReadable = (file: File) => file.slice(0, 1).arrayBuffer().then(() => tru
 
 export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'activeAgentId'>) {
   const lists = shallowReactive(new Map<string, Attachments>())
+  const failed = shallowReactive(new Map<string, readonly FailedChatFile[]>())
   const underway = new Map<string, Underway>()
   const resolveAgent = (agentId = '') => agentId.trim() || activeAgentId.value
 
@@ -71,7 +76,8 @@ export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'act
   }
 
   /** Answers whether it found a place, and what the user should know. A chip that was taken away meanwhile says nothing. */
-  async function bringIn(agentId: string, incoming: IncomingFile, { id }: ChatAttachment): Promise<{ isAdded: boolean; warning?: string }> {
+  async function bringIn(agentId: string, incoming: IncomingFile, { id }: ChatAttachment): Promise<{ isAdded: boolean; warning?: string; failure?: FailedChatFile }> {
+    if (!has(agentId, id)) return { isAdded: false }
     try {
       const made = normalizeAttachment(await create(incoming, underway.get(id)!.upload.signal))
       if (!has(agentId, id)) return { isAdded: false }
@@ -81,14 +87,14 @@ export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'act
       if (!has(agentId, id)) return { isAdded: false }
       removeFrom(agentId, id)
       const name = nameOr(incoming.file, { image: '当前图片', document: '当前文档', file: '当前文件' }[incoming.kind])
-      return { isAdded: false, warning: await isReadable(incoming.file) ? describeFailure(error, `${name} 上传失败`) : describeUnreadable(name) }
+      return { isAdded: false, failure: { file: incoming.file, name, reason: await isReadable(incoming.file) ? describeFailure(error, '上传失败') : UNREADABLE } }
     }
   }
 
   async function addChatAttachments(files: readonly File[], choice: AgentChoice = {}): Promise<void> {
     const agentId = resolveAgent(choice.agentId)
     if (!agentId) return
-    const { incoming, warnings } = sortIncomingFiles(files)
+    const { incoming, refused } = sortIncomingFiles(files)
     const pending = incoming.map((each, position) => {
       const previewUrl = each.kind === 'image' ? URL.createObjectURL(each.file) : ''
       const placeholder = createPendingChatAttachment(each, position, previewUrl)
@@ -100,11 +106,14 @@ export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'act
     // A file that is on its way already has no second place in the list.
     const isPlaced = ({ placeholder }: typeof pending[number]) => has(agentId, placeholder.id)
     for (const { placeholder } of pending.filter((each) => !isPlaced(each))) release(placeholder.id)
-    const results = await Promise.all(pending.filter(isPlaced).map((each) => bringIn(agentId, each.incoming, each.placeholder)))
-    const [warning] = [...warnings, ...results.flatMap((result) => result.warning ?? [])]
-    if (!warning) return
-    if (!results.some(({ isAdded }) => isAdded)) throw new Error(warning)
-    toast.warning(warning)
+    const results: Awaited<ReturnType<typeof bringIn>>[] = []
+    await forEachAtOnce(pending.filter(isPlaced).entries(), MOST_AT_ONCE, async ([place, each]) => { results[place] = await bringIn(agentId, each.incoming, each.placeholder) })
+    const failures = [...refused, ...results.flatMap(({ failure }) => failure ?? [])]
+    if (failures.length > 0) failed.set(agentId, [...failed.get(agentId) ?? [], ...failures])
+    const missing = describeFailedFiles(failures)
+    if (missing && !results.some(({ isAdded }) => isAdded)) throw new Error(missing)
+    const [warning = ''] = results.flatMap((result) => result.warning ?? [])
+    for (const text of [missing, warning]) if (text) toast.warning(text)
   }
 
   return {
@@ -116,6 +125,13 @@ export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'act
     removeChatAttachment: (id: string) => removeFrom(activeAgentId.value, id),
     moveChatAttachmentToIndex: (id: string, index: number, { agentId }: AgentChoice = {}) => reorder(agentId, (list) => moveItemToIndexById(list, id, index)),
     moveChatAttachmentToTarget: (id: string, targetId: string, { agentId }: AgentChoice = {}) => reorder(agentId, (list) => moveItemToTargetById(list, id, targetId)),
+    failedChatFiles: computed(() => failed.get(activeAgentId.value) ?? []),
+    async retryFailedChatFiles() {
+      const files = failed.get(activeAgentId.value) ?? []
+      failed.delete(activeAgentId.value)
+      await addChatAttachments(files.map(({ file }) => file))
+    },
+    dismissFailedChatFiles: () => { failed.delete(activeAgentId.value) },
     hasUploadingChatAttachments: computed(() => chatAttachments.value.some(isChatAttachmentUploading)),
   }
 }

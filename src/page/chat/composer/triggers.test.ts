@@ -24,5 +24,6 @@ it('keeps what floats inside the window', () => {
     .toMatchObject([{ left: '100px', top: '150px' }, { left: '588px', top: '134px' }, { left: '12px', top: '12px' }])
   const list = { width: 320, height: 360 }
   expect([{ left: 100, top: 600, bottom: 624 }, { left: 900.4, top: 100, bottom: 124 }, null].map((caret) => placeCaretPanel(caret, list, space)))
-    .toEqual([{ left: '100px', bottom: '108px' }, { left: '672px', top: '132px' }, { left: '8px', bottom: '328px' }])
+    .toEqual([{ left: '100px', bottom: '108px', maxHeight: '360px' }, { left: '672px', top: '132px' }, { left: '8px', bottom: '328px', maxHeight: '360px' }])
+  expect(placeCaretPanel({ left: 100, top: 250, bottom: 274 }, list, { width: 740, height: 450 })).toEqual({ left: '100px', bottom: '208px', maxHeight: '234px' })
 })

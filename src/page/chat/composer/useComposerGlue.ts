@@ -21,7 +21,8 @@ export interface SkillPicker {
   readonly caretPanelOpen: boolean
   openAtCaret(caret: DOMRect | null, query: string): unknown
   closeCaretPanel(): void
-  enterCaretPanel(): void
+  /** True when the key was the list's. */
+  takeKey(event: KeyboardEvent): boolean
   close(): void
 }
 export interface ReferencePanel {
@@ -189,9 +190,10 @@ export function useComposerGlue({
     if (isCompositionKey(event)) return
     const { key, shiftKey } = event
     if (isDictating.value && key === 'Enter' && !shiftKey) return event.preventDefault()
-    if (skillPicker.value?.caretPanelOpen && (key === 'Escape' || key === 'ArrowDown')) {
+    if (skillPicker.value?.caretPanelOpen && (key === 'Escape' || skillPicker.value.takeKey(event))) {
       event.preventDefault()
-      return key === 'Escape' ? dismissChatSkillSlashPanel() : skillPicker.value.enterCaretPanel()
+      if (key === 'Escape') dismissChatSkillSlashPanel()
+      return
     }
     if (reference.value && key === 'Escape') {
       event.preventDefault()
@@ -209,6 +211,8 @@ export function useComposerGlue({
   watch(sendingAgentChat, (isSending) => {
     if (!isSending) return
     resetChatReferencePanelState()
+    slash = undefined
+    skillPicker.value?.closeCaretPanel()
     // The next message begins at the same place, and its signs are others.
     dismissedSlash = dismissedReference = -1
   })

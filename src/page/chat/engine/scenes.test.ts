@@ -111,7 +111,7 @@ beforeAll(async () => {
   setActivePinia(createPinia())
   useUserStore().availableRewardPoints = 100
   scope.run(() => {
-    connection = useConnection({ isBindingUnderWay: () => false })
+    connection = useConnection()
     activeAgent = useActiveAgent()
     engine = useChatEngine({
       connection, activeAgent, agents: { all: () => [], noteUse: () => undefined }, syncSkills: async () => undefined, completeOnboardingTask: () => undefined,

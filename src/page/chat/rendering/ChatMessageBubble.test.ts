@@ -35,7 +35,7 @@ describe('what a message shows', () => {
 
   it('shows a user\'s pills in their places, and nothing of what travelled with the words', () => {
     const pills = draw(row('用 [[SKILL_INLINE:weekly|周报]] 整理\n给 [[AGENT_INLINE:lin|林序]]', { role: 'user', preferredSkills: [{ slug: 'weekly', title: '周报' }] }))
-    expect([pills.get('.words').text(), pills.findAll('.pill').map((pill) => pill.attributes('title')), pills.find('.skills').exists()])
+    expect([pills.get('.q-turn').text(), pills.findAll('.pill').map((pill) => pill.attributes('title')), pills.find('.skills').exists()])
       .toEqual(['用 周报 整理\n给 @林序', ['本次优先使用技能：周报', '委派给智能体：林序'], false])
     const relayed = draw(row('x', { role: 'user', text: '[message_id: om_1]\n\nou_ab12：你好' }))
     expect(relayed.get('.chat-bubble-markdown').text()).toBe('你好')

@@ -1,11 +1,14 @@
 /** What a bubble shows of a message, worked out once for each record: rows are drawn again whenever they come back into sight. */
 import { cloudMaterialFromAttachment, isCloudMaterialAttachment, normalizeCloudMaterial } from '#shared/chat/envelopes/cloudMaterials.ts'
-import { hasInlineAgentSentinel, hasInlineSkillSentinel, splitInlineComposerSegments } from '#shared/chat/envelopes/inlineSentinels.ts'
+import { hasInlineSkillSentinel, readPillLabel, splitInlineComposerSegments, toReadableText } from '#shared/chat/envelopes/inlineSentinels.ts'
 import type { ComposerSegment } from '#shared/chat/envelopes/inlineSentinels.ts'
 import { detectDocumentAttachmentType, formatAttachmentSize, isDocumentAttachment, isImageAttachment } from '#shared/chat/fileTypes.ts'
 import type { ChatAttachment, CloudMaterial, CloudMaterialAssetType, PreferredSkill } from '#shared/chat/record.ts'
 import { hasToolTraceText } from '#shared/chat/toolTrace.ts'
 import { normalizePublicHttpsUrl } from '#shared/url.ts'
+import { html } from '../../text/markup.ts'
+import type { Markup } from '../../text/markup.ts'
+import { renderTypedText } from '../../text/typedText.ts'
 import type { ChatRow } from '../row.ts'
 import { readDisplayText } from './displayText.ts'
 import type { DisplayText } from './displayText.ts'
@@ -21,8 +24,8 @@ export interface BubbleContent {
   shownText: string
   hasInlineImages: boolean
   images: readonly RemoteImage[]
-  /** Set for a user's message with pills. */
-  segments: readonly ComposerSegment[] | undefined
+  /** The HTML of what a person typed, with pills among the words; undefined for what an agent wrote. */
+  typed: string | undefined
   preferredSkills: readonly PreferredSkill[]
   cloudMaterials: readonly CloudMaterial[]
   pictures: readonly ChatAttachment[]
@@ -53,11 +56,18 @@ function readPreferredSkills({ role, preferredSkills }: ChatRow, { text, preferr
   return (preferredSkills.length > 0 ? preferredSkills : inText).map(({ slug, title }) => ({ slug: slug.trim(), title: (title || slug).trim() })).filter(({ title }) => title)
 }
 
+function drawSegment(segment: ComposerSegment): string | Markup {
+  if (segment.type === 'text') return segment.text
+  const label = readPillLabel(segment)
+  return segment.type === 'agent' ? html`<span class="pill" title="委派给智能体：${segment.name}">${label}</span>`
+    : html`<span class="pill" title="本次优先使用技能：${label}"><svg class="iconfont-icon" aria-hidden="true"><use href="#icon-mofa"/></svg>${label}</span>`
+}
+
 function buildBubbleContent(message: ChatRow): BubbleContent {
   const { role, imageUrlHints, externalImages, streaming } = message
   const display = readDisplayText(message)
   const isReply = isPlainReply(message)
-  const text = isReply ? applyCanonicalRemoteImageUrls(display.text, imageUrlHints, externalImages) : display.text
+  const text = isReply ? applyCanonicalRemoteImageUrls(toReadableText(display.text), imageUrlHints, externalImages) : display.text
   const hasInlineImages = isReply && hasInlineRemoteImageText(text)
   const extracted = hasInlineImages ? extractExternalImagePayload(text) : undefined
   const files = message.attachments.filter((attachment) => !isCloudMaterialAttachment(attachment))
@@ -65,7 +75,7 @@ function buildBubbleContent(message: ChatRow): BubbleContent {
     isPlainReply: isReply, text, shownText: extracted?.text ?? text, hasInlineImages,
     images: extracted ? preferStableInlineImageEntries(extracted.images, imageUrlHints, externalImages)
       : isReply && !streaming ? mergeRemoteImageEntries(imageUrlHints, externalImages) : [],
-    segments: role === 'user' && (hasInlineSkillSentinel(text) || hasInlineAgentSentinel(text)) ? splitInlineComposerSegments(text) : undefined,
+    typed: role === 'assistant' ? undefined : renderTypedText(splitInlineComposerSegments(text).map(drawSegment)),
     preferredSkills: readPreferredSkills(message, display),
     cloudMaterials: collectCloudMaterials(message),
     pictures: files.filter(isImageAttachment),

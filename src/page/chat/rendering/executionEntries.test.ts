@@ -30,6 +30,9 @@ it.each([
   [step({ text: '[技能结果]' }), 'completed', '执行了 技能结果'],
   [step({ kind: 'assistant', text: '我先看看' }), 'completed', '过程回复'],
   [step({ kind: 'system', text: '重新连接' }), 'system', '系统执行'],
+  [result('read', '好', { kind: 'system' }), 'completed', '执行了 read'],
+  [call('sessions_spawn', { toolArguments: { agentId: 'lin', task: '写公告', label: '准备公告' } }), 'running', '委派了任务 准备公告'],
+  [result('sessions_spawn', '{\n  "status": "forbidden"\n}', { toolArguments: { task: '写公告' } }), 'error', '委派被拒绝 写公告'],
 ])('%o is %s: %s', (entry, state, label) => {
   expect([resolveExecutionEntryState(entry), formatExecutionEntryLabel(entry)]).toEqual([state, label])
 })

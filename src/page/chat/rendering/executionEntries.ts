@@ -7,6 +7,8 @@ export type ExecutionState = 'completed' | 'error' | 'running' | 'system'
 
 const MARKER = /^\[(调用技能|技能结果|技能报错)\]/
 const hasLine = (text: string, ...words: string[]) => words.some((word) => text.startsWith(`[${word}]`) || text.includes(`\n[${word}]`))
+/** The history tells results as the system's words. */
+export const isTool = ({ kind, toolKind }: ChatStep) => kind === 'tool' || toolKind !== ''
 const isCall = ({ toolKind, text }: ChatStep) => toolKind === 'call' || hasLine(text, '调用技能')
 const isResult = ({ toolKind, text }: ChatStep) => toolKind === 'result' || hasLine(text, '技能结果', '技能报错')
 
@@ -27,7 +29,7 @@ const readTracedName = (text: string) => /(?:^|\n)\[(?:调用技能|技能结果
 const readToolName = ({ toolName, text }: ChatStep) => toolName.trim() || readTracedName(text)
 
 function isResultOf(call: ChatStep | undefined, step: ChatStep): boolean {
-  if (call?.kind !== 'tool' || step.kind !== 'tool' || call.toolCallId || step.toolCallId) return false
+  if (!call || !isTool(call) || !isTool(step) || call.toolCallId || step.toolCallId) return false
   return readToolName(call) !== '' && readToolName(call) === readToolName(step) && isCall(call) && isResult(step)
 }
 
@@ -59,15 +61,20 @@ export const getExecutionEntryKey = ({ toolCallId, id, kind, timestamp }: ChatSt
 
 // ── Words for them ─────────────────────────────────────────────────────────
 
-const FAILED = ['error', 'failed', 'aborted', 'cancelled', 'timeout']
+const FAILED = ['error', 'failed', 'aborted', 'cancelled', 'timeout', 'timed_out', 'forbidden', 'denied', 'rejected']
+/** What became of work for a colleague: done, and refused. */
+const DELEGATIONS: ReadonlyMap<string, readonly [string, string]> = new Map([['sessions_spawn', ['委派了任务', '委派被拒绝']], ['sessions_send', ['联系了同事', '联系同事失败']]])
+
+/** A colleague's refusal is an answer like others, and stands in its text. */
+const readAnsweredStatus = ({ toolName, text }: ChatStep) => (DELEGATIONS.has(toolName) ? /[{,\s]"status":\s*"(\w+)"/.exec(text)?.[1] ?? '' : '')
 
 export function resolveExecutionEntryState(step: ChatStep): ExecutionState {
   const status = step.toolStatus.trim().toLowerCase()
   if (step.kind === 'assistant') return 'completed'
-  if (FAILED.includes(status) || hasLine(step.text, '技能报错')) return 'error'
+  if (FAILED.includes(status) || FAILED.includes(readAnsweredStatus(step)) || hasLine(step.text, '技能报错')) return 'error'
   if (status === 'completed' || isResult(step)) return 'completed'
   if (['running', 'pending', 'in_progress'].includes(status) || isCall(step)) return 'running'
-  return step.kind === 'tool' ? 'completed' : 'system'
+  return isTool(step) ? 'completed' : 'system'
 }
 
 /** The card as a whole: a failure on the way is no failure of the work, but nothing else is. */
@@ -91,7 +98,7 @@ function readFact({ toolArguments, text }: ChatStep, names: readonly string[], i
   const given = names.map((name) => readArgument(toolArguments?.[name])).find(Boolean)
   return compactExecutionValue(given ?? inText.exec(buildDetailText(text) || text)?.[1] ?? '')
 }
-const readCommand = (step: ChatStep) => readFact(step, ['command', 'cmd', 'script', 'input'], /^[^\S\n]*(?:command|命令|执行命令)[^\S\n]*[:：](.+)/im)
+export const readCommand = (step: ChatStep) => readFact(step, ['command', 'cmd', 'script', 'input'], /^[^\S\n]*(?:command|命令|执行命令)[^\S\n]*[:：](.+)/im)
 const readUrl = (step: ChatStep) => readFact(step, ['url', 'href', 'targetUrl', 'pageUrl'], /\b((?:https?|file):\/\/[^\s<>"'`]+)/i)
 const readPath = (step: ChatStep) => readFact(step, ['path', 'file', 'filePath', 'targetPath', 'url'], /(?:^|\s)((?:~?\/|[a-z]:[\\/])[^\s<>"'`]+)/i)
 
@@ -104,14 +111,16 @@ function readTrace(text: string): string {
 export function formatExecutionEntryLabel(step: ChatStep): string {
   const toolName = step.toolName.trim()
   const trace = readTrace(step.text)
-  const rest = trace === toolName ? '' : trace
+  const rest = trace === toolName || (toolName && MARKER.test(`[${trace}]`)) ? '' : trace
   if (step.kind === 'assistant') return rest ? `过程回复：${rest}` : '过程回复'
-  if (step.kind !== 'tool') return rest || '系统执行'
+  if (!isTool(step)) return rest || '系统执行'
 
   const state = resolveExecutionEntryState(step)
   const say = (done: string, failed: string) => (state === 'error' ? failed : done)
   const did = say('执行了', '执行失败')
   const does = (words: RegExp) => words.test(`${toolName} ${step.toolAction}`)
+  const delegation = DELEGATIONS.get(toolName)
+  if (delegation) return `${say(...delegation)} ${readFact(step, ['label', 'task', 'message', 'agentId'], /^$/)}`.trim()
   const command = readCommand(step)
   if (command) return `${did}命令 ${command}`
   const url = does(/browser|web|page|open|navigate/i) && readUrl(step)
@@ -125,7 +134,7 @@ export function formatExecutionEntryLabel(step: ChatStep): string {
 
 /** "工具调用 6 · 过程消息 2" */
 export function summarizeExecution({ groupedMessages = [], inProgress = false }: Pick<ChatRow, 'groupedMessages' | 'inProgress'>): string {
-  const tools = groupedMessages.filter(({ kind }) => kind === 'tool')
+  const tools = groupedMessages.filter(isTool)
   const calls = new Set(tools.map(({ toolCallId }) => toolCallId).filter(Boolean)).size || tools.filter(isCall).length || tools.length
   const replies = groupedMessages.filter(({ kind }) => kind === 'assistant').length
   return [calls && `工具调用 ${calls}`, replies && `过程消息 ${replies}`].filter(Boolean).join(' · ') || (inProgress ? '正在执行任务' : '执行过程')

@@ -17,6 +17,10 @@ it.each([
   ['- 文件：/tmp/a.md。', '/tmp/a.md'],
   ['1. “报告”：`~/a.html`', '~/a.html'],
   ['~/a.html --open', '~/a.html'],
+  ['报告：/other/createContent/a.md', '/other/createContent/a.md'],
+  ['10:30 报告：docs/createContent/a.md', 'docs/createContent/a.md'],
+  ['cat /other/createContent/a.md', '/other/createContent/a.md'],
+  ['createContent/周报：终稿.md', 'createContent/周报：终稿.md'],
   ['/tmp/build.sh --open', ''],
   ['../secret/a.md', ''],
   ['docs/a.md', ''],
@@ -49,6 +53,10 @@ it.each([
   ['/tmp/out 里有 /tmp/a.md、/tmp/b.md', ['/tmp/a.md', '/tmp/b.md']],
   ['/tmp/a.md 的 副本/b.md', ['/tmp/a.md 的 副本/b.md']],
   ['文件在 /home/me/agent/createContent/a.html', []],
+  ['报告已保存到：/home/me/agent/createContent/周 报.md（3 KB）', ['/home/me/agent/createContent/周 报.md']],
+  ['：/tmp/a.md', ['/tmp/a.md']],
+  ['位置: C:\\me\\.a\\b--c..md。', ['C:\\me\\.a\\b--c..md']],
+  ['报告：docs/createContent/a.md', ['docs/createContent/a.md']],
   ['https://example.com/a.html 和 https://example.com/b.html', []],
 ])('the plain text %j names the documents %j', (text, paths) => {
   expect(readDocumentPathsOfText(text, WORKSPACE)).toEqual(paths)

@@ -42,10 +42,11 @@ const isExplicitOpenableLocalPath = (text: string) => isLocalAbsolutePath(text) 
 /** A path inside a folder `createContent` of the workspace. No other relative path is one that the client may act on. */
 function isCreateContentWorkspaceRelativePath(text: string, workspacePath: string): boolean {
   const path = text.trim()
-  // A path that begins after a blank makes a sentence of the whole: "saved in /home/me/createContent/a.md".
-  if (!isLocalAbsolutePath(workspacePath) || !isOpenableLocalPathCandidate(path) || /^(?:[~/\\]|[a-z]:)|\s(?:~|[a-z]:)?[\\/]/i.test(path)) return false
+  // What stands before the path makes a sentence of the whole: "saved in docs/createContent/a.md", "报告：/home/me/createContent/a.md".
+  if (!isLocalAbsolutePath(workspacePath) || !isOpenableLocalPathCandidate(path) || /^(?:[~/\\]|[a-z]:)|[\s:：](?:~|[a-z]:)?[\\/]/i.test(path)) return false
   const segments = path.split(/[\\/]+/).filter(Boolean)
-  return !segments.some((segment) => segment === '.' || segment === '..') && segments.some((segment) => segment.toLowerCase() === 'createcontent')
+  const place = segments.findIndex((segment) => segment.toLowerCase() === 'createcontent')
+  return place >= 0 && !segments.slice(0, place).some((segment) => /[\s:：]/.test(segment)) && !segments.some((segment) => segment === '.' || segment === '..')
     && (/[\\/]/.test(path) || /\.[^.\s]+$/.test(path))
 }
 
@@ -74,11 +75,15 @@ export const normalizeExplicitOpenableCodePath = (text: string): string =>
 
 const readCodeSpans = (text: string) => [...text.matchAll(/`([^`\r\n]+)`/g)].map(([, code = '']) =>
   stripQuotes(LIST_MARKERS.reduce((words, marker) => words.replace(marker, ''), code.trim()).trim()).replace(TRAILING_MARKS, '').trim())
-const readAfterColon = (text: string) => /[:：]([\s\S]*)/.exec(text)?.[1]?.replaceAll('：', ':').trim() ?? ''
+/** "报告：/home/me/a.md" names the path behind its colon. */
+const readAfterColons = (text: string) => [...text.matchAll(/[:：](?=\s*(?:[~/]|[a-z]:[\\/]|createContent))/gi)].map(({ index }) => text.slice(index + 1))
 
 const ABSOLUTE_IN_TEXT = /(?:^|[\s"'`(<【（:：])((?:\/(?!\/)|[a-z]:[\\/])[^`"'<>|\r\n]*)/gi
 const HOME_IN_TEXT = /~[\\/][^\s`"'<>|:*?]+/g
-const CONTENT_IN_TEXT = /createContent[\\/][^`"'<>|\r\n]*/gi
+const BEFORE_PATH = '\\s"\'`(<【（「“:：、，,；;'
+/** With the folders before it, and never the end of a longer path. */
+const CONTENT_START = `(?:(?<![^${BEFORE_PATH}])(?:[^${BEFORE_PATH}\\\\/]+[\\\\/])+|(?<![\\w\\\\/.-]))createContent[\\\\/]`
+const CONTENT_IN_TEXT = new RegExp(`${CONTENT_START}[^\`"'<>|\\r\\n]*`, 'gi')
 
 /** The first path that a text mentions. The search may run on to the end of a line, so its answer can be longer than the path. */
 function findPathInText(text: string, workspacePath: string): string {
@@ -89,7 +94,7 @@ function findPathInText(text: string, workspacePath: string): string {
     { isWanted: isLocalAbsolutePath, first: () => readCodeSpans(text), inline: ABSOLUTE_IN_TEXT },
   ]
   for (const { isWanted, first, inline } of sources) {
-    const candidates = [...first(), readAfterColon(text), ...[...text.matchAll(inline)].map(([whole, path = whole]) => path)]
+    const candidates = [...first(), ...readAfterColons(text), ...[...text.matchAll(inline)].map(([whole, path = whole]) => path)]
     const found = candidates.map(stripDecoration).find(isWanted)
     if (found) return found
   }
@@ -136,21 +141,21 @@ function readStandaloneLocalDocumentPath(text: string, workspacePath: string): s
   return path !== '' && isPreviewableLocalDocumentPath(path) && path === normalizeExplicitOpenableCodePath(text) ? path : ''
 }
 
-const BEFORE_PATH = '\\s"\'`(<【（「“:：、，,；;'
 /** Names may hold blanks, so only its ending tells where a document ends. */
 const DOCUMENT_END = /(?<=\.(?:html?|md|markdown|mdx))(?!\.?[\w\\/-])/i
 const EXPLICIT_START = new RegExp(`(?:^[和与及或]?|[${BEFORE_PATH}])(/(?![/\\s])|~[\\\\/]|[a-z]:[\\\\/])`, 'gi')
-const CONTENT_START = new RegExp(`(?:(?<![^${BEFORE_PATH}])(?:[^${BEFORE_PATH}\\\\/]+[\\\\/])+)?createContent[\\\\/]`, 'i')
+const FIRST_CONTENT = new RegExp(CONTENT_START, 'i')
 
-/** The documents of a plain text: a single one only when the text says nothing else, several wherever they stand. */
+/** The documents of a plain text: a single one only when the text says nothing else or announces it by a colon, several wherever they stand. */
 export function readDocumentPathsOfText(text: string, workspacePath: string): string[] {
   const several = text.split(DOCUMENT_END).map((piece) => {
     const explicit = [...piece.matchAll(EXPLICIT_START)].at(-1)
-    return piece.slice(explicit ? explicit.index + explicit[0].length - explicit[1]!.length : CONTENT_START.exec(piece)?.index ?? piece.length)
+    return piece.slice(explicit ? explicit.index + explicit[0].length - explicit[1]!.length : FIRST_CONTENT.exec(piece)?.index ?? piece.length)
   }).filter((path) => isPreviewableLocalDocumentPath(path) && isSupportedLocalPathReference(path, workspacePath))
   if (several.length > 1) return several
   const path = readStandaloneLocalDocumentPath(text, workspacePath)
-  return path === '' ? [] : [path]
+  if (path !== '') return [path]
+  return several.filter((announced) => /[:：]\s*$/.test(text.slice(0, text.indexOf(announced))))
 }
 
 export interface LocalMediaFile { path: string; name: string }

@@ -1,5 +1,6 @@
 /** What a card of folded work tells: its steps, their number, and in one line the latest of them. */
 import type { PageChatMessage } from '#shared/chat/record.ts'
+import { buildToolCallText } from '#shared/chat/toolTrace.ts'
 import { isToolLifecycleMessage } from '../engine/activity.ts'
 import { remember } from '../engine/same.ts'
 import type { ChatStep } from '../row.ts'
@@ -7,10 +8,12 @@ import type { ChatStep } from '../row.ts'
 const STEP_LABELS: Record<ChatStep['kind'], string> = { system: '系统执行', tool: '调用技能', assistant: '过程回复' }
 const MARKER = /^\[(调用技能|技能结果|技能报错)\]\s*(.*)$/
 
-export const readStep = remember((message: PageChatMessage): ChatStep => {
-  const { id, text, timestamp, toolKind, toolName, toolCallId, toolStatus, toolAction, toolArguments } = message
+/** An agent can call several tools at once. */
+export const readSteps = remember((message: PageChatMessage): readonly ChatStep[] => {
+  const { id, text, timestamp, toolKind, toolName, toolCallId, toolStatus, toolAction, toolArguments, toolCalls } = message
   const kind = message.role === 'system' ? 'system' : isToolLifecycleMessage(message) ? 'tool' : 'assistant'
-  return { id, kind, label: STEP_LABELS[kind], text: text.trim(), timestamp, toolKind, toolName, toolCallId, toolStatus, toolAction, toolArguments }
+  const step: ChatStep = { id, kind, label: STEP_LABELS[kind], text: text.trim(), timestamp, toolKind, toolName, toolCallId, toolStatus, toolAction, toolArguments }
+  return toolCalls?.map((call, place) => ({ ...step, ...call, id: `${id}-${place}`, text: buildToolCallText(call.toolName) })) ?? [step]
 })
 
 const isCall = ({ kind, toolKind, text }: ChatStep) => kind === 'tool' && (toolKind === 'call' || (!toolKind && /^\[调用技能\]/m.test(text)))

@@ -36,7 +36,7 @@ export async function copyMessageContent(text: string): Promise<void> {
 
 export function useBubbleActions({ readWorkspacePath, previewDocument, publishCaseDocument }: BubbleEvents & { readWorkspacePath: () => string }) {
   function openLocalDocumentPreview(path: string): void {
-    previewDocument({ source: 'local', path, workspacePath: readWorkspacePath(), name: path.split('/').at(-1) || path, mode: isHtmlFilePath(path) ? 'html' : 'markdown' })
+    previewDocument({ source: 'local', path, workspacePath: readWorkspacePath(), name: path.split(/[\\/]/).at(-1) || path, mode: isHtmlFilePath(path) ? 'html' : 'markdown' })
   }
   async function openFileLocation(path: string): Promise<void> {
     const workspace = readWorkspacePath()

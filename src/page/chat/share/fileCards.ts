@@ -1,5 +1,4 @@
 /** Cards in place of the paths that a reply names: who reads a shared page does not have this machine. */
-import { renderChatMarkdown } from '../../text/markdown.ts'
 import { html } from '../../text/markup.ts'
 import type { Markup } from '../../text/markup.ts'
 import { normalizeLocalFileLinkHref } from '../rendering/localFileReferences.ts'
@@ -28,15 +27,10 @@ function parse(markup: string): DocumentFragment {
   template.innerHTML = markup
   return template.content
 }
-/** Markdown draws "--" and quotes in running text in another form. */
-const readAsDrawn = (path: string) => parse(renderChatMarkdown(path)).textContent.trim()
-
 function mapPaths(files: readonly SharedFile[]): Map<string, SharedFile> {
   const byPath = new Map<string, SharedFile>()
   for (const file of files) {
-    for (const path of [file.referencePath, file.path].map(trimShareLocalFilePathCandidate)) {
-      for (const form of [path, readAsDrawn(path)]) if (form && !byPath.has(form)) byPath.set(form, file)
-    }
+    for (const path of [file.referencePath, file.path].map(trimShareLocalFilePathCandidate)) if (path && !byPath.has(path)) byPath.set(path, file)
   }
   return byPath
 }

@@ -22,7 +22,8 @@ it('cuts a conversation into turns, and leaves out what is no conversation', () 
 })
 
 it.each([
-  [[say('user', 'q', '**看看** `a-b` [报告](/x)')], '看看 a b 报告'],
+  [[say('user', 'q', '算  2*3*4\n__init__.py')], '算 2*3*4 __init__.py'],
+  [[say('assistant', 'a', '**看看** `a-b` [报告](/x)')], '看看 a b 报告'],
   [[say('user', 'q', '', { attachments: [picture] }), say('assistant', 'a', '一张图')], '一张图'],
   [[say('user', 'q', prependAgentDelegationInstruction('[[SKILL_INLINE:s|做图片]] 给[[AGENT_INLINE:a|乔木]]', [{ agentId: 'a', name: '乔木' }]))], '做图片 给@乔木'],
   [[say('user', 'q', 'a'.repeat(40))], `${'a'.repeat(27)}…`],

@@ -1,5 +1,5 @@
 /** Which messages of a conversation can be shown to others, which of them belong together, and what they are called. */
-import { splitInlineComposerSegments } from '#shared/chat/envelopes/inlineSentinels.ts'
+import { toReadableText } from '#shared/chat/envelopes/inlineSentinels.ts'
 import { startsWithToolTrace } from '#shared/chat/toolTrace.ts'
 import { cutText } from '#shared/values.ts'
 import { readDisplayText } from '../rendering/displayText.ts'
@@ -31,17 +31,15 @@ export function buildShareSelectionGroups(messages: readonly ChatRow[]): ChatRow
 }
 
 /** What a message says to people who have no client: a pill is the words on it. */
-export const readSharedText = (message: ChatRow): string => splitInlineComposerSegments(readDisplayText(message).text)
-  .map((segment) => (segment.type === 'text' ? segment.text : segment.type === 'skill' ? segment.title : `@${segment.name}`)).join('')
-  .replace(/\r\n?/g, '\n').trim()
+export const readSharedText = (message: ChatRow): string => toReadableText(readDisplayText(message).text).replace(/\r\n?/g, '\n').trim()
 
 const stripMarkdownDecorations = (text: string) => text
   .replace(/!\[[^\]]*\]\([^)]*\)/g, ' ').replace(/\[([^\]]+)\]\([^)]*\)/g, '$1').replace(/[`*_>#~-]/g, ' ').replace(/\s+/g, ' ').trim()
 const truncateText = (text: string) => (text.length > MAX_TITLE_LENGTH ? `${cutText(text, MAX_TITLE_LENGTH - 1).trimEnd()}…` : text)
 
-/** The first question, else the first words of all. */
+/** The first question as it was typed, else the first words of all. */
 export function deriveShareTitle(messages: readonly ChatRow[], fallback = ''): string {
   const question = messages.find(({ role }) => role === 'user')
-  const words = (question && readSharedText(question)) || messages.map(readSharedText).find(Boolean) || ''
-  return truncateText(stripMarkdownDecorations(words)) || truncateText(fallback.trim()) || '对话分享'
+  const typed = question ? readSharedText(question).replace(/\s+/g, ' ') : ''
+  return truncateText(typed || stripMarkdownDecorations(messages.map(readSharedText).find(Boolean) ?? '')) || truncateText(fallback.trim()) || '对话分享'
 }

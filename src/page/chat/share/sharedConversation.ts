@@ -7,6 +7,7 @@ import type { GoesOn } from '../../look/frames.ts'
 import { renderChatMarkdown } from '../../text/markdown.ts'
 import { asMarkup, html } from '../../text/markup.ts'
 import type { Markup } from '../../text/markup.ts'
+import { renderTypedText } from '../../text/typedText.ts'
 import { readDisplayText } from '../rendering/displayText.ts'
 import { decorateShareMarkdownWithLocalFiles } from './fileCards.ts'
 import { PUBLIC_ADDRESS } from './sharedFiles.ts'
@@ -36,8 +37,8 @@ function buildShareDocumentEntryHtml(attachment: ChatAttachment): Markup[] {
 function buildMessageBodyHtml(message: SharedMessage): Markup {
   const { role, imageUrlHints = [], externalImages, attachments, shareLocalFiles = [] } = message
   const isReply = role === 'assistant'
-  const source = applyCanonicalImageUrls(readSharedText(message), [...imageUrlHints, ...externalImages])
-  const content = decorateShareMarkdownWithLocalFiles(renderChatMarkdown(source, { inlineStandaloneImages: isReply }), shareLocalFiles)
+  const source = isReply ? applyCanonicalImageUrls(readSharedText(message), [...imageUrlHints, ...externalImages]) : readSharedText(message)
+  const content = decorateShareMarkdownWithLocalFiles(isReply ? renderChatMarkdown(source, { inlineStandaloneImages: true }) : renderTypedText([source]), shareLocalFiles)
   const images = isReply && hasInlineImages(source) ? [] : collectMessageImages(message)
   const documents = [...attachments, ...readDisplayText(message).documents].filter(isDocumentAttachment).flatMap(buildShareDocumentEntryHtml)
   if (!content && images.length === 0 && documents.length === 0) return say('这条消息没有可分享的正文内容。')

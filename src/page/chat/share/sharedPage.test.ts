@@ -49,7 +49,7 @@ describe('cards', () => {
     return page
   }
   it.each([
-    ['running text, as markdown draws it', '<p>见 ~/报告–终稿.md。</p>', '.share-inline-local-file.is-previewable', 1],
+    ['running text', '<p>见 ~/报告--终稿.md。</p>', '.share-inline-local-file.is-previewable', 1],
     ['a link as a whole', '<p><a href="/home/u/%E4%BF%A1%20%E4%BB%B6.docx"><code>/home/u/信 件.docx</code></a></p>', 'a[href="https://share.test/l.docx"]', 1],
     ['code', '<pre><code>/home/u/信 件.docx\n</code></pre><p><code>"~/报告--终稿.md"</code></p>', '.is-block, .is-previewable:not(.is-block)', 2],
     ['not in longer code, nor in another link', '<pre><code>cat ~/报告--终稿.md</code></pre><a href="https://x.example">~/报告--终稿.md</a>', '.share-inline-local-file', 0],
@@ -77,6 +77,11 @@ describe('the page', () => {
     const data = page.querySelector('#shareMarkdownPreviewData')!.textContent
     expect(data).not.toMatch(/[<>&]/)
     expect(JSON.parse(data).p1.html).toContain('<strong>好</strong>')
+  })
+
+  it('shows what people typed as they typed it', async () => {
+    const question = normalizeGatewayMessage({ id: 'q', role: 'user', content: '[[todo]] 2*3*4，给 [[AGENT_INLINE:lin|林序]]\n[重要]: __init__.py' })
+    expect((await open([question])).querySelector('.user')?.textContent.trim()).toBe('[[todo]] 2*3*4，给 @林序\n[重要]: __init__.py')
   })
 
   it('carries documents as long as there is room', async () => {

@@ -8,9 +8,9 @@ import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { attempt } from '../../look/act.ts'
 import { toast } from '../../look/toast.ts'
-import { isMarketAgentUpdateAvailable, resolveMarketLatestVersion, resolveMarketLatestVersionId } from '../../market/agentIdentity.ts'
+import { isMarketAgentUpdateAvailable, resolveLatestVersionPackageUrl, resolveMarketLatestVersion, resolveMarketLatestVersionId } from '../../market/agentIdentity.ts'
 import { fetchAgentMarketDetail } from '../../market/agentMarketApi.ts'
-import { buildImportRequest, readMarketState } from '../../market/hiredAgent.ts'
+import { buildMarketImportRequest, readMarketState } from '../../market/hiredAgent.ts'
 import { readDismissedUpdates, writeDismissedUpdates } from './dismissedUpdates.ts'
 
 interface Deps {
@@ -40,7 +40,7 @@ export function useMarketAgentUpdate({ agent, userId, refreshAgents, selectAgent
   const remoteVersionId = computed(() => (detail.value ? resolveMarketLatestVersionId(detail.value) : ''))
   const dismissalKey = computed(() => `${readText(userId()) || 'anonymous'}::${marketAgentId.value}`)
   const isOffered = computed(() => detail.value !== undefined && isMarketAgentUpdateAvailable(remoteVersionId.value, agent().marketState?.latestVersionId)
-    && buildImportRequest(agent(), detail.value).packageUrl !== '' && dismissed.value[dismissalKey.value] !== remoteVersionId.value)
+    && readFirstText(resolveLatestVersionPackageUrl(detail.value), agent().marketState?.packageUrl) !== '' && dismissed.value[dismissalKey.value] !== remoteVersionId.value)
 
   // Each time the host tells of the agent anew, also when nothing about it changed.
   watch(agent, async () => {
@@ -71,13 +71,13 @@ export function useMarketAgentUpdate({ agent, userId, refreshAgents, selectAgent
     if (!detail.value || isUpdating.value) return
     const version = readRecord(resolveMarketLatestVersion(detail.value))
     // The address that the agent was installed from leads to what is there already.
-    if (!readFirstText(version.packageUrl, detail.value.packageUrl)) return toast.error('暂时无法获取该智能体的最新版本信息')
+    if (!resolveLatestVersionPackageUrl(detail.value)) return toast.error('暂时无法获取该智能体的最新版本信息')
     pending.value = {
       agentName: resolveAgentName(agent()),
       versionLabel: readFirstText(version.version, version.name, version.id, detail.value.latestVersion, remoteVersionId.value),
       releaseNotes: readFirstText(detail.value.releaseNotes, version.releaseNotes),
       dismissalKey: dismissalKey.value,
-      request: buildImportRequest(agent(), detail.value),
+      request: buildMarketImportRequest(detail.value, agent()),
     }
   }
 

@@ -72,6 +72,13 @@ export function splitInlineComposerSegments(text: string): ComposerSegment[] {
   return segments
 }
 
+/** What stands on a pill. */
+export const readPillLabel = (pill: Exclude<ComposerSegment, { type: 'text' }>): string => (pill.type === 'agent' ? `@${pill.name}` : pill.title)
+
+/** The text as people read it, with names in place of markers. */
+export const toReadableText = (text: string): string => (text.includes('_INLINE:')
+  ? splitInlineComposerSegments(text).map((segment) => (segment.type === 'text' ? segment.text : readPillLabel(segment))).join('') : text)
+
 export function hasInlineAgentSentinel(text: string): boolean {
   return text.includes('[[AGENT_INLINE:') && splitInlineComposerSegments(text).some((segment) => segment.type === 'agent')
 }

@@ -3,11 +3,13 @@ import path from 'node:path'
 import { list, text } from './values.js'
 
 const WORKSPACE_FILES = ['AGENTS.md', 'SOUL.md', 'IDENTITY.md', 'USER.md', 'TOOLS.md', 'MEMORY.md']
+/** What the agent knows of its owner is not for a group. */
+const PRIVATE_FILES = ['USER.md', 'MEMORY.md']
 const MAX_FILE_CHARACTERS = 20_000
 
 /** Everything that the model is told before the conversation. */
-export function buildSystemPrompt({ agent, tools, skills, additions = [] }) {
-  const files = WORKSPACE_FILES.map((name) => ({ name, content: readWorkspaceFile(path.join(agent.workspace, name)) })).filter((file) => file.content)
+export function buildSystemPrompt({ agent, tools, skills, isForGroup, additions = [] }) {
+  const files = WORKSPACE_FILES.filter((name) => !isForGroup || !PRIVATE_FILES.includes(name)).map((name) => ({ name, content: readWorkspaceFile(path.join(agent.workspace, name)) })).filter((file) => file.content)
   return [
     `You are ${agent.name}, a personal agent on the user's own machine. Answer in the user's language.`,
     `Your workspace is ${agent.workspace}. Paths are relative to it. Now: ${new Date().toString()}.`,

@@ -43,6 +43,12 @@ export function readSession({ key, agent }) {
   return isRecord(entry) && text(entry.sessionId) ? { ...entry, file: resolveSessionFilePath(entry.sessionId, entry, agent.id) } : null
 }
 
+/** Whether others than the owner hear what is said: in a group, and in work that a group had an agent give away. */
+export function isGroupSession(target, depth = 0) {
+  const requester = text(readSession(target)?.spawnedBy)
+  return target.key.includes(':group:') || (requester !== '' && depth < 20 && isGroupSession(resolveSession({ sessionKey: requester }), depth + 1))
+}
+
 /** The session of a new turn: the stored one, or a fresh one when there is none or it rested for too long. */
 export function openSession(target, more = {}) {
   const known = readSession(target)

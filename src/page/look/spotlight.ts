@@ -1,15 +1,14 @@
-import type { TourStep } from './tour.ts'
-
 /** Where the light falls, and where the words about it stand. All in pixels of the window. */
 
 export interface Size { width: number; height: number }
+export type Placement = 'right' | 'left' | 'bottom' | 'top'
 export interface TargetBox extends Size { top: number; left: number; right: number; bottom: number; radius: number }
 
-const POPOVER = { width: 360, height: 310 }
-const GAP = 18
+/** How large the words are thought to be, and how far from the light they stand. */
+const POPOVER = { width: 360, height: 310, gap: 18 }
 const MARGIN = 16
 
-export function readTargetBox(element: Element, { padding = 8, radius }: Pick<TourStep, 'padding' | 'radius'>, view: Size): TargetBox {
+export function readTargetBox(element: Element, { padding = 8, radius }: { padding?: number; radius?: number }, view: Size): TargetBox {
   const box = element.getBoundingClientRect()
   const style = getComputedStyle(element)
   const corners = [style.borderTopLeftRadius, style.borderTopRightRadius, style.borderBottomRightRadius, style.borderBottomLeftRadius].map(Number.parseFloat)
@@ -30,21 +29,21 @@ export const buildMasks = (target: TargetBox | undefined) => (target ? [
 ] : [{ inset: 0 }])
 
 /** The side that the step asks for, else the first one with room; undefined in the middle of the window. */
-export function placePopover(target: TargetBox | undefined, placement: TourStep['placement'], view: Size): { top: number; left: number } | undefined {
+export function placePopover(target: TargetBox | undefined, placement: Placement | undefined, view: Size, popover = POPOVER): { top: number; left: number } | undefined {
   if (!target) return undefined
-  const width = Math.min(POPOVER.width, view.width - 2 * MARGIN)
-  const height = Math.min(POPOVER.height, view.height - 2 * MARGIN)
+  const width = Math.min(popover.width, view.width - 2 * MARGIN)
+  const height = Math.min(popover.height, view.height - 2 * MARGIN)
   const clamp = (value: number, size: number, room: number) => Math.min(Math.max(value, MARGIN), Math.max(MARGIN, room - size - MARGIN))
   const top = clamp(target.top + target.height / 2 - height / 2, height, view.height)
   const left = clamp(target.left + target.width / 2 - width / 2, width, view.width)
-  const hasRoom = (space: number, size: number) => space - MARGIN >= size + GAP
+  const hasRoom = (space: number, size: number) => space - MARGIN >= size + popover.gap
   const sides = {
-    right: hasRoom(view.width - target.right, width) && { top, left: target.right + GAP },
-    left: hasRoom(target.left, width) && { top, left: target.left - width - GAP },
-    bottom: hasRoom(view.height - target.bottom, height) && { top: target.bottom + GAP, left },
-    top: hasRoom(target.top, height) && { top: target.top - height - GAP, left },
+    right: hasRoom(view.width - target.right, width) && { top, left: target.right + popover.gap },
+    left: hasRoom(target.left, width) && { top, left: target.left - width - popover.gap },
+    bottom: hasRoom(view.height - target.bottom, height) && { top: target.bottom + popover.gap, left },
+    top: hasRoom(target.top, height) && { top: target.top - height - popover.gap, left },
   }
   // What stands at the left edge is told beside it.
   const wanted = placement ?? (target.left < 180 ? 'right' : undefined)
-  return (wanted && sides[wanted]) || sides.right || sides.left || sides.bottom || sides.top || { top: clamp(target.bottom + GAP, height, view.height), left }
+  return (wanted && sides[wanted]) || sides.right || sides.left || sides.bottom || sides.top || { top: clamp(target.bottom + popover.gap, height, view.height), left }
 }

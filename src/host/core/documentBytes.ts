@@ -1,0 +1,19 @@
+/** What the bytes of a user's file are, whatever its name says. */
+import { decodeReadably } from './encodings.ts'
+
+/**
+ * What many programs export as ".xls" is a plain text or a page. The reader would take its letters for those of Western Europe,
+ * and "3-1" for a date.
+ */
+export function describeWorkbook(bytes: Uint8Array): { data: Uint8Array | string; type: 'buffer' | 'string'; raw: boolean } {
+  const isText = !bytes.subarray(0, 4096).includes(0)
+  return isText ? { data: decodeReadably(bytes), type: 'string', raw: true } : { data: bytes, type: 'buffer', raw: false }
+}
+
+const OLDER_OFFICE = Buffer.from('d0cf11e0a1b11ae1', 'hex')
+/** Since 2007, Office puts a document with a password into a file of the older kind. */
+export const isProtectedOffice = (bytes: Buffer): boolean =>
+  bytes.subarray(0, 8).equals(OLDER_OFFICE) && bytes.includes(Buffer.from('EncryptedPackage', 'utf16le'))
+
+/** A PDF that breaks off has no end mark, which stands among its last bytes. */
+export const isWholePdf = (start: Buffer, end: Buffer): boolean => start.includes('%PDF-') && end.includes('startxref')

@@ -1,0 +1,26 @@
+import { isRecord, readText, type UnknownRecord } from '#shared/values.ts'
+import { getAgentMarketOrderStatus } from './orders.ts'
+import { pay, type Purchase } from './pay.ts'
+
+const BOOKED = [1, 2]
+const RESULT_FIELDS = ['buyResult', 'purchaseResult', 'agentResult', 'businessResult', 'businessData', 'result']
+
+/** The order with what the purchase brought laid over it; undefined until it is booked. */
+async function settleMarketOrder(order: UnknownRecord, signal: AbortSignal): Promise<UnknownRecord | undefined> {
+  const booked = await getAgentMarketOrderStatus(order.orderId, signal)
+  if (!BOOKED.includes(Number(booked.status))) return undefined
+  return { ...order, ...(RESULT_FIELDS.map((field) => booked[field]).find(isRecord) ?? booked) }
+}
+
+/** Pays what the agent market books: an agent that is hired, a developer who is named. `createOrder` sends the purchase and answers the service's order. */
+export const payMarketOrder = (
+  createOrder: (...context: Parameters<Purchase<UnknownRecord, never>['createOrder']>) => Promise<UnknownRecord>, options: Pick<Purchase<UnknownRecord, never>, 'payChannel' | 'channels'> = {},
+): Promise<UnknownRecord> => pay({
+  ...options,
+  async createOrder(...context) {
+    const order = await createOrder(...context)
+    if (!readText(order.orderId)) throw new Error('支付订单缺少订单 ID')
+    return { order }
+  },
+  settle: settleMarketOrder,
+})

@@ -1,0 +1,22 @@
+import type MarkdownIt from 'markdown-it'
+
+const BEFORE = '\\s"\'`(<【（「“:：、，,；;*|'
+const SIGN = '(?!https?:\\/\\/)(?:[^\\s`*"\'<>|()[\\]]|\\([^\\s()]*\\))'
+const FOLDER_SIGN = '[^\\s`*"\'<>|()[\\]:\\\\/]'
+const PATH = [
+  `(?<![^${BEFORE}])(?:[a-z]:[\\\\/]|~[\\\\/]|/(?![/\\s])|(?:[^${BEFORE}\\\\/]+[\\\\/])*createContent[\\\\/])(?:${SIGN})*`,
+  // Names may hold blanks: a word with another folder still belongs to them, and so does the ending of a document.
+  `(?: ${FOLDER_SIGN}+[\\\\/](?:${SIGN})*)*`,
+  `(?:(?: ${FOLDER_SIGN}+){1,6}?(?<=\\.(?:html?|mdx?|markdown|docx?|xlsx?|pptx?|pdf|csv|txt))(?!\\w))?`,
+].join('')
+const CODE_OR_PATH = new RegExp(`(\`+)[^\`]+\\1|${PATH}`, 'gi')
+
+/** Marks of markdown are signs like all others in a path: "C:\.config\a--b.md", "/src/__init__/a..b.md". */
+export function usePaths({ core }: MarkdownIt): void {
+  core.ruler.before('inline', 'paths', ({ tokens }) => {
+    for (const token of tokens) {
+      if (token.type !== 'inline' || !/[\\/]/.test(token.content)) continue
+      token.content = token.content.replace(CODE_OR_PATH, (text, code?: string) => (code ? text : text.replace(/[\\_.~&+(-]/g, '\\$&')))
+    }
+  })
+}

@@ -1,0 +1,90 @@
+/** What people typed: code blocks, tables and lists are drawn, and every sign that they put into a line stays there. */
+import MarkdownIt from 'markdown-it'
+import type StateBlock from 'markdown-it/lib/rules_block/state_block.mjs'
+import { escapeHtml } from './markup.ts'
+import type { Markup } from './markup.ts'
+import { useTextLinks } from './textLinks.ts'
+
+type Rule = (state: StateBlock, start: number, end: number, silent: boolean) => boolean
+
+/** Each try can read on to the end of the text. */
+const MOST_FAILURES = 50
+
+/** What a rule makes of some lines is drawn only when it still tells all of them; else they stay text. */
+function drawWhole(parser: MarkdownIt, name: string, isWhole: (source: string, state: StateBlock, from: number) => boolean): void {
+  const { ruler } = parser.block
+  ruler.enableOnly([name])
+  const [draw] = ruler.getRules('') as Rule[]
+  ruler.at(name, (state, start, end, silent) => {
+    const { env, line, tokens: { length } } = state as StateBlock & { env: { failures?: number } }
+    if ((env.failures ?? 0) > MOST_FAILURES || !draw!(state, start, end, silent)) return false
+    if (silent || isWhole(state.getLines(start, state.line, state.blkIndent, false), state, length)) return true
+    env.failures = (env.failures ?? 0) + 1
+    state.line = line
+    state.tokens.length = length
+    return false
+  }, { alt: ['paragraph', 'blockquote', 'list'] })
+}
+
+function isClosed(source: string): boolean {
+  const [marker] = /`+|~+/.exec(source)!
+  const last = source.trimEnd().split('\n').slice(1).at(-1)?.trim() ?? ''
+  return last.startsWith(marker) && last.replaceAll(marker[0]!, '') === ''
+}
+
+const readCells = (text: string) => text.replace(/[\s|\\]/g, '')
+/** Cells without a head above them would vanish. */
+function holdsAllCells(source: string, { tokens }: StateBlock, from: number): boolean {
+  const [head = '', , ...rows] = source.split('\n')
+  return readCells([head, ...rows].join('')) === readCells(tokens.slice(from).map(({ type, content }) => (type === 'inline' ? content : '')).join(''))
+}
+
+const MARKER_STYLE = 'display:inline-block;min-width:1.5em;margin-left:-1.5em;white-space:pre'
+
+function createParser(): MarkdownIt {
+  const parser = new MarkdownIt('zero', { linkify: true }).use(useTextLinks)
+  parser.normalizeLinkText = (address) => address
+  drawWhole(parser, 'fence', isClosed)
+  drawWhole(parser, 'table', holdsAllCells)
+  // A line that is not indented is no part of the item above it.
+  parser.block.ruler.push('unindented', ({ sCount, blkIndent }, line, _end, silent) => silent && sCount[line]! < blkIndent, { alt: ['paragraph'] })
+  parser.block.ruler.enableOnly(['table', 'fence', 'list', 'paragraph', 'unindented'])
+  parser.core.ruler.enable('linkify')
+  // The first line keeps its place above the others.
+  parser.core.ruler.after('block', 'indents', ({ src, tokens }) => {
+    const lines = src.split('\n')
+    for (const [index, { type, level, map }] of tokens.entries()) {
+      if (type === 'paragraph_open' && level === 0) tokens[index + 1]!.content = /^[ \t]*/.exec(lines[map![0]]!)![0] + tokens[index + 1]!.content
+    }
+  })
+  parser.renderer.rules = {
+    ...parser.renderer.rules,
+    text: (tokens, index) => {
+      const words = escapeHtml(tokens[index]!.content)
+      return /\n|\s{2}|^\s/.test(words) ? `<span style="white-space:pre-wrap">${words}</span>` : words
+    },
+    fence: (tokens, index) => {
+      const { info, content } = tokens[index]!
+      return `<pre>${info.trim() && `<small>${escapeHtml(info.trim())}</small>\n`}<code>${escapeHtml(content)}</code></pre>\n`
+    },
+    bullet_list_open: () => '<ul style="list-style:none">\n',
+    ordered_list_open: () => '<ol style="list-style:none">\n',
+    list_item_open: (tokens, index) => {
+      const { info, markup } = tokens[index]!
+      // Its words stand beside its mark.
+      if (tokens[index + 1]?.type === 'paragraph_open') tokens[index + 1]!.hidden = tokens[index + 3]!.hidden = true
+      return `<li><span style="${MARKER_STYLE}">${escapeHtml(info + markup)} </span>`
+    },
+  }
+  return parser
+}
+let sharedParser: MarkdownIt | undefined
+
+/** HTML that is safe to show. What is markup already, such as a pill, stands in its place among the words. */
+export function renderTypedText(parts: readonly (string | Markup)[]): string {
+  const pieces: string[] = []
+  const source = parts.map((part) => (typeof part === 'string' ? part : `\uE000${pieces.push(part.markup) - 1}\uE001`)).join('')
+  if (!source.trim()) return ''
+  sharedParser ??= createParser()
+  return sharedParser.render(source).replace(/\uE000(\d+)\uE001/g, (mark, piece: string) => pieces[Number(piece)] ?? mark)
+}
