@@ -104,7 +104,10 @@ export function settleWords(stored: Messages, words: OwnWords, { liveToolEntries
     const last = stored[(turn?.end ?? stored.length) - 1]
     if (!last || (!turn && !isIdle)) return [word]
     const isAnswered = word.text === '' && last.role !== 'user'
-    return isOver || isAnswered ? [] : [{ ...word, standsAfter: last.id, ...(isIdle && { unfinished: true, optimisticFinal: false }) }]
+    if (isOver || isAnswered) return []
+    // What the gateway does by itself later on belongs to no turn, and not every history names its run.
+    const hasPlace = word.unfinished && stored.some(({ id }) => id === word.standsAfter)
+    return [hasPlace ? word : { ...word, standsAfter: last.id, ...(isIdle && { unfinished: true, optimisticFinal: false }) }]
   })
   return { messages, words: left }
 }
