@@ -19,6 +19,7 @@ import type { ChatPageOptions } from './chatPagination.ts'
 import { readJsonLinesBackwardUntil } from './jsonlTailReader.ts'
 import type { JsonLineEntry } from './jsonlTailReader.ts'
 import { normalizeChatMessagesForSession } from './normalizeMessage.ts'
+import { isTaskSessionKey, isTaskTranscript } from './taskTranscripts.ts'
 
 // The gateway owns these files. Nothing here writes to them.
 
@@ -195,7 +196,7 @@ function isSubagentSessionStoreEntry(key: string, entry: UnknownRecord): boolean
     Boolean(readText(entry.subagentRole) || readText(entry.spawnedBy))
 }
 
-/** The agent's earlier sessions, newest first. Those of its sub-agents are no part of its conversation. */
+/** The agent's earlier sessions, newest first. Those of its sub-agents and scheduled tasks are no part of its conversation. */
 export async function collectArchivedAgentTranscriptEntries(
   storePath: string,
   currentEntry: UnknownRecord | undefined,
@@ -203,14 +204,14 @@ export async function collectArchivedAgentTranscriptEntries(
 ): Promise<ArchivedTranscriptEntry[]> {
   const excluded = currentEntry ? [currentEntry] : []
   for (const [key, entry] of Object.entries(store)) {
-    if (isRecord(entry) && isSubagentSessionStoreEntry(key, entry)) excluded.push(entry)
+    if (isRecord(entry) && (isTaskSessionKey(key) || isSubagentSessionStoreEntry(key, entry))) excluded.push(entry)
   }
   const excludedIds = new Set(excluded.map((entry) => readText(entry.sessionId)))
   const excludedPaths = new Set(excluded.map((entry) => resolveSessionEntryTranscriptPath(storePath, entry)))
 
   const folder = path.dirname(storePath)
   const files = await readdir(folder, { withFileTypes: true }).catch(() => [])
-  return files
+  const archives = files
     .filter((file) => file.isFile() && !TRAJECTORY_NAME.test(file.name))
     .flatMap(({ name }) => {
       const sessionId = TRANSCRIPT_NAME.exec(name)?.[1] ?? ''
@@ -219,6 +220,8 @@ export async function collectArchivedAgentTranscriptEntries(
       const archiveTimestamp = extractAgentChatArchiveTimestamp(name)
       return { sessionId, transcriptPath, archiveTimestamp, startedAt: archiveTimestamp }
     })
+  const areTasks = await Promise.all(archives.map(({ transcriptPath }) => isTaskTranscript(transcriptPath)))
+  return archives.filter((_archive, place) => !areTasks[place])
     .sort((a, b) => b.archiveTimestamp - a.archiveTimestamp || (a.transcriptPath < b.transcriptPath ? 1 : -1))
 }
 

@@ -4,6 +4,7 @@ import type { UnknownRecord } from '../values.ts'
 import { readContentText, readWord } from './contentText.ts'
 import { isInternalMemoryFlushPrompt, isInternalUserRuntimePrompt } from './preludes.ts'
 import type { ChatMessage } from './record.ts'
+import { isSilentSoFar } from './textRules.ts'
 
 export type RunOutcome = 'final' | 'error' | 'aborted'
 
@@ -81,7 +82,7 @@ export function readTurns<Message extends ChatMessage>(messages: readonly Messag
       isAnswered = false
       return message
     }
-    if (!isAsked && (message.failure || message.toolKind)) return []
+    if (!isAsked && (message.failure || message.toolKind || (message.text && isSilentSoFar(message.text)))) return []
     const isSilentEnd = message.failure === NO_ANSWER && isAnswered
     isAnswered ||= message.role === 'assistant'
     return isSilentEnd ? { ...message, failure: '' } : message

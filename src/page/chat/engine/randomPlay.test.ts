@@ -33,7 +33,7 @@ function readTranscript({ stored, lost }: Transcript, shown: readonly string[]):
     const cut = lost.filter(({ place }) => place === index).flatMap(({ text }) => shown.find((line) => line.startsWith(CUT) && text.startsWith(line.slice(CUT.length))) ?? [])
     const lines = record ? readRecord(record) : []
     if (record?.message.role === 'user') isAsked = lines[0] !== `user: ${HEARTBEAT}`
-    return [...cut, ...isAsked ? lines : lines.filter((line) => /^assistant: (?!HEARTBEAT_OK)/.test(line))]
+    return [...cut, ...isAsked ? lines : lines.filter((line) => line.startsWith('assistant: ') && !'assistant: HEARTBEAT_OK'.startsWith(line))]
   })
 }
 
