@@ -84,6 +84,7 @@ function rollReply(dice: Dice, next: () => number): readonly Step[] {
 }
 
 async function play(seed: number) {
+  vi.spyOn(console, 'warn').mockReturnValue()
   vi.useFakeTimers({ now: STARTED_AT, toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] })
   localStorage.clear()
   const dice = createDice(seed)

@@ -24,6 +24,9 @@ export function say(words: OwnWords, word: OwnWord): OwnWords {
   return place < 0 ? [...words, word] : words.with(place, { ...word, renderKey: words[place]!.renderKey })
 }
 
+/** The text before a call is drawn under one key, wherever it stands by now. */
+export const nameTextBefore = (toolCallId: string) => `text-before-${toolCallId}`
+
 const readRunId = remember((message: PageChatMessage) => resolveUserMessageRunId(message) || message.runId)
 
 interface Turn { start: number; end: number }
@@ -52,8 +55,8 @@ export function readStoredRuns(raw: readonly MessageLike[]): ReadonlySet<string>
 
 /** The place of the stored message that tells what the word tells, or -1. */
 function findStored(stored: Messages, word: OwnWord, turn: Turn | undefined, isOver: boolean, liveToolEntries: Messages): number {
-  const known = stored.findLastIndex(({ id }) => id === word.id)
-  if (known >= 0) return known
+  const known = stored.findLastIndex(({ id, toolCallId }) => id === word.id || (word.toolCallId !== '' && toolCallId === word.toolCallId))
+  if (known >= 0 || word.toolCallId) return known
   const tells = ({ role, text }: PageChatMessage) => role === 'assistant' && word.text !== '' && text.startsWith(word.text.trimEnd())
   // Some gateways name no runs.
   if (!turn) return stored.findLastIndex((message) => tells(message) && areMessageTimestampsClose(message, word, SAME_REPLY_WITHIN_MS))

@@ -13,6 +13,7 @@ import type { CommittedToolProjection } from '../../gateway/toolEvents.ts'
 import { isCompactionMessage, isNoiseMessage, isToolLifecycleMessage, readActivity } from '../engine/activity.ts'
 import { hasContent, keepKnown, readMergeForm, remember } from '../engine/same.ts'
 import type { Conversation, OwnWord, OwnWords } from '../engine/types.ts'
+import { nameTextBefore } from '../engine/words.ts'
 import type { ChatRow } from '../row.ts'
 import { summarizeSteps, readPreview, readSteps } from './steps.ts'
 
@@ -58,8 +59,6 @@ function buildCard(members: readonly PageChatMessage[], renderKey: string): Chat
   membersOf.set(card, members)
   return card
 }
-
-const nameTextBefore = (toolCallId: string) => `text-before-${toolCallId}`
 
 /** What went wrong stands below what was said until then. */
 const tellFailure = ({ id, renderKey, failure, timestamp }: PageChatMessage): ChatRow => ({
