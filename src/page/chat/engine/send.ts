@@ -126,6 +126,8 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
     const agentId = (request.agentId ?? context.activeAgent.activeAgentId.value).trim()
     const { clearComposer = true, showUserMessage = true, completeOnboarding = true, silentOnError = false } = request
     if (followers.refuse(agentId, request)) return false
+    // What the page before this one left comes first, and is not written over.
+    takeUp(agentId)
     const draft: Draft = { body: request.body.trim(), attachments: request.attachments ?? [] }
     const wanted = describeDraft(draft)
     const known = returned.get(agentId)
