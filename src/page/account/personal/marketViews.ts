@@ -1,5 +1,5 @@
 import type { UnknownRecord } from '#shared/values.ts'
-import type { MarketCase } from '../../cases/markedCases.ts'
+import type { MarketCase } from '../../cases/caseApi.ts'
 
 /** What the market shows over the personal centre. Without a view for them, cases are there to be seen, not opened. */
 export interface MarketViews {
