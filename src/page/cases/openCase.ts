@@ -1,5 +1,6 @@
 import { openDialog } from '../look/openDialog.ts'
 import type { MarketCase } from './caseApi.ts'
+import type { CaseFormBeginning } from './form/caseForm.ts'
 
 let shown = new AbortController()
 
@@ -13,3 +14,10 @@ export function openCaseDetail(item: MarketCase, tellChange?: (item: MarketCase)
   void openDialog(() => import('./detail/CaseDetailDialog.vue'), { item, tellChange }, shown.signal)
 }
 export const closeCaseDetail = (): void => shown.abort()
+
+/**
+ * The form in which a case is published, or with `edited` sent again. Each opening has a form of its own, and nothing reaches
+ * it once it is closed; `signal` takes it off the screen. True once the case went out for review.
+ */
+export const openCaseForm = async (begun: CaseFormBeginning = {}, signal?: AbortSignal): Promise<boolean> =>
+  await openDialog(() => import('./form/CaseFormDrawer.vue'), begun, signal) === true

@@ -38,6 +38,19 @@ export interface CaseForm {
 /** What whoever opens the form knows already. */
 export interface CaseOffer { agentId?: unknown; mediaType?: number; mediaItems?: readonly object[]; coverImage?: string; referenceLink?: string }
 
+export interface CaseFormBeginning {
+  /** A case of one's own, sent again with what is changed. */
+  edited?: MarketCase
+  /** What a new case begins with. */
+  offer?: CaseOffer
+  /** The address of a web page that is still being made. Nobody can change it; without it there is no case. */
+  comingLink?: Promise<string>
+  /** Takes the place of an agent only where nobody has named one. */
+  comingAgentId?: Promise<unknown>
+  /** Whoever opened the form tells how it went. */
+  isQuiet?: boolean
+}
+
 /** Entries without an address are dropped. */
 export const readMediaItems = (items: unknown): CaseMedia[] => readList(items).map(readRecord).flatMap(({ url, name, fileType, size }, at) => {
   const address = normalizePublicHttpsUrl(url)

@@ -6,13 +6,13 @@ export const MEGABYTE = 1024 * 1024
 export const LARGEST_IMAGE_MB = 20
 export const IMAGE_TYPES = 'image/png,image/jpeg,image/jpg,image/webp'
 
-/** Puts a file of a case online. Whoever called it off hears nothing more of it. */
-export async function uploadCaseFile(file: File, what: string, signal: AbortSignal, options: UploadOptions): Promise<string> {
+/** Puts a file of a case online; `lost` is said when nobody knows where. Whoever called it off hears nothing more of it. */
+export async function uploadCaseFile(file: File, lost: string, signal: AbortSignal, options: UploadOptions): Promise<string> {
   const { url } = await uploadFileToOss(file, { scene: 'MARKET_CASE', signaturePayload: { addRandomDir: true }, ...options, signal })
     .catch((error: Error) => { throw signal.aborted ? callOff(error) : error })
   if (signal.aborted) throw callOff(new Error('请求已取消'))
   const address = normalizePublicHttpsUrl(url)
-  if (!address) throw new Error(`上传成功但未返回${what}地址`)
+  if (!address) throw new Error(lost)
   return address
 }
 

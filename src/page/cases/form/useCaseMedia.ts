@@ -19,7 +19,7 @@ export function useCaseMedia(form: CaseForm, { closing, isSubmitting }: { closin
   const coverUpload = useAct('封面图上传失败', async (file: File) => {
     if (!IMAGE_TYPES.split(',').includes(file.type.trim().toLowerCase())) throw new Error('请上传 PNG、JPG 或 WEBP 图片')
     if (file.size > LARGEST_IMAGE_MB * MEGABYTE) throw new Error(`封面图大小不能超过 ${LARGEST_IMAGE_MB}MB`)
-    form.coverImage = await uploadCaseFile(file, '封面', closing, { fileStem: 'case-cover' })
+    form.coverImage = await uploadCaseFile(file, '上传成功但未返回封面地址', closing, { fileStem: 'case-cover' })
     return '封面图上传成功'
   })
   const isCoverLocked = computed(() => coverUpload.isRunning || isSubmitting())
@@ -33,7 +33,7 @@ export function useCaseMedia(form: CaseForm, { closing, isSubmitting }: { closin
     if (!['video/mp4', 'video/quicktime'].includes(file.type.toLowerCase())) return { warning: '请上传 MP4 或 MOV 视频' }
     if (file.size > LARGEST_VIDEO_MB * MEGABYTE) return { warning: `视频不能超过 ${LARGEST_VIDEO_MB}MB` }
     state.percent = 0
-    const url = await uploadCaseFile(file, '视频', closing, { fileStem: 'case-video', ...unhurried((percent) => { state.percent = percent }) })
+    const url = await uploadCaseFile(file, '上传成功但未返回视频地址', closing, { fileStem: 'case-video', ...unhurried((percent) => { state.percent = percent }) })
     form.video = describe(file, url, '案例视频')
     return undefined
   })
@@ -56,7 +56,7 @@ export function useCaseMedia(form: CaseForm, { closing, isSubmitting }: { closin
     state.imagesComing += chosen.length
     await Promise.all(chosen.map(async (file) => {
       await attempt('图片上传失败', async () => {
-        const url = await uploadCaseFile(file, '图片', closing, { fileStem: 'case-image' })
+        const url = await uploadCaseFile(file, '上传成功但未返回图片地址', closing, { fileStem: 'case-image' })
         // They come side by side, and each one has to find room when it is there.
         if (form.images.length >= MOST_IMAGES) return warnOfImages()
         form.images.push(describe(file, url, '图片'))
@@ -104,7 +104,7 @@ export function useCaseMedia(form: CaseForm, { closing, isSubmitting }: { closin
     if (large) throw new Error(`附件「${large.name || '文件'}」不能超过 ${LARGEST_ATTACHMENT_MB}MB`)
     for (const file of files) {
       state.percent = 0
-      const url = await uploadCaseFile(file, '附件', closing, { fileStem: 'case-attachment', preserveFileName: true, ...unhurried((percent) => { state.percent = percent }) })
+      const url = await uploadCaseFile(file, '上传成功但未返回附件地址', closing, { fileStem: 'case-attachment', preserveFileName: true, ...unhurried((percent) => { state.percent = percent }) })
       // Attachments belong to a case that shows pictures or a film.
       if (form.mode === 'website') return undefined
       form.attachments.push({ name: file.name || '附件', url, fileType: file.type, size: file.size })

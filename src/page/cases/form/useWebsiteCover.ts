@@ -10,7 +10,7 @@ function toPictureFile({ mimeType = '', base64 = '' }: { mimeType?: string; base
   const text = base64.replace(/^data:.*?;base64,/, '').trim()
   if (!text) throw new Error('网页截图数据为空')
   const type = mimeType.trim() || 'image/jpeg'
-  return new File([Uint8Array.fromBase64(text)], `website-cover-${Date.now()}${type === 'image/png' ? '.png' : '.jpg'}`, { type })
+  return new File([Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0))], `website-cover-${Date.now()}${type === 'image/png' ? '.png' : '.jpg'}`, { type })
 }
 
 /**
@@ -47,7 +47,7 @@ export function useWebsiteCover(form: CaseForm, closing: AbortSignal) {
     try {
       const picture = await captureWebsiteCover({ url: address, requestId })
       if (!signal.aborted && !picture.success && !picture.canceled) throw new Error(picture.error || '网页封面截取失败')
-      const cover = signal.aborted || !picture.success ? '' : await uploadCaseFile(toPictureFile(picture), '网页封面', signal, { fileStem: 'case-website-cover' })
+      const cover = signal.aborted || !picture.success ? '' : await uploadCaseFile(toPictureFile(picture), '网页封面上传成功但未返回地址', signal, { fileStem: 'case-website-cover' })
       if (cover) [form.coverImage, capturedAddress] = [cover, address]
     } catch (error) {
       if (signal.aborted) return
