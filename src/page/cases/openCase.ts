@@ -8,12 +8,11 @@ let shown = new AbortController()
  * Shows a case over whatever is on the screen: an item of any of the lists, or no more than `{ id }`. One at a time: the one
  * that was open goes. `tellChange` hears of the case as it is after the user liked it, kept it or wrote under it.
  */
-export function openCaseDetail(item: MarketCase, tellChange?: (item: MarketCase) => void): void {
-  closeCaseDetail()
+export function openCaseDetail(item: MarketCase, { tellChange, signal = new AbortController().signal }: { tellChange?: (item: MarketCase) => void; signal?: AbortSignal } = {}): void {
+  shown.abort()
   shown = new AbortController()
-  void openDialog(() => import('./detail/CaseDetailDialog.vue'), { item, tellChange }, shown.signal)
+  void openDialog(() => import('./detail/CaseDetailDialog.vue'), { item, ...(tellChange && { tellChange }) }, AbortSignal.any([shown.signal, signal]))
 }
-export const closeCaseDetail = (): void => shown.abort()
 
 /**
  * The form in which a case is published, or with `edited` sent again. Each opening has a form of its own, and nothing reaches
