@@ -37,12 +37,12 @@ export function forgetOrder(marketAgentId: string): void {
   if (settled) writeOrders(others)
 }
 
-/** True while the agent is paid for and not the user's yet. Fails when nobody can tell. */
-export async function isOrderPaid(marketAgentId: string, signal?: AbortSignal): Promise<boolean> {
+/** Why the agent cannot be bought for now, though it is not the user's yet; empty when nothing stands in the way. */
+export async function describeOpenOrder(marketAgentId: string, signal?: AbortSignal): Promise<string> {
   const order = readOrders()[marketAgentId]
-  if (!order) return false
-  const { querySuccess, tradeState } = await queryPaymentOrder(order.outTradeNo, signal)
-  if (querySuccess === false) throw new Error('查询支付状态失败')
+  if (!order) return ''
+  const { querySuccess, tradeState } = await queryPaymentOrder(order.outTradeNo, signal).catch(() => ({ querySuccess: false, tradeState: undefined }))
+  if (querySuccess === false) return '暂时无法确认上次的支付结果，请勿重复支付'
   if (tradeState === 'CLOSED' || tradeState === 'REFUND') forgetOrder(marketAgentId)
-  return tradeState === 'SUCCESS'
+  return tradeState === 'SUCCESS' ? '支付已成功，业务数据仍在同步，请勿重复支付' : ''
 }

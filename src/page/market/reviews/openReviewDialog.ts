@@ -2,6 +2,7 @@ import { attempt } from '../../look/act.ts'
 import { openDialog } from '../../look/openDialog.ts'
 import { appendAgentEvaluation, createAgentEvaluation, replyAgentEvaluation, updateAgentEvaluation, type ReviewForm } from '../evaluationApi.ts'
 import type { Review } from '../evaluationRecords.ts'
+import { refreshMarket } from '../followMarket.ts'
 import type { ReviewMode } from './reviewForm.ts'
 
 export interface ReviewRequest { marketAgentId: string; mode: ReviewMode; /** The one that is changed, added to or answered. */ review?: Review | undefined }
@@ -15,11 +16,15 @@ async function send({ marketAgentId, mode, review }: ReviewRequest, form: Review
   }
 }
 
-/** Lets the user review an agent, or say something to a review that is there. True when the service has it: what is shown of the reviews is old then. */
-export async function openReviewDialog(request: ReviewRequest): Promise<boolean> {
-  let sending = Promise.resolve(false)
+/** Lets the user review an agent, or say something to a review that is there. Screens that follow the market (`followMarket`) then show it. */
+export function openReviewDialog(request: ReviewRequest): void {
   const { mode, review } = request
-  await openDialog(() => import('./AgentReviewDialog.vue'), { mode, review, send: (form: ReviewForm) => (sending = attempt('提交评价失败', () => send(request, form))) })
-  // Who puts the dialog away while it is being sent has still sent it.
-  return sending
+  void openDialog(() => import('./AgentReviewDialog.vue'), {
+    mode, review,
+    async send(form: ReviewForm) {
+      const isSent = await attempt('提交评价失败', () => send(request, form))
+      if (isSent) void refreshMarket()
+      return isSent
+    },
+  })
 }
