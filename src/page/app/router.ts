@@ -28,6 +28,7 @@ const routes: RouteRecordRaw[] = [
       { path: 'scheduled-tasks', name: 'ScheduledTasks', component: () => import('../cron/ScheduledTasksView.vue'), meta: { title: 'quelvar — 定时任务', keepAlive: false } },
       { path: 'skills', name: 'Skills', component: () => import('../skills/SkillsView.vue'), meta: { title: 'quelvar — 技能', keepAlive: true } },
       { path: 'billing', name: 'Billing', component: () => import('../account/billing/Billing.vue'), meta: { title: 'quelvar — 买积分', keepAlive: true } },
+      { path: 'creator-center', name: 'CreatorCenter', component: () => import('../creator/CreatorCenterView.vue'), meta: { title: 'quelvar — 创作者中心', keepAlive: true } },
       // An address that no screen of this build has: of a later one, or mistyped.
       { path: ':elsewhere(.*)*', redirect: '/dashboard/chat' },
     ],
