@@ -11,8 +11,8 @@ export function useRouteRequest(names: readonly [string, ...string[]], act: (ask
   const [route, router, begin] = [useRoute(), useRouter(), latestOnly()]
   const read = () => (route.name === 'CreatorCenter' ? Object.fromEntries(names.map((name) => [name, readText(route.query[name])])) : {})
   watch(() => (read()[names[0]] && isReady() ? JSON.stringify(read()) : ''), async (request) => {
-    const isLatest = begin()
     if (!request) return
+    const isLatest = begin()
     const rest = Object.entries(route.query).filter(([name]) => !names.includes(name))
     await router.replace({ query: Object.fromEntries(rest) }).catch(() => undefined)
     if (isLatest()) act(JSON.parse(request))
