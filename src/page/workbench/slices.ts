@@ -5,6 +5,8 @@ import { useMissingColleagues } from '../agents/first-run/missingColleagues.ts'
 import { officialNoticeActionsSlice } from '../im/noticeRedirect.ts'
 import { detectRendererPlatform } from '../launcher/platform.ts'
 import { OVERLAY_PRIORITY } from '../look/overlays.ts'
+import { useHiring } from '../market/hiring/hiring.ts'
+import { hiringSlice } from '../market/slices.ts'
 import { usePointsDisplay } from '../payments/pointsDisplay.ts'
 import { useInviteCard } from '../session/inviteCard.ts'
 import { useOnboarding } from '../session/onboarding.ts'
@@ -16,6 +18,7 @@ import { useClientPoll } from './clientPoll.ts'
 import { lendCovers } from './covers.ts'
 import { useNavigation } from './navigation.ts'
 import { useOfficialNoticeActions } from './noticeActions.ts'
+import { createNoticeDetails } from './noticeDetails.ts'
 import { noteOnboardingFacts } from './onboardingFacts.ts'
 import { useSkillUpdateCheck } from './skillUpdateCheck.ts'
 import { useStartup } from './startup.ts'
@@ -31,7 +34,7 @@ export function lendSlices() {
   const onboarding = onboardingSlice.lend(useOnboarding())
   inviteCardSlice.lend(useInviteCard())
   const points = pointsDisplaySlice.lend(usePointsDisplay())
-  const { agent, agentList, channels, chat, connection, conversation, isBindingPhone, isChatOpen, lifecycle, skills } = lendAgents({
+  const { agent, agentList, channels, chat, connection, conversation, isBindingPhone, lifecycle, skills } = lendAgents({
     places, onboarding, takeTurn: (open, isStillWanted) => covers.overlays.show(OVERLAY_PRIORITY.skillUpdates, open, { isStillWanted }),
   })
 
@@ -67,9 +70,10 @@ export function lendSlices() {
   })
   const covers = lendCovers({ clientPlatform, poll, points, onboarding, isStarted: () => startup.phase.value === 'ready' })
 
+  hiringSlice.lend(useHiring({ agentList, lifecycle }))
   accountEntriesSlice.lend(createAccountEntries(covers.benefits))
 
-  officialNoticeActionsSlice.lend(useOfficialNoticeActions())
+  officialNoticeActionsSlice.lend(useOfficialNoticeActions(createNoticeDetails()))
 
   const imConversationUnreadTotal = ref<number>()
   const navigation = navigationSlice.lend({
@@ -84,7 +88,7 @@ export function lendSlices() {
     imUnreadTotal: computed(() => (imConversationUnreadTotal.value ?? user.imSingleUnreadCount) + user.unreadSystemCount),
   })
 
-  const collaborationPanelVisible = computed(() => startup.consoleSurfaceVisible.value && isChatOpen() && agent.agentTab.value === 'chat'
+  const collaborationPanelVisible = computed(() => startup.consoleSurfaceVisible.value && places.isConversationOpen() && agent.agentTab.value === 'chat'
     && isMainAgentOpen() && collaboration.hasActiveTasks.value)
   return { agent, agentList, clientPlatform, collaboration, collaborationPanelVisible, connection, navigation, onboarding, startup, ...covers }
 }
