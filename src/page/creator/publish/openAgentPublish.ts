@@ -30,7 +30,7 @@ export async function openAgentPublish({ agentId = '', entry }: { agentId?: stri
   })
 }
 
-async function findPublishedEntryByLocalAgentId(agentId: string): Promise<PublishedAgent | undefined> {
+export async function findPublishedEntryByLocalAgentId(agentId: string): Promise<PublishedAgent | undefined> {
   for (let pageNum = 1, hasMore = agentId !== ''; hasMore; pageNum++) {
     const page = await fetchMyPublishedAgentEntries({ pageNum, pageSize: PUBLISHED_AGENT_LOOKUP_PAGE_SIZE })
     const found = page.records.find(({ raw }) => isPublishedEntryOf(agentId, raw))
