@@ -8,7 +8,12 @@ class FakeSocket extends EventTarget {
   readyState = 0
   sent: unknown[] = []
   closedWith = ''
-  constructor(readonly address: string) { super(); FakeSocket.all.push(this) }
+  readonly address: string
+  constructor(address: string) {
+    super()
+    this.address = address
+    FakeSocket.all.push(this)
+  }
   send(text: string) { this.sent.push(JSON.parse(text)) }
   close(_code: number, reason: string) { this.readyState = 2; this.closedWith = reason }
   open() { this.readyState = 1; this.dispatchEvent(new Event('open')) }
@@ -115,7 +120,7 @@ it.each([
 })
 
 it('names no address when the socket cannot be made', () => {
-  vi.stubGlobal('WebSocket', class { constructor(address: string) { throw new SyntaxError(`The URL '${address}' is invalid.`) } })
+  vi.stubGlobal('WebSocket', vi.fn((address: string) => { throw new SyntaxError(`The URL '${address}' is invalid.`) }))
   expect(socket.startSession(ANNA)).toBe(false)
   expect(socket.lastError).toBe('IM 连接初始化失败')
 })
