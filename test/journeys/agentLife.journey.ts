@@ -67,6 +67,7 @@ it('Esc closes only what lies on top, and the focus finds back', async () => {
   await page.getByAltText('系统头像 6').waitFor({ state: 'detached' })
   expect(await name.inputValue()).toBe('还没改完')
   await page.keyboard.press('Escape')
+  await page.getByRole('dialog', { name: '放弃填写的内容' }).getByRole('button', { name: /放弃/ }).click()
   await name.waitFor({ state: 'detached' })
   await vi.waitFor(async () => expect(await isFocused()).toBe(true))
 

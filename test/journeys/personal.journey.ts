@@ -32,7 +32,8 @@ it('users find what they liked, and take another name and face that they keep', 
   expect(await confirm.isDisabled()).toBe(true)
   await page.waitForTimeout(400)
   await picture('personal-profile')
-  await profile.getByRole('button', { name: '系统头像 3', exact: true }).click()
+  // Behind the one that is worn, which may be the same.
+  await profile.getByRole('button', { name: '系统头像 3', exact: true }).last().click()
   await profile.getByRole('textbox', { name: '昵称' }).fill('林晚舟')
   await machine.tellService('/faults', { on: 'PUT /user/avatar', code: 500, message: '昵称含有敏感词' })
   await confirm.click()

@@ -8,7 +8,7 @@ const ITEMS = 'button:not(:disabled), a[href], [data-roving]'
 const CHOSEN = '[aria-current]:not([aria-current="false"]), [aria-selected="true"], [aria-checked="true"]'
 const STEPS: Record<string, number> = { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1, ArrowRight: 1 }
 
-const itemsOf = (group: HTMLElement) => [...group.querySelectorAll<HTMLElement>(ITEMS)].filter((item) => !item.closest('[data-own-keys], [inert]'))
+const itemsOf = (group: HTMLElement) => [...group.querySelectorAll<HTMLElement>(ITEMS)].filter((item) => !item.closest('[data-own-keys], [inert], [hidden]'))
 
 /** The Tab key comes to the item that had the focus, else to the chosen one, else to the first. */
 function offerOneStop(group: HTMLElement): void {
