@@ -5,18 +5,21 @@ import { describeFailure } from './toast.ts'
 /** A load that was given up: another one follows. */
 const ABORTED = -3
 
-/** How a page of somebody else fares in the shell's element: `<component :is="FOREIGN_PAGE" :src :partition v-on="page.events" />`. */
+/**
+ * How a page of somebody else fares in the shell's element: `<component :is="FOREIGN_PAGE" :src :partition v-on="page.events" />`.
+ * It is awaited until it has come, and loads until its last picture has: one that never comes must not hide the rest.
+ */
 export const FOREIGN_PAGE = 'embedded-view'
 export function useForeignPage(failureText: string) {
   const page = reactive({
-    isLoading: true, failure: '',
-    begin: () => { Object.assign(page, { isLoading: true, failure: '' }) },
-    fail: (error: unknown) => { Object.assign(page, { isLoading: false, failure: describeFailure(error, failureText) }) },
+    isAwaited: true, isLoading: true, failure: '',
+    begin: () => { Object.assign(page, { isAwaited: true, isLoading: true, failure: '' }) },
+    fail: (error: unknown) => { Object.assign(page, { isAwaited: false, isLoading: false, failure: describeFailure(error, failureText) }) },
   })
   const events = {
     'start-loading': page.begin,
-    'stop-loading': () => { page.isLoading = false },
-    navigated: () => { page.failure = '' },
+    'stop-loading': () => { page.isAwaited = page.isLoading = false },
+    navigated: () => { Object.assign(page, { isAwaited: false, failure: '' }) },
     'load-failed'({ detail }: CustomEvent) {
       const { errorCode, errorDescription, isMainFrame } = readRecord(detail)
       // An advert or a tracker that is blocked leaves the page working.
