@@ -1,5 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
+import { checkRealname } from './certification/identity.ts'
 import { fetchCreatorCashRewardPage, fetchCreatorOnboardingStatus } from './creatorApi.ts'
+import { normalizeCashRewardRows, readIncomeStats } from './earnings.ts'
 import { applyPayrollAuth, buildCreatorAccessState, normalizeCreatorBoolean, normalizeCreatorOnboardingRecord, readPayrollAuth } from './onboarding.ts'
 
 const { request } = vi.hoisted(() => ({ request: { get: vi.fn(), post: vi.fn() } }))
@@ -53,4 +55,36 @@ describe('what the service says of a creator', () => {
   it.each([[2, true, false], [' Y ', false, true], ['maybe', true, true], [null, true, true], ['none', true, false]])('the word %j, else %s, is %s', (value, fallback, read) => {
     expect(normalizeCreatorBoolean(value, fallback)).toBe(read)
   })
+})
+
+describe('earnings', () => {
+  it.each([
+    [{ totalIncome: 120.5, settledIncome: 100 }, ['120.5', '100']],
+    [{ settledIncome: 100.1, withdrawableCash: '20.2' }, ['120.3', '20.2']],
+    [{ settledIncome: 100 }, ['100', '100']],
+    [{ totalIncome: '暂无', cumulativeIncome: 0 }, ['0', '0']],
+    [[], ['0', '0']],
+  ])('%j is %j in all and to be had', (record, figures) => {
+    const { quelSettled, quelWithdrawable } = readIncomeStats(record)
+    expect([quelSettled, quelWithdrawable]).toEqual(figures)
+  })
+
+  it('rows of rewards', () => {
+    const rows = normalizeCashRewardRows([{ orderId: 'A1', creatorShare: 12, status: 2 }, { creatorShare: -5, statusDesc: '已冲正', status: 4 }, { amount: 1234.5678 }, 'x'], 3)
+    expect(rows.map(({ id, orderId, amount, isLoss, status }) => [id, orderId, amount, isLoss, status.label, status.tone])).toEqual([
+      ['A1', 'A1', '+12', false, '已分账确权', 'success'], ['cash-reward-3-1', '', '−5', true, '已冲正', 'info'], ['cash-reward-3-2', '', '+1,234.568', false, '未知', 'info'],
+    ])
+  })
+})
+
+it.each([
+  [{}, '请先阅读并同意创作者入驻条款'],
+  [{ realName: ' 周 ', idNo: '1' }, '请输入正确的姓名'],
+  [{ idNo: '110105194912310021', phone: '1' }, '请输入正确的身份证号'],
+  [{ idNo: '11010519491231002' }, '请输入正确的身份证号'],
+  [{ phone: '12800138000' }, '请输入正确的手机号'],
+])('with %j a creator hears %s', (wrong, text) => {
+  const form = { realName: ' 周屿 ', idNo: ' 11010519491231002x ', phone: '13800138000' }
+  expect(checkRealname({ ...form, ...wrong }, false)).toBe(text)
+  expect(checkRealname(form, true)).toEqual({ realName: '周屿', idNo: '11010519491231002X', phone: '13800138000' })
 })

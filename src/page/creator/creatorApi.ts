@@ -42,14 +42,6 @@ export const fetchCreatorPayrollAuthStatus = async (): Promise<unknown> =>
 export const submitCreatorPayrollAuthReview = async (): Promise<unknown> =>
   unwrapMarketResult(await request.post(`${CREATOR_PAYROLL_AUTH_BASE}/submit-review`), '提交发薪平台授权审核失败')
 
-/** Money in yuan and points, under names that have changed over the years. */
-export const fetchMyTotalIncome = async (signal?: AbortSignal): Promise<unknown> =>
-  unwrapMarketResult(await request.get('/agent-market/my-total-income', signal ? { signal } : {}), '获取统计指标失败')
-
-/** Requirements for which the user was chosen as developer. */
-export const fetchMyWinningDemandList = async (signal?: AbortSignal): Promise<unknown> =>
-  unwrapMarketResult(await request.get('/demand-market/my-winning-list', signal ? { signal } : {}), '获取中标需求列表失败') ?? []
-
 export interface RealnameApplication { realName: string; idNo: string; phone: string }
 
 export const submitUserRealnameAuth = async ({ realName, idNo, phone }: RealnameApplication): Promise<unknown> =>

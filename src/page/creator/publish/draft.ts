@@ -1,5 +1,5 @@
 /** What a creator is about to publish. Every opening of the form has a record of its own, which nothing else writes. */
-import { reactive } from 'vue'
+import { markRaw, reactive } from 'vue'
 import type { AgentRecord } from '#bridge/agents.ts'
 import { readText } from '#shared/values.ts'
 import { resolveAgentName, resolveAgentPicture } from '../../agents/agentFace.ts'
@@ -57,6 +57,8 @@ export interface PublishDraft {
   failure: string
   /** The form is on the screen. Taking it off ends nothing that runs. */
   isShown: boolean
+  /** Ends what is still going up for a form that nobody will send. */
+  readonly end: AbortController
 }
 
 const EMPTY: PublishForm = {
@@ -70,7 +72,7 @@ export function createPublishDraft({ agents, allowsCash, agentId = '', entry }: 
   return reactive({
     ...(entry && { target: entry.updateTarget }),
     allowsCash, step: 1, agentId: resolveInitialSelectedAgentId({ agents, agentId, ...(entry && { entry }) }), filledFor: '', form: { ...EMPTY }, mediaTab: 'cover',
-    uploads: { logo: false, cover: false, video: false, descriptionImage: false, attachment: false }, isPolishing: false, isSubmitting: false, failure: '', isShown: true,
+    uploads: { logo: false, cover: false, video: false, descriptionImage: false, attachment: false }, isPolishing: false, isSubmitting: false, failure: '', isShown: true, end: markRaw(new AbortController()),
   })
 }
 

@@ -12,10 +12,11 @@ export async function polishDraft(draft: PublishDraft): Promise<Said> {
   const { agentId } = draft
   const content = await readAgentMemory(agentId)
   if (!content) return { warning: '当前智能体的 USER.md、SOUL.md、IDENTITY.md 内容为空' }
-  const result = extractAgentPublishPolishResult(await runAgentPublishPolishWorkflow({ content, user: String(useUserStore().userId) }))
+  const answer = await runAgentPublishPolishWorkflow({ content, user: String(useUserStore().userId) })
+  // Meanwhile another agent may have been chosen, whose texts these are not, or the form put away.
+  if (draft.filledFor !== agentId || draft.end.signal.aborted) return undefined
+  const result = extractAgentPublishPolishResult(answer)
   if (!result) throw new Error('工作流未返回可用的润色结果')
-  // Meanwhile another agent may have been chosen, whose texts these are not.
-  if (draft.agentId !== agentId || draft.filledFor !== agentId) return undefined
   const { form } = draft
   const description = normalizeRichTextHtml(preprocessPolishedHtml(result.description))
   if (result.name) form.name = cutText(result.name, PUBLISH_AGENT_NAME_MAX_LENGTH)

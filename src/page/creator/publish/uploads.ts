@@ -1,6 +1,6 @@
 /** What a creator shows with an agent goes online as soon as it is chosen, into the form that it was chosen in. */
 import { IMAGE_TYPES, LARGEST_IMAGE_MB, MEGABYTE, unhurried } from '../../cases/form/uploads.ts'
-import { attempt } from '../../look/act.ts'
+import { attempt, callOff } from '../../look/act.ts'
 import { toast } from '../../look/toast.ts'
 import { resolveFileNameFromUrl } from '../../market/marketAttachments.ts'
 import { normalizePublicHttpsUrl, uploadFileToOss } from '../../service/ossUpload.ts'
@@ -23,15 +23,13 @@ function expectFile(file: File, isRightKind: boolean, wrongKind: string, what: s
 export const checkCover = (file: File): void =>
   expectFile(file, IMAGE_TYPES.split(',').includes(typeOf(file)), '请上传 PNG、JPG 或 WEBP 图片', '封面图', LARGEST_IMAGE_MB)
 
-/** One upload of each kind at a time. */
+/** One upload of each kind at a time. Nothing is heard of one whose form has gone. */
 async function upload(draft: PublishDraft, kind: Upload, failure: string, run: () => Promise<string | undefined>): Promise<boolean> {
   if (draft.uploads[kind]) return false
   draft.uploads[kind] = true
-  try {
-    return await attempt(failure, run)
-  } finally {
-    draft.uploads[kind] = false
-  }
+  const isDone = await attempt(failure, () => run().catch((error: Error) => { throw draft.end.signal.aborted ? callOff(error) : error }))
+  draft.uploads[kind] = false
+  return isDone
 }
 
 const nameFor = ({ agentId }: PublishDraft, what: string) => `${agentId || 'agent'}-${what}`
@@ -39,7 +37,7 @@ const nameFor = ({ agentId }: PublishDraft, what: string) => `${agentId || 'agen
 export const uploadIcon = (draft: PublishDraft, file: File) => upload(draft, 'logo', '图标上传失败', async () => {
   expectFile(file, typeOf(file).startsWith('image/'), '请上传 PNG、JPG、WEBP 或 SVG 图片', '图标', LARGEST_IMAGE_MB)
   const { filledFor } = draft
-  const { url } = await uploadFileToOss(file, { fileStem: nameFor(draft, 'logo') })
+  const { url } = await uploadFileToOss(file, { fileStem: nameFor(draft, 'logo'), signal: draft.end.signal })
   if (draft.filledFor !== filledFor) return undefined
   draft.form.logoUrl = url
   return '图标上传成功'
@@ -47,7 +45,7 @@ export const uploadIcon = (draft: PublishDraft, file: File) => upload(draft, 'lo
 
 export const uploadCover = (draft: PublishDraft, file: File) => upload(draft, 'cover', '封面图上传失败', async () => {
   const { filledFor } = draft
-  const { url } = await uploadFileToOss(file, { fileStem: nameFor(draft, 'cover') })
+  const { url } = await uploadFileToOss(file, { fileStem: nameFor(draft, 'cover'), signal: draft.end.signal })
   if (draft.filledFor !== filledFor) return undefined
   draft.form.coverImage = url
   return '封面图裁剪并上传成功'
@@ -58,7 +56,7 @@ export const uploadVideo = (draft: PublishDraft, file: File, onPercent: (percent
   const isFilm = VIDEO_ACCEPT.split(',').includes(typeOf(file)) || /\.(?:mp4|mov)$/i.test(file.name)
   expectFile(file, isFilm, '请上传 MP4 或 MOV 视频', '演示视频', DEMO_VIDEO_MAX_SIZE_MB)
   const { filledFor } = draft
-  const { url } = await uploadFileToOss(file, { fileStem: nameFor(draft, 'demo-video'), ...unhurried(onPercent) })
+  const { url } = await uploadFileToOss(file, { fileStem: nameFor(draft, 'demo-video'), ...unhurried(onPercent), signal: draft.end.signal })
   if (draft.filledFor !== filledFor) return undefined
   Object.assign(draft.form, { videoUrl: url, videoName: file.name.trim() })
   return '演示视频上传成功'
@@ -74,7 +72,7 @@ export const uploadAttachments = (draft: PublishDraft, chosen: readonly File[], 
   const tooLarge = files.find(({ size }) => size > PUBLISH_ATTACHMENT_MAX_SIZE_MB * MEGABYTE)
   if (tooLarge) throw new Error(`附件「${tooLarge.name || '文件'}」不能超过 ${PUBLISH_ATTACHMENT_MAX_SIZE_MB}MB`)
   for (const file of files) {
-    const { url } = await uploadFileToOss(file, { preserveFileName: true, signaturePayload: { addRandomDir: true }, ...unhurried(onPercent) })
+    const { url } = await uploadFileToOss(file, { preserveFileName: true, signaturePayload: { addRandomDir: true }, ...unhurried(onPercent), signal: draft.end.signal })
     if (draft.filledFor !== filledFor) return undefined
     draft.form.attachments.push({ name: file.name.trim() || resolveFileNameFromUrl(url) || '附件', url: normalizePublicHttpsUrl(url), fileType: file.type.trim(), size: file.size })
   }
