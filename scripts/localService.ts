@@ -40,7 +40,7 @@ export function startProgram(script: string, env: Record<string, string | undefi
 }
 
 /** Runs an installed client, which has settings of its own, with those of another service. */
-export function startInstalled([program = '', ...args]: string[], env: Record<string, string | undefined>, output: 'inherit' | 'pipe'): ChildProcess {
+export function startInstalled([program = '', ...args]: string[], env: Record<string, string | undefined>, output: 'inherit' | 'pipe' | 'ignore'): ChildProcess {
   return spawn(program, args, { env: { ...process.env, ...env, QUELVAR_SETTINGS: JSON.stringify(env) }, stdio: ['ignore', output, output, 'ipc'] })
 }
 

@@ -44,7 +44,7 @@ const OFF = [
 /** With these, the client's page may not reach the gateway on this machine. Other pages have no business there. */
 const KEEPS_FROM_THIS_MACHINE = ['LocalNetworkAccessChecks', 'LocalNetworkAccessChecksWebSockets', 'BlockInsecurePrivateNetworkRequests']
 
-const NO_SANDBOX_TEXT = '系统没有为浏览器提供沙箱，窗口无法显示。请安装软件包 chromium-sandbox，或改用 Google Chrome。'
+const NO_SANDBOX_TEXT = '系统没有为浏览器提供沙箱，窗口无法显示。请安装软件包 chromium-sandbox。'
 const ENDED_TEXT = '浏览器还没有显示窗口就退出了。请更新浏览器，或重新启动电脑。'
 const LAST_WORDS_MS = 500
 

@@ -23,9 +23,11 @@ export async function launchChromium({ dataFolder, env = process.env, ...options
   const hasDisplay = process.platform !== 'linux' || Boolean(env['DISPLAY'] || env['WAYLAND_DISPLAY'])
   const headless = options.headless ?? (env['QUELVAR_HEADLESS'] === '1' || !hasDisplay)
   const extraArguments = (env['QUELVAR_BROWSER_ARGUMENTS'] ?? '').split(' ').filter(Boolean)
+  // The browser looks for the other kind of display first, and gives up when it is not there.
+  const display = env['WAYLAND_DISPLAY'] && !env['DISPLAY'] ? ['--ozone-platform=wayland'] : []
   const door = await buildDoor()
   const browserProcess = startBrowser({
-    program, profileFolder: dataFolder, startAddress: `${PAGE_ORIGIN}/`, roadPort: door.port, headless, place: readPlace(dataFolder), extraArguments,
+    program, profileFolder: dataFolder, startAddress: `${PAGE_ORIGIN}/`, roadPort: door.port, headless, place: readPlace(dataFolder), extraArguments: [...extraArguments, ...headless ? [] : display],
   })
   return { program, headless, extraArguments, door, browserProcess }
 }

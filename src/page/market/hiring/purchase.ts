@@ -43,6 +43,8 @@ export async function buyAgent(item: UnknownRecord): Promise<UnknownRecord> {
   }
   const bought = await payMarketOrder(async (signal, payChannel) => {
     const order = await sendPurchase(item, signal, payChannel)
+    // Nobody sees its code any more, and the next account's notes are not the place for it.
+    signal.throwIfAborted()
     noteOrder(marketAgentId, order.outTradeNo)
     return order
   })

@@ -23,7 +23,8 @@ export function openReviewDialog(request: ReviewRequest): void {
     mode, review,
     async send(form: ReviewForm) {
       const isSent = await attempt('提交评价失败', () => send(request, form))
-      if (isSent) void refreshMarket()
+      // Also after a failure: the service may have it, and only its answer was lost.
+      void refreshMarket()
       return isSent
     },
   })
