@@ -18,5 +18,8 @@ export function openCaseDetail(item: MarketCase, { tellChange, signal = new Abor
  * The form in which a case is published, or with `edited` sent again. Each opening has a form of its own, and nothing reaches
  * it once it is closed; `signal` takes it off the screen. True once the case went out for review.
  */
-export const openCaseForm = async (begun: CaseFormBeginning = {}, signal?: AbortSignal): Promise<boolean> =>
-  await openDialog(() => import('./form/CaseFormDrawer.vue'), begun, signal) === true
+export async function openCaseForm(begun: CaseFormBeginning = {}, signal?: AbortSignal): Promise<boolean> {
+  // What comes later can fail before there is a form to hear of it.
+  void Promise.allSettled([begun.comingLink, begun.comingAgentId])
+  return await openDialog(() => import('./form/CaseFormDrawer.vue'), begun, signal) === true
+}

@@ -7,7 +7,7 @@ import { beginCaseForm, type CaseForm } from './caseForm.ts'
 import { useCaseMedia } from './useCaseMedia.ts'
 
 vi.mock('../../service/ossUpload.ts', () => ({ uploadFileToOss: vi.fn() }))
-const uploads: { name: string; options: UploadOptions; end: (address?: string) => Promise<void> }[] = []
+const uploads: { name: string; options: UploadOptions; end: (address?: string) => Promise<unknown> }[] = []
 const said = vi.spyOn(toast, 'warning').mockReturnValue(undefined as never)
 const failed = vi.spyOn(toast, 'error').mockReturnValue(undefined as never)
 vi.spyOn(toast, 'success').mockReturnValue(undefined as never)

@@ -7,7 +7,7 @@ import { useWebsiteCover } from './useWebsiteCover.ts'
 
 vi.mock('../../service/ossUpload.ts', () => ({ uploadFileToOss: vi.fn() }))
 type Picture = { success: boolean; canceled?: boolean; error?: string; mimeType?: string; base64?: string }
-const captures: { url: string; requestId: string; end: (picture?: Picture) => Promise<void> }[] = []
+const captures: { url: string; requestId: string; end: (picture?: Picture) => Promise<unknown> }[] = []
 const cancel = vi.fn(() => Promise.resolve({ success: true }))
 const picture = { success: true, mimeType: 'image/jpeg', base64: `data:image/jpeg;base64,${btoa('picture')}` }
 
