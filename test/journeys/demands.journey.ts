@@ -33,11 +33,14 @@ async function enter(mobile: string): Promise<Ask> {
   return ask
 }
 
-const openSquare = () => page.evaluate(() => { location.hash = '#/dashboard/market-new/tasks?tab=mine' })
 const card = (name: string) => page.getByRole('article').filter({ hasText: name })
 const press = (name: string, button: string) => card(name).getByRole('button', { name: button }).click()
 /** What somebody else has done shows when the list is read anew. */
 const lookAgain = () => page.getByRole('button', { name: '搜索', exact: true }).click()
+async function openSquare(): Promise<void> {
+  await page.evaluate(() => { location.hash = '#/dashboard/market-new/tasks?tab=mine' })
+  await lookAgain()
+}
 
 it('carries a job for money from its publication to its end, under its own number to the last digit', async () => {
   onTestFailed(machine.explainFailure)
@@ -98,7 +101,6 @@ it('calls an order off when both sides agree', async () => {
   await other('/demand-market/select-winner', { ...theirs, winnerUserId: me.userId })
 
   await openSquare()
-  await lookAgain()
   await press('我要的周报', '取消订单')
   await page.getByRole('dialog', { name: '取消订单' }).getByRole('button', { name: '确认取消' }).click()
   await card('我要的周报').getByText('取消合作待确认').waitFor()
@@ -113,4 +115,25 @@ it('calls an order off when both sides agree', async () => {
   await page.getByRole('dialog', { name: '同意取消订单' }).getByRole('button', { name: '同意取消' }).click()
   await expect.poll(async () => (await other(`/demand-market/${theirs.demandId}`)).demand.statusDesc).toBe('已取消')
   await card('别人要的周报').waitFor({ state: 'detached' })
+})
+
+it('leads whoever answers a requirement to its publisher, and the publisher to whoever has answered', async () => {
+  onTestFailed(machine.explainFailure)
+  const [user, other] = [await enter(machine.signIn.mobile), await enter('13911114444')]
+  await other('/demand-market/publish', { demandName: '一份开业海报', demandDescription: '三天内', rewardType: 2, rewardAmount: 88 })
+  await openSquare()
+  await page.getByText('悬赏需求', { exact: true }).click()
+  await press('一份开业海报', '沟通')
+  const chat = page.getByRole('heading', { name: '用户4444' })
+  await chat.waitFor()
+  await client.picture('demands-chat')
+
+  const own = await user('/demand-market/publish', { demandName: '一份菜单', demandDescription: '两页', rewardType: 1, rewardAmount: 50 })
+  await other('/demand-market/respond', own)
+  await page.getByRole('textbox', { name: '搜索好友' }).fill('没有人')
+  await openSquare()
+  await card('一份菜单').getByRole('heading').getByRole('button').click()
+  await page.getByRole('button', { name: '与用户4444沟通' }).click()
+  await chat.waitFor()
+  await page.getByRole('dialog', { name: '需求详情' }).waitFor({ state: 'detached' })
 })

@@ -53,7 +53,10 @@ it('leads whoever responds to the publisher, also the second time', async () => 
   expect(await useDemandActions({ leave }).executeAction('respond', item())).toBe(true)
   expect([takeErrand('im'), leave.mock.calls.length]).toMatchObject([{ friendPhone: '13812342046', friendUserId: '7', friendName: '周行远' }, 1])
   post.mockResolvedValueOnce({ code: 409, msg: '该需求已不再接受响应' })
+  read.mockClear()
   expect([await useDemandActions().executeAction('respond', item()), said, takeErrand('im')]).toEqual([false, ['该需求已不再接受响应'], undefined])
+  // What made the service refuse shows at once.
+  await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(1))
 })
 
 it('names a developer: for points at once, for money when it is paid', async () => {

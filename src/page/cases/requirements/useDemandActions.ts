@@ -6,6 +6,7 @@ import { useContact } from '../../market/contact.ts'
 import { payMarketOrder } from '../../payments/marketOrder.ts'
 import { withPointsOffer } from '../../payments/shortfall.ts'
 import { refreshWallet } from '../../payments/wallet.ts'
+import { RequestError } from '../../service/envelope.ts'
 import {
   auditDemandAcceptance, auditDemandCancelCooperation, cancelDemandMarketEntry, requestDemandCancelCooperation, respondToDemandMarketEntry, selectDemandMarketWinner, submitDemandAcceptance,
 } from './demandApi.ts'
@@ -93,7 +94,13 @@ export function useDemandActions({ leave = () => undefined }: { leave?: () => vo
     }
     running.set(keyOf(item, action), true)
     if (!step) return nameDeveloper(item, leave)
-    await step.send(item.demandId!)
+    try {
+      await step.send(item.demandId!)
+    } catch (error) {
+      // The other side was faster: what is on the screen is no longer true.
+      if (error instanceof RequestError && error.code !== undefined) tellDemandChange()
+      throw error
+    }
     return step.said
   }
 
