@@ -2,7 +2,6 @@ import { defineStore } from 'pinia'
 import { computed, reactive, ref, toRefs } from 'vue'
 import { readText } from '#shared/values.ts'
 import { askToConfirm } from '../look/confirm.ts'
-import { useDialogFlag } from '../look/dialogFlag.ts'
 import { onSignOut } from '../session/signOutResets.ts'
 import { authorizeApplication, fetchApplicationMarketDetail, subscribeApplication } from './applicationApi.ts'
 import { expectApplicationId, isApplicationSubscriptionAccessError, isPaidApplication, resolveApplicationId, type ApplicationRecord } from './definitions.ts'
@@ -27,8 +26,8 @@ type Revision = { /** From before a wait of the caller's own, such as a payment.
 /** The one outside application that is open in the workbench. */
 export const useApplicationWorkspaceStore = defineStore('application-workspace', () => {
   const workspace = reactive(createWorkspace())
-  /** Draws the question whether an application may know its user. */
-  const authorizationVisible = useDialogFlag(() => import('./ApplicationAuthorizationDialog.vue'))
+  /** The question whether the pending application may know its user. */
+  const authorizationVisible = ref(false)
   /** Raised whenever the open application begins anew, also at the address that it had. */
   const launches = ref(0)
   /** Lists of applications load again when it changes. */
