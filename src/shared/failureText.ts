@@ -7,6 +7,7 @@ const CAUSES: ReadonlyArray<[technical: string, cause: string]> = [
   // People know it by another name.
   [String.raw`\bGateway (?=\p{Script=Han})`, '后台服务'],
   [String.raw`\b(?:gateway request timeout\b|Gateway RPC 请求超时：)`, '后台服务没有响应，请稍后重试'],
+  [String.raw`\bthe gateway ended during the run\b`, '后台服务在执行途中停止了，请查看已经完成的部分后重新执行'],
   [String.raw`\b(?:connect )?ECONNREFUSED (?:127\.0\.0\.1|::1|localhost)`, '后台服务没有响应，请稍后重试'],
   [String.raw`\b(?:(?:connect|read|write|getaddrinfo) )?(?:ECONNREFUSED|ECONNRESET|ECONNABORTED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|ENETDOWN|EPIPE)\b`, '网络连接失败，请检查网络后重试'],
   [String.raw`\b(?:(?:connect|read|write) )?(?:ETIMEDOUT|ESOCKETTIMEDOUT)\b`, '请求超时，请检查网络后重试'],

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, it, onTestFailed } from 'vitest'
+import { afterAll, beforeAll, expect, it, onTestFailed, vi } from 'vitest'
 import { createUserMachine, fillInSignIn, killGateway, type UserMachine } from './client.ts'
 
 let machine: UserMachine
@@ -19,10 +19,20 @@ it('plans a task in Beijing time, runs it at once, and finds its result in the c
   const dialog = page.getByRole('dialog', { name: '创建定时任务' })
   await dialog.getByLabel('任务名称').fill('每日经营早报')
   await dialog.getByLabel('任务指令').fill('汇总昨天的销售额')
-  const time = dialog.getByLabel('每天执行时间')
-  await time.click()
-  await time.fill('09:05')
-  await time.press('Enter')
+  // The hour that New York leaves out.
+  await dialog.getByText('单次', { exact: true }).click()
+  const fill = async (field: string, value: string) => {
+    await dialog.getByLabel(field).click()
+    await dialog.getByLabel(field).fill(value)
+    await dialog.getByLabel(field).press('Enter')
+    await vi.waitFor(async () => expect(await dialog.getByLabel(field).inputValue()).toBe(value))
+  }
+  await fill('单次执行时间', '02:30')
+  await fill('单次执行日期', '2027/03/14')
+  expect(await dialog.getByLabel('单次执行时间').inputValue()).toBe('02:30')
+  await picture('tasks-once')
+  await dialog.getByText('每天', { exact: true }).click()
+  await fill('每天执行时间', '09:05')
   await picture('tasks-new')
   await dialog.getByRole('button', { name: '保存' }).click()
   await page.getByText('定时任务已创建').waitFor()

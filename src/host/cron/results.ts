@@ -1,5 +1,6 @@
 import type { ResultSync } from '#bridge/cron.ts'
 import { cronRunKey, resolveCronRunStatus, startOfCronRun, type CronJob, type CronRun } from '#shared/cron/records.ts'
+import { explainTechnicalText } from '#shared/failureText.ts'
 import { isRecord, readList, readRecord } from '#shared/values.ts'
 import { textOf } from '../config/values.ts'
 import { DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
@@ -35,7 +36,7 @@ const startFormat = new Intl.DateTimeFormat('zh-CN', {
 export function cronResultText(job: CronJob, run: CronRun, messages: readonly unknown[]): string {
   const content = (messages.map(textOfMessage).findLast((text) => text !== '') ?? '').trim() || textOf(run.summary)
   const status = resolveCronRunStatus(run)
-  const opening = status === 'error' ? `执行失败：${run.error || '暂无详情'}` : status === 'skipped' ? `执行已跳过：${run.error || '暂无详情'}` : ''
+  const opening = status === 'error' ? `执行失败：${explainTechnicalText(run.error || '暂无详情')}` : status === 'skipped' ? `执行已跳过：${run.error || '暂无详情'}` : ''
   const body = [opening, content].filter((part) => part !== '').join('\n\n')
   if (body === '') return ''
   const start = startOfCronRun(run)

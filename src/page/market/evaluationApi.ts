@@ -50,7 +50,7 @@ const isBlank = (value: unknown) => value == null || (typeof value === 'string' 
 const compactPayload = (payload: object) => Object.fromEntries(Object.entries(payload).filter(([, value]) => !isBlank(value)))
 
 export const createAgentEvaluation = async (review: ReviewForm & { agentId: unknown }) =>
-  unwrapMarketResult(await request.post(AGENT_EVALUATION_BASE, compactPayload(review)), '提交评价失败')
+  unwrapMarketResult(await request.post(AGENT_EVALUATION_BASE, compactPayload({ ...review, agentId: requiredAgent(review.agentId) })), '提交评价失败')
 /** What was emptied is sent as such, else it would stay. */
 export const updateAgentEvaluation = async (reviewId: unknown, { rating, tags, content, shareLink, attachments }: ReviewForm) =>
   unwrapMarketResult(await request.put(reviewPath(reviewId), { rating, tags, content, shareLink, attachments }), '修改评价失败')

@@ -19,3 +19,6 @@ export function formatMarketServedCount(value: unknown): string {
   const count = Math.trunc(readNumber(value))
   return count > 99 ? '99+' : String(Math.max(0, count))
 }
+
+/** Always with one decimal, halves up: "4.0", "3.7". */
+export const formatRating = (rating: number): string => (Math.round(rating * 10) / 10).toFixed(1)

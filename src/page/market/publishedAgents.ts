@@ -40,7 +40,7 @@ export function findLocalAgentForPublishedEntry(agents: readonly AgentRecord[], 
   const packages = [entry, readRecord(entry.updateTarget), ...versions.map(readRecord)].map(({ packageUrl }) => extractLocalAgentIdFromPackageUrl(packageUrl))
   const ending = createBy && `-u-${createBy}`
   const ids = [entry.localAgentIdCandidate, entry.packageAgentId, ...packages].map(readText)
-    .map((id) => (ending && id.endsWith(ending) ? id.slice(0, -ending.length) : id).toLowerCase()).filter(Boolean)
+    .flatMap((id) => (ending && id.endsWith(ending) ? [id, id.slice(0, -ending.length)] : [id])).map((id) => id.toLowerCase()).filter(Boolean)
   return agents.find(({ id, workspaceAvailable, marketState }) => workspaceAvailable !== false
     && (ids.includes(id.trim().toLowerCase()) || (marketAgentId !== '' && readText(marketState?.marketAgentId) === marketAgentId)))
 }

@@ -5,6 +5,8 @@ import { useMissingColleagues } from '../agents/first-run/missingColleagues.ts'
 import { officialNoticeActionsSlice } from '../im/noticeRedirect.ts'
 import { detectRendererPlatform } from '../launcher/platform.ts'
 import { OVERLAY_PRIORITY } from '../look/overlays.ts'
+import { useHiring } from '../market/hiring/hiring.ts'
+import { hiringSlice } from '../market/slices.ts'
 import { usePointsDisplay } from '../payments/pointsDisplay.ts'
 import { useInviteCard } from '../session/inviteCard.ts'
 import { useOnboarding } from '../session/onboarding.ts'
@@ -16,6 +18,7 @@ import { useClientPoll } from './clientPoll.ts'
 import { lendCovers } from './covers.ts'
 import { useNavigation } from './navigation.ts'
 import { useOfficialNoticeActions } from './noticeActions.ts'
+import { createNoticeDetails } from './noticeDetails.ts'
 import { noteOnboardingFacts } from './onboardingFacts.ts'
 import { useSkillUpdateCheck } from './skillUpdateCheck.ts'
 import { useStartup } from './startup.ts'
@@ -67,9 +70,10 @@ export function lendSlices() {
   })
   const covers = lendCovers({ clientPlatform, poll, points, onboarding, isStarted: () => startup.phase.value === 'ready' })
 
+  hiringSlice.lend(useHiring({ agentList, lifecycle }))
   accountEntriesSlice.lend(createAccountEntries(covers.benefits))
 
-  officialNoticeActionsSlice.lend(useOfficialNoticeActions())
+  officialNoticeActionsSlice.lend(useOfficialNoticeActions(createNoticeDetails()))
 
   const imConversationUnreadTotal = ref<number>()
   const navigation = navigationSlice.lend({

@@ -3,6 +3,7 @@ import { effectScope, nextTick, shallowRef } from 'vue'
 import type { AgentRecord } from '#bridge/agents.ts'
 import { toast } from '../../look/toast.ts'
 import { request } from '../../service/request.ts'
+import { useHiredAgentDetail } from './hiredAgentDetail.ts'
 import { useMarketAgentUpdate } from './marketAgentUpdate.ts'
 
 const KEY = 'brimlet-chat-market-agent-update-dismissed'
@@ -16,10 +17,13 @@ function open(first = hired('a', '7')) {
   const agent = shallowRef(first)
   const did: string[] = []
   const note = (what: string) => async (id?: string) => { did.push([what, id].filter(Boolean).join(' ')) }
-  const update = effectScope().run(() => useMarketAgentUpdate({
-    agent: () => agent.value, userId: () => 5, refreshAgents: () => note('refresh')(), selectAgent: note('select'), startNewSession: note('session'),
-  }))!
-  return { agent, did, update }
+  return effectScope().run(() => {
+    const market = useHiredAgentDetail(() => agent.value)
+    const update = useMarketAgentUpdate({
+      agent: () => agent.value, market, userId: () => 5, refreshAgents: () => note('refresh')(), selectAgent: note('select'), startNewSession: note('session'),
+    })
+    return { agent, did, market, update }
+  })!
 }
 
 beforeEach(() => {
@@ -34,7 +38,7 @@ it('waves a version off for this user, until a newer one comes out', async () =>
   update.ignore()
   expect([update.isOffered.value, localStorage.getItem(KEY)]).toEqual([false, '{"5::7":"2"}'])
   const again = open()
-  await vi.waitFor(() => expect(again.update.isChecking.value).toBe(false))
+  await vi.waitFor(() => expect(again.market.isLoading).toBe(false))
   expect(again.update.isOffered.value).toBe(false)
   get.mockResolvedValue(detailOf(3))
   again.agent.value = hired('a', '7')
@@ -42,7 +46,7 @@ it('waves a version off for this user, until a newer one comes out', async () =>
 })
 
 it('never judges an agent by what was read of another one', async () => {
-  const { agent, update } = open()
+  const { agent, market, update } = open()
   await vi.waitFor(() => expect(update.isOffered.value).toBe(true))
   let answer: (value: object) => void = () => undefined
   get.mockReturnValue(new Promise((resolve) => { answer = resolve }))
@@ -53,7 +57,7 @@ it('never judges an agent by what was read of another one', async () => {
   await nextTick()
   answer(detailOf(9))
   await nextTick()
-  expect([update.isOffered.value, update.isChecking.value]).toEqual([false, false])
+  expect([update.isOffered.value, market.isLoading]).toEqual([false, false])
 })
 
 it('installs what was asked about, and forgets only this agent\'s refusal, whoever is open by then', async () => {

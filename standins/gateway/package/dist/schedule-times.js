@@ -3,7 +3,8 @@ import { text } from './values.js'
 
 const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
 const DAYS = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat']
-const DAY_MS = 86_400_000
+const HOUR_MS = 3_600_000
+const DAY_MS = 24 * HOUR_MS
 const SEARCHED_DAYS = 366 * 5
 
 function parseField(source, min, max, names = []) {
@@ -34,6 +35,7 @@ function parseCron(expression) {
     days: parseField(day, 1, 31), months: parseField(month, 1, 12, MONTHS), weekdays: parseField(weekday, 0, 7, DAYS).map((value) => value % 7),
     // When both are given, either may fit.
     anyDay: /^[*?]/.test(day), anyWeekday: /^[*?]/.test(weekday),
+    anyHour: hour.startsWith('*'),
   }
 }
 
@@ -43,22 +45,43 @@ function offsetAt(instant, format) {
   return Date.UTC(parts.year, parts.month - 1, parts.day, parts.hour, parts.minute, parts.second) - Math.floor(instant / 1000) * 1000
 }
 
+/**
+ * Tells when a day's clock shows a time. In autumn an hour comes twice: what runs in every hour runs in both, a fixed time
+ * the first time. In spring one is left out: a fixed time in it comes as much later as the clock was moved.
+ */
+function readClockOf(day, format, anyHour) {
+  const [from, until] = [day - offsetAt(day, format) - 3 * HOUR_MS, day - offsetAt(day, format) + DAY_MS + 3 * HOUR_MS]
+  const [before, after] = [offsetAt(from, format), offsetAt(until, format)]
+  if (before === after) return (local) => [local - before]
+  let [known, changed] = [from, until]
+  while (changed - known > 1000) {
+    const middle = Math.floor((known + changed) / 2)
+    if (offsetAt(middle, format) === before) known = middle
+    else changed = middle
+  }
+  return (local) => {
+    const times = [local - before, local - after].filter((instant, index) => (index === 0 ? instant <= known : instant > known))
+    return anyHour ? times : [times[0] ?? local - before]
+  }
+}
+
 function nextCronTime(expression, timeZone, after) {
   const cron = parseCron(expression)
   const format = new Intl.DateTimeFormat('en-US', { timeZone: text(timeZone) || undefined, hourCycle: 'h23', year: 'numeric', month: 'numeric', day: 'numeric', hour: 'numeric', minute: 'numeric', second: 'numeric' })
   const today = Math.floor((after + offsetAt(after, format)) / DAY_MS) * DAY_MS
   for (let index = 0; index < SEARCHED_DAYS; index += 1) {
-    const date = new Date(today + index * DAY_MS)
+    const day = today + index * DAY_MS
+    const date = new Date(day)
     const fitsDay = cron.days.includes(date.getUTCDate())
     const fitsWeekday = cron.weekdays.includes(date.getUTCDay())
     const fits = cron.anyDay || cron.anyWeekday ? fitsDay && fitsWeekday : fitsDay || fitsWeekday
     if (!fits || !cron.months.includes(date.getUTCMonth() + 1)) continue
+    const instantsOf = readClockOf(day, format, cron.anyHour)
+    let next
     for (const hour of cron.hours) for (const minute of cron.minutes) for (const second of cron.seconds) {
-      const local = date.getTime() + ((hour * 60 + minute) * 60 + second) * 1000
-      const guess = local - offsetAt(local, format)
-      const instant = local - offsetAt(guess, format)
-      if (instant > after) return instant
+      for (const instant of instantsOf(day + ((hour * 60 + minute) * 60 + second) * 1000)) if (instant > after && !(instant >= next)) next = instant
     }
+    if (next !== undefined) return next
   }
   return undefined
 }

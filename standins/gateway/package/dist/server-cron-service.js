@@ -25,11 +25,11 @@ const runsPath = (jobId) => path.join(resolveStateDir(), 'cron', 'runs', `${jobI
 /** The scheduler of a running gateway. */
 export function buildGatewayCronService({ enabled = true } = {}) {
   const state = { enabled, timer: undefined, jobs: new Map(list(readJsonFile(jobsPath(), { jobs: [] }).jobs).map((job) => [job.id, job])) }
-  // A run that the last process did not finish is not running any more.
   for (const job of state.jobs.values()) {
-    delete job.state.runningAtMs
+    if (job.state.runningAtMs) recordLostRun(job)
     schedule(job, Date.now())
   }
+  save(state)
   arm(state)
   return {
     status: () => ({ enabled: state.enabled, jobs: state.jobs.size, nextWakeAtMs: nextWake(state) }),
@@ -41,6 +41,15 @@ export function buildGatewayCronService({ enabled = true } = {}) {
     runs: (id, limit) => readNewestRecords(runsPath(requireJob(state, id).id), limit, (entry) => entry.action === 'finished').reverse(),
     stop: () => clearTimeout(state.timer),
   }
+}
+
+/** The last process ended before the run did. What it did until then is done: it does not begin again. */
+function recordLostRun(job) {
+  const { runningAtMs: runAtMs, runningId: runId = `lost-${job.id}-${job.state.runningAtMs}` } = job.state
+  const error = 'the gateway ended during the run'
+  appendRecord(runsPath(job.id), { action: 'finished', jobId: job.id, runId, ts: Date.now(), runAtMs, status: 'error', completionStatus: 'failed', error, deliveryStatus: 'not-requested' })
+  job.state = withoutAbsent({ ...job.state, runningAtMs: undefined, runningId: undefined, lastRunAtMs: runAtMs, lastRunStatus: 'error', lastStatus: 'error', lastError: error })
+  job.status = 'error'
 }
 
 function requireJob(state, id) {
@@ -148,7 +157,7 @@ async function executeJob(state, jobId, runId) {
   const job = state.jobs.get(jobId)
   if (!job) return
   const runAtMs = Date.now()
-  job.state.runningAtMs = runAtMs
+  Object.assign(job.state, { runningAtMs: runAtMs, runningId: runId })
   save(state)
   announce('started', job, { runAtMs })
   const result = await runPayload(job, runId).catch((error) => ({ status: 'error', error: error.message }))
@@ -158,10 +167,14 @@ async function executeJob(state, jobId, runId) {
   // The job may have been changed or removed while it ran.
   const current = state.jobs.get(jobId)
   if (current) {
-    current.state = { ...current.state, runningAtMs: undefined, lastRunAtMs: runAtMs, lastRunStatus: result.status, lastStatus: result.status, lastError: result.error, lastDurationMs: entry.durationMs }
+    current.state = { ...current.state, runningAtMs: undefined, runningId: undefined, lastRunAtMs: runAtMs, lastRunStatus: result.status, lastStatus: result.status, lastError: result.error, lastDurationMs: entry.durationMs }
     current.status = result.status
     if (current.deleteAfterRun && result.status === 'ok') state.jobs.delete(jobId)
-    else if (current.schedule.kind === 'at') schedule(current, Date.now())
+    else if (current.schedule.kind === 'at') {
+      schedule(current, Date.now())
+      // Done for good.
+      if (result.status === 'ok' && current.state.nextRunAtMs === undefined) current.enabled = false
+    }
     save(state)
     arm(state)
   }

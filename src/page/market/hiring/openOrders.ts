@@ -1,0 +1,48 @@
+/**
+ * Agents for which a code was shown: whoever paid it, and then lost the client or its connection, must not pay again.
+ * The service books what is paid a moment later; until then only the order tells.
+ */
+import { isRecord, readRecord, readText } from '#shared/values.ts'
+import { queryPaymentOrder } from '../../payments/orders.ts'
+import { resolveAccountId } from '../../session/accountId.ts'
+import { useUserStore } from '../../session/user.ts'
+
+const KEPT_MS = 24 * 3_600_000
+const storageKey = () => `quelvar:agent-orders:${resolveAccountId(useUserStore())}`
+
+type Orders = Record<string, { outTradeNo: string; at: number }>
+
+function readOrders(): Orders {
+  try {
+    const stored = Object.entries(readRecord(JSON.parse(localStorage.getItem(storageKey()) ?? '{}')))
+    return Object.fromEntries(stored.filter(([, order]) => isRecord(order) && Date.now() - Number(order.at) < KEPT_MS)) as Orders
+  } catch {
+    return {}
+  }
+}
+function writeOrders(orders: Orders): void {
+  try {
+    if (Object.keys(orders).length > 0) localStorage.setItem(storageKey(), JSON.stringify(orders))
+    else localStorage.removeItem(storageKey())
+  } catch {
+    // The agent's own detail tells once the purchase is booked.
+  }
+}
+
+export const noteOrder = (marketAgentId: string, outTradeNo: unknown): void =>
+  writeOrders({ ...readOrders(), [marketAgentId]: { outTradeNo: readText(outTradeNo), at: Date.now() } })
+
+export function forgetOrder(marketAgentId: string): void {
+  const { [marketAgentId]: settled, ...others } = readOrders()
+  if (settled) writeOrders(others)
+}
+
+/** Why the agent cannot be bought for now, though it is not the user's yet; empty when nothing stands in the way. */
+export async function describeOpenOrder(marketAgentId: string, signal?: AbortSignal): Promise<string> {
+  const order = readOrders()[marketAgentId]
+  if (!order) return ''
+  const { querySuccess, tradeState } = await queryPaymentOrder(order.outTradeNo, signal).catch(() => ({ querySuccess: false, tradeState: undefined }))
+  if (querySuccess === false) return '暂时无法确认上次的支付结果，请勿重复支付'
+  if (tradeState === 'CLOSED' || tradeState === 'REFUND') forgetOrder(marketAgentId)
+  return tradeState === 'SUCCESS' ? '支付已成功，业务数据仍在同步，请勿重复支付' : ''
+}
