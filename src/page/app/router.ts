@@ -32,8 +32,6 @@ const routes: RouteRecordRaw[] = [
       { path: 'creator-center', name: 'CreatorCenter', component: () => import('../creator/CreatorCenterView.vue'), meta: { title: 'quelvar — 创作者中心', keepAlive: true } },
       { path: 'market', name: 'Market', component: () => import('../apps/MarketView.vue'), meta: { title: 'quelvar — 市场', keepAlive: false } },
       { path: 'market-new/tasks', name: 'MarketNewTasks', component: () => import('../cases/requirements/TaskSquare.vue'), meta: { title: 'quelvar — 需求广场' } },
-      { path: 'market-new/tasks', name: 'MarketNewTasks', component: () => import('../cases/requirements/TaskSquare.vue'), meta: { title: 'quelvar — 需求广场' } },
-      { path: 'market', name: 'Market', component: () => import('../apps/MarketView.vue'), meta: { title: 'quelvar — 市场', keepAlive: false } },
       // An address that no screen of this build has: of a later one, or mistyped.
       { path: ':elsewhere(.*)*', redirect: '/dashboard/chat' },
     ],
