@@ -1,4 +1,4 @@
-import { computed, reactive, ref } from 'vue'
+import { computed, reactive, ref, watch } from 'vue'
 import { singleFlight } from '#shared/async.ts'
 import { readFirstText, readNumber, readText, type UnknownRecord } from '#shared/values.ts'
 import { describeFailure } from '../../look/toast.ts'
@@ -52,10 +52,14 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
   const read = new Map<Conversation, boolean>()
   const plannedMarks = new Set<Conversation>()
 
-  const visibleConversations = computed(() => {
+  function isFound({ name, meta, preview }: Conversation): boolean {
     const keyword = searchKeyword.value.trim().toLowerCase()
-    return friendConversations.value.filter(({ name, meta, preview }) => [name, meta, preview].some((text) => text.toLowerCase().includes(keyword)))
-  })
+    return [name, meta, preview].some((text) => text.toLowerCase().includes(keyword))
+  }
+  /** Found by what was said last, and kept when something else is said: the user is writing to them. */
+  const keptId = ref('')
+  watch([searchKeyword, activeConversationId], () => { keptId.value = friendConversations.value.find((each) => each.id === activeConversationId.value && isFound(each))?.id ?? '' }, { flush: 'sync' })
+  const visibleConversations = computed(() => friendConversations.value.filter((each) => each.id === keptId.value || isFound(each)))
   const activeConversation = computed(() => visibleConversations.value.find(({ id }) => id === activeConversationId.value) ?? visibleConversations.value[0])
 
   function createConversation(peerUserId: string): Conversation {

@@ -219,3 +219,20 @@ it('leads to whom another screen meant, past a search that hides them, and write
   await wait(500)
   expect(activeConversation.value?.name).toBe('创作者')
 })
+
+it('keeps whom the user writes to when other words are said than they searched for, and what was written for whom it was written', async () => {
+  friends = [friend(1), friend(2, { lastMsgType: '0', lastMsgContent: text('菜单在这里') })]
+  const { im, receive, sent } = await openPage()
+  const { draftMessage, sendMessage } = im.sending
+  draftMessage.value = '给朋友1'
+  im.searchKeyword.value = '菜单'
+  await nextTick()
+  expect([im.activeConversation.value?.peerUserId, draftMessage.value]).toEqual(['2', ''])
+  receive({ from: 2, to: ME, content: text('看到了吗') })
+  draftMessage.value = '看到了'
+  await sendMessage()
+  expect([im.visibleConversations.value.length, im.activeConversation.value?.peerUserId, sent.at(-1)?.to, draftMessage.value]).toEqual([1, '2', '2', ''])
+  im.searchKeyword.value = ''
+  im.selectConversation(im.findConversation('1')!)
+  expect(draftMessage.value).toBe('给朋友1')
+})
