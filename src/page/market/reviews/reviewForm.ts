@@ -74,7 +74,7 @@ export function useReviewForm(mode: ReviewMode, review?: Review) {
     const outcome = await askForTags(rating, fetchAgentEvaluationTagOptions)
     if (!outcome) return
     isLoadingTags.value = false
-    served.value = 'value' in outcome ? outcome.value : []
+    served.value = 'value' in outcome ? [...new Set(outcome.value)] : []
     // Without an answer nobody knows that a tag is no longer offered.
     if ('value' in outcome) keepOffered()
   }
