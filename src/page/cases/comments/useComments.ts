@@ -31,15 +31,21 @@ export function useComments({ texts, load, post, like, remove }: CommentSource, 
   const reset = () => { [draft.value, answered.value] = ['', undefined] }
   watch(subject, reset)
 
-  /** Shows the list from its beginning. When that cannot be had, what is known stays, changed as it must be. */
-  async function readAgain(id: string, change: (roots: readonly CaseComment[]) => CaseComment[]): Promise<void> {
+  /** Shows the list from its beginning. When that cannot be had, what is known stays, changed as it must be; the answer tells why. */
+  async function readAgain(id: string, change: (roots: readonly CaseComment[]) => CaseComment[]): Promise<string> {
     const { pageNum, hasMore } = list
     const records = change(list.records)
     const total = Math.max(0, list.total + records.length - list.records.length)
     Object.assign(list, { records, total })
     await list.again()
-    if (subject() === id && list.failure) Object.assign(list, { records, total, pageNum, hasMore, failure: '' })
+    const { failure } = list
+    if (subject() === id && failure) Object.assign(list, { records, total, pageNum, hasMore, failure: '' })
+    return failure
   }
+  const refreshing = useAct(texts.loadFailure, async () => {
+    const failure = await readAgain(subject() ?? '', (roots) => [...roots])
+    if (failure) throw new Error(failure)
+  })
 
   const posting = useAct(texts.postFailure, async () => {
     const [id, content, target] = [subject(), draft.value.trim(), answered.value]
@@ -67,7 +73,7 @@ export function useComments({ texts, load, post, like, remove }: CommentSource, 
   })
 
   return reactive({
-    list, draft, posting, removing, toggleLike, canRemove: Boolean(remove), answered,
+    list, draft, refreshing, posting, removing, toggleLike, canRemove: Boolean(remove), answered,
     answer: (comment: CaseComment, root: CaseComment) => { answered.value = { comment, root } },
     answerNobody: () => { answered.value = undefined },
   })
