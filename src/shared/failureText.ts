@@ -12,6 +12,11 @@ const CAUSES: ReadonlyArray<[technical: string, cause: string]> = [
   [String.raw`\b(?:(?:connect|read|write|getaddrinfo) )?(?:ECONNREFUSED|ECONNRESET|ECONNABORTED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|ENETDOWN|EPIPE)\b`, '网络连接失败，请检查网络后重试'],
   [String.raw`\b(?:(?:connect|read|write) )?(?:ETIMEDOUT|ESOCKETTIMEDOUT)\b`, '请求超时，请检查网络后重试'],
   [String.raw`\b(?:TypeError: )?(?:fetch failed|failed to fetch|socket hang up|network error)\b`, '网络连接失败，请检查网络后重试'],
+  // Of pages that a browser could not open
+  [String.raw`\bERR_(?:NAME_NOT_RESOLVED|ADDRESS_INVALID)\b`, '找不到这个网站，请检查链接'],
+  [String.raw`\bERR_(?:CERT|SSL)_\w+`, '网站的安全证书有问题'],
+  [String.raw`\bERR_(?:CONNECTION_)?TIMED_OUT\b`, '请求超时，请检查网络后重试'],
+  [String.raw`\bERR_(?:CONNECTION|INTERNET|NETWORK|PROXY|ADDRESS)_\w+`, '网络连接失败，请检查网络后重试'],
   [String.raw`\b(?:ENOSPC|EDQUOT)\b${PATHS}`, '磁盘空间不足，请清理后重试'],
   [String.raw`\b(?:EACCES|EPERM|EROFS)\b${PATHS}`, '没有读写文件的权限'],
   [String.raw`\b(?:EBUSY|ETXTBSY)\b${PATHS}`, '文件正被其他程序使用，请稍后重试'],

@@ -27,8 +27,10 @@ const routes: RouteRecordRaw[] = [
       { path: 'chat', name: 'Chat', component: () => import('../chat/view/ChatView.vue'), meta: { title: 'quelvar — 聊天', keepAlive: true } },
       { path: 'scheduled-tasks', name: 'ScheduledTasks', component: () => import('../cron/ScheduledTasksView.vue'), meta: { title: 'quelvar — 定时任务', keepAlive: false } },
       { path: 'skills', name: 'Skills', component: () => import('../skills/SkillsView.vue'), meta: { title: 'quelvar — 技能', keepAlive: true } },
+      { path: 'im', name: 'IM', component: () => import('../im/IMView.vue'), meta: { title: 'quelvar — 联系人', keepAlive: true } },
       { path: 'billing', name: 'Billing', component: () => import('../account/billing/Billing.vue'), meta: { title: 'quelvar — 买积分', keepAlive: true } },
       { path: 'market', name: 'Market', component: () => import('../apps/MarketView.vue'), meta: { title: 'quelvar — 市场', keepAlive: false } },
+      { path: 'market-new/tasks', name: 'MarketNewTasks', component: () => import('../cases/requirements/TaskSquare.vue'), meta: { title: 'quelvar — 需求广场' } },
       // An address that no screen of this build has: of a later one, or mistyped.
       { path: ':elsewhere(.*)*', redirect: '/dashboard/chat' },
     ],

@@ -19,6 +19,8 @@ export interface Purchase<Order extends object, Result> {
   createOrder(signal: AbortSignal, payChannel: PayChannel): Promise<{ order: Order } | { result: Result }>
   /** Looks once whether what was paid for is there; undefined while it is not. It is asked again until then. */
   settle(order: Order, signal: AbortSignal): Promise<Result | undefined>
+  /** The code was put away, and then the order turned out to be paid. The user has been told so. */
+  onPaidAfterAll?(): unknown
 }
 
 let isPaying = false
@@ -68,7 +70,7 @@ async function scan<Order extends object, Result>(purchase: Purchase<Order, Resu
     if (shown.isOver) return
     const isPaid = shown.state === 'syncing'
     ending.abort(isPaid ? new Error(PAID_TEXT) : createPaymentCancelledError())
-    if (!isPaid && outTradeNo) void lookOnceMore(outTradeNo)
+    if (!isPaid && outTradeNo) void lookOnceMore(outTradeNo).then((isPaidAfterAll) => isPaidAfterAll && purchase.onPaidAfterAll?.())
   })
 
   const made = await purchase.createOrder(signal, chosen)

@@ -11,12 +11,15 @@ export function resolveExternalBrowserUrl(value: unknown): string {
   return url && /^https?:$/.test(url.protocol) && !isLoopbackHostname(url.hostname) && url.origin !== location.origin ? url.href : ''
 }
 
+/** The same for what claims to be a whole address: a half one would lead into the page itself. */
+export const resolveWebAddress = (value: unknown): string => (/^https?:\/\//i.test(readText(value)) ? resolveExternalBrowserUrl(value) : '')
+
 /**
  * Opens an address that somebody else wrote in the user's browser. The system's opener also takes paths and starts programs,
  * so whatever does not begin as a web address is refused with `refused`. True when it was opened.
  */
 export const openExternalUrl = (address: unknown, failure = '打开链接失败', refused = failure): Promise<boolean> => attempt(failure, async () => {
-  const url = /^https?:\/\//i.test(readText(address)) ? resolveExternalBrowserUrl(address) : ''
+  const url = resolveWebAddress(address)
   if (!url) throw new Error(refused)
   await expectAnswer(launcher().openExternal?.(url), failure)
 })

@@ -74,8 +74,8 @@ function dressImage(image: Element, source: HTMLElement): boolean {
     src,
     alt: caption('alt'),
     title: caption('title'),
-    width: sanitizeImageDimension(source.getAttribute('width') || getInlineStyleDeclaration(source, 'width')),
-    'data-align': sanitizeTextAlign(source.getAttribute('data-align') || source.getAttribute('align')) || 'left',
+    width: normalizeImageDimension(source.getAttribute('width') || getInlineStyleDeclaration(source, 'width')),
+    'data-align': normalizeContentAlign(source.getAttribute('data-align') || source.getAttribute('align')) || 'left',
   })
   return src !== ''
 }
@@ -105,7 +105,7 @@ function normalizeImageUrl(address: string, base?: string): string {
   return url.href
 }
 
-function sanitizeImageSrc(value: string | null): string {
+export function sanitizeImageSrc(value: string | null): string {
   const address = (value ?? '').trim()
   if (!address || /^data:/i.test(address)) return ''
   if (address.startsWith('//')) return normalizeImageUrl(`https:${address}`)
@@ -123,7 +123,7 @@ function getInlineStyleDeclaration(element: HTMLElement, property: string): stri
 
 const withoutQuotes = (value: string | null) => (value ?? '').replace(/["']/g, '').trim()
 
-function sanitizeTextColor(value: string): string {
+export function normalizeTextColor(value: string): string {
   const color = withoutQuotes(value)
   if (/^#(?:[\da-f]{3}|[\da-f]{6})$/i.test(color)) return color.toLowerCase()
   return /^rgba?\(\s*\d{1,3}\s*(?:,\s*\d{1,3}\s*){2}(?:,\s*(?:0|1|0?\.\d+)\s*)?\)$/i.test(color) ? color : ''
@@ -134,22 +134,22 @@ function readPixels(value: string | null, form: RegExp, least: number, most: num
   const number = Number(form.exec(withoutQuotes(value))?.[1])
   return number >= least && number <= most ? String(number) : ''
 }
-const sanitizeFontSize = (value: string) => readPixels(value, /^(\d{1,2})px$/i, 10, 32)
-const sanitizeImageDimension = (value: string) => readPixels(value, /^(\d{2,4})(?:px)?$/i, 24, 4096)
+export const normalizeFontSize = (value: string) => readPixels(value, /^(\d{1,2})px$/i, 10, 32)
+export const normalizeImageDimension = (value: string) => readPixels(value, /^(\d{2,4})(?:px)?$/i, 24, 4096)
 
-function sanitizeTextAlign(value: string | null): string {
+export function normalizeContentAlign(value: string | null): string {
   const align = (value ?? '').trim().toLowerCase()
   return ['left', 'center', 'right', 'justify'].includes(align) ? align : ''
 }
 
 function readSpanStyle(element: HTMLElement): string {
-  const color = sanitizeTextColor(getInlineStyleDeclaration(element, 'color'))
-  const size = sanitizeFontSize(getInlineStyleDeclaration(element, 'font-size'))
+  const color = normalizeTextColor(getInlineStyleDeclaration(element, 'color'))
+  const size = normalizeFontSize(getInlineStyleDeclaration(element, 'font-size'))
   return [color && `color: ${color}`, size && `font-size: ${size}px`].filter(Boolean).join('; ')
 }
 
 function readBlockStyle(element: HTMLElement): string {
-  const align = sanitizeTextAlign(getInlineStyleDeclaration(element, 'text-align'))
+  const align = normalizeContentAlign(getInlineStyleDeclaration(element, 'text-align'))
   return align && `text-align: ${align}`
 }
 

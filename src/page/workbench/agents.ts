@@ -8,10 +8,11 @@ import { useAgentModels } from '../agents/models.ts'
 import { activeAgentSlice, agentChannelsSlice, agentDialogsSlice, agentLifecycleSlice, agentListSlice, agentModelsSlice } from '../agents/slices.ts'
 import { useConnection } from '../gateway/connection.ts'
 import { connectionSlice } from '../gateway/slices.ts'
-import type { Navigation, Onboarding } from '../session/slices.ts'
+import type { Onboarding } from '../session/slices.ts'
 import { lendChat, type ChatNeeds } from './chat.ts'
+import type { Places } from './navigation.ts'
 
-export interface AgentsNeeds extends Pick<ChatNeeds, 'takeTurn'> { places: Pick<Navigation, 'activeMenu' | 'openMenu'>; onboarding: Onboarding }
+export interface AgentsNeeds extends Pick<ChatNeeds, 'takeTurn'> { places: Pick<Places, 'activeMenu' | 'openConversation'>; onboarding: Onboarding }
 
 /** Agents and conversations need each other; each asks the other only when something happens, when both are there. */
 export function lendAgents({ places, onboarding, takeTurn }: AgentsNeeds) {
@@ -31,8 +32,8 @@ export function lendAgents({ places, onboarding, takeTurn }: AgentsNeeds) {
   }
   const lifecycle = agentLifecycleSlice.lend(useAgentLifecycle({
     agent, agentList, dialogs: agentDialogsSlice.lend(useAgentDialogs()), chat, onboarding, forget: models.forgetModelOf,
-    openChat: async () => { if (!isChatOpen()) await places.openMenu('chat') },
+    openChat: places.openConversation,
     loadChannels: channels.loadActiveAgentChannels, loadSkills: skills.activeSkills.loadActiveAgentSkills,
   }))
-  return { agent, agentList, channels, chat, connection, conversation, isBindingPhone, isChatOpen, lifecycle, skills }
+  return { agent, agentList, channels, chat, connection, conversation, isBindingPhone, lifecycle, skills }
 }

@@ -1,11 +1,16 @@
 import { ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { useApplicationWorkspaceStore } from '../apps/workspaceStore.ts'
+import { resolveWorkspaceMode } from '../chat/view/workspaceMode.ts'
 import { toast } from '../look/toast.ts'
 import type { Navigation } from '../session/slices.ts'
 import { resolveActiveMenuFromRouteName, resolveMenuRoute } from './menu.ts'
 
-type Places = Pick<Navigation, 'activeMenu' | 'chatMenuReselectSignal' | 'openMenu' | 'onMenuChosen'>
+export interface Places extends Pick<Navigation, 'activeMenu' | 'chatMenuReselectSignal' | 'openMenu' | 'onMenuChosen'> {
+  /** False also when applications stand in its place, or over it. */
+  isConversationOpen(): boolean
+  openConversation(): Promise<void>
+}
 
 /** Which place of the workbench is open. The route has the last word. */
 export function useNavigation(): Places {
@@ -18,9 +23,16 @@ export function useNavigation(): Places {
   const followRoute = () => { activeMenu.value = resolveActiveMenuFromRouteName(route.name) }
   watch(() => route.name, followRoute)
 
-  return {
+  const isConversationOpen = () => activeMenu.value === 'chat' && resolveWorkspaceMode(route.query) === 'assistants' && (!applications.isOpen || applications.minimized)
+  const places: Places = {
     activeMenu,
     chatMenuReselectSignal,
+    isConversationOpen,
+    async openConversation() {
+      applications.minimize()
+      if (activeMenu.value !== 'chat') await places.openMenu('chat')
+      else if (!isConversationOpen()) await router.push({ name: 'Chat' })
+    },
     async openMenu(key) {
       applications.minimize()
       if (key === 'chat') chatMenuReselectSignal.value++
@@ -38,4 +50,5 @@ export function useNavigation(): Places {
       return () => { chosen.delete(step) }
     },
   }
+  return places
 }

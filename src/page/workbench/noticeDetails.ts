@@ -1,3 +1,4 @@
+import { openCaseDetail } from '../cases/openCase.ts'
 import { openAgentDetail } from '../market/openAgentDetail.ts'
 import type { useOfficialNoticeActions } from './noticeActions.ts'
 
@@ -13,6 +14,11 @@ export function createNoticeDetails(): NonNullable<Parameters<typeof useOfficial
     agentDetail({ agentId }) {
       close()
       openAgentDetail({ id: agentId }, opened.signal)
+      return true
+    },
+    caseDetail({ caseId }) {
+      close()
+      openCaseDetail({ id: caseId }, { signal: opened.signal })
       return true
     },
   }

@@ -34,7 +34,7 @@ export function lendSlices() {
   const onboarding = onboardingSlice.lend(useOnboarding())
   inviteCardSlice.lend(useInviteCard())
   const points = pointsDisplaySlice.lend(usePointsDisplay())
-  const { agent, agentList, channels, chat, connection, conversation, isBindingPhone, isChatOpen, lifecycle, skills } = lendAgents({
+  const { agent, agentList, channels, chat, connection, conversation, isBindingPhone, lifecycle, skills } = lendAgents({
     places, onboarding, takeTurn: (open, isStillWanted) => covers.overlays.show(OVERLAY_PRIORITY.skillUpdates, open, { isStillWanted }),
   })
 
@@ -88,7 +88,7 @@ export function lendSlices() {
     imUnreadTotal: computed(() => (imConversationUnreadTotal.value ?? user.imSingleUnreadCount) + user.unreadSystemCount),
   })
 
-  const collaborationPanelVisible = computed(() => startup.consoleSurfaceVisible.value && isChatOpen() && agent.agentTab.value === 'chat'
+  const collaborationPanelVisible = computed(() => startup.consoleSurfaceVisible.value && places.isConversationOpen() && agent.agentTab.value === 'chat'
     && isMainAgentOpen() && collaboration.hasActiveTasks.value)
   return { agent, agentList, clientPlatform, collaboration, collaborationPanelVisible, connection, navigation, onboarding, startup, ...covers }
 }

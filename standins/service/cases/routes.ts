@@ -1,7 +1,7 @@
 import { users, type User } from '../account/users.ts'
 import { CASE_CATEGORIES, SHOWN_CASES } from '../content/cases.ts'
 import { addComment, commentCount, commentPage, likeComment, toggle } from '../core/comments.ts'
-import { page, Refusal, required, route, text, type Fields, type Route } from '../core/router.ts'
+import { page, Refusal, route, text, type Fields, type Route } from '../core/router.ts'
 import { beijingTime, DAY_MS } from '../core/time.ts'
 import type { World } from '../core/world.ts'
 import { agents, searchAgents } from '../market/agents.ts'
@@ -73,7 +73,6 @@ function describeOwn(world: World, user: User, own: Case): Fields {
 }
 
 function submission(world: World, body: Fields): Revision {
-  required(body.title, '请填写案例标题')
   const category = CASE_CATEGORIES.find(({ code }) => code === text(body.categoryCode))
   if (!category?.publishable) throw new Refusal('请选择案例分类', 400)
   const content = Object.fromEntries(SUBMITTED.map((name) => [name, body[name] ?? null]))

@@ -64,7 +64,7 @@ function describe(world: World, demand: Demand): Fields {
     publisherUserId: demand.userId, publisherAvatar: publisher?.avatar, publisherNickname: publisher?.nickname, publisherUsername: publisher?.username, publisherPhone: publisher?.phone,
     status: demand.status, statusDesc: LABELS[demand.status], winnerUserId: winner?.id ?? null, winnerUsername: winner?.nickname ?? null, winnerPhone: winner?.phone ?? null,
     createTime: beijingTime(demand.createdAt), lastAcceptTime: demand.deliveredAt ? beijingTime(demand.deliveredAt) : null, acceptStatus: demand.acceptStatus,
-    displayTag: demand.displayTag ?? null, tagPriority: demand.displayTag ? 1 : 0, budgetText: `${demand.rewardAmount} ${demand.rewardType === 2 ? '元' : '积分'}`,
+    displayTag: demand.displayTag ?? null, tagPriority: demand.displayTag ? 1 : 0, budgetText: demand.rewardType === 2 ? `¥${demand.rewardAmount.toLocaleString('en-US')}` : `${demand.rewardAmount.toLocaleString('en-US')} 积分`,
     responseCount: demand.responders.length, viewCount: demand.viewCount, relativeTime: ago(demand.createdAt),
   }
 }
@@ -78,7 +78,7 @@ const describeWhole = (world: World, demand: Demand): Fields => {
 function formOf(body: Fields) {
   const rewardType = Number(body.rewardType) === 2 ? 2 : 1
   const rewardAmount = Number(body.rewardAmount)
-  if (!Number.isFinite(rewardAmount) || rewardAmount <= 0) throw new Refusal('请输入有效的悬赏金额', 400)
+  if (!Number.isFinite(rewardAmount) || rewardAmount < 0) throw new Refusal('请输入有效的悬赏金额', 400)
   return { demandName: required(body.demandName, '请填写需求标题').slice(0, 60), demandDescription: text(body.demandDescription), rewardType, rewardAmount }
 }
 

@@ -1,0 +1,47 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { request } from '../service/request.ts'
+import { deleteMarketCase, fetchMarketCaseDetail, fetchMarketCaseList, fetchMyMarketCases, readCasePage, readMyMarketCase, toggleMarketCaseLike } from './caseApi.ts'
+
+vi.mock('../service/request.ts', () => ({ request: { get: vi.fn(), post: vi.fn(), put: vi.fn(), delete: vi.fn() } }))
+const answer = (data: unknown, code = 200) => ({ code, data })
+beforeEach(() => { vi.resetAllMocks() })
+
+const one = { id: 1 }
+const twelve = Array.from({ length: 12 }, (_, id) => ({ id }))
+it.each([
+  [{ records: [one], pageNum: '2', pageSize: 10, total: 25 }, { records: [one], pageNum: 2, pageSize: 10, total: 25, totalPages: 3, hasMore: true }],
+  [{ records: [one, null], totalPages: 1 }, { records: [one], pageNum: 1, pageSize: 12, total: 1, totalPages: 1, hasMore: false }],
+  [[one], { records: [], pageNum: 1, pageSize: 12, total: 0, totalPages: 0, hasMore: false }],
+  // Who cannot count may have more as long as the page came back full.
+  [{ records: twelve, total: 'many' }, { records: twelve, pageNum: 1, pageSize: 12, total: 0, totalPages: 0, hasMore: true }],
+])('reads the page %j', (data, page) => expect(readCasePage(data, { pageNum: 1, pageSize: 12 })).toEqual(page))
+
+it('sends filters that say something, and page numbers that are some', async () => {
+  vi.mocked(request.get).mockResolvedValue(answer(null))
+  await fetchMarketCaseList({ categoryCode: ' office ', pageNum: 3.7, pageSize: -2 })
+  await fetchMyMarketCases({ status: 0 })
+  expect(vi.mocked(request.get).mock.calls.map(([path, options]) => [path, JSON.parse(JSON.stringify(options!.params))])).toEqual([
+    ['/market-case/list', { pageNum: 3, pageSize: 20, categoryCode: 'office' }],
+    ['/market-case/my-publish', { pageNum: 1, pageSize: 10, status: 0 }],
+  ])
+})
+
+it('keeps any id within its step of the path, and sends nothing without one', async () => {
+  vi.mocked(request.post).mockResolvedValue(answer({ liked: true }))
+  await toggleMarketCaseLike('../user?a=1#')
+  expect(request.post).toHaveBeenCalledWith('/market-case/..%2Fuser%3Fa%3D1%23/like')
+  await expect(deleteMarketCase(' ')).rejects.toThrow('案例 ID 不能为空')
+  await expect(fetchMarketCaseDetail(undefined)).rejects.toThrow('案例 ID 不能为空')
+  expect([request.get, request.delete].some((send) => vi.mocked(send).mock.calls.length > 0)).toBe(false)
+})
+
+const refused = { id: 7, title: 'shown', status: 1, latestAuditStatus: 2, latestAuditRemark: 'why' }
+it.each([
+  ['a version that was refused while an older one is shown', { ...refused, latestRevisionId: 5, revisions: [{ id: 6, auditStatus: 2, status: 9, revision: { title: 'sent' } }] }, [true, true], { title: 'sent', rejectedRevisionId: 6 }],
+  ['the same, but nobody has the version any more', { ...refused, latestRevisionId: 5 }, [true, false], { title: 'shown', rejectedRevisionId: '' }],
+  ['a case that never passed', refused, [false, true], { title: 'shown', rejectedRevisionId: '' }],
+])('edits %s', (_, record, flags, target) => {
+  const { requiresRejectedSubmission, rejectedSubmissionAvailable, editTarget } = readMyMarketCase(record)
+  expect([requiresRejectedSubmission, rejectedSubmissionAvailable]).toEqual(flags)
+  expect(editTarget).toMatchObject({ ...target, id: 7, marketCaseId: 7, status: 1, latestAuditStatus: 2, latestAuditRemark: 'why' })
+})

@@ -1,0 +1,81 @@
+import { reactive, ref, shallowRef, watch } from 'vue'
+import { readNumber, readRecord } from '#shared/values.ts'
+import { attempt, useAct } from '../../look/act.ts'
+import { askToConfirm } from '../../look/confirm.ts'
+import { usePages, type Page } from '../../look/pages.ts'
+import { insertComment, patchComment, readComments, removeComment, type CaseComment } from './comments.ts'
+
+/** Whom the next comment answers; `root` is the comment under which it will stand. */
+export interface AnsweredComment { comment: CaseComment; root: CaseComment }
+
+/** Where the comments of one kind of thing live. */
+export interface CommentSource {
+  texts: { loadFailure: string; postFailure: string; /** Said after a comment went out. */ posted?: string }
+  load: (subjectId: string, pageNum: number, signal: AbortSignal) => Promise<Page<object>>
+  /** Answers the new comment, if the service tells it. */
+  post: (subjectId: string, content: string, answered: AnsweredComment | undefined) => Promise<unknown>
+  like: (commentId: string) => Promise<unknown>
+  remove?: (commentId: string) => Promise<unknown>
+}
+
+/** The comments under one thing, and what the user is about to say there. Nothing changes before the service has agreed. */
+export function useComments({ texts, load, post, like, remove }: CommentSource, subjectId: () => string | undefined) {
+  const subject = () => subjectId() || undefined
+  const list = usePages(texts.loadFailure, async (id: string, pageNum, signal) => {
+    const page = await load(id, pageNum, signal)
+    return { ...page, records: readComments(page.records) }
+  }, subject)
+
+  const draft = ref('')
+  const answered = shallowRef<AnsweredComment>()
+  const reset = () => { [draft.value, answered.value] = ['', undefined] }
+  watch(subject, reset)
+
+  /** Shows the list from its beginning. When that cannot be had, what is known stays, changed as it must be; the answer tells why. */
+  async function readAgain(id: string, change: (roots: readonly CaseComment[]) => CaseComment[]): Promise<string> {
+    const { pageNum, hasMore } = list
+    const records = change(list.records)
+    const total = Math.max(0, list.total + records.length - list.records.length)
+    Object.assign(list, { records, total })
+    await list.again()
+    const { failure } = list
+    if (subject() === id && failure) Object.assign(list, { records, total, pageNum, hasMore, failure: '' })
+    return failure
+  }
+  const refreshing = useAct(texts.loadFailure, async () => {
+    const failure = await readAgain(subject() ?? '', (roots) => [...roots])
+    if (failure) throw new Error(failure)
+  })
+
+  const posting = useAct(texts.postFailure, async () => {
+    const [id, content, target] = [subject(), draft.value.trim(), answered.value]
+    if (!id || !content) return undefined
+    const added = readComments([await post(id, content, target)])
+    if (subject() !== id) return texts.posted
+    // Who writes on meanwhile keeps that.
+    if (draft.value.trim() === content) reset()
+    await readAgain(id, (roots) => added.reduce((known, comment) => insertComment(known, comment, target?.comment.id), [...roots]))
+    return texts.posted
+  })
+
+  const toggleLike = (comment: CaseComment) => attempt('操作失败', async () => {
+    const answer = readRecord(await like(comment.id))
+    if (Object.keys(answer).length) list.records = patchComment(list.records, comment.id, { liked: Boolean(answer.liked), likeCount: readNumber(answer.likeCount) })
+  })
+
+  const removing = useAct('删除评价失败', async (comment: CaseComment) => {
+    const id = subject()
+    const lost = comment.replies.length ? `，这条评价下的 ${comment.replies.length} 条回复也会一并删除。` : '，确认删除这条评价吗？'
+    if (!id || !remove || !await askToConfirm({ title: '确认删除评价？', text: `删除后不可恢复${lost}`, confirmText: '确认删除', danger: true })) return undefined
+    await remove(comment.id)
+    if (subject() === id) await readAgain(id, (roots) => removeComment(roots, comment.id))
+    return '评价已删除'
+  })
+
+  return reactive({
+    list, draft, refreshing, posting, removing, toggleLike, canRemove: Boolean(remove), answered,
+    answer: (comment: CaseComment, root: CaseComment) => { answered.value = { comment, root } },
+    answerNobody: () => { answered.value = undefined },
+  })
+}
+export type Comments = ReturnType<typeof useComments>

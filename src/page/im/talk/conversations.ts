@@ -1,0 +1,139 @@
+import { computed, reactive, ref } from 'vue'
+import { singleFlight } from '#shared/async.ts'
+import { readFirstText, readNumber, readText, type UnknownRecord } from '#shared/values.ts'
+import { describeFailure } from '../../look/toast.ts'
+import { fetchImFriendList } from '../../service/friends.ts'
+import { describeMessage, formatChatTime, formatConversationTime, parseLastMessageContent, resolveThemeBySeed, type Theme } from './labels.ts'
+import type { ImMessage } from './messages.ts'
+
+/** Everything that is said with one person. The record stays the same one as long as the conversation is there. */
+export interface Conversation {
+  /** "friend-" and the other one's user id. */
+  readonly id: string
+  readonly peerUserId: string
+  readonly theme: Theme
+  name: string
+  avatar: string
+  phone: string
+  /** The user's own name for them. */
+  meta: string
+  /** The last thing that was said, and when. */
+  preview: string
+  time: string
+  unread: number
+  hasMentionMe: boolean
+  /** Oldest first. */
+  messages: ImMessage[]
+  messagesLoaded: boolean
+  hasMoreRecords: boolean
+  recordsPageNum: number
+  loading: '' | 'first' | 'older'
+  failure: string
+}
+
+const REFRESH_DEBOUNCE_MS = 200
+
+export interface ConversationsNeeds {
+  currentUserId: () => string
+  /** False once the page or its session has gone. */
+  isLive: () => boolean
+}
+
+/** The list of conversations, newest first, and which of them the user has chosen. */
+export function useConversations({ currentUserId, isLive }: ConversationsNeeds) {
+  const friendConversations = ref<Conversation[]>([])
+  const searchKeyword = ref('')
+  const activeConversationId = ref('')
+  const list = reactive({ isLoading: false, isLoaded: false, failure: '' })
+  /** Names of people who may not be friends. */
+  const knownNames = new Map<string, string>()
+  /** What has changed since the friend list was asked for: its answer does not know of that. */
+  const changed = new Set<Conversation>()
+
+  const visibleConversations = computed(() => {
+    const keyword = searchKeyword.value.trim().toLowerCase()
+    return friendConversations.value.filter(({ name, meta, preview }) => [name, meta, preview].some((text) => text.toLowerCase().includes(keyword)))
+  })
+  const activeConversation = computed(() => visibleConversations.value.find(({ id }) => id === activeConversationId.value) ?? visibleConversations.value[0])
+
+  function createConversation(peerUserId: string): Conversation {
+    const id = `friend-${peerUserId}`
+    return reactive<Conversation>({
+      id, peerUserId, theme: resolveThemeBySeed(id), name: `用户 ${peerUserId}`, avatar: '', phone: '', meta: '好友会话', preview: '', time: '', unread: 0, hasMentionMe: false,
+      messages: [], messagesLoaded: false, hasMoreRecords: true, recordsPageNum: 0, loading: '', failure: '',
+    })
+  }
+  const findConversation = (peerUserId: string) => friendConversations.value.find((conversation) => conversation.peerUserId === peerUserId)
+
+  /** Found, or made at the head of the list. */
+  function ensureFriendConversation(peerUserId: string, ...names: unknown[]): Conversation {
+    const found = findConversation(peerUserId)
+    if (found) return found
+    const conversation = createConversation(peerUserId)
+    conversation.name = readFirstText(...names, knownNames.get(peerUserId), conversation.name)
+    friendConversations.value = [conversation, ...friendConversations.value]
+    changed.add(conversation)
+    return conversation
+  }
+
+  function moveToTop(conversation: Conversation): void {
+    if (friendConversations.value[0] !== conversation) friendConversations.value = [conversation, ...friendConversations.value.filter((each) => each !== conversation)]
+  }
+
+  /** After a message has come, gone or changed. */
+  function refreshPreview(conversation: Conversation): void {
+    changed.add(conversation)
+    const last = conversation.messages.at(-1)
+    if (last) Object.assign(conversation, { preview: describeMessage(last, conversation.name), time: formatConversationTime(last.timestampMs) })
+  }
+
+  function readFriend(record: UnknownRecord): Conversation | undefined {
+    const peerUserId = readText(record.friendUserId)
+    if (!peerUserId) return undefined
+    const conversation = findConversation(peerUserId) ?? createConversation(peerUserId)
+    const name = readFirstText(record.nickname, record.remark, `用户 ${peerUserId}`)
+    Object.assign(conversation, { name, avatar: readText(record.avatar), phone: readText(record.phone), meta: readFirstText(record.remark, name) })
+    const unread = Math.max(0, readNumber(record.unreadCount))
+    if (changed.has(conversation)) {
+      conversation.unread = Math.max(conversation.unread, unread)
+    } else {
+      Object.assign(conversation, {
+        unread, hasMentionMe: Boolean(record.hasMentionMe), time: record.lastChatTime ? formatChatTime(record.lastChatTime) : '', preview: parseLastMessageContent(record, currentUserId()),
+      })
+    }
+    return conversation
+  }
+
+  const loadFriendList = singleFlight(async () => {
+    changed.clear()
+    list.isLoading = true
+    try {
+      const records = await fetchImFriendList()
+      if (!isLive()) return
+      const listed = new Set(records.map(readFriend).filter((conversation) => conversation !== undefined))
+      // Who is being written to stays until the user leaves them: the text would go to the next one in the list.
+      const kept = friendConversations.value.filter((each) => changed.has(each) || (each.id === activeConversationId.value && !listed.has(each)))
+      friendConversations.value = [...new Set([...kept, ...listed])]
+      Object.assign(list, { isLoaded: true, failure: '' })
+    } catch (error) {
+      if (isLive()) list.failure = describeFailure(error, '获取好友列表失败')
+    }
+    list.isLoading = false
+  })
+
+  let refreshTimer: ReturnType<typeof setTimeout> | undefined
+  /** A burst of news costs one request. One that is under way may have been answered before them. */
+  function scheduleFriendListRefresh(): void {
+    clearTimeout(refreshTimer)
+    refreshTimer = setTimeout(() => { if (list.isLoading) scheduleFriendListRefresh(); else void loadFriendList() }, REFRESH_DEBOUNCE_MS)
+  }
+
+  return {
+    friendConversations, visibleConversations, activeConversation, activeConversationId, searchKeyword, list, knownNames,
+    findConversation, ensureFriendConversation, moveToTop, refreshPreview, loadFriendList,
+    scheduleFriendListRefresh,
+    clearFriendListRefresh: () => clearTimeout(refreshTimer),
+    removeConversation(conversation: Conversation): void { friendConversations.value = friendConversations.value.filter((each) => each !== conversation) },
+  }
+}
+export type Conversations = ReturnType<typeof useConversations>

@@ -1,0 +1,135 @@
+import { reactive, ref } from 'vue'
+import { singleFlight } from '#shared/async.ts'
+import { askToConfirm } from '../../look/confirm.ts'
+import { attempt } from '../../look/act.ts'
+import { toast } from '../../look/toast.ts'
+import { uploadFileToOss } from '../../service/ossUpload.ts'
+import { IM_COMMAND, useImSocketStore } from '../socket.ts'
+import type { Conversation, Conversations } from './conversations.ts'
+import { ONE_TO_ONE } from './history.ts'
+import { MSG_TYPES, readMessage, stringifyMediaMessageContent, stringifyTextMessageContent, type ImMessage, type MediaKind } from './messages.ts'
+
+const MIB = 1024 * 1024
+const MEDIA: Record<MediaKind, { mostMib: number; label: string; timeoutMs: number }> = {
+  image: { mostMib: 20, label: '图片', timeoutMs: 45_000 },
+  video: { mostMib: 100, label: '视频', timeoutMs: 120_000 },
+  file: { mostMib: 100, label: '文件', timeoutMs: 90_000 },
+}
+const IM_IMAGE_FILE_EXTENSION_RE = /\.(?:avif|bmp|gif|heic|heif|ico|jpe?g|png|svg|tiff?|webp)$/i
+const IM_VIDEO_FILE_EXTENSION_RE = /\.(?:avi|m4v|mkv|mov|mp4|mpe?g|ogv|webm|wmv)$/i
+
+export function resolveImDroppedFileKind({ name, type }: File): MediaKind {
+  const kind = (['image', 'video'] as const).find((each) => type.trim().toLowerCase().startsWith(`${each}/`))
+  return kind ?? (IM_IMAGE_FILE_EXTENSION_RE.test(name) ? 'image' : IM_VIDEO_FILE_EXTENSION_RE.test(name) ? 'video' : 'file')
+}
+
+function isSmallEnough(file: File, kind: MediaKind): boolean {
+  const { mostMib, label } = MEDIA[kind]
+  if (file.size <= mostMib * MIB) return true
+  toast.warning(`${label}大小不能超过 ${mostMib}MB`)
+  return false
+}
+
+export interface PastedImage { file: File; preview: string }
+
+export interface SendingNeeds {
+  conversations: Conversations
+  currentUserId: () => string
+  isLive: () => boolean
+  appendMessage: (conversation: Conversation, message: ImMessage) => boolean
+}
+
+/** Everything that leaves the page as a message, and what stands in the composer until then. */
+export function useSending({ conversations, currentUserId, isLive, appendMessage }: SendingNeeds) {
+  const socket = useImSocketStore()
+  const draftMessage = ref('')
+  const pendingPasteImages = ref<PastedImage[]>([])
+  const upload = reactive({ isRunning: false, percent: 0, name: '' })
+  let isSending = false
+  let lastSentAt = 0
+
+  const promptReconnectConfirm = singleFlight(async () => {
+    if (await askToConfirm({ title: '连接提示', text: 'IM 未连接，是否尝试重新连接？', confirmText: '重新连接' })) socket.reconnectNow()
+  })
+
+  /** True when the message went out; only then it stands in the conversation. */
+  function sendFrame({ peerUserId }: Conversation, type: keyof typeof MSG_TYPES, content: string): boolean {
+    const userId = currentUserId()
+    const refusal = !userId ? '当前用户未登录，无法发送消息' : peerUserId === userId ? '无法给自己发送消息' : ''
+    if (refusal) {
+      toast.warning(refusal)
+      return false
+    }
+    // The service's copy is known again by this time.
+    const createTime = lastSentAt = Math.max(Date.now(), lastSentAt + 1)
+    const message = { from: userId, to: peerUserId, cmd: IM_COMMAND.message, createTime, chatType: String(ONE_TO_ONE), msgType: MSG_TYPES[type], content }
+    if (!socket.send(message)) {
+      void promptReconnectConfirm()
+      return false
+    }
+    // The friend list may have been read anew during an upload.
+    const conversation = conversations.ensureFriendConversation(peerUserId)
+    appendMessage(conversation, { ...readMessage(message, userId)!, id: `message-${createTime}` })
+    conversations.moveToTop(conversation)
+    return true
+  }
+  const sendText = (conversation: Conversation, text: string) => sendFrame(conversation, 'text', stringifyTextMessageContent(text))
+
+  /** To the given conversation, wherever the user is by the time it is uploaded. */
+  async function sendMediaMessage(conversation: Conversation, file: File, kind: MediaKind): Promise<boolean> {
+    if (!isSmallEnough(file, kind)) return false
+    Object.assign(upload, { isRunning: true, percent: 0, name: file.name })
+    let isSent = false
+    await attempt('媒体发送失败', async () => {
+      const { url } = await uploadFileToOss(file, {
+        fileStem: file.name || `${kind}-${Date.now()}`, timeout: MEDIA[kind].timeoutMs, onProgress: ({ percent }) => { upload.percent = percent },
+      })
+      if (isLive()) isSent = sendFrame(conversation, kind, stringifyMediaMessageContent(url, file.name))
+    })
+    Object.assign(upload, { isRunning: false, percent: 0, name: '' })
+    return isSent
+  }
+
+  const isUploadFree = () => {
+    if (upload.isRunning) toast.warning('媒体上传中，请稍候')
+    return !upload.isRunning
+  }
+
+  function removePastedImage(image: PastedImage): void {
+    URL.revokeObjectURL(image.preview)
+    pendingPasteImages.value = pendingPasteImages.value.filter((each) => each.preview !== image.preview)
+  }
+  const clearPastedImages = () => pendingPasteImages.value.forEach(removePastedImage)
+  function pasteImages(files: readonly File[]): void {
+    for (const file of files) if (isSmallEnough(file, 'image')) pendingPasteImages.value.push({ file, preview: URL.createObjectURL(file) })
+  }
+
+  return {
+    draftMessage, pendingPasteImages, upload, isUploadFree, sendText, removePastedImage, clearPastedImages, pasteImages,
+
+    /** What the composer holds: first its pictures, then its text. What could not be sent stays in it. */
+    async sendMessage(): Promise<void> {
+      const conversation = conversations.activeConversation.value
+      const text = draftMessage.value.trim()
+      const images = pendingPasteImages.value.map(({ file }) => file)
+      if (isSending || !conversation || (!text && !images.length) || (images.length && !isUploadFree())) return
+      isSending = true
+      clearPastedImages()
+      while (images[0] && isLive() && await sendMediaMessage(conversation, images[0], 'image')) images.shift()
+      if (images.length) {
+        if (conversations.activeConversation.value?.id === conversation.id) pasteImages(images)
+      } else if (text && isLive() && sendText(conversation, text) && draftMessage.value.trim() === text) {
+        draftMessage.value = ''
+      }
+      isSending = false
+    },
+
+    /** Files that were chosen or dropped, one after another. */
+    async sendFiles(files: readonly File[], kindOf: (file: File) => MediaKind = resolveImDroppedFileKind): Promise<void> {
+      const conversation = conversations.activeConversation.value
+      if (!conversation || !files.length || !isUploadFree()) return
+      for (const file of files) if (isLive()) await sendMediaMessage(conversation, file, kindOf(file))
+    },
+  }
+}
+export type Sending = ReturnType<typeof useSending>

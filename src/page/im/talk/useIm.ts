@@ -1,0 +1,144 @@
+import { computed, onActivated, onScopeDispose, ref, watch } from 'vue'
+import { useRoute } from 'vue-router'
+import { attempt, noteSession } from '../../look/act.ts'
+import { askToConfirm } from '../../look/confirm.ts'
+import { createSlice } from '../../look/slice.ts'
+import { deleteImFriend, markImSingleReadAll } from '../../service/friends.ts'
+import { onErrand, takeErrand, type Errand } from '../../session/errands.ts'
+import { navigationSlice } from '../../session/slices.ts'
+import { useUserStore } from '../../session/user.ts'
+import { useNoticePanel } from '../notices/useNoticePanel.ts'
+import { IM_COMMAND, useImSocketStore } from '../socket.ts'
+import { useConversations, type Conversation } from './conversations.ts'
+import { useDownloads } from './downloads.ts'
+import { createHistory } from './history.ts'
+import type { ImMessage } from './messages.ts'
+import { createRealtime } from './realtime.ts'
+import { recallMessage } from './recall.ts'
+import { useSending } from './sending.ts'
+
+const ACTION_WINDOW_TICK_MS = 1_000
+const BURST_MS = 500
+
+/** The contacts page: one state, and the modules that change it. It lives on while the user is elsewhere in the workbench. */
+export function useIm() {
+  const route = useRoute()
+  const user = useUserStore()
+  const socket = useImSocketStore()
+  const { imConversationUnreadTotal } = navigationSlice.use()
+  const isSameUser = noteSession()
+  let isGone = false
+  const isLive = () => !isGone && isSameUser()
+  const currentUserId = () => String(user.userId).trim()
+
+  const imPageActive = computed(() => route.name === 'IM')
+  const panel = useNoticePanel(isLive)
+  const conversations = useConversations({ currentUserId, isLive })
+  const { friendConversations, activeConversation, activeConversationId, searchKeyword, list } = conversations
+  const history = createHistory({ currentUserId, isLive })
+  /** The user is being led to somebody: whoever stands first in the list is not meant. */
+  const isOnErrand = ref(false)
+  /** Before the user's eyes: only this one counts as read. */
+  const shownConversation = computed(() => (imPageActive.value && !panel.isOpen.value && !isOnErrand.value ? activeConversation.value : undefined))
+  const realtime = createRealtime(conversations, currentUserId)
+  const sending = useSending({ conversations, currentUserId, isLive, appendMessage: realtime.appendMessage })
+
+  /** What may be recalled or written anew goes by this clock. */
+  const actionWindowNowTs = ref(Date.now())
+  const ticker = setInterval(() => { actionWindowNowTs.value = Date.now() }, ACTION_WINDOW_TICK_MS)
+
+  const readMarks = new Set<Conversation>()
+  /** One mark for a burst of messages. If the service does not hear of it, it says so with the next friend list. */
+  function markConversationRead(conversation: Conversation, afterMs = 0): void {
+    Object.assign(conversation, { unread: 0, hasMentionMe: false })
+    if (readMarks.has(conversation)) return
+    readMarks.add(conversation)
+    setTimeout(() => {
+      readMarks.delete(conversation)
+      if (isLive()) markImSingleReadAll(conversation.peerUserId).catch(() => undefined)
+    }, afterMs)
+  }
+  watch(shownConversation, (conversation) => {
+    if (!conversation) return
+    activeConversationId.value = conversation.id
+    markConversationRead(conversation)
+    void history.loadFirst(conversation)
+  })
+  watch(() => shownConversation.value?.unread, (unread) => { if (unread) markConversationRead(shownConversation.value!, BURST_MS) })
+  // What was pasted for one is not for the next.
+  watch(activeConversationId, sending.clearPastedImages)
+
+  function selectConversation(conversation: Conversation): void {
+    panel.close()
+    activeConversationId.value = conversation.id
+  }
+
+  // ---- what other screens leave
+
+  async function meet({ friendPhone = '', friendUserId = '', friendName, friendAvatar, draftMessage = '', autoSend }: Errand<'im'>): Promise<void> {
+    panel.close()
+    await conversations.loadFriendList()
+    if (!isLive()) return
+    const isMeant = ({ phone, peerUserId }: Conversation) => (friendPhone !== '' && [phone, peerUserId].includes(friendPhone)) || (friendUserId !== '' && peerUserId === friendUserId)
+    let target = friendConversations.value.find(isMeant)
+    if (!target && friendUserId) {
+      target = conversations.ensureFriendConversation(friendUserId, friendName)
+      Object.assign(target, { phone: friendPhone, avatar: friendAvatar ?? '', meta: friendName || target.meta })
+    }
+    if (!target) return
+    // A search that hides them would show somebody else in their place.
+    searchKeyword.value = ''
+    selectConversation(target)
+    if (target.messagesLoaded) void history.loadFirst(target, true)
+    const text = draftMessage.trim()
+    if (text && !(autoSend === true && sending.sendText(target, text))) sending.draftMessage.value = text
+  }
+  function consumePendingImTarget(): void {
+    const errand = imPageActive.value ? takeErrand('im') : undefined
+    if (!errand) return
+    isOnErrand.value = true
+    void meet(errand).finally(() => { isOnErrand.value = false })
+  }
+  onErrand('im', consumePendingImTarget)
+  watch(imPageActive, consumePendingImTarget)
+
+  // ---- life
+
+  onActivated(() => { if (route.query.refresh) panel.activeNotice.value = undefined })
+  const unsubscribe = socket.subscribe(realtime.handleImCommand)
+  if (currentUserId()) socket.send({ cmd: IM_COMMAND.askSnapshot, type: '0', userId: currentUserId() })
+  void conversations.loadFriendList()
+
+  // Until the list is there, the service's own count stands.
+  watch(() => (list.isLoaded ? friendConversations.value.reduce((sum, { unread }) => sum + unread, 0) : undefined), (total) => { imConversationUnreadTotal.value = total }, { immediate: true })
+
+  onScopeDispose(() => {
+    isGone = true
+    imConversationUnreadTotal.value = undefined
+    unsubscribe()
+    clearInterval(ticker)
+    conversations.clearFriendListRefresh()
+    sending.clearPastedImages()
+  })
+
+  /** Raised when a recalled text has come back into the composer. */
+  const reediting = ref(0)
+  return {
+    ...conversations, panel, history, sending, actionWindowNowTs, selectConversation, reediting, downloads: useDownloads(),
+    reedit({ content }: ImMessage): void {
+      sending.draftMessage.value = content
+      reediting.value += 1
+    },
+    recall: (conversation: Conversation, message: ImMessage) => recallMessage(conversation, message, currentUserId(), realtime.handleRecalled),
+    /** True when they are gone. */
+    deleteFriend: async (conversation: Conversation): Promise<boolean> =>
+      await askToConfirm({ title: '提示', text: '确认删除该好友吗？', confirmText: '确认删除', danger: true }) && attempt('删除好友失败', async () => {
+        await deleteImFriend(conversation.peerUserId)
+        conversations.removeConversation(conversation)
+        void conversations.loadFriendList()
+        return '好友已删除'
+      }),
+  }
+}
+export type Im = ReturnType<typeof useIm>
+export const imSlice = createSlice<Im>('contacts page')
