@@ -42,7 +42,7 @@ export async function run() {
   const raw = [{ id: 'g1', role: 'user', content: 'Go on', timestamp: at, idempotencyKey: 'r:user' }, { id: 'g2', role: 'assistant', content: text, timestamp: at, stopReason: 'stop' }]
   const window = [...messages.slice(-58).map((message) => ({ ...message })), ...raw.map(toHistory)]
   const history = time(() => {
-    now = reduce(now, { kind: 'history', at, base: now, sessionId: 's', messages: window, raw, hasActiveRun: false, isWindowFull: true })
+    now = reduce(now, { kind: 'history', at, base: now, sessionId: 's', messages: window, raw, hasActiveRun: false, source: 'gateway', hasOlder: true })
     rows = buildRows(now, { now: at, before: rows })
   })
   return [

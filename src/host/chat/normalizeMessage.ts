@@ -1,11 +1,12 @@
 import {
   extractChatMessageText, isInternalSubagentRelay, normalizeChatMessageRole, resolveChatMessageExternalSource, sanitizeChatText,
 } from '#shared/chat/gatewayText.ts'
-import { buildMessageFallbackId } from '#shared/chat/identity.ts'
+import { buildMessageFallbackId, readMessageId } from '#shared/chat/identity.ts'
 import { extractExternalImagesFromContent, isAssistantMediaProxy, mergeExternalImageEntries } from '#shared/chat/media.ts'
 import { dedupeDiriDuzuAssistantMediaProxyMessages } from '#shared/chat/mediaProxy.ts'
 import { isCompactionText } from '#shared/chat/preludes.ts'
 import type { HostChatMessage } from '#shared/chat/record.ts'
+import { readFailure, readTurns } from '#shared/chat/runEnds.ts'
 import { resolveChatMessageTimestamp } from '#shared/chat/time.ts'
 import { extractToolMeta } from '#shared/chat/toolMeta.ts'
 import { readTurnParts } from '#shared/chat/turnText.ts'
@@ -26,6 +27,7 @@ export function normalizeChatMessage(input: unknown): HostChatMessage {
   const compaction = message.__brimletMetaType === 'compaction' || isCompactionText(messageText)
   const contentImages = isAssistant ? extractExternalImagesFromContent(message.content, 'host') : []
   const offset = readOffset(message.__brimletTranscriptOffset)
+  const failure = isAssistant ? readFailure(message, messageText === '' && contentImages.length === 0) : ''
 
   const record = {
     role,
@@ -42,7 +44,7 @@ export function normalizeChatMessage(input: unknown): HostChatMessage {
   }
   return {
     ...record,
-    id: readText(message.id) || buildMessageFallbackId(message, record, 'host'),
+    id: readMessageId(message) || buildMessageFallbackId(message, record, 'host'),
     internalRuntimeContext: isUser && isInternalSubagentRelay(messageText, message),
     idempotencyKey: readText(message.idempotencyKey),
     preferredSkills: parts.preferredSkills,
@@ -51,6 +53,7 @@ export function normalizeChatMessage(input: unknown): HostChatMessage {
     sourceLabel: externalSource?.sourceLabel ?? '',
     sourceChatId: externalSource?.sourceChatId ?? '',
     sourceSenderId: externalSource?.sourceSenderId ?? '',
+    ...(failure && { failure }),
     ...(offset !== undefined && { __brimletTranscriptOffset: offset }),
   }
 }
@@ -63,7 +66,7 @@ function readOffset(value: unknown): number | undefined {
 /** The messages of one session, in file order, without those that the runtime wrote for itself. */
 export function normalizeChatMessagesForSession(messages: readonly unknown[], sessionId: string): HostChatMessage[] {
   const session = sessionId.trim()
-  return dedupeDiriDuzuAssistantMediaProxyMessages(messages
-    .map((message) => ({ ...normalizeChatMessage(message), sessionId: session }))
+  const records = messages.map((message) => ({ ...normalizeChatMessage(message), sessionId: session }))
+  return dedupeDiriDuzuAssistantMediaProxyMessages(readTurns(records, messages)
     .filter((message) => !message.internalRuntimeContext), 'host')
 }

@@ -113,13 +113,15 @@ describe('pages of a transcript', () => {
 })
 
 describe('archived sessions', () => {
-  it('come newest first, without the current one and those of sub-agents', async () => {
+  it('come newest first, without the current one and those of sub-agents and scheduled tasks', async () => {
     for (const name of [
       'a.jsonl', 'b.jsonl.reset.2026-03-01T08-15-30.250Z', 'c.jsonl.reset.2026-03-02T09-00-00Z', 'd.jsonl', 'd.trajectory.jsonl',
       'e.jsonl', 'sessions.json', 'notes.txt',
     ]) write(name, '')
+    write('f.jsonl', '')
+    write('g.jsonl', lines([{ type: 'session' }, { id: '1', message: { role: 'user', content: '[cron:7 早报] 写一份早报\nCurrent time: …' } }]))
     const current = { sessionId: 'a' }
-    const store = { 'agent:main:main': current, 'agent:main:subagent:1': { sessionId: 'e' } }
+    const store = { 'agent:main:main': current, 'agent:main:subagent:1': { sessionId: 'e' }, 'agent:main:cron:7:run:2': { sessionId: 'f' } }
     const entries = await collectArchivedAgentTranscriptEntries(path.join(folder, 'sessions.json'), current, store)
     expect(entries.map(({ sessionId }) => sessionId)).toEqual(['c', 'b', 'd'])
     expect(await collectArchivedAgentTranscriptEntries(path.join(folder, 'gone', 'sessions.json'), current, store)).toEqual([])

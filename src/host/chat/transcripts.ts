@@ -19,6 +19,7 @@ import type { ChatPageOptions } from './chatPagination.ts'
 import { readJsonLinesBackwardUntil } from './jsonlTailReader.ts'
 import type { JsonLineEntry } from './jsonlTailReader.ts'
 import { normalizeChatMessagesForSession } from './normalizeMessage.ts'
+import { isTaskSessionKey, isTaskTranscript } from './taskTranscripts.ts'
 
 // The gateway owns these files. Nothing here writes to them.
 
@@ -65,6 +66,8 @@ export function buildTranscriptMessagesFromRecords(records: readonly UnknownReco
         ...message,
         ...(!resolveChatMessageTimestamp(message) && { timestamp: normalizeChatTimestamp(record.timestamp) }),
         ...(source !== undefined && { __brimletExternalSource: source }),
+        // As the gateway names it: the page meets the same message on both roads.
+        __diriduzu: { id },
         __brimletTranscriptOffset,
       })
     } else if (type === 'custom_message' && record.customType === 'diriduzu.runtime-context') {
@@ -81,6 +84,7 @@ export function buildTranscriptMessagesFromRecords(records: readonly UnknownReco
         content: [{ type: 'text', text: 'Compaction' }],
         timestamp: normalizeChatTimestamp(record.timestamp) || Date.now(),
         __brimletMetaType: 'compaction',
+        __diriduzu: { id: record.id },
         __brimletTranscriptOffset,
       })
     }
@@ -91,7 +95,7 @@ export function buildTranscriptMessagesFromRecords(records: readonly UnknownReco
 /** Tool calls and results without text are no part of a page. */
 export function isRenderableTranscriptMessage(message: HostChatMessage): boolean {
   // A reply that only points at a picture on this machine has neither text nor images, and shows the picture all the same.
-  return message.compaction || message.text !== '' ||
+  return message.compaction || message.text !== '' || Boolean(message.failure) ||
     [message.attachments, message.externalImages, message.cloudMaterials, message.diriDuzuLocalMediaReferences].some((list) => list.length > 0)
 }
 
@@ -192,7 +196,7 @@ function isSubagentSessionStoreEntry(key: string, entry: UnknownRecord): boolean
     Boolean(readText(entry.subagentRole) || readText(entry.spawnedBy))
 }
 
-/** The agent's earlier sessions, newest first. Those of its sub-agents are no part of its conversation. */
+/** The agent's earlier sessions, newest first. Those of its sub-agents and scheduled tasks are no part of its conversation. */
 export async function collectArchivedAgentTranscriptEntries(
   storePath: string,
   currentEntry: UnknownRecord | undefined,
@@ -200,14 +204,14 @@ export async function collectArchivedAgentTranscriptEntries(
 ): Promise<ArchivedTranscriptEntry[]> {
   const excluded = currentEntry ? [currentEntry] : []
   for (const [key, entry] of Object.entries(store)) {
-    if (isRecord(entry) && isSubagentSessionStoreEntry(key, entry)) excluded.push(entry)
+    if (isRecord(entry) && (isTaskSessionKey(key) || isSubagentSessionStoreEntry(key, entry))) excluded.push(entry)
   }
   const excludedIds = new Set(excluded.map((entry) => readText(entry.sessionId)))
   const excludedPaths = new Set(excluded.map((entry) => resolveSessionEntryTranscriptPath(storePath, entry)))
 
   const folder = path.dirname(storePath)
   const files = await readdir(folder, { withFileTypes: true }).catch(() => [])
-  return files
+  const archives = files
     .filter((file) => file.isFile() && !TRAJECTORY_NAME.test(file.name))
     .flatMap(({ name }) => {
       const sessionId = TRANSCRIPT_NAME.exec(name)?.[1] ?? ''
@@ -216,6 +220,8 @@ export async function collectArchivedAgentTranscriptEntries(
       const archiveTimestamp = extractAgentChatArchiveTimestamp(name)
       return { sessionId, transcriptPath, archiveTimestamp, startedAt: archiveTimestamp }
     })
+  const areTasks = await Promise.all(archives.map(({ transcriptPath }) => isTaskTranscript(transcriptPath)))
+  return archives.filter((_archive, place) => !areTasks[place])
     .sort((a, b) => b.archiveTimestamp - a.archiveTimestamp || (a.transcriptPath < b.transcriptPath ? 1 : -1))
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PageChatMessage } from '#shared/chat/record.ts'
-import { planGatewaySessionMetaRefresh, resolveGatewayCurrentPagingState, stabilizeChatPresentationOrder } from './historyWindow.ts'
+import { planGatewaySessionMetaRefresh, stabilizeChatPresentationOrder } from './historyWindow.ts'
 
 const at = (timestamp: number | undefined, sessionId = '', fields: Partial<PageChatMessage> = {}) =>
   ({ role: 'user', timestamp, sessionId, ...fields }) as PageChatMessage
@@ -12,17 +12,6 @@ test.each([
   [{ gatewayMessageCount: 3, storePath: ' ' }, { force: true, includeCurrentCursor: false, shouldRefresh: true }],
 ])('after a history answer of %j the session meta follows %j', (input, plan) => {
   expect(planGatewaySessionMetaRefresh({ storePath: 'p', sessionId: 's', historyLimit: 60, ...input })).toEqual(plan)
-})
-
-test('the paging cursor of the current session carries over', () => {
-  const latestState = { currentNextCursor: '', hasMoreCurrent: true }
-  const metaState = { currentNextCursor: 'meta', hasMoreCurrent: false, sessionId: 's' }
-  const resolve = (input: object) => Object.values(resolveGatewayCurrentPagingState({ latestState, metaState, expectedSessionId: 's', ...input }))
-  expect(resolve({ preserveLatestCursor: true })).toEqual(['', true])
-  expect(resolve({})).toEqual(['meta', false])
-  expect(resolve({ expectedSessionId: 't' })).toEqual(['', true])
-  expect(resolve({ expectedSessionId: 't', sessionChanged: true })).toEqual(['', false])
-  expect(resolve({ metaState: null, latestState: null, baseState: { currentNextCursor: ' base ' } })).toEqual(['base', false])
 })
 
 test.each([

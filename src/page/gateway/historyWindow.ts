@@ -1,4 +1,4 @@
-/** Rules that make a refresh of the gateway's history window safe, and keep the shown order in time order. */
+/** What a refresh of the gateway's history has to ask the host, and the order in which messages are shown. */
 import type { PageChatMessage } from '#shared/chat/record.ts'
 import { readText } from '#shared/values.ts'
 import { differ } from './runRules.ts'
@@ -21,33 +21,6 @@ export function planGatewaySessionMetaRefresh(input: {
   // A full window means that older messages may exist.
   const includeCurrentCursor = Math.max(0, input.gatewayMessageCount || 0) >= Math.max(1, input.historyLimit || 1)
   return { force, includeCurrentCursor, shouldRefresh: force || includeCurrentCursor }
-}
-
-export interface CurrentPagingState {
-  /** Cursor into the current session's transcript; only the host can read it. */
-  currentNextCursor: string
-  hasMoreCurrent: boolean
-}
-
-type PagingSource = Partial<CurrentPagingState> & { sessionId?: string }
-
-export function resolveGatewayCurrentPagingState(input: {
-  sessionChanged?: boolean
-  preserveLatestCursor?: boolean
-  latestState?: PagingSource | null
-  metaState?: PagingSource | null
-  expectedSessionId?: string
-  baseState?: PagingSource | null
-}): CurrentPagingState {
-  const { sessionChanged, latestState, metaState, baseState } = input
-  const preserves = !sessionChanged && input.preserveLatestCursor === true
-  const ownMeta = differ(metaState?.sessionId, input.expectedSessionId) ? undefined : metaState
-  const source = (preserves ? latestState : ownMeta) ?? {}
-  const fallback = (sessionChanged ? undefined : latestState ?? baseState) ?? {}
-  return {
-    currentNextCursor: readText(('currentNextCursor' in source ? source : fallback).currentNextCursor),
-    hasMoreCurrent: Boolean(('hasMoreCurrent' in source ? source : fallback).hasMoreCurrent),
-  }
 }
 
 // ---- presentation order

@@ -1,5 +1,4 @@
 /** How far apart in time two copies of one message may lie. */
-export const USER_MESSAGE_DUPLICATE_WINDOW_MS = 5_000
 export const USER_MESSAGE_DEFAULT_MERGE_WINDOW_MS = 15_000
 export const PENDING_LOCAL_USER_ACK_WINDOW_MS = 120_000
 export const PENDING_LOCAL_USER_CROSS_SESSION_ACK_WINDOW_MS = 15_000

@@ -1,12 +1,13 @@
 import { normalizeCloudMaterial, withoutMaterialPictures } from '#shared/chat/envelopes/cloudMaterials.ts'
 import { mergeAttachmentsByInjectedOrder } from '#shared/chat/envelopes/order.ts'
-import { buildMessageFallbackId } from '#shared/chat/identity.ts'
+import { buildMessageFallbackId, readMessageId } from '#shared/chat/identity.ts'
 import { extractAttachmentsFromContent, extractExternalImagesFromContent, isAssistantMediaProxy, mergeExternalImageEntries } from '#shared/chat/media.ts'
 import { isCompactionText } from '#shared/chat/preludes.ts'
 import type { ChatAttachment, CloudMaterial, PageChatMessage } from '#shared/chat/record.ts'
 import {
   extractGatewayRawText, isDiriDuzuInternalContextMessage, normalizeGatewayRole, resolveGatewayMessageExternalSource, sanitizeGatewayText,
 } from '#shared/chat/textRules.ts'
+import { readFailure } from '#shared/chat/runEnds.ts'
 import { resolveChatMessageTimestamp } from '#shared/chat/time.ts'
 import { extractToolMeta, findToolCallBlock } from '#shared/chat/toolMeta.ts'
 import { readTurnParts } from '#shared/chat/turnText.ts'
@@ -59,6 +60,7 @@ export function normalizeGatewayMessage(input: unknown): PageChatMessage {
   const contentImages = isAssistant ? extractExternalImagesFromContent(message.content) : []
   const timestamp = resolveChatMessageTimestamp(message)
   const toolArguments = findToolCallBlock(message)?.arguments
+  const failure = isAssistant ? readText(message.failure) || readFailure(message, rawText === '' && contentImages.length === 0) : ''
 
   const record = {
     role,
@@ -73,8 +75,7 @@ export function normalizeGatewayMessage(input: unknown): PageChatMessage {
     sourceMessageId: externalSource?.sourceMessageId ?? '',
     ...extractToolMeta(message),
   }
-  const gatewayId = readText(readRecord(message.__diriduzu).id)
-  const id = readText(message.id) || (gatewayId ? `oc-${gatewayId}` : buildMessageFallbackId(message, record))
+  const id = readMessageId(message) || buildMessageFallbackId(message, record)
   return {
     ...record,
     id,
@@ -94,5 +95,6 @@ export function normalizeGatewayMessage(input: unknown): PageChatMessage {
     sourceChatId: externalSource?.sourceChatId ?? '',
     sourceSenderId: externalSource?.sourceSenderId ?? '',
     toolArguments: isRecord(toolArguments) ? { ...toolArguments } : null,
+    ...(failure && { failure }),
   }
 }

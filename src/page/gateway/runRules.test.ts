@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { PageChatMessage } from '#shared/chat/record.ts'
+import { resolveAssistantTerminal } from '#shared/chat/runEnds.ts'
 import {
-  canReconcileUserMessageTransport, findAuthoritativeFinalForOptimistic, inspectChatRunHistory, isConversationHistoryAnchor, resolveAssistantTerminal,
+  canReconcileUserMessageTransport, findAuthoritativeFinalForOptimistic, inspectChatRunHistory, isConversationHistoryAnchor,
   resolveSessionChangedTerminal, resolveUserMessageRunId, transportIdentitiesConflict,
 } from './runRules.ts'
 

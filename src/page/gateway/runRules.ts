@@ -2,6 +2,8 @@
 import { isConversationHistoryAnchor, isRenderableAssistantFinal, isToolMessage, messageHasRenderableMedia } from '#shared/chat/anchors.ts'
 import { readWord } from '#shared/chat/contentText.ts'
 import type { PageChatMessage } from '#shared/chat/record.ts'
+import { normalizeToken, OUTCOMES, resolveAssistantTerminal, resolveMessageTimestamp } from '#shared/chat/runEnds.ts'
+import type { RunOutcome, RunTerminal } from '#shared/chat/runEnds.ts'
 import { readFirstText, readRecord, readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 import {
@@ -13,22 +15,6 @@ import {
 export type MessageLike = object | null | undefined
 
 const read = (message: MessageLike): UnknownRecord => readRecord(message)
-
-/** One form for a stop reason or status, however it is written. */
-export function normalizeToken(value: unknown): string {
-  return readWord(value).replace(/[\s_-]+/g, '')
-}
-
-const isPositive = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value > 0
-
-/** Milliseconds, or 0 when the message tells no time. */
-export function resolveMessageTimestamp(message: MessageLike): number {
-  const { __diriduzu, timestamp } = read(message)
-  const { recordTimestampMs } = readRecord(__diriduzu)
-  if (isPositive(recordTimestampMs)) return recordTimestampMs
-  if (isPositive(timestamp)) return timestamp
-  return typeof timestamp === 'string' ? Date.parse(timestamp) || 0 : 0
-}
 
 // ---- user messages
 
@@ -92,36 +78,7 @@ export function canReconcileUserMessageTransport(first: MessageLike, second: Mes
 
 // ---- the end of a run
 
-export type RunOutcome = 'final' | 'error' | 'aborted'
-
-export interface RunTerminal {
-  outcome: RunOutcome
-  stopReason: string
-  errorMessage: string
-  errorCode: string
-  timestamp: number
-  /** Place of the message in an inspected history. */
-  messageIndex?: number
-}
-
-const OUTCOMES: ReadonlyMap<string, RunOutcome> = new Map<string, RunOutcome>([
-  ...['aborted', 'cancelled', 'canceled'].map((token) => [token, 'aborted'] as const),
-  ...['error', 'failed', 'timeout'].map((token) => [token, 'error'] as const),
-  ...['stop', 'end', 'endturn', 'complete', 'completed', 'length', 'maxtokens', 'contentfilter'].map((token) => [token, 'final'] as const),
-])
 const TERMINAL_SESSION_PHASES: ReadonlySet<string> = new Set(['end', 'error'])
-
-export function resolveAssistantTerminal(message: MessageLike): RunTerminal | undefined {
-  const fields = read(message)
-  if (readWord(fields.role) !== 'assistant') return undefined
-  const stopReason = normalizeToken(fields.stopReason)
-  const errorMessage = readText(fields.errorMessage)
-  const errorCode = readText(fields.errorCode)
-  const told = OUTCOMES.get(stopReason)
-  const hasFailed = fields.isError === true || errorMessage !== '' || errorCode !== ''
-  const outcome = told !== 'aborted' && hasFailed ? 'error' : told
-  return outcome && { outcome, stopReason, errorMessage, errorCode, timestamp: resolveMessageTimestamp(message) }
-}
 
 export interface RunHistoryInspection {
   found: boolean

@@ -1,4 +1,4 @@
-import { readNumber, readText } from '../values.ts'
+import { readNumber, readRecord, readText } from '../values.ts'
 import type { UnknownRecord } from '../values.ts'
 import type { ReaderSide } from './envelopes/frame.ts'
 import type { ChatAttachment, ChatMessage, CloudMaterial, ExternalImage } from './record.ts'
@@ -26,6 +26,12 @@ function buildMessageCloudMaterialIdentity(material: CloudMaterial, side: Reader
 
 function joinSorted<Item>(items: readonly Item[], identify: (item: Item) => string): string {
   return items.length > 0 ? items.map(identify).sort().join('|') : ''
+}
+
+/** The id of its own, or of its record in the transcript; empty when it tells neither. */
+export function readMessageId(message: UnknownRecord): string {
+  const recordId = readText(readRecord(message.__diriduzu).id)
+  return readText(message.id) || (recordId && `oc-${recordId}`)
 }
 
 /** The parts of a message that tell it from others; the parts in a list may stand in any order. */

@@ -148,6 +148,8 @@ export interface ChatMessage extends ChatToolMeta {
   sourceChatId: string
   sourceSenderId: string
 
+  /** Why the agent's reply broke off or never came, in whatever words it was reported. */
+  failure?: string
   sessionId?: string
   /** Marks the border of an archived session; such a record has no attachments. */
   sessionBoundary?: boolean

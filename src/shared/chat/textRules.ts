@@ -32,13 +32,19 @@ export interface SanitizeRules {
   hidesSubagentTasks: boolean
 }
 
+/** With these an agent tells the gateway that nobody needs an answer. */
+const SILENT_WORDS = ['no_reply', 'heartbeat_ok']
+
+/** A reply that begins so may still turn out to be no reply. */
+export const isSilentSoFar = (text: string) => text.length < 20 && SILENT_WORDS.some((word) => word.toUpperCase().startsWith(text.trim()))
+
 /** What of a message's text is meant for the user's eyes. */
 export function sanitizeTextByRole(role: ChatRole, text: string, options: SanitizeOptions, rules: SanitizeRules): string {
   if (!text) return ''
   if (text.length < 20) {
     const word = text.toLowerCase()
     if (role === 'system' && word === 'service restart') return ''
-    if (role === 'assistant' && word === 'no_reply') return ''
+    if (role === 'assistant' && SILENT_WORDS.includes(word)) return ''
   }
   if (options.compaction || isCompactionText(text)) return COMPACTION_LABEL
   if (role !== 'user') return text

@@ -93,6 +93,12 @@ describe('a dictation', () => {
     answerStop({ success: true, transcript: '你好\n再见' })
     await stopping
     expect([sent, voice.isDictating.value]).toEqual([['写给甲：你好，再见'], false])
+
+    await begin()
+    const silent = voice.handleDictationVoiceClick()
+    answerStop({ success: true, transcript: '' })
+    await silent
+    expect([sent.length, told]).toEqual([1, ['没有听清你说的话，消息没有发送，请再说一次']])
   })
 
   it('lets the user\'s own text win, also what is typed while it ends', async () => {

@@ -133,6 +133,8 @@ export function useVoiceDictation({ agent: { activeAgentId, onLeave }, draft: { 
     // What was typed while the recogniser finished counts as well.
     if (isWritable(of)) chatDraft.value = composeDictationDraft(of.base, transcript)
     if (!submitDictation) return true
+    // What was typed alone is only half of the message.
+    if (!transcript.trim()) return refuse(() => toast.warning('没有听清你说的话，消息没有发送，请再说一次'))
     await nextTick()
     if (isOfActiveAgent(of) && chatDraft.value.trim()) await send()
     return true

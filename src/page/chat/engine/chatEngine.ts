@@ -60,7 +60,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
   const forgetSession = onSignOut(() => { isOver = true })
   const say = (kind: keyof typeof toast) => (text: string) => { if (!isOver) toast[kind](text) }
   const context: EngineContext = {
-    ...needs, conversations, isOpen,
+    ...needs, conversations, isOpen, isOver: () => isOver,
     notify: { success: say('success'), info: say('info'), warning: say('warning'), error: say('error') },
     list: () => chatScrollRef.value,
     follow: (agentId, behavior = 'auto') => withList(agentId, (list) => list.followLatestUpdate(behavior, { resetStreamingFollow: false })),
@@ -70,18 +70,21 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
   const accountId = resolveAccountId(user)
   const cutReplies = createCutReplies(conversations, accountId)
   const refresher = createRefresh(context, {
-    before: cutReplies.recall,
-    after(agentId, proof) {
+    takeUp(agentId) {
+      send.takeUp(agentId)
+      cutReplies.recall(agentId)
+    },
+    decide(agentId, proof) {
       send.decide(agentId, proof)
       cutReplies.keep(agentId)
     },
   })
   const { refreshQuietly } = refresher
-  const events = createEventHandler(context, { refreshQuietly, release })
-  const stop = createStop(context, events.settle)
-  const send = createSend(context, createOutbox(accountId), { refuse, refreshQuietly, release })
-  const newSession = createNewSession(context, { ...refresher, findObstacle, release })
-  const open = createOpen(context, refresher, { begin: send.takeUp, end: () => { void nextTick(() => older.resume()) } })
+  const send = createSend(context, createOutbox(accountId), { refuse, refreshQuietly, release, keepWords: cutReplies.keep })
+  const events = createEventHandler(context, { refreshQuietly, isInDoubt: send.isInDoubt, release })
+  const stop = createStop(context, { ...send, ...events })
+  const newSession = createNewSession(context, { ...refresher, findObstacle, release, isInDoubt: send.isInDoubt })
+  const open = createOpen(context, refresher, () => { void nextTick(() => older.resume()) })
   const scheduled = createScheduledResults(context, refreshQuietly)
   const silence = createSilenceWatch(context, refreshQuietly)
   const older = createOlder(context, () => open.agentChatLoading.value)

@@ -42,6 +42,8 @@ export interface EngineNeeds {
 export interface EngineContext extends EngineNeeds {
   readonly conversations: Conversations
   isOpen(agentId: string): boolean
+  /** The session has ended, or the workbench is gone. */
+  isOver(): boolean
   /** What came of an act that had to wait. Once the session has ended nobody hears it: the login screen is no place for it. */
   readonly notify: typeof toast
   /** The list of messages, while the chat is on screen. */

@@ -18,9 +18,10 @@ interface Followers extends Pick<Refresh, 'refreshQuietly' | 'showEarlierSession
   /** A sentence that says why not now, and how loud; nothing when it may begin. */
   findObstacle(agentId: string): { kind: 'info' | 'warning'; text: string } | undefined
   release(agentId: string): void
+  isInDoubt(agentId: string): boolean
 }
 
-export function createNewSession(context: EngineContext, { refreshQuietly, showEarlierSession, cancel, findObstacle, release }: Followers) {
+export function createNewSession(context: EngineContext, { refreshQuietly, showEarlierSession, cancel, findObstacle, release, isInDoubt }: Followers) {
   const { connection, conversations: { of, tell } } = context
   const startingNewAgentChatSessionAgents = reactive(new Set<string>())
 
@@ -30,6 +31,8 @@ export function createNewSession(context: EngineContext, { refreshQuietly, showE
     if (!sessionKey) throw new Error('当前会话尚未初始化完成，请稍后重试')
     await connection.connect()
     if (!await connection.waitForGatewayReady(READY_WITHIN_MS)) throw new Error(localizeRuntimeMessage(connection.gatewayError.value, '后台服务还没有连接成功'))
+    // What became of the last message only its own session tells.
+    if (isInDoubt(agentId)) await refreshQuietly(agentId)
     // What is read of the old session must not come back into the new one.
     cancel(agentId)
     const answer = readRecord(await connection.request('sessions.reset', { key: sessionKey, reason: 'new' }))

@@ -5,7 +5,7 @@ import { localizeRuntimeMessage } from '../../gateway/localize.ts'
 import { describeFailure } from '../../look/toast.ts'
 import type { EngineContext } from './context.ts'
 import { readArchivePage, readCurrentPage } from './hostHistory.ts'
-import { joinPages, takeBefore } from './lists.ts'
+import { joinStretches, takeBefore } from './lists.ts'
 import type { Conversation, Messages, SessionMeta } from './types.ts'
 
 /** Pages of nothing but tool calls show as one card, so one request may read several. */
@@ -15,7 +15,6 @@ interface Found { meta: Partial<SessionMeta>; messages: Messages; archivedMessag
 
 async function readUntilAnchor(base: Conversation, isStillWanted: () => boolean): Promise<Found | undefined> {
   const { agentId } = base
-  const shown = base.messages.filter(({ historySource }) => historySource)
   let { currentNextCursor, hasMoreCurrent, nextCursor, hasMore } = base
   let messages: Messages = []
   let archivedMessages: Messages = []
@@ -24,8 +23,8 @@ async function readUntilAnchor(base: Conversation, isStillWanted: () => boolean)
       const cursor = currentNextCursor
       const read = await readCurrentPage(agentId, { cursor, needsAnchor: true }, '读取更早消息失败')
       if (!isStillWanted()) return undefined
-      const older = shown.length > 0 ? takeBefore(read.messages, shown) : read.messages
-      messages = joinPages(older, messages)
+      const older = takeBefore(read.messages, base.messages) ?? read.messages
+      messages = joinStretches(older, messages)
       ;({ currentNextCursor, hasMoreCurrent } = read.meta)
       if (!nextCursor) ({ nextCursor, hasMore } = read.meta)
       if (older.some(isConversationHistoryAnchor)) break
@@ -38,7 +37,7 @@ async function readUntilAnchor(base: Conversation, isStillWanted: () => boolean)
       const cursor = nextCursor
       const read = await readArchivePage(agentId, { cursor, needsAnchor: true })
       if (!isStillWanted()) return undefined
-      archivedMessages = joinPages(read.messages, archivedMessages)
+      archivedMessages = joinStretches(read.messages, archivedMessages)
       ;({ nextCursor, hasMore } = read.meta)
       if (read.hasAnchor) break
       if (nextCursor === cursor && read.messages.length === 0) {

@@ -11,8 +11,8 @@ import { logPerf } from './perfLog.ts'
 import type { Refresh } from './refresh.ts'
 
 const READY_WITHIN_MS = 2_500
-/** Until then nothing but a ring is there to look at. */
-const SHOWN_WITHIN_MS = 5_000
+/** So long a gateway that is there may take until the host's transcript is shown in its place. */
+const SHOWN_WITHIN_MS = 500
 
 export interface LoadOptions { force?: boolean; scrollToLatest?: boolean; skipBlockingRefresh?: boolean }
 
@@ -21,7 +21,7 @@ export const hasAgentChatBridge = (): boolean => {
   return Boolean(agentChatSessionMeta && agentChatHistoryArchive && getGatewayConnection)
 }
 
-export function createOpen(context: EngineContext, { refreshQuietly, showEarlierSession }: Refresh, onLoad: { begin(agentId: string): void; end(): void }) {
+export function createOpen(context: EngineContext, { refreshQuietly, showEarlierSession, takeUp }: Refresh, onLoaded: () => void) {
   const { activeAgent, connection, conversations: { of, tell } } = context
   const agentChatLoading = ref(false)
   const begin = latestOnly()
@@ -35,13 +35,17 @@ export function createOpen(context: EngineContext, { refreshQuietly, showEarlier
   /** Without a gateway the newest page of the transcript has to do. What is shown already is no worse. */
   async function readFromHost(agentId: string, force: boolean, isWanted: () => boolean): Promise<void> {
     const { exists, messages } = of(agentId)
-    if (!exists || (!force && messages.some(({ historySource }) => historySource))) return
+    if (!exists || (!force && messages.length > 0)) return
     try {
-      const page = await readCurrentPage(agentId, { force })
-      if (!isWanted()) return
+      const { meta, messages: page } = await readCurrentPage(agentId, { force })
+      // The gateway may have come first.
+      if (!isWanted() || (!force && of(agentId).messages.length > 0)) return
       // Another session may have begun since.
-      tell(agentId, { kind: 'opened', at: Date.now(), meta: page.meta })
-      tell(agentId, { kind: 'older', at: Date.now(), base: of(agentId), meta: page.meta, messages: page.messages, archivedMessages: [] })
+      tell(agentId, { kind: 'opened', at: Date.now(), meta })
+      takeUp(agentId)
+      tell(agentId, {
+        kind: 'history', at: Date.now(), base: of(agentId), source: 'transcript', sessionId: meta.sessionId, messages: page, raw: [], hasActiveRun: undefined, hasOlder: meta.hasMoreCurrent, meta, isFresh: force,
+      })
     } catch (error) {
       console.warn('[quelvar] failed to read the current transcript:', error)
     }
@@ -63,7 +67,6 @@ export function createOpen(context: EngineContext, { refreshQuietly, showEarlier
       if (scrollToLatest) context.scrollToBottom(agentId)
     }
     agentChatLoading.value = true
-    onLoad.begin(agentId)
     let wasKnown = false
     try {
       const meta = await readSessionMeta(agentId, { force })
@@ -77,7 +80,8 @@ export function createOpen(context: EngineContext, { refreshQuietly, showEarlier
         return
       }
       // A gateway that takes longer still has its say, in the place of what the host has on disk.
-      if (await Promise.race([syncWithGateway(agentId, force, isWanted), pause(SHOWN_WITHIN_MS)])) return tellReady('gateway-ready')
+      const synced = syncWithGateway(agentId, force, isWanted).catch(() => false)
+      if (await Promise.race([synced, pause(connection.gatewayConnected.value ? SHOWN_WITHIN_MS : 0)])) return tellReady('gateway-ready')
       if (!isWanted()) return
       await readFromHost(agentId, force, isWanted)
       await showEarlierSession(agentId)
@@ -87,7 +91,7 @@ export function createOpen(context: EngineContext, { refreshQuietly, showEarlier
     } finally {
       if (isLatest()) {
         agentChatLoading.value = false
-        onLoad.end()
+        onLoaded()
       }
     }
   }

@@ -1,6 +1,6 @@
-/** A turn on its way to the gateway, for each agent: the client that follows one that was killed finds it here. */
+/** Turns on their way to the gateway, until a history holds them: the client that follows one that was killed finds them here. */
 import type { ChatAttachment } from '#shared/chat/record.ts'
-import { isRecord, readList, readNumber, readRecord, readText } from '#shared/values.ts'
+import { isRecord, readList, readNumber, readText } from '#shared/values.ts'
 import { createPageMemory } from './pageMemory.ts'
 
 export interface UnsentTurn {
@@ -12,13 +12,25 @@ export interface UnsentTurn {
 
 export function createOutbox(accountId: string) {
   const memory = createPageMemory(`quelvar:unsentTurns:${accountId}`)
+  const turns = new Map<string, readonly UnsentTurn[]>()
+  const keep = (agentId: string, next: readonly UnsentTurn[]) => {
+    turns.set(agentId, next)
+    memory.keep(agentId, next.length > 0 ? next : undefined)
+  }
+  const drop = (agentId: string, runId: string) => keep(agentId, (turns.get(agentId) ?? []).filter((turn) => turn.runId !== runId))
   return {
-    keep: (agentId: string, turn: UnsentTurn) => memory.keep(agentId, turn),
-    drop: (agentId: string) => memory.keep(agentId, undefined),
-    take(agentId: string): UnsentTurn | undefined {
-      const { runId, body, attachments, at } = readRecord(memory.take(agentId))
-      const id = readText(runId)
-      return id ? { runId: id, body: readText(body), attachments: readList(attachments).filter(isRecord) as unknown as ChatAttachment[], at: readNumber(at) } : undefined
+    drop,
+    keep(agentId: string, turn: UnsentTurn): void {
+      drop(agentId, turn.runId)
+      keep(agentId, [...turns.get(agentId)!, turn])
+    },
+    /** What the page before this one left behind; told once. */
+    take(agentId: string): readonly UnsentTurn[] {
+      const left = readList(memory.take(agentId)).filter(isRecord).map(({ runId, body, attachments, at }) => (
+        { runId: readText(runId), body: readText(body), attachments: readList(attachments).filter(isRecord) as unknown as ChatAttachment[], at: readNumber(at) }
+      )).filter(({ runId }) => runId)
+      if (left.length > 0) turns.set(agentId, [...left, ...turns.get(agentId) ?? []])
+      return left
     },
   }
 }

@@ -182,8 +182,11 @@ scene('a stop, also while a tool works', async () => {
   await until(() => count('调用工具 1 个 …') === 1)
   await stop()
   expect([isIdle(), engine.sending.chatComposerDisabled.value]).toEqual([true, false])
-  await pause(600)
-  expect(count('This takes a moment.')).toBe(1)
+  // The user goes on before any history has told what was stopped.
+  await reply(0, { text: 'I am awake.' })
+  await say('Wake up')
+  await until(isSettled)
+  expect([count('This takes a moment.'), count('I am awake.')]).toEqual([1, 1])
 })
 
 scene('the connection drops in a stop', async () => {

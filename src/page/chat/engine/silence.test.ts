@@ -7,6 +7,7 @@ import type { Connection } from '../../gateway/slices.ts'
 import { useUserStore } from '../../session/user.ts'
 import { useChatEngine } from './chatEngine.ts'
 import type { Draft } from './context.ts'
+import { UNANSWERED } from './words.ts'
 
 beforeEach(() => localStorage.clear())
 
@@ -58,7 +59,7 @@ it('a reply that goes quiet is asked after, and a stop waits for no answer', asy
   await port.send({ body: '你好' })
   expect(conversation.agentChatResponding.value).toBe(true)
   await vi.advanceTimersByTimeAsync(20_000)
-  expect([conversation.agentChatResponding.value, look().shown]).toEqual([false, ['你好']])
+  expect([conversation.agentChatResponding.value, look().shown]).toEqual([false, ['你好', UNANSWERED]])
 
   await port.send({ body: '你好' })
   void sending.stopAgentChatGeneration()
@@ -80,7 +81,7 @@ it('a message that the gateway took and could not write down comes back', async 
   await engine.port.load()
   await engine.sending.sendAgentChat()
   heard.get('chat')!({ sessionKey: META.sessionKey, runId, state: 'error', errorMessage: '磁盘已满' }, 1)
-  await vi.waitFor(() => expect(look()).toEqual({ typed: '你好', shown: [expect.stringContaining('发送失败')] }))
+  await vi.waitFor(() => expect(look()).toEqual({ typed: '你好', shown: ['发送失败：磁盘已满'] }))
   end()
 })
 
@@ -109,7 +110,7 @@ it('the part of a reply that was read before the gateway went down is there afte
 
 it.each([
   ['never got it', false, { typed: '你好', shown: ['发送失败：客户端关闭时，消息还没有送达'] }],
-  ['has it', true, { typed: '', shown: ['你好'] }],
+  ['has it', true, { typed: '', shown: ['你好', UNANSWERED] }],
 ])('a client is killed under a message, and the gateway %s', async (_case, isStored, expected) => {
   vi.stubGlobal('launcher', { agentChatSessionMeta: async () => META, agentChatHistoryArchive: vi.fn(), getGatewayConnection: vi.fn() })
   setActivePinia(createPinia())
@@ -128,6 +129,6 @@ it.each([
 
   const third = startClient(async () => ({ sessionId: 's1', messages, hasActiveRun: false }))
   await third.engine.port.load()
-  expect(third.look()).toEqual({ typed: '', shown: isStored ? ['你好'] : [] })
+  expect(third.look()).toEqual({ typed: '', shown: isStored ? ['你好', UNANSWERED] : [] })
   third.end()
 })

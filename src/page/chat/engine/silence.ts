@@ -9,7 +9,7 @@ const LOOK_MS = 10_000
 export function createSilenceWatch({ conversations }: EngineContext, refreshQuietly: Refresh['refreshQuietly']) {
   let before: ReadonlySet<Conversation> = new Set()
   const timer = setInterval(() => {
-    const running = conversations.all().filter(({ run }) => run)
+    const running = conversations.all().filter(({ run, pending }) => run || pending.length > 0)
     // Whatever is heard makes another record.
     for (const conversation of running) if (before.has(conversation)) void refreshQuietly(conversation.agentId)
     before = new Set(running)

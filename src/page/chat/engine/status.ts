@@ -61,4 +61,4 @@ export function readPlaceholder({ stopping, tool, isBusy, isUploading, hasCompac
   return '今天想做些什么？支持直接粘贴/拖曳图片、文档，@引用素材或智能体，/指定技能'
 }
 
-export const useFlag = (members: ReadonlySet<string>, agentId: { readonly value: string }) => computed(() => members.has(agentId.value))
+export const useFlag = (members: { has(agentId: string): boolean }, agentId: { readonly value: string }) => computed(() => members.has(agentId.value))

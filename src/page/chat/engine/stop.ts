@@ -20,7 +20,15 @@ export const addressSession = (sessionKey: string, agentId: string) => ({ sessio
 export const buildChatAbortGatewayParams = ({ sessionKey, agentId, runId }: { sessionKey: string; agentId: string; runId: string }): AbortParams =>
   ({ ...addressSession(sessionKey.trim(), agentId), ...(runId && { runId }) })
 
-export function createStop(context: EngineContext, settle: (agentId: string) => void) {
+interface Followers {
+  /** True when the turn had not left yet: the gateway need not hear of it. */
+  recall(agentId: string): boolean
+  /** Nobody waits for the answer to a stopped turn. */
+  letGo(agentId: string): void
+  settle(agentId: string): void
+}
+
+export function createStop(context: EngineContext, { recall, letGo, settle }: Followers) {
   const { connection, conversations: { of, tell } } = context
   const stoppingAgentChatAgents = reactive(new Set<string>())
   const chatStopCoolingDown = ref(false)
@@ -73,13 +81,15 @@ export function createStop(context: EngineContext, settle: (agentId: string) => 
     const { sessionKey, run } = of(agentId)
     const { tool } = readActivity(of(agentId), Date.now())
     if ((!run && !tool) || stoppingAgentChatAgents.has(agentId) || chatStopCoolingDown.value) return
-    stoppingAgentChatAgents.add(agentId)
     beginCoolDown()
+    if (recall(agentId)) return context.notify.success('已停止生成')
+    stoppingAgentChatAgents.add(agentId)
     const runId = run?.runId ?? ''
     try {
       if (sessionKey) await tellGateway(buildChatAbortGatewayParams({ sessionKey, agentId, runId }))
       // The agent keeps its conversation, whichever one the user looks at by now.
-      tell(agentId, { kind: 'stopped', at: Date.now(), runId, toolAt: tool ? tool.timestamp || Date.now() : 0 })
+      tell(agentId, { kind: 'stopped', at: Date.now(), runId })
+      letGo(agentId)
       context.follow(agentId, 'smooth')
       context.notify.success('已停止生成')
     } catch (error) {
