@@ -35,6 +35,8 @@ export function useFloatingCard(card: Readonly<Ref<HTMLElement | null>>, isFloat
     const area = card.value?.offsetParent
     if (!isFloating() || event.button !== 0 || !area || (event.target as Element).closest('button')) return
     event.preventDefault()
+    // Frames on its way would swallow the pointer.
+    ;(event.currentTarget as Element).setPointerCapture(event.pointerId)
     const [own, around] = [card.value!.getBoundingClientRect(), area.getBoundingClientRect()]
     moveTo({ x: own.left - around.left, y: own.top - around.top })
     drag = { pointerId: event.pointerId, from: { x: event.clientX, y: event.clientY }, start: place.value! }

@@ -17,6 +17,9 @@ export function useWorkspaceMode() {
   function changeWorkspaceMode(wanted: WorkspaceMode): void {
     if (wanted !== workspaceMode.value) replace(wanted === 'applications' ? { workspace: wanted } : { workspace: undefined, applicationId: undefined })
   }
-  const selectApplication = (id: string | undefined) => { if (id !== (applicationId.value || undefined)) replace({ workspace: 'applications', applicationId: id }) }
+  /** A late answer must not lead back to where the user has left. */
+  function selectApplication(id: string | undefined): void {
+    if (workspaceMode.value === 'applications' && id !== (applicationId.value || undefined)) replace({ applicationId: id })
+  }
   return { workspaceMode, applicationId, changeWorkspaceMode, selectApplication }
 }
