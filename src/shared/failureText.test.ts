@@ -10,7 +10,7 @@ it.each([
   ['gateway request timeout: tasks.cancel', '后台服务没有响应，请稍后重试'],
   ['Gateway RPC 请求超时：cron.list', '后台服务没有响应，请稍后重试'],
   ['下载失败，HTTP 404', '下载失败，内容不存在或已被删除'],
-  ['ERR_CONNECTION_TIMED_OUT', '请求超时，请检查网络后重试'],
+  ['net::ERR_CONNECTION_TIMED_OUT', '请求超时，请检查网络后重试'],
   ['TypeError: fetch failed', '网络连接失败，请检查网络后重试'],
   ["EACCES: permission denied, open '/home/x/季度 报告.md'", '没有读写文件的权限'],
   ['Gateway 控制连接已断开（1012: service restart）', '后台服务的连接断开了，请稍后重试'],

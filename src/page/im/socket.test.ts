@@ -120,7 +120,7 @@ it.each([
 })
 
 it('names no address when the socket cannot be made', () => {
-  vi.stubGlobal('WebSocket', vi.fn((address: string) => { throw new SyntaxError(`The URL '${address}' is invalid.`) }))
+  vi.stubGlobal('WebSocket', vi.fn(function (address: string) { throw new SyntaxError(`The URL '${address}' is invalid.`) }))
   expect(socket.startSession(ANNA)).toBe(false)
   expect(socket.lastError).toBe('IM 连接初始化失败')
 })

@@ -2,8 +2,8 @@ import { computed, reactive, ref } from 'vue'
 import { singleFlight } from '#shared/async.ts'
 import { readFirstText, readNumber, readText, type UnknownRecord } from '#shared/values.ts'
 import { describeFailure } from '../../look/toast.ts'
-import { fetchImFriendList } from '../../service/friends.ts'
-import { describeMessage, formatChatTime, formatConversationTime, parseLastMessageContent, resolveThemeBySeed, type Theme } from './labels.ts'
+import { fetchImFriendList, markImSingleReadAll } from '../../service/friends.ts'
+import { describeMessage, formatChatTime, formatConversationTime, parseLastMessageContent } from './labels.ts'
 import type { ImMessage } from './messages.ts'
 
 /** Everything that is said with one person. The record stays the same one as long as the conversation is there. */
@@ -11,7 +11,6 @@ export interface Conversation {
   /** "friend-" and the other one's user id. */
   readonly id: string
   readonly peerUserId: string
-  readonly theme: Theme
   name: string
   avatar: string
   phone: string
@@ -49,6 +48,9 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
   const knownNames = new Map<string, string>()
   /** What has changed since the friend list was asked for: its answer does not know of that. */
   const changed = new Set<Conversation>()
+  /** What the user has read; true once the service has heard of it. Until then it still counts those messages. */
+  const read = new Map<Conversation, boolean>()
+  const plannedMarks = new Set<Conversation>()
 
   const visibleConversations = computed(() => {
     const keyword = searchKeyword.value.trim().toLowerCase()
@@ -59,7 +61,7 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
   function createConversation(peerUserId: string): Conversation {
     const id = `friend-${peerUserId}`
     return reactive<Conversation>({
-      id, peerUserId, theme: resolveThemeBySeed(id), name: `用户 ${peerUserId}`, avatar: '', phone: '', meta: '好友会话', preview: '', time: '', unread: 0, hasMentionMe: false,
+      id, peerUserId, name: `用户 ${peerUserId}`, avatar: '', phone: '', meta: '好友会话', preview: '', time: '', unread: 0, hasMentionMe: false,
       messages: [], messagesLoaded: false, hasMoreRecords: true, recordsPageNum: 0, loading: '', failure: '',
     })
   }
@@ -80,6 +82,18 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
     if (friendConversations.value[0] !== conversation) friendConversations.value = [conversation, ...friendConversations.value.filter((each) => each !== conversation)]
   }
 
+  /** One mark for what comes within `afterMs`. If the service does not take it, it says so with a later friend list. */
+  function markConversationRead(conversation: Conversation, afterMs = 0): void {
+    Object.assign(conversation, { unread: 0, hasMentionMe: false })
+    read.set(conversation, false)
+    if (plannedMarks.has(conversation)) return
+    plannedMarks.add(conversation)
+    setTimeout(() => {
+      plannedMarks.delete(conversation)
+      if (isLive()) markImSingleReadAll(conversation.peerUserId).catch(() => undefined).finally(() => read.set(conversation, true))
+    }, afterMs)
+  }
+
   /** After a message has come, gone or changed. */
   function refreshPreview(conversation: Conversation): void {
     changed.add(conversation)
@@ -93,7 +107,7 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
     const conversation = findConversation(peerUserId) ?? createConversation(peerUserId)
     const name = readFirstText(record.nickname, record.remark, `用户 ${peerUserId}`)
     Object.assign(conversation, { name, avatar: readText(record.avatar), phone: readText(record.phone), meta: readFirstText(record.remark, name) })
-    const unread = Math.max(0, readNumber(record.unreadCount))
+    const unread = read.has(conversation) ? conversation.unread : Math.max(0, readNumber(record.unreadCount))
     if (changed.has(conversation)) {
       conversation.unread = Math.max(conversation.unread, unread)
     } else {
@@ -106,6 +120,7 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
 
   const loadFriendList = singleFlight(async () => {
     changed.clear()
+    for (const [conversation, isTold] of read) if (isTold) read.delete(conversation)
     list.isLoading = true
     try {
       const records = await fetchImFriendList()
@@ -130,7 +145,7 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
 
   return {
     friendConversations, visibleConversations, activeConversation, activeConversationId, searchKeyword, list, knownNames,
-    findConversation, ensureFriendConversation, moveToTop, refreshPreview, loadFriendList,
+    findConversation, ensureFriendConversation, moveToTop, refreshPreview, markConversationRead, loadFriendList,
     scheduleFriendListRefresh,
     clearFriendListRefresh: () => clearTimeout(refreshTimer),
     removeConversation(conversation: Conversation): void { friendConversations.value = friendConversations.value.filter((each) => each !== conversation) },

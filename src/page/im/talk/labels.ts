@@ -3,15 +3,6 @@ import { readFirstText, readNumber, readText, type UnknownRecord } from '#shared
 import { formatLocalTime } from '../../text/times.ts'
 import { parseMediaMessageContent, parseTextMessageContent, readInstant, type ImMessage } from './messages.ts'
 
-const THEMES = ['blue', 'sky', 'violet', 'emerald', 'amber', 'rose'] as const
-export type Theme = (typeof THEMES)[number]
-/** Everybody keeps their colour. */
-export function resolveThemeBySeed(seed: string): Theme {
-  let hash = 0
-  for (let at = 0; at < seed.length; at++) hash = (Math.imul(hash, 31) + seed.charCodeAt(at)) | 0
-  return THEMES[Math.abs(hash) % THEMES.length]!
-}
-
 function tellDay(instant: number, today: (label: string) => string): string {
   const midnight = new Date().setHours(0, 0, 0, 0)
   const label = formatLocalTime(instant)

@@ -3,7 +3,7 @@ import { useRoute } from 'vue-router'
 import { attempt, noteSession } from '../../look/act.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { createSlice } from '../../look/slice.ts'
-import { deleteImFriend, markImSingleReadAll } from '../../service/friends.ts'
+import { deleteImFriend } from '../../service/friends.ts'
 import { onErrand, takeErrand, type Errand } from '../../session/errands.ts'
 import { navigationSlice } from '../../session/slices.ts'
 import { useUserStore } from '../../session/user.ts'
@@ -18,6 +18,7 @@ import { recallMessage } from './recall.ts'
 import { useSending } from './sending.ts'
 
 const ACTION_WINDOW_TICK_MS = 1_000
+/** Messages that come one after another are marked together. */
 const BURST_MS = 500
 
 /** The contacts page: one state, and the modules that change it. It lives on while the user is elsewhere in the workbench. */
@@ -34,7 +35,7 @@ export function useIm() {
   const imPageActive = computed(() => route.name === 'IM')
   const panel = useNoticePanel(isLive)
   const conversations = useConversations({ currentUserId, isLive })
-  const { friendConversations, activeConversation, activeConversationId, searchKeyword, list } = conversations
+  const { friendConversations, activeConversation, activeConversationId, searchKeyword, list, markConversationRead } = conversations
   const history = createHistory({ currentUserId, isLive })
   /** The user is being led to somebody: whoever stands first in the list is not meant. */
   const isOnErrand = ref(false)
@@ -47,24 +48,16 @@ export function useIm() {
   const actionWindowNowTs = ref(Date.now())
   const ticker = setInterval(() => { actionWindowNowTs.value = Date.now() }, ACTION_WINDOW_TICK_MS)
 
-  const readMarks = new Set<Conversation>()
-  /** One mark for a burst of messages. If the service does not hear of it, it says so with the next friend list. */
-  function markConversationRead(conversation: Conversation, afterMs = 0): void {
-    Object.assign(conversation, { unread: 0, hasMentionMe: false })
-    if (readMarks.has(conversation)) return
-    readMarks.add(conversation)
-    setTimeout(() => {
-      readMarks.delete(conversation)
-      if (isLive()) markImSingleReadAll(conversation.peerUserId).catch(() => undefined)
-    }, afterMs)
-  }
-  watch(shownConversation, (conversation) => {
+  watch([shownConversation, () => shownConversation.value?.unread], ([conversation, unread], [before]) => {
     if (!conversation) return
+    if (conversation === before) {
+      if (unread) markConversationRead(conversation, BURST_MS)
+      return
+    }
     activeConversationId.value = conversation.id
     markConversationRead(conversation)
     void history.loadFirst(conversation)
   })
-  watch(() => shownConversation.value?.unread, (unread) => { if (unread) markConversationRead(shownConversation.value!, BURST_MS) })
   // What was pasted for one is not for the next.
   watch(activeConversationId, sending.clearPastedImages)
 
@@ -124,7 +117,7 @@ export function useIm() {
   /** Raised when a recalled text has come back into the composer. */
   const reediting = ref(0)
   return {
-    ...conversations, panel, history, sending, actionWindowNowTs, selectConversation, reediting, downloads: useDownloads(),
+    ...conversations, panel, history, sending, actionWindowNowTs, selectConversation, reediting, demandCollapsed: ref(false), downloads: useDownloads(),
     reedit({ content }: ImMessage): void {
       sending.draftMessage.value = content
       reediting.value += 1

@@ -1,0 +1,221 @@
+import { mount } from '@vue/test-utils'
+import { createPinia } from 'pinia'
+import { computed, defineComponent, h, nextTick, ref } from 'vue'
+import { createMemoryHistory, createRouter } from 'vue-router'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import * as confirm from '../../look/confirm.ts'
+import { toast } from '../../look/toast.ts'
+import * as ossUpload from '../../service/ossUpload.ts'
+import { request } from '../../service/request.ts'
+import { leaveErrand } from '../../session/errands.ts'
+import { navigationSlice, type Navigation } from '../../session/slices.ts'
+import { useUserStore } from '../../session/user.ts'
+import { officialNoticeActionsSlice } from '../noticeRedirect.ts'
+import { useImSocketStore, type ImFrame } from '../socket.ts'
+import { useIm, type Im } from './useIm.ts'
+
+const ME = '7'
+const BIG = 9007199254740993000n
+const text = (words: string) => JSON.stringify({ text: words })
+const wait = (milliseconds = 0) => vi.advanceTimersByTimeAsync(milliseconds)
+const friend = (id: number, fields = {}) => ({ friendUserId: id, nickname: `朋友${id}`, phone: `1380000000${id}`, unreadCount: 0, ...fields })
+const stored = (id: bigint, fields = {}) => ({ id: String(id), fromUserId: 1, msgType: '0', msgContent: text(`第 ${id}`), clientMsgTime: Number(id - BIG) * 1000 + 1, ...fields })
+
+let friends: object[]
+type Body = { peerUserId?: string; beforeId?: string; clientMsgTime?: number }
+let answers: Record<string, (body: Body) => unknown>
+let asked: [path: string, body: Body][]
+let workbench: ReturnType<typeof mount> | undefined
+
+async function openPage(errand?: Parameters<typeof leaveErrand>[0]) {
+  const router = createRouter({ history: createMemoryHistory(), routes: ['IM', 'Chat'].map((name) => ({ path: `/${name}`, name, component: { render: () => null } })) })
+  await router.push('/IM')
+  if (errand) leaveErrand(errand)
+  let im!: Im
+  let hear!: (frame: ImFrame) => void
+  const total = ref<number>()
+  const sent: ImFrame[] = []
+  const line = { isOpen: true }
+  const Page = defineComponent(() => { im = useIm(); return () => null })
+  workbench = mount(defineComponent(() => {
+    Object.assign(useUserStore(), { userId: ME })
+    const socket = useImSocketStore()
+    vi.spyOn(socket, 'subscribe').mockImplementation((listener) => { hear = listener; return () => undefined })
+    vi.spyOn(socket, 'send').mockImplementation((frame) => { if (line.isOpen) sent.push(frame); return line.isOpen })
+    navigationSlice.lend({ imConversationUnreadTotal: total, imUnreadTotal: computed(() => 0) } as unknown as Navigation)
+    officialNoticeActionsSlice.lend({ openNotice: vi.fn(), openRedirect: vi.fn() })
+    return () => h(Page)
+  }), { global: { plugins: [createPinia(), router] } })
+  await wait()
+  const said = (peer: string) => im.findConversation(peer)!.messages.map(({ content, fileName }) => content || fileName)
+  const receive = (data: object) => hear({ command: 11, data: { chatType: '2', msgType: '0', createTime: Date.now(), ...data } })
+  const event = (eventType: string, fields = {}) => receive({ msgType: '99', content: { eventType, fromUserId: ME, toUserId: 1, ...fields } })
+  return { im, hear, receive, event, router, total, sent, line, said }
+}
+const readMarks = () => asked.filter(([path]) => path === '/im/read/single/all').map(([, { peerUserId }]) => peerUserId)
+const pages = () => asked.filter(([path]) => path === '/im/chat/records/page').map(([, body]) => body)
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date(2026, 11, 30, 14) })
+  friends = [friend(1), friend(2)]
+  asked = []
+  answers = { '/im/chat/records/page': () => ({ records: [] }) }
+  vi.spyOn(request, 'get').mockImplementation(async (path) => { asked.push([path, {}]); return { code: 200, data: path === '/im/friend/list' ? friends : null } })
+  vi.spyOn(request, 'post').mockImplementation(async (path, body) => { asked.push([path, body as Body]); return { code: 200, data: await answers[path]?.(body as Body) } })
+  for (const tone of ['warning', 'error', 'success'] as const) vi.spyOn(toast, tone).mockReturnValue()
+})
+afterEach(() => {
+  workbench?.unmount()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+it('shows every message once, whatever way and however often it comes, and counts it once', async () => {
+  const { im, hear, receive, event, total, said } = await openPage()
+  const message = { from: 2, to: ME, messageId: String(BIG), content: text('在吗') }
+  for (const _time of [1, 2]) receive(message)
+  receive({ from: 2, to: ME, messageId: String(BIG + 1n), content: text('在吗') })
+  await nextTick()
+  expect([said('2'), im.findConversation('2')!.unread, total.value]).toEqual([['在吗', '在吗'], 2, 2])
+  hear({ command: 20, code: 10016, data: { friends: { 2: [message, { ...message, messageId: String(BIG + 2n) }] }, groups: { 1: [message] } } })
+  expect([said('2').length, im.findConversation('2')!.unread]).toEqual([3, 2])
+  receive({ ...message, messageId: '1', groupCode: 'g' })
+  receive({ from: 9, to: ME, fromNick: '新朋友', content: text('你好') })
+  event('FRIEND_LIST_CHANGED')
+  expect([im.friendConversations.value[0]!.name, im.friendConversations.value.length]).toEqual(['新朋友', 3])
+  friends = [friend(1), friend(2, { unreadCount: 3 })]
+  await wait(300)
+  expect([im.friendConversations.value.map(({ peerUserId }) => peerUserId), total.value, said('2').length]).toEqual([['1', '2'], 3, 3])
+})
+
+it('an own message gets its own number, from its copy or from the confirmation', async () => {
+  const { im, receive, event, sent, said } = await openPage()
+  for (const words of ['一', '二']) {
+    im.sending.draftMessage.value = words
+    await im.sending.sendMessage()
+  }
+  const [first, second] = sent.filter(({ cmd }) => cmd === 11)
+  expect(first).toEqual({ from: ME, to: '1', cmd: 11, createTime: first!.createTime, chatType: '2', msgType: '0', content: '{"text":"一","mentions":[],"mentionAll":false}' })
+  event('MESSAGE_PERSISTED', { messageId: String(BIG), clientMsgTime: first!.createTime, msgType: '0' })
+  receive({ ...first, messageId: String(BIG), clientMsgTime: first!.createTime })
+  event('MESSAGE_PERSISTED', { messageId: String(BIG) })
+  expect(im.findConversation('1')!.messages.map(({ serverMessageId }) => serverMessageId)).toEqual([String(BIG), ''])
+  event('MESSAGE_PERSISTED', { messageId: String(BIG + 1n), clientMsgTime: 0 })
+  receive({ ...second, messageId: String(BIG + 1n) })
+  expect([said('1'), im.findConversation('1')!.messages.map(({ id, serverMessageId }) => [id, serverMessageId])]).toEqual([
+    ['一', '二'], [[`message-${first!.createTime}`, String(BIG)], [`message-${second!.createTime}`, String(BIG + 1n)]],
+  ])
+})
+
+it('counts a conversation as read only while it is on the screen', async () => {
+  friends = [friend(1, { unreadCount: 4 }), friend(2)]
+  const { im, receive, router, total } = await openPage()
+  await wait()
+  expect([readMarks(), total.value]).toEqual([['1'], 0])
+  void im.panel.openNoticeListPanel()
+  await router.push('/Chat')
+  receive({ from: 1, to: ME, content: text('看到了吗') })
+  await wait(1000)
+  expect([readMarks(), total.value]).toEqual([['1'], 1])
+  await router.push('/IM')
+  im.selectConversation(im.findConversation('1')!)
+  await wait(1000)
+  expect([readMarks(), total.value]).toEqual([['1', '1'], 0])
+  for (const words of ['一', '二']) receive({ from: 1, to: ME, content: text(words), createTime: Date.now() + words.length * 7 + words.charCodeAt(0) })
+  await wait(1000)
+  expect([readMarks().length, total.value]).toEqual([3, 0])
+})
+
+it('pages back by the exact number of the oldest message, and keeps what comes meanwhile', async () => {
+  const all = Array.from({ length: 120 }, (_none, at) => stored(BIG + BigInt(at)))
+  answers['/im/chat/records/page'] = ({ beforeId }) => ({ records: all.filter(({ id }) => !beforeId || BigInt(id) < BigInt(beforeId)).slice(-50).reverse() })
+  const { im, receive } = await openPage()
+  await wait()
+  const conversation = im.findConversation('1')!
+  const reading = im.history.loadOlder(conversation)
+  receive({ from: 1, to: ME, messageId: String(BIG + 500n), content: text('新的') })
+  await Promise.all([reading, im.history.loadOlder(conversation)])
+  await im.history.loadOlder(conversation)
+  await im.history.loadOlder(conversation)
+  expect(pages().map(({ beforeId }) => beforeId)).toEqual([undefined, String(BIG + 70n), String(BIG + 20n)])
+  expect([conversation.messages.length, new Set(conversation.messages.map(({ id }) => id)).size, conversation.messages.at(-1)!.content]).toEqual([121, 121, '新的'])
+
+  // Read anew: what came or went out since the question stays behind the page.
+  const again = im.history.loadFirst(conversation, true)
+  im.sending.draftMessage.value = '刚刚'
+  await im.sending.sendMessage()
+  await again
+  expect([conversation.messages.length, conversation.messages.at(-1)!.content]).toEqual([51, '刚刚'])
+
+  answers['/im/chat/records/page'] = () => { throw new Error('服务繁忙') }
+  await im.history.loadOlder(conversation)
+  expect([conversation.failure, conversation.loading, conversation.messages.length]).toEqual(['服务繁忙', '', 51])
+})
+
+it('sends pictures, then the text, once and to whom they were written for', async () => {
+  let finish!: () => void
+  const upload = vi.spyOn(ossUpload, 'uploadFileToOss').mockImplementation(() => new Promise((resolve) => { finish = () => resolve({ url: 'https://files.example/a.png' } as ossUpload.UploadResult) }))
+  const { im, sent, said, line } = await openPage()
+  const { draftMessage, pendingPasteImages, sendMessage, pasteImages } = im.sending
+  const types = () => sent.filter(({ cmd }) => cmd === 11).map(({ to, msgType }) => `${String(to)}:${String(msgType)}`)
+  pasteImages([new File(['x'], 'a.png'), Object.defineProperty(new File([], 'big.png'), 'size', { value: 20 * 1024 * 1024 + 1 })])
+  draftMessage.value = '看图'
+  const sending = sendMessage()
+  void sendMessage()
+  im.selectConversation(im.findConversation('2')!)
+  draftMessage.value = '看图，还有'
+  finish()
+  await sending
+  expect([types(), draftMessage.value, said('1'), upload.mock.calls.length]).toEqual([['1:1', '1:0'], '看图，还有', ['a.png', '看图'], 1])
+
+  // What could not be sent stays in the composer.
+  line.isOpen = false
+  const asking = vi.spyOn(confirm, 'askToConfirm').mockResolvedValue(false)
+  pasteImages([new File(['x'], 'b.png')])
+  const failing = sendMessage()
+  finish()
+  await failing
+  expect([types().length, pendingPasteImages.value.length, draftMessage.value, asking.mock.calls.length]).toEqual([2, 1, '看图，还有', 1])
+})
+
+it('recalls by number or by time, once more when the service does not know the message yet', async () => {
+  vi.spyOn(confirm, 'askToConfirm').mockResolvedValue(true)
+  const { im, event } = await openPage()
+  im.sending.draftMessage.value = '错了'
+  await im.sending.sendMessage()
+  const conversation = im.findConversation('1')!
+  const message = conversation.messages[0]!
+  let code = 404
+  vi.mocked(request.post).mockImplementation(async (path, body) => { asked.push([path, body as Body]); return { code, msg: '消息不存在', data: null } })
+  const requests = () => asked.filter(([path]) => path === '/im/chat/recall').map(([, body]) => body)
+  const recalling = im.recall(conversation, message)
+  await wait(5000)
+  await recalling
+  expect(requests()).toEqual([1, 2].map(() => ({ chatType: 2, clientMsgTime: message.clientMsgTime, msgType: '0', peerUserId: 1 })))
+  expect(message.recalled).toBe(false)
+
+  code = 200
+  event('MESSAGE_PERSISTED', { messageId: String(BIG), clientMsgTime: message.clientMsgTime })
+  await im.recall(conversation, message)
+  expect(requests().at(-1)).toMatchObject({ messageId: String(BIG) })
+  expect([message.recalled, conversation.preview]).toEqual([true, '你撤回了一条消息'])
+  im.reedit(message)
+  expect(im.sending.draftMessage.value).toBe('错了')
+})
+
+it('leads to whom another screen meant, past a search that hides them, and writes to nobody else', async () => {
+  friends = [friend(1, { unreadCount: 2 }), friend(2)]
+  const first = await openPage({ to: 'im', friendPhone: '13800000002', friendUserId: '2', draftMessage: '你好', autoSend: true })
+  expect([first.im.activeConversation.value?.peerUserId, first.sent.filter(({ cmd }) => cmd === 11).map(({ to }) => to), readMarks()]).toEqual(['2', ['2'], ['2']])
+  first.im.searchKeyword.value = '朋友1'
+  await nextTick()
+  expect(first.im.activeConversation.value?.peerUserId).toBe('1')
+  leaveErrand({ to: 'im', friendPhone: '13700000000', friendUserId: '5', friendName: '创作者', draftMessage: '想请教' })
+  await wait()
+  const { activeConversation, sending, scheduleFriendListRefresh } = first.im
+  expect([activeConversation.value?.name, sending.draftMessage.value]).toEqual(['创作者', '想请教'])
+  // They are no friend yet, and stay as long as the user writes to them.
+  scheduleFriendListRefresh()
+  await wait(500)
+  expect(activeConversation.value?.name).toBe('创作者')
+})
