@@ -110,6 +110,19 @@ it('whoever reads what was said before keeps their place while older messages co
   const texts = await log.getByText(/^第 \d+ 句$/).allTextContents()
   expect(new Set(texts).size).toBe(texts.length)
   expect(texts).toHaveLength(120)
+
+  // A picture above that comes late, and a look at another place of the workbench, move nothing either.
+  const sentence = log.getByText('第 40 句', { exact: true })
+  const place = async () => (await sentence.boundingBox())!.y
+  await sentence.scrollIntoViewIfNeeded()
+  await page.waitForTimeout(200)
+  const stood = await place()
+  await log.getByRole('listitem').first().evaluate((row) => { row.style.height = '400px' })
+  await expect.poll(async () => Math.abs(await place() - stood)).toBeLessThanOrEqual(2)
+  await page.getByRole('button', { name: /^AI助手/ }).click()
+  await log.waitFor({ state: 'detached' })
+  await openContacts(page)
+  await expect.poll(async () => Math.abs(await place() - stood)).toBeLessThanOrEqual(2)
 })
 
 it('a job for money is given, done and accepted in the chat with its developer', async () => {
