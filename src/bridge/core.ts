@@ -26,6 +26,9 @@ export const coreChannels = {
   /** Token and model key lie in the system's protected storage, not in the page's. */
   secureSessionLoad: request<[], SecureSession>(0),
   secureSessionSave: request<[session: SecureSession], Answer>(1),
+  /** What must outlast even a kill: the browser writes page storage down seconds later, the host at once. */
+  pageMemoryLoad: request<[], Record<string, string>>(0),
+  pageMemoryKeep: request<[entry: { name: string; text: string }], Answer>(1),
 
   resize: message<[width: number, height: number, resizable?: boolean], [{ width: number; height: number; resizable: boolean }]>(3, {
     send: (width, height, resizable = true) => [{ width, height, resizable }],

@@ -58,6 +58,7 @@ const OTHER_SHAPES: Partial<Record<keyof Launcher, (answered: Answered) => boole
   probeSetupStatus: isReport,
   checkService: isReport,
   secureSessionLoad: isReport,
+  pageMemoryLoad: isReport,
   // Without settings there is nothing to set up, and this one tells it by failing.
   onboard: (answered) => answered.failure !== undefined || isAnswer(answered),
 }

@@ -69,17 +69,34 @@ export async function fetchRemoteClientConfigModelsCatalog(options: CatalogSourc
 const FAILURE_MEMORY_MS = 60_000
 let lastFailure: { of: string; at: number; error: unknown } | undefined
 
+/** What is on its way serves all who ask for the same. */
+let underWay: { of: string; at: number; catalog: Promise<ModelCatalog> } | undefined
+
 async function fetchUnlessJustFailed(options: CatalogSource & { force?: boolean | undefined }): Promise<ModelCatalog> {
   const of = JSON.stringify([options.modelType, options.apiBaseUrl, resolveRuntimeAuthToken(options.token)])
+  if (underWay?.of === of) return underWay.catalog
   if (!options.force && lastFailure?.of === of && machine().now() - lastFailure.at < FAILURE_MEMORY_MS) throw lastFailure.error
+  const asked = underWay = { of, at: machine().now(), catalog: fetchRemoteClientConfigModelsCatalog(options) }
   try {
-    const catalog = await fetchRemoteClientConfigModelsCatalog(options)
+    const catalog = await asked.catalog
     lastFailure = undefined
     return catalog
   } catch (error) {
     lastFailure = { of, at: machine().now(), error }
     throw error
+  } finally {
+    if (underWay === asked) underWay = undefined
   }
+}
+
+/** A start waits so long for all its questions together; what comes later is stored for the next one. */
+const START_PATIENCE_MS = 3000
+
+async function waitImpatiently(catalog: Promise<ModelCatalog>): Promise<ModelCatalog> {
+  const { promise, reject } = Promise.withResolvers<never>()
+  const timer = setTimeout(() => reject(new Error('请求超时')), Math.max(0, (underWay?.at ?? machine().now()) + START_PATIENCE_MS - machine().now()))
+  catalog.catch(() => undefined)
+  return Promise.race([catalog, promise]).finally(() => clearTimeout(timer))
 }
 
 /** Takes the given catalogue, else fetches one. An empty one never replaces one with models. */
@@ -105,7 +122,8 @@ export async function ensureClientConfigModelsCache(options: EnsureOptions = {})
   if (!options.force && isFilled(stored) && (options.anyAge || (age >= 0 && age < CLIENT_CONFIG_MODELS_CACHE_TTL_MS))) return stored
   try {
     const { modelType, apiBaseUrl, token, force } = options
-    return await syncClientConfigModelsCache({ modelType, apiBaseUrl, token, force })
+    const synced = syncClientConfigModelsCache({ modelType, apiBaseUrl, token, force })
+    return await (options.anyAge ? waitImpatiently(synced) : synced)
   } catch (error) {
     if (isFilled(stored)) return stored
     if (options.allowEmpty === false) throw error

@@ -1,4 +1,5 @@
 import fs from 'node:fs'
+import os from 'node:os'
 import path from 'node:path'
 import { clientPaths } from './clientHome.ts'
 import { finishBrokenInstalls } from './installTransaction.ts'
@@ -10,7 +11,8 @@ import { isPartialName } from './stateFiles.ts'
 const DEEPEST_FOLDER = 4
 /** Large, and replaced as a whole when they are damaged. */
 const SKIPPED_FOLDERS = new Set(['node_modules', 'node-runtime', 'npm', 'npm-cache', '.git'])
-const TEMPORARY_NAME = /^(quelvar-(agent|published-agent|preset-agent|skill|recommend-skills|elevated|node)|diriduzu-plugin-install|brimlet-share)-/
+/** Those of the browser that draws the window, too. */
+const TEMPORARY_NAME = /^(?:\.?org\.chromium\.Chromium\.|(?:quelvar-(agent|published-agent|preset-agent|skill|recommend-skills|elevated|node)|diriduzu-plugin-install|brimlet-share)-)/
 const DAY_MS = 86_400_000
 
 async function tidyFolder(folder: string, depth: number): Promise<void> {
@@ -27,11 +29,15 @@ async function tidyFolder(folder: string, depth: number): Promise<void> {
 export async function removeLeftovers(dataFolder: string): Promise<void> {
   await tidyFolder(clientPaths().DIRIDUZU_HOME, 0)
   await tidyFolder(dataFolder, DEEPEST_FOLDER)
-  const { tmpDir, now } = machine()
-  for (const name of await fs.promises.readdir(tmpDir).catch(() => [])) {
+  // The browser keeps to the folder that all users share.
+  for (const folder of new Set([machine().tmpDir, os.tmpdir()])) await tidyTemporaryFolder(folder)
+}
+
+async function tidyTemporaryFolder(folder: string): Promise<void> {
+  for (const name of await fs.promises.readdir(folder).catch(() => [])) {
     if (!TEMPORARY_NAME.test(name)) continue
-    const about = await fs.promises.lstat(path.join(tmpDir, name)).catch(() => undefined)
+    const about = await fs.promises.lstat(path.join(folder, name)).catch(() => undefined)
     // Another user's client may be at work there.
-    if (about && now() - about.mtimeMs > DAY_MS && about.uid === (process.getuid?.() ?? about.uid)) await removeTree(path.join(tmpDir, name))
+    if (about && machine().now() - about.mtimeMs > DAY_MS && about.uid === (process.getuid?.() ?? about.uid)) await removeTree(path.join(folder, name))
   }
 }

@@ -3,11 +3,13 @@ import type { ChatPerfReport, coreChannels, SecureSession } from '#bridge/core.t
 import type { Handlers } from '#bridge/table.ts'
 import { NODE_DOWNLOAD_PAGE } from '#shared/buildSettings.ts'
 import { currentDashboardUrl } from '../gateway/currentConsole.ts'
+import { answer } from '../core/answer.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { recordRendererDiagnostic } from '../core/diagnostics.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { machine, pathRulesOf } from '../core/machine.ts'
 import { getClientReleasePlatform } from '../core/releasePlatform.ts'
+import { keepPageMemory, loadPageMemory } from '../core/pageMemory.ts'
 import { loadSecureSession, saveSecureSession } from '../core/secureSession.ts'
 import { shell } from '../core/shellAccess.ts'
 import { parseWebAddress } from './windowOpenPolicy.ts'
@@ -90,4 +92,9 @@ export const coreHandlers: Handlers<typeof coreChannels> = {
     await saveSecureSession(session)
     return { success: true }
   },
+  pageMemoryLoad: loadPageMemory,
+  pageMemoryKeep: (entry) => answer(() => {
+    keepPageMemory(entry)
+    return {}
+  }, {}),
 }

@@ -4,6 +4,7 @@ import '../look/ground.css'
 import '../look/tokens.css'
 import '../look/pieces.css'
 import { mountIconSprite } from '../look/icons.ts'
+import { recallPageMemory } from '../chat/engine/pageMemory.ts'
 import { keepEscapeForTyping } from '../look/listen.ts'
 import { onTechnicalText } from '../look/toast.ts'
 import Iconfont from '../look/Iconfont.vue'
@@ -17,7 +18,7 @@ import { useThemeStore } from '../look/theme.ts'
 import { restoreSession } from '../session/userPersistence.ts'
 
 const stores = createPinia()
-const sessionRestored = restoreSession(stores)
+const restored = Promise.all([restoreSession(stores), recallPageMemory()])
 
 applyPlatformClass(detectRendererPlatform())
 mountIconSprite()
@@ -33,7 +34,7 @@ app.use(stores)
 app.component('Iconfont', Iconfont)
 
 // The router's first guard must already see who is signed in, else every restart ends at the login screen.
-await sessionRestored
+await restored
 app.use(router)
 app.mount('#app')
 

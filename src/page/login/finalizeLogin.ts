@@ -1,5 +1,5 @@
 import { normalizeClientConfigModelsCatalogPayload } from '#shared/models/catalogue.ts'
-import { readRecord, readText } from '#shared/values.ts'
+import { readRecord } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 import { toast } from '../look/toast.ts'
 import { getCurrentUserInfo } from '../service/account.ts'
@@ -7,6 +7,9 @@ import { resolveApiBaseUrl } from '../launcher/buildValues.ts'
 import { launcher } from '../launcher/launcher.ts'
 import { pageRouter } from '../launcher/pageRouter.ts'
 import { useUserStore } from '../session/user.ts'
+
+/** A slow service keeps nobody longer at the login for what the workbench can begin without. */
+const PATIENCE_MS = 3000
 
 /** Answers what the service said, unread. */
 export type LoadModelCatalog = (modelType: 'text') => Promise<unknown>
@@ -21,16 +24,21 @@ export async function finalizeLogin(payload: unknown, fallback: string, loadMode
   user.applyLoginPayload(payload)
   if (!user.isLoggedIn) throw new Error(fallback)
 
-  try {
-    user.applyUserInfoPayload(mergeLoginPayloadWithUserInfo(payload, await getCurrentUserInfo()))
-  } catch {
-    // The login payload alone is enough to go on.
-  }
-  await handOverModelCatalog(readText(readRecord(payload).token), loadModelCatalog)
+  await Promise.race([completeSession(payload, loadModelCatalog), new Promise((resolve) => { setTimeout(resolve, PATIENCE_MS) })])
   // The token was refused meanwhile: no success must be shown for a session that is gone.
   if (!user.isLoggedIn) throw new Error(fallback)
   toast.success('登录成功，正在进入环境准备流程')
   await pageRouter().replace('/setup')
+}
+
+/** Profile and models: the login payload alone is enough to go on, and the host asks for models again. What comes late still counts. */
+async function completeSession(payload: unknown, loadModelCatalog?: LoadModelCatalog): Promise<void> {
+  const user = useUserStore()
+  const { token } = user
+  const catalog = loadModelCatalog?.('text').catch(() => undefined)
+  const userInfo = await getCurrentUserInfo().catch(() => undefined)
+  if (user.token === token && userInfo !== undefined) user.applyUserInfoPayload(mergeLoginPayloadWithUserInfo(payload, userInfo))
+  await handOverModelCatalog(catalog, token)
 }
 
 /** What the user record says wins, a blank or missing field leaves the login payload's. Only the user record knows new users. */
@@ -43,12 +51,13 @@ export function mergeLoginPayloadWithUserInfo(payload: unknown, userInfo: unknow
 }
 
 /** The host keeps the catalogue for the gateway's configuration; a failure here never stops a sign-in. */
-async function handOverModelCatalog(loginToken: string, loadModelCatalog?: LoadModelCatalog): Promise<void> {
+async function handOverModelCatalog(asked: Promise<unknown> | undefined, token: string): Promise<void> {
   const user = useUserStore()
-  const sync = launcher().syncClientConfigModels
+  const catalog = await asked
+  if (user.token !== token) return
+  const sync = async (source: object) => { await launcher().syncClientConfigModels?.({ modelType: 'text', force: true, ...source }) }
   try {
-    if (!loadModelCatalog) throw new Error('no catalogue of the page')
-    const catalog = await loadModelCatalog('text')
+    if (catalog === undefined) throw new Error('no catalogue of the page')
     const [model] = normalizeClientConfigModelsCatalogPayload(catalog).models
     if (model) {
       user.$patch((state) => {
@@ -58,8 +67,8 @@ async function handOverModelCatalog(loginToken: string, loadModelCatalog?: LoadM
         state.llmMaxTokens = model.maxTokens
       })
     }
-    await sync?.({ modelType: 'text', force: true, catalog })
+    await sync({ catalog })
   } catch {
-    await sync?.({ modelType: 'text', force: true, token: user.token || loginToken, apiBaseUrl: resolveApiBaseUrl() }).catch(() => undefined)
+    await sync({ token, apiBaseUrl: resolveApiBaseUrl() }).catch(() => undefined)
   }
 }

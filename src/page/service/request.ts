@@ -69,10 +69,24 @@ async function exchange(method: string, path: string, body: unknown, headers: He
     const response = await fetch(buildAddress(path, params), {
       method, headers, body: body === undefined ? null : JSON.stringify(body), signal: AbortSignal.any(signals),
     })
-    return { ok: response.ok, status: response.status, content: parseBody(await response.text()) }
+    return { ok: response.ok, status: response.status, content: parseBody(await readLimited(response)) }
   } catch (error) {
     throw new RequestError(describeTransportError(error))
   }
+}
+
+/** No screen has a use for more, and one that tried to show it would stand still. */
+const MOST_BYTES = 4 * 1024 * 1024
+
+async function readLimited(response: Response): Promise<string> {
+  const decoder = new TextDecoder()
+  let [text, size] = ['', 0]
+  for await (const bytes of response.body ?? []) {
+    size += bytes.length
+    if (size > MOST_BYTES) throw new Error('服务返回的内容过多，无法显示')
+    text += decoder.decode(bytes, { stream: true })
+  }
+  return text + decoder.decode()
 }
 
 function buildAddress(path: string, params: Record<string, unknown>): string {

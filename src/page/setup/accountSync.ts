@@ -57,7 +57,8 @@ export async function syncAccount({ status, probe, log }: AccountSyncTools): Pro
   same(await expectAnswer(launcher().syncRuntimeAuth?.({ apiKey: account.apiKey, token: account.token }), '写入 quelvar.json 失败'))
 
   const skills = isFirstRun ? syncRecommendedSkills(account.apiKey) : undefined
-  const [catalog, skillFailure] = same(await Promise.all([syncModelCatalog(account.token, log), skills]))
+  const asked = syncModelCatalog(account.token, log)
+  const [catalog, skillFailure] = same(await Promise.all([isFirstRun ? asked : Promise.race([asked, pause(IMPATIENT_MS).then(() => LATE_CATALOG)]), skills]))
   if (skillFailure) log(`同步预置技能失败，将跳过该步骤并继续主流程: ${skillFailure}`, 'stderr')
 
   const align = async (model: CatalogModel | undefined) => {
@@ -87,8 +88,8 @@ export async function syncAccount({ status, probe, log }: AccountSyncTools): Pro
     const failure = await syncRecommendedSkills(same(account.apiKey))
     if (failure) log(`后台同步预置技能失败，将继续使用本地版本: ${failure}`, 'stderr')
   })
-  if (catalog.source === 'cache') followUp(async () => {
-    const { models: [model] } = same(await syncModelCatalog(same(account.token), log, { force: true }))
+  if (catalog.source === 'cache' || catalog === LATE_CATALOG) followUp(async () => {
+    const { models: [model] } = same(await (catalog === LATE_CATALOG ? asked : syncModelCatalog(same(account.token), log, { force: true })))
     if (model && model.id !== catalog.models[0]?.id) await align(model)
   })
   return 'synced'
@@ -116,6 +117,11 @@ function buildRuntimeSyncPayload() {
 type Model = Pick<ReturnType<typeof buildRuntimeSyncPayload>, 'modelName' | 'modelInput' | 'contextWindow' | 'maxTokens'>
 type CatalogModel = { id: string; input: Model['modelInput']; contextWindow: number; maxTokens: number }
 
+type Catalog = { source?: string; models: CatalogModel[] }
+const LATE_CATALOG: Catalog = { models: [] }
+
+const pause = (milliseconds: number) => new Promise<undefined>((resolve) => { setTimeout(resolve, milliseconds) })
+
 /** The catalogue's first model is the account's; what it leaves open stays. */
 const chooseModel = (account: Model, first?: CatalogModel): Model => ({
   modelName: readText(first?.id) || account.modelName,
@@ -125,7 +131,7 @@ const chooseModel = (account: Model, first?: CatalogModel): Model => ({
 })
 
 /** Never fails: without an answer the host's stored catalogue or the present model serves. */
-async function syncModelCatalog(token: string, log: AccountSyncTools['log'], { force = false } = {}): Promise<{ source?: string; models: CatalogModel[] }> {
+async function syncModelCatalog(token: string, log: AccountSyncTools['log'], { force = false } = {}): Promise<Catalog> {
   try {
     const answer = await launcher().syncClientConfigModels?.({ modelType: 'text', force, token, apiBaseUrl: resolveApiBaseUrl() })
     if (answer?.success === false) throw new Error(answer.error)
@@ -163,7 +169,7 @@ async function refreshOnboardingConfigFromServer({ isPatient }: { isPatient: boo
     same(undefined)
     if (isPatient) throw error
   })
-  const answer = same(await (isPatient ? asked : Promise.race([asked, new Promise<undefined>((resolve) => { setTimeout(resolve, IMPATIENT_MS) })])))
+  const answer = same(await (isPatient ? asked : Promise.race([asked, pause(IMPATIENT_MS)])))
   if (answer !== undefined) user.applyUserInfoPayload(buildMergedUserPayloadFromServer(answer))
   return user.hasOnboardingConfig
 }

@@ -1,5 +1,27 @@
 /** What only the page knows of an agent's chat, kept for the page that comes after this one. */
 import { readRecord } from '#shared/values.ts'
+import { launcher } from '../../launcher/launcher.ts'
+
+/** The browser writes its storage down seconds later, and a killed client would lose what was said last: the host has it at once. */
+function store(key: string, text: string): void {
+  void launcher().pageMemoryKeep?.({ name: key, text })
+    .then(({ success, error }) => { if (!success) throw new Error(error) })
+    .catch((error: unknown) => console.warn('[quelvar] the host could not keep what the chat remembers:', error))
+  try {
+    localStorage.setItem(key, text)
+  } catch {
+    // A full storage: then only the host has it.
+  }
+}
+
+/** Before anybody reads it: what the host has is never older. */
+export async function recallPageMemory(): Promise<void> {
+  try {
+    for (const [key, text] of Object.entries(await launcher().pageMemoryLoad?.() ?? {})) localStorage.setItem(key, text)
+  } catch (error) {
+    console.warn('[quelvar] what the host keeps for the chat could not be read:', error)
+  }
+}
 
 export function createPageMemory(key: string) {
   const read = () => {
@@ -14,12 +36,7 @@ export function createPageMemory(key: string) {
   return {
     keep(agentId: string, value: object | undefined): void {
       const { [agentId]: known, ...others } = read()
-      if (!known && !value) return
-      try {
-        localStorage.setItem(key, JSON.stringify(value ? { ...others, [agentId]: value } : others))
-      } catch {
-        // A full storage: now only a kill could lose it.
-      }
+      if (known || value) store(key, JSON.stringify(value ? { ...others, [agentId]: value } : others))
     },
     /** What the page before this one left behind; told once. */
     take(agentId: string): unknown {

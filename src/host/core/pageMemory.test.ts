@@ -1,0 +1,22 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { expect, it } from 'vitest'
+import type { DesktopShell } from '#shell/index.ts'
+import { createHostFixture } from '../../../test/hostFixture.ts'
+import { keepPageMemory, loadPageMemory } from './pageMemory.ts'
+import { useShell } from './shellAccess.ts'
+
+it('keeps texts by name in a file of the user\'s own, and nothing else that a page may send', () => {
+  const host = createHostFixture()
+  useShell({ app: { paths: { data: host.home } } } as unknown as DesktopShell)
+  expect(loadPageMemory()).toEqual({})
+  keepPageMemory({ name: 'turns', text: '{"a":1}' })
+  keepPageMemory({ name: '__proto__', text: 'x' })
+  keepPageMemory({ name: 'replies', text: 'y' })
+  keepPageMemory({ name: 'replies', text: '' })
+  for (const wrong of [null, {}, { name: 'a' }, { name: '', text: 'b' }, { name: 'a', text: 'b'.repeat(6_000_000) }]) expect(() => keepPageMemory(wrong)).toThrow()
+  expect(Object.entries(loadPageMemory())).toContainEqual(['turns', '{"a":1}'])
+  expect(loadPageMemory()).not.toHaveProperty('replies')
+  expect(fs.statSync(path.join(host.home, 'page-memory.json')).mode & 0o777).toBe(0o600)
+  host.release()
+})
