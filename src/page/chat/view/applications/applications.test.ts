@@ -40,7 +40,7 @@ it('shows the application that the address names, also one of a later page, and 
   const { column, ids, query } = await enter('/chat?workspace=applications&applicationId=3&from=x')
   expect([ids(), column.selected.value]).toEqual(['12', { id: '3', appId: '3' }])
   column.shown.value = normalizeApplicationDetail({ id: 3, name: '时钟', subscribed: true })
-  expect([ids(), column.selected.value?.name]).toEqual(['312', '时钟'])
+  expect([ids(), column.selected.value]).toEqual(['312', expect.objectContaining({ name: '时钟' })])
   column.shown.value = normalizeApplicationDetail({ id: 2, subscribed: false })
   expect(ids()).toBe('1')
   column.changeWorkspaceMode('assistants')
