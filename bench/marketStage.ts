@@ -25,12 +25,12 @@ request.get = async (path, { params = {} } = {}) => {
 
 const nextFrame = () => new Promise<number>((resolve) => { requestAnimationFrame(resolve) })
 const findScroller = () => document.querySelector<HTMLElement>('.scroller')!
-let isWatching = false
+const eyes = { areOpen: false }
 let seen: Promise<number[]>
 
 async function watchFrames(): Promise<number[]> {
   const frames: number[] = []
-  for (let last = await nextFrame(); isWatching;) {
+  for (let last = await nextFrame(); eyes.areOpen;) {
     const time = await nextFrame()
     frames.push(time - last)
     last = time
@@ -65,11 +65,11 @@ const stage = {
     for (let frame = 0; frame < 60; frame += 1) await nextFrame()
   },
   watch() {
-    isWatching = true
+    eyes.areOpen = true
     seen = watchFrames()
   },
   async end() {
-    isWatching = false
+    eyes.areOpen = false
     const frames = await seen
     return { fps: frames.length * 1000 / frames.reduce((sum, each) => sum + each, 0), late: frames.filter((each) => each > 32).length, longest: Math.round(Math.max(...frames)), way: findScroller().scrollTop }
   },
