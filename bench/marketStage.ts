@@ -47,7 +47,6 @@ const stage = {
       findScroller().scrollTop += 400
       await nextFrame()
     }
-    await stage.toTop()
   },
   /** The same cards in plain columns, which no program looks after. */
   async makePlain() {
@@ -58,7 +57,6 @@ const stage = {
       return `<div style="display:grid;gap:18px;width:${width}">${cards.join('')}</div>`
     })
     document.querySelector('#app')!.innerHTML = `<style>.plain article { position: relative; }</style><div class="scroller" style="height:100%;overflow:hidden auto"><div class="plain" style="display:flex;align-items:flex-start;gap:18px;padding:24px 32px">${columns.join('')}</div></div>`
-    await stage.toTop()
   },
   async toTop() {
     findScroller().scrollTop = 0
@@ -71,7 +69,7 @@ const stage = {
   async end() {
     eyes.areOpen = false
     const frames = await seen
-    return { fps: frames.length * 1000 / frames.reduce((sum, each) => sum + each, 0), late: frames.filter((each) => each > 32).length, longest: Math.round(Math.max(...frames)), way: findScroller().scrollTop }
+    return { fps: frames.length * 1000 / frames.reduce((sum, each) => sum + each, 0), late: frames.filter((each) => each > 32).length, longest: Math.round(Math.max(...frames)) }
   },
 }
 declare global { interface Window { wall: typeof stage } }

@@ -4,17 +4,20 @@ import { measureGrid, placeCards, type GridWish } from './masonry.ts'
 /**
  * Keeps the children of `grid` in columns, whatever heights they have and get. It moves them by itself: a drawing of the screen
  * would look at every card, and pictures load one after the other. Their styles take `--card-width`, and `data-placed`: "first"
- * where a card has come, "again" once it goes on to another place.
+ * where a card has come, "again" while people can see it go on to another place.
  */
 export function useMasonry(grid: Readonly<ShallowRef<HTMLElement | null>>, cards: () => readonly unknown[], wish: () => GridWish): void {
   const heights = new WeakMap<Element, number>()
-  const taken = new WeakMap<Element, string>()
+  const taken = new WeakMap<Element, { x: number; y: number }>()
   let width = 0
 
   function arrange(): void {
     const wall = grid.value
     if (!wall || !width) return
     const metrics = measureGrid(width, wish())
+    const { top } = wall.getBoundingClientRect()
+    /** Hundreds of slides that nobody sees would hold up the one page that is being scrolled. */
+    const isInSight = (y: number, height: number) => top + y < window.innerHeight && top + y + height > 0
     // Heights that belong to another width are told before the frame is drawn.
     wall.style.setProperty('--card-width', `${metrics.cardWidth}px`)
     const elements = [...wall.children] as HTMLElement[]
@@ -22,11 +25,11 @@ export function useMasonry(grid: Readonly<ShallowRef<HTMLElement | null>>, cards
     // Not as its height: that is watched for the width, and would call for itself.
     wall.style.paddingTop = `${Math.ceil(height)}px`
     for (const [at, element] of elements.entries()) {
-      const { x, y } = places[at]!
-      const place = `translate(${x.toFixed(2)}px, ${y.toFixed(2)}px)`
-      if (taken.get(element) === place) continue
-      element.dataset.placed = taken.has(element) ? 'again' : 'first'
-      element.style.transform = place
+      const [place, before] = [places[at]!, taken.get(element)]
+      if (before && before.x === place.x && before.y === place.y) continue
+      const isSeen = before && [before, place].some(({ y }) => isInSight(y, heights.get(element) ?? 0))
+      element.dataset.placed = isSeen ? 'again' : 'first'
+      element.style.transform = `translate(${place.x.toFixed(2)}px, ${place.y.toFixed(2)}px)`
       taken.set(element, place)
     }
   }
