@@ -113,7 +113,9 @@ async function openView(settings: Settings, sender: Sender, { id, source, partit
       return
     }
     const buttons = type === 'alert' ? ['确定'] : ['取消', '确定']
-    dialogs.showMessageBox({ kind: 'question', title: URL.parse(url)?.host ?? '', message, buttons, defaultButton: buttons.length - 1, cancelButton: 0 })
+    // Named, or its words would pass for the client's.
+    const title = `${URL.parse(url)?.host ?? '网页'} 提示`
+    dialogs.showMessageBox({ kind: 'question', title, message: title, detail: message, buttons, defaultButton: buttons.length - 1, cancelButton: 0 })
       .then((answer) => page.tell('Page.handleJavaScriptDialog', { accept: answer === buttons.length - 1 }), () => page.tell('Page.handleJavaScriptDialog', { accept: false }))
   })
   page.on('Page.fileChooserOpened', ({ backendNodeId, mode }) => {
