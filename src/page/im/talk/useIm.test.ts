@@ -236,3 +236,12 @@ it('keeps whom the user writes to when other words are said than they searched f
   im.selectConversation(im.findConversation('1')!)
   expect(draftMessage.value).toBe('给朋友1')
 })
+
+it('leads nobody away who has turned to somebody else while the list was read', async () => {
+  const { im } = await openPage()
+  leaveErrand({ to: 'im', friendUserId: '5', friendName: '创作者' })
+  expect(im.isOnErrand.value).toBe(true)
+  im.selectConversation(im.findConversation('2')!)
+  await wait()
+  expect([im.isOnErrand.value, im.activeConversation.value?.peerUserId]).toEqual([false, '2'])
+})
