@@ -136,6 +136,15 @@ it('leads to a trial first, does not begin it twice, and opens what was begun', 
   expect([sent().filter((line) => line.includes('/app/subscribe')), workspace.authorizationVisible, workspace.isOpen]).toEqual([['POST /app/subscribe {"appId":"502","action":"trial"}'], false, true])
 })
 
+it('opens an application whose trial has begun although the answer was lost', async () => {
+  const workspace = useApplicationWorkspaceStore()
+  await workspace.requestOpen(board)
+  answers['/app/subscribe'] = new Error('试用机会已用完')
+  await expect(workspace.confirmAuthorization({ action: 'trial' })).rejects.toThrow('试用机会已用完')
+  answers['/app/market/502'] = { ...board, subscribed: true, grantType: 'TRIAL', expireAt: '2027-01-02 08:00:00' }
+  expect(await workspace.confirmAuthorization({ action: 'trial' })).toMatchObject({ subscribed: true, grantType: 'TRIAL', expireAt: '2027-01-02 08:00:00' })
+})
+
 it('drops what a close or the end of the session has overtaken, and says nothing of it', async () => {
   const [user, workspace] = [useUserStore(), useApplicationWorkspaceStore()]
   for (const end of [workspace.close, () => user.clearSession()]) {
