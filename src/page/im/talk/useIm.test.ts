@@ -245,3 +245,13 @@ it('leads nobody away who has turned to somebody else while the list was read', 
   await wait()
   expect([im.isOnErrand.value, im.activeConversation.value?.peerUserId]).toEqual([false, '2'])
 })
+
+it('parts with a friend also when the answer was lost, and with nobody whom the service keeps', async () => {
+  vi.spyOn(confirm, 'askToConfirm').mockResolvedValue(true)
+  const { im } = await openPage()
+  const [first, second] = ['1', '2'].map((id) => im.findConversation(id)!)
+  answers['/im/friend/delete'] = () => { throw new Error('网络连接失败') }
+  expect([await im.deleteFriend(first!), im.friendConversations.value.length]).toEqual([false, 2])
+  friends = [friend(1)]
+  expect([await im.deleteFriend(second!), im.friendConversations.value.map(({ peerUserId }) => peerUserId)]).toEqual([true, ['1']])
+})

@@ -1,9 +1,10 @@
 import { computed, onActivated, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useRoute } from 'vue-router'
+import { readText } from '#shared/values.ts'
 import { attempt, noteSession } from '../../look/act.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { createSlice } from '../../look/slice.ts'
-import { deleteImFriend } from '../../service/friends.ts'
+import { deleteImFriend, fetchImFriendList } from '../../service/friends.ts'
 import { onErrand, takeErrand, type Errand } from '../../session/errands.ts'
 import { navigationSlice } from '../../session/slices.ts'
 import { useUserStore } from '../../session/user.ts'
@@ -131,7 +132,11 @@ export function useIm() {
     /** True when they are gone. */
     deleteFriend: async (conversation: Conversation): Promise<boolean> =>
       await askToConfirm({ title: '提示', text: '确认删除该好友吗？', confirmText: '确认删除', danger: true }) && attempt('删除好友失败', async () => {
-        await deleteImFriend(conversation.peerUserId)
+        await deleteImFriend(conversation.peerUserId).catch(async (error: unknown) => {
+          // Gone all the same: the answer was lost, or it was done elsewhere.
+          const friends = await fetchImFriendList().catch(() => undefined)
+          if (!friends || friends.some(({ friendUserId }) => readText(friendUserId) === conversation.peerUserId)) throw error
+        })
         conversations.removeConversation(conversation)
         void conversations.loadFriendList()
         return '好友已删除'
