@@ -82,7 +82,7 @@ it('shows every message once, whatever way and however often it comes, and count
   receive({ ...message, messageId: '1', groupCode: 'g' })
   receive({ from: 9, to: ME, fromNick: '新朋友', content: text('你好') })
   event('FRIEND_LIST_CHANGED')
-  expect([im.friendConversations.value[0]!.name, im.friendConversations.value.length]).toEqual(['新朋友', 3])
+  expect([im.friendConversations.value[0]!.name, im.friendConversations.value.length, ['1', '9'].map(im.isFriend)]).toEqual(['新朋友', 3, [true, false]])
   friends = [friend(1), friend(2, { unreadCount: 3 })]
   await wait(300)
   expect([im.friendConversations.value.map(({ peerUserId }) => peerUserId), total.value, said('2').length]).toEqual([['1', '2'], 3, 3])
