@@ -25,9 +25,15 @@ export function useApplicationDetail(source: () => ApplicationRecord, onLeft: ()
   }
   const patch = (id: string, change: Partial<ApplicationDetail>) => { if (detail.value?.appId === id) detail.value = { ...detail.value, ...change } }
 
+  /** It may have been done although no answer came. */
+  const orReadAgain = (asked: Promise<unknown>) => asked.catch((error: unknown) => {
+    void detail.again()
+    throw error
+  })
+
   const liking = useAct('操作失败', async () => {
     const { appId: id } = expectDetail()
-    const answer = readRecord(await toggleApplicationLike(id))
+    const answer = readRecord(await orReadAgain(toggleApplicationLike(id)))
     const liked = answer.liked === true
     patch(id, { liked, likeCount: readNumber(answer.likeCount) })
     return liked ? '已点赞应用' : '已取消点赞'
@@ -35,7 +41,7 @@ export function useApplicationDetail(source: () => ApplicationRecord, onLeft: ()
 
   const rating = useAct('评分失败', async (score: number) => {
     const { appId: id } = expectDetail()
-    const answer = readRecord(await rateApplication(id, score))
+    const answer = readRecord(await orReadAgain(rateApplication(id, score)))
     patch(id, { rating: readNumber(answer.avgRating), ratingCount: readNumber(answer.ratingCount), myRating: readNumber(answer.myRating) || score })
     return '评分已更新'
   })
