@@ -96,7 +96,7 @@ it('sells nothing that is paid for and not booked yet', async () => {
   await expect.poll(async () => {
     await detail().getByRole('button', { name: '刷新' }).click({ timeout: 500 }).catch(() => undefined)
     return install.count()
-  }, { timeout: 30_000 }).toBe(1)
+  }).toBe(1)
   await install.click()
   await page.getByText('安装成功', { exact: true }).waitFor()
   expect(fs.existsSync(workspaceOf('sales-analyst', 'SOUL.md'))).toBe(true)

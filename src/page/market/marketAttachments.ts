@@ -16,7 +16,7 @@ function readFiles(value: unknown): unknown[] {
 }
 
 /** The last part of the address as people would write it. */
-function resolveFileNameFromUrl(address: string): string {
+export function resolveFileNameFromUrl(address: string): string {
   const last = (URL.parse(address)?.pathname ?? address).split('/').at(-1)!
   try {
     return decodeURIComponent(last)

@@ -5,7 +5,7 @@ import { unwrapMarketResult } from './recordUtils.ts'
 
 export const AGENT_MARKET_BASE = '/agent-market'
 
-export interface AgentPrice { price: number; priceType: 1 | 2; priceAmountCent?: number; pricePoints?: number }
+export interface AgentPrice { price: number; priceType: 1 | 2; priceAmountCent?: number | null; pricePoints?: number | null }
 
 /** `priceType` 1 is a price in points, 2 one in money. `tags` are joined by commas, `packageUrl` leads to the uploaded agent. */
 export interface AgentMarketEntry extends AgentPrice {
