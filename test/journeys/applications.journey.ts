@@ -15,6 +15,7 @@ const TRIES = `<style>a { position: fixed; inset: 0 0 50% } a + a { inset: 50% 0
   say('bridge-' + typeof launcher)
   navigator.geolocation.getCurrentPosition(() => say('place-known'), () => say('place-refused'))
   new WebSocket('ws://localhost:' + location.port)
+  open('https://partner.example/unasked')
   setTimeout(() => { location.href = 'file:///etc/hostname'; setTimeout(() => say('still-here'), 300) }, 300)
 </script>`
 

@@ -42,9 +42,20 @@ export async function fetchApplicationMarketDetail(application: unknown, signal?
   return { ...normalizeApplicationDetail(entry), id: appId, appId }
 }
 
+/** An answer can be lost on its way, and the same is refused when it is asked for again: how the application stands by then counts. */
+async function askOrLook(path: string, body: { appId: string; action?: string }, isSubscribed: boolean, failure: string): Promise<unknown> {
+  try {
+    return unwrapResult(await request.post(`${APPLICATION_BASE}/${path}`, body), failure)
+  } catch (error) {
+    const now = await fetchApplicationMarketDetail(body.appId).catch(() => undefined)
+    if (now?.subscribed !== isSubscribed) throw error
+    return now
+  }
+}
+
 /** "trial" begins the free days of a paid application; a free one is subscribed without an action. */
 export const subscribeApplication = async (application: unknown, action?: 'trial'): Promise<unknown> =>
-  unwrapResult(await request.post(`${APPLICATION_BASE}/subscribe`, { appId: expectApplicationId(application), ...(action && { action }) }), '订阅应用失败')
+  askOrLook('subscribe', { appId: expectApplicationId(application), ...(action && { action }) }, true, '订阅应用失败')
 
 export async function createApplicationSubscribePayOrder(application: unknown, payChannel: PayChannel, signal?: AbortSignal): Promise<object> {
   const order = { appId: expectApplicationId(application), payChannel: normalizePayChannel(payChannel) }
@@ -52,7 +63,7 @@ export async function createApplicationSubscribePayOrder(application: unknown, p
 }
 
 export const unsubscribeApplication = async (application: unknown): Promise<unknown> =>
-  unwrapResult(await request.post(`${APPLICATION_BASE}/unsubscribe`, { appId: expectApplicationId(application) }), '取消订阅失败')
+  askOrLook('unsubscribe', { appId: expectApplicationId(application) }, false, '取消订阅失败')
 
 /** Only the first address counts at which the application may take its user in. */
 export function resolveApplicationRedirectUri({ redirectUris }: ApplicationRecord): string {

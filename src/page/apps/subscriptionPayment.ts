@@ -53,9 +53,13 @@ export async function payForApplication(application: ApplicationRecord, payChann
 
   let isPaid = false
   try {
-    const detail = await pay({
+    const detail = await pay<object, ApplicationDetail>({
       payChannel: chosen, channels, onPaidAfterAll: followToTheEnd,
-      createOrder: async (signal, channel) => ({ order: await createApplicationSubscribePayOrder(appId, channel, signal) }),
+      async createOrder(signal, channel) {
+        // The last code may have been paid after it was put away.
+        const now = await look(signal).catch(() => undefined)
+        return now?.grantType === 'PAID' ? { result: now } : { order: await createApplicationSubscribePayOrder(appId, channel, signal) }
+      },
       settle(_order, signal) {
         isPaid = true
         return look(signal)

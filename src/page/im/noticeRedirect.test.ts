@@ -4,6 +4,7 @@ import { resolveOfficialNoticeRedirect } from './noticeRedirect.ts'
 it.each([
   [{ noticeType: 2, redirectPage: '5', redirectParams: { target: '/dashboard/billing' } }, { target: 'route', path: '/dashboard/billing' }],
   [{ redirect_params: '{"target":"caseDetail","case_id":" 42 "}' }, { target: 'caseDetail', caseId: '42' }],
+  [{ redirectParams: '{"target":"agentDetail","agentId":1923456789012345678}' }, { target: 'agentDetail', agentId: '1923456789012345678' }],
   [{ noticeType: 2, redirectPage: '5', redirectParams: { target: 'agentDetail' } }, undefined],
   [{ noticeType: 1, redirectPage: '/x', redirectParams: '[]' }, { target: 'creatorCenter' }],
   [{ noticeType: 2, redirectPage: 'https://a.example' }, { target: 'agentDetail', agentId: 'https://a.example' }],

@@ -1,4 +1,4 @@
-import { isRecord, readRecord, readText } from '#shared/values.ts'
+import { isRecord, parseExactJson, readRecord, readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 import { createSlice } from '../look/slice.ts'
 
@@ -30,7 +30,7 @@ export function resolveNoticeRedirectParams(notice: unknown): UnknownRecord | un
   let params = redirectParams || older
   if (typeof params === 'string') {
     try {
-      params = JSON.parse(params)
+      params = parseExactJson(params)
     } catch {
       return undefined
     }

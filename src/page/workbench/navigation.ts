@@ -21,7 +21,11 @@ export function useNavigation(): Places {
   const chatMenuReselectSignal = ref(0)
   const chosen = new Set<(key: string) => void>()
   const followRoute = () => { activeMenu.value = resolveActiveMenuFromRouteName(route.name) }
-  watch(() => route.name, followRoute)
+  watch(() => route.name, () => {
+    followRoute()
+    // Notices and purchases lead elsewhere, too: an application must not hide where.
+    applications.minimize()
+  })
 
   const isConversationOpen = () => activeMenu.value === 'chat' && resolveWorkspaceMode(route.query) === 'assistants' && (!applications.isOpen || applications.minimized)
   const places: Places = {

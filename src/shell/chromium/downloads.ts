@@ -1,10 +1,13 @@
 import { copyFile, mkdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
-import type { Dialogs } from '../index.ts'
+import type { Dialogs, DownloadDecision } from '../index.ts'
 import type { ProtocolSession } from './protocol.ts'
 import type { SessionRules } from './storageSession.ts'
 
 type Settings = { browser: ProtocolSession; folder: string; session: SessionRules; dialogs: Dialogs; browserContextId?: string | undefined }
+
+/** A page may hand out several files at once, but not cover the client with questions. */
+const MOST_QUESTIONS = 3
 
 /** Files arrive in a folder of the shell's own while their rule, or the user, decides where they belong. */
 export function watchDownloads({ browser, folder, session, dialogs, browserContextId }: Settings): void {
@@ -12,11 +15,15 @@ export function watchDownloads({ browser, folder, session, dialogs, browserConte
   const downloads = new Map<string, { place: Promise<string | undefined>; finished: PromiseWithResolvers<boolean> }>()
   browser.tell('Browser.setDownloadBehavior', { behavior: 'allowAndName', downloadPath: folder, eventsEnabled: true, ...context })
 
+  let questions = 0
+  const ask = async ({ title, buttonLabel, defaultPath }: Extract<DownloadDecision, { action: 'ask' }>) => {
+    if (questions >= MOST_QUESTIONS) return undefined
+    questions += 1
+    return dialogs.showSaveDialog({ title, buttonLabel, defaultPath }).finally(() => { questions -= 1 })
+  }
   const choosePlace = async (guid: string, url: string, suggestedName: string) => {
     const decision = session.answerDownload({ url, suggestedName })
-    const place = decision.action === 'refuse' ? undefined
-      : decision.action === 'save' ? decision.path
-        : await dialogs.showSaveDialog({ title: decision.title, buttonLabel: decision.buttonLabel, defaultPath: decision.defaultPath })
+    const place = decision.action === 'refuse' ? undefined : decision.action === 'save' ? decision.path : await ask(decision)
     if (place === undefined) browser.tell('Browser.cancelDownload', { guid, ...context })
     return place
   }

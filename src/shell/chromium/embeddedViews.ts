@@ -30,6 +30,8 @@ type InputEvent =
   | { kind: 'close' }
 type View = { input(event: InputEvent): void; close(): void; readSelection(): Promise<string> }
 
+const MOST_DIALOGS = 3
+
 /** `page/embeddedView.js` draws the view's pictures into the page and hands back what the user does there. */
 export function serveEmbeddedViews(settings: Settings): void {
   const { channel, messages } = settings
@@ -81,8 +83,12 @@ async function openView(settings: Settings, sender: Sender, { id, source, partit
     if (navigationRule(request.url)) page.tell('Fetch.continueRequest', { requestId })
     else page.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
   })
-  page.on('Page.windowOpen', ({ url }) => newWindow.give(url))
-  page.on('Page.frameRequestedNavigation', ({ url, disposition }) => { if (disposition === 'newTab' || disposition === 'newWindow') newWindow.give(url) })
+  /** How often the page may still ask before the user presses something in it again: it must neither fill their browser nor lock them out. */
+  let left = { windows: 0, dialogs: MOST_DIALOGS }
+  const mayAskFor = (what: keyof typeof left) => left[what]-- > 0
+  const askForWindow = (url: string) => { if (mayAskFor('windows')) newWindow.give(url) }
+  page.on('Page.windowOpen', ({ url }) => askForWindow(url))
+  page.on('Page.frameRequestedNavigation', ({ url, disposition }) => { if (disposition === 'newTab' || disposition === 'newWindow') askForWindow(url) })
 
   // ── What the page hears ──
   const { frameTree } = await page.send('Page.getFrameTree')
@@ -102,12 +108,14 @@ async function openView(settings: Settings, sender: Sender, { id, source, partit
     if (failed) tell('load-failed', { errorCode: errorCodeOf(errorDescription), errorDescription, ...failed })
   })
   page.on('Page.javascriptDialogOpening', ({ type, message, url }) => {
-    if (type === 'beforeunload') {
-      page.tell('Page.handleJavaScriptDialog', { accept: true })
+    if (type === 'beforeunload' || !mayAskFor('dialogs')) {
+      page.tell('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' })
       return
     }
     const buttons = type === 'alert' ? ['确定'] : ['取消', '确定']
-    dialogs.showMessageBox({ kind: 'question', title: URL.parse(url)?.host ?? '', message, buttons, defaultButton: buttons.length - 1, cancelButton: 0 })
+    // Named, or its words would pass for the client's.
+    const title = `${URL.parse(url)?.host ?? '网页'} 提示`
+    dialogs.showMessageBox({ kind: 'question', title, message: title, detail: message, buttons, defaultButton: buttons.length - 1, cancelButton: 0 })
       .then((answer) => page.tell('Page.handleJavaScriptDialog', { accept: answer === buttons.length - 1 }), () => page.tell('Page.handleJavaScriptDialog', { accept: false }))
   })
   page.on('Page.fileChooserOpened', ({ backendNodeId, mode }) => {
@@ -160,6 +168,7 @@ async function openView(settings: Settings, sender: Sender, { id, source, partit
       return String(result.value ?? '')
     },
     input: (event) => {
+      if ((event.kind === 'mouse' || event.kind === 'key') && /pressed|down/i.test(String(event.event['type']))) left = { windows: 1, dialogs: MOST_DIALOGS }
       if (event.kind === 'mouse') {
         page.tell('Input.dispatchMouseEvent', event.event as never)
         if (event.event['type'] === 'mouseMoved') followPointer(event.event).catch(() => undefined)

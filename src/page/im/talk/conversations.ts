@@ -1,4 +1,4 @@
-import { computed, reactive, ref } from 'vue'
+import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { singleFlight } from '#shared/async.ts'
 import { readFirstText, readNumber, readText, type UnknownRecord } from '#shared/values.ts'
 import { describeFailure } from '../../look/toast.ts'
@@ -44,6 +44,8 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
   const searchKeyword = ref('')
   const activeConversationId = ref('')
   const list = reactive({ isLoading: false, isLoaded: false, failure: '' })
+  /** Others may write to the user, too. */
+  const friends = shallowRef<ReadonlySet<Conversation>>(new Set())
   /** Names of people who may not be friends. */
   const knownNames = new Map<string, string>()
   /** What has changed since the friend list was asked for: its answer does not know of that. */
@@ -52,10 +54,14 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
   const read = new Map<Conversation, boolean>()
   const plannedMarks = new Set<Conversation>()
 
-  const visibleConversations = computed(() => {
+  function isFound({ name, meta, preview }: Conversation): boolean {
     const keyword = searchKeyword.value.trim().toLowerCase()
-    return friendConversations.value.filter(({ name, meta, preview }) => [name, meta, preview].some((text) => text.toLowerCase().includes(keyword)))
-  })
+    return [name, meta, preview].some((text) => text.toLowerCase().includes(keyword))
+  }
+  /** Found by what was said last, and kept when something else is said: the user is writing to them. */
+  const keptId = ref('')
+  watch([searchKeyword, activeConversationId], () => { keptId.value = friendConversations.value.find((each) => each.id === activeConversationId.value && isFound(each))?.id ?? '' }, { flush: 'sync' })
+  const visibleConversations = computed(() => friendConversations.value.filter((each) => each.id === keptId.value || isFound(each)))
   const activeConversation = computed(() => visibleConversations.value.find(({ id }) => id === activeConversationId.value) ?? visibleConversations.value[0])
 
   function createConversation(peerUserId: string): Conversation {
@@ -126,7 +132,8 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
       const records = await fetchImFriendList()
       if (!isLive()) return
       const listed = new Set(records.map(readFriend).filter((conversation) => conversation !== undefined))
-      // Who is being written to stays until the user leaves them: the text would go to the next one in the list.
+      friends.value = listed
+      // Who is being written to stays until the user leaves them.
       const kept = friendConversations.value.filter((each) => changed.has(each) || (each.id === activeConversationId.value && !listed.has(each)))
       friendConversations.value = [...new Set([...kept, ...listed])]
       Object.assign(list, { isLoaded: true, failure: '' })
@@ -145,7 +152,7 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
 
   return {
     friendConversations, visibleConversations, activeConversation, activeConversationId, searchKeyword, list, knownNames,
-    findConversation, ensureFriendConversation, moveToTop, refreshPreview, markConversationRead, loadFriendList,
+    findConversation, isFriend: (userId: string): boolean => [...friends.value].some(({ peerUserId }) => peerUserId === userId), ensureFriendConversation, moveToTop, refreshPreview, markConversationRead, loadFriendList,
     scheduleFriendListRefresh,
     clearFriendListRefresh: () => clearTimeout(refreshTimer),
     removeConversation(conversation: Conversation): void { friendConversations.value = friendConversations.value.filter((each) => each !== conversation) },

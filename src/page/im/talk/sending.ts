@@ -1,4 +1,4 @@
-import { onScopeDispose, reactive, ref } from 'vue'
+import { computed, onScopeDispose, reactive, ref } from 'vue'
 import { singleFlight } from '#shared/async.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { attempt } from '../../look/act.ts'
@@ -42,7 +42,10 @@ export interface SendingNeeds {
 /** Everything that leaves the page as a message, and what stands in the composer until then. */
 export function useSending({ conversations, currentUserId, isLive, appendMessage }: SendingNeeds) {
   const socket = useImSocketStore()
-  const draftMessage = ref('')
+  /** By conversation: what was written to one must not go to the next. */
+  const drafts = reactive(new Map<string, string>())
+  const activeId = () => conversations.activeConversation.value?.id ?? ''
+  const draftMessage = computed({ get: () => drafts.get(activeId()) ?? '', set: (text) => { drafts.set(activeId(), text) } })
   const pendingPasteImages = ref<PastedImage[]>([])
   const upload = reactive({ isRunning: false, percent: 0, name: '' })
   const gone = new AbortController()
@@ -120,8 +123,8 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
       while (images[0] && isLive() && await sendMediaMessage(conversation, images[0], 'image')) images.shift()
       if (images.length) {
         if (conversations.activeConversation.value?.id === conversation.id) pasteImages(images)
-      } else if (text && isLive() && sendText(conversation, text) && draftMessage.value.trim() === text) {
-        draftMessage.value = ''
+      } else if (text && isLive() && sendText(conversation, text) && drafts.get(conversation.id)?.trim() === text) {
+        drafts.delete(conversation.id)
       }
       isSending = false
     },

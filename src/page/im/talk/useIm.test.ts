@@ -82,7 +82,7 @@ it('shows every message once, whatever way and however often it comes, and count
   receive({ ...message, messageId: '1', groupCode: 'g' })
   receive({ from: 9, to: ME, fromNick: '新朋友', content: text('你好') })
   event('FRIEND_LIST_CHANGED')
-  expect([im.friendConversations.value[0]!.name, im.friendConversations.value.length]).toEqual(['新朋友', 3])
+  expect([im.friendConversations.value[0]!.name, im.friendConversations.value.length, ['1', '9'].map(im.isFriend)]).toEqual(['新朋友', 3, [true, false]])
   friends = [friend(1), friend(2, { unreadCount: 3 })]
   await wait(300)
   expect([im.friendConversations.value.map(({ peerUserId }) => peerUserId), total.value, said('2').length]).toEqual([['1', '2'], 3, 3])
@@ -218,4 +218,40 @@ it('leads to whom another screen meant, past a search that hides them, and write
   scheduleFriendListRefresh()
   await wait(500)
   expect(activeConversation.value?.name).toBe('创作者')
+})
+
+it('keeps whom the user writes to when other words are said than they searched for, and what was written for whom it was written', async () => {
+  friends = [friend(1), friend(2, { lastMsgType: '0', lastMsgContent: text('菜单在这里') })]
+  const { im, receive, sent } = await openPage()
+  const { draftMessage, sendMessage } = im.sending
+  draftMessage.value = '给朋友1'
+  im.searchKeyword.value = '菜单'
+  await nextTick()
+  expect([im.activeConversation.value?.peerUserId, draftMessage.value]).toEqual(['2', ''])
+  receive({ from: 2, to: ME, content: text('看到了吗') })
+  draftMessage.value = '看到了'
+  await sendMessage()
+  expect([im.visibleConversations.value.length, im.activeConversation.value?.peerUserId, sent.at(-1)?.to, draftMessage.value]).toEqual([1, '2', '2', ''])
+  im.searchKeyword.value = ''
+  im.selectConversation(im.findConversation('1')!)
+  expect(draftMessage.value).toBe('给朋友1')
+})
+
+it('leads nobody away who has turned to somebody else while the list was read', async () => {
+  const { im } = await openPage()
+  leaveErrand({ to: 'im', friendUserId: '5', friendName: '创作者' })
+  expect(im.isOnErrand.value).toBe(true)
+  im.selectConversation(im.findConversation('2')!)
+  await wait()
+  expect([im.isOnErrand.value, im.activeConversation.value?.peerUserId]).toEqual([false, '2'])
+})
+
+it('parts with a friend also when the answer was lost, and with nobody whom the service keeps', async () => {
+  vi.spyOn(confirm, 'askToConfirm').mockResolvedValue(true)
+  const { im } = await openPage()
+  const [first, second] = ['1', '2'].map((id) => im.findConversation(id)!)
+  answers['/im/friend/delete'] = () => { throw new Error('网络连接失败') }
+  expect([await im.deleteFriend(first!), im.friendConversations.value.length]).toEqual([false, 2])
+  friends = [friend(1)]
+  expect([await im.deleteFriend(second!), im.friendConversations.value.map(({ peerUserId }) => peerUserId)]).toEqual([true, ['1']])
 })

@@ -1,9 +1,10 @@
-import { computed, onActivated, onScopeDispose, ref, watch } from 'vue'
+import { computed, onActivated, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useRoute } from 'vue-router'
+import { readText } from '#shared/values.ts'
 import { attempt, noteSession } from '../../look/act.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { createSlice } from '../../look/slice.ts'
-import { deleteImFriend } from '../../service/friends.ts'
+import { deleteImFriend, fetchImFriendList } from '../../service/friends.ts'
 import { onErrand, takeErrand, type Errand } from '../../session/errands.ts'
 import { navigationSlice } from '../../session/slices.ts'
 import { useUserStore } from '../../session/user.ts'
@@ -38,7 +39,8 @@ export function useIm() {
   const { friendConversations, activeConversation, activeConversationId, searchKeyword, list, markConversationRead } = conversations
   const history = createHistory({ currentUserId, isLive })
   /** The user is being led to somebody: whoever stands first in the list is not meant. */
-  const isOnErrand = ref(false)
+  const errand = shallowRef<Errand<'im'>>()
+  const isOnErrand = computed(() => errand.value !== undefined)
   /** Before the user's eyes: only this one counts as read. */
   const shownConversation = computed(() => (imPageActive.value && !panel.isOpen.value && !isOnErrand.value ? activeConversation.value : undefined))
   const realtime = createRealtime(conversations, currentUserId)
@@ -62,16 +64,24 @@ export function useIm() {
   watch(activeConversationId, sending.clearPastedImages)
 
   function selectConversation(conversation: Conversation): void {
+    errand.value = undefined
     panel.close()
     activeConversationId.value = conversation.id
   }
 
   // ---- what other screens leave
 
-  async function meet({ friendPhone = '', friendUserId = '', friendName, friendAvatar, draftMessage = '', autoSend }: Errand<'im'>): Promise<void> {
+  async function meet(asked: Errand<'im'>): Promise<void> {
+    const { friendPhone = '', friendUserId = '', friendName, friendAvatar, draftMessage = '', autoSend } = asked
+    errand.value = asked
     panel.close()
+    // A search that hides them would show somebody else in their place.
+    searchKeyword.value = ''
     await conversations.loadFriendList()
-    if (!isLive()) return
+    // The user may have turned to somebody else meanwhile.
+    if (!isLive() || errand.value !== asked) return
+    errand.value = undefined
+    if (panel.isOpen.value) return
     const isMeant = ({ phone, peerUserId }: Conversation) => (friendPhone !== '' && [phone, peerUserId].includes(friendPhone)) || (friendUserId !== '' && peerUserId === friendUserId)
     let target = friendConversations.value.find(isMeant)
     if (!target && friendUserId) {
@@ -79,18 +89,14 @@ export function useIm() {
       Object.assign(target, { phone: friendPhone, avatar: friendAvatar ?? '', meta: friendName || target.meta })
     }
     if (!target) return
-    // A search that hides them would show somebody else in their place.
-    searchKeyword.value = ''
     selectConversation(target)
     if (target.messagesLoaded) void history.loadFirst(target, true)
     const text = draftMessage.trim()
     if (text && !(autoSend === true && sending.sendText(target, text))) sending.draftMessage.value = text
   }
   function consumePendingImTarget(): void {
-    const errand = imPageActive.value ? takeErrand('im') : undefined
-    if (!errand) return
-    isOnErrand.value = true
-    void meet(errand).finally(() => { isOnErrand.value = false })
+    const left = imPageActive.value ? takeErrand('im') : undefined
+    if (left) void meet(left)
   }
   onErrand('im', consumePendingImTarget)
   watch(imPageActive, consumePendingImTarget)
@@ -117,7 +123,7 @@ export function useIm() {
   /** Raised when a recalled text has come back into the composer. */
   const reediting = ref(0)
   return {
-    ...conversations, panel, history, sending, actionWindowNowTs, selectConversation, reediting, demandCollapsed: ref(false), downloads: useDownloads(),
+    ...conversations, isOnErrand, panel, history, sending, actionWindowNowTs, selectConversation, reediting, demandCollapsed: ref(false), downloads: useDownloads(),
     reedit({ content }: ImMessage): void {
       sending.draftMessage.value = content
       reediting.value += 1
@@ -126,7 +132,11 @@ export function useIm() {
     /** True when they are gone. */
     deleteFriend: async (conversation: Conversation): Promise<boolean> =>
       await askToConfirm({ title: '提示', text: '确认删除该好友吗？', confirmText: '确认删除', danger: true }) && attempt('删除好友失败', async () => {
-        await deleteImFriend(conversation.peerUserId)
+        await deleteImFriend(conversation.peerUserId).catch(async (error: unknown) => {
+          // Gone all the same: the answer was lost, or it was done elsewhere.
+          const friends = await fetchImFriendList().catch(() => undefined)
+          if (!friends || friends.some(({ friendUserId }) => readText(friendUserId) === conversation.peerUserId)) throw error
+        })
         conversations.removeConversation(conversation)
         void conversations.loadFriendList()
         return '好友已删除'

@@ -13,7 +13,7 @@ import { RequestError } from '../../service/envelope.ts'
 import { isCashAgentPurchase, resolveMarketAgentId, resolveMarketAgentSource } from '../agentIdentity.ts'
 import { buyAgentMarketEntry, fetchAgentMarketDetail, fetchMyBoughtAgentEntries } from '../agentMarketApi.ts'
 import type { BoughtAgent } from '../boughtAgents.ts'
-import { forgetOrder, noteOrder } from './openOrders.ts'
+import { describeOpenOrder, forgetOrder, noteOrder } from './openOrders.ts'
 import { readPriceType } from '../recordUtils.ts'
 
 /** The user has left: what was still to be done for them is not done for the next one. */
@@ -42,6 +42,9 @@ export async function buyAgent(item: UnknownRecord): Promise<UnknownRecord> {
     return bought
   }
   const bought = await payMarketOrder(async (signal, payChannel) => {
+    // The last code may have been paid after it was put away.
+    const openOrder = await describeOpenOrder(marketAgentId, signal)
+    if (openOrder) throw new Error(openOrder)
     const order = await sendPurchase(item, signal, payChannel)
     // Nobody sees its code any more, and the next account's notes are not the place for it.
     signal.throwIfAborted()
