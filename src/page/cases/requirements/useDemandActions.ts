@@ -93,8 +93,8 @@ export function useDemandActions({ leave = () => undefined }: { leave?: () => vo
       if (!await askToConfirm({ title, text, confirmText, cancelText: '再想想', danger: action !== 'rejectCancelCooperation' })) throw callOff(new Error('已取消'))
     }
     running.set(keyOf(item, action), true)
-    if (!step) return nameDeveloper(item, leave)
     try {
+      if (!step) return await nameDeveloper(item, leave)
       await step.send(item.demandId!)
     } catch (error) {
       // The other side was faster: what is on the screen is no longer true.
