@@ -55,8 +55,7 @@ const BOOKED_LATE_MS = 10_000
 
 async function nameDeveloper({ demandId, winnerUserId, rewardType }: Requirement, leave: () => void): Promise<Said> {
   if (rewardType !== CASH_REWARD) {
-    await withPointsOffer(() => selectDemandMarketWinner({ demandId, winnerUserId }), leave)
-    void refreshWallet(true).catch(() => undefined)
+    await withPointsOffer(() => selectDemandMarketWinner({ demandId, winnerUserId }), leave).finally(() => void refreshWallet(true).catch(() => undefined))
     return
   }
   let isOrdered = false
@@ -97,8 +96,8 @@ export function useDemandActions({ leave = () => undefined }: { leave?: () => vo
       if (!step) return await nameDeveloper(item, leave)
       await step.send(item.demandId!)
     } catch (error) {
-      // The other side was faster: what is on the screen is no longer true.
-      if (error instanceof RequestError && error.code !== undefined) tellDemandChange()
+      // The other side was faster, or only the answer was lost: what is on the screen may no longer be true.
+      if (error instanceof RequestError) tellDemandChange()
       throw error
     }
     return step.said
