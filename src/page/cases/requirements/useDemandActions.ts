@@ -97,7 +97,7 @@ export function useDemandActions({ leave = () => undefined }: { leave?: () => vo
       await step.send(item.demandId!)
     } catch (error) {
       // The other side was faster, or only the answer was lost: what is on the screen may no longer be true.
-      if (error instanceof RequestError) tellDemandChange()
+      if (error instanceof RequestError && (error.code !== undefined || navigator.onLine)) tellDemandChange()
       throw error
     }
     return step.said
