@@ -48,7 +48,7 @@ const stage = {
       await nextFrame()
     }
   },
-  /** The same cards in plain columns, which no program looks after. */
+  /** The same cards under the same bar, in plain columns that no program looks after. */
   async makePlain() {
     const wall = document.querySelector<HTMLElement>('.wall')!
     const width = getComputedStyle(wall).getPropertyValue('--card-width')
@@ -56,7 +56,8 @@ const stage = {
       const cards = [...wall.children].filter((_card, at) => at % 5 === column).map((card) => card.outerHTML.replace(/ (?:style="transform[^"]*"|data-placed="\w+")/g, ''))
       return `<div style="display:grid;gap:18px;width:${width}">${cards.join('')}</div>`
     })
-    document.querySelector('#app')!.innerHTML = `<style>.plain article { position: relative; }</style><div class="scroller" style="height:100%;overflow:hidden auto"><div class="plain" style="display:flex;align-items:flex-start;gap:18px;padding:24px 32px">${columns.join('')}</div></div>`
+    const bar = document.querySelector('.filters')!.outerHTML
+    document.querySelector('#app')!.innerHTML = `<div class="scroller" style="height:100%;overflow:hidden auto">${bar}<div style="display:flex;align-items:flex-start;gap:18px;padding:24px 32px">${columns.join('')}</div></div>`
   },
   async toTop() {
     findScroller().scrollTop = 0

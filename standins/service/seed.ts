@@ -15,7 +15,7 @@ import { seedEvaluations } from './market/evaluations.ts'
 export function seed(world: World): void {
   if (users(world).find((user) => user.phone === DEMO_PHONE)) return
   world.store.together(() => {
-    const demo = createUser(world, DEMO_PHONE, { nickname: '林小满', username: 'linxiaoman', isCreator: true, needProfileConfig: false })
+    const demo = createUser(world, DEMO_PHONE, { nickname: '林小满', username: 'linxiaoman', needProfileConfig: false })
     changePoints(world, demo.id, 10_000, { bizType: 'RECHARGE', bizTypeText: '积分充值', remark: '演示账户的初始积分' })
     const creators = CREATORS.map(({ nickname, username, phone }, index) =>
       createUser(world, phone, {

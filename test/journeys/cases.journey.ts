@@ -34,8 +34,9 @@ async function openForm(page: Page, kind: string): Promise<Locator> {
   await page.getByRole('button', { name: '发布案例' }).click()
   await page.getByRole('dialog', { name: '选择案例产物' }).getByRole('button', { name: '发布案例' }).click()
   const form = page.getByRole('dialog', { name: '发布案例' })
-  await form.getByRole('radio', { name: kind }).click()
   await form.getByText('办公提效').waitFor()
+  // A click could miss what is still sliding in.
+  await form.getByRole('radio', { name: kind }).press('Enter')
   return form
 }
 const describeCase = (form: Locator, text: string) => form.locator('.ProseMirror').fill(text)

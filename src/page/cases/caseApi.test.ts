@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import { RequestError } from '../service/envelope.ts'
 import { request } from '../service/request.ts'
-import { deleteMarketCase, fetchMarketCaseDetail, fetchMarketCaseList, fetchMyMarketCases, readCasePage, readMyMarketCase, toggleMarketCaseLike } from './caseApi.ts'
+import { deleteMarketCase, fetchMarketCaseDetail, fetchMarketCaseList, fetchMyMarketCases, publishMarketCase, readCasePage, readMyMarketCase, toggleMarketCaseLike, type CaseSubmission } from './caseApi.ts'
 
 vi.mock('../service/request.ts', () => ({ request: { get: vi.fn(), post: vi.fn(), put: vi.fn(), delete: vi.fn() } }))
 const answer = (data: unknown, code = 200) => ({ code, data })
@@ -44,4 +45,14 @@ it.each([
   const { requiresRejectedSubmission, rejectedSubmissionAvailable, editTarget } = readMyMarketCase(record)
   expect([requiresRejectedSubmission, rejectedSubmissionAvailable]).toEqual(flags)
   expect(editTarget).toMatchObject({ ...target, id: 7, marketCaseId: 7, status: 1, latestAuditStatus: 2, latestAuditRemark: 'why' })
+})
+
+it('is not published twice when the answer was lost', async () => {
+  const lost = new RequestError('网络连接失败，请检查网络后重试')
+  const submission = { title: '海报', coverImage: 'https://x.example/a.png', mediaItems: [{ url: 'https://x.example/b.png' }] } as unknown as CaseSubmission
+  vi.mocked(request.post).mockRejectedValue(lost)
+  vi.mocked(request.get).mockResolvedValueOnce(answer({ records: [submission] })).mockResolvedValueOnce(answer({ records: [{ ...submission, mediaItems: [] }] })).mockRejectedValueOnce(lost)
+  await publishMarketCase(submission)
+  await expect(publishMarketCase(submission)).rejects.toThrow('网络连接失败')
+  await expect(publishMarketCase(submission)).rejects.toThrow('请先在「我发布的案例」中确认')
 })

@@ -5,6 +5,7 @@ import { measureGrid, placeCards, type GridWish } from './masonry.ts'
  * Keeps the children of `grid` in columns, whatever heights they have and get. It moves them by itself: a drawing of the screen
  * would look at every card, and pictures load one after the other. Their styles take `--card-width`, and `data-placed`: "first"
  * where a card has come, "again" while people can see it go on to another place.
+ * While the wall is `data-measured`, cards keep their heights with `content-visibility: auto`, too.
  */
 export function useMasonry(grid: Readonly<ShallowRef<HTMLElement | null>>, cards: () => readonly unknown[], wish: () => GridWish): void {
   const heights = new WeakMap<Element, number>()
@@ -19,7 +20,9 @@ export function useMasonry(grid: Readonly<ShallowRef<HTMLElement | null>>, cards
     /** Hundreds of slides that nobody sees would hold up the one page that is being scrolled. */
     const isInSight = (y: number, height: number) => top + y < window.innerHeight && top + y + height > 0
     // Heights that belong to another width are told before the frame is drawn.
-    wall.style.setProperty('--card-width', `${metrics.cardWidth}px`)
+    const cardWidth = `${metrics.cardWidth}px`
+    wall.toggleAttribute('data-measured', wall.style.getPropertyValue('--card-width') === cardWidth)
+    wall.style.setProperty('--card-width', cardWidth)
     const elements = [...wall.children] as HTMLElement[]
     const { places, height } = placeCards(elements.map((element) => heights.get(element) ?? 0), metrics)
     // Not as its height: that is watched for the width, and would call for itself.
@@ -36,8 +39,13 @@ export function useMasonry(grid: Readonly<ShallowRef<HTMLElement | null>>, cards
   // Once for each frame, before it is drawn, and for each new card.
   const sizes = new ResizeObserver((changed) => {
     for (const { target, contentRect, borderBoxSize } of changed) {
-      if (target === grid.value) width = contentRect.width
-      else heights.set(target, borderBoxSize[0]!.blockSize)
+      if (target === grid.value) {
+        width = contentRect.width
+        continue
+      }
+      const { blockSize } = borderBoxSize[0]!
+      heights.set(target, blockSize);
+      (target as HTMLElement).style.containIntrinsicBlockSize = `${blockSize}px`
     }
     arrange()
   })

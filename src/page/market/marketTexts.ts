@@ -1,13 +1,14 @@
 /** Figures of the market as its cards and pages show them. */
 import { readNumber, readText } from '#shared/values.ts'
+import { units } from '../text/amounts.ts'
 import { CASH_PRICE } from './recordUtils.ts'
 
 export const MARKET_REFUND_TOOLTIP_TEXT = '购买的智能体“不满意”可在市场菜单右下角的购买记录里申请24小时退款'
 
-/** Points as they are, money with a decimal at least: "12", "12.0", "12.5". */
+/** Points as they are, money with a decimal at least: "1,200", "12.0", "12.5". */
 export function formatMarketAmount(value: unknown, isPoints: boolean): string {
   const amount = readNumber(value)
-  return !isPoints && Number.isInteger(amount) ? `${amount}.0` : String(amount)
+  return !isPoints && Number.isInteger(amount) ? `${units(amount)}.0` : units(amount)
 }
 
 /** "¥12" becomes "¥12.0". */

@@ -47,7 +47,7 @@ async function send(method: string, path: string, body: unknown, options: Reques
 }
 
 /** A service that fell says what its programs think; in this form the screens tell people what it means to them. */
-const describeRefusal = (status: number, text: string): string =>
+export const describeRefusal = (status: number, text: string): string =>
   status >= 500 && !/\p{Script=Han}/u.test(text) ? `HTTP ${status}: ${text}` : text || `请求失败（${status}）`
 
 function buildHeaders(body: unknown, own: Record<string, string> = {}): Headers {

@@ -2,7 +2,7 @@ import type { WorkflowSettings } from '#bridge/index.ts'
 import { readRecord, readText } from '#shared/values.ts'
 import { launcher } from '../launcher/launcher.ts'
 import { RequestError } from './envelope.ts'
-import { describeTransportError, parseBody } from './request.ts'
+import { describeRefusal, describeTransportError, parseBody } from './request.ts'
 
 /** Texts that an outside service writes, in one request each. What their outputs mean is the caller's business. */
 
@@ -57,5 +57,5 @@ async function post(address: string, key: string, content: object): Promise<unkn
     throw new RequestError(describeTransportError(error))
   }
   if (answer.ok) return answer.body
-  throw new RequestError(readText(readRecord(answer.body).message) || `请求失败（${answer.status}）`, { status: answer.status })
+  throw new RequestError(describeRefusal(answer.status, readText(readRecord(answer.body).message)), { status: answer.status })
 }

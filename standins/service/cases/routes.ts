@@ -92,7 +92,7 @@ function audit(world: World, own: Case, passed: boolean, remark: string): Case {
   const revisions = [...own.revisions.slice(0, -1), { ...latest, auditStatus: passed ? 1 : 2, auditRemark: remark }]
   const shown = own.revisions.some(({ auditStatus }) => auditStatus === 1)
   notify(world, own.userId, {
-    noticeType: 11, noticeTitle: passed ? '案例审核通过' : '案例审核未通过', noticeContent: `“${text(latest.content.title)}”${passed ? '已经展示在案例市场。' : `：${remark}`}`,
+    noticeType: 11, noticeTitle: passed ? '案例审核通过' : '案例审核未通过', noticeContent: `${text(latest.content.title) ? `“${text(latest.content.title)}”` : '你的案例'}${passed ? '已经展示在案例市场。' : `：${remark}`}`,
     redirectParams: { target: 'caseDetail', caseId: String(own.id) },
   })
   return cases(world).change(own.id, {

@@ -10,10 +10,11 @@ interface Key {
 
 const ask = (status: number, body: Fields): Plain => plain('application/json', JSON.stringify(body), status)
 
+/** What somebody has written; the rest of a new agent's memory is an English form without answers. */
 const firstLines = (content: string): string[] =>
-  content.split('\n').map((line) => line.replace(/^[#>*\-\s]+/, '').replaceAll('**', '').trim()).filter((line) => line.length > 3)
+  content.split('\n').map((line) => line.replace(/^[#>*\-\s]+/, '').replaceAll('**', '').trim()).filter((line) => line.length > 3 && /\p{Script=Han}/u.test(line))
 
-const fieldOf = (content: string, label: string): string => new RegExp(`\\*\\*${label}:\\*\\*\\s*(.+)`, 'i').exec(content)?.[1]?.trim() ?? ''
+const fieldOf = (content: string, label: string): string => new RegExp(`\\*\\*${label}:\\*\\*[ \\t]*(.+)`, 'i').exec(content)?.[1]?.trim() ?? ''
 
 /** Plain rules stand in for the prompts of the real workflows. */
 const WORKFLOWS: Record<string, (world: World, inputs: Fields) => Fields> = {
@@ -40,9 +41,9 @@ const WORKFLOWS: Record<string, (world: World, inputs: Fields) => Fields> = {
   agentPublishPolish(_world, { content }) {
     const memory = text(content)
     const lines = firstLines(memory)
-    const name = fieldOf(memory, 'Name') || lines[0]?.slice(0, 20) || '我的助手'
-    const summary = (fieldOf(memory, 'Vibe') || lines[1] || '帮你把事情做完').slice(0, 60)
-    const items = lines.slice(1, 5).map((line) => `<li>${line.replace(/[<>&]/g, '')}</li>`).join('')
+    const name = fieldOf(memory, 'Name')
+    const summary = (fieldOf(memory, 'Vibe') || lines[0] || '帮你把事情做完').slice(0, 60)
+    const items = [...lines.slice(1, 5), '说清要求，就能拿到可以直接用的结果'].map((line) => `<li>${line.replace(/[<>&]/g, '')}</li>`).join('')
     return { result: JSON.stringify({ name, summary, description: `<p>${summary.replace(/[<>&]/g, '')}</p><ul>${items}</ul>`, tags: ['效率', '助手', '实用'] }) }
   },
   requirementPolish(_world, { description }) {

@@ -1,8 +1,10 @@
 import { reactive, ref, shallowRef, watch } from 'vue'
-import { readNumber, readRecord } from '#shared/values.ts'
+import { readNumber, readRecord, readText } from '#shared/values.ts'
 import { attempt, useAct } from '../../look/act.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { usePages, type Page } from '../../look/pages.ts'
+import { expectArrived } from '../../market/lostAnswer.ts'
+import { useUserStore } from '../../session/user.ts'
 import { insertComment, patchComment, readComments, removeComment, type CaseComment } from './comments.ts'
 
 /** Whom the next comment answers; `root` is the comment under which it will stand. */
@@ -47,10 +49,17 @@ export function useComments({ texts, load, post, like, remove }: CommentSource, 
     if (failure) throw new Error(failure)
   })
 
+  /** There is something new of the user's that says the same. */
+  async function hasArrived(id: string, content: string): Promise<boolean> {
+    const flatten = (roots: readonly CaseComment[]) => roots.flatMap((root) => [root, ...root.replies])
+    const known = new Set(flatten(list.records).map((comment) => comment.id))
+    const { records } = await load(id, 1, new AbortController().signal)
+    return flatten(readComments(records)).some((comment) => !known.has(comment.id) && comment.userId === readText(useUserStore().userId) && comment.content === content)
+  }
   const posting = useAct(texts.postFailure, async () => {
     const [id, content, target] = [subject(), draft.value.trim(), answered.value]
     if (!id || !content) return undefined
-    const added = readComments([await post(id, content, target)])
+    const added = readComments([await post(id, content, target).catch((error: unknown) => expectArrived(error, () => hasArrived(id, content), '评论'))])
     if (subject() !== id) return texts.posted
     // Who writes on meanwhile keeps that.
     if (draft.value.trim() === content) reset()

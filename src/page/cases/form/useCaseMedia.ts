@@ -19,7 +19,11 @@ export function useCaseMedia(form: CaseForm, { closing, isSubmitting }: { closin
   const coverUpload = useAct('封面图上传失败', async (file: File) => {
     if (!IMAGE_TYPES.split(',').includes(file.type.trim().toLowerCase())) throw new Error('请上传 PNG、JPG 或 WEBP 图片')
     if (file.size > LARGEST_IMAGE_MB * MEGABYTE) throw new Error(`封面图大小不能超过 ${LARGEST_IMAGE_MB}MB`)
-    form.coverImage = await uploadCaseFile(file, '上传成功但未返回封面地址', closing, { fileStem: 'case-cover' })
+    const { mode } = form
+    const url = await uploadCaseFile(file, '上传成功但未返回封面地址', closing, { fileStem: 'case-cover' })
+    // A web page has got a cover of its own meanwhile, and what is no longer one has none.
+    if (form.mode !== mode && [form.mode, mode].includes('website')) return undefined
+    form.coverImage = url
     return '封面图上传成功'
   })
   const isCoverLocked = computed(() => coverUpload.isRunning || isSubmitting())

@@ -1,12 +1,13 @@
 /** What the service is asked about requirements. */
 import { readExactId, readList, readRecord, readText, type UnknownRecord } from '#shared/values.ts'
+import { expectArrived } from '../../market/lostAnswer.ts'
 import { resolvePagePayload, type MarketPage } from '../../market/marketPages.ts'
 import { AGENT_MARKET_BASE } from '../../market/publishApi.ts'
 import { normalizePageNumber, unwrapMarketResult } from '../../market/recordUtils.ts'
 import type { PayChannel } from '../../payments/payments.ts'
 import { RequestError } from '../../service/envelope.ts'
 import { request } from '../../service/request.ts'
-import { CASH_REWARD, normalizeDemandMarketDetail, normalizeDemandMarketEntry, POINTS_REWARD, type DemandId, type Requirement, type RequirementDetail } from './records.ts'
+import { CASH_REWARD, DEMAND_STATUS, normalizeDemandMarketDetail, normalizeDemandMarketEntry, POINTS_REWARD, type DemandId, type Requirement, type RequirementDetail } from './records.ts'
 import { parseRewardAmount } from './rewards.ts'
 
 const DEMAND_MARKET_BASE = '/demand-market'
@@ -65,7 +66,16 @@ function readForm({ demandName, demandDescription, rewardType = POINTS_REWARD, r
   return { demandName: name, demandDescription: description, rewardType: Number(rewardType), rewardAmount: amount }
 }
 
-export const publishDemandMarketEntry = async (form: DemandForm) => post('/publish', readForm(form), '发布需求失败')
+export async function publishDemandMarketEntry(form: DemandForm): Promise<void> {
+  const sent = readForm(form)
+  const isSame = (known: Requirement) => known.status === DEMAND_STATUS.PENDING_RESPONSE
+    && (['demandName', 'demandDescription', 'rewardType', 'rewardAmount'] as const).every((field) => known[field] === sent[field])
+  try {
+    await post('/publish', sent, '发布需求失败')
+  } catch (error) {
+    await expectArrived(error, async () => (await fetchMyPublishedDemandList({ keyword: String(sent.demandName) })).records.some(isSame), '我发布的')
+  }
+}
 
 export async function updateDemandMarketEntry({ demandId, ...form }: DemandForm & { demandId: unknown }): Promise<UnknownRecord> {
   const body = { demandId: expectId(demandId), ...readForm(form) }

@@ -1,9 +1,10 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
+import { RequestError } from '../../service/envelope.ts'
 import { request } from '../../service/request.ts'
 import { useUserStore } from '../../session/user.ts'
 import { maskPhone } from '../../text/phone.ts'
-import { cancelDemandMarketEntry, fetchDemandMarketDetail, fetchDemandMarketList, selectDemandMarketWinner, updateDemandMarketEntry } from './demandApi.ts'
+import { cancelDemandMarketEntry, fetchDemandMarketDetail, fetchDemandMarketList, publishDemandMarketEntry, selectDemandMarketWinner, updateDemandMarketEntry } from './demandApi.ts'
 import { normalizeDemandMarketDetail, normalizeDemandMarketEntry, resolveDemandActionButtons, resolveDemandAcceptanceRemainingDays, resolveDemandChatActionButtons } from './records.ts'
 import { clampBudgetValue, describeReward, formatBudgetValue, parseRewardAmount } from './rewards.ts'
 
@@ -80,4 +81,13 @@ it('reads and shows rewards as their kind has them', () => {
 
 it.each([['13812342046', '138****2046'], [' +86 138 1234 2046', '+86 138 **** 2046'], ['+33 6 12 34 56 78', '+33 6 ** ** 56 78'], ['', '']])('hides the middle of %j', (phone, shown) => {
   expect(maskPhone(phone)).toBe(shown)
+})
+
+it('is not published twice when the answer was lost', async () => {
+  const form = { demandName: '周报', demandDescription: '每周一', rewardType: 2, rewardAmount: '12.5' }
+  vi.spyOn(request, 'post').mockRejectedValue(new RequestError('网络连接失败，请检查网络后重试'))
+  const list = (status: number) => ({ code: 200, data: { records: [{ ...form, demandId: 1, status, rewardAmount: 12.5 }] } })
+  vi.spyOn(request, 'get').mockResolvedValueOnce(list(0)).mockResolvedValueOnce(list(4))
+  await publishDemandMarketEntry(form)
+  await expect(publishDemandMarketEntry(form)).rejects.toThrow('网络连接失败')
 })

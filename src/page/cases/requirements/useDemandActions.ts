@@ -55,8 +55,7 @@ const BOOKED_LATE_MS = 10_000
 
 async function nameDeveloper({ demandId, winnerUserId, rewardType }: Requirement, leave: () => void): Promise<Said> {
   if (rewardType !== CASH_REWARD) {
-    await withPointsOffer(() => selectDemandMarketWinner({ demandId, winnerUserId }), leave)
-    void refreshWallet(true).catch(() => undefined)
+    await withPointsOffer(() => selectDemandMarketWinner({ demandId, winnerUserId }), leave).finally(() => void refreshWallet(true).catch(() => undefined))
     return
   }
   let isOrdered = false
@@ -93,12 +92,12 @@ export function useDemandActions({ leave = () => undefined }: { leave?: () => vo
       if (!await askToConfirm({ title, text, confirmText, cancelText: '再想想', danger: action !== 'rejectCancelCooperation' })) throw callOff(new Error('已取消'))
     }
     running.set(keyOf(item, action), true)
-    if (!step) return nameDeveloper(item, leave)
     try {
+      if (!step) return await nameDeveloper(item, leave)
       await step.send(item.demandId!)
     } catch (error) {
-      // The other side was faster: what is on the screen is no longer true.
-      if (error instanceof RequestError && error.code !== undefined) tellDemandChange()
+      // The other side was faster, or only the answer was lost: what is on the screen may no longer be true.
+      if (error instanceof RequestError && (error.code !== undefined || navigator.onLine)) tellDemandChange()
       throw error
     }
     return step.said

@@ -61,17 +61,18 @@ export interface PublishDraft {
   readonly end: AbortController
 }
 
-const EMPTY: PublishForm = {
+/** Anew each time: its lists are written to. */
+const emptyForm = (): PublishForm => ({
   logoUrl: '', name: '', intro: '', description: '', releaseNotes: '', tags: [], price: '', priceType: POINTS_PRICE, visibility: 'PUBLIC', relatedDemandId: '',
   conversationLink: '', attachments: [], coverImage: '', videoName: '', videoUrl: '', categoryId: '',
-}
+})
 
 export interface DraftRequest { agents: readonly AgentRecord[]; allowsCash: boolean; agentId?: string; entry?: PublishedAgent }
 
 export function createPublishDraft({ agents, allowsCash, agentId = '', entry }: DraftRequest): PublishDraft {
   return reactive({
     ...(entry && { target: entry.updateTarget }),
-    allowsCash, step: 1, agentId: resolveInitialSelectedAgentId({ agents, agentId, ...(entry && { entry }) }), filledFor: '', form: { ...EMPTY }, mediaTab: 'cover',
+    allowsCash, step: 1, agentId: resolveInitialSelectedAgentId({ agents, agentId, ...(entry && { entry }) }), filledFor: '', form: emptyForm(), mediaTab: 'cover',
     uploads: { logo: false, cover: false, video: false, descriptionImage: false, attachment: false }, isPolishing: false, isSubmitting: false, failure: '', isShown: true, end: markRaw(new AbortController()),
   })
 }
@@ -90,7 +91,7 @@ export function fillDraft(draft: PublishDraft, agent: AgentRecord): void {
   const logoUrl = publicPicture(resolveAgentPicture(agent))
   draft.filledFor = agent.id
   if (!target) {
-    draft.form = { ...EMPTY, logoUrl, name: resolveAgentName(agent) }
+    draft.form = { ...emptyForm(), logoUrl, name: resolveAgentName(agent) }
     draft.mediaTab = 'cover'
     return
   }

@@ -47,6 +47,11 @@ describe('a form', () => {
     expect(begin()).toMatchObject({ agentId: 'writer', form: { name: '周报助手', logoUrl: '', price: '' } })
   })
 
+  it('shares nothing with the one before', () => {
+    begin().form.attachments.push({ name: '说明书.pdf', url: 'https://x.example/a.pdf', fileType: '', size: 1 })
+    expect(begin().form.attachments).toEqual([])
+  })
+
   it('for a next version knows the agent by its package, and chooses no other one', () => {
     expect(begin(published)).toMatchObject({ agentId: 'writer', form: { name: '周报', price: '9.9', priceType: 2, categoryId: '3', logoUrl: 'https://x.example/i.png' } })
     expect(createPublishDraft({ agents: [other], allowsCash: true, entry: published }).agentId).toBe('')

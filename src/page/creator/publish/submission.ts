@@ -5,9 +5,9 @@ import { resolveApiBaseUrl } from '../../launcher/buildValues.ts'
 import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { callOff, noteSession } from '../../look/act.ts'
+import { expectArrived } from '../../market/lostAnswer.ts'
 import { publishAgentMarketEntry, updateAgentMarketVersion, type AgentMarketEntry } from '../../market/publishApi.ts'
 import { fetchMyPublishedAgentEntries, findMyPublishedAgentEntry } from '../../market/publishedEntries.ts'
-import { RequestError } from '../../service/envelope.ts'
 import { runAgentIntroductionWorkflow } from '../../service/workflow.ts'
 import { useUserStore } from '../../session/user.ts'
 import type { PublishDraft, Upload } from './draft.ts'
@@ -53,7 +53,7 @@ async function submit(draft: PublishDraft): Promise<string> {
     await (target ? updateAgentMarketVersion({ agentId: marketAgentId, releaseNotes, ...sent }) : publishAgentMarketEntry(sent))
   } catch (error) {
     expectSameUser()
-    if (!await hasArrived(error, packageUrl, marketAgentId)) throw error
+    await expectArrived(error, () => hasArrived(packageUrl, marketAgentId), '我发布的智能体')
   }
   agentSubmissions.value += 1
   return target ? '已提交更新版本' : '已提交发布申请'
@@ -93,13 +93,8 @@ async function exportPackage(agentId: string, { agentName, icon }: Pick<AgentMar
   return packageUrl.trim()
 }
 
-/** When the answer was lost, the submission may have been taken all the same. Each has a package of its own, by which it is known. */
-async function hasArrived(error: unknown, packageUrl: string, marketAgentId: string): Promise<boolean> {
-  if (!(error instanceof RequestError) || error.status !== undefined || error.code !== undefined) return false
-  try {
-    const entries = marketAgentId ? [await findMyPublishedAgentEntry(marketAgentId)] : (await fetchMyPublishedAgentEntries({ pageSize: 20 })).records
-    return entries.some((entry) => entry?.versions.some((version) => readText(version.packageUrl) === packageUrl))
-  } catch {
-    throw new Error('没有收到平台的回复。请先在「我发布的智能体」中确认是否已提交，再决定是否重试')
-  }
+/** Each submission has a package of its own, by which it is known. */
+async function hasArrived(packageUrl: string, marketAgentId: string): Promise<boolean> {
+  const entries = marketAgentId ? [await findMyPublishedAgentEntry(marketAgentId)] : (await fetchMyPublishedAgentEntries({ pageSize: 20 })).records
+  return entries.some((entry) => entry?.versions.some((version) => readText(version.packageUrl) === packageUrl))
 }
