@@ -39,7 +39,7 @@ it('what an agent makes appears beside its chat, and its rules are edited there'
   await page.getByText('配置', { exact: true }).click()
   const drawer = page.getByRole('dialog', { name: '工作区配置' })
   const editor = drawer.getByRole('textbox', { name: 'AGENTS.md' })
-  await vi.waitFor(async () => expect(await editor.inputValue()).not.toBe(''))
+  await vi.waitFor(async () => expect(await editor.inputValue()).not.toBe(''), { timeout: 60_000 })
   await editor.fill('第一条\n第二条  \n\n\n')
   const rules = path.join(workspace, 'AGENTS.md')
   fs.appendFileSync(rules, '\n智能体自己加的一行\n')

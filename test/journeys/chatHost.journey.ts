@@ -20,7 +20,7 @@ it('what was said is read back, a new skill reaches the session alone, documents
   await composer.press('Enter')
 
   const readMessages = () => page.evaluate(() => launcher.agentChatSessionMessages('main', { force: true }))
-  await expect.poll(async () => (await readMessages()).messages.map(({ role }) => role), { timeout: 20_000 }).toEqual(['user', 'assistant'])
+  await expect.poll(async () => (await readMessages()).messages.map(({ role }) => role)).toEqual(['user', 'assistant'])
   const { messages, storePath, sessionKey } = await readMessages()
   expect(messages[0]).toMatchObject({ text: '你好，请介绍一下自己' })
 

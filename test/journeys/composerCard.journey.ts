@@ -44,7 +44,7 @@ beforeAll(async () => {
 afterAll(() => on?.close())
 beforeEach(async () => {
   await on.reload()
-  await page.getByRole('textbox', { name: '消息' }).click({ timeout: 60_000 })
+  await page.getByRole('textbox', { name: '消息' }).click()
 }, 90_000)
 
 const draft = () => page.evaluate(() => stage.draft.chatDraft.value)

@@ -77,7 +77,7 @@ it.runIf(process.platform === 'linux')('an agent that wants the user\'s Chrome w
   // The browser whose user has allowed what the guide asks for.
   const profile = path.join(machine.home, '.config', 'google-chrome')
   const chrome = spawn(ensureBrowser(), ['--headless=new', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), '--disable-gpu', `--user-data-dir=${profile}`, '--remote-debugging-port=0', 'about:blank'], { stdio: 'ignore' })
-  await expect.poll(() => fs.existsSync(path.join(profile, 'DevToolsActivePort')), { timeout: 20_000 }).toBe(true)
+  await expect.poll(() => fs.existsSync(path.join(profile, 'DevToolsActivePort'))).toBe(true)
   await connect.click()
   await page.getByText('茶已经找到了。').waitFor()
   expect(await guide.isVisible()).toBe(false)

@@ -31,7 +31,7 @@ it('comes back to its first question after a kill, and to all six colleagues aft
   fs.rmSync(memory, { force: true })
   execFileSync('mkfifo', [memory])
   void first.page.getByRole('button', { name: '下一步' }).click().catch(() => undefined)
-  await expect.poll(() => fs.readFileSync(path.join(home, 'diriduzu.json'), 'utf8'), { timeout: 20_000 }).toContain('全能助手·quel')
+  await expect.poll(() => fs.readFileSync(path.join(home, 'diriduzu.json'), 'utf8')).toContain('全能助手·quel')
   await kill(first)
   fs.rmSync(memory)
 

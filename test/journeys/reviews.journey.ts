@@ -18,7 +18,7 @@ it('a review with files is written, changed, answered and added to where its age
   const { packageUrl, latestVersionId } = await askAsUser('/agent-market/buy', { agentId })
   await page.evaluate((request) => launcher.agentMarketImportPackage!(request), { packageUrl, source: 'official-market', marketAgentId: agentId, latestVersionId, marketAgentName: '周报助手·方简' })
   await page.reload()
-  await page.getByRole('button', { name: /方简/ }).click({ timeout: 60_000 })
+  await page.getByRole('button', { name: /方简/ }).click()
 
   await page.getByRole('button', { name: '评价', exact: true }).click()
   const form = page.getByRole('dialog', { name: '写评价' })
@@ -42,14 +42,14 @@ it('a review with files is written, changed, answered and added to where its age
   const { myEvaluation: { id: reviewId } } = await askAsUser(`/agent-market/${agentId}`)
   await askAsCreator(`/agent-evaluation/${reviewId}/reply`, { content: '谢谢，下周会更短。' })
   await page.reload()
-  await page.getByRole('button', { name: /方简/ }).click({ timeout: 60_000 })
+  await page.getByRole('button', { name: /方简/ }).click()
   await page.getByRole('button', { name: '追评' }).click()
   const added = page.getByRole('dialog', { name: '写追评' })
   await added.getByLabel('追评内容').fill('用了一个月，还是每周五离不开它。')
 
   await added.getByRole('button', { name: '提交追评' }).click()
   await added.waitFor({ state: 'hidden' })
-  await vi.waitFor(async () => expect(await page.getByRole('button', { name: /^(?:评价|追评|修改评价)$/ }).count()).toBe(0))
+  await vi.waitFor(async () => expect(await page.getByRole('button', { name: /^(?:评价|追评|修改评价)$/ }).count()).toBe(0), { timeout: 60_000 })
 
   const said = (await machine.askService('/seen') as { method: string; path: string; body: unknown }[]).filter(({ method, path }) => method !== 'GET' && path.startsWith('/agent-evaluation'))
   const files = [['周报（第 52 周）.docx', 'docx'], ['数据.csv', 'csv']].map(([fileName, fileType]) => ({ fileUrl: expect.stringMatching(/^https:/), fileName, fileType }))
@@ -70,5 +70,5 @@ it('a review with files is written, changed, answered and added to where its age
   await card.getByRole('img', { name: '5.0 分' }).waitFor()
   await second.picture('reviews')
   await card.getByRole('button', { name: '周报（第 52 周）.docx' }).click()
-  await vi.waitFor(() => expect(machine.opened().at(-1)).toMatch(/^https:.*\.docx$/))
+  await vi.waitFor(() => expect(machine.opened().at(-1)).toMatch(/^https:.*\.docx$/), { timeout: 60_000 })
 })

@@ -82,7 +82,7 @@ it('a turn with its documents, read in another browser', async () => {
       const panel = page.getByLabel('文档预览')
       await panel.getByText('正在加载预览').waitFor({ state: 'hidden' })
       await panel.getByRole('button', { name: '分享好友' }).click()
-      await expect.poll(() => page.evaluate(readClipboard), { timeout: 15_000 }).not.toBe(reader.url())
+      await expect.poll(() => page.evaluate(readClipboard)).not.toBe(reader.url())
       await reader.goto(await page.evaluate(readClipboard))
     }
     await shareFile('复盘')

@@ -44,7 +44,7 @@ async function uploadAsUser() {
 it('a file from the page reaches the storage, which serves the same bytes and learns no token', async () => {
   onTestFailed(machine.explainFailure)
   const { page } = await machine.startClient({ QUELVAR_PAGE_SERVER: pageServer.resolvedUrls!.local[0]! })
-  await page.getByAltText('微信服务号登录二维码').waitFor({ timeout: 60_000 })
+  await page.getByAltText('微信服务号登录二维码').waitFor()
   const posts: Request[] = []
   page.on('request', (request) => { if (request.method() === 'POST') posts.push(request) })
   const { fields, token, url, lastPercent, isSame } = await page.evaluate(uploadAsUser)

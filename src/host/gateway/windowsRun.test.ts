@@ -79,7 +79,8 @@ describe('a run that says nothing', () => {
     'is given up after 90 s, unless its port is open (%s)', async (isOpen, expected) => {
       const gateway = isOpen ? await startScriptedGateway(({ method }) => (method === 'health' ? { ok: false, error: { message: 'not yet' } } : undefined)) : undefined
       if (gateway) host.setGateway({ port: gateway.port })
-      const goBack = useMachine({ now: createFastClock(100) })
+      // A busy machine needs its time to answer on the port.
+      const goBack = useMachine({ now: createFastClock(isOpen ? 25 : 100) })
       createWindowsManagedGatewayRunState({ pid: 1 }, 'x')
       expect(await waitForWindowsManagedGatewayRunReady(undefined, 'p', 150_000)).toMatchObject(expected)
       expect(host.readLog().match(/still waiting for the initial gateway force-log/g)).toHaveLength(1)

@@ -5,7 +5,7 @@ export interface MenuEntry { key: string; label: string; icon: string; route: st
 
 export const MENU: readonly MenuEntry[] = [
   { key: 'chat', label: 'AI助手', icon: 'chat', route: 'Chat', anchor: 'nav-chat' },
-  { key: 'market', label: '市场', icon: 'market', route: 'Market', anchor: 'nav-market' },
+  { key: 'market-new', label: '市场', icon: 'market', route: 'MarketNew', anchor: 'nav-market' },
   { key: 'im', label: '联系人', icon: 'contacts', route: 'IM' },
   { key: 'scheduled-tasks', label: '定时任务', icon: 'calendar', route: 'ScheduledTasks' },
   { key: 'skills', label: '技能', icon: 'skill', route: 'Skills', anchor: 'nav-skills' },
@@ -13,12 +13,12 @@ export const MENU: readonly MenuEntry[] = [
 ]
 
 /** Routes that belong to a place without being its entry. The creator centre belongs to none. */
-const FURTHER_PLACES: Record<string, string> = { MarketNew: 'market-new', MarketNewTasks: 'market-new', MarketNewSearch: 'market-new', CreatorCenter: '' }
+const FURTHER_PLACES: Record<string, string> = { Market: 'market', MarketNewTasks: 'market-new', MarketNewSearch: 'market-new', CreatorCenter: '' }
 
 export const resolveActiveMenuFromRouteName = (name: unknown): string =>
   MENU.find(({ route }) => route === name)?.key ?? FURTHER_PLACES[String(name)] ?? 'chat'
 
-const FURTHER_KEYS: Record<string, string> = { 'market-new': 'MarketNew', 'creator-center': 'CreatorCenter' }
+const FURTHER_KEYS: Record<string, string> = { market: 'Market', 'creator-center': 'CreatorCenter' }
 
 /** Where a menu key leads, also one without a place of its own. */
 export const resolveMenuRoute = (key: string): string => MENU.find((entry) => entry.key === key)?.route ?? FURTHER_KEYS[key] ?? 'Chat'

@@ -2,6 +2,7 @@
 import { isRecord, readExactId, readFirstText, readList, readNumber, readRecord, readText, type UnknownRecord } from '#shared/values.ts'
 import { firstSet, formatDateDisplay, readMarketDay } from '../../market/recordUtils.ts'
 import { useUserStore } from '../../session/user.ts'
+import { units } from '../../text/amounts.ts'
 
 export const DEMAND_STATUS = {
   PENDING_RESPONSE: 0, ONGOING: 1, PENDING_ACCEPTANCE: 2, COMPLETED: 3, CANCELLED: 4, CANCEL_COOPERATION_PENDING: 5, OPERATOR_OFF_SHELF: 6,
@@ -28,7 +29,7 @@ export interface Requirement {
   rewardType: number
   rewardTypeLabel: string
   rewardAmount: number
-  /** Without decimals, for the narrow cards of a chat. */
+  /** Every digit of it: somebody is going to pay this. */
   rewardAmountDisplay: string
   isHighReward: boolean
   /** The reward as the service words it. */
@@ -84,7 +85,7 @@ export function normalizeDemandMarketEntry(value: unknown, index = 0): Requireme
   return {
     id: `demand-${demandId ?? index + 1}`, demandId,
     demandName: readText(entry.demandName) || `需求 ${index + 1}`, demandDescription: readFirstText(entry.demandDescription, entry.demandIdea),
-    rewardType, rewardTypeLabel: rewardType === CASH_REWARD ? '元' : '积分', rewardAmount, rewardAmountDisplay: String(Math.round(rewardAmount)),
+    rewardType, rewardTypeLabel: rewardType === CASH_REWARD ? '元' : '积分', rewardAmount, rewardAmountDisplay: units(rewardAmount),
     isHighReward: (rewardType === POINTS_REWARD && rewardAmount > 100_000) || (rewardType === CASH_REWARD && rewardAmount > 100),
     budgetText: readText(entry.budgetText),
     status, statusLabel, statusTone, isCancelPending,

@@ -11,15 +11,16 @@ export function useChatScroll(scroller: Readonly<Ref<HTMLElement | null>>, conte
 
   const topOf = (row: Element) => row.getBoundingClientRect().top - scroller.value!.getBoundingClientRect().top
   function keepPlace(): void {
-    if (!scroller.value?.clientHeight || end.isFollowing.value || !held?.row.isConnected) return
-    scroller.value.scrollTop += topOf(held.row) - held.top
+    if (!scroller.value?.clientHeight) return
+    if (end.isFollowing.value) end.goToEnd()
+    else if (held?.row.isConnected) scroller.value.scrollTop += topOf(held.row) - held.top
   }
+  // The place for it grows and shrinks, too: with what is written below, and with what is said above.
   const growth = new ResizeObserver(keepPlace)
-  watch(content, (element) => { if (element) growth.observe(element) })
+  watch([scroller, content], (elements) => { for (const element of elements) if (element) growth.observe(element) })
   onScopeDispose(() => growth.disconnect())
-
   // While the screen was away, the browser has forgotten where it stood.
-  onActivated(() => { if (end.isFollowing.value) end.goToEnd(); else keepPlace() })
+  onActivated(keepPlace)
 
   return {
     goToEnd: end.goToEnd,

@@ -112,7 +112,7 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
       conversation.unread = Math.max(conversation.unread, unread)
     } else {
       Object.assign(conversation, {
-        unread, hasMentionMe: Boolean(record.hasMentionMe), time: record.lastChatTime ? formatChatTime(record.lastChatTime) : '', preview: parseLastMessageContent(record, currentUserId()),
+        unread, hasMentionMe: unread > 0 && Boolean(record.hasMentionMe), time: record.lastChatTime ? formatChatTime(record.lastChatTime) : '', preview: parseLastMessageContent(record, currentUserId()),
       })
     }
     return conversation

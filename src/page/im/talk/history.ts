@@ -49,7 +49,8 @@ export function createHistory({ currentUserId, isLive }: { currentUserId: () => 
         messages: [...added, ...rest], messagesLoaded: true, recordsPageNum: pageNum, hasMoreRecords: records.length >= PAGE_SIZE && added.length > 0,
       })
     } catch (error) {
-      if (isWanted()) conversation.failure = describeFailure(error, '加载聊天记录失败')
+      // What is on the screen stays good when it could not be read anew.
+      if (isWanted() && (isOlder || !conversation.messagesLoaded)) conversation.failure = describeFailure(error, '加载聊天记录失败')
     }
     if (newest.get(conversation) === turn) conversation.loading = ''
   }

@@ -1,4 +1,4 @@
-import { reactive, ref } from 'vue'
+import { onScopeDispose, reactive, ref } from 'vue'
 import { singleFlight } from '#shared/async.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { attempt } from '../../look/act.ts'
@@ -45,6 +45,8 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
   const draftMessage = ref('')
   const pendingPasteImages = ref<PastedImage[]>([])
   const upload = reactive({ isRunning: false, percent: 0, name: '' })
+  const gone = new AbortController()
+  onScopeDispose(() => gone.abort())
   let isSending = false
   let lastSentAt = 0
 
@@ -82,7 +84,7 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     let isSent = false
     await attempt('媒体发送失败', async () => {
       const { url } = await uploadFileToOss(file, {
-        fileStem: file.name || `${kind}-${Date.now()}`, timeout: MEDIA[kind].timeoutMs, onProgress: ({ percent }) => { upload.percent = percent },
+        fileStem: file.name || `${kind}-${Date.now()}`, timeout: MEDIA[kind].timeoutMs, signal: gone.signal, onProgress: ({ percent }) => { upload.percent = percent },
       })
       if (isLive()) isSent = sendFrame(conversation, kind, stringifyMediaMessageContent(url, file.name))
     })
@@ -112,7 +114,7 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
       const conversation = conversations.activeConversation.value
       const text = draftMessage.value.trim()
       const images = pendingPasteImages.value.map(({ file }) => file)
-      if (isSending || !conversation || (!text && !images.length) || (images.length && !isUploadFree())) return
+      if (!conversation || (!text && !images.length) || ((isSending || images.length) && !isUploadFree()) || isSending) return
       isSending = true
       clearPastedImages()
       while (images[0] && isLive() && await sendMediaMessage(conversation, images[0], 'image')) images.shift()

@@ -46,7 +46,7 @@ export function useIm() {
 
   /** What may be recalled or written anew goes by this clock. */
   const actionWindowNowTs = ref(Date.now())
-  const ticker = setInterval(() => { actionWindowNowTs.value = Date.now() }, ACTION_WINDOW_TICK_MS)
+  const ticker = setInterval(() => { if (imPageActive.value) actionWindowNowTs.value = Date.now() }, ACTION_WINDOW_TICK_MS)
 
   watch([shownConversation, () => shownConversation.value?.unread], ([conversation, unread], [before]) => {
     if (!conversation) return
