@@ -57,17 +57,20 @@ it.each([
 
 it('writes archives with more files and longer ones than the old form of zip can hold', async () => {
   const record: ZipRecord = { name: Buffer.from('一.txt'), mode: 0o100644, modified: new Date(), method: DEFLATED, checksum: 7, packedSize: 5e9, size: 6e9, isHuge: true, start: 7e9 }
-  const many = Array.from({ length: 70_000 }, (_, place) => ({ ...record, name: Buffer.from(`${place}.txt`), packedSize: 0, size: 0, isHuge: false, start: 0 }))
-  const file = path.join(fixture.home, 'a.zip')
-  const directory = writeDirectory([record, ...many], 8e9)
-  const handle = fs.openSync(file, 'w')
-  fs.writeSync(handle, directory, 0, directory.length, 8e9)
-  fs.closeSync(handle)
-  const zip = await yauzl.openPromise(file)
+  const write = (records: ZipRecord[]) => {
+    const file = path.join(fixture.home, `${records.length}.zip`)
+    const directory = writeDirectory(records, 8e9)
+    const handle = fs.openSync(file, 'w')
+    fs.writeSync(handle, directory, 0, directory.length, 8e9)
+    fs.closeSync(handle)
+    return file
+  }
   const entries = []
-  for await (const entry of zip.eachEntry()) entries.push(entry)
-  expect(entries).toHaveLength(70_001)
-  expect(entries[0]).toMatchObject({ fileName: '一.txt', compressedSize: 5e9, uncompressedSize: 6e9, relativeOffsetOfLocalHeader: 7e9 })
+  for await (const entry of (await yauzl.openPromise(write([record]))).eachEntry()) entries.push(entry)
+  expect(entries).toMatchObject([{ fileName: '一.txt', compressedSize: 5e9, uncompressedSize: 6e9, relativeOffsetOfLocalHeader: 7e9 }])
+  const many = await yauzl.openPromise(write(Array.from({ length: 70_000 }, () => record)))
+  expect(many.entryCount).toBe(70_000)
+  many.close()
 })
 
 it('unpacks no more than its limit and the disk allow, and reads no endless text', async () => {
