@@ -1,7 +1,10 @@
+import fs from 'node:fs'
 import path from 'node:path'
-import type { Inspect } from '../core/archive.ts'
+import { forEachAtOnce } from '#shared/async.ts'
 import { copyTree, type CopyFailure } from '../core/copyTree.ts'
 import { blankEnvApiKeys } from './skillEnv.ts'
+
+const FILES_AT_ONCE = 4
 
 /** What an agent has made for its user never leaves with the agent. In lower case. */
 const AGENT_PACKAGE_EXCLUDED_WORKSPACE_ROOTS = ['createcontent']
@@ -18,23 +21,31 @@ export async function copyAgentWorkspaceForPackage(workspace: string, targetDir:
   return [...failures, ...unreadable]
 }
 
-/**
- * People keep keys in notes and scripts too. The last look before a copy leaves this machine, while it is packed: it fails
- * and names the file.
- */
-export function refuseSecrets(secrets: readonly string[]): Inspect {
+const PIECE_BYTES = 4 * 2 ** 20
+
+async function holdsAny(file: string, secrets: Buffer[]): Promise<boolean> {
+  const overlap = Math.max(...secrets.map(({ length }) => length)) - 1
+  const handle = await fs.promises.open(file)
+  try {
+    const piece = Buffer.allocUnsafe(Math.min(PIECE_BYTES, (await handle.stat()).size + 1))
+    for (let position = 0; ; position += piece.length - overlap) {
+      const { bytesRead } = await handle.read(piece, 0, piece.length, position)
+      if (secrets.some((secret) => piece.subarray(0, bytesRead).includes(secret))) return true
+      if (bytesRead < piece.length) return false
+    }
+  } finally {
+    await handle.close()
+  }
+}
+
+/** People keep keys in notes and scripts too. The last look before a copy leaves this machine: it fails and names the file. */
+export async function refuseSecretsInCopy(copyDir: string, secrets: string[]): Promise<void> {
+  if (secrets.length === 0) return
   // A key of several lines stands in JSON in another form.
   const wanted = [...new Set(secrets.flatMap((secret) => [secret, JSON.stringify(secret).slice(1, -1)]))].map((form) => Buffer.from(form))
-  const overlap = Math.max(1, ...wanted.map(({ length }) => length)) - 1
-  return (name) => {
-    let before: Buffer | undefined
-    return (piece) => {
-      // One may begin in the piece before.
-      const border = before && Buffer.concat([before, piece.subarray(0, overlap)])
-      if (wanted.some((secret) => piece.includes(secret) || border?.includes(secret))) {
-        throw new Error(`文件 ${path.relative('workspace', name)} 中含有本机账号的密钥，已停止发布。请移除密钥后重试`)
-      }
-      before = Buffer.from(piece.subarray(Math.max(0, piece.length - overlap)))
-    }
-  }
+  const entries = await fs.promises.readdir(copyDir, { recursive: true, withFileTypes: true })
+  await forEachAtOnce(entries.filter((entry) => entry.isFile()), FILES_AT_ONCE, async (entry) => {
+    const file = path.join(entry.parentPath, entry.name)
+    if (await holdsAny(file, wanted)) throw new Error(`文件 ${path.relative(copyDir, file)} 中含有本机账号的密钥，已停止发布。请移除密钥后重试`)
+  })
 }

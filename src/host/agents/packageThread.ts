@@ -3,7 +3,7 @@ import path from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import { createZip } from '../core/archive.ts'
 import type { CopyFailure } from '../core/copyTree.ts'
-import { copyAgentWorkspaceForPackage, refuseSecrets } from './packageCopy.ts'
+import { copyAgentWorkspaceForPackage, refuseSecretsInCopy } from './packageCopy.ts'
 import { AGENT_PACKAGE_MANIFEST_FILE, extractWorkspaceEntriesFromZip, readAgentPackageManifestFromZip, type AgentPackageManifest } from './packageFormat.ts'
 
 /**
@@ -16,8 +16,9 @@ export type UnpackJob = { kind: 'unpack'; zipPath: string; workspace: string }
 /** A copy is packed, since a file that changes meanwhile would break the archive. Answers the files that could not be read. */
 async function pack({ workspace, staging, zipPath, manifest, secrets }: PackJob): Promise<CopyFailure[]> {
   const failures = await copyAgentWorkspaceForPackage(workspace, path.join(staging, 'workspace'))
+  await refuseSecretsInCopy(path.join(staging, 'workspace'), secrets)
   await fs.promises.writeFile(path.join(staging, AGENT_PACKAGE_MANIFEST_FILE), `${JSON.stringify(manifest, null, 2)}\n`)
-  await createZip(staging, zipPath, undefined, { emptyFolders: false, inspect: refuseSecrets(secrets) })
+  await createZip(staging, zipPath, undefined, { emptyFolders: false })
   return failures
 }
 

@@ -2,11 +2,9 @@ import { randomBytes } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import yauzl from 'yauzl'
 import yazl from 'yazl'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { createZip, extractZip, readZipText } from './archive.ts'
-import { DEFLATED, writeDirectory, type ZipRecord } from './zipFormat.ts'
 
 let fixture: HostFixture
 beforeEach(() => { fixture = createHostFixture() })
@@ -17,14 +15,11 @@ it('unpacks what it packed and nothing outside the folder', async () => {
   fs.mkdirSync(path.join(source, '空'), { recursive: true })
   fs.writeFileSync(path.join(source, '说明.md'), 'text')
   fs.writeFileSync(path.join(source, 'secret'), 'x')
-  const log = Buffer.alloc(33 * 2 ** 20, 'one line of many\n')
-  fs.writeFileSync(path.join(source, '日志.txt'), log)
   const zip = path.join(fixture.home, 'a.zip')
   await createZip(source, zip, (name) => name !== 'secret')
   const target = path.join(fixture.home, 'target')
   await extractZip(zip, target)
-  expect(fs.readdirSync(target).sort()).toEqual(['空', '说明.md', '日志.txt'].sort())
-  expect(fs.readFileSync(path.join(target, '日志.txt')).equals(log)).toBe(true)
+  expect(fs.readdirSync(target).sort()).toEqual(['空', '说明.md'].sort())
 
   const evil = new yazl.ZipFile()
   evil.addBuffer(Buffer.from('x'), 'aa/evil')
@@ -53,24 +48,6 @@ it.each([
   bytes[size >> 1]! ^= 1
   fs.writeFileSync(zip, bytes)
   await expect(extractZip(zip, target)).rejects.toThrow(`压缩包已损坏：file${ending}`)
-})
-
-it('writes archives with more files and longer ones than the old form of zip can hold', async () => {
-  const record: ZipRecord = { name: Buffer.from('一.txt'), mode: 0o100644, modified: new Date(), method: DEFLATED, checksum: 7, packedSize: 5e9, size: 6e9, isHuge: true, start: 7e9 }
-  const write = (records: ZipRecord[]) => {
-    const file = path.join(fixture.home, `${records.length}.zip`)
-    const directory = writeDirectory(records, 8e9)
-    const handle = fs.openSync(file, 'w')
-    fs.writeSync(handle, directory, 0, directory.length, 8e9)
-    fs.closeSync(handle)
-    return file
-  }
-  const entries = []
-  for await (const entry of (await yauzl.openPromise(write([record]))).eachEntry()) entries.push(entry)
-  expect(entries).toMatchObject([{ fileName: '一.txt', compressedSize: 5e9, uncompressedSize: 6e9, relativeOffsetOfLocalHeader: 7e9 }])
-  const many = await yauzl.openPromise(write(Array.from({ length: 70_000 }, () => record)))
-  expect(many.entryCount).toBe(70_000)
-  many.close()
 })
 
 it('unpacks no more than its limit and the disk allow, and reads no endless text', async () => {

@@ -3,15 +3,13 @@ import path from 'node:path'
 import { Transform, type Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { callbackify, promisify } from 'node:util'
+import { callbackify } from 'node:util'
 import zlib from 'node:zlib'
 import yauzl from 'yauzl'
+import yazl from 'yazl'
 import { forEachAtOnce } from '#shared/async.ts'
 import { machine } from './machine.ts'
 import { isSafeChildPath } from './paths.ts'
-import { DEFLATED, isHugeSize, STORED, writeDirectory, writeHeader, type ZipRecord } from './zipFormat.ts'
-
-const deflateRaw = promisify(zlib.deflateRaw)
 
 export class ArchiveError extends Error {
   readonly code: 'unsafe-path' | 'too-large' | 'no-space' | 'damaged'
@@ -38,10 +36,8 @@ const STREAM_PIECE_BYTES = 256 * 1024
 const FILES_AT_ONCE = 16
 /** What needs no trip to the disk must give way to others now and then. */
 const ENTRIES_PER_TURN = 100
-/** Up to here a file is packed in one piece, beside others. */
-const MOST_WHOLE_BYTES = 32 * 2 ** 20
-/** As many as the engine has threads for it. */
-const PACKED_AT_ONCE = 4
+/** Preparing a small file for packing takes a quarter of a millisecond. */
+const PACKED_PER_TURN = 32
 const LOCAL_HEADER_BYTES = 30
 /** Manifests are a few hundred bytes long. */
 const MOST_TEXT_BYTES = 2 ** 20
@@ -123,6 +119,9 @@ async function withZip<Result>(file: string, maxEntries: number, use: (zip: Open
 const nameOf = (entry: yauzl.Entry) =>
   yauzl.getFileNameLowLevel(entry.generalPurposeBitFlag, entry.fileNameRaw, entry.extraFields, true).replaceAll('\\', '/')
 const isLink = (entry: yauzl.Entry) => ((entry.externalFileAttributes >>> 16) & 0o170000) === 0o120000
+
+const STORED = 0
+const DEFLATED = 8
 
 function requireReadable(entry: yauzl.Entry): void {
   if (entry.isEncrypted() || (entry.compressionMethod !== STORED && entry.compressionMethod !== DEFLATED)) {
@@ -272,109 +271,34 @@ async function listFilesToPack(sourceDir: string, keep: (relativePath: string) =
   return { files, emptyFolders }
 }
 
-/** Sees all that is packed of a file, piece by piece; what it throws ends the packing. */
-export type Inspect = (name: string) => (piece: Buffer) => void
-type Target = { file: number; end: number; inspect: Inspect; /** Room for what is read. */ piece: Buffer }
-
-const FOLDER_MODE = 0o040755
-const toRecord = (name: string, { mode, mtime: modified, size }: { mode: number; mtime: Date; size: number }): ZipRecord =>
-  ({ name: Buffer.from(name), mode, modified, method: STORED, checksum: 0, packedSize: 0, size, isHuge: isHugeSize(size), start: 0 })
-
-function append(target: Target, ...pieces: readonly Buffer[]): void {
-  for (const piece of pieces) {
-    for (let written = 0; written < piece.length;) written += fs.writeSync(target.file, piece, written, piece.length - written, target.end + written)
-    target.end += piece.length
-  }
-}
-
-function writeWhole(target: Target, record: ZipRecord, data: Buffer): ZipRecord {
-  const placed = { ...record, packedSize: data.length, start: target.end }
-  append(target, writeHeader(placed), data)
-  return placed
-}
-
-async function packWhole(target: Target, { file, name }: FileToPack, stats: fs.Stats): Promise<ZipRecord> {
-  const data = fs.readFileSync(file)
-  target.inspect(name)(data)
-  // To hand a small file to another thread takes longer than to pack it.
-  const packed = data.length <= SMALL_ENTRY_BYTES ? zlib.deflateRawSync(data) : await deflateRaw(data)
-  return writeWhole(target, { ...toRecord(name, stats), method: DEFLATED, size: data.length, checksum: zlib.crc32(data) }, packed)
-}
-
-/** How long a file gets shows at its end, and then its header is written again. Nothing else may be written meanwhile. */
-function beginInPieces(target: Target, { name, compress }: FileToPack, stats: fs.Stats) {
-  const record = { ...toRecord(name, stats), method: compress ? DEFLATED : STORED, size: 0, start: target.end } as ZipRecord
-  const inspect = target.inspect(name)
-  append(target, writeHeader(record))
-  const dataStart = target.end
-  return {
-    count(piece: Buffer): void {
-      inspect(piece)
-      record.checksum = zlib.crc32(piece, record.checksum)
-      record.size += piece.length
-    },
-    end(): ZipRecord {
-      record.packedSize = target.end - dataStart
-      append({ ...target, end: record.start }, writeHeader(record))
-      return record
-    },
-  }
-}
-
-function store(target: Target, item: FileToPack, stats: fs.Stats): ZipRecord {
-  const entry = beginInPieces(target, item, stats)
-  const source = fs.openSync(item.file, 'r')
-  try {
-    for (let length; (length = fs.readSync(source, target.piece)) > 0;) {
-      const piece = target.piece.subarray(0, length)
-      entry.count(piece)
-      append(target, piece)
+/** Adds small files many at once, each in one piece; large ones follow them and flow through one after the other. */
+async function packFiles(zip: yazl.ZipFile, files: FileToPack[]): Promise<void> {
+  const large: FileToPack[] = []
+  for (let start = 0; start < files.length; start += PACKED_PER_TURN) {
+    const batch = files.slice(start, start + PACKED_PER_TURN)
+    const read = new Map<FileToPack, { data: Buffer; stats: fs.Stats }>()
+    await forEachAtOnce(batch, FILES_AT_ONCE, async (item) => {
+      const stats = await fs.promises.stat(item.file)
+      if (stats.size <= SMALL_ENTRY_BYTES) read.set(item, { stats, data: await fs.promises.readFile(item.file) })
+    })
+    for (const item of batch) {
+      const small = read.get(item)
+      if (small) zip.addBuffer(small.data, item.name, { compress: item.compress, mtime: small.stats.mtime, mode: small.stats.mode })
+      else large.push(item)
     }
-  } finally {
-    fs.closeSync(source)
   }
-  return entry.end()
+  for (const { file, name, compress } of large) zip.addFile(file, name, { compress })
 }
 
-/** For a file that is too large for the memory. */
-async function packInPieces(target: Target, item: FileToPack, stats: fs.Stats): Promise<ZipRecord> {
-  const entry = beginInPieces(target, item, stats)
-  await pipeline(
-    fs.createReadStream(item.file, { highWaterMark: STREAM_PIECE_BYTES }),
-    async function* (pieces: AsyncIterable<Buffer>) { for await (const piece of pieces) { entry.count(piece); yield piece } },
-    zlib.createDeflateRaw({ chunkSize: STREAM_PIECE_BYTES }),
-    async (pieces: AsyncIterable<Buffer>) => { for await (const piece of pieces) append(target, piece) },
-  )
-  return entry.end()
-}
-
-/**
- * Packs a folder, its content at the root of the zip. `keep` decides by the path inside the folder, with "/".
- * To read and write thousands of small files one after the other is twice as fast, and blocks: call it in a thread of its own.
- */
+/** Packs a folder, its content at the root of the zip. `keep` decides by the path inside the folder, with "/". */
 export async function createZip(
-  sourceDir: string, file: string, keep: (relativePath: string) => boolean = () => true,
-  { emptyFolders: withEmptyFolders = true, inspect = () => () => undefined }: { emptyFolders?: boolean; inspect?: Inspect } = {},
+  sourceDir: string, file: string, keep: (relativePath: string) => boolean = () => true, options: { emptyFolders?: boolean } = {},
 ): Promise<void> {
   const { files, emptyFolders } = await listFilesToPack(sourceDir, keep)
-  const target: Target = { file: fs.openSync(file, 'w'), end: 0, inspect, piece: Buffer.allocUnsafe(STREAM_PIECE_BYTES) }
-  try {
-    const folders = (withEmptyFolders ? emptyFolders : []).map((name) =>
-      writeWhole(target, toRecord(`${name}/`, { mode: FOLDER_MODE, mtime: new Date(), size: 0 }), Buffer.alloc(0)))
-    const records = new Map<FileToPack, ZipRecord>()
-    const large = new Map<FileToPack, fs.Stats>()
-    await forEachAtOnce(files, PACKED_AT_ONCE, async (item) => {
-      const stats = fs.statSync(item.file)
-      if (!item.compress) records.set(item, store(target, item, stats))
-      else if (stats.size > MOST_WHOLE_BYTES) large.set(item, stats)
-      else records.set(item, await packWhole(target, item, stats))
-    })
-    for (const [item, stats] of large) records.set(item, await packInPieces(target, item, stats))
-    append(target, writeDirectory([...folders, ...files.map((item) => records.get(item)!)], target.end))
-  } catch (error) {
-    fs.closeSync(target.file)
-    fs.rmSync(file, { force: true })
-    throw error
-  }
-  fs.closeSync(target.file)
+  const zip = new yazl.ZipFile()
+  const output = zip.outputStream as Readable
+  zip.on('error', (error: Error) => output.destroy(error))
+  if (options.emptyFolders !== false) for (const folder of emptyFolders) zip.addEmptyDirectory(folder)
+  const packed = packFiles(zip, files).then(() => zip.end(), (error: Error) => { output.destroy(error) })
+  await Promise.all([pipeline(output, fs.createWriteStream(file)), packed])
 }
