@@ -41,7 +41,7 @@ export async function run() {
     await on.press('Control+Home')
     return [{
       name: 'a key in a draft of 20,000 characters with 20 pills', value, unit: 'ms',
-      yardstick: { name: 'the browser\'s own text field, without pills', value: await measureKeys(on.page) }, aim: 'within one frame, 16.7 ms',
+      yardstick: { name: 'the browser\'s own text field, without pills', value: await measureKeys(on.page) }, aim: 'at most 1.5 times',
     }]
   } finally {
     await on.close()

@@ -58,10 +58,10 @@ export async function run(): Promise<Array<{ name: string; value: number; unit: 
       byClient.push(await startByClient())
     }
     const yardstick = { name: 'the gateway program started by hand', value: median(byHand) }
-    const aim = 'at most 400 ms more than the gateway alone'
+    const aim = 'at most 1.5 times'
     return [
       { name: 'start request to ready console', value: median(byClient), unit: 'ms', yardstick, aim },
-      { name: 'the same for the very first start, which installs the service', value: first, unit: 'ms', yardstick },
+      { name: 'the same for the very first start, which installs the service', value: first, unit: 'ms', yardstick, aim: 'at most 2.5 times' },
     ]
   } finally {
     closeGatewayControlRpc()

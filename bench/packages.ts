@@ -87,7 +87,7 @@ export async function run(): Promise<Array<{ name: string; value: number; unit: 
     return [
       { name: 'Longest pause of the host while packing an agent of 500 MB', value: pauseOf('pack'), unit: 'ms', yardstick: idle, aim: 'at most 50 ms' },
       { name: 'Longest pause of the host while installing it', value: pauseOf('install'), unit: 'ms', yardstick: idle, aim: 'at most 50 ms' },
-      { name: 'Packing it', value: timeOf('pack'), unit: 's', yardstick: { name: '7zz a', value: timeOf('pack7z') } },
+      { name: 'Packing it', value: timeOf('pack'), unit: 's', yardstick: { name: '7zz a', value: timeOf('pack7z') }, aim: 'at most 1.2 times' },
       { name: 'Installing it', value: timeOf('install'), unit: 's', yardstick: { name: '7zz x', value: timeOf('unpack7z') } },
     ]
   } finally {

@@ -94,7 +94,7 @@ export async function run() {
   echo.close()
   server.close()
   return [
-    { name: 'start to the first painted page', value: median(starts.client), unit: 'ms', yardstick: { name: 'a bare page with Vue and Element Plus', value: median(starts.bare) }, aim: 'at most 1.25 times' },
+    { name: 'start to the first painted page', value: median(starts.client), unit: 'ms', yardstick: { name: 'a bare page with Vue and Element Plus', value: median(starts.bare) }, aim: 'at most 1.1 times' },
     ...figures,
   ]
 }

@@ -33,6 +33,17 @@ describe('what a message shows', () => {
     expect(draw(row(text, { streaming: true })).find('.pictures').exists()).toBe(false)
   })
 
+  it('draws a long reply whole, and keeps the elements of one that was written here', async () => {
+    const text = Array.from({ length: 1500 }, (_, line) => `第 ${line} 段就是这样。`)
+    const read = (bubble: ReturnType<typeof draw>) => bubble.findAll('.prose p').map((line) => line.text())
+    expect(read(draw(row(text.join('\n\n'))))).toEqual(text)
+    const written = draw(row('', { pending: true }))
+    await written.setProps({ message: row(text.slice(0, -1).join('\n\n'), { streaming: true }) })
+    const first = written.get('.prose p').element
+    await written.setProps({ message: row(text.join('\n\n')) })
+    expect([read(written), written.get('.prose p').element === first]).toEqual([text, true])
+  })
+
   it('shows a user\'s pills in their places, and nothing of what travelled with the words', () => {
     const pills = draw(row('用 [[SKILL_INLINE:weekly|周报]] 整理\n给 [[AGENT_INLINE:lin|林序]]', { role: 'user', preferredSkills: [{ slug: 'weekly', title: '周报' }] }))
     expect([pills.get('.q-turn').text(), pills.findAll('.pill').map((pill) => pill.attributes('title')), pills.find('.skills').exists()])

@@ -86,8 +86,8 @@ async function prepareConversationShareMessages(messages: readonly ChatRow[], wo
 
 // ── The page ───────────────────────────────────────────────────────────────
 
-async function uploadShareHtml(page: string, fileStem: string): Promise<ShareLink> {
-  const file = new File([page], `${fileStem}.html`, { type: 'text/html;charset=utf-8' })
+async function uploadSharePage(page: Blob, fileStem: string): Promise<ShareLink> {
+  const file = new File([page], `${fileStem}.html`, page)
   const timeout = PAGE_UPLOAD_TIMEOUT_MS + file.size / SLOW_BYTES_PER_MS
   const { url } = await uploadFileToOss(file, { scene: SHARE_SCENE, fileStem, extension: '.html', timeout })
   return { url: rewriteShareOssUrl(url) }
@@ -109,7 +109,7 @@ export async function createConversationShareLink({ messages, agentName, workspa
   const title = deriveShareTitle(prepared.messages, `${agentName} 对话分享`)
   const page = await buildConversationShareHtml({ messages: prepared.messages, title, agentName, generatedAt: Date.now() }, goesOn)
   if (page === undefined || useUserStore().token !== token) return undefined
-  return { ...await uploadShareHtml(page, `${agentName || 'conversation'}-${title}`), missingFiles: prepared.missingFiles }
+  return { ...await uploadSharePage(page, `${agentName || 'conversation'}-${title}`), missingFiles: prepared.missingFiles }
 }
 
 export async function createMarkdownDocumentShareLink(
@@ -117,5 +117,5 @@ export async function createMarkdownDocumentShareLink(
 ): Promise<ShareLink> {
   const name = title.trim() || path.trim().split(/[\\/]/).at(-1)!.replace(/(?<=.)\.[^.]*$/, '') || 'markdown-preview'
   const hideHome = await learnToHideHome()
-  return uploadShareHtml(buildMarkdownDocumentShareHtml({ content: hideHome(content), title: name, agentName: agentName.trim(), generatedAt }), `${name}-markdown-share`)
+  return uploadSharePage(buildMarkdownDocumentShareHtml({ content: hideHome(content), title: name, agentName: agentName.trim(), generatedAt }), `${name}-markdown-share`)
 }

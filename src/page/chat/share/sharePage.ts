@@ -1,12 +1,11 @@
-/** The page that people outside read: one HTML text that needs nothing of the client. */
+/** The page that people outside read: one HTML file that needs nothing of the client. */
 import { DOWNLOAD_SITE } from '#shared/buildSettings.ts'
 import { asMarkup, html } from '../../text/markup.ts'
-import type { Markup } from '../../text/markup.ts'
 import pageStyle from './sharePage.css?raw'
 import pageScript from './sharePageScript.js?raw'
 
 export interface SharePreview { previewId: string; title: string; path: string; html: string; downloadUrl: string; downloadName: string }
-interface SharePage { title: string; agentName: string; generatedAt: number; body: Markup; previews?: readonly SharePreview[] }
+interface SharePage { title: string; agentName: string; generatedAt: number; /** HTML */ body: readonly BlobPart[]; previews?: readonly SharePreview[] }
 
 function formatShareDate(time: number): string {
   const date = new Date(time)
@@ -26,9 +25,9 @@ const PREVIEW_DRAWER = html`
 <footer><button type="button" id="sharePreviewDismiss">关闭</button></footer>
 </div></aside>`
 
-export function buildSharePageHtml({ title, agentName, generatedAt, body, previews = [] }: SharePage): string {
+export function buildSharePage({ title, agentName, generatedAt, body, previews = [] }: SharePage): Blob {
   const previewData = Object.fromEntries(previews.map(({ previewId, ...preview }) => [previewId, preview]))
-  return html`<!doctype html>
+  const start = html`<!doctype html>
 <html lang="zh-CN">
 <head>
 <meta charset="UTF-8">
@@ -46,7 +45,8 @@ ${agentName !== '' && html`<p class="share-agent-line">来自 ${agentName} 的�
 </header>
 <div class="share-divider"></div>
 <section class="share-message-list">
-${body}
+`
+  const end = html`
 </section>
 <footer class="share-footer"><strong>quelvar</strong>为你生成了这份分享页面。下载地址：${
   html`<a href="${DOWNLOAD_SITE}" target="_blank" rel="noopener noreferrer">${DOWNLOAD_SITE}</a>`}</footer>
@@ -55,5 +55,6 @@ ${PREVIEW_DRAWER}
 <script type="application/json" id="shareMarkdownPreviewData">${asMarkup(serializeInlineJson(previewData))}</script>
 <script>${asMarkup(pageScript)}</script>
 </body>
-</html>`.markup
+</html>`
+  return new Blob([start.markup, ...body, end.markup], { type: 'text/html;charset=utf-8' })
 }

@@ -14,7 +14,7 @@ import { PUBLIC_ADDRESS } from './sharedFiles.ts'
 import type { SharedFile, SharedMessage } from './sharedFiles.ts'
 import { drawFileIcon } from './sharedIcons.ts'
 import { applyCanonicalImageUrls, collectMessageImages, hasInlineImages } from './sharedImages.ts'
-import { buildSharePageHtml } from './sharePage.ts'
+import { buildSharePage } from './sharePage.ts'
 import type { SharePreview } from './sharePage.ts'
 import { readSharedText } from './shareSelection.ts'
 
@@ -73,20 +73,25 @@ const drawPreview = ({ previewId, name, referencePath, url, previewContent }: Sh
 
 interface SharedThing { title: string; agentName: string; generatedAt: number }
 
+/** So many become bytes at once: those of a long page would stop the window. */
+const ROWS_AT_ONCE = 50
+
 /** Drawing thousands of messages takes seconds. Undefined when it was ended. */
 export async function buildConversationShareHtml(
   { messages, ...about }: SharedThing & { messages: readonly SharedMessage[] }, goesOn: GoesOn = () => true,
-): Promise<string | undefined> {
+): Promise<Blob | undefined> {
   const previews = await mapBetweenFrames(choosePreviewed(messages), drawPreview, () => goesOn(0))
   const rows = previews && await mapBetweenFrames(messages, buildMessageHtml, goesOn)
-  return rows && buildSharePageHtml({ ...about, body: html`${rows}`, previews })
+  const groups = rows && Array.from({ length: Math.ceil(rows.length / ROWS_AT_ONCE) }, (_, place) => rows.slice(place * ROWS_AT_ONCE, (place + 1) * ROWS_AT_ONCE))
+  const body = groups && await mapBetweenFrames(groups, (group) => new Blob([html`${group}`.markup, '\n']), () => goesOn(1))
+  return body && buildSharePage({ ...about, body, previews })
 }
 
-export function buildMarkdownDocumentShareHtml({ content, ...about }: SharedThing & { content: string }): string {
+export function buildMarkdownDocumentShareHtml({ content, ...about }: SharedThing & { content: string }): Blob {
   const text = decorateShareMarkdownWithLocalFiles(renderChatMarkdown(content.trim()), [])
-  return buildSharePageHtml({
+  return buildSharePage({
     ...about,
-    body: html`<section class="share-document-view"><article class="share-document-view-card"><div class="share-markdown">${
-      text ? asMarkup(text) : say('这个 Markdown 文档目前是空的。')}</div></article></section>`,
+    body: [html`<section class="share-document-view"><article class="share-document-view-card"><div class="share-markdown">${
+      text ? asMarkup(text) : say('这个 Markdown 文档目前是空的。')}</div></article></section>`.markup],
   })
 }

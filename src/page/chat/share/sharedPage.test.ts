@@ -63,7 +63,7 @@ describe('cards', () => {
 
 describe('the page', () => {
   const open = async (messages: SharedMessage[], title = 't') =>
-    new DOMParser().parseFromString((await buildConversationShareHtml({ messages, title, agentName: '', generatedAt: new Date(2026, 2, 5).getTime() }))!, 'text/html')
+    new DOMParser().parseFromString(await (await buildConversationShareHtml({ messages, title, agentName: '', generatedAt: new Date(2026, 2, 5).getTime() }))!.text(), 'text/html')
 
   it('keeps what people wrote from becoming part of it', async () => {
     const page = await open([reply('见 ~/报告--终稿.md', {
@@ -90,9 +90,9 @@ describe('the page', () => {
     expect(Object.keys(JSON.parse(data))).toEqual(['p1', 'p2'])
   })
 
-  it('names what a document has beside it on this machine alone', () => {
+  it('names what a document has beside it on this machine alone', async () => {
     const page = buildMarkdownDocumentShareHtml({ title: '月报', agentName: '', generatedAt: 0, content: '![趋势](trend.png) [明细](明细.xlsx)' })
-    expect(page).toContain('<p>趋势 明细</p>')
+    expect(await page.text()).toContain('<p>趋势 明细</p>')
   })
 
   it('shows each picture once, at the address that lasts', async () => {
@@ -135,7 +135,7 @@ describe('publishing', () => {
     let time = 0
     vi.spyOn(performance, 'now').mockImplementation(() => (time += 100))
     await share(reply('一'), reply('二'))
-    expect(goesOn.mock.calls).toEqual([[0], [0], [0], [0], [0.5], [1]])
+    expect(goesOn.mock.calls).toEqual([[0], [0], [0], [0], [0.5], [1], [1], [1]])
     goesOn.mockReturnValueOnce(true).mockReturnValueOnce(true).mockReturnValueOnce(true).mockReturnValueOnce(false)
     expect(await share(reply('一'), reply('二'))).toBeUndefined()
     expect(uploaded).toHaveLength(1)
