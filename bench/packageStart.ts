@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { chromium } from 'playwright-core'
 import { ROOT } from '../scripts/prepare.mjs'
 import { startInstalled, startLocalService } from '../scripts/localService.ts'
@@ -20,6 +21,8 @@ export async function run() {
   const service = await startLocalService({ QUELVAR_SERVICE_STATE: path.join(folder, 'service') }, 'pipe')
 
   const start = async (name: string, begin: (env: NodeJS.ProcessEnv) => ReturnType<typeof spawn>) => {
+    // What the client before this one leaves behind is still ending.
+    await pause(1500)
     const home = path.join(folder, name)
     mkdirSync(home, { recursive: true })
     const automation = path.join(folder, `automation-${Date.now()}`)
@@ -38,7 +41,8 @@ export async function run() {
   const times = { installed: [] as number[], source: [] as number[] }
   // The first start of each fills its caches.
   for (let round = 0; round <= STARTS; round++) {
-    const installed = await start('installed', (env) => startInstalled([path.join(folder, 'system/usr/bin/quelvar')], { ...env, ...service.clientEnv }, 'ignore'))
+    // What lets programs of this tree trust the local service's certificates slows their start; an installed client has no such thing.
+    const installed = await start('installed', (env) => startInstalled([path.join(folder, 'system/usr/bin/quelvar')], { ...env, VITE_API_BASE_URL: service.clientEnv.VITE_API_BASE_URL }, 'ignore'))
     const source = await start('source', (env) => spawn('npm', ['start'], { cwd: ROOT, stdio: 'ignore', env }))
     if (round > 0) for (const [name, took] of [['installed', installed], ['source', source]] as const) times[name].push(took)
   }

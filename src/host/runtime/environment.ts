@@ -152,8 +152,8 @@ export function buildManagedDiriDuzuEnv(extra: Variables = {}): Variables {
     // The gateway's lock lies there, and the host looks for it in its own.
     ...(machine().platform === 'linux' ? { TMPDIR: machine().tmpDir } : {}),
     // For the plugin that keeps the bots' lines there.
-    FEISHU_ACCOUNTS_URL: readSetting('FEISHU_ACCOUNTS_URL'),
-    LARK_ACCOUNTS_URL: readSetting('LARK_ACCOUNTS_URL'),
+    FEISHU_OPEN_URL: readSetting('FEISHU_OPEN_URL'),
+    LARK_OPEN_URL: readSetting('LARK_OPEN_URL'),
     ...extra,
   }
 }
