@@ -1,4 +1,4 @@
-/** The market's wall of cases on a page of its own. `market.ts` drives it through `window.stage`. */
+/** The market's wall of cases on a page of its own. `market.ts` drives it through `window.wall`. */
 import { createPinia } from 'pinia'
 import { createApp, h } from 'vue'
 import CasesTab from '#page/apps/hub/CasesTab.vue'

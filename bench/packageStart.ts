@@ -7,10 +7,9 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { chromium } from 'playwright-core'
 import { ROOT } from '../scripts/prepare.mjs'
 import { startInstalled, startLocalService } from '../scripts/localService.ts'
+import { median } from './support/client.ts'
 
 const STARTS = 5
-
-const median = (values: number[]) => values.sort((one, other) => one - other)[Math.floor(values.length / 2)]!
 
 /** What people install, beside `npm start` in the source tree: from the command to the first painted page. */
 export async function run() {

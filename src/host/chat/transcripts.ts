@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { forEachAtOnce } from '#shared/async.ts'
 import { resolveExternalChannelSourceFromText } from '#shared/chat/channelSource.ts'
 import { readContentText, readWord } from '#shared/chat/contentText.ts'
 import type { HostChatMessage } from '#shared/chat/record.ts'
@@ -220,8 +221,10 @@ export async function collectArchivedAgentTranscriptEntries(
       const archiveTimestamp = extractAgentChatArchiveTimestamp(name)
       return { sessionId, transcriptPath, archiveTimestamp, startedAt: archiveTimestamp }
     })
-  const areTasks = await Promise.all(archives.map(({ transcriptPath }) => isTaskTranscript(transcriptPath)))
-  return archives.filter((_archive, place) => !areTasks[place])
+  // A task that runs every few minutes leaves thousands.
+  const tasks = new Set<string>()
+  await forEachAtOnce(archives, 16, async ({ transcriptPath }) => { if (await isTaskTranscript(transcriptPath)) tasks.add(transcriptPath) })
+  return archives.filter(({ transcriptPath }) => !tasks.has(transcriptPath))
     .sort((a, b) => b.archiveTimestamp - a.archiveTimestamp || (a.transcriptPath < b.transcriptPath ? 1 : -1))
 }
 

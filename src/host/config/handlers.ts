@@ -4,6 +4,7 @@ import type { CatalogAnswer, CatalogRequest, configChannels, RuntimeAuth } from 
 import type { Handlers } from '#bridge/table.ts'
 import { answer } from '../core/answer.ts'
 import { clientPaths } from '../core/clientHome.ts'
+import { messageOf } from '../core/failures.ts'
 import { fingerprintOf, readRuntimeAuthPayload, resolveRuntimeApiKey, resolveRuntimeAuthToken, writeRuntimeAuthPayload } from '../core/homeAuth.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { laterSteps } from '../core/laterSteps.ts'
@@ -59,9 +60,15 @@ function clearKeysInCopies(keys: string[]): void {
   for (const name of fs.existsSync(DIRIDUZU_HOME) ? fs.readdirSync(DIRIDUZU_HOME) : []) {
     if (!name.startsWith(beginning) || isPartialName(name)) continue
     const copy = path.join(DIRIDUZU_HOME, name)
-    const text = fs.readFileSync(copy, 'utf8')
-    const cleared = keys.reduce((rest, key) => rest.replaceAll(`"${key}"`, '""').replaceAll(`'${key}'`, '""'), text)
-    if (cleared !== text) writeStateFile(copy, cleared)
+    try {
+      // Byte for byte: a damaged copy may be in any encoding.
+      const text = fs.readFileSync(copy, 'latin1')
+      const cleared = keys.reduce((rest, key) => rest.replaceAll(`"${key}"`, '""').replaceAll(`'${key}'`, '""'), text)
+      if (cleared !== text) writeStateFile(copy, Buffer.from(cleared, 'latin1'))
+    } catch (error) {
+      // One copy must not keep the others, and the sign-out, from their end.
+      logLine(`配置副本 ${name} 中的密钥未能清除：${messageOf(error)}`, 'stderr')
+    }
   }
 }
 

@@ -125,7 +125,9 @@ export async function ensureClientConfigModelsCache(options: EnsureOptions = {})
     const synced = syncClientConfigModelsCache({ modelType, apiBaseUrl, token, force })
     return await (options.anyAge ? waitImpatiently(synced) : synced)
   } catch (error) {
-    if (isFilled(stored)) return stored
+    // Read anew: the account that it was for may have signed out meanwhile.
+    const kept = readClientConfigModelsCache(options.modelType)
+    if (isFilled(kept)) return kept
     if (options.allowEmpty === false) throw error
     return createEmptyAgentModelCatalog(options.modelType)
   }

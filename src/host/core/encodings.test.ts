@@ -12,6 +12,7 @@ it.each<[string, Buffer, string | undefined, string]>([
   ['UTF-16, the other way round', Buffer.from(utf16).swap16(), text, text],
   ['GBK', GBK, undefined, text],
   ['half-written UTF-8', Buffer.from(text).subarray(0, -1), undefined, '你好，小\uFFFD'],
+  ['UTF-8 that tells of broken characters', Buffer.from('a\uFFFD\uFFFDb'), 'a\uFFFD\uFFFDb', 'a\uFFFD\uFFFDb'],
   ['nothing', Buffer.alloc(0), '', ''],
 ])('reads %s', (_case, bytes, exact, readable) => {
   expect([decodeExactly(bytes), decodeReadably(bytes)]).toEqual([exact, readable])

@@ -1,4 +1,5 @@
 /** What a file's bytes say. Not every program writes UTF-8: those of a Chinese Windows often write its old code, GBK. */
+import { isUtf8 } from 'node:buffer'
 
 const markOf = ([first, second, third]: Uint8Array): string => {
   if (first === 0xff && second === 0xfe) return 'utf-16le'
@@ -36,7 +37,8 @@ function countCharacters(text: string): { whole: number; broken: number } {
 export function decodeReadably(bytes: Uint8Array, declared = ''): string {
   const text = new TextDecoder(markOf(bytes) || 'utf-8').decode(bytes)
   const own = /^utf-?(?:8|16)/i.test(declared) ? '' : declared
-  if (markOf(bytes)) return text
+  // A text may hold the sign for a broken character itself.
+  if (markOf(bytes) || (own === '' && isUtf8(bytes))) return text
   const { whole, broken } = countCharacters(text)
   // A single broken character is no sign of another encoding: the file may be half written.
   if (whole > broken || (broken < 2 && own === '')) return text

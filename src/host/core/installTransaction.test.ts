@@ -1,4 +1,5 @@
 import fs from 'node:fs'
+import net from 'node:net'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
@@ -67,6 +68,16 @@ it('tidies up after clients that were killed, and leaves alone what is theirs or
   const left = fs.readdirSync(home, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
   expect(left.map((entry) => path.relative(home, path.join(entry.parentPath, entry.name))).sort())
     .toEqual(['diriduzu.json.damaged-2026', 'skills/news/file', 'skills/weather/file', `workspaces/a/mine.part-${process.pid}-0a1b2c3d`])
+})
+
+it.skipIf(process.platform === 'win32')('takes away what a dead browser left, and nothing of one that has run for days', async () => {
+  const [alive, dead] = ['alive', 'dead'].map((name) => path.join(machine().tmpDir, `org.chromium.Chromium.${name}`)) as [string, string]
+  for (const folder of [alive, dead]) fs.mkdirSync(folder)
+  const browser = net.createServer((socket) => socket.destroy())
+  await new Promise<void>((resolve) => { browser.listen(path.join(alive, 'SingletonSocket'), resolve) })
+  for (const folder of [alive, dead]) fs.utimesSync(folder, 0, 0)
+  await removeLeftovers(path.join(fixture.home, 'data')).finally(() => browser.close())
+  expect([alive, dead].map((folder) => fs.existsSync(folder))).toEqual([true, false])
 })
 
 it('after a failure everything is where it was, and every step back is taken', async () => {

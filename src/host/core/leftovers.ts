@@ -1,4 +1,5 @@
 import fs from 'node:fs'
+import net from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { clientPaths } from './clientHome.ts'
@@ -33,11 +34,20 @@ export async function removeLeftovers(dataFolder: string): Promise<void> {
   for (const folder of new Set([machine().tmpDir, os.tmpdir()])) await tidyTemporaryFolder(folder)
 }
 
+/** The user's own browser may run for days, and is found by a socket in such a folder. */
+function isBrowserAlive(folder: string): Promise<boolean> {
+  const { promise, resolve } = Promise.withResolvers<boolean>()
+  const socket = net.connect(path.join(folder, 'SingletonSocket'))
+  socket.once('connect', () => resolve(true)).once('error', () => resolve(false))
+  return promise.finally(() => socket.destroy())
+}
+
 async function tidyTemporaryFolder(folder: string): Promise<void> {
   for (const name of await fs.promises.readdir(folder).catch(() => [])) {
     if (!TEMPORARY_NAME.test(name)) continue
     const about = await fs.promises.lstat(path.join(folder, name)).catch(() => undefined)
     // Another user's client may be at work there.
-    if (about && machine().now() - about.mtimeMs > DAY_MS && about.uid === (process.getuid?.() ?? about.uid)) await removeTree(path.join(folder, name))
+    if (!about || machine().now() - about.mtimeMs <= DAY_MS || about.uid !== (process.getuid?.() ?? about.uid)) continue
+    if (!await isBrowserAlive(path.join(folder, name))) await removeTree(path.join(folder, name))
   }
 }

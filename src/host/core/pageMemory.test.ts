@@ -18,5 +18,11 @@ it('keeps texts by name in a file of the user\'s own, and nothing else that a pa
   expect(Object.entries(loadPageMemory())).toContainEqual(['turns', '{"a":1}'])
   expect(loadPageMemory()).not.toHaveProperty('replies')
   expect(fs.statSync(path.join(host.home, 'page-memory.json')).mode & 0o777).toBe(0o600)
+  // Unreadable is not empty: nothing is written over it.
+  const file = path.join(host.home, 'page-memory.json')
+  fs.rmSync(file)
+  fs.mkdirSync(file)
+  expect(() => loadPageMemory()).toThrow()
+  expect(() => keepPageMemory({ name: 'turns', text: 'z' })).toThrow()
   host.release()
 })

@@ -1,15 +1,15 @@
 import path from 'node:path'
-import { isRecord, readRecord } from '#shared/values.ts'
+import { isRecord } from '#shared/values.ts'
 import { shell } from './shellAccess.ts'
-import { readJsonFileSafe, writeJsonFileWithTrailingNewline } from './stateFiles.ts'
+import { readJsonForUpdate, writeJsonFileWithTrailingNewline } from './stateFiles.ts'
 
 const LONGEST_TEXT = 5 * 1024 * 1024
 
 const memoryFile = () => path.join(shell().app.paths.data, 'page-memory.json')
 
-/** Texts by name, as a page left them for the one after it. */
+/** Texts by name, as a page left them for the one after it. Fails while the file is kept from us: it is not empty then. */
 export const loadPageMemory = (): Record<string, string> =>
-  Object.fromEntries(Object.entries(readRecord(readJsonFileSafe(memoryFile(), {}))).filter((entry): entry is [string, string] => typeof entry[1] === 'string'))
+  Object.fromEntries(Object.entries(readJsonForUpdate(memoryFile())).filter((entry): entry is [string, string] => typeof entry[1] === 'string'))
 
 /** An empty text is forgotten. */
 export function keepPageMemory(given: unknown): void {

@@ -1,4 +1,4 @@
-import { hashText } from './records.ts'
+import { hashText } from '../market/creators/palettes.ts'
 
 /** Each application keeps its cookies and its storage for itself, and finds them again after a restart. */
 export function resolvePartition(applicationId: string): string {

@@ -2,6 +2,7 @@
 import { readText } from '#shared/values.ts'
 import { noteSession } from '../look/act.ts'
 import { toast } from '../look/toast.ts'
+import { describeOpenOrder, forgetOrder, noteOrder } from '../market/hiring/openOrders.ts'
 import { resolveDateTimestamp } from '../market/recordUtils.ts'
 import { pay } from '../payments/pay.ts'
 import { normalizePayChannel, PAYMENT_POLL_INTERVAL_MS } from '../payments/payments.ts'
@@ -24,6 +25,9 @@ export function hasPaidEntitlementChanged(before: ApplicationRecord, now: Applic
   return fresh.subscribed && (!old.subscribed || old.end !== fresh.end || (fresh.grant === 'PAID' && old.grant !== 'PAID'))
 }
 
+/** Names the application among the orders that may be paid but not booked. */
+export const applicationOrderId = (appId: string): string => `app:${appId}`
+
 export const describePaidSubscription = (before: ApplicationRecord): string => (before.subscribed ? '续费成功' : '支付成功，应用已开通')
 
 /** Answers the application with what was paid for, once it is there. Every list of applications hears of it, also when the code was put away meanwhile. */
@@ -39,11 +43,15 @@ export async function payForApplication(application: ApplicationRecord, payChann
     const detail = await fetchApplicationMarketDetail(appId, signal)
     return hasPaidEntitlementChanged(application, detail) ? detail : undefined
   }
+  function tellBooked(): void {
+    forgetOrder(applicationOrderId(appId))
+    workspace.markSubscriptionsChanged(appId)
+  }
   async function followToTheEnd(): Promise<void> {
     for (let looks = 0; looks < BOOKING_LOOKS && isSameUser(); looks++) {
       const isBooked = await look().catch(() => undefined)
       if (isBooked && isSameUser()) {
-        workspace.markSubscriptionsChanged(appId)
+        tellBooked()
         toast.success(describePaidSubscription(application))
         return
       }
@@ -57,15 +65,23 @@ export async function payForApplication(application: ApplicationRecord, payChann
       payChannel: chosen, channels, onPaidAfterAll: followToTheEnd,
       async createOrder(signal, channel) {
         // The last code may have been paid after it was put away.
-        const now = await look(signal).catch(() => undefined)
-        return now?.grantType === 'PAID' ? { result: now } : { order: await createApplicationSubscribePayOrder(appId, channel, signal) }
+        const now = await fetchApplicationMarketDetail(appId, signal).catch(() => undefined)
+        if (now?.grantType === 'PAID' && hasPaidEntitlementChanged(application, now)) return { result: now }
+        const before = JSON.stringify(readEntitlement(now ?? application))
+        const openOrder = await describeOpenOrder(applicationOrderId(appId), signal, before)
+        if (openOrder) throw new Error(openOrder)
+        const order = await createApplicationSubscribePayOrder(appId, channel, signal)
+        // Nobody sees its code any more, and the next account's notes are not the place for it.
+        signal.throwIfAborted()
+        noteOrder(applicationOrderId(appId), order.outTradeNo, before)
+        return { order }
       },
       settle(_order, signal) {
         isPaid = true
         return look(signal)
       },
     })
-    workspace.markSubscriptionsChanged(appId)
+    tellBooked()
     return detail
   } catch (error) {
     if (isPaid) void followToTheEnd()

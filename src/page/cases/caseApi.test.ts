@@ -49,9 +49,9 @@ it.each([
 
 it('is not published twice when the answer was lost', async () => {
   const lost = new RequestError('网络连接失败，请检查网络后重试')
-  const submission = { title: '海报', coverImage: 'https://x.example/a.png', mediaItems: [{ url: 'https://x.example/b.png' }] } as unknown as CaseSubmission
+  const submission = { title: '海报', description: '<p>一张</p>', coverImage: 'https://x.example/a.png', mediaItems: [{ url: 'https://x.example/b.png' }] } as unknown as CaseSubmission
   vi.mocked(request.post).mockRejectedValue(lost)
-  vi.mocked(request.get).mockResolvedValueOnce(answer({ records: [submission] })).mockResolvedValueOnce(answer({ records: [{ ...submission, mediaItems: [] }] })).mockRejectedValueOnce(lost)
+  vi.mocked(request.get).mockResolvedValueOnce(answer({ records: [submission] })).mockResolvedValueOnce(answer({ records: [{ ...submission, mediaItems: [] }, { ...submission, description: '<p>另一张</p>' }] })).mockRejectedValueOnce(lost)
   await publishMarketCase(submission)
   await expect(publishMarketCase(submission)).rejects.toThrow('网络连接失败')
   await expect(publishMarketCase(submission)).rejects.toThrow('请先在「我发布的案例」中确认')

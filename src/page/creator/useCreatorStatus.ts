@@ -19,12 +19,9 @@ export function useCreatorStatus() {
   async function submitPayrollReview(): Promise<string> {
     await submitCreatorPayrollAuthReview().catch((error: unknown) =>
       expectArrived(error, async () => normalizeCreatorAuditStatus(readRecord(await fetchCreatorPayrollAuthStatus()).authStatus) === PAYROLL.inReview, '创作者中心'))
-    try {
-      const news = await fetchCreatorPayrollAuthStatus()
-      if (status.value && isRecord(news)) status.value = applyPayrollAuth(status.value, news)
-    } catch {
-      void status.again()
-    }
+    const news = await fetchCreatorPayrollAuthStatus().catch(() => undefined)
+    if (status.value && isRecord(news)) status.value = applyPayrollAuth(status.value, news)
+    else void status.again()
     return '授权审核已提交，请耐心等待'
   }
 

@@ -37,8 +37,10 @@ async function completeSession(payload: unknown, loadModelCatalog?: LoadModelCat
   const { token } = user
   const catalog = loadModelCatalog?.('text').catch(() => undefined)
   const userInfo = await getCurrentUserInfo().catch(() => undefined)
-  if (user.token === token && userInfo !== undefined) user.applyUserInfoPayload(mergeLoginPayloadWithUserInfo(payload, userInfo))
-  await handOverModelCatalog(catalog, token)
+  if (user.token !== token) return
+  if (userInfo !== undefined) user.applyUserInfoPayload(mergeLoginPayloadWithUserInfo(payload, userInfo))
+  // The user record may have brought a newer one.
+  await handOverModelCatalog(catalog, user.token)
 }
 
 /** What the user record says wins, a blank or missing field leaves the login payload's. Only the user record knows new users. */

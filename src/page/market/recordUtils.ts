@@ -90,8 +90,6 @@ export const firstFilled = (...values: unknown[]): unknown => values.find(Boolea
 /** Text, where 0 stands for nothing, as it does in most fields of the market. */
 export const readFilledText = (value: unknown): string => (value ? readText(value) : '')
 
-export const normalizeId = readText
-
 export function normalizePageNumber(value: unknown, fallback = 1): number {
   const number = readNumber(value)
   return number > 0 ? Math.floor(number) : fallback

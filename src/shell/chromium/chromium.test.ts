@@ -297,6 +297,12 @@ describe.skipIf(!hasBrowser)('a real window', { timeout: 60_000 }, () => {
     const saved = path.join(folder, 'saved', 'report.txt')
     await until(() => existsSync(saved))
     expect(readFileSync(saved, 'utf8')).toBe('downloaded')
+
+    const tell = vi.spyOn(shell.dialogs, 'showMessageBox').mockResolvedValue(0)
+    attached[0]!.session.decideDownload(() => ({ action: 'save', path: path.join(saved, 'below a file') }))
+    await page.evaluate((address) => document.querySelector('embedded-view')!.setAttribute('src', address), `${siteAddress}/file#again`)
+    await vi.waitFor(() => expect(tell).toHaveBeenCalledWith(expect.objectContaining({ message: '文件没有保存' })), { timeout: 10_000 })
+    tell.mockRestore()
   })
 
   it('captures a page out of sight', async () => {

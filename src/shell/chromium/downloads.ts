@@ -34,8 +34,11 @@ export function watchDownloads({ browser, folder, session, dialogs, browserConte
     void Promise.all([place, finished.promise]).then(async ([target, isComplete]) => {
       downloads.delete(guid)
       const file = path.join(folder, guid)
-      if (target !== undefined && isComplete) await moveFile(file, target)
-      else await rm(file, { force: true })
+      const isSaved = target !== undefined && isComplete && await moveFile(file, target).then(() => true, () => false)
+      await rm(file, { force: true })
+      if (target === undefined || isSaved) return
+      const detail = `${target}\n请检查网络、磁盘空间和文件夹权限，然后重新下载。`
+      await dialogs.showMessageBox({ kind: 'error', title: 'quelvar', message: '文件没有保存', detail, buttons: ['知道了'], defaultButton: 0, cancelButton: 0 })
     }).catch(() => undefined)
   })
   browser.on('Browser.downloadProgress', ({ guid, state }) => {
@@ -50,6 +53,5 @@ async function moveFile(from: string, to: string): Promise<void> {
   } catch {
     // Another disk: it can only be copied.
     await copyFile(from, to)
-    await rm(from, { force: true })
   }
 }

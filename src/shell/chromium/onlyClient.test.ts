@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -37,6 +37,9 @@ it.each([
 })
 
 it('starts although the folder takes no note', async () => {
+  mkdirSync(path.join(folder, 'client.json'))
+  expect(await start()).toBeDefined()
+  expect(readdirSync(folder)).toEqual(['client.json'])
   rmSync(folder, { recursive: true })
   expect(await start()).toBeDefined()
   writeFileSync(folder, '')

@@ -51,7 +51,8 @@ export async function becomeOnlyClient(dataFolder: string): Promise<OnlyClient |
     if (answer === 'leaving' || readNote(file) !== other) continue
     replaceNote(file, note)
     await pause(SETTLING_MS)
-    if (readNote(file) === note) break
+    // It is still the old one where none can be written, and that must keep nobody from starting.
+    if ([note, other].includes(readNote(file))) break
   }
   const release = () => {
     server.close()
@@ -73,8 +74,12 @@ function leaveNote(file: string, note: string): boolean {
 
 function replaceNote(file: string, note: string): void {
   const fresh = `${file}.part-${process.pid}-00000000`
-  writeFileSync(fresh, note, { mode: 0o600 })
-  renameSync(fresh, file)
+  try {
+    writeFileSync(fresh, note, { mode: 0o600 })
+    renameSync(fresh, file)
+  } catch {
+    rmSync(fresh, { force: true })
+  }
 }
 
 function readNote(file: string): string {

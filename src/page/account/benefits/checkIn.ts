@@ -38,9 +38,8 @@ export function useCheckIn({ refreshRewardBalance }: Pick<PointsDisplay, 'refres
   let pointsUnderWay = 0
 
   function land(): void {
-    const points = Math.floor(pointsUnderWay)
+    if (pointsUnderWay > 0) void refreshRewardBalance()
     pointsUnderWay = 0
-    if (points > 0) void refreshRewardBalance()
   }
 
   const asking = useAct('签到失败', async () => {

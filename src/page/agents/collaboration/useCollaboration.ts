@@ -37,4 +37,3 @@ export function useCollaboration({ connection, agents, mainSession, isChatBusy }
     ...actions,
   }
 }
-export type Collaboration = ReturnType<typeof useCollaboration>

@@ -51,6 +51,8 @@ export function useComments({ texts, load, post, like, remove }: CommentSource, 
 
   /** There is something new of the user's that says the same. */
   async function hasArrived(id: string, content: string): Promise<boolean> {
+    // Without the list from before nobody can tell what is new.
+    if (!list.records.length && (list.isLoading || list.failure)) throw new Error(texts.loadFailure)
     const flatten = (roots: readonly CaseComment[]) => roots.flatMap((root) => [root, ...root.replies])
     const known = new Set(flatten(list.records).map((comment) => comment.id))
     const { records } = await load(id, 1, new AbortController().signal)

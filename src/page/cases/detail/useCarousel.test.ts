@@ -6,7 +6,7 @@ function open(count: number, width = 800) {
   vi.useFakeTimers()
   const scope = effectScope()
   const carousel = scope.run(() => useCarousel(() => count, () => width))!
-  carousel.play()
+  carousel.show(0)
   const at = (type: string, clientX: number) => Object.assign(new Event(type), { pointerId: 1, button: 0, clientX }) as PointerEvent
   const frame = Object.assign(document.createElement('div'), { setPointerCapture: () => undefined })
   /** Answers whether the click that follows opens the picture. */

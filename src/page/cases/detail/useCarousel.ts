@@ -60,5 +60,5 @@ export function useCarousel(count: () => number, width: () => number) {
     return isMeant
   }
 
-  return { index, offset, isDragging, show, play, stop, begin, move, end, takeClick }
+  return { index, offset, isDragging, show, begin, move, end, takeClick }
 }

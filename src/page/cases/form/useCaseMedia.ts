@@ -12,7 +12,8 @@ const describe = (file: File, url: string, fallback: string): CaseMedia => ({ ur
 
 /** What a case shows, and how it gets online. Uploads end with the form that they were chosen in. */
 export function useCaseMedia(form: CaseForm, { closing, isSubmitting }: { closing: AbortSignal; isSubmitting: () => boolean }) {
-  const state = reactive({ imagesComing: 0, percent: 0 })
+  /** A film and attachments can be on their way side by side. */
+  const state = reactive({ imagesComing: 0, videoPercent: 0, attachmentPercent: 0 })
 
   // ---- cover
 
@@ -36,8 +37,8 @@ export function useCaseMedia(form: CaseForm, { closing, isSubmitting }: { closin
   const videoUpload = useAct('视频上传失败', async (file: File) => {
     if (!['video/mp4', 'video/quicktime'].includes(file.type.toLowerCase())) return { warning: '请上传 MP4 或 MOV 视频' }
     if (file.size > LARGEST_VIDEO_MB * MEGABYTE) return { warning: `视频不能超过 ${LARGEST_VIDEO_MB}MB` }
-    state.percent = 0
-    const url = await uploadCaseFile(file, '上传成功但未返回视频地址', closing, { fileStem: 'case-video', ...unhurried((percent) => { state.percent = percent }) })
+    state.videoPercent = 0
+    const url = await uploadCaseFile(file, '上传成功但未返回视频地址', closing, { fileStem: 'case-video', ...unhurried((percent) => { state.videoPercent = percent }) })
     form.video = describe(file, url, '案例视频')
     return undefined
   })
@@ -107,8 +108,8 @@ export function useCaseMedia(form: CaseForm, { closing, isSubmitting }: { closin
     const large = files.find(({ size }) => size > LARGEST_ATTACHMENT_MB * MEGABYTE)
     if (large) throw new Error(`附件「${large.name || '文件'}」不能超过 ${LARGEST_ATTACHMENT_MB}MB`)
     for (const file of files) {
-      state.percent = 0
-      const url = await uploadCaseFile(file, '上传成功但未返回附件地址', closing, { fileStem: 'case-attachment', preserveFileName: true, ...unhurried((percent) => { state.percent = percent }) })
+      state.attachmentPercent = 0
+      const url = await uploadCaseFile(file, '上传成功但未返回附件地址', closing, { fileStem: 'case-attachment', preserveFileName: true, ...unhurried((percent) => { state.attachmentPercent = percent }) })
       // Attachments belong to a case that shows pictures or a film.
       if (form.mode === 'website') return undefined
       form.attachments.push({ name: file.name || '附件', url, fileType: file.type, size: file.size })

@@ -1,4 +1,5 @@
 /** What agents had made in the cloud, as media of a case. */
+import { resolveImageNameFromUrl } from '#shared/chat/fileTypes.ts'
 import { readText } from '#shared/values.ts'
 import { normalizeGenerationTask, type GenerationTask } from '../../files/generationTasks.ts'
 import { CAROUSEL, VIDEO } from '../caseFacts.ts'
@@ -34,20 +35,12 @@ export function toggleProduct(chosen: readonly Product[], product: Product): Pro
 
 const IMAGE_TYPES: [ending: RegExp, type: string][] = [[/\.jpe?g$/, 'image/jpeg'], [/\.webp$/, 'image/webp'], [/\.gif$/, 'image/gif']]
 
-function readFileName(address: string): string {
-  try {
-    return decodeURIComponent(URL.parse(address)?.pathname.split('/').findLast(Boolean) ?? '').trim()
-  } catch {
-    return ''
-  }
-}
-
 export function buildProductChoice(kind: ProductKind, chosen: readonly Product[]): ProductChoice {
   const isVideo = kind === 'video'
   const mediaItems = chosen.map(({ ossUrl }, at) => {
     const path = URL.parse(ossUrl)?.pathname.toLowerCase() ?? ''
     const fileType = isVideo ? 'video/mp4' : IMAGE_TYPES.find(([ending]) => ending.test(path))?.[1] ?? 'image/png'
-    return { url: ossUrl, name: readFileName(ossUrl) || `${isVideo ? '云端视频' : '云端图片'} ${at + 1}`, fileType }
+    return { url: ossUrl, name: resolveImageNameFromUrl(ossUrl, `${isVideo ? '云端视频' : '云端图片'} ${at + 1}`), fileType }
   })
   return { mediaType: isVideo ? VIDEO : CAROUSEL, mediaItems, coverImage: isVideo ? '' : mediaItems[0]?.url ?? '' }
 }

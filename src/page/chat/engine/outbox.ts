@@ -17,13 +17,11 @@ export function createOutbox(accountId: string) {
     turns.set(agentId, next)
     memory.keep(agentId, next.length > 0 ? next : undefined)
   }
-  const drop = (agentId: string, runId: string) => keep(agentId, (turns.get(agentId) ?? []).filter((turn) => turn.runId !== runId))
+  const listOthers = (agentId: string, runId: string) => (turns.get(agentId) ?? []).filter((turn) => turn.runId !== runId)
   return {
-    drop,
-    keep(agentId: string, turn: UnsentTurn): void {
-      drop(agentId, turn.runId)
-      keep(agentId, [...turns.get(agentId)!, turn])
-    },
+    drop: (agentId: string, runId: string) => keep(agentId, listOthers(agentId, runId)),
+    /** In one step: a client that is killed in between would lose the turn. */
+    keep: (agentId: string, turn: UnsentTurn) => keep(agentId, [...listOthers(agentId, turn.runId), turn]),
     /** What the page before this one left behind; told once. */
     take(agentId: string): readonly UnsentTurn[] {
       const left = readList(memory.take(agentId)).filter(isRecord).map(({ runId, body, attachments, at }) => (

@@ -30,3 +30,17 @@ test('without the host the page keeps it alone', async () => {
   await recallPageMemory()
   expect(createPageMemory('turns:7').take('main')).toEqual({ body: 'hello' })
 })
+
+test('the host hears of a change once, and again only when it could not write it down', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const pageMemoryKeep = vi.fn(async () => ({ success: true, error: '' }))
+  vi.stubGlobal('launcher', { pageMemoryKeep })
+  const memory = createPageMemory('replies:7')
+  const keep = async () => {
+    memory.keep('main', { body: 'hello' })
+    await new Promise((resolve) => { setTimeout(resolve) })
+  }
+  pageMemoryKeep.mockResolvedValueOnce({ success: false, error: 'disk full' })
+  for (let time = 0; time < 4; time += 1) await keep()
+  expect(pageMemoryKeep).toHaveBeenCalledTimes(2)
+})

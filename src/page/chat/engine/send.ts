@@ -256,4 +256,3 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
     isInDoubt: (agentId: string) => [...turns.values()].some((turn) => turn.agentId === agentId && turn.hasLeft),
   }
 }
-export type Send = ReturnType<typeof createSend>

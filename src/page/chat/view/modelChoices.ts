@@ -79,4 +79,3 @@ export function readModelChoices({ options, chosen, effective, standard }: Model
     effectiveName,
   }
 }
-export type ModelChoices = ReturnType<typeof readModelChoices>

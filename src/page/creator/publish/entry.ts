@@ -5,8 +5,7 @@ import { normalizePublicHttpsUrl } from '../../service/ossUpload.ts'
 import { extractPlainTextFromRichText, normalizeRichTextHtml } from '../../text/richText.ts'
 import { isBespoke, PUBLISH_AGENT_NAME_MAX_LENGTH, type PublishDraft } from './draft.ts'
 import { resolvePricePayload } from './price.ts'
-
-const MOST_ATTACHMENTS = 3
+import { PUBLISH_ATTACHMENT_MAX_COUNT } from './uploads.ts'
 
 /** It is optional, and others open it. */
 export function validateConversationLink(text: string): string {
@@ -45,7 +44,7 @@ export function buildMarketEntry({ form, mediaTab, target }: PublishDraft, publi
   return {
     agentName, icon: form.logoUrl.trim(), publisherName: publisherName.trim(), summary, description, tags: form.tags.join(','), coverImage, demoVideoUrl, ...price,
     visibility: form.visibility, relatedDemandId: form.relatedDemandId, conversationLink: validateConversationLink(form.conversationLink),
-    attachments: form.attachments.slice(0, MOST_ATTACHMENTS).map(({ name, url, fileType, size }) => ({
+    attachments: form.attachments.slice(0, PUBLISH_ATTACHMENT_MAX_COUNT).map(({ name, url, fileType, size }) => ({
       name: name.trim(), url: normalizePublicHttpsUrl(url), ...(fileType && { fileType }), ...(size > 0 && { size }),
     })),
     categoryId: form.categoryId,

@@ -11,6 +11,7 @@ import { extractAgentPublishPolishResult, preprocessPolishedHtml } from './workf
 export async function polishDraft(draft: PublishDraft): Promise<Said> {
   const { agentId } = draft
   const content = await readAgentMemory(agentId)
+  draft.end.signal.throwIfAborted()
   if (!content) return { warning: '当前智能体的 USER.md、SOUL.md、IDENTITY.md 内容为空' }
   const answer = await runAgentPublishPolishWorkflow({ content, user: String(useUserStore().userId) })
   // Meanwhile another agent may have been chosen, whose texts these are not, or the form put away.

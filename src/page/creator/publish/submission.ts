@@ -76,6 +76,7 @@ async function writeIntroduction(agentId: string, expectSameUser: () => void): P
   const { agentSessionIntroSummaryWrite: write } = launcher()
   if (!write) throw new Error(OUTDATED)
   const content = await readAgentMemory(agentId)
+  expectSameUser()
   const summary = extractAgentIntroductionResult(await runAgentIntroductionWorkflow({ content, user: String(useUserStore().userId) }))
   expectSameUser()
   if (!summary) throw new Error('工作流未返回可用的智能体介绍')

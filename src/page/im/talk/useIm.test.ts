@@ -211,6 +211,8 @@ it('leads to whom another screen meant, past a search that hides them, and write
   await nextTick()
   expect(first.im.activeConversation.value?.peerUserId).toBe('1')
   leaveErrand({ to: 'im', friendPhone: '13700000000', friendUserId: '5', friendName: '创作者', draftMessage: '想请教' })
+  // Also one that is begun while the list is read.
+  first.im.searchKeyword.value = '朋友2'
   await wait()
   const { activeConversation, sending, scheduleFriendListRefresh } = first.im
   expect([activeConversation.value?.name, sending.draftMessage.value]).toEqual(['创作者', '想请教'])

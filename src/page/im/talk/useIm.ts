@@ -75,8 +75,6 @@ export function useIm() {
     const { friendPhone = '', friendUserId = '', friendName, friendAvatar, draftMessage = '', autoSend } = asked
     errand.value = asked
     panel.close()
-    // A search that hides them would show somebody else in their place.
-    searchKeyword.value = ''
     await conversations.loadFriendList()
     // The user may have turned to somebody else meanwhile.
     if (!isLive() || errand.value !== asked) return
@@ -89,6 +87,8 @@ export function useIm() {
       Object.assign(target, { phone: friendPhone, avatar: friendAvatar ?? '', meta: friendName || target.meta })
     }
     if (!target) return
+    // A search that hides them, also one that was begun meanwhile, would show somebody else in their place, and give them the draft.
+    searchKeyword.value = ''
     selectConversation(target)
     if (target.messagesLoaded) void history.loadFirst(target, true)
     const text = draftMessage.trim()
@@ -138,7 +138,8 @@ export function useIm() {
           if (!friends || friends.some(({ friendUserId }) => readText(friendUserId) === conversation.peerUserId)) throw error
         })
         conversations.removeConversation(conversation)
-        void conversations.loadFriendList()
+        // A list that is being read may still name them.
+        conversations.scheduleFriendListRefresh()
         return '好友已删除'
       }),
   }

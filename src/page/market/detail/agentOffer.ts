@@ -24,7 +24,7 @@ export function describeAgentOffer(item: UnknownRecord) {
     name: resolveMarketAgentName(item),
     icon: text('icon'), coverImage: text('coverImage'), demoVideoUrl: text('demoVideoUrl'),
     summary: text('summary'), description: text('description'),
-    publisher: readFirstText(source.publisherNickname, source.publisherName), publisherPhone: text('publisherPhone'),
+    publisher: readFirstText(source.publisherNickname, source.publisherName),
     categoryId: text('categoryId'), version: readVersionName(item),
     conversationLink: text('conversationLink'), attachments: normalizeMarketAttachments(source.attachments),
     price: readPriceTag(item),

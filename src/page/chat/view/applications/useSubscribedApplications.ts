@@ -19,7 +19,11 @@ export function useSubscribedApplications(route: { applicationId: () => string; 
   onScopeDispose(() => clearTimeout(typing))
 
   let categoryLabels: Promise<CategoryLabels> | undefined
-  const readLabels = () => categoryLabels ??= fetchApplicationCategories().then((all) => Object.fromEntries(all.map(({ code, label }) => [code, label])), () => ({}))
+  /** The list does without them, and asks again with its next page. */
+  const readLabels = () => categoryLabels ??= fetchApplicationCategories().then((all) => Object.fromEntries(all.map(({ code, label }) => [code, label])), () => {
+    categoryLabels = undefined
+    return {}
+  })
   const list = usePages('读取已授权应用失败', async (word: string, pageNum, signal) =>
     fetchApplicationMarketList({ subscribed: true, keyword: word, pageNum }, { categoryLabels: await readLabels(), signal }), () => searched.value, { keepsOld: true })
   watch(() => workspace.subscriptionRevision, (revision) => { if (revision) void list.again() })
@@ -29,7 +33,8 @@ export function useSubscribedApplications(route: { applicationId: () => string; 
   const applications = computed(() => {
     const known = new Map(list.records.map((application) => [application.appId, application]))
     const missing = searched.value ? [] : [workspace.activeApplication, shown.value].filter((one): one is Application => one?.subscribed === true && !known.has(one.appId))
-    for (const one of shown.value ? [shown.value] : []) if (known.has(one.appId)) known.set(one.appId, { ...known.get(one.appId), ...one, category: known.get(one.appId)!.category })
+    const listed = shown.value && known.get(shown.value.appId)
+    if (listed) known.set(listed.appId, { ...listed, ...shown.value, category: listed.category })
     return [...new Map([...missing, ...known.values()].map((application) => [application.appId, application])).values()].filter(({ subscribed }) => subscribed)
   })
 
