@@ -60,6 +60,11 @@ export function useIm() {
     markConversationRead(conversation)
     void history.loadFirst(conversation)
   })
+  // What went out as the line broke may have arrived: the history knows.
+  watch(() => socket.authenticated, (isBack) => {
+    const conversation = activeConversation.value
+    if (isBack && conversation?.messages.some(({ self, serverMessageId }) => self && !serverMessageId)) void history.loadFirst(conversation, true)
+  })
   // What was pasted for one is not for the next.
   watch(activeConversationId, sending.clearPastedImages)
 
