@@ -1,5 +1,5 @@
 /**
- * Agents and applications for which a code was shown: whoever paid it, and then lost the client or its connection, must not pay again.
+ * Agents, applications and requirements for which a code was shown: whoever paid it, and then lost the client or its connection, must not pay again.
  * The service books what is paid a moment later; until then only the order tells.
  */
 import { isRecord, readRecord, readText } from '#shared/values.ts'
