@@ -108,7 +108,10 @@ export function useIm() {
 
   // ---- life
 
-  onActivated(() => { if (route.query.refresh) panel.activeNotice.value = undefined })
+  onActivated(() => {
+    if (route.query.refresh) panel.activeNotice.value = undefined
+    if (list.failure) void conversations.loadFriendList()
+  })
   const unsubscribe = socket.subscribe(realtime.handleImCommand)
   if (currentUserId()) socket.send({ cmd: IM_COMMAND.askSnapshot, type: '0', userId: currentUserId() })
   void conversations.loadFriendList()
