@@ -129,7 +129,7 @@ export function createGatewayInMemory(dice: Dice, { skewMs = 0, reply }: { skewM
   function abort(agentId: string, runId = ''): void {
     const session = find(agentId)
     session.changedAt = Date.now()
-    for (const run of session.runs.filter((each) => !runId || each.runId === runId)) {
+    for (const run of session.runs.filter((each) => !each.isAborted && (!runId || each.runId === runId))) {
       run.isAborted = true
       if (run === session.runs[0]) run.wake()
     }
