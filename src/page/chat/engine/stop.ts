@@ -81,12 +81,11 @@ export function createStop(context: EngineContext, { recall, letGo, settle, keep
   async function stopAgentChatGeneration(): Promise<void> {
     const agentId = context.activeAgent.activeAgentId.value
     const { sessionKey, run } = of(agentId)
-    const { tool } = readActivity(of(agentId), Date.now())
+    const { tool, runId } = readActivity(of(agentId), Date.now())
     if ((!run && !tool) || stoppingAgentChatAgents.has(agentId) || chatStopCoolingDown.value) return
     beginCoolDown()
     if (recall(agentId)) return context.notify.success('已停止生成')
     stoppingAgentChatAgents.add(agentId)
-    const runId = run?.runId ?? ''
     try {
       if (sessionKey) await tellGateway(buildChatAbortGatewayParams({ sessionKey, agentId, runId }))
       // The agent keeps its conversation, whichever one the user looks at by now.
