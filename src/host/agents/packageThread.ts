@@ -25,7 +25,7 @@ async function pack({ workspace, staging, zipPath, manifest, secrets, packer }: 
   refuseSecretsInCopy(path.join(staging, 'workspace'), secrets)
   await fs.promises.writeFile(path.join(staging, AGENT_PACKAGE_MANIFEST_FILE), `${JSON.stringify(manifest, null, 2)}\n`)
   // The library takes three times as long, and packs on any machine.
-  const refusal = packer === '' ? 'none here' : await zipWith7Zip(packer, staging, zipPath).catch(messageOf)
+  const refusal = packer === '' ? 'none here' : await zipWith7Zip(packer, staging, zipPath).catch((error: unknown) => messageOf(error, 'no reason told'))
   if (refusal === '') return notes
   await createZip(staging, zipPath, undefined, { emptyFolders: false })
   return [...notes, `packed without 7-Zip: ${refusal}`]
