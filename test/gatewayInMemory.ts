@@ -129,7 +129,7 @@ export function createGatewayInMemory(dice: Dice, { skewMs = 0, reply }: { skewM
   function abort(agentId: string, runId = ''): void {
     const session = find(agentId)
     session.changedAt = Date.now()
-    for (const run of session.runs.filter((each) => !runId || each.runId === runId)) {
+    for (const run of session.runs.filter((each) => !each.isAborted && (!runId || each.runId === runId))) {
       run.isAborted = true
       if (run === session.runs[0]) run.wake()
     }
@@ -288,12 +288,23 @@ export function createGatewayInMemory(dice: Dice, { skewMs = 0, reply }: { skewM
     connect, createHost, find,
     /** Somebody else writes to the agent. */
     relay: (agentId: string, text: string) => begin(agentId, newId('relayed'), { content: [{ type: 'text', text }] }),
+    /** What a scheduled task did is told in the chat, whatever goes on there. */
+    inject(agentId: string, text: string) {
+      if (!isUp) return
+      const message = store(find(agentId), { role: 'assistant', content: [{ type: 'text', text }], stopReason: 'stop', provider: 'diriduzu', model: 'gateway-injected', idempotencyKey: newId('cron') })
+      tell('chat', { sessionKey: keyOf(agentId), agentId, runId: newId('inject-'), seq: 1, state: 'final', message })
+    },
     /** The gateway asks the agent by itself whether there is something to do. */
     beat: (agentId: string, steps: readonly Step[]) => begin(agentId, newId('beat'), { content: [{ type: 'text', text: HEARTBEAT }] }, { steps, isAsked: false }),
     /** For some seconds nothing has been at work that a user would wait for. */
     isQuiet(agentId: string): boolean {
       const { runs, changedAt } = find(agentId)
       return Date.now() - changedAt > 3_000 && runs.every(({ isAsked, isAborted }) => !isAsked || isAborted)
+    },
+    /** For some seconds the agent has been at work on a question. */
+    isAnswering(agentId: string): boolean {
+      const { runs: [run], changedAt } = find(agentId)
+      return Date.now() - changedAt > 3_000 && run?.isAsked === true && !run.isAborted
     },
     breakLines: () => { for (const line of lines) line.close() },
     die(downMs: number) {

@@ -8,7 +8,7 @@ import { clientPaths, ensureBrimletHome } from '../core/clientHome.ts'
 import { messageOf } from '../core/failures.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { machine } from '../core/machine.ts'
-import { readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
+import { readJsonFileSafe, readJsonForUpdate, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
 import { applyAgentIdentity } from './identity.ts'
 import { applyWorkspaceMemoryBootstrap } from './memoryBootstrap.ts'
 
@@ -26,21 +26,25 @@ const readAwaited = () => readRecord(readJsonFileSafe(stateFile(), {})) as Recor
 /** Those whose creation runs right now look after themselves. */
 const underWay = new Set<string>()
 
-function writeAwaited(awaited: Record<string, AwaitedAgent>): void {
-  ensureBrimletHome()
-  writeJsonFileWithTrailingNewline(stateFile(), awaited)
+/** While the file is kept from us nothing is written over it: the creation is worth more than its note. */
+function changeAwaited(change: (awaited: Record<string, unknown>) => Record<string, unknown>): void {
+  try {
+    ensureBrimletHome()
+    writeJsonFileWithTrailingNewline(stateFile(), change(readJsonForUpdate(stateFile())))
+  } catch (error) {
+    logLine(`未能记录正在创建的智能体：${messageOf(error)}`, 'stderr')
+  }
 }
 
 export function awaitAgent({ id, displayName, workspace, identity }: Omit<AwaitedAgent, 'askedAt'> & { id: string }): void {
   underWay.add(id)
-  writeAwaited({ ...readAwaited(), [id]: { displayName, workspace, identity, askedAt: machine().now() } })
+  changeAwaited((awaited) => ({ ...awaited, [id]: { displayName, workspace, identity, askedAt: machine().now() } }))
 }
 
 /** `isComplete`: it has all that it needs, or will never be made. Otherwise it is looked for whenever the agents are listed. */
 export function endCreation(id: string, isComplete: boolean): void {
   underWay.delete(id)
-  const { [id]: known, ...others } = readAwaited()
-  if (isComplete && known) writeAwaited(others)
+  if (isComplete) changeAwaited(({ [id]: _known, ...others }) => others)
 }
 
 /** Gives agents that have turned up since what they still lack. Answers whether there were any. */

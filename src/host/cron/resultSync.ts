@@ -7,13 +7,15 @@ import { isRecord, readList, readRecord } from '#shared/values.ts'
 import { ensureRuntimeAgentsList, loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { recordsOf, textOf } from '../config/values.ts'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID, ensureBrimletHome } from '../core/clientHome.ts'
+import { messageOf } from '../core/failures.ts'
+import { logLine } from '../core/launcherLog.ts'
 import { writeStateFile } from '../core/stateFiles.ts'
 import { laterSteps } from '../core/laterSteps.ts'
 import { requestGatewayMutationRpc } from '../gateway/mutations.ts'
 import { resolveAgentMainSessionKey } from '../gateway/sessionStore.ts'
 import { cronResultText, isCronRunSessionKey, resolveCronRunAgentId, syncCronResults, type ResultLedger } from './results.ts'
 import { MAX_CRON_RUN_LIMIT, normalizeCronJobId } from './taskFields.ts'
-import { listScheduledTasks, readFromScheduler } from './tasks.ts'
+import { listScheduledTasks, readFromScheduler, renewTaskNotifications } from './tasks.ts'
 
 const WRITE_TIMEOUT_MS = 30_000
 const ledgerPath = () => path.join(clientPaths().BRIMLET_HOME, 'cron-client-results.json')
@@ -72,7 +74,9 @@ async function inject({ agentId, text, key }: { agentId: string; text: string; k
 export const syncScheduledTaskResultsToClient: () => Promise<ResultSync> = singleFlight(async () => {
   const ledger = readLedger()
   const defaultAgentId = textOf(listAgents().find((agent) => agent.default === true)?.id) || DEFAULT_MAIN_AGENT_ID
-  return syncCronResults(await listScheduledTasks(), ledger, {
+  const jobs = await listScheduledTasks()
+  await renewTaskNotifications(jobs).catch((error: unknown) => logLine(`定时任务的通知对象未能更新：${messageOf(error)}`, 'stderr'))
+  return syncCronResults(jobs, ledger, {
     resolveAgentId(job, run) {
       const agentId = resolveCronRunAgentId(job, run, defaultAgentId)
       return isHere(agentId) ? agentId : ''

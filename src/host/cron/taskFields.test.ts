@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { TaskRequest } from '#bridge/cron.ts'
 import {
-  buildCronNotificationOptions, buildScheduledTaskFields, normalizeCronJobId, normalizeCronRunLimit, normalizeCronScheduleInput, type ChannelReach,
+  buildCronNotificationOptions, buildScheduledTaskFields, normalizeCronJobId, normalizeCronRunLimit, normalizeCronScheduleInput, renewCronDelivery, type ChannelReach,
 } from './taskFields.ts'
 
 const now = Date.UTC(2026, 4, 1)
@@ -44,6 +44,15 @@ describe('on which phones an agent can tell its results', () => {
     [{ ...bound, enabled: false }, ['u'], '', ['微信通道未启用，请重新关联手机', '飞书通道未启用，请重新关联手机']],
     [{ ...bound, boundAgentId: 'b' }, ['u'], '', ['尚未关联微信', '尚未关联飞书']],
   ])('%j with %j', (reach, users, weixinUser, told) => expect(optionsOf(reach, users, weixinUser)).toEqual(told))
+})
+
+it.each([
+  ['the bot has another owner', ['ou_new'], {}, 'user:ou_new'], ['it is still theirs', ['ou_old'], {}, undefined], ['it is another bot', [], { accountId: 'gone' }, 'user:ou_new'],
+  ['the agent set it up', ['ou_new'], { bestEffort: true }, undefined], ['it tells a group', ['ou_new'], { to: 'oc_team' }, undefined], ['nobody else is there', [], { channel: 'diriduzu-weixin' }, undefined],
+])('a task tells whoever has the phone: %s', (_case, mayWrite, more, to) => {
+  const delivery = { mode: 'announce', channel: 'feishu', accountId: 'acc', to: 'user:ou_old', bestEffort: false }
+  const options = [{ value: 'feishu', label: '飞书', available: true, reason: '', delivery: { ...delivery, to: 'user:ou_new' } }] as const
+  expect(renewCronDelivery({ delivery: { ...delivery, ...more } }, mayWrite, options)?.to).toBe(to)
 })
 
 describe('the fields of a task', () => {

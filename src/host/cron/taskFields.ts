@@ -103,6 +103,17 @@ export function buildCronNotificationOptions({ agentId, overview, recipients, we
   })
 }
 
+/**
+ * A bot that is bound anew has another account, or knows its people by other ids. What a task told whoever had it goes to
+ * whoever has it now. `mayWrite` are the people of the task's account; what others than this client set up stays as it is.
+ */
+export function renewCronDelivery({ delivery }: CronJob, mayWrite: readonly string[], options: readonly NotificationOptionWithDelivery[]): CronJob['delivery'] {
+  const to = textOf(delivery?.to)
+  const isOurs = delivery?.mode === 'announce' && delivery.bestEffort === false && (delivery.channel !== 'feishu' || to.startsWith('user:'))
+  if (!isOurs || mayWrite.some((id) => id === '*' || id.replace(/^user:/, '') === to.replace(/^user:/, ''))) return undefined
+  return options.find((option) => option.delivery?.channel === delivery.channel)?.delivery
+}
+
 export type TaskAgent = { id: string; displayName?: string; name?: string }
 export type TaskDependencies = {
   loadAgents(): Promise<readonly TaskAgent[]>

@@ -8,7 +8,7 @@ import { loadWeixinAccountData } from '../channels/weixinAccounts.ts'
 import { requestGatewayControlRpc } from '../gateway/controlConnection.ts'
 import { requestGatewayMutationRpc, resolveGatewayWriteRpcTimeoutMs } from '../gateway/mutations.ts'
 import {
-  buildCronNotificationOptions, buildScheduledTaskFields, normalizeCronJobId, normalizeCronScheduleInput, type NotificationOptionWithDelivery,
+  buildCronNotificationOptions, buildScheduledTaskFields, normalizeCronJobId, normalizeCronScheduleInput, renewCronDelivery, type NotificationOptionWithDelivery,
 } from './taskFields.ts'
 
 const READ_TIMEOUT_MS = 30_000
@@ -38,6 +38,15 @@ export function loadScheduledTaskNotificationOptions(agentId: string): Notificat
     },
     weixinUserId: (weixinAccount && loadWeixinAccountData(weixinAccount)?.userId) || '',
   })
+}
+
+export async function renewTaskNotifications(jobs: readonly CronJob[]): Promise<void> {
+  for (const job of jobs) {
+    const { id, agentId = '', delivery, state } = job
+    if (!agentId || !delivery?.channel || state?.runningAtMs) continue
+    const renewed = renewCronDelivery(job, readChannelAllowFrom(delivery.channel, delivery.accountId), loadScheduledTaskNotificationOptions(agentId))
+    if (renewed) await writeToScheduler('cron.update', { id, patch: { delivery: renewed } })
+  }
 }
 
 const dependencies = { loadAgents: () => loadAgents(true), loadNotificationOptions: loadScheduledTaskNotificationOptions }

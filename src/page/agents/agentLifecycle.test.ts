@@ -15,7 +15,8 @@ const chat = {
   load: vi.fn(async () => undefined), send: vi.fn(async () => true), expectIntro: vi.fn(), withdrawIntro: vi.fn(), forget: vi.fn(),
   refreshHistory: vi.fn(), scrollToLatest: vi.fn(), syncScheduledResults: vi.fn(), isBusy: vi.fn(), isOccupied: vi.fn(),
 }
-const said = { success: vi.spyOn(toast, 'success').mockReturnValue(), error: vi.spyOn(toast, 'error').mockReturnValue() }
+const request = vi.fn<() => Promise<unknown>>()
+const said = { warning: vi.spyOn(toast, 'warning').mockReturnValue(), success: vi.spyOn(toast, 'success').mockReturnValue(), error: vi.spyOn(toast, 'error').mockReturnValue() }
 
 async function open(...ids: string[]) {
   host.agentsList = vi.fn(async () => ({ success: true, agents: agentsOf(...ids) }))
@@ -26,7 +27,7 @@ async function open(...ids: string[]) {
   const workbench = effectScope()
   const openChat = vi.fn(async () => undefined)
   const lifecycle = workbench.run(() => useAgentLifecycle({
-    agent, agentList, dialogs, chat, onboarding: { completeOnboardingTask: () => true }, openChat,
+    agent, agentList, dialogs, chat, connection: { request }, onboarding: { completeOnboardingTask: () => true }, openChat,
     loadChannels: async () => undefined, loadSkills: async () => undefined, forget: vi.fn(),
   }))!
   return {
@@ -124,6 +125,21 @@ it('an agent that may have been made is looked for, and introduces itself when i
   host.agentsList = vi.fn(async () => ({ success: true, agents: agentsOf('main', 'n') }))
   await vi.advanceTimersByTimeAsync(3000)
   expect([seen(), said.success.mock.calls.flat(), chat.send.mock.calls.flat()]).toEqual([['main n', 'main'], ['已创建智能体：小满'], [expect.objectContaining({ agentId: 'n' })]])
+  vi.useRealTimers()
+})
+
+it('an agent counts as never made only when the gateway says so', async () => {
+  vi.useFakeTimers()
+  const { dialogs, lifecycle } = await open('main')
+  host.agentsCreate = vi.fn(async () => ({ success: false, error: '还不能确定', outcomeUnknown: true, agentId: 'n' }))
+  dialogs.agentForm.displayName = '小满'
+  await lifecycle.createAgent()
+  request.mockRejectedValue(new Error('timeout'))
+  await vi.advanceTimersByTimeAsync(10 * 60_000)
+  expect(said.warning.mock.calls.flat()).toEqual(['还不能确定'])
+  request.mockResolvedValue({ agents: [{ id: 'main' }] })
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(said.warning.mock.calls.flat()).toEqual(['还不能确定', expect.stringContaining('可以重新创建')])
   vi.useRealTimers()
 })
 

@@ -3,6 +3,7 @@ import { onScopeDispose, ref } from 'vue'
 import type { AgentRecord } from '#bridge/agents.ts'
 import type { OfficialAgent } from '#shared/officialAgents.ts'
 import { localizeRuntimeMessage } from '../gateway/localize.ts'
+import type { Connection } from '../gateway/slices.ts'
 import { expectAnswer } from '../launcher/expectAnswer.ts'
 import { launcher } from '../launcher/launcher.ts'
 import { describeFailure, toast } from '../look/toast.ts'
@@ -18,6 +19,7 @@ export interface AgentLifecycleNeeds extends AgentDeletionNeeds {
   agent: ActiveAgent
   dialogs: AgentDialogs
   chat: ChatPort
+  connection: Pick<Connection, 'request'>
   onboarding: Pick<Onboarding, 'completeOnboardingTask'>
   /** Brings the place with the conversations on the screen, unless it is there. */
   openChat(): Promise<void>
@@ -81,7 +83,7 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
 
   /** The gateway hung while it should have made the agent, and may do so yet. */
   async function welcomeLateAgent(agentId: string, name: string, introduction: string): Promise<void> {
-    const told = await waitForAgent(agentId, () => !isGone)
+    const told = await waitForAgent(agentId, needs.connection, () => !isGone)
     if (isGone) return
     if (!told) return toast.warning(`“${name}”一直没有出现，可能没有创建成功，可以重新创建`)
     announceAgent(name, told)

@@ -1,5 +1,9 @@
+import { flushPromises, mount } from '@vue/test-utils'
+import { createPinia } from 'pinia'
 import { afterEach, describe, expect, it, vi } from 'vitest'
+import CertificationView from './certification/CertificationView.vue'
 import { checkRealname } from './certification/identity.ts'
+import CreatorCenterView from './CreatorCenterView.vue'
 import { fetchCreatorCashRewardPage, fetchCreatorOnboardingStatus } from './creatorApi.ts'
 import { normalizeCashRewardRows, readIncomeStats } from './earnings.ts'
 import { applyPayrollAuth, buildCreatorAccessState, normalizeCreatorBoolean, normalizeCreatorOnboardingRecord, readPayrollAuth } from './onboarding.ts'
@@ -24,6 +28,23 @@ it.each([
   request.post.mockResolvedValue({ code: 200, data })
   expect(await fetchCreatorCashRewardPage(asked)).toMatchObject(read)
   expect(request.post.mock.calls[0]![1]).toEqual(sent)
+})
+
+it('is certified once, also by somebody who leaves the form while it is being sent and opens it again', async () => {
+  request.get.mockResolvedValue({ code: 200, data: { currentStep: 1 } })
+  request.post.mockReturnValue(new Promise(() => {}))
+  const screen = mount(CreatorCenterView, { global: { plugins: [createPinia()], stubs: { CreatorDashboard: true, CertificationView: true } } })
+  await flushPromises()
+  for (const _visit of [1, 2]) {
+    screen.findComponent({ name: 'CreatorDashboard' }).vm.$emit('requestCertification')
+    await flushPromises()
+    const form = screen.findComponent(CertificationView)
+    form.vm.$emit('submit', { realName: '周屿', idNo: '1', phone: '1' })
+    await flushPromises()
+    expect([form.props('submitting'), request.post.mock.calls.length]).toEqual([true, 1])
+    form.vm.$emit('back')
+    await flushPromises()
+  }
 })
 
 describe('what the service says of a creator', () => {

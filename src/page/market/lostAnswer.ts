@@ -1,11 +1,14 @@
 import { RequestError } from '../service/envelope.ts'
 
+/** No answer came: the service may have done what it was asked for. */
+export const isAnswerLost = (failure: unknown): boolean => failure instanceof RequestError && failure.status === undefined && failure.code === undefined
+
 /**
  * For the failure of something that would be there twice if it were sent again. When only the answer was lost, the service may have
  * taken it all the same: `hasArrived` looks. Who cannot be told is sent to `place`, where the user sees for themselves.
  */
 export async function expectArrived(failure: unknown, hasArrived: () => Promise<boolean>, place: string): Promise<void> {
-  if (!(failure instanceof RequestError) || failure.status !== undefined || failure.code !== undefined) throw failure
+  if (!isAnswerLost(failure)) throw failure
   const isThere = await hasArrived().catch(() => { throw new Error(`没有收到平台的回复。请先在「${place}」中确认是否已提交，再决定是否重试`) })
   if (!isThere) throw failure
 }

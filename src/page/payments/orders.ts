@@ -22,6 +22,9 @@ export async function queryPaymentOrder(outTradeNo: unknown, signal?: AbortSigna
   return fetchOrder(`/payment-order/query/${encodeURIComponent(id)}`, '查询支付状态失败', signal)
 }
 
+/** The service has two words for an order that is paid. */
+export const isPaidState = (tradeState: unknown): boolean => tradeState === 'SUCCESS' || tradeState === 'PAID'
+
 /** The purchase itself, as the agent market has booked it. */
 export async function getAgentMarketOrderStatus(orderId: unknown, signal?: AbortSignal): Promise<UnknownRecord> {
   const id = readText(orderId)

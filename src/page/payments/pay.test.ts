@@ -68,6 +68,7 @@ it('shows the code, waits until it is paid and then until the purchase is booked
 
 it.each([
   ['paid in the last second', [{ tradeState: 'SUCCESS' }], 'booked'],
+  ['paid, in the other word', [{ tradeState: 'PAID' }], 'booked'],
   ['no answer at first', [undefined, { querySuccess: false }, { tradeState: 'SUCCESS' }], 'booked'],
   ['not paid', [undefined, { tradeState: 'PENDING' }], '支付二维码已过期，请重新发起支付'],
   ['closed', [{ tradeState: 'CLOSED' }], '订单已关闭，请重新发起支付'],

@@ -4,7 +4,7 @@ import { noteSession } from '../look/act.ts'
 import { openDialog } from '../look/openDialog.ts'
 import { toast } from '../look/toast.ts'
 import { onSignOut } from '../session/signOutResets.ts'
-import { queryPaymentOrder, resolvePaymentQrImage } from './orders.ts'
+import { isPaidState, queryPaymentOrder, resolvePaymentQrImage } from './orders.ts'
 import { createPaymentCancelledError, normalizePayChannel, PAYMENT_CHANNELS, PAYMENT_EXPIRE_MS, PAYMENT_POLL_INTERVAL_MS, type PayChannel } from './payments.ts'
 
 /** How long a purchase may take to be booked once it is paid. */
@@ -107,7 +107,7 @@ async function untilPaid(outTradeNo: string, expiresAt: number, signal: AbortSig
       tell('retrying')
       continue
     }
-    if (order.tradeState === 'SUCCESS') return
+    if (isPaidState(order.tradeState)) return
     if (order.tradeState === 'CLOSED') throw new Error('订单已关闭，请重新发起支付')
     if (order.tradeState === 'REFUND') throw new Error('订单已退款')
     if (isLast) throw new Error('支付二维码已过期，请重新发起支付')
@@ -132,7 +132,7 @@ async function untilBooked<Result>(look: () => Promise<Result | undefined>, sign
 export async function lookOnceMore(outTradeNo: string): Promise<boolean> {
   const isSameUser = noteSession()
   const { querySuccess, tradeState } = readRecord(await queryPaymentOrder(outTradeNo).catch(() => undefined))
-  const isPaid = querySuccess !== false && (tradeState === 'SUCCESS' || tradeState === 'PAID') && isSameUser()
+  const isPaid = querySuccess !== false && isPaidState(tradeState) && isSameUser()
   if (isPaid) toast.warning(PAID_TEXT)
   return isPaid
 }

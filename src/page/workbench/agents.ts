@@ -31,7 +31,7 @@ export function lendAgents({ places, onboarding, takeTurn }: AgentsNeeds) {
     return feishu.login?.active === true || weixin?.login?.active === true
   }
   const lifecycle = agentLifecycleSlice.lend(useAgentLifecycle({
-    agent, agentList, dialogs: agentDialogsSlice.lend(useAgentDialogs()), chat, onboarding, forget: models.forgetModelOf,
+    agent, agentList, dialogs: agentDialogsSlice.lend(useAgentDialogs()), chat, connection, onboarding, forget: models.forgetModelOf,
     openChat: places.openConversation,
     loadChannels: channels.loadActiveAgentChannels, loadSkills: skills.activeSkills.loadActiveAgentSkills,
   }))

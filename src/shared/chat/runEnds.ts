@@ -42,7 +42,8 @@ export const OUTCOMES: ReadonlyMap<string, RunOutcome> = new Map<string, RunOutc
 
 export function resolveAssistantTerminal(message: object | null | undefined): RunTerminal | undefined {
   const fields = readRecord(message)
-  if (readWord(fields.role) !== 'assistant') return undefined
+  // What the gateway was given to tell, such as the result of a scheduled task, ends no reply that is being written.
+  if (readWord(fields.role) !== 'assistant' || fields.model === 'gateway-injected') return undefined
   const stopReason = normalizeToken(fields.stopReason)
   const errorMessage = readText(fields.errorMessage)
   const errorCode = readText(fields.errorCode)

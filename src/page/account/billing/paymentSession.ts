@@ -1,4 +1,5 @@
 import { isRecord, readNumber, readRecord, readText, type UnknownRecord } from '#shared/values.ts'
+import { isPaidState } from '../../payments/orders.ts'
 import type { PayChannel } from '../../payments/payments.ts'
 import { isFullPriceQuote, type RechargeQuote, type RechargeSelection } from '../../payments/quotes.ts'
 import type { WalletRequest } from '../../payments/wallet.ts'
@@ -13,7 +14,6 @@ const RETRY_MOST_MS = 15_000
 const CHOOSE_AGAIN = '请重新选择购买金额'
 const NO_CODE = '暂时无法获取付款码，请重试'
 const terminalMessages: Record<string, string> = { CLOSED: '付款码已失效，请重新购买', REVOKED: '支付已撤销', PAYERROR: '支付失败', REFUND: '本次付款已退款' }
-const PAID_STATES = ['SUCCESS', 'PAID']
 
 /** A running purchase as the dialog shows it. */
 export interface Payment { channel: PayChannel; amount: unknown; state: 'creating' | 'scan' | 'posting' | 'credited'; order?: UnknownRecord }
@@ -99,7 +99,7 @@ export function paymentSession(
       assertAmount(order, amount)
       const tradeState = readText(order.tradeState)
       if (terminalMessages[tradeState]) throw new Ending(terminalMessages[tradeState], tradeState)
-      isPaid ||= PAID_STATES.includes(tradeState)
+      isPaid ||= isPaidState(tradeState)
       const { posted } = readRecord(order.rechargeBreakdown)
       if (isPaid && isRecord(readRecord(posted).promotion)) {
         change({ channel, amount, state: 'credited', order })

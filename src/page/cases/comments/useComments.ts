@@ -35,13 +35,11 @@ export function useComments({ texts, load, post, like, remove }: CommentSource, 
 
   /** Shows the list from its beginning. When that cannot be had, what is known stays, changed as it must be; the answer tells why. */
   async function readAgain(id: string, change: (roots: readonly CaseComment[]) => CaseComment[]): Promise<string> {
-    const { pageNum, hasMore } = list
     const records = change(list.records)
-    const total = Math.max(0, list.total + records.length - list.records.length)
-    Object.assign(list, { records, total })
+    Object.assign(list, { records, total: Math.max(0, list.total + records.length - list.records.length) })
     await list.again()
     const { failure } = list
-    if (subject() === id && failure) Object.assign(list, { records, total, pageNum, hasMore, failure: '' })
+    if (subject() === id && list.records.length) list.failure = ''
     return failure
   }
   const refreshing = useAct(texts.loadFailure, async () => {

@@ -87,3 +87,17 @@ it('looks again when a payment was put away that may still arrive', async () => 
   vi.useRealTimers()
   expect([read.mock.calls.length, said]).toEqual([2, []])
 })
+
+it('asks nobody for money again who has paid after the code was put away', async () => {
+  const { executeAction } = useDemandActions()
+  const name = () => executeAction('assignDeveloper', { ...item({ rewardType: 2 }), winnerUserId: 8 })
+  post.mockResolvedValue({ code: 200, data: { orderId: 1, outTradeNo: 'Q1' } })
+  vi.mocked(payMarketOrder).mockImplementation(async (createOrder) => {
+    await createOrder(new AbortController().signal, 'wechat')
+    throw callOff(new Error('已取消支付'))
+  })
+  await name()
+  vi.mocked(request.get).mockResolvedValue({ code: 200, data: { querySuccess: true, tradeState: 'SUCCESS' } })
+  await name()
+  expect([sent().length, said]).toEqual([1, ['支付已成功，业务数据仍在同步，请勿重复支付']])
+})

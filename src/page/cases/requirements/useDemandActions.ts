@@ -3,6 +3,7 @@ import { attempt, callOff, type Said } from '../../look/act.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { toast } from '../../look/toast.ts'
 import { useContact } from '../../market/contact.ts'
+import { describeOpenOrder, forgetOrder, noteOrder } from '../../market/hiring/openOrders.ts'
 import { payMarketOrder } from '../../payments/marketOrder.ts'
 import { withPointsOffer } from '../../payments/shortfall.ts'
 import { refreshWallet } from '../../payments/wallet.ts'
@@ -58,13 +59,20 @@ async function nameDeveloper({ demandId, winnerUserId, rewardType }: Requirement
     await withPointsOffer(() => selectDemandMarketWinner({ demandId, winnerUserId }), leave).finally(() => void refreshWallet(true).catch(() => undefined))
     return
   }
+  const orderId = `demand:${demandId}`
   let isOrdered = false
   try {
-    await payMarketOrder(async (_signal, payChannel) => {
+    await payMarketOrder(async (signal, payChannel) => {
+      // The last code may have been paid after it was put away.
+      const openOrder = await describeOpenOrder(orderId, signal)
+      if (openOrder) throw new Error(openOrder)
       const order = await selectDemandMarketWinner({ demandId, winnerUserId, payChannel })
       isOrdered = true
+      signal.throwIfAborted()
+      noteOrder(orderId, order.outTradeNo)
       return order
     })
+    forgetOrder(orderId)
   } catch (error) {
     // The money may be on its way all the same, and nobody should be asked for it twice.
     if (isOrdered) for (const wait of [0, BOOKED_LATE_MS]) setTimeout(tellDemandChange, wait)

@@ -23,6 +23,34 @@ test('the host has at once what a killed browser had not written down yet', asyn
   expect([next.take('main'), next.take('main'), next.take('sales')]).toEqual([{ body: 'hello' }, undefined, undefined])
 })
 
+test('the newer text holds, whichever side could not write it down', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const onDisk: Record<string, string> = {}
+  let isDiskFull = false
+  vi.stubGlobal('launcher', {
+    pageMemoryKeep: async ({ name, text }: { name: string; text: string }) => {
+      if (!isDiskFull) onDisk[name] = text
+      return { success: !isDiskFull, error: 'disk full' }
+    },
+    pageMemoryLoad: async () => onDisk,
+  })
+  const readNext = async () => {
+    await recallPageMemory()
+    return createPageMemory('turns:7').take('main')
+  }
+  const memory = createPageMemory('turns:7')
+  memory.keep('main', { body: 'first' })
+  isDiskFull = true
+  memory.keep('main', { body: 'only here' })
+  expect(await readNext()).toEqual({ body: 'only here' })
+  isDiskFull = false
+  const noRoom = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => { throw new Error('quota') })
+  memory.keep('main', { body: 'only there' })
+  memory.keep('sales', { body: 'too' })
+  expect(await readNext()).toEqual({ body: 'only there' })
+  noRoom.mockRestore()
+})
+
 test('without the host the page keeps it alone', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   vi.stubGlobal('launcher', { pageMemoryKeep: async () => ({ success: false, error: 'disk full' }), pageMemoryLoad: async () => { throw new Error('gone') } })

@@ -1,9 +1,34 @@
 /** What only the page knows of an agent's chat, kept for the page that comes after this one. */
-import { readRecord } from '#shared/values.ts'
+import { readNumber, readRecord } from '#shared/values.ts'
 import { launcher } from '../../launcher/launcher.ts'
 
 /** Of these the newest text could not be written down everywhere: the next time tries again, whatever has changed. */
 const behind = new Set<string>()
+/** Texts that the page's storage had no room for. */
+const withoutRoom = new Map<string, string>()
+
+/** Beside the agents, none of which has this name: when the text was written, which tells the newer of two. */
+const WRITTEN_AT = ''
+
+function parse(text: string): Record<string, unknown> {
+  try {
+    return readRecord(JSON.parse(text))
+  } catch {
+    return {}
+  }
+}
+const textOf = (key: string) => withoutRoom.get(key) ?? globalThis.localStorage?.getItem(key) ?? ''
+const writtenAt = (text: string) => readNumber(parse(text)[WRITTEN_AT])
+
+function storeHere(key: string, text: string): void {
+  try {
+    localStorage.setItem(key, text)
+    withoutRoom.delete(key)
+  } catch {
+    withoutRoom.set(key, text)
+    behind.add(key)
+  }
+}
 
 /** The browser writes its storage down seconds later, and a killed client would lose what was said last: the host has it at once. */
 function store(key: string, text: string): void {
@@ -14,39 +39,32 @@ function store(key: string, text: string): void {
       behind.add(key)
       console.warn('[quelvar] the host could not keep what the chat remembers:', error)
     })
-  try {
-    localStorage.setItem(key, text)
-  } catch {
-    // A full storage: then only the host has it.
-    behind.add(key)
-  }
+  storeHere(key, text)
 }
 
-/** Before anybody reads it: what the host has is never older. */
+/** Before anybody reads it. Either side may have the newer text: the browser is late, and the host may have failed to write. */
 export async function recallPageMemory(): Promise<void> {
   try {
-    for (const [key, text] of Object.entries(await launcher().pageMemoryLoad?.() ?? {})) localStorage.setItem(key, text)
+    for (const [key, text] of Object.entries(await launcher().pageMemoryLoad?.() ?? {})) {
+      if (writtenAt(text) >= writtenAt(textOf(key))) storeHere(key, text)
+      else behind.add(key)
+    }
   } catch (error) {
     console.warn('[quelvar] what the host keeps for the chat could not be read:', error)
   }
 }
 
 export function createPageMemory(key: string) {
-  const read = () => {
-    try {
-      return readRecord(JSON.parse(localStorage.getItem(key) ?? ''))
-    } catch {
-      return {}
-    }
-  }
-  const left = read()
+  const left = parse(textOf(key))
 
   return {
     keep(agentId: string, value: object | undefined): void {
-      const known = read()
-      const text = JSON.stringify({ ...known, [agentId]: value })
+      const known = textOf(key)
+      const agents = parse(known)
+      const next = { ...agents, [agentId]: value }
       // Each history asks for it, and most change nothing.
-      if (text !== JSON.stringify(known) || behind.has(key)) store(key, text)
+      if (JSON.stringify(next) !== JSON.stringify(agents)) store(key, JSON.stringify({ ...next, [WRITTEN_AT]: Math.max(Date.now(), writtenAt(known) + 1) }))
+      else if (known && behind.has(key)) store(key, known)
     },
     /** What the page before this one left behind; told once. */
     take(agentId: string): unknown {

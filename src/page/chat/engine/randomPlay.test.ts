@@ -79,7 +79,7 @@ function rollReply(dice: Dice, next: () => number): readonly Step[] {
   if (dice.is(0.1)) return [dice.is(0.3) ? { diskIsFull: true } : { error: 'out of credit' }]
   // More than the gateway's history tells at once.
   if (dice.is(0.06)) return [say(), ...Array.from({ length: 35 }, () => ({ tool: 5 })), say()]
-  const steps = Array.from({ length: dice.below(4) }, () => (dice.is(0.5) ? say() : { tool: dice.below(900), ...(dice.is(0.3) && { endsLate: 5_000 }) }))
+  const steps = Array.from({ length: dice.below(4) }, () => (dice.is(0.5) ? say() : { tool: dice.below(dice.is(0.1) ? 20_000 : 900), ...(dice.is(0.3) && { endsLate: 5_000 }) }))
   return [...steps, dice.is(0.1) ? { error: 'overloaded' } : say()]
 }
 
@@ -121,6 +121,7 @@ async function play(seed: number) {
     }],
     [3, 'relay', () => gateway.relay(AGENTS[dice.below(2)]!, `Relayed ${++count}`)],
     [4, 'beat', () => gateway.beat(AGENTS[dice.below(2)]!, [...dice.is(0.5) ? [{ tool: dice.below(4_000) }] : [], { text: dice.is(0.8) ? 'HEARTBEAT_OK' : `${++count} needs attention.` }])],
+    [4, 'result', () => gateway.inject(AGENTS[dice.below(2)]!, `Result ${++count}`)],
     [3, 'new session', () => client.sending.startNewAgentChatSession()],
     [5, 'older', () => client.conversation.loadOlderActiveAgentChat()],
     [4, 'refresh', () => client.conversation.refreshActiveAgentChat()],
@@ -133,7 +134,8 @@ async function play(seed: number) {
     void act()
     const wait = dice.is(0.3) ? dice.below(60) : dice.below(dice.is(0.2) ? 8_000 : 3_000)
     await later(wait)
-    if (wait > 3_000 && client.isBusy() && client.connection.gatewayConnected.value && gateway.isQuiet(client.agentId())) stuck.push(log.at(-1)!)
+    if (wait <= 3_000 || !client.connection.gatewayConnected.value) continue
+    if (client.isBusy() ? gateway.isQuiet(client.agentId()) : gateway.isAnswering(client.agentId())) stuck.push(log.at(-1)!)
   }
 
   type Shown = Record<string, { words: string[]; isBusy: boolean }>

@@ -108,6 +108,31 @@ it('the part of a reply that was read before the gateway went down is there afte
   next.end()
 })
 
+it('what was stopped stays stopped for the next page, while its tool goes on; and the gateway hears of it again', async () => {
+  vi.stubGlobal('launcher', { agentChatSessionMeta: async () => META, agentChatHistoryArchive: vi.fn(), getGatewayConnection: vi.fn() })
+  setActivePinia(createPinia())
+  useUserStore().availableRewardPoints = 100
+  const messages: object[] = []
+  const aborted: unknown[] = []
+  const answer = async (method: string, { idempotencyKey, runId }: { idempotencyKey?: string; runId?: string }) => {
+    if (method === 'chat.abort') aborted.push(runId)
+    if (method === 'chat.send') messages.push(
+      { role: 'user', content: '找一找', timestamp: Date.now(), idempotencyKey: `${idempotencyKey}:user` },
+      { role: 'assistant', content: [{ type: 'toolCall', id: 'c1', name: 'exec', arguments: {} }], timestamp: Date.now(), runId: idempotencyKey },
+    )
+    return { sessionId: 's1', messages, hasActiveRun: true }
+  }
+  const first = startClient(answer, '找一找')
+  await first.engine.port.load()
+  await first.engine.sending.sendAgentChat()
+  await first.engine.sending.stopAgentChatGeneration()
+  first.end()
+  const next = startClient(answer)
+  await next.engine.port.load()
+  expect([next.engine.conversation.chatExecutionBusy.value, aborted]).toEqual([false, [aborted[0], aborted[0]]])
+  next.end()
+})
+
 it.each([
   ['never got it', false, { typed: '你好', shown: ['发送失败：客户端关闭时，消息还没有送达'] }],
   ['has it', true, { typed: '', shown: ['你好', UNANSWERED] }],

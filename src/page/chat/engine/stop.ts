@@ -26,9 +26,11 @@ interface Followers {
   /** Nobody waits for the answer to a stopped turn. */
   letGo(agentId: string): void
   settle(agentId: string): void
+  /** The next page has to know that it was stopped: a tool can go on for long. */
+  keepWords(agentId: string): void
 }
 
-export function createStop(context: EngineContext, { recall, letGo, settle }: Followers) {
+export function createStop(context: EngineContext, { recall, letGo, settle, keepWords }: Followers) {
   const { connection, conversations: { of, tell } } = context
   const stoppingAgentChatAgents = reactive(new Set<string>())
   const chatStopCoolingDown = ref(false)
@@ -79,16 +81,16 @@ export function createStop(context: EngineContext, { recall, letGo, settle }: Fo
   async function stopAgentChatGeneration(): Promise<void> {
     const agentId = context.activeAgent.activeAgentId.value
     const { sessionKey, run } = of(agentId)
-    const { tool } = readActivity(of(agentId), Date.now())
+    const { tool, runId } = readActivity(of(agentId), Date.now())
     if ((!run && !tool) || stoppingAgentChatAgents.has(agentId) || chatStopCoolingDown.value) return
     beginCoolDown()
     if (recall(agentId)) return context.notify.success('已停止生成')
     stoppingAgentChatAgents.add(agentId)
-    const runId = run?.runId ?? ''
     try {
       if (sessionKey) await tellGateway(buildChatAbortGatewayParams({ sessionKey, agentId, runId }))
       // The agent keeps its conversation, whichever one the user looks at by now.
       tell(agentId, { kind: 'stopped', at: Date.now(), runId })
+      keepWords(agentId)
       letGo(agentId)
       context.follow(agentId, 'smooth')
       context.notify.success('已停止生成')
@@ -102,6 +104,9 @@ export function createStop(context: EngineContext, { recall, letGo, settle }: Fo
 
   return {
     stoppingAgentChatAgents, chatStopCoolingDown, stopAgentChatGeneration, sendWaitingAborts,
+    stopAgain(agentId: string, runId: string): void {
+      tellGateway(buildChatAbortGatewayParams({ sessionKey: of(agentId).sessionKey, agentId, runId })).catch((error: unknown) => console.warn('[quelvar] a stop from before failed:', error))
+    },
     isWaiting: (sessionKey: string) => waiting.has(sessionKey),
     dispose: () => clearTimeout(coolDownTimer),
   }

@@ -97,6 +97,11 @@ export function mergeMessage(known: ImMessage, copy: ImMessage): ImMessage {
   })
 }
 
+const CONFIRMED_WITHIN_MS = 5_000
+/** The service numbers what it has taken at once. What it refuses, or what was lost with the line, never gets a number. */
+export const isUnconfirmed = ({ self, serverMessageId, clientMsgTime }: ImMessage, now: number): boolean =>
+  self && !serverMessageId && now - clientMsgTime > CONFIRMED_WITHIN_MS
+
 export const RECALL_WINDOW_MS = 2 * 60_000
 export const canRecallMessage = ({ self, recalled, clientMsgTime, timestampMs }: ImMessage, now: number): boolean =>
   self && !recalled && now - (clientMsgTime || timestampMs) <= RECALL_WINDOW_MS

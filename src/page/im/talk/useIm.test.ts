@@ -12,6 +12,7 @@ import { navigationSlice, type Navigation } from '../../session/slices.ts'
 import { useUserStore } from '../../session/user.ts'
 import { officialNoticeActionsSlice } from '../noticeRedirect.ts'
 import { useImSocketStore, type ImFrame } from '../socket.ts'
+import { isUnconfirmed } from './messages.ts'
 import { useIm, type Im } from './useIm.ts'
 
 const ME = '7'
@@ -100,11 +101,24 @@ it('an own message gets its own number, from its copy or from the confirmation',
   receive({ ...first, messageId: String(BIG), clientMsgTime: first!.createTime })
   event('MESSAGE_PERSISTED', { messageId: String(BIG) })
   expect(im.findConversation('1')!.messages.map(({ serverMessageId }) => serverMessageId)).toEqual([String(BIG), ''])
+  // What the service never numbers has not arrived.
+  const areUnconfirmed = () => im.findConversation('1')!.messages.map((message) => isUnconfirmed(message, im.actionWindowNowTs.value))
+  expect(areUnconfirmed()).toEqual([false, false])
+  await wait(7000)
+  expect(areUnconfirmed()).toEqual([false, true])
   event('MESSAGE_PERSISTED', { messageId: String(BIG + 1n), clientMsgTime: 0 })
   receive({ ...second, messageId: String(BIG + 1n) })
   expect([said('1'), im.findConversation('1')!.messages.map(({ id, serverMessageId }) => [id, serverMessageId])]).toEqual([
     ['一', '二'], [[`message-${first!.createTime}`, String(BIG)], [`message-${second!.createTime}`, String(BIG + 1n)]],
   ])
+
+  // The line breaks as something goes out, and its confirmation is lost: the history knows whether it arrived.
+  im.sending.draftMessage.value = '三'
+  await im.sending.sendMessage()
+  answers['/im/chat/records/page'] = () => ({ records: [stored(BIG + 2n, { fromUserId: ME, clientMsgTime: sent.at(-1)!.createTime, msgContent: text('三') })] })
+  useImSocketStore().authenticated = true
+  await wait(7000)
+  expect([said('1'), areUnconfirmed()]).toEqual([['三'], [false]])
 })
 
 it('counts a conversation as read only while it is on the screen', async () => {

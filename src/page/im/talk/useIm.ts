@@ -60,6 +60,11 @@ export function useIm() {
     markConversationRead(conversation)
     void history.loadFirst(conversation)
   })
+  // What went out as the line broke may have arrived: the history knows.
+  watch(() => socket.authenticated, (isBack) => {
+    const conversation = activeConversation.value
+    if (isBack && conversation?.messages.some(({ self, serverMessageId }) => self && !serverMessageId)) void history.loadFirst(conversation, true)
+  })
   // What was pasted for one is not for the next.
   watch(activeConversationId, sending.clearPastedImages)
 
@@ -103,7 +108,10 @@ export function useIm() {
 
   // ---- life
 
-  onActivated(() => { if (route.query.refresh) panel.activeNotice.value = undefined })
+  onActivated(() => {
+    if (route.query.refresh) panel.activeNotice.value = undefined
+    if (list.failure) void conversations.loadFriendList()
+  })
   const unsubscribe = socket.subscribe(realtime.handleImCommand)
   if (currentUserId()) socket.send({ cmd: IM_COMMAND.askSnapshot, type: '0', userId: currentUserId() })
   void conversations.loadFriendList()

@@ -63,6 +63,13 @@ it.each([
   expect([purchases().length, imported.mock.lastCall]).toEqual([1, [expect.objectContaining({ packageUrl: PACKAGE })]])
 })
 
+it('says that it is bought when only the installation has failed', async () => {
+  service.buy = async () => ({ code: 200, data: { packageUrl: PACKAGE } })
+  imported.mockResolvedValueOnce({ success: false, error: '磁盘空间不足' })
+  expect(await make().hire(item)).toBe(false)
+  expect(toast.error).toHaveBeenCalledWith('已购买，但没有安装成功：磁盘空间不足')
+})
+
 it('believes that nothing was bought only when the market says so again and again', async () => {
   service.buy = async () => { throw lost }
   const hiring = make().hire(item)

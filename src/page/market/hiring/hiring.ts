@@ -8,6 +8,7 @@ import { launcher } from '../../launcher/launcher.ts'
 import { attempt, callOff, type Said } from '../../look/act.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { openDialog } from '../../look/openDialog.ts'
+import { describeFailure } from '../../look/toast.ts'
 import { refreshWallet } from '../../payments/wallet.ts'
 import { resolveLatestVersionPackageUrl, resolveMarketAgentId, resolveMarketAgentName } from '../agentIdentity.ts'
 import type { BoughtAgent } from '../boughtAgents.ts'
@@ -45,13 +46,19 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
     return readText(answer.agentId)
   }
 
+  async function installBought(item: UnknownRecord, bought: UnknownRecord, expectSameUser: () => void): Promise<string> {
+    const source = await findInstallSource(item, Boolean(readText(bought.packageUrl) || resolveLatestVersionPackageUrl(item)))
+    expectSameUser()
+    return putOnMachine(source, findInstalledMarketAgent(agents.value, item), bought)
+  }
+
   async function hire(item: UnknownRecord): Promise<void> {
     const expectSameUser = expectSession()
     try {
       const bought = await buyAgent(item)
-      const source = await findInstallSource(item, Boolean(readText(bought.packageUrl) || resolveLatestVersionPackageUrl(item)))
-      expectSameUser()
-      const agentId = await putOnMachine(source, findInstalledMarketAgent(agents.value, item), bought)
+      const agentId = await installBought(item, bought, expectSameUser).catch((error: unknown) => {
+        throw new Error(`已购买，但没有安装成功：${describeFailure(error, '安装智能体失败')}`)
+      })
       void refreshMarket()
       void openDialog(() => import('./AgentHiredDialog.vue'), { agentId, name: resolveMarketAgentName(item) })
     } catch (error) {

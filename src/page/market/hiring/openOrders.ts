@@ -1,9 +1,9 @@
 /**
- * Agents and applications for which a code was shown: whoever paid it, and then lost the client or its connection, must not pay again.
+ * Agents, applications and requirements for which a code was shown: whoever paid it, and then lost the client or its connection, must not pay again.
  * The service books what is paid a moment later; until then only the order tells.
  */
 import { isRecord, readRecord, readText } from '#shared/values.ts'
-import { queryPaymentOrder } from '../../payments/orders.ts'
+import { isPaidState, queryPaymentOrder } from '../../payments/orders.ts'
 import { resolveAccountId } from '../../session/accountId.ts'
 import { useUserStore } from '../../session/user.ts'
 
@@ -47,5 +47,5 @@ export async function describeOpenOrder(id: string, signal?: AbortSignal, now = 
   const { querySuccess, tradeState } = await queryPaymentOrder(order.outTradeNo, signal).catch(() => ({ querySuccess: false, tradeState: undefined }))
   if (querySuccess === false) return '暂时无法确认上次的支付结果，请勿重复支付'
   if (tradeState === 'CLOSED' || tradeState === 'REFUND') forgetOrder(id)
-  return tradeState === 'SUCCESS' || tradeState === 'PAID' ? '支付已成功，业务数据仍在同步，请勿重复支付' : ''
+  return isPaidState(tradeState) ? '支付已成功，业务数据仍在同步，请勿重复支付' : ''
 }
