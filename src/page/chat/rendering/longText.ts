@@ -69,8 +69,8 @@ export function cutMarkdown(text: string, length = PART_LENGTH): string[] {
 }
 
 const frame = (blocks: readonly string[]) => blocks.map((html) => `<div>${html}</div>`).join('')
-/** As high as a window, whatever they hold. */
-const PARTS_AT_FIRST = 4
+/** Even of plain words, a part is as high as this. */
+const LOWEST_PART_PX = 540
 const PARTS_PER_FRAME = 4
 
 /**
@@ -78,7 +78,8 @@ const PARTS_PER_FRAME = 4
  * room until then. `isAtOnce` is for readers who may come to its middle at any moment.
  */
 export function useParts(render: MessageHtmlRenderer, isAtOnce: boolean) {
-  const reach = ref(isAtOnce ? Infinity : PARTS_AT_FIRST)
+  const atFirst = Math.ceil(innerHeight / LOWEST_PART_PX)
+  const reach = ref(isAtOnce ? Infinity : atFirst)
   // Behind the frame, so that nobody waits for it.
   const goOn = oncePerFrame(() => { setTimeout(() => { reach.value += PARTS_PER_FRAME }) })
   onScopeDispose(goOn.cancel)
@@ -90,8 +91,8 @@ export function useParts(render: MessageHtmlRenderer, isAtOnce: boolean) {
       known = { source, options, draw, drawn: [] }
     }
     const { draw, drawn } = known
-    const isDrawn = (index: number) => draw.length - index <= reach.value || index < reach.value - PARTS_AT_FIRST
-    if (reach.value * 2 - PARTS_AT_FIRST < draw.length) goOn()
+    const isDrawn = (index: number) => draw.length - index <= reach.value || index < reach.value - atFirst
+    if (reach.value * 2 - atFirst < draw.length) goOn()
     return draw.map((drawPart, index) => (isDrawn(index) ? drawn[index] ??= drawPart() : ''))
   }
 }
