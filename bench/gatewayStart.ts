@@ -12,8 +12,8 @@ import { resolveManagedDiriDuzuRuntimeInfoSync } from '#host/runtime/packagedRun
 import { createGatewayClientFixture, findFreePort } from '../test/gatewayClientFixture.ts'
 
 const RUNS = 5
-/** From the client's first picture, where it foresees the start, to the page's request: the least that was seen. */
-const FORESEEN_MS = 290
+/** From the client's first picture, at which it foresees the start, to the page's request: the least that was seen. */
+const FORESEEN_MS = 210
 const median = (times: number[]) => times.sort((left, right) => left - right)[Math.floor(times.length / 2)]!
 
 async function waitForConsole(url: string): Promise<void> {
