@@ -4,29 +4,41 @@ import { median } from './support/client.ts'
 
 /** Each hides or brings back most of the rows. */
 const KEYS = ['1', '2', '7', 'Backspace', 'Backspace', 'Backspace', '9', 'Backspace']
-const ROUNDS = 6
 
-/** In the page: from the key to the picture, and the longest frame of the half second that follows it. */
-const WATCH = `(() => {
-  const seen = { delays: [], frames: [] }
-  let last = performance.now()
-  const look = (now) => { seen.frames.push(now - last); last = now; requestAnimationFrame(look) }
-  requestAnimationFrame(look)
-  addEventListener('keydown', ({ timeStamp }) => requestAnimationFrame(() => setTimeout(() => seen.delays.push(performance.now() - timeStamp))), true)
-  return seen
+/** In the page: from the key to the picture. Nothing else may ask for frames: the key would wait for the clock's next one, which costs up to 16.7 ms by luck alone. */
+const NOTE_DELAYS = `(() => {
+  const delays = []
+  addEventListener('keydown', ({ timeStamp }) => requestAnimationFrame(() => setTimeout(() => delays.push(performance.now() - timeStamp))), true)
+  return delays
 })()`
+
+/** In the page: how long each frame stood, so that what moves after the key counts, too. */
+const NOTE_FRAMES = `(() => {
+  const frames = []
+  let last = performance.now()
+  const look = (now) => { frames.push(now - last); last = now; requestAnimationFrame(look) }
+  requestAnimationFrame(look)
+  return frames
+})()`
+
+/** The caret blinks half a second after a key: the next key would wait for the frame behind that one. */
+const REST_MS = 300
+
+async function note(page: Page, script: string, rounds: number): Promise<number[]> {
+  const noted = await page.evaluateHandle<number[]>(script)
+  for (let round = 0; round < rounds; round++) {
+    for (const key of KEYS) {
+      await page.keyboard.press(key)
+      await page.waitForTimeout(REST_MS)
+    }
+  }
+  return noted.jsonValue()
+}
 
 async function measureSearch(page: Page, label: string) {
   await page.getByRole('textbox', { name: label }).click()
-  const seen = await page.evaluateHandle<{ delays: number[]; frames: number[] }>(WATCH)
-  for (let round = 0; round < ROUNDS; round++) {
-    for (const key of KEYS) {
-      await page.keyboard.press(key)
-      await page.waitForTimeout(500)
-    }
-  }
-  const { delays, frames } = await seen.jsonValue()
-  return { letter: median(delays), slowest: Math.max(...delays), longestFrame: Math.max(...frames) }
+  const delays = await note(page, NOTE_DELAYS, 6)
+  return { letter: median(delays), slowest: Math.max(...delays), longestFrame: Math.max(...await note(page, NOTE_FRAMES, 3)) }
 }
 
 /** Two hundred rows and a field that hides some of them, as little as a page can do. */
@@ -41,6 +53,8 @@ export async function run() {
     await on.reload()
     await on.page.getByRole('button', { name: '门店助理 199' }).waitFor({ state: 'attached' })
     const { letter, slowest, longestFrame } = await measureSearch(on.page, '搜索智能体')
+    // Whatever asks for frames in the page before would go on asking.
+    await on.page.goto('about:blank')
     await on.page.setContent(PLAIN)
     const plain = await measureSearch(on.page, 'find')
     return [

@@ -3,7 +3,7 @@ import { openStage } from '../test/journeys/stage.ts'
 
 declare const stage: { draft: { chatDraft: { value: string } } }
 
-const KEYS = 41
+const KEYS = 121
 const PILL = '[[SKILL_INLINE:ppt|做ppt]]'
 /** 20,000 characters and 20 pills, as people read it. */
 const DRAFT = `${'按原因分组。'.repeat(166)}${PILL}\n`.repeat(20)
@@ -15,12 +15,15 @@ const NOTE_DELAYS = `(() => {
   return delays
 })()`
 
+/** Long enough that nothing of the key before still asks for frames: the next key would wait for the clock's next one, up to 16.7 ms by luck alone. */
+const REST_MS = 100
+
 /** From the key to the picture: the middle of many, each in a moment of rest. */
 async function measureKeys(page: Page): Promise<number> {
   const delays = await page.evaluateHandle<number[]>(NOTE_DELAYS)
   for (let count = 0; count < KEYS; count += 1) {
     await page.keyboard.press('x')
-    await page.waitForTimeout(30)
+    await page.waitForTimeout(REST_MS)
   }
   return (await delays.jsonValue()).sort((one, other) => one - other)[KEYS >> 1]!
 }
@@ -36,6 +39,7 @@ export async function run() {
     await on.press('Control+Home')
     const value = await measureKeys(on.page)
 
+    await on.page.goto('about:blank')
     await on.page.setContent('<textarea style="width: 600px; height: 300px"></textarea>')
     await on.page.locator('textarea').fill(DRAFT)
     await on.press('Control+Home')

@@ -11,7 +11,9 @@ import { clientPaths } from '#host/core/clientHome.ts'
 import { machine } from '#host/core/machine.ts'
 import { installAgentPackageArchive } from '#host/agents/marketInstall.ts'
 import { createAgentPackageArchive } from '#host/agents/package.ts'
+import { writeRuntimeAuthPayload } from '#host/core/homeAuth.ts'
 import { removeTree } from '#host/core/removeTree.ts'
+import { packageGateway } from '../scripts/packageGateway.ts'
 import { createConfigFixture } from '../test/configFixture.ts'
 
 const MIB = 1024 * 1024
@@ -78,6 +80,9 @@ export async function run(): Promise<Array<{ name: string; value: number; unit: 
   try {
     const workspace = path.join(fixture.home, 'large')
     writeLargeAgent(workspace)
+    // As in an installed client: it ships with 7-Zip, and looks for its account's keys in all that leaves the machine.
+    await packageGateway(path.join(machine().workDir, 'resources'))
+    writeRuntimeAuthPayload({ API_KEY: randomBytes(24).toString('hex'), TOKEN: randomBytes(24).toString('hex') })
     const rounds: Round[] = []
     for (let round = 0; round < ROUNDS; round++) rounds.push(await measureRound(workspace, round))
     // Other programs only ever lengthen a pause: the best round tells the host's own share.

@@ -58,7 +58,7 @@ export async function run() {
   const openClient = async () => {
     const automation = path.join(folder, `automation-${Date.now()}`)
     const started = Date.now()
-    const client = spawn(process.execPath, [path.join(ROOT, 'src/host/main.ts')], {
+    const client = spawn(process.execPath, [path.join(ROOT, 'out/host/main.js')], {
       stdio: ['ignore', 'ignore', 'inherit'],
       env: { ...process.env, NODE_COMPILE_CACHE: path.join(ROOT, '.cache', 'compiled'), HOME: folder, USERPROFILE: folder, QUELVAR_DATA_DIR: path.join(folder, 'client'), QUELVAR_AUTOMATION: automation, QUELVAR_HEADLESS: '1', VITE_API_BASE_URL: `http://${address}` },
     })

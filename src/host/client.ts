@@ -22,6 +22,7 @@ import { useOwnTemporaryFolder } from './core/temporaryFolder.ts'
 import { cronSteps } from './cron/handlers.ts'
 import { desktopSteps } from './desktop/handlers.ts'
 import { closeGatewayControlRpc } from './gateway/controlConnection.ts'
+import { foreseeGatewayStart } from './gateway/foreseenStart.ts'
 import { servesAnotherAccount } from './gateway/servedAccount.ts'
 import { stopGatewayOfFormerAccount } from './gateway/startRequest.ts'
 import { gatewayQuitSteps } from './gateway/stop.ts'
@@ -83,6 +84,7 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   })
   await shell.app.whenReady()
   await createWindow(describePage(shell.app))
+  mainWindow()?.onReadyToShow(foreseeGatewayStart)
   // A client that was killed at the sign-out did not come that far.
   if (servesAnotherAccount()) void stopGatewayOfFormerAccount()
   removeLeftovers(shell.app.paths.data).catch((error: unknown) => appendLauncherLogFile('stderr', `[start] leftovers stay: ${messageOf(error)}\n`))

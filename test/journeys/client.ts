@@ -47,7 +47,7 @@ function rememberNotice(): void {
 }
 
 type Env = Record<string, string | undefined>
-const startFromSource = (env: Env): ChildProcess => startProgram('src/host/main.ts', env, 'pipe')
+const startFromSource = (env: Env): ChildProcess => startProgram('out/host/main.js', env, 'pipe')
 
 /**
  * A user's machine with nothing on it: an empty home, and the maker's service beside it. Only a newcomer is led through

@@ -69,7 +69,7 @@ function isAnswer({ value }: Answered): boolean {
 }
 
 it('a second start shows the window that is there, and ends', async () => {
-  const second = startProgram('src/host/main.ts', { ...machine.clientEnv, QUELVAR_HEADLESS: '1' }, 'pipe')
+  const second = startProgram('out/host/main.js', { ...machine.clientEnv, QUELVAR_HEADLESS: '1' }, 'pipe')
   expect((await Promise.all([once(second, 'exit'), text(second.stdout!)]))).toEqual([[0, null], expect.stringContaining('open already')])
   expect(client.program.exitCode).toBeNull()
 })

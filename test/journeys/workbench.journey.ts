@@ -24,6 +24,10 @@ it('a newcomer earns points with the tutorial; the gateway comes back when it di
   expect(await countRequests('/user/video-reward/claim')).toBe(1)
   await picture('workbench')
   await page.getByRole('button', { name: '稍后再看' }).click()
+  // The lowest window still holds all of the side bar, down to the way out.
+  await page.setViewportSize({ width: 1000, height: 640 })
+  expect(await page.locator('.spine').evaluate((spine) => spine.scrollHeight - spine.clientHeight)).toBe(0)
+  await page.setViewportSize({ width: 1480, height: 800 })
 
   const starts = () => machine.readLog().match(/\[launcher:start\] requested reason=dashboard-self-heal:/g)?.length ?? 0
   let isBack = false

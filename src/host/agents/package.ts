@@ -4,12 +4,12 @@ import type { PackageExportRequest, PackageExportResult } from '#bridge/agents.t
 import { readEnvKeyMap } from '../config/envFile.ts'
 import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { textOf } from '../config/values.ts'
-import type { CopyFailure } from '../core/copyTree.ts'
 import { readRuntimeAuthPayload } from '../core/homeAuth.ts'
 import { appendLauncherLogFile } from '../core/launcherLog.ts'
 import { uploadLocalFileToOss } from '../core/objectStorage.ts'
 import { knownSecrets } from '../core/redact.ts'
 import { runInThread } from '../core/threads.ts'
+import { resolveBundledDiriDuzuRuntimeDescriptorSync } from '../runtime/packagedRuntime.ts'
 import { buildAgentPackageManifest, PACKAGE_THREAD, type ManifestOptions, type PackagedAgent } from './packageFormat.ts'
 import type { PackJob } from './packageThread.ts'
 import { loadAgents } from './registry.ts'
@@ -32,9 +32,9 @@ export async function createAgentPackageArchive(agent: PackagedAgent, outputPath
 
   const staging = path.join(path.dirname(zipPath), `${fileNameOf(agentId)}.package`)
   const manifest = buildAgentPackageManifest(agent, options)
-  const job: PackJob = { kind: 'pack', workspace, staging, zipPath, manifest, secrets: listSecrets() }
-  const failures = await runInThread<CopyFailure[]>(PACKAGE_THREAD, job)
-  for (const failure of failures) appendLauncherLogFile('stderr', `[agent-package] left out ${failure.path}: ${failure.error}\n`)
+  const packer = resolveBundledDiriDuzuRuntimeDescriptorSync()?.extractorPath ?? ''
+  const job: PackJob = { kind: 'pack', workspace, staging, zipPath, manifest, secrets: listSecrets(), packer }
+  for (const note of await runInThread<string[]>(PACKAGE_THREAD, job)) appendLauncherLogFile('stderr', `[agent-package] ${note}\n`)
   return { agentId, zipPath }
 }
 

@@ -1,10 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { forEachAtOnce } from '#shared/async.ts'
 import { copyTree, type CopyFailure } from '../core/copyTree.ts'
 import { blankEnvApiKeys } from './skillEnv.ts'
-
-const FILES_AT_ONCE = 4
 
 /** What an agent has made for its user never leaves with the agent. In lower case. */
 const AGENT_PACKAGE_EXCLUDED_WORKSPACE_ROOTS = ['createcontent']
@@ -17,35 +14,40 @@ export async function copyAgentWorkspaceForPackage(workspace: string, targetDir:
   const failures = await copyTree(workspace, targetDir, {
     keep: (relativePath) => !/^(\.git|env\.json\.\d+)$/i.test(path.posix.basename(relativePath)) && !isAgentPackageExcludedWorkspacePath(relativePath),
   })
+  // An agent is packed without files that nobody can read, but not without those that found no room.
+  const full = failures.find(({ code }) => code === 'ENOSPC' || code === 'EDQUOT')
+  if (full) throw new Error(full.error)
   const unreadable = (await blankEnvApiKeys(targetDir)).map((file) => ({ path: path.relative(targetDir, file), error: 'settings that nobody can read' }))
   return [...failures, ...unreadable]
 }
 
 const PIECE_BYTES = 4 * 2 ** 20
 
-async function holdsAny(file: string, secrets: Buffer[]): Promise<boolean> {
-  const overlap = Math.max(...secrets.map(({ length }) => length)) - 1
-  const handle = await fs.promises.open(file)
-  try {
-    const piece = Buffer.allocUnsafe(Math.min(PIECE_BYTES, (await handle.stat()).size + 1))
-    for (let position = 0; ; position += piece.length - overlap) {
-      const { bytesRead } = await handle.read(piece, 0, piece.length, position)
-      if (secrets.some((secret) => piece.subarray(0, bytesRead).includes(secret))) return true
-      if (bytesRead < piece.length) return false
-    }
-  } finally {
-    await handle.close()
-  }
-}
-
-/** People keep keys in notes and scripts too. The last look before a copy leaves this machine: it fails and names the file. */
-export async function refuseSecretsInCopy(copyDir: string, secrets: string[]): Promise<void> {
+/**
+ * People keep keys in notes and scripts too. The last look before a copy leaves this machine: it fails and names the file.
+ * Blocks its thread, since to wait for each of many small files takes three times as long.
+ */
+export function refuseSecretsInCopy(copyDir: string, secrets: string[]): void {
   if (secrets.length === 0) return
   // A key of several lines stands in JSON in another form.
   const wanted = [...new Set(secrets.flatMap((secret) => [secret, JSON.stringify(secret).slice(1, -1)]))].map((form) => Buffer.from(form))
-  const entries = await fs.promises.readdir(copyDir, { recursive: true, withFileTypes: true })
-  await forEachAtOnce(entries.filter((entry) => entry.isFile()), FILES_AT_ONCE, async (entry) => {
-    const file = path.join(entry.parentPath, entry.name)
-    if (await holdsAny(file, wanted)) throw new Error(`文件 ${path.relative(copyDir, file)} 中含有本机账号的密钥，已停止发布。请移除密钥后重试`)
-  })
+  const overlap = Math.max(...wanted.map(({ length }) => length)) - 1
+  const piece = Buffer.allocUnsafe(PIECE_BYTES + overlap)
+  const holdsAny = (file: number): boolean => {
+    for (let position = 0; ; position += PIECE_BYTES) {
+      const read = piece.subarray(0, fs.readSync(file, piece, 0, piece.length, position))
+      if (wanted.some((secret) => read.includes(secret))) return true
+      if (read.length < piece.length) return false
+    }
+  }
+  for (const entry of fs.readdirSync(copyDir, { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile()) continue
+    const place = path.join(entry.parentPath, entry.name)
+    const file = fs.openSync(place, 'r')
+    try {
+      if (holdsAny(file)) throw new Error(`文件 ${path.relative(copyDir, place)} 中含有本机账号的密钥，已停止发布。请移除密钥后重试`)
+    } finally {
+      fs.closeSync(file)
+    }
+  }
 }

@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import type { PackageImportRequest } from '#bridge/agents.ts'
+import { packageGateway } from '../../../scripts/packageGateway.ts'
 import { createGatewayClientFixture, startScriptedGateway } from '../../../test/gatewayClientFixture.ts'
 import { doAndDie } from '../../../test/killedHost.ts'
 import { updateRuntimeConfig } from '../config/runtimeConfig.ts'
@@ -13,6 +14,7 @@ import { clientPaths } from '../core/clientHome.ts'
 import { writeRuntimeAuthPayload } from '../core/homeAuth.ts'
 import { machine, useMachine } from '../core/machine.ts'
 import { installAgentPackageArchive } from './marketInstall.ts'
+import { resolveBundledDiriDuzuRuntimeDescriptorSync } from '../runtime/packagedRuntime.ts'
 import { createAgentPackageArchive } from './package.ts'
 import { packageHandlers } from './packageHandlers.ts'
 import { resolvePublishedAgentPackage, resolvePublishedLocalAgentId } from './publishedSync.ts'
@@ -99,6 +101,40 @@ it('packs what makes an agent, and neither its results nor the account\'s key; t
   expect(answer.agents.find(({ id }) => id === answer.agentId)).toMatchObject({ displayName: '小文', marketState: { marketAgentId: '7', latestVersionId: '3' } })
   expect(read(answer.workspace!, 'skills/s/env.json')).toContain('buyer-key')
   expectNoLeftovers()
+})
+
+it('packs the same files with 7-Zip, without it, and when it fails', async () => {
+  const names = [
+    '说明 é😀.md', ' spaces ', '-dash', '@list', '"quoted"', 'new\nline', 'star*.txt', 'A.txt', 'a.txt', 'A.png', 'a.PNG', 'clip.Mp4', 'run.sh', '.hidden/x',
+    'pictures.zip/notes.md', 'pictures.zip/photo.jpg', 'deep/pictures.PNG/notes.md',
+  ]
+  const workspace = writeFiles(inTemp('mine'), { ...Object.fromEntries(names.map((name) => [name, `text of ${name}`])), nothing: '' })
+  fs.mkdirSync(path.join(workspace, 'empty'))
+  fs.chmodSync(path.join(workspace, 'run.sh'), 0o755)
+  const pack = async () => {
+    const { zipPath } = await createAgentPackageArchive({ id: 'a', workspace }, inTemp('out', 'agent.zip'))
+    fs.rmSync(inTemp('look'), { recursive: true, force: true })
+    await extractZip(zipPath, inTemp('look'))
+    return (fs.readdirSync(inTemp('look', 'workspace'), { recursive: true }) as string[]).sort().map((name) => {
+      const place = inTemp('look', 'workspace', name)
+      const about = fs.statSync(place)
+      return about.isFile() ? `${name} ${about.mode} ${read(place)}` : name
+    })
+  }
+  const byLibrary = await pack()
+  expect(byLibrary.filter((line) => line.includes('text of'))).toHaveLength(names.length)
+  expect(byLibrary).not.toContain('empty')
+  expect(client.readLog()).toContain('packed without 7-Zip: none here')
+
+  await packageGateway(inTemp('resources'))
+  const log = client.readLog()
+  expect(await pack()).toEqual(byLibrary)
+  expect(client.readLog()).toBe(log)
+
+  const { extractorPath } = resolveBundledDiriDuzuRuntimeDescriptorSync()!
+  fs.writeFileSync(extractorPath, '#!/bin/sh\necho held >&2; exit 1')
+  expect(await pack()).toEqual(byLibrary)
+  expect(client.readLog()).toContain('packed without 7-Zip: held')
 })
 
 it.each([

@@ -12,7 +12,7 @@ import { startFeishuQrBinding } from './feishuRegistration.ts'
 import { loadChannelOverview } from './overview.ts'
 import { approvePairingRequest, loadPairingRequests } from './pairing.ts'
 import { ensureBundledMessagingPluginActivationConfig } from './pluginActivation.ts'
-import { ensureDiriDuzuPluginRegistryReady, refreshDiriDuzuPluginRegistry } from './pluginRegistry.ts'
+import { ensureDiriDuzuPluginRegistryReady, openDiriDuzuPluginRegistry, refreshDiriDuzuPluginRegistry } from './pluginRegistry.ts'
 import { hydrateBundledDiriDuzuMessagingPlugins } from './pluginSeed.ts'
 import { resolveBoundWeixinAccountId } from './weixinAccounts.ts'
 import { removeWeixinChannelStateForAgent } from './weixinBinding.ts'
@@ -60,6 +60,7 @@ export const channelHandlers: Handlers<typeof messagingChannels> = {
 export const channelSteps = {
   hydrateBundledDiriDuzuMessagingPlugins,
   ensureBundledMessagingPluginActivationConfig,
+  openDiriDuzuPluginRegistry,
   refreshDiriDuzuPluginRegistry,
   ensureDiriDuzuPluginRegistryReady,
   migrateWeixinChannelAccountRuntimeConfigIfNeeded,

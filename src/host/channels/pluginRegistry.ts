@@ -53,6 +53,9 @@ const loadDiriDuzuPluginRegistryModule = createModuleLoader(
   { missing: '未找到 DiriDuzu 插件注册表模块', incompatible: '插件注册表模块接口不兼容' },
 )
 
+/** For a start that is about to come: the modules take longer to load than to answer. */
+export const openDiriDuzuPluginRegistry = (): Promise<void> => loadDiriDuzuPluginRegistryModule().then(() => {}, () => {})
+
 export const loadDiriDuzuPluginInstallRecordsModule = createModuleLoader(
   'installed-plugin-index-records', ['loadInstalledPluginIndexInstallRecords', 'writePersistedInstalledPluginIndexInstallRecords'], [],
   { missing: '未找到 DiriDuzu 插件安装索引模块', incompatible: '插件安装索引模块接口不兼容' },

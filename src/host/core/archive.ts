@@ -1,3 +1,4 @@
+import { isAscii } from 'node:buffer'
 import fs from 'node:fs'
 import path from 'node:path'
 import { Transform, type Readable } from 'node:stream'
@@ -116,8 +117,10 @@ async function withZip<Result>(file: string, maxEntries: number, use: (zip: Open
   }
 }
 
-const nameOf = (entry: yauzl.Entry) =>
-  yauzl.getFileNameLowLevel(entry.generalPurposeBitFlag, entry.fileNameRaw, entry.extraFields, true).replaceAll('\\', '/')
+const NAME_IN_UTF8 = 0x0800
+/** The old characters of zip have pictures for a line's end and its like, which some packers write as they are. */
+const nameOf = ({ generalPurposeBitFlag: flags, fileNameRaw: name, extraFields }: yauzl.Entry) =>
+  yauzl.getFileNameLowLevel(isAscii(name) ? flags | NAME_IN_UTF8 : flags, name, extraFields, true).replaceAll('\\', '/')
 const isLink = (entry: yauzl.Entry) => ((entry.externalFileAttributes >>> 16) & 0o170000) === 0o120000
 
 const STORED = 0
@@ -246,7 +249,7 @@ export async function extractZip(file: string, targetDir: string, options: Extra
 // ── Writing ────────────────────────────────────────────────────────────────
 
 /** Packed already: packing these again takes long and gains nothing. */
-const PACKED_FORMATS = new Set([
+export const PACKED_FORMATS = new Set([
   '.png', '.jpg', '.jpeg', '.gif', '.webp', '.avif', '.heic', '.mp3', '.m4a', '.aac', '.ogg', '.flac', '.mp4', '.mov', '.webm', '.mkv', '.avi',
   '.zip', '.gz', '.tgz', '.7z', '.rar', '.xz', '.bz2', '.docx', '.xlsx', '.pptx', '.woff2',
 ])

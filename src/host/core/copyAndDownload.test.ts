@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { copyAgentWorkspaceForPackage } from '../agents/packageCopy.ts'
 import { copyDirRecursive } from './copyTree.ts'
@@ -52,6 +52,13 @@ it('lets an agent travel without its user\'s work and without the account\'s key
   const copied = listFiles(inHome('package')).map((name) => fs.readFileSync(inHome('package', name), 'utf8')).join('\n')
   expect(copied).toContain('kept')
   expect(copied).not.toContain('secret')
+})
+
+it('does not let an agent travel without the files that found no room', async () => {
+  const source = write({ 'SOUL.md': 'soul', 'film.mp4': 'x' })
+  vi.spyOn(fs.promises, 'copyFile').mockRejectedValueOnce(Object.assign(new Error('full'), { code: 'ENOSPC', syscall: 'copyfile' }))
+  await expect(copyAgentWorkspaceForPackage(source, inHome('package'))).rejects.toThrow('磁盘空间不足')
+  vi.restoreAllMocks()
 })
 
 it('finds a free name', () => {

@@ -8,7 +8,7 @@ import { isPartialName, partialPathOf } from './stateFiles.ts'
 
 const FILES_AT_ONCE = 16
 
-export type CopyFailure = { path: string; error: string }
+export type CopyFailure = { path: string; error: string; code?: string }
 
 /** What systems and killed programs leave behind in folders. */
 export const isClutterName = (name: string) => name === '.DS_Store' || name === '__MACOSX' || name.startsWith('._') || isPartialName(name)
@@ -24,31 +24,34 @@ export type CopyOptions = {
  * the answer names it. Fails only when a folder cannot be listed or made.
  */
 export async function copyTree(sourceDir: string, targetDir: string, { overwrite = true, keep = () => true }: CopyOptions = {}): Promise<CopyFailure[]> {
-  const files: string[] = []
+  const files: Array<{ relative: string; isLink: boolean }> = []
   const addFolder = async (folder: string): Promise<void> => {
     await fs.promises.mkdir(path.join(targetDir, folder), { recursive: true })
     for (const entry of await fs.promises.readdir(path.join(sourceDir, folder), { withFileTypes: true })) {
       const relative = path.join(folder, entry.name)
       if (isClutterName(entry.name) || (entry.name === '.git' && entry.isDirectory()) || !keep(relative.replaceAll('\\', '/'))) continue
       if (entry.isDirectory()) await addFolder(relative)
-      else files.push(relative)
+      else if (entry.isFile() || entry.isSymbolicLink()) files.push({ relative, isLink: entry.isSymbolicLink() })
     }
   }
   await addFolder('')
 
   const realSource = await fs.promises.realpath(sourceDir)
   const failures: CopyFailure[] = []
-  await forEachAtOnce(files, FILES_AT_ONCE, async (relative) => {
+  await forEachAtOnce(files, FILES_AT_ONCE, async ({ relative, isLink }) => {
     const source = path.join(sourceDir, relative)
     const target = path.join(targetDir, relative)
     try {
-      // A link is copied as the file that it leads to; one to a folder could lead back here, and a pipe never ends.
-      if (!(await fs.promises.stat(source)).isFile() || (!overwrite && fs.existsSync(target))) return
-      // What lies elsewhere belongs to somebody else: a key file, say.
-      if (!isInside(realSource, await fs.promises.realpath(source))) throw new Error('link to a file outside the folder')
+      if (isLink) {
+        // It is copied as the file that it leads to; one to a folder could lead back here, and a pipe never ends.
+        if (!(await fs.promises.stat(source)).isFile()) return
+        // What lies elsewhere belongs to somebody else: a key file, say.
+        if (!isInside(realSource, await fs.promises.realpath(source))) throw new Error('link to a file outside the folder')
+      }
+      if (!overwrite && fs.existsSync(target)) return
       await replaceFile(source, target)
     } catch (error) {
-      failures.push({ path: relative, error: messageOf(error) })
+      failures.push({ path: relative, error: messageOf(error), code: (error as NodeJS.ErrnoException).code })
     }
   })
   return failures

@@ -9,6 +9,8 @@ export type LaterSteps = {
   // host/channels: the Feishu and Weixin plugins that come with the client, and the accounts bound through them
   hydrateBundledDiriDuzuMessagingPlugins(options: { reason: string; refreshRegistry: boolean }): Promise<PluginHydration>
   ensureBundledMessagingPluginActivationConfig(): { changed: boolean }
+  /** Ahead of the first question to the gateway's plugin registry. It never fails. */
+  openDiriDuzuPluginRegistry(): Promise<void>
   refreshDiriDuzuPluginRegistry(reason: string): Promise<boolean>
   ensureDiriDuzuPluginRegistryReady(pluginIds: string[], reason: string): Promise<PluginRegistryCheck>
   migrateWeixinChannelAccountRuntimeConfigIfNeeded(options: { log: boolean }): unknown
@@ -43,6 +45,7 @@ export const laterSteps: LaterSteps = {
   stopGatewayOfFormerAccount: async () => {},
   hydrateBundledDiriDuzuMessagingPlugins: async () => ({ available: false }),
   ensureBundledMessagingPluginActivationConfig: () => ({ changed: false }),
+  openDiriDuzuPluginRegistry: async () => {},
   refreshDiriDuzuPluginRegistry: async () => true,
   ensureDiriDuzuPluginRegistryReady: async () => ({ success: true }),
   migrateWeixinChannelAccountRuntimeConfigIfNeeded: () => undefined,

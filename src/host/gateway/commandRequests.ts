@@ -24,6 +24,7 @@ import {
 } from './consoleAddress.ts'
 import { closeGatewayControlRpc } from './controlConnection.ts'
 import { readWindowsGatewayLockState } from './lockFile.ts'
+import { foreseeGatewayStart } from './foreseenStart.ts'
 import { expectOwnPort, FOREIGN_GATEWAY_TEXT, isServedByAnotherUser } from './portOwner.ts'
 import { checkHttpServiceAccessible, waitForPortRelease } from './probes.ts'
 import { readProcessCommand } from './processDiscovery.ts'
@@ -46,6 +47,7 @@ export async function onboard(request: OnboardRequest): Promise<Answer> {
   const preferredGatewayToken = createGatewayAuthToken()
   const checkAccount = expectSameAccount()
   logLine('\n--- 初始化 DiriDuzu (onboard) ---')
+  foreseeGatewayStart()
   if (isWindows()) {
     const cleanup = await cleanupWindowsGatewayPartialUninstall({
       diriduzuCommand: resolveWindowsDiriDuzuCommand(), env: buildEnv({ CUSTOM_API_KEY: apiKey, OPENAI_API_KEY: apiKey }), log: true,

@@ -2,6 +2,7 @@ import { logLine } from '../core/launcherLog.ts'
 import { isWindows, machine } from '../core/machine.ts'
 import { prepareCommandSpawn, startPlanned } from '../runtime/commands.ts'
 import type { Variables } from '../runtime/environment.ts'
+import { prepareSpareRuntime, startInSpareRuntime } from '../runtime/spareRuntime.ts'
 import { followChildOutput, logChildOutput, onceChildEnded, onceChildFailed } from './childOutput.ts'
 import type { GatewayConnectionInfo } from './connectionInfo.ts'
 import {
@@ -26,8 +27,9 @@ import { pollUntil, sleep } from '../core/wait.ts'
 
 const PROBE_HOST = '127.0.0.1'
 const LONGEST_WARMUP_MS = 60_000
-/** At a pace of 40 ms: every 0.6 s. */
-const LOOKS_PER_PROCESS_LIST = 15
+const PORT_LOOK_MS = 5
+/** Every 0.6 s. */
+const LOOKS_PER_PROCESS_LIST = 120
 
 /** What one start request works with. */
 export type StartContext = {
@@ -69,7 +71,9 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
    * One that takes too long goes on: whoever waits for the port decides.
    */
   async function spawnAndCapture(command: string, args: string[], options: { keepProcess?: boolean; timeoutMs?: number } = {}): Promise<CapturedCommand> {
-    const child = startPlanned(prepareCommandSpawn(command, args), { cwd: machine().homeDir, wholeEnv: env })
+    const plan = prepareCommandSpawn(command, args)
+    // A process that stays is known by its command line.
+    const child = (options.keepProcess ? undefined : startInSpareRuntime(plan, env)) ?? startPlanned(plan, { cwd: machine().homeDir, wholeEnv: env })
     if (options.keepProcess) trackDiriduzuProcess(child)
     const output = { stdout: '', stderr: '' }
     return new Promise((resolve) => {
@@ -109,7 +113,7 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
       // A gateway that has ended never opens it. A service manager gets a moment to start one.
       return ++looks % LOOKS_PER_PROCESS_LIST === 0 && listLikelyDiriDuzuGatewayProcesses(port).length === 0 ? 'nobody' : 'closed'
     }
-    const isOpen = (await pollUntil(look, (found) => found !== 'closed', { timeoutMs, intervalMs: 40 })).answer === 'open'
+    const isOpen = (await pollUntil(look, (found) => found !== 'closed', { timeoutMs, intervalMs: PORT_LOOK_MS })).answer === 'open'
     if (isOpen) logLine(`Gateway 端口已就绪 (${phase}) ✓`)
     else logLine(`Gateway 端口未就绪 (${phase})`, 'stderr')
     return isOpen
@@ -128,7 +132,10 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
 
   async function attemptPosixGatewayInstallAndStart(reason = ''): Promise<ServiceStep> {
     if (reason) logLine(reason)
-    const install = await spawnAndCapture(command, ['gateway', 'install'], { timeoutMs: 30_000 })
+    const installation = spawnAndCapture(command, ['gateway', 'install'], { timeoutMs: 30_000 })
+    // For the start that follows.
+    prepareSpareRuntime()
+    const install = await installation
     const output = outputOf(install)
     const isMissing = matchesGatewayServiceMissingOutput(output)
     if (!install.success && !/already (?:installed|exists)/i.test(output)) {

@@ -58,10 +58,16 @@ function* findEnvironment(knownWindowsNode?: WindowsNodeBinInfo | null): Probing
   return { enhancedPath, windowsNode }
 }
 
-export function getEnhancedPath(): string {
-  if (findings.enhancedPath === '') findings = answerNow(findEnvironment(findings.windowsNode))
+function* findEnhancedPath(): Probing<string> {
+  if (findings.enhancedPath === '') {
+    const found = yield* findEnvironment(findings.windowsNode)
+    // Somebody may have looked faster.
+    if (findings.enhancedPath === '') findings = found
+  }
   return findings.enhancedPath
 }
+
+export const getEnhancedPath = (): string => answerNow(findEnhancedPath())
 
 export function getPreferredWindowsNodeBinInfoSync(): WindowsNodeBinInfo | null {
   if (!isWindows()) return null
@@ -89,7 +95,7 @@ function* findNpmGlobalBinPath(enhancedPath: string, nodeFolder: string): Probin
 
 function* findNpmGlobalBinPathFromScratch(): Probing<string> {
   const nodeFolder = isWindows() ? getPreferredWindowsNodeBinInfoSync()?.dir ?? '' : yield* findNvmNodeBinPath()
-  return yield* findNpmGlobalBinPath(getEnhancedPath(), nodeFolder)
+  return yield* findNpmGlobalBinPath(yield* findEnhancedPath(), nodeFolder)
 }
 
 /** Uncached: a user may install a package manager at any time. */
@@ -111,7 +117,6 @@ let refresh: Promise<void> = Promise.resolve()
 export function invalidatePathCache(): Promise<void> {
   const isLatest = beginRefresh()
   environmentRevision += 1
-  knownGlobalBin = undefined
   const run = answerAside((function* (): Probing<{ findings: Findings; globalBin: string }> {
     const found = yield* findEnvironment()
     const nodeFolder = isWindows() ? found.windowsNode?.dir ?? '' : yield* findNvmNodeBinPath()
@@ -120,11 +125,12 @@ export function invalidatePathCache(): Promise<void> {
     const enhancedPath = known ? found.enhancedPath : joinPathList([globalBin, ...splitPathList(found.enhancedPath)])
     return { findings: { ...found, enhancedPath }, globalBin }
   })())
+  // Whoever starts the gateway right after its installation waits for this answer, and asks no second time.
+  knownGlobalBin = run.then(({ globalBin }) => globalBin)
   refresh = run.then((found) => {
     // A later call has seen more than this one; its findings count for both.
     if (!isLatest()) return refresh
     findings = found.findings
-    knownGlobalBin = Promise.resolve(found.globalBin)
     environmentRevision += 1
   })
   return refresh

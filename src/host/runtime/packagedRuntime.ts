@@ -34,10 +34,10 @@ type ManifestEntry = {
   directory: string; archive: string; extractor: string; sha256: string; sourceLabel: string
 }
 
-/** The gateway that ships with the client: a tree to run in place, or an archive to install. */
-export type BundledRuntimeDescriptor = ManifestEntry & (
+/** The gateway that ships with the client: a tree to run in place, or an archive to install. `extractorPath` is 7-Zip's, if that ships too. */
+export type BundledRuntimeDescriptor = ManifestEntry & { extractorPath: string } & (
   | { sourceType: 'directory'; sourceRoot: string }
-  | { sourceType: 'archive'; archivePath: string; extractorPath: string }
+  | { sourceType: 'archive'; archivePath: string }
 )
 
 type LookupOptions = { allowAnyVersion?: boolean }
@@ -97,18 +97,19 @@ export function resolveBundledDiriDuzuRuntimeDescriptorSync(
   const resources = path.dirname(resolveBundledDiriDuzuRuntimeManifestPath())
   const segmentsOf = (relative: string) => relative.split('/').filter((segment) => segment !== '')
   const archive = segmentsOf(entry.archive)
+  const extractor = segmentsOf(entry.extractor)
+  const extractorPath = extractor.length > 0 ? path.join(resources, ...extractor) : ''
   const trees = [
     { segments: segmentsOf(entry.directory), sourceLabel: 'bundled-runtime' },
     { segments: archive.length > 1 ? [...archive.slice(0, -1), 'runtime'] : [], sourceLabel: 'bundled-runtime-extracted' },
   ]
   for (const { segments, sourceLabel } of trees) {
     const sourceRoot = path.join(resources, ...segments)
-    if (segments.length > 0 && inspectDiriDuzuRuntimeRootSync(sourceRoot, options)) return { ...entry, sourceType: 'directory', sourceLabel, sourceRoot }
+    if (segments.length > 0 && inspectDiriDuzuRuntimeRootSync(sourceRoot, options)) return { ...entry, extractorPath, sourceType: 'directory', sourceLabel, sourceRoot }
   }
   const archivePath = path.join(resources, ...archive)
   if (archive.length === 0 || !fs.existsSync(archivePath)) return null
-  const extractor = segmentsOf(entry.extractor)
-  return { ...entry, sourceType: 'archive', archivePath, extractorPath: extractor.length > 0 ? path.join(resources, ...extractor) : '' }
+  return { ...entry, extractorPath, sourceType: 'archive', archivePath }
 }
 
 /** An archive is no usable runtime by itself; only an unpacked tree is. */

@@ -13,33 +13,18 @@ import { writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
 import { invalidateDetectEnvCache } from '../core/reportCache.ts'
 import { invalidatePathCache } from './environment.ts'
 import { clearDiriDuzuRuntimePatchCache, ensureDiriDuzuRuntimePatchesSync } from './gatewayEdits.ts'
-import { decodeChildProcessBuffer } from './outputText.ts'
 import {
   describeEffectiveDiriDuzuRuntimeSource, inspectDiriDuzuRuntimeRootSync, resolveBundledDiriDuzuRuntimeDescriptorSync,
   resolveEffectiveDiriDuzuRuntimeInfoSync, resolveManagedDiriDuzuRuntimeInfoSync, type BundledRuntimeDescriptor, type DiriDuzuRuntimeInfo,
 } from './packagedRuntime.ts'
 import { DIRIDUZU_TARGET_VERSION } from '../config/versions.ts'
+import { run7Zip } from './sevenZip.ts'
 
 export type RuntimeInstallResult =
   | { success: true; alreadyInstalled: boolean; info: DiriDuzuRuntimeInfo; descriptor?: BundledRuntimeDescriptor }
   | { success: false; alreadyInstalled: false; error: string; descriptor?: BundledRuntimeDescriptor }
 
 // ── Filling a folder with the packaged runtime ─────────────────────────────
-
-/** Answers the failure's text; empty when the program ended well. One that was killed did not. */
-function runExtractor(program: string, archivePath: string, destination: string): Promise<string> {
-  return new Promise((resolve) => {
-    const child = machine().spawn(program, ['x', '-y', `-o${destination}`, archivePath], {
-      cwd: path.dirname(archivePath), env: machine().env, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true,
-    })
-    const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] }
-    const textOf = (chunks: Buffer[]) => decodeChildProcessBuffer(Buffer.concat(chunks)).trim()
-    child.stdout.on('data', (chunk: Buffer) => output.stdout.push(chunk))
-    child.stderr.on('data', (chunk: Buffer) => output.stderr.push(chunk))
-    child.on('error', (error) => resolve(error.message))
-    child.on('close', (code, signal) => resolve(code === 0 ? '' : textOf(output.stderr) || textOf(output.stdout) || `exit ${code ?? signal}`))
-  })
-}
 
 export async function extract7zArchive(archive: string, destinationDir: string, extractorPath = ''): Promise<void> {
   const archivePath = archive.trim()
@@ -53,7 +38,7 @@ export async function extract7zArchive(archive: string, destinationDir: string, 
   ]
   let failure = 'no available 7z helper'
   for (const program of programs) {
-    failure = await runExtractor(program, archivePath, destination)
+    failure = await run7Zip(program, ['x', '-y', `-o${destination}`, archivePath], path.dirname(archivePath))
     if (failure === '') return
   }
   const isDiskFull = /no space left|not enough space|errno=28\b/i.test(failure)

@@ -21,7 +21,14 @@ export function validateAvatarFile(file: unknown, { maxSize = 0 }: SizeLimit = {
   return true
 }
 
+/** What cannot be drawn here would be a face that nobody sees. */
+async function expectPicture(file: File): Promise<void> {
+  const picture = await globalThis.createImageBitmap?.(file).catch(() => { throw new Error('这张图片无法显示，可能已损坏，请换一张') })
+  picture?.close()
+}
+
 export async function uploadAvatarFile(file: unknown, { maxSize, ...options }: UploadOptions & SizeLimit = {}): Promise<UploadResult> {
   validateAvatarFile(file, maxSize === undefined ? {} : { maxSize })
+  await expectPicture(file as File)
   return uploadFileToOss(file, { timeout: UPLOAD_WITHIN_MS, ...options })
 }

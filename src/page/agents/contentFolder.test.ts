@@ -60,8 +60,9 @@ it('goes to the folder of the previewed file and tells when the file is gone fro
   delete disk.reports
   await folder.refresh()
   expect([folder.error.value, folder.directory.value, folder.loading.value]).toEqual(['文件或目录不存在', 'reports', false])
-  await folder.openParent()
-  expect([folder.error.value, folder.entries.value.length]).toEqual(['', 1])
+  tellChange({ agentId: 'a', paths: ['reports'] })
+  await vi.advanceTimersByTimeAsync(120)
+  expect([folder.error.value, folder.directory.value, folder.entries.value.length]).toEqual(['', '', 1])
 })
 
 it('shows and watches only the agent that is in sight at last, also when its owner goes while the host still answers', async () => {

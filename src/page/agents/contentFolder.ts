@@ -50,6 +50,11 @@ export function useContentFolder({ agentId, isShown, activePath, onActiveFileCha
       if (path && getContentParentDirectory(path) === directory.value && !isListed) onActiveFileMissing(path)
     } catch (failure) {
       if (!isLatest()) return
+      // Whoever stood in a folder that somebody has removed finds themselves where it was.
+      if (silent && directory.value) {
+        directory.value = getContentParentDirectory(directory.value)
+        return refresh({ silent })
+      }
       entries.value = []
       error.value = describeFailure(failure, LIST_FAILURE)
     }

@@ -10,11 +10,14 @@ const STEPS: Record<string, number> = { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1
 
 const itemsOf = (group: HTMLElement) => [...group.querySelectorAll<HTMLElement>(ITEMS)].filter((item) => !item.closest('[data-own-keys], [inert], [hidden]'))
 
-/** The Tab key comes to the item that had the focus, else to the chosen one, else to the first. */
-function offerOneStop(group: HTMLElement): void {
+/** The Tab key comes to the item that had the focus, else to the chosen one, else to the first. For who hides items past Vue, too. */
+export function offerOneStop(group: HTMLElement): void {
   const items = itemsOf(group)
   const stop = items.find((item) => item === document.activeElement) ?? items.find((item) => item.matches(CHOSEN)) ?? items[0]
-  for (const item of items) item.tabIndex = item === stop ? 0 : -1
+  for (const item of items) {
+    const tabIndex = item === stop ? 0 : -1
+    if (item.tabIndex !== tabIndex) item.tabIndex = tabIndex
+  }
 }
 
 function walk(event: KeyboardEvent): void {

@@ -1,5 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { RequestError } from '../../service/envelope.ts'
 import { request } from '../../service/request.ts'
 import { useUserStore } from '../../session/user.ts'
 import { useVideoRewardStore } from './store.ts'
@@ -70,5 +71,16 @@ describe('the store', () => {
     const [first, second] = await Promise.all([store.claimTask('new_user_tutorial'), store.claimTask(' new_user_tutorial ')])
     expect([first?.message, second, store.tasks[0]?.claimed, store.isClaiming('new_user_tutorial')]).toEqual(['好', undefined, true, false])
     expect(post.mock.calls).toEqual([['/user/video-reward/claim', { videoKey: 'new_user_tutorial' }]])
+  })
+
+  it('finds out whether points came whose answer was lost', async () => {
+    const store = useVideoRewardStore()
+    const list = (claimed: boolean) => get.mockResolvedValue({ code: 200, data: { rewardEnabled: true, tasks: [{ videoKey: 'new_user_tutorial', claimed, rewardPoints: 100 }] } })
+    list(false)
+    await store.fetchTasks()
+    post.mockRejectedValue(new RequestError('网络连接失败'))
+    await expect(store.claimTask('new_user_tutorial')).rejects.toThrow('网络连接失败')
+    list(true)
+    expect((await store.claimTask('new_user_tutorial'))?.data).toMatchObject({ rewardGranted: true, rewardPoints: 100 })
   })
 })

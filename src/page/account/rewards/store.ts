@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia'
-import { readNumber } from '#shared/values.ts'
+import { readNumber, type UnknownRecord } from '#shared/values.ts'
 import { describeFailure } from '../../look/toast.ts'
+import { isAnswerLost } from '../../market/lostAnswer.ts'
 import { resolveAccountId } from '../../session/accountId.ts'
 import { useUserStore } from '../../session/user.ts'
 import { claimVideoReward, fetchVideoRewardTasks } from './api.ts'
@@ -59,7 +60,12 @@ export const useVideoRewardStore = defineStore('video-reward', {
       if (!key || this.isClaiming(key)) return undefined
       this.claimingKeys[key] = true
       try {
-        const answer = await claimVideoReward(key)
+        const answer = await claimVideoReward(key).catch(async (error: unknown) => {
+          // The points may have been given all the same.
+          const { claimed, rewardPoints } = (isAnswerLost(error) && resolveVideoRewardTask(await this.fetchTasks({ force: true }).catch(() => []), key)) || {}
+          if (!claimed) throw error
+          return { data: { rewardGranted: true, rewardPoints, claimed } as UnknownRecord, message: '' }
+        })
         if (this.ownerUserId !== owner) return undefined
         const { claimed, grantedPoints, remainingPoints } = answer.data
         const task = this.taskByKey(key)

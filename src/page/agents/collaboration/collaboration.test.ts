@@ -138,6 +138,14 @@ it('work that died with its gateway ends, though it is still listed as running',
   expect(tasks.value).toHaveLength(1)
   await wait(10_000)
   expect([tasks.value.length, said.warning.mock.calls]).toEqual([0, [['a的协作任务未完成']]])
+
+  // Nor does it come back with the next page.
+  const next = open()
+  await wait(3_000)
+  expect([next.tasks.value.length, said.warning.mock.calls.length]).toEqual([0, 1])
+  delta('又在', 2)
+  await wait(3_000)
+  expect(next.tasks.value).toHaveLength(1)
 })
 
 it('a reply that went on while the connection was away has no hole', async () => {

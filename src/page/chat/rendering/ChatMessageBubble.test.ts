@@ -36,7 +36,12 @@ describe('what a message shows', () => {
   it('draws a long reply whole, and keeps the elements of one that was written here', async () => {
     const text = Array.from({ length: 1500 }, (_, line) => `第 ${line} 段就是这样。`)
     const read = (bubble: ReturnType<typeof draw>) => bubble.findAll('.prose p').map((line) => line.text())
-    expect(read(draw(row(text.join('\n\n'))))).toEqual(text)
+    const opened = draw(row(text.join('\n\n')))
+    // Its end is there at once, the rest a few frames later; somebody who drags the scroll bar may see any part first.
+    expect(read(opened).at(-1)).toBe(text.at(-1))
+    await vi.waitFor(() => expect(opened.find('.is-long > div:empty').exists()).toBe(false), 10_000)
+    expect(read(opened)).toEqual(text)
+    expect(read(draw(row(text.join('\n\n')), { comesFlying: () => true }))).toEqual(text)
     const written = draw(row('', { pending: true }))
     await written.setProps({ message: row(text.slice(0, -1).join('\n\n'), { streaming: true }) })
     const first = written.get('.prose p').element

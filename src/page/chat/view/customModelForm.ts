@@ -19,6 +19,8 @@ export function validateCustomModelForm(form: CustomModelForm, edited?: AgentMod
   if (!isHttpAddress(apiBaseUrl)) return { problem: '请输入正确的 API 基础地址' }
   if (!form.apiProtocol) return { problem: '请选择 API 协议类型' }
   if (!apiKey && !edited) return { problem: '请输入 API Key' }
+  // It travels in a header; what is pasted brings blanks and characters that nobody sees.
+  if (/[^\x21-\x7e]/.test(apiKey)) return { problem: 'API Key 中有无法使用的字符，请重新复制' }
   if (!modelName) return { problem: '请输入模型名称' }
   return {
     request: {

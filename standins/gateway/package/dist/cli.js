@@ -51,8 +51,9 @@ async function runCommand(given) {
     const number = (name) => (options[name] === undefined ? undefined : Number(options[name]))
     return runGateway({ port: number('port'), force: options.force === true, allowUnconfigured: options['allow-unconfigured'] === true, scenesPort: number('scenes-port') })
   }
-  const { commands } = await import('./cli-commands.js')
-  const run = commands[`${command} ${action}`] ?? commands[command]
+  const { serviceCommands } = await import('./service-commands.js')
+  const find = (commands) => commands[`${command} ${action}`] ?? commands[command]
+  const run = find(serviceCommands) ?? find((await import('./cli-commands.js')).commands)
   if (!run) throw new Error(`unknown command: ${words.slice(0, 2).join(' ')}`)
   return (await run({ words, options, print })) ?? 0
 }
