@@ -81,17 +81,17 @@ export function openMainWindow({ browser, target, road, options, session, transp
     }
   }`
   let windowScriptId = page.send('Page.addScriptToEvaluateOnNewDocument', { source: windowScript(), worldName: WORLD })
-  windowScriptId.catch(() => undefined)
-  page.tell('Page.enable')
-  // Bindings exist only while this is on.
-  page.tell('Runtime.enable')
-  page.tell('Runtime.addBinding', { name: REPORT_NAME, executionContextName: WORLD })
-  page.tell('Page.addScriptToEvaluateOnNewDocument', { source: transportScript })
-  page.tell('Page.setLifecycleEventsEnabled', { enabled: true })
-  page.tell('Emulation.setDefaultBackgroundColorOverride', { color: readColor(options.backgroundColor) })
-  // Every address that a frame's document comes from passes the rule, redirects included. The browser itself answers this
-  // one, while the page's process still starts: what stands above is on its way there by then, ahead of any document.
-  const prepared = page.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] })
+  const prepared = Promise.all([
+    page.send('Page.enable'),
+    // Bindings exist only while this is on.
+    page.send('Runtime.enable'),
+    page.send('Runtime.addBinding', { name: REPORT_NAME, executionContextName: WORLD }),
+    windowScriptId,
+    page.send('Page.addScriptToEvaluateOnNewDocument', { source: transportScript }),
+    page.send('Emulation.setDefaultBackgroundColorOverride', { color: readColor(options.backgroundColor) }),
+    // Every address that a frame's document comes from passes the rule, redirects included.
+    page.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
+  ])
 
   // Loading asks for it again; until then a browser that ended is no failure of anybody's.
   prepared.catch(() => undefined)
@@ -198,7 +198,7 @@ export function openMainWindow({ browser, target, road, options, session, transp
         notices.readyToShow.give()
         if (isFolder) void road.holdPage()
       })
-      await prepared
+      await Promise.all([prepared, page.send('Page.setLifecycleEventsEnabled', { enabled: true })])
       // The browser has been waiting for this page since it started.
       if ('folder' in options.page) road.servePage(options.page.folder, options.page.entry)
       else {
