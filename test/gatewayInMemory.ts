@@ -9,12 +9,12 @@ import type { Connection } from '#page/gateway/slices.ts'
 /** A reply goes through these. A tool takes its time, and may go on for a while after a stop. */
 export type Step = { text: string } | { tool: number; endsLate?: number } | { error: string } | { diskIsFull: true }
 export interface Stored { id: string; message: UnknownRecord }
-interface Run { runId: string; question: UnknownRecord; steps: readonly Step[]; isAborted: boolean; wake: () => void; seq: number; text: string; isAsked: boolean }
+interface Run { runId: string; question: UnknownRecord; steps: readonly Step[]; isAborted: boolean; wake: () => void; seq: number; text: string; textPlace: number; isAsked: boolean }
 export interface Transcript {
   readonly id: string
   readonly stored: Stored[]
-  /** What was said when the gateway died, and behind how many records. */
-  readonly lost: { place: number; text: string }[]
+  /** What was being said when the gateway died, and behind how many records it had begun and ended. */
+  readonly lost: { place: number; end: number; text: string }[]
 }
 interface Session extends Transcript {
   runs: Run[]
@@ -87,6 +87,7 @@ export function createGatewayInMemory(dice: Dice, { skewMs = 0, reply }: { skewM
     store(session, run.question)
     for (const step of run.steps) {
       if ('text' in step) {
+        if (!run.text) run.textPlace = session.stored.length
         for (const piece of step.text.match(/.{1,9}/g)!) {
           run.text += piece
           chat('delta', { deltaText: piece, message: { role: 'assistant', content: said(), timestamp: now() } })
@@ -123,7 +124,7 @@ export function createGatewayInMemory(dice: Dice, { skewMs = 0, reply }: { skewM
     const session = find(agentId)
     const { runs } = session
     session.changedAt = Date.now()
-    runs.push({ runId, question: { role: 'user', ...question }, steps, isAborted: false, wake: () => undefined, seq: 0, text: '', isAsked })
+    runs.push({ runId, question: { role: 'user', ...question }, steps, isAborted: false, wake: () => undefined, seq: 0, text: '', textPlace: 0, isAsked })
     if (runs.length === 1) void work(agentId, runs[0]!)
   }
   function abort(agentId: string, runId = ''): void {
@@ -157,6 +158,8 @@ export function createGatewayInMemory(dice: Dice, { skewMs = 0, reply }: { skewM
     'sessions.reset'(agentId) {
       const session = find(agentId)
       abort(agentId)
+      // What waits behind the run at work never begins.
+      session.runs.splice(1)
       sessions.set(agentId, createSession(session.stored.length > 0 ? [session, ...session.before] : session.before))
       return { key: keyOf(agentId), entry: { sessionId: find(agentId).id, updatedAt: now() } }
     },
@@ -296,10 +299,10 @@ export function createGatewayInMemory(dice: Dice, { skewMs = 0, reply }: { skewM
     },
     /** The gateway asks the agent by itself whether there is something to do. */
     beat: (agentId: string, steps: readonly Step[]) => begin(agentId, newId('beat'), { content: [{ type: 'text', text: HEARTBEAT }] }, { steps, isAsked: false }),
-    /** For some seconds nothing has been at work that a user would wait for. */
+    /** For some seconds nothing has been at work that a user would wait for, or could read. */
     isQuiet(agentId: string): boolean {
       const { runs, changedAt } = find(agentId)
-      return Date.now() - changedAt > 3_000 && runs.every(({ isAsked, isAborted }) => !isAsked || isAborted)
+      return Date.now() - changedAt > 3_000 && runs.every(({ isAsked, isAborted, text }) => isAborted || (!isAsked && !text))
     },
     /** For some seconds the agent has been at work on a question. */
     isAnswering(agentId: string): boolean {
@@ -312,7 +315,8 @@ export function createGatewayInMemory(dice: Dice, { skewMs = 0, reply }: { skewM
       isUp = false
       known.clear()
       for (const session of sessions.values()) {
-        if (session.runs[0]?.text) session.lost.push({ place: session.stored.length, text: session.runs[0].text })
+        const [run] = session.runs
+        if (run?.text) session.lost.push({ place: run.textPlace, end: session.stored.length, text: run.text })
         session.runs.length = 0
         session.changedAt = Date.now() + downMs
       }

@@ -76,8 +76,8 @@ export function createNewSession(context: EngineContext, { refreshQuietly, showE
       const meta = await resetSession(agentId)
       tell(agentId, { kind: 'session-began', at: Date.now(), meta })
       await forgetReferences(agentId)
-      await refreshQuietly(agentId)
       await showEarlierSession(agentId)
+      await refreshQuietly(agentId)
       context.scrollToBottom(agentId)
       context.notify.success('已开启新会话')
       return true

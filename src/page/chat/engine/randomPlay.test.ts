@@ -13,6 +13,8 @@ vi.mock('../../look/toast.ts', () => ({ toast: { info() {}, warning() {}, error(
 
 /** More of them find rarer faults: SEEDS=1000. */
 const SEEDS = Number(process.env['SEEDS'] ?? 40)
+/** In these a new session begins while a message still waits. */
+const RARE_SEEDS = [1732, 2602]
 const STARTED_AT = 1_800_000_000_000
 const AGENTS = ['main', 'writer']
 const CUT = 'unfinished: '
@@ -28,9 +30,15 @@ const readRecord = ({ message: { role, content, toolCallId, errorMessage } }: St
 ]
 /** What was read of a reply before the gateway died may stand in its place, as far as it was read. */
 function readTranscript({ stored, lost }: Transcript, shown: readonly string[]): string[] {
+  const cuts = lost.flatMap(({ place, end, text }) => {
+    const seen = shown.findIndex((line) => line.startsWith(CUT) && text.startsWith(line.slice(CUT.length)))
+    // The result of a task that came in the middle of it may stand on either side.
+    const before = stored.slice(place, end).flatMap(readRecord).filter((line) => shown.indexOf(line) < seen)
+    return seen < 0 ? [] : { place: place + before.length, line: shown[seen]! }
+  })
   let isAsked = true
   return [...stored, undefined].flatMap((record, index) => {
-    const cut = lost.filter(({ place }) => place === index).flatMap(({ text }) => shown.find((line) => line.startsWith(CUT) && text.startsWith(line.slice(CUT.length))) ?? [])
+    const cut = cuts.filter(({ place }) => place === index).map(({ line }) => line)
     const lines = record ? readRecord(record) : []
     if (record?.message.role === 'user') isAsked = lines[0] !== `user: ${HEARTBEAT}`
     return [...cut, ...isAsked ? lines : lines.filter((line) => line.startsWith('assistant: ') && !'assistant: HEARTBEAT_OK'.startsWith(line))]
@@ -176,7 +184,7 @@ async function play(seed: number) {
   return { log: log.join('\n'), stuck, astray, stayed, loaded, held }
 }
 
-test.each(process.env['SEED'] ? [Number(process.env['SEED'])] : Array.from({ length: SEEDS }, (_, seed) => seed))('play %i', async (seed) => {
+test.each(process.env['SEED'] ? [Number(process.env['SEED'])] : [...new Set([...Array(SEEDS).keys(), ...RARE_SEEDS])])('play %i', async (seed) => {
   const { log, stuck, astray, stayed, loaded, held } = await play(seed)
   expect({ stuck, astray }, log).toEqual({ stuck: [], astray: [] })
   expect(loaded, log).toEqual(held(loaded))

@@ -27,7 +27,7 @@ function takeUnstoredText(now: Conversation, stored: Messages, at: number): Page
   const runId = run?.runId ?? liveToolEntries[0]?.runId ?? ''
   if (!content) return undefined
   const id = run ? runId : `${runId}-rest`
-  return { ...normalizeGatewayMessage({ role: 'assistant', content, timestamp: at, runId, id: `reply-${id}`, renderKey: id }), unfinished: true }
+  return { ...normalizeGatewayMessage({ role: 'assistant', content, timestamp: run?.streamStartedAt || at, runId, id: `reply-${id}`, renderKey: id }), unfinished: true }
 }
 
 /** The connection was down when a call followed the text: the history holds both, and what the run writes next begins anew. */

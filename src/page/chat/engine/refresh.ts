@@ -144,7 +144,6 @@ export function createRefresh(context: EngineContext, onHistory: Followers) {
       kind: 'history', at: Date.now(), base, source: 'gateway', sessionId, messages: stretch.messages, raw, hasOlder, meta, isFresh: isFresh || !stretch.isJoined, hasActiveRun,
     })
     if (!isApplied) return false
-    onHistory.decide(agentId, { askedAt, hasActiveRun })
     logPerf('gateway-history-applied', {
       requestMs: answeredAt - askedAt, normalizeAndApplyMs: performance.now() - answeredAt, totalMs: performance.now() - askedAt,
       gatewayMessages: raw.length, renderedMessages: of(agentId).messages.length,
@@ -155,7 +154,9 @@ export function createRefresh(context: EngineContext, onHistory: Followers) {
       if (hasFailed && context.isOpen(agentId)) connection.setGatewayError(tellRuntimeFailure(terminal.errorMessage, '智能体回复失败'), { runtime: true })
       closePerfRun(run.runId, hasFailed ? 'error' : 'history-settled')
     }
+    // What a new session doesn't hold may stand at the end of the one before.
     await showEarlierSession(agentId)
+    onHistory.decide(agentId, { askedAt, hasActiveRun })
     context.follow(agentId)
     return true
   }

@@ -211,7 +211,8 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
   /** It arrived after all: nobody should send it twice. */
   function clearArrived(agentId: string): void {
     const sent = returned.get(agentId)
-    if (!sent || !of(agentId).messages.some((message) => resolveUserMessageRunId(message) === sent.runId)) return
+    const { archivedMessages, messages } = of(agentId)
+    if (!sent || ![...archivedMessages, ...messages].some((message) => resolveUserMessageRunId(message) === sent.runId)) return
     returned.delete(agentId)
     if (describeDraft(composer.read(agentId)) === sent.draft) composer.write(agentId, { body: '', attachments: [] })
   }
@@ -227,18 +228,21 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
         forget(turn)
         continue
       }
+      const { sessionId, messages, hasMoreCurrent, words, archivedMessages, nextCursor } = of(agentId)
+      const isPast = differ(shown?.sessionId, sessionId)
       // It may still wait behind another turn. A gateway that has it is silent on it only if nothing runs any more.
-      if (hasActiveRun === true || (hasActiveRun === undefined && !doubt)) continue
-      const { sessionId, messages, hasMoreCurrent, words } = of(agentId)
-      // What was read proves nothing against what was said before it, or in the session before.
-      const isBefore = shown && ((hasMoreCurrent && shown.timestamp <= (messages[0]?.timestamp ?? 0)) || (!doubt && differ(shown.sessionId, sessionId)))
+      if (hasActiveRun === true || (hasActiveRun === undefined && !doubt && !isPast)) continue
+      // What was read proves nothing against what was said before it, or in a session before that was not read.
+      const isBefore = shown && (isPast ? !doubt && archivedMessages.length === 0 && nextCursor !== '' : hasMoreCurrent && shown.timestamp <= (messages[0]?.timestamp ?? 0))
       if (!shown || isBefore) {
         forget(turn)
         tell(agentId, { kind: 'send-failed', at: Date.now(), runId })
         continue
       }
       const failure = words.find((word) => word.runId === runId)?.failure
-      fail(turn, doubt || (failure ? tellRuntimeFailure(failure, '智能体没有收到消息') : '后台服务中断，消息没有送达'))
+      // No doubt is left: a gateway that had it would take it for known if it came again under its old id.
+      if (isPast) fail({ ...turn, doubt: undefined }, '新会话开始时，智能体还没有读到这条消息')
+      else fail(turn, doubt || (failure ? tellRuntimeFailure(failure, '智能体没有收到消息') : '后台服务中断，消息没有送达'))
     }
   }
 

@@ -85,6 +85,30 @@ it('a message that the gateway took and could not write down comes back', async 
   end()
 })
 
+it.each([
+  ['never began it', false, { typed: '你好', shown: ['发送失败：新会话开始时，智能体还没有读到这条消息'] }],
+  ['wrote it down at the last moment', true, { typed: '', shown: ['你好'] }],
+])('a message waits behind other work when the user stops it and begins a new session, and the gateway %s', async (_case, isStored, expected) => {
+  let sessionId = 's1'
+  let stored: object[] = []
+  const readMeta = async () => ({ ...META, sessionId, nextCursor: sessionId === 's2' ? 's1' : '' })
+  const agentChatHistoryArchive = async () => ({ ...META, messages: normalizeChatMessagesForSession(stored, 's1') })
+  vi.stubGlobal('launcher', { agentChatSessionMeta: readMeta, agentChatHistoryArchive, getGatewayConnection: vi.fn() })
+  setActivePinia(createPinia())
+  useUserStore().availableRewardPoints = 100
+  const { engine: { port, sending }, end, look } = startClient(async (method, { idempotencyKey }) => {
+    if (method === 'chat.send' && isStored) stored = [{ role: 'user', content: '你好', timestamp: Date.now(), idempotencyKey: `${idempotencyKey}:user` }]
+    if (method === 'sessions.reset') sessionId = 's2'
+    return { sessionId, messages: [], hasActiveRun: sessionId === 's1', key: META.sessionKey, entry: { sessionId } }
+  }, '你好')
+  await port.load()
+  await sending.sendAgentChat()
+  await sending.stopAgentChatGeneration()
+  expect(await sending.startNewAgentChatSession()).toBe(true)
+  expect(look()).toEqual(expected)
+  end()
+})
+
 it('the part of a reply that was read before the gateway went down is there after a restart too', async () => {
   vi.stubGlobal('launcher', { agentChatSessionMeta: async () => META, agentChatHistoryArchive: vi.fn(), getGatewayConnection: vi.fn() })
   setActivePinia(createPinia())

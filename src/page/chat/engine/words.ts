@@ -104,7 +104,8 @@ export function settleWords(stored: Messages, words: OwnWords, { liveToolEntries
     if (!turn && word.standsAfter) return [word]
     // It belongs further back than these messages reach, where the history has it.
     if (!turn && word.timestamp < (stored[0]?.timestamp ?? 0)) return []
-    const last = stored[(turn?.end ?? stored.length) - 1]
+    // The result of a scheduled task belongs to no run, and may have come long after the reply was cut off.
+    const last = stored.slice(0, turn?.end).findLast(({ role, toolKind, runId, timestamp }) => role !== 'assistant' || toolKind || runId || timestamp <= word.timestamp)
     if (!last || (!turn && !isIdle)) return [word]
     const isAnswered = word.text === '' && last.role !== 'user'
     if (isOver || isAnswered) return []
