@@ -16,10 +16,10 @@ export function createBenchFolder() {
 
 export type RunningClient = { program: ChildProcess; page: Page; end(): Promise<void> }
 
-/** Starts the client with a home of its own. */
+/** Starts the client with a home of its own, module by module: what a measurement loads beside them shares them. */
 export async function openClient(folder: string, env: Record<string, string | undefined> = {}): Promise<RunningClient> {
   const automation = path.join(folder, `automation-${process.hrtime.bigint()}`)
-  const program = startProgram('out/host/main.js', { HOME: folder, XDG_CONFIG_HOME: undefined, QUELVAR_HEADLESS: '1', QUELVAR_AUTOMATION: automation, ...env }, 'pipe')
+  const program = startProgram('src/host/main.ts', { HOME: folder, XDG_CONFIG_HOME: undefined, QUELVAR_HEADLESS: '1', QUELVAR_AUTOMATION: automation, ...env }, 'pipe')
   program.stderr!.on('data', (text) => process.stderr.write(text))
   while (!fs.existsSync(automation) || fs.readFileSync(automation, 'utf8') === '') {
     if (program.exitCode !== null) throw new Error('The client ended at its start')
