@@ -67,7 +67,7 @@ it('goes to the folder of the previewed file and tells when the file is gone fro
   expect([folder.error.value, folder.directory.value, folder.loading.value]).toEqual(['文件或目录不存在', 'reports', false])
   tellChange({ agentId: 'a', paths: ['reports'] })
   await vi.advanceTimersByTimeAsync(120)
-  expect([folder.error.value, folder.directory.value, folder.entries.value.length]).toEqual(['', '', 1])
+  expect([folder.error.value, folder.directory.value, folder.entries.value.length, told.mock.calls.at(-1), told.mock.calls.length]).toEqual(['', '', 1, ['missing', 'reports/may.md'], 4])
 })
 
 it('shows and watches only the agent that is in sight at last, also when its owner goes while the host still answers', async () => {

@@ -42,6 +42,7 @@ export function useContentFolder({ agentId, isShown, activePath, onActiveFileCha
       if (!isLatest()) return
       // Whoever stood in a folder that somebody has removed finds themselves where it was.
       if (silent && answer.isGone && directory.value) {
+        if (activePath().startsWith(`${directory.value}/`)) onActiveFileMissing(activePath())
         directory.value = getContentParentDirectory(directory.value)
         return refresh({ silent })
       }
