@@ -120,7 +120,11 @@ async function putSkillInPlace(root: string, skillDir: string, apiKey: string, m
   })
 }
 
+/** The whole document is read whenever skills are listed, and by the agent. */
+const MOST_DOCUMENT_BYTES = 2 ** 20
+
 async function installFrom(root: string, request: SkillPackageRequest, packageUrl: string, { skillsDir }: SkillInstallTarget): Promise<PlacedSkill> {
+  if (fs.statSync(path.join(root, SKILL_DOCUMENT_FILE)).size > MOST_DOCUMENT_BYTES) throw new Error('SKILL.md 超过 1MB，无法作为技能导入')
   const describe = (skillDir: string) => buildSkillMarketMetaFromSource({
     skillDir,
     preferredSlug: request.slug,
