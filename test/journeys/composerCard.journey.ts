@@ -300,6 +300,22 @@ it('grows by the handle, and never beyond its share of the window', async () => 
   expect(await height()).toBe(100)
 })
 
+it('keeps what is typed in sight in a long draft', async () => {
+  await page.evaluate((draft) => { stage.draft.chatDraft.value = draft }, `${'很长的一段。'.repeat(40)}\n`.repeat(12))
+  const scroller = page.locator('.cm-scroller')
+  const isCaretSeen = () => scroller.evaluate((element) => {
+    const [box, caret] = [element.getBoundingClientRect(), getSelection()!.getRangeAt(0).getClientRects()[0]]
+    return caret !== undefined && caret.top >= box.top && caret.bottom < box.bottom
+  })
+  // Long enough to break several times below the edge.
+  await page.keyboard.type('x'.repeat(200))
+  await expect.poll(isCaretSeen).toBe(true)
+  await scroller.evaluate((element) => { element.scrollTop = 0 })
+  expect(await isCaretSeen()).toBe(false)
+  await on.press('y')
+  await expect.poll(isCaretSeen).toBe(true)
+})
+
 it('scrolls its tools where they are too many, and takes that for no click', async () => {
   await page.getByRole('button', { name: '做视频' }).waitFor()
   await page.setViewportSize({ width: 420, height: 700 })
