@@ -1,4 +1,5 @@
 import { useRouter } from 'vue-router'
+import { useApplicationWorkspaceStore } from '../apps/workspaceStore.ts'
 import { resolveOfficialNoticeRedirect } from '../im/noticeRedirect.ts'
 import type { NoticeRedirect, OfficialNoticeActions } from '../im/noticeRedirect.ts'
 import { describeFailure, toast } from '../look/toast.ts'
@@ -13,15 +14,20 @@ type Acts = { [Target in NoticeRedirect['target']]?: (redirect: Extract<NoticeRe
  */
 export function useOfficialNoticeActions({ close, ...details }: Pick<Acts, 'agentDetail' | 'caseDetail'> & { close?(): void } = {}): OfficialNoticeActions {
   const router = useRouter()
-  async function go(place: { name: string } | { path: string }): Promise<true> {
+  const applications = useApplicationWorkspaceStore()
+  /** False for an address of which this build has no screen. */
+  async function go(place: { name: string } | string): Promise<boolean> {
+    if (router.resolve(place).matched.length === 0) return false
     close?.()
+    // Its own screen may lie under the application that is open.
+    applications.minimize()
     await router.push(place)
     return true
   }
   const acts: Acts = {
     ...details,
     creatorCenter: router.hasRoute('CreatorCenter') ? () => go({ name: 'CreatorCenter' }) : undefined,
-    route: ({ path }) => path.startsWith('/') && go({ path }),
+    route: ({ path }) => path.startsWith('/') && go(path),
     external({ url }) {
       const address = resolveExternalBrowserUrl(url)
       if (address) open(address, '_blank', 'noopener,noreferrer')
