@@ -58,4 +58,8 @@ it('a notice leads to the very place that it names, over an application that is 
   expect([router.currentRoute.value.fullPath, applications.minimized]).toEqual(['/hub?tab=cases&caseId=5', true])
   expect(await follow('/gone')).toEqual({ handled: false, target: 'route', reason: 'invalid-params' })
   expect(router.currentRoute.value.path).toBe('/hub')
+  const openExternal = vi.fn(async () => ({ success: true }))
+  vi.stubGlobal('launcher', { openExternal })
+  const results = await Promise.all(['https://a.example/x', 'http://127.0.0.1/x'].map((url) => actions.openRedirect({ target: 'external', url }, { notify: false })))
+  expect([results.map(({ handled }) => handled), openExternal.mock.calls]).toEqual([[true, false], [['https://a.example/x']]])
 })

@@ -3,7 +3,7 @@ import { useApplicationWorkspaceStore } from '../apps/workspaceStore.ts'
 import { resolveOfficialNoticeRedirect } from '../im/noticeRedirect.ts'
 import type { NoticeRedirect, OfficialNoticeActions } from '../im/noticeRedirect.ts'
 import { describeFailure, toast } from '../look/toast.ts'
-import { resolveExternalBrowserUrl } from '../text/externalLink.ts'
+import { openExternalUrl, resolveWebAddress } from '../text/externalLink.ts'
 
 /** Answers false when its parameters lead nowhere. */
 type Acts = { [Target in NoticeRedirect['target']]?: (redirect: Extract<NoticeRedirect, { target: Target }>) => boolean | Promise<boolean> }
@@ -28,10 +28,10 @@ export function useOfficialNoticeActions({ close, ...details }: Pick<Acts, 'agen
     ...details,
     creatorCenter: router.hasRoute('CreatorCenter') ? () => go({ name: 'CreatorCenter' }) : undefined,
     route: ({ path }) => path.startsWith('/') && go(path),
-    external({ url }) {
-      const address = resolveExternalBrowserUrl(url)
-      if (address) open(address, '_blank', 'noopener,noreferrer')
-      return address !== ''
+    async external({ url }) {
+      if (!resolveWebAddress(url)) return false
+      await openExternalUrl(url, '打开通知详情失败，请稍后重试')
+      return true
     },
   }
 
