@@ -279,8 +279,9 @@ export async function reconcileStoredAgentModelSelections(given: { catalog?: Age
 
 /** Gives an agent a model; an empty one, or the default's own, takes the agent back to the default. */
 export async function setAgentModelSelection(choice: { agentId?: unknown; model?: unknown }) {
-  const agent = await resolveAgentByIdOrThrow(choice.agentId)
   const options = optionsByRef(await listConfiguredAgentModels(OFFERED))
+  // Asked last: an agent that was deleted meanwhile must not come back.
+  const agent = await resolveAgentByIdOrThrow(choice.agentId)
   const { changed: runtimeConfigChanged, result: { isDefault, target, contextWindow } } = updateRuntimeConfig((config) => {
     const entry = ensureRuntimeAgentConfigEntry(config, agent)!
     const configuredDefault = defaultRefOf(config)
