@@ -203,7 +203,9 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
   }
 
   async function probeConfiguredGateway(phase: string): Promise<ConfiguredProbe> {
-    const probe = await probeWithConsole(3200)
+    // A gateway that works hard answers late. It must not be ended for that, with all the work.
+    const isAtWork = isOwnGatewayAlive(env) && await findAnsweringConsole(currentDashboardUrl()) !== undefined
+    const probe = await probeWithConsole(isAtWork ? 15_000 : 3200)
     if (probe.success) logProbe(phase, probe, 'running')
     else logLine(`Gateway 鉴权握手失败 (${phase}): ${probe.error || 'unknown'}`, 'stderr')
     return probe
