@@ -141,6 +141,15 @@ describe('a dictation', () => {
     expect([await starting, voice.isDictating.value, stopped.mock.calls.length]).toEqual([false, false, 2])
   })
 
+  it('sends what was said also when its screen goes out of sight meanwhile', async () => {
+    await begin()
+    const stopping = voice.handleDictationVoiceClick()
+    voice.endDictation()
+    answerStop({ success: true, transcript: '你好' })
+    await stopping
+    expect(sent).toEqual(['写给甲你好'])
+  })
+
   it('tells once why it ended or could not begin, and leaves no session open', async () => {
     await begin()
     speak('final', '你好')

@@ -159,8 +159,11 @@ export function useVoiceDictation({ agent: { activeAgentId, onLeave }, draft: { 
     isDictating: computed(() => phase.value !== 'idle'),
     startVoiceRecording,
     stopVoiceRecording,
-    /** The composer is out of sight: nobody expects to be heard any more. */
-    endDictation: () => (phase.value === 'recording' ? void stopVoiceRecording({ notify: false }) : void leave()),
+    /** The composer is out of sight: nobody expects to be heard any more. What was already on its way to be sent still goes. */
+    endDictation(): void {
+      if (phase.value === 'recording') void stopVoiceRecording({ notify: false })
+      else if (phase.value === 'starting') leave()
+    },
     handleDictationVoiceClick: () => (phase.value === 'recording' ? stopVoiceRecording({ submitDictation: true }) : startVoiceRecording()),
   }
 }
