@@ -230,6 +230,8 @@ export async function importMarketAgentPackage(request: PackageImportRequest): P
   await assertMarketAgentIdleForUpdate(request)
   return withTemporaryFolder('quelvar-agent-import-', async (folder) => {
     const { filePath } = await downloadFile(packageUrl, path.join(folder, 'agent-package.zip'))
+    // A package can take minutes to arrive, and people go on working with the agent meanwhile.
+    await assertMarketAgentIdleForUpdate(request)
     return installAgentPackageArchive(filePath, { ...request, packageUrl })
   })
 }

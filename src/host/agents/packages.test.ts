@@ -190,6 +190,16 @@ describe('an installed market agent', () => {
     expect(client.readLog()).toMatch(new RegExp(`\\[agent-update\\] ${code}: .*${reason}`))
   })
 
+  it('is not updated when it has begun to work during the download', async () => {
+    const zip = await pack('writer', { 'SOUL.md': 'second' })
+    let looks = 0
+    const gateway = await startScriptedGateway(({ method }) => (method === 'sessions.list' ? { sessions: [{ hasActiveRun: looks++ > 0 }] } : { jobs: [] }))
+    client.setGateway({ port: gateway.port })
+    expect(await importZip(zip, update)).toMatchObject({ success: false, code: 'AGENT_UPDATE_BUSY' })
+    await gateway.stop()
+    expect(read(workspace, 'SOUL.md')).toBe('first')
+  })
+
   it('stays as it was when an update or a second install fails, and so does what others wrote meanwhile', async () => {
     writeFiles(inHome('workspaces', 'taken'), { 'SOUL.md': 'another agent' })
     const before = entryOf('writer')
