@@ -82,14 +82,17 @@ function continueField(fields: Frontmatter, key: string, line: string): boolean 
   const item = /^\s*-\s+(.*)$/.exec(line)?.[1]
   if (item !== undefined) {
     const value = parseSkillFrontmatterValue(item)
-    fields.set(key, [...(Array.isArray(known) ? known : []), ...(value === '' ? [] : [value])])
+    // In place: a damaged document can hold tens of thousands, and copies of the list would hold up the host for minutes.
+    const list: unknown[] = Array.isArray(known) ? known : []
+    if (value !== '') list.push(value)
+    fields.set(key, list)
     return true
   }
   if (!line.startsWith(' ')) return false
   const more = trimWrappedQuotes(line)
   if (more === '') return true
-  if (Array.isArray(known)) fields.set(key, [...known, more])
-  else if (!isPlainObject(known)) fields.set(key, `${String(known ?? '')} ${more}`.trim())
+  if (Array.isArray(known)) known.push(more)
+  else if (!isPlainObject(known)) fields.set(key, known ? `${known as string} ${more}` : more)
   return true
 }
 
@@ -143,7 +146,7 @@ function extractSkillMarkdownParagraphs(markdown: string): string[] {
   for (const { line, isCode, isFence: fence } of readLines(markdown)) {
     const isText = !isCode && !fence && line !== '' && !isHeading(line) && !LIST_MARK.test(line) && !line.startsWith('|') && !isCodeLeftover(line)
     if (isText) paragraphs.at(-1)!.push(line)
-    else paragraphs.push([])
+    else if (paragraphs.at(-1)!.length > 0) paragraphs.push([])
   }
   return normalizeSkillTextArray(paragraphs.map((lines) => lines.join(' ')))
 }
