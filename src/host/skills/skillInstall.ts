@@ -109,20 +109,23 @@ function refreshInstalledSkill(skillDir: string, apiKey: string, describe: (fold
 }
 
 /** Everything is prepared beside the old skill, which is replaced only by one that is complete. */
-async function putSkillInPlace(root: string, skillDir: string, apiKey: string, meta: SkillMarketMeta): Promise<void> {
+async function putSkillInPlace(root: string, skillDir: string, apiKey: string, meta: SkillMarketMeta, checkAccount: () => void): Promise<void> {
   await runInstall(async (steps) => {
     const fresh = steps.prepareBeside(skillDir)
     const [failure] = await copyDirRecursive(root, fresh)
     if (failure) throw new Error(`技能文件未能写入：${failure.path}（${failure.error}）`)
     if (writeAccountKey(fresh, apiKey, '当前登录账号缺少 llmApiKey，无法为技能写入 API_KEY')) logLine(`已为技能 ${meta.slug} 写入 API_KEY`)
     writeSkillMeta(fresh, meta)
+    checkAccount() // It holds the account's key.
     await steps.putInPlace(fresh, skillDir)
   })
 }
 
 type Placed = Pick<SkillPackageResult, 'slug' | 'title' | 'overwritten' | 'alreadyInstalled'>
 
-async function installFrom(root: string, request: SkillPackageRequest, packageUrl: string, { skillsDir }: SkillInstallTarget): Promise<Placed> {
+async function installFrom(
+  root: string, request: SkillPackageRequest, packageUrl: string, { skillsDir }: SkillInstallTarget, checkAccount: () => void,
+): Promise<Placed> {
   if (!fs.existsSync(path.join(root, SKILL_DOCUMENT_FILE))) throw new Error('技能包结构无效，未找到 SKILL.md')
   const describe = (skillDir: string) => buildSkillMarketMetaFromSource({
     skillDir,
@@ -139,13 +142,14 @@ async function installFrom(root: string, request: SkillPackageRequest, packageUr
   ensureDirSync(skillsDir)
   const skillDir = path.join(skillsDir, slug)
   return inSkillFolderTurn(path.resolve(skillDir), async () => {
+    checkAccount()
     const isThere = fs.existsSync(skillDir)
     if (isThere && request.force !== true) {
       refreshInstalledSkill(skillDir, apiKey, describe)
       return { slug, alreadyInstalled: true }
     }
     if (isThere) logLine(`技能 ${slug} 已存在，正在覆盖安装`)
-    await putSkillInPlace(root, skillDir, apiKey, meta)
+    await putSkillInPlace(root, skillDir, apiKey, meta, checkAccount)
     logLine(`技能 ${slug} 安装完成`)
     return { slug, title: meta.title || slug, overwritten: isThere }
   })
@@ -162,9 +166,8 @@ export async function installSkillPackage(request: SkillPackageRequest): Promise
     if (ownSkill !== '') return { ownSkill }
     const placed = await withTemporaryFolder('quelvar-skill-', async (folder) => {
       const root = localPath === '' ? await downloadPackage(request, address, target, folder) : await importLocalFile(localPath, target, folder)
-      checkAccount()
       // The agent may have been deleted during the download.
-      return installFrom(root, request, address, await resolveSkillInstallTarget(request))
+      return installFrom(root, request, address, await resolveSkillInstallTarget(request), checkAccount)
     })
     return { installedBy: 'package', ...placed, ...await describeResult(target) }
   })
