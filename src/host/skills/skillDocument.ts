@@ -76,14 +76,13 @@ export function parseSkillMarkdownFrontmatter(source: string): { frontmatter: Fr
   return { frontmatter: fields, body }
 }
 
-/** Adds a line below a key to its value. False when the line does not belong to it. */
+/** Adds a line below a key to its value, in a time that does not grow with the value. False when the line does not belong to it. */
 function continueField(fields: Frontmatter, key: string, line: string): boolean {
   const known = fields.get(key)
   const item = /^\s*-\s+(.*)$/.exec(line)?.[1]
   if (item !== undefined) {
+    const list = Array.isArray(known) ? known : []
     const value = parseSkillFrontmatterValue(item)
-    // In place: a damaged document can hold tens of thousands, and copies of the list would hold up the host for minutes.
-    const list: unknown[] = Array.isArray(known) ? known : []
     if (value !== '') list.push(value)
     fields.set(key, list)
     return true
