@@ -13,8 +13,8 @@ vi.mock('../../look/toast.ts', () => ({ toast: { info() {}, warning() {}, error(
 
 /** More of them find rarer faults: SEEDS=1000. */
 const SEEDS = Number(process.env['SEEDS'] ?? 40)
-/** In these a new session begins while a message still waits. */
-const RARE_SEEDS = [1732, 2602]
+/** In these a new session begins while a message still waits, a stopped tool ends after that, and a stop leaves somebody else's run at work. */
+const RARE_SEEDS = [1732, 2602, 3646, 3911]
 const STARTED_AT = 1_800_000_000_000
 const AGENTS = ['main', 'writer']
 const CUT = 'unfinished: '

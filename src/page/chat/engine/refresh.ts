@@ -99,6 +99,18 @@ export function createRefresh(context: EngineContext, onHistory: Followers) {
     }
   }
 
+  /** A run that a new session cut short may write on for a while, at the end of the session before. */
+  async function readLateLines(agentId: string, cursor: string): Promise<void> {
+    const base = of(agentId)
+    if (!cursor || base.archivedMessages.length === 0 || !base.endedRuns.some(({ isPast }) => isPast)) return
+    try {
+      const { messages } = await readArchivePage(agentId, { cursor })
+      tell(agentId, { kind: 'older', at: Date.now(), base, meta: {}, messages: [], archivedMessages: messages, isEndOfArchive: true })
+    } catch (error) {
+      console.warn('[quelvar] failed to read the end of the session before:', error)
+    }
+  }
+
   /** Fails when the gateway doesn't answer. False when there was nothing to ask, or a later refresh took over. */
   async function refresh(agentId: string, { isFresh = false, isAfterRun = false }: RefreshOptions = {}): Promise<boolean> {
     if (!of(agentId).sessionKey || !connection.gatewayConnected.value) return false
@@ -155,7 +167,7 @@ export function createRefresh(context: EngineContext, onHistory: Followers) {
       closePerfRun(run.runId, hasFailed ? 'error' : 'history-settled')
     }
     // What a new session doesn't hold may stand at the end of the one before.
-    await showEarlierSession(agentId)
+    if (!await showEarlierSession(agentId) && isAfterRun && meta) await readLateLines(agentId, meta.nextCursor)
     onHistory.decide(agentId, { askedAt, hasActiveRun })
     context.follow(agentId)
     return true
