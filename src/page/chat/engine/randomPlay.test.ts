@@ -11,8 +11,9 @@ import type { Draft } from './context.ts'
 
 vi.mock('../../look/toast.ts', () => ({ toast: { info() {}, warning() {}, error() {}, success() {} }, describeFailure: (error: Error, fallback: string) => error.message || fallback }))
 
-/** More of them find rarer faults: SEEDS=1000. */
+/** More of them find rarer faults: SEEDS=1000, from FIRST_SEED=5000 on. */
 const SEEDS = Number(process.env['SEEDS'] ?? 40)
+const FIRST_SEED = Number(process.env['FIRST_SEED'] ?? 0)
 /** In these a new session begins while a message still waits, a stopped tool ends after that, and a stop leaves somebody else's run at work. */
 const RARE_SEEDS = [1732, 2602, 3646, 3911]
 const STARTED_AT = 1_800_000_000_000
@@ -184,7 +185,7 @@ async function play(seed: number) {
   return { log: log.join('\n'), stuck, astray, stayed, loaded, held }
 }
 
-test.each(process.env['SEED'] ? [Number(process.env['SEED'])] : [...new Set([...Array(SEEDS).keys(), ...RARE_SEEDS])])('play %i', async (seed) => {
+test.each(process.env['SEED'] ? [Number(process.env['SEED'])] : [...new Set([...Array.from({ length: SEEDS }, (_, place) => FIRST_SEED + place), ...RARE_SEEDS])])('play %i', async (seed) => {
   const { log, stuck, astray, stayed, loaded, held } = await play(seed)
   expect({ stuck, astray }, log).toEqual({ stuck: [], astray: [] })
   expect(loaded, log).toEqual(held(loaded))
