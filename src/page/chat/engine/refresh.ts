@@ -85,15 +85,18 @@ export function createRefresh(context: EngineContext, onHistory: Followers) {
     return { messages, cursor, isJoined: isJoined() }
   }
 
-  /** An empty chat shows how the session before it ended. */
+  /** An empty chat shows how the session before it ended. What became of a message that was sent in that one, only its end tells. */
   async function showEarlierSession(agentId: string): Promise<boolean> {
     const base = of(agentId)
-    const isEmpty = () => of(agentId).messages.length === 0 && of(agentId).archivedMessages.length === 0
-    if (!isEmpty() || !base.nextCursor) return false
+    const isWanted = () => {
+      const { messages, archivedMessages, pending, sessionId } = of(agentId)
+      return archivedMessages.length === 0 && (messages.length === 0 || pending.some((sent) => differ(sent.sessionId, sessionId)))
+    }
+    if (!isWanted() || !base.nextCursor) return false
     try {
       const { messages, meta } = await readArchivePage(agentId, { cursor: base.nextCursor })
       const { nextCursor, hasMore } = meta
-      return isEmpty() && tell(agentId, { kind: 'older', at: Date.now(), base, meta: { nextCursor, hasMore }, messages: [], archivedMessages: messages })
+      return isWanted() && tell(agentId, { kind: 'older', at: Date.now(), base, meta: { nextCursor, hasMore }, messages: [], archivedMessages: messages })
     } catch (error) {
       console.warn('[quelvar] failed to prefill archived chat preview:', error)
       return false
