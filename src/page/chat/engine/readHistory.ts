@@ -90,7 +90,7 @@ export function readHistory(before: Conversation, event: HistoryEvent, at: numbe
   const { messages: stretch, pending } = acknowledge(carrySources(event.messages, now.messages), now.pending)
   // What is known goes on as far as the new messages reach back. Where they don't meet, a hole would open.
   const past = (isFresh ? undefined : takeBefore(now.messages, stretch)) ?? []
-  const rest = isLiveOver && run?.isSeen !== false ? takeUnstoredText(now, event.messages, at) : undefined
+  const rest = isLiveOver && run?.isSeen !== false ? takeUnstoredText(now, [...past, ...event.messages], at) : undefined
   const storedRuns = readStoredRuns(raw)
   const settled = settleWords(append(past, stretch), rest && hasContent(rest) ? say(now.words, rest) : now.words, {
     liveToolEntries: now.liveToolEntries, endedRuns: storedRuns, isIdle: hasActiveRun === false && isLateEnough,
