@@ -14,8 +14,11 @@ vi.mock('../../look/toast.ts', () => ({ toast: { info() {}, warning() {}, error(
 /** More of them find rarer faults: SEEDS=1000, from FIRST_SEED=5000 on. */
 const SEEDS = Number(process.env['SEEDS'] ?? 40)
 const FIRST_SEED = Number(process.env['FIRST_SEED'] ?? 0)
-/** In these a new session begins while a message still waits, a stopped tool ends after that, and a stop leaves somebody else's run at work. */
-const RARE_SEEDS = [1732, 2602, 3646, 3911]
+/**
+ * In these a new session begins while a message still waits, or unheard, and a stopped tool ends after that; somebody else's run
+ * stays at work when one's own is over; and a long turn breaks off.
+ */
+const RARE_SEEDS = [1732, 2602, 3646, 3911, 1314, 4743, 4771, 4855]
 const STARTED_AT = 1_800_000_000_000
 const AGENTS = ['main', 'writer']
 const CUT = 'unfinished: '
@@ -98,7 +101,7 @@ async function play(seed: number) {
   localStorage.clear()
   const dice = createDice(seed)
   let count = 1_000
-  const gateway = createGatewayInMemory(dice, { skewMs: [0, 1_500, -1_500][seed % 3]!, reply: () => rollReply(dice, () => ++count) })
+  const gateway = createGatewayInMemory(dice, { skewMs: [0, 1_500, -1_500][seed % 3]!, namesRuns: seed % 4 !== 2, reply: () => rollReply(dice, () => ++count) })
   const drafts = new Map<string, Draft>()
   const log: string[] = []
   /** What left the composer, and what was only typed when the client was killed: nobody keeps that. */
