@@ -18,7 +18,7 @@ const FIRST_SEED = Number(process.env['FIRST_SEED'] ?? 0)
  * In these a new session begins while a message still waits, or unheard, and a stopped tool ends after that; somebody else's run
  * stays at work when one's own is over; and a long turn breaks off.
  */
-const RARE_SEEDS = [1732, 2602, 3646, 3911, 1314, 4743, 4771, 4855]
+const RARE_SEEDS = [1732, 2602, 3646, 3911, 1314, 4743, 4771, 4855, 9065]
 const STARTED_AT = 1_800_000_000_000
 const AGENTS = ['main', 'writer']
 const CUT = 'unfinished: '
