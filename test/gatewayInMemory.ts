@@ -151,8 +151,9 @@ export function createGatewayInMemory(dice: Dice, { skewMs = 0, namesRuns = true
     },
     'chat.history'(agentId, { limit }) {
       const { id, stored, runs } = find(agentId)
+      const [writing] = runs
       return {
-        sessionId: id, hasActiveRun: runs.length > 0,
+        sessionId: id, hasActiveRun: runs.length > 0, ...(writing && { inFlightRun: { runId: writing.runId, text: writing.text } }),
         messages: stored.slice(-Number(limit)).map((each) => ({ ...each.message, __diriduzu: { id: each.id, recordTimestampMs: each.message.timestamp } })),
       }
     },

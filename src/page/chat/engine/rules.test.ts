@@ -110,6 +110,11 @@ test.each([
   expect([activity.tool !== undefined, activity.until]).toEqual([isBusy, until])
 })
 
+test('an agent that thinks about somebody else\'s message is at work, also for a page that comes later', () => {
+  const relayed = history(opened, [stored({ id: 'f' })], { hasActiveRun: true, activeRunId: 'other' })
+  expect(readActivity(play(opened, relayed), AT)).toMatchObject({ isResponding: true, runId: 'other' })
+})
+
 test('a history that knows of no run ends what a dead gateway left running', () => {
   const left = { ...opened, messages: [call] }
   expect(readActivity(play(left, history(left, [call])), AT).tool).toBeDefined()
