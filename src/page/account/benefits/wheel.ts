@@ -8,7 +8,6 @@ export const DEFAULT_CHECK_IN_REWARD_OPTIONS: readonly number[] = Object.freeze(
 const TONES = [
   ['#ffd164', '#f3a52c'], ['#ff9878', '#ee6d55'], ['#f57da6', '#db4f82'], ['#b28af4', '#875fd5'], ['#7298f0', '#4f76d3'], ['#51bfcd', '#2d9fab'], ['#68cd94', '#3caf72'],
 ] as const
-const LINE_DEGREES = 0.75
 
 /** The prizes in the order in which the service has them. Fewer than two make no wheel. */
 export function normalizeCheckInRewardOptions(value: unknown): readonly number[] {
@@ -28,8 +27,7 @@ export function buildWheelGradient(count: number): string {
     const [from, to] = TONES[index % TONES.length]!
     return `${from} ${at(index * angle)}, ${to} ${at((index + 1) * angle)}`
   })
-  const lineFrom = at(angle - LINE_DEGREES)
-  return `repeating-conic-gradient(transparent 0 ${lineFrom}, rgb(255 255 255 / 0.8) ${lineFrom} ${at(angle)}), conic-gradient(${segments.join(', ')})`
+  return `conic-gradient(${segments.join(', ')})`
 }
 
 /** How far a segment's middle stands from the top, clockwise. */
