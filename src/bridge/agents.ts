@@ -283,6 +283,8 @@ export const agentChannels = {
 
   agentContentList: request<[options: { agentId: string; relativeDir?: string }], Answer<{
     agentId: string; relativeDir: string; entries: ContentEntry[]; rootName?: string; exists?: boolean
+    /** A failure because there is no such folder any more; one that only can't be read is still there. */
+    isGone?: boolean
   }>>(1),
   agentContentPreview: request<[options: ContentPath], Answer<ContentPath & Partial<ContentPreview>>>(1),
   agentContentReveal: request<[options: ContentPath], Answer<Partial<ContentPath>>>(1),

@@ -125,13 +125,17 @@ export type SkillInstallResult = InstalledSkillsOverview & {
   agentId?: string
   agentSkills?: AgentSkills
 }
-export type SkillPackageResult = SkillInstallResult & {
-  installedBy: 'package'
+export type PlacedSkill = {
   slug: string
   title?: string
   overwritten?: boolean
   /** The skill was there: only its key and its catalogue texts were brought up to date. */
   alreadyInstalled?: boolean
+}
+export type SkillPackageResult = SkillInstallResult & PlacedSkill & {
+  installedBy: 'package'
+  /** Further skills of the same package. */
+  others?: PlacedSkill[]
   /** The title of the user's own skill that stands there: nothing was installed. */
   ownSkill?: string
 }

@@ -54,8 +54,20 @@ it('lists one level: folders first, then the newest, then by name with its numbe
   expect(entries[1]).toEqual({
     name: 'new.PNG', relativePath: 'new.PNG', extension: '.png', isDirectory: false, isFile: true, isSymbolicLink: false, size: 3, updatedAt: 2_000_000,
   })
-  expect((await list('sub\\')).entries[0]).toMatchObject({ relativePath: 'sub/deep.md' })
+  expect((await list('sub/')).entries[0]).toMatchObject({ relativePath: 'sub/deep.md' })
   expect(await list('new.PNG')).toMatchObject({ success: false, error: '目标不是文件夹', entries: [] })
+})
+
+it('opens whatever it lists, and tells a folder that is gone from one that can only not be read', async () => {
+  for (const name of [' 空格 .txt', 'a\\b.txt', 'T:1.txt', '..x.txt', ' sub /deep.txt']) write(name)
+  const { entries } = await list()
+  expect(entries).toHaveLength(5)
+  for (const { relativePath, isDirectory } of entries) expect(await (isDirectory ? list : preview)(relativePath)).toMatchObject({ success: true })
+  expect((await list(' sub ')).entries[0]).toMatchObject({ relativePath: ' sub /deep.txt' })
+
+  expect(await list('gone')).toMatchObject({ success: false, error: '文件或目录不存在', isGone: true })
+  fs.symlinkSync('loop', path.join(content, 'loop'))
+  expect(await list('loop')).toMatchObject({ success: false, isGone: false })
 })
 
 it('reaches nothing outside the folder, neither by a path nor through a link', async () => {

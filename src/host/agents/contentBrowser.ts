@@ -5,8 +5,8 @@ import { textOf } from '../config/values.ts'
 import { ensureDirSync } from '../core/clientHome.ts'
 import { downloadFile, withFreeDownloadPath } from '../core/download.ts'
 import { cleanFileName, decodeIfPossible, readDownloadAddress } from '../core/fileNames.ts'
-import { machine } from '../core/machine.ts'
-import { isSafeChildPath } from '../core/paths.ts'
+import { machine, pathRulesOf } from '../core/machine.ts'
+import { isInside } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { openFolder } from '../core/places.ts'
@@ -23,9 +23,12 @@ export const isNoise = (name: string) => AGENT_CONTENT_NOISE_NAMES.includes(name
 
 // ── Paths ──────────────────────────────────────────────────────────────────
 
+/** Names stay as they are: they may begin or end with a blank, and hold a backslash or a colon where that parts nothing. */
 export function normalizeAgentContentRelativePath(relativePath: unknown, { allowRoot = true } = {}): string {
-  const given = textOf(relativePath).replaceAll('\\', '/')
-  if (given.includes('\0') || given.startsWith('/') || /^[A-Za-z]:/.test(given)) throw new Error('产物路径不可用')
+  const isWindows = pathRulesOf(machine().platform).sep === '\\'
+  const text = typeof relativePath === 'string' ? relativePath : ''
+  const given = isWindows ? text.replaceAll('\\', '/') : text
+  if (given.includes('\0') || given.startsWith('/') || (isWindows ? /^[A-Za-z]:/ : /^[A-Za-z]:[\\/]/).test(given)) throw new Error('产物路径不可用')
   const segments = given.split('/').filter((segment) => segment !== '')
   if (segments.some((segment) => segment === '.' || segment === '..')) throw new Error('产物路径不可越出 createContent')
   if (segments.length === 0 && !allowRoot) throw new Error('文件路径不能为空')
@@ -44,14 +47,20 @@ const relativeTo = (rootPath: string, target: string) => path.relative(rootPath,
 type ResolveOptions = { ensureRoot?: boolean; allowRoot?: boolean }
 type ResolvedContentPath = { agentId: string; rootPath: string; targetPath: string; relativePath: string; stats: fs.Stats }
 
+/** What the page asked for is not there. Every other failure may be over in a moment. */
+export class GoneError extends Error {}
+
+const followLinks = (place: string): Promise<string> => fs.promises.realpath(place).catch((error: NodeJS.ErrnoException) => {
+  throw error.code === 'ENOENT' || error.code === 'ENOTDIR' ? new GoneError('文件或目录不存在') : error
+})
+
 /** Finds what a page names. Both ends are followed through every link, so that nothing outside the folder is reached. */
 export async function resolveAgentContentPath(agentId: unknown, relativePath: unknown, options: ResolveOptions = {}): Promise<ResolvedContentPath> {
   const root = await resolveAgentContentRoot(agentId, { ensure: options.ensureRoot === true })
   const named = path.join(root.rootPath, normalizeAgentContentRelativePath(relativePath, { allowRoot: options.allowRoot !== false }))
-  if (!isSafeChildPath(root.rootPath, named)) throw new Error('仅支持访问当前智能体 createContent 中的文件')
-  if (!fs.existsSync(named)) throw new Error('文件或目录不存在')
-  const [rootPath, targetPath] = await Promise.all([fs.promises.realpath(root.rootPath), fs.promises.realpath(named)])
-  if (!isSafeChildPath(rootPath, targetPath)) throw new Error('不支持访问指向 createContent 外部的链接')
+  if (!isInside(root.rootPath, named)) throw new Error('仅支持访问当前智能体 createContent 中的文件')
+  const [rootPath, targetPath] = await Promise.all([root.rootPath, named].map(followLinks)) as [string, string]
+  if (!isInside(rootPath, targetPath)) throw new Error('不支持访问指向 createContent 外部的链接')
   return { agentId: root.agentId, rootPath, targetPath, relativePath: relativeTo(rootPath, targetPath), stats: await fs.promises.stat(targetPath) }
 }
 
@@ -84,7 +93,7 @@ async function describeEntry(folder: ResolvedContentPath, entry: fs.Dirent): Pro
 
 export async function listAgentContentDirectory(agentId: unknown, relativeDir: unknown) {
   const folder = await resolveAgentContentPath(agentId, relativeDir, { ensureRoot: true })
-  if (!folder.stats.isDirectory()) throw new Error('目标不是文件夹')
+  if (!folder.stats.isDirectory()) throw new GoneError('目标不是文件夹')
   const shown = (await fs.promises.readdir(folder.targetPath, { withFileTypes: true })).filter(({ name }) => !isNoise(name))
   const entries = await Promise.all(shown.map((entry) => describeEntry(folder, entry)))
   return {

@@ -2,7 +2,6 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { ContentChange } from '#bridge/agents.ts'
 import type { AskingPage } from '#bridge/table.ts'
-import { textOf } from '../config/values.ts'
 import { announceTo } from '../core/announce.ts'
 import { ignoreFailure } from '../core/failures.ts'
 import { machine } from '../core/machine.ts'
@@ -37,8 +36,8 @@ function watchFolder(folder: string, listener: fs.WatchListener<string>): fs.FSW
 }
 
 function notePath(paths: Set<string>, fileName: string | null): void {
-  const changed = textOf(fileName).replaceAll('\\', '/')
-  if (changed === '' || isNoise(path.posix.basename(changed))) return
+  const changed = fileName ?? ''
+  if (changed === '' || isNoise(path.basename(changed))) return
   ignoreFailure(() => paths.add(normalizeAgentContentRelativePath(changed)))
 }
 

@@ -23,10 +23,9 @@ export function isPathInsideOrEqual(parentPath: unknown, targetPath: unknown): b
 
 /** For paths that came from outside: even a child whose name begins with two dots is refused. */
 export function isSafeChildPath(parentPath: string, targetPath: string): boolean {
-  const parent = parentPath.trim()
-  const target = targetPath.trim()
-  if (parent === '' || target === '') return false
-  const relative = path.relative(path.resolve(parent), path.resolve(target))
+  // Names may begin or end with blanks.
+  if (parentPath.trim() === '' || targetPath.trim() === '') return false
+  const relative = path.relative(path.resolve(parentPath), path.resolve(targetPath))
   return !relative.startsWith('..') && !path.isAbsolute(relative)
 }
 

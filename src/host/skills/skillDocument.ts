@@ -76,20 +76,22 @@ export function parseSkillMarkdownFrontmatter(source: string): { frontmatter: Fr
   return { frontmatter: fields, body }
 }
 
-/** Adds a line below a key to its value. False when the line does not belong to it. */
+/** Adds a line below a key to its value, in a time that does not grow with the value. False when the line does not belong to it. */
 function continueField(fields: Frontmatter, key: string, line: string): boolean {
   const known = fields.get(key)
   const item = /^\s*-\s+(.*)$/.exec(line)?.[1]
   if (item !== undefined) {
+    const list = Array.isArray(known) ? known : []
     const value = parseSkillFrontmatterValue(item)
-    fields.set(key, [...(Array.isArray(known) ? known : []), ...(value === '' ? [] : [value])])
+    if (value !== '') list.push(value)
+    fields.set(key, list)
     return true
   }
   if (!line.startsWith(' ')) return false
   const more = trimWrappedQuotes(line)
   if (more === '') return true
-  if (Array.isArray(known)) fields.set(key, [...known, more])
-  else if (!isPlainObject(known)) fields.set(key, `${String(known ?? '')} ${more}`.trim())
+  if (Array.isArray(known)) known.push(more)
+  else if (!isPlainObject(known)) fields.set(key, known ? `${known as string} ${more}` : more)
   return true
 }
 

@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import type { AgentSkills, SkillInstallResult, SkillPackageRequest, SkillPackageResult, SkillTargetRequest } from '#bridge/skills.ts'
+import type { AgentSkills, PlacedSkill, SkillInstallResult, SkillPackageRequest, SkillPackageResult, SkillTargetRequest } from '#bridge/skills.ts'
 import { firstTextOf, textOf } from '../config/values.ts'
 import { extractZip } from '../core/archive.ts'
 import { clientPaths, ensureDirSync, ensureDiriDuzuHome } from '../core/clientHome.ts'
@@ -15,7 +15,7 @@ import { runInstall } from '../core/installTransaction.ts'
 import { findOwnSkill } from './ownSkill.ts'
 import { SKILL_DOCUMENT_FILE } from './skillDocument.ts'
 import { injectSkillEnvApiKey } from '../agents/skillEnv.ts'
-import { buildSkillMarketMetaFromSource, findSkillRootDir, SKILL_META_FILE, type SkillMarketMeta } from './skillMarketMeta.ts'
+import { buildSkillMarketMetaFromSource, listSkillRootDirs, SKILL_META_FILE, type SkillMarketMeta } from './skillMarketMeta.ts'
 import { inSkillFolderTurn, isSkillSlug } from './skillRemove.ts'
 import { slugifySkillIdentifier } from './skillText.ts'
 import { findSkillOwner, loadAgentSkills, loadInstalledSkillsOverview } from './skillsIndex.ts'
@@ -56,37 +56,37 @@ async function logFailure<T>(run: () => Promise<T>): Promise<T> {
 // ── Packages ───────────────────────────────────────────────────────────────
 
 const SINGLE_FILE_WARNING = '当前选择的是单个 SKILL.md，本次仅导入该文件本身。如需连同脚本、资源或配置一起导入，请改用 zip 技能包。'
-type StagedImport = { skillRoot: string; staged: true; copiedFiles: string[]; warning: string }
+/** Texts and scripts, with a font or a model now and then. */
+const SKILL_LIMITS = { maxBytes: 256 * 2 ** 20, maxEntries: 20_000 }
 
-async function stageSkillMarkdownImport(filePath: string, stagingDir: string): Promise<StagedImport> {
-  ensureDirSync(stagingDir)
-  await fs.promises.copyFile(path.resolve(filePath), path.join(stagingDir, SKILL_DOCUMENT_FILE))
-  return { skillRoot: stagingDir, staged: true, copiedFiles: [SKILL_DOCUMENT_FILE], warning: SINGLE_FILE_WARNING }
+async function stageSkillMarkdown(filePath: string, folder: string): Promise<string[]> {
+  ensureDirSync(folder)
+  await fs.promises.copyFile(path.resolve(filePath), path.join(folder, SKILL_DOCUMENT_FILE))
+  logLine(SINGLE_FILE_WARNING)
+  return [folder]
 }
 
-async function unpackSkill(zipPath: string, tempDir: string): Promise<string> {
+async function unpackSkills(zipPath: string, tempDir: string): Promise<string[]> {
   const folder = path.join(tempDir, 'extracted')
   ensureDirSync(folder)
-  await extractZip(zipPath, folder)
-  return findSkillRootDir(folder)
+  await extractZip(zipPath, folder, SKILL_LIMITS)
+  return listSkillRootDirs(folder)
 }
 
-async function importLocalFile(filePath: string, target: SkillInstallTarget, tempDir: string): Promise<string> {
+async function importLocalFile(filePath: string, target: SkillInstallTarget, tempDir: string): Promise<string[]> {
   if (!fs.existsSync(filePath)) throw new Error('选择的技能文件不存在')
   const isZip = path.extname(filePath).toLowerCase() === '.zip'
   if (!isZip && path.basename(filePath).toLowerCase() !== 'skill.md') throw new Error('请选择 zip 压缩包或 SKILL.md 文件')
-  const staged = isZip ? undefined : await stageSkillMarkdownImport(filePath, path.join(tempDir, 'skill-file'))
-  const root = staged?.skillRoot ?? await unpackSkill(filePath, tempDir)
-  if (staged) logLine(staged.warning)
+  const roots = isZip ? await unpackSkills(filePath, tempDir) : await stageSkillMarkdown(filePath, path.join(tempDir, 'skill-file'))
   logLine(`正在导入本地技能：${filePath}${arrowTo(target)}`)
-  return root
+  return roots
 }
 
-async function downloadPackage(request: SkillPackageRequest, address: string, target: SkillInstallTarget, tempDir: string): Promise<string> {
+async function downloadPackage(request: SkillPackageRequest, address: string, target: SkillInstallTarget, tempDir: string): Promise<string[]> {
   logLine(`正在下载技能包：${firstTextOf(request.title, request.slug, address)}${arrowTo(target)}`)
   const zipPath = path.join(tempDir, 'skill.zip')
   await downloadFile(address, zipPath)
-  return unpackSkill(zipPath, tempDir)
+  return unpackSkills(zipPath, tempDir)
 }
 
 /** Gives a skill folder the account's key. Answers whether it was written; a skill that asks for one does not work without. */
@@ -120,10 +120,11 @@ async function putSkillInPlace(root: string, skillDir: string, apiKey: string, m
   })
 }
 
-type Placed = Pick<SkillPackageResult, 'slug' | 'title' | 'overwritten' | 'alreadyInstalled'>
+/** The whole document is read whenever skills are listed, and by the agent. */
+const MOST_DOCUMENT_BYTES = 2 ** 20
 
-async function installFrom(root: string, request: SkillPackageRequest, packageUrl: string, { skillsDir }: SkillInstallTarget): Promise<Placed> {
-  if (!fs.existsSync(path.join(root, SKILL_DOCUMENT_FILE))) throw new Error('技能包结构无效，未找到 SKILL.md')
+async function installFrom(root: string, request: SkillPackageRequest, packageUrl: string, { skillsDir }: SkillInstallTarget): Promise<PlacedSkill> {
+  if (fs.statSync(path.join(root, SKILL_DOCUMENT_FILE)).size > MOST_DOCUMENT_BYTES) throw new Error('SKILL.md 超过 1MB，无法作为技能导入')
   const describe = (skillDir: string) => buildSkillMarketMetaFromSource({
     skillDir,
     preferredSlug: request.slug,
@@ -151,6 +152,12 @@ async function installFrom(root: string, request: SkillPackageRequest, packageUr
   })
 }
 
+/** Whoever names a skill gets that one; else all come that are in the package. */
+function chooseSkills(roots: string[], slug: string): string[] {
+  if (roots.length === 0) throw new Error('技能包结构无效，未找到 SKILL.md')
+  return slug === '' ? roots : [roots.find((root) => path.basename(root) === slug) ?? roots[0]!]
+}
+
 export async function installSkillPackage(request: SkillPackageRequest): Promise<Partial<SkillPackageResult>> {
   const address = firstTextOf(request.packageUrl, request.ossUrl)
   const localPath = firstTextOf(request.localFilePath, request.filePath)
@@ -161,10 +168,15 @@ export async function installSkillPackage(request: SkillPackageRequest): Promise
     const ownSkill = request.keepOwn === true ? findOwnSkill(path.join(target.skillsDir, slugifySkillIdentifier(textOf(request.slug)))) : ''
     if (ownSkill !== '') return { ownSkill }
     const placed = await withTemporaryFolder('quelvar-skill-', async (folder) => {
-      const root = localPath === '' ? await downloadPackage(request, address, target, folder) : await importLocalFile(localPath, target, folder)
+      const roots = localPath === '' ? await downloadPackage(request, address, target, folder) : await importLocalFile(localPath, target, folder)
+      const chosen = chooseSkills(roots, textOf(request.slug))
       checkAccount()
       // The agent may have been deleted during the download.
-      return installFrom(root, request, address, await resolveSkillInstallTarget(request))
+      const place = await resolveSkillInstallTarget(request)
+      const done: PlacedSkill[] = []
+      for (const root of chosen) done.push(await installFrom(root, request, address, place))
+      const [first, ...others] = done
+      return { ...first, ...(others.length > 0 && { others }) }
     })
     return { installedBy: 'package', ...placed, ...await describeResult(target) }
   })

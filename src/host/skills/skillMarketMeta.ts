@@ -38,17 +38,12 @@ export function readQuelvarSkillMeta(skillDir: string): JsonRecord | undefined {
 
 const readSkillPackageMeta = (skillDir: string): JsonRecord => readSection(readJsonFileSafe(path.join(skillDir, '_meta.json'), {}))
 
-/** The folder itself or the first one in it that holds a skill; archives often wrap theirs in a folder. Empty when there is none. */
-export function findSkillRootDir(folder: string): string {
-  if (hasSkillDocument(folder)) return folder
-  try {
-    return fs.readdirSync(folder, { withFileTypes: true })
-      .filter((entry) => entry.isDirectory() && entry.name !== '__MACOSX' && !entry.name.startsWith('._'))
-      .map((entry) => path.join(folder, entry.name))
-      .find(hasSkillDocument) ?? ''
-  } catch {
-    return ''
-  }
+/** The folder itself, or those in it that hold a skill each: archives often wrap theirs in a folder. */
+export function listSkillRootDirs(folder: string): string[] {
+  if (hasSkillDocument(folder)) return [folder]
+  return fs.readdirSync(folder, { withFileTypes: true })
+    .filter((entry) => entry.isDirectory() && entry.name !== '__MACOSX' && !entry.name.startsWith('._'))
+    .map((entry) => path.join(folder, entry.name)).filter(hasSkillDocument).sort()
 }
 
 type SkillMetaSources = {

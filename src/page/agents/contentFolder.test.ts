@@ -26,7 +26,7 @@ beforeEach(() => {
   disk = { '': ['new.md'], reports: ['reports/may.md'] }
   host = {
     agentContentList: vi.fn(async ({ relativeDir }: { relativeDir: string }) => (disk[relativeDir]
-      ? { success: true, relativeDir, entries: disk[relativeDir].map(file) } : { success: false, error: '文件或目录不存在' })),
+      ? { success: true, relativeDir, entries: disk[relativeDir].map(file) } : { success: false, error: '文件或目录不存在', isGone: true })),
     agentContentWatchStart: vi.fn(async (agentId: string) => {
       watcherCalls.push(`start ${agentId}`)
       return { watching: agentId === 'a' }
@@ -57,12 +57,17 @@ it('goes to the folder of the previewed file and tells when the file is gone fro
   expect(host.agentContentList).toHaveBeenCalledTimes(asked + 1)
   expect(told).toHaveBeenLastCalledWith('missing', 'reports/may.md')
 
+  // A folder that can't be read for a moment is still the one in which the user stands.
+  host.agentContentList!.mockResolvedValueOnce({ success: false, error: '当前账户没有访问权限' })
+  await folder.refresh({ silent: true })
+  expect([folder.error.value, folder.directory.value]).toEqual(['当前账户没有访问权限', 'reports'])
+
   delete disk.reports
   await folder.refresh()
   expect([folder.error.value, folder.directory.value, folder.loading.value]).toEqual(['文件或目录不存在', 'reports', false])
   tellChange({ agentId: 'a', paths: ['reports'] })
   await vi.advanceTimersByTimeAsync(120)
-  expect([folder.error.value, folder.directory.value, folder.entries.value.length]).toEqual(['', '', 1])
+  expect([folder.error.value, folder.directory.value, folder.entries.value.length, told.mock.calls.at(-1), told.mock.calls.length]).toEqual(['', '', 1, ['missing', 'reports/may.md'], 4])
 })
 
 it('shows and watches only the agent that is in sight at last, also when its owner goes while the host still answers', async () => {

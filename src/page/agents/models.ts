@@ -5,6 +5,7 @@ import { localizeRuntimeMessage } from '../gateway/localize.ts'
 import type { Connection } from '../gateway/slices.ts'
 import { expectAnswer } from '../launcher/expectAnswer.ts'
 import { launcher } from '../launcher/launcher.ts'
+import { noteSession } from '../look/act.ts'
 import { describeFailure, toast } from '../look/toast.ts'
 import { useModelOptions } from './modelOptions.ts'
 import { AGENT_MODEL_INHERIT_VALUE, type AgentList, type AgentModels } from './slices.ts'
@@ -26,6 +27,7 @@ interface OthersModels {
 }
 
 export function useAgentModels({ activeAgent, connection }: AgentModelsNeeds): AgentModels & OthersModels {
+  const isSameUser = noteSession()
   /** Each agent's choice, as the host last told it. */
   const known = new Map<string, AgentModelSelection>()
   const flights = new Map<string, Promise<void>>()
@@ -108,13 +110,13 @@ export function useAgentModels({ activeAgent, connection }: AgentModelsNeeds): A
       await options.waitForOptions()
       const said = await run()
       connection.clearGatewayError({ force: true })
-      toast.success(said)
+      if (isSameUser()) toast.success(said)
       return true
     } catch (error) {
       if (isShown(agentId)) undo?.()
       known.delete(agentId)
       if (isShown(agentId)) await loadSelection(agentId, { force: true, refreshCatalog: undo !== undefined })
-      toast.error(localizeRuntimeMessage(describeFailure(error, failure)))
+      if (isSameUser()) toast.error(localizeRuntimeMessage(describeFailure(error, failure)))
       return false
     } finally {
       saving.delete(agentId)

@@ -29,7 +29,7 @@ it.each([
   [' / ', '', '', 'createContent'],
   ['a/../b', 'a/../b', 'a/..', 'b'],
 ])('the path %j is %j, in %j', (path, normal, parent, name) => {
-  expect([normalizeContentRelativePath(path), getContentParentDirectory(path), getContentCurrentDirectoryName(path)]).toEqual([normal, parent, name])
+  expect([normalizeContentRelativePath(path), getContentParentDirectory(normal), getContentCurrentDirectoryName(normal)]).toEqual([normal, parent, name])
 })
 
 it('previews documents by the very end of their path', () => {

@@ -41,12 +41,12 @@ export function getContentFileTypeLabel(source: ContentSource): string {
 export const formatContentFileMeta = (entry: ContentFile): string =>
   [getContentFileTypeLabel(entry), entry.isDirectory ? '' : formatAttachmentSize(entry.size)].filter(Boolean).join(' · ')
 
-/** Segments joined by "/"; "." and ".." stay, so whoever opens the path refuses them. */
+/** A path that somebody wrote, as segments joined by "/"; "." and ".." stay, so whoever opens the path refuses them. */
 export const normalizeContentRelativePath = (path: string): string => path.trim().split(/[\\/]+/).filter(Boolean).join('/')
 
-/** Empty at the top. */
-export const getContentParentDirectory = (path: string): string => normalizeContentRelativePath(path).split('/').slice(0, -1).join('/')
-export const getContentCurrentDirectoryName = (path: string): string => normalizeContentRelativePath(path).split('/').at(-1) || CONTENT_FOLDER
+/** For paths as the host lists them: names may hold blanks and backslashes. Empty at the top. */
+export const getContentParentDirectory = (path: string): string => path.split('/').slice(0, -1).join('/')
+export const getContentCurrentDirectoryName = (path: string): string => path.split('/').at(-1) || CONTENT_FOLDER
 
 /** Documents that the side panel shows, by the very end of their path. */
 export const isPreviewableLocalDocumentPath = (path: string): boolean => /\.(?:html?|md|markdown|mdx)$/i.test(path.trim())

@@ -16,6 +16,7 @@ test('activity is filed under every key, and its tail never grows', () => {
   expect(resolveCollaborationActivityTailKey({ taskId: 't', runId: ' ' })).toBe('t')
   expect(mergeCollaborationActivityTail('ab\n', ' cdefg', 5)).toBe('…defg')
   expect(mergeCollaborationActivityTail('x'.repeat(180), 'y')).toHaveLength(180)
+  expect(mergeCollaborationActivityTail('123', '😀456', 5)).toBe('…456')
 })
 
 test('the panel', () => {

@@ -88,7 +88,8 @@ export function resolveCollaborationActivityTailKey({ taskId, runId, sessionKey 
 export function normalizeCollaborationActivityTail(text: string, limit = ACTIVITY_TAIL_LENGTH): string {
   const length = limit > 0 ? limit : ACTIVITY_TAIL_LENGTH
   const tail = collapseText(text.slice(-4 * length))
-  return tail.length <= length ? tail : `…${tail.slice(tail.length - length + 1)}`
+  // A sign that takes two units is never cut in half.
+  return tail.length <= length ? tail : `…${tail.slice(tail.length - length + 1).replace(/^[\uDC00-\uDFFF]/, '')}`
 }
 
 export function mergeCollaborationActivityTail(previous: string, delta: string, limit?: number): string {

@@ -10,7 +10,7 @@ export interface BuiltInQuery {
   unclassified: boolean
   pageNum: number
   pageSize: number
-  installedIds: readonly number[]
+  installedIds: readonly unknown[]
 }
 
 /** One letter on a coloured tile, as an image address. */
@@ -34,7 +34,7 @@ export const listBuiltInSkills = (): CatalogueSkill[] => [
     points: ['说明听众是谁', '给出时长和页数', '附上必须出现的数据'], prompt: '为新品发布会准备一份十页的 PPT 大纲',
   },
   {
-    id: 3, typeId: 3, typeName: '数据分析', slug: 'data-brief', title: '数据简报', logo: buildLogoDataUrl('简', '#F97316'), badge: '精选技能',
+    id: 3, typeId: 3, typeName: '数据分析', slug: 'data-brief', title: '数据简报', logo: buildLogoDataUrl('数', '#F97316'), badge: '精选技能',
     description: '把一张表格写成一页简报', intro: '先说结论，再列出关键数字和异常。',
     points: ['上传表格或贴上数据', '说明最关心的指标', '需要对比时给出上期数据'], prompt: '用这张销售表写一份本周简报',
   },

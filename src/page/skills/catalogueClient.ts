@@ -1,5 +1,5 @@
 /** The maker's catalogue of skills: pages of it, its capabilities, and which of its skills lie on this machine already. */
-import { isRecord, readList, readNumber, readRecord, readText, type UnknownRecord } from '#shared/values.ts'
+import { isRecord, readExactId, readList, readNumber, readRecord, readText, type UnknownRecord } from '#shared/values.ts'
 import { RequestError, unwrapResult } from '../service/envelope.ts'
 import { hasApiBaseUrl, request } from '../service/request.ts'
 import { listBuiltInSkills, queryBuiltInSkills } from './builtInCatalogue.ts'
@@ -25,9 +25,7 @@ export interface SkillQuery {
 }
 type Cancelling = { signal?: AbortSignal }
 
-/** Ids of the catalogue are positive numbers. */
-const readId = (value: unknown) => Math.max(0, readNumber(value))
-const normalizeSkillIdList = (ids: unknown): number[] => [...new Set(readList(ids).map(readId))].filter((id) => id > 0)
+export const normalizeSkillIdList = (ids: unknown): (number | string)[] => [...new Set(readList(ids).map(readExactId))].filter((id) => id !== undefined)
 const withoutEmpty = (fields: Record<string, string>) => Object.fromEntries(Object.entries(fields).map(([name, text]) => [name, text.trim()]).filter(([, text]) => text))
 
 export async function fetchOfficialSkills(query: SkillQuery = {}, { signal }: Cancelling = {}): Promise<SkillPage> {
@@ -69,8 +67,8 @@ export async function fetchOfficialSkillTypes(): Promise<SkillType[]> {
 }
 
 export async function fetchOfficialSkillDetail(skillId: unknown): Promise<CatalogueSkill> {
-  const id = readId(skillId)
-  if (id === 0) throw new Error('技能 ID 无效')
+  const id = readExactId(skillId)
+  if (id === undefined) throw new Error('技能 ID 无效')
   if (hasApiBaseUrl()) return normalizeSkillItem(unwrapResult(await request.get(`/api/skills/${id}`), '读取技能详情失败'))
   const skill = listBuiltInSkills().find((known) => known.id === id)
   if (!skill) throw new Error('未找到技能详情')
@@ -86,8 +84,8 @@ export async function fetchOfficialSkillsByIds(skillIds: unknown): Promise<Catal
 
 /** Counts a download. Nobody waits for it, and nobody misses it. */
 export async function recordSkillDownload(skillId: unknown): Promise<void> {
-  const id = readId(skillId)
-  if (id > 0 && hasApiBaseUrl()) await request.post(`/api/skills/${id}/download`).catch(() => undefined)
+  const id = readExactId(skillId)
+  if (id !== undefined && hasApiBaseUrl()) await request.post(`/api/skills/${id}/download`).catch(() => undefined)
 }
 
 // ---- what lies on this machine

@@ -30,7 +30,7 @@ export function useSkillDetails({ installed, catalogue }: SkillDetailsNeeds) {
     shown.value = opened
     showSkillDetailDialog.value = true
     const id = officialIdOf(skill)
-    if (id === 0) return
+    if (!id) return
     try {
       const detail = await fetchOfficialSkillDetail(id)
       if (shown.value === opened) shown.value = { ...opened, skill: { ...skill, ...detail, installableSlug: slugOf({ slug: skill.installableSlug, installableSlug: detail.slug }) } }

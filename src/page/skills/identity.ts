@@ -1,5 +1,5 @@
 /** Which records tell of the same skill. They come from the catalogue, from this machine, and from services that name things their own way. */
-import { readFirstText, readNumber } from '#shared/values.ts'
+import { readExactId, readFirstText } from '#shared/values.ts'
 import { firstOf } from './catalogueRecords.ts'
 
 export interface SkillNames {
@@ -14,8 +14,8 @@ export interface SkillNames {
   downloadUrl?: unknown
 }
 
-/** Its number in the catalogue; 0 when it has none. */
-export const officialIdOf = ({ id, key }: SkillNames): number => Math.max(0, readNumber(id) || readNumber(key))
+/** Its number in the catalogue, as digits when it is longer than a number holds; 0 when it has none. */
+export const officialIdOf = ({ id, key }: SkillNames): number | string => readExactId(id) ?? readExactId(key) ?? 0
 export const slugOf = ({ slug, installableSlug }: SkillNames): string => readFirstText(slug, installableSlug)
 /** Under which the screens know the skill that is being updated. */
 export const resolveSkillUpdateKey = ({ key, id, slug, installableSlug }: SkillNames): string => firstOf(key, id, slug, installableSlug)

@@ -1,6 +1,6 @@
 /** The one road by which a screen gets a skill installed. */
 import { onScopeDispose, readonly, ref } from 'vue'
-import type { SkillPackageResult } from '#bridge/skills.ts'
+import type { PlacedSkill, SkillPackageResult } from '#bridge/skills.ts'
 import { resolveAgentName } from '../agents/agentFace.ts'
 import type { ActiveAgent, AgentList } from '../agents/slices.ts'
 import { localizeRuntimeMessage } from '../gateway/localize.ts'
@@ -33,6 +33,10 @@ export interface SkillInstallNeeds {
 const RESOLVING = '__resolving__'
 const LOCAL_PACKAGE = '__local_package__'
 
+const MOST_NAMES = 3
+const listNames = (skills: Partial<PlacedSkill>[]) =>
+  skills.slice(0, MOST_NAMES).map(({ title, slug }) => title || slug || '新技能').join('、') + (skills.length > MOST_NAMES ? `等 ${skills.length} 个` : '')
+
 export function useSkillInstall({ agent: { activeAgentId }, agents, activeSkills, installed, catalogue, completeOnboardingTask, isInstallingDropped }: SkillInstallNeeds) {
   const user = useUserStore()
   const installingSkill = ref('')
@@ -44,7 +48,7 @@ export function useSkillInstall({ agent: { activeAgentId }, agents, activeSkills
     const listed = findOfficialSkill(catalogue.officialSkills.value, skill)
     if (listed?.packageUrl) return mergeSkillInstallPayload(skill, listed)
     const id = officialIdOf(skill)
-    if (id > 0) {
+    if (id) {
       try {
         const detail = await fetchOfficialSkillDetail(id)
         catalogue.rememberOfficialSkills([detail])
@@ -129,13 +133,17 @@ export function useSkillInstall({ agent: { activeAgentId }, agents, activeSkills
       const { scope = 'global', agentId = '' } = target
       const answer = await expectAnswer(launcher().skillsInstallPackage?.({ localFilePath, llmApiKey: user.llmApiKey, scope, agentId }), '安装失败')
       if (isDisposed) return true
-      if (answer.alreadyInstalled) toast.warning(`技能 ${answer.slug} 已经存在，内容没有改动。要替换它，请先删除`)
-      else toast.success(`已导入技能：${answer.title || answer.slug || '新技能'}`)
+      const { kept, added } = Object.groupBy([answer, ...answer.others ?? []], ({ alreadyInstalled }) => (alreadyInstalled ? 'kept' : 'added'))
+      if (kept) toast.warning(`技能 ${listNames(kept)} 已经存在，内容没有改动。要替换它，请先删除`)
+      if (added) toast.success(`已导入技能：${listNames(added)}`)
       await applyInstallAnswer(answer)
       completeOnboardingTask('install-skill')
       return true
     } catch (error) {
-      if (!isDisposed) toast.error(localizeRuntimeMessage(describeFailure(error, '导入技能失败')))
+      if (isDisposed) return false
+      toast.error(localizeRuntimeMessage(describeFailure(error, '导入技能失败')))
+      // The first of several skills may be there all the same.
+      await installed.rereadInstalledSkills()
       return false
     } finally {
       if (installingSkill.value === LOCAL_PACKAGE) installingSkill.value = ''

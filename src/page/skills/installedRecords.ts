@@ -1,6 +1,6 @@
 /** Rules for what is installed on this machine. */
 import type { InstalledSkillIndex, InstalledSkillIndexEntry, PrivateSkillSummary, SkillRecord, WorkspaceSkillRecord } from '#bridge/skills.ts'
-import { isRecord, readFirstText, readList, readNumber, readRecord, readText } from '#shared/values.ts'
+import { isRecord, readExactId, readFirstText, readList, readNumber, readRecord, readText } from '#shared/values.ts'
 import { officialIdOf, slugOf, type SkillNames } from './identity.ts'
 import type { InstalledSkill, SkillDetail, SkillInstallState, SkillScope } from './slices.ts'
 
@@ -44,7 +44,7 @@ export function normalizeSkillVersionIndexPayload(value: unknown): InstalledSkil
 /** Every place where the skill is installed. */
 export function localSkillEntriesForOfficialSkill({ list }: InstalledSkillIndex, skill: SkillNames): InstalledSkillIndexEntry[] {
   const [id, slug] = [officialIdOf(skill), slugOf(skill)]
-  return list.filter((entry) => (id > 0 && readNumber(entry.id) === id) || (slug !== '' && entry.slug === slug))
+  return list.filter((entry) => (id !== 0 && readExactId(entry.id) === id) || (slug !== '' && entry.slug === slug))
 }
 
 export interface InstalledPlaces { index: InstalledSkillIndex; globalSlugs: ReadonlySet<string>; privateSlugs: ReadonlySet<string> }

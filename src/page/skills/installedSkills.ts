@@ -1,12 +1,12 @@
 /** The workbench's one picture of what is installed. Every answer of the host that carries the lists replaces them whole. */
 import { computed, readonly, ref, shallowRef, watch } from 'vue'
 import type { InstalledSkillIndex, InstalledSkillsOverview, PrivateSkillSummary, SkillRecord } from '#bridge/skills.ts'
-import { readNumber } from '#shared/values.ts'
 import { localizeRuntimeMessage } from '../gateway/localize.ts'
 import { expectAnswer } from '../launcher/expectAnswer.ts'
 import { launcher } from '../launcher/launcher.ts'
 import { describeFailure, toast } from '../look/toast.ts'
 import type { Onboarding } from '../session/slices.ts'
+import { normalizeSkillIdList } from './catalogueClient.ts'
 import type { SkillNames } from './identity.ts'
 import { buildRecommendedSkillInstallState, EMPTY_INDEX, normalizeInstalledSkillEntry, normalizeSkillVersionIndexPayload } from './installedRecords.ts'
 import type { InstalledSkill, InstalledSkills } from './slices.ts'
@@ -95,9 +95,8 @@ export function useInstalledSkills({ completeOnboardingTask, refreshCatalogue }:
   }))
 
   /** The catalogue shows these first. */
-  const installedOfficialSkillIds = computed(() => [...new Set(
-    [...localSkillVersionIndex.value.list, ...privateSkillSummaries.value, ...installedGlobalSkills.value].map(({ id }) => readNumber(id)).filter((id) => id > 0),
-  )])
+  const installedOfficialSkillIds = computed(() =>
+    normalizeSkillIdList([...localSkillVersionIndex.value.list, ...privateSkillSummaries.value, ...installedGlobalSkills.value].map(({ id }) => id)))
 
   return {
     globalSkills, privateSkillSummaries, localSkillVersionIndex, skillKeyword, installedSkills, installedOfficialSkillIds,

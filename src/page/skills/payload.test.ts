@@ -14,8 +14,9 @@ it('lets the catalogue go before what the caller knows, and fills the gaps', () 
   })
 })
 
-const skills = [{ id: 3, slug: 'notes', title: '纪要' }, { id: 4, slug: 'Image-Gen', title: '纪要' }, { id: 5, slug: 'site', title: '', packageUrl: 'https://x/A.zip' }]
+const LONG = '9007199254740993'
+const skills = [{ id: LONG, slug: 'long', title: '' }, { id: 3, slug: 'notes', title: '纪要' }, { id: 4, slug: 'Image-Gen', title: '纪要' }, { id: 5, slug: 'site', title: '', packageUrl: 'https://x/A.zip' }]
 it.each([
-  [{ key: '4', slug: 'notes' }, 4], [{ installableSlug: 'image-gen', title: '纪要' }, 4], [{ ossUrl: 'https://x/A.zip' }, 5], [{ ossUrl: 'https://x/a.zip' }, undefined],
+  [{ key: '4', slug: 'notes' }, 4], [{ id: LONG }, LONG], [{ id: '9007199254740992' }, undefined], [{ installableSlug: 'image-gen', title: '纪要' }, 4], [{ ossUrl: 'https://x/A.zip' }, 5], [{ ossUrl: 'https://x/a.zip' }, undefined],
   [{ name: '纪要' }, 3], [{ id: 9, slug: 'other', title: '纪要' }, undefined], [{ title: ' ' }, undefined],
 ])('%j is the skill %s', (wanted, id) => expect(findOfficialSkill(skills, wanted)?.id).toBe(id))

@@ -48,8 +48,8 @@ export const collectInstalledSkillTitles = (...groups: readonly (readonly { titl
 /** The catalogue's record of a suggested skill; fails when it has none, or another one under that number. */
 export async function findInCatalogue({ slug, title, ...hint }: CatalogueSkill): Promise<CatalogueSkill> {
   const id = officialIdOf(hint)
-  const isMeant = (skill: CatalogueSkill) => skill.slug !== '' && (skill.slug.toLowerCase() === slug.toLowerCase() || (id > 0 && slug === String(id)))
-  const byId = id > 0 ? await fetchOfficialSkillDetail(id).catch(() => undefined) : undefined
+  const isMeant = (skill: CatalogueSkill) => skill.slug !== '' && (skill.slug.toLowerCase() === slug.toLowerCase() || (id !== 0 && slug === String(id)))
+  const byId = id ? await fetchOfficialSkillDetail(id).catch(() => undefined) : undefined
   if (byId && isMeant(byId)) return byId
   const found = slug ? (await fetchOfficialSkills({ keyword: slug })).records.find(isMeant) : undefined
   if (!found) throw new Error(`技能市场中没有“${title || slug}”，未安装`)

@@ -123,3 +123,9 @@ it('takes a private skill from some of its agents', async () => {
   await skills.removeSelectedPrivateSkillAgents()
   expect([host.privateSkillRemove.mock.lastCall![0], skills.showPrivateSkillUsageDialog.value]).toEqual([{ slug: 'report', agentIds: ['c'] }, false])
 })
+
+it('names every skill that a package brought, and those that were there', async () => {
+  host.skillsInstallPackage.mockResolvedValueOnce({ success: true, slug: 'a', title: '甲', others: [{ slug: 'b', alreadyInstalled: true }, ...['乙', '丙', '丁'].map((title) => ({ title }))] })
+  expect(await open().installLocalSkillPackage('/four.zip')).toBe(true)
+  expect(told).toEqual(['技能 b 已经存在，内容没有改动。要替换它，请先删除', '已导入技能：甲、乙、丙等 4 个'])
+})

@@ -7,6 +7,7 @@ import { isCollaborationTaskActive, isRuntimeCollaborationTask } from '../../gat
 import { localizeRuntimeMessage } from '../../gateway/localize.ts'
 import type { Connection } from '../../gateway/slices.ts'
 import { launcher } from '../../launcher/launcher.ts'
+import { noteSession } from '../../look/act.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { describeFailure, toast } from '../../look/toast.ts'
 import { SHORT_REFRESH_DELAY_MS } from './childEvents.ts'
@@ -32,9 +33,13 @@ export interface ActionNeeds {
 export function useTaskActions({ connection, resident, subscriptions, detail, tracker }: ActionNeeds) {
   const cancellingTaskId = ref('')
   const downloadingArtifactId = ref('')
-  const tellFailure = (error: unknown, fallback: string) => (isGatewayConnectionError(error)
-    ? toast.warning(AWAY)
-    : toast.error(localizeRuntimeMessage(describeFailure(error, fallback))))
+  /** Signing out cuts the connection: the next user hears nothing of it. */
+  const isSameUser = noteSession()
+  function tellFailure(error: unknown, fallback: string): void {
+    if (!isSameUser()) return
+    if (isGatewayConnectionError(error)) toast.warning(AWAY)
+    else toast.error(localizeRuntimeMessage(describeFailure(error, fallback)))
+  }
 
   async function cancel(task: CollaborationTask): Promise<void> {
     if (!isCollaborationTaskActive(task) || cancellingTaskId.value) return

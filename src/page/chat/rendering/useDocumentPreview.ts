@@ -71,11 +71,11 @@ export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () =
   }
 
   async function showContentFile(agentId: string, workspace: string, entry: ContentFile, isReload = false): Promise<void> {
-    const relativePath = entry.relativePath.trim()
+    const { relativePath } = entry
     if (!agentId || !relativePath) return
     if (!launcher().agentContentPreview) return toast.error(OUTDATED_HOST)
     const wasDocumentOpen = preview.open
-    const { name = relativePath.split(/[\\/]/).at(-1)!, extension = '', size = 0, updatedAt = 0 } = entry
+    const { name = relativePath.split('/').at(-1)!, extension = '', size = 0, updatedAt = 0 } = entry
     const document = { name, extension, size, updatedAt, agentContentAgentId: agentId, agentContentRelativePath: relativePath }
     const loaded = load({
       ...document, source: 'local', iconName: resolveContentFileIconName({ ...entry, name }), workspacePath: workspace,
@@ -87,7 +87,7 @@ export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () =
   const handleContentFileSelected = (entry: ContentFile) => showContentFile(activeAgent()?.id.trim() ?? '', activeAgent()?.workspace.trim() ?? '', entry)
   const reloadContentFile = (isReload = true) =>
     showContentFile(preview.agentContentAgentId, preview.workspacePath, { ...preview, relativePath: preview.agentContentRelativePath }, isReload)
-  const isShown = (path: string) => preview.agentContentRelativePath !== '' && preview.agentContentRelativePath === path.trim()
+  const isShown = (path: string) => preview.agentContentRelativePath !== '' && preview.agentContentRelativePath === path
 
   const readDocument = () => ({ path: preview.localPath.trim(), workspacePath: preview.workspacePath })
   async function reloadDocumentPreview(): Promise<void> {

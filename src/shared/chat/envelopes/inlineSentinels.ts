@@ -5,7 +5,7 @@ import type { AgentMention, PreferredSkill } from '../record.ts'
  * Pills of the composer, as they stand inside its text: "[[SKILL_INLINE:slug|title]]", "[[AGENT_INLINE:id|name]]".
  * No name is nearly that long, but without a limit a long text full of beginnings would hold everything up.
  */
-const SENTINEL = /\[\[(SKILL|AGENT)_INLINE:([^|\]]{0,500})\|([^\]]{0,500})\]\]/g
+const SENTINEL = /\[\[(SKILL|AGENT)_INLINE:([^|\]]{0,500})\|([^\]]{0,500})\]\]/y
 
 export type ComposerSegment =
   | { type: 'text', text: string }
@@ -60,7 +60,11 @@ export function splitInlineComposerSegments(text: string): ComposerSegment[] {
   const pushText = (end: number) => {
     if (end > position) segments.push({ type: 'text', text: text.slice(position, end) })
   }
-  for (const match of text.matchAll(SENTINEL)) {
+  // The composer looks for pills at each key, and searching a long text for two plain signs is many times faster.
+  for (let start = text.indexOf('[['); start >= 0; start = text.indexOf('[[', Math.max(start + 1, position))) {
+    SENTINEL.lastIndex = start
+    const match = SENTINEL.exec(text)
+    if (!match) continue
     const [sentinel, kind, first = '', second] = match
     const key = first.trim()
     const label = (second || first).trim()
