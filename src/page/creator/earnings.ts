@@ -42,7 +42,7 @@ const STATUS: Record<number, { label: string; tone: 'primary' | 'warning' | 'suc
 
 export interface CashReward { id: string; orderId: string; agentName: string; buyerNickname: string; amount: string; isLoss: boolean; status: (typeof STATUS)[number]; createTime: string }
 
-export function normalizeCashReward(record: UnknownRecord, at: number, pageNum: number): CashReward {
+function normalizeCashReward(record: UnknownRecord, at: number, pageNum: number): CashReward {
   const known = (...values: unknown[]) => values.map((value) => (value === 0 ? '' : readText(value))).find(Boolean) ?? ''
   const share = record.creatorShare ?? record.amount ?? 0
   const { label, tone } = STATUS[Number(readText(record.status) || Number.NaN)] ?? { label: '未知', tone: 'info' as const }
