@@ -23,7 +23,7 @@ import {
   nodeVersionMeetsRequirement,
 } from '../config/versions.ts'
 
-export const DETECT_ENV_CACHE_TTL_MS = 1200
+const DETECT_ENV_CACHE_TTL_MS = 1200
 
 /** A look at this machine, with the repairs that a client upgrade needs. */
 export const detectEnv = createReportCache(DETECT_ENV_CACHE_TTL_MS, inspectEnvironment)

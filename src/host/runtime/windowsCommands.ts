@@ -42,7 +42,7 @@ export function getWindowsDiriDuzuCommandCandidates(preferredNodeDir = ''): stri
   ])]
 }
 
-export function resolveWindowsCommandFromWhere(name: string): string[] {
+function resolveWindowsCommandFromWhere(name: string): string[] {
   if (!isWindows()) return []
   const answer = answerNow((function* (): Probing<string> {
     return yield { command: getWindowsSystemExecutablePath('where.exe'), args: [name], timeoutMs: 3000, env: buildEnv() }

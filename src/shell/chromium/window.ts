@@ -7,7 +7,7 @@ import type { Road } from './road.ts'
 import { watchLifeSigns } from './lifeSigns.ts'
 import { createWindowSize } from './windowSize.ts'
 
-export const WORLD = 'quelvar window'
+const WORLD = 'quelvar window'
 const REPORT_NAME = 'quelvarReport'
 
 export type WindowSettings = {
