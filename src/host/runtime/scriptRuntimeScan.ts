@@ -99,6 +99,7 @@ export function* findWindowsNodeVersionInfo(folder: string): Probing<WindowsNode
   return version && { dir: realPathOf(folder) || folder, version, raw }
 }
 
+export const getWindowsNodeVersionInfoSync = (folder: string) => answerNow(findWindowsNodeVersionInfo(folder))
 
 /** Folders that may hold the user's runtime: those in use first, then every version that nvm keeps. */
 function listWindowsNodeFolders(persistentPath: string[]): string[] {
