@@ -37,7 +37,7 @@ const routes: RouteRecordRaw[] = [
     ],
   },
   // An address that no screen of this build has: of a later one, or mistyped in a notice.
-  { path: '/:elsewhere(.*)*', redirect: '/dashboard/chat' },
+  { path: '/:elsewhere(.*)*', name: 'Elsewhere', redirect: '/dashboard/chat' },
 ]
 
 export function createPageRouter(history: RouterHistory) {
