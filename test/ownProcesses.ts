@@ -4,7 +4,7 @@ import type { Machine } from '#host/core/machine.ts'
 
 /** All that descends from this test, however deep. */
 function listDescendants(): Set<number> {
-  const rows = spawnSync('ps', ['-axo', 'pid=,ppid='], { encoding: 'utf8' }).stdout.trim().split('\n').map((row) => row.trim().split(/\s+/).map(Number))
+  const rows = spawnSync('ps', ['-ax', '-o', 'pid=', '-o', 'ppid='], { encoding: 'utf8' }).stdout.trim().split('\n').map((row) => row.trim().split(/\s+/).map(Number))
   const own = new Set([process.pid])
   for (let before = 0; before !== own.size;) {
     before = own.size

@@ -30,7 +30,7 @@ export function playWindowsTools(folderOf: () => string) {
   }
 
   const answer = (status: number, stdout = '') => ({ status, stdout, stderr: '' })
-  const listOwn = () => String(seeOwnProcessesOnly(folderOf())('ps', ['-axo', 'pid=,command='], { encoding: 'utf8' }).stdout)
+  const listOwn = () => String(seeOwnProcessesOnly(folderOf())('ps', ['-ax', '-o', 'pid=', '-o', 'command='], { encoding: 'utf8' }).stdout)
   const play = (command: string, args: string[] = []) => {
     const line = [command, ...args].join(' ')
     if (line.includes('netstat')) {

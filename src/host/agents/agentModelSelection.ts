@@ -140,6 +140,9 @@ export function replaceRuntimeAgentModelRef(config: unknown, previousRef: unknow
 
 // The gateway's session store
 
+export const listSessionOwners = (config: unknown): SessionOwner[] =>
+  recordsOf(readSection(config, 'agents').list).map(({ id, agentDir }) => ({ id: textOf(id), agentDir: textOf(agentDir) })).filter(({ id }) => id !== '')
+
 const sessionRefOf = (entry: JsonRecord) => composeConfiguredModelRef(entry.modelProvider, entry.model)
 
 /** Without a reference the session follows its agent. */
@@ -259,11 +262,9 @@ export async function getAgentModelSelectionState(agentId: unknown): Promise<Age
 /** The same repair for all agents in one save, after the models of the account have changed. */
 export async function reconcileStoredAgentModelSelections(given: { catalog?: AgentModelOptions } = {}) {
   const options = optionsByRef(given.catalog ?? await listConfiguredAgentModels({ force: true }))
-  const listAgents = (config: unknown) =>
-    recordsOf(readSection(config, 'agents').list).map(({ id, agentDir }) => ({ id: textOf(id), agentDir: textOf(agentDir) })).filter(({ id }) => id !== '')
   let runtimeConfigChangedCount = 0
   repairRuntimeConfig((config) => {
-    const agents = listAgents(config)
+    const agents = listSessionOwners(config)
     const areDefaultsRepaired = agents.length > 0 && repairDefaults(config, options)
     // A repair of the defaults counts as the first agent's.
     runtimeConfigChangedCount = agents.filter(({ id }, at) => repairAgentEntry(config, id, options) || (at === 0 && areDefaultsRepaired)).length
@@ -271,15 +272,16 @@ export async function reconcileStoredAgentModelSelections(given: { catalog?: Age
   })
   if (runtimeConfigChangedCount > 0) invalidateAgentModelOptionsCache()
   const config = loadDiriDuzuRuntimeConfig()
-  return { runtimeConfigChangedCount, sessionUpdatedCount: listAgents(config).filter((agent) => repairSession(agent, config, options).sessionUpdated).length }
+  return { runtimeConfigChangedCount, sessionUpdatedCount: listSessionOwners(config).filter((agent) => repairSession(agent, config, options).sessionUpdated).length }
 }
 
 // Choosing
 
 /** Gives an agent a model; an empty one, or the default's own, takes the agent back to the default. */
 export async function setAgentModelSelection(choice: { agentId?: unknown; model?: unknown }) {
-  const agent = await resolveAgentByIdOrThrow(choice.agentId)
   const options = optionsByRef(await listConfiguredAgentModels(OFFERED))
+  // Asked last: an agent that was deleted meanwhile must not come back.
+  const agent = await resolveAgentByIdOrThrow(choice.agentId)
   const { changed: runtimeConfigChanged, result: { isDefault, target, contextWindow } } = updateRuntimeConfig((config) => {
     const entry = ensureRuntimeAgentConfigEntry(config, agent)!
     const configuredDefault = defaultRefOf(config)

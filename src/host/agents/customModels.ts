@@ -1,10 +1,11 @@
 import type { AgentModelSelection, CustomModel, EditedModel } from '#bridge/config.ts'
-import { loadAgents, resolveAgentByIdOrThrow } from './registry.ts'
+import { resolveAgentByIdOrThrow } from './registry.ts'
+import type { SessionOwner } from '../gateway/sessionStore.ts'
 import { isPlainObject } from '../core/stateFiles.ts'
 import { laterSteps } from '../core/laterSteps.ts'
 import { collectConfiguredModelIdsForProvider, filterProviderModelsByRegisteredIds, invalidateAgentModelOptionsCache } from '../config/agentModelCatalog.ts'
 import {
-  getAgentModelSelectionState, registerDefaultModelRef, removeAgentDefaultModelRef, replaceRuntimeAgentModelRef, resolveConfiguredProviderModel,
+  getAgentModelSelectionState, listSessionOwners, registerDefaultModelRef, removeAgentDefaultModelRef, replaceRuntimeAgentModelRef, resolveConfiguredProviderModel,
   updateAgentSessionModelRef,
 } from './agentModelSelection.ts'
 import { ensureRuntimeAgentConfigEntry, type AgentSeed } from '../config/bootstrap.ts'
@@ -129,11 +130,11 @@ export async function setAgentCustomModelSelection(request: CustomModelWish): Pr
   const protocol = resolveCustomModelProtocolMeta(firstTextOf(request.apiProtocol, request.protocol))
   const agent = await resolveAgentByIdOrThrow(request.agentId)
 
-  const { changed: runtimeConfigChanged, result } = updateRuntimeConfig((config) => putCustomModel(config, agent, request, { baseUrl, modelName, ...protocol }))
+  const { changed: runtimeConfigChanged, config, result } = updateRuntimeConfig((config) => putCustomModel(config, agent, request, { baseUrl, modelName, ...protocol }))
   const { editedRef, ref, record, provider, providerId } = result
 
-  const sessionUpdated = (editedRef !== '' && updateAgentSessionModelRef(agent, editedRef, ref, record.contextWindow))
-    || updateAgentSessionModelRef(agent, '', ref, record.contextWindow)
+  if (editedRef !== '') moveSessions(config, agent, editedRef, ref, record.contextWindow)
+  const sessionUpdated = updateAgentSessionModelRef(agent, '', ref, record.contextWindow)
   return {
     ...await readSelectionAfterChange(agent.id),
     runtimeConfigChanged,
@@ -141,6 +142,14 @@ export async function setAgentCustomModelSelection(request: CustomModelWish): Pr
     label: modelName,
     customModel: describeCustomModel(providerId, modelName, provider),
   }
+}
+
+/** Bots and tasks talk in the other agents' sessions without anybody looking first, and would ask for a model that is gone. */
+function moveSessions(config: RuntimeConfig, agent: SessionOwner, previousRef: string, nextRef: string, contextTokens?: number): SessionOwner[] {
+  const agents = new Map([agent, ...listSessionOwners(config)].map((known) => [known.id, known]))
+  const moved = [...agents.values()].filter((known) => updateAgentSessionModelRef(known, previousRef, nextRef, contextTokens))
+  for (const { id } of moved) laterSteps.invalidateAgentChatCache(id)
+  return moved
 }
 
 function readSelectionAfterChange(agentId: string): Promise<AgentModelSelection> {
@@ -156,10 +165,9 @@ export async function deleteAgentCustomModelSelection(request: { agentId?: unkno
   const named = resolveConfiguredProviderModel({}, ref)
   if (named.providerId === '' || named.modelId === '') throw new Error('模型标识不能为空')
   const agent = await resolveAgentByIdOrThrow(request.agentId)
-  const others = await loadAgents().catch(() => [])
 
   const fullModelId = composeConfiguredModelRef(named.providerId, named.modelId)
-  const { changed: runtimeConfigChanged, result: { customModel, label } } = updateRuntimeConfig((config) => {
+  const { changed: runtimeConfigChanged, config, result: { customModel, label } } = updateRuntimeConfig((config) => {
     const { providerId, modelId, provider, model } = resolveConfiguredProviderModel(config, ref)
     if (!provider || !model) throw new Error('自定义模型不存在或已被删除')
     if (!isUserCustomModelProvider(provider, providerId)) throw new Error('只能删除自定义模型')
@@ -169,9 +177,7 @@ export async function deleteAgentCustomModelSelection(request: { agentId?: unkno
     return gone
   })
 
-  const agents = new Map([agent, ...others].map((known) => [known.id, known]))
-  const cleared = [...agents.values()].filter((known) => updateAgentSessionModelRef(known, fullModelId, ''))
-  for (const { id } of cleared) laterSteps.invalidateAgentChatCache(id)
+  const cleared = moveSessions(config, agent, fullModelId, '')
   return {
     ...await readSelectionAfterChange(agent.id),
     runtimeConfigChanged,

@@ -39,12 +39,11 @@ async function setUp() {
   expect(await sync()).toMatchObject({ success: true, reason: 'runtime-config-incomplete' })
 }
 
-const SESSION = 'agent:main:main'
-const storePath = () => path.join(clientPaths().AGENTS_DIR, 'main', 'sessions', 'sessions.json')
-const readSession = () => JSON.parse(fs.readFileSync(storePath(), 'utf8'))[SESSION]
-function writeSession(entry: object) {
-  fs.mkdirSync(path.dirname(storePath()), { recursive: true })
-  fs.writeFileSync(storePath(), JSON.stringify({ other: { kept: 1 }, [SESSION]: entry }))
+const storePath = (agentId = 'main') => path.join(clientPaths().AGENTS_DIR, agentId, 'sessions', 'sessions.json')
+const readSession = (agentId = 'main') => JSON.parse(fs.readFileSync(storePath(agentId), 'utf8'))[`agent:${agentId}:main`]
+function writeSession(entry: object, agentId = 'main') {
+  fs.mkdirSync(path.dirname(storePath(agentId)), { recursive: true })
+  fs.writeFileSync(storePath(agentId), JSON.stringify({ other: { kept: 1 }, [`agent:${agentId}:main`]: entry }))
 }
 
 describe('aligning with the account', () => {
@@ -197,17 +196,20 @@ describe('models of the user\'s own', () => {
   it('take everybody along when they are edited, and free everybody when they are deleted', async () => {
     await setUp()
     const { customModel: old } = await setAgentCustomModelSelection(own)
-    updateRuntimeConfig((config) => { ((config.agents as JsonRecord).list as JsonRecord[]).push({ id: 'two', workspace: '/two', model: old.fullModelId }) })
-    writeSession({ modelProvider: old.providerId, model: 'a' })
+    fs.mkdirSync(path.join(clientPaths().WORKSPACES_DIR, 'two'))
+    updateRuntimeConfig((config) => {
+      ((config.agents as JsonRecord).list as JsonRecord[]).push({ id: 'two', workspace: path.join(clientPaths().WORKSPACES_DIR, 'two'), model: old.fullModelId })
+    })
+    for (const agentId of ['main', 'two']) writeSession({ modelProvider: old.providerId, model: 'a' }, agentId)
     const { customModel: next } = await setAgentCustomModelSelection({ ...own, apiKey: '', apiBaseUrl: 'http://moved', modelName: 'a2', previousModelRef: old.fullModelId })
     const config = fixture.readConfig()
     expect(config.models.providers[old.providerId]).toBeUndefined()
     expect(config.models.providers[next.providerId].apiKey).toBe('key-1')
     expect(config.agents.list.map(({ model }: JsonRecord) => model)).toEqual([next.fullModelId, next.fullModelId])
     expect(config.agents.defaults.models).toEqual({ [`${PLATFORM}/m1`]: {}, [next.fullModelId]: {} })
-    expect(readSession()).toMatchObject({ modelProvider: next.providerId, model: 'a2' })
+    for (const agentId of ['main', 'two']) expect(readSession(agentId)).toMatchObject({ modelProvider: next.providerId, model: 'a2' })
 
-    expect(await deleteAgentCustomModelSelection({ agentId: 'two', modelRef: next.fullModelId })).toMatchObject({ source: 'default', sessionUpdatedCount: 1, label: 'a2', customModel: next })
+    expect(await deleteAgentCustomModelSelection({ agentId: 'two', modelRef: next.fullModelId })).toMatchObject({ source: 'default', sessionUpdatedCount: 2, label: 'a2', customModel: next })
     expect(fixture.readConfig().models.providers[next.providerId]).toBeUndefined()
     expect(mainEntry().model).toBeUndefined()
     expect(readSession().model).toBeUndefined()

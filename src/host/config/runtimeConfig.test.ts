@@ -65,11 +65,12 @@ describe('saving', () => {
 describe('a file that people wrote', () => {
   it.each<[string, (text: string) => Buffer]>([
     ['GBK', (text) => Buffer.from(text.replace('小满', '\xd0\xa1\xc2\xfa'), 'latin1')], ['UTF-16', (text) => Buffer.from(`\uFEFF${text}`, 'utf16le')],
-  ])('keeps the names that somebody saved in %s', (_encoding, encode) => {
-    fixture.writeConfig('')
-    fs.writeFileSync(fixture.configPath, encode('{ "agents": { "list": [{ "id": "a", "name": "小满" }] } }'))
-    updateRuntimeConfig((config) => { config.own = 1 })
-    expect(fixture.readConfig()).toMatchObject({ own: 1, agents: { list: [{ id: 'a', name: '小满' }] } })
+    ['UTF-8 with a mark', (text) => Buffer.from(`\uFEFF${text}`)],
+  ])('and saved in %s is there for the gateway too, with every name', (_encoding, encode) => {
+    updateRuntimeConfig((config) => { config.agents = { list: [{ id: 'a', name: '小满' }] } })
+    fs.writeFileSync(fixture.configPath, encode(fs.readFileSync(fixture.configPath, 'utf8')))
+    repairDiriDuzuRuntimeConfigVersionMeta()
+    expect(fixture.readConfig()).toMatchObject({ agents: { list: [{ id: 'a', name: '小满' }] } })
   })
 
   it('may have comments, which the next save drops', () => {

@@ -7,7 +7,7 @@ import { rememberSecret } from '../core/redact.ts'
 import { messageOf } from '../core/failures.ts'
 import { shell } from '../core/shellAccess.ts'
 import { cloneJsonObject, isPlainObject, keepDamagedCopy, replaceStateFile, stampOfFile, writeStateFile } from '../core/stateFiles.ts'
-import { readAnyText } from '../core/textFiles.ts'
+import { readTextOfAnyKind } from '../core/textFiles.ts'
 import { invalidateDetectEnvCache } from '../core/reportCache.ts'
 import { configureAgentPolicyPlugin } from './diriDuzuAgentPolicy.ts'
 import { configureBrowserPlugin } from './diriDuzuBrowserPlugin.ts'
@@ -28,7 +28,7 @@ const MOST_ATTEMPTS = 50
 
 type ConfigFile =
   | { kind: 'missing' }
-  | { kind: 'parsed'; text: string; value: unknown }
+  | { kind: 'parsed'; text: string; value: unknown; /** In an encoding that the gateway cannot read. */ isForeign: boolean }
   | { kind: 'damaged'; text: string; error: string }
 
 const parseConfigText = (text: string): unknown => {
@@ -40,9 +40,9 @@ const parseConfigText = (text: string): unknown => {
 }
 
 /** The text as it stands; undefined without a file. Fails when there is one that cannot be read right now. */
-function readConfigText(): string | undefined {
+function readConfigText(): ReturnType<typeof readTextOfAnyKind> | undefined {
   try {
-    return readAnyText(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH)
+    return readTextOfAnyKind(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
     throw error
@@ -50,10 +50,11 @@ function readConfigText(): string | undefined {
 }
 
 function readOnce(): ConfigFile {
-  const text = readConfigText()
-  if (text === undefined) return { kind: 'missing' }
+  const found = readConfigText()
+  if (!found) return { kind: 'missing' }
+  const { text } = found
   try {
-    return { kind: 'parsed', text, value: parseConfigText(text) }
+    return { kind: 'parsed', ...found, value: parseConfigText(text) }
   } catch (error) {
     return { kind: 'damaged', text, error: messageOf(error) }
   }
@@ -185,7 +186,8 @@ export type ConfigUpdate<Result> = { changed: boolean; config: RuntimeConfig; re
 /**
  * The way to change the configuration. `change` edits the record that it is given and must not wait for anything.
  * The gateway writes the file too: when it did so meanwhile, `change` runs again on what stands there then, so it may do
- * nothing else. The file is left alone when nothing differs, and a file that cannot be read fails the update.
+ * nothing else. The file is left alone when nothing differs and the gateway can read it, and a file that cannot be read
+ * fails the update.
  */
 export function updateRuntimeConfig<Result>(change: (config: RuntimeConfig) => Result): ConfigUpdate<Result> {
   ensureDiriDuzuHome()
@@ -198,7 +200,7 @@ export function updateRuntimeConfig<Result>(change: (config: RuntimeConfig) => R
     prepareDiriDuzuRuntimeConfigForSave(config)
     noteSecrets(config)
     const next = serialize(config)
-    if (file.kind === 'parsed' && next === serialize(file.value)) return { changed: false, config, result }
+    if (file.kind === 'parsed' && !file.isForeign && next === serialize(file.value)) return { changed: false, config, result }
     keepDamagedText(file)
     const isCurrent = () => stampOfFile(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH) === stamp
     if (replaceStateFile(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH, next, { isCurrent })) return { changed: true, config, result }
@@ -270,7 +272,10 @@ export type VersionMetaRepair =
   | { repaired: true; skipped: false; previousVersion: string; targetVersion: string; backupPath: string }
   | { repaired: false; skipped: true; reason: string; error?: string }
 
-/** The gateway refuses a configuration that a newer version touched, so the mark follows the version that the client runs. */
+/**
+ * The gateway refuses a configuration that a newer version touched, so the mark follows the version that the client runs.
+ * It reads nothing but UTF-8 either, whatever program somebody has saved the file with.
+ */
 export function repairDiriDuzuRuntimeConfigVersionMeta(options: { log?: boolean } = {}): VersionMetaRepair {
   const skip = (reason: string, error?: string): VersionMetaRepair =>
     ({ repaired: false, skipped: true, reason, ...(error === undefined ? {} : { error }) })
@@ -284,7 +289,10 @@ export function repairDiriDuzuRuntimeConfigVersionMeta(options: { log?: boolean 
   if (file.kind === 'damaged') return skip('runtime-config-unreadable', file.error)
   if (!isPlainObject(file.value)) return skip('runtime-config-not-object')
   const previousVersion = textOf(readSection(file.value, 'meta').lastTouchedVersion)
-  if (previousVersion === DIRIDUZU_TARGET_VERSION) return skip('runtime-config-version-aligned')
+  if (previousVersion === DIRIDUZU_TARGET_VERSION) {
+    if (file.isForeign) updateRuntimeConfig(() => {})
+    return skip('runtime-config-version-aligned')
+  }
 
   const backupPath = `${clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH}.lastTouchedVersion-backup`
   try {

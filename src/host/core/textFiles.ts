@@ -19,4 +19,11 @@ export function readWholeText(file: string): { text: string; isForeign: boolean 
 }
 
 /** For showing, and for settings that have to be changed in any case: what stands in another encoding is told as well as can be. */
-export const readAnyText = (file: string): string => decodeReadably(patientlySync(() => fs.readFileSync(file)))
+export const readAnyText = (file: string): string => readTextOfAnyKind(file).text
+
+/** The same, and whether a program that reads only plain UTF-8 finds something else there. */
+export function readTextOfAnyKind(file: string): { text: string; isForeign: boolean } {
+  const bytes = patientlySync(() => fs.readFileSync(file))
+  const text = decodeReadably(bytes)
+  return { text, isForeign: text !== bytes.toString('utf8') }
+}

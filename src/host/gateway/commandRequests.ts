@@ -35,8 +35,6 @@ import { GATEWAY_RUN_ARGS, releaseDiriduzuProcess, signalDiriduzuProcess } from 
 import { cleanupWindowsGatewayPartialUninstall } from './windowsLegacy.ts'
 import { waitForWindowsPidExit } from './windowsProcess.ts'
 
-export { getNpmGlobalBinPath } from '../runtime/environment.ts'
-
 const trimmed = ({ stdout, stderr }: RunResult): CommandOutput => ({ stdout: stdout.trim(), stderr: stderr.trim() })
 
 // ── First set-up ───────────────────────────────────────────────────────────

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createGatewayClientFixture, startScriptedGateway } from '../../../test/gatewayClientFixture.ts'
 import { recordedTools } from '../../../test/recordedTools.ts'
-import { useMachine } from '../core/machine.ts'
+import { useMachine, type Machine } from '../core/machine.ts'
 import { checkService, openGatewayConsole } from './commandRequests.ts'
 import { requestGatewayControlRpc } from './controlConnection.ts'
 import { resolveGatewayConnectionInfo } from './connectionInfo.ts'
@@ -61,6 +61,19 @@ it.each([['1', false], ['2', true], ['', false]])('on Windows asks for the sessi
     tasklist: `"node.exe","${process.pid}","Console","1","1 K"`,
   })
   const goBack = useMachine({ platform: 'win32', spawnSync })
+  expect(isServedByAnotherUser('ws://127.0.0.1:18789')).toBe(isForeign)
+  goBack()
+})
+
+const MAC_ROW = 'tcp4       0      0  127.0.0.1.18789        *.*                    LISTEN'
+it.each<[string, Record<string, string>, boolean]>([
+  ['the user\'s own program', { lsof: '4242', netstat: MAC_ROW }, false],
+  ['somebody else\'s', { lsof: '', netstat: MAC_ROW }, true],
+  ['nobody', { lsof: '', netstat: 'tcp4 0 0 127.0.0.1.52000 127.0.0.1.18789 TIME_WAIT' }, false],
+  ['a program that the tool found no time to name', { netstat: MAC_ROW }, false],
+])('on a Mac finds %s', (_name, answers, isForeign) => {
+  const spawnSync = (command: string) => ({ status: 1, stdout: answers[command] ?? '', ...(command in answers ? {} : { error: new Error('ETIMEDOUT') }) })
+  const goBack = useMachine({ platform: 'darwin', spawnSync: spawnSync as unknown as Machine['spawnSync'] })
   expect(isServedByAnotherUser('ws://127.0.0.1:18789')).toBe(isForeign)
   goBack()
 })

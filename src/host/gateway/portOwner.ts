@@ -16,8 +16,11 @@ export function isServedByAnotherUser(gatewayUrl: string): boolean {
   const port = Number(portText)
   if (isWindows()) return isInAnotherSession(listListeningPortPids(port))
   const user = process.geteuid!()
-  // This system shows people only their own programs.
-  if (isMac()) return runCommandSync('lsof', ['-nP', '-a', '-u', String(user), `-iTCP:${port}`, '-sTCP:LISTEN', '-t'], { timeout: 3000 }).stdout.trim() === ''
+  if (isMac()) {
+    // This system shows people only their own programs. A tool that fails says nothing of others.
+    const own = runCommandSync('lsof', ['-nP', '-a', '-u', String(user), `-iTCP:${port}`, '-sTCP:LISTEN', '-t'], { timeout: 3000 })
+    return own.error === null && own.stdout.trim() === '' && isAnybodyThere(port)
+  }
   try {
     const tables = ['/proc/net/tcp', '/proc/net/tcp6'].filter((file) => fs.existsSync(file)).map((file) => fs.readFileSync(file, 'utf8'))
     const owners = findServingUsers(tables.join('\n'), hostname, port)
@@ -27,6 +30,11 @@ export function isServedByAnotherUser(gatewayUrl: string): boolean {
     return false
   }
 }
+
+/** On a Mac, for the programs of all users. Who has let go of the port may have kept those who had come. */
+const isAnybodyThere = (port: number): boolean => runCommandSync('netstat', ['-an', '-p', 'tcp'], { timeout: 3000 }).stdout.split('\n')
+  .map((row) => row.trim().split(/\s+/))
+  .some(([, , , local = '', , state = '']) => local.endsWith(`.${port}`) && ['LISTEN', 'ESTABLISHED'].includes(state))
 
 /** Stands before everything secret that is said there. */
 export function expectOwnPort(gatewayUrl: string): void {

@@ -74,7 +74,7 @@ it('finds a real gateway process by its command line and its port, and sees it g
 
 it('shows a test no process that it did not start', () => {
   // Ending gateways for real is safe in a test only as long as this holds.
-  const isListed = (pid: number) => machine().spawnSync('ps', ['-axo', 'pid=,command='], { encoding: 'utf8' }).stdout.split('\n').some((row) => Number.parseInt(row, 10) === pid)
+  const isListed = (pid: number) => machine().spawnSync('ps', ['-ax', '-o', 'pid=', '-o', 'command='], { encoding: 'utf8' }).stdout.split('\n').some((row) => Number.parseInt(row, 10) === pid)
   host = createHostFixture()
   expect([isListed(process.pid), isListed(process.ppid), isListed(1)]).toEqual([true, false, false])
 })

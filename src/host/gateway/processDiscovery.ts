@@ -24,7 +24,7 @@ export function listListeningPortPids(port: number): number[] {
 /** Empty when the process is gone or its command line cannot be read. */
 export function readProcessCommand(pid: number): string {
   if (!Number.isInteger(pid) || pid <= 0) return ''
-  if (!isWindows()) return ask('ps', ['-p', String(pid), '-o', 'command='], 3000).trim()
+  if (!isWindows()) return ask('ps', ['-ww', '-p', String(pid), '-o', 'command='], 3000).trim()
   return askPowerShell(`(Get-CimInstance Win32_Process -Filter 'ProcessId=${pid}').CommandLine`, 4000).trim()
     || ask(getWindowsSystemExecutablePath('tasklist.exe'), ['/FI', `PID eq ${pid}`, '/FO', 'CSV', '/NH'], 4000).trim()
 }
@@ -37,7 +37,8 @@ function listProcesses(): GatewayProcess[] {
   const ownRow = new RegExp(`^(\\d+)\\s+${process.geteuid?.()}\\s+(.*)$`)
   const rows = isWindows()
     ? linesOf(askPowerShell(LIST_WINDOWS_PROCESSES, 7000)).map((line) => /^(\d+)\t(.*)$/.exec(line))
-    : linesOf(ask('ps', ['-axo', 'pid=,uid=,command='], 4000)).map((line) => ownRow.exec(line))
+    // A Mac takes everything behind the first "=" for a heading, and cuts long lines unless told otherwise.
+    : linesOf(ask('ps', ['-axww', '-o', 'pid=', '-o', 'uid=', '-o', 'command='], 4000)).map((line) => ownRow.exec(line))
   return rows.flatMap((row) => (row ? [{ pid: pidOf(row[1]), command: row[2]!.trim() }] : []))
 }
 

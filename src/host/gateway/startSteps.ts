@@ -111,7 +111,7 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
     const look = async () => {
       if (await waitForTcpPort(PROBE_HOST, port, 0)) return 'open'
       // A gateway that has ended never opens it. A service manager gets a moment to start one.
-      return ++looks % LOOKS_PER_PROCESS_LIST === 0 && listLikelyDiriDuzuGatewayProcesses(port).length === 0 ? 'nobody' : 'closed'
+      return ++looks % LOOKS_PER_PROCESS_LIST === 0 && !isOwnGatewayAlive(env) && listLikelyDiriDuzuGatewayProcesses(port).length === 0 ? 'nobody' : 'closed'
     }
     const isOpen = (await pollUntil(look, (found) => found !== 'closed', { timeoutMs, intervalMs: PORT_LOOK_MS })).answer === 'open'
     if (isOpen) logLine(`Gateway 端口已就绪 (${phase}) ✓`)
@@ -203,7 +203,9 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
   }
 
   async function probeConfiguredGateway(phase: string): Promise<ConfiguredProbe> {
-    const probe = await probeWithConsole(3200)
+    // A gateway that works hard answers late. It must not be ended for that, with all the work.
+    const isAtWork = isOwnGatewayAlive(env) && await findAnsweringConsole(currentDashboardUrl()) !== undefined
+    const probe = await probeWithConsole(isAtWork ? 15_000 : 3200)
     if (probe.success) logProbe(phase, probe, 'running')
     else logLine(`Gateway 鉴权握手失败 (${phase}): ${probe.error || 'unknown'}`, 'stderr')
     return probe

@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import fs from 'node:fs'
 import os from 'node:os'
@@ -87,6 +88,8 @@ it('without an answer the site is the registry, and without the tool the package
   expect(await discoverDuzuHubRegistry()).toBe('http://127.0.0.1:1')
   expect(resolveDuzuHubRunner()).toMatchObject({ command: 'npm', mode: 'npm-exec', prefix: expect.arrayContaining(['exec', 'duzuhub@0.7.0']) })
   expect(fs.existsSync(clientPaths().BRIMLET_NPM_CACHE)).toBe(true)
+  useMachine({ spawn: ((_command: string, args: string[], options: object) => spawn('/no/npm', args, options)) as unknown as typeof spawn })
+  await expect(runDuzuHub(['explore'])).rejects.toThrow('请安装 Node.js 后重试')
 })
 
 it('leaves nothing to the command interpreter of Windows, and a damaged skill goes without the tool', async () => {

@@ -78,11 +78,13 @@ export function resolveDuzuHubRunner(): DuzuHubRunner {
   })
 }
 
+const NO_PACKAGE_MANAGER = '未找到可用的 npm，暂时无法使用公共技能库。请安装 Node.js 后重试'
+
 export async function runDuzuHub(args: string[], options: SilentOptions = {}): Promise<RunResult> {
   const runner = resolveDuzuHubRunner()
   // The command interpreter would read the names of skills as commands.
   if (isWindows() && runner.mode === 'npm-exec' && !resolveWindowsNpmDirectSpawn(runner.command, [])) {
-    throw new Error('未找到可用的 npm，暂时无法使用公共技能库。请安装 Node.js 后重试')
+    throw new Error(NO_PACKAGE_MANAGER)
   }
   const { BRIMLET_NPM_CACHE, DIRIDUZU_HOME } = clientPaths()
   return runCommandSilent(runner.command, [...runner.prefix, ...args], {
@@ -96,6 +98,8 @@ export async function runDuzuHub(args: string[], options: SilentOptions = {}): P
       DUZUHUB_REGISTRY: await discoverDuzuHubRegistry(),
       DUZUHUB_WORKDIR: DIRIDUZU_HOME,
     },
+  }).catch((error: NodeJS.ErrnoException) => {
+    throw runner.mode === 'npm-exec' && error.code === 'ENOENT' ? new Error(NO_PACKAGE_MANAGER, { cause: error }) : error
   })
 }
 

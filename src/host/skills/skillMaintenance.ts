@@ -1,7 +1,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { isPlainObject, readJsonFileSafe, writeJsonFileWithTrailingNewline, writeStateFile } from '../core/stateFiles.ts'
-import { readWholeText } from '../core/textFiles.ts'
+import { parseOuterJson } from '../core/looseJson.ts'
+import { isPlainObject, writeJsonFileWithTrailingNewline, writeStateFile } from '../core/stateFiles.ts'
+import { readAnyText, readWholeText } from '../core/textFiles.ts'
 import { resolvePythonCommand } from '../runtime/python.ts'
 import { createSkillCache, skillCacheRevision } from '../core/skillRevision.ts'
 import { SKILL_DOCUMENT_FILE } from './skillDocument.ts'
@@ -72,7 +73,8 @@ function normalizeManagedSkillMarketMeta(skillDir: string): boolean {
   try {
     const file = hasSkillDocument(skillDir) ? findSkillMetaFile(skillDir) : undefined
     if (!file) return false
-    const content = readJsonFileSafe(file, {})
+    // One that cannot be read right now fails here: it still knows which skill of the catalogue this is.
+    const content = parseOuterJson(readAnyText(file))
     const current = isPlainObject(content) ? content : {}
     const rebuilt = buildSkillMarketMetaFromSource({ skillDir, marketMeta: current })
     if (JSON.stringify(current) === JSON.stringify(rebuilt)) return false

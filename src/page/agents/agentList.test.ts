@@ -80,4 +80,7 @@ it('finds agents by name and id', async () => {
   await list.loadAgents()
   list.agentKeyword.value = ' B 号'
   expect(idsOf(list.filteredAgents.value)).toBe('b')
+  list.applyAgents([{ ...agentsOf('main')[0]!, displayName: 'main' }])
+  list.agentKeyword.value = '全能'
+  expect(idsOf(list.filteredAgents.value)).toBe('main')
 })

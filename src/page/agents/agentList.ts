@@ -97,9 +97,10 @@ export function useAgentList({ agent, connection, chat, isChatOpen }: AgentListN
   }
 }
 
+/** By what the list shows: the main agent has a name there before anybody gives it one. */
 function filterAgents(agents: readonly AgentRecord[], keyword: string): readonly AgentRecord[] {
   const wanted = keyword.trim().toLowerCase()
-  return wanted ? agents.filter(({ displayName, id }) => `${displayName} ${id}`.toLowerCase().includes(wanted)) : agents
+  return wanted ? agents.filter((agent) => `${resolveAgentName(agent)} ${agent.id}`.toLowerCase().includes(wanted)) : agents
 }
 
 /** The same list when there is nothing to move: the main agent keeps its place. */

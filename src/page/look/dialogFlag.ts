@@ -11,7 +11,14 @@ export function useDialogFlag(load: () => Promise<{ default: Component }>): Ref<
   watch(isShown, (isWanted) => {
     if (!isWanted || isDrawn) return
     isDrawn = true
-    void openDialog(load, {}).then(() => { isDrawn = isShown.value = false })
+    const ending = new AbortController()
+    const loadWanted = async () => {
+      const loaded = await load()
+      // Lowered before it could be drawn, it would stand there unseen for ever.
+      if (!isShown.value) ending.abort()
+      return loaded
+    }
+    void openDialog(loadWanted, {}, ending.signal).then(() => { isDrawn = isShown.value = false })
   }, { flush: 'sync' })
   return isShown
 }

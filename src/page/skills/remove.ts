@@ -75,7 +75,7 @@ export function useSkillRemoval({ agent: { activeAgentId }, agents, installed, c
     const slug = slugOf(skill)
     const users = ('agentsUsing' in skill ? skill.agentsUsing : skill.agents).filter(({ id }) => id)
     const chosen = new Set(agentIds.map((id) => id.trim()).filter(Boolean))
-    const nameOf = (id: string) => users.find((user) => user.id === id)?.displayName || resolveAgentName(agents().find((agent) => agent.id === id)) || id
+    const nameOf = (id: string) => resolveAgentName([...agents(), ...users].find((agent) => agent.id === id)) || id
     const targets = chosen.size > 0 ? [...chosen] : users.length > 0 ? users.map(({ id }) => id) : ['agentId' in skill ? skill.agentId : ''].filter(Boolean)
     if (!slug || !targets[0]) return false
 

@@ -3,7 +3,7 @@ import { ref, type Ref } from 'vue'
 import { useBenefits } from '../account/benefits/useBenefits.ts'
 import { useVideoRewards } from '../account/rewards/flow.ts'
 import { localizeRuntimeMessage } from '../gateway/localize.ts'
-import { openDialog } from '../look/openDialog.ts'
+import { openDialog, openDialogs } from '../look/openDialog.ts'
 import { OVERLAY_PRIORITY, useOverlays } from '../look/overlays.ts'
 import { resolveAccountId } from '../session/accountId.ts'
 import type { Onboarding, PointsDisplay } from '../session/slices.ts'
@@ -33,7 +33,8 @@ export function lendCovers({ clientPlatform, poll, isStarted, points, onboarding
   })
   poll.afterEach(() => updates.usesMacAutoUpdate.value || updates.restoreDownloadedUpdateState())
   const isBenefitCenterOpen = ref(false)
-  const overlays = useOverlays(() => isStarted() && !updates.forceUpdateRequired.value && !isBenefitCenterOpen.value)
+  // Nobody is taken away from a form or a payment code.
+  const overlays = useOverlays(() => isStarted() && !updates.forceUpdateRequired.value && !isBenefitCenterOpen.value && openDialogs.length === 0)
   const rewards = useVideoRewards({
     overlays, points,
     async afterNewUserVideo(end) {

@@ -84,3 +84,22 @@ it('a skipped tutorial earns nothing, and one without a video is said to be miss
   expect(shown).toEqual(['video new_user_tutorial', 'guide to 4', 'centre true', 'notice'])
   expect([await openVideoRewardTask('market_tutorial'), warned.mock.calls]).toEqual([false, [['教程视频暂未配置，请稍后再试']]])
 })
+
+it('whoever signs in after somebody else sees the same, in the same order, however late their tutorials are known', async () => {
+  videoEnds = 'skipped'
+  isFree.value = false
+  await enter().loadVideoRewardTasksSilently()
+  scope.stop()
+
+  scope = effectScope()
+  useUserStore().$patch({ userId: 8 })
+  const { promise, resolve: answer } = Promise.withResolvers<object>()
+  vi.spyOn(request, 'get').mockReturnValueOnce(promise)
+  void enter().loadVideoRewardTasksSilently({ force: true })
+  isFree.value = true
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(shown).toEqual([])
+  answer({ code: 200, data: { tasks: [{ ...task }] } })
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(shown).toEqual(['video new_user_tutorial', 'guide to 4', 'centre true', 'notice'])
+})

@@ -6,6 +6,7 @@ import { expect, it, vi } from 'vitest'
 import { useApplicationWorkspaceStore } from '../apps/workspaceStore.ts'
 import { toast } from '../look/toast.ts'
 import { useNavigation } from './navigation.ts'
+import { useOfficialNoticeActions } from './noticeActions.ts'
 
 const screen = { render: () => null }
 
@@ -43,4 +44,22 @@ it('follows the route, marks a choice at once, and takes it back when its screen
   Object.assign(applications, { activeApplication: { appId: '1' }, launchUrl: 'https://a.example' })
   await router.push('/search')
   expect([activeMenu.value, applications.minimized]).toEqual(['market-new', true])
+})
+
+it('a notice leads to the very place that it names, over an application that is open, and says when there is none', async () => {
+  const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/hub', name: 'MarketNew', component: screen }] })
+  await router.push('/hub')
+  let actions!: ReturnType<typeof useOfficialNoticeActions>
+  mount(defineComponent(() => { actions = useOfficialNoticeActions(); return () => null }), { global: { plugins: [createPinia(), router] } })
+  const applications = useApplicationWorkspaceStore()
+  Object.assign(applications, { activeApplication: { appId: '1' }, launchUrl: 'https://a.example' })
+  const follow = (target: string) => actions.openNotice({ redirectParams: { target } }, { notify: false })
+  expect(await follow('/hub?tab=cases&caseId=5')).toEqual({ handled: true, target: 'route' })
+  expect([router.currentRoute.value.fullPath, applications.minimized]).toEqual(['/hub?tab=cases&caseId=5', true])
+  expect(await follow('/gone')).toEqual({ handled: false, target: 'route', reason: 'invalid-params' })
+  expect(router.currentRoute.value.path).toBe('/hub')
+  const openExternal = vi.fn(async () => ({ success: true }))
+  vi.stubGlobal('launcher', { openExternal })
+  const results = await Promise.all(['https://a.example/x', 'http://127.0.0.1/x'].map((url) => actions.openRedirect({ target: 'external', url }, { notify: false })))
+  expect([results.map(({ handled }) => handled), openExternal.mock.calls]).toEqual([[true, false], [['https://a.example/x']]])
 })

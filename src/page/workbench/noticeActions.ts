@@ -1,8 +1,9 @@
 import { useRouter } from 'vue-router'
+import { useApplicationWorkspaceStore } from '../apps/workspaceStore.ts'
 import { resolveOfficialNoticeRedirect } from '../im/noticeRedirect.ts'
 import type { NoticeRedirect, OfficialNoticeActions } from '../im/noticeRedirect.ts'
 import { describeFailure, toast } from '../look/toast.ts'
-import { resolveExternalBrowserUrl } from '../text/externalLink.ts'
+import { openExternalUrl, resolveWebAddress } from '../text/externalLink.ts'
 
 /** Answers false when its parameters lead nowhere. */
 type Acts = { [Target in NoticeRedirect['target']]?: (redirect: Extract<NoticeRedirect, { target: Target }>) => boolean | Promise<boolean> }
@@ -13,19 +14,24 @@ type Acts = { [Target in NoticeRedirect['target']]?: (redirect: Extract<NoticeRe
  */
 export function useOfficialNoticeActions({ close, ...details }: Pick<Acts, 'agentDetail' | 'caseDetail'> & { close?(): void } = {}): OfficialNoticeActions {
   const router = useRouter()
-  async function go(place: { name: string } | { path: string }): Promise<true> {
+  const applications = useApplicationWorkspaceStore()
+  /** False for an address of which this build has no screen. */
+  async function go(place: { name: string } | string): Promise<boolean> {
+    if (router.resolve(place).matched.length === 0) return false
     close?.()
+    // Its own screen may lie under the application that is open.
+    applications.minimize()
     await router.push(place)
     return true
   }
   const acts: Acts = {
     ...details,
     creatorCenter: router.hasRoute('CreatorCenter') ? () => go({ name: 'CreatorCenter' }) : undefined,
-    route: ({ path }) => path.startsWith('/') && go({ path }),
-    external({ url }) {
-      const address = resolveExternalBrowserUrl(url)
-      if (address) open(address, '_blank', 'noopener,noreferrer')
-      return address !== ''
+    route: ({ path }) => path.startsWith('/') && go(path),
+    async external({ url }) {
+      if (!resolveWebAddress(url)) return false
+      await openExternalUrl(url, '打开通知详情失败，请稍后重试')
+      return true
     },
   }
 

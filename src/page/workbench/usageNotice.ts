@@ -27,10 +27,12 @@ export function useUsageNotice(overlays: Overlays, openNotice: (accept: AcceptNo
     return isKept
   }
 
-  watch(() => isRequired.value && rewards.loaded && !rewards.loading, async (isDue) => {
-    if (!isDue || isPlanned) return
+  /** Until the tutorials are known, nobody can tell whether one comes before it. */
+  const isDue = computed(() => isRequired.value && rewards.loaded && !rewards.loading)
+  watch(isDue, async () => {
+    if (!isDue.value || isPlanned) return
     isPlanned = true
-    await overlays.show(OVERLAY_PRIORITY.usageNotice, () => openNotice(accept), { isStillWanted: () => isRequired.value, afterMs: USAGE_NOTICE_SHOW_DELAY_MS })
+    await overlays.show(OVERLAY_PRIORITY.usageNotice, () => openNotice(accept), { isStillWanted: () => isDue.value, afterMs: USAGE_NOTICE_SHOW_DELAY_MS })
     isPlanned = false
   }, { immediate: true })
 }

@@ -68,10 +68,11 @@ export function useVideoRewards({ overlays, points, afterNewUserVideo }: VideoRe
     const task = store.taskByKey(VIDEO_REWARD_KEYS.NEW_USER)
     return store.loaded && !store.loading && task !== undefined && task.claimed !== true
   })
-  watch(isNewUserVideoDue, (isDue) => {
+  watch(isNewUserVideoDue, async (isDue) => {
     if (!isDue || wasIntroduced) return
     wasIntroduced = true
-    void overlays.show(OVERLAY_PRIORITY.newUserVideo, async () => {
+    // Its turn may come while the tasks are read anew, as after a sign-out: then it waits for them.
+    wasIntroduced = await overlays.show(OVERLAY_PRIORITY.newUserVideo, async () => {
       const end = await play(VIDEO_REWARD_KEYS.NEW_USER)
       if (end) await afterNewUserVideo(end)
     }, { isStillWanted: () => isNewUserVideoDue.value })

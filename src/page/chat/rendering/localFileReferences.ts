@@ -1,5 +1,6 @@
 /** How replies name files of this machine. What names none of them gives the empty text; nothing here fails. */
-import type { ChatMessage } from '#shared/chat/record.ts'
+import { isGatewayManagedImageUrl } from '#shared/chat/media.ts'
+import type { PageChatMessage } from '#shared/chat/record.ts'
 import { isPreviewableLocalDocumentPath } from '../../files/contentFiles.ts'
 
 const DRIVE_PATH = /^[a-z]:[\\/]/i
@@ -169,9 +170,15 @@ function normalizeDiriDuzuLocalMediaPath(reference: string): string {
   return url ? decodeLinkPath(url.pathname).replace(/^\/(?=[a-z]:\/)/i, '') : path
 }
 
-/** The files that the gateway named beside a reply. Pictures among them are shown as pictures. */
-export function listLocalMediaFiles({ diriDuzuLocalMediaReferences }: Pick<ChatMessage, 'diriDuzuLocalMediaReferences'>, workspacePath: string): LocalMediaFile[] {
+type NamingReply = Pick<PageChatMessage, 'diriDuzuLocalMediaReferences' | 'externalImages' | 'historySource'>
+
+/**
+ * The files that the gateway named beside a reply. Pictures among them are shown as pictures; of those that it has not copied
+ * by the time the reply is stored, their path is all there is to show.
+ */
+export function listLocalMediaFiles({ diriDuzuLocalMediaReferences, externalImages, historySource }: NamingReply, workspacePath: string): LocalMediaFile[] {
+  const hasNoCopies = historySource !== undefined && !externalImages.some(({ url }) => isGatewayManagedImageUrl(url))
   const paths = diriDuzuLocalMediaReferences.map(normalizeDiriDuzuLocalMediaPath)
-    .filter((path) => !PICTURE.test(path) && isSupportedLocalPathReference(path, workspacePath))
+    .filter((path) => (hasNoCopies || !PICTURE.test(path)) && isSupportedLocalPathReference(path, workspacePath))
   return [...new Set(paths)].map((path) => ({ path, name: path.split(/[\\/]/).findLast(Boolean) ?? '本地文件' }))
 }
