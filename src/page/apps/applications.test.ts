@@ -53,7 +53,8 @@ it('reads applications from whatever the service tells', () => {
   expect([detail.introduction, detail.demoMedia.length, detail.demoMedia.slice(0, 3).map(({ id, type }) => `${id} ${type}`), detail.myRating, detail.security]).toEqual(['一行\n又一行', 9, ['demo-1 video', 'demo-3 video', 'demo-4 image'], 0, []])
   expect(detail.coreFeatures.map(({ title, description }) => `${title}：${description}`)).toEqual(['计时：提供稳定、易用的智能能力', '提醒：提供稳定、易用的智能能力'])
   expect(detail.supplier).toMatchObject({ name: '供应商信息待完善', description: '慢工', settled: '2年5个月', applicationCount: '3个', totalUsers: '2w+' })
-  expect([readApplicationPage({ total: 45, records: [] }, { pageNum: 3, pageSize: 20 }).hasMore, readApplicationPage({ records: [{}], totalPages: 0 }, { pageNum: 1, pageSize: 1 }).hasMore]).toEqual([false, true])
+  const hasMore = (page: object) => readApplicationPage({ records: [{}], ...page }, { pageNum: 3, pageSize: 20 }).hasMore
+  expect([{ total: 45 }, { total: 45, pageSize: 10 }, { totalPages: 0, pageSize: 1 }, { totalPages: 0 }].map(hasMore)).toEqual([false, true, true, false])
 })
 
 it('says what an application costs and how long it is there', () => {

@@ -21,5 +21,5 @@ export function formatMarketServedCount(value: unknown): string {
   return count > 99 ? '99+' : String(Math.max(0, count))
 }
 
-/** Always with one decimal, halves up: "4.0", "3.7". */
-export const formatRating = (rating: number): string => (Math.round(rating * 10) / 10).toFixed(1)
+/** Out of five, always with one decimal, halves up: "4.0", "3.7". */
+export const formatRating = (rating: number): string => (Math.round(Math.min(Math.max(rating, 0), 5) * 10) / 10).toFixed(1)

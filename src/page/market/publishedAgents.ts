@@ -5,7 +5,7 @@ import { isPrimaryAgentRecord } from '../agents/agentFace.ts'
 import { request } from '../service/request.ts'
 import { resolveMarketAgentCreateBy, resolveMarketAgentId } from './agentIdentity.ts'
 import { AGENT_MARKET_BASE } from './publishApi.ts'
-import { normalizeAuditStatusValue, sortVersionsByCreateTimeDesc, unwrapMarketResult } from './recordUtils.ts'
+import { normalizeAuditStatusValue, normalizePageNumber, sortVersionsByCreateTimeDesc, unwrapMarketResult } from './recordUtils.ts'
 
 const PAGE_SIZE = 100
 const APPROVED = 1
@@ -51,12 +51,12 @@ export async function findMarketAgentId(agent: AgentRecord): Promise<string> {
   if (hired || !isUserCreatedAgent(agent)) return hired
   for (let pageNum = 1, pages = 1; pageNum <= pages; pageNum++) {
     const data = unwrapMarketResult(await request.get(`${AGENT_MARKET_BASE}/my-publish`, { params: { pageNum, pageSize: PAGE_SIZE } }), '读取我发布的智能体失败')
-    const { records, total } = readRecord(data)
+    const { records, total, pageSize } = readRecord(data)
     const entries = readList(records).map(readRecord)
     const found = entries.find((entry) => isPublishedEntryOf(agent.id, entry))
     const marketAgentId = readFirstText(readRecord(found?.agent).id)
     if (marketAgentId) return marketAgentId
-    pages = entries.length > 0 ? Math.ceil(readNumber(total) / PAGE_SIZE) : 0
+    pages = entries.length > 0 ? Math.ceil(readNumber(total) / normalizePageNumber(pageSize, PAGE_SIZE)) : 0
   }
   return ''
 }

@@ -35,7 +35,7 @@ export function useApplicationDetail(source: () => ApplicationRecord, onLeft: ()
   const liking = useAct('操作失败', async () => {
     const { appId: id } = expectDetail()
     const answer = readRecord(await orReadAgain(toggleApplicationLike(id)))
-    const liked = answer.liked === true
+    const liked = Boolean(answer.liked)
     patch(id, { liked, likeCount: readNumber(answer.likeCount) })
     return liked ? '已点赞应用' : '已取消点赞'
   })

@@ -44,8 +44,8 @@ function open() {
   const said = vi.spyOn(toast, 'success').mockReturnValue(undefined as never)
   const calls = {
     texts: { loadFailure: '读取失败', postFailure: '发表失败', posted: '评价已发布' },
-    load: vi.fn((_id: string, pageNum: number) => Promise.resolve({ records: [{ id: 10 + pageNum, userId: 7, userName: '林小满', content: '好用', replies: [{ id: 5, userName: '老陈', content: '同感' }] }], pageNum, total: 2, hasMore: pageNum < 2 } as Page<object>)),
-    post: vi.fn(() => Promise.resolve({ id: 99, content: '新的' } as unknown)), like: vi.fn(() => Promise.resolve({ liked: true, likeCount: 1 })), remove: vi.fn(() => Promise.resolve()),
+    load: vi.fn((_id: string, pageNum: number) => Promise.resolve({ records: [{ id: 10 + pageNum, userId: 7, userName: '林小满', content: '好用', likeCount: 3, replies: [{ id: 5, userName: '老陈', content: '同感' }] }], pageNum, total: 2, hasMore: pageNum < 2 } as Page<object>)),
+    post: vi.fn(() => Promise.resolve({ id: 99, content: '新的' } as unknown)), like: vi.fn(() => Promise.resolve({ liked: true })), remove: vi.fn(() => Promise.resolve()),
   }
   const screen = mount(defineComponent(() => {
     comments = useComments(calls, () => subject.value)
@@ -88,7 +88,8 @@ it('turns a heart once the service agrees, and deletes own comments after a ques
   const { screen, calls, press } = open()
   await flushPromises()
   await press('点赞')
-  expect(screen.find('[aria-pressed=true]').classes()).toContain('is-bursting')
+  const heart = screen.find('[aria-pressed=true]')
+  expect([heart.classes('is-bursting'), heart.text()]).toEqual([true, '3'])
   const ask = vi.spyOn(confirm, 'askToConfirm').mockResolvedValueOnce(false).mockResolvedValue(true)
   expect(screen.findAll('button').filter((button) => button.text() === '删除')).toHaveLength(1)
   await press('删除')

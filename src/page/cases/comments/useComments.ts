@@ -68,8 +68,9 @@ export function useComments({ texts, load, post, like, remove }: CommentSource, 
   })
 
   const toggleLike = (comment: CaseComment) => attempt('操作失败', async () => {
-    const answer = readRecord(await like(comment.id))
-    if (Object.keys(answer).length) list.records = patchComment(list.records, comment.id, { liked: Boolean(answer.liked), likeCount: readNumber(answer.likeCount) })
+    // Only what has changed need be told.
+    const { liked, likeCount } = readRecord(await like(comment.id))
+    list.records = patchComment(list.records, comment.id, { ...(liked !== undefined && { liked: Boolean(liked) }), ...(likeCount !== undefined && { likeCount: readNumber(likeCount) }) })
   })
 
   const removing = useAct('删除评价失败', async (comment: CaseComment) => {
