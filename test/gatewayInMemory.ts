@@ -39,7 +39,7 @@ export function createDice(seed: number) {
 }
 export type Dice = ReturnType<typeof createDice>
 
-export function createGatewayInMemory(dice: Dice, { skewMs = 0, reply }: { skewMs?: number; reply(): readonly Step[] }) {
+export function createGatewayInMemory(dice: Dice, { skewMs = 0, namesRuns = true, reply }: { skewMs?: number; namesRuns?: boolean; reply(): readonly Step[] }) {
   const sessions = new Map<string, Session>()
   const lines = new Set<Line>()
   let count = 0
@@ -56,8 +56,9 @@ export function createGatewayInMemory(dice: Dice, { skewMs = 0, reply }: { skewM
     sessions.set(agentId, session)
     return session
   }
-  const store = (session: Session, message: UnknownRecord) => {
-    const stored = { id: newId('record'), message: { timestamp: now(), ...message } }
+  /** Questions carry their run in their key; not every gateway writes it to what follows. */
+  const store = (session: Session, { runId, ...message }: UnknownRecord) => {
+    const stored = { id: newId('record'), message: { timestamp: now(), ...message, ...(namesRuns && { runId }) } }
     session.stored.push(stored)
     return { ...stored.message, __diriduzu: { id: stored.id, recordTimestampMs: stored.message.timestamp } }
   }
@@ -150,8 +151,9 @@ export function createGatewayInMemory(dice: Dice, { skewMs = 0, reply }: { skewM
     },
     'chat.history'(agentId, { limit }) {
       const { id, stored, runs } = find(agentId)
+      const [writing] = runs
       return {
-        sessionId: id, hasActiveRun: runs.length > 0,
+        sessionId: id, hasActiveRun: runs.length > 0, ...(writing && { inFlightRun: { runId: writing.runId, text: writing.text } }),
         messages: stored.slice(-Number(limit)).map((each) => ({ ...each.message, __diriduzu: { id: each.id, recordTimestampMs: each.message.timestamp } })),
       }
     },
@@ -268,8 +270,8 @@ export function createGatewayInMemory(dice: Dice, { skewMs = 0, reply }: { skewM
         const end = cursor ? Number(cursor) : session.stored.length
         const all = readMessages({ id: session.id, stored: session.stored.slice(0, end) })
         const messages = all.slice(-limit)
-        // The cursor names the place of the oldest message in the file.
-        let start = end
+        // The cursor names the place of the oldest message in the file. Where nothing is left to show, all of it was read.
+        let start = messages.length > 0 ? end : 0
         while (start > 0 && readMessages({ id: session.id, stored: session.stored.slice(start, end) }).length < messages.length) start -= 1
         return answer(agentId, { messages, currentNextCursor: start > 0 ? String(start) : '', hasMoreCurrent: start > 0 })
       }),

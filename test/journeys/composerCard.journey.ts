@@ -17,7 +17,7 @@ declare const stage: {
 
 const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="80" height="60"><rect width="80" height="60" fill="#8fb0b4"/></svg>'
 const CAPABILITIES = { items: [{ code: 'image_generation', name: '图片生成' }, { code: 'video_generation', name: '视频生成' }, { code: 'music_generation', name: '音乐生成' }] }
-const MATERIALS = [{ id: 48213, name: '店长温禾_正面.png', assetType: 'Image', ossUrl: 'https://files.example/m.png' }, { id: 48190, name: '实拍.mp4', assetType: 'Video' }]
+const MATERIALS = [{ id: 48213, cloudMaterialId: 'real-person-7', name: '店长温禾_正面.png', assetType: 'Image', ossUrl: 'https://files.example/m.png' }, { id: 48190, name: '实拍.mp4', assetType: 'Video' }]
 const SKILLS = [{ id: 103, slug: 'notes', title: '会议纪要' }, { id: 106, slug: 'svg-poster', title: '矢量海报' }]
 
 /** The maker's service, as far as a composer asks it. */
@@ -90,7 +90,7 @@ it('attaches with "@" by the keyboard alone, and names another agent', async () 
   await page.keyboard.type('交给@')
   await panel().getByText('实拍.mp4').waitFor()
   await on.press('Enter', 'ArrowDown', 'ArrowDown', 'Enter', 'Enter', 'Enter')
-  expect(await chips()).toBe('热饮主图, 店长温禾_正面.png')
+  expect([await chips(), await panel().getByRole('option', { checked: true }).count()]).toEqual(['热饮主图, 店长温禾_正面.png', 2])
   await page.keyboard.type('写')
   await expect.poll(() => panel().getByRole('option').count()).toBe(1)
   await on.press('Enter')

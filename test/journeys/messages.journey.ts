@@ -52,7 +52,7 @@ it('a reply with tools, table, picture and file; its page opens beside it; a lon
   await composer.press('Enter')
   const reply = page.getByRole('listitem').filter({ hasText: '完整的报告' })
   await reply.getByRole('button', { name: '分享当前问答' }).waitFor()
-  expect([await reply.getByRole('table').count(), await reply.getByRole('img', { name: 'chat image' }).count()]).toEqual([1, 1])
+  expect([await reply.getByRole('table').count(), await reply.locator('.pictures > li').count()]).toEqual([1, 1])
   await expect.poll(() => readHeard(page)).toEqual(['我先看看有什么文件。', '做好了： 门店， 销售额， 滨江店， 412,680， 完整的报告在 createContent/报告.html。 图片 1 张'])
   await page.getByRole('button', { name: '工具调用 1' }).click()
   await page.getByRole('button', { name: '执行了命令 ls -la' }).click()

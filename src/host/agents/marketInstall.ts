@@ -8,7 +8,7 @@ import { firstTextOf, readSection, recordsOf, textOf, type JsonRecord } from '..
 import { clientPaths, ensureDirSync, ensureDiriDuzuHome } from '../core/clientHome.ts'
 import { downloadFile } from '../core/download.ts'
 import { ignoreFailure } from '../core/failures.ts'
-import { resolveRuntimeApiKey } from '../core/homeAuth.ts'
+import { expectSameAccount, resolveRuntimeApiKey } from '../core/homeAuth.ts'
 import { machine } from '../core/machine.ts'
 import { expandUserHomePath, isPathInsideOrEqual, sameRealPath } from '../core/paths.ts'
 import { removeTree } from '../core/removeTree.ts'
@@ -115,7 +115,9 @@ function refuseTakenPlace({ agentId, workspace, agentDir, earlier }: Target): vo
 export async function unpackAgentWorkspace(packed: AgentPackage, workspace: string): Promise<void> {
   await runInThread(PACKAGE_THREAD, { kind: 'unpack', zipPath: packed.zipPath, workspace } satisfies UnpackJob)
   ensureAgentWorkspacePortablePathInjections(workspace)
+  const checkAccount = expectSameAccount()
   await injectWorkspaceEnvApiKeys(workspace, resolveRuntimeApiKey())
+  checkAccount() // Otherwise its skills would go on spending the points of an account that has left.
 }
 
 const LOCKED = ['EPERM', 'EACCES', 'EBUSY']
@@ -230,6 +232,8 @@ export async function importMarketAgentPackage(request: PackageImportRequest): P
   await assertMarketAgentIdleForUpdate(request)
   return withTemporaryFolder('quelvar-agent-import-', async (folder) => {
     const { filePath } = await downloadFile(packageUrl, path.join(folder, 'agent-package.zip'))
+    // A package can take minutes to arrive, and people go on working with the agent meanwhile.
+    await assertMarketAgentIdleForUpdate(request)
     return installAgentPackageArchive(filePath, { ...request, packageUrl })
   })
 }

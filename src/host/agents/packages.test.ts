@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
+import { pipeline } from 'node:stream/promises'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import type { PackageImportRequest } from '#bridge/agents.ts'
 import { packageGateway } from '../../../scripts/packageGateway.ts'
@@ -34,7 +35,8 @@ beforeEach(async () => {
   writeRuntimeAuthPayload({ API_KEY: 'buyer-key', TOKEN: 'my-token' })
   server = http.createServer((request, response) => {
     const { pathname, searchParams } = new URL(request.url!, 'http://local')
-    if (pathname !== '/agent-market/my-publish') return fs.createReadStream(inTemp(path.basename(pathname))).pipe(response)
+    // Other tests of this machine may take the port for their own.
+    if (pathname !== '/agent-market/my-publish') return void pipeline(fs.createReadStream(inTemp(path.basename(pathname))), response).catch(() => response.destroy())
     return response.end(request.headers.satoken === 'my-token' ? answerList(searchParams) : '{"code":401}')
   })
   await new Promise<void>((resolve) => { server.listen(0, '127.0.0.1', resolve) })
@@ -188,6 +190,16 @@ describe('an installed market agent', () => {
     expect(await importZip('never-asked-for.zip', update)).toMatchObject({ success: false, code, agents: [] })
     await gateway.stop()
     expect(client.readLog()).toMatch(new RegExp(`\\[agent-update\\] ${code}: .*${reason}`))
+  })
+
+  it('is not updated when it has begun to work during the download', async () => {
+    const zip = await pack('writer', { 'SOUL.md': 'second' })
+    let looks = 0
+    const gateway = await startScriptedGateway(({ method }) => (method === 'sessions.list' ? { sessions: [{ hasActiveRun: looks++ > 0 }] } : { jobs: [] }))
+    client.setGateway({ port: gateway.port })
+    expect(await importZip(zip, update)).toMatchObject({ success: false, code: 'AGENT_UPDATE_BUSY' })
+    await gateway.stop()
+    expect(read(workspace, 'SOUL.md')).toBe('first')
   })
 
   it('stays as it was when an update or a second install fails, and so does what others wrote meanwhile', async () => {

@@ -110,9 +110,10 @@ function readAgentPlaces(agentId: string): KnownPlaces {
 
 async function cleanUp(agentId: string, places: KnownPlaces, removeChannelState: () => void): Promise<AgentRecord[]> {
   pruneAgentRuntimeConfig(agentId)
+  // It is gone for everybody, even if one of its files cannot be removed.
+  const agents = updateCachedAgentList((known) => known.filter(({ id }) => id !== agentId))
   removeChannelState()
   await pruneAgentLocalArtifacts(agentId, places)
-  const agents = updateCachedAgentList((known) => known.filter(({ id }) => id !== agentId))
   laterSteps.invalidateAgentChatCache(agentId)
   return agents ?? buildAgentRecordsFromRuntimeConfig()
 }

@@ -62,7 +62,7 @@ function normalizeWorkspaceProfileSummary(value: unknown): SessionIntroSummary |
 
 /** The form of ids that name agent packages and presets. */
 export const sanitizeAgentPackageIdSegment = (value: unknown): string =>
-  textOf(value).toLowerCase().replace(/[^a-z0-9_-]+/g, '-').replace(/^-+|-+$/g, '')
+  textOf(value).toLowerCase().replace(/[^a-z0-9_-]+/g, '-').replace(/^-+|(?<!-)-+$/g, '')
 
 function normalizeWorkspacePresetAgentState(value: unknown): PresetAgentState | null {
   const given = readSection(value)

@@ -74,10 +74,11 @@ async function downloadBundle(workDir: string): Promise<string> {
 }
 
 /** Answers whether the skill's settings were changed. */
-async function installSkill(slug: string, source: string, apiKey: string): Promise<boolean> {
+async function installSkill(slug: string, source: string, apiKey: string, checkAccount: () => void): Promise<boolean> {
   const target = path.join(clientPaths().SKILLS_DIR, slug)
   const [failure, ...more] = await copyDirRecursive(source, target)
   if (failure) throw new Error(`预置技能 ${slug} 有 ${more.length + 1} 个文件未能写入：${failure.path}（${failure.error}）`)
+  checkAccount() // The keys of an account that leaves are taken out once.
   const env = injectSkillEnvApiKey(target, apiKey)
   if (env.hasApiKey && apiKey === '') throw new Error(`当前登录账号缺少 llmApiKey，无法为预置技能 ${slug} 写入 API_KEY`)
   return env.updated
@@ -93,7 +94,7 @@ async function installBundle(slugs: string[], apiKey: string, checkAccount: () =
     ensureDirSync(SKILLS_DIR)
     logLine(`预置技能目标目录: ${SKILLS_DIR}`)
     let injectedApiKeyCount = 0
-    for (const slug of slugs) if (await installSkill(slug, available.get(slug)!, apiKey)) injectedApiKeyCount += 1
+    for (const slug of slugs) if (await installSkill(slug, available.get(slug)!, apiKey, checkAccount)) injectedApiKeyCount += 1
     writeRuntimeAuthPayload({ recommendSkillsList: slugs })
     const keys = injectedApiKeyCount > 0 ? `，其中 ${injectedApiKeyCount} 个技能已同步 API_KEY` : ''
     logLine(`预置全局技能同步完成，共覆盖/新增 ${slugs.length} 个技能${keys} ✓`)

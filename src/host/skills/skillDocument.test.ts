@@ -17,6 +17,11 @@ describe('front matter', () => {
     expect(frontmatterOf(...lines)).toEqual(expected)
   })
 
+  it('reads a damaged one of fifty thousand lines at once', () => {
+    const { tags, text } = frontmatterOf('tags:', ...Array.from({ length: 50_000 }, () => '- a'), 'text: a', ...Array.from({ length: 50_000 }, () => ' a'))
+    expect([tags, String(text)].map((value) => (value as string).length)).toEqual([50_000, 100_001])
+  })
+
   it.each([
     ['---\r\nname: a\r\n---\r\nbody\r\n', 'a', 'body\n'],
     ['---\n---\nname: a\n---\nbody', undefined, '---\n---\nname: a\n---\nbody'],

@@ -145,7 +145,7 @@ function extractSkillMarkdownParagraphs(markdown: string): string[] {
   for (const { line, isCode, isFence: fence } of readLines(markdown)) {
     const isText = !isCode && !fence && line !== '' && !isHeading(line) && !LIST_MARK.test(line) && !line.startsWith('|') && !isCodeLeftover(line)
     if (isText) paragraphs.at(-1)!.push(line)
-    else paragraphs.push([])
+    else if (paragraphs.at(-1)!.length > 0) paragraphs.push([])
   }
   return normalizeSkillTextArray(paragraphs.map((lines) => lines.join(' ')))
 }

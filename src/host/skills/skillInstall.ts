@@ -109,13 +109,14 @@ function refreshInstalledSkill(skillDir: string, apiKey: string, describe: (fold
 }
 
 /** Everything is prepared beside the old skill, which is replaced only by one that is complete. */
-async function putSkillInPlace(root: string, skillDir: string, apiKey: string, meta: SkillMarketMeta): Promise<void> {
+async function putSkillInPlace(root: string, skillDir: string, apiKey: string, meta: SkillMarketMeta, checkAccount: () => void): Promise<void> {
   await runInstall(async (steps) => {
     const fresh = steps.prepareBeside(skillDir)
     const [failure] = await copyDirRecursive(root, fresh)
     if (failure) throw new Error(`技能文件未能写入：${failure.path}（${failure.error}）`)
     if (writeAccountKey(fresh, apiKey, '当前登录账号缺少 llmApiKey，无法为技能写入 API_KEY')) logLine(`已为技能 ${meta.slug} 写入 API_KEY`)
     writeSkillMeta(fresh, meta)
+    checkAccount() // It holds the account's key.
     await steps.putInPlace(fresh, skillDir)
   })
 }
@@ -123,7 +124,9 @@ async function putSkillInPlace(root: string, skillDir: string, apiKey: string, m
 /** The whole document is read whenever skills are listed, and by the agent. */
 const MOST_DOCUMENT_BYTES = 2 ** 20
 
-async function installFrom(root: string, request: SkillPackageRequest, packageUrl: string, { skillsDir }: SkillInstallTarget): Promise<PlacedSkill> {
+async function installFrom(
+  root: string, request: SkillPackageRequest, packageUrl: string, { skillsDir }: SkillInstallTarget, checkAccount: () => void,
+): Promise<PlacedSkill> {
   if (fs.statSync(path.join(root, SKILL_DOCUMENT_FILE)).size > MOST_DOCUMENT_BYTES) throw new Error('SKILL.md 超过 1MB，无法作为技能导入')
   const describe = (skillDir: string) => buildSkillMarketMetaFromSource({
     skillDir,
@@ -140,13 +143,14 @@ async function installFrom(root: string, request: SkillPackageRequest, packageUr
   ensureDirSync(skillsDir)
   const skillDir = path.join(skillsDir, slug)
   return inSkillFolderTurn(path.resolve(skillDir), async () => {
+    checkAccount()
     const isThere = fs.existsSync(skillDir)
     if (isThere && request.force !== true) {
       refreshInstalledSkill(skillDir, apiKey, describe)
       return { slug, alreadyInstalled: true }
     }
     if (isThere) logLine(`技能 ${slug} 已存在，正在覆盖安装`)
-    await putSkillInPlace(root, skillDir, apiKey, meta)
+    await putSkillInPlace(root, skillDir, apiKey, meta, checkAccount)
     logLine(`技能 ${slug} 安装完成`)
     return { slug, title: meta.title || slug, overwritten: isThere }
   })
@@ -170,11 +174,10 @@ export async function installSkillPackage(request: SkillPackageRequest): Promise
     const placed = await withTemporaryFolder('quelvar-skill-', async (folder) => {
       const roots = localPath === '' ? await downloadPackage(request, address, target, folder) : await importLocalFile(localPath, target, folder)
       const chosen = chooseSkills(roots, textOf(request.slug))
-      checkAccount()
       // The agent may have been deleted during the download.
       const place = await resolveSkillInstallTarget(request)
       const done: PlacedSkill[] = []
-      for (const root of chosen) done.push(await installFrom(root, request, address, place))
+      for (const root of chosen) done.push(await installFrom(root, request, address, place, checkAccount))
       const [first, ...others] = done
       return { ...first, ...(others.length > 0 && { others }) }
     })

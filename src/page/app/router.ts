@@ -30,10 +30,10 @@ const routes: RouteRecordRaw[] = [
       { path: 'im', name: 'IM', component: () => import('../im/IMView.vue'), meta: { title: 'quelvar — 联系人', keepAlive: true } },
       { path: 'billing', name: 'Billing', component: () => import('../account/billing/Billing.vue'), meta: { title: 'quelvar — 买积分', keepAlive: true } },
       { path: 'creator-center', name: 'CreatorCenter', component: () => import('../creator/CreatorCenterView.vue'), meta: { title: 'quelvar — 创作者中心', keepAlive: true } },
-      { path: 'market', name: 'Market', component: () => import('../apps/MarketView.vue'), meta: { title: 'quelvar — 市场', keepAlive: false } },
+      { path: 'market', name: 'Market', component: () => import('../apps/MarketView.vue'), meta: { title: 'quelvar — 智能体市场', keepAlive: false } },
       { path: 'market-new', name: 'MarketNew', component: () => import('../apps/hub/MarketHub.vue'), meta: { title: 'quelvar — 市场（新）', stableViewKey: true } },
       { path: 'market-new/search', name: 'MarketNewSearch', component: () => import('../cases/search/MarketSearch.vue'), meta: { title: 'quelvar — 搜索结果', stableViewKey: true } },
-      { path: 'market-new/tasks', name: 'MarketNewTasks', component: () => import('../cases/requirements/TaskSquare.vue'), meta: { title: 'quelvar — 需求广场' } },
+      { path: 'market-new/tasks', name: 'MarketNewTasks', component: () => import('../cases/requirements/TaskSquare.vue'), meta: { title: 'quelvar — 任务广场' } },
       // An address that no screen of this build has: of a later one, or mistyped.
       { path: ':elsewhere(.*)*', redirect: '/dashboard/chat' },
     ],

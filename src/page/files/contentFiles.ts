@@ -23,7 +23,7 @@ const LABEL_BY_EXT: ReadonlyMap<string, string> = new Map([
 const readFile = (source: ContentSource): ContentFile => (typeof source === 'string' ? { name: source } : source)
 
 /** With its dot, in lower case. */
-export const getContentFileExtension = (source: ContentSource): string =>
+const getContentFileExtension = (source: ContentSource): string =>
   getChatAttachmentExtension(readFirstText(readFile(source).name, readFile(source).relativePath))
 
 export function resolveContentFileIconName(source: ContentSource): string {

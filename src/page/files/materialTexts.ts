@@ -2,6 +2,7 @@
 import { resolveImageNameFromUrl } from '#shared/chat/fileTypes.ts'
 import type { CloudMaterialAssetType } from '#shared/chat/record.ts'
 import { readText } from '#shared/values.ts'
+import { formatBeijingDateTime } from '../text/times.ts'
 import type { Material, MaterialGroup } from './materialClient.ts'
 
 export const MAX_NAME_LENGTH = 64
@@ -20,11 +21,8 @@ export function validateName(name: string): string {
   return length === 0 ? '名称不能为空' : length > MAX_NAME_LENGTH ? `名称不能超过 ${MAX_NAME_LENGTH} 个字符` : ''
 }
 
-const monthAndDay = new Intl.DateTimeFormat('zh-CN', { month: '2-digit', day: '2-digit' })
-export function formatMaterialTime(time = ''): string {
-  const instant = Date.parse(time)
-  return Number.isNaN(instant) ? '' : monthAndDay.format(instant)
-}
+/** "03/07" */
+export const formatMaterialTime = (time = ''): string => formatBeijingDateTime(time, { withTime: false }).slice(5).replace('-', '/')
 
 export function formatUploadFileSize(size: number): string {
   const bytes = size > 0 ? size : 0

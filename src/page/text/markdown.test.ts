@@ -38,6 +38,11 @@ it('draws tables whose cells span rows and lines, and such without a head', () =
   expect(renderChatMarkdown('| a |\n|---|\n| one \\\n| two |')).toContain('one<br>\ntwo')
 })
 
+it('draws a log of thousands of lines with "|" in them, and a table in a quotation below it', () => {
+  const html = renderChatMarkdown(`${'12:00 | INFO | 已同步\n'.repeat(8000)}> | a | b |\n> |---|---|\n> | 1 | 2 |`)
+  expect([html.match(/INFO/g)?.length, html.match(/<td>/g)?.length]).toEqual([8000, 2])
+})
+
 it('keeps "|" in the code of a table', () => {
   expect(renderChatMarkdown('| `a \\| b` |\n|---|\n| `c \\| d` \\| e |')).toMatch(/<code>a \| b<\/code>.*<code>c \| d<\/code> \| e/s)
 })

@@ -35,9 +35,37 @@ function useTableCode({ core }: MarkdownIt): void {
   })
 }
 
+/** Dashes, or nothing but a "|". A row of empty cells separates nothing. */
+const SEPARATOR = /^(?:\s*\|\s*|(?=.*[-=])[\s|:=+-]+)$/
+
+/**
+ * Rows are a table only with a line of dashes below the first ones. The parser looks for it anew from every row on: a log
+ * of some thousand lines with "|" in them would hold up the window for seconds.
+ */
+function useQuickTables({ block }: MarkdownIt): void {
+  const [readTable] = block.ruler.getRules('')
+  /** Rows that are known to be none, at their place: lists and quotations read the same lines from another one. */
+  const plain = new WeakMap<object, { from: number; to: number; place: string }>()
+  block.ruler.at('table', (state, start, end, silent) => {
+    const placeOf = (to: number) => [state.level, state.bMarks[to - 1]].join()
+    const known = plain.get(state)
+    if (known && start >= known.from && start < known.to && known.place === placeOf(known.to)) return false
+    let to = start
+    for (; to < end && state.sCount[to]! >= state.blkIndent; to++) {
+      const line = state.src.slice(state.bMarks[to]! + state.tShift[to]!, state.eMarks[to])
+      if (!line.includes('|')) break
+      if (SEPARATOR.test(line)) return readTable!(state, start, end, silent)
+    }
+    if (to === start) return readTable!(state, start, end, silent)
+    plain.set(state, { from: start, to, place: placeOf(to) })
+    return false
+  }, { alt: ['paragraph', 'reference'] })
+}
+
 function createParser(): MarkdownIt {
   const parser = new MarkdownIt({ html: false, breaks: true, linkify: true, typographer: true })
     .use(multilineTables, { multiline: true, rowspan: true, headerless: true, multibody: false })
+    .use(useQuickTables)
     .use(useChineseMarks)
     .use(useTextLinks)
     .use(useDefinitions)

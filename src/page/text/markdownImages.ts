@@ -20,7 +20,7 @@ function hasImageExtension(address: string): boolean {
 }
 
 const normalizeMarkdownUrlCandidate = (text: string) =>
-  text.trim().replace(/^</, '').replace(/>$/, '').replace(/[),.;:!?，。；：！？]+$/, '')
+  text.trim().replace(/^</, '').replace(/>$/, '').replace(/(?<![),.;:!?，。；：！？])[),.;:!?，。；：！？]+$/, '')
 
 export function isRenderableMarkdownImageSrc(source: string): boolean {
   const address = normalizeMarkdownUrlCandidate(source)
@@ -40,7 +40,7 @@ export function isRemoteImageUrl(text: string): boolean {
 /** What a line names when it holds nothing but an address. */
 export function normalizeStandaloneImageUrlCandidate(line: string): string {
   const bare = line.replace(/^\s*(?:>\s*)+/, '').replace(/^\s*[-*+]\s+/, '').replace(/^\s*\d+[.)]\s+/, '').trim()
-  return bare.replace(/^(?:<(.*)>|"(.*)"|'(.*)')$/, '$1$2$3').replace(/[，。；;！？!?]+$/, '').trim()
+  return bare.replace(/^(?:<(.*)>|"(.*)"|'(.*)')$/, '$1$2$3').replace(/(?<![，。；;！？!?])[，。；;！？!?]+$/, '').trim()
 }
 
 /** Lines that hold nothing but the address of a picture become the picture. */

@@ -14,7 +14,10 @@ const MEANINGFUL = 'br, hr, img, li, ul, ol, table, thead, tbody, tr, th, td, pr
 const LONGEST_CAPTION = 180
 
 const normalizeSource = (value: unknown) => String(value ?? '').replace(/\r\n?/g, '\n').trim()
-const looksLikeHtml = (text: string) => /<\/?[a-z][\s\S]*>/i.test(text)
+function looksLikeHtml(text: string): boolean {
+  const start = text.search(/<\/?[a-z]/i)
+  return start >= 0 && text.lastIndexOf('>') > start
+}
 /** The document is inert: nothing in it runs or loads. */
 const parse = (html: string) => new DOMParser().parseFromString(html, 'text/html')
 
@@ -167,7 +170,7 @@ export function extractPlainTextFromRichText(value: unknown): string {
   const source = normalizeSource(value)
   if (!looksLikeHtml(source)) return source.replace(/\n{3,}/g, '\n\n').trim()
   return readPlainText(parse(source).body)
-    .replaceAll('\u00a0', ' ').replace(/[ \t]+\n/g, '\n').replace(/\n{3,}/g, '\n\n').replace(/[ \t]{2,}/g, ' ').trim()
+    .replaceAll('\u00a0', ' ').replace(/(?<![ \t])[ \t]+\n/g, '\n').replace(/\n{3,}/g, '\n\n').replace(/[ \t]{2,}/g, ' ').trim()
 }
 
 export function createRichTextExcerpt(value: unknown, maxLength = 160): string {

@@ -3,7 +3,7 @@ import type { MaybeRefOrGetter } from 'vue'
 import type { UpdateProgress } from '#bridge/desktop.ts'
 import type { Answer } from '#bridge/index.ts'
 import { readNumber, readText } from '#shared/values.ts'
-import { toast } from '../look/toast.ts'
+import { describeFailure, toast } from '../look/toast.ts'
 import { launcher } from '../launcher/launcher.ts'
 import type { Localize } from '../launcher/messages.ts'
 import { detectRendererPlatform, normalizePlatformName } from '../launcher/platform.ts'
@@ -78,6 +78,9 @@ export function useUpdateFlow({ platform: givenPlatform, localize, noInstallerHi
     Object.assign(updateDownloadState, createDownloadState(), { deliveryMode: currentUpdateMode.value }, fields)
   }
 
+  /** As the forced update's dialog shows it: a download fails in the words of programs more often than not. */
+  const describeDownloadFailure = (message: unknown) => describeFailure(new Error(localize(message, '下载更新包失败')), '下载更新包失败')
+
   /** An idle record that still says what it was about. */
   const settleIdle = (error = '') => resetUpdateDownloadState({
     versionKey: currentUpdateVersionKey.value, releaseNotes: resolvedUpdateReleaseNotes.value, error,
@@ -95,7 +98,7 @@ export function useUpdateFlow({ platform: givenPlatform, localize, noInstallerHi
       deliveryMode: readMode(progress.deliveryMode) ?? updateDownloadState.deliveryMode,
       releaseNotes: readText(progress.releaseNotes) || updateDownloadState.releaseNotes,
     }
-    if (status === 'error') return resetUpdateDownloadState({ ...identity, error: localize(progress.error, '下载更新包失败') })
+    if (status === 'error') return resetUpdateDownloadState({ ...identity, error: describeDownloadFailure(progress.error) })
     if (status !== 'downloading' && status !== 'completed') return
     Object.assign(updateDownloadState, {
       ...identity,
@@ -216,7 +219,7 @@ export function useUpdateFlow({ platform: givenPlatform, localize, noInstallerHi
       if (way === 'auto' && autoInstallAfterDownload) await handleInstallDownloadedUpdate()
       else if (way !== 'elsewhere' && showDownloadedPrompt && !forceUpdateRequired.value) announce?.downloaded()
     } catch (error) {
-      const text = localize((error as Error).message, '下载更新包失败')
+      const text = describeDownloadFailure((error as Error).message)
       if (!updateDownloaded.value) settleIdle(text)
       if (!forceUpdateRequired.value) announce?.failure(text)
     }

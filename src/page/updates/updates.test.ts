@@ -47,6 +47,7 @@ describe('a progress report', () => {
     [{ status: 'downloading', percent: 130, versionKey: KEY }, { percent: 100 }],
     [{ status: 'downloading', percent: 90, versionKey: '2.3.0-1' }, { percent: 40 }],
     [{ status: 'error', error: 'Connect failed: timeout' }, { status: 'idle', percent: 0, error: '连接失败', versionKey: KEY }],
+    [{ status: 'error', error: 'getaddrinfo ENOTFOUND x.example' }, { error: '网络连接失败，请检查网络后重试' }],
     [{ status: 'paused', percent: 90 }, { percent: 40 }],
   ])('%o gives %o', (report, fields) => {
     const flow = openFlow()

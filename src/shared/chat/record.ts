@@ -169,6 +169,8 @@ export interface PageChatMessage extends ChatMessage {
   runId: string
   /** A finished reply that is shown until the history confirms it. */
   optimisticFinal: boolean
+  /** The gateway was given it to tell, as the result of a scheduled task is: it belongs to no run. */
+  isInjected?: boolean
   delegatedAgents: AgentMention[]
   toolArguments: UnknownRecord | null
 

@@ -40,10 +40,13 @@ export const OUTCOMES: ReadonlyMap<string, RunOutcome> = new Map<string, RunOutc
   ...['stop', 'end', 'endturn', 'complete', 'completed', 'length', 'maxtokens', 'contentfilter'].map((token) => [token, 'final'] as const),
 ])
 
+/** What the gateway was given to tell, such as the result of a scheduled task. */
+export const isInjectedMessage = (message: UnknownRecord): boolean => message.model === 'gateway-injected'
+
 export function resolveAssistantTerminal(message: object | null | undefined): RunTerminal | undefined {
   const fields = readRecord(message)
-  // What the gateway was given to tell, such as the result of a scheduled task, ends no reply that is being written.
-  if (readWord(fields.role) !== 'assistant' || fields.model === 'gateway-injected') return undefined
+  // An injected message ends no reply that is being written.
+  if (readWord(fields.role) !== 'assistant' || isInjectedMessage(fields)) return undefined
   const stopReason = normalizeToken(fields.stopReason)
   const errorMessage = readText(fields.errorMessage)
   const errorCode = readText(fields.errorCode)

@@ -57,7 +57,7 @@ function buildAttachment(raw: Partial<ChatAttachment>): ChatAttachment {
 }
 
 /** A list holds one attachment for each of these. */
-export function buildChatAttachmentReferenceKey(attachment: ChatAttachment): string {
+function buildChatAttachmentReferenceKey(attachment: ChatAttachment): string {
   const { kind, mimeType, name, size, id, cloudMaterialId, uploadStatus, sourceFileKey } = attachment
   if (isCloudMaterialAttachment(attachment)) return `cloud-material::${cloudMaterialId}`
   if (uploadStatus) return [uploadStatus, sourceFileKey || id].join('::')

@@ -18,11 +18,11 @@ export interface SkillPackagePort {
 
 const PACKAGE_TYPES = new Set(['application/zip', 'application/x-zip-compressed'])
 
-export const isChatSkillPackageFile = ({ name, type }: { name: string; type: string }): boolean =>
+const isChatSkillPackageFile = ({ name, type }: { name: string; type: string }): boolean =>
   getChatAttachmentExtension(name) === '.zip' || PACKAGE_TYPES.has(type.trim().toLowerCase())
 
 /** Each file once, whether the clipboard offers it as a file, as an item or as both. */
-export function collectPastedFiles(clipboard: DataTransfer | null): File[] {
+function collectPastedFiles(clipboard: DataTransfer | null): File[] {
   const offered = [...clipboard?.files ?? [], ...[...clipboard?.items ?? []].map((item) => item.getAsFile())]
   const files = new Map<string, File>()
   for (const file of offered) {

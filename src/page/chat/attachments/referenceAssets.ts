@@ -47,7 +47,7 @@ export const compareChatSessionAssetEntries = (one: SessionAsset, other: Session
 
 const referenceIdOf = (assetId: string) => `reference-${assetId}`
 
-export const buildChatReferenceAttachmentFromAsset = ({ assetId, url, mimeType, name }: SessionAsset): ChatAttachment =>
+const buildChatReferenceAttachmentFromAsset = ({ assetId, url, mimeType, name }: SessionAsset): ChatAttachment =>
   ({ id: referenceIdOf(assetId), kind: 'image', dataUrl: '', url, mimeType, name, referenceAssetId: assetId })
 
 /** Whether the picture stands in the list, also when the user uploaded it anew. */

@@ -1,6 +1,6 @@
 /** The microphone as the speech service wants it: blocks of 16-bit samples, 16,000 of them a second. */
 
-export const VOICE_ASR_TARGET_SAMPLE_RATE = 16_000
+const VOICE_ASR_TARGET_SAMPLE_RATE = 16_000
 const BLOCK_FRAMES = 4096
 
 /** Blends neighbouring samples. Speech needs no more, and it works in both directions. */

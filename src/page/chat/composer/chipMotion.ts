@@ -3,7 +3,7 @@
 interface Shift { x: number; y: number }
 interface Wave { isDragged: boolean; /** Places between the chip and the gap. */ distance: number }
 
-export function describeChipMotion({ x, y }: Shift, { isDragged, distance }: Wave): { frames: Keyframe[]; timing: KeyframeAnimationOptions } {
+function describeChipMotion({ x, y }: Shift, { isDragged, distance }: Wave): { frames: Keyframe[]; timing: KeyframeAnimationOptions } {
   const travel = Math.hypot(x, y)
   const ratio = Math.min(1, travel / 280)
   const wave = isDragged

@@ -141,6 +141,23 @@ describe('a dictation', () => {
     expect([await starting, voice.isDictating.value, stopped.mock.calls.length]).toEqual([false, false, 2])
   })
 
+  it('ends when the chat is left, says so, and still sends what was to be sent', async () => {
+    await begin()
+    speak('partial', '你好')
+    voice.endDictation()
+    answerStop({ success: true, transcript: '你好啊' })
+    await settle()
+    expect([chatDraft.value, sent, told]).toEqual(['写给甲你好啊', [], ['已离开对话，录音已结束']])
+
+    await begin()
+    speak('partial', '再')
+    const sending = voice.handleDictationVoiceClick()
+    voice.endDictation()
+    answerStop({ success: true, transcript: '再见' })
+    await sending
+    expect([sent, told.length]).toEqual([['写给甲你好啊再见'], 1])
+  })
+
   it('tells once why it ended or could not begin, and leaves no session open', async () => {
     await begin()
     speak('final', '你好')

@@ -12,7 +12,7 @@ export type ReferenceOption =
 const toWords = (text: string) => text.trim().toLocaleLowerCase('zh-CN')
 const CLOCK = { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' } as const
 
-export const resolveChatReferenceAssetName = ({ name, timestamp }: SessionAsset, index: number): string =>
+const resolveChatReferenceAssetName = ({ name, timestamp }: SessionAsset, index: number): string =>
   name.trim() || `未命名图片 ${timestamp > 0 ? new Date(timestamp).toLocaleString('zh-CN', CLOCK) : index + 1}`
 
 export function buildReferenceOptions({ query, assets, materials, agents, activeAgentId }: {

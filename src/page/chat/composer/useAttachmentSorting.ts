@@ -6,7 +6,7 @@ import { moveItemToIndexById, resolveAttachmentInsertionSlot, type LayoutItem } 
 import type { Attachments } from '../slices.ts'
 import { createChipMotion } from './chipMotion.ts'
 
-export const CHAT_ATTACHMENT_SLOT_HYSTERESIS_PX = 6
+const CHAT_ATTACHMENT_SLOT_HYSTERESIS_PX = 6
 
 interface Drag {
   readonly id: string

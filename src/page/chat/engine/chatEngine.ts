@@ -162,8 +162,8 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
   connection.onReady(async () => {
     await stop.sendWaitingAborts()
     const openId = activeAgentId.value
-    await refreshQuietly(openId)
-    // Runs of the others may have ended unheard.
+    await refreshQuietly(openId, { isAfterRun: true })
+    // Runs may have ended unheard, those of the others too.
     for (const { agentId, run } of conversations.all()) {
       if (agentId === openId || (!run && !send.isInDoubt(agentId))) continue
       await refreshQuietly(agentId)

@@ -11,10 +11,14 @@ import type { Draft } from './context.ts'
 
 vi.mock('../../look/toast.ts', () => ({ toast: { info() {}, warning() {}, error() {}, success() {} }, describeFailure: (error: Error, fallback: string) => error.message || fallback }))
 
-/** More of them find rarer faults: SEEDS=1000. */
+/** More of them find rarer faults: SEEDS=1000, from FIRST_SEED=5000 on. */
 const SEEDS = Number(process.env['SEEDS'] ?? 40)
-/** In these a new session begins while a message still waits. */
-const RARE_SEEDS = [1732, 2602]
+const FIRST_SEED = Number(process.env['FIRST_SEED'] ?? 0)
+/**
+ * In these a new session begins while a message still waits, or unheard, and a stopped tool ends after that; somebody else's run
+ * stays at work when one's own is over; and a long turn breaks off.
+ */
+const RARE_SEEDS = [1732, 2602, 3646, 3911, 1314, 4743, 4771, 4855, 9065]
 const STARTED_AT = 1_800_000_000_000
 const AGENTS = ['main', 'writer']
 const CUT = 'unfinished: '
@@ -97,7 +101,7 @@ async function play(seed: number) {
   localStorage.clear()
   const dice = createDice(seed)
   let count = 1_000
-  const gateway = createGatewayInMemory(dice, { skewMs: [0, 1_500, -1_500][seed % 3]!, reply: () => rollReply(dice, () => ++count) })
+  const gateway = createGatewayInMemory(dice, { skewMs: [0, 1_500, -1_500][seed % 3]!, namesRuns: seed % 4 !== 2, reply: () => rollReply(dice, () => ++count) })
   const drafts = new Map<string, Draft>()
   const log: string[] = []
   /** What left the composer, and what was only typed when the client was killed: nobody keeps that. */
@@ -184,7 +188,7 @@ async function play(seed: number) {
   return { log: log.join('\n'), stuck, astray, stayed, loaded, held }
 }
 
-test.each(process.env['SEED'] ? [Number(process.env['SEED'])] : [...new Set([...Array(SEEDS).keys(), ...RARE_SEEDS])])('play %i', async (seed) => {
+test.each(process.env['SEED'] ? [Number(process.env['SEED'])] : [...new Set([...Array.from({ length: SEEDS }, (_, place) => FIRST_SEED + place), ...RARE_SEEDS])])('play %i', async (seed) => {
   const { log, stuck, astray, stayed, loaded, held } = await play(seed)
   expect({ stuck, astray }, log).toEqual({ stuck: [], astray: [] })
   expect(loaded, log).toEqual(held(loaded))

@@ -80,9 +80,10 @@ export function createStop(context: EngineContext, { recall, letGo, settle, keep
 
   async function stopAgentChatGeneration(): Promise<void> {
     const agentId = context.activeAgent.activeAgentId.value
-    const { sessionKey, run } = of(agentId)
-    const { tool, runId } = readActivity(of(agentId), Date.now())
-    if ((!run && !tool) || stoppingAgentChatAgents.has(agentId) || chatStopCoolingDown.value) return
+    const { sessionKey } = of(agentId)
+    // What the gateway asks its agent by itself is nobody's to stop.
+    const { isResponding, tool, runId } = readActivity(of(agentId), Date.now())
+    if ((!isResponding && !tool) || stoppingAgentChatAgents.has(agentId) || chatStopCoolingDown.value) return
     beginCoolDown()
     if (recall(agentId)) return context.notify.success('已停止生成')
     stoppingAgentChatAgents.add(agentId)

@@ -26,11 +26,14 @@ const file = (fields: Partial<ChatAttachment>): ChatAttachment => ({ id: 'f', ki
 const settle = () => new Promise((resolve) => { setTimeout(resolve) })
 
 describe('what a message shows', () => {
-  it('takes pictures out of a finished reply, and shows none while it is written', () => {
+  it('takes pictures out of a finished reply, shows none while it is written, and asks again for a lost one', async () => {
     const text = `看\n\n图1：\n${PICTURE}`
     const done = draw(row(text))
     expect([done.get('.chat-bubble-markdown').text(), done.findAll('.pictures img').map((picture) => picture.attributes('src'))]).toEqual(['看', [PICTURE]])
     expect(draw(row(text, { streaming: true })).find('.pictures').exists()).toBe(false)
+    await done.get('.pictures img').trigger('error')
+    await done.get('.lost').trigger('click')
+    expect(done.find('.pictures img').exists()).toBe(true)
   })
 
   it('draws a long reply whole, and keeps the elements of one that was written here', async () => {

@@ -45,7 +45,7 @@ export function decorateRenderedMarkdown(html: string, options: MessageHtmlOptio
     frame.className = 'chat-markdown-table-scroll'
     table.replaceWith(frame)
     frame.append(table)
-    for (const cell of table.querySelectorAll('td')) {
+    for (const cell of table.querySelectorAll('td, th')) {
       if (cell.textContent.length > (cell.previousElementSibling ? LONG_CELL : LONG_FIRST_CELL)) cell.classList.add('is-long')
     }
   }

@@ -15,7 +15,7 @@ const drawCard = ({ name, meta }: SharedFile, action: keyof typeof SHARE_LOCAL_F
 <img class="share-inline-local-file__action-icon" src="${SHARE_LOCAL_FILE_ACTION_ICON_URLS[action]}" alt="${label}" loading="lazy"></span>`
 
 /** `block`: on a line of its own. A document that the page can show opens there; any other one, and without scripts all, by its address. */
-export function buildShareInlineLocalFileHtml(file: SharedFile, { block = false } = {}): Markup {
+function buildShareInlineLocalFileHtml(file: SharedFile, { block = false } = {}): Markup {
   const { name, url, previewId } = file
   const style = `share-inline-local-file${block ? ' is-block' : ''}${previewId && ' is-previewable'}`
   return html`<a class="${style}" href="${url}" target="_blank" rel="noopener noreferrer" title="${name}" aria-label="${name}"${

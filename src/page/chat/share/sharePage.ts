@@ -13,7 +13,7 @@ function formatShareDate(time: number): string {
 }
 
 /** JSON that can stand inside a script element: nothing in it can end the element or a line of the script. */
-export const serializeInlineJson = (value: unknown): string =>
+const serializeInlineJson = (value: unknown): string =>
   JSON.stringify(value).replace(/[<>&\u2028\u2029]/g, (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`)
 
 const PREVIEW_DRAWER = html`
