@@ -88,7 +88,7 @@ describe('the store', () => {
   })
   it('a film that cannot be played does not vanish without a word', async () => {
     const said = vi.spyOn(toast, 'warning').mockReturnValue()
-    const open = vi.spyOn(dialogs, 'openDialog').mockResolvedValue('error')
+    const open = vi.spyOn(dialogs, 'openDialog').mockResolvedValue('error' as never)
     const film = (videoKey: string, videoUrl: string) => ({ videoKey, videoUrl, claimed: true })
     get.mockResolvedValue({ code: 200, data: { tasks: [film('market_tutorial', 'https://a.example/1.webm'), film('skill_tutorial', '/1.webm')] } })
     const { openVideoRewardTask } = useVideoRewards({ overlays: { show: async (_priority, run) => { await run(); return true } }, points: { refreshRewardBalance: vi.fn() }, afterNewUserVideo: vi.fn() })
