@@ -50,6 +50,12 @@ it('answers nothing when the workbench goes, or when the dialog cannot be loaded
   arrive({ default: Question })
   expect([await late, next.text()]).toEqual([undefined, ''])
   next.unmount()
+  // The same for one that is opened when there is no workbench any more.
+  const stray = openDialog(async () => ({ default: Question }), { text: 'stray?' })
+  await vi.dynamicImportSettled()
+  const third = mount(Workbench)
+  expect([await stray, third.text()]).toEqual([undefined, ''])
+  third.unmount()
   const error = vi.spyOn(toast, 'error').mockReturnValue()
   expect(await openDialog(() => Promise.reject<{ default: typeof Question }>(new Error('offline')), { text: '' })).toBeUndefined()
   expect(error).toHaveBeenCalledWith('界面加载失败，请重试')

@@ -17,6 +17,8 @@ export function usePointsDisplay(): PointsDisplay {
   onScopeDispose(() => cancelAnimationFrame(frame))
 
   function countUpTo(points: number): void {
+    // Two rewards at once: one count, to the newer balance.
+    cancelAnimationFrame(frame)
     const from = displayedPoints.value
     if (points <= from || matchMedia('(prefers-reduced-motion: reduce)').matches) return settle(points)
     const startedAt = performance.now()

@@ -7,7 +7,7 @@ import { toast } from '../../look/toast.ts'
 import type { PointsDisplay } from '../../session/slices.ts'
 import { useVideoRewardStore } from './store.ts'
 import type { VideoEnd } from './showing.ts'
-import { shouldClaimVideoReward, VIDEO_REWARD_KEYS } from './tasks.ts'
+import { readVideoAddress, shouldClaimVideoReward, VIDEO_REWARD_KEYS } from './tasks.ts'
 
 export interface VideoRewardNeeds {
   overlays: Overlays
@@ -30,6 +30,8 @@ export function useVideoRewards({ overlays, points, afterNewUserVideo }: VideoRe
     if (!task) return undefined
     const end = await openDialog(() => import('./VideoRewardPlayer.vue'), { task, rewardEnabled: store.rewardEnabled })
     if (end === 'ended') await claim(videoKey)
+    // Otherwise the film would vanish without a word, after up to 15 s behind its curtain.
+    if (end === 'error' || end === 'timeout') toast.warning('教程视频暂时无法播放，请检查网络后重试')
     return end
   }
 
@@ -57,7 +59,7 @@ export function useVideoRewards({ overlays, points, afterNewUserVideo }: VideoRe
   /** Ends with the video and its reward. False when there is nothing to play. */
   async function openVideoRewardTask(videoKey: string, { silent = false } = {}): Promise<boolean> {
     if (!store.loaded || store.loadError) await loadVideoRewardTasksSilently({ force: store.loadError !== '' })
-    if (!store.taskByKey(videoKey)?.videoUrl?.trim()) {
+    if (!readVideoAddress(store.taskByKey(videoKey))) {
       if (!silent) toast.warning('教程视频暂未配置，请稍后再试')
       return false
     }

@@ -1,8 +1,11 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
+import * as dialogs from '../../look/openDialog.ts'
+import { toast } from '../../look/toast.ts'
 import { RequestError } from '../../service/envelope.ts'
 import { request } from '../../service/request.ts'
 import { useUserStore } from '../../session/user.ts'
+import { useVideoRewards } from './flow.ts'
 import { useVideoRewardStore } from './store.ts'
 import {
   buildVideoRewardActivityTasks, buildVideoRewardSkipMessage, formatVideoRewardPoints, summarizeVideoRewardActivityTasks,
@@ -82,5 +85,14 @@ describe('the store', () => {
     await expect(store.claimTask('new_user_tutorial')).rejects.toThrow('网络连接失败')
     list(true)
     expect((await store.claimTask('new_user_tutorial'))?.data).toMatchObject({ rewardGranted: true, rewardPoints: 100 })
+  })
+  it('a film that cannot be played does not vanish without a word', async () => {
+    const said = vi.spyOn(toast, 'warning').mockReturnValue()
+    const open = vi.spyOn(dialogs, 'openDialog').mockResolvedValue('error' as never)
+    const film = (videoKey: string, videoUrl: string) => ({ videoKey, videoUrl, claimed: true })
+    get.mockResolvedValue({ code: 200, data: { tasks: [film('market_tutorial', 'https://a.example/1.webm'), film('skill_tutorial', '/1.webm')] } })
+    const { openVideoRewardTask } = useVideoRewards({ overlays: { show: async (_priority, run) => { await run(); return true } }, points: { refreshRewardBalance: vi.fn() }, afterNewUserVideo: vi.fn() })
+    expect([await openVideoRewardTask('market_tutorial'), await openVideoRewardTask('skill_tutorial'), open.mock.calls.length]).toEqual([true, false, 1])
+    expect(said.mock.calls).toEqual([['教程视频暂时无法播放，请检查网络后重试'], ['教程视频暂未配置，请稍后再试']])
   })
 })

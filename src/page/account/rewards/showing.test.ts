@@ -37,6 +37,18 @@ it('rehearses silently, and starts anew with sound once the curtain has closed',
   expect(finished.mock.calls).toEqual([['ended']])
 })
 
+it('begins nothing behind a question', async () => {
+  const { isHeld, isRevealed, onPlaying } = show()
+  await vi.advanceTimersByTimeAsync(1000)
+  isHeld.value = true
+  await vi.advanceTimersByTimeAsync(5000)
+  expect([video.volume, isRevealed.value]).toEqual([0, false])
+  isHeld.value = false
+  onPlaying()
+  await vi.advanceTimersByTimeAsync(0)
+  expect([video.volume, isRevealed.value]).toEqual([1, true])
+})
+
 it('waits for a click where playing by itself is refused, but not for ever', async () => {
   refuses = true
   const first = show()

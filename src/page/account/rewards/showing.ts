@@ -19,6 +19,8 @@ export function useShowing(media: Readonly<Ref<HTMLVideoElement | null>>, finish
   const isRevealed = computed(() => curtain.value === 'opening' || curtain.value === 'gone')
   const isBlocked = ref(false)
   const isPaused = ref(false)
+  /** Whoever is asked something hears no film that begins behind the question. */
+  const isHeld = ref(false)
   const progress = ref(0)
   let canPlay = false
   let isStarting = false
@@ -71,7 +73,7 @@ export function useShowing(media: Readonly<Ref<HTMLVideoElement | null>>, finish
 
   async function reveal(): Promise<void> {
     const video = media.value
-    if (!video || !canPlay || curtain.value !== 'closed' || isStarting) return
+    if (!video || !canPlay || curtain.value !== 'closed' || isStarting || isHeld.value) return
     video.currentTime = 0
     if (!await startPlayback(1)) return
     curtain.value = 'opening'
@@ -95,7 +97,7 @@ export function useShowing(media: Readonly<Ref<HTMLVideoElement | null>>, finish
   onBeforeUnmount(letGo)
 
   return {
-    curtain, isRevealed, isBlocked, isPaused, progress, finish, resume,
+    curtain, isRevealed, isBlocked, isPaused, isHeld, progress, finish, resume,
     /** The user's own click, which no rule against sudden sound refuses. */
     playFromGesture: () => (canPlay ? reveal() : rehearse()),
     onPause() { isPaused.value = isRevealed.value && !isOver && media.value?.ended === false },

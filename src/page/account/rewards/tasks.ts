@@ -30,6 +30,12 @@ export function resolveVideoRewardTask(tasks: Tasks, videoKey: string): VideoRew
   return key ? tasks.find((task) => readText(readRecord(task).videoKey) === key) : undefined
 }
 
+/** Where its film lies; empty for an address that may not be played. */
+export function readVideoAddress(task: VideoRewardTask | undefined): string {
+  const url = URL.parse(readText(task?.videoUrl))
+  return url?.protocol === 'https:' ? url.href : ''
+}
+
 export const buildVideoRewardActivityTasks = (tasks: Tasks): ActivityTask[] => ACTIVITIES.map(({ title, ...activity }) => {
   const task = resolveVideoRewardTask(tasks, activity.videoKey)
   return { ...task, ...activity, title: readText(task?.title) || title, shortTitle: title, configured: task !== undefined, claimed: task?.claimed === true }

@@ -72,6 +72,8 @@ export function useIm() {
     errand.value = undefined
     panel.close()
     activeConversationId.value = conversation.id
+    // Whose history could not be read gets another try with each press.
+    void history.loadFirst(conversation)
   }
 
   // ---- what other screens leave
