@@ -6,7 +6,7 @@ import { openDialog } from './openDialog.ts'
 import { toast } from './toast.ts'
 
 const Question = defineComponent({
-  props: { text: { type: String, required: true } },
+  props: { text: { type: String, required: true }, urls: Array },
   emits: { answer: (_answer: 'yes' | 'no') => true, closed: () => true },
   setup: (props, { emit }) => () => h('button', { onClick: () => { emit('answer', 'yes'); emit('closed') } }, `${inject('who')}: ${props.text}`),
 })
@@ -22,6 +22,19 @@ it('draws a dialog inside the workbench and ends with its answer', async () => {
   await workbench.get('button').trigger('click')
   expect(await asked).toBe('yes')
   expect(workbench.text()).toBe('')
+})
+
+it('comes up once for a double click, and again for whoever asks later', async () => {
+  const workbench = mount(Workbench)
+  const ask = (text: string) => openDialog(async () => ({ default: Question }), { text, urls: ['a'] })
+  const asked = [ask('sure?'), ask('sure?'), ask('really?')]
+  await vi.waitFor(() => expect(workbench.text()).toBe('workbench: sure?workbench: really?'))
+  expect(await asked[1]).toBeUndefined()
+  for (const button of workbench.findAll('button')) await button.trigger('click')
+  expect(await Promise.all(asked)).toEqual(['yes', undefined, 'yes'])
+  void ask('sure?')
+  await vi.waitFor(() => expect(workbench.text()).toBe('workbench: sure?'))
+  workbench.unmount()
 })
 
 it('answers nothing when the workbench goes, or when the dialog cannot be loaded', async () => {

@@ -10,7 +10,15 @@ type PropsOf<Dialog> = Dialog extends abstract new (...args: never[]) => { $prop
 type AnswerOf<Dialog> = PropsOf<Dialog> extends { onAnswer?: ((answer: infer Answer) => unknown) | undefined } ? Answer : never
 type OwnProps<Dialog> = Omit<PropsOf<Dialog>, `on${Capitalize<string>}` | 'key' | 'ref' | `ref_${string}` | 'class' | 'style'>
 
-type OpenDialog = { key: number; dialog: Component; props: object; settle: (answer?: unknown) => void; leave: () => void }
+type OpenDialog = { key: number; dialog: Component; props: object; openedAt: number; settle: (answer?: unknown) => void; leave: () => void }
+
+const DOUBLE_CLICK_MS = 500
+/** Lists and handlers are made anew with each press. */
+const isSame = (one: unknown, other: unknown): boolean => one === other || (typeof one === 'function' && typeof other === 'function')
+  || (Array.isArray(one) && Array.isArray(other) && one.length === other.length && one.every((item, at) => isSame(item, other[at])))
+/** Whoever presses twice wants one dialog. */
+const isComingUp = (dialog: Component, props: object): boolean => openDialogs.some((open) =>
+  open.dialog === dialog && performance.now() - open.openedAt < DOUBLE_CLICK_MS && isSame(Object.entries(open.props), Object.entries(props)))
 
 /** Drawn by `DialogOutlet.vue`, which stands in the workbench, so that dialogs reach its slices. */
 export const openDialogs = shallowReactive<OpenDialog[]>([])
@@ -32,11 +40,14 @@ export async function openDialog<Dialog extends Component>(
     toast.error('界面加载失败，请重试')
     return undefined
   }
-  if (before !== closings || signal?.aborted) return undefined
+  if (before !== closings || signal?.aborted || isComingUp(dialog, props)) return undefined
   return new Promise((resolve) => {
     const entry: OpenDialog = {
-      key: ++opened, dialog: markRaw(dialog), props: props as object,
-      settle: (answer) => resolve(answer as AnswerOf<Dialog> | undefined),
+      key: ++opened, dialog: markRaw(dialog), props: props as object, openedAt: performance.now(),
+      settle(answer) {
+        entry.openedAt = -Infinity
+        resolve(answer as AnswerOf<Dialog> | undefined)
+      },
       leave() {
         resolve(undefined)
         const at = openDialogs.indexOf(entry)

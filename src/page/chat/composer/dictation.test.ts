@@ -141,13 +141,21 @@ describe('a dictation', () => {
     expect([await starting, voice.isDictating.value, stopped.mock.calls.length]).toEqual([false, false, 2])
   })
 
-  it('sends what was said also when its screen goes out of sight meanwhile', async () => {
+  it('ends when the chat is left, says so, and still sends what was to be sent', async () => {
     await begin()
-    const stopping = voice.handleDictationVoiceClick()
+    speak('partial', '你好')
     voice.endDictation()
-    answerStop({ success: true, transcript: '你好' })
-    await stopping
-    expect(sent).toEqual(['写给甲你好'])
+    answerStop({ success: true, transcript: '你好啊' })
+    await settle()
+    expect([chatDraft.value, sent, told]).toEqual(['写给甲你好啊', [], ['已离开对话，录音已结束']])
+
+    await begin()
+    speak('partial', '再')
+    const sending = voice.handleDictationVoiceClick()
+    voice.endDictation()
+    answerStop({ success: true, transcript: '再见' })
+    await sending
+    expect([sent, told.length]).toEqual([['写给甲你好啊再见'], 1])
   })
 
   it('tells once why it ended or could not begin, and leaves no session open', async () => {

@@ -159,10 +159,12 @@ export function useVoiceDictation({ agent: { activeAgentId, onLeave }, draft: { 
     isDictating: computed(() => phase.value !== 'idle'),
     startVoiceRecording,
     stopVoiceRecording,
-    /** The composer is out of sight: nobody expects to be heard any more. What was already on its way to be sent still goes. */
+    /** The composer is out of sight: nobody expects to be heard any more. One that is ending already ends, and goes out, as its user asked. */
     endDictation(): void {
+      if (phase.value === 'idle' || phase.value === 'stopping') return
       if (phase.value === 'recording') void stopVoiceRecording({ notify: false })
-      else if (phase.value === 'starting') leave()
+      else leave()
+      toast.info('已离开对话，录音已结束')
     },
     handleDictationVoiceClick: () => (phase.value === 'recording' ? stopVoiceRecording({ submitDictation: true }) : startVoiceRecording()),
   }

@@ -18,7 +18,10 @@ export function useCasePublishing({ agent, ensureShareUrl, afterSending }: {
   const isPreparing = ref(false)
   /** What is open shows the work of one agent, and goes with it. */
   let open = new AbortController()
-  watch(() => agent()?.id, (_, before) => { if (before) open.abort() })
+  watch(() => agent()?.id, () => {
+    open.abort()
+    open = new AbortController()
+  })
 
   async function openForm(maker: AgentRecord, begun: CaseFormBeginning, signal: AbortSignal): Promise<void> {
     if (await openCaseForm({ ...begun, comingAgentId: findMarketAgentId(maker) }, signal)) afterSending()
@@ -27,7 +30,7 @@ export function useCasePublishing({ agent, ensureShareUrl, afterSending }: {
   async function publishProducts(): Promise<void> {
     const maker = agent()
     if (!maker) return
-    const { signal } = open = new AbortController()
+    const { signal } = open
     const offer = await openDialog(() => import('../../cases/picker/CaseMediaPicker.vue'), { agentId: maker.id }, signal)
     if (offer) await openForm(maker, { offer }, signal)
   }
@@ -36,7 +39,7 @@ export function useCasePublishing({ agent, ensureShareUrl, afterSending }: {
     const maker = agent()
     if (!maker || isPreparing.value) return
     if (resolveDocumentPreviewMode(document.path.trim()) !== 'html') return void toast.warning('当前 HTML 文件不可用')
-    const { signal } = open = new AbortController()
+    const { signal } = open
     isPreparing.value = true
     const comingLink = ensureShareUrl(document).finally(() => { isPreparing.value = false })
     await openForm(maker, { offer: { mediaType: WEB_PAGE }, comingLink }, signal)
