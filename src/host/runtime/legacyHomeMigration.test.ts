@@ -98,11 +98,12 @@ test('old channels are reset after they have come along, however early somebody 
 test('what this user may not read holds nothing else back', async () => {
   writeLegacyHome()
   const access = vi.spyOn(fs.promises, 'access').mockImplementation(async (place) => {
-    if (String(place).endsWith('AGENTS.md')) throw Object.assign(new Error('x'), { code: 'EACCES' })
+    if (/AGENTS\.md|quelvar\.json/.test(String(place))) throw Object.assign(new Error('x'), { code: 'EACCES' })
   })
   expect(await ensureQuelvarHomeMigrationFromLegacyDiriDuzu()).toMatchObject({ success: true, migrated: true, copiedFiles: 7 })
   access.mockRestore()
   expect(read('skills/one/SKILL.md')).toContain('.quelagent')
+  expect(read('quelvar.json')).toBe('{}\n')
 })
 
 test('what the old home only links to stays as it is', async () => {

@@ -136,8 +136,10 @@ async function migrate(status: MigrationStatus) {
     quelvarHomeRuntimeSessionCleanup: { saved: runtimeConfigCleanup.saved, removedKeys: runtimeConfigCleanup.removedKeys },
     quelvarHomeRuntimeAgentPathRewrite: { saved: runtimeAgentPathRewrite.saved, replacements: runtimeAgentPathRewrite.replacements },
   })
-  // Who signed in meanwhile keeps the new account.
-  if (!fs.existsSync(QUELVAR_AUTH_PATH)) writeStateFile(QUELVAR_AUTH_PATH, fs.readFileSync(path.join(from, AUTH_FILE)))
+  // Who signed in meanwhile keeps the new account. Without the old one, the next sign-in fills the file.
+  const account = path.join(from, AUTH_FILE)
+  const accountText = await mayRead(account) ? fs.readFileSync(account) : '{}\n'
+  if (!fs.existsSync(QUELVAR_AUTH_PATH)) writeStateFile(QUELVAR_AUTH_PATH, accountText)
   if (!fs.existsSync(QUELVAR_AUTH_PATH)) throw new Error(`迁移后未找到 quelvar.json：${QUELVAR_AUTH_PATH}`)
   counters.copied += 1
   invalidateDetectEnvCache()
