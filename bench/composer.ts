@@ -44,7 +44,7 @@ export async function run() {
       ours.push(...await measureKeys(on.page))
 
       await on.page.goto('about:blank')
-      await on.page.setContent('<textarea style="width: 600px; height: 300px"></textarea>')
+      await on.page.setContent('<textarea style="width: 744px; height: 294px"></textarea>')
       await on.page.locator('textarea').fill(DRAFT)
       await on.press('Control+Home')
       plain.push(...await measureKeys(on.page))
