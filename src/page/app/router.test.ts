@@ -25,6 +25,7 @@ it.each([
   ['t',     'true',    ['/setup', '/dashboard/chat'],           '/setup'],
   ['t',     '1',       ['/setup', '/dashboard'],                '/dashboard/chat'],
   ['t',     '1',       ['/setup', '/dashboard', '/dashboard/nowhere'], '/dashboard/chat'],
+  ['t',     '1',       ['/setup', '/dashboard', '/nowhere'], '/dashboard/chat'],
   ['t',     '1',       ['/dashboard', '/setup', '/dashboard'],  '/setup'], // the allowance is for one entry
 ])('token "%s", allowance "%s": %o ends at %s', async (token, allowance, way, end) => {
   useUserStore().token = token

@@ -34,10 +34,10 @@ const routes: RouteRecordRaw[] = [
       { path: 'market-new', name: 'MarketNew', component: () => import('../apps/hub/MarketHub.vue'), meta: { title: 'quelvar — 市场（新）', stableViewKey: true } },
       { path: 'market-new/search', name: 'MarketNewSearch', component: () => import('../cases/search/MarketSearch.vue'), meta: { title: 'quelvar — 搜索结果', stableViewKey: true } },
       { path: 'market-new/tasks', name: 'MarketNewTasks', component: () => import('../cases/requirements/TaskSquare.vue'), meta: { title: 'quelvar — 任务广场' } },
-      // An address that no screen of this build has: of a later one, or mistyped.
-      { path: ':elsewhere(.*)*', redirect: '/dashboard/chat' },
     ],
   },
+  // An address that no screen of this build has: of a later one, or mistyped in a notice.
+  { path: '/:elsewhere(.*)*', name: 'Elsewhere', redirect: '/dashboard/chat' },
 ]
 
 export function createPageRouter(history: RouterHistory) {

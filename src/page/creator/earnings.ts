@@ -42,11 +42,10 @@ const STATUS: Record<number, { label: string; tone: 'primary' | 'warning' | 'suc
 
 export interface CashReward { id: string; orderId: string; agentName: string; buyerNickname: string; amount: string; isLoss: boolean; status: (typeof STATUS)[number]; createTime: string }
 
-export function normalizeCashReward(record: UnknownRecord, at: number, pageNum: number): CashReward {
+function normalizeCashReward(record: UnknownRecord, at: number, pageNum: number): CashReward {
   const known = (...values: unknown[]) => values.map((value) => (value === 0 ? '' : readText(value))).find(Boolean) ?? ''
   const share = record.creatorShare ?? record.amount ?? 0
-  const code = record.status == null ? -1 : readNumber(record.status)
-  const { label, tone } = STATUS[code] ?? { label: '未知', tone: 'info' as const }
+  const { label, tone } = STATUS[Number(readText(record.status) || Number.NaN)] ?? { label: '未知', tone: 'info' as const }
   return {
     id: known(record.orderId, record.id) || `cash-reward-${pageNum}-${at}`,
     orderId: known(record.orderId, record.id),

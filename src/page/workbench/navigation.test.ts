@@ -47,7 +47,7 @@ it('follows the route, marks a choice at once, and takes it back when its screen
 })
 
 it('a notice leads to the very place that it names, over an application that is open, and says when there is none', async () => {
-  const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/hub', name: 'MarketNew', component: screen }] })
+  const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/hub', name: 'MarketNew', component: screen }, { path: '/:elsewhere(.*)*', name: 'Elsewhere', redirect: '/hub' }] })
   await router.push('/hub')
   let actions!: ReturnType<typeof useOfficialNoticeActions>
   mount(defineComponent(() => { actions = useOfficialNoticeActions(); return () => null }), { global: { plugins: [createPinia(), router] } })
@@ -57,7 +57,7 @@ it('a notice leads to the very place that it names, over an application that is 
   expect(await follow('/hub?tab=cases&caseId=5')).toEqual({ handled: true, target: 'route' })
   expect([router.currentRoute.value.fullPath, applications.minimized]).toEqual(['/hub?tab=cases&caseId=5', true])
   expect(await follow('/gone')).toEqual({ handled: false, target: 'route', reason: 'invalid-params' })
-  expect(router.currentRoute.value.path).toBe('/hub')
+  expect(router.currentRoute.value.fullPath).toBe('/hub?tab=cases&caseId=5')
   const openExternal = vi.fn(async () => ({ success: true }))
   vi.stubGlobal('launcher', { openExternal })
   const results = await Promise.all(['https://a.example/x', 'http://127.0.0.1/x'].map((url) => actions.openRedirect({ target: 'external', url }, { notify: false })))

@@ -17,7 +17,7 @@ export function useOfficialNoticeActions({ close, ...details }: Pick<Acts, 'agen
   const applications = useApplicationWorkspaceStore()
   /** False for an address of which this build has no screen. */
   async function go(place: { name: string } | string): Promise<boolean> {
-    if (router.resolve(place).matched.length === 0) return false
+    if (router.resolve(place).name === 'Elsewhere') return false
     close?.()
     // Its own screen may lie under the application that is open.
     applications.minimize()

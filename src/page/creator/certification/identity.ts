@@ -5,7 +5,7 @@ const WEIGHTS = [7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2]
 const CHECK_CHARACTERS = '10X98765432'
 
 /** The last character of the number follows from the others (GB 11643-1999). */
-export function isValidMainlandIdCard(value: string): boolean {
+function isValidMainlandIdCard(value: string): boolean {
   const number = value.trim().toUpperCase()
   if (!/^\d{17}[\dX]$/.test(number)) return false
   const sum = WEIGHTS.reduce((total, weight, at) => total + weight * Number(number[at]), 0)

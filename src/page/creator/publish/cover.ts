@@ -48,7 +48,7 @@ type Encode = (type: string, quality: number) => Promise<Blob | null>
 const OWN_LADDER = [0.86, 0.78, 0.7, 0.62, 0.54, 0.46, 0.38]
 const JPEG_LADDER = [0.82, 0.72, 0.62, 0.52, 0.42, 0.32]
 const JPEG = 'image/jpeg'
-export const coverTypeOf = ({ type }: { type: string }): string => (['image/png', 'image/webp'].includes(type) ? type : JPEG)
+const coverTypeOf = ({ type }: { type: string }): string => (['image/png', 'image/webp'].includes(type) ? type : JPEG)
 
 /** Each step gives up some quality. A PNG has none to give: it becomes a JPEG at once. */
 export async function encodeCover(encode: Encode, { type, size }: { type: string; size: number }): Promise<Blob> {

@@ -51,7 +51,6 @@ export interface PublishDraft {
   form: PublishForm
   mediaTab: 'cover' | 'video'
   readonly uploads: Record<Upload, boolean>
-  isPolishing: boolean
   isSubmitting: boolean
   /** Why the last submission did not get through. */
   failure: string
@@ -73,7 +72,7 @@ export function createPublishDraft({ agents, allowsCash, agentId = '', entry }: 
   return reactive({
     ...(entry && { target: entry.updateTarget }),
     allowsCash, step: 1, agentId: resolveInitialSelectedAgentId({ agents, agentId, ...(entry && { entry }) }), filledFor: '', form: emptyForm(), mediaTab: 'cover',
-    uploads: { logo: false, cover: false, video: false, descriptionImage: false, attachment: false }, isPolishing: false, isSubmitting: false, failure: '', isShown: true, end: markRaw(new AbortController()),
+    uploads: { logo: false, cover: false, video: false, descriptionImage: false, attachment: false }, isSubmitting: false, failure: '', isShown: true, end: markRaw(new AbortController()),
   })
 }
 

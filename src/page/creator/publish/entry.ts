@@ -8,7 +8,7 @@ import { resolvePricePayload } from './price.ts'
 import { PUBLISH_ATTACHMENT_MAX_COUNT } from './uploads.ts'
 
 /** It is optional, and others open it. */
-export function validateConversationLink(text: string): string {
+function validateConversationLink(text: string): string {
   const link = text.trim()
   if (!link) return ''
   const url = URL.parse(link)

@@ -107,3 +107,15 @@ it('asks what is new when the count has risen, and not because it has asked', as
   await wait(500)
   expect([asked.length, heard.length]).toEqual([3, 1])
 })
+
+it('shows what is new also when another question overtakes the one that was to show it', async () => {
+  const { sides, user } = startWorkbench()
+  await wait(200)
+  preview = { unreadCount: 1, latestNotice: notice('1', 2) }
+  vi.mocked(request.get).mockImplementationOnce(() => new Promise((resolve) => { setTimeout(resolve, 1000, { code: 200, data: preview }) }))
+  dispatchOfficialNoticeSystemEvent({ eventType: 'OFFICIAL_NOTICE_CHANGED' })
+  await wait(200)
+  user.setUnreadSystemCount(1)
+  await wait(2000)
+  expect(sides()).toEqual(['1'])
+})

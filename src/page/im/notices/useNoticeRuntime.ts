@@ -96,11 +96,15 @@ export function useNoticeRuntime(overlays: Overlays) {
   // ---- what the service knows
 
   const begin = latestOnly()
-  async function syncRuntime({ presentLatest = false, notifyState = false }: SyncOptions = {}): Promise<void> {
+  /** What the question that is under way is to do. One that overtakes it does that, too. */
+  let wanted: SyncOptions = {}
+  async function syncRuntime(options: SyncOptions = {}): Promise<void> {
     const [isLatest, isSameUser] = [begin(), noteSession()]
+    const { presentLatest = false, notifyState = false } = wanted = { ...wanted, ...options }
     try {
       const { unreadCount, latestNotice: latest } = await fetchOfficialNoticePreview()
       if (isGone || !isSameUser() || !isLatest()) return
+      wanted = {}
       // First, or the watcher would take it for news.
       lastKnownUnreadCount = unreadCount
       user.setUnreadSystemCount(unreadCount)
@@ -113,6 +117,7 @@ export function useNoticeRuntime(overlays: Overlays) {
       }
       if (notifyState) dispatchOfficialNoticeStateChanged({ source: 'runtime', reason: 'sync' })
     } catch (error) {
+      if (isLatest()) wanted = {}
       console.warn('[OfficialNotice] 同步通知状态失败', error)
     }
   }

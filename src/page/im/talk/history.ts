@@ -8,7 +8,7 @@ const PAGE_SIZE = 50
 export const ONE_TO_ONE = 2
 
 /** The smallest number that the service gave a message of this conversation. */
-export function resolveOldestServerMessageId(messages: readonly ImMessage[]): string | undefined {
+function resolveOldestServerMessageId(messages: readonly ImMessage[]): string | undefined {
   const ids = messages.map(({ serverMessageId }) => serverMessageId).filter((id) => compareIds(id, 0) !== undefined)
   return ids.length ? ids.reduce((oldest, id) => (compareIds(id, oldest)! < 0 ? id : oldest)) : undefined
 }

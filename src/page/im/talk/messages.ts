@@ -102,7 +102,7 @@ const CONFIRMED_WITHIN_MS = 5_000
 export const isUnconfirmed = ({ self, serverMessageId, clientMsgTime }: ImMessage, now: number): boolean =>
   self && !serverMessageId && now - clientMsgTime > CONFIRMED_WITHIN_MS
 
-export const RECALL_WINDOW_MS = 2 * 60_000
+const RECALL_WINDOW_MS = 2 * 60_000
 export const canRecallMessage = ({ self, recalled, clientMsgTime, timestampMs }: ImMessage, now: number): boolean =>
   self && !recalled && now - (clientMsgTime || timestampMs) <= RECALL_WINDOW_MS
 export const canReeditRecalledMessage = ({ self, recalled, type, content, recallTimestampMs }: ImMessage, now: number): boolean =>

@@ -21,13 +21,16 @@ export function createRealtime(conversations: Conversations, currentUserId: () =
 
   /** Shows a message once, however often it comes. True for a new one. */
   function appendMessage(conversation: Conversation, message: ImMessage): boolean {
-    const known = conversation.messages.find((each) => isSameMessage(each, message))
-    if (known) mergeMessage(known, message)
-    else conversation.messages.push(message)
+    const isNew = addMessage(conversation, message)
     refreshPreview(conversation)
-    if (known) return false
-    moveToTop(conversation)
-    return true
+    if (isNew) moveToTop(conversation)
+    return isNew
+  }
+  function addMessage({ messages }: Conversation, message: ImMessage): boolean {
+    const known = messages.find((each) => isSameMessage(each, message))
+    if (known) mergeMessage(known, message)
+    else messages.push(message)
+    return !known
   }
 
   function handleChatMessage(record: UnknownRecord, isStored: boolean): void {
@@ -36,9 +39,12 @@ export function createRealtime(conversations: Conversations, currentUserId: () =
     if (!message || !peerUserId) return
     const conversation = ensureFriendConversation(peerUserId, ...(message.self ? [record.toNick] : [record.fromNick, record.nick]))
     if (!message.self) conversation.avatar ||= readFirstText(record.fromAvatar, record.avatar)
+    if (isStored) {
+      // The service counts these itself, and more may have been said since: the friend list knows.
+      if (addMessage(conversation, message)) conversations.scheduleFriendListRefresh()
+      return
+    }
     if (!appendMessage(conversation, message) || message.self || message.recalled) return
-    // The service counts what it has stored itself.
-    if (isStored) return conversations.scheduleFriendListRefresh()
     conversation.unread += 1
     const { mentions, mentionAll } = parseTextMessageContent(record.content)
     if (mentionAll || mentions.includes(currentUserId())) conversation.hasMentionMe = true

@@ -18,7 +18,7 @@ const MEDIA: Record<MediaKind, { mostMib: number; label: string; timeoutMs: numb
 const IM_IMAGE_FILE_EXTENSION_RE = /\.(?:avif|bmp|gif|heic|heif|ico|jpe?g|png|svg|tiff?|webp)$/i
 const IM_VIDEO_FILE_EXTENSION_RE = /\.(?:avi|m4v|mkv|mov|mp4|mpe?g|ogv|webm|wmv)$/i
 
-export function resolveImDroppedFileKind({ name, type }: File): MediaKind {
+function resolveImDroppedFileKind({ name, type }: File): MediaKind {
   const kind = (['image', 'video'] as const).find((each) => type.trim().toLowerCase().startsWith(`${each}/`))
   return kind ?? (IM_IMAGE_FILE_EXTENSION_RE.test(name) ? 'image' : IM_VIDEO_FILE_EXTENSION_RE.test(name) ? 'video' : 'file')
 }

@@ -89,6 +89,16 @@ it('shows every message once, whatever way and however often it comes, and count
   expect([im.friendConversations.value.map(({ peerUserId }) => peerUserId), total.value, said('2').length]).toEqual([['1', '2'], 3, 3])
 })
 
+it('an unread message that the service brings once more hides nothing that was said since', async () => {
+  friends = [friend(1), friend(2, { unreadCount: 1, lastMsgType: '0', lastMsgContent: text('周末见') })]
+  const { im, hear } = await openPage()
+  for (const _login of [1, 2]) {
+    hear({ command: 20, code: 10016, data: { friends: { 2: [{ from: 2, to: ME, messageId: String(BIG), content: text('周末有空吗'), createTime: 1 }] } } })
+    await wait(300)
+  }
+  expect([im.findConversation('2')!.preview, im.friendConversations.value.map(({ peerUserId }) => peerUserId)]).toEqual(['周末见', ['1', '2']])
+})
+
 it('an own message gets its own number, from its copy or from the confirmation', async () => {
   const { im, receive, event, sent, said } = await openPage()
   for (const words of ['一', '二']) {
