@@ -119,7 +119,7 @@ export type ConnectOptions = {
 }
 
 /** Connects as a client does: challenge, signature, hello. */
-export async function connectClient(url: string, home: string, { token = '', scopes = SCOPES, signedScopes = scopes, device = true, pair = true, identity = generateKeyPairSync('ed25519'), origin, clientId = 'webchat-ui' }: ConnectOptions) {
+async function connectClient(url: string, home: string, { token = '', scopes = SCOPES, signedScopes = scopes, device = true, pair = true, identity = generateKeyPairSync('ed25519'), origin, clientId = 'webchat-ui' }: ConnectOptions) {
   const raw = identity.publicKey.export({ type: 'spki', format: 'der' }).subarray(12)
   const deviceId = createHash('sha256').update(raw).digest('hex')
   if (device && pair) {

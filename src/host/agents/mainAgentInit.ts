@@ -159,7 +159,7 @@ function updateDefaultMainAgentRuntimeIdentity(target: Pick<MainAgentTarget, 'ag
   }).changed
 }
 
-export async function initializeDefaultMainOmniAgent(target: Pick<MainAgentTarget, 'agent' | 'workspace'>, request: MainAgentInitRequest) {
+async function initializeDefaultMainOmniAgent(target: Pick<MainAgentTarget, 'agent' | 'workspace'>, request: MainAgentInitRequest) {
   const workspace = target.workspace || clientPaths().DEFAULT_MAIN_WORKSPACE
   const profile = normalizeDefaultMainOmniAgentProfile(request.mainAgentProfile ?? request.omniAgentProfile)
   const profileSummary = buildDefaultMainOmniProfileSummary(profile)

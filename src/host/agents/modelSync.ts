@@ -34,7 +34,7 @@ const defaultRefOf = (config: unknown) => resolveConfigModelPrimaryValue(default
 const readCatalog = () => normalizeAgentModelCatalogEntries(readClientConfigModelsCache())
 
 /** The present model of the platform stays while the catalogue has it; else the requested one, else the catalogue's first. */
-export function resolvePreferredDiriDuzuSyncModelName(request: ModelSyncRequest, config: unknown): string {
+function resolvePreferredDiriDuzuSyncModelName(request: ModelSyncRequest, config: unknown): string {
   const ids = readCatalog().map(({ id }) => id)
   const requested = textOf(request.modelName)
   const current = splitConfiguredModelRef(defaultRefOf(config))
@@ -48,7 +48,7 @@ export function resolvePreferredDiriDuzuSyncModelName(request: ModelSyncRequest,
 const isLegacyProvider = (providerId: string, provider: unknown) =>
   isLegacyDiriDuzuProviderId(providerId) || (isPlainObject(provider) && isLegacyDiriDuzuProviderBaseUrl(provider.baseUrl))
 
-export const resolveLegacyDiriDuzuProviderIds = (providers: unknown, desiredProviderId: string): string[] =>
+const resolveLegacyDiriDuzuProviderIds = (providers: unknown, desiredProviderId: string): string[] =>
   recordEntriesOf(providers).filter(([id, provider]) => id !== desiredProviderId && isLegacyProvider(id, provider)).map(([id]) => id)
 
 /** Which provider the account's models stand under, and whose record is carried over. */
@@ -68,7 +68,7 @@ function resolveProvider(config: unknown, apiBaseUrl: string) {
   return { providerId, source, isCurrentLegacy }
 }
 
-export function buildDesiredDiriDuzuModelState(request: ModelSyncRequest, config: unknown) {
+function buildDesiredDiriDuzuModelState(request: ModelSyncRequest, config: unknown) {
   const apiKey = textOf(request.apiKey)
   const apiBaseUrl = normalizeApiBaseUrl(request.apiBaseUrl)
   const modelName = textOf(request.modelName)
@@ -99,7 +99,7 @@ export type DesiredModelState = ReturnType<typeof buildDesiredDiriDuzuModelState
 
 const numberOf = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 
-export function normalizeComparableModelRecord(model: unknown) {
+function normalizeComparableModelRecord(model: unknown) {
   const record = isPlainObject(model) ? model : {}
   const cost = readSection(record.cost)
   return {
@@ -120,7 +120,7 @@ const isSame = (left: unknown, right: unknown) => JSON.stringify(left) === JSON.
 const matchesDesired = (current: JsonRecord | undefined, desired: JsonRecord) => current !== undefined
   && isSame(normalizeComparableModelRecord(current), normalizeComparableModelRecord({ ...desired, api: textOf(current.api) || desired.api }))
 
-export function providerIncludesDesiredCatalog(current: unknown, desired: unknown): boolean {
+function providerIncludesDesiredCatalog(current: unknown, desired: unknown): boolean {
   const modelsOf = (provider: unknown) => recordsOf(isPlainObject(provider) ? provider.models : []).filter((model) => textOf(model.id) !== '')
   const currentModels = modelsOf(current)
   const desiredModels = modelsOf(desired)
@@ -158,7 +158,7 @@ function isAligned(config: RuntimeConfig, desired: DesiredModelState, provider: 
     && matchesDesired(currentModel, { ...desired.nextPrimaryModel, api: DEFAULT_PROVIDER_API })
 }
 
-export function inspectDiriDuzuModelSyncState(config: RuntimeConfig, desired: DesiredModelState, request: ModelSyncRequest): ModelSyncInspection {
+function inspectDiriDuzuModelSyncState(config: RuntimeConfig, desired: DesiredModelState, request: ModelSyncRequest): ModelSyncInspection {
   const rewrite = (reason: ModelSyncReason): ModelSyncInspection => ({ requiresLoginRefresh: false, needsRuntimeSync: true, reason })
   const leave = (reason: ModelSyncReason, requiresLoginRefresh = false): ModelSyncInspection => ({ requiresLoginRefresh, needsRuntimeSync: false, reason })
 

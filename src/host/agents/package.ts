@@ -15,7 +15,7 @@ import type { PackJob } from './packageThread.ts'
 import { loadAgents } from './registry.ts'
 import { withTemporaryFolder } from '../core/temporaryFolder.ts'
 
-export const AGENT_MARKET_PACKAGE_MAX_SIZE_MB = 500
+const AGENT_MARKET_PACKAGE_MAX_SIZE_MB = 500
 const AGENT_MARKET_PACKAGE_MAX_SIZE = AGENT_MARKET_PACKAGE_MAX_SIZE_MB * 1024 * 1024
 const UPLOAD_TIMEOUT_MS = 120_000
 

@@ -137,7 +137,7 @@ async function requestGatewayAgents(): Promise<unknown> {
   }
 }
 
-export async function loadAgentsUncached(): Promise<AgentRecord[]> {
+async function loadAgentsUncached(): Promise<AgentRecord[]> {
   await finishBrokenAgentInstalls()
   prepareAgentConfig()
   const answer = await requestGatewayAgents()

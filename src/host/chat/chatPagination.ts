@@ -2,14 +2,14 @@ import { isConversationHistoryAnchor } from '#shared/chat/anchors.ts'
 import type { ChatMessage } from '#shared/chat/record.ts'
 import { readNumber, readRecord, readText } from '#shared/values.ts'
 
-export const CURRENT_CHAT_CURSOR_PREFIX = 'current:'
-export const CURRENT_CHAT_BYTE_CURSOR_PREFIX = 'current-byte:'
-export const ARCHIVED_CHAT_PAGE_CURSOR_PREFIX = 'archive-page:'
+const CURRENT_CHAT_CURSOR_PREFIX = 'current:'
+const CURRENT_CHAT_BYTE_CURSOR_PREFIX = 'current-byte:'
+const ARCHIVED_CHAT_PAGE_CURSOR_PREFIX = 'archive-page:'
 export const AGENT_CHAT_ARCHIVE_INITIAL_CURSOR = '__initial__'
-export const AGENT_CHAT_ARCHIVE_AFTER_CURSOR_PREFIX = 'after:'
-export const DEFAULT_CURRENT_CHAT_PAGE_SIZE = 40
-export const MAX_CURRENT_CHAT_PAGE_SIZE = 100
-export const MAX_CURRENT_CHAT_HISTORY_SCAN_SIZE = 200
+const AGENT_CHAT_ARCHIVE_AFTER_CURSOR_PREFIX = 'after:'
+const DEFAULT_CURRENT_CHAT_PAGE_SIZE = 40
+const MAX_CURRENT_CHAT_PAGE_SIZE = 100
+const MAX_CURRENT_CHAT_HISTORY_SCAN_SIZE = 200
 
 const clamp = (value: number, least: number, most: number) => Math.min(Math.max(Math.floor(value), least), most)
 
@@ -34,12 +34,12 @@ function parsePosition(prefix: string, cursor: unknown, end: number): number {
   return Number.isFinite(position) ? clamp(position, 0, most) : most
 }
 
-export const formatCurrentChatCursor = (index: number) => formatPosition(CURRENT_CHAT_CURSOR_PREFIX, index)
+const formatCurrentChatCursor = (index: number) => formatPosition(CURRENT_CHAT_CURSOR_PREFIX, index)
 export const formatCurrentChatByteCursor = (offset: number) => formatPosition(CURRENT_CHAT_BYTE_CURSOR_PREFIX, offset)
-export const parseCurrentChatCursor = (cursor: unknown, length: number) => parsePosition(CURRENT_CHAT_CURSOR_PREFIX, cursor, length)
+const parseCurrentChatCursor = (cursor: unknown, length: number) => parsePosition(CURRENT_CHAT_CURSOR_PREFIX, cursor, length)
 export const parseCurrentChatByteCursor = (cursor: unknown, fileSize: number) => parsePosition(CURRENT_CHAT_BYTE_CURSOR_PREFIX, cursor, fileSize)
 
-export function isCurrentChatCursor(cursor: unknown): boolean {
+function isCurrentChatCursor(cursor: unknown): boolean {
   const text = readText(cursor)
   return text.startsWith(CURRENT_CHAT_CURSOR_PREFIX) || text.startsWith(CURRENT_CHAT_BYTE_CURSOR_PREFIX)
 }
@@ -106,7 +106,7 @@ export interface ChatPageOptions {
   historyScanLimit?: number
 }
 
-export function resolveConversationHistoryPageStart(
+function resolveConversationHistoryPageStart(
   messages: readonly ChatMessage[],
   end: number,
   pageSize: number,

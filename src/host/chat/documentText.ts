@@ -25,7 +25,7 @@ export function normalizePdfTextItems(items: readonly PdfTextItem[]): string {
   return normalizeDocumentText(text.split('\n').map((line) => line.trim()).filter(Boolean).join('\n'))
 }
 
-export function buildDocumentSections(sections: ReadonlyArray<Partial<DocumentSection>>, fallbackLabel: string): DocumentSection[] {
+function buildDocumentSections(sections: ReadonlyArray<Partial<DocumentSection>>, fallbackLabel: string): DocumentSection[] {
   return sections
     .map(({ label, text = '' }, at) => ({ label: label || `${fallbackLabel} ${at + 1}`, text: normalizeDocumentText(text) }))
     .filter(({ text }) => text !== '')

@@ -2,9 +2,9 @@ import { open } from 'node:fs/promises'
 import type { FileHandle } from 'node:fs/promises'
 import { setImmediate } from 'node:timers/promises'
 
-export const DEFAULT_JSONL_TAIL_CHUNK_BYTES = 256 * 1024
-export const DEFAULT_JSONL_TAIL_MAX_BYTES = 4 * 1024 * 1024
-export const DEFAULT_JSONL_MAX_LINE_BYTES = 4 * 1024 * 1024
+const DEFAULT_JSONL_TAIL_CHUNK_BYTES = 256 * 1024
+const DEFAULT_JSONL_TAIL_MAX_BYTES = 4 * 1024 * 1024
+const DEFAULT_JSONL_MAX_LINE_BYTES = 4 * 1024 * 1024
 const LEAST_CHUNK_BYTES = 4096
 const LINES_BETWEEN_CHECKS = 256
 const LINE_FEED = 0x0a
@@ -55,7 +55,7 @@ export interface TailReadResult<Selection> extends Omit<SelectorState, 'atStart'
   selection: Selection | null
 }
 
-export const JSONL_READ_ABORTED_CODE = 'AGENT_CHAT_READ_ABORTED'
+const JSONL_READ_ABORTED_CODE = 'AGENT_CHAT_READ_ABORTED'
 
 export function createJsonlReadAbortedError(): Error & { code: string } {
   return Object.assign(new Error('历史消息读取已取消'), { code: JSONL_READ_ABORTED_CODE })
@@ -105,7 +105,7 @@ function parseJson(text: string): unknown {
 const resolveChunkBytes = ({ chunkBytes = DEFAULT_JSONL_TAIL_CHUNK_BYTES }: BatchOptions) => Math.max(LEAST_CHUNK_BYTES, Math.floor(chunkBytes))
 
 /** The whole lines that end at an offset, as many as one chunk holds; more is read only to find the start of a long line. */
-export async function readJsonLineBatchBefore(file: FileHandle, endOffset: number, options: BatchOptions = {}): Promise<JsonLineBatch> {
+async function readJsonLineBatchBefore(file: FileHandle, endOffset: number, options: BatchOptions = {}): Promise<JsonLineBatch> {
   const { shouldContinue } = options
   const chunkBytes = resolveChunkBytes(options)
   const maxLineBytes = Math.max(chunkBytes, options.maxLineBytes ?? DEFAULT_JSONL_MAX_LINE_BYTES)

@@ -10,7 +10,7 @@ import { readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 
 /** Two attachments with one key are the same. */
-export function buildChatAttachmentKey({ kind, url, name, dataUrl }: ChatAttachment): string {
+function buildChatAttachmentKey({ kind, url, name, dataUrl }: ChatAttachment): string {
   return kind === 'document' ? `document::${readText(url)}::${readText(name)}` : `image::${readText(url) || readText(dataUrl)}`
 }
 

@@ -21,12 +21,12 @@ const ROLES: readonly ChatRole[] = ['user', 'assistant', 'system']
 const isWebAddress = (text: string) => /^https?:\/\//i.test(text)
 
 /** One picture under one type is one record, however often it is sent. */
-export function buildAgentChatSessionImageAssetId(url: string, mimeType: string): string {
+function buildAgentChatSessionImageAssetId(url: string, mimeType: string): string {
   return `img_${createHash('sha256').update(`${mimeType.toLowerCase()}\0${url}`).digest('hex').slice(0, 24)}`
 }
 
 /** Nothing for what is no picture with a web address. */
-export function normalizeAgentChatSessionAsset(given: unknown, currentSessionId: string): SessionReferenceAsset | undefined {
+function normalizeAgentChatSessionAsset(given: unknown, currentSessionId: string): SessionReferenceAsset | undefined {
   const asset = readRecord(given)
   const url = readText(asset.url) || readText(asset.dataUrl)
   const assetId = readText(asset.assetId)
@@ -62,12 +62,12 @@ function normalizeHint(hint: UnknownRecord, sessionId: string): SessionReference
   }, sessionId)
 }
 
-export function compareAgentChatSessionAssets(a: SessionReferenceAsset, b: SessionReferenceAsset): number {
+function compareAgentChatSessionAssets(a: SessionReferenceAsset, b: SessionReferenceAsset): number {
   return (b.timestamp || b.updatedAt) - (a.timestamp || a.updatedAt) || (a.assetId < b.assetId ? -1 : 1)
 }
 
 /** A picture that is sent again moves to the top and keeps the time of its first sending. */
-export function mergeAgentChatSessionAssetHints(
+function mergeAgentChatSessionAssetHints(
   existing: readonly SessionReferenceAsset[], hints: readonly unknown[], currentSessionId: string,
 ): SessionReferenceAsset[] {
   const assets = new Map(existing.map((asset) => [asset.assetId, asset]))

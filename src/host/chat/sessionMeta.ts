@@ -14,7 +14,7 @@ import type { ArchivedTranscriptEntry } from './transcripts.ts'
 const countOf = (value: unknown) => Math.max(0, Math.round(readNumber(value)))
 
 /** What the gateway has counted for a session, completed where it says nothing. */
-export function buildAgentChatContextUsage(entry: UnknownRecord, config: unknown): ContextUsage {
+function buildAgentChatContextUsage(entry: UnknownRecord, config: unknown): ContextUsage {
   const contextTokens = countOf(entry.contextTokens) || countOf(readSection(config, 'agents', 'defaults').contextTokens)
   const inputTokens = countOf(entry.inputTokens)
   const outputTokens = countOf(entry.outputTokens)

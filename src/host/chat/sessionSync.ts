@@ -20,7 +20,7 @@ const COUNTERS = [
 const without = (entry: UnknownRecord, names: readonly string[]): UnknownRecord =>
   Object.fromEntries(Object.entries(entry).filter(([name]) => !names.includes(name)))
 
-export const stripSessionSkillSnapshot = (entry: UnknownRecord, fingerprint: string, now: number): UnknownRecord =>
+const stripSessionSkillSnapshot = (entry: UnknownRecord, fingerprint: string, now: number): UnknownRecord =>
   ({ ...without(entry, SNAPSHOT_FIELDS), brimletSkillFingerprint: fingerprint, brimletSkillSyncedAt: now })
 
 function decideSync(entry: UnknownRecord, fingerprint: string, force: boolean): SessionSkillSync['reason'] {

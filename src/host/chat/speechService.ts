@@ -37,7 +37,7 @@ export type Transcriber = {
   shutdown(): void
 }
 
-export function readSpeechMessage(text: string): UnknownRecord {
+function readSpeechMessage(text: string): UnknownRecord {
   try {
     const message: unknown = JSON.parse(text)
     if (isRecord(message)) return message

@@ -21,7 +21,7 @@ export const measureTranscript = (transcriptPath: string) => stat(transcriptPath
 type Measure = { size: number, mtimeMs: number }
 
 /** Requests with one key get the same page. */
-export function buildTranscriptPageCacheKey({ agentId, transcriptPath, options, snapshot }: TranscriptPageRequest, { size, mtimeMs }: Measure): string {
+function buildTranscriptPageCacheKey({ agentId, transcriptPath, options, snapshot }: TranscriptPageRequest, { size, mtimeMs }: Measure): string {
   const pageSize = normalizeCurrentChatPageLimit(options.limit)
   return JSON.stringify([
     agentId, transcriptPath, size, mtimeMs, options.cursor ?? '', pageSize, Boolean(options.ensureConversationAnchor),

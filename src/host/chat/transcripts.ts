@@ -35,7 +35,7 @@ function resolveTranscriptCandidates(storePath: string, entry: UnknownRecord | u
 }
 
 /** The path that the transcript of an entry would have, whether or not it exists. */
-export function resolveSessionEntryTranscriptPath(storePath: string, entry: UnknownRecord | undefined): string {
+function resolveSessionEntryTranscriptPath(storePath: string, entry: UnknownRecord | undefined): string {
   return resolveTranscriptCandidates(storePath, entry)[0] ?? ''
 }
 
@@ -122,7 +122,7 @@ export interface TranscriptPageOptions extends ChatPageOptions {
 }
 
 /** Decides after each step back whether the records read so far make a page. */
-export function buildTranscriptMessagePageSelection(
+function buildTranscriptMessagePageSelection(
   entries: readonly JsonLineEntry[],
   sessionId: string,
   options: ChatPageOptions,

@@ -23,7 +23,7 @@ export function deriveGatewayIdentityPublicKeyRaw(publicKeyPem: string): Buffer 
 
 const deriveDeviceId = (publicKeyPem: string) => createHash('sha256').update(deriveGatewayIdentityPublicKeyRaw(publicKeyPem)).digest('hex')
 
-export function createGatewayDeviceIdentity(): GatewayDeviceIdentity {
+function createGatewayDeviceIdentity(): GatewayDeviceIdentity {
   const { publicKey: publicKeyPem, privateKey: privateKeyPem } = generateKeyPairSync('ed25519', {
     publicKeyEncoding: { type: 'spki', format: 'pem' },
     privateKeyEncoding: { type: 'pkcs8', format: 'pem' },
@@ -32,7 +32,7 @@ export function createGatewayDeviceIdentity(): GatewayDeviceIdentity {
   return { deviceId: deriveDeviceId(publicKeyPem), publicKeyPem, privateKeyPem }
 }
 
-export function writeGatewayDeviceIdentity(identity: GatewayDeviceIdentity, createdAtMs = machine().now()): void {
+function writeGatewayDeviceIdentity(identity: GatewayDeviceIdentity, createdAtMs = machine().now()): void {
   const { DIRIDUZU_IDENTITY_PATH } = clientPaths()
   ensureDirSync(path.dirname(DIRIDUZU_IDENTITY_PATH))
   const { deviceId, publicKeyPem, privateKeyPem } = identity

@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { isPlainObject } from '../core/stateFiles.ts'
 
-export const AGENT_POLICY_PLUGIN_ID = 'quelvar-agent-policy'
+const AGENT_POLICY_PLUGIN_ID = 'quelvar-agent-policy'
 
 type JsonRecord = Record<string, unknown>
 

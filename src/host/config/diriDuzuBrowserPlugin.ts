@@ -1,7 +1,7 @@
 import { isPlainObject } from '../core/stateFiles.ts'
 import { holdsPlugin, pathsOf, sectionOf } from './diriDuzuAgentPolicy.ts'
 
-export const BROWSER_PLUGIN_ID = 'quelvar-browser'
+const BROWSER_PLUGIN_ID = 'quelvar-browser'
 /** The gateway's own plugin, which the client's works with; its tool has the same name. */
 const GATEWAY_BROWSER_PLUGIN_ID = 'browser'
 const BROWSER_TOOL = 'browser'

@@ -9,7 +9,7 @@ import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
 import { firstTextOf, textOf, type JsonRecord } from './values.ts'
 
 /** The gateway's id of the provider that came before the present one. */
-export const LEGACY_DIRIDUZU_PROVIDER_IDS = ['custom-quelvar-tovenik-net']
+const LEGACY_DIRIDUZU_PROVIDER_IDS = ['custom-quelvar-tovenik-net']
 export const DEFAULT_PROVIDER_API = 'openai-completions'
 
 export const CUSTOM_MODEL_PROTOCOLS = {
@@ -46,7 +46,7 @@ export function deriveCustomProviderId(baseUrl: unknown): string {
   return `custom-${name || 'provider'}`
 }
 
-export const normalizeCustomModelProtocol = (value: unknown): CustomModelProtocol => (/anthropic|claude/i.test(textOf(value)) ? 'anthropic' : 'openai')
+const normalizeCustomModelProtocol = (value: unknown): CustomModelProtocol => (/anthropic|claude/i.test(textOf(value)) ? 'anthropic' : 'openai')
 export const resolveCustomModelProtocolMeta = (value: unknown) => CUSTOM_MODEL_PROTOCOLS[normalizeCustomModelProtocol(value)]
 
 export function resolveCustomModelProtocolFromProvider(provider: unknown): CustomModelProtocol {

@@ -31,4 +31,3 @@ export function resolveDiriDuzuSetupState() {
     initialized: runtimeConfigExists && (hasDefaultModels || hasGatewayConfig || configured),
   }
 }
-export type DiriDuzuSetupState = ReturnType<typeof resolveDiriDuzuSetupState>

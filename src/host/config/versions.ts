@@ -33,12 +33,6 @@ export const compareDiriDuzuVersions = (left: DiriDuzuVersion | Missing, right: 
 export const diriDuzuVersionMatchesTarget = (version: DiriDuzuVersion | Missing) =>
   Boolean(version) && compareDiriDuzuVersions(version, parseDiriDuzuVersion(DIRIDUZU_TARGET_VERSION)) === 0
 
-/** Every platform asks for the same version; callers name theirs so that one could differ. */
-export const diriDuzuVersionSatisfiesPlatformRequirement = (version: DiriDuzuVersion | Missing, _platform?: string) =>
-  diriDuzuVersionMatchesTarget(version)
-
-export const formatDiriDuzuVersionRequirement = (_platform?: string) => `= ${DIRIDUZU_TARGET_VERSION}`
-
 export function parseNodeVersion(text: unknown): NodeVersion | null {
   const found = /v?(\d+)\.(\d+)/.exec(String(text ?? ''))
   return found ? { major: Number(found[1]), minor: Number(found[2]) } : null

@@ -11,7 +11,7 @@ const PAGE_REPORT_PAUSE_MS = 30_000
 const recentDiagnosticEvents: DiagnosticEvent[] = []
 const rendererDiagnosticRateLimit = new Map<string, number>()
 
-export function truncateDiagnosticValue(value = '', maxLength = 1200): string {
+function truncateDiagnosticValue(value = '', maxLength = 1200): string {
   return value.length > maxLength ? `${value.slice(0, maxLength)}...(truncated)` : value
 }
 
@@ -32,21 +32,21 @@ function sanitizeValue(value: unknown): unknown {
   return truncateDiagnosticValue(jsonTextOf(value) ?? '[unserializable]')
 }
 
-export function sanitizeDiagnosticPayload(payload: unknown = {}): Record<string, unknown> {
+function sanitizeDiagnosticPayload(payload: unknown = {}): Record<string, unknown> {
   if (typeof payload !== 'object' || payload === null) return {}
   return Object.fromEntries(Object.entries(payload)
     .filter(([, value]) => value !== undefined && typeof value !== 'function')
     .map(([name, value]) => [name, sanitizeValue(value)]))
 }
 
-export function rememberDiagnosticEvent(kind = 'unknown', payload: unknown = {}): DiagnosticEvent {
+function rememberDiagnosticEvent(kind = 'unknown', payload: unknown = {}): DiagnosticEvent {
   const event = { at: Date.now(), kind: kind || 'unknown', payload: sanitizeDiagnosticPayload(payload) }
   recentDiagnosticEvents.push(event)
   if (recentDiagnosticEvents.length > DIAGNOSTIC_EVENT_RING_LIMIT) recentDiagnosticEvents.shift()
   return event
 }
 
-export function getDiagnosticSnapshot() {
+function getDiagnosticSnapshot() {
   const { rss = 0, heapUsed = 0, heapTotal = 0, external = 0 } = process.memoryUsage()
   return {
     platform: machine().platform,

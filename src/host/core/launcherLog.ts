@@ -28,12 +28,12 @@ const rate = { entries: 0, chars: 0, since: Date.now() }
 
 const pad = (value: number) => String(value).padStart(2, '0')
 
-export function formatLauncherLogTimestamp(date = new Date()): string {
+function formatLauncherLogTimestamp(date = new Date()): string {
   const day = [date.getFullYear(), pad(date.getMonth() + 1), pad(date.getDate())].join('-')
   return `${day} ${[date.getHours(), date.getMinutes(), date.getSeconds()].map(pad).join(':')}`
 }
 
-export const formatLauncherLogFilename = (date = new Date()) => formatLauncherLogTimestamp(date).replace(/[: ]/g, '-')
+const formatLauncherLogFilename = (date = new Date()) => formatLauncherLogTimestamp(date).replace(/[: ]/g, '-')
 
 /** The client's own temporary folder may lie on the disk that is full. */
 const resolveLauncherLogDirectoryCandidates = () =>
@@ -143,7 +143,7 @@ function appendNow(filePath: string, output: string): void {
   }
 }
 
-export const queueLauncherLogIpc = (type: LogStream = 'stdout', text: unknown = ''): void => queueForPage(type, showable(text))
+const queueLauncherLogIpc = (type: LogStream = 'stdout', text: unknown = ''): void => queueForPage(type, showable(text))
 
 function queueForPage(type: LogStream, content: string): void {
   if (content === '') return

@@ -6,7 +6,7 @@ import { readSetting } from './release.ts'
 import { shellIfAny } from './shellAccess.ts'
 
 /** The client knows the mode of a release alone; a run from the source tree reads the other mode's files after it. */
-export function resolveEnvFileCandidates(): string[] {
+function resolveEnvFileCandidates(): string[] {
   const names = ['.env.production.local', '.env.production', '.env.local', '.env', '.env.development.local', '.env.development']
   return names.map((name) => path.join(machine().workDir, name))
 }
@@ -32,8 +32,8 @@ function readFromEnvFiles(key: string): string {
   return ''
 }
 
-export const readApiBaseUrlFromEnvFile = () => stripTrailingSlashes(readFromEnvFiles('VITE_API_BASE_URL'))
-export const readLlmApiBaseUrlFromEnvFile = () => readFromEnvFiles('VITE_LLM_API_BASE_URL')
+const readApiBaseUrlFromEnvFile = () => stripTrailingSlashes(readFromEnvFiles('VITE_API_BASE_URL'))
+const readLlmApiBaseUrlFromEnvFile = () => readFromEnvFiles('VITE_LLM_API_BASE_URL')
 
 /** Where the gateway's model provider is expected. Read anew on every call. */
 export function resolveExpectedDiriDuzuProviderBaseUrl(): string {

@@ -40,17 +40,17 @@ const MIME_TYPES: Record<string, string> = {
 
 const textOf = (value: unknown) => (value == null ? '' : String(value).trim())
 
-export const resolveUploadFileMimeType = (filePath: string) => MIME_TYPES[path.extname(filePath).toLowerCase()] ?? 'application/octet-stream'
-export const createUploadObjectId = () => randomUUID().replaceAll('-', '')
+const resolveUploadFileMimeType = (filePath: string) => MIME_TYPES[path.extname(filePath).toLowerCase()] ?? 'application/octet-stream'
+const createUploadObjectId = () => randomUUID().replaceAll('-', '')
 
 /** Every upload gets a key of its own, so two uploads of one file never meet. */
-export function buildOssObjectKey(signatureDir: unknown = '', filePath = '', options: OssUploadOptions = {}): string {
+function buildOssObjectKey(signatureDir: unknown = '', filePath = '', options: OssUploadOptions = {}): string {
   const extension = (options.extension ?? path.extname(filePath)).trim().toLowerCase()
   const stem = sanitizeUploadStem(options.fileStem || path.basename(filePath, path.extname(filePath)) || 'file')
   return `${normalizeUploadDir(textOf(signatureDir) || options.dir)}${stem}-${createUploadObjectId()}${extension}`
 }
 
-export async function fetchPublicOssSignature(options: OssUploadOptions = {}): Promise<OssSignature> {
+async function fetchPublicOssSignature(options: OssUploadOptions = {}): Promise<OssSignature> {
   const baseUrl = resolveRemoteApiBaseUrl(options.apiBaseUrl)
   if (!baseUrl) throw new Error('缺少远程 API 地址')
   const address = resolveApiAddress(baseUrl, '/api/sys-file/post-signature/public')

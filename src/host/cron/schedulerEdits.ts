@@ -54,7 +54,7 @@ export function patchCronChatInjectSource(source: string): string {
 
 const INJECT_SCHEMA = /\bChatInjectParamsSchema\s*=\s*Type\.Object\(\s*\{/
 
-export function patchCronChatInjectSchema(source: string): string {
+function patchCronChatInjectSchema(source: string): string {
   if (source.includes(SCHEMA_MARKER)) return source
   if (!INJECT_SCHEMA.test(source)) throw new Error('无法定位 DiriDuzu chat.inject 参数定义')
   return source.replace(INJECT_SCHEMA, (opening) => `${opening}\n  idempotencyKey: Type.Optional(NonEmptyString), /* ${SCHEMA_MARKER} */`)

@@ -5,13 +5,13 @@ import { textOf } from '../config/values.ts'
 
 /** What the gateway's scheduler is given for a task. Nothing here asks anybody: the rules take values and give values, or fail with a sentence for the user. */
 
-export const MAX_CRON_JOB_ID_LENGTH = 256
-export const DEFAULT_CRON_RUN_LIMIT = 50
+const MAX_CRON_JOB_ID_LENGTH = 256
+const DEFAULT_CRON_RUN_LIMIT = 50
 export const MAX_CRON_RUN_LIMIT = 100
 export const CRON_TIME_ZONE = 'Asia/Shanghai'
 const CRON_ZONE_OFFSET_MS = 8 * 3_600_000
 
-export const MOBILE_CHANNELS = [
+const MOBILE_CHANNELS = [
   { value: 'weixin', label: '微信', channel: 'diriduzu-weixin' },
   { value: 'feishu', label: '飞书', channel: 'feishu' },
 ] as const satisfies readonly { value: NotificationChannel; label: string; channel: string }[]

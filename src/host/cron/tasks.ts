@@ -19,7 +19,7 @@ export const writeToScheduler = (method: string, params: object, options: { retr
 
 export const listScheduledTasks = async (): Promise<CronJob[]> => unwrapCronJobs(await readFromScheduler('cron.list', { includeDisabled: true }))
 
-export async function loadRunnableScheduledTask(jobId: string): Promise<CronJob> {
+async function loadRunnableScheduledTask(jobId: string): Promise<CronJob> {
   const job = (await listScheduledTasks()).find(({ id }) => id === jobId)
   if (!job) throw new Error('定时任务已不存在，请刷新后重试')
   return job

@@ -31,7 +31,7 @@ export async function readBrowserImage(named: string): Promise<string> {
 
 let browserConnectionService: BrowserConnectionService | undefined
 
-export function getBrowserConnectionService(): BrowserConnectionService {
+function getBrowserConnectionService(): BrowserConnectionService {
   if (browserConnectionService) return browserConnectionService
   const service = new BrowserConnectionService({
     rpc: requestGatewayControlRpc,

@@ -8,7 +8,7 @@ const PIECE_BYTES = 256 * 1024
 type ByteRange = { start: number; end: number }
 
 /** One range, as players ask for it. Undefined: the whole file; "none": nothing of it lies in the file. */
-export function readByteRange(header: string | undefined, size: number): ByteRange | 'none' | undefined {
+function readByteRange(header: string | undefined, size: number): ByteRange | 'none' | undefined {
   const range = /^bytes=(\d*)-(\d*)$/i.exec(header?.trim() ?? '')
   if (!range || size === 0) return undefined
   const [, first = '', last = ''] = range

@@ -23,7 +23,7 @@ type Budget = { left: number }
 // ── References ─────────────────────────────────────────────────────────────
 
 /** A drive letter counts as a scheme. */
-export function isInlineableLocalResourceRef(reference: string): boolean {
+function isInlineableLocalResourceRef(reference: string): boolean {
   const text = reference.trim()
   return text !== '' && !/^(?:[a-z][a-z0-9+.-]*:|\/\/|#)/i.test(text)
 }

@@ -22,15 +22,15 @@ export function normalizeLocalPathRequest(payload: unknown): { targetPath: strin
 const BROWSER_LOG_LINE = /^DevTools\s+listening\s+on\b/i
 const COMMAND_LINE_OPTION = /(?:^|\s)--[a-z0-9][\w-]*(?:=(?:"[^"]*"|'[^']*'|\S+))?(?=\s|$)/i
 
-export function isOpenableLocalPathTargetCandidate(text: string): boolean {
+function isOpenableLocalPathTargetCandidate(text: string): boolean {
   const target = text.trim()
   return target !== '' && !/[\r\n\0]/.test(target) && !target.includes('://') && !BROWSER_LOG_LINE.test(target) && !COMMAND_LINE_OPTION.test(target)
 }
 
-export const isOpenableLocalPathTarget = (text: string): boolean => isOpenableLocalPathTargetCandidate(text) && path.isAbsolute(text.trim())
+const isOpenableLocalPathTarget = (text: string): boolean => isOpenableLocalPathTargetCandidate(text) && path.isAbsolute(text.trim())
 
 /** A bare word is no path: it needs a folder or an extension. */
-export function isWorkspaceRelativeOpenablePathTarget(text: string): boolean {
+function isWorkspaceRelativeOpenablePathTarget(text: string): boolean {
   const target = text.trim()
   if (!isOpenableLocalPathTargetCandidate(target) || path.isAbsolute(target) || /^(?:[~/\\]|[a-z]:)/i.test(target)) return false
   const segments = target.replaceAll('\\', '/').replace(/\/+$/, '').split('/')
@@ -41,7 +41,7 @@ export function isWorkspaceRelativeOpenablePathTarget(text: string): boolean {
 // ── Resolution ─────────────────────────────────────────────────────────────
 
 /** Where the text leads, whether or not something is there. Fails with a sentence for the user. */
-export function resolveOpenableLocalPath(payload: unknown, { allowWorkspaceRelative = false } = {}): ResolvedLocalPath {
+function resolveOpenableLocalPath(payload: unknown, { allowWorkspaceRelative = false } = {}): ResolvedLocalPath {
   const request = normalizeLocalPathRequest(payload)
   const target = expandUserHomePath(request.targetPath)
   if (target === '') throw new Error('文件路径不能为空')
@@ -55,7 +55,7 @@ export function resolveOpenableLocalPath(payload: unknown, { allowWorkspaceRelat
   return { path: resolved, workspace, relativeToWorkspace: true }
 }
 
-export const collapsePathWhitespace = (text: string): string => text.replace(/\s+/g, '')
+const collapsePathWhitespace = (text: string): string => text.replace(/\s+/g, '')
 
 /** The entry of a folder whose name differs from the wanted one in white space alone. */
 function findLooseMatch(folder: string, segment: string, isLast: boolean): string | undefined {
@@ -70,7 +70,7 @@ function findLooseMatch(folder: string, segment: string, isLast: boolean): strin
 }
 
 /** Models drop and add blanks in names. Answers the existing path that was meant, else the given one. */
-export function resolveWhitespaceTolerantLocalPath(given: string): string {
+function resolveWhitespaceTolerantLocalPath(given: string): string {
   const wanted = path.resolve(given)
   try {
     if (fs.existsSync(wanted)) return wanted

@@ -15,12 +15,12 @@ import { writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
  * new version is there. It runs outside the bundle that is replaced, and both sides talk through files in a folder.
  */
 
-export const PRESENTER_APP_NAME = 'quelvar Update Presenter.app'
-export const PRESENTER_EXECUTABLE_NAME = 'QuelvarUpdatePresenter'
-export const ACTIVE_SESSION_FILE_NAME = 'active-session.json'
-export const PRESENTER_READY_FILE_NAME = 'presenter-ready'
-export const APP_READY_FILE_NAME = 'app-ready.json'
-export const INSTALL_FAILED_FILE_NAME = 'install-failed.json'
+const PRESENTER_APP_NAME = 'quelvar Update Presenter.app'
+const PRESENTER_EXECUTABLE_NAME = 'QuelvarUpdatePresenter'
+const ACTIVE_SESSION_FILE_NAME = 'active-session.json'
+const PRESENTER_READY_FILE_NAME = 'presenter-ready'
+const APP_READY_FILE_NAME = 'app-ready.json'
+const INSTALL_FAILED_FILE_NAME = 'install-failed.json'
 const CANCEL_FILE_NAME = 'cancel'
 const SHOWN_WITHIN_MS = 6000
 
@@ -48,7 +48,7 @@ export type MacUpdatePresenterManager = ReturnType<typeof createMacUpdatePresent
 const sanitizePathSegment = (value: string, fallback = 'unknown') => value.trim().replace(/[^\w.-]+/g, '-').replace(/^-+|-+$/g, '') || fallback
 
 /** Versions are compared without a leading "v" and without what a build adds. */
-export const normalizeVersion = (version: string): string => version.trim().replace(/^v/i, '').replace(/\+.*$/s, '')
+const normalizeVersion = (version: string): string => version.trim().replace(/^v/i, '').replace(/\+.*$/s, '')
 
 /** The innermost application that holds a program; empty for one that is in none. */
 export function resolveMacApplicationBundlePath(executable = process.execPath): string {
@@ -57,7 +57,7 @@ export function resolveMacApplicationBundlePath(executable = process.execPath): 
   return /\.app$/i.test(bundle) ? bundle : ''
 }
 
-export async function waitForFile(file: string, limitMs = 5000, intervalMs = 60): Promise<boolean> {
+async function waitForFile(file: string, limitMs = 5000, intervalMs = 60): Promise<boolean> {
   for (const end = performance.now() + limitMs; !fs.existsSync(file);) {
     if (performance.now() >= end) return false
     await new Promise((resolve) => { setTimeout(resolve, intervalMs) })

@@ -9,7 +9,7 @@ import { expandUserHomePath } from '../core/paths.ts'
 type AddressOf = (file: string) => string
 
 /** Everything else, relative references above all, stays: the frame resolves it against the document's own address. */
-export function convertLocalFileReferenceToPreviewUrl(given: string, addressOf: AddressOf): string {
+function convertLocalFileReferenceToPreviewUrl(given: string, addressOf: AddressOf): string {
   const reference = given.trim()
   if (/^file:/i.test(reference)) return convertFileAddress(reference, addressOf)
   const isLocal = /^~[\\/]/.test(reference) || (isWindows() && /^(?:[a-z]:[\\/]|\\\\)/i.test(reference))

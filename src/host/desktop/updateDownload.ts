@@ -42,7 +42,7 @@ function normalizeRecord(value: unknown): UpdateRecord {
   }
 }
 
-export function readBrimletUpdateDownloadState(): UpdateRecord {
+function readBrimletUpdateDownloadState(): UpdateRecord {
   try {
     return normalizeRecord(safeParseJson(fs.readFileSync(clientPaths().BRIMLET_UPDATE_DOWNLOAD_STATE_PATH, 'utf8')))
   } catch {
@@ -50,7 +50,7 @@ export function readBrimletUpdateDownloadState(): UpdateRecord {
   }
 }
 
-export function writeBrimletUpdateDownloadState(fields: Partial<UpdateRecord>): UpdateRecord {
+function writeBrimletUpdateDownloadState(fields: Partial<UpdateRecord>): UpdateRecord {
   ensureBrimletHome()
   const record = normalizeRecord({ ...fields, updatedAt: machine().now() })
   writeJsonFileWithTrailingNewline(clientPaths().BRIMLET_UPDATE_DOWNLOAD_STATE_PATH, record)
@@ -58,7 +58,7 @@ export function writeBrimletUpdateDownloadState(fields: Partial<UpdateRecord>): 
 }
 
 /** With a key, the record of another version stays. True when none is left. */
-export function clearBrimletUpdateDownloadState(versionKey = ''): boolean {
+function clearBrimletUpdateDownloadState(versionKey = ''): boolean {
   const stored = readBrimletUpdateDownloadState().versionKey
   if (versionKey !== '' && stored !== '' && versionKey !== stored) return false
   try {

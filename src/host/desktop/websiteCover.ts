@@ -56,7 +56,7 @@ function createCaptureTask(senderId: number, requestId: string): CaptureTask {
 }
 
 /** Page 0 stands for every page, an empty id for every capture. Answers how many were running. */
-export function cancelWebsiteCoverCaptureTasks(senderId = 0, requestId = ''): number {
+function cancelWebsiteCoverCaptureTasks(senderId = 0, requestId = ''): number {
   return [...websiteCoverCaptureTasks.values()]
     .filter((task) => (senderId === 0 || task.senderId === senderId) && (requestId === '' || task.requestId === requestId))
     .filter((task) => task.cancel()).length

@@ -69,7 +69,7 @@ export function extractGatewayDashboardUrlFromText(text: string): string {
 export type DashboardWait = { timeoutMs?: number; intervalMs?: number }
 
 /** Waits until the console answers at one of its addresses; the one that does becomes the current address. */
-export async function probeGatewayDashboardReady(options: DashboardWait = {}): Promise<ServiceReport> {
+async function probeGatewayDashboardReady(options: DashboardWait = {}): Promise<ServiceReport> {
   const candidates = deriveDashboardUrlCandidates(currentDashboardUrl())
   const report = await waitForAnyHttpServiceAccessible(candidates, positiveOr(options.timeoutMs, 15_000), positiveOr(options.intervalMs, 500))
   const url = report.url || currentDashboardUrl() || deriveDefaultDashboardUrl()

@@ -16,11 +16,11 @@ import { primeGatewayConnectSecurity } from './devicePairing.ts'
 export * from './controlErrors.ts'
 export { resolveGatewayConnectionInfo, type GatewayConnectionInfo } from './connectionInfo.ts'
 
-export const GATEWAY_CONTROL_CLIENT_ID = 'gateway-client'
-export const GATEWAY_CONTROL_CLIENT_MODE = 'backend'
-export const GATEWAY_CONTROL_SCOPES = [...GATEWAY_OPERATOR_SCOPES]
-export const GATEWAY_CONTROL_CONNECT_TIMEOUT_MS = 8000
-export const GATEWAY_CONTROL_REQUEST_TIMEOUT_MS = 15_000
+const GATEWAY_CONTROL_CLIENT_ID = 'gateway-client'
+const GATEWAY_CONTROL_CLIENT_MODE = 'backend'
+const GATEWAY_CONTROL_SCOPES = [...GATEWAY_OPERATOR_SCOPES]
+const GATEWAY_CONTROL_CONNECT_TIMEOUT_MS = 8000
+const GATEWAY_CONTROL_REQUEST_TIMEOUT_MS = 15_000
 const SHORTEST_CONNECT_TIMEOUT_MS = 1000
 const DISPLAY_NAME = 'quelvar 控制面'
 

@@ -19,11 +19,11 @@ import {
 } from '../runtime/packagedRuntime.ts'
 import { createReportCache } from '../core/reportCache.ts'
 import {
-  DIRIDUZU_TARGET_VERSION, NODE_MIN_MAJOR, NODE_MIN_MINOR, diriDuzuVersionSatisfiesPlatformRequirement, formatDiriDuzuVersionRequirement,
+  DIRIDUZU_TARGET_VERSION, NODE_MIN_MAJOR, NODE_MIN_MINOR, diriDuzuVersionMatchesTarget,
   nodeVersionMeetsRequirement,
 } from '../config/versions.ts'
 
-export const DETECT_ENV_CACHE_TTL_MS = 1200
+const DETECT_ENV_CACHE_TTL_MS = 1200
 
 /** A look at this machine, with the repairs that a client upgrade needs. */
 export const detectEnv = createReportCache(DETECT_ENV_CACHE_TTL_MS, inspectEnvironment)
@@ -36,7 +36,7 @@ export function buildRuntimeReport(node: EmbeddedNodeRuntimeInfo | null, runtime
     diriduzu: runtime && `DiriDuzu ${runtime.raw}`,
     diriduzuVersion: runtime && runtime.version,
     diriduzuVersionRequired: DIRIDUZU_TARGET_VERSION,
-    diriduzuVersionSatisfied: diriDuzuVersionSatisfiesPlatformRequirement(runtime?.version),
+    diriduzuVersionSatisfied: diriDuzuVersionMatchesTarget(runtime?.version),
     diriduzuCommandReady: nodeReady && Boolean(runtime?.cliPath),
     diriduzuRuntimeSourceLabel: runtime ? describeEffectiveDiriDuzuRuntimeSource(runtime) : '',
     diriduzuHomeExists: fs.existsSync(clientPaths().DIRIDUZU_HOME),
@@ -117,7 +117,7 @@ function logRuntime(runtime: DiriDuzuRuntimeInfo | null, report: EnvironmentRepo
   logLine(`DiriDuzu 运行时来源: ${report.diriduzuRuntimeSourceLabel.replace('DiriDuzu ', '')}`)
   logLine(`DiriDuzu CLI 入口: ${runtime.cliPath}`)
   logLine(`DiriDuzu 包目录: ${runtime.packageRoot}`)
-  logLine(`DiriDuzu: ${report.diriduzu} ${report.diriduzuVersionSatisfied ? '✓' : `(需要 ${formatDiriDuzuVersionRequirement()})`}`)
+  logLine(`DiriDuzu: ${report.diriduzu} ${report.diriduzuVersionSatisfied ? '✓' : `(需要 = ${DIRIDUZU_TARGET_VERSION})`}`)
 }
 
 function logState(report: EnvironmentReport): void {

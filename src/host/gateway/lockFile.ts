@@ -61,7 +61,7 @@ export function readWindowsGatewayLockState(env: Variables = {}): GatewayLockSta
 }
 
 /** Taken from the file itself; infinite when it cannot be told. */
-export function getWindowsGatewayLockAgeMs(state?: Partial<GatewayLockState>): number {
+function getWindowsGatewayLockAgeMs(state?: Partial<GatewayLockState>): number {
   try {
     const { mtimeMs } = fs.statSync(state?.lockPath ?? '')
     return mtimeMs > 0 && Number.isFinite(mtimeMs) ? Math.max(0, machine().now() - mtimeMs) : Infinity
@@ -70,7 +70,7 @@ export function getWindowsGatewayLockAgeMs(state?: Partial<GatewayLockState>): n
   }
 }
 
-export function tryRemoveWindowsGatewayLockFile(lockPath = ''): boolean {
+function tryRemoveWindowsGatewayLockFile(lockPath = ''): boolean {
   if (lockPath === '') return false
   try {
     fs.rmSync(lockPath, { force: true })

@@ -41,7 +41,7 @@ export function getWindowsSchtasksExecutablePath(): string {
   return tool === 'schtasks.exe' ? 'schtasks' : tool
 }
 
-export function getWindowsGatewayStartupDirectory(): string {
+function getWindowsGatewayStartupDirectory(): string {
   const { env, homeDir } = machine()
   const roaming = env.APPDATA?.trim() || path.join(env.USERPROFILE || env.HOME || homeDir, 'AppData', 'Roaming')
   const folder = path.join(roaming, 'Microsoft', 'Windows', 'Start Menu', 'Programs', 'Startup')
@@ -74,7 +74,7 @@ export const getWindowsGatewayCommandFilePath = () => path.join(clientPaths().DI
 // ── What is registered ─────────────────────────────────────────────────────
 
 /** The first action of the scheduled task; null when there is no such task or it cannot be read. */
-export function readWindowsScheduledTaskActionState(taskName = getWindowsGatewayTaskName()): WindowsTaskAction | null {
+function readWindowsScheduledTaskActionState(taskName = getWindowsGatewayTaskName()): WindowsTaskAction | null {
   if (!isWindows()) return null
   const script = [
     "$ErrorActionPreference = 'Stop'",
@@ -91,7 +91,7 @@ export function readWindowsScheduledTaskActionState(taskName = getWindowsGateway
   return { execute: readText(fields.execute ?? fields.Execute), arguments: readText(fields.arguments ?? fields.Arguments) }
 }
 
-export const hasWindowsScheduledTaskAction = (action: WindowsTaskAction | null): boolean =>
+const hasWindowsScheduledTaskAction = (action: WindowsTaskAction | null): boolean =>
   action !== null && (action.execute !== '' || action.arguments !== '')
 
 /**

@@ -9,7 +9,7 @@ import { createReportCache } from '../core/reportCache.ts'
 import { isGatewayReachable } from './probes.ts'
 import { checkGatewayServiceStatus, type GatewayServiceStatus } from './serviceStatus.ts'
 
-export const PROBE_SETUP_STATUS_CACHE_TTL_MS = 3000
+const PROBE_SETUP_STATUS_CACHE_TTL_MS = 3000
 
 export type SetupProbeOptions = { skipGatewayProbe?: boolean }
 
@@ -24,7 +24,7 @@ async function cleanUpAndProbe(options: SetupProbeOptions): Promise<EnvironmentR
   return computeProbeSetupStatus(options)
 }
 
-export async function computeProbeSetupStatus({ skipGatewayProbe = false }: SetupProbeOptions = {}): Promise<EnvironmentReport> {
+async function computeProbeSetupStatus({ skipGatewayProbe = false }: SetupProbeOptions = {}): Promise<EnvironmentReport> {
   const { platform } = machine()
   const runsGatewayItself = platform === 'win32' || platform === 'darwin'
   const node = getEmbeddedNodeRuntimeInfoSync()

@@ -178,7 +178,7 @@ export async function stopWindowsGatewayBeforeMessagingChannelConfigWrite(phase 
 // ── When the client quits ──────────────────────────────────────────────────
 
 /** Everything at once and in short steps: the client's window is already closing. */
-export async function stopWindowsManagedGatewayRunForAppQuit(info: GatewayConnectionInfo = resolveGatewayConnectionInfo()): Promise<GatewayStopResult> {
+async function stopWindowsManagedGatewayRunForAppQuit(info: GatewayConnectionInfo = resolveGatewayConnectionInfo()): Promise<GatewayStopResult> {
   if (!isWindows()) return skippedStop()
   const env = buildEnv()
   const { host, port } = resolveGatewayEndpoint(info)

@@ -34,11 +34,11 @@ const NOT_WINDOWS: SkippedCleanup = { success: false, skipped: true, reason: 'no
 // ── Files of earlier clients ───────────────────────────────────────────────
 
 const inHome = (name: string) => path.join(clientPaths().DIRIDUZU_HOME, name)
-export const getWindowsGatewayHiddenWrapperPath = () => inHome('gateway-hidden.vbs')
-export const getWindowsGatewayLegacyHiddenWrapperPath = () => inHome('gateway-hidden.ps1')
-export const getWindowsGatewayOriginalCommandFilePath = () => inHome('gateway-foreground.cmd')
+const getWindowsGatewayHiddenWrapperPath = () => inHome('gateway-hidden.vbs')
+const getWindowsGatewayLegacyHiddenWrapperPath = () => inHome('gateway-hidden.ps1')
+const getWindowsGatewayOriginalCommandFilePath = () => inHome('gateway-foreground.cmd')
 
-export const BRIMLET_WINDOWS_GATEWAY_WRAPPER_MARKER = 'rem Brimlet hidden gateway wrapper'
+const BRIMLET_WINDOWS_GATEWAY_WRAPPER_MARKER = 'rem Brimlet hidden gateway wrapper'
 
 /** The first line of a command script that starts something, and the settings before it. */
 export function parseWindowsGatewayCommandScript(script = ''): { prefixLines: string[]; commandLine: string } {
@@ -165,7 +165,7 @@ export async function cleanupWindowsGatewayServiceRegistration(
 
 export type TaskStop = { success: boolean; taskName: string; error: string; alreadyStopped?: true }
 
-export const matchesWindowsTaskNotRunning = (errorText = ''): boolean =>
+const matchesWindowsTaskNotRunning = (errorText = ''): boolean =>
   /not currently running|there is no running instance|没有正在运行的任务|任务当前未运行|任务没有运行/i.test(errorText)
 
 export async function stopWindowsGatewayScheduledTask(

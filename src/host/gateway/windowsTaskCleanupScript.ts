@@ -3,9 +3,6 @@ import { quotePowerShellSingleQuoted } from '../runtime/elevation.ts'
 import { getWindowsSystemExecutablePath, getWindowsSystemRoot } from '../runtime/windowsSystem.ts'
 import { getWindowsGatewayTaskName } from './serviceStatus.ts'
 
-/** The result that the script prints as its last line. */
-export type ForceCleanupOutput = { removed: string[]; errors: string[]; taskId: string; taskStillPresent: boolean }
-
 const TASK_CACHE_KEY = 'HKLM:\\SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion\\Schedule\\TaskCache'
 const ADMINISTRATORS = '*S-1-5-32-544:F'
 

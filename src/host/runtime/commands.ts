@@ -26,7 +26,7 @@ export type RunResult = { stdout: string; stderr: string }
 export type SyncRunResult = RunResult & { status: number; error: Error | null }
 
 /** The text is what the child printed, untouched: people read it, and callers look for known phrases in it. */
-export class CommandError extends Error {
+class CommandError extends Error {
   readonly code: 'exit' | 'timeout' | 'not-ready' | 'gateway-as-root' | 'no-json'
   readonly exitCode: number | null
   constructor(code: CommandError['code'], message: string, exitCode: number | null = null) {

@@ -6,12 +6,12 @@ import { answerNow, type Probing } from './probes.ts'
 import { findNvmNodeBinPath, nvmHome, realPathOf } from './scriptRuntimeScan.ts'
 
 /** The folder of the version manager's runtime. */
-export function getNvmNodeBinPathSync(): string {
+function getNvmNodeBinPathSync(): string {
   return isWindows() ? getPreferredWindowsNodeBinInfoSync()?.dir ?? '' : answerNow(findNvmNodeBinPath())
 }
 
 /** The runtime that a login shell finds, so the user's profile counts. */
-export function getCurrentNodeCommandPathSync(): string {
+function getCurrentNodeCommandPathSync(): string {
   if (isWindows()) return ''
   const found = answerNow((function* (): Probing<string> {
     return yield { command: 'sh', args: ['-lc', 'command -v node'], timeoutMs: 5000, env: buildEnv() }

@@ -44,13 +44,13 @@ const MAINTENANCE_INSERTIONS: Array<[opening: string, lines: string]> = [
     '  if (options.runtimeAuthoritative !== undefined) quelvarSubagentGuard.setAuthoritative(options.runtimeAuthoritative)'],
 ]
 
-export function patchCollaborationMaintenanceSource(source: string): string {
+function patchCollaborationMaintenanceSource(source: string): string {
   if (source.includes(RECOVERY_MARKER)) return source
   return RECOVERY_IMPORT + MAINTENANCE_INSERTIONS.reduce((text, [opening, lines]) => insertBehind(text, opening, lines), source)
 }
 
 /** A cancel that finds no run may close a task that is proven to have none. */
-export function patchCollaborationCancelSource(source: string): string {
+function patchCollaborationCancelSource(source: string): string {
   if (source.includes(RECOVERY_MARKER)) return source
   return RECOVERY_IMPORT + insertBehind(source, '  if (!killed.found || !killed.killed) {', `    // ${RECOVERY_MARKER}
     const current = getTaskById(task.taskId)

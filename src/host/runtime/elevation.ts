@@ -16,7 +16,7 @@ export type LaunchResult = ElevatedResult & { code: 0 }
 /** PowerShell takes typographic quotes for single quotes too. */
 export const quotePowerShellSingleQuoted = (value: unknown) => `'${String(value ?? '').replace(/['\u2018\u2019\u201a\u201b]/g, '$&$&')}'`
 
-export function buildWindowsPowerShellEnvPreamble(env: Variables = {}): string {
+function buildWindowsPowerShellEnvPreamble(env: Variables = {}): string {
   const list = env.PATH || env.Path
   return list ? `$env:PATH = ${quotePowerShellSingleQuoted(list)}; $env:Path = ${quotePowerShellSingleQuoted(list)}` : ''
 }
@@ -55,7 +55,7 @@ function runPowerShell(args: string[], options: { cwd?: string; env: Variables; 
 const encodeScript = (lines: string[]) => Buffer.from(lines.join('\n'), 'utf16le').toString('base64')
 
 /** Only plain names and single-line values are handed over. */
-export function pickElevatedVariables(env: Variables): Array<[name: string, value: string]> {
+function pickElevatedVariables(env: Variables): Array<[name: string, value: string]> {
   return Object.entries(env)
     .filter(([name, value]) => value != null && /^[A-Za-z_]\w*$/.test(name) && !/[\r\n]/.test(String(value)))
     .map(([name, value]) => [name, String(value)])
@@ -65,7 +65,7 @@ export function pickElevatedVariables(env: Variables): Array<[name: string, valu
  * The elevated process starts with an environment of its own and no pipe to the host. So its script carries the
  * variables as quoted values, outside the command line, and its output comes back through files.
  */
-export function buildElevatedScript(line: string, variables: Array<[string, string]>, outputFolder: string): string[] {
+function buildElevatedScript(line: string, variables: Array<[string, string]>, outputFolder: string): string[] {
   const quoted = quotePowerShellSingleQuoted
   return [
     "$ErrorActionPreference = 'Stop'",
@@ -187,7 +187,7 @@ export async function launchWindowsProcessViaPowerShell(filePath: string, args: 
 const comparableFolder = (folder: string | undefined) =>
   (normalizeExistingWindowsPath(folder ?? '') || (folder ?? '').trim()).replace(/[\\/]+$/, '').toLowerCase()
 
-export function isWindowsProtectedDirectory(folder: string): boolean {
+function isWindowsProtectedDirectory(folder: string): boolean {
   const { env } = machine()
   const target = comparableFolder(folder)
   return target !== '' && [env.ProgramW6432, env.PROGRAMFILES, env['PROGRAMFILES(X86)'], getWindowsSystemRoot()]
@@ -195,7 +195,7 @@ export function isWindowsProtectedDirectory(folder: string): boolean {
     .some((root) => root !== '' && (target === root || target.startsWith(`${root}\\`)))
 }
 
-export function canWriteWindowsDirectorySync(folder: string): boolean {
+function canWriteWindowsDirectorySync(folder: string): boolean {
   try {
     fs.accessSync(normalizeExistingWindowsPath(folder) || folder.trim(), fs.constants.W_OK)
     return true

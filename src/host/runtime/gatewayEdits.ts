@@ -67,7 +67,7 @@ function runEdit(packageRoot: string, name: string, passes: Pass[], appliedSuffi
   return { changed: files.length > 0, skipped: false, files, candidates }
 }
 
-export function patchDiriDuzuMemoryIndexMetadataSync(packageRoot: string): EditResult {
+function patchDiriDuzuMemoryIndexMetadataSync(packageRoot: string): EditResult {
   const { candidates: _, ...result } = runEdit(packageRoot, 'DiriDuzu memory index metadata', [
     { names: /^manager-.+\.js$/, holdsPlace: holdsMemoryManager, edit: patchDiriDuzuMemoryManagerSource, check: validateDiriDuzuMemoryManagerPatch },
     { names: /^tools-.+\.js$/, holdsPlace: holdsMemorySearchTool, edit: patchDiriDuzuMemorySearchToolSource, check: validateDiriDuzuMemorySearchToolPatch },
@@ -75,14 +75,14 @@ export function patchDiriDuzuMemoryIndexMetadataSync(packageRoot: string): EditR
   return result
 }
 
-export function patchDiriDuzuDuplicatePluginInstallArchiveSync(packageRoot: string): EditResult {
+function patchDiriDuzuDuplicatePluginInstallArchiveSync(packageRoot: string): EditResult {
   const { candidates, ...result } = runEdit(packageRoot, 'DiriDuzu duplicate plugin install archive', [
     { names: /^state-migrations-.+\.js$/, holdsPlace: holdsPluginIndexArchiving, edit: patchDuplicatePluginArchiveSource },
   ])
   return { ...result, stateMigrationCandidateCount: candidates }
 }
 
-export function patchDiriDuzuAbortSessionLockLifecycleSync(packageRoot: string): EditResult {
+function patchDiriDuzuAbortSessionLockLifecycleSync(packageRoot: string): EditResult {
   const { candidates, ...result } = runEdit(packageRoot, 'DiriDuzu abort session-lock lifecycle', [{
     names: /^selection-.+\.js$/, holdsPlace: holdsSessionLockController, edit: patchDiriDuzuAbortSessionLockLifecycleSource,
     check: validateDiriDuzuAbortSessionLockLifecyclePatch, required: (dist) => `found no session-lock controller under ${dist}`,
@@ -90,7 +90,7 @@ export function patchDiriDuzuAbortSessionLockLifecycleSync(packageRoot: string):
   return { ...result, selectionCandidateCount: candidates }
 }
 
-export function patchDiriDuzuEnvCaptureSync(packageRoot: string): EditResult {
+function patchDiriDuzuEnvCaptureSync(packageRoot: string): EditResult {
   if (isWindows()) return { changed: false, skipped: true, reason: 'windows' }
   const scriptRuntimeSwitch = { ...shellIfAny()?.scriptRuntime.env }
   const { candidates: _, ...result } = runEdit(packageRoot, 'DiriDuzu environment capture', [
@@ -114,7 +114,7 @@ export type RuntimePatchesResult =
 const diriDuzuRuntimePatchCache = new Set<string>()
 export const clearDiriDuzuRuntimePatchCache = () => diriDuzuRuntimePatchCache.clear()
 
-export function resolveDiriDuzuRuntimePatchCacheKey(packageRoot: string): string {
+function resolveDiriDuzuRuntimePatchCacheKey(packageRoot: string): string {
   const root = path.resolve(packageRoot)
   try {
     const { size, mtimeMs } = fs.statSync(path.join(root, 'package.json'))

@@ -60,7 +60,7 @@ export function resolveDiriDuzuPackageRootFromShim(commandPath: string): string 
   }
 }
 
-export function resolveDiriDuzuPackageRootFromCliEntry(scriptPath: string): string {
+function resolveDiriDuzuPackageRootFromCliEntry(scriptPath: string): string {
   const script = normalizeExistingWindowsPath(scriptPath)
   if (!/\.(js|mjs|cjs|ts)$/i.test(script)) return ''
   const folders = [path.dirname(script), path.resolve(script, '..', '..'), path.resolve(script, '..', '..', '..')]

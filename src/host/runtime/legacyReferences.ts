@@ -10,10 +10,10 @@ import { existingFolders, isHomesOwn, listSubfolders, type FileFailure } from '.
 // Files that came from the legacy home still name it. In texts the name is replaced wherever it stands; in the
 // gateway's configuration, only whole path segments count.
 
-export const LEGACY_SKILL_HOME_REFERENCE = '.diriduzu'
-export const QUELAGENT_SKILL_HOME_REFERENCE = '.quelagent'
-export const MIGRATED_SKILL_REFERENCE_REWRITE_MAX_BYTES = 8 * 1024 * 1024
-export const MIGRATED_SKILL_REFERENCE_REWRITE_SKIP_DIRS = new Set([
+const LEGACY_SKILL_HOME_REFERENCE = '.diriduzu'
+const QUELAGENT_SKILL_HOME_REFERENCE = '.quelagent'
+const MIGRATED_SKILL_REFERENCE_REWRITE_MAX_BYTES = 8 * 1024 * 1024
+const MIGRATED_SKILL_REFERENCE_REWRITE_SKIP_DIRS = new Set([
   '.git', '.hg', '.svn', 'node_modules', '__pycache__', 'cache', 'coverage', 'dist', 'build', 'out', 'tmp', 'temp', 'logs', 'log', 'sessions',
   'credentials', '.venv', 'venv', 'env', '.next', '.vite', '.mypy_cache', '.pytest_cache', '.ruff_cache', '.cache',
 ])
@@ -63,7 +63,7 @@ async function rewriteSkillTree(folder: string, summary: Rewrite, home: string):
   }
 }
 
-export function collectMigratedSkillReferenceRewriteRoots(home: string): string[] {
+function collectMigratedSkillReferenceRewriteRoots(home: string): string[] {
   const withSkills = (folder: string) => [folder, path.join(folder, 'skills'), path.join(folder, '.agents', 'skills')]
   return existingFolders([
     path.join(home, 'skills'), path.join(home, 'plugin-skills'), ...withSkills(path.join(home, 'workspace')),
@@ -120,7 +120,7 @@ export function replaceLegacyDiriDuzuHomeSegmentWithQuelAgentHome(value: string)
 }
 
 /** Changes the places of agents at any depth. Answers how many. */
-export function rewriteLegacyDiriDuzuAgentHomePathReferences(node: unknown): number {
+function rewriteLegacyDiriDuzuAgentHomePathReferences(node: unknown): number {
   if (Array.isArray(node)) return node.reduce<number>((sum, item) => sum + rewriteLegacyDiriDuzuAgentHomePathReferences(item), 0)
   if (!isPlainObject(node)) return 0
   let replacements = 0

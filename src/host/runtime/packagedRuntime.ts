@@ -11,7 +11,7 @@ import {
 import { resolveDiriDuzuCliEntryFromPackageRoot } from './gatewayPackage.ts'
 
 /** Modules of the plugin SDK without which a gateway package is incomplete. */
-export const DIRIDUZU_REQUIRED_PLUGIN_SDK_FILES = ['channel-entry-contract']
+const DIRIDUZU_REQUIRED_PLUGIN_SDK_FILES = ['channel-entry-contract']
 
 export type EmbeddedNodeRuntimeInfo = { command: string; raw: string; version: NodeVersion }
 
@@ -69,9 +69,9 @@ export const resolveManagedDiriDuzuRuntimeInfoSync = (options: LookupOptions = {
 
 // ── What ships with the client ─────────────────────────────────────────────
 
-export const resolveBundledDiriDuzuRuntimeManifestPath = () => resolveBundledResourcePath('diriduzu-runtime', 'manifest.json')
+const resolveBundledDiriDuzuRuntimeManifestPath = () => resolveBundledResourcePath('diriduzu-runtime', 'manifest.json')
 
-export function loadBundledDiriDuzuRuntimeManifestSync(): { runtimes: unknown[] } | null {
+function loadBundledDiriDuzuRuntimeManifestSync(): { runtimes: unknown[] } | null {
   const manifest = readJsonFileSafe(resolveBundledDiriDuzuRuntimeManifestPath(), null)
   return isPlainObject(manifest) && Array.isArray(manifest.runtimes) ? { ...manifest, runtimes: manifest.runtimes } : null
 }
@@ -113,7 +113,7 @@ export function resolveBundledDiriDuzuRuntimeDescriptorSync(
 }
 
 /** An archive is no usable runtime by itself; only an unpacked tree is. */
-export function resolveBundledDiriDuzuRuntimeInfoSync(options: LookupOptions & { platform?: string; arch?: string } = {}): DiriDuzuRuntimeInfo | null {
+function resolveBundledDiriDuzuRuntimeInfoSync(options: LookupOptions & { platform?: string; arch?: string } = {}): DiriDuzuRuntimeInfo | null {
   const descriptor = resolveBundledDiriDuzuRuntimeDescriptorSync(options)
   if (descriptor?.sourceType !== 'directory') return null
   const info = inspectDiriDuzuRuntimeRootSync(descriptor.sourceRoot, options)

@@ -17,12 +17,12 @@ export const PLUGIN_SEED_MANAGER = 'quelvar-plugin-seed'
 export const resolveManagedNpmPackageDir = (packageName: string) => path.join(clientPaths().DIRIDUZU_NPM_MODULES_DIR, ...packageName.split('/'))
 
 /** The gateway's own list of installed plugins; a file that cannot be read counts as empty. */
-export function readDiriDuzuPluginInstallRegistry(): JsonRecord {
+function readDiriDuzuPluginInstallRegistry(): JsonRecord {
   const registry = readJsonFileSafe(clientPaths().DIRIDUZU_PLUGIN_INSTALLS_PATH, {})
   return isPlainObject(registry) ? registry : {}
 }
 
-export function getDiriDuzuPluginInstallRecord(pluginId: string): JsonRecord | null {
+function getDiriDuzuPluginInstallRecord(pluginId: string): JsonRecord | null {
   const record = memberOf(readDiriDuzuPluginInstallRegistry().installRecords, pluginId)
   return isPlainObject(record) ? record : null
 }
@@ -42,7 +42,7 @@ export function isManagedBundledMessagingPluginInstallRecord(pluginId: string, r
 
 const holdsKeys = (section: unknown) => isPlainObject(section) && Object.keys(section).length > 0
 
-export const shouldDeleteLegacyPluginInstallRegistry = (registry: unknown): boolean =>
+const shouldDeleteLegacyPluginInstallRegistry = (registry: unknown): boolean =>
   !['installRecords', 'records'].some((key) => holdsKeys(memberOf(registry, key)))
   && !['plugins', 'diagnostics'].some((key) => listOf(memberOf(registry, key)).length > 0)
 

@@ -35,7 +35,7 @@ export async function fetchClientStaticConfig(): Promise<StaticConfigSnapshot> {
   return (latestClientStaticConfigSnapshot = { staticConfigUrl, staticConfig, fetchedAt: machine().now() })
 }
 
-export const resolveClientStaticConfigSnapshot = async () => latestClientStaticConfigSnapshot ?? fetchClientStaticConfig()
+const resolveClientStaticConfigSnapshot = async () => latestClientStaticConfigSnapshot ?? fetchClientStaticConfig()
 
 export async function answerClientStaticConfig() {
   try {

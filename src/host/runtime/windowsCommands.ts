@@ -42,7 +42,7 @@ export function getWindowsDiriDuzuCommandCandidates(preferredNodeDir = ''): stri
   ])]
 }
 
-export function resolveWindowsCommandFromWhere(name: string): string[] {
+function resolveWindowsCommandFromWhere(name: string): string[] {
   if (!isWindows()) return []
   const answer = answerNow((function* (): Probing<string> {
     return yield { command: getWindowsSystemExecutablePath('where.exe'), args: [name], timeoutMs: 3000, env: buildEnv() }
@@ -57,20 +57,20 @@ let remembered = { command: '', revision: -1 }
  * The gateway command to show and to read the package from. Whatever it is, the runners start the client's own
  * pinned runtime.
  */
-export function resolveWindowsDiriDuzuCommand(preferredNodeDir?: string): string {
+export function resolveWindowsDiriDuzuCommand(): string {
   if (!isWindows()) return 'diriduzu'
-  const found = findWindowsDiriDuzuCommand(preferredNodeDir)
+  const found = findWindowsDiriDuzuCommand()
   if (found !== '') remembered = { command: found, revision: environmentRevision }
   return found || 'diriduzu'
 }
 
-function findWindowsDiriDuzuCommand(preferredNodeDir?: string): string {
+function findWindowsDiriDuzuCommand(): string {
   const pinned = resolveEffectiveDiriDuzuRuntimeInfoSync()
   if (pinned) return pinned.cliPath
   const known = remembered.revision === environmentRevision ? preferWindowsDiriDuzuCommandPath(remembered.command) : ''
   if (isValidWindowsDiriDuzuCommand(known)) return known
 
-  const candidates = getWindowsDiriDuzuCommandCandidates(preferredNodeDir || getPreferredWindowsNodeBinInfoSync()?.dir)
+  const candidates = getWindowsDiriDuzuCommandCandidates(getPreferredWindowsNodeBinInfoSync()?.dir)
   const nearest = candidates.slice(0, SHIM_NAMES.length).map(preferWindowsDiriDuzuCommandPath).find(isValidWindowsDiriDuzuCommand)
   if (nearest) return nearest
 

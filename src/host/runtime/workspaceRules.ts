@@ -50,7 +50,7 @@ export function collectAgentWorkspaceInjectionRefreshRoots(home = clientPaths().
 const readIfAny = (file: string) => (fs.existsSync(file) ? fs.readFileSync(file, 'utf8') : undefined)
 
 /** Brings the client's rules in one workspace up to date. Answers the files that changed. */
-export function refreshAgentWorkspaceCoreRuleInjections(workspace: string): string[] {
+function refreshAgentWorkspaceCoreRuleInjections(workspace: string): string[] {
   const blocks = Map.groupBy(buildAgentWorkspaceCoreRuleInjections(workspace), ({ fileName }) => fileName)
   return [...blocks].flatMap(([fileName, entries]) => {
     const file = path.join(workspace, fileName)

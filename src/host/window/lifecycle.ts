@@ -24,7 +24,7 @@ export type QuitSteps = {
   stopGatewayForQuit(): Promise<unknown>
 }
 
-export function flushLogs(): void {
+function flushLogs(): void {
   flushLauncherLogIpcQueue()
   flushLauncherLogFileQueueSync()
 }
@@ -40,7 +40,7 @@ export function installApplicationHooks(steps: QuitSteps): void {
 }
 
 /** Runs each time the application is about to quit, before its windows close. */
-export function prepareQuit(steps: QuitSteps, request: { refuse(): void }): void {
+function prepareQuit(steps: QuitSteps, request: { refuse(): void }): void {
   ignoreFailure(() => steps.stopBrowserConnection())
   quitState.applicationQuitInProgress = true
   ignoreFailure(() => steps.closeGatewayControl('Application quitting'))

@@ -1,6 +1,6 @@
 const LOOPBACK_HOSTNAMES = new Set(['localhost', '127.0.0.1', '::1', '[::1]'])
 
-export const isLoopbackHostname = (hostname: unknown) => LOOPBACK_HOSTNAMES.has(String(hostname ?? '').trim().toLowerCase())
+const isLoopbackHostname = (hostname: unknown) => LOOPBACK_HOSTNAMES.has(String(hostname ?? '').trim().toLowerCase())
 
 export function parseWebAddress(address: unknown): URL | undefined {
   try {

@@ -38,7 +38,7 @@ export function getOptimalWindowSize(workArea: Size, platform: string): ConsoleS
   }
 }
 
-export function clampWindowDimension(value: number, minValue: number, maxValue: number): number {
+function clampWindowDimension(value: number, minValue: number, maxValue: number): number {
   if (!Number.isFinite(value)) return minValue
   if (!Number.isFinite(minValue) || !Number.isFinite(maxValue)) return value
   return maxValue < minValue ? maxValue : Math.min(maxValue, Math.max(minValue, value))

@@ -7,7 +7,6 @@ export function useActiveAgent(): ActiveAgent {
   const activeAgentId = ref('')
   const agentTab = ref('chat')
   const leaving = new Set<Step>()
-  const entering = new Set<Step>()
 
   return {
     activeAgentId,
@@ -19,10 +18,8 @@ export function useActiveAgent(): ActiveAgent {
       if (next === previous) return
       if (previous) runSteps(leaving, previous)
       activeAgentId.value = next
-      runSteps(entering, next)
     },
     onLeave: (run) => keep(leaving, { run }),
-    onEnter: (run) => keep(entering, { run }),
   }
 }
 

@@ -13,7 +13,7 @@ interface Context { agentId: string; sessionKey: string }
 type Ask<Data> = (() => Promise<Answer<{ data?: Data }>>) | undefined
 
 /** The first run of the open conversation that waits for the user to let it into Chrome. */
-export function findRunToGuide({ status, chrome, runs, pending }: BrowserConnectionState, context: Context, guided: ReadonlySet<string>, now: number): string | undefined {
+function findRunToGuide({ status, chrome, runs, pending }: BrowserConnectionState, context: Context, guided: ReadonlySet<string>, now: number): string | undefined {
   if (status === 'connected' || status === 'connecting' || !chrome?.installed || !chrome.supported) return undefined
   const isOpenRun = ({ agentId, sessionKey, status }: BrowserRun) => agentId === context.agentId && sessionKey === context.sessionKey && !OVER.includes(status)
   return pending.find(({ runKey, approvalReady, expiresAt }) => approvalReady && expiresAt > now && !guided.has(runKey)

@@ -9,7 +9,7 @@ type Release = () => void
 type Flag = Readonly<Ref<boolean>>
 type Text = Readonly<Ref<string>>
 
-/** Which agent the workbench shows. A switch is a row of steps: what was is put away first, then the next is shown. */
+/** Which agent the workbench shows. What belongs to it is put away before the next one is shown. */
 export interface ActiveAgent {
   /** Empty when there is none. */
   readonly activeAgentId: Text
@@ -19,8 +19,6 @@ export interface ActiveAgent {
   setAgentTab(tab: string): void
   /** The agent that goes is still the active one. */
   onLeave(step: (agentId: string) => void): Release
-  /** With an empty id there is none any more. */
-  onEnter(step: (agentId: string) => void): Release
 }
 export const activeAgentSlice = createSlice<ActiveAgent>('active agent')
 

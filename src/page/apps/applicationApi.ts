@@ -71,7 +71,7 @@ export function resolveApplicationRedirectUri({ redirectUris }: ApplicationRecor
 }
 
 /** The address as it was written. */
-export function ensureHttpUrl(value: unknown, failure: string): string {
+function ensureHttpUrl(value: unknown, failure: string): string {
   const text = readText(value)
   if (!['http:', 'https:'].includes(URL.parse(text)?.protocol ?? '')) throw new Error(failure)
   return text

@@ -6,7 +6,7 @@ import { PAYMENT_CHANNELS } from '../payments/payments.ts'
 /** As much of one as somebody knows: its id at least. */
 export type ApplicationRecord = UnknownRecord
 
-export const APPLICATION_GRANT_LABELS: Readonly<Record<string, string>> = { FREE: '免费授权', TRIAL: '试用授权', PAID: '付费授权' }
+const APPLICATION_GRANT_LABELS: Readonly<Record<string, string>> = { FREE: '免费授权', TRIAL: '试用授权', PAID: '付费授权' }
 
 export function applicationPaymentChannels(application: ApplicationRecord) {
   return PAYMENT_CHANNELS.filter(({ value }) => [true, 1, '1', 'true'].includes(application[`${value}PayEnabled`] as never))

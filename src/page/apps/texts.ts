@@ -30,7 +30,7 @@ export function formatPaymentOffer(application: ApplicationRecord, channel: PayC
   return formatApplicationPrice(application.price) ? `${paymentChannelName(channel)}支付 ${formatApplicationOffer(application)}` : `${paymentChannelName(channel)}支付开通`
 }
 
-export function formatApplicationExpireAt(value: unknown, { includeTime = false } = {}): string {
+function formatApplicationExpireAt(value: unknown, { includeTime = false } = {}): string {
   const instant = resolveDateTimestamp(value)
   return instant ? formatBeijingDateTime(new Date(instant).toISOString(), { withTime: includeTime }) : readText(value)
 }

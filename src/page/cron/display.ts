@@ -9,18 +9,18 @@ const MINUTE = 60 * SECOND
 const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
 
-export function toFiniteNumber(value: unknown): number | undefined {
+function toFiniteNumber(value: unknown): number | undefined {
   const isReadable = value === null || ['number', 'string', 'boolean'].includes(typeof value)
   const number = isReadable ? Number(value) : Number.NaN
   return Number.isFinite(number) ? number : undefined
 }
 
-export function firstFiniteNumber(...values: unknown[]): number | undefined {
+function firstFiniteNumber(...values: unknown[]): number | undefined {
   const number = values.map(toFiniteNumber).find((found) => found !== undefined)
   return number === undefined ? undefined : Math.max(0, number)
 }
 
-export function normalizeTimestamp(value: unknown): number | undefined {
+function normalizeTimestamp(value: unknown): number | undefined {
   if (value instanceof Date) return value.getTime()
   const number = typeof value === 'string' && value.trim() === '' ? undefined : toFiniteNumber(value)
   if (number !== undefined && number > 0) return number

@@ -18,7 +18,7 @@ const nextRunOf = (job: CronJob) => job.state?.nextRunAtMs || Number.MAX_SAFE_IN
 const collator = new Intl.Collator('zh-CN')
 
 /** What runs next stands first; what is switched off, last. */
-export const sortJobs = (jobs: readonly CronJob[]): CronJob[] => jobs.toSorted((one, other) =>
+const sortJobs = (jobs: readonly CronJob[]): CronJob[] => jobs.toSorted((one, other) =>
   Number(other.enabled === true) - Number(one.enabled === true) || nextRunOf(one) - nextRunOf(other) || collator.compare(one.name ?? '', other.name ?? ''))
 
 function matches(job: CronJob, keyword: string): boolean {
@@ -242,7 +242,7 @@ export function useScheduledTasks() {
   void refreshTasks()
 
   return {
-    jobs, scheduler, schedulerError, isListLoading, isListKnown, listError, activeTab, keyword, filter, selectedJobId, selectedJob, runs, areRunsLoading, runsError, now,
+    jobs, scheduler, schedulerError, isListLoading, isListKnown, listError, activeTab, keyword, filter, selectedJobId, runs, areRunsLoading, runsError, now,
     enabledCount, filteredJobs, isPending, isRunning, resetTaskFilters, refreshTasks, refreshAll, loadRunHistory, openHistoryTab, openTaskHistory,
     handleRunTask, handleToggleTask, deleteTask, handleTaskSaved, loadRunResult,
   }

@@ -3,7 +3,7 @@ import { formatLocalTime } from '../text/times.ts'
 import { normalizeChatTimestamp } from '#shared/chat/time.ts'
 import { readFirstText, readRecord } from '#shared/values.ts'
 
-export const COLLABORATION_ACTIVE_STATUSES: readonly string[] = ['queued', 'running']
+const COLLABORATION_ACTIVE_STATUSES: readonly string[] = ['queued', 'running']
 export const COLLABORATION_TERMINAL_RETENTION_MS = 6 * 60 * 60_000
 export const COLLABORATION_TASK_LIMIT = 8
 /** `clientSource` of a task that the page made itself from the events of a child session. */
@@ -16,7 +16,7 @@ export interface TaskStatusMeta {
   tone: 'pending' | 'running' | 'success' | 'danger' | 'muted'
 }
 
-export const TASK_STATUS_META: Readonly<Record<string, TaskStatusMeta>> = {
+const TASK_STATUS_META: Readonly<Record<string, TaskStatusMeta>> = {
   queued: { label: '等待中', tone: 'pending' },
   running: { label: '协作中', tone: 'running' },
   completed: { label: '已完成', tone: 'success' },

@@ -13,7 +13,7 @@ type DiagnosticFields = Record<string, string | number>
 
 const lastReports = new Map<string, number>()
 
-export function getRendererDiagnosticContext() {
+function getRendererDiagnosticContext() {
   const place = currentPlace()
   return {
     routeName: place.name,

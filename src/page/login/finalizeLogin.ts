@@ -44,7 +44,7 @@ async function completeSession(payload: unknown, loadModelCatalog?: LoadModelCat
 }
 
 /** What the user record says wins, a blank or missing field leaves the login payload's. Only the user record knows new users. */
-export function mergeLoginPayloadWithUserInfo(payload: unknown, userInfo: unknown): UnknownRecord {
+function mergeLoginPayloadWithUserInfo(payload: unknown, userInfo: unknown): UnknownRecord {
   const { isNewUser: _stale, ...merged } = readRecord(payload)
   for (const [field, value] of Object.entries(readRecord(userInfo))) {
     if (value != null && !(typeof value === 'string' && value.trim() === '')) merged[field] = value

@@ -5,7 +5,7 @@ const STORAGE_KEY = 'quelvar-theme'
 /** The client has one theme. Screens may ask for another, and get this one. */
 const EFFECTIVE_MODE: ThemeMode = 'light'
 
-export function applyThemeMode(_mode: ThemeMode): void {
+function applyThemeMode(_mode: ThemeMode): void {
   if (typeof document === 'undefined') return
   document.documentElement.style.colorScheme = EFFECTIVE_MODE
   for (const element of [document.documentElement, document.body]) {

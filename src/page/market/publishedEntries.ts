@@ -100,7 +100,7 @@ function buildUpdateTarget(entry: EntryFields, { agent, latest, current, snapsho
 export interface CreatorReviewRecord { id: string; date: string; name: string; status: string; remark: string }
 
 /** Every submission of these agents, newest first; those without a date last. */
-export const buildCreatorReviewRecordsFromPublished = (rawRecords: readonly unknown[]): CreatorReviewRecord[] => rawRecords.flatMap((item) => {
+const buildCreatorReviewRecordsFromPublished = (rawRecords: readonly unknown[]): CreatorReviewRecord[] => rawRecords.flatMap((item) => {
   const { marketAgentId, id, name, versions } = normalizeMyPublishedAgentEntry(item)
   return versions.map((version, at) => ({
     id: `${marketAgentId || id}-review-${at}`, date: formatDateDisplay(version.createTime), name, status: mapAuditStatusToReviewLabel(version.auditStatus),

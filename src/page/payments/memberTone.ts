@@ -1,7 +1,7 @@
 import { readList, readRecord } from '#shared/values.ts'
 
 /** Lowest to highest; `--q-tier-…` are their colours. */
-export const MEMBER_TONES = ['bronze', 'silver', 'gold', 'platinum', 'black'] as const
+const MEMBER_TONES = ['bronze', 'silver', 'gold', 'platinum', 'black'] as const
 export type MemberTone = typeof MEMBER_TONES[number]
 
 export const MEMBER_TONE_NAMES: Readonly<Record<MemberTone, string>> = { bronze: '青铜', silver: '白银', gold: '黄金', platinum: '铂金', black: '钻石' }

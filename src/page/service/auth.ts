@@ -6,7 +6,7 @@ import { unwrapResult } from './envelope.ts'
 
 /** The calls that sign a user in. A successful sign-in yields a login payload, which the user store reads. */
 
-export const WECHAT_OA_LOGIN_STATUS = {
+const WECHAT_OA_LOGIN_STATUS = {
   WAITING: 'WAITING',
   SUCCESS: 'SUCCESS',
   /** The WeChat identity has no phone number yet. */
@@ -22,7 +22,7 @@ const KNOWN_STATUSES: ReadonlySet<string> = new Set(['WAITING', 'SUCCESS', 'NEED
 export type SmsLogin = { mobile: string; code: string; inviteCode?: string }
 export type WechatBinding = SmsLogin & { openid: string; unionid?: string; sceneStr: string }
 
-export const withClientVersion = (payload: unknown): UnknownRecord => ({ ...readRecord(payload), version: resolveAppVersion() })
+const withClientVersion = (payload: unknown): UnknownRecord => ({ ...readRecord(payload), version: resolveAppVersion() })
 
 export async function sendSmsCode(mobile: string): Promise<void> {
   unwrapResult(await request.post('/auth/send-sms', { mobile }), '验证码发送失败')

@@ -27,7 +27,7 @@ export const runRequirementPublishPolishWorkflow = ({ description, user }: Input
   runDifyWorkflow(readSettings().requirementPolish, { description }, user, '润色需求文案失败')
 
 /** Answers the service's whole answer once the run has ended. */
-export async function runDifyWorkflow(apiKey: unknown, inputs: Record<string, unknown>, user: unknown, fallback = '工作流调用失败'): Promise<unknown> {
+async function runDifyWorkflow(apiKey: unknown, inputs: Record<string, unknown>, user: unknown, fallback = '工作流调用失败'): Promise<unknown> {
   const baseUrl = textOf(readSettings().baseUrl).trim().replace(/\/+$/, '')
   if (!baseUrl) throw new Error('缺少工作流服务地址')
   const key = textOf(apiKey).trim()

@@ -1,7 +1,7 @@
 import type { Onboarding } from './slices.ts'
 import { useUserStore } from './user.ts'
 
-export const CONSOLE_ONBOARDING_VERSION = 'console-onboarding-v1'
+const CONSOLE_ONBOARDING_VERSION = 'console-onboarding-v1'
 
 /** First steps that the client remembers for the user. */
 export function useOnboarding(): Onboarding {

@@ -84,7 +84,7 @@ export function readModelInputKinds(value: unknown): ModelInputKind[] {
   return [...new Set(kinds)]
 }
 
-export function resolveModelInput(payload: UnknownRecord, current: ModelInputKind[]): ModelInputKind[] {
+function resolveModelInput(payload: UnknownRecord, current: ModelInputKind[]): ModelInputKind[] {
   const { modelInput, llmModelInput, modelInputs, modalities, modelModalities } = payload
   for (const candidate of [modelInput, llmModelInput, modelInputs, modalities, modelModalities]) {
     const kinds = readModelInputKinds(candidate)

@@ -15,7 +15,7 @@ import type { SetupStatus } from './setupStatus.ts'
 
 const FOLLOW_UP_MS = 4000
 const IMPATIENT_MS = 3000
-export const MISSING_LLM_API_KEY_LOGIN_REASON = 'missing-llm-api-key'
+const MISSING_LLM_API_KEY_LOGIN_REASON = 'missing-llm-api-key'
 
 export type AccountSyncTools = {
   status: SetupStatus

@@ -3,7 +3,7 @@ import { pageRouter } from '../launcher/pageRouter.ts'
 import { allowDashboardEntry } from '../session/dashboardEntry.ts'
 
 /** How long the gateway's console may take to answer after its start. */
-export function resolveDashboardServiceWaitPolicy(platform: string): { checks: number; pauseMs: number } {
+function resolveDashboardServiceWaitPolicy(platform: string): { checks: number; pauseMs: number } {
   if (platform === 'darwin') return { checks: 18, pauseMs: 1000 }
   return platform === 'win32' ? { checks: 30, pauseMs: 1000 } : { checks: 12, pauseMs: 750 }
 }

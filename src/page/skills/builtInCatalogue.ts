@@ -14,7 +14,7 @@ export interface BuiltInQuery {
 }
 
 /** One letter on a coloured tile, as an image address. */
-export function buildLogoDataUrl(label: string, background: string, foreground = '#f8fafc'): string {
+function buildLogoDataUrl(label: string, background: string, foreground = '#f8fafc'): string {
   const sign = label.replace(/[&<>]/g, (mark) => `&#${mark.charCodeAt(0)};`)
   return `data:image/svg+xml;charset=UTF-8,${encodeURIComponent(
     `<svg xmlns="http://www.w3.org/2000/svg" width="96" height="96" viewBox="0 0 96 96" fill="none"><rect width="96" height="96" rx="28" fill="${background}"/>`

@@ -31,7 +31,7 @@ export function mergeSkillInstallPayload(base: Given, catalogue: Given = {}): In
 }
 
 /** Stored in the skill's folder, so that later lists know its place and version in the catalogue. */
-export function buildClonableSkillMarketMeta(payload: InstallPayload): SkillMarketFields & { slug: string } {
+function buildClonableSkillMarketMeta(payload: InstallPayload): SkillMarketFields & { slug: string } {
   const { installableSlug, id, typeId, points, ...texts } = payload
   const slug = readFirstText(installableSlug, payload.slug)
   const trimmed = Object.fromEntries(Object.entries(texts).map(([field, text]) => [field, readText(text)])) as typeof texts

@@ -7,7 +7,7 @@ import type { CatalogueSkill, SkillUpdateCandidate, SkillUpdateState } from './s
 /** The same on every machine, whatever its language. */
 const natural = new Intl.Collator('en', { numeric: true, sensitivity: 'base' })
 
-export const splitSkillVersion = (version: unknown): string[] =>
+const splitSkillVersion = (version: unknown): string[] =>
   readText(version).replace(/^v/i, '').split(/[.+_-]/).map((part) => part.trim()).filter(Boolean)
 
 /** Negative when the left one is older. Nothing is older than any version; a missing part counts as 0. */
@@ -33,7 +33,7 @@ export function buildOfficialSkillUpdateState(index: InstalledSkillIndex, skill:
   }
 }
 
-export const getOutdatedLocalVersions = ({ updateState }: Pick<SkillUpdateCandidate, 'updateState'>): string[] =>
+const getOutdatedLocalVersions = ({ updateState }: Pick<SkillUpdateCandidate, 'updateState'>): string[] =>
   [...new Set(updateState.outdatedEntries.map(({ version }) => version.trim()).filter(Boolean))]
 
 /** The same for the same skills in the same old and new versions, whatever their order. */

@@ -15,7 +15,7 @@ export const CHAT_DOCUMENT_UPLOAD_TIMEOUT = 10 * 60_000
 export type ParseableDocumentType = 'pdf' | 'word' | 'excel'
 
 /** Stored turns and shared pages hold these addresses: their endings never change. */
-export const CHAT_DOCUMENT_ICON_URLS: Record<ParseableDocumentType, string> = {
+const CHAT_DOCUMENT_ICON_URLS: Record<ParseableDocumentType, string> = {
   word: `${MAKER_ORIGIN}/images/icon_file_word.png`,
   excel: `${MAKER_ORIGIN}/images/icon_file_excel.png`,
   pdf: `${MAKER_ORIGIN}/images/icon_file_pdf.png`,

@@ -40,7 +40,7 @@ export function isRemoteImageUrl(value: string, side: ReaderSide = 'page'): bool
 }
 
 /** The host also makes an address secure; the page shows it as it was written. */
-export function normalizeAssistantMediaImageUrlCandidate(text: string, side: ReaderSide = 'page'): string {
+function normalizeAssistantMediaImageUrlCandidate(text: string, side: ReaderSide = 'page'): string {
   const candidate = cleanImageUrlCandidate(text)
   // A Windows path reads as an address whose scheme is the drive, and would come back with its letters encoded.
   return side === 'host' && !/^[a-z]:[\\/]/i.test(candidate) ? normalizePublicHttpsUrl(candidate) : candidate
@@ -74,7 +74,7 @@ function buildAssistantMediaExternalImageEntry(token: string, side: ReaderSide =
   return isRemoteImageUrl(url, side) ? { url, alt: resolveImageNameFromUrl(url) } : undefined
 }
 
-export function normalizeExternalImageEntry(value: unknown, fallbackAlt = '', side: ReaderSide = 'page'): ExternalImage | undefined {
+function normalizeExternalImageEntry(value: unknown, fallbackAlt = '', side: ReaderSide = 'page'): ExternalImage | undefined {
   const isText = typeof value === 'string'
   if (!isText && !isRecord(value)) return undefined
   const url = isText ? value.trim() : readFirstText(value.url, value.href, value.src)

@@ -6,11 +6,11 @@ import type { ReaderSide } from './envelopes/frame.ts'
 import { isGatewayManagedImageUrl, isLocalAssistantImageReference, isLocalAssistantMediaReference, readMediaLineTarget } from './media.ts'
 import type { ChatMessage, ExternalImage } from './record.ts'
 
-export const DIRIDUZU_ASSISTANT_MEDIA_PROXY_DEDUPE_WINDOW_MS = 300_000
+const DIRIDUZU_ASSISTANT_MEDIA_PROXY_DEDUPE_WINDOW_MS = 300_000
 const CLOCK_SKEW_MS = 2_000
 
 /** What is left of a reply's text once the lines that only its pictures brought are gone. */
-export function normalizeAssistantMediaTextForCompare(text: string): string {
+function normalizeAssistantMediaTextForCompare(text: string): string {
   return text
     .split('\n')
     .map((line) => line.trim())
@@ -18,35 +18,35 @@ export function normalizeAssistantMediaTextForCompare(text: string): string {
     .join('\n')
 }
 
-export function getGatewayChatExternalImages(message: ChatMessage): ExternalImage[] {
+function getGatewayChatExternalImages(message: ChatMessage): ExternalImage[] {
   return message.externalImages.filter(({ url }) => url && isGatewayManagedImageUrl(url))
 }
 
-export function getNonGatewayChatExternalImages(message: ChatMessage): ExternalImage[] {
+function getNonGatewayChatExternalImages(message: ChatMessage): ExternalImage[] {
   return message.externalImages.filter(({ url }) => url && !isGatewayManagedImageUrl(url))
 }
 
 const readTextReferences = (text: string) =>
   (/media:/i.test(text) ? text.split('\n').flatMap((line) => readMediaLineTarget(line) ?? []) : [])
 
-export function getDiriDuzuLocalMediaReferenceCount(message: ChatMessage, side: ReaderSide = 'page'): number {
+function getDiriDuzuLocalMediaReferenceCount(message: ChatMessage, side: ReaderSide = 'page'): number {
   const { diriDuzuLocalMediaReferences: references, text } = message
   return references.length || readTextReferences(text).filter((target) => isLocalAssistantMediaReference(target, side)).length
 }
 
-export function getDiriDuzuLocalImageReferenceCount(message: ChatMessage, side: ReaderSide = 'page'): number {
+function getDiriDuzuLocalImageReferenceCount(message: ChatMessage, side: ReaderSide = 'page'): number {
   const { diriDuzuLocalMediaReferences: references, text } = message
   const targets = references.length > 0 ? references : readTextReferences(text)
   return targets.filter((target) => isLocalAssistantImageReference(target, side)).length
 }
 
-export function areCloseAssistantMediaTimestamps(source: ChatMessage, later: ChatMessage): boolean {
+function areCloseAssistantMediaTimestamps(source: ChatMessage, later: ChatMessage): boolean {
   if (!source.timestamp || !later.timestamp) return true
   const age = later.timestamp - source.timestamp
   return age >= -CLOCK_SKEW_MS && age <= DIRIDUZU_ASSISTANT_MEDIA_PROXY_DEDUPE_WINDOW_MS
 }
 
-export function isDuplicateDiriDuzuAssistantMediaProxy(source: ChatMessage, proxy: ChatMessage, side: ReaderSide = 'page'): boolean {
+function isDuplicateDiriDuzuAssistantMediaProxy(source: ChatMessage, proxy: ChatMessage, side: ReaderSide = 'page'): boolean {
   if (source.role !== 'assistant' || proxy.role !== 'assistant' || !proxy.diriDuzuAssistantMediaProxy) return false
   const localImages = getDiriDuzuLocalImageReferenceCount(source, side)
   if (!source.diriDuzuMediaImages && localImages === 0) return false
@@ -59,7 +59,7 @@ export function isDuplicateDiriDuzuAssistantMediaProxy(source: ChatMessage, prox
 }
 
 /** A reply that arrived a second time as plain text, without its MEDIA lines. */
-export function isDuplicateDiriDuzuAssistantMediaText(source: ChatMessage, repeat: ChatMessage): boolean {
+function isDuplicateDiriDuzuAssistantMediaText(source: ChatMessage, repeat: ChatMessage): boolean {
   if (source.role !== 'assistant' || repeat.role !== 'assistant' || repeat.diriDuzuAssistantMediaProxy) return false
   if (repeat.attachments.length > 0 || repeat.externalImages.length > 0 || repeat.toolKind) return false
   if (!source.diriDuzuMediaImages && getDiriDuzuLocalMediaReferenceCount(source) === 0) return false

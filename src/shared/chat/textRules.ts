@@ -9,7 +9,7 @@ import {
 } from './preludes.ts'
 import type { ChatRole, ExternalChannelSource } from './record.ts'
 
-export const COMPACTION_LABEL = '整理记忆中'
+const COMPACTION_LABEL = '整理记忆中'
 
 const ROLES: Record<string, ChatRole> = {
   user: 'user', human: 'user', assistant: 'assistant', ai: 'assistant', system: 'system',

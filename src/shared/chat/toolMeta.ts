@@ -7,7 +7,7 @@ const STATUS_SYNONYMS: Record<string, string> = {
   'in-progress': 'in_progress', complete: 'completed', done: 'completed', success: 'completed', canceled: 'cancelled',
 }
 
-export function normalizeToolExecutionStatus(status: unknown, fallback = ''): string {
+function normalizeToolExecutionStatus(status: unknown, fallback = ''): string {
   const word = readWord(status) || readWord(fallback)
   return Object.hasOwn(STATUS_SYNONYMS, word) ? STATUS_SYNONYMS[word]! : word
 }

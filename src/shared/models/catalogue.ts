@@ -108,7 +108,7 @@ export function normalizeRemoteModelDiscount(value: unknown): number | null {
 
 type SortState = Pick<ModelCatalogEntry, 'sort' | 'sortGroup'>
 
-export function normalizeRemoteModelSortState(value: unknown): SortState {
+function normalizeRemoteModelSortState(value: unknown): SortState {
   if (readText(value) === '') return { sort: null, sortGroup: 1 }
   const sort = Number.parseInt(readText(value), 10)
   return sort > 0 ? { sort, sortGroup: 0 } : { sort: Number.isNaN(sort) ? null : sort, sortGroup: 2 }
@@ -157,7 +157,7 @@ function normalizeRemoteClientConfigModelEntry(source: unknown, sourceIndex: num
 
 // Whole catalogues
 
-export function compareClientConfigModelCatalogEntries(left: ModelCatalogEntry, right: ModelCatalogEntry): number {
+function compareClientConfigModelCatalogEntries(left: ModelCatalogEntry, right: ModelCatalogEntry): number {
   const bySort = left.sortGroup === 0 ? (left.sort ?? Number.MAX_SAFE_INTEGER) - (right.sort ?? Number.MAX_SAFE_INTEGER) : 0
   return left.sortGroup - right.sortGroup || bySort || left.sourceIndex - right.sourceIndex
 }

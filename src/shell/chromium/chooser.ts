@@ -37,7 +37,7 @@ export const isOnPath = (program: string, env: NodeJS.ProcessEnv) => (env['PATH'
 /** Choosers open a folder only when its path ends like one. */
 const startOf = ({ choose, defaultPath }: ChooserWish) => (defaultPath && choose !== 'save' ? `${defaultPath}${path.sep}` : defaultPath)
 
-export function planZenity(wish: ChooserWish): Command {
+function planZenity(wish: ChooserWish): Command {
   const start = startOf(wish)
   return { program: 'zenity', args: [
     '--file-selection', `--title=${wish.title}`, '--separator=\n',
@@ -48,7 +48,7 @@ export function planZenity(wish: ChooserWish): Command {
   ] }
 }
 
-export function planKdialog(wish: ChooserWish): Command {
+function planKdialog(wish: ChooserWish): Command {
   const kind = { file: '--getopenfilename', folder: '--getexistingdirectory', save: '--getsavefilename' }[wish.choose]
   const filter = wish.filters.map(({ name, extensions }) => `${name} (${extensions.map((extension) => `*.${extension}`).join(' ')})`).join('\n')
   return { program: 'kdialog', args: [
@@ -57,7 +57,7 @@ export function planKdialog(wish: ChooserWish): Command {
 }
 
 // Texts reach these two scripts as arguments or variables, never as part of the script.
-export function planMac(wish: ChooserWish): Command {
+function planMac(wish: ChooserWish): Command {
   const types = wish.filters.flatMap(({ extensions }) => extensions)
   return { program: '/usr/bin/osascript', args: ['-l', 'JavaScript', '-e', `function run([json]) {
     const wish = JSON.parse(json), app = Application.currentApplication()
@@ -76,7 +76,7 @@ export function planMac(wish: ChooserWish): Command {
   })] }
 }
 
-export function planWindows(wish: ChooserWish): Command {
+function planWindows(wish: ChooserWish): Command {
   const script = `
     [Console]::OutputEncoding = [Text.Encoding]::UTF8
     Add-Type -AssemblyName System.Windows.Forms

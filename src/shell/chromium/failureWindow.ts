@@ -10,7 +10,7 @@ const TITLE = 'quelvar 无法启动'
 
 const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`)
 
-export const buildFailurePage = (reason: string): string => `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>quelvar</title>
+const buildFailurePage = (reason: string): string => `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>quelvar</title>
 <style>
   body { margin: 0; min-height: 100vh; display: grid; place-content: center; gap: 12px; padding: 32px; box-sizing: border-box;
     font: 14px/1.7 system-ui, "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif; color: #1f2733; background: #f6f8fb }
@@ -31,7 +31,7 @@ function makeProfile(env: NodeJS.ProcessEnv): string | undefined {
 }
 
 /** The desktop's own program that shows a text. The text is an argument or a variable, never part of a script. */
-export function findMessenger(reason: string, env: NodeJS.ProcessEnv, platform = process.platform): Command | undefined {
+function findMessenger(reason: string, env: NodeJS.ProcessEnv, platform = process.platform): Command | undefined {
   if (platform === 'darwin') return { program: '/usr/bin/osascript', args: ['-e', 'on run argv', '-e', 'display alert (item 1 of argv) message (item 2 of argv)', '-e', 'end run', TITLE, reason] }
   if (platform === 'win32') {
     const script = 'Add-Type -AssemblyName System.Windows.Forms; [Windows.Forms.MessageBox]::Show($env:QUELVAR_REASON, $env:QUELVAR_TITLE)'

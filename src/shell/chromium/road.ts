@@ -32,7 +32,7 @@ const LARGEST_HANDSHAKE = 64 * 1024
 
 /** Browsers know that every name under localhost means this machine; a system's resolver may not. */
 const isNameOfThisMachine = (host: string) => /\.localhost$/i.test(host)
-export const isLoopbackHost = (host: string) => isNameOfThisMachine(host) || ['localhost', '127.0.0.1', '[::1]', '::1'].includes(host.toLowerCase())
+const isLoopbackHost = (host: string) => isNameOfThisMachine(host) || ['localhost', '127.0.0.1', '[::1]', '::1'].includes(host.toLowerCase())
 const addressOf = ({ hostname }: URL) => (isNameOfThisMachine(hostname) ? '127.0.0.1' : hostname.replace(/^\[|\]$/g, ''))
 
 export function openRoad(door: Door, fileKey: string): Road {

@@ -1,14 +1,12 @@
-import type { EmbeddedView, KeyboardInput, KeyPattern, LoadFailure, LossReason, MainWindow, MainWindowOptions, PageStorageSession, Rectangle, Refusable, Size } from '../index.ts'
+import type { EmbeddedView, LoadFailure, LossReason, MainWindow, MainWindowOptions, PageStorageSession, Rectangle, Refusable, Size } from '../index.ts'
 import { readLossReason } from './messages.ts'
 import { askListeners, createNotice } from './notices.ts'
 import { callInPage, PAGE_VALUE } from './pageScripts.ts'
 import type { ProtocolSession } from './protocol.ts'
 import type { Road } from './road.ts'
+import { createShellWorld } from './shellWorld.ts'
 import { watchLifeSigns } from './lifeSigns.ts'
 import { createWindowSize } from './windowSize.ts'
-
-export const WORLD = 'quelvar window'
-const REPORT_NAME = 'quelvarReport'
 
 export type WindowSettings = {
   browser: ProtocolSession
@@ -32,7 +30,6 @@ export type ShellWindow = {
   runInShellWorld(expression: string): Promise<unknown>
   /** The same in a page that believes to be in front. */
   runAsFocused(expression: string): Promise<unknown>
-  onShellMessage(kind: string, listener: (details: Record<string, unknown>) => void): void
   giveNewWindowRequest(address: string): void
   giveClosed(): void
   giveGone(status: string, exitCode: number): void
@@ -55,24 +52,19 @@ export function openMainWindow({ browser, target, road, options, session, transp
     pageReplaced: createNotice(), pageGone: createNotice<[{ reason: LossReason; exitCode: number }]>(), loadFailed: createNotice<[LoadFailure]>(),
     newWindow: createNotice<[string]>(), viewAttached: createNotice<[EmbeddedView]>(),
   }
-  const shellMessages = new Map<string, Array<(details: Record<string, unknown>) => void>>()
-  const onShellMessage = (kind: string, listener: (details: Record<string, unknown>) => void) => {
-    shellMessages.set(kind, [...(shellMessages.get(kind) ?? []), listener])
-  }
   let isClosed = false
   let isCloseAgreed = false
   let isLeaving = false
   let isGone = false
   let isDialogOpen = false
   let state = { focused: false, visible: false }
-  let keys: KeyPattern[] = []
-  let onKey: (input: KeyboardInput) => void = () => undefined
   let navigationRule: (address: string) => boolean = () => true
   let viewRule: (view: { source: string; partition: string }) => boolean = () => false
   let developerToolsTarget: string | undefined
 
   // ── The page's scripts ──
-  const windowScript = () => callInPage('window', { reportName: REPORT_NAME, keys, isMac: process.platform === 'darwin', origin })
+  const mainFrame = targetId
+  const world = createShellWorld(page, mainFrame, origin)
   const transportScript = `{
     const transport = ${callInPage('transport', { ...transport, origin, path: pathname, localFileRoot: road.localFileRoot })}
     if (transport) {
@@ -80,13 +72,9 @@ export function openMainWindow({ browser, target, road, options, session, transp
       ${options.bridgeScript}
     }
   }`
-  let windowScriptId = page.send('Page.addScriptToEvaluateOnNewDocument', { source: windowScript(), worldName: WORLD })
   const prepared = Promise.all([
+    world.prepared,
     page.send('Page.enable'),
-    // Bindings exist only while this is on.
-    page.send('Runtime.enable'),
-    page.send('Runtime.addBinding', { name: REPORT_NAME, executionContextName: WORLD }),
-    windowScriptId,
     page.send('Page.addScriptToEvaluateOnNewDocument', { source: transportScript }),
     page.send('Emulation.setDefaultBackgroundColorOverride', { color: readColor(options.backgroundColor) }),
     // Every address that a frame's document comes from passes the rule, redirects included.
@@ -96,30 +84,14 @@ export function openMainWindow({ browser, target, road, options, session, transp
   // Loading asks for it again; until then a browser that ended is no failure of anybody's.
   prepared.catch(() => undefined)
 
-  page.on('Runtime.bindingCalled', ({ name, payload }) => {
-    if (name !== REPORT_NAME) return
-    const message = JSON.parse(payload) as { kind: string } & Record<string, unknown>
-    for (const listener of shellMessages.get(message.kind) ?? []) listener(message)
-  })
-  onShellMessage('key', ({ input }) => onKey(input as KeyboardInput))
-  onShellMessage('state', (next) => { state = { focused: next['focused'] === true, visible: next['visible'] === true } })
-  onShellMessage('resized', () => { keepSize().catch(() => undefined) })
-  onShellMessage('open', ({ address }) => giveNewWindowRequest(String(address)))
-
-  const mainFrame = targetId
-  const runInShellWorld = async (expression: string) => {
-    const { executionContextId } = await page.send('Page.createIsolatedWorld', { frameId: mainFrame, worldName: WORLD })
-    const { result, exceptionDetails } = await page.send('Runtime.evaluate', {
-      expression, contextId: executionContextId, awaitPromise: true, returnByValue: true, userGesture: true,
-    })
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-    return result.value as unknown
-  }
+  world.onReport('state', (next) => { state = { focused: next['focused'] === true, visible: next['visible'] === true } })
+  world.onReport('resized', () => { keepSize().catch(() => undefined) })
+  world.onReport('open', ({ address }) => giveNewWindowRequest(String(address)))
 
   const runAsFocused = async (expression: string) => {
     if (!state.focused) await page.send('Emulation.setFocusEmulationEnabled', { enabled: true })
     try {
-      return await runInShellWorld(expression)
+      return await world.run(expression)
     } finally {
       page.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
     }
@@ -229,14 +201,7 @@ export function openMainWindow({ browser, target, road, options, session, transp
     onPageReplaced: notices.pageReplaced.on,
     onLoadFailed: notices.loadFailed.on,
 
-    takeKeys: (next, listener) => {
-      keys = next
-      onKey = listener
-      const old = windowScriptId
-      windowScriptId = page.send('Page.addScriptToEvaluateOnNewDocument', { source: windowScript(), worldName: WORLD })
-      old.then(({ identifier }) => page.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier }), () => undefined)
-      runInShellWorld(`globalThis.quelvarTakeKeys?.(${JSON.stringify(keys)})`).catch(() => undefined)
-    },
+    takeKeys: world.takeKeys,
 
     reload: () => reload(false),
     reloadIgnoringCache: () => reload(true),
@@ -258,9 +223,8 @@ export function openMainWindow({ browser, target, road, options, session, transp
 
   return {
     host,
-    runInShellWorld,
+    runInShellWorld: world.run,
     runAsFocused,
-    onShellMessage,
     giveNewWindowRequest,
     giveClosed: () => {
       if (isClosed) return

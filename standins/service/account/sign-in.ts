@@ -67,7 +67,7 @@ function checkCode(world: World, mobile: string, code: string): void {
 }
 
 /** What both sign-in and the profile tell about a user. */
-export function describeUser(world: World, user: User): Fields {
+function describeUser(world: World, user: User): Fields {
   const model = models(world)[0]
   return {
     userId: user.id,

@@ -74,7 +74,7 @@ export function endAllSessions(world: World): void {
   for (const { id } of sessions(world).all()) sessions(world).remove(id)
 }
 
-export const WELCOME_POINTS = 2000
+const WELCOME_POINTS = 2000
 
 export function createUser(world: World, phone: string, fields: Partial<User> = {}): User {
   return world.store.together(() => {

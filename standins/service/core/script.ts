@@ -1,4 +1,4 @@
-import { Plain, Refusal, route, text, wholeNumber, type Fields, type Route } from './router.ts'
+import { Refusal, route, text, wholeNumber, type Fields, type Route } from './router.ts'
 
 export interface Fault {
   /** "POST /user/check-in", or a path alone; a trailing "*" stands for any rest. */
@@ -135,5 +135,4 @@ export const scriptRoutes: Route[] = [
   route('GET /seen', ({ world }) => world.script.seen),
   route('GET /frames', ({ world }) => world.script.frames),
   route('POST /reset', ({ world }) => void Object.assign(world.script, newScript())),
-  route('POST /end', () => new Plain((response) => void response.end('ending', () => process.kill(process.pid, 'SIGTERM')))),
 ]

@@ -123,7 +123,7 @@ export function describeAgent(world: World, user: User, agent: MarketAgent): Fie
 
 const LEVELS = new Map(CREATORS.map((creator) => [creator.phone, creator]))
 
-export function creatorCard(world: World, id: unknown): Fields {
+function creatorCard(world: World, id: unknown): Fields {
   const creator = users(world).get(text(id))
   if (!creator) throw new Refusal('创作者不存在', 404)
   const own = agents(world).filter((agent) => agent.createBy === creator.id)

@@ -32,7 +32,7 @@ const messages = (world: World) => world.store.of<Message>('message')
 const between = (one: number, other: number) => (message: Message) =>
   (message.from === one && message.to === other) || (message.from === other && message.to === one)
 
-export function befriend(world: World, one: number, other: number): void {
+function befriend(world: World, one: number, other: number): void {
   for (const [userId, friendUserId] of [[one, other], [other, one]] as const) {
     const id = `${userId}:${friendUserId}`
     if (!friendships(world).get(id)) friendships(world).put({ id, userId, friendUserId, remark: '', readUntil: 0n })
@@ -54,7 +54,7 @@ const systemEvent = (world: World, userId: number, eventType: string, fields: Fi
   })
 
 /** A message as the socket carries it. */
-export function frameOf(world: World, message: Message): Fields {
+function frameOf(world: World, message: Message): Fields {
   const from = users(world).get(message.from)
   return {
     messageId: message.id, from: String(message.from), to: String(message.to), chatType: ONE_TO_ONE, msgType: message.msgType, content: message.content,

@@ -153,7 +153,7 @@ async function forward({ world, body }: Call, user: User, model: string): Promis
 const VECTOR_LENGTH = 1024
 
 /** Texts that share words lie close together: enough for a memory search on this machine. */
-export function embed(text: string, length = VECTOR_LENGTH): number[] {
+function embed(text: string, length = VECTOR_LENGTH): number[] {
   const vector = Array.from({ length }, () => 0)
   const words = text.toLowerCase().match(/[a-z0-9]+|\p{Script=Han}/gu) ?? []
   const grams = [...words, ...words.slice(1).map((word, index) => `${words[index]} ${word}`)]

@@ -43,7 +43,7 @@ const buildRepairableTest = (indent: string) => indentLines(indent, `${REPAIRABL
   return String(reason ?? '').trim().toLowerCase().includes('index metadata is missing')
 }`)
 
-export const buildMemorySearchRepairHelper = (indent: string) => indentLines(indent, `${REPAIR}) {
+const buildMemorySearchRepairHelper = (indent: string) => indentLines(indent, `${REPAIR}) {
   if (!shouldRepairPausedMemoryIndex(pauseReason) || typeof manager.sync !== 'function') return false
   runtimeDebug.push({ memoryIndexRepair: 'start', reason: pauseReason })
   try {
@@ -58,7 +58,7 @@ export const buildMemorySearchRepairHelper = (indent: string) => indentLines(ind
   }
 }`)
 
-export const buildMemorySearchRelaxedHelper = (indent: string) => indentLines(indent, `${RELAXED}phase) {
+const buildMemorySearchRelaxedHelper = (indent: string) => indentLines(indent, `${RELAXED}phase) {
   if (hits.length > 0 || args.minScore != null) return false
   hits = await manager.search(query, { ...searchOptions, minScore: 0.2 })
   pauseReason = manager.status().pausedReason

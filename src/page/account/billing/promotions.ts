@@ -91,7 +91,7 @@ export function orderPoints(split: unknown): OrderPoints | undefined {
 
 export interface NewcomerOffer { ordinal: number; count: number; benefit: string }
 
-export function newcomerOffer(rules: unknown, quote: unknown, now = Date.now()): NewcomerOffer | undefined {
+function newcomerOffer(rules: unknown, quote: unknown, now = Date.now()): NewcomerOffer | undefined {
   const { promotion, estimatedOrdinal } = readRecord(quote)
   const { revision, platformSource, lines, firstOrderPercent } = readRecord(promotion)
   const { firstOrders, orderPercents } = policyOf(rules)

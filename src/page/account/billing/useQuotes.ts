@@ -11,7 +11,7 @@ const LONGEST_MESSAGE = 70
 const NO_QUOTE = '购买报价暂时无法加载'
 
 /** What the service says to people goes to them; what programs say does not. */
-export function errorLabel(error: unknown): string {
+function errorLabel(error: unknown): string {
   const text = error instanceof Error ? error.message : ''
   return /[\u3400-\u9fff]/.test(text) && text.length < LONGEST_MESSAGE ? formatPointsPurchaseText(text) : NO_QUOTE
 }

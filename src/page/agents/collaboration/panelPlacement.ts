@@ -54,7 +54,7 @@ interface Drag {
   end: AbortController
 }
 
-export function usePanelPlacement(card: Readonly<Ref<HTMLElement | null>>, boundarySelector: () => string) {
+export function usePanelPlacement(card: Readonly<Ref<HTMLElement | null>>) {
   const panelPosition = shallowRef<Position>({ left: 0, top: 0 })
   const panelAvailableSize = shallowRef({ maxWidth: 382, maxHeight: 640 })
   const panelPositionReady = ref(false)
@@ -84,7 +84,7 @@ export function usePanelPlacement(card: Readonly<Ref<HTMLElement | null>>, bound
 
   /** First its largest size, and a frame later, when that has taken effect, its place. */
   const schedulePanelLayout = oncePerFrame(() => {
-    const found = document.querySelector(boundarySelector())
+    const found = document.querySelector('[data-agent-collaboration-boundary]')
     if (found !== boundary) {
       boundarySizes.disconnect()
       boundary = found

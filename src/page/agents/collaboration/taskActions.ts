@@ -99,7 +99,7 @@ export function useTaskActions({ connection, resident, subscriptions, detail, tr
   return { cancellingTaskId, downloadingArtifactId, cancel, download }
 }
 
-export const cleanFileName = (title: string): string => title.replace(/[\\/:*?"<>|]+/g, '-').trim() || '任务产物'
+const cleanFileName = (title: string): string => title.replace(/[\\/:*?"<>|]+/g, '-').trim() || '任务产物'
 
 function saveBytes(base64: string, name: string, type: string): void {
   const text = atob(base64)

@@ -55,7 +55,7 @@ const resolveCollaborationAgentId = ({ childSessionKey, targetAgentId, subagentI
 
 export interface TaskContext { agents: readonly AgentRecord[]; activities: LiveActivities; now: number }
 
-export function normalizeCollaborationTask(entry: TaskEntry, { agents, activities, now }: TaskContext): CollaborationTask | undefined {
+function normalizeCollaborationTask(entry: TaskEntry, { agents, activities, now }: TaskContext): CollaborationTask | undefined {
   const id = readEntryId(entry)
   if (!id) return undefined
   const taskId = firstCollapsed(entry.taskId, entry.id)

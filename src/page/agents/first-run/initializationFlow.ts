@@ -25,7 +25,7 @@ type Stage =
   | { kind: 'failed'; progress: Progress; reason: string; result?: InitializationResult }
   | { kind: 'ready'; result: InitializationResult }
 
-export function readArrivalStatus(stage: Stage, agentId: string, at: number): ArrivalStatus {
+function readArrivalStatus(stage: Stage, agentId: string, at: number): ArrivalStatus {
   if (stage.kind === 'ready') return 'done'
   if (stage.kind === 'idle') return 'pending'
   const { phase, current, agentId: arriving } = stage.progress
@@ -33,7 +33,7 @@ export function readArrivalStatus(stage: Stage, agentId: string, at: number): Ar
   return phase === 'preset' && (arriving === agentId || current === at + 1) ? 'active' : 'pending'
 }
 
-export function readPercent(stage: Stage): number {
+function readPercent(stage: Stage): number {
   if (stage.kind !== 'running') return stage.kind === 'idle' ? 0 : 100
   const { phase, current, total } = stage.progress
   if (phase === 'completed') return 100
@@ -45,7 +45,7 @@ export function readPercent(stage: Stage): number {
 const isMainAgentReady = async () => (await launcher().mainAgentInitStatus?.().catch(() => undefined))?.inited === true
 
 /** What the host needs of them; whoever has no package cannot come. */
-export const buildInstallList = (presets: readonly OfficialAgent[]): PresetInstallRequest[] => presets
+const buildInstallList = (presets: readonly OfficialAgent[]): PresetInstallRequest[] => presets
   .map(({ source, agentId, latestVersionId, agentName, packageUrl, icon, intro, tags, scenes }) =>
     ({ source, agentId, latestVersionId, agentName, packageUrl, icon, intro, tags: [...tags], scenes: [...scenes] }))
   .filter(({ agentId, packageUrl }) => agentId && packageUrl)

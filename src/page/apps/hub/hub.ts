@@ -7,7 +7,7 @@ import { readText } from '#shared/values.ts'
 export type HubTab = 'agents' | 'applications' | 'demands' | 'discover' | 'ranking'
 export type SearchScope = 'case' | 'agent' | 'application' | 'task'
 
-export const DEFAULT_PRIMARY_TAB: HubTab = 'agents'
+const DEFAULT_PRIMARY_TAB: HubTab = 'agents'
 export const primaryTabs: readonly { key: HubTab; label: string; title: string; subtitle: string; scope?: SearchScope }[] = [
   { key: 'agents', label: '助手市场', title: '挑一个，帮你干活', subtitle: '从工作到生活，总有一个能帮上忙', scope: 'agent' },
   { key: 'applications', label: '应用市场', title: 'AI 工具箱', subtitle: '精选优质 AI 应用，即开即用，专业高效', scope: 'application' },

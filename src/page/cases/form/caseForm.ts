@@ -14,7 +14,7 @@ export const LONGEST_TITLE = 20
 export const LONGEST_DESCRIPTION = 2000
 
 export type MediaMode = 'image' | 'video' | 'website'
-export const MEDIA_TYPES: Record<MediaMode, number> = { image: CAROUSEL, video: VIDEO, website: WEB_PAGE }
+const MEDIA_TYPES: Record<MediaMode, number> = { image: CAROUSEL, video: VIDEO, website: WEB_PAGE }
 export const MODE_LABELS: Record<MediaMode, string> = { image: '轮播图', video: '视频', website: '网页' }
 
 export interface CaseMedia { url: string; name: string; fileType: string; size?: number }
@@ -52,12 +52,12 @@ export interface CaseFormBeginning {
 }
 
 /** Entries without an address are dropped. */
-export const readMediaItems = (items: unknown): CaseMedia[] => readList(items).map(readRecord).flatMap(({ url, name, fileType, size }, at) => {
+const readMediaItems = (items: unknown): CaseMedia[] => readList(items).map(readRecord).flatMap(({ url, name, fileType, size }, at) => {
   const address = normalizePublicHttpsUrl(url)
   return address ? [{ url: address, name: readText(name) || `案例媒体 ${at + 1}`, fileType: readText(fileType), ...(readNumber(size) > 0 && { size: readNumber(size) }) }] : []
 })
 
-export const readAttachments = (files: unknown): MarketAttachment[] => normalizeMarketAttachments(files).map((file) => ({ ...file, url: normalizePublicHttpsUrl(file.url) }))
+const readAttachments = (files: unknown): MarketAttachment[] => normalizeMarketAttachments(files).map((file) => ({ ...file, url: normalizePublicHttpsUrl(file.url) }))
 
 /** Of what a case brings along, what is too long or too much is left out. */
 const readTags = (tags: unknown): string[] => [...new Set(readList(tags).map(readText))].filter((tag) => tag && tag.length <= LONGEST_TAG).slice(0, MOST_TAGS)

@@ -13,7 +13,7 @@ import { launcher } from '../../launcher/launcher.ts'
 import { resolveMediaForClient } from './mediaUrls.ts'
 import type { Messages, SessionMeta } from './types.ts'
 
-export const AGENT_CHAT_CURRENT_PAGE_SIZE = 40
+const AGENT_CHAT_CURRENT_PAGE_SIZE = 40
 const HISTORY_SCAN_LIMIT = 160
 const AGENT_CHAT_HISTORY_LOAD_TIMEOUT_MS = 20_000
 
@@ -70,7 +70,7 @@ export const readArchivePage = (agentId: string, wish: PageWish, failure = 'è¯»å
 const ROLES = new Set(['user', 'assistant', 'system'])
 
 /** The host leaves two envelopes of a user turn in place: who was addressed, and in which order things were attached. */
-export function completeHostMessages(messages: readonly ChatMessage[]): PageChatMessage[] {
+function completeHostMessages(messages: readonly ChatMessage[]): PageChatMessage[] {
   return messages.map((message): PageChatMessage => {
     const role = ROLES.has(message.role) ? message.role : 'system'
     const isUser = role === 'user'

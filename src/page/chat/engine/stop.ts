@@ -112,4 +112,3 @@ export function createStop(context: EngineContext, { recall, letGo, settle, keep
     dispose: () => clearTimeout(coolDownTimer),
   }
 }
-export type Stop = ReturnType<typeof createStop>

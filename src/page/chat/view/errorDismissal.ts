@@ -12,7 +12,7 @@ const isReply = (row: ChatRow) => row.role === 'assistant' && !row.pending && !r
   && !row.toolKind && !row.toolCallId && !hasToolTraceText(row.text) && (row.text.trim() !== '' || countMedia(row).some(Boolean))
 
 /** The newest words of the agent. The signature changes while they grow. */
-export function readLatestReply(rows: readonly ChatRow[]): { signature: string; timestamp: number; streaming: boolean } {
+function readLatestReply(rows: readonly ChatRow[]): { signature: string; timestamp: number; streaming: boolean } {
   const row = rows.findLast(isReply)
   if (!row) return { signature: '', timestamp: 0, streaming: false }
   const { renderKey, id, timestamp, text, streaming = false } = row

@@ -6,7 +6,7 @@ const MOST_TAGS = 5
 const LONGEST_TAG = 12
 const MOST_QUESTIONS = 3
 
-export function parseMaybeJson(value: unknown): unknown {
+function parseMaybeJson(value: unknown): unknown {
   if (typeof value !== 'string') return value
   const text = value.trim()
   if (!/^(?:\{[\s\S]*\}|\[[\s\S]*\])$/.test(text)) return value

@@ -137,4 +137,3 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     },
   }
 }
-export type Sending = ReturnType<typeof useSending>

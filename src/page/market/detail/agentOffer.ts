@@ -11,7 +11,7 @@ import { readPriceType, resolveAgentMarketPrice } from '../recordUtils.ts'
 export interface AgentPriceTag { amount: string; unit: string }
 
 /** What is made for one customer names no price. */
-export function readPriceTag(item: UnknownRecord): AgentPriceTag | undefined {
+function readPriceTag(item: UnknownRecord): AgentPriceTag | undefined {
   const source = resolveMarketAgentSource(item)
   if (readText(source.categoryId) === String(BESPOKE_CATEGORY.id)) return undefined
   return { amount: units(resolveAgentMarketPrice(source)), unit: priceUnit(readPriceType(source.priceType)) }

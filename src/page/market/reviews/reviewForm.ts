@@ -27,7 +27,7 @@ const AGENT_REVIEW_TAGS_BY_RATING: Record<number, readonly string[]> = {
   2: ['效果不佳', '响应慢', '输出质量差', '不值这个价', '与描述不符'],
   1: ['完全无用', '无响应', '输出质量差', '虚假宣传', '极差体验'],
 }
-export const MOST_TAGS = 3
+const MOST_TAGS = 3
 export const MOST_FILES = 3
 const UPLOAD_TIMEOUT_MS = 45_000
 

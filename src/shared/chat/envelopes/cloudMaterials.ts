@@ -91,12 +91,12 @@ export function withoutMaterialPictures(attachments: readonly ChatAttachment[], 
 }
 
 /** Materials and composer attachments as material records, one for each id. */
-export function normalizeCloudMaterialReferences(items: readonly unknown[]): CloudMaterial[] {
+function normalizeCloudMaterialReferences(items: readonly unknown[]): CloudMaterial[] {
   return keepFirstOfEachId(items.map((item) =>
     (isRecord(item) && isCloudMaterialAttachment(item) ? cloudMaterialFromAttachment(item) : normalizeCloudMaterial(item))))
 }
 
-export function buildInjectedCloudMaterialMetadata(items: readonly unknown[]): string {
+function buildInjectedCloudMaterialMetadata(items: readonly unknown[]): string {
   const materials = normalizeCloudMaterialReferences(items).map(({ assetsId, name, assetType, ossUrl }) =>
     ({ assetsId, name, assetType, ...(isWebAddress(ossUrl) && { ossUrl }) }))
   if (materials.length === 0) return ''

@@ -160,7 +160,7 @@ export function extractInjectedImageAttachmentPayload(text: string, side: Reader
 
 // ---- reading picture addresses out of a user turn
 
-export function normalizeImageUrlCandidate(text: string): string {
+function normalizeImageUrlCandidate(text: string): string {
   return normalizePublicHttpsUrl(cleanImageUrlCandidate(text))
 }
 

@@ -31,7 +31,7 @@ export interface SkillLike {
 
 const sanitizeInlineField = (text: string) => text.replace(/[\r\n]+/g, ' ').replace(/[|\]]/g, '').trim()
 
-export function normalizeAgentMention(agent: AgentLike): AgentMention | undefined {
+function normalizeAgentMention(agent: AgentLike): AgentMention | undefined {
   const agentId = sanitizeInlineField(readFirstText(agent.agentId, agent.id))
   const name = sanitizeInlineField(readFirstText(agent.name, agent.displayName, agent.title, agentId))
   return agentId && name ? { agentId, name } : undefined
@@ -82,10 +82,6 @@ export const readPillLabel = (pill: Exclude<ComposerSegment, { type: 'text' }>):
 /** The text as people read it, with names in place of markers. */
 export const toReadableText = (text: string): string => (text.includes('_INLINE:')
   ? splitInlineComposerSegments(text).map((segment) => (segment.type === 'text' ? segment.text : readPillLabel(segment))).join('') : text)
-
-export function hasInlineAgentSentinel(text: string): boolean {
-  return text.includes('[[AGENT_INLINE:') && splitInlineComposerSegments(text).some((segment) => segment.type === 'agent')
-}
 
 export function hasInlineSkillSentinel(text: string): boolean {
   return text.includes('[[SKILL_INLINE:') && splitInlineComposerSegments(text).some((segment) => segment.type === 'skill')

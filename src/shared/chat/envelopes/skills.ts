@@ -27,7 +27,7 @@ function findTypedSentence(text: string): Sentence | undefined {
   return end < 0 ? findSentence(text) : findSentence(text, 0, start) ?? findSentence(text, end)
 }
 
-export function buildPreferredSkillsInstruction(skills: readonly SkillLike[]): string {
+function buildPreferredSkillsInstruction(skills: readonly SkillLike[]): string {
   const items = skills.map(normalizePreferredSkill).filter(({ title }) => title)
     .map(({ slug, title }) => (slug && slug !== title ? `「${title}」(${slug})` : `「${title}」`))
   return items.length > 0 ? `${OPENING}${items.join('、')}${CLOSING}` : ''

@@ -10,12 +10,11 @@ export const MEDIA_TYPES = {
 export const outgoingMediaFolder = () => path.join(resolveStateDir(), 'media', 'outgoing')
 
 /** The console page, and the pictures that agents produced. */
-export function serveHttp(request, response, gateway) {
+export function serveHttp(request, response) {
   const [pathname] = (request.url ?? '/').split(/[?#]/)
   if (request.method !== 'GET' && request.method !== 'HEAD') return void response.writeHead(405, { allow: 'GET, HEAD' }).end()
   if (pathname.startsWith(MEDIA_PREFIX)) return sendMedia(pathname.slice(MEDIA_PREFIX.length), request, response)
   if (pathname !== '/' && pathname !== '/index.html') return void response.writeHead(404).end('not found')
-  if (gateway.scenes?.consoleStatus) return void response.writeHead(gateway.scenes.consoleStatus).end()
   response.writeHead(200, {
     'content-type': 'text/html; charset=utf-8',
     'cache-control': 'no-store',

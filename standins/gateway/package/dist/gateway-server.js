@@ -56,12 +56,12 @@ export async function openGatewayServer({ methods, endpoint, scenes, onError }) 
 
   server.on('request', (request, response) => {
     if (!isExpectedHost(request, endpoint)) return void response.writeHead(403).end('unexpected host')
-    serveHttp(request, response, gateway)
+    serveHttp(request, response)
   })
   server.on('upgrade', (request, socket, head) => {
     if (!isExpectedHost(request, endpoint) || !isAllowedOrigin(request)) return void socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n')
     sockets.handleUpgrade(request, socket, head, (accepted) => {
-      if (!scenes?.atConnection(accepted)) greet(accepted, gateway)
+      greet(accepted, gateway)
     })
   })
   await new Promise((resolve, reject) => {
@@ -136,7 +136,7 @@ function greet(socket, gateway) {
 
   const timer = setTimeout(() => socket.close(1008, 'handshake timeout'), HANDSHAKE_TIMEOUT_MS)
   timer.unref()
-  send({ type: 'event', event: 'connect.challenge', payload: gateway.scenes?.challenge(nonce) ?? { nonce, ts: Date.now(), challengeTs: Date.now() } })
+  send({ type: 'event', event: 'connect.challenge', payload: { nonce, ts: Date.now(), challengeTs: Date.now() } })
 
   socket.on('error', () => {})
   socket.on('close', () => {

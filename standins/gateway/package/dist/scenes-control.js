@@ -20,23 +20,11 @@ export async function openScenes(port, say) {
   const dropped = new Map()
   /** What befalls the next request of a method. */
   const troubles = new Map()
-  const next = { silent: 0, refuse: 0, nonce: undefined }
   const scenes = {
     gateway: null,
     deferRestarts: false,
-    consoleStatus: 0,
 
-    /** @returns whether the connection was taken out of the gateway's hands */
-    atConnection(socket) {
-      if (next.refuse > 0) { next.refuse -= 1; socket.terminate(); return true }
-      if (next.silent > 0) { next.silent -= 1; socket.on('error', () => {}); return true }
-      return false
-    },
-    challenge() {
-      const nonce = next.nonce
-      next.nonce = undefined
-      return nonce === undefined ? undefined : { nonce, ts: Date.now() }
-    },
+    /** @returns whether the request was taken out of the gateway's hands */
     async atRequest(frame, socket) {
       const trouble = troubles.get(frame.method)
       troubles.delete(frame.method)
@@ -58,17 +46,12 @@ export async function openScenes(port, say) {
   })
 
   const actions = {
-    /** No challenge on the next connections. */
-    'no-challenge': ({ times = 1 }) => { next.silent = times },
-    'refuse-connections': ({ times = 1 }) => { next.refuse = times },
-    'challenge-nonce': ({ nonce = '' }) => { next.nonce = nonce },
     /** The socket breaks before the next answer to `method`; with `late` the request still takes effect. */
     'drop-answer': ({ method, late }) => { dropped.set(method, late ? 'late' : 'early') },
     /** The next request of `method` is refused with this message. */
     'refuse-request': ({ method, message = 'refused' }) => { troubles.set(method, { refusal: message }) },
     /** The next request of `method` waits before it takes effect. */
     'delay-answer': ({ method, delayMs }) => { troubles.set(method, { delayMs }) },
-    'drop-connections': () => { for (const connection of scenes.gateway.connections) connection.end(1011, 'scene') },
     /** The next turn's reply: `steps` of { text, pieceMs } and { tool, args }; or an `error`. */
     reply: (reply) => { replies.push(reply) },
     /** A run that no client asked for. */
@@ -84,10 +67,8 @@ export async function openScenes(port, say) {
     /** Ends tasks whose executor is gone, as the sweep of each minute does. */
     'sweep-tasks': ({ aheadMs = 0 }) => ({ lost: sweepTasks(Date.now() + aheadMs) }),
     event: ({ event, payload }) => { scenes.gateway.broadcast(event, payload) },
-    restart: ({ delayMs = 0 }) => scenes.gateway.scheduleRestart('scene', delayMs),
     /** Restart requests are answered "deferred" while this is on. */
     'defer-restarts': ({ on = true }) => { scenes.deferRestarts = on },
-    'console-status': ({ status = 0 }) => { scenes.consoleStatus = status },
   }
 
   const server = http.createServer(async (request, response) => {

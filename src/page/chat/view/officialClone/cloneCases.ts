@@ -37,7 +37,7 @@ function readFiles(files: unknown): OfficialCloneCaseFile[] {
 }
 
 /** Nothing for a case that is hidden, or that nobody could tell from the others. */
-export function normalizeOfficialCloneCase(item: unknown): OfficialCloneCase | undefined {
+function normalizeOfficialCloneCase(item: unknown): OfficialCloneCase | undefined {
   if (!isRecord(item)) return undefined
   const { id, status, sortOrder, referenceFiles, outputFiles } = item
   const title = readText(item.title)
