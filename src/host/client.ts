@@ -4,6 +4,7 @@ import type { DesktopShell } from '#shell/index.ts'
 import { closeAllAgentContentWatchers } from './agents/contentWatchers.ts'
 import { channelSteps } from './channels/handlers.ts'
 import { chatSteps } from './chat/handlers.ts'
+import { finishSignOut } from './config/handlers.ts'
 import { registerChannels } from './window/channelRegistry.ts'
 import { installApplicationHooks, quitState } from './window/lifecycle.ts'
 import { CODE_FOLDER } from './core/clientHome.ts'
@@ -86,6 +87,7 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   await shell.app.whenReady()
   await createWindow(describePage(shell.app))
   mainWindow()?.onReadyToShow(foreseeGatewayStart)
+  void finishSignOut()
   // A client that was killed at the sign-out did not come that far.
   if (servesAnotherAccount()) void stopGatewayOfFormerAccount()
   Promise.all([removeLeftovers(shell.app.paths.data), removeAbandonedStaging()]).catch((error: unknown) => appendLauncherLogFile('stderr', `[start] leftovers stay: ${messageOf(error)}\n`))

@@ -22,7 +22,7 @@ import type { UnpackJob } from './packageThread.ts'
 import { findAgentLocalFolders, pruneAgentRuntimeConfig } from './remove.ts'
 import { ensureAgentWorkspacePortablePathInjections } from '../config/ruleInjection.ts'
 import { invalidateSkillCaches } from '../core/skillRevision.ts'
-import { injectWorkspaceEnvApiKeys } from './skillEnv.ts'
+import { awaitAccountKey, injectWorkspaceEnvApiKeys } from './skillEnv.ts'
 import { withTemporaryFolder } from '../core/temporaryFolder.ts'
 import { AgentUpdateError, assertMarketAgentIdleForUpdate } from './updateIdleCheck.ts'
 import { ensureWorkspaceAgentCreatedAt, readWorkspaceMarketAgentState, touchWorkspaceAgentLastUsedAt, writeWorkspaceMarketAgentState } from '../config/workspaceConfig.ts'
@@ -222,6 +222,7 @@ export async function installAgentPackageArchive(zipPath: string, request: Packa
     return { agentId, workspace, marketState, preservedAgentState: isUpdate }
   }))
   ignoreFailure(removeChannelState)
+  await awaitAccountKey(installed.workspace)
   return installed
 }
 

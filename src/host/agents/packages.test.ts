@@ -16,6 +16,7 @@ import { writeRuntimeAuthPayload } from '../core/homeAuth.ts'
 import { machine, useMachine } from '../core/machine.ts'
 import { installAgentPackageArchive } from './marketInstall.ts'
 import { resolveBundledDiriDuzuRuntimeDescriptorSync } from '../runtime/packagedRuntime.ts'
+import { renewSkillKeys } from '../skills/accountKeys.ts'
 import { createAgentPackageArchive } from './package.ts'
 import { packageHandlers } from './packageHandlers.ts'
 import { resolvePublishedAgentPackage, resolvePublishedLocalAgentId } from './publishedSync.ts'
@@ -102,6 +103,14 @@ it('packs what makes an agent, and neither its results nor the account\'s key; t
   expect(answer).toMatchObject({ success: true, agentId: 'agent-1-u-user-42', preservedAgentState: false, marketState: { source: 'official-market', price: 0, priceType: 1 } })
   expect(answer.agents.find(({ id }) => id === answer.agentId)).toMatchObject({ displayName: '小文', marketState: { marketAgentId: '7', latestVersionId: '3' } })
   expect(read(answer.workspace!, 'skills/s/env.json')).toContain('buyer-key')
+
+  // The download can outlast the session: whoever signs in next gives the skills their key.
+  writeRuntimeAuthPayload({ API_KEY: '', TOKEN: '' })
+  const late = await importZip('agent.zip')
+  expect(read(late.workspace!, 'skills/s/env.json')).toContain('"value": ""')
+  writeRuntimeAuthPayload({ API_KEY: 'next-key', TOKEN: 'next' })
+  await renewSkillKeys()
+  expect(read(late.workspace!, 'skills/s/env.json')).toContain('next-key')
   expectNoLeftovers()
 })
 

@@ -22,7 +22,7 @@ import {
   buildAgentRecordsFromRuntimeConfig, defaultAgentDir, defaultAgentWorkspace, invalidateAgentListCache, loadAgents, reloadAgentsAfterChange,
 } from './registry.ts'
 import { ensureOfficialPresetAgentWorkspaceInjections, normalizeOfficialPresetAgentManagedMemoryPaths } from '../config/ruleInjection.ts'
-import { injectWorkspaceEnvApiKeys } from './skillEnv.ts'
+import { awaitAccountKey, injectWorkspaceEnvApiKeys } from './skillEnv.ts'
 import { withTemporaryFolder } from '../core/temporaryFolder.ts'
 import {
   ensureWorkspaceAgentCreatedAt, readWorkspacePresetAgentState, repairWorkspaceQuelvarConfigIfNeeded, sanitizeAgentPackageIdSegment,
@@ -158,6 +158,7 @@ const putPresetInPlace = (preset: Preset, place: Place, packed: AgentPackage): P
   steps.createFolder(agentDir)
   steps.onFailure(captureConfigEntries(agentEntryPath(agentId)))
   registerPreset(preset, place, packed)
+  await awaitAccountKey(workspace)
   return { agentId, workspace, presetAgentState: readWorkspacePresetAgentState(workspace), warning }
 })
 

@@ -17,6 +17,7 @@ import { runInstall } from '../core/installTransaction.ts'
 import { inAgentFolderTurn } from './agentFolders.ts'
 import { unpackAgentWorkspace } from './marketInstall.ts'
 import { isUsableAgentId, readAgentPackageManifestFromZip } from './packageFormat.ts'
+import { awaitAccountKey } from './skillEnv.ts'
 import { buildAgentRecordsFromRuntimeConfig, replaceCachedAgentList } from './registry.ts'
 import { invalidateSkillCaches } from '../core/skillRevision.ts'
 import { withTemporaryFolder } from '../core/temporaryFolder.ts'
@@ -163,6 +164,7 @@ export async function syncPublishedAgentPackage(request: PublishedSyncRequest): 
       const { filePath } = await downloadFile(version.packageUrl, path.join(folder, 'agent-package.zip'))
       return installPublishedAgentPackageArchive(filePath, { publisherUserId: agent.createBy, icon: agent.icon })
     })
+    await awaitAccountKey(installed.workspace)
     laterSteps.invalidateAgentChatCache(installed.agentId)
     return { ...installed, version: textOf(version.version), agents: replaceCachedAgentList(buildAgentRecordsFromRuntimeConfig()) }
   } finally {

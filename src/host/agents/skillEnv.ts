@@ -1,6 +1,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { textOf, type JsonRecord } from '../config/values.ts'
+import { textOf, textsOf, type JsonRecord } from '../config/values.ts'
+import { readRuntimeAuthPayload, resolveRuntimeApiKey, writeRuntimeAuthPayload } from '../core/homeAuth.ts'
+import { ignoreFailure } from '../core/failures.ts'
 import { rememberSecret } from '../core/redact.ts'
 import { isPlainObject, writeJsonFileWithTrailingNewline, writeStateFile } from '../core/stateFiles.ts'
 import { readAnyText } from '../core/textFiles.ts'
@@ -104,4 +106,19 @@ export async function injectWorkspaceEnvApiKeys(workspace: string, apiKey: unkno
     }
   }
   return count
+}
+
+/** For an agent that came while nobody was signed in, such as after a long download: its skills get the key of whoever comes next. */
+export async function awaitAccountKey(workspace: string): Promise<void> {
+  if (resolveRuntimeApiKey() !== '') return
+  const waiting = new Set(textsOf(readRuntimeAuthPayload().keylessSkills))
+  const known = waiting.size
+  for await (const file of findFiles(workspace, isSkillEnvFile)) {
+    const place = await fs.promises.realpath(file)
+    ignoreFailure(() => patchEnvFile(file, (held) => {
+      if (held === '') waiting.add(place)
+      return held
+    }))
+  }
+  if (waiting.size > known) writeRuntimeAuthPayload({ keylessSkills: [...waiting] })
 }

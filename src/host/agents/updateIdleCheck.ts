@@ -42,7 +42,7 @@ const buildQuestions = (agentId: string): BusyQuestion[] => [
 
 async function refuseIfBusy({ method, listField, params, isBusy, busyText }: BusyQuestion, deadline: number): Promise<void> {
   for (let offset = 0; ;) {
-    const timeLeft = deadline - machine().now()
+    const timeLeft = deadline - machine().steadyNow()
     if (timeLeft <= 0) throw new Error('智能体运行状态检查超时')
     const page = readRecord(await requestGatewayControlRpc(method, { ...params, limit: PAGE_SIZE, offset }, {
       timeoutMs: Math.min(REQUEST_TIMEOUT_MS, timeLeft), connectTimeoutMs: CONNECT_TIMEOUT_MS,
@@ -62,7 +62,7 @@ export async function assertMarketAgentIdleForUpdate(request: PackageImportReque
   if (request.preserveAgentState !== true) return
   const agentId = textOf(request.targetAgentId)
   if (agentId === '') throw new Error('缺少待升级智能体的标识')
-  const deadline = machine().now() + CHECK_BUDGET_MS
+  const deadline = machine().steadyNow() + CHECK_BUDGET_MS
   try {
     for (const question of buildQuestions(agentId)) await refuseIfBusy(question, deadline)
   } catch (error) {

@@ -111,8 +111,8 @@ const LATE_READY_MS = 600_000
 /** A bot that was not ready in time may still come up, because the gateway goes on trying: then the run's failure is no longer true. */
 export async function forgetFailureOnceReady(channelId: ChannelId, accountId: string, { agentId, runId }: { agentId: string; runId: string }): Promise<void> {
   const sessions = channelId === FEISHU_CHANNEL_ID ? feishuQrBindSessions : weixinLoginSessions
-  const deadline = machine().now() + LATE_READY_MS
-  while (machine().now() < deadline && sessions.get(agentId)?.runId === runId) {
+  const deadline = machine().steadyNow() + LATE_READY_MS
+  while (machine().steadyNow() < deadline && sessions.get(agentId)?.runId === runId) {
     const { ready } = await waitForDiriDuzuChannelAccountReady(channelId, accountId, { timeoutMs: 30_000, intervalMs: 5000 })
     if (ready) sessions.clear(agentId, runId)
   }

@@ -24,8 +24,8 @@ export const getMessagingChannelProbeTimeoutMs = byPlatform(30_000, 20_000, 10_0
 
 /** Looks again and again until something answers or the time is over. A look that fails is only one that did not succeed. */
 async function lookUntil<T>(look: () => Promise<T | undefined>, timeoutMs: number, intervalMs: number, onFailure: (error: unknown) => void) {
-  const startedAt = machine().now()
-  while (machine().now() - startedAt < timeoutMs) {
+  const startedAt = machine().steadyNow()
+  while (machine().steadyNow() - startedAt < timeoutMs) {
     try {
       const found = await look()
       if (found !== undefined) return found

@@ -56,9 +56,9 @@ export async function startFeishuQrBinding(givenAgentId: unknown): Promise<Chann
 
 /** Follows one run until it has bound a bot or failed, or until its record is gone or belongs to a newer run. */
 export async function runFeishuQrBindLoop(agentId: string, runId: string): Promise<void> {
-  const deadline = machine().now() + FEISHU_QR_BIND_TIMEOUT_MS
+  const deadline = machine().steadyNow() + FEISHU_QR_BIND_TIMEOUT_MS
   let intervalMs = SHORTEST_INTERVAL_MS
-  while (machine().now() < deadline) {
+  while (machine().steadyNow() < deadline) {
     const session = feishuQrBindSessions.running(agentId, runId)
     if (!session) return
     intervalMs = Math.max(intervalMs, session.interval * 1000)

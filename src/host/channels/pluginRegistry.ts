@@ -68,8 +68,8 @@ const log = (text: string, type?: 'stderr') => logToFile(`[plugins] ${text}`, ty
 /** Makes the gateway look through its plugins anew. Answers whether it did; it never fails. */
 export async function refreshDiriDuzuPluginRegistry(givenReason = ''): Promise<boolean> {
   const reason = givenReason.trim() || 'manual'
-  const startedAt = machine().now()
-  const elapsedMs = () => machine().now() - startedAt
+  const startedAt = machine().steadyNow()
+  const elapsedMs = () => machine().steadyNow() - startedAt
   try {
     const { refreshPluginRegistry } = await loadDiriDuzuPluginRegistryModule()
     const index = await refreshPluginRegistry({ config: loadDiriDuzuRuntimeConfig(), reason: 'manual', env: buildEnv() })

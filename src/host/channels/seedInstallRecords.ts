@@ -53,8 +53,8 @@ export async function ensureSeededOfficialPluginInstallRecords(seed: PluginSeed)
     changedIds.push(plugin.id)
   }
   if (changedIds.length === 0) return { changed: false, verified }
-  const startedAt = machine().now()
+  const startedAt = machine().steadyNow()
   await writePersistedInstalledPluginIndexInstallRecords(records, { config: loadDiriDuzuRuntimeConfig(), env })
-  logToFile(`[plugins] persisted trusted official seed metadata via sdk ids=${changedIds.join(',')} elapsedMs=${machine().now() - startedAt}`)
+  logToFile(`[plugins] persisted trusted official seed metadata via sdk ids=${changedIds.join(',')} elapsedMs=${machine().steadyNow() - startedAt}`)
   return { changed: true, verified }
 }

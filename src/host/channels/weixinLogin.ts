@@ -75,8 +75,8 @@ export async function startWeixinQrBinding(givenAgentId: unknown, { forceRebind 
 
 /** Follows one run until it has bound a bot or failed, or until its record is gone or belongs to a newer run. */
 export async function runWeixinLoginLoop(agentId: string, runId: string): Promise<void> {
-  const deadline = machine().now() + WEIXIN_LOGIN_TIMEOUT_MS
-  while (machine().now() < deadline) {
+  const deadline = machine().steadyNow() + WEIXIN_LOGIN_TIMEOUT_MS
+  while (machine().steadyNow() < deadline) {
     const session = weixinLoginSessions.running(agentId, runId)
     if (!session) return
     try {

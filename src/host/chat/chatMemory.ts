@@ -51,10 +51,10 @@ function createAgentCache<Value>() {
   return {
     get(agentId: string): Value | undefined {
       const entry = entries.get(agentId)
-      return entry && entry.expiresAt > machine().now() ? entry.value : undefined
+      return entry && entry.expiresAt > machine().steadyNow() ? entry.value : undefined
     },
     set(agentId: string, value: Value): void {
-      entries.set(agentId, { value, expiresAt: machine().now() + AGENT_CHAT_CACHE_TTL_MS })
+      entries.set(agentId, { value, expiresAt: machine().steadyNow() + AGENT_CHAT_CACHE_TTL_MS })
     },
     forget: forgetter(entries, (_entry, key) => key),
   }

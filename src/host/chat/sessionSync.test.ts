@@ -66,7 +66,7 @@ describe('taking up changed skills', () => {
 
     write(path.join(workspace, 'skills', 'a', 'SKILL.md'), 'longer')
     expect((await sync()).fingerprint).toBe(fingerprint)
-    machine().now = () => Date.now() + 31_000
+    machine().steadyNow = () => performance.now() + 31_000
     const later = await sync()
     expect(later.fingerprint).not.toBe(fingerprint)
     write(path.join(workspace, 'skills', 'new', 'SKILL.md'), 'x')

@@ -47,7 +47,7 @@ async function describeRoot(root: string): Promise<string[]> {
 export async function buildAgentSessionSkillsFingerprint(agent: SkillOwner): Promise<SkillsFingerprint> {
   const key = `${agent.id}::${agent.workspace}`
   const known = cachedFingerprints().get(key)
-  if (known && known.expiresAt > machine().now()) return known
+  if (known && known.expiresAt > machine().steadyNow()) return known
 
   const revision = skillCacheRevision
   const roots = collectAgentSkillWatchRoots(agent)
@@ -56,7 +56,7 @@ export async function buildAgentSessionSkillsFingerprint(agent: SkillOwner): Pro
   for (const [at, root] of roots.entries()) digest.update(`root:${root}\n${files[at]!.join('')}`)
   const built = { fingerprint: digest.digest('hex'), fileCount: files.flat().length }
   // Skills that were installed meanwhile may be missing here.
-  const expiresAt = machine().now() + AGENT_SESSION_SKILL_FINGERPRINT_CACHE_TTL_MS
+  const expiresAt = machine().steadyNow() + AGENT_SESSION_SKILL_FINGERPRINT_CACHE_TTL_MS
   if (revision === skillCacheRevision) cachedFingerprints().set(key, { ...built, expiresAt })
   return built
 }

@@ -182,10 +182,10 @@ export async function listConfiguredAgentModels(query: AgentModelsQuery = {}): P
   const config = loadDiriDuzuRuntimeConfig()
   const signature = buildAgentModelCatalogCacheSignature(config)
   const cached = cachedAgentModelOptions
-  if (!query.force && cached?.signature === signature && machine().now() < cached.expiresAt && cached.data.modelType === catalog.modelType) {
+  if (!query.force && cached?.signature === signature && machine().steadyNow() < cached.expiresAt && cached.data.modelType === catalog.modelType) {
     return cloneJsonObject(cached.data)
   }
   const data = { modelType: catalog.modelType, syncedAt: catalog.syncedAt, ...buildOptions(config, normalizeAgentModelCatalogEntries(catalog)) }
-  cachedAgentModelOptions = { signature, expiresAt: machine().now() + AGENT_MODEL_OPTION_CACHE_TTL_MS, data: cloneJsonObject(data) }
+  cachedAgentModelOptions = { signature, expiresAt: machine().steadyNow() + AGENT_MODEL_OPTION_CACHE_TTL_MS, data: cloneJsonObject(data) }
   return data
 }

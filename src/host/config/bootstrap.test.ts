@@ -5,10 +5,11 @@ import { clientPaths } from '#host/core/clientHome.ts'
 import { readRuntimeAuthPayload } from '#host/core/homeAuth.ts'
 import { laterSteps } from '#host/core/laterSteps.ts'
 import { resolveExpectedDiriDuzuProviderBaseUrl } from '#host/core/makerService.ts'
+import { useShell } from '#host/core/shellAccess.ts'
 import { createConfigFixture } from '../../../test/configFixture.ts'
 import { ensureDefaultMainAgentRuntimeRegistration, ensureDiriDuzuNativeBootstrapState, ensureGatewayLocalModeConfig } from './bootstrap.ts'
 import { readEnvKeyMap, upsertEnvKeys, writeAccountEnvironment } from './envFile.ts'
-import { configHandlers } from './handlers.ts'
+import { configHandlers, finishSignOut } from './handlers.ts'
 import { normalizeRuntimeAgentHomePathPreferences } from './homePaths.ts'
 import { loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from './runtimeConfig.ts'
 import { resolveDiriDuzuSetupState } from './setupState.ts'
@@ -130,4 +131,20 @@ it('the key of a session that is over serves nobody, in the gateway neither; key
   expect(keys()).toEqual(['', '', '', '', 'mine'])
   expect(new Set(copies.map((copy) => fs.readFileSync(copy, 'utf8')))).toEqual(new Set(['{ a: { apiKey: "" }, b: { apiKey: "mine" }']))
   expect(stop).toHaveBeenCalledTimes(1)
+
+  // A file that cannot be written keeps no other from being cleared, and the next start does the rest.
+  await signIn()
+  const data = path.join(fixture.home, 'data')
+  useShell({ app: { paths: { data } } } as never)
+  const full = vi.spyOn(fs, 'openSync').mockImplementationOnce(() => { throw Object.assign(new Error('ENOSPC'), { code: 'ENOSPC', syscall: 'open' }) })
+  expect(await configHandlers.syncRuntimeAuth({ apiKey: '', token: '' })).toMatchObject({ success: false, error: expect.stringContaining('磁盘空间不足') })
+  full.mockRestore()
+  expect(keys()).toEqual(['k', 't', '', '', 'mine'])
+  fs.mkdirSync(data)
+  fs.writeFileSync(path.join(data, 'session.secret'), '')
+  await finishSignOut()
+  expect(keys()[0]).toBe('k')
+  fs.rmSync(data, { recursive: true })
+  await finishSignOut()
+  expect(keys()).toEqual(['', '', '', '', 'mine'])
 })

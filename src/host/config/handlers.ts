@@ -4,12 +4,13 @@ import type { CatalogAnswer, CatalogRequest, configChannels, RuntimeAuth } from 
 import type { Handlers } from '#bridge/table.ts'
 import { answer } from '../core/answer.ts'
 import { clientPaths } from '../core/clientHome.ts'
-import { messageOf } from '../core/failures.ts'
+import { messageOf, runEach } from '../core/failures.ts'
 import { fingerprintOf, readRuntimeAuthPayload, resolveRuntimeApiKey, resolveRuntimeAuthToken, writeRuntimeAuthPayload } from '../core/homeAuth.ts'
 import { logLine } from '../core/launcherLog.ts'
+import { hasSecureSession } from '../core/secureSession.ts'
 import { laterSteps } from '../core/laterSteps.ts'
 import { isPartialName, writeStateFile } from '../core/stateFiles.ts'
-import { clearAccountEnvironment } from './envFile.ts'
+import { clearAccountEnvironment, readEnvKeyMap } from './envFile.ts'
 import { forgetClientConfigModels, readClientConfigModelsCache, syncClientConfigModelsCache } from './modelCatalogCache.ts'
 import { isUserCustomModelProvider } from './modelRecords.ts'
 import { repairRuntimeConfig } from './runtimeConfig.ts'
@@ -24,23 +25,27 @@ function syncRuntimeAuth(auth: RuntimeAuth) {
     const API_KEY = isKept ? former : textOf(auth?.apiKey)
     const left = former === '' || former === API_KEY ? {} : { formerKeys: [...new Set([...textsOf(readRuntimeAuthPayload().formerKeys), fingerprintOf(former)])] }
     const filePath = clientPaths().QUELVAR_AUTH_PATH
-    // A file of nothing would say that the data of an older client have been taken over, and they never would be.
-    if (API_KEY !== '' || TOKEN !== '' || fs.existsSync(filePath)) {
+    // On a full disk, what goes first makes room for what has to be written.
+    runEach(() => { if (TOKEN === '') forgetClientConfigModels() }, () => {
+      // A file of nothing would say that the data of an older client have been taken over, and they never would be.
+      if (API_KEY === '' && TOKEN === '' && !fs.existsSync(filePath)) return
       // The older names would speak again once these are empty.
       writeRuntimeAuthPayload({ API_KEY, TOKEN, apiKey: undefined, token: undefined, ...left })
-    }
-    void laterSteps.renewSkillKeys()
-    if (API_KEY === '' && !isKept) clearAccountKey(former)
-    if (TOKEN === '') forgetClientConfigModels()
+    }, () => void laterSteps.renewSkillKeys(), () => { if (API_KEY === '' && !isKept) clearAccountKey(former) })
     return { filePath }
   }, {}, '写入 quelvar.json 失败')
 }
 
+/** Nobody is signed in, but a kill or a full disk had kept the last sign-out from its end. */
+export async function finishSignOut(): Promise<void> {
+  const left = [resolveRuntimeAuthToken(), resolveRuntimeApiKey(), readEnvKeyMap().get('CUSTOM_API_KEY')]
+  if (left.some(Boolean) && !hasSecureSession()) await syncRuntimeAuth({ apiKey: '', token: '' })
+}
+
 /** The gateway must not go on with the key of an account that has left. The keys of the user's own providers stay. */
 function clearAccountKey(former: string): void {
-  clearAccountEnvironment()
   const keys = new Set([former])
-  repairRuntimeConfig((config) => {
+  runEach(clearAccountEnvironment, () => repairRuntimeConfig((config) => {
     const edit = createEdit()
     for (const [id, provider] of recordEntriesOf(readSection(config, 'models').providers)) {
       if (textOf(provider.baseUrl) === '' || textOf(provider.apiKey) === '' || isUserCustomModelProvider(provider, id)) continue
@@ -48,9 +53,7 @@ function clearAccountKey(former: string): void {
       edit.set(provider, 'apiKey', '')
     }
     return edit.changed
-  })
-  clearKeysInCopies([...keys].filter((key) => key !== ''))
-  void laterSteps.stopGatewayOfFormerAccount()
+  }), () => clearKeysInCopies([...keys].filter((key) => key !== '')), () => void laterSteps.stopGatewayOfFormerAccount())
 }
 
 /** Gateway and client keep earlier states of the configuration beside it, also of one that could not be read. */

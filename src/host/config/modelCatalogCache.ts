@@ -75,14 +75,14 @@ let underWay: { of: string; at: number; catalog: Promise<ModelCatalog> } | undef
 async function fetchUnlessJustFailed(options: CatalogSource & { force?: boolean | undefined }): Promise<ModelCatalog> {
   const of = JSON.stringify([options.modelType, options.apiBaseUrl, resolveRuntimeAuthToken(options.token)])
   if (underWay?.of === of) return underWay.catalog
-  if (!options.force && lastFailure?.of === of && machine().now() - lastFailure.at < FAILURE_MEMORY_MS) throw lastFailure.error
-  const asked = underWay = { of, at: machine().now(), catalog: fetchRemoteClientConfigModelsCatalog(options) }
+  if (!options.force && lastFailure?.of === of && machine().steadyNow() - lastFailure.at < FAILURE_MEMORY_MS) throw lastFailure.error
+  const asked = underWay = { of, at: machine().steadyNow(), catalog: fetchRemoteClientConfigModelsCatalog(options) }
   try {
     const catalog = await asked.catalog
     lastFailure = undefined
     return catalog
   } catch (error) {
-    lastFailure = { of, at: machine().now(), error }
+    lastFailure = { of, at: machine().steadyNow(), error }
     throw error
   } finally {
     if (underWay === asked) underWay = undefined
@@ -94,7 +94,7 @@ const START_PATIENCE_MS = 3000
 
 async function waitImpatiently(catalog: Promise<ModelCatalog>): Promise<ModelCatalog> {
   const { promise, reject } = Promise.withResolvers<never>()
-  const timer = setTimeout(() => reject(new Error('请求超时')), Math.max(0, (underWay?.at ?? machine().now()) + START_PATIENCE_MS - machine().now()))
+  const timer = setTimeout(() => reject(new Error('请求超时')), Math.max(0, (underWay?.at ?? machine().steadyNow()) + START_PATIENCE_MS - machine().steadyNow()))
   catalog.catch(() => undefined)
   return Promise.race([catalog, promise]).finally(() => clearTimeout(timer))
 }

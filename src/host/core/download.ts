@@ -62,14 +62,14 @@ export async function downloadFile(
   let untold: ReturnType<typeof setTimeout> | undefined
   const report = (transferredBytes: number) => {
     // The announcement does not count, so that the first bytes are always told.
-    if (transferredBytes > 0) reportedAt = machine().now()
+    if (transferredBytes > 0) reportedAt = machine().steadyNow()
     const percent = totalBytes > 0 ? Math.min(100, Math.round((transferredBytes / totalBytes) * 100)) : null
     options.onProgress?.({ status: 'downloading', transferredBytes, totalBytes, percent })
   }
   const onProgress = (transferredBytes: number, announcedBytes: number) => {
     totalBytes = announcedBytes
     clearTimeout(untold)
-    const isEarly = transferredBytes !== totalBytes && transferredBytes > 0 && machine().now() - reportedAt < PROGRESS_INTERVAL_MS
+    const isEarly = transferredBytes !== totalBytes && transferredBytes > 0 && machine().steadyNow() - reportedAt < PROGRESS_INTERVAL_MS
     // What came in a rush before a pause is told in the pause.
     if (isEarly) untold = setTimeout(report, PROGRESS_INTERVAL_MS, transferredBytes)
     else report(transferredBytes)

@@ -7,6 +7,19 @@ export function ignoreFailure(step: () => void): void {
   }
 }
 
+/** None of them holds up the next one; afterwards the first failure counts. */
+export function runEach(...steps: Array<() => unknown>): void {
+  const failures: unknown[] = []
+  for (const step of steps) {
+    try {
+      step()
+    } catch (error) {
+      failures.push(error)
+    }
+  }
+  if (failures.length > 0) throw failures[0]
+}
+
 /** What people can do something about, in their language. Every other text of the system stays as it is. */
 const FILE_FAILURES: Readonly<Record<string, string>> = {
   ENOSPC: '磁盘空间不足，无法写入，请清理磁盘后重试',

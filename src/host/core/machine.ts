@@ -12,6 +12,8 @@ export type Machine = {
   workDir: string
   /** Milliseconds since the epoch. */
   now: () => number
+  /** Milliseconds on a clock that nobody sets. What lasts, is awaited or is kept for a while within one run goes by it. */
+  steadyNow: () => number
   spawn: typeof spawn
   spawnSync: typeof spawnSync
 }
@@ -27,15 +29,16 @@ export function machine(): Machine {
     tmpDir: os.tmpdir(),
     workDir: process.cwd(),
     now: Date.now,
+    steadyNow: () => Math.round(performance.now()),
     spawn,
     spawnSync,
   })
 }
 
-/** Runs the host's rules on another machine: another platform, a home of its own. Answers how to go back. */
+/** Runs the host's rules on another machine: another platform, a home of its own, a clock that both times go by. Answers how to go back. */
 export function useMachine(changes: Partial<Machine>): () => void {
   const before = machine()
-  current = { ...before, ...changes }
+  current = { ...before, ...(changes.now && { steadyNow: changes.now }), ...changes }
   return () => { current = before }
 }
 

@@ -10,12 +10,12 @@ type Kept<Report> = { epoch: number; finishedAt: number; report: Promise<Report>
 export function createReportCache<Report>(ttlMs: number, inspect: () => Promise<Report>): () => Promise<Report> {
   let latest: Kept<Report> | undefined
   return () => {
-    if (latest?.epoch === epoch && machine().now() - latest.finishedAt < ttlMs) return latest.report
+    if (latest?.epoch === epoch && machine().steadyNow() - latest.finishedAt < ttlMs) return latest.report
     const report = inspect()
     // An inspection begins with repairs, which forget earlier reports but not this one.
     const kept: Kept<Report> = { epoch, finishedAt: Infinity, report }
     latest = kept
-    report.then(() => { kept.finishedAt = machine().now() }, () => { if (latest === kept) latest = undefined })
+    report.then(() => { kept.finishedAt = machine().steadyNow() }, () => { if (latest === kept) latest = undefined })
     return report
   }
 }

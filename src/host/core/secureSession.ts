@@ -9,6 +9,8 @@ const EMPTY: SecureSession = { token: '', llmApiKey: '' }
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 const sessionFile = () => path.join(shell().app.paths.data, 'session.secret')
 
+export const hasSecureSession = (): boolean => fs.existsSync(sessionFile())
+
 /** A session that this machine's key store does not open any more is no session: the user signs in again. */
 export async function loadSecureSession(): Promise<SecureSession> {
   try {

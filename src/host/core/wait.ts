@@ -11,10 +11,10 @@ export type Polled<T> = { good: boolean; answer: T; elapsedMs: number }
 
 /** Asks at once and then again after each interval, until the answer is good or the time is over. The last answer counts. */
 export async function pollUntil<T>(ask: () => T | Promise<T>, isGood: (answer: T) => boolean, polling: Polling): Promise<Polled<T>> {
-  const startedAt = machine().now()
+  const startedAt = machine().steadyNow()
   for (;;) {
     const answer = await ask()
-    const elapsedMs = machine().now() - startedAt
+    const elapsedMs = machine().steadyNow() - startedAt
     if (isGood(answer)) return { good: true, answer, elapsedMs }
     if (elapsedMs >= polling.timeoutMs) return { good: false, answer, elapsedMs }
     await sleep(polling.intervalMs)

@@ -150,14 +150,14 @@ function sharePairingCheck(request: PairingRequest): Promise<PairingOutcome> {
   const { deviceId, publicKey, role, scopes, platform, deviceFamily } = request
   const key = buildGatewayDevicePairingCacheKey(deviceId, publicKey, role, scopes, platform, deviceFamily)
   const known = cachedGatewayDevicePairing
-  if (known?.key === key && machine().now() < known.expiresAt) return known.check
+  if (known?.key === key && machine().steadyNow() < known.expiresAt) return known.check
 
   const entry: CachedPairing = { key, expiresAt: Infinity, check: checkPairing(request) }
   cachedGatewayDevicePairing = entry
   const forget = () => { if (cachedGatewayDevicePairing === entry) cachedGatewayDevicePairing = undefined }
   entry.check.then(({ success }) => {
     if (!success) return forget()
-    entry.expiresAt = machine().now() + GATEWAY_DEVICE_PAIRING_CACHE_TTL_MS
+    entry.expiresAt = machine().steadyNow() + GATEWAY_DEVICE_PAIRING_CACHE_TTL_MS
     cachedGatewayDevicePairing = entry
   }, forget)
   return entry.check

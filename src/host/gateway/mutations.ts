@@ -45,8 +45,8 @@ const resolveRetryDelayMs = (error: GatewayControlRpcError, attempts: number) =>
 export async function requestGatewayMutationRpc(method: string, params: unknown = {}, options: MutationOptions = {}): Promise<unknown> {
   const waitMs = Math.max(SHORTEST_ATTEMPT_MS, positiveOr(options.connectWaitTimeoutMs, GATEWAY_MUTATION_CONNECT_WAIT_TIMEOUT_MS))
   const attemptMs = Math.max(SHORTEST_ATTEMPT_MS, positiveOr(options.connectTimeoutMs, GATEWAY_MUTATION_CONNECT_ATTEMPT_TIMEOUT_MS))
-  const startedAt = machine().now()
-  const elapsed = () => machine().now() - startedAt
+  const startedAt = machine().steadyNow()
+  const elapsed = () => machine().steadyNow() - startedAt
   let lastError: GatewayControlRpcError | undefined
   for (let attempts = 1; waitMs - elapsed() >= SHORTEST_ATTEMPT_MS; attempts++) {
     const remainingMs = waitMs - elapsed()

@@ -135,8 +135,8 @@ export async function isGatewayReachable(): Promise<boolean> {
 /** Whether the gateway answers a request over the host's signed connection, which stays open for later requests. */
 export async function probeGatewayControlRpcReady(timeoutMs = 5000): Promise<ControlProbe> {
   const limit = positiveOr(timeoutMs, 5000)
-  const startedAt = machine().now()
-  const measured = () => ({ via: 'gateway-rpc' as const, elapsedMs: machine().now() - startedAt })
+  const startedAt = machine().steadyNow()
+  const measured = () => ({ via: 'gateway-rpc' as const, elapsedMs: machine().steadyNow() - startedAt })
   try {
     const health = await requestGatewayControlRpc('health', {}, {
       connectTimeoutMs: Math.max(1000, Math.min(limit, 5000)), timeoutMs: Math.max(2000, limit),

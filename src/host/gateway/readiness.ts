@@ -40,8 +40,8 @@ async function askHealth(): Promise<Health> {
 
 /** Waits until the gateway answers a request. */
 export async function waitForGatewayControlRpcReadyAfterRestart(phase = 'gateway restart', timeoutMs = 30_000): Promise<GatewayReadyResult> {
-  const startedAt = machine().now()
-  const elapsed = () => machine().now() - startedAt
+  const startedAt = machine().steadyNow()
+  const elapsed = () => machine().steadyNow() - startedAt
   let error = ''
   while (elapsed() < timeoutMs) {
     const answer = await askHealth()
@@ -62,8 +62,8 @@ const CONTROL_GRACE_MS = 3000
 export async function waitForGatewayReadyAfterRestart(
   phase = 'gateway restart', timeoutMs = 15_000, hasEnded: () => boolean = () => false,
 ): Promise<GatewayReadyResult> {
-  const startedAt = machine().now()
-  const elapsed = () => machine().now() - startedAt
+  const startedAt = machine().steadyNow()
+  const elapsed = () => machine().steadyNow() - startedAt
   const info = resolveGatewayConnectionInfo()
   const { host, port } = resolveGatewayEndpoint(info)
 

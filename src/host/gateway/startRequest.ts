@@ -50,7 +50,7 @@ const NOT_STARTED = '后台服务未能启动，请重新启动后再试'
 const lastSuccess = { at: 0, url: '' }
 let currentStart: Promise<GatewayStartAnswer> | undefined
 
-const rememberSuccess = (url: string) => { Object.assign(lastSuccess, { at: machine().now(), url }) }
+const rememberSuccess = (url: string) => { Object.assign(lastSuccess, { at: machine().steadyNow(), url }) }
 const logFile = (text: string, type?: LogStream) => logToFile(`[launcher:start] ${text}`, type)
 
 // ── The request ────────────────────────────────────────────────────────────
@@ -138,7 +138,7 @@ export async function reuseHealthyGatewayForLauncherStart(): Promise<GatewayStar
 }
 
 async function reuseRecentStart(reason: string): Promise<GatewayStartAnswer | undefined> {
-  const ageMs = lastSuccess.at > 0 ? machine().now() - lastSuccess.at : Infinity
+  const ageMs = lastSuccess.at > 0 ? machine().steadyNow() - lastSuccess.at : Infinity
   const url = currentDashboardUrl().trim() || lastSuccess.url
   if (url === '' || ageMs >= LAUNCHER_START_RECENT_SUCCESS_WINDOW_MS) return undefined
   const told = `reason=${reason} ageMs=${ageMs} url=${toLoggedAddress(url)}`

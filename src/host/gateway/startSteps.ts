@@ -212,9 +212,9 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
   }
 
   async function waitForConfiguredGatewayReady(phase: string, timeoutMs = 15_000): Promise<ConfiguredProbe> {
-    const startedAt = machine().now()
+    const startedAt = machine().steadyNow()
     let latest: ConfiguredProbe = { success: false, error: 'gateway handshake timeout' }
-    const elapsed = () => machine().now() - startedAt
+    const elapsed = () => machine().steadyNow() - startedAt
     // A slow machine needs longer; as long as our own gateway lives there is something to wait for.
     while (elapsed() < timeoutMs || (elapsed() < LONGEST_WARMUP_MS && isOwnGatewayAlive(env))) {
       latest = await probeWithConsole(2500)

@@ -54,8 +54,8 @@ export function extractWindowsManagedGatewayRunFatalMessage(state: GatewayRunSta
 export async function waitForWindowsManagedGatewayRunReady(
   info: GatewayConnectionInfo = resolveGatewayConnectionInfo(), phase = 'gateway run', timeoutMs = WINDOWS_GATEWAY_RUN_START_TIMEOUT_MS,
 ): Promise<WindowsReadyResult> {
-  const startedAt = machine().now()
-  const elapsed = () => machine().now() - startedAt
+  const startedAt = machine().steadyNow()
+  const elapsed = () => machine().steadyNow() - startedAt
   const findFailure = (): WindowsReadyResult | undefined => {
     const runState = getWindowsManagedGatewayRunStateSnapshot()
     const error = extractWindowsManagedGatewayRunFatalMessage(runState)

@@ -202,7 +202,7 @@ export function scheduleMemoryIndexBootstrap(options: { reason?: unknown; agentI
 
   const usual = isWindows() ? WINDOWS_DIRIDUZU_MEMORY_INDEX_BOOTSTRAP_DELAY_MS : DIRIDUZU_MEMORY_INDEX_BOOTSTRAP_DELAY_MS
   const delayMs = Math.min(Math.max(0, Number(options.delayMs ?? usual) || 0), LONGEST_DELAY_MS)
-  const dueAt = machine().now() + delayMs
+  const dueAt = machine().steadyNow() + delayMs
   if (queue.timer && dueAt < queue.timer.dueAt) {
     clearTimeout(queue.timer.handle)
     queue.timer = undefined

@@ -63,11 +63,11 @@ let slot = EMPTY_SLOT
 export function loadGlobalSkills(): Promise<GlobalSkillList> {
   // A load that began before a change answers its callers, but is not kept for later ones.
   const key = `${skillCacheRevision}:${getDirMtimeCacheKey(clientPaths().SKILLS_DIR)}`
-  if (slot.key === key && slot.value && slot.expiresAt > machine().now()) return Promise.resolve(slot.value)
+  if (slot.key === key && slot.value && slot.expiresAt > machine().steadyNow()) return Promise.resolve(slot.value)
   if (slot.key === key && slot.inflight) return slot.inflight
   const inflight = loadGlobalSkillsUncached().then(
     (value) => {
-      if (slot.inflight === inflight) slot = { key, value, expiresAt: machine().now() + GLOBAL_SKILLS_CACHE_TTL_MS, inflight: null }
+      if (slot.inflight === inflight) slot = { key, value, expiresAt: machine().steadyNow() + GLOBAL_SKILLS_CACHE_TTL_MS, inflight: null }
       return value
     },
     (error: unknown) => {

@@ -146,7 +146,7 @@ export function attachMainWindowCloseConfirmation(window: MainWindow): void {
 const rendererAutoReloadAtList: number[] = []
 
 /** A page that keeps failing is reloaded once a minute at most; a clean exit is never reloaded. */
-export function shouldAutoReloadRendererAfterGone({ reason }: { reason: string }, now = machine().now()): boolean {
+export function shouldAutoReloadRendererAfterGone({ reason }: { reason: string }, now = machine().steadyNow()): boolean {
   if (reason === 'clean-exit') return false
   const recent = rendererAutoReloadAtList.filter((at) => now - at < RENDERER_AUTO_RELOAD_WINDOW_MS)
   rendererAutoReloadAtList.splice(0, Infinity, ...recent)

@@ -19,8 +19,8 @@ export function useModelOptions(onOtherCatalogue: () => void) {
   const agentModelOptions = shallowRef<readonly AgentModelOption[]>([])
   const defaultAgentModelValue = ref('')
   const agentModelsLoading = ref(false)
-  /** 0: the next load asks the host. */
-  let loadedAt = 0
+  /** Of long ago: the next load asks the host. */
+  let loadedAt = -Infinity
   let flight: Promise<void> | undefined
 
   const hasOptions = () => agentModelOptions.value.length > 0 || defaultAgentModelValue.value !== ''
@@ -36,8 +36,8 @@ export function useModelOptions(onOtherCatalogue: () => void) {
       if (describeCatalogue(answer.defaultModel, answer.models) !== before) onOtherCatalogue()
       agentModelOptions.value = answer.models
       defaultAgentModelValue.value = answer.defaultModel.trim()
-      loadedAt = Date.now()
-      store.setClientModelCatalog({ modelType: 'text', syncedAt: answer.syncedAt || loadedAt, models: answer.models })
+      loadedAt = performance.now()
+      store.setClientModelCatalog({ modelType: 'text', syncedAt: answer.syncedAt || Date.now(), models: answer.models })
     } catch (error) {
       if (isWanted() && !hadOptions) agentModelOptions.value = []
       throw error
@@ -47,7 +47,7 @@ export function useModelOptions(onOtherCatalogue: () => void) {
   /** One load at a time; a forced one takes the place of an older one. */
   function loadAgentModelOptions({ force = false, refreshCatalog = false }: OptionsWish = {}): Promise<void> {
     const isForced = force || refreshCatalog
-    if (!isForced && hasOptions() && Date.now() - loadedAt < FRESH_MS) return Promise.resolve()
+    if (!isForced && hasOptions() && performance.now() - loadedAt < FRESH_MS) return Promise.resolve()
     if (!isForced && flight) return flight
     agentModelsLoading.value = true
     store.setClientModelCatalogLoading(true)
@@ -64,7 +64,7 @@ export function useModelOptions(onOtherCatalogue: () => void) {
     agentModelOptions, defaultAgentModelValue, agentModelsLoading, loadAgentModelOptions,
     /** Before a choice is read or changed. Whether the load fails is its own matter, and nobody waits long for it. */
     waitForOptions: () => flight && Promise.race([flight.catch(() => undefined), pause(MOST_WAIT_MS)]),
-    invalidate() { loadedAt = 0 },
+    invalidate() { loadedAt = -Infinity },
   }
 }
 

@@ -29,7 +29,8 @@ it('sends filters that say something, and page numbers that are some', async () 
 
 it('keeps any id within its step of the path, and sends nothing without one', async () => {
   vi.mocked(request.post).mockResolvedValue(answer({ liked: true }))
-  await toggleMarketCaseLike('../user?a=1#')
+  // What the service does not tell must not wipe out what is known.
+  expect(await toggleMarketCaseLike('../user?a=1#')).toEqual({ liked: true })
   expect(request.post).toHaveBeenCalledWith('/market-case/..%2Fuser%3Fa%3D1%23/like')
   await expect(deleteMarketCase(' ')).rejects.toThrow('案例 ID 不能为空')
   await expect(fetchMarketCaseDetail(undefined)).rejects.toThrow('案例 ID 不能为空')

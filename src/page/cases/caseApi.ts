@@ -130,11 +130,10 @@ export async function fetchMarketCaseDetail(id: unknown, signal?: AbortSignal): 
   return isRecord(detail) ? detail : null
 }
 
-/** How the case stands with the user after the act. */
-export interface CaseReactions { liked: boolean; likeCount: unknown; favorited: boolean; favoriteCount: unknown }
-const toggle = (act: string) => async (id: unknown): Promise<CaseReactions> => {
+/** Answers what has become of the case's hearts and stars, as far as the service tells it: the rest stays as it was. */
+const toggle = (act: string) => async (id: unknown): Promise<MarketCase> => {
   const { liked, likeCount, favorited, favoriteCount } = readRecord(await open(request.post(pathOf(id, act)), '操作失败'))
-  return { liked: liked === true, likeCount, favorited: favorited === true, favoriteCount }
+  return Object.fromEntries(Object.entries({ liked, likeCount, favorited, favoriteCount }).filter(([, value]) => value != null))
 }
 export const toggleMarketCaseLike = toggle('/like')
 export const toggleMarketCaseFavorite = toggle('/favorite')

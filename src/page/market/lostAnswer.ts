@@ -1,7 +1,8 @@
 import { RequestError } from '../service/envelope.ts'
 
-/** No answer came: the service may have done what it was asked for. */
-export const isAnswerLost = (failure: unknown): boolean => failure instanceof RequestError && failure.status === undefined && failure.code === undefined
+/** No answer of the service came, or only that of a proxy that had no patience: the service may have done what it was asked for. */
+export const isAnswerLost = (failure: unknown): boolean =>
+  failure instanceof RequestError && failure.code === undefined && (failure.status === undefined || failure.status === 408 || failure.status >= 500)
 
 /**
  * For the failure of something that would be there twice if it were sent again. When only the answer was lost, the service may have

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import {
-  hasMatchingVersionId, mapAuditStatusToCreatorLabel, mapMarketShelfStatusLabel, normalizeAuditStatus, normalizeMarketVersionForUi, normalizePageNumber, resolveSubmissionValue,
+  formatDateDisplay, hasMatchingVersionId, mapAuditStatusToCreatorLabel, mapMarketShelfStatusLabel, normalizeAuditStatus, normalizeMarketVersionForUi, normalizePageNumber, resolveSubmissionValue,
   revisionSortValue, sortVersionsByCreateTimeDesc, splitTags, toFiniteNumberOrNull, unwrapMarketResult, unwrapSubmission,
 } from './recordUtils.ts'
 
@@ -17,6 +17,7 @@ it.each([
   [mapMarketShelfStatusLabel(0), '已下架'], [normalizeMarketVersionForUi(' 2.0.1 '), '2.0.1'], [normalizeMarketVersionForUi('v2.0.1'), '1.0.0'], [normalizeMarketVersionForUi('2.0'), '1.0.0'],
   [normalizePageNumber('2.7'), 2], [normalizePageNumber(-1, 3), 3], [splitTags(' a,, b '), ['a', 'b']], [splitTags([1, ' ']), ['1']], [toFiniteNumberOrNull(''), null], [toFiniteNumberOrNull('0'), 0],
   [revisionSortValue({ revisionId: '12' }), 12], [revisionSortValue({ id: 'x', createTime: 5 }), 5], [revisionSortValue({}), 0],
+  [formatDateDisplay(253_402_271_999_999), '9999-12-31'], [formatDateDisplay('9223372036854775807'), '9223372036854775807'],
   [hasMatchingVersionId({ agentVersionId: 3 }, '3'), true], [hasMatchingVersionId({ versionId: 4, agentVersionId: 3 }, 3), false], [hasMatchingVersionId({}, 3), true],
 ])('reads a field as %j', (value, expected) => {
   expect(value).toEqual(expected)

@@ -31,9 +31,13 @@ export const resolveAgentVisibility = (relatedDemandId: unknown): 'SPECIFIC_REQU
 
 // ---- times
 
+/** The end of the year 9999. No calendar shows what lies behind it, and some fail over it: what never ends is often told by such a number. */
+const LAST_INSTANT = 253_402_271_999_999
+
 /** Milliseconds since the epoch, from those or from a Beijing time; 0 for what is neither. */
 export function resolveDateTimestamp(value: unknown): number {
   const text = readText(value)
+  if (Number(text) > LAST_INSTANT) return 0
   return Number(text) > 0 ? Number(text) : parseBeijingTime(text.replace(/^(\d{4})\/(\d{2})\/(\d{2})/, '$1-$2-$3')) || 0
 }
 

@@ -53,7 +53,7 @@ export const useMemberStore = defineStore('member', {
       if (!account) return undefined
       if (!afterSettlement) {
         if (pending[kind]) return pending[kind]
-        if (!force && this[kind] && Date.now() - this[`${kind}LoadedAt`] < FRESH_MS) return this[kind]
+        if (!force && this[kind] && performance.now() - this[`${kind}LoadedAt`] < FRESH_MS) return this[kind]
       }
       const { path, refused, failed, read } = KINDS[kind]
       this.$patch({ [`${kind}Loading`]: true, [`${kind}Error`]: '' })
@@ -61,7 +61,7 @@ export const useMemberStore = defineStore('member', {
       const reading: Promise<MemberStatus | MemberLevels | undefined> = fetchMember(path, refused).then((data) => {
         if (!isCurrent()) return undefined
         const record = read(data)
-        this.$patch({ [kind]: record, [`${kind}LoadedAt`]: Date.now() })
+        this.$patch({ [kind]: record, [`${kind}LoadedAt`]: performance.now() })
         return record
       }).catch((error: unknown) => {
         if (isCurrent()) this.$patch({ [`${kind}Error`]: describeFailure(error, failed) })

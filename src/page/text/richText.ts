@@ -1,3 +1,4 @@
+import { cutText } from '#shared/values.ts'
 import { resolveApiBaseUrl } from '../launcher/buildValues.ts'
 import { escapeHtml } from './markup.ts'
 
@@ -72,7 +73,7 @@ function setAttributes(element: Element, attributes: Record<string, string>): vo
 
 function dressImage(image: Element, source: HTMLElement): boolean {
   const src = sanitizeImageSrc(source.getAttribute('src'))
-  const caption = (name: string) => (source.getAttribute(name) ?? '').trim().slice(0, LONGEST_CAPTION)
+  const caption = (name: string) => cutText((source.getAttribute(name) ?? '').trim(), LONGEST_CAPTION)
   setAttributes(image, {
     src,
     alt: caption('alt'),
@@ -175,5 +176,5 @@ export function extractPlainTextFromRichText(value: unknown): string {
 
 export function createRichTextExcerpt(value: unknown, maxLength = 160): string {
   const text = extractPlainTextFromRichText(value)
-  return text.length <= maxLength ? text : `${text.slice(0, maxLength - 1).trim()}…`
+  return text.length <= maxLength ? text : `${cutText(text, maxLength - 1).trim()}…`
 }

@@ -37,7 +37,7 @@ export const useVideoRewardStore = defineStore('video-reward', {
     async fetchTasks({ force = false } = {}): Promise<readonly VideoRewardTask[]> {
       const owner = resolveAccountId(useUserStore())
       if (owner !== this.ownerUserId) this.clearForUser(owner)
-      const isFresh = this.loaded && !this.loadError && Date.now() - this.loadedAt < VIDEO_REWARD_CACHE_TTL_MS
+      const isFresh = this.loaded && !this.loadError && performance.now() - this.loadedAt < VIDEO_REWARD_CACHE_TTL_MS
       if (this.loading || (isFresh && !force)) return this.tasks
       this.$patch({ loading: true, loadError: '' })
       const isOurs = () => this.ownerUserId === owner
@@ -49,7 +49,7 @@ export const useVideoRewardStore = defineStore('video-reward', {
         if (isOurs()) this.loadError = describeFailure(error, '获取教学视频失败')
         throw error
       } finally {
-        if (isOurs()) this.$patch({ loading: false, loaded: true, loadedAt: Date.now() })
+        if (isOurs()) this.$patch({ loading: false, loaded: true, loadedAt: performance.now() })
       }
     },
 

@@ -62,11 +62,13 @@ it('changes an application only when the service has agreed, and only the one th
 
 it('opens what a trial has begun, unless what was open is closed meanwhile', async () => {
   const workspace = useApplicationWorkspaceStore()
-  const { state } = look({ value: 502 })
+  const { state, now } = look({ value: 502 })
   await flushPromises()
   answers['/app/subscribe'] = { status: 1, grantType: 'TRIAL' }
+  // What was bought is known also while the application cannot be read anew.
+  answers['/app/market/502'] = new Error('服务繁忙')
   await state.access.start('trial')
-  expect([workspace.activeApplicationId, vi.mocked(toast.success).mock.lastCall]).toEqual(['502', ['已开通 3 天免费试用']])
+  expect([workspace.activeApplicationId, now().subscribed, vi.mocked(toast.success).mock.lastCall]).toEqual(['502', true, ['已开通 3 天免费试用']])
   workspace.close()
   let answer = (_subscription: object) => {}
   answers['/app/subscribe'] = new Promise((resolve) => { answer = resolve })

@@ -71,6 +71,8 @@ export function useApplicationDetail(source: () => ApplicationRecord, onLeft: ()
   const access = useAct('应用开通失败', async (way: AccessWay) => {
     const [before, expectedRevision] = [expectDetail(), workspace.operationRevision]
     const now = await (way === 'trial' ? beginTrial(before) : payForApplication(before))
+    // The next payment is told from this one by what the application had before.
+    patch(now.appId, now)
     if (!before.subscribed) await open(now, expectedRevision)
     return way === 'trial' ? `已开通 ${before.trialDays} 天免费试用` : describePaidSubscription(before)
   })

@@ -53,6 +53,17 @@ it('shows their own with what is done, and reads again when one has changed', as
   expect(asked).toEqual(['my-published {}', 'my-published {}'])
 })
 
+it('finds their own after a moment without the service', async () => {
+  own = [{ demandId: 3, demandName: '我的' }]
+  const answer = vi.mocked(request.get).getMockImplementation()!
+  vi.mocked(request.get).mockRejectedValueOnce(new Error('断网')).mockRejectedValueOnce(new Error('断网'))
+  const view = open()
+  await vi.waitFor(() => expect(view.text()).toContain('断网'))
+  vi.mocked(request.get).mockImplementation(answer)
+  await view.findAll('button').find((button) => button.text() === '重新加载')!.trigger('click')
+  await vi.waitFor(() => expect(view.text()).toContain('我发布的'))
+})
+
 it('follows the search of the page that it is embedded in, which scrolls for it', async () => {
   const view = open({ embedded: true, keyword: '' })
   await sees(view, '开着的')

@@ -20,7 +20,7 @@ const CACHE_TTL = 60_000
 const TYPING_PAUSE_MS = 250
 const EMPTY_PAGE: SkillPage = { records: [], total: 0, pageNum: 0, pageSize: PAGE_SIZE, hasMore: false, capabilitySummary: null }
 
-const isFresh = (at: number) => Date.now() - at < CACHE_TTL
+const isFresh = (at: number) => performance.now() - at < CACHE_TTL
 
 export function useCapabilitySkills<Skill extends object>({ agentId, installedSkills, loadInstalledSkills, fetchCapabilities, fetchSkills }: CapabilitySkillsNeeds<Skill>) {
   const capabilities = shallowRef<readonly SkillCapability[]>([])
@@ -46,7 +46,7 @@ export function useCapabilitySkills<Skill extends object>({ agentId, installedSk
     // A request that is under way knows less than this.
     revision += 1
     capabilities.value = summary?.items ?? []
-    appliedAt = Date.now()
+    appliedAt = performance.now()
     capabilitiesError.value = ''
     if (activeCode.value && !capabilities.value.some(({ code }) => code === activeCode.value)) close()
   }
@@ -113,7 +113,7 @@ export function useCapabilitySkills<Skill extends object>({ agentId, installedSk
       const records = mergeCapabilitySkills(more ? page.value.records : [], answer.records)
       page.value = { ...answer, records, hasMore: answer.hasMore && answer.records.length > 0 }
       if (more) return
-      cache.set(key, { at: Date.now(), page: page.value })
+      cache.set(key, { at: performance.now(), page: page.value })
       if (words) return
       if (answer.capabilitySummary) applySummary(answer.capabilitySummary)
       else void loadCapabilities({ force })

@@ -1,0 +1,16 @@
+import { expect, it } from 'vitest'
+import { RequestError } from '../service/envelope.ts'
+import { expectArrived } from './lostAnswer.ts'
+
+it.each([
+  ['nothing came back', {}, true],
+  ['a proxy gave up waiting', { status: 504 }, true],
+  ['the service fell and says so', { status: 500, code: 500 }, false],
+  ['the service refused', { code: 400 }, false],
+  ['too many at once', { status: 429 }, false],
+])('looks whether it arrived after "%s": %o', async (_, details, isLookedFor) => {
+  const failure = new RequestError('失败', details)
+  const outcome = expectArrived(failure, async () => true, '我发布的')
+  if (isLookedFor) await outcome
+  else await expect(outcome).rejects.toBe(failure)
+})
