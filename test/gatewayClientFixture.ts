@@ -1,5 +1,5 @@
 import fs from 'node:fs'
-import { createServer, type AddressInfo } from 'node:net'
+import type { AddressInfo } from 'node:net'
 import http from 'node:http'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { clientPaths } from '#host/core/clientHome.ts'
@@ -8,15 +8,14 @@ import { useShell } from '#host/core/shellAccess.ts'
 import { flushLauncherLogFileQueueSync, resetLauncherLogCapture } from '#host/core/launcherLog.ts'
 import { closeGatewayControlRpc } from '#host/gateway/controlConnection.ts'
 import { clearCurrentDashboardUrl } from '#host/gateway/currentConsole.ts'
+import { isPortFree } from '#host/gateway/probes.ts'
 import { createConfigFixture } from './configFixture.ts'
 import { copyGatewayPackage, createScriptRuntimeShell } from './gatewayPackageFixture.ts'
 
+/** From below those that the system gives out: on a busy machine, a connection or another test's server has such a one again in no time. */
 export async function findFreePort(): Promise<number> {
-  const server = createServer()
-  await new Promise<void>((resolve) => { server.listen(0, '127.0.0.1', resolve) })
-  const { port } = server.address() as AddressInfo
-  await new Promise((resolve) => { server.close(resolve) })
-  return port
+  const port = 20_000 + Math.floor(Math.random() * 12_000)
+  return await isPortFree(port) ? port : findFreePort()
 }
 
 /** A client home with the local gateway's package installed. Nothing runs yet. */

@@ -22,6 +22,12 @@ export function carriesFolder(pid: number, folder: string): boolean {
   }
 }
 
+/** Tells this test's own processes from those of others. */
+export function findOwnProcesses(folder: string): (pid: number) => boolean {
+  const own = listDescendants()
+  return (pid) => own.has(pid) || carriesFolder(pid, folder)
+}
+
 /**
  * The machine's process list, cut down to what this test started. The client ends whatever looks like a gateway,
  * and gateways of other people and other tests run on the same machine.
@@ -30,8 +36,7 @@ export function seeOwnProcessesOnly(folder: string): Machine['spawnSync'] {
   return ((command: string, args: string[] = [], options: object = {}) => {
     const result = spawnSync(command, args, options)
     if (!/(^|\/)ps$/.test(command) || !args.some((arg) => /^-\w*[ae]/i.test(arg))) return result
-    const own = listDescendants()
-    const isOwn = (row: string) => own.has(Number.parseInt(row, 10)) || carriesFolder(Number.parseInt(row, 10), folder)
-    return { ...result, stdout: String(result.stdout).split('\n').filter(isOwn).join('\n') }
+    const isOwn = findOwnProcesses(folder)
+    return { ...result, stdout: String(result.stdout).split('\n').filter((row) => isOwn(Number.parseInt(row, 10))).join('\n') }
   }) as unknown as Machine['spawnSync']
 }

@@ -27,6 +27,7 @@ import { foreseeGatewayStart } from './gateway/foreseenStart.ts'
 import { servesAnotherAccount } from './gateway/servedAccount.ts'
 import { stopGatewayOfFormerAccount } from './gateway/startRequest.ts'
 import { gatewayQuitSteps } from './gateway/stop.ts'
+import { removeAbandonedStaging } from './runtime/runtimeInstall.ts'
 import { skillSteps } from './skills/skillHandlers.ts'
 
 /** Longer than the hold in which a quit on Windows waits for the gateway. */
@@ -89,7 +90,7 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   void finishSignOut()
   // A client that was killed at the sign-out did not come that far.
   if (servesAnotherAccount()) void stopGatewayOfFormerAccount()
-  removeLeftovers(shell.app.paths.data).catch((error: unknown) => appendLauncherLogFile('stderr', `[start] leftovers stay: ${messageOf(error)}\n`))
+  Promise.all([removeLeftovers(shell.app.paths.data), removeAbandonedStaging()]).catch((error: unknown) => appendLauncherLogFile('stderr', `[start] leftovers stay: ${messageOf(error)}\n`))
 }
 
 /** For whoever starts the client again. False when its window is about to go. */

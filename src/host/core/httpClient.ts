@@ -13,7 +13,7 @@ const DEFAULT_IDLE_TIMEOUT_MS = 15_000
 /** Headers that name an account: they stay with the address they were meant for. */
 const CREDENTIAL_HEADERS = new Set(['authorization', 'satoken', 'cookie'])
 
-export type HttpErrorCode = 'timeout' | 'redirect' | 'status' | 'parse' | 'incomplete'
+export type HttpErrorCode = 'timeout' | 'redirect' | 'status' | 'parse' | 'incomplete' | 'too-large'
 
 export class HttpError extends Error {
   readonly code: HttpErrorCode
@@ -91,9 +91,17 @@ export function endWhenIdle(sent: http.ClientRequest, idleTimeoutMs: number, tex
   })
 }
 
+/** No sound answer comes near this, and one without end would fill the memory. */
+const MOST_TEXT_BYTES = 64 * 2 ** 20
+
 export async function readText(body: Readable): Promise<string> {
   const chunks: Buffer[] = []
-  for await (const chunk of body) chunks.push(chunk as Buffer)
+  let bytes = 0
+  for await (const chunk of body) {
+    bytes += (chunk as Buffer).length
+    if (bytes > MOST_TEXT_BYTES) throw new HttpError('too-large', '服务返回的内容过大')
+    chunks.push(chunk as Buffer)
+  }
   return Buffer.concat(chunks).toString('utf8')
 }
 

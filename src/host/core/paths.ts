@@ -5,7 +5,7 @@ import { machine, pathRulesOf } from './machine.ts'
 /** A leading "~", alone or before a separator, is the user's home; another user's home is never looked up. */
 export function expandUserHomePath(rawPath: unknown): string {
   const text = typeof rawPath === 'string' ? rawPath.trim() : ''
-  return text === '~' || /^~[\\/]/.test(text) ? path.join(machine().homeDir, text.slice(1)) : text
+  return text === '~' || /^~[\\/]/.test(text) ? path.join(machine().homeDir, text.slice(2)) : text
 }
 
 /** For two absolute paths: the text decides. */

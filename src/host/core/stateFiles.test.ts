@@ -113,6 +113,6 @@ it('knows what lies inside a folder, by text and by what links lead to', () => {
   const blank = path.join(inside, ' a ')
   fs.mkdirSync(blank)
   expect(isRealPathInside(blank, path.join(blank, 'b'))).toBe(true)
-  expect(['~', ' ~/a ', '~b', 'a/~'].map(expandUserHomePath)).toEqual([fixture.home, path.join(fixture.home, 'a'), '~b', 'a/~'])
+  expect(['~', ' ~/a ', '~\\a', '~b', 'a/~'].map(expandUserHomePath)).toEqual([fixture.home, path.join(fixture.home, 'a'), path.join(fixture.home, 'a'), '~b', 'a/~'])
   expect(preferQuelAgentHomePath(path.join(LEGACY_DIRIDUZU_HOME, 'workspace'))).toBe(inside)
 })

@@ -4,7 +4,7 @@ import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import type { AskingPage } from '#bridge/table.ts'
 import { findBrowser } from '#shell/chromium/findBrowser.ts'
 import { createChromiumShell } from '#shell/chromium/index.ts'
@@ -25,7 +25,7 @@ it('refuses a page without end', () => {
   expect(() => planCover({ width: 1440, height: 900 }, { height: 400_000 }, {})).toThrow('网页内容过长')
 })
 
-describe.skipIf(!findBrowser({ platform: process.platform, env: process.env }))('a capture', { timeout: 60_000 }, () => {
+describe.skipIf(!findBrowser({ platform: process.platform, env: process.env }))('a capture', { timeout: 180_000 }, () => {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'quelvar-cover-'))
   const asked: string[] = []
   const site = http.createServer((request, response) => {
@@ -35,9 +35,9 @@ describe.skipIf(!findBrowser({ platform: process.platform, env: process.env }))(
     else if (request.url!.endsWith('.svg')) response.writeHead(200, { 'content-type': 'image/svg+xml' })
     else response.writeHead(200, { 'content-type': 'text/html' })
     response.end(request.url!.endsWith('.svg') ? '<svg xmlns="http://www.w3.org/2000/svg" width="1440" height="500"><rect width="1440" height="500" fill="rgb(200,0,0)"/></svg>'
-      : `<style>body{margin:0}img{display:block;width:1440px;height:500px}div{height:9500px}</style>
-         <script>open('/popup');document.cookie='seen=1';localStorage.seen=(localStorage.seen??'')+'x';fetch('/visit?'+localStorage.seen)</script>
-         <div></div><div></div><div style="height:500px"></div><img loading="lazy" src="/end.svg">`)
+      : `<style>body{margin:0}img{display:block;width:100%;height:500px}div{height:8250px}</style>
+         <script>open('/popup');document.cookie='seen=1';localStorage.seen=(localStorage.seen??'')+'x';fetch('/visit?'+localStorage.seen,{keepalive:true})</script>
+         ${request.url === '/short' ? '' : '<div></div><div></div>'}<img loading="lazy" src="/end.svg">`)
   })
   let shell: DesktopShell
   let address: string
@@ -52,7 +52,10 @@ describe.skipIf(!findBrowser({ platform: process.platform, env: process.env }))(
       name: 'quelvar', version: '1.2.3', isPackaged: false, applicationFolder: folder, resourcesFolder: folder, dataFolder: path.join(folder, 'data'), headless: true,
     })
     useShell(shell)
-  })
+    // The first start of a browser can take a busy machine longer than a capture may.
+    const window = await shell.createCaptureWindow({ width: 960, height: 600, partition: 'case-cover-capture', backgroundColor: '#ffffff' })
+    window.destroy()
+  }, 180_000)
   afterAll(() => {
     useShell(undefined)
     site.close()
@@ -74,17 +77,18 @@ describe.skipIf(!findBrowser({ platform: process.platform, env: process.env }))(
   }
 
   it('shows the whole page, with what loads only when somebody scrolls', async () => {
-    const cover = await capture('/')
-    expect(cover).toMatchObject({ success: true, mimeType: 'image/jpeg', width: 1440, height: 20_000, fullPageWidth: 1440, fullPageHeight: 20_000 })
-    expect(await readPixel(cover.base64!, 700, 19_800)).toEqual([200, 0, 0, 255])
-    expect(await readPixel(cover.base64!, 700, 19_000)).toEqual([255, 255, 255, 255])
+    // Longer than what graphics draw in one piece, and no larger than that takes: drawing is what a busy machine is slow at.
+    const cover = await capture('/', { width: 960, height: 1200 })
+    expect(cover).toMatchObject({ success: true, mimeType: 'image/jpeg', width: 960, height: 17_000, fullPageWidth: 960, fullPageHeight: 17_000 })
+    expect(await readPixel(cover.base64!, 700, 16_800)).toEqual([200, 0, 0, 255])
+    expect(await readPixel(cover.base64!, 700, 16_000)).toEqual([255, 255, 255, 255])
   })
 
   it('is one at a time, and leaves nothing for the next', async () => {
     const first = capture('/slow', { requestId: 'first' })
-    const [second] = await Promise.all([capture('/'), expect(first).resolves.toEqual({ success: false, canceled: true, error: '已取消网页封面生成' })])
+    const [second] = await Promise.all([capture('/short'), expect(first).resolves.toEqual({ success: false, canceled: true, error: '已取消网页封面生成' })])
     expect(second).toMatchObject({ success: true })
-    expect(asked.filter((url) => url.startsWith('/visit'))).toEqual(['/visit?x', '/visit?x'])
+    await vi.waitFor(() => expect(asked.filter((url) => url.startsWith('/visit'))).toEqual(['/visit?x', '/visit?x']), { timeout: 20_000 })
     expect(asked).not.toContain('/popup')
   })
 

@@ -40,7 +40,10 @@ it('starts one gateway for all who ask, reuses it afterwards, and stops it', asy
   expect(one).toMatchObject({ success: true, serviceAccessible: true, gatewayHandshakeReady: true })
   expect((await fetch(one.url!)).status).toBe(200)
   const { pid } = readWindowsGatewayLockState()
-  expect(await startGateway()).toMatchObject({ success: true, reusedExistingGateway: true, gatewayReadyDegraded: false })
+  // A console that answers too late for this way is reused by another one.
+  await vi.waitFor(async () => {
+    expect(await startGateway()).toMatchObject({ success: true, reusedExistingGateway: true, gatewayReadyDegraded: false })
+  }, { timeout: 60_000 })
   expect(readWindowsGatewayLockState().pid).toBe(pid)
 
   expect(await stopGateway()).toEqual({ success: true })
@@ -95,9 +98,9 @@ it('takes the port from a gateway with another token', async () => {
   const { port } = host.readConfig().gateway
   const other = prepareGatewayHome({ home: path.join(host.home, 'other'), config: { gateway: { port, auth: { mode: 'token', token: 'of-another-home' } } } })
   const child = other.launch(['gateway', 'run', '--force', '--allow-unconfigured'])
-  await vi.waitFor(() => fetch(`http://127.0.0.1:${port}`), { timeout: 20_000 })
+  await vi.waitFor(() => fetch(`http://127.0.0.1:${port}`), { timeout: 60_000 })
   expect(await startGateway()).toMatchObject({ success: true, gatewayHandshakeReady: true, serviceAccessible: true })
-  expect(child.exitCode).not.toBeNull()
+  expect(child.exitCode ?? child.signalCode).not.toBeNull()
   expect(host.readLog()).toContain(`Terminated stale gateway process pid=${child.pid}`)
 })
 

@@ -28,8 +28,9 @@ afterEach(() => {
   host.release()
 })
 
-async function startProgram(script: string): Promise<ChildProcess> {
-  const child = spawn(process.execPath, ['-e', `${script}; setInterval(() => {}, 1000); console.log('ready')`])
+/** The script calls `ready` when it has done its part. */
+async function startProgram(script = 'ready()'): Promise<ChildProcess> {
+  const child = spawn(process.execPath, ['-e', `const ready = () => { console.log('ready') }; setInterval(() => {}, 1000); ${script}`])
   children.push(child)
   await new Promise((resolve) => { child.stdout.once('data', resolve) })
   return child
@@ -40,14 +41,14 @@ function writeLock(pid: number | undefined) {
   fs.writeFileSync(lockPath, JSON.stringify({ pid }))
   fs.utimesSync(lockPath, new Date(0), new Date(1000))
 }
-const listener = () => startProgram(`require('node:http').createServer().listen(${port}, '127.0.0.1')`)
+const listener = () => startProgram(`require('node:http').createServer().listen(${port}, '127.0.0.1', ready)`)
 
 describe.each([
   ['a stop', () => stopWindowsManagedGatewayRun()],
   ['the quit', () => gatewayQuitSteps.stopGatewayForQuit()],
 ])('%s on Windows', (_name, stop) => {
   it('ends whoever listens on the port, but no stranger that got an old process id', async () => {
-    const [holder, stranger, other] = await Promise.all([listener(), startProgram(''), startProgram('')])
+    const [holder, stranger, other] = await Promise.all([listener(), startProgram(), startProgram()])
     writeLock(stranger.pid)
     createWindowsManagedGatewayRunState(other, 'gateway run').exitedAt = machine().now()
     expect(gatewayQuitSteps.isGatewayLeft()).toBe(true)

@@ -3,7 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createGatewayClientFixture, findFreePort, startScriptedGateway } from '../../../test/gatewayClientFixture.ts'
-import { createFastClock, playWindowsTools } from '../../../test/windowsTools.ts'
+import { createFastClock, createSteppingClock, playWindowsTools } from '../../../test/windowsTools.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { machine, useMachine } from '../core/machine.ts'
 import { readWindowsGatewayLockState } from './lockFile.ts'
@@ -79,8 +79,7 @@ describe('a run that says nothing', () => {
     'is given up after 90 s, unless its port is open (%s)', async (isOpen, expected) => {
       const gateway = isOpen ? await startScriptedGateway(({ method }) => (method === 'health' ? { ok: false, error: { message: 'not yet' } } : undefined)) : undefined
       if (gateway) host.setGateway({ port: gateway.port })
-      // A busy machine needs its time to answer on the port.
-      const goBack = useMachine({ now: createFastClock(isOpen ? 25 : 100) })
+      const goBack = useMachine({ now: createSteppingClock(1500) })
       createWindowsManagedGatewayRunState({ pid: 1 }, 'x')
       expect(await waitForWindowsManagedGatewayRunReady(undefined, 'p', 150_000)).toMatchObject(expected)
       expect(host.readLog().match(/still waiting for the initial gateway force-log/g)).toHaveLength(1)

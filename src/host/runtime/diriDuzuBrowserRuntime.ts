@@ -27,9 +27,10 @@ export function patchChromeMcpSource(source: string): string {
   const failure = '当前 DiriDuzu 版本无法定位浏览器组件启动入口'
   if (source.includes(PATCH_MARKER)) return source
   if (source.includes(FIRST_PATCH_MARKER)) {
-    const [before = '', after = ''] = source.split(FIRST_PATCH_MARKER, 2)
-    if (!FIRST_ARGUMENT.test(after)) throw new Error(failure)
-    return `${before}${PATCH_MARKER}${after.replace(FIRST_ARGUMENT, "$1 '--filesystem-root', resolvePreferredTmpDir(),")}`
+    const [before = '', ...after] = source.split(FIRST_PATCH_MARKER)
+    const edited = after.join(PATCH_MARKER)
+    if (!FIRST_ARGUMENT.test(edited)) throw new Error(failure)
+    return `${before}${PATCH_MARKER}${edited.replace(FIRST_ARGUMENT, "$1 '--filesystem-root', resolvePreferredTmpDir(),")}`
   }
   const scriptRuntimeSwitch = JSON.stringify({ ...shellIfAny()?.scriptRuntime.env })
   return replaceOnly(source, TRANSPORT, (_all, indent = '', stock = '') => `${indentLines(indent, `// ${PATCH_MARKER}

@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { singleFlight } from '#shared/async.ts'
-import { clientPaths, ensureDiriDuzuHome } from '../core/clientHome.ts'
+import { clientPaths, ensureDiriDuzuHome, isPermissionDeniedError } from '../core/clientHome.ts'
 import { isClutterName, replaceFile } from '../core/copyTree.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { isWindows, machine } from '../core/machine.ts'
@@ -65,6 +65,9 @@ async function copyLink(source: string, target: string): Promise<boolean> {
   }
 }
 
+/** Whatever once ran as root has left files that only root reads: they must not keep everything else back at every attempt. */
+const mayRead = (place: string) => fs.promises.access(place, fs.constants.R_OK).then(() => true, (error: unknown) => !isPermissionDeniedError(error))
+
 /** Copies a file, link or folder. What is already at the target stays; a file is there whole or not at all. */
 export async function copyLegacyQuelvarPathPreserveExisting(
   source: string, target: string, known?: fs.Stats, counters: CopyCounters = { copied: 0, skipped: 0 },
@@ -73,6 +76,10 @@ export async function copyLegacyQuelvarPathPreserveExisting(
   const about = known ?? await fs.promises.lstat(source).catch(() => undefined)
   if (!about || isLegacyModelCatalogue(source)) return count(false)
   if (about.isSymbolicLink()) return count(await copyLink(source, target))
+  if (!await mayRead(source)) {
+    logLine(`没有读取权限，未迁移：${source}`, 'stderr')
+    return count(false)
+  }
   if (about.isDirectory()) {
     await fs.promises.mkdir(target, { recursive: true })
     for (const name of await fs.promises.readdir(source)) {
@@ -129,8 +136,10 @@ async function migrate(status: MigrationStatus) {
     quelvarHomeRuntimeSessionCleanup: { saved: runtimeConfigCleanup.saved, removedKeys: runtimeConfigCleanup.removedKeys },
     quelvarHomeRuntimeAgentPathRewrite: { saved: runtimeAgentPathRewrite.saved, replacements: runtimeAgentPathRewrite.replacements },
   })
-  // Who signed in meanwhile keeps the new account.
-  if (!fs.existsSync(QUELVAR_AUTH_PATH)) writeStateFile(QUELVAR_AUTH_PATH, fs.readFileSync(path.join(from, AUTH_FILE)))
+  // Who signed in meanwhile keeps the new account. Without the old one, the next sign-in fills the file.
+  const account = path.join(from, AUTH_FILE)
+  const accountText = await mayRead(account) ? fs.readFileSync(account) : '{}\n'
+  if (!fs.existsSync(QUELVAR_AUTH_PATH)) writeStateFile(QUELVAR_AUTH_PATH, accountText)
   if (!fs.existsSync(QUELVAR_AUTH_PATH)) throw new Error(`迁移后未找到 quelvar.json：${QUELVAR_AUTH_PATH}`)
   counters.copied += 1
   invalidateDetectEnvCache()

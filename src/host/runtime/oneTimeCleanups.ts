@@ -9,14 +9,18 @@ import { messageOf } from '../core/failures.ts'
 import { deleteEmptyObjectKey, isPlainObject, readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
 import { laterSteps } from '../core/laterSteps.ts'
 import { invalidateDetectEnvCache } from '../core/reportCache.ts'
+import { inspectQuelvarHomeMigrationStatus } from './legacyHomeMigration.ts'
 import { readCleanupMarks, writeBrimletSetupState } from './setupState.ts'
 import { DIRIDUZU_TARGET_VERSION } from '../config/versions.ts'
+
+/** Nothing is cleaned up, once and for all, before an earlier client's data have come: they bring their own marks, and old channels. */
+const readMarks = () => (inspectQuelvarHomeMigrationStatus().required ? undefined : readCleanupMarks())
 
 /** Folders of agents that an older gateway left its model settings in; they would still take effect. Runs once for each home. */
 export function cleanupLegacyDiriDuzuAgentsOnce() {
   const { AGENTS_DIR, BRIMLET_SETUP_STATE_PATH } = clientPaths()
   const answer = { success: true as const, filePath: BRIMLET_SETUP_STATE_PATH }
-  const marks = readCleanupMarks()
+  const marks = readMarks()
   if (!marks || marks.legacyAgentCleanupDone) return { ...answer, skipped: true, removedAgentDirs: 0 }
   let removedAgentDirs = 0
   for (const agent of fs.existsSync(AGENTS_DIR) ? fs.readdirSync(AGENTS_DIR, { withFileTypes: true }) : []) {
@@ -176,7 +180,7 @@ const stateFolders = () => {
 export function cleanupDiriDuzuChannelStateForUpgradeOnce(options: { log?: boolean } = {}) {
   const { BRIMLET_SETUP_STATE_PATH, DIRIDUZU_EXTENSIONS_DIR, DIRIDUZU_PLUGINS_DIR } = clientPaths()
   const answer = { success: true as const, version: DIRIDUZU_TARGET_VERSION, filePath: BRIMLET_SETUP_STATE_PATH }
-  const marks = readCleanupMarks()
+  const marks = readMarks()
   if (!marks || marks.diriDuzuChannelResetVersion === DIRIDUZU_TARGET_VERSION) return { ...answer, skipped: true, removedPaths: [], errors: [] }
   writeBrimletSetupState({ diriDuzuChannelResetVersion: DIRIDUZU_TARGET_VERSION }) // Where no mark can be left, nothing may be deleted either.
   const reports = [

@@ -23,6 +23,8 @@ function runProbeNow(probe: Probe): string {
   }
 }
 
+const LAST_OUTPUT_MS = 500
+
 function runProbe(probe: Probe): Promise<string> {
   return new Promise((resolve) => {
     try {
@@ -30,9 +32,10 @@ function runProbe(probe: Probe): Promise<string> {
       const chunks: Buffer[] = []
       child.stdout.on('data', (chunk: Buffer) => chunks.push(chunk))
       child.on('error', () => resolve(''))
-      child.on('close', (code) => resolve(code === 0 ? decodeChildProcessBuffer(Buffer.concat(chunks)).trim() : ''))
-      // A grandchild can hold the pipe open after the time limit ended the child.
-      child.on('exit', (code) => { if (code !== 0) resolve('') })
+      const answer = (code: number | null) => resolve(code === 0 ? decodeChildProcessBuffer(Buffer.concat(chunks)).trim() : '')
+      child.on('close', answer)
+      // What a shell's profile starts can hold the pipe open for as long as it lives.
+      child.on('exit', (code) => { setTimeout(answer, code === 0 ? LAST_OUTPUT_MS : 0, code) })
     } catch {
       resolve('')
     }

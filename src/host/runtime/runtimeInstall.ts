@@ -62,12 +62,15 @@ async function unpackRuntime(descriptor: BundledRuntimeDescriptor, folder: strin
 
 const STAGING_PREFIX = 'node-runtime-staging-'
 
-/** What a killed client left behind; the folder's name tells whose work it was. */
-async function removeAbandonedStaging(): Promise<void> {
+let isStaging = false
+
+/** What a killed client left behind, a whole gateway or two; the folder's name tells whose work it was. */
+export async function removeAbandonedStaging(): Promise<void> {
   const { BRIMLET_HOME } = clientPaths()
   for (const name of await fs.promises.readdir(BRIMLET_HOME).catch(() => [])) {
     const owner = name.startsWith(STAGING_PREFIX) ? Number.parseInt(name.slice(STAGING_PREFIX.length), 10) : Number.NaN
-    if (Number.isNaN(owner) || (owner !== process.pid && isProcessAlive(owner))) continue
+    // The system gives a process id to others afterwards, this process included.
+    if (Number.isNaN(owner) || (owner === process.pid ? isStaging : isProcessAlive(owner))) continue
     await removeTree(path.join(BRIMLET_HOME, name))
   }
 }
@@ -129,6 +132,7 @@ async function installRuntime(): Promise<RuntimeInstallResult> {
   let staging = ''
   try {
     ensureBrimletHome()
+    isStaging = true
     staging = await fs.promises.mkdtemp(path.join(clientPaths().BRIMLET_HOME, `${STAGING_PREFIX}${process.pid}-`))
     const newRoot = path.join(staging, 'new')
     await unpackRuntime(descriptor, newRoot)
@@ -150,6 +154,7 @@ async function installRuntime(): Promise<RuntimeInstallResult> {
     return { success: false, alreadyInstalled: false, error: messageOf(error, 'runtime_extract_failed'), descriptor }
   } finally {
     if (staging !== '' && !removeEmptyFolder(staging)) await removeTree(staging)
+    isStaging = false
   }
 }
 

@@ -91,15 +91,13 @@ export function* findWindowsPersistentPathEntries(): Probing<string[]> {
 
 export const getWindowsPersistentPathEntriesSync = (): string[] => answerNow(findWindowsPersistentPathEntries())
 
-export function* findWindowsNodeVersionInfo(folder: string): Probing<WindowsNodeBinInfo | null> {
+function* findWindowsNodeVersionInfo(folder: string): Probing<WindowsNodeBinInfo | null> {
   const node = path.join(folder, 'node.exe')
   if (folder.trim() === '' || !fs.existsSync(node)) return null
   const raw = yield { command: node, args: ['-v'], timeoutMs: 3000 }
   const version = parseNodeVersion(raw)
   return version && { dir: realPathOf(folder) || folder, version, raw }
 }
-
-export const getWindowsNodeVersionInfoSync = (folder: string) => answerNow(findWindowsNodeVersionInfo(folder))
 
 /** Folders that may hold the user's runtime: those in use first, then every version that nvm keeps. */
 function listWindowsNodeFolders(persistentPath: string[]): string[] {

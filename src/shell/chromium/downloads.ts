@@ -51,7 +51,13 @@ async function moveFile(from: string, to: string): Promise<void> {
   try {
     await rename(from, to)
   } catch {
-    // Another disk: it can only be copied.
-    await copyFile(from, to)
+    // Another disk: it can only be copied, and a part of it must not pass for the file.
+    const fresh = `${to}.part-${process.pid}-copy`
+    try {
+      await copyFile(from, fresh)
+      await rename(fresh, to)
+    } finally {
+      await rm(fresh, { force: true })
+    }
   }
 }
