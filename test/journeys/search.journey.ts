@@ -30,9 +30,12 @@ it('shows what was typed last, in whatever order the answers come, and each tab 
     if (parameters(route).keyword === '周报助') return route.continue()
     late.unshift(() => route.fulfill({ headers: { 'access-control-allow-origin': '*' }, json: { code: 200, data: { records: [{ id: 1, agentName: '来晚了' }] } } }).catch(() => undefined))
   })
-  await page.getByRole('textbox', { name: '搜索智能体' }).pressSequentially('周报助')
+  // Letters that come in one breath are asked for together.
+  for (const [typed, letter] of [...'周报助'].entries()) {
+    await expect.poll(() => late.length).toBe(typed)
+    await page.getByRole('textbox', { name: '搜索智能体' }).pressSequentially(letter)
+  }
   await expect.poll(() => cards().count()).toBe(5)
-  expect(late).toHaveLength(2)
   for (const answer of late) await answer()
   await page.evaluate(() => new Promise(requestAnimationFrame))
   await cards().getByText('周报助手·方简').first().waitFor()
