@@ -14,7 +14,6 @@ import { resolveLatestVersionPackageUrl, resolveMarketAgentId, resolveMarketAgen
 import type { BoughtAgent } from '../boughtAgents.ts'
 import { refreshMarket } from '../followMarket.ts'
 import { buildMarketImportRequest, findInstalledMarketAgent } from '../hiredAgent.ts'
-import { forgetOrder } from './openOrders.ts'
 import { refundAgentMarketEntry } from '../publishApi.ts'
 import { buyAgent, expectSession, findBoughtRecord, findInstallSource } from './purchase.ts'
 import type { Hiring, HiringWork } from '../slices.ts'
@@ -91,7 +90,6 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
     const expectSameUser = expectSession()
     await giveBack(bought.accessKey)
     expectSameUser()
-    forgetOrder(bought.marketAgentId)
     refreshWallet(true).catch(() => undefined)
     try {
       const installed = findInstalledMarketAgent(agents.value, bought)
