@@ -33,8 +33,15 @@ const HOST_IMAGE_RULES: TextImageRules = {
   identify: hashChatMessageIdentity,
 }
 
-export function extractTextImages(text: string, side: ReaderSide) {
-  return side === 'host' ? extractImageAttachmentsFromText(text, HOST_IMAGE_RULES) : extractImageAttachmentsFromText(text)
+/** What the turn's envelopes told of it before. */
+type KnownPictures = Pick<TurnParts, 'order' | 'cloudMaterials'>
+
+export function extractTextImages(text: string, side: ReaderSide, { order, cloudMaterials }: KnownPictures) {
+  const pictures = [
+    ...order.flatMap(({ kind, url }) => (kind === 'image' && url ? url : [])),
+    ...cloudMaterials.flatMap(({ assetType, ossUrl }) => (assetType === 'Image' && ossUrl ? ossUrl : [])),
+  ]
+  return extractImageAttachmentsFromText(text, pictures, side === 'host' ? HOST_IMAGE_RULES : undefined)
 }
 
 /**
@@ -75,7 +82,7 @@ export function readTurnParts(role: ChatRole, source: string, side: ReaderSide):
     const skills = extractInjectedPreferredSkillsPayload(parts.text)
     if (skills.hasEnvelope) parts.text = skills.text
     parts.preferredSkills = skills.skills
-    const images = extractTextImages(parts.text, side)
+    const images = extractTextImages(parts.text, side, parts)
     parts.text = images.cleanText
     parts.textImages = images.attachments
   }
