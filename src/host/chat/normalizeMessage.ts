@@ -1,6 +1,7 @@
 import {
   extractChatMessageText, isInternalSubagentRelay, normalizeChatMessageRole, resolveChatMessageExternalSource, sanitizeChatText,
 } from '#shared/chat/gatewayText.ts'
+import { isSentByClient } from '#shared/chat/anchors.ts'
 import { buildMessageFallbackId, readMessageId } from '#shared/chat/identity.ts'
 import { extractExternalImagesFromContent, isAssistantMediaProxy, mergeExternalImageEntries } from '#shared/chat/media.ts'
 import { dedupeDiriDuzuAssistantMediaProxyMessages } from '#shared/chat/mediaProxy.ts'
@@ -68,5 +69,5 @@ export function normalizeChatMessagesForSession(messages: readonly unknown[], se
   const session = sessionId.trim()
   const records = messages.map((message) => ({ ...normalizeChatMessage(message), sessionId: session }))
   return dedupeDiriDuzuAssistantMediaProxyMessages(readTurns(records, messages)
-    .filter((message) => !message.internalRuntimeContext), 'host')
+    .filter((message) => !message.internalRuntimeContext || isSentByClient(message)), 'host')
 }

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { forEachAtOnce } from '#shared/async.ts'
+import { isSentByClient } from '#shared/chat/anchors.ts'
 import { resolveExternalChannelSourceFromText } from '#shared/chat/channelSource.ts'
 import { readContentText, readWord } from '#shared/chat/contentText.ts'
 import type { HostChatMessage } from '#shared/chat/record.ts'
@@ -96,7 +97,7 @@ export function buildTranscriptMessagesFromRecords(records: readonly UnknownReco
 /** Tool calls and results without text are no part of a page. */
 export function isRenderableTranscriptMessage(message: HostChatMessage): boolean {
   // A reply that only points at a picture on this machine has neither text nor images, and shows the picture all the same.
-  return message.compaction || message.text !== '' || Boolean(message.failure) ||
+  return message.compaction || message.text !== '' || Boolean(message.failure) || isSentByClient(message) ||
     [message.attachments, message.externalImages, message.cloudMaterials, message.diriDuzuLocalMediaReferences].some((list) => list.length > 0)
 }
 
