@@ -81,7 +81,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
   })
   const { refreshQuietly } = refresher
   const send = createSend(context, createOutbox(accountId), { refuse, refreshQuietly, release, keepWords: cutReplies.keep })
-  const events = createEventHandler(context, { refreshQuietly, isInDoubt: send.isInDoubt, release })
+  const events = createEventHandler(context, { refreshQuietly, isInDoubt: send.isInDoubt, noteAnswer: send.noteAnswer, release })
   const stop = createStop(context, { ...send, ...events, keepWords: cutReplies.keep })
   const newSession = createNewSession(context, { ...refresher, findObstacle, release, isInDoubt: send.isInDoubt })
   const open = createOpen(context, refresher, () => { void nextTick(() => older.resume()) })

@@ -18,9 +18,10 @@ const SEEDS = Number(process.env['SEEDS'] ?? 40)
 const FIRST_SEED = Number(process.env['FIRST_SEED'] ?? 0)
 /**
  * In these a new session begins while a message still waits, or unheard, and a stopped tool ends after that; somebody else's run
- * stays at work when one's own is over; and a long turn breaks off.
+ * stays at work when one's own is over; a long turn breaks off; half an answer to somebody else is followed by a question; a
+ * message that came back is answered after all; and words of a run that is over come late. Only plain words are sent.
  */
-const RARE_SEEDS = [1732, 2602, 3646, 3911, 1314, 4743, 4771, 4855, 9065]
+const RARE_SEEDS = [1732, 2602, 3646, 3911, 1314, 4743, 4771, 4855, 9065, 720417, 730389, 741194, 710474]
 const STARTED_AT = 1_800_000_000_000
 const AGENTS = ['main', 'writer']
 const CUT = 'unfinished: '
@@ -53,6 +54,7 @@ const describe = (text: string, names: readonly string[]) => `user: ${text.slice
 const describeRow = ({ text, attachments, cloudMaterials }: ChatRow) => describe(text, [...attachments, ...cloudMaterials].map(({ name }) => name).filter((name) => name !== 'a.png'))
 /** Every text and file name has it, whatever was put around them. */
 const readName = (text: string) => text.replace(/[\s\S]*?(Question|Relayed) ?(\d+)[\s\S]*/, '$1 $2')
+const nameDraft = ({ body, attachments }: Draft) => readName([body, ...attachments.map(({ name }) => name)].join(' ').trim())
 
 // ---- what the gateway holds, one line for each message and call
 
@@ -116,7 +118,7 @@ function openClient(gateway: ReturnType<typeof createGatewayInMemory>, drafts: M
       return row.role === 'user' ? describeRow(row) : `${row.unfinished ? CUT : `${row.role}: `}${row.text}`
     }),
     /** What came back and found no place in the composer. */
-    readReturned: () => notices().flatMap(({ text }) => (text.includes('\n\n') ? readName(text.slice(text.indexOf('\n\n') + 2)) : [])),
+    readReturned: () => notices().flatMap(({ text, attachments }) => (text.includes('\n\n') || attachments.length > 0 ? nameDraft({ body: text.split('\n\n').slice(1).join('\n\n'), attachments }) : [])),
     kill() {
       isAlive = false
       scope.stop()
@@ -145,7 +147,7 @@ async function play(seed: number) {
   const drafts = new Map<string, Draft>()
   const sent = new Map<string, readonly string[]>()
   const isEmpty = ({ body, attachments } = EMPTY) => body === '' && attachments.length === 0
-  const nameDrafts = () => [...drafts].flatMap(([agentId, draft]) => (isEmpty(draft) ? [] : `${agentId}: ${readName([draft.body, ...draft.attachments.map(({ name }) => name)].join(' '))}`))
+  const nameDrafts = () => [...drafts].flatMap(([agentId, draft]) => (isEmpty(draft) ? [] : `${agentId}: ${nameDraft(draft)}`))
   const log: string[] = []
   /** What left the composer, and what was only typed when the client was killed: nobody keeps that. */
   const [typed, forgotten]: [string[], string[]] = [[], []]

@@ -108,7 +108,10 @@ export function createRefresh(context: EngineContext, onHistory: Followers) {
   /** A run that a new session cut short may write on for a while, at the end of the session before. */
   async function readLateLines(agentId: string, cursor: string): Promise<void> {
     const base = of(agentId)
-    if (!cursor || base.archivedMessages.length === 0 || !base.endedRuns.some(({ isPast }) => isPast)) return
+    const last = base.archivedMessages.findLast(({ sessionBoundary }) => !sessionBoundary)
+    // The run may be one that was never heard here.
+    const isUnfinished = last !== undefined && (last.role === 'user' || last.toolKind !== '')
+    if (!cursor || !last || !(isUnfinished || base.endedRuns.some(({ isPast }) => isPast))) return
     try {
       const { messages } = await readArchivePage(agentId, { cursor })
       tell(agentId, { kind: 'older', at: Date.now(), base, meta: {}, messages: [], archivedMessages: messages, isEndOfArchive: true })

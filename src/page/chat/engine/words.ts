@@ -102,11 +102,13 @@ export function settleWords(stored: Messages, words: OwnWords, { liveToolEntries
       return []
     }
     if (!turn && word.standsAfter) return [word]
+    const next = word.followedBy ? stored.findIndex((message) => message.role === 'user' && readRunId(message) === word.followedBy) : -1
+    const end = turn?.end ?? (next < 0 ? undefined : next)
     // It belongs further back than these messages reach, where the history has it.
     if (!turn && word.timestamp < (stored[0]?.timestamp ?? 0)) return []
     // The result of a scheduled task belongs to no run, and may have come long after the reply was cut off.
-    const last = stored.slice(0, turn?.end).findLast(({ role, toolKind, runId, timestamp }) => role !== 'assistant' || toolKind || runId || timestamp <= word.timestamp)
-    if (!last || (!turn && !isIdle)) return [word]
+    const last = stored.slice(0, end).findLast(({ role, toolKind, runId, timestamp }) => role !== 'assistant' || toolKind || runId || timestamp <= word.timestamp)
+    if (!last || (end === undefined && !isIdle)) return [word]
     const isAnswered = word.text === '' && last.role !== 'user'
     if (isOver || isAnswered) return []
     // What the gateway does by itself later on belongs to no turn, and not every history names its run.

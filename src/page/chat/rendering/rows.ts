@@ -111,8 +111,9 @@ function readCommitted(conversation: Conversation, wordsBetween: OwnWords, hidde
   if (known && isSame(known)) return known
   const start = before && isSame(before) ? findNewTurn(before, messages) : undefined
   const changed = start ? messages.slice(start.place) : [...archivedMessages, ...messages]
-  const seen = changed.filter((message) => !message.internalRuntimeContext && (message.role !== 'user' || (hasContent(message) && !(hiddenText && readMergeForm(message) === hiddenText))))
-  const split = insertWords(stabilizeChatPresentationOrder(seen), wordsBetween).flatMap(splitMessage)
+  const isSeen = (message: PageChatMessage) => !message.internalRuntimeContext && (message.role !== 'user' || (hasContent(message) && !(hiddenText && readMergeForm(message) === hiddenText)))
+  // A word can stand after a message that is not shown.
+  const split = insertWords(stabilizeChatPresentationOrder(changed), wordsBetween).filter(isSeen).flatMap(splitMessage)
   const rows = foldNoise(split, start ? before!.rows.slice(0, start.row) : [])
   const committed = { ...collectCommittedToolProjection(takeLatestTurns(split)), messages, archivedMessages, wordsBetween, hiddenText, rows }
   committedRows.set(messages, committed)
