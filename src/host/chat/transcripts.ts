@@ -21,7 +21,7 @@ import type { ChatPageOptions } from './chatPagination.ts'
 import { readJsonLinesBackwardUntil } from './jsonlTailReader.ts'
 import type { JsonLineEntry } from './jsonlTailReader.ts'
 import { normalizeChatMessagesForSession } from './normalizeMessage.ts'
-import { isTaskSessionKey, isTaskTranscript } from './taskTranscripts.ts'
+import { isTaskSessionKey, isNoConversation } from './taskTranscripts.ts'
 
 // The gateway owns these files. Nothing here writes to them.
 
@@ -155,8 +155,9 @@ export async function readTranscriptMessagePage(
     select: (entries, state) => buildTranscriptMessagePageSelection(entries, sessionId, options, state),
   })
   const { messages, totalMessages, hasConversationAnchor } = selection!.page
-  // Without a message to show, the next request goes on where this one has spent its budget.
-  const nextOffset = messages[0]?.__brimletTranscriptOffset ?? startOffset
+  // Without a message to show, the next request goes on where this one has spent its budget. What stands before the first message is none.
+  const isFirst = startOffset === 0 && !selection!.page.hasMoreCurrent
+  const nextOffset = isFirst ? 0 : messages[0]?.__brimletTranscriptOffset ?? startOffset
   return {
     messages: messages.map(({ __brimletTranscriptOffset, ...message }) => message),
     currentNextCursor: formatCurrentChatByteCursor(nextOffset),
@@ -223,9 +224,9 @@ export async function collectArchivedAgentTranscriptEntries(
       return { sessionId, transcriptPath, archiveTimestamp, startedAt: archiveTimestamp }
     })
   // A task that runs every few minutes leaves thousands.
-  const tasks = new Set<string>()
-  await forEachAtOnce(archives, 16, async ({ transcriptPath }) => { if (await isTaskTranscript(transcriptPath)) tasks.add(transcriptPath) })
-  return archives.filter(({ transcriptPath }) => !tasks.has(transcriptPath))
+  const others = new Set<string>()
+  await forEachAtOnce(archives, 16, async ({ transcriptPath }) => { if (await isNoConversation(transcriptPath)) others.add(transcriptPath) })
+  return archives.filter(({ transcriptPath }) => !others.has(transcriptPath))
     .sort((a, b) => b.archiveTimestamp - a.archiveTimestamp || (a.transcriptPath < b.transcriptPath ? 1 : -1))
 }
 
