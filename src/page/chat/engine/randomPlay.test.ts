@@ -72,8 +72,11 @@ const readRecord = (sent: Sent) => (record: Stored) => {
   ]
 }
 /** What was read of a reply before the gateway died may stand in its place, as far as it was read. */
-function readTranscript({ stored, lost }: Transcript, sent: Sent, shown: readonly string[]): string[] {
+function readTranscript({ stored: written, lost }: Transcript, sent: Sent, shown: readonly string[]): string[] {
   const read = readRecord(sent)
+  // What a task told while a tool was at work stands below it.
+  const isTold = ({ message }: Stored) => message.model === 'gateway-injected'
+  const stored = written.reduce<Stored[]>((before, record) => before.toSpliced(record.message.role === 'toolResult' ? before.findLastIndex((each) => !isTold(each)) + 1 : before.length, 0, record), [])
   const cuts = lost.flatMap(({ place, end, text }) => {
     const seen = shown.findIndex((line) => line.startsWith(CUT) && text.startsWith(line.slice(CUT.length)))
     // The result of a task that came in the middle of it may stand on either side.
