@@ -86,11 +86,14 @@ function joinResults(rows: readonly ChatRow[]): ChatRow[] {
       told.push(row)
       return []
     }
+    if (row.toolKind === 'result') {
+      open.delete(row.toolCallId)
+      return open.size > 0 ? row : [row, ...told.splice(0)]
+    }
+    // The agent went on: what is still open has no result.
+    open.clear()
     if (row.toolKind === 'call') for (const { toolCallId } of row.toolCalls ?? [row]) open.add(toolCallId)
-    else if (row.toolKind === 'result') open.delete(row.toolCallId)
-    else open.clear()
-    if (open.size > 0 || told.length === 0) return row
-    return row.toolKind ? [row, ...told.splice(0)] : [...told.splice(0), row]
+    return [...told.splice(0), row]
   })
   return [...joined, ...told]
 }
