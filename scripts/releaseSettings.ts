@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Plugin } from 'vite'
-import { SETTINGS } from '../src/host/core/release.ts'
+import type { SETTINGS } from '../src/host/core/release.ts'
 import { ROOT } from './prepare.mjs'
 
 /** Every text in it is a setting of the same name, with the value that holds until somebody sets another. */
