@@ -1,0 +1,103 @@
+/** Which passages of a document the agent gets for a question. */
+import { readChineseNumber } from '../chineseNumbers.ts'
+import { cutPassages, MOST_PASSAGE_LENGTH, tidyRows, type Passage } from './passages.ts'
+import type { ChatAttachment, DocumentChunk } from './record.ts'
+import { normalizeDocumentText } from './text.ts'
+
+const WINDOW_LENGTH = 1200
+const WINDOW_STEP = 1020
+const MAX_SEARCH_TERMS = 24
+/** A passage is cut rather than left out when this much room is left. */
+const LEAST_PASSAGE = 200
+/** A clause by its number says more than all other words of a question. */
+const CLAUSE_WEIGHT = 200
+/** It is the clause itself, and no mention of it. */
+const OWN_CLAUSE_WEIGHT = 10_000
+
+/** Long sections in passages, short ones as they are; windows over the text only when there are no sections. */
+export function buildDocumentChunks(sections: readonly Partial<Passage>[], fallbackText = ''): DocumentChunk[] {
+  const toChunk = (passage: Passage, position: number): DocumentChunk => ({ id: `document-chunk-${position}`, ...passage })
+
+  const chunks = sections
+    .flatMap(({ label = '', text: raw = '', head = '' }, position): Passage[] => {
+      const [name, text] = [label.trim() || `片段 ${position + 1}`, tidyRows(raw)]
+      return text.length > MOST_PASSAGE_LENGTH ? cutPassages(text, (_first, _last, place) => `${name}（${place}）`) : [{ label: name, text, ...(head && { head }) }]
+    })
+    .map(toChunk)
+    .filter((chunk) => chunk.text)
+  if (chunks.length > 0) return chunks
+
+  const text = normalizeDocumentText(fallbackText)
+  for (let start = 0; start < text.length; start += WINDOW_STEP) {
+    const window = text.slice(start, start + WINDOW_LENGTH).trim()
+    if (!window) break
+    chunks.push(toChunk({ label: `片段 ${chunks.length + 1}`, text: window }, chunks.length))
+  }
+  return chunks
+}
+
+const CLAUSE = /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九十百千]{1,9})\s?([条章款页])/g
+const WRITTEN_CLAUSE = /^第\d+[条章款页]$/
+
+/** "第四十五条" and "第 ４５ 条" are the same clause. */
+const unifyClauses = (text: string) => text.replace(CLAUSE, (_, number: string, unit: string) => {
+  const digits = number.normalize('NFKC')
+  return `第${/^\d/.test(digits) ? Number(digits) : readChineseNumber(digits)}${unit}`
+})
+
+/** Clauses by their number, then words and runs of Chinese characters, longest first. A longer run counts by its two-character pieces as well. */
+export function extractSearchTerms(query: string): string[] {
+  const clauses = new Set<string>()
+  const words = unifyClauses(query.toLowerCase()).replace(CLAUSE, (clause) => {
+    clauses.add(clause)
+    return ' '
+  })
+  const terms = new Set<string>()
+  for (const [run] of words.matchAll(/[a-z0-9]{2,}|[\u4e00-\u9fff]{2,}/g)) {
+    terms.add(run)
+    if (run.length < 4 || run < '\u4e00') continue
+    for (let start = 0; start < run.length - 1; start += 1) terms.add(run.slice(start, start + 2))
+  }
+  return [...clauses, ...[...terms].sort((a, b) => b.length - a.length)].slice(0, MAX_SEARCH_TERMS)
+}
+
+function countTerm(text: string, term: string): number {
+  let count = 0
+  for (let at = text.indexOf(term); at >= 0; at = text.indexOf(term, at + term.length)) count += 1
+  return count
+}
+
+export function scoreChunkText(text: string, terms: readonly string[]): number {
+  const clauses = terms.filter((term) => WRITTEN_CLAUSE.test(term))
+  const passage = clauses.length > 0 ? unifyClauses(text.toLowerCase()) : text.toLowerCase()
+  return terms.reduce((score, term) => {
+    if (!clauses.includes(term)) return score + countTerm(passage, term) * Math.min(Math.max(term.length, 2), 12)
+    const isOwn = passage.startsWith(term) || passage.includes(`\n${term}`)
+    return score + Math.min(countTerm(passage, term), 9) * CLAUSE_WEIGHT + (isOwn ? OWN_CLAUSE_WEIGHT : 0)
+  }, 0)
+}
+
+export const cutText = (text: string, length: number) =>
+  text.length > length ? `${text.slice(0, length - 1).trimEnd()}…` : text
+
+export const writePassage = ({ label, head, text }: DocumentChunk) => `- ${label}：${head ? `${head}\n` : ''}${cutText(text, MOST_PASSAGE_LENGTH)}`
+export const sumLengths = (lines: readonly string[]) => lines.reduce((sum, line) => sum + line.length + 1, 0)
+
+/** The best passages for a question that there is room for, in the document's order; without a question, its beginning. */
+export function selectRelevantChunks({ documentChunks = [] }: Pick<ChatAttachment, 'documentChunks'>, query: string, room = Infinity): DocumentChunk[] {
+  const terms = extractSearchTerms(query)
+  // The label tells the page or the clause that a passage goes on with.
+  const scores = documentChunks.map(({ label, text }) => (terms.length > 0 ? scoreChunkText(`${label}\n${text}`, terms) : 0))
+  const ranking = [...documentChunks.keys()].sort((a, b) => scores[b]! - scores[a]! || a - b)
+  const chosen = new Map<number, DocumentChunk>()
+  for (const position of ranking) {
+    const chunk = documentChunks[position]!
+    const excess = writePassage(chunk).length + 1 - room
+    const left = chunk.text.length - excess
+    if (excess <= 0) chosen.set(position, chunk)
+    else if (left >= LEAST_PASSAGE) chosen.set(position, { ...chunk, text: cutText(chunk.text, left) })
+    if (excess > 0) break
+    room = -excess
+  }
+  return [...chosen].sort(([a], [b]) => a - b).map(([, chunk]) => chunk)
+}
