@@ -61,12 +61,13 @@ const writeNumber = (value: number, format: string): string => (Object.hasOwn(FO
 // ---- the rules
 
 function readLevel(element: XmlElement): Level {
+  const text = (readSetting(element, 'w:lvlText') ?? '').slice(0, MOST_TEXT)
   const legal = findElement(element, 'w:isLgl')
   return {
     start: readWhole(readSetting(element, 'w:start')) ?? 0,
     format: readSetting(element, 'w:numFmt') ?? 'decimal',
-    text: (readSetting(element, 'w:lvlText') ?? '').slice(0, MOST_TEXT),
-    gap: readSetting(element, 'w:suff') === 'nothing' || /、$/.test(readSetting(element, 'w:lvlText') ?? '') ? '' : ' ',
+    text,
+    gap: readSetting(element, 'w:suff') === 'nothing' || text.endsWith('、') ? '' : ' ',
     restartsAfter: readWhole(readSetting(element, 'w:lvlRestart')) ?? MOST_LEVELS,
     isLegal: legal !== undefined && !/^(?:0|false|off)$/.test(legal.attribs['w:val'] ?? ''),
     style: readSetting(element, 'w:pStyle'),
