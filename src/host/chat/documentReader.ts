@@ -22,7 +22,7 @@ async function parseWordDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocumen
 }
 
 /** Some hundred megabytes of memory, and some million characters. */
-const MOST_CELLS = 400_000
+const MOST_CELLS = 150_000
 /** What is looked at first: most sheets have no more rows. */
 const FIRST_ROWS = 200
 /** Where the last of the rows that were read are empty, the sheet has ended, however far its colours go. */
@@ -46,13 +46,14 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
   const sheets = Object.values(workbook.Sheets)
   const columns = sheets.reduce((sum, sheet) => sum + countColumns(sheet), 0)
   const mostRows = Math.max(FIRST_ROWS, Math.min(WORKSHEET_ROWS, Math.floor(MOST_CELLS / Math.max(columns, 1))))
-  if (sheets.some((sheet) => (usedRangeOf(sheet)?.e.r ?? 0) >= FIRST_ROWS)) workbook = read(mostRows)
+  // One row more tells that there are more: not every program writes down how many.
+  if (sheets.some((sheet) => (usedRangeOf(sheet)?.e.r ?? 0) >= FIRST_ROWS - 1)) workbook = read(mostRows + 1)
 
   function readSheet(name: string): Worksheet {
     let sheet = workbook.Sheets[name]
     const start = usedRangeOf(sheet)?.s.r
     // What begins further down was cut off, or not seen at all.
-    if (sheet && start !== 0) sheet = read(start === undefined ? 0 : start + mostRows, name).Sheets[name]
+    if (sheet && start !== 0) sheet = read(start === undefined ? 0 : start + mostRows + 1, name).Sheets[name]
     const used = usedRangeOf(sheet)
     if (!sheet || !used) return { name, rows: [] }
     const { s: { r, c }, e } = used

@@ -89,10 +89,12 @@ export function describeExcelDocument(sheets: readonly Worksheet[]): ParsedDocum
   })
   const names = truncate(sheets.map(({ name }) => name).join('、'), SHEET_NAMES_LENGTH)
   const unreadLength = Math.ceil(read.reduce((sum, { unread }) => sum + unread, 0))
+  const rowsRead = Math.max(...sheets.map(({ rows }) => rows.length))
+  const cut = unreadLength > 0 ? `内容较多，每个工作表最多读取了 ${rowsRead} 行、${WORKSHEET_COLUMNS} 列。` : ''
   return {
     documentType: 'excel',
     text: joinSections(read.map(({ section }) => section)),
-    summary: sheets.length > 0 ? `共 ${sheets.length} 个工作表：${names}。` : '未识别到工作表。',
+    summary: sheets.length > 0 ? `共 ${sheets.length} 个工作表：${names}。${cut}` : '未识别到工作表。',
     sections: read.flatMap(({ passages }) => passages),
     ...(unreadLength > 0 && { unreadLength }),
   }

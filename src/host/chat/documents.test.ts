@@ -77,7 +77,7 @@ it('writes the numbers that Word puts before paragraphs', async () => {
   ])
 })
 
-it('gives a table\'s rows as lines, equations as one types them, and lines as they end', async () => {
+it('gives a table\'s rows as lines, equations as one types them, lines as they end, and notes in their places', async () => {
   const cell = (...texts: string[]) => `<w:tc>${texts.map((text) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`).join('')}</w:tc>`
   const sign = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`
   const fraction = `<m:f><m:num>${sign('a+b')}</m:num><m:den>${sign('c')}</m:den></m:f>`
@@ -85,10 +85,10 @@ it('gives a table\'s rows as lines, equations as one types them, and lines as th
   const word = await makeWord([
     `<w:tbl><w:tr>${cell('品名')}${cell('售', '价')}</w:tr><w:tr>${cell('')}${cell('9')}</w:tr></w:tbl>`,
     `<w:tbl><w:tr>${cell('一页', '的边框')}</w:tr></w:tbl>`,
-    `<w:p><w:r><w:t xml:space="preserve">由公式 </w:t></w:r><m:oMath>${fraction}</m:oMath><w:r><w:t xml:space="preserve"> 可得</w:t><w:br/><w:t>下一行</w:t></w:r></w:p>`,
+    `<w:p><w:r><w:t xml:space="preserve">由公式 </w:t></w:r><m:oMath>${fraction}</m:oMath><w:r><w:t xml:space="preserve"> 可得</w:t><w:br/><w:t>下一行</w:t><w:footnoteReference w:id="1"/></w:r></w:p>`,
     `<w:p><m:oMathPara><m:oMath>${root}</m:oMath></m:oMathPara></w:p>`,
-  ])
-  expect((await parse('a.docx', word)).data!.text).toBe('品名\t售 价\n\t9\n\n一页\n\n的边框\n\n由公式 (a+b)/c 可得\n下一行\n\n√(x^(n<2))')
+  ], { footnotes: '<w:footnote w:id="1"><w:p><w:r><w:t>含税</w:t></w:r></w:p></w:footnote>' })
+  expect((await parse('a.docx', word)).data!.text).toBe('品名\t售 价\n\t9\n\n一页\n\n的边框\n\n由公式 (a+b)/c 可得\n下一行（注：含税）\n\n√(x^(n<2))')
 })
 
 describe('what the agent gets for a question', () => {
@@ -129,7 +129,7 @@ describe('workbooks', () => {
       远: { C500: 'alone' },
     }, bookType)
     const { data } = await parse(bookType === 'xlsx' ? 'a.XLSX' : 'a.xls', file)
-    expect(data!.summary).toBe('共 4 个工作表：销售、空、后面、远。')
+    expect(data!.summary).toBe('共 4 个工作表：销售、空、后面、远。内容较多，每个工作表最多读取了 5000 行、100 列。')
     expect(data!.sections).toEqual([
       { label: '工作表 销售', text: `月份${'\t'.repeat(28)}aside\n三月\t12.50%\n2026/3/1` }, { label: '工作表 后面', text: 'first\nlast' }, { label: '工作表 远', text: 'alone' },
     ])

@@ -4,7 +4,7 @@ import yauzl from 'yauzl'
 import yazl from 'yazl'
 import { writeEquation } from './wordEquations.ts'
 import { createWordNumbers } from './wordNumbers.ts'
-import { findElement, isElement, listElements, parseXml, readSetting, readWhole, writeXml, type XmlElement, type XmlNode } from './wordXml.ts'
+import { findElement, isElement, listElements, parseXml, readSetting, readWhole, writeXml, type XmlElement, type XmlNode, type XmlTree } from './wordXml.ts'
 
 /** `text` leaves out all that is no text, and gives each row of a table a line, with tabs between its cells. */
 export type WordUse = 'text' | 'preview'
@@ -51,6 +51,7 @@ function writeTable(table: XmlElement): XmlElement {
 
 function createRewriter(use: WordUse, number: (properties: XmlElement) => string) {
   const isText = use === 'text'
+  const notes = new Map<string, XmlNode[]>()
   /** Paragraphs whose end was deleted: they begin the next one, behind its number. */
   let joined: XmlNode[] = []
   const rewriteAll = (nodes: readonly XmlNode[], isInRow: boolean) => nodes.flatMap((node) => (isElement(node) ? rewrite(node, isInRow) : [node]))
@@ -83,10 +84,26 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
     if (isText && name === 'w:rPr') return []
     if (isText && (name === 'w:br' || name === 'w:cr')) return makeText(isInRow ? ' ' : '\n')
     if (isText && name === 'w:tbl') return rewriteTable(element, isInRow)
+    if (isText && name.endsWith('noteReference')) return takeNote(element)
     element.children = rewriteAll(element.children, isInRow)
     return [element]
   }
-  return rewriteAll
+
+  /** Each stands where it belongs, and once: a small file could else name a long one a million times. */
+  function takeNote({ name, attribs }: XmlElement): XmlNode[] {
+    const key = `${name.replace('Reference', '')} ${attribs['w:id']}`
+    const note = notes.get(key)
+    notes.delete(key)
+    return note ? [...makeRun('（注：'), ...note, ...makeRun('）')] : []
+  }
+
+  return {
+    rewrite: (tree: XmlTree) => { tree.children = rewriteAll(tree.children, false) },
+    /** Before the text that they belong to. */
+    keepNotes(tree: XmlTree): void {
+      for (const note of listElements(tree).flatMap((root) => listElements(root))) notes.set(`${note.name} ${note.attribs['w:id']}`, writeCell(note))
+    },
+  }
 }
 
 /** What is text by now must not be counted once more. */
@@ -128,13 +145,16 @@ export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<{ b
   const hasRevisions = find(MAIN_PART).some((name) => REVISION.test(parts.get(name)!.toString()))
   const number = createWordNumbers(rules, findElement(parse(find(STYLES_PART)[0]), 'w:styles'))
 
-  const rewriteAll = createRewriter(use, number)
-  for (const name of [...find(MAIN_PART), ...find(NOTES_PART)]) {
+  const { rewrite, keepNotes } = createRewriter(use, number)
+  const writeOut = (name: string) => {
     const tree = parse(name)
-    tree.children = rewriteAll(tree.children, false)
+    rewrite(tree)
     parts.set(name, Buffer.from(writeXml(tree)))
+    return tree
   }
-  if (use === 'text') for (const name of [...find(NUMBERING_PART), ...find(STYLES_PART)]) parts.delete(name)
+  for (const name of find(NOTES_PART)) keepNotes(writeOut(name))
+  for (const name of find(MAIN_PART)) writeOut(name)
+  if (use === 'text') for (const name of [...find(NUMBERING_PART), ...find(STYLES_PART), ...find(NOTES_PART)]) parts.delete(name)
   else if (rules) {
     dropNumbers(rules)
     parts.set(numberingName!, Buffer.from(writeXml(numbering)))

@@ -40,18 +40,15 @@ const CLAUSE = /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九
 const WRITTEN_CLAUSE = /^第\d+[条章款页]$/
 
 /** "第四十五条" and "第 ４５ 条" are the same clause. */
-const unifyClauses = (text: string) => text.replace(CLAUSE, (_, number: string, unit: string) => {
-  const digits = number.normalize('NFKC')
+function writeClause([, number, unit]: readonly string[]): string {
+  const digits = number!.normalize('NFKC')
   return `第${/^\d/.test(digits) ? Number(digits) : readChineseNumber(digits)}${unit}`
-})
+}
 
 /** Clauses by their number, then words and runs of Chinese characters, longest first. A longer run counts by its two-character pieces as well. */
 export function extractSearchTerms(query: string): string[] {
-  const clauses = new Set<string>()
-  const words = unifyClauses(query.toLowerCase()).replace(CLAUSE, (clause) => {
-    clauses.add(clause)
-    return ' '
-  })
+  const clauses = new Set([...query.matchAll(CLAUSE)].map(writeClause))
+  const words = query.toLowerCase().replace(CLAUSE, ' ')
   const terms = new Set<string>()
   for (const [run] of words.matchAll(/[a-z0-9]{2,}|[\u4e00-\u9fff]{2,}/g)) {
     terms.add(run)
@@ -67,14 +64,24 @@ function countTerm(text: string, term: string): number {
   return count
 }
 
+const isClause = (term: string) => WRITTEN_CLAUSE.test(term)
+
+function scoreClauses(text: string, clauses: readonly string[]): number {
+  let score = 0
+  for (const found of text.matchAll(CLAUSE)) {
+    if (!clauses.includes(writeClause(found))) continue
+    score += found.index === 0 || text[found.index - 1] === '\n' ? OWN_CLAUSE_WEIGHT : CLAUSE_WEIGHT
+  }
+  return score
+}
+
 export function scoreChunkText(text: string, terms: readonly string[]): number {
-  const clauses = terms.filter((term) => WRITTEN_CLAUSE.test(term))
-  const passage = clauses.length > 0 ? unifyClauses(text.toLowerCase()) : text.toLowerCase()
-  return terms.reduce((score, term) => {
-    if (!clauses.includes(term)) return score + countTerm(passage, term) * Math.min(Math.max(term.length, 2), 12)
-    const isOwn = passage.startsWith(term) || passage.includes(`\n${term}`)
-    return score + Math.min(countTerm(passage, term), 9) * CLAUSE_WEIGHT + (isOwn ? OWN_CLAUSE_WEIGHT : 0)
-  }, 0)
+  const clauses = terms.filter(isClause)
+  // Of a long document every copy would be felt.
+  const passage = terms.some((term) => term < '\u4e00') ? text.toLowerCase() : text
+  let score = clauses.length > 0 ? scoreClauses(text, clauses) : 0
+  for (const term of terms) if (!clauses.includes(term)) score += countTerm(passage, term) * Math.min(Math.max(term.length, 2), 12)
+  return score
 }
 
 export const cutText = (text: string, length: number) =>

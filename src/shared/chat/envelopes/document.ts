@@ -27,7 +27,7 @@ function buildDocumentMetadata(document: ChatAttachment) {
 }
 
 /** "89,000" */
-const formatCount = (count: number) => Math.round(count).toLocaleString('en-US')
+const formatCount = (count: number) => String(count).replace(/\B(?=(?:\d{3})+$)/g, ',')
 const sumTexts = (chunks: readonly DocumentChunk[]) => chunks.reduce((sum, { text }) => sum + text.length, 0)
 const wholeLengthOf = ({ documentChunks = [], unreadLength = 0 }: ChatAttachment) => sumTexts(documentChunks) + unreadLength
 
