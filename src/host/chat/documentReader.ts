@@ -22,7 +22,7 @@ async function parseWordDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocumen
 }
 
 /** Some hundred megabytes of memory, and some million characters. */
-const MOST_CELLS = 150_000
+const MOST_CELLS = 250_000
 /** What is looked at first: most sheets have no more rows. */
 const FIRST_ROWS = 200
 /** Where the last of the rows that were read are empty, the sheet has ended, however far its colours go. */

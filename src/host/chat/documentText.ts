@@ -55,7 +55,7 @@ function cutSection({ label, text }: DocumentSection, describe = (_first: number
 }
 
 /** "二、项目背景" or "2.1 范围", not a whole sentence. */
-const SHORT_HEADING = /^(?:[一二三四五六七八九十]{1,3}、|\d{1,2}(?:\.\d{1,2}){0,3}[.、．]?\s?)[^\d\s.%].{0,24}[^，。；：,;:]$/
+const SHORT_HEADING = /^\s*(?:[一二三四五六七八九十]{1,3}、|\d{1,2}(?:\.\d{1,2}){0,3}[.、．]?\s?)[^\d\s.%].{0,24}[^，。；：,;:]$/
 
 /** Passages are called by the clause that they begin in, or by the heading where a text has no clauses. */
 function cutWordText(text: string): DocumentSection[] {
@@ -63,7 +63,7 @@ function cutWordText(text: string): DocumentSection[] {
   const lines = text.split('\n')
   const heading = lines.some((line) => CLAUSE_HEADING.test(line)) ? CLAUSE_HEADING : SHORT_HEADING
   const names: string[] = []
-  for (const line of lines) names.push(heading.test(line) ? truncate(line, HEADING_LENGTH) : names.at(-1) ?? '')
+  for (const line of lines) names.push(heading.test(line) ? truncate(line.trim(), HEADING_LENGTH) : names.at(-1) ?? '')
   return cutSection({ label, text }, (first, _last, position) => names[first] || `${label}（${position}）`)
 }
 

@@ -117,10 +117,12 @@ function dropNumbers(numbering: XmlElement): void {
 
 async function readParts(bytes: Buffer, use: WordUse): Promise<Map<string, Buffer>> {
   const parts = new Map<string, Buffer>()
-  const archive = await yauzl.fromBufferPromise(bytes)
+  // One odd name, which no part of the text has, must not cost the whole document.
+  const archive = await yauzl.fromBufferPromise(bytes, { decodeStrings: false })
   for await (const entry of archive.eachEntry()) {
-    if (use === 'text' && !/\.(?:xml|rels)$/.test(entry.fileName)) continue
-    if (!entry.fileName.endsWith('/')) parts.set(entry.fileName, await buffer(await archive.openReadStreamPromise(entry)))
+    const name = String(entry.fileName)
+    const isWanted = use === 'text' ? /\.(?:xml|rels)$/.test(name) : !name.endsWith('/')
+    if (isWanted && yauzl.validateFileName(name) === null) parts.set(name, await buffer(await archive.openReadStreamPromise(entry)))
   }
   return parts
 }

@@ -70,7 +70,8 @@ function scoreClauses(text: string, clauses: readonly string[]): number {
   let score = 0
   for (const found of text.matchAll(CLAUSE)) {
     if (!clauses.includes(writeClause(found))) continue
-    score += found.index === 0 || text[found.index - 1] === '\n' ? OWN_CLAUSE_WEIGHT : CLAUSE_WEIGHT
+    const isOwn = text.slice(text.lastIndexOf('\n', found.index) + 1, found.index).trim() === ''
+    score += isOwn ? OWN_CLAUSE_WEIGHT : CLAUSE_WEIGHT
   }
   return score
 }

@@ -14,7 +14,7 @@ export const isChatAttachmentUploading = (attachment: Pick<ChatAttachment, 'uplo
 const readChunks = (chunks: unknown): DocumentChunk[] => readList(chunks).flatMap((chunk, position) => {
   const text = isRecord(chunk) && typeof chunk.text === 'string' ? chunk.text : ''
   if (!isRecord(chunk) || !text.trim()) return []
-  const head = readText(chunk.head)
+  const head = typeof chunk.head === 'string' ? chunk.head : ''
   return { id: readText(chunk.id) || `document-chunk-${position}`, label: readText(chunk.label) || `片段 ${position + 1}`, text, ...(head && { head }) }
 })
 

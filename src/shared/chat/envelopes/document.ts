@@ -82,6 +82,13 @@ export function findPartlySentDocuments(attachments: readonly ChatAttachment[]):
   }))
 }
 
+/** Without the passages that no message with this question has room for: what is written down for a client that may be killed. */
+export function keepLikelyPassages(document: ChatAttachment, question: string): ChatAttachment {
+  const documentChunks = selectRelevantChunks(document, question, CONTEXT_BUDGET)
+  if (documentChunks.length === (document.documentChunks ?? []).length) return document
+  return { ...document, documentChunks, unreadLength: wholeLengthOf(document) - sumTexts(documentChunks) }
+}
+
 /** Wraps the typed text when the message has parsed documents. */
 export function buildInjectedDocumentMessage(typedText: string, attachments: readonly ChatAttachment[]): string {
   const prompt = typedText.trim()

@@ -14,7 +14,7 @@ import {
   prependAgentDelegationInstruction,
   resolveExplicitNamedAgentMentions,
 } from './delegation.ts'
-import { buildInjectedDocumentMessage, extractInjectedDocumentPayload, findPartlySentDocuments } from './document.ts'
+import { buildInjectedDocumentMessage, extractInjectedDocumentPayload, findPartlySentDocuments, keepLikelyPassages } from './document.ts'
 import {
   appendInjectedFileAttachmentMetadata,
   appendLinkOnlyDocumentUrlsToText,
@@ -78,7 +78,7 @@ describe('passages of a document', () => {
     ['第 ４５ 条和第3页，一个月', ['第45条', '第3页', '一个月']],
   ])('knows a clause by its number, however it is written: %s', (question, terms) => {
     expect(extractSearchTerms(question)).toEqual(terms)
-    const [mention, clause, other] = ['按第四十五条怎么说怎么说', '第 45 条 保密', '四十五条怎么说'].map((text) => scoreChunkText(text, terms))
+    const [mention, clause, other] = ['按第四十五条怎么说怎么说', '保密\n　　第 45 条 保密', '四十五条怎么说'].map((text) => scoreChunkText(text, terms))
     expect([clause! > mention!, mention! > other!]).toEqual([true, true])
   })
   it('takes the best passages that there is room for, in the order of the document, and its beginning without a question', () => {
@@ -95,6 +95,9 @@ describe('passages of a document', () => {
     expect(blocks.map((block) => /以下为全文 40,000 字中的 5,4\d\d 字\n相关文字片段：/.test(block))).toEqual([true, false, true])
     expect([...findPartlySentDocuments(documents)].map(([{ name }, { part, whole }]) => [name, Math.round(part / 100), whole])).toEqual([['1.pdf', 54, 40_000], ['3.pdf', 54, 40_000]])
     expect(extractInjectedDocumentPayload(text).attachments.map(({ name }) => name)).toEqual(['1.pdf', '2.pdf', '3.pdf'])
+
+    const kept = keepLikelyPassages(documents[0]!, 'q')
+    expect([kept.documentChunks!.length, kept.unreadLength, keepLikelyPassages(documents[1]!, 'q') === documents[1]]).toEqual([12, expect.closeTo(28_000, -3), true])
 
     const many = buildInjectedDocumentMessage('q', [...Array(100).keys()].map((id) => pdf({ name: `${id}.pdf`, documentChunks: long })))
     expect(many.slice(many.indexOf('文件 1'), many.indexOf('\n[[QUELVAR_DOCUMENT_CONTEXT_END')).length).toBeLessThan(12_100)
