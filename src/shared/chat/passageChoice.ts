@@ -9,6 +9,8 @@ const WINDOW_STEP = 1020
 const MAX_SEARCH_TERMS = 24
 /** A passage is cut rather than left out when this much room is left. */
 const LEAST_PASSAGE = 200
+/** From here on, in passages, it is worth knowing which words are common. */
+const LONG_DOCUMENT = 20
 /** A clause by its number says more than all other words of a question. */
 const CLAUSE_WEIGHT = 200
 /** It is the clause itself, and no mention of it. */
@@ -64,38 +66,47 @@ function countTerm(text: string, term: string): number {
   return count
 }
 
-const isClause = (term: string) => WRITTEN_CLAUSE.test(term)
-
-function scoreClauses(text: string, clauses: readonly string[]): number {
+function scoreClause(text: string, clause: string): number {
   let score = 0
   for (const found of text.matchAll(CLAUSE)) {
-    if (!clauses.includes(writeClause(found))) continue
+    if (writeClause(found) !== clause) continue
     const isOwn = text.slice(text.lastIndexOf('\n', found.index) + 1, found.index).trim() === ''
     score += isOwn ? OWN_CLAUSE_WEIGHT : CLAUSE_WEIGHT
   }
   return score
 }
 
-export function scoreChunkText(text: string, terms: readonly string[]): number {
-  const clauses = terms.filter(isClause)
+const isClause = (term: string) => WRITTEN_CLAUSE.test(term)
+
+/** What each term adds to the score of a passage. */
+function scoreTerms(text: string, terms: readonly string[]): number[] {
   // Of a long document every copy would be felt.
   const passage = terms.some((term) => term < '\u4e00') ? text.toLowerCase() : text
-  let score = clauses.length > 0 ? scoreClauses(text, clauses) : 0
-  for (const term of terms) if (!clauses.includes(term)) score += countTerm(passage, term) * Math.min(Math.max(term.length, 2), 12)
-  return score
+  return terms.map((term) => (isClause(term) ? scoreClause(text, term) : countTerm(passage, term) * Math.min(Math.max(term.length, 2), 12)))
+}
+const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0)
+
+export const scoreChunkText = (text: string, terms: readonly string[]): number => sum(scoreTerms(text, terms))
+
+/**
+ * The label tells the page or clause that a passage goes on with. A word that stands everywhere tells no passage from another:
+ * for "总结这份合同" the beginning of a contract says most.
+ */
+function scorePassages(chunks: readonly DocumentChunk[], terms: readonly string[]): number[] {
+  const scores = chunks.map(({ label, text }) => scoreTerms(`${label}\n${text}`, terms))
+  const isCommon = terms.map((term, at) => chunks.length >= LONG_DOCUMENT && !isClause(term) && scores.filter((score) => score[at]! > 0).length > chunks.length / 2)
+  return scores.map((score) => sum(score.filter((_, at) => !isCommon[at])))
 }
 
 export const cutText = (text: string, length: number) =>
   text.length > length ? `${text.slice(0, length - 1).trimEnd()}…` : text
 
 export const writePassage = ({ label, head, text }: DocumentChunk) => `- ${label}：${head ? `${head}\n` : ''}${cutText(text, MOST_PASSAGE_LENGTH)}`
-export const sumLengths = (lines: readonly string[]) => lines.reduce((sum, line) => sum + line.length + 1, 0)
+export const sumLengths = (lines: readonly string[]) => sum(lines.map((line) => line.length + 1))
 
 /** The best passages for a question that there is room for, in the document's order; without a question, its beginning. */
 export function selectRelevantChunks({ documentChunks = [] }: Pick<ChatAttachment, 'documentChunks'>, query: string, room = Infinity): DocumentChunk[] {
-  const terms = extractSearchTerms(query)
-  // The label tells the page or the clause that a passage goes on with.
-  const scores = documentChunks.map(({ label, text }) => (terms.length > 0 ? scoreChunkText(`${label}\n${text}`, terms) : 0))
+  const scores = scorePassages(documentChunks, extractSearchTerms(query))
   const ranking = [...documentChunks.keys()].sort((a, b) => scores[b]! - scores[a]! || a - b)
   const chosen = new Map<number, DocumentChunk>()
   for (const position of ranking) {

@@ -86,6 +86,11 @@ describe('passages of a document', () => {
     const choose = (query: string) => selectRelevantChunks(document, query, 33).map(({ id }) => id)
     expect([choose('when due?'), choose('?'), choose('')]).toEqual([['1', '3', '4'], ['0', '1', '2'], ['0', '1', '2']])
   })
+  it('does not look for words that stand everywhere', () => {
+    const documentChunks = [...Array(30).keys()].map((id) => ({ id: String(id), label: '', text: `合同${id % 2 ? '合同' : ''}${id === 20 ? '价款' : ''}` }))
+    const choose = (query: string) => selectRelevantChunks({ documentChunks }, query, 30).map(({ id }) => id)
+    expect([choose('总结这份合同'), choose('合同的价款')]).toEqual([['0', '1', '2', '3'], ['0', '1', '2', '20']])
+  })
   it('parts the room evenly, gives what a short document leaves to the others, and says what is missing', () => {
     const long = [...Array(40).keys()].map((id) => ({ id: String(id), label: 'p', text: 'x'.repeat(1000) }))
     const documents = [long, long.slice(0, 1), long].map((documentChunks, index) => pdf({ name: `${index + 1}.pdf`, documentChunks }))
