@@ -4,7 +4,7 @@ import { findElement, isElement, listElements, type XmlElement } from './wordXml
 const MOST_DEPTH = 60
 
 /** Brackets where several signs belong together. Characters that had to be written as entities count as one. */
-const group = (text: string) => (/^(?:[\p{L}\p{N}.]*|&[^;]+;|\(.*\)|.)$/su.test(text) ? text : `(${text})`)
+const group = (text: string) => (/^(?:[\p{L}\p{N}.]*|&[^;]+;|\([^()]*\)|.)$/su.test(text) ? text : `(${text})`)
 const raise = (text: string, sign: string) => (text ? sign + group(text) : '')
 
 type Write = (name: string) => string
