@@ -51,7 +51,7 @@ const CONTENTS: ((name: string) => { body: string; attachments?: ChatAttachment[
 ]
 /** No longer than what tells one from another: of the longest texts the gateway's history has the beginning. */
 const describe = (text: string, names: readonly string[]) => `user: ${text.slice(0, 100)}${[...new Set(names)].sort().map((name) => ` [${name}]`).join('')}`
-const describeRow = ({ text, attachments, cloudMaterials }: ChatRow) => describe(text, [...attachments, ...cloudMaterials].map(({ name }) => name).filter((name) => name !== 'a.png'))
+const describeRow = ({ text, attachments, cloudMaterials }: ChatRow) => describe(text, [...attachments, ...cloudMaterials].map(({ name }) => name))
 /** Every text and file name has it, whatever was put around them. */
 const readName = (text: string) => text.replace(/[\s\S]*?(Question|Relayed) ?(\d+)[\s\S]*/, '$1 $2')
 const nameDraft = ({ body, attachments }: Draft) => readName([body, ...attachments.map(({ name }) => name)].join(' ').trim())
