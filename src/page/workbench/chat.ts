@@ -34,8 +34,7 @@ export function lendChat({ agent, agentList, connection, onboarding, isChatOpen,
   }
 
   const draft = draftSlice.lend(useDraft(agent, {
-    skills: activeSkills, send: () => engine.sending.sendAgentChat(),
-    isOccupied: () => isOccupied() || engine.conversation.chatCompacting.value,
+    skills: activeSkills, send: () => engine.sending.sendAgentChat(), isLocked: () => engine.sending.chatComposerLocked.value,
   }))
   const attachments = useAttachments(agent, skillPackages)
   attachmentsSlice.lend(attachments)

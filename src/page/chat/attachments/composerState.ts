@@ -6,7 +6,7 @@ import type { ChatAttachment } from '#shared/chat/record.ts'
 import type { ActiveAgent } from '../../agents/slices.ts'
 import { describeFailure, toast } from '../../look/toast.ts'
 import type { FailedChatFile } from '../slices.ts'
-import { isChatAttachmentUploading, mergeChatAttachments, nameOr, normalizeAttachment } from './attachmentRecord.ts'
+import { isChatAttachmentUploading, mergeChatAttachments, nameOr, normalizeAttachment, takePlaceOf } from './attachmentRecord.ts'
 import { createDocumentAttachmentFromFile, createImageAttachmentFromFile, createLinkOnlyDocumentAttachmentFromFile } from './createAttachment.ts'
 import { moveItemToIndexById, moveItemToTargetById } from './dragLayout.ts'
 import { createPendingChatAttachment, describeFailedFiles, sortIncomingFiles, UNREADABLE, type IncomingFile } from './incomingFiles.ts'
@@ -81,6 +81,7 @@ export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'act
     try {
       const made = normalizeAttachment(await create(incoming, underway.get(id)!.upload.signal))
       if (!has(agentId, id)) return { isAdded: false }
+      takePlaceOf(id, made)
       setChatAttachments(getChatAttachmentsForAgent(agentId).map((attachment) => (attachment.id === id ? made : attachment)), { agentId })
       return { isAdded: true, ...(made.parseWarning && { warning: `${nameOr(made, '当前文档')}：${made.parseWarning}` }) }
     } catch (error) {
