@@ -30,7 +30,7 @@ const create = ({ file, kind }: IncomingFile, signal: AbortSignal) => {
 /** A dropped folder looks like a file until somebody reads it, and the upload only tells of a lost connection. */
 const isReadable = (file: File) => file.slice(0, 1).arrayBuffer().then(() => true, () => false)
 
-export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'activeAgentId'>) {
+export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'activeAgentId'>, onChange: (agentId: string) => void = () => {}) {
   const lists = shallowReactive(new Map<string, Attachments>())
   const failed = shallowReactive(new Map<string, readonly FailedChatFile[]>())
   const underway = new Map<string, Underway>()
@@ -54,6 +54,7 @@ export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'act
     for (const { id } of getChatAttachmentsForAgent(target)) if (!kept.has(id)) release(id)
     if (next.length > 0) lists.set(target, next)
     else lists.delete(target)
+    onChange(target)
     return next
   }
 

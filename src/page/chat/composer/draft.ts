@@ -11,6 +11,7 @@ export interface DraftNeeds {
   /** No key does anything. */
   isLocked(): boolean
   send(): unknown
+  onChange?(agentId: string): void
 }
 
 function describeSkill(skill: UnknownRecord, scope: SelectableSkill['scope']): SelectableSkill {
@@ -33,13 +34,14 @@ export function resolveSelectableSkills(ownSkills: readonly object[], globalSkil
 /** The input method's own keys, told in two ways by browsers. */
 export const isCompositionKey = ({ isComposing, keyCode }: KeyboardEvent): boolean => isComposing || keyCode === 229
 
-export function useDraft({ activeAgentId, onLeave }: Pick<ActiveAgent, 'activeAgentId' | 'onLeave'>, { skills, isLocked, send }: DraftNeeds): Draft {
+export function useDraft({ activeAgentId, onLeave }: Pick<ActiveAgent, 'activeAgentId' | 'onLeave'>, { skills, isLocked, send, onChange }: DraftNeeds): Draft {
   // Whichever agent becomes active shows its own: nothing is copied at a switch, so nothing can be copied too late.
   const drafts = reactive(new Map<string, string>())
   const getAgentChatDraft = (agentId: string) => drafts.get(agentId) ?? ''
   function saveAgentChatDraft(agentId: string, draft: string): void {
     if (draft) drafts.set(agentId, draft)
     else drafts.delete(agentId)
+    onChange?.(agentId)
   }
 
   const slugs = ref<readonly string[]>([])
