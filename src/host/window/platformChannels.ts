@@ -97,7 +97,7 @@ export const coreHandlers: Handlers<typeof coreChannels> = {
     keepPageMemory(entry)
     return {}
   }, {}),
-  pageTextLoad: (name) => answer(() => ({ text: loadPageText(name) }), {}),
+  pageTextLoad: (name) => answer(() => ({ text: loadPageText(name) }), { text: '' }),
   pageTextKeep: (entry) => answer(() => {
     keepPageText(entry)
     return {}

@@ -1,5 +1,6 @@
 import { effectScope } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { ChatAttachment } from '#shared/chat/record.ts'
 import { toast } from '../../look/toast.ts'
 import { useComposerAttachments } from '../attachments/composerState.ts'
 import { useActiveAgent } from '../../agents/activeAgent.ts'
@@ -47,8 +48,8 @@ async function signIn(accountId: string) {
   return { ...composers, signOut: () => scope.stop() }
 }
 
-const CONTRACT = { id: 'c', kind: 'document', name: '合同.pdf', url: 'https://files.example/c.pdf', documentChunks: [{ id: '1', label: '第 1 页', text: '甲方' }] } as const
-const UPLOADING = { id: 'u', kind: 'image', name: '图.png', uploadStatus: 'uploading' } as const
+const CONTRACT: Partial<ChatAttachment> = { id: 'c', kind: 'document', name: '合同.pdf', url: 'https://files.example/c.pdf', documentChunks: [{ id: '1', label: '第 1 页', text: '甲方' }] }
+const UPLOADING: Partial<ChatAttachment> = { id: 'u', kind: 'image', name: '图.png', uploadStatus: 'uploading' }
 
 it('a text that is being written, with its pills and files, is there again for the same user alone', async () => {
   const first = await signIn('7')
