@@ -53,6 +53,9 @@ it('a newcomer takes a name and a face, meets six colleagues, and finds them aga
   expect(await notice.getByRole('checkbox', { name: '数字计算' }).isChecked()).toBe(true)
   for (const item of await notice.getByRole('checkbox').all()) await item.check({ force: true })
   await notice.getByRole('button', { name: '我已阅读并同意' }).click()
+  // The first message can be written at once.
+  await page.keyboard.type('你好呀', { delay: 100 })
+  expect(await page.getByRole('textbox', { name: '消息' }).innerText()).toBe('你好呀')
   await notice.waitFor({ state: 'detached' })
   await picture('first-day')
   await first.quit()
