@@ -81,7 +81,7 @@ export function keepDrafts(accountId: string, { read, write }: Pick<ComposerPort
   return {
     /** Something changed in an agent's composer. */
     note(agentId: string): void {
-      if (isOver) return
+      if (isOver || !agentId) return
       const { body, attachments } = read(agentId)
       clearTimeout(resting.get(agentId))
       // What was sent must not stand there again.
