@@ -1,7 +1,7 @@
 import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
 import { ByteBoundedLruCache, estimateUtf16Bytes } from '../../text/lru.ts'
 import { createMarkdownStream } from '../../text/markdown.ts'
-import type { MarkdownOptions, MarkdownStreamOptions } from '../../text/markdown.ts'
+import type { MarkdownOptions } from '../../text/markdown.ts'
 import { addFileActions } from './fileActions.ts'
 import type { FileActionOptions } from './fileActions.ts'
 
@@ -56,8 +56,8 @@ export function decorateRenderedMarkdown(html: string, options: MessageHtmlOptio
 export type MessageHtmlRenderer = (source: string, options?: MessageHtmlOptions) => readonly string[]
 
 /** Draws one message as the HTML of its blocks. While it is written, finished blocks stay as they are, and no cache hears of it. */
-export function createMessageHtmlRenderer({ verbatim = false }: Pick<MarkdownStreamOptions, 'verbatim'> = {}): MessageHtmlRenderer {
-  const streams = { plain: createMarkdownStream({ verbatim }), images: createMarkdownStream({ inlineStandaloneImages: true }) }
+export function createMessageHtmlRenderer(): MessageHtmlRenderer {
+  const streams = { plain: createMarkdownStream(), images: createMarkdownStream({ inlineStandaloneImages: true }) }
   let drawn = new Map<string, string>()
   let drawnWith = ''
   return (source, options = {}) => {

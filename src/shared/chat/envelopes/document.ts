@@ -2,7 +2,7 @@ import { normalizePublicHttpsUrl } from '../../url.ts'
 import { isRecord, readList, readNumber, readText } from '../../values.ts'
 import { detectDocumentAttachmentType, getDocumentIconUrlByType, isDocumentAttachment } from '../fileTypes.ts'
 import type { ChatAttachment, DocumentChunk, EnvelopeFinding } from '../record.ts'
-import { normalizeDocumentText } from '../text.ts'
+import { normalizeDocumentText, trimBlankLines } from '../text.ts'
 import { buildEnvelope, DOCUMENT_CONTEXT, readMetadata, USER_PROMPT, type ReaderSide } from './frame.ts'
 
 const WINDOW_LENGTH = 1200
@@ -104,7 +104,7 @@ function buildDocumentBlock(document: ChatAttachment, position: number, query: s
 
 /** Wraps the typed text when the message has parsed documents. */
 export function buildInjectedDocumentMessage(typedText: string, attachments: readonly ChatAttachment[]): string {
-  const prompt = typedText.trim()
+  const prompt = trimBlankLines(typedText)
   const documents = attachments.filter((attachment) => isDocumentAttachment(attachment) && attachment.linkOnly !== true)
   if (documents.length === 0) return prompt
 
@@ -165,7 +165,7 @@ export function extractInjectedDocumentPayload(text: string, side: ReaderSide = 
   const metadata = readMetadata(text.slice(contextStart, contextEnd), DOCUMENT_CONTEXT)
   return {
     hasEnvelope: true,
-    userPrompt: text.slice(promptStart + USER_PROMPT.start.length, promptEnd).trim(),
+    userPrompt: trimBlankLines(text.slice(promptStart + USER_PROMPT.start.length, promptEnd)),
     attachments: readList(metadata.attachments).flatMap((item, position) => normalizeInjectedDocumentAttachment(item, position, side) ?? []),
   }
 }
