@@ -4,7 +4,7 @@ import { createCodeReader } from '#shared/chat/codeBlocks.ts'
 /** What closes the code block in which a half-written text breaks off. */
 export function findMissingFence(source: string): string {
   const { isCode, readClosing } = createCodeReader()
-  for (const [line] of source.matchAll(/^.*(?:```|~~~).*$/gm)) isCode(line)
+  for (const [line] of source.matchAll(/^[ \t>*+\d.)-]*(?:```|~~~).*$/gm)) isCode(line)
   const closing = readClosing()
   return closing && `\n${closing}`
 }
