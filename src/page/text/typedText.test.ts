@@ -29,8 +29,7 @@ it('draws code, tables and lists', () => {
 })
 
 it('keeps the lines of a text in their places, and pills among them', () => {
-  for (const typed of ['  一\n    二', '　　一\n　　二']) expect(read(typed).words).toBe(`${typed}\n`)
-  expect(read('一\n\n二\n\n\n  三').words).toBe('一\n二\n\n  三\n')
+  for (const typed of ['  一\n    二', '　　一\n　　二', '一\n\n二\n \n\n  三']) expect(read(typed).words).toBe(`${typed}\n`)
   expect(read('* * *').html).toBe('<p>* * *</p>\n')
   const pill = asMarkup('<i>a|b</i>')
   expect(renderTypedText(['见 https://a.example/x', pill, '吧\n\n- ', pill, '\n\n| ', pill, ' |\n|---|']).match(/<i>a\|b<\/i>/g)).toHaveLength(3)

@@ -1,6 +1,7 @@
 /** What people typed: code blocks, tables and lists are drawn, and every sign stays where they put it, so that it copies back. */
 import MarkdownIt from 'markdown-it'
 import type StateBlock from 'markdown-it/lib/rules_block/state_block.mjs'
+import type Token from 'markdown-it/lib/token.mjs'
 import { escapeHtml } from './markup.ts'
 import type { Markup } from './markup.ts'
 import { useTextLinks } from './textLinks.ts'
@@ -43,6 +44,25 @@ function holdsAllCells(source: string, { tokens }: StateBlock, from: number): bo
 /** "* * *" divides a text, and "1. 2. 3." counts. */
 const SEVERAL_MARKERS = /^\s*(?:(?:[-*+]|\d+[.)])(?:\s+|$)){2}/
 
+/** Also the blanks between paragraphs stay: what was pasted may be a patch. */
+function joinParagraphs(tokens: readonly Token[]): Token[] {
+  const joined: Token[] = []
+  let above: Token | undefined
+  for (let index = 0; index < tokens.length; index += 1) {
+    const token = tokens[index]!
+    const isParagraph = token.type === 'paragraph_open' && token.level === 0
+    if (isParagraph && above) {
+      above.map = [above.map![0], token.map![1]]
+      index += 2
+      continue
+    }
+    joined.push(...(isParagraph ? tokens.slice(index, index + 3) : [token]))
+    if (isParagraph) index += 2
+    above = isParagraph ? token : undefined
+  }
+  return joined
+}
+
 function createParser(): MarkdownIt {
   const parser = new MarkdownIt('zero', { linkify: true }).use(useTextLinks)
   parser.normalizeLinkText = (address) => address
@@ -56,15 +76,11 @@ function createParser(): MarkdownIt {
   parser.block.ruler.push('unindented', ({ sCount, blkIndent }, line, _end, silent) => silent && sCount[line]! < blkIndent, { alt: ['paragraph'] })
   parser.block.ruler.enableOnly(['table', 'fence', 'list', 'paragraph', 'unindented'])
   parser.core.ruler.enable('linkify')
-  // The first line keeps its place above the others, and its distance to them: the paragraph itself is one empty line away.
-  parser.core.ruler.after('block', 'indents', ({ src, tokens }) => {
-    const lines = src.split('\n')
-    let end = 0
-    for (const [index, { type, level, map }] of tokens.entries()) {
-      if (level > 0 || !map) continue
-      const gap = '\n'.repeat(end > 0 ? Math.max(0, map[0] - end - 1) : 0)
-      if (type === 'paragraph_open') tokens[index + 1]!.content = gap + /^[ \t]*/.exec(lines[map[0]]!)![0] + tokens[index + 1]!.content
-      end = map[1]
+  parser.core.ruler.after('block', 'whole_lines', (state) => {
+    const lines = state.src.split('\n')
+    state.tokens = joinParagraphs(state.tokens)
+    for (const [index, { type, level, map }] of state.tokens.entries()) {
+      if (type === 'paragraph_open' && level === 0) state.tokens[index + 1]!.content = lines.slice(...map!).join('\n')
     }
   })
   parser.renderer.rules = {
