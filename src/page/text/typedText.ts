@@ -44,23 +44,28 @@ function holdsAllCells(source: string, { tokens }: StateBlock, from: number): bo
 /** "* * *" divides a text, and "1. 2. 3." counts. */
 const SEVERAL_MARKERS = /^\s*(?:(?:[-*+]|\d+[.)])(?:\s+|$)){2}/
 
-/** Also the blanks between paragraphs stay: what was pasted may be a patch. */
-function joinParagraphs(tokens: readonly Token[]): Token[] {
-  const joined: Token[] = []
-  let above: Token | undefined
-  for (let index = 0; index < tokens.length; index += 1) {
-    const token = tokens[index]!
-    const isParagraph = token.type === 'paragraph_open' && token.level === 0
-    if (isParagraph && above) {
-      above.map = [above.map![0], token.map![1]]
-      index += 2
-      continue
-    }
-    joined.push(...(isParagraph ? tokens.slice(index, index + 3) : [token]))
-    if (isParagraph) index += 2
-    above = isParagraph ? token : undefined
+/** Paragraphs with all that lies between them and around them: what was pasted may be a patch. */
+function keepBlanks(tokens: readonly Token[], lines: readonly string[]): Token[] {
+  const blocks: Token[][] = []
+  for (const token of tokens) {
+    if (token.level === 0 && token.nesting >= 0) blocks.push([])
+    blocks.at(-1)!.push(token)
   }
-  return joined
+  const isParagraph = (block: readonly Token[] | undefined) => block?.[0]!.type === 'paragraph_open'
+  let end = 0
+  return blocks.flatMap((block, index) => {
+    const next = blocks[index + 1]
+    if (!isParagraph(block)) end = block[0]!.map![1]
+    if (!isParagraph(block) || isParagraph(next)) return isParagraph(block) ? [] : block
+    const last = next?.[0]!.map![0] ?? lines.length
+    const [open, words, close] = block as [Token, Token, Token]
+    words.content = lines.slice(end, last).join('\n')
+    // The last line end of an element is neither seen nor copied.
+    if (words.content.endsWith('\n')) words.content += '\n'
+    // Behind a "p", browsers copy an empty line that nobody typed.
+    open.tag = close.tag = 'div'
+    return block
+  })
 }
 
 function createParser(): MarkdownIt {
@@ -76,13 +81,7 @@ function createParser(): MarkdownIt {
   parser.block.ruler.push('unindented', ({ sCount, blkIndent }, line, _end, silent) => silent && sCount[line]! < blkIndent, { alt: ['paragraph'] })
   parser.block.ruler.enableOnly(['table', 'fence', 'list', 'paragraph', 'unindented'])
   parser.core.ruler.enable('linkify')
-  parser.core.ruler.after('block', 'whole_lines', (state) => {
-    const lines = state.src.split('\n')
-    state.tokens = joinParagraphs(state.tokens)
-    for (const [index, { type, level, map }] of state.tokens.entries()) {
-      if (type === 'paragraph_open' && level === 0) state.tokens[index + 1]!.content = lines.slice(...map!).join('\n')
-    }
-  })
+  parser.core.ruler.after('block', 'blanks', (state) => { state.tokens = keepBlanks(state.tokens, state.src.split('\n')) })
   parser.renderer.rules = {
     ...parser.renderer.rules,
     text: (tokens, index) => {

@@ -9,13 +9,14 @@ export function normalizeDocumentText(text: string): string {
 }
 
 /**
- * What somebody wrote, word for word: only empty lines at both ends go, and line ends become LF. A patch needs its blanks,
- * and the first line its indentation, in code as in a Chinese paragraph.
+ * What somebody wrote, word for word: only empty lines at both ends go, and line ends become LF. The first line keeps its
+ * indentation, as code and Chinese paragraphs have one. A patch can end with lines that hold nothing but a blank.
  */
 export function trimBlankLines(source: string): string {
   const text = source.includes('\r') ? source.replace(/\r\n?/g, '\n') : source
   const words = text.trimStart()
   if (words === '') return ''
-  const end = text.indexOf('\n', text.trimEnd().length)
-  return text.slice(text.lastIndexOf('\n', text.length - words.length) + 1, end < 0 ? undefined : end)
+  let end = text.length
+  while (text[end - 1] === '\n') end -= 1
+  return text.slice(text.lastIndexOf('\n', text.length - words.length) + 1, end)
 }

@@ -14,7 +14,7 @@ const RELAY = [
 
 describe('both readers clean a text alike', () => {
   test.each<[string, ChatRole, string, string]>([
-    ['a plain text', 'user', ' \n\n  你好\n\n\n好 \n \n', '  你好\n\n\n好 '],
+    ['a plain text', 'user', ' \n\n  你好\n\n\n好 \n \n\n', '  你好\n\n\n好 \n '],
     ['a silent reply', 'assistant', 'NO_REPLY', ''],
     ['the same words of the user', 'user', 'NO_REPLY', 'NO_REPLY'],
     ['a restart notice', 'system', 'Service restart', ''],

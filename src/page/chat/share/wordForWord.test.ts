@@ -65,12 +65,12 @@ it.each(Object.entries(FILES))('a %s comes out of a reply byte for byte, beside 
   const picture = { id: 'p', kind: 'image' as const, name: 'a.png', mimeType: 'image/png', size: 1, url: PICTURE }
   const notes = { id: 'd', kind: 'document' as const, name: 'a.md', mimeType: 'text/markdown', size: 1, url: 'https://files.example/a.md', documentChunks: [{ id: '1', label: '一', text: '内容' }] }
   for (const attachments of [[], [picture], [picture, notes]]) {
-    for (const body of [file.trimEnd(), `\`\`\`\n${file}\`\`\``]) {
+    for (const body of [file.slice(0, -1), `\`\`\`\n${file}\`\`\``]) {
       const sent = buildUserTurnText({ body, attachments, preferredSkills: [{ slug: 'pdf', title: 'PDF' }], delegatedAgents: [] })
       expect(sent).toContain(body)
       const stored = row('user', sent)
       expect([stored.text, normalizeChatMessage({ role: 'user', content: sent }).text]).toEqual([body, body])
-      expect(draw(stored).get('.prose').element.textContent.trimEnd()).toContain(body.trimEnd())
+      expect(draw(stored).get('.prose').element.textContent).toContain(body)
     }
   }
 })
