@@ -24,8 +24,10 @@ export function useMarks({ inline }: MarkdownIt): void {
       const isStrong = this.src[start] === '*' && marks.length > 1
       // "138****5678", "姓名（____）"
       const isGap = marks.length > (isStrong ? 3 : 2)
+      // "__init__.py"
+      const isName = this.src[start] === '_' && /^\.\w/.test(this.src.slice(start + marks.length, start + marks.length + 2))
       const isSum = isStrong && ((TERM.test(before) && TERM.test(after)) || (before === ')' && after === '('))
-      if (isGap || isSum) return { ...marks, can_open: false, can_close: false }
+      if (isGap || isSum || isName) return { ...marks, can_open: false, can_close: false }
       const isInChinese = isStrong && CHINESE.test(before + after)
       const opens = isInChinese ? /\S/.test(after) : marks.can_open && (isStrong || !ENDS_BEFORE.test(before))
       const closes = isInChinese ? /\S/.test(before) : marks.can_close && (isStrong || !BEGINS_BEHIND.test(after))

@@ -28,9 +28,9 @@ it.each([
   // Lists
   '3. 付款\n7. 交货\n11. 违约', '2) 甲\n4) 乙', '01. 甲\n02. 乙', '3. 甲\n\n   续\n\n7. 乙',
   // Formulas, and prices
-  '$a*b*c$ 与 $x_1*y_1$', '\\(\\{x\\}\\) 和 \\[a_1 \\\\ b_1\\]', '$$\n\\begin{matrix} a & b \\\\\n- c & d\n= e\n\\end{matrix}\n$$\n其中', '单价$5*3，运费$6*2', '$没有结束 *a 和 \\[ 也没有',
+  '$a*b*c$ 与 $x_1*y_1$', '\\(\\{x\\}\\) 和 \\[a_1 \\\\ b_1\\]', '$$\n\\begin{matrix} a & b \\\\\n- c & d\n= e\n\\end{matrix}\n$$\n其中', '单价$5*3，运费$6*2', '从$100到$200，再到$', '$没有结束 *a 和 \\[ 也没有',
   // Names and addresses
-  'u.id、order.name、this.name、System.in、0700.HK、AAPL.US', '见https://item.example.com/680000000000.html请直接下单', 'https://a.example/%E6%8A%A5?a_b=1', '<b>粗</b> x<br>y', '　　首段\n　　次行',
+  '见 __init__.py 和 snake_case_name', 'u.id、order.name、this.name、System.in、0700.HK、AAPL.US', '见https://item.example.com/680000000000.html请直接下单', 'https://a.example/%E6%8A%A5?a_b=1', '<b>粗</b> x<br>y', '　　首段\n　　次行',
 ])('%j is seen, selected, copied and shared with every sign', async (source) => {
   const message = row('assistant', source)
   const words = source.replace(/\s/g, '').replace('\\[也没有', '[也没有')
@@ -40,7 +40,8 @@ it.each([
   expect(normalizeChatMessage({ role: 'assistant', content: source }).text).toBe(source)
 })
 
-it('keeps the wide blanks of a paragraph, and the lines of a cell', () => {
+it('keeps the wide blanks of a paragraph, and the lines of a cell', async () => {
+  expect((await share(row('assistant', '　　首段'))).textContent).toBe('　　首段\n')
   expect(draw(row('assistant', '　　首段\n\n　　次段')).findAll('.prose p').map(({ element }) => element.textContent)).toEqual(['　　首段', '　　次段'])
   expect(draw(row('assistant', '| 甲 |\n|---|\n| 一<br>二 `<br>` |')).get('td').element.innerHTML).toBe('一<br>\n二 <code>&lt;br&gt;</code>')
 })
