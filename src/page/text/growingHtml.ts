@@ -12,20 +12,16 @@ function changeText(text: Text, words: string): void {
 }
 
 function change(shown: Node, wanted: Node): void {
-  let node = shown.firstChild
-  for (const next of [...wanted.childNodes]) {
-    const following: ChildNode | null = node?.nextSibling ?? null
+  // Nodes move from one to the other on the way.
+  const [before, after] = [[...shown.childNodes], [...wanted.childNodes]]
+  for (const [index, next] of after.entries()) {
+    const node = before[index]
     if (!node) shown.appendChild(next)
     else if (isText(node) && isText(next)) changeText(node, next.data)
     else if (isElement(node) && isElement(next) && isSameElement(node, next)) change(node, next)
     else node.replaceWith(next)
-    node = following
   }
-  while (node) {
-    const following: ChildNode | null = node.nextSibling
-    node.remove()
-    node = following
-  }
+  for (const node of before.slice(after.length)) node.remove()
 }
 
 /** Shows HTML that changes with every word, and leaves in place what stays the same: what somebody selects there stays selected. */
