@@ -40,6 +40,16 @@ it.each([
   expect(normalizeChatMessage({ role: 'assistant', content: source }).text).toBe(source)
 })
 
+it('gives a table that was typed back as it was', () => {
+  const typed = '比一下：\n\n| 甲 | 乙 |\n|---|---|\n| 1 | 2 |'
+  const bubble = mount(ChatMessageBubble, { props: { message: row('user', typed), formatChatTime: () => '' }, global: { components: { Iconfont } }, attachTo: document.body })
+  const copied = new DataTransfer()
+  getSelection()!.selectAllChildren(bubble.get('.prose').element)
+  bubble.get('td').element.dispatchEvent(new ClipboardEvent('copy', { clipboardData: copied, bubbles: true, cancelable: true }))
+  expect(copied.getData('text/plain')).toBe(typed)
+  bubble.unmount()
+})
+
 it('keeps the wide blanks of a paragraph, and the lines of a cell', async () => {
   expect((await share(row('assistant', '　　首段'))).textContent).toBe('　　首段\n')
   expect(draw(row('assistant', '　　首段\n\n　　次段')).findAll('.prose p').map(({ element }) => element.textContent)).toEqual(['　　首段', '　　次段'])
