@@ -9,7 +9,7 @@ export const ONE_TO_ONE = 2
 /** Whoever was away for longer begins anew at the end, and scrolls up to what was said before. */
 const MOST_PAGES_MISSED = 20
 
-interface Page { messages: ImMessage[]; /** There may be older ones. */ isFull: boolean; /** The number of its first message. */ oldest: string }
+interface Page { messages: readonly ImMessage[]; /** There may be older ones. */ isFull: boolean; /** The number of its first message. */ oldest: string }
 
 /** Older messages are read page by page: one that comes alone would hide that others are missing behind it. */
 export const isWithin = ({ readFrom }: Conversation, { serverMessageId }: ImMessage): boolean => !readFrom || !serverMessageId || !isOlder(serverMessageId, readFrom)
@@ -23,7 +23,7 @@ export function createHistory({ currentUserId, isLive }: { currentUserId: () => 
 
   async function fetchPage(peerUserId: string, place: { pageNum?: number; beforeId?: string } = {}): Promise<Page> {
     const records = readList((await fetchImChatRecords({ chatType: ONE_TO_ONE, peerUserId, pageSize: PAGE_SIZE, ...place })).records)
-    const messages = joinMessages([], { before: records.map((record) => readMessage(readRecord(record), currentUserId())).filter((message) => message !== undefined).reverse() })
+    const { messages } = joinMessages([], { after: records.map((record) => readMessage(readRecord(record), currentUserId())).filter((message) => message !== undefined).reverse() })
     return { messages, isFull: records.length >= PAGE_SIZE, oldest: findOldestNumber(messages) }
   }
 
@@ -40,7 +40,7 @@ export function createHistory({ currentUserId, isLive }: { currentUserId: () => 
     }
     if (!isWanted()) return
     if (!conversation.messagesLoaded || isApart(page)) Object.assign(conversation, { readFrom: page.isFull ? page.oldest : '', hasMoreRecords: page.isFull, recordsPageNum: 1 })
-    const messages = joinMessages(conversation.messages, { before: read }).filter((message) => isWithin(conversation, message))
+    const messages = joinMessages(conversation.messages, { before: read }).messages.filter((message) => isWithin(conversation, message))
     Object.assign(conversation, { messages, messagesLoaded: true, missed: undefined })
   }
 
@@ -49,7 +49,7 @@ export function createHistory({ currentUserId, isLive }: { currentUserId: () => 
     const pageNum = beforeId ? 1 : Math.max(1, conversation.recordsPageNum) + 1
     const page = await fetchPage(conversation.peerUserId, { pageNum, ...(beforeId && { beforeId }) })
     if (!isWanted()) return
-    const messages = joinMessages(conversation.messages, { before: page.messages })
+    const { messages } = joinMessages(conversation.messages, { before: page.messages })
     const hasMoreRecords = page.isFull && messages.length > conversation.messages.length
     Object.assign(conversation, { messages, recordsPageNum: pageNum, hasMoreRecords, readFrom: hasMoreRecords ? page.oldest : '' })
   }

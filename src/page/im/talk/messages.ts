@@ -103,7 +103,7 @@ const CONFIRMED_WITHIN_MS = 5_000
 export const isUnconfirmed = ({ self, serverMessageId, clientMsgTime }: ImMessage, now: number): boolean =>
   self && !serverMessageId && now - clientMsgTime > CONFIRMED_WITHIN_MS
 
-const isNumbered = ({ serverMessageId }: ImMessage) => /^\d+$/.test(serverMessageId)
+const isNumbered = ({ serverMessageId }: ImMessage): boolean => /^\d+$/.test(serverMessageId)
 /** Orders numbers of the service: they are too long for a number, and there are ten thousand of them. */
 const compareNumbers = (one: string, other: string): number => one.length - other.length || (one < other ? -1 : Number(one > other))
 export const isOlder = (one: string, other: string): boolean => compareNumbers(one, other) < 0
@@ -124,11 +124,19 @@ function arrange(messages: readonly ImMessage[], now: number): ImMessage[] {
   return places.sort((one, other) => Number(one.isOnItsWay) - Number(other.isOnItsWay) || compareNumbers(one.followed, other.followed)).map(({ message }) => message)
 }
 
+/** Somebody goes on speaking, and nothing else happens. */
+function isSaidLast(known: readonly ImMessage[], after: readonly ImMessage[]): boolean {
+  let newest = findNewestNumber(known)
+  return known.every(isNumbered) && after.every((message) => isNumbered(message) && isOlder(newest, message.serverMessageId) && (newest = message.serverMessageId))
+}
+
+type Joined = { messages: readonly ImMessage[]; /** Those of `after` that were not known. */ added: ImMessage[] }
 /**
  * A conversation with what has arrived, each message once. `before` is what the history tells, `after` what was said just now:
  * it matters for what has no number.
  */
-export function joinMessages(known: readonly ImMessage[], { before = [], after = [] }: { before?: readonly ImMessage[]; after?: readonly ImMessage[] }, now = Date.now()): ImMessage[] {
+export function joinMessages(known: readonly ImMessage[], { before = [], after = [] }: { before?: readonly ImMessage[]; after?: readonly ImMessage[] }): Joined {
+  if (before.length === 0 && isSaidLast(known, after)) return { messages: [...known, ...after], added: [...after] }
   const rows = new Map<string, ImMessage>()
   const numbered = new Map<string, string>()
   const unnumbered = new Set<string>()
@@ -152,9 +160,9 @@ export function joinMessages(known: readonly ImMessage[], { before = [], after =
     return !same
   }
   const told = new Set(before.filter(isNew).map(({ id }) => id))
-  after.forEach(isNew)
+  const added = after.filter(isNew).map(({ id }) => rows.get(id)!)
   const all = [...rows.values()]
-  return arrange(told.size ? [...all.filter(({ id }) => told.has(id)), ...all.filter(({ id }) => !told.has(id))] : all, now)
+  return { messages: arrange([...all.filter(({ id }) => told.has(id)), ...all.filter(({ id }) => !told.has(id))], Date.now()), added }
 }
 
 const RECALL_WINDOW_MS = 2 * 60_000

@@ -23,9 +23,9 @@ export function createRealtime(conversations: Conversations, { currentUserId, is
 
   /** Shows each message once, however often it comes, and answers the new ones. */
   function addMessages(conversation: Conversation, arrived: readonly ImMessage[]): ImMessage[] {
-    const known = new Set(conversation.messages.map(({ id }) => id))
-    conversation.messages = joinMessages(conversation.messages, { after: arrived.filter((message) => isWithin(conversation, message)) })
-    return conversation.messages.filter(({ id }) => !known.has(id))
+    const { messages, added } = joinMessages(conversation.messages, { after: arrived.filter((message) => isWithin(conversation, message)) })
+    conversation.messages = messages
+    return added
   }
   function appendMessages(conversation: Conversation, arrived: readonly ImMessage[]): void {
     const added = addMessages(conversation, arrived)
@@ -36,7 +36,7 @@ export function createRealtime(conversations: Conversations, { currentUserId, is
     if (unread.some(({ mentionsUser }) => mentionsUser)) conversation.hasMentionMe = true
   }
   function changeMessage(conversation: Conversation, message: ImMessage, news: Partial<ImMessage>): void {
-    conversation.messages = joinMessages(conversation.messages.map((each) => (each === message ? { ...each, ...news } : each)), {})
+    conversation.messages = joinMessages(conversation.messages.map((each) => (each === message ? { ...each, ...news } : each)), {}).messages
   }
 
   /** Messages of this frame, by conversation; the one that spoke last comes last. */
