@@ -15,19 +15,17 @@ import { navigationSlice, type Navigation } from '#page/session/slices.ts'
 import { useUserStore } from '#page/session/user.ts'
 
 const WORDS = ['在吗', '明天上午十点去滨江店，记得带上合同和样品', '好的', '三家门店的外卖差评我整理了一下：\n滨江店 12 条\n城西店 7 条\n大学城店 3 条', '菜单在这里：https://menu.example.com/laochen']
+const NOWHERE = { handled: true, target: '' } as const
 const friends = Array.from({ length: 60 }, (_, at) => ({ friendUserId: at + 1, nickname: `朋友 ${at + 1}`, phone: '', unreadCount: 0, lastMsgType: '0', lastMsgContent: '{"text":"在吗"}' }))
 request.get = async (path) => ({ code: 200, data: path === '/im/friend/list' ? friends : null })
 request.post = async () => ({ code: 200, data: { records: [] } })
 
 /** The service's end of the line. */
-let line: EventTarget
-class Line extends EventTarget {
+const line = new EventTarget()
+class Line {
   static readonly OPEN = 1
   readonly readyState = 1
-  constructor() {
-    super()
-    line = this
-  }
+  readonly addEventListener = line.addEventListener.bind(line)
   send() { /* Nobody listens. */ }
   close() { /* It stays. */ }
 }
@@ -63,7 +61,7 @@ const stage = {
     const Workbench = defineComponent(() => {
       useUserStore().$patch({ userId: '1000' })
       navigationSlice.lend({ imConversationUnreadTotal: ref(), imUnreadTotal: computed(() => 0) } as unknown as Navigation)
-      officialNoticeActionsSlice.lend({ openNotice: async () => undefined, openRedirect: async () => undefined })
+      officialNoticeActionsSlice.lend({ openNotice: async () => NOWHERE, openRedirect: async () => NOWHERE })
       useImSocketStore().startSession({ userId: '1000', token: 'x' })
       return () => h(IMView)
     })

@@ -1,5 +1,6 @@
+import { singleFlight } from '#shared/async.ts'
 import { readFirstText, readList, readNumber, readRecord, readText, type UnknownRecord } from '#shared/values.ts'
-import { waitForFrame } from '../../look/frames.ts'
+import { mapBetweenFrames, waitForFrame } from '../../look/frames.ts'
 import { toast } from '../../look/toast.ts'
 import { IM_COMMAND, readImCommand, readSystemEvent, type ImFrame } from '../socket.ts'
 import type { Conversation, Conversations, ConversationsNeeds } from './conversations.ts'
@@ -10,6 +11,8 @@ import { joinMessages, readInstant, readMessage, type ImMessage } from './messag
 const LOGIN_REFUSED = 10008
 const STORED_MESSAGES = [10016, 10018]
 const SYSTEM_EVENT = '99'
+/** Where somebody sends without end, the page is drawn anew ten times a second, and answers the user in between. */
+const REST_MS = 100
 
 /** Groups are not offered. */
 const isGroup = ({ chatType, groupCode, groupId }: UnknownRecord) => readText(chatType) === '1' || readFirstText(groupCode, groupId) !== ''
@@ -104,35 +107,39 @@ export function createRealtime(conversations: Conversations, { currentUserId, is
   }
 
   let waiting: { record: UnknownRecord; isStored: boolean }[] = []
-  async function takeUp(records: readonly unknown[], isStored: boolean): Promise<void> {
-    const isFirst = waiting.length === 0
-    for (const record of records) waiting.push({ record: readRecord(record), isStored })
-    if (!isFirst || !waiting.length) return
-    await waitForFrame()
-    const come = waiting
-    waiting = []
-    if (!isLive()) return
-    for (const each of come) {
-      try {
-        handlePayload(each.record, each.isStored)
-      } catch (error) {
-        console.error('[IM] 消息处理失败', error)
-      }
+  const takeUp = singleFlight(async () => {
+    while (waiting.length) {
+      await waitForFrame()
+      const come = waiting
+      waiting = []
+      await mapBetweenFrames(come, ({ record, isStored }) => {
+        try {
+          handlePayload(record, isStored)
+        } catch (error) {
+          console.error('[IM] 消息处理失败', error)
+        }
+      }, isLive)
+      if (!isLive()) return
+      addHeard()
+      await new Promise((resolve) => { setTimeout(resolve, REST_MS) })
     }
-    addHeard()
+  })
+  function hear(records: readonly unknown[], isStored: boolean): void {
+    for (const record of records) waiting.push({ record: readRecord(record), isStored })
+    void takeUp()
   }
 
   function handleImCommand(frame: ImFrame): void {
     const [command, code, data] = [readImCommand(frame), readNumber(frame.code), readRecord(frame.data)]
     if (command === IM_COMMAND.login && code === LOGIN_REFUSED) toast.error('IM 登录失败')
-    if (command === IM_COMMAND.message) void takeUp([data], false)
+    if (command === IM_COMMAND.message) hear([data], false)
     if (command === IM_COMMAND.snapshot) {
       for (const user of readList(data.groups).flatMap((group) => readList(readRecord(group).users)).map(readRecord)) {
         conversations.knownNames.set(readFirstText(user.userId, user.id), readFirstText(user.nick, user.nickname, user.username))
       }
     }
     if (command === IM_COMMAND.stored && STORED_MESSAGES.includes(code)) {
-      void takeUp(Object.values(readRecord(data.friends)).flatMap(readList).map((record) => ({ ...readRecord(record), chatType: '2' })), true)
+      hear(Object.values(readRecord(data.friends)).flatMap(readList).map((record) => ({ ...readRecord(record), chatType: '2' })), true)
     }
   }
 

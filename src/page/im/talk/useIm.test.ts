@@ -19,8 +19,8 @@ const ME = '7'
 const BIG = 9007199254740993000n
 const text = (words: string) => JSON.stringify({ text: words })
 const wait = (milliseconds = 0) => vi.advanceTimersByTimeAsync(milliseconds)
-/** What comes within one is taken up together. */
-const FRAME = 20
+/** What comes within it is taken up together. */
+const FRAME = 150
 const friend = (id: number, fields = {}) => ({ friendUserId: id, nickname: `朋友${id}`, phone: `1380000000${id}`, unreadCount: 0, ...fields })
 const stored = (id: bigint, fields = {}) => ({ id: String(id), fromUserId: 1, msgType: '0', msgContent: text(`第 ${id}`), clientMsgTime: Number(id - BIG) * 1000 + 1, ...fields })
 
