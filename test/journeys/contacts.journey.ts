@@ -54,12 +54,17 @@ it('people write to each other, each message once, also after the line was cut',
 
   // The line is cut: the client comes back by itself, and what comes once more stands once.
   const logins = (await frames(17)).length
+  const askElsewhere = await machine.visitService()
   await machine.tellService('/socket', { cut: true })
+  // Said meanwhile, and read on another device: only the history knows of it.
+  await anna.say('我先下单了')
+  await askElsewhere('/im/read/single/all', { peerUserId: anna.ask.userId })
   await expect.poll(async () => (await frames(17)).length).toBeGreaterThan(logins)
   await machine.tellService('/socket', { replay: true })
   await anna.say('你看看？')
   await log.getByText('你看看？').waitFor()
-  expect(await log.getByRole('listitem').count()).toBe(5)
+  await log.getByText('我先下单了').waitFor()
+  expect(await log.getByRole('listitem').count()).toBe(6)
 
   // A picture that takes its time, and an impatient key.
   await machine.tellService('/faults', { on: 'POST /upload', delayMs: 1500, times: 1 })

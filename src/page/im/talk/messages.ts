@@ -136,7 +136,7 @@ type Joined = { messages: readonly ImMessage[]; /** Those of `after` that were n
  * it matters for what has no number.
  */
 export function joinMessages(known: readonly ImMessage[], { before = [], after = [] }: { before?: readonly ImMessage[]; after?: readonly ImMessage[] }): Joined {
-  if (before.length === 0 && isSaidLast(known, after)) return { messages: [...known, ...after], added: [...after] }
+  if (before.length === 0 && after.length > 0 && isSaidLast(known, after)) return { messages: [...known, ...after], added: [...after] }
   const rows = new Map<string, ImMessage>()
   const numbered = new Map<string, string>()
   const unnumbered = new Set<string>()

@@ -257,13 +257,16 @@ it('own lines on their way stand at the end, and one that was lost stays where i
   const hearFriend = async (number: bigint, words: string) => { receive({ from: 1, to: ME, messageId: String(BIG + number), content: text(words), clientMsgTime: Number(number) }); await wait(FRAME) }
   await hearFriend(1n, '在吗')
   await say('在')
-  await hearFriend(2n, '明天来吗')
+  await hearFriend(3n, '明天来吗')
   expect(said('1')).toEqual(['在吗', '明天来吗', '在'])
-  event('MESSAGE_PERSISTED', { messageId: String(BIG + 3n), clientMsgTime: sent.at(-1)!.createTime })
+  // The service had it before the friend's, and says so late.
+  event('MESSAGE_PERSISTED', { messageId: String(BIG + 2n), clientMsgTime: sent.at(-1)!.createTime })
+  await wait(FRAME)
+  expect(said('1')).toEqual(['在吗', '在', '明天来吗'])
   await say('这句丢了')
   await wait(7000)
   await hearFriend(4n, '喂？')
-  expect(said('1')).toEqual(['在吗', '明天来吗', '在', '这句丢了', '喂？'])
+  expect(said('1')).toEqual(['在吗', '在', '明天来吗', '这句丢了', '喂？'])
 
   // The clock ran a day ahead, and is put right.
   const tomorrow = sent.at(-1)!.createTime as number
