@@ -54,8 +54,8 @@ it('people write to each other, each message once, also after the line was cut',
 
   // The line is cut: the client comes back by itself, and what comes once more stands once.
   const logins = (await frames(17)).length
-  const askElsewhere = await machine.visitService()
   await machine.tellService('/socket', { cut: true })
+  const askElsewhere = await machine.visitService()
   // Said meanwhile, and read on another device: only the history knows of it.
   await anna.say('我先下单了')
   await askElsewhere('/im/read/single/all', { peerUserId: anna.ask.userId })
