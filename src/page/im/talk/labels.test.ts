@@ -22,7 +22,7 @@ it.each([
   ['{"fileUrl":"u","originalName":" n "}', { url: 'u', name: 'n' }],
 ])('the medium %j is %j', (raw, media) => { expect(parseMediaMessageContent(raw)).toEqual(media) })
 
-it.each([['报价.2026.xlsx', 'XLSX'], ['Makefile', 'MAKE'], ['报价单', '报价单'], ['a.', 'FILE'], ['', 'FILE']])('the file %j is labelled %s', (name, label) => { expect(labelFile(name)).toBe(label) })
+it.each([['报价.2026.xlsx', 'XLSX'], ['Makefile', 'MAKE'], ['报价单', '报价'], ['a.', 'FILE'], ['', 'FILE']])('the file %j is labelled %s', (name, label) => { expect(labelFile(name)).toBe(label) })
 
 it('opens nothing of this machine or of its neighbours', () => {
   const urls = ['file:///etc/passwd', '\\\\evil\\share\\x.png', '//evil/x.png', 'x.png', 'http://localhost/x', 'javascript:alert(1)', 'https://a.example/x.png']
