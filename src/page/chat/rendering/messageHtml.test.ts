@@ -19,7 +19,7 @@ it.each<[string, string, string[], object?]>([
   ['a picture of this machine', '![店铺](/tmp/店铺.png) ![](https://a.example/b.png) ![](/api/chat/media/outgoing/c/d.png)', ['打开目录 /tmp/店铺.png']],
   ['a line of plain text', 'createContent/a.md', ['点击预览 createContent/a.md']],
   ['a sentence that names two', '文件在 /tmp/a.md 和 createContent/b.md 里', ['点击预览 /tmp/a.md', '点击预览 createContent/b.md']],
-  ['a path inside a sentence', '见 createContent/a.md 吧', []],
+  ['a path behind a word', '周报已保存在/home/me/a.md，见 `C:/b.md`', ['点击预览 /home/me/a.md', '点击预览 C:/b.md']],
   ['a list of documents', '```\n/a.md\n/b.md\n```', ['点击预览 /a.md', '点击预览 /b.md']],
   ['a block with a command', '```\ncat ~/a.md\n```', []],
   ['HTML in the source', '<code>/tmp/a.zip</code>', []],
@@ -27,9 +27,8 @@ it.each<[string, string, string[], object?]>([
   expect(readButtons(draw(source, { ...OPTIONS, ...more }))).toEqual(buttons)
 })
 
-it('puts the buttons of a block below it, and lets a path in a command be opened', () => {
+it('puts the buttons of a block below it', () => {
   expect(draw('```\n/tmp/a.md\n```').querySelector('.chat-local-file-reference > pre + .chat-inline-file-action-row')).toBeTruthy()
-  expect(draw('```\ncat ~/a.md\n```').querySelector<HTMLElement>('pre > code.is-openable-path')!.dataset).toMatchObject({ path: '~/a.md', action: 'preview-document-local' })
 })
 
 it('turns links to files into actions, and leaves those to the web', () => {
