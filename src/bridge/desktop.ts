@@ -128,6 +128,8 @@ export type ImDownloadProgress = ImDownloadStep & { downloadId: string; filePath
 
 export type RemoteFileRequest = {
   url: string
+  /** For a file whose address doesn't tell it. */
+  name?: string
   /** "update": the host reports progress and remembers the finished file. */
   downloadKind?: string
   versionKey?: string
@@ -192,6 +194,8 @@ export const desktopChannels = {
   /** Every call gives a new address; those of an earlier document end with it. */
   serveLocalHtmlPreview: request<[target: LocalPathRequest], Answer<{ url?: string; path?: string }>>(1, { channel: 'launcher:preview-html-serve' }),
   stopLocalHtmlPreview: request<[], Answer>(0, { channel: 'launcher:preview-html-stop' }),
+  /** Under this address the page finds pictures, films and sound of this machine: "<name>?path=…&workspace=…". */
+  localMediaAddress: request<[], Answer<{ url?: string }>>(0),
   /** One file that holds the page with its styles, scripts and pictures. */
   uploadLocalHtmlShare: request<[file: ShareUploadRequest], Answer<Partial<SharedFile>>>(1),
   uploadLocalShareFile: request<[file: ShareUploadRequest], Answer<Partial<SharedDocument>>>(1),

@@ -30,6 +30,7 @@ export interface BubbleContent {
   cloudMaterials: readonly CloudMaterial[]
   pictures: readonly ChatAttachment[]
   documents: readonly ChatAttachment[]
+  received: DisplayText['received']
 }
 
 export const isPlainReply = ({ role, text, toolKind, groupedNoise, compaction, sessionBoundary, pending }: ChatRow): boolean =>
@@ -79,6 +80,7 @@ function buildBubbleContent(message: ChatRow): BubbleContent {
     preferredSkills: readPreferredSkills(message, display),
     cloudMaterials: collectCloudMaterials(message),
     pictures: files.filter(isImageAttachment),
+    received: display.received,
     documents: collectDocuments(files.filter((file) => !isImageAttachment(file)), display.documents),
   }
 }

@@ -1,6 +1,7 @@
 /** Rendered text in which files of this machine can be opened. `handleMarkdownActionClick` reads the classes and data back. */
 import { isGatewayManagedImageUrl } from '#shared/chat/media.ts'
 import { isHtmlFilePath, isPreviewableLocalDocumentPath } from '../../files/contentFiles.ts'
+import { locateMedium } from '../../files/localMedia.ts'
 import {
   extractStandaloneLocalDocumentPaths, normalizeExplicitOpenableCodePath, readDocumentPathsOfText, resolveMarkdownAnchorLocalPath, resolveSupportedLocalPathReference,
 } from './localFileReferences.ts'
@@ -10,6 +11,8 @@ export interface FileActionOptions {
   workspacePath?: string
   /** Pages can be published as cases. */
   casePublishable?: boolean
+  /** Where the host serves pictures of this machine. */
+  mediaAddress?: string
 }
 
 type FileAction = 'preview-document-local' | 'open-directory' | 'publish-html-case'
@@ -63,12 +66,15 @@ function linkFiles(fragment: DocumentFragment, workspacePath: string): void {
   }
 }
 
-/** No page may load a picture of this machine: it stands there as the file that it is. */
-function namePictures(fragment: DocumentFragment, workspacePath: string): void {
+/** No page may load a picture of this machine by its path. Where the host doesn't serve it, it stands there as the file that it is. */
+function placePictures(fragment: DocumentFragment, { workspacePath = '', mediaAddress = '' }: FileActionOptions): void {
   for (const picture of fragment.querySelectorAll('img')) {
     const address = picture.getAttribute('src') ?? ''
     const path = isGatewayManagedImageUrl(address) ? '' : resolveMarkdownAnchorLocalPath(address, workspacePath)
-    if (path) picture.replaceWith(buildPathCode(path))
+    if (path && !mediaAddress) picture.replaceWith(buildPathCode(path))
+    if (!path || !mediaAddress) continue
+    picture.dataset.path = path
+    picture.src = locateMedium(mediaAddress, path, workspacePath)
   }
 }
 
@@ -130,7 +136,7 @@ function addButtons(fragment: DocumentFragment, { workspacePath = '', casePublis
 export function addFileActions(fragment: DocumentFragment, options: FileActionOptions): void {
   const { workspacePath = '' } = options
   linkFiles(fragment, workspacePath)
-  namePictures(fragment, workspacePath)
+  placePictures(fragment, options)
   markStandalonePaths(fragment, workspacePath)
   splitPathLists(fragment, workspacePath)
   addButtons(fragment, options)

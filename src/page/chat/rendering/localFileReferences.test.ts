@@ -75,9 +75,9 @@ it('reads a block that lists documents, and nothing else', () => {
 it('lists the files that the gateway named, each once and without pictures', () => {
   const diriDuzuLocalMediaReferences = ['<file:///tmp/%E8%A1%A8.xlsx>', '/tmp/表.xlsx', '/tmp/a.png', '/tmp/folder/', 'other/a.pdf']
   const copied = { diriDuzuLocalMediaReferences, externalImages: [{ url: 'http://127.0.0.1:18789/api/chat/media/outgoing/1', alt: '' }], historySource: 'gateway' as const }
-  expect(listLocalMediaFiles(copied, WORKSPACE)).toEqual([{ path: '/tmp/表.xlsx', name: '表.xlsx' }, { path: '/tmp/folder/', name: 'folder' }])
-  // Nothing else would show of a picture that nobody can load.
-  expect(listLocalMediaFiles({ ...copied, externalImages: [] }, WORKSPACE).map(({ name }) => name)).toEqual(['表.xlsx', 'a.png', 'folder'])
+  expect(listLocalMediaFiles(copied, WORKSPACE)).toEqual(['/tmp/表.xlsx', '/tmp/folder/'])
+  // Nothing else would show of a picture that the gateway has not copied.
+  expect(listLocalMediaFiles({ ...copied, externalImages: [] }, WORKSPACE)).toEqual(['/tmp/表.xlsx', '/tmp/a.png', '/tmp/folder/'])
 })
 
 it('reads a long text without a path in no time', () => {

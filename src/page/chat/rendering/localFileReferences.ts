@@ -2,6 +2,7 @@
 import { isGatewayManagedImageUrl } from '#shared/chat/media.ts'
 import type { PageChatMessage } from '#shared/chat/record.ts'
 import { isPreviewableLocalDocumentPath } from '../../files/contentFiles.ts'
+import { readMediumKind } from '../../files/localMedia.ts'
 
 const DRIVE_PATH = /^[a-z]:[\\/]/i
 /** What may surround a path in a sentence. */
@@ -148,26 +149,22 @@ export function readDocumentPathsOfText(text: string, workspacePath: string): st
   }).filter((path) => isPreviewableLocalDocumentPath(path) && !IS_SENTENCE.test(path) && isSupportedLocalPathReference(path, workspacePath))
 }
 
-export interface LocalMediaFile { path: string; name: string }
-
-const PICTURE = /\.(?:png|jpe?g|gif|webp|bmp|svg|avif)(?:[?#].*)?$/is
 const TRAILING_MEDIA_MARKS = trailing('),.;:!?，。；：！？')
 
 function normalizeDiriDuzuLocalMediaPath(reference: string): string {
-  const path = reference.trim().replace(/^</, '').replace(/>$/, '').replace(TRAILING_MEDIA_MARKS, '')
+  const path = reference.trim().replace(/^</, '').replace(/>$/, '').replace(TRAILING_MEDIA_MARKS, '').replace(LEADS_NOWHERE, '')
   const url = /^file:\/\//i.test(path) ? URL.parse(path) : null
   return url ? decodeLinkPath(url.pathname).replace(/^\/(?=[a-z]:\/)/i, '') : path
 }
 
 type NamingReply = Pick<PageChatMessage, 'diriDuzuLocalMediaReferences' | 'externalImages' | 'historySource'>
 
-/**
- * The files that the gateway named beside a reply. Pictures among them are shown as pictures; of those that it has not copied
- * by the time the reply is stored, their path is all there is to show.
- */
-export function listLocalMediaFiles({ diriDuzuLocalMediaReferences, externalImages, historySource }: NamingReply, workspacePath: string): LocalMediaFile[] {
-  const hasNoCopies = historySource !== undefined && !externalImages.some(({ url }) => isGatewayManagedImageUrl(url))
-  const paths = diriDuzuLocalMediaReferences.map(normalizeDiriDuzuLocalMediaPath)
-    .filter((path) => (hasNoCopies || !PICTURE.test(path)) && isSupportedLocalPathReference(path, workspacePath))
-  return [...new Set(paths)].map((path) => ({ path, name: path.split(/[\\/]/).findLast(Boolean) ?? '本地文件' }))
+/** The files that an agent sent along with a reply, each once. */
+export const listSentFiles = ({ diriDuzuLocalMediaReferences }: Pick<NamingReply, 'diriDuzuLocalMediaReferences'>, workspacePath: string): string[] =>
+  [...new Set(diriDuzuLocalMediaReferences.map(normalizeDiriDuzuLocalMediaPath))].filter((path) => isSupportedLocalPathReference(path, workspacePath))
+
+/** Those to be shown from this machine. Of pictures the gateway makes copies, and until the reply is stored they may still come. */
+export function listLocalMediaFiles(reply: NamingReply, workspacePath: string): string[] {
+  const hasNoCopies = reply.historySource !== undefined && !reply.externalImages.some(({ url }) => isGatewayManagedImageUrl(url))
+  return listSentFiles(reply, workspacePath).filter((path) => hasNoCopies || readMediumKind(path) !== 'image')
 }

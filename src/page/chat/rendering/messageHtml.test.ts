@@ -39,6 +39,12 @@ it('turns links to files into actions, and leaves those to the web', () => {
   expect(address!.dataset).toMatchObject({ path: 'C:/报告.md', action: 'preview-document-local' })
 })
 
+it('shows pictures of this machine where the host serves them', () => {
+  const picture = draw('![K线](createContent/K 线.png)', { ...OPTIONS, mediaAddress: 'http://127.0.0.1:1/s/' }).querySelector('img')!
+  expect([picture.alt, picture.src, picture.dataset.path]).toEqual([
+    'K线', `http://127.0.0.1:1/s/K%20%E7%BA%BF.png?${new URLSearchParams({ path: 'createContent/K 线.png', workspace: '/home/me/agent' })}`, 'createContent/K 线.png'])
+})
+
 it('frames tables, also where files have no actions', () => {
   expect(draw('| a |\n|---|\n| `~/a.md` |', {}).innerHTML).toMatch(/<div class="chat-markdown-table-scroll"><table>.*<code>~\/a.md<\/code>/s)
 })

@@ -20,10 +20,10 @@ const cache = new ByteBoundedLruCache<readonly string[]>({
 })
 
 function buildMessageHtmlCacheKey(source: string, options: MessageHtmlOptions): string {
-  const { cacheIdentity = '', inlineStandaloneImages, fileReferenceActions, casePublishable, workspacePath = '' } = options
+  const { cacheIdentity = '', inlineStandaloneImages, fileReferenceActions, casePublishable, workspacePath = '', mediaAddress = '' } = options
   return [
     cacheIdentity, source.length, hashChatMessageIdentity(source), inlineStandaloneImages ? 'standalone' : '', fileReferenceActions ? 'file-actions' : '',
-    casePublishable ? 'case-publishable' : '', workspacePath,
+    casePublishable ? 'case-publishable' : '', workspacePath, mediaAddress,
   ].join(':')
 }
 
