@@ -13,6 +13,7 @@ import { toast } from '../../look/toast.ts'
 import { openExternalUrl, resolveExternalBrowserUrl } from '../../text/externalLink.ts'
 import { isSupportedLocalPathReference, resolveMarkdownAnchorLocalPath } from './localFileReferences.ts'
 import type { RemoteImage } from './messageImages.ts'
+import { findWorkspace, useColleagues } from './namedFiles.ts'
 
 /** A document of this machine that a message names. */
 export interface LocalDocumentRequest { source: 'local'; path: string; workspacePath: string; name: string; mode: 'html' | 'markdown' }
@@ -39,12 +40,17 @@ export async function copyMessageContent(text: string): Promise<void> {
 }
 
 export function useBubbleActions({ readWorkspacePath, previewDocument, publishCaseDocument }: BubbleEvents & { readWorkspacePath: () => string }) {
+  const readColleagues = useColleagues()
   function openLocalDocumentPreview(path: string): void {
     previewDocument({ source: 'local', path, workspacePath: readWorkspacePath(), name: fileNameOf(path), mode: isHtmlFilePath(path) ? 'html' : 'markdown' })
   }
   async function openFileLocation(path: string): Promise<void> {
-    const workspace = readWorkspacePath()
-    if (isSupportedLocalPathReference(path, workspace)) await attempt('打开目录失败', async () => { await expectAnswer(launcher().showItemInFolder?.({ targetPath: path, workspace }), '打开目录失败') })
+    const own = readWorkspacePath()
+    if (!isSupportedLocalPathReference(path, own)) return
+    await attempt('打开目录失败', async () => {
+      const workspace = await findWorkspace(path, own, readColleagues())
+      await expectAnswer(launcher().showItemInFolder?.({ targetPath: path, workspace }), '打开目录失败')
+    })
   }
 
   const openLocalFile = (path: string) => (isPreviewableLocalDocumentPath(path) ? openLocalDocumentPreview(path) : void openFileLocation(path))
@@ -58,13 +64,16 @@ export function useBubbleActions({ readWorkspacePath, previewDocument, publishCa
     else if (url) void openExternalUrl(url)
     return path !== '' || url !== ''
   }
+  async function publishPage(path: string): Promise<void> {
+    const workspacePath = await findWorkspace(path, readWorkspacePath(), readColleagues())
+    publishCaseDocument({ source: 'local', path, workspacePath, name: fileNameOf(path), mode: 'html' })
+  }
   function runFileAction({ dataset }: HTMLElement): void {
     const path = dataset.path?.trim() ?? ''
-    const workspacePath = readWorkspacePath()
-    if (!isSupportedLocalPathReference(path, workspacePath)) return
+    if (!isSupportedLocalPathReference(path, readWorkspacePath())) return
     if (dataset.action === 'preview-document-local') openLocalDocumentPreview(path)
     else if (dataset.action !== 'publish-html-case') void openFileLocation(path)
-    else if (isHtmlFilePath(path)) publishCaseDocument({ source: 'local', path, workspacePath, name: fileNameOf(path), mode: 'html' })
+    else if (isHtmlFilePath(path)) void publishPage(path)
   }
 
   return {
