@@ -196,8 +196,8 @@ export const desktopChannels = {
   stopLocalHtmlPreview: request<[], Answer>(0, { channel: 'launcher:preview-html-stop' }),
   /** Under this address the page finds pictures, films and sound of this machine: "<name>?path=…&workspace=…". */
   localMediaAddress: request<[], Answer<{ url?: string }>>(0),
-  /** One file that holds the page with its styles, scripts and pictures. */
-  uploadLocalHtmlShare: request<[file: ShareUploadRequest], Answer<Partial<SharedFile>>>(1),
+  /** One file that holds the page with its styles, scripts and pictures, and beside it what is too large. `missing` is what the page names and readers will not see. */
+  uploadLocalHtmlShare: request<[file: ShareUploadRequest], Answer<Partial<SharedFile & { missing: string[] }>>>(1),
   uploadLocalShareFile: request<[file: ShareUploadRequest], Answer<Partial<SharedDocument>>>(1),
   /** One capture at a time: a new one cancels the one before. */
   captureWebsiteCover: pageRequest<[page: WebsiteCoverRequest], Answer<Partial<WebsiteCover> & { canceled?: boolean }>>(1),

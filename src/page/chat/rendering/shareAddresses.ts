@@ -3,6 +3,8 @@ import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
 import { resolveApiBaseUrl } from '../../launcher/buildValues.ts'
 import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'
+import { callOff } from '../../look/act.ts'
+import { askToConfirm } from '../../look/confirm.ts'
 import { useUserStore } from '../../session/user.ts'
 import { isLocalAbsolutePath } from './localFileReferences.ts'
 
@@ -21,6 +23,14 @@ export interface DocumentSharing {
 
 /** What a page loads from beside itself can change while its own text stays the same. */
 const HAS_NEIGHBOURS = /\s(?:src|href)\s*=\s*["']?(?!["'#]|[a-z][a-z\d+.-]*:|\/\/)/i
+
+const MOST_NAMES = 8
+export const listNames = (names: readonly string[]): string => `${names.slice(0, MOST_NAMES).join('、')}${names.length > MOST_NAMES ? ` 等 ${names.length} 个` : ''}`
+
+/** Nobody should hear of holes in a page from whoever got the link. */
+const askAboutMissing = (names: readonly string[]) => askToConfirm({
+  title: '网页缺少部分内容', text: `这些文件没能随网页上传，打开链接的人看不到：${listNames(names)}`, confirmText: '仍然继续',
+})
 
 /** Two agents can each have a "createContent/report.md". */
 const identify = ({ path, workspacePath }: LocalDocument) => (isLocalAbsolutePath(path) || path.startsWith('~') ? path : `${workspacePath}/${path}`)
@@ -58,11 +68,12 @@ export function createShareAddresses(sharing: DocumentSharing) {
       const page = await readLocalHtmlFile?.(target).catch(() => undefined)
       const isWhole = page?.success === true && !HAS_NEIGHBOURS.test(page.content ?? '')
       return ensure({ path: path.trim(), workspacePath }, isWhole ? page.content : undefined, async () => {
-        const { url } = await expectAnswer(
+        const { url, missing = [] } = await expectAnswer(
           uploadLocalHtmlShare({ ...target, apiBaseUrl: resolveApiBaseUrl(), token: useUserStore().token.trim(), scene: 'CONVERSATION_SHARE' }), '上传 HTML 文件失败',
         )
         const address = sharing.rewriteShareOssUrl(url?.trim() ?? '')
         if (!address) throw new Error('生成 HTML 分享链接失败')
+        if (missing.length > 0 && !await askAboutMissing(missing)) throw callOff(new Error('已取消分享'))
         return address
       })
     },
