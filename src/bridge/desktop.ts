@@ -68,7 +68,7 @@ export type SharedFile = { path: string; size: number; mtimeMs: number; url: str
 export type SharedDocument = SharedFile & {
   name: string
   extension: string
-  fileType: 'markdown' | 'pdf' | 'word' | 'excel'
+  fileType: 'markdown' | 'pdf' | 'word' | 'excel' | 'image' | 'video' | 'audio'
   /** The text of a markdown file, or why there is none. */
   previewContent: string
   previewUnavailableReason: string

@@ -214,7 +214,7 @@ async function inlineImage(tag: string, folder: string, work: Work, isInScript =
 }
 
 /** What else loads or offers files, by its attributes. */
-const LOADING: ReadonlyMap<string, readonly string[]> = new Map([
+const LOADING = new Map<string, readonly string[]>([
   ...['audio', 'embed', 'iframe', 'track'].map((name) => [name, ['src']] as const),
   ['source', ['src', 'srcset']], ['video', ['src', 'poster']], ['input', ['src']], ['object', ['data']], ['image', ['href']], ['use', ['href']], ['a', ['href']], ['area', ['href']],
   ...['body', 'table', 'td'].map((name) => [name, ['background']] as const),

@@ -81,6 +81,8 @@ async function uploadLocalHtmlShare(request: ShareUploadRequest) {
 
 const FILE_TYPES: ReadonlyMap<string, SharedDocument['fileType']> = new Map([
   ['.md', 'markdown'], ['.markdown', 'markdown'], ['.mdx', 'markdown'], ['.pdf', 'pdf'], ['.docx', 'word'], ['.xlsx', 'excel'], ['.xls', 'excel'],
+  ...['.png', '.jpg', '.jpeg', '.gif', '.webp', '.bmp', '.svg', '.avif'].map((extension) => [extension, 'image'] as const),
+  ...['.mp4', '.webm', '.mov', '.m4v'].map((extension) => [extension, 'video'] as const), ...['.mp3', '.wav', '.ogg', '.m4a', '.aac', '.flac'].map((extension) => [extension, 'audio'] as const),
 ])
 
 /** A preview that is not there never stops the share. */

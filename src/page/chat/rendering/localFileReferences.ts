@@ -38,7 +38,7 @@ const isHomeRelativePath = (text: string) => /^~[\\/]/.test(text.trim()) && isOp
 const isExplicitOpenableLocalPath = (text: string) => isLocalAbsolutePath(text) || isHomeRelativePath(text)
 
 /** Signs and words that stand right before a path. */
-const BEFORE_PATH = '\\s"\'`(<【（「『《“:：、，,；;'
+const BEFORE_PATH = '\\s"\'`(<【（「『《“:：、，,；;*|'
 const EXPLICIT_START = /(?<![\w.~\\/-])(?:~[\\/]|[a-z]:[\\/]|\/(?![/\s]))/gi
 const TOP_FOLDER = /\/(?:home|users|tmp|var|private|volumes|mnt|media|opt|srv|root|data)\//iy
 
@@ -115,12 +115,12 @@ function normalizeFileUrl(address: string): string {
 export function normalizeLocalFileLinkHref(href: string): string {
   const target = href.trim().replace(/^<([\s\S]*)>$/, '$1').trim()
   if (/^file:/i.test(target)) return normalizeFileUrl(target)
-  const path = decodeLinkPath(target.replace(/[?#][\s\S]*$/, '')).trim()
+  const path = decodeLinkPath(target.replace(/[?#][\s\S]*$/, '')).trim().replace(LEADS_NOWHERE, '')
   return DRIVE_PATH.test(path) || !/^(?:[a-z][a-z\d+.-]*:|\/\/)/i.test(path) ? path : ''
 }
 
 export function resolveMarkdownAnchorLocalPath(href: string, workspacePath: string): string {
-  const path = normalizeLocalFileLinkHref(href).replace(LEADS_NOWHERE, '')
+  const path = normalizeLocalFileLinkHref(href)
   return isSupportedLocalPathReference(path, workspacePath) ? path : ''
 }
 
@@ -141,13 +141,20 @@ const CONTENT_IN_FOLDERS = new RegExp(`(?<![^${BEFORE_PATH}])(?:[^${BEFORE_PATH}
 /** No name holds the former; the latter go on with a sentence: "在 /tmp/out，里面有 a.md". */
 const IS_SENTENCE = /["<>|`]|[，。；][^，。；]*\s/
 
-/** The documents that a sentence names, wherever they stand in it. */
-export function readDocumentPathsOfText(text: string, workspacePath: string): string[] {
+/** The files that a line names, wherever they stand in it. */
+export function readFilePathsOfText(text: string, workspacePath: string): string[] {
   return text.split(FILE_END).map((piece) => {
     const start = Math.max(findExplicitStarts(piece, workspacePath).at(-1) ?? -1, [...piece.matchAll(CONTENT_START)].at(-1)?.index ?? -1)
     return piece.slice(start >= 0 ? start : CONTENT_IN_FOLDERS.exec(piece)?.index ?? piece.length).replace(LEADS_NOWHERE, '')
-  }).filter((path) => isPreviewableLocalDocumentPath(path) && !IS_SENTENCE.test(path) && isSupportedLocalPathReference(path, workspacePath))
+  }).filter((path) => /\.\w{1,8}$/.test(path) && !IS_SENTENCE.test(path) && isSupportedLocalPathReference(path, workspacePath))
 }
+export const readDocumentPathsOfText = (text: string, workspacePath: string): string[] =>
+  readFilePathsOfText(text, workspacePath).filter(isPreviewableLocalDocumentPath)
+
+const PICTURE = /!\[[^\]\n]*\]\(\s*<?((?:[^<>"\n()]|\([^<>"\n()]*\)){1,512}?\.(?:png|jpe?g|gif|webp|bmp|svg|avif))(?=[\s>)])/gi
+/** The pictures of this machine that a reply shows among its words. */
+export const readPicturePathsOfText = (text: string, workspacePath: string): string[] =>
+  [...text.matchAll(PICTURE)].map(([, target = '']) => resolveMarkdownAnchorLocalPath(target, workspacePath)).filter(Boolean)
 
 const TRAILING_MEDIA_MARKS = trailing('),.;:!?，。；：！？')
 

@@ -25,11 +25,11 @@ export interface DocumentSharing {
 const HAS_NEIGHBOURS = /\s(?:src|href)\s*=\s*["']?(?!["'#]|[a-z][a-z\d+.-]*:|\/\/)/i
 
 const MOST_NAMES = 8
-export const listNames = (names: readonly string[]): string => `${names.slice(0, MOST_NAMES).join('、')}${names.length > MOST_NAMES ? ` 等 ${names.length} 个` : ''}`
+const listNames = (names: readonly string[]): string => `${names.slice(0, MOST_NAMES).join('、')}${names.length > MOST_NAMES ? ` 等 ${names.length} 个` : ''}`
 
 /** Nobody should hear of holes in a page from whoever got the link. */
-const askAboutMissing = (names: readonly string[]) => askToConfirm({
-  title: '网页缺少部分内容', text: `这些文件没能随网页上传，打开链接的人看不到：${listNames(names)}`, confirmText: '仍然继续',
+export const askAboutMissing = (names: readonly string[]) => askToConfirm({
+  title: '有内容没能带上', text: `打开链接的人看不到这些文件：${listNames(names)}`, confirmText: '仍然继续',
 })
 
 /** Two agents can each have a "createContent/report.md". */
