@@ -4,13 +4,14 @@ import type { ChatAttachment } from '#shared/chat/record.ts'
 import { isWebAddress, normalizePublicHttpsUrl } from '#shared/url.ts'
 import { isHtmlFilePath, isPreviewableLocalDocumentPath } from '../../files/contentFiles.ts'
 import { fileNameOf, readMediumKind } from '../../files/localMedia.ts'
-import { writeClipboardText } from '../../launcher/clipboard.ts'
+import { writeFormattedText } from '../../launcher/clipboard.ts'
 import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { attempt } from '../../look/act.ts'
 import { openDialog } from '../../look/openDialog.ts'
 import { toast } from '../../look/toast.ts'
 import { openExternalUrl, resolveExternalBrowserUrl } from '../../text/externalLink.ts'
+import { buildFormattedCopy } from './formattedCopy.ts'
 import { isSupportedLocalPathReference, resolveMarkdownAnchorLocalPath } from './localFileReferences.ts'
 import type { RemoteImage } from './messageImages.ts'
 import { findWorkspace, useColleagues } from './namedFiles.ts'
@@ -35,7 +36,7 @@ export const downloadImage = ({ url, alt }: RemoteImage) => attempt('下载失�
 
 export async function copyMessageContent(text: string): Promise<void> {
   if (!text) return
-  if (await writeClipboardText(text).catch(() => false)) toast.success('内容已复制')
+  if (await writeFormattedText(text, buildFormattedCopy(text)).catch(() => false)) toast.success('内容已复制')
   else toast.error('复制失败，请稍后重试')
 }
 
