@@ -38,7 +38,8 @@ function buildShareDocumentEntryHtml(attachment: ChatAttachment): Markup[] {
 function drawFileAlong(file: SharedFile): Markup {
   const kind = readMediumKind(file.name)
   if (kind === 'video') return html`<video src="${file.url}" controls preload="metadata"></video>`
-  return kind === 'audio' ? html`<audio src="${file.url}" controls preload="metadata"></audio>` : buildShareInlineLocalFileHtml(file, { block: true })
+  return kind === 'audio' ? html`<audio src="${file.url}" controls preload="metadata"></audio>`
+    : html`<div class="share-markdown">${buildShareInlineLocalFileHtml(file, { block: true })}</div>`
 }
 
 function buildMessageBodyHtml(message: SharedMessage): Markup {
