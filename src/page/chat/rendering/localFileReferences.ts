@@ -152,9 +152,9 @@ export const readDocumentPathsOfText = (text: string, workspacePath: string): st
   readFilePathsOfText(text, workspacePath).filter(isPreviewableLocalDocumentPath)
 
 const PICTURE = /!\[[^\]\n]*\]\(\s*<?((?:[^<>"\n()]|\([^<>"\n()]*\)){1,512}?\.(?:png|jpe?g|gif|webp|bmp|svg|avif))(?=[\s>)])/gi
-/** The pictures of this machine that a reply shows among its words. */
-export const readPicturePathsOfText = (text: string, workspacePath: string): string[] =>
-  [...text.matchAll(PICTURE)].map(([, target = '']) => resolveMarkdownAnchorLocalPath(target, workspacePath)).filter(Boolean)
+/** What a text shows among its words as pictures of this machine, as it names them. */
+export const readPictureTargets = (text: string): string[] =>
+  [...text.matchAll(PICTURE)].map(([, target = '']) => normalizeLocalFileLinkHref(target)).filter(Boolean)
 
 const TRAILING_MEDIA_MARKS = trailing('),.;:!?，。；：！？')
 

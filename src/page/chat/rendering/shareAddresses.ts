@@ -16,7 +16,7 @@ export interface MarkdownDocument extends LocalDocument { title: string; content
 /** What `chat/share` does for a document; the chat view hands it in. */
 export interface DocumentSharing {
   /** Uploads a page that shows the document, and answers its public address. */
-  createMarkdownDocumentShareLink(document: MarkdownDocument & { generatedAt: number }): Promise<{ url: string }>
+  createMarkdownDocumentShareLink(document: MarkdownDocument & { generatedAt: number }): Promise<{ url: string; missing: readonly string[] } | undefined>
   /** An uploaded object's address under the public host. */
   rewriteShareOssUrl(address: string): string
 }
@@ -32,14 +32,18 @@ export const askAboutMissing = (names: readonly string[]) => askToConfirm({
   title: '有内容没能带上', text: `打开链接的人看不到这些文件：${listNames(names)}`, confirmText: '仍然继续',
 })
 
+async function expectConsent(missing: readonly string[]): Promise<void> {
+  if (missing.length > 0 && !await askAboutMissing(missing)) throw callOff(new Error('已取消分享'))
+}
+
 /** Two agents can each have a "createContent/report.md". */
-const identify = ({ path, workspacePath }: LocalDocument) => (isLocalAbsolutePath(path) || path.startsWith('~') ? path : `${workspacePath}/${path}`)
+export const locateDocument = ({ path, workspacePath }: LocalDocument) => (isLocalAbsolutePath(path) || path.startsWith('~') ? path : `${workspacePath}/${path}`)
 
 export function createShareAddresses(sharing: DocumentSharing) {
   const known = new Map<string, { content: string; url: string }>()
 
   async function ensure(document: LocalDocument, text: string | undefined, upload: () => Promise<string>): Promise<string> {
-    const key = identify(document)
+    const key = locateDocument(document)
     const content = text === undefined ? '' : `${text.length}:${hashChatMessageIdentity(text)}`
     const shared = known.get(key)
     if (shared && content && shared.content === content) return shared.url
@@ -49,13 +53,15 @@ export function createShareAddresses(sharing: DocumentSharing) {
   }
 
   return {
-    forget: (document: LocalDocument) => { known.delete(identify(document)) },
+    forget: (document: LocalDocument) => { known.delete(locateDocument(document)) },
 
     async ensureMarkdownShareUrl(document: MarkdownDocument): Promise<string> {
       return ensure(document, document.content, async () => {
-        const { url } = await sharing.createMarkdownDocumentShareLink({ ...document, generatedAt: Date.now() })
-        if (!url.trim()) throw new Error('生成分享链接失败')
-        return url.trim()
+        const link = await sharing.createMarkdownDocumentShareLink({ ...document, generatedAt: Date.now() })
+        if (!link) throw callOff(new Error('已取消分享'))
+        if (!link.url.trim()) throw new Error('生成分享链接失败')
+        await expectConsent(link.missing)
+        return link.url.trim()
       })
     },
     /** Also for publishing a page as a case, so that one upload serves both. */
@@ -73,7 +79,7 @@ export function createShareAddresses(sharing: DocumentSharing) {
         )
         const address = sharing.rewriteShareOssUrl(url?.trim() ?? '')
         if (!address) throw new Error('生成 HTML 分享链接失败')
-        if (missing.length > 0 && !await askAboutMissing(missing)) throw callOff(new Error('已取消分享'))
+        await expectConsent(missing)
         return address
       })
     },

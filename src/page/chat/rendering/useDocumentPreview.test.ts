@@ -17,7 +17,7 @@ const host = {
   uploadLocalHtmlShare: vi.fn(async ({ targetPath = '', workspace = '' }) => ({ success: true, url: `https://bucket.example${workspace}/${targetPath}` })),
   agentContentPreview: vi.fn(), writeClipboardText: vi.fn(async () => true),
 }
-const uploadMarkdown = vi.fn(async ({ path }: { path: string }) => ({ url: `https://share.example/${path}` }))
+const uploadMarkdown = vi.fn(async ({ path }: { path: string }) => ({ url: `https://share.example/${path}`, missing: [] as string[] }))
 
 let active = 'a'
 const start = (more = {}) => useDocumentPreview({

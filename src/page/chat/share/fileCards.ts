@@ -1,4 +1,5 @@
 /** Cards in place of the paths that a reply names: who reads a shared page does not have this machine. */
+import { readMediumKind } from '../../files/localMedia.ts'
 import { html } from '../../text/markup.ts'
 import type { Markup } from '../../text/markup.ts'
 import { normalizeLocalFileLinkHref } from '../rendering/localFileReferences.ts'
@@ -63,8 +64,9 @@ export function decorateShareMarkdownWithLocalFiles(drawn: string, files: readon
     if (file && !code.closest('a')) (block ?? code).replaceWith(drawFile(file, block !== undefined))
   }
 
-  if (byPath.size > 0) {
-    const paths = [...byPath.keys()].toSorted((one, other) => other.length - one.length)
+  const named = [...byPath].filter(([, { name }]) => readMediumKind(name) !== 'image').map(([path]) => path)
+  if (named.length > 0) {
+    const paths = named.toSorted((one, other) => other.length - one.length)
     const anyPath = new RegExp(`(${paths.map(escapePattern).join('|')})`)
     const walker = document.createTreeWalker(content, NodeFilter.SHOW_TEXT)
     const texts: Text[] = []

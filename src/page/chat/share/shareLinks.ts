@@ -11,9 +11,10 @@ import { openDialog } from '../../look/openDialog.ts'
 import { uploadFileToOss } from '../../service/ossUpload.ts'
 import { useUserStore } from '../../session/user.ts'
 import { readDisplayText } from '../rendering/displayText.ts'
-import { listSentFiles } from '../rendering/localFileReferences.ts'
+import { listSentFiles, readPictureTargets } from '../rendering/localFileReferences.ts'
 import type { RemoteImage } from '../rendering/messageImages.ts'
 import { findWorkspace } from '../rendering/namedFiles.ts'
+import { locateDocument } from '../rendering/shareAddresses.ts'
 import type { MarkdownDocument } from '../rendering/shareAddresses.ts'
 import type { ChatRow } from '../row.ts'
 import { buildConversationShareHtml, buildMarkdownDocumentShareHtml } from './sharedConversation.ts'
@@ -73,6 +74,31 @@ async function chooseReferences(references: readonly string[], { workspacePath, 
   return isAllowed === undefined ? undefined : { chosen: found.filter(({ isInWorkspace }) => isInWorkspace || isAllowed), missing }
 }
 
+interface Uploads {
+  find(reference: string): SharedFile[]
+  missing: readonly string[]
+}
+
+/** All are uploaded at once, each once. Undefined when nothing is to be shared. */
+async function uploadReferences(references: readonly string[], wanted: Wanted, hideHome: (text: string) => string): Promise<Uploads | undefined> {
+  const byKey = new Map(references.map((reference) => [buildShareLocalFileCacheKey(reference), reference]))
+  const choice = byKey.size > 0 && launcher().uploadLocalShareFile ? await chooseReferences([...byKey.values()], wanted) : { chosen: [], missing: [] }
+  if (!choice) return undefined
+  const files = new Map(await Promise.all(choice.chosen.map(async ({ reference, workspace }) =>
+    [buildShareLocalFileCacheKey(reference), await uploadLocalShareFileReference(reference, workspace, hideHome).catch(warn(reference))] as const)))
+  const find = (reference: string) => files.get(buildShareLocalFileCacheKey(reference)) ?? []
+  const failed = choice.chosen.filter(({ reference }) => [find(reference)].flat().length === 0).map(({ reference }) => reference)
+  return { find: (reference) => [find(reference)].flat(), missing: [...choice.missing, ...failed].map(fileNameOf) }
+}
+
+/** A document names its pictures from where it lies itself. */
+async function uploadPictures(content: string, place: string, wanted: Wanted, hideHome: (text: string) => string) {
+  const folder = place.replace(/[^\\/]*$/, '')
+  const places = new Map(readPictureTargets(content).map((target) => [target, /^(?:[~/\\]|[a-z]:)/i.test(target) ? target : folder + target]))
+  const uploads = await uploadReferences([...places.values()], wanted, hideHome)
+  return uploads && { missing: uploads.missing, pictures: [...places].flatMap(([target, picture]) => uploads.find(picture).map((file) => ({ ...file, referencePath: target }))) }
+}
+
 /** Pictures of which only the gateway still has a copy. */
 async function uploadCopy({ url, alt }: RemoteImage): Promise<SharedFile | undefined> {
   const name = readMediumKind(alt) ? alt : '图片.png'
@@ -93,24 +119,27 @@ function readReferences(message: ChatRow, workspacePath: string) {
 
 interface PreparedMessages { messages: readonly SharedMessage[]; missing: readonly string[] }
 
-/** The messages with the files that belong to them; all are uploaded at once, each once. Undefined when nothing is to be shared. */
+/** The messages with the files that belong to them. Undefined when nothing is to be shared. */
 async function prepareConversationShareMessages(messages: readonly ChatRow[], wanted: Wanted, goesOn: GoesOn): Promise<PreparedMessages | undefined> {
   const hideHome = await learnToHideHome()
   const read = await mapBetweenFrames(messages, (message) => ({ message: { ...message, text: hideHome(message.text) }, ...readReferences(message, wanted.workspacePath) }), () => goesOn(0))
   if (!read) return undefined
-  const byKey = new Map(read.flatMap(({ named, along }) => [...named, ...along]).map((reference) => [buildShareLocalFileCacheKey(reference), reference]))
-  const choice = byKey.size > 0 && launcher().uploadLocalShareFile ? await chooseReferences([...byKey.values()], wanted) : { chosen: [], missing: [] }
-  if (!choice) return undefined
-  const files = new Map(await Promise.all(choice.chosen.map(async ({ reference, workspace }) =>
-    [buildShareLocalFileCacheKey(reference), await uploadLocalShareFileReference(reference, workspace, hideHome).catch(warn(reference))] as const)))
+  const uploads = await uploadReferences(read.flatMap(({ named, along }) => [...named, ...along]), wanted, hideHome)
+  if (!uploads) return undefined
   const copies = new Map(await Promise.all(read.flatMap((each) => each.copies).map(async (copy) => [copy.url, await uploadCopy(copy).catch(warn(copy.url))] as const)))
-  const find = (reference: string) => files.get(buildShareLocalFileCacheKey(reference)) ?? []
-  const failed = choice.chosen.filter(({ reference }) => !files.get(buildShareLocalFileCacheKey(reference))).map(({ reference }) => reference)
+  const missing = [...uploads.missing, ...[...copies.values()].flatMap((copy) => (copy ? [] : ['图片']))]
+  const documents = new Set(read.flatMap(({ named, along }) => [...named, ...along].flatMap(uploads.find)).filter(({ previewId }) => previewId))
+  for (const document of documents) {
+    const shown = await uploadPictures(document.previewContent, document.path, wanted, hideHome)
+    if (!shown) return undefined
+    document.pictures = shown.pictures
+    missing.push(...shown.missing)
+  }
   return {
     messages: read.map(({ message, named, along, copies: ofMessage }) => ({
-      ...message, shareLocalFiles: named.flatMap(find), sharedAlong: [...along.flatMap(find), ...ofMessage.flatMap(({ url }) => copies.get(url) ?? [])],
+      ...message, shareLocalFiles: named.flatMap(uploads.find), sharedAlong: [...along.flatMap(uploads.find), ...ofMessage.flatMap(({ url }) => copies.get(url) ?? [])],
     })),
-    missing: [...[...choice.missing, ...failed].map(fileNameOf), ...[...copies.values()].flatMap((copy) => (copy ? [] : ['图片']))],
+    missing,
   }
 }
 
@@ -144,10 +173,14 @@ export async function createConversationShareLink({ messages, agentName, workspa
   return { ...await uploadSharePage(page, `${agentName || 'conversation'}-${title}`), missing: prepared.missing }
 }
 
+/** Undefined when the user decided against it. */
 export async function createMarkdownDocumentShareLink(
-  { path, content, title, agentName, generatedAt }: MarkdownDocument & { generatedAt: number },
-): Promise<ShareLink> {
+  { path, workspacePath, content, title, agentName, generatedAt }: MarkdownDocument & { generatedAt: number },
+): Promise<ShareLink & Pick<PreparedMessages, 'missing'> | undefined> {
   const name = title.trim() || path.trim().split(/[\\/]/).at(-1)!.replace(/(?<=.)\.[^.]*$/, '') || 'markdown-preview'
   const hideHome = await learnToHideHome()
-  return uploadSharePage(buildMarkdownDocumentShareHtml({ content: hideHome(content), title: name, agentName: agentName.trim(), generatedAt }), `${name}-markdown-share`)
+  const shown = await uploadPictures(content, locateDocument({ path: path.trim(), workspacePath }), { workspacePath, colleagues: [] }, hideHome)
+  if (!shown) return undefined
+  const page = buildMarkdownDocumentShareHtml({ content: hideHome(content), pictures: shown.pictures, title: name, agentName: agentName.trim(), generatedAt })
+  return { ...await uploadSharePage(page, `${name}-markdown-share`), missing: shown.missing }
 }

@@ -78,9 +78,9 @@ function choosePreviewed(messages: readonly SharedMessage[]): SharedFile[] {
 }
 
 /** Its place is told as the reply wrote it, which tells nothing more of this machine. */
-const drawPreview = ({ previewId, name, referencePath, url, previewContent }: SharedFile): SharePreview => ({
+const drawPreview = ({ previewId, name, referencePath, url, previewContent, pictures = [] }: SharedFile): SharePreview => ({
   previewId, title: name, path: referencePath, downloadUrl: url, downloadName: name,
-  html: decorateShareMarkdownWithLocalFiles(renderChatMarkdown(previewContent), []) || say('这个 Markdown 文档目前无法预览，请直接下载查看。').markup,
+  html: decorateShareMarkdownWithLocalFiles(renderChatMarkdown(previewContent), pictures) || say('这个 Markdown 文档目前无法预览，请直接下载查看。').markup,
 })
 
 interface SharedThing { title: string; agentName: string; generatedAt: number }
@@ -99,8 +99,8 @@ export async function buildConversationShareHtml(
   return body && buildSharePage({ ...about, body, previews })
 }
 
-export function buildMarkdownDocumentShareHtml({ content, ...about }: SharedThing & { content: string }): Blob {
-  const text = decorateShareMarkdownWithLocalFiles(renderChatMarkdown(content.trim()), [])
+export function buildMarkdownDocumentShareHtml({ content, pictures = [], ...about }: SharedThing & Pick<SharedFile, 'pictures'> & { content: string }): Blob {
+  const text = decorateShareMarkdownWithLocalFiles(renderChatMarkdown(content.trim()), pictures)
   return buildSharePage({
     ...about,
     body: [html`<section class="share-document-view"><article class="share-document-view-card"><div class="share-markdown">${

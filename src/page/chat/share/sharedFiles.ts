@@ -3,7 +3,7 @@ import { isAddressSet } from '#shared/buildSettings.ts'
 import { formatAttachmentSize } from '#shared/chat/fileTypes.ts'
 import { normalizePublicHttpsUrl } from '#shared/url.ts'
 import { resolvePublicShareUrlHost } from '../../launcher/buildValues.ts'
-import { decodeLinkPath, readFilePathsOfText, readPicturePathsOfText } from '../rendering/localFileReferences.ts'
+import { decodeLinkPath, isSupportedLocalPathReference, readFilePathsOfText, readPictureTargets } from '../rendering/localFileReferences.ts'
 import type { ChatRow } from '../row.ts'
 
 /** A document that was uploaded for a page. */
@@ -18,6 +18,8 @@ export interface SharedFile {
   /** The page can show the document by itself; empty when it cannot. */
   previewId: string
   previewContent: string
+  /** Those that the document shows, as it names them. */
+  pictures?: readonly SharedFile[]
 }
 export type SharedMessage = ChatRow & {
   /** What its text names. */
@@ -70,7 +72,8 @@ const SHOWN_AS_CARD = /\.(?:md|markdown|mdx|xlsx|xls|docx|pdf)$/i
 export function extractSupportedLocalShareFileReferences(text: string, workspacePath: string): string[] {
   const documents = text.split('\n').flatMap((line) => readFilePathsOfText(line, workspacePath)).filter((path) => SHOWN_AS_CARD.test(path)).map(decodeLinkPath)
   const byKey = new Map<string, string>()
-  for (const path of [...documents, ...readPicturePathsOfText(text, workspacePath)]) {
+  const pictures = readPictureTargets(text).filter((path) => isSupportedLocalPathReference(path, workspacePath))
+  for (const path of [...documents, ...pictures]) {
     const key = buildShareLocalFileCacheKey(path)
     if (!byKey.has(key)) byKey.set(key, path)
   }

@@ -5,7 +5,7 @@ import { decorateShareMarkdownWithLocalFiles } from './fileCards.ts'
 import { buildConversationShareHtml, buildMarkdownDocumentShareHtml } from './sharedConversation.ts'
 import { createHomeMask, extractSupportedLocalShareFileReferences, rewriteShareOssUrl } from './sharedFiles.ts'
 import type { SharedFile, SharedMessage } from './sharedFiles.ts'
-import { createConversationShareLink } from './shareLinks.ts'
+import { createConversationShareLink, createMarkdownDocumentShareLink } from './shareLinks.ts'
 
 const uploaded = vi.hoisted(() => [] as File[])
 vi.mock('../../service/ossUpload.ts', () => ({ uploadFileToOss: async (file: File) => { uploaded.push(file); return { url: `https://bucket.example/share/${file.name}?v=1` } } }))
@@ -141,6 +141,13 @@ describe('publishing', () => {
     const page = new DOMParser().parseFromString(await uploaded.at(-1)!.text(), 'text/html')
     expect([...page.querySelectorAll('.share-message-bubble :is(img, video)')].map((medium) => decodeURIComponent(medium.getAttribute('src')!)))
       .toEqual(['createContent/K 线.png', '/w/封 面.png', '/w/片头.mp4', '/w/received/ab12cd34-x.png', 'share/旧图.png?v=1'].map((name) => `https://share.test/${name}`))
+  })
+
+  it('shows the pictures of a document that is shared', async () => {
+    const document = { path: 'createContent/月报/三月.md', workspacePath: '/w', content: '![趋势](图/趋势 1.png) ![](gone.png) 图/趋势 1.png', title: '', agentName: '', generatedAt: 0 }
+    expect((await createMarkdownDocumentShareLink(document))?.missing).toEqual(['gone.png'])
+    const text = new DOMParser().parseFromString(await uploaded[0]!.text(), 'text/html').querySelector('.share-markdown p')!
+    expect([upload.mock.calls[0]![0].targetPath, text.querySelectorAll('img').length, text.textContent.trim()]).toEqual(['/w/createContent/月报/图/趋势 1.png', 1, '图/趋势 1.png'])
   })
 
   it('pauses while it draws a long page, and puts none online that nobody wants any more', async () => {
