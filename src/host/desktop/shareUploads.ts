@@ -51,10 +51,14 @@ async function uploadLocalHtmlShare(request: ShareUploadRequest) {
   const { path: file } = resolveExistingOpenableLocalPath(request, { allowWorkspaceRelative: true })
   requireKind(file, { ...HTML, wrongKind: '仅支持上传本地 HTML 文件' })
   const { size, mtimeMs } = requireFile(file, 'HTML 文件不存在', 'HTML 文件路径无效')
+  const first = createUploadObjectId()
   /** By their real place, in the order in which they are named. Pages link to each other, so names are given before anything is uploaded. */
-  const parts = new Map([[fs.realpathSync(file), createUploadObjectId()]])
+  const parts = new Map([[fs.realpathSync(file), first]])
   const missing = new Set<string>()
-  const stemOf = (part: string) => path.parse(part).name
+  const { ext, name } = path.parse(file)
+  const wishedStem = readText(readRecord(request).fileStem) || name
+  const unnamed = { ...readRecord(request), fileStem: '' }
+  const stemOf = (part: string) => (parts.get(part) === first ? wishedStem : path.parse(part).name)
   const site: Site = {
     root: path.dirname(file),
     miss: (reference) => { missing.add(decodeIfPossible(reference)) },
@@ -66,14 +70,12 @@ async function uploadLocalHtmlShare(request: ShareUploadRequest) {
       return `${sanitizeUploadStem(stemOf(part))}-${objectId}${path.extname(part).toLowerCase()}`
     },
   }
-  const [first] = parts.values()
-  const { ext, name } = path.parse(file)
-  const page = await uploadPart(file, request, ext, name, site, first!)
+  const page = await uploadPart(file, unnamed, ext, wishedStem, site, first)
   const folderOf = (key: string) => key.slice(0, key.lastIndexOf('/') + 1)
   // The list grows while it is gone through.
   for (const [part, objectId] of parts) {
     if (objectId === first) continue
-    const { key } = await uploadPart(part, request, path.extname(part), stemOf(part), site, objectId).catch(() => ({ key: undefined }))
+    const { key } = await uploadPart(part, unnamed, path.extname(part), stemOf(part), site, objectId).catch(() => ({ key: undefined }))
     if (key === undefined || folderOf(key) !== folderOf(page.key)) site.miss(path.basename(part))
   }
   return { path: file, size, mtimeMs, ...page, missing: [...missing] }
