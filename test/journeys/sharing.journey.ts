@@ -43,7 +43,7 @@ it('a turn with its documents, read in another browser', async () => {
   }
   await talk('早上好', '早上好，今天做什么？')
   const reply = await talk('[[SKILL_INLINE:report|经营复盘]] 滨江店慢在哪一步？', `写好了：createContent/复盘.md，[给店长的信](${folder}/提醒.docx)，账目在 ~/账本.pdf。\n\n![走势](createContent/走势 图(新).svg)`)
-  const readChart = (where: typeof page) => where.getByAltText('走势').evaluate((chart: { naturalWidth?: number }) => chart.naturalWidth)
+  const readChart = (where: typeof page) => where.getByAltText('走势').evaluate((chart) => (chart as HTMLImageElement).naturalWidth)
   await expect.poll(() => readChart(page)).toBe(20)
   await reply.getByRole('button', { name: /分享/ }).click()
   await page.getByText('全选').waitFor()
