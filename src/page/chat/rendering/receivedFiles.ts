@@ -7,16 +7,18 @@ const SAVED = /^(?:[a-z]:)?[\\/].*[\\/]received[\\/][\w-]{8}-([^\\/]+)$/i
 
 export function takeReceivedFiles(text: string): { text: string; files: ReceivedFile[] } {
   const files: ReceivedFile[] = []
-  const rest = text.replace(NAMED, (whole, ...match) => {
+  const take = (whole: string, ...match: unknown[]): string => {
     const { picture, file, name = '' } = match.at(-1) as Record<'picture' | 'file' | 'name', string | undefined>
     const path = picture ?? file ?? ''
-    const [, savedName] = SAVED.exec(path) ?? []
+    const savedName = SAVED.exec(path)?.[1]
     const ownName = name.replaceAll('&quot;', '"')
     // The plugin's own words when the platform did not hand it over.
     if (path.startsWith('没能下载：')) return `${ownName || '图片'}${path}`
     if (!savedName) return whole
     files.push({ path, name: ownName || savedName })
     return ''
-  })
-  return { text: files.length > 0 ? rest.trim() : rest, files }
+  }
+  const lines = text.split('\n').map((line) => [line, line.replace(NAMED, take)] as const)
+  // Nothing else stood on such a line.
+  return { text: lines.filter(([before, rest]) => rest.trim() || !before.trim()).map(([, rest]) => rest).join('\n'), files }
 }
