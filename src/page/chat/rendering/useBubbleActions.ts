@@ -26,13 +26,14 @@ export interface BubbleEvents {
   publishCaseDocument: (request: LocalDocumentRequest) => void
 }
 
-/** Copies of the gateway and signed addresses don't tell the picture's own name. */
-export const downloadImage = ({ url, alt }: RemoteImage) => attempt('下载失败', async () => {
-  const answer = await launcher().downloadRemoteFile?.(readMediumKind(alt) ? { url, name: alt } : url)
-  if (answer?.success) return '图片已下载'
+export const downloadFile = (file: string | { url: string; name: string }, success = '文件已下载') => attempt('下载失败', async () => {
+  const answer = await launcher().downloadRemoteFile?.(file)
+  if (answer?.success) return success
   // Whoever closes the question where to put it has changed their mind.
   if (!answer?.canceled) throw new Error(answer?.error)
 })
+/** Copies of the gateway and signed addresses don't tell the picture's own name. */
+export const downloadImage = ({ url, alt }: RemoteImage) => downloadFile(readMediumKind(alt) ? { url, name: alt } : url, '图片已下载')
 
 export async function copyMessageContent(text: string): Promise<void> {
   if (!text) return
