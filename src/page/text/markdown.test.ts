@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { measureComputing } from '../../../test/computingTime.ts'
 import { ByteBoundedLruCache } from './lru.ts'
 import { buildMarkdownRenderCacheKey, createMarkdownStream, linkifyChatTextSegments, renderChatMarkdown } from './markdown.ts'
 import { findMissingFence, finishText } from './unfinished.ts'
@@ -44,6 +45,12 @@ it('draws tables whose cells span rows and lines, and such without a head', () =
 it('draws a log of thousands of lines with "|" in them, and a table in a quotation below it', () => {
   const html = renderChatMarkdown(`${'12:00 | INFO | 已同步\n'.repeat(8000)}> | a | b |\n> |---|---|\n> | 1 | 2 |`)
   expect([html.match(/INFO/g)?.length, html.match(/<td>/g)?.length]).toEqual([8000, 2])
+})
+
+it('reads long nonsense in no time', () => {
+  expect(measureComputing(() => {
+    for (const piece of ['$$a\n', '\\[a\n', '\\(a', '$a', '``a` ', '*a', '3. a\n']) renderChatMarkdown(piece.repeat(10_000))
+  })).toBeLessThan(8_000)
 })
 
 it('keeps "|" in the code of a table', () => {
