@@ -10,6 +10,7 @@ import { asMarkup, html } from '../../text/markup.ts'
 import type { Markup } from '../../text/markup.ts'
 import { renderTypedText } from '../../text/typedText.ts'
 import { readDisplayText } from '../rendering/displayText.ts'
+import { announcesPictures } from '../rendering/messageImages.ts'
 import { buildShareInlineLocalFileHtml, decorateShareMarkdownWithLocalFiles } from './fileCards.ts'
 import { PUBLIC_ADDRESS } from './sharedFiles.ts'
 import type { SharedFile, SharedMessage } from './sharedFiles.ts'
@@ -47,8 +48,9 @@ function buildMessageBodyHtml(message: SharedMessage): Markup {
   const isReply = role === 'assistant'
   const source = isReply ? applyCanonicalImageUrls(readSharedText(message), [...imageUrlHints, ...externalImages]) : readSharedText(message)
   const content = decorateShareMarkdownWithLocalFiles(isReply ? renderChatMarkdown(source, { inlineStandaloneImages: true }) : renderTypedText([source]), shareLocalFiles)
+  const isShown = (url: string) => isReply && hasInlineImages(source) && (source.includes(url) || !announcesPictures(message))
   const isPicture = ({ name }: SharedFile) => readMediumKind(name) === 'image'
-  const images = [...isReply && hasInlineImages(source) ? [] : collectMessageImages(message), ...sharedAlong.filter(isPicture).map(({ url, name }) => ({ url, alt: name }))]
+  const images = [...collectMessageImages(message).filter(({ url }) => !isShown(url)), ...sharedAlong.filter(isPicture).map(({ url, name }) => ({ url, alt: name }))]
   const documents = [
     ...[...attachments, ...readDisplayText(message).documents].filter(isDocumentAttachment).flatMap(buildShareDocumentEntryHtml),
     ...sharedAlong.filter((file) => !isPicture(file)).map(drawFileAlong),
