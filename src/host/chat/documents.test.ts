@@ -80,6 +80,16 @@ it('writes the numbers that Word puts before paragraphs', async () => {
   ])
 })
 
+it('loses no words that Word wraps into something: spoken signs, fields, directions', async () => {
+  const run = (...parts: string[]) => `<w:r><w:rPr><w:b/></w:rPr>${parts.join('')}</w:r>`
+  const text = (words: string) => `<w:t>${words}</w:t>`
+  const ruby = (word: string, reading: string) => run(`<w:ruby><w:rubyPr/><w:rt>${run(text(reading))}</w:rt><w:rubyBase>${run(text(word))}</w:rubyBase></w:ruby>`)
+  const word = await makeWord([
+    `<w:p>${ruby('𠮷田', 'よしだ')}${run(text('商事（乙）、'))}<w:fldSimple w:instr="MERGEFIELD 甲方">${run(text('吉野家'))}</w:fldSimple><w:bdo w:val="ltr">${run(text('（甲）'))}</w:bdo></w:p>`,
+  ])
+  expect((await parse('a.docx', word)).data!.text).toBe('𠮷田（よしだ）商事（乙）、吉野家（甲）')
+})
+
 it('gives a table\'s rows as lines, equations as one types them, lines as they end, and notes in their places', async () => {
   const cell = (...texts: string[]) => `<w:tc>${texts.map((text) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`).join('')}</w:tc>`
   const sign = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`

@@ -14,6 +14,8 @@ const NOTES_PART = /^word\/(?:footnotes|endnotes)\d*\.xml$/
 const NUMBERING_PART = /^word\/numbering\d*\.xml$/
 const STYLES_PART = /^word\/styles\d*\.xml$/
 const MOST_COLUMNS = 63
+/** Fields such as the number of a table or a name of a mailing, and changes of the direction of writing. */
+const WRAPPERS = new Set(['w:fldSimple', 'w:bdo', 'w:dir'])
 
 // ---- what is written in
 
@@ -79,6 +81,8 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
     if (name === 'w:p') return rewriteParagraph(element, isInRow)
     if (name === 'm:oMath') return makeRun(writeEquation(element))
     if (name === 'm:oMathPara') return rewriteAll(listElements(element, 'm:oMath'), isInRow)
+    if (name === 'w:ruby') return writeReading(element, isInRow)
+    if (WRAPPERS.has(name)) return rewriteAll(element.children, isInRow)
     // Everything in it stands there twice, and would count twice.
     if (name === 'mc:AlternateContent') return rewriteAll(findElement(element, 'mc:Fallback')?.children ?? [], isInRow)
     if (isText && name === 'w:rPr') return []
@@ -87,6 +91,13 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
     if (isText && name.endsWith('noteReference')) return takeNote(element)
     element.children = rewriteAll(element.children, isInRow)
     return [element]
+  }
+
+  /** Small signs over a word tell how it is spoken. They lie within the run that holds the word. */
+  function writeReading(element: XmlElement, isInRow: boolean): XmlNode[] {
+    const readPart = (name: string) => rewriteAll(listElements(findElement(element, name), 'w:r').flatMap(({ children }) => children), isInRow)
+    const [word, reading] = [readPart('w:rubyBase'), readPart('w:rt')]
+    return reading.length > 0 ? [...word, ...makeText('（'), ...reading, ...makeText('）')] : word
   }
 
   /** Each stands where it belongs, and once: a small file could else name a long one a million times. */
