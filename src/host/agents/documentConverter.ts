@@ -4,7 +4,7 @@ import { parentPort, workerData } from 'node:worker_threads'
 import * as XLSX from '@e965/xlsx'
 import mammoth from 'mammoth'
 import sanitizeHtml from 'sanitize-html'
-import { describeWorkbook, refuseArchiveBomb } from '../core/documentBytes.ts'
+import { describeWorkbook, keepCurrencies, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { writeOutWord } from '../core/wordDocument.ts'
 
 /** Runs in a thread of its own: turns one Word or Excel document into HTML that a page can show as it is. */
@@ -49,6 +49,7 @@ function buildAgentContentExcelPreview(file: Buffer): string {
   if (names.length === 0) return '<p>工作簿暂无可预览内容</p>'
   const sections = names.slice(0, MOST_SHEETS).map((name, index) => {
     const sheet = workbook.Sheets[name]
+    if (sheet) keepCurrencies(sheet, XLSX.SSF)
     const table = sheet?.['!ref'] ? clean(XLSX.utils.sheet_to_html(sheet, { id: `agent-content-sheet-${index}`, header: '', footer: '' })) : ''
     return `<section class="sheet"><h2>${escapeHtml(name)}</h2>${table || '<p>该工作表暂无内容</p>'}${noteFurtherRows(sheet)}</section>`
   })

@@ -149,6 +149,12 @@ describe('workbooks', () => {
     expect(data!.text).toContain('\n2026/3/1\n\n# 工作表 后面\nfirst\nlast\n\n# 工作表 远\nalone')
     expect(data!.unreadLength).toBeGreaterThan(0)
   })
+  it.each(['xlsx', 'biff8'] as const)('of type %s name the currency of a price, and none where there is none', async (bookType) => {
+    const formats = ['[$€-407]#,##0.00', '[$-804]#,##0.00', '[$-10409]#,##0.00;(#,##0.00)', '[DBNum2][$-804]G/通用格式"元整"', '[$-409]d-mmm-yy']
+    const sheet = Object.fromEntries(formats.map((z, at) => [`${'ABCDE'[at]}1`, { t: 'n', v: 46387, z }]))
+    const file = XLSX.write(XLSX.utils.book_new({ ...sheet, '!ref': 'A1:E1' }, '价'), { type: 'buffer', bookType }) as Buffer
+    expect((await parse('价.xls', file)).data!.text).toBe('# 工作表 价\n€46,387.00\t46,387.00\t46,387.00\t46387元整\t31-Dec-26')
+  })
   it.each([
     ['text in UTF-8 without a mark', Buffer.from('门店\t编号\n滨江店\t3-1')],
     ['text in the old Chinese code', Buffer.from('c3c5b5ea09b1e0bac50ab1f5bdadb5ea09332d31', 'hex')],
