@@ -23,8 +23,3 @@ export function onPressOutside(inside: () => readonly (Element | null | undefine
 export const keepEscapeForTyping = () => listen(document, 'keydown', (event) => {
   if (event.isComposing && event.code === 'Escape') event.stopPropagation()
 }, { capture: true })
-
-/** The second press of a double click falls on what the first one opened: it must not close that again. */
-export const keepDialogsFromDoubleClicks = () => listen(document, 'click', (event) => {
-  if (event.detail > 1 && (event.target as Element).matches('.el-overlay, .el-overlay-dialog')) event.stopPropagation()
-}, { capture: true })
