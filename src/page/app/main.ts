@@ -6,7 +6,7 @@ import '../look/pieces.css'
 import { mountIconSprite } from '../look/icons.ts'
 import { recallPageMemory } from '../chat/engine/pageMemory.ts'
 import { countDoublePressesOnce } from '../look/doublePress.ts'
-import { keepEscapeForTyping } from '../look/listen.ts'
+import { keepEscapeForTyping, keepSelectAllInFields } from '../look/listen.ts'
 import { onTechnicalText } from '../look/toast.ts'
 import Iconfont from '../look/Iconfont.vue'
 import App from './App.vue'
@@ -25,6 +25,7 @@ applyPlatformClass(detectRendererPlatform())
 mountIconSprite()
 syncBootSplashMarkup()
 keepEscapeForTyping()
+keepSelectAllInFields()
 countDoublePressesOnce()
 void launcher().getPlatform?.().then(applyPlatformClass).catch(() => undefined)
 useThemeStore(stores).initialize()

@@ -23,3 +23,9 @@ export function onPressOutside(inside: () => readonly (Element | null | undefine
 export const keepEscapeForTyping = () => listen(document, 'keydown', (event) => {
   if (event.isComposing && event.code === 'Escape') event.stopPropagation()
 }, { capture: true })
+
+/** "Select all" means the text that is being written. Anywhere else it would paint the whole interface. */
+export const keepSelectAllInFields = () => listen(document, 'keydown', (event) => {
+  const isSelectAll = (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && event.key.toLowerCase() === 'a'
+  if (isSelectAll && !(event.target as Element).closest('input, textarea, [contenteditable="true"]')) event.preventDefault()
+}, { capture: true })
