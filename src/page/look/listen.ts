@@ -29,3 +29,11 @@ export const keepSelectAllInFields = () => listen(document, 'keydown', (event) =
   const isSelectAll = (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && event.key.toLowerCase() === 'a'
   if (isSelectAll && !(event.target as Element).closest('input, textarea, [contenteditable="true"]')) event.preventDefault()
 }, { capture: true })
+
+/** A closed list of choices takes every Esc for itself. That one is meant for the dialog round it. */
+export const passEscapeOn = () => listen(document, 'keydown', (event) => {
+  const field = event.target as Element
+  if (event.code !== 'Escape' || event.isComposing || !field.matches('.el-select__input[aria-expanded="false"]')) return
+  event.stopPropagation()
+  field.closest('.el-select')!.parentElement!.dispatchEvent(new KeyboardEvent('keydown', { key: event.key, code: event.code, bubbles: true, cancelable: true }))
+}, { capture: true })
