@@ -8,7 +8,7 @@ import { chromium, type Browser, type Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { WebSocketServer } from 'ws'
 import type { DesktopShell, MainWindow, MessageBoxOptions, Refusable, StorageSession } from '../index.ts'
-import { findBrowser, NO_BROWSER_TEXT } from './findBrowser.ts'
+import { findBrowser, NO_BROWSER_TEXT } from './findBrowser.mjs'
 import { createChromiumShell } from './index.ts'
 
 const hasBrowser = findBrowser({ platform: process.platform, env: process.env }) !== undefined

@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { isOnPath, type Command } from './chooser.ts'
-import { findBrowser } from './findBrowser.ts'
+import { findBrowser } from './findBrowser.mjs'
 
 const TITLE = 'quelvar 无法启动'
 
