@@ -244,6 +244,8 @@ it('brings a chip to another place by mouse, and back when it is let go elsewher
   await page.mouse.up()
   await page.waitForTimeout(400)
   expect([await chips(), [await box(0), await box(1), await box(2)]]).toEqual(['B.txt, C.txt, A.txt', places])
+  await on.press('Enter')
+  expect(await page.evaluate(() => stage.sent.at(-1))).toBe('main |  | B.txt | C.txt | A.txt')
 })
 
 it('has a menu of its own for the right mouse button', async () => {

@@ -261,12 +261,12 @@ export function runCommandSync(command: string, args: string[] = [], options: Co
   const { status, stdout, stderr, error } = machine().spawnSync(start.command, start.args, {
     cwd: options.cwd ?? machine().homeDir,
     env: buildEnv({ ...options.env, ...plan.env }),
-    encoding: 'utf8',
     stdio: ['ignore', 'pipe', 'pipe'],
     windowsHide: true,
     windowsVerbatimArguments: start.verbatim,
     maxBuffer: LARGEST_OUTPUT_BYTES,
     ...(timeout !== undefined && timeout > 0 ? { timeout } : {}),
   })
-  return { status: status ?? 1, stdout: stdout ?? '', stderr: stderr ?? '', error: error ?? null }
+  const read = (output: Buffer | null) => decodeChildProcessBuffer(Buffer.from(output ?? ''))
+  return { status: status ?? 1, stdout: read(stdout), stderr: read(stderr), error: error ?? null }
 }

@@ -63,8 +63,14 @@ describe('what a message shows', () => {
   it('shows each document and material once, at its safe address', () => {
     const material = { id: '7', assetsId: '7', name: '口播', assetType: 'Image' as const }
     const bubble = draw(row('看', { role: 'user', attachments: [file({}), file({ kind: 'cloud-material', cloudMaterialId: '7', name: '口播', url: '' })], cloudMaterials: [{ ...material, ossUrl: PICTURE }] }))
-    expect(bubble.findAll('.file').map((card) => card.text())).toEqual(['口播图片素材 · ID 7', 'PDFa.pdfPDF'])
+    expect(bubble.findAll('.file').map((card) => card.text())).toEqual(['PDFa.pdfPDF', '口播图片素材 · ID 7'])
     expect(bubble.get('.file img').attributes('src')).toBe(PICTURE)
+  })
+
+  it('keeps pictures and documents in the order that their user gave them', () => {
+    const picture = (name: string) => file({ kind: 'image', name, mimeType: 'image/png', url: `https://files.example/${name}` })
+    const bubble = draw(row('看', { role: 'user', attachments: [file({}), picture('b.png'), picture('c.png'), file({ name: 'd.pdf', url: 'https://files.example/d.pdf' }), picture('e.png')] }))
+    expect(bubble.findAll('.file, .pictures').map((part) => part.text() || part.findAll('img').map((image) => image.attributes('alt')).join(' '))).toEqual(['PDFa.pdfPDF', 'b.png c.png', 'PDFd.pdfPDF', 'e.png'])
   })
 
   it('tells who, what and when to those who listen', () => {

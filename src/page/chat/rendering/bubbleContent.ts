@@ -28,8 +28,8 @@ export interface BubbleContent {
   typed: string | undefined
   preferredSkills: readonly PreferredSkill[]
   cloudMaterials: readonly CloudMaterial[]
-  pictures: readonly ChatAttachment[]
-  documents: readonly ChatAttachment[]
+  /** Pictures and documents in the order that the user gave them: "the first attachment" is the first. */
+  files: readonly ChatAttachment[]
 }
 
 export const isPlainReply = ({ role, text, toolKind, groupedNoise, compaction, sessionBoundary, pending }: ChatRow): boolean =>
@@ -44,11 +44,11 @@ function collectCloudMaterials({ cloudMaterials, attachments }: ChatRow): CloudM
   return [...byId.values()]
 }
 
-function collectDocuments(attachments: readonly ChatAttachment[], inText: readonly ChatAttachment[]): ChatAttachment[] {
-  const withSafeUrl = (attachment: ChatAttachment) => ({ ...attachment, url: normalizePublicHttpsUrl(attachment.url) })
-  const documents = attachments.filter(isDocumentAttachment).map(withSafeUrl)
-  for (const attachment of inText.map(withSafeUrl)) if (!documents.some(({ url }) => url === attachment.url)) documents.push(attachment)
-  return documents
+function collectFiles(attachments: readonly ChatAttachment[], inText: readonly ChatAttachment[]): ChatAttachment[] {
+  const withSafeUrl = (attachment: ChatAttachment) => (isImageAttachment(attachment) ? attachment : { ...attachment, url: normalizePublicHttpsUrl(attachment.url) })
+  const files = attachments.filter((attachment) => !isCloudMaterialAttachment(attachment) && (isImageAttachment(attachment) || isDocumentAttachment(attachment))).map(withSafeUrl)
+  for (const attachment of inText.map(withSafeUrl)) if (!files.some(({ url }) => url === attachment.url)) files.push(attachment)
+  return files
 }
 
 function readPreferredSkills({ role, preferredSkills }: ChatRow, { text, preferredSkills: inText }: DisplayText): PreferredSkill[] {
@@ -70,7 +70,6 @@ function buildBubbleContent(message: ChatRow): BubbleContent {
   const text = isReply ? applyCanonicalRemoteImageUrls(toReadableText(display.text), imageUrlHints, externalImages) : display.text
   const hasInlineImages = isReply && hasInlineRemoteImageText(text)
   const extracted = hasInlineImages ? extractExternalImagePayload(text) : undefined
-  const files = message.attachments.filter((attachment) => !isCloudMaterialAttachment(attachment))
   return {
     isPlainReply: isReply, text, shownText: extracted?.text ?? text, hasInlineImages,
     images: extracted ? preferStableInlineImageEntries(extracted.images, imageUrlHints, externalImages)
@@ -78,8 +77,7 @@ function buildBubbleContent(message: ChatRow): BubbleContent {
     typed: role === 'assistant' ? undefined : renderTypedText(splitInlineComposerSegments(text).map(drawSegment)),
     preferredSkills: readPreferredSkills(message, display),
     cloudMaterials: collectCloudMaterials(message),
-    pictures: files.filter(isImageAttachment),
-    documents: collectDocuments(files.filter((file) => !isImageAttachment(file)), display.documents),
+    files: collectFiles(message.attachments, display.documents),
   }
 }
 

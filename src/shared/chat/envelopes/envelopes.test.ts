@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { measureComputing } from '../../../../test/computingTime.ts'
+import { buildDocumentChunks, extractSearchTerms, scoreChunkText, selectRelevantChunks } from '../passageChoice.ts'
 import type { ChatAttachment } from '../record.ts'
 import {
   appendInjectedCloudMaterialMetadata,
@@ -13,14 +14,7 @@ import {
   prependAgentDelegationInstruction,
   resolveExplicitNamedAgentMentions,
 } from './delegation.ts'
-import {
-  buildDocumentChunks,
-  buildInjectedDocumentMessage,
-  extractInjectedDocumentPayload,
-  extractSearchTerms,
-  scoreChunkText,
-  selectRelevantChunks,
-} from './document.ts'
+import { buildInjectedDocumentMessage, extractInjectedDocumentPayload, findPartlySentDocuments, keepLikelyPassages } from './document.ts'
 import {
   appendInjectedFileAttachmentMetadata,
   appendLinkOnlyDocumentUrlsToText,
@@ -66,7 +60,7 @@ describe('every reader', () => {
 })
 
 describe('passages of a document', () => {
-  it('keeps sections whole and cuts a text without sections into overlapping windows', () => {
+  it('keeps short sections whole and cuts a text without sections into overlapping windows', () => {
     expect(buildDocumentChunks([{ label: 'P1', text: 'a' }, { text: ' \n' }, { text: 'c' }]).map(({ id, label }) => [id, label]))
       .toEqual([['document-chunk-0', 'P1'], ['document-chunk-2', '片段 3']])
     const text = Array.from({ length: 2500 }, (_, index) => String.fromCharCode(0x4e00 + index)).join('')
@@ -79,18 +73,39 @@ describe('passages of a document', () => {
     expect(extractSearchTerms(words.join(' '))).toEqual(words.slice(6).reverse())
     expect(scoreChunkText('aaaa 天地', ['aa', '天地'])).toBe(6)
   })
-  it('takes the best passages in the order of the document, and the first ones without a question', () => {
-    const document = { documentChunks: ['none', 'due', 'none', 'due due', 'due due'].map((text, index) => ({ id: String(index), label: '', text })) }
-    const choose = (query: string) => selectRelevantChunks(document, query).map(({ id }) => id)
-    expect([choose('when due?'), choose('?'), choose('')]).toEqual([['1', '3', '4'], ['0', '1', '2'], ['0', '1']])
+  it.each([
+    ['第四十五条怎么说？', ['第45条', '怎么说']],
+    ['第 ４５ 条和第3页，一个月', ['第45条', '第3页', '一个月']],
+  ])('knows a clause by its number, however it is written: %s', (question, terms) => {
+    expect(extractSearchTerms(question)).toEqual(terms)
+    const [mention, clause, other] = ['按第四十五条怎么说怎么说', '保密\n　　第 45 条 保密', '四十五条怎么说'].map((text) => scoreChunkText(text, terms))
+    expect([clause! > mention!, mention! > other!]).toEqual([true, true])
   })
-  it('stops at the budget, and still lists every document', () => {
-    const documentChunks = [1, 2, 3].map((id) => ({ id: String(id), label: 'p', text: 'x'.repeat(2000) }))
-    const documents = [1, 2, 3, 4].map((id) => pdf({ name: `${id}.pdf`, documentChunks }))
+  it('takes the best passages that there is room for, in the order of the document, and its beginning without a question', () => {
+    const document = { documentChunks: ['none', 'due', 'none', 'due due', 'due due'].map((text, index) => ({ id: String(index), label: '', text })) }
+    const choose = (query: string) => selectRelevantChunks(document, query, 33).map(({ id }) => id)
+    expect([choose('when due?'), choose('?'), choose('')]).toEqual([['1', '3', '4'], ['0', '1', '2'], ['0', '1', '2']])
+  })
+  it('does not look for words that stand everywhere', () => {
+    const documentChunks = [...Array(30).keys()].map((id) => ({ id: String(id), label: '', text: `合同${id % 2 ? '合同' : ''}${id === 20 ? '价款' : ''}` }))
+    const choose = (query: string) => selectRelevantChunks({ documentChunks }, query, 30).map(({ id }) => id)
+    expect([choose('总结这份合同'), choose('合同的价款')]).toEqual([['0', '1', '2', '3'], ['0', '1', '2', '20']])
+  })
+  it('parts the room evenly, gives what a short document leaves to the others, and says what is missing', () => {
+    const long = [...Array(40).keys()].map((id) => ({ id: String(id), label: 'p', text: 'x'.repeat(1000) }))
+    const documents = [long, long.slice(0, 1), long].map((documentChunks, index) => pdf({ name: `${index + 1}.pdf`, documentChunks }))
     const text = buildInjectedDocumentMessage(' q ', [...documents, pdf({ linkOnly: true, name: 'big.pdf' })])
     const blocks = text.slice(text.indexOf('文件 1'), text.indexOf('\n[[QUELVAR_DOCUMENT_CONTEXT_END')).split(/\n(?=文件 )/)
-    expect(blocks.map((block) => block.length)).toEqual([4233, 4233, 3534])
-    expect(extractInjectedDocumentPayload(text).attachments.map(({ name }) => name)).toEqual(['1.pdf', '2.pdf', '3.pdf', '4.pdf'])
+    expect(blocks.map((block) => Math.round(block.length / 100))).toEqual([55, 10, 55])
+    expect(blocks.map((block) => /以下为全文 40,000 字中的 5,4\d\d 字\n相关文字片段：/.test(block))).toEqual([true, false, true])
+    expect([...findPartlySentDocuments(documents)].map(([{ name }, { part, whole }]) => [name, Math.round(part / 100), whole])).toEqual([['1.pdf', 54, 40_000], ['3.pdf', 54, 40_000]])
+    expect(extractInjectedDocumentPayload(text).attachments.map(({ name }) => name)).toEqual(['1.pdf', '2.pdf', '3.pdf'])
+
+    const kept = keepLikelyPassages(documents[0]!, 'q')
+    expect([kept.documentChunks!.length, kept.unreadLength, keepLikelyPassages(documents[1]!, 'q') === documents[1]]).toEqual([12, expect.closeTo(28_000, -3), true])
+
+    const many = buildInjectedDocumentMessage('q', [...Array(100).keys()].map((id) => pdf({ name: `${id}.pdf`, documentChunks: long })))
+    expect(many.slice(many.indexOf('文件 1'), many.indexOf('\n[[QUELVAR_DOCUMENT_CONTEXT_END')).length).toBeLessThan(12_100)
   })
   it('tells of a document without text, and of a turn without a question', () => {
     const text = buildInjectedDocumentMessage('', [pdf({ parseWarning: 'scan' })])
