@@ -4,6 +4,7 @@ import { hasInlineSkillSentinel, readPillLabel, splitInlineComposerSegments, toR
 import type { ComposerSegment } from '#shared/chat/envelopes/inlineSentinels.ts'
 import { detectDocumentAttachmentType, formatAttachmentSize, isDocumentAttachment, isImageAttachment } from '#shared/chat/fileTypes.ts'
 import type { ChatAttachment, CloudMaterial, CloudMaterialAssetType, PreferredSkill } from '#shared/chat/record.ts'
+import { trimBlankLines } from '#shared/chat/text.ts'
 import { hasToolTraceText } from '#shared/chat/toolTrace.ts'
 import { normalizePublicHttpsUrl } from '#shared/url.ts'
 import { html } from '../../text/markup.ts'
@@ -103,7 +104,7 @@ export const resolveCloudMaterialTypeLabel = (type: CloudMaterialAssetType): str
 
 /** Everything that a message holds, as text for the clipboard. */
 export function buildCopyableContent({ text, images, cloudMaterials }: BubbleContent): string {
-  const words = text.trim()
+  const words = trimBlankLines(text)
   const addresses = [...new Set(images.map(({ url }) => url))].filter((url) => !words.includes(url))
   const pictures = addresses.length > 1 ? addresses.map((url) => `- ${url}`) : addresses
   const materials = cloudMaterials.map(({ id, name }) => `- ${name}（assetsId: ${id}）`)
