@@ -32,6 +32,10 @@ describe('what a message shows', () => {
     const done = draw(row(text))
     expect([done.get('.chat-bubble-markdown').text(), done.findAll('.pictures img').map((picture) => picture.attributes('src'))]).toEqual(['看', [PICTURE]])
     expect(draw(row(text, { streaming: true })).find('.pictures').exists()).toBe(false)
+    // The new picture beside the old one, whose address soon leads nowhere.
+    const both = ['https://pictures.example/before.png?Expires=1', PICTURE]
+    const compared = draw(row(`![改前](${both[0]})\nMEDIA: ${PICTURE}`))
+    expect(compared.findAll('.pictures img').map((picture) => picture.attributes('src'))).toEqual(both)
     await done.get('.pictures img').trigger('error')
     await done.get('.lost').trigger('click')
     expect(done.find('.pictures img').exists()).toBe(true)

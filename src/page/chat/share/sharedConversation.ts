@@ -9,6 +9,7 @@ import { asMarkup, html } from '../../text/markup.ts'
 import type { Markup } from '../../text/markup.ts'
 import { renderTypedText } from '../../text/typedText.ts'
 import { readDisplayText } from '../rendering/displayText.ts'
+import { announcesPictures } from '../rendering/messageImages.ts'
 import { decorateShareMarkdownWithLocalFiles } from './fileCards.ts'
 import { PUBLIC_ADDRESS } from './sharedFiles.ts'
 import type { SharedFile, SharedMessage } from './sharedFiles.ts'
@@ -39,7 +40,8 @@ function buildMessageBodyHtml(message: SharedMessage): Markup {
   const isReply = role === 'assistant'
   const source = isReply ? applyCanonicalImageUrls(readSharedText(message), [...imageUrlHints, ...externalImages]) : readSharedText(message)
   const content = decorateShareMarkdownWithLocalFiles(isReply ? renderChatMarkdown(source, { inlineStandaloneImages: true }) : renderTypedText([source]), shareLocalFiles)
-  const images = isReply && hasInlineImages(source) ? [] : collectMessageImages(message)
+  const isShown = (url: string) => isReply && hasInlineImages(source) && (source.includes(url) || !announcesPictures(message))
+  const images = collectMessageImages(message).filter(({ url }) => !isShown(url))
   const documents = [...attachments, ...readDisplayText(message).documents].filter(isDocumentAttachment).flatMap(buildShareDocumentEntryHtml)
   if (!content && images.length === 0 && documents.length === 0) return say('这条消息没有可分享的正文内容。')
   return html`

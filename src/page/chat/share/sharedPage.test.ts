@@ -101,6 +101,7 @@ describe('the page', () => {
     const sources = async (message: SharedMessage) => [...(await open([message])).querySelectorAll('.share-message-bubble img')].map((image) => image.getAttribute('src'))
     expect(await sources(reply(`看图\n${signed}`, lists))).toEqual(['https://files.example/a.png'])
     expect(await sources(reply('看图', lists))).toEqual(['https://files.example/a.png'])
+    expect(await sources(reply('![改前](https://files.example/b.png)\nMEDIA: https://files.example/a.png'))).toEqual(['https://files.example/b.png', 'https://files.example/a.png'])
     expect((await open([reply(' ')])).querySelector('.share-empty-copy')?.textContent).toBe('这条消息没有可分享的正文内容。')
   })
 })
