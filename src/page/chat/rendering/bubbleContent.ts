@@ -31,6 +31,7 @@ export interface BubbleContent {
   cloudMaterials: readonly CloudMaterial[]
   /** Pictures and documents in the order that the user gave them: "the first attachment" is the first. */
   files: readonly ChatAttachment[]
+  received: DisplayText['received']
 }
 
 export const isPlainReply = ({ role, text, toolKind, groupedNoise, compaction, sessionBoundary, pending }: ChatRow): boolean =>
@@ -79,6 +80,7 @@ function buildBubbleContent(message: ChatRow): BubbleContent {
     preferredSkills: readPreferredSkills(message, display),
     cloudMaterials: collectCloudMaterials(message),
     files: collectFiles(message.attachments, display.documents),
+    received: display.received,
   }
 }
 
