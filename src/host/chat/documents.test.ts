@@ -90,7 +90,7 @@ it('loses no words that Word wraps into something: spoken signs, fields, directi
   expect((await parse('a.docx', word)).data!.text).toBe('𠮷田（よしだ）商事（乙）、吉野家（甲）')
 })
 
-it('gives a table\'s rows as lines, equations as one types them, lines as they end, and notes in their places', async () => {
+it('gives a table\'s rows as lines, equations as one types them, lines as they end, and notes and comments in their places', async () => {
   const cell = (...texts: string[]) => `<w:tc>${texts.map((text) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`).join('')}</w:tc>`
   const sign = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`
   const fraction = `<m:f><m:num>${sign('a+b')}</m:num><m:den>${sign('c')}</m:den></m:f>`
@@ -98,10 +98,13 @@ it('gives a table\'s rows as lines, equations as one types them, lines as they e
   const word = await makeWord([
     `<w:tbl><w:tr>${cell('品名')}${cell('售', '价')}</w:tr><w:tr>${cell('')}${cell('9')}</w:tr></w:tbl>`,
     `<w:tbl><w:tr>${cell('一页', '的边框')}</w:tr></w:tbl>`,
-    `<w:p><w:r><w:t xml:space="preserve">由公式 </w:t></w:r><m:oMath>${fraction}</m:oMath><w:r><w:t xml:space="preserve"> 可得</w:t><w:br/><w:t>下一行</w:t><w:footnoteReference w:id="1"/></w:r></w:p>`,
+    `<w:p><w:r><w:t xml:space="preserve">由公式 </w:t></w:r><m:oMath>${fraction}</m:oMath><w:r><w:t xml:space="preserve"> 可得</w:t><w:br/><w:t>下一行</w:t><w:footnoteReference w:id="1"/><w:commentReference w:id="1"/></w:r></w:p>`,
     `<w:p><m:oMathPara><m:oMath>${root}</m:oMath></m:oMathPara></w:p>`,
-  ], { footnotes: '<w:footnote w:id="1"><w:p><w:r><w:t>含税</w:t></w:r></w:p></w:footnote>' })
-  expect((await parse('a.docx', word)).data!.text).toBe('品名\t售 价\n\t9\n\n一页\n\n的边框\n\n由公式 (a+b)/c 可得\n下一行（注：含税）\n\n√(x^((n)<(2)))')
+  ], {
+    footnotes: '<w:footnote w:id="1"><w:p><w:r><w:t>含税</w:t></w:r></w:p></w:footnote>',
+    comments: '<w:comment w:id="1" w:author="M&amp;M"><w:p><w:r><w:t>哪一年？</w:t></w:r></w:p></w:comment>',
+  })
+  expect((await parse('a.docx', word)).data!.text).toBe('品名\t售 价\n\t9\n\n一页\n\n的边框\n\n由公式 (a+b)/c 可得\n下一行（注：含税）（M&M 批注：哪一年？）\n\n√(x^((n)<(2)))')
 })
 
 describe('what the agent gets for a question', () => {

@@ -10,7 +10,7 @@ import { findElement, isElement, listElements, parseXml, readSetting, readWhole,
 export type WordUse = 'text' | 'preview'
 
 const MAIN_PART = /^word\/document\d*\.xml$/
-const NOTES_PART = /^word\/(?:footnotes|endnotes)\d*\.xml$/
+const NOTES_PART = /^word\/(?:footnotes|endnotes|comments)\d*\.xml$/
 const NUMBERING_PART = /^word\/numbering\d*\.xml$/
 const STYLES_PART = /^word\/styles\d*\.xml$/
 const MOST_COLUMNS = 63
@@ -88,7 +88,7 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
     if (isText && name === 'w:rPr') return []
     if (isText && (name === 'w:br' || name === 'w:cr')) return makeText(isInRow ? ' ' : '\n')
     if (isText && name === 'w:tbl') return rewriteTable(element, isInRow)
-    if (isText && name.endsWith('noteReference')) return takeNote(element)
+    if (isText && /^w:(?:footnote|endnote|comment)Reference$/.test(name)) return takeNote(element)
     element.children = rewriteAll(element.children, isInRow)
     return [element]
   }
@@ -105,14 +105,19 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
     const key = `${name.replace('Reference', '')} ${attribs['w:id']}`
     const note = notes.get(key)
     notes.delete(key)
-    return note ? [...makeRun('（注：'), ...note, ...makeRun('）')] : []
+    return note ? [...makeRun('（'), ...note, ...makeRun('）')] : []
   }
 
   return {
     rewrite: (tree: XmlTree) => { tree.children = rewriteAll(tree.children, false) },
     /** Before the text that they belong to. */
     keepNotes(tree: XmlTree): void {
-      for (const note of listElements(tree).flatMap((root) => listElements(root))) notes.set(`${note.name} ${note.attribs['w:id']}`, writeCell(note))
+      for (const note of listElements(tree).flatMap((root) => listElements(root))) {
+        const { 'w:id': id, 'w:author': author = '' } = note.attribs
+        // Whoever reads a draft for somebody else writes questions beside the text, and signs them.
+        const label = note.name === 'w:comment' ? `${author} 批注：`.trimStart() : '注：'
+        notes.set(`${note.name} ${id}`, [...makeRun(label), ...writeCell(note)])
+      }
     },
   }
 }
