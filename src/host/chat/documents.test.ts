@@ -90,6 +90,17 @@ it('loses no words that Word wraps into something: spoken signs, fields, directi
   expect((await parse('a.docx', word)).data!.text).toBe('𠮷田（よしだ）商事（乙）、吉野家（甲）')
 })
 
+it('tells which boxes of a form are ticked', async () => {
+  const sign = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const box = (isTicked: boolean) => `<w:sdt><w:sdtPr><w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"><w14:checked w14:val="${Number(isTicked)}"/></w14:checkbox></w:sdtPr><w:sdtContent>${sign(isTicked ? '☒' : '☐')}</w:sdtContent></w:sdt>`
+  const field = (state: string) => `<w:r><w:fldChar w:fldCharType="begin"><w:ffData><w:checkBox>${state}</w:checkBox></w:ffData></w:fldChar></w:r><w:r><w:instrText>FORMCHECKBOX</w:instrText></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r>`
+  const word = await makeWord([
+    `<w:p>${box(true)}${sign(' T/T ')}${box(false)}${sign(' L/C')}</w:p>`,
+    `<w:p>${['<w:default w:val="1"/>', '<w:default w:val="1"/><w:checked w:val="0"/>', '<w:checked/>'].map((state, at) => field(state) + sign(String(at))).join('')}</w:p>`,
+  ])
+  expect((await parse('a.docx', word)).data!.text).toBe('☒ T/T ☐ L/C\n\n☒0☐1☒2')
+})
+
 it('gives a table\'s rows as lines, equations as one types them, lines as they end, and notes and comments in their places', async () => {
   const cell = (...texts: string[]) => `<w:tc>${texts.map((text) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`).join('')}</w:tc>`
   const sign = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`

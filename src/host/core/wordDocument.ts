@@ -35,6 +35,13 @@ const listNearest = (parent: XmlElement, name: string): XmlElement[] =>
 /** Tables that only hold a page together have one column. */
 const hasColumns = (table: XmlElement) => listNearest(table, 'w:tr').some((row) => listNearest(row, 'w:tc').length > 1)
 
+/** A box of an older form. Without a value, "checked" says yes. */
+function writeTick(box: XmlElement | undefined): XmlNode[] {
+  const state = findElement(box, 'w:checked') ?? findElement(box, 'w:default')
+  const isTicked = state !== undefined && !/^(?:0|false|off)$/.test(state.attribs['w:val'] ?? '')
+  return box ? makeText(isTicked ? '☒' : '☐') : []
+}
+
 function writeCell(cell: XmlElement): XmlNode[] {
   const paragraphs = listNearest(cell, 'w:p').map(({ children }) => children.filter((node) => !isElement(node) || node.name !== 'w:pPr'))
   return paragraphs.flatMap((children, at) => (at > 0 ? [...makeRun(' '), ...children] : children))
@@ -83,6 +90,9 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
     if (name === 'm:oMathPara') return rewriteAll(listElements(element, 'm:oMath'), isInRow)
     if (name === 'w:ruby') return writeReading(element, isInRow)
     if (WRAPPERS.has(name)) return rewriteAll(element.children, isInRow)
+    // Readers make a control of a box that can be ticked, which is no text.
+    if (name === 'w:sdt') return rewriteAll(findElement(element, 'w:sdtContent')?.children ?? [], isInRow)
+    if (name === 'w:fldChar') return [...writeTick(findElement(element, 'w:ffData', 'w:checkBox')), element]
     // Everything in it stands there twice, and would count twice.
     if (name === 'mc:AlternateContent') return rewriteAll(findElement(element, 'mc:Fallback')?.children ?? [], isInRow)
     if (isText && name === 'w:rPr') return []
