@@ -42,6 +42,21 @@ function writeTick(box: XmlElement | undefined): XmlNode[] {
   return box ? makeText(isTicked ? '☒' : '☐') : []
 }
 
+/** Readers know the fonts that draw pictures in place of letters, and leave out the signs of all others. */
+function writeSymbol({ attribs: { 'w:font': font = '', 'w:char': code = '' } }: XmlElement): XmlNode[] | undefined {
+  const sign = Number.parseInt(code.replace(/^f0/i, '00'), 16)
+  const isText = !/^(?:symbol|webdings|wingdings)/i.test(font) && /[\p{L}\p{N}\p{P}\p{S}]/u.test(String.fromCharCode(sign))
+  return isText ? makeText(`&#${sign};`) : undefined
+}
+
+/** Everything in it stands there twice, and would count twice. Some programs give only a picture of a text box for older readers. */
+function chooseContent(element: XmlElement): XmlNode[] {
+  const older = findElement(element, 'mc:Fallback')
+  const hasText = older && listNearest(older, 'w:txbxContent').length > 0
+  const newer = findElement(element, 'mc:Choice')
+  return [...(older?.children ?? []), ...(newer && !hasText ? listNearest(newer, 'w:txbxContent') : [])]
+}
+
 function writeCell(cell: XmlElement): XmlNode[] {
   const paragraphs = listNearest(cell, 'w:p').map(({ children }) => children.filter((node) => !isElement(node) || node.name !== 'w:pPr'))
   return paragraphs.flatMap((children, at) => (at > 0 ? [...makeRun(' '), ...children] : children))
@@ -93,8 +108,8 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
     // Readers make a control of a box that can be ticked, which is no text.
     if (name === 'w:sdt') return rewriteAll(findElement(element, 'w:sdtContent')?.children ?? [], isInRow)
     if (name === 'w:fldChar') return [...writeTick(findElement(element, 'w:ffData', 'w:checkBox')), element]
-    // Everything in it stands there twice, and would count twice.
-    if (name === 'mc:AlternateContent') return rewriteAll(findElement(element, 'mc:Fallback')?.children ?? [], isInRow)
+    if (name === 'w:sym') return writeSymbol(element) ?? [element]
+    if (name === 'mc:AlternateContent') return rewriteAll(chooseContent(element), isInRow)
     if (isText && name === 'w:rPr') return []
     if (isText && (name === 'w:br' || name === 'w:cr')) return makeText(isInRow ? ' ' : '\n')
     if (isText && name === 'w:tbl') return rewriteTable(element, isInRow)
