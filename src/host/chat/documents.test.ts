@@ -86,10 +86,12 @@ it('loses no words that Word wraps into something: spoken signs, fields, directi
   const ruby = (word: string, reading: string) => run(`<w:ruby><w:rubyPr/><w:rt>${run(text(reading))}</w:rt><w:rubyBase>${run(text(word))}</w:rubyBase></w:ruby>`)
   const word = await makeWord([
     `<w:p>${ruby('𠮷田', 'よしだ')}${run(text('商事（乙）、'))}<w:fldSimple w:instr="MERGEFIELD 甲方">${run(text('吉野家'))}</w:fldSimple><w:bdo w:val="ltr">${run(text('（甲）'))}</w:bdo></w:p>`,
+    `<w:p>${[String.raw`EQ \* jc2 \* "Font:MS 明朝" \* hps10 \o\ad(\s\up 9(かし),瑕疵)`, String.raw`eq \o\ac(○,印)`, String.raw` EQ \f(a&amp;b,2)\r(3,x)`, 'PAGE'].map((says) =>
+      `${run('<w:fldChar w:fldCharType="begin"/>')}${[...says.match(/.{1,7}/g)!].map((part) => run(`<w:instrText xml:space="preserve">${part}</w:instrText>`)).join('')}${run('<w:fldChar w:fldCharType="end"/>')}`).join(run(text('；')))}</w:p>`,
     `<w:p>${run(text('600'), '<w:sym w:font="宋体" w:char="00D7"/>', text('300'), '<w:sym w:font="Arial" w:char="F0B1"/>', text('2'))}</w:p>`,
     `<w:p>${run(`<mc:AlternateContent><mc:Choice><w:drawing><w:txbxContent><w:p>${run(text('盖章处'))}</w:p></w:txbxContent></w:drawing></mc:Choice><mc:Fallback><w:drawing/></mc:Fallback></mc:AlternateContent>`)}</w:p>`,
   ])
-  expect((await parse('a.docx', word)).data!.text).toBe('𠮷田（よしだ）商事（乙）、吉野家（甲）\n\n600×300±2\n\n盖章处')
+  expect((await parse('a.docx', word)).data!.text).toBe('𠮷田（よしだ）商事（乙）、吉野家（甲）\n\n瑕疵（かし）；○印；(a&b)/23√(x)；\n\n600×300±2\n\n盖章处')
 })
 
 it('tells which boxes of a form are ticked', async () => {

@@ -2,9 +2,9 @@
 import { buffer } from 'node:stream/consumers'
 import yauzl from 'yauzl'
 import yazl from 'yazl'
-import { writeEquation } from './wordEquations.ts'
+import { writeEquation, writeEquationField } from './wordEquations.ts'
 import { createWordNumbers } from './wordNumbers.ts'
-import { findElement, isElement, listElements, parseXml, readSetting, readWhole, writeXml, type XmlElement, type XmlNode, type XmlTree } from './wordXml.ts'
+import { findElement, isElement, listElements, parseXml, readSetting, readTexts, readWhole, writeXml, type XmlElement, type XmlNode, type XmlTree } from './wordXml.ts'
 
 /** `text` leaves out all that is no text, and gives each row of a table a line, with tabs between its cells. */
 export type WordUse = 'text' | 'preview'
@@ -78,6 +78,8 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
   const notes = new Map<string, XmlNode[]>()
   /** Paragraphs whose end was deleted: they begin the next one, behind its number. */
   let joined: XmlNode[] = []
+  /** What the field says that is being read. */
+  let instruction = ''
   const rewriteAll = (nodes: readonly XmlNode[], isInRow: boolean) => nodes.flatMap((node) => (isElement(node) ? rewrite(node, isInRow) : [node]))
 
   function rewriteParagraph(element: XmlElement, isInRow: boolean): XmlElement[] {
@@ -107,7 +109,8 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
     if (WRAPPERS.has(name)) return rewriteAll(element.children, isInRow)
     // Readers make a control of a box that can be ticked, which is no text.
     if (name === 'w:sdt') return rewriteAll(findElement(element, 'w:sdtContent')?.children ?? [], isInRow)
-    if (name === 'w:fldChar') return [...writeTick(findElement(element, 'w:ffData', 'w:checkBox')), element]
+    if (name === 'w:instrText') instruction += readTexts(element)
+    if (name === 'w:fldChar') return [...writeTick(findElement(element, 'w:ffData', 'w:checkBox')), ...endInstruction(), element]
     if (name === 'w:sym') return writeSymbol(element) ?? [element]
     if (name === 'mc:AlternateContent') return rewriteAll(chooseContent(element), isInRow)
     if (isText && name === 'w:rPr') return []
@@ -116,6 +119,13 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
     if (isText && /^w:(?:footnote|endnote|comment)Reference$/.test(name)) return takeNote(element)
     element.children = rewriteAll(element.children, isInRow)
     return [element]
+  }
+
+  /** Such a field has no other text than what it says to Word. */
+  function endInstruction(): XmlNode[] {
+    const text = writeEquationField(instruction)
+    instruction = ''
+    return text ? makeText(text) : []
   }
 
   /** Small signs over a word tell how it is spoken. They lie within the run that holds the word. */
