@@ -1,7 +1,7 @@
 /** Turns on their way to the gateway, until a history holds them: the client that follows one that was killed finds them here. */
 import type { ChatAttachment } from '#shared/chat/record.ts'
 import { isRecord, readList, readNumber, readText } from '#shared/values.ts'
-import { createPageMemory } from './pageMemory.ts'
+import { createPageMemory } from '../../launcher/pageMemory.ts'
 
 export interface UnsentTurn {
   readonly runId: string
@@ -15,7 +15,7 @@ export function createOutbox(accountId: string) {
   const turns = new Map<string, readonly UnsentTurn[]>()
   const keep = (agentId: string, next: readonly UnsentTurn[]) => {
     turns.set(agentId, next)
-    memory.keep(agentId, next.length > 0 ? next : undefined)
+    void memory.keep(agentId, next.length > 0 ? next : undefined)
   }
   const listOthers = (agentId: string, runId: string) => (turns.get(agentId) ?? []).filter((turn) => turn.runId !== runId)
   return {
