@@ -42,7 +42,7 @@ export interface OpenOrder extends Ware {
 const ORDERS = 'orders'
 const createBook = (accountId: string) => {
   const memory = createPageMemory(`quelvar:openOrders:${accountId}`)
-  const left = readList(memory.take(ORDERS)).filter(isRecord) as unknown as OpenOrder[]
+  const left = readList(memory.take(ORDERS)).filter((order) => isRecord(order) && isRecord(order.order)) as OpenOrder[]
   return { memory, orders: shallowRef<readonly OpenOrder[]>(left.map((order) => ({ ...order, knownAt: performance.now() }))) }
 }
 const books = new Map<string, ReturnType<typeof createBook>>()
