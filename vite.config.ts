@@ -4,6 +4,7 @@ import components from 'unplugin-vue-components/vite'
 import { defineConfig } from 'vite'
 import type { Plugin } from 'vite'
 import manifest from './package.json' with { type: 'json' }
+import { releaseSettings } from './scripts/releaseSettings.ts'
 
 /**
  * Element Plus' styles arrive with the screens that use them, so often after our own. In a layer of
@@ -42,7 +43,7 @@ export default defineConfig({
   // The shell serves the page under an origin of its own choosing, so nothing may depend on where it lies.
   base: './',
   publicDir: false,
-  plugins: [...pagePlugins({ importStyle: 'css' }), stylesBehindSplash],
+  plugins: [releaseSettings, ...pagePlugins({ importStyle: 'css' }), stylesBehindSplash],
   define: { 'import.meta.env.VITE_APP_VERSION': JSON.stringify(process.env.VITE_APP_VERSION ?? manifest.version) },
   build: {
     outDir: '../../out/page',

@@ -13,7 +13,7 @@ const STARTS = 5
 
 /** What people install, beside `npm start` in the source tree: from the command to the first painted page. */
 export async function run() {
-  execFileSync(process.execPath, [path.join(ROOT, 'scripts/package.ts')], { cwd: ROOT, stdio: 'ignore', env: { ...process.env, DPKG_DEB_COMPRESSOR_LEVEL: '1' } })
+  execFileSync(process.execPath, [path.join(ROOT, 'scripts/package.ts'), '--trial'], { cwd: ROOT, stdio: 'ignore', env: { ...process.env, DPKG_DEB_COMPRESSOR_LEVEL: '1' } })
   const folder = mkdtempSync(path.join(tmpdir(), 'quelvar-bench-'))
   const packages = path.join(ROOT, 'out/packages')
   execFileSync('dpkg-deb', ['--extract', path.join(packages, readdirSync(packages).find((name) => name.endsWith('.deb'))!), path.join(folder, 'system')])

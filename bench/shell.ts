@@ -9,7 +9,7 @@ import { chromium, type Browser, type Page } from 'playwright-core'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { build } from '../scripts/build.ts'
 import { ROOT } from '../scripts/prepare.mjs'
-import { findBrowser } from '../src/shell/chromium/findBrowser.ts'
+import { findBrowser } from '../src/shell/chromium/findBrowser.mjs'
 import { createChromiumShell } from '../src/shell/chromium/index.ts'
 
 const STARTS = 5

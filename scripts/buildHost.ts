@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { Plugin } from 'vite'
 import { buildWhenStale } from './freshness.ts'
 import { ROOT } from './prepare.mjs'
+import { describeSettings, releaseSettings } from './releaseSettings.ts'
 
 const HOST = path.join(ROOT, 'out/host')
 
@@ -25,7 +26,7 @@ const placesOfModules: Plugin = {
 
 /** The host in a few files: one by one its three hundred modules take as long to load as the browser takes to start. */
 export async function buildHost(): Promise<void> {
-  await buildWhenStale({ name: 'host', result: 'out/host/main.js', sources: ['src/host', 'src/shell', 'src/shared', 'src/bridge', 'scripts/buildHost.ts', 'package-lock.json'] }, async () => {
+  await buildWhenStale({ name: 'host', result: 'out/host/main.js', sources: ['src/host', 'src/shell', 'src/shared', 'src/bridge', 'scripts/buildHost.ts', 'package-lock.json'], alsoFrom: describeSettings() }, async () => {
     // Built aside and then put in place, so that a client that is starting never finds half a host.
     const aside = path.join(ROOT, `out/host-${process.pid}`)
     const { build } = await import('vite')
@@ -35,7 +36,7 @@ export async function buildHost(): Promise<void> {
         root: ROOT,
         logLevel: 'warn',
         publicDir: false,
-        plugins: [placesOfModules],
+        plugins: [releaseSettings, placesOfModules],
         build: { ssr: 'src/host/main.ts', outDir: aside, target: 'node24', minify: false, reportCompressedSize: false, rolldownOptions: { output: { entryFileNames: 'main.js', chunkFileNames: '[name].js' } } },
       })
       await rm(HOST, { recursive: true, force: true })

@@ -2,6 +2,7 @@ import { rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { buildWhenStale } from './freshness.ts'
 import { ROOT } from './prepare.mjs'
+import { describeSettings } from './releaseSettings.ts'
 
 const PAGE = join(ROOT, 'out/page')
 const BRIDGE = join(ROOT, 'out/bridge')
@@ -13,7 +14,7 @@ export async function buildPage(): Promise<string> {
     result: 'out/page/index.html',
     sources: ['src/page', 'src/shared', 'src/bridge', 'resources/legal', 'vite.config.ts', 'package-lock.json'],
     // Build settings come from the environment too.
-    alsoFrom: Object.entries(process.env).filter(([name]) => name.startsWith('VITE_')).map(([name, value]) => `${name}=${value}`).sort(),
+    alsoFrom: [...describeSettings(), ...Object.entries(process.env).filter(([name]) => name.startsWith('VITE_')).map(([name, value]) => `${name}=${value}`).sort()],
   }, async () => {
     // Built aside and then put in place, so that a client that is starting never finds half a page.
     const aside = join(ROOT, `out/page-${process.pid}`)

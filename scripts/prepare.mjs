@@ -1,9 +1,10 @@
 // @ts-check
 // Runs on whatever Node.js the machine has, before anything is installed: only built-in modules here.
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 
 export const ROOT = path.dirname(path.dirname(fileURLToPath(import.meta.url)))
@@ -26,54 +27,127 @@ export function giveUp(text) {
   process.exit(1)
 }
 
-/** @param {string} turn */
-function takeTurn(turn) {
-  try {
-    writeFileSync(turn, String(process.pid), { flag: 'wx' })
-    return true
-  } catch {
-    // Somebody installs, or was ended while doing so.
+/**
+ * When a process was started, in the system's own words; empty when it is gone. A number alone says little: the next
+ * program may have it by now.
+ * @param {number} pid
+ */
+function readStart(pid) {
+  if (process.platform === 'linux') {
     try {
-      const owner = Number(readFileSync(turn, 'utf8'))
-      if (owner > 0) process.kill(owner, 0)
-      else if (Date.now() - statSync(turn).mtimeMs > 5000) rmSync(turn, { force: true })
-    } catch (error) {
-      if (/** @type {{ code?: string }} */ (error).code === 'ESRCH') rmSync(turn, { force: true })
+      // Behind the name, which may hold anything, the twentieth field.
+      return readFileSync(`/proc/${pid}/stat`, 'utf8').replace(/^.*\) /s, '').split(' ')[19] ?? ''
+    } catch {
+      return ''
     }
-    return false
+  }
+  const [command, ...args] = process.platform === 'win32'
+    ? ['powershell.exe', '-NoProfile', '-Command', `(Get-Process -Id ${pid}).StartTime.Ticks`]
+    : ['ps', '-o', 'lstart=', '-p', String(pid)]
+  return spawnSync(command, args, { encoding: 'utf8', windowsHide: true }).stdout?.trim() ?? ''
+}
+
+const TURN = path.join(ROOT, '.cache', 'installing')
+
+/** @param {number} pid @param {{ flag?: string }} [options] */
+const holdTurn = (pid, options) => writeFileSync(TURN, `${pid} ${readStart(pid)}`, options)
+
+/** Answers the process that installs now, or undefined once it is this one's turn. */
+function takeTurn() {
+  try {
+    holdTurn(process.pid, { flag: 'wx' })
+    return undefined
+  } catch (error) {
+    if (/** @type {{ code?: string }} */ (error).code !== 'EEXIST') throw error
+  }
+  try {
+    const [owner = '', ...start] = readFileSync(TURN, 'utf8').split(' ')
+    const isWritten = owner !== '' || Date.now() - statSync(TURN).mtimeMs > 5000
+    // Whoever was ended while installing takes nothing back.
+    if (isWritten && (owner === '' || start.join(' ') === '' || readStart(Number(owner)) !== start.join(' '))) rmSync(TURN, { force: true })
+    return owner
+  } catch {
+    return ''
   }
 }
 
 /**
  * Two commands that are started together must not install into the same folder: each would empty what the other fills.
- * @param {() => void} install
+ * @template T @param {() => Promise<T>} install
  */
-function oneAtATime(install) {
-  const turn = path.join(ROOT, '.cache', 'installing')
-  mkdirSync(path.dirname(turn), { recursive: true })
-  while (!takeTurn(turn)) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200)
+async function oneAtATime(install) {
+  mkdirSync(path.dirname(TURN), { recursive: true })
+  for (let tries = 0, owner; (owner = takeTurn()) !== undefined; tries++) {
+    if (tries === 5) say(`Waiting for another command that installs the packages here (process ${owner}) …`)
+    await pause(200)
+  }
   try {
-    install()
+    return await install()
   } finally {
-    rmSync(turn, { force: true })
+    rmSync(TURN, { force: true })
   }
 }
 
-function ensurePackages() {
-  const lock = createHash('sha256').update(readFileSync(path.join(ROOT, 'package-lock.json'))).digest('hex')
-  const isInstalled = () => existsSync(STAMP) && readFileSync(STAMP, 'utf8') === lock
-  if (!isInstalled()) oneAtATime(() => { if (!isInstalled()) installPackages(lock) })
+/** Runs npm, which ends with this process and is waited for by the next one if it does not. @param {string[]} args */
+async function runNpm(args) {
+  const isWindows = process.platform === 'win32'
+  const npm = spawn(isWindows ? 'npm.cmd' : 'npm', args, { cwd: ROOT, stdio: ['inherit', 'inherit', 'pipe'], shell: isWindows })
+  if (npm.pid) holdTurn(npm.pid)
+  /** @type {NodeJS.Signals | undefined} */
+  let wish
+  const pass = /** @param {NodeJS.Signals} signal */ (signal) => npm.kill((wish = signal))
+  const signals = /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])
+  for (const signal of signals) process.on(signal, pass)
+  let words = ''
+  npm.stderr.on('data', (chunk) => { words += chunk })
+  const status = await new Promise((resolve) => { npm.once('error', () => resolve(null)).once('close', resolve) })
+  for (const signal of signals) process.off(signal, pass)
+  return { status, words, isStopped: wish !== undefined }
 }
 
-/** @param {string} lock */
-function installPackages(lock) {
+async function ensurePackages() {
+  const lock = createHash('sha256').update(readFileSync(path.join(ROOT, 'package-lock.json'))).digest('hex')
+  const isInstalled = () => existsSync(STAMP) && readFileSync(STAMP, 'utf8') === lock
+  const failure = isInstalled() ? '' : await oneAtATime(async () => (isInstalled() ? '' : installPackages(lock)))
+  if (failure) giveUp(failure)
+}
+
+/** Answers what went wrong, if anything did. @param {string} lock */
+async function installPackages(lock) {
   say('Installing packages (only at the first start and after an update) …')
-  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
-  const { status } = spawnSync(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
-    cwd: ROOT, stdio: 'inherit', shell: process.platform === 'win32',
-  })
-  if (status !== 0) giveUp('The packages could not be installed. Check the connection to the npm registry and run the command again.')
-  writeFileSync(STAMP, lock)
+  const { status, words, isStopped } = await runNpm(['ci', '--no-audit', '--no-fund', '--loglevel=warn'])
+  if (isStopped) return 'Stopped before the packages were installed.'
+  // Files that it could not write whole are a mere warning to npm, which then ends well.
+  const isCutOff = /TAR_ENTRY_ERROR|ENOSPC/.test(words)
+  if (status === 0 && !isCutOff && canRunNode()) {
+    writeFileSync(STAMP, lock)
+    return ''
+  }
+  if (/ENOSPC|no space left/i.test(words) || readFreeSpace() < LEAST_FREE_BYTES) {
+    return `The disk is full: the packages need ${NEEDED_SPACE}. Make room and run the command again.`
+  }
+  process.stderr.write(words.replace(/^npm warn .*\n/gm, ''))
+  return status === 0
+    ? 'The packages were installed, but not all of them are whole. Run the command again.'
+    : 'The packages could not be installed. Check the connection to the npm registry and run the command again.'
+}
+
+const NEEDED_SPACE = '1.1 GB'
+const LEAST_FREE_BYTES = 50 * 1024 * 1024
+
+function readFreeSpace() {
+  const { bavail, bsize } = statfsSync(ROOT)
+  return bavail * bsize
+}
+
+const canRunNode = () => spawnSync(resolveNode(), ['--version'], { stdio: 'ignore' }).status === 0
+
+/** After a program ended badly: true when it could not run at all, so that `prepare` installs anew. */
+export function forgetBrokenPackages() {
+  if (canRunNode()) return false
+  say('The installed packages are damaged.')
+  rmSync(STAMP, { force: true })
+  return true
 }
 
 /** The Node.js that host, gateway and tests run on: the project's own, else the machine's if it is new enough. */
@@ -86,7 +160,7 @@ function resolveNode() {
 }
 
 /** Installs what is missing and answers the Node.js to run everything else on. */
-export function prepare() {
-  ensurePackages()
+export async function prepare() {
+  await ensurePackages()
   return resolveNode()
 }

@@ -1,8 +1,10 @@
 // @ts-check
 import { execFile } from 'node:child_process'
+import { ensureBrowser } from './browser.mjs'
 import { runScript } from './with-node.mjs'
 
-runScript('scripts/start.ts', process.argv.slice(2), { isTied: true })
+ensureBrowser()
+await runScript('scripts/start.ts', process.argv.slice(2), { isTied: true })
 
 // A killed npm cannot pass on that it was killed, and the shell between it and this process only waits.
 if (process.env.npm_lifecycle_event && process.platform !== 'win32') {

@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { ensureBrowser } from './browser.ts'
+import { ensureBrowser } from './browser.mjs'
 import { build } from './build.ts'
 import { stopGatewayOf } from './localGateway.ts'
 import { startInstalled, startLocalService, startProgram } from './localService.ts'

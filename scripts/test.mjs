@@ -1,4 +1,6 @@
 // @ts-check
+import { ensureBrowser } from './browser.mjs'
 import { runScript } from './with-node.mjs'
 
-runScript('scripts/test.ts', process.argv.slice(2))
+ensureBrowser()
+await runScript('scripts/test.ts', process.argv.slice(2))

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { ensureBrowser } from './browser.ts'
+import { ensureBrowser } from './browser.mjs'
 import { ROOT, say } from './prepare.mjs'
 
 /** Every check and every test, each step in plain sight; the first that fails ends the run. */

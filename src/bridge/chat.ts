@@ -90,13 +90,17 @@ export type SessionSkillSync = Omit<AgentChatSession, 'updatedAt'> & {
   fileCount: number
 }
 
-export type DocumentSection = { label: string; text: string }
+/** `head` names the columns, for rows from further down in a table. */
+export type DocumentSection = { label: string; text: string; head?: string }
 export type ParsedDocument = {
   documentType: ParseableDocumentType
   text: string
   /** One sentence for the user. */
   summary: string
+  /** Long ones in several passages. */
   sections: DocumentSection[]
+  /** About how many characters lie beyond the rows and columns that were read. */
+  unreadLength?: number
 }
 
 export type VoiceAsrStartRequest = {

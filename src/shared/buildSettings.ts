@@ -1,6 +1,7 @@
 /**
- * Values that a release of the client is built with. The maker's addresses stand under a reserved name
- * until a release sets its own; a run can name others (see the README).
+ * Values that a release of the client is built with. The maker's addresses stand under a reserved name until a release
+ * sets its own: each text here gives way to the environment variable of the same name when the client is packaged
+ * (`scripts/releaseSettings.ts`). Most can also be named for a single run (`host/core/release.ts`).
  */
 export const MAKER_ORIGIN = 'https://api.quelvar.example'
 export const DEFAULT_DIRIDUZU_PROVIDER_BASE_URL = `${MAKER_ORIGIN}/api/llm/openai/v1`
@@ -46,19 +47,24 @@ const PUBLIC_FILES = `${STATIC_FILES_ORIGIN}/client`
 export const CLIENT_STATIC_CONFIG_URL = `${PUBLIC_FILES}/static_config.json`
 export const RECOMMENDED_SKILLS_PACKAGE_URL = `${PUBLIC_FILES}/recomendSkills/recomendSkills.zip`
 
-/** Where a separate script runtime comes from, when a machine needs one. A release names public mirrors near its users. */
+/** Public mirrors near the users, with a blank between them, and where the version manager's source lies. */
+export const NODE_DOWNLOAD_MIRRORS = `${NPM_REGISTRY}/mirrors/node https://mirror-1.quelvar.example/nodejs-release https://mirror-2.quelvar.example/nodejs`
+export const NODE_VERSION_MANAGER_SOURCE = 'https://code.quelvar.example/mirrors/nvm.git'
+
+/** Where a separate script runtime comes from, when a machine needs one. */
 export const NODE_INSTALL_SOURCES = {
-  mirrors: [`${NPM_REGISTRY}/mirrors/node`, 'https://mirror-1.quelvar.example/nodejs-release', 'https://mirror-2.quelvar.example/nodejs'],
+  mirrors: NODE_DOWNLOAD_MIRRORS.split(' '),
   /** The runtime's own list of archive digests: no mirror vouches for itself. */
   digests: 'https://nodejs.org/dist',
   npmRegistry: NPM_REGISTRY,
   /** One release of the version manager. Without its commit id, none is ever loaded. */
-  versionManager: { source: 'https://code.quelvar.example/mirrors/nvm.git', tag: 'v0.40.3', commit: '' },
+  versionManager: { source: NODE_VERSION_MANAGER_SOURCE, tag: 'v0.40.3', commit: '' },
 }
 export type NodeInstallSources = typeof NODE_INSTALL_SOURCES
 
 /** False while an address still stands under the reserved name: nobody answers there. */
 export const isAddressSet = (address: string): boolean => !/^(?:https?|wss?):\/\/[^/:]+\.example(?![^/:])/.test(address)
 
-/** Where the maker's model services keep the pictures that they made: for a short while only. */
-export const SHORT_LIVED_PICTURE_HOST = /(?:^|\.)[^.]*models[^.]*\.(?:[^.]+\.)*cloud\.quelvar\.example$/i
+/** The storage of the maker's cloud. Its model services keep there the pictures that they made, for a short while only. */
+export const CLOUD_DOMAIN = 'cloud.quelvar.example'
+export const SHORT_LIVED_PICTURE_HOST = new RegExp(`(?:^|\\.)[^.]*models[^.]*\\.(?:[^.]+\\.)*${CLOUD_DOMAIN.replaceAll('.', '\\.')}$`, 'i')

@@ -62,7 +62,7 @@ function makeNewer(file: string): string {
 const isOffered = process.platform === 'linux' && canRun('dpkg', '--version') && canRun('unshare', '--mount', 'true')
 it.runIf(isOffered)('is installed, used, updated while it is open, and started again', async () => {
   onTestFailed(machine.explainFailure)
-  run(process.execPath, 'scripts/package.ts')
+  run(process.execPath, 'scripts/package.ts', '--trial')
   const packages = path.join(ROOT, 'out/packages')
   const file = path.join(packages, fs.readdirSync(packages).find((name) => name.startsWith(`quelvar_${manifest.version}_`))!)
   install(file)

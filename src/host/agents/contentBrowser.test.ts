@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
+import { buffer } from 'node:stream/consumers'
 import * as XLSX from '@e965/xlsx'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import yazl from 'yazl'
@@ -113,7 +114,7 @@ it('says that a PDF is damaged instead of showing nothing', async () => {
   expect(await preview('cut.pdf')).toMatchObject(damaged)
 })
 
-async function buildDocx(body: string): Promise<Buffer> {
+async function buildDocx(body: string, numbering = ''): Promise<Buffer> {
   const zip = new yazl.ZipFile()
   const types = 'http://schemas.openxmlformats.org'
   const add = (name: string, text: string) => zip.addBuffer(Buffer.from(text), name)
@@ -121,10 +122,9 @@ async function buildDocx(body: string): Promise<Buffer> {
   add('_rels/.rels', `<Relationships xmlns="${types}/package/2006/relationships"><Relationship Id="r1" Type="${types}/officeDocument/2006/relationships/officeDocument" Target="word/document.xml"/></Relationships>`)
   add('word/_rels/document.xml.rels', `<Relationships xmlns="${types}/package/2006/relationships"><Relationship Id="r2" TargetMode="External" Type="${types}/officeDocument/2006/relationships/hyperlink" Target="javascript:alert(1)"/></Relationships>`)
   add('word/document.xml', `<w:document xmlns:w="${types}/wordprocessingml/2006/main" xmlns:r="${types}/officeDocument/2006/relationships"><w:body>${body}</w:body></w:document>`)
+  if (numbering) add('word/numbering.xml', `<w:numbering xmlns:w="${types}/wordprocessingml/2006/main">${numbering}</w:numbering>`)
   zip.end()
-  const parts: Buffer[] = []
-  for await (const part of zip.outputStream) parts.push(part as Buffer)
-  return Buffer.concat(parts)
+  return await buffer(zip.outputStream)
 }
 
 it('shows Word and Excel documents without anything that could run', async () => {
@@ -151,6 +151,17 @@ it('shows Word and Excel documents without anything that could run', async () =>
   const long = XLSX.utils.book_new(XLSX.utils.aoa_to_sheet(Array.from({ length: 610 }, (_, row) => [row])), '账')
   write('long.xlsx', XLSX.write(long, { type: 'buffer', bookType: 'xlsx' }) as Buffer)
   expect((await preview('long.xlsx')).content).toMatch(/>599<.*<p class="preview-note">其余 10 行请使用默认应用查看。<\/p><\/section>$/)
+})
+
+it('shows the numbers of a Word document, and says that revisions are shown as accepted', async () => {
+  const level = (at: number, format: string, text: string) => `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`
+  const numbering = `<w:abstractNum w:abstractNumId="0">${level(0, 'chineseCounting', '第%1条')}${level(1, 'decimal', '(%2)')}${level(2, 'bullet', '•')}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`
+  const line = (at: number, words: string) => `<w:p><w:pPr><w:numPr><w:ilvl w:val="${at}"/><w:numId w:val="1"/></w:numPr></w:pPr>${words}</w:p>`
+  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`
+  const revised = `<w:del w:id="1"><w:r><w:delText>旧</w:delText></w:r></w:del><w:ins w:id="2">${run('新')}</w:ins>`
+  write('contract.docx', await buildDocx(line(0, run('标的')) + line(1, revised) + line(2, run('点')), numbering))
+  const { content } = await preview('contract.docx')
+  expect(content).toMatch(/^<p class="preview-note">文档中有修订[^<]*<\/p><p>第一条 标的<\/p><p>\(1\) 新<\/p><ul>.*<li>点<\/li>/)
 })
 
 it('downloads cloud results under names of their own, and leaves nothing of a failed one', async () => {

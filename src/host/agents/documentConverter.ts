@@ -4,7 +4,8 @@ import { parentPort, workerData } from 'node:worker_threads'
 import * as XLSX from '@e965/xlsx'
 import mammoth from 'mammoth'
 import sanitizeHtml from 'sanitize-html'
-import { describeWorkbook } from '../core/documentBytes.ts'
+import { describeWorkbook, refuseArchiveBomb } from '../core/documentBytes.ts'
+import { writeOutWord } from '../core/wordDocument.ts'
 
 /** Runs in a thread of its own: turns one Word or Excel document into HTML that a page can show as it is. */
 
@@ -25,10 +26,12 @@ const clean = (html: string) => sanitizeHtml(html, ALLOWED)
 const ENTITIES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', '\'': '&#39;' }
 const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (character) => ENTITIES[character]!)
 
-async function convertWordDocument(filePath: string): Promise<string> {
+async function convertWordDocument(file: Buffer): Promise<string> {
+  const { bytes: buffer, hasRevisions } = await writeOutWord(file, 'preview')
   // A document can bring rules for its own conversion; ids of its own must not meet the page's.
-  const { value } = await mammoth.convertToHtml({ path: filePath }, { includeEmbeddedStyleMap: false, idPrefix: 'agent-content-' })
-  return clean(value).trim() || '<p>文档暂无可预览内容</p>'
+  const { value } = await mammoth.convertToHtml({ buffer }, { includeEmbeddedStyleMap: false, idPrefix: 'agent-content-' })
+  const note = hasRevisions ? '<p class="preview-note">文档中有修订，这里按全部接受后的样子显示。</p>' : ''
+  return note + (clean(value).trim() || '<p>文档暂无可预览内容</p>')
 }
 
 /** Whoever adds up a column must know that there is more of it. */
@@ -38,9 +41,9 @@ function noteFurtherRows(sheet: XLSX.WorkSheet | undefined): string {
   return more > 0 ? `<p class="preview-note">其余 ${more} 行请使用默认应用查看。</p>` : ''
 }
 
-function buildAgentContentExcelPreview(filePath: string): string {
+function buildAgentContentExcelPreview(file: Buffer): string {
   const shown = Array.from({ length: MOST_SHEETS }, (_, index) => index)
-  const { data, ...kind } = describeWorkbook(fs.readFileSync(filePath))
+  const { data, ...kind } = describeWorkbook(file)
   const workbook = XLSX.read(data, { ...kind, cellDates: true, dateNF: 'yyyy/m/d', sheetRows: MOST_ROWS, sheets: shown })
   const names = workbook.SheetNames
   if (names.length === 0) return '<p>工作簿暂无可预览内容</p>'
@@ -54,6 +57,8 @@ function buildAgentContentExcelPreview(filePath: string): string {
 }
 
 const filePath = workerData as string
+const file = fs.readFileSync(filePath)
+await refuseArchiveBomb(file)
 const isWord = path.extname(filePath).toLowerCase() === '.docx'
 // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a thread has no origin
-parentPort?.postMessage(isWord ? await convertWordDocument(filePath) : buildAgentContentExcelPreview(filePath))
+parentPort?.postMessage(isWord ? await convertWordDocument(file) : buildAgentContentExcelPreview(file))

@@ -17,7 +17,7 @@ import { runInThread } from '../core/threads.ts'
 import { runInstall, type InstallSteps } from '../core/installTransaction.ts'
 import { inAgentFolderTurn, listPreservedRoots } from './agentFolders.ts'
 import { releaseAgentContentFolder } from './contentWatchers.ts'
-import { isUsableAgentId, PACKAGE_THREAD, readAgentPackageManifestFromZip, type AgentPackage } from './packageFormat.ts'
+import { isUsableAgentId, LARGEST_PACKAGE_BYTES, PACKAGE_THREAD, readAgentPackageManifestFromZip, type AgentPackage } from './packageFormat.ts'
 import type { UnpackJob } from './packageThread.ts'
 import { findAgentLocalFolders, pruneAgentRuntimeConfig } from './remove.ts'
 import { ensureAgentWorkspacePortablePathInjections } from '../config/ruleInjection.ts'
@@ -73,16 +73,21 @@ const loadEntries = () => recordsOf(readSection(loadDiriDuzuRuntimeConfig(), 'ag
 
 function findUpdateTarget(request: PackageImportRequest): Target {
   const wanted = textOf(request.targetAgentId)
-  const entry = findInstalledOfficialMarketAgentByLocalId(loadEntries(), wanted, textOf(request.marketAgentId))
+  const entry = findInstalledOfficialMarketAgentByLocalId(loadEntries(), wanted, textOf(request.marketAgentId)) ?? findWithoutWorkspace(wanted)
   const workspace = expandUserHomePath(entry?.workspace)
   const agentDir = expandUserHomePath(entry?.agentDir)
   if (workspace === '' || agentDir === '') throw new Error('未找到当前智能体的本地状态，请前往市场重新安装后再更新')
   return { agentId: textOf(entry?.id) || wanted, workspace, agentDir, isUpdate: true, earlier: undefined }
 }
 
+/** Its folder has gone, and with it what told that it was bought. Its place, its conversations and its bots are there. */
+const findWithoutWorkspace = (agentId: string): JsonRecord | undefined =>
+  loadEntries().find(({ id, workspace }) => textOf(id).toLowerCase() === agentId.toLowerCase() && textOf(workspace) !== '' && !fs.existsSync(expandUserHomePath(workspace)))
+
 function planNewPlace(packed: AgentPackage, request: PackageImportRequest): Target {
   const agentId = packed.agentId.toLowerCase() // As the gateway calls it.
   if (!isUsableAgentId(agentId)) throw new Error('diriduzu.agent.json 缺少有效的 id')
+  if (findWithoutWorkspace(agentId)) return findUpdateTarget({ ...request, targetAgentId: agentId })
   const { WORKSPACES_DIR, AGENTS_DIR } = clientPaths()
   const workspace = path.join(WORKSPACES_DIR, agentId)
   const known = findReinstallableOfficialMarketAgent(loadEntries(), request) ?? findUnfinishedInstall(agentId, workspace, request)
@@ -101,9 +106,8 @@ function findUnfinishedInstall(agentId: string, workspace: string, request: Pack
 
 /** The earlier install is in nobody's way: it makes room itself. */
 function refuseTakenPlace({ agentId, workspace, agentDir, earlier }: Target): void {
-  const isTaken = (folder: string) => fs.existsSync(folder) && !earlier?.folders.some((old) => isPathInsideOrEqual(old, folder))
-  if (isTaken(workspace)) throw new Error(`workspace 目录已存在：${workspace}`)
-  if (isTaken(agentDir)) throw new Error(`agent 目录已存在：${agentDir}`)
+  const isTaken = fs.existsSync(workspace) && !earlier?.folders.some((old) => isPathInsideOrEqual(old, workspace))
+  if (isTaken) throw new Error(`workspace 目录已存在：${workspace}`)
   const others = loadEntries().filter(({ id }) => !earlier || textOf(id) !== earlier.agentId)
   if (others.some(({ id }) => textOf(id).toLowerCase() === agentId)) throw new Error(`diriduzu.json 中已存在同名智能体：${agentId}`)
   if (hasAgentInstallPathConflict(others, workspace, agentDir)) throw new Error('diriduzu.json 中存在重复的 workspace 或 agentDir 路径，已拒绝导入')
@@ -232,7 +236,7 @@ export async function importMarketAgentPackage(request: PackageImportRequest): P
   if (packageUrl === '') throw new Error('缺少智能体安装包地址')
   await assertMarketAgentIdleForUpdate(request)
   return withTemporaryFolder('quelvar-agent-import-', async (folder) => {
-    const { filePath } = await downloadFile(packageUrl, path.join(folder, 'agent-package.zip'))
+    const { filePath } = await downloadFile(packageUrl, path.join(folder, 'agent-package.zip'), { maxBytes: LARGEST_PACKAGE_BYTES })
     // A package can take minutes to arrive, and people go on working with the agent meanwhile.
     await assertMarketAgentIdleForUpdate(request)
     return installAgentPackageArchive(filePath, { ...request, packageUrl })

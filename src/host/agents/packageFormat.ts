@@ -140,6 +140,9 @@ export async function readAgentPackageManifestFromZip(zipPath: string, options: 
   return { zipPath, names, manifest, agentId, identityName, identityAvatar: textOf(identity.avatar), packageRoot: deriveZipPackageRoot(entryName) }
 }
 
+/** Nothing that can be published is larger, and an address that sends without end must not fill the disk. */
+export const LARGEST_PACKAGE_BYTES = 2 ** 30
+
 /** A package of 500 MB, the most that can be published, may hold this much. */
 const PACKAGE_LIMITS = { maxBytes: 2 ** 33, maxEntries: 1_000_000 }
 

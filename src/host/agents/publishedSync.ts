@@ -9,6 +9,7 @@ import { clientPaths, ensureDiriDuzuHome, preferQuelAgentHomePath } from '../cor
 import { downloadFile } from '../core/download.ts'
 import { resolveRuntimeAuthToken } from '../core/homeAuth.ts'
 import { requestJsonWithOptions } from '../core/httpClient.ts'
+import { machine } from '../core/machine.ts'
 import { buildApiAuthHeaders, resolveApiAddress, resolveRemoteApiBaseUrl } from '../core/makerService.ts'
 import { isPathInsideOrEqual } from '../core/paths.ts'
 import { isPlainObject } from '../core/stateFiles.ts'
@@ -16,7 +17,7 @@ import { laterSteps } from '../core/laterSteps.ts'
 import { runInstall } from '../core/installTransaction.ts'
 import { inAgentFolderTurn } from './agentFolders.ts'
 import { unpackAgentWorkspace } from './marketInstall.ts'
-import { isUsableAgentId, readAgentPackageManifestFromZip } from './packageFormat.ts'
+import { isUsableAgentId, LARGEST_PACKAGE_BYTES, readAgentPackageManifestFromZip } from './packageFormat.ts'
 import { awaitAccountKey } from './skillEnv.ts'
 import { buildAgentRecordsFromRuntimeConfig, replaceCachedAgentList } from './registry.ts'
 import { invalidateSkillCaches } from '../core/skillRevision.ts'
@@ -84,7 +85,15 @@ export function resolvePublishedLocalAgentId(packageId: unknown, publisherUserId
   return agentId
 }
 
-function findPlace(localId: string): { agentId: string; workspace: string; agentDir: string } {
+type Place = {
+  agentId: string
+  workspace: string
+  agentDir: string
+  /** A workspace that belongs to no agent: what a cut-off sync of older clients left stands in the way for ever. */
+  isStray: boolean
+}
+
+function findPlace(localId: string): Place {
   const entries = recordsOf(readSection(loadDiriDuzuRuntimeConfig(), 'agents').list)
   const matching = entries.filter(({ id }) => textOf(id).toLowerCase() === localId.toLowerCase())
   if (matching.length > 1) throw new Error('本机配置存在重复的智能体标识，请先修复配置')
@@ -93,14 +102,15 @@ function findPlace(localId: string): { agentId: string; workspace: string; agent
   const { WORKSPACES_DIR, AGENTS_DIR } = clientPaths()
   const workspace = path.resolve(preferQuelAgentHomePath(known?.workspace) || path.join(WORKSPACES_DIR, agentId))
   const agentDir = path.resolve(preferQuelAgentHomePath(known?.agentDir) || path.join(AGENTS_DIR, agentId))
-  if (fs.existsSync(workspace)) throw new Error('本机工作区已存在，已保留本机内容，请刷新智能体列表')
+  const isThere = fs.existsSync(workspace)
+  if (isThere && known) throw new Error('本机工作区已存在，已保留本机内容，请刷新智能体列表')
 
   const touches = (left: string, right: string) => isPathInsideOrEqual(left, right) || isPathInsideOrEqual(right, left)
   const others = entries.filter((entry) => entry !== known).flatMap((entry) => [entry.workspace, entry.agentDir]).map(preferQuelAgentHomePath)
   const isInTheWay = others.some((folder) => folder !== '' && (touches(folder, workspace) || touches(folder, agentDir)))
   if (isInTheWay || touches(workspace, agentDir)) throw new Error('智能体工作区或运行目录与其他本地路径冲突，请先修复配置')
   if (fs.statSync(agentDir, { throwIfNoEntry: false })?.isDirectory() === false) throw new Error('智能体运行目录被同名文件占用，请先处理该文件')
-  return { agentId, workspace, agentDir }
+  return { agentId, workspace, agentDir, isStray: isThere }
 }
 
 /** A synced agent is a plain one of this machine: neither bought nor a preset, and new here. */
@@ -120,12 +130,15 @@ async function installPublishedAgentPackageArchive(
   const packed = await readAgentPackageManifestFromZip(zipPath)
   const localId = resolvePublishedLocalAgentId(packed.agentId, options.publisherUserId)
   return inAgentFolderTurn(() => runInstall(async (steps) => {
-    const { agentId, workspace, agentDir } = findPlace(localId)
-    // Made at once, so that nobody else takes the place while the package is unpacked.
-    steps.createFolder(workspace)
+    const { agentId, workspace, agentDir, isStray } = findPlace(localId)
+    // Under its own name it stands only once it is complete: a kill would leave half an agent that nobody could bring back.
+    const fresh = steps.prepareBeside(workspace)
+    await unpackAgentWorkspace(packed, fresh)
+    makePlainAgent(fresh)
+    // It may hold somebody's work, so it stays, under another name.
+    if (isStray) await steps.move(workspace, `${workspace}.earlier-${machine().now()}`)
+    await steps.putInPlace(fresh, workspace)
     steps.createFolder(agentDir)
-    await unpackAgentWorkspace(packed, workspace)
-    makePlainAgent(workspace)
 
     const avatar = packed.identityAvatar || textOf(options.icon)
     steps.onFailure(captureConfigEntries(agentEntryPath(agentId)))
@@ -161,7 +174,7 @@ export async function syncPublishedAgentPackage(request: PublishedSyncRequest): 
     }
     const { agent, version } = await resolvePublishedAgentPackage({ marketAgentId, versionId: request.versionId }, fetchPage)
     const installed = await withTemporaryFolder('quelvar-published-agent-', async (folder) => {
-      const { filePath } = await downloadFile(version.packageUrl, path.join(folder, 'agent-package.zip'))
+      const { filePath } = await downloadFile(version.packageUrl, path.join(folder, 'agent-package.zip'), { maxBytes: LARGEST_PACKAGE_BYTES })
       return installPublishedAgentPackageArchive(filePath, { publisherUserId: agent.createBy, icon: agent.icon })
     })
     await awaitAccountKey(installed.workspace)

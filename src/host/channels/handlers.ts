@@ -15,6 +15,7 @@ import { ensureBundledMessagingPluginActivationConfig } from './pluginActivation
 import { ensureDiriDuzuPluginRegistryReady, openDiriDuzuPluginRegistry, refreshDiriDuzuPluginRegistry } from './pluginRegistry.ts'
 import { hydrateBundledDiriDuzuMessagingPlugins } from './pluginSeed.ts'
 import { resolveBoundWeixinAccountId } from './weixinAccounts.ts'
+import { listExchangedWeixinAccountIds } from './weixinAccounts.ts'
 import { removeWeixinChannelStateForAgent } from './weixinBinding.ts'
 import { listWeixinAccountIdsOf, migrateWeixinChannelAccountRuntimeConfigIfNeeded } from './weixinConfig.ts'
 import { startWeixinQrBinding } from './weixinLogin.ts'
@@ -69,7 +70,7 @@ export const channelSteps = {
   migrateBundledFeishuPluginConfigIfNeeded,
   reportMissingMessagingChannels,
   prepareChannelStateRemoval(agentId) {
-    const weixinAccountIds = listWeixinAccountIdsOf(loadDiriDuzuRuntimeConfig(), agentId)
+    const weixinAccountIds = [...listWeixinAccountIdsOf(loadDiriDuzuRuntimeConfig(), agentId), ...listExchangedWeixinAccountIds(agentId)]
     return () => {
       removeFeishuChannelStateForAgent(agentId)
       removeWeixinChannelStateForAgent(agentId, weixinAccountIds)

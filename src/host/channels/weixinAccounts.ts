@@ -85,6 +85,15 @@ export function saveWeixinAccountData(accountId: string, update: Partial<Credent
   return true
 }
 
+/** An exchanged bot waits for its person to come back, but not for longer than its agent lives. Binding it again forgets this. */
+export function noteFormerAgent(accountId: string, agentId: string): void {
+  const file = resolveWeixinAccountPath(accountId)
+  if (fs.existsSync(file)) writeJsonFileWithTrailingNewline(file, { ...readJsonForUpdate(file), formerAgentId: agentId })
+}
+
+export const listExchangedWeixinAccountIds = (agentId: string): string[] =>
+  listIndexedWeixinAccountIds().filter((id) => memberOf(readJsonFileSafe(resolveWeixinAccountPath(id), null), 'formerAgentId') === agentId)
+
 /** Other accounts of the same person, or of the same bot. */
 export function findWeixinDuplicateAccountIds(accountId: string, { userId = '', token = '' }: Partial<Credentials>): string[] {
   const own = normalizeWeixinAccountId(accountId)

@@ -1,4 +1,4 @@
-import { updateRuntimeConfig } from '../config/runtimeConfig.ts'
+import { loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { logToFile, yesNo } from '../gateway/fileLog.ts'
 import { weixinLoginSessions, type WeixinLoginSession } from './bindSessions.ts'
 import { WEIXIN_CHANNEL_ID } from './bindings.ts'
@@ -6,11 +6,11 @@ import { bringUpChannel, forgetFailureOnceReady, needsFullRestart, type BringUp 
 import { writeChannelConfig } from './channelConfigWrite.ts'
 import { clearChannelAllowFrom, removeChannelPairingRequests, updateChannelAllowFrom } from './credentials.ts'
 import {
-  collectWeixinAllowFromAccountIds, findWeixinDuplicateAccountIds, loadWeixinAccountData, normalizeWeixinAccountId, registerWeixinAccountId,
-  removeWeixinAccountArtifacts, removeWeixinAccountIdsFromIndex, saveWeixinAccountData,
+  collectWeixinAllowFromAccountIds, findWeixinDuplicateAccountIds, loadWeixinAccountData, normalizeWeixinAccountId, noteFormerAgent,
+  registerWeixinAccountId, removeWeixinAccountArtifacts, removeWeixinAccountIdsFromIndex, saveWeixinAccountData,
 } from './weixinAccounts.ts'
 import type { WeixinQrStatus } from './weixinApi.ts'
-import { bindWeixinAccount, unbindWeixinAgent } from './weixinConfig.ts'
+import { bindWeixinAccount, listWeixinAccountIdsOf, unbindWeixinAgent } from './weixinConfig.ts'
 
 /** What happens when a phone has confirmed: the bot becomes the agent's, and answers. */
 
@@ -60,7 +60,9 @@ export async function completeWeixinLoginBinding(session: WeixinLoginSession, an
   // Before the bot is bound: a client that ends in between must not leave one that answers nobody.
   const allowFromChanged = (userId !== '' || replaced.length > 0)
     && updateChannelAllowFrom(WEIXIN_CHANNEL_ID, accountId, (known) => [...known, ...allowed, userId])
+  const former = listWeixinAccountIdsOf(loadDiriDuzuRuntimeConfig(), agentId).filter((id) => id !== accountId && !replaced.includes(id))
   const write = await writeChannelConfig({ channelId: WEIXIN_CHANNEL_ID, agentId, accountId, onWritten: progress.written }, (config) => bindWeixinAccount(config, agentId, accountId, replaced))
+  for (const id of former) noteFormerAgent(id, agentId)
   const bindingChanged = forgetWeixinAccounts(replaced) || write.changed
 
   const shouldRestart = needsFullRestart(write, session.pluginRestartNeeded)

@@ -2,35 +2,31 @@ import { createRequire } from 'node:module'
 import path from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import type { WorkSheet } from '@e965/xlsx'
-import yauzl from 'yauzl'
 import type { ParsedDocument } from '#bridge/chat.ts'
-import { describeWorkbook, isProtectedOffice } from '../core/documentBytes.ts'
+import { describeWorkbook, isProtectedOffice, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { messageOf } from '../core/failures.ts'
+import { writeOutWord } from '../core/wordDocument.ts'
 import {
   describeExcelDocument, describePdfDocument, describeWordDocument, normalizePdfTextItems, WORKSHEET_COLUMNS, WORKSHEET_ROWS,
 } from './documentText.ts'
-import type { DocumentJob, PdfTextItem } from './documentText.ts'
+import type { DocumentJob, PdfTextItem, Worksheet } from './documentText.ts'
 
 /** Runs in a thread of its own: a large document keeps its reader busy for seconds. Only the reader that is needed is loaded. */
-
-/** Far more than any document of 20 MB that people write holds. The thread shares its memory with the client. */
-const MOST_UNPACKED_BYTES = 512 * 1024 * 1024
-
-/** Some megabytes can unpack to more than the machine has. Older workbooks are no archives. */
-async function refuseArchiveBomb(bytes: Buffer): Promise<void> {
-  if (bytes.toString('latin1', 0, 2) !== 'PK') return
-  const archive = await yauzl.fromBufferPromise(bytes, { decodeStrings: false })
-  let size = 0
-  for await (const { uncompressedSize } of archive.eachEntry()) size += uncompressedSize
-  if (size > MOST_UNPACKED_BYTES) throw new Error('内容过大')
-}
 
 async function parseWordDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument> {
   if (isProtectedOffice(Buffer.from(bytes))) throw new Error('the document has a password')
   const { default: mammoth } = await import('mammoth')
-  const { value } = await mammoth.extractRawText({ buffer: Buffer.from(bytes) })
-  return describeWordDocument(value)
+  const { bytes: buffer, hasRevisions } = await writeOutWord(bytes, 'text')
+  const { value } = await mammoth.extractRawText({ buffer })
+  return describeWordDocument(value, { hasRevisions })
 }
+
+/** Some hundred megabytes of memory, and some million characters. */
+const MOST_CELLS = 250_000
+/** What is looked at first: most sheets have no more rows. */
+const FIRST_ROWS = 200
+/** Where the last of the rows that were read are empty, the sheet has ended, however far its colours go. */
+const ROWS_AT_END = 20
 
 async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument> {
   const XLSX = await import('@e965/xlsx')
@@ -38,25 +34,37 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
   const { data, ...kind } = describeWorkbook(bytes)
   const read = (sheetRows: number, sheets?: string) =>
     XLSX.read(data, { ...kind, cellDates: true, dateNF: 'yyyy/m/d', sheetRows, ...(sheets && { sheets }) })
-  const usedRangeOf = (sheet: WorkSheet) => {
-    const range = (sheet['!fullref'] as string | undefined) ?? sheet['!ref']
+  const usedRangeOf = (sheet: WorkSheet | undefined) => {
+    const range = (sheet?.['!fullref'] as string | undefined) ?? sheet?.['!ref']
     return range ? XLSX.utils.decode_range(range) : undefined
   }
-  const workbook = read(WORKSHEET_ROWS)
+  const countColumns = (sheet: WorkSheet | undefined) => {
+    const used = usedRangeOf(sheet)
+    return used ? Math.min(used.e.c - used.s.c + 1, WORKSHEET_COLUMNS) : 0
+  }
+  let workbook = read(FIRST_ROWS)
+  const sheets = Object.values(workbook.Sheets)
+  const columns = sheets.reduce((sum, sheet) => sum + countColumns(sheet), 0)
+  const mostRows = Math.max(FIRST_ROWS, Math.min(WORKSHEET_ROWS, Math.floor(MOST_CELLS / Math.max(columns, 1))))
+  // One row more tells that there are more: not every program writes down how many.
+  if (sheets.some((sheet) => (usedRangeOf(sheet)?.e.r ?? 0) >= FIRST_ROWS - 1)) workbook = read(mostRows + 1)
 
-  function readRows(name: string): unknown[] {
+  function readSheet(name: string): Worksheet {
     let sheet = workbook.Sheets[name]
-    if (!sheet) return []
     const start = usedRangeOf(sheet)?.s.r
     // What begins further down was cut off, or not seen at all.
-    if (start !== 0) sheet = read(start === undefined ? 0 : start + WORKSHEET_ROWS, name).Sheets[name]!
+    if (sheet && start !== 0) sheet = read(start === undefined ? 0 : start + mostRows + 1, name).Sheets[name]
     const used = usedRangeOf(sheet)
-    if (!used) return []
-    const { r, c } = used.s
-    const range = { s: used.s, e: { r: Math.min(used.e.r, r + WORKSHEET_ROWS - 1), c: Math.min(used.e.c, c + WORKSHEET_COLUMNS - 1) } }
-    return XLSX.utils.sheet_to_json(sheet, { header: 1, raw: false, defval: '', blankrows: true, range })
+    if (!sheet || !used) return { name, rows: [] }
+    const { s: { r, c }, e } = used
+    const end = { r: Math.min(e.r, r + mostRows - 1), c: Math.min(e.c, c + WORKSHEET_COLUMNS - 1) }
+    const rows = XLSX.utils.sheet_to_json<unknown[]>(sheet, { header: 1, raw: false, defval: '', blankrows: true, range: { s: used.s, e: end } })
+    const goesOnBelow = end.r < e.r && rows.slice(-ROWS_AT_END).some((row) => row.some((cell) => cell !== ''))
+    const goesOnAside = end.c < e.c && rows.some((row) => row.at(-1) !== '')
+    const wholeSize = (goesOnBelow ? (e.r - r + 1) / rows.length : 1) * (goesOnAside ? (e.c - c + 1) / WORKSHEET_COLUMNS : 1)
+    return { name, rows, firstRow: r + 1, wholeSize }
   }
-  return describeExcelDocument(workbook.SheetNames.map((name) => ({ name, rows: readRows(name) })))
+  return describeExcelDocument(workbook.SheetNames.map(readSheet))
 }
 
 async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument> {
@@ -82,7 +90,7 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
 const READERS = { word: parseWordDocumentBuffer, excel: parseExcelDocumentBuffer, pdf: parsePdfDocumentBuffer }
 const { type, bytes } = workerData as DocumentJob
 try {
-  if (type !== 'pdf') await refuseArchiveBomb(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength))
+  if (type !== 'pdf') await refuseArchiveBomb(bytes)
   // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a thread has no origin
   parentPort?.postMessage(await READERS[type](bytes))
 } catch (error) {

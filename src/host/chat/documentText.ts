@@ -1,21 +1,39 @@
 import type { DocumentSection, ParsedDocument } from '#bridge/chat.ts'
 import type { ParseableDocumentType } from '#shared/chat/fileTypes.ts'
+import { CLAUSE_HEADING, cutPassages, MOST_PASSAGE_LENGTH, tidyRows } from '#shared/chat/passages.ts'
 import { normalizeDocumentText } from '#shared/chat/text.ts'
 
-// How the text of a document is put together, whichever reader found it.
+// How the text of a document is put together, whichever reader found it. Long sections come in passages, cut where no frame waits for it.
 
-export const WORKSHEET_ROWS = 80
-export const WORKSHEET_COLUMNS = 20
+export const WORKSHEET_ROWS = 5000
+export const WORKSHEET_COLUMNS = 100
 const SHEET_NAMES_LENGTH = 80
+const HEADING_LENGTH = 30
+
+export interface Worksheet {
+  name: string
+  rows: readonly unknown[]
+  /** The number that the first of these rows has in the sheet. */
+  firstRow?: number
+  /** How many times as much the whole sheet holds. */
+  wholeSize?: number
+}
+
+/** A cell with several lines would be taken for further rows. */
+const writeCell = (cell: unknown) => String(cell ?? '').trim().replace(/\s*[\n\r\t]\s*/g, ' ')
 
 /** Rows count from the first one given, blank ones too; cells are parted by tabs. */
-export function serializeWorksheetRows(rows: readonly unknown[], mostRows = WORKSHEET_ROWS, mostColumns = WORKSHEET_COLUMNS): string {
-  const lines = rows.slice(0, mostRows).map((row) => {
-    const cells = Array.isArray(row) ? row.slice(0, mostColumns).map((cell: unknown) => String(cell ?? '').trim()) : []
-    return cells.slice(0, cells.findLastIndex((cell) => cell !== '') + 1).join('\t')
-  })
-  return normalizeDocumentText(lines.filter((line) => line !== '').join('\n'))
+function listWorksheetLines(rows: readonly unknown[], mostRows = WORKSHEET_ROWS, mostColumns = WORKSHEET_COLUMNS) {
+  return rows.slice(0, mostRows).map((row, at) => {
+    const cells = Array.isArray(row) ? row.slice(0, mostColumns).map(writeCell) : []
+    return { at, line: cells.slice(0, cells.findLastIndex((cell) => cell !== '') + 1).join('\t') }
+  }).filter(({ line }) => line !== '')
 }
+
+const joinLines = (lines: readonly { line: string }[]) => tidyRows(lines.map(({ line }) => line).join('\n'))
+
+export const serializeWorksheetRows = (rows: readonly unknown[], mostRows?: number, mostColumns?: number): string =>
+  joinLines(listWorksheetLines(rows, mostRows, mostColumns))
 
 export type PdfTextItem = { str?: string, hasEOL?: boolean }
 
@@ -25,46 +43,70 @@ export function normalizePdfTextItems(items: readonly PdfTextItem[]): string {
   return normalizeDocumentText(text.split('\n').map((line) => line.trim()).filter(Boolean).join('\n'))
 }
 
-function buildDocumentSections(sections: ReadonlyArray<Partial<DocumentSection>>, fallbackLabel: string): DocumentSection[] {
-  return sections
-    .map(({ label, text = '' }, at) => ({ label: label || `${fallbackLabel} ${at + 1}`, text: normalizeDocumentText(text) }))
-    .filter(({ text }) => text !== '')
-}
-
 const joinSections = (sections: readonly DocumentSection[]) =>
-  normalizeDocumentText(sections.map(({ label, text }) => `# ${label}\n${text}`).join('\n\n'))
+  normalizeDocumentText(sections.filter(({ text }) => text).map(({ label, text }) => `# ${label}\n${text}`).join('\n\n'))
 
 const truncate = (text: string, length: number) => (text.length > length ? `${text.slice(0, length - 1).trim()}…` : text)
 
-export function describeWordDocument(rawText: string): ParsedDocument {
+/** A short section stays as it is. */
+function cutSection({ label, text }: DocumentSection, describe = (_first: number, _last: number, position: number) => `${label}（${position}）`): DocumentSection[] {
+  if (text === '') return []
+  return text.length > MOST_PASSAGE_LENGTH ? cutPassages(text, describe) : [{ label, text }]
+}
+
+/** "二、项目背景" or "2.1 范围", not a whole sentence. */
+const SHORT_HEADING = /^\s*(?:[一二三四五六七八九十]{1,3}、|\d{1,2}(?:\.\d{1,2}){0,3}[.、．]?\s?)[^\d\s.%].{0,24}[^，。；：,;:]$/
+
+/** Passages are called by the clause that they begin in, or by the heading where a text has no clauses. */
+function cutWordText(text: string): DocumentSection[] {
+  const label = 'Word 正文'
+  const lines = text.split('\n')
+  const heading = lines.some((line) => CLAUSE_HEADING.test(line)) ? CLAUSE_HEADING : SHORT_HEADING
+  const names: string[] = []
+  for (const line of lines) names.push(heading.test(line) ? truncate(line.trim(), HEADING_LENGTH) : names.at(-1) ?? '')
+  return cutSection({ label, text }, (first, _last, position) => names[first] || `${label}（${position}）`)
+}
+
+export function describeWordDocument(rawText: string, { hasRevisions = false } = {}): ParsedDocument {
   const text = normalizeDocumentText(rawText)
   return {
     documentType: 'word',
     text,
-    summary: text ? `已提取 Word 正文，约 ${text.length} 字。` : '未从 Word 中提取到可读文字。',
-    sections: buildDocumentSections([{ label: 'Word 正文', text }], 'Word'),
+    summary: text ? `已提取 Word 正文，约 ${text.length} 字。${hasRevisions ? '文中的修订按全部接受读取。' : ''}` : '未从 Word 中提取到可读文字。',
+    sections: cutWordText(text),
   }
 }
 
-export function describeExcelDocument(sheets: ReadonlyArray<{ name: string, rows: readonly unknown[] }>): ParsedDocument {
-  const texts = sheets.map(({ name, rows }) => ({ label: `工作表 ${name}`, text: serializeWorksheetRows(rows) }))
-  const sections = buildDocumentSections(texts, '工作表')
+export function describeExcelDocument(sheets: readonly Worksheet[]): ParsedDocument {
+  const read = sheets.map(({ name, rows, firstRow = 1, wholeSize = 1 }) => {
+    const lines = listWorksheetLines(rows)
+    const section = { label: `工作表 ${name}`, text: joinLines(lines) }
+    const rowOf = (line: number) => firstRow + lines[line]!.at
+    return {
+      section, unread: section.text.length * (wholeSize - 1),
+      passages: cutSection(section, (first, last) => `${section.label} 第 ${rowOf(first)}–${rowOf(last)} 行`),
+    }
+  })
   const names = truncate(sheets.map(({ name }) => name).join('、'), SHEET_NAMES_LENGTH)
+  const unreadLength = Math.ceil(read.reduce((sum, { unread }) => sum + unread, 0))
+  const rowsRead = Math.max(...sheets.map(({ rows }) => rows.length))
+  const cut = unreadLength > 0 ? `内容较多，每个工作表最多读取了 ${rowsRead} 行、${WORKSHEET_COLUMNS} 列。` : ''
   return {
     documentType: 'excel',
-    text: joinSections(sections),
-    summary: sheets.length > 0 ? `共 ${sheets.length} 个工作表：${names}。` : '未识别到工作表。',
-    sections,
+    text: joinSections(read.map(({ section }) => section)),
+    summary: sheets.length > 0 ? `共 ${sheets.length} 个工作表：${names}。${cut}` : '未识别到工作表。',
+    sections: read.flatMap(({ passages }) => passages),
+    ...(unreadLength > 0 && { unreadLength }),
   }
 }
 
 export function describePdfDocument(pages: readonly string[]): ParsedDocument {
-  const sections = buildDocumentSections(pages.map((text, at) => ({ label: `第 ${at + 1} 页`, text })), '页面')
+  const sections = pages.map((text, at) => ({ label: `第 ${at + 1} 页`, text: normalizeDocumentText(text) }))
   return {
     documentType: 'pdf',
     text: joinSections(sections),
-    summary: pages.length > 0 ? `共 ${pages.length} 页，提取到 ${sections.length} 页文字内容。` : '未从 PDF 中提取到页信息。',
-    sections,
+    summary: pages.length > 0 ? `共 ${pages.length} 页，提取到 ${sections.filter(({ text }) => text).length} 页文字内容。` : '未从 PDF 中提取到页信息。',
+    sections: sections.flatMap((section) => cutSection(section)),
   }
 }
 

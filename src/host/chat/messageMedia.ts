@@ -14,10 +14,7 @@ function buildChatAttachmentKey({ kind, url, name, dataUrl }: ChatAttachment): s
   return kind === 'document' ? `document::${readText(url)}::${readText(name)}` : `image::${readText(url) || readText(dataUrl)}`
 }
 
-/**
- * The attachments of a stored turn, each once, in the composer's order. Address lines are read before the document
- * and file envelopes, so a picture address in a document's passages counts as a picture too.
- */
+/** The attachments of a stored turn, each once, in the composer's order. */
 export function extractChatAttachments(message: UnknownRecord, messageText: string): ChatAttachment[] {
   const isUser = readWord(message.role) === 'user'
   const attachments = new Map<string, ChatAttachment>()

@@ -94,6 +94,34 @@ describe('a file that people wrote', () => {
   })
 })
 
+describe('a file that a power cut left behind', () => {
+  const whole = { agents: { list: [{ id: 'main' }, { id: 'wenan', name: '小文' }] }, channels: { feishu: { enabled: true } }, models: { providers: { own: { baseUrl: 'https://own.test' } } } }
+  const text = JSON.stringify(whole, null, 2)
+  it.each([
+    ['empty', ''], ['full of zeros', '\0'.repeat(text.length)], ['cut in half', text.slice(0, text.length / 2)], ['no record', 'null'],
+  ])('and that is %s is put right from the last good copy, and kept aside', (_state, damaged) => {
+    fixture.writeConfig(damaged)
+    fs.writeFileSync(`${fixture.configPath}.last-good`, text)
+    const showMessageBox = vi.fn(async () => 0)
+    useShell({ ...createScriptRuntimeShell(), dialogs: { showMessageBox } } as unknown as DesktopShell)
+    expect(loadDiriDuzuRuntimeConfig()).toEqual(whole)
+    repairDiriDuzuRuntimeConfigVersionMeta() // As before each start of the gateway.
+    expect(fixture.readConfig()).toMatchObject({ ...whole, models: { providers: { own: { baseUrl: 'https://own.test' } } } })
+    expect(readDamagedCopies()).toEqual([damaged])
+    expect(showMessageBox).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ message: expect.stringContaining('备份恢复') }))
+  })
+
+  it('begins anew when the copy is damaged too, and promises nothing that zeros could hold', () => {
+    fixture.writeConfig('\0\0\0')
+    fs.copyFileSync(fixture.configPath, `${fixture.configPath}.last-good`)
+    const showMessageBox = vi.fn(async (_question: { detail: string }) => 0)
+    useShell({ ...createScriptRuntimeShell(), dialogs: { showMessageBox } } as unknown as DesktopShell)
+    updateRuntimeConfig((config) => { config.mine = 1 })
+    expect(fixture.readConfig().mine).toBe(1)
+    expect(showMessageBox.mock.calls[0]![0].detail).not.toContain('完整保留')
+  })
+})
+
 describe('a file that others use', () => {
   it('keeps what they wrote while a change was made: it is made again on theirs', () => {
     fixture.writeConfig({ agents: { list: [] } })

@@ -73,21 +73,43 @@ function readConfigFile(): ConfigFile {
   return file
 }
 
+/** Something that is no record is as damaged as what does not parse. */
+const holdsConfig = (file: ConfigFile): file is ConfigFile & { kind: 'parsed'; value: RuntimeConfig } => file.kind === 'parsed' && isPlainObject(file.value)
+
+/**
+ * The gateway keeps a copy of each state that it could read. Power cuts, virus scanners and full disks leave files that
+ * are empty, full of zeros or cut off: then the copy counts.
+ */
+function readLastGoodConfig(): RuntimeConfig | undefined {
+  try {
+    const value = parseConfigText(readTextOfAnyKind(`${clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH}.last-good`).text)
+    return isPlainObject(value) ? value : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** What the file says; the last good state in place of a damaged one. */
+function resolveConfig(file: ConfigFile): { config: RuntimeConfig; isRestored: boolean } {
+  if (holdsConfig(file)) return { config: file.value, isRestored: false }
+  const lastGood = file.kind === 'missing' ? undefined : readLastGoodConfig()
+  return { config: lastGood ?? {}, isRestored: lastGood !== undefined }
+}
+
 function noteSecrets(config: unknown): void {
   rememberSecret(readSection(config, 'gateway', 'auth').token)
   for (const [, provider] of recordEntriesOf(readSection(config, 'models').providers)) rememberSecret(provider.apiKey)
 }
 
 /**
- * The gateway's configuration as it stands, read afresh on every call. Without a readable file it is empty:
- * whoever wants to change it takes `updateRuntimeConfig`.
+ * The gateway's configuration as it stands, read afresh on every call. Without a readable file, or a good copy of it,
+ * it is empty: whoever wants to change it takes `updateRuntimeConfig`.
  */
 export function loadDiriDuzuRuntimeConfig(): RuntimeConfig {
   try {
-    const file = readConfigFile()
-    if (file.kind !== 'parsed') return {}
-    noteSecrets(file.value)
-    return file.value as RuntimeConfig
+    const { config } = resolveConfig(readConfigFile())
+    noteSecrets(config)
+    return config
   } catch {
     return {}
   }
@@ -95,22 +117,23 @@ export function loadDiriDuzuRuntimeConfig(): RuntimeConfig {
 
 const serialize = (config: unknown) => JSON.stringify(config ?? {}, null, 2)
 
-/** What does not parse, or is no record, stays beside the new file. */
-function keepDamagedText(file: ConfigFile): void {
-  if (file.kind === 'missing' || file.text.trim() === '' || (file.kind === 'parsed' && isPlainObject(file.value))) return
+/** Blanks and zeros say nothing that anybody could find again. */
+const holdsWords = (text: string) => /[^\s\0]/.test(text)
+
+/** What does not parse, or is no record, stays beside the new file. Agents and channels may have gone with it: nobody should have to guess why. */
+function keepDamagedText(file: ConfigFile, isRestored: boolean): void {
+  if (file.kind === 'missing' || holdsConfig(file)) return
   const copy = keepDamagedCopy(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH)
-  logLine(`DiriDuzu 配置文件无法解析，已重新生成；原内容保留在: ${copy}`, 'stderr')
-  void tellUser(copy)
+  const message = isRestored ? 'DiriDuzu 配置文件已损坏，已用最近一次正常的备份恢复' : 'DiriDuzu 配置文件无法解析，已重新生成'
+  logLine(`${message}；原内容保留在: ${copy}`, 'stderr')
+  if (isRestored) void tellUser(message, `智能体、通道和自定义模型都已找回。损坏的文件保留在：\n${copy}`)
+  else if (holdsWords(file.text)) void tellUser(message, `原内容完整保留在：\n${copy}\n如需找回其中的智能体、通道或自定义模型，请修正后放回原处。`)
+  else void tellUser(message, '原文件已没有内容，其中的智能体、通道和自定义模型需要重新添加。')
 }
 
-/** Agents and channels that only the old file names are gone from the client: nobody should have to guess why. */
-async function tellUser(copy: string): Promise<void> {
+async function tellUser(message: string, detail: string): Promise<void> {
   try {
-    await shell().dialogs.showMessageBox({
-      kind: 'warning', title: 'quelvar', message: 'DiriDuzu 配置文件无法解析，已重新生成',
-      detail: `原内容完整保留在：\n${copy}\n如需找回其中的智能体、通道或自定义模型，请修正后放回原处。`,
-      buttons: ['知道了'], defaultButton: 0, cancelButton: 0,
-    })
+    await shell().dialogs.showMessageBox({ kind: 'warning', title: 'quelvar', message, detail, buttons: ['知道了'], defaultButton: 0, cancelButton: 0 })
   } catch {
     // Without a window, the log has to do.
   }
@@ -194,14 +217,14 @@ export function updateRuntimeConfig<Result>(change: (config: RuntimeConfig) => R
   for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt++) {
     const stamp = stampOfFile(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH)
     const file = readConfigFile()
-    const loaded = file.kind === 'parsed' && isPlainObject(file.value) ? file.value : {}
+    const { config: loaded, isRestored } = resolveConfig(file)
     const config = cloneJsonObject<RuntimeConfig>(loaded)
     const result = change(config)
     prepareDiriDuzuRuntimeConfigForSave(config)
     noteSecrets(config)
     const next = serialize(config)
     if (file.kind === 'parsed' && !file.isForeign && next === serialize(file.value)) return { changed: false, config, result }
-    keepDamagedText(file)
+    keepDamagedText(file, isRestored)
     const isCurrent = () => stampOfFile(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH) === stamp
     if (replaceStateFile(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH, next, { isCurrent })) return { changed: true, config, result }
   }
@@ -224,8 +247,7 @@ export const agentEntryPath = (agentId: string): ConfigEntryPath => ['agents', '
  * and leaves alone what others have saved in the meantime.
  */
 export function captureConfigEntries(...paths: ConfigEntryPath[]): () => boolean {
-  const file = readConfigFile()
-  const config = file.kind === 'parsed' ? file.value : {}
+  const { config } = resolveConfig(readConfigFile())
   const captured = paths.map((path) => ({ path, entries: cloneJsonObject(findEntries(config, path), []) }))
   return () => updateRuntimeConfig((current) => {
     for (const { path, entries } of captured) restoreEntries(current, path, entries)
@@ -286,8 +308,11 @@ export function repairDiriDuzuRuntimeConfigVersionMeta(options: { log?: boolean 
     return skip('runtime-config-unreadable', messageOf(error))
   }
   if (file.kind === 'missing') return skip('runtime-config-missing')
-  if (file.kind === 'damaged') return skip('runtime-config-unreadable', file.error)
-  if (!isPlainObject(file.value)) return skip('runtime-config-not-object')
+  if (!holdsConfig(file)) {
+    // Before the gateway takes the damaged file for its configuration.
+    if (resolveConfig(file).isRestored) updateRuntimeConfig(() => {})
+    return file.kind === 'damaged' ? skip('runtime-config-unreadable', file.error) : skip('runtime-config-not-object')
+  }
   const previousVersion = textOf(readSection(file.value, 'meta').lastTouchedVersion)
   if (previousVersion === DIRIDUZU_TARGET_VERSION) {
     if (file.isForeign) updateRuntimeConfig(() => {})

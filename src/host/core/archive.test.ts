@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import yazl from 'yazl'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { createZip, extractZip, readZipText } from './archive.ts'
+import { useMachine } from './machine.ts'
 
 let fixture: HostFixture
 beforeEach(() => { fixture = createHostFixture() })
@@ -29,6 +30,29 @@ it('unpacks what it packed and nothing outside the folder', async () => {
   fs.writeFileSync(zip, Buffer.from(Buffer.concat(parts).toString('latin1').replaceAll('aa/evil', '../evil'), 'latin1'))
   await expect(extractZip(zip, target)).rejects.toThrow()
   expect(fs.existsSync(path.join(fixture.home, 'evil'))).toBe(false)
+})
+
+/** As another system packs them: names are bytes, and nothing tells of which kind. */
+async function packNamed(...names: string[]): Promise<string> {
+  const packed = new yazl.ZipFile()
+  for (const [index, name] of names.entries()) packed.addBuffer(Buffer.from(name), `${index}`.padEnd(Buffer.from(name, 'latin1').length, 'x'))
+  packed.end()
+  const parts: Buffer[] = []
+  for await (const part of packed.outputStream) parts.push(part as Buffer)
+  const bytes = names.reduce((all, name, index) => all.replaceAll(`${index}`.padEnd(name.length, 'x'), name), Buffer.concat(parts).toString('latin1'))
+  const zip = path.join(fixture.home, 'named.zip')
+  fs.writeFileSync(zip, Buffer.from(bytes, 'latin1'))
+  return zip
+}
+
+it('reads the names that a Chinese Windows writes, and gives Windows none that it refuses', async () => {
+  const gbk = Buffer.from('bdc5b1be', 'hex').toString('latin1') // 脚本
+  const zip = await packNamed(`scripts/${gbk}.py`, Buffer.from('scripts/说明.md').toString('latin1'), 'notes: one?.md')
+  const target = path.join(fixture.home, 'target')
+  expect(await extractZip(zip, target)).toEqual(['scripts/脚本.py', 'scripts/说明.md', 'notes: one?.md'])
+  const goBack = useMachine({ platform: 'win32' })
+  expect(await extractZip(zip, target)).toContain('notes_ one_.md')
+  goBack()
 })
 
 it.each([

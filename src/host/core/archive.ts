@@ -1,4 +1,4 @@
-import { isAscii } from 'node:buffer'
+import { isUtf8 } from 'node:buffer'
 import fs from 'node:fs'
 import path from 'node:path'
 import { Transform, type Readable } from 'node:stream'
@@ -9,7 +9,9 @@ import zlib from 'node:zlib'
 import yauzl from 'yauzl'
 import yazl from 'yazl'
 import { forEachAtOnce } from '#shared/async.ts'
-import { machine } from './machine.ts'
+import { decodeStrictly } from './encodings.ts'
+import { cleanFileName } from './fileNames.ts'
+import { isWindows, machine } from './machine.ts'
 import { isSafeChildPath } from './paths.ts'
 
 export class ArchiveError extends Error {
@@ -118,9 +120,14 @@ async function withZip<Result>(file: string, maxEntries: number, use: (zip: Open
 }
 
 const NAME_IN_UTF8 = 0x0800
-/** The old characters of zip have pictures for a line's end and its like, which some packers write as they are. */
-const nameOf = ({ generalPurposeBitFlag: flags, fileNameRaw: name, extraFields }: yauzl.Entry) =>
-  yauzl.getFileNameLowLevel(isAscii(name) ? flags | NAME_IN_UTF8 : flags, name, extraFields, true).replaceAll('\\', '/')
+const UNICODE_NAME = 0x7075
+/** Packers of a Chinese Windows write names in its old code and say nothing of it; others write UTF-8 and say nothing either. */
+function decodeName({ generalPurposeBitFlag: flags, fileNameRaw: name, extraFields }: yauzl.Entry): string {
+  if (isUtf8(name)) return yauzl.getFileNameLowLevel(flags | NAME_IN_UTF8, name, extraFields, true)
+  const hasOtherName = extraFields.some(({ id }) => id === UNICODE_NAME)
+  return (hasOtherName ? undefined : decodeStrictly(name, 'gbk')) ?? yauzl.getFileNameLowLevel(flags, name, extraFields, true)
+}
+const nameOf = (entry: yauzl.Entry) => decodeName(entry).replaceAll('\\', '/')
 const isLink = (entry: yauzl.Entry) => ((entry.externalFileAttributes >>> 16) & 0o170000) === 0o120000
 
 const STORED = 0
@@ -205,14 +212,19 @@ async function requireRoom(folder: string, bytes: number): Promise<void> {
   }
 }
 
+/** A name from another system that Windows refuses would fail the whole archive. Places that lead out are left for the check that follows. */
+const nameForWindows = (name: string) =>
+  (/^[A-Za-z]:/.test(name) ? name : name.split('/').map((part) => (/^\.{0,2}$/.test(part) ? part : cleanFileName(part, '_'))).join('/'))
+
 /** Decides for every entry before anything is written, so that an unsafe archive leaves no trace. */
 async function planExtraction(entries: NamedEntry[], targetDir: string, place: (name: string) => string | undefined, maxBytes: number): Promise<Plan> {
   const plan: Plan = { folders: new Set([targetDir]), files: new Map(), bytes: 0 }
   const ignoresCase = machine().platform !== 'linux'
   for (const [index, { entry, name: entryName }] of entries.entries()) {
     if (index % ENTRIES_PER_TURN === 0) await nextTurn()
-    const name = place(entryName)
-    if (name === undefined) continue
+    const wanted = place(entryName)
+    if (wanted === undefined) continue
+    const name = isWindows() ? nameForWindows(wanted) : wanted
     const target = path.join(targetDir, name)
     if (name.startsWith('/') || /^[A-Za-z]:/.test(name) || name.includes('\0') || !isSafeChildPath(targetDir, target)) {
       throw new ArchiveError('unsafe-path', `压缩包包含不安全的路径：${entryName}`, entryName)

@@ -1,4 +1,5 @@
 /** What the bytes of a user's file are, whatever its name says. */
+import yauzl from 'yauzl'
 import { decodeReadably } from './encodings.ts'
 
 /**
@@ -17,3 +18,15 @@ export const isProtectedOffice = (bytes: Buffer): boolean =>
 
 /** A PDF that breaks off has no end mark, which stands among its last bytes. */
 export const isWholePdf = (start: Buffer, end: Buffer): boolean => start.includes('%PDF-') && end.includes('startxref')
+
+/** Far more than any document of 20 MB that people write holds. The thread shares its memory with the client. */
+const MOST_UNPACKED_BYTES = 512 * 1024 * 1024
+
+/** Some megabytes can unpack to more than the machine has. Older workbooks are no archives. */
+export async function refuseArchiveBomb(bytes: Uint8Array): Promise<void> {
+  if (bytes[0] !== 0x50 || bytes[1] !== 0x4b) return
+  const archive = await yauzl.fromBufferPromise(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength), { decodeStrings: false })
+  let size = 0
+  for await (const { uncompressedSize } of archive.eachEntry()) size += uncompressedSize
+  if (size > MOST_UNPACKED_BYTES) throw new Error('内容过大')
+}

@@ -54,7 +54,7 @@ export async function withFreeDownloadPath<Result>(folder: string, name: string,
 
 /** Fetches an address into a file, reporting at a pace that a screen can follow. */
 export async function downloadFile(
-  address: string, targetPath: string, options: { onProgress?: (progress: DownloadProgress) => void; signal?: AbortSignal } = {},
+  address: string, targetPath: string, options: { onProgress?: (progress: DownloadProgress) => void; signal?: AbortSignal; maxBytes?: number } = {},
 ): Promise<DownloadedFile> {
   ensureDirSync(path.dirname(targetPath))
   let totalBytes = 0
@@ -74,7 +74,7 @@ export async function downloadFile(
     if (isEarly) untold = setTimeout(report, PROGRESS_INTERVAL_MS, transferredBytes)
     else report(transferredBytes)
   }
-  const { bytes } = await downloadToFile(address, targetPath, { onProgress, ...(options.signal ? { signal: options.signal } : {}) })
+  const { bytes } = await downloadToFile(address, targetPath, { ...options, onProgress })
     .finally(() => clearTimeout(untold))
   options.onProgress?.({ status: 'completed', transferredBytes: bytes, totalBytes, percent: 100 })
   return { filePath: targetPath, transferredBytes: bytes, totalBytes }

@@ -1,3 +1,4 @@
+import { accessSync, constants } from 'node:fs'
 import { isWindows } from './machine.ts'
 import { sleep } from './wait.ts'
 
@@ -10,6 +11,17 @@ const PAUSE_MS = 200
 const MOST_PAUSES = 24
 
 const isHeld = (error: unknown) => isWindows() && ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')
+
+/** Windows says "forbidden" of a file that another program holds open. One that really is may not be written at any time. */
+export function isHeldFile(error: unknown, filePath: string): boolean {
+  if (!isHeld(error)) return false
+  try {
+    accessSync(filePath, constants.W_OK)
+    return true
+  } catch {
+    return false
+  }
+}
 
 export const pauseSync = (ms: number): void => { Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms) }
 

@@ -163,6 +163,7 @@ export type Download = {
   idleTimeoutMs?: number
   headers?: Record<string, string>
   signal?: AbortSignal
+  maxBytes?: number
   /** Called once before the first byte, and then for every piece that arrives. */
   onProgress?: (transferredBytes: number, totalBytes: number) => void
 }
@@ -190,6 +191,7 @@ export async function downloadToFile(url: string, filePath: string, options: Dow
     options.onProgress?.(0, announced)
     answer.body.on('data', (chunk: Buffer) => {
       bytes += chunk.length
+      if (bytes > (options.maxBytes ?? Infinity)) answer.body.destroy(new HttpError('too-large', '文件过大，已停止下载'))
       options.onProgress?.(bytes, announced)
     })
     await pipeline(answer.body, fs.createWriteStream(partial)).catch((error: NodeJS.ErrnoException) => {

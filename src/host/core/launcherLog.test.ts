@@ -29,6 +29,17 @@ const logText = () => {
   return fs.readdirSync(folder).map((name) => fs.readFileSync(path.join(folder, name), 'utf8')).join('')
 }
 
+it('begins anew before it fills the disk, and keeps the part before', () => {
+  const folder = path.dirname(resetLauncherLogCapture())
+  fs.readdirSync(folder).forEach((name) => fs.rmSync(path.join(folder, name)))
+  for (const part of ['first', 'second', 'third', 'fourth']) {
+    appendLauncherLogFile('stdout', `${part}${'.'.repeat(6 * 2 ** 20)}\n`)
+    flushLauncherLogFileQueueSync()
+  }
+  const parts = fs.readdirSync(folder).sort().map((name) => fs.readFileSync(path.join(folder, name), 'utf8').match(/first|second|third|fourth/g))
+  expect(parts).toEqual([['first', 'second', 'third'], ['fourth']])
+})
+
 it('stamps every line in the file and tells the page where the file lies, before the text', () => {
   logOutput('stderr', 'a\r\n\nb\n')
   flushLauncherLogIpcQueue()

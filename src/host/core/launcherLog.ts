@@ -11,6 +11,8 @@ const LAUNCHER_LOG_IPC_FLUSH_MS = 160
 const LAUNCHER_LOG_IPC_MAX_CHUNK_CHARS = 32_000
 const EARLY_FILE_FLUSH_BYTES = 256 * 1024
 const RATE_WINDOW_MS = 60_000
+/** A gateway that talks without end must not fill the disk: the log begins anew, and the part before is kept once. */
+const LARGEST_LOG_BYTES = 20 * 1024 * 1024
 
 export type LogStream = 'stdout' | 'stderr'
 type FileEntry = { filePath: string; output: string }
@@ -137,7 +139,9 @@ export function flushLauncherLogFileQueueSync(): void {
 
 function appendNow(filePath: string, output: string): void {
   try {
-    fs.appendFileSync(filePath, output)
+    const size = fs.statSync(filePath, { throwIfNoEntry: false })?.size ?? 0
+    if (size > 0 && size + output.length > LARGEST_LOG_BYTES) fs.renameSync(filePath, filePath.replace(/(?:\.txt)?$/, '-earlier.txt'))
+    fs.appendFileSync(filePath, output, { mode: 0o600 })
   } catch {
     // Logging never fails its caller.
   }

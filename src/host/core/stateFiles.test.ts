@@ -53,7 +53,10 @@ it('waits for a moment where Windows refuses to replace a file that a scanner ho
   expect(() => replaceWithRefusals(1)).toThrow('held')
   const goBack = useMachine({ platform: 'win32' })
   replaceWithRefusals(4)
-  expect(() => replaceWithRefusals(50)).toThrow('held')
+  // In use is not forbidden, and people know the file by its own name.
+  let failure: unknown
+  try { replaceWithRefusals(50) } catch (error) { failure = error }
+  expect(messageOf(failure)).toBe(`文件正被其他程序占用，请关闭后重试：${file}`)
   goBack()
   expect(fs.readFileSync(file, 'utf8')).toBe('4')
   expect(fs.readdirSync(fixture.home)).toEqual(['state.json'])

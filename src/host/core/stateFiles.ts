@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import { ignoreFailure } from './failures.ts'
-import { patientlySync } from './heldFiles.ts'
+import { isHeldFile, patientlySync } from './heldFiles.ts'
 import { readAnyText } from './textFiles.ts'
 
 /** State files hold tokens and keys more often than not, so all of them belong to their owner alone. */
@@ -39,7 +39,11 @@ export function replaceStateFile(filePath: string, content: string | Buffer, { m
       for (let turn = 0; turn < 2; turn++) fs.renameSync(fresh, fresh)
       if (!isCurrent()) return false
     }
-    patientlySync(() => fs.renameSync(fresh, target))
+    try {
+      patientlySync(() => fs.renameSync(fresh, target))
+    } catch (error) {
+      throw isHeldFile(error, target) ? Object.assign(new Error(`${target} is in use`, { cause: error }), { code: 'EBUSY', syscall: 'rename', path: filePath }) : error
+    }
     return true
   } finally {
     fs.rmSync(fresh, { force: true })

@@ -48,6 +48,7 @@ describe('on which phones an agent can tell its results', () => {
 
 it.each([
   ['the bot has another owner', ['ou_new'], {}, 'user:ou_new'], ['it is still theirs', ['ou_old'], {}, undefined], ['it is another bot', [], { accountId: 'gone' }, 'user:ou_new'],
+  ['the exchanged bot still names the person before', ['ou_old'], { accountId: 'exchanged' }, 'user:ou_new'],
   ['the agent set it up', ['ou_new'], { bestEffort: true }, undefined], ['it tells a group', ['ou_new'], { to: 'oc_team' }, undefined], ['nobody else is there', [], { channel: 'diriduzu-weixin' }, undefined],
 ])('a task tells whoever has the phone: %s', (_case, mayWrite, more, to) => {
   const delivery = { mode: 'announce', channel: 'feishu', accountId: 'acc', to: 'user:ou_old', bestEffort: false }

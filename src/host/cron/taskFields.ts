@@ -110,8 +110,10 @@ export function buildCronNotificationOptions({ agentId, overview, recipients, we
 export function renewCronDelivery({ delivery }: CronJob, mayWrite: readonly string[], options: readonly NotificationOptionWithDelivery[]): CronJob['delivery'] {
   const to = textOf(delivery?.to)
   const isOurs = delivery?.mode === 'announce' && delivery.bestEffort === false && (delivery.channel !== 'feishu' || to.startsWith('user:'))
-  if (!isOurs || mayWrite.some((id) => id === '*' || id.replace(/^user:/, '') === to.replace(/^user:/, ''))) return undefined
-  return options.find((option) => option.delivery?.channel === delivery.channel)?.delivery
+  const current = options.find((option) => option.delivery?.channel === delivery?.channel)?.delivery
+  // A bot that was exchanged still names the person before, but it is silent.
+  const mayHear = current?.accountId === delivery?.accountId && mayWrite.some((id) => id === '*' || id.replace(/^user:/, '') === to.replace(/^user:/, ''))
+  return isOurs && !mayHear ? current : undefined
 }
 
 export type TaskAgent = { id: string; displayName?: string; name?: string }

@@ -8,6 +8,7 @@ import { recordedTools } from '../../../test/recordedTools.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { machine, type Machine } from '../core/machine.ts'
 import { readWindowsGatewayLockState, resolveWindowsGatewayLockInfo, waitForWindowsGatewayLockRelease } from './lockFile.ts'
+import { isOwnGatewayAlive } from './portConflict.ts'
 import { matchesWindowsProcessNotFound, terminateWindowsProcessTree, waitForWindowsPidExit } from './windowsProcess.ts'
 
 let client: ReturnType<typeof createGatewayClientFixture>
@@ -41,6 +42,12 @@ it.each<[string, unknown, number, string, boolean, boolean]>([
   expect(await waitForWindowsGatewayLockRelease({}, { timeoutMs: 1, intervalMs: 1 }))
     .toMatchObject({ released: removedStale, removedStale, state: { exists: !removedStale } })
   await gateway?.stop()
+})
+
+it('takes no program for the gateway that has only the number of a dead one', () => {
+  client = createGatewayClientFixture({ now: Date.now })
+  writeLock({ pid: OWN }, 1000)
+  expect(isOwnGatewayAlive()).toBe(false)
 })
 
 it('reads the lock that the gateway itself holds', async () => {

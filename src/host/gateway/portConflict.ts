@@ -5,11 +5,11 @@ import { createEdit } from '../config/values.ts'
 import { logLine } from '../core/launcherLog.ts'
 import type { Variables } from '../runtime/environment.ts'
 import { clearCurrentDashboardUrl } from './consoleAddress.ts'
-import type { GatewayConnectionInfo } from './connectionInfo.ts'
+import { resolveGatewayConnectionInfo, type GatewayConnectionInfo } from './connectionInfo.ts'
 import { readWindowsGatewayLockState } from './lockFile.ts'
 import { isServedByAnotherUser } from './portOwner.ts'
 import { isPortFree } from './probes.ts'
-import { listLikelyDiriDuzuGatewayProcesses, listListeningPortPids, readProcessCommand } from './processDiscovery.ts'
+import { isLikelyDiriDuzuGatewayProcessCommand, listLikelyDiriDuzuGatewayProcesses, listListeningPortPids, readProcessCommand } from './processDiscovery.ts'
 import { isPidAliveSync } from './windowsProcess.ts'
 
 /** The name is empty when the system does not tell, as of other users' programs. */
@@ -17,7 +17,21 @@ export type PortHolder = { program: string }
 
 const MOST_PORTS_TRIED = 50
 
-export const isOwnGatewayAlive = (env?: Variables): boolean => isPidAliveSync(readWindowsGatewayLockState(env).pid)
+/** The last owner of the lock that was looked at, by what the lock says of it: asking the system takes long, and this is asked often. */
+let known = { lock: '', isGateway: false }
+
+/** A crash leaves the lock behind, and the system gives its process number to another program. */
+export function isOwnGatewayAlive(env?: Variables): boolean {
+  const { pid, raw } = readWindowsGatewayLockState(env)
+  if (!isPidAliveSync(pid)) return false
+  if (known.lock !== raw) {
+    const command = readProcessCommand(pid!)
+    // A system that tells nothing right now says nothing against it.
+    if (command === '') return true
+    known = { lock: raw, isGateway: isLikelyDiriDuzuGatewayProcessCommand(command, resolveGatewayConnectionInfo().port) }
+  }
+  return known.isGateway
+}
 
 /** Who holds the gateway's port when it is neither our gateway nor another one that this user may end. */
 export function findForeignPortHolder({ url, port }: GatewayConnectionInfo, env: Variables): PortHolder | undefined {

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import path from 'node:path'
-import { readRecord } from '#shared/values.ts'
+import { readRecord, readText } from '#shared/values.ts'
 import { readEnvKeyMap } from '../config/envFile.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
@@ -12,9 +12,18 @@ import { readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stat
 const stateFile = () => path.join(clientPaths().BRIMLET_HOME, 'gateway-account.json')
 const nameAccount = () => createHash('sha256').update(readEnvKeyMap().get('CUSTOM_API_KEY') ?? '').digest('hex').slice(0, 16)
 
-export const noteServedAccount = (): void => writeJsonFileWithTrailingNewline(stateFile(), { account: nameAccount() })
+/** Each installation of the gateway has its own instant; one that runs in place of the package has none. */
+const nameRuntime = () => readText(readRecord(readJsonFileSafe(clientPaths().BRIMLET_NODE_RUNTIME_STATE_PATH, {})).installedAt)
+
+export const noteServedAccount = (): void => writeJsonFileWithTrailingNewline(stateFile(), { account: nameAccount(), runtime: nameRuntime() })
 
 export function servesAnotherAccount(): boolean {
   const { account } = readRecord(readJsonFileSafe(stateFile(), {}))
   return account !== undefined && account !== nameAccount()
+}
+
+/** Its folder was replaced under it: it would go on as the old version, with modules of the new one where it loads them later. */
+export function runsReplacedRuntime(): boolean {
+  const { account, runtime } = readRecord(readJsonFileSafe(stateFile(), {}))
+  return account !== undefined && readText(runtime) !== nameRuntime()
 }

@@ -5,15 +5,21 @@ import path from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createGatewayClientFixture, findFreePort, startScriptedGateway } from '../../../test/gatewayClientFixture.ts'
 import { prepareGatewayHome } from '../../../standins/gateway/harness.ts'
+import { packageGateway } from '../../../scripts/packageGateway.ts'
+import { createScriptRuntimeShell } from '../../../test/gatewayPackageFixture.ts'
 import { createFastClock } from '../../../test/windowsTools.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { writeRuntimeAuthPayload } from '../core/homeAuth.ts'
 import { machine, useMachine } from '../core/machine.ts'
 import { isProcessAlive } from '../core/processes.ts'
+import { useShell } from '../core/shellAccess.ts'
 import { laterSteps } from '../core/laterSteps.ts'
+import { isRuntimeWhole } from '../runtime/runtimeFiles.ts'
+import { writeManagedDiriDuzuRuntimeState } from '../runtime/runtimeInstall.ts'
 import { stopGateway } from './commandRequests.ts'
 import { closeGatewayControlRpc } from './controlConnection.ts'
 import { readWindowsGatewayLockState } from './lockFile.ts'
+import * as reload from './reload.ts'
 import { startGateway, stopGatewayOfFormerAccount } from './startRequest.ts'
 
 // Real programs start and end here, which takes a busy machine its time.
@@ -141,6 +147,36 @@ it('does not wait for a gateway that ends as soon as it runs', async () => {
   const goBack = useMachine({ now: () => now })
   expect(await startGateway()).toMatchObject({ success: false, error: '后台服务未能启动，请重新启动后再试', detail: expect.stringContaining('broken plugin') })
   goBack()
+})
+
+it('makes the gateway anew when a file without which it does not start was lost', async () => {
+  const resources = path.join(host.home, 'shipped')
+  await packageGateway(path.join(resources, 'resources'))
+  useShell(createScriptRuntimeShell({}, resources))
+  const inGateway = (name: string) => path.join(clientPaths().BRIMLET_NODE_RUNTIME_HOME, 'node_modules', 'diriduzu', name)
+  for (const damage of [
+    () => fs.writeFileSync(inGateway('dist/gateway-run.js'), ''), // Nothing is noted of this copy yet.
+    () => fs.rmSync(inGateway('dist/gateway-requests.js')),
+    () => fs.writeFileSync(inGateway('package.json'), ''),
+  ]) {
+    damage()
+    expect(await startGateway()).toMatchObject({ success: true, gatewayHandshakeReady: true })
+    await vi.waitFor(async () => expect(await isRuntimeWhole()).toBe(true))
+    expect(await stopGateway()).toEqual({ success: true })
+  }
+})
+
+it('ends the gateway whose copy was replaced by an update, once no agent works any more', async () => {
+  await startGateway()
+  const { pid } = readWindowsGatewayLockState()
+  writeManagedDiriDuzuRuntimeState({ runtimeRoot: clientPaths().BRIMLET_NODE_RUNTIME_HOME })
+  const request = vi.spyOn(reload, 'restartGatewaySafelyViaRpc')
+  request.mockResolvedValueOnce({ success: false, deferred: true, method: 'gateway-rpc-deferred' })
+  expect(await startGateway()).toMatchObject({ success: true, reusedExistingGateway: true })
+  expect(readWindowsGatewayLockState().pid).toBe(pid)
+  expect(await startGateway()).toMatchObject({ success: true, gatewayHandshakeReady: true })
+  expect(readWindowsGatewayLockState().pid).not.toBe(pid)
+  expect(isProcessAlive(pid!)).toBe(false)
 })
 
 it.each([

@@ -16,6 +16,9 @@ import { laterSteps } from '../core/laterSteps.ts'
 import { invalidateDetectEnvCache } from '../core/reportCache.ts'
 import { buildEnv, findNpmGlobalBinPathAside, type Variables } from '../runtime/environment.ts'
 import { cleanupDiriDuzuChannelStateForUpgradeOnce } from '../runtime/oneTimeCleanups.ts'
+import { resolveEffectiveDiriDuzuRuntimeInfoSync } from '../runtime/packagedRuntime.ts'
+import { noteRuntimeFiles } from '../runtime/runtimeFiles.ts'
+import { replaceDamagedRuntime } from '../runtime/runtimeInstall.ts'
 import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'
 import { stopGateway, whenGatewayStopped } from './commandRequests.ts'
 import { resolveGatewayConnectionInfo, type GatewayConnectionInfo } from './connectionInfo.ts'
@@ -23,13 +26,13 @@ import {
   buildDashboardUrlWithToken, clearCurrentDashboardUrl, currentDashboardUrl, deriveDefaultDashboardUrl, findAnsweringConsole, toLoggedAddress,
   updateCurrentDashboardUrl,
 } from './consoleAddress.ts'
-import { isGatewayControlRpcConnected, requestGatewayControlRpc } from './controlConnection.ts'
+import { isGatewayControlRpcConnected, isGatewayRpcOutcomeUnknownError, requestGatewayControlRpc } from './controlConnection.ts'
 import { logToFile, yesNo } from './fileLog.ts'
-import { noteServedAccount, servesAnotherAccount } from './servedAccount.ts'
+import { noteServedAccount, runsReplacedRuntime, servesAnotherAccount } from './servedAccount.ts'
 import { answerPortConflict, findForeignPortHolder, moveGateway } from './portConflict.ts'
 import { announceConsoleAddress, startPosixManagedGatewayRun } from './posixRun.ts'
 import { checkHttpServiceAccessible, isOwnGatewaysAnswer, probeGatewayControlRpcReady, probeGatewayHandshake } from './probes.ts'
-import { WINDOWS_GATEWAY_RUNTIME_RELOAD_TIMEOUT_MS } from './reload.ts'
+import { restartGatewaySafelyViaRpc, WINDOWS_GATEWAY_RUNTIME_RELOAD_TIMEOUT_MS } from './reload.ts'
 import { createStartSteps, type ConfiguredProbe, type StartSteps } from './startSteps.ts'
 import { gatewayQuitSteps } from './stop.ts'
 import { GATEWAY_RUN_ARGS, isGatewayPortTaken, isGatewayProcessAlive, type ManagedRunStart } from './trackedProcess.ts'
@@ -84,10 +87,13 @@ async function runStart(reason: string, port: unknown): Promise<GatewayStartAnsw
     if (port !== undefined) moveGateway(port)
     logFile(`requested reason=${shownReason} currentDashboardUrl=${toLoggedAddress(currentDashboardUrl()) || '<none>'}`)
     const reused = servesAnotherAccount() ? undefined : await reuseHealthyGatewayForLauncherStart() ?? await reuseRecentStart(shownReason)
-    if (reused) return reused
-    const answer = await prepareAndStart(reason)
+    if (reused && !(runsReplacedRuntime() && await mayEndReplacedGateway())) return reused
+    const answer = await startWithWholeRuntime(reason)
     if (answer.success) {
-      if (!answer.alreadyRunning) ignoreFailure(noteServedAccount)
+      if (!answer.alreadyRunning) {
+        ignoreFailure(noteServedAccount)
+        void noteRuntimeFiles().catch((error: unknown) => logFile(`runtime files not noted: ${messageOf(error)}`, 'stderr'))
+      }
       logSuccess(shownReason, answer)
       void laterSteps.reportMissingMessagingChannels(answer.alreadyRunning ? 45_000 : 90_000)
     } else {
@@ -102,6 +108,30 @@ async function runStart(reason: string, port: unknown): Promise<GatewayStartAnsw
     logFile(`crashed reason=${shownReason} error=${message}`, 'stderr')
     return { success: false, url: '', error: message }
   }
+}
+
+const NEXT_LOOK_AT_BUSY_GATEWAY_MS = 60_000
+
+/** After an update the old gateway goes on until no agent works any more; then it makes room for the new one. */
+async function mayEndReplacedGateway(): Promise<boolean> {
+  const { deferred } = await restartGatewaySafelyViaRpc({ phase: 'updated runtime' })
+    .catch((error: unknown) => ({ deferred: isGatewayRpcOutcomeUnknownError(error) }))
+  if (!deferred) return true
+  logLine('后台服务已更新，当前有任务运行，将在任务结束后切换到新版本')
+  setTimeout(() => { if (runsReplacedRuntime()) void startGateway({ reason: 'updated-runtime' }) }, NEXT_LOOK_AT_BUSY_GATEWAY_MS).unref()
+  return false
+}
+
+/** A module that a virus scanner took, or a power cut emptied, keeps every gateway from starting: then the copy is made anew. */
+async function startWithWholeRuntime(reason: string): Promise<GatewayStartAnswer> {
+  let answer: GatewayStartAnswer
+  try {
+    answer = await prepareAndStart(reason)
+  } catch (error) {
+    if (resolveEffectiveDiriDuzuRuntimeInfoSync() || !await replaceDamagedRuntime()) throw error
+    return prepareAndStart(reason)
+  }
+  return !answer.success && !answer.portConflict && await replaceDamagedRuntime() ? prepareAndStart(reason) : answer
 }
 
 function logSuccess(reason: string, answer: GatewayStartAnswer): void {
@@ -245,6 +275,10 @@ async function decideOnOccupiedPort({ steps, info, env }: Start): Promise<Gatewa
   const probe = await steps.probeConfiguredGateway('复用现有 Gateway')
   if (probe.success && servesAnotherAccount()) {
     await steps.cleanupStaleGateway('登录账号已变更，Gateway 需以当前账号重新启动')
+    return undefined
+  }
+  if (probe.success && runsReplacedRuntime()) {
+    await steps.cleanupStaleGateway('后台服务已更新，切换到新版本')
     return undefined
   }
   if (probe.success) {

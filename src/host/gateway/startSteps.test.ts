@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
@@ -17,7 +18,9 @@ it.each([[true, { success: true }], [false, { success: false, error: 'gateway ha
   client.setGateway({ port: gateway.port })
   const { lockPath } = resolveWindowsGatewayLockInfo()
   fs.mkdirSync(path.dirname(lockPath), { recursive: true })
-  if (isOwn) fs.writeFileSync(lockPath, JSON.stringify({ pid: process.pid }))
+  const owner = spawn(process.execPath, ['-e', 'setTimeout(() => {}, 60_000)', 'diriduzu', 'gateway', 'run'])
+  client.alsoRelease(() => owner.kill())
+  if (isOwn) fs.writeFileSync(lockPath, JSON.stringify({ pid: owner.pid }))
   const steps = createStartSteps({ info: resolveGatewayConnectionInfo(), env: {}, command: 'diriduzu', dashboardTimeoutMs: 1, dashboardIntervalMs: 1 })
   expect(await steps.probeConfiguredGateway('test')).toEqual(expected)
 })

@@ -95,6 +95,12 @@ it('logs output line by line, with no secret that was cut in two', async () => {
   expect(readLog().match(/(?<=\[stdout\] ).*/g)).toEqual(['好 token=***', expect.stringContaining('当前部署日志文件'), 'tail'])
 })
 
+it('keeps the last words of a program that says more than a memory holds', async () => {
+  const flood = "const part = 'x'.repeat(2 ** 20); for (let turn = 0; turn < 80; turn++) require('fs').writeSync(1, part); console.log('the end')"
+  const { stdout } = await runCommandSilent(process.execPath, ['-e', flood])
+  expect([stdout.length < 70 * 2 ** 20, stdout.endsWith('the end\n')]).toEqual([true, true])
+})
+
 it('ends the whole process tree on Windows', async () => {
   const real = machine().spawn
   const ended: string[][] = []

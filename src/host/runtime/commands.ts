@@ -176,10 +176,13 @@ function run(plan: SpawnPlan, options: Run): Promise<RunResult> {
 }
 
 const LONGEST_HELD_LINE = 8000
+/** A program that talks without end must not fill the memory; what it said last tells most. */
+const LARGEST_OUTPUT_BYTES = 64 * 1024 * 1024
 
 /** Bytes are decoded once at the end, so the result does not depend on how the output was cut into chunks. */
 function gatherOutput(child: ChildProcess, type: LogStream, stream: boolean) {
   const chunks: Buffer[] = []
+  let size = 0
   const decode = createChildStreamTextDecoder()
   let stopped = false
   let held = ''
@@ -193,6 +196,8 @@ function gatherOutput(child: ChildProcess, type: LogStream, stream: boolean) {
   child[type]?.on('data', (chunk: Buffer) => {
     if (stopped) return
     chunks.push(chunk)
+    size += chunk.length
+    while (size > LARGEST_OUTPUT_BYTES && chunks.length > 1) size -= chunks.shift()!.length
     if (stream) log(decode(chunk), false)
   })
   return {
@@ -248,8 +253,6 @@ export async function runStrictManagedDiriDuzu(args: string[], options: StrictRu
 
 // ── The synchronous run ────────────────────────────────────────────────────
 
-const LARGEST_SYNC_OUTPUT_BYTES = 64 * 1024 * 1024
-
 /** Holds the whole host until the child ends: for short questions only. */
 export function runCommandSync(command: string, args: string[] = [], options: CommonOptions & { timeout?: number } = {}): SyncRunResult {
   const plan = prepareCommandSpawn(command, args)
@@ -258,12 +261,12 @@ export function runCommandSync(command: string, args: string[] = [], options: Co
   const { status, stdout, stderr, error } = machine().spawnSync(start.command, start.args, {
     cwd: options.cwd ?? machine().homeDir,
     env: buildEnv({ ...options.env, ...plan.env }),
-    encoding: 'utf8',
     stdio: ['ignore', 'pipe', 'pipe'],
     windowsHide: true,
     windowsVerbatimArguments: start.verbatim,
-    maxBuffer: LARGEST_SYNC_OUTPUT_BYTES,
+    maxBuffer: LARGEST_OUTPUT_BYTES,
     ...(timeout !== undefined && timeout > 0 ? { timeout } : {}),
   })
-  return { status: status ?? 1, stdout: stdout ?? '', stderr: stderr ?? '', error: error ?? null }
+  const read = (output: Buffer | null) => decodeChildProcessBuffer(Buffer.from(output ?? ''))
+  return { status: status ?? 1, stdout: read(stdout), stderr: read(stderr), error: error ?? null }
 }

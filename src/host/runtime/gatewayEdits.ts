@@ -15,6 +15,7 @@ import { readModules, writeModule } from './edits/moduleFiles.ts'
 import { holdsSessionLockController, patchDiriDuzuAbortSessionLockLifecycleSource, validateDiriDuzuAbortSessionLockLifecyclePatch } from './edits/sessionLock.ts'
 import { holdsPluginIndexArchiving, patchDuplicatePluginArchiveSource, patchEnvCaptureSource } from './edits/smallEdits.ts'
 import type { DiriDuzuRuntimeInfo } from './packagedRuntime.ts'
+import { forgetRuntimeFiles } from './runtimeFiles.ts'
 
 export { DIRIDUZU_ABORT_SESSION_LOCK_PATCH_MARKER } from './edits/sessionLock.ts'
 
@@ -158,6 +159,7 @@ export function ensureDiriDuzuRuntimePatchesSync(runtime: Pick<DiriDuzuRuntimeIn
 
   const done = { ...own, cronRuntimeGuardPatch, browserRuntimePatch, collaborationRecoveryPatch }
   const results: StepResult[] = Object.values(done)
+  if (results.some((result) => result.changed)) forgetRuntimeFiles()
   if (results.every((result) => result.reason !== 'patch-failed')) diriDuzuRuntimePatchCache.add(key)
   return { changed: results.some((result) => result.changed), skipped: false, ...done }
 }

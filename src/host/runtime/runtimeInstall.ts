@@ -18,6 +18,7 @@ import {
   resolveEffectiveDiriDuzuRuntimeInfoSync, resolveManagedDiriDuzuRuntimeInfoSync, type BundledRuntimeDescriptor, type DiriDuzuRuntimeInfo,
 } from './packagedRuntime.ts'
 import { DIRIDUZU_TARGET_VERSION } from '../config/versions.ts'
+import { isRuntimeWhole } from './runtimeFiles.ts'
 import { run7Zip } from './sevenZip.ts'
 
 export type RuntimeInstallResult =
@@ -122,7 +123,9 @@ export function writeManagedDiriDuzuRuntimeState(info: Partial<DiriDuzuRuntimeIn
 
 async function installRuntime(): Promise<RuntimeInstallResult> {
   const managed = resolveManagedDiriDuzuRuntimeInfoSync()
-  if (managed) {
+  const isWhole = !isKnownDamaged && await isRuntimeWhole() !== false
+  isKnownDamaged = false
+  if (managed && isWhole) {
     ensureDiriDuzuRuntimePatchesSync(managed)
     return { success: true, alreadyInstalled: true, info: managed }
   }
@@ -161,12 +164,30 @@ async function installRuntime(): Promise<RuntimeInstallResult> {
 /** Makes sure that the managed copy of the target version is there. A valid copy is never replaced. */
 export const ensureBundledDiriDuzuRuntimeInstalled = singleFlight(installRuntime)
 
+/** Of a copy whose files nobody has noted, only a start that failed tells. */
+let isKnownDamaged = false
+let wasReplacedOnSuspicion = false
+
+/**
+ * After a gateway did not start: true when its copy was damaged and is whole again. What was never noted is replaced
+ * once, since another start from it would only fail the same way.
+ */
+export async function replaceDamagedRuntime(): Promise<boolean> {
+  const isWhole = await isRuntimeWhole()
+  if (isWhole === true || (isWhole === undefined && wasReplacedOnSuspicion) || !resolveBundledDiriDuzuRuntimeDescriptorSync()) return false
+  logLine('后台服务的文件已损坏，正在重新安装...')
+  isKnownDamaged = wasReplacedOnSuspicion = true
+  const result = await ensureBundledDiriDuzuRuntimeInstalled()
+  if (!result.success) logLine(`后台服务重新安装失败：${result.error}`, 'stderr')
+  return result.success && !result.alreadyInstalled
+}
+
 // ── The page's request ─────────────────────────────────────────────────────
 
 async function answerInstallRequest(): Promise<InstallAnswer> {
   await removeAbandonedStaging()
   const effective = resolveEffectiveDiriDuzuRuntimeInfoSync()
-  if (effective) {
+  if (effective && await isRuntimeWhole() !== false) {
     const version = effective.raw || DIRIDUZU_TARGET_VERSION
     logLine(`${describeEffectiveDiriDuzuRuntimeSource(effective)} 已就绪：${version}`)
     const method = effective.runtimeSource === 'managed' ? 'managed-runtime-existing' : 'bundled-runtime-direct'

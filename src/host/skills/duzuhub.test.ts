@@ -11,7 +11,7 @@ import { createGatewayClientFixture } from '../../../test/gatewayClientFixture.t
 import { recordedTools } from '../../../test/recordedTools.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { writeRuntimeAuthPayload } from '../core/homeAuth.ts'
-import { useMachine } from '../core/machine.ts'
+import { useMachine, type Machine } from '../core/machine.ts'
 import { invalidatePathCache } from '../runtime/environment.ts'
 import { discoverDuzuHubRegistry, forgetDuzuHub, listDuzuHubSkills, mapMarketSort, resolveDuzuHubRunner, runDuzuHub, searchDuzuHub } from './duzuhub.ts'
 import { invalidateAgentListCache } from '../agents/registry.ts'
@@ -104,12 +104,16 @@ it('leaves nothing to the command interpreter of Windows, and a damaged skill go
 })
 
 it('runs the script behind a command file of Windows, without a shell', () => {
-  const shim = path.join(client.home, 'duzuhub.cmd')
-  const script = path.join(client.home, 'node_modules', 'duzuhub', 'bin', 'cli.js')
+  // The console's own tools write the old code of a Chinese Windows.
+  const folder = path.join(client.home, '小文')
+  fs.mkdirSync(folder)
+  const shim = path.join(folder, 'duzuhub.cmd')
+  const script = path.join(folder, 'node_modules', 'duzuhub', 'bin', 'cli.js')
   fs.mkdirSync(path.dirname(script), { recursive: true })
   fs.writeFileSync(script, '')
   fs.writeFileSync(shim, '@IF EXIST "%~dp0\\node.exe" (\r\n  SET "_prog=%~dp0\\node.exe"\r\n)\r\n"%_prog%"  "%dp0%\\node_modules\\duzuhub\\bin\\cli.js" %*\r\n')
-  useMachine({ platform: 'win32', spawnSync: recordedTools({ 'where.exe duzuhub': `${path.join(client.home, 'duzuhub')}\r\n${shim}\r\n` }).spawnSync })
+  const places = Buffer.from(`${path.join(folder, 'duzuhub')}\r\n${shim}\r\n`.replaceAll('小文', '\u00d0\u00a1\u00ce\u00c4'), 'latin1')
+  useMachine({ platform: 'win32', spawnSync: (() => ({ status: 0, stdout: places })) as unknown as Machine['spawnSync'] })
   const { command, prefix } = resolveDuzuHubRunner()
   expect(prefix).toEqual([script])
   expect(path.basename(command)).not.toMatch(/duzuhub|cmd/)

@@ -8,7 +8,7 @@ import { isWindows, machine } from '../core/machine.ts'
 import { stripTrailingSlashes } from '../core/makerService.ts'
 import { readSetting } from '../core/release.ts'
 import { shellIfAny } from '../core/shellAccess.ts'
-import { runCommandSilent, type RunResult, type SilentOptions } from '../runtime/commands.ts'
+import { decodeChildProcessBuffer, runCommandSilent, type RunResult, type SilentOptions } from '../runtime/commands.ts'
 import { buildEnv, type Variables } from '../runtime/environment.ts'
 import { getEmbeddedNodeRuntimeInfoSync } from '../runtime/packagedRuntime.ts'
 import { resolveWindowsNpmDirectSpawn } from '../runtime/windowsCommands.ts'
@@ -67,9 +67,9 @@ export function resolveDuzuHubRunner(): DuzuHubRunner {
   const { BRIMLET_NPM_CACHE } = clientPaths()
   ensureDirSync(BRIMLET_NPM_CACHE)
   const { status, stdout } = machine().spawnSync(isWindows() ? getWindowsSystemExecutablePath('where.exe') : 'which', ['duzuhub'], {
-    env: buildEnv(), encoding: 'utf8', windowsHide: true, timeout: LOOK_UP_TIMEOUT_MS,
+    env: buildEnv(), windowsHide: true, timeout: LOOK_UP_TIMEOUT_MS,
   })
-  const places = (stdout ?? '').split(/\r?\n/).map((line) => line.trim()).filter((line) => line !== '')
+  const places = decodeChildProcessBuffer(Buffer.from(stdout ?? '')).split(/\r?\n/).map((line) => line.trim()).filter((line) => line !== '')
   const installed = status === 0 && places.length > 0 ? resolveInstalledTool(places) : undefined
   return (_duzuhubRunner = installed ?? {
     command: 'npm',

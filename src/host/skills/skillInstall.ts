@@ -9,7 +9,8 @@ import { downloadFile } from '../core/download.ts'
 import { expectSameAccount } from '../core/homeAuth.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { messageOf } from '../core/failures.ts'
-import { writeStateFile } from '../core/stateFiles.ts'
+import { replaceUserFile, writeStateFile } from '../core/stateFiles.ts'
+import { readTextOfAnyKind } from '../core/textFiles.ts'
 import { runDuzuHub } from './duzuhub.ts'
 import { runInstall } from '../core/installTransaction.ts'
 import { findOwnSkill } from './ownSkill.ts'
@@ -127,7 +128,11 @@ const MOST_DOCUMENT_BYTES = 2 ** 20
 async function installFrom(
   root: string, request: SkillPackageRequest, packageUrl: string, { skillsDir }: SkillInstallTarget, checkAccount: () => void,
 ): Promise<PlacedSkill> {
-  if (fs.statSync(path.join(root, SKILL_DOCUMENT_FILE)).size > MOST_DOCUMENT_BYTES) throw new Error('SKILL.md 超过 1MB，无法作为技能导入')
+  const document = path.join(root, SKILL_DOCUMENT_FILE)
+  if (fs.statSync(document).size > MOST_DOCUMENT_BYTES) throw new Error('SKILL.md 超过 1MB，无法作为技能导入')
+  // Agents read nothing but UTF-8, and Windows' editor saves other things, too.
+  const { text, isForeign } = readTextOfAnyKind(document)
+  if (isForeign) replaceUserFile(document, text)
   const describe = (skillDir: string) => buildSkillMarketMetaFromSource({
     skillDir,
     preferredSlug: request.slug,

@@ -110,6 +110,16 @@ describe('installing a package', () => {
     expect(fs.readdirSync(clientPaths().SKILLS_DIR).sort()).toEqual(['notes', 'weather'])
   })
 
+  it.each<[string, Buffer]>([
+    ['GBK', Buffer.from('23 20 b2 e9 cc ec c6 f8 0a b2 e9 bf b4 cc ec c6 f8 d4 a4 b1 a8 0a'.replaceAll(' ', ''), 'hex')],
+    ['UTF-16', Buffer.from('\uFEFF# 查天气\n查看天气预报\n', 'utf16le')],
+  ])('an agent can read a skill whose document was saved in %s', async (_encoding, content) => {
+    const folder = writeFiles(path.join(client.home, 'saved'), { 'SKILL.md': '' })
+    fs.writeFileSync(path.join(folder, 'SKILL.md'), content)
+    const { slug } = await install(path.join(folder, 'SKILL.md'))
+    expect(fs.readFileSync(path.join(globalSkill(slug!), 'SKILL.md'), 'utf8')).toBe('# 查天气\n查看天气预报\n')
+  })
+
   it('refuses what is no skill', async () => {
     const document = path.join(writeFiles(path.join(client.home, 'files'), { 'skill.MD': 'Text', 'other.md': 'x' }), 'skill.MD')
     expect(await install(document)).toMatchObject({ success: true, slug: 'skill-file' })

@@ -9,6 +9,23 @@ import { describeFailure, toast } from '../look/toast.ts'
 import { isPrimaryAgentRecord, resolveAgentName } from './agentFace.ts'
 import type { ActiveAgent, AgentLifecycle, AgentList, AgentWithdrawal, ChatPort } from './slices.ts'
 
+const MOST_FOLDERS_COUNTED = 100
+
+/** What an agent made lies in its folder and goes with it: people must not find that out afterwards. Empty without any. */
+async function describeMadeFiles(agentId: string): Promise<string> {
+  const folders = ['']
+  const names: string[] = []
+  for (let counted = 0; folders.length > 0 && counted < MOST_FOLDERS_COUNTED; counted++) {
+    const answer = await launcher().agentContentList?.({ agentId, relativeDir: folders.shift()! }).catch(() => undefined)
+    for (const { name, relativePath, isDirectory } of answer?.success ? answer.entries : []) {
+      if (isDirectory) folders.push(relativePath)
+      else names.push(name)
+    }
+  }
+  if (names.length === 0) return ''
+  return `它做好的${folders.length > 0 ? '至少' : ''} ${names.length} 个文件（${names.slice(0, 3).join('、')}${names.length > 3 ? ' 等' : ''}）也会一起删除，需要的请先另存。`
+}
+
 export interface AgentDeletionNeeds {
   agent: Pick<ActiveAgent, 'activeAgentId' | 'switchTo' | 'setAgentTab'>
   agentList: AgentList
@@ -30,7 +47,7 @@ export function useAgentDeletion(
     if (!agentId || deleting.has(agentId)) return
     const name = resolveAgentName(typeof chosen === 'string' ? agents.value.find(({ id }) => id === agentId) : chosen) || agentId
     const isSure = await askToConfirm({
-      title: '删除智能体', text: `确定要删除智能体“${name}”吗？此操作会清理对应状态目录。`, confirmText: '确认删除', danger: true, insists: true,
+      title: '删除智能体', text: `确定要删除智能体“${name}”吗？此操作会清理对应状态目录。${await describeMadeFiles(agentId)}`, confirmText: '确认删除', danger: true, insists: true,
     })
     if (!isSure || deleting.has(agentId)) return
     const { isGoneAlready, hasLeft } = withdraw(agentId)

@@ -79,6 +79,19 @@ it('keeps the agent when the question is not answered, and needs none to be left
   expect(seen()).toEqual(['', ''])
 })
 
+it('names the documents that go with an agent, also those in folders', async () => {
+  const { lifecycle } = await open('main', 'a')
+  const file = (relativePath: string) => ({ name: relativePath.split('/').at(-1), relativePath, isDirectory: false })
+  const folders: Record<string, object[]> = {
+    '': [{ name: '周报', relativePath: '周报', isDirectory: true }, file('报表.xlsx')], 周报: [file('周报/一月.md'), file('周报/二月.md'), file('周报/三月.md')],
+  }
+  host.agentContentList = vi.fn(async ({ relativeDir }: { relativeDir: string }) => ({ success: true, entries: folders[relativeDir] }))
+  confirm.askToConfirm.mockResolvedValueOnce(false)
+  await lifecycle.deleteAgent('a')
+  expect(confirm.askToConfirm).toHaveBeenCalledWith(expect.objectContaining({ text: expect.stringContaining('4 个文件（报表.xlsx、一月.md、二月.md 等）也会一起删除') }))
+  delete host.agentContentList
+})
+
 it('a new agent is told its duties without anybody seeing it, as soon as the gateway knows it', async () => {
   vi.useFakeTimers()
   const { dialogs, lifecycle, seen } = await open('main')

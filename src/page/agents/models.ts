@@ -99,7 +99,11 @@ export function useAgentModels({ activeAgent, connection }: AgentModelsNeeds): A
     return begun
   }
 
-  watch(activeId, (agentId) => void loadSelection(agentId), { immediate: true })
+  watch(activeId, (agentId) => {
+    // The model of the agent before says nothing of this one.
+    choice.value = known.get(agentId) ?? INHERITED
+    void loadSelection(agentId)
+  }, { immediate: true })
 
   // ---- changing
 
@@ -136,7 +140,7 @@ export function useAgentModels({ activeAgent, connection }: AgentModelsNeeds): A
     if (!agentId) return refuse('warning', '请先选择一个智能体')
     if (!hasModelBridge()) return refuse('error', '当前客户端还在使用旧桥接，请重启客户端后再切换模型。')
     const model = value.trim() === AGENT_MODEL_INHERIT_VALUE ? '' : value.trim()
-    if ((model || AGENT_MODEL_INHERIT_VALUE) === activeAgentModelValue.value) return true
+    if (known.has(agentId) && (model || AGENT_MODEL_INHERIT_VALUE) === activeAgentModelValue.value) return true
     const before = choice.value
     choice.value = { selectedModel: model, effectiveModel: model || defaultAgentModelValue.value, source: model ? 'agent' : 'default' }
     noteChange(agentId)

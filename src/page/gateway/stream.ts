@@ -118,7 +118,7 @@ export function buildChatStreamTextSlices(
     : new Set([...committedToolCallIds].map(readText).filter(Boolean))
   const acknowledged = committed.size > 0 ? segments.findLastIndex(({ toolCallId }) => committed.has(readText(toolCallId))) : -1
   let previous = segments[acknowledged]?.text ?? ''
-  const takeNew = (text: string) => (extendsText(text, previous) ? text.slice(previous.length) : text).trimStart()
+  const takeNew = (text: string) => (extendsText(text, previous) ? text.slice(previous.length) : text).replace(/^(?:\s*\n| +(?=\S))/, '')
 
   const sealed: ChatStreamTextSlices['sealed'] = []
   for (let sourceIndex = acknowledged + 1; sourceIndex < segments.length; sourceIndex += 1) {

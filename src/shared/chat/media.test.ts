@@ -28,7 +28,7 @@ test('media lines leave a reply when they name a picture or a local file', () =>
     String.raw`MEDIA:\\server\a.png`, 'MEDIA:http://127.0.0.1:80/a', 'MEDIA:/home/a.png', '', '', 'MEDIA:./a.png', 'MEDIA:a b', 'see MEDIA:/x.png',
   ].join('\r\n')
   const { cleanText, images, localMediaReferences } = extractAssistantMediaImagesFromText(text)
-  expect(cleanText).toBe('done\n\nMEDIA:./a.png\nMEDIA:a b\nsee MEDIA:/x.png')
+  expect(cleanText).toBe('done  \n\nMEDIA:./a.png\nMEDIA:a b\nsee MEDIA:/x.png')
   expect(images).toEqual([{ url: 'http://a.example/%E5%9B%BE.png', alt: '图.png' }, { url: '/api/chat/media/outgoing/7', alt: '' }])
   expect(localMediaReferences).toEqual(['/home/a.png', 'C:\\a.pdf', String.raw`\\server\a.png`, 'http://127.0.0.1:80/a'])
 

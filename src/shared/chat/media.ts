@@ -1,11 +1,12 @@
 import { isLoopbackHostname, normalizePublicHttpsUrl, parseUrl } from '../url.ts'
 import { isRecord, readFirstText, readList, readRecord, readText } from '../values.ts'
 import type { UnknownRecord } from '../values.ts'
+import { createCodeReader } from './codeBlocks.ts'
 import { readWord } from './contentText.ts'
 import type { ReaderSide } from './envelopes/frame.ts'
 import { cleanImageUrlCandidate, hasImageUrlPath, isDocumentAttachmentIconUrl, resolveImageNameFromUrl } from './fileTypes.ts'
 import type { ChatAttachment, ExternalImage } from './record.ts'
-import { normalizeDocumentText } from './text.ts'
+import { trimBlankLines } from './text.ts'
 
 /** Under this path the gateway serves the media that it keeps for a reply. */
 const GATEWAY_MEDIA_PATH = '/api/chat/media/outgoing/'
@@ -107,20 +108,28 @@ export interface AssistantMedia {
 
 /** Takes the announced files out of a reply; a line that names neither a picture nor a local file stays. */
 export function extractAssistantMediaImagesFromText(text: string, side: ReaderSide = 'page'): AssistantMedia {
-  if (!/media:/i.test(text)) return { cleanText: normalizeDocumentText(text), images: [], localMediaReferences: [] }
+  if (!/media:/i.test(text)) return { cleanText: trimBlankLines(text), images: [], localMediaReferences: [] }
   const images: ExternalImage[] = []
   const references = new Set<string>()
-  const kept = text.split(/\r?\n/).filter((line) => {
-    const target = readMediaLineTarget(line)
-    if (target === undefined) return true
-    const image = buildAssistantMediaExternalImageEntry(target, side)
+  const { isCode } = createCodeReader()
+  const isAnnouncement = (line: string) => {
+    const target = isCode(line) ? undefined : readMediaLineTarget(line)
+    const image = target && buildAssistantMediaExternalImageEntry(target, side)
     if (image) images.push(image)
-    else if (isLocalAssistantMediaReference(target, side)) references.add(normalizeAssistantMediaImageUrlCandidate(target, side))
-    else return true
-    return false
-  })
+    else if (target && isLocalAssistantMediaReference(target, side)) references.add(normalizeAssistantMediaImageUrlCandidate(target, side))
+    else return false
+    return true
+  }
+  const kept: string[] = []
+  let isGap = false
+  for (const line of text.split(/\r?\n/)) {
+    isGap = isAnnouncement(line) || (isGap && !line.trim())
+    // The empty lines around what has gone are one.
+    if (!isGap) kept.push(line)
+    else if (!line.trim() && kept.at(-1)?.trim()) kept.push('')
+  }
   return {
-    cleanText: normalizeDocumentText(kept.join('\n')),
+    cleanText: trimBlankLines(kept.join('\n')),
     images: keepFirstOfEachUrl(images),
     localMediaReferences: [...references],
   }

@@ -7,6 +7,8 @@ export interface DocumentChunk {
   id: string
   label: string
   text: string
+  /** The names of the columns, for rows from further down in a table. */
+  head?: string
 }
 
 /** A picture, document or plain file that travelled with a turn, or waits in the composer. */
@@ -31,6 +33,8 @@ export interface ChatAttachment {
 
   extractedSummary?: string
   documentChunks?: DocumentChunk[]
+  /** About how many characters of the document were not read at all. */
+  unreadLength?: number
   parseWarning?: string
 
   uploadStatus?: string

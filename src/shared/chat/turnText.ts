@@ -1,4 +1,4 @@
-import type { ReaderSide } from './envelopes/frame.ts'
+import { DOCUMENT_CONTEXT, type ReaderSide } from './envelopes/frame.ts'
 import { extractInjectedAgentDelegationPayload } from './envelopes/delegation.ts'
 import { extractInjectedDocumentPayload } from './envelopes/document.ts'
 import { extractImageAttachmentsFromText, extractInjectedFileAttachmentPayload, extractInjectedImageAttachmentPayload } from './envelopes/files.ts'
@@ -33,8 +33,14 @@ const HOST_IMAGE_RULES: TextImageRules = {
   identify: hashChatMessageIdentity,
 }
 
+/** What documents say is passed over: a price list names hundreds of pictures, none of which the user has sent. */
 export function extractTextImages(text: string, side: ReaderSide) {
-  return side === 'host' ? extractImageAttachmentsFromText(text, HOST_IMAGE_RULES) : extractImageAttachmentsFromText(text)
+  const extract = (words: string) => (side === 'host' ? extractImageAttachmentsFromText(words, HOST_IMAGE_RULES) : extractImageAttachmentsFromText(words))
+  const start = text.indexOf(DOCUMENT_CONTEXT.start)
+  const end = start < 0 ? -1 : text.indexOf(DOCUMENT_CONTEXT.end, start)
+  if (end < 0) return extract(text)
+  const { cleanText, attachments } = extract(`${text.slice(0, start)}${DOCUMENT_CONTEXT.start}\n${text.slice(end)}`)
+  return { attachments, cleanText: cleanText.replace(DOCUMENT_CONTEXT.start, () => text.slice(start, end).trimEnd()) }
 }
 
 /**

@@ -1,7 +1,7 @@
-import { execFile } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
 import path from 'node:path'
 import type { FileFilter } from '../index.ts'
+import { askProgram, type Command } from './programs.ts'
 
 export type ChooserWish = {
   title: string
@@ -11,19 +11,19 @@ export type ChooserWish = {
   filters: FileFilter[]
   defaultPath?: string
 }
-export type Command = { program: string; args: string[]; env?: Record<string, string> }
 
 /** The desktop's own program for choosing files, if it has one. It gives one path a line; none when it was dismissed. */
 export function findChooser(env: NodeJS.ProcessEnv, platform = process.platform): ((wish: ChooserWish) => Promise<string[]>) | undefined {
   const plan = platform === 'darwin' ? planMac : platform === 'win32' ? planWindows : isOnPath('zenity', env) ? planZenity : isOnPath('kdialog', env) ? planKdialog : undefined
   if (!plan) return undefined
-  return (wish) => new Promise((resolve, reject) => {
-    const { program, args, env: extra } = plan(wish)
-    execFile(program, args, { env: { ...env, ...extra }, maxBuffer: 16 * 1024 * 1024, windowsHide: true }, (error, stdout) => {
-      if (error && typeof error.code !== 'number') reject(error)
-      else resolve(error ? [] : stdout.split(/\r?\n/).filter(Boolean))
+  return async (wish) => {
+    const chosen = await askProgram(plan(wish), { env, maxBuffer: 16 * 1024 * 1024 }).catch((error: { code?: unknown }) => {
+      // Whoever dismisses it makes it end with a code of its own.
+      if (typeof error.code === 'number') return ''
+      throw error
     })
-  })
+    return chosen.split(/\r?\n/).filter(Boolean)
+  }
 }
 
 export const isOnPath = (program: string, env: NodeJS.ProcessEnv) => (env['PATH'] ?? '').split(':').some((folder) => {

@@ -1,19 +1,19 @@
-import { execFile, spawn } from 'node:child_process'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Clipboard, Opener } from '../index.ts'
+import { askProgram, startProgram, type Command } from './programs.ts'
 import type { SessionRules } from './storageSession.ts'
 import type { ShellWindow } from './window.ts'
 
 /** A browser in front keeps running under the opener's name, so one that has not failed by then has accepted. */
 const ACCEPTED_AFTER_MS = 3000
 
-function runOpener(env: NodeJS.ProcessEnv, program: string, args: string[]): Promise<void> {
+function runOpener(env: NodeJS.ProcessEnv, command: Command): Promise<void> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { env, detached: true, stdio: ['ignore', 'ignore', 'pipe'], windowsHide: true })
+    const child = startProgram(command, env, ['ignore', 'ignore', 'pipe'])
     let errors = ''
     const timer = setTimeout(resolve, ACCEPTED_AFTER_MS)
-    child.stderr.on('data', (chunk) => { if (errors.length < 2000) errors += chunk })
+    child.stderr?.on('data', (chunk) => { if (errors.length < 2000) errors += chunk })
     child.on('error', (error) => {
       clearTimeout(timer)
       reject(new Error(`The system's opener could not be started: ${error.message}`))
@@ -27,27 +27,42 @@ function runOpener(env: NodeJS.ProcessEnv, program: string, args: string[]): Pro
   })
 }
 
-export function createOpener(env: NodeJS.ProcessEnv, platform = process.platform): Opener {
-  const open = (target: string) => {
-    if (platform === 'darwin') return runOpener(env, '/usr/bin/open', [target])
-    // The text travels as a variable: inside a command line it could become a command.
-    if (platform === 'win32') return runOpener({ ...env, QUELVAR_TARGET: target }, 'powershell.exe', ['-NoProfile', '-WindowStyle', 'Hidden', '-Command', 'Start-Process -FilePath $env:QUELVAR_TARGET -ErrorAction Stop'])
-    return runOpener(env, 'xdg-open', [target])
+export function planOpening(target: string, platform = process.platform): Command {
+  if (platform === 'darwin') return { program: '/usr/bin/open', args: [target] }
+  if (platform !== 'win32') return { program: 'xdg-open', args: [target] }
+  return {
+    program: 'powershell.exe', args: ['-NoProfile', '-WindowStyle', 'Hidden', '-Command', 'Start-Process -FilePath $env:QUELVAR_TARGET -ErrorAction Stop'],
+    env: { QUELVAR_TARGET: target },
   }
+}
+
+/**
+ * The explorer reads its own command line, and opens the user's documents when the whole word stands in quotation marks.
+ * No name there can hold one, and a backslash before the closing one would take it away.
+ */
+const planExplorer = (file: string): Command =>
+  ({ program: 'explorer.exe', args: [`/select,"${file.replaceAll('/', '\\').replace(/\\+$/, '')}"`], verbatim: true })
+
+export function planShowing(file: string, platform = process.platform): Command {
+  if (platform === 'win32') return planExplorer(file)
+  if (platform === 'darwin') return { program: '/usr/bin/open', args: ['-R', file] }
+  return { program: 'dbus-send', args: [
+    '--session', '--print-reply', '--dest=org.freedesktop.FileManager1', '/org/freedesktop/FileManager1', 'org.freedesktop.FileManager1.ShowItems',
+    `array:string:${pathToFileURL(file).href.replaceAll(',', '%2C')}`, 'string:',
+  ] }
+}
+
+export function createOpener(env: NodeJS.ProcessEnv, platform = process.platform): Opener {
+  const open = (target: string) => runOpener(env, planOpening(target, platform))
   return {
     openExternal: open,
     openPath: (file) => open(file).then(() => '', (error: Error) => error.message),
     showItemInFolder: async (file) => {
-      if (platform === 'darwin') return runOpener(env, '/usr/bin/open', ['-R', file])
+      const command = planShowing(file, platform)
+      if (platform === 'darwin') return runOpener(env, command)
       // The explorer answers 1 also when all went well.
-      if (platform === 'win32') return runOpener(env, 'explorer.exe', [`/select,${file}`]).catch(() => undefined)
-      const isShown = await new Promise<boolean>((resolve) => {
-        execFile('dbus-send', [
-          '--session', '--print-reply', '--dest=org.freedesktop.FileManager1', '/org/freedesktop/FileManager1', 'org.freedesktop.FileManager1.ShowItems',
-          `array:string:${pathToFileURL(file).href.replaceAll(',', '%2C')}`, 'string:',
-        ], { env, timeout: ACCEPTED_AFTER_MS }, (error) => resolve(!error))
-      })
-      return isShown ? undefined : open(path.dirname(file))
+      if (platform === 'win32') return runOpener(env, command).catch(() => undefined)
+      await askProgram(command, { env, timeoutMs: ACCEPTED_AFTER_MS }).catch(() => open(path.dirname(file)))
     },
   }
 }

@@ -1,10 +1,10 @@
-import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { isOnPath, type Command } from './chooser.ts'
-import { findBrowser } from './findBrowser.ts'
+import { isOnPath } from './chooser.ts'
+import { findBrowser } from './findBrowser.mjs'
+import { startProgram, type Command } from './programs.ts'
 
 const TITLE = 'quelvar 无法启动'
 
@@ -49,7 +49,7 @@ export async function showStartFailure(reason: string, env: NodeJS.ProcessEnv = 
   const hasDisplay = process.platform !== 'linux' || Boolean(env['DISPLAY'] || env['WAYLAND_DISPLAY'])
   if (!hasDisplay || env['QUELVAR_HEADLESS'] === '1' || await showInBrowser(reason, env)) return
   const messenger = findMessenger(reason, env)
-  if (messenger) await once(spawn(messenger.program, messenger.args, { env: { ...env, ...messenger.env }, stdio: 'ignore', windowsHide: true }), 'exit')
+  if (messenger) await once(startProgram(messenger, env, 'ignore'), 'exit')
 }
 
 /** False when there is no browser, or when it is the browser that fails. */
@@ -58,11 +58,11 @@ async function showInBrowser(reason: string, env: NodeJS.ProcessEnv): Promise<bo
   const profile = program ? makeProfile(env) : undefined
   if (!program || !profile) return false
   try {
-    const browser = spawn(program, [
+    const browser = startProgram({ program, args: [
       `--user-data-dir=${profile}`, `--app=data:text/html;charset=utf-8,${encodeURIComponent(buildFailurePage(reason))}`, '--window-size=560,320',
       '--no-first-run', '--no-default-browser-check', '--disable-extensions', '--disable-sync', '--password-store=basic', '--use-mock-keychain',
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
-    ], { stdio: 'ignore' })
+    ] }, env, 'ignore')
     const [code] = await once(browser, 'exit') as [number | null]
     return code === 0
   } catch {

@@ -1,6 +1,6 @@
 import { startBrowser, type BrowserProcess } from './browserProcess.ts'
 import { buildDoor, type Door } from './door.ts'
-import { findBrowser, NO_BROWSER_TEXT } from './findBrowser.ts'
+import { findBrowser, NO_BROWSER_TEXT } from './findBrowser.mjs'
 import { PAGE_ORIGIN } from './pageAddress.ts'
 import { readPlace } from './windowPlace.ts'
 

@@ -1,15 +1,22 @@
-import { execFile } from 'node:child_process'
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { ProtectedStorage } from '../index.ts'
+import { askProgram } from './programs.ts'
 
 const MARK = 'v1:'
 const SERVICE = 'quelvar protected storage'
-const KEY_STORE_TIMEOUT_MS = 5000
+/** Without an answer the new key goes into a file. */
+const WRITE_TIMEOUT_MS = 10_000
+/**
+ * Beside a virus scanner, the first PowerShell of a day takes many seconds, and some stores ask their user first. Whoever
+ * takes "not yet" for "no" sends a signed-in user to the sign-in.
+ */
+const READ_TIMEOUT_MS = 60_000
+const MOST_READS = 2
 
 type Settings = { folder: string; env: NodeJS.ProcessEnv; platform?: NodeJS.Platform }
-type KeyStore = { read(): Promise<string>; write(key: string): Promise<void> }
+type KeyStore = { read(timeoutMs?: number): Promise<string>; write(key: string): Promise<void> }
 
 /**
  * One key encrypts all texts. The system's key store keeps it where there is one that answers, else a file for the
@@ -25,7 +32,7 @@ export function createProtectedStorage({ folder, env, platform = process.platfor
       if (error.code === 'ENOENT') return ''
       throw error
     })
-    if (kept === 'key store') return readKey(await store?.read() ?? '')
+    if (kept === 'key store') return readKey(store ? await readPatiently(store) : '')
     // What a damaged key protected is lost; the user must still be able to sign in again.
     if (kept && !isKey(kept)) await rename(keyFile, `${keyFile}.damaged`)
     else if (kept) return readKey(kept)
@@ -60,6 +67,17 @@ export function createProtectedStorage({ folder, env, platform = process.platfor
   }
 }
 
+async function readPatiently(store: KeyStore): Promise<string> {
+  for (let reads = 1; ; reads++) {
+    try {
+      return await store.read(READ_TIMEOUT_MS)
+    } catch (error) {
+      // Only a store that answers can refuse.
+      if (!(error as { killed?: boolean }).killed || reads === MOST_READS) throw error
+    }
+  }
+}
+
 const isKey = (text: string) => Buffer.from(text.trim(), 'base64').length === 32
 
 function readKey(text: string): Buffer {
@@ -69,24 +87,21 @@ function readKey(text: string): Buffer {
 
 /** Keys go to these programs on standard input or in a variable: command lines can be read by everybody. */
 function findKeyStore(platform: NodeJS.Platform, env: NodeJS.ProcessEnv, dpapiFile: string): KeyStore | undefined {
-  const run = (program: string, args: string[], input = '', extra: Record<string, string> = {}) => new Promise<string>((resolve, reject) => {
-    const child = execFile(program, args, { env: { ...env, ...extra }, timeout: KEY_STORE_TIMEOUT_MS, windowsHide: true }, (error, stdout) => {
-      if (error) reject(error)
-      else resolve(stdout.trim())
-    })
-    child.stdin?.on('error', () => undefined)
-    child.stdin?.end(input)
-  })
+  const run = async (program: string, args: string[], { input = '', extra = {}, timeoutMs = WRITE_TIMEOUT_MS }: { input?: string; extra?: Record<string, string>; timeoutMs?: number | undefined } = {}) =>
+    (await askProgram({ program, args, env: extra }, { env, input, timeoutMs })).trim()
   if (platform === 'darwin') {
     return {
-      read: () => run('/usr/bin/security', ['find-generic-password', '-s', SERVICE, '-a', 'quelvar', '-w']),
-      write: async (key) => { await run('/usr/bin/security', ['-i'], `add-generic-password -U -s "${SERVICE}" -a quelvar -w "${key}"\n`) },
+      read: (timeoutMs) => run('/usr/bin/security', ['find-generic-password', '-s', SERVICE, '-a', 'quelvar', '-w'], { timeoutMs }),
+      write: async (key) => { await run('/usr/bin/security', ['-i'], { input: `add-generic-password -U -s "${SERVICE}" -a quelvar -w "${key}"\n` }) },
     }
   }
   if (platform === 'win32') {
-    const powershell = (script: string, key = '') => run('powershell.exe', ['-NoProfile', '-WindowStyle', 'Hidden', '-Command', `Add-Type -AssemblyName System.Security; ${script}`], '', { QUELVAR_KEY: key, QUELVAR_KEY_FILE: dpapiFile })
+    const powershell = (script: string, key = '', timeoutMs?: number) => run(
+      'powershell.exe', ['-NoProfile', '-WindowStyle', 'Hidden', '-Command', `Add-Type -AssemblyName System.Security; ${script}`],
+      { extra: { QUELVAR_KEY: key, QUELVAR_KEY_FILE: dpapiFile }, timeoutMs },
+    )
     return {
-      read: () => powershell('[Text.Encoding]::ASCII.GetString([Security.Cryptography.ProtectedData]::Unprotect([IO.File]::ReadAllBytes($env:QUELVAR_KEY_FILE), $null, "CurrentUser"))'),
+      read: (timeoutMs) => powershell('[Text.Encoding]::ASCII.GetString([Security.Cryptography.ProtectedData]::Unprotect([IO.File]::ReadAllBytes($env:QUELVAR_KEY_FILE), $null, "CurrentUser"))', '', timeoutMs),
       write: async (key) => {
         await mkdir(path.dirname(dpapiFile), { recursive: true })
         await powershell('[IO.File]::WriteAllBytes($env:QUELVAR_KEY_FILE, [Security.Cryptography.ProtectedData]::Protect([Text.Encoding]::ASCII.GetBytes($env:QUELVAR_KEY), $null, "CurrentUser"))', key)
@@ -95,7 +110,7 @@ function findKeyStore(platform: NodeJS.Platform, env: NodeJS.ProcessEnv, dpapiFi
   }
   if (!env['DBUS_SESSION_BUS_ADDRESS']) return undefined
   return {
-    read: () => run('secret-tool', ['lookup', 'service', SERVICE]),
-    write: async (key) => { await run('secret-tool', ['store', `--label=${SERVICE}`, 'service', SERVICE], key) },
+    read: (timeoutMs) => run('secret-tool', ['lookup', 'service', SERVICE], { timeoutMs }),
+    write: async (key) => { await run('secret-tool', ['store', `--label=${SERVICE}`, 'service', SERVICE], { input: key }) },
   }
 }

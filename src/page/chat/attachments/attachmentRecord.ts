@@ -14,7 +14,8 @@ export const isChatAttachmentUploading = (attachment: Pick<ChatAttachment, 'uplo
 const readChunks = (chunks: unknown): DocumentChunk[] => readList(chunks).flatMap((chunk, position) => {
   const text = isRecord(chunk) && typeof chunk.text === 'string' ? chunk.text : ''
   if (!isRecord(chunk) || !text.trim()) return []
-  return { id: readText(chunk.id) || `document-chunk-${position}`, label: readText(chunk.label) || `片段 ${position + 1}`, text }
+  const head = typeof chunk.head === 'string' ? chunk.head : ''
+  return { id: readText(chunk.id) || `document-chunk-${position}`, label: readText(chunk.label) || `片段 ${position + 1}`, text, ...(head && { head }) }
 })
 
 /** A long document is read only once, and what did not change stays the same record. */
@@ -47,6 +48,7 @@ function buildAttachment(raw: Partial<ChatAttachment>): ChatAttachment {
       iconName: readText(raw.iconName) || resolveAttachmentIconName(raw),
       documentType: readText(raw.documentType) || detectDocumentAttachmentType(raw) || detectLinkOnlyDocumentType(raw),
       extractedSummary: readText(raw.extractedSummary), documentChunks: readChunks(raw.documentChunks), parseWarning: readText(raw.parseWarning),
+      unreadLength: readNumber(raw.unreadLength),
     }
   }
   const dataUrl = readText(raw.dataUrl)
@@ -80,6 +82,12 @@ export function isAgentChatUserImageAttachment(attachment: ChatAttachment): bool
   const address = resolveImageAttachmentUrl(attachment)
   return !isCloudMaterialAttachment(attachment) && isImageAttachment(attachment) && isWebAddress(address) && !isDocumentAttachmentIconUrl(address)
 }
+
+/** Attachments by the placeholder that they took over from. */
+const places = new WeakMap<ChatAttachment, string>()
+export const takePlaceOf = (placeholderId: string, attachment: ChatAttachment): void => { places.set(attachment, placeholderId) }
+/** Tells a chip: it stays the same one when its file has arrived. */
+export const placeOf = (attachment: ChatAttachment): string => places.get(attachment) ?? attachment.id
 
 // ---- files that are on their way in
 

@@ -239,6 +239,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
       sendingAgentChat, startingNewAgentChatSession, stoppingAgentChat, chatStopCoolingDown: stop.chatStopCoolingDown, pointsExhausted,
       chatComposerDisabled: computed(() => pointsExhausted.value || chatCompacting.value || chatExecutionBusy.value || sendingAgentChat.value
         || stoppingAgentChat.value || startingNewAgentChatSession.value),
+      chatComposerLocked: computed(() => chatExecutionBusy.value && conversation.value.run?.isAwaited === true),
       chatComposerPlaceholder: computed(() => readPlaceholder({
         stopping: stoppingAgentChat.value, tool: current.value.tool, isBusy: chatExecutionBusy.value, isUploading: isUploading(activeAgentId.value),
         hasCompacted: chatCompactionCompleted.value, pointsExhausted: pointsExhausted.value,

@@ -1,4 +1,5 @@
 /** Turns on their way to the gateway, until a history holds them: the client that follows one that was killed finds them here. */
+import { keepLikelyPassages } from '#shared/chat/envelopes/document.ts'
 import type { ChatAttachment } from '#shared/chat/record.ts'
 import { isRecord, readList, readNumber, readText } from '#shared/values.ts'
 import { createPageMemory } from '../../launcher/pageMemory.ts'
@@ -21,11 +22,14 @@ export function createOutbox(accountId: string) {
   return {
     drop: (agentId: string, runId: string) => keep(agentId, listOthers(agentId, runId)),
     /** In one step: a client that is killed in between would lose the turn. */
-    keep: (agentId: string, turn: UnsentTurn) => keep(agentId, [...listOthers(agentId, turn.runId), turn]),
+    keep(agentId: string, turn: UnsentTurn): void {
+      const attachments = turn.attachments.map((attachment) => keepLikelyPassages(attachment, turn.body))
+      keep(agentId, [...listOthers(agentId, turn.runId), { ...turn, attachments }])
+    },
     /** What the page before this one left behind; told once. */
     take(agentId: string): readonly UnsentTurn[] {
       const left = readList(memory.take(agentId)).filter(isRecord).map(({ runId, body, attachments, at }) => (
-        { runId: readText(runId), body: readText(body), attachments: readList(attachments).filter(isRecord) as unknown as ChatAttachment[], at: readNumber(at) }
+        { runId: readText(runId), body: typeof body === 'string' ? body : '', attachments: readList(attachments).filter(isRecord) as unknown as ChatAttachment[], at: readNumber(at) }
       )).filter(({ runId }) => runId)
       if (left.length > 0) turns.set(agentId, [...left, ...turns.get(agentId) ?? []])
       return left

@@ -7,6 +7,7 @@ import { prependPreferredSkillsInstruction } from '#shared/chat/envelopes/skills
 import { buildUserTurnText } from '#shared/chat/envelopes/turn.ts'
 import type { UserTurn } from '#shared/chat/envelopes/turn.ts'
 import type { ChatAttachment, PageChatMessage, PreferredSkill } from '#shared/chat/record.ts'
+import { trimBlankLines } from '#shared/chat/text.ts'
 import { GatewayError, isGatewayConnectionError } from '#shared/gateway/errors.ts'
 import { isPrimaryAgentRecord } from '../../agents/agentFace.ts'
 import type { ChatRequest } from '../../agents/slices.ts'
@@ -128,7 +129,7 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
     if (followers.refuse(agentId, request)) return false
     // What the page before this one left comes first, and is not written over.
     takeUp(agentId)
-    const draft: Draft = { body: request.body.trim(), attachments: request.attachments ?? [] }
+    const draft: Draft = { body: trimBlankLines(request.body), attachments: request.attachments ?? [] }
     const wanted = describeDraft(draft)
     const known = returned.get(agentId)
     const isSame = known?.draft === wanted

@@ -10,6 +10,7 @@ import ChatMessageBubble from './ChatMessageBubble.vue'
 const host = {
   writeClipboardText: vi.fn(async () => true), downloadRemoteFile: vi.fn(), openExternal: vi.fn(async () => ({ success: true })),
   showItemInFolder: vi.fn(async () => ({ success: false, error: '文件或目录不存在' })),
+  statLocalPath: vi.fn(async ({ targetPath }: { targetPath: string }) => ({ success: true, exists: /[de]\./.test(targetPath) })),
 }
 beforeEach(() => {
   vi.clearAllMocks()
@@ -63,8 +64,14 @@ describe('what a message shows', () => {
   it('shows each document and material once, at its safe address', () => {
     const material = { id: '7', assetsId: '7', name: '口播', assetType: 'Image' as const }
     const bubble = draw(row('看', { role: 'user', attachments: [file({}), file({ kind: 'cloud-material', cloudMaterialId: '7', name: '口播', url: '' })], cloudMaterials: [{ ...material, ossUrl: PICTURE }] }))
-    expect(bubble.findAll('.file').map((card) => card.text())).toEqual(['口播图片素材 · ID 7', 'PDFa.pdfPDF'])
+    expect(bubble.findAll('.file').map((card) => card.text())).toEqual(['PDFa.pdfPDF', '口播图片素材 · ID 7'])
     expect(bubble.get('.file img').attributes('src')).toBe(PICTURE)
+  })
+
+  it('keeps pictures and documents in the order that their user gave them', () => {
+    const picture = (name: string) => file({ kind: 'image', name, mimeType: 'image/png', url: `https://files.example/${name}` })
+    const bubble = draw(row('看', { role: 'user', attachments: [file({}), picture('b.png'), picture('c.png'), file({ name: 'd.pdf', url: 'https://files.example/d.pdf' }), picture('e.png')] }))
+    expect(bubble.findAll('.file, .pictures').map((part) => part.text() || part.findAll('img').map((image) => image.attributes('alt')).join(' '))).toEqual(['PDFa.pdfPDF', 'b.png c.png', 'PDFd.pdfPDF', 'e.png'])
   })
 
   it('tells who, what and when to those who listen', () => {
@@ -118,6 +125,7 @@ describe('what can be done with it', () => {
   it('opens what a text names where it belongs', async () => {
     const bubble = draw(row('[a](/tmp/A.MD) [b](https://example.com/b) [c](http://localhost:3000) `~/d.zip` `~/e.html`'), { casePublishable: true })
     const click = async (selector: string, index = 0) => { await bubble.findAll(selector)[index]!.trigger('click'); await settle() }
+    expect(bubble.find('.chat-inline-file-action').exists()).toBe(false)
     for (const link of [0, 1, 2]) await click('.prose a', link)
     for (const button of [0, 1, 2]) await click('.chat-inline-file-action', button)
     expect(bubble.emitted('preview-document')).toEqual([
@@ -128,6 +136,23 @@ describe('what can be done with it', () => {
     expect(host.openExternal.mock.calls).toEqual([['https://example.com/b']])
     expect(host.showItemInFolder).toHaveBeenCalledWith({ targetPath: '~/d.zip', workspace: '/home/me/a' })
     expect(vi.mocked(toast.error).mock.calls).toEqual([['打开链接失败'], ['文件或目录不存在']])
+  })
+
+  it('asks whether a path in code names a file once the reply is there, and again when it is seen anew', async () => {
+    const text = '接口 `/users/:id`\n\n'.repeat(2) + `${'长'.repeat(16_000)}\n\n见 \`/tmp/new-d.txt\``
+    const message = row(text, { streaming: true })
+    const bubble = draw(message)
+    await settle()
+    expect(host.statLocalPath).not.toHaveBeenCalled()
+    await bubble.setProps({ message: { ...message, streaming: false } })
+    await settle()
+    expect(host.statLocalPath.mock.calls.map(([{ targetPath }]) => targetPath)).toEqual(['/users/:id', '/tmp/new-d.txt'])
+    expect(bubble.findAll('.chat-inline-file-action').map((button) => button.attributes('data-path'))).toEqual(['/tmp/new-d.txt'])
+    expect(draw(row(text)).findAll('.chat-inline-file-action')).toHaveLength(1)
+    vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 10_000)
+    draw(row(text))
+    expect(host.statLocalPath).toHaveBeenCalledTimes(3)
+    vi.mocked(performance.now).mockRestore()
   })
 
   it('opens documents by kind', async () => {

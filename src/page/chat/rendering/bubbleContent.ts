@@ -4,6 +4,7 @@ import { hasInlineSkillSentinel, readPillLabel, splitInlineComposerSegments, toR
 import type { ComposerSegment } from '#shared/chat/envelopes/inlineSentinels.ts'
 import { detectDocumentAttachmentType, formatAttachmentSize, isDocumentAttachment, isImageAttachment } from '#shared/chat/fileTypes.ts'
 import type { ChatAttachment, CloudMaterial, CloudMaterialAssetType, PreferredSkill } from '#shared/chat/record.ts'
+import { trimBlankLines } from '#shared/chat/text.ts'
 import { hasToolTraceText } from '#shared/chat/toolTrace.ts'
 import { normalizePublicHttpsUrl } from '#shared/url.ts'
 import { html } from '../../text/markup.ts'
@@ -28,8 +29,8 @@ export interface BubbleContent {
   typed: string | undefined
   preferredSkills: readonly PreferredSkill[]
   cloudMaterials: readonly CloudMaterial[]
-  pictures: readonly ChatAttachment[]
-  documents: readonly ChatAttachment[]
+  /** Pictures and documents in the order that the user gave them: "the first attachment" is the first. */
+  files: readonly ChatAttachment[]
 }
 
 export const isPlainReply = ({ role, text, toolKind, groupedNoise, compaction, sessionBoundary, pending }: ChatRow): boolean =>
@@ -44,11 +45,11 @@ function collectCloudMaterials({ cloudMaterials, attachments }: ChatRow): CloudM
   return [...byId.values()]
 }
 
-function collectDocuments(attachments: readonly ChatAttachment[], inText: readonly ChatAttachment[]): ChatAttachment[] {
-  const withSafeUrl = (attachment: ChatAttachment) => ({ ...attachment, url: normalizePublicHttpsUrl(attachment.url) })
-  const documents = attachments.filter(isDocumentAttachment).map(withSafeUrl)
-  for (const attachment of inText.map(withSafeUrl)) if (!documents.some(({ url }) => url === attachment.url)) documents.push(attachment)
-  return documents
+function collectFiles(attachments: readonly ChatAttachment[], inText: readonly ChatAttachment[]): ChatAttachment[] {
+  const withSafeUrl = (attachment: ChatAttachment) => (isImageAttachment(attachment) ? attachment : { ...attachment, url: normalizePublicHttpsUrl(attachment.url) })
+  const files = attachments.filter((attachment) => !isCloudMaterialAttachment(attachment) && (isImageAttachment(attachment) || isDocumentAttachment(attachment))).map(withSafeUrl)
+  for (const attachment of inText.map(withSafeUrl)) if (!files.some(({ url }) => url === attachment.url)) files.push(attachment)
+  return files
 }
 
 function readPreferredSkills({ role, preferredSkills }: ChatRow, { text, preferredSkills: inText }: DisplayText): PreferredSkill[] {
@@ -70,7 +71,6 @@ function buildBubbleContent(message: ChatRow): BubbleContent {
   const text = isReply ? applyCanonicalRemoteImageUrls(toReadableText(display.text), imageUrlHints, externalImages) : display.text
   const hasInlineImages = isReply && hasInlineRemoteImageText(text)
   const extracted = hasInlineImages ? extractExternalImagePayload(text) : undefined
-  const files = message.attachments.filter((attachment) => !isCloudMaterialAttachment(attachment))
   return {
     isPlainReply: isReply, text, shownText: extracted?.text ?? text, hasInlineImages,
     images: extracted ? preferStableInlineImageEntries(extracted.images, imageUrlHints, externalImages)
@@ -78,8 +78,7 @@ function buildBubbleContent(message: ChatRow): BubbleContent {
     typed: role === 'assistant' ? undefined : renderTypedText(splitInlineComposerSegments(text).map(drawSegment)),
     preferredSkills: readPreferredSkills(message, display),
     cloudMaterials: collectCloudMaterials(message),
-    pictures: files.filter(isImageAttachment),
-    documents: collectDocuments(files.filter((file) => !isImageAttachment(file)), display.documents),
+    files: collectFiles(message.attachments, display.documents),
   }
 }
 
@@ -105,7 +104,7 @@ export const resolveCloudMaterialTypeLabel = (type: CloudMaterialAssetType): str
 
 /** Everything that a message holds, as text for the clipboard. */
 export function buildCopyableContent({ text, images, cloudMaterials }: BubbleContent): string {
-  const words = text.trim()
+  const words = trimBlankLines(text)
   const addresses = [...new Set(images.map(({ url }) => url))].filter((url) => !words.includes(url))
   const pictures = addresses.length > 1 ? addresses.map((url) => `- ${url}`) : addresses
   const materials = cloudMaterials.map(({ id, name }) => `- ${name}（assetsId: ${id}）`)

@@ -2,7 +2,7 @@
 import { isGatewayManagedImageUrl } from '#shared/chat/media.ts'
 import { isHtmlFilePath, isPreviewableLocalDocumentPath } from '../../files/contentFiles.ts'
 import {
-  extractStandaloneLocalDocumentPaths, normalizeExplicitOpenableCodePath, readDocumentPathsOfText, resolveMarkdownAnchorLocalPath, resolveSupportedLocalPathReference,
+  extractStandaloneLocalDocumentPaths, isExplicitOpenableLocalPath, isSupportedLocalPathReference, normalizeExplicitOpenableCodePath, readDocumentPathsOfText, resolveMarkdownAnchorLocalPath,
 } from './localFileReferences.ts'
 
 export interface FileActionOptions {
@@ -10,6 +10,8 @@ export interface FileActionOptions {
   workspacePath?: string
   /** Pages can be published as cases. */
   casePublishable?: boolean
+  /** Whether a path that stands in code names a file. Much that looks like one is a route, a pattern or a comment. */
+  isThere?: (path: string) => boolean
 }
 
 type FileAction = 'preview-document-local' | 'open-directory' | 'publish-html-case'
@@ -93,11 +95,11 @@ function markStandalonePaths(fragment: DocumentFragment, workspacePath: string):
 }
 
 /** Code that lists documents becomes a list of them. */
-function splitPathLists(fragment: DocumentFragment, workspacePath: string): void {
+function splitPathLists(fragment: DocumentFragment, { workspacePath = '', isThere = () => false }: FileActionOptions): void {
   for (const code of fragment.querySelectorAll('code')) {
     if (code.closest('.chat-inline-local-path-list')) continue
     const paths = extractStandaloneLocalDocumentPaths(code.textContent, workspacePath)
-    if (paths.length < 2) continue
+    if (paths.length < 2 || !paths.every(isThere)) continue
     const block = code.closest('pre')
     const element = block ? 'div' : 'span'
     const rows = paths.map((path) => build(element, 'chat-inline-local-path-row', buildPathCode(path)))
@@ -105,10 +107,19 @@ function splitPathLists(fragment: DocumentFragment, workspacePath: string): void
   }
 }
 
-function addButtons(fragment: DocumentFragment, { workspacePath = '', casePublishable = false }: FileActionOptions): void {
+/** The path that code is, and not one that it mentions. Asking for a file of another machine would tell that one who is asking. */
+function readWholePath(code: HTMLElement, workspacePath: string): string {
+  const path = normalizeExplicitOpenableCodePath(code.textContent)
+  return /[*?"<>|]|^[\\/]{2}/.test(path) || !isSupportedLocalPathReference(path, workspacePath) ? '' : path
+}
+
+function addButtons(fragment: DocumentFragment, { workspacePath = '', casePublishable = false, isThere = () => false }: FileActionOptions): void {
   for (const code of fragment.querySelectorAll('code')) {
-    const path = resolveSupportedLocalPathReference(code.textContent, workspacePath)
+    const path = readWholePath(code, workspacePath)
     if (!path || code.nextElementSibling?.classList.contains('chat-inline-file-action-inline')) continue
+    // What stood there as text is marked already, and results of agents may lie with a colleague.
+    const isFile = code.classList.contains('is-local-path') || !isExplicitOpenableLocalPath(path) || isThere(path)
+    if (!isFile) continue
     code.classList.add('is-local-path')
     if (isPreviewableLocalDocumentPath(path)) {
       code.classList.add('is-openable-path')
@@ -117,7 +128,7 @@ function addButtons(fragment: DocumentFragment, { workspacePath = '', casePublis
     const block = code.closest('pre')
     if (!block) {
       code.after(build('span', 'chat-inline-file-action-inline', ...buildFileActions(path, casePublishable)))
-    } else if (normalizeExplicitOpenableCodePath(code.textContent) === path && !block.closest('.chat-local-file-reference')) {
+    } else if (!block.closest('.chat-local-file-reference')) {
       const reference = build('div', 'chat-local-file-reference')
       block.replaceWith(reference)
       block.classList.add('chat-local-file-reference-path')
@@ -132,6 +143,6 @@ export function addFileActions(fragment: DocumentFragment, options: FileActionOp
   linkFiles(fragment, workspacePath)
   namePictures(fragment, workspacePath)
   markStandalonePaths(fragment, workspacePath)
-  splitPathLists(fragment, workspacePath)
+  splitPathLists(fragment, options)
   addButtons(fragment, options)
 }

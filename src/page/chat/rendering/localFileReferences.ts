@@ -38,7 +38,7 @@ function isOpenableLocalPathCandidate(text: string): boolean {
 export const isLocalAbsolutePath = (text: string): boolean =>
   (DRIVE_PATH.test(text.trim()) || /^\/(?![/\s])/.test(text.trim())) && isOpenableLocalPathCandidate(text)
 const isHomeRelativePath = (text: string) => /^~[\\/]/.test(text.trim()) && isOpenableLocalPathCandidate(text)
-const isExplicitOpenableLocalPath = (text: string) => isLocalAbsolutePath(text) || isHomeRelativePath(text)
+export const isExplicitOpenableLocalPath = (text: string) => isLocalAbsolutePath(text) || isHomeRelativePath(text)
 
 /** A path inside a folder `createContent` of the workspace. No other relative path is one that the client may act on. */
 function isCreateContentWorkspaceRelativePath(text: string, workspacePath: string): boolean {

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { renderChatMarkdown } from '../../text/markdown.ts'
 import { createMessageHtmlRenderer, decorateRenderedMarkdown } from './messageHtml.ts'
 
-const OPTIONS = { fileReferenceActions: true, workspacePath: '/home/me/agent' }
+const OPTIONS = { fileReferenceActions: true, workspacePath: '/home/me/agent', isThere: (path: string) => /\.(?:html|md|zip|png)$/.test(path) }
 function draw(source: string, options: object = OPTIONS) {
   const html = decorateRenderedMarkdown(renderChatMarkdown(source), options)
   expect(decorateRenderedMarkdown(html, options)).toBe(html)
@@ -22,14 +22,14 @@ it.each<[string, string, string[], object?]>([
   ['a path inside a sentence', '见 createContent/a.md 吧', []],
   ['a list of documents', '```\n/a.md\n/b.md\n```', ['点击预览 /a.md', '点击预览 /b.md']],
   ['a block with a command', '```\ncat ~/a.md\n```', []],
+  ['what only looks like a path', '`/users/:id` `/^1[3-9]\\d{9}$/g` `/* 注释 */` `见 /tmp/a.md`\n\n```\n/api\n/b.md\n```', []],
   ['HTML in the source', '<code>/tmp/a.zip</code>', []],
 ])('%s gets its buttons', (_what, source, buttons, more = {}) => {
   expect(readButtons(draw(source, { ...OPTIONS, ...more }))).toEqual(buttons)
 })
 
-it('puts the buttons of a block below it, and lets a path in a command be opened', () => {
+it('puts the buttons of a block below it', () => {
   expect(draw('```\n/tmp/a.md\n```').querySelector('.chat-local-file-reference > pre + .chat-inline-file-action-row')).toBeTruthy()
-  expect(draw('```\ncat ~/a.md\n```').querySelector<HTMLElement>('pre > code.is-openable-path')!.dataset).toMatchObject({ path: '~/a.md', action: 'preview-document-local' })
 })
 
 it('turns links to files into actions, and leaves those to the web', () => {

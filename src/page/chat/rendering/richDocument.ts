@@ -16,6 +16,7 @@ th, td { min-width: 88px; padding: 6px 10px; border: 1px solid #d3dbe1; text-ali
 tr:nth-child(even) { background: #f5f7f8; }
 th, .sheet tr:first-child > td { position: sticky; top: 0; background: #ecf0f2; }
 td > p, th > p { margin: 0; }
+li:has(> ul:first-child) { list-style: none; }
 .preview-note { position: sticky; left: 32px; width: fit-content; padding: 10px 14px; border-radius: 10px; background: #f5f7f8; color: #5a6c7d; }`
 
 /** A page of its own for what the host made of a Word or Excel document. Its frame runs no scripts. */

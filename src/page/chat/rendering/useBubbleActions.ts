@@ -21,12 +21,13 @@ export interface BubbleEvents {
   publishCaseDocument: (request: LocalDocumentRequest) => void
 }
 
-export const downloadImage = (url: string) => attempt('下载失败', async () => {
+export const downloadFile = (url: string, success = '文件已下载') => attempt('下载失败', async () => {
   const answer = await launcher().downloadRemoteFile?.(url)
-  if (answer?.success) return '图片已下载'
+  if (answer?.success) return success
   // Whoever closes the question where to put it has changed their mind.
   if (!answer?.canceled) throw new Error(answer?.error)
 })
+export const downloadImage = (url: string) => downloadFile(url, '图片已下载')
 
 export async function copyMessageContent(text: string): Promise<void> {
   if (!text) return

@@ -16,6 +16,7 @@ import { NO_DOCUMENT, resolveNeighbourPath, resolvePreviewContentRelativePath } 
 import type { DocumentPreview } from './previewedDocument.ts'
 import { createShareAddresses, OUTDATED_HOST } from './shareAddresses.ts'
 import type { DocumentSharing } from './shareAddresses.ts'
+import { downloadFile } from './useBubbleActions.ts'
 import type { DocumentPreviewRequest } from './useBubbleActions.ts'
 import { usePreviewPanelWidth } from './usePreviewPanelWidth.ts'
 
@@ -158,6 +159,8 @@ export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () =
       const { path: targetPath, workspacePath: workspace } = readDocument()
       await report(preview.agentContentRelativePath ? launcher().agentContentReveal?.(readContentPath()) : launcher().showItemInFolder?.({ targetPath, workspace }), '打开目录失败')
     },
+    /** What lies elsewhere can still be read in another program. */
+    downloadDocument: () => downloadFile(preview.url),
     openDocumentPreviewInDefaultApp: () => report(launcher().agentContentOpen?.(readContentPath()), '打开文件失败'),
 
     closeWorkspacePanel(): void {

@@ -88,7 +88,7 @@ export async function buildConversationShareHtml(
 }
 
 export function buildMarkdownDocumentShareHtml({ content, ...about }: SharedThing & { content: string }): Blob {
-  const text = decorateShareMarkdownWithLocalFiles(renderChatMarkdown(content.trim()), [])
+  const text = decorateShareMarkdownWithLocalFiles(renderChatMarkdown(content), [])
   return buildSharePage({
     ...about,
     body: [html`<section class="share-document-view"><article class="share-document-view-card"><div class="share-markdown">${

@@ -1,79 +1,18 @@
 import { normalizePublicHttpsUrl } from '../../url.ts'
 import { isRecord, readList, readNumber, readText } from '../../values.ts'
 import { detectDocumentAttachmentType, getDocumentIconUrlByType, isDocumentAttachment } from '../fileTypes.ts'
+import { cutText, selectRelevantChunks, sumLengths, writePassage } from '../passageChoice.ts'
 import type { ChatAttachment, DocumentChunk, EnvelopeFinding } from '../record.ts'
-import { normalizeDocumentText } from '../text.ts'
+import { trimBlankLines } from '../text.ts'
 import { buildEnvelope, DOCUMENT_CONTEXT, readMetadata, USER_PROMPT, type ReaderSide } from './frame.ts'
 
-const WINDOW_LENGTH = 1200
-const WINDOW_STEP = 1020
-const MAX_SEARCH_TERMS = 24
-const MAX_PASSAGE_LENGTH = 1400
 const CONTEXT_BUDGET = 12_000
-const LEAST_BUDGET = 800
+/** With less, a document would be there by its name alone. */
+const LEAST_BLOCK = 200
 
 export const DOCUMENT_WITHOUT_TEXT_WARNING = '当前文档暂未提取到可读文字，可能是扫描件、图片型 PDF 或受保护文件。'
 const INSTRUCTION_WITH_PROMPT = '以下是用户本次上传文档中提取的文字内容，仅供回答参考。请优先结合文档回答用户问题；若文档中没有足够信息，请明确说明。'
 const INSTRUCTION_WITHOUT_PROMPT = '以下是用户本次上传文档中提取的文字内容，仅供回答参考。当前用户还没有补充额外问题，请只简短回复“已收到文档，可以继续提问”。'
-
-// ---- choosing passages
-
-/** The sections of a document as they are, however long; windows over its text only when it has none. */
-export function buildDocumentChunks(sections: readonly { label?: string, text?: string }[], fallbackText = ''): DocumentChunk[] {
-  const toChunk = (text: string, position: number, label = ''): DocumentChunk =>
-    ({ id: `document-chunk-${position}`, label: label.trim() || `片段 ${position + 1}`, text })
-
-  const chunks = sections
-    .map((section, position) => toChunk(normalizeDocumentText(section.text ?? ''), position, section.label))
-    .filter((chunk) => chunk.text)
-  if (chunks.length > 0) return chunks
-
-  const text = normalizeDocumentText(fallbackText)
-  for (let start = 0; start < text.length; start += WINDOW_STEP) {
-    const window = text.slice(start, start + WINDOW_LENGTH).trim()
-    if (!window) break
-    chunks.push(toChunk(window, chunks.length))
-  }
-  return chunks
-}
-
-/** Words and runs of Chinese characters, longest first. A longer run counts by its two-character pieces as well. */
-export function extractSearchTerms(query: string): string[] {
-  const terms = new Set<string>()
-  for (const [run] of normalizeDocumentText(query).toLowerCase().matchAll(/[a-z0-9]{2,}|[\u4e00-\u9fff]{2,}/g)) {
-    terms.add(run)
-    if (run.length < 4 || run < '\u4e00') continue
-    for (let start = 0; start < run.length - 1; start += 1) terms.add(run.slice(start, start + 2))
-  }
-  return [...terms].sort((a, b) => b.length - a.length).slice(0, MAX_SEARCH_TERMS)
-}
-
-export function scoreChunkText(text: string, terms: readonly string[]): number {
-  const passage = terms.length > 0 ? normalizeDocumentText(text).toLowerCase() : ''
-  let score = 0
-  for (const term of terms) {
-    const weight = Math.min(Math.max(term.length, 2), 12)
-    for (let at = passage.indexOf(term); at >= 0; at = passage.indexOf(term, at + term.length)) score += weight
-  }
-  return score
-}
-
-export function selectRelevantChunks(document: Pick<ChatAttachment, 'documentChunks'>, query: string): DocumentChunk[] {
-  const terms = extractSearchTerms(query)
-  return (document.documentChunks ?? [])
-    .map((chunk, position) => ({ chunk, position, score: scoreChunkText(chunk.text, terms) }))
-    .sort((a, b) => b.score - a.score || a.position - b.position)
-    .slice(0, query ? 3 : 2)
-    .sort((a, b) => a.position - b.position)
-    .map(({ chunk }) => chunk)
-}
-
-const cutText = (text: string, length: number) =>
-  text.length > length ? `${text.slice(0, length - 1).trim()}…` : text
-
-function truncateContextText(text: string, length = MAX_PASSAGE_LENGTH): string {
-  return cutText(normalizeDocumentText(text), length)
-}
 
 // ---- building the envelope
 
@@ -88,34 +27,76 @@ function buildDocumentMetadata(document: ChatAttachment) {
   }
 }
 
-function buildDocumentBlock(document: ChatAttachment, position: number, query: string): string {
+/** "89,000" */
+const formatCount = (count: number) => String(count).replace(/\B(?=(?:\d{3})+$)/g, ',')
+const sumTexts = (chunks: readonly DocumentChunk[]) => chunks.reduce((sum, { text }) => sum + text.length, 0)
+const wholeLengthOf = ({ documentChunks = [], unreadLength = 0 }: ChatAttachment) => sumTexts(documentChunks) + unreadLength
+
+const PASSAGES_HEADING = '相关文字片段：'
+const tellPart = (whole: number, part: number) => `以下为全文 ${formatCount(whole)} 字中的 ${formatCount(part)} 字`
+
+const writeHeading = (document: ChatAttachment, position: number) => {
   const summary = readText(document.extractedSummary)
-  const passages = selectRelevantChunks(document, query).map((chunk) => `- ${chunk.label}：${truncateContextText(chunk.text)}`)
-  if (passages.length === 0) {
-    passages.push(`- ${readText(document.parseWarning) || '已上传原文档，但当前没有可用于注入的文字片段。'}`)
-  }
+  return [`文件 ${position}：${readText(document.name) || `文档 ${position}`}`, ...(summary ? [`摘要：${summary}`] : [])]
+}
+
+/** What the block of a document takes besides its passages. */
+const measureFrame = (document: ChatAttachment, position: number) => {
+  const whole = wholeLengthOf(document)
+  return sumLengths([...writeHeading(document, position), tellPart(whole, whole), PASSAGES_HEADING])
+}
+
+function buildDocumentBlock(document: ChatAttachment, position: number, query: string, room: number): string {
+  const chosen = selectRelevantChunks(document, query, room - measureFrame(document, position))
+  const [whole, part] = [wholeLengthOf(document), sumTexts(chosen)]
   return [
-    `文件 ${position}：${readText(document.name) || `文档 ${position}`}`,
-    ...(summary ? [`摘要：${summary}`] : []),
-    '相关文字片段：',
-    ...passages,
+    ...writeHeading(document, position),
+    ...(part > 0 && part < whole ? [tellPart(whole, part)] : []),
+    PASSAGES_HEADING,
+    ...(chosen.length > 0 ? chosen.map(writePassage) : [`- ${readText(document.parseWarning) || '已上传原文档，但当前没有可用于注入的文字片段。'}`]),
   ].join('\n')
+}
+
+const isParsedDocument = (attachment: ChatAttachment) => isDocumentAttachment(attachment) && attachment.linkOnly !== true
+
+/** The room for each document's block: even parts, and what a short document leaves goes to the longer ones. */
+function shareBudget(documents: readonly ChatAttachment[]): number[] {
+  const wishes = documents.slice(0, CONTEXT_BUDGET / LEAST_BLOCK)
+    .map((document, index) => Math.max(LEAST_BLOCK, measureFrame(document, index + 1) + sumLengths((document.documentChunks ?? []).map(writePassage))))
+  const shares: number[] = []
+  let budget = CONTEXT_BUDGET
+  for (const [done, index] of [...wishes.keys()].sort((a, b) => wishes[a]! - wishes[b]!).entries()) {
+    shares[index] = Math.min(wishes[index]!, Math.floor(budget / (wishes.length - done)))
+    budget -= shares[index]
+  }
+  return shares
+}
+
+/** The documents that are too long for a message: about how many characters of them go along, and how many there are. */
+export function findPartlySentDocuments(attachments: readonly ChatAttachment[]): Map<ChatAttachment, { part: number; whole: number }> {
+  const documents = attachments.filter(isParsedDocument)
+  const shares = shareBudget(documents)
+  return new Map(documents.flatMap((document, index) => {
+    const whole = wholeLengthOf(document)
+    const part = Math.min(whole - (document.unreadLength ?? 0), Math.max(0, (shares[index] ?? 0) - measureFrame(document, index + 1)))
+    return part < whole ? [[document, { part, whole }] as const] : []
+  }))
+}
+
+/** Without the passages that no message with this question has room for: what is written down for a client that may be killed. */
+export function keepLikelyPassages(document: ChatAttachment, question: string): ChatAttachment {
+  const documentChunks = selectRelevantChunks(document, question, CONTEXT_BUDGET)
+  if (documentChunks.length === (document.documentChunks ?? []).length) return document
+  return { ...document, documentChunks, unreadLength: wholeLengthOf(document) - sumTexts(documentChunks) }
 }
 
 /** Wraps the typed text when the message has parsed documents. */
 export function buildInjectedDocumentMessage(typedText: string, attachments: readonly ChatAttachment[]): string {
-  const prompt = typedText.trim()
-  const documents = attachments.filter((attachment) => isDocumentAttachment(attachment) && attachment.linkOnly !== true)
+  const prompt = trimBlankLines(typedText)
+  const documents = attachments.filter(isParsedDocument)
   if (documents.length === 0) return prompt
 
-  const blocks: string[] = []
-  let budget = CONTEXT_BUDGET
-  for (const [index, document] of documents.entries()) {
-    if (budget <= LEAST_BUDGET) break
-    const block = cutText(buildDocumentBlock(document, index + 1, prompt), budget)
-    blocks.push(block)
-    budget -= block.length
-  }
+  const blocks = shareBudget(documents).map((share, index) => cutText(buildDocumentBlock(documents[index]!, index + 1, prompt, share), share))
   return [
     buildEnvelope(DOCUMENT_CONTEXT, { attachments: documents.map(buildDocumentMetadata) }, [
       prompt ? INSTRUCTION_WITH_PROMPT : INSTRUCTION_WITHOUT_PROMPT,
@@ -165,7 +146,7 @@ export function extractInjectedDocumentPayload(text: string, side: ReaderSide = 
   const metadata = readMetadata(text.slice(contextStart, contextEnd), DOCUMENT_CONTEXT)
   return {
     hasEnvelope: true,
-    userPrompt: text.slice(promptStart + USER_PROMPT.start.length, promptEnd).trim(),
+    userPrompt: trimBlankLines(text.slice(promptStart + USER_PROMPT.start.length, promptEnd)),
     attachments: readList(metadata.attachments).flatMap((item, position) => normalizeInjectedDocumentAttachment(item, position, side) ?? []),
   }
 }

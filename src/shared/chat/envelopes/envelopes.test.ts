@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { measureComputing } from '../../../../test/computingTime.ts'
+import { buildDocumentChunks, extractSearchTerms, scoreChunkText, selectRelevantChunks } from '../passageChoice.ts'
 import type { ChatAttachment } from '../record.ts'
 import {
   appendInjectedCloudMaterialMetadata,
@@ -13,14 +14,7 @@ import {
   prependAgentDelegationInstruction,
   resolveExplicitNamedAgentMentions,
 } from './delegation.ts'
-import {
-  buildDocumentChunks,
-  buildInjectedDocumentMessage,
-  extractInjectedDocumentPayload,
-  extractSearchTerms,
-  scoreChunkText,
-  selectRelevantChunks,
-} from './document.ts'
+import { buildInjectedDocumentMessage, extractInjectedDocumentPayload, findPartlySentDocuments, keepLikelyPassages } from './document.ts'
 import {
   appendInjectedFileAttachmentMetadata,
   appendLinkOnlyDocumentUrlsToText,
@@ -50,7 +44,7 @@ describe('every reader', () => {
     const one = files('{"attachments":[{"name":"a.txt"},5,{"size":3}]}')
     const two = files('{"attachments":[{"url":"http://x.example/b.bin"}]}')
     const { cleanText, attachments } = extractInjectedFileAttachmentPayload(`x\n${one}\ny\n${files('{oops')}\n${two}[[QUELVAR_FILE_ATTACHMENTS_START]]z`)
-    expect(cleanText).toBe('x\n\ny\n\n[[QUELVAR_FILE_ATTACHMENTS_START]]z')
+    expect(cleanText).toBe('x\n\n\ny\n\n\n\n[[QUELVAR_FILE_ATTACHMENTS_START]]z')
     expect(attachments.map(({ id }) => id)).toEqual(['file-attachment-0-a.txt', 'file-attachment-0-https://x.example/b.bin'])
   })
   it('hands a text without envelopes back as it is', () => {
@@ -66,7 +60,7 @@ describe('every reader', () => {
 })
 
 describe('passages of a document', () => {
-  it('keeps sections whole and cuts a text without sections into overlapping windows', () => {
+  it('keeps short sections whole and cuts a text without sections into overlapping windows', () => {
     expect(buildDocumentChunks([{ label: 'P1', text: 'a' }, { text: ' \n' }, { text: 'c' }]).map(({ id, label }) => [id, label]))
       .toEqual([['document-chunk-0', 'P1'], ['document-chunk-2', '片段 3']])
     const text = Array.from({ length: 2500 }, (_, index) => String.fromCharCode(0x4e00 + index)).join('')
@@ -79,18 +73,39 @@ describe('passages of a document', () => {
     expect(extractSearchTerms(words.join(' '))).toEqual(words.slice(6).reverse())
     expect(scoreChunkText('aaaa 天地', ['aa', '天地'])).toBe(6)
   })
-  it('takes the best passages in the order of the document, and the first ones without a question', () => {
-    const document = { documentChunks: ['none', 'due', 'none', 'due due', 'due due'].map((text, index) => ({ id: String(index), label: '', text })) }
-    const choose = (query: string) => selectRelevantChunks(document, query).map(({ id }) => id)
-    expect([choose('when due?'), choose('?'), choose('')]).toEqual([['1', '3', '4'], ['0', '1', '2'], ['0', '1']])
+  it.each([
+    ['第四十五条怎么说？', ['第45条', '怎么说']],
+    ['第 ４５ 条和第3页，一个月', ['第45条', '第3页', '一个月']],
+  ])('knows a clause by its number, however it is written: %s', (question, terms) => {
+    expect(extractSearchTerms(question)).toEqual(terms)
+    const [mention, clause, other] = ['按第四十五条怎么说怎么说', '保密\n　　第 45 条 保密', '四十五条怎么说'].map((text) => scoreChunkText(text, terms))
+    expect([clause! > mention!, mention! > other!]).toEqual([true, true])
   })
-  it('stops at the budget, and still lists every document', () => {
-    const documentChunks = [1, 2, 3].map((id) => ({ id: String(id), label: 'p', text: 'x'.repeat(2000) }))
-    const documents = [1, 2, 3, 4].map((id) => pdf({ name: `${id}.pdf`, documentChunks }))
+  it('takes the best passages that there is room for, in the order of the document, and its beginning without a question', () => {
+    const document = { documentChunks: ['none', 'due', 'none', 'due due', 'due due'].map((text, index) => ({ id: String(index), label: '', text })) }
+    const choose = (query: string) => selectRelevantChunks(document, query, 33).map(({ id }) => id)
+    expect([choose('when due?'), choose('?'), choose('')]).toEqual([['1', '3', '4'], ['0', '1', '2'], ['0', '1', '2']])
+  })
+  it('does not look for words that stand everywhere', () => {
+    const documentChunks = [...Array(30).keys()].map((id) => ({ id: String(id), label: '', text: `合同${id % 2 ? '合同' : ''}${id === 20 ? '价款' : ''}` }))
+    const choose = (query: string) => selectRelevantChunks({ documentChunks }, query, 30).map(({ id }) => id)
+    expect([choose('总结这份合同'), choose('合同的价款')]).toEqual([['0', '1', '2', '3'], ['0', '1', '2', '20']])
+  })
+  it('parts the room evenly, gives what a short document leaves to the others, and says what is missing', () => {
+    const long = [...Array(40).keys()].map((id) => ({ id: String(id), label: 'p', text: 'x'.repeat(1000) }))
+    const documents = [long, long.slice(0, 1), long].map((documentChunks, index) => pdf({ name: `${index + 1}.pdf`, documentChunks }))
     const text = buildInjectedDocumentMessage(' q ', [...documents, pdf({ linkOnly: true, name: 'big.pdf' })])
     const blocks = text.slice(text.indexOf('文件 1'), text.indexOf('\n[[QUELVAR_DOCUMENT_CONTEXT_END')).split(/\n(?=文件 )/)
-    expect(blocks.map((block) => block.length)).toEqual([4233, 4233, 3534])
-    expect(extractInjectedDocumentPayload(text).attachments.map(({ name }) => name)).toEqual(['1.pdf', '2.pdf', '3.pdf', '4.pdf'])
+    expect(blocks.map((block) => Math.round(block.length / 100))).toEqual([55, 10, 55])
+    expect(blocks.map((block) => /以下为全文 40,000 字中的 5,4\d\d 字\n相关文字片段：/.test(block))).toEqual([true, false, true])
+    expect([...findPartlySentDocuments(documents)].map(([{ name }, { part, whole }]) => [name, Math.round(part / 100), whole])).toEqual([['1.pdf', 54, 40_000], ['3.pdf', 54, 40_000]])
+    expect(extractInjectedDocumentPayload(text).attachments.map(({ name }) => name)).toEqual(['1.pdf', '2.pdf', '3.pdf'])
+
+    const kept = keepLikelyPassages(documents[0]!, 'q')
+    expect([kept.documentChunks!.length, kept.unreadLength, keepLikelyPassages(documents[1]!, 'q') === documents[1]]).toEqual([12, expect.closeTo(28_000, -3), true])
+
+    const many = buildInjectedDocumentMessage('q', [...Array(100).keys()].map((id) => pdf({ name: `${id}.pdf`, documentChunks: long })))
+    expect(many.slice(many.indexOf('文件 1'), many.indexOf('\n[[QUELVAR_DOCUMENT_CONTEXT_END')).length).toBeLessThan(12_100)
   })
   it('tells of a document without text, and of a turn without a question', () => {
     const text = buildInjectedDocumentMessage('', [pdf({ parseWarning: 'scan' })])
@@ -115,16 +130,15 @@ describe('files and pictures', () => {
       expect(attachments).toMatchObject([{ url: 'https://x.example/big', documentType: 'file', iconName: 'icon-pdf' }])
     }
   })
-  it('finds the pictures that a user names, and keeps their addresses inside sentences', () => {
-    const { cleanText, attachments } = extractImageAttachmentsFromText([
+  it('finds the pictures that a user names outside of code, and takes nothing away but what was put behind the words', () => {
+    const typed = [
       'look at https://x.example/in.png, please', '<http://x.example/%E6%B5%B7.jpg?v=1>。', '![cat]( https://x.example/cat.webp "t" ) and ![no](https://x.example/no.txt)',
       'https://x.example/cat.webp', 'https://x.example/images/icon_file_pdf.png', 'https://x.example/a.png.txt',
-    ].join('\n'))
+      '```json', '["https://x.example/code.png"]', '```', '`https://x.example/span.png`',
+    ].join('\n')
+    const { cleanText, attachments } = extractImageAttachmentsFromText(`${typed}\n\nhttps://x.example/in.png\nhttps://x.example/cat.webp`)
     expect(attachments.map(({ name, mimeType }) => [name, mimeType])).toEqual([['cat', 'image/webp'], ['in.png', 'image/png'], ['海.jpg', 'image/jpeg']])
-    expect(cleanText.split('\n')).toEqual([
-      'look at https://x.example/in.png, please', ' and ![no](https://x.example/no.txt)',
-      'https://x.example/images/icon_file_pdf.png', 'https://x.example/a.png.txt',
-    ])
+    expect(cleanText).toBe(typed)
   })
   it('gives the agent web addresses only, each once', () => {
     const picture = attachment({ kind: 'image', name: 'a.png', url: 'http://x.example/a.png' })
@@ -156,8 +170,9 @@ describe('cloud materials', () => {
   })
   it('names each material once, with its address only when that is a web address', () => {
     const items = [buildCloudMaterialAttachment({ id: 1, name: 'a', assetType: 'audio', url: 'http://x.example/a' })!, { id: 2, url: 'local' }, { id: 1 }]
-    const text = appendInjectedCloudMaterialMetadata('  hi ', items)
-    expect(text).toContain('hi\n[[QUELVAR_CLOUD_MATERIALS_START]]\nCLOUD_MATERIALS_META:{"referenceMode":"assetsId","assetsId":["1","2"],"materials":[{"assetsId":"1",')
+    const text = appendInjectedCloudMaterialMetadata('\n  hi\n', items)
+    expect(text).toMatch(/^ {2}hi\n\[\[/)
+    expect(text).toContain('[[QUELVAR_CLOUD_MATERIALS_START]]\nCLOUD_MATERIALS_META:{"referenceMode":"assetsId","assetsId":["1","2"],"materials":[{"assetsId":"1",')
     expect(text).toContain('\n素材1：assetsId=1，名称=a，类型=Audio，ossUrl=http://x.example/a\n素材2：assetsId=2，名称=云端素材 2，类型=Image\n[[')
     expect(extractInjectedCloudMaterialPayload(text, 'host').materials[0]).toEqual({ id: '1', assetsId: '1', name: 'a', assetType: 'Audio', ossUrl: 'https://x.example/a' })
     expect(extractInjectedCloudMaterialPayload(text).materials[0]).toMatchObject({ ossUrl: 'http://x.example/a' })
@@ -214,7 +229,7 @@ describe('agent delegation', () => {
   it('leaves a metadata line alone that no instructions follow', () => {
     const line = 'AGENT_DELEGATION_META:{"agents":[{"agentId":"w"}]}'
     expect(extractInjectedAgentDelegationPayload(`${line}\nhello`)).toEqual({ hasEnvelope: false, text: `${line}\nhello`, agents: [] })
-    expect(extractInjectedAgentDelegationPayload(`${wrap('AGENT_DELEGATION', 'AGENT_DELEGATION_META:{')} hello`)).toEqual({ hasEnvelope: true, text: 'hello', agents: [] })
+    expect(extractInjectedAgentDelegationPayload(`${wrap('AGENT_DELEGATION', 'AGENT_DELEGATION_META:{')}\n\n  hello`)).toEqual({ hasEnvelope: true, text: '  hello', agents: [] })
     expect(buildAgentDelegationInstruction(agents).split('\n')).toHaveLength(9)
   })
 })
@@ -224,7 +239,7 @@ describe('preferred skills', () => {
   it('come back from the envelope, or from the sentence alone', () => {
     const text = prependPreferredSkillsInstruction(' hi', skills)
     expect(text).toContain('技能：「PDF」(pdf)、「x」。若任务')
-    expect(extractInjectedPreferredSkillsPayload(text)).toEqual({ hasEnvelope: true, text: 'hi', skills })
+    expect(extractInjectedPreferredSkillsPayload(text)).toEqual({ hasEnvelope: true, text: ' hi', skills })
     const sentence = text.split('\n')[2]!.replace('「x」', 'y')
     const legacy = { hasEnvelope: true, text: 'hi', skills: [{ slug: 'pdf', title: 'PDF' }, { slug: '', title: 'y' }] }
     expect(extractInjectedPreferredSkillsPayload(`${sentence} hi`)).toEqual(legacy)

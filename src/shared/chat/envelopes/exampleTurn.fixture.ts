@@ -55,6 +55,6 @@ const describeTurn = (documentText: string, prefix: string) => ({
 })
 
 export const EXAMPLE_TURNS = [
-  ['plain sources', describeTurn('Everything is due on Friday.', '')],
+  ['plain sources', describeTurn('Everything is due on Friday.\nhttps://shop.example/offer.png', '')],
   ['sources that hold our own markers', describeTurn(HOSTILE, HOSTILE_NAME)],
 ] as const

@@ -1,0 +1,165 @@
+/** Readers of Word documents pass over what Word only works out when it shows them. Here it is written into the text. */
+import { buffer } from 'node:stream/consumers'
+import yauzl from 'yauzl'
+import yazl from 'yazl'
+import { writeEquation } from './wordEquations.ts'
+import { createWordNumbers } from './wordNumbers.ts'
+import { findElement, isElement, listElements, parseXml, readSetting, readWhole, writeXml, type XmlElement, type XmlNode, type XmlTree } from './wordXml.ts'
+
+/** `text` leaves out all that is no text, and gives each row of a table a line, with tabs between its cells. */
+export type WordUse = 'text' | 'preview'
+
+const MAIN_PART = /^word\/document\d*\.xml$/
+const NOTES_PART = /^word\/(?:footnotes|endnotes)\d*\.xml$/
+const NUMBERING_PART = /^word\/numbering\d*\.xml$/
+const STYLES_PART = /^word\/styles\d*\.xml$/
+const MOST_COLUMNS = 63
+
+// ---- what is written in
+
+/** `text` comes from the document itself, with its entities. */
+const makeText = (text: string) => parseXml(`<w:t xml:space="preserve">${text}</w:t>`).children as XmlElement[]
+const makeRun = (text: string) => (text ? parseXml(`<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`).children as XmlElement[] : [])
+function makeParagraph(children: XmlNode[]): XmlElement {
+  const [paragraph] = parseXml('<w:p/>').children as [XmlElement]
+  paragraph.children = children
+  return paragraph
+}
+
+/** Those of this name that lie in no other one. */
+const listNearest = (parent: XmlElement, name: string): XmlElement[] =>
+  listElements(parent).flatMap((element) => (element.name === name ? [element] : listNearest(element, name)))
+
+/** Tables that only hold a page together have one column. */
+const hasColumns = (table: XmlElement) => listNearest(table, 'w:tr').some((row) => listNearest(row, 'w:tc').length > 1)
+
+function writeCell(cell: XmlElement): XmlNode[] {
+  const paragraphs = listNearest(cell, 'w:p').map(({ children }) => children.filter((node) => !isElement(node) || node.name !== 'w:pPr'))
+  return paragraphs.flatMap((children, at) => (at > 0 ? [...makeRun(' '), ...children] : children))
+}
+
+function writeTable(table: XmlElement): XmlElement {
+  const rows = listNearest(table, 'w:tr').filter((row) => !findElement(row, 'w:trPr', 'w:del'))
+  return makeParagraph(rows.flatMap((row, at) => [
+    ...makeRun(at > 0 ? '\n' : ''),
+    ...listNearest(row, 'w:tc').flatMap((cell, place) => {
+      const width = Math.min(readWhole(readSetting(cell, 'w:tcPr', 'w:gridSpan')) ?? 1, MOST_COLUMNS)
+      return [...makeRun(place > 0 ? '\t' : ''), ...writeCell(cell), ...makeRun('\t'.repeat(width - 1))]
+    }),
+  ]))
+}
+
+function createRewriter(use: WordUse, number: (properties: XmlElement) => string) {
+  const isText = use === 'text'
+  const notes = new Map<string, XmlNode[]>()
+  /** Paragraphs whose end was deleted: they begin the next one, behind its number. */
+  let joined: XmlNode[] = []
+  const rewriteAll = (nodes: readonly XmlNode[], isInRow: boolean) => nodes.flatMap((node) => (isElement(node) ? rewrite(node, isInRow) : [node]))
+
+  function rewriteParagraph(element: XmlElement, isInRow: boolean): XmlElement[] {
+    const properties = findElement(element, 'w:pPr')
+    const isJoined = findElement(properties, 'w:rPr', 'w:del') !== undefined
+    const label = properties && !isJoined ? makeRun(number(properties)) : []
+    const before = joined
+    joined = []
+    const words = [...before, ...rewriteAll(element.children.filter((node) => node !== properties), isInRow)]
+    if (isJoined) joined = words
+    element.children = [...(properties && !isText ? [properties] : []), ...label, ...words]
+    return isJoined ? [] : [element]
+  }
+
+  function rewriteTable(element: XmlElement, isInRow: boolean): XmlNode[] {
+    const isTable = hasColumns(element)
+    element.children = rewriteAll(element.children, isInRow || isTable)
+    return isTable || isInRow ? [writeTable(element)] : listNearest(element, 'w:tc').flatMap((cell) => cell.children)
+  }
+
+  function rewrite(element: XmlElement, isInRow: boolean): XmlNode[] {
+    const { name } = element
+    if (name === 'w:p') return rewriteParagraph(element, isInRow)
+    if (name === 'm:oMath') return makeRun(writeEquation(element))
+    if (name === 'm:oMathPara') return rewriteAll(listElements(element, 'm:oMath'), isInRow)
+    // Everything in it stands there twice, and would count twice.
+    if (name === 'mc:AlternateContent') return rewriteAll(findElement(element, 'mc:Fallback')?.children ?? [], isInRow)
+    if (isText && name === 'w:rPr') return []
+    if (isText && (name === 'w:br' || name === 'w:cr')) return makeText(isInRow ? ' ' : '\n')
+    if (isText && name === 'w:tbl') return rewriteTable(element, isInRow)
+    if (isText && name.endsWith('noteReference')) return takeNote(element)
+    element.children = rewriteAll(element.children, isInRow)
+    return [element]
+  }
+
+  /** Each stands where it belongs, and once: a small file could else name a long one a million times. */
+  function takeNote({ name, attribs }: XmlElement): XmlNode[] {
+    const key = `${name.replace('Reference', '')} ${attribs['w:id']}`
+    const note = notes.get(key)
+    notes.delete(key)
+    return note ? [...makeRun('（注：'), ...note, ...makeRun('）')] : []
+  }
+
+  return {
+    rewrite: (tree: XmlTree) => { tree.children = rewriteAll(tree.children, false) },
+    /** Before the text that they belong to. */
+    keepNotes(tree: XmlTree): void {
+      for (const note of listElements(tree).flatMap((root) => listElements(root))) notes.set(`${note.name} ${note.attribs['w:id']}`, writeCell(note))
+    },
+  }
+}
+
+/** What is text by now must not be counted once more. */
+function dropNumbers(numbering: XmlElement): void {
+  for (const element of listElements(numbering, 'w:abstractNum')) {
+    element.children = element.children.filter((node) => !isElement(node) || node.name !== 'w:lvl' || readSetting(node, 'w:numFmt') === 'bullet')
+  }
+}
+
+// ---- the file
+
+async function readParts(bytes: Buffer, use: WordUse): Promise<Map<string, Buffer>> {
+  const parts = new Map<string, Buffer>()
+  // One odd name, which no part of the text has, must not cost the whole document.
+  const archive = await yauzl.fromBufferPromise(bytes, { decodeStrings: false })
+  for await (const entry of archive.eachEntry()) {
+    const name = String(entry.fileName)
+    const isWanted = use === 'text' ? /\.(?:xml|rels)$/.test(name) : !name.endsWith('/')
+    if (isWanted && yauzl.validateFileName(name) === null) parts.set(name, await buffer(await archive.openReadStreamPromise(entry)))
+  }
+  return parts
+}
+
+function packParts(parts: ReadonlyMap<string, Buffer>): Promise<Buffer> {
+  const archive = new yazl.ZipFile()
+  for (const [name, bytes] of parts) archive.addBuffer(bytes, name, { compress: false })
+  archive.end()
+  return buffer(archive.outputStream)
+}
+
+const REVISION = /<w:(?:ins|del|moveFrom|moveTo)[ />]/
+
+/** The same document, with its automatic numbers and its equations as text. Readers take its revisions as accepted. */
+export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<{ bytes: Buffer, hasRevisions: boolean }> {
+  const parts = await readParts(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength), use)
+  const find = (pattern: RegExp) => [...parts.keys()].filter((name) => pattern.test(name))
+  const parse = (name: string | undefined) => parseXml(name === undefined ? '' : parts.get(name)!.toString())
+  const [numberingName] = find(NUMBERING_PART)
+  const numbering = parse(numberingName)
+  const rules = findElement(numbering, 'w:numbering')
+  const hasRevisions = find(MAIN_PART).some((name) => REVISION.test(parts.get(name)!.toString()))
+  const number = createWordNumbers(rules, findElement(parse(find(STYLES_PART)[0]), 'w:styles'))
+
+  const { rewrite, keepNotes } = createRewriter(use, number)
+  const writeOut = (name: string) => {
+    const tree = parse(name)
+    rewrite(tree)
+    parts.set(name, Buffer.from(writeXml(tree)))
+    return tree
+  }
+  for (const name of find(NOTES_PART)) keepNotes(writeOut(name))
+  for (const name of find(MAIN_PART)) writeOut(name)
+  if (use === 'text') for (const name of [...find(NUMBERING_PART), ...find(STYLES_PART), ...find(NOTES_PART)]) parts.delete(name)
+  else if (rules) {
+    dropNumbers(rules)
+    parts.set(numberingName!, Buffer.from(writeXml(numbering)))
+  }
+  return { bytes: await packParts(parts), hasRevisions }
+}

@@ -1,0 +1,156 @@
+/** The numbers that Word puts before paragraphs by itself: 第四条, 1.1, (a). A document holds only the rules for them. */
+import { writeChineseNumber } from '#shared/chineseNumbers.ts'
+import { findElement, listElements, readSetting, readWhole, type XmlElement } from './wordXml.ts'
+
+interface Level {
+  start: number
+  format: string
+  /** "%1.%2" */
+  text: string
+  gap: string
+  /** Goes on counting unless a level up to this one came in between. */
+  restartsAfter: number
+  isLegal: boolean
+  /** Paragraphs of this style stand on this level. */
+  style: string | undefined
+}
+interface Numbering { levels: ReadonlyMap<number, Level>; link: string | undefined }
+interface Instance { numbering: string; starts: Map<number, number>; levels: Map<number, Level> }
+interface Style { id?: string; level?: number; basedOn?: string }
+
+const MOST_LEVELS = 9
+const MOST_STYLES = 20
+/** Word's own limit. */
+const MOST_TEXT = 255
+
+// ---- the ways to count
+
+const among = (signs: string) => (value: number) => [...signs][value - 1]
+const within = (first: number, count: number) => (value: number) => (value >= 1 && value <= count ? String.fromCodePoint(first + value - 1) : undefined)
+/** a … z, aa … zz */
+const letters = (value: number) => (value >= 1 && value <= 260 ? String.fromCodePoint(97 + (value - 1) % 26).repeat(Math.ceil(value / 26)) : undefined)
+
+const ROMAN: ReadonlyArray<[number, string]> = [
+  [1000, 'm'], [900, 'cm'], [500, 'd'], [400, 'cd'], [100, 'c'], [90, 'xc'], [50, 'l'], [40, 'xl'], [10, 'x'], [9, 'ix'], [5, 'v'], [4, 'iv'], [1, 'i'],
+]
+function roman(value: number): string | undefined {
+  if (value < 1 || value > 3999) return undefined
+  let text = ''
+  for (const [worth, sign] of ROMAN) for (; value >= worth; value -= worth) text += sign
+  return text
+}
+const FORMAL: Readonly<Record<string, string>> = { 一: '壹', 二: '贰', 三: '叁', 四: '肆', 五: '伍', 六: '陆', 七: '柒', 八: '捌', 九: '玖', 十: '拾', 百: '佰', 千: '仟' }
+
+const FORMATS: Readonly<Record<string, (value: number) => string | undefined>> = {
+  none: () => '',
+  decimalZero: (value) => String(value).padStart(2, '0'),
+  lowerLetter: letters, upperLetter: (value) => letters(value)?.toUpperCase(),
+  lowerRoman: roman, upperRoman: (value) => roman(value)?.toUpperCase(),
+  chineseCounting: writeChineseNumber, chineseCountingThousand: writeChineseNumber, japaneseCounting: writeChineseNumber,
+  taiwaneseCounting: writeChineseNumber, taiwaneseCountingThousand: writeChineseNumber,
+  chineseLegalSimplified: (value) => writeChineseNumber(value).replace(/./g, (sign) => FORMAL[sign] ?? sign),
+  ideographTraditional: among('甲乙丙丁戊己庚辛壬癸'), ideographZodiac: among('子丑寅卯辰巳午未申酉戌亥'),
+  decimalEnclosedCircle: within(0x2460, 20), decimalEnclosedCircleChinese: within(0x2460, 20),
+  decimalEnclosedParen: within(0x2474, 20), decimalEnclosedFullstop: within(0x2488, 20), ideographEnclosedCircle: within(0x3280, 10),
+  decimalFullWidth: (value) => String(value).replace(/\d/g, (digit) => String.fromCodePoint(0xff10 + Number(digit))),
+  numberInDash: (value) => `- ${value} -`,
+}
+/** Plain digits for whatever is rarer, or has run out of signs. */
+const writeNumber = (value: number, format: string): string => (Object.hasOwn(FORMATS, format) ? FORMATS[format]!(value) : undefined) ?? String(value)
+
+// ---- the rules
+
+function readLevel(element: XmlElement): Level {
+  const text = (readSetting(element, 'w:lvlText') ?? '').slice(0, MOST_TEXT)
+  const legal = findElement(element, 'w:isLgl')
+  return {
+    start: readWhole(readSetting(element, 'w:start')) ?? 0,
+    format: readSetting(element, 'w:numFmt') ?? 'decimal',
+    text,
+    gap: readSetting(element, 'w:suff') === 'nothing' || text.endsWith('、') ? '' : ' ',
+    restartsAfter: readWhole(readSetting(element, 'w:lvlRestart')) ?? MOST_LEVELS,
+    isLegal: legal !== undefined && !/^(?:0|false|off)$/.test(legal.attribs['w:val'] ?? ''),
+    style: readSetting(element, 'w:pStyle'),
+  }
+}
+const readPlace = (element: XmlElement) => readWhole(element.attribs['w:ilvl']) ?? 0
+const readLevels = (element: XmlElement) => new Map(listElements(element, 'w:lvl').map((level) => [readPlace(level), readLevel(level)]))
+
+function readInstance(element: XmlElement): Instance {
+  const changes = listElements(element, 'w:lvlOverride')
+  return {
+    numbering: readSetting(element, 'w:abstractNumId') ?? '',
+    starts: new Map(changes.flatMap((change) => {
+      const start = readWhole(readSetting(change, 'w:startOverride'))
+      return start === undefined ? [] : [[readPlace(change), start] as const]
+    })),
+    levels: new Map(changes.flatMap((change) => listElements(change, 'w:lvl').map((level) => [readPlace(change), readLevel(level)] as const))),
+  }
+}
+
+function readStyle(element: XmlElement): Style {
+  const properties = findElement(element, 'w:pPr', 'w:numPr')
+  const [id, level, basedOn] = [readSetting(properties, 'w:numId'), readWhole(readSetting(properties, 'w:ilvl')), readSetting(element, 'w:basedOn')]
+  return { ...(id !== undefined && { id }), ...(level !== undefined && { level }), ...(basedOn !== undefined && { basedOn }) }
+}
+
+const byId = <Value>(elements: readonly XmlElement[], id: string, read: (element: XmlElement) => Value) =>
+  new Map(elements.map((element) => [element.attribs[id] ?? '', read(element)]))
+
+/**
+ * Answers each paragraph's number by its properties, with the gap behind it; an empty text for one that has none. Paragraphs
+ * are asked about once, in their order.
+ */
+export function createWordNumbers(numberingPart: XmlElement | undefined, stylesPart: XmlElement | undefined): (properties: XmlElement) => string {
+  const numberings = byId(listElements(numberingPart, 'w:abstractNum'), 'w:abstractNumId', (element): Numbering =>
+    ({ levels: readLevels(element), link: readSetting(element, 'w:numStyleLink') }))
+  const instances = byId(listElements(numberingPart, 'w:num'), 'w:numId', readInstance)
+  const styles = byId(listElements(stylesPart, 'w:style'), 'w:styleId', readStyle)
+  const counts = new Map<Numbering, (number | undefined)[]>()
+  const begun = new Set<string>()
+
+  /** What a style says itself counts before what the styles below it say. */
+  function readStyles(name: string | undefined): Style {
+    let found: Style = {}
+    for (let rest = MOST_STYLES, style = styles.get(name ?? ''); style && rest > 0; rest -= 1, style = styles.get(style.basedOn ?? '')) found = { ...style, ...found }
+    return found
+  }
+
+  /** Some numberings only name the style that has one. */
+  function findNumbering(id: string): Numbering | undefined {
+    const numbering = numberings.get(instances.get(id)?.numbering ?? '')
+    const linked = numbering?.link === undefined ? undefined : styles.get(numbering.link)?.id
+    return linked === undefined ? numbering : numberings.get(instances.get(linked)?.numbering ?? '')
+  }
+
+  return (properties) => {
+    const styleName = readSetting(properties, 'w:pStyle')
+    const style = readStyles(styleName)
+    const id = readSetting(properties, 'w:numPr', 'w:numId') ?? style.id ?? ''
+    const numbering = findNumbering(id)
+    const instance = instances.get(id)
+    if (!numbering || !instance) return ''
+
+    const ofStyle = styleName === undefined ? undefined : [...numbering.levels].find(([, level]) => level.style === styleName)?.[0]
+    const place = readWhole(readSetting(properties, 'w:numPr', 'w:ilvl')) ?? ofStyle ?? style.level ?? 0
+    const levelAt = (at: number) => instance.levels.get(at) ?? numbering.levels.get(at)
+    const level = levelAt(place)
+    if (!level || place >= MOST_LEVELS) return ''
+
+    const count = counts.get(numbering) ?? []
+    counts.set(numbering, count)
+    const start = instance.starts.get(place)
+    const startsAnew = start !== undefined && !begun.has(`${id} ${place}`)
+    begun.add(`${id} ${place}`)
+    count[place] = startsAnew ? start : (count[place] ?? level.start - 1) + 1
+    for (let below = place + 1; below < MOST_LEVELS; below += 1) if (place < (levelAt(below)?.restartsAfter ?? 0)) count[below] = undefined
+    if (level.format === 'bullet') return ''
+
+    const text = level.text.replace(/%([1-9])/g, (_, digit: string) => {
+      const at = Number(digit) - 1
+      const shown = levelAt(at)
+      return writeNumber(count[at] ?? shown?.start ?? 1, level.isLegal ? 'decimal' : shown?.format ?? 'decimal')
+    })
+    return text.trim() && text + level.gap
+  }
+}

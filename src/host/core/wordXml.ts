@@ -1,0 +1,24 @@
+/** The parts of a Word document, as trees. Texts and attributes stay as they are written, so that they come out unaltered. */
+import { DomUtils, parseDocument } from 'htmlparser2'
+
+export type XmlTree = ReturnType<typeof parseDocument>
+export type XmlNode = XmlTree['children'][number]
+export type XmlElement = Extract<XmlNode, { attribs: unknown }>
+
+export const isElement = (node: XmlNode): node is XmlElement => 'attribs' in node
+
+const PLAIN = { xmlMode: true, decodeEntities: false }
+export const parseXml = (text: string): XmlTree => parseDocument(text, PLAIN)
+export const writeXml = (tree: XmlTree): string => DomUtils.getOuterHTML(tree, { ...PLAIN, encodeEntities: false })
+
+export const listElements = (parent: XmlTree | XmlElement | undefined, name?: string): XmlElement[] =>
+  (parent?.children ?? []).filter((node): node is XmlElement => isElement(node) && (name === undefined || node.name === name))
+
+/** Follows the names downwards, always by the first element that has one. */
+export const findElement = (parent: XmlTree | XmlElement | undefined, ...names: string[]): XmlElement | undefined =>
+  names.reduce<XmlTree | XmlElement | undefined>((found, name) => listElements(found, name)[0], parent) as XmlElement | undefined
+
+/** What most of Word's settings are: an element with one value. */
+export const readSetting = (parent: XmlElement | undefined, ...names: string[]): string | undefined => findElement(parent, ...names)?.attribs['w:val']
+
+export const readWhole = (value: string | undefined): number | undefined => (value !== undefined && /^\d{1,9}$/.test(value) ? Number(value) : undefined)

@@ -1,0 +1,122 @@
+/** Which passages of a document the agent gets for a question. */
+import { readChineseNumber } from '../chineseNumbers.ts'
+import { cutPassages, MOST_PASSAGE_LENGTH, tidyRows, type Passage } from './passages.ts'
+import type { ChatAttachment, DocumentChunk } from './record.ts'
+import { normalizeDocumentText } from './text.ts'
+
+const WINDOW_LENGTH = 1200
+const WINDOW_STEP = 1020
+const MAX_SEARCH_TERMS = 24
+/** A passage is cut rather than left out when this much room is left. */
+const LEAST_PASSAGE = 200
+/** From here on, in passages, it is worth knowing which words are common. */
+const LONG_DOCUMENT = 20
+/** A clause by its number says more than all other words of a question. */
+const CLAUSE_WEIGHT = 200
+/** It is the clause itself, and no mention of it. */
+const OWN_CLAUSE_WEIGHT = 10_000
+
+/** Long sections in passages, short ones as they are; windows over the text only when there are no sections. */
+export function buildDocumentChunks(sections: readonly Partial<Passage>[], fallbackText = ''): DocumentChunk[] {
+  const toChunk = (passage: Passage, position: number): DocumentChunk => ({ id: `document-chunk-${position}`, ...passage })
+
+  const chunks = sections
+    .flatMap(({ label = '', text: raw = '', head = '' }, position): Passage[] => {
+      const [name, text] = [label.trim() || `片段 ${position + 1}`, tidyRows(raw)]
+      return text.length > MOST_PASSAGE_LENGTH ? cutPassages(text, (_first, _last, place) => `${name}（${place}）`) : [{ label: name, text, ...(head && { head }) }]
+    })
+    .map(toChunk)
+    .filter((chunk) => chunk.text)
+  if (chunks.length > 0) return chunks
+
+  const text = normalizeDocumentText(fallbackText)
+  for (let start = 0; start < text.length; start += WINDOW_STEP) {
+    const window = text.slice(start, start + WINDOW_LENGTH).trim()
+    if (!window) break
+    chunks.push(toChunk({ label: `片段 ${chunks.length + 1}`, text: window }, chunks.length))
+  }
+  return chunks
+}
+
+const CLAUSE = /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九十百千]{1,9})\s?([条章款页])/g
+const WRITTEN_CLAUSE = /^第\d+[条章款页]$/
+
+/** "第四十五条" and "第 ４５ 条" are the same clause. */
+function writeClause([, number, unit]: readonly string[]): string {
+  const digits = number!.normalize('NFKC')
+  return `第${/^\d/.test(digits) ? Number(digits) : readChineseNumber(digits)}${unit}`
+}
+
+/** Clauses by their number, then words and runs of Chinese characters, longest first. A longer run counts by its two-character pieces as well. */
+export function extractSearchTerms(query: string): string[] {
+  const clauses = new Set([...query.matchAll(CLAUSE)].map(writeClause))
+  const words = query.toLowerCase().replace(CLAUSE, ' ')
+  const terms = new Set<string>()
+  for (const [run] of words.matchAll(/[a-z0-9]{2,}|[\u4e00-\u9fff]{2,}/g)) {
+    terms.add(run)
+    if (run.length < 4 || run < '\u4e00') continue
+    for (let start = 0; start < run.length - 1; start += 1) terms.add(run.slice(start, start + 2))
+  }
+  return [...clauses, ...[...terms].sort((a, b) => b.length - a.length)].slice(0, MAX_SEARCH_TERMS)
+}
+
+function countTerm(text: string, term: string): number {
+  let count = 0
+  for (let at = text.indexOf(term); at >= 0; at = text.indexOf(term, at + term.length)) count += 1
+  return count
+}
+
+function scoreClause(text: string, clause: string): number {
+  let score = 0
+  for (const found of text.matchAll(CLAUSE)) {
+    if (writeClause(found) !== clause) continue
+    const isOwn = text.slice(text.lastIndexOf('\n', found.index) + 1, found.index).trim() === ''
+    score += isOwn ? OWN_CLAUSE_WEIGHT : CLAUSE_WEIGHT
+  }
+  return score
+}
+
+const isClause = (term: string) => WRITTEN_CLAUSE.test(term)
+
+/** What each term adds to the score of a passage. */
+function scoreTerms(text: string, terms: readonly string[]): number[] {
+  // Of a long document every copy would be felt.
+  const passage = terms.some((term) => term < '\u4e00') ? text.toLowerCase() : text
+  return terms.map((term) => (isClause(term) ? scoreClause(text, term) : countTerm(passage, term) * Math.min(Math.max(term.length, 2), 12)))
+}
+const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0)
+
+export const scoreChunkText = (text: string, terms: readonly string[]): number => sum(scoreTerms(text, terms))
+
+/**
+ * The label tells the page or clause that a passage goes on with. A word that stands everywhere tells no passage from another:
+ * for "总结这份合同" the beginning of a contract says most.
+ */
+function scorePassages(chunks: readonly DocumentChunk[], terms: readonly string[]): number[] {
+  const scores = chunks.map(({ label, text }) => scoreTerms(`${label}\n${text}`, terms))
+  const isCommon = terms.map((term, at) => chunks.length >= LONG_DOCUMENT && !isClause(term) && scores.filter((score) => score[at]! > 0).length > chunks.length / 2)
+  return scores.map((score) => sum(score.filter((_, at) => !isCommon[at])))
+}
+
+export const cutText = (text: string, length: number) =>
+  text.length > length ? `${text.slice(0, length - 1).trimEnd()}…` : text
+
+export const writePassage = ({ label, head, text }: DocumentChunk) => `- ${label}：${head ? `${head}\n` : ''}${cutText(text, MOST_PASSAGE_LENGTH)}`
+export const sumLengths = (lines: readonly string[]) => sum(lines.map((line) => line.length + 1))
+
+/** The best passages for a question that there is room for, in the document's order; without a question, its beginning. */
+export function selectRelevantChunks({ documentChunks = [] }: Pick<ChatAttachment, 'documentChunks'>, query: string, room = Infinity): DocumentChunk[] {
+  const scores = scorePassages(documentChunks, extractSearchTerms(query))
+  const ranking = [...documentChunks.keys()].sort((a, b) => scores[b]! - scores[a]! || a - b)
+  const chosen = new Map<number, DocumentChunk>()
+  for (const position of ranking) {
+    const chunk = documentChunks[position]!
+    const excess = writePassage(chunk).length + 1 - room
+    const left = chunk.text.length - excess
+    if (excess <= 0) chosen.set(position, chunk)
+    else if (left >= LEAST_PASSAGE) chosen.set(position, { ...chunk, text: cutText(chunk.text, left) })
+    if (excess > 0) break
+    room = -excess
+  }
+  return [...chosen].sort(([a], [b]) => a - b).map(([, chunk]) => chunk)
+}

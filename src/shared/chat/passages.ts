@@ -1,0 +1,91 @@
+/** Long texts are cut where a reader would pause, so that the agent can get the parts that a question is about. */
+import { normalizeDocumentText } from './text.ts'
+
+export interface Passage {
+  /** Where it stands in the document. */
+  label: string
+  text: string
+  /** The names of the columns, for rows from further down in a table. */
+  head?: string
+}
+
+/** What is not longer stays in one piece. */
+export const MOST_PASSAGE_LENGTH = 1400
+/** A clause with its neighbours. Ten of them fit into a message. */
+const PASSAGE_LENGTH = 1000
+/** Among these rows of a table are a title, at most, and the names of its columns. */
+const ROWS_WITH_HEAD = 10
+const MOST_HEAD_LENGTH = 400
+
+/** The number of a clause or chapter, which many people indent. */
+export const CLAUSE_HEADING = /^\s*第\s?[\d０-９零〇○一二两三四五六七八九十百千]{1,9}\s?[编篇章节条]/
+
+/** The blank cells that a first row begins with keep its others below their names. */
+export const tidyRows = (text: string): string => (/^\t+(?=\S)/.exec(text)?.[0] ?? '') + normalizeDocumentText(text)
+
+interface Line {
+  text: string
+  /** Its place in the text. A very long line comes in several pieces. */
+  index: number
+  head: string
+}
+
+const countCells = (row: string) => row.split('\t').filter(Boolean).length
+
+/** The first row that goes all the way across; a title above it has fewer cells. */
+function findHead(rows: readonly string[]): number {
+  const first = rows.slice(0, ROWS_WITH_HEAD)
+  const widest = Math.max(...first.map((row) => row.split('\t').length))
+  return first.findIndex((row) => row.split('\t').length === widest && countCells(row) >= widest / 2)
+}
+
+/** At the end of a sentence, where there is one. */
+const splitLine = (line: string) => (line.length > MOST_PASSAGE_LENGTH ? line.match(/.{1,999}[。！？；.!?;\t]|.{1,1000}/gu) ?? [] : [line])
+
+function readLines(text: string): Line[] {
+  const lines: Line[] = []
+  let index = 0
+  for (const block of text.split('\n\n')) {
+    const rows = block.split('\n')
+    const headAt = rows.length > 1 && block.includes('\t') ? findHead(rows) : -1
+    const head = headAt < 0 ? '' : rows[headAt]!.slice(0, MOST_HEAD_LENGTH)
+    for (const [at, row] of rows.entries()) {
+      for (const piece of splitLine(row)) lines.push({ text: piece, index, head: at > headAt ? head : '' })
+      index += 1
+    }
+    lines.push({ text: '', index, head: '' })
+    index += 1
+  }
+  return lines
+}
+
+/**
+ * Cuts a tidy text at its paragraphs and rows. `describe` makes a label from the first and last line of a passage, counted
+ * from 0 with the empty ones, and from its own place, counted from 1.
+ */
+export function cutPassages(text: string, describe: (first: number, last: number, position: number) => string): Passage[] {
+  const passages: Passage[] = []
+  let current: Line[] = []
+  let length = 0
+  const finish = () => {
+    while (current.at(-1)?.text === '') current.pop()
+    const [first] = current
+    if (first) {
+      passages.push({
+        label: describe(first.index, current.at(-1)!.index, passages.length + 1), text: current.map((line) => line.text).join('\n'),
+        ...(first.head && { head: first.head }),
+      })
+    }
+    current = []
+    length = 0
+  }
+  for (const line of readLines(text)) {
+    const isFull = length + line.text.length > PASSAGE_LENGTH || (length > PASSAGE_LENGTH / 2 && CLAUSE_HEADING.test(line.text))
+    if (isFull) finish()
+    if (line.text === '' && current.length === 0) continue
+    current.push(line)
+    length += line.text.length + 1
+  }
+  finish()
+  return passages
+}
