@@ -69,8 +69,8 @@ export function createPageMemory(key: string) {
       if (JSON.stringify(next) !== JSON.stringify(entries)) await store(key, JSON.stringify({ ...next, [WRITTEN_AT]: Math.max(Date.now(), writtenAt(known) + 1) }))
       else if (known && behind.has(key)) await store(key, known)
     },
-    /** The agents of which something was left behind. */
-    list: () => Object.keys(left).filter((agentId) => agentId !== WRITTEN_AT),
+    /** The names under which something was left behind. */
+    list: () => Object.keys(left).filter((name) => name !== WRITTEN_AT),
     /** What the page before this one left behind; told once. */
     take(name: string): unknown {
       const value = left[name]
