@@ -27,6 +27,9 @@ it.each([
   ['the address of a link', '见 [说明][1]\n\n[1]: https://a.example\n[2]: /c', '<p>见 <a href="https://a.example" target="_blank" rel="noopener noreferrer">说明</a></p>\n<p>[2]: /c</p>'],
   ['paths', '在 C:\\Li Lei\\.config\\a--b..md 和 /src/__init__/我 的--x.md，**见：~/a_b_(c)...md**', '<p>在 C:\\Li Lei\\.config\\a--b..md 和 /src/__init__/我 的--x.md，<strong>见：~/a_b_(c)...md</strong></p>'],
   ['a path as a link', '[a](C:\\me\\.a\\b.md)', '<p><a href="C:%5Cme%5C.a%5Cb.md" target="_blank" rel="noopener noreferrer">a</a></p>'],
+  ['names with blanks and brackets as pictures and links', '![主图](createContent/主图 B款.png)和![](C:\\Li Lei\\满299减30(新).png)，[周 报](/tmp/周 报.md) `![](/a b.png)`',
+    '<p><img src="createContent/%E4%B8%BB%E5%9B%BE%20B%E6%AC%BE.png" alt="主图">和<img src="C:%5CLi%20Lei%5C%E6%BB%A1299%E5%87%8F30(%E6%96%B0).png" alt="">，<a href="/tmp/%E5%91%A8%20%E6%8A%A5.md" target="_blank" rel="noopener noreferrer">周 报</a> <code>![](/a b.png)</code></p>'],
+  ['a picture beside a document', '![](图 1.png)', '<p><img src="%E5%9B%BE%201.png" alt=""></p>'],
   ['what is no path', '/a_b_ https://a.example/b_c_ 和/或 _重点_ -- `C:\\.a`', '<p>/a_b_ <a href="https://a.example/b_c_" target="_blank" rel="noopener noreferrer">https://a.example/b_c_</a> 和/或 <em>重点</em> -- <code>C:\\.a</code></p>'],
 ])('%s', (_name, source, html) => {
   expect(renderChatMarkdown(source).trim()).toBe(html)

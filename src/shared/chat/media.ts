@@ -47,10 +47,13 @@ function normalizeAssistantMediaImageUrlCandidate(text: string, side: ReaderSide
   return side === 'host' && !/^[a-z]:[\\/]/i.test(candidate) ? normalizePublicHttpsUrl(candidate) : candidate
 }
 
+/** Of the relative paths only those into the folder of an agent's results are known to name a file. */
+const LOCAL_PATH = /^(?:file:\/\/|~[\\/]|\/(?!\/)|[a-z]:[\\/]|\\\\|(?:\.\/)?createContent[\\/])/i
+
 /** A file on this machine, by path or by a loopback address. */
 export function isLocalAssistantMediaReference(text: string, side: ReaderSide = 'page'): boolean {
   const candidate = normalizeAssistantMediaImageUrlCandidate(text, side)
-  if (/^(?:file:\/\/|~\/|\/(?!\/)|[a-z]:[\\/]|\\\\)/i.test(candidate)) return true
+  if (LOCAL_PATH.test(candidate)) return true
   const url = parseUrl(candidate.startsWith('//') ? `https:${candidate}` : candidate)
   return url !== null && /^https?:$/.test(url.protocol) && (isLoopbackHostname(url.hostname) || url.hostname === '0.0.0.0')
 }
@@ -95,9 +98,15 @@ export function mergeExternalImageEntries(lists: readonly unknown[], side: Reade
   return keepFirstOfEachUrl(lists.flatMap(readList).map((item) => normalizeExternalImageEntry(item, '', side)))
 }
 
-/** The target of a line with which an agent announces a file that it made; none for any other line. */
+/** A line that goes on behind the first file: "/a.png 见下图", "/a.png /b.png". */
+const GOES_ON = /\.(?:png|jpe?g|gif|webp|svg|pdf|docx?|xlsx?|pptx?|md|html?|mp[34])["'`>]?\s|\s(?:~?\/|[a-z]:[\\/])/i
+
+/** The target of a line with which an agent announces a file that it made; none for any other line. The names of files may hold blanks. */
 export function readMediaLineTarget(line: string): string | undefined {
-  return /^MEDIA:\s*(\S+)$/i.exec(line.trim())?.[1]
+  const target = /^MEDIA:\s*(\S.*)$/i.exec(line.trim())?.[1]?.replace(/^(["'`])(.+)\1[.。]*$/, '$2')
+  if (target === undefined || !/\s/.test(target)) return target
+  const path = target.replace(/^</, '')
+  return LOCAL_PATH.test(path) && /\.\w{1,8}[>.。]*$/.test(path) && !GOES_ON.test(path) ? target : undefined
 }
 
 export interface AssistantMedia {

@@ -32,6 +32,10 @@ describe('what a message shows', () => {
     const done = draw(row(text))
     expect([done.get('.chat-bubble-markdown').text(), done.findAll('.pictures img').map((picture) => picture.attributes('src'))]).toEqual(['看', [PICTURE]])
     expect(draw(row(text, { streaming: true })).find('.pictures').exists()).toBe(false)
+    // The new picture beside the old one, whose address soon leads nowhere.
+    const both = ['https://pictures.example/before.png?Expires=1', PICTURE]
+    const compared = draw(row(`![改前](${both[0]})\nMEDIA: ${PICTURE}`))
+    expect(compared.findAll('.pictures img').map((picture) => picture.attributes('src'))).toEqual(both)
     await done.get('.pictures img').trigger('error')
     await done.get('.lost').trigger('click')
     expect(done.find('.pictures img').exists()).toBe(true)
@@ -66,6 +70,30 @@ describe('what a message shows', () => {
     const bubble = draw(row('看', { role: 'user', attachments: [file({}), file({ kind: 'cloud-material', cloudMaterialId: '7', name: '口播', url: '' })], cloudMaterials: [{ ...material, ossUrl: PICTURE }] }))
     expect(bubble.findAll('.file').map((card) => card.text())).toEqual(['PDFa.pdfPDF', '口播图片素材 · ID 7'])
     expect(bubble.get('.file img').attributes('src')).toBe(PICTURE)
+  })
+
+  it('shows what somebody sent by a messenger, and leaves a typed path as it is', async () => {
+    vi.stubGlobal('launcher', { ...host, localMediaAddress: async () => ({ success: true, url: 'http://127.0.0.1:1/s/' }) })
+    const place = '/home/me/a/received/ab12cd34'
+    const text = `看这张![image](${place}-v3_x1234.png) 和 ![image](/home/me/照片.png)\n<file key="${place}-账单 3月.xlsx" name="账单 3月.xlsx"/>\n<file key="没能下载：超时" name="合同.pdf"/>`
+    const bubble = draw(row(text, { role: 'user', sourceChannel: 'feishu' }))
+    await settle()
+    expect(bubble.get('.chat-bubble-markdown').text()).toBe('看这张 和 ![image](/home/me/照片.png)\n合同.pdf没能下载：超时')
+    expect(new URL(bubble.get('.pictures img').attributes('src')!).searchParams.get('path')).toBe(`${place}-v3_x1234.png`)
+    await bubble.get('button.file').trigger('click')
+    expect(host.showItemInFolder).toHaveBeenCalledWith({ targetPath: `${place}-账单 3月.xlsx`, workspace: '/home/me/a' })
+    expect(draw(row(text, { role: 'user' })).find('.pictures').exists()).toBe(false)
+  })
+
+  it('plays a film that the agent made, and shows its pictures that nobody has copied', async () => {
+    vi.stubGlobal('launcher', { ...host, localMediaAddress: async () => ({ success: true, url: 'http://127.0.0.1:1/s/' }) })
+    const bubble = draw(row('好了\nMEDIA:/home/me/a/片 头.mp4\nMEDIA:/home/me/a/封面.png\nMEDIA:/home/me/a/脚本.md', { historySource: 'gateway' }))
+    await settle()
+    expect(new URL(bubble.get('video').attributes('src')!).searchParams.get('path')).toBe('/home/me/a/片 头.mp4')
+    expect(bubble.get('.pictures img').attributes('alt')).toBe('封面.png')
+    expect(bubble.findAll('.chat-local-file-reference').map((file) => file.text())).toEqual(['/home/me/a/片 头.mp4打开目录', '/home/me/a/脚本.md点击预览打开目录'])
+    await bubble.get('[aria-label="下载"]').trigger('click')
+    expect(host.downloadRemoteFile).toHaveBeenCalledWith({ url: expect.stringMatching(/^http:/), name: '封面.png' })
   })
 
   it('keeps pictures and documents in the order that their user gave them', () => {

@@ -13,7 +13,7 @@ import { renderTypedText } from '../../text/typedText.ts'
 import type { ChatRow } from '../row.ts'
 import { readDisplayText } from './displayText.ts'
 import type { DisplayText } from './displayText.ts'
-import { applyCanonicalRemoteImageUrls, extractExternalImagePayload, hasInlineRemoteImageText, mergeRemoteImageEntries, preferStableInlineImageEntries } from './messageImages.ts'
+import { announcesPictures, applyCanonicalRemoteImageUrls, extractExternalImagePayload, hasInlineRemoteImageText, mergeRemoteImageEntries, preferStableInlineImageEntries } from './messageImages.ts'
 import type { RemoteImage } from './messageImages.ts'
 
 export interface BubbleContent {
@@ -31,6 +31,7 @@ export interface BubbleContent {
   cloudMaterials: readonly CloudMaterial[]
   /** Pictures and documents in the order that the user gave them: "the first attachment" is the first. */
   files: readonly ChatAttachment[]
+  received: DisplayText['received']
 }
 
 export const isPlainReply = ({ role, text, toolKind, groupedNoise, compaction, sessionBoundary, pending }: ChatRow): boolean =>
@@ -73,12 +74,13 @@ function buildBubbleContent(message: ChatRow): BubbleContent {
   const extracted = hasInlineImages ? extractExternalImagePayload(text) : undefined
   return {
     isPlainReply: isReply, text, shownText: extracted?.text ?? text, hasInlineImages,
-    images: extracted ? preferStableInlineImageEntries(extracted.images, imageUrlHints, externalImages)
+    images: extracted ? (announcesPictures(message) ? mergeRemoteImageEntries : preferStableInlineImageEntries)(extracted.images, imageUrlHints, externalImages)
       : isReply && !streaming ? mergeRemoteImageEntries(imageUrlHints, externalImages) : [],
     typed: role === 'assistant' ? undefined : renderTypedText(splitInlineComposerSegments(text).map(drawSegment)),
     preferredSkills: readPreferredSkills(message, display),
     cloudMaterials: collectCloudMaterials(message),
     files: collectFiles(message.attachments, display.documents),
+    received: display.received,
   }
 }
 

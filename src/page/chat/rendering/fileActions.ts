@@ -1,6 +1,7 @@
 /** Rendered text in which files of this machine can be opened. `handleMarkdownActionClick` reads the classes and data back. */
 import { isGatewayManagedImageUrl } from '#shared/chat/media.ts'
 import { isHtmlFilePath, isPreviewableLocalDocumentPath } from '../../files/contentFiles.ts'
+import { locateMedium } from '../../files/localMedia.ts'
 import {
   extractStandaloneLocalDocumentPaths, isExplicitOpenableLocalPath, isSupportedLocalPathReference, normalizeExplicitOpenableCodePath, readDocumentPathsOfText, resolveMarkdownAnchorLocalPath,
 } from './localFileReferences.ts'
@@ -10,7 +11,9 @@ export interface FileActionOptions {
   workspacePath?: string
   /** Pages can be published as cases. */
   casePublishable?: boolean
-  /** Whether a path that stands in code names a file. Much that looks like one is a route, a pattern or a comment. */
+  /** Where the host serves pictures of this machine. */
+  mediaAddress?: string
+  /** Whether a path names a file of this machine. Much that looks like one is a route, a pattern or a comment. */
   isThere?: (path: string) => boolean
 }
 
@@ -65,24 +68,28 @@ function linkFiles(fragment: DocumentFragment, workspacePath: string): void {
   }
 }
 
-/** No page may load a picture of this machine: it stands there as the file that it is. */
-function namePictures(fragment: DocumentFragment, workspacePath: string): void {
+/** No page may load a picture of this machine by its path. Where the host doesn't serve it, it stands there as the file that it is. */
+function placePictures(fragment: DocumentFragment, { workspacePath = '', mediaAddress = '' }: FileActionOptions): void {
   for (const picture of fragment.querySelectorAll('img')) {
     const address = picture.getAttribute('src') ?? ''
     const path = isGatewayManagedImageUrl(address) ? '' : resolveMarkdownAnchorLocalPath(address, workspacePath)
-    if (path) picture.replaceWith(buildPathCode(path))
+    if (path && !mediaAddress) picture.replaceWith(buildPathCode(path))
+    if (!path || !mediaAddress) continue
+    picture.dataset.path = path
+    picture.src = locateMedium(mediaAddress, path, workspacePath)
   }
 }
 
 /** The path of a document becomes code, and so gets its buttons. */
-function markStandalonePaths(fragment: DocumentFragment, workspacePath: string): void {
+function markStandalonePaths(fragment: DocumentFragment, { workspacePath = '', isThere = () => false }: FileActionOptions): void {
   const walker = document.createTreeWalker(fragment, NodeFilter.SHOW_TEXT)
   const texts: Text[] = []
   while (walker.nextNode()) texts.push(walker.currentNode as Text)
   for (const text of texts) {
     const { data, parentElement } = text
     if (!parentElement || !/[~/\\:]/.test(data) || parentElement.closest('code, pre, a, button, .chat-inline-file-action-inline, .chat-inline-file-action-row')) continue
-    const paths = readDocumentPathsOfText(data, workspacePath)
+    // "/docs/guide.html" may as well be a page of some web site.
+    const paths = readDocumentPathsOfText(data, workspacePath).filter((path) => !isExplicitOpenableLocalPath(path) || isThere(path))
     if (paths.length === 0) continue
     let rest = data
     const parts = paths.flatMap((path) => {
@@ -139,10 +146,9 @@ function addButtons(fragment: DocumentFragment, { workspacePath = '', casePublis
 
 /** Doing it twice changes nothing. */
 export function addFileActions(fragment: DocumentFragment, options: FileActionOptions): void {
-  const { workspacePath = '' } = options
-  linkFiles(fragment, workspacePath)
-  namePictures(fragment, workspacePath)
-  markStandalonePaths(fragment, workspacePath)
+  linkFiles(fragment, options.workspacePath ?? '')
+  placePictures(fragment, options)
+  markStandalonePaths(fragment, options)
   splitPathLists(fragment, options)
   addButtons(fragment, options)
 }

@@ -21,16 +21,12 @@ const cache = new ByteBoundedLruCache<readonly string[]>({
 })
 
 function buildMessageHtmlCacheKey(source: string, options: MessageHtmlOptions): string {
-  const { cacheIdentity = '', inlineStandaloneImages, fileReferenceActions, casePublishable, workspacePath = '' } = options
+  const { cacheIdentity = '', inlineStandaloneImages, fileReferenceActions, casePublishable, workspacePath = '', mediaAddress = '' } = options
   return [
     cacheIdentity, source.length, hashChatMessageIdentity(source), inlineStandaloneImages ? 'standalone' : '', fileReferenceActions ? 'file-actions' : '',
-    casePublishable ? 'case-publishable' : '', workspacePath,
+    casePublishable ? 'case-publishable' : '', workspacePath, mediaAddress,
   ].join(':')
 }
-
-/** Cells with more characters keep room for a sentence. The first one names its row, and stays on one line for longer. */
-const LONG_CELL = 16
-const LONG_FIRST_CELL = 32
 
 /** Most blocks hold nothing to decorate, and parsing them would cost far more than this look. */
 const CAN_BE_DECORATED = /<(?:table|code|a|img)\b|\.(?:html?|mdx?|markdown)/i
@@ -46,9 +42,6 @@ export function decorateRenderedMarkdown(html: string, options: MessageHtmlOptio
     frame.className = 'chat-markdown-table-scroll'
     table.replaceWith(frame)
     frame.append(table)
-    for (const cell of table.querySelectorAll('td, th')) {
-      if (cell.textContent.length > (cell.previousElementSibling ? LONG_CELL : LONG_FIRST_CELL)) cell.classList.add('is-long')
-    }
   }
   if (options.fileReferenceActions) addFileActions(template.content, options)
   return template.innerHTML

@@ -185,17 +185,23 @@ const PAGE_IMAGE_RULES: TextImageRules = { isImageUrl: isPictureAddress, identif
 const MARKDOWN_IMAGE = /!\[([^\]]*)(?:\]\(\s*<?(https?:\/\/[^\s>)]+)(>?(?:\s+(?:"[^"]*"|'[^']*'))?\s*\))?)?/gi
 const BARE_ADDRESS = /https?:\/\/[^\s<>"'`]+/gi
 
-/** Pictures that a user turn names by address. What the user typed stays; the addresses of attached pictures, in lines of their own behind it, go. */
-export function extractImageAttachmentsFromText(text: string, rules: TextImageRules = PAGE_IMAGE_RULES) {
+/**
+ * Pictures that a user turn names by address. What the user typed stays; the addresses of attached pictures, in lines of
+ * their own behind it, go. An ending tells a picture, and so do the turn's envelopes, which list `pictures`: not every file
+ * name has an ending.
+ */
+export function extractImageAttachmentsFromText(text: string, pictures: readonly string[] = [], rules: TextImageRules = PAGE_IMAGE_RULES) {
   const attachments: ChatAttachment[] = []
   if (!/https?:\/\//i.test(text)) return { cleanText: trimBlankLines(text), attachments }
 
+  const listed = new Map(pictures.map((url) => [normalizeImageUrlCandidate(url), normalizePublicHttpsUrl(url)]))
   const seen = new Map<string, boolean>()
   const offer = (candidate: string, name = '') => {
-    const url = normalizeImageUrlCandidate(candidate)
-    if (seen.has(url)) return
-    seen.set(url, rules.isImageUrl(url))
-    if (!seen.get(url)) return
+    const found = normalizeImageUrlCandidate(candidate)
+    if (seen.has(found)) return
+    seen.set(found, listed.has(found) || rules.isImageUrl(found))
+    if (!seen.get(found)) return
+    const url = listed.get(found) ?? found
     const index = attachments.length
     attachments.push({
       id: `image-url-${index}-${rules.identify(url)}`,
