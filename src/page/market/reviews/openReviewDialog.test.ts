@@ -29,8 +29,8 @@ it('a review is gone when the service has it no more, whatever became of the ans
   vi.spyOn(request, 'delete').mockRejectedValue(new RequestError('网络连接失败，请检查网络后重试'))
   /** What the section shows is older than what it looks up, where the review may be one of the last. */
   let ids = ['1', '8']
-  vi.spyOn(request, 'get').mockImplementation(async (_path, { params: { pageNum, pageSize } }: any) =>
-    ({ code: 200, data: { pageNum, totalPages: 2, records: [{ id: pageSize === 100 ? ids[pageNum - 1] : '8' }] } }))
+  vi.spyOn(request, 'get').mockImplementation(async (_path, { params: { pageNum, pageSize } = {} } = {}) =>
+    ({ code: 200, data: { pageNum, totalPages: 2, records: [{ id: pageSize === 100 ? ids[Number(pageNum) - 1] : '8' }] } }))
   const section = mount(AgentReviewSection, { props: { agent: { id: '7' }, summary: {} as never }, global: { plugins: [createPinia()], stubs: { AgentReviewCard: true, AgentReviewSummary: true, Iconfont: true } } })
   await flushPromises()
   const remove = async () => {
