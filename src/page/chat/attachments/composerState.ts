@@ -5,6 +5,7 @@ import { detectDocumentAttachmentType } from '#shared/chat/fileTypes.ts'
 import type { ChatAttachment } from '#shared/chat/record.ts'
 import type { ActiveAgent } from '../../agents/slices.ts'
 import { describeFailure, toast } from '../../look/toast.ts'
+import { isReadable } from '../../service/readableFile.ts'
 import type { FailedChatFile } from '../slices.ts'
 import { isChatAttachmentUploading, mergeChatAttachments, nameOr, normalizeAttachment, takePlaceOf } from './attachmentRecord.ts'
 import { createDocumentAttachmentFromFile, createImageAttachmentFromFile, createLinkOnlyDocumentAttachmentFromFile } from './createAttachment.ts'
@@ -26,9 +27,6 @@ const create = ({ file, kind }: IncomingFile, signal: AbortSignal) => {
   if (kind === 'document') return createDocumentAttachmentFromFile(file, { signal })
   return createLinkOnlyDocumentAttachmentFromFile(file, { documentType: detectDocumentAttachmentType(file), signal })
 }
-
-/** A dropped folder looks like a file until somebody reads it, and the upload only tells of a lost connection. */
-const isReadable = (file: File) => file.slice(0, 1).arrayBuffer().then(() => true, () => false)
 
 export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'activeAgentId'>, onChange: (agentId: string) => void = () => {}) {
   const lists = shallowReactive(new Map<string, Attachments>())
