@@ -58,6 +58,7 @@ it('leaves the caret where it is when its own text comes back, and begins anew w
 
 it('puts uploaded pictures behind each other, and none into another text', async () => {
   const said = vi.spyOn(toast, 'error').mockReturnValue()
+  vi.stubGlobal('createImageBitmap', async () => ({ close: () => undefined }))
   const uploads: { done: (answer: { url: string }) => void; signal: AbortSignal }[] = []
   const { view, told } = write('<p>一</p>', { uploadImage: (_file: File, signal: AbortSignal) => new Promise((done) => { uploads.push({ done, signal }) }) })
   await nextTick()
@@ -65,6 +66,7 @@ it('puts uploaded pictures behind each other, and none into another text', async
     const input = view.find<HTMLInputElement>('input[type=file]')
     Object.defineProperty(input.element, 'files', { value: [file], configurable: true })
     await input.trigger('change')
+    await flushPromises()
   }
   await choose(new File(['a'], 'a.pdf', { type: 'application/pdf' }))
   await choose(Object.defineProperty(new File(['a'], 'a.png', { type: 'image/png' }), 'size', { value: 20 * 1024 * 1024 + 1 }))
