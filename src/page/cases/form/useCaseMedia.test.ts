@@ -15,6 +15,7 @@ beforeEach(() => {
   uploads.length = 0
   vi.stubGlobal('createImageBitmap', async ({ name }: File) => { if (name.startsWith('IMG')) throw new Error('InvalidStateError'); return { close: () => undefined } })
   said.mockClear()
+  failed.mockClear()
   vi.mocked(uploadFileToOss).mockImplementation((file, options = {}) => new Promise((resolve, reject) => {
     const { name } = file as File
     options.signal!.addEventListener('abort', () => reject(new Error('请求已取消')))
