@@ -56,6 +56,16 @@ it('leaves the caret where it is when its own text comes back, and begins anew w
   expect([editor().getText(), told.length, editor().commands.undo()]).toEqual(['别的', 1, false])
 })
 
+it('takes over pasted tables with what their rows lack, however many, in one change', async () => {
+  const { told, editor } = write('<p>一</p>')
+  await nextTick()
+  const changes: number[] = []
+  editor().on('transaction', ({ transaction, appendedTransactions }) => { changes.push(...[transaction, ...appendedTransactions].map(({ steps }) => steps.length)) })
+  editor().commands.focus('end')
+  editor().view.pasteHTML('<table><tr><td>甲</td><td>乙</td></tr><tr><td>丙</td></tr></table>'.repeat(30))
+  expect([told.at(-1)!.match(/丙<\/p><\/td><td><\/td>/g)?.length, Math.max(...changes)]).toEqual([30, 1])
+})
+
 it('puts uploaded pictures behind each other, and none into another text', async () => {
   const said = vi.spyOn(toast, 'error').mockReturnValue()
   vi.stubGlobal('createImageBitmap', async () => ({ close: () => undefined }))
