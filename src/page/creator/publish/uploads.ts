@@ -1,6 +1,7 @@
 /** What a creator shows with an agent goes online as soon as it is chosen, into the form that it was chosen in. */
 import { IMAGE_TYPES, LARGEST_IMAGE_MB, MEGABYTE, unhurried } from '../../cases/form/uploads.ts'
 import { attempt, callOff } from '../../look/act.ts'
+import { expectPicture } from '../../look/picture.ts'
 import { toast } from '../../look/toast.ts'
 import { resolveFileNameFromUrl } from '../../market/marketAttachments.ts'
 import { normalizePublicHttpsUrl, uploadFileToOss } from '../../service/ossUpload.ts'
@@ -36,6 +37,7 @@ const nameFor = ({ agentId }: PublishDraft, what: string) => `${agentId || 'agen
 
 export const uploadIcon = (draft: PublishDraft, file: File) => upload(draft, 'logo', '图标上传失败', async (form) => {
   expectFile(file, typeOf(file).startsWith('image/'), '请上传 PNG、JPG、WEBP 或 SVG 图片', '图标', LARGEST_IMAGE_MB)
+  await expectPicture(file)
   const { url } = await uploadFileToOss(file, { fileStem: nameFor(draft, 'logo'), signal: draft.end.signal })
   form.logoUrl = url
   return '图标上传成功'
