@@ -65,14 +65,17 @@ export function useVideoRewards({ overlays, points, afterNewUserVideo }: VideoRe
   async function catchUp(): Promise<void> {
     const owed = readOwedRewards().filter((videoKey) => !store.isClaiming(videoKey))
     if (owed.length === 0 && !store.loadError) return
+    const isSameUser = noteSession()
     await loadVideoRewardTasksSilently({ force: true })
-    if (store.loadError) return
+    // Another read may be under way, before which nobody knows the films.
+    if (store.loading || store.loadError) return
     for (const videoKey of owed) {
+      if (!isSameUser()) return
       await attempt('领取视频积分失败', async () => {
         const task = store.taskByKey(videoKey)
         if (shouldClaimVideoReward(task, store.rewardEnabled)) {
           const answer = await askFor(videoKey)
-          if (!answer || answer === 'lost') return undefined
+          if (!answer || answer === 'lost' || !isSameUser()) return undefined
         }
         settleReward(videoKey)
         if (task?.claimed !== true) return undefined

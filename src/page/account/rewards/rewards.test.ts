@@ -114,7 +114,10 @@ describe('the store', () => {
     get.mockResolvedValue(list(false))
     post.mockResolvedValue({ code: 200, data: { rewardGranted: true, rewardPoints: 100, claimed: true } })
     const next = enter()
-    await next.loadVideoRewardTasksSilently()
+    // The first sign of life may come while the films are still being read.
+    const reading = next.loadVideoRewardTasksSilently()
+    await next.catchUp()
+    await reading
     await next.catchUp()
     await next.catchUp()
     expect([open.mock.calls.length, post.mock.calls.length, said[1]!.mock.calls]).toEqual([1, 2, [['已领取教程奖励的 100 积分']]])
