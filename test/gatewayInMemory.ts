@@ -149,12 +149,14 @@ export function createGatewayInMemory(dice: Dice, { skewMs = 0, namesRuns = true
       abort(agentId, runId as string | undefined)
       return { ok: true }
     },
-    'chat.history'(agentId, { limit }) {
+    'chat.history'(agentId, { limit, maxChars }) {
       const { id, stored, runs } = find(agentId)
+      // A small world: a text is long here at a hundredth of its length.
+      const clip = (block: { text?: string }) => ({ ...block, ...(block.text && { text: block.text.slice(0, Number(maxChars) / 100) }) })
       const [writing] = runs
       return {
         sessionId: id, hasActiveRun: runs.length > 0, ...(writing && { inFlightRun: { runId: writing.runId, text: writing.text } }),
-        messages: stored.slice(-Number(limit)).map((each) => ({ ...each.message, __diriduzu: { id: each.id, recordTimestampMs: each.message.timestamp } })),
+        messages: stored.slice(-Number(limit)).map((each) => ({ ...each.message, content: (each.message.content as object[]).map(clip), __diriduzu: { id: each.id, recordTimestampMs: each.message.timestamp } })),
       }
     },
     'sessions.reset'(agentId) {

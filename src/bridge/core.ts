@@ -29,6 +29,9 @@ export const coreChannels = {
   /** What must outlast even a kill: the browser writes page storage down seconds later, the host at once. */
   pageMemoryLoad: request<[], Record<string, string>>(0),
   pageMemoryKeep: request<[entry: { name: string; text: string }], Answer>(1),
+  /** Long texts that this memory names: they are written once. */
+  pageTextLoad: request<[name: string], Answer<{ text: string }>>(1),
+  pageTextKeep: request<[entry: { name: string; text: string }], Answer>(1),
 
   resize: message<[width: number, height: number, resizable?: boolean], [{ width: number; height: number; resizable: boolean }]>(3, {
     send: (width, height, resizable = true) => [{ width, height, resizable }],

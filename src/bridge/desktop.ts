@@ -68,7 +68,7 @@ export type SharedFile = { path: string; size: number; mtimeMs: number; url: str
 export type SharedDocument = SharedFile & {
   name: string
   extension: string
-  fileType: 'markdown' | 'pdf' | 'word' | 'excel'
+  fileType: 'markdown' | 'pdf' | 'word' | 'excel' | 'image' | 'video' | 'audio'
   /** The text of a markdown file, or why there is none. */
   previewContent: string
   previewUnavailableReason: string
@@ -128,6 +128,8 @@ export type ImDownloadProgress = ImDownloadStep & { downloadId: string; filePath
 
 export type RemoteFileRequest = {
   url: string
+  /** For a file whose address doesn't tell it. */
+  name?: string
   /** "update": the host reports progress and remembers the finished file. */
   downloadKind?: string
   versionKey?: string
@@ -192,8 +194,10 @@ export const desktopChannels = {
   /** Every call gives a new address; those of an earlier document end with it. */
   serveLocalHtmlPreview: request<[target: LocalPathRequest], Answer<{ url?: string; path?: string }>>(1, { channel: 'launcher:preview-html-serve' }),
   stopLocalHtmlPreview: request<[], Answer>(0, { channel: 'launcher:preview-html-stop' }),
-  /** One file that holds the page with its styles, scripts and pictures. */
-  uploadLocalHtmlShare: request<[file: ShareUploadRequest], Answer<Partial<SharedFile>>>(1),
+  /** Under this address the page finds pictures, films and sound of this machine: "<name>?path=…&workspace=…". */
+  localMediaAddress: request<[], Answer<{ url?: string }>>(0),
+  /** One file that holds the page with its styles, scripts and pictures, and beside it what is too large. `missing` is what the page names and readers will not see. */
+  uploadLocalHtmlShare: request<[file: ShareUploadRequest], Answer<Partial<SharedFile & { missing: string[] }>>>(1),
   uploadLocalShareFile: request<[file: ShareUploadRequest], Answer<Partial<SharedDocument>>>(1),
   /** One capture at a time: a new one cancels the one before. */
   captureWebsiteCover: pageRequest<[page: WebsiteCoverRequest], Answer<Partial<WebsiteCover> & { canceled?: boolean }>>(1),

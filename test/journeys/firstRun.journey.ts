@@ -54,6 +54,11 @@ it('a newcomer takes a name and a face, meets six colleagues, and finds them aga
   for (const item of await notice.getByRole('checkbox').all()) await item.check({ force: true })
   await notice.getByRole('button', { name: '我已阅读并同意' }).click()
   await notice.waitFor({ state: 'detached' })
+  // The first message can be written at once.
+  const composer = page.getByRole('textbox', { name: '消息' })
+  await expect.poll(() => composer.evaluate((input) => input === document.activeElement)).toBe(true)
+  await page.keyboard.type('你好呀')
+  expect(await composer.innerText()).toBe('你好呀')
   await picture('first-day')
   await first.quit()
 
@@ -62,5 +67,8 @@ it('a newcomer takes a name and a face, meets six colleagues, and finds them aga
   await second.page.waitForTimeout(2000)
   await second.picture('second-day')
   expect(await second.page.getByRole('dialog').count()).toBe(0)
+  // What was not sent yesterday waits to be written on, at its end.
+  await second.page.keyboard.type('，小全')
+  expect(await second.page.getByRole('textbox', { name: '消息' }).innerText()).toBe('你好呀，小全')
   await second.quit()
 })

@@ -27,6 +27,7 @@ it('a turn with its documents, read in another browser', async () => {
   fs.writeFileSync(path.join(folder, '提醒.docx'), 'a letter')
   fs.writeFileSync(path.join(machine.home, '账本.pdf'), 'private')
   const picture20 = '<svg xmlns="http://www.w3.org/2000/svg" width="20" height="20"/>'
+  fs.writeFileSync(path.join(folder, '走势 图(新).svg'), picture20)
   writeSite(path.join(folder, 'site'), {
     'index.html': '<!doctype html><link rel="stylesheet" href="a.css"><link rel="icon" href="i.svg"><h1></h1><img src="i.svg"><script src="a.js"></script>',
     'a.css': '@import "b.css";', 'b.css': 'body { color: rgb(1, 2, 3) }', 'i.svg': picture20, 'a.js': 'document.querySelector("h1").textContent = "a$&b</script>"',
@@ -41,7 +42,9 @@ it('a turn with its documents, read in another browser', async () => {
     return reply
   }
   await talk('早上好', '早上好，今天做什么？')
-  const reply = await talk('[[SKILL_INLINE:report|经营复盘]] 滨江店慢在哪一步？', `写好了：createContent/复盘.md，[给店长的信](${folder}/提醒.docx)，账目在 ~/账本.pdf。`)
+  const reply = await talk('[[SKILL_INLINE:report|经营复盘]] 滨江店慢在哪一步？', `写好了：createContent/复盘.md，[给店长的信](${folder}/提醒.docx)，账目在 ~/账本.pdf。\n\n![走势](createContent/走势 图(新).svg)`)
+  const readChart = (where: typeof page) => where.getByAltText('走势').evaluate((chart) => (chart as HTMLImageElement).naturalWidth)
+  await expect.poll(() => readChart(page)).toBe(20)
   await reply.getByRole('button', { name: /分享/ }).click()
   await page.getByText('全选').waitFor()
   expect(await page.getByRole('checkbox', { checked: true }).count()).toBe(2)
@@ -67,6 +70,7 @@ it('a turn with its documents, read in another browser', async () => {
     expect(new URL(letter!).origin).toBe(new URL(address).origin)
     expect(await reader.evaluate(async (url) => (await fetch(url)).text(), letter!)).toBe('a letter')
     await reader.getByText('~/账本.pdf').waitFor()
+    expect(await readChart(reader)).toBe(20)
 
     await reader.getByRole('link', { name: '复盘.md' }).click()
     await reader.getByRole('dialog').getByRole('heading', { name: '经营复盘' }).waitFor()

@@ -8,8 +8,8 @@ import type { UnknownRecord } from '#shared/values.ts'
 import { announce } from '../core/announce.ts'
 import { messageOf } from '../core/failures.ts'
 import { readSetting } from '../core/release.ts'
-import { fetchAliyunNlsCredential } from './speechCredential.ts'
-import { ALIYUN_NLS_SAMPLE_RATE, createTranscriber, readSpeechFailure } from './speechService.ts'
+import { dropSpeechCredential, fetchAliyunNlsCredential } from './speechCredential.ts'
+import { ALIYUN_NLS_SAMPLE_RATE, createTranscriber, readSpeechFailure, SpeechRefusal } from './speechService.ts'
 import type { SpeechNotice, Transcriber } from './speechService.ts'
 
 // The page sends the sound, the host alone talks to the speech service, and what was understood goes back as events.
@@ -78,6 +78,26 @@ function speechAddress(): string {
   return address
 }
 
+/** A pass can end before its time. One that is refused is fetched anew, once; only the second refusal is news. */
+async function openLine(session: SpeechSession, request: VoiceAsrStartRequest, isSecond = false): Promise<void> {
+  const credential = await fetchAliyunNlsCredential(request)
+  if (session.closing || voiceAsrSessions.get(session.id) !== session) throw new Error('语音识别已停止')
+  let isOpen = isSecond
+  session.transcriber = createTranscriber(speechAddress(), credential, (notice, message) => {
+    isOpen ||= notice === 'TranscriptionStarted'
+    if (isOpen) hearNotice(session, notice, message)
+  })
+  try {
+    await session.transcriber.start()
+  } catch (error) {
+    if (!(error instanceof SpeechRefusal)) throw error
+    dropSpeechCredential(credential)
+    if (isSecond) throw error
+    session.transcriber.shutdown()
+    await openLine(session, request, true)
+  }
+}
+
 /** A session ends with its page: nobody else could stop it. */
 export async function startVoiceAsrSession(page: AskingPage, request: VoiceAsrStartRequest) {
   const id = readText(request.sessionId || randomUUID())
@@ -87,10 +107,7 @@ export async function startVoiceAsrSession(page: AskingPage, request: VoiceAsrSt
   voiceAsrSessions.set(id, session)
   session.forgetPage = page.onGone(() => dropSession(session))
   try {
-    const credential = await fetchAliyunNlsCredential(request)
-    if (session.closing || voiceAsrSessions.get(id) !== session) throw new Error('语音识别已停止')
-    session.transcriber = createTranscriber(speechAddress(), credential, (notice, message) => hearNotice(session, notice, message))
-    await session.transcriber.start()
+    await openLine(session, request)
   } catch (error) {
     dropSession(session)
     throw error

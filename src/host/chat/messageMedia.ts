@@ -36,7 +36,7 @@ export function extractChatAttachments(message: UnknownRecord, messageText: stri
   add(images?.attachments ?? [])
 
   if (isUser) {
-    const named = extractTextImages(text, 'host')
+    const named = extractTextImages(text, 'host', { order: order?.attachments ?? [], cloudMaterials: cloud?.materials ?? [] })
     text = named.cleanText
     add(named.attachments)
     const inContent = extractAttachmentsFromContent(message.content, 'host')

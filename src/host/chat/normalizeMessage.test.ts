@@ -21,12 +21,12 @@ test('a stored session loses what the runtime wrote for itself, and the copies o
 
 test('the attachments of a user turn are its own pictures and files, each once', () => {
   const content = [
-    { type: 'text', text: 'see ![cat](https://a.example/1.png)\nhttps://a.example/1.png\nhttps://a.example/x...png\nhttps://a.example/2.png' },
+    { type: 'text', text: 'see ![cat](https://a.example/1.png)\nhttps://a.example/1.png\nhttps://a.example/x...png\n\nhttps://a.example/2.png' },
     { type: 'image_url', image_url: 'https://a.example/2.png' },
     { type: 'image', data: 'QUJD' },
   ]
   const turn = normalizeChatMessage({ role: 'user', content })
-  expect(turn.text).toBe('see\nhttps://a.example/x...png')
+  expect(turn.text).toBe('see ![cat](https://a.example/1.png)\nhttps://a.example/1.png\nhttps://a.example/x...png')
   expect(turn.attachments).toMatchObject([
     { name: 'cat', url: 'https://a.example/1.png', id: expect.stringMatching(/^image-url-0-[0-9a-z]+$/) },
     { name: '2.png' },

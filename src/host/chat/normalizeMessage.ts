@@ -1,12 +1,13 @@
 import {
   extractChatMessageText, isInternalSubagentRelay, normalizeChatMessageRole, resolveChatMessageExternalSource, sanitizeChatText,
 } from '#shared/chat/gatewayText.ts'
+import { isSentByClient } from '#shared/chat/anchors.ts'
 import { buildMessageFallbackId, readMessageId } from '#shared/chat/identity.ts'
 import { extractExternalImagesFromContent, isAssistantMediaProxy, mergeExternalImageEntries } from '#shared/chat/media.ts'
 import { dedupeDiriDuzuAssistantMediaProxyMessages } from '#shared/chat/mediaProxy.ts'
 import { isCompactionText } from '#shared/chat/preludes.ts'
 import type { HostChatMessage } from '#shared/chat/record.ts'
-import { readFailure, readTurns } from '#shared/chat/runEnds.ts'
+import { isInjectedMessage, readFailure, readTurns } from '#shared/chat/runEnds.ts'
 import { resolveChatMessageTimestamp } from '#shared/chat/time.ts'
 import { extractToolMeta } from '#shared/chat/toolMeta.ts'
 import { readTurnParts } from '#shared/chat/turnText.ts'
@@ -54,6 +55,7 @@ export function normalizeChatMessage(input: unknown): HostChatMessage {
     sourceChatId: externalSource?.sourceChatId ?? '',
     sourceSenderId: externalSource?.sourceSenderId ?? '',
     ...(failure && { failure }),
+    ...(isInjectedMessage(message) && { isInjected: true }),
     ...(offset !== undefined && { __brimletTranscriptOffset: offset }),
   }
 }
@@ -68,5 +70,5 @@ export function normalizeChatMessagesForSession(messages: readonly unknown[], se
   const session = sessionId.trim()
   const records = messages.map((message) => ({ ...normalizeChatMessage(message), sessionId: session }))
   return dedupeDiriDuzuAssistantMediaProxyMessages(readTurns(records, messages)
-    .filter((message) => !message.internalRuntimeContext), 'host')
+    .filter((message) => !message.internalRuntimeContext || isSentByClient(message)), 'host')
 }

@@ -36,6 +36,11 @@ export function readSpeechCredential(answer: unknown): SpeechCredential {
   return credential
 }
 
+/** The service refused it, so nobody gets it again. */
+export function dropSpeechCredential({ token }: SpeechCredential): void {
+  if (cached?.credential.token === token) cached = undefined
+}
+
 /** Fetched once for an account and used until shortly before it expires. */
 export async function fetchAliyunNlsCredential(given: { apiBaseUrl?: unknown, token?: unknown }): Promise<SpeechCredential> {
   const baseUrl = resolveRemoteApiBaseUrl(given.apiBaseUrl)

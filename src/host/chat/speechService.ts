@@ -23,6 +23,9 @@ const PING_INTERVAL_MS = 6000
 const MOST_WAITING_BYTES = 1024 * 1024
 const MOST_NOTICE_BYTES = 1024 * 1024
 
+/** The service answered, and wants none of this. */
+export class SpeechRefusal extends Error {}
+
 const NOTICES = ['TranscriptionStarted', 'TranscriptionResultChanged', 'SentenceEnd', 'TranscriptionCompleted', 'TaskFailed'] as const
 export type SpeechNotice = typeof NOTICES[number] | 'closed'
 export type SpeechListener = (notice: SpeechNotice, message: UnknownRecord) => void
@@ -70,6 +73,10 @@ export function createTranscriber(address: string, { token, appKey }: SpeechCred
   const ping = setInterval(() => { if (socket.readyState === WebSocket.OPEN) socket.ping() }, PING_INTERVAL_MS)
 
   socket.on('open', () => command('StartTranscription', START_PARAMETERS))
+  socket.on('unexpected-response', (_request, { statusCode }) => {
+    fail(new SpeechRefusal(`语音识别服务拒绝了连接（${statusCode}）`))
+    socket.terminate()
+  })
   socket.on('error', (cause) => fail(new Error('无法连接语音识别服务，请检查网络后重试', { cause })))
   socket.on('close', () => {
     clearInterval(ping)
@@ -81,7 +88,7 @@ export function createTranscriber(address: string, { token, appKey }: SpeechCred
     const name = readText(readRecord(message.header).name)
     if (name === 'TranscriptionStarted') started.resolve()
     if (name === 'TranscriptionCompleted') completed.resolve()
-    if (name === 'TaskFailed' || message.raw !== undefined) fail(new Error(readSpeechFailure(message)))
+    if (name === 'TaskFailed' || message.raw !== undefined) fail(new SpeechRefusal(readSpeechFailure(message)))
     const notice = message.raw === undefined ? NOTICES.find((known) => known === name) : 'TaskFailed'
     if (notice) listener(notice, message)
   })

@@ -72,7 +72,7 @@ describe('pages of a transcript', () => {
   it('deliver every message once, newest page first', async () => {
     const file = write('s.jsonl', lines([{ type: 'session' }, ...Array.from({ length: 95 }, (_, id) => message(id))]))
     const pages = await readAllPages(file, { limit: 40 })
-    expect(pages.map((page) => page.length)).toEqual([40, 40, 15, 0])
+    expect(pages.map((page) => page.length)).toEqual([40, 40, 15])
     expect(pages.reverse().flat()).toEqual(Array.from({ length: 95 }, (_, id) => `m${id}`))
   })
   it('grow until they show a turn of the conversation', async () => {
@@ -113,12 +113,13 @@ describe('pages of a transcript', () => {
 })
 
 describe('archived sessions', () => {
-  it('come newest first, without the current one and those of sub-agents and scheduled tasks', async () => {
+  it('come newest first, without the current one, those of sub-agents and scheduled tasks, and those in which nothing was said', async () => {
     for (const name of [
       'a.jsonl', 'b.jsonl.reset.2026-03-01T08-15-30.250Z', 'c.jsonl.reset.2026-03-02T09-00-00Z', 'd.jsonl', 'd.trajectory.jsonl',
       'e.jsonl', 'sessions.json', 'notes.txt',
-    ]) write(name, '')
+    ]) write(name, lines([message(1)]))
     write('f.jsonl', '')
+    write('h.jsonl.reset.2026-03-03T09-00-00Z', lines([{ type: 'session' }]))
     write('g.jsonl', lines([{ type: 'session' }, { id: '1', message: { role: 'user', content: '[cron:7 早报] 写一份早报\nCurrent time: …' } }]))
     const current = { sessionId: 'a' }
     const store = { 'agent:main:main': current, 'agent:main:subagent:1': { sessionId: 'e' }, 'agent:main:cron:7:run:2': { sessionId: 'f' } }

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { forEachAtOnce } from '#shared/async.ts'
+import { isSentByClient } from '#shared/chat/anchors.ts'
 import { resolveExternalChannelSourceFromText } from '#shared/chat/channelSource.ts'
 import { readContentText, readWord } from '#shared/chat/contentText.ts'
 import type { HostChatMessage } from '#shared/chat/record.ts'
@@ -20,7 +21,7 @@ import type { ChatPageOptions } from './chatPagination.ts'
 import { readJsonLinesBackwardUntil } from './jsonlTailReader.ts'
 import type { JsonLineEntry } from './jsonlTailReader.ts'
 import { normalizeChatMessagesForSession } from './normalizeMessage.ts'
-import { isTaskSessionKey, isTaskTranscript } from './taskTranscripts.ts'
+import { isTaskSessionKey, isNoConversation } from './taskTranscripts.ts'
 
 // The gateway owns these files. Nothing here writes to them.
 
@@ -96,7 +97,7 @@ export function buildTranscriptMessagesFromRecords(records: readonly UnknownReco
 /** Tool calls and results without text are no part of a page. */
 export function isRenderableTranscriptMessage(message: HostChatMessage): boolean {
   // A reply that only points at a picture on this machine has neither text nor images, and shows the picture all the same.
-  return message.compaction || message.text !== '' || Boolean(message.failure) ||
+  return message.compaction || message.text !== '' || Boolean(message.failure) || isSentByClient(message) ||
     [message.attachments, message.externalImages, message.cloudMaterials, message.diriDuzuLocalMediaReferences].some((list) => list.length > 0)
 }
 
@@ -154,8 +155,9 @@ export async function readTranscriptMessagePage(
     select: (entries, state) => buildTranscriptMessagePageSelection(entries, sessionId, options, state),
   })
   const { messages, totalMessages, hasConversationAnchor } = selection!.page
-  // Without a message to show, the next request goes on where this one has spent its budget.
-  const nextOffset = messages[0]?.__brimletTranscriptOffset ?? startOffset
+  // Without a message to show, the next request goes on where this one has spent its budget. What stands before the first message is none.
+  const isFirst = startOffset === 0 && !selection!.page.hasMoreCurrent
+  const nextOffset = isFirst ? 0 : messages[0]?.__brimletTranscriptOffset ?? startOffset
   return {
     messages: messages.map(({ __brimletTranscriptOffset, ...message }) => message),
     currentNextCursor: formatCurrentChatByteCursor(nextOffset),
@@ -222,9 +224,9 @@ export async function collectArchivedAgentTranscriptEntries(
       return { sessionId, transcriptPath, archiveTimestamp, startedAt: archiveTimestamp }
     })
   // A task that runs every few minutes leaves thousands.
-  const tasks = new Set<string>()
-  await forEachAtOnce(archives, 16, async ({ transcriptPath }) => { if (await isTaskTranscript(transcriptPath)) tasks.add(transcriptPath) })
-  return archives.filter(({ transcriptPath }) => !tasks.has(transcriptPath))
+  const others = new Set<string>()
+  await forEachAtOnce(archives, 16, async ({ transcriptPath }) => { if (await isNoConversation(transcriptPath)) others.add(transcriptPath) })
+  return archives.filter(({ transcriptPath }) => !others.has(transcriptPath))
     .sort((a, b) => b.archiveTimestamp - a.archiveTimestamp || (a.transcriptPath < b.transcriptPath ? 1 : -1))
 }
 

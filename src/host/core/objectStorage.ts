@@ -21,6 +21,8 @@ export type OssUploadOptions = {
   dir?: string
   fileStem?: string
   extension?: string
+  /** Names the upload, for whoever must know its name before. */
+  objectId?: string
   successActionStatus?: number | string
   timeoutMs?: number
 }
@@ -41,13 +43,13 @@ const MIME_TYPES: Record<string, string> = {
 const textOf = (value: unknown) => (value == null ? '' : String(value).trim())
 
 const resolveUploadFileMimeType = (filePath: string) => MIME_TYPES[path.extname(filePath).toLowerCase()] ?? 'application/octet-stream'
-const createUploadObjectId = () => randomUUID().replaceAll('-', '')
+export const createUploadObjectId = () => randomUUID().replaceAll('-', '')
 
 /** Every upload gets a key of its own, so two uploads of one file never meet. */
 function buildOssObjectKey(signatureDir: unknown = '', filePath = '', options: OssUploadOptions = {}): string {
   const extension = (options.extension ?? path.extname(filePath)).trim().toLowerCase()
   const stem = sanitizeUploadStem(options.fileStem || path.basename(filePath, path.extname(filePath)) || 'file')
-  return `${normalizeUploadDir(textOf(signatureDir) || options.dir)}${stem}-${createUploadObjectId()}${extension}`
+  return `${normalizeUploadDir(textOf(signatureDir) || options.dir)}${stem}-${options.objectId || createUploadObjectId()}${extension}`
 }
 
 async function fetchPublicOssSignature(options: OssUploadOptions = {}): Promise<OssSignature> {

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { expect, it } from 'vitest'
 import type { DesktopShell } from '#shell/index.ts'
 import { createHostFixture } from '../../../test/hostFixture.ts'
-import { keepPageMemory, loadPageMemory } from './pageMemory.ts'
+import { keepPageMemory, keepPageText, loadPageMemory, loadPageText } from './pageMemory.ts'
 import { useShell } from './shellAccess.ts'
 
 it('keeps texts by name in a file of the user\'s own, and nothing else that a page may send', () => {
@@ -24,5 +24,20 @@ it('keeps texts by name in a file of the user\'s own, and nothing else that a pa
   fs.mkdirSync(file)
   expect(() => loadPageMemory()).toThrow()
   expect(() => keepPageMemory({ name: 'turns', text: 'z' })).toThrow()
+  host.release()
+})
+
+it('keeps long texts as long as the memory names them', () => {
+  const host = createHostFixture()
+  useShell({ app: { paths: { data: host.home } } } as unknown as DesktopShell)
+  keepPageText({ name: 'contract-1', text: '合同\r\n'.repeat(3) })
+  keepPageText({ name: 'contract-2', text: 'b' })
+  keepPageMemory({ name: 'drafts', text: '{"textFile":"contract-1"}' })
+  loadPageMemory()
+  expect(loadPageText('contract-1')).toBe('合同\r\n'.repeat(3))
+  expect(() => loadPageText('contract-2')).toThrow()
+  keepPageText({ name: 'contract-1', text: '' })
+  expect(fs.readdirSync(path.join(host.home, 'page-texts'))).toEqual([])
+  for (const name of ['../page-memory', '', null]) expect(() => keepPageText({ name, text: 'x' })).toThrow()
   host.release()
 })

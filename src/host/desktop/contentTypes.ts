@@ -18,7 +18,7 @@ const PREVIEW_SERVER_MIME_BY_EXT: ReadonlyMap<string, string> = new Map(Object.e
   '.ttf': 'font/ttf',
   '.otf': 'font/otf',
   '.eot': 'application/vnd.ms-fontobject',
-  '.mp4': 'video/mp4',
+  '.mp4 .m4v': 'video/mp4',
   '.webm': 'video/webm',
   '.mov': 'video/quicktime',
   '.avi': 'video/x-msvideo',

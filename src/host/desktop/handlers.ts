@@ -2,6 +2,7 @@ import type { desktopChannels } from '#bridge/desktop.ts'
 import type { Handlers } from '#bridge/table.ts'
 import type { LaterSteps } from '../core/laterSteps.ts'
 import { browserHandlers, stopBrowserConnection } from './browserChannels.ts'
+import { chatMediaHandlers, closeMediaServer } from './chatMedia.ts'
 import { fileDownloadHandlers } from './fileDownloads.ts'
 import { localDocumentHandlers } from './localDocuments.ts'
 import { getMacUpdatePresenterManager, macAutoUpdateHandlers } from './macAutoUpdate.ts'
@@ -15,6 +16,7 @@ export const desktopHandlers = {
   ...browserHandlers,
   ...localDocumentHandlers,
   ...previewHandlers,
+  ...chatMediaHandlers,
   ...shareHandlers,
   ...websiteCoverHandlers,
   ...fileDownloadHandlers,
@@ -26,6 +28,10 @@ export const desktopHandlers = {
 
 /** What the folders before this one need of it. */
 export const desktopSteps = {
-  stopBrowserConnection, closePreviewServer, serveResolvedLocalPreviewFile,
+  stopBrowserConnection, serveResolvedLocalPreviewFile,
+  closePreviewServer() {
+    closePreviewServer()
+    closeMediaServer()
+  },
   signalAppReady: (running) => getMacUpdatePresenterManager().signalAppReady(running),
 } satisfies Partial<LaterSteps>

@@ -1,56 +1,96 @@
+import { randomBytes } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import { decodeWebText } from '../core/encodings.ts'
 import { decodeIfPossible } from '../core/fileNames.ts'
-import { isRealPathInside } from '../core/paths.ts'
+import { isWindows } from '../core/machine.ts'
+import { expandUserHomePath, isRealPathInside } from '../core/paths.ts'
 import { isFile } from '../core/places.ts'
 import { resolvePreviewServerContentType } from './contentTypes.ts'
 import { isHiddenBelow } from './localPaths.ts'
 import { CSS_URL } from './previewRewrite.ts'
 
 /**
- * Folds what a local page loads from beside itself into its text, so that one file shows everything. What cannot be
- * folded in stays a reference.
+ * Folds what a local page loads from this machine into its text, so that one file shows everything. Films, and what there
+ * is no room for, become files of their own beside the page.
  */
 
 const HTML_INLINE_MAX_TOTAL_BYTES = 12 * 1024 * 1024
 /** A larger page is no document, and would hold up everything else. */
 const MOST_HTML_BYTES = 32 * 1024 * 1024
 
-/** How many bytes may still be read. */
-type Budget = { left: number }
+/** Where a page goes. */
+export interface Site {
+  /** The folder of the first page: nothing from outside of it comes along. */
+  root: string
+  /** The address, seen from the page, of a file of its own. Undefined when there is no room for it. */
+  addressOf(file: string): string | undefined
+  /** What a page shows, and readers will not see. */
+  miss(reference: string): void
+}
+
+interface Work extends Site {
+  /** How many bytes may still be read into the text. */
+  left: number
+  /** What was read, as addresses. Until the end only their marks stand in the text: no pattern runs over megabytes of data. */
+  data: string[]
+  mark: string
+}
 
 // ── References ─────────────────────────────────────────────────────────────
 
-/** A drive letter counts as a scheme. */
-function isInlineableLocalResourceRef(reference: string): boolean {
+/** The path that a reference names; empty for an address elsewhere, a part of the page, and what a program fills in. */
+function readLocalReference(reference: string): string {
   const text = reference.trim()
-  return text !== '' && !/^(?:[a-z][a-z0-9+.-]*:|\/\/|#)/i.test(text)
+  if (/^file:/i.test(text)) {
+    const url = URL.parse(text)
+    return url && (url.hostname === '' || url.hostname === 'localhost') ? decodeIfPossible(url.pathname).replace(/^\/(?=[a-z]:)/i, '') : ''
+  }
+  if (/^~[\\/]/.test(text) || (isWindows() && /^[a-z]:[\\/]/i.test(text))) return expandUserHomePath(text)
+  return /^(?:[a-z][a-z0-9+.-]*:|[\\/]{2}|[#?])|\{\{|\$\{/i.test(text) ? '' : decodeIfPossible(text.replace(/[#?].*$/s, ''))
 }
 
-function resolveInlineLocalResourcePath(baseDir: string, reference: string): string {
-  const file = path.resolve(baseDir, decodeIfPossible(reference.trim().replace(/[#?].*$/s, '')))
-  return isRealPathInside(baseDir, file) && isFile(file) && !isHiddenBelow(baseDir, file) ? file : ''
+function findFile(folder: string, reference: string, { root }: Work): string {
+  const named = readLocalReference(reference)
+  const file = named && path.resolve(folder, named)
+  return file && isRealPathInside(root, file) && isFile(file) && !isHiddenBelow(root, file) ? file : ''
 }
 
-type Resource = { file: string; bytes: Buffer }
-
-async function readResource(baseDir: string, reference: string, budget: Budget): Promise<Resource | undefined> {
-  const file = isInlineableLocalResourceRef(reference) ? resolveInlineLocalResourcePath(baseDir, reference) : ''
-  if (file === '') return undefined
+/** Undefined when there is no room. */
+async function readFile(file: string, work: Work): Promise<Buffer | undefined> {
   try {
-    if ((await fs.promises.stat(file)).size > budget.left) return undefined
+    if ((await fs.promises.stat(file)).size > work.left) return undefined
     const bytes = await fs.promises.readFile(file)
-    budget.left -= bytes.length
-    return { file, bytes }
+    work.left -= bytes.length
+    return bytes
   } catch {
     return undefined
   }
 }
 
-const dataAddressOf = ({ file, bytes }: Resource) => `data:${resolvePreviewServerContentType(file).split(';', 1)[0]};base64,${bytes.toString('base64')}`
+async function readText(folder: string, reference: string, work: Work): Promise<{ file: string; text: string } | undefined> {
+  const file = findFile(folder, reference, work)
+  const bytes = file && await readFile(file, work)
+  return bytes ? { file, text: decodeWebText(bytes) } : undefined
+}
 
-/** One replacement after the other, because each may use up the budget of the next. Undefined leaves the text as it was. */
+const PART_OF_TEXT = /^(?:image|font|application\/(?:json|vnd\.ms-fontobject)|text\/(?:csv|plain))/
+
+/** The address under which readers find what a reference names. Undefined leaves it as it was. */
+async function place(folder: string, reference: string, work: Work, { isOwnFile = false, isOffered = false } = {}): Promise<string | undefined> {
+  if (readLocalReference(reference) === '') return undefined
+  const file = findFile(folder, reference, work)
+  const type = resolvePreviewServerContentType(file).split(';', 1)[0]!
+  const bytes = file && !isOwnFile && PART_OF_TEXT.test(type) ? await readFile(file, work) : undefined
+  if (bytes) return `${work.mark}${work.data.push(`data:${type};base64,${bytes.toString('base64')}`) - 1};`
+  const address = file && work.addressOf(file)
+  if (address) return address + (/#.*$/s.exec(reference)?.[0] ?? '')
+  // A link to nothing shows no hole.
+  if (file || !isOffered) work.miss(reference)
+  return undefined
+}
+
+/** One replacement after the other, because each may use up the room of the next. Undefined leaves the text as it was. */
 async function replaceEach(text: string, pattern: RegExp, replace: (match: RegExpExecArray) => Promise<string | undefined>): Promise<string> {
   let result = ''
   let at = 0
@@ -66,120 +106,179 @@ async function replaceEach(text: string, pattern: RegExp, replace: (match: RegEx
 // ── Style sheets ───────────────────────────────────────────────────────────
 
 const CSS_IMPORT = /@import\s+(?:url\(\s*)?(?:"([^"]*)"|'([^']*)'|([^"')\s;]+))\s*\)?(?:([^;{}@]*);)?/gi
+/** Sheets that import each other would never end. */
+const DEEPEST_IMPORT = 5
 
-/** Imports come in as far as the depth says; theirs stay rules. */
-async function inlineStyleSheet(css: string, folder: string, depth: number, budget: Budget): Promise<string> {
-  const withImports = depth === 0 ? css : await replaceEach(css, CSS_IMPORT, async ([, double, single, bare, condition = '']) => {
+async function inlineStyleSheet(css: string, folder: string, work: Work, depth = 0): Promise<string> {
+  const withImports = depth > DEEPEST_IMPORT ? css : await replaceEach(css, CSS_IMPORT, async ([, double, single, bare, condition = '']) => {
+    const reference = double ?? single ?? bare ?? ''
     // Layers and feature tests have no other form than the rule.
-    if (/\b(?:layer|supports)\b/i.test(condition)) return undefined
-    const sheet = await readResource(folder, double ?? single ?? bare ?? '', budget)
-    if (!sheet) return undefined
-    const text = await inlineStyleSheet(decodeWebText(sheet.bytes), path.dirname(sheet.file), depth - 1, budget)
+    const sheet = /\b(?:layer|supports)\b/i.test(condition) ? undefined : await readText(folder, reference, work)
+    if (!sheet) {
+      if (readLocalReference(reference)) work.miss(reference)
+      return undefined
+    }
+    const text = await inlineStyleSheet(sheet.text, path.dirname(sheet.file), work, depth + 1)
     return condition.trim() === '' ? text : `@media ${condition.trim()} {\n${text}\n}`
   })
-  return replaceEach(withImports, CSS_URL, async ([, , quoted, bare]) => {
-    const resource = await readResource(folder, quoted ?? bare ?? '', budget)
-    return resource && `url("${dataAddressOf(resource)}")`
+  return replaceEach(withImports, CSS_URL, async ([, double, single, bare]) => {
+    const address = await place(folder, double ?? single ?? bare ?? '', work)
+    return address && `url("${address}")`
   })
 }
 
 // ── The page ───────────────────────────────────────────────────────────────
 
-/** Scripts are kept apart from the rest: what looks like markup in them is text of a program. */
-type Piece = { text: string; script?: { attributes: string; content: string } }
+/** Scripts and styles are kept apart from the rest: what looks like markup in them is none. */
+type Piece = { text: string; element?: { name: string; attributes: string; content: string } }
 
-function splitAtScripts(html: string): Piece[] {
+function splitAtPrograms(html: string): Piece[] {
   const pieces: Piece[] = []
-  const opening = /<script\b([^<>]*)>/gi
-  const closing = /<\/script\s*>/gi
+  const opening = /<(script|style)\b([^<>]*)>/gi
   let at = 0
   for (let open = opening.exec(html); open; open = opening.exec(html)) {
+    const name = open[1]!.toLowerCase()
+    const closing = name === 'script' ? /<\/script\s*>/gi : /<\/style\s*>/gi
     closing.lastIndex = opening.lastIndex
     const close = closing.exec(html)
     if (!close) break
     pieces.push({ text: html.slice(at, open.index) }, {
-      text: html.slice(open.index, closing.lastIndex), script: { attributes: open[1]!, content: html.slice(opening.lastIndex, close.index) },
+      text: html.slice(open.index, closing.lastIndex), element: { name, attributes: open[2]!, content: html.slice(opening.lastIndex, close.index) },
     })
     at = opening.lastIndex = closing.lastIndex
   }
   return [...pieces, { text: html.slice(at) }]
 }
 
-/** A quoted attribute: where it stands in the tag, and what it says. */
+/** An attribute: where it stands in the tag, and what it says. */
 function findAttribute(tag: string, name: string): { whole: string; at: number; quote: string; value: string } | undefined {
-  const found = new RegExp(`(?<=[\\s"'])${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)')`, 'i').exec(tag)
-  return found ? { whole: found[0], at: found.index, quote: found[0].at(-1)!, value: (found[1] ?? found[2]!).replaceAll('&amp;', '&') } : undefined
+  const found = new RegExp(`(?<=[\\s"'])${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)'|([^\\s"'<>=\`]+))`, 'i').exec(tag)
+  return found ? { whole: found[0], at: found.index, quote: /["']$/.exec(found[0])?.[0] ?? '"', value: (found[1] ?? found[2] ?? found[3]!).replaceAll('&amp;', '&') } : undefined
 }
 const replaceAt = (text: string, { at, whole }: { at: number; whole: string }, replacement: string) => text.slice(0, at) + replacement + text.slice(at + whole.length)
 
 const LINK = /<link\b[^<>]*>/gi
 const IMAGE = /<img\b[^<>]*>/gi
+const STYLE_ATTRIBUTE = /(?<=\s)style\s*=\s*(?:"([^"]*)"|'([^']*)')/gi
+const FETCH = /(?<=\bfetch\(\s*)(["'`])([^"'`\s]+)\1/g
 
-async function inlineLink(tag: string, folder: string, budget: Budget): Promise<string | undefined> {
+async function inlineLink(tag: string, folder: string, work: Work): Promise<string | undefined> {
   const href = findAttribute(tag, 'href')
-  const resource = href && await readResource(folder, href.value, budget)
-  if (!resource) return undefined
   const relation = findAttribute(tag, 'rel')?.value.toLowerCase() ?? ''
+  if (!href) return undefined
   if (relation.includes('stylesheet')) {
-    const css = await inlineStyleSheet(decodeWebText(resource.bytes), path.dirname(resource.file), 1, budget)
+    const sheet = await readText(folder, href.value, work)
+    if (!sheet) {
+      if (readLocalReference(href.value)) work.miss(href.value)
+      return undefined
+    }
+    const css = await inlineStyleSheet(sheet.text, path.dirname(sheet.file), work)
     const media = findAttribute(tag, 'media')
     return `<style${media ? ` ${media.whole}` : ''}>\n${css.replace(/<\/(?=style)/gi, '<\\/')}\n</style>`
   }
-  return relation.includes('icon') ? replaceAt(tag, href, `href="${dataAddressOf(resource)}"`) : undefined
+  const address = relation.includes('icon') ? await place(folder, href.value, work) : undefined
+  return address && replaceAt(tag, href, `href="${address}"`)
 }
 
+/** Data that a program asks for by name. */
+const inlineProgram = (program: string, folder: string, work: Work) => replaceEach(program, FETCH, async ([, quote, reference = '']) => {
+  const address = await place(folder, reference, work, { isOffered: true })
+  return address && `${quote}${address}${quote}`
+})
+
 /** Scripts in the text run where they stand. One that waited for the page's end has to stand there. */
-async function inlineScript({ attributes, content }: NonNullable<Piece['script']>, folder: string, budget: Budget): Promise<{ text: string; isLate: boolean } | undefined> {
+async function inlineScript({ attributes, content }: NonNullable<Piece['element']>, folder: string, work: Work): Promise<{ text: string; isLate: boolean } | undefined> {
   const source = findAttribute(attributes, 'src')
-  const resource = source && content.trim() === '' ? await readResource(folder, source.value, budget) : undefined
-  if (!source || !resource) return undefined
+  if (!source) return { text: `<script${attributes}>${await inlineProgram(content, folder, work)}</script>`, isLate: false }
+  const script = content.trim() === '' ? await readText(folder, source.value, work) : undefined
+  if (!script) {
+    const address = await place(folder, source.value, work, { isOwnFile: true })
+    return address === undefined ? undefined : { text: `<script${replaceAt(attributes, source, `src="${address}"`)}></script>`, isLate: false }
+  }
   const others = [attributes.slice(0, source.at), attributes.slice(source.at + source.whole.length)].map((part) => part.trim()).filter(Boolean).join(' ')
   const isModule = findAttribute(attributes, 'type')?.value.trim().toLowerCase() === 'module'
-  const program = decodeWebText(resource.bytes).replace(/<\/(?=script[\s/>])/gi, '<\\/')
+  const program = (await inlineProgram(script.text, folder, work)).replace(/<\/(?=script[\s/>])/gi, '<\\/')
   return { text: `<script${others && ` ${others}`}>\n${program}\n</script>`, isLate: !isModule && /(?:^|\s)(?:defer|async)(?=[\s=]|$)/i.test(others) }
 }
 
-async function inlineImage(tag: string, folder: string, budget: Budget, isInScript: boolean): Promise<string | undefined> {
+async function inlineImage(tag: string, folder: string, work: Work, isInScript = false): Promise<string | undefined> {
   const source = findAttribute(tag, 'src')
-  const resource = source && await readResource(folder, source.value, budget)
-  if (!resource) return undefined
+  const address = source && await place(folder, source.value, work, { isOffered: isInScript })
+  if (!address) return undefined
   // Inside a program, another kind of quote would end its text.
   const quote = isInScript ? source.quote : '"'
-  const inlined = replaceAt(tag, source, `src=${quote}${dataAddressOf(resource)}${quote}`)
+  const inlined = replaceAt(tag, source, `src=${quote}${address}${quote}`)
   // Browsers would take one of these instead, and none of them goes along.
   const others = findAttribute(inlined, 'srcset')
-  return others && isInlineableLocalResourceRef(others.value) ? replaceAt(inlined, others, '') : inlined
+  return others && readLocalReference(others.value) ? replaceAt(inlined, others, '') : inlined
+}
+
+/** What else loads or offers files, by its attributes. */
+const LOADING = new Map<string, readonly string[]>([
+  ...['audio', 'embed', 'iframe', 'track'].map((name) => [name, ['src']] as const),
+  ['source', ['src', 'srcset']], ['video', ['src', 'poster']], ['input', ['src']], ['object', ['data']], ['image', ['href']], ['use', ['href']], ['a', ['href']], ['area', ['href']],
+  ...['body', 'table', 'td'].map((name) => [name, ['background']] as const),
+])
+const LOADER = new RegExp(`<(${[...LOADING.keys()].join('|')})\\b[^<>]*>`, 'gi')
+
+async function placeLoaded(tag: string, name: string, folder: string, work: Work): Promise<string> {
+  let placed = tag
+  for (const attribute of LOADING.get(name)!) {
+    const found = findAttribute(placed, attribute) ?? findAttribute(placed, `xlink:${attribute}`)
+    // Of several sizes the first one serves for all.
+    const reference = found && (attribute === 'srcset' ? found.value.trim().split(/\s|,\s/, 1)[0]! : found.value)
+    const isOffered = name === 'a' || name === 'area'
+    const address = reference && await place(folder, reference, work, { isOwnFile: isOffered || name === 'use', isOffered })
+    if (address) placed = replaceAt(placed, found!, `${attribute}="${address}"`)
+  }
+  return placed
+}
+
+async function inlineStyleAttribute(css: string, folder: string, work: Work): Promise<string | undefined> {
+  if (!/url\(/i.test(css)) return undefined
+  const styled = await inlineStyleSheet(css.replaceAll('&quot;', '"').replaceAll('&#39;', "'").replaceAll('&amp;', '&'), folder, work)
+  return `style="${styled.replaceAll('&', '&amp;').replaceAll('"', '&quot;')}"`
+}
+
+async function inlineMarkup(text: string, folder: string, work: Work): Promise<string> {
+  const withImages = await replaceEach(text, IMAGE, ([tag]) => inlineImage(tag, folder, work))
+  const withOthers = await replaceEach(withImages, LOADER, ([tag, name]) => placeLoaded(tag, name!.toLowerCase(), folder, work))
+  return replaceEach(withOthers, STYLE_ATTRIBUTE, ([, double, single]) => inlineStyleAttribute(double ?? single ?? '', folder, work))
 }
 
 function insertAtEndOfBody(pieces: Piece[], late: string): void {
-  const last = pieces.findLast(({ text, script }) => !script && /<\/body\s*>/i.test(text)) ?? pieces.at(-1)!
+  const last = pieces.findLast(({ text, element }) => !element && /<\/body\s*>/i.test(text)) ?? pieces.at(-1)!
   const at = last.text.toLowerCase().lastIndexOf('</body')
   last.text = at === -1 ? last.text + late : last.text.slice(0, at) + late + last.text.slice(at)
 }
 
-async function inlineResources(html: string, folder: string): Promise<string> {
-  const budget: Budget = { left: HTML_INLINE_MAX_TOTAL_BYTES }
-  const pieces = splitAtScripts(html)
-  for (const piece of pieces) if (!piece.script) piece.text = await replaceEach(piece.text, LINK, ([tag]) => inlineLink(tag, folder, budget))
+async function inlineResources(html: string, folder: string, site: Site): Promise<string> {
+  const work: Work = { ...site, left: HTML_INLINE_MAX_TOTAL_BYTES, data: [], mark: `data:${randomBytes(8).toString('hex')}-` }
+  const pieces = splitAtPrograms(html)
+  for (const piece of pieces) if (!piece.element) piece.text = await replaceEach(piece.text, LINK, ([tag]) => inlineLink(tag, folder, work))
   let late = ''
   for (const piece of pieces) {
-    const inlined = piece.script && await inlineScript(piece.script, folder, budget)
+    const { element } = piece
+    if (element?.name === 'style') piece.text = `<style${element.attributes}>${await inlineStyleSheet(element.content, folder, work)}</style>`
+    const inlined = element?.name === 'script' && await inlineScript(element, folder, work)
     if (!inlined) continue
     piece.text = inlined.isLate ? '' : inlined.text
     if (inlined.isLate) late += `${inlined.text}\n`
   }
   if (late) insertAtEndOfBody(pieces, late)
-  for (const piece of pieces) piece.text = await replaceEach(piece.text, IMAGE, ([tag]) => inlineImage(tag, folder, budget, piece.script !== undefined))
-  return pieces.map(({ text }) => text).join('')
+  for (const piece of pieces) {
+    piece.text = piece.element ? await replaceEach(piece.text, IMAGE, ([tag]) => inlineImage(tag, folder, work, true)) : await inlineMarkup(piece.text, folder, work)
+  }
+  return pieces.map(({ text }) => text).join('').replace(new RegExp(`${work.mark}(\\d+);`, 'g'), (_mark, index: string) => work.data[Number(index)]!)
 }
 
 /** Never fails: the page as it is, when it cannot be worked on; an empty text, when it cannot even be read. */
-export async function inlineLocalHtmlDocument(file: string): Promise<string> {
+export async function inlineLocalHtmlDocument(file: string, site: Site): Promise<string> {
   let html = ''
   try {
     if ((await fs.promises.stat(file)).size > MOST_HTML_BYTES) return ''
     html = decodeWebText(await fs.promises.readFile(file))
-    return await inlineResources(html, path.dirname(file))
+    return await inlineResources(html, path.dirname(file), site)
   } catch {
     return html
   }

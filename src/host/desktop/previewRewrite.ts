@@ -30,7 +30,7 @@ function convertFileAddress(reference: string, addressOf: AddressOf): string {
 }
 
 // The patterns never run over the same text twice, however a document is written: it may be ten megabytes long.
-export const CSS_URL = /\burl\((?:\s*(["'])([^"')]*)\1\s*|([^"'()]*))\)/gi
+export const CSS_URL = /\burl\((?:\s*(?:"([^"\n]*)"|'([^'\n]*)')\s*|([^"'()]*))\)/gi
 const CSS_IMPORT = /@import\s+(["'])([^"']*)\1/gi
 const HTML_ATTRIBUTE = /\b(src|href|poster|data|action)(\s*=\s*)(["'])([^"']*)\3/gi
 
@@ -41,8 +41,10 @@ export function rewriteLocalPreviewCssReferences(css: string, addressOf: Address
   }
   return css
     // Without quotes it stays without them: inside a style attribute they would end it.
-    .replace(CSS_URL, (found, quote: string | undefined, quoted: string | undefined, bare: string | undefined) =>
-      rewrite(found, quoted ?? bare?.trim() ?? '', (converted) => `url(${quote ?? ''}${converted}${quote ?? ''})`))
+    .replace(CSS_URL, (found, double: string | undefined, single: string | undefined, bare: string | undefined) => {
+      const quote = double !== undefined ? '"' : single !== undefined ? "'" : ''
+      return rewrite(found, double ?? single ?? bare?.trim() ?? '', (converted) => `url(${quote}${converted}${quote})`)
+    })
     .replace(CSS_IMPORT, (found, quote: string, reference: string) => rewrite(found, reference, (converted) => `@import ${quote}${converted}${quote}`))
 }
 

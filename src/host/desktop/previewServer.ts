@@ -1,12 +1,11 @@
 import { randomBytes } from 'node:crypto'
-import { once } from 'node:events'
 import fs from 'node:fs'
-import http, { type IncomingMessage, type ServerResponse } from 'node:http'
+import type http from 'node:http'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import type { desktopChannels } from '#bridge/desktop.ts'
 import type { Handlers } from '#bridge/table.ts'
-import { isLoopbackHostname } from '#shared/url.ts'
 import { buildAgentRecordsFromRuntimeConfig } from '../agents/registry.ts'
 import { answer } from '../core/answer.ts'
 import { clientPaths } from '../core/clientHome.ts'
@@ -16,6 +15,7 @@ import { isRealPathInside } from '../core/paths.ts'
 import { isFile } from '../core/places.ts'
 import { resolvePreviewServerContentType } from './contentTypes.ts'
 import { sendFile } from './fileResponse.ts'
+import { NO_STORE, Refusal, startFileServer } from './fileServer.ts'
 import { findDocument, HTML, requireFile, requireKind } from './localDocuments.ts'
 import { isHiddenBelow } from './localPaths.ts'
 import { encodePreviewHttpFilePath, resolvePreviewHttpFilePath } from './previewAddress.ts'
@@ -36,17 +36,9 @@ let preview: Preview | undefined
 
 // ── Start and end ──────────────────────────────────────────────────────────
 
-async function startPreviewServer(): Promise<http.Server> {
-  const server = http.createServer((request, response) => void handlePreviewServerRequest(request, response))
-  server.listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  server.on('error', closePreviewServer)
-  return server
-}
-
 /** Answers the port. */
 async function ensurePreviewServer(): Promise<number> {
-  const starting = previewServer ??= startPreviewServer()
+  const starting = previewServer ??= startFileServer(answerRequest, closePreviewServer)
   const server = await starting.catch(() => undefined)
   if (previewServer !== starting) throw new Error('预览已关闭')
   if (server) return (server.address() as AddressInfo).port
@@ -65,7 +57,7 @@ export function closePreviewServer(): void {
 }
 
 /** The client home holds keys and chats: of all that is in it, only agents' workspaces are shown. */
-function isShowable(file: string): boolean {
+export function isShowable(file: string): boolean {
   const { DIRIDUZU_HOME, DEFAULT_MAIN_WORKSPACE, WORKSPACES_DIR } = clientPaths()
   const lies = (folder: string) => fs.existsSync(folder) && isRealPathInside(fs.realpathSync(folder), file)
   return !lies(DIRIDUZU_HOME) || lies(DEFAULT_MAIN_WORKSPACE) || lies(WORKSPACES_DIR) || buildAgentRecordsFromRuntimeConfig().some(({ workspace }) => lies(workspace))
@@ -86,20 +78,6 @@ export async function serveResolvedLocalPreviewFile(named: string, { html = fals
 
 // ── Requests ───────────────────────────────────────────────────────────────
 
-class Refusal extends Error {
-  readonly status: number
-  constructor(status: number, text: string) {
-    super(text)
-    this.status = status
-  }
-}
-
-const NO_STORE = { 'Cache-Control': 'no-store' }
-
-/** A web site can give its own name this machine's address. The browser then still sends that name. */
-const isFromThisMachine = ({ socket, headers }: IncomingMessage) =>
-  isLoopbackHostname(socket.remoteAddress?.replace(/^::ffff:/i, '') ?? '') && isLoopbackHostname(URL.parse(`http://${headers.host}`)?.hostname ?? '')
-
 /** The file that a request means, if it lies in the folder that is shown. */
 function findRequestedFile({ url = '' }: IncomingMessage, { file: shown, folder, root }: Preview): string {
   const requested = url.replace(/[?#].*$/s, '').split('/').map(decodeIfPossible).join('/').replace(/^\/+/, '')
@@ -118,9 +96,7 @@ function rewriteReferences(file: string, text: string, addressOf: (place: string
 }
 
 async function answerRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
-  if (request.method !== 'GET' && request.method !== 'HEAD') throw new Refusal(405, 'Method Not Allowed')
   if (!preview) throw new Refusal(404, 'Not Found')
-  if (!isFromThisMachine(request)) throw new Refusal(403, 'Forbidden')
   const { port } = preview
   const file = findRequestedFile(request, preview)
   const { size } = await fs.promises.stat(file)
@@ -132,16 +108,6 @@ async function answerRequest(request: IncomingMessage, response: ServerResponse)
   const bytes = await fs.promises.readFile(file).catch(() => { throw new Refusal(500, 'Failed to read local preview file') })
   const body = Buffer.from(rewriteReferences(file, decodeWebText(bytes), (place) => `http://127.0.0.1:${port}${encodePreviewHttpFilePath(place)}`))
   response.writeHead(200, { ...headers, 'Content-Length': body.length }).end(body)
-}
-
-async function handlePreviewServerRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
-  try {
-    await answerRequest(request, response)
-  } catch (error) {
-    const { status, message } = error instanceof Refusal ? error : new Refusal(500, 'Internal Server Error')
-    if (response.headersSent) response.destroy()
-    else response.writeHead(status, { 'Content-Type': 'text/plain; charset=utf-8', ...NO_STORE }).end(message)
-  }
 }
 
 // ── Requests of the page ───────────────────────────────────────────────────

@@ -64,6 +64,11 @@ it('remembers the finished package of a version until its file is gone', async (
   expect(fs.existsSync(clientPaths().BRIMLET_UPDATE_DOWNLOAD_STATE_PATH)).toBe(false)
 })
 
+it('saves a file under its own name where the address has none', async () => {
+  const saved = await downloadRemoteFile({ url: `${address}/api/7f3a`, name: '../K 线.png', preferTemporaryDirectory: true })
+  expect(saved).toMatchObject({ success: true, fileName: 'K 线.png', directoryPath: machine().tmpDir })
+})
+
 it.each([
   ['', '下载链接不能为空'],
   ['no address', '下载链接格式不正确'],

@@ -116,7 +116,7 @@ export async function downloadRemoteFile(request: string | RemoteFileRequest) {
     const url = readAddress(address, isUpdate)
     const folder = await chooseFolder(wish.preferTemporaryDirectory === true)
     if (!folder) return { success: false, canceled: true }
-    return await withFreeDownloadPath(folder, cleanFileName(lastNameOf(url), DEFAULT_NAME), async (filePath) => {
+    return await withFreeDownloadPath(folder, cleanFileName(readText(wish.name).split(/[\\/]/).at(-1) || lastNameOf(url), DEFAULT_NAME), async (filePath) => {
       const target = { filePath, directoryPath: path.dirname(filePath), fileName: path.basename(filePath) }
       if (isUpdate) await downloadUpdate(url.href, versionKey, target, (progress) => announce('onUpdateDownloadProgress', { downloadKind, versionKey, url: address, ...target, ...progress }))
       else await downloadFile(url.href, filePath)

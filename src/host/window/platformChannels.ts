@@ -9,7 +9,7 @@ import { recordRendererDiagnostic } from '../core/diagnostics.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { machine, pathRulesOf } from '../core/machine.ts'
 import { getClientReleasePlatform } from '../core/releasePlatform.ts'
-import { keepPageMemory, loadPageMemory } from '../core/pageMemory.ts'
+import { keepPageMemory, keepPageText, loadPageMemory, loadPageText } from '../core/pageMemory.ts'
 import { loadSecureSession, saveSecureSession } from '../core/secureSession.ts'
 import { shell } from '../core/shellAccess.ts'
 import { parseWebAddress } from './windowOpenPolicy.ts'
@@ -95,6 +95,11 @@ export const coreHandlers: Handlers<typeof coreChannels> = {
   pageMemoryLoad: loadPageMemory,
   pageMemoryKeep: (entry) => answer(() => {
     keepPageMemory(entry)
+    return {}
+  }, {}),
+  pageTextLoad: (name) => answer(() => ({ text: loadPageText(name) }), { text: '' }),
+  pageTextKeep: (entry) => answer(() => {
+    keepPageText(entry)
     return {}
   }, {}),
 }

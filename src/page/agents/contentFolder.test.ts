@@ -1,7 +1,7 @@
 import { effectScope, nextTick, reactive } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { ContentChange } from '#bridge/agents.ts'
-import { useContentFolder } from './contentFolder.ts'
+import { useContentChanges, useContentFolder } from './contentFolder.ts'
 
 const settle = async () => { for (let turn = 0; turn < 20; turn++) await nextTick() }
 const file = (relativePath: string) => ({ name: relativePath.split('/').at(-1)!, relativePath, isDirectory: false })
@@ -15,7 +15,7 @@ const told = vi.fn()
 const watcherCalls: string[] = []
 const open = () => scope.run(() => useContentFolder({
   agentId: () => panel.agent, isShown: () => panel.shown, activePath: () => panel.active,
-  onActiveFileChanged: (path) => told('changed', path), onActiveFileMissing: (path) => told('missing', path),
+  onActiveFileMissing: (path) => told('missing', path),
 }))!
 beforeEach(() => {
   vi.useFakeTimers()
@@ -49,7 +49,6 @@ it('goes to the folder of the previewed file and tells when the file is gone fro
   tellChange({ agentId: 'a', paths: ['reports/may.md'] })
   tellChange({ agentId: 'a', paths: [] })
   tellChange({ agentId: 'b', paths: [] })
-  expect(told.mock.calls).toEqual([['changed', 'reports/may.md'], ['changed', 'reports/may.md']])
   const asked = host.agentContentList!.mock.calls.length
   await vi.advanceTimersByTimeAsync(119)
   expect(host.agentContentList).toHaveBeenCalledTimes(asked)
@@ -67,7 +66,7 @@ it('goes to the folder of the previewed file and tells when the file is gone fro
   expect([folder.error.value, folder.directory.value, folder.loading.value]).toEqual(['文件或目录不存在', 'reports', false])
   tellChange({ agentId: 'a', paths: ['reports'] })
   await vi.advanceTimersByTimeAsync(120)
-  expect([folder.error.value, folder.directory.value, folder.entries.value.length, told.mock.calls.at(-1), told.mock.calls.length]).toEqual(['', '', 1, ['missing', 'reports/may.md'], 4])
+  expect([folder.error.value, folder.directory.value, folder.entries.value.length, told.mock.calls.at(-1), told.mock.calls.length]).toEqual(['', '', 1, ['missing', 'reports/may.md'], 2])
 })
 
 it('shows and watches only the agent that is in sight at last, also when its owner goes while the host still answers', async () => {
@@ -89,4 +88,20 @@ it('shows and watches only the agent that is in sight at last, also when its own
   scope.stop()
   await settle()
   expect(watcherCalls.at(-1)).toBe('stop')
+})
+
+it('follows the results of a document while no list is in sight', async () => {
+  const heard = vi.fn()
+  panel.shown = false
+  const document = reactive({ agent: '' })
+  scope.run(() => useContentChanges(() => document.agent, () => panel.shown, heard))
+  open()
+  document.agent = 'b'
+  await settle()
+  expect(watcherCalls.at(-1)).toBe('start b')
+  tellChange({ agentId: 'b', paths: ['page/style.css'] })
+  expect(heard).not.toHaveBeenCalled()
+  panel.shown = true
+  await settle()
+  expect(watcherCalls.at(-1)).toBe('start a')
 })

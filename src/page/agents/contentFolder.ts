@@ -16,11 +16,10 @@ export interface ContentFolderNeeds {
   isShown(): boolean
   /** The file that is previewed beside the list; empty without one. */
   activePath(): string
-  onActiveFileChanged(path: string): void
   onActiveFileMissing(path: string): void
 }
 
-export function useContentFolder({ agentId, isShown, activePath, onActiveFileChanged, onActiveFileMissing }: ContentFolderNeeds) {
+export function useContentFolder({ agentId, isShown, activePath, onActiveFileMissing }: ContentFolderNeeds) {
   const directory = ref('')
   const entries = shallowRef<readonly ContentEntry[]>([])
   const loading = ref(false)
@@ -67,12 +66,8 @@ export function useContentFolder({ agentId, isShown, activePath, onActiveFileCha
     return refresh()
   }
 
-  function noteChange({ agentId: changedAgent, paths }: ContentChange): void {
+  function noteChange({ agentId: changedAgent }: ContentChange): void {
     if (!isShown() || changedAgent?.trim() !== agentId()) return
-    const changed = Array.isArray(paths) ? paths : []
-    const path = activePath()
-    // Without paths, anything may have changed.
-    if (path && (!changed.length || changed.includes(path))) onActiveFileChanged(path)
     clearTimeout(refreshTimer)
     refreshTimer = setTimeout(() => void refresh({ silent: true }), REFRESH_DELAY_MS)
   }
@@ -107,32 +102,45 @@ export function useContentFolder({ agentId, isShown, activePath, onActiveFileCha
   return { directory, entries, loading, error, isFollowed, refresh, openDirectory, openParent: () => openDirectory(getContentParentDirectory(directory.value)) }
 }
 
-/** The host watches one folder for each window. Stops and starts run one after the other, and only the latest wish is started. */
-function useFolderWatch(wantedAgent: () => string) {
-  /** The host tells of changes. Until it refuses, that is taken for granted. */
-  const isFollowed = ref(true)
-  const beginSync = latestOnly()
-  let isGone = false
-  let queue = Promise.resolve()
+/** The host watches one folder for each window. Whoever wants one says so here; the first wish counts. */
+const wishes = new Set<() => string>()
+const readWish = () => [...wishes].map((wish) => wish()).find(Boolean) ?? ''
+/** The host tells of changes. Until it refuses, that is taken for granted. */
+const isFollowed = ref(true)
+const beginSync = latestOnly()
+let queue = Promise.resolve()
+
+/** Stops and starts run one after the other, and only the latest wish is started. */
+function syncWatch(): Promise<void> {
+  const isLatest = beginSync()
+  const agentId = readWish()
+  const isWanted = () => isLatest() && agentId !== '' && readWish() === agentId
   const stop = async () => { await launcher().agentContentWatchStop?.() }
   const ignore = () => undefined
+  queue = queue.then(async () => {
+    await stop().catch(ignore)
+    if (!isWanted()) return
+    const answer = await launcher().agentContentWatchStart?.(agentId).catch(ignore)
+    isFollowed.value = answer?.watching === true
+    if (!isWanted()) await stop()
+  }).catch(ignore)
+  return queue
+}
 
-  function sync(): Promise<void> {
-    const isLatest = beginSync()
-    const agentId = isGone ? '' : wantedAgent()
-    const isWanted = () => isLatest() && !isGone && agentId !== '' && wantedAgent() === agentId
-    queue = queue.then(async () => {
-      await stop().catch(ignore)
-      if (!isWanted()) return
-      const answer = await launcher().agentContentWatchStart?.(agentId).catch(ignore)
-      isFollowed.value = answer?.watching === true
-      if (!isWanted()) await stop()
-    }).catch(ignore)
-    return queue
-  }
+function useFolderWatch(wantedAgent: () => string) {
+  wishes.add(wantedAgent)
   onScopeDispose(() => {
-    isGone = true
-    void sync()
+    wishes.delete(wantedAgent)
+    void syncWatch()
   })
-  return { watchFolder: sync, isFollowed }
+  return { watchFolder: syncWatch, isFollowed }
+}
+
+/** Hears of every change in an agent's results, also while no list of them is in sight. */
+export function useContentChanges(agentId: () => string, isListShown: () => boolean, hear: (change: ContentChange) => void): void {
+  const readWanted = () => (isListShown() ? '' : agentId())
+  const { watchFolder } = useFolderWatch(readWanted)
+  watch(readWanted, () => void watchFolder())
+  const stopListening = launcher().onAgentContentChanged?.((change) => { if (agentId() && change.agentId?.trim() === agentId()) hear(change) })
+  onScopeDispose(() => stopListening?.())
 }

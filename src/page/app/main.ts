@@ -6,7 +6,7 @@ import '../look/pieces.css'
 import { mountIconSprite } from '../look/icons.ts'
 import { recallPageMemory } from '../chat/engine/pageMemory.ts'
 import { countDoublePressesOnce } from '../look/doublePress.ts'
-import { keepEscapeForTyping, keepSelectAllInFields, passEscapeOn } from '../look/listen.ts'
+import { keepEscapeForTyping, keepSelectAllInFields, passArrowsToMenus, passEscapeOn } from '../look/listen.ts'
 import { onTechnicalText } from '../look/toast.ts'
 import Iconfont from '../look/Iconfont.vue'
 import App from './App.vue'
@@ -26,6 +26,7 @@ mountIconSprite()
 syncBootSplashMarkup()
 keepEscapeForTyping()
 keepSelectAllInFields()
+passArrowsToMenus()
 passEscapeOn()
 countDoublePressesOnce()
 void launcher().getPlatform?.().then(applyPlatformClass).catch(() => undefined)

@@ -68,7 +68,10 @@ export interface Sending {
   readonly stoppingAgentChat: Flag
   readonly chatStopCoolingDown: Flag
   readonly pointsExhausted: ComputedRef<boolean>
+  /** Nothing can be sent now. */
   readonly chatComposerDisabled: ComputedRef<boolean>
+  /** Nothing can be written either, until the reply is there that was asked for here. Whatever else keeps the agent busy takes nobody's words. */
+  readonly chatComposerLocked: ComputedRef<boolean>
   readonly chatComposerPlaceholder: ComputedRef<string>
   /** What stands in the composer. */
   sendAgentChat(): Promise<boolean>

@@ -12,7 +12,7 @@ test('a picture that the envelope lists and a block inlines is one attachment', 
 test('a picture of the material library stays a material only', () => {
   const url = 'https://a.example/cloud.png'
   const record = normalizeGatewayMessage({
-    role: 'user', text: `look\n${url}`, cloudMaterials: [{ id: 7, name: 'sky', assetType: 'image', ossUrl: url }],
+    role: 'user', text: `look\n\n${url}`, cloudMaterials: [{ id: 7, name: 'sky', assetType: 'image', ossUrl: url }],
   })
   expect(record).toMatchObject({ text: 'look', attachments: [], cloudMaterials: [{ id: '7', ossUrl: url }] })
 })

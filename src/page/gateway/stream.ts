@@ -7,6 +7,8 @@ export interface ChatStreamSegment {
   ts: number
   toolCallId: string
   seq?: number
+  /** It began anew after the call before it, so the same first words are no repetition. */
+  isAnew?: boolean
 }
 
 export interface ChatStreamProgress {
@@ -111,22 +113,23 @@ const isBlank = (text: string) => !/\S/.test(text)
 
 /** The gateway may stream the whole text of the run, or only what came since the last tool call: both slice right. */
 export function buildChatStreamTextSlices(
-  segments: readonly ChatStreamSegment[], stream: string, { committedToolCallIds = [] }: { committedToolCallIds?: Iterable<string> } = {},
+  segments: readonly ChatStreamSegment[], stream: string, { committedToolCallIds = [], isAnew = false }: { committedToolCallIds?: Iterable<string>; isAnew?: boolean } = {},
 ): ChatStreamTextSlices {
   const committed = committedToolCallIds instanceof Set
     ? committedToolCallIds as ReadonlySet<string>
     : new Set([...committedToolCallIds].map(readText).filter(Boolean))
   const acknowledged = committed.size > 0 ? segments.findLastIndex(({ toolCallId }) => committed.has(readText(toolCallId))) : -1
   let previous = segments[acknowledged]?.text ?? ''
-  const takeNew = (text: string) => (extendsText(text, previous) ? text.slice(previous.length) : text).trimStart()
+  const takeNew = (text: string, startsAnew = false) =>
+    (!startsAnew && extendsText(text, previous) ? text.slice(previous.length) : text).replace(/^(?:\s*\n| +(?=\S))/, '')
 
   const sealed: ChatStreamTextSlices['sealed'] = []
   for (let sourceIndex = acknowledged + 1; sourceIndex < segments.length; sourceIndex += 1) {
-    const { text, ts } = segments[sourceIndex]!
+    const { text, ts, isAnew: startsAnew } = segments[sourceIndex]!
     if (isBlank(text)) continue
-    const newText = takeNew(text)
+    const newText = takeNew(text, startsAnew)
     previous = text
     if (newText) sealed.push({ text: newText, ts: ts || 0, sourceIndex })
   }
-  return { sealed, tail: isBlank(stream) ? '' : takeNew(stream) }
+  return { sealed, tail: isBlank(stream) ? '' : takeNew(stream, isAnew) }
 }

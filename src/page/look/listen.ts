@@ -37,3 +37,15 @@ export const passEscapeOn = () => listen(document, 'keydown', (event) => {
   event.stopPropagation()
   field.closest('.el-select')!.parentElement!.dispatchEvent(new KeyboardEvent('keydown', { key: event.key, code: event.code, bubbles: true, cancelable: true }))
 }, { capture: true })
+
+/** A menu takes the keyboard a frame or two after it has opened, on its first entry. An arrow that comes before walks on from there, too. */
+export const passArrowsToMenus = () => listen(document, 'keydown', (event) => {
+  const button = event.target as Element
+  if (!/^Arrow(?:Down|Up)$/.test(event.code) || !button.matches('.el-dropdown > [aria-expanded="true"]')) return
+  const entries = document.querySelectorAll<HTMLElement>(`[aria-labelledby="${CSS.escape(button.id)}"] [role="menuitem"]:not([aria-disabled="true"])`)
+  const entry = [...entries].at(event.code === 'ArrowDown' ? 1 : -1) ?? entries[0]
+  if (!entry) return
+  event.preventDefault()
+  event.stopPropagation()
+  entry.focus()
+}, { capture: true })

@@ -3,6 +3,7 @@ import { normalizePublicHttpsUrl } from '#shared/url.ts'
 import { readRecord, readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 import { RequestError, unwrapResult } from './envelope.ts'
+import { isReadable } from './readableFile.ts'
 import { request } from './request.ts'
 
 export { normalizePublicHttpsUrl } from '#shared/url.ts'
@@ -117,7 +118,7 @@ function postForm(address: string, form: FormData, { timeout, signal, onProgress
     post.setRequestHeader('Accept', 'application/json, text/plain, */*')
     post.timeout = resolveTimeout(timeout)
     post.addEventListener('load', () => (post.status >= 200 && post.status < 300 ? resolve() : fail(`上传失败：HTTP ${post.status}`, post.status)()))
-    post.addEventListener('error', fail('网络连接失败，请检查网络后重试'))
+    post.addEventListener('error', async () => fail(await isReadable(form.get('file') as File) ? '网络连接失败，请检查网络后重试' : '文件无法读取。文件夹请先压缩再上传')())
     post.addEventListener('timeout', fail('上传超时，请检查网络后重试'))
     post.addEventListener('abort', fail('请求已取消'))
     post.addEventListener('loadend', () => signal?.removeEventListener('abort', abort))

@@ -2,6 +2,7 @@ import { isRecord, parseExactJson, readText } from '#shared/values.ts'
 import { resolveApiBaseUrl } from '../launcher/buildValues.ts'
 import { endSession } from '../session/signOut.ts'
 import { useUserStore } from '../session/user.ts'
+import { noteServiceDate } from '../text/serviceClock.ts'
 import { RequestError } from './envelope.ts'
 
 /** The one way to the maker's service. Answers the REST envelope; envelope.ts opens it. */
@@ -69,6 +70,7 @@ async function exchange(method: string, path: string, body: unknown, headers: He
     const response = await fetch(buildAddress(path, params), {
       method, headers, body: body === undefined ? null : JSON.stringify(body), signal: AbortSignal.any(signals),
     })
+    noteServiceDate(response.headers.get('date'))
     return { ok: response.ok, status: response.status, content: parseBody(await readLimited(response)) }
   } catch (error) {
     throw new RequestError(describeTransportError(error))

@@ -1,5 +1,6 @@
 import { effectScope } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { noteServiceDate } from '../text/serviceClock.ts'
 import { markCheckedInToday, readCheckedInToday } from './dayMarks.ts'
 import { useInviteCard } from './inviteCard.ts'
 
@@ -14,11 +15,21 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it('a mark holds for its user and its day', () => {
+it('a check-in holds for its user and for the day of the service, whatever this machine believes', () => {
+  // A clock that runs a day ahead, anywhere in the world.
+  noteServiceDate('Sun, 04 Jan 2026 15:59:59 GMT')
   markCheckedInToday(7)
   expect([7, ' 7 ', 8, ''].map(readCheckedInToday)).toEqual([true, true, false, false])
-  expect(localStorage.getItem('quelvar:lastCheckInDate:7')).toBe('2026-01-05')
+  expect(localStorage.getItem('quelvar:lastCheckInDate:7')).toBe('2026-01-04')
   vi.advanceTimersByTime(1000)
+  expect(readCheckedInToday(7)).toBe(false)
+  markCheckedInToday(7)
+  // It is put right, and the machine sleeps until the next day.
+  vi.setSystemTime(new Date('2026-01-05T00:00:02+08:00'))
+  expect(readCheckedInToday(7)).toBe(true)
+  noteServiceDate(null)
+  noteServiceDate('Sun, 04 Jan 2026 16:00:02 GMT')
+  vi.setSystemTime(new Date('2026-01-06T07:00:00+08:00'))
   expect(readCheckedInToday(7)).toBe(false)
 })
 

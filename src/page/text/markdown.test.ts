@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest'
+import { measureComputing } from '../../../test/computingTime.ts'
 import { ByteBoundedLruCache } from './lru.ts'
 import { buildMarkdownRenderCacheKey, createMarkdownStream, linkifyChatTextSegments, renderChatMarkdown } from './markdown.ts'
-import { findMissingFences, finishText } from './unfinished.ts'
+import { findMissingFence, finishText } from './unfinished.ts'
 
 const FENCE = '```'
 
@@ -26,7 +27,10 @@ it.each([
   ['the address of a link', '见 [说明][1]\n\n[1]: https://a.example\n[2]: /c', '<p>见 <a href="https://a.example" target="_blank" rel="noopener noreferrer">说明</a></p>\n<p>[2]: /c</p>'],
   ['paths', '在 C:\\Li Lei\\.config\\a--b..md 和 /src/__init__/我 的--x.md，**见：~/a_b_(c)...md**', '<p>在 C:\\Li Lei\\.config\\a--b..md 和 /src/__init__/我 的--x.md，<strong>见：~/a_b_(c)...md</strong></p>'],
   ['a path as a link', '[a](C:\\me\\.a\\b.md)', '<p><a href="C:%5Cme%5C.a%5Cb.md" target="_blank" rel="noopener noreferrer">a</a></p>'],
-  ['what is no path', '/a_b_ https://a.example/b_c_ 和/或 _重点_ -- `C:\\.a`', '<p>/a_b_ <a href="https://a.example/b_c_" target="_blank" rel="noopener noreferrer">https://a.example/b_c_</a> 和/或 <em>重点</em> – <code>C:\\.a</code></p>'],
+  ['names with blanks and brackets as pictures and links', '![主图](createContent/主图 B款.png)和![](C:\\Li Lei\\满299减30(新).png)，[周 报](/tmp/周 报.md) `![](/a b.png)`',
+    '<p><img src="createContent/%E4%B8%BB%E5%9B%BE%20B%E6%AC%BE.png" alt="主图">和<img src="C:%5CLi%20Lei%5C%E6%BB%A1299%E5%87%8F30(%E6%96%B0).png" alt="">，<a href="/tmp/%E5%91%A8%20%E6%8A%A5.md" target="_blank" rel="noopener noreferrer">周 报</a> <code>![](/a b.png)</code></p>'],
+  ['a picture beside a document', '![](图 1.png)', '<p><img src="%E5%9B%BE%201.png" alt=""></p>'],
+  ['what is no path', '/a_b_ https://a.example/b_c_ 和/或 _重点_ -- `C:\\.a`', '<p>/a_b_ <a href="https://a.example/b_c_" target="_blank" rel="noopener noreferrer">https://a.example/b_c_</a> 和/或 <em>重点</em> -- <code>C:\\.a</code></p>'],
 ])('%s', (_name, source, html) => {
   expect(renderChatMarkdown(source).trim()).toBe(html)
 })
@@ -43,20 +47,27 @@ it('draws a log of thousands of lines with "|" in them, and a table in a quotati
   expect([html.match(/INFO/g)?.length, html.match(/<td>/g)?.length]).toEqual([8000, 2])
 })
 
+it('reads long nonsense in no time', () => {
+  expect(measureComputing(() => {
+    for (const piece of ['$$a\n', '\\[a\n', '\\(a', '$a', '``a` ', '*a', '3. a\n']) renderChatMarkdown(piece.repeat(10_000))
+  })).toBeLessThan(8_000)
+})
+
 it('keeps "|" in the code of a table', () => {
   expect(renderChatMarkdown('| `a \\| b` |\n|---|\n| `c \\| d` \\| e |')).toMatch(/<code>a \| b<\/code>.*<code>c \| d<\/code> \| e/s)
 })
 
-it('closes only what is open, innermost first', () => {
-  expect([`${FENCE}js\na`, `${FENCE}\n~~~\na`, `${FENCE}\na\n${FENCE}\n${FENCE}\nb\n${FENCE}`].map(findMissingFences)).toEqual([`\n${FENCE}`, `\n~~~\n${FENCE}`, ''])
+it('closes the code that is open, and takes no fence inside it for another', () => {
+  expect([`${FENCE}js\na`, `${FENCE}\n~~~\na`, `${FENCE}\na\n${FENCE}\n${FENCE}\nb\n${FENCE}`, `\`${FENCE}md\n${FENCE}js\na\n${FENCE}`, `- ${FENCE}js`].map(findMissingFence))
+    .toEqual([`\n${FENCE}`, `\n${FENCE}`, '', `\n\`${FENCE}`, `\n  ${FENCE}`])
 })
 
 it.each([
   ['好**', '好'], ['好**重', '好**重**'], ['好**重点*', '好**重点**'], ['好**重点**', '好**重点**'], ['看`a', '看`a`'], ['看`*a`', '看`*a`'],
-  ['见[报告](https://a.ex', '见报告'], ['图![一](https', '图'], ['说明：\n-', '说明：'], ['2 * 3', '2 * 3'],
+  ['见[报告](https://a.ex', '见报告'], ['图![一](https', '图'], ['说明：\n-', '说明：'], ['2 * 3', '2 * 3'], ['a**2', 'a**2'],
   ['表\n| a | b', '表'], ['| a | b |\n|--', ''], ['| a | b |\n|---|---|\n| 1', '| a | b |\n|---|---|\n| 1'], ['```\na\n``', '```\na\n```'],
 ])('while it is written, %j is drawn as %j', (written, drawn) => {
-  expect(finishText(written, findMissingFences(written))).toBe(drawn)
+  expect(finishText(written, findMissingFence(written))).toBe(drawn)
 })
 
 it('shows the pictures of lines that hold only their address', () => {
@@ -146,13 +157,6 @@ it('forgets what was used longest ago, by number and by size', () => {
   expect([cache.size, cache.bytes]).toEqual([1, 98])
   // Too large: and the older value under that key is gone, since it is no longer true.
   expect([cache.set('d', 'x'.repeat(60)), cache.has('d'), cache.bytes, cache.set('', 'x')]).toEqual([false, false, 0, false])
-})
-
-it('keeps what a program said as it was, and goes on to set other texts well', () => {
-  const source = 'rw-r--r-- ...'
-  expect([createMarkdownStream({ verbatim: true })(source), createMarkdownStream()(source), renderChatMarkdown(source)].flat()).toEqual([
-    '<p>rw-r--r-- ...</p>\n', '<p>rw-r–r-- …</p>\n', '<p>rw-r–r-- …</p>\n',
-  ])
 })
 
 it('ends an address where the Chinese sentence goes on', () => {

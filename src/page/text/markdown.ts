@@ -1,14 +1,16 @@
 import MarkdownIt from 'markdown-it'
 import multilineTables from 'markdown-it-multimd-table'
 import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
-import { useChineseMarks } from './chineseMarks.ts'
 import { useDefinitions } from './definitions.ts'
 import type { Environment } from './definitions.ts'
+import { useFormulas } from './formulas.ts'
 import { usePaths } from './localPaths.ts'
 import { ByteBoundedLruCache } from './lru.ts'
 import { convertStandaloneImageUrlsToMarkdown, isRenderableMarkdownImageSrc } from './markdownImages.ts'
+import { useMarks } from './marks.ts'
 import { useTextLinks } from './textLinks.ts'
-import { findMissingFences, finishText } from './unfinished.ts'
+import { findMissingFence, finishText } from './unfinished.ts'
+import { useWrittenSigns } from './writtenSigns.ts'
 
 export interface MarkdownOptions {
   /** The source is still being written. */
@@ -24,16 +26,6 @@ const MARKDOWN_RENDER_CACHE_MAX_BYTES = 8 * 1024 * 1024
 
 const cache = new ByteBoundedLruCache<string>({ maxEntries: MARKDOWN_RENDER_CACHE_LIMIT, maxBytes: MARKDOWN_RENDER_CACHE_MAX_BYTES })
 let sharedParser: MarkdownIt | undefined
-
-/** There, "|" can only be written as "\\|", also in code. */
-function useTableCode({ core }: MarkdownIt): void {
-  core.ruler.after('inline', 'table_code', ({ tokens }) => {
-    for (const [index, { type }] of tokens.entries()) {
-      const code = type === 'td_open' || type === 'th_open' ? tokens[index + 1]?.children?.filter((child) => child.type === 'code_inline') : undefined
-      for (const child of code ?? []) child.content = child.content.replaceAll('\\|', '|')
-    }
-  })
-}
 
 /** Dashes, or nothing but a "|". A row of empty cells separates nothing. */
 const SEPARATOR = /^(?:\s*\|\s*|(?=.*[-=])[\s|:=+-]+)$/
@@ -63,14 +55,16 @@ function useQuickTables({ block }: MarkdownIt): void {
 }
 
 function createParser(): MarkdownIt {
-  const parser = new MarkdownIt({ html: false, breaks: true, linkify: true, typographer: true })
+  const parser = new MarkdownIt({ html: false, breaks: true, linkify: true })
     .use(multilineTables, { multiline: true, rowspan: true, headerless: true, multibody: false })
     .use(useQuickTables)
-    .use(useChineseMarks)
+    .use(useMarks)
     .use(useTextLinks)
     .use(useDefinitions)
     .use(usePaths)
-    .use(useTableCode)
+    .use(useFormulas)
+    .use(useWrittenSigns)
+  parser.normalizeLinkText = (address) => address
   const { renderer, utils: { escapeHtml } } = parser
   const isAllowed = parser.validateLink.bind(parser)
   // No browser follows them from a page, but conversations open files of this machine.
@@ -105,16 +99,16 @@ export function renderChatMarkdown(source: unknown, options: MarkdownOptions = {
   const key = options.streaming ? '' : buildMarkdownRenderCacheKey(text, options)
   const known = key ? cache.get(key) : undefined
   if (known !== undefined) return known
-  const closed = options.streaming ? finishText(text, findMissingFences(text)) : text
-  const html = parser().set({ typographer: true }).render(options.inlineStandaloneImages ? convertStandaloneImageUrlsToMarkdown(closed) : closed, { isBeingWritten: options.streaming === true })
+  const closed = options.streaming ? finishText(text, findMissingFence(text)) : text
+  const html = parser().render(options.inlineStandaloneImages ? convertStandaloneImageUrlsToMarkdown(closed) : closed, { isBeingWritten: options.streaming === true })
   if (key) cache.set(key, html)
   return html
 }
 
 type Block = { html: string; line: number }
 
-function renderBlocks(source: string, env: Environment, isVerbatim: boolean): Block[] {
-  const tokens = parser().set({ typographer: !isVerbatim }).parse(source, env)
+function renderBlocks(source: string, env: Environment): Block[] {
+  const tokens = parser().parse(source, env)
   const starts = tokens.flatMap(({ level, nesting }, index) => (level === 0 && nesting >= 0 ? [index] : []))
   return starts.map((start, index) => ({
     html: parser().renderer.render(tokens.slice(start, starts[index + 1]), parser().options, env),
@@ -128,18 +122,13 @@ function findLine(text: string, line: number): number {
   return start
 }
 
-export interface MarkdownStreamOptions extends Pick<MarkdownOptions, 'inlineStandaloneImages'> {
-  /** What a program said: "rw-r--r--" must not become "rw-r–r--". */
-  verbatim?: boolean
-}
-
 export type MarkdownStream = (source: string, options?: Pick<MarkdownOptions, 'streaming'>) => string[]
 
 /**
  * Draws a text that grows, as the HTML of its blocks. Finished blocks keep their very text, so that a list of
  * elements changes only at its end; drawing a long reply anew with every word takes a hundred times as long.
  */
-export function createMarkdownStream({ inlineStandaloneImages = false, verbatim = false }: MarkdownStreamOptions = {}): MarkdownStream {
+export function createMarkdownStream({ inlineStandaloneImages = false }: Pick<MarkdownOptions, 'inlineStandaloneImages'> = {}): MarkdownStream {
   let settled = ''
   let blocks: string[] = []
   let env: Environment = { isBeingWritten: true }
@@ -149,17 +138,17 @@ export function createMarkdownStream({ inlineStandaloneImages = false, verbatim 
     // Only the whole text shows a link whose address stands further down.
     if (!streaming || text.slice(0, settled.length) !== settled) [settled, blocks, env] = ['', [], { isBeingWritten: streaming }]
     if (isBlank(text)) return []
-    if (!streaming) return renderBlocks(text, env, verbatim).map(({ html }) => html)
+    if (!streaming) return renderBlocks(text, env).map(({ html }) => html)
 
-    const fences = findMissingFences(text)
+    const fence = findMissingFence(text)
     const tail = text.slice(settled.length)
-    const open = renderBlocks(finishText(tail, fences), { ...env, references: { ...env.references } }, verbatim)
+    const open = renderBlocks(finishText(tail, fence), { ...env, references: { ...env.references } })
     // A block is finished when the first line of the next one is: until then "**" may still be a list or go on in the paragraph.
     const next = open.findLast(({ line }) => tail.includes('\n', findLine(tail, line)))
     const end = next ? findLine(tail, next.line) : 0
     if (!next || end === 0) return [...blocks, ...open.map(({ html }) => html)]
     const finished = tail.slice(0, end)
-    blocks = [...blocks, ...renderBlocks(finished, env, verbatim).map(({ html }) => html)]
+    blocks = [...blocks, ...renderBlocks(finished, env).map(({ html }) => html)]
     settled += finished
     return [...blocks, ...open.filter(({ line }) => line >= next.line).map(({ html }) => html)]
   }

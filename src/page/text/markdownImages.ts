@@ -1,4 +1,5 @@
 /** Which picture addresses of a text are drawn. Agents also write examples, templates and file names as pictures. */
+import { createCodeReader } from '#shared/chat/codeBlocks.ts'
 import { hasRemoteImagePlaceholderTokens, isGatewayManagedImageUrl } from '#shared/chat/media.ts'
 
 const REMOTE_IMAGE_EXTENSIONS = ['.png', '.jpg', '.jpeg', '.gif', '.webp', '.bmp', '.svg', '.avif']
@@ -45,15 +46,10 @@ export function normalizeStandaloneImageUrlCandidate(line: string): string {
 
 /** Lines that hold nothing but the address of a picture become the picture. */
 export function convertStandaloneImageUrlsToMarkdown(source: string): string {
-  let fence = ''
+  const { isCode } = createCodeReader()
   return source.split('\n').map((line) => {
     const words = line.trim()
-    const marker = /^(?:```|~~~)/.exec(words)?.[0]
-    if (marker) {
-      fence = fence === '' ? marker : fence === marker ? '' : fence
-      return line
-    }
-    if (fence || !words || /^!\[[^\]]*\]\(.+\)$/.test(words)) return line
+    if (isCode(line) || !words || /^!\[[^\]]*\]\(.+\)$/.test(words)) return line
     const address = normalizeStandaloneImageUrlCandidate(line)
     return isRemoteImageUrl(address) ? `${/^\s*/.exec(line)![0]}![](<${address}>)` : line
   }).join('\n')

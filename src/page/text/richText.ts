@@ -8,7 +8,7 @@ const ALLOWED_TAGS = new Set([
   'a', 'blockquote', 'br', 'code', 'em', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'hr', 'img', 'li', 'ol', 'p', 'pre', 's', 'span', 'strong',
   'table', 'tbody', 'td', 'th', 'thead', 'tr', 'u', 'ul',
 ])
-const BLOCK_TAGS = new Set(['blockquote', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'li', 'ol', 'p', 'pre', 'table', 'tr', 'ul'])
+const BLOCK_TAGS = new Set(['blockquote', 'div', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'li', 'ol', 'p', 'pre', 'table', 'tr', 'ul'])
 const STRIP_CONTENT_TAGS = new Set(['script', 'style', 'iframe', 'object', 'embed', 'link', 'meta'])
 const RENAMED_TAGS: Readonly<Record<string, string>> = { b: 'strong', i: 'em' }
 const MEANINGFUL = 'br, hr, img, li, ul, ol, table, thead, tbody, tr, th, td, pre, code'

@@ -1,11 +1,19 @@
 import type MarkdownIt from 'markdown-it'
 
-/** Names of files whose ending is also a country's: nobody who writes README.md means a web address. */
-const FILE_NAME = /^[^/]+\.(?:cc|md|pl|ps|py|rs|sh|so)$/i
+/**
+ * Without "http" or "www.", only these are addresses: README.md, order.name, System.in and 0700.HK end like those of a
+ * country, and ASP.NET is none. Whoever writes a page behind it means an address with more of them.
+ */
+const WRITTEN_ADDRESS = /^[^/]+\.(?:(?:com|cn|net|org|edu|gov)(?![\w.-])|(?:ai|be|cc|co|io|ly|me|tv)\/[\w-])/
+
+/** Where a name ends that is no longer one with Chinese behind it: "…/1.html请下单", "https://example.com请登录". */
+const SITE = '(?:com|cn|net|org|edu|gov|io|ai|top|vip|xyz|hk|tw)'
+const PAGE = '(?:s?html?|php|aspx?|jsp|pdf|docx?|xlsx?|pptx?|csv|txt|md|zip|rar|apk|exe|dmg|png|jpe?g|gif|webp|svg|mp[34])'
+const END = new RegExp(String.raw`[，。；：！？、（）《》【】「」“”‘’\uE000]|(?=\p{Script=Han})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`, 'iu')
 
 /** Chinese is written without blanks, so the sentence goes on right behind an address. U+E000 stands for a pill. */
-function endBeforePunctuation<Link extends { lastIndex: number; raw: string; text: string; url: string }>(link: Link): Link {
-  const end = link.raw.search(/[，。；：！？、（）《》【】「」“”‘’\uE000]/)
+function endBeforeSentence<Link extends { lastIndex: number; raw: string; text: string; url: string }>(link: Link): Link {
+  const end = link.raw.search(END)
   if (end <= 0) return link
   const cut = link.raw.length - end
   return Object.assign(link, { lastIndex: link.lastIndex - cut, raw: link.raw.slice(0, end), text: link.text.slice(0, -cut), url: link.url.slice(0, -cut) })
@@ -19,13 +27,14 @@ function leadsIntoPrograms(address: string): boolean {
 
 /** How addresses are found in running text, and where links open. */
 export function useTextLinks({ linkify, renderer }: MarkdownIt): void {
+  linkify.tlds(['app', 'club', 'dev', 'online', 'shop', 'site', 'store', 'tech', 'top', 'vip', 'wang', 'xyz'], true)
   const match = linkify.match.bind(linkify)
   const matchAtStart = linkify.matchAtStart.bind(linkify)
   linkify.matchAtStart = (text) => {
     const link = matchAtStart(text)
-    return link && endBeforePunctuation(link)
+    return link && endBeforeSentence(link)
   }
-  linkify.match = (text) => match(text)?.filter((link) => link.schema !== '' || !FILE_NAME.test(link.text)).map(endBeforePunctuation) ?? null
+  linkify.match = (text) => match(text)?.filter(({ schema, raw }) => schema !== '' || /^www\./i.test(raw) || WRITTEN_ADDRESS.test(raw)).map(endBeforeSentence) ?? null
   renderer.rules.link_open = (tokens, index, options, _env, self) => {
     const token = tokens[index]!
     token.attrSet('target', '_blank')

@@ -1,9 +1,11 @@
-/** What people typed: code blocks, tables and lists are drawn, and every sign that they put into a line stays there. */
+/** What people typed: code blocks, tables and lists are drawn, and every sign stays where they put it, so that it copies back. */
 import MarkdownIt from 'markdown-it'
 import type StateBlock from 'markdown-it/lib/rules_block/state_block.mjs'
+import type Token from 'markdown-it/lib/token.mjs'
 import { escapeHtml } from './markup.ts'
 import type { Markup } from './markup.ts'
 import { useTextLinks } from './textLinks.ts'
+import { drawItemMark } from './writtenSigns.ts'
 
 type Rule = (state: StateBlock, start: number, end: number, silent: boolean) => boolean
 
@@ -39,24 +41,47 @@ function holdsAllCells(source: string, { tokens }: StateBlock, from: number): bo
   return readCells([head, ...rows].join('')) === readCells(tokens.slice(from).map(({ type, content }) => (type === 'inline' ? content : '')).join(''))
 }
 
-const MARKER_STYLE = 'display:inline-block;min-width:1.5em;margin-left:-1.5em;white-space:pre'
+/** "* * *" divides a text, and "1. 2. 3." counts. */
+const SEVERAL_MARKERS = /^\s*(?:(?:[-*+]|\d+[.)])(?:\s+|$)){2}/
+
+/** Paragraphs with all that lies between them and around them: what was pasted may be a patch. */
+function keepBlanks(tokens: readonly Token[], lines: readonly string[]): Token[] {
+  const blocks: Token[][] = []
+  for (const token of tokens) {
+    if (token.level === 0 && token.nesting >= 0) blocks.push([])
+    blocks.at(-1)!.push(token)
+  }
+  const isParagraph = (block: readonly Token[] | undefined) => block?.[0]!.type === 'paragraph_open'
+  let end = 0
+  return blocks.flatMap((block, index) => {
+    const next = blocks[index + 1]
+    if (!isParagraph(block)) end = block[0]!.map![1]
+    if (!isParagraph(block) || isParagraph(next)) return isParagraph(block) ? [] : block
+    const last = next?.[0]!.map![0] ?? lines.length
+    const [open, words, close] = block as [Token, Token, Token]
+    words.content = lines.slice(end, last).join('\n')
+    // The last line end of an element is neither seen nor copied.
+    if (words.content.endsWith('\n')) words.content += '\n'
+    // Behind a "p", browsers copy an empty line that nobody typed.
+    open.tag = close.tag = 'div'
+    return block
+  })
+}
 
 function createParser(): MarkdownIt {
   const parser = new MarkdownIt('zero', { linkify: true }).use(useTextLinks)
   parser.normalizeLinkText = (address) => address
   drawWhole(parser, 'fence', isClosed)
   drawWhole(parser, 'table', holdsAllCells)
+  parser.block.ruler.enableOnly(['list'])
+  const [readList] = parser.block.ruler.getRules('') as Rule[]
+  parser.block.ruler.at('list', (state, start, end, silent) =>
+    !SEVERAL_MARKERS.test(state.src.slice(state.bMarks[start], state.eMarks[start])) && readList!(state, start, end, silent), { alt: ['paragraph', 'reference', 'blockquote'] })
   // A line that is not indented is no part of the item above it.
   parser.block.ruler.push('unindented', ({ sCount, blkIndent }, line, _end, silent) => silent && sCount[line]! < blkIndent, { alt: ['paragraph'] })
   parser.block.ruler.enableOnly(['table', 'fence', 'list', 'paragraph', 'unindented'])
   parser.core.ruler.enable('linkify')
-  // The first line keeps its place above the others.
-  parser.core.ruler.after('block', 'indents', ({ src, tokens }) => {
-    const lines = src.split('\n')
-    for (const [index, { type, level, map }] of tokens.entries()) {
-      if (type === 'paragraph_open' && level === 0) tokens[index + 1]!.content = /^[ \t]*/.exec(lines[map![0]]!)![0] + tokens[index + 1]!.content
-    }
-  })
+  parser.core.ruler.after('block', 'blanks', (state) => { state.tokens = keepBlanks(state.tokens, state.src.split('\n')) })
   parser.renderer.rules = {
     ...parser.renderer.rules,
     text: (tokens, index) => {
@@ -64,8 +89,8 @@ function createParser(): MarkdownIt {
       return /\n|\s{2}|^\s/.test(words) ? `<span style="white-space:pre-wrap">${words}</span>` : words
     },
     fence: (tokens, index) => {
-      const { info, content } = tokens[index]!
-      return `<pre>${info.trim() && `<small>${escapeHtml(info.trim())}</small>\n`}<code>${escapeHtml(content)}</code></pre>\n`
+      const { info, markup, content } = tokens[index]!
+      return `<pre><small>${escapeHtml(markup + info)}</small>\n<code>${escapeHtml(content)}</code><small>${markup}</small></pre>\n`
     },
     bullet_list_open: () => '<ul style="list-style:none">\n',
     ordered_list_open: () => '<ol style="list-style:none">\n',
@@ -73,7 +98,7 @@ function createParser(): MarkdownIt {
       const { info, markup } = tokens[index]!
       // Its words stand beside its mark.
       if (tokens[index + 1]?.type === 'paragraph_open') tokens[index + 1]!.hidden = tokens[index + 3]!.hidden = true
-      return `<li><span style="${MARKER_STYLE}">${escapeHtml(info + markup)} </span>`
+      return `<li>${drawItemMark(info + markup)}`
     },
   }
   return parser

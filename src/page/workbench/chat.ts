@@ -4,11 +4,15 @@ import { useReferences } from '../chat/attachments/referenceAssets.ts'
 import type { SkillPackagePort } from '../chat/attachments/pasteDrop.ts'
 import { useAttachments } from '../chat/attachments/useAttachments.ts'
 import { useDraft } from '../chat/composer/draft.ts'
+import { keepDrafts } from '../chat/composer/keptDrafts.ts'
 import { useChatEngine } from '../chat/engine/chatEngine.ts'
+import type { ComposerPort } from '../chat/engine/context.ts'
 import { attachmentsSlice, conversationSlice, draftSlice, referencesSlice, sendingSlice } from '../chat/slices.ts'
 import type { ActiveConversation } from '../chat/slices.ts'
 import type { Connection } from '../gateway/slices.ts'
+import { resolveAccountId } from '../session/accountId.ts'
 import type { Onboarding } from '../session/slices.ts'
+import { useUserStore } from '../session/user.ts'
 import { lendSkills, type SkillsNeeds } from './skills.ts'
 
 export interface ChatNeeds extends Pick<SkillsNeeds, 'takeTurn'> {
@@ -33,24 +37,26 @@ export function lendChat({ agent, agentList, connection, onboarding, isChatOpen,
     isInstalling: () => install.installingSkill.value !== '', install: install.installLocalSkillPackage, sync: activeSkills.syncActiveAgentChatSkills,
   }
 
+  const composer: ComposerPort = {
+    read: (agentId) => ({ body: draft.getAgentChatDraft(agentId), attachments: attachments.getChatAttachmentsForAgent(agentId) }),
+    write(agentId, { body, attachments: items }) {
+      draft.saveAgentChatDraft(agentId, body)
+      attachments.setChatAttachments(items, { agentId })
+    },
+    forgetReferences: (agentId) => references.forgetChatReferences(agentId),
+  }
+  const keptDrafts = keepDrafts(resolveAccountId(useUserStore()), composer)
   const draft = draftSlice.lend(useDraft(agent, {
-    skills: activeSkills, send: () => engine.sending.sendAgentChat(),
-    isOccupied: () => isOccupied() || engine.conversation.chatCompacting.value,
+    skills: activeSkills, send: () => engine.sending.sendAgentChat(), isLocked: () => engine.sending.chatComposerLocked.value, onChange: keptDrafts.note,
   }))
-  const attachments = useAttachments(agent, skillPackages)
+  const attachments = useAttachments(agent, skillPackages, keptDrafts.note)
   attachmentsSlice.lend(attachments)
+  keptDrafts.restore()
   const engine = useChatEngine({
     connection, activeAgent: agent, syncSkills: activeSkills.runAgentChatSkillSync,
     agents: { all: () => agentList().agents.value, noteUse: (agentId) => void agentList().touchAgentWorkspaceOrder(agentId) },
     completeOnboardingTask: onboarding.completeOnboardingTask,
-    composer: {
-      read: (agentId) => ({ body: draft.getAgentChatDraft(agentId), attachments: attachments.getChatAttachmentsForAgent(agentId) }),
-      write(agentId, { body, attachments: items }) {
-        draft.saveAgentChatDraft(agentId, body)
-        attachments.setChatAttachments(items, { agentId })
-      },
-      forgetReferences: (agentId) => references.forgetChatReferences(agentId),
-    },
+    composer,
     isAgentInUse: (agentId) => isSavingModelOf(agentId) || activeSkills.isSyncingSkillsOf(agentId),
     isTabLoading: () => agentList().agentsLoading.value,
   })

@@ -13,6 +13,12 @@ export function messageHasRenderableMedia(message: MessageLike): boolean {
   return [attachments, externalImages, imageUrlHints, diriDuzuLocalMediaReferences].some((list) => readList(list).length > 0)
 }
 
+/**
+ * What somebody sent from here has arrived, also where nothing of it is shown because it reads like a prompt of the gateway's
+ * own: it keeps its place in the conversation, and is not drawn.
+ */
+export const isSentByClient = ({ idempotencyKey }: UnknownRecord | { idempotencyKey: string }): boolean => readText(idempotencyKey).endsWith(':user')
+
 const hasContent = (message: MessageLike) => readText(read(message).text) !== '' || messageHasRenderableMedia(message)
 
 export const isToolMessage = (message: MessageLike) => {

@@ -1,6 +1,7 @@
 import { isRecord, readFirstText, readText } from '../values.ts'
 import type { UnknownRecord } from '../values.ts'
 import type { ChatSourceChannel, ExternalChannelSource } from './record.ts'
+import { trimBlankLines } from './text.ts'
 
 const FEISHU_MESSAGE_ID = /^om_[a-z0-9]+$/i
 const FEISHU_SENDER_ID = /^ou_[a-z0-9]+$/i
@@ -87,12 +88,12 @@ export function resolveExternalChannelSourceFromText(text: string): ExternalChan
 
 /** Takes what a relaying plugin put in front of the user's words back out. */
 export function stripExternalChannelUserPrelude(text: string, source?: ExternalChannelSource): string {
-  if (!source?.sourceChannel) return text.trim()
+  if (!source?.sourceChannel) return trimBlankLines(text)
   const lines = text.split(/\r?\n/)
   while (lines[0] !== undefined && /^\s*\[message_id:[^\]]+\]\s*$/i.test(lines[0])) lines.shift()
   while (lines[0] !== undefined && !lines[0].trim()) lines.shift()
   if (source.sourceChannel === 'feishu' && lines[0] !== undefined) lines[0] = stripSenderPrefix(lines[0], source.sourceSenderId)
-  return lines.join('\n').trim()
+  return trimBlankLines(lines.join('\n'))
 }
 
 function stripSenderPrefix(line: string, senderId: string): string {

@@ -1,5 +1,6 @@
 import { isRecord, readText } from '../values.ts'
 import type { UnknownRecord } from '../values.ts'
+import { trimBlankLines } from './text.ts'
 import { buildToolCallText, buildToolResultText } from './toolTrace.ts'
 
 const TEXT_TYPES = new Set(['text', 'input_text', 'output_text'])
@@ -29,7 +30,7 @@ function formatChatBlock(block: unknown, readBlockText: (text: string) => string
 
 /** The text of a message's content, a text or a list of blocks, with one empty line between the blocks. */
 export function readContentText(content: unknown, readBlockText: (text: string) => string): string {
-  if (typeof content === 'string') return readBlockText(content).trim()
+  if (typeof content === 'string') return trimBlankLines(readBlockText(content))
   if (!Array.isArray(content)) return ''
-  return content.map((block) => formatChatBlock(block, readBlockText)).filter(Boolean).join('\n\n').trim()
+  return trimBlankLines(content.map((block) => formatChatBlock(block, readBlockText)).filter(Boolean).join('\n\n'))
 }

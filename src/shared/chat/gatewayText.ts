@@ -7,6 +7,7 @@ import { hasInternalContextText, hasSubagentAnnounceProvenance, HOST_CONTEXT_MAR
 import type { ChatRole, ExternalChannelSource } from './record.ts'
 import { readChatRole, sanitizeTextByRole } from './textRules.ts'
 import type { SanitizeOptions, SanitizeRules } from './textRules.ts'
+import { trimBlankLines } from './text.ts'
 
 const METADATA_SENTINELS = [
   'Conversation info (untrusted metadata):',
@@ -21,7 +22,7 @@ const METADATA_OPENERS = [...METADATA_SENTINELS, UNTRUSTED_HEADER]
 
 /** Removes the blocks with which the gateway describes a relayed message. */
 export function stripDiriDuzuMetadata(text: string): string {
-  if (!METADATA_OPENERS.some((opener) => text.includes(opener))) return text.trim()
+  if (!METADATA_OPENERS.some((opener) => text.includes(opener))) return trimBlankLines(text)
   const kept: string[] = []
   let inBlock = false
   let inFence = false
@@ -38,7 +39,7 @@ export function stripDiriDuzuMetadata(text: string): string {
       inFence = false
     }
   }
-  return kept.join('\n').trim()
+  return trimBlankLines(kept.join('\n'))
 }
 
 export function extractChatMessageText(message: unknown): string {
@@ -66,5 +67,5 @@ export function normalizeChatMessageRole(message: UnknownRecord, text: string): 
 const HOST_RULES: SanitizeRules = { contextMarkers: HOST_CONTEXT_MARKERS, hidesSubagentTasks: true }
 
 export function sanitizeChatText(role: ChatRole, text: string, options: SanitizeOptions = {}): string {
-  return sanitizeTextByRole(role, text.trim(), options, HOST_RULES)
+  return sanitizeTextByRole(role, trimBlankLines(text), options, HOST_RULES)
 }

@@ -28,7 +28,7 @@ test('media lines leave a reply when they name a picture or a local file', () =>
     String.raw`MEDIA:\\server\a.png`, 'MEDIA:http://127.0.0.1:80/a', 'MEDIA:/home/a.png', '', '', 'MEDIA:./a.png', 'MEDIA:a b', 'see MEDIA:/x.png',
   ].join('\r\n')
   const { cleanText, images, localMediaReferences } = extractAssistantMediaImagesFromText(text)
-  expect(cleanText).toBe('done\n\nMEDIA:./a.png\nMEDIA:a b\nsee MEDIA:/x.png')
+  expect(cleanText).toBe('done  \n\nMEDIA:./a.png\nMEDIA:a b\nsee MEDIA:/x.png')
   expect(images).toEqual([{ url: 'http://a.example/%E5%9B%BE.png', alt: '图.png' }, { url: '/api/chat/media/outgoing/7', alt: '' }])
   expect(localMediaReferences).toEqual(['/home/a.png', 'C:\\a.pdf', String.raw`\\server\a.png`, 'http://127.0.0.1:80/a'])
 
@@ -36,6 +36,13 @@ test('media lines leave a reply when they name a picture or a local file', () =>
   expect(host.images[0]).toEqual({ url: 'https://a.example/%E5%9B%BE.png', alt: '图.png' })
   expect(host.localMediaReferences.at(-1)).toBe('https://127.0.0.1/a')
   expect(extractAssistantMediaImagesFromText('MEDIA:C:/图.png', 'host').localMediaReferences).toEqual(['C:/图.png'])
+  const named = ['MEDIA: /home/李 雷/主图 B款.png', 'MEDIA:"C:\\Users\\Li Lei\\满299减30 (新).png"。', 'MEDIA:`createContent/周 报.docx`']
+  const said = ['MEDIA:/home/a.png 见下图', 'MEDIA:/home/a.png /home/b.png', 'MEDIA: 明天见 a.png']
+  for (const side of ['page', 'host'] as const) {
+    expect(extractAssistantMediaImagesFromText([...named, ...said].join('\n'), side)).toMatchObject({
+      cleanText: said.join('\n'), localMediaReferences: ['/home/李 雷/主图 B款.png', 'C:\\Users\\Li Lei\\满299减30 (新).png', 'createContent/周 报.docx'],
+    })
+  }
   expect(['/a%2Epng', 'file:///a.PNG?x', '/a.pdf', 'https://a.example/a.png'].map((path) => isLocalAssistantImageReference(path)))
     .toEqual([true, true, false, false])
 })

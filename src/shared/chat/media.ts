@@ -1,11 +1,12 @@
 import { isLoopbackHostname, normalizePublicHttpsUrl, parseUrl } from '../url.ts'
 import { isRecord, readFirstText, readList, readRecord, readText } from '../values.ts'
 import type { UnknownRecord } from '../values.ts'
+import { createCodeReader } from './codeBlocks.ts'
 import { readWord } from './contentText.ts'
 import type { ReaderSide } from './envelopes/frame.ts'
 import { cleanImageUrlCandidate, hasImageUrlPath, isDocumentAttachmentIconUrl, resolveImageNameFromUrl } from './fileTypes.ts'
 import type { ChatAttachment, ExternalImage } from './record.ts'
-import { normalizeDocumentText } from './text.ts'
+import { trimBlankLines } from './text.ts'
 
 /** Under this path the gateway serves the media that it keeps for a reply. */
 const GATEWAY_MEDIA_PATH = '/api/chat/media/outgoing/'
@@ -46,10 +47,13 @@ function normalizeAssistantMediaImageUrlCandidate(text: string, side: ReaderSide
   return side === 'host' && !/^[a-z]:[\\/]/i.test(candidate) ? normalizePublicHttpsUrl(candidate) : candidate
 }
 
+/** Of the relative paths only those into the folder of an agent's results are known to name a file. */
+const LOCAL_PATH = /^(?:file:\/\/|~[\\/]|\/(?!\/)|[a-z]:[\\/]|\\\\|(?:\.\/)?createContent[\\/])/i
+
 /** A file on this machine, by path or by a loopback address. */
 export function isLocalAssistantMediaReference(text: string, side: ReaderSide = 'page'): boolean {
   const candidate = normalizeAssistantMediaImageUrlCandidate(text, side)
-  if (/^(?:file:\/\/|~\/|\/(?!\/)|[a-z]:[\\/]|\\\\)/i.test(candidate)) return true
+  if (LOCAL_PATH.test(candidate)) return true
   const url = parseUrl(candidate.startsWith('//') ? `https:${candidate}` : candidate)
   return url !== null && /^https?:$/.test(url.protocol) && (isLoopbackHostname(url.hostname) || url.hostname === '0.0.0.0')
 }
@@ -94,9 +98,15 @@ export function mergeExternalImageEntries(lists: readonly unknown[], side: Reade
   return keepFirstOfEachUrl(lists.flatMap(readList).map((item) => normalizeExternalImageEntry(item, '', side)))
 }
 
-/** The target of a line with which an agent announces a file that it made; none for any other line. */
+/** A line that goes on behind the first file: "/a.png 见下图", "/a.png /b.png". */
+const GOES_ON = /\.(?:png|jpe?g|gif|webp|svg|pdf|docx?|xlsx?|pptx?|md|html?|mp[34])["'`>]?\s|\s(?:~?\/|[a-z]:[\\/])/i
+
+/** The target of a line with which an agent announces a file that it made; none for any other line. The names of files may hold blanks. */
 export function readMediaLineTarget(line: string): string | undefined {
-  return /^MEDIA:\s*(\S+)$/i.exec(line.trim())?.[1]
+  const target = /^MEDIA:\s*(\S.*)$/i.exec(line.trim())?.[1]?.replace(/^(["'`])(.+)\1[.。]*$/, '$2')
+  if (target === undefined || !/\s/.test(target)) return target
+  const path = target.replace(/^</, '')
+  return LOCAL_PATH.test(path) && /\.\w{1,8}[>.。]*$/.test(path) && !GOES_ON.test(path) ? target : undefined
 }
 
 export interface AssistantMedia {
@@ -107,20 +117,28 @@ export interface AssistantMedia {
 
 /** Takes the announced files out of a reply; a line that names neither a picture nor a local file stays. */
 export function extractAssistantMediaImagesFromText(text: string, side: ReaderSide = 'page'): AssistantMedia {
-  if (!/media:/i.test(text)) return { cleanText: normalizeDocumentText(text), images: [], localMediaReferences: [] }
+  if (!/media:/i.test(text)) return { cleanText: trimBlankLines(text), images: [], localMediaReferences: [] }
   const images: ExternalImage[] = []
   const references = new Set<string>()
-  const kept = text.split(/\r?\n/).filter((line) => {
-    const target = readMediaLineTarget(line)
-    if (target === undefined) return true
-    const image = buildAssistantMediaExternalImageEntry(target, side)
+  const { isCode } = createCodeReader()
+  const isAnnouncement = (line: string) => {
+    const target = isCode(line) ? undefined : readMediaLineTarget(line)
+    const image = target && buildAssistantMediaExternalImageEntry(target, side)
     if (image) images.push(image)
-    else if (isLocalAssistantMediaReference(target, side)) references.add(normalizeAssistantMediaImageUrlCandidate(target, side))
-    else return true
-    return false
-  })
+    else if (target && isLocalAssistantMediaReference(target, side)) references.add(normalizeAssistantMediaImageUrlCandidate(target, side))
+    else return false
+    return true
+  }
+  const kept: string[] = []
+  let isGap = false
+  for (const line of text.split(/\r?\n/)) {
+    isGap = isAnnouncement(line) || (isGap && !line.trim())
+    // The empty lines around what has gone are one.
+    if (!isGap) kept.push(line)
+    else if (!line.trim() && kept.at(-1)?.trim()) kept.push('')
+  }
   return {
-    cleanText: normalizeDocumentText(kept.join('\n')),
+    cleanText: trimBlankLines(kept.join('\n')),
     images: keepFirstOfEachUrl(images),
     localMediaReferences: [...references],
   }

@@ -1,4 +1,5 @@
 /** What the gateway's runtime writes into user turns, and how to get the user's own words back. */
+import { trimBlankLines } from './text.ts'
 
 const POST_COMPACTION_MARKERS = [
   '[post-compaction context refresh]', 'session was just compacted.', 'execute your session startup sequence now',
@@ -51,7 +52,7 @@ function isAbortedRunPreludeLine(line: string): boolean {
 const ZONE = '(?:GMT|UTC)'
 const CLOCK = String.raw`\d{4}-\d{2}-\d{2} \d{1,2}:\d{2}(?::\d{2})?`
 /** "[Tue 2026-01-06 10:20 GMT+8] ", as the gateway writes it; a bracket of the user's own names no weekday with its date. */
-const LEADING_STAMP = new RegExp(String.raw`^\[(?:(?:Mon|Tue|Wed|Thu|Fri|Sat|Sun) ${CLOCK}|${CLOCK} ${ZONE})[^\]\n]{0,40}\]\s*`)
+const LEADING_STAMP = new RegExp(String.raw`^\[(?:(?:Mon|Tue|Wed|Thu|Fri|Sat|Sun) ${CLOCK}|${CLOCK} ${ZONE})[^\]\n]{0,40}\] ?`)
 
 /** Removes the time stamp that the runtime puts in front of a user's words. */
 export const stripRuntimeTimestampPrefix = (text: string): string => text.replace(LEADING_STAMP, '')
@@ -60,7 +61,7 @@ const isSystemLine = (line: string) => /^\s*(?:system:|$)/i.test(line)
 
 /** After a compaction, the runtime refreshes the agent's context in front of the user's words. Those begin at their stamp. */
 function stripUserPostCompactionPrelude(text: string): string {
-  const trimmed = text.trim()
+  const trimmed = trimBlankLines(text)
   const opening = stripRuntimeTimestampPrefix(trimmed).toLowerCase()
   const beginsAsPrelude = opening.startsWith('system:') || POST_COMPACTION_MARKERS.some((marker) => opening.startsWith(marker))
   if (!beginsAsPrelude || !POST_COMPACTION_MARKERS.some((marker) => opening.includes(marker))) return trimmed
@@ -69,15 +70,14 @@ function stripUserPostCompactionPrelude(text: string): string {
   const own = lines.slice(0, lines.findLastIndex((line) => !isSystemLine(line)) + 1)
   const start = own.findIndex((line, at) => at > 0 && LEADING_STAMP.test(line.trim()))
   // Without a stamp, only the last line is surely the user's.
-  const words = own.slice(start > 0 ? start : -1).join('\n').trim()
-  return stripRuntimeTimestampPrefix(words).trim() || trimmed
+  const words = trimBlankLines(own.slice(start > 0 ? start : -1).join('\n'))
+  return trimBlankLines(stripRuntimeTimestampPrefix(words)) || trimmed
 }
 
 function stripUserPreCompactionPrelude(text: string): string {
-  const trimmed = text.trim()
-  if (isInternalMemoryFlushPrompt(trimmed)) return ''
-  const lower = trimmed.toLowerCase()
-  return PRE_COMPACTION_MARKERS.every((marker) => lower.includes(marker)) ? '' : trimmed
+  if (isInternalMemoryFlushPrompt(text)) return ''
+  const lower = text.toLowerCase()
+  return PRE_COMPACTION_MARKERS.every((marker) => lower.includes(marker)) ? '' : text
 }
 
 const EXEC_LINE = /^system:\s*\[[^\]]+\]\s*exec\b/i
@@ -94,11 +94,11 @@ export function stripUserExecPrelude(value: string): string {
   const lines = text.split(/\r?\n/)
   const firstOwnLine = lines.findIndex((line) => line.trim() && !EXEC_LINE.test(line.trim()) && !isAbortedRunPreludeLine(line))
   if (firstOwnLine > 0) {
-    const ownWords = stripRuntimeTimestampPrefix(lines.slice(firstOwnLine).join('\n').trim()).trim()
+    const ownWords = trimBlankLines(stripRuntimeTimestampPrefix(trimBlankLines(lines.slice(firstOwnLine).join('\n'))))
     if (ownWords) return ownWords
   }
 
-  if (!EXEC_COMPLETED.test(text)) return stripRuntimeTimestampPrefix(text).trim() || text
+  if (!EXEC_COMPLETED.test(text)) return trimBlankLines(stripRuntimeTimestampPrefix(text)) || text
   const stamp = [...text.slice(0, text.lastIndexOf(']') + 1).matchAll(NOTICE_STAMP)].at(-1)
   const afterStamp = stamp ? stripLeadingMarks(text.slice(stamp.index + stamp[0].length)) : ''
   return afterStamp || stripLeadingMarks(text.slice(text.lastIndexOf('::') + 2)) || text

@@ -152,6 +152,8 @@ export interface ChatMessage extends ChatToolMeta {
   sourceChatId: string
   sourceSenderId: string
 
+  /** The gateway was given it to tell, as the result of a scheduled task is: it belongs to no run. */
+  isInjected?: boolean
   /** Why the agent's reply broke off or never came, in whatever words it was reported. */
   failure?: string
   sessionId?: string
@@ -173,8 +175,6 @@ export interface PageChatMessage extends ChatMessage {
   runId: string
   /** A finished reply that is shown until the history confirms it. */
   optimisticFinal: boolean
-  /** The gateway was given it to tell, as the result of a scheduled task is: it belongs to no run. */
-  isInjected?: boolean
   delegatedAgents: AgentMention[]
   toolArguments: UnknownRecord | null
 

@@ -1,6 +1,7 @@
 /** How a run ended, as its stored messages tell it. */
 import { readFirstText, readRecord, readText } from '../values.ts'
 import type { UnknownRecord } from '../values.ts'
+import { isSentByClient } from './anchors.ts'
 import { readContentText, readWord } from './contentText.ts'
 import { isInternalMemoryFlushPrompt, isInternalUserRuntimePrompt } from './preludes.ts'
 import type { ChatMessage } from './record.ts'
@@ -69,6 +70,7 @@ export function readFailure(message: UnknownRecord, isEmpty: boolean): string {
 }
 
 const isUnasked = (stored: unknown) => {
+  if (isSentByClient(readRecord(stored))) return false
   const text = readContentText(readRecord(stored).content, (words) => words)
   return isInternalUserRuntimePrompt(text) || isInternalMemoryFlushPrompt(text)
 }

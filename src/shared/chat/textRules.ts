@@ -8,6 +8,7 @@ import {
   isCompactionText, isInternalMemoryFlushPrompt, isInternalSubagentTaskPrompt, isInternalUserRuntimePrompt, stripUserExecPrelude,
 } from './preludes.ts'
 import type { ChatRole, ExternalChannelSource } from './record.ts'
+import { trimBlankLines } from './text.ts'
 
 const COMPACTION_LABEL = '整理记忆中'
 
@@ -42,7 +43,7 @@ export const isSilentSoFar = (text: string) => text.length < 20 && SILENT_WORDS.
 export function sanitizeTextByRole(role: ChatRole, text: string, options: SanitizeOptions, rules: SanitizeRules): string {
   if (!text) return ''
   if (text.length < 20) {
-    const word = text.toLowerCase()
+    const word = text.trim().toLowerCase()
     if (role === 'system' && word === 'service restart') return ''
     if (role === 'assistant' && SILENT_WORDS.includes(word)) return ''
   }
@@ -57,11 +58,11 @@ export function sanitizeTextByRole(role: ChatRole, text: string, options: Saniti
 // From here on: the rules for what the gateway tells the page.
 
 export function extractTextFromContent(content: unknown): string {
-  return readContentText(content, (text) => text.trim())
+  return readContentText(content, trimBlankLines)
 }
 
 export function extractGatewayRawText(message: UnknownRecord): string {
-  return typeof message.text === 'string' ? message.text.trim() : extractTextFromContent(message.content)
+  return typeof message.text === 'string' ? trimBlankLines(message.text) : extractTextFromContent(message.content)
 }
 
 /** True for a message that the gateway wrote for the agent alone. */
@@ -109,15 +110,15 @@ const CODE_LINE = /^\s*\n\s*[\w."-]+\s*=/
  */
 function stripReplyDirectives(role: ChatRole, text: string): string {
   if (role === 'user') return text
-  let words = text
+  let words = text.replace(/^[ \t]+(?=\[\[)/, '')
   while (words.startsWith('[[')) {
     const end = words.indexOf(']]') + 2
     if (!DIRECTIVE.test(words.slice(0, end)) || CODE_LINE.test(words.slice(end, end + 200))) break
-    words = words.slice(end).trimStart()
+    words = trimBlankLines(words.slice(end).replace(/^[ \t]+/, ''))
   }
-  while (words.endsWith(']]')) {
+  while (words.trimEnd().endsWith(']]')) {
     const start = words.lastIndexOf('[[')
-    if (start < 0 || !DIRECTIVE.test(words.slice(start))) break
+    if (start < 0 || !DIRECTIVE.test(words.slice(start).trimEnd())) break
     words = words.slice(0, start).trimEnd()
   }
   return words || text
@@ -125,5 +126,5 @@ function stripReplyDirectives(role: ChatRole, text: string): string {
 
 /** The display text of a message that the gateway sent. */
 export function sanitizeGatewayText(role: ChatRole, text: string, options: SanitizeOptions = {}): string {
-  return sanitizeTextByRole(role, stripReplyDirectives(role, text.trim()), options, PAGE_RULES)
+  return sanitizeTextByRole(role, stripReplyDirectives(role, trimBlankLines(text)), options, PAGE_RULES)
 }

@@ -1,5 +1,6 @@
 /** The one form in which a chat's text tells about tool calls: a marker at the start of a line. */
 import type { ChatToolMeta } from './record.ts'
+import { trimBlankLines } from './text.ts'
 
 const TOOL_CALL_MARKER = '[调用技能]'
 const TOOL_RESULT_MARKER = '[技能结果]'
@@ -24,7 +25,7 @@ export function stripToolTraceText(text: string): string {
     inTrace = words !== ''
     return false
   })
-  return kept.join('\n').replace(/\n{3,}/g, '\n\n').trim()
+  return trimBlankLines(kept.join('\n'))
 }
 
 export function buildToolCallText(toolName: string): string {

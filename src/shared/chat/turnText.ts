@@ -33,9 +33,16 @@ const HOST_IMAGE_RULES: TextImageRules = {
   identify: hashChatMessageIdentity,
 }
 
+/** What the turn's envelopes told of it before. */
+type KnownPictures = Pick<TurnParts, 'order' | 'cloudMaterials'>
+
 /** What documents say is passed over: a price list names hundreds of pictures, none of which the user has sent. */
-export function extractTextImages(text: string, side: ReaderSide) {
-  const extract = (words: string) => (side === 'host' ? extractImageAttachmentsFromText(words, HOST_IMAGE_RULES) : extractImageAttachmentsFromText(words))
+export function extractTextImages(text: string, side: ReaderSide, { order, cloudMaterials }: KnownPictures) {
+  const pictures = [
+    ...order.flatMap(({ kind, url }) => (kind === 'image' && url ? url : [])),
+    ...cloudMaterials.flatMap(({ assetType, ossUrl }) => (assetType === 'Image' && ossUrl ? ossUrl : [])),
+  ]
+  const extract = (words: string) => extractImageAttachmentsFromText(words, pictures, side === 'host' ? HOST_IMAGE_RULES : undefined)
   const start = text.indexOf(DOCUMENT_CONTEXT.start)
   const end = start < 0 ? -1 : text.indexOf(DOCUMENT_CONTEXT.end, start)
   if (end < 0) return extract(text)
@@ -81,7 +88,7 @@ export function readTurnParts(role: ChatRole, source: string, side: ReaderSide):
     const skills = extractInjectedPreferredSkillsPayload(parts.text)
     if (skills.hasEnvelope) parts.text = skills.text
     parts.preferredSkills = skills.skills
-    const images = extractTextImages(parts.text, side)
+    const images = extractTextImages(parts.text, side, parts)
     parts.text = images.cleanText
     parts.textImages = images.attachments
   }

@@ -83,6 +83,12 @@ export function isAgentChatUserImageAttachment(attachment: ChatAttachment): bool
   return !isCloudMaterialAttachment(attachment) && isImageAttachment(attachment) && isWebAddress(address) && !isDocumentAttachmentIconUrl(address)
 }
 
+/** Attachments by the placeholder that they took over from. */
+const places = new WeakMap<ChatAttachment, string>()
+export const takePlaceOf = (placeholderId: string, attachment: ChatAttachment): void => { places.set(attachment, placeholderId) }
+/** Tells a chip: it stays the same one when its file has arrived. */
+export const placeOf = (attachment: ChatAttachment): string => places.get(attachment) ?? attachment.id
+
 // ---- files that are on their way in
 
 const toKey = (...parts: (string | number)[]) => parts.map((part) => (typeof part === 'string' ? part.trim().toLowerCase() : part)).join('::')

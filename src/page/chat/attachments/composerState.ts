@@ -5,8 +5,9 @@ import { detectDocumentAttachmentType } from '#shared/chat/fileTypes.ts'
 import type { ChatAttachment } from '#shared/chat/record.ts'
 import type { ActiveAgent } from '../../agents/slices.ts'
 import { describeFailure, toast } from '../../look/toast.ts'
+import { isReadable } from '../../service/readableFile.ts'
 import type { FailedChatFile } from '../slices.ts'
-import { isChatAttachmentUploading, mergeChatAttachments, nameOr, normalizeAttachment } from './attachmentRecord.ts'
+import { isChatAttachmentUploading, mergeChatAttachments, nameOr, normalizeAttachment, takePlaceOf } from './attachmentRecord.ts'
 import { createDocumentAttachmentFromFile, createImageAttachmentFromFile, createLinkOnlyDocumentAttachmentFromFile } from './createAttachment.ts'
 import { moveItemToIndexById, moveItemToTargetById } from './dragLayout.ts'
 import { createPendingChatAttachment, describeFailedFiles, sortIncomingFiles, UNREADABLE, type IncomingFile } from './incomingFiles.ts'
@@ -27,10 +28,7 @@ const create = ({ file, kind }: IncomingFile, signal: AbortSignal) => {
   return createLinkOnlyDocumentAttachmentFromFile(file, { documentType: detectDocumentAttachmentType(file), signal })
 }
 
-/** A dropped folder looks like a file until somebody reads it, and the upload only tells of a lost connection. */
-const isReadable = (file: File) => file.slice(0, 1).arrayBuffer().then(() => true, () => false)
-
-export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'activeAgentId'>) {
+export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'activeAgentId'>, onChange: (agentId: string) => void = () => {}) {
   const lists = shallowReactive(new Map<string, Attachments>())
   const failed = shallowReactive(new Map<string, readonly FailedChatFile[]>())
   const underway = new Map<string, Underway>()
@@ -54,6 +52,7 @@ export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'act
     for (const { id } of getChatAttachmentsForAgent(target)) if (!kept.has(id)) release(id)
     if (next.length > 0) lists.set(target, next)
     else lists.delete(target)
+    onChange(target)
     return next
   }
 
@@ -81,6 +80,7 @@ export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'act
     try {
       const made = normalizeAttachment(await create(incoming, underway.get(id)!.upload.signal))
       if (!has(agentId, id)) return { isAdded: false }
+      takePlaceOf(id, made)
       setChatAttachments(getChatAttachmentsForAgent(agentId).map((attachment) => (attachment.id === id ? made : attachment)), { agentId })
       return { isAdded: true, ...(made.parseWarning && { warning: `${nameOr(made, '当前文档')}：${made.parseWarning}` }) }
     } catch (error) {

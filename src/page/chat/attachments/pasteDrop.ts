@@ -7,6 +7,7 @@ import { localizeRuntimeMessage } from '../../gateway/localize.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { describeFailure, toast } from '../../look/toast.ts'
 import type { ActiveAgentSkills, SkillInstalling } from '../../skills/slices.ts'
+import { readPastedFiles } from '../../text/pasted.ts'
 import { buildIncomingAttachmentFileKey, nameOr } from './attachmentRecord.ts'
 
 /** Installing is the skills' business. The functions are asked when a package arrives. */
@@ -23,10 +24,9 @@ const isChatSkillPackageFile = ({ name, type }: { name: string; type: string }):
 
 /** Each file once, whether the clipboard offers it as a file, as an item or as both. */
 function collectPastedFiles(clipboard: DataTransfer | null): File[] {
-  const offered = [...clipboard?.files ?? [], ...[...clipboard?.items ?? []].map((item) => item.getAsFile())]
   const files = new Map<string, File>()
-  for (const file of offered) {
-    if (!(file instanceof File) || !(isSupportedChatImageFile(file) || detectDocumentAttachmentType(file) || detectLinkOnlyDocumentType(file))) continue
+  for (const file of readPastedFiles(clipboard)) {
+    if (!(isSupportedChatImageFile(file) || detectDocumentAttachmentType(file) || detectLinkOnlyDocumentType(file))) continue
     const key = buildIncomingAttachmentFileKey(file)
     if (!files.has(key)) files.set(key, file)
   }

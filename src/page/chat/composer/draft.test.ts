@@ -4,10 +4,10 @@ import { useActiveAgent } from '../../agents/activeAgent.ts'
 import { resolveSelectableSkills, useDraft } from './draft.ts'
 
 const agent = useActiveAgent()
-const isOccupied = ref(false)
+const isLocked = ref(false)
 const send = vi.fn()
 const skills = { activeAgentSkillsReady: ref(true), activeAgentPrivateSkills: ref([{ slug: 'ppt', title: '做ppt' }]), activeAgentGlobalSkills: ref([{ slug: 'ppt', title: 'PPT' }, { name: 'web' }]) }
-const draft = effectScope().run(() => useDraft(agent, { skills: skills as never, isOccupied: () => isOccupied.value, send }))!
+const draft = effectScope().run(() => useDraft(agent, { skills: skills as never, isLocked: () => isLocked.value, send }))!
 
 it('keeps a draft for each agent, also for one that somebody waited for', () => {
   agent.switchTo('a')
@@ -33,11 +33,11 @@ it.each<[string, KeyboardEventInit & { keyCode?: number }, boolean, boolean, num
   ['Shift+Enter breaks the line', { key: 'Enter', shiftKey: true }, false, false, 0],
   ['a composition keeps its Enter', { key: 'Enter', isComposing: true }, false, false, 0],
   ['also where only the key code tells of it', { key: 'Enter', keyCode: 229 }, false, false, 0],
-  ['a busy agent takes no key', { key: 'x' }, true, true, 0],
+  ['a locked composer takes no key', { key: 'x' }, true, true, 0],
   ['nor a message', { key: 'Enter' }, true, true, 0],
 ])('%s', (_what, key, busy, isPrevented, messages) => {
   send.mockClear()
-  isOccupied.value = busy
+  isLocked.value = busy
   const event = new KeyboardEvent('keydown', { ...key, cancelable: true })
   if (key.keyCode) Object.defineProperty(event, 'keyCode', { value: key.keyCode })
   draft.handleChatComposerKeydown(event)

@@ -8,9 +8,10 @@ import type { Draft, SelectableSkill } from '../slices.ts'
 /** Asked when a key is pressed. */
 export interface DraftNeeds {
   skills: Pick<ActiveAgentSkills, 'activeAgentSkillsReady' | 'activeAgentPrivateSkills' | 'activeAgentGlobalSkills'>
-  /** Memory is compacted, a reply or a tool is at work, or a stop is under way: no key does anything. */
-  isOccupied(): boolean
+  /** No key does anything. */
+  isLocked(): boolean
   send(): unknown
+  onChange?(agentId: string): void
 }
 
 function describeSkill(skill: UnknownRecord, scope: SelectableSkill['scope']): SelectableSkill {
@@ -33,13 +34,14 @@ export function resolveSelectableSkills(ownSkills: readonly object[], globalSkil
 /** The input method's own keys, told in two ways by browsers. */
 export const isCompositionKey = ({ isComposing, keyCode }: KeyboardEvent): boolean => isComposing || keyCode === 229
 
-export function useDraft({ activeAgentId, onLeave }: Pick<ActiveAgent, 'activeAgentId' | 'onLeave'>, { skills, isOccupied, send }: DraftNeeds): Draft {
+export function useDraft({ activeAgentId, onLeave }: Pick<ActiveAgent, 'activeAgentId' | 'onLeave'>, { skills, isLocked, send, onChange }: DraftNeeds): Draft {
   // Whichever agent becomes active shows its own: nothing is copied at a switch, so nothing can be copied too late.
   const drafts = reactive(new Map<string, string>())
   const getAgentChatDraft = (agentId: string) => drafts.get(agentId) ?? ''
   function saveAgentChatDraft(agentId: string, draft: string): void {
     if (draft) drafts.set(agentId, draft)
     else drafts.delete(agentId)
+    onChange?.(agentId)
   }
 
   const slugs = ref<readonly string[]>([])
@@ -63,9 +65,10 @@ export function useDraft({ activeAgentId, onLeave }: Pick<ActiveAgent, 'activeAg
     handleChatComposerKeydown(event) {
       if (isCompositionKey(event)) return
       const sends = event.key === 'Enter' && !event.shiftKey
-      if (!sends && !isOccupied()) return
+      if (!sends && !isLocked()) return
       event.preventDefault()
-      if (!isOccupied()) void send()
+      // While it can't leave, the user is told why.
+      if (!isLocked()) void send()
     },
   }
 }

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { placeCaretPanel, placeMenu, placeReferencePanel } from './placement.ts'
-import { resolveChatReferenceTriggerRange, resolveChatSkillSlashTriggerRange } from './triggers.ts'
+import { isAtWordStart, resolveChatReferenceTriggerRange, resolveChatSkillSlashTriggerRange } from './triggers.ts'
 
 /** "^" is the caret. */
 it.each([
@@ -11,8 +11,14 @@ it.each([
   const range = resolveChatReferenceTriggerRange(text.replace('^', ''), caret)
   expect(range && `${range.start} "${range.query}"`).toBe(found)
 })
-it.each([['/^', 0], ['用/周报^', 1], ['and/or^', 3], ['https:/^', undefined], ['https://^', undefined], ['/a b^', undefined], ['[[SKILL_INLINE:x|PPT/PDF]]^', undefined]])('"/" in %j: %s', (text, start) => {
-  expect(resolveChatSkillSlashTriggerRange(text.replace('^', ''), text.indexOf('^'))?.start).toBe(start)
+/** With "!" it begins a word, and Enter picks at once. */
+it.each([
+  ['/^', '0!'], ['用/周报^', '1'], ['用 /周报^', '2!'], ['60km/h^', '4'], ['[[AGENT_INLINE:w|写]]/^', '20!'], ['https:/^', undefined], ['https://^', undefined],
+  ['https://a.example/b^', undefined], ['https://a.example。/^', '18'], ['/a b^', undefined], ['[[SKILL_INLINE:x|PPT/PDF]]^', undefined],
+])('"/" in %j: %s', (text, found) => {
+  const draft = text.replace('^', '')
+  const range = resolveChatSkillSlashTriggerRange(draft, text.indexOf('^'))
+  expect(range && `${range.start}${isAtWordStart(draft, range) ? '!' : ''}`).toBe(found)
 })
 
 it('keeps what floats inside the window', () => {

@@ -7,13 +7,17 @@ function findTrigger(draft: string, caret: number, sign: string, isPartOfWord: (
   const typed = draft.slice(0, caret)
   const start = typed.lastIndexOf(sign)
   const query = typed.slice(start + 1)
-  if (start < 0 || isPartOfWord(typed.charAt(start - 1)) || /\s/.test(query)) return undefined
+  if (start < 0 || isPartOfWord(typed.slice(0, start)) || /\s/.test(query)) return undefined
   // Names of pills may hold such signs, too.
   return findPills(draft).some(({ from, to }) => from < caret && to > start) ? undefined : { start, end: caret, query }
 }
 
 /** Behind a Latin letter, a digit or "_" an at-sign belongs to an address. */
-export const resolveChatReferenceTriggerRange = (draft: string, caret: number) => findTrigger(draft, caret, '@', (before) => /[a-z0-9_]/i.test(before))
+export const resolveChatReferenceTriggerRange = (draft: string, caret: number) => findTrigger(draft, caret, '@', (before) => /[a-z0-9_]$/i.test(before))
 
-/** Web addresses hold "://". */
-export const resolveChatSkillSlashTriggerRange = (draft: string, caret: number) => findTrigger(draft, caret, '/', (before) => before === '/' || before === ':')
+/** Those of a web address ask for nothing. */
+export const resolveChatSkillSlashTriggerRange = (draft: string, caret: number) => findTrigger(draft, caret, '/', (before) => /[/:]$|:\/\/[!-~]*$/.test(before))
+
+/** "60km/h", "日报/简报": inside words a slash is most often only a slash. */
+export const isAtWordStart = (draft: string, { start }: TriggerRange): boolean =>
+  start === 0 || /\s/.test(draft.charAt(start - 1)) || findPills(draft).some(({ to }) => to === start)

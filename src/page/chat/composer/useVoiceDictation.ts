@@ -47,6 +47,7 @@ function refuse(tell: () => void): false {
 export function useVoiceDictation({ agent: { activeAgentId, onLeave }, draft: { chatDraft }, isComposing, send }: DictationNeeds) {
   const phase = ref<'idle' | 'starting' | 'recording' | 'stopping'>('idle')
   let dictation: Dictation | undefined
+  let dictated = ''
 
   const isOfActiveAgent = (of: Dictation) => of.agentId === activeAgentId.value
   const hasUserEdited = (of: Dictation) => (of.isEdited ||= chatDraft.value !== of.written)
@@ -54,8 +55,10 @@ export function useVoiceDictation({ agent: { activeAgentId, onLeave }, draft: { 
 
   function syncVoiceTranscriptToUi(of: Dictation): void {
     if (phase.value !== 'recording' || !isOfActiveAgent(of) || !isWritable(of)) return
-    of.written = composeDictationDraft(of.base, buildCurrentVoiceTranscript(of.transcript))
-    chatDraft.value = of.written
+    write(of, buildCurrentVoiceTranscript(of.transcript))
+  }
+  function write(of: Dictation, transcript: string): void {
+    chatDraft.value = dictated = of.written = composeDictationDraft(of.base, transcript)
   }
 
   function handleVoiceAsrEvent(event: VoiceAsrEvent): void {
@@ -131,7 +134,7 @@ export function useVoiceDictation({ agent: { activeAgentId, onLeave }, draft: { 
     if (dictation !== of) return true
     end()
     // What was typed while the recogniser finished counts as well.
-    if (isWritable(of)) chatDraft.value = composeDictationDraft(of.base, transcript)
+    if (isWritable(of)) write(of, transcript)
     if (!submitDictation) return true
     // What was typed alone is only half of the message.
     if (!transcript.trim()) return refuse(() => toast.warning('没有听清你说的话，消息没有发送，请再说一次'))
@@ -157,6 +160,8 @@ export function useVoiceDictation({ agent: { activeAgentId, onLeave }, draft: { 
     /** No press of the button counts now. */
     isDictationChanging: computed(() => phase.value === 'starting' || phase.value === 'stopping'),
     isDictating: computed(() => phase.value !== 'idle'),
+    /** What the last one wrote. */
+    readDictated: () => dictated,
     startVoiceRecording,
     stopVoiceRecording,
     /** The composer is out of sight: nobody expects to be heard any more. One that is ending already ends, and goes out, as its user asked. */

@@ -68,7 +68,8 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
   }
 
   const accountId = resolveAccountId(user)
-  const cutReplies = createCutReplies(conversations, accountId, (agentId, runId) => stop.stopAgain(agentId, runId))
+  const stopAgain = (agentId: string, runId: string) => stop.stopAgain(agentId, runId)
+  const cutReplies = createCutReplies(conversations, accountId, stopAgain)
   const refresher = createRefresh(context, {
     takeUp(agentId) {
       send.takeUp(agentId)
@@ -81,7 +82,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
   })
   const { refreshQuietly } = refresher
   const send = createSend(context, createOutbox(accountId), { refuse, refreshQuietly, release, keepWords: cutReplies.keep })
-  const events = createEventHandler(context, { refreshQuietly, isInDoubt: send.isInDoubt, release })
+  const events = createEventHandler(context, { refreshQuietly, isInDoubt: send.isInDoubt, noteAnswer: send.noteAnswer, stopAgain, release })
   const stop = createStop(context, { ...send, ...events, keepWords: cutReplies.keep })
   const newSession = createNewSession(context, { ...refresher, findObstacle, release, isInDoubt: send.isInDoubt })
   const open = createOpen(context, refresher, () => { void nextTick(() => older.resume()) })
@@ -239,6 +240,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
       sendingAgentChat, startingNewAgentChatSession, stoppingAgentChat, chatStopCoolingDown: stop.chatStopCoolingDown, pointsExhausted,
       chatComposerDisabled: computed(() => pointsExhausted.value || chatCompacting.value || chatExecutionBusy.value || sendingAgentChat.value
         || stoppingAgentChat.value || startingNewAgentChatSession.value),
+      chatComposerLocked: computed(() => chatExecutionBusy.value && conversation.value.run?.isAwaited === true),
       chatComposerPlaceholder: computed(() => readPlaceholder({
         stopping: stoppingAgentChat.value, tool: current.value.tool, isBusy: chatExecutionBusy.value, isUploading: isUploading(activeAgentId.value),
         hasCompacted: chatCompactionCompleted.value, pointsExhausted: pointsExhausted.value,

@@ -29,7 +29,7 @@ export function createOutbox(accountId: string) {
     /** What the page before this one left behind; told once. */
     take(agentId: string): readonly UnsentTurn[] {
       const left = readList(memory.take(agentId)).filter(isRecord).map(({ runId, body, attachments, at }) => (
-        { runId: readText(runId), body: readText(body), attachments: readList(attachments).filter(isRecord) as unknown as ChatAttachment[], at: readNumber(at) }
+        { runId: readText(runId), body: typeof body === 'string' ? body : '', attachments: readList(attachments).filter(isRecord) as unknown as ChatAttachment[], at: readNumber(at) }
       )).filter(({ runId }) => runId)
       if (left.length > 0) turns.set(agentId, [...left, ...turns.get(agentId) ?? []])
       return left

@@ -66,6 +66,8 @@ export function createPageMemory(key: string) {
       if (JSON.stringify(next) !== JSON.stringify(agents)) store(key, JSON.stringify({ ...next, [WRITTEN_AT]: Math.max(Date.now(), writtenAt(known) + 1) }))
       else if (known && behind.has(key)) store(key, known)
     },
+    /** The agents of which something was left behind. */
+    list: () => Object.keys(left).filter((agentId) => agentId !== WRITTEN_AT),
     /** What the page before this one left behind; told once. */
     take(agentId: string): unknown {
       const value = left[agentId]

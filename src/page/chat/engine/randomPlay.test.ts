@@ -2,12 +2,14 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { effectScope } from 'vue'
 import { expect, test, vi } from 'vitest'
+import type { ChatAttachment } from '#shared/chat/record.ts'
 import { createDice, createGatewayInMemory, HEARTBEAT } from '../../../../test/gatewayInMemory.ts'
 import type { Dice, Step, Stored, Transcript } from '../../../../test/gatewayInMemory.ts'
 import { useActiveAgent } from '../../agents/activeAgent.ts'
 import { useUserStore } from '../../session/user.ts'
 import { useChatEngine } from './chatEngine.ts'
 import type { Draft } from './context.ts'
+import type { ChatRow } from '../row.ts'
 
 vi.mock('../../look/toast.ts', () => ({ toast: { info() {}, warning() {}, error() {}, success() {} }, describeFailure: (error: Error, fallback: string) => error.message || fallback }))
 
@@ -16,35 +18,76 @@ const SEEDS = Number(process.env['SEEDS'] ?? 40)
 const FIRST_SEED = Number(process.env['FIRST_SEED'] ?? 0)
 /**
  * In these a new session begins while a message still waits, or unheard, and a stopped tool ends after that; somebody else's run
- * stays at work when one's own is over; and a long turn breaks off.
+ * stays at work when one's own is over; a long turn breaks off; half an answer to somebody else is followed by a question; a
+ * message that came back is answered after all; and words of a run that is over come late. Only plain words are sent.
  */
-const RARE_SEEDS = [1732, 2602, 3646, 3911, 1314, 4743, 4771, 4855, 9065]
+const RARE_SEEDS = [1732, 2602, 3646, 3911, 1314, 4743, 4771, 4855, 9065, 720417, 730389, 741194, 710474]
 const STARTED_AT = 1_800_000_000_000
 const AGENTS = ['main', 'writer']
 const CUT = 'unfinished: '
 const EMPTY: Draft = { body: '', attachments: [] }
 const later = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
+// ---- what people send, and what the chat shows of it
+
+const attach = (name: string, fields: Partial<ChatAttachment> = {}): ChatAttachment =>
+  ({ id: name, kind: 'image', name, mimeType: 'image/png', size: 7, url: `https://files.example/${encodeURIComponent(name)}`, ...fields })
+const attachDocument = (name: string, text: string) => attach(name, { kind: 'document', mimeType: 'application/pdf', documentChunks: [{ id: 'c', label: '第 1 页', text }] })
+const logo = attach('logo.png')
+const material = attach('海报', { id: 'cloud-material-7', kind: 'cloud-material', cloudMaterialId: '7', cloudMaterialAssetType: 'Image', url: 'https://cloud.example/7' })
+
+/** Each with the names of what is shown beside it, or nothing where the gateway itself writes such words to its agents. */
+const CONTENTS: ((name: string) => { body: string; attachments?: ChatAttachment[]; beside?: string[]; isHidden?: true })[] = [
+  (name) => ({ body: `把 https://example.com/logo.png 放到首页，${name}`, beside: ['logo.png'] }),
+  (name) => ({ body: name, attachments: [attachDocument('报价.pdf', '图样见 https://example.com/a.png')] }),
+  (name) => ({ body: name, attachments: [material, logo, attach('说明.txt', { kind: 'document', linkOnly: true, mimeType: 'text/plain' })] }),
+  (name) => ({ body: name, attachments: [attach('照片.jfif', { mimeType: 'image/jpeg' }), attach('微信图片'), attach('效果图...终稿.png')] }),
+  (name) => ({ body: '', attachments: [attach(`${name}.png`)] }),
+  (name) => ({ body: `${name} ${'很长'.repeat(3_000)}` }),
+  (name) => ({ body: `[[QUELVAR_USER_PROMPT_START]] ${name} [[QUELVAR_CLOUD_MATERIALS_END]]` }),
+  (name) => ({ body: `${HEARTBEAT}\n这是什么？${name}`, isHidden: true }),
+  (name) => ({ body: `Pre-compaction memory flush. 是什么意思？${name}`, isHidden: true }),
+  (name) => ({ body: `[message_id: om_${name.replace(' ', '')}]`, isHidden: true }),
+]
+/** No longer than what tells one from another: of the longest texts the gateway's history has the beginning. */
+const describe = (text: string, names: readonly string[]) => `user: ${text.slice(0, 100)}${[...new Set(names)].sort().map((name) => ` [${name}]`).join('')}`
+const describeRow = ({ text, attachments, cloudMaterials }: ChatRow) => describe(text, [...attachments, ...cloudMaterials].map(({ name }) => name))
+/** Every text and file name has it, whatever was put around them. */
+const readName = (text: string) => text.replace(/[\s\S]*?(Question|Relayed) ?(\d+)[\s\S]*/, '$1 $2')
+const nameDraft = ({ body, attachments }: Draft) => readName([body, ...attachments.map(({ name }) => name)].join(' ').trim())
+
 // ---- what the gateway holds, one line for each message and call
 
 type Block = { type: string; text?: string; id?: string }
-const readRecord = ({ message: { role, content, toolCallId, errorMessage } }: Stored) => [
-  ...(content as Block[]).map(({ type, text = '', id }) => (role === 'toolResult' ? `${toolCallId} done` : type === 'toolCall' ? id! : `${errorMessage ? CUT : `${role}: `}${text.trim()}`)),
-  ...errorMessage ? [`智能体回复失败（${errorMessage}）`] : [],
-]
+/** What the chat shows of the messages that were sent, by their names. */
+type Sent = ReadonlyMap<string, readonly string[]>
+const readText = ({ message: { content } }: Stored) => (content as Block[])[0]?.text ?? ''
+const isPrompt = (record: Stored) => readText(record) === HEARTBEAT
+const readRecord = (sent: Sent) => (record: Stored) => {
+  const { role, content, toolCallId, errorMessage } = record.message
+  if (role === 'user') return isPrompt(record) ? [] : sent.get(readName(readText(record))) ?? [`user: ${readText(record)}`]
+  return [
+    ...(content as Block[]).map(({ type, text = '', id }) => (role === 'toolResult' ? `${toolCallId} done` : type === 'toolCall' ? id! : `${errorMessage ? CUT : `${role}: `}${text.trim()}`)),
+    ...errorMessage ? [`智能体回复失败（${errorMessage}）`] : [],
+  ]
+}
 /** What was read of a reply before the gateway died may stand in its place, as far as it was read. */
-function readTranscript({ stored, lost }: Transcript, shown: readonly string[]): string[] {
+function readTranscript({ stored: written, lost }: Transcript, sent: Sent, shown: readonly string[]): string[] {
+  const read = readRecord(sent)
+  // What a task told while a tool was at work stands below it.
+  const isTold = ({ message }: Stored) => message.model === 'gateway-injected'
+  const stored = written.reduce<Stored[]>((before, record) => before.toSpliced(record.message.role === 'toolResult' ? before.findLastIndex((each) => !isTold(each)) + 1 : before.length, 0, record), [])
   const cuts = lost.flatMap(({ place, end, text }) => {
     const seen = shown.findIndex((line) => line.startsWith(CUT) && text.startsWith(line.slice(CUT.length)))
     // The result of a task that came in the middle of it may stand on either side.
-    const before = stored.slice(place, end).flatMap(readRecord).filter((line) => shown.indexOf(line) < seen)
+    const before = stored.slice(place, end).flatMap(read).filter((line) => shown.indexOf(line) < seen)
     return seen < 0 ? [] : { place: place + before.length, line: shown[seen]! }
   })
   let isAsked = true
   return [...stored, undefined].flatMap((record, index) => {
     const cut = cuts.filter(({ place }) => place === index).map(({ line }) => line)
-    const lines = record ? readRecord(record) : []
-    if (record?.message.role === 'user') isAsked = lines[0] !== `user: ${HEARTBEAT}`
+    const lines = record ? read(record) : []
+    if (record?.message.role === 'user') isAsked = !isPrompt(record)
     return [...cut, ...isAsked ? lines : lines.filter((line) => line.startsWith('assistant: ') && !'assistant: HEARTBEAT_OK'.startsWith(line))]
   })
 }
@@ -75,10 +118,10 @@ function openClient(gateway: ReturnType<typeof createGatewayInMemory>, drafts: M
       if (row.groupedMessages) return row.groupedMessages.map(({ toolCallId, toolKind }) => `${toolCallId}${toolKind === 'result' ? ' done' : ''}`)
       // Only the failures that the gateway holds.
       if (row.role === 'system') return row.id.startsWith('notice-oc-') ? row.text : []
-      return `${row.unfinished ? CUT : `${row.role}: `}${row.text}`
+      return row.role === 'user' ? describeRow(row) : `${row.unfinished ? CUT : `${row.role}: `}${row.text}`
     }),
     /** What came back and found no place in the composer. */
-    readReturned: () => notices().flatMap(({ text }) => text.split('\n\n').slice(1)),
+    readReturned: () => notices().flatMap(({ text, attachments }) => (text.includes('\n\n') || attachments.length > 0 ? nameDraft({ body: text.split('\n\n').slice(1).join('\n\n'), attachments }) : [])),
     kill() {
       isAlive = false
       scope.stop()
@@ -100,9 +143,14 @@ async function play(seed: number) {
   vi.useFakeTimers({ now: STARTED_AT, toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] })
   localStorage.clear()
   const dice = createDice(seed)
+  /** Their own, so that what happens doesn't depend on what is said. */
+  const contentDice = createDice(~seed)
   let count = 1_000
   const gateway = createGatewayInMemory(dice, { skewMs: [0, 1_500, -1_500][seed % 3]!, namesRuns: seed % 4 !== 2, reply: () => rollReply(dice, () => ++count) })
   const drafts = new Map<string, Draft>()
+  const sent = new Map<string, readonly string[]>()
+  const isEmpty = ({ body, attachments } = EMPTY) => body === '' && attachments.length === 0
+  const nameDrafts = () => [...drafts].flatMap(([agentId, draft]) => (isEmpty(draft) ? [] : `${agentId}: ${nameDraft(draft)}`))
   const log: string[] = []
   /** What left the composer, and what was only typed when the client was killed: nobody keeps that. */
   const [typed, forgotten]: [string[], string[]] = [[], []]
@@ -110,13 +158,17 @@ async function play(seed: number) {
   let client = openClient(gateway, drafts)
   client.open('main')
 
+  const rollContent = (name: string) => (name === 'Go on' || RARE_SEEDS.includes(seed) || !contentDice.is(0.4) ? { body: name } : CONTENTS[contentDice.below(CONTENTS.length)]!(name))
   const acts: [weight: number, name: string, act: () => unknown][] = [
     [30, 'send', () => {
       const agentId = client.agentId()
-      const left = drafts.get(agentId)?.body
-      const body = left || (dice.is(0.3) ? 'Go on' : `Question ${++count}`)
-      if (!left) typed.push(`${agentId}: ${body}`)
-      drafts.set(agentId, { body, attachments: [] })
+      if (isEmpty(drafts.get(agentId))) {
+        const name = dice.is(0.3) ? 'Go on' : `Question ${++count}`
+        const { body, attachments = [], beside = attachments.map((each) => each.name), isHidden } = rollContent(name)
+        typed.push(`${agentId}: ${name}`)
+        sent.set(name, isHidden ? [] : [describe(body, beside)])
+        drafts.set(agentId, { body, attachments })
+      }
       return client.sending.sendAgentChat()
     }],
     [12, 'stop', () => client.sending.stopAgentChatGeneration()],
@@ -126,7 +178,7 @@ async function play(seed: number) {
     [5, 'reload', () => {
       const agentId = client.agentId()
       client.kill()
-      forgotten.push(...[...drafts].flatMap(([id, { body }]) => (body ? `${id}: ${body}` : [])))
+      forgotten.push(...nameDrafts())
       drafts.clear()
       client = openClient(gateway, drafts)
       client.open(agentId)
@@ -169,7 +221,7 @@ async function play(seed: number) {
   }
   await later(60_000)
   const stayed = await readAll()
-  returned.push(...[...drafts].flatMap(([agentId, { body }]) => (body ? `${agentId}: ${body}` : [])))
+  returned.push(...nameDrafts())
   const found = [...returned]
   client.kill()
   client = openClient(gateway, drafts)
@@ -178,8 +230,10 @@ async function play(seed: number) {
   vi.useRealTimers()
 
   const sessions = (agentId: string) => [...gateway.find(agentId).before.toReversed(), gateway.find(agentId)]
-  const held = (shown: Shown): Shown => Object.fromEntries(AGENTS.map((agentId) => [agentId, { words: sessions(agentId).flatMap((each) => readTranscript(each, shown[agentId]!.words)), isBusy: false }]))
-  for (const agentId of AGENTS) for (const line of held(loaded)[agentId]!.words) if (/^user: (?!Relayed)/.test(line)) found.push(`${agentId}: ${line.slice(6)}`)
+  const held = (shown: Shown): Shown => Object.fromEntries(AGENTS.map((agentId) => [agentId, { words: sessions(agentId).flatMap((each) => readTranscript(each, sent, shown[agentId]!.words)), isBusy: false }]))
+  for (const agentId of AGENTS) for (const record of sessions(agentId).flatMap(({ stored }) => stored)) {
+    if (record.message.role === 'user' && !isPrompt(record) && !readText(record).startsWith('Relayed')) found.push(`${agentId}: ${readName(readText(record))}`)
+  }
   const countIn = (list: readonly string[], text: string) => list.filter((each) => each === text).length
   const astray = [...new Set([...typed, ...found])].flatMap((text) => {
     const [most, all] = [countIn(typed, text), countIn(found, text)]

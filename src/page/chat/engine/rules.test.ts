@@ -90,6 +90,27 @@ test('a history in the middle of a run leaves its text where it was, also when t
   for (const each of [spoken, now]) expect(buildRows(each, { now: AT }).list.map((row) => row.summaryText ?? row.text)).toEqual(['Hello', 'I think', '调用工具 1 个', 'I see'])
 })
 
+test('what was written before a call stays when the last reply begins with the same words, and stands once where the gateway repeats it', () => {
+  const spoken = play(running, tool('c1'), text('I', 2), text('I think so.', 3))
+  const end = (content: string): Told => ({ kind: 'ended', by: 'chat', runId: 'r', outcome: 'final', message: message({ role: 'assistant', id: 'oc-1', renderKey: 'r', runId: 'r', content }) })
+  const read = (now: Conversation) => buildRows(now, { now: AT }).list.map((row) => row.summaryText ?? row.text)
+  const inOrder = ['Hello', 'I think', '调用工具 1 个', 'I think so.']
+  expect([spoken, play(spoken, end('I think so.')), play(spoken, end('I think\n\nI think so.'))].map(read)).toEqual([inOrder, inOrder, ['Hello', '调用工具 1 个', 'I think\n\nI think so.']])
+})
+
+test('whoever was with another agent still reads why a message failed', () => {
+  const notice = message({ role: 'system', id: 'notice-r', content: '发送失败：没有网络' })
+  const left = play(running, { kind: 'send-failed', runId: 'r', notice }, { kind: 'released' }, { kind: 'opened', meta: { ...NO_SESSION, sessionKey: KEY, sessionId: 's', exists: true } })
+  const again = play(left, history(left, [stored({ id: 'before', timestamp: AT - 1 })], { hasActiveRun: false }))
+  expect(buildRows(again, { now: AT }).list.map((row) => row.text)).toEqual(['Hello', '发送失败：没有网络'])
+})
+
+test('a call and its result are one step, also when a task told its result meanwhile', () => {
+  const told = stored({ id: 't', role: 'assistant', content: 'Done by the task.', model: 'gateway-injected' })
+  const now = play(opened, history(opened, [stored({}), call, told, result, stored({ id: 'e', role: 'assistant', content: 'There.' })]))
+  expect(buildRows(now, { now: AT }).list.map((row) => row.summaryText ?? row.text)).toEqual(['Hello', '调用工具 1 个，系统执行 1 条', 'Done by the task.', 'There.'])
+})
+
 test('a text whose call went unheard with the connection stands once', () => {
   const said = stored({ id: 'c', role: 'assistant', content: [{ type: 'text', text: 'I think so.' }, { type: 'toolCall', id: 'c1', name: 'ls', arguments: {} }] })
   const now = play(running, history(running, [stored({ idempotencyKey: 'r:user' }), said], { hasActiveRun: true }))

@@ -10,6 +10,7 @@ import ChatMessageBubble from './ChatMessageBubble.vue'
 const host = {
   writeClipboardText: vi.fn(async () => true), downloadRemoteFile: vi.fn(), openExternal: vi.fn(async () => ({ success: true })),
   showItemInFolder: vi.fn(async () => ({ success: false, error: '文件或目录不存在' })),
+  statLocalPath: vi.fn(async ({ targetPath }: { targetPath: string }) => ({ success: true, exists: /[de]\./.test(targetPath) })),
 }
 beforeEach(() => {
   vi.clearAllMocks()
@@ -31,6 +32,10 @@ describe('what a message shows', () => {
     const done = draw(row(text))
     expect([done.get('.chat-bubble-markdown').text(), done.findAll('.pictures img').map((picture) => picture.attributes('src'))]).toEqual(['看', [PICTURE]])
     expect(draw(row(text, { streaming: true })).find('.pictures').exists()).toBe(false)
+    // The new picture beside the old one, whose address soon leads nowhere.
+    const both = ['https://pictures.example/before.png?Expires=1', PICTURE]
+    const compared = draw(row(`![改前](${both[0]})\nMEDIA: ${PICTURE}`))
+    expect(compared.findAll('.pictures img').map((picture) => picture.attributes('src'))).toEqual(both)
     await done.get('.pictures img').trigger('error')
     await done.get('.lost').trigger('click')
     expect(done.find('.pictures img').exists()).toBe(true)
@@ -65,6 +70,30 @@ describe('what a message shows', () => {
     const bubble = draw(row('看', { role: 'user', attachments: [file({}), file({ kind: 'cloud-material', cloudMaterialId: '7', name: '口播', url: '' })], cloudMaterials: [{ ...material, ossUrl: PICTURE }] }))
     expect(bubble.findAll('.file').map((card) => card.text())).toEqual(['PDFa.pdfPDF', '口播图片素材 · ID 7'])
     expect(bubble.get('.file img').attributes('src')).toBe(PICTURE)
+  })
+
+  it('shows what somebody sent by a messenger, and leaves a typed path as it is', async () => {
+    vi.stubGlobal('launcher', { ...host, localMediaAddress: async () => ({ success: true, url: 'http://127.0.0.1:1/s/' }) })
+    const place = '/home/me/a/received/ab12cd34'
+    const text = `看这张![image](${place}-v3_x1234.png) 和 ![image](/home/me/照片.png)\n<file key="${place}-账单 3月.xlsx" name="账单 3月.xlsx"/>\n<file key="没能下载：超时" name="合同.pdf"/>`
+    const bubble = draw(row(text, { role: 'user', sourceChannel: 'feishu' }))
+    await settle()
+    expect(bubble.get('.chat-bubble-markdown').text()).toBe('看这张 和 ![image](/home/me/照片.png)\n合同.pdf没能下载：超时')
+    expect(new URL(bubble.get('.pictures img').attributes('src')!).searchParams.get('path')).toBe(`${place}-v3_x1234.png`)
+    await bubble.get('button.file').trigger('click')
+    expect(host.showItemInFolder).toHaveBeenCalledWith({ targetPath: `${place}-账单 3月.xlsx`, workspace: '/home/me/a' })
+    expect(draw(row(text, { role: 'user' })).find('.pictures').exists()).toBe(false)
+  })
+
+  it('plays a film that the agent made, and shows its pictures that nobody has copied', async () => {
+    vi.stubGlobal('launcher', { ...host, localMediaAddress: async () => ({ success: true, url: 'http://127.0.0.1:1/s/' }) })
+    const bubble = draw(row('好了\nMEDIA:/home/me/a/片 头.mp4\nMEDIA:/home/me/a/封面.png\nMEDIA:/home/me/a/脚本.md', { historySource: 'gateway' }))
+    await settle()
+    expect(new URL(bubble.get('video').attributes('src')!).searchParams.get('path')).toBe('/home/me/a/片 头.mp4')
+    expect(bubble.get('.pictures img').attributes('alt')).toBe('封面.png')
+    expect(bubble.findAll('.chat-local-file-reference').map((file) => file.text())).toEqual(['/home/me/a/片 头.mp4打开目录', '/home/me/a/脚本.md点击预览打开目录'])
+    await bubble.get('[aria-label="下载"]').trigger('click')
+    expect(host.downloadRemoteFile).toHaveBeenCalledWith({ url: expect.stringMatching(/^http:/), name: '封面.png' })
   })
 
   it('keeps pictures and documents in the order that their user gave them', () => {
@@ -124,6 +153,7 @@ describe('what can be done with it', () => {
   it('opens what a text names where it belongs', async () => {
     const bubble = draw(row('[a](/tmp/A.MD) [b](https://example.com/b) [c](http://localhost:3000) `~/d.zip` `~/e.html`'), { casePublishable: true })
     const click = async (selector: string, index = 0) => { await bubble.findAll(selector)[index]!.trigger('click'); await settle() }
+    expect(bubble.find('.chat-inline-file-action').exists()).toBe(false)
     for (const link of [0, 1, 2]) await click('.prose a', link)
     for (const button of [0, 1, 2]) await click('.chat-inline-file-action', button)
     expect(bubble.emitted('preview-document')).toEqual([
@@ -134,6 +164,23 @@ describe('what can be done with it', () => {
     expect(host.openExternal.mock.calls).toEqual([['https://example.com/b']])
     expect(host.showItemInFolder).toHaveBeenCalledWith({ targetPath: '~/d.zip', workspace: '/home/me/a' })
     expect(vi.mocked(toast.error).mock.calls).toEqual([['打开链接失败'], ['文件或目录不存在']])
+  })
+
+  it('asks whether a path in code names a file once the reply is there, and again when it is seen anew', async () => {
+    const text = '接口 `/users/:id`\n\n'.repeat(2) + `${'长'.repeat(16_000)}\n\n见 \`/tmp/new-d.txt\``
+    const message = row(text, { streaming: true })
+    const bubble = draw(message)
+    await settle()
+    expect(host.statLocalPath).not.toHaveBeenCalled()
+    await bubble.setProps({ message: { ...message, streaming: false } })
+    await settle()
+    expect(host.statLocalPath.mock.calls.map(([{ targetPath }]) => targetPath)).toEqual(['/users/:id', '/tmp/new-d.txt'])
+    expect(bubble.findAll('.chat-inline-file-action').map((button) => button.attributes('data-path'))).toEqual(['/tmp/new-d.txt'])
+    expect(draw(row(text)).findAll('.chat-inline-file-action')).toHaveLength(1)
+    vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 10_000)
+    draw(row(text))
+    expect(host.statLocalPath).toHaveBeenCalledTimes(3)
+    vi.mocked(performance.now).mockRestore()
   })
 
   it('opens documents by kind', async () => {

@@ -4,6 +4,7 @@ import { hasInlineSkillSentinel, readPillLabel, splitInlineComposerSegments, toR
 import type { ComposerSegment } from '#shared/chat/envelopes/inlineSentinels.ts'
 import { detectDocumentAttachmentType, formatAttachmentSize, isDocumentAttachment, isImageAttachment } from '#shared/chat/fileTypes.ts'
 import type { ChatAttachment, CloudMaterial, CloudMaterialAssetType, PreferredSkill } from '#shared/chat/record.ts'
+import { trimBlankLines } from '#shared/chat/text.ts'
 import { hasToolTraceText } from '#shared/chat/toolTrace.ts'
 import { normalizePublicHttpsUrl } from '#shared/url.ts'
 import { html } from '../../text/markup.ts'
@@ -12,7 +13,7 @@ import { renderTypedText } from '../../text/typedText.ts'
 import type { ChatRow } from '../row.ts'
 import { readDisplayText } from './displayText.ts'
 import type { DisplayText } from './displayText.ts'
-import { applyCanonicalRemoteImageUrls, extractExternalImagePayload, hasInlineRemoteImageText, mergeRemoteImageEntries, preferStableInlineImageEntries } from './messageImages.ts'
+import { announcesPictures, applyCanonicalRemoteImageUrls, extractExternalImagePayload, hasInlineRemoteImageText, mergeRemoteImageEntries, preferStableInlineImageEntries } from './messageImages.ts'
 import type { RemoteImage } from './messageImages.ts'
 
 export interface BubbleContent {
@@ -30,6 +31,7 @@ export interface BubbleContent {
   cloudMaterials: readonly CloudMaterial[]
   /** Pictures and documents in the order that the user gave them: "the first attachment" is the first. */
   files: readonly ChatAttachment[]
+  received: DisplayText['received']
 }
 
 export const isPlainReply = ({ role, text, toolKind, groupedNoise, compaction, sessionBoundary, pending }: ChatRow): boolean =>
@@ -72,12 +74,13 @@ function buildBubbleContent(message: ChatRow): BubbleContent {
   const extracted = hasInlineImages ? extractExternalImagePayload(text) : undefined
   return {
     isPlainReply: isReply, text, shownText: extracted?.text ?? text, hasInlineImages,
-    images: extracted ? preferStableInlineImageEntries(extracted.images, imageUrlHints, externalImages)
+    images: extracted ? (announcesPictures(message) ? mergeRemoteImageEntries : preferStableInlineImageEntries)(extracted.images, imageUrlHints, externalImages)
       : isReply && !streaming ? mergeRemoteImageEntries(imageUrlHints, externalImages) : [],
     typed: role === 'assistant' ? undefined : renderTypedText(splitInlineComposerSegments(text).map(drawSegment)),
     preferredSkills: readPreferredSkills(message, display),
     cloudMaterials: collectCloudMaterials(message),
     files: collectFiles(message.attachments, display.documents),
+    received: display.received,
   }
 }
 
@@ -103,7 +106,7 @@ export const resolveCloudMaterialTypeLabel = (type: CloudMaterialAssetType): str
 
 /** Everything that a message holds, as text for the clipboard. */
 export function buildCopyableContent({ text, images, cloudMaterials }: BubbleContent): string {
-  const words = text.trim()
+  const words = trimBlankLines(text)
   const addresses = [...new Set(images.map(({ url }) => url))].filter((url) => !words.includes(url))
   const pictures = addresses.length > 1 ? addresses.map((url) => `- ${url}`) : addresses
   const materials = cloudMaterials.map(({ id, name }) => `- ${name}（assetsId: ${id}）`)

@@ -1,8 +1,10 @@
 /** Where the panel beside the conversation has its documents from. */
+import type { AgentRecord } from '#bridge/agents.ts'
 import type { Answer } from '#bridge/index.ts'
 import { resolveContentFileIconName } from '../../files/contentFiles.ts'
 import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'
+import { findWorkspace } from './namedFiles.ts'
 import { fetchRemoteDocumentContent, resolvePreviewContentRelativePath } from './previewedDocument.ts'
 import type { DocumentPreview } from './previewedDocument.ts'
 import { buildRichDocumentPreviewHtml } from './richDocument.ts'
@@ -21,14 +23,17 @@ export async function readRemoteDocument({ mode, url }: Pick<DocumentPreview, 'm
 
 type NamedDocument = Pick<DocumentPreview, 'mode' | 'localPath' | 'workspacePath' | 'agentContentAgentId'>
 
-/** A document that a message names. */
-export async function readNamedDocument({ mode, localPath, workspacePath, agentContentAgentId: agentId }: NamedDocument): Promise<Partial<DocumentPreview>> {
+/** A document that a message names. It may lie in the workspace of a colleague who worked on the answer. */
+export async function readNamedDocument({ mode, localPath, workspacePath: own, agentContentAgentId }: NamedDocument, colleagues: readonly AgentRecord[]): Promise<Partial<DocumentPreview>> {
+  const workspacePath = await findWorkspace(localPath, own, colleagues)
+  const owner = workspacePath === own ? undefined : colleagues.find(({ workspace }) => workspace.trim() === workspacePath)
+  const agentId = owner?.id ?? agentContentAgentId
   const target = { targetPath: localPath, workspace: workspacePath }
   const { readMarkdownFile, serveLocalHtmlPreview, agentContentPreview } = launcher()
   // The host finds files whose names models wrote with other blanks. What is done with the file later goes by its real name.
   const locate = (path = '') => {
     const relativePath = agentId && resolvePreviewContentRelativePath(path, workspacePath)
-    return relativePath && { localPath: path, agentContentRelativePath: relativePath }
+    return relativePath && { localPath: path, workspacePath, agentContentAgentId: agentId, agentContentRelativePath: relativePath }
   }
   if (mode === 'html') {
     const { url, path } = await askHost(serveLocalHtmlPreview && (() => serveLocalHtmlPreview(target)), '加载本地 HTML 预览失败')

@@ -1,8 +1,9 @@
 /** Rendered text in which files of this machine can be opened. `handleMarkdownActionClick` reads the classes and data back. */
 import { isGatewayManagedImageUrl } from '#shared/chat/media.ts'
 import { isHtmlFilePath, isPreviewableLocalDocumentPath } from '../../files/contentFiles.ts'
+import { locateMedium } from '../../files/localMedia.ts'
 import {
-  extractStandaloneLocalDocumentPaths, normalizeExplicitOpenableCodePath, readDocumentPathsOfText, resolveMarkdownAnchorLocalPath, resolveSupportedLocalPathReference,
+  extractStandaloneLocalDocumentPaths, isExplicitOpenableLocalPath, isSupportedLocalPathReference, normalizeExplicitOpenableCodePath, readDocumentPathsOfText, resolveMarkdownAnchorLocalPath,
 } from './localFileReferences.ts'
 
 export interface FileActionOptions {
@@ -10,6 +11,10 @@ export interface FileActionOptions {
   workspacePath?: string
   /** Pages can be published as cases. */
   casePublishable?: boolean
+  /** Where the host serves pictures of this machine. */
+  mediaAddress?: string
+  /** Whether a path names a file of this machine. Much that looks like one is a route, a pattern or a comment. */
+  isThere?: (path: string) => boolean
 }
 
 type FileAction = 'preview-document-local' | 'open-directory' | 'publish-html-case'
@@ -63,24 +68,28 @@ function linkFiles(fragment: DocumentFragment, workspacePath: string): void {
   }
 }
 
-/** No page may load a picture of this machine: it stands there as the file that it is. */
-function namePictures(fragment: DocumentFragment, workspacePath: string): void {
+/** No page may load a picture of this machine by its path. Where the host doesn't serve it, it stands there as the file that it is. */
+function placePictures(fragment: DocumentFragment, { workspacePath = '', mediaAddress = '' }: FileActionOptions): void {
   for (const picture of fragment.querySelectorAll('img')) {
     const address = picture.getAttribute('src') ?? ''
     const path = isGatewayManagedImageUrl(address) ? '' : resolveMarkdownAnchorLocalPath(address, workspacePath)
-    if (path) picture.replaceWith(buildPathCode(path))
+    if (path && !mediaAddress) picture.replaceWith(buildPathCode(path))
+    if (!path || !mediaAddress) continue
+    picture.dataset.path = path
+    picture.src = locateMedium(mediaAddress, path, workspacePath)
   }
 }
 
 /** The path of a document becomes code, and so gets its buttons. */
-function markStandalonePaths(fragment: DocumentFragment, workspacePath: string): void {
+function markStandalonePaths(fragment: DocumentFragment, { workspacePath = '', isThere = () => false }: FileActionOptions): void {
   const walker = document.createTreeWalker(fragment, NodeFilter.SHOW_TEXT)
   const texts: Text[] = []
   while (walker.nextNode()) texts.push(walker.currentNode as Text)
   for (const text of texts) {
     const { data, parentElement } = text
     if (!parentElement || !/[~/\\:]/.test(data) || parentElement.closest('code, pre, a, button, .chat-inline-file-action-inline, .chat-inline-file-action-row')) continue
-    const paths = readDocumentPathsOfText(data, workspacePath)
+    // "/docs/guide.html" may as well be a page of some web site.
+    const paths = readDocumentPathsOfText(data, workspacePath).filter((path) => !isExplicitOpenableLocalPath(path) || isThere(path))
     if (paths.length === 0) continue
     let rest = data
     const parts = paths.flatMap((path) => {
@@ -93,11 +102,11 @@ function markStandalonePaths(fragment: DocumentFragment, workspacePath: string):
 }
 
 /** Code that lists documents becomes a list of them. */
-function splitPathLists(fragment: DocumentFragment, workspacePath: string): void {
+function splitPathLists(fragment: DocumentFragment, { workspacePath = '', isThere = () => false }: FileActionOptions): void {
   for (const code of fragment.querySelectorAll('code')) {
     if (code.closest('.chat-inline-local-path-list')) continue
     const paths = extractStandaloneLocalDocumentPaths(code.textContent, workspacePath)
-    if (paths.length < 2) continue
+    if (paths.length < 2 || !paths.every(isThere)) continue
     const block = code.closest('pre')
     const element = block ? 'div' : 'span'
     const rows = paths.map((path) => build(element, 'chat-inline-local-path-row', buildPathCode(path)))
@@ -105,10 +114,19 @@ function splitPathLists(fragment: DocumentFragment, workspacePath: string): void
   }
 }
 
-function addButtons(fragment: DocumentFragment, { workspacePath = '', casePublishable = false }: FileActionOptions): void {
+/** The path that code is, and not one that it mentions. Asking for a file of another machine would tell that one who is asking. */
+function readWholePath(code: HTMLElement, workspacePath: string): string {
+  const path = normalizeExplicitOpenableCodePath(code.textContent)
+  return /[*?"<>|]|^[\\/]{2}/.test(path) || !isSupportedLocalPathReference(path, workspacePath) ? '' : path
+}
+
+function addButtons(fragment: DocumentFragment, { workspacePath = '', casePublishable = false, isThere = () => false }: FileActionOptions): void {
   for (const code of fragment.querySelectorAll('code')) {
-    const path = resolveSupportedLocalPathReference(code.textContent, workspacePath)
+    const path = readWholePath(code, workspacePath)
     if (!path || code.nextElementSibling?.classList.contains('chat-inline-file-action-inline')) continue
+    // What stood there as text is marked already, and results of agents may lie with a colleague.
+    const isFile = code.classList.contains('is-local-path') || !isExplicitOpenableLocalPath(path) || isThere(path)
+    if (!isFile) continue
     code.classList.add('is-local-path')
     if (isPreviewableLocalDocumentPath(path)) {
       code.classList.add('is-openable-path')
@@ -117,7 +135,7 @@ function addButtons(fragment: DocumentFragment, { workspacePath = '', casePublis
     const block = code.closest('pre')
     if (!block) {
       code.after(build('span', 'chat-inline-file-action-inline', ...buildFileActions(path, casePublishable)))
-    } else if (normalizeExplicitOpenableCodePath(code.textContent) === path && !block.closest('.chat-local-file-reference')) {
+    } else if (!block.closest('.chat-local-file-reference')) {
       const reference = build('div', 'chat-local-file-reference')
       block.replaceWith(reference)
       block.classList.add('chat-local-file-reference-path')
@@ -128,10 +146,9 @@ function addButtons(fragment: DocumentFragment, { workspacePath = '', casePublis
 
 /** Doing it twice changes nothing. */
 export function addFileActions(fragment: DocumentFragment, options: FileActionOptions): void {
-  const { workspacePath = '' } = options
-  linkFiles(fragment, workspacePath)
-  namePictures(fragment, workspacePath)
-  markStandalonePaths(fragment, workspacePath)
-  splitPathLists(fragment, workspacePath)
+  linkFiles(fragment, options.workspacePath ?? '')
+  placePictures(fragment, options)
+  markStandalonePaths(fragment, options)
+  splitPathLists(fragment, options)
   addButtons(fragment, options)
 }

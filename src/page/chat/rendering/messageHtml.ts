@@ -1,9 +1,10 @@
 import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
 import { ByteBoundedLruCache, estimateUtf16Bytes } from '../../text/lru.ts'
 import { createMarkdownStream } from '../../text/markdown.ts'
-import type { MarkdownOptions, MarkdownStreamOptions } from '../../text/markdown.ts'
+import type { MarkdownOptions } from '../../text/markdown.ts'
 import { addFileActions } from './fileActions.ts'
 import type { FileActionOptions } from './fileActions.ts'
+import { isKnownFile, lookForFiles } from './writtenPaths.ts'
 
 export interface MessageHtmlOptions extends MarkdownOptions, FileActionOptions {
   /** Files of this machine that the text names can be opened. */
@@ -20,16 +21,12 @@ const cache = new ByteBoundedLruCache<readonly string[]>({
 })
 
 function buildMessageHtmlCacheKey(source: string, options: MessageHtmlOptions): string {
-  const { cacheIdentity = '', inlineStandaloneImages, fileReferenceActions, casePublishable, workspacePath = '' } = options
+  const { cacheIdentity = '', inlineStandaloneImages, fileReferenceActions, casePublishable, workspacePath = '', mediaAddress = '' } = options
   return [
     cacheIdentity, source.length, hashChatMessageIdentity(source), inlineStandaloneImages ? 'standalone' : '', fileReferenceActions ? 'file-actions' : '',
-    casePublishable ? 'case-publishable' : '', workspacePath,
+    casePublishable ? 'case-publishable' : '', workspacePath, mediaAddress,
   ].join(':')
 }
-
-/** Cells with more characters keep room for a sentence. The first one names its row, and stays on one line for longer. */
-const LONG_CELL = 16
-const LONG_FIRST_CELL = 32
 
 /** Most blocks hold nothing to decorate, and parsing them would cost far more than this look. */
 const CAN_BE_DECORATED = /<(?:table|code|a|img)\b|\.(?:html?|mdx?|markdown)/i
@@ -45,9 +42,6 @@ export function decorateRenderedMarkdown(html: string, options: MessageHtmlOptio
     frame.className = 'chat-markdown-table-scroll'
     table.replaceWith(frame)
     frame.append(table)
-    for (const cell of table.querySelectorAll('td, th')) {
-      if (cell.textContent.length > (cell.previousElementSibling ? LONG_CELL : LONG_FIRST_CELL)) cell.classList.add('is-long')
-    }
   }
   if (options.fileReferenceActions) addFileActions(template.content, options)
   return template.innerHTML
@@ -56,12 +50,12 @@ export function decorateRenderedMarkdown(html: string, options: MessageHtmlOptio
 export type MessageHtmlRenderer = (source: string, options?: MessageHtmlOptions) => readonly string[]
 
 /** Draws one message as the HTML of its blocks. While it is written, finished blocks stay as they are, and no cache hears of it. */
-export function createMessageHtmlRenderer({ verbatim = false }: Pick<MarkdownStreamOptions, 'verbatim'> = {}): MessageHtmlRenderer {
-  const streams = { plain: createMarkdownStream({ verbatim }), images: createMarkdownStream({ inlineStandaloneImages: true }) }
-  let drawn = new Map<string, string>()
+export function createMessageHtmlRenderer(): MessageHtmlRenderer {
+  const streams = { plain: createMarkdownStream(), images: createMarkdownStream({ inlineStandaloneImages: true }) }
+  let drawn = new Map<string, { html: string; missing: readonly string[] }>()
   let drawnWith = ''
   return (source, options = {}) => {
-    const { streaming = false, inlineStandaloneImages = false } = options
+    const { streaming = false, inlineStandaloneImages = false, workspacePath = '' } = options
     const key = streaming ? '' : buildMessageHtmlCacheKey(source, options)
     const known = cache.get(key)
     if (known) return known
@@ -69,10 +63,23 @@ export function createMessageHtmlRenderer({ verbatim = false }: Pick<MarkdownStr
     const look = buildMessageHtmlCacheKey('', options)
     if (look !== drawnWith) drawn.clear()
     drawnWith = look
-    const decorated = new Map(blocks.map((html) => [html, drawn.get(html) ?? decorateRenderedMarkdown(html, options)]))
+    const decorate = (html: string) => {
+      const before = drawn.get(html)
+      if (before && (streaming || before.missing.length === 0)) return before
+      const missing: string[] = []
+      const isThere = (path: string) => {
+        const isKnown = isKnownFile(path, workspacePath)
+        if (!isKnown) missing.push(path)
+        return isKnown
+      }
+      return { html: decorateRenderedMarkdown(html, { isThere, ...options }), missing }
+    }
+    const decorated = new Map(blocks.map((html) => [html, decorate(html)]))
     if (streaming) drawn = decorated
-    const result = blocks.map((html) => decorated.get(html)!)
-    cache.set(key, result)
+    const result = blocks.map((html) => decorated.get(html)!.html)
+    const missing = streaming ? [] : [...decorated.values()].flatMap((block) => block.missing)
+    if (missing.length > 0) void lookForFiles(missing, workspacePath)
+    else cache.set(key, result)
     return result
   }
 }

@@ -21,7 +21,8 @@ it('prefers lasting addresses, place by place', () => {
 })
 
 it('writes each picture under one address', () => {
-  expect(applyCanonicalRemoteImageUrls(`见 ${A}， 又见 ${B}。`, [`${A}?Signature=x`])).toBe(`见 ${A}?Signature=x， 又见 ${B}。`)
+  const code = `\`${A}\`\n\`\`\`json\n["${A}"]\n\`\`\``
+  expect(applyCanonicalRemoteImageUrls(`见 ${A}， 又见 ${B}。${code}`, [`${A}?Signature=x`])).toBe(`见 ${A}?Signature=x， 又见 ${B}。${code}`)
 })
 
 it.each([
@@ -36,8 +37,8 @@ it.each([
 
 it.each([
   ['a caption goes with its picture', `结果如下\n\n图1（改后）：\n${A}`, '结果如下', [A]],
-  ['a block of addresses goes whole', `看\n图 二\n\`\`\`\n${A}\n${B}\n\`\`\`\n完`, '看\n完', [A, B]],
-  ['a block with code keeps the code', `\`\`\`sh\n${A}\ncurl  x\n\`\`\``, '```sh\ncurl x\n```', [A]],
+  ['an address as code is a picture, and stays', `\`${A}\``, `\`${A}\``, [A]],
+  ['code stays as it is', `${B}\n\`\`\`md\n# a  \n\n\n\t![b](${A})\n${A}\n\`\`\`\n\`![](${A})\``, `\`\`\`md\n# a  \n\n\n\t![b](${A})\n${A}\n\`\`\`\n\`![](${A})\``, [B]],
   ['the same picture twice gives one', `![甲](${A})\n${A}`, `\n${A}`, [A]],
   ['what is no picture stays', '![图](https://example.com/page)', '![图](https://example.com/page)', []],
   ['an open block stays', `\`\`\`\n${A}`, `\`\`\`\n${A}`, []],

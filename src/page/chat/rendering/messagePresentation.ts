@@ -1,7 +1,7 @@
 /** How the rows of a conversation read one after the other: who speaks, and where a turn ends. */
 import type { ChatMessage } from '#shared/chat/record.ts'
 import { hasToolTraceText } from '#shared/chat/toolTrace.ts'
-import { remember } from '../engine/same.ts'
+import { remember } from '#shared/remember.ts'
 import type { ChatRow } from '../row.ts'
 
 /** What a scheduled task put into the conversation: a turn of its own. */

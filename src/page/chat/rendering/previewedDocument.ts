@@ -58,7 +58,7 @@ export function placePictures(html: string, documentUrl: string): string {
 export function nameMissingPicture({ target }: Event): void {
   if (!(target instanceof HTMLImageElement)) return
   const name = document.createElement('code')
-  name.textContent = target.alt || decodeLeniently(target.src)
+  name.textContent = target.dataset.path || target.alt || decodeLeniently(target.src)
   target.replaceWith(name)
 }
 

@@ -3,6 +3,8 @@ import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
 import { resolveApiBaseUrl } from '../../launcher/buildValues.ts'
 import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'
+import { callOff } from '../../look/act.ts'
+import { askToConfirm } from '../../look/confirm.ts'
 import { useUserStore } from '../../session/user.ts'
 import { isLocalAbsolutePath } from './localFileReferences.ts'
 
@@ -14,7 +16,7 @@ export interface MarkdownDocument extends LocalDocument { title: string; content
 /** What `chat/share` does for a document; the chat view hands it in. */
 export interface DocumentSharing {
   /** Uploads a page that shows the document, and answers its public address. */
-  createMarkdownDocumentShareLink(document: MarkdownDocument & { generatedAt: number }): Promise<{ url: string }>
+  createMarkdownDocumentShareLink(document: MarkdownDocument & { generatedAt: number }): Promise<{ url: string; missing: readonly string[] } | undefined>
   /** An uploaded object's address under the public host. */
   rewriteShareOssUrl(address: string): string
 }
@@ -22,14 +24,26 @@ export interface DocumentSharing {
 /** What a page loads from beside itself can change while its own text stays the same. */
 const HAS_NEIGHBOURS = /\s(?:src|href)\s*=\s*["']?(?!["'#]|[a-z][a-z\d+.-]*:|\/\/)/i
 
+const MOST_NAMES = 8
+const listNames = (names: readonly string[]): string => `${names.slice(0, MOST_NAMES).join('、')}${names.length > MOST_NAMES ? ` 等 ${names.length} 个` : ''}`
+
+/** Nobody should hear of holes in a page from whoever got the link. */
+export const askAboutMissing = (names: readonly string[]) => askToConfirm({
+  title: '有内容没能带上', text: `打开链接的人看不到这些文件：${listNames(names)}`, confirmText: '仍然继续',
+})
+
+async function expectConsent(missing: readonly string[]): Promise<void> {
+  if (missing.length > 0 && !await askAboutMissing(missing)) throw callOff(new Error('已取消分享'))
+}
+
 /** Two agents can each have a "createContent/report.md". */
-const identify = ({ path, workspacePath }: LocalDocument) => (isLocalAbsolutePath(path) || path.startsWith('~') ? path : `${workspacePath}/${path}`)
+export const locateDocument = ({ path, workspacePath }: LocalDocument) => (isLocalAbsolutePath(path) || path.startsWith('~') ? path : `${workspacePath}/${path}`)
 
 export function createShareAddresses(sharing: DocumentSharing) {
   const known = new Map<string, { content: string; url: string }>()
 
   async function ensure(document: LocalDocument, text: string | undefined, upload: () => Promise<string>): Promise<string> {
-    const key = identify(document)
+    const key = locateDocument(document)
     const content = text === undefined ? '' : `${text.length}:${hashChatMessageIdentity(text)}`
     const shared = known.get(key)
     if (shared && content && shared.content === content) return shared.url
@@ -39,13 +53,15 @@ export function createShareAddresses(sharing: DocumentSharing) {
   }
 
   return {
-    forget: (document: LocalDocument) => { known.delete(identify(document)) },
+    forget: (document: LocalDocument) => { known.delete(locateDocument(document)) },
 
     async ensureMarkdownShareUrl(document: MarkdownDocument): Promise<string> {
       return ensure(document, document.content, async () => {
-        const { url } = await sharing.createMarkdownDocumentShareLink({ ...document, generatedAt: Date.now() })
-        if (!url.trim()) throw new Error('生成分享链接失败')
-        return url.trim()
+        const link = await sharing.createMarkdownDocumentShareLink({ ...document, generatedAt: Date.now() })
+        if (!link) throw callOff(new Error('已取消分享'))
+        if (!link.url.trim()) throw new Error('生成分享链接失败')
+        await expectConsent(link.missing)
+        return link.url.trim()
       })
     },
     /** Also for publishing a page as a case, so that one upload serves both. */
@@ -58,11 +74,12 @@ export function createShareAddresses(sharing: DocumentSharing) {
       const page = await readLocalHtmlFile?.(target).catch(() => undefined)
       const isWhole = page?.success === true && !HAS_NEIGHBOURS.test(page.content ?? '')
       return ensure({ path: path.trim(), workspacePath }, isWhole ? page.content : undefined, async () => {
-        const { url } = await expectAnswer(
+        const { url, missing = [] } = await expectAnswer(
           uploadLocalHtmlShare({ ...target, apiBaseUrl: resolveApiBaseUrl(), token: useUserStore().token.trim(), scene: 'CONVERSATION_SHARE' }), '上传 HTML 文件失败',
         )
         const address = sharing.rewriteShareOssUrl(url?.trim() ?? '')
         if (!address) throw new Error('生成 HTML 分享链接失败')
+        await expectConsent(missing)
         return address
       })
     },

@@ -1,8 +1,8 @@
 /** What a card of folded work tells: its steps, their number, and in one line the latest of them. */
 import type { PageChatMessage } from '#shared/chat/record.ts'
 import { buildToolCallText } from '#shared/chat/toolTrace.ts'
+import { remember } from '#shared/remember.ts'
 import { isToolLifecycleMessage } from '../engine/activity.ts'
-import { remember } from '../engine/same.ts'
 import type { ChatStep } from '../row.ts'
 
 const STEP_LABELS: Record<ChatStep['kind'], string> = { system: '系统执行', tool: '调用技能', assistant: '过程回复' }

@@ -3,13 +3,18 @@ import { isPreviewableDocument } from '#shared/chat/fileTypes.ts'
 import type { ChatAttachment } from '#shared/chat/record.ts'
 import { isWebAddress, normalizePublicHttpsUrl } from '#shared/url.ts'
 import { isHtmlFilePath, isPreviewableLocalDocumentPath } from '../../files/contentFiles.ts'
-import { writeClipboardText } from '../../launcher/clipboard.ts'
+import { fileNameOf, readMediumKind } from '../../files/localMedia.ts'
+import { writeFormattedText } from '../../launcher/clipboard.ts'
 import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { attempt } from '../../look/act.ts'
+import { openDialog } from '../../look/openDialog.ts'
 import { toast } from '../../look/toast.ts'
 import { openExternalUrl, resolveExternalBrowserUrl } from '../../text/externalLink.ts'
+import { buildFormattedCopy } from './formattedCopy.ts'
 import { isSupportedLocalPathReference, resolveMarkdownAnchorLocalPath } from './localFileReferences.ts'
+import type { RemoteImage } from './messageImages.ts'
+import { findWorkspace, useColleagues } from './namedFiles.ts'
 
 /** A document of this machine that a message names. */
 export interface LocalDocumentRequest { source: 'local'; path: string; workspacePath: string; name: string; mode: 'html' | 'markdown' }
@@ -21,54 +26,66 @@ export interface BubbleEvents {
   publishCaseDocument: (request: LocalDocumentRequest) => void
 }
 
-export const downloadImage = (url: string) => attempt('下载失败', async () => {
-  const answer = await launcher().downloadRemoteFile?.(url)
-  if (answer?.success) return '图片已下载'
+export const downloadFile = (file: string | { url: string; name: string }, success = '文件已下载') => attempt('下载失败', async () => {
+  const answer = await launcher().downloadRemoteFile?.(file)
+  if (answer?.success) return success
   // Whoever closes the question where to put it has changed their mind.
   if (!answer?.canceled) throw new Error(answer?.error)
 })
+/** Copies of the gateway and signed addresses don't tell the picture's own name. */
+export const downloadImage = ({ url, alt }: RemoteImage) => downloadFile(readMediumKind(alt) ? { url, name: alt } : url, '图片已下载')
 
 export async function copyMessageContent(text: string): Promise<void> {
   if (!text) return
-  if (await writeClipboardText(text).catch(() => false)) toast.success('内容已复制')
+  if (await writeFormattedText(text, buildFormattedCopy(text)).catch(() => false)) toast.success('内容已复制')
   else toast.error('复制失败，请稍后重试')
 }
 
 export function useBubbleActions({ readWorkspacePath, previewDocument, publishCaseDocument }: BubbleEvents & { readWorkspacePath: () => string }) {
+  const readColleagues = useColleagues()
   function openLocalDocumentPreview(path: string): void {
-    previewDocument({ source: 'local', path, workspacePath: readWorkspacePath(), name: path.split(/[\\/]/).at(-1) || path, mode: isHtmlFilePath(path) ? 'html' : 'markdown' })
+    previewDocument({ source: 'local', path, workspacePath: readWorkspacePath(), name: fileNameOf(path), mode: isHtmlFilePath(path) ? 'html' : 'markdown' })
   }
   async function openFileLocation(path: string): Promise<void> {
-    const workspace = readWorkspacePath()
-    if (isSupportedLocalPathReference(path, workspace)) await attempt('打开目录失败', async () => { await expectAnswer(launcher().showItemInFolder?.({ targetPath: path, workspace }), '打开目录失败') })
+    const own = readWorkspacePath()
+    if (!isSupportedLocalPathReference(path, own)) return
+    await attempt('打开目录失败', async () => {
+      const workspace = await findWorkspace(path, own, readColleagues())
+      await expectAnswer(launcher().showItemInFolder?.({ targetPath: path, workspace }), '打开目录失败')
+    })
   }
+
+  const openLocalFile = (path: string) => (isPreviewableLocalDocumentPath(path) ? openLocalDocumentPreview(path) : void openFileLocation(path))
 
   /** True when the link was one of ours to follow. */
   function followLink(link: HTMLAnchorElement): boolean {
     const href = link.getAttribute('href') ?? ''
     const path = link.dataset.path?.trim() || resolveMarkdownAnchorLocalPath(href, readWorkspacePath())
     const url = path ? '' : resolveExternalBrowserUrl(href)
-    if (path && isPreviewableLocalDocumentPath(path)) openLocalDocumentPreview(path)
-    else if (path) void openFileLocation(path)
+    if (path) openLocalFile(path)
     else if (url) void openExternalUrl(url)
     return path !== '' || url !== ''
   }
+  async function publishPage(path: string): Promise<void> {
+    const workspacePath = await findWorkspace(path, readWorkspacePath(), readColleagues())
+    publishCaseDocument({ source: 'local', path, workspacePath, name: fileNameOf(path), mode: 'html' })
+  }
   function runFileAction({ dataset }: HTMLElement): void {
     const path = dataset.path?.trim() ?? ''
-    const workspacePath = readWorkspacePath()
-    if (!isSupportedLocalPathReference(path, workspacePath)) return
+    if (!isSupportedLocalPathReference(path, readWorkspacePath())) return
     if (dataset.action === 'preview-document-local') openLocalDocumentPreview(path)
     else if (dataset.action !== 'publish-html-case') void openFileLocation(path)
-    else if (isHtmlFilePath(path)) publishCaseDocument({ source: 'local', path, workspacePath, name: path.split(/[\\/]/).at(-1) || path, mode: 'html' })
+    else if (isHtmlFilePath(path)) void publishPage(path)
   }
 
   return {
-    openFileLocation,
+    openFileLocation, openLocalDocumentPreview, openLocalFile,
     /** For every click inside a rendered text. */
     handleMarkdownActionClick(event: MouseEvent): void {
       const target = event.target as Element
       const link = target.closest<HTMLAnchorElement>('a[href]')
       const action = target.closest<HTMLElement>('.chat-inline-file-action, code.is-openable-path')
+      if (!link && target instanceof HTMLImageElement) return void openDialog(() => import('../../look/PictureViewer.vue'), { urls: [target.src] })
       if (!link && !action) return
       take(event)
       if (link && followLink(link)) return

@@ -17,10 +17,11 @@ const host = {
   uploadLocalHtmlShare: vi.fn(async ({ targetPath = '', workspace = '' }) => ({ success: true, url: `https://bucket.example${workspace}/${targetPath}` })),
   agentContentPreview: vi.fn(), writeClipboardText: vi.fn(async () => true),
 }
-const uploadMarkdown = vi.fn(async ({ path }: { path: string }) => ({ url: `https://share.example/${path}` }))
+const uploadMarkdown = vi.fn(async ({ path }: { path: string }) => ({ url: `https://share.example/${path}`, missing: [] as string[] }))
 
 let active = 'a'
-const start = () => useDocumentPreview({
+const start = (more = {}) => useDocumentPreview({
+  ...more,
   activeAgent: () => agents[active], sharing: { createMarkdownDocumentShareLink: uploadMarkdown, rewriteShareOssUrl: (url) => url.replace('bucket', 'share') },
 })
 beforeEach(() => {
@@ -100,9 +101,9 @@ describe('loading', () => {
     const opening = panel.handleContentFileSelected({ relativePath: 'a.md' })
     answers[0]!('一')
     await opening
-    const reading = panel.handleContentFileChanged('a.md')
+    const reading = panel.handleContentChanged(['a.md'])
     expect(panel.preview).toMatchObject({ loading: true, isLoaded: true, rawContent: '一' })
-    await panel.handleContentFileChanged('a.md')
+    await panel.handleContentChanged(['a.md'])
     answers[1]!('一二')
     await vi.waitFor(() => expect(answers).toHaveLength(3))
     answers[2]!('一二三')
@@ -116,10 +117,31 @@ it('a film begins anew only when it is another one', async () => {
   const urls = []
   for (const updatedAt of [7, 7, 8]) {
     host.agentContentPreview.mockResolvedValueOnce({ success: true, mode: 'video', url: `http://127.0.0.1:1/a.mp4?v=${urls.length}`, size: 5, updatedAt })
-    await (urls.length ? panel.handleContentFileChanged('a.mp4') : panel.handleContentFileSelected({ relativePath: 'a.mp4' }))
+    await (urls.length ? panel.handleContentChanged(['a.mp4']) : panel.handleContentFileSelected({ relativePath: 'a.mp4' }))
     urls.push(panel.preview.mediaUrl.at(-1))
   }
   expect(urls).toEqual(['0', '0', '2'])
+})
+
+it('shows a page anew when its style sheet has changed', async () => {
+  const panel = start()
+  await panel.handlePreviewDocument(open('/home/me/a/createContent/页/a.html', { mode: 'html' }))
+  host.agentContentPreview.mockResolvedValue({ success: true, mode: 'html', url: 'http://127.0.0.1:1/a?v=2', size: 5, updatedAt: 7 })
+  for (const path of ['页/周报.md', '另一页/a.css']) await panel.handleContentChanged([path])
+  expect(host.agentContentPreview).not.toHaveBeenCalled()
+  for (const version of ['2', '3']) {
+    host.agentContentPreview.mockResolvedValue({ success: true, mode: 'html', url: `http://127.0.0.1:1/a?v=${version}`, size: 5, updatedAt: 7 })
+    await panel.handleContentChanged(['页/css/a.css'])
+    expect(panel.preview.htmlUrl.at(-1)).toBe(version)
+  }
+})
+
+it('finds what a colleague made for the answer', async () => {
+  const statLocalPath = vi.fn(async ({ workspace = '' }) => ({ success: true, exists: workspace === '/home/me/b' }))
+  vi.stubGlobal('launcher', { ...host, statLocalPath, readMarkdownFile: async ({ workspace = '', targetPath = '' }) => ({ success: true, content: '第52周', path: `${workspace}/${targetPath}` }) })
+  const panel = start({ colleagues: () => [agents.b!] })
+  await panel.handlePreviewDocument(open('createContent/第52周经营周报.md'))
+  expect(panel.preview).toMatchObject({ rawContent: '第52周', workspacePath: '/home/me/b', agentContentAgentId: 'b', agentContentRelativePath: '第52周经营周报.md' })
 })
 
 describe('sharing', () => {

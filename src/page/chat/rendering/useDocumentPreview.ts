@@ -16,15 +16,18 @@ import { NO_DOCUMENT, resolveNeighbourPath, resolvePreviewContentRelativePath } 
 import type { DocumentPreview } from './previewedDocument.ts'
 import { createShareAddresses, OUTDATED_HOST } from './shareAddresses.ts'
 import type { DocumentSharing } from './shareAddresses.ts'
+import { downloadFile } from './useBubbleActions.ts'
 import type { DocumentPreviewRequest } from './useBubbleActions.ts'
 import { usePreviewPanelWidth } from './usePreviewPanelWidth.ts'
 
 type ContentFile = Pick<ContentEntry, 'relativePath'> & Partial<ContentEntry>
 
+const PART_OF_PAGE = /\.(?:css|m?js|json|svg|png|jpe?g|gif|webp|avif|woff2?|ttf|otf)$/i
+
 const stopServing = () => { launcher().stopLocalHtmlPreview?.().catch(() => undefined) }
 
-/** `activeAgent` is read at each act: what began for one agent ends for it. */
-export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () => AgentRecord | undefined; sharing: DocumentSharing }) {
+/** `activeAgent` is read at each act: what began for one agent ends for it. So are the colleagues who worked for it. */
+export function useDocumentPreview({ activeAgent, colleagues = () => [], sharing }: { activeAgent: () => AgentRecord | undefined; colleagues?: () => readonly AgentRecord[]; sharing: DocumentSharing }) {
   const preview = reactive<DocumentPreview>({ ...NO_DOCUMENT })
   const width = usePreviewPanelWidth({ isDocumentOpen: () => preview.open })
   const addresses = createShareAddresses(sharing)
@@ -64,7 +67,7 @@ export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () =
     const document = { mode, url, localPath, workspacePath, agentContentAgentId: place && id, agentContentRelativePath: place }
     const loaded = load(
       { ...document, name, source: isLocal ? 'local' : 'oss', iconName: resolveContentFileIconName(name) },
-      () => (isLocal ? readNamedDocument(document) : readRemoteDocument(document)),
+      () => (isLocal ? readNamedDocument(document, colleagues()) : readRemoteDocument(document)),
     )
     width.showPreviewOnlyPanel(wasPanelOpen)
     await loaded
@@ -131,8 +134,15 @@ export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () =
       ? [getContentFileTypeLabel(preview.name), formatAttachmentSize(preview.size)].filter(Boolean).join(' · ') : width.contentBrowserVisible ? '从左侧选择 createContent 中的文件' : '')),
 
     handlePreviewDocument, handleContentFileSelected, reloadDocumentPreview, ensureLocalHtmlShareUrl: addresses.ensureLocalHtmlShareUrl,
-    async handleContentFileChanged(path: string): Promise<void> {
-      if (!isShown(path)) return
+    /** The document follows its file, and a page also what it loads from beside itself. */
+    async handleContentChanged(paths: readonly string[] = []): Promise<void> {
+      const { agentContentRelativePath: place, mode } = preview
+      const folder = place.slice(0, place.lastIndexOf('/') + 1)
+      const isPart = mode === 'html' && paths.some((path) => path.startsWith(folder) && PART_OF_PAGE.test(path))
+      // Without paths, anything may have changed.
+      if (!place || !(isPart || paths.length === 0 || paths.includes(place))) return
+      // Its own file is the same, and must be shown anew nevertheless.
+      if (isPart) preview.updatedAt = 0
       if (preview.loading) isOutdated = true
       else await reloadContentFile()
     },
@@ -158,6 +168,8 @@ export function useDocumentPreview({ activeAgent, sharing }: { activeAgent: () =
       const { path: targetPath, workspacePath: workspace } = readDocument()
       await report(preview.agentContentRelativePath ? launcher().agentContentReveal?.(readContentPath()) : launcher().showItemInFolder?.({ targetPath, workspace }), '打开目录失败')
     },
+    /** What lies elsewhere can still be read in another program. */
+    downloadDocument: () => downloadFile(preview.url),
     openDocumentPreviewInDefaultApp: () => report(launcher().agentContentOpen?.(readContentPath()), '打开文件失败'),
 
     closeWorkspacePanel(): void {

@@ -1,4 +1,5 @@
 /** Cards in place of the paths that a reply names: who reads a shared page does not have this machine. */
+import { readMediumKind } from '../../files/localMedia.ts'
 import { html } from '../../text/markup.ts'
 import type { Markup } from '../../text/markup.ts'
 import { normalizeLocalFileLinkHref } from '../rendering/localFileReferences.ts'
@@ -15,7 +16,7 @@ const drawCard = ({ name, meta }: SharedFile, action: keyof typeof SHARE_LOCAL_F
 <img class="share-inline-local-file__action-icon" src="${SHARE_LOCAL_FILE_ACTION_ICON_URLS[action]}" alt="${label}" loading="lazy"></span>`
 
 /** `block`: on a line of its own. A document that the page can show opens there; any other one, and without scripts all, by its address. */
-function buildShareInlineLocalFileHtml(file: SharedFile, { block = false } = {}): Markup {
+export function buildShareInlineLocalFileHtml(file: SharedFile, { block = false } = {}): Markup {
   const { name, url, previewId } = file
   const style = `share-inline-local-file${block ? ' is-block' : ''}${previewId && ' is-previewable'}`
   return html`<a class="${style}" href="${url}" target="_blank" rel="noopener noreferrer" title="${name}" aria-label="${name}"${
@@ -50,7 +51,12 @@ export function decorateShareMarkdownWithLocalFiles(drawn: string, files: readon
     if (file) link.replaceWith(drawFile(file))
     else if (!PUBLIC_ADDRESS.test(target)) link.replaceWith(...link.childNodes)
   }
-  for (const image of content.querySelectorAll('img')) if (!PUBLIC_ADDRESS.test(image.getAttribute('src') ?? '')) image.replaceWith(image.alt)
+  for (const image of content.querySelectorAll('img')) {
+    const source = image.getAttribute('src') ?? ''
+    const file = byPath.get(trimShareLocalFilePathCandidate(normalizeLocalFileLinkHref(source)))
+    if (file) image.src = file.url
+    else if (!PUBLIC_ADDRESS.test(source)) image.replaceWith(image.alt)
+  }
   for (const code of content.querySelectorAll('code')) {
     const file = byPath.get(trimShareLocalFilePathCandidate(code.textContent))
     const block = code.parentElement?.matches('pre') ? code.parentElement : undefined
@@ -58,8 +64,9 @@ export function decorateShareMarkdownWithLocalFiles(drawn: string, files: readon
     if (file && !code.closest('a')) (block ?? code).replaceWith(drawFile(file, block !== undefined))
   }
 
-  if (byPath.size > 0) {
-    const paths = [...byPath.keys()].toSorted((one, other) => other.length - one.length)
+  const named = [...byPath].filter(([, { name }]) => readMediumKind(name) !== 'image').map(([path]) => path)
+  if (named.length > 0) {
+    const paths = named.toSorted((one, other) => other.length - one.length)
     const anyPath = new RegExp(`(${paths.map(escapePattern).join('|')})`)
     const walker = document.createTreeWalker(content, NodeFilter.SHOW_TEXT)
     const texts: Text[] = []

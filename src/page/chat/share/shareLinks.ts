@@ -1,4 +1,7 @@
 /** Puts what is shared online. A document that cannot be uploaded never stops the rest. */
+import type { AgentRecord } from '#bridge/agents.ts'
+import { isGatewayManagedImageUrl } from '#shared/chat/media.ts'
+import { fileNameOf, readMediumKind } from '../../files/localMedia.ts'
 import { resolveApiBaseUrl } from '../../launcher/buildValues.ts'
 import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'
@@ -8,6 +11,10 @@ import { openDialog } from '../../look/openDialog.ts'
 import { uploadFileToOss } from '../../service/ossUpload.ts'
 import { useUserStore } from '../../session/user.ts'
 import { readDisplayText } from '../rendering/displayText.ts'
+import { listSentFiles, readPictureTargets } from '../rendering/localFileReferences.ts'
+import type { RemoteImage } from '../rendering/messageImages.ts'
+import { findWorkspace } from '../rendering/namedFiles.ts'
+import { locateDocument } from '../rendering/shareAddresses.ts'
 import type { MarkdownDocument } from '../rendering/shareAddresses.ts'
 import type { ChatRow } from '../row.ts'
 import { buildConversationShareHtml, buildMarkdownDocumentShareHtml } from './sharedConversation.ts'
@@ -49,38 +56,90 @@ async function uploadLocalShareFileReference(
   }
 }
 
-/** Agents write for their workspace. Whatever lies elsewhere is public only when the user agrees; undefined: nothing is to be shared. */
-async function chooseReferences(references: readonly string[], workspacePath: string): Promise<readonly string[] | undefined> {
+interface NamedFile { reference: string; workspace: string }
+interface Wanted { workspacePath: string; colleagues: readonly AgentRecord[] }
+
+/** Agents write for their workspace, and colleagues for theirs. Whatever lies elsewhere is public only when the user agrees; undefined: nothing is to be shared. */
+async function chooseReferences(references: readonly string[], { workspacePath, colleagues }: Wanted): Promise<{ chosen: readonly NamedFile[]; missing: readonly string[] } | undefined> {
   const places = await Promise.all(references.map(async (reference) => {
-    const place = await launcher().statLocalPath?.({ targetPath: reference, workspace: workspacePath }).catch(() => undefined)
-    return { reference, path: place?.path ?? reference, isThere: place?.isFile === true, isInWorkspace: place?.isInWorkspace === true }
+    const workspace = await findWorkspace(reference, workspacePath, colleagues)
+    const place = await launcher().statLocalPath?.({ targetPath: reference, workspace }).catch(() => undefined)
+    return { reference, workspace, path: place?.path ?? reference, isThere: place?.isFile === true, isInWorkspace: place?.isInWorkspace === true }
   }))
   const found = places.filter(({ isThere, reference }) => isThere || warn(reference)('It is not there.'))
+  // Of a document its path still stands on the page.
+  const missing = places.filter(({ isThere, reference }) => !isThere && readMediumKind(reference)).map(({ reference }) => reference)
   const elsewhere = found.filter(({ isInWorkspace }) => !isInWorkspace)
-  if (elsewhere.length === 0) return found.map(({ reference }) => reference)
-  const isAllowed = await openDialog(() => import('./ShareFilesDialog.vue'), { paths: [...new Set(elsewhere.map(({ path }) => path))] })
-  return isAllowed === undefined ? undefined : found.filter(({ isInWorkspace }) => isInWorkspace || isAllowed).map(({ reference }) => reference)
+  const isAllowed = elsewhere.length === 0 || await openDialog(() => import('./ShareFilesDialog.vue'), { paths: [...new Set(elsewhere.map(({ path }) => path))] })
+  return isAllowed === undefined ? undefined : { chosen: found.filter(({ isInWorkspace }) => isInWorkspace || isAllowed), missing }
 }
 
-interface PreparedMessages { messages: readonly SharedMessage[]; missingFiles: number }
+interface Uploads {
+  find(reference: string): SharedFile[]
+  missing: readonly string[]
+}
 
-/** The messages with the documents that their replies name; all are uploaded at once, each once. Undefined when nothing is to be shared. */
-async function prepareConversationShareMessages(messages: readonly ChatRow[], workspacePath: string, goesOn: GoesOn): Promise<PreparedMessages | undefined> {
+/** All are uploaded at once, each once. Undefined when nothing is to be shared. */
+async function uploadReferences(references: readonly string[], wanted: Wanted, hideHome: (text: string) => string): Promise<Uploads | undefined> {
+  const byKey = new Map(references.map((reference) => [buildShareLocalFileCacheKey(reference), reference]))
+  const choice = byKey.size > 0 && launcher().uploadLocalShareFile ? await chooseReferences([...byKey.values()], wanted) : { chosen: [], missing: [] }
+  if (!choice) return undefined
+  const files = new Map(await Promise.all(choice.chosen.map(async ({ reference, workspace }) =>
+    [buildShareLocalFileCacheKey(reference), await uploadLocalShareFileReference(reference, workspace, hideHome).catch(warn(reference))] as const)))
+  const find = (reference: string) => files.get(buildShareLocalFileCacheKey(reference)) ?? []
+  const failed = choice.chosen.filter(({ reference }) => [find(reference)].flat().length === 0).map(({ reference }) => reference)
+  return { find: (reference) => [find(reference)].flat(), missing: [...choice.missing, ...failed].map(fileNameOf) }
+}
+
+/** A document names its pictures from where it lies itself. */
+async function uploadPictures(content: string, place: string, wanted: Wanted, hideHome: (text: string) => string) {
+  const folder = place.replace(/[^\\/]*$/, '')
+  const places = new Map(readPictureTargets(content).map((target) => [target, /^(?:[~/\\]|[a-z]:)/i.test(target) ? target : folder + target]))
+  const uploads = await uploadReferences([...places.values()], wanted, hideHome)
+  return uploads && { missing: uploads.missing, pictures: [...places].flatMap(([target, picture]) => uploads.find(picture).map((file) => ({ ...file, referencePath: target }))) }
+}
+
+/** Pictures of which only the gateway still has a copy. */
+async function uploadCopy({ url, alt }: RemoteImage): Promise<SharedFile | undefined> {
+  const name = readMediumKind(alt) ? alt : '图片.png'
+  const answer = await fetch(url)
+  if (!answer.ok) throw new Error(`${answer.status}`)
+  const uploaded = await uploadFileToOss(new File([await answer.blob()], name), { scene: SHARE_SCENE })
+  return { referencePath: '', path: '', name, url: rewriteShareOssUrl(uploaded.url), meta: '', previewId: '', previewContent: '' }
+}
+
+/** What a message names in its text, and what came with it. */
+function readReferences(message: ChatRow, workspacePath: string) {
+  const { text, received } = readDisplayText(message)
+  if (message.role !== 'assistant') return { named: [], along: received.map(({ path }) => path), copies: [] }
+  const along = listSentFiles(message, workspacePath)
+  const copies = along.some((path) => readMediumKind(path) === 'image') ? [] : message.externalImages.filter(({ url }) => isGatewayManagedImageUrl(url))
+  return { named: extractSupportedLocalShareFileReferences(text, workspacePath), along, copies }
+}
+
+interface PreparedMessages { messages: readonly SharedMessage[]; missing: readonly string[] }
+
+/** The messages with the files that belong to them. Undefined when nothing is to be shared. */
+async function prepareConversationShareMessages(messages: readonly ChatRow[], wanted: Wanted, goesOn: GoesOn): Promise<PreparedMessages | undefined> {
   const hideHome = await learnToHideHome()
-  const read = await mapBetweenFrames(messages, (message) => ({
-    message: { ...message, text: hideHome(message.text) },
-    references: message.role === 'assistant' ? extractSupportedLocalShareFileReferences(readDisplayText(message).text, workspacePath) : [],
-  }), () => goesOn(0))
+  const read = await mapBetweenFrames(messages, (message) => ({ message: { ...message, text: hideHome(message.text) }, ...readReferences(message, wanted.workspacePath) }), () => goesOn(0))
   if (!read) return undefined
-  const byKey = new Map(read.flatMap(({ references }) => references).map((reference) => [buildShareLocalFileCacheKey(reference), reference]))
-  const chosen = byKey.size > 0 && launcher().uploadLocalShareFile ? await chooseReferences([...byKey.values()], workspacePath) : []
-  if (!chosen) return undefined
-  const files = new Map(await Promise.all(chosen.map(async (reference) =>
-    [buildShareLocalFileCacheKey(reference), await uploadLocalShareFileReference(reference, workspacePath, hideHome).catch(warn(reference))] as const)))
+  const uploads = await uploadReferences(read.flatMap(({ named, along }) => [...named, ...along]), wanted, hideHome)
+  if (!uploads) return undefined
+  const copies = new Map(await Promise.all(read.flatMap((each) => each.copies).map(async (copy) => [copy.url, await uploadCopy(copy).catch(warn(copy.url))] as const)))
+  const missing = [...uploads.missing, ...[...copies.values()].flatMap((copy) => (copy ? [] : ['图片']))]
+  const documents = new Set(read.flatMap(({ named, along }) => [...named, ...along].flatMap(uploads.find)).filter(({ previewId }) => previewId))
+  for (const document of documents) {
+    const shown = await uploadPictures(document.previewContent, document.path, wanted, hideHome)
+    if (!shown) return undefined
+    document.pictures = shown.pictures
+    missing.push(...shown.missing)
+  }
   return {
-    messages: read.map(({ message, references }) =>
-      ({ ...message, shareLocalFiles: references.flatMap((reference) => files.get(buildShareLocalFileCacheKey(reference)) ?? []) })),
-    missingFiles: [...files.values()].filter((file) => !file).length,
+    messages: read.map(({ message, named, along, copies: ofMessage }) => ({
+      ...message, shareLocalFiles: named.flatMap(uploads.find), sharedAlong: [...along.flatMap(uploads.find), ...ofMessage.flatMap(({ url }) => copies.get(url) ?? [])],
+    })),
+    missing,
   }
 }
 
@@ -94,28 +153,34 @@ async function uploadSharePage(page: Blob, fileStem: string): Promise<ShareLink>
 }
 
 /**
- * `missingFiles` could not be uploaded: the page only names them. `goesOn` hears of a long page how much is drawn.
+ * `missing` names what could not be uploaded. `goesOn` hears of a long page how much is drawn.
  * Undefined when the user decided against it, or has signed out.
  */
-export async function createConversationShareLink({ messages, agentName, workspacePath, goesOn }: {
+export async function createConversationShareLink({ messages, agentName, workspacePath, colleagues = [], goesOn }: {
   messages: readonly ChatRow[]
   agentName: string
   workspacePath: string
+  /** Who worked on the answers. */
+  colleagues?: readonly AgentRecord[]
   goesOn: GoesOn
-}): Promise<ShareLink & Pick<PreparedMessages, 'missingFiles'> | undefined> {
+}): Promise<ShareLink & Pick<PreparedMessages, 'missing'> | undefined> {
   const { token } = useUserStore()
-  const prepared = await prepareConversationShareMessages(messages, workspacePath, goesOn)
+  const prepared = await prepareConversationShareMessages(messages, { workspacePath, colleagues }, goesOn)
   if (!prepared) return undefined
   const title = deriveShareTitle(prepared.messages, `${agentName} 对话分享`)
   const page = await buildConversationShareHtml({ messages: prepared.messages, title, agentName, generatedAt: Date.now() }, goesOn)
   if (page === undefined || useUserStore().token !== token) return undefined
-  return { ...await uploadSharePage(page, `${agentName || 'conversation'}-${title}`), missingFiles: prepared.missingFiles }
+  return { ...await uploadSharePage(page, `${agentName || 'conversation'}-${title}`), missing: prepared.missing }
 }
 
+/** Undefined when the user decided against it. */
 export async function createMarkdownDocumentShareLink(
-  { path, content, title, agentName, generatedAt }: MarkdownDocument & { generatedAt: number },
-): Promise<ShareLink> {
+  { path, workspacePath, content, title, agentName, generatedAt }: MarkdownDocument & { generatedAt: number },
+): Promise<ShareLink & Pick<PreparedMessages, 'missing'> | undefined> {
   const name = title.trim() || path.trim().split(/[\\/]/).at(-1)!.replace(/(?<=.)\.[^.]*$/, '') || 'markdown-preview'
   const hideHome = await learnToHideHome()
-  return uploadSharePage(buildMarkdownDocumentShareHtml({ content: hideHome(content), title: name, agentName: agentName.trim(), generatedAt }), `${name}-markdown-share`)
+  const shown = await uploadPictures(content, locateDocument({ path: path.trim(), workspacePath }), { workspacePath, colleagues: [] }, hideHome)
+  if (!shown) return undefined
+  const page = buildMarkdownDocumentShareHtml({ content: hideHome(content), pictures: shown.pictures, title: name, agentName: agentName.trim(), generatedAt })
+  return { ...await uploadSharePage(page, `${name}-markdown-share`), missing: shown.missing }
 }

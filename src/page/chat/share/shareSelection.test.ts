@@ -40,7 +40,7 @@ describe('choosing', () => {
     messages.value = [say('user', 'q1'), say('assistant', 'a1'), say('user', 'q2'), say('assistant', 'a2')]
     agent.value = { id: 'main', workspace: '/w' } as AgentRecord
     copied.length = 0
-    createLink.mockReset().mockResolvedValue({ url: 'https://share.example/a.html' })
+    createLink.mockReset().mockResolvedValue({ url: 'https://share.example/a.html', missing: [] })
     vi.stubGlobal('launcher', { writeClipboardText: async (text: string) => { copied.push(text) } })
   })
 
@@ -80,7 +80,7 @@ describe('choosing', () => {
     // A long page would have been given up.
     expect(createLink.mock.lastCall![0].goesOn(0.5)).toBe(false)
     expect(copied).toEqual(['https://share.example/a.html'])
-    expect(createLink).toHaveBeenLastCalledWith({ messages: messages.value.slice(0, 2), agentName: '全能助手·quel', workspacePath: '/w', goesOn: expect.any(Function) })
+    expect(createLink).toHaveBeenLastCalledWith({ messages: messages.value.slice(0, 2), agentName: '全能助手·quel', workspacePath: '/w', colleagues: [], goesOn: expect.any(Function) })
     expect([share.shareMode.value, share.selectedShareMessageIds.value]).toEqual([true, ['q2', 'a2']])
   })
 })

@@ -1,5 +1,6 @@
 /** Which messages of a conversation can be shown to others, which of them belong together, and what they are called. */
 import { toReadableText } from '#shared/chat/envelopes/inlineSentinels.ts'
+import { trimBlankLines } from '#shared/chat/text.ts'
 import { startsWithToolTrace } from '#shared/chat/toolTrace.ts'
 import { cutText } from '#shared/values.ts'
 import { readDisplayText } from '../rendering/displayText.ts'
@@ -31,7 +32,7 @@ export function buildShareSelectionGroups(messages: readonly ChatRow[]): ChatRow
 }
 
 /** What a message says to people who have no client: a pill is the words on it. */
-export const readSharedText = (message: ChatRow): string => toReadableText(readDisplayText(message).text).replace(/\r\n?/g, '\n').trim()
+export const readSharedText = (message: ChatRow): string => trimBlankLines(toReadableText(readDisplayText(message).text))
 
 const stripMarkdownDecorations = (text: string) => text
   .replace(/!\[[^\]]*\]\([^)]*\)/g, ' ').replace(/\[([^\]]+)\]\([^)]*\)/g, '$1').replace(/[`*_>#~-]/g, ' ').replace(/\s+/g, ' ').trim()
@@ -40,6 +41,6 @@ const truncateText = (text: string) => (text.length > MAX_TITLE_LENGTH ? `${cutT
 /** The first question as it was typed, else the first words of all. */
 export function deriveShareTitle(messages: readonly ChatRow[], fallback = ''): string {
   const question = messages.find(({ role }) => role === 'user')
-  const typed = question ? readSharedText(question).replace(/\s+/g, ' ') : ''
+  const typed = question ? readSharedText(question).replace(/\s+/g, ' ').trim() : ''
   return truncateText(typed || stripMarkdownDecorations(messages.map(readSharedText).find(Boolean) ?? '')) || truncateText(fallback.trim()) || '对话分享'
 }

@@ -2,6 +2,7 @@
 import { detectDocumentAttachmentType, formatAttachmentSize, isDocumentAttachment, isDocumentAttachmentIconUrl } from '#shared/chat/fileTypes.ts'
 import type { ChatAttachment } from '#shared/chat/record.ts'
 import { isWebAddress, normalizePublicHttpsUrl } from '#shared/url.ts'
+import { readMediumKind } from '../../files/localMedia.ts'
 import { mapBetweenFrames } from '../../look/frames.ts'
 import type { GoesOn } from '../../look/frames.ts'
 import { renderChatMarkdown } from '../../text/markdown.ts'
@@ -9,7 +10,8 @@ import { asMarkup, html } from '../../text/markup.ts'
 import type { Markup } from '../../text/markup.ts'
 import { renderTypedText } from '../../text/typedText.ts'
 import { readDisplayText } from '../rendering/displayText.ts'
-import { decorateShareMarkdownWithLocalFiles } from './fileCards.ts'
+import { announcesPictures } from '../rendering/messageImages.ts'
+import { buildShareInlineLocalFileHtml, decorateShareMarkdownWithLocalFiles } from './fileCards.ts'
 import { PUBLIC_ADDRESS } from './sharedFiles.ts'
 import type { SharedFile, SharedMessage } from './sharedFiles.ts'
 import { drawFileIcon } from './sharedIcons.ts'
@@ -34,13 +36,25 @@ function buildShareDocumentEntryHtml(attachment: ChatAttachment): Markup[] {
 <span class="share-document-copy"><strong>${name}</strong><span>${meta}</span></span></a>`]
 }
 
+function drawFileAlong(file: SharedFile): Markup {
+  const kind = readMediumKind(file.name)
+  if (kind === 'video') return html`<video src="${file.url}" controls preload="metadata"></video>`
+  return kind === 'audio' ? html`<audio src="${file.url}" controls preload="metadata"></audio>`
+    : html`<div class="share-markdown">${buildShareInlineLocalFileHtml(file, { block: true })}</div>`
+}
+
 function buildMessageBodyHtml(message: SharedMessage): Markup {
-  const { role, imageUrlHints = [], externalImages, attachments, shareLocalFiles = [] } = message
+  const { role, imageUrlHints = [], externalImages, attachments, shareLocalFiles = [], sharedAlong = [] } = message
   const isReply = role === 'assistant'
   const source = isReply ? applyCanonicalImageUrls(readSharedText(message), [...imageUrlHints, ...externalImages]) : readSharedText(message)
   const content = decorateShareMarkdownWithLocalFiles(isReply ? renderChatMarkdown(source, { inlineStandaloneImages: true }) : renderTypedText([source]), shareLocalFiles)
-  const images = isReply && hasInlineImages(source) ? [] : collectMessageImages(message)
-  const documents = [...attachments, ...readDisplayText(message).documents].filter(isDocumentAttachment).flatMap(buildShareDocumentEntryHtml)
+  const isShown = (url: string) => isReply && hasInlineImages(source) && (source.includes(url) || !announcesPictures(message))
+  const isPicture = ({ name }: SharedFile) => readMediumKind(name) === 'image'
+  const images = [...collectMessageImages(message).filter(({ url }) => !isShown(url)), ...sharedAlong.filter(isPicture).map(({ url, name }) => ({ url, alt: name }))]
+  const documents = [
+    ...[...attachments, ...readDisplayText(message).documents].filter(isDocumentAttachment).flatMap(buildShareDocumentEntryHtml),
+    ...sharedAlong.filter((file) => !isPicture(file)).map(drawFileAlong),
+  ]
   if (!content && images.length === 0 && documents.length === 0) return say('这条消息没有可分享的正文内容。')
   return html`
 ${content !== '' && html`<div class="share-markdown">${asMarkup(content)}</div>`}
@@ -60,15 +74,15 @@ const MOST_PREVIEW_CHARACTERS = 4_000_000
 
 /** The documents that the page shows by itself, each once. */
 function choosePreviewed(messages: readonly SharedMessage[]): SharedFile[] {
-  const files = messages.flatMap(({ shareLocalFiles = [] }) => shareLocalFiles.filter(({ previewId }) => previewId))
+  const files = messages.flatMap(({ shareLocalFiles = [], sharedAlong = [] }) => [...shareLocalFiles, ...sharedAlong].filter(({ previewId }) => previewId))
   let room = MOST_PREVIEW_CHARACTERS
   return [...new Map(files.map((file) => [file.previewId, file])).values()].filter(({ previewContent }) => (room -= previewContent.length) >= 0)
 }
 
 /** Its place is told as the reply wrote it, which tells nothing more of this machine. */
-const drawPreview = ({ previewId, name, referencePath, url, previewContent }: SharedFile): SharePreview => ({
+const drawPreview = ({ previewId, name, referencePath, url, previewContent, pictures = [] }: SharedFile): SharePreview => ({
   previewId, title: name, path: referencePath, downloadUrl: url, downloadName: name,
-  html: decorateShareMarkdownWithLocalFiles(renderChatMarkdown(previewContent), []) || say('这个 Markdown 文档目前无法预览，请直接下载查看。').markup,
+  html: decorateShareMarkdownWithLocalFiles(renderChatMarkdown(previewContent), pictures) || say('这个 Markdown 文档目前无法预览，请直接下载查看。').markup,
 })
 
 interface SharedThing { title: string; agentName: string; generatedAt: number }
@@ -87,8 +101,8 @@ export async function buildConversationShareHtml(
   return body && buildSharePage({ ...about, body, previews })
 }
 
-export function buildMarkdownDocumentShareHtml({ content, ...about }: SharedThing & { content: string }): Blob {
-  const text = decorateShareMarkdownWithLocalFiles(renderChatMarkdown(content.trim()), [])
+export function buildMarkdownDocumentShareHtml({ content, pictures = [], ...about }: SharedThing & Pick<SharedFile, 'pictures'> & { content: string }): Blob {
+  const text = decorateShareMarkdownWithLocalFiles(renderChatMarkdown(content), pictures)
   return buildSharePage({
     ...about,
     body: [html`<section class="share-document-view"><article class="share-document-view-card"><div class="share-markdown">${

@@ -3,7 +3,7 @@ import { isAddressSet } from '#shared/buildSettings.ts'
 import { formatAttachmentSize } from '#shared/chat/fileTypes.ts'
 import { normalizePublicHttpsUrl } from '#shared/url.ts'
 import { resolvePublicShareUrlHost } from '../../launcher/buildValues.ts'
-import { decodeLinkPath } from '../rendering/localFileReferences.ts'
+import { decodeLinkPath, isSupportedLocalPathReference, readFilePathsOfText, readPictureTargets } from '../rendering/localFileReferences.ts'
 import type { ChatRow } from '../row.ts'
 
 /** A document that was uploaded for a page. */
@@ -18,8 +18,15 @@ export interface SharedFile {
   /** The page can show the document by itself; empty when it cannot. */
   previewId: string
   previewContent: string
+  /** Those that the document shows, as it names them. */
+  pictures?: readonly SharedFile[]
 }
-export type SharedMessage = ChatRow & { shareLocalFiles?: readonly SharedFile[] }
+export type SharedMessage = ChatRow & {
+  /** What its text names. */
+  shareLocalFiles?: readonly SharedFile[]
+  /** What came with it: pictures, films, documents. */
+  sharedAlong?: readonly SharedFile[]
+}
 
 /** An uploaded object where everybody may read it: the same path at another host, once a release has one. */
 export function rewriteShareOssUrl(address: string): string {
@@ -59,23 +66,16 @@ export const trimShareLocalFilePathCandidate = (text: string): string => text.tr
 /** The same file, however its folders are parted. */
 export const buildShareLocalFileCacheKey = (path: string): string => path.trim().replaceAll('\\', '/')
 
-const isLocalAbsolutePath = (path: string) => /^(?:[a-z]:[\\/]|\/(?![/\s]))/i.test(path) && !/[\r\n]/.test(path)
-const isWorkspaceRelativePath = (path: string, workspacePath: string) =>
-  isLocalAbsolutePath(workspacePath.trim()) && !/^(?:[~/\\]|[a-z]:)/i.test(path) && /(?:^|[\\/])createContent(?:[\\/]|$)/i.test(path)
-const isSupportedReference = (path: string, workspacePath: string) =>
-  isLocalAbsolutePath(path) || /^~[\\/]/.test(path) || isWorkspaceRelativePath(path, workspacePath)
+const SHOWN_AS_CARD = /\.(?:md|markdown|mdx|xlsx|xls|docx|pdf)$/i
 
-/** A lead, then a path that ends where the first of these endings ends a word. Longer ones are no paths, and would cost their length squared. */
-const REFERENCE = /(^|[\s"'`(<【（:：])((?:~[\\/]|\/(?!\/)|[a-z]:[\\/]|createContent[\\/])[^\n`"'<>|]{1,512}?\.(?:md|markdown|mdx|xlsx|xls|docx|pdf)\b)/gim
-
-/** The documents that a reply names, each once, as it wrote them. */
+/** The documents that a reply names and the pictures that it shows, each once. */
 export function extractSupportedLocalShareFileReferences(text: string, workspacePath: string): string[] {
+  const documents = text.split('\n').flatMap((line) => readFilePathsOfText(line, workspacePath)).filter((path) => SHOWN_AS_CARD.test(path)).map(decodeLinkPath)
   const byKey = new Map<string, string>()
-  for (const { 1: lead, 2: found = '', index } of text.matchAll(REFERENCE)) {
-    const isLinkTarget = lead === '(' && text[index - 1] === ']'
-    const path = trimShareLocalFilePathCandidate(isLinkTarget ? decodeLinkPath(found) : found)
+  const pictures = readPictureTargets(text).filter((path) => isSupportedLocalPathReference(path, workspacePath))
+  for (const path of [...documents, ...pictures]) {
     const key = buildShareLocalFileCacheKey(path)
-    if (!byKey.has(key) && isSupportedReference(path, workspacePath)) byKey.set(key, path)
+    if (!byKey.has(key)) byKey.set(key, path)
   }
   return [...byKey.values()]
 }

@@ -5,7 +5,7 @@ import { decorateShareMarkdownWithLocalFiles } from './fileCards.ts'
 import { buildConversationShareHtml, buildMarkdownDocumentShareHtml } from './sharedConversation.ts'
 import { createHomeMask, extractSupportedLocalShareFileReferences, rewriteShareOssUrl } from './sharedFiles.ts'
 import type { SharedFile, SharedMessage } from './sharedFiles.ts'
-import { createConversationShareLink } from './shareLinks.ts'
+import { createConversationShareLink, createMarkdownDocumentShareLink } from './shareLinks.ts'
 
 const uploaded = vi.hoisted(() => [] as File[])
 vi.mock('../../service/ossUpload.ts', () => ({ uploadFileToOss: async (file: File) => { uploaded.push(file); return { url: `https://bucket.example/share/${file.name}?v=1` } } }))
@@ -29,7 +29,8 @@ it.each([
   ['已保存到 /home/u/经营 报告.docx。', ['/home/u/经营 报告.docx']],
   ['见 [报告](/home/u/a%20b.pdf) 和 `~/b.md`，还有 createContent/c.xlsx', ['/home/u/a b.pdf', '~/b.md', 'createContent/c.xlsx']],
   ['C:\\out\\a.md 与 C:/out/a.md', ['C:\\out\\a.md']],
-  ['https://x.example/a.pdf report.md ./createContent/a.md /tmp/a.mdx9 /tmp/a.exe', []],
+  ['周报已保存在/home/u/第 52 周.md，![K线](createContent/K 线(新).png)', ['/home/u/第 52 周.md', 'createContent/K 线(新).png']],
+  ['https://x.example/a.pdf report.md /tmp/a.mdx9 /tmp/a.exe ![](https://x.example/a.png)', []],
 ])('finds the documents of %j', (text, references) => expect(extractSupportedLocalShareFileReferences(text, '/w')).toEqual(references))
 
 it('moves an address to the public host', () => {
@@ -101,6 +102,7 @@ describe('the page', () => {
     const sources = async (message: SharedMessage) => [...(await open([message])).querySelectorAll('.share-message-bubble img')].map((image) => image.getAttribute('src'))
     expect(await sources(reply(`看图\n${signed}`, lists))).toEqual(['https://files.example/a.png'])
     expect(await sources(reply('看图', lists))).toEqual(['https://files.example/a.png'])
+    expect(await sources(reply('![改前](https://files.example/b.png)\nMEDIA: https://files.example/a.png'))).toEqual(['https://files.example/b.png', 'https://files.example/a.png'])
     expect((await open([reply(' ')])).querySelector('.share-empty-copy')?.textContent).toBe('这条消息没有可分享的正文内容。')
   })
 })
@@ -124,11 +126,29 @@ describe('publishing', () => {
 
   it('uploads each document once, and goes on without those that fail', async () => {
     const link = await share(reply('/w/a.pdf 与 /w/broken.pdf'), reply('`/w/a.pdf` 和 /w/gone.pdf'), normalizeGatewayMessage({ id: 'q', role: 'user', content: '/w/mine.pdf' }))
-    expect(link?.missingFiles).toBe(1)
+    expect(link?.missing).toEqual(['broken.pdf'])
     expect(link?.url).toMatch(/^https:\/\/share\.test\/share\/.*\.html\?v=1$/)
     expect(upload.mock.calls.map(([{ targetPath }]) => targetPath)).toEqual(['/w/a.pdf', '/w/broken.pdf'])
     expect(ask).not.toHaveBeenCalled()
     expect(await links()).toEqual(['a.pdf', 'a.pdf'])
+  })
+
+  it('brings along what came with a message, and names what is gone', async () => {
+    vi.stubGlobal('fetch', async () => new Response('copy'))
+    const made = reply('好了\nMEDIA:/w/封 面.png\nMEDIA:/w/片头.mp4\nMEDIA:/w/gone.png\n\n![K线](createContent/K 线.png)')
+    const sent = normalizeGatewayMessage({ id: 'q', role: 'user', content: '看![image](/w/received/ab12cd34-x.png)' })
+    const copied = reply('再看', { externalImages: [{ url: 'http://127.0.0.1:1/api/chat/media/outgoing/7.png', alt: '旧图.png' }] })
+    expect((await share(made, { ...sent, sourceChannel: 'feishu' }, copied))?.missing).toEqual(['gone.png'])
+    const page = new DOMParser().parseFromString(await uploaded.at(-1)!.text(), 'text/html')
+    expect([...page.querySelectorAll('.share-message-bubble :is(img, video)')].map((medium) => decodeURIComponent(medium.getAttribute('src')!)))
+      .toEqual(['createContent/K 线.png', '/w/封 面.png', '/w/片头.mp4', '/w/received/ab12cd34-x.png', 'share/旧图.png?v=1'].map((name) => `https://share.test/${name}`))
+  })
+
+  it('shows the pictures of a document that is shared', async () => {
+    const document = { path: 'createContent/月报/三月.md', workspacePath: '/w', content: '![趋势](图/趋势 1.png) ![](gone.png) 图/趋势 1.png', title: '', agentName: '', generatedAt: 0 }
+    expect((await createMarkdownDocumentShareLink(document))?.missing).toEqual(['gone.png'])
+    const text = new DOMParser().parseFromString(await uploaded[0]!.text(), 'text/html').querySelector('.share-markdown p')!
+    expect([upload.mock.calls[0]![0].targetPath, text.querySelectorAll('img').length, text.textContent.trim()]).toEqual(['/w/createContent/月报/图/趋势 1.png', 1, '图/趋势 1.png'])
   })
 
   it('pauses while it draws a long page, and puts none online that nobody wants any more', async () => {

@@ -7,6 +7,7 @@ import { writeClipboardText } from '../../launcher/clipboard.ts'
 import { attempt } from '../../look/act.ts'
 import { toast } from '../../look/toast.ts'
 import type { ChatRow } from '../row.ts'
+import { askAboutMissing } from '../rendering/shareAddresses.ts'
 import { buildShareSelectionGroups, isShareableChatMessage } from './shareSelection.ts'
 
 const isSameList = (one: readonly string[], other: readonly string[]) => one.length === other.length && one.every((id, index) => id === other[index])
@@ -14,7 +15,12 @@ const isSameList = (one: readonly string[], other: readonly string[]) => one.len
 const keyOf = ({ renderKey, id }: ChatRow) => renderKey || id
 
 /** `messages` are those of the open conversation; both are read at each act. */
-export function useShareSelection({ messages, agent }: { messages: () => readonly ChatRow[]; agent: () => AgentRecord | undefined }) {
+export function useShareSelection({ messages, agent, colleagues = () => [] }: {
+  messages: () => readonly ChatRow[]
+  agent: () => AgentRecord | undefined
+  /** Who worked on the answers. */
+  colleagues?: () => readonly AgentRecord[]
+}) {
   const shareMode = ref(false)
   const shareUploading = ref(false)
   /** How much of a long page is drawn, below 1; 0 while none is being drawn. */
@@ -92,12 +98,13 @@ export function useShareSelection({ messages, agent }: { messages: () => readonl
     shareUploading.value = true
     await attempt('复制链接失败', async () => {
       const { createConversationShareLink } = await import('./shareLinks.ts')
-      const link = await createConversationShareLink({ messages: selected, agentName, workspacePath: author?.workspace.trim() ?? '', goesOn })
+      const link = await createConversationShareLink({ messages: selected, agentName, workspacePath: author?.workspace.trim() ?? '', colleagues: colleagues(), goesOn })
       // The user decided against it, or has signed out.
       if (!link || isGone) return undefined
+      // Whoever opens the link must not be the first to notice.
+      if (link.missing.length > 0 && !await askAboutMissing(link.missing)) return undefined
       if (!await writeClipboardText(link.url)) throw new Error('复制链接失败')
       if (isStillCurrent()) cancelShareMode()
-      if (link.missingFiles > 0) toast.warning(`${link.missingFiles} 个文件未能上传，分享页上只有它们的路径`)
       return '已成功复制分享链接'
     })
     if (isStillCurrent()) [shareUploading.value, shareProgress.value] = [false, 0]

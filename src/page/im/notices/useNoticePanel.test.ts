@@ -29,7 +29,7 @@ it('lists notices page by page, reads one by opening it, and follows what others
   vi.spyOn(request, 'post').mockImplementation(async (path, body) => {
     const { pageNum = 1, messageLevel } = body as { pageNum?: number; messageLevel?: number }
     asked.push(`${path}${messageLevel ?? pageNum}`)
-    return path.endsWith('/page') ? { code: 200, data: { records: all.slice((pageNum - 1) * 20, pageNum * 20), total: 45 } } : { code: messageLevel === 3 ? 400 : 200, data: 2 }
+    return path.endsWith('/page') ? { code: 200, data: { records: all.slice((pageNum - 1) * 20, pageNum * 20), total: all.length } } : { code: messageLevel === 3 ? 400 : 200, data: 2 }
   })
   const warned = vi.spyOn(toast, 'warning').mockReturnValue()
   let panel!: NoticePanel
@@ -62,6 +62,15 @@ it('lists notices page by page, reads one by opening it, and follows what others
   expect(panel.notices.records[2]!.readStatus).toBe(0)
   dispatchOfficialNoticeStateChanged({ source: 'runtime', reason: 'read', noticeId: panel.notices.records[2]!.id })
   expect(panel.notices.records[2]!.readStatus).toBe(1)
+
+  // More come at once than one page holds, while the list is open.
+  for (const count of [3, 30]) {
+    all.unshift(...Array.from({ length: count }, (_none, at) => ({ id: String(100 + all.length + count - at), noticeTitle: '新的', messageLevel: 2, readStatus: 0 })))
+    dispatchOfficialNoticeStateChanged({ source: 'runtime', reason: 'sync' })
+    await vi.waitFor(() => expect(panel.notices.records[0]!.id).toBe(all[0]!.id))
+  }
+  while (await panel.notices.more()) { /* All of them. */ }
+  expect(panel.notices.records.map(({ id }) => id)).toEqual(all.map(({ id }) => id))
   await panel.readingAll.start()
   expect(warned).toHaveBeenCalledWith('已将 4 条普通通知标记为已读；重消息批量已读暂未开放，仍有 2 条未读')
   workbench.unmount()

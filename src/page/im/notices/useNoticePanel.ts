@@ -50,7 +50,11 @@ export function useNoticePanel(isLive: () => boolean) {
     const newest = await fetchOfficialNoticePage({ pageNum: 1, pageSize: PAGE_SIZE }).catch(() => undefined)
     if (!newest || !isLive()) return
     const ids = new Set(newest.records.map(({ id }) => id))
-    Object.assign(notices, { records: [...newest.records, ...notices.records.filter(({ id }) => !ids.has(id))], total: newest.total })
+    const known = notices.records.filter(({ id }) => !ids.has(id))
+    // More came than one page holds: between them and what is known others are missing.
+    if (notices.records.length > 0 && known.length === notices.records.length) return void await notices.refresh()
+    const records = [...newest.records, ...known]
+    Object.assign(notices, { records, total: newest.total, pageNum: Math.max(1, Math.floor(records.length / PAGE_SIZE)), hasMore: records.length < newest.total })
   }
 
   /** Undefined when the service did not say. */

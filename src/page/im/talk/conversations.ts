@@ -1,4 +1,4 @@
-import { computed, reactive, ref, shallowRef, watch } from 'vue'
+import { computed, reactive, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { singleFlight } from '#shared/async.ts'
 import { readFirstText, readNumber, readText, type UnknownRecord } from '#shared/values.ts'
 import { describeFailure } from '../../look/toast.ts'
@@ -21,12 +21,16 @@ export interface Conversation {
   time: string
   unread: number
   hasMentionMe: boolean
-  /** Oldest first. */
-  messages: ImMessage[]
+  /** Oldest first; another list whenever something in it has changed. */
+  messages: readonly ImMessage[]
   messagesLoaded: boolean
+  /** The number of the oldest message that was read; empty as long as nothing older waits to be read. */
+  readFrom: string
+  /** The line was down after this number, and what was said meanwhile is still to be read. */
+  missed?: { after: string; failure: string } | undefined
   hasMoreRecords: boolean
   recordsPageNum: number
-  loading: '' | 'first' | 'older'
+  loading: '' | 'first' | 'missed' | 'older'
   failure: string
 }
 
@@ -40,7 +44,7 @@ export interface ConversationsNeeds {
 
 /** The list of conversations, newest first, and which of them the user has chosen. */
 export function useConversations({ currentUserId, isLive }: ConversationsNeeds) {
-  const friendConversations = ref<Conversation[]>([])
+  const friendConversations = shallowRef<readonly Conversation[]>([])
   const searchKeyword = ref('')
   const activeConversationId = ref('')
   const list = reactive({ isLoading: false, isLoaded: false, failure: '' })
@@ -66,9 +70,9 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
 
   function createConversation(peerUserId: string): Conversation {
     const id = `friend-${peerUserId}`
-    return reactive<Conversation>({
+    return shallowReactive<Conversation>({
       id, peerUserId, name: `用户 ${peerUserId}`, avatar: '', phone: '', meta: '好友会话', preview: '', time: '', unread: 0, hasMentionMe: false,
-      messages: [], messagesLoaded: false, hasMoreRecords: true, recordsPageNum: 0, loading: '', failure: '',
+      messages: [], messagesLoaded: false, readFrom: '', hasMoreRecords: true, recordsPageNum: 0, loading: '', failure: '',
     })
   }
   const findConversation = (peerUserId: string) => friendConversations.value.find((conversation) => conversation.peerUserId === peerUserId)
@@ -132,9 +136,10 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
       const records = await fetchImFriendList()
       if (!isLive()) return
       const listed = new Set(records.map(readFriend).filter((conversation) => conversation !== undefined))
+      // Who is being written to stays until the user leaves them, unless they were a friend and are none any more.
+      const hasParted = (each: Conversation) => friends.value.has(each) && !listed.has(each)
+      const kept = friendConversations.value.filter((each) => !hasParted(each) && (changed.has(each) || (each.id === activeConversationId.value && !listed.has(each))))
       friends.value = listed
-      // Who is being written to stays until the user leaves them.
-      const kept = friendConversations.value.filter((each) => changed.has(each) || (each.id === activeConversationId.value && !listed.has(each)))
       friendConversations.value = [...new Set([...kept, ...listed])]
       Object.assign(list, { isLoaded: true, failure: '' })
     } catch (error) {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { describeMessage, formatChatTime, formatConversationTime, formatTimeline, maskPhone, parseLastMessageContent } from './labels.ts'
+import { describeMessage, formatChatTime, formatConversationTime, formatTimeline, labelFile, maskPhone, parseLastMessageContent } from './labels.ts'
 import { canRecallMessage, canReeditRecalledMessage, parseMediaMessageContent, parseTextMessageContent, readMessage } from './messages.ts'
 
 const NOW = new Date(2026, 11, 30, 14, 36).getTime()
@@ -21,6 +21,8 @@ it.each([
   ['https://a.example/x', { url: 'https://a.example/x', name: '' }],
   ['{"fileUrl":"u","originalName":" n "}', { url: 'u', name: 'n' }],
 ])('the medium %j is %j', (raw, media) => { expect(parseMediaMessageContent(raw)).toEqual(media) })
+
+it.each([['报价.2026.xlsx', 'XLSX'], ['Makefile', 'MAKE'], ['报价单', '报价'], ['a.', 'FILE'], ['', 'FILE']])('the file %j is labelled %s', (name, label) => { expect(labelFile(name)).toBe(label) })
 
 it('opens nothing of this machine or of its neighbours', () => {
   const urls = ['file:///etc/passwd', '\\\\evil\\share\\x.png', '//evil/x.png', 'x.png', 'http://localhost/x', 'javascript:alert(1)', 'https://a.example/x.png']

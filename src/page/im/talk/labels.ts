@@ -44,3 +44,9 @@ export function describeMessage({ type, self, recalled, content, fileName, recal
 /** 11 digits as "138****6620"; everything else as it is. */
 export const maskPhone = (phone: string): string => phone.trim().replace(/^(\d{3})\d{4}(\d{4})$/, '$1****$2')
 export const formatUnreadBadgeCount = (count: number): string => (count > 99 ? '99+' : String(count))
+
+/** For the small tile before a file's name: its ending, or the beginning of a name without one. It has room for two Chinese letters. */
+export const labelFile = (name: string): string => {
+  const ending = name.trim().slice(name.trim().lastIndexOf('.') + 1).toUpperCase()
+  return ending.slice(0, /\p{Script=Han}/u.test(ending) ? 2 : 4) || 'FILE'
+}

@@ -7,25 +7,28 @@ export type MediaKind = 'image' | 'video' | 'file'
 const MEDIA_TYPES: Record<string, MediaKind> = { 1: 'image', 2: 'video', 4: 'file' }
 export const MSG_TYPES: Record<MediaKind | 'text', string> = { text: '0', image: '1', video: '2', file: '4' }
 
+/** Never changes: what is learnt of a message makes another record, under the same `id`. */
 export interface ImMessage {
   /** Names its row as long as it is shown, also after the service has given it a number. */
   readonly id: string
   /** Digits, longer than a number holds; empty until the service has it. */
-  serverMessageId: string
+  readonly serverMessageId: string
   /** When its sender sent it, by their own clock; 0 when they did not say. */
-  clientMsgTime: number
-  self: boolean
-  type: MediaKind | 'text'
-  msgType: string
-  content: string
+  readonly clientMsgTime: number
+  readonly self: boolean
+  readonly type: MediaKind | 'text'
+  readonly msgType: string
+  readonly content: string
+  /** It names the user, or everybody. */
+  readonly mentionsUser: boolean
   /** Of a picture, video or file; empty when it may not be opened. */
-  url: string
-  fileName: string
-  timestampMs: number
-  recalled: boolean
-  recallOperatorName: string
+  readonly url: string
+  readonly fileName: string
+  readonly timestampMs: number
+  readonly recalled: boolean
+  readonly recallOperatorName: string
   /** 0 when nobody knows. */
-  recallTimestampMs: number
+  readonly recallTimestampMs: number
 }
 
 /** Milliseconds, or a time of the service; 0 for everything else. */
@@ -68,7 +71,7 @@ export function readMessage(record: UnknownRecord, currentUserId: string): ImMes
   const type = MEDIA_TYPES[msgType] ?? 'text'
   const raw = record.msgContent ?? record.content
   const media = type === 'text' ? { url: '', name: '' } : parseMediaMessageContent(raw)
-  const content = type === 'text' ? parseTextMessageContent(raw).text : ''
+  const { text: content, mentions, mentionAll } = parseTextMessageContent(type === 'text' ? raw : '')
   const recalled = readNumber(record.msgStatus) === 1
   if (!recalled && !content && !media.url) return undefined
 
@@ -78,7 +81,7 @@ export function readMessage(record: UnknownRecord, currentUserId: string): ImMes
   const clientMsgTime = readInstant(record.clientMsgTime) || sentAt
   return {
     id: serverMessageId || `im-${crypto.randomUUID()}`, serverMessageId, clientMsgTime, self: from !== '' && from === currentUserId, type, msgType,
-    content, url: resolveWebAddress(media.url), fileName: media.name, timestampMs: clientMsgTime || Date.now(),
+    content, mentionsUser: mentionAll || mentions.includes(currentUserId), url: resolveWebAddress(media.url), fileName: media.name, timestampMs: clientMsgTime || Date.now(),
     recalled, recallOperatorName: readFirstText(record.recallOperatorName, record.fromNickname, record.fromNick), recallTimestampMs: recalled ? readInstant(record.recallTime) : 0,
   }
 }
@@ -90,20 +93,88 @@ export function isSameMessage(one: ImMessage, other: ImMessage): boolean {
 }
 
 /** What is known of a message grows; its row stays the same one, and a recalled text can still be taken back into the composer. */
-export function mergeMessage(known: ImMessage, copy: ImMessage): ImMessage {
-  return Object.assign(known, copy, {
-    id: known.id, serverMessageId: copy.serverMessageId || known.serverMessageId, content: copy.content || known.content,
-    recalled: known.recalled || copy.recalled, recallTimestampMs: copy.recallTimestampMs || known.recallTimestampMs,
-  })
-}
+const mergeMessage = (known: ImMessage, copy: ImMessage): ImMessage => ({
+  ...copy, id: known.id, serverMessageId: copy.serverMessageId || known.serverMessageId, content: copy.content || known.content,
+  recalled: known.recalled || copy.recalled, recallTimestampMs: copy.recallTimestampMs || known.recallTimestampMs,
+})
 
 const CONFIRMED_WITHIN_MS = 5_000
 /** The service numbers what it has taken at once. What it refuses, or what was lost with the line, never gets a number. */
 export const isUnconfirmed = ({ self, serverMessageId, clientMsgTime }: ImMessage, now: number): boolean =>
   self && !serverMessageId && now - clientMsgTime > CONFIRMED_WITHIN_MS
 
+const isNumbered = ({ serverMessageId }: ImMessage): boolean => /^\d+$/.test(serverMessageId)
+/** Orders numbers of the service: they are too long for a number, and there are ten thousand of them. */
+const compareNumbers = (one: string, other: string): number => one.length - other.length || (one < other ? -1 : Number(one > other))
+export const isOlder = (one: string, other: string): boolean => compareNumbers(one, other) < 0
+export const findOldestNumber = (messages: readonly ImMessage[]): string => messages.find(isNumbered)?.serverMessageId ?? ''
+export const findNewestNumber = (messages: readonly ImMessage[]): string => messages.findLast(isNumbered)?.serverMessageId ?? ''
+
+/**
+ * What the service has numbered stands by its number, wherever it came from. A line of the user's own that is on its way stands at the end:
+ * its number will be the highest. Whatever never got one stays behind the line that it followed.
+ */
+function arrange(messages: readonly ImMessage[], now: number): ImMessage[] {
+  let followed = ''
+  const places = messages.map((message) => {
+    if (isNumbered(message)) followed = message.serverMessageId
+    const isOnItsWay = message.self && !message.serverMessageId && !isUnconfirmed(message, now)
+    return { message, isOnItsWay, followed }
+  })
+  return places.sort((one, other) => Number(one.isOnItsWay) - Number(other.isOnItsWay) || compareNumbers(one.followed, other.followed)).map(({ message }) => message)
+}
+
+/** Somebody goes on speaking, and nothing else happens. */
+function isSaidLast(known: readonly ImMessage[], after: readonly ImMessage[]): boolean {
+  let newest = findNewestNumber(known)
+  return known.every(isNumbered) && after.every((message) => isNumbered(message) && isOlder(newest, message.serverMessageId) && (newest = message.serverMessageId))
+}
+
+type Joined = { messages: readonly ImMessage[]; /** Those of `after` that were not known. */ added: ImMessage[] }
+/**
+ * A conversation with what has arrived, each message once. `before` is what the history tells, `after` what was said just now:
+ * it matters for what has no number.
+ */
+export function joinMessages(known: readonly ImMessage[], { before = [], after = [] }: { before?: readonly ImMessage[]; after?: readonly ImMessage[] }): Joined {
+  if (before.length === 0 && after.length > 0 && isSaidLast(known, after)) return { messages: [...known, ...after], added: [...after] }
+  const rows = new Map<string, ImMessage>()
+  const numbered = new Map<string, string>()
+  const unnumbered = new Set<string>()
+  function put(message: ImMessage): void {
+    rows.set(message.id, message)
+    if (message.serverMessageId) numbered.set(message.serverMessageId, message.id)
+    if (message.serverMessageId) unnumbered.delete(message.id)
+    else unnumbered.add(message.id)
+  }
+  function findSame(message: ImMessage): ImMessage | undefined {
+    const known = numbered.get(message.serverMessageId)
+    if (known !== undefined) return rows.get(known)
+    // Two numbers that differ are two messages.
+    for (const id of message.serverMessageId ? unnumbered : rows.keys()) if (isSameMessage(rows.get(id)!, message)) return rows.get(id)
+    return undefined
+  }
+  known.forEach(put)
+  const isNew = (message: ImMessage): boolean => {
+    const same = findSame(message)
+    put(same ? mergeMessage(same, message) : message)
+    return !same
+  }
+  const told = new Set(before.filter(isNew).map(({ id }) => id))
+  const added = after.filter(isNew).map(({ id }) => rows.get(id)!)
+  const all = [...rows.values()]
+  return { messages: arrange([...all.filter(({ id }) => told.has(id)), ...all.filter(({ id }) => !told.has(id))], Date.now()), added }
+}
+
 const RECALL_WINDOW_MS = 2 * 60_000
 export const canRecallMessage = ({ self, recalled, clientMsgTime, timestampMs }: ImMessage, now: number): boolean =>
   self && !recalled && now - (clientMsgTime || timestampMs) <= RECALL_WINDOW_MS
 export const canReeditRecalledMessage = ({ self, recalled, type, content, recallTimestampMs }: ImMessage, now: number): boolean =>
   self && recalled && type === 'text' && content !== '' && recallTimestampMs > 0 && now - recallTimestampMs <= RECALL_WINDOW_MS
+
+const LINE_LETTERS = 44
+/** Of a message that was never drawn, with the space below it. */
+export function estimateHeight({ type, recalled, content }: ImMessage): number {
+  if (recalled) return 36
+  if (type !== 'text') return { image: 300, video: 316, file: 106 }[type]
+  return 38 + 24 * content.split('\n', 100).reduce((lines, line) => lines + Math.max(1, Math.ceil(line.length / LINE_LETTERS)), 0)
+}

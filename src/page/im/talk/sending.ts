@@ -36,11 +36,11 @@ export interface SendingNeeds {
   conversations: Conversations
   currentUserId: () => string
   isLive: () => boolean
-  appendMessage: (conversation: Conversation, message: ImMessage) => boolean
+  appendMessages: (conversation: Conversation, messages: readonly ImMessage[]) => void
 }
 
 /** Everything that leaves the page as a message, and what stands in the composer until then. */
-export function useSending({ conversations, currentUserId, isLive, appendMessage }: SendingNeeds) {
+export function useSending({ conversations, currentUserId, isLive, appendMessages }: SendingNeeds) {
   const socket = useImSocketStore()
   /** By conversation: what was written to one must not go to the next. */
   const drafts = reactive(new Map<string, string>())
@@ -65,8 +65,9 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
       toast.warning(refusal)
       return false
     }
-    // The service's copy is known again by this time.
-    const createTime = lastSentAt = Math.max(Date.now(), lastSentAt + 1)
+    // The service's copy is known again by this time, so no two have the same. A clock that was put right since counts anew.
+    const now = Date.now()
+    const createTime = lastSentAt = lastSentAt >= now && lastSentAt < now + 1_000 ? lastSentAt + 1 : now
     const message = { from: userId, to: peerUserId, cmd: IM_COMMAND.message, createTime, chatType: String(ONE_TO_ONE), msgType: MSG_TYPES[type], content }
     if (!socket.send(message)) {
       void promptReconnectConfirm()
@@ -74,7 +75,7 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     }
     // The friend list may have been read anew during an upload.
     const conversation = conversations.ensureFriendConversation(peerUserId)
-    appendMessage(conversation, { ...readMessage(message, userId)!, id: `message-${createTime}` })
+    appendMessages(conversation, [{ ...readMessage(message, userId)!, id: `message-${createTime}` }])
     conversations.moveToTop(conversation)
     return true
   }

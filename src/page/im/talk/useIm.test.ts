@@ -19,6 +19,8 @@ const ME = '7'
 const BIG = 9007199254740993000n
 const text = (words: string) => JSON.stringify({ text: words })
 const wait = (milliseconds = 0) => vi.advanceTimersByTimeAsync(milliseconds)
+/** What comes within it is taken up together. */
+const FRAME = 150
 const friend = (id: number, fields = {}) => ({ friendUserId: id, nickname: `朋友${id}`, phone: `1380000000${id}`, unreadCount: 0, ...fields })
 const stored = (id: bigint, fields = {}) => ({ id: String(id), fromUserId: 1, msgType: '0', msgContent: text(`第 ${id}`), clientMsgTime: Number(id - BIG) * 1000 + 1, ...fields })
 
@@ -76,13 +78,15 @@ it('shows every message once, whatever way and however often it comes, and count
   const message = { from: 2, to: ME, messageId: String(BIG), content: text('在吗') }
   for (const _time of [1, 2]) receive(message)
   receive({ from: 2, to: ME, messageId: String(BIG + 1n), content: text('在吗') })
-  await nextTick()
+  await wait(FRAME)
   expect([said('2'), im.findConversation('2')!.unread, total.value]).toEqual([['在吗', '在吗'], 2, 2])
   hear({ command: 20, code: 10016, data: { friends: { 2: [message, { ...message, messageId: String(BIG + 2n) }] }, groups: { 1: [message] } } })
+  await wait(FRAME)
   expect([said('2').length, im.findConversation('2')!.unread]).toEqual([3, 2])
   receive({ ...message, messageId: '1', groupCode: 'g' })
   receive({ from: 9, to: ME, fromNick: '新朋友', content: text('你好') })
   event('FRIEND_LIST_CHANGED')
+  await wait(FRAME)
   expect([im.friendConversations.value[0]!.name, im.friendConversations.value.length, ['1', '9'].map(im.isFriend)]).toEqual(['新朋友', 3, [true, false]])
   friends = [friend(1), friend(2, { unreadCount: 3 })]
   await wait(300)
@@ -110,6 +114,7 @@ it('an own message gets its own number, from its copy or from the confirmation',
   event('MESSAGE_PERSISTED', { messageId: String(BIG), clientMsgTime: first!.createTime, msgType: '0' })
   receive({ ...first, messageId: String(BIG), clientMsgTime: first!.createTime })
   event('MESSAGE_PERSISTED', { messageId: String(BIG) })
+  await wait(FRAME)
   expect(im.findConversation('1')!.messages.map(({ serverMessageId }) => serverMessageId)).toEqual([String(BIG), ''])
   // What the service never numbers has not arrived.
   const areUnconfirmed = () => im.findConversation('1')!.messages.map((message) => isUnconfirmed(message, im.actionWindowNowTs.value))
@@ -118,6 +123,7 @@ it('an own message gets its own number, from its copy or from the confirmation',
   expect(areUnconfirmed()).toEqual([false, true])
   event('MESSAGE_PERSISTED', { messageId: String(BIG + 1n), clientMsgTime: 0 })
   receive({ ...second, messageId: String(BIG + 1n) })
+  await wait(FRAME)
   expect([said('1'), im.findConversation('1')!.messages.map(({ id, serverMessageId }) => [id, serverMessageId])]).toEqual([
     ['一', '二'], [[`message-${first!.createTime}`, String(BIG)], [`message-${second!.createTime}`, String(BIG + 1n)]],
   ])
@@ -128,7 +134,7 @@ it('an own message gets its own number, from its copy or from the confirmation',
   answers['/im/chat/records/page'] = () => ({ records: [stored(BIG + 2n, { fromUserId: ME, clientMsgTime: sent.at(-1)!.createTime, msgContent: text('三') })] })
   useImSocketStore().authenticated = true
   await wait(7000)
-  expect([said('1'), areUnconfirmed()]).toEqual([['三'], [false]])
+  expect([said('1'), areUnconfirmed()]).toEqual([['一', '二', '三'], [false, false, false]])
 })
 
 it('counts a conversation as read only while it is on the screen', async () => {
@@ -161,19 +167,114 @@ it('pages back by the exact number of the oldest message, and keeps what comes m
   await Promise.all([reading, im.history.loadOlder(conversation)])
   await im.history.loadOlder(conversation)
   await im.history.loadOlder(conversation)
+  await wait(FRAME)
   expect(pages().map(({ beforeId }) => beforeId)).toEqual([undefined, String(BIG + 70n), String(BIG + 20n)])
   expect([conversation.messages.length, new Set(conversation.messages.map(({ id }) => id)).size, conversation.messages.at(-1)!.content]).toEqual([121, 121, '新的'])
 
-  // Read anew: what came or went out since the question stays behind the page.
+  // Read anew: what is known stays, and what went out since the question stands behind it.
   const again = im.history.loadFirst(conversation, true)
   im.sending.draftMessage.value = '刚刚'
   await im.sending.sendMessage()
   await again
-  expect([conversation.messages.length, conversation.messages.at(-1)!.content]).toEqual([51, '刚刚'])
+  expect([conversation.messages.length, conversation.messages.at(-1)!.content]).toEqual([122, '刚刚'])
 
+  conversation.hasMoreRecords = true
   answers['/im/chat/records/page'] = () => { throw new Error('服务繁忙') }
   await im.history.loadOlder(conversation)
-  expect([conversation.failure, conversation.loading, conversation.messages.length]).toEqual(['服务繁忙', '', 51])
+  expect([conversation.failure, conversation.loading, conversation.messages.length]).toEqual(['服务繁忙', '', 122])
+})
+
+it('what was said while the line was down is read as soon as it is back, however much it was, and nothing stays between', async () => {
+  const all = Array.from({ length: 60 }, (_none, at) => stored(BIG + BigInt(at)))
+  const say = (count: number) => { for (let at = 0; at < count; at += 1) all.push(stored(BIG + BigInt(all.length))) }
+  answers['/im/chat/records/page'] = ({ beforeId }) => ({ records: all.filter(({ id }) => !beforeId || BigInt(id) < BigInt(beforeId)).slice(-50).reverse() })
+  const { im, receive } = await openPage()
+  const conversation = im.findConversation('1')!
+  const read = () => conversation.messages.map(({ serverMessageId }) => Number(BigInt(serverMessageId) - BIG))
+  const upTo = (from: number) => Array.from({ length: all.length - from }, (_none, at) => from + at)
+  const comeBack = async () => {
+    useImSocketStore().authenticated = false
+    await nextTick()
+    useImSocketStore().authenticated = true
+    await nextTick()
+    const { id, ...news } = stored(BIG + BigInt(all.length))
+    all.push({ id, ...news })
+    receive({ ...news, from: 1, to: ME, messageId: id, content: news.msgContent })
+    await wait(1000)
+  }
+  say(120)
+  await comeBack()
+  expect(read()).toEqual(upTo(10))
+
+  // It could not be read, and more is said over the new line meanwhile: what is missing stays known until it is there.
+  say(70)
+  const answer = answers['/im/chat/records/page']!
+  answers['/im/chat/records/page'] = () => { throw new Error('服务繁忙') }
+  await comeBack()
+  expect([conversation.missed?.failure, conversation.failure]).toEqual(['服务繁忙', ''])
+  answers['/im/chat/records/page'] = answer
+  im.selectConversation(conversation)
+  await wait()
+  expect([read(), conversation.missed]).toEqual([upTo(10), undefined])
+
+  // Whoever was away for weeks begins anew at the end, and scrolls up to the rest.
+  say(3000)
+  await comeBack()
+  expect(read()).toEqual(upTo(all.length - 1001))
+  await im.history.loadOlder(conversation)
+  expect(read()).toEqual(upTo(all.length - 1051))
+})
+
+it('a message stands by its number, wherever it came from, and never hides that others are missing behind it', async () => {
+  const all = Array.from({ length: 200 }, (_none, at) => stored(BIG + BigInt(at)))
+  let tell!: () => void
+  const asked = new Promise<void>((resolve) => { tell = resolve })
+  answers['/im/chat/records/page'] = async ({ beforeId }) => {
+    await asked
+    return { records: all.filter(({ id }) => !beforeId || BigInt(id) < BigInt(beforeId)).slice(-50).reverse() }
+  }
+  const { im, hear } = await openPage()
+  const conversation = im.findConversation('1')!
+  const read = () => conversation.messages.map(({ serverMessageId }) => Number(BigInt(serverMessageId) - BIG))
+  const bring = async (from: number, to: number) => {
+    hear({ command: 20, code: 10016, data: { friends: { 1: all.slice(from, to).map(({ id, msgContent, ...each }) => ({ ...each, from: 1, to: ME, messageId: id, content: msgContent })) } } })
+    await wait(FRAME)
+  }
+  // Unread ones come while the first page is on its way.
+  await bring(20, 180)
+  tell()
+  await wait()
+  expect(read()).toEqual(Array.from({ length: 50 }, (_none, at) => 150 + at))
+  await bring(20, 30)
+  expect(read()[0]).toBe(150)
+  while (conversation.hasMoreRecords) await im.history.loadOlder(conversation)
+  expect(read()).toEqual(Array.from({ length: 200 }, (_none, at) => at))
+})
+
+it('own lines on their way stand at the end, and one that was lost stays where it was said', async () => {
+  const { im, receive, event, sent, said } = await openPage()
+  const say = async (words: string) => { im.sending.draftMessage.value = words; await im.sending.sendMessage() }
+  const hearFriend = async (number: bigint, words: string) => { receive({ from: 1, to: ME, messageId: String(BIG + number), content: text(words), clientMsgTime: Number(number) }); await wait(FRAME) }
+  await hearFriend(1n, '在吗')
+  await say('在')
+  await hearFriend(3n, '明天来吗')
+  expect(said('1')).toEqual(['在吗', '明天来吗', '在'])
+  // The service had it before the friend's, and says so late.
+  event('MESSAGE_PERSISTED', { messageId: String(BIG + 2n), clientMsgTime: sent.at(-1)!.createTime })
+  await wait(FRAME)
+  expect(said('1')).toEqual(['在吗', '在', '明天来吗'])
+  await say('这句丢了')
+  await wait(7000)
+  await hearFriend(4n, '喂？')
+  expect(said('1')).toEqual(['在吗', '在', '明天来吗', '这句丢了', '喂？'])
+
+  // The clock ran a day ahead, and is put right.
+  const tomorrow = sent.at(-1)!.createTime as number
+  vi.setSystemTime(Date.now() - 86_400_000)
+  await Promise.all([say('今天'), say('今天')])
+  await say('也是今天')
+  const times = sent.filter(({ cmd }) => cmd === 11).slice(2).map(({ createTime }) => createTime as number)
+  expect([times.every((time) => time < tomorrow - 80_000_000), new Set(times).size]).toEqual([true, times.length])
 })
 
 it('sends pictures, then the text, once and to whom they were written for', async () => {
@@ -216,13 +317,14 @@ it('recalls by number or by time, once more when the service does not know the m
   await wait(5000)
   await recalling
   expect(requests()).toEqual([1, 2].map(() => ({ chatType: 2, clientMsgTime: message.clientMsgTime, msgType: '0', peerUserId: 1 })))
-  expect(message.recalled).toBe(false)
+  expect(conversation.messages[0]!.recalled).toBe(false)
 
   code = 200
   event('MESSAGE_PERSISTED', { messageId: String(BIG), clientMsgTime: message.clientMsgTime })
+  await wait(FRAME)
   await im.recall(conversation, message)
   expect(requests().at(-1)).toMatchObject({ messageId: String(BIG) })
-  expect([message.recalled, conversation.preview]).toEqual([true, '你撤回了一条消息'])
+  expect([conversation.messages[0]!.recalled, conversation.preview]).toEqual([true, '你撤回了一条消息'])
   im.reedit(message)
   expect(im.sending.draftMessage.value).toBe('错了')
 })
@@ -255,6 +357,7 @@ it('keeps whom the user writes to when other words are said than they searched f
   await nextTick()
   expect([im.activeConversation.value?.peerUserId, draftMessage.value]).toEqual(['2', ''])
   receive({ from: 2, to: ME, content: text('看到了吗') })
+  await wait(FRAME)
   draftMessage.value = '看到了'
   await sendMessage()
   expect([im.visibleConversations.value.length, im.activeConversation.value?.peerUserId, sent.at(-1)?.to, draftMessage.value]).toEqual([1, '2', '2', ''])

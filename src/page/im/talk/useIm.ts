@@ -4,6 +4,7 @@ import { readText } from '#shared/values.ts'
 import { attempt, noteSession } from '../../look/act.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { createSlice } from '../../look/slice.ts'
+import { toast } from '../../look/toast.ts'
 import { deleteImFriend, fetchImFriendList } from '../../service/friends.ts'
 import { onErrand, takeErrand, type Errand } from '../../session/errands.ts'
 import { navigationSlice } from '../../session/slices.ts'
@@ -43,8 +44,8 @@ export function useIm() {
   const isOnErrand = computed(() => errand.value !== undefined)
   /** Before the user's eyes: only this one counts as read. */
   const shownConversation = computed(() => (imPageActive.value && !panel.isOpen.value && !isOnErrand.value ? activeConversation.value : undefined))
-  const realtime = createRealtime(conversations, currentUserId)
-  const sending = useSending({ conversations, currentUserId, isLive, appendMessage: realtime.appendMessage })
+  const realtime = createRealtime(conversations, { currentUserId, isLive })
+  const sending = useSending({ conversations, currentUserId, isLive, appendMessages: realtime.appendMessages })
 
   /** What may be recalled or written anew goes by this clock. */
   const actionWindowNowTs = ref(Date.now())
@@ -60,18 +61,27 @@ export function useIm() {
     markConversationRead(conversation)
     void history.loadFirst(conversation)
   })
-  // What went out as the line broke may have arrived: the history knows.
+  // Nobody told what was said while the line was down, nor whether the user's last words have arrived.
   watch(() => socket.authenticated, (isBack) => {
-    const conversation = activeConversation.value
-    if (isBack && conversation?.messages.some(({ self, serverMessageId }) => self && !serverMessageId)) void history.loadFirst(conversation, true)
+    if (!isBack) return
+    const active = activeConversation.value
+    void history.loadMissed([...new Set([...active ? [active] : [], ...friendConversations.value])])
+    conversations.scheduleFriendListRefresh()
+  })
+  // Somebody who has parted with the user is gone from the list, and another conversation stands there.
+  watch(shownConversation, (_now, before) => {
+    if (before && !friendConversations.value.includes(before) && !conversations.isFriend(before.peerUserId)) toast.info(`${before.name}已不在你的好友列表中`)
   })
   // What was pasted for one is not for the next.
   watch(activeConversationId, sending.clearPastedImages)
 
+  /** The user has chosen where to write, until the composer has taken the focus. */
+  const wantsToWrite = ref(false)
   function selectConversation(conversation: Conversation): void {
     errand.value = undefined
     panel.close()
     activeConversationId.value = conversation.id
+    wantsToWrite.value = true
     // Whose history could not be read gets another try with each press.
     void history.loadFirst(conversation)
   }
@@ -130,13 +140,11 @@ export function useIm() {
     sending.clearPastedImages()
   })
 
-  /** Raised when a recalled text has come back into the composer. */
-  const reediting = ref(0)
   return {
-    ...conversations, isOnErrand, panel, history, sending, actionWindowNowTs, selectConversation, reediting, demandCollapsed: ref(false), downloads: useDownloads(),
+    ...conversations, isOnErrand, panel, history, sending, actionWindowNowTs, selectConversation, wantsToWrite, demandCollapsed: ref(false), downloads: useDownloads(),
     reedit({ content }: ImMessage): void {
       sending.draftMessage.value = content
-      reediting.value += 1
+      wantsToWrite.value = true
     },
     recall: (conversation: Conversation, message: ImMessage) => recallMessage(conversation, message, currentUserId(), realtime.handleRecalled),
     /** True when they are gone. */

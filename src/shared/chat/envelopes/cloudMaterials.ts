@@ -1,7 +1,7 @@
 import { isWebAddress, normalizePublicHttpsUrl } from '../../url.ts'
 import { isRecord, readFirstText, readList, readText, type UnknownRecord } from '../../values.ts'
 import type { ChatAttachment, CloudMaterial, CloudMaterialAssetType, EnvelopeFinding } from '../record.ts'
-import { normalizeDocumentText } from '../text.ts'
+import { trimBlankLines } from '../text.ts'
 import { appendToTurn, buildEnvelope, CLOUD_MATERIALS, stripEnvelopes, type ReaderSide } from './frame.ts'
 
 const ASSET_TYPES: ReadonlyMap<string, CloudMaterialAssetType> = new Map([['image', 'Image'], ['video', 'Video'], ['audio', 'Audio']])
@@ -139,7 +139,7 @@ export function extractInjectedCloudMaterialPayload(text: string, side: ReaderSi
     (Array.isArray(materials) ? materials : readList(assetsId).map((id) => ({ assetsId: id }))))
   return {
     hasEnvelope: true,
-    cleanText: normalizeDocumentText(found.text),
+    cleanText: trimBlankLines(found.text),
     materials: side === 'page' ? normalizeCloudMaterialReferences(items) : keepFirstOfEachId(items.map(normalizeInjectedCloudMaterial)),
   }
 }

@@ -1,5 +1,6 @@
 import { isRecord, readFirstText, readList, readText } from '../../values.ts'
 import type { AgentMention, EnvelopeFinding } from '../record.ts'
+import { trimBlankLines } from '../text.ts'
 import { AGENT_DELEGATION, buildEnvelope, parseMetadata, prependToTurn, stripEnvelopes } from './frame.ts'
 import { mergeAgentMentions, type AgentLike } from './inlineSentinels.ts'
 
@@ -81,7 +82,7 @@ export function extractInjectedAgentDelegationPayload(text: string): AgentDelega
   const isMarker = (line: string) => [AGENT_DELEGATION.start, AGENT_DELEGATION.end].includes(line.trim())
   return {
     hasEnvelope: true,
-    text: markerless.text.split('\n').filter((line) => !isMarker(line)).join('\n').trimStart(),
+    text: trimBlankLines(markerless.text.split('\n').filter((line) => !isMarker(line)).join('\n')),
     agents: mergeAgentMentions(...marked.metadata.map((metadata) => readMentions(metadata.agents)), markerless.agents),
   }
 }

@@ -3,6 +3,7 @@ import { isRecord, readList, readNumber, readText } from '../../values.ts'
 import { detectDocumentAttachmentType, getDocumentIconUrlByType, isDocumentAttachment } from '../fileTypes.ts'
 import { cutText, selectRelevantChunks, sumLengths, writePassage } from '../passageChoice.ts'
 import type { ChatAttachment, DocumentChunk, EnvelopeFinding } from '../record.ts'
+import { trimBlankLines } from '../text.ts'
 import { buildEnvelope, DOCUMENT_CONTEXT, readMetadata, USER_PROMPT, type ReaderSide } from './frame.ts'
 
 const CONTEXT_BUDGET = 12_000
@@ -91,7 +92,7 @@ export function keepLikelyPassages(document: ChatAttachment, question: string): 
 
 /** Wraps the typed text when the message has parsed documents. */
 export function buildInjectedDocumentMessage(typedText: string, attachments: readonly ChatAttachment[]): string {
-  const prompt = typedText.trim()
+  const prompt = trimBlankLines(typedText)
   const documents = attachments.filter(isParsedDocument)
   if (documents.length === 0) return prompt
 
@@ -145,7 +146,7 @@ export function extractInjectedDocumentPayload(text: string, side: ReaderSide = 
   const metadata = readMetadata(text.slice(contextStart, contextEnd), DOCUMENT_CONTEXT)
   return {
     hasEnvelope: true,
-    userPrompt: text.slice(promptStart + USER_PROMPT.start.length, promptEnd).trim(),
+    userPrompt: trimBlankLines(text.slice(promptStart + USER_PROMPT.start.length, promptEnd)),
     attachments: readList(metadata.attachments).flatMap((item, position) => normalizeInjectedDocumentAttachment(item, position, side) ?? []),
   }
 }

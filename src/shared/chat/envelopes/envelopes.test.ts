@@ -44,7 +44,7 @@ describe('every reader', () => {
     const one = files('{"attachments":[{"name":"a.txt"},5,{"size":3}]}')
     const two = files('{"attachments":[{"url":"http://x.example/b.bin"}]}')
     const { cleanText, attachments } = extractInjectedFileAttachmentPayload(`x\n${one}\ny\n${files('{oops')}\n${two}[[QUELVAR_FILE_ATTACHMENTS_START]]z`)
-    expect(cleanText).toBe('x\n\ny\n\n[[QUELVAR_FILE_ATTACHMENTS_START]]z')
+    expect(cleanText).toBe('x\n\n\ny\n\n\n\n[[QUELVAR_FILE_ATTACHMENTS_START]]z')
     expect(attachments.map(({ id }) => id)).toEqual(['file-attachment-0-a.txt', 'file-attachment-0-https://x.example/b.bin'])
   })
   it('hands a text without envelopes back as it is', () => {
@@ -130,16 +130,15 @@ describe('files and pictures', () => {
       expect(attachments).toMatchObject([{ url: 'https://x.example/big', documentType: 'file', iconName: 'icon-pdf' }])
     }
   })
-  it('finds the pictures that a user names, and keeps their addresses inside sentences', () => {
-    const { cleanText, attachments } = extractImageAttachmentsFromText([
+  it('finds the pictures that a user names outside of code, and takes nothing away but what was put behind the words', () => {
+    const typed = [
       'look at https://x.example/in.png, please', '<http://x.example/%E6%B5%B7.jpg?v=1>。', '![cat]( https://x.example/cat.webp "t" ) and ![no](https://x.example/no.txt)',
       'https://x.example/cat.webp', 'https://x.example/images/icon_file_pdf.png', 'https://x.example/a.png.txt',
-    ].join('\n'))
+      '```json', '["https://x.example/code.png"]', '```', '`https://x.example/span.png`',
+    ].join('\n')
+    const { cleanText, attachments } = extractImageAttachmentsFromText(`${typed}\n\nhttps://x.example/in.png\nhttps://x.example/cat.webp`)
     expect(attachments.map(({ name, mimeType }) => [name, mimeType])).toEqual([['cat', 'image/webp'], ['in.png', 'image/png'], ['海.jpg', 'image/jpeg']])
-    expect(cleanText.split('\n')).toEqual([
-      'look at https://x.example/in.png, please', ' and ![no](https://x.example/no.txt)',
-      'https://x.example/images/icon_file_pdf.png', 'https://x.example/a.png.txt',
-    ])
+    expect(cleanText).toBe(typed)
   })
   it('gives the agent web addresses only, each once', () => {
     const picture = attachment({ kind: 'image', name: 'a.png', url: 'http://x.example/a.png' })
@@ -171,8 +170,9 @@ describe('cloud materials', () => {
   })
   it('names each material once, with its address only when that is a web address', () => {
     const items = [buildCloudMaterialAttachment({ id: 1, name: 'a', assetType: 'audio', url: 'http://x.example/a' })!, { id: 2, url: 'local' }, { id: 1 }]
-    const text = appendInjectedCloudMaterialMetadata('  hi ', items)
-    expect(text).toContain('hi\n[[QUELVAR_CLOUD_MATERIALS_START]]\nCLOUD_MATERIALS_META:{"referenceMode":"assetsId","assetsId":["1","2"],"materials":[{"assetsId":"1",')
+    const text = appendInjectedCloudMaterialMetadata('\n  hi\n', items)
+    expect(text).toMatch(/^ {2}hi\n\[\[/)
+    expect(text).toContain('[[QUELVAR_CLOUD_MATERIALS_START]]\nCLOUD_MATERIALS_META:{"referenceMode":"assetsId","assetsId":["1","2"],"materials":[{"assetsId":"1",')
     expect(text).toContain('\n素材1：assetsId=1，名称=a，类型=Audio，ossUrl=http://x.example/a\n素材2：assetsId=2，名称=云端素材 2，类型=Image\n[[')
     expect(extractInjectedCloudMaterialPayload(text, 'host').materials[0]).toEqual({ id: '1', assetsId: '1', name: 'a', assetType: 'Audio', ossUrl: 'https://x.example/a' })
     expect(extractInjectedCloudMaterialPayload(text).materials[0]).toMatchObject({ ossUrl: 'http://x.example/a' })
@@ -229,7 +229,7 @@ describe('agent delegation', () => {
   it('leaves a metadata line alone that no instructions follow', () => {
     const line = 'AGENT_DELEGATION_META:{"agents":[{"agentId":"w"}]}'
     expect(extractInjectedAgentDelegationPayload(`${line}\nhello`)).toEqual({ hasEnvelope: false, text: `${line}\nhello`, agents: [] })
-    expect(extractInjectedAgentDelegationPayload(`${wrap('AGENT_DELEGATION', 'AGENT_DELEGATION_META:{')} hello`)).toEqual({ hasEnvelope: true, text: 'hello', agents: [] })
+    expect(extractInjectedAgentDelegationPayload(`${wrap('AGENT_DELEGATION', 'AGENT_DELEGATION_META:{')}\n\n  hello`)).toEqual({ hasEnvelope: true, text: '  hello', agents: [] })
     expect(buildAgentDelegationInstruction(agents).split('\n')).toHaveLength(9)
   })
 })
@@ -239,7 +239,7 @@ describe('preferred skills', () => {
   it('come back from the envelope, or from the sentence alone', () => {
     const text = prependPreferredSkillsInstruction(' hi', skills)
     expect(text).toContain('技能：「PDF」(pdf)、「x」。若任务')
-    expect(extractInjectedPreferredSkillsPayload(text)).toEqual({ hasEnvelope: true, text: 'hi', skills })
+    expect(extractInjectedPreferredSkillsPayload(text)).toEqual({ hasEnvelope: true, text: ' hi', skills })
     const sentence = text.split('\n')[2]!.replace('「x」', 'y')
     const legacy = { hasEnvelope: true, text: 'hi', skills: [{ slug: 'pdf', title: 'PDF' }, { slug: '', title: 'y' }] }
     expect(extractInjectedPreferredSkillsPayload(`${sentence} hi`)).toEqual(legacy)

@@ -15,8 +15,9 @@ import {
   resolveImageAttachmentUrl,
   resolveImageNameFromUrl,
 } from '../fileTypes.ts'
+import { removeCode } from '../codeBlocks.ts'
 import type { ChatAttachment } from '../record.ts'
-import { normalizeDocumentText } from '../text.ts'
+import { trimBlankLines } from '../text.ts'
 import {
   appendToTurn,
   breakMarkers,
@@ -129,7 +130,7 @@ export function extractInjectedFileAttachmentPayload(text: string, side: ReaderS
   const attachments = found.metadata.flatMap((metadata) =>
     readList(metadata.attachments).flatMap((item, position) => normalizeInjectedFileAttachment(item, position, side) ?? []))
   const cleanText = attachments.length > 0 ? removeLinkLines(found.text, attachments, side) : found.text
-  return { hasEnvelope: true, cleanText: normalizeDocumentText(cleanText), attachments }
+  return { hasEnvelope: true, cleanText: trimBlankLines(cleanText), attachments }
 }
 
 // ---- reading the image envelope, which only older turns have
@@ -155,7 +156,7 @@ export function extractInjectedImageAttachmentPayload(text: string, side: Reader
   if (!found.hasEnvelope) return { hasEnvelope: false, cleanText: text, attachments: [] }
   const attachments = found.metadata.flatMap((metadata) =>
     readList(metadata.attachments).flatMap((item, position) => normalizeInjectedImageAttachment(item, position, side) ?? []))
-  return { hasEnvelope: true, cleanText: normalizeDocumentText(found.text), attachments }
+  return { hasEnvelope: true, cleanText: trimBlankLines(found.text), attachments }
 }
 
 // ---- reading picture addresses out of a user turn
@@ -184,17 +185,23 @@ const PAGE_IMAGE_RULES: TextImageRules = { isImageUrl: isPictureAddress, identif
 const MARKDOWN_IMAGE = /!\[([^\]]*)(?:\]\(\s*<?(https?:\/\/[^\s>)]+)(>?(?:\s+(?:"[^"]*"|'[^']*'))?\s*\))?)?/gi
 const BARE_ADDRESS = /https?:\/\/[^\s<>"'`]+/gi
 
-/** Pictures that a user turn names by address; lines that hold nothing else leave the text, which is tidied in any case. */
-export function extractImageAttachmentsFromText(text: string, rules: TextImageRules = PAGE_IMAGE_RULES) {
+/**
+ * Pictures that a user turn names by address. What the user typed stays; the addresses of attached pictures, in lines of
+ * their own behind it, go. An ending tells a picture, and so do the turn's envelopes, which list `pictures`: not every file
+ * name has an ending.
+ */
+export function extractImageAttachmentsFromText(text: string, pictures: readonly string[] = [], rules: TextImageRules = PAGE_IMAGE_RULES) {
   const attachments: ChatAttachment[] = []
-  if (!/https?:\/\//i.test(text)) return { cleanText: normalizeDocumentText(text), attachments }
+  if (!/https?:\/\//i.test(text)) return { cleanText: trimBlankLines(text), attachments }
 
+  const listed = new Map(pictures.map((url) => [normalizeImageUrlCandidate(url), normalizePublicHttpsUrl(url)]))
   const seen = new Map<string, boolean>()
   const offer = (candidate: string, name = '') => {
-    const url = normalizeImageUrlCandidate(candidate)
-    if (seen.has(url)) return
-    seen.set(url, rules.isImageUrl(url))
-    if (!seen.get(url)) return
+    const found = normalizeImageUrlCandidate(candidate)
+    if (seen.has(found)) return
+    seen.set(found, listed.has(found) || rules.isImageUrl(found))
+    if (!seen.get(found)) return
+    const url = listed.get(found) ?? found
     const index = attachments.length
     attachments.push({
       id: `image-url-${index}-${rules.identify(url)}`,
@@ -206,15 +213,13 @@ export function extractImageAttachmentsFromText(text: string, rules: TextImageRu
       url,
     })
   }
-  for (const [, name, url, closing] of text.matchAll(MARKDOWN_IMAGE)) if (url && closing) offer(url, name)
-  for (const [url] of text.matchAll(BARE_ADDRESS)) offer(url)
-  if (attachments.length === 0) return { cleanText: normalizeDocumentText(text), attachments }
+  const words = removeCode(text)
+  for (const [, name, url, closing] of words.matchAll(MARKDOWN_IMAGE)) if (url && closing) offer(url, name)
+  for (const [url] of words.matchAll(BARE_ADDRESS)) offer(url)
+  if (attachments.length === 0) return { cleanText: trimBlankLines(text), attachments }
 
-  const isPicture = (candidate: string) => seen.get(normalizeImageUrlCandidate(candidate)) === true
-  const cleanText = text
-    .replace(MARKDOWN_IMAGE, (image: string, _name: string, url?: string, closing?: string) => (url && closing && isPicture(url) ? '' : image))
-    .split('\n')
-    .filter((line) => !LINE_WITH_ADDRESS.test(line) || !isPicture(line))
-    .join('\n')
-  return { cleanText: normalizeDocumentText(cleanText), attachments }
+  const lines = text.trimEnd().split('\n')
+  const last = lines.findLastIndex((line) => !LINE_WITH_ADDRESS.test(line) || seen.get(normalizeImageUrlCandidate(line)) !== true)
+  const typed = last < 0 || !lines[last]!.trim() ? lines.slice(0, last + 1).join('\n') : text
+  return { cleanText: trimBlankLines(typed), attachments }
 }

@@ -1,5 +1,6 @@
 import { readRecord, type UnknownRecord } from '../../values.ts'
 import type { ChatAttachment, EnvelopeFinding } from '../record.ts'
+import { trimBlankLines } from '../text.ts'
 
 /**
  * What a user turn carries besides the typed text travels inside that text, in envelopes: marked blocks with
@@ -59,7 +60,7 @@ export function buildEnvelope(kind: EnvelopeKind, metadata: object, body: readon
 
 /** Envelopes follow the text on the next line, address lines after an empty one. */
 export function appendToTurn(text: string, addition: string, gap: '\n' | '\n\n'): string {
-  return [text.trim(), addition].filter(Boolean).join(gap)
+  return [trimBlankLines(text), addition].filter(Boolean).join(gap)
 }
 
 /** The text stays as it is, blanks included: host, page and merge rules compare the results. */

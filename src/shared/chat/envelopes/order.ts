@@ -1,7 +1,7 @@
 import { isWebAddress, normalizePublicHttpsUrl } from '../../url.ts'
 import { isRecord, readFirstText, readList, readNumber, readText, type UnknownRecord } from '../../values.ts'
 import type { ChatAttachment, EnvelopeFinding, OrderedAttachment } from '../record.ts'
-import { normalizeDocumentText } from '../text.ts'
+import { trimBlankLines } from '../text.ts'
 import { appendToTurn, ATTACHMENT_ORDER, buildEnvelope, stripEnvelopes, type ReaderSide } from './frame.ts'
 
 const INSTRUCTION = '附件顺序以 ATTACHMENT_ORDER_META.attachments 数组为准；用户提到“第 N 个附件”时，请按 position 对应的顺序理解。'
@@ -63,7 +63,7 @@ export function extractInjectedChatAttachmentOrderPayload(text: string, side: Re
   if (!found.hasEnvelope) return { hasEnvelope: false, cleanText: text, attachments: [] }
   return {
     hasEnvelope: true,
-    cleanText: normalizeDocumentText(found.text),
+    cleanText: trimBlankLines(found.text),
     attachments: numberFromOne(found.metadata.flatMap((metadata) => normalizeList(readList(metadata.attachments), side))),
   }
 }

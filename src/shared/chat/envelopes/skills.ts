@@ -1,6 +1,7 @@
 import { isRecord, readList, readText } from '../../values.ts'
 import type { EnvelopeFinding, PreferredSkill } from '../record.ts'
 import { buildEnvelope, DOCUMENT_CONTEXT, PREFERRED_SKILLS, prependToTurn, stripEnvelopes } from './frame.ts'
+import { trimBlankLines } from '../text.ts'
 import { mergePreferredSkillLists, normalizePreferredSkill, type SkillLike } from './inlineSentinels.ts'
 
 const OPENING = '（本次请优先使用以下技能：'
@@ -63,7 +64,7 @@ export function extractInjectedPreferredSkillsPayload(text: string): PreferredSk
     .filter(({ title }) => title)
   return {
     hasEnvelope: true,
-    text: (sentence ? found.text.slice(0, sentence.start) + found.text.slice(sentence.end).trimStart() : found.text).trimStart(),
+    text: trimBlankLines(sentence ? found.text.slice(0, sentence.start) + found.text.slice(sentence.end).trimStart() : found.text),
     skills: skills.length > 0 || !sentence ? skills : parseLegacyPreferredSkillNames(sentence.list),
   }
 }

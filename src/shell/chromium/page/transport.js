@@ -187,14 +187,21 @@ export function createTransport(settings) {
   }
 
   // ── Local pictures ──
-  // A page with a web address may not load file addresses; the shell serves them to this document instead. The page
-  // hears of a failure only when that fails too: many a component takes its picture away at the first one.
+  // A page with a web address may not load file addresses; the shell serves them to this document instead.
+  const isFile = (address) => /^file:/i.test(address)
+  const toServed = (address) => (isFile(address) ? settings.localFileRoot + encodeURIComponent(address) : address)
+  const source = Object.getOwnPropertyDescriptor(HTMLImageElement.prototype, 'src')
+  Object.defineProperty(HTMLImageElement.prototype, 'src', {
+    ...source, set(address) { source.set.call(this, toServed(address)) },
+  })
+  // Pictures in markup are only met when they fail. The page hears of it only when the second try fails too: many a
+  // component takes its picture away at the first failure.
   globalThis.addEventListener('error', (event) => {
     const { target } = event
     const address = target?.currentSrc || target?.src
-    if (typeof address !== 'string' || !/^file:/i.test(address)) return
+    if (typeof address !== 'string' || !isFile(address)) return
     event.stopImmediatePropagation()
-    target.src = settings.localFileRoot + encodeURIComponent(address)
+    target.src = toServed(address)
   }, true)
 
   return {

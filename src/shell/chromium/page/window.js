@@ -35,13 +35,25 @@ export function watchWindow(settings) {
     if (command && key === 'w') return
     if (isForeign && (isHistory || key === 'browserback' || key === 'browserforward')) {
       event.preventDefault()
-      leave()
-      if (['arrowleft', '[', 'browserback'].includes(key)) history.back()
-      else history.forward()
-      return
+      return travel(['arrowleft', '[', 'browserback'].includes(key) ? -1 : 1)
     }
     if (browserKeys.test(key) || isHistory || (command && !event.altKey && browserLetters.test(key))) event.preventDefault()
   })
+
+  function travel(steps) {
+    leave()
+    history.go(steps)
+  }
+
+  // Many a mouse has buttons for the way back and forward, and a thumb finds them by chance.
+  const steps = { 3: -1, 4: 1 }
+  for (const kind of ['mousedown', 'mouseup']) {
+    globalThis.addEventListener(kind, (event) => {
+      if (!event.isTrusted || !steps[event.button]) return
+      event.preventDefault()
+      if (isForeign && kind === 'mouseup') travel(steps[event.button])
+    }, true)
+  }
 
   // The same holds for its menu, save where text is written or chosen.
   globalThis.addEventListener('contextmenu', (event) => {

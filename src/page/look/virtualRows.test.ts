@@ -1,0 +1,27 @@
+import { describe, expect, it } from 'vitest'
+import { buildVirtualHeightMetrics, findVirtualIndexAtOffset, resolveRowWindow } from './virtualRows.ts'
+
+it('adds up what can be added', () => {
+  expect(buildVirtualHeightMetrics([100, Number.NaN, -5, 50], (height) => height)).toEqual({ prefix: [0, 100, 100, 100, 150], totalHeight: 150 })
+})
+
+it.each([[0, 0], [100, 0], [100.5, 1], [250, 2], [900, 2], [-20, 0]])('at %d px stands row %d', (offset, index) => {
+  expect(findVirtualIndexAtOffset([0, 100, 200, 300], offset)).toBe(index)
+})
+
+describe('which rows are drawn', () => {
+  const measure = (count: number, height: number) => buildVirtualHeightMetrics(Array.from({ length: count }), () => height)
+  it.each([
+    ['36 rows: all', 36, 100, 0, false, [0, 36, 0, 0]],
+    ['37 rows', 37, 100, 0, false, [0, 20, 0, 1700]],
+    ['100 rows, in the middle', 100, 100, 5000, false, [38, 70, 3800, 3000]],
+    ['100 rows, at the end', 100, 100, 9200, false, [80, 100, 8000, 0]],
+    ['100 high rows, at the end', 100, 2000, 199_200, false, [92, 100, 184_000, 0]],
+    ['100 rows while a reply grows', 100, 100, 0, true, [0, 100, 0, 0]],
+  ] as const)('%s', (_what, count, height, top, isTailGrowing, [start, end, topPadding, bottomPadding]) => {
+    expect(resolveRowWindow(measure(count, height), { top, height: 800, headerHeight: 0 }, isTailGrowing)).toEqual({ start, end, topPadding, bottomPadding })
+  })
+  it('while the scroll bar is dragged: what is in sight', () => {
+    expect(resolveRowWindow(measure(100, 100), { top: 5050, height: 800, headerHeight: 0, overscan: 0 }, false)).toMatchObject({ start: 50, end: 59 })
+  })
+})

@@ -1,0 +1,37 @@
+import type MarkdownIt from 'markdown-it'
+
+const CHINESE = /[\u2e80-\u9fff\uf900-\ufaff\uff00-\uffef“”‘’…—]/
+/** Between two of these, "**" is a power. */
+const TERM = /[\p{Script=Latin}\p{Script=Greek}\d]/u
+const WORD = String.raw`\p{L}\p{N}%‰`
+const ENDS_BEFORE = new RegExp(String.raw`[${WORD})\]}）】」』》]`, 'u')
+const BEGINS_BEHIND = new RegExp(String.raw`[${WORD}([{（【「『《]`, 'u')
+/** Nothing is emphasized that begins with one of these, or ends with one of the others. */
+const CLOSING = /[)\]},;）】」』》、，。；：！？]/
+const OPENING = /[([{（【「『《]/
+
+/**
+ * Marks open and close beside blanks, and Chinese has none: otherwise "**注意：**请看" would keep its stars. All others need
+ * their blank, or a sign of punctuation: "39.9*50*0.85", "租金*0.05%*天数" and "好呀~~真的吗~~" are no marks.
+ */
+export function useMarks({ inline }: MarkdownIt): void {
+  inline.State = class extends inline.State {
+    override scanDelims(start: number, canSplitWord: boolean) {
+      const marks = super.scanDelims(start, canSplitWord)
+      const [before = ' ', after = ' '] = [this.src[start - 1], this.src[start + marks.length]]
+      const mayOpen = !CLOSING.test(after)
+      const mayClose = !OPENING.test(before)
+      const isStrong = this.src[start] === '*' && marks.length > 1
+      // "138****5678", "姓名（____）"
+      const isGap = marks.length > (isStrong ? 3 : 2)
+      // "__init__.py"
+      const isName = this.src[start] === '_' && /^\.\w/.test(this.src.slice(start + marks.length, start + marks.length + 2))
+      const isSum = isStrong && ((TERM.test(before) && TERM.test(after)) || (before === ')' && after === '('))
+      if (isGap || isSum || isName) return { ...marks, can_open: false, can_close: false }
+      const isInChinese = isStrong && CHINESE.test(before + after)
+      const opens = isInChinese ? /\S/.test(after) : marks.can_open && (isStrong || !ENDS_BEFORE.test(before))
+      const closes = isInChinese ? /\S/.test(before) : marks.can_close && (isStrong || !BEGINS_BEHIND.test(after))
+      return { ...marks, can_open: opens && mayOpen, can_close: closes && mayClose }
+    }
+  }
+}
