@@ -3,16 +3,17 @@ import { listen } from './listen.ts'
 
 /**
  * For what a program writes over people's own words: a step back brings them again. Fields can't do that by themselves, since
- * they begin anew with a text that comes from elsewhere. `form` answers the reactive record that is written to.
+ * they begin anew with a text that comes from elsewhere. `form` answers the reactive record that is written to, `isShown` whether
+ * people see it.
  */
-export function useStepBack<Form extends object>(form: () => Form) {
+export function useStepBack<Form extends object>(form: () => Form, isShown = () => true) {
   type Texts = Partial<Form>
   const steps = shallowRef<{ form: Form; before: Texts; after: Texts }[]>([])
+  const fieldsOf = (texts: Texts) => Object.keys(texts) as (keyof Form)[]
   const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
   const last = computed(() => steps.value.findLast((step) => step.form === form()))
   /** What somebody has changed since is their own again. */
   const untouched = computed(() => (last.value ? fieldsOf(last.value.after).filter((field) => isSame(form()[field], last.value!.after[field])) : []))
-  const fieldsOf = (texts: Texts) => Object.keys(texts) as (keyof Form)[]
 
   function write(texts: Texts): void {
     const written = form()
@@ -31,7 +32,7 @@ export function useStepBack<Form extends object>(form: () => Form) {
 
   listen(document, 'keydown', (event) => {
     const isUndo = (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey && event.key.toLowerCase() === 'z'
-    if (!isUndo || !last.value || untouched.value.length === 0) return
+    if (!isUndo || !isShown() || !last.value || untouched.value.length === 0) return
     // What was typed since is taken back by its field, first.
     const { target } = event
     if (target instanceof HTMLElement && target.isContentEditable) {

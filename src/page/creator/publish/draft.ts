@@ -103,7 +103,7 @@ export function fillDraft(draft: PublishDraft, agent: AgentRecord): void {
   const { filledFor, form, filled, mediaTab, uploads } = draft
   if (filledFor === agent.id) return
   if (filledFor) draft.others.set(filledFor, { form, filled, mediaTab, uploads })
-  Object.assign(draft, draft.others.get(agent.id) ?? beginSheet(draft, agent), { filledFor: agent.id })
+  Object.assign(draft, draft.others.get(agent.id) ?? beginSheet(draft, agent), { filledFor: agent.id, failure: '' })
 }
 
 function beginSheet({ target, allowsCash }: PublishDraft, agent: AgentRecord): Sheet {
