@@ -13,6 +13,7 @@ it.each<[string, Buffer, string | undefined, string]>([
   ['GBK', GBK, undefined, text],
   ['Japanese', Buffer.from('97708cea8f572c8376838a8393835e815b', 'hex'), undefined, '用語集,プリンター'],
   ['Chinese from Taiwan', Buffer.from('b34ebb79a147b36ec5e9a142a64caaedbef7', 'hex'), undefined, '術語：軟體、印表機'],
+  ['German', Buffer.from('Müller GmbH; Größe; Stück; 5 £', 'latin1'), undefined, 'Müller GmbH; Größe; Stück; 5 £'],
   ['traditional characters in GBK', Buffer.from('df408280dc9bf377d566c3f795f8', 'hex'), undefined, '這個軟體說明書'],
   ['half-written UTF-8', Buffer.from(text).subarray(0, -1), undefined, '你好，小\uFFFD'],
   ['UTF-8 that tells of broken characters', Buffer.from('a\uFFFD\uFFFDb'), 'a\uFFFD\uFFFDb', 'a\uFFFD\uFFFDb'],

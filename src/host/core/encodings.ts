@@ -41,13 +41,16 @@ const CHINESE_SIGN = /[\x81-\xfe][\x40-\x7e\x80-\xfe]/g
  */
 function guessOldCode(bytes: Uint8Array): string {
   const text = Buffer.from(bytes.subarray(0, LOOKED_AT_BYTES)).toString('latin1')
+  const count = (pattern: RegExp) => text.match(pattern)?.length ?? 0
   const japanese = text.match(JAPANESE_SIGN) ?? []
   const syllables = japanese.filter((sign) => SYLLABLE.test(sign)).length
   if (syllables > japanese.length / 10 && syllables > japanese.filter(({ length }) => length === 1).length) return 'shift_jis'
   const chinese = text.match(CHINESE_SIGN) ?? []
   const low = chinese.filter((sign) => sign[1]! < '\x7f').length
   const common = chinese.filter((sign) => /^[\xa1-\xc6][^\x80-\xa0]/.test(sign)).length
-  return low > chinese.length / 7 && common > chinese.length * 0.9 ? 'big5' : 'gb18030'
+  if (low > chinese.length / 7 && common > chinese.length * 0.9) return 'big5'
+  // "Müller, Größe, 5 £": such letters seldom stand side by side.
+  return count(/[\x80-\xff]{2}/g) < count(/[\x80-\xff]/g) / 4 ? 'windows-1252' : 'gb18030'
 }
 
 /**
