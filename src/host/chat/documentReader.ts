@@ -1,7 +1,7 @@
 import { createRequire } from 'node:module'
 import path from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
-import type { WorkSheet } from '@e965/xlsx'
+import type { CellObject, SSF, WorkSheet } from '@e965/xlsx'
 import type { ParsedDocument } from '#bridge/chat.ts'
 import { describeWorkbook, isProtectedOffice, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { messageOf } from '../core/failures.ts'
@@ -28,12 +28,26 @@ const FIRST_ROWS = 200
 /** Where the last of the rows that were read are empty, the sheet has ended, however far its colours go. */
 const ROWS_AT_END = 20
 
+/** A number without a format of its own is cut to a dozen signs: of an invoice's code "1.44032E+11" is left, of millions no cents. */
+const LONG_NUMBER = 1e8
+/** More figures no sheet keeps. */
+const SHEET_DIGITS = 15
+
+function writeOutCells(sheet: WorkSheet, { format }: typeof SSF): void {
+  for (const cell of Object.values(sheet) as CellObject[]) {
+    const { t, v, w, f } = cell
+    // Programs write sums that only Excel reckons, when it opens the sheet.
+    if (t === 'z' && f) Object.assign(cell, { t: 's', v: `=${f}`, w: `=${f}` })
+    else if (t === 'n' && typeof v === 'number' && Math.abs(v) >= LONG_NUMBER && w === format('General', v)) cell.w = String(Number(v.toPrecision(SHEET_DIGITS)))
+  }
+}
+
 async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument> {
   const XLSX = await import('@e965/xlsx')
   // Dates in the order of a Chinese spreadsheet; cells are wanted as their sheet shows them.
   const { data, ...kind } = describeWorkbook(bytes)
   const read = (sheetRows: number, sheets?: string) =>
-    XLSX.read(data, { ...kind, cellDates: true, dateNF: 'yyyy/m/d', sheetRows, ...(sheets && { sheets }) })
+    XLSX.read(data, { ...kind, cellDates: true, dateNF: 'yyyy/m/d', sheetStubs: true, sheetRows, ...(sheets && { sheets }) })
   const usedRangeOf = (sheet: WorkSheet | undefined) => {
     const range = (sheet?.['!fullref'] as string | undefined) ?? sheet?.['!ref']
     return range ? XLSX.utils.decode_range(range) : undefined
@@ -56,6 +70,7 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
     if (sheet && start !== 0) sheet = read(start === undefined ? 0 : start + mostRows + 1, name).Sheets[name]
     const used = usedRangeOf(sheet)
     if (!sheet || !used) return { name, rows: [] }
+    writeOutCells(sheet, XLSX.SSF)
     const { s: { r, c }, e } = used
     const end = { r: Math.min(e.r, r + mostRows - 1), c: Math.min(e.c, c + WORKSHEET_COLUMNS - 1) }
     const rows = XLSX.utils.sheet_to_json<unknown[]>(sheet, { header: 1, raw: false, defval: '', blankrows: true, range: { s: used.s, e: end } })
