@@ -39,6 +39,7 @@ function keepEmptyCells({ src, tokens, Token: build }: StateBlock, from: number)
   const drawn = tokens.splice(from)
   const rowLevel = drawn[0]!.level + 2
   let [tag, column, bars] = ['td', 0, [] as readonly number[]]
+  const buildEmptyCell = () => [new build(`${tag}_open`, tag, 1), new build(`${tag}_close`, tag, -1)].map((token) => Object.assign(token, { level: rowLevel + 1 }))
   for (const [index, token] of drawn.entries()) {
     const isCell = token.level === rowLevel + 1 && /^t[dh]_open$/.test(token.type)
     const isRow = token.level === rowLevel && token.type.startsWith('tr_')
@@ -49,7 +50,7 @@ function keepEmptyCells({ src, tokens, Token: build }: StateBlock, from: number)
         const written = src.slice(bars[column]! + 1, bars[column + 1])
         const belongsAbove = written.trim() === '^^' && drawn[index + 1]?.content !== '^^'
         if (written !== '' && !belongsAbove) break
-        if (!belongsAbove) tokens.push(new build(`${tag}_open`, tag, 1), new build(`${tag}_close`, tag, -1))
+        if (!belongsAbove) tokens.push(...buildEmptyCell())
       }
       column++
     }
