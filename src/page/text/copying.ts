@@ -23,7 +23,7 @@ export function prepareTables(content: ParentNode): void {
     const words = cell.textContent.trim()
     if (AMOUNT.test(typeSigns(words))) cell.innerHTML = typeSigns(cell.innerHTML)
     // Excel would make a day of "1-2", and cut the last figures of an invoice's number.
-    else if (!DAY.test(words)) cell.setAttribute('style', [cell.getAttribute('style'), "mso-number-format:'\\@'"].filter(Boolean).join(';'))
+    else if (words && !DAY.test(words)) cell.setAttribute('style', [cell.getAttribute('style'), "mso-number-format:'\\@'"].filter(Boolean).join(';'))
   }
 }
 
