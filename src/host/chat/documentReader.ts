@@ -1,10 +1,11 @@
 import { createRequire } from 'node:module'
 import path from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
-import type { CellObject, SSF, WorkSheet } from '@e965/xlsx'
+import type { WorkSheet } from '@e965/xlsx'
 import type { ParsedDocument } from '#bridge/chat.ts'
 import { describeWorkbook, isProtectedOffice, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { messageOf } from '../core/failures.ts'
+import { writeOutCells } from '../core/sheetCells.ts'
 import { writeOutWord } from '../core/wordDocument.ts'
 import {
   describeExcelDocument, describePdfDocument, describeWordDocument, normalizePdfTextItems, WORKSHEET_COLUMNS, WORKSHEET_ROWS,
@@ -27,20 +28,6 @@ const MOST_CELLS = 250_000
 const FIRST_ROWS = 200
 /** Where the last of the rows that were read are empty, the sheet has ended, however far its colours go. */
 const ROWS_AT_END = 20
-
-/** A number without a format of its own is cut to a dozen signs: of an invoice's code "1.44032E+11" is left, of millions no cents. */
-const LONG_NUMBER = 1e8
-/** More figures no sheet keeps. */
-const SHEET_DIGITS = 15
-
-function writeOutCells(sheet: WorkSheet, { format }: typeof SSF): void {
-  for (const cell of Object.values(sheet) as CellObject[]) {
-    const { t, v, w, f } = cell
-    // Programs write sums that only Excel reckons, when it opens the sheet.
-    if (t === 'z' && f) Object.assign(cell, { t: 's', v: `=${f}`, w: `=${f}` })
-    else if (t === 'n' && typeof v === 'number' && Math.abs(v) >= LONG_NUMBER && w === format('General', v)) cell.w = String(Number(v.toPrecision(SHEET_DIGITS)))
-  }
-}
 
 async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument> {
   const XLSX = await import('@e965/xlsx')
