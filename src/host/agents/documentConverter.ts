@@ -16,7 +16,7 @@ const MOST_ROWS = 600
 const CELLS = ['table', 'thead', 'tbody', 'tr', 'th', 'td']
 const ALLOWED: sanitizeHtml.IOptions = {
   allowedTags: ['h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'p', 'br', 'strong', 'em', 'u', 's', 'sup', 'sub', 'ul', 'ol', 'li', 'dl', 'dt', 'dd', 'a', 'img', 'span', ...CELLS],
-  allowedAttributes: { a: ['href', 'id'], img: ['src', 'alt'], table: ['id'], td: ['colspan', 'rowspan', { name: 'data-t', values: ['n'] }], th: ['colspan', 'rowspan'], li: ['id'] },
+  allowedAttributes: { a: ['href', 'id'], img: ['src', 'alt'], table: ['id'], td: ['colspan', 'rowspan', 'data-t'], th: ['colspan', 'rowspan'], li: ['id'] },
   allowedSchemes: ['http', 'https', 'mailto'],
   // Pictures come inside the document; one from the net would tell its sender who reads it.
   allowedSchemesByTag: { img: ['data'] },
