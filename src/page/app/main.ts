@@ -4,14 +4,15 @@ import '../look/ground.css'
 import '../look/tokens.css'
 import '../look/pieces.css'
 import { mountIconSprite } from '../look/icons.ts'
-import { recallPageMemory } from '../chat/engine/pageMemory.ts'
-import { keepDialogsFromDoubleClicks, keepEscapeForTyping } from '../look/listen.ts'
+import { countDoublePressesOnce } from '../look/doublePress.ts'
+import { keepEscapeForTyping, keepSelectAllInFields, passArrowsToMenus, passEscapeOn } from '../look/listen.ts'
 import { onTechnicalText } from '../look/toast.ts'
 import Iconfont from '../look/Iconfont.vue'
 import App from './App.vue'
 import { dismissSplashAfterNavigation, syncBootSplashMarkup } from '../look/bootSplash.ts'
 import { installRendererDiagnostics, reportRendererDiagnostic, startWindowsRendererLagProbe } from '../launcher/diagnostics.ts'
 import { launcher } from '../launcher/launcher.ts'
+import { recallPageMemory } from '../launcher/pageMemory.ts'
 import { applyPlatformClass, detectRendererPlatform } from '../launcher/platform.ts'
 import { router } from './router.ts'
 import { useThemeStore } from '../look/theme.ts'
@@ -24,7 +25,10 @@ applyPlatformClass(detectRendererPlatform())
 mountIconSprite()
 syncBootSplashMarkup()
 keepEscapeForTyping()
-keepDialogsFromDoubleClicks()
+keepSelectAllInFields()
+passArrowsToMenus()
+passEscapeOn()
+countDoublePressesOnce()
 void launcher().getPlatform?.().then(applyPlatformClass).catch(() => undefined)
 useThemeStore(stores).initialize()
 

@@ -30,15 +30,17 @@ it.each([
   expect(request.post.mock.calls[0]![1]).toEqual(sent)
 })
 
-it('is certified once, also by somebody who leaves the form while it is being sent and opens it again', async () => {
+it('is certified once, also by somebody who leaves the form while it is being sent, and finds it as it was', async () => {
   request.get.mockResolvedValue({ code: 200, data: { currentStep: 1 } })
   request.post.mockReturnValue(new Promise(() => {}))
   const screen = mount(CreatorCenterView, { global: { plugins: [createPinia()], stubs: { CreatorDashboard: true, CertificationView: true } } })
   await flushPromises()
-  for (const _visit of [1, 2]) {
+  for (const written of ['', '1101']) {
     screen.findComponent({ name: 'CreatorDashboard' }).vm.$emit('requestCertification')
     await flushPromises()
     const form = screen.findComponent(CertificationView)
+    expect(form.props('form').idNo).toBe(written)
+    form.props('form').idNo = '1101'
     form.vm.$emit('submit', { realName: '周屿', idNo: '1', phone: '1' })
     await flushPromises()
     expect([form.props('submitting'), request.post.mock.calls.length]).toEqual([true, 1])
@@ -99,13 +101,13 @@ describe('earnings', () => {
 })
 
 it.each([
-  [{}, '请先阅读并同意创作者入驻条款'],
-  [{ realName: ' 周 ', idNo: '1' }, '请输入正确的姓名'],
-  [{ idNo: '110105194912310021', phone: '1' }, '请输入正确的身份证号'],
-  [{ idNo: '11010519491231002' }, '请输入正确的身份证号'],
-  [{ phone: '12800138000' }, '请输入正确的手机号'],
-])('with %j a creator hears %s', (wrong, text) => {
+  [{}, 'isAccepted', '请先阅读并同意创作者入驻条款'],
+  [{ realName: ' 周 ', idNo: '1' }, 'realName', '请输入正确的姓名'],
+  [{ idNo: '110105194912310021', phone: '1' }, 'idNo', '请输入正确的身份证号'],
+  [{ idNo: '11010519491231002' }, 'idNo', '请输入正确的身份证号'],
+  [{ phone: '12800138000' }, 'phone', '请输入正确的手机号'],
+])('with %j a creator hears at %s: %s', (wrong, field, text) => {
   const form = { realName: ' 周屿 ', idNo: ' 11010519491231002x ', phone: '13800138000' }
-  expect(checkRealname({ ...form, ...wrong }, false)).toBe(text)
-  expect(checkRealname(form, true)).toEqual({ realName: '周屿', idNo: '11010519491231002X', phone: '13800138000' })
+  expect(checkRealname({ ...form, ...wrong, isAccepted: false })).toEqual({ field, text })
+  expect(checkRealname({ ...form, isAccepted: true })).toEqual({ realName: '周屿', idNo: '11010519491231002X', phone: '13800138000' })
 })
