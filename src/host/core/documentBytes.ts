@@ -1,5 +1,4 @@
 /** What the bytes of a user's file are, whatever its name says. */
-import type { CellObject, SSF, WorkSheet } from '@e965/xlsx'
 import yauzl from 'yauzl'
 import { decodeReadably } from './encodings.ts'
 
@@ -10,25 +9,6 @@ import { decodeReadably } from './encodings.ts'
 export function describeWorkbook(bytes: Uint8Array): { data: Uint8Array | string; type: 'buffer' | 'string'; raw: boolean; cellNF: boolean } {
   const isText = !bytes.subarray(0, 4096).includes(0)
   return isText ? { data: decodeReadably(bytes), type: 'string', raw: true, cellNF: false } : { data: bytes, type: 'buffer', raw: false, cellNF: true }
-}
-
-const LANGUAGE = /\[\$-[^\]]*\]/g
-const OWN_WORD = 'G/通用格式'
-
-/**
- * A format can name the language of its number ("[$-804]"), and the reader writes a dollar in its place. The Chinese word
- * for a plain number it doesn't know, and leaves out the unit behind it.
- */
-export function keepCurrencies(sheet: WorkSheet, { format }: typeof SSF): void {
-  for (const cell of Object.values(sheet) as CellObject[]) {
-    if (cell.t !== 'n' || typeof cell.z !== 'string' || !(cell.z.includes('[$-') || cell.z.includes(OWN_WORD))) continue
-    try {
-      cell.w = format(cell.z.replace(LANGUAGE, '').replaceAll(OWN_WORD, 'General'), cell.v)
-    } catch {
-      // Of a format that nobody knows, the number is left.
-      delete cell.w
-    }
-  }
 }
 
 const OLDER_OFFICE = Buffer.from('d0cf11e0a1b11ae1', 'hex')
