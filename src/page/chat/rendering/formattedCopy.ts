@@ -7,6 +7,7 @@ export function buildFormattedCopy(text: string): string {
   template.innerHTML = renderChatMarkdown(text)
   prepareTables(template.content)
   // Only this machine has the others.
-  for (const picture of template.content.querySelectorAll('img:not([src^="http"])')) picture.replaceWith(picture.getAttribute('alt') ?? '')
+  for (const picture of template.content.querySelectorAll('img:not([src^="http"])'))
+    picture.replaceWith(picture.getAttribute('alt') ?? '')
   return template.innerHTML
 }

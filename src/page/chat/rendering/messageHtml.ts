@@ -16,15 +16,29 @@ const MESSAGE_HTML_CACHE_MAX_BYTES = 12 * 1024 * 1024
 
 /** Rows come and go while somebody scrolls: their texts outlive them here. */
 const cache = new ByteBoundedLruCache<readonly string[]>({
-  maxEntries: MESSAGE_HTML_CACHE_LIMIT, maxBytes: MESSAGE_HTML_CACHE_MAX_BYTES,
+  maxEntries: MESSAGE_HTML_CACHE_LIMIT,
+  maxBytes: MESSAGE_HTML_CACHE_MAX_BYTES,
   sizeOf: (blocks, key) => blocks.reduce((sum, html) => sum + estimateUtf16Bytes(html), estimateUtf16Bytes(key)),
 })
 
 function buildMessageHtmlCacheKey(source: string, options: MessageHtmlOptions): string {
-  const { cacheIdentity = '', inlineStandaloneImages, fileReferenceActions, casePublishable, workspacePath = '', mediaAddress = '' } = options
+  const {
+    cacheIdentity = '',
+    inlineStandaloneImages,
+    fileReferenceActions,
+    casePublishable,
+    workspacePath = '',
+    mediaAddress = '',
+  } = options
   return [
-    cacheIdentity, source.length, hashChatMessageIdentity(source), inlineStandaloneImages ? 'standalone' : '', fileReferenceActions ? 'file-actions' : '',
-    casePublishable ? 'case-publishable' : '', workspacePath, mediaAddress,
+    cacheIdentity,
+    source.length,
+    hashChatMessageIdentity(source),
+    inlineStandaloneImages ? 'standalone' : '',
+    fileReferenceActions ? 'file-actions' : '',
+    casePublishable ? 'case-publishable' : '',
+    workspacePath,
+    mediaAddress,
   ].join(':')
 }
 
@@ -45,7 +59,8 @@ export function decorateRenderedMarkdown(html: string, options: MessageHtmlOptio
     frame.className = 'chat-markdown-table-scroll'
     table.replaceWith(frame)
     frame.append(table)
-    for (const cell of table.querySelectorAll('th, td')) if (cell.textContent.length <= SHORT_CELL && !cell.firstElementChild) cell.classList.add('is-short')
+    for (const cell of table.querySelectorAll('th, td'))
+      if (cell.textContent.length <= SHORT_CELL && !cell.firstElementChild) cell.classList.add('is-short')
   }
   if (options.fileReferenceActions) addFileActions(template.content, options)
   return template.innerHTML
