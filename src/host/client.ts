@@ -140,14 +140,14 @@ function surviveStrayFailures(): void {
 
 /** Whoever started the client ends it by a signal, by its IPC channel, or by dying. That is a quit like any other. */
 function endWithStarter({ app }: DesktopShell): void {
-  let askedAt = 0
+  let askedAt: number | undefined
   const quit = () => {
     // One Ctrl+C arrives several times, from the terminal and from every program above; a later one is impatience.
-    if (askedAt > 0) {
-      if (Date.now() - askedAt > SAME_WISH_MS) process.exit(0)
+    if (askedAt !== undefined) {
+      if (machine().steadyNow() - askedAt > SAME_WISH_MS) process.exit(0)
       return
     }
-    askedAt = Date.now()
+    askedAt = machine().steadyNow()
     setTimeout(() => process.exit(0), LONGEST_QUIT_MS).unref()
     app.quit()
   }

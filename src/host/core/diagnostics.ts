@@ -88,7 +88,7 @@ export function recordRendererDiagnostic(report: RendererDiagnostic = {}): { suc
   const kind = textOf(report?.kind) || 'renderer-diagnostic'
   const route = textOf(report?.routePath || report?.routeName)
   const key = `${kind}:${route}:${textOf(report?.message).slice(0, 160)}`
-  const now = Date.now()
+  const now = machine().steadyNow()
   for (const [known, at] of rendererDiagnosticRateLimit)
     if (now - at >= PAGE_REPORT_PAUSE_MS) rendererDiagnosticRateLimit.delete(known)
   if (rendererDiagnosticRateLimit.has(key)) return { success: true, rateLimited: true }

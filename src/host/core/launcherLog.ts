@@ -26,7 +26,8 @@ const file = {
   timer: undefined as NodeJS.Timeout | undefined,
 }
 const page = { queue: [] as PageEntry[], timer: undefined as NodeJS.Timeout | undefined }
-const rate = { entries: 0, chars: 0, since: Date.now() }
+/** Counted since the process began, then anew in each window. */
+const rate = { entries: 0, chars: 0, since: 0 }
 
 const pad = (value: number) => String(value).padStart(2, '0')
 
@@ -210,7 +211,7 @@ export function logLine(text: string, type: LogStream = 'stdout'): void {
 }
 
 export function getLauncherLogRateSnapshot() {
-  const now = Date.now()
+  const now = machine().steadyNow()
   const elapsed = Math.max(1, now - rate.since)
   const perSecond = (count: number) => Math.round((count * 100_000) / elapsed) / 100
   const snapshot = {

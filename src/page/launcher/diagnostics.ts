@@ -45,7 +45,7 @@ export function reportRendererDiagnostic(kind: string, fields: DiagnosticFields)
   const known = kind || 'renderer-diagnostic'
   const context = getRendererDiagnosticContext()
   const key = `${known}:${context.routePath}:${String(fields.message ?? '').slice(0, KEY_MESSAGE_LENGTH)}`
-  const now = Date.now()
+  const now = performance.now()
   if (now - (lastReports.get(key) ?? -Infinity) < REPORT_INTERVAL_MS) return
   lastReports.set(key, now)
   launcher()

@@ -68,12 +68,12 @@ export function createBundleUpdater(initial: BundleUpdaterSettings, surroundings
     if (!answer.ok || !answer.body) throw new Error(`The update could not be fetched: status ${answer.status}`)
     const totalBytes = Number(answer.headers.get('content-length')) || 0
     let transferredBytes = 0
-    let toldAt = 0
+    let toldAt = -Infinity
     const bytes = Readable.fromWeb(answer.body as never)
     bytes.on('data', (chunk: Buffer) => {
       transferredBytes += chunk.length
-      if (Date.now() - toldAt < PROGRESS_MS) return
-      toldAt = Date.now()
+      if (performance.now() - toldAt < PROGRESS_MS) return
+      toldAt = performance.now()
       notices.progress.give({
         percent: totalBytes ? (transferredBytes / totalBytes) * 100 : 0,
         transferredBytes,

@@ -33,7 +33,7 @@ function storeLost(sessions: readonly string[]): void {
 export function createLostRuns(connection: Pick<Connection, 'request'>, activities: Pick<LiveActivityBoard, 'update'>) {
   /** By child session, in this connection: a number tells since when nobody is at work there. */
   const signs = new Map<string, 'alive' | 'lost' | number>()
-  const isOld = (sign: unknown) => typeof sign === 'number' && Date.now() - sign >= CONFIRM_MS
+  const isOld = (sign: unknown) => typeof sign === 'number' && performance.now() - sign >= CONFIRM_MS
 
   async function look(sessionKey: string): Promise<void> {
     const answer = await connection
@@ -45,7 +45,7 @@ export function createLostRuns(connection: Pick<Connection, 'request'>, activiti
     else if (isOld(sign) || readLost().includes(sessionKey)) {
       signs.set(sessionKey, 'lost')
       storeLost([...readLost().filter((lost) => lost !== sessionKey), sessionKey])
-    } else if (sign === undefined) signs.set(sessionKey, Date.now())
+    } else if (sign === undefined) signs.set(sessionKey, performance.now())
   }
 
   /** Whoever is heard of is at work. */

@@ -33,7 +33,7 @@ export function createMessageSubscriptions({ connection, mainSession, childSessi
     try {
       const { subscribed } = readRecord(await connection.request('sessions.messages.subscribe', { key }, REQUEST))
       if (mine !== generation || subscribed !== true) return false
-      held.set(key, Date.now())
+      held.set(key, performance.now())
       return true
     } catch (error) {
       if (mine === generation && UNSUPPORTED.test(String(error))) isUnsupported = true
@@ -45,7 +45,7 @@ export function createMessageSubscriptions({ connection, mainSession, childSessi
     const key = readKey(session)
     if (!key || isUnsupported) return false
     if (held.has(key)) {
-      held.set(key, Date.now())
+      held.set(key, performance.now())
       return true
     }
     if (asked.has(key)) return asked.get(key)!
@@ -91,7 +91,7 @@ export function createMessageSubscriptions({ connection, mainSession, childSessi
     let next = Infinity
     for (const [key, touchedAt] of held) {
       if (desired.has(key)) continue
-      const rest = touchedAt + COLLABORATION_MESSAGE_SUBSCRIPTION_GRACE_MS - Date.now()
+      const rest = touchedAt + COLLABORATION_MESSAGE_SUBSCRIPTION_GRACE_MS - performance.now()
       if (immediate || rest <= 0) void release(key)
       else next = Math.min(next, rest)
     }
