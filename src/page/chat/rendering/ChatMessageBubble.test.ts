@@ -161,7 +161,7 @@ describe('what a message shows', () => {
     expect(bubble.get('.pictures img').attributes('alt')).toBe('封面.png')
     expect(bubble.findAll('.chat-local-file-reference').map((file) => file.text())).toEqual([
       '/home/me/a/片 头.mp4打开目录',
-      '/home/me/a/脚本.md点击预览打开目录',
+      '/home/me/a/脚本.md点击预览 打开目录',
     ])
     await bubble.get('[aria-label="下载"]').trigger('click')
     expect(host.downloadRemoteFile).toHaveBeenCalledWith({ url: expect.stringMatching(/^http:/), name: '封面.png' })
