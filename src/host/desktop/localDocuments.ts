@@ -1,3 +1,4 @@
+import { refuseLargePreview, type PreviewedDocument } from '#shared/chat/fileTypes.ts'
 import fs from 'node:fs'
 import path from 'node:path'
 import type { desktopChannels } from '#bridge/desktop.ts'
@@ -10,21 +11,16 @@ import { isFolder, openFolder } from '../core/places.ts'
 import { shell } from '../core/shellAccess.ts'
 import { normalizeLocalPathRequest, resolveExistingOpenableLocalPath } from './localPaths.ts'
 
-const MIB = 1024 * 1024
 const fromWorkspace = { allowWorkspaceRelative: true }
 
-export type DocumentKind = { extensions: string[]; maxMib: number; wrongKind: string; tooLarge: string }
+export type DocumentKind = { name: PreviewedDocument; extensions: string[] }
 const MARKDOWN: DocumentKind = {
+  name: 'Markdown',
   extensions: ['.md', '.markdown', '.mdx'],
-  maxMib: 2,
-  wrongKind: '仅支持预览 Markdown 文档',
-  tooLarge: '文档过大，暂不支持预览超过 2MB 的 Markdown 文件',
 }
 export const HTML: DocumentKind = {
+  name: 'HTML',
   extensions: ['.html', '.htm'],
-  maxMib: 5,
-  wrongKind: '仅支持预览 HTML 文档',
-  tooLarge: '文档过大，暂不支持预览超过 5MB 的 HTML 文件',
 }
 
 /** Finds the document that a text names, and refuses it by kind and size before anyone reads it. */
@@ -32,13 +28,15 @@ export function findDocument(request: unknown, kind: DocumentKind): { path: stri
   const { path: file } = resolveExistingOpenableLocalPath(request, fromWorkspace)
   requireKind(file, kind)
   const stats = requireFile(file)
-  if (stats.size > kind.maxMib * MIB) throw new Error(kind.tooLarge)
+  const refusal = refuseLargePreview(kind.name, stats.size)
+  if (refusal) throw new Error(refusal)
   return { path: file, size: stats.size }
 }
 
 export function requireKind(
   file: string,
-  { extensions, wrongKind }: Pick<DocumentKind, 'extensions' | 'wrongKind'>,
+  { name, extensions }: DocumentKind,
+  wrongKind = `仅支持预览 ${name} 文档`,
 ): void {
   if (!extensions.includes(path.extname(file).toLowerCase())) throw new Error(wrongKind)
 }

@@ -1,3 +1,4 @@
+import { readMediumKind, refuseLargePreview } from '#shared/chat/fileTypes.ts'
 import { randomBytes } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
@@ -16,8 +17,6 @@ import { HTML, requireFile, requireKind } from './localDocuments.ts'
 import { resolveExistingOpenableLocalPath } from './localPaths.ts'
 
 /** Gives local files a public address, for a conversation or a page that the user shares. */
-
-const LONGEST_PREVIEW_BYTES = 2 * 1024 * 1024
 
 async function upload(file: string, request: ShareUploadRequest, extension: string, standardStem = '', objectId = '') {
   const { apiBaseUrl, token, scene, fileStem, timeoutMs } = readRecord(request)
@@ -61,7 +60,7 @@ async function uploadPart(
 
 async function uploadLocalHtmlShare(request: ShareUploadRequest) {
   const { path: file } = resolveExistingOpenableLocalPath(request, { allowWorkspaceRelative: true })
-  requireKind(file, { ...HTML, wrongKind: '仅支持上传本地 HTML 文件' })
+  requireKind(file, HTML, '仅支持上传本地 HTML 文件')
   const { size, mtimeMs } = requireFile(file, 'HTML 文件不存在', 'HTML 文件路径无效')
   const first = createUploadObjectId()
   /** By their real place, in the order in which they are named. Pages link to each other, so names are given before anything is uploaded. */
@@ -105,11 +104,6 @@ const FILE_TYPES: ReadonlyMap<string, SharedDocument['fileType']> = new Map([
   ['.docx', 'word'],
   ['.xlsx', 'excel'],
   ['.xls', 'excel'],
-  ...['.png', '.jpg', '.jpeg', '.gif', '.webp', '.bmp', '.svg', '.avif'].map(
-    (extension) => [extension, 'image'] as const,
-  ),
-  ...['.mp4', '.webm', '.mov', '.m4v'].map((extension) => [extension, 'video'] as const),
-  ...['.mp3', '.wav', '.ogg', '.m4a', '.aac', '.flac'].map((extension) => [extension, 'audio'] as const),
 ])
 
 /** A preview that is not there never stops the share. */
@@ -117,8 +111,8 @@ async function readPreview(
   file: string,
   size: number,
 ): Promise<Pick<SharedDocument, 'previewContent' | 'previewUnavailableReason'>> {
-  if (size > LONGEST_PREVIEW_BYTES)
-    return { previewContent: '', previewUnavailableReason: '文档过大，暂不支持预览超过 2MB 的 Markdown 文件' }
+  const refusal = refuseLargePreview('Markdown', size)
+  if (refusal) return { previewContent: '', previewUnavailableReason: refusal }
   try {
     return { previewContent: decodeReadably(await fs.promises.readFile(file)), previewUnavailableReason: '' }
   } catch (error) {
@@ -129,7 +123,7 @@ async function readPreview(
 async function uploadLocalShareFile(request: ShareUploadRequest): Promise<SharedDocument> {
   const { path: file } = resolveExistingOpenableLocalPath(request, { allowWorkspaceRelative: true })
   const extension = path.extname(file).toLowerCase()
-  const fileType = FILE_TYPES.get(extension)
+  const fileType = FILE_TYPES.get(extension) ?? readMediumKind(extension)
   if (!fileType) throw new Error('仅支持上传 Markdown、Excel、Word 和 PDF 文件')
   const { size, mtimeMs } = requireFile(file, '本地文件不存在', '本地文件路径无效')
   const preview =

@@ -151,7 +151,7 @@ async function putSkillInPlace(
 }
 
 /** The whole document is read whenever skills are listed, and by the agent. */
-const MOST_DOCUMENT_BYTES = 2 ** 20
+const LARGEST_DOCUMENT_MB = 1
 
 async function installFrom(
   root: string,
@@ -161,7 +161,8 @@ async function installFrom(
   checkAccount: () => void,
 ): Promise<PlacedSkill> {
   const document = path.join(root, SKILL_DOCUMENT_FILE)
-  if (fs.statSync(document).size > MOST_DOCUMENT_BYTES) throw new Error('SKILL.md 超过 1MB，无法作为技能导入')
+  if (fs.statSync(document).size > LARGEST_DOCUMENT_MB * 2 ** 20)
+    throw new Error(`SKILL.md 超过 ${LARGEST_DOCUMENT_MB}MB，无法作为技能导入`)
   // Agents read nothing but UTF-8, and Windows' editor saves other things, too.
   const { text, isForeign } = readTextOfAnyKind(document)
   if (isForeign) replaceUserFile(document, text)

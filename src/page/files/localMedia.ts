@@ -26,12 +26,3 @@ export const locateMedium = (address: string, path: string, workspace: string): 
   `${address}${encodeURIComponent(fileNameOf(path))}?${new URLSearchParams({ path, workspace })}`
 
 export const fileNameOf = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path
-
-const ENDINGS = {
-  image: /\.(?:png|jpe?g|gif|webp|bmp|svg|avif)$/i,
-  video: /\.(?:mp4|webm|mov|m4v)$/i,
-  audio: /\.(?:mp3|wav|ogg|m4a|aac|flac)$/i,
-}
-export type MediumKind = keyof typeof ENDINGS
-export const readMediumKind = (path: string): MediumKind | undefined =>
-  (Object.keys(ENDINGS) as MediumKind[]).find((kind) => ENDINGS[kind].test(path.trim()))

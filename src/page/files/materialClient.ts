@@ -25,7 +25,9 @@ export interface MaterialQuery {
 }
 
 const MATERIAL_BASE = '/material'
-export const MATERIAL_UPLOAD_MAX_SIZE = 1024 * 1024 * 1024
+const MATERIAL_UPLOAD_MAX_GB = 1
+export const MATERIAL_UPLOAD_MAX_SIZE = MATERIAL_UPLOAD_MAX_GB * 1024 ** 3
+export const MATERIAL_UPLOAD_MAX_TEXT = `${MATERIAL_UPLOAD_MAX_GB}GB`
 /** Making, changing and deleting reach the outside generation service. */
 const MATERIAL_CREATE_TIMEOUT = { timeoutMs: 180_000 }
 const MAX_PAGE_SIZE = 100
@@ -161,7 +163,7 @@ export async function uploadMaterial(
   }: { name?: string; groupId?: unknown } & Pick<UploadOptions, 'onProgress' | 'signal'> = {},
 ): Promise<Material | undefined> {
   if (!(file instanceof File)) throw new Error('请选择需要上传的素材')
-  if (file.size > MATERIAL_UPLOAD_MAX_SIZE) throw new Error('素材大小不能超过 1GB')
+  if (file.size > MATERIAL_UPLOAD_MAX_SIZE) throw new Error(`素材大小不能超过 ${MATERIAL_UPLOAD_MAX_TEXT}`)
   const assetType = inferMaterialAssetType(file)
   if (!assetType) throw new Error('仅支持图片、视频和音频素材')
   const { url } = await uploadFileToOss(file, {

@@ -4,10 +4,20 @@ import { callOff } from '../look/act.ts'
 
 export type PayChannel = 'wechat' | 'alipay'
 
-export const PAYMENT_CHANNELS: readonly { value: PayChannel; label: string; name: string }[] = [
-  { value: 'wechat', label: '微信支付', name: '微信' },
-  { value: 'alipay', label: '支付宝支付', name: '支付宝' },
-]
+/** The logo is a symbol or a sign, on the colour by which people know it. */
+interface WayToPay {
+  label: string
+  name: string
+  logo: { symbol: string; colour: string } | { sign: string; colour: string }
+}
+const WAYS_TO_PAY: Record<PayChannel, WayToPay> = {
+  wechat: { label: '微信支付', name: '微信', logo: { symbol: 'moments', colour: '#19a15f' } },
+  alipay: { label: '支付宝支付', name: '支付宝', logo: { sign: '支', colour: '#2a73d9' } },
+}
+export const PAYMENT_CHANNELS = (Object.keys(WAYS_TO_PAY) as PayChannel[]).map((value) => ({
+  value,
+  ...WAYS_TO_PAY[value],
+}))
 
 /** How often a pending order is asked for. */
 export const PAYMENT_POLL_INTERVAL_MS = 2500

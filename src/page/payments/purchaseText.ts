@@ -1,5 +1,6 @@
 import { readRecord, readText } from '#shared/values.ts'
 import { units } from '../text/amounts.ts'
+import { PAYMENT_CHANNELS } from './payments.ts'
 
 /** The client sells 积分包 and says 购买, where the service's older texts speak of 充值 and 套餐. In this order: each step reads what the one before it left. */
 const REWORDINGS: readonly [RegExp, string][] = [
@@ -24,11 +25,15 @@ export const chargedSources = (pools: unknown): string =>
     .map(([pool, amount]) => `${POOL_LABELS[pool] ?? pool} ${units(amount)}`)
     .join(' · ') || '—'
 
-const TENDERS: Record<string, string> = { withdrawable_points: '可提现积分', alipay: '支付宝', wechat: '微信' }
+const POINTS_TENDER = 'withdrawable_points'
+const TENDERS: ReadonlyMap<string, string> = new Map([
+  [POINTS_TENDER, '可提现积分'],
+  ...PAYMENT_CHANNELS.map(({ value, name }) => [value, name] as const),
+])
 
 /** What a purchase was paid with, from its channel and the breakdown of its price. */
 export function tenderLabel(channel: unknown, split?: unknown): string {
   const { cashYuan, withdrawablePointsUsed } = readRecord(split)
   const isWithoutCash = readText(cashYuan) !== '' && Number(cashYuan) === 0 && Number(withdrawablePointsUsed) > 0
-  return isWithoutCash ? TENDERS.withdrawable_points! : (TENDERS[readText(channel)] ?? '历史订单')
+  return TENDERS.get(isWithoutCash ? POINTS_TENDER : readText(channel)) ?? '历史订单'
 }

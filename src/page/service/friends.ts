@@ -95,7 +95,5 @@ export async function recallImChatMessage({
   return readRecord(open(await request.post('/im/chat/recall', body), '撤回消息失败'))
 }
 
-export const markImGroupReadAll = async (groupCode: unknown) =>
-  open(await request.post('/im/read/group/all', { groupCode }), '标记群聊已读失败')
 export const markImSingleReadAll = async (peerUserId: unknown) =>
   open(await request.post('/im/read/single/all', { peerUserId }), '标记私聊已读失败')

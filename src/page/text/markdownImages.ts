@@ -1,12 +1,9 @@
 /** Which picture addresses of a text are drawn. Agents also write examples, templates and file names as pictures. */
+import { hasImageUrlPath } from '#shared/chat/fileTypes.ts'
 import { createCodeReader } from '#shared/chat/codeBlocks.ts'
 import { hasRemoteImagePlaceholderTokens, isGatewayManagedImageUrl } from '#shared/chat/media.ts'
 
-const REMOTE_IMAGE_EXTENSIONS = ['.png', '.jpg', '.jpeg', '.gif', '.webp', '.bmp', '.svg', '.avif']
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '0.0.0.0', '[::1]']
-
-const endsLikeImage = (path: string) =>
-  REMOTE_IMAGE_EXTENSIONS.some((extension) => path.toLowerCase().endsWith(extension))
 
 export function decodeLeniently(text: string): string {
   try {
@@ -18,7 +15,7 @@ export function decodeLeniently(text: string): string {
 
 function hasImageExtension(address: string): boolean {
   const path = URL.parse(address.startsWith('//') ? `https:${address}` : address)?.pathname ?? address
-  return endsLikeImage(decodeLeniently(path).split(/[?#]/, 1)[0]!)
+  return hasImageUrlPath(decodeLeniently(path).split(/[?#]/, 1)[0]!)
 }
 
 const normalizeMarkdownUrlCandidate = (text: string) =>
@@ -44,7 +41,7 @@ export function isRemoteImageUrl(text: string): boolean {
   if (isGatewayManagedImageUrl(address)) return true
   // Asked of every line of a text: reading an address costs far more than this look.
   const url = /^https?:/i.test(address) ? URL.parse(address) : null
-  return url !== null && !LOOPBACK_HOSTS.includes(url.hostname) && endsLikeImage(url.pathname)
+  return url !== null && !LOOPBACK_HOSTS.includes(url.hostname) && hasImageUrlPath(url.pathname)
 }
 
 /** What a line names when it holds nothing but an address. */

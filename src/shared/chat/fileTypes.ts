@@ -69,6 +69,29 @@ const IMAGE_MIME_TYPE_BY_EXT: ReadonlyMap<string, string> = new Map([
 ])
 const SUPPORTED_IMAGE_MIME_TYPES: ReadonlySet<string> = new Set([...IMAGE_MIME_TYPE_BY_EXT.values(), 'image/jpg'])
 
+const PLAYED_MEDIUM_BY_EXT: ReadonlyMap<string, 'video' | 'audio'> = new Map([
+  ...['.mp4', '.webm', '.mov', '.m4v'].map((extension) => [extension, 'video'] as const),
+  ...['.mp3', '.wav', '.ogg', '.m4a', '.aac', '.flac'].map((extension) => [extension, 'audio'] as const),
+])
+
+/** The ending of a picture, for patterns that look for one inside a text and ignore case. */
+export const IMAGE_EXTENSION_PATTERN = `(?:${[...IMAGE_MIME_TYPE_BY_EXT.keys()].join('|').replaceAll('.', '\\.')})`
+const HAS_IMAGE_EXTENSION = new RegExp(`${IMAGE_EXTENSION_PATTERN}(?:[?#].*)?$`, 'is')
+
+/** What people call a document, by its type. */
+export const DOCUMENT_LABELS: ReadonlyMap<string, string> = new Map([
+  ['word', 'DOCX'],
+  ['excel', 'Excel'],
+  ['pdf', 'PDF'],
+  ['doc', 'DOC'],
+  ['ppt', 'PPT'],
+  ['pptx', 'PPTX'],
+  ['md', 'Markdown'],
+  ['txt', 'TXT'],
+  ['html', 'HTML'],
+  ['csv', 'CSV'],
+])
+
 /** A file of the page runtime, an attachment record, or what an envelope tells about one. */
 export interface FileDescription {
   name?: unknown
@@ -199,7 +222,7 @@ export function isImageAttachment(attachment: FileDescription): boolean {
     (attachment.kind === 'image' && isSupportedChatImageFile(attachment)) ||
     SUPPORTED_IMAGE_MIME_TYPES.has(readText(attachment.mimeType).toLowerCase()) ||
     /^data:image\//i.test(readText(attachment.dataUrl)) ||
-    /\.(?:png|jpe?g|gif|webp|bmp|svg|avif)(?:[?#].*)?$/is.test(url)
+    HAS_IMAGE_EXTENSION.test(url)
   )
 }
 
@@ -226,6 +249,28 @@ export function formatAttachmentSize(size: unknown): string {
   return bytes >= 1024 ? `${Math.round(bytes / 1024)} KB` : `${bytes} B`
 }
 
+/** "PDF · 2.4 MB", for a document of a conversation. */
+export function describeDocumentAttachment(attachment: FileDescription & { documentType?: string }): string {
+  const type = detectDocumentAttachmentType(attachment) || readText(attachment.documentType)
+  return [DOCUMENT_LABELS.get(type) ?? '文件', formatAttachmentSize(attachment.size)].filter(Boolean).join(' · ')
+}
+
+/** "PDF · 2.4 MB", for a file that somebody shows in the market. */
+export function describeMarketAttachment(file: { name: string; url: string; size: number; fileType?: string }): string {
+  const type = detectDocumentAttachmentType({ name: file.name, type: file.fileType })
+  const extension = getChatAttachmentExtension(file.name) || getChatAttachmentExtension(file.url)
+  const label = DOCUMENT_LABELS.get(type) ?? extension.slice(1).toUpperCase()
+  return [label || '文件', formatAttachmentSize(file.size)].filter(Boolean).join(' · ')
+}
+
+const LARGEST_PREVIEW_MB = { Markdown: 2, HTML: 5 } as const
+export type PreviewedDocument = keyof typeof LARGEST_PREVIEW_MB
+/** Says why a document is too large to be shown beside a conversation; empty when it isn't. */
+export function refuseLargePreview(kind: PreviewedDocument, bytes: number): string {
+  const most = LARGEST_PREVIEW_MB[kind]
+  return bytes > most * MEBIBYTE ? `文档过大，暂不支持预览超过 ${most}MB 的 ${kind} 文件` : ''
+}
+
 /** Takes an address out of the brackets and punctuation that surround it in a text. */
 export function cleanImageUrlCandidate(text: string): string {
   return text
@@ -240,6 +285,11 @@ const getUrlPathExtension = (path: string) => path.slice(path.lastIndexOf('.')).
 export function hasImageUrlPath(path: string): boolean {
   return IMAGE_MIME_TYPE_BY_EXT.has(getUrlPathExtension(path))
 }
+
+export type MediumKind = 'image' | 'video' | 'audio'
+/** What the client draws or plays by itself. */
+export const readMediumKind = (path: string): MediumKind | undefined =>
+  hasImageUrlPath(path.trim()) ? 'image' : PLAYED_MEDIUM_BY_EXT.get(getUrlPathExtension(path.trim()))
 
 export function inferImageMimeTypeFromUrl(address: string): string {
   return IMAGE_MIME_TYPE_BY_EXT.get(getUrlPathExtension(parseUrl(address)?.pathname ?? '')) ?? 'image/png'

@@ -15,7 +15,7 @@ import {
 } from './caseForm.ts'
 import { IMAGE_TYPES, LARGEST_IMAGE_MB, MEGABYTE, unhurried, uploadCaseFile } from './uploads.ts'
 
-const LARGEST_VIDEO_MB = 300
+export const LARGEST_VIDEO_MB = 300
 const LARGEST_ATTACHMENT_MB = 500
 
 const describe = (file: File, url: string, fallback: string): CaseMedia => ({

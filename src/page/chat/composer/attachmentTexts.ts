@@ -1,26 +1,12 @@
-import { detectDocumentAttachmentType, formatAttachmentSize } from '#shared/chat/fileTypes.ts'
+import { describeDocumentAttachment } from '#shared/chat/fileTypes.ts'
 import type { ChatAttachment } from '#shared/chat/record.ts'
 import { units } from '../../text/amounts.ts'
 import { isChatAttachmentUploading } from '../attachments/attachmentRecord.ts'
 
-const TYPE_LABELS: Readonly<Record<string, string>> = {
-  word: 'DOCX',
-  excel: 'Excel',
-  pdf: 'PDF',
-  doc: 'DOC',
-  ppt: 'PPT',
-  pptx: 'PPTX',
-  md: 'Markdown',
-  txt: 'TXT',
-  html: 'HTML',
-  csv: 'CSV',
-}
-
 /** The line under a document's name. */
 export function resolveChatAttachmentMeta(attachment: ChatAttachment): string {
   if (isChatAttachmentUploading(attachment)) return attachment.uploadStatusText || '正在上传...'
-  const label = TYPE_LABELS[detectDocumentAttachmentType(attachment) || attachment.documentType || ''] ?? '文件'
-  return [label, formatAttachmentSize(attachment.size)].filter(Boolean).join(' · ')
+  return describeDocumentAttachment(attachment)
 }
 
 /** For a document of which only a part fits into a message. */

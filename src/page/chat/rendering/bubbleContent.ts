@@ -11,12 +11,7 @@ import {
   toReadableText,
 } from '#shared/chat/envelopes/inlineSentinels.ts'
 import type { ComposerSegment } from '#shared/chat/envelopes/inlineSentinels.ts'
-import {
-  detectDocumentAttachmentType,
-  formatAttachmentSize,
-  isDocumentAttachment,
-  isImageAttachment,
-} from '#shared/chat/fileTypes.ts'
+import { isDocumentAttachment, isImageAttachment } from '#shared/chat/fileTypes.ts'
 import type { ChatAttachment, CloudMaterial, CloudMaterialAssetType, PreferredSkill } from '#shared/chat/record.ts'
 import { trimBlankLines } from '#shared/chat/text.ts'
 import { hasToolTraceText } from '#shared/chat/toolTrace.ts'
@@ -155,25 +150,6 @@ export function readBubbleContent(message: ChatRow): BubbleContent {
   const content = contents.get(message) ?? buildBubbleContent(message)
   contents.set(message, content)
   return content
-}
-
-const DOCUMENT_LABELS: ReadonlyMap<string, string> = new Map([
-  ['word', 'DOCX'],
-  ['excel', 'Excel'],
-  ['pdf', 'PDF'],
-  ['doc', 'DOC'],
-  ['ppt', 'PPT'],
-  ['pptx', 'PPTX'],
-  ['md', 'Markdown'],
-  ['txt', 'TXT'],
-  ['html', 'HTML'],
-  ['csv', 'CSV'],
-])
-
-/** "PDF · 2.4 MB" */
-export function formatDocumentAttachmentMeta(attachment: ChatAttachment): string {
-  const type = detectDocumentAttachmentType(attachment) || (attachment.documentType ?? '').trim()
-  return [DOCUMENT_LABELS.get(type) ?? '文件', formatAttachmentSize(attachment.size)].filter(Boolean).join(' · ')
 }
 
 const MATERIAL_LABELS: Record<CloudMaterialAssetType, string> = {

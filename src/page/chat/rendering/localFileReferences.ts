@@ -1,8 +1,8 @@
 /** How replies name files of this machine. What names none of them gives the empty text; nothing here fails. */
+import { readMediumKind, IMAGE_EXTENSION_PATTERN } from '#shared/chat/fileTypes.ts'
 import { isGatewayManagedImageUrl } from '#shared/chat/media.ts'
 import type { PageChatMessage } from '#shared/chat/record.ts'
 import { isPreviewableLocalDocumentPath } from '../../files/contentFiles.ts'
-import { readMediumKind } from '../../files/localMedia.ts'
 
 const DRIVE_PATH = /^[a-z]:[\\/]/i
 /** What may surround a path in a sentence. */
@@ -187,8 +187,10 @@ export function readFilePathsOfText(text: string, workspacePath: string): string
 export const readDocumentPathsOfText = (text: string, workspacePath: string): string[] =>
   readFilePathsOfText(text, workspacePath).filter(isPreviewableLocalDocumentPath)
 
-const PICTURE =
-  /!\[[^\]\n]*\]\(\s*<?((?:[^<>"\n()]|\([^<>"\n()]*\)){1,512}?\.(?:png|jpe?g|gif|webp|bmp|svg|avif))(?=[\s>)])/gi
+const PICTURE = new RegExp(
+  String.raw`!\[[^\]\n]*\]\(\s*<?((?:[^<>"\n()]|\([^<>"\n()]*\)){1,512}?${IMAGE_EXTENSION_PATTERN})(?=[\s>)])`,
+  'gi',
+)
 /** What a text shows among its words as pictures of this machine, as it names them. */
 export const readPictureTargets = (text: string): string[] =>
   [...text.matchAll(PICTURE)].map(([, target = '']) => normalizeLocalFileLinkHref(target)).filter(Boolean)

@@ -1,4 +1,5 @@
 /** What the panel beside the conversation shows, and where documents come from. */
+import { refuseLargePreview } from '#shared/chat/fileTypes.ts'
 import type { ContentPreviewMode } from '#bridge/agents.ts'
 import { CONTENT_FOLDER, normalizeContentRelativePath } from '../../files/contentFiles.ts'
 import { decodeLeniently } from '../../text/markdownImages.ts'
@@ -83,8 +84,6 @@ export function nameMissingPicture({ target }: Event): void {
 }
 
 const REMOTE_WITHIN_MS = 30_000
-/** As for a document of this machine. */
-const REMOTE_MOST_BYTES = 2 * 1024 * 1024
 
 /** A foreign host: no token of ours goes there, and it decides neither how long nor how much is read. */
 export async function fetchRemoteDocumentContent(url: string): Promise<string> {
@@ -104,9 +103,10 @@ async function readText({ body }: Response): Promise<string> {
   let [text, size] = ['', 0]
   for (let piece = await reader?.read(); piece?.value; piece = await reader?.read()) {
     size += piece.value.byteLength
-    if (size > REMOTE_MOST_BYTES) {
+    const refusal = refuseLargePreview('Markdown', size)
+    if (refusal) {
       void reader?.cancel()
-      throw new Error('文档过大，暂不支持预览超过 2MB 的 Markdown 文件')
+      throw new Error(refusal)
     }
     text += decoder.decode(piece.value, { stream: true })
   }

@@ -1,9 +1,9 @@
 /** What the controls of a message start. The outcome is told in a toast, or by whoever hears the event. */
-import { isPreviewableDocument } from '#shared/chat/fileTypes.ts'
+import { isPreviewableDocument, readMediumKind } from '#shared/chat/fileTypes.ts'
 import type { ChatAttachment } from '#shared/chat/record.ts'
 import { isWebAddress, normalizePublicHttpsUrl } from '#shared/url.ts'
 import { isHtmlFilePath, isPreviewableLocalDocumentPath } from '../../files/contentFiles.ts'
-import { fileNameOf, readMediumKind } from '../../files/localMedia.ts'
+import { fileNameOf } from '../../files/localMedia.ts'
 import { writeFormattedText } from '../../launcher/clipboard.ts'
 import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'

@@ -1,5 +1,5 @@
 /** Cards in place of the paths that a reply names: who reads a shared page does not have this machine. */
-import { readMediumKind } from '../../files/localMedia.ts'
+import { readMediumKind } from '#shared/chat/fileTypes.ts'
 import { html } from '../../text/markup.ts'
 import type { Markup } from '../../text/markup.ts'
 import { normalizeLocalFileLinkHref } from '../rendering/localFileReferences.ts'

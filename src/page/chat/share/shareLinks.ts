@@ -1,7 +1,8 @@
 /** Puts what is shared online. A document that cannot be uploaded never stops the rest. */
+import { readMediumKind } from '#shared/chat/fileTypes.ts'
 import type { AgentRecord } from '#bridge/agents.ts'
 import { isGatewayManagedImageUrl } from '#shared/chat/media.ts'
-import { fileNameOf, readMediumKind } from '../../files/localMedia.ts'
+import { fileNameOf } from '../../files/localMedia.ts'
 import { resolveApiBaseUrl } from '../../launcher/buildValues.ts'
 import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'

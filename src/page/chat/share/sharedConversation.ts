@@ -1,13 +1,14 @@
 /** What a shared page shows: the chosen messages of a conversation, or one document. */
 import {
   detectDocumentAttachmentType,
+  DOCUMENT_LABELS,
   formatAttachmentSize,
   isDocumentAttachment,
   isDocumentAttachmentIconUrl,
+  readMediumKind,
 } from '#shared/chat/fileTypes.ts'
 import type { ChatAttachment } from '#shared/chat/record.ts'
 import { isWebAddress, normalizePublicHttpsUrl } from '#shared/url.ts'
-import { readMediumKind } from '../../files/localMedia.ts'
 import { mapBetweenFrames } from '../../look/frames.ts'
 import type { GoesOn } from '../../look/frames.ts'
 import { renderChatMarkdown } from '../../text/markdown.ts'
@@ -26,7 +27,6 @@ import type { SharePreview } from './sharePage.ts'
 import { readSharedText } from './shareSelection.ts'
 
 const say = (text: string) => html`<p class="share-empty-copy">${text}</p>`
-const TYPE_LABELS = { word: 'DOCX', excel: 'Excel', pdf: 'PDF', '': '文档' }
 
 /** Nothing but a web address becomes a link: what a channel or an agent wrote into a message may be a script. */
 function buildShareDocumentEntryHtml(attachment: ChatAttachment): Markup[] {
@@ -34,9 +34,8 @@ function buildShareDocumentEntryHtml(attachment: ChatAttachment): Markup[] {
   if (!isWebAddress(url) || !PUBLIC_ADDRESS.test(url)) return []
   const name = attachment.name.trim() || '未命名文档'
   const ownIcon = (attachment.iconUrl ?? '').trim()
-  const meta = [TYPE_LABELS[detectDocumentAttachmentType(attachment)], formatAttachmentSize(attachment.size)]
-    .filter(Boolean)
-    .join(' · ')
+  const label = DOCUMENT_LABELS.get(detectDocumentAttachmentType(attachment)) ?? '文档'
+  const meta = [label, formatAttachmentSize(attachment.size)].filter(Boolean).join(' · ')
   const icon = ownIcon && !isDocumentAttachmentIconUrl(ownIcon) ? ownIcon : drawFileIcon(name)
   return [
     html`<a class="share-document-card" href="${url}" target="_blank" rel="noreferrer">

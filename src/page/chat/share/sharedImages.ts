@@ -2,7 +2,7 @@
  * The pictures of a shared page. Bubbles have rules of their own: they prefer the address that loads now, a page that is
  * read for years the one that lasts.
  */
-import { isImageAttachment } from '#shared/chat/fileTypes.ts'
+import { hasImageUrlPath, isImageAttachment } from '#shared/chat/fileTypes.ts'
 import type { ExternalImage } from '#shared/chat/record.ts'
 import { readFirstText } from '#shared/values.ts'
 import { normalizeStandaloneImageUrlCandidate } from '../../text/markdownImages.ts'
@@ -21,9 +21,7 @@ type ImageSource = string | { url?: string; dataUrl?: string; alt?: string; name
 const isInlineDataImageUrl = (address: string) => /^data:image\/[a-z\d.+-]+;base64,/i.test(address)
 const readImageUrl = (address: string) => {
   const url = /^https?:/i.test(address) ? URL.parse(address) : null
-  return url && PUBLIC_ADDRESS.test(url.href) && /\.(?:png|jpe?g|gif|webp|bmp|svg|avif)$/i.test(url.pathname)
-    ? url
-    : null
+  return url && PUBLIC_ADDRESS.test(url.href) && hasImageUrlPath(url.pathname) ? url : null
 }
 
 function buildImageEntryKey(address: string): string {

@@ -9,7 +9,7 @@ import type { PublishDraft, PublishForm, Upload } from './draft.ts'
 
 export const DEMO_VIDEO_MAX_SIZE_MB = 500
 export const PUBLISH_ATTACHMENT_MAX_COUNT = 3
-const PUBLISH_ATTACHMENT_MAX_SIZE_MB = 500
+export const PUBLISH_ATTACHMENT_MAX_SIZE_MB = 500
 
 export const ICON_ACCEPT = `${IMAGE_TYPES},image/svg+xml`
 export const VIDEO_ACCEPT = 'video/mp4,video/quicktime'

@@ -22,6 +22,8 @@ const MEDIA: Record<MediaKind, { mostMib: number; label: string; timeoutMs: numb
   video: { mostMib: 100, label: '视频', timeoutMs: 120_000 },
   file: { mostMib: 100, label: '文件', timeoutMs: 90_000 },
 }
+/** "图片≤20MB，视频/文件≤100MB" */
+export const MEDIA_LIMITS = `图片≤${MEDIA.image.mostMib}MB，视频/文件≤${MEDIA.file.mostMib}MB`
 const IM_IMAGE_FILE_EXTENSION_RE = /\.(?:avif|bmp|gif|heic|heif|ico|jpe?g|png|svg|tiff?|webp)$/i
 const IM_VIDEO_FILE_EXTENSION_RE = /\.(?:avi|m4v|mkv|mov|mp4|mpe?g|ogv|webm|wmv)$/i
 

@@ -5,7 +5,7 @@ import { toast } from '../../look/toast.ts'
 import { uploadFileToOss } from '../../service/ossUpload.ts'
 
 export const MAX_IMAGES = 5
-const MAX_IMAGE_SIZE = 20 * 1024 * 1024
+export const MAX_IMAGE_MB = 20
 const UPLOAD_TIMEOUT_MS = 45_000
 
 export interface ComplaintImage {
@@ -17,7 +17,11 @@ export interface ComplaintImage {
 }
 
 const findFault = ({ type, size }: File): string =>
-  !/^image\//i.test(type) ? '仅支持上传图片附件' : size > MAX_IMAGE_SIZE ? '图片大小不能超过 20MB' : ''
+  !/^image\//i.test(type)
+    ? '仅支持上传图片附件'
+    : size > MAX_IMAGE_MB * 1024 * 1024
+      ? `图片大小不能超过 ${MAX_IMAGE_MB}MB`
+      : ''
 
 export function useComplaintImages() {
   const images = ref<ComplaintImage[]>([])
