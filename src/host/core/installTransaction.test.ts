@@ -107,6 +107,14 @@ it('after a failure everything is where it was, and every step back is taken', a
   expect(contentOf('old')).toBe('before')
   expect(fs.readdirSync(place)).toEqual(['old'])
 
+  await expect(
+    runInstall((steps) => {
+      steps.createFolder(path.join(place, 'old'))
+      throw new Error('not made by this install')
+    }),
+  ).rejects.toThrow('not made by this install')
+  expect(contentOf('old')).toBe('before')
+
   const undone: string[] = []
   await expect(
     runInstall((steps) => {

@@ -1,6 +1,8 @@
 import { flushPromises, mount } from '@vue/test-utils'
-import { createPinia } from 'pinia'
+import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, describe, expect, it, vi } from 'vitest'
+import { effectScope } from 'vue'
+import { RequestError } from '../service/envelope.ts'
 import CertificationView from './certification/CertificationView.vue'
 import { checkRealname } from './certification/identity.ts'
 import CreatorCenterView from './CreatorCenterView.vue'
@@ -13,6 +15,8 @@ import {
   normalizeCreatorOnboardingRecord,
   readPayrollAuth,
 } from './onboarding.ts'
+
+import { useCreatorStatus } from './useCreatorStatus.ts'
 
 const { request } = vi.hoisted(() => ({ request: { get: vi.fn(), post: vi.fn() } }))
 vi.mock('../service/request.ts', () => ({ request }))
@@ -67,6 +71,20 @@ it('is certified once, also by somebody who leaves the form while it is being se
     form.vm.$emit('back')
     await flushPromises()
   }
+})
+
+it.each([
+  ['1', '授权审核已提交，请耐心等待'],
+  ['0', '网络连接失败'],
+])('a payroll request without an answer went out only if the service has it: status %s', async (authStatus, told) => {
+  const status = { code: 200, data: { authStatus } }
+  request.get.mockImplementation(async (path) => (path === '/creator/payroll-auth/status' ? status : { code: 200 }))
+  request.post.mockRejectedValue(new RequestError('网络连接失败'))
+  setActivePinia(createPinia())
+  const scope = effectScope()
+  const creator = scope.run(() => useCreatorStatus())!
+  expect(await creator.submitPayrollReview().catch((error: Error) => error.message)).toBe(told)
+  scope.stop()
 })
 
 describe('what the service says of a creator', () => {

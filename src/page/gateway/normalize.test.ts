@@ -162,4 +162,11 @@ test('a sent turn comes back as it was typed, whatever its document says', () =>
     preferredSkills: [{ slug: 'pdf' }],
     delegatedAgents: [{ agentId: 'w' }],
   })
+  const delegated = buildUserTurnText({
+    body: 'typed',
+    attachments: [],
+    preferredSkills: [],
+    delegatedAgents: [{ agentId: 'w', name: 'Writer' }],
+  })
+  expect(normalizeGatewayMessage({ role: 'user', content: delegated }).text).toBe('typed')
 })
