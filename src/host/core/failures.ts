@@ -32,20 +32,14 @@ const FILE_FAILURES: Readonly<Record<string, string>> = {
 }
 
 function describeFileFailure({ code = '', path, syscall }: NodeJS.ErrnoException): string | undefined {
+  if (syscall === undefined) return undefined
   // On a read-only disk, making a folder with its parents fails as if one of them were missing.
-  const text =
-    syscall === undefined
-      ? undefined
-      : code === 'ENOENT' && syscall === 'mkdir'
-        ? '无法创建文件夹，磁盘可能为只读'
-        : FILE_FAILURES[code]
+  const isReadOnly = code === 'ENOENT' && syscall === 'mkdir'
+  const text = isReadOnly ? '无法创建文件夹，磁盘可能为只读' : FILE_FAILURES[code]
   return text && path ? `${text}：${path}` : text
 }
 
-export const messageOf = (error: unknown, fallback = ''): string =>
-  (error instanceof Error
-    ? (describeFileFailure(error) ?? error.message)
-    : typeof error === 'string'
-      ? error
-      : ''
-  ).trim() || fallback
+export function messageOf(error: unknown, fallback = ''): string {
+  const text = error instanceof Error ? (describeFileFailure(error) ?? error.message) : error
+  return (typeof text === 'string' ? text.trim() : '') || fallback
+}

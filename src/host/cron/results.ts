@@ -49,12 +49,11 @@ const startFormat = new Intl.DateTimeFormat('zh-CN', {
 export function cronResultText(job: CronJob, run: CronRun, messages: readonly unknown[]): string {
   const content = (messages.map(textOfMessage).findLast((text) => text !== '') ?? '').trim() || textOf(run.summary)
   const status = resolveCronRunStatus(run)
-  const opening =
-    status === 'error'
-      ? `执行失败：${explainTechnicalText(run.error || '暂无详情')}`
-      : status === 'skipped'
-        ? `执行已跳过：${run.error || '暂无详情'}`
-        : ''
+  const openings: Partial<Record<typeof status, string>> = {
+    error: `执行失败：${explainTechnicalText(run.error || '暂无详情')}`,
+    skipped: `执行已跳过：${run.error || '暂无详情'}`,
+  }
+  const opening = openings[status] ?? ''
   const body = [opening, content].filter((part) => part !== '').join('\n\n')
   if (body === '') return ''
   const start = startOfCronRun(run)

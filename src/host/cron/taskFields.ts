@@ -83,6 +83,20 @@ export type ChannelReach = {
 }
 export type NotificationOptionWithDelivery = NotificationOption & { delivery?: NonNullable<CronJob['delivery']> }
 
+/** Why an agent can tell nobody over a channel; empty when it can. */
+function findObstacle(
+  reach: ChannelReach,
+  { agentId, label, users, recipient }: { agentId: string; label: string; users: number; recipient?: string },
+): string {
+  const isBound = reach.boundToCurrentAgent === true && reach.boundAgentId === agentId
+  if (!isBound || !reach.configured || !reach.paired || !reach.accountId) return `尚未关联${label}`
+  if (reach.enabled !== true || reach.pluginEnabled !== true) return `${label}通道未启用，请重新关联手机`
+  if (recipient !== undefined) return ''
+  return users > 1
+    ? `${label}关联了多个接收人，请重新关联手机以确认通知接收人`
+    : `请先在${label}中向助手发送一条消息，完成关联`
+}
+
 type Reaches = {
   agentId: string
   overview: Record<NotificationChannel, ChannelReach>
@@ -103,18 +117,7 @@ export function buildCronNotificationOptions({
     const users = [...new Set(recipients[value].map(textOf))].filter((id) => id !== '' && id !== '*')
     const [only] = users.length === 1 ? users : []
     const recipient = value === 'weixin' && weixinUserId !== '' ? users.find((id) => id === weixinUserId) : only
-    const isBound = reach.boundToCurrentAgent === true && reach.boundAgentId === agentId
-    const { accountId = '' } = reach
-    const reason =
-      !isBound || !reach.configured || !reach.paired || accountId === ''
-        ? `尚未关联${label}`
-        : reach.enabled !== true || reach.pluginEnabled !== true
-          ? `${label}通道未启用，请重新关联手机`
-          : recipient !== undefined
-            ? ''
-            : users.length > 1
-              ? `${label}关联了多个接收人，请重新关联手机以确认通知接收人`
-              : `请先在${label}中向助手发送一条消息，完成关联`
+    const reason = findObstacle(reach, { agentId, label, users: users.length, recipient })
     if (reason !== '' || recipient === undefined) return { value, label, available: false, reason }
     const to = value === 'feishu' ? `user:${recipient.replace(/^user:/, '')}` : recipient
     return {
@@ -122,7 +125,7 @@ export function buildCronNotificationOptions({
       label,
       available: true,
       reason: '',
-      delivery: { mode: 'announce', channel, accountId, to, bestEffort: false },
+      delivery: { mode: 'announce', channel, accountId: reach.accountId, to, bestEffort: false },
     }
   })
 }

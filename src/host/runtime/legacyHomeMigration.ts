@@ -74,14 +74,10 @@ export function inspectQuelvarHomeMigrationStatus(): MigrationStatus {
     LEGACY_DIRIDUZU_QUELVAR_AUTH_PATH: sourceAuthPath,
   } = clientPaths()
   const status = { success: true as const, migrated: false as const, from, to, filePath }
-  const reason = sameRealPath(from, to)
-    ? 'same-home'
-    : fs.existsSync(filePath)
-      ? 'target-quelvar-auth-exists'
-      : !fs.existsSync(sourceAuthPath)
-        ? 'legacy-quelvar-auth-missing'
-        : ''
-  if (reason !== '') return { ...status, required: false, skipped: true, reason }
+  const skip = (reason: string) => ({ ...status, required: false as const, skipped: true as const, reason })
+  if (sameRealPath(from, to)) return skip('same-home')
+  if (fs.existsSync(filePath)) return skip('target-quelvar-auth-exists')
+  if (!fs.existsSync(sourceAuthPath)) return skip('legacy-quelvar-auth-missing')
   return { ...status, required: true, skipped: false, reason: 'legacy-diriduzu-quelvar-auth-found', sourceAuthPath }
 }
 

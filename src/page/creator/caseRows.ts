@@ -14,12 +14,10 @@ const STATES = {
 const KINDS: Record<number, string> = { 2: '视频', 3: '网页' }
 
 /** Null is what the service says of a revision that nobody has looked at yet. */
-const auditOf = ({ latestAuditStatus }: MarketCase): number | undefined =>
-  latestAuditStatus === null || latestAuditStatus === ''
-    ? 0
-    : readText(latestAuditStatus) === ''
-      ? undefined
-      : Number(latestAuditStatus)
+function auditOf({ latestAuditStatus }: MarketCase): number | undefined {
+  if (latestAuditStatus === null || latestAuditStatus === '') return 0
+  return readText(latestAuditStatus) === '' ? undefined : Number(latestAuditStatus)
+}
 
 export function readCaseState(item: MarketCase) {
   const status = readNumber(item.status)
@@ -27,18 +25,15 @@ export function readCaseState(item: MarketCase) {
   const isRejected = auditOf(item) === REJECTED_AUDIT_STATUS
   const isAuditing = status === IN_REVIEW || hasPendingRevision
   const isOnShelf = status === ON_SHELF
+  // A new revision counts before what became of the one before it, and that before the shelf.
+  const readState = () => {
+    if (hasPendingRevision) return STATES.inReview
+    if (isRejected) return STATES.rejected
+    if (isOnShelf) return STATES.onShelf
+    return isAuditing ? STATES.inReview : STATES.offShelf
+  }
   return {
-    ...STATES[
-      hasPendingRevision
-        ? 'inReview'
-        : isRejected
-          ? 'rejected'
-          : isOnShelf
-            ? 'onShelf'
-            : status === IN_REVIEW
-              ? 'inReview'
-              : 'offShelf'
-    ],
+    ...readState(),
     isAuditing,
     isOnShelf,
     // Back on the shelf goes only what was approved once.

@@ -41,18 +41,20 @@ export function formatDateTime(value: unknown, isFull = false): string {
   return isFull ? `${year}/${month}/${day} ${hour}:${minute}:${second}` : `${month}/${day} ${hour}:${minute}`
 }
 
+const UNITS = [
+  [DAY, '天'],
+  [HOUR, '小时'],
+  [MINUTE, '分钟'],
+  [SECOND, '秒'],
+] as const
+
 export function formatRelativeTime(value: unknown, now = Date.now()): string {
   const time = normalizeTimestamp(value)
   if (time === undefined) return '—'
   const delta = time - now
   const distance = Math.abs(delta)
   if (distance < MINUTE) return delta >= 0 ? '即将执行' : '刚刚'
-  const [unit, name] =
-    distance >= DAY
-      ? ([DAY, '天'] as const)
-      : distance >= HOUR
-        ? ([HOUR, '小时'] as const)
-        : ([MINUTE, '分钟'] as const)
+  const [unit, name] = UNITS.find(([size]) => distance >= size)!
   return `${Math.max(1, Math.round(distance / unit))}${name}${delta >= 0 ? '后' : '前'}`
 }
 
@@ -74,13 +76,7 @@ export function formatDuration(value: unknown): string {
 export function formatInterval(value: unknown): string {
   const interval = toFiniteNumber(value) ?? 0
   if (interval <= 0) return '未知间隔'
-  const units = [
-    [DAY, '天'],
-    [HOUR, '小时'],
-    [MINUTE, '分钟'],
-    [SECOND, '秒'],
-  ] as const
-  const [unit, name] = units.find(([size]) => interval % size === 0) ?? [1, '毫秒']
+  const [unit, name] = UNITS.find(([size]) => interval % size === 0) ?? [1, '毫秒']
   return `${Math.round(interval / unit)} ${name}`
 }
 
@@ -109,15 +105,11 @@ export function describeCommonCron(expression: string): string {
   if (areAll(fields.slice(1)) && (minute === '*' || step)) return step ? `每 ${Number(step)} 分钟` : '每分钟'
   if (!isDigits(minute) || !isDigits(hour) || month !== '*') return ''
   const time = `${twoDigit(hour)}:${twoDigit(minute)}`
-  if (day === '*')
-    return weekday === '*'
-      ? `每天 ${time}`
-      : weekday === '1-5'
-        ? `工作日 ${time}`
-        : /^[0-7]$/.test(weekday)
-          ? `每${WEEKDAY_LABELS[Number(weekday)]} ${time}`
-          : ''
-  return isDigits(day) && weekday === '*' ? `每月 ${Number(day)} 日 ${time}` : ''
+  if (isDigits(day) && weekday === '*') return `每月 ${Number(day)} 日 ${time}`
+  if (day !== '*') return ''
+  if (weekday === '*') return `每天 ${time}`
+  if (weekday === '1-5') return `工作日 ${time}`
+  return /^[0-7]$/.test(weekday) ? `每${WEEKDAY_LABELS[Number(weekday)]} ${time}` : ''
 }
 
 export function formatCronSchedule(schedule: CronSchedule | undefined): string {

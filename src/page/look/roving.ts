@@ -29,14 +29,10 @@ function walk(event: KeyboardEvent): void {
   const items = itemsOf(group)
   const at = items.indexOf(event.target as HTMLElement)
   const step = STEPS[event.key]
-  const next =
-    event.key === 'Home'
-      ? items[0]
-      : event.key === 'End'
-        ? items.at(-1)
-        : step && at >= 0
-          ? items[(at + step + items.length) % items.length]
-          : undefined
+  let next: HTMLElement | undefined
+  if (event.key === 'Home') next = items[0]
+  else if (event.key === 'End') next = items.at(-1)
+  else if (step && at >= 0) next = items[(at + step + items.length) % items.length]
   if (!next) return
   event.preventDefault()
   next.focus()

@@ -7,15 +7,12 @@ type Updates = ReturnType<typeof useWorkbenchUpdates>
 /** How the spine offers an update that may be put off. */
 export function useUpdateEntry(updates: Updates) {
   const percent = computed(() => Math.min(Math.max(updates.updateDownloadState.percent || 0, 0), 100))
-  const readyText = computed(() =>
-    updates.updateInstalling.value
-      ? '更新中'
-      : !updates.updateDownloaded.value
-        ? ''
-        : updates.supportsCurrentInstallAction.value
-          ? '立即更新'
-          : '打开目录',
-  )
+  /** Empty until it has been downloaded. */
+  const readyText = computed(() => {
+    if (updates.updateInstalling.value) return '更新中'
+    if (!updates.updateDownloaded.value) return ''
+    return updates.supportsCurrentInstallAction.value ? '立即更新' : '打开目录'
+  })
   return {
     updateEntryVisible: computed(
       () =>

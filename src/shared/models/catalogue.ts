@@ -127,17 +127,16 @@ function pickExtras(source: UnknownRecord) {
   }
 }
 
-function pickInput(source: UnknownRecord, id: string, modelType: string): ModelInput[] {
+function pickNamedInput(source: UnknownRecord): ModelInput[] | undefined {
   const named = normalizeModelInputCapabilities(pick(source, 'input'))
+  if (named.length > 0) return named
   const takesImages = pick(source, 'takesImages')
-  const input: ModelInput[] =
-    named.length > 0
-      ? named
-      : typeof takesImages === 'boolean'
-        ? takesImages
-          ? ['text', 'image']
-          : ['text']
-        : inferAgentModelInput(id)
+  if (typeof takesImages !== 'boolean') return undefined
+  return takesImages ? ['text', 'image'] : ['text']
+}
+
+function pickInput(source: UnknownRecord, id: string, modelType: string): ModelInput[] {
+  const input = pickNamedInput(source) ?? inferAgentModelInput(id)
   return modelType === 'text' && !input.includes('text') ? ['text', ...input] : input
 }
 

@@ -12,21 +12,19 @@ export type ChooserWish = {
   defaultPath?: string
 }
 
+function choosePlan(env: NodeJS.ProcessEnv, platform: NodeJS.Platform) {
+  if (platform === 'darwin') return planMac
+  if (platform === 'win32') return planWindows
+  if (isOnPath('zenity', env)) return planZenity
+  return isOnPath('kdialog', env) ? planKdialog : undefined
+}
+
 /** The desktop's own program for choosing files, if it has one. It gives one path a line; none when it was dismissed. */
 export function findChooser(
   env: NodeJS.ProcessEnv,
   platform = process.platform,
 ): ((wish: ChooserWish) => Promise<string[]>) | undefined {
-  const plan =
-    platform === 'darwin'
-      ? planMac
-      : platform === 'win32'
-        ? planWindows
-        : isOnPath('zenity', env)
-          ? planZenity
-          : isOnPath('kdialog', env)
-            ? planKdialog
-            : undefined
+  const plan = choosePlan(env, platform)
   if (!plan) return undefined
   return async (wish) => {
     const chosen = await askProgram(plan(wish), { env, maxBuffer: 16 * 1024 * 1024 }).catch(

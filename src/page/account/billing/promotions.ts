@@ -183,13 +183,11 @@ export function purchaseBenefits(rules: unknown, quote: unknown, now = Date.now(
   const offer = platform?.kind === 'FIRST_ORDERS' ? newcomerOffer(rules, quote, now) : undefined
   const { matchedThresholdYuan, effectiveLevel } = promotion
   const reached = isPositive(matchedThresholdYuan) ? `满 ${units(matchedThresholdYuan)} 元` : '满额'
+  const hasThreshold = platform?.kind === 'THRESHOLD' && isActive(policy.threshold, now)
+  const platformGain = hasThreshold ? reached + gain(platform) : ''
   return {
     offer,
-    platform: offer
-      ? `新客${offer.benefit}`
-      : platform?.kind === 'THRESHOLD' && isActive(policy.threshold, now)
-        ? reached + gain(platform)
-        : '',
+    platform: offer ? `新客${offer.benefit}` : platformGain,
     member:
       member && isActive(policy.member, now)
         ? `${isPositive(effectiveLevel) ? `Lv.${units(effectiveLevel)} ` : ''}会员${gain(member)}`

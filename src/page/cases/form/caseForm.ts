@@ -112,11 +112,9 @@ export function beginCaseForm(source: MarketCase | undefined, offer: CaseOffer =
 
 /** What the mode of the case would lose with another one. */
 export function hasMedia({ mode, images, video, referenceLink, coverImage }: CaseForm): boolean {
-  return mode === 'image'
-    ? images.length > 0
-    : mode === 'video'
-      ? video !== undefined
-      : (referenceLink.trim() || coverImage) !== ''
+  if (mode === 'image') return images.length > 0
+  if (mode === 'video') return video !== undefined
+  return (referenceLink.trim() || coverImage) !== ''
 }
 
 /** Another kind of case takes nothing over that it cannot show. */
@@ -142,13 +140,11 @@ export function refuseTag(tags: readonly string[], tag: string): string | undefi
 export const countDescription = (html: string): number =>
   extractPlainTextFromRichText(normalizeRichTextHtml(html)).length
 
-function refuseLink(text: string): string {
+/** Empty for a link that others can open, and for none: it is optional. `what` names it to the user. */
+export function refuseLink(text: string, what: string): string {
   const url = URL.parse(text)
-  return !text || /^https?:$/.test(url?.protocol ?? '')
-    ? ''
-    : url
-      ? '参考链接必须是 http 或 https 地址'
-      : '请输入有效的参考链接'
+  if (!text || /^https?:$/.test(url?.protocol ?? '')) return ''
+  return url ? `${what}必须是 http 或 https 地址` : `请输入有效的${what}`
 }
 
 /** What is sent for review, or the first thing that the user has to mend. */
@@ -170,9 +166,11 @@ export function buildSubmission(
     ? undefined
     : form.tags.map((tag, at) => refuseTag(form.tags.slice(0, at), tag)).find(Boolean)
 
+  const wrongLink = refuseLink(referenceLink, '参考链接')
+
   const rules: [isBroken: boolean, field: keyof CaseForm, text: string][] = [
     [!categoryCode, 'categoryCode', '请选择分类'],
-    [refuseLink(referenceLink) !== '', 'referenceLink', refuseLink(referenceLink)],
+    [wrongLink !== '', 'referenceLink', wrongLink],
     [isWebPage && !referenceLink, 'referenceLink', '请填写网页链接'],
     [
       mode !== 'video' && !coverImage,

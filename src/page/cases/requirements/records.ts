@@ -219,13 +219,9 @@ const AGREE_OR_REFUSE = [
 /** The buttons of the user's own role; undefined for somebody who has none in it. */
 function resolveOwnButtons({ isPublisher, isMine, status, isCancelPending }: Requirement): ActionButton[] | undefined {
   if (isPublisher) return isCancelPending ? [] : (PUBLISHER_BUTTONS[status] ?? [])
-  if (isMine)
-    return isCancelPending
-      ? AGREE_OR_REFUSE
-      : status === DEMAND_STATUS.ONGOING
-        ? [button('发起验收', '验收', 'submitAcceptance', 'primary')]
-        : []
-  return undefined
+  if (!isMine) return undefined
+  if (isCancelPending) return AGREE_OR_REFUSE
+  return status === DEMAND_STATUS.ONGOING ? [button('发起验收', '验收', 'submitAcceptance', 'primary')] : []
 }
 
 /** On the market's cards and in the detail. */

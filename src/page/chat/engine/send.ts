@@ -54,6 +54,9 @@ interface Turn {
   readonly doubt?: string
 }
 
+/** Left behind is what an earlier session never read. Of what can't be proved nobody says that it was lost. */
+type Fate = 'open' | 'arrived' | 'unprovable' | 'left-behind' | 'lost'
+
 const describeDraft = ({ body, attachments }: Draft) =>
   JSON.stringify([
     body.trim(),
@@ -195,6 +198,13 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
       )
   }
 
+  /** An unseen message that is tried again, an introduction, is the same one too. */
+  const findUnseen = (agentId: string, draft: Draft) =>
+    [...turns.values()].findLast(
+      (turn) =>
+        turn.agentId === agentId && turn.doubt && !turn.wasShown && describeDraft(turn.draft) === describeDraft(draft),
+    )
+
   async function sendAgentChatMessage(request: SendRequest): Promise<boolean> {
     const agentId = (request.agentId ?? context.activeAgent.activeAgentId.value).trim()
     const { clearComposer = true, showUserMessage = true, completeOnboarding = true, silentOnError = false } = request
@@ -202,16 +212,10 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
     // What the page before this one left comes first, and is not written over.
     takeUp(agentId)
     const draft: Draft = { body: trimBlankLines(request.body), attachments: request.attachments ?? [] }
-    const wanted = describeDraft(draft)
-    const known = returned.get(agentId)
-    const isSame = known?.draft === wanted
-    // An unseen message that is tried again, an introduction, is the same one too.
-    const before = silentOnError
-      ? [...turns.values()].findLast(
-          (turn) => turn.agentId === agentId && turn.doubt && !turn.wasShown && describeDraft(turn.draft) === wanted,
-        )
-      : undefined
-    const runId = isSame ? known.runId : (before?.runId ?? createRequestId())
+    const comesBack = returned.get(agentId)
+    const isSame = comesBack?.draft === describeDraft(draft)
+    const before = silentOnError ? findUnseen(agentId, draft) : undefined
+    const runId = isSame ? comesBack.runId : (before?.runId ?? createRequestId())
     returned.delete(agentId)
 
     const parts = buildTurn(agentId, draft.body, request)
@@ -317,43 +321,45 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
     if (describeDraft(composer.read(agentId)) === sent.draft) composer.write(agentId, { body: '', attachments: [] })
   }
 
-  function decide(agentId: string, { askedAt, hasActiveRun }: HistoryProof): void {
-    const { archivedMessages, messages: current } = of(agentId)
+  /** What a history tells of a turn. */
+  function judge(turn: Turn, { askedAt, hasActiveRun }: HistoryProof): Fate {
+    const { agentId, runId, doubt, wasShown, since = Infinity } = turn
+    if (askedAt < since) return 'open'
+    const { pending, run, sessionId, messages, hasMoreCurrent, archivedMessages, nextCursor } = of(agentId)
+    const shown = pending.find(({ clientRunId }) => clientRunId === runId)
+    if (wasShown ? !shown : run?.runId !== runId) return 'arrived'
+    const isPast = differ(shown?.sessionId, sessionId)
+    // It may still wait behind another turn. A gateway that has it is silent on it only if nothing runs any more.
+    if (hasActiveRun === true || (hasActiveRun === undefined && !doubt && !isPast)) return 'open'
+    if (!shown) return 'unprovable'
+    // What was read proves nothing against what was said before it, or in a session before that was not read.
+    const isBefore = isPast
+      ? !doubt && archivedMessages.length === 0 && nextCursor !== ''
+      : hasMoreCurrent && shown.timestamp <= (messages[0]?.timestamp ?? 0)
+    if (isBefore) return 'unprovable'
+    return isPast ? 'left-behind' : 'lost'
+  }
+
+  function decide(agentId: string, proof: HistoryProof): void {
+    const { archivedMessages, messages } = of(agentId)
     clearArrived(agentId, (runId) =>
-      [...archivedMessages, ...current].some((message) => resolveUserMessageRunId(message) === runId),
+      [...archivedMessages, ...messages].some((message) => resolveUserMessageRunId(message) === runId),
     )
     for (const turn of turns.values()) {
-      const { runId, doubt, wasShown, since = Infinity } = turn
-      if (turn.agentId !== agentId || askedAt < since) continue
-      const { pending, run } = of(agentId)
-      const shown = pending.find(({ clientRunId }) => clientRunId === runId)
-      if (wasShown ? !shown : run?.runId !== runId) {
-        forget(turn)
-        continue
-      }
-      const { sessionId, messages, hasMoreCurrent, words, archivedMessages, nextCursor } = of(agentId)
-      const isPast = differ(shown?.sessionId, sessionId)
-      // It may still wait behind another turn. A gateway that has it is silent on it only if nothing runs any more.
-      if (hasActiveRun === true || (hasActiveRun === undefined && !doubt && !isPast)) continue
-      // What was read proves nothing against what was said before it, or in a session before that was not read.
-      const isBefore =
-        shown &&
-        (isPast
-          ? !doubt && archivedMessages.length === 0 && nextCursor !== ''
-          : hasMoreCurrent && shown.timestamp <= (messages[0]?.timestamp ?? 0))
-      if (!shown || isBefore) {
+      const { runId, doubt } = turn
+      const fate = turn.agentId === agentId ? judge(turn, proof) : 'open'
+      if (fate === 'arrived') forget(turn)
+      if (fate === 'unprovable') {
         forget(turn)
         tell(agentId, { kind: 'send-failed', at: Date.now(), runId })
-        continue
       }
-      const failure = words.find((word) => word.runId === runId)?.failure
       // No doubt is left: a gateway that had it would take it for known if it came again under its old id.
-      if (isPast) fail({ ...turn, doubt: undefined }, '新会话开始时，智能体还没有读到这条消息')
-      else
-        fail(
-          turn,
-          doubt || (failure ? tellRuntimeFailure(failure, '智能体没有收到消息') : '后台服务中断，消息没有送达'),
-        )
+      if (fate === 'left-behind') fail({ ...turn, doubt: undefined }, '新会话开始时，智能体还没有读到这条消息')
+      if (fate === 'lost') {
+        const failure = of(agentId).words.find((word) => word.runId === runId)?.failure
+        const reason = failure ? tellRuntimeFailure(failure, '智能体没有收到消息') : '后台服务中断，消息没有送达'
+        fail(turn, doubt || reason)
+      }
     }
   }
 

@@ -17,12 +17,10 @@ export interface DisplayText {
 }
 
 function stripRelayedPrelude({ role, text, sourceChannel, sourceSenderId }: ChatMessage): string {
-  const source =
-    role !== 'user'
-      ? undefined
-      : sourceChannel
-        ? { sourceChannel, sourceSenderId, sourceMessageId: '', sourceChatId: '', sourceLabel: '' }
-        : resolveExternalChannelSourceFromText(text)
+  if (role !== 'user') return text
+  const source = sourceChannel
+    ? { sourceChannel, sourceSenderId, sourceMessageId: '', sourceChatId: '', sourceLabel: '' }
+    : resolveExternalChannelSourceFromText(text)
   return source ? stripExternalChannelUserPrelude(text, { ...source, sourceSenderId: '' }) : text
 }
 

@@ -1,4 +1,5 @@
 /** The form as the agent market gets it, and what is still wrong with it. */
+import { refuseLink } from '../../cases/form/caseForm.ts'
 import type { Lack } from '../../look/lack.ts'
 import type { AgentMarketEntry } from '../../market/publishApi.ts'
 import { CASH_PRICE } from '../../market/recordUtils.ts'
@@ -7,16 +8,6 @@ import { extractPlainTextFromRichText, normalizeRichTextHtml } from '../../text/
 import { isBespoke, PUBLISH_AGENT_NAME_MAX_LENGTH, type PublishDraft, type PublishForm } from './draft.ts'
 import { resolvePricePayload } from './price.ts'
 import { PUBLISH_ATTACHMENT_MAX_COUNT } from './uploads.ts'
-
-/** It is optional, and others open it. */
-function refuseLink(link: string): string {
-  const url = URL.parse(link)
-  return !link || /^https?:$/.test(url?.protocol ?? '')
-    ? ''
-    : url
-      ? '对话链接必须是 http 或 https 地址'
-      : '请输入有效的对话链接'
-}
 
 /** A picture says something, too. */
 const hasMeaningfulRichTextContent = (html: string): boolean =>
@@ -27,6 +18,7 @@ type Draft = Pick<PublishDraft, 'form' | 'mediaTab' | 'target'>
 /** The first thing that the creator has to mend. */
 export function findPublishLack({ form, mediaTab, target }: Draft): Lack<keyof PublishForm> | undefined {
   const name = form.name.trim()
+  const wrongLink = refuseLink(form.conversationLink.trim(), '对话链接')
   const { text, price, priceType } = resolvePricePayload(form.price, form.priceType)
   const rules: [isBroken: boolean, field: keyof PublishForm, text: string][] = [
     [!name, 'name', '请填写智能体名称'],
@@ -40,7 +32,7 @@ export function findPublishLack({ form, mediaTab, target }: Draft): Lack<keyof P
     [isBespoke(form) && !form.relatedDemandId, 'relatedDemandId', '请选择要关联的需求'],
     [target !== undefined && !form.releaseNotes.trim(), 'releaseNotes', '请填写更新内容'],
     [!form.categoryId, 'categoryId', '请选择分类'],
-    [refuseLink(form.conversationLink.trim()) !== '', 'conversationLink', refuseLink(form.conversationLink.trim())],
+    [wrongLink !== '', 'conversationLink', wrongLink],
   ]
   const broken = rules.find(([isBroken]) => isBroken)
   return broken && { field: broken[1], text: broken[2] }
