@@ -1,4 +1,5 @@
 import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
+import { measureText } from '../../look/textWidth.ts'
 import { ByteBoundedLruCache, estimateUtf16Bytes } from '../../text/lru.ts'
 import { createMarkdownStream } from '../../text/markdown.ts'
 import type { MarkdownOptions } from '../../text/markdown.ts'
@@ -10,6 +11,9 @@ export interface MessageHtmlOptions extends MarkdownOptions, FileActionOptions {
   /** Files of this machine that the text names can be opened. */
   fileReferenceActions?: boolean
 }
+
+/** Names, days, amounts and phone numbers */
+const SHORT_CELL = 12
 
 const MESSAGE_HTML_CACHE_LIMIT = 240
 const MESSAGE_HTML_CACHE_MAX_BYTES = 12 * 1024 * 1024
@@ -42,6 +46,7 @@ export function decorateRenderedMarkdown(html: string, options: MessageHtmlOptio
     frame.className = 'chat-markdown-table-scroll'
     table.replaceWith(frame)
     frame.append(table)
+    for (const cell of table.querySelectorAll('th, td')) if (measureText(cell.textContent.trim()) <= SHORT_CELL) cell.classList.add('is-short')
   }
   if (options.fileReferenceActions) addFileActions(template.content, options)
   return template.innerHTML
