@@ -41,7 +41,7 @@ async function watchFrames(): Promise<number[]> {
 const stage = {
   async begin() {
     mountIconSprite()
-    const frame = { keyword: () => '', toTop: () => undefined }
+    const frame = { keyword: () => '', clearKeyword: () => undefined, toTop: () => undefined }
     createApp({ render: () => h('div', { class: 'scroller', style: 'height:100%;overflow:hidden auto' }, h(CasesTab, { frame })) }).use(createPinia()).component('Iconfont', Iconfont).mount('#app')
     while (document.querySelectorAll('article').length < CASES) {
       findScroller().scrollTop += 400

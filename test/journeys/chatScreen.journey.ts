@@ -117,7 +117,7 @@ async function chooseOwnModel(page: Page): Promise<void> {
   await page.getByRole('button', { name: '自定义大模型' }).click()
   const address = `http://127.0.0.1:${(ownModel.address() as AddressInfo).port}`
   await page.getByLabel('接口地址').fill(address)
-  await page.getByLabel('API 协议类型').press('Enter')
+  await page.getByRole('combobox', { name: 'API 协议类型' }).press('Enter')
   await page.getByRole('option', { name: 'OpenAI兼容协议' }).click()
   await page.getByLabel('API Key').fill('sk-own')
   await page.getByLabel('模型名称').fill('own-1')

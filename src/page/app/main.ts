@@ -5,7 +5,8 @@ import '../look/tokens.css'
 import '../look/pieces.css'
 import { mountIconSprite } from '../look/icons.ts'
 import { recallPageMemory } from '../chat/engine/pageMemory.ts'
-import { keepDialogsFromDoubleClicks, keepEscapeForTyping } from '../look/listen.ts'
+import { countDoublePressesOnce } from '../look/doublePress.ts'
+import { keepEscapeForTyping, keepSelectAllInFields, passArrowsToMenus, passEscapeOn } from '../look/listen.ts'
 import { onTechnicalText } from '../look/toast.ts'
 import Iconfont from '../look/Iconfont.vue'
 import App from './App.vue'
@@ -24,7 +25,10 @@ applyPlatformClass(detectRendererPlatform())
 mountIconSprite()
 syncBootSplashMarkup()
 keepEscapeForTyping()
-keepDialogsFromDoubleClicks()
+keepSelectAllInFields()
+passArrowsToMenus()
+passEscapeOn()
+countDoublePressesOnce()
 void launcher().getPlatform?.().then(applyPlatformClass).catch(() => undefined)
 useThemeStore(stores).initialize()
 

@@ -99,13 +99,13 @@ describe('earnings', () => {
 })
 
 it.each([
-  [{}, '请先阅读并同意创作者入驻条款'],
-  [{ realName: ' 周 ', idNo: '1' }, '请输入正确的姓名'],
-  [{ idNo: '110105194912310021', phone: '1' }, '请输入正确的身份证号'],
-  [{ idNo: '11010519491231002' }, '请输入正确的身份证号'],
-  [{ phone: '12800138000' }, '请输入正确的手机号'],
-])('with %j a creator hears %s', (wrong, text) => {
+  [{}, 'isAccepted', '请先阅读并同意创作者入驻条款'],
+  [{ realName: ' 周 ', idNo: '1' }, 'realName', '请输入正确的姓名'],
+  [{ idNo: '110105194912310021', phone: '1' }, 'idNo', '请输入正确的身份证号'],
+  [{ idNo: '11010519491231002' }, 'idNo', '请输入正确的身份证号'],
+  [{ phone: '12800138000' }, 'phone', '请输入正确的手机号'],
+])('with %j a creator hears at %s: %s', (wrong, field, text) => {
   const form = { realName: ' 周屿 ', idNo: ' 11010519491231002x ', phone: '13800138000' }
-  expect(checkRealname({ ...form, ...wrong }, false)).toBe(text)
-  expect(checkRealname(form, true)).toEqual({ realName: '周屿', idNo: '11010519491231002X', phone: '13800138000' })
+  expect(checkRealname({ ...form, ...wrong, isAccepted: false })).toEqual({ field, text })
+  expect(checkRealname({ ...form, isAccepted: true })).toEqual({ realName: '周屿', idNo: '11010519491231002X', phone: '13800138000' })
 })

@@ -41,14 +41,22 @@ it('signs in by phone only when number, code and consent are there, and keeps wh
   const screen = await openScreen()
   await screen.find('.switch').trigger('click')
   const submit = () => screen.find('form').trigger('submit')
+  const told: string[] = []
+  /** What is lacking stands at its field, which has the focus, until it changes. */
+  async function submitAndLook(): Promise<void> {
+    await submit()
+    const field = document.activeElement!
+    told.push(`${field.getAttribute('aria-label') ?? field.closest('label')?.textContent}: ${document.getElementById(field.getAttribute('aria-describedby')!)?.textContent}`)
+  }
 
   await typeInto(screen, '手机号', '23800138000')
-  await submit()
-  await typeInto(screen, '手机号', ' 13800138000')
-  await submit()
-  await typeInto(screen, '验证码', ' 1234 ')
-  await submit()
-  expect(warn.mock.calls.flat()).toEqual(['请输入正确的 11 位手机号', '请输入验证码', '请先同意服务协议与隐私政策'])
+  await submitAndLook()
+  await typeInto(screen, '手机号', '138 0013 8000')
+  expect(screen.find('[role="alert"]').exists()).toBe(false)
+  await submitAndLook()
+  await typeInto(screen, '验证码', ' 12 34 ')
+  await submitAndLook()
+  expect(told).toEqual(['手机号: 请输入正确的 11 位手机号', '验证码: 请输入验证码', '我已阅读并同意: 请先同意服务协议与隐私政策'])
   expect(post).not.toHaveBeenCalled()
 
   await screen.find('input[type=checkbox]').setValue(true)
@@ -60,7 +68,7 @@ it('signs in by phone only when number, code and consent are there, and keeps wh
   await flushPromises()
   expect(post.mock.calls).toEqual([['/auth/sms-login', { mobile: '13800138000', code: '1234', version: expect.any(String) }]])
   expect(fail.mock.calls).toEqual([['登录失败']])
-  expect(screen.find<HTMLInputElement>('input[aria-label="验证码"]').element.value).toBe(' 1234 ')
+  expect(screen.find<HTMLInputElement>('input[aria-label="验证码"]').element.value).toBe('1234')
   screen.unmount()
 })
 

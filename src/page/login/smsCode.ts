@@ -1,19 +1,13 @@
 import { onScopeDispose, ref } from 'vue'
+import { useLack } from '../look/lack.ts'
 import { describeFailure, toast } from '../look/toast.ts'
 import { sendSmsCode } from '../service/auth.ts'
 
 const RESEND_SECONDS = 60
 
-/** The trimmed number, when it is a mobile one; else the user is told and the answer is empty. */
-export function checkMobile(phone: string): string {
-  const mobile = phone.trim()
-  if (/^1\d{10}$/.test(mobile)) return mobile
-  toast.warning('请输入正确的 11 位手机号')
-  return ''
-}
-
-/** Requests SMS codes, with a pause between two. */
-export function useSmsCode() {
+/** A number and the code that it was sent, with a pause between two of them. What is not right is told at its field. */
+export function useSmsCode<Form extends { phone: string; code: string }>(form: Form) {
+  const lack = useLack(form)
   const sendingCode = ref(false)
   const countdown = ref(0)
   let timer: ReturnType<typeof setInterval> | undefined
@@ -29,8 +23,21 @@ export function useSmsCode() {
   }
   onScopeDispose(stopCountdown)
 
-  async function sendCode(phone: string): Promise<void> {
-    const mobile = checkMobile(phone)
+  function readMobile(): string {
+    const mobile = form.phone.trim()
+    if (/^1\d{10}$/.test(mobile)) return mobile
+    lack.tell({ field: 'phone', text: '请输入正确的 11 位手机号' })
+    return ''
+  }
+  function read(): { mobile: string; code: string } | undefined {
+    const mobile = readMobile()
+    const code = form.code.trim()
+    if (mobile && !code) lack.tell({ field: 'code', text: '请输入验证码' })
+    return mobile && code ? { mobile, code } : undefined
+  }
+
+  async function sendCode(): Promise<void> {
+    const mobile = readMobile()
     if (mobile === '' || countdown.value > 0 || sendingCode.value) return
     sendingCode.value = true
     try {
@@ -43,5 +50,5 @@ export function useSmsCode() {
       sendingCode.value = false
     }
   }
-  return { sendingCode, countdown, sendCode, stopCountdown }
+  return { lack, read, sendingCode, countdown, sendCode, stopCountdown }
 }

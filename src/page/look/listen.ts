@@ -24,7 +24,28 @@ export const keepEscapeForTyping = () => listen(document, 'keydown', (event) => 
   if (event.isComposing && event.code === 'Escape') event.stopPropagation()
 }, { capture: true })
 
-/** The second press of a double click falls on what the first one opened: it must not close that again. */
-export const keepDialogsFromDoubleClicks = () => listen(document, 'click', (event) => {
-  if (event.detail > 1 && (event.target as Element).matches('.el-overlay, .el-overlay-dialog')) event.stopPropagation()
+/** "Select all" means the text that is being written. Anywhere else it would paint the whole interface. */
+export const keepSelectAllInFields = () => listen(document, 'keydown', (event) => {
+  const isSelectAll = (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && event.key.toLowerCase() === 'a'
+  if (isSelectAll && !(event.target as Element).closest('input, textarea, [contenteditable="true"]')) event.preventDefault()
+}, { capture: true })
+
+/** A closed list of choices takes every Esc for itself. That one is meant for the dialog round it. */
+export const passEscapeOn = () => listen(document, 'keydown', (event) => {
+  const field = event.target as Element
+  if (event.code !== 'Escape' || event.isComposing || !field.matches('.el-select__input[aria-expanded="false"]')) return
+  event.stopPropagation()
+  field.closest('.el-select')!.parentElement!.dispatchEvent(new KeyboardEvent('keydown', { key: event.key, code: event.code, bubbles: true, cancelable: true }))
+}, { capture: true })
+
+/** A menu takes the keyboard a frame or two after it has opened, on its first entry. An arrow that comes before walks on from there, too. */
+export const passArrowsToMenus = () => listen(document, 'keydown', (event) => {
+  const button = event.target as Element
+  if (!/^Arrow(?:Down|Up)$/.test(event.code) || !button.matches('.el-dropdown > [aria-expanded="true"]')) return
+  const entries = document.querySelectorAll<HTMLElement>(`[aria-labelledby="${CSS.escape(button.id)}"] [role="menuitem"]:not([aria-disabled="true"])`)
+  const entry = [...entries].at(event.code === 'ArrowDown' ? 1 : -1) ?? entries[0]
+  if (!entry) return
+  event.preventDefault()
+  event.stopPropagation()
+  entry.focus()
 }, { capture: true })

@@ -36,6 +36,7 @@ export const omitCaseDetailQuery = (query: LocationQuery): LocationQuery => Obje
 export interface HubFrame {
   /** The text that stands in the search field now. */
   keyword(): string
+  clearKeyword(): void
   toTop(): void
 }
 
@@ -46,5 +47,11 @@ export function useWish<Filters extends object>(frame: HubFrame, filters: Filter
     frame.toTop()
     Object.assign(wish, chosen, { keyword: frame.keyword() })
   }
-  return { wish, choose }
+  /** The way on from a search without hits. */
+  function chooseAll(): void {
+    frame.clearKeyword()
+    choose(filters)
+  }
+  const isNarrowed = () => wish.keyword !== '' || JSON.stringify({ ...wish, keyword: '' }) !== JSON.stringify({ ...filters, keyword: '' })
+  return { wish, choose, chooseAll, isNarrowed }
 }

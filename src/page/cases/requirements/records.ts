@@ -119,7 +119,7 @@ export function resolveDemandAcceptanceRemainingDays(lastAcceptTime: unknown): n
 
 export type DemandAction =
   | 'edit' | 'cancel' | 'requestCancelCooperation' | 'approveCancelCooperation' | 'rejectCancelCooperation' | 'auditPass' | 'auditReject' | 'submitAcceptance' | 'respond' | 'assignDeveloper'
-export interface ActionButton { text: string; /** For cards, where room is short. */ label: string; action: DemandAction; tone: 'primary' | 'success' | 'danger' }
+export interface ActionButton { text: string; /** For dense cards and the detail, which has said already what it is about. */ label: string; action: DemandAction; tone: 'primary' | 'success' | 'danger' }
 
 const button = (text: string, label: string, action: DemandAction, tone: ActionButton['tone']): ActionButton => ({ text, label, action, tone })
 const PUBLISHER_BUTTONS: Readonly<Record<number, ActionButton[]>> = {

@@ -1,4 +1,5 @@
 import type { AgentModelOption, CustomModelProtocol, CustomModelRequest } from '#bridge/config.ts'
+import type { Lack } from '../../look/lack.ts'
 
 export interface CustomModelForm { apiBaseUrl: string; apiProtocol: '' | CustomModelProtocol; apiKey: string; modelName: string; supportsVision: boolean }
 
@@ -11,17 +12,17 @@ export const readCustomModelForm = ({ apiBaseUrl = '', apiProtocol, modelId, inp
 const isHttpAddress = (address: string) => ['http:', 'https:'].includes(URL.parse(address)?.protocol ?? '')
 
 /** What the host is asked to save, or the first thing that is missing. An edited model may keep its key. */
-export function validateCustomModelForm(form: CustomModelForm, edited?: AgentModelOption): { problem: string } | { request: Omit<CustomModelRequest, 'agentId'> } {
+export function validateCustomModelForm(form: CustomModelForm, edited?: AgentModelOption): { lack: Lack<keyof CustomModelForm> } | { request: Omit<CustomModelRequest, 'agentId'> } {
   const apiBaseUrl = form.apiBaseUrl.trim().replace(/\/+$/, '')
   const apiKey = form.apiKey.trim()
   const modelName = form.modelName.trim()
-  if (!apiBaseUrl) return { problem: '请输入 API 基础地址' }
-  if (!isHttpAddress(apiBaseUrl)) return { problem: '请输入正确的 API 基础地址' }
-  if (!form.apiProtocol) return { problem: '请选择 API 协议类型' }
-  if (!apiKey && !edited) return { problem: '请输入 API Key' }
+  if (!apiBaseUrl) return { lack: { field: 'apiBaseUrl', text: '请输入 API 基础地址' } }
+  if (!isHttpAddress(apiBaseUrl)) return { lack: { field: 'apiBaseUrl', text: '请输入正确的 API 基础地址' } }
+  if (!form.apiProtocol) return { lack: { field: 'apiProtocol', text: '请选择 API 协议类型' } }
+  if (!apiKey && !edited) return { lack: { field: 'apiKey', text: '请输入 API Key' } }
   // It travels in a header; what is pasted brings blanks and characters that nobody sees.
-  if (/[^\x21-\x7e]/.test(apiKey)) return { problem: 'API Key 中有无法使用的字符，请重新复制' }
-  if (!modelName) return { problem: '请输入模型名称' }
+  if (/[^\x21-\x7e]/.test(apiKey)) return { lack: { field: 'apiKey', text: 'API Key 中有无法使用的字符，请重新复制' } }
+  if (!modelName) return { lack: { field: 'modelName', text: '请输入模型名称' } }
   return {
     request: {
       apiBaseUrl, apiProtocol: form.apiProtocol, modelName, supportsImage: form.supportsVision,

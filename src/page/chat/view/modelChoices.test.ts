@@ -41,9 +41,9 @@ it('names a model that the list does not have by its reference', () => {
 it('an own model needs a web address and, when it is new, a key', () => {
   const form = { apiBaseUrl: ' http://127.0.0.1:1234/v1// ', apiProtocol: 'openai' as const, apiKey: ' ', modelName: ' own ', supportsVision: true }
   const own = option('p/own', { custom: true, apiBaseUrl: 'https://models.example/v1', apiProtocol: 'anthropic', modelId: 'own' })
-  expect(validateCustomModelForm(form)).toEqual({ problem: '请输入 API Key' })
-  expect(validateCustomModelForm({ ...form, apiKey: 'sk-1\u200b2' })).toEqual({ problem: 'API Key 中有无法使用的字符，请重新复制' })
-  expect(validateCustomModelForm({ ...form, apiBaseUrl: 'models.example/v1' }, own)).toEqual({ problem: '请输入正确的 API 基础地址' })
+  expect(validateCustomModelForm(form)).toEqual({ lack: { field: 'apiKey', text: '请输入 API Key' } })
+  expect(validateCustomModelForm({ ...form, apiKey: 'sk-1\u200b2' })).toEqual({ lack: { field: 'apiKey', text: 'API Key 中有无法使用的字符，请重新复制' } })
+  expect(validateCustomModelForm({ ...form, apiBaseUrl: 'models.example/v1' }, own)).toEqual({ lack: { field: 'apiBaseUrl', text: '请输入正确的 API 基础地址' } })
   expect(validateCustomModelForm(form, own)).toEqual({
     request: { apiBaseUrl: 'http://127.0.0.1:1234/v1', apiProtocol: 'openai', modelName: 'own', supportsImage: true, previousModelRef: 'p/own' },
   })

@@ -1,4 +1,5 @@
 /** What a creator tells of themselves, and when it cannot be right. */
+import type { Lack } from '../../look/lack.ts'
 import type { RealnameApplication } from '../creatorApi.ts'
 
 const WEIGHTS = [7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2]
@@ -13,10 +14,10 @@ function isValidMainlandIdCard(value: string): boolean {
 }
 
 /** What is sent, or the first thing that is wrong. */
-export function checkRealname(form: RealnameApplication, isAccepted: boolean): RealnameApplication | string {
+export function checkRealname(form: RealnameApplication & { isAccepted: boolean }): RealnameApplication | Lack<keyof typeof form> {
   const [realName, idNo, phone] = [form.realName.trim(), form.idNo.trim().toUpperCase(), form.phone.trim()]
-  if (realName.length < 2 || realName.length > 32) return '请输入正确的姓名'
-  if (!isValidMainlandIdCard(idNo)) return '请输入正确的身份证号'
-  if (!/^1[3-9]\d{9}$/.test(phone)) return '请输入正确的手机号'
-  return isAccepted ? { realName, idNo, phone } : '请先阅读并同意创作者入驻条款'
+  if (realName.length < 2 || realName.length > 32) return { field: 'realName', text: '请输入正确的姓名' }
+  if (!isValidMainlandIdCard(idNo)) return { field: 'idNo', text: '请输入正确的身份证号' }
+  if (!/^1[3-9]\d{9}$/.test(phone)) return { field: 'phone', text: '请输入正确的手机号' }
+  return form.isAccepted ? { realName, idNo, phone } : { field: 'isAccepted', text: '请先阅读并同意创作者入驻条款' }
 }

@@ -1,0 +1,70 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { countDoublePressesOnce } from './doublePress.ts'
+
+let release: () => void
+beforeEach(() => { release = countDoublePressesOnce() })
+afterEach(() => {
+  release()
+  document.body.replaceChildren()
+})
+
+/** As a mouse does it: every event of a press, at the given moment. */
+function press(target: Element, at: number, x = 100): void {
+  for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click']) {
+    const event = new MouseEvent(type, { bubbles: true, cancelable: true, clientX: x, clientY: 100, detail: 1 })
+    Object.defineProperty(event, 'timeStamp', { value: at })
+    target.dispatchEvent(event)
+  }
+}
+function draw(html: string): HTMLElement[] {
+  document.body.innerHTML = html
+  return [...document.body.querySelectorAll<HTMLElement>('button, input, p')]
+}
+function listenTo(element: Element, act: () => void = () => undefined) {
+  const heard = vi.fn(act)
+  element.addEventListener('click', heard)
+  return heard
+}
+
+it.each([
+  // what happens                                 second press  heard
+  ['a double press on a card buys nothing',        360, 100,    0],
+  ['a press at another place is another press',    360, 140,    1],
+  ['a press after a pause is one of its own',      501, 100,    1],
+])('%s', (_name, at, x, count) => {
+  const [card, buy] = draw('<button>小说助手</button><button>购买</button>')
+  const bought = listenTo(buy!)
+  press(card!, 0)
+  press(buy!, at, x)
+  expect(bought).toHaveBeenCalledTimes(count)
+})
+
+it('counts once what the first press has changed: 发送 that became 停止, an open menu, a tick', () => {
+  const [send, tick] = draw('<button aria-label="发送"></button><input type="checkbox">') as [HTMLButtonElement, HTMLInputElement]
+  const heard = listenTo(send, () => send.setAttribute('aria-label', '停止'))
+  for (const at of [0, 300, 700]) press(send, at) // however long it goes on
+  expect(heard).toHaveBeenCalledTimes(1)
+  press(send, 1300)
+  expect(heard).toHaveBeenCalledTimes(2)
+
+  press(tick, 2000)
+  press(tick, 2200)
+  expect(tick.checked).toBe(true)
+})
+
+it('hears every press on what stays what it is, and on what is meant to be pressed quickly', () => {
+  const [next, play, word] = draw('<button>下一页</button><div data-quick><button>播放</button></div><p>会议纪要</p>')
+  const turned = listenTo(next!)
+  const played = listenTo(play!, () => { play!.textContent = play!.textContent === '播放' ? '暂停' : '播放' })
+  const chosen = listenTo(word!)
+  for (const [index, element] of [next!, play!, word!].entries()) for (const at of [0, 200, 400]) press(element, index * 2000 + at)
+  expect([turned, played, chosen].map((heard) => heard.mock.calls.length)).toEqual([3, 3, 3])
+})
+
+it('leaves the keys alone: their presses have no place', () => {
+  const [open, confirm] = draw('<button>删除</button><button>确定</button>')
+  const confirmed = listenTo(confirm!)
+  press(open!, 0)
+  confirm!.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 0 }))
+  expect(confirmed).toHaveBeenCalledTimes(1)
+})

@@ -1,0 +1,63 @@
+/**
+ * Many people double-click everything, and the second press falls on whatever the first one has brought there: 购买 in
+ * the place of a card, 停止 in the place of 发送. So a press that follows another one at the same place counts only for
+ * the control that took the first, as what it was then. What is meant to be pressed quickly, and changes with each press,
+ * says so: `data-quick` on it or around it.
+ */
+const DOUBLE_PRESS_MS = 500
+/** A hand is never quite still. */
+const SAME_PLACE_PX = 8
+
+const CONTROLS = 'a, button, input, textarea, select, label, summary, [contenteditable="true"], .el-select, .el-switch, [role="button"], [role="option"], [role^="menuitem"], [role="tab"]'
+/** What has no control under the pointer belongs to the picture, dialog or menu that lies on top there. */
+const LAYERS = '.el-overlay, .el-popper, .el-image-viewer__wrapper, [role="dialog"], body'
+const STATES = ['aria-label', 'aria-expanded', 'aria-pressed', 'aria-checked', 'href'] as const
+
+type Press = { control: Element | null; state: string; at: number; x: number; y: number }
+
+/** Letters that were typed in a field in between are no change of the field. */
+function readState(control: Element): string {
+  if (!control.matches(CONTROLS) || control.matches('[contenteditable="true"]')) return ''
+  const field = control instanceof HTMLLabelElement ? control.control : control.querySelector('input')
+  const states = [control, field].flatMap((part) => part && [(part as HTMLInputElement).checked, ...STATES.map((name) => part.getAttribute(name))])
+  // Popovers tell whether they are open by describing their button. Hints do so as well, and come by themselves.
+  const popover = document.getElementById(control.getAttribute('aria-describedby') ?? '')?.matches('.el-popover')
+  return JSON.stringify([...states, popover, control.textContent])
+}
+
+function readPress({ target, timeStamp, clientX, clientY }: MouseEvent): Press {
+  const control = target instanceof Element ? target.closest(CONTROLS) ?? target.closest(LAYERS) : null
+  return { control, state: control ? readState(control) : '', at: timeStamp, x: clientX, y: clientY }
+}
+
+const follows = (press: Press, before: Press): boolean =>
+  press.at - before.at < DOUBLE_PRESS_MS && Math.hypot(press.x - before.x, press.y - before.y) <= SAME_PLACE_PX
+const isQuick = (control: Element | null): boolean => Boolean(control?.closest('[data-quick]'))
+
+/** Before everybody else, so from the first moment of the page on. */
+export function countDoublePressesOnce(): () => void {
+  let first: Press | undefined
+  let isRefused = false
+
+  function begin(event: MouseEvent): void {
+    const press = readPress(event)
+    const isSecond = first !== undefined && follows(press, first)
+    isRefused = isSecond && !isQuick(press.control) && (press.control !== first!.control || press.state !== first!.state)
+    // However often somebody presses: until there is a pause, all of it was meant for what stood there at the beginning.
+    first = isSecond && !isQuick(press.control) ? { ...press, control: first!.control, state: first!.state } : press
+  }
+
+  function filter(event: Event): void {
+    // A key that presses a button, and a label that presses its field, have no place of their own.
+    if (event.type === 'click' && (event as MouseEvent).detail === 0) return
+    if (event.type === 'pointerdown') begin(event as MouseEvent)
+    if (!isRefused) return
+    event.stopImmediatePropagation()
+    // The focus stays where the first press has brought it, too. (Without a pointerdown there would be no mousedown to tell that to.)
+    if (event.type !== 'pointerdown') event.preventDefault()
+  }
+
+  const events = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'dblclick']
+  for (const name of events) window.addEventListener(name, filter, { capture: true })
+  return () => { for (const name of events) window.removeEventListener(name, filter, { capture: true }) }
+}
