@@ -12,9 +12,6 @@ export interface MessageHtmlOptions extends MarkdownOptions, FileActionOptions {
   fileReferenceActions?: boolean
 }
 
-/** Names, days, amounts and phone numbers */
-const SHORT_CELL = 12
-
 const MESSAGE_HTML_CACHE_LIMIT = 240
 const MESSAGE_HTML_CACHE_MAX_BYTES = 12 * 1024 * 1024
 
@@ -35,6 +32,9 @@ function buildMessageHtmlCacheKey(source: string, options: MessageHtmlOptions): 
 /** Most blocks hold nothing to decorate, and parsing them would cost far more than this look. */
 const CAN_BE_DECORATED = /<(?:table|code|a|img)\b|\.(?:html?|mdx?|markdown)/i
 
+/** "1", "红字", "35.00", "13010000000": a column of these takes no more room than they do, and leaves it to what would be cut off. */
+const SHORT_CELL = 12
+
 /** Frames the tables of a rendered text and lets its files be opened. */
 export function decorateRenderedMarkdown(html: string, options: MessageHtmlOptions): string {
   if (!CAN_BE_DECORATED.test(html)) return html
@@ -46,7 +46,7 @@ export function decorateRenderedMarkdown(html: string, options: MessageHtmlOptio
     frame.className = 'chat-markdown-table-scroll'
     table.replaceWith(frame)
     frame.append(table)
-    for (const cell of table.querySelectorAll('th, td')) if (measureText(cell.textContent.trim()) <= SHORT_CELL) cell.classList.add('is-short')
+    for (const cell of table.querySelectorAll('th, td')) if (measureText(cell.textContent.trim()) <= SHORT_CELL && !cell.querySelector('img')) cell.classList.add('is-short')
   }
   if (options.fileReferenceActions) addFileActions(template.content, options)
   return template.innerHTML
