@@ -29,7 +29,7 @@ function makeParagraph(children: XmlNode[]): XmlElement {
 /** Where pupils are to write, many worksheets have nothing but underlined blanks, which no text shows. */
 function drawGaps(run: XmlElement): void {
   if ((readSetting(run, 'w:rPr', 'w:u') ?? 'none') === 'none') return
-  run.children = run.children.flatMap((node) => {
+  run.children = run.children.flatMap((node): XmlNode[] => {
     if (!isElement(node)) return [node]
     if (node.name === 'w:tab') return makeText('________')
     const [text] = node.name === 'w:t' ? node.children : []
