@@ -8,6 +8,7 @@ import { useFormulas } from './formulas.ts'
 import { usePaths } from './localPaths.ts'
 import { ByteBoundedLruCache } from './lru.ts'
 import { convertStandaloneImageUrlsToMarkdown, isRenderableMarkdownImageSrc } from './markdownImages.ts'
+import { useMails } from './mails.ts'
 import { useMarks } from './marks.ts'
 import { useTextLinks } from './textLinks.ts'
 import { findMissingFence, finishText } from './unfinished.ts'
@@ -93,6 +94,7 @@ function createParser(): MarkdownIt {
   const parser = new MarkdownIt({ html: false, breaks: true, linkify: true })
     .use(multilineTables, { multiline: true, rowspan: true, headerless: true, multibody: false })
     .use(useQuickTables)
+    .use(useMails)
     .use(useMarks)
     .use(useTextLinks)
     .use(useDefinitions)
