@@ -9,6 +9,7 @@ const passed = await runJobs([
   tool('types of the page\'s tests', 'vue-tsc/bin/vue-tsc.js', '-p', 'src/page/tsconfig.test.json'),
   tool('types of the other tests', 'typescript-native/bin/tsc', '-p', '.'),
   tool('lint', 'oxlint/bin/oxlint', '--deny-warnings'),
+  tool('format (npm run format mends it)', 'oxfmt/bin/oxfmt', '--check'),
   tool('who may know whom', 'dependency-cruiser/bin/dependency-cruise.mjs', 'src', 'standins', '--config', '.dependency-cruiser.mjs'),
 ])
 process.exitCode = passed ? 0 : 1
