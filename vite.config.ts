@@ -26,7 +26,9 @@ const stylesBehindSplash: Plugin = {
     order: 'post',
     handler: (html) => {
       const links = html.match(/ *<link rel="stylesheet"[^>]*>\n/g) ?? []
-      return links.reduce((rest, link) => rest.replace(link, ''), html).replace('<div id="app">', `${links.join('')}<div id="app">`)
+      return links
+        .reduce((rest, link) => rest.replace(link, ''), html)
+        .replace('<div id="app">', `${links.join('')}<div id="app">`)
     },
   },
 }

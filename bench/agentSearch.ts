@@ -38,7 +38,11 @@ async function note(page: Page, script: string, rounds: number): Promise<number[
 async function measureSearch(page: Page, label: string) {
   await page.getByRole('textbox', { name: label }).click()
   const delays = await note(page, NOTE_DELAYS, 6)
-  return { letter: median(delays), slowest: Math.max(...delays), longestFrame: Math.max(...await note(page, NOTE_FRAMES, 3)) }
+  return {
+    letter: median(delays),
+    slowest: Math.max(...delays),
+    longestFrame: Math.max(...(await note(page, NOTE_FRAMES, 3))),
+  }
 }
 
 /** Two hundred rows and a field that hides some of them, as little as a page can do. */
@@ -58,8 +62,19 @@ export async function run() {
     await on.page.setContent(PLAIN)
     const plain = await measureSearch(on.page, 'find')
     return [
-      { name: `200 agents: a letter in the search (the slowest ${slowest.toFixed(0)} ms)`, value: letter, unit: 'ms', yardstick: { name: 'a plain page of 200 rows', value: plain.letter }, aim: 'within one frame, 16.7 ms' },
-      { name: 'the longest frame meanwhile', value: longestFrame, unit: 'ms', yardstick: { name: 'the plain page', value: plain.longestFrame } },
+      {
+        name: `200 agents: a letter in the search (the slowest ${slowest.toFixed(0)} ms)`,
+        value: letter,
+        unit: 'ms',
+        yardstick: { name: 'a plain page of 200 rows', value: plain.letter },
+        aim: 'within one frame, 16.7 ms',
+      },
+      {
+        name: 'the longest frame meanwhile',
+        value: longestFrame,
+        unit: 'ms',
+        yardstick: { name: 'the plain page', value: plain.longestFrame },
+      },
     ]
   } finally {
     await on.close()

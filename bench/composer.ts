@@ -33,7 +33,9 @@ export async function run() {
   try {
     await on.reload()
     await on.page.getByRole('textbox', { name: '消息' }).click()
-    await on.page.evaluate((draft) => { stage.draft.chatDraft.value = draft }, DRAFT)
+    await on.page.evaluate((draft) => {
+      stage.draft.chatDraft.value = draft
+    }, DRAFT)
     await on.page.waitForTimeout(500)
 
     const plain = await on.page.context().newPage()
@@ -46,10 +48,15 @@ export async function run() {
     }
     // By turns, as the machine is not equally fast all the time.
     for (let round = 0; round < ROUNDS; round += 1) for (const page of [on.page, plain]) await typeAtStart(page)
-    return [{
-      name: 'a key in a draft of 20,000 characters with 20 pills', value: await readDelay(on.page), unit: 'ms',
-      yardstick: { name: 'the browser\'s own text field, without pills', value: await readDelay(plain) }, aim: 'at most 1.5 times',
-    }]
+    return [
+      {
+        name: 'a key in a draft of 20,000 characters with 20 pills',
+        value: await readDelay(on.page),
+        unit: 'ms',
+        yardstick: { name: "the browser's own text field, without pills", value: await readDelay(plain) },
+        aim: 'at most 1.5 times',
+      },
+    ]
   } finally {
     await on.close()
   }

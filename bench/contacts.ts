@@ -2,7 +2,12 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { prepareStage } from './support/stage.ts'
 
-interface Seen { seconds: number; frames: number; longest: number; afterFirstSecond: number }
+interface Seen {
+  seconds: number
+  frames: number
+  longest: number
+  afterFirstSecond: number
+}
 
 export async function run() {
   const { browser, address, close } = await prepareStage('contacts')
@@ -27,7 +32,17 @@ export async function run() {
   })
   await close()
   return [
-    { name: `5,000 lines at once into an open conversation of 5,000 (${burst.seconds.toFixed(1)} s, the longest frame of all ${burst.longest} ms): the longest frame after the first second`, value: burst.afterFirstSecond, unit: 'ms', yardstick: { name: 'the same window at rest', value: rest.afterFirstSecond }, aim: 'at most 50 ms' },
-    { name: `wheel up through them (the longest frame ${wheel.longest} ms)`, value: wheel.frames / wheel.seconds, unit: 'fps' },
+    {
+      name: `5,000 lines at once into an open conversation of 5,000 (${burst.seconds.toFixed(1)} s, the longest frame of all ${burst.longest} ms): the longest frame after the first second`,
+      value: burst.afterFirstSecond,
+      unit: 'ms',
+      yardstick: { name: 'the same window at rest', value: rest.afterFirstSecond },
+      aim: 'at most 50 ms',
+    },
+    {
+      name: `wheel up through them (the longest frame ${wheel.longest} ms)`,
+      value: wheel.frames / wheel.seconds,
+      unit: 'fps',
+    },
   ]
 }

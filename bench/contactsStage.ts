@@ -14,9 +14,22 @@ import { request } from '#page/service/request.ts'
 import { navigationSlice, type Navigation } from '#page/session/slices.ts'
 import { useUserStore } from '#page/session/user.ts'
 
-const WORDS = ['在吗', '明天上午十点去滨江店，记得带上合同和样品', '好的', '三家门店的外卖差评我整理了一下：\n滨江店 12 条\n城西店 7 条\n大学城店 3 条', '菜单在这里：https://menu.example.com/laochen']
+const WORDS = [
+  '在吗',
+  '明天上午十点去滨江店，记得带上合同和样品',
+  '好的',
+  '三家门店的外卖差评我整理了一下：\n滨江店 12 条\n城西店 7 条\n大学城店 3 条',
+  '菜单在这里：https://menu.example.com/laochen',
+]
 const NOWHERE = { handled: true, target: '' } as const
-const friends = Array.from({ length: 60 }, (_, at) => ({ friendUserId: at + 1, nickname: `朋友 ${at + 1}`, phone: '', unreadCount: 0, lastMsgType: '0', lastMsgContent: '{"text":"在吗"}' }))
+const friends = Array.from({ length: 60 }, (_, at) => ({
+  friendUserId: at + 1,
+  nickname: `朋友 ${at + 1}`,
+  phone: '',
+  unreadCount: 0,
+  lastMsgType: '0',
+  lastMsgContent: '{"text":"在吗"}',
+}))
 request.get = async (path) => ({ code: 200, data: path === '/im/friend/list' ? friends : null })
 request.post = async () => ({ code: 200, data: { records: [] } })
 
@@ -26,17 +39,28 @@ class Line {
   static readonly OPEN = 1
   readonly readyState = 1
   readonly addEventListener = line.addEventListener.bind(line)
-  send() { /* Nobody listens. */ }
-  close() { /* It stays. */ }
+  send() {
+    /* Nobody listens. */
+  }
+  close() {
+    /* It stays. */
+  }
 }
 window.WebSocket = Line as unknown as typeof WebSocket
 const tell = (frame: object) => line.dispatchEvent(new MessageEvent('message', { data: JSON.stringify(frame) }))
 
-const nextFrame = () => new Promise<number>((resolve) => { requestAnimationFrame(resolve) })
+const nextFrame = () =>
+  new Promise<number>((resolve) => {
+    requestAnimationFrame(resolve)
+  })
 const { port1, port2 } = new MessageChannel()
 port1.start()
 /** Each message comes as a task of its own, as from a real line. */
-const nextTask = () => new Promise((resolve) => { port1.addEventListener('message', resolve, { once: true }); port2.postMessage(undefined) })
+const nextTask = () =>
+  new Promise((resolve) => {
+    port1.addEventListener('message', resolve, { once: true })
+    port2.postMessage(undefined)
+  })
 
 const eyes = { areOpen: false }
 let seen: Promise<{ at: number; took: number }[]>
@@ -56,11 +80,17 @@ const stage = {
   async begin() {
     mountIconSprite()
     Object.assign(window, { launcher: { buildValues: { messagingEndpoint: 'ws://line.example/ws' } } })
-    const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/', name: 'IM', component: IMView }] })
+    const router = createRouter({
+      history: createMemoryHistory(),
+      routes: [{ path: '/', name: 'IM', component: IMView }],
+    })
     await router.push('/')
     const Workbench = defineComponent(() => {
       useUserStore().$patch({ userId: '1000' })
-      navigationSlice.lend({ imConversationUnreadTotal: ref(), imUnreadTotal: computed(() => 0) } as unknown as Navigation)
+      navigationSlice.lend({
+        imConversationUnreadTotal: ref(),
+        imUnreadTotal: computed(() => 0),
+      } as unknown as Navigation)
       officialNoticeActionsSlice.lend({ openNotice: async () => NOWHERE, openRedirect: async () => NOWHERE })
       useImSocketStore().startSession({ userId: '1000', token: 'x' })
       return () => h(IMView)
@@ -74,7 +104,18 @@ const stage = {
     const last = said + count
     while (said < last) {
       said += 1
-      tell({ command: 11, data: { messageId: `2071${String(said).padStart(15, '0')}`, from: '1', to: '1000', chatType: '2', msgType: '0', content: JSON.stringify({ text: `${said} ${WORDS[said % WORDS.length]}` }), createTime: 1_798_000_000_000 + said } })
+      tell({
+        command: 11,
+        data: {
+          messageId: `2071${String(said).padStart(15, '0')}`,
+          from: '1',
+          to: '1000',
+          chatType: '2',
+          msgType: '0',
+          content: JSON.stringify({ text: `${said} ${WORDS[said % WORDS.length]}` }),
+          createTime: 1_798_000_000_000 + said,
+        },
+      })
       await nextTask()
     }
     while (!document.querySelector(`[aria-posinset="${last}"]`)) await nextFrame()
@@ -88,8 +129,17 @@ const stage = {
     eyes.areOpen = false
     const frames = await seen
     const longest = (some: typeof frames) => Math.round(Math.max(0, ...some.map(({ took }) => took)))
-    return { seconds: frames.reduce((sum, { took }) => sum + took, 0) / 1000, frames: frames.length, longest: longest(frames), afterFirstSecond: longest(frames.filter(({ at }) => at > 1000)) }
+    return {
+      seconds: frames.reduce((sum, { took }) => sum + took, 0) / 1000,
+      frames: frames.length,
+      longest: longest(frames),
+      afterFirstSecond: longest(frames.filter(({ at }) => at > 1000)),
+    }
   },
 }
-declare global { interface Window { contacts: typeof stage } }
+declare global {
+  interface Window {
+    contacts: typeof stage
+  }
+}
 window.contacts = stage

@@ -21,7 +21,9 @@ async function waitForConsole(url: string): Promise<void> {
     try {
       if ((await fetch(url)).ok) return
     } catch {
-      await new Promise((resolve) => { setTimeout(resolve, 5) })
+      await new Promise((resolve) => {
+        setTimeout(resolve, 5)
+      })
     }
   }
 }
@@ -29,7 +31,10 @@ async function waitForConsole(url: string): Promise<void> {
 /** What a user waits for who starts the gateway by hand. */
 async function startByHand(port: number): Promise<number> {
   const startedAt = performance.now()
-  const child = spawn(process.execPath, [resolveManagedDiriDuzuRuntimeInfoSync()!.cliPath, 'gateway', 'run'], { env: buildEnv(), stdio: 'ignore' })
+  const child = spawn(process.execPath, [resolveManagedDiriDuzuRuntimeInfoSync()!.cliPath, 'gateway', 'run'], {
+    env: buildEnv(),
+    stdio: 'ignore',
+  })
   await waitForConsole(`http://127.0.0.1:${port}`)
   const time = performance.now() - startedAt
   child.kill()
@@ -48,7 +53,9 @@ async function startByClient(): Promise<number> {
 }
 
 /** From the page's start request to a console that answers, on a machine whose gateway is installed and stopped. */
-export async function run(): Promise<Array<{ name: string; value: number; unit: string; yardstick?: { name: string; value: number }; aim?: string }>> {
+export async function run(): Promise<
+  Array<{ name: string; value: number; unit: string; yardstick?: { name: string; value: number }; aim?: string }>
+> {
   const host = createGatewayClientFixture()
   machine().env.TMPDIR = machine().tmpDir
   try {
@@ -64,14 +71,22 @@ export async function run(): Promise<Array<{ name: string; value: number; unit: 
     for (let at = 0; at < RUNS; at++) {
       byHand.push(await startByHand(port))
       foreseeGatewayStart()
-      await new Promise((resolve) => { setTimeout(resolve, FORESEEN_MS) })
+      await new Promise((resolve) => {
+        setTimeout(resolve, FORESEEN_MS)
+      })
       byClient.push(await startByClient())
     }
     const yardstick = { name: 'the gateway program started by hand', value: median(byHand) }
     const aim = 'at most 1.5 times'
     return [
       { name: 'start request to ready console', value: median(byClient), unit: 'ms', yardstick, aim },
-      { name: 'the same for the very first start, which installs the service', value: first, unit: 'ms', yardstick, aim: 'at most 2.5 times' },
+      {
+        name: 'the same for the very first start, which installs the service',
+        value: first,
+        unit: 'ms',
+        yardstick,
+        aim: 'at most 2.5 times',
+      },
     ]
   } finally {
     closeGatewayControlRpc()

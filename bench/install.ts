@@ -18,7 +18,9 @@ const ROUNDS = 9
 const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!
 
 /** Installing the packaged gateway, beside unpacking the same archive on the same disk with 7-Zip. */
-export async function run(): Promise<Array<{ name: string; value: number; unit: string; yardstick?: { name: string; value: number }; aim?: string }>> {
+export async function run(): Promise<
+  Array<{ name: string; value: number; unit: string; yardstick?: { name: string; value: number }; aim?: string }>
+> {
   const root = fs.mkdtempSync(path.join(os.tmpdir(), 'quelvar-bench-'))
   const took = { install: [] as number[], unpack: [] as number[] }
   try {
@@ -41,7 +43,11 @@ export async function run(): Promise<Array<{ name: string; value: number; unit: 
       // It looks at the PATH again in the background; the yardstick shall not pay for that.
       await invalidatePathCache()
       const beforeUnpack = performance.now()
-      const { status } = spawnSync(path7z, ['x', '-y', `-o${path.join(root, `plain-${round}`)}`, descriptor.archivePath], { stdio: 'ignore' })
+      const { status } = spawnSync(
+        path7z,
+        ['x', '-y', `-o${path.join(root, `plain-${round}`)}`, descriptor.archivePath],
+        { stdio: 'ignore' },
+      )
       took.unpack.push(performance.now() - beforeUnpack)
       if (status !== 0) throw new Error('7-Zip could not unpack the archive')
       goBack()
@@ -50,8 +56,13 @@ export async function run(): Promise<Array<{ name: string; value: number; unit: 
     useShell(undefined)
     fs.rmSync(root, { recursive: true, force: true })
   }
-  return [{
-    name: 'Install the packaged gateway', value: median(took.install), unit: 'ms',
-    yardstick: { name: '7zz x', value: median(took.unpack) }, aim: 'at most 1.3 times',
-  }]
+  return [
+    {
+      name: 'Install the packaged gateway',
+      value: median(took.install),
+      unit: 'ms',
+      yardstick: { name: '7zz x', value: median(took.unpack) },
+      aim: 'at most 1.3 times',
+    },
+  ]
 }

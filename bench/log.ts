@@ -14,12 +14,17 @@ const IDLE_MS = 10_000
 function countLines(): void {
   const seen = { lines: 0 }
   Object.assign(globalThis, { seen })
-  launcher.onLog((_type, text) => { seen.lines += text.split('[bench]').length - 1 })
+  launcher.onLog((_type, text) => {
+    seen.lines += text.split('[bench]').length - 1
+  })
 }
 
 /** Runs in the page: counts the pictures that it draws until so many lines are there, for a second at least. */
 function countPictures(lines: number): Promise<number> {
-  const { seen, requestAnimationFrame } = globalThis as unknown as { seen: { lines: number }; requestAnimationFrame(draw: () => void): void }
+  const { seen, requestAnimationFrame } = globalThis as unknown as {
+    seen: { lines: number }
+    requestAnimationFrame(draw: () => void): void
+  }
   return new Promise((resolve) => {
     let pictures = 0
     const startedAt = performance.now()
@@ -33,8 +38,10 @@ function countPictures(lines: number): Promise<number> {
   })
 }
 
-const countInFiles = (folder: string) => fs.readdirSync(folder)
-  .reduce((sum, name) => sum + fs.readFileSync(path.join(folder, name), 'utf8').split('[bench]').length - 1, 0)
+const countInFiles = (folder: string) =>
+  fs
+    .readdirSync(folder)
+    .reduce((sum, name) => sum + fs.readFileSync(path.join(folder, name), 'utf8').split('[bench]').length - 1, 0)
 
 /** Processor time of a process in milliseconds, and its memory in MB. */
 function readLoad(pid: number): { cpuMs: number; memory: number } {
@@ -48,7 +55,8 @@ export async function run() {
   await build()
   const { folder, remove } = createBenchFolder()
   const { program, page, end } = await openClient(folder, {
-    VITE_API_BASE_URL: 'http://127.0.0.1:9', NODE_OPTIONS: `--import ${path.join(import.meta.dirname, 'support', 'burst.ts')}`,
+    VITE_API_BASE_URL: 'http://127.0.0.1:9',
+    NODE_OPTIONS: `--import ${path.join(import.meta.dirname, 'support', 'burst.ts')}`,
   })
   try {
     await page.waitForFunction('typeof launcher === "object"')
@@ -71,11 +79,21 @@ export async function run() {
     await wait(500)
     const written = countInFiles(path.join(folder, '.quelagent', '.brimlet', 'logs'))
     return [
-      { name: `pictures a second while ${LINES.toLocaleString('en')} log lines arrive at once`, value: median(busy), unit: 'fps', yardstick: { name: 'the same page at rest', value: median(calm) }, aim: '60, as at rest' },
+      {
+        name: `pictures a second while ${LINES.toLocaleString('en')} log lines arrive at once`,
+        value: median(busy),
+        unit: 'fps',
+        yardstick: { name: 'the same page at rest', value: median(calm) },
+        aim: '60, as at rest',
+      },
       { name: 'log lines that did not reach the page', value: RUNS * LINES - received, unit: 'lines', aim: 'none' },
       { name: 'log lines that did not reach the file', value: RUNS * LINES - written, unit: 'lines', aim: 'none' },
       { name: 'memory of the host at rest', value: after.memory, unit: 'MB' },
-      { name: 'processor time of the host at rest', value: (after.cpuMs - before.cpuMs) / (IDLE_MS / 1000), unit: 'ms in a second' },
+      {
+        name: 'processor time of the host at rest',
+        value: (after.cpuMs - before.cpuMs) / (IDLE_MS / 1000),
+        unit: 'ms in a second',
+      },
     ]
   } finally {
     await end()

@@ -37,8 +37,13 @@ export async function run() {
   const reply = SECTION.repeat(Math.ceil(REPLY_LENGTH / SECTION.length)).slice(0, REPLY_LENGTH)
   const whole = measureUpdates(reply, 40, (written) => renderChatMarkdown(written, { streaming: true }))
   const stream = createMarkdownStream()
-  return [{
-    name: 'a 64 KB reply grows by a few words', value: measureUpdates(reply, 400, (written) => stream(written)), unit: 'ms',
-    yardstick: { name: 'drawing the whole reply again', value: whole }, aim: 'at most 2 ms',
-  }]
+  return [
+    {
+      name: 'a 64 KB reply grows by a few words',
+      value: measureUpdates(reply, 400, (written) => stream(written)),
+      unit: 'ms',
+      yardstick: { name: 'drawing the whole reply again', value: whole },
+      aim: 'at most 2 ms',
+    },
+  ]
 }

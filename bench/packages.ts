@@ -24,7 +24,8 @@ const ROUNDS = 3
 function writeLargeAgent(workspace: string): void {
   for (let folder = 0; folder < 100; folder++) {
     fs.mkdirSync(path.join(workspace, 'memory', String(folder)), { recursive: true })
-    for (let note = 0; note < NOTES / 100; note++) fs.writeFileSync(path.join(workspace, 'memory', String(folder), `${note}.md`), `今天的记录 ${note}\n`.repeat(150))
+    for (let note = 0; note < NOTES / 100; note++)
+      fs.writeFileSync(path.join(workspace, 'memory', String(folder), `${note}.md`), `今天的记录 ${note}\n`.repeat(150))
   }
   const row = (number: number) => `${number},${(number * 7919) % 10_007},客户 ${number % 97},已完成\n`
   const table = Array.from({ length: 600_000 }, (_, number) => row(number)).join('')
@@ -75,7 +76,9 @@ async function measureRound(workspace: string, round: number) {
 type Round = Awaited<ReturnType<typeof measureRound>>
 
 /** Packing and installing an agent of 500 MB while the host goes on answering, beside 7-Zip with the same folder. */
-export async function run(): Promise<Array<{ name: string; value: number; unit: string; yardstick?: { name: string; value: number }; aim?: string }>> {
+export async function run(): Promise<
+  Array<{ name: string; value: number; unit: string; yardstick?: { name: string; value: number }; aim?: string }>
+> {
   const fixture = createConfigFixture({ now: Date.now })
   try {
     const workspace = path.join(fixture.home, 'large')
@@ -90,10 +93,33 @@ export async function run(): Promise<Array<{ name: string; value: number; unit: 
     const timeOf = (step: keyof Round) => median(rounds.map((round) => round[step].took / 1000))
     const idle = { name: 'an idle host', value: pauseOf('idle') }
     return [
-      { name: 'Longest pause of the host while packing an agent of 500 MB', value: pauseOf('pack'), unit: 'ms', yardstick: idle, aim: 'at most 50 ms' },
-      { name: 'Longest pause of the host while installing it', value: pauseOf('install'), unit: 'ms', yardstick: idle, aim: 'at most 50 ms' },
-      { name: 'Packing it', value: timeOf('pack'), unit: 's', yardstick: { name: '7zz a', value: timeOf('pack7z') }, aim: 'at most 1.2 times' },
-      { name: 'Installing it', value: timeOf('install'), unit: 's', yardstick: { name: '7zz x', value: timeOf('unpack7z') } },
+      {
+        name: 'Longest pause of the host while packing an agent of 500 MB',
+        value: pauseOf('pack'),
+        unit: 'ms',
+        yardstick: idle,
+        aim: 'at most 50 ms',
+      },
+      {
+        name: 'Longest pause of the host while installing it',
+        value: pauseOf('install'),
+        unit: 'ms',
+        yardstick: idle,
+        aim: 'at most 50 ms',
+      },
+      {
+        name: 'Packing it',
+        value: timeOf('pack'),
+        unit: 's',
+        yardstick: { name: '7zz a', value: timeOf('pack7z') },
+        aim: 'at most 1.2 times',
+      },
+      {
+        name: 'Installing it',
+        value: timeOf('install'),
+        unit: 's',
+        yardstick: { name: '7zz x', value: timeOf('unpack7z') },
+      },
     ]
   } finally {
     fixture.release()

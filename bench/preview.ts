@@ -16,7 +16,7 @@ const ROUNDS = 60
 async function readOpening(address: string): Promise<number> {
   const startedAt = performance.now()
   const request = http.get(address, { headers: { range: 'bytes=0-' }, agent: false })
-  const [response] = await once(request, 'response') as [http.IncomingMessage]
+  const [response] = (await once(request, 'response')) as [http.IncomingMessage]
   let bytes = 0
   for await (const chunk of response) {
     bytes += (chunk as Buffer).length
@@ -30,7 +30,14 @@ export async function run() {
   const host = createHostFixture()
   const video = path.join(host.home, 'film.mp4')
   fs.writeFileSync(video, Buffer.alloc(VIDEO_BYTES, 'video'))
-  const plain = http.createServer((_request, response) => fs.createReadStream(video).on('error', () => undefined).pipe(response)).listen(0, '127.0.0.1')
+  const plain = http
+    .createServer((_request, response) =>
+      fs
+        .createReadStream(video)
+        .on('error', () => undefined)
+        .pipe(response),
+    )
+    .listen(0, '127.0.0.1')
   await once(plain, 'listening')
   try {
     const own: number[] = []
@@ -38,13 +45,18 @@ export async function run() {
     for (let round = 0; round < ROUNDS; round++) {
       const startedAt = performance.now()
       const { url } = await serveResolvedLocalPreviewFile(video)
-      own.push(performance.now() - startedAt + await readOpening(url))
+      own.push(performance.now() - startedAt + (await readOpening(url)))
       others.push(await readOpening(`http://127.0.0.1:${(plain.address() as AddressInfo).port}/`))
     }
-    return [{
-      name: 'a video of 200 MB is shown, until its first MB is there', value: median(own), unit: 'ms',
-      yardstick: { name: 'a plain static file server', value: median(others) }, aim: 'as fast',
-    }]
+    return [
+      {
+        name: 'a video of 200 MB is shown, until its first MB is there',
+        value: median(own),
+        unit: 'ms',
+        yardstick: { name: 'a plain static file server', value: median(others) },
+        aim: 'as fast',
+      },
+    ]
   } finally {
     closePreviewServer()
     plain.close()

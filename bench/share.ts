@@ -21,17 +21,24 @@ async function watch(page: Page, act: () => Promise<unknown>) {
   const began = performance.now()
   await act()
   const took = performance.now() - began
-  return { took, ...await seen.evaluate(({ longest, told }) => ({ longest, steps: told.size })) }
+  return { took, ...(await seen.evaluate(({ longest, told }) => ({ longest, steps: told.size }))) }
 }
 
 /** Everything that was said in 10,000 messages goes on one page, from the first click to the link. */
 export async function run() {
   const on = await openStage('sharing.html', async (page) => {
-    await page.route('https://api.example/**', (route) => route.fulfill({
-      headers: { 'access-control-allow-origin': '*', 'access-control-allow-headers': '*' },
-      json: { code: 200, data: { host: 'https://storage.example', accessId: 'a', policy: 'p', signature: 's', dir: 'share' } },
-    }))
-    await page.route('https://storage.example/**', (route) => route.fulfill({ headers: { 'access-control-allow-origin': '*' }, body: '' }))
+    await page.route('https://api.example/**', (route) =>
+      route.fulfill({
+        headers: { 'access-control-allow-origin': '*', 'access-control-allow-headers': '*' },
+        json: {
+          code: 200,
+          data: { host: 'https://storage.example', accessId: 'a', policy: 'p', signature: 's', dir: 'share' },
+        },
+      }),
+    )
+    await page.route('https://storage.example/**', (route) =>
+      route.fulfill({ headers: { 'access-control-allow-origin': '*' }, body: '' }),
+    )
   })
   try {
     const { page } = on
@@ -52,8 +59,20 @@ export async function run() {
     })
     const yardstick = { name: 'the same page at rest', value: idle.longest }
     return [
-      { name: '10,000 messages are chosen: the longest frame', value: choosing.longest, unit: 'ms', yardstick, aim: 'at most 50 ms' },
-      { name: `they are shared in ${(sharing.took / 1000).toFixed(1)} s, told in ${sharing.steps} steps: the longest frame`, value: sharing.longest, unit: 'ms', yardstick, aim: 'at most 50 ms' },
+      {
+        name: '10,000 messages are chosen: the longest frame',
+        value: choosing.longest,
+        unit: 'ms',
+        yardstick,
+        aim: 'at most 50 ms',
+      },
+      {
+        name: `they are shared in ${(sharing.took / 1000).toFixed(1)} s, told in ${sharing.steps} steps: the longest frame`,
+        value: sharing.longest,
+        unit: 'ms',
+        yardstick,
+        aim: 'at most 50 ms',
+      },
     ]
   } finally {
     await on.close()

@@ -16,7 +16,9 @@ for (const file of files.sort()) {
   const { run } = (await import(path.join(ROOT, 'bench', file))) as { run: () => Promise<Figure[]> }
   say(`\n${name}`)
   for (const { name: what, value, unit, yardstick, aim } of await run()) {
-    const ratio = yardstick ? `  ${(value / yardstick.value).toFixed(2)} × ${yardstick.name} (${round(yardstick.value)} ${unit})` : ''
+    const ratio = yardstick
+      ? `  ${(value / yardstick.value).toFixed(2)} × ${yardstick.name} (${round(yardstick.value)} ${unit})`
+      : ''
     say(`  ${what}: ${round(value)} ${unit}${ratio}${aim ? `  aim: ${aim}` : ''}`)
   }
 }

@@ -16,7 +16,10 @@ export function ensureBrowser() {
   if (found) return found
   const isRoot = process.getuid?.() === 0
   if (process.platform === 'linux' && hasCommand('apt-get')) {
-    if (!isRoot) giveUp(`No browser found for the window. Install one, with fonts for Chinese text: sudo apt-get install ${PACKAGES.join(' ')}`)
+    if (!isRoot)
+      giveUp(
+        `No browser found for the window. Install one, with fonts for Chinese text: sudo apt-get install ${PACKAGES.join(' ')}`,
+      )
     say('Installing Chromium for the window …')
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
     spawnSync('apt-get', ['update', '-qq'], { stdio: 'inherit', env })
@@ -24,5 +27,7 @@ export function ensureBrowser() {
     const installed = find()
     if (installed) return installed
   }
-  return giveUp('No browser found for the window. Install Chromium, Google Chrome or Microsoft Edge, or name one in QUELVAR_BROWSER.')
+  return giveUp(
+    'No browser found for the window. Install Chromium, Google Chrome or Microsoft Edge, or name one in QUELVAR_BROWSER.',
+  )
 }

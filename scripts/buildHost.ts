@@ -17,7 +17,10 @@ const placesOfModules: Plugin = {
       return {
         code: code
           .replaceAll('import.meta.url', `new URL(${JSON.stringify(module)}, import.meta.url).href`)
-          .replaceAll('import.meta.dirname', `(import.meta.dirname + ${JSON.stringify(`/${path.posix.dirname(module)}`)})`),
+          .replaceAll(
+            'import.meta.dirname',
+            `(import.meta.dirname + ${JSON.stringify(`/${path.posix.dirname(module)}`)})`,
+          ),
         map: null,
       }
     },
@@ -26,23 +29,38 @@ const placesOfModules: Plugin = {
 
 /** The host in a few files: one by one its three hundred modules take as long to load as the browser takes to start. */
 export async function buildHost(): Promise<void> {
-  await buildWhenStale({ name: 'host', result: 'out/host/main.js', sources: ['src/host', 'src/shell', 'src/shared', 'src/bridge', 'scripts/buildHost.ts', 'package-lock.json'], alsoFrom: describeSettings() }, async () => {
-    // Built aside and then put in place, so that a client that is starting never finds half a host.
-    const aside = path.join(ROOT, `out/host-${process.pid}`)
-    const { build } = await import('vite')
-    try {
-      await build({
-        configFile: false,
-        root: ROOT,
-        logLevel: 'warn',
-        publicDir: false,
-        plugins: [releaseSettings, placesOfModules],
-        build: { ssr: 'src/host/main.ts', outDir: aside, target: 'node24', minify: false, reportCompressedSize: false, rolldownOptions: { output: { entryFileNames: 'main.js', chunkFileNames: '[name].js' } } },
-      })
-      await rm(HOST, { recursive: true, force: true })
-      await rename(aside, HOST)
-    } finally {
-      await rm(aside, { recursive: true, force: true })
-    }
-  })
+  await buildWhenStale(
+    {
+      name: 'host',
+      result: 'out/host/main.js',
+      sources: ['src/host', 'src/shell', 'src/shared', 'src/bridge', 'scripts/buildHost.ts', 'package-lock.json'],
+      alsoFrom: describeSettings(),
+    },
+    async () => {
+      // Built aside and then put in place, so that a client that is starting never finds half a host.
+      const aside = path.join(ROOT, `out/host-${process.pid}`)
+      const { build } = await import('vite')
+      try {
+        await build({
+          configFile: false,
+          root: ROOT,
+          logLevel: 'warn',
+          publicDir: false,
+          plugins: [releaseSettings, placesOfModules],
+          build: {
+            ssr: 'src/host/main.ts',
+            outDir: aside,
+            target: 'node24',
+            minify: false,
+            reportCompressedSize: false,
+            rolldownOptions: { output: { entryFileNames: 'main.js', chunkFileNames: '[name].js' } },
+          },
+        })
+        await rm(HOST, { recursive: true, force: true })
+        await rename(aside, HOST)
+      } finally {
+        await rm(aside, { recursive: true, force: true })
+      }
+    },
+  )
 }

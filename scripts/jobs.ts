@@ -17,15 +17,22 @@ function runJob({ name, command, args }: Job): Promise<boolean> {
     child.stdout.on('data', (chunk) => (output += chunk))
     child.stderr.on('data', (chunk) => (output += chunk))
     const settle = (passed: boolean) => {
-      process.stdout.write(`${passed ? '✓' : '✗'} ${name} (${((Date.now() - started) / 1000).toFixed(1)} s)\n${passed ? '' : `${output}\n`}`)
+      process.stdout.write(
+        `${passed ? '✓' : '✗'} ${name} (${((Date.now() - started) / 1000).toFixed(1)} s)\n${passed ? '' : `${output}\n`}`,
+      )
       resolve(passed)
     }
-    child.on('error', (error) => { output += error.message; settle(false) })
+    child.on('error', (error) => {
+      output += error.message
+      settle(false)
+    })
     child.on('close', (code) => settle(code === 0))
   })
 }
 
 /** A tool from node_modules, run on this same Node.js. */
 export const tool = (name: string, script: string, ...args: string[]): Job => ({
-  name, command: process.execPath, args: [`node_modules/${script}`, ...args],
+  name,
+  command: process.execPath,
+  args: [`node_modules/${script}`, ...args],
 })

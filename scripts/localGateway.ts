@@ -18,12 +18,23 @@ export async function stopGatewayOf(modelEndpoint: string): Promise<void> {
   useOwnTemporaryFolder()
   const command = path.join(BRIMLET_NODE_RUNTIME_MODULES, 'diriduzu', 'diriduzu.mjs')
   if (!existsSync(command) || !readIfAny(DIRIDUZU_RUNTIME_CONFIG_PATH).includes(modelEndpoint)) return
-  const env = { ...process.env, DIRIDUZU_HOME: '', DIRIDUZU_STATE_DIR: DIRIDUZU_HOME, DIRIDUZU_CONFIG_PATH: DIRIDUZU_RUNTIME_CONFIG_PATH, TMPDIR: machine().tmpDir }
+  const env = {
+    ...process.env,
+    DIRIDUZU_HOME: '',
+    DIRIDUZU_STATE_DIR: DIRIDUZU_HOME,
+    DIRIDUZU_CONFIG_PATH: DIRIDUZU_RUNTIME_CONFIG_PATH,
+    TMPDIR: machine().tmpDir,
+  }
   // A client that ended while it started its gateway leaves one that is only about to come up.
   for (let attempt = 0; attempt < 2; attempt++) {
     if (attempt > 0) await pause(1000)
     // In a process group of its own, since a second Ctrl+C would end the command and not the gateway.
-    const child = spawn(process.execPath, [command, 'gateway', 'stop'], { env, detached: true, windowsHide: true, stdio: ['ignore', 'pipe', 'ignore'] })
+    const child = spawn(process.execPath, [command, 'gateway', 'stop'], {
+      env,
+      detached: true,
+      windowsHide: true,
+      stdio: ['ignore', 'pipe', 'ignore'],
+    })
     if ((await text(child.stdout)).startsWith('Stopped')) return
   }
 }

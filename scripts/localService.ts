@@ -30,7 +30,11 @@ type Ready = {
 const YOUNG_MEMORY_MB = 16
 
 /** Runs one of our programs. The IPC channel tells it when this process is gone, however it ended. */
-export function startProgram(script: string, env: Record<string, string | undefined>, output: 'inherit' | 'pipe'): ChildProcess {
+export function startProgram(
+  script: string,
+  env: Record<string, string | undefined>,
+  output: 'inherit' | 'pipe',
+): ChildProcess {
   return spawn(process.execPath, [`--max-semi-space-size=${YOUNG_MEMORY_MB}`, path.join(ROOT, script)], {
     cwd: ROOT,
     // Compiled modules are kept between starts; set from outside, this holds for the first module too.
@@ -40,8 +44,15 @@ export function startProgram(script: string, env: Record<string, string | undefi
 }
 
 /** Runs an installed client, which has settings of its own, with those of another service. */
-export function startInstalled([program = '', ...args]: string[], env: Record<string, string | undefined>, output: 'inherit' | 'pipe' | 'ignore'): ChildProcess {
-  return spawn(program, args, { env: { ...process.env, ...env, QUELVAR_SETTINGS: JSON.stringify(env) }, stdio: ['ignore', output, output, 'ipc'] })
+export function startInstalled(
+  [program = '', ...args]: string[],
+  env: Record<string, string | undefined>,
+  output: 'inherit' | 'pipe' | 'ignore',
+): ChildProcess {
+  return spawn(program, args, {
+    env: { ...process.env, ...env, QUELVAR_SETTINGS: JSON.stringify(env) },
+    stdio: ['ignore', output, output, 'ipc'],
+  })
 }
 
 /** The maker's service cannot be reached from everywhere: a small one of our own stands in. Answers what a client needs to use it. */
@@ -49,11 +60,15 @@ export async function startLocalService(env: Record<string, string> = {}, output
   // Web sites that the user visits can reach this machine too: only the client's page may read what the service answers.
   const pageOrigin = process.env.QUELVAR_PAGE_SERVER ? new URL(process.env.QUELVAR_PAGE_SERVER).origin : PAGE_ORIGIN
   const program = spawn(process.execPath, [path.join(ROOT, 'standins/service/main.ts')], {
-    cwd: ROOT, env: { ...process.env, QUELVAR_SERVICE_PAGE_ORIGIN: pageOrigin, ...env }, stdio: ['ignore', 'pipe', output, 'ipc'],
+    cwd: ROOT,
+    env: { ...process.env, QUELVAR_SERVICE_PAGE_ORIGIN: pageOrigin, ...env },
+    stdio: ['ignore', 'pipe', output, 'ipc'],
   })
   const line = await Promise.race([
     once(createInterface({ input: program.stdout! }), 'line').then(([text]) => text as string),
-    once(program, 'exit').then(() => { throw new Error('The local service ended at its start.') }),
+    once(program, 'exit').then(() => {
+      throw new Error('The local service ended at its start.')
+    }),
   ])
   const ready = JSON.parse(line) as Ready
   return {

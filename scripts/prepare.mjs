@@ -36,14 +36,19 @@ function readStart(pid) {
   if (process.platform === 'linux') {
     try {
       // Behind the name, which may hold anything, the twentieth field.
-      return readFileSync(`/proc/${pid}/stat`, 'utf8').replace(/^.*\) /s, '').split(' ')[19] ?? ''
+      return (
+        readFileSync(`/proc/${pid}/stat`, 'utf8')
+          .replace(/^.*\) /s, '')
+          .split(' ')[19] ?? ''
+      )
     } catch {
       return ''
     }
   }
-  const [command, ...args] = process.platform === 'win32'
-    ? ['powershell.exe', '-NoProfile', '-Command', `(Get-Process -Id ${pid}).StartTime.Ticks`]
-    : ['ps', '-o', 'lstart=', '-p', String(pid)]
+  const [command, ...args] =
+    process.platform === 'win32'
+      ? ['powershell.exe', '-NoProfile', '-Command', `(Get-Process -Id ${pid}).StartTime.Ticks`]
+      : ['ps', '-o', 'lstart=', '-p', String(pid)]
   return spawnSync(command, args, { encoding: 'utf8', windowsHide: true }).stdout?.trim() ?? ''
 }
 
@@ -64,7 +69,8 @@ function takeTurn() {
     const [owner = '', ...start] = readFileSync(TURN, 'utf8').split(' ')
     const isWritten = owner !== '' || Date.now() - statSync(TURN).mtimeMs > 5000
     // Whoever was ended while installing takes nothing back.
-    if (isWritten && (owner === '' || start.join(' ') === '' || readStart(Number(owner)) !== start.join(' '))) rmSync(TURN, { force: true })
+    if (isWritten && (owner === '' || start.join(' ') === '' || readStart(Number(owner)) !== start.join(' ')))
+      rmSync(TURN, { force: true })
     return owner
   } catch {
     return ''
@@ -91,7 +97,11 @@ async function oneAtATime(install) {
 /** Runs npm, which ends with this process and is waited for by the next one if it does not. @param {string[]} args */
 async function runNpm(args) {
   const isWindows = process.platform === 'win32'
-  const npm = spawn(isWindows ? 'npm.cmd' : 'npm', args, { cwd: ROOT, stdio: ['inherit', 'inherit', 'pipe'], shell: isWindows })
+  const npm = spawn(isWindows ? 'npm.cmd' : 'npm', args, {
+    cwd: ROOT,
+    stdio: ['inherit', 'inherit', 'pipe'],
+    shell: isWindows,
+  })
   if (npm.pid) holdTurn(npm.pid)
   /** @type {NodeJS.Signals | undefined} */
   let wish
@@ -99,14 +109,20 @@ async function runNpm(args) {
   const signals = /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])
   for (const signal of signals) process.on(signal, pass)
   let words = ''
-  npm.stderr.on('data', (chunk) => { words += chunk })
-  const status = await new Promise((resolve) => { npm.once('error', () => resolve(null)).once('close', resolve) })
+  npm.stderr.on('data', (chunk) => {
+    words += chunk
+  })
+  const status = await new Promise((resolve) => {
+    npm.once('error', () => resolve(null)).once('close', resolve)
+  })
   for (const signal of signals) process.off(signal, pass)
   return { status, words, isStopped: wish !== undefined }
 }
 
 async function ensurePackages() {
-  const lock = createHash('sha256').update(readFileSync(path.join(ROOT, 'package-lock.json'))).digest('hex')
+  const lock = createHash('sha256')
+    .update(readFileSync(path.join(ROOT, 'package-lock.json')))
+    .digest('hex')
   const isInstalled = () => existsSync(STAMP) && readFileSync(STAMP, 'utf8') === lock
   const failure = isInstalled() ? '' : await oneAtATime(async () => (isInstalled() ? '' : installPackages(lock)))
   if (failure) giveUp(failure)
@@ -156,7 +172,9 @@ function resolveNode() {
   const own = name && path.join(ROOT, 'node_modules', name, 'bin', process.platform === 'win32' ? 'node.exe' : 'node')
   if (own && existsSync(own)) return own
   if (Number(process.versions.node.split('.')[0]) >= NODE_MAJOR) return process.execPath
-  return giveUp(`Quelvar needs Node.js ${NODE_MAJOR}. There is no package of it for ${process.platform}-${process.arch}: please install it yourself.`)
+  return giveUp(
+    `Quelvar needs Node.js ${NODE_MAJOR}. There is no package of it for ${process.platform}-${process.arch}: please install it yourself.`,
+  )
 }
 
 /** Installs what is missing and answers the Node.js to run everything else on. */

@@ -13,12 +13,17 @@ const readEnv = (env: Env, name: string) => env[name]?.trim() ?? ''
 
 /** The build settings with what the environment names in place of their own texts. */
 export const fillInSettings = (source = readFileSync(BUILD_SETTINGS, 'utf8'), env: Env = process.env): string =>
-  source.replace(SETTING, (line, name: string) => (readEnv(env, name) ? `export const ${name} = ${JSON.stringify(readEnv(env, name))}` : line))
+  source.replace(SETTING, (line, name: string) =>
+    readEnv(env, name) ? `export const ${name} = ${JSON.stringify(readEnv(env, name))}` : line,
+  )
 
 export const releaseSettings: Plugin = {
   name: 'quelvar:release-settings',
   enforce: 'pre',
-  transform: { filter: { id: /\/src\/shared\/buildSettings\.ts$/ }, handler: (code) => ({ code: fillInSettings(code), map: null }) },
+  transform: {
+    filter: { id: /\/src\/shared\/buildSettings\.ts$/ },
+    handler: (code) => ({ code: fillInSettings(code), map: null }),
+  },
 }
 
 /** What a build depends on besides its sources. */
@@ -26,14 +31,23 @@ export const describeSettings = (env: Env = process.env): string[] =>
   [...readFileSync(BUILD_SETTINGS, 'utf8').matchAll(SETTING)].map(([, name]) => `${name}=${readEnv(env, name!)}`)
 
 /** Settings without any value of their own. Others follow from an address that is set, or name a public service. */
-const WITHOUT_DEFAULT: ReadonlyArray<typeof SETTINGS[number]> = [
-  'IM_WS_ENDPOINT', 'IM_WS_PASSWORD', 'QUELVAR_WORKFLOWS', 'QUELVAR_OFFICIAL_ACCOUNT_QR_URL', 'QUELVAR_SKILLHUB_URL',
+const WITHOUT_DEFAULT: ReadonlyArray<(typeof SETTINGS)[number]> = [
+  'IM_WS_ENDPOINT',
+  'IM_WS_PASSWORD',
+  'QUELVAR_WORKFLOWS',
+  'QUELVAR_OFFICIAL_ACCOUNT_QR_URL',
+  'QUELVAR_SKILLHUB_URL',
 ]
 /** The version manager is never loaded while its commit is not named. */
 const UNUSED = ['NODE_VERSION_MANAGER_SOURCE']
 
 /** The addresses without which a client would blame its user's network. */
 export function listMissingSettings(env: Env = process.env): string[] {
-  const addresses = [...fillInSettings(undefined, env).matchAll(SETTING)].filter(([, , value]) => value!.includes('.example')).map(([, name]) => name!)
-  return [...addresses.filter((name) => !UNUSED.includes(name)), ...WITHOUT_DEFAULT.filter((name) => !readEnv(env, name))]
+  const addresses = [...fillInSettings(undefined, env).matchAll(SETTING)]
+    .filter(([, , value]) => value!.includes('.example'))
+    .map(([, name]) => name!)
+  return [
+    ...addresses.filter((name) => !UNUSED.includes(name)),
+    ...WITHOUT_DEFAULT.filter((name) => !readEnv(env, name)),
+  ]
 }

@@ -11,7 +11,10 @@ if (process.env.npm_lifecycle_event && process.platform !== 'win32') {
   execFile('ps', ['-o', 'ppid=', '-o', 'args=', '-p', String(process.ppid)], (_error, row) => {
     const [, shellParent = '', command = ''] = /^\s*(\d+)\s+(.*)/.exec(row) ?? []
     const npm = command.startsWith('npm') ? process.ppid : Number(shellParent)
-    if (npm > 1) setInterval(() => { if (!isRunning(npm)) process.exit(1) }, 500).unref()
+    if (npm > 1)
+      setInterval(() => {
+        if (!isRunning(npm)) process.exit(1)
+      }, 500).unref()
   })
 }
 

@@ -13,7 +13,11 @@ const steps: Array<[title: string, script: string, ...args: string[]]> = [
 const browser = ensureBrowser()
 for (const [title, script, ...args] of steps) {
   say(`\n${title} …`)
-  const { status } = spawnSync(process.execPath, [script, ...args], { cwd: ROOT, stdio: 'inherit', env: { ...process.env, QUELVAR_BROWSER: browser } })
+  const { status } = spawnSync(process.execPath, [script, ...args], {
+    cwd: ROOT,
+    stdio: 'inherit',
+    env: { ...process.env, QUELVAR_BROWSER: browser },
+  })
   if (status !== 0) {
     say(`\nFailed: ${title}.`)
     process.exit(1)

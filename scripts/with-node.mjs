@@ -21,7 +21,8 @@ export async function runScript(script, args, { isTied = false } = {}) {
     },
   })
   // The child decides how it ends; this process only passes the wish on.
-  for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])) process.on(signal, () => child.kill(signal))
+  for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP']))
+    process.on(signal, () => child.kill(signal))
   /** @param {number} code */
   const end = (code) => {
     if (code === 0 || !forgetBrokenPackages()) process.exit(code)

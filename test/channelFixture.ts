@@ -18,13 +18,17 @@ export async function startMessagingService() {
   const state = fs.mkdtempSync(path.join(os.tmpdir(), 'quelvar-messaging-'))
   const service = await startLocalService({ QUELVAR_SERVICE_STATE: state, QUELVAR_SERVICE_CONTROL: '1' }, 'pipe')
   const ask = async (command: string, body?: object): Promise<Loose> => {
-    const answer = await fetch(`${service.control}${command}`, body ? { method: 'POST', body: JSON.stringify(body), headers: { 'content-type': 'application/json' } } : {})
-    const { code, data, message } = await answer.json() as Loose
+    const answer = await fetch(
+      `${service.control}${command}`,
+      body ? { method: 'POST', body: JSON.stringify(body), headers: { 'content-type': 'application/json' } } : {},
+    )
+    const { code, data, message } = (await answer.json()) as Loose
     if (code !== 200) throw new Error(message)
     return data
   }
   return {
-    ...service, ask,
+    ...service,
+    ask,
     async stop() {
       service.program.kill()
       await once(service.program, 'exit')
@@ -44,13 +48,18 @@ export async function startChannelClient(service: MessagingService, { ownFeishuP
   useMachine({ env })
   invalidateAgentListCache()
   const port = await findFreePort()
-  client.writeConfig({ gateway: { mode: 'local', port, auth: { mode: 'token', token: 'test-gateway-token' } }, ...config })
+  client.writeConfig({
+    gateway: { mode: 'local', port, auth: { mode: 'token', token: 'test-gateway-token' } },
+    ...config,
+  })
   const packageRoot = resolveDiriDuzuPackageRoot()
   if (!ownFeishuPlugin) fs.rmSync(path.join(packageRoot, 'extensions'), { recursive: true })
   await hydrateBundledDiriDuzuMessagingPlugins()
   await ensureDiriDuzuPluginRegistryReady(['feishu', 'diriduzu-weixin'])
   const gateway: RunningGateway = await startGateway({
-    home: clientPaths().DIRIDUZU_HOME, entry: path.join(packageRoot, 'diriduzu.mjs'), env: service.clientEnv,
+    home: clientPaths().DIRIDUZU_HOME,
+    entry: path.join(packageRoot, 'diriduzu.mjs'),
+    env: service.clientEnv,
   })
   client.alsoRelease(() => gateway.stop())
   client.alsoRelease(endGatewayModuleRunner)

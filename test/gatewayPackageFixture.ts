@@ -16,10 +16,13 @@ export function writeGatewayPackage(runtimeRoot: string, version = '2026.6.1'): 
   fs.mkdirSync(path.join(packageRoot, 'dist', 'plugin-sdk'), { recursive: true })
   fs.writeFileSync(path.join(packageRoot, 'package.json'), JSON.stringify({ name: 'diriduzu', version }))
   fs.writeFileSync(path.join(packageRoot, 'dist', 'plugin-sdk', 'channel-entry-contract.js'), '')
-  fs.writeFileSync(path.join(packageRoot, 'diriduzu.mjs'), `
+  fs.writeFileSync(
+    path.join(packageRoot, 'diriduzu.mjs'),
+    `
     const args = process.argv.slice(2)
     console.log(args[0] === '--version' ? '${version}' : JSON.stringify({ args, env: process.env }))
-  `)
+  `,
+  )
   return packageRoot
 }
 
@@ -36,7 +39,10 @@ export function copyGatewayPackage(runtimeRoot: string): string {
   const modules = path.join(runtimeRoot, 'node_modules')
   const packageRoot = path.join(modules, 'diriduzu')
   fs.cpSync(path.join(PROJECT, 'standins/gateway/package'), packageRoot, { recursive: true })
-  const { dependencies } = JSON.parse(fs.readFileSync(path.join(packageRoot, 'package.json'), 'utf8')) as { dependencies: object }
-  for (const name of Object.keys(dependencies)) fs.symlinkSync(path.join(PROJECT, 'node_modules', name), path.join(modules, name))
+  const { dependencies } = JSON.parse(fs.readFileSync(path.join(packageRoot, 'package.json'), 'utf8')) as {
+    dependencies: object
+  }
+  for (const name of Object.keys(dependencies))
+    fs.symlinkSync(path.join(PROJECT, 'node_modules', name), path.join(modules, name))
   return packageRoot
 }

@@ -14,7 +14,14 @@ export function createHostFixture(changes: Partial<Machine> = {}): HostFixture {
   const tmpDir = path.join(root, 'tmp')
   const workDir = path.join(root, 'work')
   for (const dir of [home, tmpDir, workDir]) fs.mkdirSync(dir)
-  const goBack = useMachine({ homeDir: home, tmpDir, workDir, env: { PATH: process.env.PATH, HOME: home }, spawnSync: seeOwnProcessesOnly(root), ...changes })
+  const goBack = useMachine({
+    homeDir: home,
+    tmpDir,
+    workDir,
+    env: { PATH: process.env.PATH, HOME: home },
+    spawnSync: seeOwnProcessesOnly(root),
+    ...changes,
+  })
   return {
     home,
     release() {

@@ -17,7 +17,11 @@ export type Deed = {
  * Does something in a process of its own, on the present test's machine, and kills that process right before one of its
  * moves: of any file, since nothing is written in place, or only of whole folders. Answers whether it came that far.
  */
-export async function doAndDie({ module, call, args }: Deed, move: number, { onlyFolders = false } = {}): Promise<boolean> {
+export async function doAndDie(
+  { module, call, args }: Deed,
+  move: number,
+  { onlyFolders = false } = {},
+): Promise<boolean> {
   const { homeDir, workDir, tmpDir } = machine()
   const script = `import fs from 'node:fs'
     import { useMachine } from ${JSON.stringify(path.join(HOST, 'core', 'machine.ts'))}

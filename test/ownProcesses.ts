@@ -4,7 +4,10 @@ import type { Machine } from '#host/core/machine.ts'
 
 /** All that descends from this test, however deep. */
 function listDescendants(): Set<number> {
-  const rows = spawnSync('ps', ['-ax', '-o', 'pid=', '-o', 'ppid='], { encoding: 'utf8' }).stdout.trim().split('\n').map((row) => row.trim().split(/\s+/).map(Number))
+  const rows = spawnSync('ps', ['-ax', '-o', 'pid=', '-o', 'ppid='], { encoding: 'utf8' })
+    .stdout.trim()
+    .split('\n')
+    .map((row) => row.trim().split(/\s+/).map(Number))
   const own = new Set([process.pid])
   for (let before = 0; before !== own.size;) {
     before = own.size
@@ -37,6 +40,12 @@ export function seeOwnProcessesOnly(folder: string): Machine['spawnSync'] {
     const result = spawnSync(command, args, options)
     if (!/(^|\/)ps$/.test(command) || !args.some((arg) => /^-\w*[ae]/i.test(arg))) return result
     const isOwn = findOwnProcesses(folder)
-    return { ...result, stdout: String(result.stdout).split('\n').filter((row) => isOwn(Number.parseInt(row, 10))).join('\n') }
+    return {
+      ...result,
+      stdout: String(result.stdout)
+        .split('\n')
+        .filter((row) => isOwn(Number.parseInt(row, 10)))
+        .join('\n'),
+    }
   }) as unknown as Machine['spawnSync']
 }

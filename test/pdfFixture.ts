@@ -5,7 +5,10 @@ export type PdfOptions = {
 }
 
 /** A PDF with these lines on its pages. `text` gives each line as PDF writes it: "(Hello)" or "<c4e3>". */
-export function makePdf(pages: readonly string[][], { isChinese = false, isProtected = false }: PdfOptions = {}): Buffer {
+export function makePdf(
+  pages: readonly string[][],
+  { isChinese = false, isProtected = false }: PdfOptions = {},
+): Buffer {
   const font = isChinese
     ? '<< /Type /Font /Subtype /Type0 /BaseFont /STSong-Light /Encoding /GBK-EUC-H /DescendantFonts [<< /Type /Font /Subtype /CIDFontType0 /BaseFont /STSong-Light /CIDSystemInfo << /Registry (Adobe) /Ordering (GB1) /Supplement 2 >> /FontDescriptor << /Type /FontDescriptor /FontName /STSong-Light /Flags 4 /FontBBox [0 -200 1000 900] /ItalicAngle 0 /Ascent 800 /Descent -200 /CapHeight 700 /StemV 80 >> >>] >>'
     : '<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>'
@@ -28,7 +31,12 @@ export function makePdf(pages: readonly string[][], { isChinese = false, isProte
     file += `${at + 1} 0 obj\n${object}\nendobj\n`
     return `${String(offset).padStart(10, '0')} 00000 n \n`
   })
-  const protection = isProtected ? `/Encrypt << /Filter /Standard /V 1 /R 2 /O <${'11'.repeat(32)}> /U <${'22'.repeat(32)}> /P -4 >> /ID [<01> <01>]` : ''
+  const protection = isProtected
+    ? `/Encrypt << /Filter /Standard /V 1 /R 2 /O <${'11'.repeat(32)}> /U <${'22'.repeat(32)}> /P -4 >> /ID [<01> <01>]`
+    : ''
   const size = objects.length + 1
-  return Buffer.from(`${file}xref\n0 ${size}\n0000000000 65535 f \n${offsets.join('')}trailer\n<< /Size ${size} /Root 1 0 R ${protection} >>\nstartxref\n${file.length}\n%%EOF\n`, 'latin1')
+  return Buffer.from(
+    `${file}xref\n0 ${size}\n0000000000 65535 f \n${offsets.join('')}trailer\n<< /Size ${size} /Root 1 0 R ${protection} >>\nstartxref\n${file.length}\n%%EOF\n`,
+    'latin1',
+  )
 }

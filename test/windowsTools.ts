@@ -26,11 +26,19 @@ export function playWindowsTools(folderOf: () => string) {
   /** Every command line of a tool that changes something. */
   const ran: string[] = []
   /** The gateway's scheduled task: who may delete it. */
-  const task = { isRegistered: false, deletedBy: 'anybody' as 'anybody' | 'administrator' | 'force-script', isRefused: false }
+  const task = {
+    isRegistered: false,
+    deletedBy: 'anybody' as 'anybody' | 'administrator' | 'force-script',
+    isRefused: false,
+  }
 
   /** A tool that has done its work. A program that only says so would take a busy machine seconds, and the client waits for none that long. */
   const end = (code = 0, stdout = '', stderr = '') => {
-    const child = Object.assign(new EventEmitter(), { stdin: null, stdout: Readable.from([Buffer.from(stdout)]), stderr: Readable.from([Buffer.from(stderr)]) })
+    const child = Object.assign(new EventEmitter(), {
+      stdin: null,
+      stdout: Readable.from([Buffer.from(stdout)]),
+      stderr: Readable.from([Buffer.from(stderr)]),
+    })
     setImmediate(async () => {
       await Promise.all([child.stdout, child.stderr].map((stream) => finished(stream.resume())))
       for (const event of ['exit', 'close']) child.emit(event, code, null)
@@ -39,13 +47,16 @@ export function playWindowsTools(folderOf: () => string) {
   }
 
   const answer = (status: number, stdout = '') => ({ status, stdout, stderr: '' })
-  const listOwn = () => String(seeOwnProcessesOnly(folderOf())('ps', ['-ax', '-o', 'pid=', '-o', 'command='], { encoding: 'utf8' }).stdout)
+  const listOwn = () =>
+    String(seeOwnProcessesOnly(folderOf())('ps', ['-ax', '-o', 'pid=', '-o', 'command='], { encoding: 'utf8' }).stdout)
   const play = (command: string, args: string[] = []) => {
     const line = [command, ...args].join(' ')
     if (line.includes('netstat')) {
       const isOwn = findOwnProcesses(folderOf())
-      const rows = spawnSync('lsof', ['-nP', '-iTCP', '-sTCP:LISTEN'], { encoding: 'utf8' }).stdout.split('\n')
-        .map((row) => row.trim().split(/\s+/)).filter(([, pid]) => isOwn(Number(pid)))
+      const rows = spawnSync('lsof', ['-nP', '-iTCP', '-sTCP:LISTEN'], { encoding: 'utf8' })
+        .stdout.split('\n')
+        .map((row) => row.trim().split(/\s+/))
+        .filter(([, pid]) => isOwn(Number(pid)))
       return answer(0, rows.map((row) => `  TCP    ${row[8]}    0.0.0.0:0    LISTENING    ${row[1]}`).join('\r\n'))
     }
     const asked = /ProcessId=(\d+)/.exec(line)
@@ -61,16 +72,25 @@ export function playWindowsTools(folderOf: () => string) {
       process.kill(Number(killed[1]), 'SIGKILL')
       return end()
     }
-    const elevated = line.includes('-EncodedCommand') ? Buffer.from(options.env.QUELVAR_ELEVATED_SCRIPT!, 'base64').toString('utf16le') : ''
+    const elevated = line.includes('-EncodedCommand')
+      ? Buffer.from(options.env.QUELVAR_ELEVATED_SCRIPT!, 'base64').toString('utf16le')
+      : ''
     if (!elevated && !/schtasks/i.test(line)) return spawn(command, args, options)
     const isForceScript = elevated.includes('-EncodedCommand')
-    ran.push(isForceScript ? 'force-script' : `${elevated ? 'elevated ' : ''}${/\/(?:End|Delete)/.exec(elevated || line)![0]}`)
+    ran.push(
+      isForceScript ? 'force-script' : `${elevated ? 'elevated ' : ''}${/\/(?:End|Delete)/.exec(elevated || line)![0]}`,
+    )
     if (ran.at(-1) === '/End') return end(1, '', 'ERROR: There is no running instance of the task.')
     if (elevated && task.isRefused) return end(1223)
     const rights = isForceScript ? 2 : elevated ? 1 : 0
-    if (rights < ['anybody', 'administrator', 'force-script'].indexOf(task.deletedBy)) return end(1, '', 'ERROR: Access is denied.')
+    if (rights < ['anybody', 'administrator', 'force-script'].indexOf(task.deletedBy))
+      return end(1, '', 'ERROR: Access is denied.')
     task.isRegistered = false
-    if (isForceScript) fs.writeFileSync(/Create\('(.*stdout)'\)/.exec(elevated)![1]!, 'note\n{"removed":["task:DiriDuzu Gateway"],"errors":[]}')
+    if (isForceScript)
+      fs.writeFileSync(
+        /Create\('(.*stdout)'\)/.exec(elevated)![1]!,
+        'note\n{"removed":["task:DiriDuzu Gateway"],"errors":[]}',
+      )
     return end()
   }
   return { ran, task, machine: { platform: 'win32', spawnSync: play, spawn: start } as unknown as Partial<Machine> }

@@ -75,7 +75,12 @@ export type CreateAgentRequest = {
 
 /** What a new session of an agent introduces it with. */
 export type SessionIntroSummary = { name?: string; note?: string; style?: string; questions?: string[] }
-export type SessionIntroAnswer = Answer<{ agentId: string; workspace: string; filePath: string; summary: SessionIntroSummary | null }>
+export type SessionIntroAnswer = Answer<{
+  agentId: string
+  workspace: string
+  filePath: string
+  summary: SessionIntroSummary | null
+}>
 
 export type PresetInstallRequest = {
   agentId?: string
@@ -204,7 +209,12 @@ export type PackageImportRequest = {
   icon?: string
   summary?: string
 }
-export type PackageImportResult = { agentId: string; workspace: string; marketState: MarketAgentState; preservedAgentState: boolean }
+export type PackageImportResult = {
+  agentId: string
+  workspace: string
+  marketState: MarketAgentState
+  preservedAgentState: boolean
+}
 
 export type PublishedSyncRequest = {
   marketAgentId: string
@@ -226,7 +236,16 @@ export type ContentEntry = {
   size: number
   updatedAt: number
 }
-export type ContentPreviewMode = 'markdown' | 'html' | 'text' | 'image' | 'video' | 'audio' | 'pdf' | 'rich' | 'unsupported'
+export type ContentPreviewMode =
+  | 'markdown'
+  | 'html'
+  | 'text'
+  | 'image'
+  | 'video'
+  | 'audio'
+  | 'pdf'
+  | 'rich'
+  | 'unsupported'
 export type ContentPreview = {
   agentId: string
   relativePath: string
@@ -243,54 +262,105 @@ export type ContentPreview = {
 }
 export type ContentPath = { agentId: string; relativePath: string }
 export type ContentDownloadRequest = { agentId: string; url: string; taskType?: string; taskId?: string | number }
-export type ContentDownload = { agentId: string; filePath: string; directoryPath: string; fileName: string; relativePath: string }
+export type ContentDownload = {
+  agentId: string
+  filePath: string
+  directoryPath: string
+  fileName: string
+  relativePath: string
+}
 /** No paths: anything may have changed. */
 export type ContentChange = { agentId: string; paths: string[]; changedAt: number; watchError?: boolean }
 
 export const agentChannels = {
   agentsList: request<[options?: { force?: boolean }], Answer<{ agents: AgentRecord[] }>>(1),
   agentTouch: request<[agentId: string], Answer<{ touched: boolean; agentId: string; agents: AgentRecord[] }>>(1),
-  agentsCreate: request<[options: CreateAgentRequest], Answer<{
-    agentId?: string; agent?: unknown; identity?: AgentIdentity; warning?: string; agents?: AgentRecord[]
-    /** A failure that may be none: the agent may turn up in the list later, under `agentId`. */
-    outcomeUnknown?: boolean
-  }>>(1),
+  agentsCreate: request<
+    [options: CreateAgentRequest],
+    Answer<{
+      agentId?: string
+      agent?: unknown
+      identity?: AgentIdentity
+      warning?: string
+      agents?: AgentRecord[]
+      /** A failure that may be none: the agent may turn up in the list later, under `agentId`. */
+      outcomeUnknown?: boolean
+    }>
+  >(1),
   agentsInstallPreset: request<[options: PresetInstallRequest], Answer<Partial<PresetInstallResult>>>(1),
-  agentsUpdateIdentity: request<[options: { agentId: string; displayName?: string; avatar?: string }], Answer<{
-    identity?: unknown; agents?: AgentRecord[]
-  }>>(1),
-  agentsDelete: request<[agentId: string], Answer<{
-    result?: unknown; agentId?: string; alreadyMissing?: boolean; warning?: string; agents?: AgentRecord[]
-  }>>(1),
+  agentsUpdateIdentity: request<
+    [options: { agentId: string; displayName?: string; avatar?: string }],
+    Answer<{
+      identity?: unknown
+      agents?: AgentRecord[]
+    }>
+  >(1),
+  agentsDelete: request<
+    [agentId: string],
+    Answer<{
+      result?: unknown
+      agentId?: string
+      alreadyMissing?: boolean
+      warning?: string
+      agents?: AgentRecord[]
+    }>
+  >(1),
   deviceMacAddress: request<[], Answer<{ macAddress: string }>>(0),
   mainAgentInitStatus: request<[], Answer<MainAgentInitStatus>>(0),
   mainAgentInitComplete: pageRequest<[options: MainAgentInitRequest], Answer<MainAgentInitResult>>(1),
 
-  agentMarketExportPackage: request<[options: PackageExportRequest], Answer<Partial<PackageExportResult> & { packageUrl: string }>>(1),
+  agentMarketExportPackage: request<
+    [options: PackageExportRequest],
+    Answer<Partial<PackageExportResult> & { packageUrl: string }>
+  >(1),
   agentMarketSyncPublished: request<[options: PublishedSyncRequest], Answer<Partial<PublishedSyncResult>>>(1),
   /** A failed update tells its reason in `code` too. */
-  agentMarketImportPackage: request<[options: PackageImportRequest], Answer<Partial<PackageImportResult> & { code?: string; agents: AgentRecord[] }>>(1),
+  agentMarketImportPackage: request<
+    [options: PackageImportRequest],
+    Answer<Partial<PackageImportResult> & { code?: string; agents: AgentRecord[] }>
+  >(1),
 
   agentProfileSummary: request<[agentId: string], Answer<{ summary: AgentProfileSummary | null }>>(1),
   agentCoreMemory: request<[agentId: string], Answer<AgentCoreMemory>>(1),
-  agentWorkspaceMarkdownFiles: request<[agentId: string], Answer<{ agentId: string; workspace: string; files: WorkspaceDocument[] }>>(1),
+  agentWorkspaceMarkdownFiles: request<
+    [agentId: string],
+    Answer<{ agentId: string; workspace: string; files: WorkspaceDocument[] }>
+  >(1),
   /** `basedOn`: the text from which this one was written. When the file holds another by now it stays, and the answer fails with it. */
-  agentWorkspaceMarkdownSave: request<[document: { agentId: string; fileName: string; content: string; basedOn?: string }], Answer<{
-    agentId: string; workspace: string; file: WorkspaceDocument | null
-  }>>(1),
+  agentWorkspaceMarkdownSave: request<
+    [document: { agentId: string; fileName: string; content: string; basedOn?: string }],
+    Answer<{
+      agentId: string
+      workspace: string
+      file: WorkspaceDocument | null
+    }>
+  >(1),
   agentSessionIntroSummaryRead: request<[agentId: string], SessionIntroAnswer>(1),
-  agentSessionIntroSummaryWrite: request<[options: { agentId: string; summary: SessionIntroSummary | null }], SessionIntroAnswer>(1),
+  agentSessionIntroSummaryWrite: request<
+    [options: { agentId: string; summary: SessionIntroSummary | null }],
+    SessionIntroAnswer
+  >(1),
 
-  agentContentList: request<[options: { agentId: string; relativeDir?: string }], Answer<{
-    agentId: string; relativeDir: string; entries: ContentEntry[]; rootName?: string; exists?: boolean
-    /** A failure because there is no such folder any more; one that only can't be read is still there. */
-    isGone?: boolean
-  }>>(1),
+  agentContentList: request<
+    [options: { agentId: string; relativeDir?: string }],
+    Answer<{
+      agentId: string
+      relativeDir: string
+      entries: ContentEntry[]
+      rootName?: string
+      exists?: boolean
+      /** A failure because there is no such folder any more; one that only can't be read is still there. */
+      isGone?: boolean
+    }>
+  >(1),
   agentContentPreview: request<[options: ContentPath], Answer<ContentPath & Partial<ContentPreview>>>(1),
   agentContentReveal: request<[options: ContentPath], Answer<Partial<ContentPath>>>(1),
   agentContentOpen: request<[options: ContentPath], Answer<Partial<ContentPath>>>(1),
   agentContentDownload: request<[options: ContentDownloadRequest], Answer<Partial<ContentDownload>>>(1),
-  agentContentWatchStart: pageRequest<[agentId: string], Answer<{ watching: boolean; agentId?: string; exists?: boolean }>>(1),
+  agentContentWatchStart: pageRequest<
+    [agentId: string],
+    Answer<{ watching: boolean; agentId?: string; exists?: boolean }>
+  >(1),
   agentContentWatchStop: pageRequest<[], Answer>(0),
 
   onMainAgentInitProgress: hostEvent<[progress: MainAgentInitProgress]>(),

@@ -76,7 +76,12 @@ export type ChannelOverview = {
   wecom: ComingChannelState
 }
 /** What stands in its place when the channels could not be read. */
-export type EmptyChannelOverview = { agentId: string; feishu: Record<string, never>; dingtalk: Record<string, never>; wecom: Record<string, never> }
+export type EmptyChannelOverview = {
+  agentId: string
+  feishu: Record<string, never>
+  dingtalk: Record<string, never>
+  wecom: Record<string, never>
+}
 
 /** The QR code is there; how the binding goes on is read from the overview. */
 export type ChannelBindingStart = { agentId: string; targetAgentName: string; overview: ChannelOverview }
@@ -96,13 +101,32 @@ export type PairingApproval = {
 /** Messaging channels: the bots of an agent. */
 export const messagingChannels = {
   channelsOverview: request<[agentId: string], Answer<{ overview: ChannelOverview | EmptyChannelOverview }>>(1),
-  channelsResetWeixinLoginSession: request<[agentId: string], Answer<{ agentId: string; cleared: boolean; bound: boolean; accountId: string }>>(1),
+  channelsResetWeixinLoginSession: request<
+    [agentId: string],
+    Answer<{ agentId: string; cleared: boolean; bound: boolean; accountId: string }>
+  >(1),
   /** The dialog is closed: a code that nobody has scanned is given up. */
-  channelsLeaveBinding: request<[options: { agentId: string; channel: 'feishu' | 'weixin' }], Answer<{ overview?: ChannelOverview }>>(1),
+  channelsLeaveBinding: request<
+    [options: { agentId: string; channel: 'feishu' | 'weixin' }],
+    Answer<{ overview?: ChannelOverview }>
+  >(1),
   channelsStartFeishuQr: request<[options: { agentId: string }], Answer<Partial<ChannelBindingStart>>>(1),
-  channelsStartWeixinQr: request<[options: { agentId: string; forceRebind?: boolean }], Answer<Partial<ChannelBindingStart>>>(1),
-  pairingList: request<[options: { channel: string; accountId?: string }], Answer<{ channel: string; requests: PairingRequest[] }>>(1),
-  pairingApprove: request<[approval: PairingApproval], Answer<{
-    channel: string; accountId?: string; agentId?: string; requests: PairingRequest[]; overview?: ChannelOverview | null
-  }>>(1),
+  channelsStartWeixinQr: request<
+    [options: { agentId: string; forceRebind?: boolean }],
+    Answer<Partial<ChannelBindingStart>>
+  >(1),
+  pairingList: request<
+    [options: { channel: string; accountId?: string }],
+    Answer<{ channel: string; requests: PairingRequest[] }>
+  >(1),
+  pairingApprove: request<
+    [approval: PairingApproval],
+    Answer<{
+      channel: string
+      accountId?: string
+      agentId?: string
+      requests: PairingRequest[]
+      overview?: ChannelOverview | null
+    }>
+  >(1),
 }

@@ -75,11 +75,13 @@ export type SessionReferenceAsset = {
 }
 /** What the page tells of a picture that it has sent. Only web addresses are kept. */
 export type SessionAssetHint = Partial<Omit<SessionReferenceAsset, 'kind' | 'isCurrentSession'>>
-export type SessionAssetsAnswer = Answer<AgentChatSession & {
-  assetFilePath: string
-  /** Newest first. */
-  assets: SessionReferenceAsset[]
-}>
+export type SessionAssetsAnswer = Answer<
+  AgentChatSession & {
+    assetFilePath: string
+    /** Newest first. */
+    assets: SessionReferenceAsset[]
+  }
+>
 
 export type SessionSkillSync = Omit<AgentChatSession, 'updatedAt'> & {
   /** Only when the session was told to take up its skills anew. */
@@ -127,22 +129,40 @@ export const chatChannels = {
   /** The page has let go of an idle agent's chat, so the host may too. */
   agentChatMemoryRelease: request<[agentId: string], Answer<{ agentId: string; released: boolean }>>(1),
   agentChatSessionAssets: request<[agentId: string, options?: { force?: boolean }], SessionAssetsAnswer>(2),
-  agentChatSessionAssetsUpsert: request<[agentId: string, payload: { assets: SessionAssetHint[] }], SessionAssetsAnswer>(2),
+  agentChatSessionAssetsUpsert: request<
+    [agentId: string, payload: { assets: SessionAssetHint[] }],
+    SessionAssetsAnswer
+  >(2),
   agentChatSessionAssetsReset: request<[agentId: string], SessionAssetsAnswer>(1),
-  resetAgentChatSession: request<[agentId: string], ChatHistoryAnswer>(1, { channel: 'launcher:agent-chat-reset-session' }),
+  resetAgentChatSession: request<[agentId: string], ChatHistoryAnswer>(1, {
+    channel: 'launcher:agent-chat-reset-session',
+  }),
   syncAgentChatSkills: request<[agentId: string, options?: { force?: boolean }], Answer<SessionSkillSync>>(2, {
     channel: 'launcher:agent-chat-sync-skills',
   }),
-  parseDocumentAttachment: request<[document: { fileName: string; mimeType: string; buffer: Uint8Array }], Answer<{ data?: ParsedDocument }>>(1),
+  parseDocumentAttachment: request<
+    [document: { fileName: string; mimeType: string; buffer: Uint8Array }],
+    Answer<{ data?: ParsedDocument }>
+  >(1),
   requestMicrophoneAccess: request<[], Answer<{ granted: boolean; status: string }>>(0),
   /** The host ends a dictation with its page. */
-  voiceAsrStart: pageRequest<[options: VoiceAsrStartRequest], Answer<{ sessionId: string; mode?: 'dictation'; sampleRate?: number }>>(1),
+  voiceAsrStart: pageRequest<
+    [options: VoiceAsrStartRequest],
+    Answer<{ sessionId: string; mode?: 'dictation'; sampleRate?: number }>
+  >(1),
   /** `transcript` is the page's own; the longer one comes back. */
-  voiceAsrStop: request<[options: { sessionId: string; transcript?: string }], Answer<{
-    sessionId: string; transcript?: string; alreadyStopped?: boolean
-  }>>(1),
+  voiceAsrStop: request<
+    [options: { sessionId: string; transcript?: string }],
+    Answer<{
+      sessionId: string
+      transcript?: string
+      alreadyStopped?: boolean
+    }>
+  >(1),
 
   /** Mono 16-bit little-endian PCM at 16,000 Hz. */
-  voiceAsrSendAudio: message<[chunk: { sessionId: string; audio?: Uint8Array; audioBase64?: string }]>(1, { channel: 'launcher:voice-asr-audio' }),
+  voiceAsrSendAudio: message<[chunk: { sessionId: string; audio?: Uint8Array; audioBase64?: string }]>(1, {
+    channel: 'launcher:voice-asr-audio',
+  }),
   onVoiceAsrEvent: hostEvent<[event: VoiceAsrEvent]>(),
 }

@@ -28,7 +28,12 @@ export type AgentModelOption = {
   isDefault: boolean
 }
 
-export type AgentModelOptions = { modelType: string; syncedAt: number; defaultModel: string; models: AgentModelOption[] }
+export type AgentModelOptions = {
+  modelType: string
+  syncedAt: number
+  defaultModel: string
+  models: AgentModelOption[]
+}
 
 /** References; an empty text where nothing was chosen. */
 export type AgentModelSelection = {
@@ -79,8 +84,12 @@ export type ModelSyncRequest = {
   allowRuntimeMismatchSync?: boolean
 }
 export type ModelSyncReason =
-  | 'runtime-config-missing' | 'runtime-config-incomplete' | 'runtime-custom-provider-preserved'
-  | 'runtime-config-outdated' | 'runtime-model-mismatch' | 'aligned'
+  | 'runtime-config-missing'
+  | 'runtime-config-incomplete'
+  | 'runtime-custom-provider-preserved'
+  | 'runtime-config-outdated'
+  | 'runtime-model-mismatch'
+  | 'aligned'
 export type ModelSyncResult = {
   providerId: string
   fullModelId: string
@@ -95,7 +104,13 @@ export type ModelSyncResult = {
   reason: ModelSyncReason
 }
 
-export type AgentModelsRequest = { modelType?: string; force?: boolean; refreshCatalog?: boolean; token?: string; apiBaseUrl?: string }
+export type AgentModelsRequest = {
+  modelType?: string
+  force?: boolean
+  refreshCatalog?: boolean
+  token?: string
+  apiBaseUrl?: string
+}
 
 export type CustomModelRequest = {
   agentId: string
@@ -113,9 +128,17 @@ export type CustomModelRequest = {
 } & EditedModel
 
 /** The custom model that is edited or deleted, under any of these names. */
-export type EditedModel = { previousModelRef?: string; previousModel?: string; modelRef?: string; fullModelId?: string; model?: string }
+export type EditedModel = {
+  previousModelRef?: string
+  previousModel?: string
+  modelRef?: string
+  fullModelId?: string
+  model?: string
+}
 
-export type CustomModelAnswer = Answer<AgentModelSelection & ModelChange & { customModel: CustomModel | null; sessionUpdatedCount?: number }>
+export type CustomModelAnswer = Answer<
+  AgentModelSelection & ModelChange & { customModel: CustomModel | null; sessionUpdatedCount?: number }
+>
 
 export const configChannels = {
   /**
@@ -125,9 +148,15 @@ export const configChannels = {
   syncRuntimeAuth: request<[auth: RuntimeAuth], Answer<{ filePath?: string }>>(1),
   syncClientConfigModels: request<[options: CatalogRequest], CatalogAnswer>(1),
   syncDiriDuzuConfig: request<[options: ModelSyncRequest], Answer<Partial<ModelSyncResult>>>(1),
-  agentModelsList: request<[options: AgentModelsRequest], Answer<Partial<AgentModelOptions> & Pick<AgentModelOptions, 'defaultModel' | 'models'>>>(1),
+  agentModelsList: request<
+    [options: AgentModelsRequest],
+    Answer<Partial<AgentModelOptions> & Pick<AgentModelOptions, 'defaultModel' | 'models'>>
+  >(1),
   agentModelGet: request<[agentId: string], Answer<AgentModelSelection>>(1),
-  agentModelSet: request<[choice: { agentId: string; model: string }], Answer<AgentModelSelection & ModelChange & { modelsJsonPath?: string; agents?: [] }>>(1),
+  agentModelSet: request<
+    [choice: { agentId: string; model: string }],
+    Answer<AgentModelSelection & ModelChange & { modelsJsonPath?: string; agents?: [] }>
+  >(1),
   agentCustomModelSet: request<[model: CustomModelRequest], CustomModelAnswer>(1),
   agentCustomModelDelete: request<[model: { agentId: string } & EditedModel], CustomModelAnswer>(1),
 }

@@ -3,7 +3,13 @@ import { hostEvent, message, request, shapedRequest, type Answer } from './table
 /** The secrets of the signed-in session; the page keeps them nowhere else. */
 export type SecureSession = { token: string; llmApiKey: string }
 
-export type RendererDiagnostic = { kind?: string; message?: string; routePath?: string; routeName?: string; [detail: string]: unknown }
+export type RendererDiagnostic = {
+  kind?: string
+  message?: string
+  routePath?: string
+  routeName?: string
+  [detail: string]: unknown
+}
 export type ChatPerfReport = { stage?: string; agentId?: string; runId?: string; metrics?: Record<string, unknown> }
 
 export const coreChannels = {
@@ -33,7 +39,10 @@ export const coreChannels = {
   pageTextLoad: request<[name: string], Answer<{ text: string }>>(1),
   pageTextKeep: request<[entry: { name: string; text: string }], Answer>(1),
 
-  resize: message<[width: number, height: number, resizable?: boolean], [{ width: number; height: number; resizable: boolean }]>(3, {
+  resize: message<
+    [width: number, height: number, resizable?: boolean],
+    [{ width: number; height: number; resizable: boolean }]
+  >(3, {
     send: (width, height, resizable = true) => [{ width, height, resizable }],
   }),
 

@@ -8,7 +8,12 @@ export type ScheduleInput =
   | { type: 'once'; /** "YYYY-MM-DDTHH:mm" */ at: string }
 
 export type NotificationChannel = 'weixin' | 'feishu'
-export type NotificationOption = { value: NotificationChannel; label: string; available: boolean; /** Why not; empty when it is available. */ reason: string }
+export type NotificationOption = {
+  value: NotificationChannel
+  label: string
+  available: boolean
+  /** Why not; empty when it is available. */ reason: string
+}
 
 export type TaskRequest = {
   /** Only when a task is changed. */
@@ -30,7 +35,10 @@ export type ResultSync = { agentIds: string[]; errors: { jobId: string; error: s
 
 export const cronChannels = {
   /** `data` and `scheduler` are the gateway's own answers; `unwrapCronJobs` reads the first. */
-  scheduledTasksList: request<[], Answer<{ data?: unknown; scheduler?: { enabled?: boolean } | null; schedulerError?: string }>>(0),
+  scheduledTasksList: request<
+    [],
+    Answer<{ data?: unknown; scheduler?: { enabled?: boolean } | null; schedulerError?: string }>
+  >(0),
   scheduledTaskNotificationOptions: request<[agentId: string], Answer<{ options?: NotificationOption[] }>>(1),
   scheduledTaskCreate: request<[task: TaskRequest], WriteAnswer<JobAnswer>>(1),
   scheduledTaskUpdate: request<[task: TaskRequest], WriteAnswer<JobAnswer>>(1),

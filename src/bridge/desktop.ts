@@ -20,7 +20,15 @@ export type BrowserRun = {
 }
 /** A browser call that waits for its turn, or for the user to connect Chrome. */
 export type PendingBrowserCall = { key: string; runKey: string; approvalReady: boolean; expiresAt: number }
-export type BrowserFailure = 'not-installed' | 'unsupported' | 'runtime-update' | 'setup' | 'component' | 'timeout' | 'permission' | 'connection'
+export type BrowserFailure =
+  | 'not-installed'
+  | 'unsupported'
+  | 'runtime-update'
+  | 'setup'
+  | 'component'
+  | 'timeout'
+  | 'permission'
+  | 'connection'
 export type BrowserConnectionState = {
   status: 'disconnected' | 'connecting' | 'connected' | 'error'
   code: BrowserFailure | ''
@@ -40,7 +48,8 @@ export type BrowserConnectionState = {
 export type BrowserScreenshot = { image: string; at: number; runKey: string; targetId: string }
 
 type BrowserAnswer<Data> = Answer<{ data?: Data }>
-const browserRun = <Data>() => shapedRequest<[runKey?: string], [run: { runKey?: string }], BrowserAnswer<Data>>(1, (runKey) => [{ runKey }])
+const browserRun = <Data>() =>
+  shapedRequest<[runKey?: string], [run: { runKey?: string }], BrowserAnswer<Data>>(1, (runKey) => [{ runKey }])
 
 // ── Local files ────────────────────────────────────────────────────────────
 
@@ -74,7 +83,13 @@ export type SharedDocument = SharedFile & {
   previewUnavailableReason: string
 }
 
-export type WebsiteCoverRequest = { url: string; requestId?: string; width?: number; height?: number; timeoutMs?: number }
+export type WebsiteCoverRequest = {
+  url: string
+  requestId?: string
+  width?: number
+  height?: number
+  timeoutMs?: number
+}
 export type WebsiteCover = {
   mimeType: 'image/jpeg'
   base64: string
@@ -176,15 +191,27 @@ export const desktopChannels = {
   browserCancel: browserRun<void>(),
   browserScreenshot: browserRun<BrowserScreenshot>(),
 
-  downloadRemoteFile: request<[file: string | RemoteFileRequest], Answer<Partial<LocalFile> & { versionKey?: string; canceled?: boolean }>>(1),
+  downloadRemoteFile: request<
+    [file: string | RemoteFileRequest],
+    Answer<Partial<LocalFile> & { versionKey?: string; canceled?: boolean }>
+  >(1),
   downloadRemoteFiles: pageRequest<[files: RemoteFilesRequest], Answer<Partial<RemoteFilesResult>>>(1),
   imDownloadFile: pageRequest<[file: ImFileRequest], Answer<Partial<LocalFile> & { canceled?: boolean }>>(1),
 
-  getDownloadedUpdateState: request<[version: string | { versionKey: string }], Answer<{ state: DownloadedUpdate | null }>>(1),
-  macAutoUpdateDownload: request<[update: UpdateTarget & { releaseNotes: string }], Answer<Partial<LocalFile> & { downloaded?: boolean; versionKey?: string; releaseNotes?: string }>>(1),
+  getDownloadedUpdateState: request<
+    [version: string | { versionKey: string }],
+    Answer<{ state: DownloadedUpdate | null }>
+  >(1),
+  macAutoUpdateDownload: request<
+    [update: UpdateTarget & { releaseNotes: string }],
+    Answer<Partial<LocalFile> & { downloaded?: boolean; versionKey?: string; releaseNotes?: string }>
+  >(1),
   installMacAutoUpdate: request<[update: UpdateTarget & { filePath: string }], Answer<Partial<MacUpdateInstall>>>(1),
   /** Windows: starts the installer, once it is signed by whoever signed this client. */
-  installDownloadedUpdate: request<[update: { filePath: string; versionKey: string }], Answer<{ userDeclinedElevation?: boolean; elevated?: boolean; message?: string }>>(1),
+  installDownloadedUpdate: request<
+    [update: { filePath: string; versionKey: string }],
+    Answer<{ userDeclinedElevation?: boolean; elevated?: boolean; message?: string }>
+  >(1),
 
   /** Opens a folder, selects a file in its folder, or opens the folder in which a file is missing. */
   showItemInFolder: request<[target: LocalPathRequest], Answer>(1),
@@ -192,7 +219,9 @@ export const desktopChannels = {
   readMarkdownFile: request<[target: LocalPathRequest], Answer<Partial<LocalDocument>>>(1),
   readLocalHtmlFile: request<[target: LocalPathRequest], Answer<Partial<LocalDocument>>>(1),
   /** Every call gives a new address; those of an earlier document end with it. */
-  serveLocalHtmlPreview: request<[target: LocalPathRequest], Answer<{ url?: string; path?: string }>>(1, { channel: 'launcher:preview-html-serve' }),
+  serveLocalHtmlPreview: request<[target: LocalPathRequest], Answer<{ url?: string; path?: string }>>(1, {
+    channel: 'launcher:preview-html-serve',
+  }),
   stopLocalHtmlPreview: request<[], Answer>(0, { channel: 'launcher:preview-html-stop' }),
   /** Under this address the page finds pictures, films and sound of this machine: "<name>?path=…&workspace=…". */
   localMediaAddress: request<[], Answer<{ url?: string }>>(0),
@@ -200,8 +229,12 @@ export const desktopChannels = {
   uploadLocalHtmlShare: request<[file: ShareUploadRequest], Answer<Partial<SharedFile & { missing: string[] }>>>(1),
   uploadLocalShareFile: request<[file: ShareUploadRequest], Answer<Partial<SharedDocument>>>(1),
   /** One capture at a time: a new one cancels the one before. */
-  captureWebsiteCover: pageRequest<[page: WebsiteCoverRequest], Answer<Partial<WebsiteCover> & { canceled?: boolean }>>(1),
-  cancelWebsiteCoverCapture: pageRequest<[capture: { requestId?: string }], Answer<{ canceled: boolean }>>(1, { channel: 'launcher:cancel-website-cover' }),
+  captureWebsiteCover: pageRequest<[page: WebsiteCoverRequest], Answer<Partial<WebsiteCover> & { canceled?: boolean }>>(
+    1,
+  ),
+  cancelWebsiteCoverCapture: pageRequest<[capture: { requestId?: string }], Answer<{ canceled: boolean }>>(1, {
+    channel: 'launcher:cancel-website-cover',
+  }),
 
   onBrowserState: hostEvent<[state: BrowserConnectionState]>(),
   onRemoteFilesDownloadProgress: hostEvent<[progress: RemoteFilesProgress]>(),

@@ -46,10 +46,12 @@ export type OnboardRequest = {
   contextWindow?: number
   maxTokens?: number
 }
-export type DoctorAnswer = Answer<CommandOutput & {
-  referenceRewrite?: { updatedFiles: number; replacements: number; errors: unknown[] }
-  workspaceInjectionRefresh?: { updatedFiles: number; errors: unknown[] }
-}>
+export type DoctorAnswer = Answer<
+  CommandOutput & {
+    referenceRewrite?: { updatedFiles: number; replacements: number; errors: unknown[] }
+    workspaceInjectionRefresh?: { updatedFiles: number; errors: unknown[] }
+  }
+>
 export type ServiceReport = { accessible: boolean; statusCode?: number; url: string; probeUrl: string; error?: string }
 
 /** Where the local gateway listens, and which token it expects. */
@@ -109,9 +111,11 @@ export const gatewayChannels = {
   checkService: request<[address?: string], ServiceReport>(1),
   diriDuzuDashboard: request<[], Answer<CommandOutput & { url: string }>>(0),
   diriDuzuDoctorFix: request<[], DoctorAnswer>(0),
-  diriDuzuExec: shapedRequest<[command: string], [request: { command: string } | string], Answer<CommandOutput & { command?: string; args?: string[] }>>(
-    1, (command) => [{ command }],
-  ),
+  diriDuzuExec: shapedRequest<
+    [command: string],
+    [request: { command: string } | string],
+    Answer<CommandOutput & { command?: string; args?: string[] }>
+  >(1, (command) => [{ command }]),
   getGatewayConnection: request<[], GatewayConnectionAnswer>(0),
   primeGatewayConnect: request<[params?: GatewayPrimeRequest], GatewayPrimeAnswer>(1),
   signGatewayConnect: request<[params: GatewaySignRequest], GatewaySignAnswer>(1),

@@ -25,7 +25,9 @@ export const channels = {
 }
 export type Channels = typeof channels
 
-type NamesOf<Kind extends string> = { [Name in keyof Channels]: Channels[Name] extends { kind: Kind } ? Name : never }[keyof Channels]
+type NamesOf<Kind extends string> = {
+  [Name in keyof Channels]: Channels[Name] extends { kind: Kind } ? Name : never
+}[keyof Channels]
 /** What the host tells the page, by the name under which the page listens: "onDashboardUrl". */
 export type EventName = NamesOf<'event'>
 export type PayloadOf<Name extends EventName> = Channels[Name] extends HostEvent<infer Payload> ? Payload : never

@@ -4,7 +4,13 @@ export type SudoRequest = { id: string; message: string; error: string | null }
 export type SudoResponse = { id: string; password: string | null; cancel: boolean }
 
 export type LegacyHomeStatus = Answer<{
-  required: boolean; migrated: boolean; skipped: boolean; reason: string; from: string; to: string; filePath: string
+  required: boolean
+  migrated: boolean
+  skipped: boolean
+  reason: string
+  from: string
+  to: string
+  filePath: string
   /** Only when there is something to take over. */
   sourceAuthPath?: string
 }>
@@ -21,7 +27,11 @@ export type RecommendedSkillsAnswer = Answer<{
   injectedApiKeyCount?: number
   targetDir?: string
 }>
-export type ClientStaticConfigAnswer = Answer<{ staticConfig: Record<string, unknown>; staticConfigUrl?: string; fetchedAt?: number }>
+export type ClientStaticConfigAnswer = Answer<{
+  staticConfig: Record<string, unknown>
+  staticConfigUrl?: string
+  fetchedAt?: number
+}>
 
 export type NodeInstallAnswer = Answer<{
   method?: 'embedded-runtime' | 'existing' | 'nvm' | 'direct'
@@ -63,7 +73,10 @@ export type DiriDuzuVersionAnswer = Answer<{ stdout?: string; stderr?: string }>
 export const runtimeChannels = {
   legacyQuelvarHomeMigrationStatus: request<[], LegacyHomeStatus>(0),
   migrateLegacyQuelvarHome: request<[], LegacyHomeMigrationAnswer>(0),
-  cleanupLegacyDiriDuzuAgentsOnce: request<[], Answer<{ skipped?: boolean; removedAgentDirs?: number; filePath?: string }>>(0),
+  cleanupLegacyDiriDuzuAgentsOnce: request<
+    [],
+    Answer<{ skipped?: boolean; removedAgentDirs?: number; filePath?: string }>
+  >(0),
   syncRecommendedSkills: request<[options: { apiKey?: string }], RecommendedSkillsAnswer>(1),
   getClientStaticConfig: request<[], ClientStaticConfigAnswer>(0),
   /** The report itself, without `success`. */
@@ -71,7 +84,10 @@ export const runtimeChannels = {
   diriDuzuVersion: request<[], DiriDuzuVersionAnswer>(0),
   installNode: request<[], NodeInstallAnswer>(0),
   installDiriDuzu: request<[], InstallAnswer>(0),
-  memoryIndexBootstrap: request<[options: MemoryIndexRequest], Answer<{ scheduled: boolean; reason?: string; delayMs?: number; allAgents?: boolean; agentIds?: string[] }>>(1),
+  memoryIndexBootstrap: request<
+    [options: MemoryIndexRequest],
+    Answer<{ scheduled: boolean; reason?: string; delayMs?: number; allAgents?: boolean; agentIds?: string[] }>
+  >(1),
 
   sudoResponse: message<[response: SudoResponse]>(1),
   onSudoRequest: hostEvent<[request: SudoRequest]>(),

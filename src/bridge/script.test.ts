@@ -5,12 +5,19 @@ import { channelOf } from './table.ts'
 
 const sent: unknown[][] = []
 const transport: Transport = {
-  invoke: async (channel, args) => { sent.push([channel, ...args]) },
-  send: (channel, payload) => { sent.push([channel, ...payload]) },
+  invoke: async (channel, args) => {
+    sent.push([channel, ...args])
+  },
+  send: (channel, payload) => {
+    sent.push([channel, ...payload])
+  },
   on: vi.fn<Transport['on']>(() => () => undefined),
   pathOfFile: () => '/tmp/a.txt',
 }
-const launcher = buildLauncher(transport, { apiBaseUrl: 'https://api.example' }) as unknown as Record<string, (...args: unknown[]) => unknown>
+const launcher = buildLauncher(transport, { apiBaseUrl: 'https://api.example' }) as unknown as Record<
+  string,
+  (...args: unknown[]) => unknown
+>
 
 it.each([
   ['getDiriDuzuHome', [], ['launcher:get-diriduzu-home']],
@@ -33,6 +40,8 @@ it.each([
 it('names events without their "on", and no request twice', () => {
   launcher.onDashboardUrl!(() => undefined)
   expect(transport.on).toHaveBeenCalledWith('launcher:dashboard-url', expect.any(Function))
-  const requests = Object.entries(channels).filter(([, entry]) => entry.kind === 'request').map(([name, entry]) => channelOf(name, entry))
+  const requests = Object.entries(channels)
+    .filter(([, entry]) => entry.kind === 'request')
+    .map(([name, entry]) => channelOf(name, entry))
   expect(new Set(requests).size).toBe(requests.length)
 })

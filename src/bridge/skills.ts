@@ -92,8 +92,16 @@ export type InstalledSkillIndexEntry = {
 export type InstalledSkillIndex = { schemaVersion: number; updatedAt: number; list: InstalledSkillIndexEntry[] }
 
 export type GlobalSkillList = { workspaceDir: string; managedSkillsDir: string; skills: SkillRecord[] }
-export type InstalledSkillsOverview = GlobalSkillList & { privateSkillSummaries: PrivateSkillSummary[]; skillVersionIndex: InstalledSkillIndex }
-export type AgentSkills = { agentId: string; workspace: string; globalSkills: SkillRecord[]; privateSkills: WorkspaceSkillRecord[] }
+export type InstalledSkillsOverview = GlobalSkillList & {
+  privateSkillSummaries: PrivateSkillSummary[]
+  skillVersionIndex: InstalledSkillIndex
+}
+export type AgentSkills = {
+  agentId: string
+  workspace: string
+  globalSkills: SkillRecord[]
+  privateSkills: WorkspaceSkillRecord[]
+}
 
 /** Where a skill goes: to all agents, or with "agent" and an id to one. */
 export type SkillTargetRequest = { scope?: string; agentId?: string }
@@ -132,13 +140,14 @@ export type PlacedSkill = {
   /** The skill was there: only its key and its catalogue texts were brought up to date. */
   alreadyInstalled?: boolean
 }
-export type SkillPackageResult = SkillInstallResult & PlacedSkill & {
-  installedBy: 'package'
-  /** Further skills of the same package. */
-  others?: PlacedSkill[]
-  /** The title of the user's own skill that stands there: nothing was installed. */
-  ownSkill?: string
-}
+export type SkillPackageResult = SkillInstallResult &
+  PlacedSkill & {
+    installedBy: 'package'
+    /** Further skills of the same package. */
+    others?: PlacedSkill[]
+    /** The title of the user's own skill that stands there: nothing was installed. */
+    ownSkill?: string
+  }
 
 export type SkillIndexPrewarmStatus = {
   scheduled: boolean
@@ -157,21 +166,45 @@ export type SkillIndexPrewarmStatus = {
 }
 
 export const skillChannels = {
-  skillsList: request<[], Answer<Omit<InstalledSkillsOverview, 'skillVersionIndex'> & { skillVersionIndex?: InstalledSkillIndex }>>(0),
-  skillsVersionIndex: request<[options?: { force?: boolean; bootstrap?: boolean; lowPriority?: boolean }], Answer<{
-    bootstrapped: boolean
-    /** Nothing was ever built, and nobody asked to build it. */
-    pending?: boolean
-    skillVersionIndex: InstalledSkillIndex
-  }>>(1),
-  skillsPrewarmIndex: request<[options?: { reason?: string; delayMs?: number; force?: boolean }], Answer<Partial<SkillIndexPrewarmStatus>>>(1),
+  skillsList: request<
+    [],
+    Answer<Omit<InstalledSkillsOverview, 'skillVersionIndex'> & { skillVersionIndex?: InstalledSkillIndex }>
+  >(0),
+  skillsVersionIndex: request<
+    [options?: { force?: boolean; bootstrap?: boolean; lowPriority?: boolean }],
+    Answer<{
+      bootstrapped: boolean
+      /** Nothing was ever built, and nobody asked to build it. */
+      pending?: boolean
+      skillVersionIndex: InstalledSkillIndex
+    }>
+  >(1),
+  skillsPrewarmIndex: request<
+    [options?: { reason?: string; delayMs?: number; force?: boolean }],
+    Answer<Partial<SkillIndexPrewarmStatus>>
+  >(1),
   skillsPickPackage: request<[], Answer<{ canceled: boolean; filePath: string }>>(0),
-  skillsInstall: request<[slug: string, options?: SkillTargetRequest & { version?: string; force?: boolean }], Answer<Partial<SkillInstallResult>>>(2),
+  skillsInstall: request<
+    [slug: string, options?: SkillTargetRequest & { version?: string; force?: boolean }],
+    Answer<Partial<SkillInstallResult>>
+  >(2),
   skillsInstallPackage: request<[options: SkillPackageRequest], Answer<Partial<SkillPackageResult>>>(1),
-  skillsRemove: request<[slug: string], Answer<Partial<InstalledSkillsOverview> & { removedBy?: 'package' | 'direct' | 'duzuhub' }>>(1),
-  privateSkillRemove: request<[options: { slug: string; agentIds: string[] }], Answer<Partial<InstalledSkillsOverview> & {
-    slug?: string; removedAgentIds?: string[]
-  }>>(1),
+  skillsRemove: request<
+    [slug: string],
+    Answer<Partial<InstalledSkillsOverview> & { removedBy?: 'package' | 'direct' | 'duzuhub' }>
+  >(1),
+  privateSkillRemove: request<
+    [options: { slug: string; agentIds: string[] }],
+    Answer<
+      Partial<InstalledSkillsOverview> & {
+        slug?: string
+        removedAgentIds?: string[]
+      }
+    >
+  >(1),
   agentSkillRemove: request<[agentId: string, slug: string], Answer<Partial<AgentSkills & InstalledSkillsOverview>>>(2),
-  agentSkills: request<[agentId: string], Answer<{ agentId?: string; workspace?: string } & Pick<AgentSkills, 'globalSkills' | 'privateSkills'>>>(1),
+  agentSkills: request<
+    [agentId: string],
+    Answer<{ agentId?: string; workspace?: string } & Pick<AgentSkills, 'globalSkills' | 'privateSkills'>>
+  >(1),
 }

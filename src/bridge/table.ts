@@ -30,25 +30,35 @@ export type Message<Args extends unknown[], Sent extends unknown[] = Args> = {
 export type HostEvent<Payload extends unknown[]> = { kind: 'event'; channel?: string; types?: { payload: Payload } }
 
 /** A request. The number of arguments is checked against their types. */
-export const request = <Args extends unknown[], Result>(arity: Args['length'], options: Options = {}): Request<Args, Result> =>
-  ({ kind: 'request', arity, fromPage: false, ...options })
+export const request = <Args extends unknown[], Result>(
+  arity: Args['length'],
+  options: Options = {},
+): Request<Args, Result> => ({ kind: 'request', arity, fromPage: false, ...options })
 
 /** A request whose handler must know which page asks. */
-export const pageRequest = <Args extends unknown[], Result>(arity: Args['length'], options: Options = {}): Request<Args, Result, Args, true> =>
-  ({ kind: 'request', arity, fromPage: true, ...options })
+export const pageRequest = <Args extends unknown[], Result>(
+  arity: Args['length'],
+  options: Options = {},
+): Request<Args, Result, Args, true> => ({ kind: 'request', arity, fromPage: true, ...options })
 
 /** A request whose arguments are put into another shape before they are sent. */
 export const shapedRequest = <Args extends unknown[], Sent extends unknown[], Result>(
-  arity: Args['length'], send: (...args: Args) => Sent, options: Options = {},
+  arity: Args['length'],
+  send: (...args: Args) => Sent,
+  options: Options = {},
 ): Request<Args, Result, Sent> => ({ kind: 'request', arity, send, fromPage: false, ...options })
 
 /** Page to host, without an answer. */
 export const message = <Args extends unknown[], Sent extends unknown[] = Args>(
-  arity: Args['length'], options: Options & { send?: (...args: Args) => Sent } = {},
+  arity: Args['length'],
+  options: Options & { send?: (...args: Args) => Sent } = {},
 ): Message<Args, Sent> => ({ kind: 'message', arity, ...options })
 
 /** Host to page. */
-export const hostEvent = <Payload extends unknown[]>(options: Options = {}): HostEvent<Payload> => ({ kind: 'event', ...options })
+export const hostEvent = <Payload extends unknown[]>(options: Options = {}): HostEvent<Payload> => ({
+  kind: 'event',
+  ...options,
+})
 
 export type Entry = Request<never[], unknown, never[], boolean> | Message<never[], never[]> | HostEvent<never[]>
 
@@ -60,20 +70,26 @@ export type AskingPage = {
   onGone(listener: () => void): () => void
 }
 
-type HandlerOf<E> = E extends Request<infer _Args, infer Result, infer Sent, infer FromPage>
-  ? FromPage extends true
-    ? (page: AskingPage, ...args: Sent) => Result | Promise<Result>
-    : (...args: Sent) => Result | Promise<Result>
-  : never
+type HandlerOf<E> =
+  E extends Request<infer _Args, infer Result, infer Sent, infer FromPage>
+    ? FromPage extends true
+      ? (page: AskingPage, ...args: Sent) => Result | Promise<Result>
+      : (...args: Sent) => Result | Promise<Result>
+    : never
 
 /** One handler for each request of a slice. */
-export type Handlers<Slice> = { [Name in keyof Slice as Slice[Name] extends { kind: 'request' } ? Name : never]: HandlerOf<Slice[Name]> }
+export type Handlers<Slice> = {
+  [Name in keyof Slice as Slice[Name] extends { kind: 'request' } ? Name : never]: HandlerOf<Slice[Name]>
+}
 
 type MemberOf<E> =
-  E extends Request<infer Args, infer Result, infer _Sent, infer _FromPage> ? (...args: Args) => Promise<Result>
-  : E extends Message<infer Args, infer _Sent> ? (...args: Args) => void
-  : E extends HostEvent<infer Payload> ? (listener: (...payload: Payload) => void) => () => void
-  : never
+  E extends Request<infer Args, infer Result, infer _Sent, infer _FromPage>
+    ? (...args: Args) => Promise<Result>
+    : E extends Message<infer Args, infer _Sent>
+      ? (...args: Args) => void
+      : E extends HostEvent<infer Payload>
+        ? (listener: (...payload: Payload) => void) => () => void
+        : never
 
 /** What the page sees of a slice. */
 export type Members<Slice> = { [Name in keyof Slice]: MemberOf<Slice[Name]> }

@@ -33,7 +33,10 @@ async function start(): Promise<void> {
   }
   // Loading modules holds everything else up, so the browser has to be on its way before.
   const launched = await launchChromium({ dataFolder })
-  const [{ createChromiumShell }, { describeClient, showClient, startClient }] = await Promise.all([import('#shell/chromium/index.ts'), import('./client.ts')])
+  const [{ createChromiumShell }, { describeClient, showClient, startClient }] = await Promise.all([
+    import('#shell/chromium/index.ts'),
+    import('./client.ts'),
+  ])
   await startClient(await createChromiumShell({ ...describeClient(), dataFolder }, launched))
   onlyClient.onAsked(showClient)
   // Whoever started the client in a terminal can tell there that the window is open.

@@ -32,7 +32,10 @@ export const ALIYUN_NLS_URL = 'wss://speech.quelvar.example/ws/v1'
  * that holds them: on a public one anybody may own the packages' names. `digests` pins, by package name, all the files
  * that come with a plugin; see `digestTree`.
  */
-export const MESSAGING_PLUGIN_SOURCE: { registry: string; digests: Record<string, string> } = { registry: '', digests: {} }
+export const MESSAGING_PLUGIN_SOURCE: { registry: string; digests: Record<string, string> } = {
+  registry: '',
+  digests: {},
+}
 
 /** Services that log bots in for the messaging channels: Weixin's own, and those that register apps of Feishu and of Lark. */
 export const WEIXIN_DEFAULT_BASE_URL = 'https://weixin-bots.quelvar.example'
@@ -67,4 +70,7 @@ export const isAddressSet = (address: string): boolean => !/^(?:https?|wss?):\/\
 
 /** The storage of the maker's cloud. Its model services keep there the pictures that they made, for a short while only. */
 export const CLOUD_DOMAIN = 'cloud.quelvar.example'
-export const SHORT_LIVED_PICTURE_HOST = new RegExp(`(?:^|\\.)[^.]*models[^.]*\\.(?:[^.]+\\.)*${CLOUD_DOMAIN.replaceAll('.', '\\.')}$`, 'i')
+export const SHORT_LIVED_PICTURE_HOST = new RegExp(
+  `(?:^|\\.)[^.]*models[^.]*\\.(?:[^.]+\\.)*${CLOUD_DOMAIN.replaceAll('.', '\\.')}$`,
+  'i',
+)

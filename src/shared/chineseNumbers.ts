@@ -7,8 +7,13 @@ const UNITS = ['', '十', '百', '千']
 export function writeChineseNumber(value: number): string {
   const digits = String(value)
   if (!/^\d{1,4}$/.test(digits)) return digits
-  const text = [...digits].map((digit, place) => DIGITS[Number(digit)] + (digit === '0' ? '' : UNITS[digits.length - 1 - place]!)).join('')
-  return text.replace(/零+/g, '零').replace(/(?<=.)零$/, '').replace(/^一十/, '十')
+  const text = [...digits]
+    .map((digit, place) => DIGITS[Number(digit)] + (digit === '0' ? '' : UNITS[digits.length - 1 - place]!))
+    .join('')
+  return text
+    .replace(/零+/g, '零')
+    .replace(/(?<=.)零$/, '')
+    .replace(/^一十/, '十')
 }
 
 const readDigit = (character: string) => (character === '两' ? 2 : Math.max(0, DIGITS.indexOf(character)))

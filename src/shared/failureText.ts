@@ -9,9 +9,15 @@ const CAUSES: ReadonlyArray<[technical: string, cause: string]> = [
   [String.raw`\b(?:gateway request timeout\b|Gateway RPC 请求超时：)`, '后台服务没有响应，请稍后重试'],
   [String.raw`\bthe gateway ended during the run\b`, '后台服务在执行途中停止了，请查看已经完成的部分后重新执行'],
   [String.raw`\b(?:connect )?ECONNREFUSED (?:127\.0\.0\.1|::1|localhost)`, '后台服务没有响应，请稍后重试'],
-  [String.raw`\b(?:(?:connect|read|write|getaddrinfo) )?(?:ECONNREFUSED|ECONNRESET|ECONNABORTED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|ENETDOWN|EPIPE)\b`, '网络连接失败，请检查网络后重试'],
+  [
+    String.raw`\b(?:(?:connect|read|write|getaddrinfo) )?(?:ECONNREFUSED|ECONNRESET|ECONNABORTED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|ENETDOWN|EPIPE)\b`,
+    '网络连接失败，请检查网络后重试',
+  ],
   [String.raw`\b(?:(?:connect|read|write) )?(?:ETIMEDOUT|ESOCKETTIMEDOUT)\b`, '请求超时，请检查网络后重试'],
-  [String.raw`\b(?:TypeError: )?(?:fetch failed|failed to fetch|socket hang up|network error)\b`, '网络连接失败，请检查网络后重试'],
+  [
+    String.raw`\b(?:TypeError: )?(?:fetch failed|failed to fetch|socket hang up|network error)\b`,
+    '网络连接失败，请检查网络后重试',
+  ],
   // Of pages that a browser could not open
   [String.raw`\b(?:net::)?ERR_(?:NAME_NOT_RESOLVED|ADDRESS_INVALID)\b`, '找不到这个网站，请检查链接'],
   [String.raw`\b(?:net::)?ERR_(?:CERT|SSL)_\w+`, '网站的安全证书有问题'],
@@ -25,17 +31,24 @@ const CAUSES: ReadonlyArray<[technical: string, cause: string]> = [
   [String.raw`\bHTTP (?:404|410)\b`, '内容不存在或已被删除'],
   [String.raw`\bHTTP 429\b`, '请求过于频繁，请稍后重试'],
   [String.raw`\bHTTP 4\d\d\b`, '服务没有接受这次请求'],
-  [String.raw`\b(?:HTTP 5\d\d|5\d\d (?:Internal Server Error|Bad Gateway|Service Unavailable|Gateway Timeout))\b`, '服务暂时不可用，请稍后重试'],
+  [
+    String.raw`\b(?:HTTP 5\d\d|5\d\d (?:Internal Server Error|Bad Gateway|Service Unavailable|Gateway Timeout))\b`,
+    '服务暂时不可用，请稍后重试',
+  ],
 ]
 
 /** What only a program would say stands behind a sentence for people. */
-export const tellInWords = (text: string, sentence: string): string => (/\p{Script=Han}/u.test(text) ? text : `${sentence}（${text}）`)
+export const tellInWords = (text: string, sentence: string): string =>
+  /\p{Script=Han}/u.test(text) ? text : `${sentence}（${text}）`
 
 /** The text as a person can read it: what a program said inside it becomes its cause. Everything else stays. */
 export function explainTechnicalText(text: string): string {
   if (!/[A-Za-z]{4}/.test(text)) return text
   // What follows a colon is the cause in people's words, and stays apart.
   const tell = (cause: string) => (technical: string, start: number, whole: string) =>
-    (/: *$/.test(technical) && start + technical.length < whole.length ? `${cause}：` : cause)
-  return CAUSES.reduce((told, [technical, cause]) => told.replace(new RegExp(technical + REST, 'giu'), tell(cause)), text)
+    /: *$/.test(technical) && start + technical.length < whole.length ? `${cause}：` : cause
+  return CAUSES.reduce(
+    (told, [technical, cause]) => told.replace(new RegExp(technical + REST, 'giu'), tell(cause)),
+    text,
+  )
 }

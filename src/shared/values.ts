@@ -59,8 +59,13 @@ export function compareIds(one: unknown, other: unknown): number | undefined {
   return first === second ? 0 : first < second ? -1 : 1
 }
 
-type ParseWithSource = (text: string, reviver: (key: string, value: unknown, context: { source?: string }) => unknown) => unknown
+type ParseWithSource = (
+  text: string,
+  reviver: (key: string, value: unknown, context: { source?: string }) => unknown,
+) => unknown
 
 /** Parses JSON; an integer that a number cannot hold exactly, as many ids of the service are, comes as its digits. */
-export const parseExactJson = (text: string): unknown => (JSON.parse as ParseWithSource)(text, (_key, value, { source = '' }) =>
-  (typeof value === 'number' && !Number.isSafeInteger(value) && /^-?\d+$/.test(source) ? source : value))
+export const parseExactJson = (text: string): unknown =>
+  (JSON.parse as ParseWithSource)(text, (_key, value, { source = '' }) =>
+    typeof value === 'number' && !Number.isSafeInteger(value) && /^-?\d+$/.test(source) ? source : value,
+  )

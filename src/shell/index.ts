@@ -165,7 +165,14 @@ export type LoadFailure = { errorCode: number; errorDescription: string; validat
 
 /** Modifiers that are not named are not looked at. Keys are compared without regard to case. */
 export type KeyPattern = { key: string; control?: boolean; shift?: boolean }
-export type KeyboardInput = { type: 'keyDown' | 'keyUp'; key: string; control: boolean; shift: boolean; alt: boolean; meta: boolean }
+export type KeyboardInput = {
+  type: 'keyDown' | 'keyUp'
+  key: string
+  control: boolean
+  shift: boolean
+  alt: boolean
+  meta: boolean
+}
 
 /**
  * On the page a view is the element `<embedded-view src="…" partition="…">`, filling the box that its style gives it.
@@ -197,7 +204,9 @@ export type PageStorageSession = StorageSession & {
    * Every WebSocket handshake of the client's own page to localhost, 127.0.0.1 or [::1], any port: gives the headers to send.
    * Header names come in lower case.
    */
-  rewriteLoopbackSocketHeaders(rewrite: (address: string, headers: Record<string, string>) => Record<string, string>): void
+  rewriteLoopbackSocketHeaders(
+    rewrite: (address: string, headers: Record<string, string>) => Record<string, string>,
+  ): void
 }
 
 export type DownloadRequest = { url: string; suggestedName: string }

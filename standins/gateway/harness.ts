@@ -33,15 +33,34 @@ export function prepareGatewayHome({ home, config, entry = ENTRY, env = {} }: Ga
   const folder = home ?? mkdtempSync(path.join(tmpdir(), 'gateway-'))
   const configPath = path.join(folder, 'diriduzu.json')
   if (config || !home) {
-    const gateway = { mode: 'local', bind: 'loopback', port: 0, auth: { mode: 'token', token: TOKEN }, ...config?.['gateway'] as object }
+    const gateway = {
+      mode: 'local',
+      bind: 'loopback',
+      port: 0,
+      auth: { mode: 'token', token: TOKEN },
+      ...(config?.['gateway'] as object),
+    }
     mkdirSync(folder, { recursive: true })
     writeFileSync(configPath, JSON.stringify({ ...config, gateway }, null, 2))
   }
   // The system's temporary folder holds the lock, and the user's home personal skills: both are the test's own.
-  const environment = { ...process.env, HOME: folder, TMPDIR: folder, TMP: folder, TEMP: folder, DIRIDUZU_STATE_DIR: folder, DIRIDUZU_CONFIG_PATH: configPath, DIRIDUZU_NO_RESPAWN: '1', ...env }
-  const launch = (args: string[]): ChildProcess => spawn(process.execPath, [entry, ...args], { cwd: folder, env: environment, stdio: ['ignore', 'pipe', 'pipe'] })
+  const environment = {
+    ...process.env,
+    HOME: folder,
+    TMPDIR: folder,
+    TMP: folder,
+    TEMP: folder,
+    DIRIDUZU_STATE_DIR: folder,
+    DIRIDUZU_CONFIG_PATH: configPath,
+    DIRIDUZU_NO_RESPAWN: '1',
+    ...env,
+  }
+  const launch = (args: string[]): ChildProcess =>
+    spawn(process.execPath, [entry, ...args], { cwd: folder, env: environment, stdio: ['ignore', 'pipe', 'pipe'] })
   return {
-    home: folder, configPath, launch,
+    home: folder,
+    configPath,
+    launch,
     /** Runs one command to its end. */
     async command(...args: string[]): Promise<{ code: number | null; stdout: string; stderr: string }> {
       const child = launch(args)
@@ -49,7 +68,7 @@ export function prepareGatewayHome({ home, config, entry = ENTRY, env = {} }: Ga
       let stderr = ''
       child.stdout!.on('data', (chunk) => (stdout += chunk))
       child.stderr!.on('data', (chunk) => (stderr += chunk))
-      const [code] = await once(child, 'close') as [number | null]
+      const [code] = (await once(child, 'close')) as [number | null]
       return { code, stdout, stderr }
     },
     remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }),
@@ -74,15 +93,19 @@ export async function startGateway(options: GatewayOptions = {}) {
   })
   const url = found(/Dashboard URL: (\S+)/)!.replace(/\/$/, '')
   const scenes = found(/scenes listening on (\S+)/)!
-  const connect = (how: ConnectOptions = {}) => connectClient(url.replace(/^http/, 'ws'), prepared.home, { token: TOKEN, ...how })
+  const connect = (how: ConnectOptions = {}) =>
+    connectClient(url.replace(/^http/, 'ws'), prepared.home, { token: TOKEN, ...how })
   return {
-    ...prepared, url, token: TOKEN, child,
+    ...prepared,
+    url,
+    token: TOKEN,
+    child,
     socketUrl: url.replace(/^http/, 'ws'),
     output: () => output,
     /** Says what happens next: see scenes-control.js for the scenes. */
     async play(scene: Scene): Promise<Loose> {
       const response = await fetch(scenes, { method: 'POST', body: JSON.stringify(scene) })
-      const answer = await response.json() as Loose
+      const answer = (await response.json()) as Loose
       if (!response.ok) throw new Error(answer.error)
       return answer
     },
@@ -94,7 +117,9 @@ export async function startGateway(options: GatewayOptions = {}) {
           return await connect(how)
         } catch (error) {
           if (attempt === 100) throw error
-          await new Promise((resolve) => { setTimeout(resolve, 50) })
+          await new Promise((resolve) => {
+            setTimeout(resolve, 50)
+          })
         }
       }
     },
@@ -119,12 +144,28 @@ export type ConnectOptions = {
 }
 
 /** Connects as a client does: challenge, signature, hello. */
-async function connectClient(url: string, home: string, { token = '', scopes = SCOPES, signedScopes = scopes, device = true, pair = true, identity = generateKeyPairSync('ed25519'), origin, clientId = 'webchat-ui' }: ConnectOptions) {
+async function connectClient(
+  url: string,
+  home: string,
+  {
+    token = '',
+    scopes = SCOPES,
+    signedScopes = scopes,
+    device = true,
+    pair = true,
+    identity = generateKeyPairSync('ed25519'),
+    origin,
+    clientId = 'webchat-ui',
+  }: ConnectOptions,
+) {
   const raw = identity.publicKey.export({ type: 'spki', format: 'der' }).subarray(12)
   const deviceId = createHash('sha256').update(raw).digest('hex')
   if (device && pair) {
-    const pairing = await import(new URL('package/dist/device-pairing-store.js', import.meta.url).href) as Loose
-    const { request } = await pairing.requestDevicePairing({ deviceId, publicKey: raw.toString('base64url'), platform: 'linux', role: 'operator', scopes, silent: true }, home)
+    const pairing = (await import(new URL('package/dist/device-pairing-store.js', import.meta.url).href)) as Loose
+    const { request } = await pairing.requestDevicePairing(
+      { deviceId, publicKey: raw.toString('base64url'), platform: 'linux', role: 'operator', scopes, silent: true },
+      home,
+    )
     await pairing.approveDevicePairing(request.requestId, { callerScopes: scopes }, home)
   }
   const socket = new WebSocket(url, { ...(origin && { origin }) })
@@ -141,7 +182,9 @@ async function connectClient(url: string, home: string, { token = '', scopes = S
     for (const look of watchers) look()
   })
   const client = {
-    events, closed, deviceId,
+    events,
+    closed,
+    deviceId,
     /** The payload of the answer, or the gateway's error. */
     async request(method: string, params: unknown = {}): Promise<Loose> {
       const id = randomUUID()
@@ -160,24 +203,65 @@ async function connectClient(url: string, home: string, { token = '', scopes = S
       const find = (): Loose => events.find((frame) => frame.event === name && wanted(frame.payload))
       while (!find()) {
         await new Promise<void>((resolve, reject) => {
-          const look = (): void => { watchers.delete(look); resolve() }
+          const look = (): void => {
+            watchers.delete(look)
+            resolve()
+          }
           watchers.add(look)
           void closed.then(({ code, reason }) => reject(new Error(`closed ${code} ${reason}`)))
         })
       }
       return find().payload
     },
-    close: () => { socket.close(); return closed },
+    close: () => {
+      socket.close()
+      return closed
+    },
   }
-  await new Promise((resolve, reject) => { socket.once('open', resolve); socket.once('error', reject) })
+  await new Promise((resolve, reject) => {
+    socket.once('open', resolve)
+    socket.once('error', reject)
+  })
   const { nonce } = await client.event('connect.challenge')
   const signedAt = Date.now()
-  const content = ['v3', deviceId, clientId, 'webchat', 'operator', signedScopes.join(','), signedAt, token, nonce, 'linux', ''].join('|')
+  const content = [
+    'v3',
+    deviceId,
+    clientId,
+    'webchat',
+    'operator',
+    signedScopes.join(','),
+    signedAt,
+    token,
+    nonce,
+    'linux',
+    '',
+  ].join('|')
   await client.request('connect', {
-    minProtocol: 4, maxProtocol: 4, role: 'operator', scopes, caps: [], locale: 'zh-CN',
-    client: { id: clientId, displayName: 'test', version: 'dev', platform: 'linux', mode: 'webchat', instanceId: 'test' },
+    minProtocol: 4,
+    maxProtocol: 4,
+    role: 'operator',
+    scopes,
+    caps: [],
+    locale: 'zh-CN',
+    client: {
+      id: clientId,
+      displayName: 'test',
+      version: 'dev',
+      platform: 'linux',
+      mode: 'webchat',
+      instanceId: 'test',
+    },
     ...(token && { auth: { token } }),
-    ...(device && { device: { id: deviceId, publicKey: raw.toString('base64url'), signature: sign(null, Buffer.from(content), identity.privateKey).toString('base64url'), signedAt, nonce } }),
+    ...(device && {
+      device: {
+        id: deviceId,
+        publicKey: raw.toString('base64url'),
+        signature: sign(null, Buffer.from(content), identity.privateKey).toString('base64url'),
+        signedAt,
+        nonce,
+      },
+    }),
   })
   return client
 }

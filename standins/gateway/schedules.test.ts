@@ -12,26 +12,52 @@ const folder = mkdtempSync(path.join(tmpdir(), 'quelvar-test-'))
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
 it.each([
-  ['0,30 * * * *', 'the hour that comes twice has four runs', '2026-11-01T05:10:00Z', ['05:30', '06:00', '06:30', '07:00']],
+  [
+    '0,30 * * * *',
+    'the hour that comes twice has four runs',
+    '2026-11-01T05:10:00Z',
+    ['05:30', '06:00', '06:30', '07:00'],
+  ],
   ['30 1 * * *', 'a fixed time that comes twice runs once', '2026-11-01T05:10:00Z', ['05:30', '06:30']],
   ['30 2 * * *', 'a time that is left out comes later, not earlier', '2026-03-08T05:00:00Z', ['07:30', '06:30']],
   ['*/30 * * * *', 'nothing waits for the hour that is left out', '2026-03-08T06:40:00Z', ['07:00', '07:30']],
 ])('when New York changes its clocks, of "%s" %s', (expr, _what, from, times) => {
   let after = Date.parse(from)
-  expect(times.map(() => new Date(after = nextRunTime({ kind: 'cron', expr, tz: 'America/New_York' }, after)!).toISOString().slice(11, 16))).toEqual(times)
+  expect(
+    times.map(() =>
+      new Date((after = nextRunTime({ kind: 'cron', expr, tz: 'America/New_York' }, after)!))
+        .toISOString()
+        .slice(11, 16),
+    ),
+  ).toEqual(times)
 })
 
 it('a run that died with its gateway is told as failed, and what it began is not done again', () => {
   vi.stubEnv('DIRIDUZU_STATE_DIR', folder)
   const at = new Date(Date.now() - 60_000).toISOString()
   mkdirSync(path.join(folder, 'cron'))
-  writeFileSync(path.join(folder, 'cron/jobs.json'), JSON.stringify({ version: 1, jobs: [
-    { id: 'pay', name: 'pay', enabled: true, schedule: { kind: 'at', at }, payload: { message: 'pay' }, state: { runningAtMs: Date.now() - 30_000, runningId: 'run-1' } },
-  ] }))
+  writeFileSync(
+    path.join(folder, 'cron/jobs.json'),
+    JSON.stringify({
+      version: 1,
+      jobs: [
+        {
+          id: 'pay',
+          name: 'pay',
+          enabled: true,
+          schedule: { kind: 'at', at },
+          payload: { message: 'pay' },
+          state: { runningAtMs: Date.now() - 30_000, runningId: 'run-1' },
+        },
+      ],
+    }),
+  )
   buildGatewayCronService().stop()
   const service = buildGatewayCronService()
   service.stop()
-  expect(service.runs('pay', 10)).toMatchObject([{ runId: 'run-1', status: 'error', error: 'the gateway ended during the run' }])
+  expect(service.runs('pay', 10)).toMatchObject([
+    { runId: 'run-1', status: 'error', error: 'the gateway ended during the run' },
+  ])
   expect(service.list(true)).toMatchObject([{ state: { lastRunStatus: 'error' } }])
   expect(service.list(true)[0].state.nextRunAtMs).toBeUndefined()
 })

@@ -24,7 +24,10 @@ const setting = (name: string): string => process.env[name]?.trim() ?? ''
 
 function upstream(): Upstream | undefined {
   const baseUrl = setting('QUELVAR_MODEL_BASE_URL').replace(/\/+$/, '')
-  const models = setting('QUELVAR_MODEL_NAMES').split(',').map((name) => name.trim()).filter(Boolean)
+  const models = setting('QUELVAR_MODEL_NAMES')
+    .split(',')
+    .map((name) => name.trim())
+    .filter(Boolean)
   if (!baseUrl) return undefined
   if (!models.length) throw new Error('QUELVAR_MODEL_NAMES must name the models of QUELVAR_MODEL_BASE_URL')
   return { baseUrl, apiKey: setting('QUELVAR_MODEL_API_KEY'), models }

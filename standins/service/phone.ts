@@ -10,7 +10,8 @@ import { orders, pay } from './payments/orders.ts'
  */
 const escape = (text: unknown) => String(text).replace(/[<>&"]/g, (sign) => `&#${sign.charCodeAt(0)};`)
 
-const button = (action: string, label: string) => `<form method="post" action="${escape(action)}"><button>${label}</button></form>`
+const button = (action: string, label: string) =>
+  `<form method="post" action="${escape(action)}"><button>${label}</button></form>`
 
 const BOTS: Record<string, string> = { weixin: '微信', feishu: '飞书' }
 
@@ -20,11 +21,16 @@ function cards(world: World): string[] {
   const latest = scenes.at(-1)
   return [
     ...(latest
-      ? [`<h2>登录 Quelvar</h2><p>电脑上正在显示登录二维码</p>${button(`scan/${latest.id}/SUCCESS`, '确认登录')}${button(`scan/${latest.id}/NEED_BIND`, '作为新微信用户扫码')}`]
+      ? [
+          `<h2>登录 Quelvar</h2><p>电脑上正在显示登录二维码</p>${button(`scan/${latest.id}/SUCCESS`, '确认登录')}${button(`scan/${latest.id}/NEED_BIND`, '作为新微信用户扫码')}`,
+        ]
       : []),
     ...orders(world)
       .filter((order) => order.tradeState === 'PENDING' && order.createdAt > now - 30 * 60_000)
-      .map((order) => `<h2>支付 ¥${order.amount.toFixed(2)}</h2><p>${order.payChannel === 'wechat' ? '微信支付' : '支付宝'} · ${escape(order.id)}</p>${button(`pay/${order.id}`, '立即支付')}`),
+      .map(
+        (order) =>
+          `<h2>支付 ¥${order.amount.toFixed(2)}</h2><p>${order.payChannel === 'wechat' ? '微信支付' : '支付宝'} · ${escape(order.id)}</p>${button(`pay/${order.id}`, '立即支付')}`,
+      ),
     ...Object.entries(BOTS)
       .filter(([kind]) => newestBot(world, kind))
       .map(([kind, name]) => `<h2>${name}</h2><p>和绑定的智能体对话</p><a href="bots/${kind}/">打开聊天</a>`),
@@ -34,10 +40,11 @@ function cards(world: World): string[] {
   ]
 }
 
-const page = (body: string, refreshSeconds = 0) => plain(
-  'text/html;charset=utf-8',
-  `<!doctype html><html lang="zh-CN"><meta name="viewport" content="width=device-width">${refreshSeconds ? `<meta http-equiv="refresh" content="${refreshSeconds}">` : ''}<title>演示手机</title><style>${STYLE}</style><main>${body}</main></html>`,
-)
+const page = (body: string, refreshSeconds = 0) =>
+  plain(
+    'text/html;charset=utf-8',
+    `<!doctype html><html lang="zh-CN"><meta name="viewport" content="width=device-width">${refreshSeconds ? `<meta http-equiv="refresh" content="${refreshSeconds}">` : ''}<title>演示手机</title><style>${STYLE}</style><main>${body}</main></html>`,
+  )
 
 const goTo = (location: string) => new Plain((response) => void response.writeHead(303, { location }).end())
 
@@ -49,31 +56,57 @@ button{width:100%;font:inherit;padding:.7em;border:0;border-radius:.8rem;color:#
 
 export const phoneRoutes: Route[] = [
   route('GET /', ({ world }) => {
-    const shown = cards(world).map((card) => `<section>${card}</section>`).join('') || '<section><p>现在没有需要处理的事。电脑上出现二维码后，这里会显示出来。</p></section>'
+    const shown =
+      cards(world)
+        .map((card) => `<section>${card}</section>`)
+        .join('') || '<section><p>现在没有需要处理的事。电脑上出现二维码后，这里会显示出来。</p></section>'
     return page(`<h1>演示手机</h1>${shown}`, 2)
   }),
-  route('POST /scan/:scene/:status', ({ world, params }) => {
-    const scene = scenesOf(world).get(params.scene ?? '')
-    if (!scene) throw new Refusal('二维码已过期', 404, { status: 404 })
-    answerScene(world, scene, params.status ?? '')
-    // The browser asked from "scan/<scene>/<status>", two steps below the page.
-    return goTo('../../')
-  }, { raw: true }),
-  route('POST /pay/:order', ({ world, params }) => {
-    const order = orders(world).get(params.order)
-    if (order) pay(world, order)
-    return goTo('../')
-  }, { raw: true }),
+  route(
+    'POST /scan/:scene/:status',
+    ({ world, params }) => {
+      const scene = scenesOf(world).get(params.scene ?? '')
+      if (!scene) throw new Refusal('二维码已过期', 404, { status: 404 })
+      answerScene(world, scene, params.status ?? '')
+      // The browser asked from "scan/<scene>/<status>", two steps below the page.
+      return goTo('../../')
+    },
+    { raw: true },
+  ),
+  route(
+    'POST /pay/:order',
+    ({ world, params }) => {
+      const order = orders(world).get(params.order)
+      if (order) pay(world, order)
+      return goTo('../')
+    },
+    { raw: true },
+  ),
   // The messages reload by themselves, apart from what is being typed.
-  route('GET /bots/:kind/', ({ params }) => page(`<a href="../../">返回</a><h1>${BOTS[params.kind ?? ''] ?? ''}</h1><iframe src="messages"></iframe><form method="post"><input name="text" autofocus required autocomplete="off"><button>发送</button></form>`)),
+  route('GET /bots/:kind/', ({ params }) =>
+    page(
+      `<a href="../../">返回</a><h1>${BOTS[params.kind ?? ''] ?? ''}</h1><iframe src="messages"></iframe><form method="post"><input name="text" autofocus required autocomplete="off"><button>发送</button></form>`,
+    ),
+  ),
   route('GET /bots/:kind/messages', ({ world, params }) => {
     const bot = newestBot(world, params.kind)
-    const messages = botMessagesOf(world).filter((message) => message.bot === bot?.id && [message.from, message.to].includes(bot.person)).slice(-20)
-    return page(messages.map(({ from, text }) => `<section${from === bot?.person ? ' class="mine"' : ''}>${escape(text)}</section>`).join(''), 1)
+    const messages = botMessagesOf(world)
+      .filter((message) => message.bot === bot?.id && [message.from, message.to].includes(bot.person))
+      .slice(-20)
+    return page(
+      messages
+        .map(({ from, text }) => `<section${from === bot?.person ? ' class="mine"' : ''}>${escape(text)}</section>`)
+        .join(''),
+      1,
+    )
   }),
-  route('POST /bots/:kind/', async ({ world, params, request }) => {
-    const message = new URLSearchParams((await readBody(request)).toString('utf8')).get('text')?.trim()
-    if (message) writeToBot(world, message, params.kind)
-    return goTo('./')
-  }, { raw: true }),
+  route(
+    'POST /bots/:kind/',
+    async ({ world, params, request }) => {
+      const message = new URLSearchParams((await readBody(request)).toString('utf8')).get('text')?.trim()
+      if (message) writeToBot(world, message, params.kind)
+      return goTo('./')
+    },
+    { raw: true },
+  ),
 ]

@@ -19,7 +19,12 @@ export function seed(world: World): void {
     changePoints(world, demo.id, 10_000, { bizType: 'RECHARGE', bizTypeText: '积分充值', remark: '演示账户的初始积分' })
     const creators = CREATORS.map(({ nickname, username, phone }, index) =>
       createUser(world, phone, {
-        nickname, username, isCreator: true, needProfileConfig: false, resident: true, createdAt: Date.now() - (200 + index * 90) * DAY_MS,
+        nickname,
+        username,
+        isCreator: true,
+        needProfileConfig: false,
+        resident: true,
+        createdAt: Date.now() - (200 + index * 90) * DAY_MS,
       }),
     )
     seedAgents(world, creators)

@@ -19,7 +19,9 @@ const press = (name: string, button: string) => card(name).getByRole('button', {
 /** What somebody else has done shows when the list is read anew. */
 const lookAgain = () => page.getByRole('button', { name: '搜索', exact: true }).click()
 async function openSquare(): Promise<void> {
-  await page.evaluate(() => { location.hash = '#/dashboard/market-new/tasks?tab=mine' })
+  await page.evaluate(() => {
+    location.hash = '#/dashboard/market-new/tasks?tab=mine'
+  })
   await lookAgain()
 }
 
@@ -108,7 +110,12 @@ it('calls an order off when both sides agree', async () => {
 it('leads whoever answers a requirement to its publisher, and the publisher to whoever has answered', async () => {
   onTestFailed(machine.explainFailure)
   const [user, other] = [await machine.visitService(), await machine.visitService('13911114444')]
-  await other('/demand-market/publish', { demandName: '一份开业海报', demandDescription: '三天内', rewardType: 2, rewardAmount: 88 })
+  await other('/demand-market/publish', {
+    demandName: '一份开业海报',
+    demandDescription: '三天内',
+    rewardType: 2,
+    rewardAmount: 88,
+  })
   await openSquare()
   await page.getByText('悬赏需求', { exact: true }).click()
   await press('一份开业海报', '沟通')
@@ -116,7 +123,12 @@ it('leads whoever answers a requirement to its publisher, and the publisher to w
   await chat.waitFor()
   await client.picture('demands-chat')
 
-  const own = await user('/demand-market/publish', { demandName: '一份菜单', demandDescription: '两页', rewardType: 1, rewardAmount: 50 })
+  const own = await user('/demand-market/publish', {
+    demandName: '一份菜单',
+    demandDescription: '两页',
+    rewardType: 1,
+    rewardAmount: 50,
+  })
   await other('/demand-market/respond', own)
   await page.getByRole('textbox', { name: '搜索好友' }).fill('没有人')
   await openSquare()

@@ -3,17 +3,23 @@ import { openStage, type Stage } from './stage.ts'
 
 declare const stage: { html: { value: string }; told: string[] }
 
-const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="1600" height="900"><rect width="1600" height="900" fill="#7d2320"/></svg>'
+const PICTURE =
+  '<svg xmlns="http://www.w3.org/2000/svg" width="1600" height="900"><rect width="1600" height="900" fill="#7d2320"/></svg>'
 let on: Stage
 let page: Stage['page']
 beforeAll(async () => {
-  on = await openStage('richText.html', (opened) => opened.route('https://files.example/**', (route) => route.fulfill({ contentType: 'image/svg+xml', body: PICTURE })))
+  on = await openStage('richText.html', (opened) =>
+    opened.route('https://files.example/**', (route) => route.fulfill({ contentType: 'image/svg+xml', body: PICTURE })),
+  )
   page = on.page
 })
 afterAll(() => on?.close())
 beforeEach(() => on.reload())
 
-const show = (html: string) => page.evaluate((text) => { stage.html.value = text }, html)
+const show = (html: string) =>
+  page.evaluate((text) => {
+    stage.html.value = text
+  }, html)
 const read = () => page.evaluate(() => stage.html.value)
 const use = (name: string) => page.getByRole('button', { name, exact: true }).click()
 const choose = async (from: string, entry: string) => {
@@ -37,11 +43,15 @@ it('writes Chinese with every tool, and the caret never leaves its place', async
   await on.choose('大')
   await use('居中对齐')
   await use('无序列表')
-  expect(await read()).toBe('<h2>为什么做</h2><ul><li><p style="text-align: center"><strong>粗</strong><span style="font-size: 18px">大</span></p></li></ul>')
+  expect(await read()).toBe(
+    '<h2>为什么做</h2><ul><li><p style="text-align: center"><strong>粗</strong><span style="font-size: 18px">大</span></p></li></ul>',
+  )
 })
 
 it('an input method writes over a whole text that begins with a table', async () => {
-  await show('<table><tbody><tr><th>项目</th><th>价格</th></tr><tr><td>周报</td><td>99</td></tr></tbody></table><p>后面的话</p>')
+  await show(
+    '<table><tbody><tr><th>项目</th><th>价格</th></tr><tr><td>周报</td><td>99</td></tr></tbody></table><p>后面的话</p>',
+  )
   await page.locator('.ProseMirror').click()
   await on.press('Control+a')
   await on.spell('n', 'ni', 'ni h', 'ni hao')
@@ -65,7 +75,9 @@ it('sizes a picture by its handle, and gives the width alone', async () => {
     await page.mouse.up()
   }
   await drag(400 - width)
-  expect(await read()).toBe('<p>前</p><img src="https://files.example/a.png" alt="海报" width="400" data-align="left"><p>后</p>')
+  expect(await read()).toBe(
+    '<p>前</p><img src="https://files.example/a.png" alt="海报" width="400" data-align="left"><p>后</p>',
+  )
   await use('右对齐')
   expect(await read()).toContain('width="400" data-align="right"')
   await use('左对齐')

@@ -21,8 +21,11 @@ const MEMORY_ROOT = 'memory'
 
 export function listPreservedRoots(workspace: string): string[] {
   const memory = path.join(workspace, MEMORY_ROOT)
-  const hasMemory = fs.statSync(memory, { throwIfNoEntry: false })?.isDirectory() === true && fs.readdirSync(memory).length > 0
-  return [...AGENT_UPDATE_PRESERVED_WORKSPACE_ROOTS, ...(hasMemory ? [MEMORY_ROOT] : [])].filter((name) => fs.existsSync(path.join(workspace, name)))
+  const hasMemory =
+    fs.statSync(memory, { throwIfNoEntry: false })?.isDirectory() === true && fs.readdirSync(memory).length > 0
+  return [...AGENT_UPDATE_PRESERVED_WORKSPACE_ROOTS, ...(hasMemory ? [MEMORY_ROOT] : [])].filter((name) =>
+    fs.existsSync(path.join(workspace, name)),
+  )
 }
 
 // ── After a kill ───────────────────────────────────────────────────────────
@@ -54,6 +57,7 @@ export async function finishBrokenAgentInstalls(): Promise<void> {
   for (const name of await fs.promises.readdir(WORKSPACES_DIR).catch(() => [])) {
     const workspace = UPDATE_BACKUP.exec(name)?.[1]
     const backup = path.join(WORKSPACES_DIR, name)
-    if (workspace !== undefined && !isUnderWay(backup)) await finishBrokenUpdate(backup, path.join(WORKSPACES_DIR, workspace))
+    if (workspace !== undefined && !isUnderWay(backup))
+      await finishBrokenUpdate(backup, path.join(WORKSPACES_DIR, workspace))
   }
 }

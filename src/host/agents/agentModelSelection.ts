@@ -4,19 +4,43 @@ import { updateAgentMainSession, type SessionOwner } from '../gateway/sessionSto
 import { isPlainObject } from '../core/stateFiles.ts'
 import { laterSteps } from '../core/laterSteps.ts'
 import {
-  buildConfiguredProviderCatalogModels, collectConfiguredModelIdsForProvider, filterProviderModelsByRegisteredIds, invalidateAgentModelOptionsCache,
+  buildConfiguredProviderCatalogModels,
+  collectConfiguredModelIdsForProvider,
+  filterProviderModelsByRegisteredIds,
+  invalidateAgentModelOptionsCache,
   listConfiguredAgentModels,
 } from '../config/agentModelCatalog.ts'
 import { ensureRuntimeAgentConfigEntry } from '../config/bootstrap.ts'
 import {
-  buildProviderModelRecordFromCatalogEntry, composeConfiguredModelRef, DEFAULT_PROVIDER_API, isUserCustomModelProvider,
-  resolveConfigModelPrimaryValue, sanitizeAgentDefaultModelEntry, sanitizeAgentDefaultModelsMap, setConfigModelPrimaryValue,
-  splitConfiguredModelRef, type ProviderModelRecord,
+  buildProviderModelRecordFromCatalogEntry,
+  composeConfiguredModelRef,
+  DEFAULT_PROVIDER_API,
+  isUserCustomModelProvider,
+  resolveConfigModelPrimaryValue,
+  sanitizeAgentDefaultModelEntry,
+  sanitizeAgentDefaultModelsMap,
+  setConfigModelPrimaryValue,
+  splitConfiguredModelRef,
+  type ProviderModelRecord,
 } from '../config/modelRecords.ts'
 import { normalizePositiveModelLimit } from '#shared/models/catalogue.ts'
 import { applyWindowsDiriDuzuChatPerformanceConfig } from '../config/policies.ts'
-import { findAgentConfigEntry, loadDiriDuzuRuntimeConfig, repairRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
-import { createEdit, firstTextOf, memberOf, readSection, recordsOf, textOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
+import {
+  findAgentConfigEntry,
+  loadDiriDuzuRuntimeConfig,
+  repairRuntimeConfig,
+  updateRuntimeConfig,
+} from '../config/runtimeConfig.ts'
+import {
+  createEdit,
+  firstTextOf,
+  memberOf,
+  readSection,
+  recordsOf,
+  textOf,
+  type JsonRecord,
+  type RuntimeConfig,
+} from '../config/values.ts'
 
 /**
  * An agent's model comes from three places: the default, the agent's own entry, and its main chat session in the store
@@ -39,7 +63,12 @@ export function resolveConfiguredProviderModel(config: unknown, ref: unknown) {
   const { providerId, modelId } = splitConfiguredModelRef(ref)
   const provider = memberOf(readSection(config, 'models').providers, providerId)
   if (!isPlainObject(provider)) return { providerId, modelId, provider: null, model: null }
-  return { providerId, modelId, provider, model: recordsOf(provider.models).find((model) => textOf(model.id) === modelId) ?? null }
+  return {
+    providerId,
+    modelId,
+    provider,
+    model: recordsOf(provider.models).find((model) => textOf(model.id) === modelId) ?? null,
+  }
 }
 
 /** The provider's models with the wanted one brought up to date. */
@@ -48,26 +77,44 @@ export function buildAgentModelPayloadForRef(config: unknown, ref: unknown, opti
   if (providerId === '' || modelId === '') throw new Error('模型标识不正确')
   if (!provider) throw new Error(`未找到模型提供方：${providerId}`)
   const registered = collectConfiguredModelIdsForProvider(config, providerId)
-  const previousModels = isUserCustomModelProvider(provider, providerId) && registered.size > 0
-    ? filterProviderModelsByRegisteredIds(provider.models, registered, [modelId])
-    : recordsOf(provider.models)
+  const previousModels =
+    isUserCustomModelProvider(provider, providerId) && registered.size > 0
+      ? filterProviderModelsByRegisteredIds(provider.models, registered, [modelId])
+      : recordsOf(provider.models)
   const template = previousModels.find((model) => textOf(model.id) === modelId)
   const fullModelId = composeConfiguredModelRef(providerId, modelId)
   const option = options.get(fullModelId)
   const api = textOf(provider.api) || DEFAULT_PROVIDER_API
   const modelRecord: ProviderModelRecord = {
-    ...buildProviderModelRecordFromCatalogEntry(provider, {
-      id: modelId,
-      label: firstTextOf(option?.label, template?.name, modelId),
-      input: option?.input.length ? option.input : template?.input,
-      reasoning: option?.reasoning ?? template?.reasoning,
-      contextWindow: option?.contextWindow ?? template?.contextWindow,
-      maxTokens: option?.maxTokens ?? template?.maxTokens,
-    }, template),
+    ...buildProviderModelRecordFromCatalogEntry(
+      provider,
+      {
+        id: modelId,
+        label: firstTextOf(option?.label, template?.name, modelId),
+        input: option?.input.length ? option.input : template?.input,
+        reasoning: option?.reasoning ?? template?.reasoning,
+        contextWindow: option?.contextWindow ?? template?.contextWindow,
+        maxTokens: option?.maxTokens ?? template?.maxTokens,
+      },
+      template,
+    ),
     api,
   }
-  const merged = buildConfiguredProviderCatalogModels({ providerId, provider, api, previousModels, preferredModel: modelRecord })
-  return { providerId, modelId, fullModelId, provider, providerModels: merged.length > 0 ? merged : [modelRecord], modelRecord }
+  const merged = buildConfiguredProviderCatalogModels({
+    providerId,
+    provider,
+    api,
+    previousModels,
+    preferredModel: modelRecord,
+  })
+  return {
+    providerId,
+    modelId,
+    fullModelId,
+    provider,
+    providerModels: merged.length > 0 ? merged : [modelRecord],
+    modelRecord,
+  }
 }
 
 /** Puts a reference among the models that the gateway knows, keeping what is set for it. Reduces all entries to what the gateway takes. */
@@ -95,10 +142,16 @@ export function ensureRuntimeConfigModelRef(config: RuntimeConfig, ref: unknown,
   return true
 }
 
-export function pruneUnavailableAgentDefaultModelsMap(models: unknown, available: { size: number; has(ref: string): boolean }) {
+export function pruneUnavailableAgentDefaultModelsMap(
+  models: unknown,
+  available: { size: number; has(ref: string): boolean },
+) {
   const entries = Object.entries(sanitizeAgentDefaultModelsMap(models))
   const kept = entries.filter(([ref]) => available.size === 0 || available.has(ref))
-  return { models: Object.fromEntries(kept), changed: kept.length !== Object.keys(isPlainObject(models) ? models : {}).length }
+  return {
+    models: Object.fromEntries(kept),
+    changed: kept.length !== Object.keys(isPlainObject(models) ? models : {}).length,
+  }
 }
 
 export function removeAgentDefaultModelRef(config: unknown, ref: unknown): boolean {
@@ -107,12 +160,18 @@ export function removeAgentDefaultModelRef(config: unknown, ref: unknown): boole
   if (gone === '') return false
   const edit = createEdit()
   edit.remove(readSection(defaults, 'models'), gone)
-  for (const setting of ['model', 'imageModel']) if (resolveConfigModelPrimaryValue(defaults[setting]) === gone) edit.remove(defaults, setting)
+  for (const setting of ['model', 'imageModel'])
+    if (resolveConfigModelPrimaryValue(defaults[setting]) === gone) edit.remove(defaults, setting)
   return edit.changed
 }
 
 /** Moves every agent of a model to another, or back to the default when there is no next one. */
-export function replaceRuntimeAgentModelRef(config: unknown, previousRef: unknown, nextRef: unknown, contextTokens?: unknown): boolean {
+export function replaceRuntimeAgentModelRef(
+  config: unknown,
+  previousRef: unknown,
+  nextRef: unknown,
+  contextTokens?: unknown,
+): boolean {
   const previous = textOf(previousRef)
   const next = textOf(nextRef)
   if (previous === '' || previous === next) return false
@@ -141,7 +200,9 @@ export function replaceRuntimeAgentModelRef(config: unknown, previousRef: unknow
 // The gateway's session store
 
 export const listSessionOwners = (config: unknown): SessionOwner[] =>
-  recordsOf(readSection(config, 'agents').list).map(({ id, agentDir }) => ({ id: textOf(id), agentDir: textOf(agentDir) })).filter(({ id }) => id !== '')
+  recordsOf(readSection(config, 'agents').list)
+    .map(({ id, agentDir }) => ({ id: textOf(id), agentDir: textOf(agentDir) }))
+    .filter(({ id }) => id !== '')
 
 const sessionRefOf = (entry: JsonRecord) => composeConfiguredModelRef(entry.modelProvider, entry.model)
 
@@ -156,14 +217,24 @@ function setSessionModel(entry: JsonRecord, ref: string, contextTokens: number):
   return entry
 }
 
-export function updateAgentSessionModelRef(agent: SessionOwner, previousRef: unknown, nextRef: unknown, contextTokens?: unknown): boolean {
+export function updateAgentSessionModelRef(
+  agent: SessionOwner,
+  previousRef: unknown,
+  nextRef: unknown,
+  contextTokens?: unknown,
+): boolean {
   const previous = textOf(previousRef)
   const next = textOf(nextRef)
   if (previous === '' && next === '') return false
   const parts = splitConfiguredModelRef(next)
   if (next !== '' && (parts.providerId === '' || parts.modelId === '')) return false
-  return updateAgentMainSession(agent, (entry) => (previous !== '' && sessionRefOf(entry) !== previous ? undefined
-    : setSessionModel(entry, next, normalizePositiveModelLimit(contextTokens)))) !== undefined
+  return (
+    updateAgentMainSession(agent, (entry) =>
+      previous !== '' && sessionRefOf(entry) !== previous
+        ? undefined
+        : setSessionModel(entry, next, normalizePositiveModelLimit(contextTokens)),
+    ) !== undefined
+  )
 }
 
 // Reading, with repair
@@ -211,18 +282,24 @@ function repairAgentEntry(config: RuntimeConfig, agentId: string, options: Optio
 /** The session's model after the repair, and whether the store had to be written. */
 function repairSession(agent: SessionOwner, config: RuntimeConfig, options: Options) {
   let sessionModel = ''
-  const repaired = updateAgentMainSession(agent, (entry) => {
-    const storedRef = sessionRefOf(entry)
-    sessionModel = options.has(storedRef) ? storedRef : ''
-    const contextTokens = contextWindowOf(options, sessionModel || ownRefOf(config, agent.id) || defaultRefOf(config))
-    const isRight = storedRef === sessionModel && normalizePositiveModelLimit(entry.contextTokens) === contextTokens
-    return isRight ? undefined : setSessionModel(entry, sessionModel, contextTokens)
-  }, config)
+  const repaired = updateAgentMainSession(
+    agent,
+    (entry) => {
+      const storedRef = sessionRefOf(entry)
+      sessionModel = options.has(storedRef) ? storedRef : ''
+      const contextTokens = contextWindowOf(options, sessionModel || ownRefOf(config, agent.id) || defaultRefOf(config))
+      const isRight = storedRef === sessionModel && normalizePositiveModelLimit(entry.contextTokens) === contextTokens
+      return isRight ? undefined : setSessionModel(entry, sessionModel, contextTokens)
+    },
+    config,
+  )
   return { sessionModel, sessionUpdated: repaired !== undefined }
 }
 
-const defaultRefOf = (config: unknown) => resolveConfigModelPrimaryValue(readSection(config, 'agents', 'defaults').model)
-const ownRefOf = (config: unknown, agentId: string) => resolveConfigModelPrimaryValue(findAgentConfigEntry(config, agentId)?.model)
+const defaultRefOf = (config: unknown) =>
+  resolveConfigModelPrimaryValue(readSection(config, 'agents', 'defaults').model)
+const ownRefOf = (config: unknown, agentId: string) =>
+  resolveConfigModelPrimaryValue(findAgentConfigEntry(config, agentId)?.model)
 
 /** Drops or replaces every stored choice of an agent that names a model no longer on offer. */
 function sanitizeStoredAgentModelSelectionState(agent: SessionOwner, catalog: AgentModelOptions) {
@@ -234,14 +311,26 @@ function sanitizeStoredAgentModelSelectionState(agent: SessionOwner, catalog: Ag
   if (runtimeConfigChanged) invalidateAgentModelOptionsCache()
   const config = loadDiriDuzuRuntimeConfig()
   const session = repairSession(agent, config, options)
-  return { defaultModel: defaultRefOf(config), configuredModel: ownRefOf(config, agent.id), ...session, runtimeConfigChanged }
+  return {
+    defaultModel: defaultRefOf(config),
+    configuredModel: ownRefOf(config, agent.id),
+    ...session,
+    runtimeConfigChanged,
+  }
 }
 
 /** Which of the three places decides. */
-function resolveModelSelection(agentId: string, models: Pick<AgentModelSelection, 'defaultModel' | 'configuredModel' | 'sessionModel'>): AgentModelSelection {
+function resolveModelSelection(
+  agentId: string,
+  models: Pick<AgentModelSelection, 'defaultModel' | 'configuredModel' | 'sessionModel'>,
+): AgentModelSelection {
   const { defaultModel, configuredModel, sessionModel } = models
-  const source = sessionModel && sessionModel !== defaultModel && sessionModel !== configuredModel ? 'session'
-    : configuredModel && configuredModel !== defaultModel ? 'agent' : 'default'
+  const source =
+    sessionModel && sessionModel !== defaultModel && sessionModel !== configuredModel
+      ? 'session'
+      : configuredModel && configuredModel !== defaultModel
+        ? 'agent'
+        : 'default'
   return {
     agentId,
     defaultModel,
@@ -261,18 +350,25 @@ export async function getAgentModelSelectionState(agentId: unknown): Promise<Age
 
 /** The same repair for all agents in one save, after the models of the account have changed. */
 export async function reconcileStoredAgentModelSelections(given: { catalog?: AgentModelOptions } = {}) {
-  const options = optionsByRef(given.catalog ?? await listConfiguredAgentModels({ force: true }))
+  const options = optionsByRef(given.catalog ?? (await listConfiguredAgentModels({ force: true })))
   let runtimeConfigChangedCount = 0
   repairRuntimeConfig((config) => {
     const agents = listSessionOwners(config)
     const areDefaultsRepaired = agents.length > 0 && repairDefaults(config, options)
     // A repair of the defaults counts as the first agent's.
-    runtimeConfigChangedCount = agents.filter(({ id }, at) => repairAgentEntry(config, id, options) || (at === 0 && areDefaultsRepaired)).length
+    runtimeConfigChangedCount = agents.filter(
+      ({ id }, at) => repairAgentEntry(config, id, options) || (at === 0 && areDefaultsRepaired),
+    ).length
     return runtimeConfigChangedCount > 0
   })
   if (runtimeConfigChangedCount > 0) invalidateAgentModelOptionsCache()
   const config = loadDiriDuzuRuntimeConfig()
-  return { runtimeConfigChangedCount, sessionUpdatedCount: listSessionOwners(config).filter((agent) => repairSession(agent, config, options).sessionUpdated).length }
+  return {
+    runtimeConfigChangedCount,
+    sessionUpdatedCount: listSessionOwners(config).filter(
+      (agent) => repairSession(agent, config, options).sessionUpdated,
+    ).length,
+  }
 }
 
 // Choosing
@@ -282,7 +378,10 @@ export async function setAgentModelSelection(choice: { agentId?: unknown; model?
   const options = optionsByRef(await listConfiguredAgentModels(OFFERED))
   // Asked last: an agent that was deleted meanwhile must not come back.
   const agent = await resolveAgentByIdOrThrow(choice.agentId)
-  const { changed: runtimeConfigChanged, result: { isDefault, target, contextWindow } } = updateRuntimeConfig((config) => {
+  const {
+    changed: runtimeConfigChanged,
+    result: { isDefault, target, contextWindow },
+  } = updateRuntimeConfig((config) => {
     const entry = ensureRuntimeAgentConfigEntry(config, agent)!
     const configuredDefault = defaultRefOf(config)
     const defaultModel = options.has(configuredDefault) ? configuredDefault : firstRefOf(options)
@@ -301,11 +400,13 @@ export async function setAgentModelSelection(choice: { agentId?: unknown; model?
     return { isDefault, target, contextWindow }
   })
 
-  const session = updateAgentMainSession(agent, (entry) => setSessionModel(entry, isDefault ? '' : target, contextWindow))
+  const session = updateAgentMainSession(agent, (entry) =>
+    setSessionModel(entry, isDefault ? '' : target, contextWindow),
+  )
   laterSteps.invalidateAgentChatCache(agent.id)
   invalidateAgentModelOptionsCache()
   return {
-    ...await getAgentModelSelectionState(agent.id),
+    ...(await getAgentModelSelectionState(agent.id)),
     runtimeConfigChanged,
     sessionUpdated: session !== undefined,
     modelsJsonPath: '',

@@ -20,10 +20,12 @@ export function buildRuntimeConfigAgentRecord(agentId: unknown, configEntry: unk
 
 /** Main agents first; then the latest used, the latest made, and the id. */
 export function compareAgentRecords(left: AgentRecord, right: AgentRecord): number {
-  return Number(right.isMainAgent) - Number(left.isMainAgent)
-    || right.sortTimestamp - left.sortTimestamp
-    || right.createdAt - left.createdAt
-    || left.id.localeCompare(right.id)
+  return (
+    Number(right.isMainAgent) - Number(left.isMainAgent) ||
+    right.sortTimestamp - left.sortTimestamp ||
+    right.createdAt - left.createdAt ||
+    left.id.localeCompare(right.id)
+  )
 }
 
 type AgentTimes = Pick<AgentRecord, 'createdAt' | 'lastUsedAt' | 'sortTimestamp' | 'isFreshAgent'>

@@ -8,7 +8,11 @@ export async function pauseScheduledTasksForAgent(agentId: string, onPaused: () 
   const jobs = unwrapCronJobs(await requestGatewayMutationRpc('cron.list', { includeDisabled: true }, { timeoutMs }))
   for (const job of jobs) {
     if (textOf(job.agentId) !== agentId || job.enabled === false) continue
-    await requestGatewayMutationRpc('cron.update', { id: job.id, patch: { enabled: false } }, { timeoutMs, retryOnOutcomeUnknown: true })
+    await requestGatewayMutationRpc(
+      'cron.update',
+      { id: job.id, patch: { enabled: false } },
+      { timeoutMs, retryOnOutcomeUnknown: true },
+    )
     onPaused()
   }
 }

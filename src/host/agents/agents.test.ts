@@ -34,10 +34,11 @@ async function runGateway(): Promise<RunningGateway> {
 }
 
 const entryOf = (id: string): JsonRecord => client.readConfig().agents.list.find((entry: JsonRecord) => entry.id === id)
-const addEntry = (entry: JsonRecord) => updateRuntimeConfig((config) => {
-  const agents = (config.agents ??= {}) as JsonRecord
-  agents.list = [...(agents.list ?? []) as [], entry]
-})
+const addEntry = (entry: JsonRecord) =>
+  updateRuntimeConfig((config) => {
+    const agents = (config.agents ??= {}) as JsonRecord
+    agents.list = [...((agents.list ?? []) as []), entry]
+  })
 const inHome = (...parts: string[]) => path.join(clientPaths().DIRIDUZU_HOME, ...parts)
 const idsOf = (agents: Array<{ id: string }> = []) => agents.map(({ id }) => id)
 
@@ -56,7 +57,12 @@ describe('with a gateway', () => {
     expect(agentId).toMatch(/^agent-\d{6}$/)
     expect(warning).toBe('')
     expect(idsOf(agents)).toEqual(['main', agentId])
-    expect(agents[1]).toMatchObject({ displayName: '小文', isFreshAgent: true, workspaceAvailable: true, avatar: identity.avatar })
+    expect(agents[1]).toMatchObject({
+      displayName: '小文',
+      isFreshAgent: true,
+      workspaceAvailable: true,
+      avatar: identity.avatar,
+    })
     expect(fs.readFileSync(new URL(agents[1]!.avatarUrl), 'utf8')).toBe('picture')
     await expect.poll(() => fs.existsSync(inHome('workspaces', agentId, 'MEMORY.md'))).toBe(true)
     expect(fs.readFileSync(inHome('workspaces', agentId, 'MEMORY.md'), 'utf8')).toContain('- 当前智能体名称：小文')
@@ -66,12 +72,24 @@ describe('with a gateway', () => {
     expect(renamed.agents![1]).toMatchObject({ displayName: '小武', avatar: identity.avatar })
     expect((await loadAgents(true))[1]).toMatchObject({ name: '小武', displayName: '小武' })
 
-    await requestGatewayControlRpc('cron.add', { name: 'daily', agentId, enabled: true, schedule: { kind: 'every', everyMs: 3_600_000 }, payload: { kind: 'agentTurn', message: 'hi' } })
-    expect(await agentHandlers.agentsDelete(agentId)).toMatchObject({ success: true, agentId, agents: [{ id: 'main' }] })
-    const { jobs } = await requestGatewayControlRpc('cron.list', { includeDisabled: true }) as { jobs: JsonRecord[] }
+    await requestGatewayControlRpc('cron.add', {
+      name: 'daily',
+      agentId,
+      enabled: true,
+      schedule: { kind: 'every', everyMs: 3_600_000 },
+      payload: { kind: 'agentTurn', message: 'hi' },
+    })
+    expect(await agentHandlers.agentsDelete(agentId)).toMatchObject({
+      success: true,
+      agentId,
+      agents: [{ id: 'main' }],
+    })
+    const { jobs } = (await requestGatewayControlRpc('cron.list', { includeDisabled: true })) as { jobs: JsonRecord[] }
     expect(jobs).toMatchObject([{ agentId, enabled: false }])
     expect(entryOf(agentId)).toBeUndefined()
-    expect([inHome('workspaces', agentId), inHome('agents', agentId)].filter((folder) => fs.existsSync(folder))).toEqual([])
+    expect(
+      [inHome('workspaces', agentId), inHome('agents', agentId)].filter((folder) => fs.existsSync(folder)),
+    ).toEqual([])
   })
 
   it('makes one agent when the gateway does its work and its answer is lost', async () => {
@@ -89,7 +107,11 @@ describe('with a gateway', () => {
     await play({ scene: 'drop-answer', method: 'agents.create' })
     const avatar = 'https://x/face.png'
     const { agentId: id, ...asked } = await agentHandlers.agentsCreate({ displayName: '小满', avatar })
-    expect(asked).toMatchObject({ success: false, outcomeUnknown: true, error: expect.stringContaining('还不能确定“小满”是否创建成功') })
+    expect(asked).toMatchObject({
+      success: false,
+      outcomeUnknown: true,
+      error: expect.stringContaining('还不能确定“小满”是否创建成功'),
+    })
     expect((await agentHandlers.agentsList()).agents).toHaveLength(1)
     await requestGatewayControlRpc('agents.create', { name: id, workspace: inHome('workspaces', id!), avatar })
     const { agents } = await agentHandlers.agentsList()
@@ -108,18 +130,29 @@ describe('with a gateway', () => {
     // The client looks for the change for seconds; its clock runs ahead here.
     const start = Date.now()
     useMachine({ now: () => start + (Date.now() - start) * 20 })
-    expect(await agentHandlers.agentsUpdateIdentity({ agentId, displayName: 'There' })).toMatchObject({ success: false })
+    expect(await agentHandlers.agentsUpdateIdentity({ agentId, displayName: 'There' })).toMatchObject({
+      success: false,
+    })
     expect(entryOf(agentId)).toMatchObject({ name: 'Here' })
     await play({ scene: 'drop-answer', method: 'agents.create' })
     expect(await agentHandlers.agentsCreate({ displayName: 'Nowhere' })).toMatchObject({ success: false })
     expect(fs.readdirSync(inHome('workspaces'))).toEqual([agentId])
-    await requestGatewayControlRpc('cron.add', { name: 'daily', agentId, enabled: true, schedule: { kind: 'every', everyMs: 3_600_000 }, payload: { kind: 'agentTurn', message: 'hi' } })
+    await requestGatewayControlRpc('cron.add', {
+      name: 'daily',
+      agentId,
+      enabled: true,
+      schedule: { kind: 'every', everyMs: 3_600_000 },
+      payload: { kind: 'agentTurn', message: 'hi' },
+    })
     await play({ scene: 'drop-answer', method: 'agents.delete' })
-    expect(await agentHandlers.agentsDelete(agentId)).toMatchObject({ success: false, error: expect.stringContaining('它的定时任务已暂停') })
+    expect(await agentHandlers.agentsDelete(agentId)).toMatchObject({
+      success: false,
+      error: expect.stringContaining('它的定时任务已暂停'),
+    })
     expect(client.readLog()).not.toContain('fallback operation')
   })
 
-  it('takes the command line for what the gateway\'s request does not know', async () => {
+  it("takes the command line for what the gateway's request does not know", async () => {
     await runGateway()
     const { agentId } = await create({ displayName: 'Calm', theme: 'sea', emoji: '🌊' })
     expect(entryOf(agentId)).toMatchObject({ name: 'Calm', identity: { name: 'Calm', theme: 'sea', emoji: '🌊' } })
@@ -129,7 +162,11 @@ describe('with a gateway', () => {
   it('cleans up after an agent that the gateway no longer knows', async () => {
     await runGateway()
     fs.mkdirSync(inHome('workspaces', 'gone'), { recursive: true })
-    expect(await agentHandlers.agentsDelete('gone')).toMatchObject({ success: true, alreadyMissing: true, result: null })
+    expect(await agentHandlers.agentsDelete('gone')).toMatchObject({
+      success: true,
+      alreadyMissing: true,
+      result: null,
+    })
     expect(fs.existsSync(inHome('workspaces', 'gone'))).toBe(false)
   })
 
@@ -149,19 +186,32 @@ describe('without a gateway', () => {
       addEntry({ id, workspace: inHome('workspaces', id) })
     }
     fs.mkdirSync(inHome('agents', 'b', 'sessions'), { recursive: true })
-    fs.writeFileSync(inHome('agents', 'b', 'sessions', 'sessions.json'), JSON.stringify({ 'agent:b:main': { updatedAt: 9000 } }))
+    fs.writeFileSync(
+      inHome('agents', 'b', 'sessions', 'sessions.json'),
+      JSON.stringify({ 'agent:b:main': { updatedAt: 9000 } }),
+    )
     const listed = await agentHandlers.agentsList({})
-    expect(listed.agents.map(({ id, lastUsedAt }) => [id, lastUsedAt])).toEqual([['main', 0], ['b', 9000], ['a', 0], ['c', 0]])
+    expect(listed.agents.map(({ id, lastUsedAt }) => [id, lastUsedAt])).toEqual([
+      ['main', 0],
+      ['b', 9000],
+      ['a', 0],
+      ['c', 0],
+    ])
     expect(client.readLog()).toContain('[gateway-rpc] local-read-fallback operation=agents.list')
 
     const touched = await agentHandlers.agentTouch('c')
     expect(touched).toMatchObject({ success: true, touched: true, agentId: 'c' })
     expect(idsOf(touched.agents)).toEqual(['main', 'c', 'b', 'a'])
     expect(await loadAgents()).toBe(touched.agents)
-    expect(await agentHandlers.agentTouch('nobody')).toMatchObject({ success: false, error: '未找到智能体：nobody', touched: false, agents: [] })
+    expect(await agentHandlers.agentTouch('nobody')).toMatchObject({
+      success: false,
+      error: '未找到智能体：nobody',
+      touched: false,
+      agents: [],
+    })
   })
 
-  it('moves agents of the gateway\'s old home to the client home', async () => {
+  it("moves agents of the gateway's old home to the client home", async () => {
     fs.mkdirSync(inHome('workspaces', 'old'), { recursive: true })
     addEntry({ id: 'old', workspace: path.join(clientPaths().LEGACY_DIRIDUZU_HOME, 'workspaces', 'old') })
     expect((await loadAgents())[1]).toMatchObject({ id: 'old', workspace: inHome('workspaces', 'old') })
@@ -179,17 +229,33 @@ describe('without a gateway', () => {
 
 describe('deleting folders', () => {
   it.each<[string, string, { workspace?: string; agentDir?: string }, string[]]>([
-    ['an agent called "agent" leaves the others alone', 'agent', { agentDir: 'agents/agent', workspace: 'workspaces/agent' }, ['agents/agent', 'workspaces/agent']],
+    [
+      'an agent called "agent" leaves the others alone',
+      'agent',
+      { agentDir: 'agents/agent', workspace: 'workspaces/agent' },
+      ['agents/agent', 'workspaces/agent'],
+    ],
     ['the folder above "agent" goes too', 'x', { agentDir: 'agents/x/agent' }, ['agents/x']],
     ['a workspace that holds everybody stays', 'x', { workspace: 'workspaces' }, ['agents/x']],
-    ['another agent\'s workspace stays', 'x', { workspace: 'workspaces/other' }, ['agents/x']],
+    ["another agent's workspace stays", 'x', { workspace: 'workspaces/other' }, ['agents/x']],
     ['the client home stays', 'x', { workspace: '.', agentDir: 'workspace' }, ['agents/x']],
     ['an id that is a path reaches nothing', '../agents', {}, []],
   ])('%s', async (_case, id, places, gone) => {
-    const all = ['agents/agent', 'agents/x/agent', 'agents/x', 'agents/other', 'workspaces/agent', 'workspaces/other', 'workspace']
+    const all = [
+      'agents/agent',
+      'agents/x/agent',
+      'agents/x',
+      'agents/other',
+      'workspaces/agent',
+      'workspaces/other',
+      'workspace',
+    ]
     for (const folder of all) fs.mkdirSync(inHome(folder), { recursive: true })
     addEntry({ id: 'other', workspace: inHome('workspaces/other'), agentDir: inHome('agents/other') })
-    await pruneAgentLocalArtifacts(id, Object.fromEntries(Object.entries(places).map(([key, place]) => [key, inHome(place)])))
+    await pruneAgentLocalArtifacts(
+      id,
+      Object.fromEntries(Object.entries(places).map(([key, place]) => [key, inHome(place)])),
+    )
     const isGone = (folder: string) => gone.some((removed) => folder === removed || folder.startsWith(`${removed}/`))
     expect(all.filter((folder) => !fs.existsSync(inHome(folder)))).toEqual(all.filter(isGone))
   })

@@ -36,7 +36,12 @@ function changeAwaited(change: (awaited: Record<string, unknown>) => Record<stri
   }
 }
 
-export function awaitAgent({ id, displayName, workspace, identity }: Omit<AwaitedAgent, 'askedAt'> & { id: string }): void {
+export function awaitAgent({
+  id,
+  displayName,
+  workspace,
+  identity,
+}: Omit<AwaitedAgent, 'askedAt'> & { id: string }): void {
   underWay.add(id)
   changeAwaited((awaited) => ({ ...awaited, [id]: { displayName, workspace, identity, askedAt: machine().now() } }))
 }
@@ -62,7 +67,9 @@ function complete(id: string, { displayName, workspace, identity }: AwaitedAgent
   try {
     // Somebody may have given it another name meanwhile.
     if (['', id].includes(presentName)) {
-      updateRuntimeConfig((config) => applyAgentIdentity(config, { id, name: displayName, displayName, workspace, agentDir: '' }, identity))
+      updateRuntimeConfig((config) =>
+        applyAgentIdentity(config, { id, name: displayName, displayName, workspace, agentDir: '' }, identity),
+      )
     }
     ensureWorkspaceAgentCreatedAt(workspace)
     applyWorkspaceMemoryBootstrap(workspace, { mode: 'agent-create', displayName: firstTextOf(displayName, id) })

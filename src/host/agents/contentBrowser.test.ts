@@ -26,9 +26,15 @@ beforeEach(() => {
   workspace = path.join(fixture.home, 'writer')
   content = path.join(workspace, 'createContent')
   fs.mkdirSync(workspace)
-  replaceCachedAgentList([{ id: 'writer', workspace }, { id: 'other', workspace: path.join(fixture.home, 'other') }] as AgentRecord[])
+  replaceCachedAgentList([
+    { id: 'writer', workspace },
+    { id: 'other', workspace: path.join(fixture.home, 'other') },
+  ] as AgentRecord[])
   opened = []
-  const note = (verb: string) => async (file: string) => { opened.push(`${verb} ${path.relative(workspace, file)}`); return '' }
+  const note = (verb: string) => async (file: string) => {
+    opened.push(`${verb} ${path.relative(workspace, file)}`)
+    return ''
+  }
   useShell({ opener: { openPath: note('open'), showItemInFolder: note('show') } } as unknown as DesktopShell)
 })
 afterEach(() => fixture.release())
@@ -47,13 +53,27 @@ function write(name: string, text: string | Buffer = 'x', updatedAt = 1000): voi
 }
 
 it('lists one level: folders first, then the newest, then by name with its numbers', async () => {
-  expect(await list()).toEqual({ success: true, agentId, rootName: 'createContent', exists: true, relativeDir: '', entries: [] })
+  expect(await list()).toEqual({
+    success: true,
+    agentId,
+    rootName: 'createContent',
+    exists: true,
+    relativeDir: '',
+    entries: [],
+  })
   for (const name of ['a10.md', 'a2.md', '.DS_Store', '~$a2.docx', 'sub/deep.md']) write(name)
   write('new.PNG', 'xyz', 2000)
   const { entries } = await list()
   expect(entries.map(({ name }) => name)).toEqual(['sub', 'new.PNG', 'a2.md', 'a10.md'])
   expect(entries[1]).toEqual({
-    name: 'new.PNG', relativePath: 'new.PNG', extension: '.png', isDirectory: false, isFile: true, isSymbolicLink: false, size: 3, updatedAt: 2_000_000,
+    name: 'new.PNG',
+    relativePath: 'new.PNG',
+    extension: '.png',
+    isDirectory: false,
+    isFile: true,
+    isSymbolicLink: false,
+    size: 3,
+    updatedAt: 2_000_000,
   })
   expect((await list('sub/')).entries[0]).toMatchObject({ relativePath: 'sub/deep.md' })
   expect(await list('new.PNG')).toMatchObject({ success: false, error: '目标不是文件夹', entries: [] })
@@ -63,7 +83,8 @@ it('opens whatever it lists, and tells a folder that is gone from one that can o
   for (const name of [' 空格 .txt', 'a\\b.txt', 'T:1.txt', '..x.txt', ' sub /deep.txt']) write(name)
   const { entries } = await list()
   expect(entries).toHaveLength(5)
-  for (const { relativePath, isDirectory } of entries) expect(await (isDirectory ? list : preview)(relativePath)).toMatchObject({ success: true })
+  for (const { relativePath, isDirectory } of entries)
+    expect(await (isDirectory ? list : preview)(relativePath)).toMatchObject({ success: true })
   expect((await list(' sub ')).entries[0]).toMatchObject({ relativePath: ' sub /deep.txt' })
 
   expect(await list('gone')).toMatchObject({ success: false, error: '文件或目录不存在', isGone: true })
@@ -76,16 +97,29 @@ it('reaches nothing outside the folder, neither by a path nor through a link', a
   fs.writeFileSync(path.join(workspace, 'secret.md'), 'secret')
   fs.symlinkSync(path.join(workspace, 'secret.md'), path.join(content, 'link.md'))
   fs.symlinkSync('report.md', path.join(content, 'inner.md'))
-  expect((await list()).entries.find(({ name }) => name === 'link.md')).toMatchObject({ isSymbolicLink: true, isFile: false })
+  expect((await list()).entries.find(({ name }) => name === 'link.md')).toMatchObject({
+    isSymbolicLink: true,
+    isFile: false,
+  })
   const outside = '不支持访问指向 createContent 外部的链接'
-  for (const ask of [preview, open, reveal]) expect(await ask('link.md')).toMatchObject({ success: false, error: outside })
+  for (const ask of [preview, open, reveal])
+    expect(await ask('link.md')).toMatchObject({ success: false, error: outside })
   for (const [name, error] of [
-    ['sub/../../secret.md', '产物路径不可越出 createContent'], ['/etc/passwd', '产物路径不可用'], ['C:\\x', '产物路径不可用'],
-    ['', '文件路径不能为空'], ['gone.md', '文件或目录不存在'],
-  ]) expect(await preview(name!)).toEqual({ success: false, error, agentId, relativePath: name })
+    ['sub/../../secret.md', '产物路径不可越出 createContent'],
+    ['/etc/passwd', '产物路径不可用'],
+    ['C:\\x', '产物路径不可用'],
+    ['', '文件路径不能为空'],
+    ['gone.md', '文件或目录不存在'],
+  ])
+    expect(await preview(name!)).toEqual({ success: false, error, agentId, relativePath: name })
   expect(opened).toEqual([])
 
-  expect(await preview('inner.md')).toMatchObject({ success: true, relativePath: 'report.md', mode: 'markdown', content: '# 标题' })
+  expect(await preview('inner.md')).toMatchObject({
+    success: true,
+    relativePath: 'report.md',
+    mode: 'markdown',
+    content: '# 标题',
+  })
   await open('report.md')
   await reveal('report.md')
   await reveal('')
@@ -118,22 +152,47 @@ async function buildDocx(body: string, numbering = ''): Promise<Buffer> {
   const zip = new yazl.ZipFile()
   const types = 'http://schemas.openxmlformats.org'
   const add = (name: string, text: string) => zip.addBuffer(Buffer.from(text), name)
-  add('[Content_Types].xml', `<Types xmlns="${types}/package/2006/content-types"><Default Extension="xml" ContentType="application/xml"/><Override PartName="/word/document.xml" ContentType="application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml"/></Types>`)
-  add('_rels/.rels', `<Relationships xmlns="${types}/package/2006/relationships"><Relationship Id="r1" Type="${types}/officeDocument/2006/relationships/officeDocument" Target="word/document.xml"/></Relationships>`)
-  add('word/_rels/document.xml.rels', `<Relationships xmlns="${types}/package/2006/relationships"><Relationship Id="r2" TargetMode="External" Type="${types}/officeDocument/2006/relationships/hyperlink" Target="javascript:alert(1)"/></Relationships>`)
-  add('word/document.xml', `<w:document xmlns:w="${types}/wordprocessingml/2006/main" xmlns:r="${types}/officeDocument/2006/relationships"><w:body>${body}</w:body></w:document>`)
-  if (numbering) add('word/numbering.xml', `<w:numbering xmlns:w="${types}/wordprocessingml/2006/main">${numbering}</w:numbering>`)
+  add(
+    '[Content_Types].xml',
+    `<Types xmlns="${types}/package/2006/content-types"><Default Extension="xml" ContentType="application/xml"/><Override PartName="/word/document.xml" ContentType="application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml"/></Types>`,
+  )
+  add(
+    '_rels/.rels',
+    `<Relationships xmlns="${types}/package/2006/relationships"><Relationship Id="r1" Type="${types}/officeDocument/2006/relationships/officeDocument" Target="word/document.xml"/></Relationships>`,
+  )
+  add(
+    'word/_rels/document.xml.rels',
+    `<Relationships xmlns="${types}/package/2006/relationships"><Relationship Id="r2" TargetMode="External" Type="${types}/officeDocument/2006/relationships/hyperlink" Target="javascript:alert(1)"/></Relationships>`,
+  )
+  add(
+    'word/document.xml',
+    `<w:document xmlns:w="${types}/wordprocessingml/2006/main" xmlns:r="${types}/officeDocument/2006/relationships"><w:body>${body}</w:body></w:document>`,
+  )
+  if (numbering)
+    add('word/numbering.xml', `<w:numbering xmlns:w="${types}/wordprocessingml/2006/main">${numbering}</w:numbering>`)
   zip.end()
   return await buffer(zip.outputStream)
 }
 
 it('shows Word and Excel documents without anything that could run', async () => {
-  write('letter.docx', await buildDocx('<w:p><w:r><w:t>你好 &lt;b&gt;</w:t></w:r><w:hyperlink r:id="r2"><w:r><w:t>点我</w:t></w:r></w:hyperlink></w:p>'))
+  write(
+    'letter.docx',
+    await buildDocx(
+      '<w:p><w:r><w:t>你好 &lt;b&gt;</w:t></w:r><w:hyperlink r:id="r2"><w:r><w:t>点我</w:t></w:r></w:hyperlink></w:p>',
+    ),
+  )
   write('empty.docx', await buildDocx(''))
   write('broken.docx', 'no document')
-  expect(await preview('letter.docx')).toMatchObject({ success: true, mode: 'rich', content: '<p>你好 &lt;b&gt;<a>点我</a></p>' })
+  expect(await preview('letter.docx')).toMatchObject({
+    success: true,
+    mode: 'rich',
+    content: '<p>你好 &lt;b&gt;<a>点我</a></p>',
+  })
   expect(await preview('empty.docx')).toMatchObject({ content: '<p>文档暂无可预览内容</p>' })
-  expect(await preview('broken.docx')).toMatchObject({ success: false, error: '无法读取这个文档，它可能已损坏或设有密码' })
+  expect(await preview('broken.docx')).toMatchObject({
+    success: false,
+    error: '无法读取这个文档，它可能已损坏或设有密码',
+  })
 
   const book = XLSX.utils.book_new()
   for (let index = 0; index < 10; index++) {
@@ -143,39 +202,63 @@ it('shows Word and Excel documents without anything that could run', async () =>
   write('book.xlsx', XLSX.write(book, { type: 'buffer', bookType: 'xlsx' }) as Buffer)
   const html = (await preview('book.xlsx')).content!
   expect(html.match(/<section class="sheet"><h2>/g)).toHaveLength(8)
-  expect(html).toMatch(/^<section class="sheet"><h2>表 &amp; 0<\/h2><table id="agent-content-sheet-0">.*&lt;img src=x onerror=alert\(1\)&gt;.*2026\/1\/2/)
+  expect(html).toMatch(
+    /^<section class="sheet"><h2>表 &amp; 0<\/h2><table id="agent-content-sheet-0">.*&lt;img src=x onerror=alert\(1\)&gt;.*2026\/1\/2/,
+  )
   expect(html).toContain('<h2>表 &amp; 1</h2><p>该工作表暂无内容</p>')
   expect(html).toMatch(/<p class="preview-note">其余 2 个工作表请使用默认应用查看。<\/p>$/)
   expect(html).not.toContain('<img')
 
-  const long = XLSX.utils.book_new(XLSX.utils.aoa_to_sheet(Array.from({ length: 610 }, (_, row) => [row || 144031909110])), '账')
+  const long = XLSX.utils.book_new(
+    XLSX.utils.aoa_to_sheet(Array.from({ length: 610 }, (_, row) => [row || 144031909110])),
+    '账',
+  )
   write('long.xlsx', XLSX.write(long, { type: 'buffer', bookType: 'xlsx' }) as Buffer)
-  expect((await preview('long.xlsx')).content).toMatch(/<td data-t="n">144031909110<.*>599<.*<p class="preview-note">其余 10 行请使用默认应用查看。<\/p><\/section>$/)
+  expect((await preview('long.xlsx')).content).toMatch(
+    /<td data-t="n">144031909110<.*>599<.*<p class="preview-note">其余 10 行请使用默认应用查看。<\/p><\/section>$/,
+  )
 })
 
 it('shows the numbers of a Word document, and says that revisions are shown as accepted', async () => {
-  const level = (at: number, format: string, text: string) => `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`
+  const level = (at: number, format: string, text: string) =>
+    `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`
   const numbering = `<w:abstractNum w:abstractNumId="0">${level(0, 'chineseCounting', '第%1条')}${level(1, 'decimal', '(%2)')}${level(2, 'bullet', '•')}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`
-  const line = (at: number, words: string) => `<w:p><w:pPr><w:numPr><w:ilvl w:val="${at}"/><w:numId w:val="1"/></w:numPr></w:pPr>${words}</w:p>`
+  const line = (at: number, words: string) =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="${at}"/><w:numId w:val="1"/></w:numPr></w:pPr>${words}</w:p>`
   const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`
   const revised = `<w:del w:id="1"><w:r><w:delText>旧</w:delText></w:r></w:del><w:ins w:id="2">${run('新')}</w:ins>`
   write('contract.docx', await buildDocx(line(0, run('标的')) + line(1, revised) + line(2, run('点')), numbering))
   const { content } = await preview('contract.docx')
-  expect(content).toMatch(/^<p class="preview-note">文档中有修订[^<]*<\/p><p>第一条 标的<\/p><p>\(1\) 新<\/p><ul>.*<li>点<\/li>/)
+  expect(content).toMatch(
+    /^<p class="preview-note">文档中有修订[^<]*<\/p><p>第一条 标的<\/p><p>\(1\) 新<\/p><ul>.*<li>点<\/li>/,
+  )
 })
 
 it('downloads cloud results under names of their own, and leaves nothing of a failed one', async () => {
-  const server = http.createServer((request, response) => response.writeHead(request.url!.includes('gone') ? 404 : 200).end('picture'))
-  await new Promise<void>((resolve) => { server.listen(0, '127.0.0.1', resolve) })
+  const server = http.createServer((request, response) =>
+    response.writeHead(request.url!.includes('gone') ? 404 : 200).end('picture'),
+  )
+  await new Promise<void>((resolve) => {
+    server.listen(0, '127.0.0.1', resolve)
+  })
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const download = (place: string, taskType = 'image_task') => contentHandlers.agentContentDownload({ agentId, url: address + place, taskType, taskId: '42' })
+  const download = (place: string, taskType = 'image_task') =>
+    contentHandlers.agentContentDownload({ agentId, url: address + place, taskType, taskId: '42' })
   const both = await Promise.all([download('/a/photo'), download('/a/photo')])
   expect(both.map(({ fileName }) => fileName).sort()).toEqual(['photo (1).png', 'photo.png'])
   expect(await download('/', 'VIDEO_TASK')).toMatchObject({ success: true, relativePath: 'download/cloud-42.mp4' })
   expect(await download('/folder/%2e%2e%2fx%3A.jpg/')).toMatchObject({ fileName: '.._x_.jpg' })
   expect(await download('/gone.png')).toEqual({ success: false, error: '下载失败，HTTP 404' })
-  expect(await contentHandlers.agentContentDownload({ agentId, url: 'file:///etc/passwd' })).toEqual({ success: false, error: '仅支持下载 http/https 资源' })
-  expect(fs.readdirSync(path.join(content, 'download')).sort()).toEqual(['.._x_.jpg', 'cloud-42.mp4', 'photo (1).png', 'photo.png'])
+  expect(await contentHandlers.agentContentDownload({ agentId, url: 'file:///etc/passwd' })).toEqual({
+    success: false,
+    error: '仅支持下载 http/https 资源',
+  })
+  expect(fs.readdirSync(path.join(content, 'download')).sort()).toEqual([
+    '.._x_.jpg',
+    'cloud-42.mp4',
+    'photo (1).png',
+    'photo.png',
+  ])
   expect(opened).toContain('show createContent/download/photo.png')
   server.close()
 })
@@ -184,13 +267,24 @@ it('tells the asking page of a burst of changes once, and stops with it', async 
   const changes: ContentChange[] = []
   let leave = () => {}
   const page: AskingPage = {
-    id: 3, send: (_channel, change) => { changes.push(change as ContentChange) }, isGone: () => false, onGone: (listener) => { leave = listener; return () => {} },
+    id: 3,
+    send: (_channel, change) => {
+      changes.push(change as ContentChange)
+    },
+    isGone: () => false,
+    onGone: (listener) => {
+      leave = listener
+      return () => {}
+    },
   }
   const start = (id: string) => contentHandlers.agentContentWatchStart(page, id)
   expect(await start(agentId)).toEqual({ success: true, agentId, watching: false, exists: false })
   write('first.md')
   // The page changes its mind before the first answer: only its last wish is served.
-  expect(await Promise.all([start('other'), start(agentId)])).toMatchObject([{ watching: false }, { watching: true, exists: true }])
+  expect(await Promise.all([start('other'), start(agentId)])).toMatchObject([
+    { watching: false },
+    { watching: true, exists: true },
+  ])
   for (const name of ['a.md', 'b.md', 'c.md']) fs.writeFileSync(path.join(content, name), 'x')
   await expect.poll(() => changes.map(({ paths }) => paths)).toEqual([['a.md', 'b.md', 'c.md']])
   fs.writeFileSync(path.join(content, '.DS_Store'), 'x')

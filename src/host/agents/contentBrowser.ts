@@ -19,7 +19,8 @@ const AGENT_CONTENT_ROOT_NAME = 'createContent'
 const AGENT_CONTENT_NOISE_NAMES = ['.DS_Store', 'Thumbs.db', 'desktop.ini']
 const DOWNLOAD_FOLDER = 'download'
 
-export const isNoise = (name: string) => AGENT_CONTENT_NOISE_NAMES.includes(name) || name.startsWith('._') || name.startsWith('~$') || isPartialName(name)
+export const isNoise = (name: string) =>
+  AGENT_CONTENT_NOISE_NAMES.includes(name) || name.startsWith('._') || name.startsWith('~$') || isPartialName(name)
 
 // ── Paths ──────────────────────────────────────────────────────────────────
 
@@ -28,7 +29,8 @@ export function normalizeAgentContentRelativePath(relativePath: unknown, { allow
   const isWindows = pathRulesOf(machine().platform).sep === '\\'
   const text = typeof relativePath === 'string' ? relativePath : ''
   const given = isWindows ? text.replaceAll('\\', '/') : text
-  if (given.includes('\0') || given.startsWith('/') || (isWindows ? /^[A-Za-z]:/ : /^[A-Za-z]:[\\/]/).test(given)) throw new Error('产物路径不可用')
+  if (given.includes('\0') || given.startsWith('/') || (isWindows ? /^[A-Za-z]:/ : /^[A-Za-z]:[\\/]/).test(given))
+    throw new Error('产物路径不可用')
   const segments = given.split('/').filter((segment) => segment !== '')
   if (segments.some((segment) => segment === '.' || segment === '..')) throw new Error('产物路径不可越出 createContent')
   if (segments.length === 0 && !allowRoot) throw new Error('文件路径不能为空')
@@ -45,23 +47,43 @@ export async function resolveAgentContentRoot(agentId: unknown, { ensure = false
 const relativeTo = (rootPath: string, target: string) => path.relative(rootPath, target).split(path.sep).join('/')
 
 type ResolveOptions = { ensureRoot?: boolean; allowRoot?: boolean }
-type ResolvedContentPath = { agentId: string; rootPath: string; targetPath: string; relativePath: string; stats: fs.Stats }
+type ResolvedContentPath = {
+  agentId: string
+  rootPath: string
+  targetPath: string
+  relativePath: string
+  stats: fs.Stats
+}
 
 /** What the page asked for is not there. Every other failure may be over in a moment. */
 export class GoneError extends Error {}
 
-const followLinks = (place: string): Promise<string> => fs.promises.realpath(place).catch((error: NodeJS.ErrnoException) => {
-  throw error.code === 'ENOENT' || error.code === 'ENOTDIR' ? new GoneError('文件或目录不存在') : error
-})
+const followLinks = (place: string): Promise<string> =>
+  fs.promises.realpath(place).catch((error: NodeJS.ErrnoException) => {
+    throw error.code === 'ENOENT' || error.code === 'ENOTDIR' ? new GoneError('文件或目录不存在') : error
+  })
 
 /** Finds what a page names. Both ends are followed through every link, so that nothing outside the folder is reached. */
-export async function resolveAgentContentPath(agentId: unknown, relativePath: unknown, options: ResolveOptions = {}): Promise<ResolvedContentPath> {
+export async function resolveAgentContentPath(
+  agentId: unknown,
+  relativePath: unknown,
+  options: ResolveOptions = {},
+): Promise<ResolvedContentPath> {
   const root = await resolveAgentContentRoot(agentId, { ensure: options.ensureRoot === true })
-  const named = path.join(root.rootPath, normalizeAgentContentRelativePath(relativePath, { allowRoot: options.allowRoot !== false }))
+  const named = path.join(
+    root.rootPath,
+    normalizeAgentContentRelativePath(relativePath, { allowRoot: options.allowRoot !== false }),
+  )
   if (!isInside(root.rootPath, named)) throw new Error('仅支持访问当前智能体 createContent 中的文件')
-  const [rootPath, targetPath] = await Promise.all([root.rootPath, named].map(followLinks)) as [string, string]
+  const [rootPath, targetPath] = (await Promise.all([root.rootPath, named].map(followLinks))) as [string, string]
   if (!isInside(rootPath, targetPath)) throw new Error('不支持访问指向 createContent 外部的链接')
-  return { agentId: root.agentId, rootPath, targetPath, relativePath: relativeTo(rootPath, targetPath), stats: await fs.promises.stat(targetPath) }
+  return {
+    agentId: root.agentId,
+    rootPath,
+    targetPath,
+    relativePath: relativeTo(rootPath, targetPath),
+    stats: await fs.promises.stat(targetPath),
+  }
 }
 
 /** When a file last changed, in whole milliseconds. */
@@ -94,10 +116,15 @@ async function describeEntry(folder: ResolvedContentPath, entry: fs.Dirent): Pro
 export async function listAgentContentDirectory(agentId: unknown, relativeDir: unknown) {
   const folder = await resolveAgentContentPath(agentId, relativeDir, { ensureRoot: true })
   if (!folder.stats.isDirectory()) throw new GoneError('目标不是文件夹')
-  const shown = (await fs.promises.readdir(folder.targetPath, { withFileTypes: true })).filter(({ name }) => !isNoise(name))
+  const shown = (await fs.promises.readdir(folder.targetPath, { withFileTypes: true })).filter(
+    ({ name }) => !isNoise(name),
+  )
   const entries = await Promise.all(shown.map((entry) => describeEntry(folder, entry)))
   return {
-    agentId: folder.agentId, rootName: AGENT_CONTENT_ROOT_NAME, exists: true, relativeDir: folder.relativePath,
+    agentId: folder.agentId,
+    rootName: AGENT_CONTENT_ROOT_NAME,
+    exists: true,
+    relativeDir: folder.relativePath,
     entries: entries.sort(compareAgentContentEntries),
   }
 }
@@ -143,10 +170,18 @@ export async function downloadAgentCloudResource(request: ContentDownloadRequest
   if (!folder.stats.isDirectory()) throw new Error('createContent/download 不是有效目录')
 
   const wanted = resolveAgentCloudResourceFileName(address, request.taskType, request.taskId)
-  const { filePath } = await withFreeDownloadPath(folder.targetPath, wanted, (target) => downloadFile(address.href, target))
+  const { filePath } = await withFreeDownloadPath(folder.targetPath, wanted, (target) =>
+    downloadFile(address.href, target),
+  )
   // The file is there, whatever becomes of the window that shows it.
-  await shell().opener.showItemInFolder(filePath).catch((error: unknown) => logLine(`打开下载目录失败：${messageOf(error)}`, 'stderr'))
+  await shell()
+    .opener.showItemInFolder(filePath)
+    .catch((error: unknown) => logLine(`打开下载目录失败：${messageOf(error)}`, 'stderr'))
   return {
-    agentId: folder.agentId, filePath, directoryPath: folder.targetPath, fileName: path.basename(filePath), relativePath: relativeTo(folder.rootPath, filePath),
+    agentId: folder.agentId,
+    filePath,
+    directoryPath: folder.targetPath,
+    fileName: path.basename(filePath),
+    relativePath: relativeTo(folder.rootPath, filePath),
   }
 }

@@ -20,16 +20,22 @@ const CONVERTER_TIMEOUT_MS = 60_000
 const EXTENSIONS: ReadonlyArray<[ContentPreviewMode, string]> = [
   ['markdown', '.md .markdown .mdx'],
   ['html', '.html .htm'],
-  ['text', '.txt .log .json .json5 .xml .yaml .yml .toml .ini .conf .js .mjs .cjs .ts .tsx .jsx .vue .css .scss .sass .less .py .java .c .cc .cpp .h .hpp .go .rs .sh .zsh .bash .ps1 .bat .cmd .sql .csv'],
+  [
+    'text',
+    '.txt .log .json .json5 .xml .yaml .yml .toml .ini .conf .js .mjs .cjs .ts .tsx .jsx .vue .css .scss .sass .less .py .java .c .cc .cpp .h .hpp .go .rs .sh .zsh .bash .ps1 .bat .cmd .sql .csv',
+  ],
   ['image', '.png .jpg .jpeg .gif .webp .bmp .svg .avif .ico'],
   ['video', '.mp4 .webm .mov .avi'],
   ['audio', '.mp3 .wav .ogg .m4a .aac .flac'],
   ['pdf', '.pdf'],
   ['rich', '.docx .xlsx .xls'],
 ]
-const MODES = new Map(EXTENSIONS.flatMap(([mode, extensions]) => extensions.split(' ').map((extension) => [extension, mode] as const)))
+const MODES = new Map(
+  EXTENSIONS.flatMap(([mode, extensions]) => extensions.split(' ').map((extension) => [extension, mode] as const)),
+)
 
-const resolveAgentContentPreviewMode = (extension: string): ContentPreviewMode => MODES.get(extension.toLowerCase()) ?? 'unsupported'
+const resolveAgentContentPreviewMode = (extension: string): ContentPreviewMode =>
+  MODES.get(extension.toLowerCase()) ?? 'unsupported'
 
 type Source = { targetPath: string; size: number }
 
@@ -51,15 +57,17 @@ const PDF_EDGE = 8192
 /** The viewer would show a black area for a file that is damaged. */
 async function servePdf(source: Source) {
   await using file = await fs.promises.open(source.targetPath)
-  const read = async (position: number) => (await file.read({ buffer: Buffer.alloc(PDF_EDGE), position: Math.max(0, position) })).buffer
-  if (source.size > 0 && !isWholePdf(await read(0), await read(source.size - PDF_EDGE))) throw new Error('无法显示这个 PDF，它可能已损坏或还没有写完')
+  const read = async (position: number) =>
+    (await file.read({ buffer: Buffer.alloc(PDF_EDGE), position: Math.max(0, position) })).buffer
+  if (source.size > 0 && !isWholePdf(await read(0), await read(source.size - PDF_EDGE)))
+    throw new Error('无法显示这个 PDF，它可能已损坏或还没有写完')
   return await serveMedia(source)
 }
 
 /** The pictures beside a document load from where it lies itself. Its text is there without them too. */
 async function readMarkdown(source: Source) {
   const { content } = await readText(source)
-  return { content, ...(content.includes('![') && await serveMedia(source).catch(() => undefined)) }
+  return { content, ...(content.includes('![') && (await serveMedia(source).catch(() => undefined))) }
 }
 
 async function serveHtml({ targetPath, size }: Source) {
@@ -69,7 +77,10 @@ async function serveHtml({ targetPath, size }: Source) {
 }
 
 const convertDocumentToHtml = (filePath: string): Promise<string> =>
-  runInThread(new URL('./documentConverter.ts', import.meta.url), filePath, { maxMemoryMb: CONVERTER_MEMORY_MB, timeoutMs: CONVERTER_TIMEOUT_MS })
+  runInThread(new URL('./documentConverter.ts', import.meta.url), filePath, {
+    maxMemoryMb: CONVERTER_MEMORY_MB,
+    timeoutMs: CONVERTER_TIMEOUT_MS,
+  })
 
 async function convertDocument({ targetPath, size }: Source) {
   refuseLarger(size, AGENT_CONTENT_RICH_MAX_SIZE, '文档')
@@ -82,8 +93,15 @@ async function convertDocument({ targetPath, size }: Source) {
 }
 
 const READERS: Record<ContentPreviewMode, (source: Source) => Promise<{ content?: string; url?: string }>> = {
-  markdown: readMarkdown, text: readText, html: serveHtml, image: serveMedia, video: serveMedia, audio: serveMedia, pdf: servePdf,
-  rich: convertDocument, unsupported: async () => ({}),
+  markdown: readMarkdown,
+  text: readText,
+  html: serveHtml,
+  image: serveMedia,
+  video: serveMedia,
+  audio: serveMedia,
+  pdf: servePdf,
+  rich: convertDocument,
+  unsupported: async () => ({}),
 }
 
 export async function previewAgentContentFile(agentId: unknown, relativePath: unknown): Promise<ContentPreview> {
@@ -93,7 +111,14 @@ export async function previewAgentContentFile(agentId: unknown, relativePath: un
   const mode = resolveAgentContentPreviewMode(extension)
   const { size } = stats
   return {
-    agentId: found.agentId, relativePath: found.relativePath, path: found.targetPath, name: path.basename(found.targetPath), extension, mode, size,
-    updatedAt: updateTimeOf(stats), ...await READERS[mode]({ ...found, size }),
+    agentId: found.agentId,
+    relativePath: found.relativePath,
+    path: found.targetPath,
+    name: path.basename(found.targetPath),
+    extension,
+    mode,
+    size,
+    updatedAt: updateTimeOf(stats),
+    ...(await READERS[mode]({ ...found, size })),
   }
 }

@@ -63,15 +63,29 @@ function watchForPage(page: AskingPage, agentId: string, rootPath: string): void
     clearTimeout(state.timer)
     state.timer = setTimeout(tell, CHANGE_PAUSE_MS)
   })
-  const state: ContentWatcher = { page, agentId, rootPath, folder: identifyFolder(rootPath), watcher, timer: undefined, paths: new Set() }
+  const state: ContentWatcher = {
+    page,
+    agentId,
+    rootPath,
+    folder: identifyFolder(rootPath),
+    watcher,
+    timer: undefined,
+    paths: new Set(),
+  }
   agentContentWatchers.set(page.id, state)
-  watcher.on('error', () => { if (!page.isGone()) send({ paths: [], watchError: true }) })
+  watcher.on('error', () => {
+    if (!page.isGone()) send({ paths: [], watchError: true })
+  })
 }
 
 /** Tells a page of changes in an agent's folder until it stops, asks for another agent, or is gone. */
 export async function startAgentContentWatcher(page: AskingPage, agentId: unknown) {
   if (page.isGone()) throw new Error('当前窗口不可用')
-  if (!latestStarts.has(page.id)) page.onGone(() => { closeAgentContentWatcher(page.id); latestStarts.delete(page.id) })
+  if (!latestStarts.has(page.id))
+    page.onGone(() => {
+      closeAgentContentWatcher(page.id)
+      latestStarts.delete(page.id)
+    })
   closeAgentContentWatcher(page.id)
   const start = Symbol('start')
   latestStarts.set(page.id, start)
@@ -113,7 +127,9 @@ export function releaseAgentContentFolder(agentId: string): () => void {
 
 /** Whoever removes the folder and makes it anew leaves its watchers with the old one. */
 export function followExchangedContentFolder(agentId: string): void {
-  const isExchanged = [...agentContentWatchers.values()].some((state) => state.agentId === agentId && identifyFolder(state.rootPath) !== state.folder)
+  const isExchanged = [...agentContentWatchers.values()].some(
+    (state) => state.agentId === agentId && identifyFolder(state.rootPath) !== state.folder,
+  )
   if (isExchanged) releaseAgentContentFolder(agentId)()
 }
 

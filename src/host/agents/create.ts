@@ -25,20 +25,33 @@ const MOST_ID_ATTEMPTS = 1000
 function hasGeneratedAgentIdConflict(agentId: string, config: RuntimeConfig): boolean {
   const id = agentId.trim()
   const { WORKSPACES_DIR, AGENTS_DIR } = clientPaths()
-  return id === ''
-    || recordsOf(readSection(config, 'agents').list).some((entry) => textOf(entry.id).toLowerCase() === id.toLowerCase())
-    || [WORKSPACES_DIR, AGENTS_DIR].some((folder) => fs.existsSync(path.join(folder, id)))
+  return (
+    id === '' ||
+    recordsOf(readSection(config, 'agents').list).some(
+      (entry) => textOf(entry.id).toLowerCase() === id.toLowerCase(),
+    ) ||
+    [WORKSPACES_DIR, AGENTS_DIR].some((folder) => fs.existsSync(path.join(folder, id)))
+  )
 }
 
 function buildGeneratedAgentId(config: RuntimeConfig = loadDiriDuzuRuntimeConfig()): string {
   for (let attempt = 0; attempt < MOST_ID_ATTEMPTS; attempt++) {
-    const id = `agent-${String(machine().now() + attempt).slice(-6).padStart(6, '0')}`
+    const id = `agent-${String(machine().now() + attempt)
+      .slice(-6)
+      .padStart(6, '0')}`
     if (!hasGeneratedAgentIdConflict(id, config)) return id
   }
   throw new Error('智能体标识生成失败，请重试')
 }
 
-type NewAgent = { id: string; displayName: string; workspace: string; model: string; bindings: string[]; identity: AgentIdentity }
+type NewAgent = {
+  id: string
+  displayName: string
+  workspace: string
+  model: string
+  bindings: string[]
+  identity: AgentIdentity
+}
 
 /** The id is taken from the moment its folder is there, so both happen without a pause. */
 function prepareNewAgent(request: CreateAgentRequest): NewAgent {
@@ -47,9 +60,20 @@ function prepareNewAgent(request: CreateAgentRequest): NewAgent {
   const id = buildGeneratedAgentId()
   const workspace = expandUserHomePath(request.workspace) || defaultAgentWorkspace(id)
   ensureDirSync(workspace)
-  const details = { emoji: textOf(request.emoji), theme: textOf(request.theme), avatar: normalizeAvatarForIdentity(request.avatar, workspace, id) }
+  const details = {
+    emoji: textOf(request.emoji),
+    theme: textOf(request.theme),
+    avatar: normalizeAvatarForIdentity(request.avatar, workspace, id),
+  }
   const given = Object.entries(details).filter(([, value]) => value !== '')
-  return { id, displayName, workspace, model: textOf(request.model), bindings: textsOf(request.bindings), identity: { name: displayName, ...Object.fromEntries(given) } }
+  return {
+    id,
+    displayName,
+    workspace,
+    model: textOf(request.model),
+    bindings: textsOf(request.bindings),
+    identity: { name: displayName, ...Object.fromEntries(given) },
+  }
 }
 
 /** Nobody came to live there. What somebody has written into it stays. */
@@ -61,19 +85,38 @@ function removeEmptyFolder(folder: string): void {
   }
 }
 
-const createByCommand = ({ id, workspace, model, bindings }: NewAgent) => runJsonCommandSilent('diriduzu', [
-  'agents', 'add', id, '--workspace', workspace, '--non-interactive', '--json',
-  ...commandFlags({ model }), ...bindings.flatMap((binding) => ['--bind', binding]),
-])
+const createByCommand = ({ id, workspace, model, bindings }: NewAgent) =>
+  runJsonCommandSilent('diriduzu', [
+    'agents',
+    'add',
+    id,
+    '--workspace',
+    workspace,
+    '--non-interactive',
+    '--json',
+    ...commandFlags({ model }),
+    ...bindings.flatMap((binding) => ['--bind', binding]),
+  ])
 
 /** The gateway's request knows neither themes nor bindings. */
 async function createInGateway(agent: NewAgent): Promise<AgentWriteResult> {
-  const { id, workspace, model, identity: { emoji, theme, avatar } } = agent
+  const {
+    id,
+    workspace,
+    model,
+    identity: { emoji, theme, avatar },
+  } = agent
   if (agent.bindings.length > 0 || theme) return { by: 'command', answer: await createByCommand(agent) }
   return writeAgent({
     method: 'agents.create',
     agentId: id,
-    params: { name: id, workspace, ...(model ? { model } : {}), ...(emoji ? { emoji } : {}), ...(avatar ? { avatar } : {}) },
+    params: {
+      name: id,
+      workspace,
+      ...(model ? { model } : {}),
+      ...(emoji ? { emoji } : {}),
+      ...(avatar ? { avatar } : {}),
+    },
     expected: { present: true },
     reconciled: { id, workspace, reconciled: true },
     runCommand: () => createByCommand(agent),
@@ -91,10 +134,11 @@ async function nameInGateway({ id, displayName, identity }: NewAgent): Promise<s
       params: { agentId: id, name: displayName },
       expected: { displayName, ...(identity.avatar ? { avatar: identity.avatar } : {}) },
       reconciled: {},
-      runCommand: () => setIdentityByCommand(id, identity).catch((error: unknown) => {
-        warning = `智能体已创建，但身份信息写入失败：${messageOf(error)}`
-        throw error
-      }),
+      runCommand: () =>
+        setIdentityByCommand(id, identity).catch((error: unknown) => {
+          warning = `智能体已创建，但身份信息写入失败：${messageOf(error)}`
+          throw error
+        }),
     })
     return ''
   } catch {
@@ -103,10 +147,15 @@ async function nameInGateway({ id, displayName, identity }: NewAgent): Promise<s
 }
 
 /** What may take its time: nobody waits for it. */
-async function finishNewAgent({ id, displayName, workspace, identity }: NewAgent, by: AgentWriteResult['by'], isNamed: boolean): Promise<void> {
+async function finishNewAgent(
+  { id, displayName, workspace, identity }: NewAgent,
+  by: AgentWriteResult['by'],
+  isNamed: boolean,
+): Promise<void> {
   if (by === 'command') {
     await setIdentityByCommand(id, identity).catch((error: unknown) =>
-      logLine(`[agents-create] set-identity failed agent=${id}: ${messageOf(error)}`, 'stderr'))
+      logLine(`[agents-create] set-identity failed agent=${id}: ${messageOf(error)}`, 'stderr'),
+    )
   }
   try {
     applyWorkspaceMemoryBootstrap(workspace, { mode: 'agent-create', displayName })
@@ -143,7 +192,14 @@ export async function createAgent(request: CreateAgentRequest): Promise<CreatedA
   const place = { id, name: displayName, displayName, workspace, agentDir: '' }
   if (by === 'command') updateRuntimeConfig((config) => applyAgentIdentity(config, place, identity))
   laterSteps.invalidateAgentChatCache()
-  const listed = { id, name: displayName, workspace, agentDir: defaultAgentDir(id), bindings: created.bindings, isDefault: false }
+  const listed = {
+    id,
+    name: displayName,
+    workspace,
+    agentDir: defaultAgentDir(id),
+    bindings: created.bindings,
+    isDefault: false,
+  }
   const agents = showAgentInList(listed, place, identity)
   setImmediate(() => void finishNewAgent(created, by, warning === ''))
   return { agentId: id, agent: answer, identity, warning, agents }

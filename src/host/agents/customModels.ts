@@ -3,19 +3,43 @@ import { resolveAgentByIdOrThrow } from './registry.ts'
 import type { SessionOwner } from '../gateway/sessionStore.ts'
 import { isPlainObject } from '../core/stateFiles.ts'
 import { laterSteps } from '../core/laterSteps.ts'
-import { collectConfiguredModelIdsForProvider, filterProviderModelsByRegisteredIds, invalidateAgentModelOptionsCache } from '../config/agentModelCatalog.ts'
 import {
-  getAgentModelSelectionState, listSessionOwners, registerDefaultModelRef, removeAgentDefaultModelRef, replaceRuntimeAgentModelRef, resolveConfiguredProviderModel,
+  collectConfiguredModelIdsForProvider,
+  filterProviderModelsByRegisteredIds,
+  invalidateAgentModelOptionsCache,
+} from '../config/agentModelCatalog.ts'
+import {
+  getAgentModelSelectionState,
+  listSessionOwners,
+  registerDefaultModelRef,
+  removeAgentDefaultModelRef,
+  replaceRuntimeAgentModelRef,
+  resolveConfiguredProviderModel,
   updateAgentSessionModelRef,
 } from './agentModelSelection.ts'
 import { ensureRuntimeAgentConfigEntry, type AgentSeed } from '../config/bootstrap.ts'
 import {
-  buildProviderModelRecord, composeConfiguredModelRef, CUSTOM_MODEL_PROTOCOLS, deriveAgentCustomProviderId, isUserCustomModelProvider, normalizeApiBaseUrl,
-  resolveCustomModelProtocolFromProvider, resolveCustomModelProtocolMeta, type ProviderModelRecord,
+  buildProviderModelRecord,
+  composeConfiguredModelRef,
+  CUSTOM_MODEL_PROTOCOLS,
+  deriveAgentCustomProviderId,
+  isUserCustomModelProvider,
+  normalizeApiBaseUrl,
+  resolveCustomModelProtocolFromProvider,
+  resolveCustomModelProtocolMeta,
+  type ProviderModelRecord,
 } from '../config/modelRecords.ts'
 import { applyWindowsDiriDuzuChatPerformanceConfig } from '../config/policies.ts'
 import { updateRuntimeConfig } from '../config/runtimeConfig.ts'
-import { createEdit, firstTextOf, readSection, recordsOf, textOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
+import {
+  createEdit,
+  firstTextOf,
+  readSection,
+  recordsOf,
+  textOf,
+  type JsonRecord,
+  type RuntimeConfig,
+} from '../config/values.ts'
 
 export function normalizeCustomModelBaseUrlOrThrow(rawAddress: unknown): string {
   const address = normalizeApiBaseUrl(rawAddress)
@@ -36,12 +60,21 @@ export type CustomModelFields = {
 }
 
 /** An edit keeps what the model's record held before, apart from the limits: those are the request's alone. */
-export function buildUserCustomModelRecord(modelName: unknown, provider: { models?: unknown }, fields: CustomModelFields): ProviderModelRecord {
+export function buildUserCustomModelRecord(
+  modelName: unknown,
+  provider: { models?: unknown },
+  fields: CustomModelFields,
+): ProviderModelRecord {
   const id = textOf(modelName)
   const previous = recordsOf(provider.models).find((model) => textOf(model.id) === id)
   const { apiBaseUrl, contextWindow, maxTokens } = fields
   return {
-    ...buildProviderModelRecord(id, previous, { apiBaseUrl, modelInput: fields.supportsImage === true ? ['text', 'image'] : ['text'], contextWindow, maxTokens }),
+    ...buildProviderModelRecord(id, previous, {
+      apiBaseUrl,
+      modelInput: fields.supportsImage === true ? ['text', 'image'] : ['text'],
+      contextWindow,
+      maxTokens,
+    }),
     name: firstTextOf(fields.displayName, previous?.name, id),
     api: fields.providerApi,
   }
@@ -53,7 +86,14 @@ const editedRefOf = (request: EditedModel): string =>
 function describeCustomModel(providerId: string, modelId: string, provider: JsonRecord): CustomModel {
   const { value, label } = CUSTOM_MODEL_PROTOCOLS[resolveCustomModelProtocolFromProvider(provider)]
   const fullModelId = composeConfiguredModelRef(providerId, modelId)
-  return { providerId, fullModelId, modelId, apiBaseUrl: normalizeApiBaseUrl(provider.baseUrl), apiProtocol: value, protocolLabel: label }
+  return {
+    providerId,
+    fullModelId,
+    modelId,
+    apiBaseUrl: normalizeApiBaseUrl(provider.baseUrl),
+    apiProtocol: value,
+    protocolLabel: label,
+  }
 }
 
 /** Takes a custom model out, in place, and its provider too when that has no other. */
@@ -77,12 +117,30 @@ export type CustomModelChange = AgentModelSelection & {
   customModel: CustomModel
 }
 
-export type CustomModelWish = { [Field in
-  | 'agentId' | 'apiBaseUrl' | 'modelName' | 'apiProtocol' | 'protocol' | 'apiKey' | 'supportsImage' | 'supportsVision'
-  | 'displayName' | 'contextWindow' | 'maxTokens']?: unknown } & EditedModel
+export type CustomModelWish = {
+  [
+    Field in
+      | 'agentId'
+      | 'apiBaseUrl'
+      | 'modelName'
+      | 'apiProtocol'
+      | 'protocol'
+      | 'apiKey'
+      | 'supportsImage'
+      | 'supportsVision'
+      | 'displayName'
+      | 'contextWindow'
+      | 'maxTokens'
+  ]?: unknown
+} & EditedModel
 
 /** The part of it that happens in the configuration, in place. */
-function putCustomModel(config: RuntimeConfig, agent: AgentSeed, request: CustomModelWish, wanted: { baseUrl: string; modelName: string; value: string; providerApi: string }) {
+function putCustomModel(
+  config: RuntimeConfig,
+  agent: AgentSeed,
+  request: CustomModelWish,
+  wanted: { baseUrl: string; modelName: string; value: string; providerApi: string },
+) {
   const { baseUrl, modelName, value: protocol, providerApi } = wanted
   const entry = ensureRuntimeAgentConfigEntry(config, agent)
   if (!entry) throw new Error(`未找到智能体配置：${textOf(agent.id)}`)
@@ -90,7 +148,8 @@ function putCustomModel(config: RuntimeConfig, agent: AgentSeed, request: Custom
   const providers = edit.section(config, 'models', 'providers')
   const edited = resolveConfiguredProviderModel(config, editedRefOf(request))
   const editedRef = composeConfiguredModelRef(edited.providerId, edited.modelId)
-  if (editedRefOf(request) !== '' && !isUserCustomModelProvider(edited.provider, edited.providerId)) throw new Error('只能编辑自定义模型')
+  if (editedRefOf(request) !== '' && !isUserCustomModelProvider(edited.provider, edited.providerId))
+    throw new Error('只能编辑自定义模型')
   const apiKey = firstTextOf(request.apiKey, edited.provider?.apiKey)
   if (apiKey === '') throw new Error('API Key 不能为空')
 
@@ -98,16 +157,30 @@ function putCustomModel(config: RuntimeConfig, agent: AgentSeed, request: Custom
   const ref = composeConfiguredModelRef(providerId, modelName)
   const previous = isPlainObject(providers[providerId]) ? providers[providerId] : {}
   const registered = collectConfiguredModelIdsForProvider(config, providerId)
-  const kept = filterProviderModelsByRegisteredIds(previous.models, registered, registered.size > 0 ? [edited.modelId] : [])
-  const record = buildUserCustomModelRecord(modelName, { models: kept }, {
-    providerApi,
-    apiBaseUrl: baseUrl,
-    displayName: request.displayName,
-    supportsImage: request.supportsImage ?? request.supportsVision,
-    contextWindow: request.contextWindow,
-    maxTokens: request.maxTokens,
-  })
-  const provider = { ...previous, baseUrl, apiKey, api: providerApi, models: [record, ...kept.filter((model) => textOf(model.id) !== modelName)] }
+  const kept = filterProviderModelsByRegisteredIds(
+    previous.models,
+    registered,
+    registered.size > 0 ? [edited.modelId] : [],
+  )
+  const record = buildUserCustomModelRecord(
+    modelName,
+    { models: kept },
+    {
+      providerApi,
+      apiBaseUrl: baseUrl,
+      displayName: request.displayName,
+      supportsImage: request.supportsImage ?? request.supportsVision,
+      contextWindow: request.contextWindow,
+      maxTokens: request.maxTokens,
+    },
+  )
+  const provider = {
+    ...previous,
+    baseUrl,
+    apiKey,
+    api: providerApi,
+    models: [record, ...kept.filter((model) => textOf(model.id) !== modelName)],
+  }
   edit.set(providers, providerId, provider)
 
   registerDefaultModelRef(config, ref)
@@ -130,13 +203,17 @@ export async function setAgentCustomModelSelection(request: CustomModelWish): Pr
   const protocol = resolveCustomModelProtocolMeta(firstTextOf(request.apiProtocol, request.protocol))
   const agent = await resolveAgentByIdOrThrow(request.agentId)
 
-  const { changed: runtimeConfigChanged, config, result } = updateRuntimeConfig((config) => putCustomModel(config, agent, request, { baseUrl, modelName, ...protocol }))
+  const {
+    changed: runtimeConfigChanged,
+    config,
+    result,
+  } = updateRuntimeConfig((config) => putCustomModel(config, agent, request, { baseUrl, modelName, ...protocol }))
   const { editedRef, ref, record, provider, providerId } = result
 
   if (editedRef !== '') moveSessions(config, agent, editedRef, ref, record.contextWindow)
   const sessionUpdated = updateAgentSessionModelRef(agent, '', ref, record.contextWindow)
   return {
-    ...await readSelectionAfterChange(agent.id),
+    ...(await readSelectionAfterChange(agent.id)),
     runtimeConfigChanged,
     sessionUpdated,
     label: modelName,
@@ -145,9 +222,17 @@ export async function setAgentCustomModelSelection(request: CustomModelWish): Pr
 }
 
 /** Bots and tasks talk in the other agents' sessions without anybody looking first, and would ask for a model that is gone. */
-function moveSessions(config: RuntimeConfig, agent: SessionOwner, previousRef: string, nextRef: string, contextTokens?: number): SessionOwner[] {
+function moveSessions(
+  config: RuntimeConfig,
+  agent: SessionOwner,
+  previousRef: string,
+  nextRef: string,
+  contextTokens?: number,
+): SessionOwner[] {
   const agents = new Map([agent, ...listSessionOwners(config)].map((known) => [known.id, known]))
-  const moved = [...agents.values()].filter((known) => updateAgentSessionModelRef(known, previousRef, nextRef, contextTokens))
+  const moved = [...agents.values()].filter((known) =>
+    updateAgentSessionModelRef(known, previousRef, nextRef, contextTokens),
+  )
   for (const { id } of moved) laterSteps.invalidateAgentChatCache(id)
   return moved
 }
@@ -159,7 +244,9 @@ function readSelectionAfterChange(agentId: string): Promise<AgentModelSelection>
 }
 
 /** Every agent that used the model goes back to the default, sessions included. */
-export async function deleteAgentCustomModelSelection(request: { agentId?: unknown } & EditedModel): Promise<CustomModelChange> {
+export async function deleteAgentCustomModelSelection(
+  request: { agentId?: unknown } & EditedModel,
+): Promise<CustomModelChange> {
   if (textOf(request.agentId) === '') throw new Error('智能体标识不能为空')
   const ref = editedRefOf(request)
   const named = resolveConfiguredProviderModel({}, ref)
@@ -167,11 +254,18 @@ export async function deleteAgentCustomModelSelection(request: { agentId?: unkno
   const agent = await resolveAgentByIdOrThrow(request.agentId)
 
   const fullModelId = composeConfiguredModelRef(named.providerId, named.modelId)
-  const { changed: runtimeConfigChanged, config, result: { customModel, label } } = updateRuntimeConfig((config) => {
+  const {
+    changed: runtimeConfigChanged,
+    config,
+    result: { customModel, label },
+  } = updateRuntimeConfig((config) => {
     const { providerId, modelId, provider, model } = resolveConfiguredProviderModel(config, ref)
     if (!provider || !model) throw new Error('自定义模型不存在或已被删除')
     if (!isUserCustomModelProvider(provider, providerId)) throw new Error('只能删除自定义模型')
-    const gone = { customModel: describeCustomModel(providerId, modelId, provider), label: firstTextOf(model.name, model.id) }
+    const gone = {
+      customModel: describeCustomModel(providerId, modelId, provider),
+      label: firstTextOf(model.name, model.id),
+    }
     replaceRuntimeAgentModelRef(config, fullModelId, '')
     removeCustomModelRefFromConfig(config, fullModelId)
     return gone
@@ -179,7 +273,7 @@ export async function deleteAgentCustomModelSelection(request: { agentId?: unkno
 
   const cleared = moveSessions(config, agent, fullModelId, '')
   return {
-    ...await readSelectionAfterChange(agent.id),
+    ...(await readSelectionAfterChange(agent.id)),
     runtimeConfigChanged,
     sessionUpdated: cleared.length > 0,
     sessionUpdatedCount: cleared.length,

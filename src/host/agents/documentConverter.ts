@@ -15,8 +15,40 @@ const MOST_ROWS = 600
 
 const CELLS = ['table', 'thead', 'tbody', 'tr', 'th', 'td']
 const ALLOWED: sanitizeHtml.IOptions = {
-  allowedTags: ['h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'p', 'br', 'strong', 'em', 'u', 's', 'sup', 'sub', 'ul', 'ol', 'li', 'dl', 'dt', 'dd', 'a', 'img', 'span', ...CELLS],
-  allowedAttributes: { a: ['href', 'id'], img: ['src', 'alt'], table: ['id'], td: ['colspan', 'rowspan', 'data-t'], th: ['colspan', 'rowspan'], li: ['id'] },
+  allowedTags: [
+    'h1',
+    'h2',
+    'h3',
+    'h4',
+    'h5',
+    'h6',
+    'p',
+    'br',
+    'strong',
+    'em',
+    'u',
+    's',
+    'sup',
+    'sub',
+    'ul',
+    'ol',
+    'li',
+    'dl',
+    'dt',
+    'dd',
+    'a',
+    'img',
+    'span',
+    ...CELLS,
+  ],
+  allowedAttributes: {
+    a: ['href', 'id'],
+    img: ['src', 'alt'],
+    table: ['id'],
+    td: ['colspan', 'rowspan', 'data-t'],
+    th: ['colspan', 'rowspan'],
+    li: ['id'],
+  },
   allowedSchemes: ['http', 'https', 'mailto'],
   // Pictures come inside the document; one from the net would tell its sender who reads it.
   allowedSchemesByTag: { img: ['data'] },
@@ -24,13 +56,22 @@ const ALLOWED: sanitizeHtml.IOptions = {
 }
 const clean = (html: string) => sanitizeHtml(html, ALLOWED)
 
-const ENTITIES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', '\'': '&#39;' }
+const ENTITIES: Readonly<Record<string, string>> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+}
 const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (character) => ENTITIES[character]!)
 
 async function convertWordDocument(file: Buffer): Promise<string> {
   const { bytes: buffer, hasRevisions } = await writeOutWord(file, 'preview')
   // A document can bring rules for its own conversion; ids of its own must not meet the page's.
-  const { value } = await mammoth.convertToHtml({ buffer }, { includeEmbeddedStyleMap: false, idPrefix: 'agent-content-' })
+  const { value } = await mammoth.convertToHtml(
+    { buffer },
+    { includeEmbeddedStyleMap: false, idPrefix: 'agent-content-' },
+  )
   const note = hasRevisions ? '<p class="preview-note">文档中有修订，这里按全部接受后的样子显示。</p>' : ''
   return note + (clean(value).trim() || '<p>文档暂无可预览内容</p>')
 }
@@ -45,13 +86,22 @@ function noteFurtherRows(sheet: XLSX.WorkSheet | undefined): string {
 function buildAgentContentExcelPreview(file: Buffer): string {
   const shown = Array.from({ length: MOST_SHEETS }, (_, index) => index)
   const { data, ...kind } = describeWorkbook(file)
-  const workbook = XLSX.read(data, { ...kind, cellDates: true, dateNF: 'yyyy/m/d', sheetStubs: true, sheetRows: MOST_ROWS, sheets: shown })
+  const workbook = XLSX.read(data, {
+    ...kind,
+    cellDates: true,
+    dateNF: 'yyyy/m/d',
+    sheetStubs: true,
+    sheetRows: MOST_ROWS,
+    sheets: shown,
+  })
   const names = workbook.SheetNames
   if (names.length === 0) return '<p>工作簿暂无可预览内容</p>'
   const sections = names.slice(0, MOST_SHEETS).map((name, index) => {
     const sheet = workbook.Sheets[name]
     if (sheet) writeOutCells(sheet, XLSX.SSF)
-    const table = sheet?.['!ref'] ? clean(XLSX.utils.sheet_to_html(sheet, { id: `agent-content-sheet-${index}`, header: '', footer: '' })) : ''
+    const table = sheet?.['!ref']
+      ? clean(XLSX.utils.sheet_to_html(sheet, { id: `agent-content-sheet-${index}`, header: '', footer: '' }))
+      : ''
     return `<section class="sheet"><h2>${escapeHtml(name)}</h2>${table || '<p>该工作表暂无内容</p>'}${noteFurtherRows(sheet)}</section>`
   })
   const more = names.length - MOST_SHEETS

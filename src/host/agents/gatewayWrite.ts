@@ -2,8 +2,13 @@ import { textOf, type JsonRecord } from '../config/values.ts'
 import { appendLauncherLogFile } from '../core/launcherLog.ts'
 import { isGatewayRpcOutcomeUnknownError } from '../gateway/controlErrors.ts'
 import {
-  canUseLegacyGatewayMutationFallback, logGatewayRpcFallback, requestGatewayMutationRpc, resolveGatewayMutationReconcileTimeoutMs,
-  resolveGatewayWriteRpcTimeoutMs, waitForAgentRuntimeConfigState, type AgentEntryExpectation,
+  canUseLegacyGatewayMutationFallback,
+  logGatewayRpcFallback,
+  requestGatewayMutationRpc,
+  resolveGatewayMutationReconcileTimeoutMs,
+  resolveGatewayWriteRpcTimeoutMs,
+  waitForAgentRuntimeConfigState,
+  type AgentEntryExpectation,
 } from '../gateway/mutations.ts'
 
 type AgentWrite = {
@@ -28,12 +33,23 @@ export type AgentWriteResult = { by: 'gateway' | 'command'; answer: unknown }
 export async function writeAgent(write: AgentWrite): Promise<AgentWriteResult> {
   const operation = write.operation ?? write.method
   try {
-    return { by: 'gateway', answer: await requestGatewayMutationRpc(write.method, write.params, { timeoutMs: resolveGatewayWriteRpcTimeoutMs() }) }
+    return {
+      by: 'gateway',
+      answer: await requestGatewayMutationRpc(write.method, write.params, {
+        timeoutMs: resolveGatewayWriteRpcTimeoutMs(),
+      }),
+    }
   } catch (error) {
     if (isGatewayRpcOutcomeUnknownError(error)) {
-      const { matched, elapsedMs } = await waitForAgentRuntimeConfigState(write.agentId, { ...write.expected, timeoutMs: resolveGatewayMutationReconcileTimeoutMs() })
+      const { matched, elapsedMs } = await waitForAgentRuntimeConfigState(write.agentId, {
+        ...write.expected,
+        timeoutMs: resolveGatewayMutationReconcileTimeoutMs(),
+      })
       if (matched) {
-        appendLauncherLogFile('stdout', `[gateway-rpc] reconciled operation=${operation} agent=${write.agentId} elapsedMs=${elapsedMs}\n`)
+        appendLauncherLogFile(
+          'stdout',
+          `[gateway-rpc] reconciled operation=${operation} agent=${write.agentId} elapsedMs=${elapsedMs}\n`,
+        )
         return { by: 'gateway', answer: write.reconciled }
       }
     }

@@ -1,12 +1,20 @@
-import { LEGACY_WORKSPACE_MARKDOWN_INJECTION_MARKERS, WORKSPACE_MARKDOWN_INJECTION_MARKER } from '../config/ruleInjection.ts'
+import {
+  LEGACY_WORKSPACE_MARKDOWN_INJECTION_MARKERS,
+  WORKSPACE_MARKDOWN_INJECTION_MARKER,
+} from '../config/ruleInjection.ts'
 
 /** The lines that give an agent's files their form: "- **Label:** value", "## Heading", a rule, and the marks of rule blocks. */
 
 const FIELD = /^\s*[-*]\s+\*\*(.+?):\*\*\s*(.*)$/
 const HEADING = /^\s*##\s+(.*)$/
-const MARKER = new RegExp(`<!-- (?:${[WORKSPACE_MARKDOWN_INJECTION_MARKER, ...LEGACY_WORKSPACE_MARKDOWN_INJECTION_MARKERS].join('|')}):(.+?):(BEGIN|END) -->`)
+const MARKER = new RegExp(
+  `<!-- (?:${[WORKSPACE_MARKDOWN_INJECTION_MARKER, ...LEGACY_WORKSPACE_MARKDOWN_INJECTION_MARKERS].join('|')}):(.+?):(BEGIN|END) -->`,
+)
 
-export const splitMarkdownLines = (markdown: unknown): string[] => String(markdown ?? '').replaceAll('\r', '').split('\n')
+export const splitMarkdownLines = (markdown: unknown): string[] =>
+  String(markdown ?? '')
+    .replaceAll('\r', '')
+    .split('\n')
 const isSame = (left: string, right: string) => left.trim().toLowerCase() === right.trim().toLowerCase()
 
 export const isFieldLine = (line: string) => FIELD.test(line)

@@ -3,7 +3,12 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { MarketAgentState, PackageImportRequest, PackageImportResult } from '#bridge/agents.ts'
 import { ensureRuntimeAgentConfigEntry } from '../config/bootstrap.ts'
-import { agentEntryPath, captureConfigEntries, loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
+import {
+  agentEntryPath,
+  captureConfigEntries,
+  loadDiriDuzuRuntimeConfig,
+  updateRuntimeConfig,
+} from '../config/runtimeConfig.ts'
 import { firstTextOf, readSection, recordsOf, textOf, type JsonRecord } from '../config/values.ts'
 import { clientPaths, ensureDirSync, ensureDiriDuzuHome } from '../core/clientHome.ts'
 import { downloadFile } from '../core/download.ts'
@@ -17,7 +22,13 @@ import { runInThread } from '../core/threads.ts'
 import { runInstall, type InstallSteps } from '../core/installTransaction.ts'
 import { inAgentFolderTurn, listPreservedRoots } from './agentFolders.ts'
 import { releaseAgentContentFolder } from './contentWatchers.ts'
-import { isUsableAgentId, LARGEST_PACKAGE_BYTES, PACKAGE_THREAD, readAgentPackageManifestFromZip, type AgentPackage } from './packageFormat.ts'
+import {
+  isUsableAgentId,
+  LARGEST_PACKAGE_BYTES,
+  PACKAGE_THREAD,
+  readAgentPackageManifestFromZip,
+  type AgentPackage,
+} from './packageFormat.ts'
 import type { UnpackJob } from './packageThread.ts'
 import { findAgentLocalFolders, pruneAgentRuntimeConfig } from './remove.ts'
 import { ensureAgentWorkspacePortablePathInjections } from '../config/ruleInjection.ts'
@@ -25,7 +36,12 @@ import { invalidateSkillCaches } from '../core/skillRevision.ts'
 import { awaitAccountKey, injectWorkspaceEnvApiKeys } from './skillEnv.ts'
 import { withTemporaryFolder } from '../core/temporaryFolder.ts'
 import { AgentUpdateError, assertMarketAgentIdleForUpdate } from './updateIdleCheck.ts'
-import { ensureWorkspaceAgentCreatedAt, readWorkspaceMarketAgentState, touchWorkspaceAgentLastUsedAt, writeWorkspaceMarketAgentState } from '../config/workspaceConfig.ts'
+import {
+  ensureWorkspaceAgentCreatedAt,
+  readWorkspaceMarketAgentState,
+  touchWorkspaceAgentLastUsedAt,
+  writeWorkspaceMarketAgentState,
+} from '../config/workspaceConfig.ts'
 
 const OFFICIAL_MARKET = 'official-market'
 
@@ -36,12 +52,21 @@ const officialStateOf = (entry: JsonRecord): MarketAgentState | undefined => {
   return state?.source === OFFICIAL_MARKET ? state : undefined
 }
 
-function findReinstallableOfficialMarketAgent(entries: JsonRecord[], request: Pick<PackageImportRequest, 'marketAgentId'>): JsonRecord | null {
+function findReinstallableOfficialMarketAgent(
+  entries: JsonRecord[],
+  request: Pick<PackageImportRequest, 'marketAgentId'>,
+): JsonRecord | null {
   const wanted = textOf(request.marketAgentId)
-  return wanted === '' ? null : entries.find((entry) => textOf(officialStateOf(entry)?.marketAgentId) === wanted) ?? null
+  return wanted === ''
+    ? null
+    : (entries.find((entry) => textOf(officialStateOf(entry)?.marketAgentId) === wanted) ?? null)
 }
 
-function findInstalledOfficialMarketAgentByLocalId(entries: JsonRecord[], agentId: string, marketAgentId = ''): JsonRecord | null {
+function findInstalledOfficialMarketAgentByLocalId(
+  entries: JsonRecord[],
+  agentId: string,
+  marketAgentId = '',
+): JsonRecord | null {
   const entry = entries.find(({ id }) => textOf(id) === agentId)
   const state = entry && officialStateOf(entry)
   if (!entry || !state) return null
@@ -52,7 +77,9 @@ function findInstalledOfficialMarketAgentByLocalId(entries: JsonRecord[], agentI
 export function hasAgentInstallPathConflict(entries: JsonRecord[], workspace: string, agentDir: string): boolean {
   const isSame = (stored: unknown, wanted: string) => {
     const known = expandUserHomePath(stored)
-    return known !== '' && wanted !== '' && (path.resolve(known) === path.resolve(wanted) || sameRealPath(known, wanted))
+    return (
+      known !== '' && wanted !== '' && (path.resolve(known) === path.resolve(wanted) || sameRealPath(known, wanted))
+    )
   }
   return entries.some((entry) => isSame(entry.workspace, workspace) || isSame(entry.agentDir, agentDir))
 }
@@ -73,7 +100,9 @@ const loadEntries = () => recordsOf(readSection(loadDiriDuzuRuntimeConfig(), 'ag
 
 function findUpdateTarget(request: PackageImportRequest): Target {
   const wanted = textOf(request.targetAgentId)
-  const entry = findInstalledOfficialMarketAgentByLocalId(loadEntries(), wanted, textOf(request.marketAgentId)) ?? findWithoutWorkspace(wanted)
+  const entry =
+    findInstalledOfficialMarketAgentByLocalId(loadEntries(), wanted, textOf(request.marketAgentId)) ??
+    findWithoutWorkspace(wanted)
   const workspace = expandUserHomePath(entry?.workspace)
   const agentDir = expandUserHomePath(entry?.agentDir)
   if (workspace === '' || agentDir === '') throw new Error('未找到当前智能体的本地状态，请前往市场重新安装后再更新')
@@ -82,7 +111,12 @@ function findUpdateTarget(request: PackageImportRequest): Target {
 
 /** Its folder has gone, and with it what told that it was bought. Its place, its conversations and its bots are there. */
 const findWithoutWorkspace = (agentId: string): JsonRecord | undefined =>
-  loadEntries().find(({ id, workspace }) => textOf(id).toLowerCase() === agentId.toLowerCase() && textOf(workspace) !== '' && !fs.existsSync(expandUserHomePath(workspace)))
+  loadEntries().find(
+    ({ id, workspace }) =>
+      textOf(id).toLowerCase() === agentId.toLowerCase() &&
+      textOf(workspace) !== '' &&
+      !fs.existsSync(expandUserHomePath(workspace)),
+  )
 
 function planNewPlace(packed: AgentPackage, request: PackageImportRequest): Target {
   const agentId = packed.agentId.toLowerCase() // As the gateway calls it.
@@ -90,9 +124,13 @@ function planNewPlace(packed: AgentPackage, request: PackageImportRequest): Targ
   if (findWithoutWorkspace(agentId)) return findUpdateTarget({ ...request, targetAgentId: agentId })
   const { WORKSPACES_DIR, AGENTS_DIR } = clientPaths()
   const workspace = path.join(WORKSPACES_DIR, agentId)
-  const known = findReinstallableOfficialMarketAgent(loadEntries(), request) ?? findUnfinishedInstall(agentId, workspace, request)
+  const known =
+    findReinstallableOfficialMarketAgent(loadEntries(), request) ?? findUnfinishedInstall(agentId, workspace, request)
   return {
-    agentId, workspace, agentDir: path.join(AGENTS_DIR, agentId), isUpdate: false,
+    agentId,
+    workspace,
+    agentDir: path.join(AGENTS_DIR, agentId),
+    isUpdate: false,
     earlier: known ? { agentId: textOf(known.id), folders: findAgentLocalFolders(known.id, known) } : undefined,
   }
 }
@@ -100,8 +138,12 @@ function planNewPlace(packed: AgentPackage, request: PackageImportRequest): Targ
 /** A client that was killed between the last two steps left a workspace that no configuration knows. */
 function findUnfinishedInstall(agentId: string, workspace: string, request: PackageImportRequest): JsonRecord | null {
   const wanted = textOf(request.marketAgentId)
-  const isKnown = loadEntries().some((entry) => textOf(entry.id).toLowerCase() === agentId || textOf(entry.workspace) === workspace)
-  return !isKnown && wanted !== '' && textOf(officialStateOf({ workspace })?.marketAgentId) === wanted ? { id: agentId, workspace } : null
+  const isKnown = loadEntries().some(
+    (entry) => textOf(entry.id).toLowerCase() === agentId || textOf(entry.workspace) === workspace,
+  )
+  return !isKnown && wanted !== '' && textOf(officialStateOf({ workspace })?.marketAgentId) === wanted
+    ? { id: agentId, workspace }
+    : null
 }
 
 /** The earlier install is in nobody's way: it makes room itself. */
@@ -109,8 +151,10 @@ function refuseTakenPlace({ agentId, workspace, agentDir, earlier }: Target): vo
   const isTaken = fs.existsSync(workspace) && !earlier?.folders.some((old) => isPathInsideOrEqual(old, workspace))
   if (isTaken) throw new Error(`workspace 目录已存在：${workspace}`)
   const others = loadEntries().filter(({ id }) => !earlier || textOf(id) !== earlier.agentId)
-  if (others.some(({ id }) => textOf(id).toLowerCase() === agentId)) throw new Error(`diriduzu.json 中已存在同名智能体：${agentId}`)
-  if (hasAgentInstallPathConflict(others, workspace, agentDir)) throw new Error('diriduzu.json 中存在重复的 workspace 或 agentDir 路径，已拒绝导入')
+  if (others.some(({ id }) => textOf(id).toLowerCase() === agentId))
+    throw new Error(`diriduzu.json 中已存在同名智能体：${agentId}`)
+  if (hasAgentInstallPathConflict(others, workspace, agentDir))
+    throw new Error('diriduzu.json 中存在重复的 workspace 或 agentDir 路径，已拒绝导入')
 }
 
 // ── Steps ──────────────────────────────────────────────────────────────────
@@ -133,7 +177,8 @@ async function setAside(steps: InstallSteps, folder: string, asidePath?: string)
     if (!LOCKED.includes(textOf((error as NodeJS.ErrnoException).code))) throw error
     throw new AgentUpdateError(
       'AGENT_UPDATE_WORKSPACE_UNAVAILABLE',
-      '智能体工作区被占用，或当前账户无权修改。请先暂停智能体运行，并关闭使用该目录的终端或文件编辑器后重试；仍失败时，请完全退出客户端后重新打开再升级。', error,
+      '智能体工作区被占用，或当前账户无权修改。请先暂停智能体运行，并关闭使用该目录的终端或文件编辑器后重试；仍失败时，请完全退出客户端后重新打开再升级。',
+      error,
     )
   }
 }
@@ -141,9 +186,14 @@ async function setAside(steps: InstallSteps, folder: string, asidePath?: string)
 /** The new workspace takes the old one's place, and from it what is its user's. Each step is one rename, so that a kill loses nothing. */
 async function exchangeWorkspace(steps: InstallSteps, fresh: string, workspace: string): Promise<void> {
   for (const name of listPreservedRoots(workspace)) await removeTree(path.join(fresh, name))
-  const backup = await setAside(steps, workspace, `${workspace}.update-backup-${machine().now()}-${randomBytes(3).toString('hex')}`)
+  const backup = await setAside(
+    steps,
+    workspace,
+    `${workspace}.update-backup-${machine().now()}-${randomBytes(3).toString('hex')}`,
+  )
   await steps.putInPlace(fresh, workspace)
-  for (const name of backup === '' ? [] : listPreservedRoots(backup)) await steps.move(path.join(backup, name), path.join(workspace, name))
+  for (const name of backup === '' ? [] : listPreservedRoots(backup))
+    await steps.move(path.join(backup, name), path.join(workspace, name))
 }
 
 async function putInPlace(steps: InstallSteps, target: Target, fresh: string): Promise<void> {
@@ -163,7 +213,11 @@ async function putInPlace(steps: InstallSteps, target: Target, fresh: string): P
 
 const numberOr = (value: unknown, fallback: number) => Number(value) || fallback
 
-function describeMarketAgent(request: PackageImportRequest, packed: AgentPackage, installedAt: number): MarketAgentState {
+function describeMarketAgent(
+  request: PackageImportRequest,
+  packed: AgentPackage,
+  installedAt: number,
+): MarketAgentState {
   return {
     source: textOf(request.source) || OFFICIAL_MARKET,
     marketAgentId: textOf(request.marketAgentId),
@@ -188,14 +242,27 @@ function writeStates(workspace: string, market: MarketAgentState): MarketAgentSt
 }
 
 /** Changes this agent's entries alone, and takes back these alone: others write the configuration meanwhile. */
-function register(steps: InstallSteps, { agentId, workspace, agentDir, earlier }: Target, packed: AgentPackage, icon: string): void {
+function register(
+  steps: InstallSteps,
+  { agentId, workspace, agentDir, earlier }: Target,
+  packed: AgentPackage,
+  icon: string,
+): void {
   const isBoundToEarlier = (binding: JsonRecord) => textOf(binding.agentId) === earlier?.agentId
-  steps.onFailure(captureConfigEntries(agentEntryPath(agentId), agentEntryPath(earlier?.agentId ?? agentId), ['bindings', isBoundToEarlier]))
+  steps.onFailure(
+    captureConfigEntries(agentEntryPath(agentId), agentEntryPath(earlier?.agentId ?? agentId), [
+      'bindings',
+      isBoundToEarlier,
+    ]),
+  )
   if (earlier) pruneAgentRuntimeConfig(earlier.agentId)
   const avatar = packed.identityAvatar || icon
   updateRuntimeConfig((config) => {
     Object.assign(ensureRuntimeAgentConfigEntry(config, { id: agentId })!, {
-      name: firstTextOf(packed.manifest.name, agentId), workspace, agentDir, identity: { name: packed.identityName, ...(avatar ? { avatar } : {}) },
+      name: firstTextOf(packed.manifest.name, agentId),
+      workspace,
+      agentDir,
+      identity: { name: packed.identityName, ...(avatar ? { avatar } : {}) },
     })
   })
 }
@@ -204,27 +271,32 @@ function register(steps: InstallSteps, { agentId, workspace, agentDir, earlier }
  * Installs a downloaded package. The new workspace is made ready beside its place; until it is complete the old agent
  * stays as it is, and after any failure everything is where it was.
  */
-export async function installAgentPackageArchive(zipPath: string, request: PackageImportRequest): Promise<PackageImportResult> {
+export async function installAgentPackageArchive(
+  zipPath: string,
+  request: PackageImportRequest,
+): Promise<PackageImportResult> {
   ensureDiriDuzuHome()
   if (textOf(zipPath) === '') throw new Error('缺少智能体安装包文件')
   const packed = await readAgentPackageManifestFromZip(zipPath)
   let removeChannelState = () => {}
-  const installed = await inAgentFolderTurn(() => runInstall(async (steps) => {
-    const target = request.preserveAgentState === true ? findUpdateTarget(request) : planNewPlace(packed, request)
-    const { agentId, workspace, agentDir, isUpdate, earlier } = target
-    if (!isUpdate) refuseTakenPlace(target)
-    ensureDirSync(path.dirname(workspace))
-    const fresh = steps.prepareBeside(workspace)
-    await unpackAgentWorkspace(packed, fresh)
-    const marketState = writeStates(fresh, describeMarketAgent(request, packed, machine().now()))
+  const installed = await inAgentFolderTurn(() =>
+    runInstall(async (steps) => {
+      const target = request.preserveAgentState === true ? findUpdateTarget(request) : planNewPlace(packed, request)
+      const { agentId, workspace, agentDir, isUpdate, earlier } = target
+      if (!isUpdate) refuseTakenPlace(target)
+      ensureDirSync(path.dirname(workspace))
+      const fresh = steps.prepareBeside(workspace)
+      await unpackAgentWorkspace(packed, fresh)
+      const marketState = writeStates(fresh, describeMarketAgent(request, packed, machine().now()))
 
-    await putInPlace(steps, target, fresh)
-    steps.createFolder(agentDir)
-    if (earlier) removeChannelState = hostSteps.prepareChannelStateRemoval(earlier.agentId)
-    register(steps, target, packed, textOf(request.icon))
-    invalidateSkillCaches()
-    return { agentId, workspace, marketState, preservedAgentState: isUpdate }
-  }))
+      await putInPlace(steps, target, fresh)
+      steps.createFolder(agentDir)
+      if (earlier) removeChannelState = hostSteps.prepareChannelStateRemoval(earlier.agentId)
+      register(steps, target, packed, textOf(request.icon))
+      invalidateSkillCaches()
+      return { agentId, workspace, marketState, preservedAgentState: isUpdate }
+    }),
+  )
   ignoreFailure(removeChannelState)
   await awaitAccountKey(installed.workspace)
   return installed
@@ -236,7 +308,9 @@ export async function importMarketAgentPackage(request: PackageImportRequest): P
   if (packageUrl === '') throw new Error('缺少智能体安装包地址')
   await assertMarketAgentIdleForUpdate(request)
   return withTemporaryFolder('quelvar-agent-import-', async (folder) => {
-    const { filePath } = await downloadFile(packageUrl, path.join(folder, 'agent-package.zip'), { maxBytes: LARGEST_PACKAGE_BYTES })
+    const { filePath } = await downloadFile(packageUrl, path.join(folder, 'agent-package.zip'), {
+      maxBytes: LARGEST_PACKAGE_BYTES,
+    })
     // A package can take minutes to arrive, and people go on working with the agent meanwhile.
     await assertMarketAgentIdleForUpdate(request)
     return installAgentPackageArchive(filePath, { ...request, packageUrl })

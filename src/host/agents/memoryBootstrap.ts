@@ -27,16 +27,19 @@ function buildAgentUserContextSectionMarkdown(options: MemoryBootstrapOptions = 
   return [
     ...(nickname === '' ? [] : [`当前称呼：${nickname}`]),
     ...(presetPrompt === '' ? [] : [`预设需求：${presetPrompt}`]),
-    ...(isMainInit(options) ? ['协作重点：后续对话优先围绕这些长期需求提供支持，并持续补充新的偏好、边界限制和工作习惯'] : [
-      '当前阶段：这是一个新创建的智能体，需要先通过对话确认用户目标、工作场景和长期偏好',
-      '待确认信息：角色定位、能力范围、边界限制、语气偏好、重点事项和 SOP',
-    ]),
+    ...(isMainInit(options)
+      ? ['协作重点：后续对话优先围绕这些长期需求提供支持，并持续补充新的偏好、边界限制和工作习惯']
+      : [
+          '当前阶段：这是一个新创建的智能体，需要先通过对话确认用户目标、工作场景和长期偏好',
+          '待确认信息：角色定位、能力范围、边界限制、语气偏好、重点事项和 SOP',
+        ]),
   ].join('\n')
 }
 
-const buildAgentSoulVibeSectionMarkdown = (options: MemoryBootstrapOptions = {}): string => (isMainInit(options)
-  ? '保持主动、可靠、务实的协作风格。优先围绕用户的长期目标推进，信息不足时先补齐上下文，再给出建议和落地动作。'
-  : '保持主动、清晰、可靠的协作风格。初期先帮助用户把角色定位、能力边界和沟通习惯讲清楚，再逐步沉淀成稳定规则。')
+const buildAgentSoulVibeSectionMarkdown = (options: MemoryBootstrapOptions = {}): string =>
+  isMainInit(options)
+    ? '保持主动、可靠、务实的协作风格。优先围绕用户的长期目标推进，信息不足时先补齐上下文，再给出建议和落地动作。'
+    : '保持主动、清晰、可靠的协作风格。初期先帮助用户把角色定位、能力边界和沟通习惯讲清楚，再逐步沉淀成稳定规则。'
 
 const buildAgentSoulBootstrapMarkdown = (): string => `## 当前协作准则
 
@@ -44,8 +47,9 @@ const buildAgentSoulBootstrapMarkdown = (): string => `## 当前协作准则
 - 重点事项、边界限制、流程约定和 SOP 要及时沉淀到 MEMORY.md
 - 当角色定位、风格和长期偏好稳定后，要同步更新 SOUL.md、USER.md、IDENTITY.md，避免只停留在聊天记录里`
 
-const buildAgentMemoryBootstrapMarkdown = (options: MemoryBootstrapOptions = {}): string => (isMainInit(options)
-  ? `## 重点事项
+const buildAgentMemoryBootstrapMarkdown = (options: MemoryBootstrapOptions = {}): string =>
+  isMainInit(options)
+    ? `## 重点事项
 
 - 用户称呼：${lineOf(options.nickname) || '待继续确认'}
 - 用户预设需求：${lineOf(options.presetPrompt) || '待继续补充'}
@@ -56,7 +60,7 @@ const buildAgentMemoryBootstrapMarkdown = (options: MemoryBootstrapOptions = {})
 - 先确认目标、边界、输出格式和完成标准，再开始执行
 - 对长期有效的重点事项、流程约定和边界限制及时写入 MEMORY.md
 - 用户称呼、长期偏好、角色期待或风格变化时，同步更新 USER.md、SOUL.md、IDENTITY.md`
-  : `## 当前重点
+    : `## 当前重点
 
 - 当前智能体名称：${lineOf(agentNameOf(options)) || '待确认'}
 - 这是新创建的智能体，前几轮对话要先明确角色定位、能力范围、边界限制和语气偏好
@@ -66,16 +70,18 @@ const buildAgentMemoryBootstrapMarkdown = (options: MemoryBootstrapOptions = {})
 
 - 先问清用户希望这个智能体长期负责什么事情
 - 再确认输出形式、禁区、优先级和沟通风格
-- 形成稳定规则后，同步更新 USER.md、SOUL.md、IDENTITY.md 和 MEMORY.md`)
+- 形成稳定规则后，同步更新 USER.md、SOUL.md、IDENTITY.md 和 MEMORY.md`
 
 type Edit = { fileName: string; apply: (text: string) => string }
 
 /** In the order in which each file takes them: fields, sections, rule blocks. */
 function planEdits(workspace: string, options: MemoryBootstrapOptions): Edit[] {
   const field = (fileName: string, label: string, value: string): Edit[] =>
-    (value === '' ? [] : [{ fileName, apply: (text) => replaceMarkdownListField(text, label, value) }])
-  const section = (fileName: string, heading: string, content: string): Edit =>
-    ({ fileName, apply: (text) => replaceMarkdownSection(text, heading, content) })
+    value === '' ? [] : [{ fileName, apply: (text) => replaceMarkdownListField(text, label, value) }]
+  const section = (fileName: string, heading: string, content: string): Edit => ({
+    fileName,
+    apply: (text) => replaceMarkdownSection(text, heading, content),
+  })
   const blocks: InjectionEntry[] = [
     ...buildDefaultAgentWorkspaceInjections(workspace),
     { fileName: 'SOUL.md', blockId: 'agent-collaboration-rules', markdown: buildAgentSoulBootstrapMarkdown() },
@@ -86,8 +92,10 @@ function planEdits(workspace: string, options: MemoryBootstrapOptions): Edit[] {
     ...field('IDENTITY.md', 'Name', agentNameOf(options)),
     section('USER.md', 'Context', buildAgentUserContextSectionMarkdown(options)),
     section('SOUL.md', 'Vibe', buildAgentSoulVibeSectionMarkdown(options)),
-    ...[...Map.groupBy(blocks, ({ fileName }) => fileName)].map(([fileName, entries]): Edit =>
-      ({ fileName, apply: (text) => applyMarkdownInjectionEntriesToContent(text, entries) })),
+    ...[...Map.groupBy(blocks, ({ fileName }) => fileName)].map(([fileName, entries]): Edit => ({
+      fileName,
+      apply: (text) => applyMarkdownInjectionEntriesToContent(text, entries),
+    })),
   ]
 }
 
@@ -110,6 +118,8 @@ export function applyWorkspaceMemoryBootstrap(workspace: unknown, options: Memor
     const current = readExisting(folder, fileName)
     if (current === null) return []
     const next = edits.reduce((text, edit) => edit.apply(text), current ?? '')
-    return current !== undefined && next.trimEnd() === current.trimEnd() ? [] : [writeWorkspaceTextFile(folder, fileName, next)]
+    return current !== undefined && next.trimEnd() === current.trimEnd()
+      ? []
+      : [writeWorkspaceTextFile(folder, fileName, next)]
   })
 }

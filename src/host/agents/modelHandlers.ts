@@ -1,4 +1,10 @@
-import type { AgentModelSelection, AgentModelsRequest, configChannels, ModelSyncRequest, ModelSyncResult } from '#bridge/config.ts'
+import type {
+  AgentModelSelection,
+  AgentModelsRequest,
+  configChannels,
+  ModelSyncRequest,
+  ModelSyncResult,
+} from '#bridge/config.ts'
 import type { Handlers } from '#bridge/table.ts'
 import { listConfiguredAgentModels } from '../config/agentModelCatalog.ts'
 import { textOf } from '../config/values.ts'
@@ -22,7 +28,12 @@ async function syncDiriDuzuConfig(request: ModelSyncRequest) {
   try {
     const result = await syncDiriDuzuModelConfig(request ?? {})
     if (result.requiresLoginRefresh) {
-      return { success: false, requiresLoginRefresh: true, reason: result.reason, error: '检测到本地 DiriDuzu 模型配置与当前平台配置不一致，请重新登录后重试' }
+      return {
+        success: false,
+        requiresLoginRefresh: true,
+        reason: result.reason,
+        error: '检测到本地 DiriDuzu 模型配置与当前平台配置不一致，请重新登录后重试',
+      }
     }
     invalidateDetectEnvCache()
     logModelSync(result)
@@ -34,16 +45,36 @@ async function syncDiriDuzuConfig(request: ModelSyncRequest) {
 }
 
 const noSelection = (agentId: unknown): AgentModelSelection => ({
-  agentId: textOf(agentId), defaultModel: '', configuredModel: '', sessionModel: '', selectedModel: '', effectiveModel: '', source: 'default',
+  agentId: textOf(agentId),
+  defaultModel: '',
+  configuredModel: '',
+  sessionModel: '',
+  selectedModel: '',
+  effectiveModel: '',
+  source: 'default',
 })
 
 export const modelHandlers: Handlers<Omit<typeof configChannels, 'syncRuntimeAuth' | 'syncClientConfigModels'>> = {
   syncDiriDuzuConfig,
-  agentModelsList: (request: AgentModelsRequest) => answer(() => listConfiguredAgentModels(request ?? {}), { defaultModel: '', models: [] }),
+  agentModelsList: (request: AgentModelsRequest) =>
+    answer(() => listConfiguredAgentModels(request ?? {}), { defaultModel: '', models: [] }),
   agentModelGet: (agentId) => answer(() => getAgentModelSelectionState(agentId), noSelection(agentId)),
-  agentModelSet: (choice) => answer(() => setAgentModelSelection(choice ?? {}), { ...noSelection(choice?.agentId), label: '', agents: [] as [] }),
+  agentModelSet: (choice) =>
+    answer(() => setAgentModelSelection(choice ?? {}), {
+      ...noSelection(choice?.agentId),
+      label: '',
+      agents: [] as [],
+    }),
   agentCustomModelSet: (model) =>
-    answer(() => setAgentCustomModelSelection(model ?? {}), { ...noSelection(model?.agentId), label: '', customModel: null }),
+    answer(() => setAgentCustomModelSelection(model ?? {}), {
+      ...noSelection(model?.agentId),
+      label: '',
+      customModel: null,
+    }),
   agentCustomModelDelete: (model) =>
-    answer(() => deleteAgentCustomModelSelection(model ?? {}), { ...noSelection(model?.agentId), label: '', customModel: null }),
+    answer(() => deleteAgentCustomModelSelection(model ?? {}), {
+      ...noSelection(model?.agentId),
+      label: '',
+      customModel: null,
+    }),
 }

@@ -1,5 +1,9 @@
 import fs from 'node:fs'
-import { normalizeAgentModelCatalogEntries, normalizeModelInputCapabilities, normalizePositiveModelLimit } from '#shared/models/catalogue.ts'
+import {
+  normalizeAgentModelCatalogEntries,
+  normalizeModelInputCapabilities,
+  normalizePositiveModelLimit,
+} from '#shared/models/catalogue.ts'
 import type { ModelSyncReason, ModelSyncRequest, ModelSyncResult } from '#bridge/config.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { expectSameAccount, readRuntimeAuthPayload, writeRuntimeAuthPayload } from '../core/homeAuth.ts'
@@ -12,19 +16,46 @@ import { writeAccountEnvironment } from '../config/envFile.ts'
 import { applyGatewayAuthTokenConfig } from '../config/gatewayToken.ts'
 import { ensureClientConfigModelsCache, readClientConfigModelsCache } from '../config/modelCatalogCache.ts'
 import {
-  buildProviderModelRecord, composeConfiguredModelRef, DEFAULT_PROVIDER_API, deriveCustomProviderId, isLegacyDiriDuzuProviderBaseUrl,
-  isLegacyDiriDuzuProviderId, isUserCustomModelProvider, normalizeApiBaseUrl, resolveConfigModelPrimaryValue,
-  sanitizeAgentDefaultModelEntry, sanitizeAgentDefaultModelsMap, splitConfiguredModelRef, type ProviderModelRecord,
+  buildProviderModelRecord,
+  composeConfiguredModelRef,
+  DEFAULT_PROVIDER_API,
+  deriveCustomProviderId,
+  isLegacyDiriDuzuProviderBaseUrl,
+  isLegacyDiriDuzuProviderId,
+  isUserCustomModelProvider,
+  normalizeApiBaseUrl,
+  resolveConfigModelPrimaryValue,
+  sanitizeAgentDefaultModelEntry,
+  sanitizeAgentDefaultModelsMap,
+  splitConfiguredModelRef,
+  type ProviderModelRecord,
 } from '../config/modelRecords.ts'
 import {
-  applyDiriDuzuMemorySearchConfig, applyDiriDuzuProviderModelTimeoutConfig, applyDiriDuzuToolsDenyConfig, applyDiriDuzuToolsExecTimeoutConfig,
-  applyDiriDuzuToolsMediaImageTimeoutConfig, applyWindowsDiriDuzuChatPerformanceConfig, DEFAULT_DIRIDUZU_MEMORY_SEARCH_MODEL,
-  DEFAULT_DIRIDUZU_TOOLS_EXEC_TIMEOUT_SEC, DEFAULT_DIRIDUZU_TOOLS_MEDIA_IMAGE_TIMEOUT_SEC, diriDuzuProviderModelTimeoutConfigIncludes,
+  applyDiriDuzuMemorySearchConfig,
+  applyDiriDuzuProviderModelTimeoutConfig,
+  applyDiriDuzuToolsDenyConfig,
+  applyDiriDuzuToolsExecTimeoutConfig,
+  applyDiriDuzuToolsMediaImageTimeoutConfig,
+  applyWindowsDiriDuzuChatPerformanceConfig,
+  DEFAULT_DIRIDUZU_MEMORY_SEARCH_MODEL,
+  DEFAULT_DIRIDUZU_TOOLS_EXEC_TIMEOUT_SEC,
+  DEFAULT_DIRIDUZU_TOOLS_MEDIA_IMAGE_TIMEOUT_SEC,
+  diriDuzuProviderModelTimeoutConfigIncludes,
   diriDuzuToolsDenyConfigIncludes,
 } from '../config/policies.ts'
 import { loadDiriDuzuRuntimeConfig, repairRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { resolveDiriDuzuSetupState } from '../config/setupState.ts'
-import { createEdit, memberOf, readSection, recordEntriesOf, recordsOf, textOf, wholeNumberOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
+import {
+  createEdit,
+  memberOf,
+  readSection,
+  recordEntriesOf,
+  recordsOf,
+  textOf,
+  wholeNumberOf,
+  type JsonRecord,
+  type RuntimeConfig,
+} from '../config/values.ts'
 
 /** Aligns the gateway's configuration with the signed-in account. It looks first and writes only when something differs. */
 
@@ -39,17 +70,21 @@ function resolvePreferredDiriDuzuSyncModelName(request: ModelSyncRequest, config
   const requested = textOf(request.modelName)
   const current = splitConfiguredModelRef(defaultRefOf(config))
   const provider = memberOf(readSection(config, 'models').providers, current.providerId)
-  const isOnEndpoint = isPlainObject(provider) && normalizeApiBaseUrl(provider.baseUrl) === normalizeApiBaseUrl(request.apiBaseUrl)
+  const isOnEndpoint =
+    isPlainObject(provider) && normalizeApiBaseUrl(provider.baseUrl) === normalizeApiBaseUrl(request.apiBaseUrl)
   if (isOnEndpoint && ids.includes(current.modelId)) return current.modelId
   if (requested !== '' && (ids.length === 0 || ids.includes(requested))) return requested
   return ids[0] ?? requested
 }
 
 const isLegacyProvider = (providerId: string, provider: unknown) =>
-  isLegacyDiriDuzuProviderId(providerId) || (isPlainObject(provider) && isLegacyDiriDuzuProviderBaseUrl(provider.baseUrl))
+  isLegacyDiriDuzuProviderId(providerId) ||
+  (isPlainObject(provider) && isLegacyDiriDuzuProviderBaseUrl(provider.baseUrl))
 
 const resolveLegacyDiriDuzuProviderIds = (providers: unknown, desiredProviderId: string): string[] =>
-  recordEntriesOf(providers).filter(([id, provider]) => id !== desiredProviderId && isLegacyProvider(id, provider)).map(([id]) => id)
+  recordEntriesOf(providers)
+    .filter(([id, provider]) => id !== desiredProviderId && isLegacyProvider(id, provider))
+    .map(([id]) => id)
 
 /** Which provider the account's models stand under, and whose record is carried over. */
 function resolveProvider(config: unknown, apiBaseUrl: string) {
@@ -58,7 +93,9 @@ function resolveProvider(config: unknown, apiBaseUrl: string) {
   const current = providers.find(([id]) => id === currentId)?.[1]
   const currentBaseUrl = normalizeApiBaseUrl(current?.baseUrl)
   const isCurrentLegacy = isLegacyProvider(currentId, current)
-  const matching = providers.find(([id, provider]) => !isLegacyDiriDuzuProviderId(id) && normalizeApiBaseUrl(provider.baseUrl) === apiBaseUrl)
+  const matching = providers.find(
+    ([id, provider]) => !isLegacyDiriDuzuProviderId(id) && normalizeApiBaseUrl(provider.baseUrl) === apiBaseUrl,
+  )
   const isCurrentUsable = currentId !== '' && !isCurrentLegacy && ['', apiBaseUrl].includes(currentBaseUrl)
   const providerId = matching?.[0] ?? (isCurrentUsable ? currentId : deriveCustomProviderId(apiBaseUrl))
   const legacy = providers.find(([id, provider]) => isLegacyProvider(id, provider))?.[1]
@@ -77,11 +114,25 @@ function buildDesiredDiriDuzuModelState(request: ModelSyncRequest, config: unkno
   const deprecatedProviderIds = resolveLegacyDiriDuzuProviderIds(readSection(config, 'models').providers, providerId)
   const templates = recordsOf(source.models)
   const limits = readCatalog().find(({ id }) => id === modelName) ?? request
-  const nextPrimaryModel = buildProviderModelRecord(modelName, templates.find((model) => textOf(model.id) === modelName) ?? templates[0], {
-    apiBaseUrl, modelInput: request.modelInput, supportsImage: request.supportsImage, contextWindow: limits.contextWindow, maxTokens: limits.maxTokens,
-  })
+  const nextPrimaryModel = buildProviderModelRecord(
+    modelName,
+    templates.find((model) => textOf(model.id) === modelName) ?? templates[0],
+    {
+      apiBaseUrl,
+      modelInput: request.modelInput,
+      supportsImage: request.supportsImage,
+      contextWindow: limits.contextWindow,
+      maxTokens: limits.maxTokens,
+    },
+  )
   const api = textOf(source.api) || DEFAULT_PROVIDER_API
-  const models = buildConfiguredProviderCatalogModels({ providerId, provider: source, apiBaseUrl, api, preferredModel: nextPrimaryModel })
+  const models = buildConfiguredProviderCatalogModels({
+    providerId,
+    provider: source,
+    apiBaseUrl,
+    api,
+    preferredModel: nextPrimaryModel,
+  })
   return {
     apiKey,
     apiBaseUrl,
@@ -107,7 +158,12 @@ function normalizeComparableModelRecord(model: unknown) {
     name: textOf(record.name),
     reasoning: record.reasoning === true,
     input: normalizeModelInputCapabilities(record.input),
-    cost: { input: numberOf(cost.input), output: numberOf(cost.output), cacheRead: numberOf(cost.cacheRead), cacheWrite: numberOf(cost.cacheWrite) },
+    cost: {
+      input: numberOf(cost.input),
+      output: numberOf(cost.output),
+      cacheRead: numberOf(cost.cacheRead),
+      cacheWrite: numberOf(cost.cacheWrite),
+    },
     contextWindow: normalizePositiveModelLimit(record.contextWindow),
     maxTokens: normalizePositiveModelLimit(record.maxTokens),
     api: textOf(record.api) || DEFAULT_PROVIDER_API,
@@ -117,15 +173,23 @@ function normalizeComparableModelRecord(model: unknown) {
 const isSame = (left: unknown, right: unknown) => JSON.stringify(left) === JSON.stringify(right)
 
 /** The current model names its own API; whatever it says there is right. */
-const matchesDesired = (current: JsonRecord | undefined, desired: JsonRecord) => current !== undefined
-  && isSame(normalizeComparableModelRecord(current), normalizeComparableModelRecord({ ...desired, api: textOf(current.api) || desired.api }))
+const matchesDesired = (current: JsonRecord | undefined, desired: JsonRecord) =>
+  current !== undefined &&
+  isSame(
+    normalizeComparableModelRecord(current),
+    normalizeComparableModelRecord({ ...desired, api: textOf(current.api) || desired.api }),
+  )
 
 function providerIncludesDesiredCatalog(current: unknown, desired: unknown): boolean {
-  const modelsOf = (provider: unknown) => recordsOf(isPlainObject(provider) ? provider.models : []).filter((model) => textOf(model.id) !== '')
+  const modelsOf = (provider: unknown) =>
+    recordsOf(isPlainObject(provider) ? provider.models : []).filter((model) => textOf(model.id) !== '')
   const currentModels = modelsOf(current)
   const desiredModels = modelsOf(desired)
   const ids = (models: JsonRecord[]) => models.map((model) => textOf(model.id))
-  return isSame(ids(currentModels), ids(desiredModels)) && desiredModels.every((model, at) => matchesDesired(currentModels[at], model))
+  return (
+    isSame(ids(currentModels), ids(desiredModels)) &&
+    desiredModels.every((model, at) => matchesDesired(currentModels[at], model))
+  )
 }
 
 export type ModelSyncInspection = { requiresLoginRefresh: boolean; needsRuntimeSync: boolean; reason: ModelSyncReason }
@@ -138,29 +202,45 @@ function isAligned(config: RuntimeConfig, desired: DesiredModelState, provider: 
   const entry = memberOf(defaults.models, desired.fullModelId)
   const memorySearch = readSection(defaults, 'memorySearch')
   const currentModel = recordsOf(current.models).find((model) => textOf(model.id) === desired.modelName)
-  return !desired.needsProviderIdMigration
-    && normalizeApiBaseUrl(current.baseUrl) === desired.apiBaseUrl
-    && defaultRefOf(config) === desired.fullModelId
-    && (textOf(current.api) || DEFAULT_PROVIDER_API) === DEFAULT_PROVIDER_API
-    && textOf(current.apiKey) === desired.apiKey
-    && providerIncludesDesiredCatalog(current, desired.providerPayload)
-    && (!desired.supportsImageInput || resolveConfigModelPrimaryValue(defaults.imageModel) === desired.fullModelId)
-    && Number(defaults.contextTokens ?? 0) === desired.nextPrimaryModel.contextWindow
-    && isPlainObject(entry)
-    && isSame(entry, sanitizeAgentDefaultModelEntry(entry))
-    && wholeNumberOf(readSection(tools, 'exec').timeoutSec) === DEFAULT_DIRIDUZU_TOOLS_EXEC_TIMEOUT_SEC
-    && wholeNumberOf(readSection(tools, 'media', 'image').timeoutSeconds) === DEFAULT_DIRIDUZU_TOOLS_MEDIA_IMAGE_TIMEOUT_SEC
-    && diriDuzuToolsDenyConfigIncludes(config)
-    && diriDuzuProviderModelTimeoutConfigIncludes(config)
-    && textOf(memorySearch.provider) === desired.providerId
-    && memorySearch.model === DEFAULT_DIRIDUZU_MEMORY_SEARCH_MODEL
-    && (machine().platform !== 'win32' || !applyWindowsDiriDuzuChatPerformanceConfig(cloneJsonObject(config), desired.fullModelId).changed)
-    && matchesDesired(currentModel, { ...desired.nextPrimaryModel, api: DEFAULT_PROVIDER_API })
+  return (
+    !desired.needsProviderIdMigration &&
+    normalizeApiBaseUrl(current.baseUrl) === desired.apiBaseUrl &&
+    defaultRefOf(config) === desired.fullModelId &&
+    (textOf(current.api) || DEFAULT_PROVIDER_API) === DEFAULT_PROVIDER_API &&
+    textOf(current.apiKey) === desired.apiKey &&
+    providerIncludesDesiredCatalog(current, desired.providerPayload) &&
+    (!desired.supportsImageInput || resolveConfigModelPrimaryValue(defaults.imageModel) === desired.fullModelId) &&
+    Number(defaults.contextTokens ?? 0) === desired.nextPrimaryModel.contextWindow &&
+    isPlainObject(entry) &&
+    isSame(entry, sanitizeAgentDefaultModelEntry(entry)) &&
+    wholeNumberOf(readSection(tools, 'exec').timeoutSec) === DEFAULT_DIRIDUZU_TOOLS_EXEC_TIMEOUT_SEC &&
+    wholeNumberOf(readSection(tools, 'media', 'image').timeoutSeconds) ===
+      DEFAULT_DIRIDUZU_TOOLS_MEDIA_IMAGE_TIMEOUT_SEC &&
+    diriDuzuToolsDenyConfigIncludes(config) &&
+    diriDuzuProviderModelTimeoutConfigIncludes(config) &&
+    textOf(memorySearch.provider) === desired.providerId &&
+    memorySearch.model === DEFAULT_DIRIDUZU_MEMORY_SEARCH_MODEL &&
+    (machine().platform !== 'win32' ||
+      !applyWindowsDiriDuzuChatPerformanceConfig(cloneJsonObject(config), desired.fullModelId).changed) &&
+    matchesDesired(currentModel, { ...desired.nextPrimaryModel, api: DEFAULT_PROVIDER_API })
+  )
 }
 
-function inspectDiriDuzuModelSyncState(config: RuntimeConfig, desired: DesiredModelState, request: ModelSyncRequest): ModelSyncInspection {
-  const rewrite = (reason: ModelSyncReason): ModelSyncInspection => ({ requiresLoginRefresh: false, needsRuntimeSync: true, reason })
-  const leave = (reason: ModelSyncReason, requiresLoginRefresh = false): ModelSyncInspection => ({ requiresLoginRefresh, needsRuntimeSync: false, reason })
+function inspectDiriDuzuModelSyncState(
+  config: RuntimeConfig,
+  desired: DesiredModelState,
+  request: ModelSyncRequest,
+): ModelSyncInspection {
+  const rewrite = (reason: ModelSyncReason): ModelSyncInspection => ({
+    requiresLoginRefresh: false,
+    needsRuntimeSync: true,
+    reason,
+  })
+  const leave = (reason: ModelSyncReason, requiresLoginRefresh = false): ModelSyncInspection => ({
+    requiresLoginRefresh,
+    needsRuntimeSync: false,
+    reason,
+  })
 
   if (!fs.existsSync(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH)) return rewrite('runtime-config-missing')
   if (!resolveDiriDuzuSetupState().runtimeModelCoreReady) return rewrite('runtime-config-incomplete')
@@ -169,7 +249,11 @@ function inspectDiriDuzuModelSyncState(config: RuntimeConfig, desired: DesiredMo
   const currentRef = defaultRefOf(config)
   const isOtherDefault = currentRef !== '' && currentRef !== desired.fullModelId
   const currentProviderId = splitConfiguredModelRef(currentRef).providerId
-  if (isOtherDefault && !desired.needsProviderIdMigration && isUserCustomModelProvider(memberOf(providers, currentProviderId), currentProviderId)) {
+  if (
+    isOtherDefault &&
+    !desired.needsProviderIdMigration &&
+    isUserCustomModelProvider(memberOf(providers, currentProviderId), currentProviderId)
+  ) {
     return leave('runtime-custom-provider-preserved')
   }
   const provider = memberOf(providers, desired.providerId)
@@ -195,7 +279,9 @@ function applyDesiredModelState(config: RuntimeConfig, desired: DesiredModelStat
 
   defaults.model = { ...asRecord(defaults.model), primary: fullModelId }
   defaults.contextTokens = desired.nextPrimaryModel.contextWindow
-  const registered = Object.entries(sanitizeAgentDefaultModelsMap(defaults.models)).filter(([ref]) => !isDeprecated(ref))
+  const registered = Object.entries(sanitizeAgentDefaultModelsMap(defaults.models)).filter(
+    ([ref]) => !isDeprecated(ref),
+  )
   const models = Object.fromEntries(registered)
   defaults.models = { ...models, [fullModelId]: models[fullModelId] ?? {} }
   applyDiriDuzuMemorySearchConfig(config, desired)
@@ -210,34 +296,49 @@ function applyDesiredModelState(config: RuntimeConfig, desired: DesiredModelStat
   applyDiriDuzuToolsDenyConfig(config)
 }
 
-const describeModel = ({ providerId, fullModelId, nextPrimaryModel }: { providerId: string; fullModelId: string; nextPrimaryModel: ProviderModelRecord }) => {
+const describeModel = ({
+  providerId,
+  fullModelId,
+  nextPrimaryModel,
+}: {
+  providerId: string
+  fullModelId: string
+  nextPrimaryModel: ProviderModelRecord
+}) => {
   const { input, contextWindow, maxTokens } = nextPrimaryModel
   return { providerId, fullModelId, input, contextWindow, maxTokens }
 }
 
 const planModelState = (request: ModelSyncRequest, config: RuntimeConfig): DesiredModelState =>
-  buildDesiredDiriDuzuModelState({ ...request, modelName: resolvePreferredDiriDuzuSyncModelName(request, config) }, config)
+  buildDesiredDiriDuzuModelState(
+    { ...request, modelName: resolvePreferredDiriDuzuSyncModelName(request, config) },
+    config,
+  )
 
 /** Where the user's own model is the default, agents may still use the platform's, with the key of whoever is signed in. */
-const renewProviderKey = ({ providerId, apiBaseUrl, apiKey }: DesiredModelState) => repairRuntimeConfig((config) => {
-  const provider = memberOf(readSection(config, 'models').providers, providerId)
-  const edit = createEdit()
-  if (isPlainObject(provider) && normalizeApiBaseUrl(provider.baseUrl) === apiBaseUrl) edit.set(provider, 'apiKey', apiKey)
-  return edit.changed
-})
+const renewProviderKey = ({ providerId, apiBaseUrl, apiKey }: DesiredModelState) =>
+  repairRuntimeConfig((config) => {
+    const provider = memberOf(readSection(config, 'models').providers, providerId)
+    const edit = createEdit()
+    if (isPlainObject(provider) && normalizeApiBaseUrl(provider.baseUrl) === apiBaseUrl)
+      edit.set(provider, 'apiKey', apiKey)
+    return edit.changed
+  })
 
 /** The service may have moved since the last time. What was set up for its former address is nobody's own provider: it goes along, with all who chose its models. */
 function followModelEndpoint(address: unknown): void {
   const endpoint = normalizeApiBaseUrl(address)
   const former = textOf(readRuntimeAuthPayload().modelEndpoint)
   if (endpoint === '' || endpoint === former) return
-  if (former !== '') repairRuntimeConfig((config) => {
-    const edit = createEdit()
-    for (const [id, provider] of providersOf(config)) {
-      if (!id.startsWith('user-') && normalizeApiBaseUrl(provider.baseUrl) === former) edit.set(provider, 'baseUrl', endpoint)
-    }
-    return edit.changed
-  })
+  if (former !== '')
+    repairRuntimeConfig((config) => {
+      const edit = createEdit()
+      for (const [id, provider] of providersOf(config)) {
+        if (!id.startsWith('user-') && normalizeApiBaseUrl(provider.baseUrl) === former)
+          edit.set(provider, 'baseUrl', endpoint)
+      }
+      return edit.changed
+    })
   writeRuntimeAuthPayload({ modelEndpoint: endpoint })
 }
 
@@ -248,10 +349,12 @@ function alignRuntimeConfig(request: ModelSyncRequest) {
   const config = loadDiriDuzuRuntimeConfig()
   let desired = planModelState(request, config)
   const inspection = inspectDiriDuzuModelSyncState(config, desired, request)
-  const isRewritten = inspection.needsRuntimeSync ? updateRuntimeConfig((current) => {
-    desired = planModelState(request, current)
-    applyDesiredModelState(current, desired)
-  }).changed : renewProviderKey(desired)
+  const isRewritten = inspection.needsRuntimeSync
+    ? updateRuntimeConfig((current) => {
+        desired = planModelState(request, current)
+        applyDesiredModelState(current, desired)
+      }).changed
+    : renewProviderKey(desired)
   return { desired, inspection, runtimeConfigChanged: isMorePatient || isRewritten }
 }
 
@@ -261,13 +364,20 @@ export async function syncDiriDuzuModelConfig(request: ModelSyncRequest): Promis
   // Any catalogue of this session will do: the page has it refreshed beside this.
   await ensureClientConfigModelsCache({ token: request.token, anyAge: true })
   checkAccount()
-  const { desired, inspection: { reason, requiresLoginRefresh }, runtimeConfigChanged } = alignRuntimeConfig(request)
+  const {
+    desired,
+    inspection: { reason, requiresLoginRefresh },
+    runtimeConfigChanged,
+  } = alignRuntimeConfig(request)
   const model = describeModel(desired)
   if (requiresLoginRefresh) return { ...model, skipped: true, runtimeConfigChanged, requiresLoginRefresh, reason }
-  const reconciled = await reconcileStoredAgentModelSelections({ catalog: await listConfiguredAgentModels({ force: true, anyAge: true }) })
+  const reconciled = await reconcileStoredAgentModelSelections({
+    catalog: await listConfiguredAgentModels({ force: true, anyAge: true }),
+  })
   return {
     ...model,
-    skipped: !runtimeConfigChanged && reconciled.runtimeConfigChangedCount === 0 && reconciled.sessionUpdatedCount === 0,
+    skipped:
+      !runtimeConfigChanged && reconciled.runtimeConfigChangedCount === 0 && reconciled.sessionUpdatedCount === 0,
     runtimeConfigChanged,
     reconciledAgentCount: reconciled.runtimeConfigChangedCount,
     reconciledSessionCount: reconciled.sessionUpdatedCount,

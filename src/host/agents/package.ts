@@ -19,10 +19,15 @@ const AGENT_MARKET_PACKAGE_MAX_SIZE_MB = 500
 const AGENT_MARKET_PACKAGE_MAX_SIZE = AGENT_MARKET_PACKAGE_MAX_SIZE_MB * 1024 * 1024
 const UPLOAD_TIMEOUT_MS = 120_000
 
-const formatFileSizeInMb = (bytes: number): string => `${(Number.isFinite(bytes) && bytes > 0 ? bytes / 1024 ** 2 : 0).toFixed(2)}MB`
+const formatFileSizeInMb = (bytes: number): string =>
+  `${(Number.isFinite(bytes) && bytes > 0 ? bytes / 1024 ** 2 : 0).toFixed(2)}MB`
 
 /** Packs an agent for other people's machines: without what it produced, and without the account's key. */
-export async function createAgentPackageArchive(agent: PackagedAgent, outputPath: string, options: ManifestOptions = {}): Promise<{ agentId: string; zipPath: string }> {
+export async function createAgentPackageArchive(
+  agent: PackagedAgent,
+  outputPath: string,
+  options: ManifestOptions = {},
+): Promise<{ agentId: string; zipPath: string }> {
   const agentId = textOf(agent.id)
   const workspace = textOf(agent.workspace)
   const zipPath = textOf(outputPath)
@@ -34,7 +39,8 @@ export async function createAgentPackageArchive(agent: PackagedAgent, outputPath
   const manifest = buildAgentPackageManifest(agent, options)
   const packer = resolveBundledDiriDuzuRuntimeDescriptorSync()?.extractorPath ?? ''
   const job: PackJob = { kind: 'pack', workspace, staging, zipPath, manifest, secrets: listSecrets(), packer }
-  for (const note of await runInThread<string[]>(PACKAGE_THREAD, job)) appendLauncherLogFile('stderr', `[agent-package] ${note}\n`)
+  for (const note of await runInThread<string[]>(PACKAGE_THREAD, job))
+    appendLauncherLogFile('stderr', `[agent-package] ${note}\n`)
   return { agentId, zipPath }
 }
 
@@ -59,13 +65,22 @@ export async function exportAgentPackageToOss(request: PackageExportRequest): Pr
   const agent = (await loadAgents(true)).find(({ id }) => id === agentId)
   if (!agent) throw new Error(`未找到智能体：${agentId}`)
   return withTemporaryFolder('quelvar-agent-export-', async (folder) => {
-    const { zipPath } = await createAgentPackageArchive(agent, path.join(folder, `${fileNameOf(agentId)}.package.zip`), request)
+    const { zipPath } = await createAgentPackageArchive(
+      agent,
+      path.join(folder, `${fileNameOf(agentId)}.package.zip`),
+      request,
+    )
     const { size } = await fs.promises.stat(zipPath)
     if (size > AGENT_MARKET_PACKAGE_MAX_SIZE) {
-      throw new Error(`智能体压缩包大小不能超过 ${AGENT_MARKET_PACKAGE_MAX_SIZE_MB}MB，当前为 ${formatFileSizeInMb(size)}，请精简后再发布`)
+      throw new Error(
+        `智能体压缩包大小不能超过 ${AGENT_MARKET_PACKAGE_MAX_SIZE_MB}MB，当前为 ${formatFileSizeInMb(size)}，请精简后再发布`,
+      )
     }
     const uploaded = await uploadLocalFileToOss(zipPath, {
-      apiBaseUrl: textOf(request.apiBaseUrl), token: textOf(request.token), fileStem: `${agentId}-package`, timeoutMs: UPLOAD_TIMEOUT_MS,
+      apiBaseUrl: textOf(request.apiBaseUrl),
+      token: textOf(request.token),
+      fileStem: `${agentId}-package`,
+      timeoutMs: UPLOAD_TIMEOUT_MS,
     })
     return { agentId, packageUrl: uploaded.url, packageKey: uploaded.key, packageSizeBytes: size }
   })

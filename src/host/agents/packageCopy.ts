@@ -7,17 +7,29 @@ import { blankEnvApiKeys } from './skillEnv.ts'
 const AGENT_PACKAGE_EXCLUDED_WORKSPACE_ROOTS = ['createcontent']
 
 const isAgentPackageExcludedWorkspacePath = (relativePath: string): boolean =>
-  AGENT_PACKAGE_EXCLUDED_WORKSPACE_ROOTS.includes(relativePath.replaceAll('\\', '/').trim().split('/').find((part) => part !== '')?.toLowerCase() ?? '')
+  AGENT_PACKAGE_EXCLUDED_WORKSPACE_ROOTS.includes(
+    relativePath
+      .replaceAll('\\', '/')
+      .trim()
+      .split('/')
+      .find((part) => part !== '')
+      ?.toLowerCase() ?? '',
+  )
 
 /** Copies a workspace as it may travel: without its user's work, without histories, and without the account's key. */
 export async function copyAgentWorkspaceForPackage(workspace: string, targetDir: string): Promise<CopyFailure[]> {
   const failures = await copyTree(workspace, targetDir, {
-    keep: (relativePath) => !/^(\.git|env\.json\.\d+)$/i.test(path.posix.basename(relativePath)) && !isAgentPackageExcludedWorkspacePath(relativePath),
+    keep: (relativePath) =>
+      !/^(\.git|env\.json\.\d+)$/i.test(path.posix.basename(relativePath)) &&
+      !isAgentPackageExcludedWorkspacePath(relativePath),
   })
   // An agent is packed without files that nobody can read, but not without those that found no room.
   const full = failures.find(({ code }) => code === 'ENOSPC' || code === 'EDQUOT')
   if (full) throw new Error(full.error)
-  const unreadable = (await blankEnvApiKeys(targetDir)).map((file) => ({ path: path.relative(targetDir, file), error: 'settings that nobody can read' }))
+  const unreadable = (await blankEnvApiKeys(targetDir)).map((file) => ({
+    path: path.relative(targetDir, file),
+    error: 'settings that nobody can read',
+  }))
   return [...failures, ...unreadable]
 }
 
@@ -30,7 +42,9 @@ const PIECE_BYTES = 4 * 2 ** 20
 export function refuseSecretsInCopy(copyDir: string, secrets: string[]): void {
   if (secrets.length === 0) return
   // A key of several lines stands in JSON in another form.
-  const wanted = [...new Set(secrets.flatMap((secret) => [secret, JSON.stringify(secret).slice(1, -1)]))].map((form) => Buffer.from(form))
+  const wanted = [...new Set(secrets.flatMap((secret) => [secret, JSON.stringify(secret).slice(1, -1)]))].map((form) =>
+    Buffer.from(form),
+  )
   const overlap = Math.max(...wanted.map(({ length }) => length)) - 1
   const piece = Buffer.allocUnsafe(PIECE_BYTES + overlap)
   const holdsAny = (file: number): boolean => {
@@ -45,7 +59,8 @@ export function refuseSecretsInCopy(copyDir: string, secrets: string[]): void {
     const place = path.join(entry.parentPath, entry.name)
     const file = fs.openSync(place, 'r')
     try {
-      if (holdsAny(file)) throw new Error(`文件 ${path.relative(copyDir, place)} 中含有本机账号的密钥，已停止发布。请移除密钥后重试`)
+      if (holdsAny(file))
+        throw new Error(`文件 ${path.relative(copyDir, place)} 中含有本机账号的密钥，已停止发布。请移除密钥后重试`)
     } finally {
       fs.closeSync(file)
     }

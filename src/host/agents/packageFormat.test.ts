@@ -3,10 +3,16 @@ import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import yazl from 'yazl'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
-import { buildAgentPackageManifest, extractWorkspaceEntriesFromZip, readAgentPackageManifestFromZip } from './packageFormat.ts'
+import {
+  buildAgentPackageManifest,
+  extractWorkspaceEntriesFromZip,
+  readAgentPackageManifestFromZip,
+} from './packageFormat.ts'
 
 let fixture: HostFixture
-beforeEach(() => { fixture = createHostFixture() })
+beforeEach(() => {
+  fixture = createHostFixture()
+})
 afterEach(() => fixture.release())
 
 const MANIFEST = 'diriduzu.agent.json'
@@ -29,7 +35,9 @@ async function unpack(file: string, allowRootWorkspaceFallback = false): Promise
   const target = path.join(fixture.home, 'workspace')
   const found = await readAgentPackageManifestFromZip(file, { fallbackManifest: { id: 'x', identity: { name: 'X' } } })
   await extractWorkspaceEntriesFromZip(found, target, { allowRootWorkspaceFallback })
-  return (fs.readdirSync(target, { recursive: true }) as string[]).filter((name) => fs.statSync(path.join(target, name)).isFile()).sort()
+  return (fs.readdirSync(target, { recursive: true }) as string[])
+    .filter((name) => fs.statSync(path.join(target, name)).isFile())
+    .sort()
 }
 
 describe('a package', () => {
@@ -38,7 +46,12 @@ describe('a package', () => {
     ['in a folder', { [`pack/${MANIFEST}`]: manifest, 'pack/workspace/a/b': '', 'workspace/no': '' }, false, ['a/b']],
     ['with its files elsewhere', { [`pack/${MANIFEST}`]: manifest, 'workspace/yes': '' }, false, ['yes']],
     ['deep inside', { 'pack/agent/workspace/SOUL.md': '', 'pack/readme': '' }, false, ['SOUL.md']],
-    ['without a workspace folder', { 'top/SOUL.md': '', 'top/b/c': '', '__MACOSX/top/x': '' }, true, ['SOUL.md', 'b/c']],
+    [
+      'without a workspace folder',
+      { 'top/SOUL.md': '', 'top/b/c': '', '__MACOSX/top/x': '' },
+      true,
+      ['SOUL.md', 'b/c'],
+    ],
     ['with two folders', { 'a/x': '', 'b/y': '', [MANIFEST]: manifest }, true, ['a/x', 'b/y']],
   ])('%s gives its workspace', async (_case, files, allowFallback, expected) => {
     expect(await unpack(await pack(files), allowFallback)).toEqual(expected)
@@ -69,7 +82,8 @@ it.each([
   [{ avatar: 'https://x/a.png' }, 'https://x/a.png'],
   [{ avatar: 'avatars/a.png', avatarUrl: 'file:///home/me/avatars/a.png' }, 'avatars/a.png'],
   [{ avatar: '/home/me/a.png', avatarUrl: 'file:///home/me/a.png' }, undefined],
-])('the manifest names no place of its maker\'s machine: %j', (agent, avatar) => {
-  expect(buildAgentPackageManifest({ id: 'agent-1', displayName: 'A', ...agent }, { publisherUserId: 'User 42' }))
-    .toEqual({ id: 'agent-1-u-user-42', name: 'A', identity: { name: 'A', ...(avatar ? { avatar } : {}) } })
+])("the manifest names no place of its maker's machine: %j", (agent, avatar) => {
+  expect(
+    buildAgentPackageManifest({ id: 'agent-1', displayName: 'A', ...agent }, { publisherUserId: 'User 42' }),
+  ).toEqual({ id: 'agent-1-u-user-42', name: 'A', identity: { name: 'A', ...(avatar ? { avatar } : {}) } })
 })

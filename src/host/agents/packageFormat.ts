@@ -17,7 +17,14 @@ const WORKSPACE_PREFIX = 'workspace/'
 // ── Manifest ───────────────────────────────────────────────────────────────
 
 export type AgentPackageManifest = { id: string; name: string; identity: { name: string; avatar?: string } }
-export type PackagedAgent = { id: string; displayName?: string; name?: string; avatar?: string; avatarUrl?: string; workspace?: string }
+export type PackagedAgent = {
+  id: string
+  displayName?: string
+  name?: string
+  avatar?: string
+  avatarUrl?: string
+  workspace?: string
+}
 export type ManifestOptions = { publisherUserId?: unknown; packageDisplayName?: unknown; packageAvatar?: unknown }
 
 function buildPublishedAgentPackageId(agentId: unknown, publisherUserId?: unknown): string {
@@ -41,8 +48,16 @@ function portableAvatarOf(avatar: string, workspace: string): string {
 
 export function buildAgentPackageManifest(agent: PackagedAgent, options: ManifestOptions = {}): AgentPackageManifest {
   const name = firstTextOf(options.packageDisplayName, agent.displayName, agent.name, agent.id)
-  const avatar = firstTextOf(...[options.packageAvatar, agent.avatar, agent.avatarUrl].map((value) => portableAvatarOf(textOf(value), textOf(agent.workspace))))
-  return { id: buildPublishedAgentPackageId(agent.id, options.publisherUserId), name, identity: { name, ...(avatar ? { avatar } : {}) } }
+  const avatar = firstTextOf(
+    ...[options.packageAvatar, agent.avatar, agent.avatarUrl].map((value) =>
+      portableAvatarOf(textOf(value), textOf(agent.workspace)),
+    ),
+  )
+  return {
+    id: buildPublishedAgentPackageId(agent.id, options.publisherUserId),
+    name,
+    identity: { name, ...(avatar ? { avatar } : {}) },
+  }
 }
 
 /**
@@ -60,18 +75,21 @@ export const PACKAGE_THREAD = new URL('./packageThread.ts', import.meta.url)
 const normalizeZipEntryName = (name: string): string => name.replaceAll('\\', '/').replace(/^\/+/, '').trim()
 
 const findZipEntryByNameOrSuffix = (names: string[], wanted: string): string | undefined =>
-  names.find((name) => normalizeZipEntryName(name) === wanted) ?? names.find((name) => normalizeZipEntryName(name).endsWith(`/${wanted}`))
+  names.find((name) => normalizeZipEntryName(name) === wanted) ??
+  names.find((name) => normalizeZipEntryName(name).endsWith(`/${wanted}`))
 
 /** The folder that the manifest lies in, with its "/"; empty at the root. */
 const deriveZipPackageRoot = (manifestEntry: string | undefined): string =>
-  (manifestEntry === undefined ? '' : normalizeZipEntryName(manifestEntry).slice(0, -AGENT_PACKAGE_MANIFEST_FILE.length))
+  manifestEntry === undefined ? '' : normalizeZipEntryName(manifestEntry).slice(0, -AGENT_PACKAGE_MANIFEST_FILE.length)
 
 function findWorkspacePrefixInZip(names: string[], packageRoot = ''): string {
   const entries = names.map(normalizeZipEntryName)
   const explicit = `${packageRoot === '' || packageRoot.endsWith('/') ? packageRoot : `${packageRoot}/`}${WORKSPACE_PREFIX}`
   for (const prefix of [explicit, WORKSPACE_PREFIX]) if (entries.some((name) => name.startsWith(prefix))) return prefix
   const nested = entries.find((name) => name.includes(`/${WORKSPACE_PREFIX}`))
-  return nested === undefined ? '' : nested.slice(0, nested.indexOf(`/${WORKSPACE_PREFIX}`) + WORKSPACE_PREFIX.length + 1)
+  return nested === undefined
+    ? ''
+    : nested.slice(0, nested.indexOf(`/${WORKSPACE_PREFIX}`) + WORKSPACE_PREFIX.length + 1)
 }
 
 const isContent = (name: string) => name !== '' && !name.startsWith('__MACOSX/')
@@ -84,10 +102,15 @@ function inferRootFallbackPrefix(names: string[]): string {
   return tops.size === 1 && entries.some((name) => name.startsWith(`${top}/`)) ? `${top}/` : ''
 }
 
-const isManifest = (name: string) => name === AGENT_PACKAGE_MANIFEST_FILE || name.endsWith(`/${AGENT_PACKAGE_MANIFEST_FILE}`)
+const isManifest = (name: string) =>
+  name === AGENT_PACKAGE_MANIFEST_FILE || name.endsWith(`/${AGENT_PACKAGE_MANIFEST_FILE}`)
 
 /** Where an entry goes in the workspace; undefined for what does not belong to it. */
-function planWorkspaceEntries(names: string[], packageRoot: string, allowRootWorkspaceFallback: boolean): (name: string) => string | undefined {
+function planWorkspaceEntries(
+  names: string[],
+  packageRoot: string,
+  allowRootWorkspaceFallback: boolean,
+): (name: string) => string | undefined {
   const prefix = findWorkspacePrefixInZip(names, packageRoot)
   if (prefix === '' && !allowRootWorkspaceFallback) return () => undefined
   const root = prefix || inferRootFallbackPrefix(names)
@@ -112,20 +135,27 @@ export type AgentPackage = {
   packageRoot: string
 }
 
-async function readManifest(zipPath: string, entryName: string | undefined, fallback: JsonRecord | undefined): Promise<JsonRecord> {
+async function readManifest(
+  zipPath: string,
+  entryName: string | undefined,
+  fallback: JsonRecord | undefined,
+): Promise<JsonRecord> {
   if (entryName === undefined) {
     if (fallback) return fallback
     throw new Error(`导入包缺少 ${AGENT_PACKAGE_MANIFEST_FILE}`)
   }
   try {
-    const text = await readZipText(zipPath, entryName) ?? ''
+    const text = (await readZipText(zipPath, entryName)) ?? ''
     return readSection(JSON.parse(text.replace(/^\uFEFF/, '')))
   } catch (error) {
     throw new Error(`${AGENT_PACKAGE_MANIFEST_FILE} 解析失败：${messageOf(error)}`, { cause: error })
   }
 }
 
-export async function readAgentPackageManifestFromZip(zipPath: string, options: { fallbackManifest?: JsonRecord } = {}): Promise<AgentPackage> {
+export async function readAgentPackageManifestFromZip(
+  zipPath: string,
+  options: { fallbackManifest?: JsonRecord } = {},
+): Promise<AgentPackage> {
   if (textOf(zipPath) === '' || !fs.existsSync(zipPath)) throw new Error('未找到智能体安装包')
   const names = await listZip(zipPath).catch((error: unknown) => {
     throw new Error(`zip 文件格式无效或已损坏：${messageOf(error)}`, { cause: error })
@@ -137,7 +167,15 @@ export async function readAgentPackageManifestFromZip(zipPath: string, options: 
   const identityName = textOf(identity.name)
   if (agentId === '') throw new Error(`${AGENT_PACKAGE_MANIFEST_FILE} 缺少有效的 id`)
   if (identityName === '') throw new Error(`${AGENT_PACKAGE_MANIFEST_FILE} 缺少有效的 identity.name`)
-  return { zipPath, names, manifest, agentId, identityName, identityAvatar: textOf(identity.avatar), packageRoot: deriveZipPackageRoot(entryName) }
+  return {
+    zipPath,
+    names,
+    manifest,
+    agentId,
+    identityName,
+    identityAvatar: textOf(identity.avatar),
+    packageRoot: deriveZipPackageRoot(entryName),
+  }
 }
 
 /** Nothing that can be published is larger, and an address that sends without end must not fill the disk. */
@@ -148,7 +186,9 @@ const PACKAGE_LIMITS = { maxBytes: 2 ** 33, maxEntries: 1_000_000 }
 
 /** Unpacks the workspace. What was written before a failure stays: the caller removes the folder. */
 export async function extractWorkspaceEntriesFromZip(
-  agentPackage: Pick<AgentPackage, 'zipPath' | 'names' | 'packageRoot'>, targetDir: string, options: { allowRootWorkspaceFallback?: boolean } = {},
+  agentPackage: Pick<AgentPackage, 'zipPath' | 'names' | 'packageRoot'>,
+  targetDir: string,
+  options: { allowRootWorkspaceFallback?: boolean } = {},
 ): Promise<void> {
   const folder = textOf(targetDir)
   if (folder === '') throw new Error('目标工作区目录不能为空')
@@ -158,7 +198,8 @@ export async function extractWorkspaceEntriesFromZip(
   try {
     await extractZip(zipPath, path.resolve(folder), { place, ...PACKAGE_LIMITS })
   } catch (error) {
-    if (error instanceof ArchiveError && error.code === 'unsafe-path') throw new Error(`检测到不安全的 zip 路径：${error.entryName}`, { cause: error })
+    if (error instanceof ArchiveError && error.code === 'unsafe-path')
+      throw new Error(`检测到不安全的 zip 路径：${error.entryName}`, { cause: error })
     throw error
   }
 }

@@ -29,7 +29,9 @@ async function importPackage(request: PackageImportRequest) {
 }
 
 export const packageHandlers: Handlers<Pick<typeof agentChannels, PackageRequests>> = {
-  agentMarketExportPackage: (request) => answer(() => exportAgentPackageToOss(request ?? {}), { packageUrl: '' }, '导出智能体安装包失败'),
-  agentMarketSyncPublished: (request) => answer(() => syncPublishedAgentPackage(request ?? {}), {}, '同步智能体到本机失败'),
+  agentMarketExportPackage: (request) =>
+    answer(() => exportAgentPackageToOss(request ?? {}), { packageUrl: '' }, '导出智能体安装包失败'),
+  agentMarketSyncPublished: (request) =>
+    answer(() => syncPublishedAgentPackage(request ?? {}), {}, '同步智能体到本机失败'),
   agentMarketImportPackage: (request) => importPackage(request ?? {}),
 }

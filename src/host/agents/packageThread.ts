@@ -5,14 +5,24 @@ import { createZip } from '../core/archive.ts'
 import { messageOf } from '../core/failures.ts'
 import { zipWith7Zip } from '../runtime/sevenZip.ts'
 import { copyAgentWorkspaceForPackage, refuseSecretsInCopy } from './packageCopy.ts'
-import { AGENT_PACKAGE_MANIFEST_FILE, extractWorkspaceEntriesFromZip, readAgentPackageManifestFromZip, type AgentPackageManifest } from './packageFormat.ts'
+import {
+  AGENT_PACKAGE_MANIFEST_FILE,
+  extractWorkspaceEntriesFromZip,
+  readAgentPackageManifestFromZip,
+  type AgentPackageManifest,
+} from './packageFormat.ts'
 
 /**
  * Runs in a thread of its own: an agent may have tens of thousands of files, and handling so many costs the host
  * pauses that people feel, its own and those for tidying up its memory.
  */
 export type PackJob = {
-  kind: 'pack'; workspace: string; staging: string; zipPath: string; manifest: AgentPackageManifest; secrets: string[]
+  kind: 'pack'
+  workspace: string
+  staging: string
+  zipPath: string
+  manifest: AgentPackageManifest
+  secrets: string[]
   /** Where 7-Zip lies; empty where there is none. */
   packer: string
 }
@@ -25,7 +35,10 @@ async function pack({ workspace, staging, zipPath, manifest, secrets, packer }: 
   refuseSecretsInCopy(path.join(staging, 'workspace'), secrets)
   await fs.promises.writeFile(path.join(staging, AGENT_PACKAGE_MANIFEST_FILE), `${JSON.stringify(manifest, null, 2)}\n`)
   // The library takes three times as long, and packs on any machine.
-  const refusal = packer === '' ? 'none here' : await zipWith7Zip(packer, staging, zipPath).catch((error: unknown) => messageOf(error, 'no reason told'))
+  const refusal =
+    packer === ''
+      ? 'none here'
+      : await zipWith7Zip(packer, staging, zipPath).catch((error: unknown) => messageOf(error, 'no reason told'))
   if (refusal === '') return notes
   await createZip(staging, zipPath, undefined, { emptyFolders: false })
   return [...notes, `packed without 7-Zip: ${refusal}`]

@@ -10,8 +10,9 @@ import { sanitizeAgentPackageIdSegment } from '../config/workspaceConfig.ts'
 const PRESET_AGENT_PACKAGE_RESOURCE_DIR = 'presetAgents'
 
 /** The ready-made agents that ship with the client. Only these files are ever taken from its resources. */
-const BUNDLED_PRESET_AGENT_PACKAGE_FILES: Readonly<Record<string, string>> =
-  Object.fromEntries(OFFICIAL_PRESET_AGENTS.map(({ agentId, packageFile }) => [agentId, packageFile]))
+const BUNDLED_PRESET_AGENT_PACKAGE_FILES: Readonly<Record<string, string>> = Object.fromEntries(
+  OFFICIAL_PRESET_AGENTS.map(({ agentId, packageFile }) => [agentId, packageFile]),
+)
 
 function resolvePresetPackageFileNameFromUrl(packageUrl: unknown): string {
   const address = textOf(packageUrl)
@@ -30,16 +31,24 @@ type PresetSource = { agentId?: unknown; presetAgentId?: unknown; packageUrl?: u
 function resolveBundledPresetAgentPackagePath({ agentId, presetAgentId, packageUrl }: PresetSource): string {
   const id = sanitizeAgentPackageIdSegment(firstTextOf(agentId, presetAgentId))
   const known = Object.values(BUNDLED_PRESET_AGENT_PACKAGE_FILES)
-  const wanted = [Object.hasOwn(BUNDLED_PRESET_AGENT_PACKAGE_FILES, id) ? BUNDLED_PRESET_AGENT_PACKAGE_FILES[id]! : '', resolvePresetPackageFileNameFromUrl(packageUrl)]
-  return wanted.filter((name) => known.includes(name))
-    .map((name) => resolveBundledResourcePath(PRESET_AGENT_PACKAGE_RESOURCE_DIR, name))
-    .find((file) => fs.statSync(file, { throwIfNoEntry: false })?.isFile()) ?? ''
+  const wanted = [
+    Object.hasOwn(BUNDLED_PRESET_AGENT_PACKAGE_FILES, id) ? BUNDLED_PRESET_AGENT_PACKAGE_FILES[id]! : '',
+    resolvePresetPackageFileNameFromUrl(packageUrl),
+  ]
+  return (
+    wanted
+      .filter((name) => known.includes(name))
+      .map((name) => resolveBundledResourcePath(PRESET_AGENT_PACKAGE_RESOURCE_DIR, name))
+      .find((file) => fs.statSync(file, { throwIfNoEntry: false })?.isFile()) ?? ''
+  )
 }
 
 type PresetArchive = { source: 'bundled' | 'remote'; filePath: string; bundledPath: string }
 
 /** Puts a preset's package in place: the one that ships with the client, or else a download. */
-export async function prepareOfficialPresetPackageArchive(options: PresetSource & { targetPath?: unknown }): Promise<PresetArchive> {
+export async function prepareOfficialPresetPackageArchive(
+  options: PresetSource & { targetPath?: unknown },
+): Promise<PresetArchive> {
   const address = textOf(options.packageUrl)
   const targetPath = textOf(options.targetPath)
   if (address === '') throw new Error('缺少官方预设安装包地址')

@@ -2,7 +2,13 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { AgentRecord, PresetInstallRequest, PresetInstallResult } from '#bridge/agents.ts'
 import { ensureRuntimeAgentConfigEntry } from '../config/bootstrap.ts'
-import { agentEntryPath, captureConfigEntries, findAgentConfigEntry, loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
+import {
+  agentEntryPath,
+  captureConfigEntries,
+  findAgentConfigEntry,
+  loadDiriDuzuRuntimeConfig,
+  updateRuntimeConfig,
+} from '../config/runtimeConfig.ts'
 import { firstTextOf, readSection, recordsOf, textOf, textsOf } from '../config/values.ts'
 import { ensureDiriDuzuHome } from '../core/clientHome.ts'
 import { expectSameAccount, resolveRuntimeApiKey } from '../core/homeAuth.ts'
@@ -16,17 +22,34 @@ import { readWorkspaceMemoryFile } from './coreMemory.ts'
 import { hasAgentInstallPathConflict } from './marketInstall.ts'
 import { applyWorkspaceMemoryBootstrap } from './memoryBootstrap.ts'
 import { strikeOffMissingPreset } from './missingPresets.ts'
-import { buildAgentPackageManifest, extractWorkspaceEntriesFromZip, readAgentPackageManifestFromZip, type AgentPackage } from './packageFormat.ts'
+import {
+  buildAgentPackageManifest,
+  extractWorkspaceEntriesFromZip,
+  readAgentPackageManifestFromZip,
+  type AgentPackage,
+} from './packageFormat.ts'
 import { prepareOfficialPresetPackageArchive } from './presetArchive.ts'
 import {
-  buildAgentRecordsFromRuntimeConfig, defaultAgentDir, defaultAgentWorkspace, invalidateAgentListCache, loadAgents, reloadAgentsAfterChange,
+  buildAgentRecordsFromRuntimeConfig,
+  defaultAgentDir,
+  defaultAgentWorkspace,
+  invalidateAgentListCache,
+  loadAgents,
+  reloadAgentsAfterChange,
 } from './registry.ts'
-import { ensureOfficialPresetAgentWorkspaceInjections, normalizeOfficialPresetAgentManagedMemoryPaths } from '../config/ruleInjection.ts'
+import {
+  ensureOfficialPresetAgentWorkspaceInjections,
+  normalizeOfficialPresetAgentManagedMemoryPaths,
+} from '../config/ruleInjection.ts'
 import { awaitAccountKey, injectWorkspaceEnvApiKeys } from './skillEnv.ts'
 import { withTemporaryFolder } from '../core/temporaryFolder.ts'
 import {
-  ensureWorkspaceAgentCreatedAt, readWorkspacePresetAgentState, repairWorkspaceQuelvarConfigIfNeeded, sanitizeAgentPackageIdSegment,
-  touchWorkspaceAgentLastUsedAt, writeWorkspacePresetAgentState,
+  ensureWorkspaceAgentCreatedAt,
+  readWorkspacePresetAgentState,
+  repairWorkspaceQuelvarConfigIfNeeded,
+  sanitizeAgentPackageIdSegment,
+  touchWorkspaceAgentLastUsedAt,
+  writeWorkspacePresetAgentState,
 } from '../config/workspaceConfig.ts'
 import { writeWorkspaceTextFile } from './workspaceMarkdown.ts'
 
@@ -79,7 +102,8 @@ function warningOf(failureText: string, step: () => string | void): string {
 type Place = { workspace: string; agentDir: string }
 
 /** A client that was killed just before the last step left a complete workspace that no configuration knows yet. */
-const isWaitingForItsEntry = (agentId: string, { workspace }: Place) => readWorkspacePresetAgentState(workspace)?.agentId === agentId
+const isWaitingForItsEntry = (agentId: string, { workspace }: Place) =>
+  readWorkspacePresetAgentState(workspace)?.agentId === agentId
 
 function refuseTakenPlace(agentId: string, place: Place): void {
   const { workspace, agentDir } = place
@@ -98,7 +122,11 @@ function registerPreset(preset: Preset, place: Place, packed: AgentPackage): voi
   const avatar = packed.identityAvatar || preset.avatar
   updateRuntimeConfig((config) => {
     const entry = ensureRuntimeAgentConfigEntry(config, { id: preset.agentId })!
-    Object.assign(entry, { name, ...place, identity: { ...readSection(entry, 'identity'), name: packed.identityName, ...(avatar ? { avatar } : {}) } })
+    Object.assign(entry, {
+      name,
+      ...place,
+      identity: { ...readSection(entry, 'identity'), name: packed.identityName, ...(avatar ? { avatar } : {}) },
+    })
   })
 }
 
@@ -118,10 +146,15 @@ function completeWorkspace(workspace: string, agentName: string): string {
   return `检测到预设工作区缺少 ${missing.join('、')}，已自动补齐基础工作区文档。`
 }
 
-async function fetchPackage({ agentId, packageUrl, displayName, avatar }: Preset, folder: string): Promise<AgentPackage> {
+async function fetchPackage(
+  { agentId, packageUrl, displayName, avatar }: Preset,
+  folder: string,
+): Promise<AgentPackage> {
   const zipPath = path.join(folder, 'preset-agent.zip')
   await prepareOfficialPresetPackageArchive({ agentId, packageUrl, targetPath: zipPath })
-  return readAgentPackageManifestFromZip(zipPath, { fallbackManifest: buildAgentPackageManifest({ id: agentId, displayName, avatar }) })
+  return readAgentPackageManifestFromZip(zipPath, {
+    fallbackManifest: buildAgentPackageManifest({ id: agentId, displayName, avatar }),
+  })
 }
 
 /** Makes the workspace complete before it takes its place. Answers a warning, or nothing. */
@@ -133,8 +166,16 @@ async function fillWorkspace(preset: Preset, packed: AgentPackage, workspace: st
   const installedAt = machine().now()
   const { agentId, latestVersionId, packageUrl, intro, tags, scenes } = preset
   writeWorkspacePresetAgentState(workspace, {
-    source: 'official-preset', agentId, latestVersionId, agentName: packed.identityName, packageUrl, icon: preset.icon || packed.identityAvatar,
-    intro, tags, scenes, installedAt,
+    source: 'official-preset',
+    agentId,
+    latestVersionId,
+    agentName: packed.identityName,
+    packageUrl,
+    icon: preset.icon || packed.identityAvatar,
+    intro,
+    tags,
+    scenes,
+    installedAt,
   })
   ensureWorkspaceAgentCreatedAt(workspace, installedAt)
   touchWorkspaceAgentLastUsedAt(workspace, installedAt)
@@ -143,30 +184,39 @@ async function fillWorkspace(preset: Preset, packed: AgentPackage, workspace: st
 
 type Outcome = Omit<PresetInstallResult, 'agents'>
 
-const putPresetInPlace = (preset: Preset, place: Place, packed: AgentPackage): Promise<Outcome> => runInstall(async (steps) => {
-  const { agentId } = preset
-  const { workspace, agentDir } = place
-  refuseTakenPlace(agentId, place)
-  let warning = ''
-  if (!isWaitingForItsEntry(agentId, place)) {
-    const checkAccount = expectSameAccount()
-    const fresh = steps.prepareBeside(workspace)
-    warning = await fillWorkspace(preset, packed, fresh)
-    checkAccount() // Its skills hold the account's key.
-    await steps.putInPlace(fresh, workspace)
-  }
-  steps.createFolder(agentDir)
-  steps.onFailure(captureConfigEntries(agentEntryPath(agentId)))
-  registerPreset(preset, place, packed)
-  await awaitAccountKey(workspace)
-  return { agentId, workspace, presetAgentState: readWorkspacePresetAgentState(workspace), warning }
-})
+const putPresetInPlace = (preset: Preset, place: Place, packed: AgentPackage): Promise<Outcome> =>
+  runInstall(async (steps) => {
+    const { agentId } = preset
+    const { workspace, agentDir } = place
+    refuseTakenPlace(agentId, place)
+    let warning = ''
+    if (!isWaitingForItsEntry(agentId, place)) {
+      const checkAccount = expectSameAccount()
+      const fresh = steps.prepareBeside(workspace)
+      warning = await fillWorkspace(preset, packed, fresh)
+      checkAccount() // Its skills hold the account's key.
+      await steps.putInPlace(fresh, workspace)
+    }
+    steps.createFolder(agentDir)
+    steps.onFailure(captureConfigEntries(agentEntryPath(agentId)))
+    registerPreset(preset, place, packed)
+    await awaitAccountKey(workspace)
+    return { agentId, workspace, presetAgentState: readWorkspacePresetAgentState(workspace), warning }
+  })
 
 function repairInstalled(installed: AgentRecord): Outcome {
   const workspace = expandUserHomePath(installed.workspace)
-  const warning = workspace === '' ? ''
-    : warningOf('官方预置已存在，但工作区路径规则修复失败：', () => repairPresetWorkspace(workspace))
-  return { agentId: installed.id, workspace, presetAgentState: installed.presetAgentState ?? readWorkspacePresetAgentState(workspace), alreadyInstalled: true, warning }
+  const warning =
+    workspace === ''
+      ? ''
+      : warningOf('官方预置已存在，但工作区路径规则修复失败：', () => repairPresetWorkspace(workspace))
+  return {
+    agentId: installed.id,
+    workspace,
+    presetAgentState: installed.presetAgentState ?? readWorkspacePresetAgentState(workspace),
+    alreadyInstalled: true,
+    warning,
+  }
 }
 
 function installNow(preset: Preset): Promise<Outcome> {
@@ -191,7 +241,8 @@ export async function installOfficialPresetAgent(request: PresetInstallRequest):
   const { agentId } = preset
   const known = await loadAgents(true).catch(() => [])
   const installed = findInstalledOfficialPresetAgent(known, agentId)
-  if (installed && request.allowExisting !== true) throw new Error(`该官方预设已安装：${firstTextOf(installed.displayName, installed.id, agentId)}`)
+  if (installed && request.allowExisting !== true)
+    throw new Error(`该官方预设已安装：${firstTextOf(installed.displayName, installed.id, agentId)}`)
 
   const outcome = installed ? repairInstalled(installed) : await installNow(preset)
   // What stays on the list is only found to be there at the next start.

@@ -1,7 +1,12 @@
 import type { AgentProfileSummary } from '#bridge/agents.ts'
 import { firstTextOf, textOf } from '../config/values.ts'
 import {
-  extractLabeledContextItems, extractMemoryField, extractMemorySection, extractMemoryTailNarrative, looksLikeEnglishFallbackText, readAgentCoreMemoryFiles,
+  extractLabeledContextItems,
+  extractMemoryField,
+  extractMemorySection,
+  extractMemoryTailNarrative,
+  looksLikeEnglishFallbackText,
+  readAgentCoreMemoryFiles,
 } from './coreMemory.ts'
 import { takeShortSentence } from '../core/memoryText.ts'
 import { findAgentOrThrow } from './registry.ts'
@@ -20,7 +25,9 @@ function describeIdentity(identityMarkdown: string, soulMarkdown: string): strin
 }
 
 function describePositioning(narrative: string, userMarkdown: string): string {
-  const items = extractLabeledContextItems(userMarkdown).map((item) => item.replace(/^[^:：]*[:：]\s*/, '')).filter((item) => item !== '')
+  const items = extractLabeledContextItems(userMarkdown)
+    .map((item) => item.replace(/^[^:：]*[:：]\s*/, ''))
+    .filter((item) => item !== '')
   const context = items.slice(0, 2).join('，') || takeShortSentence(extractMemorySection(userMarkdown, 'Context'), 84)
   return orDefault(narrative || context, DEFAULT_POSITIONING)
 }
@@ -41,7 +48,15 @@ export async function buildAgentProfileSummary(agentId: unknown): Promise<AgentP
     avatarUrl: agent.avatarUrl.trim(),
     identity,
     positioning,
-    introduction: `我是「${name}」，${identity === DEFAULT_IDENTITY ? '' : `${identity}，`}${body}`.replaceAll('，。', '。'),
-    source: { workspace, hasIdentity: identityMarkdown.trim() !== '', hasSoul: soulMarkdown.trim() !== '', hasUser: userMarkdown.trim() !== '' },
+    introduction: `我是「${name}」，${identity === DEFAULT_IDENTITY ? '' : `${identity}，`}${body}`.replaceAll(
+      '，。',
+      '。',
+    ),
+    source: {
+      workspace,
+      hasIdentity: identityMarkdown.trim() !== '',
+      hasSoul: soulMarkdown.trim() !== '',
+      hasUser: userMarkdown.trim() !== '',
+    },
   }
 }

@@ -3,7 +3,12 @@ import path from 'node:path'
 import type { PublishedSyncRequest, PublishedSyncResult } from '#bridge/agents.ts'
 import { compareIds } from '#shared/values.ts'
 import { ensureRuntimeAgentConfigEntry } from '../config/bootstrap.ts'
-import { agentEntryPath, captureConfigEntries, loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
+import {
+  agentEntryPath,
+  captureConfigEntries,
+  loadDiriDuzuRuntimeConfig,
+  updateRuntimeConfig,
+} from '../config/runtimeConfig.ts'
 import { firstTextOf, readSection, recordsOf, textOf, type JsonRecord } from '../config/values.ts'
 import { clientPaths, ensureDiriDuzuHome, preferQuelAgentHomePath } from '../core/clientHome.ts'
 import { downloadFile } from '../core/download.ts'
@@ -22,7 +27,11 @@ import { awaitAccountKey } from './skillEnv.ts'
 import { buildAgentRecordsFromRuntimeConfig, replaceCachedAgentList } from './registry.ts'
 import { invalidateSkillCaches } from '../core/skillRevision.ts'
 import { withTemporaryFolder } from '../core/temporaryFolder.ts'
-import { ensureWorkspaceAgentCreatedAt, sanitizeAgentPackageIdSegment, updateWorkspaceQuelvarConfig } from '../config/workspaceConfig.ts'
+import {
+  ensureWorkspaceAgentCreatedAt,
+  sanitizeAgentPackageIdSegment,
+  updateWorkspaceQuelvarConfig,
+} from '../config/workspaceConfig.ts'
 
 const LIST_PATH = '/agent-market/my-publish'
 const LIST_TIMEOUT_MS = 15_000
@@ -53,13 +62,15 @@ function chooseVersion(entry: JsonRecord, marketAgentId: string, versionId: stri
 
 /** Finds a package in the list of what the signed-in account published. Its address comes from nowhere else. */
 export async function resolvePublishedAgentPackage(
-  { marketAgentId, versionId }: { marketAgentId: unknown; versionId?: unknown }, fetchPage: (page: PublishedListPage) => Promise<unknown>,
+  { marketAgentId, versionId }: { marketAgentId: unknown; versionId?: unknown },
+  fetchPage: (page: PublishedListPage) => Promise<unknown>,
 ): Promise<PublishedPackage> {
   const wanted = textOf(marketAgentId)
   if (wanted === '') throw new Error('缺少已发布智能体 ID')
   for (let pageNum = 1; ; pageNum++) {
     const answer = readSection(await fetchPage({ pageNum, pageSize: PAGE_SIZE }))
-    if (Number(answer.code) !== 200) throw new Error(firstTextOf(answer.msg, answer.message) || '读取我发布的智能体失败')
+    if (Number(answer.code) !== 200)
+      throw new Error(firstTextOf(answer.msg, answer.message) || '读取我发布的智能体失败')
     const { data } = answer
     const entries = Array.isArray(data) ? data : readSection(data).records
     if (!Array.isArray(entries)) throw new Error('我发布的智能体列表格式异常')
@@ -106,10 +117,15 @@ function findPlace(localId: string): Place {
   if (isThere && known) throw new Error('本机工作区已存在，已保留本机内容，请刷新智能体列表')
 
   const touches = (left: string, right: string) => isPathInsideOrEqual(left, right) || isPathInsideOrEqual(right, left)
-  const others = entries.filter((entry) => entry !== known).flatMap((entry) => [entry.workspace, entry.agentDir]).map(preferQuelAgentHomePath)
+  const others = entries
+    .filter((entry) => entry !== known)
+    .flatMap((entry) => [entry.workspace, entry.agentDir])
+    .map(preferQuelAgentHomePath)
   const isInTheWay = others.some((folder) => folder !== '' && (touches(folder, workspace) || touches(folder, agentDir)))
-  if (isInTheWay || touches(workspace, agentDir)) throw new Error('智能体工作区或运行目录与其他本地路径冲突，请先修复配置')
-  if (fs.statSync(agentDir, { throwIfNoEntry: false })?.isDirectory() === false) throw new Error('智能体运行目录被同名文件占用，请先处理该文件')
+  if (isInTheWay || touches(workspace, agentDir))
+    throw new Error('智能体工作区或运行目录与其他本地路径冲突，请先修复配置')
+  if (fs.statSync(agentDir, { throwIfNoEntry: false })?.isDirectory() === false)
+    throw new Error('智能体运行目录被同名文件占用，请先处理该文件')
   return { agentId, workspace, agentDir, isStray: isThere }
 }
 
@@ -124,34 +140,39 @@ function makePlainAgent(workspace: string): void {
 }
 
 async function installPublishedAgentPackageArchive(
-  zipPath: string, options: { publisherUserId: unknown; icon?: unknown },
+  zipPath: string,
+  options: { publisherUserId: unknown; icon?: unknown },
 ): Promise<{ agentId: string; workspace: string }> {
   ensureDiriDuzuHome()
   const packed = await readAgentPackageManifestFromZip(zipPath)
   const localId = resolvePublishedLocalAgentId(packed.agentId, options.publisherUserId)
-  return inAgentFolderTurn(() => runInstall(async (steps) => {
-    const { agentId, workspace, agentDir, isStray } = findPlace(localId)
-    // Under its own name it stands only once it is complete: a kill would leave half an agent that nobody could bring back.
-    const fresh = steps.prepareBeside(workspace)
-    await unpackAgentWorkspace(packed, fresh)
-    makePlainAgent(fresh)
-    // It may hold somebody's work, so it stays, under another name.
-    if (isStray) await steps.move(workspace, `${workspace}.earlier-${machine().now()}`)
-    await steps.putInPlace(fresh, workspace)
-    steps.createFolder(agentDir)
+  return inAgentFolderTurn(() =>
+    runInstall(async (steps) => {
+      const { agentId, workspace, agentDir, isStray } = findPlace(localId)
+      // Under its own name it stands only once it is complete: a kill would leave half an agent that nobody could bring back.
+      const fresh = steps.prepareBeside(workspace)
+      await unpackAgentWorkspace(packed, fresh)
+      makePlainAgent(fresh)
+      // It may hold somebody's work, so it stays, under another name.
+      if (isStray) await steps.move(workspace, `${workspace}.earlier-${machine().now()}`)
+      await steps.putInPlace(fresh, workspace)
+      steps.createFolder(agentDir)
 
-    const avatar = packed.identityAvatar || textOf(options.icon)
-    steps.onFailure(captureConfigEntries(agentEntryPath(agentId)))
-    updateRuntimeConfig((config) => {
-      const entry = ensureRuntimeAgentConfigEntry(config, { id: agentId })!
-      Object.assign(entry, {
-        name: firstTextOf(entry.name, packed.manifest.name, packed.identityName, agentId), workspace, agentDir,
-        identity: { name: packed.identityName, ...(avatar ? { avatar } : {}), ...readSection(entry, 'identity') },
+      const avatar = packed.identityAvatar || textOf(options.icon)
+      steps.onFailure(captureConfigEntries(agentEntryPath(agentId)))
+      updateRuntimeConfig((config) => {
+        const entry = ensureRuntimeAgentConfigEntry(config, { id: agentId })!
+        Object.assign(entry, {
+          name: firstTextOf(entry.name, packed.manifest.name, packed.identityName, agentId),
+          workspace,
+          agentDir,
+          identity: { name: packed.identityName, ...(avatar ? { avatar } : {}), ...readSection(entry, 'identity') },
+        })
       })
-    })
-    invalidateSkillCaches()
-    return { agentId, workspace }
-  }))
+      invalidateSkillCaches()
+      return { agentId, workspace }
+    }),
+  )
 }
 
 // ── Sync ───────────────────────────────────────────────────────────────────
@@ -172,14 +193,23 @@ export async function syncPublishedAgentPackage(request: PublishedSyncRequest): 
       address.search = new URLSearchParams({ pageNum: String(pageNum), pageSize: String(pageSize) }).toString()
       return requestJsonWithOptions(address.href, { headers: buildApiAuthHeaders(token), timeoutMs: LIST_TIMEOUT_MS })
     }
-    const { agent, version } = await resolvePublishedAgentPackage({ marketAgentId, versionId: request.versionId }, fetchPage)
+    const { agent, version } = await resolvePublishedAgentPackage(
+      { marketAgentId, versionId: request.versionId },
+      fetchPage,
+    )
     const installed = await withTemporaryFolder('quelvar-published-agent-', async (folder) => {
-      const { filePath } = await downloadFile(version.packageUrl, path.join(folder, 'agent-package.zip'), { maxBytes: LARGEST_PACKAGE_BYTES })
+      const { filePath } = await downloadFile(version.packageUrl, path.join(folder, 'agent-package.zip'), {
+        maxBytes: LARGEST_PACKAGE_BYTES,
+      })
       return installPublishedAgentPackageArchive(filePath, { publisherUserId: agent.createBy, icon: agent.icon })
     })
     await awaitAccountKey(installed.workspace)
     laterSteps.invalidateAgentChatCache(installed.agentId)
-    return { ...installed, version: textOf(version.version), agents: replaceCachedAgentList(buildAgentRecordsFromRuntimeConfig()) }
+    return {
+      ...installed,
+      version: textOf(version.version),
+      agents: replaceCachedAgentList(buildAgentRecordsFromRuntimeConfig()),
+    }
   } finally {
     running.delete(marketAgentId)
   }

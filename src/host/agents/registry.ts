@@ -2,12 +2,25 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { AgentRecord } from '#bridge/agents.ts'
 import { readRecord } from '#shared/values.ts'
-import { findSession, readSessionStore, resolveAgentMainSessionKey, resolveAgentSessionStorePath } from '../gateway/sessionStore.ts'
+import {
+  findSession,
+  readSessionStore,
+  resolveAgentMainSessionKey,
+  resolveAgentSessionStorePath,
+} from '../gateway/sessionStore.ts'
 import { ensureDefaultMainAgentRuntimeRegistration } from '../config/bootstrap.ts'
 import { normalizeAgentHomePathFields, normalizeRuntimeAgentHomePathPreferences } from '../config/homePaths.ts'
 import { resolveConfigModelPrimaryValue } from '../config/modelRecords.ts'
 import { findAgentConfigEntry, loadDiriDuzuRuntimeConfig, repairRuntimeConfig } from '../config/runtimeConfig.ts'
-import { firstTextOf, listOf, readSection, recordsOf, textOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
+import {
+  firstTextOf,
+  listOf,
+  readSection,
+  recordsOf,
+  textOf,
+  type JsonRecord,
+  type RuntimeConfig,
+} from '../config/values.ts'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID, pickPreferredQuelAgentHomePath } from '../core/clientHome.ts'
 import { machine } from '../core/machine.ts'
 import { isFolder } from '../core/places.ts'
@@ -15,9 +28,20 @@ import { laterSteps } from '../core/laterSteps.ts'
 import { requestGatewayControlRpc } from '../gateway/controlConnection.ts'
 import { logGatewayRpcReadFallback } from '../gateway/mutations.ts'
 import { finishBrokenAgentInstalls } from './agentFolders.ts'
-import { buildAgentTimes, buildRuntimeConfigAgentRecord, compareAgentRecords, type MinimalAgentRecord } from './agentRecord.ts'
+import {
+  buildAgentTimes,
+  buildRuntimeConfigAgentRecord,
+  compareAgentRecords,
+  type MinimalAgentRecord,
+} from './agentRecord.ts'
 import { resolveAvatarPreviewUrl } from './avatar.ts'
-import { ensureWorkspaceAgentCreatedAt, readWorkspaceAgentOrderState, readWorkspaceAgentStates, stampOf, touchWorkspaceAgentLastUsedAt } from '../config/workspaceConfig.ts'
+import {
+  ensureWorkspaceAgentCreatedAt,
+  readWorkspaceAgentOrderState,
+  readWorkspaceAgentStates,
+  stampOf,
+  touchWorkspaceAgentLastUsedAt,
+} from '../config/workspaceConfig.ts'
 
 const LIST_TIMEOUT_MS = 15_000
 const LIST_CONNECT_TIMEOUT_MS = 2500
@@ -36,7 +60,9 @@ export type ListedAgent = {
 
 export const defaultAgentDir = (agentId: string) => path.join(clientPaths().AGENTS_DIR, agentId)
 export const defaultAgentWorkspace = (agentId: string) =>
-  (agentId === DEFAULT_MAIN_AGENT_ID ? clientPaths().DEFAULT_MAIN_WORKSPACE : path.join(clientPaths().WORKSPACES_DIR, agentId))
+  agentId === DEFAULT_MAIN_AGENT_ID
+    ? clientPaths().DEFAULT_MAIN_WORKSPACE
+    : path.join(clientPaths().WORKSPACES_DIR, agentId)
 
 const agentEntriesOf = (config: unknown) => recordsOf(readSection(config, 'agents').list)
 const bindingsOf = (config: unknown, agentId: string) =>
@@ -67,11 +93,20 @@ function listConfiguredAgent(config: unknown, entry: JsonRecord): ListedAgent | 
   const isMain = id === DEFAULT_MAIN_AGENT_ID
   const workspace = textOf(entry.workspace) || (isMain ? clientPaths().DEFAULT_MAIN_WORKSPACE : '')
   if (id === '' || workspace === '') return undefined
-  return { id, name: firstTextOf(entry.name, id), workspace, agentDir: textOf(entry.agentDir) || defaultAgentDir(id), bindings: bindingsOf(config, id), isDefault: isMain }
+  return {
+    id,
+    name: firstTextOf(entry.name, id),
+    workspace,
+    agentDir: textOf(entry.agentDir) || defaultAgentDir(id),
+    bindings: bindingsOf(config, id),
+    isDefault: isMain,
+  }
 }
 
 const listConfiguredAgents = (config: unknown) =>
-  agentEntriesOf(config).map((entry) => listConfiguredAgent(config, entry)).filter((agent) => agent !== undefined)
+  agentEntriesOf(config)
+    .map((entry) => listConfiguredAgent(config, entry))
+    .filter((agent) => agent !== undefined)
 
 /** When the agent's main chat was last written to. */
 function readLastSessionUse(agent: { id: string; agentDir: string }, config: RuntimeConfig): number {
@@ -114,7 +149,10 @@ export function buildAgentRecordFromRaw(listed: ListedAgent, config: RuntimeConf
 }
 
 const buildAgentRecords = (listed: ListedAgent[], config: RuntimeConfig) =>
-  listed.map((agent) => buildAgentRecordFromRaw(agent, config)).filter(({ id }) => id !== '').sort(compareAgentRecords)
+  listed
+    .map((agent) => buildAgentRecordFromRaw(agent, config))
+    .filter(({ id }) => id !== '')
+    .sort(compareAgentRecords)
 
 /** The list as the configuration alone has it: quick, and right after a write of one's own. */
 export function buildAgentRecordsFromRuntimeConfig(config: RuntimeConfig = loadDiriDuzuRuntimeConfig()): AgentRecord[] {
@@ -130,7 +168,11 @@ function prepareAgentConfig(): void {
 
 async function requestGatewayAgents(): Promise<unknown> {
   try {
-    return await requestGatewayControlRpc('agents.list', {}, { timeoutMs: LIST_TIMEOUT_MS, connectTimeoutMs: LIST_CONNECT_TIMEOUT_MS })
+    return await requestGatewayControlRpc(
+      'agents.list',
+      {},
+      { timeoutMs: LIST_TIMEOUT_MS, connectTimeoutMs: LIST_CONNECT_TIMEOUT_MS },
+    )
   } catch (error) {
     logGatewayRpcReadFallback('agents.list', error)
     return undefined
@@ -150,7 +192,13 @@ async function loadAgentsUncached(): Promise<AgentRecord[]> {
     known.add(agent.id)
     listed.push(agent)
   }
-  if (listed.length === 0) listed.push({ id: DEFAULT_MAIN_AGENT_ID, workspace: clientPaths().DEFAULT_MAIN_WORKSPACE, agentDir: defaultAgentDir(DEFAULT_MAIN_AGENT_ID), isDefault: true })
+  if (listed.length === 0)
+    listed.push({
+      id: DEFAULT_MAIN_AGENT_ID,
+      workspace: clientPaths().DEFAULT_MAIN_WORKSPACE,
+      agentDir: defaultAgentDir(DEFAULT_MAIN_AGENT_ID),
+      isDefault: true,
+    })
   return buildAgentRecords(listed, config)
 }
 
@@ -194,7 +242,9 @@ async function loadIntoCache(): Promise<AgentRecord[]> {
 /** Every agent that the client knows, the main one first. A forced load joins one that is under way. */
 export async function loadAgents(force = false): Promise<AgentRecord[]> {
   if (!force && cachedAgentList.agents) return cachedAgentList.agents
-  return agentListLoadPromise ??= loadIntoCache().finally(() => { agentListLoadPromise = undefined })
+  return (agentListLoadPromise ??= loadIntoCache().finally(() => {
+    agentListLoadPromise = undefined
+  }))
 }
 
 /** For whoever has just changed the agents: a load that began before the change is waited for, not taken. */
@@ -239,19 +289,33 @@ export async function resolveAgentWorkspace(agentId: unknown): Promise<{ agentId
 function touchCachedAgentOrder(agentId: string, workspace: string): AgentRecord[] | null {
   if (!cachedAgentList.agents) return null
   const stamps = readWorkspaceAgentOrderState(workspace)
-  return updateCachedAgentList((agents) => agents.map((agent) => (agent.id !== agentId ? agent : {
-    ...agent,
-    ...buildAgentTimes(agent.isMainAgent, agent.createdAt || stampOf(stamps?.createdAt), Math.max(stampOf(stamps?.lastUsedAt), agent.lastUsedAt)),
-  })).sort(compareAgentRecords))
+  return updateCachedAgentList((agents) =>
+    agents
+      .map((agent) =>
+        agent.id !== agentId
+          ? agent
+          : {
+              ...agent,
+              ...buildAgentTimes(
+                agent.isMainAgent,
+                agent.createdAt || stampOf(stamps?.createdAt),
+                Math.max(stampOf(stamps?.lastUsedAt), agent.lastUsedAt),
+              ),
+            },
+      )
+      .sort(compareAgentRecords),
+  )
 }
 
 /** The user has turned to an agent. */
-export async function touchAgent(agentId: unknown): Promise<{ touched: boolean; agentId: string; agents: AgentRecord[] }> {
+export async function touchAgent(
+  agentId: unknown,
+): Promise<{ touched: boolean; agentId: string; agents: AgentRecord[] }> {
   const agent = await resolveAgentByIdOrThrow(agentId)
   const workspace = agent.workspace || (agent.id === DEFAULT_MAIN_AGENT_ID ? clientPaths().DEFAULT_MAIN_WORKSPACE : '')
   if (workspace === '') throw new Error(`未找到智能体工作区：${textOf(agentId)}`)
   const now = machine().now()
   ensureWorkspaceAgentCreatedAt(workspace, now)
   const touched = touchWorkspaceAgentLastUsedAt(workspace, now)
-  return { touched, agentId: agent.id, agents: touchCachedAgentOrder(agent.id, workspace) ?? await loadAgents() }
+  return { touched, agentId: agent.id, agents: touchCachedAgentOrder(agent.id, workspace) ?? (await loadAgents()) }
 }

@@ -19,14 +19,21 @@ import { buildAgentRecordsFromRuntimeConfig, updateCachedAgentList } from './reg
 
 /** An id without quotes is one word, so that a sentence about an agent's session does not count. */
 const NOT_FOUND = /Agent\s+(?:"([^"\n]+)"|'([^'\n]+)'|([^\s"']+))\s+not found/i
-const START_NOTICES = ['warnings:', 'duplicate plugin id detected', 'plugins.allow is empty', 'discovered non-bundled plugins may auto-load']
+const START_NOTICES = [
+  'warnings:',
+  'duplicate plugin id detected',
+  'plugins.allow is empty',
+  'discovered non-bundled plugins may auto-load',
+]
 
 /** The part of a gateway's error text that a person can use: its command line prints notices around it. */
 function extractMeaningfulDiriDuzuErrorMessage(message: unknown): string {
   const text = textOf(message).replaceAll('\r', '\n').trim()
   const found = NOT_FOUND.exec(text)
   if (found) return `Agent "${firstTextOf(...found.slice(1))}" not found.`
-  const lines = text.split('\n').map((line) => line.trim())
+  const lines = text
+    .split('\n')
+    .map((line) => line.trim())
     .filter((line) => line !== '' && !START_NOTICES.some((notice) => line.toLowerCase().includes(notice)))
   return lines.join('\n') || text
 }
@@ -42,7 +49,12 @@ export function pruneAgentRuntimeConfig(agentId: unknown): { changed: boolean; c
       const list = section[key]
       if (!Array.isArray(list)) return
       const gone = new Set<unknown>(recordsOf(list).filter(isGone))
-      if (gone.size > 0) edit.set(section, key, list.filter((entry) => !gone.has(entry)))
+      if (gone.size > 0)
+        edit.set(
+          section,
+          key,
+          list.filter((entry) => !gone.has(entry)),
+        )
     }
     drop(readSection(config, 'agents'), 'list', (entry) => textOf(entry.id) === id)
     drop(config, 'bindings', (binding) => textOf(binding.agentId) === id)
@@ -68,8 +80,13 @@ const resolvePlace = (place: unknown) => {
 function listKeptFolders(agentId: string): string[] {
   const { DIRIDUZU_HOME, DEFAULT_MAIN_WORKSPACE, AGENTS_DIR, WORKSPACES_DIR } = clientPaths()
   const others = buildAgentRecordsFromRuntimeConfig().filter(({ id }) => id !== agentId)
-  return [DIRIDUZU_HOME, DEFAULT_MAIN_WORKSPACE, AGENTS_DIR, WORKSPACES_DIR, ...others.flatMap(({ workspace, agentDir }) => [workspace, agentDir])]
-    .filter((folder) => folder !== '')
+  return [
+    DIRIDUZU_HOME,
+    DEFAULT_MAIN_WORKSPACE,
+    AGENTS_DIR,
+    WORKSPACES_DIR,
+    ...others.flatMap(({ workspace, agentDir }) => [workspace, agentDir]),
+  ].filter((folder) => folder !== '')
 }
 
 type AgentPlaces = { workspace?: unknown; agentDir?: unknown }
@@ -89,12 +106,19 @@ export function findAgentLocalFolders(agentId: unknown, places: AgentPlaces = {}
     isPlainName ? path.join(WORKSPACES_DIR, id) : '',
   ]
   const kept = listKeptFolders(id)
-  const isKept = (folder: string) => kept.some((other) => isPathInsideOrEqual(folder, other) || isPathInsideOrEqual(realPathOf(folder), realPathOf(other)))
-  return [...new Set(candidates)]
-    .filter((folder) => folder !== '' && isPathInsideOrEqual(DIRIDUZU_HOME, folder) && fs.existsSync(folder) && !isKept(folder))
+  const isKept = (folder: string) =>
+    kept.some(
+      (other) => isPathInsideOrEqual(folder, other) || isPathInsideOrEqual(realPathOf(folder), realPathOf(other)),
+    )
+  return [...new Set(candidates)].filter(
+    (folder) => folder !== '' && isPathInsideOrEqual(DIRIDUZU_HOME, folder) && fs.existsSync(folder) && !isKept(folder),
+  )
 }
 
-export async function pruneAgentLocalArtifacts(agentId: unknown, places: AgentPlaces = {}): Promise<{ changed: boolean }> {
+export async function pruneAgentLocalArtifacts(
+  agentId: unknown,
+  places: AgentPlaces = {},
+): Promise<{ changed: boolean }> {
   const folders = findAgentLocalFolders(agentId, places)
   for (const folder of folders) await discard(folder)
   return { changed: folders.length > 0 }
@@ -105,7 +129,10 @@ type KnownPlaces = { workspace: string; agentDir: string }
 function readAgentPlaces(agentId: string): KnownPlaces {
   const entry = findAgentConfigEntry(loadDiriDuzuRuntimeConfig(), agentId)
   const record = buildRuntimeConfigAgentRecord(agentId, entry)
-  return { workspace: firstTextOf(record?.workspace, entry?.workspace), agentDir: firstTextOf(record?.agentDir, entry?.agentDir) }
+  return {
+    workspace: firstTextOf(record?.workspace, entry?.workspace),
+    agentDir: firstTextOf(record?.agentDir, entry?.agentDir),
+  }
 }
 
 async function cleanUp(agentId: string, places: KnownPlaces, removeChannelState: () => void): Promise<AgentRecord[]> {
@@ -141,7 +168,9 @@ async function deleteNow(id: string): Promise<DeletedAgent> {
   let hasPausedTasks = false
   try {
     strikeOffMissingPreset(id)
-    await pauseScheduledTasksForAgent(id, () => { hasPausedTasks = true })
+    await pauseScheduledTasksForAgent(id, () => {
+      hasPausedTasks = true
+    })
     const { answer } = await writeAgent({
       method: 'agents.delete',
       agentId: id,
@@ -158,6 +187,12 @@ async function deleteNow(id: string): Promise<DeletedAgent> {
       const hint = hasPausedTasks ? '；它的定时任务已暂停，可在“定时任务”中重新开启' : ''
       throw new Error((extractMeaningfulDiriDuzuErrorMessage(message) || '删除失败') + hint, { cause: error })
     }
-    return { result: null, agentId: id, alreadyMissing: true, warning: '智能体在 DiriDuzu 中已不存在，已自动清理本地残留。', agents: await cleanUp(id, places, removeChannelState) }
+    return {
+      result: null,
+      agentId: id,
+      alreadyMissing: true,
+      warning: '智能体在 DiriDuzu 中已不存在，已自动清理本地残留。',
+      agents: await cleanUp(id, places, removeChannelState),
+    }
   }
 }

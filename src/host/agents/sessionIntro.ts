@@ -1,7 +1,11 @@
 import type { SessionIntroSummary } from '#bridge/agents.ts'
 import { isPlainObject } from '../core/stateFiles.ts'
 import { resolveAgentWorkspace } from './registry.ts'
-import { readWorkspaceQuelvarConfig, updateWorkspaceQuelvarConfig, workspaceQuelvarConfigPath } from '../config/workspaceConfig.ts'
+import {
+  readWorkspaceQuelvarConfig,
+  updateWorkspaceQuelvarConfig,
+  workspaceQuelvarConfigPath,
+} from '../config/workspaceConfig.ts'
 
 type SessionIntro = { agentId: string; workspace: string; filePath: string; summary: SessionIntroSummary | null }
 
@@ -10,7 +14,11 @@ const summaryOf = (value: unknown): SessionIntroSummary | null => (isPlainObject
 export async function loadAgentSessionIntroSummary(agentId: unknown): Promise<SessionIntro> {
   const agent = await resolveAgentWorkspace(agentId)
   const { newSessionProfileSummary } = readWorkspaceQuelvarConfig(agent.workspace)
-  return { ...agent, filePath: workspaceQuelvarConfigPath(agent.workspace), summary: summaryOf(newSessionProfileSummary) }
+  return {
+    ...agent,
+    filePath: workspaceQuelvarConfigPath(agent.workspace),
+    summary: summaryOf(newSessionProfileSummary),
+  }
 }
 
 /** Anything but a record removes the summary. */

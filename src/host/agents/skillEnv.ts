@@ -37,7 +37,11 @@ function findApiKeySlots(node: unknown, isTakenOut: boolean): Slot[] {
 }
 
 /** The one walk for putting a key in and for taking it out. `choose` answers what takes the place of a held value; the same one leaves it. */
-export function patchEnvFile(filePath: string, choose: (held: unknown) => unknown, { isTakenOut = false } = {}): SkillEnvPatch {
+export function patchEnvFile(
+  filePath: string,
+  choose: (held: unknown) => unknown,
+  { isTakenOut = false } = {},
+): SkillEnvPatch {
   if (!fs.existsSync(filePath)) return { exists: false, hasApiKey: false, updated: false, path: filePath }
   const content: unknown = JSON.parse(readAnyText(filePath))
   const slots = findApiKeySlots(content, isTakenOut)
@@ -115,10 +119,12 @@ export async function awaitAccountKey(workspace: string): Promise<void> {
   const known = waiting.size
   for await (const file of findFiles(workspace, isSkillEnvFile)) {
     const place = await fs.promises.realpath(file)
-    ignoreFailure(() => patchEnvFile(file, (held) => {
-      if (held === '') waiting.add(place)
-      return held
-    }))
+    ignoreFailure(() =>
+      patchEnvFile(file, (held) => {
+        if (held === '') waiting.add(place)
+        return held
+      }),
+    )
   }
   if (waiting.size > known) writeRuntimeAuthPayload({ keylessSkills: [...waiting] })
 }

@@ -3,11 +3,23 @@ import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { createConfigFixture } from '../../../test/configFixture.ts'
 import { normalizeAvatarForIdentity, resolveAvatarPreviewUrl } from './avatar.ts'
-import { extractLabeledContextItems, extractMemoryField, extractMemorySection, extractMemoryTailNarrative, looksLikeEnglishFallbackText } from './coreMemory.ts'
+import {
+  extractLabeledContextItems,
+  extractMemoryField,
+  extractMemorySection,
+  extractMemoryTailNarrative,
+  looksLikeEnglishFallbackText,
+} from './coreMemory.ts'
 import { applyWorkspaceMemoryBootstrap } from './memoryBootstrap.ts'
 import {
-  ensureWorkspaceAgentCreatedAt, ensureWorkspaceQuelvarConfigDefaults, normalizeWorkspaceQuelvarConfig, readWorkspaceQuelvarConfig,
-  repairWorkspaceQuelvarConfigIfNeeded, touchWorkspaceAgentLastUsedAt, writeWorkspaceAgentOrderState, writeWorkspaceMarketAgentState,
+  ensureWorkspaceAgentCreatedAt,
+  ensureWorkspaceQuelvarConfigDefaults,
+  normalizeWorkspaceQuelvarConfig,
+  readWorkspaceQuelvarConfig,
+  repairWorkspaceQuelvarConfigIfNeeded,
+  touchWorkspaceAgentLastUsedAt,
+  writeWorkspaceAgentOrderState,
+  writeWorkspaceMarketAgentState,
 } from '../config/workspaceConfig.ts'
 import { replaceMarkdownListField, replaceMarkdownSection, writeWorkspaceTextFile } from './workspaceMarkdown.ts'
 
@@ -23,12 +35,28 @@ const fileOf = (name: string) => path.join(workspace, name)
 const write = (name: string, text: string) => fs.writeFileSync(fileOf(name), text)
 const read = (name: string) => fs.readFileSync(fileOf(name), 'utf8')
 
-describe('the client\'s file in a workspace', () => {
+describe("the client's file in a workspace", () => {
   it.each<[string, object, object]>([
-    ['an old summary moves', { name: ' N ', questions: 'a, b，c\nd', keep: 1 }, { keep: 1, newSessionProfileSummary: { name: 'N', questions: ['a', 'b', 'c'] } }],
-    ['the newer summary wins', { name: 'old', note: 'n', newSessionProfileSummary: { name: 'new' } }, { newSessionProfileSummary: { name: 'new', note: 'n' } }],
-    ['a preset without content goes', { presetAgentState: { source: 's', latestVersionId: '2', installedAt: 5 }, identity: {} }, {}],
-    ['a preset gets its form', { presetAgentState: { id: ' My Agent!', tags: ['a', 'a', ''], installedAt: 0 } }, { presetAgentState: { source: 'official-preset', agentId: 'my-agent', tags: ['a'] } }],
+    [
+      'an old summary moves',
+      { name: ' N ', questions: 'a, b，c\nd', keep: 1 },
+      { keep: 1, newSessionProfileSummary: { name: 'N', questions: ['a', 'b', 'c'] } },
+    ],
+    [
+      'the newer summary wins',
+      { name: 'old', note: 'n', newSessionProfileSummary: { name: 'new' } },
+      { newSessionProfileSummary: { name: 'new', note: 'n' } },
+    ],
+    [
+      'a preset without content goes',
+      { presetAgentState: { source: 's', latestVersionId: '2', installedAt: 5 }, identity: {} },
+      {},
+    ],
+    [
+      'a preset gets its form',
+      { presetAgentState: { id: ' My Agent!', tags: ['a', 'a', ''], installedAt: 0 } },
+      { presetAgentState: { source: 'official-preset', agentId: 'my-agent', tags: ['a'] } },
+    ],
   ])('%s', (_case, given, expected) => {
     expect(normalizeWorkspaceQuelvarConfig(given)).toEqual(expected)
   })
@@ -46,9 +74,15 @@ describe('the client\'s file in a workspace', () => {
 
   it('notes when an agent came and was last used, and never moves back', () => {
     writeWorkspaceMarketAgentState(workspace, { source: 'official-market' })
-    expect([ensureWorkspaceAgentCreatedAt(workspace, 100), ensureWorkspaceAgentCreatedAt(workspace, 200)]).toEqual([true, false])
+    expect([ensureWorkspaceAgentCreatedAt(workspace, 100), ensureWorkspaceAgentCreatedAt(workspace, 200)]).toEqual([
+      true,
+      false,
+    ])
     expect([300, 250, 0].map((at) => touchWorkspaceAgentLastUsedAt(workspace, at))).toEqual([true, false, false])
-    expect(readWorkspaceQuelvarConfig(workspace)).toEqual({ agentMarket: { source: 'official-market' }, launcher: { agentList: { createdAt: 100, lastUsedAt: 300 } } })
+    expect(readWorkspaceQuelvarConfig(workspace)).toEqual({
+      agentMarket: { source: 'official-market' },
+      launcher: { agentList: { createdAt: 100, lastUsedAt: 300 } },
+    })
   })
 
   it('is not replaced by an almost empty one when it cannot be read', () => {
@@ -89,8 +123,14 @@ describe('editing Markdown', () => {
     write('USER.md', '# User\n\n## Context\n\nold\n\n## Mine\n\nkept\n')
     fs.mkdirSync(fileOf('SOUL.md')) // Cannot be read, so it is left alone.
     const options = { mode: 'main-agent-init', nickname: '**小满**', displayName: 'Q' } as const
-    expect(applyWorkspaceMemoryBootstrap(workspace, options).map((file) => path.basename(file)).sort()).toEqual(['AGENTS.md', 'IDENTITY.md', 'MEMORY.md', 'TOOLS.md', 'USER.md'])
-    expect(read('USER.md')).toMatch(/^# User\n\n## Context\n\n当前称呼：小满\n协作重点：[^\n]+\n\n## Mine\n\nkept\n\n- \*\*What to call them:\*\* \*\*小满\*\*\n/)
+    expect(
+      applyWorkspaceMemoryBootstrap(workspace, options)
+        .map((file) => path.basename(file))
+        .sort(),
+    ).toEqual(['AGENTS.md', 'IDENTITY.md', 'MEMORY.md', 'TOOLS.md', 'USER.md'])
+    expect(read('USER.md')).toMatch(
+      /^# User\n\n## Context\n\n当前称呼：小满\n协作重点：[^\n]+\n\n## Mine\n\nkept\n\n- \*\*What to call them:\*\* \*\*小满\*\*\n/,
+    )
     expect(read('MEMORY.md')).toContain('- 用户称呼：小满\n- 用户预设需求：待继续补充')
     expect(applyWorkspaceMemoryBootstrap(workspace, options)).toEqual([])
   })
@@ -113,7 +153,9 @@ describe('reading memory', () => {
     expect(extractLabeledContextItems(user)).toEqual(['称呼：小满', '行业：烘焙 ### 更多 - 早起'])
     expect(extractMemoryTailNarrative('a\n---\nb\n---\n\n我是 **B**\n')).toBe('我是 B')
     expect(extractMemoryTailNarrative('x\n---\nNotes: save it')).toBe('')
-    expect(['', 'hello there', 'a helpful assistant', '你好 a helpful assistant'].map(looksLikeEnglishFallbackText)).toEqual([true, false, true, false])
+    expect(
+      ['', 'hello there', 'a helpful assistant', '你好 a helpful assistant'].map(looksLikeEnglishFallbackText),
+    ).toEqual([true, false, true, false])
   })
 })
 
@@ -125,6 +167,15 @@ it('keeps an avatar where the agent can find it', () => {
   expect(resolveAvatarPreviewUrl(stored, workspace)).toMatch(/^file:\/\/\/.+\.png$/)
   // As a share on another computer is written: nobody looks there.
   expect(resolveAvatarPreviewUrl(`/${path.join(workspace, stored)}`, workspace)).toBe('')
-  expect(['HTTPS://x/y', 'data:image/png;base64,AA', './avatars/x.png', '/gone.png'].map((avatar) => [normalizeAvatarForIdentity(avatar, workspace, 'a'), resolveAvatarPreviewUrl(avatar, workspace)]))
-    .toEqual([['HTTPS://x/y', 'HTTPS://x/y'], ['data:image/png;base64,AA', 'data:image/png;base64,AA'], ['avatars/x.png', ''], ['/gone.png', '']])
+  expect(
+    ['HTTPS://x/y', 'data:image/png;base64,AA', './avatars/x.png', '/gone.png'].map((avatar) => [
+      normalizeAvatarForIdentity(avatar, workspace, 'a'),
+      resolveAvatarPreviewUrl(avatar, workspace),
+    ]),
+  ).toEqual([
+    ['HTTPS://x/y', 'HTTPS://x/y'],
+    ['data:image/png;base64,AA', 'data:image/png;base64,AA'],
+    ['avatars/x.png', ''],
+    ['/gone.png', ''],
+  ])
 })

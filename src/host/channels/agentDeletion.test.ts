@@ -7,7 +7,13 @@ import { provideLaterSteps, laterSteps } from '../core/laterSteps.ts'
 import { weixinLoginSessions } from './bindSessions.ts'
 import { readChannelAllowFrom, updateChannelAllowFrom } from './credentials.ts'
 import { channelSteps } from './handlers.ts'
-import { listIndexedWeixinAccountIds, loadWeixinAccountData, noteFormerAgent, registerWeixinAccountId, saveWeixinAccountData } from './weixinAccounts.ts'
+import {
+  listIndexedWeixinAccountIds,
+  loadWeixinAccountData,
+  noteFormerAgent,
+  registerWeixinAccountId,
+  saveWeixinAccountData,
+} from './weixinAccounts.ts'
 
 const bind = (agentId: string, channel: string, accountId: string) => ({ match: { channel, accountId }, agentId })
 const account = (appId: string) => ({ appId, appSecret: 'secret' })
@@ -42,9 +48,18 @@ it('a deleted agent takes its Feishu and its Weixin bot along; those of others s
     agents: { list: [{ id: 'a' }, { id: 'b' }] },
     channels: {
       feishu: { defaultAccount: 'feishu-a', accounts: { 'feishu-a': account('1'), 'feishu-b': account('2') } },
-      'diriduzu-weixin': { enabled: true, defaultAccount: 'bot-a', accounts: { 'bot-a': { enabled: true }, 'bot-b': { enabled: true }, 'bot-before-a': { enabled: false } } },
+      'diriduzu-weixin': {
+        enabled: true,
+        defaultAccount: 'bot-a',
+        accounts: { 'bot-a': { enabled: true }, 'bot-b': { enabled: true }, 'bot-before-a': { enabled: false } },
+      },
     },
-    bindings: [bind('a', 'feishu', 'feishu-a'), bind('a', 'diriduzu-weixin', 'bot-a'), bind('b', 'feishu', 'feishu-b'), bind('b', 'diriduzu-weixin', 'bot-b')],
+    bindings: [
+      bind('a', 'feishu', 'feishu-a'),
+      bind('a', 'diriduzu-weixin', 'bot-a'),
+      bind('b', 'feishu', 'feishu-b'),
+      bind('b', 'diriduzu-weixin', 'bot-b'),
+    ],
   })
   for (const id of ['bot-before-a', 'bot-a', 'bot-b']) {
     registerWeixinAccountId(id)
@@ -56,8 +71,18 @@ it('a deleted agent takes its Feishu and its Weixin bot along; those of others s
   await deleteAgent('a')
   const { channels, bindings } = client.readConfig()
   expect(bindings).toEqual([bind('b', 'feishu', 'feishu-b'), bind('b', 'diriduzu-weixin', 'bot-b')])
-  expect(channels).toMatchObject({ feishu: { defaultAccount: 'feishu-b' }, 'diriduzu-weixin': { defaultAccount: 'bot-b' } })
-  expect([channels.feishu, channels['diriduzu-weixin']].map(({ accounts }) => Object.keys(accounts))).toEqual([['feishu-b'], ['bot-b']])
-  expect([listIndexedWeixinAccountIds(), loadWeixinAccountData('bot-a'), readChannelAllowFrom('diriduzu-weixin', 'bot-a')]).toEqual([['bot-b'], undefined, []])
+  expect(channels).toMatchObject({
+    feishu: { defaultAccount: 'feishu-b' },
+    'diriduzu-weixin': { defaultAccount: 'bot-b' },
+  })
+  expect([channels.feishu, channels['diriduzu-weixin']].map(({ accounts }) => Object.keys(accounts))).toEqual([
+    ['feishu-b'],
+    ['bot-b'],
+  ])
+  expect([
+    listIndexedWeixinAccountIds(),
+    loadWeixinAccountData('bot-a'),
+    readChannelAllowFrom('diriduzu-weixin', 'bot-a'),
+  ]).toEqual([['bot-b'], undefined, []])
   expect([readChannelAllowFrom('diriduzu-weixin', 'bot-b'), weixinLoginSessions.get('a')]).toEqual([['ann'], undefined])
 })

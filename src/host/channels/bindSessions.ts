@@ -86,7 +86,15 @@ function createBindSessions<Session extends BindSession<string>>(fresh: Session,
     },
     /** Takes the agent's record over, whoever had it. */
     begin: (agentId: string, fields: Partial<Session> & { runId: string }): Session | undefined =>
-      (agentId.trim() === '' ? undefined : store(agentId, find(agentId) ?? fresh, { ...fields, active: true, error: '', hasWritten: false, isLeft: false } as Partial<Session>)),
+      agentId.trim() === ''
+        ? undefined
+        : store(agentId, find(agentId) ?? fresh, {
+            ...fields,
+            active: true,
+            error: '',
+            hasWritten: false,
+            isLeft: false,
+          } as Partial<Session>),
     /** Does nothing for a run whose record is gone or another's. */
     update(agentId: string, runId: string, fields: Partial<Session>): Session | undefined {
       const session = find(agentId, runId)
@@ -102,28 +110,64 @@ function createBindSessions<Session extends BindSession<string>>(fresh: Session,
     },
     progressOf(agentId: string, runId: string): TakeoverProgress {
       const tell = (fields: object) => this.update(agentId, runId, fields as Partial<Session>) !== undefined
-      return { written: () => void tell({ hasWritten: true }), postponed: () => tell({ status: 'postponed', message: POSTPONED }) }
+      return {
+        written: () => void tell({ hasWritten: true }),
+        postponed: () => tell({ status: 'postponed', message: POSTPONED }),
+      }
     },
-    clear: (agentId: string, runId = ''): boolean => find(agentId, runId) !== undefined && sessions.delete(agentId.trim()),
+    clear: (agentId: string, runId = ''): boolean =>
+      find(agentId, runId) !== undefined && sessions.delete(agentId.trim()),
     isAnyActive: () => [...sessions.values()].some(({ active, status }) => active && status !== 'postponed'),
     forgetAll: () => sessions.clear(),
   }
 }
 
 const FRESH = {
-  agentId: '', runId: '', active: false, status: '', hasWritten: false, isLeft: false, message: '', error: '', qrDataUrl: '', startedAt: 0, updatedAt: 0, targetAgentName: '',
+  agentId: '',
+  runId: '',
+  active: false,
+  status: '',
+  hasWritten: false,
+  isLeft: false,
+  message: '',
+  error: '',
+  qrDataUrl: '',
+  startedAt: 0,
+  updatedAt: 0,
+  targetAgentName: '',
 } as const
 
-export const weixinLoginSessions = createBindSessions<WeixinLoginSession>({
-  ...FRESH, qrcode: '', qrcodeUrl: '', apiBaseUrl: '', routeTag: '', pluginRestartNeeded: false, refreshCount: 0, pollFailureCount: 0, forceRebind: false,
-}, '微信绑定失败')
+export const weixinLoginSessions = createBindSessions<WeixinLoginSession>(
+  {
+    ...FRESH,
+    qrcode: '',
+    qrcodeUrl: '',
+    apiBaseUrl: '',
+    routeTag: '',
+    pluginRestartNeeded: false,
+    refreshCount: 0,
+    pollFailureCount: 0,
+    forceRebind: false,
+  },
+  '微信绑定失败',
+)
 
-export const feishuQrBindSessions = createBindSessions<FeishuQrBindSession>({
-  ...FRESH, qrContent: '', deviceCode: '', interval: 0, expireIn: 0, domain: '', domainSwitched: false,
-}, '飞书扫码绑定失败')
+export const feishuQrBindSessions = createBindSessions<FeishuQrBindSession>(
+  {
+    ...FRESH,
+    qrContent: '',
+    deviceCode: '',
+    interval: 0,
+    expireIn: 0,
+    domain: '',
+    domainSwitched: false,
+  },
+  '飞书扫码绑定失败',
+)
 
 /** While somebody binds a bot, a gateway that lives is not restarted for less. */
-export const hasActiveMessagingChannelBindingSession = (): boolean => weixinLoginSessions.isAnyActive() || feishuQrBindSessions.isAnyActive()
+export const hasActiveMessagingChannelBindingSession = (): boolean =>
+  weixinLoginSessions.isAnyActive() || feishuQrBindSessions.isAnyActive()
 
 export function forgetChannelBindingSessions(): void {
   weixinLoginSessions.forgetAll()

@@ -7,7 +7,10 @@ export type ChannelId = typeof FEISHU_CHANNEL_ID | typeof WEIXIN_CHANNEL_ID
 
 /** An id as the gateway's plugins write it: small letters, digits, "_" and "-". */
 export const toPlainId = (id: unknown, fallback: string): string =>
-  textOf(id).toLowerCase().replace(/[^a-z0-9_-]+/g, '-').replace(/^-+|-+$/g, '') || fallback
+  textOf(id)
+    .toLowerCase()
+    .replace(/[^a-z0-9_-]+/g, '-')
+    .replace(/^-+|-+$/g, '') || fallback
 
 /** The id of an agent's own bot on a channel. */
 export function resolveAgentChannelAccountId(agentId: unknown, channelId = ''): string {
@@ -20,7 +23,9 @@ export function resolveAgentChannelAccountId(agentId: unknown, channelId = ''): 
 export function readBinding(binding: JsonRecord) {
   const match = readSection(binding, 'match')
   return {
-    channelId: textOf(match.channel), accountId: textOf(match.accountId), agentId: textOf(binding.agentId),
+    channelId: textOf(match.channel),
+    accountId: textOf(match.accountId),
+    agentId: textOf(binding.agentId),
     /** Older clients bound a channel as a whole. Any further key narrows a binding, even an empty one. */
     isGeneric: Object.keys(match).every((key) => key === 'channel'),
   }
@@ -35,7 +40,11 @@ export const getGenericChannelBinding = (config: JsonRecord, channelId: string):
   })
 
 /** Without an account id, a binding that names none is found too. */
-export const getAccountScopedChannelBinding = (config: JsonRecord, channelId: string, accountId: string): JsonRecord | undefined =>
+export const getAccountScopedChannelBinding = (
+  config: JsonRecord,
+  channelId: string,
+  accountId: string,
+): JsonRecord | undefined =>
   bindingsOf(config).find((binding) => {
     const found = readBinding(binding)
     return found.channelId === channelId.trim() && found.accountId === accountId.trim()

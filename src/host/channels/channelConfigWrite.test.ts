@@ -10,15 +10,24 @@ import { needsFullRestart } from './channelBringUp.ts'
 import { writeChannelConfig, type ConfigEdit } from './channelConfigWrite.ts'
 
 let client: ReturnType<typeof createGatewayClientFixture>
-beforeEach(() => { client = createGatewayClientFixture({ now: Date.now }) })
+beforeEach(() => {
+  client = createGatewayClientFixture({ now: Date.now })
+})
 afterEach(() => client.end())
 
-const write = (agentId: string, edit: ConfigEdit<unknown>) => writeChannelConfig({ channelId: 'feishu', agentId, accountId: `feishu-${agentId}` }, edit)
-const mark = (name: string): ConfigEdit<void> => (config) => { config.marks = { ...config.marks as object, [name]: true } }
+const write = (agentId: string, edit: ConfigEdit<unknown>) =>
+  writeChannelConfig({ channelId: 'feishu', agentId, accountId: `feishu-${agentId}` }, edit)
+const mark =
+  (name: string): ConfigEdit<void> =>
+  (config) => {
+    config.marks = { ...(config.marks as object), [name]: true }
+  }
 
 it('loses nothing that others write at the same time', async () => {
   client.setGateway({ port: await findFreePort() })
-  updateRuntimeConfig((config) => { config.agents = { list: [{ id: 'a' }] } })
+  updateRuntimeConfig((config) => {
+    config.agents = { list: [{ id: 'a' }] }
+  })
   const gateway = await startGateway({ home: clientPaths().DIRIDUZU_HOME })
   client.alsoRelease(() => gateway.stop())
   let runs = 0
@@ -40,11 +49,18 @@ it('loses nothing that others write at the same time', async () => {
 
 it('writes the file itself when the gateway cannot, which then has to start again', async () => {
   const refusal = { ok: false, error: { code: 'method_not_found', message: 'unknown method' } }
-  const gateway = await startScriptedGateway(({ method }) => (method === 'config.get' ? { hash: 'h' } : method === 'config.apply' ? refusal : undefined))
+  const gateway = await startScriptedGateway(({ method }) =>
+    method === 'config.get' ? { hash: 'h' } : method === 'config.apply' ? refusal : undefined,
+  )
   client.alsoRelease(() => gateway.stop())
   client.setGateway({ port: gateway.port })
   const written = await write('main', mark('file'))
-  expect([written.changed, written.applied, client.readConfig().marks, needsFullRestart(written, false)]).toEqual([true, undefined, { file: true }, true])
+  expect([written.changed, written.applied, client.readConfig().marks, needsFullRestart(written, false)]).toEqual([
+    true,
+    undefined,
+    { file: true },
+    true,
+  ])
 })
 
 it('a gateway that is gone finds the new bot when it starts', async () => {

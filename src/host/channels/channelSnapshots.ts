@@ -1,4 +1,14 @@
-import { firstTextOf, memberOf, readSection, recordEntriesOf, recordsOf, textOf, textsOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
+import {
+  firstTextOf,
+  memberOf,
+  readSection,
+  recordEntriesOf,
+  recordsOf,
+  textOf,
+  textsOf,
+  type JsonRecord,
+  type RuntimeConfig,
+} from '../config/values.ts'
 import { isPlainObject } from '../core/stateFiles.ts'
 import { DIRIDUZU_BUNDLED_MESSAGING_PLUGINS } from '../runtime/pluginInstallRegistry.ts'
 
@@ -9,17 +19,26 @@ export type AccountSnapshot = JsonRecord
 
 export function collectGatewayChannelIds(status: unknown): Set<string> {
   const { channelOrder, channelMeta, channels, channelAccounts } = readSection(status)
-  return new Set([
-    ...textsOf(channelOrder), ...recordsOf(channelMeta).map(({ id }) => textOf(id)),
-    ...[channels, channelAccounts].flatMap((section) => Object.keys(isPlainObject(section) ? section : {})).map(textOf),
-  ].filter((id) => id !== ''))
+  return new Set(
+    [
+      ...textsOf(channelOrder),
+      ...recordsOf(channelMeta).map(({ id }) => textOf(id)),
+      ...[channels, channelAccounts]
+        .flatMap((section) => Object.keys(isPlainObject(section) ? section : {}))
+        .map(textOf),
+    ].filter((id) => id !== ''),
+  )
 }
 
 const listAccountSnapshots = (status: unknown, channelId: string): AccountSnapshot[] =>
   recordsOf(readSection(status, 'channelAccounts')[channelId])
 
 /** Only the wanted account counts: another bot that runs tells nothing of this one. */
-export const findAccountSnapshot = (status: unknown, channelId: string, accountId: string): AccountSnapshot | undefined =>
+export const findAccountSnapshot = (
+  status: unknown,
+  channelId: string,
+  accountId: string,
+): AccountSnapshot | undefined =>
   listAccountSnapshots(status, channelId).find((snapshot) => textOf(snapshot.accountId) === accountId.trim())
 
 const checkOf = (snapshot: AccountSnapshot, check: 'probe' | 'audit'): unknown => memberOf(snapshot[check], 'ok')
@@ -45,8 +64,10 @@ const GOOD_HEALTH = ['', 'ok', 'healthy', 'connected', 'running']
 
 /** A flag that is absent says nothing against the account. */
 const hasNoFault = (snapshot: AccountSnapshot) =>
-  ['enabled', 'configured', 'running', 'connected'].every((flag) => snapshot[flag] !== false)
-  && checkOf(snapshot, 'audit') !== false && textOf(snapshot.lastError) === '' && GOOD_HEALTH.includes(textOf(snapshot.healthState).toLowerCase())
+  ['enabled', 'configured', 'running', 'connected'].every((flag) => snapshot[flag] !== false) &&
+  checkOf(snapshot, 'audit') !== false &&
+  textOf(snapshot.lastError) === '' &&
+  GOOD_HEALTH.includes(textOf(snapshot.healthState).toLowerCase())
 
 const isUp = (snapshot: AccountSnapshot) => snapshot.connected === true || snapshot.running === true
 
@@ -56,7 +77,10 @@ export const isChannelAccountLifecycleReadySnapshot = (snapshot: AccountSnapshot
 
 /** The account can be written to. */
 export const isChannelAccountReadySnapshot = (snapshot: AccountSnapshot | undefined): boolean =>
-  snapshot !== undefined && hasNoFault(snapshot) && checkOf(snapshot, 'probe') !== false && (isUp(snapshot) || checkOf(snapshot, 'probe') === true)
+  snapshot !== undefined &&
+  hasNoFault(snapshot) &&
+  checkOf(snapshot, 'probe') !== false &&
+  (isUp(snapshot) || checkOf(snapshot, 'probe') === true)
 
 // ── What the configuration lets expect ─────────────────────────────────────
 
@@ -66,7 +90,9 @@ export function collectConfiguredMessagingChannelExpectations(config: RuntimeCon
   return DIRIDUZU_BUNDLED_MESSAGING_PLUGINS.flatMap(({ id: channelId }) => {
     const channel = memberOf(config.channels, channelId)
     if (!isPlainObject(channel) || channel.enabled === false) return []
-    const enabled = recordEntriesOf(channel.accounts).filter(([, account]) => account.enabled !== false).map(([id]) => id.trim())
+    const enabled = recordEntriesOf(channel.accounts)
+      .filter(([, account]) => account.enabled !== false)
+      .map(([id]) => id.trim())
     const first = textOf(channel.defaultAccount)
     const accountIds = [...(enabled.includes(first) ? [] : [first]), ...enabled].filter((id) => id !== '')
     const hasOldCredentials = channelId === 'feishu' && textOf(channel.appId) !== '' && textOf(channel.appSecret) !== ''
@@ -75,12 +101,28 @@ export function collectConfiguredMessagingChannelExpectations(config: RuntimeCon
   })
 }
 
-type ChannelVisibility = { ready: boolean; visibleChannelIds: string[]; missingChannels: string[]; missingAccounts: string[] }
+type ChannelVisibility = {
+  ready: boolean
+  visibleChannelIds: string[]
+  missingChannels: string[]
+  missingAccounts: string[]
+}
 
-export function summarizeConfiguredChannelVisibility(status: unknown, expectations: ChannelExpectation[]): ChannelVisibility {
+export function summarizeConfiguredChannelVisibility(
+  status: unknown,
+  expectations: ChannelExpectation[],
+): ChannelVisibility {
   const visible = collectGatewayChannelIds(status)
   const missingChannels = expectations.map(({ channelId }) => channelId).filter((id) => id !== '' && !visible.has(id))
-  const missingAccounts = expectations.filter(({ channelId }) => visible.has(channelId))
-    .flatMap(({ channelId, accountIds }) => accountIds.filter((id) => !findAccountSnapshot(status, channelId, id)).map((id) => `${channelId}:${id}`))
-  return { ready: missingChannels.length === 0 && missingAccounts.length === 0, visibleChannelIds: [...visible], missingChannels, missingAccounts }
+  const missingAccounts = expectations
+    .filter(({ channelId }) => visible.has(channelId))
+    .flatMap(({ channelId, accountIds }) =>
+      accountIds.filter((id) => !findAccountSnapshot(status, channelId, id)).map((id) => `${channelId}:${id}`),
+    )
+  return {
+    ready: missingChannels.length === 0 && missingAccounts.length === 0,
+    visibleChannelIds: [...visible],
+    missingChannels,
+    missingAccounts,
+  }
 }

@@ -12,7 +12,9 @@ const isFileName = (id: string) => !/[/\\\u0000-\u001f\u007f]/.test(id)
 
 function credentialsPath(channelId: string, name: string): string {
   const channel = channelId.trim()
-  return channel === '' || !isFileName(channel) || !isFileName(name) ? '' : path.join(clientPaths().CREDENTIALS_DIR, `${channel}-${name}.json`)
+  return channel === '' || !isFileName(channel) || !isFileName(name)
+    ? ''
+    : path.join(clientPaths().CREDENTIALS_DIR, `${channel}-${name}.json`)
 }
 
 const getChannelAllowFromPath = (channelId: string, accountId = ''): string =>
@@ -47,7 +49,11 @@ export function readMovingAllowFrom(channelId: string, accountId: string): strin
 }
 
 /** Decides from those who may write to a bot who may from now on. Answers whether the file was written. */
-export function updateChannelAllowFrom(channelId: string, accountId: string, choose: (known: string[]) => readonly unknown[]): boolean {
+export function updateChannelAllowFrom(
+  channelId: string,
+  accountId: string,
+  choose: (known: string[]) => readonly unknown[],
+): boolean {
   const file = getChannelAllowFromPath(channelId, accountId)
   if (file === '') throw new Error(`通道账号标识无效：${accountId}`)
   return changeStore(file, (stored) => {

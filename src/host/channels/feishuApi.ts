@@ -11,9 +11,10 @@ const FEISHU_APP_REGISTRATION_TIMEOUT_MS = 10_000
 
 /** A run of the client can name other services. */
 function feishuAccountsBaseUrl(domain: string): string {
-  const address = domain.trim().toLowerCase() === 'lark'
-    ? readSetting('LARK_ACCOUNTS_URL') || LARK_ACCOUNTS_URL
-    : readSetting('FEISHU_ACCOUNTS_URL') || FEISHU_ACCOUNTS_URL
+  const address =
+    domain.trim().toLowerCase() === 'lark'
+      ? readSetting('LARK_ACCOUNTS_URL') || LARK_ACCOUNTS_URL
+      : readSetting('FEISHU_ACCOUNTS_URL') || FEISHU_ACCOUNTS_URL
   return address.replace(/\/+$/, '')
 }
 
@@ -21,10 +22,16 @@ const ANSWER_KEYS = ['error', 'client_id', 'verification_uri_complete', 'support
 
 /** An answer counts whatever its status, as long as it is one: "not yet" comes as an error too. */
 async function postFeishuAppRegistration(domain: string, fields: Record<string, string>): Promise<UnknownRecord> {
-  const { status, record, fail } = await requestOutsideJson(`${feishuAccountsBaseUrl(domain)}${FEISHU_APP_REGISTRATION_PATH}`, {
-    method: 'POST', headers: { 'Content-Type': 'application/x-www-form-urlencoded' }, body: new URLSearchParams(fields).toString(),
-    timeoutMs: FEISHU_APP_REGISTRATION_TIMEOUT_MS, timeoutText: '飞书服务响应超时',
-  })
+  const { status, record, fail } = await requestOutsideJson(
+    `${feishuAccountsBaseUrl(domain)}${FEISHU_APP_REGISTRATION_PATH}`,
+    {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
+      body: new URLSearchParams(fields).toString(),
+      timeoutMs: FEISHU_APP_REGISTRATION_TIMEOUT_MS,
+      timeoutText: '飞书服务响应超时',
+    },
+  )
   if (!isGoodStatus(status) && !ANSWER_KEYS.some((key) => Boolean(record[key]))) throw fail()
   return record
 }
@@ -36,7 +43,10 @@ export async function beginFeishuAppRegistration(domain: string): Promise<Feishu
   const { supported_auth_methods: methods } = await postFeishuAppRegistration(domain, { action: 'init' })
   if (!textsOf(methods).includes('client_secret')) throw new Error('当前飞书环境不支持扫码创建机器人')
   const answer = await postFeishuAppRegistration(domain, {
-    action: 'begin', archetype: 'PersonalAgent', auth_method: 'client_secret', request_user_info: 'open_id',
+    action: 'begin',
+    archetype: 'PersonalAgent',
+    auth_method: 'client_secret',
+    request_user_info: 'open_id',
   })
   const address = textOf(answer.verification_uri_complete)
   if (address === '') throw new Error('飞书未返回扫码创建链接')
@@ -46,7 +56,10 @@ export async function beginFeishuAppRegistration(domain: string): Promise<Feishu
   const deviceCode = textOf(answer.device_code)
   if (deviceCode === '') throw new Error('飞书未返回有效的扫码创建会话')
   return {
-    qrContent: page.href, deviceCode, interval: Math.max(1, readNumber(answer.interval) || 5), expireIn: Math.max(60, readNumber(answer.expire_in) || 600),
+    qrContent: page.href,
+    deviceCode,
+    interval: Math.max(1, readNumber(answer.interval) || 5),
+    expireIn: Math.max(60, readNumber(answer.expire_in) || 600),
   }
 }
 
@@ -55,14 +68,33 @@ export type RegistrationPoll =
   | { state: 'created'; appId: string; appSecret: string; openId: string }
   | { state: 'failed'; message: string }
 
-const STATES = { '': 'pending', authorization_pending: 'pending', slow_down: 'slow-down', access_denied: 'denied', expired_token: 'expired' } as const
+const STATES = {
+  '': 'pending',
+  authorization_pending: 'pending',
+  slow_down: 'slow-down',
+  access_denied: 'denied',
+  expired_token: 'expired',
+} as const
 
-export async function pollFeishuAppRegistration(session: { domain: string; domainSwitched: boolean; deviceCode: string }): Promise<RegistrationPoll> {
-  const answer = await postFeishuAppRegistration(session.domain, { action: 'poll', device_code: session.deviceCode, tp: 'ob_app' })
+export async function pollFeishuAppRegistration(session: {
+  domain: string
+  domainSwitched: boolean
+  deviceCode: string
+}): Promise<RegistrationPoll> {
+  const answer = await postFeishuAppRegistration(session.domain, {
+    action: 'poll',
+    device_code: session.deviceCode,
+    tp: 'ob_app',
+  })
   const user = readSection(answer, 'user_info')
   if (!session.domainSwitched && textOf(user.tenant_brand) === 'lark') return { state: 'is-lark' }
   if (answer.client_id && answer.client_secret) {
-    return { state: 'created', appId: textOf(answer.client_id), appSecret: textOf(answer.client_secret), openId: textOf(user.open_id) }
+    return {
+      state: 'created',
+      appId: textOf(answer.client_id),
+      appSecret: textOf(answer.client_secret),
+      openId: textOf(user.open_id),
+    }
   }
   const error = textOf(answer.error)
   return Object.hasOwn(STATES, error)

@@ -9,12 +9,25 @@ import { feishuQrBindSessions, type TakeoverProgress } from './bindSessions.ts'
 import { FEISHU_CHANNEL_ID, resolveAgentChannelAccountId } from './bindings.ts'
 import { bringUpChannel, needsFullRestart, type BringUp } from './channelBringUp.ts'
 import { writeChannelConfig } from './channelConfigWrite.ts'
-import { clearChannelAllowFrom, readMovingAllowFrom, removeChannelPairingRequests, updateChannelAllowFrom } from './credentials.ts'
-import { bindFeishuApp, unbindFeishuAgent, type FeishuApp, type FeishuTakeover, type MovedAccount } from './feishuConfig.ts'
+import {
+  clearChannelAllowFrom,
+  readMovingAllowFrom,
+  removeChannelPairingRequests,
+  updateChannelAllowFrom,
+} from './credentials.ts'
+import {
+  bindFeishuApp,
+  unbindFeishuAgent,
+  type FeishuApp,
+  type FeishuTakeover,
+  type MovedAccount,
+} from './feishuConfig.ts'
 import { ensureFeishuPluginReady } from './feishuPlugin.ts'
 
 const WARNINGS: Record<Exclude<BringUp['failed'], ''>, string> = {
-  reload: '配置已保存，但后台服务重载失败：', plugin: '配置已保存，但飞书插件重载后未就绪：', account: '配置已保存，但飞书通道未就绪：',
+  reload: '配置已保存，但后台服务重载失败：',
+  plugin: '配置已保存，但飞书插件重载后未就绪：',
+  account: '配置已保存，但飞书通道未就绪：',
 }
 
 /** The people who could write to a bot go with it to its new account. */
@@ -44,25 +57,33 @@ type FeishuBindingResult = {
 const UNFOLLOWED: TakeoverProgress = { written() {}, postponed: () => true }
 
 /** Gives an agent a Feishu app as its own bot, and waits until it answers. */
-export async function saveFeishuChannelBinding(app: FeishuApp, progress: TakeoverProgress = UNFOLLOWED): Promise<FeishuBindingResult> {
+export async function saveFeishuChannelBinding(
+  app: FeishuApp,
+  progress: TakeoverProgress = UNFOLLOWED,
+): Promise<FeishuBindingResult> {
   const { agentId } = app
   const accountId = resolveAgentChannelAccountId(agentId, FEISHU_CHANNEL_ID)
   const { pendingRestart } = await ensureFeishuPluginReady()
   // Before the bot is bound: a client that ends in between must leave neither one that answers nobody nor one that obeys a former owner.
   const before = readMovingAllowFrom(FEISHU_CHANNEL_ID, accountId)
   const isListChanged = letIn(bindFeishuApp(cloneJsonObject(loadDiriDuzuRuntimeConfig()), app), app)
-  const write = await writeChannelConfig({ channelId: FEISHU_CHANNEL_ID, agentId, accountId, onWritten: progress.written }, (config) => bindFeishuApp(config, app)).catch((error: unknown) => {
+  const write = await writeChannelConfig(
+    { channelId: FEISHU_CHANNEL_ID, agentId, accountId, onWritten: progress.written },
+    (config) => bindFeishuApp(config, app),
+  ).catch((error: unknown) => {
     if (!isGatewayRpcOutcomeUnknownError(error)) updateChannelAllowFrom(FEISHU_CHANNEL_ID, accountId, () => before)
     throw error
   })
   const allowFromChanged = letIn(write.result, app) || isListChanged
   forgetReplaced(write.result)
-  logToFile([
-    `[feishu-bind] save start agent=${agentId} account=${accountId} runtimeChanged=${yesNo(write.changed)}`,
-    `configVia=${write.applied ? 'gateway-rpc' : 'file'} configRestartScheduled=${yesNo(write.applied?.gatewayRestartScheduled)}`,
-    `configRestartObserved=${yesNo(write.applied?.gatewayRestartObserved)} allowFromChanged=${yesNo(allowFromChanged)}`,
-    `pendingRestart=${yesNo(pendingRestart)} shouldReload=${yesNo(needsFullRestart(write, pendingRestart))} mode=qr`,
-  ].join(' '))
+  logToFile(
+    [
+      `[feishu-bind] save start agent=${agentId} account=${accountId} runtimeChanged=${yesNo(write.changed)}`,
+      `configVia=${write.applied ? 'gateway-rpc' : 'file'} configRestartScheduled=${yesNo(write.applied?.gatewayRestartScheduled)}`,
+      `configRestartObserved=${yesNo(write.applied?.gatewayRestartObserved)} allowFromChanged=${yesNo(allowFromChanged)}`,
+      `pendingRestart=${yesNo(pendingRestart)} shouldReload=${yesNo(needsFullRestart(write, pendingRestart))} mode=qr`,
+    ].join(' '),
+  )
   if (!write.changed && !allowFromChanged && !pendingRestart) return { accountId, warning: '' }
   const { failed, error, plugin } = await bringUpChannel(FEISHU_CHANNEL_ID, accountId, write, pendingRestart, progress)
   const warning = failed === '' ? '' : `${WARNINGS[failed]}${error}`
@@ -78,7 +99,8 @@ function forgetFeishuAgent(agentId: string): void {
   const accountId = resolveAgentChannelAccountId(agentId, FEISHU_CHANNEL_ID)
   feishuQrBindSessions.clear(agentId)
   const { LEGACY_FEISHU_AUTO_BIND_DIR } = clientPaths()
-  for (const name of [accountId, `${accountId}.json`]) fs.rmSync(path.join(LEGACY_FEISHU_AUTO_BIND_DIR, name), { recursive: true, force: true })
+  for (const name of [accountId, `${accountId}.json`])
+    fs.rmSync(path.join(LEGACY_FEISHU_AUTO_BIND_DIR, name), { recursive: true, force: true })
   clearChannelAllowFrom(FEISHU_CHANNEL_ID, accountId)
   removeChannelPairingRequests(FEISHU_CHANNEL_ID, [accountId])
 }

@@ -5,7 +5,12 @@ import { listOf } from '../config/values.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { isWindows } from '../core/machine.ts'
 import { pathsReferToSameLocation } from '../core/paths.ts'
-import { isPlainObject, readJsonFileSafe, writeJsonFileWithTrailingNewline, writeStateFile } from '../core/stateFiles.ts'
+import {
+  isPlainObject,
+  readJsonFileSafe,
+  writeJsonFileWithTrailingNewline,
+  writeStateFile,
+} from '../core/stateFiles.ts'
 import { logToFile } from '../gateway/fileLog.ts'
 import { resolveDiriDuzuPackageRoot } from '../runtime/gatewayModules.ts'
 import { PLUGIN_MANIFEST } from './managedPackages.ts'
@@ -25,7 +30,11 @@ const isBundledFeishuPluginPath = (place: string, bundled = resolveBundledFeishu
 // ── References to the gateway's plugin SDK ─────────────────────────────────
 
 const normalizeDiriDuzuPluginSdkSubpath = (subpath: string) =>
-  subpath.trim().replaceAll('\\', '/').replace(/^\/+|\/+$/g, '').replace(/\.[mc]?js$/i, '')
+  subpath
+    .trim()
+    .replaceAll('\\', '/')
+    .replace(/^\/+|\/+$/g, '')
+    .replace(/\.[mc]?js$/i, '')
 
 /** The file of the installed gateway's SDK under a subpath; empty when it has none. */
 function resolveDiriDuzuPluginSdkFile(rawSubpath: string): string {
@@ -33,7 +42,9 @@ function resolveDiriDuzuPluginSdkFile(rawSubpath: string): string {
   const packageRoot = subpath === '' ? '' : resolveDiriDuzuPackageRoot()
   if (packageRoot === '') return ''
   const sdk = path.join(packageRoot, 'dist', 'plugin-sdk')
-  return [path.join(sdk, `${subpath}.js`), path.join(sdk, subpath, 'index.js')].find((file) => fs.existsSync(file)) ?? ''
+  return (
+    [path.join(sdk, `${subpath}.js`), path.join(sdk, subpath, 'index.js')].find((file) => fs.existsSync(file)) ?? ''
+  )
 }
 
 /** The forms in which plugins have named the SDK, the plainest first; the first that fits decides. */
@@ -51,12 +62,17 @@ function resolveReference(reference: string, isRequired: boolean): string {
   const subpath = SDK_REFERENCES.map((form) => form.exec(text)?.[1]).find((found) => found !== undefined)
   const file = subpath === undefined ? '' : resolveDiriDuzuPluginSdkFile(subpath)
   if (file === '') return reference
-  return isRequired ? file.replaceAll('\\', '/').replace(/['"]/g, '\\$&') : pathToFileURL(file).href.replaceAll("'", '%27')
+  return isRequired
+    ? file.replaceAll('\\', '/').replace(/['"]/g, '\\$&')
+    : pathToFileURL(file).href.replaceAll("'", '%27')
 }
 
 export const pointToInstalledSdk = (code: string): string =>
-  code.replace(MODULE_REFERENCE, (_all, before: string, open: string, reference: string, close: string) =>
-    `${before}${open}${resolveReference(reference, before.startsWith('require'))}${close}`)
+  code.replace(
+    MODULE_REFERENCE,
+    (_all, before: string, open: string, reference: string, close: string) =>
+      `${before}${open}${resolveReference(reference, before.startsWith('require'))}${close}`,
+  )
 
 function* listScripts(folder: string): Generator<string> {
   for (const entry of fs.readdirSync(folder, { withFileTypes: true })) {

@@ -10,7 +10,9 @@ import { normalizeManagedFeishuPluginCompatibility, pointToInstalledSdk } from '
 import { migrateBundledFeishuPluginConfigIfNeeded } from './feishuPlugin.ts'
 
 let client: ReturnType<typeof createGatewayClientFixture>
-beforeEach(() => { client = createGatewayClientFixture({ now: () => Date.UTC(2026, 5, 1, 9, 5) }) })
+beforeEach(() => {
+  client = createGatewayClientFixture({ now: () => Date.UTC(2026, 5, 1, 9, 5) })
+})
 afterEach(() => client.end())
 
 const sdkFile = (name: string) => path.join(resolveDiriDuzuPackageRoot(), 'dist', 'plugin-sdk', name)
@@ -22,14 +24,17 @@ it('points a plugin to the SDK of the gateway that is installed, whatever named 
     ['await import( "/old/diriduzu/dist/plugin-sdk/index.js/feishu.js")', `await import( "${url}")`],
     ["export * from 'file:///C:/x/dist/plugin-sdk/feishu.js'", `export * from '${url}'`],
     ["require('../../dist/plugin-sdk/feishu')", `require('${sdkFile('feishu.js')}')`],
-    ["import 'diriduzu/plugin-sdk/nothing'; import 'diriduzu/plugin-sdk'", "import 'diriduzu/plugin-sdk/nothing'; import 'diriduzu/plugin-sdk'"],
+    [
+      "import 'diriduzu/plugin-sdk/nothing'; import 'diriduzu/plugin-sdk'",
+      "import 'diriduzu/plugin-sdk/nothing'; import 'diriduzu/plugin-sdk'",
+    ],
   ] as const) {
     expect(pointToInstalledSdk(code)).toBe(pointed)
     expect(pointToInstalledSdk(pointed)).toBe(pointed)
   }
 })
 
-it('edits a copy of the plugin, never what it depends on nor the gateway\'s own', () => {
+it("edits a copy of the plugin, never what it depends on nor the gateway's own", () => {
   const copy = path.join(client.home, 'copy')
   const code = "import 'diriduzu/plugin-sdk/feishu'"
   for (const name of ['index.mjs', 'notes.md', 'node_modules/x/index.js']) {
@@ -37,9 +42,18 @@ it('edits a copy of the plugin, never what it depends on nor the gateway\'s own'
     fs.writeFileSync(path.join(copy, name), code)
   }
   fs.writeFileSync(path.join(copy, 'diriduzu.plugin.json'), '{"id":"feishu","skills":["a"]}')
-  expect([normalizeManagedFeishuPluginCompatibility(copy), normalizeManagedFeishuPluginCompatibility(copy)]).toEqual([true, false])
-  expect(['index.mjs', 'notes.md', 'node_modules/x/index.js'].map((name) => fs.readFileSync(path.join(copy, name), 'utf8') === code)).toEqual([false, true, true])
-  expect(normalizeManagedFeishuPluginCompatibility(path.join(resolveDiriDuzuPackageRoot(), 'extensions', 'feishu'))).toBe(false)
+  expect([normalizeManagedFeishuPluginCompatibility(copy), normalizeManagedFeishuPluginCompatibility(copy)]).toEqual([
+    true,
+    false,
+  ])
+  expect(
+    ['index.mjs', 'notes.md', 'node_modules/x/index.js'].map(
+      (name) => fs.readFileSync(path.join(copy, name), 'utf8') === code,
+    ),
+  ).toEqual([false, true, true])
+  expect(
+    normalizeManagedFeishuPluginCompatibility(path.join(resolveDiriDuzuPackageRoot(), 'extensions', 'feishu')),
+  ).toBe(false)
   useMachine({ platform: 'win32' })
   expect(normalizeManagedFeishuPluginCompatibility(copy)).toBe(true)
   expect(JSON.parse(fs.readFileSync(path.join(copy, 'diriduzu.plugin.json'), 'utf8'))).toEqual({ id: 'feishu' })
@@ -48,16 +62,32 @@ it('edits a copy of the plugin, never what it depends on nor the gateway\'s own'
 it('a gateway with a Feishu plugin of its own loads no older copy', () => {
   const { DIRIDUZU_EXTENSIONS_DIR } = clientPaths()
   const old = path.join(DIRIDUZU_EXTENSIONS_DIR, 'feishu')
-  const config = { plugins: { installs: { feishu: { installPath: '/elsewhere/feishu' } }, load: { paths: [old, '/elsewhere/feishu', '/mine'] } } }
+  const config = {
+    plugins: {
+      installs: { feishu: { installPath: '/elsewhere/feishu' } },
+      load: { paths: [old, '/elsewhere/feishu', '/mine'] },
+    },
+  }
   client.writeConfig(config)
-  for (const name of ['feishu', 'feishu.disabled-by-quelvar']) fs.mkdirSync(path.join(DIRIDUZU_EXTENSIONS_DIR, name), { recursive: true })
-  expect([migrateBundledFeishuPluginConfigIfNeeded(), migrateBundledFeishuPluginConfigIfNeeded()]).toEqual([true, false])
-  expect(fs.readdirSync(DIRIDUZU_EXTENSIONS_DIR)).toEqual(['feishu.disabled-by-quelvar', 'feishu.disabled-by-quelvar-20260601090500'])
+  for (const name of ['feishu', 'feishu.disabled-by-quelvar'])
+    fs.mkdirSync(path.join(DIRIDUZU_EXTENSIONS_DIR, name), { recursive: true })
+  expect([migrateBundledFeishuPluginConfigIfNeeded(), migrateBundledFeishuPluginConfigIfNeeded()]).toEqual([
+    true,
+    false,
+  ])
+  expect(fs.readdirSync(DIRIDUZU_EXTENSIONS_DIR)).toEqual([
+    'feishu.disabled-by-quelvar',
+    'feishu.disabled-by-quelvar-20260601090500',
+  ])
   const { plugins } = client.readConfig()
   expect([plugins.installs, plugins.load.paths[0]]).toEqual([undefined, '/mine'])
 
   fs.rmSync(path.join(resolveDiriDuzuPackageRoot(), 'extensions'), { recursive: true })
   fs.mkdirSync(old)
   client.writeConfig(config)
-  expect([migrateBundledFeishuPluginConfigIfNeeded(), fs.existsSync(old), client.readConfig()]).toEqual([false, true, config])
+  expect([migrateBundledFeishuPluginConfigIfNeeded(), fs.existsSync(old), client.readConfig()]).toEqual([
+    false,
+    true,
+    config,
+  ])
 })

@@ -10,13 +10,23 @@ import { pathsReferToSameLocation } from '../core/paths.ts'
 import { deleteEmptyObjectKey, isPlainObject } from '../core/stateFiles.ts'
 import { logToFile } from '../gateway/fileLog.ts'
 import { isUpgradeResetPluginPath } from '../runtime/oneTimeCleanups.ts'
-import { DIRIDUZU_BUNDLED_MESSAGING_PLUGINS, getDiriDuzuPluginInstallPath, resolveManagedNpmPackageDir } from '../runtime/pluginInstallRegistry.ts'
+import {
+  DIRIDUZU_BUNDLED_MESSAGING_PLUGINS,
+  getDiriDuzuPluginInstallPath,
+  resolveManagedNpmPackageDir,
+} from '../runtime/pluginInstallRegistry.ts'
 import { FEISHU_CHANNEL_ID } from './bindings.ts'
 import { getPluginState, isPluginLoaded } from './pluginState.ts'
 import { normalizeManagedFeishuPluginCompatibility, resolveBundledFeishuPluginPath } from './feishuCompat.ts'
 import { PLUGIN_MANIFEST } from './managedPackages.ts'
 import { installDiriDuzuPluginViaManagedNpmFallback } from './npmFallback.ts'
-import { activateMessagingPlugins, allowPlugins, ensureBundledMessagingPluginActivationConfig, readPluginLoadPaths, setPluginLoadPaths } from './pluginActivation.ts'
+import {
+  activateMessagingPlugins,
+  allowPlugins,
+  ensureBundledMessagingPluginActivationConfig,
+  readPluginLoadPaths,
+  setPluginLoadPaths,
+} from './pluginActivation.ts'
 import { refreshDiriDuzuPluginRegistry } from './pluginRegistry.ts'
 import { hydrateBundledDiriDuzuMessagingPlugins } from './pluginSeed.ts'
 
@@ -26,8 +36,10 @@ const PLUGIN = DIRIDUZU_BUNDLED_MESSAGING_PLUGINS.find(({ id }) => id === FEISHU
 
 /** Where older clients installed the plugin. */
 const legacyFolder = () => path.join(clientPaths().DIRIDUZU_EXTENSIONS_DIR, 'feishu')
-const configuredInstallPath = (config: RuntimeConfig) => textOf(readSection(config, 'plugins', 'installs', FEISHU_CHANNEL_ID).installPath)
-const holdsPlugin = (folder: string) => [PLUGIN_MANIFEST, 'index.ts'].some((name) => fs.existsSync(path.join(folder, name)))
+const configuredInstallPath = (config: RuntimeConfig) =>
+  textOf(readSection(config, 'plugins', 'installs', FEISHU_CHANNEL_ID).installPath)
+const holdsPlugin = (folder: string) =>
+  [PLUGIN_MANIFEST, 'index.ts'].some((name) => fs.existsSync(path.join(folder, name)))
 
 /** A place that a record names counts only while the plugin lies there. */
 function findManagedCopy(): string {
@@ -59,10 +71,15 @@ function forgetManagedCopies(config: RuntimeConfig, bundled: string): boolean {
   if (!isPlainObject(config.plugins)) return false
   const edit = createEdit()
   const installPath = configuredInstallPath(config)
-  const isManaged = (place: string) => place !== '' && !pathsReferToSameLocation(place, bundled)
-    && [installPath, legacyFolder()].some((known) => pathsReferToSameLocation(place, known))
+  const isManaged = (place: string) =>
+    place !== '' &&
+    !pathsReferToSameLocation(place, bundled) &&
+    [installPath, legacyFolder()].some((known) => pathsReferToSameLocation(place, known))
   const paths = readPluginLoadPaths(config)
-  const arePathsChanged = setPluginLoadPaths(config, paths.filter((place) => !isManaged(place)))
+  const arePathsChanged = setPluginLoadPaths(
+    config,
+    paths.filter((place) => !isManaged(place)),
+  )
   if (isManaged(installPath)) edit.remove(readSection(config, 'plugins', 'installs'), FEISHU_CHANNEL_ID)
   if (!arePathsChanged && !edit.changed) return false
   if (listOf(readSection(config, 'plugins', 'load').paths).length === 0) edit.remove(config.plugins, 'load')
@@ -74,8 +91,11 @@ function forgetManagedCopies(config: RuntimeConfig, bundled: string): boolean {
 /** Older clients installed a copy of their own, which would be loaded in place of the gateway's. */
 function hasOldCopy(): boolean {
   const config = loadDiriDuzuRuntimeConfig()
-  return fs.existsSync(legacyFolder()) || configuredInstallPath(config) !== ''
-    || readPluginLoadPaths(config).some((place) => pathsReferToSameLocation(place, legacyFolder()))
+  return (
+    fs.existsSync(legacyFolder()) ||
+    configuredInstallPath(config) !== '' ||
+    readPluginLoadPaths(config).some((place) => pathsReferToSameLocation(place, legacyFolder()))
+  )
 }
 
 /** Runs whenever the client starts or lists agents, so it looks for the gateway only when there is anything to move. */
@@ -100,14 +120,17 @@ async function provideManagedCopy(): Promise<string> {
 }
 
 /** The copy is loaded first, and no other one. The Weixin plugin's place goes with the old ones, so both are entered anew. */
-const loadManagedCopy = (folder: string) => repairRuntimeConfig((config) => {
-  const others = readPluginLoadPaths(config).filter((place) => !pathsReferToSameLocation(place, folder) && !isUpgradeResetPluginPath(place))
-  const before = JSON.stringify(config.plugins)
-  allowPlugins(config, [FEISHU_CHANNEL_ID])
-  setPluginLoadPaths(config, [folder, ...others])
-  activateMessagingPlugins(config)
-  return JSON.stringify(config.plugins) !== before
-})
+const loadManagedCopy = (folder: string) =>
+  repairRuntimeConfig((config) => {
+    const others = readPluginLoadPaths(config).filter(
+      (place) => !pathsReferToSameLocation(place, folder) && !isUpgradeResetPluginPath(place),
+    )
+    const before = JSON.stringify(config.plugins)
+    allowPlugins(config, [FEISHU_CHANNEL_ID])
+    setPluginLoadPaths(config, [folder, ...others])
+    activateMessagingPlugins(config)
+    return JSON.stringify(config.plugins) !== before
+  })
 
 /**
  * Makes sure that the gateway can load the Feishu plugin. It does not restart the gateway: the answer tells whether that

@@ -25,7 +25,9 @@ async function startAccounts(domain: string): Promise<string> {
     response.writeHead(code).end(typeof body === 'string' ? body : JSON.stringify(body))
   })
   servers.push(server)
-  await new Promise<void>((resolve) => { server.listen(0, '127.0.0.1', resolve) })
+  await new Promise<void>((resolve) => {
+    server.listen(0, '127.0.0.1', resolve)
+  })
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 }
 
@@ -34,7 +36,9 @@ beforeEach(async () => {
   now = 1_000_000
   polls = []
   servers = []
-  useMachine({ env: { FEISHU_ACCOUNTS_URL: await startAccounts('feishu'), LARK_ACCOUNTS_URL: await startAccounts('lark') } })
+  useMachine({
+    env: { FEISHU_ACCOUNTS_URL: await startAccounts('feishu'), LARK_ACCOUNTS_URL: await startAccounts('lark') },
+  })
   const every = setInterval
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   pace = every(() => {
@@ -47,13 +51,27 @@ afterEach(async () => {
   clearInterval(pace)
   vi.useRealTimers()
   feishuQrBindSessions.forgetAll()
-  await Promise.all(servers.map((server) => new Promise((resolve) => { server.close(resolve) })))
+  await Promise.all(
+    servers.map(
+      (server) =>
+        new Promise((resolve) => {
+          server.close(resolve)
+        }),
+    ),
+  )
   fixture.release()
 })
 
 async function follow(given: typeof answers, interval = 2) {
   answers = given
-  feishuQrBindSessions.begin('main', { runId: '1', status: 'wait', deviceCode: 'code', domain: 'feishu', domainSwitched: false, interval })
+  feishuQrBindSessions.begin('main', {
+    runId: '1',
+    status: 'wait',
+    deviceCode: 'code',
+    domain: 'feishu',
+    domainSwitched: false,
+    interval,
+  })
   await runFeishuQrBindLoop('main', '1')
   return feishuQrBindSessions.get('main')
 }
@@ -63,13 +81,27 @@ const SLOW = { body: { error: 'slow_down' } }
 const DENIED = { body: { error: 'access_denied' } }
 
 it('asks every five seconds at most, and ever more slowly when it is told to', async () => {
-  expect(await follow([PENDING, SLOW, SLOW, PENDING, DENIED])).toMatchObject({ active: false, status: 'error', error: '手机端已取消飞书机器人创建授权。' })
+  expect(await follow([PENDING, SLOW, SLOW, PENDING, DENIED])).toMatchObject({
+    active: false,
+    status: 'error',
+    error: '手机端已取消飞书机器人创建授权。',
+  })
   expect(waits()).toEqual([5, 10, 15, 15])
 })
 
 it('moves on to Lark once, with the same code', async () => {
-  await follow([{ code: 200, body: { user_info: { tenant_brand: 'lark' } } }, { body: { error: 'authorization_pending', user_info: { tenant_brand: 'lark' } } }, DENIED], 8)
-  expect([polls.map(({ domain }) => domain), waits()]).toEqual([['feishu', 'lark', 'lark'], [8, 8]])
+  await follow(
+    [
+      { code: 200, body: { user_info: { tenant_brand: 'lark' } } },
+      { body: { error: 'authorization_pending', user_info: { tenant_brand: 'lark' } } },
+      DENIED,
+    ],
+    8,
+  )
+  expect([polls.map(({ domain }) => domain), waits()]).toEqual([
+    ['feishu', 'lark', 'lark'],
+    [8, 8],
+  ])
 })
 
 it('a code whose dialog was closed is looked at once more, and leaves nothing behind', async () => {
@@ -88,7 +120,10 @@ it.each([
   ['a page of a proxy', { code: 502, body: 'bad gateway' }, '飞书扫码状态同步失败：bad gateway'],
   ['no end', PENDING, '飞书扫码绑定超时，请重新生成二维码后再试。'],
 ])('%s ends the binding, and the bot that was there still counts', async (_name, answer, error) => {
-  fixture.writeConfig({ channels: { feishu: { accounts: { 'feishu-main': { appId: 'a', appSecret: 's' } } } }, bindings: [{ match: { channel: 'feishu', accountId: 'feishu-main' }, agentId: 'main' }] })
+  fixture.writeConfig({
+    channels: { feishu: { accounts: { 'feishu-main': { appId: 'a', appSecret: 's' } } } },
+    bindings: [{ match: { channel: 'feishu', accountId: 'feishu-main' }, agentId: 'main' }],
+  })
   updateChannelAllowFrom('feishu', 'feishu-main', () => ['ou_me'])
   expect(await follow([answer])).toMatchObject({ active: false, error })
   expect(loadChannelOverview('main').feishu).toMatchObject({ paired: true, login: { status: 'error', error } })

@@ -30,7 +30,13 @@ export async function startFeishuQrBinding(givenAgentId: unknown): Promise<Chann
   const runId = randomUUID()
   const fresh = { runId, domain: 'feishu', domainSwitched: false, targetAgentName }
   feishuQrBindSessions.begin(agentId, {
-    ...fresh, status: 'preparing', message: '正在准备飞书扫码创建流程，请稍候。', qrContent: '', qrDataUrl: '', deviceCode: '', startedAt: machine().now(),
+    ...fresh,
+    status: 'preparing',
+    message: '正在准备飞书扫码创建流程，请稍候。',
+    qrContent: '',
+    qrDataUrl: '',
+    deviceCode: '',
+    startedAt: machine().now(),
   })
   log(`qr preparing agent=${agentId}`)
   try {
@@ -40,9 +46,15 @@ export async function startFeishuQrBinding(givenAgentId: unknown): Promise<Chann
     const qrDataUrl = buildQrCodeDataUrl(registration.qrContent)
     // The plugin may have taken minutes, and its agent may be gone by now.
     await findAgentOrThrow(agentId)
-    if (!feishuQrBindSessions.running(agentId, runId)) return { agentId, targetAgentName, overview: loadChannelOverview(agentId) }
+    if (!feishuQrBindSessions.running(agentId, runId))
+      return { agentId, targetAgentName, overview: loadChannelOverview(agentId) }
     feishuQrBindSessions.begin(agentId, {
-      ...fresh, ...registration, qrDataUrl, status: 'wait', message: '请用手机飞书扫码，并在手机端完成机器人创建。', startedAt: machine().now(),
+      ...fresh,
+      ...registration,
+      qrDataUrl,
+      status: 'wait',
+      message: '请用手机飞书扫码，并在手机端完成机器人创建。',
+      startedAt: machine().now(),
     })
     log(`qr start agent=${agentId} expireIn=${registration.expireIn}s interval=${registration.interval}s`)
     void runFeishuQrBindLoop(agentId, runId)
@@ -83,7 +95,10 @@ export async function runFeishuQrBindLoop(agentId: string, runId: string): Promi
 }
 
 /** Answers whether the run goes on. */
-function showProgress({ agentId, runId }: FeishuQrBindSession, poll: Exclude<RegistrationPoll, { state: 'created' }>): boolean {
+function showProgress(
+  { agentId, runId }: FeishuQrBindSession,
+  poll: Exclude<RegistrationPoll, { state: 'created' }>,
+): boolean {
   const show = (message: string, fields: Partial<FeishuQrBindSession> = {}) =>
     feishuQrBindSessions.update(agentId, runId, { status: 'wait', message, ...fields }) !== undefined
   const fail = (text: string) => {
@@ -91,25 +106,46 @@ function showProgress({ agentId, runId }: FeishuQrBindSession, poll: Exclude<Reg
     return false
   }
   switch (poll.state) {
-    case 'is-lark': return show('已识别为 Lark 租户，正在切换授权域名继续等待确认。', { domain: 'lark', domainSwitched: true })
-    case 'slow-down': return show('飞书要求降低轮询频率，客户端会继续等待手机端完成创建。')
-    case 'pending': return show('请在手机飞书里完成机器人创建和授权，客户端会自动完成绑定。')
-    case 'denied': return fail('手机端已取消飞书机器人创建授权。')
-    case 'expired': return fail('飞书二维码已过期，请重新生成后再扫码。')
-    case 'failed': return fail(poll.message)
+    case 'is-lark':
+      return show('已识别为 Lark 租户，正在切换授权域名继续等待确认。', { domain: 'lark', domainSwitched: true })
+    case 'slow-down':
+      return show('飞书要求降低轮询频率，客户端会继续等待手机端完成创建。')
+    case 'pending':
+      return show('请在手机飞书里完成机器人创建和授权，客户端会自动完成绑定。')
+    case 'denied':
+      return fail('手机端已取消飞书机器人创建授权。')
+    case 'expired':
+      return fail('飞书二维码已过期，请重新生成后再扫码。')
+    case 'failed':
+      return fail(poll.message)
   }
 }
 
-async function bindCreatedApp({ agentId, runId, domain }: FeishuQrBindSession, { appId, appSecret, openId }: Extract<RegistrationPoll, { state: 'created' }>): Promise<void> {
+async function bindCreatedApp(
+  { agentId, runId, domain }: FeishuQrBindSession,
+  { appId, appSecret, openId }: Extract<RegistrationPoll, { state: 'created' }>,
+): Promise<void> {
   if (appId === '' || appSecret === '') {
     feishuQrBindSessions.fail(agentId, runId, '飞书创建成功，但没有返回完整应用凭证。')
     return
   }
   rememberSecret(appSecret)
-  feishuQrBindSessions.update(agentId, runId, { status: 'finalizing', isLeft: false, message: '飞书机器人已创建，正在应用通道配置并接管该入口。' })
-  const { accountId, warning } = await saveFeishuChannelBinding({
-    agentId, appId, appSecret, domain, groupPolicy: 'open', ...(openId === '' ? { dmPolicy: 'pairing', allowFrom: [] } : { dmPolicy: 'allowlist', allowFrom: [openId] }),
-  }, feishuQrBindSessions.progressOf(agentId, runId))
+  feishuQrBindSessions.update(agentId, runId, {
+    status: 'finalizing',
+    isLeft: false,
+    message: '飞书机器人已创建，正在应用通道配置并接管该入口。',
+  })
+  const { accountId, warning } = await saveFeishuChannelBinding(
+    {
+      agentId,
+      appId,
+      appSecret,
+      domain,
+      groupPolicy: 'open',
+      ...(openId === '' ? { dmPolicy: 'pairing', allowFrom: [] } : { dmPolicy: 'allowlist', allowFrom: [openId] }),
+    },
+    feishuQrBindSessions.progressOf(agentId, runId),
+  )
   if (warning === '') {
     feishuQrBindSessions.clear(agentId, runId)
     return

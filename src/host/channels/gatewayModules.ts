@@ -25,7 +25,10 @@ let lastId = 0
 
 function startRunner(): Runner {
   const { command, env } = resolveStrictManagedDiriDuzuSpawn()
-  const child = startPlanned({ command, args: [RUNNER], shell: false }, { env, stdio: ['ignore', 'ignore', 'ignore', 'ipc'] })
+  const child = startPlanned(
+    { command, args: [RUNNER], shell: false },
+    { env, stdio: ['ignore', 'ignore', 'ignore', 'ipc'] },
+  )
   const started: Runner = { child, waiting: new Map() }
   const end = (error: Error) => {
     if (runner === started) runner = undefined
@@ -51,7 +54,7 @@ function endRunner(ended: Runner | undefined): void {
 export const endGatewayModuleRunner = (): void => endRunner(runner)
 
 async function ask(question: Question): Promise<ModuleReply> {
-  const current = runner ??= startRunner()
+  const current = (runner ??= startRunner())
   clearTimeout(current.idle)
   const id = ++lastId
   let timer: NodeJS.Timeout | undefined
@@ -62,14 +65,17 @@ async function ask(question: Question): Promise<ModuleReply> {
         reject(new Error(`DiriDuzu 模块调用超时（${CALL_TIMEOUT_MS / 1000} 秒）`))
         endRunner(current) // What holds this call would hold the next one too.
       }, CALL_TIMEOUT_MS)
-      current.child.send({ id, ...question }, (error) => { if (error) reject(error) })
+      current.child.send({ id, ...question }, (error) => {
+        if (error) reject(error)
+      })
     })
     if (reply.error !== undefined) throw new Error(reply.error)
     return reply
   } finally {
     clearTimeout(timer)
     current.waiting.delete(id)
-    if (runner === current && current.waiting.size === 0) current.idle = setTimeout(() => endRunner(current), IDLE_MS).unref()
+    if (runner === current && current.waiting.size === 0)
+      current.idle = setTimeout(() => endRunner(current), IDLE_MS).unref()
   }
 }
 
@@ -77,6 +83,8 @@ async function ask(question: Question): Promise<ModuleReply> {
 export async function loadGatewayOperations<Name extends string>(files: string[], names: readonly Name[]) {
   const { found = [], loadFailure = '' } = await ask({ files, find: names })
   const offered = names.filter((name) => found.includes(name))
-  const operations = Object.fromEntries(offered.map((name) => [name, async (...args: unknown[]) => (await ask({ files, name, args })).value]))
+  const operations = Object.fromEntries(
+    offered.map((name) => [name, async (...args: unknown[]) => (await ask({ files, name, args })).value]),
+  )
   return { operations: operations as Partial<Record<Name, ModuleOperation>>, loadFailure }
 }

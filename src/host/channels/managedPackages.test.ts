@@ -5,10 +5,17 @@ import { createHostFixture, type HostFixture } from '../../../test/hostFixture.t
 import { clientPaths } from '../core/clientHome.ts'
 import { useMachine } from '../core/machine.ts'
 import { normalizeDiriDuzuManagedNpmManifest } from './managedManifest.ts'
-import { copyNodeModulesContentsIntoManagedNpm, hashFileIfExists, isSeededManagedPackageReady, listManagedPackageRuntimeEntries } from './managedPackages.ts'
+import {
+  copyNodeModulesContentsIntoManagedNpm,
+  hashFileIfExists,
+  isSeededManagedPackageReady,
+  listManagedPackageRuntimeEntries,
+} from './managedPackages.ts'
 
 let fixture: HostFixture
-beforeEach(() => { fixture = createHostFixture() })
+beforeEach(() => {
+  fixture = createHostFixture()
+})
 afterEach(() => fixture.release())
 
 const seed = () => path.join(fixture.home, 'seed')
@@ -18,11 +25,18 @@ function write(file: string, content: unknown) {
   fs.mkdirSync(path.dirname(file), { recursive: true })
   fs.writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content))
 }
-const listManaged = () => fs.readdirSync(managed(), { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
-  .map((entry) => path.relative(managed(), path.join(entry.parentPath, entry.name))).sort()
+const listManaged = () =>
+  fs
+    .readdirSync(managed(), { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => path.relative(managed(), path.join(entry.parentPath, entry.name)))
+    .sort()
 
 function writeSeed() {
-  write(inSeed('@diriduzu/feishu/package.json'), { version: '2026.6.1', diriduzu: { runtimeExtensions: ['./index.js', '../../outside.js', '/etc/x', 'C:\\x'] } })
+  write(inSeed('@diriduzu/feishu/package.json'), {
+    version: '2026.6.1',
+    diriduzu: { runtimeExtensions: ['./index.js', '../../outside.js', '/etc/x', 'C:\\x'] },
+  })
   write(inSeed('@diriduzu/feishu/diriduzu.plugin.json'), '{"id":"feishu"}')
   write(inSeed('@diriduzu/feishu/index.js'), 'new')
   write(inSeed('@diriduzu/feishu/README.md'), 'read me')
@@ -39,8 +53,13 @@ it('copies whole packages and leaves alone what is there unchanged', async () =>
   write(managed('.package-lock.json'), '{}')
   expect(await copyNodeModulesContentsIntoManagedNpm(seed())).toBe(2)
   expect(listManaged()).toEqual([
-    '@diriduzu/feishu/README.md', '@diriduzu/feishu/diriduzu.plugin.json', '@diriduzu/feishu/index.js', '@diriduzu/feishu/package.json',
-    'line/README.md', 'line/index.js', 'line/package.json',
+    '@diriduzu/feishu/README.md',
+    '@diriduzu/feishu/diriduzu.plugin.json',
+    '@diriduzu/feishu/index.js',
+    '@diriduzu/feishu/package.json',
+    'line/README.md',
+    'line/index.js',
+    'line/package.json',
   ])
   expect(await copyNodeModulesContentsIntoManagedNpm(seed())).toBe(0)
   fs.rmSync(managed('@diriduzu/feishu/index.js'))
@@ -53,7 +72,9 @@ it('a copy that was cut off leaves the old package, and nothing beside it', asyn
   writeSeed()
   fs.cpSync(inSeed('line'), managed('.line.replaced'), { recursive: true })
   write(managed('.line.copying/half'), 'x')
-  expect(await copyNodeModulesContentsIntoManagedNpm(seed(), { skipPackageNames: new Set(['@diriduzu/feishu']) })).toBe(0)
+  expect(await copyNodeModulesContentsIntoManagedNpm(seed(), { skipPackageNames: new Set(['@diriduzu/feishu']) })).toBe(
+    0,
+  )
   expect(listManaged()).toEqual(['line/README.md', 'line/index.js', 'line/package.json'])
 })
 
@@ -62,7 +83,11 @@ it('on Windows goes file by file, takes only what runs of a dependency, and lets
   useMachine({ platform: 'win32' })
   write(managed('line/kept.js'), 'kept')
   await copyNodeModulesContentsIntoManagedNpm(seed())
-  expect(listManaged().filter((file) => file.startsWith('line'))).toEqual(['line/index.js', 'line/kept.js', 'line/package.json'])
+  expect(listManaged().filter((file) => file.startsWith('line'))).toEqual([
+    'line/index.js',
+    'line/kept.js',
+    'line/package.json',
+  ])
   expect(listManaged()).toContain('@diriduzu/feishu/README.md')
   const hashes = { manifestHash: hashFileIfExists(inSeed('@diriduzu/feishu/diriduzu.plugin.json')) }
   write(managed('@diriduzu/feishu/diriduzu.plugin.json'), '{"id":"feishu","skills":[]}')
@@ -75,7 +100,10 @@ it('on Windows a new version that was copied only in part does not count as ther
   writeSeed()
   useMachine({ platform: 'win32' })
   await copyNodeModulesContentsIntoManagedNpm(seed())
-  write(inSeed('@diriduzu/feishu/package.json'), { version: '2026.7.1', diriduzu: { runtimeExtensions: ['./index.js'] } })
+  write(inSeed('@diriduzu/feishu/package.json'), {
+    version: '2026.7.1',
+    diriduzu: { runtimeExtensions: ['./index.js'] },
+  })
   write(inSeed('@diriduzu/feishu/lib/part.js'), 'new')
   const { writeFile } = fs.promises
   const writing = vi.spyOn(fs.promises, 'writeFile').mockImplementation(async (file, content) => {
@@ -90,14 +118,22 @@ it('on Windows a new version that was copied only in part does not count as ther
 it('puts the manifest right once, and takes lock files away each time', () => {
   const root = path.dirname(managed())
   write(path.join(root, 'package.json'), {
-    name: 'mine', workspaces: ['a'],
-    dependencies: { diriduzu: '1', local: 'workspace:*', gone: 'file: ', plugin: '1', kept: '^2' }, devDependencies: { undefined: '1' },
-    overrides: { a: '$axios', b: '$kept', c: '$nobody', d: '4' }, diriduzu: { managedOverrides: ['a', 'c'] },
+    name: 'mine',
+    workspaces: ['a'],
+    dependencies: { diriduzu: '1', local: 'workspace:*', gone: 'file: ', plugin: '1', kept: '^2' },
+    devDependencies: { undefined: '1' },
+    overrides: { a: '$axios', b: '$kept', c: '$nobody', d: '4' },
+    diriduzu: { managedOverrides: ['a', 'c'] },
   })
-  const normalize = () => normalizeDiriDuzuManagedNpmManifest({ line: '1.0.0', plugin: '2' }, { excludeDependencies: ['plugin'] })
+  const normalize = () =>
+    normalizeDiriDuzuManagedNpmManifest({ line: '1.0.0', plugin: '2' }, { excludeDependencies: ['plugin'] })
   expect(normalize()).toMatchObject({ changed: true, npmRoot: root })
   expect(JSON.parse(fs.readFileSync(path.join(root, 'package.json'), 'utf8'))).toEqual({
-    name: 'mine', private: true, dependencies: { kept: '^2', line: '1.0.0' }, overrides: { a: '1.16.0', b: '^2', d: '4' }, diriduzu: { managedOverrides: ['a'] },
+    name: 'mine',
+    private: true,
+    dependencies: { kept: '^2', line: '1.0.0' },
+    overrides: { a: '1.16.0', b: '^2', d: '4' },
+    diriduzu: { managedOverrides: ['a'] },
   })
   write(path.join(root, 'yarn.lock'), '')
   expect([normalize().changed, fs.readdirSync(root)]).toEqual([false, ['package.json']])

@@ -15,17 +15,23 @@ import { DIRIDUZU_BUNDLED_MESSAGING_PLUGINS, resolveManagedNpmPackageDir } from 
 export const PLUGIN_MANIFEST = 'diriduzu.plugin.json'
 const FEISHU_PACKAGE = '@diriduzu/feishu'
 
-const isBundledMessagingPluginPackageName = (name: string) => DIRIDUZU_BUNDLED_MESSAGING_PLUGINS.some(({ packageName }) => packageName === name.trim())
+const isBundledMessagingPluginPackageName = (name: string) =>
+  DIRIDUZU_BUNDLED_MESSAGING_PLUGINS.some(({ packageName }) => packageName === name.trim())
 
 // ── Leftovers ──────────────────────────────────────────────────────────────
 
 const TRANSIENT_ARTIFACTS = [
-  'package-lock.json', 'npm-shrinkwrap.json', 'yarn.lock', 'pnpm-lock.yaml',
+  'package-lock.json',
+  'npm-shrinkwrap.json',
+  'yarn.lock',
+  'pnpm-lock.yaml',
   ...['.package-lock.json', '.bin', 'diriduzu'].map((name) => path.join('node_modules', name)),
 ]
 
 /** Lock files would pin what the client replaces, and a second gateway would be found before the real one. */
-export function cleanupManagedNpmTransientArtifacts(npmRoot = path.dirname(clientPaths().DIRIDUZU_NPM_MODULES_DIR)): number {
+export function cleanupManagedNpmTransientArtifacts(
+  npmRoot = path.dirname(clientPaths().DIRIDUZU_NPM_MODULES_DIR),
+): number {
   return TRANSIENT_ARTIFACTS.map((name) => path.join(npmRoot, name)).filter((place) => {
     try {
       if (fs.lstatSync(place, { throwIfNoEntry: false }) === undefined) return false
@@ -53,7 +59,10 @@ const readManifest = (folder: string) => {
   return isPlainObject(manifest) ? manifest : {}
 }
 
-const normalizeManagedPackageRelativeEntry = (entry: unknown) => textOf(entry).replaceAll('\\', '/').replace(/^\.\/+/, '')
+const normalizeManagedPackageRelativeEntry = (entry: unknown) =>
+  textOf(entry)
+    .replaceAll('\\', '/')
+    .replace(/^\.\/+/, '')
 const leadsOut = (entry: string) => entry.includes('\0') || /^(?:\/|\.\.\/|[a-z]:\/)/i.test(entry)
 
 /** The files that the gateway loads. What would lie outside the package is none of them. */
@@ -64,7 +73,9 @@ export function listManagedPackageRuntimeEntries(folder: string): string[] {
 }
 
 const hasManagedPackageRuntimeEntries = (folder: string): boolean =>
-  listManagedPackageRuntimeEntries(folder).every((entry) => entry === '' || fs.statSync(path.join(folder, entry), { throwIfNoEntry: false })?.isFile() === true)
+  listManagedPackageRuntimeEntries(folder).every(
+    (entry) => entry === '' || fs.statSync(path.join(folder, entry), { throwIfNoEntry: false })?.isFile() === true,
+  )
 
 type PackageHashes = { packageJsonHash?: string; manifestHash?: string }
 
@@ -75,10 +86,15 @@ export function isSeededManagedPackageReady(packageName: string, version: string
   const folder = resolveManagedNpmPackageDir(packageName)
   const manifest = path.join(folder, PLUGIN_MANIFEST)
   const found = textOf(readManifest(folder).version)
-  return found !== '' && found === version.trim()
-    && (!hashes.packageJsonHash || hashFileIfExists(path.join(folder, 'package.json')) === hashes.packageJsonHash)
-    && hasManagedPackageRuntimeEntries(folder)
-    && (!hashes.manifestHash || (fs.existsSync(manifest) && (mayManifestDiffer(packageName) || hashFileIfExists(manifest) === hashes.manifestHash)))
+  return (
+    found !== '' &&
+    found === version.trim() &&
+    (!hashes.packageJsonHash || hashFileIfExists(path.join(folder, 'package.json')) === hashes.packageJsonHash) &&
+    hasManagedPackageRuntimeEntries(folder) &&
+    (!hashes.manifestHash ||
+      (fs.existsSync(manifest) &&
+        (mayManifestDiffer(packageName) || hashFileIfExists(manifest) === hashes.manifestHash)))
+  )
 }
 
 // ── Copying ────────────────────────────────────────────────────────────────
@@ -90,7 +106,9 @@ const shouldCopyManagedNpmSeedFile = (packageName: string, file: string) =>
 /** What a copy brings. */
 function listCopiedFiles(source: string, packageName: string): string[] {
   const inside = fs.readdirSync(source, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
-  return inside.map((entry) => path.relative(source, path.join(entry.parentPath, entry.name))).filter((file) => !isWindows() || shouldCopyManagedNpmSeedFile(packageName, file))
+  return inside
+    .map((entry) => path.relative(source, path.join(entry.parentPath, entry.name)))
+    .filter((file) => !isWindows() || shouldCopyManagedNpmSeedFile(packageName, file))
 }
 
 const readIfAny = (file: string) => {
@@ -107,7 +125,12 @@ export function isPackageWhole(source: string, packageName: string, edit = (code
   return listCopiedFiles(source, packageName).every((file) => {
     const came = fs.readFileSync(path.join(source, file))
     const found = readIfAny(path.join(target, file))
-    return found !== undefined && (found.equals(came) || found.toString() === edit(came.toString()) || (file === PLUGIN_MANIFEST && mayManifestDiffer(packageName)))
+    return (
+      found !== undefined &&
+      (found.equals(came) ||
+        found.toString() === edit(came.toString()) ||
+        (file === PLUGIN_MANIFEST && mayManifestDiffer(packageName)))
+    )
   })
 }
 
@@ -115,7 +138,9 @@ export function isPackageWhole(source: string, packageName: string, edit = (code
 async function copyManagedNpmPackageTreeManually(source: string, target: string, packageName: string): Promise<void> {
   await fs.promises.mkdir(target, { recursive: true })
   // A package counts as there by its manifest, which comes last: a copy that was cut off is made anew.
-  for (const relative of listCopiedFiles(source, packageName).sort((one, other) => Number(one === 'package.json') - Number(other === 'package.json'))) {
+  for (const relative of listCopiedFiles(source, packageName).sort(
+    (one, other) => Number(one === 'package.json') - Number(other === 'package.json'),
+  )) {
     try {
       const hash = hashFileIfExists(path.join(source, relative))
       if (hash !== '' && hash === hashFileIfExists(path.join(target, relative))) continue
@@ -153,19 +178,31 @@ async function copyManagedNpmPackageIntoTarget(source: string, target: string, p
     if (isWindows()) await copyManagedNpmPackageTreeManually(source, target, packageName)
     else await replaceManagedPackageFolder(source, target)
   } catch (error) {
-    throw new Error(`复制内置 DiriDuzu 插件依赖失败 (${packageName || path.basename(target)}): ${messageOf(error)}`, { cause: error })
+    throw new Error(`复制内置 DiriDuzu 插件依赖失败 (${packageName || path.basename(target)}): ${messageOf(error)}`, {
+      cause: error,
+    })
   }
 }
 
 /** The packages of a tree, those in scopes too. Links and the folder of commands are none. */
 function listPackages(modules: string): string[] {
-  const foldersIn = (folder: string) => fs.readdirSync(folder, { withFileTypes: true }).filter((entry) => entry.isDirectory()).map(({ name }) => name)
-  return foldersIn(modules).filter((name) => name !== '.bin')
-    .flatMap((name) => (name.startsWith('@') ? foldersIn(path.join(modules, name)).map((inner) => `${name}/${inner}`) : [name]))
+  const foldersIn = (folder: string) =>
+    fs
+      .readdirSync(folder, { withFileTypes: true })
+      .filter((entry) => entry.isDirectory())
+      .map(({ name }) => name)
+  return foldersIn(modules)
+    .filter((name) => name !== '.bin')
+    .flatMap((name) =>
+      name.startsWith('@') ? foldersIn(path.join(modules, name)).map((inner) => `${name}/${inner}`) : [name],
+    )
 }
 
 /** Answers how many packages were copied. Those that are there unchanged stay. */
-export async function copyNodeModulesContentsIntoManagedNpm(sourceRoot: string, options: { skipPackageNames?: ReadonlySet<string> } = {}): Promise<number> {
+export async function copyNodeModulesContentsIntoManagedNpm(
+  sourceRoot: string,
+  options: { skipPackageNames?: ReadonlySet<string> } = {},
+): Promise<number> {
   const modules = path.join(sourceRoot, 'node_modules')
   if (!fs.existsSync(modules)) throw new Error(`插件种子缺少 node_modules：${modules}`)
   let copied = 0

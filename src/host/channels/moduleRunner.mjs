@@ -7,7 +7,9 @@ const isFunction = (value) => typeof value === 'function'
 /** Builds spread one module over several files and shorten the names of its exports: a function also counts under its own name. */
 function findOperation(modules, name) {
   for (const module of modules) {
-    const found = isFunction(module[name]) ? module[name] : Object.values(module).find((value) => isFunction(value) && value.name.trim() === name)
+    const found = isFunction(module[name])
+      ? module[name]
+      : Object.values(module).find((value) => isFunction(value) && value.name.trim() === name)
     if (found) return found
   }
   return undefined
@@ -21,7 +23,10 @@ async function answer({ files, find, name, args }) {
   const modules = loads.flatMap((load) => (load.status === 'fulfilled' ? [load.value] : []))
   if (find) {
     const failed = loads.find((load) => load.status === 'rejected')
-    return { found: find.filter((wanted) => findOperation(modules, wanted)), ...(failed && { loadFailure: textOfFailure(failed.reason) }) }
+    return {
+      found: find.filter((wanted) => findOperation(modules, wanted)),
+      ...(failed && { loadFailure: textOfFailure(failed.reason) }),
+    }
   }
   const operation = findOperation(modules, name)
   if (!operation) throw new Error(`${name} is not there`)

@@ -29,9 +29,17 @@ it('installs only what a release has pinned, and nothing while no registry is se
   const delivered = path.join(client.home, 'delivered')
   const folder = path.join(delivered, PLUGIN!.packageName)
   fs.mkdirSync(folder, { recursive: true })
-  fs.writeFileSync(path.join(folder, 'package.json'), JSON.stringify({ name: PLUGIN!.packageName, version: PLUGIN!.version }))
+  fs.writeFileSync(
+    path.join(folder, 'package.json'),
+    JSON.stringify({ name: PLUGIN!.packageName, version: PLUGIN!.version }),
+  )
   fs.writeFileSync(path.join(folder, 'diriduzu.plugin.json'), '{"id":"diriduzu-weixin"}')
-  const tools = path.dirname(writeExecutable(path.join(client.home, '.local', 'node', 'bin', 'npm'), `echo "$@" > ${client.home}/asked; cp -r ${delivered} node_modules`))
+  const tools = path.dirname(
+    writeExecutable(
+      path.join(client.home, '.local', 'node', 'bin', 'npm'),
+      `echo "$@" > ${client.home}/asked; cp -r ${delivered} node_modules`,
+    ),
+  )
   useMachine({ env: { ...machine().env, PATH: `${tools}:${machine().env.PATH}` } })
   await invalidatePathCache()
 
@@ -39,7 +47,9 @@ it('installs only what a release has pinned, and nothing while no registry is se
   await expect(install('0'.repeat(64))).rejects.toThrow('未通过完整性校验')
   expect(fs.existsSync(resolveManagedNpmPackageDir(PLUGIN!.packageName))).toBe(false)
   expect(await install(digest)).toBe(resolveManagedNpmPackageDir(PLUGIN!.packageName))
-  expect(fs.readFileSync(path.join(client.home, 'asked'), 'utf8')).toMatch(/^install .*--ignore-scripts .*--registry https:\/\/registry\.test\n$/)
+  expect(fs.readFileSync(path.join(client.home, 'asked'), 'utf8')).toMatch(
+    /^install .*--ignore-scripts .*--registry https:\/\/registry\.test\n$/,
+  )
   expect(client.readConfig().plugins.load.paths[0]).toBe(resolveManagedNpmPackageDir(PLUGIN!.packageName))
   expect(fs.readdirSync(machine().tmpDir).filter((name) => name.startsWith('diriduzu-plugin-install-'))).toEqual([])
 })

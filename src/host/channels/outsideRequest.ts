@@ -46,11 +46,19 @@ export type OutsideRequest = {
 }
 type OutsideAnswer = { status: number; record: UnknownRecord; fail: () => OutsideError }
 
-async function send(address: string, { timeoutMs, timeoutText, ...request }: OutsideRequest): Promise<{ status: number; text: string }> {
+async function send(
+  address: string,
+  { timeoutMs, timeoutText, ...request }: OutsideRequest,
+): Promise<{ status: number; text: string }> {
   const limit = AbortSignal.timeout(timeoutMs)
   try {
     // A redirect would carry tokens to whoever it names.
-    const { status, body } = await httpRequest(address, { ...request, followRedirects: false, idleTimeoutMs: timeoutMs + 1000, signal: limit })
+    const { status, body } = await httpRequest(address, {
+      ...request,
+      followRedirects: false,
+      idleTimeoutMs: timeoutMs + 1000,
+      signal: limit,
+    })
     const chunks: Buffer[] = []
     let bytes = 0
     for await (const chunk of body as AsyncIterable<Buffer>) {
@@ -61,14 +69,17 @@ async function send(address: string, { timeoutMs, timeoutText, ...request }: Out
     return { status, text: Buffer.concat(chunks).toString('utf8') }
   } catch (error) {
     if (limit.aborted) throw new OutsideError('timeout', timeoutText, error)
-    throw error instanceof OutsideError ? error : new OutsideError('network', `网络连接异常，请检查网络后重试（${toFailureText(messageOf(error))}）`, error)
+    throw error instanceof OutsideError
+      ? error
+      : new OutsideError('network', `网络连接异常，请检查网络后重试（${toFailureText(messageOf(error))}）`, error)
   }
 }
 
 /** Sends one request and reads its JSON answer, whatever its status. Without a body the record is empty. */
 export async function requestOutsideJson(address: string, request: OutsideRequest): Promise<OutsideAnswer> {
   const { status, text } = await send(address, request)
-  const fail = () => new OutsideError('refused', toFailureText(text) || `${status} ${STATUS_CODES[status] ?? ''}`.trim())
+  const fail = () =>
+    new OutsideError('refused', toFailureText(text) || `${status} ${STATUS_CODES[status] ?? ''}`.trim())
   if (text === '') return { status, record: {}, fail }
   try {
     return { status, record: readRecord(parseExactJson(text)), fail }

@@ -1,9 +1,20 @@
-import type { ChannelLogin, ChannelOverview, ComingChannelState, FeishuChannelState, WeixinChannelState } from '#bridge/channels.ts'
+import type {
+  ChannelLogin,
+  ChannelOverview,
+  ComingChannelState,
+  FeishuChannelState,
+  WeixinChannelState,
+} from '#bridge/channels.ts'
 import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { firstTextOf, readSection, textOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
 import { feishuQrBindSessions, weixinLoginSessions } from './bindSessions.ts'
 import {
-  FEISHU_CHANNEL_ID, getAccountScopedChannelBinding, getGenericChannelBinding, readBinding, resolveAgentChannelAccountId, WEIXIN_CHANNEL_ID,
+  FEISHU_CHANNEL_ID,
+  getAccountScopedChannelBinding,
+  getGenericChannelBinding,
+  readBinding,
+  resolveAgentChannelAccountId,
+  WEIXIN_CHANNEL_ID,
   type ChannelId,
 } from './bindings.ts'
 import { isPluginInstalled } from './pluginState.ts'
@@ -25,20 +36,39 @@ const COMING: ComingChannelState = { enabled: false, configured: false, availabl
 export function loadChannelOverview(givenAgentId: unknown): ChannelOverview {
   const agentId = textOf(givenAgentId)
   const config = loadDiriDuzuRuntimeConfig()
-  return { agentId, feishu: describeFeishu(config, agentId), weixin: describeWeixin(config, agentId), dingtalk: COMING, wecom: COMING }
+  return {
+    agentId,
+    feishu: describeFeishu(config, agentId),
+    weixin: describeWeixin(config, agentId),
+    dingtalk: COMING,
+    wecom: COMING,
+  }
 }
 
 function describePlugin(config: RuntimeConfig, channelId: ChannelId) {
   const entry = readSection(config, 'plugins', 'entries', channelId)
-  return { pluginInstalled: isPluginInstalled(channelId, config) || Object.keys(entry).length > 0, pluginEnabled: entry.enabled === true }
+  return {
+    pluginInstalled: isPluginInstalled(channelId, config) || Object.keys(entry).length > 0,
+    pluginEnabled: entry.enabled === true,
+  }
 }
 
 type Login<Status extends string> = ChannelLogin<Status>
 type Session<Status extends string> = Omit<Login<Status>, 'qrContent'>
 
-const describeLogin = <Status extends string>(session: Session<Status> | undefined, qrContent: string): Login<Status> => ({
-  active: session?.active ?? false, status: session?.status ?? '', message: session?.message ?? '', error: session?.error ?? '', hasWritten: session?.hasWritten ?? false,
-  qrDataUrl: session?.qrDataUrl ?? '', qrContent, startedAt: session?.startedAt ?? 0, updatedAt: session?.updatedAt ?? 0,
+const describeLogin = <Status extends string>(
+  session: Session<Status> | undefined,
+  qrContent: string,
+): Login<Status> => ({
+  active: session?.active ?? false,
+  status: session?.status ?? '',
+  message: session?.message ?? '',
+  error: session?.error ?? '',
+  hasWritten: session?.hasWritten ?? false,
+  qrDataUrl: session?.qrDataUrl ?? '',
+  qrContent,
+  startedAt: session?.startedAt ?? 0,
+  updatedAt: session?.updatedAt ?? 0,
 })
 
 // ── Feishu ─────────────────────────────────────────────────────────────────
@@ -48,9 +78,18 @@ function resolveFeishuAccount(config: RuntimeConfig, channel: JsonRecord, agentI
   const binding = getAccountScopedChannelBinding(config, FEISHU_CHANNEL_ID, accountId)
   const generic = getGenericChannelBinding(config, FEISHU_CHANNEL_ID)
   const legacy = findLegacyFeishuAccount(channel)
-  const isLegacy = !binding && agentId !== '' && generic !== undefined && readBinding(generic).agentId === agentId && legacy.account !== undefined
+  const isLegacy =
+    !binding &&
+    agentId !== '' &&
+    generic !== undefined &&
+    readBinding(generic).agentId === agentId &&
+    legacy.account !== undefined
   if (isLegacy) return { ...legacy, account: legacy.account!, boundAgentId: agentId }
-  return { accountId, account: readSection(channel, 'accounts', accountId), boundAgentId: binding ? readBinding(binding).agentId : '' }
+  return {
+    accountId,
+    account: readSection(channel, 'accounts', accountId),
+    boundAgentId: binding ? readBinding(binding).agentId : '',
+  }
 }
 
 function describeFeishu(config: RuntimeConfig, agentId: string): FeishuChannelState {
@@ -66,11 +105,15 @@ function describeFeishu(config: RuntimeConfig, agentId: string): FeishuChannelSt
     enabled: channel.enabled !== false && (plugin.pluginEnabled || appId !== '' || appSecret !== ''),
     domain: firstTextOf(account.domain, channel.domain, 'feishu'),
     connectionMode: firstTextOf(account.connectionMode, channel.connectionMode, 'websocket'),
-    accountId, defaultAccount: accountId,
-    appIdPreview: maskSensitiveValue(appId), appSecretPreview: maskSensitiveValue(appSecret),
+    accountId,
+    defaultAccount: accountId,
+    appIdPreview: maskSensitiveValue(appId),
+    appSecretPreview: maskSensitiveValue(appSecret),
     quelvarMode: firstTextOf(account.quelvarMode, account.dorcetMode),
-    boundAgentId, boundToCurrentAgent: agentId !== '' && boundAgentId === agentId,
-    paired: pairedUsersCount > 0 && !session?.hasWritten, pairedUsersCount,
+    boundAgentId,
+    boundToCurrentAgent: agentId !== '' && boundAgentId === agentId,
+    paired: pairedUsersCount > 0 && !session?.hasWritten,
+    pairedUsersCount,
     dmPolicy: firstTextOf(account.dmPolicy, channel.dmPolicy, 'pairing'),
     groupPolicy: firstTextOf(account.groupPolicy, channel.groupPolicy, 'open'),
     login: describeLogin(session, session?.qrContent ?? ''),
@@ -89,16 +132,24 @@ function describeWeixin(config: RuntimeConfig, agentId: string): WeixinChannelSt
   return {
     ...plugin,
     configured: isConfigured,
-    enabled: readSection(config, 'channels', WEIXIN_CHANNEL_ID).enabled !== false && (isConfigured || plugin.pluginEnabled),
+    enabled:
+      readSection(config, 'channels', WEIXIN_CHANNEL_ID).enabled !== false && (isConfigured || plugin.pluginEnabled),
     available: isWeixinOpen(),
-    accountId, defaultAccount: accountId, accountIdPreview: maskSensitiveValue(accountId),
-    tokenPreview: maskSensitiveValue(account?.token), userIdPreview: maskSensitiveValue(account?.userId),
+    accountId,
+    defaultAccount: accountId,
+    accountIdPreview: maskSensitiveValue(accountId),
+    tokenPreview: maskSensitiveValue(account?.token),
+    userIdPreview: maskSensitiveValue(account?.userId),
     baseUrl: account?.baseUrl || weixinDefaultBaseUrl(),
-    boundAgentId: accountId === '' ? '' : agentId, boundToCurrentAgent: accountId !== '' && agentId !== '',
-    paired: pairedUsersCount > 0, pairedUsersCount,
+    boundAgentId: accountId === '' ? '' : agentId,
+    boundToCurrentAgent: accountId !== '' && agentId !== '',
+    paired: pairedUsersCount > 0,
+    pairedUsersCount,
     knownAccountsCount: listIndexedWeixinAccountIds().length,
     login: {
-      ...describeLogin(session, session?.qrcodeUrl ?? ''), refreshCount: session?.refreshCount ?? 0, forceRebind: session?.forceRebind ?? false,
+      ...describeLogin(session, session?.qrcodeUrl ?? ''),
+      refreshCount: session?.refreshCount ?? 0,
+      forceRebind: session?.forceRebind ?? false,
     },
   }
 }

@@ -51,17 +51,31 @@ export async function loadPairingRequests(givenChannel: unknown, givenAccountId:
     requests = await list(channel, buildEnv(), ...(accountId === '' ? [] : [accountId]))
   } catch (error) {
     logGatewayRpcFallback(`pairing.sdk.list:${channel}`, error)
-    const answer = await runJsonCommandSilent(resolveWindowsDiriDuzuCommand(), ['pairing', 'list', channel, '--json', ...accountFlag(accountId)], { timeoutMs: LIST_TIMEOUT_MS })
+    const answer = await runJsonCommandSilent(
+      resolveWindowsDiriDuzuCommand(),
+      ['pairing', 'list', channel, '--json', ...accountFlag(accountId)],
+      { timeoutMs: LIST_TIMEOUT_MS },
+    )
     requests = readSection(answer).requests
   }
-  return recordsOf(requests).map((request) => ({
-    id: textOf(request.id), code: textOf(request.code), createdAt: textOf(request.createdAt), lastSeenAt: textOf(request.lastSeenAt),
-    accountId: firstTextOf(readSection(request, 'meta').accountId, accountId, 'default'),
-  })).filter(({ id, code }) => id !== '' && code !== '')
+  return recordsOf(requests)
+    .map((request) => ({
+      id: textOf(request.id),
+      code: textOf(request.code),
+      createdAt: textOf(request.createdAt),
+      lastSeenAt: textOf(request.lastSeenAt),
+      accountId: firstTextOf(readSection(request, 'meta').accountId, accountId, 'default'),
+    }))
+    .filter(({ id, code }) => id !== '' && code !== '')
 }
 
 /** Lets the person with this code in. Answers who still waits. */
-export async function approvePairingRequest({ channel: givenChannel, code: givenCode, accountId: givenAccountId, notify = true }: PairingApproval): Promise<PairingRequest[]> {
+export async function approvePairingRequest({
+  channel: givenChannel,
+  code: givenCode,
+  accountId: givenAccountId,
+  notify = true,
+}: PairingApproval): Promise<PairingRequest[]> {
   const channel = requireArgument(givenChannel, '通道标识')
   const code = requireArgument(givenCode, '配对码')
   const accountId = textOf(givenAccountId)
@@ -72,14 +86,29 @@ export async function approvePairingRequest({ channel: givenChannel, code: given
     if (!approved) throw new Error(`未找到配对码 ${code} 对应的待处理请求`)
     // Whoever is let in already stays so, even when nobody can tell them.
     if (notify) {
-      await sdk.notify?.({ channelId: channel, id: textOf(readSection(approved).id), cfg: loadDiriDuzuRuntimeConfig(), ...account }).catch((error: unknown) =>
-        logToFile(`[pairing-sdk] notify failed channel=${channel} account=${accountId || '<default>'} error=${messageOf(error)}`, 'stderr'))
+      await sdk
+        .notify?.({
+          channelId: channel,
+          id: textOf(readSection(approved).id),
+          cfg: loadDiriDuzuRuntimeConfig(),
+          ...account,
+        })
+        .catch((error: unknown) =>
+          logToFile(
+            `[pairing-sdk] notify failed channel=${channel} account=${accountId || '<default>'} error=${messageOf(error)}`,
+            'stderr',
+          ),
+        )
     }
   } catch (error) {
     logGatewayRpcFallback(`pairing.sdk.approve:${channel}`, error)
-    await runCommandNoSudo(resolveWindowsDiriDuzuCommand(), ['pairing', 'approve', channel, code, ...accountFlag(accountId), ...(notify ? ['--notify'] : [])], {
-      timeoutMs: APPROVE_TIMEOUT_MS,
-    })
+    await runCommandNoSudo(
+      resolveWindowsDiriDuzuCommand(),
+      ['pairing', 'approve', channel, code, ...accountFlag(accountId), ...(notify ? ['--notify'] : [])],
+      {
+        timeoutMs: APPROVE_TIMEOUT_MS,
+      },
+    )
   }
   return loadPairingRequests(channel, accountId)
 }

@@ -10,8 +10,10 @@ import { PLUGIN_MANIFEST } from './managedPackages.ts'
 
 /** Which messaging plugins the gateway may load, and from where. */
 
-const listManagedPluginFolders = () => DIRIDUZU_BUNDLED_MESSAGING_PLUGINS.map(({ packageName }) => resolveManagedNpmPackageDir(packageName))
-  .filter((folder) => fs.existsSync(path.join(folder, PLUGIN_MANIFEST)))
+const listManagedPluginFolders = () =>
+  DIRIDUZU_BUNDLED_MESSAGING_PLUGINS.map(({ packageName }) => resolveManagedNpmPackageDir(packageName)).filter(
+    (folder) => fs.existsSync(path.join(folder, PLUGIN_MANIFEST)),
+  )
 
 const sameTexts = (left: unknown, right: string[]) => JSON.stringify(textsOf(left)) === JSON.stringify(right)
 
@@ -37,7 +39,8 @@ export function setPluginLoadPaths(config: RuntimeConfig, paths: string[]): bool
   return true
 }
 
-export const readPluginLoadPaths = (config: RuntimeConfig): string[] => textsOf(readSection(config, 'plugins', 'load').paths)
+export const readPluginLoadPaths = (config: RuntimeConfig): string[] =>
+  textsOf(readSection(config, 'plugins', 'load').paths)
 
 /** The managed folders first, then what others put there. Other places of the same plugins would be loaded in their stead. */
 function listLoadPaths(config: RuntimeConfig, managed: string[]): string[] {
@@ -51,8 +54,13 @@ function listLoadPaths(config: RuntimeConfig, managed: string[]): string[] {
 
 /** Both plugins are allowed whether or not they are there yet; only those that are there are loaded. */
 export function activateMessagingPlugins(config: RuntimeConfig): boolean {
-  const isNewlyAllowed = allowPlugins(config, DIRIDUZU_BUNDLED_MESSAGING_PLUGINS.map(({ id }) => id))
+  const isNewlyAllowed = allowPlugins(
+    config,
+    DIRIDUZU_BUNDLED_MESSAGING_PLUGINS.map(({ id }) => id),
+  )
   return setPluginLoadPaths(config, listLoadPaths(config, listManagedPluginFolders())) || isNewlyAllowed
 }
 
-export const ensureBundledMessagingPluginActivationConfig = (): { changed: boolean } => ({ changed: repairRuntimeConfig(activateMessagingPlugins) })
+export const ensureBundledMessagingPluginActivationConfig = (): { changed: boolean } => ({
+  changed: repairRuntimeConfig(activateMessagingPlugins),
+})

@@ -13,21 +13,45 @@ import { collectGatewayChannelIds } from './channelSnapshots.ts'
 
 type StatusQuestion = { channel?: string; probe?: boolean; probeTimeoutMs?: number; connectTimeoutMs?: number }
 
-export const readDiriDuzuChannelsStatus = ({ channel, probe, probeTimeoutMs = 0, connectTimeoutMs = 5000 }: StatusQuestion = {}): Promise<unknown> =>
-  requestGatewayControlRpc('channels.status', {
-    ...(probe ? { probe } : {}), ...(probeTimeoutMs > 0 ? { timeoutMs: probeTimeoutMs } : {}), ...(channel ? { channel } : {}),
-  }, { timeoutMs: Math.max(5000, probeTimeoutMs + 5000), connectTimeoutMs })
+export const readDiriDuzuChannelsStatus = ({
+  channel,
+  probe,
+  probeTimeoutMs = 0,
+  connectTimeoutMs = 5000,
+}: StatusQuestion = {}): Promise<unknown> =>
+  requestGatewayControlRpc(
+    'channels.status',
+    {
+      ...(probe ? { probe } : {}),
+      ...(probeTimeoutMs > 0 ? { timeoutMs: probeTimeoutMs } : {}),
+      ...(channel ? { channel } : {}),
+    },
+    { timeoutMs: Math.max(5000, probeTimeoutMs + 5000), connectTimeoutMs },
+  )
 
-export type PluginState = { id: string; enabled: boolean; status: 'loaded' | 'not-loaded' | 'installed' | 'disabled'; source: 'gateway-rpc' | 'local-config' }
+export type PluginState = {
+  id: string
+  enabled: boolean
+  status: 'loaded' | 'not-loaded' | 'installed' | 'disabled'
+  source: 'gateway-rpc' | 'local-config'
+}
 
-export const loadedPlugin = (id: string): PluginState => ({ id, enabled: true, status: 'loaded', source: 'gateway-rpc' })
-export const isPluginLoaded = (plugin: PluginState | undefined): boolean => plugin?.enabled === true && plugin.status === 'loaded'
+export const loadedPlugin = (id: string): PluginState => ({
+  id,
+  enabled: true,
+  status: 'loaded',
+  source: 'gateway-rpc',
+})
+export const isPluginLoaded = (plugin: PluginState | undefined): boolean =>
+  plugin?.enabled === true && plugin.status === 'loaded'
 
 /** Whether a plugin's files, or a record of its installation, are there. */
 export function isPluginInstalled(channelId: ChannelId, config: RuntimeConfig): boolean {
   const { packageName } = DIRIDUZU_BUNDLED_MESSAGING_PLUGINS.find(({ id }) => id === channelId)!
-  return fs.existsSync(path.join(resolveManagedNpmPackageDir(packageName), 'package.json'))
-    || isPlainObject(memberOf(readSection(config, 'plugins', 'installs'), channelId))
+  return (
+    fs.existsSync(path.join(resolveManagedNpmPackageDir(packageName), 'package.json')) ||
+    isPlainObject(memberOf(readSection(config, 'plugins', 'installs'), channelId))
+  )
 }
 
 /** What the client's own files tell of a plugin; undefined when they know nothing of it. */
@@ -35,7 +59,12 @@ function getLocalManagedPluginState(channelId: ChannelId): PluginState | undefin
   const config = loadDiriDuzuRuntimeConfig()
   const entry = readSection(config, 'plugins', 'entries', channelId)
   if (!isPluginInstalled(channelId, config) && Object.keys(entry).length === 0) return undefined
-  return { id: channelId, enabled: entry.enabled === true, status: entry.enabled === false ? 'disabled' : 'installed', source: 'local-config' }
+  return {
+    id: channelId,
+    enabled: entry.enabled === true,
+    status: entry.enabled === false ? 'disabled' : 'installed',
+    source: 'local-config',
+  }
 }
 
 export async function getPluginState(channelId: ChannelId): Promise<PluginState | undefined> {

@@ -4,7 +4,11 @@ import { machine } from '../core/machine.ts'
 import { isPlainObject } from '../core/stateFiles.ts'
 import { logToFile } from '../gateway/fileLog.ts'
 import { buildEnv } from '../runtime/environment.ts'
-import { isManagedBundledMessagingPluginInstallRecord, PLUGIN_SEED_MANAGER, resolveManagedNpmPackageDir } from '../runtime/pluginInstallRegistry.ts'
+import {
+  isManagedBundledMessagingPluginInstallRecord,
+  PLUGIN_SEED_MANAGER,
+  resolveManagedNpmPackageDir,
+} from '../runtime/pluginInstallRegistry.ts'
 import { loadDiriDuzuPluginInstallRecordsModule } from './pluginRegistry.ts'
 import { isPluginReady, type PluginSeed, type SeedPlugin } from './seedManifest.ts'
 
@@ -12,16 +16,31 @@ import { isPluginReady, type PluginSeed, type SeedPlugin } from './seedManifest.
 const TRUSTED_SEEDED_OFFICIAL_PLUGIN_IDS = new Set(['feishu'])
 
 const SEEDED_PLUGIN_INSTALL_RECORD_COMPARABLE_KEYS = [
-  'source', 'spec', 'installPath', 'version', 'resolvedName', 'resolvedVersion', 'resolvedSpec', 'managedBy',
+  'source',
+  'spec',
+  'installPath',
+  'version',
+  'resolvedName',
+  'resolvedVersion',
+  'resolvedSpec',
+  'managedBy',
 ]
 const seededPluginInstallRecordMatches = (one: JsonRecord, other: unknown) =>
   SEEDED_PLUGIN_INSTALL_RECORD_COMPARABLE_KEYS.every((key) => textOf(one[key]) === textOf(memberOf(other, key)))
 
-function buildSeededOfficialPluginInstallRecord({ packageName, version, spec }: SeedPlugin, existing: unknown): JsonRecord {
+function buildSeededOfficialPluginInstallRecord(
+  { packageName, version, spec }: SeedPlugin,
+  existing: unknown,
+): JsonRecord {
   return {
     ...(isPlainObject(existing) ? existing : {}),
-    source: 'npm', spec, installPath: resolveManagedNpmPackageDir(packageName), version,
-    resolvedName: packageName, resolvedVersion: version, resolvedSpec: spec,
+    source: 'npm',
+    spec,
+    installPath: resolveManagedNpmPackageDir(packageName),
+    version,
+    resolvedName: packageName,
+    resolvedVersion: version,
+    resolvedSpec: spec,
     installedAt: firstTextOf(memberOf(existing, 'installedAt'), new Date(machine().now()).toISOString()),
     managedBy: PLUGIN_SEED_MANAGER,
   }
@@ -33,7 +52,8 @@ type RecordsOutcome = { changed: boolean; verified: boolean }
 export async function ensureSeededOfficialPluginInstallRecords(seed: PluginSeed): Promise<RecordsOutcome> {
   const trusted = seed.plugins.filter(({ id }) => TRUSTED_SEEDED_OFFICIAL_PLUGIN_IDS.has(id))
   if (trusted.length === 0) return { changed: false, verified: false }
-  const { loadInstalledPluginIndexInstallRecords, writePersistedInstalledPluginIndexInstallRecords } = await loadDiriDuzuPluginInstallRecordsModule()
+  const { loadInstalledPluginIndexInstallRecords, writePersistedInstalledPluginIndexInstallRecords } =
+    await loadDiriDuzuPluginInstallRecordsModule()
   const env = buildEnv()
   const stored = await loadInstalledPluginIndexInstallRecords({ env })
   const records: JsonRecord = isPlainObject(stored) ? { ...stored } : {}
@@ -55,6 +75,8 @@ export async function ensureSeededOfficialPluginInstallRecords(seed: PluginSeed)
   if (changedIds.length === 0) return { changed: false, verified }
   const startedAt = machine().steadyNow()
   await writePersistedInstalledPluginIndexInstallRecords(records, { config: loadDiriDuzuRuntimeConfig(), env })
-  logToFile(`[plugins] persisted trusted official seed metadata via sdk ids=${changedIds.join(',')} elapsedMs=${machine().steadyNow() - startedAt}`)
+  logToFile(
+    `[plugins] persisted trusted official seed metadata via sdk ids=${changedIds.join(',')} elapsedMs=${machine().steadyNow() - startedAt}`,
+  )
   return { changed: true, verified }
 }

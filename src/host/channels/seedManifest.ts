@@ -8,14 +8,30 @@ import { isSeededManagedPackageReady } from './managedPackages.ts'
 
 /** The messaging plugins as they come with the client. */
 
-export type SeedPlugin = { id: string; packageName: string; version: string; spec: string; packageJsonHash: string; manifestHash: string }
-export type PluginSeed = { root: string; diriduzuVersion: string; plugins: SeedPlugin[]; dependencies: Record<string, string> }
+export type SeedPlugin = {
+  id: string
+  packageName: string
+  version: string
+  spec: string
+  packageJsonHash: string
+  manifestHash: string
+}
+export type PluginSeed = {
+  root: string
+  diriduzuVersion: string
+  plugins: SeedPlugin[]
+  dependencies: Record<string, string>
+}
 
 const readSeedPlugin = (entry: JsonRecord): SeedPlugin => {
   const [id, packageName, version] = [textOf(entry.id), textOf(entry.packageName), textOf(entry.version)]
   return {
-    id, packageName, version, spec: firstTextOf(entry.spec, `${packageName}@${version}`),
-    packageJsonHash: textOf(entry.packageJsonHash), manifestHash: textOf(entry.manifestHash),
+    id,
+    packageName,
+    version,
+    spec: firstTextOf(entry.spec, `${packageName}@${version}`),
+    packageJsonHash: textOf(entry.packageJsonHash),
+    manifestHash: textOf(entry.manifestHash),
   }
 }
 
@@ -25,17 +41,29 @@ export function readBundledDiriDuzuPluginSeedManifest(): PluginSeed | undefined 
   const manifest = readJsonFileSafe(file, null)
   if (!isPlainObject(manifest) || Number(manifest.formatVersion) !== 1) return undefined
   const plugins = recordsOf(manifest.plugins).map(readSeedPlugin)
-  const isComplete = DIRIDUZU_BUNDLED_MESSAGING_PLUGINS.every((wanted) => plugins.some((plugin) =>
-    plugin.id === wanted.id && plugin.packageName === wanted.packageName && plugin.version === wanted.version))
+  const isComplete = DIRIDUZU_BUNDLED_MESSAGING_PLUGINS.every((wanted) =>
+    plugins.some(
+      (plugin) =>
+        plugin.id === wanted.id && plugin.packageName === wanted.packageName && plugin.version === wanted.version,
+    ),
+  )
   if (!isComplete) return undefined
-  const dependencies = Object.fromEntries(Object.entries(readSection(manifest, 'dependencies')).map(([name, version]) => [name, textOf(version)]))
-  return { root: path.dirname(file), diriduzuVersion: firstTextOf(manifest.diriduzuVersion, DIRIDUZU_TARGET_VERSION), plugins, dependencies }
+  const dependencies = Object.fromEntries(
+    Object.entries(readSection(manifest, 'dependencies')).map(([name, version]) => [name, textOf(version)]),
+  )
+  return {
+    root: path.dirname(file),
+    diriduzuVersion: firstTextOf(manifest.diriduzuVersion, DIRIDUZU_TARGET_VERSION),
+    plugins,
+    dependencies,
+  }
 }
 
 /** Another text for every other set of plugin versions and contents. */
 export function buildDiriDuzuPluginSeedFingerprint({ diriduzuVersion, plugins }: PluginSeed): string {
   const keys = plugins.map(({ id, packageName, version, packageJsonHash, manifestHash }) =>
-    [id, packageName, version, packageJsonHash, manifestHash].join('@'))
+    [id, packageName, version, packageJsonHash, manifestHash].join('@'),
+  )
   return `${diriduzuVersion}::${keys.sort().join('|')}`
 }
 

@@ -1,11 +1,25 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
-import { firstTextOf, listOf, memberOf, readSection, textOf, textsOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
+import {
+  firstTextOf,
+  listOf,
+  memberOf,
+  readSection,
+  textOf,
+  textsOf,
+  type JsonRecord,
+  type RuntimeConfig,
+} from '../config/values.ts'
 import { clientPaths, ensureDirSync } from '../core/clientHome.ts'
 import { machine } from '../core/machine.ts'
 import { rememberSecret } from '../core/redact.ts'
-import { isPlainObject, readJsonFileSafe, readJsonForUpdate, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
+import {
+  isPlainObject,
+  readJsonFileSafe,
+  readJsonForUpdate,
+  writeJsonFileWithTrailingNewline,
+} from '../core/stateFiles.ts'
 import { bindingsOf, readBinding, toPlainId, WEIXIN_CHANNEL_ID } from './bindings.ts'
 import { readMovingAllowFrom } from './credentials.ts'
 
@@ -60,7 +74,12 @@ type WeixinAccount = { token: string; baseUrl: string; userId: string; savedAt: 
 type Credentials = Omit<WeixinAccount, 'savedAt'>
 
 function toAccount(stored: JsonRecord): WeixinAccount {
-  const account = { token: textOf(stored.token), baseUrl: textOf(stored.baseUrl), userId: textOf(stored.userId), savedAt: textOf(stored.savedAt) }
+  const account = {
+    token: textOf(stored.token),
+    baseUrl: textOf(stored.baseUrl),
+    userId: textOf(stored.userId),
+    savedAt: textOf(stored.savedAt),
+  }
   rememberSecret(account.token)
   return account
 }
@@ -77,59 +96,89 @@ export function saveWeixinAccountData(accountId: string, update: Partial<Credent
   const token = firstTextOf(update.token, stored.token)
   const baseUrl = firstTextOf(update.baseUrl, stored.baseUrl)
   const userId = firstTextOf(update.userId, stored.userId)
-  if (fs.existsSync(file) && stored.token === token && stored.baseUrl === baseUrl && stored.userId === userId) return false
+  if (fs.existsSync(file) && stored.token === token && stored.baseUrl === baseUrl && stored.userId === userId)
+    return false
   rememberSecret(token)
   ensureDirSync(path.dirname(file))
   const account = { token, savedAt: token === '' ? '' : new Date(machine().now()).toISOString(), baseUrl, userId }
-  writeJsonFileWithTrailingNewline(file, Object.fromEntries(Object.entries(account).filter(([, value]) => value !== '')))
+  writeJsonFileWithTrailingNewline(
+    file,
+    Object.fromEntries(Object.entries(account).filter(([, value]) => value !== '')),
+  )
   return true
 }
 
 /** An exchanged bot waits for its person to come back, but not for longer than its agent lives. Binding it again forgets this. */
 export function noteFormerAgent(accountId: string, agentId: string): void {
   const file = resolveWeixinAccountPath(accountId)
-  if (fs.existsSync(file)) writeJsonFileWithTrailingNewline(file, { ...readJsonForUpdate(file), formerAgentId: agentId })
+  if (fs.existsSync(file))
+    writeJsonFileWithTrailingNewline(file, { ...readJsonForUpdate(file), formerAgentId: agentId })
 }
 
 export const listExchangedWeixinAccountIds = (agentId: string): string[] =>
-  listIndexedWeixinAccountIds().filter((id) => memberOf(readJsonFileSafe(resolveWeixinAccountPath(id), null), 'formerAgentId') === agentId)
+  listIndexedWeixinAccountIds().filter(
+    (id) => memberOf(readJsonFileSafe(resolveWeixinAccountPath(id), null), 'formerAgentId') === agentId,
+  )
 
 /** Other accounts of the same person, or of the same bot. */
-export function findWeixinDuplicateAccountIds(accountId: string, { userId = '', token = '' }: Partial<Credentials>): string[] {
+export function findWeixinDuplicateAccountIds(
+  accountId: string,
+  { userId = '', token = '' }: Partial<Credentials>,
+): string[] {
   const own = normalizeWeixinAccountId(accountId)
   return listIndexedWeixinAccountIds().filter((id) => {
     const account = id === own ? undefined : loadWeixinAccountData(id)
-    return account !== undefined && ((userId !== '' && account.userId === userId) || (token !== '' && account.token === token))
+    return (
+      account !== undefined &&
+      ((userId !== '' && account.userId === userId) || (token !== '' && account.token === token))
+    )
   })
 }
 
 /** Deletes the files of accounts, those of the plugin too. */
 export function removeWeixinAccountArtifacts(accountIds: readonly string[]): boolean {
   const files = distinctAccountIds(accountIds)
-    .flatMap((id) => ['.json', '.sync.json', '.context-tokens.json'].map((ending) => resolveWeixinAccountPath(id, ending)))
+    .flatMap((id) =>
+      ['.json', '.sync.json', '.context-tokens.json'].map((ending) => resolveWeixinAccountPath(id, ending)),
+    )
     .filter((file) => fs.existsSync(file))
   for (const file of files) fs.rmSync(file, { force: true })
   return files.length > 0
 }
 
-export const collectWeixinAllowFromAccountIds = (accountIds: readonly string[]): string[] =>
-  [...new Set(distinctAccountIds(accountIds).flatMap((id) => readMovingAllowFrom(WEIXIN_CHANNEL_ID, id)))]
+export const collectWeixinAllowFromAccountIds = (accountIds: readonly string[]): string[] => [
+  ...new Set(distinctAccountIds(accountIds).flatMap((id) => readMovingAllowFrom(WEIXIN_CHANNEL_ID, id))),
+]
 
 /** Tokens of the newest accounts: by them the service knows which bots this client has already. */
 export const getLocalWeixinBotTokenList = (): string[] =>
-  listIndexedWeixinAccountIds().reverse().map((id) => loadWeixinAccountData(id)?.token ?? '').filter((token) => token !== '').slice(0, MOST_LOCAL_TOKENS)
+  listIndexedWeixinAccountIds()
+    .reverse()
+    .map((id) => loadWeixinAccountData(id)?.token ?? '')
+    .filter((token) => token !== '')
+    .slice(0, MOST_LOCAL_TOKENS)
 
 // ── In the gateway's configuration ─────────────────────────────────────────
 
 /** Leads the service's requests for an account; the channel's own holds where the account has none. */
 export function loadWeixinRouteTag(accountId: string): string {
   const channel = readSection(loadDiriDuzuRuntimeConfig(), 'channels', WEIXIN_CHANNEL_ID)
-  return firstTextOf(accountId === '' ? '' : memberOf(readSection(channel, 'accounts', accountId), 'routeTag'), channel.routeTag)
+  return firstTextOf(
+    accountId === '' ? '' : memberOf(readSection(channel, 'accounts', accountId), 'routeTag'),
+    channel.routeTag,
+  )
 }
 
 /** The Weixin bot that answers for an agent; empty when it has none. */
 export function resolveBoundWeixinAccountId(config: RuntimeConfig, agentId: string): string {
-  const bound = agentId.trim() === '' ? undefined : bindingsOf(config).map(readBinding).find((binding) =>
-    binding.agentId === agentId.trim() && binding.channelId === WEIXIN_CHANNEL_ID && binding.accountId !== '')
+  const bound =
+    agentId.trim() === ''
+      ? undefined
+      : bindingsOf(config)
+          .map(readBinding)
+          .find(
+            (binding) =>
+              binding.agentId === agentId.trim() && binding.channelId === WEIXIN_CHANNEL_ID && binding.accountId !== '',
+          )
   return bound ? normalizeWeixinAccountId(bound.accountId) : ''
 }

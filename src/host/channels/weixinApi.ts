@@ -25,7 +25,10 @@ const resolveApiAddress = (baseUrl: string, reference: string) => {
   return new URL(reference, base.endsWith('/') ? base : `${base}/`).href
 }
 
-const buildWeixinHeaders = (routeTag: string, headers: Record<string, string>) => ({ ...headers, ...(routeTag.trim() === '' ? {} : { SKRouteTag: routeTag.trim() }) })
+const buildWeixinHeaders = (routeTag: string, headers: Record<string, string>) => ({
+  ...headers,
+  ...(routeTag.trim() === '' ? {} : { SKRouteTag: routeTag.trim() }),
+})
 
 async function requestWeixin(address: string, request: OutsideRequest) {
   const { status, record, fail } = await requestOutsideJson(address, request)
@@ -42,14 +45,21 @@ type WeixinQrRequest = {
 }
 
 /** Undefined when the service gave none that can be shown and followed. */
-export async function fetchWeixinQrCode({ baseUrl, routeTag, localTokenList = getLocalWeixinBotTokenList() }: WeixinQrRequest): Promise<WeixinQrCode | undefined> {
+export async function fetchWeixinQrCode({
+  baseUrl,
+  routeTag,
+  localTokenList = getLocalWeixinBotTokenList(),
+}: WeixinQrRequest): Promise<WeixinQrCode | undefined> {
   if (!isAddressSet(baseUrl.trim() || weixinDefaultBaseUrl())) throw new Error('微信机器人暂未开放，请留意后续版本')
   const address = resolveApiAddress(baseUrl, `ilink/bot/get_bot_qrcode?bot_type=${WEIXIN_DEFAULT_BOT_TYPE}`)
-  const request = () => requestWeixin(address, {
-    method: 'POST', headers: buildWeixinHeaders(routeTag, { 'Content-Type': 'application/json' }),
-    body: JSON.stringify({ local_token_list: textsOf(localTokenList) }),
-    timeoutMs: WEIXIN_QR_FETCH_TIMEOUT_MS, timeoutText: `weixin qr fetch timed out after ${WEIXIN_QR_FETCH_TIMEOUT_MS / 1000}s`,
-  })
+  const request = () =>
+    requestWeixin(address, {
+      method: 'POST',
+      headers: buildWeixinHeaders(routeTag, { 'Content-Type': 'application/json' }),
+      body: JSON.stringify({ local_token_list: textsOf(localTokenList) }),
+      timeoutMs: WEIXIN_QR_FETCH_TIMEOUT_MS,
+      timeoutText: `weixin qr fetch timed out after ${WEIXIN_QR_FETCH_TIMEOUT_MS / 1000}s`,
+    })
   const answer = await request().catch(async (error: unknown) => {
     if (!isWindows() || !isRecoverableWeixinQrPollError(error)) throw error
     await sleep(1000)
@@ -59,25 +69,50 @@ export async function fetchWeixinQrCode({ baseUrl, routeTag, localTokenList = ge
   return code.qrcode === '' || code.qrcodeUrl === '' ? undefined : code
 }
 
-export type WeixinQrStatus = { status: string; botToken: string; accountId: string; baseUrl: string; userId: string; redirectHost: string }
+export type WeixinQrStatus = {
+  status: string
+  botToken: string
+  accountId: string
+  baseUrl: string
+  userId: string
+  redirectHost: string
+}
 
 /** The service holds the request until something happens. When nothing does, the answer is to go on waiting. */
 export async function pollWeixinQrStatus(baseUrl: string, qrcode: string, routeTag: string): Promise<WeixinQrStatus> {
   if (qrcode.trim() === '') throw new Error('微信二维码标识不能为空')
-  const answer = await requestWeixin(resolveApiAddress(baseUrl, `ilink/bot/get_qrcode_status?qrcode=${encodeURIComponent(qrcode.trim())}`), {
-    headers: buildWeixinHeaders(routeTag, { 'iLink-App-ClientVersion': '1' }), timeoutMs: WEIXIN_QR_STATUS_TIMEOUT_MS, timeoutText: 'timeout',
-  }).catch((error: unknown) => {
+  const answer = (await requestWeixin(
+    resolveApiAddress(baseUrl, `ilink/bot/get_qrcode_status?qrcode=${encodeURIComponent(qrcode.trim())}`),
+    {
+      headers: buildWeixinHeaders(routeTag, { 'iLink-App-ClientVersion': '1' }),
+      timeoutMs: WEIXIN_QR_STATUS_TIMEOUT_MS,
+      timeoutText: 'timeout',
+    },
+  ).catch((error: unknown) => {
     if (error instanceof OutsideError && error.code === 'timeout') return {}
     throw error
-  }) as Record<string, unknown>
+  })) as Record<string, unknown>
   return {
-    status: textOf(answer.status) || 'wait', botToken: textOf(answer.bot_token), accountId: textOf(answer.ilink_bot_id),
-    baseUrl: textOf(answer.baseurl), userId: textOf(answer.ilink_user_id), redirectHost: textOf(answer.redirect_host),
+    status: textOf(answer.status) || 'wait',
+    botToken: textOf(answer.bot_token),
+    accountId: textOf(answer.ilink_bot_id),
+    baseUrl: textOf(answer.baseurl),
+    userId: textOf(answer.ilink_user_id),
+    redirectHost: textOf(answer.redirect_host),
   }
 }
 
 const TRANSIENT_WORDS = [
-  'fetch failed', 'network', 'timeout', 'timed out', 'econnreset', 'enotfound', 'eai_again', 'socket hang up', 'ecanceled', 'terminated',
+  'fetch failed',
+  'network',
+  'timeout',
+  'timed out',
+  'econnreset',
+  'enotfound',
+  'eai_again',
+  'socket hang up',
+  'ecanceled',
+  'terminated',
 ]
 
 /** A failure that is likely to pass: of the line, or of a gateway that restarts. */

@@ -8,14 +8,20 @@ import { loadWeixinAccountData, normalizeWeixinAccountId } from './weixinAccount
 /** What the gateway's configuration holds of Weixin bots. */
 
 const isWeixinBindingOf = (accountIds: readonly string[]) => (binding: ReturnType<typeof readBinding>) =>
-  binding.channelId === WEIXIN_CHANNEL_ID && binding.accountId !== '' && accountIds.includes(normalizeWeixinAccountId(binding.accountId))
+  binding.channelId === WEIXIN_CHANNEL_ID &&
+  binding.accountId !== '' &&
+  accountIds.includes(normalizeWeixinAccountId(binding.accountId))
 
 const isBound = (config: RuntimeConfig, accountId: string) =>
-  bindingsOf(config).map(readBinding).some(isWeixinBindingOf([accountId]))
+  bindingsOf(config)
+    .map(readBinding)
+    .some(isWeixinBindingOf([accountId]))
 
 /** Enters an account into the channel and takes replaced ones out, in place. Answers whether anything became different. */
 function applyWeixinChannelAccountConfig(
-  config: RuntimeConfig, accountId: string, options: { replacedAccountIds?: readonly string[]; setDefault?: boolean; touch?: boolean } = {},
+  config: RuntimeConfig,
+  accountId: string,
+  options: { replacedAccountIds?: readonly string[]; setDefault?: boolean; touch?: boolean } = {},
 ): boolean {
   const edit = createEdit()
   const channel = edit.section(config, 'channels', WEIXIN_CHANNEL_ID)
@@ -26,12 +32,18 @@ function applyWeixinChannelAccountConfig(
   edit.set(account, 'enabled', true)
   if (textOf(account.name) === '') edit.set(account, 'name', '微信机器人')
   if (options.setDefault !== false) edit.set(channel, 'defaultAccount', accountId)
-  if (edit.changed || options.touch) edit.set(channel, 'channelConfigUpdatedAt', new Date(machine().now()).toISOString())
+  if (edit.changed || options.touch)
+    edit.set(channel, 'channelConfigUpdatedAt', new Date(machine().now()).toISOString())
   return edit.changed
 }
 
 /** Binds an account to an agent, in place: the agent has no other Weixin bot then, and the bot no other agent. */
-export function bindWeixinAccount(config: RuntimeConfig, agentId: string, accountId: string, replacedAccountIds: readonly string[]): void {
+export function bindWeixinAccount(
+  config: RuntimeConfig,
+  agentId: string,
+  accountId: string,
+  replacedAccountIds: readonly string[],
+): void {
   const formerAccountIds = listWeixinAccountIdsOf(config, agentId)
   const isTaken = isWeixinBindingOf([accountId, ...replacedAccountIds])
   config.bindings = [
@@ -44,17 +56,27 @@ export function bindWeixinAccount(config: RuntimeConfig, agentId: string, accoun
   applyWeixinChannelAccountConfig(config, accountId, { replacedAccountIds, touch: true })
   const edit = createEdit()
   // Without an agent of its own, the bot of the person before would go on answering through the gateway's default one.
-  for (const id of formerAccountIds.filter((former) => !replacedAccountIds.includes(former) && !isBound(config, former))) {
+  for (const id of formerAccountIds.filter(
+    (former) => !replacedAccountIds.includes(former) && !isBound(config, former),
+  )) {
     edit.set(edit.section(config, 'channels', WEIXIN_CHANNEL_ID, 'accounts', id), 'enabled', false)
   }
 }
 
-export const listWeixinAccountIdsOf = (config: RuntimeConfig, agentId: string): string[] => bindingsOf(config).map(readBinding)
-  .filter((binding) => binding.channelId === WEIXIN_CHANNEL_ID && binding.agentId === agentId && binding.accountId !== '')
-  .map(({ accountId }) => normalizeWeixinAccountId(accountId))
+export const listWeixinAccountIdsOf = (config: RuntimeConfig, agentId: string): string[] =>
+  bindingsOf(config)
+    .map(readBinding)
+    .filter(
+      (binding) => binding.channelId === WEIXIN_CHANNEL_ID && binding.agentId === agentId && binding.accountId !== '',
+    )
+    .map(({ accountId }) => normalizeWeixinAccountId(accountId))
 
 /** Takes these bots of an agent out, in place, but for those that another agent has by now. Answers the accounts that went. */
-export function unbindWeixinAgent(config: RuntimeConfig, agentId: string, formerAccountIds: readonly string[]): string[] {
+export function unbindWeixinAgent(
+  config: RuntimeConfig,
+  agentId: string,
+  formerAccountIds: readonly string[],
+): string[] {
   const edit = createEdit()
   if (Array.isArray(config.bindings)) {
     config.bindings = bindingsOf(config).filter((entry) => {
@@ -77,21 +99,35 @@ export function unbindWeixinAgent(config: RuntimeConfig, agentId: string, former
 }
 
 /** Bots that are bound and signed in. */
-const listBoundAccountIds = (config: RuntimeConfig) => [...new Set(bindingsOf(config).map(readBinding)
-  .filter(({ channelId, accountId }) => channelId === WEIXIN_CHANNEL_ID && accountId !== '')
-  .map(({ accountId }) => normalizeWeixinAccountId(accountId)))].filter((id) => loadWeixinAccountData(id)?.token)
+const listBoundAccountIds = (config: RuntimeConfig) =>
+  [
+    ...new Set(
+      bindingsOf(config)
+        .map(readBinding)
+        .filter(({ channelId, accountId }) => channelId === WEIXIN_CHANNEL_ID && accountId !== '')
+        .map(({ accountId }) => normalizeWeixinAccountId(accountId)),
+    ),
+  ].filter((id) => loadWeixinAccountData(id)?.token)
 
 /** Before the gateway starts: a bound bot that the channel does not list would stay silent. */
-export function migrateWeixinChannelAccountRuntimeConfigIfNeeded(options: { log?: boolean } = {}): { changed: boolean; accountIds: string[] } {
+export function migrateWeixinChannelAccountRuntimeConfigIfNeeded(options: { log?: boolean } = {}): {
+  changed: boolean
+  accountIds: string[]
+} {
   const accountIds = listBoundAccountIds(loadDiriDuzuRuntimeConfig())
   if (accountIds.length === 0) return { changed: false, accountIds }
   const changed = repairRuntimeConfig((config) => {
-    const entered = accountIds.map((accountId) => applyWeixinChannelAccountConfig(config, accountId, { setDefault: false }))
+    const entered = accountIds.map((accountId) =>
+      applyWeixinChannelAccountConfig(config, accountId, { setDefault: false }),
+    )
     const channel = readSection(config, 'channels', WEIXIN_CHANNEL_ID)
     if (accountIds.includes(normalizeWeixinAccountId(channel.defaultAccount))) return entered.includes(true)
     channel.defaultAccount = accountIds[0]
     return true
   })
-  if (changed && options.log) logToFile(`[weixin-bind] migrated channel account config accounts=${accountIds.join(',')} restart=not-required-before-start`)
+  if (changed && options.log)
+    logToFile(
+      `[weixin-bind] migrated channel account config accounts=${accountIds.join(',')} restart=not-required-before-start`,
+    )
   return { changed, accountIds }
 }

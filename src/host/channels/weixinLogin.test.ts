@@ -38,7 +38,9 @@ beforeEach(async () => {
     if (cut) response.destroy()
     else response.writeHead(code).end(text ?? JSON.stringify(answer))
   })
-  await new Promise<void>((resolve) => { service.listen(0, '127.0.0.1', resolve) })
+  await new Promise<void>((resolve) => {
+    service.listen(0, '127.0.0.1', resolve)
+  })
   address = `http://127.0.0.1:${(service.address() as AddressInfo).port}`
   useMachine({ env: { WEIXIN_DEFAULT_BASE_URL: address } })
   // The pauses between two polls pass at once.
@@ -50,12 +52,23 @@ afterEach(async () => {
   clearInterval(pace)
   vi.useRealTimers()
   weixinLoginSessions.forgetAll()
-  await new Promise((resolve) => { service.close(resolve) })
+  await new Promise((resolve) => {
+    service.close(resolve)
+  })
   fixture.release()
 })
 
 const begin = (runId: string, fields: Partial<WeixinLoginSession> = {}) =>
-  weixinLoginSessions.begin('main', { runId, status: 'wait', qrcode: 'code-0', apiBaseUrl: address, refreshCount: 0, pollFailureCount: 0, forceRebind: false, ...fields })!
+  weixinLoginSessions.begin('main', {
+    runId,
+    status: 'wait',
+    qrcode: 'code-0',
+    apiBaseUrl: address,
+    refreshCount: 0,
+    pollFailureCount: 0,
+    forceRebind: false,
+    ...fields,
+  })!
 
 async function follow(answers: Step[], fields: Partial<WeixinLoginSession> = {}) {
   steps = answers
@@ -67,12 +80,42 @@ async function follow(answers: Step[], fields: Partial<WeixinLoginSession> = {})
 const WAVE: Step = { cut: true }
 it.each<[string, Step[], Partial<WeixinLoginSession>, string]>([
   ['a code that runs out four times', [{ status: 'expired' }], {}, '微信二维码已多次过期，请重新生成后再试。'],
-  ['a line that breaks four times in a row', [WAVE], {}, '微信绑定失败：网络连接异常，请检查网络后重试（socket hang up）'],
-  ['a refusal, after a line that broke three times and came back', [WAVE, WAVE, WAVE, { status: 'wait' }, WAVE, { code: 500, body: '{"code":500,"message":"internal"}' }], {}, '微信绑定失败：internal'],
-  ['a refusal that tells a secret', [{ code: 403, body: '{"bot_token":"abcdef123456","why":"no"}' }], {}, '微信绑定失败：{"bot_token":***,"why":"no"}'],
-  ['a confirmation without a bot', [{ status: 'confirmed', bot_token: 't' }], {}, '微信授权成功，但平台没有返回完整账号信息。'],
-  ['a phone that must enter a code', [{ status: 'need_verifycode' }], {}, '当前微信授权需要输入手机端验证码，请重新生成二维码后再试。'],
-  ['a bot that nobody here knows', [{ status: 'binded_redirect' }], {}, '已识别已登录微信，但本地没有找到该微信机器人的授权信息，请重新生成二维码绑定。'],
+  [
+    'a line that breaks four times in a row',
+    [WAVE],
+    {},
+    '微信绑定失败：网络连接异常，请检查网络后重试（socket hang up）',
+  ],
+  [
+    'a refusal, after a line that broke three times and came back',
+    [WAVE, WAVE, WAVE, { status: 'wait' }, WAVE, { code: 500, body: '{"code":500,"message":"internal"}' }],
+    {},
+    '微信绑定失败：internal',
+  ],
+  [
+    'a refusal that tells a secret',
+    [{ code: 403, body: '{"bot_token":"abcdef123456","why":"no"}' }],
+    {},
+    '微信绑定失败：{"bot_token":***,"why":"no"}',
+  ],
+  [
+    'a confirmation without a bot',
+    [{ status: 'confirmed', bot_token: 't' }],
+    {},
+    '微信授权成功，但平台没有返回完整账号信息。',
+  ],
+  [
+    'a phone that must enter a code',
+    [{ status: 'need_verifycode' }],
+    {},
+    '当前微信授权需要输入手机端验证码，请重新生成二维码后再试。',
+  ],
+  [
+    'a bot that nobody here knows',
+    [{ status: 'binded_redirect' }],
+    {},
+    '已识别已登录微信，但本地没有找到该微信机器人的授权信息，请重新生成二维码绑定。',
+  ],
 ])('%s ends the binding', async (_name, answers, fields, error) => {
   expect(await follow(answers, fields)).toMatchObject({ active: false, status: 'error', error, message: error })
 })
@@ -80,18 +123,29 @@ it.each<[string, Step[], Partial<WeixinLoginSession>, string]>([
 it('a forced binding names no bot of this client, on no new code either, and refuses one that it has', async () => {
   registerWeixinAccountId('old')
   saveWeixinAccountData('old', { token: 'old-token' })
-  expect(await follow([{ status: 'expired' }, { status: 'binded_redirect' }], { forceRebind: true })).toMatchObject({ error: expect.stringContaining('已经绑定过这个客户端'), qrcode: 'code-2' })
+  expect(await follow([{ status: 'expired' }, { status: 'binded_redirect' }], { forceRebind: true })).toMatchObject({
+    error: expect.stringContaining('已经绑定过这个客户端'),
+    qrcode: 'code-2',
+  })
   await follow([{ status: 'expired' }, { status: 'need_verifycode' }])
-  expect(requests.filter(({ url }) => url.includes('get_bot_qrcode')).map(({ body }) => body)).toEqual(['{"local_token_list":[]}', '{"local_token_list":["old-token"]}'])
+  expect(requests.filter(({ url }) => url.includes('get_bot_qrcode')).map(({ body }) => body)).toEqual([
+    '{"local_token_list":[]}',
+    '{"local_token_list":["old-token"]}',
+  ])
 })
 
 it('goes on at another host only when the answer names a host and nothing else', async () => {
   for (const redirect_host of ['evil.example/path', 'a@b', '//x', '']) {
-    expect(await follow([{ status: 'scaned_but_redirect', redirect_host }, { status: 'need_verifycode' }])).toMatchObject({ apiBaseUrl: address })
+    expect(
+      await follow([{ status: 'scaned_but_redirect', redirect_host }, { status: 'need_verifycode' }]),
+    ).toMatchObject({ apiBaseUrl: address })
   }
   // Nobody speaks TLS there, so the run ends at that host.
   const host = address.replace('http://', '')
-  expect(await follow([{ status: 'scaned_but_redirect', redirect_host: host }])).toMatchObject({ apiBaseUrl: `https://${host}`, status: 'error' })
+  expect(await follow([{ status: 'scaned_but_redirect', redirect_host: host }])).toMatchObject({
+    apiBaseUrl: `https://${host}`,
+    status: 'error',
+  })
 })
 
 it('a code whose dialog was closed counts only for a phone that has scanned it', async () => {
@@ -113,7 +167,10 @@ it('a run that a newer one has taken over stops without a trace', async () => {
   const newer = begin('2', { message: 'new' })
   await older
   expect(weixinLoginSessions.get('main')).toBe(newer)
-  expect([weixinLoginSessions.fail('main', '1', 'x'), weixinLoginSessions.clear('main', '1')]).toEqual([undefined, false])
+  expect([weixinLoginSessions.fail('main', '1', 'x'), weixinLoginSessions.clear('main', '1')]).toEqual([
+    undefined,
+    false,
+  ])
 })
 
 it('a release without an address for new bots says so', async () => {

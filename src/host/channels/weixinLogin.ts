@@ -8,9 +8,19 @@ import { sleep } from '../core/wait.ts'
 import { logToFile, yesNo } from '../gateway/fileLog.ts'
 import { weixinLoginSessions, type WeixinLoginSession } from './bindSessions.ts'
 import { loadChannelOverview } from './overview.ts'
-import { listIndexedWeixinAccountIds, loadWeixinAccountData, loadWeixinRouteTag, resolveBoundWeixinAccountId } from './weixinAccounts.ts'
 import {
-  buildQrDisplayDataUrl, fetchWeixinQrCode, isRecoverableWeixinQrPollError, pollWeixinQrStatus, weixinDefaultBaseUrl, type WeixinQrStatus,
+  listIndexedWeixinAccountIds,
+  loadWeixinAccountData,
+  loadWeixinRouteTag,
+  resolveBoundWeixinAccountId,
+} from './weixinAccounts.ts'
+import {
+  buildQrDisplayDataUrl,
+  fetchWeixinQrCode,
+  isRecoverableWeixinQrPollError,
+  pollWeixinQrStatus,
+  weixinDefaultBaseUrl,
+  type WeixinQrStatus,
 } from './weixinApi.ts'
 import { accountIdOf, completeWeixinLoginBinding, findOnlyWeixinAccount } from './weixinBinding.ts'
 import { ensureWeixinPluginReady } from './weixinPlugin.ts'
@@ -27,10 +37,16 @@ const PHONE_AT_WORK = ['scaned', 'scaned_but_redirect', 'binded_redirect', 'conf
 const log = (text: string, type?: 'stderr') => logToFile(`[weixin-bind] ${text}`, type)
 
 const waitingMessage = (forceRebind: boolean) =>
-  (forceRebind ? '请使用要关联到当前智能体的微信号扫描二维码。' : '请使用手机微信扫描二维码，完成授权后会自动绑定当前智能体。')
+  forceRebind
+    ? '请使用要关联到当前智能体的微信号扫描二维码。'
+    : '请使用手机微信扫描二维码，完成授权后会自动绑定当前智能体。'
 
 /** A bot of this client must not answer in place of the one that the user wants, so a forced binding names none of them. */
-const fetchCodeFor = ({ apiBaseUrl, routeTag, forceRebind }: Pick<WeixinLoginSession, 'apiBaseUrl' | 'routeTag' | 'forceRebind'>) =>
+const fetchCodeFor = ({
+  apiBaseUrl,
+  routeTag,
+  forceRebind,
+}: Pick<WeixinLoginSession, 'apiBaseUrl' | 'routeTag' | 'forceRebind'>) =>
   fetchWeixinQrCode({ baseUrl: apiBaseUrl, routeTag, ...(forceRebind ? { localTokenList: [] } : {}) })
 
 function chooseService(agentId: string, forceRebind: boolean) {
@@ -41,14 +57,25 @@ function chooseService(agentId: string, forceRebind: boolean) {
 }
 
 /** Answers as soon as there is a code to scan. How it goes on, the agent's channel overview tells. */
-export async function startWeixinQrBinding(givenAgentId: unknown, { forceRebind = false } = {}): Promise<ChannelBindingStart> {
+export async function startWeixinQrBinding(
+  givenAgentId: unknown,
+  { forceRebind = false } = {},
+): Promise<ChannelBindingStart> {
   const { id: agentId, displayName } = await findAgentOrThrow(givenAgentId)
   const targetAgentName = displayName || agentId
   const runId = randomUUID()
   const fresh = { runId, refreshCount: 0, pollFailureCount: 0, forceRebind, targetAgentName }
   weixinLoginSessions.begin(agentId, {
-    ...fresh, status: 'preparing', message: '正在准备微信通道并生成二维码，请稍候。', qrcode: '', qrcodeUrl: '', qrDataUrl: '', apiBaseUrl: '', routeTag: '',
-    pluginRestartNeeded: false, startedAt: machine().now(),
+    ...fresh,
+    status: 'preparing',
+    message: '正在准备微信通道并生成二维码，请稍候。',
+    qrcode: '',
+    qrcodeUrl: '',
+    qrDataUrl: '',
+    apiBaseUrl: '',
+    routeTag: '',
+    pluginRestartNeeded: false,
+    startedAt: machine().now(),
   })
   log(`qr preparing agent=${agentId} deferRestart=yes forceRebind=${yesNo(forceRebind)}`)
   try {
@@ -58,11 +85,20 @@ export async function startWeixinQrBinding(givenAgentId: unknown, { forceRebind 
     if (!code) throw new Error('未能获取到微信二维码，请稍后重试')
     // The plugin may have taken minutes, and its agent may be gone by now.
     await findAgentOrThrow(agentId)
-    if (!weixinLoginSessions.running(agentId, runId)) return { agentId, targetAgentName, overview: loadChannelOverview(agentId) }
-    log(`qr start agent=${agentId} apiBaseUrl=${service.apiBaseUrl} deferRestart=yes pendingRestart=${yesNo(pluginRestartNeeded)} forceRebind=${yesNo(forceRebind)}`)
+    if (!weixinLoginSessions.running(agentId, runId))
+      return { agentId, targetAgentName, overview: loadChannelOverview(agentId) }
+    log(
+      `qr start agent=${agentId} apiBaseUrl=${service.apiBaseUrl} deferRestart=yes pendingRestart=${yesNo(pluginRestartNeeded)} forceRebind=${yesNo(forceRebind)}`,
+    )
     weixinLoginSessions.begin(agentId, {
-      ...fresh, ...service, ...code, qrDataUrl: buildQrDisplayDataUrl(code.qrcodeUrl), status: 'wait', message: waitingMessage(forceRebind),
-      pluginRestartNeeded, startedAt: machine().now(),
+      ...fresh,
+      ...service,
+      ...code,
+      qrDataUrl: buildQrDisplayDataUrl(code.qrcodeUrl),
+      status: 'wait',
+      message: waitingMessage(forceRebind),
+      pluginRestartNeeded,
+      startedAt: machine().now(),
     })
     void runWeixinLoginLoop(agentId, runId)
     return { agentId, targetAgentName, overview: loadChannelOverview(agentId) }
@@ -83,7 +119,7 @@ export async function runWeixinLoginLoop(agentId: string, runId: string): Promis
       const answer = await pollWeixinQrStatus(session.apiBaseUrl, session.qrcode, session.routeTag)
       const current = weixinLoginSessions.running(agentId, runId)
       if (current?.isLeft && !PHONE_AT_WORK.includes(answer.status)) weixinLoginSessions.clear(agentId, runId)
-      else if (current && await followPhone(current, answer) === 'over') return
+      else if (current && (await followPhone(current, answer)) === 'over') return
     } catch (error) {
       if (!outlastFailure(agentId, runId, error)) return
     }
@@ -98,9 +134,15 @@ function outlastFailure(agentId: string, runId: string, error: unknown): boolean
   const failures = (session?.pollFailureCount ?? 0) + 1
   if (session && isRecoverableWeixinQrPollError(error)) {
     const isLast = failures >= WEIXIN_QR_STATUS_TRANSIENT_ERROR_LIMIT
-    log(`transient poll error agent=${agentId} attempt=${failures}/${WEIXIN_QR_STATUS_TRANSIENT_ERROR_LIMIT} error=${messageOf(error)}`, isLast ? 'stderr' : undefined)
+    log(
+      `transient poll error agent=${agentId} attempt=${failures}/${WEIXIN_QR_STATUS_TRANSIENT_ERROR_LIMIT} error=${messageOf(error)}`,
+      isLast ? 'stderr' : undefined,
+    )
     if (!isLast) {
-      weixinLoginSessions.update(agentId, runId, { pollFailureCount: failures, message: '微信状态同步暂时波动，正在自动重试，请保持二维码页面开启。' })
+      weixinLoginSessions.update(agentId, runId, {
+        pollFailureCount: failures,
+        message: '微信状态同步暂时波动，正在自动重试，请保持二维码页面开启。',
+      })
       return true
     }
   }
@@ -109,7 +151,8 @@ function outlastFailure(agentId: string, runId: string, error: unknown): boolean
 }
 
 /** A bare host name, with a port or without: an answer must not lead the requests, and the tokens in them, anywhere else. */
-const isHostName = (host: string) => /^(?:[a-z0-9](?:[a-z0-9-]*[a-z0-9])?\.)*[a-z0-9](?:[a-z0-9-]*[a-z0-9])?(?::\d{1,5})?$/i.test(host)
+const isHostName = (host: string) =>
+  /^(?:[a-z0-9](?:[a-z0-9-]*[a-z0-9])?\.)*[a-z0-9](?:[a-z0-9-]*[a-z0-9])?(?::\d{1,5})?$/i.test(host)
 
 async function followPhone(session: WeixinLoginSession, answer: WeixinQrStatus): Promise<'over' | 'waiting'> {
   const { agentId, runId, forceRebind } = session
@@ -126,10 +169,22 @@ async function followPhone(session: WeixinLoginSession, answer: WeixinQrStatus):
       return show({ status: 'scaned', message: '已扫码，请在手机微信里继续确认授权。' })
     case 'scaned_but_redirect':
       if (!isHostName(answer.redirectHost)) return 'waiting'
-      return show({ status: 'scaned', apiBaseUrl: `https://${answer.redirectHost}`, message: '已扫码，正在切换微信授权节点继续确认。' })
+      return show({
+        status: 'scaned',
+        apiBaseUrl: `https://${answer.redirectHost}`,
+        message: '已扫码，正在切换微信授权节点继续确认。',
+      })
     case 'binded_redirect':
-      if (forceRebind) return fail('当前扫码微信已经绑定过这个客户端。请使用新的微信账号扫码；如果要换回同一个微信号，请先在微信侧解除旧绑定后再重新扫码。')
-      await completeWeixinLoginBinding(session, answer, 'binded_redirect', accountIdOf(answer) || findOnlyWeixinAccount(listIndexedWeixinAccountIds()))
+      if (forceRebind)
+        return fail(
+          '当前扫码微信已经绑定过这个客户端。请使用新的微信账号扫码；如果要换回同一个微信号，请先在微信侧解除旧绑定后再重新扫码。',
+        )
+      await completeWeixinLoginBinding(
+        session,
+        answer,
+        'binded_redirect',
+        accountIdOf(answer) || findOnlyWeixinAccount(listIndexedWeixinAccountIds()),
+      )
       return 'over'
     case 'need_verifycode':
     case 'verify_code_blocked':
@@ -150,11 +205,22 @@ async function renewCode(session: WeixinLoginSession): Promise<'over' | 'waiting
   const refreshCount = session.refreshCount + 1
   const code = refreshCount <= WEIXIN_MAX_QR_REFRESH_COUNT ? await fetchCodeFor(session) : undefined
   if (!code) {
-    weixinLoginSessions.fail(agentId, runId, refreshCount > WEIXIN_MAX_QR_REFRESH_COUNT ? '微信二维码已多次过期，请重新生成后再试。' : '微信二维码刷新失败，请稍后重试。')
+    weixinLoginSessions.fail(
+      agentId,
+      runId,
+      refreshCount > WEIXIN_MAX_QR_REFRESH_COUNT
+        ? '微信二维码已多次过期，请重新生成后再试。'
+        : '微信二维码刷新失败，请稍后重试。',
+    )
     return 'over'
   }
   weixinLoginSessions.update(agentId, runId, {
-    ...code, qrDataUrl: buildQrDisplayDataUrl(code.qrcodeUrl), refreshCount, pollFailureCount: 0, startedAt: machine().now(), status: 'wait',
+    ...code,
+    qrDataUrl: buildQrDisplayDataUrl(code.qrcodeUrl),
+    refreshCount,
+    pollFailureCount: 0,
+    startedAt: machine().now(),
+    status: 'wait',
     message: `二维码已自动刷新（${refreshCount}/${WEIXIN_MAX_QR_REFRESH_COUNT}），请重新扫码。`,
   })
   log(`qr refreshed agent=${agentId} refreshCount=${refreshCount}/${WEIXIN_MAX_QR_REFRESH_COUNT}`)

@@ -18,15 +18,20 @@ export async function ensureWeixinPluginReady(): Promise<{ pendingRestart: boole
   const wasLoaded = isPluginLoaded(await getPluginState(WEIXIN_CHANNEL_ID))
   let registryRefreshed = false
   if (!wasLoaded) {
-    registryRefreshed = (await hydrateBundledDiriDuzuMessagingPlugins({ reason: 'weixin plugin prepare', refreshRegistry: true })).registryRefreshed
+    registryRefreshed = (
+      await hydrateBundledDiriDuzuMessagingPlugins({ reason: 'weixin plugin prepare', refreshRegistry: true })
+    ).registryRefreshed
     if (!isPluginInstalled(WEIXIN_CHANNEL_ID, loadDiriDuzuRuntimeConfig())) {
       await installDiriDuzuPluginViaManagedNpmFallback(PLUGIN)
       registryRefreshed = true
     }
   }
   const { changed } = ensureBundledMessagingPluginActivationConfig()
-  if (!registryRefreshed && (changed || !wasLoaded)) registryRefreshed = await refreshDiriDuzuPluginRegistry('weixin plugin activation')
+  if (!registryRefreshed && (changed || !wasLoaded))
+    registryRefreshed = await refreshDiriDuzuPluginRegistry('weixin plugin activation')
   const pendingRestart = !wasLoaded || changed || registryRefreshed
-  logToFile(`[weixin-bind] plugin-ready loadedInitially=${yesNo(wasLoaded)} activationChanged=${yesNo(changed)} pendingRestart=${yesNo(pendingRestart)}`)
+  logToFile(
+    `[weixin-bind] plugin-ready loadedInitially=${yesNo(wasLoaded)} activationChanged=${yesNo(changed)} pendingRestart=${yesNo(pendingRestart)}`,
+  )
   return { pendingRestart }
 }

@@ -12,7 +12,7 @@ export type AgentChatMetaSource = AgentChatSession & {
   contextUsage: ContextUsage
   hasArchives: boolean
 }
-export type AgentChatSessionAssets = AgentChatSession & { assetFilePath: string, assets: SessionReferenceAsset[] }
+export type AgentChatSessionAssets = AgentChatSession & { assetFilePath: string; assets: SessionReferenceAsset[] }
 
 // ---- revisions: whether what a load began with still holds when it ends
 
@@ -22,7 +22,7 @@ const revisions = new Map<string, number>()
 
 const revisionOf = (agentId: string): number => Math.max(revisionOfAll, revisions.get(agentId) ?? 0)
 
-export type ChatSnapshot = { readonly revision: number, isCurrent(): boolean }
+export type ChatSnapshot = { readonly revision: number; isCurrent(): boolean }
 
 /** Taken before the first wait of a load, and current until the agent's chat is invalidated. */
 export function takeChatSnapshot(agentId: string): ChatSnapshot {
@@ -47,7 +47,7 @@ export const AGENT_CHAT_CACHE_TTL_MS = 10_000
 type Forget = (agentId: string) => boolean
 
 function createAgentCache<Value>() {
-  const entries = new Map<string, { value: Value, expiresAt: number }>()
+  const entries = new Map<string, { value: Value; expiresAt: number }>()
   return {
     get(agentId: string): Value | undefined {
       const entry = entries.get(agentId)
@@ -60,14 +60,16 @@ function createAgentCache<Value>() {
   }
 }
 
-const forgetter = <Entry>(entries: Map<string, Entry>, agentOf: (entry: Entry, key: string) => string): Forget => (agentId) => {
-  const forgotten = [...entries].filter(([key, entry]) => !agentId || agentOf(entry, key) === agentId)
-  for (const [key] of forgotten) entries.delete(key)
-  return forgotten.length > 0
-}
+const forgetter =
+  <Entry>(entries: Map<string, Entry>, agentOf: (entry: Entry, key: string) => string): Forget =>
+  (agentId) => {
+    const forgotten = [...entries].filter(([key, entry]) => !agentId || agentOf(entry, key) === agentId)
+    for (const [key] of forgotten) entries.delete(key)
+    return forgotten.length > 0
+  }
 
 export const cachedAgentChatMetas = createAgentCache<AgentChatMetaSource>()
-export const cachedAgentChats = createAgentCache<{ key: string, page: TranscriptPage }>()
+export const cachedAgentChats = createAgentCache<{ key: string; page: TranscriptPage }>()
 export const cachedAgentChatSessionAssets = createAgentCache<AgentChatSessionAssets>()
 
 // ---- pages of earlier sessions, which change no more
@@ -75,7 +77,7 @@ export const cachedAgentChatSessionAssets = createAgentCache<AgentChatSessionAss
 const CACHED_ARCHIVED_AGENT_CHAT_SESSION_LIMIT = 3
 const CACHED_ARCHIVED_AGENT_CHAT_PAGE_LIMIT = 4
 
-const archivedSessions = new Map<string, { agentId: string, pages: Map<string, TranscriptPage> }>()
+const archivedSessions = new Map<string, { agentId: string; pages: Map<string, TranscriptPage> }>()
 
 /** Puts an entry last, and drops the first ones, which nobody has used for longest. */
 function keepLatest<Value>(entries: Map<string, Value>, key: string, value: Value, most: number): void {
@@ -91,7 +93,12 @@ export const recallArchivedAgentChatPage = (transcriptPath: string, key: string)
   archivedSessions.get(transcriptPath)?.pages.get(key)
 
 /** Also after each use, so that it is dropped last. */
-export function rememberArchivedAgentChatPage(agentId: string, transcriptPath: string, key: string, page: TranscriptPage): void {
+export function rememberArchivedAgentChatPage(
+  agentId: string,
+  transcriptPath: string,
+  key: string,
+  page: TranscriptPage,
+): void {
   const session = archivedSessions.get(transcriptPath) ?? { agentId, pages: new Map<string, TranscriptPage>() }
   keepLatest(session.pages, key, page, CACHED_ARCHIVED_AGENT_CHAT_PAGE_LIMIT)
   keepLatest(archivedSessions, transcriptPath, session, CACHED_ARCHIVED_AGENT_CHAT_SESSION_LIMIT)
@@ -100,7 +107,10 @@ export function rememberArchivedAgentChatPage(agentId: string, transcriptPath: s
 // ---- forgetting
 
 const memories: readonly Forget[] = [
-  cachedAgentChatMetas.forget, cachedAgentChats.forget, cachedAgentChatSessionAssets.forget, forgetter(archivedSessions, ({ agentId }) => agentId),
+  cachedAgentChatMetas.forget,
+  cachedAgentChats.forget,
+  cachedAgentChatSessionAssets.forget,
+  forgetter(archivedSessions, ({ agentId }) => agentId),
 ]
 const forgetChats = (agentId: string): boolean => {
   raiseRevision(agentId)
@@ -108,10 +118,12 @@ const forgetChats = (agentId: string): boolean => {
 }
 
 /** After a change of an agent, or without an id of all. Reads under way stop, and nothing of theirs is remembered. */
-export const invalidateAgentChatCache = (agentId = ''): void => { forgetChats(agentId.trim()) }
+export const invalidateAgentChatCache = (agentId = ''): void => {
+  forgetChats(agentId.trim())
+}
 
 /** The page has let go of the agent's chat. */
-export function releaseAgentChatMemory(agentId: unknown): { agentId: string, released: boolean } {
+export function releaseAgentChatMemory(agentId: unknown): { agentId: string; released: boolean } {
   const id = typeof agentId === 'string' ? agentId.trim() : ''
   return { agentId: id, released: id !== '' && forgetChats(id) }
 }

@@ -18,7 +18,10 @@ export function normalizeCurrentChatPageLimit(value: unknown): number {
 }
 
 /** How many messages a page may look at to find a turn of the conversation. */
-export function normalizeTranscriptHistoryScanLimit({ historyScanLimit }: { historyScanLimit?: unknown }, pageSize: number): number {
+export function normalizeTranscriptHistoryScanLimit(
+  { historyScanLimit }: { historyScanLimit?: unknown },
+  pageSize: number,
+): number {
   return Math.max(pageSize, clamp(readNumber(historyScanLimit) || pageSize * 4, 0, MAX_CURRENT_CHAT_HISTORY_SCAN_SIZE))
 }
 
@@ -36,8 +39,10 @@ function parsePosition(prefix: string, cursor: unknown, end: number): number {
 
 const formatCurrentChatCursor = (index: number) => formatPosition(CURRENT_CHAT_CURSOR_PREFIX, index)
 export const formatCurrentChatByteCursor = (offset: number) => formatPosition(CURRENT_CHAT_BYTE_CURSOR_PREFIX, offset)
-const parseCurrentChatCursor = (cursor: unknown, length: number) => parsePosition(CURRENT_CHAT_CURSOR_PREFIX, cursor, length)
-export const parseCurrentChatByteCursor = (cursor: unknown, fileSize: number) => parsePosition(CURRENT_CHAT_BYTE_CURSOR_PREFIX, cursor, fileSize)
+const parseCurrentChatCursor = (cursor: unknown, length: number) =>
+  parsePosition(CURRENT_CHAT_CURSOR_PREFIX, cursor, length)
+export const parseCurrentChatByteCursor = (cursor: unknown, fileSize: number) =>
+  parsePosition(CURRENT_CHAT_BYTE_CURSOR_PREFIX, cursor, fileSize)
 
 function isCurrentChatCursor(cursor: unknown): boolean {
   const text = readText(cursor)
@@ -56,12 +61,13 @@ export function formatArchivedChatPageCursor(transcriptPath: string, messageCurs
   return ARCHIVED_CHAT_PAGE_CURSOR_PREFIX + encode(JSON.stringify([path, messageCursor.trim()]))
 }
 
-export function parseArchivedChatPageCursor(cursor: unknown): { transcriptPath: string, messageCursor: string } {
+export function parseArchivedChatPageCursor(cursor: unknown): { transcriptPath: string; messageCursor: string } {
   try {
     const parts: unknown = JSON.parse(decodeAfter(ARCHIVED_CHAT_PAGE_CURSOR_PREFIX, cursor))
     if (Array.isArray(parts)) {
       const [transcriptPath, messageCursor] = parts.map(readText)
-      if (transcriptPath && messageCursor && isCurrentChatCursor(messageCursor)) return { transcriptPath, messageCursor }
+      if (transcriptPath && messageCursor && isCurrentChatCursor(messageCursor))
+        return { transcriptPath, messageCursor }
     }
   } catch {
     // Falls through: a cursor of another form.
@@ -122,9 +128,17 @@ function resolveConversationHistoryPageStart(
   return start
 }
 
-export function paginateCurrentChatMessages<Message extends ChatMessage>(messages: readonly Message[], options: ChatPageOptions = {}) {
+export function paginateCurrentChatMessages<Message extends ChatMessage>(
+  messages: readonly Message[],
+  options: ChatPageOptions = {},
+) {
   const end = parseCurrentChatCursor(options.cursor, messages.length)
-  const start = resolveConversationHistoryPageStart(messages, end, normalizeCurrentChatPageLimit(options.limit), options)
+  const start = resolveConversationHistoryPageStart(
+    messages,
+    end,
+    normalizeCurrentChatPageLimit(options.limit),
+    options,
+  )
   const page = messages.slice(start, end)
   return {
     messages: page,

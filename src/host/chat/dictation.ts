@@ -35,15 +35,21 @@ function dropSession(session: SpeechSession): void {
   session.transcriber?.shutdown()
 }
 
-export const shutDownVoiceAsrSessions = (): void => { for (const session of voiceAsrSessions.values()) dropSession(session) }
+export const shutDownVoiceAsrSessions = (): void => {
+  for (const session of voiceAsrSessions.values()) dropSession(session)
+}
 
 // ---- what the service says
 
-type EventFields = VoiceAsrEvent extends infer Event ? Event extends VoiceAsrEvent ? Omit<Event, 'sessionId' | 'mode'> : never : never
+type EventFields = VoiceAsrEvent extends infer Event
+  ? Event extends VoiceAsrEvent
+    ? Omit<Event, 'sessionId' | 'mode'>
+    : never
+  : never
 const tellPage = ({ id }: SpeechSession, event: EventFields) =>
   announce('onVoiceAsrEvent', { sessionId: id, mode: 'dictation', ...event } as VoiceAsrEvent)
 
-function readSentence(message: UnknownRecord): { text: string, index: number } {
+function readSentence(message: UnknownRecord): { text: string; index: number } {
   const payload = readRecord(message.payload)
   return {
     text: readText(payload.result ?? payload.text ?? message.result ?? message.text),
@@ -51,7 +57,7 @@ function readSentence(message: UnknownRecord): { text: string, index: number } {
   }
 }
 
-function rememberVoiceFinalSegment(session: SpeechSession, { text, index }: { text: string, index: number }): void {
+function rememberVoiceFinalSegment(session: SpeechSession, { text, index }: { text: string; index: number }): void {
   if (text) session.finalSegments.set(index > 0 ? index : session.nextSegmentIndex++, text)
 }
 
@@ -103,7 +109,13 @@ export async function startVoiceAsrSession(page: AskingPage, request: VoiceAsrSt
   const id = readText(request.sessionId || randomUUID())
   if (!id) throw new Error('语音识别会话标识不能为空')
   if (voiceAsrSessions.has(id)) throw new Error('语音识别会话已存在')
-  const session: SpeechSession = { id, closing: false, finalSegments: new Map(), nextSegmentIndex: 1, forgetPage: () => {} }
+  const session: SpeechSession = {
+    id,
+    closing: false,
+    finalSegments: new Map(),
+    nextSegmentIndex: 1,
+    forgetPage: () => {},
+  }
   voiceAsrSessions.set(id, session)
   session.forgetPage = page.onGone(() => dropSession(session))
   try {
@@ -115,12 +127,12 @@ export async function startVoiceAsrSession(page: AskingPage, request: VoiceAsrSt
   return { sessionId: id, mode: 'dictation' as const, sampleRate: ALIYUN_NLS_SAMPLE_RATE }
 }
 
-function readSound({ audio, audioBase64 }: { audio?: unknown, audioBase64?: unknown }): Uint8Array {
+function readSound({ audio, audioBase64 }: { audio?: unknown; audioBase64?: unknown }): Uint8Array {
   const sound = audio ?? audioBase64
   return typeof sound === 'string' ? Buffer.from(sound, 'base64') : readBytes(sound)
 }
 
-export function forwardVoiceAudio(chunk: { sessionId: string, audio?: unknown, audioBase64?: unknown }): void {
+export function forwardVoiceAudio(chunk: { sessionId: string; audio?: unknown; audioBase64?: unknown }): void {
   const session = voiceAsrSessions.get(readText(chunk?.sessionId))
   if (!session?.transcriber || session.closing) return
   const audio = readSound(chunk)
@@ -134,7 +146,7 @@ export function forwardVoiceAudio(chunk: { sessionId: string, audio?: unknown, a
 }
 
 /** Answers the longer of two transcripts: the page's, or the service's with its last results. */
-export async function stopVoiceAsrSession(request: { sessionId: string, transcript?: string }) {
+export async function stopVoiceAsrSession(request: { sessionId: string; transcript?: string }) {
   const sessionId = readText(request.sessionId)
   const session = voiceAsrSessions.get(sessionId)
   if (!session) return { sessionId, alreadyStopped: true }

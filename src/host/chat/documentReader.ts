@@ -8,7 +8,12 @@ import { messageOf } from '../core/failures.ts'
 import { writeOutCells } from '../core/sheetCells.ts'
 import { writeOutWord } from '../core/wordDocument.ts'
 import {
-  describeExcelDocument, describePdfDocument, describeWordDocument, normalizePdfTextItems, WORKSHEET_COLUMNS, WORKSHEET_ROWS,
+  describeExcelDocument,
+  describePdfDocument,
+  describeWordDocument,
+  normalizePdfTextItems,
+  WORKSHEET_COLUMNS,
+  WORKSHEET_ROWS,
 } from './documentText.ts'
 import type { DocumentJob, PdfTextItem, Worksheet } from './documentText.ts'
 
@@ -34,7 +39,14 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
   // Dates in the order of a Chinese spreadsheet; cells are wanted as their sheet shows them.
   const { data, ...kind } = describeWorkbook(bytes)
   const read = (sheetRows: number, sheets?: string) =>
-    XLSX.read(data, { ...kind, cellDates: true, dateNF: 'yyyy/m/d', sheetStubs: true, sheetRows, ...(sheets && { sheets }) })
+    XLSX.read(data, {
+      ...kind,
+      cellDates: true,
+      dateNF: 'yyyy/m/d',
+      sheetStubs: true,
+      sheetRows,
+      ...(sheets && { sheets }),
+    })
   const usedRangeOf = (sheet: WorkSheet | undefined) => {
     const range = (sheet?.['!fullref'] as string | undefined) ?? sheet?.['!ref']
     return range ? XLSX.utils.decode_range(range) : undefined
@@ -58,12 +70,22 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
     const used = usedRangeOf(sheet)
     if (!sheet || !used) return { name, rows: [] }
     writeOutCells(sheet, XLSX.SSF)
-    const { s: { r, c }, e } = used
+    const {
+      s: { r, c },
+      e,
+    } = used
     const end = { r: Math.min(e.r, r + mostRows - 1), c: Math.min(e.c, c + WORKSHEET_COLUMNS - 1) }
-    const rows = XLSX.utils.sheet_to_json<unknown[]>(sheet, { header: 1, raw: false, defval: '', blankrows: true, range: { s: used.s, e: end } })
+    const rows = XLSX.utils.sheet_to_json<unknown[]>(sheet, {
+      header: 1,
+      raw: false,
+      defval: '',
+      blankrows: true,
+      range: { s: used.s, e: end },
+    })
     const goesOnBelow = end.r < e.r && rows.slice(-ROWS_AT_END).some((row) => row.some((cell) => cell !== ''))
     const goesOnAside = end.c < e.c && rows.some((row) => row.at(-1) !== '')
-    const wholeSize = (goesOnBelow ? (e.r - r + 1) / rows.length : 1) * (goesOnAside ? (e.c - c + 1) / WORKSHEET_COLUMNS : 1)
+    const wholeSize =
+      (goesOnBelow ? (e.r - r + 1) / rows.length : 1) * (goesOnAside ? (e.c - c + 1) / WORKSHEET_COLUMNS : 1)
     return { name, rows, firstRow: r + 1, wholeSize }
   }
   return describeExcelDocument(workbook.SheetNames.map(readSheet))
@@ -77,7 +99,11 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
   // Without these tables, the text of many Chinese documents cannot be told.
   const characterMaps = `${path.join(path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json')), 'cmaps')}/`
   const document = await getDocument({
-    data: new Uint8Array(bytes), cMapUrl: characterMaps, cMapPacked: true, useSystemFonts: true, useWorkerFetch: false,
+    data: new Uint8Array(bytes),
+    cMapUrl: characterMaps,
+    cMapPacked: true,
+    useSystemFonts: true,
+    useWorkerFetch: false,
     verbosity: VerbosityLevel.ERRORS,
   }).promise
   const pages: string[] = []

@@ -20,14 +20,20 @@ export interface Worksheet {
 }
 
 /** A cell with several lines would be taken for further rows. */
-const writeCell = (cell: unknown) => String(cell ?? '').trim().replace(/\s*[\n\r\t]\s*/g, ' ')
+const writeCell = (cell: unknown) =>
+  String(cell ?? '')
+    .trim()
+    .replace(/\s*[\n\r\t]\s*/g, ' ')
 
 /** Rows count from the first one given, blank ones too; cells are parted by tabs. */
 function listWorksheetLines(rows: readonly unknown[], mostRows = WORKSHEET_ROWS, mostColumns = WORKSHEET_COLUMNS) {
-  return rows.slice(0, mostRows).map((row, at) => {
-    const cells = Array.isArray(row) ? row.slice(0, mostColumns).map(writeCell) : []
-    return { at, line: cells.slice(0, cells.findLastIndex((cell) => cell !== '') + 1).join('\t') }
-  }).filter(({ line }) => line !== '')
+  return rows
+    .slice(0, mostRows)
+    .map((row, at) => {
+      const cells = Array.isArray(row) ? row.slice(0, mostColumns).map(writeCell) : []
+      return { at, line: cells.slice(0, cells.findLastIndex((cell) => cell !== '') + 1).join('\t') }
+    })
+    .filter(({ line }) => line !== '')
 }
 
 const joinLines = (lines: readonly { line: string }[]) => tidyRows(lines.map(({ line }) => line).join('\n'))
@@ -40,30 +46,49 @@ export const serializeWorksheetRows = (rows: readonly unknown[], mostRows?: numb
  * find them by what they type. The first kind knows its characters; of the other, these are words by themselves.
  */
 const RADICALS = /[\u2e80-\u2fd5]/g
-const SUPPLEMENT = '⺠民⺟母⻁虎⻄西⻅见⻆角⻉贝⻋车⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻧卤⻨麦⻩黄⻬齐⻮齿⻰龙⻳龟⻑長⻫斉⻭歯⻯竜⻲亀'
-const readRadical = (sign: string) => (SUPPLEMENT.includes(sign) ? SUPPLEMENT[SUPPLEMENT.indexOf(sign) + 1]! : sign.normalize('NFKC'))
+const SUPPLEMENT =
+  '⺠民⺟母⻁虎⻄西⻅见⻆角⻉贝⻋车⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻧卤⻨麦⻩黄⻬齐⻮齿⻰龙⻳龟⻑長⻫斉⻭歯⻯竜⻲亀'
+const readRadical = (sign: string) =>
+  SUPPLEMENT.includes(sign) ? SUPPLEMENT[SUPPLEMENT.indexOf(sign) + 1]! : sign.normalize('NFKC')
 
-export type PdfTextItem = { str?: string, hasEOL?: boolean }
+export type PdfTextItem = { str?: string; hasEOL?: boolean }
 
 /** A page's pieces in their order; the end of a line often comes as a piece of its own, without text. */
 export function normalizePdfTextItems(items: readonly PdfTextItem[]): string {
   const text = items.map(({ str = '', hasEOL }) => (hasEOL ? `${str}\n` : str)).join('')
-  return normalizeDocumentText(text.split('\n').map((line) => line.trim()).filter(Boolean).join('\n').replace(RADICALS, readRadical))
+  return normalizeDocumentText(
+    text
+      .split('\n')
+      .map((line) => line.trim())
+      .filter(Boolean)
+      .join('\n')
+      .replace(RADICALS, readRadical),
+  )
 }
 
 const joinSections = (sections: readonly DocumentSection[]) =>
-  normalizeDocumentText(sections.filter(({ text }) => text).map(({ label, text }) => `# ${label}\n${text}`).join('\n\n'))
+  normalizeDocumentText(
+    sections
+      .filter(({ text }) => text)
+      .map(({ label, text }) => `# ${label}\n${text}`)
+      .join('\n\n'),
+  )
 
-const truncate = (text: string, length: number) => (text.length > length ? `${text.slice(0, length - 1).trim()}…` : text)
+const truncate = (text: string, length: number) =>
+  text.length > length ? `${text.slice(0, length - 1).trim()}…` : text
 
 /** A short section stays as it is. */
-function cutSection({ label, text }: DocumentSection, describe = (_first: number, _last: number, position: number) => `${label}（${position}）`): DocumentSection[] {
+function cutSection(
+  { label, text }: DocumentSection,
+  describe = (_first: number, _last: number, position: number) => `${label}（${position}）`,
+): DocumentSection[] {
   if (text === '') return []
   return text.length > MOST_PASSAGE_LENGTH ? cutPassages(text, describe) : [{ label, text }]
 }
 
 /** "二、项目背景" or "2.1 范围", not a whole sentence. */
-const SHORT_HEADING = /^\s*(?:[一二三四五六七八九十]{1,3}、|\d{1,2}(?:\.\d{1,2}){0,3}[.、．]?\s?)[^\d\s.%].{0,24}[^，。；：,;:]$/
+const SHORT_HEADING =
+  /^\s*(?:[一二三四五六七八九十]{1,3}、|\d{1,2}(?:\.\d{1,2}){0,3}[.、．]?\s?)[^\d\s.%].{0,24}[^，。；：,;:]$/
 
 /** Passages are called by the clause that they begin in, or by the heading where a text has no clauses. */
 function cutWordText(text: string): DocumentSection[] {
@@ -71,7 +96,8 @@ function cutWordText(text: string): DocumentSection[] {
   const lines = text.split('\n')
   const heading = lines.some((line) => CLAUSE_HEADING.test(line)) ? CLAUSE_HEADING : SHORT_HEADING
   const names: string[] = []
-  for (const line of lines) names.push(heading.test(line) ? truncate(line.trim(), HEADING_LENGTH) : names.at(-1) ?? '')
+  for (const line of lines)
+    names.push(heading.test(line) ? truncate(line.trim(), HEADING_LENGTH) : (names.at(-1) ?? ''))
   return cutSection({ label, text }, (first, _last, position) => names[first] || `${label}（${position}）`)
 }
 
@@ -80,7 +106,9 @@ export function describeWordDocument(rawText: string, { hasRevisions = false } =
   return {
     documentType: 'word',
     text,
-    summary: text ? `已提取 Word 正文，约 ${text.length} 字。${hasRevisions ? '文中的修订按全部接受读取。' : ''}` : '未从 Word 中提取到可读文字。',
+    summary: text
+      ? `已提取 Word 正文，约 ${text.length} 字。${hasRevisions ? '文中的修订按全部接受读取。' : ''}`
+      : '未从 Word 中提取到可读文字。',
     sections: cutWordText(text),
   }
 }
@@ -91,7 +119,8 @@ export function describeExcelDocument(sheets: readonly Worksheet[]): ParsedDocum
     const section = { label: `工作表 ${name}`, text: joinLines(lines) }
     const rowOf = (line: number) => firstRow + lines[line]!.at
     return {
-      section, unread: section.text.length * (wholeSize - 1),
+      section,
+      unread: section.text.length * (wholeSize - 1),
       passages: cutSection(section, (first, last) => `${section.label} 第 ${rowOf(first)}–${rowOf(last)} 行`),
     }
   })
@@ -113,9 +142,12 @@ export function describePdfDocument(pages: readonly string[]): ParsedDocument {
   return {
     documentType: 'pdf',
     text: joinSections(sections),
-    summary: pages.length > 0 ? `共 ${pages.length} 页，提取到 ${sections.filter(({ text }) => text).length} 页文字内容。` : '未从 PDF 中提取到页信息。',
+    summary:
+      pages.length > 0
+        ? `共 ${pages.length} 页，提取到 ${sections.filter(({ text }) => text).length} 页文字内容。`
+        : '未从 PDF 中提取到页信息。',
     sections: sections.flatMap((section) => cutSection(section)),
   }
 }
 
-export type DocumentJob = { type: ParseableDocumentType, bytes: Uint8Array }
+export type DocumentJob = { type: ParseableDocumentType; bytes: Uint8Array }

@@ -30,7 +30,11 @@ function explainFailure(error: unknown): string {
 }
 
 /** The text of an attached document, for the agent. */
-export async function parseDocumentAttachmentPayload(request: { fileName?: unknown, mimeType?: unknown, buffer?: unknown }): Promise<ParsedDocument> {
+export async function parseDocumentAttachmentPayload(request: {
+  fileName?: unknown
+  mimeType?: unknown
+  buffer?: unknown
+}): Promise<ParsedDocument> {
   const type = detectDocumentAttachmentType({ name: readText(request.fileName), mimeType: readText(request.mimeType) })
   if (!type) throw new Error('当前仅支持 DOCX、Excel 和 PDF 文档')
   const bytes = readBytes(request.buffer)

@@ -102,10 +102,15 @@ function parseJson(text: string): unknown {
   }
 }
 
-const resolveChunkBytes = ({ chunkBytes = DEFAULT_JSONL_TAIL_CHUNK_BYTES }: BatchOptions) => Math.max(LEAST_CHUNK_BYTES, Math.floor(chunkBytes))
+const resolveChunkBytes = ({ chunkBytes = DEFAULT_JSONL_TAIL_CHUNK_BYTES }: BatchOptions) =>
+  Math.max(LEAST_CHUNK_BYTES, Math.floor(chunkBytes))
 
 /** The whole lines that end at an offset, as many as one chunk holds; more is read only to find the start of a long line. */
-async function readJsonLineBatchBefore(file: FileHandle, endOffset: number, options: BatchOptions = {}): Promise<JsonLineBatch> {
+async function readJsonLineBatchBefore(
+  file: FileHandle,
+  endOffset: number,
+  options: BatchOptions = {},
+): Promise<JsonLineBatch> {
   const { shouldContinue } = options
   const chunkBytes = resolveChunkBytes(options)
   const maxLineBytes = Math.max(chunkBytes, options.maxLineBytes ?? DEFAULT_JSONL_MAX_LINE_BYTES)
@@ -128,7 +133,8 @@ async function readJsonLineBatchBefore(file: FileHandle, endOffset: number, opti
     }
     pieces.unshift(chunk)
     // The next batch ends inside this line; what it finds of it is no JSON and falls away.
-    if (chunkStart > 0 && bytesRead >= maxLineBytes) return { entries: [], startOffset, endOffset: end, bytesRead, skippedOversizedLine: true }
+    if (chunkStart > 0 && bytesRead >= maxLineBytes)
+      return { entries: [], startOffset, endOffset: end, bytesRead, skippedOversizedLine: true }
   }
   const bytes = pieces.length === 1 ? pieces[0]! : Buffer.concat(pieces)
   return { entries: parseJsonLineEntries(bytes, startOffset, shouldContinue), startOffset, endOffset: end, bytesRead }
@@ -141,7 +147,14 @@ export async function readJsonLinesBackwardUntil<Selection extends { done?: bool
 ): Promise<TailReadResult<Selection>> {
   const { select, shouldContinue } = options
   const result: TailReadResult<Selection> = {
-    entries: [], fileSize: 0, startOffset: 0, endOffset: 0, bytesRead: 0, batchesRead: 0, stoppedByLimit: false, selection: null,
+    entries: [],
+    fileSize: 0,
+    startOffset: 0,
+    endOffset: 0,
+    bytesRead: 0,
+    batchesRead: 0,
+    stoppedByLimit: false,
+    selection: null,
   }
   const trimmedPath = filePath.trim()
   if (!trimmedPath) return result
@@ -150,7 +163,7 @@ export async function readJsonLinesBackwardUntil<Selection extends { done?: bool
     if (!select) return
     const { fileSize, startOffset, endOffset, bytesRead, batchesRead } = result
     const state = { fileSize, startOffset, endOffset, bytesRead, batchesRead, atStart: startOffset === 0 }
-    result.selection = await select(result.entries, state) ?? null
+    result.selection = (await select(result.entries, state)) ?? null
   }
 
   assertJsonlReadActive(shouldContinue)

@@ -1,7 +1,13 @@
 import { extractInjectedCloudMaterialPayload, withoutMaterialPictures } from '#shared/chat/envelopes/cloudMaterials.ts'
 import { extractInjectedDocumentPayload } from '#shared/chat/envelopes/document.ts'
-import { extractInjectedFileAttachmentPayload, extractInjectedImageAttachmentPayload } from '#shared/chat/envelopes/files.ts'
-import { extractInjectedChatAttachmentOrderPayload, mergeAttachmentsByInjectedOrder } from '#shared/chat/envelopes/order.ts'
+import {
+  extractInjectedFileAttachmentPayload,
+  extractInjectedImageAttachmentPayload,
+} from '#shared/chat/envelopes/files.ts'
+import {
+  extractInjectedChatAttachmentOrderPayload,
+  mergeAttachmentsByInjectedOrder,
+} from '#shared/chat/envelopes/order.ts'
 import { readWord } from '#shared/chat/contentText.ts'
 import { extractAttachmentsFromContent } from '#shared/chat/media.ts'
 import type { ChatAttachment } from '#shared/chat/record.ts'
@@ -11,7 +17,9 @@ import type { UnknownRecord } from '#shared/values.ts'
 
 /** Two attachments with one key are the same. */
 function buildChatAttachmentKey({ kind, url, name, dataUrl }: ChatAttachment): string {
-  return kind === 'document' ? `document::${readText(url)}::${readText(name)}` : `image::${readText(url) || readText(dataUrl)}`
+  return kind === 'document'
+    ? `document::${readText(url)}::${readText(name)}`
+    : `image::${readText(url) || readText(dataUrl)}`
 }
 
 /** The attachments of a stored turn, each once, in the composer's order. */
@@ -36,7 +44,10 @@ export function extractChatAttachments(message: UnknownRecord, messageText: stri
   add(images?.attachments ?? [])
 
   if (isUser) {
-    const named = extractTextImages(text, 'host', { order: order?.attachments ?? [], cloudMaterials: cloud?.materials ?? [] })
+    const named = extractTextImages(text, 'host', {
+      order: order?.attachments ?? [],
+      cloudMaterials: cloud?.materials ?? [],
+    })
     text = named.cleanText
     add(named.attachments)
     const inContent = extractAttachmentsFromContent(message.content, 'host')

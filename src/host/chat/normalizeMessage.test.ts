@@ -4,13 +4,28 @@ import { normalizeChatMessage, normalizeChatMessagesForSession } from './normali
 const NOW = 1_700_000_000_000
 
 test('a stored session loses what the runtime wrote for itself, and the copies of its pictures', () => {
-  const messages = normalizeChatMessagesForSession([
-    { role: 'user', content: 'draw', timestamp: NOW, __brimletTranscriptOffset: 0 },
-    { role: 'user', content: 'done', provenance: { kind: 'inter_session', sourceTool: 'subagent_announce' } },
-    { role: 'assistant', content: 'here\nMEDIA:http://a.example/1.png', timestamp: NOW + 1_000, __brimletTranscriptOffset: -1 },
-    { role: 'assistant', content: [{ type: 'text', text: 'here' }, { type: 'image', url: '/api/chat/media/outgoing/1' }], model: 'gateway-injected' },
-    { __brimletMetaType: 'compaction', role: 'system', content: 'x' },
-  ], ' s1 ')
+  const messages = normalizeChatMessagesForSession(
+    [
+      { role: 'user', content: 'draw', timestamp: NOW, __brimletTranscriptOffset: 0 },
+      { role: 'user', content: 'done', provenance: { kind: 'inter_session', sourceTool: 'subagent_announce' } },
+      {
+        role: 'assistant',
+        content: 'here\nMEDIA:http://a.example/1.png',
+        timestamp: NOW + 1_000,
+        __brimletTranscriptOffset: -1,
+      },
+      {
+        role: 'assistant',
+        content: [
+          { type: 'text', text: 'here' },
+          { type: 'image', url: '/api/chat/media/outgoing/1' },
+        ],
+        model: 'gateway-injected',
+      },
+      { __brimletMetaType: 'compaction', role: 'system', content: 'x' },
+    ],
+    ' s1 ',
+  )
   expect(messages).toMatchObject([
     { text: 'draw', sessionId: 's1', __brimletTranscriptOffset: 0 },
     { text: 'here', diriDuzuMediaImages: true, externalImages: [{ url: 'https://a.example/1.png', alt: '1.png' }] },
@@ -21,7 +36,10 @@ test('a stored session loses what the runtime wrote for itself, and the copies o
 
 test('the attachments of a user turn are its own pictures and files, each once', () => {
   const content = [
-    { type: 'text', text: 'see ![cat](https://a.example/1.png)\nhttps://a.example/1.png\nhttps://a.example/x...png\n\nhttps://a.example/2.png' },
+    {
+      type: 'text',
+      text: 'see ![cat](https://a.example/1.png)\nhttps://a.example/1.png\nhttps://a.example/x...png\n\nhttps://a.example/2.png',
+    },
     { type: 'image_url', image_url: 'https://a.example/2.png' },
     { type: 'image', data: 'QUJD' },
   ]

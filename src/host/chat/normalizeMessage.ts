@@ -1,9 +1,17 @@
 import {
-  extractChatMessageText, isInternalSubagentRelay, normalizeChatMessageRole, resolveChatMessageExternalSource, sanitizeChatText,
+  extractChatMessageText,
+  isInternalSubagentRelay,
+  normalizeChatMessageRole,
+  resolveChatMessageExternalSource,
+  sanitizeChatText,
 } from '#shared/chat/gatewayText.ts'
 import { isSentByClient } from '#shared/chat/anchors.ts'
 import { buildMessageFallbackId, readMessageId } from '#shared/chat/identity.ts'
-import { extractExternalImagesFromContent, isAssistantMediaProxy, mergeExternalImageEntries } from '#shared/chat/media.ts'
+import {
+  extractExternalImagesFromContent,
+  isAssistantMediaProxy,
+  mergeExternalImageEntries,
+} from '#shared/chat/media.ts'
 import { dedupeDiriDuzuAssistantMediaProxyMessages } from '#shared/chat/mediaProxy.ts'
 import { isCompactionText } from '#shared/chat/preludes.ts'
 import type { HostChatMessage } from '#shared/chat/record.ts'
@@ -39,7 +47,7 @@ export function normalizeChatMessage(input: unknown): HostChatMessage {
     diriDuzuLocalMediaReferences: parts.localMediaReferences,
     timestamp: resolveChatMessageTimestamp(message),
     compaction,
-    sourceChannel: externalSource?.sourceChannel ?? '' as const,
+    sourceChannel: externalSource?.sourceChannel ?? ('' as const),
     sourceMessageId: externalSource?.sourceMessageId ?? '',
     ...extractToolMeta(message),
   }
@@ -70,6 +78,8 @@ function readOffset(value: unknown): number | undefined {
 export function normalizeChatMessagesForSession(messages: readonly unknown[], sessionId: string): HostChatMessage[] {
   const session = sessionId.trim()
   const records = messages.map((message) => ({ ...normalizeChatMessage(message), sessionId: session }))
-  return dedupeDiriDuzuAssistantMediaProxyMessages(readTurns(records, messages)
-    .filter((message) => !message.internalRuntimeContext || isSentByClient(message)), 'host')
+  return dedupeDiriDuzuAssistantMediaProxyMessages(
+    readTurns(records, messages).filter((message) => !message.internalRuntimeContext || isSentByClient(message)),
+    'host',
+  )
 }

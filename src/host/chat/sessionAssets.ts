@@ -56,10 +56,21 @@ function normalizeHint(hint: UnknownRecord, sessionId: string): SessionReference
   const now = machine().now()
   const url = readText(hint.url) || readText(hint.dataUrl)
   const mimeType = readText(hint.mimeType) || 'image/png'
-  const given = Object.fromEntries(Object.entries(hint).filter(([, value]) => value !== undefined && value !== null && value !== ''))
-  return normalizeAgentChatSessionAsset({
-    assetId: buildAgentChatSessionImageAssetId(url, mimeType), sourceRole: 'user', sessionId, timestamp: now, createdAt: now, updatedAt: now, ...given,
-  }, sessionId)
+  const given = Object.fromEntries(
+    Object.entries(hint).filter(([, value]) => value !== undefined && value !== null && value !== ''),
+  )
+  return normalizeAgentChatSessionAsset(
+    {
+      assetId: buildAgentChatSessionImageAssetId(url, mimeType),
+      sourceRole: 'user',
+      sessionId,
+      timestamp: now,
+      createdAt: now,
+      updatedAt: now,
+      ...given,
+    },
+    sessionId,
+  )
 }
 
 function compareAgentChatSessionAssets(a: SessionReferenceAsset, b: SessionReferenceAsset): number {
@@ -68,16 +79,26 @@ function compareAgentChatSessionAssets(a: SessionReferenceAsset, b: SessionRefer
 
 /** A picture that is sent again moves to the top and keeps the time of its first sending. */
 function mergeAgentChatSessionAssetHints(
-  existing: readonly SessionReferenceAsset[], hints: readonly unknown[], currentSessionId: string,
+  existing: readonly SessionReferenceAsset[],
+  hints: readonly unknown[],
+  currentSessionId: string,
 ): SessionReferenceAsset[] {
   const assets = new Map(existing.map((asset) => [asset.assetId, asset]))
   for (const hint of hints) {
     const next = normalizeHint(readRecord(hint), currentSessionId)
     if (!next) continue
     const known = assets.get(next.assetId)
-    assets.set(next.assetId, known ? {
-      ...next, name: next.name || known.name, createdAt: known.createdAt || next.createdAt, updatedAt: Math.max(known.updatedAt, next.updatedAt),
-    } : next)
+    assets.set(
+      next.assetId,
+      known
+        ? {
+            ...next,
+            name: next.name || known.name,
+            createdAt: known.createdAt || next.createdAt,
+            updatedAt: Math.max(known.updatedAt, next.updatedAt),
+          }
+        : next,
+    )
   }
   return [...assets.values()].sort(compareAgentChatSessionAssets)
 }
@@ -98,13 +119,27 @@ function writeRegistry(storePath: string, updatedAt: number, assets: readonly Se
   writeJsonFileWithTrailingNewline(filePath, { version: AGENT_CHAT_SESSION_ASSET_REGISTRY_VERSION, updatedAt, assets })
 }
 
-export const clearAgentChatSessionAssetsRegistry = (storePath: string): void => writeRegistry(storePath, machine().now(), [])
+export const clearAgentChatSessionAssetsRegistry = (storePath: string): void =>
+  writeRegistry(storePath, machine().now(), [])
 
 // ---- what the page asks
 
-function describeAssets(source: AgentChatMetaSource, updatedAt: number, assets: SessionReferenceAsset[]): AgentChatSessionAssets {
+function describeAssets(
+  source: AgentChatMetaSource,
+  updatedAt: number,
+  assets: SessionReferenceAsset[],
+): AgentChatSessionAssets {
   const { agentId, sessionKey, sessionId, storePath, exists } = source
-  return { agentId, sessionKey, sessionId, storePath, assetFilePath: registryPathOf(storePath), updatedAt, exists, assets }
+  return {
+    agentId,
+    sessionKey,
+    sessionId,
+    storePath,
+    assetFilePath: registryPathOf(storePath),
+    updatedAt,
+    exists,
+    assets,
+  }
 }
 
 export async function loadAgentChatSessionAssets(agentId: unknown, force = false): Promise<AgentChatSessionAssets> {
@@ -114,7 +149,11 @@ export async function loadAgentChatSessionAssets(agentId: unknown, force = false
   if (known) return known
   const source = await loadAgentChatMetaSource(agentId, force)
   const registry = readRecord(readJsonFileSafe(registryPathOf(source.storePath), {}))
-  const answer = describeAssets(source, Math.max(source.updatedAt, readNumber(registry.updatedAt)), readAssets(registry, source.sessionId))
+  const answer = describeAssets(
+    source,
+    Math.max(source.updatedAt, readNumber(registry.updatedAt)),
+    readAssets(registry, source.sessionId),
+  )
   if (snapshot.isCurrent()) cachedAgentChatSessionAssets.set(id, answer)
   return answer
 }
@@ -130,7 +169,9 @@ async function loadSettledSource(agentId: unknown, force: boolean): Promise<Agen
 
 /** Nothing waits between reading and writing, so two messages sent at once keep each other's pictures. */
 async function replaceAssets(
-  agentId: unknown, force: boolean, change: (known: SessionReferenceAsset[], sessionId: string) => SessionReferenceAsset[],
+  agentId: unknown,
+  force: boolean,
+  change: (known: SessionReferenceAsset[], sessionId: string) => SessionReferenceAsset[],
 ): Promise<AgentChatSessionAssets> {
   const source = await loadSettledSource(agentId, force)
   const now = machine().now()
@@ -142,6 +183,9 @@ async function replaceAssets(
 }
 
 export const upsertAgentChatSessionAssets = (agentId: unknown, hints: unknown): Promise<AgentChatSessionAssets> =>
-  replaceAssets(agentId, false, (known, sessionId) => mergeAgentChatSessionAssetHints(known, readList(hints), sessionId))
+  replaceAssets(agentId, false, (known, sessionId) =>
+    mergeAgentChatSessionAssetHints(known, readList(hints), sessionId),
+  )
 
-export const resetAgentChatSessionAssets = (agentId: unknown): Promise<AgentChatSessionAssets> => replaceAssets(agentId, true, () => [])
+export const resetAgentChatSessionAssets = (agentId: unknown): Promise<AgentChatSessionAssets> =>
+  replaceAssets(agentId, true, () => [])

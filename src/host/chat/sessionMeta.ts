@@ -5,7 +5,12 @@ import type { UnknownRecord } from '#shared/values.ts'
 import { resolveAgentByIdOrThrow } from '../agents/registry.ts'
 import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { readSection } from '../config/values.ts'
-import { findSession, readSessionStore, resolveAgentMainSessionKey, resolveAgentSessionStorePath } from '../gateway/sessionStore.ts'
+import {
+  findSession,
+  readSessionStore,
+  resolveAgentMainSessionKey,
+  resolveAgentSessionStorePath,
+} from '../gateway/sessionStore.ts'
 import { cachedAgentChatMetas, takeChatSnapshot } from './chatMemory.ts'
 import type { AgentChatMetaSource } from './chatMemory.ts'
 import { collectArchivedAgentTranscriptEntries } from './transcripts.ts'
@@ -32,9 +37,10 @@ function buildAgentChatContextUsage(entry: UnknownRecord, config: unknown): Cont
 }
 
 /** The agent's earlier sessions as they lie there now, newest first. */
-export function listArchivedSessions(
-  { storePath, sessionKey }: Pick<AgentChatMetaSource, 'storePath' | 'sessionKey'>,
-): Promise<ArchivedTranscriptEntry[]> {
+export function listArchivedSessions({
+  storePath,
+  sessionKey,
+}: Pick<AgentChatMetaSource, 'storePath' | 'sessionKey'>): Promise<ArchivedTranscriptEntry[]> {
   const store = readSessionStore(storePath)
   return collectArchivedAgentTranscriptEntries(storePath, findSession(store, sessionKey), store)
 }

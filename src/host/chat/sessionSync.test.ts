@@ -37,12 +37,32 @@ const sync = (force = false) => launcher.syncAgentChatSkills('w', { force })
 
 describe('taking up changed skills', () => {
   it('drops what the session knew of its skills, in its entry alone', async () => {
-    const entry = { sessionId: 's', model: 'm', skillsSnapshot: { a: 1 }, systemPromptReport: 2, fallbackNoticeReason: 'x' }
+    const entry = {
+      sessionId: 's',
+      model: 'm',
+      skillsSnapshot: { a: 1 },
+      systemPromptReport: 2,
+      fallbackNoticeReason: 'x',
+    }
     write(storePath(), { ...OTHERS, [KEY]: entry })
     write(path.join(workspace, 'skills', 'pdf', 'SKILL.md'), 'old')
     const first = await sync()
-    expect(first).toMatchObject({ success: true, sessionKey: KEY, sessionId: 's', exists: true, refreshed: true, reason: 'fingerprint-changed', fileCount: 1 })
-    const kept = { sessionId: 's', model: 'm', updatedAt: first.updatedAt, brimletSkillFingerprint: first.fingerprint, brimletSkillSyncedAt: first.updatedAt }
+    expect(first).toMatchObject({
+      success: true,
+      sessionKey: KEY,
+      sessionId: 's',
+      exists: true,
+      refreshed: true,
+      reason: 'fingerprint-changed',
+      fileCount: 1,
+    })
+    const kept = {
+      sessionId: 's',
+      model: 'm',
+      updatedAt: first.updatedAt,
+      brimletSkillFingerprint: first.fingerprint,
+      brimletSkillSyncedAt: first.updatedAt,
+    }
     expect(readStore()).toEqual({ ...OTHERS, [KEY]: kept })
 
     expect((await sync()).reason).toBe('missing-snapshot')
@@ -55,11 +75,16 @@ describe('taking up changed skills', () => {
 
   it('counts skills two levels deep, with their settings, in every place that the agent sees', async () => {
     for (const file of [
-      path.join(workspace, 'skills', 'a', 'SKILL.md'), path.join(workspace, 'skills', 'a', 'env.json'), path.join(workspace, '.agents', 'skills', 'SKILL.md'),
-      path.join(fixture.home, 'more', 'b', 'SKILL.md'), path.join(clientPaths().SKILLS_DIR, 'c', 'SKILL.md'),
+      path.join(workspace, 'skills', 'a', 'SKILL.md'),
+      path.join(workspace, 'skills', 'a', 'env.json'),
+      path.join(workspace, '.agents', 'skills', 'SKILL.md'),
+      path.join(fixture.home, 'more', 'b', 'SKILL.md'),
+      path.join(clientPaths().SKILLS_DIR, 'c', 'SKILL.md'),
       // No skills: settings alone, and a folder too deep.
-      path.join(workspace, 'skills', 'd', 'env.json'), path.join(workspace, 'skills', 'e', 'deep', 'SKILL.md'),
-    ]) write(file, 'x')
+      path.join(workspace, 'skills', 'd', 'env.json'),
+      path.join(workspace, 'skills', 'e', 'deep', 'SKILL.md'),
+    ])
+      write(file, 'x')
     const { fingerprint, ...first } = await sync()
     expect(first).toMatchObject({ success: true, reason: 'no-session', exists: false, refreshed: false, fileCount: 5 })
     expect(fs.existsSync(storePath())).toBe(false)
@@ -79,27 +104,56 @@ describe('taking up changed skills', () => {
     expect((await sync(true)).reason).toBe('no-session')
     expect(fs.readFileSync(storePath(), 'utf8')).toBe('{"agent:w:main"')
     expect(await launcher.syncAgentChatSkills(' ', {})).toEqual({
-      success: false, error: '智能体标识不能为空', agentId: '', sessionKey: '', sessionId: '', storePath: '', updatedAt: 0, exists: false,
-      refreshed: false, reason: 'error', fingerprint: '', fileCount: 0,
+      success: false,
+      error: '智能体标识不能为空',
+      agentId: '',
+      sessionKey: '',
+      sessionId: '',
+      storePath: '',
+      updatedAt: 0,
+      exists: false,
+      refreshed: false,
+      reason: 'error',
+      fingerprint: '',
+      fileCount: 0,
     })
   })
 })
 
 describe('a new session', () => {
   it('keeps the model and makes the old conversation an earlier one', async () => {
-    write(storePath(), { ...OTHERS, [KEY]: { sessionId: 'old', model: 'm', totalTokens: 9, skillsSnapshot: 1, brimletSkillFingerprint: 'f' } })
+    write(storePath(), {
+      ...OTHERS,
+      [KEY]: { sessionId: 'old', model: 'm', totalTokens: 9, skillsSnapshot: 1, brimletSkillFingerprint: 'f' },
+    })
     write(path.join(sessions, 'old.jsonl'), `${JSON.stringify({ message: { role: 'user', content: 'hi' } })}\n`)
     await launcher.agentChatSessionAssetsUpsert('w', { assets: [{ url: 'https://files.example/a.png' }] })
     const page = await launcher.resetAgentChatSession('w')
     const { [KEY]: entry, ...others } = readStore()
     expect(others).toEqual(OTHERS)
     expect(entry).toEqual({
-      sessionId: expect.stringMatching(/^[\da-f-]{36}$/), model: 'm', brimletSkillFingerprint: 'f', sessionFile: path.join(sessions, `${entry.sessionId}.jsonl`),
-      systemSent: false, abortedLastRun: false, compactionCount: 0, updatedAt: expect.any(Number),
+      sessionId: expect.stringMatching(/^[\da-f-]{36}$/),
+      model: 'm',
+      brimletSkillFingerprint: 'f',
+      sessionFile: path.join(sessions, `${entry.sessionId}.jsonl`),
+      systemSent: false,
+      abortedLastRun: false,
+      compactionCount: 0,
+      updatedAt: expect.any(Number),
     })
-    expect(page).toMatchObject({ success: true, sessionId: entry.sessionId, exists: true, messages: [], hasMore: true, nextCursor: '__initial__' })
+    expect(page).toMatchObject({
+      success: true,
+      sessionId: entry.sessionId,
+      exists: true,
+      messages: [],
+      hasMore: true,
+      nextCursor: '__initial__',
+    })
     expect((await launcher.agentChatSessionAssets('w')).assets).toEqual([])
-    expect((await launcher.agentChatHistoryArchive('w')).messages).toMatchObject([{ text: 'hi' }, { sessionBoundary: true }])
+    expect((await launcher.agentChatHistoryArchive('w')).messages).toMatchObject([
+      { text: 'hi' },
+      { sessionBoundary: true },
+    ])
   })
 
   it('is not made where there was none', async () => {

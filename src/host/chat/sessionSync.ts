@@ -5,23 +5,44 @@ import { singleFlightByKey } from '#shared/async.ts'
 import { readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 import { resolveAgentByIdOrThrow } from '../agents/registry.ts'
-import { resolveAgentMainSessionKey, resolveAgentSessionStorePath, updateAgentMainSession } from '../gateway/sessionStore.ts'
+import {
+  resolveAgentMainSessionKey,
+  resolveAgentSessionStorePath,
+  updateAgentMainSession,
+} from '../gateway/sessionStore.ts'
 import { invalidateAgentChatCache } from './chatMemory.ts'
 import { loadAgentChat } from './history.ts'
 import { clearAgentChatSessionAssetsRegistry } from './sessionAssets.ts'
 import { buildAgentSessionSkillsFingerprint } from './skillFingerprint.ts'
 
 /** What the gateway keeps of the skills that a session was told of. It builds them anew at the next turn. */
-const SNAPSHOT_FIELDS = ['skillsSnapshot', 'systemPromptReport', 'fallbackNoticeSelectedModel', 'fallbackNoticeActiveModel', 'fallbackNoticeReason']
+const SNAPSHOT_FIELDS = [
+  'skillsSnapshot',
+  'systemPromptReport',
+  'fallbackNoticeSelectedModel',
+  'fallbackNoticeActiveModel',
+  'fallbackNoticeReason',
+]
 const COUNTERS = [
-  'contextTokens', 'inputTokens', 'outputTokens', 'cacheRead', 'cacheWrite', 'totalTokens', 'totalTokensFresh', 'remainingTokens', 'percentUsed',
+  'contextTokens',
+  'inputTokens',
+  'outputTokens',
+  'cacheRead',
+  'cacheWrite',
+  'totalTokens',
+  'totalTokensFresh',
+  'remainingTokens',
+  'percentUsed',
 ]
 
 const without = (entry: UnknownRecord, names: readonly string[]): UnknownRecord =>
   Object.fromEntries(Object.entries(entry).filter(([name]) => !names.includes(name)))
 
-const stripSessionSkillSnapshot = (entry: UnknownRecord, fingerprint: string, now: number): UnknownRecord =>
-  ({ ...without(entry, SNAPSHOT_FIELDS), brimletSkillFingerprint: fingerprint, brimletSkillSyncedAt: now })
+const stripSessionSkillSnapshot = (entry: UnknownRecord, fingerprint: string, now: number): UnknownRecord => ({
+  ...without(entry, SNAPSHOT_FIELDS),
+  brimletSkillFingerprint: fingerprint,
+  brimletSkillSyncedAt: now,
+})
 
 function decideSync(entry: UnknownRecord, fingerprint: string, force: boolean): SessionSkillSync['reason'] {
   if (!readText(entry.sessionId)) return 'no-session'
@@ -38,7 +59,9 @@ async function syncNow(agentId: unknown, force: boolean): Promise<SessionSkillSy
   const written = updateAgentMainSession(agent, (entry, now) => {
     sessionId = readText(entry.sessionId)
     reason = decideSync(entry, fingerprint, force)
-    return reason === 'no-session' || reason === 'up-to-date' ? undefined : stripSessionSkillSnapshot(entry, fingerprint, now)
+    return reason === 'no-session' || reason === 'up-to-date'
+      ? undefined
+      : stripSessionSkillSnapshot(entry, fingerprint, now)
   })
   return {
     agentId: agent.id,
@@ -65,14 +88,18 @@ export async function resetAgentMainChatSession(agentId: unknown): Promise<ChatH
   const agent = await resolveAgentByIdOrThrow(agentId)
   const storePath = resolveAgentSessionStorePath(agent)
   const sessionId = randomUUID()
-  const written = updateAgentMainSession(agent, (entry) => (readText(entry.sessionId) === '' ? undefined : {
-    ...without(entry, [...SNAPSHOT_FIELDS, ...COUNTERS]),
-    sessionId,
-    sessionFile: path.resolve(path.dirname(storePath), `${sessionId}.jsonl`),
-    systemSent: false,
-    abortedLastRun: false,
-    compactionCount: 0,
-  }))
+  const written = updateAgentMainSession(agent, (entry) =>
+    readText(entry.sessionId) === ''
+      ? undefined
+      : {
+          ...without(entry, [...SNAPSHOT_FIELDS, ...COUNTERS]),
+          sessionId,
+          sessionFile: path.resolve(path.dirname(storePath), `${sessionId}.jsonl`),
+          systemSent: false,
+          abortedLastRun: false,
+          compactionCount: 0,
+        },
+  )
   if (written) {
     invalidateAgentChatCache(agent.id)
     clearAgentChatSessionAssetsRegistry(storePath)

@@ -9,16 +9,18 @@ import { expandUserHomePath } from '../core/paths.ts'
 import { createSkillCache, skillCacheRevision } from '../core/skillRevision.ts'
 
 /** Changes with the skills that an agent can see. It runs before every message, so it looks at sizes and times only, two levels deep. */
-export type SkillsFingerprint = { fingerprint: string, fileCount: number }
+export type SkillsFingerprint = { fingerprint: string; fileCount: number }
 
 const AGENT_SESSION_SKILL_FINGERPRINT_CACHE_TTL_MS = 30_000
 const cachedFingerprints = createSkillCache<SkillsFingerprint & { expiresAt: number }>()
 
-export type SkillOwner = { id: string, workspace: string }
+export type SkillOwner = { id: string; workspace: string }
 
 export function collectAgentSkillWatchRoots({ workspace }: SkillOwner): string[] {
   const { homeDir } = machine()
-  const own = workspace.trim() ? [path.join(workspace.trim(), 'skills'), path.join(workspace.trim(), '.agents', 'skills')] : []
+  const own = workspace.trim()
+    ? [path.join(workspace.trim(), 'skills'), path.join(workspace.trim(), '.agents', 'skills')]
+    : []
   const extra = textsOf(readSection(loadDiriDuzuRuntimeConfig(), 'skills', 'load').extraDirs).map(expandUserHomePath)
   return [...new Set([...own, clientPaths().SKILLS_DIR, path.join(homeDir, '.agents', 'skills'), ...extra])].sort()
 }

@@ -8,7 +8,7 @@ import { buildApiAuthHeaders, resolveApiAddress, resolveRemoteApiBaseUrl } from 
 import { rememberSecret } from '../core/redact.ts'
 
 /** What the speech service lets an account in with. */
-export type SpeechCredential = { token: string, appKey: string, /** Seconds since the epoch. */ expireTime: number }
+export type SpeechCredential = { token: string; appKey: string; /** Seconds since the epoch. */ expireTime: number }
 
 const ALIYUN_NLS_TOKEN_REFRESH_SKEW_SECONDS = 120
 const REQUEST_TIMEOUT_MS = 10_000
@@ -16,14 +16,16 @@ const REQUEST_TIMEOUT_MS = 10_000
 const MOST_SECONDS = 100_000_000_000
 
 /** The last one fetched, and for whom. */
-let cached: { key: string, credential: SpeechCredential } | undefined
+let cached: { key: string; credential: SpeechCredential } | undefined
 const shareFetch = singleFlightByKey<SpeechCredential>()
 
-const isUsable = ({ expireTime }: SpeechCredential) => expireTime - ALIYUN_NLS_TOKEN_REFRESH_SKEW_SECONDS > Math.floor(machine().now() / 1000)
+const isUsable = ({ expireTime }: SpeechCredential) =>
+  expireTime - ALIYUN_NLS_TOKEN_REFRESH_SKEW_SECONDS > Math.floor(machine().now() / 1000)
 
 export function readSpeechCredential(answer: unknown): SpeechCredential {
   const { code, data, msg, message } = readRecord(answer)
-  if (readNumber(code) !== 200 || !isRecord(data)) throw new Error(readFirstText(msg, message) || '获取语音识别授权失败')
+  if (readNumber(code) !== 200 || !isRecord(data))
+    throw new Error(readFirstText(msg, message) || '获取语音识别授权失败')
   const { token, appKey, appkey, expireTime } = data
   const expiry = readNumber(expireTime)
   const credential = {
@@ -42,7 +44,10 @@ export function dropSpeechCredential({ token }: SpeechCredential): void {
 }
 
 /** Fetched once for an account and used until shortly before it expires. */
-export async function fetchAliyunNlsCredential(given: { apiBaseUrl?: unknown, token?: unknown }): Promise<SpeechCredential> {
+export async function fetchAliyunNlsCredential(given: {
+  apiBaseUrl?: unknown
+  token?: unknown
+}): Promise<SpeechCredential> {
   const baseUrl = resolveRemoteApiBaseUrl(given.apiBaseUrl)
   if (!baseUrl) throw new Error('缺少远程 API 地址')
   const login = resolveRuntimeAuthToken(given.token)

@@ -26,8 +26,14 @@ const MOST_NOTICE_BYTES = 1024 * 1024
 /** The service answered, and wants none of this. */
 export class SpeechRefusal extends Error {}
 
-const NOTICES = ['TranscriptionStarted', 'TranscriptionResultChanged', 'SentenceEnd', 'TranscriptionCompleted', 'TaskFailed'] as const
-export type SpeechNotice = typeof NOTICES[number] | 'closed'
+const NOTICES = [
+  'TranscriptionStarted',
+  'TranscriptionResultChanged',
+  'SentenceEnd',
+  'TranscriptionCompleted',
+  'TaskFailed',
+] as const
+export type SpeechNotice = (typeof NOTICES)[number] | 'closed'
 export type SpeechListener = (notice: SpeechNotice, message: UnknownRecord) => void
 
 export type Transcriber = {
@@ -53,9 +59,16 @@ function readSpeechMessage(text: string): UnknownRecord {
 export const readSpeechFailure = (message: UnknownRecord): string =>
   readFirstText(readRecord(message.header).status_message, message.message, message.raw) || '语音识别失败'
 
-export function createTranscriber(address: string, { token, appKey }: SpeechCredential, listener: SpeechListener): Transcriber {
+export function createTranscriber(
+  address: string,
+  { token, appKey }: SpeechCredential,
+  listener: SpeechListener,
+): Transcriber {
   const socket = new WebSocket(address, {
-    headers: { 'X-NLS-Token': token }, handshakeTimeout: START_TIMEOUT_MS, maxPayload: MOST_NOTICE_BYTES, perMessageDeflate: false,
+    headers: { 'X-NLS-Token': token },
+    handshakeTimeout: START_TIMEOUT_MS,
+    maxPayload: MOST_NOTICE_BYTES,
+    perMessageDeflate: false,
   })
   const taskId = randomUUID().replaceAll('-', '')
   const started = Promise.withResolvers<void>()
@@ -67,10 +80,22 @@ export function createTranscriber(address: string, { token, appKey }: SpeechCred
     started.reject(error)
     completed.reject(error)
   }
-  const command = (name: string, payload?: object) => socket.send(JSON.stringify({
-    header: { message_id: randomUUID().replaceAll('-', ''), task_id: taskId, namespace: 'SpeechTranscriber', name, appkey: appKey }, payload,
-  }))
-  const ping = setInterval(() => { if (socket.readyState === WebSocket.OPEN) socket.ping() }, PING_INTERVAL_MS)
+  const command = (name: string, payload?: object) =>
+    socket.send(
+      JSON.stringify({
+        header: {
+          message_id: randomUUID().replaceAll('-', ''),
+          task_id: taskId,
+          namespace: 'SpeechTranscriber',
+          name,
+          appkey: appKey,
+        },
+        payload,
+      }),
+    )
+  const ping = setInterval(() => {
+    if (socket.readyState === WebSocket.OPEN) socket.ping()
+  }, PING_INTERVAL_MS)
 
   socket.on('open', () => command('StartTranscription', START_PARAMETERS))
   socket.on('unexpected-response', (_request, { statusCode }) => {

@@ -36,7 +36,9 @@ export async function isNoConversation(transcriptPath: string): Promise<boolean>
     const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0)
     const messages = readMessages(buffer.toString('utf8', 0, bytesRead).split('\n'))
     const question = messages.find(({ role }) => role === 'user')
-    const isTask = question !== undefined && stripRuntimeTimestampPrefix(readContentText(question.content, (text) => text)).startsWith('[cron:')
+    const isTask =
+      question !== undefined &&
+      stripRuntimeTimestampPrefix(readContentText(question.content, (text) => text)).startsWith('[cron:')
     if (question !== undefined || bytesRead === HEAD_BYTES) known.set(transcriptPath, isTask)
     return isTask || (messages.length === 0 && bytesRead < HEAD_BYTES)
   } catch {

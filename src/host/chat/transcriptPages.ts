@@ -18,26 +18,48 @@ export type TranscriptPageRequest = {
 
 export const measureTranscript = (transcriptPath: string) => stat(transcriptPath).catch(() => undefined)
 
-type Measure = { size: number, mtimeMs: number }
+type Measure = { size: number; mtimeMs: number }
 
 /** Requests with one key get the same page. */
-function buildTranscriptPageCacheKey({ agentId, transcriptPath, options, snapshot }: TranscriptPageRequest, { size, mtimeMs }: Measure): string {
+function buildTranscriptPageCacheKey(
+  { agentId, transcriptPath, options, snapshot }: TranscriptPageRequest,
+  { size, mtimeMs }: Measure,
+): string {
   const pageSize = normalizeCurrentChatPageLimit(options.limit)
   return JSON.stringify([
-    agentId, transcriptPath, size, mtimeMs, options.cursor ?? '', pageSize, Boolean(options.ensureConversationAnchor),
-    normalizeTranscriptHistoryScanLimit(options, pageSize), snapshot.revision,
+    agentId,
+    transcriptPath,
+    size,
+    mtimeMs,
+    options.cursor ?? '',
+    pageSize,
+    Boolean(options.ensureConversationAnchor),
+    normalizeTranscriptHistoryScanLimit(options, pageSize),
+    snapshot.revision,
   ])
 }
 
 const loadTranscriptPageSingleFlight = singleFlightByKey<TranscriptPage>()
 
 /** Whoever asks for a page that is being read waits for that read. */
-const loadPage = (key: string, { transcriptPath, sessionId, options, snapshot }: TranscriptPageRequest, transcriptStat: Measure) =>
+const loadPage = (
+  key: string,
+  { transcriptPath, sessionId, options, snapshot }: TranscriptPageRequest,
+  transcriptStat: Measure,
+) =>
   loadTranscriptPageSingleFlight(key, () =>
-    readTranscriptMessagePage(transcriptPath, sessionId, { ...options, transcriptStat, shouldContinue: snapshot.isCurrent }))
+    readTranscriptMessagePage(transcriptPath, sessionId, {
+      ...options,
+      transcriptStat,
+      shouldContinue: snapshot.isCurrent,
+    }),
+  )
 
 /** Empty without a transcript. `force` reads although the file is the same as some seconds ago. */
-export async function readCurrentAgentTranscriptPage(request: TranscriptPageRequest, force: boolean): Promise<TranscriptPage> {
+export async function readCurrentAgentTranscriptPage(
+  request: TranscriptPageRequest,
+  force: boolean,
+): Promise<TranscriptPage> {
   const { agentId, transcriptPath, snapshot } = request
   const measure = transcriptPath ? await measureTranscript(transcriptPath) : undefined
   if (!measure) return createEmptyTranscriptPage()
@@ -50,12 +72,14 @@ export async function readCurrentAgentTranscriptPage(request: TranscriptPageRequ
 }
 
 /** Nothing when the file is gone. */
-export async function readArchivedAgentTranscriptPage(request: TranscriptPageRequest): Promise<TranscriptPage | undefined> {
+export async function readArchivedAgentTranscriptPage(
+  request: TranscriptPageRequest,
+): Promise<TranscriptPage | undefined> {
   const { agentId, transcriptPath, snapshot } = request
   const measure = await measureTranscript(transcriptPath)
   if (!measure) return undefined
   const key = buildTranscriptPageCacheKey(request, measure)
-  const page = recallArchivedAgentChatPage(transcriptPath, key) ?? await loadPage(key, request, measure)
+  const page = recallArchivedAgentChatPage(transcriptPath, key) ?? (await loadPage(key, request, measure))
   if (snapshot.isCurrent()) rememberArchivedAgentChatPage(agentId, transcriptPath, key, page)
   return page
 }

@@ -12,7 +12,9 @@ import {
 import type { TranscriptPageOptions } from './transcripts.ts'
 
 let folder = ''
-beforeEach(() => { folder = mkdtempSync(path.join(os.tmpdir(), 'transcripts-')) })
+beforeEach(() => {
+  folder = mkdtempSync(path.join(os.tmpdir(), 'transcripts-'))
+})
 afterEach(() => rmSync(folder, { recursive: true }))
 
 function write(name: string, content: string): string {
@@ -30,8 +32,12 @@ describe('reading JSON lines from the end', () => {
     const { entries, startOffset, fileSize } = await readJsonLinesBackwardUntil(file, { chunkBytes: 4096, select })
     expect(entries.map(({ record }) => (record as { n: number }).n)).toEqual([1, 2, 3, 4])
     const bytes = readFileSync(file)
-    expect(entries.map(({ record, startOffset, endOffset }) => [JSON.parse(bytes.toString('utf8', startOffset, endOffset)), record]))
-      .toEqual(entries.map(({ record }) => [record, record]))
+    expect(
+      entries.map(({ record, startOffset, endOffset }) => [
+        JSON.parse(bytes.toString('utf8', startOffset, endOffset)),
+        record,
+      ]),
+    ).toEqual(entries.map(({ record }) => [record, record]))
     expect([startOffset, entries.at(-1)!.endOffset]).toEqual([0, fileSize])
   })
   it('passes over a line that is too long to hold', async () => {
@@ -44,16 +50,24 @@ describe('reading JSON lines from the end', () => {
     const limited = await readJsonLinesBackwardUntil(file, { chunkBytes: 4096, maxBytes: 10_000, select })
     expect([limited.stoppedByLimit, limited.batchesRead, limited.startOffset > 0]).toEqual([true, 3, true])
     const states: boolean[] = []
-    await readJsonLinesBackwardUntil(file, { endOffset: -5, select: (entries, { atStart }) => ({ done: states.push(atStart && entries.length === 0) > 0 }) })
+    await readJsonLinesBackwardUntil(file, {
+      endOffset: -5,
+      select: (entries, { atStart }) => ({ done: states.push(atStart && entries.length === 0) > 0 }),
+    })
     expect(states).toEqual([true])
     let checks = 0
-    await expect(readJsonLinesBackwardUntil(file, { chunkBytes: 4096, shouldContinue: () => (checks += 1) < 4 }))
-      .rejects.toMatchObject({ code: 'AGENT_CHAT_READ_ABORTED' })
+    await expect(
+      readJsonLinesBackwardUntil(file, { chunkBytes: 4096, shouldContinue: () => (checks += 1) < 4 }),
+    ).rejects.toMatchObject({ code: 'AGENT_CHAT_READ_ABORTED' })
   })
 })
 
-const message = (id: number, role = 'user', content: unknown = `message ${id}`) =>
-  ({ type: 'message', id: `m${id}`, timestamp: '2026-03-01T00:00:00Z', message: { role, content, id: `m${id}` } })
+const message = (id: number, role = 'user', content: unknown = `message ${id}`) => ({
+  type: 'message',
+  id: `m${id}`,
+  timestamp: '2026-03-01T00:00:00Z',
+  message: { role, content, id: `m${id}` },
+})
 const toolResult = (id: number) => message(id, 'toolResult', [{ type: 'text', text: `result ${id}` }])
 
 async function readAllPages(file: string, options: TranscriptPageOptions) {
@@ -76,10 +90,19 @@ describe('pages of a transcript', () => {
     expect(pages.reverse().flat()).toEqual(Array.from({ length: 95 }, (_, id) => `m${id}`))
   })
   it('grow until they show a turn of the conversation', async () => {
-    const file = write('s.jsonl', lines([...Array.from({ length: 60 }, (_, id) => message(id)), ...Array.from({ length: 65 }, (_, id) => toolResult(100 + id))]))
+    const file = write(
+      's.jsonl',
+      lines([
+        ...Array.from({ length: 60 }, (_, id) => message(id)),
+        ...Array.from({ length: 65 }, (_, id) => toolResult(100 + id)),
+      ]),
+    )
     const plain = await readTranscriptMessagePage(file, 's')
     const anchored = await readTranscriptMessagePage(file, 's', { ensureConversationAnchor: true })
-    expect([plain, anchored].map((page) => [page.messages.length, page.hasConversationAnchor])).toEqual([[40, false], [80, true]])
+    expect([plain, anchored].map((page) => [page.messages.length, page.hasConversationAnchor])).toEqual([
+      [40, false],
+      [80, true],
+    ])
     expect(anchored.messages[0]).not.toHaveProperty('__brimletTranscriptOffset')
     expect(anchored.messages[0]).toMatchObject({ sessionId: 's', timestamp: Date.UTC(2026, 2, 1) })
   })
@@ -90,42 +113,85 @@ describe('pages of a transcript', () => {
   })
   it('keep replies that only point at a picture on this machine', async () => {
     const file = write('s.jsonl', lines([message(1, 'assistant', 'MEDIA:/tmp/a.png')]))
-    expect((await readTranscriptMessagePage(file, 's')).messages).toMatchObject([{ text: '', diriDuzuLocalMediaReferences: ['/tmp/a.png'] }])
+    expect((await readTranscriptMessagePage(file, 's')).messages).toMatchObject([
+      { text: '', diriDuzuLocalMediaReferences: ['/tmp/a.png'] },
+    ])
   })
   it('show compactions, and the messaging channel that a record beside the message tells', async () => {
     const context = (parentId: string) => ({
-      type: 'custom_message', customType: 'diriduzu.runtime-context', parentId,
+      type: 'custom_message',
+      customType: 'diriduzu.runtime-context',
+      parentId,
       content: 'Conversation info (untrusted metadata):\n```json\n{"message_id":"om_abc","sender_id":"ou_x"}\n```',
     })
-    const file = write('s.jsonl', lines([message(1), context('m1'), context('m2'), message(2), message(3), { type: 'compaction', timestamp: 1_700_000_000 }]))
+    const file = write(
+      's.jsonl',
+      lines([
+        message(1),
+        context('m1'),
+        context('m2'),
+        message(2),
+        message(3),
+        { type: 'compaction', timestamp: 1_700_000_000 },
+      ]),
+    )
     const { messages, hasConversationAnchor } = await readTranscriptMessagePage(file, 's')
-    expect(messages.map(({ sourceChannel, compaction }) => [sourceChannel, compaction])).toEqual([['feishu', false], ['feishu', false], ['', false], ['', true]])
+    expect(messages.map(({ sourceChannel, compaction }) => [sourceChannel, compaction])).toEqual([
+      ['feishu', false],
+      ['feishu', false],
+      ['', false],
+      ['', true],
+    ])
     expect([messages[3]!.timestamp, hasConversationAnchor]).toEqual([1_700_000_000_000, true])
   })
   it('are empty without a session or its file', async () => {
     const storePath = path.join(folder, 'sessions.json')
     for (const entry of [undefined, {}, { sessionId: 'gone' }]) {
-      expect(await collectCurrentAgentTranscriptPage(storePath, entry)).toMatchObject({ messages: [], currentNextCursor: '' })
+      expect(await collectCurrentAgentTranscriptPage(storePath, entry)).toMatchObject({
+        messages: [],
+        currentNextCursor: '',
+      })
     }
     write('s.jsonl', lines([message(1)]))
-    expect(await collectCurrentAgentTranscriptPage(storePath, { sessionId: 's', sessionFile: 'gone.jsonl' })).toMatchObject({ totalMessages: 1 })
+    expect(
+      await collectCurrentAgentTranscriptPage(storePath, { sessionId: 's', sessionFile: 'gone.jsonl' }),
+    ).toMatchObject({ totalMessages: 1 })
   })
 })
 
 describe('archived sessions', () => {
   it('come newest first, without the current one, those of sub-agents and scheduled tasks, and those in which nothing was said', async () => {
     for (const name of [
-      'a.jsonl', 'b.jsonl.reset.2026-03-01T08-15-30.250Z', 'c.jsonl.reset.2026-03-02T09-00-00Z', 'd.jsonl', 'd.trajectory.jsonl',
-      'e.jsonl', 'sessions.json', 'notes.txt',
-    ]) write(name, lines([message(1)]))
+      'a.jsonl',
+      'b.jsonl.reset.2026-03-01T08-15-30.250Z',
+      'c.jsonl.reset.2026-03-02T09-00-00Z',
+      'd.jsonl',
+      'd.trajectory.jsonl',
+      'e.jsonl',
+      'sessions.json',
+      'notes.txt',
+    ])
+      write(name, lines([message(1)]))
     write('f.jsonl', '')
     write('h.jsonl.reset.2026-03-03T09-00-00Z', lines([{ type: 'session' }]))
-    write('g.jsonl', lines([{ type: 'session' }, { id: '1', message: { role: 'user', content: '[cron:7 早报] 写一份早报\nCurrent time: …' } }]))
+    write(
+      'g.jsonl',
+      lines([
+        { type: 'session' },
+        { id: '1', message: { role: 'user', content: '[cron:7 早报] 写一份早报\nCurrent time: …' } },
+      ]),
+    )
     const current = { sessionId: 'a' }
-    const store = { 'agent:main:main': current, 'agent:main:subagent:1': { sessionId: 'e' }, 'agent:main:cron:7:run:2': { sessionId: 'f' } }
+    const store = {
+      'agent:main:main': current,
+      'agent:main:subagent:1': { sessionId: 'e' },
+      'agent:main:cron:7:run:2': { sessionId: 'f' },
+    }
     const entries = await collectArchivedAgentTranscriptEntries(path.join(folder, 'sessions.json'), current, store)
     expect(entries.map(({ sessionId }) => sessionId)).toEqual(['c', 'b', 'd'])
-    expect(await collectArchivedAgentTranscriptEntries(path.join(folder, 'gone', 'sessions.json'), current, store)).toEqual([])
+    expect(
+      await collectArchivedAgentTranscriptEntries(path.join(folder, 'gone', 'sessions.json'), current, store),
+    ).toEqual([])
   })
   it.each([
     ['a.jsonl.reset.2026-03-01T08-15-30.250Z', Date.UTC(2026, 2, 1, 8, 15, 30, 250)],

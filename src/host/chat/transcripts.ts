@@ -48,7 +48,9 @@ export function resolveTranscriptPath(storePath: string, entry: UnknownRecord | 
 
 /** Adds to each record the place of its line in the file. */
 function annotateTranscriptRecordEntries(entries: readonly JsonLineEntry[]): UnknownRecord[] {
-  return entries.flatMap(({ record, startOffset }) => (isRecord(record) ? { ...record, __brimletTranscriptOffset: startOffset } : []))
+  return entries.flatMap(({ record, startOffset }) =>
+    isRecord(record) ? { ...record, __brimletTranscriptOffset: startOffset } : [],
+  )
 }
 
 /** The stored messages among the records of a transcript, in file order, ready to be normalized. */
@@ -97,8 +99,15 @@ export function buildTranscriptMessagesFromRecords(records: readonly UnknownReco
 /** Tool calls and results without text are no part of a page. */
 export function isRenderableTranscriptMessage(message: HostChatMessage): boolean {
   // A reply that only points at a picture on this machine has neither text nor images, and shows the picture all the same.
-  return message.compaction || message.text !== '' || Boolean(message.failure) || isSentByClient(message) ||
-    [message.attachments, message.externalImages, message.cloudMaterials, message.diriDuzuLocalMediaReferences].some((list) => list.length > 0)
+  return (
+    message.compaction ||
+    message.text !== '' ||
+    Boolean(message.failure) ||
+    isSentByClient(message) ||
+    [message.attachments, message.externalImages, message.cloudMaterials, message.diriDuzuLocalMediaReferences].some(
+      (list) => list.length > 0,
+    )
+  )
 }
 
 // ---- one page
@@ -114,8 +123,13 @@ export interface TranscriptPage {
   hasConversationAnchor: boolean
 }
 
-export const createEmptyTranscriptPage = (): TranscriptPage =>
-  ({ messages: [], currentNextCursor: '', hasMoreCurrent: false, totalMessages: 0, hasConversationAnchor: false })
+export const createEmptyTranscriptPage = (): TranscriptPage => ({
+  messages: [],
+  currentNextCursor: '',
+  hasMoreCurrent: false,
+  totalMessages: 0,
+  hasConversationAnchor: false,
+})
 
 export interface TranscriptPageOptions extends ChatPageOptions {
   transcriptStat?: { size: number }
@@ -131,11 +145,14 @@ function buildTranscriptMessagePageSelection(
 ) {
   const pageSize = normalizeCurrentChatPageLimit(options.limit)
   const records = annotateTranscriptRecordEntries(entries)
-  const messages = normalizeChatMessagesForSession(buildTranscriptMessagesFromRecords(records), sessionId).filter(isRenderableTranscriptMessage)
+  const messages = normalizeChatMessagesForSession(buildTranscriptMessagesFromRecords(records), sessionId).filter(
+    isRenderableTranscriptMessage,
+  )
   const page = paginateCurrentChatMessages(messages, { ...options, cursor: '', limit: pageSize })
-  const wanted = options.ensureConversationAnchor && !page.hasConversationAnchor
-    ? normalizeTranscriptHistoryScanLimit(options, pageSize)
-    : pageSize
+  const wanted =
+    options.ensureConversationAnchor && !page.hasConversationAnchor
+      ? normalizeTranscriptHistoryScanLimit(options, pageSize)
+      : pageSize
   return { done: atStart || messages.length >= wanted, messages, page }
 }
 
@@ -146,7 +163,7 @@ export async function readTranscriptMessagePage(
   options: TranscriptPageOptions = {},
 ): Promise<TranscriptPage> {
   if (!transcriptPath.trim() || !sessionId.trim()) return createEmptyTranscriptPage()
-  const transcriptStat = options.transcriptStat ?? await stat(transcriptPath).catch(() => undefined)
+  const transcriptStat = options.transcriptStat ?? (await stat(transcriptPath).catch(() => undefined))
   if (!transcriptStat) return createEmptyTranscriptPage()
 
   const { selection, startOffset } = await readJsonLinesBackwardUntil(transcriptPath, {
@@ -157,7 +174,7 @@ export async function readTranscriptMessagePage(
   const { messages, totalMessages, hasConversationAnchor } = selection!.page
   // Without a message to show, the next request goes on where this one has spent its budget. What stands before the first message is none.
   const isFirst = startOffset === 0 && !selection!.page.hasMoreCurrent
-  const nextOffset = isFirst ? 0 : messages[0]?.__brimletTranscriptOffset ?? startOffset
+  const nextOffset = isFirst ? 0 : (messages[0]?.__brimletTranscriptOffset ?? startOffset)
   return {
     messages: messages.map(({ __brimletTranscriptOffset, ...message }) => message),
     currentNextCursor: formatCurrentChatByteCursor(nextOffset),
@@ -190,13 +207,17 @@ const TRAJECTORY_NAME = /\.trajectory\.jsonl(?:\.reset\..+)?$/i
 /** The instant in the name that a session reset gives to a transcript; 0 when there is none. */
 export function extractAgentChatArchiveTimestamp(transcriptPath: string): number {
   const [, instant = ''] = /\.reset\.([^.]+(?:\.[^.]+)?)$/i.exec(path.basename(transcriptPath)) ?? []
-  const [, date, hours, minutes, seconds] = /^(\d{4}-\d{2}-\d{2})T(\d{2})-(\d{2})-(\d{2}(?:\.\d+)?)Z$/.exec(instant) ?? []
+  const [, date, hours, minutes, seconds] =
+    /^(\d{4}-\d{2}-\d{2})T(\d{2})-(\d{2})-(\d{2}(?:\.\d+)?)Z$/.exec(instant) ?? []
   return (date && Date.parse(`${date}T${hours}:${minutes}:${seconds}Z`)) || 0
 }
 
 function isSubagentSessionStoreEntry(key: string, entry: UnknownRecord): boolean {
-  return key.toLowerCase().includes(':subagent:') || readWord(entry.runtime) === 'subagent' ||
+  return (
+    key.toLowerCase().includes(':subagent:') ||
+    readWord(entry.runtime) === 'subagent' ||
     Boolean(readText(entry.subagentRole) || readText(entry.spawnedBy))
+  )
 }
 
 /** The agent's earlier sessions, newest first. Those of its sub-agents and scheduled tasks are no part of its conversation. */
@@ -225,13 +246,20 @@ export async function collectArchivedAgentTranscriptEntries(
     })
   // A task that runs every few minutes leaves thousands.
   const others = new Set<string>()
-  await forEachAtOnce(archives, 16, async ({ transcriptPath }) => { if (await isNoConversation(transcriptPath)) others.add(transcriptPath) })
-  return archives.filter(({ transcriptPath }) => !others.has(transcriptPath))
+  await forEachAtOnce(archives, 16, async ({ transcriptPath }) => {
+    if (await isNoConversation(transcriptPath)) others.add(transcriptPath)
+  })
+  return archives
+    .filter(({ transcriptPath }) => !others.has(transcriptPath))
     .sort((a, b) => b.archiveTimestamp - a.archiveTimestamp || (a.transcriptPath < b.transcriptPath ? 1 : -1))
 }
 
 /** Closes an archived session in the history. */
-export function buildAgentArchiveBoundaryMessage(sessionId: string, timestamp: number, indexLabel: string): HostChatMessage {
+export function buildAgentArchiveBoundaryMessage(
+  sessionId: string,
+  timestamp: number,
+  indexLabel: string,
+): HostChatMessage {
   return {
     ...NO_TOOL_META,
     id: `archived-session-boundary-${sessionId || timestamp}-${indexLabel}-end`,

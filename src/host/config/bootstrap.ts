@@ -2,7 +2,13 @@ import path from 'node:path'
 import { DEFAULT_GATEWAY_PORT } from '#shared/gateway/protocol.ts'
 import { ensureAgentWorkspaceCoreRuleInjections } from './ruleInjection.ts'
 import { readWorkspaceQuelvarConfig, repairWorkspaceQuelvarConfigIfNeeded } from './workspaceConfig.ts'
-import { clientPaths, DEFAULT_MAIN_AGENT_ID, ensureDirSync, ensureDiriDuzuBootstrapLayout, ensureDiriDuzuLauncherConfigFile } from '../core/clientHome.ts'
+import {
+  clientPaths,
+  DEFAULT_MAIN_AGENT_ID,
+  ensureDirSync,
+  ensureDiriDuzuBootstrapLayout,
+  ensureDiriDuzuLauncherConfigFile,
+} from '../core/clientHome.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { sameRealPath } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
@@ -10,7 +16,10 @@ import { ensureGatewayDeviceIdentity } from './deviceIdentity.ts'
 import { applyGatewayAuthTokenConfig } from './gatewayToken.ts'
 import { applyDiriDuzuToolsExecTimeoutConfig, applyDiriDuzuToolsMediaImageTimeoutConfig } from './policies.ts'
 import {
-  findAgentConfigEntry, registerAgentPolicyPlugin, repairRuntimeConfig, updateRuntimeConfig,
+  findAgentConfigEntry,
+  registerAgentPolicyPlugin,
+  repairRuntimeConfig,
+  updateRuntimeConfig,
 } from './runtimeConfig.ts'
 import { createEdit, firstTextOf, listOf, readSection, textOf, type JsonRecord, type RuntimeConfig } from './values.ts'
 
@@ -52,7 +61,11 @@ export function ensureRuntimeAgentConfigEntry(config: RuntimeConfig, agent: Agen
   if (known) return known
   const edit = createEdit()
   const agents = edit.section(config, 'agents')
-  const fields = { name: firstTextOf(agent.name, agent.displayName), workspace: textOf(agent.workspace), agentDir: textOf(agent.agentDir) }
+  const fields = {
+    name: firstTextOf(agent.name, agent.displayName),
+    workspace: textOf(agent.workspace),
+    agentDir: textOf(agent.agentDir),
+  }
   const entry: JsonRecord = { id, ...Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== '')) }
   edit.set(agents, 'list', [...listOf(agents.list), entry])
   return entry
@@ -64,9 +77,15 @@ function registerMainAgent(config: RuntimeConfig, preset: JsonRecord, agentDir: 
   const known = findAgentConfigEntry(config, DEFAULT_MAIN_AGENT_ID)
   const name = firstTextOf(preset.agentName, readSection(known, 'identity').name, known?.name) || DEFAULT_MAIN_AGENT_ID
   const avatar = firstTextOf(preset.icon, readSection(known, 'identity').avatar)
-  const entry = ensureRuntimeAgentConfigEntry(config, { id: DEFAULT_MAIN_AGENT_ID, name, workspace: DEFAULT_MAIN_WORKSPACE, agentDir })!
+  const entry = ensureRuntimeAgentConfigEntry(config, {
+    id: DEFAULT_MAIN_AGENT_ID,
+    name,
+    workspace: DEFAULT_MAIN_WORKSPACE,
+    agentDir,
+  })!
   const edit = createEdit()
-  if (!sameRealPath(textOf(entry.workspace), DEFAULT_MAIN_WORKSPACE)) edit.set(entry, 'workspace', DEFAULT_MAIN_WORKSPACE)
+  if (!sameRealPath(textOf(entry.workspace), DEFAULT_MAIN_WORKSPACE))
+    edit.set(entry, 'workspace', DEFAULT_MAIN_WORKSPACE)
   if (textOf(entry.agentDir) === '') edit.set(entry, 'agentDir', agentDir)
   if (textOf(entry.name) !== name) edit.set(entry, 'name', name)
   const identity = edit.section(entry, 'identity')
@@ -76,7 +95,11 @@ function registerMainAgent(config: RuntimeConfig, preset: JsonRecord, agentDir: 
 }
 
 /** The main agent is there, lives in the main workspace and may call the others. Runs at every fresh load of the agents. */
-export function ensureDefaultMainAgentRuntimeRegistration(): { changed: boolean; configEntry: JsonRecord; runtimeConfig: RuntimeConfig } {
+export function ensureDefaultMainAgentRuntimeRegistration(): {
+  changed: boolean
+  configEntry: JsonRecord
+  runtimeConfig: RuntimeConfig
+} {
   ensureDiriDuzuBootstrapLayout()
   const { DEFAULT_MAIN_WORKSPACE, AGENTS_DIR } = clientPaths()
   repairWorkspaceQuelvarConfigIfNeeded(DEFAULT_MAIN_WORKSPACE)
@@ -117,4 +140,3 @@ export function ensureDiriDuzuNativeBootstrapState(options: { preferredGatewayTo
     identityState: ensureGatewayDeviceIdentity(),
   }
 }
-

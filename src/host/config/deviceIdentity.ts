@@ -17,11 +17,14 @@ const ED25519_KEY_BYTES = 32
 
 export function deriveGatewayIdentityPublicKeyRaw(publicKeyPem: string): Buffer {
   const der = createPublicKey(publicKeyPem).export({ type: 'spki', format: 'der' })
-  const isEd25519 = der.length === ED25519_SPKI_PREFIX.length + ED25519_KEY_BYTES && der.subarray(0, ED25519_SPKI_PREFIX.length).equals(ED25519_SPKI_PREFIX)
+  const isEd25519 =
+    der.length === ED25519_SPKI_PREFIX.length + ED25519_KEY_BYTES &&
+    der.subarray(0, ED25519_SPKI_PREFIX.length).equals(ED25519_SPKI_PREFIX)
   return isEd25519 ? der.subarray(ED25519_SPKI_PREFIX.length) : der
 }
 
-const deriveDeviceId = (publicKeyPem: string) => createHash('sha256').update(deriveGatewayIdentityPublicKeyRaw(publicKeyPem)).digest('hex')
+const deriveDeviceId = (publicKeyPem: string) =>
+  createHash('sha256').update(deriveGatewayIdentityPublicKeyRaw(publicKeyPem)).digest('hex')
 
 function createGatewayDeviceIdentity(): GatewayDeviceIdentity {
   const { publicKey: publicKeyPem, privateKey: privateKeyPem } = generateKeyPairSync('ed25519', {
@@ -36,7 +39,13 @@ function writeGatewayDeviceIdentity(identity: GatewayDeviceIdentity, createdAtMs
   const { DIRIDUZU_IDENTITY_PATH } = clientPaths()
   ensureDirSync(path.dirname(DIRIDUZU_IDENTITY_PATH))
   const { deviceId, publicKeyPem, privateKeyPem } = identity
-  writeJsonFileWithTrailingNewline(DIRIDUZU_IDENTITY_PATH, { version: 1, deviceId, publicKeyPem, privateKeyPem, createdAtMs })
+  writeJsonFileWithTrailingNewline(DIRIDUZU_IDENTITY_PATH, {
+    version: 1,
+    deviceId,
+    publicKeyPem,
+    privateKeyPem,
+    createdAtMs,
+  })
 }
 
 /** The stored identity, its id and version put right when they are wrong; undefined when the file is of no use. */
@@ -50,7 +59,11 @@ function readGatewayDeviceIdentity(): GatewayIdentityState | undefined {
     rememberSecret(privateKeyPem)
     const identity = { deviceId: deriveDeviceId(publicKeyPem), publicKeyPem, privateKeyPem }
     const repaired = stored.version !== 1 || textOf(stored.deviceId) !== identity.deviceId
-    if (repaired) writeGatewayDeviceIdentity(identity, typeof stored.createdAtMs === 'number' && stored.createdAtMs ? stored.createdAtMs : undefined)
+    if (repaired)
+      writeGatewayDeviceIdentity(
+        identity,
+        typeof stored.createdAtMs === 'number' && stored.createdAtMs ? stored.createdAtMs : undefined,
+      )
     return { identity, created: false, repaired }
   } catch {
     return undefined
@@ -81,13 +94,22 @@ export type DeviceAuthFields = {
 
 /** Only ASCII capitals change: the gateway does the same, whatever the language of the machine. */
 const normalizeMetadata = (value: unknown) =>
-  (typeof value === 'string' ? value.trim().replace(/[A-Z]/g, (capital) => capital.toLowerCase()) : '')
+  typeof value === 'string' ? value.trim().replace(/[A-Z]/g, (capital) => capital.toLowerCase()) : ''
 
 /** The text that is signed. The gateway builds it again from the connect request, so every byte counts. */
 export function buildGatewayDeviceAuthPayloadV3(fields: DeviceAuthFields): string {
   return [
-    'v3', fields.deviceId, fields.clientId, fields.clientMode, fields.role, fields.scopes.join(','),
-    String(fields.signedAtMs), fields.token ?? '', fields.nonce, normalizeMetadata(fields.platform), normalizeMetadata(fields.deviceFamily),
+    'v3',
+    fields.deviceId,
+    fields.clientId,
+    fields.clientMode,
+    fields.role,
+    fields.scopes.join(','),
+    String(fields.signedAtMs),
+    fields.token ?? '',
+    fields.nonce,
+    normalizeMetadata(fields.platform),
+    normalizeMetadata(fields.deviceFamily),
   ].join('|')
 }
 

@@ -29,10 +29,14 @@ export function configureAgentPolicyPlugin<Config extends JsonRecord>(config: Co
   const plugins = sectionOf(config, 'plugins')
   const entries = sectionOf(plugins, 'entries')
   const load = sectionOf(plugins, 'load')
-  load.paths = [...pathsOf(load).filter((entry) => entry !== pluginPath && !OTHER_INSTALL.test(String(entry))), pluginPath]
+  load.paths = [
+    ...pathsOf(load).filter((entry) => entry !== pluginPath && !OTHER_INSTALL.test(String(entry))),
+    pluginPath,
+  ]
   const entry = sectionOf(entries, AGENT_POLICY_PLUGIN_ID)
   entry.enabled = true
   sectionOf(entry, 'hooks').allowPromptInjection = true
-  if (Array.isArray(plugins.allow) && !plugins.allow.includes(AGENT_POLICY_PLUGIN_ID)) plugins.allow.push(AGENT_POLICY_PLUGIN_ID)
+  if (Array.isArray(plugins.allow) && !plugins.allow.includes(AGENT_POLICY_PLUGIN_ID))
+    plugins.allow.push(AGENT_POLICY_PLUGIN_ID)
   return config
 }

@@ -26,7 +26,8 @@ function grantBrowser(policy: JsonRecord): void {
 export function configureBrowserToolAccess<Config extends JsonRecord>(config: Config): Config {
   const tools = sectionOf(config, 'tools')
   for (const policy of [tools, ...recordsIn(tools.byProvider)]) grantBrowser(policy)
-  const agents = isPlainObject(config.agents) && Array.isArray(config.agents.list) ? config.agents.list.filter(isPlainObject) : []
+  const agents =
+    isPlainObject(config.agents) && Array.isArray(config.agents.list) ? config.agents.list.filter(isPlainObject) : []
   for (const { tools: own } of agents) {
     if (!isPlainObject(own)) continue
     if (Array.isArray(own.alsoAllow)) grantBrowser(own)
@@ -48,7 +49,8 @@ export function configureBrowserPlugin<Config extends JsonRecord>(config: Config
   hooks.allowConversationAccess ??= true
   const gatewayOwn = sectionOf(entries, GATEWAY_BROWSER_PLUGIN_ID, () => ({ enabled: true }))
   if (Array.isArray(plugins.allow)) {
-    for (const id of [BROWSER_PLUGIN_ID, GATEWAY_BROWSER_PLUGIN_ID]) if (!plugins.allow.includes(id)) plugins.allow.push(id)
+    for (const id of [BROWSER_PLUGIN_ID, GATEWAY_BROWSER_PLUGIN_ID])
+      if (!plugins.allow.includes(id)) plugins.allow.push(id)
   }
   if (own.enabled !== false && gatewayOwn.enabled !== false) configureBrowserToolAccess(config)
   return config

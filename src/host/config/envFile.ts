@@ -33,12 +33,17 @@ function readLines(filePath: string, whenUnreadable?: string): string[] {
 /** A line break inside a value would give the gateway variables that nobody set. */
 function refuseLineBreaks(key: string, value: string): void {
   // oxlint-disable-next-line no-control-regex -- the very characters that must not get in
-  if (/[\r\n\0]/.test(key) || /[\r\n\0]/.test(value)) throw new Error(`环境变量 ${JSON.stringify(key)} 含有换行或空字符，未写入`)
+  if (/[\r\n\0]/.test(key) || /[\r\n\0]/.test(value))
+    throw new Error(`环境变量 ${JSON.stringify(key)} 含有换行或空字符，未写入`)
 }
 
 /** Sets variables where they stand, or at the end. Every other line stays as it is. */
 export function upsertEnvKeys(filePath: string, values: Record<string, unknown>): void {
-  const wanted = new Map(Object.entries(values).map(([key, value]) => [key.trim(), String(value ?? '').trim()] as const).filter(([key]) => key !== ''))
+  const wanted = new Map(
+    Object.entries(values)
+      .map(([key, value]) => [key.trim(), String(value ?? '').trim()] as const)
+      .filter(([key]) => key !== ''),
+  )
   for (const [key, value] of wanted) refuseLineBreaks(key, noteSecret(key, value))
   ensureDiriDuzuHome()
   const lines = readLines(filePath).map((line) => {
@@ -46,7 +51,8 @@ export function upsertEnvKeys(filePath: string, values: Record<string, unknown>)
     return wanted.has(key) ? `${key}=${wanted.get(key)}` : line
   })
   if (lines.at(-1) === '') lines.pop()
-  for (const [key, value] of wanted) if (!lines.some((line) => line.startsWith(`${key}=`))) lines.push(`${key}=${value}`)
+  for (const [key, value] of wanted)
+    if (!lines.some((line) => line.startsWith(`${key}=`))) lines.push(`${key}=${value}`)
   writeStateFile(filePath, `${lines.join('\n')}\n`)
 }
 

@@ -25,6 +25,8 @@ export function applyGatewayAuthTokenConfig(config: RuntimeConfig, preferredToke
 
 export function ensureGatewayAuthTokenConfig(options: { preferredToken?: string } = {}): GatewayToken {
   let state: GatewayToken | undefined
-  repairRuntimeConfig((config) => (state = applyGatewayAuthTokenConfig(config, state?.token ?? options.preferredToken)).changed)
+  repairRuntimeConfig(
+    (config) => (state = applyGatewayAuthTokenConfig(config, state?.token ?? options.preferredToken)).changed,
+  )
   return state!
 }

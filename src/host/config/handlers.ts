@@ -5,35 +5,61 @@ import type { Handlers } from '#bridge/table.ts'
 import { answer } from '../core/answer.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { messageOf, runEach } from '../core/failures.ts'
-import { fingerprintOf, readRuntimeAuthPayload, resolveRuntimeApiKey, resolveRuntimeAuthToken, writeRuntimeAuthPayload } from '../core/homeAuth.ts'
+import {
+  fingerprintOf,
+  readRuntimeAuthPayload,
+  resolveRuntimeApiKey,
+  resolveRuntimeAuthToken,
+  writeRuntimeAuthPayload,
+} from '../core/homeAuth.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { hasSecureSession } from '../core/secureSession.ts'
 import { laterSteps } from '../core/laterSteps.ts'
 import { isPartialName, writeStateFile } from '../core/stateFiles.ts'
 import { clearAccountEnvironment, readEnvKeyMap } from './envFile.ts'
-import { forgetClientConfigModels, readClientConfigModelsCache, syncClientConfigModelsCache } from './modelCatalogCache.ts'
+import {
+  forgetClientConfigModels,
+  readClientConfigModelsCache,
+  syncClientConfigModelsCache,
+} from './modelCatalogCache.ts'
 import { isUserCustomModelProvider } from './modelRecords.ts'
 import { repairRuntimeConfig } from './runtimeConfig.ts'
 import { normalizeClientConfigModelType } from '#shared/models/catalogue.ts'
 import { createEdit, readSection, recordEntriesOf, textOf, textsOf } from './values.ts'
 
 function syncRuntimeAuth(auth: RuntimeAuth) {
-  return answer(() => {
-    const TOKEN = textOf(auth?.token)
-    const isKept = auth?.apiKey === undefined && TOKEN !== '' && TOKEN === resolveRuntimeAuthToken()
-    const former = resolveRuntimeApiKey()
-    const API_KEY = isKept ? former : textOf(auth?.apiKey)
-    const left = former === '' || former === API_KEY ? {} : { formerKeys: [...new Set([...textsOf(readRuntimeAuthPayload().formerKeys), fingerprintOf(former)])] }
-    const filePath = clientPaths().QUELVAR_AUTH_PATH
-    // On a full disk, what goes first makes room for what has to be written.
-    runEach(() => { if (TOKEN === '') forgetClientConfigModels() }, () => {
-      // A file of nothing would say that the data of an older client have been taken over, and they never would be.
-      if (API_KEY === '' && TOKEN === '' && !fs.existsSync(filePath)) return
-      // The older names would speak again once these are empty.
-      writeRuntimeAuthPayload({ API_KEY, TOKEN, apiKey: undefined, token: undefined, ...left })
-    }, () => void laterSteps.renewSkillKeys(), () => { if (API_KEY === '' && !isKept) clearAccountKey(former) })
-    return { filePath }
-  }, {}, '写入 quelvar.json 失败')
+  return answer(
+    () => {
+      const TOKEN = textOf(auth?.token)
+      const isKept = auth?.apiKey === undefined && TOKEN !== '' && TOKEN === resolveRuntimeAuthToken()
+      const former = resolveRuntimeApiKey()
+      const API_KEY = isKept ? former : textOf(auth?.apiKey)
+      const left =
+        former === '' || former === API_KEY
+          ? {}
+          : { formerKeys: [...new Set([...textsOf(readRuntimeAuthPayload().formerKeys), fingerprintOf(former)])] }
+      const filePath = clientPaths().QUELVAR_AUTH_PATH
+      // On a full disk, what goes first makes room for what has to be written.
+      runEach(
+        () => {
+          if (TOKEN === '') forgetClientConfigModels()
+        },
+        () => {
+          // A file of nothing would say that the data of an older client have been taken over, and they never would be.
+          if (API_KEY === '' && TOKEN === '' && !fs.existsSync(filePath)) return
+          // The older names would speak again once these are empty.
+          writeRuntimeAuthPayload({ API_KEY, TOKEN, apiKey: undefined, token: undefined, ...left })
+        },
+        () => void laterSteps.renewSkillKeys(),
+        () => {
+          if (API_KEY === '' && !isKept) clearAccountKey(former)
+        },
+      )
+      return { filePath }
+    },
+    {},
+    '写入 quelvar.json 失败',
+  )
 }
 
 /** Nobody is signed in, but a kill or a full disk had kept the last sign-out from its end. */
@@ -45,15 +71,26 @@ export async function finishSignOut(): Promise<void> {
 /** The gateway must not go on with the key of an account that has left. The keys of the user's own providers stay. */
 function clearAccountKey(former: string): void {
   const keys = new Set([former])
-  runEach(clearAccountEnvironment, () => repairRuntimeConfig((config) => {
-    const edit = createEdit()
-    for (const [id, provider] of recordEntriesOf(readSection(config, 'models').providers)) {
-      if (textOf(provider.baseUrl) === '' || textOf(provider.apiKey) === '' || isUserCustomModelProvider(provider, id)) continue
-      keys.add(textOf(provider.apiKey))
-      edit.set(provider, 'apiKey', '')
-    }
-    return edit.changed
-  }), () => clearKeysInCopies([...keys].filter((key) => key !== '')), () => void laterSteps.stopGatewayOfFormerAccount())
+  runEach(
+    clearAccountEnvironment,
+    () =>
+      repairRuntimeConfig((config) => {
+        const edit = createEdit()
+        for (const [id, provider] of recordEntriesOf(readSection(config, 'models').providers)) {
+          if (
+            textOf(provider.baseUrl) === '' ||
+            textOf(provider.apiKey) === '' ||
+            isUserCustomModelProvider(provider, id)
+          )
+            continue
+          keys.add(textOf(provider.apiKey))
+          edit.set(provider, 'apiKey', '')
+        }
+        return edit.changed
+      }),
+    () => clearKeysInCopies([...keys].filter((key) => key !== '')),
+    () => void laterSteps.stopGatewayOfFormerAccount(),
+  )
 }
 
 /** Gateway and client keep earlier states of the configuration beside it, also of one that could not be read. */
@@ -77,7 +114,8 @@ function clearKeysInCopies(keys: string[]): void {
 
 async function syncCatalog(request: CatalogRequest) {
   const { modelType, catalog, token, apiBaseUrl } = request
-  if (catalog !== undefined) return { source: 'renderer' as const, ...await syncClientConfigModelsCache({ modelType, catalog }) }
+  if (catalog !== undefined)
+    return { source: 'renderer' as const, ...(await syncClientConfigModelsCache({ modelType, catalog })) }
   const stored = readClientConfigModelsCache(modelType)
   if (!request.force && stored.models.length > 0) return { source: 'cache' as const, ...stored }
   const fetched = await syncClientConfigModelsCache({ modelType, token, apiBaseUrl, force: request.force })
@@ -86,8 +124,16 @@ async function syncCatalog(request: CatalogRequest) {
 }
 
 function syncClientConfigModels(request: CatalogRequest): Promise<CatalogAnswer> {
-  const failure = { source: 'remote' as const, modelType: normalizeClientConfigModelType(request?.modelType), syncedAt: 0, models: [] }
+  const failure = {
+    source: 'remote' as const,
+    modelType: normalizeClientConfigModelType(request?.modelType),
+    syncedAt: 0,
+    models: [],
+  }
   return answer(() => syncCatalog(request ?? {}), failure, '同步平台模型配置失败')
 }
 
-export const configHandlers: Handlers<Pick<typeof configChannels, 'syncRuntimeAuth' | 'syncClientConfigModels'>> = { syncRuntimeAuth, syncClientConfigModels }
+export const configHandlers: Handlers<Pick<typeof configChannels, 'syncRuntimeAuth' | 'syncClientConfigModels'>> = {
+  syncRuntimeAuth,
+  syncClientConfigModels,
+}

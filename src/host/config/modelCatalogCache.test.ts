@@ -4,11 +4,16 @@ import { createConfigFixture } from '../../../test/configFixture.ts'
 import { startTestApi } from '../../../test/testApi.ts'
 import { configHandlers } from './handlers.ts'
 import {
-  ensureClientConfigModelsCache, readClientConfigModelsCache, resolveClientConfigModelsCachePath, syncClientConfigModelsCache,
+  ensureClientConfigModelsCache,
+  readClientConfigModelsCache,
+  resolveClientConfigModelsCachePath,
+  syncClientConfigModelsCache,
   writeClientConfigModelsCache,
 } from './modelCatalogCache.ts'
 import {
-  normalizeAgentModelCatalogEntries, normalizeClientConfigModelsCatalogPayload, normalizeRemoteModelDiscount,
+  normalizeAgentModelCatalogEntries,
+  normalizeClientConfigModelsCatalogPayload,
+  normalizeRemoteModelDiscount,
 } from '#shared/models/catalogue.ts'
 
 let now = Date.now()
@@ -35,8 +40,18 @@ describe('reading a catalogue', () => {
     expect(() => idsOf({ code: 500 })).toThrow('获取平台模型配置失败')
   })
 
-  it.each([['80%', 0.8], [80, 0.8], [85, 0.85], ['8.5折', 0.85], [0.75, 0.75], [150, 1], [1.5, 0.15], [0, null], ['none', null], ['1,000', 1]])(
-    'a discount of %j is %s', (written, ratio) => expect(normalizeRemoteModelDiscount(written)).toBe(ratio))
+  it.each([
+    ['80%', 0.8],
+    [80, 0.8],
+    [85, 0.85],
+    ['8.5折', 0.85],
+    [0.75, 0.75],
+    [150, 1],
+    [1.5, 0.15],
+    [0, null],
+    ['none', null],
+    ['1,000', 1],
+  ])('a discount of %j is %s', (written, ratio) => expect(normalizeRemoteModelDiscount(written)).toBe(ratio))
 
   it('orders positive sort values first and keeps that order in the file', () => {
     const models = [3, undefined, 1, 'abc', 0, undefined].map((sort, at) => ({ id: `m${at}`, sort }))
@@ -47,12 +62,45 @@ describe('reading a catalogue', () => {
   })
 
   it('takes the fields by any of their names', () => {
-    expect(normalizeClientConfigModelsCatalogPayload({ syncedAt: 1_700_000_000, list: [
-      { modelName: 'm-vl', title: '', desc: ' D ', modelInput: ['document'], context_window: '8000', pointMultiplier: '1.5', discount: '8折', icon: ' i ' },
-    ] })).toEqual({ modelType: 'text', syncedAt: 1_700_000_000_000, models: [{
-      id: 'm-vl', label: 'm-vl', description: 'D', input: ['text', 'document'], reasoning: false, contextWindow: 8000, maxTokens: 8000,
-      sort: null, sortGroup: 1, sourceIndex: 0, multiplier: '1.5', discount: 0.8, discountLabel: '8折', logoUrl: 'i', catalogOrder: 0,
-    }] })
+    expect(
+      normalizeClientConfigModelsCatalogPayload({
+        syncedAt: 1_700_000_000,
+        list: [
+          {
+            modelName: 'm-vl',
+            title: '',
+            desc: ' D ',
+            modelInput: ['document'],
+            context_window: '8000',
+            pointMultiplier: '1.5',
+            discount: '8折',
+            icon: ' i ',
+          },
+        ],
+      }),
+    ).toEqual({
+      modelType: 'text',
+      syncedAt: 1_700_000_000_000,
+      models: [
+        {
+          id: 'm-vl',
+          label: 'm-vl',
+          description: 'D',
+          input: ['text', 'document'],
+          reasoning: false,
+          contextWindow: 8000,
+          maxTokens: 8000,
+          sort: null,
+          sortGroup: 1,
+          sourceIndex: 0,
+          multiplier: '1.5',
+          discount: 0.8,
+          discountLabel: '8折',
+          logoUrl: 'i',
+          catalogOrder: 0,
+        },
+      ],
+    })
   })
 })
 
@@ -72,7 +120,9 @@ describe('the stored catalogue', () => {
     expect((await ask()).models[0]?.id).toBe('new')
     fs.rmSync(resolveClientConfigModelsCachePath())
     expect(await ask()).toEqual({ modelType: 'text', syncedAt: 0, models: [] })
-    await expect(ensureClientConfigModelsCache({ apiBaseUrl: api.url, token: 't', allowEmpty: false })).rejects.toThrow()
+    await expect(
+      ensureClientConfigModelsCache({ apiBaseUrl: api.url, token: 't', allowEmpty: false }),
+    ).rejects.toThrow()
   })
 
   it('is not asked for again within a minute of a failure, and goes with the session', async () => {
@@ -99,10 +149,21 @@ describe('the stored catalogue', () => {
     expect(readClientConfigModelsCache().models).toHaveLength(1)
   })
 
-  it('answers the page whatever its age, takes the page\'s own, and tells failures', async () => {
+  it("answers the page whatever its age, takes the page's own, and tells failures", async () => {
     const sync = configHandlers.syncClientConfigModels
-    expect(await sync({})).toEqual({ success: false, error: '缺少客户端登录态，无法同步模型配置', source: 'remote', modelType: 'text', syncedAt: 0, models: [] })
-    expect(await sync({ force: true, catalog: [{ id: 'a' }] })).toMatchObject({ success: true, source: 'renderer', models: [{ id: 'a' }] })
+    expect(await sync({})).toEqual({
+      success: false,
+      error: '缺少客户端登录态，无法同步模型配置',
+      source: 'remote',
+      modelType: 'text',
+      syncedAt: 0,
+      models: [],
+    })
+    expect(await sync({ force: true, catalog: [{ id: 'a' }] })).toMatchObject({
+      success: true,
+      source: 'renderer',
+      models: [{ id: 'a' }],
+    })
     now += 24 * 3600_000
     expect(await sync({ modelType: ' TEXT ' })).toMatchObject({ success: true, source: 'cache', models: [{ id: 'a' }] })
   })

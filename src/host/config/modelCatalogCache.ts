@@ -1,6 +1,10 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { normalizeClientConfigModelsCatalogPayload, normalizeClientConfigModelType, type ModelCatalog } from '#shared/models/catalogue.ts'
+import {
+  normalizeClientConfigModelsCatalogPayload,
+  normalizeClientConfigModelType,
+  type ModelCatalog,
+} from '#shared/models/catalogue.ts'
 import { clientPaths, ensureBrimletHome } from '../core/clientHome.ts'
 import { resolveRuntimeAuthToken } from '../core/homeAuth.ts'
 import { requestJsonWithOptions } from '../core/httpClient.ts'
@@ -16,8 +20,11 @@ export function resolveClientConfigModelsCachePath(modelType?: unknown): string 
   return `${clientPaths().BRIMLET_CLIENT_CONFIG_MODELS_CACHE_PREFIX}${name}.json`
 }
 
-export const createEmptyAgentModelCatalog = (modelType?: unknown): ModelCatalog =>
-  ({ modelType: normalizeClientConfigModelType(modelType), syncedAt: 0, models: [] })
+export const createEmptyAgentModelCatalog = (modelType?: unknown): ModelCatalog => ({
+  modelType: normalizeClientConfigModelType(modelType),
+  syncedAt: 0,
+  models: [],
+})
 
 const isFilled = (catalog: ModelCatalog) => catalog.models.length > 0
 
@@ -48,7 +55,8 @@ export function forgetClientConfigModels(): void {
   const prefix = clientPaths().BRIMLET_CLIENT_CONFIG_MODELS_CACHE_PREFIX
   const folder = path.dirname(prefix)
   for (const name of fs.existsSync(folder) ? fs.readdirSync(folder) : []) {
-    if (name.startsWith(path.basename(prefix)) && name.endsWith('.json')) fs.rmSync(path.join(folder, name), { force: true })
+    if (name.startsWith(path.basename(prefix)) && name.endsWith('.json'))
+      fs.rmSync(path.join(folder, name), { force: true })
   }
 }
 
@@ -62,7 +70,10 @@ export async function fetchRemoteClientConfigModelsCatalog(options: CatalogSourc
   if (token === '') throw new Error('缺少客户端登录态，无法同步模型配置')
   const address = resolveApiAddress(baseUrl, 'api/client-config/models')
   address.searchParams.set('modelType', modelType)
-  return normalizeClientConfigModelsCatalogPayload(await requestJsonWithOptions(address.href, { headers: buildApiAuthHeaders(token) }), modelType)
+  return normalizeClientConfigModelsCatalogPayload(
+    await requestJsonWithOptions(address.href, { headers: buildApiAuthHeaders(token) }),
+    modelType,
+  )
 }
 
 /** A service that did not answer keeps whoever asks next waiting just as long. */
@@ -75,8 +86,9 @@ let underWay: { of: string; at: number; catalog: Promise<ModelCatalog> } | undef
 async function fetchUnlessJustFailed(options: CatalogSource & { force?: boolean | undefined }): Promise<ModelCatalog> {
   const of = JSON.stringify([options.modelType, options.apiBaseUrl, resolveRuntimeAuthToken(options.token)])
   if (underWay?.of === of) return underWay.catalog
-  if (!options.force && lastFailure?.of === of && machine().steadyNow() - lastFailure.at < FAILURE_MEMORY_MS) throw lastFailure.error
-  const asked = underWay = { of, at: machine().steadyNow(), catalog: fetchRemoteClientConfigModelsCatalog(options) }
+  if (!options.force && lastFailure?.of === of && machine().steadyNow() - lastFailure.at < FAILURE_MEMORY_MS)
+    throw lastFailure.error
+  const asked = (underWay = { of, at: machine().steadyNow(), catalog: fetchRemoteClientConfigModelsCatalog(options) })
   try {
     const catalog = await asked.catalog
     lastFailure = undefined
@@ -94,18 +106,24 @@ const START_PATIENCE_MS = 3000
 
 async function waitImpatiently(catalog: Promise<ModelCatalog>): Promise<ModelCatalog> {
   const { promise, reject } = Promise.withResolvers<never>()
-  const timer = setTimeout(() => reject(new Error('请求超时')), Math.max(0, (underWay?.at ?? machine().steadyNow()) + START_PATIENCE_MS - machine().steadyNow()))
+  const timer = setTimeout(
+    () => reject(new Error('请求超时')),
+    Math.max(0, (underWay?.at ?? machine().steadyNow()) + START_PATIENCE_MS - machine().steadyNow()),
+  )
   catalog.catch(() => undefined)
   return Promise.race([catalog, promise]).finally(() => clearTimeout(timer))
 }
 
 /** Takes the given catalogue, else fetches one. An empty one never replaces one with models. */
-export async function syncClientConfigModelsCache(options: CatalogSource & { catalog?: unknown; force?: boolean | undefined } = {}): Promise<ModelCatalog> {
+export async function syncClientConfigModelsCache(
+  options: CatalogSource & { catalog?: unknown; force?: boolean | undefined } = {},
+): Promise<ModelCatalog> {
   const { modelType } = options
   const askedIn = signIns
-  const next = options.catalog === undefined
-    ? await fetchUnlessJustFailed(options)
-    : normalizeClientConfigModelsCatalogPayload(options.catalog, modelType)
+  const next =
+    options.catalog === undefined
+      ? await fetchUnlessJustFailed(options)
+      : normalizeClientConfigModelsCatalogPayload(options.catalog, modelType)
   // What an ended session asked for is nobody's any more.
   if (askedIn !== signIns) throw new Error('登录账号已变更，操作已取消')
   const stored = readClientConfigModelsCache(modelType)
@@ -113,13 +131,18 @@ export async function syncClientConfigModelsCache(options: CatalogSource & { cat
   return writeClientConfigModelsCache(next, modelType)
 }
 
-type EnsureOptions = CatalogSource & { force?: boolean | undefined; allowEmpty?: boolean; /** For a start, which must not wait for a slow service. */ anyAge?: boolean | undefined }
+type EnsureOptions = CatalogSource & {
+  force?: boolean | undefined
+  allowEmpty?: boolean
+  /** For a start, which must not wait for a slow service. */ anyAge?: boolean | undefined
+}
 
 /** A catalogue that can be used now: the stored one while it is fresh, or when no newer one can be had. */
 export async function ensureClientConfigModelsCache(options: EnsureOptions = {}): Promise<ModelCatalog> {
   const stored = readClientConfigModelsCache(options.modelType)
   const age = machine().now() - stored.syncedAt
-  if (!options.force && isFilled(stored) && (options.anyAge || (age >= 0 && age < CLIENT_CONFIG_MODELS_CACHE_TTL_MS))) return stored
+  if (!options.force && isFilled(stored) && (options.anyAge || (age >= 0 && age < CLIENT_CONFIG_MODELS_CACHE_TTL_MS)))
+    return stored
   try {
     const { modelType, apiBaseUrl, token, force } = options
     const synced = syncClientConfigModelsCache({ modelType, apiBaseUrl, token, force })

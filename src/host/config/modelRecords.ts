@@ -1,7 +1,11 @@
 import { createHash } from 'node:crypto'
 import type { CustomModelProtocol } from '#bridge/config.ts'
 import {
-  inferAgentModelInput, inferAgentModelReasoning, normalizeModelInputCapabilities, resolveDesiredModelLimits, type ModelInput,
+  inferAgentModelInput,
+  inferAgentModelReasoning,
+  normalizeModelInputCapabilities,
+  resolveDesiredModelLimits,
+  type ModelInput,
 } from '#shared/models/catalogue.ts'
 import { LEGACY_DIRIDUZU_PROVIDER_BASE_URLS } from '#shared/buildSettings.ts'
 import { resolveExpectedDiriDuzuProviderBaseUrl, stripTrailingSlashes } from '../core/makerService.ts'
@@ -32,22 +36,31 @@ export type ProviderModelRecord = JsonRecord & {
 
 export const normalizeApiBaseUrl = stripTrailingSlashes
 
-export const isLegacyDiriDuzuProviderId = (providerId: unknown) => LEGACY_DIRIDUZU_PROVIDER_IDS.includes(textOf(providerId))
+export const isLegacyDiriDuzuProviderId = (providerId: unknown) =>
+  LEGACY_DIRIDUZU_PROVIDER_IDS.includes(textOf(providerId))
 export const isLegacyDiriDuzuProviderBaseUrl = (baseUrl: unknown) =>
   LEGACY_DIRIDUZU_PROVIDER_BASE_URLS.some((legacy) => normalizeApiBaseUrl(legacy) === normalizeApiBaseUrl(baseUrl))
 
-const toIdPart = (text: string) => text.replace(/[^a-z0-9]+/gi, '-').replace(/^-+|-+$/g, '').toLowerCase()
+const toIdPart = (text: string) =>
+  text
+    .replace(/[^a-z0-9]+/gi, '-')
+    .replace(/^-+|-+$/g, '')
+    .toLowerCase()
 
 /** Host and port name the provider; its path plays no part. */
 export function deriveCustomProviderId(baseUrl: unknown): string {
   const address = normalizeApiBaseUrl(baseUrl)
   const url = address === '' ? null : URL.parse(address)
-  const name = url ? [toIdPart(url.hostname), url.port].filter(Boolean).join('-') : toIdPart(address.replace(/^https?:\/\//i, ''))
+  const name = url
+    ? [toIdPart(url.hostname), url.port].filter(Boolean).join('-')
+    : toIdPart(address.replace(/^https?:\/\//i, ''))
   return `custom-${name || 'provider'}`
 }
 
-const normalizeCustomModelProtocol = (value: unknown): CustomModelProtocol => (/anthropic|claude/i.test(textOf(value)) ? 'anthropic' : 'openai')
-export const resolveCustomModelProtocolMeta = (value: unknown) => CUSTOM_MODEL_PROTOCOLS[normalizeCustomModelProtocol(value)]
+const normalizeCustomModelProtocol = (value: unknown): CustomModelProtocol =>
+  /anthropic|claude/i.test(textOf(value)) ? 'anthropic' : 'openai'
+export const resolveCustomModelProtocolMeta = (value: unknown) =>
+  CUSTOM_MODEL_PROTOCOLS[normalizeCustomModelProtocol(value)]
 
 export function resolveCustomModelProtocolFromProvider(provider: unknown): CustomModelProtocol {
   if (!isPlainObject(provider)) return 'openai'
@@ -61,23 +74,42 @@ export function isUserCustomModelProvider(provider: unknown, providerId: unknown
   if (textOf(providerId).startsWith('user-') || provider.custom === true) return true
   if (textOf(provider.source) === 'user-custom' || textOf(provider.providerType) === 'custom') return true
   const baseUrl = normalizeApiBaseUrl(provider.baseUrl)
-  return baseUrl !== '' && !isLegacyDiriDuzuProviderBaseUrl(baseUrl) && baseUrl !== resolveExpectedDiriDuzuProviderBaseUrl()
+  return (
+    baseUrl !== '' && !isLegacyDiriDuzuProviderBaseUrl(baseUrl) && baseUrl !== resolveExpectedDiriDuzuProviderBaseUrl()
+  )
 }
 
 /** One endpoint with two keys or protocols makes two providers. */
-export function deriveAgentCustomProviderId(baseUrl: unknown, protocol: unknown = 'openai', apiKey: unknown = ''): string {
+export function deriveAgentCustomProviderId(
+  baseUrl: unknown,
+  protocol: unknown = 'openai',
+  apiKey: unknown = '',
+): string {
   const address = normalizeApiBaseUrl(baseUrl)
   const { value } = resolveCustomModelProtocolMeta(protocol)
-  const digest = createHash('sha1').update([value, address, textOf(apiKey)].join('\n')).digest('hex').slice(0, 10)
+  const digest = createHash('sha1')
+    .update([value, address, textOf(apiKey)].join('\n'))
+    .digest('hex')
+    .slice(0, 10)
   return `user-${value}-${deriveCustomProviderId(address).replace(/^custom-/, '')}-${digest}`
 }
 
 // What a model can take, and how much
 
-export type DesiredInput = { modelInput?: unknown; supportsImage?: unknown; templateInput?: unknown; apiBaseUrl?: unknown }
+export type DesiredInput = {
+  modelInput?: unknown
+  supportsImage?: unknown
+  templateInput?: unknown
+  apiBaseUrl?: unknown
+}
 
 /** Models of the platform take images unless somebody says otherwise. */
-export function resolveDesiredModelInput({ modelInput, supportsImage, templateInput, apiBaseUrl }: DesiredInput): ModelInput[] {
+export function resolveDesiredModelInput({
+  modelInput,
+  supportsImage,
+  templateInput,
+  apiBaseUrl,
+}: DesiredInput): ModelInput[] {
   const wanted = normalizeModelInputCapabilities(modelInput)
   if (wanted.length > 0) return wanted
   if (typeof supportsImage === 'boolean') return supportsImage ? ['text', 'image'] : ['text']
@@ -91,7 +123,11 @@ export function resolveDesiredModelInput({ modelInput, supportsImage, templateIn
 
 export type ModelOptions = Omit<DesiredInput, 'templateInput'> & { contextWindow?: unknown; maxTokens?: unknown }
 
-export function buildProviderModelRecord(modelName: unknown, template: unknown = {}, options: ModelOptions = {}): ProviderModelRecord {
+export function buildProviderModelRecord(
+  modelName: unknown,
+  template: unknown = {},
+  options: ModelOptions = {},
+): ProviderModelRecord {
   const id = textOf(modelName)
   const base = isPlainObject(template) ? template : {}
   return {
@@ -116,14 +152,23 @@ export type ModelDescription = {
   maxTokens?: unknown
 }
 
-const firstBooleanOf = (...values: unknown[]) => values.find((value) => typeof value === 'boolean') as boolean | undefined
+const firstBooleanOf = (...values: unknown[]) =>
+  values.find((value) => typeof value === 'boolean') as boolean | undefined
 
-export function buildProviderModelRecordFromCatalogEntry(provider: unknown, entry: ModelDescription, template: unknown = {}): ProviderModelRecord {
+export function buildProviderModelRecordFromCatalogEntry(
+  provider: unknown,
+  entry: ModelDescription,
+  template: unknown = {},
+): ProviderModelRecord {
   const id = textOf(entry.id)
   const known = isPlainObject(template) ? template : {}
-  const input = Array.isArray(entry.input) && entry.input.length > 0 ? (entry.input as ModelInput[]) : inferAgentModelInput(id)
+  const input =
+    Array.isArray(entry.input) && entry.input.length > 0 ? (entry.input as ModelInput[]) : inferAgentModelInput(id)
   const record = buildProviderModelRecord(id, known, {
-    apiBaseUrl: isPlainObject(provider) ? provider.baseUrl : '', modelInput: input, contextWindow: entry.contextWindow, maxTokens: entry.maxTokens,
+    apiBaseUrl: isPlainObject(provider) ? provider.baseUrl : '',
+    modelInput: input,
+    contextWindow: entry.contextWindow,
+    maxTokens: entry.maxTokens,
   })
   record.name = firstTextOf(entry.label, entry.name, known.name, id)
   record.reasoning = firstBooleanOf(entry.reasoning, known.reasoning) ?? inferAgentModelReasoning(id)
@@ -134,16 +179,19 @@ export function buildProviderModelRecordFromCatalogEntry(provider: unknown, entr
 // References: "<provider>/<model>"
 
 /** A model setting is a reference, or a record whose `primary` holds it. */
-export const resolveConfigModelPrimaryValue = (setting: unknown): string => textOf(isPlainObject(setting) ? setting.primary : setting)
+export const resolveConfigModelPrimaryValue = (setting: unknown): string =>
+  textOf(isPlainObject(setting) ? setting.primary : setting)
 
 export const setConfigModelPrimaryValue = (setting: unknown, ref: unknown): JsonRecord | '' =>
-  (textOf(ref) === '' ? '' : { ...(isPlainObject(setting) ? setting : {}), primary: textOf(ref) })
+  textOf(ref) === '' ? '' : { ...(isPlainObject(setting) ? setting : {}), primary: textOf(ref) }
 
 /** Model ids may hold slashes themselves, provider ids never. */
 export function splitConfiguredModelRef(ref: unknown): { providerId: string; modelId: string } {
   const text = textOf(ref)
   const slash = text.indexOf('/')
-  return slash > 0 ? { providerId: text.slice(0, slash).trim(), modelId: text.slice(slash + 1).trim() } : { providerId: '', modelId: text }
+  return slash > 0
+    ? { providerId: text.slice(0, slash).trim(), modelId: text.slice(slash + 1).trim() }
+    : { providerId: '', modelId: text }
 }
 
 export function composeConfiguredModelRef(providerId: unknown, modelId: unknown): string {
@@ -165,6 +213,8 @@ export function sanitizeAgentDefaultModelEntry(entry: unknown): DefaultModelEntr
 }
 
 export const sanitizeAgentDefaultModelsMap = (models: unknown): Record<string, DefaultModelEntry> =>
-  Object.fromEntries(Object.entries(isPlainObject(models) ? models : {})
-    .map(([ref, entry]) => [ref.trim(), sanitizeAgentDefaultModelEntry(entry)] as const)
-    .filter(([ref]) => ref !== ''))
+  Object.fromEntries(
+    Object.entries(isPlainObject(models) ? models : {})
+      .map(([ref, entry]) => [ref.trim(), sanitizeAgentDefaultModelEntry(entry)] as const)
+      .filter(([ref]) => ref !== ''),
+  )

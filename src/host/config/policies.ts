@@ -1,7 +1,17 @@
 import { clientPaths, DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
 import { machine } from '../core/machine.ts'
 import { isPlainObject } from '../core/stateFiles.ts'
-import { createEdit, memberOf, readSection, recordEntriesOf, recordsOf, textOf, textsOf, wholeNumberOf, type JsonRecord } from './values.ts'
+import {
+  createEdit,
+  memberOf,
+  readSection,
+  recordEntriesOf,
+  recordsOf,
+  textOf,
+  textsOf,
+  wholeNumberOf,
+  type JsonRecord,
+} from './values.ts'
 
 /**
  * The rules under which the client runs the gateway. Each applier writes its keys into the configuration in place
@@ -45,13 +55,17 @@ const isLimit = (value: unknown) => {
 }
 
 /** How agents hand work to each other, and that the main agent may hand it to all. */
-export function applyDiriDuzuAgentCollaborationConfig(config: unknown): { changed: boolean; mainEntry: JsonRecord | null } {
+export function applyDiriDuzuAgentCollaborationConfig(config: unknown): {
+  changed: boolean
+  mainEntry: JsonRecord | null
+} {
   const edit = createEdit()
   if (!isPlainObject(config)) return { changed: false, mainEntry: null }
   const limits = edit.section(config, 'agents', 'defaults', 'subagents')
   for (const [name, limit] of Object.entries(SUBAGENT_LIMITS)) if (!isLimit(limits[name])) edit.set(limits, name, limit)
 
-  const mainEntry = recordsOf(readSection(config, 'agents').list).find((entry) => textOf(entry.id) === DEFAULT_MAIN_AGENT_ID) ?? null
+  const mainEntry =
+    recordsOf(readSection(config, 'agents').list).find((entry) => textOf(entry.id) === DEFAULT_MAIN_AGENT_ID) ?? null
   if (!mainEntry) return { changed: edit.changed, mainEntry }
   const subagents = edit.section(mainEntry, 'subagents')
   if (!isSameList(textsOf(subagents.allowAgents), ['*'])) edit.set(subagents, 'allowAgents', ['*'])
@@ -65,7 +79,10 @@ export function applyDiriDuzuAgentCollaborationConfig(config: unknown): { change
   return { changed: edit.changed, mainEntry }
 }
 
-export function applyDiriDuzuToolsProfileConfig(config: unknown, preferred: unknown = DEFAULT_DIRIDUZU_TOOLS_PROFILE): { changed: boolean; profile: string } {
+export function applyDiriDuzuToolsProfileConfig(
+  config: unknown,
+  preferred: unknown = DEFAULT_DIRIDUZU_TOOLS_PROFILE,
+): { changed: boolean; profile: string } {
   const edit = createEdit()
   const wanted = textOf(preferred) || DEFAULT_DIRIDUZU_TOOLS_PROFILE
   if (!isPlainObject(config)) return { changed: false, profile: wanted }
@@ -74,7 +91,10 @@ export function applyDiriDuzuToolsProfileConfig(config: unknown, preferred: unkn
   return { changed: edit.changed, profile: textOf(tools.profile) }
 }
 
-export function applyDiriDuzuToolsDenyConfig(config: unknown, required: string[] = DEFAULT_DIRIDUZU_TOOLS_DENY_LIST): { changed: boolean; denyList: string[] } {
+export function applyDiriDuzuToolsDenyConfig(
+  config: unknown,
+  required: string[] = DEFAULT_DIRIDUZU_TOOLS_DENY_LIST,
+): { changed: boolean; denyList: string[] } {
   const edit = createEdit()
   if (!isPlainObject(config)) return { changed: false, denyList: unique(textsOf(required)) }
   const tools = edit.section(config, 'tools')
@@ -83,13 +103,20 @@ export function applyDiriDuzuToolsDenyConfig(config: unknown, required: string[]
   return { changed: edit.changed, denyList }
 }
 
-export function diriDuzuToolsDenyConfigIncludes(config: unknown, required: string[] = DEFAULT_DIRIDUZU_TOOLS_DENY_LIST): boolean {
+export function diriDuzuToolsDenyConfigIncludes(
+  config: unknown,
+  required: string[] = DEFAULT_DIRIDUZU_TOOLS_DENY_LIST,
+): boolean {
   const denied = textsOf(readSection(config, 'tools').deny)
   return textsOf(required).every((name) => denied.includes(name))
 }
 
 /** A direct chat begins afresh after three days of silence. */
-export function applyDiriDuzuSessionResetPolicyConfig(config: unknown): { changed: boolean; mode: 'idle'; idleMinutes: number } {
+export function applyDiriDuzuSessionResetPolicyConfig(config: unknown): {
+  changed: boolean
+  mode: 'idle'
+  idleMinutes: number
+} {
   const edit = createEdit()
   const policy = { mode: 'idle', idleMinutes: DIRIDUZU_DIRECT_SESSION_IDLE_RESET_MINUTES } as const
   if (!isPlainObject(config)) return { changed: false, ...policy }
@@ -125,20 +152,33 @@ const positiveOr = (value: unknown, fallback: number) => {
   return number > 0 ? number : fallback
 }
 
-export function applyDiriDuzuProviderModelTimeoutConfig(config: unknown, floor: unknown = DEFAULT_DIRIDUZU_PROVIDER_MODEL_TIMEOUT_SEC) {
+export function applyDiriDuzuProviderModelTimeoutConfig(
+  config: unknown,
+  floor: unknown = DEFAULT_DIRIDUZU_PROVIDER_MODEL_TIMEOUT_SEC,
+) {
   const timeoutSeconds = positiveOr(floor, DEFAULT_DIRIDUZU_PROVIDER_MODEL_TIMEOUT_SEC)
-  const short = recordEntriesOf(readSection(config, 'models').providers).filter(([, provider]) => !(wholeNumberOf(provider.timeoutSeconds) >= timeoutSeconds))
+  const short = recordEntriesOf(readSection(config, 'models').providers).filter(
+    ([, provider]) => !(wholeNumberOf(provider.timeoutSeconds) >= timeoutSeconds),
+  )
   for (const [, provider] of short) provider.timeoutSeconds = timeoutSeconds
   return { changed: short.length > 0, timeoutSeconds, updatedProviderCount: short.length }
 }
 
-export function diriDuzuProviderModelTimeoutConfigIncludes(config: unknown, floor: unknown = DEFAULT_DIRIDUZU_PROVIDER_MODEL_TIMEOUT_SEC): boolean {
+export function diriDuzuProviderModelTimeoutConfigIncludes(
+  config: unknown,
+  floor: unknown = DEFAULT_DIRIDUZU_PROVIDER_MODEL_TIMEOUT_SEC,
+): boolean {
   const timeoutSeconds = positiveOr(floor, DEFAULT_DIRIDUZU_PROVIDER_MODEL_TIMEOUT_SEC)
-  return recordEntriesOf(readSection(config, 'models').providers).every(([, provider]) => wholeNumberOf(provider.timeoutSeconds) >= timeoutSeconds)
+  return recordEntriesOf(readSection(config, 'models').providers).every(
+    ([, provider]) => wholeNumberOf(provider.timeoutSeconds) >= timeoutSeconds,
+  )
 }
 
 /** The gateway names this key `timeoutSec` and the one of the next applier `timeoutSeconds`. */
-export function applyDiriDuzuToolsExecTimeoutConfig(config: unknown, seconds: unknown = DEFAULT_DIRIDUZU_TOOLS_EXEC_TIMEOUT_SEC) {
+export function applyDiriDuzuToolsExecTimeoutConfig(
+  config: unknown,
+  seconds: unknown = DEFAULT_DIRIDUZU_TOOLS_EXEC_TIMEOUT_SEC,
+) {
   const edit = createEdit()
   const given = wholeNumberOf(seconds)
   const timeoutSec = given >= 0 ? given : DEFAULT_DIRIDUZU_TOOLS_EXEC_TIMEOUT_SEC
@@ -147,7 +187,10 @@ export function applyDiriDuzuToolsExecTimeoutConfig(config: unknown, seconds: un
   return { timeoutSec, changed: edit.changed }
 }
 
-export function applyDiriDuzuToolsMediaImageTimeoutConfig(config: unknown, seconds: unknown = DEFAULT_DIRIDUZU_TOOLS_MEDIA_IMAGE_TIMEOUT_SEC) {
+export function applyDiriDuzuToolsMediaImageTimeoutConfig(
+  config: unknown,
+  seconds: unknown = DEFAULT_DIRIDUZU_TOOLS_MEDIA_IMAGE_TIMEOUT_SEC,
+) {
   const edit = createEdit()
   const timeoutSeconds = positiveOr(seconds, DEFAULT_DIRIDUZU_TOOLS_MEDIA_IMAGE_TIMEOUT_SEC)
   const image = edit.section(isPlainObject(config) ? config : {}, 'tools', 'media', 'image')
@@ -155,7 +198,10 @@ export function applyDiriDuzuToolsMediaImageTimeoutConfig(config: unknown, secon
   return { timeoutSeconds, changed: edit.changed }
 }
 
-export function applyDiriDuzuMemorySearchConfig(config: unknown, desired: { providerId?: unknown }): { changed: boolean; provider?: string; model?: string } {
+export function applyDiriDuzuMemorySearchConfig(
+  config: unknown,
+  desired: { providerId?: unknown },
+): { changed: boolean; provider?: string; model?: string } {
   const provider = textOf(desired.providerId)
   if (provider === '' || !isPlainObject(config)) return { changed: false }
   const edit = createEdit()
@@ -169,7 +215,11 @@ export function applyDiriDuzuMemorySearchConfig(config: unknown, desired: { prov
 const isSlowThinking = (level: unknown) => ['', 'medium', 'minimal'].includes(textOf(level).toLowerCase())
 
 /** Replies come late on Windows with the gateway's own thinking level; any other level is the user's choice and stays. */
-export function applyWindowsDiriDuzuChatPerformanceConfig(config: unknown, fullModelRef: unknown, platform = machine().platform): { changed: boolean } {
+export function applyWindowsDiriDuzuChatPerformanceConfig(
+  config: unknown,
+  fullModelRef: unknown,
+  platform = machine().platform,
+): { changed: boolean } {
   if (platform !== 'win32' || !isPlainObject(config)) return { changed: false }
   const edit = createEdit()
   const settle = (target: JsonRecord, thinking: string, fastMode: string) => {
@@ -177,7 +227,8 @@ export function applyWindowsDiriDuzuChatPerformanceConfig(config: unknown, fullM
     edit.set(target, fastMode, true)
   }
   const defaults = edit.section(config, 'agents', 'defaults')
-  if (isSlowThinking(defaults.thinkingDefault)) edit.set(defaults, 'thinkingDefault', WINDOWS_DIRIDUZU_CHAT_THINKING_DEFAULT)
+  if (isSlowThinking(defaults.thinkingDefault))
+    edit.set(defaults, 'thinkingDefault', WINDOWS_DIRIDUZU_CHAT_THINKING_DEFAULT)
   const models = edit.section(defaults, 'models')
   const ref = textOf(fullModelRef)
   if (ref) settle(edit.section(models, ref, 'params'), 'thinking', 'fastMode')

@@ -10,7 +10,9 @@ export type InjectionEntry = { fileName: string; blockId: string; markdown: stri
 
 /** The texts are files of their own, one for each block id, so that they read as what they are. */
 const readRule = (blockId: string) =>
-  fs.readFileSync(path.join(import.meta.dirname, 'rules', `${blockId}.md`), 'utf8').trimEnd()
+  fs
+    .readFileSync(path.join(import.meta.dirname, 'rules', `${blockId}.md`), 'utf8')
+    .trimEnd()
     .replaceAll('{{DEFAULT_SKILL_MARKET_LOGO_URL}}', DEFAULT_SKILL_MARKET_LOGO_URL)
 
 const rule = (fileName: string, blockId: string): InjectionEntry => ({ fileName, blockId, markdown: readRule(blockId) })

@@ -7,8 +7,11 @@ import { messageOf } from '../core/failures.ts'
 import { replaceUserFile } from '../core/stateFiles.ts'
 import { isNotUtf8, readWholeText } from '../core/textFiles.ts'
 import {
-  buildAgentWorkspaceCoreRuleInjections, buildAgentWorkspacePortablePathInjections, buildBrowserRoutingInjections,
-  buildOfficialPresetInjections, type InjectionEntry,
+  buildAgentWorkspaceCoreRuleInjections,
+  buildAgentWorkspacePortablePathInjections,
+  buildBrowserRoutingInjections,
+  buildOfficialPresetInjections,
+  type InjectionEntry,
 } from './ruleBlocks.ts'
 
 export const WORKSPACE_MARKDOWN_INJECTION_MARKER = 'QUELAGENT-INJECT'
@@ -19,13 +22,20 @@ const MARKERS = [WORKSPACE_MARKDOWN_INJECTION_MARKER, ...LEGACY_WORKSPACE_MARKDO
 type Block = Omit<InjectionEntry, 'fileName'>
 type Span = { start: number; bodyStart: number; bodyEnd: number; end: number }
 
-const normalizeText = (text: unknown) => String(text ?? '').replaceAll('\r', '').trim()
-const normalizeEntries = <Entry extends Block>(entries: Entry[]): Entry[] => entries
-  .map((entry) => ({ ...entry, blockId: entry.blockId.trim(), markdown: normalizeText(entry.markdown) }))
-  .filter(({ blockId, markdown }) => blockId !== '' && markdown !== '')
+const normalizeText = (text: unknown) =>
+  String(text ?? '')
+    .replaceAll('\r', '')
+    .trim()
+const normalizeEntries = <Entry extends Block>(entries: Entry[]): Entry[] =>
+  entries
+    .map((entry) => ({ ...entry, blockId: entry.blockId.trim(), markdown: normalizeText(entry.markdown) }))
+    .filter(({ blockId, markdown }) => blockId !== '' && markdown !== '')
 
-const buildWorkspaceMarkdownInjectionMarker = (blockId: string, boundary: 'BEGIN' | 'END', word = WORKSPACE_MARKDOWN_INJECTION_MARKER) =>
-  `<!-- ${word}:${blockId}:${boundary} -->`
+const buildWorkspaceMarkdownInjectionMarker = (
+  blockId: string,
+  boundary: 'BEGIN' | 'END',
+  word = WORKSPACE_MARKDOWN_INJECTION_MARKER,
+) => `<!-- ${word}:${blockId}:${boundary} -->`
 
 function buildWorkspaceMarkdownInjectionBlock(blockId: string, markdown: string): string {
   const [entry] = normalizeEntries([{ blockId, markdown }])
@@ -39,27 +49,33 @@ function buildWorkspaceMarkdownInjectionBlock(blockId: string, markdown: string)
  * a BEGIN whose END was deleted by hand must not swallow the user's text up to the next block.
  */
 function findBlocks(text: string, blockId: string, words = MARKERS): Span[] {
-  return words.flatMap((word) => {
-    const begin = buildWorkspaceMarkdownInjectionMarker(blockId, 'BEGIN', word)
-    const finish = buildWorkspaceMarkdownInjectionMarker(blockId, 'END', word)
-    const spans: Span[] = []
-    let from = 0
-    for (;;) {
-      const bodyEnd = text.indexOf(finish, from)
-      if (bodyEnd < 0) return spans
-      const end = bodyEnd + finish.length
-      const start = text.lastIndexOf(begin, bodyEnd)
-      if (start >= from) spans.push({ start, bodyStart: start + begin.length, bodyEnd, end })
-      from = end
-    }
-  }).sort((a, b) => a.start - b.start)
-    // Around a block of the other word lies the user's text, not a block.
-    .filter(({ end }, at, spans) => !spans[at + 1] || spans[at + 1]!.start >= end)
+  return (
+    words
+      .flatMap((word) => {
+        const begin = buildWorkspaceMarkdownInjectionMarker(blockId, 'BEGIN', word)
+        const finish = buildWorkspaceMarkdownInjectionMarker(blockId, 'END', word)
+        const spans: Span[] = []
+        let from = 0
+        for (;;) {
+          const bodyEnd = text.indexOf(finish, from)
+          if (bodyEnd < 0) return spans
+          const end = bodyEnd + finish.length
+          const start = text.lastIndexOf(begin, bodyEnd)
+          if (start >= from) spans.push({ start, bodyStart: start + begin.length, bodyEnd, end })
+          from = end
+        }
+      })
+      .sort((a, b) => a.start - b.start)
+      // Around a block of the other word lies the user's text, not a block.
+      .filter(({ end }, at, spans) => !spans[at + 1] || spans[at + 1]!.start >= end)
+  )
 }
 
 /** Puts each block at the place of its predecessor, or at the end; everything outside the blocks stays. */
 export function applyMarkdownInjectionEntriesToContent(content: string, entries: Block[]): string {
-  let text = String(content ?? '').replaceAll('\r', '').trimEnd()
+  let text = String(content ?? '')
+    .replaceAll('\r', '')
+    .trimEnd()
   for (const { blockId, markdown } of normalizeEntries(entries)) {
     const block = buildWorkspaceMarkdownInjectionBlock(blockId, markdown)
     const [first, ...copies] = findBlocks(text, blockId)
@@ -84,7 +100,11 @@ function readForBlocks(file: string): { text: string; isForeign: boolean } | und
 }
 
 /** Answers the file's path. A file whose blocks are current is not written, whatever its line ends. */
-export function upsertWorkspaceMarkdownInjectionsForFile(workspace: string, fileName: string, entries: Block[]): string {
+export function upsertWorkspaceMarkdownInjectionsForFile(
+  workspace: string,
+  fileName: string,
+  entries: Block[],
+): string {
   const folder = expandUserHomePath(workspace)
   const name = fileName.trim()
   const blocks = normalizeEntries(entries)
@@ -100,16 +120,24 @@ export function upsertWorkspaceMarkdownInjectionsForFile(workspace: string, file
 }
 
 export function applyWorkspaceMarkdownInjections(workspace: string, entries: InjectionEntry[]): string[] {
-  const byFile = Map.groupBy(normalizeEntries(entries).filter(({ fileName }) => fileName.trim() !== ''), ({ fileName }) => fileName.trim())
-  return [...byFile].map(([fileName, blocks]) => upsertWorkspaceMarkdownInjectionsForFile(workspace, fileName, blocks)).filter(Boolean)
+  const byFile = Map.groupBy(
+    normalizeEntries(entries).filter(({ fileName }) => fileName.trim() !== ''),
+    ({ fileName }) => fileName.trim(),
+  )
+  return [...byFile]
+    .map(([fileName, blocks]) => upsertWorkspaceMarkdownInjectionsForFile(workspace, fileName, blocks))
+    .filter(Boolean)
 }
 
 const applySet = (workspace: string, build: (workspace: string) => InjectionEntry[]) =>
-  (workspace.trim() === '' ? [] : applyWorkspaceMarkdownInjections(workspace, build(workspace)))
+  workspace.trim() === '' ? [] : applyWorkspaceMarkdownInjections(workspace, build(workspace))
 
-export const ensureAgentWorkspaceCoreRuleInjections = (workspace: string) => applySet(workspace, buildAgentWorkspaceCoreRuleInjections)
-export const ensureAgentWorkspacePortablePathInjections = (workspace: string) => applySet(workspace, buildAgentWorkspacePortablePathInjections)
-export const ensureOfficialPresetAgentWorkspaceInjections = (workspace: string) => applySet(workspace, buildOfficialPresetInjections)
+export const ensureAgentWorkspaceCoreRuleInjections = (workspace: string) =>
+  applySet(workspace, buildAgentWorkspaceCoreRuleInjections)
+export const ensureAgentWorkspacePortablePathInjections = (workspace: string) =>
+  applySet(workspace, buildAgentWorkspacePortablePathInjections)
+export const ensureOfficialPresetAgentWorkspaceInjections = (workspace: string) =>
+  applySet(workspace, buildOfficialPresetInjections)
 
 /** Brings the browser rules of every workspace up to date; a workspace that fails holds up no other. */
 export function refreshBrowserWorkspaceRoutingRules(workspaces: string[]): void {
@@ -150,8 +178,15 @@ export function normalizeManagedWorkspacePathReferences(markdown: string): strin
 
 export function normalizeManagedWorkspaceMarkdownBlock(markdown: string, blockId: string): string {
   if (blockId.trim() === '') return markdown
-  return findBlocks(markdown, blockId.trim()).reverse().reduce((text, { bodyStart, bodyEnd }) =>
-    text.slice(0, bodyStart) + normalizeManagedWorkspacePathReferences(text.slice(bodyStart, bodyEnd)) + text.slice(bodyEnd), markdown)
+  return findBlocks(markdown, blockId.trim())
+    .reverse()
+    .reduce(
+      (text, { bodyStart, bodyEnd }) =>
+        text.slice(0, bodyStart) +
+        normalizeManagedWorkspacePathReferences(text.slice(bodyStart, bodyEnd)) +
+        text.slice(bodyEnd),
+      markdown,
+    )
 }
 
 /** The long-term memory of a preset agent was written on the machine where the preset was made. */

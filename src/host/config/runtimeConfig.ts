@@ -6,18 +6,40 @@ import { logLine } from '../core/launcherLog.ts'
 import { rememberSecret } from '../core/redact.ts'
 import { messageOf } from '../core/failures.ts'
 import { shell } from '../core/shellAccess.ts'
-import { cloneJsonObject, isPlainObject, keepDamagedCopy, replaceStateFile, stampOfFile, writeStateFile } from '../core/stateFiles.ts'
+import {
+  cloneJsonObject,
+  isPlainObject,
+  keepDamagedCopy,
+  replaceStateFile,
+  stampOfFile,
+  writeStateFile,
+} from '../core/stateFiles.ts'
 import { readTextOfAnyKind } from '../core/textFiles.ts'
 import { invalidateDetectEnvCache } from '../core/reportCache.ts'
 import { configureAgentPolicyPlugin } from './diriDuzuAgentPolicy.ts'
 import { configureBrowserPlugin } from './diriDuzuBrowserPlugin.ts'
 import { DIRIDUZU_TARGET_VERSION } from './versions.ts'
 import {
-  applyDiriDuzuAgentCollaborationConfig, applyDiriDuzuDefaultWorkspaceConfig, applyDiriDuzuFeishuNonStreamingConfig,
-  applyDiriDuzuProviderModelTimeoutConfig, applyDiriDuzuSessionMemoryHookConfig, applyDiriDuzuSessionResetPolicyConfig,
-  applyDiriDuzuToolsDenyConfig, applyDiriDuzuToolsProfileConfig,
+  applyDiriDuzuAgentCollaborationConfig,
+  applyDiriDuzuDefaultWorkspaceConfig,
+  applyDiriDuzuFeishuNonStreamingConfig,
+  applyDiriDuzuProviderModelTimeoutConfig,
+  applyDiriDuzuSessionMemoryHookConfig,
+  applyDiriDuzuSessionResetPolicyConfig,
+  applyDiriDuzuToolsDenyConfig,
+  applyDiriDuzuToolsProfileConfig,
 } from './policies.ts'
-import { createEdit, listOf, memberOf, readSection, recordEntriesOf, recordsOf, textOf, type JsonRecord, type RuntimeConfig } from './values.ts'
+import {
+  createEdit,
+  listOf,
+  memberOf,
+  readSection,
+  recordEntriesOf,
+  recordsOf,
+  textOf,
+  type JsonRecord,
+  type RuntimeConfig,
+} from './values.ts'
 
 export type { JsonRecord, RuntimeConfig } from './values.ts'
 
@@ -28,7 +50,12 @@ const MOST_ATTEMPTS = 50
 
 type ConfigFile =
   | { kind: 'missing' }
-  | { kind: 'parsed'; text: string; value: unknown; /** In an encoding that the gateway cannot read. */ isForeign: boolean }
+  | {
+      kind: 'parsed'
+      text: string
+      value: unknown
+      /** In an encoding that the gateway cannot read. */ isForeign: boolean
+    }
   | { kind: 'damaged'; text: string; error: string }
 
 const parseConfigText = (text: string): unknown => {
@@ -74,7 +101,8 @@ function readConfigFile(): ConfigFile {
 }
 
 /** Something that is no record is as damaged as what does not parse. */
-const holdsConfig = (file: ConfigFile): file is ConfigFile & { kind: 'parsed'; value: RuntimeConfig } => file.kind === 'parsed' && isPlainObject(file.value)
+const holdsConfig = (file: ConfigFile): file is ConfigFile & { kind: 'parsed'; value: RuntimeConfig } =>
+  file.kind === 'parsed' && isPlainObject(file.value)
 
 /**
  * The gateway keeps a copy of each state that it could read. Power cuts, virus scanners and full disks leave files that
@@ -124,16 +152,27 @@ const holdsWords = (text: string) => /[^\s\0]/.test(text)
 function keepDamagedText(file: ConfigFile, isRestored: boolean): void {
   if (file.kind === 'missing' || holdsConfig(file)) return
   const copy = keepDamagedCopy(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH)
-  const message = isRestored ? 'DiriDuzu 配置文件已损坏，已用最近一次正常的备份恢复' : 'DiriDuzu 配置文件无法解析，已重新生成'
+  const message = isRestored
+    ? 'DiriDuzu 配置文件已损坏，已用最近一次正常的备份恢复'
+    : 'DiriDuzu 配置文件无法解析，已重新生成'
   logLine(`${message}；原内容保留在: ${copy}`, 'stderr')
   if (isRestored) void tellUser(message, `智能体、通道和自定义模型都已找回。损坏的文件保留在：\n${copy}`)
-  else if (holdsWords(file.text)) void tellUser(message, `原内容完整保留在：\n${copy}\n如需找回其中的智能体、通道或自定义模型，请修正后放回原处。`)
+  else if (holdsWords(file.text))
+    void tellUser(message, `原内容完整保留在：\n${copy}\n如需找回其中的智能体、通道或自定义模型，请修正后放回原处。`)
   else void tellUser(message, '原文件已没有内容，其中的智能体、通道和自定义模型需要重新添加。')
 }
 
 async function tellUser(message: string, detail: string): Promise<void> {
   try {
-    await shell().dialogs.showMessageBox({ kind: 'warning', title: 'quelvar', message, detail, buttons: ['知道了'], defaultButton: 0, cancelButton: 0 })
+    await shell().dialogs.showMessageBox({
+      kind: 'warning',
+      title: 'quelvar',
+      message,
+      detail,
+      buttons: ['知道了'],
+      defaultButton: 0,
+      cancelButton: 0,
+    })
   } catch {
     // Without a window, the log has to do.
   }
@@ -143,7 +182,8 @@ export function normalizeDiriDuzuRuntimeConfigVersionMeta(config: unknown): bool
   if (!isPlainObject(config)) return false
   const edit = createEdit()
   const meta = edit.section(config, 'meta')
-  if (textOf(meta.lastTouchedVersion) !== DIRIDUZU_TARGET_VERSION) edit.set(meta, 'lastTouchedVersion', DIRIDUZU_TARGET_VERSION)
+  if (textOf(meta.lastTouchedVersion) !== DIRIDUZU_TARGET_VERSION)
+    edit.set(meta, 'lastTouchedVersion', DIRIDUZU_TARGET_VERSION)
   return edit.changed
 }
 
@@ -223,10 +263,12 @@ export function updateRuntimeConfig<Result>(change: (config: RuntimeConfig) => R
     prepareDiriDuzuRuntimeConfigForSave(config)
     noteSecrets(config)
     const next = serialize(config)
-    if (file.kind === 'parsed' && !file.isForeign && next === serialize(file.value)) return { changed: false, config, result }
+    if (file.kind === 'parsed' && !file.isForeign && next === serialize(file.value))
+      return { changed: false, config, result }
     keepDamagedText(file, isRestored)
     const isCurrent = () => stampOfFile(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH) === stamp
-    if (replaceStateFile(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH, next, { isCurrent })) return { changed: true, config, result }
+    if (replaceStateFile(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH, next, { isCurrent }))
+      return { changed: true, config, result }
   }
   throw new Error('DiriDuzu 配置正被其他程序不断改写，请稍后重试')
 }
@@ -240,7 +282,11 @@ export function repairRuntimeConfig(repair: (config: RuntimeConfig) => boolean):
 /** Where an entry stands: keys, and for an entry of a list a test that finds it. */
 export type ConfigEntryPath = Array<string | ((entry: JsonRecord) => boolean)>
 
-export const agentEntryPath = (agentId: string): ConfigEntryPath => ['agents', 'list', (entry) => textOf(entry.id) === agentId.trim()]
+export const agentEntryPath = (agentId: string): ConfigEntryPath => [
+  'agents',
+  'list',
+  (entry) => textOf(entry.id) === agentId.trim(),
+]
 
 /**
  * Remembers single entries before an operation of several steps. The answer puts just these back as they were
@@ -249,9 +295,10 @@ export const agentEntryPath = (agentId: string): ConfigEntryPath => ['agents', '
 export function captureConfigEntries(...paths: ConfigEntryPath[]): () => boolean {
   const { config } = resolveConfig(readConfigFile())
   const captured = paths.map((path) => ({ path, entries: cloneJsonObject(findEntries(config, path), []) }))
-  return () => updateRuntimeConfig((current) => {
-    for (const { path, entries } of captured) restoreEntries(current, path, entries)
-  }).changed
+  return () =>
+    updateRuntimeConfig((current) => {
+      for (const { path, entries } of captured) restoreEntries(current, path, entries)
+    }).changed
 }
 
 type FoundEntry = { key: string | number; value: unknown }
@@ -259,12 +306,18 @@ type FoundEntry = { key: string | number; value: unknown }
 function findEntries(config: unknown, path: ConfigEntryPath): FoundEntry[] {
   const parent = parentOf(config, path)
   const last = path.at(-1)
-  if (typeof last === 'string') return isPlainObject(parent) && Object.hasOwn(parent, last) ? [{ key: last, value: parent[last] }] : []
+  if (typeof last === 'string')
+    return isPlainObject(parent) && Object.hasOwn(parent, last) ? [{ key: last, value: parent[last] }] : []
   return listOf(parent).flatMap((value, key) => (isPlainObject(value) && last?.(value) ? [{ key, value }] : []))
 }
 
-const parentOf = (config: unknown, path: ConfigEntryPath) => path.slice(0, -1).reduce<unknown>((section, step) =>
-  (typeof step === 'string' ? memberOf(section, step) : recordsOf(section).find(step)), config)
+const parentOf = (config: unknown, path: ConfigEntryPath) =>
+  path
+    .slice(0, -1)
+    .reduce<unknown>(
+      (section, step) => (typeof step === 'string' ? memberOf(section, step) : recordsOf(section).find(step)),
+      config,
+    )
 
 function restoreEntries(config: RuntimeConfig, path: ConfigEntryPath, entries: FoundEntry[]): void {
   const now = findEntries(config, path)
@@ -299,8 +352,12 @@ export type VersionMetaRepair =
  * It reads nothing but UTF-8 either, whatever program somebody has saved the file with.
  */
 export function repairDiriDuzuRuntimeConfigVersionMeta(options: { log?: boolean } = {}): VersionMetaRepair {
-  const skip = (reason: string, error?: string): VersionMetaRepair =>
-    ({ repaired: false, skipped: true, reason, ...(error === undefined ? {} : { error }) })
+  const skip = (reason: string, error?: string): VersionMetaRepair => ({
+    repaired: false,
+    skipped: true,
+    reason,
+    ...(error === undefined ? {} : { error }),
+  })
   let file: ConfigFile
   try {
     file = readConfigFile()
@@ -327,7 +384,10 @@ export function repairDiriDuzuRuntimeConfigVersionMeta(options: { log?: boolean 
   }
   updateRuntimeConfig(() => {}) // Every save carries the mark.
   invalidateDetectEnvCache()
-  if (options.log) logLine(`已修复 DiriDuzu 配置版本标记: meta.lastTouchedVersion ${previousVersion || '<empty>'} -> ${DIRIDUZU_TARGET_VERSION}`)
+  if (options.log)
+    logLine(
+      `已修复 DiriDuzu 配置版本标记: meta.lastTouchedVersion ${previousVersion || '<empty>'} -> ${DIRIDUZU_TARGET_VERSION}`,
+    )
   return { repaired: true, skipped: false, previousVersion, targetVersion: DIRIDUZU_TARGET_VERSION, backupPath }
 }
 

@@ -4,7 +4,8 @@ import { isPlainObject } from '../core/stateFiles.ts'
 export type JsonRecord = Record<string, unknown>
 export type RuntimeConfig = JsonRecord
 
-export const textOf = (value: unknown): string => (value == null || typeof value === 'object' ? '' : String(value).trim())
+export const textOf = (value: unknown): string =>
+  value == null || typeof value === 'object' ? '' : String(value).trim()
 
 /** The first text that is not blank. */
 export const firstTextOf = (...values: unknown[]): string => values.map(textOf).find((text) => text !== '') ?? ''
@@ -13,7 +14,10 @@ export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? val
 export const recordsOf = (value: unknown): JsonRecord[] => listOf(value).filter(isPlainObject)
 
 /** Trimmed texts of a list without blanks. */
-export const textsOf = (value: unknown): string[] => listOf(value).map(textOf).filter((text) => text !== '')
+export const textsOf = (value: unknown): string[] =>
+  listOf(value)
+    .map(textOf)
+    .filter((text) => text !== '')
 
 /** The leading decimal digits of a value; NaN when there are none. */
 export const wholeNumberOf = (value: unknown): number => Number.parseInt(textOf(value), 10)
@@ -31,7 +35,9 @@ export function readSection(record: unknown, ...keys: string[]): JsonRecord {
 
 /** Members of a section that are records themselves, with their keys, in stored order. */
 export const recordEntriesOf = (section: unknown): Array<[string, JsonRecord]> =>
-  isPlainObject(section) ? Object.entries(section).filter((entry): entry is [string, JsonRecord] => isPlainObject(entry[1])) : []
+  isPlainObject(section)
+    ? Object.entries(section).filter((entry): entry is [string, JsonRecord] => isPlainObject(entry[1]))
+    : []
 
 /** Edits a configuration in place and knows whether anything became different. */
 export function createEdit() {
@@ -66,10 +72,14 @@ const DEEPEST_LEVEL = 8
 /** A copy that holds only what JSON can hold, down to eight levels; undefined when nothing is left. */
 export function sanitizeJsonValue(value: unknown, depth = 0): unknown {
   if (depth > DEEPEST_LEVEL) return undefined
-  if (value === null || typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean') return value
-  if (Array.isArray(value)) return value.map((item) => sanitizeJsonValue(item, depth + 1)).filter((item) => item !== undefined)
+  if (value === null || typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean')
+    return value
+  if (Array.isArray(value))
+    return value.map((item) => sanitizeJsonValue(item, depth + 1)).filter((item) => item !== undefined)
   if (!isPlainObject(value)) return undefined
-  return Object.fromEntries(Object.entries(value)
-    .map(([key, member]) => [key, sanitizeJsonValue(member, depth + 1)] as const)
-    .filter(([, member]) => member !== undefined))
+  return Object.fromEntries(
+    Object.entries(value)
+      .map(([key, member]) => [key, sanitizeJsonValue(member, depth + 1)] as const)
+      .filter(([, member]) => member !== undefined),
+  )
 }

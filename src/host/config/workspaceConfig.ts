@@ -18,7 +18,8 @@ const MOST_LIST_ITEMS = 8
 const MOST_PRESET_ITEMS = 12
 const MOST_QUESTIONS = 3
 
-export const workspaceQuelvarConfigPath = (workspace: string) => path.join(workspace.trim(), WORKSPACE_QUELVAR_CONFIG_FILE)
+export const workspaceQuelvarConfigPath = (workspace: string) =>
+  path.join(workspace.trim(), WORKSPACE_QUELVAR_CONFIG_FILE)
 
 // ── Form ───────────────────────────────────────────────────────────────────
 
@@ -46,7 +47,8 @@ function normalizeWorkspaceQuelvarStringArray(value: unknown, maximum: unknown =
 }
 
 const hasContent = (value: unknown) => value !== '' && value !== 0 && !(Array.isArray(value) && value.length === 0)
-const withoutBlanks = (fields: JsonRecord): JsonRecord => Object.fromEntries(Object.entries(fields).filter(([, value]) => hasContent(value)))
+const withoutBlanks = (fields: JsonRecord): JsonRecord =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => hasContent(value)))
 
 function normalizeWorkspaceProfileSummary(value: unknown): SessionIntroSummary | null {
   const given = readSection(value)
@@ -62,7 +64,10 @@ function normalizeWorkspaceProfileSummary(value: unknown): SessionIntroSummary |
 
 /** The form of ids that name agent packages and presets. */
 export const sanitizeAgentPackageIdSegment = (value: unknown): string =>
-  textOf(value).toLowerCase().replace(/[^a-z0-9_-]+/g, '-').replace(/^-+|(?<!-)-+$/g, '')
+  textOf(value)
+    .toLowerCase()
+    .replace(/[^a-z0-9_-]+/g, '-')
+    .replace(/^-+|(?<!-)-+$/g, '')
 
 function normalizeWorkspacePresetAgentState(value: unknown): PresetAgentState | null {
   const given = readSection(value)
@@ -78,7 +83,8 @@ function normalizeWorkspacePresetAgentState(value: unknown): PresetAgentState | 
     scenes: normalizeWorkspaceQuelvarStringArray(given.scenes, MOST_PRESET_ITEMS),
   }
   // A version alone describes no preset.
-  if (!Object.entries(description).some(([field, member]) => field !== 'latestVersionId' && hasContent(member))) return null
+  if (!Object.entries(description).some(([field, member]) => field !== 'latestVersionId' && hasContent(member)))
+    return null
   return {
     source: textOf(given.source) || 'official-preset',
     ...withoutBlanks({ ...description, installedAt: installedAt > 0 ? installedAt : 0 }),
@@ -111,7 +117,9 @@ export function readWorkspaceQuelvarConfig(workspace: unknown): JsonRecord {
   const folder = textOf(workspace)
   if (folder === '') return {}
   try {
-    return normalizeWorkspaceQuelvarConfig(parseWorkspaceQuelvarConfigRaw(readAnyText(workspaceQuelvarConfigPath(folder))))
+    return normalizeWorkspaceQuelvarConfig(
+      parseWorkspaceQuelvarConfigRaw(readAnyText(workspaceQuelvarConfigPath(folder))),
+    )
   } catch {
     return {}
   }
@@ -132,10 +140,16 @@ function requireWorkspace(workspace: unknown): string {
   return folder
 }
 
-const readForUpdate = (folder: string) => normalizeWorkspaceQuelvarConfig(readJsonForUpdate(workspaceQuelvarConfigPath(folder), { parse: parseWhole, salvage: parseOuterJson }))
+const readForUpdate = (folder: string) =>
+  normalizeWorkspaceQuelvarConfig(
+    readJsonForUpdate(workspaceQuelvarConfigPath(folder), { parse: parseWhole, salvage: parseOuterJson }),
+  )
 
 /** The way to change a part of the file: `change` edits the record that it is given and must not wait for anything. */
-export function updateWorkspaceQuelvarConfig(workspace: unknown, change: (config: JsonRecord) => void): { filePath: string; config: JsonRecord } {
+export function updateWorkspaceQuelvarConfig(
+  workspace: unknown,
+  change: (config: JsonRecord) => void,
+): { filePath: string; config: JsonRecord } {
   const folder = requireWorkspace(workspace)
   const config = readForUpdate(folder)
   change(config)
@@ -143,7 +157,11 @@ export function updateWorkspaceQuelvarConfig(workspace: unknown, change: (config
 }
 
 /** Puts a file of an older form right. One that needs no change keeps its text, comments included. */
-export function repairWorkspaceQuelvarConfigIfNeeded(workspace: unknown): { changed: boolean; config: JsonRecord; filePath: string } {
+export function repairWorkspaceQuelvarConfigIfNeeded(workspace: unknown): {
+  changed: boolean
+  config: JsonRecord
+  filePath: string
+} {
   const folder = textOf(workspace)
   const filePath = folder === '' ? '' : workspaceQuelvarConfigPath(folder)
   const unchanged = { changed: false, config: {}, filePath }
@@ -160,7 +178,10 @@ export function repairWorkspaceQuelvarConfigIfNeeded(workspace: unknown): { chan
 }
 
 /** Adds the keys that the file lacks; one that is there counts whatever it holds. */
-export function ensureWorkspaceQuelvarConfigDefaults(workspace: unknown, defaults: JsonRecord): { config: JsonRecord; filePath: string } {
+export function ensureWorkspaceQuelvarConfigDefaults(
+  workspace: unknown,
+  defaults: JsonRecord,
+): { config: JsonRecord; filePath: string } {
   const folder = textOf(workspace)
   if (folder === '') return { config: {}, filePath: '' }
   const known = readForUpdate(folder)
@@ -175,12 +196,15 @@ export function ensureWorkspaceQuelvarConfigDefaults(workspace: unknown, default
 
 type AgentOrderState = { createdAt?: number; lastUsedAt?: number; [field: string]: unknown }
 
-const copyOfRecord = <State extends object>(value: unknown): State | null => (isPlainObject(value) ? { ...value } as State : null)
+const copyOfRecord = <State extends object>(value: unknown): State | null =>
+  isPlainObject(value) ? ({ ...value } as State) : null
 const orderStateIn = (config: JsonRecord) => copyOfRecord<AgentOrderState>(readSection(config, 'launcher').agentList)
 
 export const readWorkspaceAgentOrderState = (workspace: unknown) => orderStateIn(readWorkspaceQuelvarConfig(workspace))
-export const readWorkspaceMarketAgentState = (workspace: unknown) => copyOfRecord<MarketAgentState>(readWorkspaceQuelvarConfig(workspace).agentMarket)
-export const readWorkspacePresetAgentState = (workspace: unknown) => copyOfRecord<PresetAgentState>(readWorkspaceQuelvarConfig(workspace).presetAgentState)
+export const readWorkspaceMarketAgentState = (workspace: unknown) =>
+  copyOfRecord<MarketAgentState>(readWorkspaceQuelvarConfig(workspace).agentMarket)
+export const readWorkspacePresetAgentState = (workspace: unknown) =>
+  copyOfRecord<PresetAgentState>(readWorkspaceQuelvarConfig(workspace).presetAgentState)
 
 /** All three with one look at the file. */
 export function readWorkspaceAgentStates(workspace: unknown) {
@@ -192,7 +216,10 @@ export function readWorkspaceAgentStates(workspace: unknown) {
   }
 }
 
-export function writeWorkspaceAgentOrderState(workspace: unknown, patch: AgentOrderState): { filePath: string; state: AgentOrderState } {
+export function writeWorkspaceAgentOrderState(
+  workspace: unknown,
+  patch: AgentOrderState,
+): { filePath: string; state: AgentOrderState } {
   let state: AgentOrderState = {}
   const { filePath } = updateWorkspaceQuelvarConfig(workspace, (config) => {
     state = { ...orderStateIn(config), ...patch }
@@ -209,7 +236,8 @@ export const stampOf = (value: unknown): number => {
 /** Notes when an agent came, unless that is known. Answers whether it wrote. */
 export function ensureWorkspaceAgentCreatedAt(workspace: unknown, at: unknown = machine().now()): boolean {
   const stamp = stampOf(at)
-  if (textOf(workspace) === '' || stamp === 0 || stampOf(readWorkspaceAgentOrderState(workspace)?.createdAt) > 0) return false
+  if (textOf(workspace) === '' || stamp === 0 || stampOf(readWorkspaceAgentOrderState(workspace)?.createdAt) > 0)
+    return false
   writeWorkspaceAgentOrderState(workspace, { createdAt: stamp })
   return true
 }
@@ -228,7 +256,10 @@ export function touchWorkspaceAgentLastUsedAt(workspace: unknown, at: unknown = 
   return true
 }
 
-export function writeWorkspaceMarketAgentState(workspace: unknown, patch: MarketAgentState): { filePath: string; state: MarketAgentState } {
+export function writeWorkspaceMarketAgentState(
+  workspace: unknown,
+  patch: MarketAgentState,
+): { filePath: string; state: MarketAgentState } {
   let state: MarketAgentState = {}
   const { filePath } = updateWorkspaceQuelvarConfig(workspace, (config) => {
     state = { ...readSection(config, 'agentMarket'), ...patch }
@@ -238,7 +269,10 @@ export function writeWorkspaceMarketAgentState(workspace: unknown, patch: Market
 }
 
 /** The state is null when nothing is left of it that describes a preset. */
-export function writeWorkspacePresetAgentState(workspace: unknown, patch: Partial<PresetAgentState>): { filePath: string; state: PresetAgentState | null } {
+export function writeWorkspacePresetAgentState(
+  workspace: unknown,
+  patch: Partial<PresetAgentState>,
+): { filePath: string; state: PresetAgentState | null } {
   let state: PresetAgentState | null = null
   const { filePath } = updateWorkspaceQuelvarConfig(workspace, (config) => {
     state = normalizeWorkspacePresetAgentState({ ...readSection(config, 'presetAgentState'), ...patch })

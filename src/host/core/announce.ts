@@ -13,7 +13,10 @@ export function announceTo<Name extends EventName>(page: AskingPage, name: Name,
 }
 
 /** Hears the client's own page, whatever else the window may show. Answers how to stop. */
-export function onPageMessage<Name extends MessageName>(name: Name, listener: (...sent: SentOf<Name>) => void): () => void {
+export function onPageMessage<Name extends MessageName>(
+  name: Name,
+  listener: (...sent: SentOf<Name>) => void,
+): () => void {
   return shell().channels.on(channelOf(name, channels[name]), (sender, ...sent: never[]) => {
     if (sender.isClientPage) listener(...(sent as unknown as SentOf<Name>))
   })

@@ -8,7 +8,9 @@ import { createZip, extractZip, readZipText } from './archive.ts'
 import { useMachine } from './machine.ts'
 
 let fixture: HostFixture
-beforeEach(() => { fixture = createHostFixture() })
+beforeEach(() => {
+  fixture = createHostFixture()
+})
 afterEach(() => fixture.release())
 
 it('unpacks what it packed and nothing outside the folder', async () => {
@@ -35,11 +37,15 @@ it('unpacks what it packed and nothing outside the folder', async () => {
 /** As another system packs them: names are bytes, and nothing tells of which kind. */
 async function packNamed(...names: string[]): Promise<string> {
   const packed = new yazl.ZipFile()
-  for (const [index, name] of names.entries()) packed.addBuffer(Buffer.from(name), `${index}`.padEnd(Buffer.from(name, 'latin1').length, 'x'))
+  for (const [index, name] of names.entries())
+    packed.addBuffer(Buffer.from(name), `${index}`.padEnd(Buffer.from(name, 'latin1').length, 'x'))
   packed.end()
   const parts: Buffer[] = []
   for await (const part of packed.outputStream) parts.push(part as Buffer)
-  const bytes = names.reduce((all, name, index) => all.replaceAll(`${index}`.padEnd(name.length, 'x'), name), Buffer.concat(parts).toString('latin1'))
+  const bytes = names.reduce(
+    (all, name, index) => all.replaceAll(`${index}`.padEnd(name.length, 'x'), name),
+    Buffer.concat(parts).toString('latin1'),
+  )
   const zip = path.join(fixture.home, 'named.zip')
   fs.writeFileSync(zip, Buffer.from(bytes, 'latin1'))
   return zip
@@ -83,7 +89,9 @@ it('unpacks no more than its limit and the disk allow, and reads no endless text
   const target = path.join(fixture.home, 'target')
   await expect(readZipText(zip, 'manifest.json')).rejects.toThrow('manifest.json 超过 1MB')
   await expect(extractZip(zip, target, { maxBytes: 2 ** 21 })).rejects.toThrow('解压后超过 2MB')
-  const statfs = vi.spyOn(fs.promises, 'statfs').mockResolvedValue({ blocks: 1000, bavail: 10, bsize: 2 ** 20 } as fs.StatsFs)
+  const statfs = vi
+    .spyOn(fs.promises, 'statfs')
+    .mockResolvedValue({ blocks: 1000, bavail: 10, bsize: 2 ** 20 } as fs.StatsFs)
   await expect(extractZip(zip, target)).rejects.toThrow('磁盘空间不足：解压需要 203MB，目前可用 10MB')
   statfs.mockRestore()
   expect(fs.existsSync(target)).toBe(false)

@@ -59,7 +59,9 @@ class ZipFileReader extends yauzl.RandomAccessReader {
 
   #findAhead(position: number, length: number): Buffer | undefined {
     const { start, bytes } = this.#ahead
-    return position >= start && position + length <= start + bytes.length ? bytes.subarray(position - start, position - start + length) : undefined
+    return position >= start && position + length <= start + bytes.length
+      ? bytes.subarray(position - start, position - start + length)
+      : undefined
   }
 
   async readBytes(position: number, length: number): Promise<Buffer> {
@@ -72,19 +74,33 @@ class ZipFileReader extends yauzl.RandomAccessReader {
     return buffer.subarray(0, length)
   }
 
-  override read(buffer: Buffer, offset: number, length: number, position: number, callback: (error: Error | null) => void): void {
+  override read(
+    buffer: Buffer,
+    offset: number,
+    length: number,
+    position: number,
+    callback: (error: Error | null) => void,
+  ): void {
     const known = this.#findAhead(position, length)
     if (known) {
       known.copy(buffer, offset)
       process.nextTick(callback, null)
       return
     }
-    const copy = async () => { (await this.readBytes(position, length)).copy(buffer, offset) }
+    const copy = async () => {
+      ;(await this.readBytes(position, length)).copy(buffer, offset)
+    }
     callbackify(copy)(callback)
   }
 
   override _readStreamForRange(start: number, end: number): Readable {
-    return fs.createReadStream('', { fd: this.#handle.fd, autoClose: false, start, end: end - 1, highWaterMark: STREAM_PIECE_BYTES })
+    return fs.createReadStream('', {
+      fd: this.#handle.fd,
+      autoClose: false,
+      start,
+      end: end - 1,
+      highWaterMark: STREAM_PIECE_BYTES,
+    })
   }
 
   /** Where the data of an entry begins: its own header there may be longer than the directory says. */
@@ -100,17 +116,25 @@ type NamedEntry = { entry: yauzl.Entry; name: string }
 type OpenZip = { reader: ZipFileReader; entries: NamedEntry[] }
 
 /** Opens a zip for one use of it, its whole directory read. */
-async function withZip<Result>(file: string, maxEntries: number, use: (zip: OpenZip) => Promise<Result>): Promise<Result> {
+async function withZip<Result>(
+  file: string,
+  maxEntries: number,
+  use: (zip: OpenZip) => Promise<Result>,
+): Promise<Result> {
   const handle = await fs.promises.open(file)
   const reader = new ZipFileReader(handle)
   try {
     const { size } = await handle.stat()
     // Names stay raw: the reader would refuse a whole archive for a leading "/", which some packers write.
-    const zip = await yauzl.fromRandomAccessReaderPromise(reader, size, { autoClose: false, decodeStrings: false })
-      .catch((error: Error) => { throw 'code' in error ? error : new ArchiveError('damaged', '压缩包已损坏，或不是 zip 文件') })
+    const zip = await yauzl
+      .fromRandomAccessReaderPromise(reader, size, { autoClose: false, decodeStrings: false })
+      .catch((error: Error) => {
+        throw 'code' in error ? error : new ArchiveError('damaged', '压缩包已损坏，或不是 zip 文件')
+      })
     const entries: NamedEntry[] = []
     for await (const entry of zip.eachEntry()) {
-      if (entries.push({ entry, name: nameOf(entry) }) > maxEntries) throw new ArchiveError('too-large', '压缩包包含的文件过多')
+      if (entries.push({ entry, name: nameOf(entry) }) > maxEntries)
+        throw new ArchiveError('too-large', '压缩包包含的文件过多')
       if (entries.length % ENTRIES_PER_TURN === 0) await nextTurn()
     }
     return await use({ reader, entries })
@@ -125,7 +149,10 @@ const UNICODE_NAME = 0x7075
 function decodeName({ generalPurposeBitFlag: flags, fileNameRaw: name, extraFields }: yauzl.Entry): string {
   if (isUtf8(name)) return yauzl.getFileNameLowLevel(flags | NAME_IN_UTF8, name, extraFields, true)
   const hasOtherName = extraFields.some(({ id }) => id === UNICODE_NAME)
-  return (hasOtherName ? undefined : decodeStrictly(name, 'gbk')) ?? yauzl.getFileNameLowLevel(flags, name, extraFields, true)
+  return (
+    (hasOtherName ? undefined : decodeStrictly(name, 'gbk')) ??
+    yauzl.getFileNameLowLevel(flags, name, extraFields, true)
+  )
 }
 const nameOf = (entry: yauzl.Entry) => decodeName(entry).replaceAll('\\', '/')
 const isLink = (entry: yauzl.Entry) => ((entry.externalFileAttributes >>> 16) & 0o170000) === 0o120000
@@ -168,7 +195,9 @@ const expectContent = (entry: yauzl.Entry) => {
       checksum = zlib.crc32(piece, checksum)
       done(bytes > entry.uncompressedSize ? damageError(entry) : null, piece)
     },
-    flush(done) { done(bytes === entry.uncompressedSize && checksum === entry.crc32 ? null : damageError(entry)) },
+    flush(done) {
+      done(bytes === entry.uncompressedSize && checksum === entry.crc32 ? null : damageError(entry))
+    },
   })
 }
 
@@ -182,22 +211,37 @@ async function writeEntry(zip: OpenZip, entry: yauzl.Entry, target: string): Pro
   const start = await zip.reader.findData(entry)
   const packed = zip.reader._readStreamForRange(start, start + entry.compressedSize)
   const unpacked = entry.compressionMethod === STORED ? [] : [zlib.createInflateRaw({ chunkSize: STREAM_PIECE_BYTES })]
-  await pipeline([packed, ...unpacked, expectContent(entry), fs.createWriteStream(target, { mode, highWaterMark: STREAM_PIECE_BYTES })])
+  await pipeline([
+    packed,
+    ...unpacked,
+    expectContent(entry),
+    fs.createWriteStream(target, { mode, highWaterMark: STREAM_PIECE_BYTES }),
+  ])
 }
 
 /** Names of all entries, with "/" between their parts; folders end with one. */
-export const listZip = (file: string): Promise<string[]> => withZip(file, Infinity, async ({ entries }) => entries.map(({ name }) => name))
+export const listZip = (file: string): Promise<string[]> =>
+  withZip(file, Infinity, async ({ entries }) => entries.map(({ name }) => name))
 
 /** The text of the first entry with this name; undefined when there is none. */
-export const readZipText = (file: string, wanted: string): Promise<string | undefined> => withZip(file, Infinity, async (zip) => {
-  const found = zip.entries.find(({ name }) => name === wanted)
-  if (found && Math.max(found.entry.uncompressedSize, found.entry.compressedSize) > MOST_TEXT_BYTES) {
-    throw new ArchiveError('too-large', `${path.posix.basename(wanted)} 超过 ${MOST_TEXT_BYTES / 2 ** 20}MB，无法读取`, wanted)
-  }
-  return found && (await readEntry(zip, found.entry)).toString('utf8')
-})
+export const readZipText = (file: string, wanted: string): Promise<string | undefined> =>
+  withZip(file, Infinity, async (zip) => {
+    const found = zip.entries.find(({ name }) => name === wanted)
+    if (found && Math.max(found.entry.uncompressedSize, found.entry.compressedSize) > MOST_TEXT_BYTES) {
+      throw new ArchiveError(
+        'too-large',
+        `${path.posix.basename(wanted)} 超过 ${MOST_TEXT_BYTES / 2 ** 20}MB，无法读取`,
+        wanted,
+      )
+    }
+    return found && (await readEntry(zip, found.entry)).toString('utf8')
+  })
 
-type Plan = { folders: Set<string>; files: Map<string, { entry: yauzl.Entry; name: string; target: string }>; bytes: number }
+type Plan = {
+  folders: Set<string>
+  files: Map<string, { entry: yauzl.Entry; name: string; target: string }>
+  bytes: number
+}
 
 const inMegabytes = (bytes: number) => `${Math.ceil(bytes / 2 ** 20)}MB`
 
@@ -208,16 +252,29 @@ async function requireRoom(folder: string, bytes: number): Promise<void> {
   const disk = await fs.promises.statfs(place).catch(() => undefined)
   const free = disk && disk.blocks > 0 ? disk.bavail * disk.bsize : Infinity
   if (bytes + SPARE_DISK_BYTES > free) {
-    throw new ArchiveError('no-space', `磁盘空间不足：解压需要 ${inMegabytes(bytes + SPARE_DISK_BYTES)}，目前可用 ${inMegabytes(free)}`)
+    throw new ArchiveError(
+      'no-space',
+      `磁盘空间不足：解压需要 ${inMegabytes(bytes + SPARE_DISK_BYTES)}，目前可用 ${inMegabytes(free)}`,
+    )
   }
 }
 
 /** A name from another system that Windows refuses would fail the whole archive. Places that lead out are left for the check that follows. */
 const nameForWindows = (name: string) =>
-  (/^[A-Za-z]:/.test(name) ? name : name.split('/').map((part) => (/^\.{0,2}$/.test(part) ? part : cleanFileName(part, '_'))).join('/'))
+  /^[A-Za-z]:/.test(name)
+    ? name
+    : name
+        .split('/')
+        .map((part) => (/^\.{0,2}$/.test(part) ? part : cleanFileName(part, '_')))
+        .join('/')
 
 /** Decides for every entry before anything is written, so that an unsafe archive leaves no trace. */
-async function planExtraction(entries: NamedEntry[], targetDir: string, place: (name: string) => string | undefined, maxBytes: number): Promise<Plan> {
+async function planExtraction(
+  entries: NamedEntry[],
+  targetDir: string,
+  place: (name: string) => string | undefined,
+  maxBytes: number,
+): Promise<Plan> {
   const plan: Plan = { folders: new Set([targetDir]), files: new Map(), bytes: 0 }
   const ignoresCase = machine().platform !== 'linux'
   for (const [index, { entry, name: entryName }] of entries.entries()) {
@@ -262,14 +319,43 @@ export async function extractZip(file: string, targetDir: string, options: Extra
 
 /** Packed already: packing these again takes long and gains nothing. */
 export const PACKED_FORMATS = new Set([
-  '.png', '.jpg', '.jpeg', '.gif', '.webp', '.avif', '.heic', '.mp3', '.m4a', '.aac', '.ogg', '.flac', '.mp4', '.mov', '.webm', '.mkv', '.avi',
-  '.zip', '.gz', '.tgz', '.7z', '.rar', '.xz', '.bz2', '.docx', '.xlsx', '.pptx', '.woff2',
+  '.png',
+  '.jpg',
+  '.jpeg',
+  '.gif',
+  '.webp',
+  '.avif',
+  '.heic',
+  '.mp3',
+  '.m4a',
+  '.aac',
+  '.ogg',
+  '.flac',
+  '.mp4',
+  '.mov',
+  '.webm',
+  '.mkv',
+  '.avi',
+  '.zip',
+  '.gz',
+  '.tgz',
+  '.7z',
+  '.rar',
+  '.xz',
+  '.bz2',
+  '.docx',
+  '.xlsx',
+  '.pptx',
+  '.woff2',
 ])
 
 type FileToPack = { file: string; name: string; compress: boolean }
 
 /** The files of a folder in the order of their names, with "/" in their names; folders without content end with one. */
-async function listFilesToPack(sourceDir: string, keep: (relativePath: string) => boolean): Promise<{ files: FileToPack[]; emptyFolders: string[] }> {
+async function listFilesToPack(
+  sourceDir: string,
+  keep: (relativePath: string) => boolean,
+): Promise<{ files: FileToPack[]; emptyFolders: string[] }> {
   const files: FileToPack[] = []
   const emptyFolders: string[] = []
   const add = async (folder: string): Promise<void> => {
@@ -279,7 +365,12 @@ async function listFilesToPack(sourceDir: string, keep: (relativePath: string) =
       const name = folder === '' ? entry.name : `${folder}/${entry.name}`
       if (!keep(name)) continue
       if (entry.isDirectory()) await add(name)
-      else if (entry.isFile()) files.push({ file: path.join(sourceDir, name), name, compress: !PACKED_FORMATS.has(path.extname(name).toLowerCase()) })
+      else if (entry.isFile())
+        files.push({
+          file: path.join(sourceDir, name),
+          name,
+          compress: !PACKED_FORMATS.has(path.extname(name).toLowerCase()),
+        })
     }
   }
   await add('')
@@ -298,7 +389,12 @@ async function packFiles(zip: yazl.ZipFile, files: FileToPack[]): Promise<void> 
     })
     for (const item of batch) {
       const small = read.get(item)
-      if (small) zip.addBuffer(small.data, item.name, { compress: item.compress, mtime: small.stats.mtime, mode: small.stats.mode })
+      if (small)
+        zip.addBuffer(small.data, item.name, {
+          compress: item.compress,
+          mtime: small.stats.mtime,
+          mode: small.stats.mode,
+        })
       else large.push(item)
     }
   }
@@ -307,13 +403,21 @@ async function packFiles(zip: yazl.ZipFile, files: FileToPack[]): Promise<void> 
 
 /** Packs a folder, its content at the root of the zip. `keep` decides by the path inside the folder, with "/". */
 export async function createZip(
-  sourceDir: string, file: string, keep: (relativePath: string) => boolean = () => true, options: { emptyFolders?: boolean } = {},
+  sourceDir: string,
+  file: string,
+  keep: (relativePath: string) => boolean = () => true,
+  options: { emptyFolders?: boolean } = {},
 ): Promise<void> {
   const { files, emptyFolders } = await listFilesToPack(sourceDir, keep)
   const zip = new yazl.ZipFile()
   const output = zip.outputStream as Readable
   zip.on('error', (error: Error) => output.destroy(error))
   if (options.emptyFolders !== false) for (const folder of emptyFolders) zip.addEmptyDirectory(folder)
-  const packed = packFiles(zip, files).then(() => zip.end(), (error: Error) => { output.destroy(error) })
+  const packed = packFiles(zip, files).then(
+    () => zip.end(),
+    (error: Error) => {
+      output.destroy(error)
+    },
+  )
   await Promise.all([pipeline(output, fs.createWriteStream(file)), packed])
 }

@@ -93,7 +93,8 @@ export function ensureDiriDuzuLauncherConfigFile(): boolean {
 /** The folders that must be there before the gateway is first configured. */
 export function ensureDiriDuzuBootstrapLayout(): void {
   const paths = clientPaths()
-  for (const dir of [paths.DIRIDUZU_HOME, paths.DEFAULT_MAIN_WORKSPACE, paths.AGENTS_DIR, paths.WORKSPACES_DIR]) ensureDirSync(dir)
+  for (const dir of [paths.DIRIDUZU_HOME, paths.DEFAULT_MAIN_WORKSPACE, paths.AGENTS_DIR, paths.WORKSPACES_DIR])
+    ensureDirSync(dir)
 }
 
 export function hasDirectoryWriteAccess(dir: string): boolean {
@@ -108,7 +109,10 @@ export function hasDirectoryWriteAccess(dir: string): boolean {
 }
 
 export function isPermissionDeniedError(error: unknown): boolean {
-  const { code, message } = (typeof error === 'object' && error !== null ? error : {}) as { code?: unknown; message?: unknown }
+  const { code, message } = (typeof error === 'object' && error !== null ? error : {}) as {
+    code?: unknown
+    message?: unknown
+  }
   if (code === 'EACCES' || code === 'EPERM') return true
   return /eacces|eperm|permission denied/i.test(String(message ?? error))
 }
@@ -117,7 +121,11 @@ export function isPermissionDeniedError(error: unknown): boolean {
 export function preferQuelAgentHomePath(rawPath: unknown): string {
   const expanded = expandUserHomePath(rawPath)
   const { DIRIDUZU_HOME, LEGACY_DIRIDUZU_HOME } = clientPaths()
-  if (expanded === '' || !isPathInsideOrEqual(LEGACY_DIRIDUZU_HOME, expanded) || sameRealPath(LEGACY_DIRIDUZU_HOME, DIRIDUZU_HOME)) {
+  if (
+    expanded === '' ||
+    !isPathInsideOrEqual(LEGACY_DIRIDUZU_HOME, expanded) ||
+    sameRealPath(LEGACY_DIRIDUZU_HOME, DIRIDUZU_HOME)
+  ) {
     return expanded
   }
   return path.join(DIRIDUZU_HOME, path.relative(LEGACY_DIRIDUZU_HOME, path.resolve(expanded)))

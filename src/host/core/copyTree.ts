@@ -11,7 +11,8 @@ const FILES_AT_ONCE = 16
 export type CopyFailure = { path: string; error: string; code?: string }
 
 /** What systems and killed programs leave behind in folders. */
-export const isClutterName = (name: string) => name === '.DS_Store' || name === '__MACOSX' || name.startsWith('._') || isPartialName(name)
+export const isClutterName = (name: string) =>
+  name === '.DS_Store' || name === '__MACOSX' || name.startsWith('._') || isPartialName(name)
 
 export type CopyOptions = {
   overwrite?: boolean
@@ -23,13 +24,22 @@ export type CopyOptions = {
  * Copies a folder into another one. A file that cannot be copied holds up no other and leaves the old one in place;
  * the answer names it. Fails only when a folder cannot be listed or made.
  */
-export async function copyTree(sourceDir: string, targetDir: string, { overwrite = true, keep = () => true }: CopyOptions = {}): Promise<CopyFailure[]> {
+export async function copyTree(
+  sourceDir: string,
+  targetDir: string,
+  { overwrite = true, keep = () => true }: CopyOptions = {},
+): Promise<CopyFailure[]> {
   const files: Array<{ relative: string; isLink: boolean }> = []
   const addFolder = async (folder: string): Promise<void> => {
     await fs.promises.mkdir(path.join(targetDir, folder), { recursive: true })
     for (const entry of await fs.promises.readdir(path.join(sourceDir, folder), { withFileTypes: true })) {
       const relative = path.join(folder, entry.name)
-      if (isClutterName(entry.name) || (entry.name === '.git' && entry.isDirectory()) || !keep(relative.replaceAll('\\', '/'))) continue
+      if (
+        isClutterName(entry.name) ||
+        (entry.name === '.git' && entry.isDirectory()) ||
+        !keep(relative.replaceAll('\\', '/'))
+      )
+        continue
       if (entry.isDirectory()) await addFolder(relative)
       else if (entry.isFile() || entry.isSymbolicLink()) files.push({ relative, isLink: entry.isSymbolicLink() })
     }
@@ -46,7 +56,8 @@ export async function copyTree(sourceDir: string, targetDir: string, { overwrite
         // It is copied as the file that it leads to; one to a folder could lead back here, and a pipe never ends.
         if (!(await fs.promises.stat(source)).isFile()) return
         // What lies elsewhere belongs to somebody else: a key file, say.
-        if (!isInside(realSource, await fs.promises.realpath(source))) throw new Error('link to a file outside the folder')
+        if (!isInside(realSource, await fs.promises.realpath(source)))
+          throw new Error('link to a file outside the folder')
       }
       if (!overwrite && fs.existsSync(target)) return
       await replaceFile(source, target)

@@ -1,5 +1,10 @@
 import type { RendererDiagnostic } from '#bridge/core.ts'
-import { appendLauncherLogFile, flushLauncherLogFileQueueSync, getLauncherLogRateSnapshot, type LogStream } from './launcherLog.ts'
+import {
+  appendLauncherLogFile,
+  flushLauncherLogFileQueueSync,
+  getLauncherLogRateSnapshot,
+  type LogStream,
+} from './launcherLog.ts'
 import { machine } from './machine.ts'
 
 export type DiagnosticEvent = { at: number; kind: string; payload: Record<string, unknown> }
@@ -23,7 +28,8 @@ const jsonTextOf = (value: unknown): string | undefined => {
   }
 }
 
-const sanitizeItem = (item: unknown) => (typeof item === 'string' ? truncateDiagnosticValue(item, 300) : jsonTextOf(item ?? null) ? item : '[unserializable]')
+const sanitizeItem = (item: unknown) =>
+  typeof item === 'string' ? truncateDiagnosticValue(item, 300) : jsonTextOf(item ?? null) ? item : '[unserializable]'
 
 function sanitizeValue(value: unknown): unknown {
   if (typeof value === 'string') return truncateDiagnosticValue(value)
@@ -34,9 +40,11 @@ function sanitizeValue(value: unknown): unknown {
 
 function sanitizeDiagnosticPayload(payload: unknown = {}): Record<string, unknown> {
   if (typeof payload !== 'object' || payload === null) return {}
-  return Object.fromEntries(Object.entries(payload)
-    .filter(([, value]) => value !== undefined && typeof value !== 'function')
-    .map(([name, value]) => [name, sanitizeValue(value)]))
+  return Object.fromEntries(
+    Object.entries(payload)
+      .filter(([, value]) => value !== undefined && typeof value !== 'function')
+      .map(([name, value]) => [name, sanitizeValue(value)]),
+  )
 }
 
 function rememberDiagnosticEvent(kind = 'unknown', payload: unknown = {}): DiagnosticEvent {
@@ -59,11 +67,16 @@ function getDiagnosticSnapshot() {
 
 /** Remembers an unusual event and writes it to the log file, together with the state of the process, before it returns. */
 export function recordDiagnosticEvent(
-  kind = 'unknown', payload: unknown = {}, options: { log?: boolean; type?: LogStream; flush?: boolean } = {},
+  kind = 'unknown',
+  payload: unknown = {},
+  options: { log?: boolean; type?: LogStream; flush?: boolean } = {},
 ): DiagnosticEvent {
   const event = rememberDiagnosticEvent(kind, payload)
   if (options.log === false) return event
-  appendLauncherLogFile(options.type ?? 'stderr', `[diagnostic] ${event.kind} ${JSON.stringify({ ...event.payload, snapshot: getDiagnosticSnapshot() })}\n`)
+  appendLauncherLogFile(
+    options.type ?? 'stderr',
+    `[diagnostic] ${event.kind} ${JSON.stringify({ ...event.payload, snapshot: getDiagnosticSnapshot() })}\n`,
+  )
   if (options.flush !== false) flushLauncherLogFileQueueSync()
   return event
 }
@@ -76,7 +89,8 @@ export function recordRendererDiagnostic(report: RendererDiagnostic = {}): { suc
   const route = textOf(report?.routePath || report?.routeName)
   const key = `${kind}:${route}:${textOf(report?.message).slice(0, 160)}`
   const now = Date.now()
-  for (const [known, at] of rendererDiagnosticRateLimit) if (now - at >= PAGE_REPORT_PAUSE_MS) rendererDiagnosticRateLimit.delete(known)
+  for (const [known, at] of rendererDiagnosticRateLimit)
+    if (now - at >= PAGE_REPORT_PAUSE_MS) rendererDiagnosticRateLimit.delete(known)
   if (rendererDiagnosticRateLimit.has(key)) return { success: true, rateLimited: true }
   rendererDiagnosticRateLimit.set(key, now)
   recordDiagnosticEvent(kind, report, { type: 'stderr' })

@@ -11,7 +11,12 @@ const PROGRESS_INTERVAL_MS = 120
 const PARTIAL_NAME = /\.part-(\d+)-[a-z0-9]{1,8}$/
 
 /** `totalBytes` is 0 and `percent` null when the server does not tell the size. */
-export type DownloadProgress = { status: 'downloading' | 'completed'; transferredBytes: number; totalBytes: number; percent: number | null }
+export type DownloadProgress = {
+  status: 'downloading' | 'completed'
+  transferredBytes: number
+  totalBytes: number
+  percent: number | null
+}
 export type DownloadedFile = { filePath: string; transferredBytes: number; totalBytes: number }
 
 /** Files of downloads under way are not there yet, but their names are taken. */
@@ -40,7 +45,11 @@ function removeInterruptedDownloads(folder: string): void {
 }
 
 /** Keeps a free name in the folder for one download until that is over. */
-export async function withFreeDownloadPath<Result>(folder: string, name: string, download: (filePath: string) => Promise<Result>): Promise<Result> {
+export async function withFreeDownloadPath<Result>(
+  folder: string,
+  name: string,
+  download: (filePath: string) => Promise<Result>,
+): Promise<Result> {
   const filePath = resolveAvailableDownloadPath(path.join(folder, name))
   if (path.dirname(filePath) !== path.resolve(folder)) throw new Error('文件名不可用')
   takenPaths.add(keyOf(filePath))
@@ -54,7 +63,9 @@ export async function withFreeDownloadPath<Result>(folder: string, name: string,
 
 /** Fetches an address into a file, reporting at a pace that a screen can follow. */
 export async function downloadFile(
-  address: string, targetPath: string, options: { onProgress?: (progress: DownloadProgress) => void; signal?: AbortSignal; maxBytes?: number } = {},
+  address: string,
+  targetPath: string,
+  options: { onProgress?: (progress: DownloadProgress) => void; signal?: AbortSignal; maxBytes?: number } = {},
 ): Promise<DownloadedFile> {
   ensureDirSync(path.dirname(targetPath))
   let totalBytes = 0
@@ -69,13 +80,17 @@ export async function downloadFile(
   const onProgress = (transferredBytes: number, announcedBytes: number) => {
     totalBytes = announcedBytes
     clearTimeout(untold)
-    const isEarly = transferredBytes !== totalBytes && transferredBytes > 0 && machine().steadyNow() - reportedAt < PROGRESS_INTERVAL_MS
+    const isEarly =
+      transferredBytes !== totalBytes &&
+      transferredBytes > 0 &&
+      machine().steadyNow() - reportedAt < PROGRESS_INTERVAL_MS
     // What came in a rush before a pause is told in the pause.
     if (isEarly) untold = setTimeout(report, PROGRESS_INTERVAL_MS, transferredBytes)
     else report(transferredBytes)
   }
-  const { bytes } = await downloadToFile(address, targetPath, { ...options, onProgress })
-    .finally(() => clearTimeout(untold))
+  const { bytes } = await downloadToFile(address, targetPath, { ...options, onProgress }).finally(() =>
+    clearTimeout(untold),
+  )
   options.onProgress?.({ status: 'completed', transferredBytes: bytes, totalBytes, percent: 100 })
   return { filePath: targetPath, transferredBytes: bytes, totalBytes }
 }

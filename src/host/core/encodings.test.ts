@@ -27,7 +27,12 @@ it.each<[string, string, Buffer, string]>([
   ['says so the long way', '<META http-equiv="Content-Type" content="text/html; charset=gbk">', GBK, text],
   ['says another encoding', '<meta charset="big5">', Buffer.from('a741a66e', 'hex'), '你好'],
   ['says GBK and is UTF-8', '<meta charset="gbk">', Buffer.from(text), text],
-  ['says GBK, of which two characters could be UTF-8 as well', '<meta charset="gbk">', Buffer.from('cda8', 'hex'), '通'],
+  [
+    'says GBK, of which two characters could be UTF-8 as well',
+    '<meta charset="gbk">',
+    Buffer.from('cda8', 'hex'),
+    '通',
+  ],
   ['says UTF-8 and is GBK', '<meta charset="utf-8">', GBK, text],
   ['says what nobody knows', '<meta charset="klingon">', GBK, '\uFFFD'],
   ['is a style sheet', '@charset "gbk";', GBK, text],

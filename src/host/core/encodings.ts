@@ -44,7 +44,8 @@ function guessOldCode(bytes: Uint8Array): string {
   const count = (pattern: RegExp) => text.match(pattern)?.length ?? 0
   const japanese = text.match(JAPANESE_SIGN) ?? []
   const syllables = japanese.filter((sign) => SYLLABLE.test(sign)).length
-  if (syllables > japanese.length / 10 && syllables > japanese.filter(({ length }) => length === 1).length) return 'shift_jis'
+  if (syllables > japanese.length / 10 && syllables > japanese.filter(({ length }) => length === 1).length)
+    return 'shift_jis'
   const chinese = text.match(CHINESE_SIGN) ?? []
   const low = chinese.filter((sign) => sign[1]! < '\x7f').length
   const common = chinese.filter((sign) => /^[\xa1-\xc6][^\x80-\xa0]/.test(sign)).length
@@ -78,4 +79,7 @@ const DECLARED_WITHIN_BYTES = 1024
 
 /** A web page or a style sheet, which can name its encoding. */
 export const decodeWebText = (bytes: Uint8Array): string =>
-  decodeReadably(bytes, DECLARATION.exec(new TextDecoder('latin1').decode(bytes.subarray(0, DECLARED_WITHIN_BYTES)))?.[1])
+  decodeReadably(
+    bytes,
+    DECLARATION.exec(new TextDecoder('latin1').decode(bytes.subarray(0, DECLARED_WITHIN_BYTES)))?.[1],
+  )

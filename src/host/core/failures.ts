@@ -33,9 +33,19 @@ const FILE_FAILURES: Readonly<Record<string, string>> = {
 
 function describeFileFailure({ code = '', path, syscall }: NodeJS.ErrnoException): string | undefined {
   // On a read-only disk, making a folder with its parents fails as if one of them were missing.
-  const text = syscall === undefined ? undefined : code === 'ENOENT' && syscall === 'mkdir' ? '无法创建文件夹，磁盘可能为只读' : FILE_FAILURES[code]
+  const text =
+    syscall === undefined
+      ? undefined
+      : code === 'ENOENT' && syscall === 'mkdir'
+        ? '无法创建文件夹，磁盘可能为只读'
+        : FILE_FAILURES[code]
   return text && path ? `${text}：${path}` : text
 }
 
 export const messageOf = (error: unknown, fallback = ''): string =>
-  ((error instanceof Error ? describeFileFailure(error) ?? error.message : typeof error === 'string' ? error : '').trim() || fallback)
+  (error instanceof Error
+    ? (describeFileFailure(error) ?? error.message)
+    : typeof error === 'string'
+      ? error
+      : ''
+  ).trim() || fallback

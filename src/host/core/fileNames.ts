@@ -22,7 +22,10 @@ export function readDownloadAddress(address: string): URL {
 
 /** The last name in an address's path; empty without one. */
 export const lastNameOf = ({ pathname }: URL): string =>
-  decodeIfPossible(pathname).split('/').findLast((name) => name !== '')?.trim() ?? ''
+  decodeIfPossible(pathname)
+    .split('/')
+    .findLast((name) => name !== '')
+    ?.trim() ?? ''
 
 const LONGEST_NAME_BYTES = 200
 
@@ -31,11 +34,18 @@ const REFUSED_IN_NAMES = /[<>:"/\\|?*\u0000-\u001F]+/g
 
 /** A name that every system takes and that stays in its folder. */
 export function cleanFileName(name: string, fallback: string): string {
-  const clean = name.replace(REFUSED_IN_NAMES, '_').trim().replace(/[. ]+$/, '') || fallback
+  const clean =
+    name
+      .replace(REFUSED_IN_NAMES, '_')
+      .trim()
+      .replace(/[. ]+$/, '') || fallback
   if (Buffer.byteLength(clean) <= LONGEST_NAME_BYTES) return clean
   const { name: stem, ext } = path.parse(clean)
   const extension = Buffer.byteLength(ext) <= LONGEST_NAME_BYTES / 4 ? ext : ''
   // What is cut through in the middle of a character leaves a mark.
-  const start = Buffer.from(stem).subarray(0, LONGEST_NAME_BYTES - Buffer.byteLength(extension)).toString().replace(/\uFFFD+$/, '')
+  const start = Buffer.from(stem)
+    .subarray(0, LONGEST_NAME_BYTES - Buffer.byteLength(extension))
+    .toString()
+    .replace(/\uFFFD+$/, '')
   return start + extension
 }

@@ -10,7 +10,8 @@ const SHORT_PAUSES_MS = [10, 20, 40, 80, 160]
 const PAUSE_MS = 200
 const MOST_PAUSES = 24
 
-const isHeld = (error: unknown) => isWindows() && ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')
+const isHeld = (error: unknown) =>
+  isWindows() && ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')
 
 /** Windows says "forbidden" of a file that another program holds open. One that really is may not be written at any time. */
 export function isHeldFile(error: unknown, filePath: string): boolean {
@@ -23,7 +24,9 @@ export function isHeldFile(error: unknown, filePath: string): boolean {
   }
 }
 
-export const pauseSync = (ms: number): void => { Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms) }
+export const pauseSync = (ms: number): void => {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
+}
 
 /** For state files, which are read, changed and replaced without a pause in which others could run. */
 export function patientlySync<Result>(step: () => Result): Result {

@@ -44,7 +44,10 @@ export function readRuntimeAuthPayload(): HomeAuth {
 export function writeRuntimeAuthPayload(nextState: HomeAuth = {}): HomeAuth {
   ensureDiriDuzuHome()
   const { QUELVAR_AUTH_PATH } = clientPaths()
-  const merged = { ...readJsonForUpdate(QUELVAR_AUTH_PATH, { salvage: parseOuterJson }), ...(isPlainObject(nextState) ? nextState : {}) }
+  const merged = {
+    ...readJsonForUpdate(QUELVAR_AUTH_PATH, { salvage: parseOuterJson }),
+    ...(isPlainObject(nextState) ? nextState : {}),
+  }
   writeJsonFileWithTrailingNewline(QUELVAR_AUTH_PATH, merged)
   return noteSecrets(merged)
 }

@@ -24,32 +24,60 @@ const answer = (request: Seen, response: http.ServerResponse) => {
     '/error': () => response.writeHead(500).end('{"msg":"余额不足"}'),
     '/silent': () => undefined,
     '/half': () => response.writeHead(200, { 'content-length': '100' }).write('{"code":'),
-    '/endless': () => new Readable({ read() { this.push(Buffer.alloc(2 ** 20)) } }).pipe(response),
+    '/endless': () =>
+      new Readable({
+        read() {
+          this.push(Buffer.alloc(2 ** 20))
+        },
+      }).pipe(response),
     '/loop': () => redirect('/loop'),
     '/elsewhere': () => redirect(`${otherOrigin}/json`),
     '/near': () => redirect('/json'),
-    '/short': () => { response.writeHead(200, { 'content-length': '100' }).write('half'); setTimeout(() => response.destroy(), 20) },
+    '/short': () => {
+      response.writeHead(200, { 'content-length': '100' }).write('half')
+      setTimeout(() => response.destroy(), 20)
+    },
     '/file': () => response.end('whole file'),
-    '/api/sys-file/post-signature/public': () => response.end(JSON.stringify({
-      code: 200, data: { host: origin, accessId: 'id', policy: searchParams.get('scene') === 'bare' ? '' : 'p', signature: 's', dir: '/shared' },
-    })),
+    '/api/sys-file/post-signature/public': () =>
+      response.end(
+        JSON.stringify({
+          code: 200,
+          data: {
+            host: origin,
+            accessId: 'id',
+            policy: searchParams.get('scene') === 'bare' ? '' : 'p',
+            signature: 's',
+            dir: '/shared',
+          },
+        }),
+      ),
   }
   return routes[pathname] ? routes[pathname]() : response.writeHead(404).end()
 }
-const servers = [0, 1].map(() => http.createServer((request, response) => {
-  let body = ''
-  request.on('data', (chunk) => { body += chunk })
-  request.on('end', () => {
-    const entry = { url: request.url!, method: request.method!, headers: request.headers, body }
-    seen.push(entry)
-    answer(entry, response)
-  })
-}))
+const servers = [0, 1].map(() =>
+  http.createServer((request, response) => {
+    let body = ''
+    request.on('data', (chunk) => {
+      body += chunk
+    })
+    request.on('end', () => {
+      const entry = { url: request.url!, method: request.method!, headers: request.headers, body }
+      seen.push(entry)
+      answer(entry, response)
+    })
+  }),
+)
 
 beforeAll(async () => {
   fixture = createHostFixture()
-  for (const server of servers) await new Promise<void>((resolve) => { server.listen(0, '127.0.0.1', resolve) })
-  ;[origin, otherOrigin] = servers.map((server) => `http://127.0.0.1:${(server.address() as AddressInfo).port}`) as [string, string]
+  for (const server of servers)
+    await new Promise<void>((resolve) => {
+      server.listen(0, '127.0.0.1', resolve)
+    })
+  ;[origin, otherOrigin] = servers.map((server) => `http://127.0.0.1:${(server.address() as AddressInfo).port}`) as [
+    string,
+    string,
+  ]
 })
 afterAll(() => {
   for (const server of servers) server.close().closeAllConnections()
@@ -65,7 +93,9 @@ it.each([
   ['/endless', '服务返回的内容过大'],
   ['/none', 'HTTP 404'],
 ])('%s fails with "%s"', async (route, text) => {
-  await expect(requestJsonWithOptions(`${origin}${route}`, { timeoutMs: text === '请求超时' ? 200 : 15_000 })).rejects.toThrow(text)
+  await expect(
+    requestJsonWithOptions(`${origin}${route}`, { timeoutMs: text === '请求超时' ? 200 : 15_000 }),
+  ).rejects.toThrow(text)
 })
 
 it('keeps an account to its own address when it is sent elsewhere', async () => {

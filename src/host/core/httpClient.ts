@@ -58,7 +58,8 @@ export async function httpRequest(address: string, request: HttpRequest = {}): P
     answer.body.resume()
     if (redirects === MOST_REDIRECTS) throw new HttpError('redirect', request.redirectText ?? '重定向次数过多')
     const next = new URL(location, url)
-    if (url.protocol === 'https:' && next.protocol !== 'https:') throw new HttpError('redirect', '已拒绝从加密连接跳转到未加密地址')
+    if (url.protocol === 'https:' && next.protocol !== 'https:')
+      throw new HttpError('redirect', '已拒绝从加密连接跳转到未加密地址')
     if (next.origin !== url.origin) headers = withoutCredentials(headers)
     url = next
   }
@@ -68,7 +69,14 @@ const withoutCredentials = (headers: Record<string, string>) =>
   Object.fromEntries(Object.entries(headers).filter(([name]) => !CREDENTIAL_HEADERS.has(name.toLowerCase())))
 
 function sendOnce(url: URL, request: HttpRequest): Promise<Omit<HttpAnswer, 'url'>> {
-  const { method = 'GET', headers = {}, body, signal, idleTimeoutMs = DEFAULT_IDLE_TIMEOUT_MS, timeoutText = '请求超时' } = request
+  const {
+    method = 'GET',
+    headers = {},
+    body,
+    signal,
+    idleTimeoutMs = DEFAULT_IDLE_TIMEOUT_MS,
+    timeoutText = '请求超时',
+  } = request
   return new Promise((resolve, reject) => {
     const client = url.protocol === 'https:' ? https : http
     const sent = client.request(url, { method, headers, ...(signal ? { signal } : {}) }, (answer) => {
@@ -83,7 +91,9 @@ function sendOnce(url: URL, request: HttpRequest): Promise<Omit<HttpAnswer, 'url
 /** Ends an exchange in which nothing has moved for too long. Whoever waits, for the answer or for the rest of its body, hears the text. */
 export function endWhenIdle(sent: http.ClientRequest, idleTimeoutMs: number, text: string): void {
   let answer: http.IncomingMessage | undefined
-  sent.once('response', (message) => { answer = message })
+  sent.once('response', (message) => {
+    answer = message
+  })
   sent.setTimeout(idleTimeoutMs, () => {
     const error = new HttpError('timeout', text)
     answer?.destroy(error)
@@ -110,15 +120,26 @@ const LOST_LINE: ReadonlySet<string> = new Set(['ECONNRESET', 'ERR_STREAM_PREMAT
 
 const isGood = (status: number) => status >= 200 && status <= 299
 
-export type JsonRequest = { method?: string; headers?: Record<string, string>; body?: unknown; timeoutMs?: number; signal?: AbortSignal }
+export type JsonRequest = {
+  method?: string
+  headers?: Record<string, string>
+  body?: unknown
+  timeoutMs?: number
+  signal?: AbortSignal
+}
 
-const hasHeader = (headers: Record<string, string>, name: string) => Object.keys(headers).some((key) => key.toLowerCase() === name)
+const hasHeader = (headers: Record<string, string>, name: string) =>
+  Object.keys(headers).some((key) => key.toLowerCase() === name)
 
 /** A request to the maker's API, or another that speaks JSON. An empty answer gives null; the envelope is the caller's to check. */
 export async function requestJsonWithOptions(url: string, options: JsonRequest = {}): Promise<unknown> {
   const headers: Record<string, string> = { Accept: 'application/json', ...options.headers }
-  const body = options.body == null || options.body === '' ? undefined
-    : typeof options.body === 'string' ? options.body : JSON.stringify(options.body)
+  const body =
+    options.body == null || options.body === ''
+      ? undefined
+      : typeof options.body === 'string'
+        ? options.body
+        : JSON.stringify(options.body)
   if (body !== undefined) {
     if (!hasHeader(headers, 'content-type')) headers['Content-Type'] = 'application/json'
     headers['Content-Length'] = String(Buffer.byteLength(body))
@@ -172,7 +193,11 @@ export type Download = {
  * Streams an address into a file. The file appears under its name only when it is whole:
  * after any failure, a body shorter than announced included, nothing is left.
  */
-export async function downloadToFile(url: string, filePath: string, options: Download = {}): Promise<{ bytes: number; contentType: string }> {
+export async function downloadToFile(
+  url: string,
+  filePath: string,
+  options: Download = {},
+): Promise<{ bytes: number; contentType: string }> {
   const partial = partialPathOf(filePath)
   try {
     const answer = await httpRequest(url, {
@@ -191,7 +216,8 @@ export async function downloadToFile(url: string, filePath: string, options: Dow
     options.onProgress?.(0, announced)
     answer.body.on('data', (chunk: Buffer) => {
       bytes += chunk.length
-      if (bytes > (options.maxBytes ?? Infinity)) answer.body.destroy(new HttpError('too-large', '文件过大，已停止下载'))
+      if (bytes > (options.maxBytes ?? Infinity))
+        answer.body.destroy(new HttpError('too-large', '文件过大，已停止下载'))
       options.onProgress?.(bytes, announced)
     })
     await pipeline(answer.body, fs.createWriteStream(partial)).catch((error: NodeJS.ErrnoException) => {

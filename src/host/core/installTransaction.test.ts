@@ -46,7 +46,10 @@ it('waits where Windows refuses to move a folder that a scanner looks at', async
     if (refusals-- > 0) throw Object.assign(new Error('held'), { code: 'EBUSY' })
     renameSync(from, to)
   })
-  await replaceOld(false).finally(() => { rename.mockRestore(); goBack() })
+  await replaceOld(false).finally(() => {
+    rename.mockRestore()
+    goBack()
+  })
   expect(contentOf('old')).toBe('after')
 })
 
@@ -54,31 +57,50 @@ it('tidies up after clients that were killed, and leaves alone what is theirs or
   const home = clientPaths().DIRIDUZU_HOME
   const aside = '.weather.old-0123456789ab'
   for (const name of [
-    'quelvar.json.part-1-0a1b2c3d', 'workspaces/a/skills/s/env.json.part-1-0a1b2c3d', `skills/${aside}/file`, 'skills/.mail.new-0123456789ab/file',
-    'skills/.news.gone-0123456789ab/file', 'skills/news/file', 'diriduzu.json.damaged-2026', `workspaces/a/mine.part-${process.pid}-0a1b2c3d`,
+    'quelvar.json.part-1-0a1b2c3d',
+    'workspaces/a/skills/s/env.json.part-1-0a1b2c3d',
+    `skills/${aside}/file`,
+    'skills/.mail.new-0123456789ab/file',
+    'skills/.news.gone-0123456789ab/file',
+    'skills/news/file',
+    'diriduzu.json.damaged-2026',
+    `workspaces/a/mine.part-${process.pid}-0a1b2c3d`,
   ]) {
     fs.mkdirSync(path.dirname(path.join(home, name)), { recursive: true })
     fs.writeFileSync(path.join(home, name), '')
   }
-  const shares = ['brimlet-share-0a1b2c3d4e5f6071.html', 'brimlet-share-1a1b2c3d4e5f6071.html'].map((name) => path.join(machine().tmpDir, name))
+  const shares = ['brimlet-share-0a1b2c3d4e5f6071.html', 'brimlet-share-1a1b2c3d4e5f6071.html'].map((name) =>
+    path.join(machine().tmpDir, name),
+  )
   for (const share of shares) fs.writeFileSync(share, '')
   fs.utimesSync(shares[0]!, 0, 0)
   await removeLeftovers(path.join(home, 'data'))
   expect(shares.map((share) => fs.existsSync(share))).toEqual([false, true])
   const left = fs.readdirSync(home, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
-  expect(left.map((entry) => path.relative(home, path.join(entry.parentPath, entry.name))).sort())
-    .toEqual(['diriduzu.json.damaged-2026', 'skills/news/file', 'skills/weather/file', `workspaces/a/mine.part-${process.pid}-0a1b2c3d`])
+  expect(left.map((entry) => path.relative(home, path.join(entry.parentPath, entry.name))).sort()).toEqual([
+    'diriduzu.json.damaged-2026',
+    'skills/news/file',
+    'skills/weather/file',
+    `workspaces/a/mine.part-${process.pid}-0a1b2c3d`,
+  ])
 })
 
-it.skipIf(process.platform === 'win32')('takes away what a dead browser left, and nothing of one that has run for days', async () => {
-  const [alive, dead] = ['alive', 'dead'].map((name) => path.join(machine().tmpDir, `org.chromium.Chromium.${name}`)) as [string, string]
-  for (const folder of [alive, dead]) fs.mkdirSync(folder)
-  const browser = net.createServer((socket) => socket.destroy())
-  await new Promise<void>((resolve) => { browser.listen(path.join(alive, 'SingletonSocket'), resolve) })
-  for (const folder of [alive, dead]) fs.utimesSync(folder, 0, 0)
-  await removeLeftovers(path.join(fixture.home, 'data')).finally(() => browser.close())
-  expect([alive, dead].map((folder) => fs.existsSync(folder))).toEqual([true, false])
-})
+it.skipIf(process.platform === 'win32')(
+  'takes away what a dead browser left, and nothing of one that has run for days',
+  async () => {
+    const [alive, dead] = ['alive', 'dead'].map((name) =>
+      path.join(machine().tmpDir, `org.chromium.Chromium.${name}`),
+    ) as [string, string]
+    for (const folder of [alive, dead]) fs.mkdirSync(folder)
+    const browser = net.createServer((socket) => socket.destroy())
+    await new Promise<void>((resolve) => {
+      browser.listen(path.join(alive, 'SingletonSocket'), resolve)
+    })
+    for (const folder of [alive, dead]) fs.utimesSync(folder, 0, 0)
+    await removeLeftovers(path.join(fixture.home, 'data')).finally(() => browser.close())
+    expect([alive, dead].map((folder) => fs.existsSync(folder))).toEqual([true, false])
+  },
+)
 
 it('after a failure everything is where it was, and every step back is taken', async () => {
   await expect(replaceOld(true)).rejects.toThrow('no')
@@ -86,11 +108,19 @@ it('after a failure everything is where it was, and every step back is taken', a
   expect(fs.readdirSync(place)).toEqual(['old'])
 
   const undone: string[] = []
-  await expect(runInstall((steps) => {
-    steps.onFailure(() => { undone.push('first') })
-    steps.onFailure(() => { throw new Error('cannot undo') })
-    steps.onFailure(() => { undone.push('last') })
-    throw new Error('the reason')
-  })).rejects.toThrow('the reason')
+  await expect(
+    runInstall((steps) => {
+      steps.onFailure(() => {
+        undone.push('first')
+      })
+      steps.onFailure(() => {
+        throw new Error('cannot undo')
+      })
+      steps.onFailure(() => {
+        undone.push('last')
+      })
+      throw new Error('the reason')
+    }),
+  ).rejects.toThrow('the reason')
   expect(undone).toEqual(['last', 'first'])
 })

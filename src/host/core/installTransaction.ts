@@ -53,7 +53,10 @@ export async function finishBrokenInstalls(folder: string): Promise<void> {
 /** Removes a folder under a new name, so that nobody takes it for something that is there: a kill may come before all of it is deleted. */
 export async function discard(folder: string, target = folder): Promise<void> {
   const gone = hiddenBeside(target, 'gone')
-  const isMoved = await rename(folder, gone).then(() => true, () => false) // Windows moves no folder that somebody is in.
+  const isMoved = await rename(folder, gone).then(
+    () => true,
+    () => false,
+  ) // Windows moves no folder that somebody is in.
   await removeTree(isMoved ? gone : folder)
 }
 
@@ -107,12 +110,20 @@ export async function runInstall<Result>(install: (steps: InstallSteps) => Resul
       undos.push(() => discard(folder))
       ensureDirSync(folder)
     },
-    onFailure(undo) { undos.push(undo) },
+    onFailure(undo) {
+      undos.push(undo)
+    },
   }
 
   try {
     const result = await install(steps)
-    await tidyUp(setAside.map(({ folder, aside }) => () => discard(aside, folder)))
+    await tidyUp(
+      setAside.map(
+        ({ folder, aside }) =>
+          () =>
+            discard(aside, folder),
+      ),
+    )
     return result
   } catch (error) {
     // A folder that cannot be moved back stays where it was set aside: it is the user's only copy.

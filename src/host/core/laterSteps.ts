@@ -7,7 +7,10 @@ export type LaterSteps = {
   // host/gateway: ends the gateway that still holds the key of an account that has left. Nobody waits for it.
   stopGatewayOfFormerAccount(): Promise<void>
   // host/channels: the Feishu and Weixin plugins that come with the client, and the accounts bound through them
-  hydrateBundledDiriDuzuMessagingPlugins(options: { reason: string; refreshRegistry: boolean }): Promise<PluginHydration>
+  hydrateBundledDiriDuzuMessagingPlugins(options: {
+    reason: string
+    refreshRegistry: boolean
+  }): Promise<PluginHydration>
   ensureBundledMessagingPluginActivationConfig(): { changed: boolean }
   /** Ahead of the first question to the gateway's plugin registry. It never fails. */
   openDiriDuzuPluginRegistry(): Promise<void>
@@ -59,7 +62,9 @@ export const laterSteps: LaterSteps = {
   signalAppReady: () => ({ signaled: false, reason: 'no-active-session' }),
   shutDownVoiceAsrSessions: () => {},
   installCronRuntimeGuards: () => ({ changed: false, files: [] }),
-  serveResolvedLocalPreviewFile: async () => { throw new Error('此功能尚未提供，请更新客户端后再试') },
+  serveResolvedLocalPreviewFile: async () => {
+    throw new Error('此功能尚未提供，请更新客户端后再试')
+  },
   invalidateAgentChatCache: () => {},
 }
 

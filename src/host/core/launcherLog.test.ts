@@ -5,7 +5,14 @@ import { measureComputing } from '../../../test/computingTime.ts'
 import type { MainWindow } from '#shell/index.ts'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { recordDiagnosticEvent, recordRendererDiagnostic } from './diagnostics.ts'
-import { appendLauncherLogFile, flushLauncherLogFileQueueSync, flushLauncherLogIpcQueue, joinLogEntries, resetLauncherLogCapture, logOutput } from './launcherLog.ts'
+import {
+  appendLauncherLogFile,
+  flushLauncherLogFileQueueSync,
+  flushLauncherLogIpcQueue,
+  joinLogEntries,
+  resetLauncherLogCapture,
+  logOutput,
+} from './launcherLog.ts'
 import { redactSecrets, rememberSecret } from './redact.ts'
 import { setMainWindow } from './shellAccess.ts'
 
@@ -14,7 +21,12 @@ let received: unknown[][]
 beforeEach(() => {
   fixture = createHostFixture()
   received = []
-  setMainWindow({ isDestroyed: () => false, send: (...message: unknown[]) => { received.push(message) } } as unknown as MainWindow)
+  setMainWindow({
+    isDestroyed: () => false,
+    send: (...message: unknown[]) => {
+      received.push(message)
+    },
+  } as unknown as MainWindow)
   resetLauncherLogCapture('Launcher Install!')
 })
 afterEach(() => {
@@ -26,7 +38,10 @@ afterEach(() => {
 const logText = () => {
   flushLauncherLogFileQueueSync()
   const folder = path.join(fixture.home, '.quelagent', '.brimlet', 'logs')
-  return fs.readdirSync(folder).map((name) => fs.readFileSync(path.join(folder, name), 'utf8')).join('')
+  return fs
+    .readdirSync(folder)
+    .map((name) => fs.readFileSync(path.join(folder, name), 'utf8'))
+    .join('')
 }
 
 it('begins anew before it fills the disk, and keeps the part before', () => {
@@ -36,7 +51,10 @@ it('begins anew before it fills the disk, and keeps the part before', () => {
     appendLauncherLogFile('stdout', `${part}${'.'.repeat(6 * 2 ** 20)}\n`)
     flushLauncherLogFileQueueSync()
   }
-  const parts = fs.readdirSync(folder).sort().map((name) => fs.readFileSync(path.join(folder, name), 'utf8').match(/first|second|third|fourth/g))
+  const parts = fs
+    .readdirSync(folder)
+    .sort()
+    .map((name) => fs.readFileSync(path.join(folder, name), 'utf8').match(/first|second|third|fourth/g))
   expect(parts).toEqual([['first', 'second', 'third'], ['fourth']])
 })
 
@@ -45,7 +63,11 @@ it('stamps every line in the file and tells the page where the file lies, before
   flushLauncherLogIpcQueue()
   const lines = logText().split('\n')
   expect(lines.slice(0, 2)).toEqual(['# Brimlet launcher log', '# label: launcher-install'])
-  expect(lines.slice(4, 7).map((line) => line.replace(/^\[[\d: -]{19}\] /, ''))).toEqual(['[stderr] a', '[stderr] ', '[stderr] b'])
+  expect(lines.slice(4, 7).map((line) => line.replace(/^\[[\d: -]{19}\] /, ''))).toEqual([
+    '[stderr] a',
+    '[stderr] ',
+    '[stderr] b',
+  ])
   expect(lines[7]).toContain('[stdout] 当前部署日志文件: ')
   expect(received.map(([, type]) => type)).toEqual(['stdout', 'stderr'])
   expect(received[1]).toEqual(['launcher:log', 'stderr', 'a\r\n\nb\n'])
@@ -54,28 +76,53 @@ it('stamps every line in the file and tells the page where the file lies, before
 it('loses no line of a burst and shows no secret', () => {
   rememberSecret('s3cret-key-value')
   for (let line = 0; line < 20_000; line++) logOutput('stdout', `line ${line}\n`)
-  appendLauncherLogFile('stdout', 'open http://127.0.0.1:18789/#token=abcdef with s3cret-key-value, Authorization: Bearer eyJ.x\n')
+  appendLauncherLogFile(
+    'stdout',
+    'open http://127.0.0.1:18789/#token=abcdef with s3cret-key-value, Authorization: Bearer eyJ.x\n',
+  )
   flushLauncherLogIpcQueue()
   const text = logText()
   expect(text.match(/line \d+$/gm)).toHaveLength(20_000)
   expect(text).toContain('#token=*** with ***, Authorization: Bearer ***')
-  expect(received.map(([, , chunk]) => chunk).join('').match(/line \d+$/gm)).toHaveLength(20_000)
+  expect(
+    received
+      .map(([, , chunk]) => chunk)
+      .join('')
+      .match(/line \d+$/gm),
+  ).toHaveLength(20_000)
 })
 
 it('shows no value that stands under a telling name, in whatever form, and nothing less', () => {
   const secret = 's3cr3t+value/0='
   const forms = [
-    `OPENAI_API_KEY=${secret}`, `--api-key ${secret}`, `--token ${secret} --port 1`, `client_secret=${secret}&a=1`, `{"appSecret":"${secret}","a":1}`,
-    `"accessToken": "${secret}"`, `Authorization: Basic ${secret}`, `token='${secret} ${secret}'`, `password: ${secret}`,
-    `diriduzu config set gateway.auth.token ${secret} done`, `config set --json 'models.providers.x.apiKey' two ${secret}`, `config set channels.feishu.secrets.main ${secret}`,
-    JSON.stringify({ text: JSON.stringify({ provider: { apiKey: secret, text: JSON.stringify({ apiKey: secret }) } }) }),
+    `OPENAI_API_KEY=${secret}`,
+    `--api-key ${secret}`,
+    `--token ${secret} --port 1`,
+    `client_secret=${secret}&a=1`,
+    `{"appSecret":"${secret}","a":1}`,
+    `"accessToken": "${secret}"`,
+    `Authorization: Basic ${secret}`,
+    `token='${secret} ${secret}'`,
+    `password: ${secret}`,
+    `diriduzu config set gateway.auth.token ${secret} done`,
+    `config set --json 'models.providers.x.apiKey' two ${secret}`,
+    `config set channels.feishu.secrets.main ${secret}`,
+    JSON.stringify({
+      text: JSON.stringify({ provider: { apiKey: secret, text: JSON.stringify({ apiKey: secret }) } }),
+    }),
   ]
   for (const form of forms) expect(redactSecrets(form)).not.toContain('s3cr3t')
-  recordDiagnosticEvent('failure', { request: { headers: [{ satoken: secret }], body: { models: { apiKey: secret } } } })
+  recordDiagnosticEvent('failure', {
+    request: { headers: [{ satoken: secret }], body: { models: { apiKey: secret } } },
+  })
   expect(logText()).not.toContain('s3cr3t')
-  const plain = 'maxTokens: 5, the token expired, Basic information, --token-file, port=1, config set gateway.port 18790, config get gateway.auth.token'
+  const plain =
+    'maxTokens: 5, the token expired, Basic information, --token-file, port=1, config set gateway.port 18790, config get gateway.auth.token'
   expect(redactSecrets(plain)).toBe(plain)
-  const redactLongTexts = () => { for (const part of ['a', 'key', '--', 'key="', '\\', 'config set ', 'config set key']) redactSecrets(part.repeat(100_000)) }
+  const redactLongTexts = () => {
+    for (const part of ['a', 'key', '--', 'key="', '\\', 'config set ', 'config set key'])
+      redactSecrets(part.repeat(100_000))
+  }
   expect(measureComputing(redactLongTexts)).toBeLessThan(5000)
 })
 
@@ -84,16 +131,29 @@ it.each([
   ['up to 32,000', ['o16000', 'o16000', 'o1'], ['o32000', 'o1']],
   ['a longer text goes alone', ['o1', 'o50000', 'o1'], ['o1', 'o50000', 'o1']],
 ])('chunks for the page: %s', (_name, given, expected) => {
-  const entries = given.map((short) => ({ type: short.startsWith('o') ? 'stdout' as const : 'stderr' as const, text: 'x'.repeat(Number(short.slice(1))) }))
-  expect(joinLogEntries(entries).map(({ type, text }) => `${type === 'stdout' ? 'o' : 'e'}${text.length}`)).toEqual(expected)
+  const entries = given.map((short) => ({
+    type: short.startsWith('o') ? ('stdout' as const) : ('stderr' as const),
+    text: 'x'.repeat(Number(short.slice(1))),
+  }))
+  expect(joinLogEntries(entries).map(({ type, text }) => `${type === 'stdout' ? 'o' : 'e'}${text.length}`)).toEqual(
+    expected,
+  )
 })
 
 it('records an unusual event in one line, and a repeated report of the page once', () => {
   const circular: Record<string, unknown> = {}
   circular.self = circular
-  const event = recordDiagnosticEvent('window-unresponsive', { text: 'x'.repeat(5000), circular, list: Array.from({ length: 30 }, () => circular), gone: undefined })
+  const event = recordDiagnosticEvent('window-unresponsive', {
+    text: 'x'.repeat(5000),
+    circular,
+    list: Array.from({ length: 30 }, () => circular),
+    gone: undefined,
+  })
   expect(event.payload).toMatchObject({ text: `${'x'.repeat(1200)}...(truncated)`, circular: '[unserializable]' })
   expect(recordRendererDiagnostic({ kind: 'error', message: 'boom', routePath: '/chat' })).toEqual({ success: true })
-  expect(recordRendererDiagnostic({ kind: 'error', message: 'boom', routePath: '/chat', detail: 2 })).toEqual({ success: true, rateLimited: true })
+  expect(recordRendererDiagnostic({ kind: 'error', message: 'boom', routePath: '/chat', detail: 2 })).toEqual({
+    success: true,
+    rateLimited: true,
+  })
   expect(logText().match(/\[diagnostic\] error .*"snapshot":\{"platform"/g)).toHaveLength(1)
 })

@@ -38,13 +38,23 @@ function formatLauncherLogTimestamp(date = new Date()): string {
 const formatLauncherLogFilename = (date = new Date()) => formatLauncherLogTimestamp(date).replace(/[: ]/g, '-')
 
 /** The client's own temporary folder may lie on the disk that is full. */
-const resolveLauncherLogDirectoryCandidates = () =>
-  [...new Set([clientPaths().BRIMLET_LOGS_DIR, ...[machine().tmpDir, os.tmpdir()].map((folder) => path.join(folder, 'BrimletLogs'))])]
+const resolveLauncherLogDirectoryCandidates = () => [
+  ...new Set([
+    clientPaths().BRIMLET_LOGS_DIR,
+    ...[machine().tmpDir, os.tmpdir()].map((folder) => path.join(folder, 'BrimletLogs')),
+  ]),
+]
 
 function createLauncherLogFile(baseDir: string, fileName: string, label = ''): string {
   ensureDirSync(baseDir)
   const filePath = path.join(baseDir, fileName)
-  const header = ['# Brimlet launcher log', ...(label ? [`# label: ${label}`] : []), `# createdAt: ${formatLauncherLogTimestamp()}`, '', '']
+  const header = [
+    '# Brimlet launcher log',
+    ...(label ? [`# label: ${label}`] : []),
+    `# createdAt: ${formatLauncherLogTimestamp()}`,
+    '',
+    '',
+  ]
   fs.writeFileSync(filePath, header.join('\n'), { mode: 0o600 })
   return filePath
 }
@@ -67,7 +77,12 @@ export function ensureLauncherLogFile(): string {
 /** Starts a new log file; what was logged before lands in the old one. */
 export function resetLauncherLogCapture(label = 'launcher'): string {
   flushLauncherLogFileQueueSync()
-  const safeLabel = label.trim().toLowerCase().replace(/[^a-z0-9_-]+/g, '-').replace(/^-+|-+$/g, '') || 'launcher'
+  const safeLabel =
+    label
+      .trim()
+      .toLowerCase()
+      .replace(/[^a-z0-9_-]+/g, '-')
+      .replace(/^-+|-+$/g, '') || 'launcher'
   file.announced = false
   file.path = createInFirstWritableFolder(`${safeLabel}-${formatLauncherLogFilename()}.txt`, safeLabel)
   return file.path
@@ -83,7 +98,8 @@ export function announceLauncherLogFile(): void {
 }
 
 /** Writes to the log file only. Answers the file's path, or an empty text when nothing was queued for a file. */
-export const appendLauncherLogFile = (type: LogStream = 'stdout', text: unknown = ''): string => queueForFile(type, showable(text))
+export const appendLauncherLogFile = (type: LogStream = 'stdout', text: unknown = ''): string =>
+  queueForFile(type, showable(text))
 
 /** Every logged text passes here, once. */
 const showable = (text: unknown) => redactSecrets(String(text ?? ''))
@@ -140,7 +156,8 @@ export function flushLauncherLogFileQueueSync(): void {
 function appendNow(filePath: string, output: string): void {
   try {
     const size = fs.statSync(filePath, { throwIfNoEntry: false })?.size ?? 0
-    if (size > 0 && size + output.length > LARGEST_LOG_BYTES) fs.renameSync(filePath, filePath.replace(/(?:\.txt)?$/, '-earlier.txt'))
+    if (size > 0 && size + output.length > LARGEST_LOG_BYTES)
+      fs.renameSync(filePath, filePath.replace(/(?:\.txt)?$/, '-earlier.txt'))
     fs.appendFileSync(filePath, output, { mode: 0o600 })
   } catch {
     // Logging never fails its caller.

@@ -13,7 +13,8 @@ const DEEPEST_FOLDER = 4
 /** Large, and replaced as a whole when they are damaged. */
 const SKIPPED_FOLDERS = new Set(['node_modules', 'node-runtime', 'npm', 'npm-cache', '.git'])
 /** Those of the browser that draws the window, too. */
-const TEMPORARY_NAME = /^(?:\.?org\.chromium\.Chromium\.|(?:quelvar-(agent|published-agent|preset-agent|skill|recommend-skills|elevated|node)|diriduzu-plugin-install|brimlet-share)-)/
+const TEMPORARY_NAME =
+  /^(?:\.?org\.chromium\.Chromium\.|(?:quelvar-(agent|published-agent|preset-agent|skill|recommend-skills|elevated|node)|diriduzu-plugin-install|brimlet-share)-)/
 const DAY_MS = 86_400_000
 
 async function tidyFolder(folder: string, depth: number): Promise<void> {
@@ -22,7 +23,8 @@ async function tidyFolder(folder: string, depth: number): Promise<void> {
     const place = path.join(folder, entry.name)
     if (entry.isDirectory()) {
       if (depth < DEEPEST_FOLDER && !SKIPPED_FOLDERS.has(entry.name)) await tidyFolder(place, depth + 1)
-    } else if (isPartialName(entry.name) && !entry.name.includes(`.part-${process.pid}-`)) await fs.promises.rm(place, { force: true })
+    } else if (isPartialName(entry.name) && !entry.name.includes(`.part-${process.pid}-`))
+      await fs.promises.rm(place, { force: true })
   }
 }
 
@@ -48,6 +50,6 @@ async function tidyTemporaryFolder(folder: string): Promise<void> {
     const about = await fs.promises.lstat(path.join(folder, name)).catch(() => undefined)
     // Another user's client may be at work there.
     if (!about || machine().now() - about.mtimeMs <= DAY_MS || about.uid !== (process.getuid?.() ?? about.uid)) continue
-    if (!await isBrowserAlive(path.join(folder, name))) await removeTree(path.join(folder, name))
+    if (!(await isBrowserAlive(path.join(folder, name)))) await removeTree(path.join(folder, name))
   }
 }

@@ -39,7 +39,9 @@ export function machine(): Machine {
 export function useMachine(changes: Partial<Machine>): () => void {
   const before = machine()
   current = { ...before, ...(changes.now && { steadyNow: changes.now }), ...changes }
-  return () => { current = before }
+  return () => {
+    current = before
+  }
 }
 
 /** Path rules of a platform, whatever platform this process runs on. */

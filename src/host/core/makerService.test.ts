@@ -8,7 +8,9 @@ import { deriveApiBaseUrlFallback, resolveApiAddress, resolveRemoteApiBaseUrl } 
 import { useShell } from './shellAccess.ts'
 
 let fixture: HostFixture
-beforeEach(() => { fixture = createHostFixture() })
+beforeEach(() => {
+  fixture = createHostFixture()
+})
 afterEach(() => fixture.release())
 const write = (name: string, text: string) => fs.writeFileSync(path.join(machine().workDir, name), text)
 
@@ -27,5 +29,8 @@ it('finds the address of the service: given, in the environment, in its files, b
   machine().env.VITE_API_BASE_URL = 'https://run.example/'
   expect(deriveApiBaseUrlFallback()).toBe('https://run.example')
   expect(resolveRemoteApiBaseUrl(' https://given.example// ')).toBe('https://given.example')
-  expect(['/a', 'a'].map((reference) => resolveApiAddress('https://x.example/base', reference).href)).toEqual(['https://x.example/a', 'https://x.example/base/a'])
+  expect(['/a', 'a'].map((reference) => resolveApiAddress('https://x.example/base', reference).href)).toEqual([
+    'https://x.example/a',
+    'https://x.example/base/a',
+  ])
 })

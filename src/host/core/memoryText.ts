@@ -1,12 +1,13 @@
 /** One line of plain text: marks of Markdown and line breaks gone. */
-export const normalizeMemoryText = (text: unknown): string => String(text ?? '')
-  .replace(/\r|\*\*|`/g, '')
-  .replace(/^[^\S\n]*[-*][^\S\n]+/gm, '')
-  .replace(/^#+[^\S\n]+/gm, '')
-  .replace(/^>+[^\S\n]*/gm, '')
-  .replaceAll('_', '')
-  .replace(/\s+/g, ' ')
-  .trim()
+export const normalizeMemoryText = (text: unknown): string =>
+  String(text ?? '')
+    .replace(/\r|\*\*|`/g, '')
+    .replace(/^[^\S\n]*[-*][^\S\n]+/gm, '')
+    .replace(/^#+[^\S\n]+/gm, '')
+    .replace(/^>+[^\S\n]*/gm, '')
+    .replaceAll('_', '')
+    .replace(/\s+/g, ' ')
+    .trim()
 
 /** The first sentence, cut when it is longer than that. */
 export function takeShortSentence(text: unknown, maxLength = 88): string {

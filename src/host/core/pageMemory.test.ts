@@ -6,7 +6,7 @@ import { createHostFixture } from '../../../test/hostFixture.ts'
 import { keepPageMemory, keepPageText, loadPageMemory, loadPageText } from './pageMemory.ts'
 import { useShell } from './shellAccess.ts'
 
-it('keeps texts by name in a file of the user\'s own, and nothing else that a page may send', () => {
+it("keeps texts by name in a file of the user's own, and nothing else that a page may send", () => {
   const host = createHostFixture()
   useShell({ app: { paths: { data: host.home } } } as unknown as DesktopShell)
   expect(loadPageMemory()).toEqual({})
@@ -14,7 +14,8 @@ it('keeps texts by name in a file of the user\'s own, and nothing else that a pa
   keepPageMemory({ name: '__proto__', text: 'x' })
   keepPageMemory({ name: 'replies', text: 'y' })
   keepPageMemory({ name: 'replies', text: '' })
-  for (const wrong of [null, {}, { name: 'a' }, { name: '', text: 'b' }, { name: 'a', text: 'b'.repeat(6_000_000) }]) expect(() => keepPageMemory(wrong)).toThrow()
+  for (const wrong of [null, {}, { name: 'a' }, { name: '', text: 'b' }, { name: 'a', text: 'b'.repeat(6_000_000) }])
+    expect(() => keepPageMemory(wrong)).toThrow()
   expect(Object.entries(loadPageMemory())).toContainEqual(['turns', '{"a":1}'])
   expect(loadPageMemory()).not.toHaveProperty('replies')
   expect(fs.statSync(path.join(host.home, 'page-memory.json')).mode & 0o777).toBe(0o600)

@@ -9,7 +9,11 @@ const LONGEST_TEXT = 5 * 1024 * 1024
 const memoryFile = () => path.join(shell().app.paths.data, 'page-memory.json')
 
 const readMemory = (): Record<string, string> =>
-  Object.fromEntries(Object.entries(readJsonForUpdate(memoryFile())).filter((entry): entry is [string, string] => typeof entry[1] === 'string'))
+  Object.fromEntries(
+    Object.entries(readJsonForUpdate(memoryFile())).filter(
+      (entry): entry is [string, string] => typeof entry[1] === 'string',
+    ),
+  )
 
 /** Texts by name, as a page left them for the one after it. Fails while the file is kept from us: it is not empty then. */
 export function loadPageMemory(): Record<string, string> {
@@ -21,7 +25,8 @@ export function loadPageMemory(): Record<string, string> {
 /** An empty text is forgotten. */
 export function keepPageMemory(given: unknown): void {
   const { name, text } = isRecord(given) ? given : {}
-  if (typeof name !== 'string' || name === '' || typeof text !== 'string' || text.length > LONGEST_TEXT) throw new Error('页面记录无效')
+  if (typeof name !== 'string' || name === '' || typeof text !== 'string' || text.length > LONGEST_TEXT)
+    throw new Error('页面记录无效')
   const { [name]: known = '', ...others } = readMemory()
   if (text !== known) writeJsonFileWithTrailingNewline(memoryFile(), text === '' ? others : { ...others, [name]: text })
 }

@@ -66,8 +66,10 @@ const comparablePath = (file: string) => file.trim().replaceAll('\\', '/').repla
 
 /** The same text but for its slashes, or the same place on disk. */
 export const pathsReferToSameLocation = (left: string, right: string): boolean =>
-  (comparablePath(left) !== '' && comparablePath(left) === comparablePath(right)) || sameRealPath(left.trim(), right.trim())
+  (comparablePath(left) !== '' && comparablePath(left) === comparablePath(right)) ||
+  sameRealPath(left.trim(), right.trim())
 
 /** The lists of folders that variables such as PATH hold. */
 export const pathDelimiter = () => pathRulesOf(machine().platform).delimiter
-export const splitPathList = (list: string | undefined) => (list ?? '').split(pathDelimiter()).filter((entry) => entry !== '')
+export const splitPathList = (list: string | undefined) =>
+  (list ?? '').split(pathDelimiter()).filter((entry) => entry !== '')

@@ -4,8 +4,10 @@ import { isMac } from './machine.ts'
 import { shell } from './shellAccess.ts'
 
 /** Links are followed. */
-export const isFolder = (place: string): boolean => place !== '' && fs.statSync(place, { throwIfNoEntry: false })?.isDirectory() === true
-export const isFile = (place: string): boolean => place !== '' && fs.statSync(place, { throwIfNoEntry: false })?.isFile() === true
+export const isFolder = (place: string): boolean =>
+  place !== '' && fs.statSync(place, { throwIfNoEntry: false })?.isDirectory() === true
+export const isFile = (place: string): boolean =>
+  place !== '' && fs.statSync(place, { throwIfNoEntry: false })?.isFile() === true
 
 /** To macOS an application is a folder, and opening it starts it. Such bundles have an extension or hold "Contents". */
 function isMacBundle(folder: string): boolean {

@@ -21,11 +21,18 @@ const VALUE = String.raw`(?:"(?:[^"\\]|\\.)*"?|'(?:[^'\\]|\\.)*'?|\\+["'][^"'\\]
 const NAMED_SECRET = new RegExp(String.raw`(${NAME}\\*["']?\s{0,4}[=:]\s{0,4})${VALUE}`, 'gi')
 const COMMAND_OPTION = new RegExp(String.raw`(--[\w-]{0,40}?${NAME}\s{1,4})(?!-)${VALUE}`, 'gi')
 // "config set gateway.auth.token …": the value may be of several words, and nothing else stands behind it.
-const CONFIG_VALUE = new RegExp(String.raw`(\bconfig\s{1,4}set\s[^\r\n]{0,200}?(?:key|token(?!s)|secret|passw(?:or)?d)[^\s]{0,80}\s)[^\r\n]+`, 'gi')
+const CONFIG_VALUE = new RegExp(
+  String.raw`(\bconfig\s{1,4}set\s[^\r\n]{0,200}?(?:key|token(?!s)|secret|passw(?:or)?d)[^\s]{0,80}\s)[^\r\n]+`,
+  'gi',
+)
 const CREDENTIALS = /\b(Bearer\s+|Basic\s+(?=[a-z]*[A-Z\d+/=]))[\w.~+/=-]+/g
 
 export function redactSecrets(text: string): string {
   let shown = text
   for (const secret of secrets) if (shown.includes(secret)) shown = shown.replaceAll(secret, '***')
-  return shown.replace(CREDENTIALS, '$1***').replace(NAMED_SECRET, '$1***').replace(COMMAND_OPTION, '$1***').replace(CONFIG_VALUE, '$1***')
+  return shown
+    .replace(CREDENTIALS, '$1***')
+    .replace(NAMED_SECRET, '$1***')
+    .replace(COMMAND_OPTION, '$1***')
+    .replace(CONFIG_VALUE, '$1***')
 }

@@ -16,10 +16,13 @@ function isAppleSiliconHost(): boolean {
     ['sysctl', ['-in', 'hw.optional.arm64'], '1'],
     ['uname', ['-m'], 'arm64'],
   ]
-  return /apple/i.test(os.cpus()[0]?.model ?? '') || asks.some(([command, args, expected]) => {
-    const { status, stdout } = spawnSync(command, args, { timeout: 1000, encoding: 'utf8', windowsHide: true })
-    return status === 0 && stdout.trim() === expected
-  })
+  return (
+    /apple/i.test(os.cpus()[0]?.model ?? '') ||
+    asks.some(([command, args, expected]) => {
+      const { status, stdout } = spawnSync(command, args, { timeout: 1000, encoding: 'utf8', windowsHide: true })
+      return status === 0 && stdout.trim() === expected
+    })
+  )
 }
 
 export const getClientReleasePlatform = () => resolveClientReleasePlatform(machine().platform, isAppleSiliconHost)

@@ -11,7 +11,9 @@ const FILES_AT_ONCE = 16
 export async function removeTree(folder: string): Promise<void> {
   // A link goes alone: what it leads to belongs to somebody else.
   const isFolder = (await fs.promises.lstat(folder).catch(() => undefined))?.isDirectory() === true
-  const entries = isFolder ? await fs.promises.readdir(folder, { recursive: true, withFileTypes: true }).catch(() => []) : []
+  const entries = isFolder
+    ? await fs.promises.readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
+    : []
   const files = entries.filter((entry) => !entry.isDirectory()).map((entry) => path.join(entry.parentPath, entry.name))
   await forEachAtOnce(files, FILES_AT_ONCE, (file) => fs.promises.unlink(file).catch(() => undefined))
   await fs.promises.rm(folder, { recursive: true, force: true, maxRetries: 3 })

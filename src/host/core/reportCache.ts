@@ -2,7 +2,9 @@ import { machine } from './machine.ts'
 
 /** Grows whenever something changes what a report on this machine would say. */
 let epoch = 0
-export function invalidateDetectEnvCache(): void { epoch += 1 }
+export function invalidateDetectEnvCache(): void {
+  epoch += 1
+}
 
 type Kept<Report> = { epoch: number; finishedAt: number; report: Promise<Report> }
 
@@ -15,7 +17,14 @@ export function createReportCache<Report>(ttlMs: number, inspect: () => Promise<
     // An inspection begins with repairs, which forget earlier reports but not this one.
     const kept: Kept<Report> = { epoch, finishedAt: Infinity, report }
     latest = kept
-    report.then(() => { kept.finishedAt = machine().steadyNow() }, () => { if (latest === kept) latest = undefined })
+    report.then(
+      () => {
+        kept.finishedAt = machine().steadyNow()
+      },
+      () => {
+        if (latest === kept) latest = undefined
+      },
+    )
     return report
   }
 }

@@ -29,6 +29,7 @@ export function writeOutCells(sheet: WorkSheet, { format }: typeof SSF): void {
     const { t, v, w, f } = cell
     // Programs write sums that only Excel reckons, when it opens the sheet.
     if (t === 'z' && f) Object.assign(cell, { t: 's', v: `=${f}`, w: `=${f}` })
-    else if (t === 'n' && typeof v === 'number' && Math.abs(v) >= LONG_NUMBER && w === format('General', v)) cell.w = String(Number(v.toPrecision(SHEET_DIGITS)))
+    else if (t === 'n' && typeof v === 'number' && Math.abs(v) >= LONG_NUMBER && w === format('General', v))
+      cell.w = String(Number(v.toPrecision(SHEET_DIGITS)))
   }
 }

@@ -12,9 +12,13 @@ export function shell(): DesktopShell {
 /** For what also has an answer without a shell: paths in a test or a script. */
 export const shellIfAny = () => currentShell
 
-export function useShell(next: DesktopShell | undefined): void { currentShell = next }
+export function useShell(next: DesktopShell | undefined): void {
+  currentShell = next
+}
 
 /** The main window while it exists. */
 export const mainWindow = () => (currentWindow && !currentWindow.isDestroyed() ? currentWindow : undefined)
 
-export function setMainWindow(next: MainWindow | undefined): void { currentWindow = next }
+export function setMainWindow(next: MainWindow | undefined): void {
+  currentWindow = next
+}

@@ -13,7 +13,9 @@ import { expandUserHomePath, isPathInsideOrEqual, isRealPathInside } from './pat
 import { writeStateFile } from './stateFiles.ts'
 
 let fixture: HostFixture
-beforeEach(() => { fixture = createHostFixture() })
+beforeEach(() => {
+  fixture = createHostFixture()
+})
 afterEach(() => fixture.release())
 
 it('never leaves a torn file, however its writer ends', async () => {
@@ -24,14 +26,24 @@ it('never leaves a torn file, however its writer ends', async () => {
     const texts = ['a', 'b'].map((letter) => JSON.stringify({ text: letter.repeat(400_000) }))
     process.send('go')
     for (let turn = 0; ; turn++) writeStateFile(${JSON.stringify(file)}, texts[turn % 2])`
-  await Promise.all(Array.from({ length: 12 }, async (_, run) => {
-    const writer = spawn(process.execPath, ['--input-type=module', '--eval', script], { stdio: ['ignore', 'ignore', 'inherit', 'ipc'] })
-    await new Promise((resolve) => { writer.once('message', resolve) })
-    await new Promise((resolve) => { setTimeout(resolve, run * 7) })
-    writer.kill('SIGKILL')
-    await new Promise((resolve) => { writer.once('exit', resolve) })
-    expect(texts).toContain(fs.readFileSync(file, 'utf8'))
-  }))
+  await Promise.all(
+    Array.from({ length: 12 }, async (_, run) => {
+      const writer = spawn(process.execPath, ['--input-type=module', '--eval', script], {
+        stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+      })
+      await new Promise((resolve) => {
+        writer.once('message', resolve)
+      })
+      await new Promise((resolve) => {
+        setTimeout(resolve, run * 7)
+      })
+      writer.kill('SIGKILL')
+      await new Promise((resolve) => {
+        writer.once('exit', resolve)
+      })
+      expect(texts).toContain(fs.readFileSync(file, 'utf8'))
+    }),
+  )
   expect(fs.statSync(file).mode & 0o777).toBe(0o600)
 })
 
@@ -55,7 +67,11 @@ it('waits for a moment where Windows refuses to replace a file that a scanner ho
   replaceWithRefusals(4)
   // In use is not forbidden, and people know the file by its own name.
   let failure: unknown
-  try { replaceWithRefusals(50) } catch (error) { failure = error }
+  try {
+    replaceWithRefusals(50)
+  } catch (error) {
+    failure = error
+  }
   expect(messageOf(failure)).toBe(`文件正被其他程序占用，请关闭后重试：${file}`)
   goBack()
   expect(fs.readFileSync(file, 'utf8')).toBe('4')
@@ -77,7 +93,10 @@ it('keeps the fields of others in the account file, and a damaged file aside', (
   fs.writeFileSync(file, cut)
   expect(writeRuntimeAuthPayload({ API_KEY: 'k' })).toEqual({ API_KEY: 'k' })
   const copies = fs.readdirSync(path.dirname(file)).filter((name) => name.includes('damaged'))
-  expect(copies.map((copy) => fs.readFileSync(path.join(path.dirname(file), copy), 'utf8')).sort()).toEqual(['{"TOKEN": "half', cut])
+  expect(copies.map((copy) => fs.readFileSync(path.join(path.dirname(file), copy), 'utf8')).sort()).toEqual([
+    '{"TOKEN": "half',
+    cut,
+  ])
 })
 
 it.each([
@@ -93,7 +112,9 @@ it.each([
 
 it.each(['[', '{"a":', '["[', '[x', '[]x]'])('is soon done with endless %s', (part) => {
   const text = part.repeat(300_000)
-  expect(measureComputing(() => expect(safeParseJson(`x${text}`, 'fallback')).toEqual(part === '[]x]' ? [] : 'fallback'))).toBeLessThan(3000)
+  expect(
+    measureComputing(() => expect(safeParseJson(`x${text}`, 'fallback')).toEqual(part === '[]x]' ? [] : 'fallback')),
+  ).toBeLessThan(3000)
 })
 
 it.each([
@@ -110,12 +131,25 @@ it('knows what lies inside a folder, by text and by what links lead to', () => {
   const inside = path.join(DIRIDUZU_HOME, 'workspace')
   fs.mkdirSync(inside, { recursive: true })
   fs.symlinkSync(fixture.home, path.join(inside, 'out'))
-  expect([inside, DIRIDUZU_HOME, `${DIRIDUZU_HOME}x`, path.join(DIRIDUZU_HOME, '..x'), ''].map((target) => isPathInsideOrEqual(DIRIDUZU_HOME, target)))
-    .toEqual([true, true, false, true, false])
-  expect(['new/file', 'out/file', 'out'].map((name) => isRealPathInside(inside, path.join(inside, name)))).toEqual([true, false, false])
+  expect(
+    [inside, DIRIDUZU_HOME, `${DIRIDUZU_HOME}x`, path.join(DIRIDUZU_HOME, '..x'), ''].map((target) =>
+      isPathInsideOrEqual(DIRIDUZU_HOME, target),
+    ),
+  ).toEqual([true, true, false, true, false])
+  expect(['new/file', 'out/file', 'out'].map((name) => isRealPathInside(inside, path.join(inside, name)))).toEqual([
+    true,
+    false,
+    false,
+  ])
   const blank = path.join(inside, ' a ')
   fs.mkdirSync(blank)
   expect(isRealPathInside(blank, path.join(blank, 'b'))).toBe(true)
-  expect(['~', ' ~/a ', '~\\a', '~b', 'a/~'].map(expandUserHomePath)).toEqual([fixture.home, path.join(fixture.home, 'a'), path.join(fixture.home, 'a'), '~b', 'a/~'])
+  expect(['~', ' ~/a ', '~\\a', '~b', 'a/~'].map(expandUserHomePath)).toEqual([
+    fixture.home,
+    path.join(fixture.home, 'a'),
+    path.join(fixture.home, 'a'),
+    '~b',
+    'a/~',
+  ])
   expect(preferQuelAgentHomePath(path.join(LEGACY_DIRIDUZU_HOME, 'workspace'))).toBe(inside)
 })

@@ -9,7 +9,8 @@ import { readAnyText } from './textFiles.ts'
 const PRIVATE_MODE = 0o600
 
 /** Where a file is written before it takes its place. What a killed client left under such a name is removed at the next start. */
-export const partialPathOf = (filePath: string): string => `${filePath}.part-${process.pid}-${randomBytes(4).toString('hex')}`
+export const partialPathOf = (filePath: string): string =>
+  `${filePath}.part-${process.pid}-${randomBytes(4).toString('hex')}`
 export const isPartialName = (name: string): boolean => /\.part-\d+-[\da-f]{8}$/.test(name)
 
 export type Replacement = {
@@ -22,7 +23,11 @@ export type Replacement = {
  * The one way to replace a state file: a reader, or a crash, sees either the old text or the new one.
  * The folder must exist. Answers whether the file was replaced.
  */
-export function replaceStateFile(filePath: string, content: string | Buffer, { mode = PRIVATE_MODE, isCurrent }: Replacement = {}): boolean {
+export function replaceStateFile(
+  filePath: string,
+  content: string | Buffer,
+  { mode = PRIVATE_MODE, isCurrent }: Replacement = {},
+): boolean {
   const target = followLink(filePath)
   const fresh = partialPathOf(target)
   try {
@@ -42,7 +47,13 @@ export function replaceStateFile(filePath: string, content: string | Buffer, { m
     try {
       patientlySync(() => fs.renameSync(fresh, target))
     } catch (error) {
-      throw isHeldFile(error, target) ? Object.assign(new Error(`${target} is in use`, { cause: error }), { code: 'EBUSY', syscall: 'rename', path: filePath }) : error
+      throw isHeldFile(error, target)
+        ? Object.assign(new Error(`${target} is in use`, { cause: error }), {
+            code: 'EBUSY',
+            syscall: 'rename',
+            path: filePath,
+          })
+        : error
     }
     return true
   } finally {
@@ -71,7 +82,9 @@ export function stampOfFile(filePath: string): string {
   return about ? [about.ino, about.size, about.mtimeNs].join(':') : ''
 }
 
-export const writeStateFile = (filePath: string, content: string | Buffer): void => { replaceStateFile(filePath, content) }
+export const writeStateFile = (filePath: string, content: string | Buffer): void => {
+  replaceStateFile(filePath, content)
+}
 
 /** The same, in the form that the client's own JSON files have. */
 export function writeJsonFileWithTrailingNewline(filePath: string, payload: unknown = {}): void {
@@ -95,7 +108,10 @@ export function keepDamagedCopy(filePath: string): string {
   const content = fs.readFileSync(filePath)
   const folder = path.dirname(filePath)
   const prefix = `${path.basename(filePath)}.damaged-`
-  const kept = fs.readdirSync(folder).filter((name) => name.startsWith(prefix)).sort()
+  const kept = fs
+    .readdirSync(folder)
+    .filter((name) => name.startsWith(prefix))
+    .sort()
   const same = kept.find((name) => fs.readFileSync(path.join(folder, name)).equals(content))
   if (same) return path.join(folder, same)
   const copy = path.join(folder, `${prefix}${new Date().toISOString().replace(/[:.]/g, '-')}`)
@@ -113,7 +129,10 @@ export type JsonReaders = {
  * Reads one of the client's files for an update, which replaces the whole file: what does not parse is kept aside,
  * and a file that cannot be read right now fails the update instead of becoming an almost empty one.
  */
-export function readJsonForUpdate(filePath: string, { parse = JSON.parse, salvage }: JsonReaders = {}): Record<string, unknown> {
+export function readJsonForUpdate(
+  filePath: string,
+  { parse = JSON.parse, salvage }: JsonReaders = {},
+): Record<string, unknown> {
   let text: string
   try {
     text = readAnyText(filePath)

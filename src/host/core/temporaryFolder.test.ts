@@ -24,7 +24,7 @@ it('gives host and gateway a temporary folder that no other user shares, and the
   expect(resolveWindowsGatewayLockInfo().lockPath).toMatch(`${tmpDir}/diriduzu/gateway.`)
 })
 
-it('stays with the system\'s folder where the home takes none, and where users have one of their own anyway', () => {
+it("stays with the system's folder where the home takes none, and where users have one of their own anyway", () => {
   fs.mkdirSync(clientPaths().BRIMLET_HOME, { recursive: true })
   fs.writeFileSync(clientPaths().BRIMLET_TEMPORARY_DIR, '')
   useOwnTemporaryFolder()

@@ -24,7 +24,10 @@ export function useOwnTemporaryFolder(): void {
 }
 
 /** A new folder for one piece of work. It goes with all that it holds, whatever became of the work. */
-export async function withTemporaryFolder<Result>(prefix: string, work: (folder: string) => Promise<Result>): Promise<Result> {
+export async function withTemporaryFolder<Result>(
+  prefix: string,
+  work: (folder: string) => Promise<Result>,
+): Promise<Result> {
   const folder = await fs.promises.mkdtemp(path.join(machine().tmpDir, prefix))
   try {
     return await work(folder)

@@ -14,7 +14,11 @@ export const isNotUtf8 = (error: unknown): boolean => (error as { code?: unknown
 export function readWholeText(file: string): { text: string; isForeign: boolean } {
   const bytes = patientlySync(() => fs.readFileSync(file))
   const text = decodeExactly(bytes)
-  if (text === undefined) throw Object.assign(new Error(`${path.basename(file)} 不是 UTF-8 编码，智能体读不了。请用记事本等程序另存为 UTF-8`), { code: NOT_UTF8 })
+  if (text === undefined)
+    throw Object.assign(
+      new Error(`${path.basename(file)} 不是 UTF-8 编码，智能体读不了。请用记事本等程序另存为 UTF-8`),
+      { code: NOT_UTF8 },
+    )
   return { text, isForeign: !isUtf8(bytes) }
 }
 

@@ -22,14 +22,19 @@ export const runInThread = <Result>(script: URL, input: unknown, options: Thread
     const thread = new Worker(script, {
       workerData: input,
       transferList: options.transfer ?? [],
-      resourceLimits: { maxYoungGenerationSizeMb: YOUNG_MEMORY_MB, ...(options.maxMemoryMb ? { maxOldGenerationSizeMb: options.maxMemoryMb } : {}) },
+      resourceLimits: {
+        maxYoungGenerationSizeMb: YOUNG_MEMORY_MB,
+        ...(options.maxMemoryMb ? { maxOldGenerationSizeMb: options.maxMemoryMb } : {}),
+      },
     })
     thread.once('message', resolve)
     thread.once('error', reject)
-    const timer = options.timeoutMs && setTimeout(() => {
-      reject(new Error('处理超时'))
-      void thread.terminate()
-    }, options.timeoutMs)
+    const timer =
+      options.timeoutMs &&
+      setTimeout(() => {
+        reject(new Error('处理超时'))
+        void thread.terminate()
+      }, options.timeoutMs)
     thread.once('exit', () => {
       if (timer) clearTimeout(timer)
       reject(new Error('后台处理意外中止'))

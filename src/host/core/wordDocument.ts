@@ -4,7 +4,19 @@ import yauzl from 'yauzl'
 import yazl from 'yazl'
 import { writeEquation, writeEquationField } from './wordEquations.ts'
 import { createWordNumbers } from './wordNumbers.ts'
-import { findElement, isElement, listElements, parseXml, readSetting, readTexts, readWhole, writeXml, type XmlElement, type XmlNode, type XmlTree } from './wordXml.ts'
+import {
+  findElement,
+  isElement,
+  listElements,
+  parseXml,
+  readSetting,
+  readTexts,
+  readWhole,
+  writeXml,
+  type XmlElement,
+  type XmlNode,
+  type XmlTree,
+} from './wordXml.ts'
 
 /** `text` leaves out all that is no text, and gives each row of a table a line, with tabs between its cells. */
 export type WordUse = 'text' | 'preview'
@@ -21,7 +33,8 @@ const WRAPPERS = new Set(['w:fldSimple', 'w:bdo', 'w:dir'])
 
 /** `text` comes from the document itself, with its entities. */
 const makeText = (text: string) => parseXml(`<w:t xml:space="preserve">${text}</w:t>`).children as XmlElement[]
-const makeRun = (text: string) => (text ? parseXml(`<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`).children as XmlElement[] : [])
+const makeRun = (text: string) =>
+  text ? (parseXml(`<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`).children as XmlElement[]) : []
 function makeParagraph(children: XmlNode[]): XmlElement {
   const [paragraph] = parseXml('<w:p/>').children as [XmlElement]
   paragraph.children = children
@@ -57,7 +70,8 @@ function writeTick(box: XmlElement | undefined): XmlNode[] {
 /** Readers know the fonts that draw pictures in place of letters, and leave out the signs of all others. */
 function writeSymbol({ attribs: { 'w:font': font = '', 'w:char': code = '' } }: XmlElement): XmlNode[] | undefined {
   const sign = Number.parseInt(code.replace(/^f0/i, '00'), 16)
-  const isText = !/^(?:symbol|webdings|wingdings)/i.test(font) && /[\p{L}\p{N}\p{P}\p{S}]/u.test(String.fromCharCode(sign))
+  const isText =
+    !/^(?:symbol|webdings|wingdings)/i.test(font) && /[\p{L}\p{N}\p{P}\p{S}]/u.test(String.fromCharCode(sign))
   return isText ? makeText(`&#${sign};`) : undefined
 }
 
@@ -70,19 +84,23 @@ function chooseContent(element: XmlElement): XmlNode[] {
 }
 
 function writeCell(cell: XmlElement): XmlNode[] {
-  const paragraphs = listNearest(cell, 'w:p').map(({ children }) => children.filter((node) => !isElement(node) || node.name !== 'w:pPr'))
+  const paragraphs = listNearest(cell, 'w:p').map(({ children }) =>
+    children.filter((node) => !isElement(node) || node.name !== 'w:pPr'),
+  )
   return paragraphs.flatMap((children, at) => (at > 0 ? [...makeRun(' '), ...children] : children))
 }
 
 function writeTable(table: XmlElement): XmlElement {
   const rows = listNearest(table, 'w:tr').filter((row) => !findElement(row, 'w:trPr', 'w:del'))
-  return makeParagraph(rows.flatMap((row, at) => [
-    ...makeRun(at > 0 ? '\n' : ''),
-    ...listNearest(row, 'w:tc').flatMap((cell, place) => {
-      const width = Math.min(readWhole(readSetting(cell, 'w:tcPr', 'w:gridSpan')) ?? 1, MOST_COLUMNS)
-      return [...makeRun(place > 0 ? '\t' : ''), ...writeCell(cell), ...makeRun('\t'.repeat(width - 1))]
-    }),
-  ]))
+  return makeParagraph(
+    rows.flatMap((row, at) => [
+      ...makeRun(at > 0 ? '\n' : ''),
+      ...listNearest(row, 'w:tc').flatMap((cell, place) => {
+        const width = Math.min(readWhole(readSetting(cell, 'w:tcPr', 'w:gridSpan')) ?? 1, MOST_COLUMNS)
+        return [...makeRun(place > 0 ? '\t' : ''), ...writeCell(cell), ...makeRun('\t'.repeat(width - 1))]
+      }),
+    ]),
+  )
 }
 
 function createRewriter(use: WordUse, number: (properties: XmlElement) => string) {
@@ -92,7 +110,8 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
   let joined: XmlNode[] = []
   /** What the field says that is being read. */
   let instruction = ''
-  const rewriteAll = (nodes: readonly XmlNode[], isInRow: boolean) => nodes.flatMap((node) => (isElement(node) ? rewrite(node, isInRow) : [node]))
+  const rewriteAll = (nodes: readonly XmlNode[], isInRow: boolean) =>
+    nodes.flatMap((node) => (isElement(node) ? rewrite(node, isInRow) : [node]))
 
   function rewriteParagraph(element: XmlElement, isInRow: boolean): XmlElement[] {
     const properties = findElement(element, 'w:pPr')
@@ -100,7 +119,13 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
     const label = properties && !isJoined ? makeRun(number(properties)) : []
     const before = joined
     joined = []
-    const words = [...before, ...rewriteAll(element.children.filter((node) => node !== properties), isInRow)]
+    const words = [
+      ...before,
+      ...rewriteAll(
+        element.children.filter((node) => node !== properties),
+        isInRow,
+      ),
+    ]
     if (isJoined) joined = words
     element.children = [...(properties && !isText ? [properties] : []), ...label, ...words]
     return isJoined ? [] : [element]
@@ -123,7 +148,8 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
     // Readers make a control of a box that can be ticked, which is no text.
     if (name === 'w:sdt') return rewriteAll(findElement(element, 'w:sdtContent')?.children ?? [], isInRow)
     if (name === 'w:instrText') instruction += readTexts(element)
-    if (name === 'w:fldChar') return [...writeTick(findElement(element, 'w:ffData', 'w:checkBox')), ...endInstruction(), element]
+    if (name === 'w:fldChar')
+      return [...writeTick(findElement(element, 'w:ffData', 'w:checkBox')), ...endInstruction(), element]
     if (name === 'w:sym') return writeSymbol(element) ?? [element]
     if (name === 'mc:AlternateContent') return rewriteAll(chooseContent(element), isInRow)
     if (isText && name === 'w:rPr') return []
@@ -143,7 +169,11 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
 
   /** Small signs over a word tell how it is spoken. They lie within the run that holds the word. */
   function writeReading(element: XmlElement, isInRow: boolean): XmlNode[] {
-    const readPart = (name: string) => rewriteAll(listElements(findElement(element, name), 'w:r').flatMap(({ children }) => children), isInRow)
+    const readPart = (name: string) =>
+      rewriteAll(
+        listElements(findElement(element, name), 'w:r').flatMap(({ children }) => children),
+        isInRow,
+      )
     const [word, reading] = [readPart('w:rubyBase'), readPart('w:rt')]
     return reading.length > 0 ? [...word, ...makeText('（'), ...reading, ...makeText('）')] : word
   }
@@ -157,7 +187,9 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
   }
 
   return {
-    rewrite: (tree: XmlTree) => { tree.children = rewriteAll(tree.children, false) },
+    rewrite: (tree: XmlTree) => {
+      tree.children = rewriteAll(tree.children, false)
+    },
     /** Before the text that they belong to. */
     keepNotes(tree: XmlTree): void {
       for (const note of listElements(tree).flatMap((root) => listElements(root))) {
@@ -173,7 +205,9 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
 /** What is text by now must not be counted once more. */
 function dropNumbers(numbering: XmlElement): void {
   for (const element of listElements(numbering, 'w:abstractNum')) {
-    element.children = element.children.filter((node) => !isElement(node) || node.name !== 'w:lvl' || readSetting(node, 'w:numFmt') === 'bullet')
+    element.children = element.children.filter(
+      (node) => !isElement(node) || node.name !== 'w:lvl' || readSetting(node, 'w:numFmt') === 'bullet',
+    )
   }
 }
 
@@ -186,7 +220,8 @@ async function readParts(bytes: Buffer, use: WordUse): Promise<Map<string, Buffe
   for await (const entry of archive.eachEntry()) {
     const name = String(entry.fileName)
     const isWanted = use === 'text' ? /\.(?:xml|rels)$/.test(name) : !name.endsWith('/')
-    if (isWanted && yauzl.validateFileName(name) === null) parts.set(name, await buffer(await archive.openReadStreamPromise(entry)))
+    if (isWanted && yauzl.validateFileName(name) === null)
+      parts.set(name, await buffer(await archive.openReadStreamPromise(entry)))
   }
   return parts
 }
@@ -201,7 +236,7 @@ function packParts(parts: ReadonlyMap<string, Buffer>): Promise<Buffer> {
 const REVISION = /<w:(?:ins|del|moveFrom|moveTo)[ />]/
 
 /** The same document, with its automatic numbers and its equations as text. Readers take its revisions as accepted. */
-export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<{ bytes: Buffer, hasRevisions: boolean }> {
+export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<{ bytes: Buffer; hasRevisions: boolean }> {
   const parts = await readParts(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength), use)
   const find = (pattern: RegExp) => [...parts.keys()].filter((name) => pattern.test(name))
   const parse = (name: string | undefined) => parseXml(name === undefined ? '' : parts.get(name)!.toString())
@@ -220,7 +255,8 @@ export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<{ b
   }
   for (const name of find(NOTES_PART)) keepNotes(writeOut(name))
   for (const name of find(MAIN_PART)) writeOut(name)
-  if (use === 'text') for (const name of [...find(NUMBERING_PART), ...find(STYLES_PART), ...find(NOTES_PART)]) parts.delete(name)
+  if (use === 'text')
+    for (const name of [...find(NUMBERING_PART), ...find(STYLES_PART), ...find(NOTES_PART)]) parts.delete(name)
   else if (rules) {
     dropNumbers(rules)
     parts.set(numberingName!, Buffer.from(writeXml(numbering)))

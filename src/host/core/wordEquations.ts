@@ -8,7 +8,9 @@ const group = (text: string) => (/^(?:[\p{L}\p{N}.]*|&[^;]+;|\([^()]*\)|.)$/su.t
 const raise = (text: string, sign: string) => (text ? sign + group(text) : '')
 
 type Write = (name: string) => string
-const SHAPES: Readonly<Record<string, (write: Write, element: XmlElement, writeAll: (name: string) => string[]) => string>> = {
+const SHAPES: Readonly<
+  Record<string, (write: Write, element: XmlElement, writeAll: (name: string) => string[]) => string>
+> = {
   'm:f': (write) => `${group(write('m:num'))}/${group(write('m:den'))}`,
   'm:sSup': (write) => group(write('m:e')) + raise(write('m:sup'), '^'),
   'm:sSub': (write) => group(write('m:e')) + raise(write('m:sub'), '_'),
@@ -34,7 +36,12 @@ export function writeEquation(element: XmlElement, depth = 0): string {
   if (element.name === 'm:t' || element.name === 'w:t') return readTexts(element)
   const writeAll = (name: string) => listElements(element, name).map((part) => writeEquation(part, depth + 1))
   const shape = Object.hasOwn(SHAPES, element.name) ? SHAPES[element.name] : undefined
-  return shape ? shape((name) => writeAll(name).join(''), element, writeAll) : element.children.filter(isElement).map((part) => writeEquation(part, depth + 1)).join('')
+  return shape
+    ? shape((name) => writeAll(name).join(''), element, writeAll)
+    : element.children
+        .filter(isElement)
+        .map((part) => writeEquation(part, depth + 1))
+        .join('')
 }
 
 const MOST_FIELD_LENGTH = 2000

@@ -14,9 +14,20 @@ interface Level {
   /** Paragraphs of this style stand on this level. */
   style: string | undefined
 }
-interface Numbering { levels: ReadonlyMap<number, Level>; link: string | undefined }
-interface Instance { numbering: string; starts: Map<number, number>; levels: Map<number, Level> }
-interface Style { id?: string; level?: number; basedOn?: string }
+interface Numbering {
+  levels: ReadonlyMap<number, Level>
+  link: string | undefined
+}
+interface Instance {
+  numbering: string
+  starts: Map<number, number>
+  levels: Map<number, Level>
+}
+interface Style {
+  id?: string
+  level?: number
+  basedOn?: string
+}
 
 const MOST_LEVELS = 9
 const MOST_STYLES = 20
@@ -26,12 +37,26 @@ const MOST_TEXT = 255
 // ---- the ways to count
 
 const among = (signs: string) => (value: number) => [...signs][value - 1]
-const within = (first: number, count: number) => (value: number) => (value >= 1 && value <= count ? String.fromCodePoint(first + value - 1) : undefined)
+const within = (first: number, count: number) => (value: number) =>
+  value >= 1 && value <= count ? String.fromCodePoint(first + value - 1) : undefined
 /** a … z, aa … zz */
-const letters = (value: number) => (value >= 1 && value <= 260 ? String.fromCodePoint(97 + (value - 1) % 26).repeat(Math.ceil(value / 26)) : undefined)
+const letters = (value: number) =>
+  value >= 1 && value <= 260 ? String.fromCodePoint(97 + ((value - 1) % 26)).repeat(Math.ceil(value / 26)) : undefined
 
 const ROMAN: ReadonlyArray<[number, string]> = [
-  [1000, 'm'], [900, 'cm'], [500, 'd'], [400, 'cd'], [100, 'c'], [90, 'xc'], [50, 'l'], [40, 'xl'], [10, 'x'], [9, 'ix'], [5, 'v'], [4, 'iv'], [1, 'i'],
+  [1000, 'm'],
+  [900, 'cm'],
+  [500, 'd'],
+  [400, 'cd'],
+  [100, 'c'],
+  [90, 'xc'],
+  [50, 'l'],
+  [40, 'xl'],
+  [10, 'x'],
+  [9, 'ix'],
+  [5, 'v'],
+  [4, 'iv'],
+  [1, 'i'],
 ]
 function roman(value: number): string | undefined {
   if (value < 1 || value > 3999) return undefined
@@ -39,24 +64,47 @@ function roman(value: number): string | undefined {
   for (const [worth, sign] of ROMAN) for (; value >= worth; value -= worth) text += sign
   return text
 }
-const FORMAL: Readonly<Record<string, string>> = { 一: '壹', 二: '贰', 三: '叁', 四: '肆', 五: '伍', 六: '陆', 七: '柒', 八: '捌', 九: '玖', 十: '拾', 百: '佰', 千: '仟' }
+const FORMAL: Readonly<Record<string, string>> = {
+  一: '壹',
+  二: '贰',
+  三: '叁',
+  四: '肆',
+  五: '伍',
+  六: '陆',
+  七: '柒',
+  八: '捌',
+  九: '玖',
+  十: '拾',
+  百: '佰',
+  千: '仟',
+}
 
 const FORMATS: Readonly<Record<string, (value: number) => string | undefined>> = {
   none: () => '',
   decimalZero: (value) => String(value).padStart(2, '0'),
-  lowerLetter: letters, upperLetter: (value) => letters(value)?.toUpperCase(),
-  lowerRoman: roman, upperRoman: (value) => roman(value)?.toUpperCase(),
-  chineseCounting: writeChineseNumber, chineseCountingThousand: writeChineseNumber, japaneseCounting: writeChineseNumber,
-  taiwaneseCounting: writeChineseNumber, taiwaneseCountingThousand: writeChineseNumber,
+  lowerLetter: letters,
+  upperLetter: (value) => letters(value)?.toUpperCase(),
+  lowerRoman: roman,
+  upperRoman: (value) => roman(value)?.toUpperCase(),
+  chineseCounting: writeChineseNumber,
+  chineseCountingThousand: writeChineseNumber,
+  japaneseCounting: writeChineseNumber,
+  taiwaneseCounting: writeChineseNumber,
+  taiwaneseCountingThousand: writeChineseNumber,
   chineseLegalSimplified: (value) => writeChineseNumber(value).replace(/./g, (sign) => FORMAL[sign] ?? sign),
-  ideographTraditional: among('甲乙丙丁戊己庚辛壬癸'), ideographZodiac: among('子丑寅卯辰巳午未申酉戌亥'),
-  decimalEnclosedCircle: within(0x2460, 20), decimalEnclosedCircleChinese: within(0x2460, 20),
-  decimalEnclosedParen: within(0x2474, 20), decimalEnclosedFullstop: within(0x2488, 20), ideographEnclosedCircle: within(0x3280, 10),
+  ideographTraditional: among('甲乙丙丁戊己庚辛壬癸'),
+  ideographZodiac: among('子丑寅卯辰巳午未申酉戌亥'),
+  decimalEnclosedCircle: within(0x2460, 20),
+  decimalEnclosedCircleChinese: within(0x2460, 20),
+  decimalEnclosedParen: within(0x2474, 20),
+  decimalEnclosedFullstop: within(0x2488, 20),
+  ideographEnclosedCircle: within(0x3280, 10),
   decimalFullWidth: (value) => String(value).replace(/\d/g, (digit) => String.fromCodePoint(0xff10 + Number(digit))),
   numberInDash: (value) => `- ${value} -`,
 }
 /** Plain digits for whatever is rarer, or has run out of signs. */
-const writeNumber = (value: number, format: string): string => (Object.hasOwn(FORMATS, format) ? FORMATS[format]!(value) : undefined) ?? String(value)
+const writeNumber = (value: number, format: string): string =>
+  (Object.hasOwn(FORMATS, format) ? FORMATS[format]!(value) : undefined) ?? String(value)
 
 // ---- the rules
 
@@ -74,24 +122,39 @@ function readLevel(element: XmlElement): Level {
   }
 }
 const readPlace = (element: XmlElement) => readWhole(element.attribs['w:ilvl']) ?? 0
-const readLevels = (element: XmlElement) => new Map(listElements(element, 'w:lvl').map((level) => [readPlace(level), readLevel(level)]))
+const readLevels = (element: XmlElement) =>
+  new Map(listElements(element, 'w:lvl').map((level) => [readPlace(level), readLevel(level)]))
 
 function readInstance(element: XmlElement): Instance {
   const changes = listElements(element, 'w:lvlOverride')
   return {
     numbering: readSetting(element, 'w:abstractNumId') ?? '',
-    starts: new Map(changes.flatMap((change) => {
-      const start = readWhole(readSetting(change, 'w:startOverride'))
-      return start === undefined ? [] : [[readPlace(change), start] as const]
-    })),
-    levels: new Map(changes.flatMap((change) => listElements(change, 'w:lvl').map((level) => [readPlace(change), readLevel(level)] as const))),
+    starts: new Map(
+      changes.flatMap((change) => {
+        const start = readWhole(readSetting(change, 'w:startOverride'))
+        return start === undefined ? [] : [[readPlace(change), start] as const]
+      }),
+    ),
+    levels: new Map(
+      changes.flatMap((change) =>
+        listElements(change, 'w:lvl').map((level) => [readPlace(change), readLevel(level)] as const),
+      ),
+    ),
   }
 }
 
 function readStyle(element: XmlElement): Style {
   const properties = findElement(element, 'w:pPr', 'w:numPr')
-  const [id, level, basedOn] = [readSetting(properties, 'w:numId'), readWhole(readSetting(properties, 'w:ilvl')), readSetting(element, 'w:basedOn')]
-  return { ...(id !== undefined && { id }), ...(level !== undefined && { level }), ...(basedOn !== undefined && { basedOn }) }
+  const [id, level, basedOn] = [
+    readSetting(properties, 'w:numId'),
+    readWhole(readSetting(properties, 'w:ilvl')),
+    readSetting(element, 'w:basedOn'),
+  ]
+  return {
+    ...(id !== undefined && { id }),
+    ...(level !== undefined && { level }),
+    ...(basedOn !== undefined && { basedOn }),
+  }
 }
 
 const byId = <Value>(elements: readonly XmlElement[], id: string, read: (element: XmlElement) => Value) =>
@@ -101,9 +164,14 @@ const byId = <Value>(elements: readonly XmlElement[], id: string, read: (element
  * Answers each paragraph's number by its properties, with the gap behind it; an empty text for one that has none. Paragraphs
  * are asked about once, in their order.
  */
-export function createWordNumbers(numberingPart: XmlElement | undefined, stylesPart: XmlElement | undefined): (properties: XmlElement) => string {
-  const numberings = byId(listElements(numberingPart, 'w:abstractNum'), 'w:abstractNumId', (element): Numbering =>
-    ({ levels: readLevels(element), link: readSetting(element, 'w:numStyleLink') }))
+export function createWordNumbers(
+  numberingPart: XmlElement | undefined,
+  stylesPart: XmlElement | undefined,
+): (properties: XmlElement) => string {
+  const numberings = byId(listElements(numberingPart, 'w:abstractNum'), 'w:abstractNumId', (element): Numbering => ({
+    levels: readLevels(element),
+    link: readSetting(element, 'w:numStyleLink'),
+  }))
   const instances = byId(listElements(numberingPart, 'w:num'), 'w:numId', readInstance)
   const styles = byId(listElements(stylesPart, 'w:style'), 'w:styleId', readStyle)
   const counts = new Map<Numbering, (number | undefined)[]>()
@@ -112,7 +180,12 @@ export function createWordNumbers(numberingPart: XmlElement | undefined, stylesP
   /** What a style says itself counts before what the styles below it say. */
   function readStyles(name: string | undefined): Style {
     let found: Style = {}
-    for (let rest = MOST_STYLES, style = styles.get(name ?? ''); style && rest > 0; rest -= 1, style = styles.get(style.basedOn ?? '')) found = { ...style, ...found }
+    for (
+      let rest = MOST_STYLES, style = styles.get(name ?? '');
+      style && rest > 0;
+      rest -= 1, style = styles.get(style.basedOn ?? '')
+    )
+      found = { ...style, ...found }
     return found
   }
 
@@ -131,7 +204,8 @@ export function createWordNumbers(numberingPart: XmlElement | undefined, stylesP
     const instance = instances.get(id)
     if (!numbering || !instance) return ''
 
-    const ofStyle = styleName === undefined ? undefined : [...numbering.levels].find(([, level]) => level.style === styleName)?.[0]
+    const ofStyle =
+      styleName === undefined ? undefined : [...numbering.levels].find(([, level]) => level.style === styleName)?.[0]
     const place = readWhole(readSetting(properties, 'w:numPr', 'w:ilvl')) ?? ofStyle ?? style.level ?? 0
     const levelAt = (at: number) => instance.levels.get(at) ?? numbering.levels.get(at)
     const level = levelAt(place)
@@ -143,13 +217,14 @@ export function createWordNumbers(numberingPart: XmlElement | undefined, stylesP
     const startsAnew = start !== undefined && !begun.has(`${id} ${place}`)
     begun.add(`${id} ${place}`)
     count[place] = startsAnew ? start : (count[place] ?? level.start - 1) + 1
-    for (let below = place + 1; below < MOST_LEVELS; below += 1) if (place < (levelAt(below)?.restartsAfter ?? 0)) count[below] = undefined
+    for (let below = place + 1; below < MOST_LEVELS; below += 1)
+      if (place < (levelAt(below)?.restartsAfter ?? 0)) count[below] = undefined
     if (level.format === 'bullet') return ''
 
     const text = level.text.replace(/%([1-9])/g, (_, digit: string) => {
       const at = Number(digit) - 1
       const shown = levelAt(at)
-      return writeNumber(count[at] ?? shown?.start ?? 1, level.isLegal ? 'decimal' : shown?.format ?? 'decimal')
+      return writeNumber(count[at] ?? shown?.start ?? 1, level.isLegal ? 'decimal' : (shown?.format ?? 'decimal'))
     })
     return text.trim() && text + level.gap
   }

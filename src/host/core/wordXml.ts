@@ -12,15 +12,22 @@ export const parseXml = (text: string): XmlTree => parseDocument(text, PLAIN)
 export const writeXml = (tree: XmlTree): string => DomUtils.getOuterHTML(tree, { ...PLAIN, encodeEntities: false })
 
 export const listElements = (parent: XmlTree | XmlElement | undefined, name?: string): XmlElement[] =>
-  (parent?.children ?? []).filter((node): node is XmlElement => isElement(node) && (name === undefined || node.name === name))
+  (parent?.children ?? []).filter(
+    (node): node is XmlElement => isElement(node) && (name === undefined || node.name === name),
+  )
 
 /** Follows the names downwards, always by the first element that has one. */
 export const findElement = (parent: XmlTree | XmlElement | undefined, ...names: string[]): XmlElement | undefined =>
-  names.reduce<XmlTree | XmlElement | undefined>((found, name) => listElements(found, name)[0], parent) as XmlElement | undefined
+  names.reduce<XmlTree | XmlElement | undefined>((found, name) => listElements(found, name)[0], parent) as
+    | XmlElement
+    | undefined
 
 /** What most of Word's settings are: an element with one value. */
-export const readSetting = (parent: XmlElement | undefined, ...names: string[]): string | undefined => findElement(parent, ...names)?.attribs['w:val']
+export const readSetting = (parent: XmlElement | undefined, ...names: string[]): string | undefined =>
+  findElement(parent, ...names)?.attribs['w:val']
 
-export const readWhole = (value: string | undefined): number | undefined => (value !== undefined && /^\d{1,9}$/.test(value) ? Number(value) : undefined)
+export const readWhole = (value: string | undefined): number | undefined =>
+  value !== undefined && /^\d{1,9}$/.test(value) ? Number(value) : undefined
 
-export const readTexts = (element: XmlElement): string => element.children.map((node) => ('data' in node ? node.data : '')).join('')
+export const readTexts = (element: XmlElement): string =>
+  element.children.map((node) => ('data' in node ? node.data : '')).join('')

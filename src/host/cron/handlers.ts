@@ -9,21 +9,29 @@ import { readScheduledTaskResult, syncScheduledTaskResultsToClient } from './res
 import { installCronRuntimeGuards } from './schedulerEdits.ts'
 import { normalizeCronJobId, normalizeCronRunLimit } from './taskFields.ts'
 import {
-  createScheduledTask, loadScheduledTaskNotificationOptions, readFromScheduler, runScheduledTask, setScheduledTaskEnabled, updateScheduledTask,
+  createScheduledTask,
+  loadScheduledTaskNotificationOptions,
+  readFromScheduler,
+  runScheduledTask,
+  setScheduledTaskEnabled,
+  updateScheduledTask,
   writeToScheduler,
 } from './tasks.ts'
 
 /** A write whose answer never came may have had its effect: the page then looks at the list instead of trying again. */
 async function answerWrite<Data>(write: () => Promise<unknown>) {
   try {
-    return { success: true, data: await write() as Data }
+    return { success: true, data: (await write()) as Data }
   } catch (error) {
     return { success: false, error: messageOf(error), outcomeUnknown: isGatewayRpcOutcomeUnknownError(error) }
   }
 }
 
 async function listTasks() {
-  const [list, status] = await Promise.allSettled([readFromScheduler('cron.list', { includeDisabled: true }), readFromScheduler('cron.status')])
+  const [list, status] = await Promise.allSettled([
+    readFromScheduler('cron.list', { includeDisabled: true }),
+    readFromScheduler('cron.status'),
+  ])
   if (list.status === 'rejected') throw list.reason
   return status.status === 'fulfilled'
     ? { data: list.value, scheduler: status.value as { enabled?: boolean }, schedulerError: '' }
@@ -33,7 +41,14 @@ async function listTasks() {
 async function listNotificationOptions(givenId: unknown) {
   const agentId = normalizeCronJobId(givenId)
   if (!(await loadAgents()).some(({ id }) => id === agentId)) throw new Error('执行助手已不存在，请重新选择')
-  return { options: loadScheduledTaskNotificationOptions(agentId).map(({ value, label, available, reason }) => ({ value, label, available, reason })) }
+  return {
+    options: loadScheduledTaskNotificationOptions(agentId).map(({ value, label, available, reason }) => ({
+      value,
+      label,
+      available,
+      reason,
+    })),
+  }
 }
 
 export const cronHandlers: Handlers<typeof cronChannels> = {
@@ -42,12 +57,22 @@ export const cronHandlers: Handlers<typeof cronChannels> = {
   scheduledTaskCreate: (task) => answerWrite<CronJob>(() => createScheduledTask(task)),
   scheduledTaskUpdate: (task) => answerWrite<CronJob>(() => updateScheduledTask(task)),
   scheduledTaskRun: (task) => answerWrite<RunAnswer>(() => runScheduledTask(task?.jobId)),
-  scheduledTaskResult: (run) => answer(async () => ({ data: { text: await readScheduledTaskResult(run?.jobId, run?.runKey) } }), {}),
-  scheduledTaskRuns: (task) => answer(async () => ({
-    data: await readFromScheduler('cron.runs', { id: normalizeCronJobId(task?.jobId), limit: normalizeCronRunLimit(task?.limit) }),
-  }), {}),
-  scheduledTaskSetEnabled: (task) => answer(async () => ({ data: await setScheduledTaskEnabled(task?.jobId, task?.enabled === true) as CronJob }), {}),
-  scheduledTaskDelete: (task) => answer(async () => ({ data: await writeToScheduler('cron.remove', { id: normalizeCronJobId(task?.jobId) }) }), {}),
+  scheduledTaskResult: (run) =>
+    answer(async () => ({ data: { text: await readScheduledTaskResult(run?.jobId, run?.runKey) } }), {}),
+  scheduledTaskRuns: (task) =>
+    answer(
+      async () => ({
+        data: await readFromScheduler('cron.runs', {
+          id: normalizeCronJobId(task?.jobId),
+          limit: normalizeCronRunLimit(task?.limit),
+        }),
+      }),
+      {},
+    ),
+  scheduledTaskSetEnabled: (task) =>
+    answer(async () => ({ data: (await setScheduledTaskEnabled(task?.jobId, task?.enabled === true)) as CronJob }), {}),
+  scheduledTaskDelete: (task) =>
+    answer(async () => ({ data: await writeToScheduler('cron.remove', { id: normalizeCronJobId(task?.jobId) }) }), {}),
   scheduledTaskSyncResults: () => answer(async () => ({ data: await syncScheduledTaskResultsToClient() }), {}),
 }
 

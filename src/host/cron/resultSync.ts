@@ -13,7 +13,13 @@ import { writeStateFile } from '../core/stateFiles.ts'
 import { laterSteps } from '../core/laterSteps.ts'
 import { requestGatewayMutationRpc } from '../gateway/mutations.ts'
 import { resolveAgentMainSessionKey } from '../gateway/sessionStore.ts'
-import { cronResultText, isCronRunSessionKey, resolveCronRunAgentId, syncCronResults, type ResultLedger } from './results.ts'
+import {
+  cronResultText,
+  isCronRunSessionKey,
+  resolveCronRunAgentId,
+  syncCronResults,
+  type ResultLedger,
+} from './results.ts'
 import { MAX_CRON_RUN_LIMIT, normalizeCronJobId } from './taskFields.ts'
 import { listScheduledTasks, readFromScheduler, renewTaskNotifications } from './tasks.ts'
 
@@ -26,7 +32,10 @@ const readScheduledRuns = async (jobId: string): Promise<CronRun[]> =>
 async function readScheduledRunMessages(job: CronJob, run: CronRun, agentId: string): Promise<unknown[]> {
   const { sessionKey = '' } = run
   if (!isCronRunSessionKey(sessionKey, agentId, job.id ?? '')) return []
-  return readList(readRecord(await readFromScheduler('chat.history', { sessionKey, agentId, limit: 200, maxChars: 500_000 })).messages)
+  return readList(
+    readRecord(await readFromScheduler('chat.history', { sessionKey, agentId, limit: 200, maxChars: 500_000 }))
+      .messages,
+  )
 }
 
 /** What one run said, for whoever opens it in the history. */
@@ -49,7 +58,11 @@ function readLedger(): ResultLedger {
     if (error instanceof SyntaxError || (error as NodeJS.ErrnoException).code === 'ENOENT') return {}
     throw error
   }
-  return Object.fromEntries(Object.entries(readRecord(stored)).filter(([, record]) => isRecord(record)).map(([id, record]) => [id, { seen: readList(readRecord(record).seen).map(String) }]))
+  return Object.fromEntries(
+    Object.entries(readRecord(stored))
+      .filter(([, record]) => isRecord(record))
+      .map(([id, record]) => [id, { seen: readList(readRecord(record).seen).map(String) }]),
+  )
 }
 
 function saveLedger(ledger: ResultLedger): void {
@@ -65,8 +78,16 @@ const isHere = (agentId: string) => listAgents().some(({ id }) => textOf(id) ===
 async function inject({ agentId, text, key }: { agentId: string; text: string; key: string }): Promise<void> {
   if (!isHere(agentId)) throw new Error(`未找到智能体：${agentId}`)
   const sessionKey = resolveAgentMainSessionKey(agentId)
-  await requestGatewayMutationRpc('sessions.patch', { key: sessionKey, agentId }, { timeoutMs: WRITE_TIMEOUT_MS, retryOnOutcomeUnknown: true })
-  await requestGatewayMutationRpc('chat.inject', { sessionKey, agentId, message: text, idempotencyKey: key }, { timeoutMs: WRITE_TIMEOUT_MS })
+  await requestGatewayMutationRpc(
+    'sessions.patch',
+    { key: sessionKey, agentId },
+    { timeoutMs: WRITE_TIMEOUT_MS, retryOnOutcomeUnknown: true },
+  )
+  await requestGatewayMutationRpc(
+    'chat.inject',
+    { sessionKey, agentId, message: text, idempotencyKey: key },
+    { timeoutMs: WRITE_TIMEOUT_MS },
+  )
   laterSteps.invalidateAgentChatCache(agentId)
 }
 
@@ -75,12 +96,17 @@ export const syncScheduledTaskResultsToClient: () => Promise<ResultSync> = singl
   const ledger = readLedger()
   const defaultAgentId = textOf(listAgents().find((agent) => agent.default === true)?.id) || DEFAULT_MAIN_AGENT_ID
   const jobs = await listScheduledTasks()
-  await renewTaskNotifications(jobs).catch((error: unknown) => logLine(`定时任务的通知对象未能更新：${messageOf(error)}`, 'stderr'))
+  await renewTaskNotifications(jobs).catch((error: unknown) =>
+    logLine(`定时任务的通知对象未能更新：${messageOf(error)}`, 'stderr'),
+  )
   return syncCronResults(jobs, ledger, {
     resolveAgentId(job, run) {
       const agentId = resolveCronRunAgentId(job, run, defaultAgentId)
       return isHere(agentId) ? agentId : ''
     },
-    listRuns: readScheduledRuns, loadMessages: readScheduledRunMessages, save: saveLedger, inject,
+    listRuns: readScheduledRuns,
+    loadMessages: readScheduledRunMessages,
+    save: saveLedger,
+    inject,
   })
 })

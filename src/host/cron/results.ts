@@ -24,19 +24,37 @@ export function resolveCronRunAgentId(job: CronJob, run: CronRun, defaultAgentId
 function textOfMessage(message: unknown): string {
   const { role, content } = readRecord(message)
   if (role !== 'assistant') return ''
-  const texts = typeof content === 'string' ? [content] : readList(content).filter(isRecord).filter(({ type }) => type === 'text').map(({ text }) => String(text ?? ''))
+  const texts =
+    typeof content === 'string'
+      ? [content]
+      : readList(content)
+          .filter(isRecord)
+          .filter(({ type }) => type === 'text')
+          .map(({ text }) => String(text ?? ''))
   return texts.some((text) => text.trim() !== '') ? texts.join('\n') : ''
 }
 
 const startFormat = new Intl.DateTimeFormat('zh-CN', {
-  timeZone: CRON_TIME_ZONE, hourCycle: 'h23', year: 'numeric', month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit', second: '2-digit',
+  timeZone: CRON_TIME_ZONE,
+  hourCycle: 'h23',
+  year: 'numeric',
+  month: '2-digit',
+  day: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+  second: '2-digit',
 })
 
 /** Empty when the run has nothing to say. */
 export function cronResultText(job: CronJob, run: CronRun, messages: readonly unknown[]): string {
   const content = (messages.map(textOfMessage).findLast((text) => text !== '') ?? '').trim() || textOf(run.summary)
   const status = resolveCronRunStatus(run)
-  const opening = status === 'error' ? `执行失败：${explainTechnicalText(run.error || '暂无详情')}` : status === 'skipped' ? `执行已跳过：${run.error || '暂无详情'}` : ''
+  const opening =
+    status === 'error'
+      ? `执行失败：${explainTechnicalText(run.error || '暂无详情')}`
+      : status === 'skipped'
+        ? `执行已跳过：${run.error || '暂无详情'}`
+        : ''
   const body = [opening, content].filter((part) => part !== '').join('\n\n')
   if (body === '') return ''
   const start = startOfCronRun(run)
@@ -62,7 +80,11 @@ type SyncDependencies = {
 }
 
 /** Tells each finished run once. A job that is seen for the first time tells its newest run only, not its whole past. */
-export async function syncCronResults(jobs: readonly CronJob[], ledger: ResultLedger, work: SyncDependencies): Promise<ResultSync> {
+export async function syncCronResults(
+  jobs: readonly CronJob[],
+  ledger: ResultLedger,
+  work: SyncDependencies,
+): Promise<ResultSync> {
   const told = new Set<string>()
   const errors: ResultSync['errors'] = []
 
@@ -72,7 +94,12 @@ export async function syncCronResults(jobs: readonly CronJob[], ledger: ResultLe
       .sort((one, other) => startOfCronRun(one) - startOfCronRun(other))
     const keys = finished.map((run) => cronRunKey(jobId, run))
     const remember = (seen: string[]) => {
-      Object.defineProperty(ledger, jobId, { value: { seen: seen.slice(-MOST_SEEN) }, writable: true, enumerable: true, configurable: true })
+      Object.defineProperty(ledger, jobId, {
+        value: { seen: seen.slice(-MOST_SEEN) },
+        writable: true,
+        enumerable: true,
+        configurable: true,
+      })
       work.save(ledger)
     }
     const isNew = !Object.hasOwn(ledger, jobId)
@@ -97,7 +124,9 @@ export async function syncCronResults(jobs: readonly CronJob[], ledger: ResultLe
   for (const job of jobs) {
     const jobId = textOf(job.id)
     if (jobId === '') continue
-    await syncJob(job, jobId).catch((error: unknown) => { errors.push({ jobId, error: messageOf(error) }) })
+    await syncJob(job, jobId).catch((error: unknown) => {
+      errors.push({ jobId, error: messageOf(error) })
+    })
   }
   return { agentIds: [...told], errors }
 }

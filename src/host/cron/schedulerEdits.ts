@@ -8,7 +8,8 @@ const INJECT_MARKER = 'quelvar-cron-inject-v1'
 const SCHEMA_MARKER = 'quelvar-cron-inject-schema-v1'
 
 const ENQUEUE_HEAD = /^(?:export\s+)?async function enqueueRun\(\s*(\w+)\s*,\s*(\w+)\s*,\s*(\w+)\s*\)\s*\{[ \t]*\r?\n/m
-const NOT_RUNNABLE = /^([ \t]*)if\s*\(\s*!\s*(\w+)\.ok\s*\|\|\s*!\s*\2\.runnable\s*\)\s*(?:\{\s*)?return \2;?(?:\s*\})?[ \t]*$/m
+const NOT_RUNNABLE =
+  /^([ \t]*)if\s*\(\s*!\s*(\w+)\.ok\s*\|\|\s*!\s*\2\.runnable\s*\)\s*(?:\{\s*)?return \2;?(?:\s*\})?[ \t]*$/m
 const QUEUED = /\}\)(?=;?\s*return\s*\{\s*ok:\s*true,\s*enqueued:\s*true)/
 
 /** A job counts as running only when its run begins, so two requests in a row would queue it twice. */
@@ -23,19 +24,28 @@ export function patchCronManualQueueSource(source: string): string {
   if (!NOT_RUNNABLE.test(body) || !QUEUED.test(body)) throw new Error('无法识别 DiriDuzu 手动执行队列')
   const forget = `quelvarPending.delete(${jobId})`
   const guarded = body
-    .replace(NOT_RUNNABLE, (_all, indent: string, disposition: string) =>
-      `${indent}if (!${disposition}.ok || !${disposition}.runnable) {\n${indent}  ${forget}\n${indent}  return ${disposition}\n${indent}}`)
+    .replace(
+      NOT_RUNNABLE,
+      (_all, indent: string, disposition: string) =>
+        `${indent}if (!${disposition}.ok || !${disposition}.runnable) {\n${indent}  ${forget}\n${indent}  return ${disposition}\n${indent}}`,
+    )
     .replace(QUEUED, `}).finally(() => { ${forget} })`)
-  return `${source.slice(0, bodyStart)}${indentLines('  ', `// ${QUEUE_MARKER}
+  return `${source.slice(0, bodyStart)}${indentLines(
+    '  ',
+    `// ${QUEUE_MARKER}
 const quelvarPending = (${state}.quelvarPendingManualJobs ??= new Set())
 if (quelvarPending.has(${jobId})) return { ok: true, ran: false, reason: 'already-running' }
 quelvarPending.add(${jobId})
 try {
-`)}${guarded}${indentLines('  ', `} catch (error) {
+`,
+  )}${guarded}${indentLines(
+    '  ',
+    `} catch (error) {
   ${forget}
   throw error
 }
-`)}${source.slice(bodyStart + bodyEnd)}`
+`,
+  )}${source.slice(bodyStart + bodyEnd)}`
 }
 
 const INJECT_HANDLER = /(['"`])chat\.inject\1\s*:\s*(?:\{[^{}]*?\brun\s*:\s*)?async\b/
@@ -48,8 +58,14 @@ export function patchCronChatInjectSource(source: string): string {
   if (!handler) throw new Error('无法定位 DiriDuzu chat.inject')
   const after = source.slice(handler.index)
   if (!INJECTED_MESSAGE.test(after)) throw new Error('无法定位 DiriDuzu chat.inject 写入参数')
-  return source.slice(0, handler.index) + after.replace(INJECTED_MESSAGE, (_all, indent = '', before: string, params: string) =>
-    `${indent}${before}message: ${params}.message, idempotencyKey: ${params}.idempotencyKey, /* ${INJECT_MARKER} */`)
+  return (
+    source.slice(0, handler.index) +
+    after.replace(
+      INJECTED_MESSAGE,
+      (_all, indent = '', before: string, params: string) =>
+        `${indent}${before}message: ${params}.message, idempotencyKey: ${params}.idempotencyKey, /* ${INJECT_MARKER} */`,
+    )
+  )
 }
 
 const INJECT_SCHEMA = /\bChatInjectParamsSchema\s*=\s*Type\.Object\(\s*\{/
@@ -57,13 +73,26 @@ const INJECT_SCHEMA = /\bChatInjectParamsSchema\s*=\s*Type\.Object\(\s*\{/
 function patchCronChatInjectSchema(source: string): string {
   if (source.includes(SCHEMA_MARKER)) return source
   if (!INJECT_SCHEMA.test(source)) throw new Error('无法定位 DiriDuzu chat.inject 参数定义')
-  return source.replace(INJECT_SCHEMA, (opening) => `${opening}\n  idempotencyKey: Type.Optional(NonEmptyString), /* ${SCHEMA_MARKER} */`)
+  return source.replace(
+    INJECT_SCHEMA,
+    (opening) => `${opening}\n  idempotencyKey: Type.Optional(NonEmptyString), /* ${SCHEMA_MARKER} */`,
+  )
 }
 
 const EDITS = [
-  { names: /^server-cron-.*\.js$/, place: /\bbuildGatewayCronService\b/, title: 'buildGatewayCronService', edit: patchCronManualQueueSource },
+  {
+    names: /^server-cron-.*\.js$/,
+    place: /\bbuildGatewayCronService\b/,
+    title: 'buildGatewayCronService',
+    edit: patchCronManualQueueSource,
+  },
   { names: /^chat-.*\.js$/, place: INJECT_HANDLER, title: '"chat.inject": async', edit: patchCronChatInjectSource },
-  { names: /^src-.*\.js$/, place: INJECT_SCHEMA, title: 'ChatInjectParamsSchema = Type.Object(', edit: patchCronChatInjectSchema },
+  {
+    names: /^src-.*\.js$/,
+    place: INJECT_SCHEMA,
+    title: 'ChatInjectParamsSchema = Type.Object(',
+    edit: patchCronChatInjectSchema,
+  },
 ]
 
 /** Nothing is written before every edit has found its place. */

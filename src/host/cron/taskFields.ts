@@ -32,10 +32,15 @@ export function normalizeCronRunLimit(value: unknown = DEFAULT_CRON_RUN_LIMIT): 
 const CLOCK = '(?:[01]\\d|2[0-3]):[0-5]\\d'
 const DAILY = new RegExp(`^${CLOCK}$`)
 const ONCE = new RegExp(`^\\d{4}-\\d{2}-\\d{2}T${CLOCK}$`)
-const UNITS = new Map([['minutes', 60_000], ['hours', 3_600_000]])
+const UNITS = new Map([
+  ['minutes', 60_000],
+  ['hours', 3_600_000],
+])
 
 export function normalizeCronScheduleInput(input: unknown, now = Date.now()): CronSchedule {
-  const { type, time, amount, unit, at } = readRecord(input) as Partial<Record<'type' | 'time' | 'amount' | 'unit' | 'at', unknown>>
+  const { type, time, amount, unit, at } = readRecord(input) as Partial<
+    Record<'type' | 'time' | 'amount' | 'unit' | 'at', unknown>
+  >
   switch (type as ScheduleInput['type'] | undefined) {
     case 'daily': {
       if (!DAILY.test(String(time ?? ''))) throw new Error('请选择每天执行的时分')
@@ -45,7 +50,8 @@ export function normalizeCronScheduleInput(input: unknown, now = Date.now()): Cr
     }
     case 'interval': {
       const count = Number(amount)
-      if (!Number.isSafeInteger(count) || count < 1 || count > 999_999) throw new Error('执行间隔需为 1 到 999999 的整数')
+      if (!Number.isSafeInteger(count) || count < 1 || count > 999_999)
+        throw new Error('执行间隔需为 1 到 999999 的整数')
       const unitMs = UNITS.get(String(unit))
       if (unitMs === undefined) throw new Error('执行间隔单位无效')
       return { kind: 'every', everyMs: count * unitMs, anchorMs: now }
@@ -55,7 +61,8 @@ export function normalizeCronScheduleInput(input: unknown, now = Date.now()): Cr
       if (!ONCE.test(text)) throw new Error('请选择单次执行的日期和时分')
       const instant = Date.parse(`${text}:00+08:00`)
       // Written back, because February 30 would quietly become a day in March.
-      if (Number.isNaN(instant) || !new Date(instant + CRON_ZONE_OFFSET_MS).toISOString().startsWith(text)) throw new Error('单次执行日期无效')
+      if (Number.isNaN(instant) || !new Date(instant + CRON_ZONE_OFFSET_MS).toISOString().startsWith(text))
+        throw new Error('单次执行日期无效')
       if (instant <= now) throw new Error('单次执行时间必须晚于当前时间')
       return { kind: 'at', at: new Date(instant).toISOString() }
     }
@@ -85,7 +92,12 @@ type Reaches = {
   weixinUserId: string
 }
 
-export function buildCronNotificationOptions({ agentId, overview, recipients, weixinUserId }: Reaches): NotificationOptionWithDelivery[] {
+export function buildCronNotificationOptions({
+  agentId,
+  overview,
+  recipients,
+  weixinUserId,
+}: Reaches): NotificationOptionWithDelivery[] {
   return MOBILE_CHANNELS.map(({ value, label, channel }) => {
     const reach = overview[value]
     const users = [...new Set(recipients[value].map(textOf))].filter((id) => id !== '' && id !== '*')
@@ -93,13 +105,25 @@ export function buildCronNotificationOptions({ agentId, overview, recipients, we
     const recipient = value === 'weixin' && weixinUserId !== '' ? users.find((id) => id === weixinUserId) : only
     const isBound = reach.boundToCurrentAgent === true && reach.boundAgentId === agentId
     const { accountId = '' } = reach
-    const reason = !isBound || !reach.configured || !reach.paired || accountId === '' ? `尚未关联${label}`
-      : reach.enabled !== true || reach.pluginEnabled !== true ? `${label}通道未启用，请重新关联手机`
-      : recipient !== undefined ? ''
-      : users.length > 1 ? `${label}关联了多个接收人，请重新关联手机以确认通知接收人` : `请先在${label}中向助手发送一条消息，完成关联`
+    const reason =
+      !isBound || !reach.configured || !reach.paired || accountId === ''
+        ? `尚未关联${label}`
+        : reach.enabled !== true || reach.pluginEnabled !== true
+          ? `${label}通道未启用，请重新关联手机`
+          : recipient !== undefined
+            ? ''
+            : users.length > 1
+              ? `${label}关联了多个接收人，请重新关联手机以确认通知接收人`
+              : `请先在${label}中向助手发送一条消息，完成关联`
     if (reason !== '' || recipient === undefined) return { value, label, available: false, reason }
     const to = value === 'feishu' ? `user:${recipient.replace(/^user:/, '')}` : recipient
-    return { value, label, available: true, reason: '', delivery: { mode: 'announce', channel, accountId, to, bestEffort: false } }
+    return {
+      value,
+      label,
+      available: true,
+      reason: '',
+      delivery: { mode: 'announce', channel, accountId, to, bestEffort: false },
+    }
   })
 }
 
@@ -107,12 +131,21 @@ export function buildCronNotificationOptions({ agentId, overview, recipients, we
  * A bot that is bound anew has another account, or knows its people by other ids. What a task told whoever had it goes to
  * whoever has it now. `mayWrite` are the people of the task's account; what others than this client set up stays as it is.
  */
-export function renewCronDelivery({ delivery }: CronJob, mayWrite: readonly string[], options: readonly NotificationOptionWithDelivery[]): CronJob['delivery'] {
+export function renewCronDelivery(
+  { delivery }: CronJob,
+  mayWrite: readonly string[],
+  options: readonly NotificationOptionWithDelivery[],
+): CronJob['delivery'] {
   const to = textOf(delivery?.to)
-  const isOurs = delivery?.mode === 'announce' && delivery.bestEffort === false && (delivery.channel !== 'feishu' || to.startsWith('user:'))
+  const isOurs =
+    delivery?.mode === 'announce' &&
+    delivery.bestEffort === false &&
+    (delivery.channel !== 'feishu' || to.startsWith('user:'))
   const current = options.find((option) => option.delivery?.channel === delivery?.channel)?.delivery
   // A bot that was exchanged still names the person before, but it is silent.
-  const mayHear = current?.accountId === delivery?.accountId && mayWrite.some((id) => id === '*' || id.replace(/^user:/, '') === to.replace(/^user:/, ''))
+  const mayHear =
+    current?.accountId === delivery?.accountId &&
+    mayWrite.some((id) => id === '*' || id.replace(/^user:/, '') === to.replace(/^user:/, ''))
   return isOurs && !mayHear ? current : undefined
 }
 
@@ -125,9 +158,16 @@ export type TaskDependencies = {
 const isWithin = (text: string, most: number) => text !== '' && text.length <= most
 
 /** The fields that every save writes anew. The checks stand in the order of the form, so the user hears of the first fault. */
-export async function buildScheduledTaskFields(request: TaskRequest, { loadAgents, loadNotificationOptions }: TaskDependencies) {
+export async function buildScheduledTaskFields(
+  request: TaskRequest,
+  { loadAgents, loadNotificationOptions }: TaskDependencies,
+) {
   const { notification = '' } = request
-  const [name, message, agentId] = [request.name, request.message, request.agentId].map(textOf) as [string, string, string]
+  const [name, message, agentId] = [request.name, request.message, request.agentId].map(textOf) as [
+    string,
+    string,
+    string,
+  ]
   if (!isWithin(name, 100)) throw new Error('请填写 1 到 100 字的任务名称')
   if (!isWithin(message, 20_000)) throw new Error('请填写 1 到 20000 字的任务指令')
   if (agentId === '') throw new Error('请选择执行助手')
@@ -139,7 +179,9 @@ export async function buildScheduledTaskFields(request: TaskRequest, { loadAgent
   if (notification === '') return { ...fields, delivery: { mode: 'none' } }
   const option = (await loadNotificationOptions(agentId)).find(({ value }) => value === notification)
   if (!option?.available || !option.delivery) {
-    throw new Error(`${option?.reason || '手机通知不可用'}。请先去${agent.displayName || agent.name || agent.id}助手顶部操作栏选择“关联手机”`)
+    throw new Error(
+      `${option?.reason || '手机通知不可用'}。请先去${agent.displayName || agent.name || agent.id}助手顶部操作栏选择“关联手机”`,
+    )
   }
   return { ...fields, delivery: option.delivery }
 }

@@ -8,16 +8,27 @@ import { loadWeixinAccountData } from '../channels/weixinAccounts.ts'
 import { requestGatewayControlRpc } from '../gateway/controlConnection.ts'
 import { requestGatewayMutationRpc, resolveGatewayWriteRpcTimeoutMs } from '../gateway/mutations.ts'
 import {
-  buildCronNotificationOptions, buildScheduledTaskFields, normalizeCronJobId, normalizeCronScheduleInput, renewCronDelivery, type NotificationOptionWithDelivery,
+  buildCronNotificationOptions,
+  buildScheduledTaskFields,
+  normalizeCronJobId,
+  normalizeCronScheduleInput,
+  renewCronDelivery,
+  type NotificationOptionWithDelivery,
 } from './taskFields.ts'
 
 const READ_TIMEOUT_MS = 30_000
 
-export const readFromScheduler = (method: string, params: object = {}): Promise<unknown> => requestGatewayControlRpc(method, params, { timeoutMs: READ_TIMEOUT_MS })
-export const writeToScheduler = (method: string, params: object, options: { retryOnOutcomeUnknown?: boolean } = {}): Promise<unknown> =>
+export const readFromScheduler = (method: string, params: object = {}): Promise<unknown> =>
+  requestGatewayControlRpc(method, params, { timeoutMs: READ_TIMEOUT_MS })
+export const writeToScheduler = (
+  method: string,
+  params: object,
+  options: { retryOnOutcomeUnknown?: boolean } = {},
+): Promise<unknown> =>
   requestGatewayMutationRpc(method, params, { timeoutMs: resolveGatewayWriteRpcTimeoutMs(READ_TIMEOUT_MS), ...options })
 
-export const listScheduledTasks = async (): Promise<CronJob[]> => unwrapCronJobs(await readFromScheduler('cron.list', { includeDisabled: true }))
+export const listScheduledTasks = async (): Promise<CronJob[]> =>
+  unwrapCronJobs(await readFromScheduler('cron.list', { includeDisabled: true }))
 
 async function loadRunnableScheduledTask(jobId: string): Promise<CronJob> {
   const job = (await listScheduledTasks()).find(({ id }) => id === jobId)
@@ -44,19 +55,31 @@ export async function renewTaskNotifications(jobs: readonly CronJob[]): Promise<
   for (const job of jobs) {
     const { id, agentId = '', delivery, state } = job
     if (!agentId || !delivery?.channel || state?.runningAtMs) continue
-    const renewed = renewCronDelivery(job, readChannelAllowFrom(delivery.channel, delivery.accountId), loadScheduledTaskNotificationOptions(agentId))
+    const renewed = renewCronDelivery(
+      job,
+      readChannelAllowFrom(delivery.channel, delivery.accountId),
+      loadScheduledTaskNotificationOptions(agentId),
+    )
     if (renewed) await writeToScheduler('cron.update', { id, patch: { delivery: renewed } })
   }
 }
 
-const dependencies = { loadAgents: () => loadAgents(true), loadNotificationOptions: loadScheduledTaskNotificationOptions }
+const dependencies = {
+  loadAgents: () => loadAgents(true),
+  loadNotificationOptions: loadScheduledTaskNotificationOptions,
+}
 const toRequest = (request: unknown) => (isRecord(request) ? request : {}) as TaskRequest
 
 export async function createScheduledTask(given: TaskRequest): Promise<unknown> {
   const request = toRequest(given)
   const fields = await buildScheduledTaskFields(request, dependencies)
   return writeToScheduler('cron.add', {
-    ...fields, enabled: true, deleteAfterRun: false, schedule: normalizeCronScheduleInput(request.schedule), sessionTarget: 'isolated', wakeMode: 'now',
+    ...fields,
+    enabled: true,
+    deleteAfterRun: false,
+    schedule: normalizeCronScheduleInput(request.schedule),
+    sessionTarget: 'isolated',
+    wakeMode: 'now',
   })
 }
 
@@ -65,18 +88,24 @@ export async function updateScheduledTask(given: TaskRequest): Promise<unknown> 
   const id = normalizeCronJobId(request.jobId)
   const job = await loadRunnableScheduledTask(id)
   if (job.state?.runningAtMs) throw new Error('任务正在执行，请在执行结束后编辑')
-  if (job.sessionTarget !== 'isolated' || job.payload?.kind !== 'agentTurn') throw new Error('此任务使用了其他执行方式，请通过助手修改')
+  if (job.sessionTarget !== 'isolated' || job.payload?.kind !== 'agentTurn')
+    throw new Error('此任务使用了其他执行方式，请通过助手修改')
   const fields = await buildScheduledTaskFields(request, dependencies)
   const schedule = request.schedule === undefined ? undefined : normalizeCronScheduleInput(request.schedule)
   // The same interval keeps its anchor, so that an edited text does not move the next run.
-  const isSameInterval = schedule?.kind === 'every' && job.schedule?.kind === 'every' && schedule.everyMs === job.schedule.everyMs
-  return writeToScheduler('cron.update', { id, patch: { ...fields, ...(schedule && !isSameInterval ? { schedule } : {}) } })
+  const isSameInterval =
+    schedule?.kind === 'every' && job.schedule?.kind === 'every' && schedule.everyMs === job.schedule.everyMs
+  return writeToScheduler('cron.update', {
+    id,
+    patch: { ...fields, ...(schedule && !isSameInterval ? { schedule } : {}) },
+  })
 }
 
 /** Its agent may be gone: the gateway would take the run and let it fail. */
 async function loadTaskWithAgent(jobId: string): Promise<CronJob> {
   const job = await loadRunnableScheduledTask(jobId)
-  if (job.agentId && !(await loadAgents()).some(({ id }) => id === job.agentId)) throw new Error('执行助手已不存在，请编辑任务并选择其他助手')
+  if (job.agentId && !(await loadAgents()).some(({ id }) => id === job.agentId))
+    throw new Error('执行助手已不存在，请编辑任务并选择其他助手')
   return job
 }
 
@@ -84,7 +113,9 @@ async function loadTaskWithAgent(jobId: string): Promise<CronJob> {
 export async function runScheduledTask(givenId: unknown): Promise<unknown> {
   const id = normalizeCronJobId(givenId)
   const job = await loadTaskWithAgent(id)
-  return job.state?.runningAtMs ? { ran: false, reason: 'already-running' } : writeToScheduler('cron.run', { id, mode: 'force' })
+  return job.state?.runningAtMs
+    ? { ran: false, reason: 'already-running' }
+    : writeToScheduler('cron.run', { id, mode: 'force' })
 }
 
 export async function setScheduledTaskEnabled(givenId: unknown, enabled: boolean): Promise<unknown> {

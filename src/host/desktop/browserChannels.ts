@@ -17,11 +17,17 @@ import { collectAgentWorkspaceInjectionRefreshRoots } from '../runtime/workspace
 import { BrowserConnectionService, SETUP_URL } from './browserConnection.ts'
 
 const MAX_IMAGE_BYTES = 12 * 1024 * 1024
-const IMAGE_TYPES: Readonly<Record<string, string>> = { '.png': 'image/png', '.jpg': 'image/jpeg', '.jpeg': 'image/jpeg' }
+const IMAGE_TYPES: Readonly<Record<string, string>> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+}
 
 /** The gateway says where it put a screenshot. Only a picture in its own folder for these is read. */
 export async function readBrowserImage(named: string): Promise<string> {
-  const [folder, file] = await Promise.all([path.join(clientPaths().DIRIDUZU_HOME, 'media', 'browser'), named].map((place) => fs.promises.realpath(place)))
+  const [folder, file] = await Promise.all(
+    [path.join(clientPaths().DIRIDUZU_HOME, 'media', 'browser'), named].map((place) => fs.promises.realpath(place)),
+  )
   const type = IMAGE_TYPES[path.extname(file!).toLowerCase()]
   if (!type || file === folder || !isSafeChildPath(folder!, file!)) throw new Error('浏览器截图路径无效')
   const stats = await fs.promises.stat(file!)
@@ -42,7 +48,7 @@ function getBrowserConnectionService(): BrowserConnectionService {
     readImage: readBrowserImage,
   })
   onGatewayBrowserChange(() => service.refresh())
-  return browserConnectionService = service
+  return (browserConnectionService = service)
 }
 
 export const stopBrowserConnection = (): void => browserConnectionService?.stop()
@@ -59,10 +65,11 @@ const runKeyOf = (run: unknown) => readText(readRecord(run).runKey)
 
 type BrowserRequests = Extract<keyof typeof desktopChannels, `browser${string}`>
 export const browserHandlers: Handlers<Pick<typeof desktopChannels, BrowserRequests>> = {
-  browserStart: () => reply((service) => {
-    prepareGateway()
-    return service.start()
-  }),
+  browserStart: () =>
+    reply((service) => {
+      prepareGateway()
+      return service.start()
+    }),
   browserState: () => reply((service) => service.refresh()),
   browserSuspend() {
     stopBrowserConnection()
@@ -71,10 +78,11 @@ export const browserHandlers: Handlers<Pick<typeof desktopChannels, BrowserReque
   browserConnect: () => reply((service) => service.connect()),
   browserDisconnect: () => reply((service) => service.disconnect()),
   browserOpenSetup: () => reply((service) => service.setup()),
-  browserCopyAddress: () => reply(async () => {
-    await shell().clipboard.writeText(SETUP_URL)
-    return true as const
-  }),
+  browserCopyAddress: () =>
+    reply(async () => {
+      await shell().clipboard.writeText(SETUP_URL)
+      return true as const
+    }),
   browserFocus: (run) => reply((service) => service.focus(runKeyOf(run))),
   browserCancel: (run) => reply((service) => service.cancel(runKeyOf(run))),
   browserScreenshot: (run) => reply((service) => service.screenshot(runKeyOf(run))),

@@ -19,9 +19,27 @@ import { browserError } from './browserErrors.ts'
 const CHROME = { installed: true, supported: true, version: '144.0', executable: '/opt/chrome' }
 
 describe('with a gateway that is played', () => {
-  const run = (key: string, more: object = {}) => ({ key, agentId: 'main', sessionKey: 's', runId: key, status: 'running', steps: [{ status: 'running', message: '' }], targetId: '1', url: 'u', ...more })
+  const run = (key: string, more: object = {}) => ({
+    key,
+    agentId: 'main',
+    sessionKey: 's',
+    runId: key,
+    status: 'running',
+    steps: [{ status: 'running', message: '' }],
+    targetId: '1',
+    url: 'u',
+    ...more,
+  })
   /** What the plugin would tell. */
-  let plugin: { connected: boolean; epoch: string; runs: object[]; pending?: object[]; owner: string; active: string; [field: string]: unknown }
+  let plugin: {
+    connected: boolean
+    epoch: string
+    runs: object[]
+    pending?: object[]
+    owner: string
+    active: string
+    [field: string]: unknown
+  }
   let calls: string[]
   /** What one call does instead of answering. */
   let play: Record<string, () => unknown>
@@ -29,24 +47,48 @@ describe('with a gateway that is played', () => {
   let opened: string[]
   let service: BrowserConnectionService
 
-  const create = (more: Partial<BrowserServices> = {}) => new BrowserConnectionService({
-    rpc: async (method, params = {}) => {
-      const name = method === 'browser.request' ? `${String(params.path)}` : `${method.replace('quelvar.browser.', '')}${'connected' in params ? ` ${params.connected}` : 'key' in params ? ` ${params.key}` : ''}`
-      if (name !== 'state') calls.push(name)
-      if (play[name]) return play[name]()
-      if (name === 'state') return structuredClone(plugin)
-      if (name === 'connection true') plugin.connected = true
-      if (name === 'connection false') plugin.connected = false
-      if (name === '/tabs') return { running: true, tabs: [] }
-      if (name === '/screenshot') return { path: '/shot.jpg' }
-      return name === 'preview' ? { acquired: true, targetId: '1', id: 'lease' } : {}
-    },
-    mcpEntry: import.meta.filename, platform: 'linux', detect: async () => CHROME, publish: (state) => published.push(state),
-    clipboard: { writeText: async (text) => { opened.push(`copied ${text}`) } }, openChrome: async (...what) => { opened.push(what.join(' ')) },
-    readImage: async (file) => `data:${file}`, now: () => 5, ...more,
-  })
+  const create = (more: Partial<BrowserServices> = {}) =>
+    new BrowserConnectionService({
+      rpc: async (method, params = {}) => {
+        const name =
+          method === 'browser.request'
+            ? `${String(params.path)}`
+            : `${method.replace('quelvar.browser.', '')}${'connected' in params ? ` ${params.connected}` : 'key' in params ? ` ${params.key}` : ''}`
+        if (name !== 'state') calls.push(name)
+        if (play[name]) return play[name]()
+        if (name === 'state') return structuredClone(plugin)
+        if (name === 'connection true') plugin.connected = true
+        if (name === 'connection false') plugin.connected = false
+        if (name === '/tabs') return { running: true, tabs: [] }
+        if (name === '/screenshot') return { path: '/shot.jpg' }
+        return name === 'preview' ? { acquired: true, targetId: '1', id: 'lease' } : {}
+      },
+      mcpEntry: import.meta.filename,
+      platform: 'linux',
+      detect: async () => CHROME,
+      publish: (state) => published.push(state),
+      clipboard: {
+        writeText: async (text) => {
+          opened.push(`copied ${text}`)
+        },
+      },
+      openChrome: async (...what) => {
+        opened.push(what.join(' '))
+      },
+      readImage: async (file) => `data:${file}`,
+      now: () => 5,
+      ...more,
+    })
   beforeEach(() => {
-    plugin = { connected: false, epoch: 'e1', runs: [], pending: [], owner: '', active: '', chrome: { installed: true, supported: true, version: '144.0' } }
+    plugin = {
+      connected: false,
+      epoch: 'e1',
+      runs: [],
+      pending: [],
+      owner: '',
+      active: '',
+      chrome: { installed: true, supported: true, version: '144.0' },
+    }
     play = {}
     calls = []
     published = []
@@ -55,14 +97,24 @@ describe('with a gateway that is played', () => {
   })
   afterEach(() => service.stop())
 
-  it('attaches at the user\'s word, and lets waiting calls go on in turn', async () => {
-    plugin.pending = [{ key: 'c1', runKey: 'b', approvalReady: true }, { key: 'c2', runKey: 'a', approvalReady: true }]
+  it("attaches at the user's word, and lets waiting calls go on in turn", async () => {
+    plugin.pending = [
+      { key: 'c1', runKey: 'b', approvalReady: true },
+      { key: 'c2', runKey: 'a', approvalReady: true },
+    ]
     plugin.owner = 'a'
     await service.start()
     expect(calls).toEqual([])
-    expect(await service.connect()).toMatchObject({ status: 'connected', code: '', message: '', chrome: { version: '144.0' } })
+    expect(await service.connect()).toMatchObject({
+      status: 'connected',
+      code: '',
+      message: '',
+      chrome: { version: '144.0' },
+    })
     expect(published.map(({ status }) => status)).toContain('connecting')
-    await vi.waitFor(() => expect(calls).toEqual(['connection false', '/start', '/tabs', 'connection true', 'release c2']))
+    await vi.waitFor(() =>
+      expect(calls).toEqual(['connection false', '/start', '/tabs', 'connection true', 'release c2']),
+    )
     expect(published.some((state) => 'executable' in state.chrome!)).toBe(false)
   })
 
@@ -73,7 +125,9 @@ describe('with a gateway that is played', () => {
     service = create({ mcpEntry: '/nowhere.js' })
     expect(await service.connect()).toMatchObject({ status: 'error', code: 'component' })
     service = create()
-    play['/start'] = () => { throw new Error('ENOENT: no such file DevToolsActivePort') }
+    play['/start'] = () => {
+      throw new Error('ENOENT: no such file DevToolsActivePort')
+    }
     expect(await service.connect()).toMatchObject({ status: 'error', code: 'setup' })
     expect(calls.at(-1)).toBe('/start')
   })
@@ -118,7 +172,17 @@ describe('with a gateway that is played', () => {
     await service.connect()
     Object.assign(plugin, { epoch: 'e2', connected: false, runs: [run('new')] })
     expect(await service.refresh()).toMatchObject({
-      status: 'disconnected', epoch: 'e2', runs: [{ key: 'live', status: 'error', targetId: '', steps: [{ status: 'error', message: expect.stringContaining('重新启动') }] }, { key: 'new' }],
+      status: 'disconnected',
+      epoch: 'e2',
+      runs: [
+        {
+          key: 'live',
+          status: 'error',
+          targetId: '',
+          steps: [{ status: 'error', message: expect.stringContaining('重新启动') }],
+        },
+        { key: 'new' },
+      ],
     })
     plugin.runs = [run('live')]
     expect((await service.refresh()).runs).toMatchObject([{ key: 'live', status: 'running' }])
@@ -133,7 +197,7 @@ describe('with a gateway that is played', () => {
     expect(await service.refresh()).toMatchObject({ epoch: 'e2' })
   })
 
-  it('photographs and shows a run\'s page while no agent works in it', async () => {
+  it("photographs and shows a run's page while no agent works in it", async () => {
     plugin.runs = [run('a'), run('b')]
     await service.start()
     await expect(service.screenshot('a')).rejects.toThrow('尚无可预览')
@@ -163,7 +227,9 @@ describe('with a gateway that is played', () => {
     calls.length = 0
     await service.cancel('done')
     expect(calls).toEqual([])
-    play['chat.abort'] = () => { throw new Error('no such run') }
+    play['chat.abort'] = () => {
+      throw new Error('no such run')
+    }
     await expect(service.cancel('a')).rejects.toThrow('no such run')
     expect(calls).toEqual(['cancel', 'chat.abort', 'connection false', '/stop'])
   })
@@ -198,45 +264,85 @@ describe('with the gateway, its plugin, the server that ships with the client an
     // Where the server looks for a browser whose user allowed remote debugging.
     const profile = path.join(DIRIDUZU_HOME, '.config', 'google-chrome')
     fs.mkdirSync(profile, { recursive: true })
-    browser = spawn(ensureBrowser(), ['--headless=new', '--no-sandbox', '--disable-gpu', `--user-data-dir=${profile}`, '--remote-debugging-port=0', 'about:blank'], { stdio: 'ignore', env: { ...process.env, HOME: DIRIDUZU_HOME } })
+    browser = spawn(
+      ensureBrowser(),
+      [
+        '--headless=new',
+        '--no-sandbox',
+        '--disable-gpu',
+        `--user-data-dir=${profile}`,
+        '--remote-debugging-port=0',
+        'about:blank',
+      ],
+      { stdio: 'ignore', env: { ...process.env, HOME: DIRIDUZU_HOME } },
+    )
     client.alsoRelease(async () => {
       browser.kill()
       await once(browser, 'exit')
     })
-    await vi.waitFor(() => expect(fs.existsSync(path.join(profile, 'DevToolsActivePort'))).toBe(true), { timeout: 20_000 })
+    await vi.waitFor(() => expect(fs.existsSync(path.join(profile, 'DevToolsActivePort'))).toBe(true), {
+      timeout: 20_000,
+    })
   })
   afterEach(() => client.end())
 
-  it('an agent opens a page in the user\'s Chrome, and the user sees it', async () => {
+  it("an agent opens a page in the user's Chrome, and the user sees it", async () => {
     const gateway = await startGateway({
-      home: clientPaths().DIRIDUZU_HOME, entry: path.join(clientPaths().BRIMLET_NODE_RUNTIME_MODULES, 'diriduzu', 'diriduzu.mjs'),
-      env: { QUELVAR_CHROME_MCP_ENTRY: resolveChromeMcpEntry(), NODE_OPTIONS: `--import data:text/javascript,${encodeURIComponent(PRETEND_CHROME)}` },
+      home: clientPaths().DIRIDUZU_HOME,
+      entry: path.join(clientPaths().BRIMLET_NODE_RUNTIME_MODULES, 'diriduzu', 'diriduzu.mjs'),
+      env: {
+        QUELVAR_CHROME_MCP_ENTRY: resolveChromeMcpEntry(),
+        NODE_OPTIONS: `--import data:text/javascript,${encodeURIComponent(PRETEND_CHROME)}`,
+      },
     })
     client.alsoRelease(() => gateway.stop())
     const service = new BrowserConnectionService({
-      rpc: requestGatewayControlRpc, mcpEntry: resolveChromeMcpEntry(), platform: 'linux', detect: async () => CHROME, clipboard: { writeText: async () => undefined }, readImage: readBrowserImage,
+      rpc: requestGatewayControlRpc,
+      mcpEntry: resolveChromeMcpEntry(),
+      platform: 'linux',
+      detect: async () => CHROME,
+      clipboard: { writeText: async () => undefined },
+      readImage: readBrowserImage,
     })
     client.alsoRelease(() => service.stop())
     client.alsoRelease(onGatewayBrowserChange(() => service.refresh()))
     expect(await service.start()).toMatchObject({ status: 'disconnected', chrome: { installed: true } })
 
     const page = 'data:text/html,<title>Tea</title><h1>Tea</h1>'
-    await gateway.play({ scene: 'reply', sessionKey: 'agent:main:main', steps: [{ tool: 'browser', id: 't', args: { profile: 'user', action: 'open', url: page } }, { text: 'Done.' }] })
+    await gateway.play({
+      scene: 'reply',
+      sessionKey: 'agent:main:main',
+      steps: [{ tool: 'browser', id: 't', args: { profile: 'user', action: 'open', url: page } }, { text: 'Done.' }],
+    })
     const agent = await gateway.connect()
-    await agent.request('chat.send', { sessionKey: 'agent:main:main', message: 'browse', deliver: false, idempotencyKey: 'run-1', attachments: [] })
-    await vi.waitFor(() => expect(service.snapshot()).toMatchObject({ pending: [{ runKey: 'run-1' }], runs: [{ status: 'waiting' }] }), { timeout: 10_000 })
+    await agent.request('chat.send', {
+      sessionKey: 'agent:main:main',
+      message: 'browse',
+      deliver: false,
+      idempotencyKey: 'run-1',
+      attachments: [],
+    })
+    await vi.waitFor(
+      () => expect(service.snapshot()).toMatchObject({ pending: [{ runKey: 'run-1' }], runs: [{ status: 'waiting' }] }),
+      { timeout: 10_000 },
+    )
 
     expect(await service.connect()).toMatchObject({ status: 'connected', code: '' })
-    await vi.waitFor(() => expect(service.snapshot()).toMatchObject({ pending: [], runs: [{ status: 'completed', url: page }] }), { timeout: 20_000 })
+    await vi.waitFor(
+      () => expect(service.snapshot()).toMatchObject({ pending: [], runs: [{ status: 'completed', url: page }] }),
+      { timeout: 20_000 },
+    )
     const { image, targetId } = await service.screenshot('run-1')
     expect(Buffer.from(image.split(',')[1]!, 'base64').subarray(0, 2).toString('hex')).toBe('ffd8')
     expect(targetId).toBe(service.snapshot().runs[0]!.targetId)
     expect(await service.disconnect()).toMatchObject({ status: 'disconnected' })
-    expect(await agent.request('browser.request', { method: 'GET', path: '/tabs', query: { profile: 'user' } })).toMatchObject({ running: false })
+    expect(
+      await agent.request('browser.request', { method: 'GET', path: '/tabs', query: { profile: 'user' } }),
+    ).toMatchObject({ running: false })
   }, 90_000)
 })
 
-it('reads screenshots from the gateway\'s folder for them alone', async () => {
+it("reads screenshots from the gateway's folder for them alone", async () => {
   const client = createGatewayClientFixture()
   const folder = path.join(clientPaths().DIRIDUZU_HOME, 'media', 'browser')
   fs.mkdirSync(folder, { recursive: true })
@@ -246,7 +352,8 @@ it('reads screenshots from the gateway\'s folder for them alone', async () => {
   }
   expect(await readBrowserImage(write(path.join(folder, 'a.PNG')))).toBe('data:image/png;base64,eA==')
   fs.symlinkSync(write(path.join(client.home, 'secret.png')), path.join(folder, 'link.png'))
-  for (const file of ['link.png', '../browser', write(path.join(folder, 'a.gif'))]) await expect(readBrowserImage(path.resolve(folder, file))).rejects.toThrow('路径无效')
+  for (const file of ['link.png', '../browser', write(path.join(folder, 'a.gif'))])
+    await expect(readBrowserImage(path.resolve(folder, file))).rejects.toThrow('路径无效')
   fs.truncateSync(path.join(folder, 'a.PNG'), 12 * 1024 * 1024 + 1)
   await expect(readBrowserImage(path.join(folder, 'a.PNG'))).rejects.toThrow('过大')
   client.release()

@@ -43,7 +43,17 @@ export type BrowserServices = {
  */
 export class BrowserConnectionService {
   readonly #services: Required<BrowserServices>
-  #state: BrowserConnectionState = { status: 'disconnected', code: '', message: '', chrome: null, runs: [], pending: [], owner: '', active: '', epoch: '' }
+  #state: BrowserConnectionState = {
+    status: 'disconnected',
+    code: '',
+    message: '',
+    chrome: null,
+    runs: [],
+    pending: [],
+    owner: '',
+    active: '',
+    epoch: '',
+  }
   /** Work that finds another number than the one it began with is out of date, and changes nothing. */
   #generation = 0
   #running = false
@@ -58,7 +68,13 @@ export class BrowserConnectionService {
   #recoveredRuns: BrowserRun[] = []
 
   constructor(services: BrowserServices) {
-    this.#services = { detect: detectChrome, publish: () => undefined, openChrome: openChrome(services.platform), now: Date.now, ...services }
+    this.#services = {
+      detect: detectChrome,
+      publish: () => undefined,
+      openChrome: openChrome(services.platform),
+      now: Date.now,
+      ...services,
+    }
   }
 
   snapshot(): BrowserConnectionState {
@@ -75,7 +91,12 @@ export class BrowserConnectionService {
   }
 
   /** A request to the gateway's own control of browsers, for the profile that is the user's Chrome. */
-  async native(method: 'GET' | 'POST', path: string, body?: UnknownRecord, timeoutMs = BROWSER_CALL_MS): Promise<UnknownRecord> {
+  async native(
+    method: 'GET' | 'POST',
+    path: string,
+    body?: UnknownRecord,
+    timeoutMs = BROWSER_CALL_MS,
+  ): Promise<UnknownRecord> {
     const request = { method, path, query: { profile: 'user' }, ...(body ? { body } : {}), timeoutMs }
     return readRecord(await this.#services.rpc('browser.request', request, { timeoutMs: timeoutMs + ANSWER_MARGIN_MS }))
   }
@@ -97,7 +118,9 @@ export class BrowserConnectionService {
   /** Never fails: the state tells what went wrong. */
   async refresh(): Promise<BrowserConnectionState> {
     if (!this.#running) return this.snapshot()
-    return this.#refreshPromise ??= this.doRefresh().finally(() => { this.#refreshPromise = undefined })
+    return (this.#refreshPromise ??= this.doRefresh().finally(() => {
+      this.#refreshPromise = undefined
+    }))
   }
 
   async doRefresh(): Promise<BrowserConnectionState> {
@@ -106,7 +129,8 @@ export class BrowserConnectionService {
     try {
       const answer = readRecord(await this.#ask('state'))
       if (isOutOfDate()) return this.snapshot()
-      if (!Array.isArray(answer.runs) || !Array.isArray(answer.pending)) throw new Error('The gateway tells nothing of its browser runs')
+      if (!Array.isArray(answer.runs) || !Array.isArray(answer.pending))
+        throw new Error('The gateway tells nothing of its browser runs')
       const chrome = await this.#readChrome(answer)
       if (isOutOfDate()) return this.snapshot()
       this.#take(answer, chrome)
@@ -121,8 +145,10 @@ export class BrowserConnectionService {
   /** Chrome may be installed while the client is open. */
   async #readChrome({ chrome, chromeInstalled }: UnknownRecord): Promise<BrowserConnectionState['chrome']> {
     const { installed, supported, version } = readRecord(chrome)
-    if (typeof installed === 'boolean' && typeof supported === 'boolean') return { installed, supported, version: readText(version) }
-    if (typeof chromeInstalled !== 'boolean' || chromeInstalled === this.#state.chrome?.installed) return this.#state.chrome
+    if (typeof installed === 'boolean' && typeof supported === 'boolean')
+      return { installed, supported, version: readText(version) }
+    if (typeof chromeInstalled !== 'boolean' || chromeInstalled === this.#state.chrome?.installed)
+      return this.#state.chrome
     return publicChrome(await this.#services.detect())
   }
 
@@ -136,28 +162,39 @@ export class BrowserConnectionService {
     }
     const runs = readList(answer.runs) as BrowserRun[]
     Object.assign(state, {
-      chrome, epoch, pending: readList(answer.pending) as PendingBrowserCall[], owner: readText(answer.owner), active: answer.active ?? '',
+      chrome,
+      epoch,
+      pending: readList(answer.pending) as PendingBrowserCall[],
+      owner: readText(answer.owner),
+      active: answer.active ?? '',
       runs: keepNewest([...this.#recoveredRuns.filter(({ key }) => !runs.some((run) => run.key === key)), ...runs]),
     })
     const isAttached = answer.connected === true
     // An attempt that was given up, by a reload of the page for example, leaves "connecting" behind.
-    if ((state.status === 'connected' && !isAttached) || (state.status === 'connecting' && !this.#isConnecting())) state.status = 'disconnected'
+    if ((state.status === 'connected' && !isAttached) || (state.status === 'connecting' && !this.#isConnecting()))
+      state.status = 'disconnected'
     // Why an attempt failed is told until the next one; that the gateway did not answer, only until it does.
-    if (state.status === 'disconnected' || state.code === 'runtime-update') Object.assign(state, { code: '', message: '' })
-    if (isAttached && state.status === 'disconnected' && !this.#disconnectPromise && !this.#userDisconnected) state.status = 'connected'
+    if (state.status === 'disconnected' || state.code === 'runtime-update')
+      Object.assign(state, { code: '', message: '' })
+    if (isAttached && state.status === 'disconnected' && !this.#disconnectPromise && !this.#userDisconnected)
+      state.status = 'connected'
   }
 
   /** Lets the first waiting call go on whose turn it is. */
   async pump(): Promise<void> {
     if (!this.#running || this.#pumpPromise || this.#previewBusy || this.#state.status !== 'connected') return
-    this.#pumpPromise = this.#releaseNext().finally(() => { this.#pumpPromise = undefined })
+    this.#pumpPromise = this.#releaseNext().finally(() => {
+      this.#pumpPromise = undefined
+    })
     await this.#pumpPromise
   }
 
   async #releaseNext(): Promise<void> {
     const { connected, active, owner, pending } = readRecord(await this.#ask('state'))
     if (connected !== true || active || this.#state.status !== 'connected') return
-    const next = readList(pending).map(readRecord).find((call) => call.approvalReady === true && (!owner || owner === call.runKey))
+    const next = readList(pending)
+      .map(readRecord)
+      .find((call) => call.approvalReady === true && (!owner || owner === call.runKey))
     if (next) await this.#ask('release', { key: next.key })
   }
 
@@ -180,7 +217,9 @@ export class BrowserConnectionService {
     }
     if (this.#state.status === 'connected') return this.snapshot()
     const generation = ++this.#generation
-    const done = this.doConnect(generation).finally(() => { this.#connection = undefined })
+    const done = this.doConnect(generation).finally(() => {
+      this.#connection = undefined
+    })
     this.#connection = { generation, done }
     return done
   }
@@ -231,7 +270,9 @@ export class BrowserConnectionService {
   }
 
   async disconnect(): Promise<BrowserConnectionState> {
-    return this.#disconnectPromise ??= this.#doDisconnect().finally(() => { this.#disconnectPromise = undefined })
+    return (this.#disconnectPromise ??= this.#doDisconnect().finally(() => {
+      this.#disconnectPromise = undefined
+    }))
   }
 
   async #doDisconnect(): Promise<BrowserConnectionState> {
@@ -291,7 +332,11 @@ export class BrowserConnectionService {
   }
 
   /** Holds the agents off while the user looks at a run's page. */
-  async #withPreview<Result>(runKey: string, busyText: string, look: (targetId: string) => Promise<Result>): Promise<Result> {
+  async #withPreview<Result>(
+    runKey: string,
+    busyText: string,
+    look: (targetId: string) => Promise<Result>,
+  ): Promise<Result> {
     const { acquired, targetId, id } = readRecord(await this.#ask('preview', { runKey }))
     if (acquired !== true) throw new Error(busyText)
     try {
@@ -305,7 +350,9 @@ export class BrowserConnectionService {
   async focus(runKey = ''): Promise<void> {
     const hasPage = runKey !== '' && this.findRun(runKey).targetId !== ''
     if (hasPage) {
-      await this.#withPreview(runKey, '网页正在操作，待当前动作完成后可切换页面。', (targetId) => this.native('POST', '/tabs/focus', { targetId }))
+      await this.#withPreview(runKey, '网页正在操作，待当前动作完成后可切换页面。', (targetId) =>
+        this.native('POST', '/tabs/focus', { targetId }),
+      )
     }
     const { installed, executable } = await this.#services.detect()
     if (!installed) throw new Error('未检测到 Google Chrome')
@@ -335,8 +382,14 @@ export class BrowserConnectionService {
       if (active || (owner !== '' && owner !== runKey)) throw new Error('网页正在操作，待当前动作完成后可更新画面。')
       return await this.#withPreview(runKey, '网页正在操作，请稍后更新画面。', async (targetId) => {
         const { path } = await this.native('POST', '/screenshot', { targetId, type: 'jpeg', fullPage: false })
-        if (this.#state.epoch !== epoch || this.#state.status !== 'connected') throw new Error('浏览器连接已改变，请重新更新画面。')
-        return { image: await this.#services.readImage(readText(path)), at: this.#services.now(), runKey, targetId: run.targetId }
+        if (this.#state.epoch !== epoch || this.#state.status !== 'connected')
+          throw new Error('浏览器连接已改变，请重新更新画面。')
+        return {
+          image: await this.#services.readImage(readText(path)),
+          at: this.#services.now(),
+          runKey,
+          targetId: run.targetId,
+        }
       })
     } finally {
       this.#previewBusy = false

@@ -11,7 +11,11 @@ const PERMISSION = '尚未获得浏览器连接许可，请到 Chrome 允许本�
  * permission; a Chrome whose user refused answers 403, and that failure names the port file too.
  */
 const PROBLEMS: ReadonlyArray<[pattern: RegExp, code: BrowserFailure, message: string]> = [
-  [/unknown method|method not found|unsupported method/i, 'runtime-update', '浏览器功能需要后台服务加载更新。请在当前任务结束后重启客户端。'],
+  [
+    /unknown method|method not found|unsupported method/i,
+    'runtime-update',
+    '浏览器功能需要后台服务加载更新。请在当前任务结束后重启客户端。',
+  ],
   [/server response: 403/i, 'permission', PERMISSION],
   [/DevToolsActivePort/i, 'setup', SETUP],
   [/ENOENT|Cannot find module|MCP.*expected|组件/s, 'component', '浏览器连接组件未就绪，请更新或重新安装客户端。'],
@@ -32,7 +36,8 @@ export class BrowserConnectionError extends Error {
 export function browserError(error: unknown): BrowserProblem {
   if (error instanceof BrowserConnectionError) return { code: error.code, message: error.message }
   const text = messageOf(error) || String(error)
-  const [, code, message] = PROBLEMS.find(([pattern]) => pattern.test(text))
-    ?? [undefined, 'connection', '浏览器连接暂不可用，请确认后台服务与 Chrome 正常运行后重试。'] as const
+  const [, code, message] =
+    PROBLEMS.find(([pattern]) => pattern.test(text)) ??
+    ([undefined, 'connection', '浏览器连接暂不可用，请确认后台服务与 Chrome 正常运行后重试。'] as const)
   return { code, message }
 }

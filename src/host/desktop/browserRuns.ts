@@ -9,8 +9,13 @@ export const keepNewest = (runs: BrowserRun[]): BrowserRun[] => runs.slice(-MOST
 
 /** A run of a gateway that has ended: its page may still be open, but nobody knows. */
 export const markLost = (run: BrowserRun): BrowserRun => ({
-  ...run, status: 'error', targetId: '', url: '',
-  steps: (readList(run.steps) as BrowserStep[]).map((step) => (
-    ['waiting', 'running'].includes(step.status) ? { ...step, status: 'error', message: '后台服务已重新启动，请重新连接并确认页面状态。' } : step
-  )),
+  ...run,
+  status: 'error',
+  targetId: '',
+  url: '',
+  steps: (readList(run.steps) as BrowserStep[]).map((step) =>
+    ['waiting', 'running'].includes(step.status)
+      ? { ...step, status: 'error', message: '后台服务已重新启动，请重新连接并确认页面状态。' }
+      : step,
+  ),
 })

@@ -22,10 +22,14 @@ function findMedium(address: URL): string {
   const targetPath = address.searchParams.get('path') ?? ''
   // Windows would sign in at whatever machine a reply names there.
   if (/^[\\/]{2}/.test(targetPath.trim())) throw new Refusal(403, 'Forbidden')
-  const { path: named } = resolveExistingOpenableLocalPath({ targetPath, workspace: address.searchParams.get('workspace') ?? '' }, { allowWorkspaceRelative: true })
+  const { path: named } = resolveExistingOpenableLocalPath(
+    { targetPath, workspace: address.searchParams.get('workspace') ?? '' },
+    { allowWorkspaceRelative: true },
+  )
   if (!isFile(named)) throw new Refusal(404, 'Not Found')
   const file = fs.realpathSync(named)
-  if (!/^(?:image|video|audio)\//.test(resolvePreviewServerContentType(file)) || !isShowable(file)) throw new Refusal(403, 'Forbidden')
+  if (!/^(?:image|video|audio)\//.test(resolvePreviewServerContentType(file)) || !isShowable(file))
+    throw new Refusal(403, 'Forbidden')
   return file
 }
 
@@ -34,7 +38,10 @@ async function answerRequest(request: IncomingMessage, response: ServerResponse)
   if (!address?.pathname.startsWith(`/${secret}/`)) throw new Refusal(403, 'Forbidden')
   const file = findMedium(address)
   await sendFile(request, response, file, (await fs.promises.stat(file)).size, {
-    'Content-Type': resolvePreviewServerContentType(file), 'Content-Security-Policy': "default-src 'none'; style-src 'unsafe-inline'", 'X-Content-Type-Options': 'nosniff', ...NO_STORE,
+    'Content-Type': resolvePreviewServerContentType(file),
+    'Content-Security-Policy': "default-src 'none'; style-src 'unsafe-inline'",
+    'X-Content-Type-Options': 'nosniff',
+    ...NO_STORE,
   })
 }
 
@@ -48,10 +55,13 @@ async function readMediaAddress(): Promise<{ url: string }> {
 }
 
 export function closeMediaServer(): void {
-  mediaServer?.then((server) => {
-    server.close()
-    server.closeAllConnections()
-  }, () => undefined)
+  mediaServer?.then(
+    (server) => {
+      server.close()
+      server.closeAllConnections()
+    },
+    () => undefined,
+  )
   mediaServer = undefined
 }
 

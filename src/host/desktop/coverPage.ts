@@ -3,7 +3,8 @@ import { readNumber, readRecord } from '#shared/values.ts'
 
 /** What a capture does inside the page, and how large the picture of that page becomes. */
 
-export const hideScrollBars = 'html, body, * { scrollbar-width: none !important } ::-webkit-scrollbar { display: none !important }'
+export const hideScrollBars =
+  'html, body, * { scrollbar-width: none !important } ::-webkit-scrollbar { display: none !important }'
 
 /** Many pages load a part only when somebody scrolls to it. So this scrolls down once, and waits for fonts and pictures. */
 export const VISIT_WHOLE_PAGE = `(async () => {
@@ -33,15 +34,34 @@ const MAX_AREA = 40 * 1024 * 1024
 const MIN_SCALE = 0.1
 
 /** The whole page, scaled down only as far as a picture of bounded size needs. */
-export function planCover(window: Size, visit: Record<string, unknown>, metrics: Record<string, unknown>): { area: Size; scale: number } {
+export function planCover(
+  window: Size,
+  visit: Record<string, unknown>,
+  metrics: Record<string, unknown>,
+): { area: Size; scale: number } {
   const layout = readRecord(metrics.cssLayoutViewport ?? metrics.layoutViewport)
   const content = readRecord(metrics.cssContentSize ?? metrics.contentSize)
   const area = {
     width: Math.max(1, Math.ceil(readNumber(layout.clientWidth) || readNumber(visit.viewportWidth) || window.width)),
-    height: Math.max(1, Math.ceil(Math.max(readNumber(content.height), readNumber(visit.height), readNumber(visit.viewportHeight) || window.height))),
+    height: Math.max(
+      1,
+      Math.ceil(
+        Math.max(
+          readNumber(content.height),
+          readNumber(visit.height),
+          readNumber(visit.viewportHeight) || window.height,
+        ),
+      ),
+    ),
   }
-  const wanted = Math.min(1, MAX_SIDE / area.width, MAX_SIDE / area.height, Math.sqrt(MAX_AREA / (area.width * area.height)))
+  const wanted = Math.min(
+    1,
+    MAX_SIDE / area.width,
+    MAX_SIDE / area.height,
+    Math.sqrt(MAX_AREA / (area.width * area.height)),
+  )
   const scale = Math.max(MIN_SCALE, wanted)
-  if (Math.round(Math.max(area.width, area.height) * scale) > MAX_SIDE) throw new Error('网页内容过长，暂时无法生成完整封面')
+  if (Math.round(Math.max(area.width, area.height) * scale) > MAX_SIDE)
+    throw new Error('网页内容过长，暂时无法生成完整封面')
   return { area, scale }
 }

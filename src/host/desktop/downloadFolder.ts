@@ -5,7 +5,11 @@ import { shell } from '../core/shellAccess.ts'
 export async function chooseDownloadFolder(title: string): Promise<string | undefined> {
   const { dialogs, app } = shell()
   const [folder] = await dialogs.showOpenDialog({
-    title, buttonLabel: '下载到这里', choose: 'folder', mayCreateFolders: true, defaultPath: app.paths.downloads || machine().tmpDir,
+    title,
+    buttonLabel: '下载到这里',
+    choose: 'folder',
+    mayCreateFolders: true,
+    defaultPath: app.paths.downloads || machine().tmpDir,
   })
   return folder
 }

@@ -1,5 +1,12 @@
 import path from 'node:path'
-import type { desktopChannels, ImDownloadStep, ImFileRequest, RemoteFilesProgress, RemoteFilesRequest, RemoteFilesResult } from '#bridge/desktop.ts'
+import type {
+  desktopChannels,
+  ImDownloadStep,
+  ImFileRequest,
+  RemoteFilesProgress,
+  RemoteFilesRequest,
+  RemoteFilesResult,
+} from '#bridge/desktop.ts'
 import type { AskingPage, Handlers } from '#bridge/table.ts'
 import { isRecord, readList, readRecord, readText } from '#shared/values.ts'
 import { announceTo } from '../core/announce.ts'
@@ -43,7 +50,12 @@ async function downloadRemoteFiles(page: AskingPage, request: RemoteFilesRequest
   const report: Report = (progress) => announceTo(page, 'onRemoteFilesDownloadProgress', { downloadId, ...progress })
   const { completed, failed } = await downloadEach(entries, directoryPath, report)
   return {
-    success: failed.length === 0, partial: completed.length > 0 && failed.length > 0, downloadId, directoryPath, completed, failed,
+    success: failed.length === 0,
+    partial: completed.length > 0 && failed.length > 0,
+    downloadId,
+    directoryPath,
+    completed,
+    failed,
     error: failed.length > 0 ? `${failed.length} 个文件下载失败` : '',
   }
 }
@@ -51,20 +63,39 @@ async function downloadRemoteFiles(page: AskingPage, request: RemoteFilesRequest
 type Report = (progress: Omit<RemoteFilesProgress, 'downloadId'>) => void
 
 /** One after the other. A file that fails stops no other. */
-async function downloadEach(entries: Entry[], directoryPath: string, report: Report): Promise<Pick<RemoteFilesResult, 'completed' | 'failed'>> {
+async function downloadEach(
+  entries: Entry[],
+  directoryPath: string,
+  report: Report,
+): Promise<Pick<RemoteFilesResult, 'completed' | 'failed'>> {
   const files = entries.filter(({ error }) => error === undefined)
   const completed: RemoteFilesResult['completed'] = []
-  const failed: RemoteFilesResult['failed'] = entries.flatMap(({ error, ...entry }) => (error === undefined ? [] : [{ ...entry, error }]))
-  const tell = (at: number, share: number, bytes: Pick<DownloadProgress, 'transferredBytes' | 'totalBytes'> | undefined = undefined) => report({
-    status: 'downloading', percent: files.length === 0 ? 0 : Math.round((100 * share) / files.length), totalFiles: files.length, completedFiles: completed.length,
-    failedFiles: failed.length, fileIndex: Math.min(at + 1, files.length), fileName: (files[at] ?? files.at(-1))?.name ?? '', directoryPath, ...bytes,
-  })
+  const failed: RemoteFilesResult['failed'] = entries.flatMap(({ error, ...entry }) =>
+    error === undefined ? [] : [{ ...entry, error }],
+  )
+  const tell = (
+    at: number,
+    share: number,
+    bytes: Pick<DownloadProgress, 'transferredBytes' | 'totalBytes'> | undefined = undefined,
+  ) =>
+    report({
+      status: 'downloading',
+      percent: files.length === 0 ? 0 : Math.round((100 * share) / files.length),
+      totalFiles: files.length,
+      completedFiles: completed.length,
+      failedFiles: failed.length,
+      fileIndex: Math.min(at + 1, files.length),
+      fileName: (files[at] ?? files.at(-1))?.name ?? '',
+      directoryPath,
+      ...bytes,
+    })
   tell(0, 0)
   for (const [at, { url, name }] of files.entries()) {
     try {
       const filePath = await withFreeDownloadPath(directoryPath, name, async (target) => {
         await downloadFile(url, target, {
-          onProgress: ({ percent, transferredBytes, totalBytes }) => tell(at, at + (percent ?? 0) / 100, { transferredBytes, totalBytes }),
+          onProgress: ({ percent, transferredBytes, totalBytes }) =>
+            tell(at, at + (percent ?? 0) / 100, { transferredBytes, totalBytes }),
         })
         return target
       })
@@ -76,8 +107,15 @@ async function downloadEach(entries: Entry[], directoryPath: string, report: Rep
   }
   const isSaved = completed.length > 0
   report({
-    status: isSaved ? 'completed' : 'error', percent: 100, totalFiles: files.length, completedFiles: completed.length, failedFiles: failed.length,
-    fileIndex: files.length, fileName: '', directoryPath, error: isSaved ? '' : failed[0]?.error || FAILED,
+    status: isSaved ? 'completed' : 'error',
+    percent: 100,
+    totalFiles: files.length,
+    completedFiles: completed.length,
+    failedFiles: failed.length,
+    fileIndex: files.length,
+    fileName: '',
+    directoryPath,
+    error: isSaved ? '' : failed[0]?.error || FAILED,
   })
   return { completed, failed }
 }
@@ -90,21 +128,27 @@ async function imDownloadFile(page: AskingPage, request: ImFileRequest) {
   const downloadId = readText(givenId) || `im-dl-${machine().now()}`
   const directoryPath = await chooseDownloadFolder('选择下载目录')
   if (!directoryPath) return { success: false, canceled: true }
-  return withFreeDownloadPath(directoryPath, cleanFileName(readText(name) || lastNameOf(url), DEFAULT_NAME), async (filePath) => {
-    const file = { filePath, fileName: path.basename(filePath) }
-    const report = (step: ImDownloadStep) => announceTo(page, 'onImDownloadProgress', { downloadId, ...file, ...step })
-    report({ status: 'start', percent: 0 })
-    try {
-      await downloadFile(url.href, filePath, {
-        onProgress: ({ percent, transferredBytes, totalBytes }) => report({ status: 'downloading', percent, transferredBytes, totalBytes }),
-      })
-    } catch (error) {
-      report({ status: 'error', error: messageOf(error, FAILED) })
-      throw error
-    }
-    report({ status: 'done', percent: 100 })
-    return { ...file, directoryPath }
-  })
+  return withFreeDownloadPath(
+    directoryPath,
+    cleanFileName(readText(name) || lastNameOf(url), DEFAULT_NAME),
+    async (filePath) => {
+      const file = { filePath, fileName: path.basename(filePath) }
+      const report = (step: ImDownloadStep) =>
+        announceTo(page, 'onImDownloadProgress', { downloadId, ...file, ...step })
+      report({ status: 'start', percent: 0 })
+      try {
+        await downloadFile(url.href, filePath, {
+          onProgress: ({ percent, transferredBytes, totalBytes }) =>
+            report({ status: 'downloading', percent, transferredBytes, totalBytes }),
+        })
+      } catch (error) {
+        report({ status: 'error', error: messageOf(error, FAILED) })
+        throw error
+      }
+      report({ status: 'done', percent: 100 })
+      return { ...file, directoryPath }
+    },
+  )
 }
 
 export const fileDownloadHandlers: Handlers<Pick<typeof desktopChannels, 'downloadRemoteFiles' | 'imDownloadFile'>> = {

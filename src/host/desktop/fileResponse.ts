@@ -19,7 +19,13 @@ function readByteRange(header: string | undefined, size: number): ByteRange | 'n
 }
 
 /** Sends a file, or the part of it that was asked for, as fast as the other side takes it. */
-export async function sendFile(request: IncomingMessage, response: ServerResponse, file: string, size: number, headers: Record<string, string>): Promise<void> {
+export async function sendFile(
+  request: IncomingMessage,
+  response: ServerResponse,
+  file: string,
+  size: number,
+  headers: Record<string, string>,
+): Promise<void> {
   const range = readByteRange(request.headers.range, size)
   if (range === 'none') {
     response.writeHead(416, { ...headers, 'Content-Range': `bytes */${size}`, 'Content-Length': 0 }).end()
@@ -29,7 +35,10 @@ export async function sendFile(request: IncomingMessage, response: ServerRespons
   // Opened before anything is sent, so that a file that cannot be read still gets an answer.
   const opened = request.method === 'HEAD' || size === 0 ? undefined : await fs.promises.open(file)
   response.writeHead(range ? 206 : 200, {
-    ...headers, 'Content-Length': end - start + 1, 'Accept-Ranges': 'bytes', ...(range ? { 'Content-Range': `bytes ${start}-${end}/${size}` } : {}),
+    ...headers,
+    'Content-Length': end - start + 1,
+    'Accept-Ranges': 'bytes',
+    ...(range ? { 'Content-Range': `bytes ${start}-${end}/${size}` } : {}),
   })
   if (opened) await pipeline(opened.createReadStream({ start, end, highWaterMark: PIECE_BYTES }), response)
   else response.end()

@@ -16,11 +16,16 @@ export const NO_STORE = { 'Cache-Control': 'no-store' }
 
 /** A web site can give its own name this machine's address. The browser then still sends that name. */
 const isFromThisMachine = ({ socket, headers }: IncomingMessage) =>
-  isLoopbackHostname(socket.remoteAddress?.replace(/^::ffff:/i, '') ?? '') && isLoopbackHostname(URL.parse(`http://${headers.host}`)?.hostname ?? '')
+  isLoopbackHostname(socket.remoteAddress?.replace(/^::ffff:/i, '') ?? '') &&
+  isLoopbackHostname(URL.parse(`http://${headers.host}`)?.hostname ?? '')
 
 type AnswerRequest = (request: IncomingMessage, response: ServerResponse) => Promise<void>
 
-async function handleRequest(request: IncomingMessage, response: ServerResponse, answerRequest: AnswerRequest): Promise<void> {
+async function handleRequest(
+  request: IncomingMessage,
+  response: ServerResponse,
+  answerRequest: AnswerRequest,
+): Promise<void> {
   try {
     if (request.method !== 'GET' && request.method !== 'HEAD') throw new Refusal(405, 'Method Not Allowed')
     if (!isFromThisMachine(request)) throw new Refusal(403, 'Forbidden')

@@ -28,7 +28,8 @@ export const desktopHandlers = {
 
 /** What the folders before this one need of it. */
 export const desktopSteps = {
-  stopBrowserConnection, serveResolvedLocalPreviewFile,
+  stopBrowserConnection,
+  serveResolvedLocalPreviewFile,
   closePreviewServer() {
     closePreviewServer()
     closeMediaServer()

@@ -44,10 +44,14 @@ function readLocalReference(reference: string): string {
   const text = reference.trim()
   if (/^file:/i.test(text)) {
     const url = URL.parse(text)
-    return url && (url.hostname === '' || url.hostname === 'localhost') ? decodeIfPossible(url.pathname).replace(/^\/(?=[a-z]:)/i, '') : ''
+    return url && (url.hostname === '' || url.hostname === 'localhost')
+      ? decodeIfPossible(url.pathname).replace(/^\/(?=[a-z]:)/i, '')
+      : ''
   }
   if (/^~[\\/]/.test(text) || (isWindows() && /^[a-z]:[\\/]/i.test(text))) return expandUserHomePath(text)
-  return /^(?:[a-z][a-z0-9+.-]*:|[\\/]{2}|[#?])|\{\{|\$\{/i.test(text) ? '' : decodeIfPossible(text.replace(/[#?].*$/s, ''))
+  return /^(?:[a-z][a-z0-9+.-]*:|[\\/]{2}|[#?])|\{\{|\$\{/i.test(text)
+    ? ''
+    : decodeIfPossible(text.replace(/[#?].*$/s, ''))
 }
 
 function findFile(folder: string, reference: string, { root }: Work): string {
@@ -68,16 +72,25 @@ async function readFile(file: string, work: Work): Promise<Buffer | undefined> {
   }
 }
 
-async function readText(folder: string, reference: string, work: Work): Promise<{ file: string; text: string } | undefined> {
+async function readText(
+  folder: string,
+  reference: string,
+  work: Work,
+): Promise<{ file: string; text: string } | undefined> {
   const file = findFile(folder, reference, work)
-  const bytes = file && await readFile(file, work)
+  const bytes = file && (await readFile(file, work))
   return bytes ? { file, text: decodeWebText(bytes) } : undefined
 }
 
 const PART_OF_TEXT = /^(?:image|font|application\/(?:json|vnd\.ms-fontobject)|text\/(?:csv|plain))/
 
 /** The address under which readers find what a reference names. Undefined leaves it as it was. */
-async function place(folder: string, reference: string, work: Work, { isOwnFile = false, isOffered = false } = {}): Promise<string | undefined> {
+async function place(
+  folder: string,
+  reference: string,
+  work: Work,
+  { isOwnFile = false, isOffered = false } = {},
+): Promise<string | undefined> {
   if (readLocalReference(reference) === '') return undefined
   const file = findFile(folder, reference, work)
   const type = resolvePreviewServerContentType(file).split(';', 1)[0]!
@@ -91,7 +104,11 @@ async function place(folder: string, reference: string, work: Work, { isOwnFile 
 }
 
 /** One replacement after the other, because each may use up the room of the next. Undefined leaves the text as it was. */
-async function replaceEach(text: string, pattern: RegExp, replace: (match: RegExpExecArray) => Promise<string | undefined>): Promise<string> {
+async function replaceEach(
+  text: string,
+  pattern: RegExp,
+  replace: (match: RegExpExecArray) => Promise<string | undefined>,
+): Promise<string> {
   let result = ''
   let at = 0
   for (const match of text.matchAll(pattern)) {
@@ -110,17 +127,20 @@ const CSS_IMPORT = /@import\s+(?:url\(\s*)?(?:"([^"]*)"|'([^']*)'|([^"')\s;]+))\
 const DEEPEST_IMPORT = 5
 
 async function inlineStyleSheet(css: string, folder: string, work: Work, depth = 0): Promise<string> {
-  const withImports = depth > DEEPEST_IMPORT ? css : await replaceEach(css, CSS_IMPORT, async ([, double, single, bare, condition = '']) => {
-    const reference = double ?? single ?? bare ?? ''
-    // Layers and feature tests have no other form than the rule.
-    const sheet = /\b(?:layer|supports)\b/i.test(condition) ? undefined : await readText(folder, reference, work)
-    if (!sheet) {
-      if (readLocalReference(reference)) work.miss(reference)
-      return undefined
-    }
-    const text = await inlineStyleSheet(sheet.text, path.dirname(sheet.file), work, depth + 1)
-    return condition.trim() === '' ? text : `@media ${condition.trim()} {\n${text}\n}`
-  })
+  const withImports =
+    depth > DEEPEST_IMPORT
+      ? css
+      : await replaceEach(css, CSS_IMPORT, async ([, double, single, bare, condition = '']) => {
+          const reference = double ?? single ?? bare ?? ''
+          // Layers and feature tests have no other form than the rule.
+          const sheet = /\b(?:layer|supports)\b/i.test(condition) ? undefined : await readText(folder, reference, work)
+          if (!sheet) {
+            if (readLocalReference(reference)) work.miss(reference)
+            return undefined
+          }
+          const text = await inlineStyleSheet(sheet.text, path.dirname(sheet.file), work, depth + 1)
+          return condition.trim() === '' ? text : `@media ${condition.trim()} {\n${text}\n}`
+        })
   return replaceEach(withImports, CSS_URL, async ([, double, single, bare]) => {
     const address = await place(folder, double ?? single ?? bare ?? '', work)
     return address && `url("${address}")`
@@ -142,20 +162,35 @@ function splitAtPrograms(html: string): Piece[] {
     closing.lastIndex = opening.lastIndex
     const close = closing.exec(html)
     if (!close) break
-    pieces.push({ text: html.slice(at, open.index) }, {
-      text: html.slice(open.index, closing.lastIndex), element: { name, attributes: open[2]!, content: html.slice(opening.lastIndex, close.index) },
-    })
+    pieces.push(
+      { text: html.slice(at, open.index) },
+      {
+        text: html.slice(open.index, closing.lastIndex),
+        element: { name, attributes: open[2]!, content: html.slice(opening.lastIndex, close.index) },
+      },
+    )
     at = opening.lastIndex = closing.lastIndex
   }
   return [...pieces, { text: html.slice(at) }]
 }
 
 /** An attribute: where it stands in the tag, and what it says. */
-function findAttribute(tag: string, name: string): { whole: string; at: number; quote: string; value: string } | undefined {
+function findAttribute(
+  tag: string,
+  name: string,
+): { whole: string; at: number; quote: string; value: string } | undefined {
   const found = new RegExp(`(?<=[\\s"'])${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)'|([^\\s"'<>=\`]+))`, 'i').exec(tag)
-  return found ? { whole: found[0], at: found.index, quote: /["']$/.exec(found[0])?.[0] ?? '"', value: (found[1] ?? found[2] ?? found[3]!).replaceAll('&amp;', '&') } : undefined
+  return found
+    ? {
+        whole: found[0],
+        at: found.index,
+        quote: /["']$/.exec(found[0])?.[0] ?? '"',
+        value: (found[1] ?? found[2] ?? found[3]!).replaceAll('&amp;', '&'),
+      }
+    : undefined
 }
-const replaceAt = (text: string, { at, whole }: { at: number; whole: string }, replacement: string) => text.slice(0, at) + replacement + text.slice(at + whole.length)
+const replaceAt = (text: string, { at, whole }: { at: number; whole: string }, replacement: string) =>
+  text.slice(0, at) + replacement + text.slice(at + whole.length)
 
 const LINK = /<link\b[^<>]*>/gi
 const IMAGE = /<img\b[^<>]*>/gi
@@ -181,29 +216,43 @@ async function inlineLink(tag: string, folder: string, work: Work): Promise<stri
 }
 
 /** Data that a program asks for by name. */
-const inlineProgram = (program: string, folder: string, work: Work) => replaceEach(program, FETCH, async ([, quote, reference = '']) => {
-  const address = await place(folder, reference, work, { isOffered: true })
-  return address && `${quote}${address}${quote}`
-})
+const inlineProgram = (program: string, folder: string, work: Work) =>
+  replaceEach(program, FETCH, async ([, quote, reference = '']) => {
+    const address = await place(folder, reference, work, { isOffered: true })
+    return address && `${quote}${address}${quote}`
+  })
 
 /** Scripts in the text run where they stand. One that waited for the page's end has to stand there. */
-async function inlineScript({ attributes, content }: NonNullable<Piece['element']>, folder: string, work: Work): Promise<{ text: string; isLate: boolean } | undefined> {
+async function inlineScript(
+  { attributes, content }: NonNullable<Piece['element']>,
+  folder: string,
+  work: Work,
+): Promise<{ text: string; isLate: boolean } | undefined> {
   const source = findAttribute(attributes, 'src')
-  if (!source) return { text: `<script${attributes}>${await inlineProgram(content, folder, work)}</script>`, isLate: false }
+  if (!source)
+    return { text: `<script${attributes}>${await inlineProgram(content, folder, work)}</script>`, isLate: false }
   const script = content.trim() === '' ? await readText(folder, source.value, work) : undefined
   if (!script) {
     const address = await place(folder, source.value, work, { isOwnFile: true })
-    return address === undefined ? undefined : { text: `<script${replaceAt(attributes, source, `src="${address}"`)}></script>`, isLate: false }
+    return address === undefined
+      ? undefined
+      : { text: `<script${replaceAt(attributes, source, `src="${address}"`)}></script>`, isLate: false }
   }
-  const others = [attributes.slice(0, source.at), attributes.slice(source.at + source.whole.length)].map((part) => part.trim()).filter(Boolean).join(' ')
+  const others = [attributes.slice(0, source.at), attributes.slice(source.at + source.whole.length)]
+    .map((part) => part.trim())
+    .filter(Boolean)
+    .join(' ')
   const isModule = findAttribute(attributes, 'type')?.value.trim().toLowerCase() === 'module'
   const program = (await inlineProgram(script.text, folder, work)).replace(/<\/(?=script[\s/>])/gi, '<\\/')
-  return { text: `<script${others && ` ${others}`}>\n${program}\n</script>`, isLate: !isModule && /(?:^|\s)(?:defer|async)(?=[\s=]|$)/i.test(others) }
+  return {
+    text: `<script${others && ` ${others}`}>\n${program}\n</script>`,
+    isLate: !isModule && /(?:^|\s)(?:defer|async)(?=[\s=]|$)/i.test(others),
+  }
 }
 
 async function inlineImage(tag: string, folder: string, work: Work, isInScript = false): Promise<string | undefined> {
   const source = findAttribute(tag, 'src')
-  const address = source && await place(folder, source.value, work, { isOffered: isInScript })
+  const address = source && (await place(folder, source.value, work, { isOffered: isInScript }))
   if (!address) return undefined
   // Inside a program, another kind of quote would end its text.
   const quote = isInScript ? source.quote : '"'
@@ -216,7 +265,14 @@ async function inlineImage(tag: string, folder: string, work: Work, isInScript =
 /** What else loads or offers files, by its attributes. */
 const LOADING = new Map<string, readonly string[]>([
   ...['audio', 'embed', 'iframe', 'track'].map((name) => [name, ['src']] as const),
-  ['source', ['src', 'srcset']], ['video', ['src', 'poster']], ['input', ['src']], ['object', ['data']], ['image', ['href']], ['use', ['href']], ['a', ['href']], ['area', ['href']],
+  ['source', ['src', 'srcset']],
+  ['video', ['src', 'poster']],
+  ['input', ['src']],
+  ['object', ['data']],
+  ['image', ['href']],
+  ['use', ['href']],
+  ['a', ['href']],
+  ['area', ['href']],
   ...['body', 'table', 'td'].map((name) => [name, ['background']] as const),
 ])
 const LOADER = new RegExp(`<(${[...LOADING.keys()].join('|')})\\b[^<>]*>`, 'gi')
@@ -228,7 +284,8 @@ async function placeLoaded(tag: string, name: string, folder: string, work: Work
     // Of several sizes the first one serves for all.
     const reference = found && (attribute === 'srcset' ? found.value.trim().split(/\s|,\s/, 1)[0]! : found.value)
     const isOffered = name === 'a' || name === 'area'
-    const address = reference && await place(folder, reference, work, { isOwnFile: isOffered || name === 'use', isOffered })
+    const address =
+      reference && (await place(folder, reference, work, { isOwnFile: isOffered || name === 'use', isOffered }))
     if (address) placed = replaceAt(placed, found!, `${attribute}="${address}"`)
   }
   return placed
@@ -236,14 +293,22 @@ async function placeLoaded(tag: string, name: string, folder: string, work: Work
 
 async function inlineStyleAttribute(css: string, folder: string, work: Work): Promise<string | undefined> {
   if (!/url\(/i.test(css)) return undefined
-  const styled = await inlineStyleSheet(css.replaceAll('&quot;', '"').replaceAll('&#39;', "'").replaceAll('&amp;', '&'), folder, work)
+  const styled = await inlineStyleSheet(
+    css.replaceAll('&quot;', '"').replaceAll('&#39;', "'").replaceAll('&amp;', '&'),
+    folder,
+    work,
+  )
   return `style="${styled.replaceAll('&', '&amp;').replaceAll('"', '&quot;')}"`
 }
 
 async function inlineMarkup(text: string, folder: string, work: Work): Promise<string> {
   const withImages = await replaceEach(text, IMAGE, ([tag]) => inlineImage(tag, folder, work))
-  const withOthers = await replaceEach(withImages, LOADER, ([tag, name]) => placeLoaded(tag, name!.toLowerCase(), folder, work))
-  return replaceEach(withOthers, STYLE_ATTRIBUTE, ([, double, single]) => inlineStyleAttribute(double ?? single ?? '', folder, work))
+  const withOthers = await replaceEach(withImages, LOADER, ([tag, name]) =>
+    placeLoaded(tag, name!.toLowerCase(), folder, work),
+  )
+  return replaceEach(withOthers, STYLE_ATTRIBUTE, ([, double, single]) =>
+    inlineStyleAttribute(double ?? single ?? '', folder, work),
+  )
 }
 
 function insertAtEndOfBody(pieces: Piece[], late: string): void {
@@ -253,23 +318,35 @@ function insertAtEndOfBody(pieces: Piece[], late: string): void {
 }
 
 async function inlineResources(html: string, folder: string, site: Site): Promise<string> {
-  const work: Work = { ...site, left: HTML_INLINE_MAX_TOTAL_BYTES, data: [], mark: `data:${randomBytes(8).toString('hex')}-` }
+  const work: Work = {
+    ...site,
+    left: HTML_INLINE_MAX_TOTAL_BYTES,
+    data: [],
+    mark: `data:${randomBytes(8).toString('hex')}-`,
+  }
   const pieces = splitAtPrograms(html)
-  for (const piece of pieces) if (!piece.element) piece.text = await replaceEach(piece.text, LINK, ([tag]) => inlineLink(tag, folder, work))
+  for (const piece of pieces)
+    if (!piece.element) piece.text = await replaceEach(piece.text, LINK, ([tag]) => inlineLink(tag, folder, work))
   let late = ''
   for (const piece of pieces) {
     const { element } = piece
-    if (element?.name === 'style') piece.text = `<style${element.attributes}>${await inlineStyleSheet(element.content, folder, work)}</style>`
-    const inlined = element?.name === 'script' && await inlineScript(element, folder, work)
+    if (element?.name === 'style')
+      piece.text = `<style${element.attributes}>${await inlineStyleSheet(element.content, folder, work)}</style>`
+    const inlined = element?.name === 'script' && (await inlineScript(element, folder, work))
     if (!inlined) continue
     piece.text = inlined.isLate ? '' : inlined.text
     if (inlined.isLate) late += `${inlined.text}\n`
   }
   if (late) insertAtEndOfBody(pieces, late)
   for (const piece of pieces) {
-    piece.text = piece.element ? await replaceEach(piece.text, IMAGE, ([tag]) => inlineImage(tag, folder, work, true)) : await inlineMarkup(piece.text, folder, work)
+    piece.text = piece.element
+      ? await replaceEach(piece.text, IMAGE, ([tag]) => inlineImage(tag, folder, work, true))
+      : await inlineMarkup(piece.text, folder, work)
   }
-  return pieces.map(({ text }) => text).join('').replace(new RegExp(`${work.mark}(\\d+);`, 'g'), (_mark, index: string) => work.data[Number(index)]!)
+  return pieces
+    .map(({ text }) => text)
+    .join('')
+    .replace(new RegExp(`${work.mark}(\\d+);`, 'g'), (_mark, index: string) => work.data[Number(index)]!)
 }
 
 /** Never fails: the page as it is, when it cannot be worked on; an empty text, when it cannot even be read. */

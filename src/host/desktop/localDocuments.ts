@@ -15,10 +15,16 @@ const fromWorkspace = { allowWorkspaceRelative: true }
 
 export type DocumentKind = { extensions: string[]; maxMib: number; wrongKind: string; tooLarge: string }
 const MARKDOWN: DocumentKind = {
-  extensions: ['.md', '.markdown', '.mdx'], maxMib: 2, wrongKind: '仅支持预览 Markdown 文档', tooLarge: '文档过大，暂不支持预览超过 2MB 的 Markdown 文件',
+  extensions: ['.md', '.markdown', '.mdx'],
+  maxMib: 2,
+  wrongKind: '仅支持预览 Markdown 文档',
+  tooLarge: '文档过大，暂不支持预览超过 2MB 的 Markdown 文件',
 }
 export const HTML: DocumentKind = {
-  extensions: ['.html', '.htm'], maxMib: 5, wrongKind: '仅支持预览 HTML 文档', tooLarge: '文档过大，暂不支持预览超过 5MB 的 HTML 文件',
+  extensions: ['.html', '.htm'],
+  maxMib: 5,
+  wrongKind: '仅支持预览 HTML 文档',
+  tooLarge: '文档过大，暂不支持预览超过 5MB 的 HTML 文件',
 }
 
 /** Finds the document that a text names, and refuses it by kind and size before anyone reads it. */
@@ -30,7 +36,10 @@ export function findDocument(request: unknown, kind: DocumentKind): { path: stri
   return { path: file, size: stats.size }
 }
 
-export function requireKind(file: string, { extensions, wrongKind }: Pick<DocumentKind, 'extensions' | 'wrongKind'>): void {
+export function requireKind(
+  file: string,
+  { extensions, wrongKind }: Pick<DocumentKind, 'extensions' | 'wrongKind'>,
+): void {
   if (!extensions.includes(path.extname(file).toLowerCase())) throw new Error(wrongKind)
 }
 
@@ -61,7 +70,10 @@ function statLocalPath(request: unknown) {
   const stats = fs.statSync(target, { throwIfNoEntry: false })
   const workspace = expandUserHomePath(normalizeLocalPathRequest(request).workspace)
   return {
-    path: target, exists: stats !== undefined, isDirectory: stats?.isDirectory() ?? false, isFile: stats?.isFile() ?? false,
+    path: target,
+    exists: stats !== undefined,
+    isDirectory: stats?.isDirectory() ?? false,
+    isFile: stats?.isFile() ?? false,
     isInWorkspace: path.isAbsolute(workspace) && isRealPathInside(workspace, target),
   }
 }

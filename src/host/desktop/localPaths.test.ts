@@ -32,7 +32,12 @@ function write(...files: string[]): void {
   }
 }
 const find = async (targetPath: string, from = workspace) => {
-  const { success, error, path: found = '', exists } = await localDocumentHandlers.statLocalPath({ targetPath, workspace: from })
+  const {
+    success,
+    error,
+    path: found = '',
+    exists,
+  } = await localDocumentHandlers.statLocalPath({ targetPath, workspace: from })
   return success ? `${path.relative(workspace, found)}${exists ? '' : ' (missing)'}` : error
 }
 
@@ -104,13 +109,25 @@ it('reads documents of the right kind and size', async () => {
   expect(await read('a.MD')).toMatchObject({ success: true })
   fs.truncateSync(path.join(workspace, 'a.MD'), 2 * 1024 * 1024 + 1)
   expect(await read('a.MD')).toMatchObject({ success: false, error: expect.stringContaining('2MB') })
-  expect(await localDocumentHandlers.readLocalHtmlFile({ path: 'page.html', workspace })).toMatchObject({ success: true, content: 'page.html' })
+  expect(await localDocumentHandlers.readLocalHtmlFile({ path: 'page.html', workspace })).toMatchObject({
+    success: true,
+    content: 'page.html',
+  })
 })
 
 it('tells what lies in the workspace, every link followed', async () => {
   write('out/a.md')
   fs.writeFileSync(path.join(host.home, 'secret.md'), 'x')
   fs.symlinkSync(path.join(host.home, 'secret.md'), path.join(workspace, 'out', 'b.md'))
-  const lies = async (targetPath: string, from = workspace) => (await localDocumentHandlers.statLocalPath({ targetPath, workspace: from })).isInWorkspace
-  expect(await Promise.all([lies('out/a.md'), lies('~/work/out/a.md', '~/work'), lies('out/b.md'), lies('~/secret.md'), lies('~/work/out/a.md', '')])).toEqual([true, true, false, false, false])
+  const lies = async (targetPath: string, from = workspace) =>
+    (await localDocumentHandlers.statLocalPath({ targetPath, workspace: from })).isInWorkspace
+  expect(
+    await Promise.all([
+      lies('out/a.md'),
+      lies('~/work/out/a.md', '~/work'),
+      lies('out/b.md'),
+      lies('~/secret.md'),
+      lies('~/work/out/a.md', ''),
+    ]),
+  ).toEqual([true, true, false, false, false])
 })

@@ -24,17 +24,26 @@ const COMMAND_LINE_OPTION = /(?:^|\s)--[a-z0-9][\w-]*(?:=(?:"[^"]*"|'[^']*'|\S+)
 
 function isOpenableLocalPathTargetCandidate(text: string): boolean {
   const target = text.trim()
-  return target !== '' && !/[\r\n\0]/.test(target) && !target.includes('://') && !BROWSER_LOG_LINE.test(target) && !COMMAND_LINE_OPTION.test(target)
+  return (
+    target !== '' &&
+    !/[\r\n\0]/.test(target) &&
+    !target.includes('://') &&
+    !BROWSER_LOG_LINE.test(target) &&
+    !COMMAND_LINE_OPTION.test(target)
+  )
 }
 
-const isOpenableLocalPathTarget = (text: string): boolean => isOpenableLocalPathTargetCandidate(text) && path.isAbsolute(text.trim())
+const isOpenableLocalPathTarget = (text: string): boolean =>
+  isOpenableLocalPathTargetCandidate(text) && path.isAbsolute(text.trim())
 
 /** A bare word is no path: it needs a folder or an extension. */
 function isWorkspaceRelativeOpenablePathTarget(text: string): boolean {
   const target = text.trim()
-  if (!isOpenableLocalPathTargetCandidate(target) || path.isAbsolute(target) || /^(?:[~/\\]|[a-z]:)/i.test(target)) return false
+  if (!isOpenableLocalPathTargetCandidate(target) || path.isAbsolute(target) || /^(?:[~/\\]|[a-z]:)/i.test(target))
+    return false
   const segments = target.replaceAll('\\', '/').replace(/\/+$/, '').split('/')
-  if (segments.every((segment) => segment === '') || segments.some((segment) => segment === '.' || segment === '..')) return false
+  if (segments.every((segment) => segment === '') || segments.some((segment) => segment === '.' || segment === '..'))
+    return false
   return /[\\/]/.test(target) || /\.[^.\\/\s]+$/.test(target)
 }
 
@@ -45,7 +54,8 @@ function resolveOpenableLocalPath(payload: unknown, { allowWorkspaceRelative = f
   const request = normalizeLocalPathRequest(payload)
   const target = expandUserHomePath(request.targetPath)
   if (target === '') throw new Error('文件路径不能为空')
-  if (isOpenableLocalPathTarget(target)) return { path: path.resolve(target), workspace: '', relativeToWorkspace: false }
+  if (isOpenableLocalPathTarget(target))
+    return { path: path.resolve(target), workspace: '', relativeToWorkspace: false }
   const workspace = expandUserHomePath(request.workspace)
   if (!allowWorkspaceRelative || workspace === '') throw new Error('仅支持打开本地绝对路径')
   if (!isOpenableLocalPathTarget(workspace)) throw new Error('当前工作区路径不可用，无法解析相对路径')
@@ -75,7 +85,10 @@ function resolveWhitespaceTolerantLocalPath(given: string): string {
   try {
     if (fs.existsSync(wanted)) return wanted
     const { root } = path.parse(wanted)
-    const segments = wanted.slice(root.length).split(path.sep).filter((segment) => segment !== '')
+    const segments = wanted
+      .slice(root.length)
+      .split(path.sep)
+      .filter((segment) => segment !== '')
     let found = root
     for (const [at, segment] of segments.entries()) {
       const exact = path.join(found, segment)
@@ -89,11 +102,17 @@ function resolveWhitespaceTolerantLocalPath(given: string): string {
   }
 }
 
-export function resolveExistingOpenableLocalPath(payload: unknown, options?: { allowWorkspaceRelative?: boolean }): ResolvedLocalPath {
+export function resolveExistingOpenableLocalPath(
+  payload: unknown,
+  options?: { allowWorkspaceRelative?: boolean },
+): ResolvedLocalPath {
   const resolved = resolveOpenableLocalPath(payload, options)
   return { ...resolved, path: resolveWhitespaceTolerantLocalPath(resolved.path) }
 }
 
 /** Names with a dot in front are where programs keep keys and histories. What a document loads never comes from there. */
 export const isHiddenBelow = (folder: string, file: string): boolean =>
-  path.relative(fs.realpathSync(folder), fs.realpathSync(file)).split(path.sep).some((name) => name.startsWith('.'))
+  path
+    .relative(fs.realpathSync(folder), fs.realpathSync(file))
+    .split(path.sep)
+    .some((name) => name.startsWith('.'))

@@ -13,10 +13,19 @@ import { isFile } from '../core/places.ts'
 import { getClientReleasePlatform } from '../core/releasePlatform.ts'
 import { shell } from '../core/shellAccess.ts'
 import {
-  ensureMacAutoUpdateConfigFile, normalizeMacAutoUpdateReleaseNotes, resolveMacAutoUpdateExpectedVersion, resolveMacAutoUpdateFileName,
-  resolveMacAutoUpdateVersionKey, resolveUpdateChannel,
+  ensureMacAutoUpdateConfigFile,
+  normalizeMacAutoUpdateReleaseNotes,
+  resolveMacAutoUpdateExpectedVersion,
+  resolveMacAutoUpdateFileName,
+  resolveMacAutoUpdateVersionKey,
+  resolveUpdateChannel,
 } from './macUpdateTexts.ts'
-import { createMacUpdatePresenterManager, resolveMacApplicationBundlePath, type MacUpdatePresenterManager, type PresenterSession } from './macUpdatePresenter.ts'
+import {
+  createMacUpdatePresenterManager,
+  resolveMacApplicationBundlePath,
+  type MacUpdatePresenterManager,
+  type PresenterSession,
+} from './macUpdatePresenter.ts'
 
 /**
  * On macOS the client replaces its own bundle: the shell's updater fetches it from the maker's feed, and installs it once
@@ -41,7 +50,15 @@ type RuntimeState = {
   error: string
 }
 const createMacAutoUpdateRuntimeState = (): RuntimeState => ({
-  status: 'idle', versionKey: '', expectedVersion: '', filePath: '', directoryPath: '', fileName: '', releaseNotes: '', downloaded: false, error: '',
+  status: 'idle',
+  versionKey: '',
+  expectedVersion: '',
+  filePath: '',
+  directoryPath: '',
+  fileName: '',
+  releaseNotes: '',
+  downloaded: false,
+  error: '',
 })
 
 let macAutoUpdateRuntimeState = createMacAutoUpdateRuntimeState()
@@ -51,12 +68,24 @@ let presenterManager: MacUpdatePresenterManager | undefined
 let activeMacUpdatePresenterSession: PresenterSession | undefined
 let updater: BundleUpdater | undefined
 
-const setMacAutoUpdateRuntimeState = (change: Partial<RuntimeState>) => { Object.assign(macAutoUpdateRuntimeState, change) }
+const setMacAutoUpdateRuntimeState = (change: Partial<RuntimeState>) => {
+  Object.assign(macAutoUpdateRuntimeState, change)
+}
 
 function emitMacAutoUpdateProgress(change: UpdateProgress): void {
   const { versionKey, filePath, directoryPath, fileName, releaseNotes } = macAutoUpdateRuntimeState
   announce('onUpdateDownloadProgress', {
-    downloadKind: 'update', deliveryMode: 'auto', versionKey, percent: null, transferredBytes: 0, totalBytes: 0, filePath, directoryPath, fileName, releaseNotes, error: '',
+    downloadKind: 'update',
+    deliveryMode: 'auto',
+    versionKey,
+    percent: null,
+    transferredBytes: 0,
+    totalBytes: 0,
+    filePath,
+    directoryPath,
+    fileName,
+    releaseNotes,
+    error: '',
     ...change,
   })
 }
@@ -78,14 +107,20 @@ function ensureMacAutoUpdater(): BundleUpdater | undefined {
 }
 
 function listenToUpdater(source: BundleUpdater): void {
-  source.onUpdateAvailable((update) => setMacAutoUpdateRuntimeState({
-    status: macAutoUpdateRuntimeState.status === 'downloading' ? 'downloading' : 'checking', ...describeUpdate(update), error: '',
-  }))
+  source.onUpdateAvailable((update) =>
+    setMacAutoUpdateRuntimeState({
+      status: macAutoUpdateRuntimeState.status === 'downloading' ? 'downloading' : 'checking',
+      ...describeUpdate(update),
+      error: '',
+    }),
+  )
   source.onProgress(({ percent, transferredBytes, totalBytes }) => {
     setMacAutoUpdateRuntimeState({ status: 'downloading', downloaded: false, error: '' })
     emitMacAutoUpdateProgress({ status: 'downloading', percent, transferredBytes, totalBytes })
   })
-  source.onDownloaded(({ file, ...update }) => { if (!macAutoUpdateRuntimeState.downloaded) completeDownload(file, update) })
+  source.onDownloaded(({ file, ...update }) => {
+    if (!macAutoUpdateRuntimeState.downloaded) completeDownload(file, update)
+  })
   source.onError(handleUpdaterError)
 }
 
@@ -97,7 +132,12 @@ const describeUpdate = (update: Partial<UpdateInformation>, filePath = '') => ({
 function completeDownload(filePath: string, update: Partial<UpdateInformation>): void {
   const size = isFile(filePath) ? fs.statSync(filePath).size : 0
   setMacAutoUpdateRuntimeState({
-    status: 'completed', filePath, directoryPath: filePath && path.dirname(filePath), ...describeUpdate(update, filePath), downloaded: true, error: '',
+    status: 'completed',
+    filePath,
+    directoryPath: filePath && path.dirname(filePath),
+    ...describeUpdate(update, filePath),
+    downloaded: true,
+    error: '',
   })
   emitMacAutoUpdateProgress({ status: 'completed', percent: 100, transferredBytes: size, totalBytes: size })
 }
@@ -109,7 +149,8 @@ function handleUpdaterError(error: Error): void {
     const text = messageOf(error, '自动更新安装失败')
     setMacAutoUpdateRuntimeState({ status: 'completed', downloaded: true, error: text })
     emitMacAutoUpdateProgress({ status: 'error', error: text })
-  } else if (!macAutoUpdateDownloadPromise && (status === 'checking' || status === 'downloading')) handleMacAutoUpdateError(error)
+  } else if (!macAutoUpdateDownloadPromise && (status === 'checking' || status === 'downloading'))
+    handleMacAutoUpdateError(error)
 }
 
 /** Answers the text that the user gets. */
@@ -126,10 +167,23 @@ type DownloadAnswer = Awaited<ReturnType<Handlers<typeof desktopChannels>['macAu
 
 function describeDownload(requestNotes = ''): DownloadAnswer {
   const { versionKey, releaseNotes, filePath, directoryPath, fileName } = macAutoUpdateRuntimeState
-  return { success: true, downloaded: true, versionKey, releaseNotes: releaseNotes || requestNotes, filePath, directoryPath, fileName }
+  return {
+    success: true,
+    downloaded: true,
+    versionKey,
+    releaseNotes: releaseNotes || requestNotes,
+    filePath,
+    directoryPath,
+    fileName,
+  }
 }
 
-async function downloadUpdate(source: BundleUpdater, versionKey: string, expectedVersion: string, requestNotes: string): Promise<DownloadAnswer> {
+async function downloadUpdate(
+  source: BundleUpdater,
+  versionKey: string,
+  expectedVersion: string,
+  requestNotes: string,
+): Promise<DownloadAnswer> {
   try {
     const found = await source.check()
     if (!found.isAvailable) throw new Error('自动更新源暂无可用更新')
@@ -137,7 +191,13 @@ async function downloadUpdate(source: BundleUpdater, versionKey: string, expecte
     if (expectedVersion !== '' && update.version !== '' && expectedVersion !== update.version) {
       throw new Error(`自动更新源版本 ${update.version} 与目标版本 ${expectedVersion} 不一致`)
     }
-    setMacAutoUpdateRuntimeState({ status: 'downloading', expectedVersion: expectedVersion || update.version, ...describeUpdate(update), downloaded: false, error: '' })
+    setMacAutoUpdateRuntimeState({
+      status: 'downloading',
+      expectedVersion: expectedVersion || update.version,
+      ...describeUpdate(update),
+      downloaded: false,
+      error: '',
+    })
     const [file = ''] = await source.download()
     if (!macAutoUpdateRuntimeState.downloaded) completeDownload(file, update)
     return describeDownload(requestNotes)
@@ -155,17 +215,26 @@ async function macAutoUpdateDownload(given: UpdateTarget & { releaseNotes: strin
   const versionKey = resolveMacAutoUpdateVersionKey(request)
   const expectedVersion = resolveMacAutoUpdateExpectedVersion(request)
   const releaseNotes = normalizeMacAutoUpdateReleaseNotes(request.releaseNotes)
-  if (macAutoUpdateRuntimeState.downloaded && macAutoUpdateRuntimeState.versionKey === versionKey) return describeDownload(releaseNotes)
+  if (macAutoUpdateRuntimeState.downloaded && macAutoUpdateRuntimeState.versionKey === versionKey)
+    return describeDownload(releaseNotes)
   if (macAutoUpdateDownloadPromise) return macAutoUpdateDownloadPromise
-  macAutoUpdateRuntimeState = { ...createMacAutoUpdateRuntimeState(), status: 'checking', versionKey, expectedVersion, releaseNotes }
-  macAutoUpdateDownloadPromise = downloadUpdate(source, versionKey, expectedVersion, releaseNotes).finally(() => { macAutoUpdateDownloadPromise = undefined })
+  macAutoUpdateRuntimeState = {
+    ...createMacAutoUpdateRuntimeState(),
+    status: 'checking',
+    versionKey,
+    expectedVersion,
+    releaseNotes,
+  }
+  macAutoUpdateDownloadPromise = downloadUpdate(source, versionKey, expectedVersion, releaseNotes).finally(() => {
+    macAutoUpdateDownloadPromise = undefined
+  })
   return macAutoUpdateDownloadPromise
 }
 
 // ── Installation ───────────────────────────────────────────────────────────
 
 export const getMacUpdatePresenterManager = (): MacUpdatePresenterManager =>
-  presenterManager ??= createMacUpdatePresenterManager({ app: shell().app, log: appendLauncherLogFile })
+  (presenterManager ??= createMacUpdatePresenterManager({ app: shell().app, log: appendLauncherLogFile }))
 
 function tellPresenterOfFailure(error: unknown): void {
   getMacUpdatePresenterManager().markInstallFailed(activeMacUpdatePresenterSession, error)
@@ -191,14 +260,17 @@ async function installMacAutoUpdate(given: UpdateTarget) {
   const versionKey = tracked || asked
   const isOther = tracked !== '' && asked !== '' && tracked !== asked
   if (macAutoUpdateInstallStarting) return { success: true, versionKey, installing: true, presenterStarting: true }
-  if (!downloaded || (status !== 'completed' && status !== 'installing')) return { success: false, error: '当前还没有可安装的新版本' }
+  if (!downloaded || (status !== 'completed' && status !== 'installing'))
+    return { success: false, error: '当前还没有可安装的新版本' }
   if (isOther) return { success: false, error: WRONG_VERSION }
   if (status === 'installing') return { success: true, versionKey, installing: true }
 
   macAutoUpdateInstallStarting = true
   try {
     activeMacUpdatePresenterSession = await getMacUpdatePresenterManager().launch({
-      sourceVersion: shell().app.version, targetVersion: resolveMacAutoUpdateExpectedVersion(request) || expectedVersion, appBundlePath: resolveMacApplicationBundlePath(),
+      sourceVersion: shell().app.version,
+      targetVersion: resolveMacAutoUpdateExpectedVersion(request) || expectedVersion,
+      appBundlePath: resolveMacApplicationBundlePath(),
     })
     setMacAutoUpdateRuntimeState({ status: 'installing', error: '' })
   } catch (error) {
@@ -212,4 +284,6 @@ async function installMacAutoUpdate(given: UpdateTarget) {
   return { success: true, versionKey, presenterReady: true }
 }
 
-export const macAutoUpdateHandlers: Handlers<Pick<typeof desktopChannels, 'macAutoUpdateDownload' | 'installMacAutoUpdate'>> = { macAutoUpdateDownload, installMacAutoUpdate }
+export const macAutoUpdateHandlers: Handlers<
+  Pick<typeof desktopChannels, 'macAutoUpdateDownload' | 'installMacAutoUpdate'>
+> = { macAutoUpdateDownload, installMacAutoUpdate }

@@ -34,7 +34,14 @@ export type PresenterSession = {
   createdAt: string
 }
 export type PresenterLaunch = { sourceVersion?: string; targetVersion?: string; appBundlePath?: string }
-export type AppReadyAnswer = { signaled: boolean; reason?: string; error?: string; sessionId?: string; currentVersion?: string; targetVersion?: string }
+export type AppReadyAnswer = {
+  signaled: boolean
+  reason?: string
+  error?: string
+  sessionId?: string
+  currentVersion?: string
+  targetVersion?: string
+}
 type Options = {
   app: Pick<Application, 'version' | 'isPackaged' | 'paths'>
   platform?: NodeJS.Platform
@@ -45,7 +52,11 @@ export type MacUpdatePresenterManager = ReturnType<typeof createMacUpdatePresent
 
 // ── Texts and places ───────────────────────────────────────────────────────
 
-const sanitizePathSegment = (value: string, fallback = 'unknown') => value.trim().replace(/[^\w.-]+/g, '-').replace(/^-+|-+$/g, '') || fallback
+const sanitizePathSegment = (value: string, fallback = 'unknown') =>
+  value
+    .trim()
+    .replace(/[^\w.-]+/g, '-')
+    .replace(/^-+|-+$/g, '') || fallback
 
 /** Versions are compared without a leading "v" and without what a build adds. */
 const normalizeVersion = (version: string): string => version.trim().replace(/^v/i, '').replace(/\+.*$/s, '')
@@ -60,7 +71,9 @@ export function resolveMacApplicationBundlePath(executable = process.execPath): 
 async function waitForFile(file: string, limitMs = 5000, intervalMs = 60): Promise<boolean> {
   for (const end = performance.now() + limitMs; !fs.existsSync(file);) {
     if (performance.now() >= end) return false
-    await new Promise((resolve) => { setTimeout(resolve, intervalMs) })
+    await new Promise((resolve) => {
+      setTimeout(resolve, intervalMs)
+    })
   }
   return true
 }
@@ -88,19 +101,26 @@ function readJsonFile(file: string): Record<string, unknown> | undefined {
 
 function runTool(tool: string, args: string[], timeout: number, failure: string): void {
   const { status, error, stdout, stderr } = machine().spawnSync(tool, args, { timeout, encoding: 'utf8' })
-  if (error || status !== 0) throw new Error((stderr ?? '').trim() || (stdout ?? '').trim() || messageOf(error, failure))
+  if (error || status !== 0)
+    throw new Error((stderr ?? '').trim() || (stdout ?? '').trim() || messageOf(error, failure))
 }
 
 // ── Manager ────────────────────────────────────────────────────────────────
 
-export function createMacUpdatePresenterManager({ app, platform = machine().platform, arch = machine().arch, log = () => undefined }: Options) {
+export function createMacUpdatePresenterManager({
+  app,
+  platform = machine().platform,
+  arch = machine().arch,
+  log = () => undefined,
+}: Options) {
   const root = path.join(app.paths.data, 'update-presenter')
   const sessions = path.join(root, 'sessions')
   const activeSessionFile = path.join(root, ACTIVE_SESSION_FILE_NAME)
 
-  const resolveBundledPresenterPath = () => (app.isPackaged
-    ? path.join(path.dirname(app.paths.resources), 'Helpers', PRESENTER_APP_NAME)
-    : path.join(app.paths.application, 'resources', 'update-presenter', `darwin-${arch}`, PRESENTER_APP_NAME))
+  const resolveBundledPresenterPath = () =>
+    app.isPackaged
+      ? path.join(path.dirname(app.paths.resources), 'Helpers', PRESENTER_APP_NAME)
+      : path.join(app.paths.application, 'resources', 'update-presenter', `darwin-${arch}`, PRESENTER_APP_NAME)
 
   const checkSessionFolder = (folder: string) => {
     const checked = ensureInsideRoot(sessions, folder)
@@ -123,9 +143,15 @@ export function createMacUpdatePresenterManager({ app, platform = machine().plat
     if (platform !== 'darwin') throw new Error('更新展示进程仅支持 macOS')
     const builtIn = resolveBundledPresenterPath()
     if (!fs.existsSync(executableOf(builtIn))) throw new Error(`未找到内置更新展示进程: ${builtIn}`)
-    const hash = createHash('sha256').update(fs.readFileSync(executableOf(builtIn))).digest('hex').slice(0, 12)
+    const hash = createHash('sha256')
+      .update(fs.readFileSync(executableOf(builtIn)))
+      .digest('hex')
+      .slice(0, 12)
     const helpers = path.join(root, 'helpers')
-    const target = ensureInsideRoot(helpers, path.join(helpers, `${sanitizePathSegment(app.version, 'current')}-${hash}`, PRESENTER_APP_NAME))
+    const target = ensureInsideRoot(
+      helpers,
+      path.join(helpers, `${sanitizePathSegment(app.version, 'current')}-${hash}`, PRESENTER_APP_NAME),
+    )
     if (fs.existsSync(executableOf(target))) return target
 
     const copy = `${target}.copy-${process.pid}-${machine().now()}`
@@ -142,12 +168,28 @@ export function createMacUpdatePresenterManager({ app, platform = machine().plat
     return target
   }
 
-  const startPresenter = (session: PresenterSession) => runTool('/usr/bin/open', [
-    '-n', '-a', session.presenterAppPath, '--args',
-    '--session-dir', session.sessionDirectory, '--app-path', session.appBundlePath,
-    '--source-version', session.sourceVersion, '--target-version', session.targetVersion,
-    '--log-path', path.join(machine().homeDir, 'Library', 'Caches', 'ai.quelvar.client.ShipIt'),
-  ], 5000, '启动更新展示窗口失败')
+  const startPresenter = (session: PresenterSession) =>
+    runTool(
+      '/usr/bin/open',
+      [
+        '-n',
+        '-a',
+        session.presenterAppPath,
+        '--args',
+        '--session-dir',
+        session.sessionDirectory,
+        '--app-path',
+        session.appBundlePath,
+        '--source-version',
+        session.sourceVersion,
+        '--target-version',
+        session.targetVersion,
+        '--log-path',
+        path.join(machine().homeDir, 'Library', 'Caches', 'ai.quelvar.client.ShipIt'),
+      ],
+      5000,
+      '启动更新展示窗口失败',
+    )
 
   /** Answers once the window is on screen. */
   async function launch(wish: PresenterLaunch): Promise<PresenterSession> {
@@ -158,14 +200,20 @@ export function createMacUpdatePresenterManager({ app, platform = machine().plat
     const now = machine().now()
     const sessionId = `${now}-${process.pid}-${randomBytes(6).toString('hex')}`
     const session: PresenterSession = {
-      sessionId, sessionDirectory: checkSessionFolder(path.join(sessions, sessionId)), presenterAppPath, appBundlePath,
-      sourceVersion: readText(wish.sourceVersion) || app.version, targetVersion: readText(wish.targetVersion), createdAt: new Date(now).toISOString(),
+      sessionId,
+      sessionDirectory: checkSessionFolder(path.join(sessions, sessionId)),
+      presenterAppPath,
+      appBundlePath,
+      sourceVersion: readText(wish.sourceVersion) || app.version,
+      targetVersion: readText(wish.targetVersion),
+      createdAt: new Date(now).toISOString(),
     }
     writeJsonFileAtomic(path.join(session.sessionDirectory, 'session.json'), session)
     writeJsonFileAtomic(activeSessionFile, session)
     try {
       startPresenter(session)
-      if (!await waitForFile(path.join(session.sessionDirectory, PRESENTER_READY_FILE_NAME), SHOWN_WITHIN_MS)) throw new Error('更新展示窗口未能及时显示，请重试')
+      if (!(await waitForFile(path.join(session.sessionDirectory, PRESENTER_READY_FILE_NAME), SHOWN_WITHIN_MS)))
+        throw new Error('更新展示窗口未能及时显示，请重试')
     } catch (error) {
       cancelSession(session.sessionDirectory)
       forgetActive(sessionId)
@@ -176,11 +224,15 @@ export function createMacUpdatePresenterManager({ app, platform = machine().plat
   }
 
   /** The installation ended before the client did: the window tells why. */
-  function markInstallFailed(session: Pick<PresenterSession, 'sessionId' | 'sessionDirectory'> | undefined, error: unknown): boolean {
+  function markInstallFailed(
+    session: Pick<PresenterSession, 'sessionId' | 'sessionDirectory'> | undefined,
+    error: unknown,
+  ): boolean {
     if (!session?.sessionDirectory) return false
     try {
       writeJsonFileAtomic(path.join(checkSessionFolder(session.sessionDirectory), INSTALL_FAILED_FILE_NAME), {
-        message: messageOf(error, '安装未能完成，请重新打开 quelvar 后重试。'), failedAt: new Date(machine().now()).toISOString(),
+        message: messageOf(error, '安装未能完成，请重新打开 quelvar 后重试。'),
+        failedAt: new Date(machine().now()).toISOString(),
       })
       forgetActive(session.sessionId)
       return true
@@ -197,13 +249,19 @@ export function createMacUpdatePresenterManager({ app, platform = machine().plat
     const currentVersion = normalizeVersion(readText(running.currentVersion) || app.version)
     const targetVersion = normalizeVersion(readText(active.targetVersion))
     if (currentVersion !== '' && targetVersion !== '' && currentVersion !== targetVersion) {
-      log('stderr', `[mac-update-presenter] app-ready skipped because version mismatched current=${currentVersion} target=${targetVersion}\n`)
+      log(
+        'stderr',
+        `[mac-update-presenter] app-ready skipped because version mismatched current=${currentVersion} target=${targetVersion}\n`,
+      )
       return { signaled: false, reason: 'version-mismatch', currentVersion, targetVersion }
     }
     const sessionId = readText(active.sessionId)
     try {
       const folder = checkSessionFolder(readText(active.sessionDirectory))
-      writeJsonFileAtomic(path.join(folder, APP_READY_FILE_NAME), { version: currentVersion, readyAt: new Date(machine().now()).toISOString() })
+      writeJsonFileAtomic(path.join(folder, APP_READY_FILE_NAME), {
+        version: currentVersion,
+        readyAt: new Date(machine().now()).toISOString(),
+      })
       forgetActive(sessionId)
     } catch (error) {
       return { signaled: false, reason: 'write-failed', error: messageOf(error) }

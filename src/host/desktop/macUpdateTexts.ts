@@ -9,18 +9,23 @@ import { shell } from '../core/shellAccess.ts'
 
 /** How updates of a macOS client are named, described and configured. */
 
-export const resolveMacAutoUpdateExpectedVersion = (request: Record<string, unknown>) => readFirstText(request.latestVersion, request.version)
+export const resolveMacAutoUpdateExpectedVersion = (request: Record<string, unknown>) =>
+  readFirstText(request.latestVersion, request.version)
 export const resolveMacAutoUpdateVersionKey = (request: Record<string, unknown>) =>
   readText(request.versionKey) || `${resolveMacAutoUpdateExpectedVersion(request)}-${readNumber(request.buildNumber)}`
 
 export function normalizeMacAutoUpdateReleaseNotes(notes: unknown): string {
   if (!Array.isArray(notes)) return readText(notes)
-  return notes.map((item: unknown) => {
-    if (!isRecord(item)) return readText(item)
-    const version = readFirstText(item.version, item.versionName)
-    const note = readFirstText(item.note, item.releaseNotes)
-    return version && note ? `[${version}]\n${note}` : version || note
-  }).filter((text) => text !== '').join('\n\n').trim()
+  return notes
+    .map((item: unknown) => {
+      if (!isRecord(item)) return readText(item)
+      const version = readFirstText(item.version, item.versionName)
+      const note = readFirstText(item.note, item.releaseNotes)
+      return version && note ? `[${version}]\n${note}` : version || note
+    })
+    .filter((text) => text !== '')
+    .join('\n\n')
+    .trim()
 }
 
 export const resolveMacAutoUpdateFileName = (filePath: string, { releaseName, version }: Partial<UpdateInformation>) =>
@@ -35,9 +40,15 @@ const MAC_AUTO_UPDATE_CACHE_DIR_NAME = 'quelvar-updater'
 /** What the shell's updater reads. */
 export function ensureMacAutoUpdateConfigFile(feedUrl: string, channel: string): string {
   const { data } = shell().app.paths
-  const file = data ? path.join(data, 'mac-auto-update.yml') : path.join(machine().tmpDir, 'quelvar-mac-auto-update.yml')
+  const file = data
+    ? path.join(data, 'mac-auto-update.yml')
+    : path.join(machine().tmpDir, 'quelvar-mac-auto-update.yml')
   const content = [
-    'provider: generic', `url: ${feedUrl}`, ...(channel === 'latest' ? [] : [`channel: ${channel}`]), `updaterCacheDirName: ${MAC_AUTO_UPDATE_CACHE_DIR_NAME}`, '',
+    'provider: generic',
+    `url: ${feedUrl}`,
+    ...(channel === 'latest' ? [] : [`channel: ${channel}`]),
+    `updaterCacheDirName: ${MAC_AUTO_UPDATE_CACHE_DIR_NAME}`,
+    '',
   ].join('\n')
   try {
     ensureDirSync(path.dirname(file))

@@ -4,7 +4,11 @@ import { machine, pathRulesOf } from '../core/machine.ts'
 /** Also what may stand in quotes and brackets, because addresses are written into HTML and CSS. */
 const encodeSegment = (segment: string) =>
   encodeURIComponent(segment).replace(/[!'()*]/g, (mark) => `%${mark.charCodeAt(0).toString(16).toUpperCase()}`)
-const encodeSegments = (segments: string[]) => segments.filter((segment) => segment !== '').map(encodeSegment).join('/')
+const encodeSegments = (segments: string[]) =>
+  segments
+    .filter((segment) => segment !== '')
+    .map(encodeSegment)
+    .join('/')
 
 const isWindowsPath = (rules: path.PlatformPath) => rules.sep === '\\'
 
@@ -18,7 +22,11 @@ export function encodePreviewHttpFilePath(file: string, rules = pathRulesOf(mach
 }
 
 /** The way back, for a decoded path without its leading slashes. Everything else lies below the root of the preview. */
-export function resolvePreviewHttpFilePath(requested: string, root: string, rules = pathRulesOf(machine().platform)): string {
+export function resolvePreviewHttpFilePath(
+  requested: string,
+  root: string,
+  rules = pathRulesOf(machine().platform),
+): string {
   if (isWindowsPath(rules)) {
     const drive = /^__drive__\/([a-z])(?:\/(.*))?$/is.exec(requested)
     if (drive) return rules.join(`${drive[1]!.toUpperCase()}:\\`, drive[2] ?? '')

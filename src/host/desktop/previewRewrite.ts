@@ -23,7 +23,7 @@ function convertFileAddress(reference: string, addressOf: AddressOf): string {
   url.search = url.hash = ''
   try {
     const address = addressOf(fileURLToPath(url, { windows: isWindows() }))
-    return address && `${address}${search}${hash}` || reference
+    return (address && `${address}${search}${hash}`) || reference
   } catch {
     return reference
   }
@@ -39,20 +39,31 @@ export function rewriteLocalPreviewCssReferences(css: string, addressOf: Address
     const converted = convertLocalFileReferenceToPreviewUrl(reference, addressOf)
     return converted === reference ? found : write(converted)
   }
-  return css
-    // Without quotes it stays without them: inside a style attribute they would end it.
-    .replace(CSS_URL, (found, double: string | undefined, single: string | undefined, bare: string | undefined) => {
-      const quote = double !== undefined ? '"' : single !== undefined ? "'" : ''
-      return rewrite(found, double ?? single ?? bare?.trim() ?? '', (converted) => `url(${quote}${converted}${quote})`)
-    })
-    .replace(CSS_IMPORT, (found, quote: string, reference: string) => rewrite(found, reference, (converted) => `@import ${quote}${converted}${quote}`))
+  return (
+    css
+      // Without quotes it stays without them: inside a style attribute they would end it.
+      .replace(CSS_URL, (found, double: string | undefined, single: string | undefined, bare: string | undefined) => {
+        const quote = double !== undefined ? '"' : single !== undefined ? "'" : ''
+        return rewrite(
+          found,
+          double ?? single ?? bare?.trim() ?? '',
+          (converted) => `url(${quote}${converted}${quote})`,
+        )
+      })
+      .replace(CSS_IMPORT, (found, quote: string, reference: string) =>
+        rewrite(found, reference, (converted) => `@import ${quote}${converted}${quote}`),
+      )
+  )
 }
 
 /** Attributes, and then the CSS of style elements and attributes. */
 export function rewriteLocalPreviewHtmlReferences(html: string, addressOf: AddressOf): string {
-  const withAddresses = html.replace(HTML_ATTRIBUTE, (found, name: string, equals: string, quote: string, reference: string) => {
-    const converted = convertLocalFileReferenceToPreviewUrl(reference, addressOf)
-    return converted === reference ? found : `${name}${equals}${quote}${converted}${quote}`
-  })
+  const withAddresses = html.replace(
+    HTML_ATTRIBUTE,
+    (found, name: string, equals: string, quote: string, reference: string) => {
+      const converted = convertLocalFileReferenceToPreviewUrl(reference, addressOf)
+      return converted === reference ? found : `${name}${equals}${quote}${converted}${quote}`
+    },
+  )
   return rewriteLocalPreviewCssReferences(withAddresses, addressOf)
 }

@@ -42,7 +42,9 @@ const statusOf = async (address: URL | string, init?: RequestInit) => (await fet
 it('shows a document with what lies beside it, and nothing else', async () => {
   const url = await serve()
   expect(await (await fetch(url)).text()).toBe(`<link href="style.css"><img src="${url.origin}/pic.png?v=1#top">`)
-  expect(await (await fetch(new URL('style.css', url))).text()).toBe(`a { background: url(${url.origin}${encodePreviewHttpFilePath(path.join(host.home, 'b.png'))}) }`)
+  expect(await (await fetch(new URL('style.css', url))).text()).toBe(
+    `a { background: url(${url.origin}${encodePreviewHttpFilePath(path.join(host.home, 'b.png'))}) }`,
+  )
   expect((await serve()).search).not.toBe(url.search)
 
   fs.symlinkSync(path.join(host.home, 'secret.txt'), path.join(folder, 'innocent.txt'))
@@ -68,7 +70,7 @@ it('answers no web site that calls itself this machine', async () => {
   const { port, pathname } = await serve()
   const ask = async (hostName: string) => {
     const request = http.get({ port, path: pathname, host: '127.0.0.1', headers: { host: hostName } })
-    const [response] = await once(request, 'response') as [http.IncomingMessage]
+    const [response] = (await once(request, 'response')) as [http.IncomingMessage]
     response.resume()
     return response.statusCode
   }
@@ -85,7 +87,11 @@ describe('parts of a file', () => {
     ['bytes=0-1,5-6', 200, null, 1000],
   ])('%s', async (range, status, contentRange, length) => {
     const answer = await fetch(new URL('img/data.bin', await serve()), { headers: { range } })
-    expect([answer.status, answer.headers.get('content-range'), (await answer.arrayBuffer()).byteLength]).toEqual([status, contentRange, length])
+    expect([answer.status, answer.headers.get('content-range'), (await answer.arrayBuffer()).byteLength]).toEqual([
+      status,
+      contentRange,
+      length,
+    ])
   })
 })
 
@@ -96,7 +102,11 @@ it('ends with the panel, also for who is still reading', async () => {
   const reader = (await fetch(url)).body!.getReader()
   await reader.read()
   previewHandlers.stopLocalHtmlPreview()
-  await expect((async () => { while (!(await reader.read()).done); })()).rejects.toThrow()
+  await expect(
+    (async () => {
+      while (!(await reader.read()).done);
+    })(),
+  ).rejects.toThrow()
   await expect(fetch(url)).rejects.toThrow()
 })
 
@@ -113,9 +123,14 @@ it('shows of the client home only what lies in a workspace', async () => {
   const { DIRIDUZU_HOME, WORKSPACES_DIR } = clientPaths()
   const page = (place: string) => write(path.relative(host.home, path.join(place, 'a.html')), 'page')
   expect(await statusOf(await serve(page(path.join(WORKSPACES_DIR, 'one'))))).toBe(200)
-  expect(await previewHandlers.serveLocalHtmlPreview(page(DIRIDUZU_HOME))).toMatchObject({ success: false, error: expect.stringContaining('工作区') })
+  expect(await previewHandlers.serveLocalHtmlPreview(page(DIRIDUZU_HOME))).toMatchObject({
+    success: false,
+    error: expect.stringContaining('工作区'),
+  })
   fs.symlinkSync(DIRIDUZU_HOME, path.join(host.home, 'elsewhere'))
-  expect(await previewHandlers.serveLocalHtmlPreview(path.join(host.home, 'elsewhere', 'a.html'))).toMatchObject({ success: false })
+  expect(await previewHandlers.serveLocalHtmlPreview(path.join(host.home, 'elsewhere', 'a.html'))).toMatchObject({
+    success: false,
+  })
 })
 
 it.each([
@@ -130,7 +145,10 @@ it('writes addresses that fit where they stand, and takes no longer for a hostil
   const addressOf = (file: string) => `http://x${encodePreviewHttpFilePath(file)}`
   const html = `<div data-src='file:///a%20(1).png' style="background: url( file:///it's.png )"><a href="#x" HREF = "~/a">`
   expect(rewriteLocalPreviewHtmlReferences(html, addressOf)).toBe(
-    `<div data-src='http://x/a%20%281%29.png' style="background: url( file:///it's.png )"><a href="#x" HREF = "http://x${encodePreviewHttpFilePath(path.join(host.home, 'a'))}">`)
+    `<div data-src='http://x/a%20%281%29.png' style="background: url( file:///it's.png )"><a href="#x" HREF = "http://x${encodePreviewHttpFilePath(path.join(host.home, 'a'))}">`,
+  )
   const hostile = `${'url('.repeat(300_000)}${' '.repeat(1_000_000)}${'src='.repeat(300_000)}@import${' '.repeat(1_000_000)}`
-  expect(measureComputing(() => expect(rewriteLocalPreviewHtmlReferences(hostile, addressOf)).toBe(hostile))).toBeLessThan(2000)
+  expect(
+    measureComputing(() => expect(rewriteLocalPreviewHtmlReferences(hostile, addressOf)).toBe(hostile)),
+  ).toBeLessThan(2000)
 })

@@ -38,7 +38,7 @@ let preview: Preview | undefined
 
 /** Answers the port. */
 async function ensurePreviewServer(): Promise<number> {
-  const starting = previewServer ??= startFileServer(answerRequest, closePreviewServer)
+  const starting = (previewServer ??= startFileServer(answerRequest, closePreviewServer))
   const server = await starting.catch(() => undefined)
   if (previewServer !== starting) throw new Error('预览已关闭')
   if (server) return (server.address() as AddressInfo).port
@@ -50,21 +50,32 @@ async function ensurePreviewServer(): Promise<number> {
 export function closePreviewServer(): void {
   const ended = previewServer
   previewServer = preview = undefined
-  ended?.then((server) => {
-    server.close()
-    server.closeAllConnections()
-  }, () => undefined)
+  ended?.then(
+    (server) => {
+      server.close()
+      server.closeAllConnections()
+    },
+    () => undefined,
+  )
 }
 
 /** The client home holds keys and chats: of all that is in it, only agents' workspaces are shown. */
 export function isShowable(file: string): boolean {
   const { DIRIDUZU_HOME, DEFAULT_MAIN_WORKSPACE, WORKSPACES_DIR } = clientPaths()
   const lies = (folder: string) => fs.existsSync(folder) && isRealPathInside(fs.realpathSync(folder), file)
-  return !lies(DIRIDUZU_HOME) || lies(DEFAULT_MAIN_WORKSPACE) || lies(WORKSPACES_DIR) || buildAgentRecordsFromRuntimeConfig().some(({ workspace }) => lies(workspace))
+  return (
+    !lies(DIRIDUZU_HOME) ||
+    lies(DEFAULT_MAIN_WORKSPACE) ||
+    lies(WORKSPACES_DIR) ||
+    buildAgentRecordsFromRuntimeConfig().some(({ workspace }) => lies(workspace))
+  )
 }
 
 /** From now on, this file's folder is what the server shows. */
-export async function serveResolvedLocalPreviewFile(named: string, { html = false } = {}): Promise<{ url: string; path: string }> {
+export async function serveResolvedLocalPreviewFile(
+  named: string,
+  { html = false } = {},
+): Promise<{ url: string; path: string }> {
   requireFile(named)
   const file = fs.realpathSync(named)
   if (html) requireKind(file, HTML)
@@ -80,7 +91,12 @@ export async function serveResolvedLocalPreviewFile(named: string, { html = fals
 
 /** The file that a request means, if it lies in the folder that is shown. */
 function findRequestedFile({ url = '' }: IncomingMessage, { file: shown, folder, root }: Preview): string {
-  const requested = url.replace(/[?#].*$/s, '').split('/').map(decodeIfPossible).join('/').replace(/^\/+/, '')
+  const requested = url
+    .replace(/[?#].*$/s, '')
+    .split('/')
+    .map(decodeIfPossible)
+    .join('/')
+    .replace(/^\/+/, '')
   const file = resolvePreviewHttpFilePath(requested, root)
   if (file !== folder && !isRealPathInside(folder, file)) throw new Refusal(403, 'Forbidden')
   if (!isFile(file)) throw new Refusal(404, 'Not Found')
@@ -102,20 +118,37 @@ async function answerRequest(request: IncomingMessage, response: ServerResponse)
   const { size } = await fs.promises.stat(file)
   const headers = { 'Content-Type': resolvePreviewServerContentType(file), ...NO_STORE }
   // A page and what belongs to it may be in an encoding of their own. All that is text goes out as UTF-8, as the type says.
-  const isRewritten = request.method === 'GET' && request.headers.range === undefined && size <= LOCAL_PREVIEW_REWRITE_MAX_BYTES
-    && headers['Content-Type'].endsWith('charset=utf-8')
+  const isRewritten =
+    request.method === 'GET' &&
+    request.headers.range === undefined &&
+    size <= LOCAL_PREVIEW_REWRITE_MAX_BYTES &&
+    headers['Content-Type'].endsWith('charset=utf-8')
   if (!isRewritten) return sendFile(request, response, file, size, headers)
-  const bytes = await fs.promises.readFile(file).catch(() => { throw new Refusal(500, 'Failed to read local preview file') })
-  const body = Buffer.from(rewriteReferences(file, decodeWebText(bytes), (place) => `http://127.0.0.1:${port}${encodePreviewHttpFilePath(place)}`))
+  const bytes = await fs.promises.readFile(file).catch(() => {
+    throw new Refusal(500, 'Failed to read local preview file')
+  })
+  const body = Buffer.from(
+    rewriteReferences(
+      file,
+      decodeWebText(bytes),
+      (place) => `http://127.0.0.1:${port}${encodePreviewHttpFilePath(place)}`,
+    ),
+  )
   response.writeHead(200, { ...headers, 'Content-Length': body.length }).end(body)
 }
 
 // ── Requests of the page ───────────────────────────────────────────────────
 
-export const previewHandlers: Handlers<Pick<typeof desktopChannels, 'serveLocalHtmlPreview' | 'stopLocalHtmlPreview'>> = {
-  serveLocalHtmlPreview: (request) => answer(() => serveResolvedLocalPreviewFile(findDocument(request, HTML).path, { html: true }), {}, '加载本地 HTML 预览失败'),
-  stopLocalHtmlPreview() {
-    closePreviewServer()
-    return { success: true }
-  },
-}
+export const previewHandlers: Handlers<Pick<typeof desktopChannels, 'serveLocalHtmlPreview' | 'stopLocalHtmlPreview'>> =
+  {
+    serveLocalHtmlPreview: (request) =>
+      answer(
+        () => serveResolvedLocalPreviewFile(findDocument(request, HTML).path, { html: true }),
+        {},
+        '加载本地 HTML 预览失败',
+      ),
+    stopLocalHtmlPreview() {
+      closePreviewServer()
+      return { success: true }
+    },
+  }

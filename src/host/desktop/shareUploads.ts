@@ -23,8 +23,13 @@ async function upload(file: string, request: ShareUploadRequest, extension: stri
   const { apiBaseUrl, token, scene, fileStem, timeoutMs } = readRecord(request)
   const stem = readText(fileStem) || standardStem
   const { url, key } = await uploadLocalFileToOss(file, {
-    apiBaseUrl: readText(apiBaseUrl), token: readText(token), scene: readText(scene) || 'CONVERSATION_SHARE', timeoutMs: readNumber(timeoutMs) || 45_000,
-    extension, ...(stem === '' ? {} : { fileStem: stem }), ...(objectId === '' ? {} : { objectId }),
+    apiBaseUrl: readText(apiBaseUrl),
+    token: readText(token),
+    scene: readText(scene) || 'CONVERSATION_SHARE',
+    timeoutMs: readNumber(timeoutMs) || 45_000,
+    extension,
+    ...(stem === '' ? {} : { fileStem: stem }),
+    ...(objectId === '' ? {} : { objectId }),
   })
   return { url: url.trim(), key: key.trim() }
 }
@@ -34,7 +39,14 @@ const MOST_FILES = 200
 const LARGEST_FILE_BYTES = 500 * 1024 * 1024
 
 /** Uploads a file; a page with all that it loads. */
-async function uploadPart(file: string, request: ShareUploadRequest, extension: string, stem: string, site: Site, objectId: string) {
+async function uploadPart(
+  file: string,
+  request: ShareUploadRequest,
+  extension: string,
+  stem: string,
+  site: Site,
+  objectId: string,
+) {
   if (!HTML.extensions.includes(extension.toLowerCase())) return upload(file, request, extension, stem, objectId)
   const wholePage = path.join(machine().tmpDir, `brimlet-share-${randomBytes(8).toString('hex')}${extension}`)
   try {
@@ -61,7 +73,9 @@ async function uploadLocalHtmlShare(request: ShareUploadRequest) {
   const stemOf = (part: string) => (parts.get(part) === first ? wishedStem : path.parse(part).name)
   const site: Site = {
     root: path.dirname(file),
-    miss: (reference) => { missing.add(decodeIfPossible(reference)) },
+    miss: (reference) => {
+      missing.add(decodeIfPossible(reference))
+    },
     addressOf(named) {
       const part = fs.realpathSync(named)
       if (!parts.has(part) && (parts.size > MOST_FILES || fs.statSync(part).size > LARGEST_FILE_BYTES)) return undefined
@@ -75,21 +89,36 @@ async function uploadLocalHtmlShare(request: ShareUploadRequest) {
   // The list grows while it is gone through.
   for (const [part, objectId] of parts) {
     if (objectId === first) continue
-    const { key } = await uploadPart(part, unnamed, path.extname(part), stemOf(part), site, objectId).catch(() => ({ key: undefined }))
+    const { key } = await uploadPart(part, unnamed, path.extname(part), stemOf(part), site, objectId).catch(() => ({
+      key: undefined,
+    }))
     if (key === undefined || folderOf(key) !== folderOf(page.key)) site.miss(path.basename(part))
   }
   return { path: file, size, mtimeMs, ...page, missing: [...missing] }
 }
 
 const FILE_TYPES: ReadonlyMap<string, SharedDocument['fileType']> = new Map([
-  ['.md', 'markdown'], ['.markdown', 'markdown'], ['.mdx', 'markdown'], ['.pdf', 'pdf'], ['.docx', 'word'], ['.xlsx', 'excel'], ['.xls', 'excel'],
-  ...['.png', '.jpg', '.jpeg', '.gif', '.webp', '.bmp', '.svg', '.avif'].map((extension) => [extension, 'image'] as const),
-  ...['.mp4', '.webm', '.mov', '.m4v'].map((extension) => [extension, 'video'] as const), ...['.mp3', '.wav', '.ogg', '.m4a', '.aac', '.flac'].map((extension) => [extension, 'audio'] as const),
+  ['.md', 'markdown'],
+  ['.markdown', 'markdown'],
+  ['.mdx', 'markdown'],
+  ['.pdf', 'pdf'],
+  ['.docx', 'word'],
+  ['.xlsx', 'excel'],
+  ['.xls', 'excel'],
+  ...['.png', '.jpg', '.jpeg', '.gif', '.webp', '.bmp', '.svg', '.avif'].map(
+    (extension) => [extension, 'image'] as const,
+  ),
+  ...['.mp4', '.webm', '.mov', '.m4v'].map((extension) => [extension, 'video'] as const),
+  ...['.mp3', '.wav', '.ogg', '.m4a', '.aac', '.flac'].map((extension) => [extension, 'audio'] as const),
 ])
 
 /** A preview that is not there never stops the share. */
-async function readPreview(file: string, size: number): Promise<Pick<SharedDocument, 'previewContent' | 'previewUnavailableReason'>> {
-  if (size > LONGEST_PREVIEW_BYTES) return { previewContent: '', previewUnavailableReason: '文档过大，暂不支持预览超过 2MB 的 Markdown 文件' }
+async function readPreview(
+  file: string,
+  size: number,
+): Promise<Pick<SharedDocument, 'previewContent' | 'previewUnavailableReason'>> {
+  if (size > LONGEST_PREVIEW_BYTES)
+    return { previewContent: '', previewUnavailableReason: '文档过大，暂不支持预览超过 2MB 的 Markdown 文件' }
   try {
     return { previewContent: decodeReadably(await fs.promises.readFile(file)), previewUnavailableReason: '' }
   } catch (error) {
@@ -103,8 +132,18 @@ async function uploadLocalShareFile(request: ShareUploadRequest): Promise<Shared
   const fileType = FILE_TYPES.get(extension)
   if (!fileType) throw new Error('仅支持上传 Markdown、Excel、Word 和 PDF 文件')
   const { size, mtimeMs } = requireFile(file, '本地文件不存在', '本地文件路径无效')
-  const preview = fileType === 'markdown' ? await readPreview(file, size) : { previewContent: '', previewUnavailableReason: '' }
-  return { path: file, name: path.basename(file), extension, fileType, size, mtimeMs, ...await upload(file, request, extension), ...preview }
+  const preview =
+    fileType === 'markdown' ? await readPreview(file, size) : { previewContent: '', previewUnavailableReason: '' }
+  return {
+    path: file,
+    name: path.basename(file),
+    extension,
+    fileType,
+    size,
+    mtimeMs,
+    ...(await upload(file, request, extension)),
+    ...preview,
+  }
 }
 
 export const shareHandlers: Handlers<Pick<typeof desktopChannels, 'uploadLocalHtmlShare' | 'uploadLocalShareFile'>> = {

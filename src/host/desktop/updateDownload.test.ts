@@ -23,7 +23,11 @@ const events = vi.spyOn(page, 'announce').mockReturnValue()
 beforeEach(async () => {
   const spawn = ((_command: string, args: string[], { env }: { env: Record<string, string> }) => {
     variables = env
-    const child = Object.assign(new EventEmitter(), { pid: undefined, stdout: new EventEmitter(), stderr: new EventEmitter() })
+    const child = Object.assign(new EventEmitter(), {
+      pid: undefined,
+      stdout: new EventEmitter(),
+      stderr: new EventEmitter(),
+    })
     scripts.push(args.at(-1)!)
     const { stdout = '', stderr = '', code = 0 } = answer(args.at(-1)!)
     setImmediate(() => {
@@ -34,10 +38,12 @@ beforeEach(async () => {
     return child
   }) as unknown as Machine['spawn']
   host = createHostFixture({ platform: 'win32', spawn })
-  server = http.createServer((request, response) => {
-    if (request.url?.includes('missing')) response.statusCode = 404
-    response.end('package')
-  }).listen(0, '127.0.0.1')
+  server = http
+    .createServer((request, response) => {
+      if (request.url?.includes('missing')) response.statusCode = 404
+      response.end('package')
+    })
+    .listen(0, '127.0.0.1')
   await once(server, 'listening')
   address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 })
@@ -49,23 +55,43 @@ afterEach(() => {
 })
 
 const download = (versionKey: string, file = 'Setup%202.exe') =>
-  downloadRemoteFile({ url: `${address}/u/${file}`, downloadKind: 'update', versionKey, preferTemporaryDirectory: true })
+  downloadRemoteFile({
+    url: `${address}/u/${file}`,
+    downloadKind: 'update',
+    versionKey,
+    preferTemporaryDirectory: true,
+  })
 
 it('remembers the finished package of a version until its file is gone', async () => {
   const filePath = path.join(machine().tmpDir, 'Setup 2.exe')
-  expect(await download('2-1')).toEqual({ success: true, versionKey: '2-1', filePath, directoryPath: machine().tmpDir, fileName: 'Setup 2.exe' })
+  expect(await download('2-1')).toEqual({
+    success: true,
+    versionKey: '2-1',
+    filePath,
+    directoryPath: machine().tmpDir,
+    fileName: 'Setup 2.exe',
+  })
   expect(events.mock.calls.at(-1)).toMatchObject(['onUpdateDownloadProgress', { status: 'completed' }])
 
   expect(await download('3-1', 'missing.exe')).toEqual({ success: false, error: '下载失败，HTTP 404' })
   expect(resolvePersistedDownloadedUpdateState('3-1').state).toBeNull()
-  expect(resolvePersistedDownloadedUpdateState({ versionKey: '2-1' }).state).toMatchObject({ filePath, platform: 'windows', status: 'completed', percent: 100 })
+  expect(resolvePersistedDownloadedUpdateState({ versionKey: '2-1' }).state).toMatchObject({
+    filePath,
+    platform: 'windows',
+    status: 'completed',
+    percent: 100,
+  })
   fs.rmSync(filePath)
   expect(resolvePersistedDownloadedUpdateState('').state).toBeNull()
   expect(fs.existsSync(clientPaths().BRIMLET_UPDATE_DOWNLOAD_STATE_PATH)).toBe(false)
 })
 
 it('saves a file under its own name where the address has none', async () => {
-  const saved = await downloadRemoteFile({ url: `${address}/api/7f3a`, name: '../K 线.png', preferTemporaryDirectory: true })
+  const saved = await downloadRemoteFile({
+    url: `${address}/api/7f3a`,
+    name: '../K 线.png',
+    preferTemporaryDirectory: true,
+  })
   expect(saved).toMatchObject({ success: true, fileName: 'K 线.png', directoryPath: machine().tmpDir })
 })
 
@@ -97,6 +123,13 @@ it('starts an installer only with the signature of this client, and hands its pa
   expect(scripts.join()).not.toContain('calc')
   expect(Object.values(variables)).toContain(installer)
 
-  answer = (script) => (script.includes('AuthenticodeSignature') ? { stdout: 'same-signer' } : { stderr: 'The operation was canceled by the user.', code: 1 })
-  expect(await install()).toEqual({ success: false, userDeclinedElevation: true, error: '已取消管理员授权，无法继续当前目录下的自动升级' })
+  answer = (script) =>
+    script.includes('AuthenticodeSignature')
+      ? { stdout: 'same-signer' }
+      : { stderr: 'The operation was canceled by the user.', code: 1 }
+  expect(await install()).toEqual({
+    success: false,
+    userDeclinedElevation: true,
+    error: '已取消管理员授权，无法继续当前目录下的自动升级',
+  })
 })

@@ -70,17 +70,28 @@ function clearBrimletUpdateDownloadState(versionKey = ''): boolean {
 }
 
 /** The finished package of that version, while it is still there. */
-export function resolvePersistedDownloadedUpdateState(request: unknown): { success: true; state: DownloadedUpdate | null } {
+export function resolvePersistedDownloadedUpdateState(request: unknown): {
+  success: true
+  state: DownloadedUpdate | null
+} {
   const versionKey = readText(typeof request === 'string' ? request : readRecord(request).versionKey)
   const record = readBrimletUpdateDownloadState()
-  if (record.versionKey === '' || record.filePath === '' || (versionKey !== '' && versionKey !== record.versionKey)) return { success: true, state: null }
+  if (record.versionKey === '' || record.filePath === '' || (versionKey !== '' && versionKey !== record.versionKey))
+    return { success: true, state: null }
   const filePath = findPackage(record.filePath)
   if (filePath === '') {
     clearBrimletUpdateDownloadState(record.versionKey)
     return { success: true, state: null }
   }
   const { platform } = record
-  return { success: true, state: { ...writeBrimletUpdateDownloadState({ platform, versionKey: record.versionKey, filePath }), status: 'completed', percent: 100 } }
+  return {
+    success: true,
+    state: {
+      ...writeBrimletUpdateDownloadState({ platform, versionKey: record.versionKey, filePath }),
+      status: 'completed',
+      percent: 100,
+    },
+  }
 }
 
 function findPackage(stored: string): string {
@@ -100,11 +111,13 @@ const FAILED = '下载失败'
 /** Nobody on the way may exchange a program that will be installed. */
 function readAddress(address: string, isUpdate: boolean): URL {
   const url = readDownloadAddress(address)
-  if (isUpdate && url.protocol === 'http:' && !isLoopbackHostname(url.hostname)) throw new Error('更新包只能通过 https 下载')
+  if (isUpdate && url.protocol === 'http:' && !isLoopbackHostname(url.hostname))
+    throw new Error('更新包只能通过 https 下载')
   return url
 }
 
-const chooseFolder = async (mayUseTemporary: boolean) => (mayUseTemporary && isWindows() ? machine().tmpDir : chooseDownloadFolder('选择下载目录'))
+const chooseFolder = async (mayUseTemporary: boolean) =>
+  mayUseTemporary && isWindows() ? machine().tmpDir : chooseDownloadFolder('选择下载目录')
 
 export async function downloadRemoteFile(request: string | RemoteFileRequest) {
   const { url: given, ...wish } = typeof request === 'string' ? { url: request } : readRecord(request)
@@ -116,18 +129,30 @@ export async function downloadRemoteFile(request: string | RemoteFileRequest) {
     const url = readAddress(address, isUpdate)
     const folder = await chooseFolder(wish.preferTemporaryDirectory === true)
     if (!folder) return { success: false, canceled: true }
-    return await withFreeDownloadPath(folder, cleanFileName(readText(wish.name).split(/[\\/]/).at(-1) || lastNameOf(url), DEFAULT_NAME), async (filePath) => {
-      const target = { filePath, directoryPath: path.dirname(filePath), fileName: path.basename(filePath) }
-      if (isUpdate) await downloadUpdate(url.href, versionKey, target, (progress) => announce('onUpdateDownloadProgress', { downloadKind, versionKey, url: address, ...target, ...progress }))
-      else await downloadFile(url.href, filePath)
-      return { success: true, ...target, versionKey }
-    })
+    return await withFreeDownloadPath(
+      folder,
+      cleanFileName(readText(wish.name).split(/[\\/]/).at(-1) || lastNameOf(url), DEFAULT_NAME),
+      async (filePath) => {
+        const target = { filePath, directoryPath: path.dirname(filePath), fileName: path.basename(filePath) }
+        if (isUpdate)
+          await downloadUpdate(url.href, versionKey, target, (progress) =>
+            announce('onUpdateDownloadProgress', { downloadKind, versionKey, url: address, ...target, ...progress }),
+          )
+        else await downloadFile(url.href, filePath)
+        return { success: true, ...target, versionKey }
+      },
+    )
   } catch (error) {
     return { success: false, error: messageOf(error, FAILED) }
   }
 }
 
-async function downloadUpdate(url: string, versionKey: string, target: LocalFile, report: (progress: UpdateProgress) => void): Promise<void> {
+async function downloadUpdate(
+  url: string,
+  versionKey: string,
+  target: LocalFile,
+  report: (progress: UpdateProgress) => void,
+): Promise<void> {
   try {
     clearBrimletUpdateDownloadState(versionKey)
     await downloadFile(url, target.filePath, { onProgress: report })

@@ -33,7 +33,10 @@ function createCaptureTask(senderId: number, requestId: string): CaptureTask {
   const end = Promise.withResolvers<never>()
   end.promise.catch(() => undefined)
   const task: CaptureTask = {
-    senderId, requestId, canceled: false, captureWindow: undefined,
+    senderId,
+    requestId,
+    canceled: false,
+    captureWindow: undefined,
     async race(step, limitMs = LONGEST_STEP_MS, lateText = '网页封面截取失败') {
       step.catch(() => undefined)
       const late = Promise.withResolvers<never>()
@@ -58,7 +61,9 @@ function createCaptureTask(senderId: number, requestId: string): CaptureTask {
 /** Page 0 stands for every page, an empty id for every capture. Answers how many were running. */
 function cancelWebsiteCoverCaptureTasks(senderId = 0, requestId = ''): number {
   return [...websiteCoverCaptureTasks.values()]
-    .filter((task) => (senderId === 0 || task.senderId === senderId) && (requestId === '' || task.requestId === requestId))
+    .filter(
+      (task) => (senderId === 0 || task.senderId === senderId) && (requestId === '' || task.requestId === requestId),
+    )
     .filter((task) => task.cancel()).length
 }
 
@@ -76,7 +81,11 @@ function configureWebsiteCoverCaptureSession(session: StorageSession): void {
 
 /** A window that comes up after the capture was canceled goes at once. */
 async function openWindow(task: CaptureTask, size: Size): Promise<CaptureWindow> {
-  const window = await shell().createCaptureWindow({ ...size, partition: WEBSITE_COVER_CAPTURE_PARTITION, backgroundColor: '#ffffff' })
+  const window = await shell().createCaptureWindow({
+    ...size,
+    partition: WEBSITE_COVER_CAPTURE_PARTITION,
+    backgroundColor: '#ffffff',
+  })
   task.captureWindow = window
   if (task.canceled) window.destroy()
   return window
@@ -90,19 +99,36 @@ async function capture(task: CaptureTask, url: string, size: Size, loadMs: numbe
   await task.race(window.load(url), loadMs, '网页加载超时，请检查链接后重试')
   await task.race(window.insertStyleSheet(hideScrollBars).catch(() => undefined))
   const visit = await task.race(window.runScript(VISIT_WHOLE_PAGE).catch(() => undefined))
-  await task.race(new Promise((resolve) => { setTimeout(resolve, 250) }))
+  await task.race(
+    new Promise((resolve) => {
+      setTimeout(resolve, 250)
+    }),
+  )
 
   await task.race(window.debug('Page.enable'))
   await task.race(window.debug('Emulation.setScrollbarsHidden', { hidden: true }).catch(() => undefined))
   const { area, scale } = planCover(size, readRecord(visit), await task.race(window.debug('Page.getLayoutMetrics')))
-  const { data } = await task.race(window.debug('Page.captureScreenshot', {
-    format: 'jpeg', quality: JPEG_QUALITY, fromSurface: true, captureBeyondViewport: true, optimizeForSpeed: true, clip: { x: 0, y: 0, ...area, scale },
-  }))
+  const { data } = await task.race(
+    window.debug('Page.captureScreenshot', {
+      format: 'jpeg',
+      quality: JPEG_QUALITY,
+      fromSurface: true,
+      captureBeyondViewport: true,
+      optimizeForSpeed: true,
+      clip: { x: 0, y: 0, ...area, scale },
+    }),
+  )
   const base64 = readText(data)
   if (base64 === '') throw new Error('网页未生成可用画面')
   const scaled = (side: number) => Math.max(1, Math.round(side * scale))
   return {
-    mimeType: 'image/jpeg', base64, width: scaled(area.width), height: scaled(area.height), fullPageWidth: area.width, fullPageHeight: area.height, url,
+    mimeType: 'image/jpeg',
+    base64,
+    width: scaled(area.width),
+    height: scaled(area.height),
+    fullPageWidth: area.width,
+    fullPageHeight: area.height,
+    url,
   }
 }
 
@@ -123,9 +149,11 @@ async function captureWebsiteCover(page: AskingPage, request: WebsiteCoverReques
   websiteCoverCaptureTasks.set(key, task)
   const stopWatching = page.onGone(task.cancel)
   try {
-    return { success: true, ...await capture(task, url.href, size, within(wish.timeoutMs, 8000, 45_000, 25_000)) }
+    return { success: true, ...(await capture(task, url.href, size, within(wish.timeoutMs, 8000, 45_000, 25_000))) }
   } catch (error) {
-    return task.canceled ? { success: false, canceled: true, error: CANCELED_TEXT } : { success: false, error: messageOf(error, '网页封面截取失败') }
+    return task.canceled
+      ? { success: false, canceled: true, error: CANCELED_TEXT }
+      : { success: false, error: messageOf(error, '网页封面截取失败') }
   } finally {
     stopWatching()
     // Also a window that is still coming up goes with it.
@@ -134,9 +162,12 @@ async function captureWebsiteCover(page: AskingPage, request: WebsiteCoverReques
   }
 }
 
-export const websiteCoverHandlers: Handlers<Pick<typeof desktopChannels, 'captureWebsiteCover' | 'cancelWebsiteCoverCapture'>> = {
+export const websiteCoverHandlers: Handlers<
+  Pick<typeof desktopChannels, 'captureWebsiteCover' | 'cancelWebsiteCoverCapture'>
+> = {
   captureWebsiteCover,
   cancelWebsiteCoverCapture: (page, request) => ({
-    success: true, canceled: cancelWebsiteCoverCaptureTasks(page.id, readText(readRecord(request).requestId)) > 0,
+    success: true,
+    canceled: cancelWebsiteCoverCaptureTasks(page.id, readText(readRecord(request).requestId)) > 0,
   }),
 }

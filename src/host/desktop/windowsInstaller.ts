@@ -18,9 +18,14 @@ if ($isValid -and $package.SignerCertificate.Subject -ceq $client.SignerCertific
 
 /** Windows itself says whether a program is signed, whole, and by whom. A client without a signature installs nothing. */
 async function hasSignatureOfThisClient(program: string, client: string): Promise<boolean> {
-  const { stdout } = await runCommandSilent(getWindowsPowerShellExecutablePath(), ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command', SAME_SIGNER], {
-    timeoutMs: 30_000, env: { QUELVAR_PACKAGE: program, QUELVAR_CLIENT: client },
-  })
+  const { stdout } = await runCommandSilent(
+    getWindowsPowerShellExecutablePath(),
+    ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command', SAME_SIGNER],
+    {
+      timeoutMs: 30_000,
+      env: { QUELVAR_PACKAGE: program, QUELVAR_CLIENT: client },
+    },
+  )
   return stdout.trim() === 'same-signer'
 }
 
@@ -41,20 +46,30 @@ export async function installDownloadedUpdate(request: string | { filePath: stri
   let installer: string
   try {
     installer = findInstaller(typeof request === 'string' ? request : request?.filePath)
-    if (!await hasSignatureOfThisClient(installer, client)) throw new Error('更新安装包的数字签名无效，已停止安装，请重新下载')
+    if (!(await hasSignatureOfThisClient(installer, client)))
+      throw new Error('更新安装包的数字签名无效，已停止安装，请重新下载')
   } catch (error) {
     return { success: false, error: messageOf(error, '未找到更新安装包') }
   }
   try {
     const elevated = shouldElevateWindowsInstallerLaunch(folder)
     await launchWindowsProcessViaPowerShell(installer, ['--updated'], {
-      cwd: path.dirname(installer), elevated, timeoutMs: elevated ? 30_000 : 15_000, ...(fs.existsSync(folder) ? { rest: `/D=${folder}` } : {}),
+      cwd: path.dirname(installer),
+      elevated,
+      timeoutMs: elevated ? 30_000 : 15_000,
+      ...(fs.existsSync(folder) ? { rest: `/D=${folder}` } : {}),
     })
-    const message = elevated ? '更新安装程序已启动，请在 UAC 弹窗中授权后继续安装' : '更新安装程序已启动，后续进度会在安装窗口中显示'
+    const message = elevated
+      ? '更新安装程序已启动，请在 UAC 弹窗中授权后继续安装'
+      : '更新安装程序已启动，后续进度会在安装窗口中显示'
     return { success: true, launched: true, mode: 'installer-ui', elevated, message }
   } catch (error) {
     const text = messageOf(error, '启动更新安装失败')
     const userDeclinedElevation = DECLINED.test(text)
-    return { success: false, userDeclinedElevation, error: userDeclinedElevation ? '已取消管理员授权，无法继续当前目录下的自动升级' : text }
+    return {
+      success: false,
+      userDeclinedElevation,
+      error: userDeclinedElevation ? '已取消管理员授权，无法继续当前目录下的自动升级' : text,
+    }
   }
 }

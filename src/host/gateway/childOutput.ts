@@ -53,5 +53,7 @@ export function onceChildEnded(child: ChildProcess, listener: (end: ChildEnd) =>
 
 /** A child that never ran. Later errors, such as a signal that could not be sent, say nothing of its life. */
 export function onceChildFailed(child: ChildProcess, listener: (error: Error) => void): void {
-  child.on('error', (error) => { if (child.pid === undefined) listener(error) })
+  child.on('error', (error) => {
+    if (child.pid === undefined) listener(error)
+  })
 }

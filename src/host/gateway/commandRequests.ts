@@ -12,7 +12,13 @@ import { isMac, isWindows, machine } from '../core/machine.ts'
 import { messageOf } from '../core/failures.ts'
 import { shell } from '../core/shellAccess.ts'
 import { laterSteps } from '../core/laterSteps.ts'
-import { isDiriDuzuCommandLike, runCommandNoSudo, runStrictManagedDiriDuzu, tokenizeShellCommandLine, type RunResult } from '../runtime/commands.ts'
+import {
+  isDiriDuzuCommandLike,
+  runCommandNoSudo,
+  runStrictManagedDiriDuzu,
+  tokenizeShellCommandLine,
+  type RunResult,
+} from '../runtime/commands.ts'
 import { invalidateDetectEnvCache } from '../core/reportCache.ts'
 import { buildEnv } from '../runtime/environment.ts'
 import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'
@@ -20,7 +26,12 @@ import { rewriteLegacyDiriDuzuReferencesInMigratedSkills } from '../runtime/lega
 import { refreshAgentWorkspaceCoreRuleInjectionsInHome } from '../runtime/workspaceRules.ts'
 import { resolveGatewayConnectionInfo, resolveGatewayEndpoint } from './connectionInfo.ts'
 import {
-  buildOpenableDashboardUrl, clearCurrentDashboardUrl, currentDashboardUrl, extractGatewayDashboardUrlFromText, isGatewayConsoleAddress, updateCurrentDashboardUrl,
+  buildOpenableDashboardUrl,
+  clearCurrentDashboardUrl,
+  currentDashboardUrl,
+  extractGatewayDashboardUrlFromText,
+  isGatewayConsoleAddress,
+  updateCurrentDashboardUrl,
 } from './consoleAddress.ts'
 import { closeGatewayControlRpc } from './controlConnection.ts'
 import { readWindowsGatewayLockState } from './lockFile.ts'
@@ -29,7 +40,11 @@ import { expectOwnPort, FOREIGN_GATEWAY_TEXT, isServedByAnotherUser } from './po
 import { checkHttpServiceAccessible, waitForPortRelease } from './probes.ts'
 import { readProcessCommand } from './processDiscovery.ts'
 import {
-  lockOwnerIfGateway, stopPosixManagedGatewayRun, stopWindowsManagedGatewayRun, WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS, type GatewayStopResult,
+  lockOwnerIfGateway,
+  stopPosixManagedGatewayRun,
+  stopWindowsManagedGatewayRun,
+  WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS,
+  type GatewayStopResult,
 } from './stop.ts'
 import { GATEWAY_RUN_ARGS, releaseDiriduzuProcess, signalDiriduzuProcess } from './trackedProcess.ts'
 import { cleanupWindowsGatewayPartialUninstall } from './windowsLegacy.ts'
@@ -48,7 +63,9 @@ export async function onboard(request: OnboardRequest): Promise<Answer> {
   foreseeGatewayStart()
   if (isWindows()) {
     const cleanup = await cleanupWindowsGatewayPartialUninstall({
-      diriduzuCommand: resolveWindowsDiriDuzuCommand(), env: buildEnv({ CUSTOM_API_KEY: apiKey, OPENAI_API_KEY: apiKey }), log: true,
+      diriduzuCommand: resolveWindowsDiriDuzuCommand(),
+      env: buildEnv({ CUSTOM_API_KEY: apiKey, OPENAI_API_KEY: apiKey }),
+      log: true,
     })
     if (!('skipped' in cleanup)) invalidateDetectEnvCache()
   }
@@ -64,12 +81,16 @@ export async function onboard(request: OnboardRequest): Promise<Answer> {
   if (created) logLine(`已创建 Gateway 设备身份: ${identity.deviceId} ✓`)
   else if (repaired) logLine(`已修复 Gateway 设备身份: ${identity.deviceId} ✓`)
   try {
-    const { available, hydrated } = await laterSteps.hydrateBundledDiriDuzuMessagingPlugins({ reason: 'onboard', refreshRegistry: false })
+    const { available, hydrated } = await laterSteps.hydrateBundledDiriDuzuMessagingPlugins({
+      reason: 'onboard',
+      refreshRegistry: false,
+    })
     if (available && hydrated) logLine('已预置飞书/微信 DiriDuzu 插件 ✓')
   } catch (error) {
     logLine(`预置飞书/微信插件失败：${messageOf(error)}`, 'stderr')
   }
-  if (isWindows()) logLine(`Windows Gateway 维持托管前台模式：${[resolveWindowsDiriDuzuCommand(), ...GATEWAY_RUN_ARGS].join(' ')}`)
+  if (isWindows())
+    logLine(`Windows Gateway 维持托管前台模式：${[resolveWindowsDiriDuzuCommand(), ...GATEWAY_RUN_ARGS].join(' ')}`)
   if (isMac()) logLine('macOS Gateway 已切换为按需临时运行模式，无需安装常驻守护进程。')
   invalidateDetectEnvCache()
   logLine('DiriDuzu 初始化后处理完成 ✓')
@@ -80,7 +101,10 @@ export async function onboard(request: OnboardRequest): Promise<Answer> {
 
 export async function openGatewayConsole(): Promise<Answer<CommandOutput & { url: string }>> {
   try {
-    const output = await runStrictManagedDiriDuzu(['dashboard', '--no-open'], { label: 'DiriDuzu dashboard', timeoutMs: 45_000 })
+    const output = await runStrictManagedDiriDuzu(['dashboard', '--no-open'], {
+      label: 'DiriDuzu dashboard',
+      timeoutMs: 45_000,
+    })
     const printed = extractGatewayDashboardUrlFromText(`${output.stdout}\n${output.stderr}`)
     const url = updateCurrentDashboardUrl(buildOpenableDashboardUrl(printed || currentDashboardUrl()))
     // The address carries the token.
@@ -96,15 +120,22 @@ export async function runDoctorFix(): Promise<DoctorAnswer> {
   try {
     logLine('正在执行 DiriDuzu 自愈修复：diriduzu doctor --fix')
     const output = await runStrictManagedDiriDuzu(['doctor', '--fix'], {
-      label: 'DiriDuzu doctor --fix', timeoutMs: 120_000, streamLogs: true, logVersionMetaRepair: true,
+      label: 'DiriDuzu doctor --fix',
+      timeoutMs: 120_000,
+      streamLogs: true,
+      logVersionMetaRepair: true,
     })
     const referenceRewrite = await rewriteLegacyDiriDuzuReferencesInMigratedSkills()
     if (referenceRewrite.updatedFiles > 0) {
-      logLine(`已修正旧版 .diriduzu 路径引用：${referenceRewrite.updatedFiles} 个文件，${referenceRewrite.replacements} 处。`)
+      logLine(
+        `已修正旧版 .diriduzu 路径引用：${referenceRewrite.updatedFiles} 个文件，${referenceRewrite.replacements} 处。`,
+      )
     }
-    if (referenceRewrite.errors.length > 0) logLine(`旧版路径引用修正有 ${referenceRewrite.errors.length} 个文件跳过，请稍后检查。`, 'stderr')
+    if (referenceRewrite.errors.length > 0)
+      logLine(`旧版路径引用修正有 ${referenceRewrite.errors.length} 个文件跳过，请稍后检查。`, 'stderr')
     const workspaceInjectionRefresh = refreshAgentWorkspaceCoreRuleInjectionsInHome()
-    if (workspaceInjectionRefresh.updatedFiles > 0) logLine(`已刷新工作区中的客户端注入规则：${workspaceInjectionRefresh.updatedFiles} 个文件。`)
+    if (workspaceInjectionRefresh.updatedFiles > 0)
+      logLine(`已刷新工作区中的客户端注入规则：${workspaceInjectionRefresh.updatedFiles} 个文件。`)
     if (workspaceInjectionRefresh.errors.length > 0) {
       logLine(`工作区注入规则刷新有 ${workspaceInjectionRefresh.errors.length} 个目录跳过，请稍后检查。`, 'stderr')
     }
@@ -118,7 +149,9 @@ export async function runDoctorFix(): Promise<DoctorAnswer> {
 }
 
 /** Runs what the user typed: any arguments, but only of the gateway's command line and without a shell. */
-export async function runTypedCommand(request: { command: string } | string): Promise<Answer<CommandOutput & { command?: string; args?: string[] }>> {
+export async function runTypedCommand(
+  request: { command: string } | string,
+): Promise<Answer<CommandOutput & { command?: string; args?: string[] }>> {
   let args: string[]
   try {
     args = tokenizeShellCommandLine(typeof request === 'string' ? request : readText(readRecord(request).command))
@@ -144,11 +177,15 @@ export async function runTypedCommand(request: { command: string } | string): Pr
 let stopUnderWay: Promise<unknown> | undefined
 
 /** A start must not take a gateway for sound that is just going down. */
-export const whenGatewayStopped = async (): Promise<void> => { await stopUnderWay }
+export const whenGatewayStopped = async (): Promise<void> => {
+  await stopUnderWay
+}
 
 /** Never rejects, but says so when something of the gateway is still there. */
 export function stopGateway(): Promise<Answer> {
-  const stop = runStop().finally(() => { if (stopUnderWay === stop) stopUnderWay = undefined })
+  const stop = runStop().finally(() => {
+    if (stopUnderWay === stop) stopUnderWay = undefined
+  })
   stopUnderWay = stop
   return stop
 }
@@ -158,7 +195,9 @@ async function runStop(): Promise<Answer> {
   signalDiriduzuProcess()
   releaseDiriduzuProcess()
   clearCurrentDashboardUrl()
-  const error = await stopByPlatform().then(describeRemains, (failure: unknown) => messageOf(failure, '停止命令执行失败'))
+  const error = await stopByPlatform().then(describeRemains, (failure: unknown) =>
+    messageOf(failure, '停止命令执行失败'),
+  )
   if (error) {
     logLine(`服务未能完全停止：${error}`, 'stderr')
     return { success: false, error }
@@ -172,12 +211,15 @@ type Remains = Pick<GatewayStopResult, 'released' | 'remainingProcesses'>
 async function stopByPlatform(): Promise<Remains> {
   const info = resolveGatewayConnectionInfo()
   const options = { phase: 'launcher stop', log: true }
-  if (isWindows()) return stopWindowsManagedGatewayRun(info, { ...options, timeoutMs: WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS })
+  if (isWindows())
+    return stopWindowsManagedGatewayRun(info, { ...options, timeoutMs: WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS })
   if (isMac()) return stopPosixManagedGatewayRun(info, { ...options, timeoutMs: 12_000 })
   const { host, port } = resolveGatewayEndpoint(info)
   const pid = lockOwnerIfGateway(readWindowsGatewayLockState(), port)
   // A command that fails may have had nothing to stop: what is still there decides.
-  await runCommandNoSudo('diriduzu', ['gateway', 'stop'], { cwd: machine().homeDir, timeoutMs: 8000 }).catch(() => undefined)
+  await runCommandNoSudo('diriduzu', ['gateway', 'stop'], { cwd: machine().homeDir, timeoutMs: 8000 }).catch(
+    () => undefined,
+  )
   const released = await waitForPortRelease(host, port, 5000)
   // Gateways of other users and other homes run on, and are none of this client's business.
   const isGone = pid === null || (await waitForWindowsPidExit(pid, 3000)).exited
@@ -186,12 +228,16 @@ async function stopByPlatform(): Promise<Remains> {
 
 function describeRemains({ released, remainingProcesses }: Remains): string {
   const pids = remainingProcesses.map(({ pid }) => pid).join(', ')
-  return [released ? '' : `端口 ${resolveGatewayConnectionInfo().port} 仍被占用`, pids && `网关进程仍在运行 (${pids})`].filter(Boolean).join('；')
+  return [released ? '' : `端口 ${resolveGatewayConnectionInfo().port} 仍被占用`, pids && `网关进程仍在运行 (${pids})`]
+    .filter(Boolean)
+    .join('；')
 }
 
 /** Whether a console answers: the given address, else the current one. Another user's program on the gateway's port is none. */
 export async function checkService(address?: string): Promise<ServiceReport> {
   const target = readText(address) || currentDashboardUrl() || `http://127.0.0.1:${DEFAULT_GATEWAY_PORT}`
   const report = await checkHttpServiceAccessible(target, 3000)
-  return report.accessible && isGatewayConsoleAddress(target) && isServedByAnotherUser(target) ? { ...report, accessible: false, error: FOREIGN_GATEWAY_TEXT } : report
+  return report.accessible && isGatewayConsoleAddress(target) && isServedByAnotherUser(target)
+    ? { ...report, accessible: false, error: FOREIGN_GATEWAY_TEXT }
+    : report
 }

@@ -27,7 +27,10 @@ export function resolveGatewayConnectionInfo(): GatewayConnectionInfo {
 }
 
 /** Host and port as the port probes take them. */
-export function resolveGatewayEndpoint(info: Pick<GatewayConnectionInfo, 'url' | 'port'>): { host: string; port: number } {
+export function resolveGatewayEndpoint(info: Pick<GatewayConnectionInfo, 'url' | 'port'>): {
+  host: string
+  port: number
+} {
   const host = URL.parse(info.url)?.hostname.replace(/^\[|\]$/g, '') || '127.0.0.1'
   return { host, port: info.port || DEFAULT_GATEWAY_PORT }
 }

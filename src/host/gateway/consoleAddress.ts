@@ -7,7 +7,12 @@ import { currentDashboardUrl, toLoggedAddress, updateCurrentDashboardUrl } from 
 import { checkHttpServiceAccessible, waitForAnyHttpServiceAccessible } from './probes.ts'
 import { positiveOr } from '../core/wait.ts'
 
-export { clearCurrentDashboardUrl, currentDashboardUrl, toLoggedAddress, updateCurrentDashboardUrl } from './currentConsole.ts'
+export {
+  clearCurrentDashboardUrl,
+  currentDashboardUrl,
+  toLoggedAddress,
+  updateCurrentDashboardUrl,
+} from './currentConsole.ts'
 
 /** A console lies beside the gateway on builds that serve it apart. */
 const SECOND_CONSOLE_OFFSET = 2
@@ -35,7 +40,9 @@ const isLoopbackHost = (host: string) => host === 'localhost' || host === '[::1]
 export function isGatewayConsoleAddress(address: string, info?: GatewayConnectionInfo): boolean {
   const url = URL.parse(address)
   if (!url || !/^https?:$/.test(url.protocol)) return false
-  return isLoopbackHost(url.hostname) || url.hostname === URL.parse((info ?? resolveGatewayConnectionInfo()).url)?.hostname
+  return (
+    isLoopbackHost(url.hostname) || url.hostname === URL.parse((info ?? resolveGatewayConnectionInfo()).url)?.hostname
+  )
 }
 
 /** What may be opened in a browser: the gateway's console gets its token, another address stays as it is. */
@@ -48,13 +55,19 @@ export function buildOpenableDashboardUrl(rawAddress = '', connection?: GatewayC
 /** Where the console may answer, the preferred address first. */
 export function deriveDashboardUrlCandidates(preferred = ''): string[] {
   const { port, token } = resolveGatewayConnectionInfo()
-  const derived = [port, port + SECOND_CONSOLE_OFFSET].map((port) => buildDashboardUrlWithToken(`http://127.0.0.1:${port}`, token))
+  const derived = [port, port + SECOND_CONSOLE_OFFSET].map((port) =>
+    buildDashboardUrlWithToken(`http://127.0.0.1:${port}`, token),
+  )
   return [...new Set([preferred.trim(), ...derived].filter((address) => address !== ''))]
 }
 
-export const deriveDefaultDashboardUrl = (): string => deriveDashboardUrlCandidates()[0] ?? `http://127.0.0.1:${DEFAULT_GATEWAY_PORT}`
+export const deriveDefaultDashboardUrl = (): string =>
+  deriveDashboardUrlCandidates()[0] ?? `http://127.0.0.1:${DEFAULT_GATEWAY_PORT}`
 
-const CONSOLE_LINES = [/\b(?:Dashboard|Gateway)\s+URL:\s*(https?:\/\/\S+)/gi, /Browser control listening on\s*(https?:\/\/\S+)/gi]
+const CONSOLE_LINES = [
+  /\b(?:Dashboard|Gateway)\s+URL:\s*(https?:\/\/\S+)/gi,
+  /Browser control listening on\s*(https?:\/\/\S+)/gi,
+]
 
 /** The console address that the gateway's command line printed. Other hosts' addresses are passed over. */
 export function extractGatewayDashboardUrlFromText(text: string): string {
@@ -71,13 +84,20 @@ export type DashboardWait = { timeoutMs?: number; intervalMs?: number }
 /** Waits until the console answers at one of its addresses; the one that does becomes the current address. */
 async function probeGatewayDashboardReady(options: DashboardWait = {}): Promise<ServiceReport> {
   const candidates = deriveDashboardUrlCandidates(currentDashboardUrl())
-  const report = await waitForAnyHttpServiceAccessible(candidates, positiveOr(options.timeoutMs, 15_000), positiveOr(options.intervalMs, 500))
+  const report = await waitForAnyHttpServiceAccessible(
+    candidates,
+    positiveOr(options.timeoutMs, 15_000),
+    positiveOr(options.intervalMs, 500),
+  )
   const url = report.url || currentDashboardUrl() || deriveDefaultDashboardUrl()
   if (report.accessible) updateCurrentDashboardUrl(url)
   return { ...report, url }
 }
 
-export async function waitForGatewayDashboardReady(phase = 'gateway dashboard', options: DashboardWait = {}): Promise<ServiceReport> {
+export async function waitForGatewayDashboardReady(
+  phase = 'gateway dashboard',
+  options: DashboardWait = {},
+): Promise<ServiceReport> {
   const report = await probeGatewayDashboardReady(options)
   if (report.accessible) logLine(`Gateway 控制台地址已可达 (${phase}) ✓`)
   else logLine(`Gateway 控制台地址仍不可达 (${phase}): ${toLoggedAddress(report.url)}`, 'stderr')
@@ -94,4 +114,3 @@ export async function findAnsweringConsole(preferred = ''): Promise<ServiceRepor
   }
   return undefined
 }
-

@@ -1,7 +1,11 @@
 import { expect, it } from 'vitest'
 import {
-  cloneGatewayControlRpcError, createGatewayControlRpcError, getGatewayControlCloseCode, isExpectedGatewayServiceRestartError,
-  isGatewayRpcMethodUnavailableError, isTransientGatewayControlError,
+  cloneGatewayControlRpcError,
+  createGatewayControlRpcError,
+  getGatewayControlCloseCode,
+  isExpectedGatewayServiceRestartError,
+  isGatewayRpcMethodUnavailableError,
+  isTransientGatewayControlError,
 } from './controlErrors.ts'
 
 it.each([
@@ -20,17 +24,29 @@ it.each([
 ])('%j is told apart', (failure, transient, restart, code, unavailable) => {
   const error = typeof failure === 'string' ? new Error(failure) : Object.assign(new Error(failure.message), failure)
   expect([
-    isTransientGatewayControlError(error), isExpectedGatewayServiceRestartError(error), getGatewayControlCloseCode(error),
+    isTransientGatewayControlError(error),
+    isExpectedGatewayServiceRestartError(error),
+    getGatewayControlCloseCode(error),
     isGatewayRpcMethodUnavailableError(error),
   ]).toEqual([transient, restart, code, unavailable])
   if (typeof failure === 'string') expect(isTransientGatewayControlError(failure)).toBe(transient)
 })
 
 it('reads a refusal inside the error record, then beside it', () => {
-  expect(createGatewayControlRpcError({ message: 'top', code: 7, retryable: true, retryAfterMs: '50', error: { details: { a: 1 }, retryAfterMs: 0 } }))
-    .toMatchObject({ message: 'top', code: '7', retryable: true, retryAfterMs: 0, details: { a: 1 } })
+  expect(
+    createGatewayControlRpcError({
+      message: 'top',
+      code: 7,
+      retryable: true,
+      retryAfterMs: '50',
+      error: { details: { a: 1 }, retryAfterMs: 0 },
+    }),
+  ).toMatchObject({ message: 'top', code: '7', retryable: true, retryAfterMs: 0, details: { a: 1 } })
   const bare = createGatewayControlRpcError({ error: { message: ' ', retryAfterMs: -1 } })
-  expect({ ...bare, message: bare.message }).toEqual({ name: 'GatewayControlRpcError', message: 'Gateway RPC 请求失败' })
+  expect({ ...bare, message: bare.message }).toEqual({
+    name: 'GatewayControlRpcError',
+    message: 'Gateway RPC 请求失败',
+  })
 })
 
 it('gives each waiter a copy with its own flags', () => {

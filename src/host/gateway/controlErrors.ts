@@ -37,17 +37,23 @@ const asControlError = (error: unknown) => error as Partial<GatewayControlRpcErr
 export function createGatewayControlRpcError(reply: unknown, fallback = REQUEST_FAILED): GatewayControlRpcError {
   const frame = readRecord(reply)
   const refusal = readRecord(frame.error)
-  const error = new GatewayControlRpcError(readFirstText(refusal.message, frame.message, fallback) || REQUEST_FAILED, readFirstText(refusal.code, frame.code))
+  const error = new GatewayControlRpcError(
+    readFirstText(refusal.message, frame.message, fallback) || REQUEST_FAILED,
+    readFirstText(refusal.code, frame.code),
+  )
   if (refusal.details !== undefined) error.details = refusal.details
   if (refusal.retryable === true || frame.retryable === true) error.retryable = true
   const retryAfterMs = readText(refusal.retryAfterMs ?? frame.retryAfterMs)
-  if (retryAfterMs !== '' && Number(retryAfterMs) >= 0 && Number.isFinite(Number(retryAfterMs))) error.retryAfterMs = Number(retryAfterMs)
+  if (retryAfterMs !== '' && Number(retryAfterMs) >= 0 && Number.isFinite(Number(retryAfterMs)))
+    error.retryAfterMs = Number(retryAfterMs)
   return error
 }
 
 /** Flags an error in place and answers it. */
 export function decorateGatewayControlRpcError(error: unknown, flags: RequestFlags = {}): GatewayControlRpcError {
-  const flagged = (error instanceof Error ? error : new GatewayControlRpcError(messageOf(error, REQUEST_FAILED))) as GatewayControlRpcError
+  const flagged = (
+    error instanceof Error ? error : new GatewayControlRpcError(messageOf(error, REQUEST_FAILED))
+  ) as GatewayControlRpcError
   const method = flags.method || flagged.rpcMethod
   if (method) flagged.rpcMethod = method
   if (typeof flags.requestSent === 'boolean') flagged.rpcRequestSent = flags.requestSent
@@ -75,7 +81,8 @@ const UNAVAILABLE_CODES = ['method_not_found', 'method-not-found', '-32601']
 const UNAVAILABLE_TEXTS = ['method not found', 'unknown method', 'unsupported method', '方法不存在', '不支持的方法']
 
 export const isGatewayRpcMethodUnavailableError = (error: unknown): boolean =>
-  UNAVAILABLE_CODES.includes(codeOf(error).toLowerCase()) || includesAny(messageOf(error).toLowerCase(), UNAVAILABLE_TEXTS)
+  UNAVAILABLE_CODES.includes(codeOf(error).toLowerCase()) ||
+  includesAny(messageOf(error).toLowerCase(), UNAVAILABLE_TEXTS)
 
 const CLOSE_CODE = /(?:已断开|closed|closure)\D*(1005|1006|1012|1013)(?!\d)|\((1005|1006|1012|1013)[:)]/i
 
@@ -87,18 +94,30 @@ export function getGatewayControlCloseCode(error: unknown): number {
 
 const TRANSIENT_CODES = ['econnrefused', 'econnreset', 'etimedout', 'unavailable', 'gateway_rpc_timeout']
 const TRANSIENT_TEXTS = [
-  '握手超时', 'handshake timeout', '控制连接尚未就绪', '控制连接失败', 'connection refused', 'connect failed', 'connection failed',
-  'closed before connect', 'socket error', 'abnormal closure', 'service restart', 'startup-sidecars',
+  '握手超时',
+  'handshake timeout',
+  '控制连接尚未就绪',
+  '控制连接失败',
+  'connection refused',
+  'connect failed',
+  'connection failed',
+  'closed before connect',
+  'socket error',
+  'abnormal closure',
+  'service restart',
+  'startup-sidecars',
 ]
 
 /** Takes an error or its bare text. */
 export const isTransientGatewayControlError = (error: unknown): boolean =>
-  asControlError(error)?.retryable === true
-  || TRANSIENT_CODES.includes(codeOf(error).toLowerCase())
-  || getGatewayControlCloseCode(error) !== 0
-  || includesAny(messageOf(error).toLowerCase(), TRANSIENT_TEXTS)
+  asControlError(error)?.retryable === true ||
+  TRANSIENT_CODES.includes(codeOf(error).toLowerCase()) ||
+  getGatewayControlCloseCode(error) !== 0 ||
+  includesAny(messageOf(error).toLowerCase(), TRANSIENT_TEXTS)
 
-export const isGatewayRpcOutcomeUnknownError = (error: unknown): boolean => asControlError(error)?.rpcOutcomeUnknown === true
+export const isGatewayRpcOutcomeUnknownError = (error: unknown): boolean =>
+  asControlError(error)?.rpcOutcomeUnknown === true
 
 export const isExpectedGatewayServiceRestartError = (error: unknown): boolean =>
-  getGatewayControlCloseCode(error) === 1012 || includesAny(messageOf(error).toLowerCase(), ['service restart', 'gateway restarting'])
+  getGatewayControlCloseCode(error) === 1012 ||
+  includesAny(messageOf(error).toLowerCase(), ['service restart', 'gateway restarting'])

@@ -15,7 +15,9 @@ export function updateCurrentDashboardUrl(address: string, options: { announce?:
 }
 
 /** For a stop, and before each launch: the next gateway tells its own address. */
-export function clearCurrentDashboardUrl(): void { current = '' }
+export function clearCurrentDashboardUrl(): void {
+  current = ''
+}
 
 /** As log lines show an address: the token stands in its fragment. */
 export const toLoggedAddress = (address: string): string => address.split('#', 1)[0]!

@@ -12,7 +12,7 @@ import { isGatewayReachable } from './probes.ts'
 import { detectEnv, isReadyForConsole, readDiriDuzuVersion } from './detectEnv.ts'
 import { invalidateDetectEnvCache } from '../core/reportCache.ts'
 
-vi.mock(import('./probes.ts'), async (load) => ({ ...await load(), isGatewayReachable: vi.fn() }))
+vi.mock(import('./probes.ts'), async (load) => ({ ...(await load()), isGatewayReachable: vi.fn() }))
 const probe = vi.mocked(isGatewayReachable)
 
 let host: HostFixture
@@ -53,7 +53,12 @@ it('shares a run, answers its report for a while, and forgets it when something 
 
 it('does not keep the late report of a run that was forgotten', async () => {
   let answer = (_online: boolean) => {}
-  probe.mockImplementationOnce(() => new Promise((resolve) => { answer = resolve }))
+  probe.mockImplementationOnce(
+    () =>
+      new Promise((resolve) => {
+        answer = resolve
+      }),
+  )
   const late = detectEnv()
   await vi.waitFor(() => expect(probe).toHaveBeenCalled())
   writeGatewayPackage(clientPaths().BRIMLET_NODE_RUNTIME_HOME)
@@ -66,28 +71,52 @@ it('does not keep the late report of a run that was forgotten', async () => {
 })
 
 it('forgets a failed run', async () => {
-  vi.spyOn(laterSteps, 'migrateWeixinChannelAccountRuntimeConfigIfNeeded').mockImplementationOnce(() => { throw new Error('read-only disk') })
+  vi.spyOn(laterSteps, 'migrateWeixinChannelAccountRuntimeConfigIfNeeded').mockImplementationOnce(() => {
+    throw new Error('read-only disk')
+  })
   await expect(detectEnv()).rejects.toThrow('read-only disk')
-  expect(await detectEnv()).toMatchObject({ diriduzu: null, diriduzuVersionSatisfied: false, diriduzuRuntimeSourceLabel: '', readyForConsole: false })
+  expect(await detectEnv()).toMatchObject({
+    diriduzu: null,
+    diriduzuVersionSatisfied: false,
+    diriduzuRuntimeSourceLabel: '',
+    readyForConsole: false,
+  })
   expect(readLog()).toContain('[stderr] 未检测到 2026.6.1 的内置/托管 DiriDuzu runtime，请先部署内置 runtime。')
 })
 
 it('tells what it found', async () => {
   writeGatewayPackage(clientPaths().BRIMLET_NODE_RUNTIME_HOME)
   fs.writeFileSync(clientPaths().ENV_PATH, 'CUSTOM_API_KEY=k')
-  fs.writeFileSync(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH, JSON.stringify({
-    meta: { lastTouchedVersion: '2026.6.1' }, models: { providers: { maker: {} } }, agents: { defaults: { models: { one: {} } } },
-  }))
+  fs.writeFileSync(
+    clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH,
+    JSON.stringify({
+      meta: { lastTouchedVersion: '2026.6.1' },
+      models: { providers: { maker: {} } },
+      agents: { defaults: { models: { one: {} } } },
+    }),
+  )
   for (const name of ['feishu', 'weixin']) fs.mkdirSync(path.join(clientPaths().DIRIDUZU_HOME, name))
   probe.mockResolvedValueOnce(true)
   expect(await detectEnv()).toMatchObject({
-    diriduzu: 'DiriDuzu 2026.6.1', diriduzuCommandReady: true, nodePath: process.execPath, configured: true, initialized: true,
-    gatewayReachable: true, readyForConsole: true, runtimeModelCoreReady: true,
+    diriduzu: 'DiriDuzu 2026.6.1',
+    diriduzuCommandReady: true,
+    nodePath: process.execPath,
+    configured: true,
+    initialized: true,
+    gatewayReachable: true,
+    readyForConsole: true,
+    runtimeModelCoreReady: true,
   })
   for (const line of [
-    '后续请重新绑定（清理 2 项）。', `Node.js 路径: ${process.execPath}`, 'DiriDuzu 运行时来源: 托管 runtime', 'DiriDuzu: DiriDuzu 2026.6.1 ✓',
-    '状态: 已配置模型 / 已初始化', 'Gateway 运行模式: 按需临时拉起 / 当前在线 / 握手成功', '--- 检测完成 ---',
-  ]) expect(readLog()).toContain(line)
+    '后续请重新绑定（清理 2 项）。',
+    `Node.js 路径: ${process.execPath}`,
+    'DiriDuzu 运行时来源: 托管 runtime',
+    'DiriDuzu: DiriDuzu 2026.6.1 ✓',
+    '状态: 已配置模型 / 已初始化',
+    'Gateway 运行模式: 按需临时拉起 / 当前在线 / 握手成功',
+    '--- 检测完成 ---',
+  ])
+    expect(readLog()).toContain(line)
 
   invalidateDetectEnvCache()
   expect(await detectEnv()).toMatchObject({ gatewayReachable: false, readyForConsole: true })
@@ -108,13 +137,20 @@ it.each([
   ['linux', { nodeReady: true, gatewayReachable: true }, true],
   ['linux', { nodeReady: true, gatewayReachable: false }, false],
 ])('on %s with %j the console can be opened: %s', (platform, found, ready) => {
-  const report = { diriduzuVersionSatisfied: true, initialized: true, ...found } as Parameters<typeof isReadyForConsole>[1]
+  const report = { diriduzuVersionSatisfied: true, initialized: true, ...found } as Parameters<
+    typeof isReadyForConsole
+  >[1]
   expect(isReadyForConsole(platform, report, { installed: true, loaded: true, ready: true })).toBe(ready)
-  expect(isReadyForConsole(platform, { ...report, initialized: false }, { installed: true, loaded: true, ready: true })).toBe(false)
+  expect(
+    isReadyForConsole(platform, { ...report, initialized: false }, { installed: true, loaded: true, ready: true }),
+  ).toBe(false)
 })
 
 it('answers the version command, or why it cannot run', async () => {
-  expect(await readDiriDuzuVersion()).toMatchObject({ success: false, error: expect.stringMatching(/^DiriDuzu --version runtime 未就绪/) })
+  expect(await readDiriDuzuVersion()).toMatchObject({
+    success: false,
+    error: expect.stringMatching(/^DiriDuzu --version runtime 未就绪/),
+  })
   writeGatewayPackage(clientPaths().BRIMLET_NODE_RUNTIME_HOME)
   expect(await readDiriDuzuVersion()).toEqual({ success: true, stdout: '2026.6.1', stderr: '' })
 })

@@ -14,12 +14,18 @@ import { runStrictManagedDiriDuzu } from '../runtime/commands.ts'
 import { invalidatePathCache } from '../runtime/environment.ts'
 import { cleanupDiriDuzuChannelStateForUpgradeOnce } from '../runtime/oneTimeCleanups.ts'
 import {
-  describeEffectiveDiriDuzuRuntimeSource, getEmbeddedNodeRuntimeInfoSync, resolveEffectiveDiriDuzuRuntimeInfoSync,
-  type DiriDuzuRuntimeInfo, type EmbeddedNodeRuntimeInfo,
+  describeEffectiveDiriDuzuRuntimeSource,
+  getEmbeddedNodeRuntimeInfoSync,
+  resolveEffectiveDiriDuzuRuntimeInfoSync,
+  type DiriDuzuRuntimeInfo,
+  type EmbeddedNodeRuntimeInfo,
 } from '../runtime/packagedRuntime.ts'
 import { createReportCache } from '../core/reportCache.ts'
 import {
-  DIRIDUZU_TARGET_VERSION, NODE_MIN_MAJOR, NODE_MIN_MINOR, diriDuzuVersionMatchesTarget,
+  DIRIDUZU_TARGET_VERSION,
+  NODE_MIN_MAJOR,
+  NODE_MIN_MINOR,
+  diriDuzuVersionMatchesTarget,
   nodeVersionMeetsRequirement,
 } from '../config/versions.ts'
 
@@ -29,7 +35,10 @@ const DETECT_ENV_CACHE_TTL_MS = 1200
 export const detectEnv = createReportCache(DETECT_ENV_CACHE_TTL_MS, inspectEnvironment)
 
 /** What an environment report and the setup probe say alike of the client's script runtime and its gateway. */
-export function buildRuntimeReport(node: EmbeddedNodeRuntimeInfo | null, runtime: DiriDuzuRuntimeInfo | null): EnvironmentReport {
+export function buildRuntimeReport(
+  node: EmbeddedNodeRuntimeInfo | null,
+  runtime: DiriDuzuRuntimeInfo | null,
+): EnvironmentReport {
   const nodeReady = nodeVersionMeetsRequirement(node?.version)
   return {
     node: node?.version ?? null,
@@ -117,14 +126,18 @@ function logRuntime(runtime: DiriDuzuRuntimeInfo | null, report: EnvironmentRepo
   logLine(`DiriDuzu 运行时来源: ${report.diriduzuRuntimeSourceLabel.replace('DiriDuzu ', '')}`)
   logLine(`DiriDuzu CLI 入口: ${runtime.cliPath}`)
   logLine(`DiriDuzu 包目录: ${runtime.packageRoot}`)
-  logLine(`DiriDuzu: ${report.diriduzu} ${report.diriduzuVersionSatisfied ? '✓' : `(需要 = ${DIRIDUZU_TARGET_VERSION})`}`)
+  logLine(
+    `DiriDuzu: ${report.diriduzu} ${report.diriduzuVersionSatisfied ? '✓' : `(需要 = ${DIRIDUZU_TARGET_VERSION})`}`,
+  )
 }
 
 function logState(report: EnvironmentReport): void {
   logLine(`状态: ${report.configured ? '已配置模型' : '未配置模型'} / ${report.initialized ? '已初始化' : '未初始化'}`)
   const { platform } = machine()
   if (platform === 'darwin') {
-    logLine(`Gateway 运行模式: 按需临时拉起 / 当前${report.gatewayReachable ? '在线 / 握手成功' : '离线 / 握手失败或端口未在线'}`)
+    logLine(
+      `Gateway 运行模式: 按需临时拉起 / 当前${report.gatewayReachable ? '在线 / 握手成功' : '离线 / 握手失败或端口未在线'}`,
+    )
   } else if (platform === 'win32') {
     logLine('Gateway 服务: 未安装')
   }
@@ -133,7 +146,10 @@ function logState(report: EnvironmentReport): void {
 
 export async function readDiriDuzuVersion(): Promise<DiriDuzuVersionAnswer> {
   try {
-    const { stdout, stderr } = await runStrictManagedDiriDuzu(['--version'], { label: 'DiriDuzu --version', timeoutMs: 30_000 })
+    const { stdout, stderr } = await runStrictManagedDiriDuzu(['--version'], {
+      label: 'DiriDuzu --version',
+      timeoutMs: 30_000,
+    })
     return { success: true, stdout: stdout.trim(), stderr: stderr.trim() }
   } catch (error) {
     return { success: false, error: messageOf(error, 'unknown_error') }

@@ -1,13 +1,27 @@
-import { GATEWAY_CHAT_CLIENT_ID, GATEWAY_CHAT_CLIENT_MODE, GATEWAY_OPERATOR_ROLE, GATEWAY_OPERATOR_SCOPES } from '#shared/gateway/protocol.ts'
+import {
+  GATEWAY_CHAT_CLIENT_ID,
+  GATEWAY_CHAT_CLIENT_MODE,
+  GATEWAY_OPERATOR_ROLE,
+  GATEWAY_OPERATOR_SCOPES,
+} from '#shared/gateway/protocol.ts'
 import { readRecord } from '#shared/values.ts'
 import {
-  deriveGatewayIdentityPublicKeyRaw, ensureGatewayDeviceIdentity, type GatewayDeviceIdentity, type GatewayIdentityState,
+  deriveGatewayIdentityPublicKeyRaw,
+  ensureGatewayDeviceIdentity,
+  type GatewayDeviceIdentity,
+  type GatewayIdentityState,
 } from '../config/deviceIdentity.ts'
 import { textOf, textsOf } from '../config/values.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { machine } from '../core/machine.ts'
 import { messageOf } from '../core/failures.ts'
-import { functionExport, loadDiriDuzuModule, pickDiriDuzuModuleFunctionByName, type PackageFunction, type PackageModule } from './packageModules.ts'
+import {
+  functionExport,
+  loadDiriDuzuModule,
+  pickDiriDuzuModuleFunctionByName,
+  type PackageFunction,
+  type PackageModule,
+} from './packageModules.ts'
 
 export const GATEWAY_DEVICE_PAIRING_CACHE_TTL_MS = 300_000
 const GATEWAY_PAGE_DISPLAY_NAME = 'quelvar 对话端'
@@ -43,13 +57,15 @@ let modulePromise: Promise<PackageModule> | undefined
 
 /** Loaded once for the host's life; a failed load is forgotten. */
 export function loadDiriDuzuDevicePairingModule(): Promise<PackageModule> {
-  return (modulePromise ??= loadDiriDuzuModule('device-pairing').then((module) => {
-    if (!module) throw new Error('未找到 DiriDuzu 设备配对模块')
-    return module
-  }).catch((error: unknown) => {
-    modulePromise = undefined
-    throw error
-  }))
+  return (modulePromise ??= loadDiriDuzuModule('device-pairing')
+    .then((module) => {
+      if (!module) throw new Error('未找到 DiriDuzu 设备配对模块')
+      return module
+    })
+    .catch((error: unknown) => {
+      modulePromise = undefined
+      throw error
+    }))
 }
 
 export type DevicePairingApi = {
@@ -62,20 +78,28 @@ export type DevicePairingApi = {
 export function resolveDiriDuzuDevicePairingApi(module: PackageModule): DevicePairingApi {
   const hasShortNames = ['a', 'n', 'p'].every((name) => functionExport(module, name))
   const find = (name: string, ...shortNames: Array<string | false>): PackageFunction | undefined =>
-    functionExport(module, name) ?? pickDiriDuzuModuleFunctionByName(module, [name])
-    ?? shortNames.map((short) => (short ? functionExport(module, short) : undefined)).find((found) => found !== undefined)
+    functionExport(module, name) ??
+    pickDiriDuzuModuleFunctionByName(module, [name]) ??
+    shortNames.map((short) => (short ? functionExport(module, short) : undefined)).find((found) => found !== undefined)
 
   const getPairedDevice = find('getPairedDevice', hasShortNames ? 'a' : 'r')
   const requestDevicePairing = find('requestDevicePairing', hasShortNames && 'p', 's')
   const approveBootstrap = find('approveBootstrapDevicePairing', hasShortNames && 't')
   const approve = find('approveDevicePairing', 'n', !hasShortNames && 't')
   if (!getPairedDevice || !requestDevicePairing || !(approve ?? approveBootstrap)) {
-    const missing = Object.entries({ getPairedDevice, requestDevicePairing, approveDevicePairing: approve ?? approveBootstrap })
-      .filter(([, found]) => !found).map(([name]) => name)
+    const missing = Object.entries({
+      getPairedDevice,
+      requestDevicePairing,
+      approveDevicePairing: approve ?? approveBootstrap,
+    })
+      .filter(([, found]) => !found)
+      .map(([name]) => name)
     throw new Error(`DiriDuzu 设备配对模块缺少接口：${missing.join(', ')}`)
   }
   // Older builds take no record of what the caller may grant.
-  const takesCallerScopes = (approve?.length ?? 0) >= 3 || Boolean(functionExport(module, 'approveDevicePairing') ?? functionExport(module, 'n'))
+  const takesCallerScopes =
+    (approve?.length ?? 0) >= 3 ||
+    Boolean(functionExport(module, 'approveDevicePairing') ?? functionExport(module, 'n'))
   return {
     getPairedDevice: async (deviceId, stateDir) => getPairedDevice(deviceId, stateDir),
     requestDevicePairing: async (request, stateDir) => requestDevicePairing(request, stateDir),
@@ -100,16 +124,27 @@ export function gatewayPairingRoleScopesAllow(role: string, requestedScopes: unk
   if (allowed.length === 0 || role === '' || !requested.every((scope) => scope.startsWith(`${role}.`))) return false
   const isAllowed = (scope: string) => allowed.includes(scope)
   if (role !== 'operator') return requested.every(isAllowed)
-  return isAllowed('operator.admin')
-    || requested.every((scope) => isAllowed(scope) || (scope === 'operator.read' && isAllowed('operator.write')))
+  return (
+    isAllowed('operator.admin') ||
+    requested.every((scope) => isAllowed(scope) || (scope === 'operator.read' && isAllowed('operator.write')))
+  )
 }
 
 export function buildGatewayDevicePairingCacheKey(
-  deviceId: string, publicKey: string, role: string, scopes: unknown, platform: string, deviceFamily: string,
+  deviceId: string,
+  publicKey: string,
+  role: string,
+  scopes: unknown,
+  platform: string,
+  deviceFamily: string,
 ): string {
   return JSON.stringify({
-    deviceId: deviceId.trim(), publicKey: publicKey.trim(), role: role.trim(), scopes: normalizeGatewayScopeList(scopes),
-    platform: platform.trim(), deviceFamily: deviceFamily.trim(),
+    deviceId: deviceId.trim(),
+    publicKey: publicKey.trim(),
+    role: role.trim(),
+    scopes: normalizeGatewayScopeList(scopes),
+    platform: platform.trim(),
+    deviceFamily: deviceFamily.trim(),
   })
 }
 
@@ -119,7 +154,11 @@ export function buildGatewayDevicePairingCacheKey(
 type CachedPairing = { key: string; expiresAt: number; check: Promise<PairingOutcome> }
 let cachedGatewayDevicePairing: CachedPairing | undefined
 
-type PairingRequest = Required<{ [Key in keyof Omit<PairingOptions, 'scopes'>]: string }> & { deviceId: string; publicKey: string; scopes: string[] }
+type PairingRequest = Required<{ [Key in keyof Omit<PairingOptions, 'scopes'>]: string }> & {
+  deviceId: string
+  publicKey: string
+  scopes: string[]
+}
 
 /** Makes sure that the gateway grants this client's device the role and scopes, without asking the user. */
 export async function ensureGatewayDevicePairing(options: PairingOptions): Promise<GatewayDevicePairingResult> {
@@ -154,7 +193,9 @@ function sharePairingCheck(request: PairingRequest): Promise<PairingOutcome> {
 
   const entry: CachedPairing = { key, expiresAt: Infinity, check: checkPairing(request) }
   cachedGatewayDevicePairing = entry
-  const forget = () => { if (cachedGatewayDevicePairing === entry) cachedGatewayDevicePairing = undefined }
+  const forget = () => {
+    if (cachedGatewayDevicePairing === entry) cachedGatewayDevicePairing = undefined
+  }
   entry.check.then(({ success }) => {
     if (!success) return forget()
     entry.expiresAt = machine().steadyNow() + GATEWAY_DEVICE_PAIRING_CACHE_TTL_MS
@@ -168,10 +209,16 @@ async function checkPairing(request: PairingRequest): Promise<PairingOutcome> {
   const stateDir = clientPaths().DIRIDUZU_HOME
   const api = resolveDiriDuzuDevicePairingApi(await loadDiriDuzuDevicePairingModule())
   const paired = readPairedDevice(await api.getPairedDevice(deviceId, stateDir))
-  if (paired && isPairingFit(paired, request)) return { success: true, repaired: false, deviceId, scopes: paired.scopes }
+  if (paired && isPairingFit(paired, request))
+    return { success: true, repaired: false, deviceId, scopes: paired.scopes }
 
   const { deviceFamily, ...fields } = request
-  const answer = readRecord(await api.requestDevicePairing({ ...fields, ...(deviceFamily === '' ? {} : { deviceFamily }), silent: true }, stateDir))
+  const answer = readRecord(
+    await api.requestDevicePairing(
+      { ...fields, ...(deviceFamily === '' ? {} : { deviceFamily }), silent: true },
+      stateDir,
+    ),
+  )
   const requestId = textOf(readRecord(answer.request).requestId)
   if (requestId === '') return { success: false, reason: 'request-missing', deviceId }
 
@@ -204,12 +251,19 @@ function readPairedDevice(value: unknown): PairedDevice | undefined {
   }
 }
 
-const isPairingFit = (paired: PairedDevice, { publicKey, role, scopes, platform, deviceFamily }: PairingRequest): boolean =>
-  paired.publicKey === publicKey && paired.roles.includes(role) && gatewayPairingRoleScopesAllow(role, scopes, paired.scopes)
-  && paired.platform === platform && paired.deviceFamily === deviceFamily
+const isPairingFit = (
+  paired: PairedDevice,
+  { publicKey, role, scopes, platform, deviceFamily }: PairingRequest,
+): boolean =>
+  paired.publicKey === publicKey &&
+  paired.roles.includes(role) &&
+  gatewayPairingRoleScopesAllow(role, scopes, paired.scopes) &&
+  paired.platform === platform &&
+  paired.deviceFamily === deviceFamily
 
 /** The same with the page's scopes when none are given. */
 export function primeGatewayConnectSecurity(options: PairingOptions = {}): Promise<GatewayDevicePairingResult> {
-  const scopes = Array.isArray(options.scopes) && options.scopes.length > 0 ? options.scopes : [...GATEWAY_OPERATOR_SCOPES]
+  const scopes =
+    Array.isArray(options.scopes) && options.scopes.length > 0 ? options.scopes : [...GATEWAY_OPERATOR_SCOPES]
   return ensureGatewayDevicePairing({ ...options, scopes })
 }

@@ -7,7 +7,11 @@ import { prepareGatewayHome } from '../../../standins/gateway/harness.ts'
 import { recordedTools } from '../../../test/recordedTools.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { machine, type Machine } from '../core/machine.ts'
-import { readWindowsGatewayLockState, resolveWindowsGatewayLockInfo, waitForWindowsGatewayLockRelease } from './lockFile.ts'
+import {
+  readWindowsGatewayLockState,
+  resolveWindowsGatewayLockInfo,
+  waitForWindowsGatewayLockRelease,
+} from './lockFile.ts'
 import { isOwnGatewayAlive } from './portConflict.ts'
 import { matchesWindowsProcessNotFound, terminateWindowsProcessTree, waitForWindowsPidExit } from './windowsProcess.ts'
 
@@ -35,12 +39,19 @@ it.each<[string, unknown, number, string, boolean, boolean]>([
   ['one without an owner', 'not JSON', 9000, '', false, true],
   ['the same while the port is busy', '', 9000, '', true, false],
 ])('Windows: %s', async (_name, content, ageMs, command, isBusy, removedStale) => {
-  client = createGatewayClientFixture({ platform: 'win32', now: Date.now, spawnSync: recordedTools({ Win32_Process: command }).spawnSync })
+  client = createGatewayClientFixture({
+    platform: 'win32',
+    now: Date.now,
+    spawnSync: recordedTools({ Win32_Process: command }).spawnSync,
+  })
   const gateway = isBusy ? await startScriptedGateway(() => undefined) : undefined
-  client.setGateway({ port: gateway?.port ?? await findFreePort() })
+  client.setGateway({ port: gateway?.port ?? (await findFreePort()) })
   writeLock(content, ageMs)
-  expect(await waitForWindowsGatewayLockRelease({}, { timeoutMs: 1, intervalMs: 1 }))
-    .toMatchObject({ released: removedStale, removedStale, state: { exists: !removedStale } })
+  expect(await waitForWindowsGatewayLockRelease({}, { timeoutMs: 1, intervalMs: 1 })).toMatchObject({
+    released: removedStale,
+    removedStale,
+    state: { exists: !removedStale },
+  })
   await gateway?.stop()
 })
 
@@ -52,14 +63,28 @@ it('takes no program for the gateway that has only the number of a dead one', ()
 
 it('reads the lock that the gateway itself holds', async () => {
   client = createGatewayClientFixture({ now: Date.now })
-  const gateway = prepareGatewayHome({ home: clientPaths().DIRIDUZU_HOME, config: {}, env: { TMPDIR: machine().tmpDir } })
+  const gateway = prepareGatewayHome({
+    home: clientPaths().DIRIDUZU_HOME,
+    config: {},
+    env: { TMPDIR: machine().tmpDir },
+  })
   expect(readWindowsGatewayLockState()).toMatchObject({ exists: false, pid: null, raw: '', error: '' })
   const child = gateway.launch(['gateway', 'run', '--force', '--allow-unconfigured'])
-  await new Promise<void>((resolve) => { child.stdout!.on('data', (chunk) => { if (String(chunk).includes('URL:')) resolve() }) })
-  expect(readWindowsGatewayLockState()).toMatchObject({ exists: true, pid: child.pid, payloadConfigPath: gateway.configPath })
+  await new Promise<void>((resolve) => {
+    child.stdout!.on('data', (chunk) => {
+      if (String(chunk).includes('URL:')) resolve()
+    })
+  })
+  expect(readWindowsGatewayLockState()).toMatchObject({
+    exists: true,
+    pid: child.pid,
+    payloadConfigPath: gateway.configPath,
+  })
   expect(await waitForWindowsGatewayLockRelease()).toMatchObject({ released: true, skipped: true })
   child.kill()
-  await new Promise((resolve) => { child.once('exit', resolve) })
+  await new Promise((resolve) => {
+    child.once('exit', resolve)
+  })
   expect(readWindowsGatewayLockState().exists).toBe(false)
 })
 
@@ -68,7 +93,9 @@ const taskkill = (script: string): Partial<Machine> => ({
   platform: 'win32',
   now: Date.now,
   spawn: ((_command: string, args: string[]) =>
-    spawn('sh', ['-c', script], { env: { PATH: process.env.PATH, PID: /\/PID\D+(\d+)/.exec(args.join(' '))?.[1] } })) as unknown as Machine['spawn'],
+    spawn('sh', ['-c', script], {
+      env: { PATH: process.env.PATH, PID: /\/PID\D+(\d+)/.exec(args.join(' '))?.[1] },
+    })) as unknown as Machine['spawn'],
 })
 
 it.each([
@@ -79,13 +106,31 @@ it.each([
 ])('Windows ends a process tree: %s', async (script, result) => {
   client = createGatewayClientFixture(taskkill(script))
   const child = spawn('sleep', ['60'])
-  expect(await terminateWindowsProcessTree(child.pid, { timeoutMs: 1000 })).toEqual({ skipped: false, pid: child.pid, ...result })
+  expect(await terminateWindowsProcessTree(child.pid, { timeoutMs: 1000 })).toEqual({
+    skipped: false,
+    pid: child.pid,
+    ...result,
+  })
   child.kill()
   expect(await waitForWindowsPidExit(child.pid, 2000, 10)).toEqual({ exited: true, pid: child.pid })
-  expect(await terminateWindowsProcessTree(child.pid)).toMatchObject({ success: true, skipped: true, alreadyExited: true })
-  expect(await terminateWindowsProcessTree('x1')).toEqual({ success: false, skipped: true, pid: null, exited: false, error: 'invalid-pid' })
+  expect(await terminateWindowsProcessTree(child.pid)).toMatchObject({
+    success: true,
+    skipped: true,
+    alreadyExited: true,
+  })
+  expect(await terminateWindowsProcessTree('x1')).toEqual({
+    success: false,
+    skipped: true,
+    pid: null,
+    exited: false,
+    error: 'invalid-pid',
+  })
 })
 
 it('knows the words for a process that is gone', () => {
-  expect(['ERROR: The process "1" not found.', '错误: 没有运行的任务', 'Access is denied.', ''].map(matchesWindowsProcessNotFound)).toEqual([true, true, false, false])
+  expect(
+    ['ERROR: The process "1" not found.', '错误: 没有运行的任务', 'Access is denied.', ''].map(
+      matchesWindowsProcessNotFound,
+    ),
+  ).toEqual([true, true, false, false])
 })

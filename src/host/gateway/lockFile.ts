@@ -41,7 +41,15 @@ export function resolveWindowsGatewayLockInfo(env: Variables = {}): { configPath
 }
 
 export function readWindowsGatewayLockState(env: Variables = {}): GatewayLockState {
-  const state: GatewayLockState = { ...resolveWindowsGatewayLockInfo(env), exists: false, pid: null, createdAt: '', payloadConfigPath: '', raw: '', error: '' }
+  const state: GatewayLockState = {
+    ...resolveWindowsGatewayLockInfo(env),
+    exists: false,
+    pid: null,
+    createdAt: '',
+    payloadConfigPath: '',
+    raw: '',
+    error: '',
+  }
   try {
     state.exists = fs.existsSync(state.lockPath)
     if (!state.exists) return state
@@ -99,19 +107,24 @@ function resolveLockPort(env: Variables): number {
 export type LockWait = { timeoutMs?: number; intervalMs?: number; staleAgeMs?: number }
 
 /** Waits until no gateway holds the lock, and deletes one that was left behind. */
-export async function waitForWindowsGatewayLockRelease(env: Variables = {}, options: LockWait = {}): Promise<LockRelease> {
-  if (!isWindows()) return { released: true, skipped: true, removedStale: false, state: readWindowsGatewayLockState(env) }
+export async function waitForWindowsGatewayLockRelease(
+  env: Variables = {},
+  options: LockWait = {},
+): Promise<LockRelease> {
+  if (!isWindows())
+    return { released: true, skipped: true, removedStale: false, state: readWindowsGatewayLockState(env) }
   const staleAgeMs = positiveOr(options.staleAgeMs, LOCK_STALE_AGE_MS)
   const port = resolveLockPort(env)
   let removedStale = false
   const look = async () => {
     const state = readWindowsGatewayLockState(env)
-    if (!await isStale(state, port, staleAgeMs)) return state
+    if (!(await isStale(state, port, staleAgeMs))) return state
     removedStale = tryRemoveWindowsGatewayLockFile(state.lockPath) || removedStale
     return readWindowsGatewayLockState(env)
   }
   const { good, answer } = await pollUntil(look, ({ exists }) => !exists, {
-    timeoutMs: positiveOr(options.timeoutMs, WINDOWS_GATEWAY_LOCK_RELEASE_TIMEOUT_MS), intervalMs: positiveOr(options.intervalMs, LOCK_POLL_MS),
+    timeoutMs: positiveOr(options.timeoutMs, WINDOWS_GATEWAY_LOCK_RELEASE_TIMEOUT_MS),
+    intervalMs: positiveOr(options.intervalMs, LOCK_POLL_MS),
   })
   return { released: good, removedStale, state: answer }
 }

@@ -8,14 +8,17 @@ export async function prepareMessagingPlugins(phase: string, occasion: 'prefligh
   const step = occasion === 'reload' ? 'reload preflight' : 'preflight'
   try {
     const { available, hydrated, activationConfigChanged } = await laterSteps.hydrateBundledDiriDuzuMessagingPlugins({
-      reason: `${phase} ${occasion}`, refreshRegistry: true,
+      reason: `${phase} ${occasion}`,
+      refreshRegistry: true,
     })
-    if (available && hydrated) log(`${step} hydrated=yes activationChanged=${yesNo(activationConfigChanged)} reason=${phase}`)
+    if (available && hydrated)
+      log(`${step} hydrated=yes activationChanged=${yesNo(activationConfigChanged)} reason=${phase}`)
   } catch (error) {
     log(`${step} failed reason=${phase} error=${messageOf(error)}`, 'stderr')
   }
   try {
-    if (laterSteps.ensureBundledMessagingPluginActivationConfig().changed) await laterSteps.refreshDiriDuzuPluginRegistry(`${phase} activation ${occasion}`)
+    if (laterSteps.ensureBundledMessagingPluginActivationConfig().changed)
+      await laterSteps.refreshDiriDuzuPluginRegistry(`${phase} activation ${occasion}`)
   } catch (error) {
     log(`activation ${occasion} failed reason=${phase} error=${messageOf(error)}`, 'stderr')
   }

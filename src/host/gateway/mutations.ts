@@ -1,13 +1,23 @@
 import { isRecord, readRecord, type UnknownRecord } from '#shared/values.ts'
-import { findAgentConfigEntry, loadDiriDuzuRuntimeConfig, prepareDiriDuzuRuntimeConfigForSave } from '../config/runtimeConfig.ts'
+import {
+  findAgentConfigEntry,
+  loadDiriDuzuRuntimeConfig,
+  prepareDiriDuzuRuntimeConfigForSave,
+} from '../config/runtimeConfig.ts'
 import { textOf, type RuntimeConfig } from '../config/values.ts'
 import type { LogStream } from '../core/launcherLog.ts'
 import { isWindows, machine } from '../core/machine.ts'
 import { messageOf } from '../core/failures.ts'
 import { cloneJsonObject, isPlainObject } from '../core/stateFiles.ts'
 import {
-  cloneGatewayControlRpcError, decorateGatewayControlRpcError, GatewayControlRpcError, isExpectedGatewayServiceRestartError,
-  isGatewayRpcMethodUnavailableError, isGatewayRpcOutcomeUnknownError, isTransientGatewayControlError, requestGatewayControlRpc,
+  cloneGatewayControlRpcError,
+  decorateGatewayControlRpcError,
+  GatewayControlRpcError,
+  isExpectedGatewayServiceRestartError,
+  isGatewayRpcMethodUnavailableError,
+  isGatewayRpcOutcomeUnknownError,
+  isTransientGatewayControlError,
+  requestGatewayControlRpc,
 } from './controlConnection.ts'
 import { logToFile, yesNo } from './fileLog.ts'
 import { waitForGatewayControlRpcReadyAfterRestart, type GatewayReadyResult } from './readiness.ts'
@@ -20,8 +30,10 @@ const SHORTEST_ATTEMPT_MS = 1000
 const log = (text: string, type?: LogStream) => logToFile(`[gateway-rpc] ${text}`, type)
 
 const atLeast = (minimum: number, requested: unknown) => Math.max(minimum, positiveOr(requested, 0))
-export const resolveGatewayWriteRpcTimeoutMs = (requestedMs?: unknown): number => atLeast(isWindows() ? 60_000 : 30_000, requestedMs)
-export const resolveGatewayMutationReconcileTimeoutMs = (requestedMs?: unknown): number => atLeast(isWindows() ? 15_000 : 5000, requestedMs)
+export const resolveGatewayWriteRpcTimeoutMs = (requestedMs?: unknown): number =>
+  atLeast(isWindows() ? 60_000 : 30_000, requestedMs)
+export const resolveGatewayMutationReconcileTimeoutMs = (requestedMs?: unknown): number =>
+  atLeast(isWindows() ? 15_000 : 5000, requestedMs)
 
 // ── Writes that wait for the gateway ───────────────────────────────────────
 
@@ -35,36 +47,62 @@ export type MutationOptions = {
 }
 
 const isRetryable = (error: GatewayControlRpcError, retryOnOutcomeUnknown: boolean) =>
-  isTransientGatewayControlError(error)
-  && (error.rpcRequestSent === false || error.rpcOutcomeUnknown === false || (retryOnOutcomeUnknown && isGatewayRpcOutcomeUnknownError(error)))
+  isTransientGatewayControlError(error) &&
+  (error.rpcRequestSent === false ||
+    error.rpcOutcomeUnknown === false ||
+    (retryOnOutcomeUnknown && isGatewayRpcOutcomeUnknownError(error)))
 
 const resolveRetryDelayMs = (error: GatewayControlRpcError, attempts: number) =>
-  (typeof error.retryAfterMs === 'number' ? Math.min(2000, Math.max(100, error.retryAfterMs)) : Math.min(1500, 250 * attempts))
+  typeof error.retryAfterMs === 'number'
+    ? Math.min(2000, Math.max(100, error.retryAfterMs))
+    : Math.min(1500, 250 * attempts)
 
 /** A request that outlasts a restarting gateway: it is repeated only when it surely had no effect. */
-export async function requestGatewayMutationRpc(method: string, params: unknown = {}, options: MutationOptions = {}): Promise<unknown> {
-  const waitMs = Math.max(SHORTEST_ATTEMPT_MS, positiveOr(options.connectWaitTimeoutMs, GATEWAY_MUTATION_CONNECT_WAIT_TIMEOUT_MS))
-  const attemptMs = Math.max(SHORTEST_ATTEMPT_MS, positiveOr(options.connectTimeoutMs, GATEWAY_MUTATION_CONNECT_ATTEMPT_TIMEOUT_MS))
+export async function requestGatewayMutationRpc(
+  method: string,
+  params: unknown = {},
+  options: MutationOptions = {},
+): Promise<unknown> {
+  const waitMs = Math.max(
+    SHORTEST_ATTEMPT_MS,
+    positiveOr(options.connectWaitTimeoutMs, GATEWAY_MUTATION_CONNECT_WAIT_TIMEOUT_MS),
+  )
+  const attemptMs = Math.max(
+    SHORTEST_ATTEMPT_MS,
+    positiveOr(options.connectTimeoutMs, GATEWAY_MUTATION_CONNECT_ATTEMPT_TIMEOUT_MS),
+  )
   const startedAt = machine().steadyNow()
   const elapsed = () => machine().steadyNow() - startedAt
   let lastError: GatewayControlRpcError | undefined
   for (let attempts = 1; waitMs - elapsed() >= SHORTEST_ATTEMPT_MS; attempts++) {
     const remainingMs = waitMs - elapsed()
     try {
-      const payload = await requestGatewayControlRpc(method, params, { connectTimeoutMs: Math.min(attemptMs, remainingMs), timeoutMs: options.timeoutMs })
+      const payload = await requestGatewayControlRpc(method, params, {
+        connectTimeoutMs: Math.min(attemptMs, remainingMs),
+        timeoutMs: options.timeoutMs,
+      })
       if (lastError) log(`mutation ready operation=${method} attempts=${attempts} elapsedMs=${elapsed()}`)
       return payload
     } catch (error) {
       const failure = error as GatewayControlRpcError
       if (!isRetryable(failure, options.retryOnOutcomeUnknown === true)) throw failure
-      if (!lastError) log(`mutation waiting for control connection operation=${method} timeoutMs=${waitMs} firstError=${messageOf(failure)}`)
+      if (!lastError)
+        log(
+          `mutation waiting for control connection operation=${method} timeoutMs=${waitMs} firstError=${messageOf(failure)}`,
+        )
       lastError = failure
       await sleep(Math.min(resolveRetryDelayMs(failure, attempts), remainingMs))
     }
   }
-  const error = cloneGatewayControlRpcError(lastError ?? new Error(`Gateway 控制连接未在 ${Math.round(waitMs / 1000)} 秒内就绪`), {
-    method, requestSent: false, outcomeUnknown: false, mutationRequestSent: false,
-  })
+  const error = cloneGatewayControlRpcError(
+    lastError ?? new Error(`Gateway 控制连接未在 ${Math.round(waitMs / 1000)} 秒内就绪`),
+    {
+      method,
+      requestSent: false,
+      outcomeUnknown: false,
+      mutationRequestSent: false,
+    },
+  )
   error.code ||= 'GATEWAY_MUTATION_CONNECT_TIMEOUT'
   throw error
 }
@@ -73,7 +111,10 @@ export async function requestGatewayMutationRpc(method: string, params: unknown 
 export function canUseLegacyGatewayMutationFallback(error: unknown): boolean {
   if (isGatewayRpcMethodUnavailableError(error)) return true
   const { gatewayMutationRequestSent, rpcRequestSent, rpcOutcomeUnknown } = readRecord(error)
-  return (gatewayMutationRequestSent === false || rpcRequestSent === false || rpcOutcomeUnknown === false) && !isTransientGatewayControlError(error)
+  return (
+    (gatewayMutationRequestSent === false || rpcRequestSent === false || rpcOutcomeUnknown === false) &&
+    !isTransientGatewayControlError(error)
+  )
 }
 
 /** Written just before a write takes its other way. */
@@ -111,32 +152,48 @@ export const diriDuzuRuntimeConfigsSemanticallyMatch = (expected: unknown, curre
 
 export type FileWait = { timeoutMs?: number; intervalMs?: number }
 const pollingOf = ({ timeoutMs, intervalMs }: FileWait) => ({
-  timeoutMs: positiveOr(timeoutMs, 5000), intervalMs: Math.max(50, positiveOr(intervalMs, 200)),
+  timeoutMs: positiveOr(timeoutMs, 5000),
+  intervalMs: Math.max(50, positiveOr(intervalMs, 200)),
 })
 
 export async function waitForDiriDuzuRuntimeConfigMatch(
-  expected: unknown, options: FileWait = {},
+  expected: unknown,
+  options: FileWait = {},
 ): Promise<{ matched: boolean; config: RuntimeConfig; elapsedMs: number }> {
   const wanted = comparisonTextOf(expected)
-  const { good, answer, elapsedMs } = await pollUntil(loadDiriDuzuRuntimeConfig, (config) => comparisonTextOf(config) === wanted, pollingOf(options))
+  const { good, answer, elapsedMs } = await pollUntil(
+    loadDiriDuzuRuntimeConfig,
+    (config) => comparisonTextOf(config) === wanted,
+    pollingOf(options),
+  )
   return { matched: good, config: answer, elapsedMs }
 }
 
 export type AgentEntryExpectation = { present?: boolean; displayName?: string; avatar?: string }
 
-export function agentRuntimeConfigMatches(agentId: string, { present = true, displayName, avatar }: AgentEntryExpectation = {}): boolean {
+export function agentRuntimeConfigMatches(
+  agentId: string,
+  { present = true, displayName, avatar }: AgentEntryExpectation = {},
+): boolean {
   if (agentId.trim() === '') return false
   const entry = findAgentConfigEntry(loadDiriDuzuRuntimeConfig(), agentId)
   if (!present || !entry) return !present && !entry
   const identity = readRecord(entry.identity)
-  return (!displayName || [identity.name, entry.name].map(textOf).includes(displayName.trim()))
-    && (!avatar || textOf(identity.avatar) === avatar.trim())
+  return (
+    (!displayName || [identity.name, entry.name].map(textOf).includes(displayName.trim())) &&
+    (!avatar || textOf(identity.avatar) === avatar.trim())
+  )
 }
 
 export async function waitForAgentRuntimeConfigState(
-  agentId: string, options: AgentEntryExpectation & FileWait = {},
+  agentId: string,
+  options: AgentEntryExpectation & FileWait = {},
 ): Promise<{ matched: boolean; elapsedMs: number }> {
-  const { good, elapsedMs } = await pollUntil(() => agentRuntimeConfigMatches(agentId, options), (matches) => matches, pollingOf(options))
+  const { good, elapsedMs } = await pollUntil(
+    () => agentRuntimeConfigMatches(agentId, options),
+    (matches) => matches,
+    pollingOf(options),
+  )
   return { matched: good, elapsedMs }
 }
 
@@ -162,20 +219,29 @@ export type GatewayConfigApplyResult = UnknownRecord & {
 }
 
 /** Gives a running gateway its whole new configuration. It refuses one that was made from an older state than `baseHash` tells. */
-export async function applyDiriDuzuRuntimeConfigViaGateway(config: unknown, options: ConfigApplyOptions = {}): Promise<GatewayConfigApplyResult> {
+export async function applyDiriDuzuRuntimeConfigViaGateway(
+  config: unknown,
+  options: ConfigApplyOptions = {},
+): Promise<GatewayConfigApplyResult> {
   if (!isPlainObject(config)) throw new GatewayControlRpcError('Gateway config.apply 内容必须是对象')
   const prepared = prepareDiriDuzuRuntimeConfigForSave(cloneJsonObject(config))
   const timeoutMs = resolveGatewayWriteRpcTimeoutMs(options.timeoutMs)
-  const baseHash = options.baseHash ?? await readGatewayConfigHash(timeoutMs)
+  const baseHash = options.baseHash ?? (await readGatewayConfigHash(timeoutMs))
   const note = textOf(options.note)
   const { restartDelayMs } = options
   try {
-    const reply = await requestGatewayMutationRpc('config.apply', {
-      raw: JSON.stringify(prepared),
-      baseHash,
-      ...(note === '' ? {} : { note }),
-      ...(typeof restartDelayMs === 'number' && Number.isFinite(restartDelayMs) ? { restartDelayMs: Math.max(0, Math.floor(restartDelayMs)) } : {}),
-    }, { timeoutMs })
+    const reply = await requestGatewayMutationRpc(
+      'config.apply',
+      {
+        raw: JSON.stringify(prepared),
+        baseHash,
+        ...(note === '' ? {} : { note }),
+        ...(typeof restartDelayMs === 'number' && Number.isFinite(restartDelayMs)
+          ? { restartDelayMs: Math.max(0, Math.floor(restartDelayMs)) }
+          : {}),
+      },
+      { timeoutMs },
+    )
     return {
       ...(isRecord(reply) ? reply : { result: reply }),
       gatewayRestartScheduled: Boolean(readRecord(reply).restart),
@@ -184,7 +250,9 @@ export async function applyDiriDuzuRuntimeConfigViaGateway(config: unknown, opti
   } catch (error) {
     const failure = decorateGatewayControlRpcError(error)
     decorateGatewayControlRpcError(failure, { mutationRequestSent: failure.rpcRequestSent !== false })
-    const reconciled = isGatewayRpcOutcomeUnknownError(failure) ? await reconcileConfigApply(prepared, failure, options) : undefined
+    const reconciled = isGatewayRpcOutcomeUnknownError(failure)
+      ? await reconcileConfigApply(prepared, failure, options)
+      : undefined
     if (!reconciled) throw failure
     return reconciled
   }
@@ -201,13 +269,18 @@ export async function readGatewayConfigHash(timeoutMs = resolveGatewayWriteRpcTi
   const hash = textOf(readRecord(reply).hash)
   if (hash !== '') return hash
   throw decorateGatewayControlRpcError(new GatewayControlRpcError('Gateway config.get 未返回 baseHash'), {
-    method: 'config.get', requestSent: true, outcomeUnknown: false, mutationRequestSent: false,
+    method: 'config.get',
+    requestSent: true,
+    outcomeUnknown: false,
+    mutationRequestSent: false,
   })
 }
 
 /** The gateway writes what it applied to its file before it answers, so the file tells whether a lost write arrived. */
 async function reconcileConfigApply(
-  prepared: RuntimeConfig, failure: GatewayControlRpcError, options: ConfigApplyOptions,
+  prepared: RuntimeConfig,
+  failure: GatewayControlRpcError,
+  options: ConfigApplyOptions,
 ): Promise<GatewayConfigApplyResult | undefined> {
   const { matched, elapsedMs } = await waitForDiriDuzuRuntimeConfigMatch(prepared, {
     timeoutMs: resolveGatewayMutationReconcileTimeoutMs(options.reconcileTimeoutMs),
@@ -215,12 +288,21 @@ async function reconcileConfigApply(
   if (!matched) return undefined
   const isRestart = isExpectedGatewayServiceRestartError(failure)
   const gatewayReady = isRestart
-    ? await waitForGatewayControlRpcReadyAfterRestart('config.apply restart', positiveOr(options.restartReadyTimeoutMs, isWindows() ? 60_000 : 30_000))
+    ? await waitForGatewayControlRpcReadyAfterRestart(
+        'config.apply restart',
+        positiveOr(options.restartReadyTimeoutMs, isWindows() ? 60_000 : 30_000),
+      )
     : undefined
   const readyText = gatewayReady ? yesNo(gatewayReady.success) : '<not-required>'
-  log(`reconciled operation=config.apply elapsedMs=${elapsedMs} restartObserved=${yesNo(isRestart)} restartReady=${readyText}`)
+  log(
+    `reconciled operation=config.apply elapsedMs=${elapsedMs} restartObserved=${yesNo(isRestart)} restartReady=${readyText}`,
+  )
   return {
-    applied: true, reconciled: true, outcomeUnknown: false, gatewayRestartScheduled: isRestart, gatewayRestartObserved: isRestart,
+    applied: true,
+    reconciled: true,
+    outcomeUnknown: false,
+    gatewayRestartScheduled: isRestart,
+    gatewayRestartObserved: isRestart,
     ...(gatewayReady ? { gatewayReady } : {}),
   }
 }

@@ -1,5 +1,11 @@
 import fs from 'node:fs'
-import type { GatewayConnectionAnswer, GatewayPrimeAnswer, GatewaySignAnswer, GatewaySignRequest, GatewayPrimeRequest } from '#bridge/gateway.ts'
+import type {
+  GatewayConnectionAnswer,
+  GatewayPrimeAnswer,
+  GatewaySignAnswer,
+  GatewaySignRequest,
+  GatewayPrimeRequest,
+} from '#bridge/gateway.ts'
 import { buildGatewaySignedDevicePayload, type GatewayDeviceIdentity } from '../config/deviceIdentity.ts'
 import { ensureGatewayAuthTokenConfig } from '../config/gatewayToken.ts'
 import { clientPaths } from '../core/clientHome.ts'
@@ -19,7 +25,17 @@ export function getGatewayConnection(): GatewayConnectionAnswer {
     if (fs.existsSync(clientPaths().DIRIDUZU_HOME)) ensureGatewayAuthTokenConfig()
     return { success: true, ...resolveGatewayConnectionInfo() }
   } catch (error) {
-    return { success: false, error: messageOf(error), url: '', token: '', authMode: '', port: 0, tlsEnabled: false, bindMode: '', dashboardUrl: '' }
+    return {
+      success: false,
+      error: messageOf(error),
+      url: '',
+      token: '',
+      authMode: '',
+      port: 0,
+      tlsEnabled: false,
+      bindMode: '',
+      dashboardUrl: '',
+    }
   }
 }
 
@@ -27,7 +43,10 @@ export function getGatewayConnection(): GatewayConnectionAnswer {
 export async function primeGatewayConnect(request?: GatewayPrimeRequest): Promise<GatewayPrimeAnswer> {
   try {
     const { identity, ...pairing } = await primeGatewayConnectSecurity(request ?? {})
-    return { ...pairing, identity: identity ? { deviceId: identity.deviceId, publicKeyPem: identity.publicKeyPem } : null }
+    return {
+      ...pairing,
+      identity: identity ? { deviceId: identity.deviceId, publicKeyPem: identity.publicKeyPem } : null,
+    }
   } catch (error) {
     return { success: false, error: messageOf(error), repaired: false, deviceId: '', scopes: [], identity: null }
   }
@@ -43,7 +62,12 @@ export async function signGatewayConnect(request: GatewaySignRequest): Promise<G
       log(`refused: another user's program answers at ${request?.url || url}`, 'stderr')
       return { success: false, isRefused: true, error: FOREIGN_GATEWAY_TEXT, auth: {}, device: null }
     }
-    const device = buildGatewaySignedDevicePayload({ ...request, nonce: request?.nonce ?? '', authToken: token, identity })
+    const device = buildGatewaySignedDevicePayload({
+      ...request,
+      nonce: request?.nonce ?? '',
+      authToken: token,
+      identity,
+    })
     if (!device) {
       const exists = fs.existsSync(clientPaths().DIRIDUZU_IDENTITY_PATH) ? 'yes' : 'no'
       log(`device-signature-missing identityExists=${exists} runtimeUrl=${url || '<unknown>'}`, 'stderr')
@@ -71,7 +95,8 @@ async function pairForPage(request: GatewaySignRequest): Promise<GatewayDeviceId
 function logPairing(pairing: GatewayDevicePairingResult, identityPath: string, describePlaces: () => string): void {
   const { success, repaired, identity, identityCreated, identityRepaired, requestId, reason, scopes = [] } = pairing
   const device = pairing.deviceId || identity?.deviceId || '<unknown>'
-  if (identityCreated || identityRepaired) log(`identity-${identityCreated ? 'created' : 'repaired'} device=${device} path=${identityPath}`)
+  if (identityCreated || identityRepaired)
+    log(`identity-${identityCreated ? 'created' : 'repaired'} device=${device} path=${identityPath}`)
   if (repaired) log(`repaired device=${device} request=${requestId || '<none>'} scopes=${scopes.join(',') || '<none>'}`)
   else if (!success) log(`skipped reason=${reason || 'unknown'} ${describePlaces()}`, 'stderr')
 }

@@ -9,7 +9,12 @@ import { resolveGatewayConnectionInfo, type GatewayConnectionInfo } from './conn
 import { readWindowsGatewayLockState } from './lockFile.ts'
 import { isServedByAnotherUser } from './portOwner.ts'
 import { isPortFree } from './probes.ts'
-import { isLikelyDiriDuzuGatewayProcessCommand, listLikelyDiriDuzuGatewayProcesses, listListeningPortPids, readProcessCommand } from './processDiscovery.ts'
+import {
+  isLikelyDiriDuzuGatewayProcessCommand,
+  listLikelyDiriDuzuGatewayProcesses,
+  listListeningPortPids,
+  readProcessCommand,
+} from './processDiscovery.ts'
 import { isPidAliveSync } from './windowsProcess.ts'
 
 /** The name is empty when the system does not tell, as of other users' programs. */
@@ -28,7 +33,10 @@ export function isOwnGatewayAlive(env?: Variables): boolean {
     const command = readProcessCommand(pid!)
     // A system that tells nothing right now says nothing against it.
     if (command === '') return true
-    known = { lock: raw, isGateway: isLikelyDiriDuzuGatewayProcessCommand(command, resolveGatewayConnectionInfo().port) }
+    known = {
+      lock: raw,
+      isGateway: isLikelyDiriDuzuGatewayProcessCommand(command, resolveGatewayConnectionInfo().port),
+    }
   }
   return known.isGateway
 }
@@ -36,7 +44,8 @@ export function isOwnGatewayAlive(env?: Variables): boolean {
 /** Who holds the gateway's port when it is neither our gateway nor another one that this user may end. */
 export function findForeignPortHolder({ url, port }: GatewayConnectionInfo, env: Variables): PortHolder | undefined {
   const mayBeOurs = !isServedByAnotherUser(url)
-  if (mayBeOurs && (isOwnGatewayAlive(env) || listLikelyDiriDuzuGatewayProcesses(port).some(({ pid }) => mayEnd(pid)))) return undefined
+  if (mayBeOurs && (isOwnGatewayAlive(env) || listLikelyDiriDuzuGatewayProcesses(port).some(({ pid }) => mayEnd(pid))))
+    return undefined
   const pid = listListeningPortPids(port).find((holder) => holder !== process.pid)
   return { program: pid === undefined ? '' : nameProgram(readProcessCommand(pid), pid) }
 }
@@ -60,16 +69,19 @@ function nameProgram(commandLine: string, pid: number): string {
 export async function answerPortConflict(port: number, { program }: PortHolder): Promise<GatewayStartAnswer> {
   const last = Math.min(port + MOST_PORTS_TRIED, 65_535)
   let freePort = port + 1
-  while (freePort <= last && !await isPortFree(freePort)) freePort++
+  while (freePort <= last && !(await isPortFree(freePort))) freePort++
   return {
-    success: false, url: '', error: `端口 ${port} 正被${program ? ` ${program}` : '其他程序'}占用，后台服务无法启动。请关闭该程序后重试，或改用其他端口`,
+    success: false,
+    url: '',
+    error: `端口 ${port} 正被${program ? ` ${program}` : '其他程序'}占用，后台服务无法启动。请关闭该程序后重试，或改用其他端口`,
     portConflict: { port, program, freePort: freePort <= last ? freePort : 0 },
   }
 }
 
 /** The user's way on when another program keeps the port. That program may have heard the token, so there is a new one. */
 export function moveGateway(port: unknown): void {
-  if (typeof port !== 'number' || !Number.isInteger(port) || port < 1024 || port > 65_535) throw new Error('端口无效，请选择 1024 到 65535 之间的端口')
+  if (typeof port !== 'number' || !Number.isInteger(port) || port < 1024 || port > 65_535)
+    throw new Error('端口无效，请选择 1024 到 65535 之间的端口')
   const token = createGatewayAuthToken()
   updateRuntimeConfig((config) => {
     createEdit().section(config, 'gateway').port = port

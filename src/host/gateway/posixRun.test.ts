@@ -29,7 +29,12 @@ it('on macOS runs the gateway as its own child, replaces it when asked, and stop
   const pid = diriduzuProcess()!.pid
   expect(await startPosixManagedGatewayRun()).toMatchObject({ success: true, ready: { via: 'gateway-rpc' } })
   expect(diriduzuProcess()!.pid).not.toBe(pid)
-  expect(await stopPosixManagedGatewayRun()).toMatchObject({ success: true, released: true, stopCommandFailed: '', remainingProcesses: [] })
+  expect(await stopPosixManagedGatewayRun()).toMatchObject({
+    success: true,
+    released: true,
+    stopCommandFailed: '',
+    remainingProcesses: [],
+  })
   expect(diriduzuProcess()).toBeUndefined()
   expect(host.readLog()).not.toContain('test-gateway-token')
 })
@@ -38,6 +43,11 @@ it('does not signal another program on the port', async () => {
   const stranger = await startScriptedGateway(() => undefined)
   useMachine({ now: createFastClock() })
   host.setGateway({ port: stranger.port })
-  expect(await stopPosixManagedGatewayRun()).toMatchObject({ success: false, released: false, killedPids: [], stopCommandAttempted: true })
+  expect(await stopPosixManagedGatewayRun()).toMatchObject({
+    success: false,
+    released: false,
+    killedPids: [],
+    stopCommandAttempted: true,
+  })
   await stranger.stop()
 })

@@ -33,21 +33,34 @@ function connectOnce(host: string, port: number): Promise<boolean> {
 
 /** Whether the port accepts a connection in time. At least one attempt is made. */
 export async function waitForTcpPort(host: string, port: number, timeoutMs = 8000): Promise<boolean> {
-  return (await pollUntil(() => connectOnce(host, port), (isOpen) => isOpen, { timeoutMs, intervalMs: PORT_PAUSE_MS })).good
+  return (
+    await pollUntil(
+      () => connectOnce(host, port),
+      (isOpen) => isOpen,
+      { timeoutMs, intervalMs: PORT_PAUSE_MS },
+    )
+  ).good
 }
 
 /** Whether a program could listen there now. */
-export const isPortFree = (port: number): Promise<boolean> => new Promise((resolve) => {
-  const server = net.createServer()
-  server.once('error', () => resolve(false))
-  server.listen(port, '127.0.0.1', () => server.close(() => resolve(true)))
-})
+export const isPortFree = (port: number): Promise<boolean> =>
+  new Promise((resolve) => {
+    const server = net.createServer()
+    server.once('error', () => resolve(false))
+    server.listen(port, '127.0.0.1', () => server.close(() => resolve(true)))
+  })
 
 const RELEASE_WINDOW_MS = 900
 
 /** A port counts as released after 900 ms of refused attempts, never at once: a gateway that restarts closes it for a moment. */
 export async function waitForPortRelease(host: string, port: number, timeoutMs = 5000): Promise<boolean> {
-  return (await pollUntil(() => waitForTcpPort(host, port, RELEASE_WINDOW_MS), (isOpen) => !isOpen, { timeoutMs, intervalMs: PORT_PAUSE_MS })).good
+  return (
+    await pollUntil(
+      () => waitForTcpPort(host, port, RELEASE_WINDOW_MS),
+      (isOpen) => !isOpen,
+      { timeoutMs, intervalMs: PORT_PAUSE_MS },
+    )
+  ).good
 }
 
 // ── Console ────────────────────────────────────────────────────────────────
@@ -58,11 +71,22 @@ export async function checkHttpServiceAccessible(target: string, timeoutMs = 300
   const probeUrl = URL.parse(url) ? toLoggedAddress(new URL(url).href) : toLoggedAddress(url)
   const report = { accessible: false, url: url || probeUrl, probeUrl }
   try {
-    const { status, body } = await httpRequest(probeUrl, { idleTimeoutMs: timeoutMs, timeoutText: 'timeout', followRedirects: false })
+    const { status, body } = await httpRequest(probeUrl, {
+      idleTimeoutMs: timeoutMs,
+      timeoutText: 'timeout',
+      followRedirects: false,
+    })
     body.resume()
-    return { ...report, accessible: (status >= 200 && status <= 399) || status === 401 || status === 403, statusCode: status }
+    return {
+      ...report,
+      accessible: (status >= 200 && status <= 399) || status === 401 || status === 403,
+      statusCode: status,
+    }
   } catch (error) {
-    return { ...report, error: messageOf(error, readText((error as NodeJS.ErrnoException).code) || 'connection failed') }
+    return {
+      ...report,
+      error: messageOf(error, readText((error as NodeJS.ErrnoException).code) || 'connection failed'),
+    }
   }
 }
 
@@ -70,9 +94,18 @@ const LONGEST_HTTP_CHECK_MS = 3000
 
 /** Tries the addresses in turn, again and again, until one answers or the time is over. */
 export async function waitForAnyHttpServiceAccessible(
-  targets: string | string[], timeoutMs = 12_000, intervalMs = 500,
+  targets: string | string[],
+  timeoutMs = 12_000,
+  intervalMs = 500,
 ): Promise<ServiceReport> {
-  const candidates = [...new Set([targets].flat().map((target) => target.trim()).filter((target) => target !== ''))]
+  const candidates = [
+    ...new Set(
+      [targets]
+        .flat()
+        .map((target) => target.trim())
+        .filter((target) => target !== ''),
+    ),
+  ]
   if (candidates.length === 0) return { accessible: false, url: '', probeUrl: '', error: 'missing target' }
   const tryAll = async () => {
     let report: ServiceReport | undefined
@@ -98,7 +131,14 @@ export async function probeGatewayHandshake(url: string, token = '', timeoutMs =
     buildConnectParams(nonce) {
       if (nonce === '') throw new Error('gateway connect challenge missing nonce')
       return {
-        client: { id: 'diriduzu-probe', displayName: 'quelvar launcher', version: 'dev', platform, mode: 'probe', instanceId },
+        client: {
+          id: 'diriduzu-probe',
+          displayName: 'quelvar launcher',
+          version: 'dev',
+          platform,
+          mode: 'probe',
+          instanceId,
+        },
         scopes: [],
         ...(token === '' ? {} : { auth: { token } }),
         userAgent: 'brimlet-launcher',
@@ -109,7 +149,10 @@ export async function probeGatewayHandshake(url: string, token = '', timeoutMs =
     await connection.hello
     return { success: true }
   } catch (error) {
-    return { success: false, error: error instanceof ConnectError ? describeProbeFailure(error.failure) : messageOf(error) }
+    return {
+      success: false,
+      error: error instanceof ConnectError ? describeProbeFailure(error.failure) : messageOf(error),
+    }
   } finally {
     connection.close()
   }
@@ -117,19 +160,27 @@ export async function probeGatewayHandshake(url: string, token = '', timeoutMs =
 
 function describeProbeFailure(failure: ConnectFailure): string {
   switch (failure.kind) {
-    case 'timeout': return 'gateway handshake timeout'
-    case 'not-created': return messageOf(failure.error, 'websocket unavailable')
-    case 'socket-error': return failure.message || 'gateway socket error'
-    case 'closed': return failure.reason || `gateway socket closed (${failure.code})`
-    case 'refused': return readText((failure.reply as { error?: { message?: unknown } }).error?.message) || 'gateway connect unauthorized'
-    case 'no-answer-to-challenge': return messageOf(failure.error, 'gateway connect send failed')
+    case 'timeout':
+      return 'gateway handshake timeout'
+    case 'not-created':
+      return messageOf(failure.error, 'websocket unavailable')
+    case 'socket-error':
+      return failure.message || 'gateway socket error'
+    case 'closed':
+      return failure.reason || `gateway socket closed (${failure.code})`
+    case 'refused':
+      return (
+        readText((failure.reply as { error?: { message?: unknown } }).error?.message) || 'gateway connect unauthorized'
+      )
+    case 'no-answer-to-challenge':
+      return messageOf(failure.error, 'gateway connect send failed')
   }
 }
 
 /** Whether a gateway listens and takes the configured token. */
 export async function isGatewayReachable(): Promise<boolean> {
   const { port, url, token } = resolveGatewayConnectionInfo()
-  return await waitForTcpPort('127.0.0.1', port, 1200) && (await probeGatewayHandshake(url, token, 2500)).success
+  return (await waitForTcpPort('127.0.0.1', port, 1200)) && (await probeGatewayHandshake(url, token, 2500)).success
 }
 
 /** Whether the gateway answers a request over the host's signed connection, which stays open for later requests. */
@@ -138,9 +189,14 @@ export async function probeGatewayControlRpcReady(timeoutMs = 5000): Promise<Con
   const startedAt = machine().steadyNow()
   const measured = () => ({ via: 'gateway-rpc' as const, elapsedMs: machine().steadyNow() - startedAt })
   try {
-    const health = await requestGatewayControlRpc('health', {}, {
-      connectTimeoutMs: Math.max(1000, Math.min(limit, 5000)), timeoutMs: Math.max(2000, limit),
-    })
+    const health = await requestGatewayControlRpc(
+      'health',
+      {},
+      {
+        connectTimeoutMs: Math.max(1000, Math.min(limit, 5000)),
+        timeoutMs: Math.max(2000, limit),
+      },
+    )
     return { success: true, health, ...measured() }
   } catch (error) {
     return { success: false, error: messageOf(error, 'gateway control RPC failed'), ...measured() }
@@ -150,12 +206,25 @@ export async function probeGatewayControlRpcReady(timeoutMs = 5000): Promise<Con
 // ── What a failed probe means ──────────────────────────────────────────────
 
 const MAC_PAIRING_TEXTS = [
-  'bootstrap-scope-not-allowed', 'bootstrap-role-not-allowed', 'bootstrap profile does not allow scope', 'bootstrap profile does not allow role',
+  'bootstrap-scope-not-allowed',
+  'bootstrap-role-not-allowed',
+  'bootstrap profile does not allow scope',
+  'bootstrap profile does not allow role',
 ]
 const RECOVERABLE_TEXTS = [
-  'device-required', 'connect failed', 'connection failed', 'handshake timeout', '握手超时', 'closed before connect',
-  'gateway connect unauthorized', 'abnormal closure', 'no close reason', 'gateway socket error', 'websocket unavailable',
-  'gateway socket closed (1006)', 'gateway socket closed (1008)',
+  'device-required',
+  'connect failed',
+  'connection failed',
+  'handshake timeout',
+  '握手超时',
+  'closed before connect',
+  'gateway connect unauthorized',
+  'abnormal closure',
+  'no close reason',
+  'gateway socket error',
+  'websocket unavailable',
+  'gateway socket closed (1006)',
+  'gateway socket closed (1008)',
 ]
 const includesAny = (text: string, parts: string[]) => parts.some((part) => text.toLowerCase().includes(part))
 
@@ -170,5 +239,5 @@ export const isOwnGatewaysAnswer = (probe: HandshakeProbe): boolean =>
 
 /** A gateway that fails like this may still serve its console: whoever asks then looks at that. */
 export const isRecoverableGatewayProbeFailure = (error: string, platform: string): boolean =>
-  includesAny(error, RECOVERABLE_TEXTS) || (platform.trim().toLowerCase() === 'darwin' && isMacGatewayPairingCompatibilityFailure(error))
-
+  includesAny(error, RECOVERABLE_TEXTS) ||
+  (platform.trim().toLowerCase() === 'darwin' && isMacGatewayPairingCompatibilityFailure(error))

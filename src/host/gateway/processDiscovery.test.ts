@@ -5,7 +5,11 @@ import { createHostFixture, type HostFixture } from '../../../test/hostFixture.t
 import { recordedTools } from '../../../test/recordedTools.ts'
 import { machine } from '../core/machine.ts'
 import {
-  detectGatewayStartLockConflict, isLikelyDiriDuzuGatewayProcessCommand, listLikelyDiriDuzuGatewayProcesses, listListeningPortPids, readProcessCommand,
+  detectGatewayStartLockConflict,
+  isLikelyDiriDuzuGatewayProcessCommand,
+  listLikelyDiriDuzuGatewayProcesses,
+  listListeningPortPids,
+  readProcessCommand,
   waitForLikelyDiriDuzuGatewayProcessExit,
 } from './processDiscovery.ts'
 
@@ -45,7 +49,11 @@ it('reads the tools of Windows', () => {
     'ProcessId=4242': '\r\n',
     'tasklist.exe': '"node.exe","4242","Console","1","1 K"\r\n',
     'Get-CimInstance Win32_Process |': [
-      '4242\tclient.exe diriduzu.mjs gateway run', `${process.pid}\tdiriduzu gateway run`, '4242\tdiriduzu gateway', '5\tother gateway run', 'noise',
+      '4242\tclient.exe diriduzu.mjs gateway run',
+      `${process.pid}\tdiriduzu gateway run`,
+      '4242\tdiriduzu gateway',
+      '5\tother gateway run',
+      'noise',
     ].join('\r\n'),
   })
   host = createHostFixture({ platform: 'win32', spawnSync: tools.spawnSync })
@@ -59,12 +67,17 @@ it('finds a real gateway process by its command line and its port, and sees it g
   host = createHostFixture({ now: Date.now })
   const child = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)', 'gateway', '--port', '64999'])
   const server = createServer().listen(0, '127.0.0.1')
-  await new Promise((resolve) => { server.once('listening', resolve) })
+  await new Promise((resolve) => {
+    server.once('listening', resolve)
+  })
   try {
     expect(listListeningPortPids((server.address() as AddressInfo).port)).toEqual([process.pid])
     expect(listLikelyDiriDuzuGatewayProcesses(64999).map(({ pid }) => pid)).toEqual([child.pid])
     expect(readProcessCommand(child.pid!)).toContain('gateway --port 64999')
-    expect(await waitForLikelyDiriDuzuGatewayProcessExit(64999, 1, 1)).toMatchObject({ exited: false, remaining: [{ pid: child.pid }] })
+    expect(await waitForLikelyDiriDuzuGatewayProcessExit(64999, 1, 1)).toMatchObject({
+      exited: false,
+      remaining: [{ pid: child.pid }],
+    })
   } finally {
     child.kill()
     server.close()
@@ -74,7 +87,11 @@ it('finds a real gateway process by its command line and its port, and sees it g
 
 it('shows a test no process that it did not start', () => {
   // Ending gateways for real is safe in a test only as long as this holds.
-  const isListed = (pid: number) => machine().spawnSync('ps', ['-ax', '-o', 'pid=', '-o', 'command='], { encoding: 'utf8' }).stdout.split('\n').some((row) => Number.parseInt(row, 10) === pid)
+  const isListed = (pid: number) =>
+    machine()
+      .spawnSync('ps', ['-ax', '-o', 'pid=', '-o', 'command='], { encoding: 'utf8' })
+      .stdout.split('\n')
+      .some((row) => Number.parseInt(row, 10) === pid)
   host = createHostFixture()
   expect([isListed(process.pid), isListed(process.ppid), isListed(1)]).toEqual([true, false, false])
 })
@@ -85,8 +102,14 @@ it('finds nothing without the tools', () => {
 })
 
 it.each([
-  ['x Gateway already running (pid  12);\n lock timeout after 5000ms y', 'Gateway already running (pid 12); lock timeout after 5000ms'],
-  ['gateway service appears registered. stop it first.\ngateway failed to start: port in use\nmore', 'gateway failed to start: port in use'],
+  [
+    'x Gateway already running (pid  12);\n lock timeout after 5000ms y',
+    'Gateway already running (pid 12); lock timeout after 5000ms',
+  ],
+  [
+    'gateway service appears registered. stop it first.\ngateway failed to start: port in use\nmore',
+    'gateway failed to start: port in use',
+  ],
   ['gateway service appears registered. Stop it first.', 'gateway service appears registered. Stop it first.'],
   ['all is well', ''],
 ])('from %j takes the conflict %j', (output, reason) => {

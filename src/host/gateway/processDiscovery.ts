@@ -6,39 +6,57 @@ import { pollUntil } from '../core/wait.ts'
 export type GatewayProcess = { pid: number; command: string }
 
 /** A tool that is missing or fails prints nothing, and nothing is what was found. Each call holds the host until the tool ends. */
-const ask = (command: string, args: string[], timeout: number): string => runCommandSync(command, args, { timeout }).stdout
+const ask = (command: string, args: string[], timeout: number): string =>
+  runCommandSync(command, args, { timeout }).stdout
 const askPowerShell = (script: string, timeout: number): string =>
-  ask(getWindowsPowerShellExecutablePath(), ['-NoProfile', '-Command', `[Console]::OutputEncoding=[Text.Encoding]::UTF8; ${script}`], timeout)
+  ask(
+    getWindowsPowerShellExecutablePath(),
+    ['-NoProfile', '-Command', `[Console]::OutputEncoding=[Text.Encoding]::UTF8; ${script}`],
+    timeout,
+  )
 
-const linesOf = (output: string): string[] => output.split('\n').map((line) => line.trim()).filter((line) => line !== '')
+const linesOf = (output: string): string[] =>
+  output
+    .split('\n')
+    .map((line) => line.trim())
+    .filter((line) => line !== '')
 const pidOf = (text: string | undefined): number => (/^\d+$/.test(text ?? '') ? Number(text) : 0)
 const distinctPids = (pids: number[]): number[] => [...new Set(pids.filter((pid) => pid > 0))]
 
 export function listListeningPortPids(port: number): number[] {
-  if (!isWindows()) return distinctPids(linesOf(ask('lsof', ['-nP', `-iTCP:${port}`, '-sTCP:LISTEN', '-t'], 3000)).map(pidOf))
+  if (!isWindows())
+    return distinctPids(linesOf(ask('lsof', ['-nP', `-iTCP:${port}`, '-sTCP:LISTEN', '-t'], 3000)).map(pidOf))
   const rows = linesOf(ask(getWindowsSystemExecutablePath('netstat.exe'), ['-ano', '-p', 'tcp'], 4000))
-  return distinctPids(rows.filter((row) => /\bLISTENING\b/i.test(row)).map((row) => row.split(/\s+/))
-    .filter(([, localAddress]) => localAddress?.endsWith(`:${port}`)).map((fields) => pidOf(fields.at(-1))))
+  return distinctPids(
+    rows
+      .filter((row) => /\bLISTENING\b/i.test(row))
+      .map((row) => row.split(/\s+/))
+      .filter(([, localAddress]) => localAddress?.endsWith(`:${port}`))
+      .map((fields) => pidOf(fields.at(-1))),
+  )
 }
 
 /** Empty when the process is gone or its command line cannot be read. */
 export function readProcessCommand(pid: number): string {
   if (!Number.isInteger(pid) || pid <= 0) return ''
   if (!isWindows()) return ask('ps', ['-ww', '-p', String(pid), '-o', 'command='], 3000).trim()
-  return askPowerShell(`(Get-CimInstance Win32_Process -Filter 'ProcessId=${pid}').CommandLine`, 4000).trim()
-    || ask(getWindowsSystemExecutablePath('tasklist.exe'), ['/FI', `PID eq ${pid}`, '/FO', 'CSV', '/NH'], 4000).trim()
+  return (
+    askPowerShell(`(Get-CimInstance Win32_Process -Filter 'ProcessId=${pid}').CommandLine`, 4000).trim() ||
+    ask(getWindowsSystemExecutablePath('tasklist.exe'), ['/FI', `PID eq ${pid}`, '/FO', 'CSV', '/NH'], 4000).trim()
+  )
 }
 
-const LIST_WINDOWS_PROCESSES = "$ErrorActionPreference='SilentlyContinue'; Get-CimInstance Win32_Process | Where-Object { $_.CommandLine } | "
-  + "ForEach-Object { [string]$_.ProcessId + [char]9 + ($_.CommandLine -replace '[\\r\\n]+', ' ') }"
+const LIST_WINDOWS_PROCESSES =
+  "$ErrorActionPreference='SilentlyContinue'; Get-CimInstance Win32_Process | Where-Object { $_.CommandLine } | " +
+  "ForEach-Object { [string]$_.ProcessId + [char]9 + ($_.CommandLine -replace '[\\r\\n]+', ' ') }"
 
 function listProcesses(): GatewayProcess[] {
   // Other users of this machine run gateways of their own, and root could end them.
   const ownRow = new RegExp(`^(\\d+)\\s+${process.geteuid?.()}\\s+(.*)$`)
   const rows = isWindows()
     ? linesOf(askPowerShell(LIST_WINDOWS_PROCESSES, 7000)).map((line) => /^(\d+)\t(.*)$/.exec(line))
-    // A Mac takes everything behind the first "=" for a heading, and cuts long lines unless told otherwise.
-    : linesOf(ask('ps', ['-axww', '-o', 'pid=', '-o', 'uid=', '-o', 'command='], 4000)).map((line) => ownRow.exec(line))
+    : // A Mac takes everything behind the first "=" for a heading, and cuts long lines unless told otherwise.
+      linesOf(ask('ps', ['-axww', '-o', 'pid=', '-o', 'uid=', '-o', 'command='], 4000)).map((line) => ownRow.exec(line))
   return rows.flatMap((row) => (row ? [{ pid: pidOf(row[1]), command: row[2]!.trim() }] : []))
 }
 
@@ -63,9 +81,15 @@ export function listLikelyDiriDuzuGatewayProcesses(port = 0): GatewayProcess[] {
 }
 
 export async function waitForLikelyDiriDuzuGatewayProcessExit(
-  port: number, timeoutMs = 5000, intervalMs = 400,
+  port: number,
+  timeoutMs = 5000,
+  intervalMs = 400,
 ): Promise<{ exited: boolean; remaining: GatewayProcess[] }> {
-  const { good, answer } = await pollUntil(() => listLikelyDiriDuzuGatewayProcesses(port), (list) => list.length === 0, { timeoutMs, intervalMs })
+  const { good, answer } = await pollUntil(
+    () => listLikelyDiriDuzuGatewayProcesses(port),
+    (list) => list.length === 0,
+    { timeoutMs, intervalMs },
+  )
   return { exited: good, remaining: answer }
 }
 
@@ -83,4 +107,3 @@ export function detectGatewayStartLockConflict(output = ''): string {
   }
   return ''
 }
-

@@ -1,15 +1,25 @@
 import { spawn } from 'node:child_process'
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { createGatewayClientFixture, findFreePort, startScriptedGateway, type Script } from '../../../test/gatewayClientFixture.ts'
+import {
+  createGatewayClientFixture,
+  findFreePort,
+  startScriptedGateway,
+  type Script,
+} from '../../../test/gatewayClientFixture.ts'
 import { currentDashboardUrl } from './currentConsole.ts'
 import {
-  runGatewayCommandWithOutcome, terminateLikelyGatewayProcesses, waitForGatewayControlRpcReadyAfterRestart, waitForGatewayReadyAfterRestart,
+  runGatewayCommandWithOutcome,
+  terminateLikelyGatewayProcesses,
+  waitForGatewayControlRpcReadyAfterRestart,
+  waitForGatewayReadyAfterRestart,
 } from './readiness.ts'
 
 /** The client's clock runs ten times as fast, and with it every limit. */
 const SPEED = 10
 let client: ReturnType<typeof createGatewayClientFixture>
-beforeEach(() => { client = createGatewayClientFixture({ now: () => Date.now() * SPEED }) })
+beforeEach(() => {
+  client = createGatewayClientFixture({ now: () => Date.now() * SPEED })
+})
 afterEach(() => client.release())
 
 async function withGateway(script: Script, run: () => Promise<void>) {
@@ -18,30 +28,64 @@ async function withGateway(script: Script, run: () => Promise<void>) {
   await run().finally(() => gateway.stop())
 }
 
-it('takes the gateway\'s answer', () => withGateway(({ method }) => (method === 'health' ? { up: true } : undefined), async () => {
-  expect(await waitForGatewayReadyAfterRestart()).toMatchObject({ success: true, via: 'gateway-rpc', health: { up: true } })
-  expect(await waitForGatewayControlRpcReadyAfterRestart('reload')).toMatchObject({ success: true, phase: 'reload', health: { up: true } })
-}))
+it("takes the gateway's answer", () =>
+  withGateway(
+    ({ method }) => (method === 'health' ? { up: true } : undefined),
+    async () => {
+      expect(await waitForGatewayReadyAfterRestart()).toMatchObject({
+        success: true,
+        via: 'gateway-rpc',
+        health: { up: true },
+      })
+      expect(await waitForGatewayControlRpcReadyAfterRestart('reload')).toMatchObject({
+        success: true,
+        phase: 'reload',
+        health: { up: true },
+      })
+    },
+  ))
 
 it('takes the console instead after a while, when the connection fails in a way that passes', () =>
-  withGateway(({ params }, socket) => (params.client?.mode === 'probe' ? {} : socket.close(1012, 'service restart')), async () => {
-    const ready = await waitForGatewayReadyAfterRestart('start', 60_000)
-    expect(ready).toMatchObject({ success: true, degraded: true, via: 'dashboard-http', url: currentDashboardUrl(), error: 'Gateway 控制连接已断开（1012: service restart）' })
-    expect(ready.elapsedMs).toBeGreaterThanOrEqual(3000)
-    expect(currentDashboardUrl()).toContain('#token=test-gateway-token')
-  }))
+  withGateway(
+    ({ params }, socket) => (params.client?.mode === 'probe' ? {} : socket.close(1012, 'service restart')),
+    async () => {
+      const ready = await waitForGatewayReadyAfterRestart('start', 60_000)
+      expect(ready).toMatchObject({
+        success: true,
+        degraded: true,
+        via: 'dashboard-http',
+        url: currentDashboardUrl(),
+        error: 'Gateway 控制连接已断开（1012: service restart）',
+      })
+      expect(ready.elapsedMs).toBeGreaterThanOrEqual(3000)
+      expect(currentDashboardUrl()).toContain('#token=test-gateway-token')
+    },
+  ))
 
-it('does not take the console of another program', () => withGateway((_frame, socket) => socket.terminate(), async () => {
-  expect(await waitForGatewayReadyAfterRestart('start', 60_000)).toMatchObject({ success: false })
-  expect(currentDashboardUrl()).toBe('')
-}))
+it('does not take the console of another program', () =>
+  withGateway(
+    (_frame, socket) => socket.terminate(),
+    async () => {
+      expect(await waitForGatewayReadyAfterRestart('start', 60_000)).toMatchObject({ success: false })
+      expect(currentDashboardUrl()).toBe('')
+    },
+  ))
 
 it('does not take the console of a gateway that refuses', () =>
-  withGateway(() => ({ ok: false, error: { message: 'token mismatch' } }), async () => {
-    expect(await waitForGatewayReadyAfterRestart('start', 6000)).toMatchObject({ success: false, error: 'token mismatch' })
-    expect(await waitForGatewayControlRpcReadyAfterRestart('start', 1000)).toMatchObject({ success: false, error: 'token mismatch' })
-    expect(currentDashboardUrl()).toBe('')
-  }))
+  withGateway(
+    () => ({ ok: false, error: { message: 'token mismatch' } }),
+    async () => {
+      expect(await waitForGatewayReadyAfterRestart('start', 6000)).toMatchObject({
+        success: false,
+        error: 'token mismatch',
+      })
+      expect(await waitForGatewayControlRpcReadyAfterRestart('start', 1000)).toMatchObject({
+        success: false,
+        error: 'token mismatch',
+      })
+      expect(currentDashboardUrl()).toBe('')
+    },
+  ))
 
 it('gives up on a port that stays closed', async () => {
   client.setGateway({ port: await findFreePort() })
@@ -51,8 +95,14 @@ it('gives up on a port that stays closed', async () => {
 })
 
 it('runs a gateway command and tells how it went', async () => {
-  expect(await runGatewayCommandWithOutcome('status', { timeoutMs: 15_000 })).toMatchObject({ success: true, error: '' })
-  expect(await runGatewayCommandWithOutcome('no-such-action', { timeoutMs: 15_000 })).toMatchObject({ success: false, error: expect.stringMatching(/.+/) })
+  expect(await runGatewayCommandWithOutcome('status', { timeoutMs: 15_000 })).toMatchObject({
+    success: true,
+    error: '',
+  })
+  expect(await runGatewayCommandWithOutcome('no-such-action', { timeoutMs: 15_000 })).toMatchObject({
+    success: false,
+    error: expect.stringMatching(/.+/),
+  })
 })
 
 it('ends what looks like a gateway', async () => {

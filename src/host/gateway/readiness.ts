@@ -7,8 +7,17 @@ import { resolveGatewayConnectionInfo, resolveGatewayEndpoint } from './connecti
 import { findAnsweringConsole } from './consoleAddress.ts'
 import { isTransientGatewayControlError, requestGatewayControlRpc } from './controlConnection.ts'
 import { currentDashboardUrl, updateCurrentDashboardUrl } from './currentConsole.ts'
-import { isOwnGatewaysAnswer, isRecoverableGatewayProbeFailure, probeGatewayHandshake, waitForTcpPort } from './probes.ts'
-import { listLikelyDiriDuzuGatewayProcesses, waitForLikelyDiriDuzuGatewayProcessExit, type GatewayProcess } from './processDiscovery.ts'
+import {
+  isOwnGatewaysAnswer,
+  isRecoverableGatewayProbeFailure,
+  probeGatewayHandshake,
+  waitForTcpPort,
+} from './probes.ts'
+import {
+  listLikelyDiriDuzuGatewayProcesses,
+  waitForLikelyDiriDuzuGatewayProcessExit,
+  type GatewayProcess,
+} from './processDiscovery.ts'
 import { sleep } from '../core/wait.ts'
 import { terminateWindowsProcessTree } from './windowsProcess.ts'
 
@@ -39,7 +48,10 @@ async function askHealth(): Promise<Health> {
 }
 
 /** Waits until the gateway answers a request. */
-export async function waitForGatewayControlRpcReadyAfterRestart(phase = 'gateway restart', timeoutMs = 30_000): Promise<GatewayReadyResult> {
+export async function waitForGatewayControlRpcReadyAfterRestart(
+  phase = 'gateway restart',
+  timeoutMs = 30_000,
+): Promise<GatewayReadyResult> {
   const startedAt = machine().steadyNow()
   const elapsed = () => machine().steadyNow() - startedAt
   let error = ''
@@ -49,7 +61,13 @@ export async function waitForGatewayControlRpcReadyAfterRestart(phase = 'gateway
     error = answer.error
     await sleep(400)
   }
-  return { success: false, via: 'gateway-rpc', phase, error: error || `Gateway RPC 未在限定时间内恢复 (${phase})`, elapsedMs: elapsed() }
+  return {
+    success: false,
+    via: 'gateway-rpc',
+    phase,
+    error: error || `Gateway RPC 未在限定时间内恢复 (${phase})`,
+    elapsedMs: elapsed(),
+  }
 }
 
 /** For this long after its port opened, a gateway is given the chance to answer properly. */
@@ -60,7 +78,9 @@ const CONTROL_GRACE_MS = 3000
  * Nobody waits for a gateway that has ended.
  */
 export async function waitForGatewayReadyAfterRestart(
-  phase = 'gateway restart', timeoutMs = 15_000, hasEnded: () => boolean = () => false,
+  phase = 'gateway restart',
+  timeoutMs = 15_000,
+  hasEnded: () => boolean = () => false,
 ): Promise<GatewayReadyResult> {
   const startedAt = machine().steadyNow()
   const elapsed = () => machine().steadyNow() - startedAt
@@ -69,7 +89,8 @@ export async function waitForGatewayReadyAfterRestart(
 
   const portBudget = Math.min(timeoutMs, isWindows() ? WINDOWS_GATEWAY_SERVICE_START_PORT_WAIT_MS : PORT_WAIT_MS)
   let isOpen = false
-  while (!isOpen && elapsed() < portBudget && !hasEnded()) isOpen = await waitForTcpPort(host, port, Math.max(400, Math.min(2000, portBudget - elapsed())))
+  while (!isOpen && elapsed() < portBudget && !hasEnded())
+    isOpen = await waitForTcpPort(host, port, Math.max(400, Math.min(2000, portBudget - elapsed())))
   if (!isOpen) return { success: false, error: `Gateway 端口未就绪 (${phase})`, elapsedMs: elapsed() }
 
   const graceEndsAt = elapsed() + Math.min(CONTROL_GRACE_MS, Math.max(0, timeoutMs - elapsed()))
@@ -78,7 +99,11 @@ export async function waitForGatewayReadyAfterRestart(
     const answer = await askHealth()
     if (answer.success) return { success: true, via: 'gateway-rpc', health: answer.health, elapsedMs: elapsed() }
     error = answer.error || 'gateway control RPC failed'
-    if (elapsed() >= graceEndsAt && isPassingFailure(error) && isOwnGatewaysAnswer(await probeGatewayHandshake(info.url, info.token, 2500))) {
+    if (
+      elapsed() >= graceEndsAt &&
+      isPassingFailure(error) &&
+      isOwnGatewaysAnswer(await probeGatewayHandshake(info.url, info.token, 2500))
+    ) {
       const console = await findAnsweringConsole(currentDashboardUrl() || info.dashboardUrl)
       if (console) {
         const url = updateCurrentDashboardUrl(console.url)
@@ -90,18 +115,22 @@ export async function waitForGatewayReadyAfterRestart(
   return { success: false, error, elapsedMs: elapsed() }
 }
 
-const isPassingFailure = (error: string) => isRecoverableGatewayProbeFailure(error, machine().platform) || isTransientGatewayControlError(error)
+const isPassingFailure = (error: string) =>
+  isRecoverableGatewayProbeFailure(error, machine().platform) || isTransientGatewayControlError(error)
 
 export type CommandOutcome = { success: boolean; error: string }
 
 /** A lifecycle command of the gateway's own command line. */
 export async function runGatewayCommandWithOutcome(
-  action = 'restart', options: { timeoutMs?: number; env?: Variables; command?: string } = {},
+  action = 'restart',
+  options: { timeoutMs?: number; env?: Variables; command?: string } = {},
 ): Promise<CommandOutcome> {
   try {
     const command = options.command || resolveWindowsDiriDuzuCommand()
     await runCommandNoSudo(command, ['gateway', action], {
-      cwd: machine().homeDir, timeoutMs: options.timeoutMs ?? 0, ...(options.env ? { env: options.env } : {}),
+      cwd: machine().homeDir,
+      timeoutMs: options.timeoutMs ?? 0,
+      ...(options.env ? { env: options.env } : {}),
     })
     return { success: true, error: '' }
   } catch (error) {
@@ -113,7 +142,8 @@ export async function runGatewayCommandWithOutcome(
 export async function endProcesses(pids: number[], options: { timeoutMs: number; env?: Variables }): Promise<number[]> {
   const ended: number[] = []
   for (const pid of new Set(pids)) {
-    if (isWindows() ? (await terminateWindowsProcessTree(pid, options)).success : sendTerminationSignal(pid)) ended.push(pid)
+    if (isWindows() ? (await terminateWindowsProcessTree(pid, options)).success : sendTerminationSignal(pid))
+      ended.push(pid)
   }
   return ended
 }
@@ -130,7 +160,10 @@ export type ProcessTermination = { killedPids: number[]; remaining: GatewayProce
 
 export async function terminateLikelyGatewayProcesses(port = 0, timeoutMs = 5000): Promise<ProcessTermination> {
   const found = listLikelyDiriDuzuGatewayProcesses(port)
-  const killedPids = await endProcesses(found.map(({ pid }) => pid), { timeoutMs })
+  const killedPids = await endProcesses(
+    found.map(({ pid }) => pid),
+    { timeoutMs },
+  )
   if (killedPids.length === 0) return { killedPids, remaining: found }
   return { killedPids, remaining: (await waitForLikelyDiriDuzuGatewayProcessExit(port, timeoutMs)).remaining }
 }

@@ -9,17 +9,34 @@ import { buildEnv, type Variables } from '../runtime/environment.ts'
 import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'
 import { resolveGatewayConnectionInfo } from './connectionInfo.ts'
 import {
-  closeGatewayControlRpc, currentGatewayControlConnection, decorateGatewayControlRpcError, isGatewayRpcOutcomeUnknownError, requestGatewayControlRpc,
+  closeGatewayControlRpc,
+  currentGatewayControlConnection,
+  decorateGatewayControlRpcError,
+  isGatewayRpcOutcomeUnknownError,
+  requestGatewayControlRpc,
   type GatewayControlRpcError,
 } from './controlConnection.ts'
 import { logToFile, yesNo } from './fileLog.ts'
 import { prepareMessagingPlugins } from './messagingPlugins.ts'
-import { canUseLegacyGatewayMutationFallback, logGatewayRpcFallback, requestGatewayMutationRpc, type MutationOptions } from './mutations.ts'
+import {
+  canUseLegacyGatewayMutationFallback,
+  logGatewayRpcFallback,
+  requestGatewayMutationRpc,
+  type MutationOptions,
+} from './mutations.ts'
 import { startPosixManagedGatewayRun } from './posixRun.ts'
 import {
-  runGatewayCommandWithOutcome, waitForGatewayControlRpcReadyAfterRestart, waitForGatewayReadyAfterRestart, type GatewayReadyResult,
+  runGatewayCommandWithOutcome,
+  waitForGatewayControlRpcReadyAfterRestart,
+  waitForGatewayReadyAfterRestart,
+  type GatewayReadyResult,
 } from './readiness.ts'
-import { stopPosixManagedGatewayRun, stopWindowsManagedGatewayRun, WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS, type GatewayStopResult } from './stop.ts'
+import {
+  stopPosixManagedGatewayRun,
+  stopWindowsManagedGatewayRun,
+  WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS,
+  type GatewayStopResult,
+} from './stop.ts'
 import type { ManagedRunStart } from './trackedProcess.ts'
 import { pollUntil, positiveOr } from '../core/wait.ts'
 import { startWindowsManagedGatewayRun } from './windowsRun.ts'
@@ -31,8 +48,14 @@ const RESTART_REQUEST_TIMEOUT_MS = 10_000
 export type GatewayRestartResult = {
   success: boolean
   method:
-    | 'gateway-rpc-restart' | 'gateway-rpc-deferred' | 'gateway-rpc-reconciled' | 'gateway-rpc-outcome-unknown' | 'gateway-rpc-failed'
-    | 'run' | 'run-retry' | 'restart'
+    | 'gateway-rpc-restart'
+    | 'gateway-rpc-deferred'
+    | 'gateway-rpc-reconciled'
+    | 'gateway-rpc-outcome-unknown'
+    | 'gateway-rpc-failed'
+    | 'run'
+    | 'run-retry'
+    | 'restart'
   error?: string
   ready?: GatewayReadyResult | undefined
   /** The gateway put the restart off because a task runs. */
@@ -65,10 +88,14 @@ export type ReloadOptions = {
 type Reload = { phase: string; timeoutMs: number; env: Variables; skipStop: boolean; prepareMessagingPlugins: boolean }
 
 /** Makes a running gateway take up a changed configuration, in the gentlest way that works. */
-export async function reloadGatewayRuntimeAfterConfigChange(options: ReloadOptions = {}): Promise<GatewayRestartResult> {
+export async function reloadGatewayRuntimeAfterConfigChange(
+  options: ReloadOptions = {},
+): Promise<GatewayRestartResult> {
   const phase = options.phase?.trim() || 'gateway restart'
   if (isWindows() && options.useOperationLock !== false) {
-    return queueWindowsGatewayOperation(phase, () => reloadGatewayRuntimeAfterConfigChange({ ...options, useOperationLock: false }))
+    return queueWindowsGatewayOperation(phase, () =>
+      reloadGatewayRuntimeAfterConfigChange({ ...options, useOperationLock: false }),
+    )
   }
   const reload: Reload = {
     phase,
@@ -105,8 +132,8 @@ async function restartThroughGateway({ phase, timeoutMs }: Reload): Promise<Gate
     const result = await restartGatewaySafelyViaRpc({ phase, timeoutMs })
     const status = readText(readRecord(result.restart).status) || '<none>'
     logToFile(
-      `[gateway-rpc] restart phase=${phase} success=${yesNo(result.success)} deferred=${yesNo(result.deferred)} status=${status}`
-        + ` readyVia=${result.ready?.via ?? '<none>'} error=${result.error || '<none>'}`,
+      `[gateway-rpc] restart phase=${phase} success=${yesNo(result.success)} deferred=${yesNo(result.deferred)} status=${status}` +
+        ` readyVia=${result.ready?.via ?? '<none>'} error=${result.error || '<none>'}`,
       result.success ? 'stdout' : 'stderr',
     )
     return result
@@ -117,51 +144,99 @@ async function restartThroughGateway({ phase, timeoutMs }: Reload): Promise<Gate
       const ready = await waitForGatewayReadyAfterRestart(phase, timeoutMs)
       return ready.success
         ? { success: true, method: 'gateway-rpc-reconciled', reconciled: true, ready }
-        : { success: false, method: 'gateway-rpc-outcome-unknown', error: text || ready.error || `${phase} failed`, ready }
+        : {
+            success: false,
+            method: 'gateway-rpc-outcome-unknown',
+            error: text || ready.error || `${phase} failed`,
+            ready,
+          }
     }
-    return canUseLegacyGatewayMutationFallback(error) ? undefined : { success: false, method: 'gateway-rpc-failed', error: text || `${phase} failed` }
+    return canUseLegacyGatewayMutationFallback(error)
+      ? undefined
+      : { success: false, method: 'gateway-rpc-failed', error: text || `${phase} failed` }
   }
 }
 
-async function askForRestart(method: string, params: object, options: MutationOptions, wasSent: (error: GatewayControlRpcError) => boolean) {
+async function askForRestart(
+  method: string,
+  params: object,
+  options: MutationOptions,
+  wasSent: (error: GatewayControlRpcError) => boolean,
+) {
   try {
-    return readRecord(await requestGatewayMutationRpc(method, params, { ...options, timeoutMs: RESTART_REQUEST_TIMEOUT_MS }))
+    return readRecord(
+      await requestGatewayMutationRpc(method, params, { ...options, timeoutMs: RESTART_REQUEST_TIMEOUT_MS }),
+    )
   } catch (error) {
     throw decorateGatewayControlRpcError(error, { mutationRequestSent: wasSent(error as GatewayControlRpcError) })
   }
 }
 
 /** Asks the gateway to restart itself, which it may put off while a task runs, and waits until it answers again. */
-export async function restartGatewaySafelyViaRpc(options: { phase?: string; timeoutMs?: number } = {}): Promise<GatewayRestartResult> {
+export async function restartGatewaySafelyViaRpc(
+  options: { phase?: string; timeoutMs?: number } = {},
+): Promise<GatewayRestartResult> {
   const phase = options.phase?.trim() || 'gateway restart'
   const timeoutMs = Math.max(10_000, positiveOr(options.timeoutMs, 30_000))
   const checked = await askForRestart('gateway.restart.preflight', {}, { retryOnOutcomeUnknown: true }, () => false)
   const before = currentGatewayControlConnection()
-  const restart = await askForRestart('gateway.restart.request', { reason: phase }, {}, ({ rpcRequestSent }) => rpcRequestSent !== false)
+  const restart = await askForRestart(
+    'gateway.restart.request',
+    { reason: phase },
+    {},
+    ({ rpcRequestSent }) => rpcRequestSent !== false,
+  )
   const preflight = restart.preflight ?? checked
   if (readText(restart.status).toLowerCase() === 'deferred') {
-    const error = readFirstText(readRecord(restart.preflight).summary, checked.summary) || '当前有任务运行，网关重启已延后'
+    const error =
+      readFirstText(readRecord(restart.preflight).summary, checked.summary) || '当前有任务运行，网关重启已延后'
     return { success: false, deferred: true, method: 'gateway-rpc-deferred', error, preflight, restart }
   }
 
   // Until the old connection is gone, a health request would be answered by the gateway that is about to go.
-  const switched = await pollUntil(() => before !== undefined && currentGatewayControlConnection() === before, (isUp) => !isUp, {
-    timeoutMs: Math.min(5000, Math.floor(timeoutMs / 3)), intervalMs: 100,
-  })
+  const switched = await pollUntil(
+    () => before !== undefined && currentGatewayControlConnection() === before,
+    (isUp) => !isUp,
+    {
+      timeoutMs: Math.min(5000, Math.floor(timeoutMs / 3)),
+      intervalMs: 100,
+    },
+  )
   if (!switched.good) closeGatewayControlRpc(`Gateway RPC 重启连接切换超时 (${phase})`)
   const ready = await waitForGatewayControlRpcReadyAfterRestart(phase, timeoutMs)
-  return { success: ready.success, method: 'gateway-rpc-restart', error: ready.success ? '' : ready.error ?? '', ready, preflight, restart }
+  return {
+    success: ready.success,
+    method: 'gateway-rpc-restart',
+    error: ready.success ? '' : (ready.error ?? ''),
+    ready,
+    preflight,
+    restart,
+  }
 }
 
 // ── Through the process ────────────────────────────────────────────────────
 
 async function rerunOnMac({ phase, timeoutMs, env }: Reload): Promise<GatewayRestartResult> {
   const runtime = resolveGatewayConnectionInfo()
-  const stopResult = await stopPosixManagedGatewayRun(runtime, { phase: `${phase} stop`, timeoutMs: POSIX_RUN_STOP_TIMEOUT_MS, log: true })
-  const startResult = await startPosixManagedGatewayRun({ runtime, env: buildEnv(env), diriduzuCommand: 'diriduzu', phase, timeoutMs })
+  const stopResult = await stopPosixManagedGatewayRun(runtime, {
+    phase: `${phase} stop`,
+    timeoutMs: POSIX_RUN_STOP_TIMEOUT_MS,
+    log: true,
+  })
+  const startResult = await startPosixManagedGatewayRun({
+    runtime,
+    env: buildEnv(env),
+    diriduzuCommand: 'diriduzu',
+    phase,
+    timeoutMs,
+  })
   const { success, ready, url } = startResult
   return {
-    success, method: 'run', ready, stopResult, startResult,
+    success,
+    method: 'run',
+    ready,
+    stopResult,
+    startResult,
     ...(success ? { url } : { error: startResult.error || stopResult.stopCommandFailed || `${phase} failed` }),
   }
 }
@@ -174,20 +249,49 @@ async function restartService({ phase, timeoutMs }: Reload): Promise<GatewayRest
     : { success: false, method: 'restart', ready, error: command.error || ready.error || `${phase} failed` }
 }
 
-const ALREADY_STOPPED: GatewayStopResult = { success: true, skipped: true, released: true, killedPids: [], remainingProcesses: [] }
+const ALREADY_STOPPED: GatewayStopResult = {
+  success: true,
+  skipped: true,
+  released: true,
+  killedPids: [],
+  remainingProcesses: [],
+}
 
-async function rerunOnWindows({ phase, timeoutMs, env, skipStop, prepareMessagingPlugins }: Reload): Promise<GatewayRestartResult> {
+async function rerunOnWindows({
+  phase,
+  timeoutMs,
+  env,
+  skipStop,
+  prepareMessagingPlugins,
+}: Reload): Promise<GatewayRestartResult> {
   const runtime = resolveGatewayConnectionInfo()
   const stopResult = skipStop
     ? ALREADY_STOPPED
-    : await stopWindowsManagedGatewayRun(runtime, { phase: `${phase} stop`, timeoutMs: WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS, log: true })
+    : await stopWindowsManagedGatewayRun(runtime, {
+        phase: `${phase} stop`,
+        timeoutMs: WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS,
+        log: true,
+      })
   const startResult = await startWindowsManagedGatewayRun({
-    runtime, env: buildEnv(env), diriduzuCommand: resolveWindowsDiriDuzuCommand(), phase, timeoutMs,
-    forceRelaunch: true, useOperationLock: false, prepareMessagingPlugins,
+    runtime,
+    env: buildEnv(env),
+    diriduzuCommand: resolveWindowsDiriDuzuCommand(),
+    phase,
+    timeoutMs,
+    forceRelaunch: true,
+    useOperationLock: false,
+    prepareMessagingPlugins,
   })
   const { success, ready, retryResult, url, serviceAccessible } = startResult
   return {
-    success, method: retryResult ? 'run-retry' : 'run', ready, stopResult, startResult, retryStartResult: retryResult,
-    ...(success ? { url, serviceAccessible } : { error: startResult.error || stopResult.stopCommandFailed || `${phase} failed` }),
+    success,
+    method: retryResult ? 'run-retry' : 'run',
+    ready,
+    stopResult,
+    startResult,
+    retryStartResult: retryResult,
+    ...(success
+      ? { url, serviceAccessible }
+      : { error: startResult.error || stopResult.stopCommandFailed || `${phase} failed` }),
   }
 }

@@ -10,12 +10,18 @@ import { readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stat
  * its client, so the next client has to know for whom it was started.
  */
 const stateFile = () => path.join(clientPaths().BRIMLET_HOME, 'gateway-account.json')
-const nameAccount = () => createHash('sha256').update(readEnvKeyMap().get('CUSTOM_API_KEY') ?? '').digest('hex').slice(0, 16)
+const nameAccount = () =>
+  createHash('sha256')
+    .update(readEnvKeyMap().get('CUSTOM_API_KEY') ?? '')
+    .digest('hex')
+    .slice(0, 16)
 
 /** Each installation of the gateway has its own instant; one that runs in place of the package has none. */
-const nameRuntime = () => readText(readRecord(readJsonFileSafe(clientPaths().BRIMLET_NODE_RUNTIME_STATE_PATH, {})).installedAt)
+const nameRuntime = () =>
+  readText(readRecord(readJsonFileSafe(clientPaths().BRIMLET_NODE_RUNTIME_STATE_PATH, {})).installedAt)
 
-export const noteServedAccount = (): void => writeJsonFileWithTrailingNewline(stateFile(), { account: nameAccount(), runtime: nameRuntime() })
+export const noteServedAccount = (): void =>
+  writeJsonFileWithTrailingNewline(stateFile(), { account: nameAccount(), runtime: nameRuntime() })
 
 export function servesAnotherAccount(): boolean {
   const { account } = readRecord(readJsonFileSafe(stateFile(), {}))

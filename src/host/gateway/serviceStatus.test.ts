@@ -23,7 +23,8 @@ function useTools(platform: NodeJS.Platform, answers: Record<string, string> = {
   host = createHostFixture({ platform, spawnSync })
 }
 
-const startupFolder = () => path.join(host.home, 'AppData', 'Roaming', 'Microsoft', 'Windows', 'Start Menu', 'Programs', 'Startup')
+const startupFolder = () =>
+  path.join(host.home, 'AppData', 'Roaming', 'Microsoft', 'Windows', 'Start Menu', 'Programs', 'Startup')
 function writeFiles(folder: string, ...names: string[]) {
   fs.mkdirSync(folder, { recursive: true })
   for (const name of names) fs.writeFileSync(path.join(folder, name), '')
@@ -31,12 +32,50 @@ function writeFiles(folder: string, ...names: string[]) {
 
 describe('on Windows', () => {
   it.each([
-    ['a task whose script is gone', { '/Query': 'TaskName' }, [], [],
-      { mode: 'scheduled-task', installed: false, loaded: true, ready: false, broken: true, brokenReason: 'gateway-cmd-missing', taskActionDetected: false, source: 'local-inspection' }],
-    ['a task that only PowerShell sees', { 'Get-ScheduledTask': 'note\n{"execute":"","arguments":" /c x "}' }, ['gateway.cmd'], [],
-      { mode: 'scheduled-task', installed: true, loaded: true, broken: false, taskActionDetected: true, source: 'powershell-task-inspection' }],
-    ['a task without an action', { 'Get-ScheduledTask': '{"execute":"","arguments":""}' }, [], [], { mode: 'missing', loaded: false, broken: false }],
-    ['a numbered startup entry', {}, ['gateway.cmd'], ['DiriDuzu Gateway (2).cmd', 'DiriDuzu Gateway Old.cmd'], { mode: 'startup-entry', installed: true, loaded: true }],
+    [
+      'a task whose script is gone',
+      { '/Query': 'TaskName' },
+      [],
+      [],
+      {
+        mode: 'scheduled-task',
+        installed: false,
+        loaded: true,
+        ready: false,
+        broken: true,
+        brokenReason: 'gateway-cmd-missing',
+        taskActionDetected: false,
+        source: 'local-inspection',
+      },
+    ],
+    [
+      'a task that only PowerShell sees',
+      { 'Get-ScheduledTask': 'note\n{"execute":"","arguments":" /c x "}' },
+      ['gateway.cmd'],
+      [],
+      {
+        mode: 'scheduled-task',
+        installed: true,
+        loaded: true,
+        broken: false,
+        taskActionDetected: true,
+        source: 'powershell-task-inspection',
+      },
+    ],
+    [
+      'a task without an action',
+      { 'Get-ScheduledTask': '{"execute":"","arguments":""}' },
+      [],
+      [],
+      { mode: 'missing', loaded: false, broken: false },
+    ],
+    [
+      'a numbered startup entry',
+      {},
+      ['gateway.cmd'],
+      ['DiriDuzu Gateway (2).cmd', 'DiriDuzu Gateway Old.cmd'],
+      { mode: 'startup-entry', installed: true, loaded: true },
+    ],
     ['nothing', {}, ['gateway.cmd'], [], { mode: 'missing', installed: false, loaded: false, startupEntryPath: '' }],
   ])('tells %s', (_name, answers, homeFiles, startupFiles, expected) => {
     useTools('win32', answers as Record<string, string>)
@@ -56,7 +95,10 @@ describe('on Windows', () => {
     writeBrimletSetupState({ windowsGatewayForegroundMigrationVersion: 'foreground-run-v1' })
     expect(checkGatewayServiceStatus()).toMatchObject({ mode: 'foreground-managed', loaded: false })
     expect(asked).toEqual([])
-    expect(checkGatewayServiceStatus({ forceLegacyProbe: true })).toMatchObject({ mode: 'scheduled-task', loaded: true })
+    expect(checkGatewayServiceStatus({ forceLegacyProbe: true })).toMatchObject({
+      mode: 'scheduled-task',
+      loaded: true,
+    })
   })
 })
 

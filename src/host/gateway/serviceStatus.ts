@@ -62,7 +62,10 @@ export function getWindowsGatewayStartupEntryPath(): string {
   if (expected === '' || fs.existsSync(expected)) return expected
   try {
     const folder = path.dirname(expected)
-    const [first] = fs.readdirSync(folder).filter((name) => STARTUP_ENTRY.test(name.trim())).sort((left, right) => left.localeCompare(right))
+    const [first] = fs
+      .readdirSync(folder)
+      .filter((name) => STARTUP_ENTRY.test(name.trim()))
+      .sort((left, right) => left.localeCompare(right))
     return first ? path.join(folder, first) : ''
   } catch {
     return ''
@@ -84,11 +87,18 @@ function readWindowsScheduledTaskActionState(taskName = getWindowsGatewayTaskNam
     "if (-not $action) { throw 'scheduled-task-action-missing' }",
     '[pscustomobject]@{ execute = [string]$action.Execute; arguments = [string]$action.Arguments } | ConvertTo-Json -Compress',
   ].join('; ')
-  const answer = runCommandSync(getWindowsPowerShellExecutablePath(), ['-NoProfile', '-ExecutionPolicy', 'Bypass', '-Command', script], { timeout: 8000 })
+  const answer = runCommandSync(
+    getWindowsPowerShellExecutablePath(),
+    ['-NoProfile', '-ExecutionPolicy', 'Bypass', '-Command', script],
+    { timeout: 8000 },
+  )
   const action = answer.status === 0 ? safeParseJson(answer.stdout) : null
   if (typeof action !== 'object' || action === null || Array.isArray(action)) return null
   const fields = readRecord(action)
-  return { execute: readText(fields.execute ?? fields.Execute), arguments: readText(fields.arguments ?? fields.Arguments) }
+  return {
+    execute: readText(fields.execute ?? fields.Execute),
+    arguments: readText(fields.arguments ?? fields.Arguments),
+  }
 }
 
 const hasWindowsScheduledTaskAction = (action: WindowsTaskAction | null): boolean =>
@@ -108,22 +118,35 @@ function checkLaunchAgent(): GatewayServiceStatus {
   const installed = fs.existsSync(path.join(machine().homeDir, 'Library', 'LaunchAgents', `${label}.plist`))
   if (!installed) return { ...NOT_REGISTERED }
   const userId = process.getuid?.()
-  const loaded = runCommandSync('launchctl', ['print', userId ? `gui/${userId}/${label}` : label], { timeout: 4000 }).status === 0
+  const loaded =
+    runCommandSync('launchctl', ['print', userId ? `gui/${userId}/${label}` : label], { timeout: 4000 }).status === 0
   return { installed, loaded, ready: loaded }
 }
 
 function checkWindowsRegistration(forceLegacyProbe: boolean): GatewayServiceStatus {
   const gatewayCmdPath = getWindowsGatewayCommandFilePath()
   const gatewayCmd = { gatewayCmdPath, gatewayCmdExists: fs.existsSync(gatewayCmdPath) }
-  if (!forceLegacyProbe && readBrimletSetupState().windowsGatewayForegroundMigrationVersion === WINDOWS_GATEWAY_FOREGROUND_MIGRATION_VERSION) {
+  if (
+    !forceLegacyProbe &&
+    readBrimletSetupState().windowsGatewayForegroundMigrationVersion === WINDOWS_GATEWAY_FOREGROUND_MIGRATION_VERSION
+  ) {
     return {
-      ...NOT_REGISTERED, ...gatewayCmd, mode: 'foreground-managed', startupEntryPath: '', source: 'foreground-migration-state',
-      taskActionDetected: false, broken: false, brokenReason: '',
+      ...NOT_REGISTERED,
+      ...gatewayCmd,
+      mode: 'foreground-managed',
+      startupEntryPath: '',
+      source: 'foreground-migration-state',
+      taskActionDetected: false,
+      broken: false,
+      brokenReason: '',
     }
   }
   const startupEntryPath = getWindowsGatewayStartupEntryPath()
   const hasStartupEntry = startupEntryPath !== '' && fs.existsSync(startupEntryPath)
-  const isTaskListed = runCommandSync(getWindowsSchtasksExecutablePath(), ['/Query', '/TN', getWindowsGatewayTaskName()], { timeout: 10_000 }).status === 0
+  const isTaskListed =
+    runCommandSync(getWindowsSchtasksExecutablePath(), ['/Query', '/TN', getWindowsGatewayTaskName()], {
+      timeout: 10_000,
+    }).status === 0
   // The task scheduler's tool fails for tasks that another user made; PowerShell may still see them.
   const taskActionDetected = !isTaskListed && hasWindowsScheduledTaskAction(readWindowsScheduledTaskActionState())
   const hasTask = isTaskListed || taskActionDetected
@@ -131,10 +154,15 @@ function checkWindowsRegistration(forceLegacyProbe: boolean): GatewayServiceStat
   const installed = loaded && gatewayCmd.gatewayCmdExists
   const broken = loaded && !installed
   return {
-    installed, loaded, ready: installed, ...gatewayCmd,
+    installed,
+    loaded,
+    ready: installed,
+    ...gatewayCmd,
     mode: hasTask ? 'scheduled-task' : hasStartupEntry ? 'startup-entry' : 'missing',
     startupEntryPath: hasStartupEntry ? startupEntryPath : '',
     source: taskActionDetected ? 'powershell-task-inspection' : 'local-inspection',
-    taskActionDetected, broken, brokenReason: broken ? 'gateway-cmd-missing' : '',
+    taskActionDetected,
+    broken,
+    brokenReason: broken ? 'gateway-cmd-missing' : '',
   }
 }

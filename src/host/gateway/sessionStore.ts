@@ -82,7 +82,9 @@ const MOST_ATTEMPTS = 50
  * shows it an empty record and gets none. Answers the new entry.
  */
 export function updateAgentMainSession(
-  agent: SessionOwner, change: (entry: JsonRecord, now: number) => JsonRecord | undefined, config?: unknown,
+  agent: SessionOwner,
+  change: (entry: JsonRecord, now: number) => JsonRecord | undefined,
+  config?: unknown,
 ): JsonRecord | undefined {
   const storePath = resolveAgentSessionStorePath(agent)
   const sessionKey = resolveAgentMainSessionKey(agent.id, config)

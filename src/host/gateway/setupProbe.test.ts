@@ -8,7 +8,11 @@ let host: ReturnType<typeof createGatewayClientFixture>
 let now: number
 beforeEach(() => {
   now = 1_000_000
-  host = createGatewayClientFixture({ platform: 'win32', now: () => now, spawnSync: (() => ({ status: 1, stdout: '' })) as never })
+  host = createGatewayClientFixture({
+    platform: 'win32',
+    now: () => now,
+    spawnSync: (() => ({ status: 1, stdout: '' })) as never,
+  })
   invalidateDetectEnvCache()
 })
 afterEach(() => host.release())
@@ -19,12 +23,22 @@ it('reports the gateway that answers, and keeps a full report for three seconds'
   const [first, joined] = await Promise.all([probeSetupStatus(), probeSetupStatus()])
   expect(joined).toBe(first)
   expect(first).toMatchObject({
-    diriduzu: 'DiriDuzu 2026.6.1', diriduzuVersionSatisfied: true, diriduzuCommandReady: true, diriduzuRuntimeSourceLabel: '托管 DiriDuzu runtime',
-    initialized: true, gatewayReachable: true, readyForConsole: true, gatewayServiceInstalled: false,
+    diriduzu: 'DiriDuzu 2026.6.1',
+    diriduzuVersionSatisfied: true,
+    diriduzuCommandReady: true,
+    diriduzuRuntimeSourceLabel: '托管 DiriDuzu runtime',
+    initialized: true,
+    gatewayReachable: true,
+    readyForConsole: true,
+    gatewayServiceInstalled: false,
   })
   // Without the gateway's probe nothing is asked, and nothing is kept.
   const asked = gateway.requests.length
-  expect(await probeSetupStatus({ skipGatewayProbe: true })).toMatchObject({ gatewayReachable: false, readyForConsole: false, initialized: true })
+  expect(await probeSetupStatus({ skipGatewayProbe: true })).toMatchObject({
+    gatewayReachable: false,
+    readyForConsole: false,
+    initialized: true,
+  })
   expect(gateway.requests).toHaveLength(asked)
   await gateway.stop()
 
@@ -32,13 +46,19 @@ it('reports the gateway that answers, and keeps a full report for three seconds'
   expect(await probeSetupStatus()).toBe(first)
   invalidateDetectEnvCache()
   host.setGateway({ port: await findFreePort() })
-  const clock = setInterval(() => { now += 200 }, 10)
+  const clock = setInterval(() => {
+    now += 200
+  }, 10)
   expect(await probeSetupStatus()).toMatchObject({ gatewayReachable: false, readyForConsole: false })
   clearInterval(clock)
 })
 
 it('never waits for the port on Linux, where only the service counts', async () => {
   const goBack = useMachine({ ...machine(), platform: 'linux' })
-  expect(await probeSetupStatus()).toMatchObject({ gatewayServiceLoaded: false, gatewayReachable: false, readyForConsole: false })
+  expect(await probeSetupStatus()).toMatchObject({
+    gatewayServiceLoaded: false,
+    gatewayReachable: false,
+    readyForConsole: false,
+  })
   goBack()
 })

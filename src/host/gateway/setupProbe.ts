@@ -17,27 +17,34 @@ const probeWhole = createReportCache(PROBE_SETUP_STATUS_CACHE_TTL_MS, () => clea
 
 /** How far this machine is set up, for the setup screen. Without the gateway's probe it only looks at files. */
 export const probeSetupStatus = (options: SetupProbeOptions = {}): Promise<EnvironmentReport> =>
-  (options.skipGatewayProbe ? cleanUpAndProbe(options) : probeWhole())
+  options.skipGatewayProbe ? cleanUpAndProbe(options) : probeWhole()
 
 async function cleanUpAndProbe(options: SetupProbeOptions): Promise<EnvironmentReport> {
   cleanupDiriDuzuChannelStateForUpgradeOnce({ log: false })
   return computeProbeSetupStatus(options)
 }
 
-async function computeProbeSetupStatus({ skipGatewayProbe = false }: SetupProbeOptions = {}): Promise<EnvironmentReport> {
+async function computeProbeSetupStatus({
+  skipGatewayProbe = false,
+}: SetupProbeOptions = {}): Promise<EnvironmentReport> {
   const { platform } = machine()
   const runsGatewayItself = platform === 'win32' || platform === 'darwin'
   const node = getEmbeddedNodeRuntimeInfoSync()
   const runtime = resolveEffectiveDiriDuzuRuntimeInfoSync()
   repairDiriDuzuRuntimeConfigVersionMeta({ log: false })
   const { configured, initialized, runtimeModelCoreReady } = resolveDiriDuzuSetupState()
-  const service = skipGatewayProbe || runsGatewayItself ? { installed: false, loaded: false, ready: false } : checkGatewayServiceStatus()
+  const service =
+    skipGatewayProbe || runsGatewayItself
+      ? { installed: false, loaded: false, ready: false }
+      : checkGatewayServiceStatus()
   const report = {
     ...buildRuntimeReport(node, runtime),
-    configured, initialized, runtimeModelCoreReady,
+    configured,
+    initialized,
+    runtimeModelCoreReady,
     gatewayServiceInstalled: service.installed,
     gatewayServiceLoaded: service.loaded,
-    gatewayReachable: !skipGatewayProbe && (runsGatewayItself || service.ready) && await isGatewayReachable(),
+    gatewayReachable: !skipGatewayProbe && (runsGatewayItself || service.ready) && (await isGatewayReachable()),
   }
   return { ...report, readyForConsole: isReadyForConsole(platform, report, service) }
 }

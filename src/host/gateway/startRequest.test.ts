@@ -40,16 +40,25 @@ afterEach(async () => {
 
 it('starts one gateway for all who ask, reuses it afterwards, and stops it', async () => {
   const first = startGateway({ reason: 'setup-run-step4' })
-  await new Promise((resolve) => { setTimeout(resolve, 100) })
+  await new Promise((resolve) => {
+    setTimeout(resolve, 100)
+  })
   const [one, two] = await Promise.all([first, startGateway({ reason: 'dashboard-ensure' })])
   expect(two).toEqual(one)
   expect(one).toMatchObject({ success: true, serviceAccessible: true, gatewayHandshakeReady: true })
   expect((await fetch(one.url!)).status).toBe(200)
   const { pid } = readWindowsGatewayLockState()
   // A console that answers too late for this way is reused by another one.
-  await vi.waitFor(async () => {
-    expect(await startGateway()).toMatchObject({ success: true, reusedExistingGateway: true, gatewayReadyDegraded: false })
-  }, { timeout: 60_000 })
+  await vi.waitFor(
+    async () => {
+      expect(await startGateway()).toMatchObject({
+        success: true,
+        reusedExistingGateway: true,
+        gatewayReadyDegraded: false,
+      })
+    },
+    { timeout: 60_000 },
+  )
   expect(readWindowsGatewayLockState().pid).toBe(pid)
 
   expect(await stopGateway()).toEqual({ success: true })
@@ -72,12 +81,14 @@ it('ends the gateway whose account has left, and a start in the middle of that b
   expect([isProcessAlive(pid!), readWindowsGatewayLockState().exists]).toEqual([false, true])
 })
 
-it('while a channel is being bound, the workbench\'s own repairs leave a living gateway alone, and start a dead one', async () => {
+it("while a channel is being bound, the workbench's own repairs leave a living gateway alone, and start a dead one", async () => {
   vi.spyOn(laterSteps, 'hasActiveMessagingChannelBindingSession').mockReturnValue(true)
   const repair = () => startGateway({ reason: ' dashboard-self-heal:socket ' })
   expect(await repair()).toMatchObject({ success: true })
   expect(await repair()).toEqual({ success: false, deferred: true, reason: 'active-channel-binding' })
-  expect(host.readLog()).toContain('[launcher:start] deferred reason=dashboard-self-heal:socket activeChannelBinding=yes')
+  expect(host.readLog()).toContain(
+    '[launcher:start] deferred reason=dashboard-self-heal:socket activeChannelBinding=yes',
+  )
   expect(await startGateway({ reason: 'setup-run-step4' })).toMatchObject({ success: true })
   process.kill(readWindowsGatewayLockState().pid!, 'SIGKILL')
   await vi.waitFor(async () => expect(await repair()).toMatchObject({ success: true }), { timeout: 60_000 })
@@ -87,7 +98,9 @@ it('trusts a start for 45 seconds while its console answers', async () => {
   let now = Date.now()
   const goBack = useMachine({ now: () => now })
   let isWell = true
-  const gateway = await startScriptedGateway(({ method }) => (method === 'health' && !isWell ? { ok: false, error: { message: 'busy' } } : {}))
+  const gateway = await startScriptedGateway(({ method }) =>
+    method === 'health' && !isWell ? { ok: false, error: { message: 'busy' } } : {},
+  )
   host.setGateway({ port: gateway.port })
   expect(await startGateway()).toMatchObject({ reusedExistingGateway: true })
   isWell = false
@@ -102,7 +115,10 @@ it('trusts a start for 45 seconds while its console answers', async () => {
 
 it('takes the port from a gateway with another token', async () => {
   const { port } = host.readConfig().gateway
-  const other = prepareGatewayHome({ home: path.join(host.home, 'other'), config: { gateway: { port, auth: { mode: 'token', token: 'of-another-home' } } } })
+  const other = prepareGatewayHome({
+    home: path.join(host.home, 'other'),
+    config: { gateway: { port, auth: { mode: 'token', token: 'of-another-home' } } },
+  })
   const child = other.launch(['gateway', 'run', '--force', '--allow-unconfigured'])
   await vi.waitFor(() => fetch(`http://127.0.0.1:${port}`), { timeout: 60_000 })
   expect(await startGateway()).toMatchObject({ success: true, gatewayHandshakeReady: true, serviceAccessible: true })
@@ -118,14 +134,17 @@ function installBrokenService(): () => string[] {
   fs.mkdirSync(path.join(folder, 'dist', 'plugin-sdk'), { recursive: true })
   fs.writeFileSync(path.join(folder, 'package.json'), '{"name":"diriduzu","version":"2026.6.1"}')
   fs.writeFileSync(path.join(folder, 'dist', 'plugin-sdk', 'channel-entry-contract.js'), '')
-  fs.writeFileSync(path.join(folder, 'diriduzu.mjs'), `
+  fs.writeFileSync(
+    path.join(folder, 'diriduzu.mjs'),
+    `
     import fs from 'node:fs'
     const line = process.argv.slice(2).join(' ')
     fs.appendFileSync(${JSON.stringify(calls)}, line + '\\n')
     if (/install/.test(line)) console.log('already installed')
     else console.error(/restart|start/.test(line) ? 'Gateway service not loaded' : 'no luck with ' + line)
     process.exitCode = 1
-  `)
+  `,
+  )
   return () => fs.readFileSync(calls, 'utf8').trim().split('\n')
 }
 
@@ -135,17 +154,36 @@ it('tries every way of the service, repairs once, and tells what the last way sa
   const answer = await startGateway()
   goBack()
   const install = ['gateway install', 'gateway start']
-  expect(readCalls()).toEqual(['gateway restart', ...install, ...install, 'doctor --fix', ...install, 'gateway run --force --allow-unconfigured'])
-  expect(answer).toEqual({ success: false, url: '', error: '后台服务未能启动，请重新启动后再试', detail: 'no luck with gateway run --force --allow-unconfigured' })
+  expect(readCalls()).toEqual([
+    'gateway restart',
+    ...install,
+    ...install,
+    'doctor --fix',
+    ...install,
+    'gateway run --force --allow-unconfigured',
+  ])
+  expect(answer).toEqual({
+    success: false,
+    url: '',
+    error: '后台服务未能启动，请重新启动后再试',
+    detail: 'no luck with gateway run --force --allow-unconfigured',
+  })
 })
 
 it('does not wait for a gateway that ends as soon as it runs', async () => {
   const folder = path.join(clientPaths().BRIMLET_NODE_RUNTIME_HOME, 'node_modules', 'diriduzu', 'dist')
-  fs.writeFileSync(path.join(folder, 'gateway-run.js'), "export function runGateway() { throw new Error('broken plugin') }")
+  fs.writeFileSync(
+    path.join(folder, 'gateway-run.js'),
+    "export function runGateway() { throw new Error('broken plugin') }",
+  )
   // On a clock that stands still, waiting for its port would never end.
   const now = Date.now()
   const goBack = useMachine({ now: () => now })
-  expect(await startGateway()).toMatchObject({ success: false, error: '后台服务未能启动，请重新启动后再试', detail: expect.stringContaining('broken plugin') })
+  expect(await startGateway()).toMatchObject({
+    success: false,
+    error: '后台服务未能启动，请重新启动后再试',
+    detail: expect.stringContaining('broken plugin'),
+  })
   goBack()
 })
 
@@ -153,7 +191,8 @@ it('makes the gateway anew when a file without which it does not start was lost'
   const resources = path.join(host.home, 'shipped')
   await packageGateway(path.join(resources, 'resources'))
   useShell(createScriptRuntimeShell({}, resources))
-  const inGateway = (name: string) => path.join(clientPaths().BRIMLET_NODE_RUNTIME_HOME, 'node_modules', 'diriduzu', name)
+  const inGateway = (name: string) =>
+    path.join(clientPaths().BRIMLET_NODE_RUNTIME_HOME, 'node_modules', 'diriduzu', name)
   for (const damage of [
     () => fs.writeFileSync(inGateway('dist/gateway-run.js'), ''), // Nothing is noted of this copy yet.
     () => fs.rmSync(inGateway('dist/gateway-requests.js')),
@@ -184,22 +223,34 @@ it.each([
   ['a program that says nothing', "require('net').createServer(() => {})"],
 ])('takes %s on its port for no gateway, names it, and moves to another port', async (_name, server) => {
   const { port } = host.readConfig().gateway
-  const other = spawn(process.execPath, ['-e', `${server}.listen(${port}, '127.0.0.1', () => console.log(1))`], { stdio: ['ignore', 'pipe', 'inherit'] })
+  const other = spawn(process.execPath, ['-e', `${server}.listen(${port}, '127.0.0.1', () => console.log(1))`], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
   await once(other.stdout, 'data')
   const answer = await startGateway()
   expect(answer).toMatchObject({
-    success: false, error: expect.stringContaining(`端口 ${port} 正被`), portConflict: { port, program: expect.stringContaining(String(other.pid)), freePort: expect.any(Number) },
+    success: false,
+    error: expect.stringContaining(`端口 ${port} 正被`),
+    portConflict: { port, program: expect.stringContaining(String(other.pid)), freePort: expect.any(Number) },
   })
   expect(other.exitCode).toBeNull()
   const { freePort } = answer.portConflict!
   // The workbench goes on trying by itself meanwhile.
   const [, moved] = await Promise.all([startGateway(), startGateway({ port: freePort })])
-  expect(moved).toMatchObject({ success: true, gatewayHandshakeReady: true, url: expect.stringContaining(String(freePort)) })
+  expect(moved).toMatchObject({
+    success: true,
+    gatewayHandshakeReady: true,
+    url: expect.stringContaining(String(freePort)),
+  })
   other.kill()
 })
 
 it('answers when the gateway is not installed', async () => {
   fs.rmSync(clientPaths().BRIMLET_NODE_RUNTIME_HOME, { recursive: true })
-  expect(await startGateway()).toEqual({ success: false, url: '', error: expect.stringContaining('DiriDuzu runtime 未就绪') })
+  expect(await startGateway()).toEqual({
+    success: false,
+    url: '',
+    error: expect.stringContaining('DiriDuzu runtime 未就绪'),
+  })
   expect(host.readLog()).toContain('[launcher:start] crashed reason=unspecified')
 })

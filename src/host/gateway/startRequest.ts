@@ -23,15 +23,29 @@ import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'
 import { stopGateway, whenGatewayStopped } from './commandRequests.ts'
 import { resolveGatewayConnectionInfo, type GatewayConnectionInfo } from './connectionInfo.ts'
 import {
-  buildDashboardUrlWithToken, clearCurrentDashboardUrl, currentDashboardUrl, deriveDefaultDashboardUrl, findAnsweringConsole, toLoggedAddress,
+  buildDashboardUrlWithToken,
+  clearCurrentDashboardUrl,
+  currentDashboardUrl,
+  deriveDefaultDashboardUrl,
+  findAnsweringConsole,
+  toLoggedAddress,
   updateCurrentDashboardUrl,
 } from './consoleAddress.ts'
-import { isGatewayControlRpcConnected, isGatewayRpcOutcomeUnknownError, requestGatewayControlRpc } from './controlConnection.ts'
+import {
+  isGatewayControlRpcConnected,
+  isGatewayRpcOutcomeUnknownError,
+  requestGatewayControlRpc,
+} from './controlConnection.ts'
 import { logToFile, yesNo } from './fileLog.ts'
 import { noteServedAccount, runsReplacedRuntime, servesAnotherAccount } from './servedAccount.ts'
 import { answerPortConflict, findForeignPortHolder, moveGateway } from './portConflict.ts'
 import { announceConsoleAddress, startPosixManagedGatewayRun } from './posixRun.ts'
-import { checkHttpServiceAccessible, isOwnGatewaysAnswer, probeGatewayControlRpcReady, probeGatewayHandshake } from './probes.ts'
+import {
+  checkHttpServiceAccessible,
+  isOwnGatewaysAnswer,
+  probeGatewayControlRpcReady,
+  probeGatewayHandshake,
+} from './probes.ts'
 import { restartGatewaySafelyViaRpc, WINDOWS_GATEWAY_RUNTIME_RELOAD_TIMEOUT_MS } from './reload.ts'
 import { createStartSteps, type ConfiguredProbe, type StartSteps } from './startSteps.ts'
 import { gatewayQuitSteps } from './stop.ts'
@@ -53,13 +67,17 @@ const NOT_STARTED = '后台服务未能启动，请重新启动后再试'
 const lastSuccess = { at: 0, url: '' }
 let currentStart: Promise<GatewayStartAnswer> | undefined
 
-const rememberSuccess = (url: string) => { Object.assign(lastSuccess, { at: machine().steadyNow(), url }) }
+const rememberSuccess = (url: string) => {
+  Object.assign(lastSuccess, { at: machine().steadyNow(), url })
+}
 const logFile = (text: string, type?: LogStream) => logToFile(`[launcher:start] ${text}`, type)
 
 // ── The request ────────────────────────────────────────────────────────────
 
-export const isDashboardSelfHealStartReason = (reason: string): boolean => reason.trim().startsWith('dashboard-self-heal:')
-export const hasActiveMessagingChannelBindingSession = (): boolean => laterSteps.hasActiveMessagingChannelBindingSession()
+export const isDashboardSelfHealStartReason = (reason: string): boolean =>
+  reason.trim().startsWith('dashboard-self-heal:')
+export const hasActiveMessagingChannelBindingSession = (): boolean =>
+  laterSteps.hasActiveMessagingChannelBindingSession()
 
 /** Makes sure that the gateway runs and tells where its console is. Never rejects. */
 export async function startGateway(request?: GatewayStartRequest): Promise<GatewayStartAnswer> {
@@ -76,7 +94,9 @@ export async function startGateway(request?: GatewayStartRequest): Promise<Gatew
     logLine('启动流程进行中，复用当前启动任务...')
     return currentStart
   }
-  currentStart = runStart(reason, port).finally(() => { currentStart = undefined })
+  currentStart = runStart(reason, port).finally(() => {
+    currentStart = undefined
+  })
   return currentStart
 }
 
@@ -86,13 +106,17 @@ async function runStart(reason: string, port: unknown): Promise<GatewayStartAnsw
     await whenGatewayStopped()
     if (port !== undefined) moveGateway(port)
     logFile(`requested reason=${shownReason} currentDashboardUrl=${toLoggedAddress(currentDashboardUrl()) || '<none>'}`)
-    const reused = servesAnotherAccount() ? undefined : await reuseHealthyGatewayForLauncherStart() ?? await reuseRecentStart(shownReason)
-    if (reused && !(runsReplacedRuntime() && await mayEndReplacedGateway())) return reused
+    const reused = servesAnotherAccount()
+      ? undefined
+      : ((await reuseHealthyGatewayForLauncherStart()) ?? (await reuseRecentStart(shownReason)))
+    if (reused && !(runsReplacedRuntime() && (await mayEndReplacedGateway()))) return reused
     const answer = await startWithWholeRuntime(reason)
     if (answer.success) {
       if (!answer.alreadyRunning) {
         ignoreFailure(noteServedAccount)
-        void noteRuntimeFiles().catch((error: unknown) => logFile(`runtime files not noted: ${messageOf(error)}`, 'stderr'))
+        void noteRuntimeFiles().catch((error: unknown) =>
+          logFile(`runtime files not noted: ${messageOf(error)}`, 'stderr'),
+        )
       }
       logSuccess(shownReason, answer)
       void laterSteps.reportMissingMessagingChannels(answer.alreadyRunning ? 45_000 : 90_000)
@@ -114,11 +138,14 @@ const NEXT_LOOK_AT_BUSY_GATEWAY_MS = 60_000
 
 /** After an update the old gateway goes on until no agent works any more; then it makes room for the new one. */
 async function mayEndReplacedGateway(): Promise<boolean> {
-  const { deferred } = await restartGatewaySafelyViaRpc({ phase: 'updated runtime' })
-    .catch((error: unknown) => ({ deferred: isGatewayRpcOutcomeUnknownError(error) }))
+  const { deferred } = await restartGatewaySafelyViaRpc({ phase: 'updated runtime' }).catch((error: unknown) => ({
+    deferred: isGatewayRpcOutcomeUnknownError(error),
+  }))
   if (!deferred) return true
   logLine('后台服务已更新，当前有任务运行，将在任务结束后切换到新版本')
-  setTimeout(() => { if (runsReplacedRuntime()) void startGateway({ reason: 'updated-runtime' }) }, NEXT_LOOK_AT_BUSY_GATEWAY_MS).unref()
+  setTimeout(() => {
+    if (runsReplacedRuntime()) void startGateway({ reason: 'updated-runtime' })
+  }, NEXT_LOOK_AT_BUSY_GATEWAY_MS).unref()
   return false
 }
 
@@ -128,17 +155,19 @@ async function startWithWholeRuntime(reason: string): Promise<GatewayStartAnswer
   try {
     answer = await prepareAndStart(reason)
   } catch (error) {
-    if (resolveEffectiveDiriDuzuRuntimeInfoSync() || !await replaceDamagedRuntime()) throw error
+    if (resolveEffectiveDiriDuzuRuntimeInfoSync() || !(await replaceDamagedRuntime())) throw error
     return prepareAndStart(reason)
   }
-  return !answer.success && !answer.portConflict && await replaceDamagedRuntime() ? prepareAndStart(reason) : answer
+  return !answer.success && !answer.portConflict && (await replaceDamagedRuntime()) ? prepareAndStart(reason) : answer
 }
 
 function logSuccess(reason: string, answer: GatewayStartAnswer): void {
   if (answer.alreadyRunning) return
   const { url = '', serviceAccessible, gatewayHandshakeReady, gatewayReadyDegraded } = answer
   const degraded = gatewayReadyDegraded === undefined ? '' : ` readyDegraded=${yesNo(gatewayReadyDegraded)}`
-  logFile(`success reason=${reason} url=${toLoggedAddress(url)} serviceAccessible=${yesNo(serviceAccessible)} handshakeReady=${yesNo(gatewayHandshakeReady)}${degraded}`)
+  logFile(
+    `success reason=${reason} url=${toLoggedAddress(url)} serviceAccessible=${yesNo(serviceAccessible)} handshakeReady=${yesNo(gatewayHandshakeReady)}${degraded}`,
+  )
 }
 
 /** A process keeps its environment: the only way to take the account's key back from a running gateway is to end it. */
@@ -156,14 +185,23 @@ export async function stopGatewayOfFormerAccount(): Promise<void> {
 /** A gateway that answers on every way stays as it is: conversations and scheduled tasks go on. */
 export async function reuseHealthyGatewayForLauncherStart(): Promise<GatewayStartAnswer | undefined> {
   const info = resolveGatewayConnectionInfo()
-  if (!await isGatewayPortTaken(PROBE_HOST, info.port, 500) || !(await probeGatewayControlRpcReady(5000)).success) return undefined
-  const console = await checkHttpServiceAccessible(buildDashboardUrlWithToken(info.url.replace(/^ws/, 'http'), info.token), 1500)
+  if (!(await isGatewayPortTaken(PROBE_HOST, info.port, 500)) || !(await probeGatewayControlRpcReady(5000)).success)
+    return undefined
+  const console = await checkHttpServiceAccessible(
+    buildDashboardUrlWithToken(info.url.replace(/^ws/, 'http'), info.token),
+    1500,
+  )
   if (!console.accessible) return undefined
   rememberSuccess(console.url)
   logLine('Gateway 已在线且控制连接正常，直接重连；现有对话和定时任务继续运行。')
   return {
-    success: true, url: updateCurrentDashboardUrl(console.url), serviceAccessible: true, gatewayHandshakeReady: true, gatewayReadyDegraded: false,
-    alreadyRunning: true, reusedExistingGateway: true,
+    success: true,
+    url: updateCurrentDashboardUrl(console.url),
+    serviceAccessible: true,
+    gatewayHandshakeReady: true,
+    gatewayReadyDegraded: false,
+    alreadyRunning: true,
+    reusedExistingGateway: true,
   }
 }
 
@@ -177,17 +215,30 @@ async function reuseRecentStart(reason: string): Promise<GatewayStartAnswer | un
     logFile(`recent-success-check failed ${told} error=${console.error || 'not-accessible'}`, 'stderr')
     return undefined
   }
-  const isControlReady = isGatewayControlRpcConnected()
-    || await requestGatewayControlRpc('health', {}, { connectTimeoutMs: 3000, timeoutMs: 5000 }).then(() => true, () => false)
+  const isControlReady =
+    isGatewayControlRpcConnected() ||
+    (await requestGatewayControlRpc('health', {}, { connectTimeoutMs: 3000, timeoutMs: 5000 }).then(
+      () => true,
+      () => false,
+    ))
   if (!isControlReady) {
     const { url: address, token } = resolveGatewayConnectionInfo()
     // Another program may have taken the port since.
     if (!isOwnGatewaysAnswer(await probeGatewayHandshake(address, token))) return undefined
   }
-  logLine(`Detected a recent successful Gateway startup ${Math.round(ageMs / 1000)}s ago and the dashboard is still reachable; skipping redundant restart.`)
+  logLine(
+    `Detected a recent successful Gateway startup ${Math.round(ageMs / 1000)}s ago and the dashboard is still reachable; skipping redundant restart.`,
+  )
   updateCurrentDashboardUrl(url)
   logFile(`skipped ${told}`)
-  return { success: true, url, serviceAccessible: true, gatewayHandshakeReady: isControlReady, gatewayReadyDegraded: !isControlReady, reusedRecentStart: true }
+  return {
+    success: true,
+    url,
+    serviceAccessible: true,
+    gatewayHandshakeReady: isControlReady,
+    gatewayReadyDegraded: !isControlReady,
+    reusedRecentStart: true,
+  }
 }
 
 // ── Preparing ──────────────────────────────────────────────────────────────
@@ -204,7 +255,8 @@ async function prepareAndStart(reason: string): Promise<GatewayStartAnswer> {
   if (isWindows()) await ensureWindowsGatewayForegroundMigrationOnce({ allowElevation: true, log: true })
 
   if (ensureGatewayLocalModeConfig()) logLine('已同步 Gateway 本地模式与智能体升级规则，准备启动...')
-  if (fs.existsSync(clientPaths().DIRIDUZU_HOME) && ensureGatewayAuthTokenConfig().changed) logLine('已补写 Gateway 鉴权 token，准备启动...')
+  if (fs.existsSync(clientPaths().DIRIDUZU_HOME) && ensureGatewayAuthTokenConfig().changed)
+    logLine('已补写 Gateway 鉴权 token，准备启动...')
   prepareDeviceIdentity()
   logLine('Preparing launcher environment...')
   // Both wait for other programs most of the time.
@@ -218,8 +270,14 @@ async function prepareAndStart(reason: string): Promise<GatewayStartAnswer> {
   logLine(`Gateway runtime ready: cli=${command}, port=${info.port}, url=${info.url}`)
   if (isWindows()) await cleanWindowsResidue(info, env, command)
 
-  const start: Start = { phase: reason || 'launcher start', info, env, command, steps: createStartSteps({ info, env, command, ...gatewayWarmupConfig.other }) }
-  const reused = await isGatewayPortTaken(PROBE_HOST, info.port, 1200) ? await decideOnOccupiedPort(start) : undefined
+  const start: Start = {
+    phase: reason || 'launcher start',
+    info,
+    env,
+    command,
+    steps: createStartSteps({ info, env, command, ...gatewayWarmupConfig.other }),
+  }
+  const reused = (await isGatewayPortTaken(PROBE_HOST, info.port, 1200)) ? await decideOnOccupiedPort(start) : undefined
   if (reused) return reused
   if (currentDashboardUrl()) logLine('检测到旧的控制台地址，但后台网关未在线，准备重新拉起...', 'stderr')
   clearCurrentDashboardUrl()
@@ -230,7 +288,8 @@ async function prepareAndStart(reason: string): Promise<GatewayStartAnswer> {
 /** What the gateway's commands get; the user's own environment file has the last word. */
 function buildLauncherEnvironment(globalBin: string): Variables {
   const env = buildEnv()
-  if (globalBin && !env.PATH?.includes(globalBin)) env.PATH = [globalBin, env.PATH].filter(Boolean).join(pathRulesOf(machine().platform).delimiter)
+  if (globalBin && !env.PATH?.includes(globalBin))
+    env.PATH = [globalBin, env.PATH].filter(Boolean).join(pathRulesOf(machine().platform).delimiter)
   return { ...env, ...Object.fromEntries(readEnvKeyMap()), DIRIDUZU_SKIP_STARTUP_MODEL_PREWARM: '1' }
 }
 
@@ -248,22 +307,32 @@ const BUNDLED_PLUGINS = ['feishu', 'diriduzu-weixin', 'quelvar-browser', 'quelva
 
 async function prepareMessagingPlugins(): Promise<void> {
   try {
-    const { available, hydrated } = await laterSteps.hydrateBundledDiriDuzuMessagingPlugins({ reason: 'launcher start', refreshRegistry: true })
+    const { available, hydrated } = await laterSteps.hydrateBundledDiriDuzuMessagingPlugins({
+      reason: 'launcher start',
+      refreshRegistry: true,
+    })
     if (available && hydrated) logLine('已同步内置飞书/微信插件到 DiriDuzu 插件目录。')
   } catch (error) {
     logLine(`同步内置飞书/微信插件失败：${messageOf(error)}`, 'stderr')
   }
-  const registry = await laterSteps.ensureDiriDuzuPluginRegistryReady(BUNDLED_PLUGINS, 'launcher start')
+  const registry = await laterSteps
+    .ensureDiriDuzuPluginRegistryReady(BUNDLED_PLUGINS, 'launcher start')
     .catch((error: unknown) => ({ success: false, refreshed: false, error: messageOf(error) }))
   if (!registry.success) logLine(`内置插件注册表预检失败，将保留后续兼容修复：${registry.error || 'unknown'}`, 'stderr')
   else if (registry.refreshed) logLine('已在启动网关前修复内置插件注册表（飞书、微信、浏览器、智能体规则）。')
 }
 
-async function cleanWindowsResidue(runtime: GatewayConnectionInfo, env: Variables, diriduzuCommand: string): Promise<void> {
+async function cleanWindowsResidue(
+  runtime: GatewayConnectionInfo,
+  env: Variables,
+  diriduzuCommand: string,
+): Promise<void> {
   logLine('Checking Windows gateway residue...')
   const cleanup = await cleanupWindowsGatewayPartialUninstall({ runtime, env, diriduzuCommand, log: true })
   if (!('skipped' in cleanup)) invalidateDetectEnvCache()
-  logLine('skipped' in cleanup ? 'Windows gateway residue check complete.' : 'Windows gateway residue cleanup complete.')
+  logLine(
+    'skipped' in cleanup ? 'Windows gateway residue check complete.' : 'Windows gateway residue cleanup complete.',
+  )
 }
 
 // ── Something holds the port ───────────────────────────────────────────────
@@ -282,26 +351,37 @@ async function decideOnOccupiedPort({ steps, info, env }: Start): Promise<Gatewa
     return undefined
   }
   if (probe.success) {
-    const address = toLoggedAddress(currentDashboardUrl() || updateCurrentDashboardUrl(deriveDefaultDashboardUrl(), { announce: false }))
+    const address = toLoggedAddress(
+      currentDashboardUrl() || updateCurrentDashboardUrl(deriveDefaultDashboardUrl(), { announce: false }),
+    )
     const control = await probeGatewayControlRpcReady(5000)
     const reuse = (text: string, marks: Partial<GatewayStartAnswer> = {}): GatewayStartAnswer => {
       logLine(`${text}，地址: ${address}`)
       return {
-        success: true, url: announceConsoleAddress(), serviceAccessible: true, gatewayHandshakeReady: control.success,
-        gatewayReadyDegraded: !control.success, alreadyRunning: true, ...marks,
+        success: true,
+        url: announceConsoleAddress(),
+        serviceAccessible: true,
+        gatewayHandshakeReady: control.success,
+        gatewayReadyDegraded: !control.success,
+        alreadyRunning: true,
+        ...marks,
       }
     }
     if (isWindows()) {
       const { mode, reuseDirectly } = steps.inspectWindowsOnlineGatewaySource()
       const isOwn = mode === 'foreground-managed'
       if (reuseDirectly) {
-        const found = isOwn ? '且属于当前前台会话托管实例，直接复用' : '当前不是 legacy 常驻注册实例，跳过 restart/start'
+        const found = isOwn
+          ? '且属于当前前台会话托管实例，直接复用'
+          : '当前不是 legacy 常驻注册实例，跳过 restart/start'
         return reuse(`检测到 Windows Gateway 已在线，${found}`, { reusedExistingForegroundGateway: isOwn })
       }
       logLine(`检测到 Windows Gateway 已在线，继续进入前台接管流程而不是直接复用，地址: ${address}`)
     } else if (isMac()) {
       if (isDevelopmentRun()) {
-        return reuse('开发环境检测到 macOS Gateway 已在线，跳过 stop/restart 并直接复用', { skippedGatewayRestartForDevelopment: true })
+        return reuse('开发环境检测到 macOS Gateway 已在线，跳过 stop/restart 并直接复用', {
+          skippedGatewayRestartForDevelopment: true,
+        })
       }
       await steps.cleanupStaleGateway('检测到 macOS Gateway 已在线，重启为当前客户端托管实例')
       return undefined
@@ -313,28 +393,44 @@ async function decideOnOccupiedPort({ steps, info, env }: Start): Promise<Gatewa
   return undefined
 }
 
-const describeMismatch = ({ error }: ConfiguredProbe) => `检测到 18789 端口已在线，但当前配置 token 无法连接 (${error || 'mismatch'})`
+const describeMismatch = ({ error }: ConfiguredProbe) =>
+  `检测到 18789 端口已在线，但当前配置 token 无法连接 (${error || 'mismatch'})`
 
 // ── Starting, the way of the platform ──────────────────────────────────────
 
 /** People read a sentence; the gateway's own words go along for whoever needs them. */
 function failed(...texts: Array<string | undefined>): GatewayStartAnswer {
   const detail = texts.map((text) => text?.trim()).find(Boolean) ?? ''
-  return { success: false, url: '', error: /\p{Script=Han}/u.test(detail) ? detail : NOT_STARTED, ...(detail ? { detail } : {}) }
+  return {
+    success: false,
+    url: '',
+    error: /\p{Script=Han}/u.test(detail) ? detail : NOT_STARTED,
+    ...(detail ? { detail } : {}),
+  }
 }
 
 function answerManagedRun(run: ManagedRunStart, url: string): GatewayStartAnswer {
   rememberSuccess(url)
   const degraded = run.ready?.degraded === true
   return {
-    success: true, url, serviceAccessible: true, gatewayHandshakeReady: run.ready?.success === true && !degraded, gatewayReadyDegraded: degraded,
-    stdout: run.runResult?.stdout ?? '', stderr: run.runResult?.stderr ?? '',
+    success: true,
+    url,
+    serviceAccessible: true,
+    gatewayHandshakeReady: run.ready?.success === true && !degraded,
+    gatewayReadyDegraded: degraded,
+    stdout: run.runResult?.stdout ?? '',
+    stderr: run.runResult?.stderr ?? '',
   }
 }
 
 async function startOnWindows({ phase, info, env, command }: Start): Promise<GatewayStartAnswer> {
   const run = await startWindowsManagedGatewayRun({
-    runtime: info, env, diriduzuCommand: command, phase, timeoutMs: WINDOWS_GATEWAY_RUNTIME_RELOAD_TIMEOUT_MS, prepareMessagingPlugins: false,
+    runtime: info,
+    env,
+    diriduzuCommand: command,
+    phase,
+    timeoutMs: WINDOWS_GATEWAY_RUNTIME_RELOAD_TIMEOUT_MS,
+    prepareMessagingPlugins: false,
   })
   if (!run.success) return failed(run.error, 'Gateway 未能在 Windows 上正常启动')
   return answerManagedRun(run, currentDashboardUrl() || run.url || deriveDefaultDashboardUrl())
@@ -343,30 +439,46 @@ async function startOnWindows({ phase, info, env, command }: Start): Promise<Gat
 async function startOnMac({ phase, info, env, command }: Start): Promise<GatewayStartAnswer> {
   logLine(`macOS 改用按需前台模式启动 Gateway：diriduzu ${GATEWAY_RUN_ARGS.join(' ')}`)
   const run = await startPosixManagedGatewayRun({
-    runtime: info, env, diriduzuCommand: command, phase, timeoutMs: Math.max(20_000, gatewayWarmupConfig.darwin.handshakeTimeoutMs),
+    runtime: info,
+    env,
+    diriduzuCommand: command,
+    phase,
+    timeoutMs: Math.max(20_000, gatewayWarmupConfig.darwin.handshakeTimeoutMs),
     allowExistingGatewayReuse: isDevelopmentRun(),
   })
   if (!run.success) return failed(run.error, run.ready?.error)
-  return answerManagedRun(run, currentDashboardUrl() || updateCurrentDashboardUrl(run.url || deriveDefaultDashboardUrl()))
+  return answerManagedRun(
+    run,
+    currentDashboardUrl() || updateCurrentDashboardUrl(run.url || deriveDefaultDashboardUrl()),
+  )
 }
 
 async function startOnLinux({ steps, info, env }: Start): Promise<GatewayStartAnswer> {
   const { ready, result } = await steps.startGatewayService()
   if (!ready) return failed(`${result.stdout}\n${result.stderr}`, result.error)
-  const warmup = await steps.waitForConfiguredGatewayReady('gateway warm-up', gatewayWarmupConfig.other.handshakeTimeoutMs)
+  const warmup = await steps.waitForConfiguredGatewayReady(
+    'gateway warm-up',
+    gatewayWarmupConfig.other.handshakeTimeoutMs,
+  )
   if (!warmup.success) {
     const holder = findForeignPortHolder(info, env)
     return holder ? answerPortConflict(info.port, holder) : failed(warmup.error)
   }
   // The console nearly always answers where it should; asking the command line costs a whole program start.
-  const known = currentDashboardUrl() === '' && await findAnsweringConsole()
+  const known = currentDashboardUrl() === '' && (await findAnsweringConsole())
   if (known) updateCurrentDashboardUrl(known.url)
   if (currentDashboardUrl() === '') {
     logLine('尝试 diriduzu dashboard --no-open...')
     await steps.spawnAndCapture('diriduzu', ['dashboard', '--no-open'])
   }
-  if (currentDashboardUrl() === '') logLine(`使用默认地址: ${toLoggedAddress(updateCurrentDashboardUrl(deriveDefaultDashboardUrl()))}`)
+  if (currentDashboardUrl() === '')
+    logLine(`使用默认地址: ${toLoggedAddress(updateCurrentDashboardUrl(deriveDefaultDashboardUrl()))}`)
   const console = await steps.waitForDashboardConsoleReady('控制台预热')
   rememberSuccess(currentDashboardUrl())
-  return { success: true, url: currentDashboardUrl(), serviceAccessible: console.accessible, gatewayHandshakeReady: warmup.success }
+  return {
+    success: true,
+    url: currentDashboardUrl(),
+    serviceAccessible: console.accessible,
+    gatewayHandshakeReady: warmup.success,
+  }
 }

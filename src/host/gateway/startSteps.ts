@@ -6,21 +6,41 @@ import { prepareSpareRuntime, startInSpareRuntime } from '../runtime/spareRuntim
 import { followChildOutput, logChildOutput, onceChildEnded, onceChildFailed } from './childOutput.ts'
 import type { GatewayConnectionInfo } from './connectionInfo.ts'
 import {
-  clearCurrentDashboardUrl, currentDashboardUrl, deriveDashboardUrlCandidates, deriveDefaultDashboardUrl, extractGatewayDashboardUrlFromText,
-  findAnsweringConsole, toLoggedAddress, updateCurrentDashboardUrl,
+  clearCurrentDashboardUrl,
+  currentDashboardUrl,
+  deriveDashboardUrlCandidates,
+  deriveDefaultDashboardUrl,
+  extractGatewayDashboardUrlFromText,
+  findAnsweringConsole,
+  toLoggedAddress,
+  updateCurrentDashboardUrl,
 } from './consoleAddress.ts'
 import { readWindowsGatewayLockState } from './lockFile.ts'
 import {
-  isOwnGatewaysAnswer, probeGatewayHandshake, waitForAnyHttpServiceAccessible, waitForPortRelease, waitForTcpPort,
+  isOwnGatewaysAnswer,
+  probeGatewayHandshake,
+  waitForAnyHttpServiceAccessible,
+  waitForPortRelease,
+  waitForTcpPort,
 } from './probes.ts'
 import {
-  isLikelyDiriDuzuGatewayProcessCommand, listLikelyDiriDuzuGatewayProcesses, listListeningPortPids, readProcessCommand,
-  waitForLikelyDiriDuzuGatewayProcessExit, type GatewayProcess,
+  isLikelyDiriDuzuGatewayProcessCommand,
+  listLikelyDiriDuzuGatewayProcesses,
+  listListeningPortPids,
+  readProcessCommand,
+  waitForLikelyDiriDuzuGatewayProcessExit,
+  type GatewayProcess,
 } from './processDiscovery.ts'
 import { endProcesses } from './readiness.ts'
 import { checkGatewayServiceStatus, type GatewayServiceStatus } from './serviceStatus.ts'
 import { stopWindowsManagedGatewayRun, WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS } from './stop.ts'
-import { diriduzuProcess, GATEWAY_RUN_ARGS, releaseDiriduzuProcess, runningGatewayPid, trackDiriduzuProcess } from './trackedProcess.ts'
+import {
+  diriduzuProcess,
+  GATEWAY_RUN_ARGS,
+  releaseDiriduzuProcess,
+  runningGatewayPid,
+  trackDiriduzuProcess,
+} from './trackedProcess.ts'
 import { isOwnGatewayAlive } from './portConflict.ts'
 import { isPidAliveSync } from './windowsProcess.ts'
 import { pollUntil, sleep } from '../core/wait.ts'
@@ -41,8 +61,21 @@ export type StartContext = {
   dashboardIntervalMs: number
 }
 
-export type CapturedCommand = { success: boolean; url: string; stdout: string; stderr: string; code?: number | null; error?: string }
-export type ConfiguredProbe = { success: boolean; error?: string; degraded?: true; via?: 'dashboard-http'; url?: string }
+export type CapturedCommand = {
+  success: boolean
+  url: string
+  stdout: string
+  stderr: string
+  code?: number | null
+  error?: string
+}
+export type ConfiguredProbe = {
+  success: boolean
+  error?: string
+  degraded?: true
+  via?: 'dashboard-http'
+  url?: string
+}
 export type OnlineSource = {
   mode: string
   reuseDirectly: boolean
@@ -54,10 +87,12 @@ export type OnlineSource = {
 const outputOf = ({ stdout, stderr }: CapturedCommand) => `${stdout}\n${stderr}`
 
 const SERVICE_MISSING = [
-  /gateway service (?:missing|not loaded|not installed)/i, /start with:\s*diriduzu gateway install/i,
+  /gateway service (?:missing|not loaded|not installed)/i,
+  /start with:\s*diriduzu gateway install/i,
   /launchctl bootstrap gui\/\$UID .*ai\.diriduzu\.gateway\.plist/is,
 ]
-export const matchesGatewayServiceMissingOutput = (output: string): boolean => SERVICE_MISSING.some((phrase) => phrase.test(output))
+export const matchesGatewayServiceMissingOutput = (output: string): boolean =>
+  SERVICE_MISSING.some((phrase) => phrase.test(output))
 
 /** The steps of one start. They share its context, and the repair that runs at most once in it. */
 export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashboardIntervalMs }: StartContext) {
@@ -70,10 +105,16 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
    * Runs a gateway command and answers when it ends, prints the console's address or takes too long.
    * One that takes too long goes on: whoever waits for the port decides.
    */
-  async function spawnAndCapture(command: string, args: string[], options: { keepProcess?: boolean; timeoutMs?: number } = {}): Promise<CapturedCommand> {
+  async function spawnAndCapture(
+    command: string,
+    args: string[],
+    options: { keepProcess?: boolean; timeoutMs?: number } = {},
+  ): Promise<CapturedCommand> {
     const plan = prepareCommandSpawn(command, args)
     // A process that stays is known by its command line.
-    const child = (options.keepProcess ? undefined : startInSpareRuntime(plan, env)) ?? startPlanned(plan, { cwd: machine().homeDir, wholeEnv: env })
+    const child =
+      (options.keepProcess ? undefined : startInSpareRuntime(plan, env)) ??
+      startPlanned(plan, { cwd: machine().homeDir, wholeEnv: env })
     if (options.keepProcess) trackDiriduzuProcess(child)
     const output = { stdout: '', stderr: '' }
     return new Promise((resolve) => {
@@ -111,9 +152,14 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
     const look = async () => {
       if (await waitForTcpPort(PROBE_HOST, port, 0)) return 'open'
       // A gateway that has ended never opens it. A service manager gets a moment to start one.
-      return ++looks % LOOKS_PER_PROCESS_LIST === 0 && !isOwnGatewayAlive(env) && listLikelyDiriDuzuGatewayProcesses(port).length === 0 ? 'nobody' : 'closed'
+      return ++looks % LOOKS_PER_PROCESS_LIST === 0 &&
+        !isOwnGatewayAlive(env) &&
+        listLikelyDiriDuzuGatewayProcesses(port).length === 0
+        ? 'nobody'
+        : 'closed'
     }
-    const isOpen = (await pollUntil(look, (found) => found !== 'closed', { timeoutMs, intervalMs: PORT_LOOK_MS })).answer === 'open'
+    const isOpen =
+      (await pollUntil(look, (found) => found !== 'closed', { timeoutMs, intervalMs: PORT_LOOK_MS })).answer === 'open'
     if (isOpen) logLine(`Gateway 端口已就绪 (${phase}) ✓`)
     else logLine(`Gateway 端口未就绪 (${phase})`, 'stderr')
     return isOpen
@@ -127,7 +173,11 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
   async function runServiceCommand(action: string, phase: string): Promise<ServiceStep> {
     const result = await spawnAndCapture(command, ['gateway', action])
     const gatewayServiceMissing = matchesGatewayServiceMissingOutput(outputOf(result))
-    return { ready: await ensureGatewayPortReady(phase, gatewayServiceMissing ? 0 : undefined), result, gatewayServiceMissing }
+    return {
+      ready: await ensureGatewayPortReady(phase, gatewayServiceMissing ? 0 : undefined),
+      result,
+      gatewayServiceMissing,
+    }
   }
 
   async function attemptPosixGatewayInstallAndStart(reason = ''): Promise<ServiceStep> {
@@ -148,7 +198,9 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
     return { ...start, gatewayServiceMissing: isMissing || start.gatewayServiceMissing }
   }
 
-  async function runDiriDuzuDoctorFixOnce(reason = ''): Promise<CapturedCommand & { attempted: boolean; output: string }> {
+  async function runDiriDuzuDoctorFixOnce(
+    reason = '',
+  ): Promise<CapturedCommand & { attempted: boolean; output: string }> {
     if (doctorFixAttempted) return { attempted: false, success: false, output: '', url: '', stdout: '', stderr: '' }
     doctorFixAttempted = true
     logLine(`${reason || '检测到 Gateway 启动异常'}，尝试执行 diriduzu doctor --fix 自愈...`)
@@ -171,7 +223,8 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
       logLine('gateway restart 已返回，但网关仍未在线，尝试 diriduzu gateway start...')
       step = await runServiceCommand('start', 'gateway start')
     }
-    if (!step.ready && step.gatewayServiceMissing) step = await attemptPosixGatewayInstallAndStart('检测到 Gateway 守护进程缺失，正在自动安装...')
+    if (!step.ready && step.gatewayServiceMissing)
+      step = await attemptPosixGatewayInstallAndStart('检测到 Gateway 守护进程缺失，正在自动安装...')
     if (!step.ready && (await runDiriDuzuDoctorFixOnce('Gateway 守护进程模式未能成功拉起')).attempted) {
       step = await attemptPosixGatewayInstallAndStart('doctor 修复完成，重新尝试安装并启动 Gateway 守护进程...')
       if (!step.ready && !step.gatewayServiceMissing) {
@@ -198,13 +251,16 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
   }
 
   const logProbe = (phase: string, probe: ConfiguredProbe, treatedAs: string) => {
-    if (probe.degraded) logLine(`Gateway port/dashboard reachable (${phase}); RPC probe returned ${probe.error || 'unknown'}, treating service as ${treatedAs}.`)
+    if (probe.degraded)
+      logLine(
+        `Gateway port/dashboard reachable (${phase}); RPC probe returned ${probe.error || 'unknown'}, treating service as ${treatedAs}.`,
+      )
     else logLine(`Gateway 鉴权握手成功 (${phase}) ✓`)
   }
 
   async function probeConfiguredGateway(phase: string): Promise<ConfiguredProbe> {
     // A gateway that works hard answers late. It must not be ended for that, with all the work.
-    const isAtWork = isOwnGatewayAlive(env) && await findAnsweringConsole(currentDashboardUrl()) !== undefined
+    const isAtWork = isOwnGatewayAlive(env) && (await findAnsweringConsole(currentDashboardUrl())) !== undefined
     const probe = await probeWithConsole(isAtWork ? 15_000 : 3200)
     if (probe.success) logProbe(phase, probe, 'running')
     else logLine(`Gateway 鉴权握手失败 (${phase}): ${probe.error || 'unknown'}`, 'stderr')
@@ -228,9 +284,16 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
     return latest
   }
 
-  async function waitForDashboardConsoleReady(phase: string, options: { timeoutMs?: number; intervalMs?: number } = {}) {
+  async function waitForDashboardConsoleReady(
+    phase: string,
+    options: { timeoutMs?: number; intervalMs?: number } = {},
+  ) {
     const candidates = deriveDashboardUrlCandidates(currentDashboardUrl())
-    const status = await waitForAnyHttpServiceAccessible(candidates, options.timeoutMs || dashboardTimeoutMs, options.intervalMs || dashboardIntervalMs)
+    const status = await waitForAnyHttpServiceAccessible(
+      candidates,
+      options.timeoutMs || dashboardTimeoutMs,
+      options.intervalMs || dashboardIntervalMs,
+    )
     const url = status.url || currentDashboardUrl() || candidates[0] || deriveDefaultDashboardUrl()
     if (status.accessible) {
       logLine(`Gateway 控制台地址已可达 (${phase}) ✓`)
@@ -242,26 +305,40 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
   // ── Clearing the way ─────────────────────────────────────────────────────
 
   async function endAndLog(processes: GatewayProcess[]): Promise<void> {
-    const ended = await endProcesses(processes.map(({ pid }) => pid), { timeoutMs: 5000, env })
-    for (const { pid, command } of processes) if (ended.includes(pid)) logLine(`Terminated stale gateway process pid=${pid} (${command})`, 'stderr')
+    const ended = await endProcesses(
+      processes.map(({ pid }) => pid),
+      { timeoutMs: 5000, env },
+    )
+    for (const { pid, command } of processes)
+      if (ended.includes(pid)) logLine(`Terminated stale gateway process pid=${pid} (${command})`, 'stderr')
   }
 
   async function stopRunningGateway(reason: string): Promise<{ released: boolean; remaining: GatewayProcess[] }> {
     if (isWindows()) {
       const stop = await stopWindowsManagedGatewayRun(info, {
-        phase: `${reason} cleanup`, timeoutMs: WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS, diriduzuCommand: command, env, log: true, runGatewayStop: false,
+        phase: `${reason} cleanup`,
+        timeoutMs: WINDOWS_GATEWAY_RUN_STOP_TIMEOUT_MS,
+        diriduzuCommand: command,
+        env,
+        log: true,
+        runGatewayStop: false,
       })
       return { released: stop.released, remaining: stop.remainingProcesses }
     }
     // The command ends the gateway of this home. Where none holds its lock, another one has the port and will not let go of it.
     const isOwn = isOwnGatewayAlive(env)
     await spawnAndCapture(command, ['gateway', 'stop'], { timeoutMs: 15_000 }).catch(() => undefined)
-    return { released: await waitForPortRelease(PROBE_HOST, port, isOwn ? 8000 : 0), remaining: listLikelyDiriDuzuGatewayProcesses(port) }
+    return {
+      released: await waitForPortRelease(PROBE_HOST, port, isOwn ? 8000 : 0),
+      remaining: listLikelyDiriDuzuGatewayProcesses(port),
+    }
   }
 
   /** Ends what keeps a new gateway from starting. Answers whether nothing is left; the start goes on in any case. */
   async function cleanupStaleGateway(reason: string): Promise<boolean> {
-    logLine(`${reason}; ${isWindows() ? 'running managed gateway cleanup before retrying' : 'running gateway stop/cleanup before retrying'}.`)
+    logLine(
+      `${reason}; ${isWindows() ? 'running managed gateway cleanup before retrying' : 'running gateway stop/cleanup before retrying'}.`,
+    )
     clearCurrentDashboardUrl()
     let { released, remaining } = await stopRunningGateway(reason)
     const listPids = () => remaining.map(({ pid }) => pid).join(', ')
@@ -272,8 +349,12 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
       released = await waitForPortRelease(PROBE_HOST, port, 5000)
     }
     if (!released) {
-      const holders = listListeningPortPids(port).filter((pid) => pid !== process.pid).map((pid) => ({ pid, command: readProcessCommand(pid) }))
-      await endAndLog(holders.filter(({ command }) => isWindows() || isLikelyDiriDuzuGatewayProcessCommand(command, port)))
+      const holders = listListeningPortPids(port)
+        .filter((pid) => pid !== process.pid)
+        .map((pid) => ({ pid, command: readProcessCommand(pid) }))
+      await endAndLog(
+        holders.filter(({ command }) => isWindows() || isLikelyDiriDuzuGatewayProcessCommand(command, port)),
+      )
       released = await waitForPortRelease(PROBE_HOST, port, 5000)
     }
     if (remaining.length === 0) remaining = listLikelyDiriDuzuGatewayProcesses(port)
@@ -281,29 +362,56 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
       logLine('Stale gateway state cleared; ready to start again.')
       return true
     }
-    if (remaining.length > 0) logLine(`Gateway process(es) still remain after cleanup: ${listPids()}. Continuing with restart/start recovery.`, 'stderr')
-    if (!released) logLine(`Gateway port ${port} is still busy after cleanup; continuing with restart/start recovery.`, 'stderr')
+    if (remaining.length > 0)
+      logLine(
+        `Gateway process(es) still remain after cleanup: ${listPids()}. Continuing with restart/start recovery.`,
+        'stderr',
+      )
+    if (!released)
+      logLine(`Gateway port ${port} is still busy after cleanup; continuing with restart/start recovery.`, 'stderr')
     return false
   }
 
   /** Whether a gateway that is online on Windows is the client's own run, a stranger's, or an old registration's. */
   function inspectWindowsOnlineGatewaySource(): OnlineSource {
-    if (!isWindows()) return { mode: 'non-windows', reuseDirectly: false, serviceState: null, trackedForegroundPid: null, listenerPids: [] }
+    if (!isWindows())
+      return {
+        mode: 'non-windows',
+        reuseDirectly: false,
+        serviceState: null,
+        trackedForegroundPid: null,
+        listenerPids: [],
+      }
     const serviceState = checkGatewayServiceStatus()
-    const listenerPids = [...new Set([...listListeningPortPids(port), ...listLikelyDiriDuzuGatewayProcesses(port).map(({ pid }) => pid)])]
-    const trackedPids = [diriduzuProcess()?.pid, runningGatewayPid(), readWindowsGatewayLockState(env).pid].filter((pid) => typeof pid === 'number')
-    const isOnlineGateway = (pid: number) => listenerPids.length === 0 || listenerPids.includes(pid)
-      || isLikelyDiriDuzuGatewayProcessCommand(readProcessCommand(pid), port)
+    const listenerPids = [
+      ...new Set([...listListeningPortPids(port), ...listLikelyDiriDuzuGatewayProcesses(port).map(({ pid }) => pid)]),
+    ]
+    const trackedPids = [diriduzuProcess()?.pid, runningGatewayPid(), readWindowsGatewayLockState(env).pid].filter(
+      (pid) => typeof pid === 'number',
+    )
+    const isOnlineGateway = (pid: number) =>
+      listenerPids.length === 0 ||
+      listenerPids.includes(pid) ||
+      isLikelyDiriDuzuGatewayProcessCommand(readProcessCommand(pid), port)
     const trackedForegroundPid = trackedPids.find((pid) => isPidAliveSync(pid) && isOnlineGateway(pid)) ?? null
     const found = { serviceState, trackedForegroundPid, listenerPids }
     if (trackedForegroundPid !== null) return { mode: 'foreground-managed', reuseDirectly: true, ...found }
-    if (serviceState.loaded) return { mode: serviceState.mode?.trim() || 'legacy-registration', reuseDirectly: false, ...found }
+    if (serviceState.loaded)
+      return { mode: serviceState.mode?.trim() || 'legacy-registration', reuseDirectly: false, ...found }
     return { mode: 'foreground-untracked', reuseDirectly: true, ...found }
   }
 
   return {
-    spawnAndCapture, ensureGatewayPortReady, attemptPosixGatewayInstallAndStart, runDiriDuzuDoctorFixOnce, startGatewayService,
-    probeConfiguredGateway, waitForConfiguredGatewayReady, waitForDashboardConsoleReady, cleanupStaleGateway, inspectWindowsOnlineGatewaySource,
+    spawnAndCapture,
+    ensureGatewayPortReady,
+    attemptPosixGatewayInstallAndStart,
+    runDiriDuzuDoctorFixOnce,
+    startGatewayService,
+    probeConfiguredGateway,
+    waitForConfiguredGatewayReady,
+    waitForDashboardConsoleReady,
+    cleanupStaleGateway,
+    inspectWindowsOnlineGatewaySource,
   }
 }
 export type StartSteps = ReturnType<typeof createStartSteps>

@@ -6,7 +6,11 @@ import { createGatewayClientFixture, findFreePort } from '../../../test/gatewayC
 import { playWindowsTools } from '../../../test/windowsTools.ts'
 import { machine } from '../core/machine.ts'
 import { readWindowsGatewayLockState } from './lockFile.ts'
-import { gatewayQuitSteps, stopWindowsGatewayBeforeMessagingChannelConfigWrite, stopWindowsManagedGatewayRun } from './stop.ts'
+import {
+  gatewayQuitSteps,
+  stopWindowsGatewayBeforeMessagingChannelConfigWrite,
+  stopWindowsManagedGatewayRun,
+} from './stop.ts'
 import { createWindowsManagedGatewayRunState, getWindowsManagedGatewayRunStateSnapshot } from './trackedProcess.ts'
 
 // Real programs start and end here, which takes a busy machine its time.
@@ -30,9 +34,14 @@ afterEach(() => {
 
 /** The script calls `ready` when it has done its part. */
 async function startProgram(script = 'ready()'): Promise<ChildProcess> {
-  const child = spawn(process.execPath, ['-e', `const ready = () => { console.log('ready') }; setInterval(() => {}, 1000); ${script}`])
+  const child = spawn(process.execPath, [
+    '-e',
+    `const ready = () => { console.log('ready') }; setInterval(() => {}, 1000); ${script}`,
+  ])
   children.push(child)
-  await new Promise((resolve) => { child.stdout.once('data', resolve) })
+  await new Promise((resolve) => {
+    child.stdout.once('data', resolve)
+  })
   return child
 }
 function writeLock(pid: number | undefined) {
@@ -52,7 +61,13 @@ describe.each([
     writeLock(stranger.pid)
     createWindowsManagedGatewayRunState(other, 'gateway run').exitedAt = machine().now()
     expect(gatewayQuitSteps.isGatewayLeft()).toBe(true)
-    expect(await stop()).toMatchObject({ success: true, released: true, killedPids: [holder.pid], lockReleased: true, removedStaleLock: true })
+    expect(await stop()).toMatchObject({
+      success: true,
+      released: true,
+      killedPids: [holder.pid],
+      lockReleased: true,
+      removedStaleLock: true,
+    })
     expect(tools.ran).toEqual([`taskkill ${holder.pid}`])
     expect(getWindowsManagedGatewayRunStateSnapshot()).toBeUndefined()
     expect(gatewayQuitSteps.isGatewayLeft()).toBe(false)
@@ -60,8 +75,17 @@ describe.each([
 })
 
 it('before a configuration write stops only what is there', async () => {
-  expect(await stopWindowsGatewayBeforeMessagingChannelConfigWrite()).toMatchObject({ success: true, skipped: true, stopped: false, released: true })
+  expect(await stopWindowsGatewayBeforeMessagingChannelConfigWrite()).toMatchObject({
+    success: true,
+    skipped: true,
+    stopped: false,
+    released: true,
+  })
   expect(host.readLog()).toContain('no running gateway detected before config write')
   const holder = await listener()
-  expect(await stopWindowsGatewayBeforeMessagingChannelConfigWrite('x')).toMatchObject({ success: true, stopped: true, killedPids: [holder.pid] })
+  expect(await stopWindowsGatewayBeforeMessagingChannelConfigWrite('x')).toMatchObject({
+    success: true,
+    stopped: true,
+    killedPids: [holder.pid],
+  })
 })

@@ -19,10 +19,14 @@ let tracked: ChildProcess | undefined
 export const diriduzuProcess = (): ChildProcess | undefined => tracked
 
 /** Takes the place of an earlier one without ending it: callers stop first. */
-export function trackDiriduzuProcess(child: ChildProcess): void { tracked = child }
+export function trackDiriduzuProcess(child: ChildProcess): void {
+  tracked = child
+}
 
 /** Forgets the given child, or whichever there is. */
-export function releaseDiriduzuProcess(child = tracked): void { if (tracked === child) tracked = undefined }
+export function releaseDiriduzuProcess(child = tracked): void {
+  if (tracked === child) tracked = undefined
+}
 
 export function signalDiriduzuProcess(): void {
   try {
@@ -53,10 +57,24 @@ export type GatewayRunState = {
 
 let windowsManagedGatewayRunState: GatewayRunState | undefined
 
-export function createWindowsManagedGatewayRunState(child: Pick<ChildProcess, 'pid'>, command: string): GatewayRunState {
+export function createWindowsManagedGatewayRunState(
+  child: Pick<ChildProcess, 'pid'>,
+  command: string,
+): GatewayRunState {
   windowsManagedGatewayRunState = {
-    pid: child.pid ?? null, command: command.trim(), startedAt: machine().now(), stdout: '', stderr: '', firstOutputAt: 0, lastOutputAt: 0,
-    forceLogObservedAt: 0, exitCode: null, signalCode: '', exitedAt: 0, error: '', conflictReason: '',
+    pid: child.pid ?? null,
+    command: command.trim(),
+    startedAt: machine().now(),
+    stdout: '',
+    stderr: '',
+    firstOutputAt: 0,
+    lastOutputAt: 0,
+    forceLogObservedAt: 0,
+    exitCode: null,
+    signalCode: '',
+    exitedAt: 0,
+    error: '',
+    conflictReason: '',
   }
   return windowsManagedGatewayRunState
 }
@@ -64,11 +82,13 @@ export function createWindowsManagedGatewayRunState(child: Pick<ChildProcess, 'p
 export const getWindowsManagedGatewayRunStateSnapshot = (): GatewayRunState | undefined =>
   windowsManagedGatewayRunState && { ...windowsManagedGatewayRunState }
 
-export function resetWindowsManagedGatewayRunState(): void { windowsManagedGatewayRunState = undefined }
+export function resetWindowsManagedGatewayRunState(): void {
+  windowsManagedGatewayRunState = undefined
+}
 
 /** The process id of the latest run while it lives: the system gives the ids of ended processes to others. */
 export const runningGatewayPid = (): number | null =>
-  (windowsManagedGatewayRunState?.exitedAt === 0 ? windowsManagedGatewayRunState.pid : null)
+  windowsManagedGatewayRunState?.exitedAt === 0 ? windowsManagedGatewayRunState.pid : null
 
 /**
  * A gateway runs for days. What it says while it starts decides over the start and is kept whole;
@@ -86,7 +106,11 @@ function keepOutput(kept: string, text: string): string {
     : `${all.slice(0, START_OUTPUT_CHARS)}\n…\n${all.slice(-LATEST_OUTPUT_CHARS)}`
 }
 
-export function appendWindowsManagedGatewayRunOutput(state: GatewayRunState | undefined, stream: string, text: string): void {
+export function appendWindowsManagedGatewayRunOutput(
+  state: GatewayRunState | undefined,
+  stream: string,
+  text: string,
+): void {
   if (!state || text === '') return
   const name = stream === 'stderr' ? 'stderr' : 'stdout'
   const isStarting = state[name].length < START_OUTPUT_CHARS
@@ -94,11 +118,13 @@ export function appendWindowsManagedGatewayRunOutput(state: GatewayRunState | un
   state.lastOutputAt = machine().now()
   state.firstOutputAt ||= state.lastOutputAt
   if (state.forceLogObservedAt === 0 && /force:/i.test(text)) state.forceLogObservedAt = state.lastOutputAt
-  if (isStarting && state.conflictReason === '') state.conflictReason = detectGatewayStartLockConflict(state[name].slice(-text.length - LONGEST_CONFLICT_CHARS))
+  if (isStarting && state.conflictReason === '')
+    state.conflictReason = detectGatewayStartLockConflict(state[name].slice(-text.length - LONGEST_CONFLICT_CHARS))
 }
 
 /** One that restarts itself lives, though nothing listens on its port for a moment. */
-export const isGatewayProcessAlive = (): boolean => tracked !== undefined || isPidAliveSync(readWindowsGatewayLockState().pid)
+export const isGatewayProcessAlive = (): boolean =>
+  tracked !== undefined || isPidAliveSync(readWindowsGatewayLockState().pid)
 
 /**
  * Whether something listens on the gateway's port. A gateway that restarts closes it for a moment and gets the whole
@@ -114,20 +140,34 @@ export function isGatewayPortTaken(host: string, port: number, patienceMs: numbe
 export const formatCommandLine = (command: string, args: string[]): string =>
   [command, ...args].map((item) => (/\s/.test(item) ? `"${item}"` : item)).join(' ')
 
-export type TrackedSpawnResult = { success: boolean; pid: number | null; stdout: string; stderr: string; code?: number | null; signal?: string | null }
+export type TrackedSpawnResult = {
+  success: boolean
+  pid: number | null
+  stdout: string
+  stderr: string
+  code?: number | null
+  signal?: string | null
+}
 export type TrackedSpawnOptions = { env?: Variables; cwd?: string; logLabel?: string; settleMs?: number }
 
 /**
  * Starts the gateway as the host's own child. Answers when it has ended, serves its console
  * or has lived for a moment; its output is followed all its life.
  */
-export async function spawnTrackedGatewayProcess(command: string, args: string[] = [], options: TrackedSpawnOptions = {}): Promise<TrackedSpawnResult> {
+export async function spawnTrackedGatewayProcess(
+  command: string,
+  args: string[] = [],
+  options: TrackedSpawnOptions = {},
+): Promise<TrackedSpawnResult> {
   const label = options.logLabel?.trim() || 'spawn-detached'
   const commandLine = formatCommandLine(command, args)
   const plan = prepareCommandSpawn(command, args)
   logLine(`[${label}] ${commandLine}`)
   // Without a respawn the gateway restarts inside this very process, and the host keeps track of it.
-  const child = startPlanned(plan, { cwd: options.cwd ?? machine().homeDir, env: { DIRIDUZU_NO_RESPAWN: '1', ...options.env } })
+  const child = startPlanned(plan, {
+    cwd: options.cwd ?? machine().homeDir,
+    env: { DIRIDUZU_NO_RESPAWN: '1', ...options.env },
+  })
   const state = createWindowsManagedGatewayRunState(child, commandLine)
   trackDiriduzuProcess(child)
   if (isWindows() && child.pid !== undefined) logLine(`[${label}] pid=${child.pid}`)
@@ -195,6 +235,7 @@ export async function launchForegroundGateway(command: string, env: Variables): 
 /** Whether a gateway refused to run for want of local mode; the configuration has that mode afterwards. */
 export function repairRefusedLocalMode(launchOutput: string): boolean {
   if (!/gateway start blocked: set gateway\.mode=local|allow-unconfigured/i.test(launchOutput)) return false
-  if (ensureGatewayLocalModeConfig()) logLine('Detected an unconfigured Gateway mode; switched the config to local and retried foreground run.')
+  if (ensureGatewayLocalModeConfig())
+    logLine('Detected an unconfigured Gateway mode; switched the config to local and retried foreground run.')
   return true
 }

@@ -19,13 +19,24 @@ import { waitForPortRelease } from './probes.ts'
 import { listListeningPortPids, readProcessCommand, type GatewayProcess } from './processDiscovery.ts'
 import { endProcesses } from './readiness.ts'
 import {
-  checkGatewayServiceStatus, getWindowsGatewayCommandFilePath, getWindowsGatewayStartupEntryPath, getWindowsGatewayTaskName,
-  getWindowsSchtasksExecutablePath, WINDOWS_GATEWAY_FOREGROUND_MIGRATION_VERSION, type GatewayServiceStatus,
+  checkGatewayServiceStatus,
+  getWindowsGatewayCommandFilePath,
+  getWindowsGatewayStartupEntryPath,
+  getWindowsGatewayTaskName,
+  getWindowsSchtasksExecutablePath,
+  WINDOWS_GATEWAY_FOREGROUND_MIGRATION_VERSION,
+  type GatewayServiceStatus,
 } from './serviceStatus.ts'
 import { matchesWindowsProcessNotFound } from './windowsProcess.ts'
-import { buildWindowsGatewayScheduledTaskForceCleanupScript, encodeWindowsPowerShellCommand } from './windowsTaskCleanupScript.ts'
+import {
+  buildWindowsGatewayScheduledTaskForceCleanupScript,
+  encodeWindowsPowerShellCommand,
+} from './windowsTaskCleanupScript.ts'
 
-export { buildWindowsGatewayScheduledTaskForceCleanupScript, encodeWindowsPowerShellCommand } from './windowsTaskCleanupScript.ts'
+export {
+  buildWindowsGatewayScheduledTaskForceCleanupScript,
+  encodeWindowsPowerShellCommand,
+} from './windowsTaskCleanupScript.ts'
 
 /** What a clean-up answers where it has nothing to do. */
 export type SkippedCleanup = { success: boolean; skipped: true; reason: string }
@@ -42,12 +53,18 @@ const BRIMLET_WINDOWS_GATEWAY_WRAPPER_MARKER = 'rem Brimlet hidden gateway wrapp
 
 /** The first line of a command script that starts something, and the settings before it. */
 export function parseWindowsGatewayCommandScript(script = ''): { prefixLines: string[]; commandLine: string } {
-  const lines = script.split(/\r?\n/).map((line) => line.trim()).filter((line) => line !== '' && !line.startsWith('@echo'))
+  const lines = script
+    .split(/\r?\n/)
+    .map((line) => line.trim())
+    .filter((line) => line !== '' && !line.startsWith('@echo'))
   const commandAt = lines.findIndex((line) => !/^(?:rem |set |cd \/d )/i.test(line))
-  return commandAt < 0 ? { prefixLines: lines, commandLine: '' } : { prefixLines: lines.slice(0, commandAt), commandLine: lines[commandAt]! }
+  return commandAt < 0
+    ? { prefixLines: lines, commandLine: '' }
+    : { prefixLines: lines.slice(0, commandAt), commandLine: lines[commandAt]! }
 }
 
-export const hasGatewaySubcommandInCommandLine = (commandLine = ''): boolean => /(?:^|[\s"'])gateway(?=$|[\s"'])/i.test(commandLine)
+export const hasGatewaySubcommandInCommandLine = (commandLine = ''): boolean =>
+  /(?:^|[\s"'])gateway(?=$|[\s"'])/i.test(commandLine)
 
 function readTextFile(file: string): string {
   try {
@@ -65,12 +82,19 @@ export function inspectWindowsGatewayWrapperState() {
   const commandLine = parseWindowsGatewayCommandScript(script).commandLine.toLowerCase()
   const wrappers = [getWindowsGatewayHiddenWrapperPath(), getWindowsGatewayLegacyHiddenWrapperPath()]
   const wrappedByBrimlet = script.includes(BRIMLET_WINDOWS_GATEWAY_WRAPPER_MARKER)
-  const wrapperInvocationRecognized = wrappedByBrimlet && wrappers.some((wrapper) => commandLine.includes(wrapper.toLowerCase()))
-  const originalHasGatewaySubcommand = hasGatewaySubcommandInCommandLine(parseWindowsGatewayCommandScript(readTextFile(originalGatewayCmdPath)).commandLine)
+  const wrapperInvocationRecognized =
+    wrappedByBrimlet && wrappers.some((wrapper) => commandLine.includes(wrapper.toLowerCase()))
+  const originalHasGatewaySubcommand = hasGatewaySubcommandInCommandLine(
+    parseWindowsGatewayCommandScript(readTextFile(originalGatewayCmdPath)).commandLine,
+  )
   return {
-    gatewayCmdPath, gatewayCmdExists: fs.existsSync(gatewayCmdPath),
-    originalGatewayCmdPath, originalGatewayCmdExists: fs.existsSync(originalGatewayCmdPath),
-    wrappedByBrimlet, wrapperInvocationRecognized, originalHasGatewaySubcommand,
+    gatewayCmdPath,
+    gatewayCmdExists: fs.existsSync(gatewayCmdPath),
+    originalGatewayCmdPath,
+    originalGatewayCmdExists: fs.existsSync(originalGatewayCmdPath),
+    wrappedByBrimlet,
+    wrapperInvocationRecognized,
+    originalHasGatewaySubcommand,
     knownCompatAuditIssue: wrappedByBrimlet && wrapperInvocationRecognized && originalHasGatewaySubcommand,
   }
 }
@@ -95,7 +119,8 @@ export type RegistrationCleanup = {
 }
 export type CleanupOptions = { env?: Variables; allowElevation?: boolean; log?: boolean }
 
-const hasScheduledTask = (state: GatewayServiceStatus) => state.mode === 'scheduled-task' || state.taskActionDetected === true
+const hasScheduledTask = (state: GatewayServiceStatus) =>
+  state.mode === 'scheduled-task' || state.taskActionDetected === true
 const isRefusedByUser = (detail: string) =>
   /user did not grant permission|cancell?ed by the user|0x800704c7|1223/i.test(detail)
 
@@ -108,7 +133,13 @@ export async function cleanupWindowsGatewayServiceRegistration(
   const startupEntryPath = options.startupEntryPath || getWindowsGatewayStartupEntryPath()
   const hasStartupEntry = () => startupEntryPath !== '' && fs.existsSync(startupEntryPath)
   const result: RegistrationCleanup = {
-    success: false, removed: [], attempts: [], state: checkGatewayServiceStatus(), promptedElevation: false, userDeclinedElevation: false, error: '',
+    success: false,
+    removed: [],
+    attempts: [],
+    state: checkGatewayServiceStatus(),
+    promptedElevation: false,
+    userDeclinedElevation: false,
+    error: '',
   }
 
   if (hasStartupEntry()) {
@@ -136,20 +167,32 @@ export async function cleanupWindowsGatewayServiceRegistration(
   }
   const cwd = machine().homeDir
   const deletion = [getWindowsSchtasksExecutablePath(), ['/Delete', '/F', '/TN', taskName]] as const
-  const canElevate = () => hasScheduledTask(result.state) && options.allowElevation !== false && !result.userDeclinedElevation
+  const canElevate = () =>
+    hasScheduledTask(result.state) && options.allowElevation !== false && !result.userDeclinedElevation
 
   if (hasScheduledTask(result.state)) {
-    await attempt('schtasks-delete', {}, () => runCommandNoSudo(deletion[0], [...deletion[1]], { cwd, timeoutMs: 10_000, ...(options.env ? { env: options.env } : {}) }))
+    await attempt('schtasks-delete', {}, () =>
+      runCommandNoSudo(deletion[0], [...deletion[1]], {
+        cwd,
+        timeoutMs: 10_000,
+        ...(options.env ? { env: options.env } : {}),
+      }),
+    )
   }
   // The system's tools need none of the caller's variables, and the account's key has no place in an elevated process.
   if (canElevate()) {
-    await attempt('schtasks-delete-elevated', { elevated: true }, () => runWindowsElevatedCommand(deletion[0], [...deletion[1]], { cwd, timeoutMs: 20_000 }))
+    await attempt('schtasks-delete-elevated', { elevated: true }, () =>
+      runWindowsElevatedCommand(deletion[0], [...deletion[1]], { cwd, timeoutMs: 20_000 }),
+    )
   }
   if (canElevate()) {
     await attempt('scheduled-task-force-cleanup', { elevated: true, forceCleanup: true }, async () => {
       const script = encodeWindowsPowerShellCommand(buildWindowsGatewayScheduledTaskForceCleanupScript({ taskName }))
       const args = ['-NoProfile', '-ExecutionPolicy', 'Bypass', '-EncodedCommand', script]
-      const { stdout } = await runWindowsElevatedCommand(getWindowsPowerShellExecutablePath(), args, { cwd, timeoutMs: 30_000 })
+      const { stdout } = await runWindowsElevatedCommand(getWindowsPowerShellExecutablePath(), args, {
+        cwd,
+        timeoutMs: 30_000,
+      })
       const output = readRecord(safeParseJson(stdout))
       result.removed.push(...textsOf(output.removed))
       result.error ||= textsOf(output.errors)[0] ?? ''
@@ -175,20 +218,28 @@ export async function stopWindowsGatewayScheduledTask(
   const taskName = options.taskName?.trim() || getWindowsGatewayTaskName()
   try {
     await runCommandNoSudo(getWindowsSchtasksExecutablePath(), ['/End', '/TN', taskName], {
-      cwd: machine().homeDir, timeoutMs: options.timeoutMs || 10_000, ...(options.env ? { env: options.env } : {}),
+      cwd: machine().homeDir,
+      timeoutMs: options.timeoutMs || 10_000,
+      ...(options.env ? { env: options.env } : {}),
     })
     return { success: true, taskName, error: '' }
   } catch (error) {
     const text = messageOf(error, 'schtasks /End failed')
     const alreadyStopped = matchesWindowsTaskNotRunning(text) || matchesWindowsProcessNotFound(text)
-    return alreadyStopped ? { success: true, taskName, error: '', alreadyStopped } : { success: false, taskName, error: text }
+    return alreadyStopped
+      ? { success: true, taskName, error: '', alreadyStopped }
+      : { success: false, taskName, error: text }
   }
 }
 
 const errorOf = (result: object | null): string => readText(readRecord(result).error)
 
-export type RunModeCleanup = { success: boolean; state?: GatewayServiceStatus; scheduledTaskStop?: TaskStop | SkippedCleanup | null; error?: string }
-  & Partial<RegistrationCleanup & SkippedCleanup>
+export type RunModeCleanup = {
+  success: boolean
+  state?: GatewayServiceStatus
+  scheduledTaskStop?: TaskStop | SkippedCleanup | null
+  error?: string
+} & Partial<RegistrationCleanup & SkippedCleanup>
 
 /** Takes the gateway out of the system's hands, so that the client can run it. */
 export async function cleanupWindowsGatewayLegacyRegistrationForRunMode(
@@ -197,13 +248,24 @@ export async function cleanupWindowsGatewayLegacyRegistrationForRunMode(
   if (!isWindows()) return { ...NOT_WINDOWS }
   const before = options.serviceState ?? checkGatewayServiceStatus()
   if (!before.loaded) {
-    return { success: true, skipped: true, reason: 'no-legacy-registration', state: before, scheduledTaskStop: null, removed: [], attempts: [], error: '' }
+    return {
+      success: true,
+      skipped: true,
+      reason: 'no-legacy-registration',
+      state: before,
+      scheduledTaskStop: null,
+      removed: [],
+      attempts: [],
+      error: '',
+    }
   }
   const env = options.env ? { env: options.env } : {}
   const scheduledTaskStop = await stopWindowsGatewayScheduledTask({ ...env, timeoutMs: 10_000 })
-  const cleanup = await cleanupWindowsGatewayServiceRegistration({
-    ...env, allowElevation: options.allowElevation === true, startupEntryPath: before.startupEntryPath ?? '',
-  }) as RegistrationCleanup
+  const cleanup = (await cleanupWindowsGatewayServiceRegistration({
+    ...env,
+    allowElevation: options.allowElevation === true,
+    startupEntryPath: before.startupEntryPath ?? '',
+  })) as RegistrationCleanup
   if (options.log) logRunModeCleanup(errorOf(scheduledTaskStop), cleanup)
   return { ...cleanup, scheduledTaskStop }
 }
@@ -211,7 +273,10 @@ export async function cleanupWindowsGatewayLegacyRegistrationForRunMode(
 function logRunModeCleanup(taskError: string, cleanup: RegistrationCleanup): void {
   if (taskError) logLine(`Legacy Windows gateway task stop reported: ${taskError}`, 'stderr')
   if (cleanup.userDeclinedElevation) {
-    logLine('Legacy Windows gateway autostart cleanup requires administrator permission, but permission was not granted.', 'stderr')
+    logLine(
+      'Legacy Windows gateway autostart cleanup requires administrator permission, but permission was not granted.',
+      'stderr',
+    )
   } else if (cleanup.promptedElevation) {
     logLine('Administrator permission was used to remove the legacy Windows gateway autostart registration.')
   }
@@ -232,16 +297,25 @@ export type ForegroundMigration = {
 }
 
 /** Recorded only once it has worked: from then on nobody looks for the old registration. */
-export async function ensureWindowsGatewayForegroundMigrationOnce(options: CleanupOptions = {}): Promise<ForegroundMigration> {
+export async function ensureWindowsGatewayForegroundMigrationOnce(
+  options: CleanupOptions = {},
+): Promise<ForegroundMigration> {
   if (!isWindows()) return { success: true, skipped: true, reason: 'not-windows' }
-  if (readBrimletSetupState().windowsGatewayForegroundMigrationVersion === WINDOWS_GATEWAY_FOREGROUND_MIGRATION_VERSION) {
+  if (
+    readBrimletSetupState().windowsGatewayForegroundMigrationVersion === WINDOWS_GATEWAY_FOREGROUND_MIGRATION_VERSION
+  ) {
     return { success: true, skipped: true, reason: 'already-migrated' }
   }
-  const record = () => writeBrimletSetupState({
-    windowsGatewayForegroundMigrationVersion: WINDOWS_GATEWAY_FOREGROUND_MIGRATION_VERSION, windowsGatewayForegroundMigratedAt: machine().now(),
-  })
+  const record = () =>
+    writeBrimletSetupState({
+      windowsGatewayForegroundMigrationVersion: WINDOWS_GATEWAY_FOREGROUND_MIGRATION_VERSION,
+      windowsGatewayForegroundMigratedAt: machine().now(),
+    })
   const traces = [
-    getWindowsGatewayCommandFilePath(), getWindowsGatewayStartupEntryPath(), getWindowsGatewayHiddenWrapperPath(), getWindowsGatewayLegacyHiddenWrapperPath(),
+    getWindowsGatewayCommandFilePath(),
+    getWindowsGatewayStartupEntryPath(),
+    getWindowsGatewayHiddenWrapperPath(),
+    getWindowsGatewayLegacyHiddenWrapperPath(),
   ]
   if (!traces.some((file) => file !== '' && fs.existsSync(file))) {
     record()
@@ -252,7 +326,13 @@ export async function ensureWindowsGatewayForegroundMigrationOnce(options: Clean
     ? await cleanupWindowsGatewayLegacyRegistrationForRunMode({ ...options, serviceState })
     : { success: true, skipped: true as const, reason: 'no-legacy-registration' }
   if (!cleanup.success && !cleanup.skipped) {
-    return { success: false, skipped: false, serviceState, cleanup, error: cleanup.error || 'legacy-gateway-migration-failed' }
+    return {
+      success: false,
+      skipped: false,
+      serviceState,
+      cleanup,
+      error: cleanup.error || 'legacy-gateway-migration-failed',
+    }
   }
   record()
   return { success: true, skipped: cleanup.skipped === true, serviceState, cleanup }
@@ -290,17 +370,28 @@ export async function cleanupWindowsGatewayPartialUninstall(
   const wrapperState = inspectWindowsGatewayWrapperState()
   const startupEntryPath = service.startupEntryPath || getWindowsGatewayStartupEntryPath()
   const residuePaths = [
-    getWindowsGatewayHiddenWrapperPath(), getWindowsGatewayLegacyHiddenWrapperPath(), wrapperState.originalGatewayCmdPath, startupEntryPath,
+    getWindowsGatewayHiddenWrapperPath(),
+    getWindowsGatewayLegacyHiddenWrapperPath(),
+    wrapperState.originalGatewayCmdPath,
+    startupEntryPath,
   ].filter((file) => file !== '' && fs.existsSync(file))
   const isBrokenRegistration = service.loaded && service.gatewayCmdExists === false
   if (!isBrokenRegistration && (wrapperState.gatewayCmdExists || residuePaths.length === 0)) {
-    return { success: true, skipped: true, reason: 'no-partial-uninstall-residue', gatewayPort, wrapperState, residuePaths }
+    return {
+      success: true,
+      skipped: true,
+      reason: 'no-partial-uninstall-residue',
+      gatewayPort,
+      wrapperState,
+      residuePaths,
+    }
   }
 
   const env = options.env ? { env: options.env } : {}
   const isReleased = (timeoutMs: number) => waitForPortRelease('127.0.0.1', gatewayPort, timeoutMs)
   let released = await isReleased(1200)
-  if (options.log) logLine('Detected stale Windows gateway wrapper residue after uninstall; cleaning before reinstall...')
+  if (options.log)
+    logLine('Detected stale Windows gateway wrapper residue after uninstall; cleaning before reinstall...')
   const stopCommandAttempted = !released
   let stopCommandFailed = ''
   if (!released) {
@@ -314,17 +405,25 @@ export async function cleanupWindowsGatewayPartialUninstall(
   }
   const killedPids: GatewayProcess[] = []
   if (!released) {
-    const holders = listListeningPortPids(gatewayPort).filter((pid) => pid !== process.pid).map((pid) => ({ pid, command: readProcessCommand(pid) }))
-    const ended = await endProcesses(holders.map(({ pid }) => pid), { timeoutMs: 5000, ...env })
+    const holders = listListeningPortPids(gatewayPort)
+      .filter((pid) => pid !== process.pid)
+      .map((pid) => ({ pid, command: readProcessCommand(pid) }))
+    const ended = await endProcesses(
+      holders.map(({ pid }) => pid),
+      { timeoutMs: 5000, ...env },
+    )
     killedPids.push(...holders.filter(({ pid }) => ended.includes(pid)))
     if (killedPids.length > 0) released = await isReleased(3500)
   }
 
   const errors: string[] = []
-  const registrationCleanup = await cleanupWindowsGatewayServiceRegistration({
-    ...env, startupEntryPath, allowElevation: options.allowElevation !== false,
-  }) as RegistrationCleanup
-  if (!registrationCleanup.success && registrationCleanup.error) errors.push(`cleanup service registration: ${registrationCleanup.error}`)
+  const registrationCleanup = (await cleanupWindowsGatewayServiceRegistration({
+    ...env,
+    startupEntryPath,
+    allowElevation: options.allowElevation !== false,
+  })) as RegistrationCleanup
+  if (!registrationCleanup.success && registrationCleanup.error)
+    errors.push(`cleanup service registration: ${registrationCleanup.error}`)
   const removedPaths: string[] = []
   for (const file of residuePaths.filter((file) => fs.existsSync(file))) {
     try {
@@ -335,8 +434,18 @@ export async function cleanupWindowsGatewayPartialUninstall(
     }
   }
   const result: PartialUninstallCleanup = {
-    success: errors.length === 0, partialUninstallResidue: true, gatewayPort, released, registrationCleanup, stopCommandAttempted, stopCommandFailed,
-    killedPids, removedPaths, residuePaths, errors, wrapperState,
+    success: errors.length === 0,
+    partialUninstallResidue: true,
+    gatewayPort,
+    released,
+    registrationCleanup,
+    stopCommandAttempted,
+    stopCommandFailed,
+    killedPids,
+    removedPaths,
+    residuePaths,
+    errors,
+    wrapperState,
   }
   if (options.log) logPartialUninstallCleanup(result)
   return result
@@ -346,11 +455,18 @@ function logPartialUninstallCleanup(result: PartialUninstallCleanup): void {
   const { registrationCleanup: registration, stopCommandFailed } = result
   if (result.stopCommandAttempted && result.released) logLine('Stopped stale gateway runtime before reinstall.')
   if (stopCommandFailed) logLine(`diriduzu gateway stop reported: ${stopCommandFailed}`, 'stderr')
-  for (const { pid, command } of result.killedPids) logLine(`Terminated stale gateway process pid=${pid} (${command})`, 'stderr')
+  for (const { pid, command } of result.killedPids)
+    logLine(`Terminated stale gateway process pid=${pid} (${command})`, 'stderr')
   for (const entry of registration.removed) logLine(`Removed stale gateway registration: ${entry}`)
-  if (registration.userDeclinedElevation) logLine('Administrator permission was not granted while cleaning stale gateway registration.', 'stderr')
-  else if (registration.promptedElevation) logLine('Administrator permission was used to clean stale gateway registration.')
+  if (registration.userDeclinedElevation)
+    logLine('Administrator permission was not granted while cleaning stale gateway registration.', 'stderr')
+  else if (registration.promptedElevation)
+    logLine('Administrator permission was used to clean stale gateway registration.')
   if (registration.error) logLine(`Gateway registration cleanup reported: ${registration.error}`, 'stderr')
   for (const file of result.removedPaths) logLine(`Removed stale wrapper artifact: ${file}`)
-  if (!result.released) logLine(`Gateway port ${result.gatewayPort} is still busy after cleanup; reinstall may still need a manual retry.`, 'stderr')
+  if (!result.released)
+    logLine(
+      `Gateway port ${result.gatewayPort} is still busy after cleanup; reinstall may still need a manual retry.`,
+      'stderr',
+    )
 }

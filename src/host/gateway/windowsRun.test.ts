@@ -9,8 +9,17 @@ import { machine, useMachine } from '../core/machine.ts'
 import { readWindowsGatewayLockState } from './lockFile.ts'
 import { startGateway } from './startRequest.ts'
 import { stopGateway } from './commandRequests.ts'
-import { createWindowsManagedGatewayRunState, diriduzuProcess, signalDiriduzuProcess, type GatewayRunState } from './trackedProcess.ts'
-import { extractWindowsManagedGatewayRunFatalMessage, startWindowsManagedGatewayRun, waitForWindowsManagedGatewayRunReady } from './windowsRun.ts'
+import {
+  createWindowsManagedGatewayRunState,
+  diriduzuProcess,
+  signalDiriduzuProcess,
+  type GatewayRunState,
+} from './trackedProcess.ts'
+import {
+  extractWindowsManagedGatewayRunFatalMessage,
+  startWindowsManagedGatewayRun,
+  waitForWindowsManagedGatewayRunReady,
+} from './windowsRun.ts'
 
 // Real programs start and end here, which takes a busy machine its time.
 vi.setConfig({ testTimeout: 60_000 })
@@ -41,9 +50,17 @@ function installProgram(script: string) {
 }
 
 it('starts the gateway, reuses it, and replaces one that an old task runs', async () => {
-  expect(await startGateway()).toMatchObject({ success: true, gatewayHandshakeReady: true, gatewayReadyDegraded: false })
+  expect(await startGateway()).toMatchObject({
+    success: true,
+    gatewayHandshakeReady: true,
+    gatewayReadyDegraded: false,
+  })
   const pid = diriduzuProcess()!.pid
-  expect(await startWindowsManagedGatewayRun()).toMatchObject({ success: true, alreadyRunning: true, ready: { degraded: false } })
+  expect(await startWindowsManagedGatewayRun()).toMatchObject({
+    success: true,
+    alreadyRunning: true,
+    ready: { degraded: false },
+  })
   expect(diriduzuProcess()!.pid).toBe(pid)
 
   tools.task.isRegistered = true
@@ -70,22 +87,32 @@ it('tries again after a conflict, and cleans up only between the attempts', asyn
   const goBack = useMachine({ now: createFastClock(12) })
   const result = await startWindowsManagedGatewayRun({ maxAttempts: 2 })
   goBack()
-  expect(result).toMatchObject({ success: false, error: 'gateway already running (pid 1); lock timeout after 5ms', retryResult: { success: true } })
+  expect(result).toMatchObject({
+    success: false,
+    error: 'gateway already running (pid 1); lock timeout after 5ms',
+    retryResult: { success: true },
+  })
   expect(host.readLog().match(/attempt \d\/2 cleanup: stopping/g)).toEqual(['attempt 1/2 cleanup: stopping'])
 })
 
 describe('a run that says nothing', () => {
-  it.each([[false, { stalled: true, stallReason: 'missing-force-log' }], [true, { success: false, error: expect.not.stringContaining('stalled') }]])(
-    'is given up after 90 s, unless its port is open (%s)', async (isOpen, expected) => {
-      const gateway = isOpen ? await startScriptedGateway(({ method }) => (method === 'health' ? { ok: false, error: { message: 'not yet' } } : undefined)) : undefined
-      if (gateway) host.setGateway({ port: gateway.port })
-      const goBack = useMachine({ now: createSteppingClock(1500) })
-      createWindowsManagedGatewayRunState({ pid: 1 }, 'x')
-      expect(await waitForWindowsManagedGatewayRunReady(undefined, 'p', 150_000)).toMatchObject(expected)
-      expect(host.readLog().match(/still waiting for the initial gateway force-log/g)).toHaveLength(1)
-      goBack()
-      await gateway?.stop()
-    })
+  it.each([
+    [false, { stalled: true, stallReason: 'missing-force-log' }],
+    [true, { success: false, error: expect.not.stringContaining('stalled') }],
+  ])('is given up after 90 s, unless its port is open (%s)', async (isOpen, expected) => {
+    const gateway = isOpen
+      ? await startScriptedGateway(({ method }) =>
+          method === 'health' ? { ok: false, error: { message: 'not yet' } } : undefined,
+        )
+      : undefined
+    if (gateway) host.setGateway({ port: gateway.port })
+    const goBack = useMachine({ now: createSteppingClock(1500) })
+    createWindowsManagedGatewayRunState({ pid: 1 }, 'x')
+    expect(await waitForWindowsManagedGatewayRunReady(undefined, 'p', 150_000)).toMatchObject(expected)
+    expect(host.readLog().match(/still waiting for the initial gateway force-log/g)).toHaveLength(1)
+    goBack()
+    await gateway?.stop()
+  })
 })
 
 it.each<[string, Partial<GatewayRunState>, string]>([
@@ -98,5 +125,7 @@ it.each<[string, Partial<GatewayRunState>, string]>([
   ['an exit code with output', { exitCode: 2, stderr: ' why ' }, 'why'],
   ['a clean end', { exitCode: 0, stdout: 'bye' }, ''],
 ])('the fatal message of %s', (_name, fields, message) => {
-  expect(extractWindowsManagedGatewayRunFatalMessage({ ...createWindowsManagedGatewayRunState({ pid: 1 }, 'x'), ...fields })).toBe(message)
+  expect(
+    extractWindowsManagedGatewayRunFatalMessage({ ...createWindowsManagedGatewayRunState({ pid: 1 }, 'x'), ...fields }),
+  ).toBe(message)
 })

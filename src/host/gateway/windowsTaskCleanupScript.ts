@@ -74,4 +74,5 @@ try { $taskStillPresent = [bool](Get-ScheduledTask -TaskName $taskName -ErrorAct
 }
 
 /** As PowerShell's "-EncodedCommand" takes a script: no quoting can break it. */
-export const encodeWindowsPowerShellCommand = (script: string): string => Buffer.from(script, 'utf16le').toString('base64')
+export const encodeWindowsPowerShellCommand = (script: string): string =>
+  Buffer.from(script, 'utf16le').toString('base64')

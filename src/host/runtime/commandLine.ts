@@ -31,4 +31,5 @@ export function quoteWindowsCmdArg(value: string): string {
   return /[\s"&|<>^()]/.test(value) ? `"${value.replaceAll('"', '""')}"` : value
 }
 
-export const buildWindowsCmdInvocation = (command: string, args: string[] = []) => [command, ...args].map(quoteWindowsCmdArg).join(' ')
+export const buildWindowsCmdInvocation = (command: string, args: string[] = []) =>
+  [command, ...args].map(quoteWindowsCmdArg).join(' ')

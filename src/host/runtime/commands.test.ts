@@ -9,8 +9,17 @@ import { flushLauncherLogFileQueueSync, resetLauncherLogCapture } from '../core/
 import { machine, useMachine, type Machine } from '../core/machine.ts'
 import { useShell } from '../core/shellAccess.ts'
 import {
-  createChildStreamTextDecoder, decodeChildProcessBuffer, isDiriDuzuCommandLike, prepareCommandSpawn, runCommand, runCommandNoSudo,
-  runCommandSilent, runCommandSync, runJsonCommandSilent, runStrictManagedDiriDuzu, tokenizeShellCommandLine,
+  createChildStreamTextDecoder,
+  decodeChildProcessBuffer,
+  isDiriDuzuCommandLike,
+  prepareCommandSpawn,
+  runCommand,
+  runCommandNoSudo,
+  runCommandSilent,
+  runCommandSync,
+  runJsonCommandSilent,
+  runStrictManagedDiriDuzu,
+  tokenizeShellCommandLine,
 } from './commands.ts'
 import { invalidatePathCache } from './environment.ts'
 
@@ -47,7 +56,7 @@ it('refuses a gateway command before any child starts while the pinned runtime i
   await expect(runStrictManagedDiriDuzu(['--version'], { label: 'X' })).rejects.toThrow(/^X runtime 未就绪/)
 })
 
-it('runs the pinned package in the client\'s script runtime, never the decoy on the PATH', async () => {
+it("runs the pinned package in the client's script runtime, never the decoy on the PATH", async () => {
   writeGatewayPackage(clientPaths().BRIMLET_NODE_RUNTIME_HOME)
   const trace = path.join(host.home, 'decoy-ran')
   const decoy = writeExecutable(path.join(host.home, 'bin', 'diriduzu'), `touch "${trace}"`)
@@ -56,9 +65,17 @@ it('runs the pinned package in the client\'s script runtime, never the decoy on 
 
   for (const command of ['diriduzu', decoy]) {
     const env = { RUN_AS_SCRIPT: 'no', PATH: '/nowhere', DIRIDUZU_PROFILE: 'dev', DIRIDUZU_STATE_DIR: '/elsewhere' }
-    const answer = await runJsonCommandSilent(command, ['gateway', 'a b"c'], { env }) as { args: string[]; env: Record<string, string> }
+    const answer = (await runJsonCommandSilent(command, ['gateway', 'a b"c'], { env })) as {
+      args: string[]
+      env: Record<string, string>
+    }
     expect(answer.args).toEqual(['gateway', 'a b"c'])
-    expect(answer.env).toMatchObject({ RUN_AS_SCRIPT: '1', DIRIDUZU_HOME: '', DIRIDUZU_STATE_DIR: '/elsewhere', PYTHONIOENCODING: 'utf-8' })
+    expect(answer.env).toMatchObject({
+      RUN_AS_SCRIPT: '1',
+      DIRIDUZU_HOME: '',
+      DIRIDUZU_STATE_DIR: '/elsewhere',
+      PYTHONIOENCODING: 'utf-8',
+    })
     expect(answer.env.PATH).not.toContain('/nowhere')
     expect(answer.env.DIRIDUZU_PROFILE).toBeUndefined()
   }
@@ -71,14 +88,19 @@ it.each([
   ['printf "only out"; exit 3', 'only out', 'only out'],
   ['exit 3', 'Exit code 3', 'Exit 3'],
   ['kill -9 $$', 'Exit code null', 'Exit null'],
-])('fails with the child\'s own output: %s', async (script, loud, silent) => {
+])("fails with the child's own output: %s", async (script, loud, silent) => {
   await expect(runCommandNoSudo('sh', ['-c', script])).rejects.toThrow(expect.objectContaining({ message: loud }))
   await expect(runCommandSilent('sh', ['-c', script])).rejects.toThrow(expect.objectContaining({ message: silent }))
 })
 
 it('ends a child that outlives its limit, and its heartbeat with it', async () => {
   const pidFile = path.join(host.home, 'pid')
-  const run = runCommandNoSudo('sh', ['-c', `echo $$ > '${pidFile}'; exec sleep 30`], { timeoutMs: 1500, heartbeatMs: 500, heartbeatText: 'still busy', streamOutput: false })
+  const run = runCommandNoSudo('sh', ['-c', `echo $$ > '${pidFile}'; exec sleep 30`], {
+    timeoutMs: 1500,
+    heartbeatMs: 500,
+    heartbeatText: 'still busy',
+    streamOutput: false,
+  })
   await expect(run).rejects.toMatchObject({ code: 'timeout', message: '命令执行超时（2 秒）' })
   const pid = Number(fs.readFileSync(pidFile, 'utf8'))
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow())
@@ -92,11 +114,16 @@ it('logs output line by line, with no secret that was cut in two', async () => {
   const pieces = ['好 token=abc', 'defgh\n', 'tail'].map((piece) => JSON.stringify(piece))
   const write = pieces.map((piece, at) => `setTimeout(() => process.stdout.write(${piece}), ${at * 60})`).join(';')
   expect((await runCommandNoSudo(process.execPath, node(write))).stdout).toBe('好 token=abcdefgh\ntail')
-  expect(readLog().match(/(?<=\[stdout\] ).*/g)).toEqual(['好 token=***', expect.stringContaining('当前部署日志文件'), 'tail'])
+  expect(readLog().match(/(?<=\[stdout\] ).*/g)).toEqual([
+    '好 token=***',
+    expect.stringContaining('当前部署日志文件'),
+    'tail',
+  ])
 })
 
 it('keeps the last words of a program that says more than a memory holds', async () => {
-  const flood = "const part = 'x'.repeat(2 ** 20); for (let turn = 0; turn < 80; turn++) require('fs').writeSync(1, part); console.log('the end')"
+  const flood =
+    "const part = 'x'.repeat(2 ** 20); for (let turn = 0; turn < 80; turn++) require('fs').writeSync(1, part); console.log('the end')"
   const { stdout } = await runCommandSilent(process.execPath, ['-e', flood])
   expect([stdout.length < 70 * 2 ** 20, stdout.endsWith('the end\n')]).toEqual([true, true])
 })
@@ -109,7 +136,11 @@ it('ends the whole process tree on Windows', async () => {
     ended.push(args)
     return real('kill', ['-9', args[1]!], options)
   }) as Machine['spawn']
-  const goBack = useMachine({ platform: 'win32', spawn, spawnSync: (() => ({ status: 1 })) as unknown as Machine['spawnSync'] })
+  const goBack = useMachine({
+    platform: 'win32',
+    spawn,
+    spawnSync: (() => ({ status: 1 })) as unknown as Machine['spawnSync'],
+  })
   const sleeper = path.join(host.home, 'sleeper.exe')
   fs.copyFileSync('/bin/sleep', sleeper)
   await expect(runCommandSilent(sleeper, ['30'], { timeoutMs: 200 })).rejects.toMatchObject({ code: 'timeout' })
@@ -119,13 +150,18 @@ it('ends the whole process tree on Windows', async () => {
 
 it('hands the password to the privilege tool on its input, and runs no gateway as root', async () => {
   const seen = path.join(host.home, 'seen')
-  const sudo = writeExecutable(path.join(host.home, '.local', 'node', 'bin', 'sudo'), `read -r line; echo "$line|$*" >> "${seen}"`)
+  const sudo = writeExecutable(
+    path.join(host.home, '.local', 'node', 'bin', 'sudo'),
+    `read -r line; echo "$line|$*" >> "${seen}"`,
+  )
   await invalidatePathCache()
   await runCommand('sudo', ['mkdir', '-p', '/a b'], { password: 'secret word' })
   await runCommand('mkdir', ['-p', '/a b'], { password: 'secret word' })
   expect(fs.readFileSync(seen, 'utf8')).toBe('secret word|-S mkdir -p /a b\n'.repeat(2))
   expect(readLog()).not.toContain('secret word')
-  await expect(runCommand('diriduzu', ['gateway', 'install'], { password: 'x' })).rejects.toMatchObject({ code: 'gateway-as-root' })
+  await expect(runCommand('diriduzu', ['gateway', 'install'], { password: 'x' })).rejects.toMatchObject({
+    code: 'gateway-as-root',
+  })
   // A tool that never reads its input must not bring the host down.
   writeExecutable(sudo, 'exec 0<&-; exit 0')
   await runCommand('true', [], { password: 'x'.repeat(200_000) })
@@ -140,8 +176,17 @@ it('takes JSON from between warnings and from the error output', async () => {
 })
 
 it('answers a synchronous run whatever happens', () => {
-  expect(runCommandSync('/no/such/program')).toMatchObject({ status: 1, stdout: '', stderr: '', error: { code: 'ENOENT' } })
-  expect(runCommandSync('sh', ['-c', 'pwd; exit 4'])).toMatchObject({ status: 4, stdout: `${host.home}\n`, error: null })
+  expect(runCommandSync('/no/such/program')).toMatchObject({
+    status: 1,
+    stdout: '',
+    stderr: '',
+    error: { code: 'ENOENT' },
+  })
+  expect(runCommandSync('sh', ['-c', 'pwd; exit 4'])).toMatchObject({
+    status: 4,
+    stdout: `${host.home}\n`,
+    error: null,
+  })
   expect(runCommandSync('sleep', ['5'], { timeout: 100 })).toMatchObject({ status: 1, error: { code: 'ETIMEDOUT' } })
 })
 

@@ -9,9 +9,17 @@ import { buildEnv, buildManagedDiriDuzuEnv, type Variables } from './environment
 import { ensureDiriDuzuRuntimePatchesSync } from './gatewayEdits.ts'
 import { createChildStreamTextDecoder, decodeChildProcessBuffer } from './outputText.ts'
 import {
-  getEmbeddedNodeRuntimeInfoSync, resolveEffectiveDiriDuzuRuntimeInfoSync, type DiriDuzuRuntimeInfo, type EmbeddedNodeRuntimeInfo,
+  getEmbeddedNodeRuntimeInfoSync,
+  resolveEffectiveDiriDuzuRuntimeInfoSync,
+  type DiriDuzuRuntimeInfo,
+  type EmbeddedNodeRuntimeInfo,
 } from './packagedRuntime.ts'
-import { DIRIDUZU_TARGET_VERSION, NODE_MIN_MAJOR, NODE_MIN_MINOR, nodeVersionMeetsRequirement } from '../config/versions.ts'
+import {
+  DIRIDUZU_TARGET_VERSION,
+  NODE_MIN_MAJOR,
+  NODE_MIN_MINOR,
+  nodeVersionMeetsRequirement,
+} from '../config/versions.ts'
 import { prepareWindowsSpawn, resolvePlannedStart, type SpawnPlan } from './windowsCommands.ts'
 import { isWindowsDiriDuzuCommand } from './gatewayPackage.ts'
 import { getWindowsSystemExecutablePath } from './windowsSystem.ts'
@@ -47,7 +55,9 @@ export type RunOptions = CommonOptions & HeartbeatOptions & { password?: string 
 export function isDiriDuzuCommandLike(command: string): boolean {
   const text = command.trim().replace(/^"+|"+$/g, '')
   if (text === 'diriduzu') return true
-  return isWindows() ? isWindowsDiriDuzuCommand(text) : /^diriduzu(\.(mjs|cjs|js))?$/i.test(text.split('/').at(-1) ?? '')
+  return isWindows()
+    ? isWindowsDiriDuzuCommand(text)
+    : /^diriduzu(\.(mjs|cjs|js))?$/i.test(text.split('/').at(-1) ?? '')
 }
 
 /** The variables that make the client's own executable run a plain script. */
@@ -63,7 +73,10 @@ export function prepareCommandSpawn(command: string, args: string[] = []): Spawn
   const runtime = resolveEffectiveDiriDuzuRuntimeInfoSync()
   const embeddedNode = getEmbeddedNodeRuntimeInfoSync()
   if (!runtime || !embeddedNode) {
-    throw new CommandError('not-ready', `DiriDuzu runtime 未就绪：未找到 ${DIRIDUZU_TARGET_VERSION} 的内置/托管 runtime`)
+    throw new CommandError(
+      'not-ready',
+      `DiriDuzu runtime 未就绪：未找到 ${DIRIDUZU_TARGET_VERSION} 的内置/托管 runtime`,
+    )
   }
   ensureDiriDuzuRuntimePatchesSync(runtime)
   return { command: embeddedNode.command, args: [runtime.cliPath, ...args], shell: false, env: scriptRuntimeSwitch() }
@@ -79,10 +92,14 @@ export type StrictSpawn = {
 
 export function resolveStrictManagedDiriDuzuSpawn(label = 'DiriDuzu'): StrictSpawn {
   const runtimeInfo = resolveEffectiveDiriDuzuRuntimeInfoSync()
-  if (!runtimeInfo) throw new CommandError('not-ready', `${label} runtime 未就绪，请先部署 ${DIRIDUZU_TARGET_VERSION} 的内置 runtime`)
+  if (!runtimeInfo)
+    throw new CommandError('not-ready', `${label} runtime 未就绪，请先部署 ${DIRIDUZU_TARGET_VERSION} 的内置 runtime`)
   const embeddedNode = getEmbeddedNodeRuntimeInfoSync()
   if (!embeddedNode || !nodeVersionMeetsRequirement(embeddedNode.version)) {
-    throw new CommandError('not-ready', `客户端内置的 Node.js 不满足 DiriDuzu 的要求（需要 ${NODE_MIN_MAJOR}.${NODE_MIN_MINOR}+）`)
+    throw new CommandError(
+      'not-ready',
+      `客户端内置的 Node.js 不满足 DiriDuzu 的要求（需要 ${NODE_MIN_MAJOR}.${NODE_MIN_MINOR}+）`,
+    )
   }
   ensureDiriDuzuRuntimePatchesSync(runtimeInfo)
   return {
@@ -124,7 +141,11 @@ const GRACE_BEFORE_KILL_MS = 5000
 export function endChildProcess(child: ChildProcess): void {
   if (child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return
   if (isWindows()) {
-    const killer = machine().spawn(getWindowsSystemExecutablePath('taskkill.exe'), ['/PID', String(child.pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true })
+    const killer = machine().spawn(
+      getWindowsSystemExecutablePath('taskkill.exe'),
+      ['/PID', String(child.pid), '/T', '/F'],
+      { stdio: 'ignore', windowsHide: true },
+    )
     killer.on('error', () => child.kill())
     return
   }
@@ -136,19 +157,28 @@ export function endChildProcess(child: ChildProcess): void {
 
 // ── Asynchronous runs ──────────────────────────────────────────────────────
 
-type Run = CommonOptions & HeartbeatOptions & { stream: boolean; logStartFailure: boolean; exitText: string; input?: string }
+type Run = CommonOptions &
+  HeartbeatOptions & { stream: boolean; logStartFailure: boolean; exitText: string; input?: string }
 
 function run(plan: SpawnPlan, options: Run): Promise<RunResult> {
   const { timeoutMs = 0, heartbeatMs = 0, heartbeatText = '', input } = options
   return new Promise((resolve, reject) => {
-    const child = startPlanned(plan, { cwd: options.cwd, env: options.env, stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'] })
+    const child = startPlanned(plan, {
+      cwd: options.cwd,
+      env: options.env,
+      stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
+    })
     const timer = timeoutMs > 0 ? setTimeout(expire, timeoutMs) : undefined
-    const heartbeat = heartbeatMs > 0 && heartbeatText !== '' ? setInterval(() => logLine(heartbeatText), heartbeatMs) : undefined
+    const heartbeat =
+      heartbeatMs > 0 && heartbeatText !== '' ? setInterval(() => logLine(heartbeatText), heartbeatMs) : undefined
     const stdout = gatherOutput(child, 'stdout', options.stream)
     const stderr = gatherOutput(child, 'stderr', options.stream)
 
     // Whatever comes first settles the run; a promise takes no second answer.
-    const disarm = () => { clearTimeout(timer); clearInterval(heartbeat) }
+    const disarm = () => {
+      clearTimeout(timer)
+      clearInterval(heartbeat)
+    }
     function expire() {
       disarm()
       stdout.stop()
@@ -189,7 +219,10 @@ function gatherOutput(child: ChildProcess, type: LogStream, stream: boolean) {
   // The log gets whole lines: a secret that is cut in two would be recognised in neither half.
   const log = (text: string, isLast: boolean) => {
     held += text
-    const end = isLast || held.length > LONGEST_HELD_LINE ? held.length : Math.max(held.lastIndexOf('\n'), held.lastIndexOf('\r')) + 1
+    const end =
+      isLast || held.length > LONGEST_HELD_LINE
+        ? held.length
+        : Math.max(held.lastIndexOf('\n'), held.lastIndexOf('\r')) + 1
     if (end > 0) logOutput(type, held.slice(0, end))
     held = held.slice(end)
   }
@@ -222,18 +255,30 @@ export async function runCommand(command: string, args: string[] = [], options: 
   return run({ command: 'sudo', args: ['-S', ...privileged], shell: false }, { ...common, input: `${password}\n` })
 }
 
-export async function runCommandNoSudo(command: string, args: string[] = [], options: NoSudoOptions = {}): Promise<RunResult> {
+export async function runCommandNoSudo(
+  command: string,
+  args: string[] = [],
+  options: NoSudoOptions = {},
+): Promise<RunResult> {
   const { streamOutput: stream = true, ...rest } = options
   return run(prepareCommandSpawn(command, args), { ...rest, stream, logStartFailure: stream, exitText: 'Exit code' })
 }
 
-export async function runCommandSilent(command: string, args: string[] = [], options: SilentOptions = {}): Promise<RunResult> {
+export async function runCommandSilent(
+  command: string,
+  args: string[] = [],
+  options: SilentOptions = {},
+): Promise<RunResult> {
   const { streamLogs: stream = false, cwd = machine().homeDir, ...rest } = options
   return run(prepareCommandSpawn(command, args), { ...rest, cwd, stream, logStartFailure: false, exitText: 'Exit' })
 }
 
 /** Warnings may stand around the JSON, and some commands print it on their error output. */
-export async function runJsonCommandSilent(command: string, args: string[] = [], options: SilentOptions = {}): Promise<unknown> {
+export async function runJsonCommandSilent(
+  command: string,
+  args: string[] = [],
+  options: SilentOptions = {},
+): Promise<unknown> {
   const { stdout, stderr } = await runCommandSilent(command, args, options)
   const answer = safeParseJson(stdout) ?? safeParseJson(stderr) ?? safeParseJson(`${stdout}\n${stderr}`)
   if (answer === null) throw new CommandError('no-json', stderr || stdout || '命令未返回合法 JSON', 0)
@@ -248,13 +293,20 @@ export async function runStrictManagedDiriDuzu(args: string[], options: StrictRu
   ensureDiriDuzuHome()
   repairDiriDuzuRuntimeConfigVersionMeta({ log: logVersionMetaRepair })
   const strict = resolveStrictManagedDiriDuzuSpawn(label)
-  return runCommandSilent(strict.command, [...strict.argsPrefix, ...args], { ...rest, env: { ...strict.env, ...env, ...scriptRuntimeSwitch() } })
+  return runCommandSilent(strict.command, [...strict.argsPrefix, ...args], {
+    ...rest,
+    env: { ...strict.env, ...env, ...scriptRuntimeSwitch() },
+  })
 }
 
 // ── The synchronous run ────────────────────────────────────────────────────
 
 /** Holds the whole host until the child ends: for short questions only. */
-export function runCommandSync(command: string, args: string[] = [], options: CommonOptions & { timeout?: number } = {}): SyncRunResult {
+export function runCommandSync(
+  command: string,
+  args: string[] = [],
+  options: CommonOptions & { timeout?: number } = {},
+): SyncRunResult {
   const plan = prepareCommandSpawn(command, args)
   const start = resolvePlannedStart(plan)
   const timeout = options.timeoutMs ?? options.timeout

@@ -17,7 +17,12 @@ const ATTACH_WAIT_OPENING = /^([ \t]*)(?:export )?async function waitForChromeMc
 const FIRST_ARGUMENT = /(args: \[\s*[^,\s\]]+,)(?!\s*['"]--filesystem-root)/
 
 /** Replaces what must be there exactly once. */
-function replaceOnly(source: string, place: RegExp, edit: (found: string, ...groups: string[]) => string, failure: string): string {
+function replaceOnly(
+  source: string,
+  place: RegExp,
+  edit: (found: string, ...groups: string[]) => string,
+  failure: string,
+): string {
   if ([...source.matchAll(place)].length !== 1) throw new Error(failure)
   return source.replace(place, edit)
 }
@@ -33,7 +38,13 @@ export function patchChromeMcpSource(source: string): string {
     return `${before}${PATCH_MARKER}${edited.replace(FIRST_ARGUMENT, "$1 '--filesystem-root', resolvePreferredTmpDir(),")}`
   }
   const scriptRuntimeSwitch = JSON.stringify({ ...shellIfAny()?.scriptRuntime.env })
-  return replaceOnly(source, TRANSPORT, (_all, indent = '', stock = '') => `${indentLines(indent, `// ${PATCH_MARKER}
+  return replaceOnly(
+    source,
+    TRANSPORT,
+    (_all, indent = '', stock = '') =>
+      `${indentLines(
+        indent,
+        `// ${PATCH_MARKER}
 const quelvarMcpEntry = command === DEFAULT_CHROME_MCP_COMMAND ? process.env.QUELVAR_CHROME_MCP_ENTRY : undefined
 if (quelvarMcpEntry) await (await import('node:fs/promises')).access(quelvarMcpEntry)
 const transport = new StdioTransport(quelvarMcpEntry ? {
@@ -41,13 +52,22 @@ const transport = new StdioTransport(quelvarMcpEntry ? {
   args: [quelvarMcpEntry, '--filesystem-root', resolvePreferredTmpDir(), ...buildChromeMcpArgs({ ...options, command: process.execPath })],
   env: { ...process.env, ...${scriptRuntimeSwitch} },
   stderr: 'pipe',
-} : `)}${stock})`, failure)
+} : `,
+      )}${stock})`,
+    failure,
+  )
 }
 
 /** Chrome asks its user at every attempt to attach, so there is one. */
 export function patchChromeMcpAvailabilitySource(source: string): string {
   if (source.includes(ATTACH_PATCH_MARKER)) return source
-  return replaceOnly(source, ATTACH_WAIT_OPENING, (opening, indent = '') => `${opening}\n${indentLines(`${indent}  `, `// ${ATTACH_PATCH_MARKER}
+  return replaceOnly(
+    source,
+    ATTACH_WAIT_OPENING,
+    (opening, indent = '') =>
+      `${opening}\n${indentLines(
+        `${indent}  `,
+        `// ${ATTACH_PATCH_MARKER}
 if (profile.name === 'user' && process.env.QUELVAR_CHROME_MCP_ENTRY) {
   try {
     await chromeMcp.listChromeMcpTabs(${SINGLE_ATTACH_TIMEOUT_MS})
@@ -55,18 +75,25 @@ if (profile.name === 'user' && process.env.QUELVAR_CHROME_MCP_ENTRY) {
   } catch (error) {
     throw new BrowserProfileUnavailableError(formatChromeMcpAttachFailure(error))
   }
-}`)}`, '当前 DiriDuzu 版本无法定位浏览器连接等待入口')
+}`,
+      )}`,
+    '当前 DiriDuzu 版本无法定位浏览器连接等待入口',
+  )
 }
 
 /** Nothing is written before every module was edited in memory. */
 export function installBrowserRuntimePatch(packageRoot: string): { changed: boolean } {
   const modules = readModules(path.join(packageRoot, 'dist'), /^(chrome-mcp|server-context)-.*\.js$/)
-  if (!modules.some(({ text }) => text.includes(REAL_SESSION))) throw new Error('当前 DiriDuzu runtime 缺少 Chrome MCP 驱动')
-  if (!modules.some(({ text }) => text.includes(ATTACH_WAIT))) throw new Error('当前 DiriDuzu runtime 缺少浏览器连接等待入口')
-  const changed = modules.map((module) => {
-    const launched = module.text.includes(REAL_SESSION) ? patchChromeMcpSource(module.text) : module.text
-    return { module, text: launched.includes(ATTACH_WAIT) ? patchChromeMcpAvailabilitySource(launched) : launched }
-  }).filter(({ module, text }) => text !== module.text)
+  if (!modules.some(({ text }) => text.includes(REAL_SESSION)))
+    throw new Error('当前 DiriDuzu runtime 缺少 Chrome MCP 驱动')
+  if (!modules.some(({ text }) => text.includes(ATTACH_WAIT)))
+    throw new Error('当前 DiriDuzu runtime 缺少浏览器连接等待入口')
+  const changed = modules
+    .map((module) => {
+      const launched = module.text.includes(REAL_SESSION) ? patchChromeMcpSource(module.text) : module.text
+      return { module, text: launched.includes(ATTACH_WAIT) ? patchChromeMcpAvailabilitySource(launched) : launched }
+    })
+    .filter(({ module, text }) => text !== module.text)
   for (const { module, text } of changed) writeModule(module.path, text)
   return { changed: changed.length > 0 }
 }

@@ -6,7 +6,12 @@ import { endChildProcess, prepareCommandSpawn } from './commands.ts'
 import { buildEnv, type Variables } from './environment.ts'
 import { decodeChildProcessBuffer } from './outputText.ts'
 import { buildWindowsCmdInvocation, quoteWindowsCmdArg } from './commandLine.ts'
-import { getWindowsPowerShellExecutablePath, getWindowsSystemExecutablePath, getWindowsSystemRoot, normalizeExistingWindowsPath } from './windowsSystem.ts'
+import {
+  getWindowsPowerShellExecutablePath,
+  getWindowsSystemExecutablePath,
+  getWindowsSystemRoot,
+  normalizeExistingWindowsPath,
+} from './windowsSystem.ts'
 
 export type ElevatedResult = { success: true; stdout: string; stderr: string }
 export type LaunchResult = ElevatedResult & { code: 0 }
@@ -14,11 +19,14 @@ export type LaunchResult = ElevatedResult & { code: 0 }
 // ── Text for PowerShell ────────────────────────────────────────────────────
 
 /** PowerShell takes typographic quotes for single quotes too. */
-export const quotePowerShellSingleQuoted = (value: unknown) => `'${String(value ?? '').replace(/['\u2018\u2019\u201a\u201b]/g, '$&$&')}'`
+export const quotePowerShellSingleQuoted = (value: unknown) =>
+  `'${String(value ?? '').replace(/['\u2018\u2019\u201a\u201b]/g, '$&$&')}'`
 
 function buildWindowsPowerShellEnvPreamble(env: Variables = {}): string {
   const list = env.PATH || env.Path
-  return list ? `$env:PATH = ${quotePowerShellSingleQuoted(list)}; $env:Path = ${quotePowerShellSingleQuoted(list)}` : ''
+  return list
+    ? `$env:PATH = ${quotePowerShellSingleQuoted(list)}; $env:Path = ${quotePowerShellSingleQuoted(list)}`
+    : ''
 }
 
 /** One argument as Windows programs read it; Start-Process only joins them with blanks. */
@@ -29,19 +37,31 @@ export function quoteWindowsProgramArgument(value: string): string {
 
 type PowerShellEnd = { code: number | null; stdout: string; stderr: string }
 
-function runPowerShell(args: string[], options: { cwd?: string; env: Variables; timeoutMs: number; timeoutText: string }): Promise<PowerShellEnd> {
+function runPowerShell(
+  args: string[],
+  options: { cwd?: string; env: Variables; timeoutMs: number; timeoutText: string },
+): Promise<PowerShellEnd> {
   return new Promise((resolve, reject) => {
     const child = machine().spawn(getWindowsPowerShellExecutablePath(), args, {
-      cwd: options.cwd, env: options.env, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true,
+      cwd: options.cwd,
+      env: options.env,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      windowsHide: true,
     })
     const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] }
     child.stdout.on('data', (chunk: Buffer) => output.stdout.push(chunk))
     child.stderr.on('data', (chunk: Buffer) => output.stderr.push(chunk))
-    const timer = options.timeoutMs > 0 ? setTimeout(() => {
-      endChildProcess(child)
-      reject(new Error(`${options.timeoutText} (${Math.round(options.timeoutMs / 1000)}s)`))
-    }, options.timeoutMs) : undefined
-    child.on('error', (error) => { clearTimeout(timer); reject(error) })
+    const timer =
+      options.timeoutMs > 0
+        ? setTimeout(() => {
+            endChildProcess(child)
+            reject(new Error(`${options.timeoutText} (${Math.round(options.timeoutMs / 1000)}s)`))
+          }, options.timeoutMs)
+        : undefined
+    child.on('error', (error) => {
+      clearTimeout(timer)
+      reject(error)
+    })
     child.on('close', (code) => {
       clearTimeout(timer)
       const textOf = (chunks: Buffer[]) => decodeChildProcessBuffer(Buffer.concat(chunks))
@@ -117,22 +137,42 @@ function buildConsentScript(): string[] {
 }
 
 export async function runWindowsElevatedCommand(
-  command: string, args: string[] = [], options: { cwd?: string; env?: Variables; timeoutMs?: number } = {},
+  command: string,
+  args: string[] = [],
+  options: { cwd?: string; env?: Variables; timeoutMs?: number } = {},
 ): Promise<ElevatedResult> {
   if (!isWindows()) throw new Error('runWindowsElevatedCommand only supports Windows')
   const plan = prepareCommandSpawn(command, args)
-  const invocation = plan.verbatim ? [plan.command, ...plan.args].join(' ') : buildWindowsCmdInvocation(plan.command, plan.args)
+  const invocation = plan.verbatim
+    ? [plan.command, ...plan.args].join(' ')
+    : buildWindowsCmdInvocation(plan.command, plan.args)
   const line = options.cwd ? `cd /d ${quoteWindowsCmdArg(options.cwd)} && ${invocation}` : invocation
   const outputFolder = await fs.promises.mkdtemp(path.join(machine().tmpDir, 'quelvar-elevated-'))
   try {
-    const elevated = encodeScript(buildElevatedScript(line, pickElevatedVariables({ ...options.env, ...plan.env }), outputFolder))
-    const end = await runPowerShell(['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-EncodedCommand', encodeScript(buildConsentScript())], {
-      env: { ...buildEnv(), [ELEVATED_SCRIPT]: elevated }, timeoutMs: options.timeoutMs ?? 0, timeoutText: 'Elevated command timeout',
-    })
-    const read = (name: string) => decodeChildProcessBuffer(fs.readFileSync(path.join(outputFolder, name), { flag: 'a+' }))
+    const elevated = encodeScript(
+      buildElevatedScript(line, pickElevatedVariables({ ...options.env, ...plan.env }), outputFolder),
+    )
+    const end = await runPowerShell(
+      [
+        '-NoProfile',
+        '-NonInteractive',
+        '-ExecutionPolicy',
+        'Bypass',
+        '-EncodedCommand',
+        encodeScript(buildConsentScript()),
+      ],
+      {
+        env: { ...buildEnv(), [ELEVATED_SCRIPT]: elevated },
+        timeoutMs: options.timeoutMs ?? 0,
+        timeoutText: 'Elevated command timeout',
+      },
+    )
+    const read = (name: string) =>
+      decodeChildProcessBuffer(fs.readFileSync(path.join(outputFolder, name), { flag: 'a+' }))
     const result = { stdout: read('stdout'), stderr: read('stderr') }
     if (end.code === 0) return { success: true, ...result }
-    if (end.code === USER_REFUSED) throw Object.assign(new Error(`The operation was canceled by the user (${USER_REFUSED})`), { code: USER_REFUSED })
+    if (end.code === USER_REFUSED)
+      throw Object.assign(new Error(`The operation was canceled by the user (${USER_REFUSED})`), { code: USER_REFUSED })
     const text = result.stderr.trim() || result.stdout.trim() || end.stderr.trim() || 'elevated command failed'
     throw Object.assign(new Error(text), { code: end.code })
   } finally {
@@ -170,16 +210,27 @@ export function buildLaunchScript(args: string[], options: LaunchOptions): strin
     buildWindowsPowerShellEnvPreamble(options.env),
     start.filter(Boolean).join(' '),
     "Write-Output 'started'",
-  ].filter(Boolean).join('; ')
+  ]
+    .filter(Boolean)
+    .join('; ')
 }
 
 /** Resolves when the program has started; it does not wait for its end. */
-export async function launchWindowsProcessViaPowerShell(filePath: string, args: string[] = [], options: LaunchOptions = {}): Promise<LaunchResult> {
+export async function launchWindowsProcessViaPowerShell(
+  filePath: string,
+  args: string[] = [],
+  options: LaunchOptions = {},
+): Promise<LaunchResult> {
   const script = buildLaunchScript(args, options)
-  const { code, stdout, stderr } = await runPowerShell(['-NoProfile', '-WindowStyle', 'Hidden', '-ExecutionPolicy', 'Bypass', '-Command', script], {
-    cwd: options.cwd, env: { ...buildEnv(options.env), [LAUNCHED_FILE]: filePath }, timeoutMs: options.timeoutMs ?? 15_000,
-    timeoutText: 'PowerShell process launch timeout',
-  })
+  const { code, stdout, stderr } = await runPowerShell(
+    ['-NoProfile', '-WindowStyle', 'Hidden', '-ExecutionPolicy', 'Bypass', '-Command', script],
+    {
+      cwd: options.cwd,
+      env: { ...buildEnv(options.env), [LAUNCHED_FILE]: filePath },
+      timeoutMs: options.timeoutMs ?? 15_000,
+      timeoutText: 'PowerShell process launch timeout',
+    },
+  )
   if (code !== 0) throw new Error(stderr.trim() || stdout.trim() || `PowerShell process exit code ${code}`)
   return { success: true, code, stdout, stderr }
 }
@@ -190,9 +241,12 @@ const comparableFolder = (folder: string | undefined) =>
 function isWindowsProtectedDirectory(folder: string): boolean {
   const { env } = machine()
   const target = comparableFolder(folder)
-  return target !== '' && [env.ProgramW6432, env.PROGRAMFILES, env['PROGRAMFILES(X86)'], getWindowsSystemRoot()]
-    .map(comparableFolder)
-    .some((root) => root !== '' && (target === root || target.startsWith(`${root}\\`)))
+  return (
+    target !== '' &&
+    [env.ProgramW6432, env.PROGRAMFILES, env['PROGRAMFILES(X86)'], getWindowsSystemRoot()]
+      .map(comparableFolder)
+      .some((root) => root !== '' && (target === root || target.startsWith(`${root}\\`)))
+  )
 }
 
 function canWriteWindowsDirectorySync(folder: string): boolean {

@@ -9,8 +9,12 @@ import { shellIfAny } from '../core/shellAccess.ts'
 import { resolveEffectiveDiriDuzuRuntimeInfoSync } from './packagedRuntime.ts'
 import { answerAside, answerNow, type Probing } from './probes.ts'
 import {
-  findNvmNodeBinPath, findPreferredWindowsNodeBinInfo, findWindowsPersistentPathEntries, readWindowsNvmSettingsSync,
-  scanPreferredWindowsNodeBinInfoSync, type WindowsNodeBinInfo,
+  findNvmNodeBinPath,
+  findPreferredWindowsNodeBinInfo,
+  findWindowsPersistentPathEntries,
+  readWindowsNvmSettingsSync,
+  scanPreferredWindowsNodeBinInfoSync,
+  type WindowsNodeBinInfo,
 } from './scriptRuntimeScan.ts'
 import { buildWindowsCmdInvocation } from './commandLine.ts'
 import { getWindowsCommandInterpreter, getWindowsPathEnvKey, getWindowsSystemRoot } from './windowsSystem.ts'
@@ -36,16 +40,25 @@ function* findEnvironment(knownWindowsNode?: WindowsNodeBinInfo | null): Probing
       path.join(homeDir, '.local', 'node', 'bin'),
       yield* findNvmNodeBinPath(),
       ...(isMac() ? ['/opt/homebrew/bin', '/opt/homebrew/sbin'] : []),
-      '/usr/local/bin', '/usr/local/sbin', '/usr/bin', '/bin', '/usr/sbin', '/sbin',
+      '/usr/local/bin',
+      '/usr/local/sbin',
+      '/usr/bin',
+      '/bin',
+      '/usr/sbin',
+      '/sbin',
       ...splitPathList(hostPath()),
     ])
     return { enhancedPath, windowsNode: null }
   }
   const root = getWindowsSystemRoot()
   const persistentPath = yield* findWindowsPersistentPathEntries()
-  const windowsNode = knownWindowsNode === undefined ? yield* findPreferredWindowsNodeBinInfo(persistentPath) : knownWindowsNode
+  const windowsNode =
+    knownWindowsNode === undefined ? yield* findPreferredWindowsNodeBinInfo(persistentPath) : knownWindowsNode
   const enhancedPath = joinPathList([
-    path.join(root, 'System32'), path.join(root, 'Sysnative'), path.join(root, 'System32', 'WindowsPowerShell', 'v1.0'), root,
+    path.join(root, 'System32'),
+    path.join(root, 'Sysnative'),
+    path.join(root, 'System32', 'WindowsPowerShell', 'v1.0'),
+    root,
     path.join(homeDir, 'AppData', 'Local', 'nodejs'),
     windowsNode?.dir ?? '',
     readWindowsNvmSettingsSync().symlink,
@@ -79,14 +92,23 @@ export function getPreferredWindowsNodeBinInfoSync(): WindowsNodeBinInfo | null 
 function* findNpmGlobalBinPath(enhancedPath: string, nodeFolder: string): Probing<string> {
   const windows = isWindows()
   const candidates = [
-    ...[nodeFolder && path.join(nodeFolder, windows ? 'npm.cmd' : 'npm'), '/opt/homebrew/bin/npm', '/usr/local/bin/npm']
-      .filter((file) => file !== '' && fs.existsSync(file)),
+    ...[
+      nodeFolder && path.join(nodeFolder, windows ? 'npm.cmd' : 'npm'),
+      '/opt/homebrew/bin/npm',
+      '/usr/local/bin/npm',
+    ].filter((file) => file !== '' && fs.existsSync(file)),
     'npm',
   ]
   const env = { ...machine().env, [windows ? getWindowsPathEnvKey() : 'PATH']: enhancedPath }
   for (const npm of candidates) {
     const prefix = yield windows
-      ? { command: getWindowsCommandInterpreter(), args: ['/d', '/s', '/c', `"${buildWindowsCmdInvocation(npm, ['prefix', '-g'])}"`], verbatim: true, timeoutMs: 5000, env }
+      ? {
+          command: getWindowsCommandInterpreter(),
+          args: ['/d', '/s', '/c', `"${buildWindowsCmdInvocation(npm, ['prefix', '-g'])}"`],
+          verbatim: true,
+          timeoutMs: 5000,
+          env,
+        }
       : { command: npm, args: ['prefix', '-g'], timeoutMs: 5000, env }
     if (prefix !== '') return windows ? prefix : path.join(prefix, 'bin')
   }
@@ -94,7 +116,7 @@ function* findNpmGlobalBinPath(enhancedPath: string, nodeFolder: string): Probin
 }
 
 function* findNpmGlobalBinPathFromScratch(): Probing<string> {
-  const nodeFolder = isWindows() ? getPreferredWindowsNodeBinInfoSync()?.dir ?? '' : yield* findNvmNodeBinPath()
+  const nodeFolder = isWindows() ? (getPreferredWindowsNodeBinInfoSync()?.dir ?? '') : yield* findNvmNodeBinPath()
   return yield* findNpmGlobalBinPath(yield* findEnhancedPath(), nodeFolder)
 }
 
@@ -104,7 +126,8 @@ export const getNpmGlobalBinPath = (): string => answerNow(findNpmGlobalBinPathF
 let knownGlobalBin: Promise<string> | undefined
 
 /** The same without holding the host, and asked once until somebody changes the PATH: the package manager takes its time. */
-export const findNpmGlobalBinPathAside = (): Promise<string> => (knownGlobalBin ??= answerAside(findNpmGlobalBinPathFromScratch()))
+export const findNpmGlobalBinPathAside = (): Promise<string> =>
+  (knownGlobalBin ??= answerAside(findNpmGlobalBinPathFromScratch()))
 
 const beginRefresh = latestOnly()
 let refresh: Promise<void> = Promise.resolve()
@@ -117,14 +140,16 @@ let refresh: Promise<void> = Promise.resolve()
 export function invalidatePathCache(): Promise<void> {
   const isLatest = beginRefresh()
   environmentRevision += 1
-  const run = answerAside((function* (): Probing<{ findings: Findings; globalBin: string }> {
-    const found = yield* findEnvironment()
-    const nodeFolder = isWindows() ? found.windowsNode?.dir ?? '' : yield* findNvmNodeBinPath()
-    const globalBin = yield* findNpmGlobalBinPath(found.enhancedPath, nodeFolder)
-    const known = globalBin === '' || splitPathList(found.enhancedPath).includes(globalBin)
-    const enhancedPath = known ? found.enhancedPath : joinPathList([globalBin, ...splitPathList(found.enhancedPath)])
-    return { findings: { ...found, enhancedPath }, globalBin }
-  })())
+  const run = answerAside(
+    (function* (): Probing<{ findings: Findings; globalBin: string }> {
+      const found = yield* findEnvironment()
+      const nodeFolder = isWindows() ? (found.windowsNode?.dir ?? '') : yield* findNvmNodeBinPath()
+      const globalBin = yield* findNpmGlobalBinPath(found.enhancedPath, nodeFolder)
+      const known = globalBin === '' || splitPathList(found.enhancedPath).includes(globalBin)
+      const enhancedPath = known ? found.enhancedPath : joinPathList([globalBin, ...splitPathList(found.enhancedPath)])
+      return { findings: { ...found, enhancedPath }, globalBin }
+    })(),
+  )
   // Whoever starts the gateway right after its installation waits for this answer, and asks no second time.
   knownGlobalBin = run.then(({ globalBin }) => globalBin)
   refresh = run.then((found) => {
@@ -140,7 +165,15 @@ const CHROME_MCP_ENTRY = ['build', 'src', 'bin', 'chrome-devtools-mcp.js']
 
 /** The server that the gateway's browser tool starts. A run from the source tree takes it from the dependencies. */
 export function resolveChromeMcpEntry(): string {
-  const dependency = path.resolve(import.meta.dirname, '..', '..', '..', 'node_modules', 'chrome-devtools-mcp', ...CHROME_MCP_ENTRY)
+  const dependency = path.resolve(
+    import.meta.dirname,
+    '..',
+    '..',
+    '..',
+    'node_modules',
+    'chrome-devtools-mcp',
+    ...CHROME_MCP_ENTRY,
+  )
   return !shellIfAny()?.app.isPackaged && fs.existsSync(dependency)
     ? dependency
     : resolveBundledResourcePath('browser', 'chrome-mcp', ...CHROME_MCP_ENTRY)
@@ -173,7 +206,9 @@ export function buildEnv(extra: Variables = {}): Variables {
   const { BRIMLET_NODE_RUNTIME_MODULES } = clientPaths()
   env.NODE_PATH = joinPathList([
     resolveEffectiveDiriDuzuRuntimeInfoSync({ allowAnyVersion: true })?.nodeModulesPath ?? '',
-    fs.existsSync(path.join(BRIMLET_NODE_RUNTIME_MODULES, 'diriduzu', 'package.json')) ? BRIMLET_NODE_RUNTIME_MODULES : '',
+    fs.existsSync(path.join(BRIMLET_NODE_RUNTIME_MODULES, 'diriduzu', 'package.json'))
+      ? BRIMLET_NODE_RUNTIME_MODULES
+      : '',
     machine().env.NODE_PATH ?? '',
   ])
   env.PYTHONIOENCODING ||= 'utf-8'

@@ -15,16 +15,26 @@ import { patchChromeMcpSource } from './diriDuzuBrowserRuntime.ts'
 import { createSubagentOrphanGuard } from './diriDuzuCollaborationRecovery.ts'
 import { patchDiriDuzuMemorySearchToolSource, validateDiriDuzuMemorySearchToolPatch } from './edits/memoryIndex.ts'
 import { resolveChromeMcpEntry } from './environment.ts'
-import { clearDiriDuzuRuntimePatchCache, ensureDiriDuzuRuntimePatchesSync, type RuntimePatchesResult } from './gatewayEdits.ts'
+import {
+  clearDiriDuzuRuntimePatchCache,
+  ensureDiriDuzuRuntimePatchesSync,
+  type RuntimePatchesResult,
+} from './gatewayEdits.ts'
 
 const PROJECT = path.resolve(import.meta.dirname, '../../..')
 const SWITCH = { QUELVAR_TEST_SWITCH: '1' }
 const ORPHAN_ERROR = '协作执行记录已丢失，已结束残留状态；原任务是否完成尚未确认。'
 
 const distOf = (packageRoot: string) => path.join(packageRoot, 'dist')
-const readDist = (packageRoot: string) => Object.fromEntries(fs.readdirSync(distOf(packageRoot), { withFileTypes: true }).filter((entry) => entry.isFile())
-  .map(({ name }) => [name, fs.readFileSync(path.join(distOf(packageRoot), name), 'utf8')]))
-const load = (packageRoot: string, name: string): Promise<Loose> => import(/* @vite-ignore */ pathToFileURL(path.join(distOf(packageRoot), name)).href)
+const readDist = (packageRoot: string) =>
+  Object.fromEntries(
+    fs
+      .readdirSync(distOf(packageRoot), { withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map(({ name }) => [name, fs.readFileSync(path.join(distOf(packageRoot), name), 'utf8')]),
+  )
+const load = (packageRoot: string, name: string): Promise<Loose> =>
+  import(/* @vite-ignore */ pathToFileURL(path.join(distOf(packageRoot), name)).href)
 const logText = () => {
   flushLauncherLogFileQueueSync()
   return fs.readFileSync(ensureLauncherLogFile(), 'utf8')
@@ -46,15 +56,24 @@ afterAll(() => host.release())
 describe('editing the installed gateway', () => {
   test('every edit finds its place, and a second pass changes no file', () => {
     expect(first).toMatchObject({
-      changed: true, skipped: false, memoryIndexPatch: { changed: true }, duplicatePluginInstallArchivePatch: { changed: true, stateMigrationCandidateCount: 1 },
-      abortSessionLockLifecyclePatch: { changed: true, selectionCandidateCount: 1 }, envCapturePatch: { changed: true },
-      browserRuntimePatch: { changed: true }, collaborationRecoveryPatch: { changed: true },
+      changed: true,
+      skipped: false,
+      memoryIndexPatch: { changed: true },
+      duplicatePluginInstallArchivePatch: { changed: true, stateMigrationCandidateCount: 1 },
+      abortSessionLockLifecyclePatch: { changed: true, selectionCandidateCount: 1 },
+      envCapturePatch: { changed: true },
+      browserRuntimePatch: { changed: true },
+      collaborationRecoveryPatch: { changed: true },
     })
     expect(ensureDiriDuzuRuntimePatchesSync({ packageRoot })).toMatchObject({ reason: 'cached-runtime-patches' })
     const edited = readDist(packageRoot)
     const logged = logText()
     clearDiriDuzuRuntimePatchCache()
-    expect(ensureDiriDuzuRuntimePatchesSync({ packageRoot })).toMatchObject({ changed: false, skipped: false, memoryIndexPatch: { files: [] } })
+    expect(ensureDiriDuzuRuntimePatchesSync({ packageRoot })).toMatchObject({
+      changed: false,
+      skipped: false,
+      memoryIndexPatch: { files: [] },
+    })
     expect(readDist(packageRoot)).toEqual(edited)
     expect(logText()).toBe(logged)
     expect(logged).toContain('DiriDuzu abort session-lock lifecycle patch applied in place: 1 file(s)')
@@ -71,11 +90,16 @@ describe('editing the installed gateway', () => {
     goBack()
     expect(result).toMatchObject({
       envCapturePatch: { changed: false, skipped: true, reason: 'windows' },
-      abortSessionLockLifecyclePatch: { reason: 'patch-failed', error: `found no session-lock controller under ${distOf(other)}` },
+      abortSessionLockLifecyclePatch: {
+        reason: 'patch-failed',
+        error: `found no session-lock controller under ${distOf(other)}`,
+      },
       browserRuntimePatch: { reason: 'patch-failed', error: '当前 DiriDuzu runtime 缺少浏览器连接等待入口' },
       collaborationRecoveryPatch: { reason: 'patch-failed', error: '协作任务恢复需要适配当前 DiriDuzu 版本' },
     })
-    const changed = Object.entries(readDist(other)).filter(([name, text]) => text !== before[name]).map(([name]) => name)
+    const changed = Object.entries(readDist(other))
+      .filter(([name, text]) => text !== before[name])
+      .map(([name]) => name)
     expect(changed.sort()).toEqual(['manager-memory-index.js', 'state-migrations-plugins.js', 'tools-memory-search.js'])
     expect(logText()).toContain('浏览器连接组件需要更新 DiriDuzu runtime: 当前 DiriDuzu runtime 缺少浏览器连接等待入口')
     expect(ensureDiriDuzuRuntimePatchesSync({ packageRoot: other })).toMatchObject({ skipped: false })
@@ -85,7 +109,9 @@ describe('editing the installed gateway', () => {
     const stock = fs.readFileSync(path.join(PROJECT, 'standins/gateway/package/dist/tools-memory-search.js'), 'utf8')
     const whole = patchDiriDuzuMemorySearchToolSource(stock, 'tools.js')
     const half = whole.replace(/^( *)async function retryRelaxed[\s\S]*?\n\1\}\n/m, '')
-    expect(() => validateDiriDuzuMemorySearchToolPatch(half, 'tools.js')).toThrow('has relaxed retry call without definition in tools.js')
+    expect(() => validateDiriDuzuMemorySearchToolPatch(half, 'tools.js')).toThrow(
+      'has relaxed retry call without definition in tools.js',
+    )
     expect(patchDiriDuzuMemorySearchToolSource(half, 'tools.js')).toBe(whole)
     const windows = patchDiriDuzuMemorySearchToolSource(stock.replaceAll('\n', '\r\n'), 'tools.js')
     validateDiriDuzuMemorySearchToolPatch(windows, 'tools.js')
@@ -107,9 +133,17 @@ describe('the edited gateway', () => {
   const start = async (home?: string) => {
     const preload = `import fs from 'node:fs'; const now = Date.now; Date.now = () => now() + Number(fs.readFileSync(${JSON.stringify(clock)}, 'utf8'))`
     gateway = await startGateway({
-      home, entry: path.join(packageRoot, 'diriduzu.mjs'), ...(!home && { config: { tools: { profile: 'full' }, agents: { list: [{ id: 'main' }, { id: 'helper' }], defaults: { subagents: { allowAgents: ['*'] } } } } }),
+      home,
+      entry: path.join(packageRoot, 'diriduzu.mjs'),
+      ...(!home && {
+        config: {
+          tools: { profile: 'full' },
+          agents: { list: [{ id: 'main' }, { id: 'helper' }], defaults: { subagents: { allowAgents: ['*'] } } },
+        },
+      }),
       env: {
-        QUELVAR_CHROME_MCP_ENTRY: path.join(PROJECT, 'standins/gateway/chrome-mcp-fake.js'), CHROME_MCP_FAKE_LOG: mcpLog,
+        QUELVAR_CHROME_MCP_ENTRY: path.join(PROJECT, 'standins/gateway/chrome-mcp-fake.js'),
+        CHROME_MCP_FAKE_LOG: mcpLog,
         NODE_OPTIONS: `--import data:text/javascript,${encodeURIComponent(preload)}`,
       },
     })
@@ -129,18 +163,36 @@ describe('the edited gateway', () => {
   const run = async (runId: string, ...steps: object[]): Promise<string[]> => {
     const sessionKey = `agent:main:${runId}`
     await gateway.play({ scene: 'reply', sessionKey, steps: [...steps, { text: 'Done.' }] })
-    await client.request('chat.send', { sessionKey, message: 'go', deliver: false, idempotencyKey: runId, attachments: [] })
+    await client.request('chat.send', {
+      sessionKey,
+      message: 'go',
+      deliver: false,
+      idempotencyKey: runId,
+      attachments: [],
+    })
     await client.event('chat', (payload: Loose) => payload.runId === runId && payload.state !== 'delta')
     const { messages } = await client.request('chat.history', { sessionKey, limit: 60, maxChars: 500_000 })
-    return messages.filter((message: Loose) => message.role === 'toolResult').map((message: Loose) => message.content[0].text)
+    return messages
+      .filter((message: Loose) => message.role === 'toolResult')
+      .map((message: Loose) => message.content[0].text)
   }
 
   test('memory search mends an index without metadata, and looks again with a lower bar', async () => {
-    const workspace = (await client.request('agents.list')).agents.find((agent: Loose) => agent.id === 'main').workspace as string
+    const workspace = (await client.request('agents.list')).agents.find((agent: Loose) => agent.id === 'main')
+      .workspace as string
     fs.mkdirSync(workspace, { recursive: true })
     fs.writeFileSync(path.join(workspace, 'MEMORY.md'), 'The user likes green tea.\n')
-    const found = await run('memory', { tool: 'memory_search', args: { query: 'green tea' } }, { tool: 'memory_search', args: { query: 'green boats cars planes' } }, { tool: 'memory_search', args: { query: 'green boats cars planes', minScore: 0.5 } })
-    expect(found).toEqual([expect.stringContaining('green tea'), expect.stringContaining('green tea'), 'Nothing found.'])
+    const found = await run(
+      'memory',
+      { tool: 'memory_search', args: { query: 'green tea' } },
+      { tool: 'memory_search', args: { query: 'green boats cars planes' } },
+      { tool: 'memory_search', args: { query: 'green boats cars planes', minScore: 0.5 } },
+    )
+    expect(found).toEqual([
+      expect.stringContaining('green tea'),
+      expect.stringContaining('green tea'),
+      'Nothing found.',
+    ])
   })
 
   test('an index that is built again keeps its metadata', async () => {
@@ -160,7 +212,10 @@ describe('the edited gateway', () => {
     const controller = await createEmbeddedAttemptSessionLockController({ sessionFile })
     await controller.releaseForPrompt()
     await controller.dispose()
-    await expect(controller.writeSession(() => 'late')).rejects.toMatchObject({ name: 'AbortError', message: `embedded attempt session lock controller is disposed: ${sessionFile}` })
+    await expect(controller.writeSession(() => 'late')).rejects.toMatchObject({
+      name: 'AbortError',
+      message: `embedded attempt session lock controller is disposed: ${sessionFile}`,
+    })
     await controller.reacquireAfterPrompt()
     await (await controller.acquireForCleanup()).release()
     expect(fs.existsSync(`${sessionFile}.lock`)).toBe(false)
@@ -168,10 +223,26 @@ describe('the edited gateway', () => {
 
   test('child programs run in script-runtime mode: the login shell and the Chrome server of the client', async () => {
     expect(await run('shell', { tool: 'exec', args: { command: 'echo "$QUELVAR_TEST_SWITCH"' } })).toEqual(['1'])
-    await client.request('browser.request', { method: 'POST', path: '/start', query: { profile: 'user' }, timeoutMs: 5000 })
-    const [started, ...more] = fs.readFileSync(mcpLog, 'utf8').trim().split('\n').map((line) => JSON.parse(line) as Loose)
+    await client.request('browser.request', {
+      method: 'POST',
+      path: '/start',
+      query: { profile: 'user' },
+      timeoutMs: 5000,
+    })
+    const [started, ...more] = fs
+      .readFileSync(mcpLog, 'utf8')
+      .trim()
+      .split('\n')
+      .map((line) => JSON.parse(line) as Loose)
     expect(more).toEqual([])
-    expect(started.args).toEqual([expect.stringMatching(/chrome-mcp-fake\.js$/), '--filesystem-root', expect.stringMatching(/diriduzu$/), '--autoConnect', '--no-page-id-routing', '--no-usage-statistics'])
+    expect(started.args).toEqual([
+      expect.stringMatching(/chrome-mcp-fake\.js$/),
+      '--filesystem-root',
+      expect.stringMatching(/diriduzu$/),
+      '--autoConnect',
+      '--no-page-id-routing',
+      '--no-usage-statistics',
+    ])
     expect(started.env).toMatchObject(SWITCH)
   })
 
@@ -184,7 +255,13 @@ describe('the edited gateway', () => {
     const tasks = async (): Promise<Loose[]> => (await client.request('tasks.list', {})).tasks
     // Both models are asked, so that no transcript is locked any more.
     const sessions = path.join(gateway.home, 'agents', 'helper', 'sessions')
-    await expect.poll(() => fs.readdirSync(sessions).filter((name) => name.endsWith('.jsonl')).length - fs.readdirSync(sessions).filter((name) => name.endsWith('.lock')).length).toBe(2)
+    await expect
+      .poll(
+        () =>
+          fs.readdirSync(sessions).filter((name) => name.endsWith('.jsonl')).length -
+          fs.readdirSync(sessions).filter((name) => name.endsWith('.lock')).length,
+      )
+      .toBe(2)
     const plugins = path.join(gateway.home, 'plugins')
     await gateway.stop('SIGKILL')
     fs.mkdirSync(plugins, { recursive: true })
@@ -202,24 +279,47 @@ describe('the edited gateway', () => {
     expect(await lookAfter(4)).toBe(0)
     expect(await lookAfter(10)).toBe(0)
     fs.writeFileSync(clock, String(11 * 60_000))
-    expect(await client.request('tasks.cancel', { taskId: one.taskId })).toMatchObject({ found: true, cancelled: false, reason: ORPHAN_ERROR })
+    expect(await client.request('tasks.cancel', { taskId: one.taskId })).toMatchObject({
+      found: true,
+      cancelled: false,
+      reason: ORPHAN_ERROR,
+    })
     expect(await lookAfter(11)).toBe(1)
-    expect(await tasks()).toMatchObject([{ status: 'lost', error: ORPHAN_ERROR }, { status: 'lost', error: ORPHAN_ERROR }])
+    expect(await tasks()).toMatchObject([
+      { status: 'lost', error: ORPHAN_ERROR },
+      { status: 'lost', error: ORPHAN_ERROR },
+    ])
   })
 })
 
 test("the edited gateway works in the user's own browser through the server that ships with the client", async () => {
-  const gateway = await startGateway({ entry: path.join(packageRoot, 'diriduzu.mjs'), env: { QUELVAR_CHROME_MCP_ENTRY: resolveChromeMcpEntry() } })
+  const gateway = await startGateway({
+    entry: path.join(packageRoot, 'diriduzu.mjs'),
+    env: { QUELVAR_CHROME_MCP_ENTRY: resolveChromeMcpEntry() },
+  })
   // Where the server looks for a browser whose user allowed remote debugging.
   const profile = path.join(gateway.home, '.config', 'google-chrome')
   fs.mkdirSync(profile, { recursive: true })
-  const browser = spawn(ensureBrowser(), ['--headless=new', '--no-sandbox', '--disable-gpu', `--user-data-dir=${profile}`, '--remote-debugging-port=0', 'data:text/html,<title>Tea</title><button>Order</button>'], {
-    stdio: 'ignore', env: { ...process.env, HOME: gateway.home },
-  })
+  const browser = spawn(
+    ensureBrowser(),
+    [
+      '--headless=new',
+      '--no-sandbox',
+      '--disable-gpu',
+      `--user-data-dir=${profile}`,
+      '--remote-debugging-port=0',
+      'data:text/html,<title>Tea</title><button>Order</button>',
+    ],
+    {
+      stdio: 'ignore',
+      env: { ...process.env, HOME: gateway.home },
+    },
+  )
   try {
     await expect.poll(() => fs.existsSync(path.join(profile, 'DevToolsActivePort')), { timeout: 10_000 }).toBe(true)
     const client = await gateway.connect()
-    const browse = (method: string, route: string, body?: object): Promise<Loose> => client.request('browser.request', { method, path: route, query: { profile: 'user' }, body, timeoutMs: 45_000 })
+    const browse = (method: string, route: string, body?: object): Promise<Loose> =>
+      client.request('browser.request', { method, path: route, query: { profile: 'user' }, body, timeoutMs: 45_000 })
     await browse('POST', '/start')
     expect((await browse('GET', '/tabs')).tabs).toMatchObject([{ targetId: '1', title: 'Tea', selected: true }])
     expect((await browse('GET', '/snapshot')).snapshot).toContain('button "Order"')
@@ -237,11 +337,31 @@ test('the guard calls a task lost only with proof', () => {
   const minute = 60_000
   let time = 100 * minute
   let evidence: unknown = false
-  const guard = createSubagentOrphanGuard({ now: () => time, hasExecutionEvidence: () => { if (evidence instanceof Error) throw evidence; return evidence } })
-  const task = { taskId: 't', runId: 'r', runtime: 'subagent', childSessionKey: 'Agent:main:SubAgent:x1', status: 'running', createdAt: time - 6 * minute }
-  const lookAfter = (milliseconds: number, changes: object = {}) => { time += milliseconds; return guard.isOrphan({ ...task, ...changes }) }
+  const guard = createSubagentOrphanGuard({
+    now: () => time,
+    hasExecutionEvidence: () => {
+      if (evidence instanceof Error) throw evidence
+      return evidence
+    },
+  })
+  const task = {
+    taskId: 't',
+    runId: 'r',
+    runtime: 'subagent',
+    childSessionKey: 'Agent:main:SubAgent:x1',
+    status: 'running',
+    createdAt: time - 6 * minute,
+  }
+  const lookAfter = (milliseconds: number, changes: object = {}) => {
+    time += milliseconds
+    return guard.isOrphan({ ...task, ...changes })
+  }
 
-  expect(['agent:main:main', 'agent:main:subagent:x1:y', 'agent::subagent:x'].map((childSessionKey) => guard.isCandidate({ ...task, childSessionKey }))).toEqual([false, false, false])
+  expect(
+    ['agent:main:main', 'agent:main:subagent:x1:y', 'agent::subagent:x'].map((childSessionKey) =>
+      guard.isCandidate({ ...task, childSessionKey }),
+    ),
+  ).toEqual([false, false, false])
   expect(guard.isCandidate({ ...task, taskKind: 'codex-native' })).toBe(false)
   expect([lookAfter(0), lookAfter(minute)]).toEqual([false, false])
   guard.setAuthoritative(true)
@@ -249,14 +369,28 @@ test('the guard calls a task lost only with proof', () => {
   guard.setAuthoritative(true)
   expect([lookAfter(1000), lookAfter(29_000), lookAfter(1000), lookAfter(0)]).toEqual([false, false, true, true])
   // The clock went back, and a sign of life came: each starts the confirmation anew.
-  expect([lookAfter(minute, { status: 'queued' }), lookAfter(-20_000, { status: 'queued' }), lookAfter(29_000, { status: 'queued' }), lookAfter(1000, { status: 'queued' })]).toEqual([false, false, false, true])
-  expect([lookAfter(0, { lastEventAt: time - 5 * minute }), lookAfter(29_000, { lastEventAt: time - 5 * minute })]).toEqual([false, false])
+  expect([
+    lookAfter(minute, { status: 'queued' }),
+    lookAfter(-20_000, { status: 'queued' }),
+    lookAfter(29_000, { status: 'queued' }),
+    lookAfter(1000, { status: 'queued' }),
+  ]).toEqual([false, false, false, true])
+  expect([
+    lookAfter(0, { lastEventAt: time - 5 * minute }),
+    lookAfter(29_000, { lastEventAt: time - 5 * minute }),
+  ]).toEqual([false, false])
   for (const sign of [true, undefined, new Error('unreadable')]) {
     evidence = sign
     expect(lookAfter(minute)).toBe(false)
   }
   evidence = false
-  expect([lookAfter(0), lookAfter(30_000, { status: 'done' }), lookAfter(0, { createdAt: 0 }), lookAfter(0), lookAfter(30_000)]).toEqual([false, false, false, false, true])
+  expect([
+    lookAfter(0),
+    lookAfter(30_000, { status: 'done' }),
+    lookAfter(0, { createdAt: 0 }),
+    lookAfter(0),
+    lookAfter(30_000),
+  ]).toEqual([false, false, false, false, true])
   guard.setAuthoritative(false)
   guard.setAuthoritative(true)
   expect([lookAfter(minute), lookAfter(30_000)]).toEqual([false, true])

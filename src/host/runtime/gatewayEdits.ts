@@ -8,12 +8,24 @@ import { laterSteps } from '../core/laterSteps.ts'
 import { installBrowserRuntimePatch } from './diriDuzuBrowserRuntime.ts'
 import { installCollaborationRuntimeRecovery } from './diriDuzuCollaborationRecovery.ts'
 import {
-  holdsMemoryManager, holdsMemorySearchTool, patchDiriDuzuMemoryManagerSource, patchDiriDuzuMemorySearchToolSource,
-  validateDiriDuzuMemoryManagerPatch, validateDiriDuzuMemorySearchToolPatch,
+  holdsMemoryManager,
+  holdsMemorySearchTool,
+  patchDiriDuzuMemoryManagerSource,
+  patchDiriDuzuMemorySearchToolSource,
+  validateDiriDuzuMemoryManagerPatch,
+  validateDiriDuzuMemorySearchToolPatch,
 } from './edits/memoryIndex.ts'
 import { readModules, writeModule } from './edits/moduleFiles.ts'
-import { holdsSessionLockController, patchDiriDuzuAbortSessionLockLifecycleSource, validateDiriDuzuAbortSessionLockLifecyclePatch } from './edits/sessionLock.ts'
-import { holdsPluginIndexArchiving, patchDuplicatePluginArchiveSource, patchEnvCaptureSource } from './edits/smallEdits.ts'
+import {
+  holdsSessionLockController,
+  patchDiriDuzuAbortSessionLockLifecycleSource,
+  validateDiriDuzuAbortSessionLockLifecyclePatch,
+} from './edits/sessionLock.ts'
+import {
+  holdsPluginIndexArchiving,
+  patchDuplicatePluginArchiveSource,
+  patchEnvCaptureSource,
+} from './edits/smallEdits.ts'
 import type { DiriDuzuRuntimeInfo } from './packagedRuntime.ts'
 import { forgetRuntimeFiles } from './runtimeFiles.ts'
 
@@ -41,7 +53,12 @@ type Pass = {
 }
 
 /** Goes through the modules of one edit. It never fails: a gateway without the edit is better than none. */
-function runEdit(packageRoot: string, name: string, passes: Pass[], appliedSuffix = ''): EditResult & { candidates: number } {
+function runEdit(
+  packageRoot: string,
+  name: string,
+  passes: Pass[],
+  appliedSuffix = '',
+): EditResult & { candidates: number } {
   const dist = path.join(packageRoot, 'dist')
   if (!fs.existsSync(dist)) return { changed: false, skipped: true, reason: 'missing-dist', candidates: 0 }
   const files: string[] = []
@@ -70,24 +87,48 @@ function runEdit(packageRoot: string, name: string, passes: Pass[], appliedSuffi
 
 function patchDiriDuzuMemoryIndexMetadataSync(packageRoot: string): EditResult {
   const { candidates: _, ...result } = runEdit(packageRoot, 'DiriDuzu memory index metadata', [
-    { names: /^manager-.+\.js$/, holdsPlace: holdsMemoryManager, edit: patchDiriDuzuMemoryManagerSource, check: validateDiriDuzuMemoryManagerPatch },
-    { names: /^tools-.+\.js$/, holdsPlace: holdsMemorySearchTool, edit: patchDiriDuzuMemorySearchToolSource, check: validateDiriDuzuMemorySearchToolPatch },
+    {
+      names: /^manager-.+\.js$/,
+      holdsPlace: holdsMemoryManager,
+      edit: patchDiriDuzuMemoryManagerSource,
+      check: validateDiriDuzuMemoryManagerPatch,
+    },
+    {
+      names: /^tools-.+\.js$/,
+      holdsPlace: holdsMemorySearchTool,
+      edit: patchDiriDuzuMemorySearchToolSource,
+      check: validateDiriDuzuMemorySearchToolPatch,
+    },
   ])
   return result
 }
 
 function patchDiriDuzuDuplicatePluginInstallArchiveSync(packageRoot: string): EditResult {
   const { candidates, ...result } = runEdit(packageRoot, 'DiriDuzu duplicate plugin install archive', [
-    { names: /^state-migrations-.+\.js$/, holdsPlace: holdsPluginIndexArchiving, edit: patchDuplicatePluginArchiveSource },
+    {
+      names: /^state-migrations-.+\.js$/,
+      holdsPlace: holdsPluginIndexArchiving,
+      edit: patchDuplicatePluginArchiveSource,
+    },
   ])
   return { ...result, stateMigrationCandidateCount: candidates }
 }
 
 function patchDiriDuzuAbortSessionLockLifecycleSync(packageRoot: string): EditResult {
-  const { candidates, ...result } = runEdit(packageRoot, 'DiriDuzu abort session-lock lifecycle', [{
-    names: /^selection-.+\.js$/, holdsPlace: holdsSessionLockController, edit: patchDiriDuzuAbortSessionLockLifecycleSource,
-    check: validateDiriDuzuAbortSessionLockLifecyclePatch, required: (dist) => `found no session-lock controller under ${dist}`,
-  }], ' in place')
+  const { candidates, ...result } = runEdit(
+    packageRoot,
+    'DiriDuzu abort session-lock lifecycle',
+    [
+      {
+        names: /^selection-.+\.js$/,
+        holdsPlace: holdsSessionLockController,
+        edit: patchDiriDuzuAbortSessionLockLifecycleSource,
+        check: validateDiriDuzuAbortSessionLockLifecyclePatch,
+        required: (dist) => `found no session-lock controller under ${dist}`,
+      },
+    ],
+    ' in place',
+  )
   return { ...result, selectionCandidateCount: candidates }
 }
 
@@ -106,10 +147,16 @@ type StepResult = { changed: boolean; reason?: string; error?: string }
 export type RuntimePatchesResult =
   | { changed: false; skipped: true; reason: 'missing-package-root' | 'cached-runtime-patches' }
   | {
-    changed: boolean; skipped: false
-    memoryIndexPatch: EditResult; duplicatePluginInstallArchivePatch: EditResult; abortSessionLockLifecyclePatch: EditResult; envCapturePatch: EditResult
-    cronRuntimeGuardPatch: StepResult; browserRuntimePatch: StepResult; collaborationRecoveryPatch: StepResult
-  }
+      changed: boolean
+      skipped: false
+      memoryIndexPatch: EditResult
+      duplicatePluginInstallArchivePatch: EditResult
+      abortSessionLockLifecyclePatch: EditResult
+      envCapturePatch: EditResult
+      cronRuntimeGuardPatch: StepResult
+      browserRuntimePatch: StepResult
+      collaborationRecoveryPatch: StepResult
+    }
 
 /** Packages that need no further look while this process lives. */
 const diriDuzuRuntimePatchCache = new Set<string>()
@@ -139,7 +186,9 @@ function attempt(step: () => StepResult, failureText: string): StepResult {
  * Brings the client's changes into the installed gateway. They act when it next starts.
  * Fails only when the scheduler's edits fail: without them, jobs could be lost.
  */
-export function ensureDiriDuzuRuntimePatchesSync(runtime: Pick<DiriDuzuRuntimeInfo, 'packageRoot'>): RuntimePatchesResult {
+export function ensureDiriDuzuRuntimePatchesSync(
+  runtime: Pick<DiriDuzuRuntimeInfo, 'packageRoot'>,
+): RuntimePatchesResult {
   const packageRoot = runtime?.packageRoot
   if (!packageRoot) return { changed: false, skipped: true, reason: 'missing-package-root' }
   const key = resolveDiriDuzuRuntimePatchCacheKey(packageRoot)
@@ -152,10 +201,17 @@ export function ensureDiriDuzuRuntimePatchesSync(runtime: Pick<DiriDuzuRuntimeIn
     envCapturePatch: patchDiriDuzuEnvCaptureSync(packageRoot),
   }
   const cronRuntimeGuardPatch: StepResult = laterSteps.installCronRuntimeGuards(packageRoot)
-  const collaborationRecoveryPatch = attempt(() => installCollaborationRuntimeRecovery(packageRoot), '协作任务恢复组件未能加载，保留现有任务状态：')
+  const collaborationRecoveryPatch = attempt(
+    () => installCollaborationRuntimeRecovery(packageRoot),
+    '协作任务恢复组件未能加载，保留现有任务状态：',
+  )
   if (collaborationRecoveryPatch.changed) logToFile('协作任务恢复已准备，将在 Gateway 下次正常启动时加载。')
-  const browserRuntimePatch = attempt(() => installBrowserRuntimePatch(packageRoot), '浏览器连接组件需要更新 DiriDuzu runtime: ')
-  if (cronRuntimeGuardPatch.changed) logToFile('定时任务运行修复已准备，将在 Gateway 下次正常启动时加载；刷新界面不会为此重启网关。')
+  const browserRuntimePatch = attempt(
+    () => installBrowserRuntimePatch(packageRoot),
+    '浏览器连接组件需要更新 DiriDuzu runtime: ',
+  )
+  if (cronRuntimeGuardPatch.changed)
+    logToFile('定时任务运行修复已准备，将在 Gateway 下次正常启动时加载；刷新界面不会为此重启网关。')
 
   const done = { ...own, cronRuntimeGuardPatch, browserRuntimePatch, collaborationRecoveryPatch }
   const results: StepResult[] = Object.values(done)

@@ -11,7 +11,8 @@ import { resolveWindowsDiriDuzuCommand } from './windowsCommands.ts'
 
 let cachedPackageRoot = ''
 
-const isPackageRoot = (folder: string) => folder !== '' && fs.existsSync(path.join(folder, 'package.json')) && fs.existsSync(path.join(folder, 'dist'))
+const isPackageRoot = (folder: string) =>
+  folder !== '' && fs.existsSync(path.join(folder, 'package.json')) && fs.existsSync(path.join(folder, 'dist'))
 
 /** The installed gateway package: the client's own, else one that the user installed. */
 export function resolveDiriDuzuPackageRoot(): string {
@@ -19,8 +20,10 @@ export function resolveDiriDuzuPackageRoot(): string {
   const own = resolveEffectiveDiriDuzuRuntimeInfoSync({ allowAnyVersion: true })?.packageRoot ?? ''
   if (isPackageRoot(own)) return (cachedPackageRoot = own)
   const candidates = [own, ...listForeignPackageRoots()].filter((folder) => folder !== '')
-  return (cachedPackageRoot = candidates.find((folder) => fs.existsSync(path.join(folder, 'dist', 'plugin-sdk', 'feishu.js')))
-    ?? candidates.find(isPackageRoot) ?? '')
+  return (cachedPackageRoot =
+    candidates.find((folder) => fs.existsSync(path.join(folder, 'dist', 'plugin-sdk', 'feishu.js'))) ??
+    candidates.find(isPackageRoot) ??
+    '')
 }
 
 function listForeignPackageRoots(): string[] {
@@ -42,20 +45,28 @@ function listForeignPackageRoots(): string[] {
     ...(command === '' ? [] : [resolveDiriDuzuPackageRootFromShim(command), ...around(command)]),
     '/opt/homebrew/lib/node_modules/diriduzu',
     '/usr/local/lib/node_modules/diriduzu',
-    ...['.npm-global', path.join('.local', 'node'), '.local'].map((folder) => path.join(homeDir, folder, 'lib', 'node_modules', 'diriduzu')),
+    ...['.npm-global', path.join('.local', 'node'), '.local'].map((folder) =>
+      path.join(homeDir, folder, 'lib', 'node_modules', 'diriduzu'),
+    ),
   ]
 }
 
 /** The gateway's builds put a hash behind a module's name: "device-pairing" may be `device-pairing-B3xk.js`. */
 export function resolveDiriDuzuDistFileByPrefix(modulePrefix: string): string {
-  const prefix = modulePrefix.trim().replaceAll('\\', '/').replace(/^\/+|\/+$/g, '')
+  const prefix = modulePrefix
+    .trim()
+    .replaceAll('\\', '/')
+    .replace(/^\/+|\/+$/g, '')
   const packageRoot = prefix === '' ? '' : resolveDiriDuzuPackageRoot()
   if (packageRoot === '') return ''
   const dist = path.join(packageRoot, 'dist')
   const plain = path.join(dist, `${prefix}.js`)
   if (fs.existsSync(plain)) return plain
   try {
-    const name = fs.readdirSync(dist).filter((file) => file.startsWith(`${prefix}-`) && file.endsWith('.js')).sort()[0]
+    const name = fs
+      .readdirSync(dist)
+      .filter((file) => file.startsWith(`${prefix}-`) && file.endsWith('.js'))
+      .sort()[0]
     return name ? path.join(dist, name) : ''
   } catch {
     return ''

@@ -5,7 +5,12 @@ import { isWindows } from '../core/machine.ts'
 import { isPlainObject, readJsonFileSafe } from '../core/stateFiles.ts'
 import { normalizeExistingWindowsPath } from './windowsSystem.ts'
 
-export type WindowsDiriDuzuVersionInfo = { commandPath: string; packageRoot: string; version: DiriDuzuVersion; raw: string }
+export type WindowsDiriDuzuVersionInfo = {
+  commandPath: string
+  packageRoot: string
+  version: DiriDuzuVersion
+  raw: string
+}
 
 // ── Path forms ─────────────────────────────────────────────────────────────
 
@@ -23,7 +28,16 @@ export function preferWindowsDiriDuzuCommandPath(commandPath: string): string {
 
 // ── The gateway package behind a command ───────────────────────────────────
 
-const CLI_ENTRIES = ['diriduzu.mjs', 'dist/entry.js', 'dist/index.js', 'dist/cli.js', 'cli.js', 'bin/diriduzu.js', 'scripts/run-node.mjs', 'src/index.ts']
+const CLI_ENTRIES = [
+  'diriduzu.mjs',
+  'dist/entry.js',
+  'dist/index.js',
+  'dist/cli.js',
+  'cli.js',
+  'bin/diriduzu.js',
+  'scripts/run-node.mjs',
+  'src/index.ts',
+]
 const LARGEST_SHIM_BYTES = 64 * 1024
 
 const holdsPackage = (folder: string) => fs.existsSync(path.join(folder, 'package.json'))
@@ -54,7 +68,9 @@ export function resolveDiriDuzuPackageRootFromShim(commandPath: string): string 
     if (fromText !== '' && holdsPackage(fromText)) return fromText
     // Beside a global gateway lie other commands too, the package manager's for one.
     if (!/^diriduzu(\.\w+)?$/i.test(path.basename(shim))) return ''
-    return [folder, path.dirname(folder)].map((base) => path.join(base, 'node_modules', 'diriduzu')).find(holdsPackage) ?? ''
+    return (
+      [folder, path.dirname(folder)].map((base) => path.join(base, 'node_modules', 'diriduzu')).find(holdsPackage) ?? ''
+    )
   } catch {
     return ''
   }
@@ -64,18 +80,30 @@ function resolveDiriDuzuPackageRootFromCliEntry(scriptPath: string): string {
   const script = normalizeExistingWindowsPath(scriptPath)
   if (!/\.(js|mjs|cjs|ts)$/i.test(script)) return ''
   const folders = [path.dirname(script), path.resolve(script, '..', '..'), path.resolve(script, '..', '..', '..')]
-  return folders.find((folder) => holdsPackage(folder)
-    && packageField(folder, 'name') === 'diriduzu'
-    && normalizeExistingWindowsPath(resolveDiriDuzuCliEntryFromPackageRoot(folder)) === script) ?? ''
+  return (
+    folders.find(
+      (folder) =>
+        holdsPackage(folder) &&
+        packageField(folder, 'name') === 'diriduzu' &&
+        normalizeExistingWindowsPath(resolveDiriDuzuCliEntryFromPackageRoot(folder)) === script,
+    ) ?? ''
+  )
 }
 
 export const resolveDiriDuzuPackageRootFromCommandPath = (commandPath: string) =>
   resolveDiriDuzuPackageRootFromShim(commandPath) || resolveDiriDuzuPackageRootFromCliEntry(commandPath)
 
 export function isWindowsDiriDuzuCommand(command: string): boolean {
-  const text = command.trim().replace(/^"+|"+$/g, '').toLowerCase()
+  const text = command
+    .trim()
+    .replace(/^"+|"+$/g, '')
+    .toLowerCase()
   if (!isWindows() || text === '') return false
-  return text === 'diriduzu' || /[\\/]diriduzu(\.cmd|\.exe)?$/.test(text) || resolveDiriDuzuPackageRootFromCommandPath(command) !== ''
+  return (
+    text === 'diriduzu' ||
+    /[\\/]diriduzu(\.cmd|\.exe)?$/.test(text) ||
+    resolveDiriDuzuPackageRootFromCommandPath(command) !== ''
+  )
 }
 
 export function isValidWindowsDiriDuzuCommand(commandPath: string): boolean {

@@ -26,12 +26,24 @@ const inHome = (...parts: string[]) => path.join(machine().homeDir, ...parts)
 type ToolOptions = { env?: Record<string, string>; timeoutMs?: number; log?: Partial<Record<LogStream, LogStream>> }
 
 /** Runs a system tool from the user's home with the host's own environment. A program that cannot start ends with no code. */
-function runTool(command: string, args: string[], { env = {}, timeoutMs = 0, log = {} }: ToolOptions = {}): Promise<{ code: number | null; stdout: string }> {
+function runTool(
+  command: string,
+  args: string[],
+  { env = {}, timeoutMs = 0, log = {} }: ToolOptions = {},
+): Promise<{ code: number | null; stdout: string }> {
   return new Promise((resolve) => {
     const { spawn, homeDir, env: own } = machine()
-    const child = spawn(command, args, { cwd: homeDir, env: { ...own, ...env }, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true, ...(timeoutMs && { timeout: timeoutMs }) })
+    const child = spawn(command, args, {
+      cwd: homeDir,
+      env: { ...own, ...env },
+      stdio: ['ignore', 'pipe', 'pipe'],
+      windowsHide: true,
+      ...(timeoutMs && { timeout: timeoutMs }),
+    })
     const chunks: Buffer[] = []
-    child.stdout.on('data', (chunk: Buffer) => { chunks.push(chunk) })
+    child.stdout.on('data', (chunk: Buffer) => {
+      chunks.push(chunk)
+    })
     for (const stream of ['stdout', 'stderr'] as const) {
       const shownAs = log[stream]
       if (shownAs) child[stream].on('data', (chunk: Buffer) => logOutput(shownAs, chunk.toString('utf8')))
@@ -43,7 +55,9 @@ function runTool(command: string, args: string[], { env = {}, timeoutMs = 0, log
 }
 
 const fetchText = async (address: string): Promise<string> => {
-  const { code, stdout } = await runTool('curl', ['-fsSL', '--connect-timeout', '10', '--max-time', '30', address], { timeoutMs: 35_000 })
+  const { code, stdout } = await runTool('curl', ['-fsSL', '--connect-timeout', '10', '--max-time', '30', address], {
+    timeoutMs: 35_000,
+  })
   if (code !== 0) throw new Error(`curl exit ${code}`)
   return stdout
 }
@@ -67,16 +81,19 @@ function appendToProfiles(block: string, isKnown: (profile: string) => boolean, 
 /** Inside double quotes a shell still reads these. */
 const shellText = (text: string) => text.replace(/[\\"$`]/g, '\\$&')
 
-const writeNodePathBlock = (binFolder: string, { npmRegistry }: NodeInstallSources) => appendToProfiles(
-  `\n# Node.js (added by DiriDuzu 启动器)\nexport PATH="${shellText(binFolder)}:$PATH"\nexport NPM_CONFIG_REGISTRY="${npmRegistry}"\n`,
-  (profile) => profile.includes(binFolder), '已写入 Node PATH → ',
-)
+const writeNodePathBlock = (binFolder: string, { npmRegistry }: NodeInstallSources) =>
+  appendToProfiles(
+    `\n# Node.js (added by DiriDuzu 启动器)\nexport PATH="${shellText(binFolder)}:$PATH"\nexport NPM_CONFIG_REGISTRY="${npmRegistry}"\n`,
+    (profile) => profile.includes(binFolder),
+    '已写入 Node PATH → ',
+  )
 
 function writeVersionManagerBlock({ mirrors }: NodeInstallSources): void {
   if (!fs.existsSync(inHome('.nvm', 'nvm.sh'))) return
   appendToProfiles(
     `\n# NVM (added by DiriDuzu 启动器)\nexport NVM_DIR="${shellText(inHome('.nvm'))}"\n[ -s "$NVM_DIR/nvm.sh" ] && \\. "$NVM_DIR/nvm.sh"\nexport NVM_NODEJS_ORG_MIRROR="${mirrors[0]}/"\n`,
-    (profile) => profile.includes('NVM_DIR') && profile.includes('nvm.sh'), '已写入 NVM 环境变量: ',
+    (profile) => profile.includes('NVM_DIR') && profile.includes('nvm.sh'),
+    '已写入 NVM 环境变量: ',
   )
 }
 
@@ -123,10 +140,18 @@ async function findLatestRelease(mirrors: string[]): Promise<string> {
 }
 
 /** The archive's digest, as somebody else than its mirror publishes it. */
-async function findDigest(sources: NodeInstallSources, mirror: string, version: string, archive: string): Promise<string> {
+async function findDigest(
+  sources: NodeInstallSources,
+  mirror: string,
+  version: string,
+  archive: string,
+): Promise<string> {
   for (const base of [sources.digests, ...sources.mirrors].filter((other) => other !== mirror)) {
     const list = await fetchText(`${base}/${version}/SHASUMS256.txt`).catch(() => '')
-    const digest = list.split('\n').map((line) => line.trim().split(/\s+/)).find(([, name]) => name === archive)?.[0]
+    const digest = list
+      .split('\n')
+      .map((line) => line.trim().split(/\s+/))
+      .find(([, name]) => name === archive)?.[0]
     if (digest && /^[0-9a-f]{64}$/i.test(digest)) return digest.toLowerCase()
   }
   return ''
@@ -146,9 +171,13 @@ async function downloadArchive(sources: NodeInstallSources, version: string, arc
   for (const base of sources.mirrors) {
     const address = `${base}/${version}/${archive}`
     logLine(`  来源: ${address}`)
-    const { code } = await runTool('curl', ['-fL', '--retry', '2', '--connect-timeout', '20', '--max-time', '300', '--progress-bar', '-o', file, address], { log: { stdout: 'stdout', stderr: 'stdout' } })
+    const { code } = await runTool(
+      'curl',
+      ['-fL', '--retry', '2', '--connect-timeout', '20', '--max-time', '300', '--progress-bar', '-o', file, address],
+      { log: { stdout: 'stdout', stderr: 'stdout' } },
+    )
     const isWhole = code === 0 && (fs.statSync(file, { throwIfNoEntry: false })?.size ?? 0) > SMALLEST_ARCHIVE_BYTES
-    if (isWhole && await hashFile(file) === await findDigest(sources, base, version, archive)) {
+    if (isWhole && (await hashFile(file)) === (await findDigest(sources, base, version, archive))) {
       logLine('\n下载完成 ✓')
       return file
     }
@@ -164,12 +193,18 @@ async function installDirectly(sources: NodeInstallSources): Promise<string> {
   requireMirrors(sources)
   const version = await findLatestRelease(sources.mirrors)
   const { platform, arch } = machine()
-  const file = await downloadArchive(sources, version, `node-${version}-${platform === 'darwin' ? 'darwin' : 'linux'}-${arch === 'arm64' ? 'arm64' : 'x64'}.tar.gz`)
+  const file = await downloadArchive(
+    sources,
+    version,
+    `node-${version}-${platform === 'darwin' ? 'darwin' : 'linux'}-${arch === 'arm64' ? 'arm64' : 'x64'}.tar.gz`,
+  )
   const folder = inHome('.local', 'node')
   try {
     logLine('正在解压...')
     ensureDirSync(folder)
-    const { code } = await runTool('tar', ['-xzf', file, '-C', folder, '--strip-components=1'], { log: { stderr: 'stderr' } })
+    const { code } = await runTool('tar', ['-xzf', file, '-C', folder, '--strip-components=1'], {
+      log: { stderr: 'stderr' },
+    })
     if (code !== 0) throw new Error(`tar 解压失败 exit ${code}`)
   } finally {
     fs.rmSync(path.dirname(file), { recursive: true, force: true })
@@ -185,10 +220,16 @@ async function installDirectly(sources: NodeInstallSources): Promise<string> {
 
 const versionManagerFolder = () => machine().env.NVM_DIR || inHome('.nvm')
 const hasVersionManager = () => fs.existsSync(path.join(versionManagerFolder(), 'nvm.sh'))
-const hasUsableGit = () => (isMac() ? ['/Library/Developer/CommandLineTools/usr/bin/git', '/opt/homebrew/bin/git', '/usr/local/bin/git'] : ['/usr/bin/git', '/usr/local/bin/git']).some((file) => fs.existsSync(file))
+const hasUsableGit = () =>
+  (isMac()
+    ? ['/Library/Developer/CommandLineTools/usr/bin/git', '/opt/homebrew/bin/git', '/usr/local/bin/git']
+    : ['/usr/bin/git', '/usr/local/bin/git']
+  ).some((file) => fs.existsSync(file))
 
 /** Fetches one known release. Another commit than the expected one is deleted before anything of it runs. */
-export async function cloneVersionManager({ versionManager: { source, tag, commit } }: NodeInstallSources): Promise<void> {
+export async function cloneVersionManager({
+  versionManager: { source, tag, commit },
+}: NodeInstallSources): Promise<void> {
   const folder = inHome('.nvm')
   if (fs.existsSync(path.join(folder, 'nvm.sh'))) return
   if (commit === '') throw new Error(`没有 NVM ${tag} 的校验值，不会下载`)
@@ -214,10 +255,18 @@ async function installThroughVersionManager(sources: NodeInstallSources): Promis
     logLine('NVM 安装完成 ✓')
   }
   logLine('使用 NVM + 国内 Node 镜像安装最新版...')
-  const { code } = await runTool('sh', ['-c', '[ -s "$NVM_DIR/nvm.sh" ] && . "$NVM_DIR/nvm.sh" && nvm install node && nvm alias default node'], {
-    env: { NVM_DIR: hasVersionManager() ? versionManagerFolder() : inHome('.nvm'), HOME: machine().homeDir, NVM_NODEJS_ORG_MIRROR: `${sources.mirrors[0]}/` },
-    log: { stdout: 'stdout', stderr: 'stderr' },
-  })
+  const { code } = await runTool(
+    'sh',
+    ['-c', '[ -s "$NVM_DIR/nvm.sh" ] && . "$NVM_DIR/nvm.sh" && nvm install node && nvm alias default node'],
+    {
+      env: {
+        NVM_DIR: hasVersionManager() ? versionManagerFolder() : inHome('.nvm'),
+        HOME: machine().homeDir,
+        NVM_NODEJS_ORG_MIRROR: `${sources.mirrors[0]}/`,
+      },
+      log: { stdout: 'stdout', stderr: 'stderr' },
+    },
+  )
   if (code !== 0) throw new Error(`Exit ${code}`)
   writeVersionManagerBlock(sources)
   await invalidatePathCache()
@@ -227,10 +276,16 @@ async function installThroughVersionManager(sources: NodeInstallSources): Promis
 // ── The request ────────────────────────────────────────────────────────────
 
 const readInstalledNode = (): Promise<NodeVersion | null> =>
-  runCommandNoSudo('node', ['-v']).then(({ stdout }) => parseNodeVersion(stdout), () => null)
+  runCommandNoSudo('node', ['-v']).then(
+    ({ stdout }) => parseNodeVersion(stdout),
+    () => null,
+  )
 
 /** Sees to it that there is a script runtime of the required version; the client's own is nearly always enough. */
-export async function installScriptRuntime(sources: NodeInstallSources, embedded = getEmbeddedNodeRuntimeInfoSync()): Promise<NodeInstallAnswer> {
+export async function installScriptRuntime(
+  sources: NodeInstallSources,
+  embedded = getEmbeddedNodeRuntimeInfoSync(),
+): Promise<NodeInstallAnswer> {
   logLine('\n--- 自动安装/升级 Node.js ---')
   if (embedded && nodeVersionMeetsRequirement(embedded.version)) {
     logLine(`当前应用内置 Node.js ${embedded.raw}，已满足 22.16+ 要求，无需额外安装。`)
@@ -276,7 +331,10 @@ export async function installScriptRuntime(sources: NodeInstallSources, embedded
   } catch (failure) {
     const error = messageOf(failure)
     if (error === NO_GIT) {
-      logLine('\n安装失败：无法连接到国内镜像服务器。\n请检查网络连接后点击「已安装，重新检测」或「自动安装 Node.js」重试。', 'stderr')
+      logLine(
+        '\n安装失败：无法连接到国内镜像服务器。\n请检查网络连接后点击「已安装，重新检测」或「自动安装 Node.js」重试。',
+        'stderr',
+      )
       return { success: false, error: 'network_error_no_git' }
     }
     logLine(`NVM 方案也失败: ${error}`, 'stderr')

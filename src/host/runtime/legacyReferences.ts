@@ -14,16 +14,58 @@ const LEGACY_SKILL_HOME_REFERENCE = '.diriduzu'
 const QUELAGENT_SKILL_HOME_REFERENCE = '.quelagent'
 const MIGRATED_SKILL_REFERENCE_REWRITE_MAX_BYTES = 8 * 1024 * 1024
 const MIGRATED_SKILL_REFERENCE_REWRITE_SKIP_DIRS = new Set([
-  '.git', '.hg', '.svn', 'node_modules', '__pycache__', 'cache', 'coverage', 'dist', 'build', 'out', 'tmp', 'temp', 'logs', 'log', 'sessions',
-  'credentials', '.venv', 'venv', 'env', '.next', '.vite', '.mypy_cache', '.pytest_cache', '.ruff_cache', '.cache',
+  '.git',
+  '.hg',
+  '.svn',
+  'node_modules',
+  '__pycache__',
+  'cache',
+  'coverage',
+  'dist',
+  'build',
+  'out',
+  'tmp',
+  'temp',
+  'logs',
+  'log',
+  'sessions',
+  'credentials',
+  '.venv',
+  'venv',
+  'env',
+  '.next',
+  '.vite',
+  '.mypy_cache',
+  '.pytest_cache',
+  '.ruff_cache',
+  '.cache',
 ])
 const MOST_PATHS = 50
 
-type Rewrite = { scannedFiles: number; skippedFiles: number; updatedFiles: number; replacements: number; updatedPaths: string[]; errors: FileFailure[] }
-const emptyRewrite = (): Rewrite => ({ scannedFiles: 0, skippedFiles: 0, updatedFiles: 0, replacements: 0, updatedPaths: [], errors: [] })
+type Rewrite = {
+  scannedFiles: number
+  skippedFiles: number
+  updatedFiles: number
+  replacements: number
+  updatedPaths: string[]
+  errors: FileFailure[]
+}
+const emptyRewrite = (): Rewrite => ({
+  scannedFiles: 0,
+  skippedFiles: 0,
+  updatedFiles: 0,
+  replacements: 0,
+  updatedPaths: [],
+  errors: [],
+})
 
 /** Works on bytes: a file in another encoding than UTF-8 keeps every other byte. */
-async function rewriteFile(file: string, summary: Rewrite, home: string, readable: (content: Buffer) => boolean): Promise<void> {
+async function rewriteFile(
+  file: string,
+  summary: Rewrite,
+  home: string,
+  readable: (content: Buffer) => boolean,
+): Promise<void> {
   const content = await fs.promises.readFile(file)
   if (!readable(content)) {
     summary.skippedFiles += 1
@@ -55,7 +97,8 @@ async function rewriteSkillTree(folder: string, summary: Rewrite, home: string):
       continue
     }
     try {
-      if (!entry.isFile() || (await fs.promises.lstat(place)).size > MIGRATED_SKILL_REFERENCE_REWRITE_MAX_BYTES) summary.skippedFiles += 1
+      if (!entry.isFile() || (await fs.promises.lstat(place)).size > MIGRATED_SKILL_REFERENCE_REWRITE_MAX_BYTES)
+        summary.skippedFiles += 1
       else await rewriteFile(place, summary, home, (content) => !content.includes(0))
     } catch (error) {
       summary.errors.push({ path: place, error: messageOf(error) })
@@ -66,7 +109,9 @@ async function rewriteSkillTree(folder: string, summary: Rewrite, home: string):
 function collectMigratedSkillReferenceRewriteRoots(home: string): string[] {
   const withSkills = (folder: string) => [folder, path.join(folder, 'skills'), path.join(folder, '.agents', 'skills')]
   return existingFolders([
-    path.join(home, 'skills'), path.join(home, 'plugin-skills'), ...withSkills(path.join(home, 'workspace')),
+    path.join(home, 'skills'),
+    path.join(home, 'plugin-skills'),
+    ...withSkills(path.join(home, 'workspace')),
     ...listSubfolders(path.join(home, 'workspaces')).flatMap(withSkills),
     ...listSubfolders(path.join(home, 'agents')).flatMap((agent) => {
       const own = [path.join(agent, 'workspace'), path.join(agent, 'agent')]
@@ -83,8 +128,10 @@ export async function rewriteLegacyDiriDuzuReferencesInMigratedSkills(home = cli
 }
 
 export async function rewriteLegacyDiriDuzuReferencesInMigratedSessionStores(home = clientPaths().DIRIDUZU_HOME) {
-  const stores = listSubfolders(path.join(home, 'agents')).filter((agent) => !isClutterName(path.basename(agent)))
-    .map((agent) => path.join(agent, 'sessions', 'sessions.json')).filter((file) => fs.existsSync(file) && isHomesOwn(home, file))
+  const stores = listSubfolders(path.join(home, 'agents'))
+    .filter((agent) => !isClutterName(path.basename(agent)))
+    .map((agent) => path.join(agent, 'sessions', 'sessions.json'))
+    .filter((file) => fs.existsSync(file) && isHomesOwn(home, file))
   const summary = emptyRewrite()
   for (const store of stores) {
     try {
@@ -100,7 +147,11 @@ export async function rewriteLegacyDiriDuzuReferencesInMigratedSessionStores(hom
 // ── The gateway's configuration ────────────────────────────────────────────
 
 /** The legacy gateway's session routing goes. The client's own comes with the next ordinary save, which would add it now. */
-export function cleanupMigratedLegacyDiriDuzuRuntimeConfig(): { changed: boolean; saved: boolean; removedKeys: string[] } {
+export function cleanupMigratedLegacyDiriDuzuRuntimeConfig(): {
+  changed: boolean
+  saved: boolean
+  removedKeys: string[]
+} {
   const { DIRIDUZU_RUNTIME_CONFIG_PATH } = clientPaths()
   const unchanged = { changed: false, saved: false, removedKeys: [] }
   if (!fs.existsSync(DIRIDUZU_RUNTIME_CONFIG_PATH)) return unchanged
@@ -115,13 +166,19 @@ export function cleanupMigratedLegacyDiriDuzuRuntimeConfig(): { changed: boolean
 export function replaceLegacyDiriDuzuHomeSegmentWithQuelAgentHome(value: string): string {
   const found = /(?:^|\/)\.diriduzu(?:\/|$)/i.exec(value.trim().replaceAll('\\', '/'))
   if (!found) return value
-  const rest = value.trim().replaceAll('\\', '/').slice(found.index + found[0].length).split('/').filter(Boolean)
+  const rest = value
+    .trim()
+    .replaceAll('\\', '/')
+    .slice(found.index + found[0].length)
+    .split('/')
+    .filter(Boolean)
   return rest.includes('..') ? value : path.join(clientPaths().DIRIDUZU_HOME, ...rest)
 }
 
 /** Changes the places of agents at any depth. Answers how many. */
 function rewriteLegacyDiriDuzuAgentHomePathReferences(node: unknown): number {
-  if (Array.isArray(node)) return node.reduce<number>((sum, item) => sum + rewriteLegacyDiriDuzuAgentHomePathReferences(item), 0)
+  if (Array.isArray(node))
+    return node.reduce<number>((sum, item) => sum + rewriteLegacyDiriDuzuAgentHomePathReferences(item), 0)
   if (!isPlainObject(node)) return 0
   let replacements = 0
   for (const key of ['workspace', 'agentDir']) {
@@ -132,12 +189,22 @@ function rewriteLegacyDiriDuzuAgentHomePathReferences(node: unknown): number {
     node[key] = next
     replacements += 1
   }
-  return Object.values(node).reduce<number>((sum, item) => sum + rewriteLegacyDiriDuzuAgentHomePathReferences(item), replacements)
+  return Object.values(node).reduce<number>(
+    (sum, item) => sum + rewriteLegacyDiriDuzuAgentHomePathReferences(item),
+    replacements,
+  )
 }
 
-export function rewriteLegacyDiriDuzuAgentPathsInMigratedRuntimeConfig(): { changed: boolean; saved: boolean; replacements: number } {
-  if (!fs.existsSync(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH)) return { changed: false, saved: false, replacements: 0 }
+export function rewriteLegacyDiriDuzuAgentPathsInMigratedRuntimeConfig(): {
+  changed: boolean
+  saved: boolean
+  replacements: number
+} {
+  if (!fs.existsSync(clientPaths().DIRIDUZU_RUNTIME_CONFIG_PATH))
+    return { changed: false, saved: false, replacements: 0 }
   let replacements = 0
-  const saved = repairRuntimeConfig((config) => (replacements = rewriteLegacyDiriDuzuAgentHomePathReferences(config.agents)) > 0)
+  const saved = repairRuntimeConfig(
+    (config) => (replacements = rewriteLegacyDiriDuzuAgentHomePathReferences(config.agents)) > 0,
+  )
   return { changed: replacements > 0, saved, replacements }
 }

@@ -19,38 +19,61 @@ const SCAN_BYTES = 1024 * 1024
 const DEFAULT_REASON = 'dashboard-enter'
 
 type AgentEntry = {
-  initialized?: boolean; fingerprint?: string; lastStatus?: 'running' | 'failed' | 'success' | 'missing-meta'
-  lastAttemptAt?: string; lastSuccessAt?: string; lastError?: string; checkedAt?: string
+  initialized?: boolean
+  fingerprint?: string
+  lastStatus?: 'running' | 'failed' | 'success' | 'missing-meta'
+  lastAttemptAt?: string
+  lastSuccessAt?: string
+  lastError?: string
+  checkedAt?: string
 }
 type BootstrapState = { agents: Record<string, AgentEntry> }
 
-const log = (text: string, type: LogStream = 'stdout') => appendLauncherLogFile(type, `[memory-index-bootstrap] ${text}\n`)
+const log = (text: string, type: LogStream = 'stdout') =>
+  appendLauncherLogFile(type, `[memory-index-bootstrap] ${text}\n`)
 const timestamp = () => new Date(machine().now()).toISOString()
 
-export const normalizeMemoryIndexAgentIds = (ids: unknown): string[] => [...new Set(textsOf(Array.isArray(ids) ? ids : [ids]))]
+export const normalizeMemoryIndexAgentIds = (ids: unknown): string[] => [
+  ...new Set(textsOf(Array.isArray(ids) ? ids : [ids])),
+]
 
 // ── What is known of each agent's index ────────────────────────────────────
 
-export const resolveMemoryIndexDbPath = (agentId: string) => path.join(clientPaths().DIRIDUZU_HOME, 'memory', `${agentId.trim() || DEFAULT_MAIN_AGENT_ID}.sqlite`)
-const indexFilesOf = (agentId: string) => [resolveMemoryIndexDbPath(agentId), `${resolveMemoryIndexDbPath(agentId)}-wal`]
+export const resolveMemoryIndexDbPath = (agentId: string) =>
+  path.join(clientPaths().DIRIDUZU_HOME, 'memory', `${agentId.trim() || DEFAULT_MAIN_AGENT_ID}.sqlite`)
+const indexFilesOf = (agentId: string) => [
+  resolveMemoryIndexDbPath(agentId),
+  `${resolveMemoryIndexDbPath(agentId)}-wal`,
+]
 
-export const resolveMemoryIndexDbFingerprint = (agentId: string) => indexFilesOf(agentId).map((file) => {
-  try {
-    const { size, mtimeMs } = fs.statSync(file)
-    return `${path.basename(file)}:${size}:${Math.trunc(mtimeMs)}`
-  } catch {
-    return `${path.basename(file)}:missing`
-  }
-}).join('|')
+export const resolveMemoryIndexDbFingerprint = (agentId: string) =>
+  indexFilesOf(agentId)
+    .map((file) => {
+      try {
+        const { size, mtimeMs } = fs.statSync(file)
+        return `${path.basename(file)}:${size}:${Math.trunc(mtimeMs)}`
+      } catch {
+        return `${path.basename(file)}:missing`
+      }
+    })
+    .join('|')
 
 export function loadMemoryIndexBootstrapState(): BootstrapState {
   const agents = memberOf(readJsonFileSafe(clientPaths().BRIMLET_MEMORY_INDEX_BOOTSTRAP_STATE_PATH, {}), 'agents')
-  return { agents: Object.fromEntries(Object.entries(isPlainObject(agents) ? agents : {}).filter(([, entry]) => isPlainObject(entry))) as BootstrapState['agents'] }
+  return {
+    agents: Object.fromEntries(
+      Object.entries(isPlainObject(agents) ? agents : {}).filter(([, entry]) => isPlainObject(entry)),
+    ) as BootstrapState['agents'],
+  }
 }
 
 export function saveMemoryIndexBootstrapState({ agents }: BootstrapState): void {
   ensureBrimletHome()
-  writeJsonFileWithTrailingNewline(clientPaths().BRIMLET_MEMORY_INDEX_BOOTSTRAP_STATE_PATH, { version: 1, updatedAt: timestamp(), agents })
+  writeJsonFileWithTrailingNewline(clientPaths().BRIMLET_MEMORY_INDEX_BOOTSTRAP_STATE_PATH, {
+    version: 1,
+    updatedAt: timestamp(),
+    agents,
+  })
 }
 
 /** Reads a file piece by piece. What a piece ends with is searched again with the next: the marker may straddle the border. */
@@ -85,42 +108,67 @@ export function memoryIndexAgentLooksInitialized(agentId: string, state: Bootstr
   if (known?.initialized === true && known.fingerprint === fingerprint) return true
   if (!holdsBuiltIndex(agentId)) return false
   const { agents } = loadMemoryIndexBootstrapState()
-  saveMemoryIndexBootstrapState({ agents: { ...agents, [agentId]: { initialized: true, fingerprint, checkedAt: timestamp() } } })
+  saveMemoryIndexBootstrapState({
+    agents: { ...agents, [agentId]: { initialized: true, fingerprint, checkedAt: timestamp() } },
+  })
   return true
 }
 
-export const listConfiguredMemoryIndexAgentIds = () => normalizeMemoryIndexAgentIds(
-  [DEFAULT_MAIN_AGENT_ID, ...ensureRuntimeAgentsList(loadDiriDuzuRuntimeConfig()).agents.list.map((agent) => memberOf(agent, 'id'))],
-)
+export const listConfiguredMemoryIndexAgentIds = () =>
+  normalizeMemoryIndexAgentIds([
+    DEFAULT_MAIN_AGENT_ID,
+    ...ensureRuntimeAgentsList(loadDiriDuzuRuntimeConfig()).agents.list.map((agent) => memberOf(agent, 'id')),
+  ])
 
 export function resolveMissingMemoryIndexAgentIds(agentIds: string[] = []): string[] {
   const state = loadMemoryIndexBootstrapState()
-  return (agentIds.length > 0 ? agentIds : listConfiguredMemoryIndexAgentIds()).filter((id) => !memoryIndexAgentLooksInitialized(id, state))
+  return (agentIds.length > 0 ? agentIds : listConfiguredMemoryIndexAgentIds()).filter(
+    (id) => !memoryIndexAgentLooksInitialized(id, state),
+  )
 }
 
 function updateEntries(agentIds: string[], describe: (agentId: string) => AgentEntry): void {
   const { agents } = loadMemoryIndexBootstrapState()
-  const changed = agentIds.map((id) => [id, { ...agents[id], fingerprint: resolveMemoryIndexDbFingerprint(id), ...describe(id) }])
+  const changed = agentIds.map((id) => [
+    id,
+    { ...agents[id], fingerprint: resolveMemoryIndexDbFingerprint(id), ...describe(id) },
+  ])
   saveMemoryIndexBootstrapState({ agents: { ...agents, ...Object.fromEntries(changed) } })
 }
 
 export const markMemoryIndexBootstrapAttempt = (agentIds: string[], lastStatus: 'running' | 'failed', error = '') =>
-  updateEntries(agentIds, () => ({ initialized: false, lastStatus, lastAttemptAt: timestamp(), ...(error && { lastError: error.slice(0, 500) }) }))
+  updateEntries(agentIds, () => ({
+    initialized: false,
+    lastStatus,
+    lastAttemptAt: timestamp(),
+    ...(error && { lastError: error.slice(0, 500) }),
+  }))
 
-export const refreshMemoryIndexBootstrapSuccessState = (agentIds: string[]) => updateEntries(agentIds, (id) => {
-  const initialized = holdsBuiltIndex(id)
-  const now = timestamp()
-  return { initialized, checkedAt: now, ...(initialized ? { lastStatus: 'success', lastSuccessAt: now } : { lastStatus: 'missing-meta' }) }
-})
+export const refreshMemoryIndexBootstrapSuccessState = (agentIds: string[]) =>
+  updateEntries(agentIds, (id) => {
+    const initialized = holdsBuiltIndex(id)
+    const now = timestamp()
+    return {
+      initialized,
+      checkedAt: now,
+      ...(initialized ? { lastStatus: 'success', lastSuccessAt: now } : { lastStatus: 'missing-meta' }),
+    }
+  })
 
 // ── One run ────────────────────────────────────────────────────────────────
 
-export const runManagedMemoryIndexCommand = (extra: string[] = []) => runStrictManagedDiriDuzu(['memory', 'index', ...extra], {
-  label: 'DiriDuzu memory index', cwd: clientPaths().DIRIDUZU_HOME, timeoutMs: DIRIDUZU_MEMORY_INDEX_BOOTSTRAP_TIMEOUT_MS, streamLogs: false,
-})
+export const runManagedMemoryIndexCommand = (extra: string[] = []) =>
+  runStrictManagedDiriDuzu(['memory', 'index', ...extra], {
+    label: 'DiriDuzu memory index',
+    cwd: clientPaths().DIRIDUZU_HOME,
+    timeoutMs: DIRIDUZU_MEMORY_INDEX_BOOTSTRAP_TIMEOUT_MS,
+    streamLogs: false,
+  })
 
 export const isDiriDuzuAgentOptionUnsupportedError = (error: unknown) =>
-  /unknown option|unknown argument|unexpected argument|unrecognized option|unrecognized arguments/i.test(messageOf(error))
+  /unknown option|unknown argument|unexpected argument|unrecognized option|unrecognized arguments/i.test(
+    messageOf(error),
+  )
 
 async function indexAgents(agentIds: string[], reason: string): Promise<void> {
   for (const id of agentIds) {
@@ -138,7 +186,9 @@ async function indexAgents(agentIds: string[], reason: string): Promise<void> {
 export type BootstrapRun = { success: boolean; skipped: boolean; reason: string; agentIds: string[]; error?: string }
 
 /** Has the gateway build the indexes that are missing. */
-export async function runMemoryIndexBootstrapNow(options: { reason?: unknown; agentIds?: unknown; full?: boolean } = {}): Promise<BootstrapRun> {
+export async function runMemoryIndexBootstrapNow(
+  options: { reason?: unknown; agentIds?: unknown; full?: boolean } = {},
+): Promise<BootstrapRun> {
   const reason = textOf(options.reason) || DEFAULT_REASON
   const wanted = normalizeMemoryIndexAgentIds(options.agentIds)
   const agentIds = resolveMissingMemoryIndexAgentIds(wanted)
@@ -193,14 +243,18 @@ export function drainMemoryIndexBootstrapQueue(reason: string): Promise<void> {
 }
 
 /** Queues a run for later. The earliest due time wins; a later request only adds its agents. */
-export function scheduleMemoryIndexBootstrap(options: { reason?: unknown; agentIds?: unknown; delayMs?: unknown } = {}) {
+export function scheduleMemoryIndexBootstrap(
+  options: { reason?: unknown; agentIds?: unknown; delayMs?: unknown } = {},
+) {
   const reason = textOf(options.reason) || DEFAULT_REASON
   const agentIds = normalizeMemoryIndexAgentIds(options.agentIds)
   const allAgents = agentIds.length === 0
   if (allAgents) queue.allAgents = true
   for (const id of agentIds) queue.agentIds.add(id)
 
-  const usual = isWindows() ? WINDOWS_DIRIDUZU_MEMORY_INDEX_BOOTSTRAP_DELAY_MS : DIRIDUZU_MEMORY_INDEX_BOOTSTRAP_DELAY_MS
+  const usual = isWindows()
+    ? WINDOWS_DIRIDUZU_MEMORY_INDEX_BOOTSTRAP_DELAY_MS
+    : DIRIDUZU_MEMORY_INDEX_BOOTSTRAP_DELAY_MS
   const delayMs = Math.min(Math.max(0, Number(options.delayMs ?? usual) || 0), LONGEST_DELAY_MS)
   const dueAt = machine().steadyNow() + delayMs
   if (queue.timer && dueAt < queue.timer.dueAt) {
@@ -210,7 +264,9 @@ export function scheduleMemoryIndexBootstrap(options: { reason?: unknown; agentI
   if (!queue.timer && !queue.drain) {
     const handle = setTimeout(() => {
       queue.timer = undefined
-      drainMemoryIndexBootstrapQueue(reason).catch((error: unknown) => log(`queue crashed error=${messageOf(error)}`, 'stderr'))
+      drainMemoryIndexBootstrapQueue(reason).catch((error: unknown) =>
+        log(`queue crashed error=${messageOf(error)}`, 'stderr'),
+      )
     }, delayMs)
     handle.unref()
     queue.timer = { handle, dueAt }

@@ -1,12 +1,25 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { repairRuntimeConfig } from '../config/runtimeConfig.ts'
-import { firstTextOf, listOf, memberOf, textOf, textsOf, type JsonRecord, type RuntimeConfig } from '../config/values.ts'
+import {
+  firstTextOf,
+  listOf,
+  memberOf,
+  textOf,
+  textsOf,
+  type JsonRecord,
+  type RuntimeConfig,
+} from '../config/values.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { machine } from '../core/machine.ts'
 import { messageOf } from '../core/failures.ts'
-import { deleteEmptyObjectKey, isPlainObject, readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
+import {
+  deleteEmptyObjectKey,
+  isPlainObject,
+  readJsonFileSafe,
+  writeJsonFileWithTrailingNewline,
+} from '../core/stateFiles.ts'
 import { laterSteps } from '../core/laterSteps.ts'
 import { invalidateDetectEnvCache } from '../core/reportCache.ts'
 import { inspectQuelvarHomeMigrationStatus } from './legacyHomeMigration.ts'
@@ -42,17 +55,25 @@ export function cleanupLegacyDiriDuzuAgentsOnce() {
 
 export const CHANNEL_UPGRADE_RESET_IDS = ['feishu', 'diriduzu-weixin', 'weixin', 'wechat', 'lark']
 const PLUGIN_PLACES = [
-  '/extensions/feishu', '/extensions/diriduzu-weixin', '/plugins/feishu', '/plugins/diriduzu-weixin', '/plugins/@diriduzu/feishu',
+  '/extensions/feishu',
+  '/extensions/diriduzu-weixin',
+  '/plugins/feishu',
+  '/plugins/diriduzu-weixin',
+  '/plugins/@diriduzu/feishu',
   '/plugins/@tencent-weixin/diriduzu-weixin',
 ]
 
 /** The words count wherever they stand: earlier clients named channels and folders in many ways. */
-export const isUpgradeResetChannelId = (id: unknown): boolean => CHANNEL_UPGRADE_RESET_IDS.some((word) => textOf(id).toLowerCase().includes(word))
+export const isUpgradeResetChannelId = (id: unknown): boolean =>
+  CHANNEL_UPGRADE_RESET_IDS.some((word) => textOf(id).toLowerCase().includes(word))
 export const isUpgradeResetPluginArtifactName = isUpgradeResetChannelId
 
 export function isUpgradeResetPluginPath(place: unknown): boolean {
   const text = textOf(place).toLowerCase().replaceAll('\\', '/')
-  return isUpgradeResetPluginArtifactName(text.replace(/\/+$/, '').split('/').at(-1)) || PLUGIN_PLACES.some((part) => text.includes(part))
+  return (
+    isUpgradeResetPluginArtifactName(text.replace(/\/+$/, '').split('/').at(-1)) ||
+    PLUGIN_PLACES.some((part) => text.includes(part))
+  )
 }
 
 /** Deletes the members of a section that a test picks; tells whether there were any. */
@@ -63,10 +84,16 @@ function dropMembers(section: JsonRecord, isDropped: (key: string, value: unknow
 }
 
 const isResetInstall = (id: string, record: unknown) =>
-  isUpgradeResetChannelId(id) || isUpgradeResetPluginPath(firstTextOf(memberOf(record, 'installPath'), memberOf(record, 'path')))
+  isUpgradeResetChannelId(id) ||
+  isUpgradeResetPluginPath(firstTextOf(memberOf(record, 'installPath'), memberOf(record, 'path')))
 
 /** Keeps what a test does not pick of a list of texts. A list that loses nothing stays as it was written. */
-function dropTexts(section: JsonRecord, key: string, isDropped: (text: string) => boolean, original: unknown[]): boolean {
+function dropTexts(
+  section: JsonRecord,
+  key: string,
+  isDropped: (text: string) => boolean,
+  original: unknown[],
+): boolean {
   const kept = textsOf(section[key]).filter((text) => !isDropped(text))
   const changed = kept.length < original.length
   if (changed) section[key] = kept
@@ -89,7 +116,8 @@ export function dropResetChannels(config: RuntimeConfig): boolean {
     if (kept.length === 0) delete config.bindings
   }
   if (isPlainObject(plugins)) {
-    if (Array.isArray(plugins.allow)) changed = dropTexts(plugins, 'allow', isUpgradeResetChannelId, plugins.allow) || changed
+    if (Array.isArray(plugins.allow))
+      changed = dropTexts(plugins, 'allow', isUpgradeResetChannelId, plugins.allow) || changed
     if (isPlainObject(plugins.entries)) changed = dropMembers(plugins.entries, isUpgradeResetChannelId) || changed
     if (isPlainObject(plugins.installs)) changed = dropMembers(plugins.installs, isResetInstall) || changed
     if (isPlainObject(plugins.load) && Array.isArray(plugins.load.paths)) {
@@ -128,17 +156,28 @@ function removePlaces(places: string[]): RemovalReport {
 
 export function removeUpgradeResetEntriesInDirectory(folder: string): RemovalReport {
   try {
-    return removePlaces(fs.existsSync(folder) ? fs.readdirSync(folder).filter(isUpgradeResetPluginArtifactName).map((name) => path.join(folder, name)) : [])
+    return removePlaces(
+      fs.existsSync(folder)
+        ? fs
+            .readdirSync(folder)
+            .filter(isUpgradeResetPluginArtifactName)
+            .map((name) => path.join(folder, name))
+        : [],
+    )
   } catch (error) {
     return { removedPaths: [], errors: [`${folder}: ${messageOf(error)}`] }
   }
 }
 
-export const removeUpgradeResetCredentialFiles = () => removeUpgradeResetEntriesInDirectory(clientPaths().CREDENTIALS_DIR)
+export const removeUpgradeResetCredentialFiles = () =>
+  removeUpgradeResetEntriesInDirectory(clientPaths().CREDENTIALS_DIR)
 
-export const removeUpgradeResetNpmPackages = () => removePlaces(
-  [['@diriduzu', 'feishu'], ['@tencent-weixin', 'diriduzu-weixin'], ['diriduzu-weixin'], ['feishu']].map((parts) => path.join(clientPaths().DIRIDUZU_NPM_MODULES_DIR, ...parts)),
-)
+export const removeUpgradeResetNpmPackages = () =>
+  removePlaces(
+    [['@diriduzu', 'feishu'], ['@tencent-weixin', 'diriduzu-weixin'], ['diriduzu-weixin'], ['feishu']].map((parts) =>
+      path.join(clientPaths().DIRIDUZU_NPM_MODULES_DIR, ...parts),
+    ),
+  )
 
 export function cleanupDiriDuzuPluginInstallRegistryForChannelUpgrade(): RemovalReport {
   const { DIRIDUZU_PLUGIN_INSTALLS_PATH: file } = clientPaths()
@@ -146,8 +185,12 @@ export function cleanupDiriDuzuPluginInstallRegistryForChannelUpgrade(): Removal
   attempt(report, file, () => {
     const registry = readJsonFileSafe(file, null)
     if (!isPlainObject(registry)) return false
-    let changed = isPlainObject(registry.installRecords)
-      && dropMembers(registry.installRecords, (id, record) => isUpgradeResetChannelId(id) || isUpgradeResetPluginPath(memberOf(record, 'installPath')))
+    let changed =
+      isPlainObject(registry.installRecords) &&
+      dropMembers(
+        registry.installRecords,
+        (id, record) => isUpgradeResetChannelId(id) || isUpgradeResetPluginPath(memberOf(record, 'installPath')),
+      )
     if (Array.isArray(registry.plugins)) {
       const kept = registry.plugins.filter((plugin) => !isUpgradeResetChannelId(memberOf(plugin, 'pluginId')))
       changed ||= kept.length < registry.plugins.length
@@ -170,7 +213,10 @@ function cleanConfiguration(): RemovalReport {
 
 const stateFolders = () => {
   const { DIRIDUZU_HOME, LEGACY_FEISHU_AUTO_BIND_DIR } = clientPaths()
-  return [...['feishu', 'lark', 'weixin', 'wechat', 'diriduzu-weixin'].map((name) => path.join(DIRIDUZU_HOME, name)), LEGACY_FEISHU_AUTO_BIND_DIR]
+  return [
+    ...['feishu', 'lark', 'weixin', 'wechat', 'diriduzu-weixin'].map((name) => path.join(DIRIDUZU_HOME, name)),
+    LEGACY_FEISHU_AUTO_BIND_DIR,
+  ]
 }
 
 /**
@@ -181,7 +227,8 @@ export function cleanupDiriDuzuChannelStateForUpgradeOnce(options: { log?: boole
   const { BRIMLET_SETUP_STATE_PATH, DIRIDUZU_EXTENSIONS_DIR, DIRIDUZU_PLUGINS_DIR } = clientPaths()
   const answer = { success: true as const, version: DIRIDUZU_TARGET_VERSION, filePath: BRIMLET_SETUP_STATE_PATH }
   const marks = readMarks()
-  if (!marks || marks.diriDuzuChannelResetVersion === DIRIDUZU_TARGET_VERSION) return { ...answer, skipped: true, removedPaths: [], errors: [] }
+  if (!marks || marks.diriDuzuChannelResetVersion === DIRIDUZU_TARGET_VERSION)
+    return { ...answer, skipped: true, removedPaths: [], errors: [] }
   writeBrimletSetupState({ diriDuzuChannelResetVersion: DIRIDUZU_TARGET_VERSION }) // Where no mark can be left, nothing may be deleted either.
   const reports = [
     cleanConfiguration(),
@@ -197,12 +244,16 @@ export function cleanupDiriDuzuChannelStateForUpgradeOnce(options: { log?: boole
   const errors = reports.flatMap((report) => report.errors)
   writeBrimletSetupState({
     diriDuzuChannelResetAt: machine().now(),
-    diriDuzuChannelResetRemovedPaths: removedPaths.length, diriDuzuChannelResetErrors: errors,
+    diriDuzuChannelResetRemovedPaths: removedPaths.length,
+    diriDuzuChannelResetErrors: errors,
   })
   invalidateDetectEnvCache()
   if (options.log !== false) {
     const failures = errors.length > 0 ? `，跳过 ${errors.length} 项` : ''
-    logLine(`已按 DiriDuzu ${DIRIDUZU_TARGET_VERSION} 重置飞书/微信通道状态，后续需要重新绑定。清理项 ${removedPaths.length} 个${failures}。`, errors.length > 0 ? 'stderr' : 'stdout')
+    logLine(
+      `已按 DiriDuzu ${DIRIDUZU_TARGET_VERSION} 重置飞书/微信通道状态，后续需要重新绑定。清理项 ${removedPaths.length} 个${failures}。`,
+      errors.length > 0 ? 'stderr' : 'stdout',
+    )
   }
   return { ...answer, skipped: false, removedPaths, errors }
 }

@@ -6,7 +6,12 @@ import { shellIfAny } from '../core/shellAccess.ts'
 import { isPlainObject, readJsonFileSafe } from '../core/stateFiles.ts'
 import { resolveEmbeddedNodeCommandSync } from './scriptRuntimeScan.ts'
 import {
-  DIRIDUZU_TARGET_VERSION, diriDuzuVersionMatchesTarget, parseDiriDuzuVersion, parseNodeVersion, type DiriDuzuVersion, type NodeVersion,
+  DIRIDUZU_TARGET_VERSION,
+  diriDuzuVersionMatchesTarget,
+  parseDiriDuzuVersion,
+  parseNodeVersion,
+  type DiriDuzuVersion,
+  type NodeVersion,
 } from '../config/versions.ts'
 import { resolveDiriDuzuCliEntryFromPackageRoot } from './gatewayPackage.ts'
 
@@ -30,15 +35,21 @@ export type DiriDuzuRuntimeInfo = {
 }
 
 type ManifestEntry = {
-  platform: string; arch: string; version: string
-  directory: string; archive: string; extractor: string; sha256: string; sourceLabel: string
+  platform: string
+  arch: string
+  version: string
+  directory: string
+  archive: string
+  extractor: string
+  sha256: string
+  sourceLabel: string
 }
 
 /** The gateway that ships with the client: a tree to run in place, or an archive to install. `extractorPath` is 7-Zip's, if that ships too. */
 export type BundledRuntimeDescriptor = ManifestEntry & { extractorPath: string } & (
-  | { sourceType: 'directory'; sourceRoot: string }
-  | { sourceType: 'archive'; archivePath: string }
-)
+    | { sourceType: 'directory'; sourceRoot: string }
+    | { sourceType: 'archive'; archivePath: string }
+  )
 
 type LookupOptions = { allowAnyVersion?: boolean }
 
@@ -49,7 +60,10 @@ export function getEmbeddedNodeRuntimeInfoSync(): EmbeddedNodeRuntimeInfo | null
   return version && { command: resolveEmbeddedNodeCommandSync(), raw, version }
 }
 
-export function inspectDiriDuzuRuntimeRootSync(root: string, { allowAnyVersion = false }: LookupOptions = {}): DiriDuzuRuntimeInfo | null {
+export function inspectDiriDuzuRuntimeRootSync(
+  root: string,
+  { allowAnyVersion = false }: LookupOptions = {},
+): DiriDuzuRuntimeInfo | null {
   const runtimeRoot = root.trim()
   if (runtimeRoot === '') return null
   const nodeModulesPath = path.join(runtimeRoot, 'node_modules')
@@ -60,8 +74,12 @@ export function inspectDiriDuzuRuntimeRootSync(root: string, { allowAnyVersion =
   const version = parseDiriDuzuVersion(raw)
   if (!version || !(allowAnyVersion || diriDuzuVersionMatchesTarget(version))) return null
   const cliPath = resolveDiriDuzuCliEntryFromPackageRoot(packageRoot)
-  const hasSdk = DIRIDUZU_REQUIRED_PLUGIN_SDK_FILES.every((name) => fs.existsSync(path.join(packageRoot, 'dist', 'plugin-sdk', `${name}.js`)))
-  return cliPath !== '' && hasSdk ? { runtimeRoot, nodeModulesPath, packageRoot, packageJsonPath, cliPath, raw, version } : null
+  const hasSdk = DIRIDUZU_REQUIRED_PLUGIN_SDK_FILES.every((name) =>
+    fs.existsSync(path.join(packageRoot, 'dist', 'plugin-sdk', `${name}.js`)),
+  )
+  return cliPath !== '' && hasSdk
+    ? { runtimeRoot, nodeModulesPath, packageRoot, packageJsonPath, cliPath, raw, version }
+    : null
 }
 
 export const resolveManagedDiriDuzuRuntimeInfoSync = (options: LookupOptions = {}) =>
@@ -73,15 +91,27 @@ const resolveBundledDiriDuzuRuntimeManifestPath = () => resolveBundledResourcePa
 
 function loadBundledDiriDuzuRuntimeManifestSync(): { runtimes: unknown[] } | null {
   const manifest = readJsonFileSafe(resolveBundledDiriDuzuRuntimeManifestPath(), null)
-  return isPlainObject(manifest) && Array.isArray(manifest.runtimes) ? { ...manifest, runtimes: manifest.runtimes } : null
+  return isPlainObject(manifest) && Array.isArray(manifest.runtimes)
+    ? { ...manifest, runtimes: manifest.runtimes }
+    : null
 }
 
 function readManifestEntry(entry: unknown): ManifestEntry | null {
   if (!isPlainObject(entry)) return null
-  const text = (...names: string[]) => names.map((name) => entry[name]).map((value) => (typeof value === 'string' ? value.trim() : '')).find(Boolean) ?? ''
+  const text = (...names: string[]) =>
+    names
+      .map((name) => entry[name])
+      .map((value) => (typeof value === 'string' ? value.trim() : ''))
+      .find(Boolean) ?? ''
   return {
-    platform: text('platform'), arch: text('arch'), version: text('version'), directory: text('directory', 'runtimeDir'),
-    archive: text('archive'), extractor: text('extractor'), sha256: text('sha256'), sourceLabel: text('sourceLabel', 'source'),
+    platform: text('platform'),
+    arch: text('arch'),
+    version: text('version'),
+    directory: text('directory', 'runtimeDir'),
+    archive: text('archive'),
+    extractor: text('extractor'),
+    sha256: text('sha256'),
+    sourceLabel: text('sourceLabel', 'source'),
   }
 }
 
@@ -90,8 +120,12 @@ export function resolveBundledDiriDuzuRuntimeDescriptorSync(
   options: LookupOptions & { platform?: string; arch?: string } = {},
 ): BundledRuntimeDescriptor | null {
   const { platform = machine().platform, arch = machine().arch } = options
-  const entry = loadBundledDiriDuzuRuntimeManifestSync()?.runtimes.map(readManifestEntry)
-    .find((candidate) => candidate?.platform === platform && candidate.arch === arch && candidate.version === DIRIDUZU_TARGET_VERSION)
+  const entry = loadBundledDiriDuzuRuntimeManifestSync()
+    ?.runtimes.map(readManifestEntry)
+    .find(
+      (candidate) =>
+        candidate?.platform === platform && candidate.arch === arch && candidate.version === DIRIDUZU_TARGET_VERSION,
+    )
   if (!entry) return null
 
   const resources = path.dirname(resolveBundledDiriDuzuRuntimeManifestPath())
@@ -101,11 +135,15 @@ export function resolveBundledDiriDuzuRuntimeDescriptorSync(
   const extractorPath = extractor.length > 0 ? path.join(resources, ...extractor) : ''
   const trees = [
     { segments: segmentsOf(entry.directory), sourceLabel: 'bundled-runtime' },
-    { segments: archive.length > 1 ? [...archive.slice(0, -1), 'runtime'] : [], sourceLabel: 'bundled-runtime-extracted' },
+    {
+      segments: archive.length > 1 ? [...archive.slice(0, -1), 'runtime'] : [],
+      sourceLabel: 'bundled-runtime-extracted',
+    },
   ]
   for (const { segments, sourceLabel } of trees) {
     const sourceRoot = path.join(resources, ...segments)
-    if (segments.length > 0 && inspectDiriDuzuRuntimeRootSync(sourceRoot, options)) return { ...entry, extractorPath, sourceType: 'directory', sourceLabel, sourceRoot }
+    if (segments.length > 0 && inspectDiriDuzuRuntimeRootSync(sourceRoot, options))
+      return { ...entry, extractorPath, sourceType: 'directory', sourceLabel, sourceRoot }
   }
   const archivePath = path.join(resources, ...archive)
   if (archive.length === 0 || !fs.existsSync(archivePath)) return null
@@ -113,7 +151,9 @@ export function resolveBundledDiriDuzuRuntimeDescriptorSync(
 }
 
 /** An archive is no usable runtime by itself; only an unpacked tree is. */
-function resolveBundledDiriDuzuRuntimeInfoSync(options: LookupOptions & { platform?: string; arch?: string } = {}): DiriDuzuRuntimeInfo | null {
+function resolveBundledDiriDuzuRuntimeInfoSync(
+  options: LookupOptions & { platform?: string; arch?: string } = {},
+): DiriDuzuRuntimeInfo | null {
   const descriptor = resolveBundledDiriDuzuRuntimeDescriptorSync(options)
   if (descriptor?.sourceType !== 'directory') return null
   const info = inspectDiriDuzuRuntimeRootSync(descriptor.sourceRoot, options)
@@ -123,7 +163,9 @@ function resolveBundledDiriDuzuRuntimeInfoSync(options: LookupOptions & { platfo
 // ── The runtime in use ─────────────────────────────────────────────────────
 
 /** The managed copy, else the packaged tree. Without options only the target version counts. */
-export function resolveEffectiveDiriDuzuRuntimeInfoSync(options: LookupOptions & { platform?: string; arch?: string } = {}): DiriDuzuRuntimeInfo | null {
+export function resolveEffectiveDiriDuzuRuntimeInfoSync(
+  options: LookupOptions & { platform?: string; arch?: string } = {},
+): DiriDuzuRuntimeInfo | null {
   const managed = resolveManagedDiriDuzuRuntimeInfoSync(options)
   return managed ? { ...managed, runtimeSource: 'managed' } : resolveBundledDiriDuzuRuntimeInfoSync(options)
 }
@@ -131,5 +173,7 @@ export function resolveEffectiveDiriDuzuRuntimeInfoSync(options: LookupOptions &
 export function describeEffectiveDiriDuzuRuntimeSource(info: DiriDuzuRuntimeInfo | null): string {
   if (info?.runtimeSource === 'managed') return '托管 DiriDuzu runtime'
   if (info?.runtimeSource !== 'bundled') return 'DiriDuzu runtime'
-  return info.descriptor?.sourceLabel === 'bundled-runtime-extracted' ? '安装目录已解压 DiriDuzu runtime' : '包内 DiriDuzu runtime'
+  return info.descriptor?.sourceLabel === 'bundled-runtime-extracted'
+    ? '安装目录已解压 DiriDuzu runtime'
+    : '包内 DiriDuzu runtime'
 }

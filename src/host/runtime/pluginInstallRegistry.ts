@@ -14,7 +14,8 @@ export const DIRIDUZU_BUNDLED_MESSAGING_PLUGINS = [
 /** Marks the install records that the client wrote itself. */
 export const PLUGIN_SEED_MANAGER = 'quelvar-plugin-seed'
 
-export const resolveManagedNpmPackageDir = (packageName: string) => path.join(clientPaths().DIRIDUZU_NPM_MODULES_DIR, ...packageName.split('/'))
+export const resolveManagedNpmPackageDir = (packageName: string) =>
+  path.join(clientPaths().DIRIDUZU_NPM_MODULES_DIR, ...packageName.split('/'))
 
 /** The gateway's own list of installed plugins; a file that cannot be read counts as empty. */
 function readDiriDuzuPluginInstallRegistry(): JsonRecord {
@@ -27,27 +28,35 @@ function getDiriDuzuPluginInstallRecord(pluginId: string): JsonRecord | null {
   return isPlainObject(record) ? record : null
 }
 
-export const getDiriDuzuPluginInstallPath = (pluginId: string) => textOf(getDiriDuzuPluginInstallRecord(pluginId)?.installPath)
+export const getDiriDuzuPluginInstallPath = (pluginId: string) =>
+  textOf(getDiriDuzuPluginInstallRecord(pluginId)?.installPath)
 
 /** Whether the client itself made this record; what the user installed is not the client's to remove. */
 export function isManagedBundledMessagingPluginInstallRecord(pluginId: string, record: unknown): boolean {
   const plugin = DIRIDUZU_BUNDLED_MESSAGING_PLUGINS.find(({ id }) => id === pluginId)
   if (!plugin || !isPlainObject(record)) return false
   const installPath = firstTextOf(record.installPath, record.path)
-  return record.managedBy === PLUGIN_SEED_MANAGER
-    || (installPath === ''
-      ? firstTextOf(record.spec, record.resolvedSpec) === plugin.spec && firstTextOf(record.resolvedName, record.packageName) === plugin.packageName
+  return (
+    record.managedBy === PLUGIN_SEED_MANAGER ||
+    (installPath === ''
+      ? firstTextOf(record.spec, record.resolvedSpec) === plugin.spec &&
+        firstTextOf(record.resolvedName, record.packageName) === plugin.packageName
       : pathsReferToSameLocation(installPath, resolveManagedNpmPackageDir(plugin.packageName)))
+  )
 }
 
 const holdsKeys = (section: unknown) => isPlainObject(section) && Object.keys(section).length > 0
 
 const shouldDeleteLegacyPluginInstallRegistry = (registry: unknown): boolean =>
-  !['installRecords', 'records'].some((key) => holdsKeys(memberOf(registry, key)))
-  && !['plugins', 'diagnostics'].some((key) => listOf(memberOf(registry, key)).length > 0)
+  !['installRecords', 'records'].some((key) => holdsKeys(memberOf(registry, key))) &&
+  !['plugins', 'diagnostics'].some((key) => listOf(memberOf(registry, key)).length > 0)
 
 /** Takes the client's own records out of the gateway's list, and the list away when nothing else stands in it. */
-export function cleanupBundledMessagingLegacyPluginInstallRegistry(): { changed: boolean; removedCount: number; deleted: boolean } {
+export function cleanupBundledMessagingLegacyPluginInstallRegistry(): {
+  changed: boolean
+  removedCount: number
+  deleted: boolean
+} {
   const { DIRIDUZU_PLUGIN_INSTALLS_PATH } = clientPaths()
   const registry = readDiriDuzuPluginInstallRegistry()
   let removedCount = 0

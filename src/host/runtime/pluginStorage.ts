@@ -1,6 +1,12 @@
 import fs from 'node:fs'
 import os from 'node:os'
-import { clientPaths, ensureDirSync, ensureDiriDuzuHome, hasDirectoryWriteAccess, isPermissionDeniedError } from '../core/clientHome.ts'
+import {
+  clientPaths,
+  ensureDirSync,
+  ensureDiriDuzuHome,
+  hasDirectoryWriteAccess,
+  isPermissionDeniedError,
+} from '../core/clientHome.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { isWindows } from '../core/machine.ts'
 import { isRealPathInside, isSafeChildPath } from '../core/paths.ts'
@@ -18,7 +24,10 @@ const ownerOfThisProcess = () => {
 const isUsableFolder = (folder: string) => fs.existsSync(folder) && hasDirectoryWriteAccess(folder)
 
 /** Makes a folder of the client home writable again, which a command run as root may have taken over. */
-export async function ensureDiriDuzuManagedDirectoryWritable(folder: string, label = 'DiriDuzu 插件目录'): Promise<WritableRepair> {
+export async function ensureDiriDuzuManagedDirectoryWritable(
+  folder: string,
+  label = 'DiriDuzu 插件目录',
+): Promise<WritableRepair> {
   ensureDiriDuzuHome()
   const { DIRIDUZU_HOME } = clientPaths()
   if (!isSafeChildPath(DIRIDUZU_HOME, folder)) throw new Error(`${label}路径异常：${folder}`)

@@ -11,12 +11,18 @@ export type Probe = { command: string; args: string[]; timeoutMs: number; env?: 
 export type Probing<T> = Generator<Probe, T, string>
 
 const optionsOf = ({ timeoutMs, env, verbatim }: Probe) => ({
-  env: env ?? machine().env, timeout: timeoutMs, windowsHide: true, windowsVerbatimArguments: verbatim ?? false,
+  env: env ?? machine().env,
+  timeout: timeoutMs,
+  windowsHide: true,
+  windowsVerbatimArguments: verbatim ?? false,
 })
 
 function runProbeNow(probe: Probe): string {
   try {
-    const { status, stdout } = machine().spawnSync(probe.command, probe.args, { ...optionsOf(probe), stdio: ['ignore', 'pipe', 'ignore'] })
+    const { status, stdout } = machine().spawnSync(probe.command, probe.args, {
+      ...optionsOf(probe),
+      stdio: ['ignore', 'pipe', 'ignore'],
+    })
     return status === 0 ? decodeChildProcessBuffer(stdout).trim() : ''
   } catch {
     return ''
@@ -28,14 +34,20 @@ const LAST_OUTPUT_MS = 500
 function runProbe(probe: Probe): Promise<string> {
   return new Promise((resolve) => {
     try {
-      const child = machine().spawn(probe.command, probe.args, { ...optionsOf(probe), stdio: ['ignore', 'pipe', 'ignore'] })
+      const child = machine().spawn(probe.command, probe.args, {
+        ...optionsOf(probe),
+        stdio: ['ignore', 'pipe', 'ignore'],
+      })
       const chunks: Buffer[] = []
       child.stdout.on('data', (chunk: Buffer) => chunks.push(chunk))
       child.on('error', () => resolve(''))
-      const answer = (code: number | null) => resolve(code === 0 ? decodeChildProcessBuffer(Buffer.concat(chunks)).trim() : '')
+      const answer = (code: number | null) =>
+        resolve(code === 0 ? decodeChildProcessBuffer(Buffer.concat(chunks)).trim() : '')
       child.on('close', answer)
       // What a shell's profile starts can hold the pipe open for as long as it lives.
-      child.on('exit', (code) => { setTimeout(answer, code === 0 ? LAST_OUTPUT_MS : 0, code) })
+      child.on('exit', (code) => {
+        setTimeout(answer, code === 0 ? LAST_OUTPUT_MS : 0, code)
+      })
     } catch {
       resolve('')
     }

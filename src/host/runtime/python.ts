@@ -10,8 +10,9 @@ const isInvitation = (command: string): boolean =>
   isMac() && ask('which', command).stdout.trim() === `/usr/bin/${command}` && ask('xcode-select', '-p').status !== 0
 
 /** The command that runs Python on this machine; empty when there is none. */
-export const resolvePythonCommand = (): string => (isWindows() ? ['python', 'py'] : ['python3', 'python']).find((command) => {
-  if (isInvitation(command)) return false
-  const { status, error } = ask(command, '--version')
-  return status === 0 && !error
-}) ?? ''
+export const resolvePythonCommand = (): string =>
+  (isWindows() ? ['python', 'py'] : ['python3', 'python']).find((command) => {
+    if (isInvitation(command)) return false
+    const { status, error } = ask(command, '--version')
+    return status === 0 && !error
+  }) ?? ''

@@ -9,7 +9,9 @@ const GATEWAY = 'node_modules'
 
 async function listFiles(): Promise<Record<string, number>> {
   const root = path.join(clientPaths().BRIMLET_NODE_RUNTIME_HOME, GATEWAY)
-  const entries = (await fs.promises.readdir(root, { recursive: true, withFileTypes: true })).filter((entry) => entry.isFile())
+  const entries = (await fs.promises.readdir(root, { recursive: true, withFileTypes: true })).filter((entry) =>
+    entry.isFile(),
+  )
   const files: Record<string, number> = {}
   for (const entry of entries) {
     const file = path.join(entry.parentPath, entry.name)

@@ -14,8 +14,13 @@ import { invalidateDetectEnvCache } from '../core/reportCache.ts'
 import { invalidatePathCache } from './environment.ts'
 import { clearDiriDuzuRuntimePatchCache, ensureDiriDuzuRuntimePatchesSync } from './gatewayEdits.ts'
 import {
-  describeEffectiveDiriDuzuRuntimeSource, inspectDiriDuzuRuntimeRootSync, resolveBundledDiriDuzuRuntimeDescriptorSync,
-  resolveEffectiveDiriDuzuRuntimeInfoSync, resolveManagedDiriDuzuRuntimeInfoSync, type BundledRuntimeDescriptor, type DiriDuzuRuntimeInfo,
+  describeEffectiveDiriDuzuRuntimeSource,
+  inspectDiriDuzuRuntimeRootSync,
+  resolveBundledDiriDuzuRuntimeDescriptorSync,
+  resolveEffectiveDiriDuzuRuntimeInfoSync,
+  resolveManagedDiriDuzuRuntimeInfoSync,
+  type BundledRuntimeDescriptor,
+  type DiriDuzuRuntimeInfo,
 } from './packagedRuntime.ts'
 import { DIRIDUZU_TARGET_VERSION } from '../config/versions.ts'
 import { isRuntimeWhole } from './runtimeFiles.ts'
@@ -30,7 +35,8 @@ export type RuntimeInstallResult =
 export async function extract7zArchive(archive: string, destinationDir: string, extractorPath = ''): Promise<void> {
   const archivePath = archive.trim()
   const destination = destinationDir.trim()
-  if (archivePath === '' || !fs.existsSync(archivePath)) throw new Error(`missing 7z archive: ${archivePath || '<empty>'}`)
+  if (archivePath === '' || !fs.existsSync(archivePath))
+    throw new Error(`missing 7z archive: ${archivePath || '<empty>'}`)
   if (destination === '') throw new Error('missing 7z extraction destination')
   ensureDirSync(destination)
   const programs = [
@@ -43,7 +49,10 @@ export async function extract7zArchive(archive: string, destinationDir: string, 
     if (failure === '') return
   }
   const isDiskFull = /no space left|not enough space|errno=28\b/i.test(failure)
-  throw Object.assign(new Error(`failed to extract 7z archive: ${failure}`), isDiskFull ? { code: 'ENOSPC', syscall: 'write' } : {})
+  throw Object.assign(
+    new Error(`failed to extract 7z archive: ${failure}`),
+    isDiskFull ? { code: 'ENOSPC', syscall: 'write' } : {},
+  )
 }
 
 /** The packaged runtime may be larger than what other archives are allowed to be. */
@@ -51,7 +60,11 @@ const RUNTIME_ZIP_LIMITS = { maxBytes: 2 ** 33, maxEntries: 1_000_000 }
 
 async function unpackRuntime(descriptor: BundledRuntimeDescriptor, folder: string): Promise<void> {
   if (descriptor.sourceType === 'directory') {
-    await fs.promises.cp(descriptor.sourceRoot, folder, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true })
+    await fs.promises.cp(descriptor.sourceRoot, folder, {
+      recursive: true,
+      preserveTimestamps: true,
+      verbatimSymlinks: true,
+    })
   } else if (path.extname(descriptor.archivePath).toLowerCase() === '.7z') {
     await extract7zArchive(descriptor.archivePath, folder, descriptor.extractorPath)
   } else {
@@ -77,7 +90,8 @@ export async function removeAbandonedStaging(): Promise<void> {
 }
 
 /** A folder that cannot be removed now is removed by the next install. */
-const removeTree = (folder: string) => fs.promises.rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => {})
+const removeTree = (folder: string) =>
+  fs.promises.rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => {})
 
 function removeEmptyFolder(folder: string): boolean {
   try {
@@ -106,7 +120,10 @@ async function replaceManagedRoot(newRoot: string, asideRoot: string): Promise<D
   return info
 }
 
-export function writeManagedDiriDuzuRuntimeState(info: Partial<DiriDuzuRuntimeInfo>, extra: Record<string, unknown> = {}): Record<string, unknown> | null {
+export function writeManagedDiriDuzuRuntimeState(
+  info: Partial<DiriDuzuRuntimeInfo>,
+  extra: Record<string, unknown> = {},
+): Record<string, unknown> | null {
   if (!info.runtimeRoot) return null
   const record = {
     packageName: 'diriduzu',
@@ -117,13 +134,16 @@ export function writeManagedDiriDuzuRuntimeState(info: Partial<DiriDuzuRuntimeIn
     ...extra,
   }
   ensureDirSync(info.runtimeRoot)
-  writeJsonFileWithTrailingNewline(path.join(info.runtimeRoot, path.basename(clientPaths().BRIMLET_NODE_RUNTIME_STATE_PATH)), record)
+  writeJsonFileWithTrailingNewline(
+    path.join(info.runtimeRoot, path.basename(clientPaths().BRIMLET_NODE_RUNTIME_STATE_PATH)),
+    record,
+  )
   return record
 }
 
 async function installRuntime(): Promise<RuntimeInstallResult> {
   const managed = resolveManagedDiriDuzuRuntimeInfoSync()
-  const isWhole = !isKnownDamaged && await isRuntimeWhole() !== false
+  const isWhole = !isKnownDamaged && (await isRuntimeWhole()) !== false
   isKnownDamaged = false
   if (managed && isWhole) {
     ensureDiriDuzuRuntimePatchesSync(managed)
@@ -139,7 +159,8 @@ async function installRuntime(): Promise<RuntimeInstallResult> {
     staging = await fs.promises.mkdtemp(path.join(clientPaths().BRIMLET_HOME, `${STAGING_PREFIX}${process.pid}-`))
     const newRoot = path.join(staging, 'new')
     await unpackRuntime(descriptor, newRoot)
-    if (!inspectDiriDuzuRuntimeRootSync(newRoot)) throw new Error('bundled runtime content is incomplete or version mismatched')
+    if (!inspectDiriDuzuRuntimeRootSync(newRoot))
+      throw new Error('bundled runtime content is incomplete or version mismatched')
     const info = await replaceManagedRoot(newRoot, path.join(staging, 'old'))
     clearDiriDuzuRuntimePatchCache()
     ensureDiriDuzuRuntimePatchesSync(info)
@@ -174,7 +195,12 @@ let wasReplacedOnSuspicion = false
  */
 export async function replaceDamagedRuntime(): Promise<boolean> {
   const isWhole = await isRuntimeWhole()
-  if (isWhole === true || (isWhole === undefined && wasReplacedOnSuspicion) || !resolveBundledDiriDuzuRuntimeDescriptorSync()) return false
+  if (
+    isWhole === true ||
+    (isWhole === undefined && wasReplacedOnSuspicion) ||
+    !resolveBundledDiriDuzuRuntimeDescriptorSync()
+  )
+    return false
   logLine('后台服务的文件已损坏，正在重新安装...')
   isKnownDamaged = wasReplacedOnSuspicion = true
   const result = await ensureBundledDiriDuzuRuntimeInstalled()
@@ -187,7 +213,7 @@ export async function replaceDamagedRuntime(): Promise<boolean> {
 async function answerInstallRequest(): Promise<InstallAnswer> {
   await removeAbandonedStaging()
   const effective = resolveEffectiveDiriDuzuRuntimeInfoSync()
-  if (effective && await isRuntimeWhole() !== false) {
+  if (effective && (await isRuntimeWhole()) !== false) {
     const version = effective.raw || DIRIDUZU_TARGET_VERSION
     logLine(`${describeEffectiveDiriDuzuRuntimeSource(effective)} 已就绪：${version}`)
     const method = effective.runtimeSource === 'managed' ? 'managed-runtime-existing' : 'bundled-runtime-direct'
@@ -197,12 +223,20 @@ async function answerInstallRequest(): Promise<InstallAnswer> {
   if (result.success) {
     const { alreadyInstalled, info } = result
     const version = info.raw || DIRIDUZU_TARGET_VERSION
-    logLine(alreadyInstalled ? `检测到托管 DiriDuzu runtime 已就绪：${version}` : `已部署内置 DiriDuzu runtime：${version}`)
-    return { success: true, method: alreadyInstalled ? 'managed-runtime-existing' : 'managed-runtime-bundled', version, alreadyInstalled }
+    logLine(
+      alreadyInstalled ? `检测到托管 DiriDuzu runtime 已就绪：${version}` : `已部署内置 DiriDuzu runtime：${version}`,
+    )
+    return {
+      success: true,
+      method: alreadyInstalled ? 'managed-runtime-existing' : 'managed-runtime-bundled',
+      version,
+      alreadyInstalled,
+    }
   }
-  const error = result.error === 'missing_bundled_runtime'
-    ? `当前包内未找到 ${DIRIDUZU_TARGET_VERSION} 的可部署 DiriDuzu runtime`
-    : `内置 DiriDuzu runtime 部署失败：${result.error || 'unknown_error'}`
+  const error =
+    result.error === 'missing_bundled_runtime'
+      ? `当前包内未找到 ${DIRIDUZU_TARGET_VERSION} 的可部署 DiriDuzu runtime`
+      : `内置 DiriDuzu runtime 部署失败：${result.error || 'unknown_error'}`
   logLine(error, 'stderr')
   return { success: false, error, code: result.error || 'bundled_runtime_unavailable' }
 }

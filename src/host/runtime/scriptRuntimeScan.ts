@@ -4,7 +4,12 @@ import { isMac, isWindows, machine } from '../core/machine.ts'
 import { shellIfAny } from '../core/shellAccess.ts'
 import { splitPathList } from '../core/paths.ts'
 import { answerNow, type Probing } from './probes.ts'
-import { compareParsedNodeVersions, nodeVersionMeetsRequirement, parseNodeVersion, type NodeVersion } from '../config/versions.ts'
+import {
+  compareParsedNodeVersions,
+  nodeVersionMeetsRequirement,
+  parseNodeVersion,
+  type NodeVersion,
+} from '../config/versions.ts'
 import { expandWindowsEnvVars, getWindowsPathEnvKey, getWindowsSystemExecutablePath } from './windowsSystem.ts'
 
 /** A folder that holds `node.exe`, with the version that it answered. */
@@ -31,21 +36,29 @@ export function resolveEmbeddedNodeCommandSync(): string {
   const folder = path.dirname(own)
   if (!isMac() || path.basename(folder) !== 'MacOS') return own
   const name = path.basename(own)
-  return [`${name} Helper (Plugin)`, `${name} Helper`]
-    .map((helper) => path.join(path.dirname(folder), 'Frameworks', `${helper}.app`, 'Contents', 'MacOS', helper))
-    .find((helper) => fs.existsSync(helper)) ?? own
+  return (
+    [`${name} Helper (Plugin)`, `${name} Helper`]
+      .map((helper) => path.join(path.dirname(folder), 'Frameworks', `${helper}.app`, 'Contents', 'MacOS', helper))
+      .find((helper) => fs.existsSync(helper)) ?? own
+  )
 }
 
 export const nvmHome = () => variable('NVM_DIR', path.join(machine().homeDir, '.nvm'))
 
 /** Loading nvm fails in some profiles although it works, hence the second question. */
-const ASK_NVM = '{ [ -s "$NVM_DIR/nvm.sh" ] && . "$NVM_DIR/nvm.sh" && nvm which default || nvm which current; } 2>/dev/null'
+const ASK_NVM =
+  '{ [ -s "$NVM_DIR/nvm.sh" ] && . "$NVM_DIR/nvm.sh" && nvm which default || nvm which current; } 2>/dev/null'
 
 export function* findNvmNodeBinPath(): Probing<string> {
   const home = nvmHome()
   if (!fs.existsSync(path.join(home, 'nvm.sh'))) return ''
   const searched = ['/opt/homebrew/bin', '/usr/local/bin', machine().env.PATH ?? ''].join(':')
-  const node = yield { command: 'sh', args: ['-c', ASK_NVM], timeoutMs: 5000, env: { ...machine().env, NVM_DIR: home, PATH: searched } }
+  const node = yield {
+    command: 'sh',
+    args: ['-c', ASK_NVM],
+    timeoutMs: 5000,
+    env: { ...machine().env, NVM_DIR: home, PATH: searched },
+  }
   return node !== '' && fs.existsSync(node) ? path.dirname(node) : ''
 }
 
@@ -70,20 +83,30 @@ export function readWindowsNvmSettingsSync(): WindowsNvmSettings {
   return settings
 }
 
-const PERSISTENT_PATH_KEYS = ['HKCU\\Environment', 'HKLM\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment']
+const PERSISTENT_PATH_KEYS = [
+  'HKCU\\Environment',
+  'HKLM\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment',
+]
 
 /** The folders that the registry tool's answer to a query of "Path" names. */
 export function parsePersistentPathAnswer(answer: string): string[] {
   const line = answer.split(/\r?\n/).find((text) => text.includes(' Path ') || text.trim().startsWith('Path')) ?? ''
   const value = /\bREG_\w+\s+(.*)$/.exec(line)?.[1] ?? ''
-  return value.split(';').map((piece) => expandWindowsEnvVars(piece).trim()).filter((piece) => piece !== '')
+  return value
+    .split(';')
+    .map((piece) => expandWindowsEnvVars(piece).trim())
+    .filter((piece) => piece !== '')
 }
 
 export function* findWindowsPersistentPathEntries(): Probing<string[]> {
   if (!isWindows()) return []
   const entries = new Set<string>()
   for (const key of PERSISTENT_PATH_KEYS) {
-    const answer = yield { command: getWindowsSystemExecutablePath('reg.exe'), args: ['query', key, '/v', 'Path'], timeoutMs: 3000 }
+    const answer = yield {
+      command: getWindowsSystemExecutablePath('reg.exe'),
+      args: ['query', key, '/v', 'Path'],
+      timeoutMs: 3000,
+    }
     for (const entry of parsePersistentPathAnswer(answer)) entries.add(entry)
   }
   return [...entries]
@@ -114,14 +137,18 @@ function listWindowsNodeFolders(persistentPath: string[]): string[] {
   ]
   let kept: string[] = []
   try {
-    kept = fs.readdirSync(nvmRoot).filter((name) => /^v?\d+\.\d+\.\d+$/.test(name)).map((name) => path.join(nvmRoot, name))
+    kept = fs
+      .readdirSync(nvmRoot)
+      .filter((name) => /^v?\d+\.\d+\.\d+$/.test(name))
+      .map((name) => path.join(nvmRoot, name))
   } catch {
     // No nvm on this machine.
   }
   const folders = new Map<string, string>()
   for (const folder of [...inUse, ...kept]) {
     const real = folder.trim() === '' ? '' : realPathOf(folder)
-    if (real !== '' && !folders.has(real.toLowerCase()) && fs.existsSync(path.join(real, 'node.exe'))) folders.set(real.toLowerCase(), real)
+    if (real !== '' && !folders.has(real.toLowerCase()) && fs.existsSync(path.join(real, 'node.exe')))
+      folders.set(real.toLowerCase(), real)
   }
   return [...folders.values()]
 }
@@ -135,9 +162,11 @@ export function* findPreferredWindowsNodeBinInfo(persistentPath?: string[]): Pro
     const info = yield* findWindowsNodeVersionInfo(folder)
     if (!info) continue
     if (compareParsedNodeVersions(info.version, newest?.version) > 0) newest = info
-    if (nodeVersionMeetsRequirement(info.version) && compareParsedNodeVersions(info.version, newestFit?.version) > 0) newestFit = info
+    if (nodeVersionMeetsRequirement(info.version) && compareParsedNodeVersions(info.version, newestFit?.version) > 0)
+      newestFit = info
   }
   return newestFit ?? newest
 }
 
-export const scanPreferredWindowsNodeBinInfoSync = (): WindowsNodeBinInfo | null => answerNow(findPreferredWindowsNodeBinInfo())
+export const scanPreferredWindowsNodeBinInfoSync = (): WindowsNodeBinInfo | null =>
+  answerNow(findPreferredWindowsNodeBinInfo())

@@ -4,7 +4,12 @@ import { clientPaths, ensureBrimletHome } from '../core/clientHome.ts'
 import { patientlySync } from '../core/heldFiles.ts'
 import { parseOuterJson } from '../core/looseJson.ts'
 import { machine } from '../core/machine.ts'
-import { isPlainObject, readJsonFileSafe, readJsonForUpdate, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
+import {
+  isPlainObject,
+  readJsonFileSafe,
+  readJsonForUpdate,
+  writeJsonFileWithTrailingNewline,
+} from '../core/stateFiles.ts'
 
 type RewriteCounts = { updatedFiles: number; replacements: number; errors: number }
 
@@ -48,14 +53,20 @@ export function readCleanupMarks(): BrimletSetupState | undefined {
     return (error as NodeJS.ErrnoException).code === 'ENOENT' ? {} : undefined
   }
   const state = parseOuterJson(text)
-  return isPlainObject(state) ? state : writeBrimletSetupState({ legacyAgentCleanupDone: true, diriDuzuChannelResetVersion: DIRIDUZU_TARGET_VERSION })
+  return isPlainObject(state)
+    ? state
+    : writeBrimletSetupState({ legacyAgentCleanupDone: true, diriDuzuChannelResetVersion: DIRIDUZU_TARGET_VERSION })
 }
 
 /** Lays the given marks over the stored ones and answers the whole record. */
 export function writeBrimletSetupState(marks: BrimletSetupState): BrimletSetupState {
   ensureBrimletHome()
   const { BRIMLET_SETUP_STATE_PATH } = clientPaths()
-  const state = { ...readJsonForUpdate(BRIMLET_SETUP_STATE_PATH), ...(isPlainObject(marks) ? marks : {}), updatedAt: machine().now() }
+  const state = {
+    ...readJsonForUpdate(BRIMLET_SETUP_STATE_PATH),
+    ...(isPlainObject(marks) ? marks : {}),
+    updatedAt: machine().now(),
+  }
   writeJsonFileWithTrailingNewline(BRIMLET_SETUP_STATE_PATH, state)
   return state
 }

@@ -6,13 +6,20 @@ import { decodeChildProcessBuffer } from './outputText.ts'
 /** Answers the failure's text; empty when 7-Zip ended well. One that was killed did not. */
 export function run7Zip(program: string, args: string[], cwd: string): Promise<string> {
   return new Promise((resolve) => {
-    const child = machine().spawn(program, args, { cwd, env: machine().env, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true })
+    const child = machine().spawn(program, args, {
+      cwd,
+      env: machine().env,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      windowsHide: true,
+    })
     const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] }
     const textOf = (chunks: Buffer[]) => decodeChildProcessBuffer(Buffer.concat(chunks)).trim()
     child.stdout.on('data', (chunk: Buffer) => output.stdout.push(chunk))
     child.stderr.on('data', (chunk: Buffer) => output.stderr.push(chunk))
     child.on('error', (error) => resolve(error.message))
-    child.on('close', (code, signal) => resolve(code === 0 ? '' : textOf(output.stderr) || textOf(output.stdout) || `exit ${code ?? signal}`))
+    child.on('close', (code, signal) =>
+      resolve(code === 0 ? '' : textOf(output.stderr) || textOf(output.stdout) || `exit ${code ?? signal}`),
+    )
   })
 }
 
@@ -27,6 +34,8 @@ export async function zipWith7Zip(program: string, folder: string, file: string)
   const packed = [...PACKED_FORMATS].flatMap((ending) => [`*${ending}`, `*${ending.toUpperCase()}`])
   await fs.promises.rm(file, { force: true })
   // "m" means files only: without it a folder called "pictures.zip" would stay out with all that it holds.
-  return await run7Zip(program, [...add, '-irm!*', ...packed.map((names) => `-xrm!${names}`)], folder)
-    || run7Zip(program, [...add, '-mx0', ...packed.map((names) => `-irm!${names}`)], folder)
+  return (
+    (await run7Zip(program, [...add, '-irm!*', ...packed.map((names) => `-xrm!${names}`)], folder)) ||
+    run7Zip(program, [...add, '-mx0', ...packed.map((names) => `-irm!${names}`)], folder)
+  )
 }

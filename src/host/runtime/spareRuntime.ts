@@ -25,9 +25,17 @@ function startSpare(): void {
   const plan = prepareCommandSpawn('diriduzu')
   const child = startPlanned({ ...plan, args: [SCRIPT] }, { cwd: machine().homeDir, stdio: ['pipe', 'pipe', 'pipe'] })
   // It ends at the end of its input, with the host too.
-  const prepared: Spare = { child, command: plan.command, idle: setTimeout(() => { takeSpare()?.stdin?.end() }, IDLE_MS).unref() }
+  const prepared: Spare = {
+    child,
+    command: plan.command,
+    idle: setTimeout(() => {
+      takeSpare()?.stdin?.end()
+    }, IDLE_MS).unref(),
+  }
   spare = prepared
-  const forget = () => { if (spare === prepared) spare = undefined }
+  const forget = () => {
+    if (spare === prepared) spare = undefined
+  }
   child.on('error', forget)
   child.on('exit', forget)
   child.stdin?.on('error', forget)

@@ -21,12 +21,16 @@ let latestClientStaticConfigSnapshot: StaticConfigSnapshot | undefined
 
 /** The text of a time limit that ended a request. */
 export const timeoutAsText = (error: unknown): unknown =>
-  (error instanceof Error && ['TimeoutError', 'AbortError'].includes(error.name) ? new HttpError('timeout', '请求超时') : error)
+  error instanceof Error && ['TimeoutError', 'AbortError'].includes(error.name)
+    ? new HttpError('timeout', '请求超时')
+    : error
 
 export async function fetchClientStaticConfig(): Promise<StaticConfigSnapshot> {
   const staticConfigUrl = buildCacheBustedUrl(readSetting('CLIENT_STATIC_CONFIG_URL') || CLIENT_STATIC_CONFIG_URL)
   const staticConfig = await requestJsonWithOptions(staticConfigUrl, {
-    headers: NO_CACHE_HEADERS, timeoutMs: STATIC_CONFIG_TIMEOUT_MS, signal: AbortSignal.timeout(STATIC_CONFIG_TIMEOUT_MS),
+    headers: NO_CACHE_HEADERS,
+    timeoutMs: STATIC_CONFIG_TIMEOUT_MS,
+    signal: AbortSignal.timeout(STATIC_CONFIG_TIMEOUT_MS),
   }).catch((error: unknown) => {
     if (error instanceof HttpError && error.code === 'parse') return undefined
     throw timeoutAsText(error)
@@ -39,7 +43,7 @@ const resolveClientStaticConfigSnapshot = async () => latestClientStaticConfigSn
 
 export async function answerClientStaticConfig() {
   try {
-    return { success: true as const, ...await resolveClientStaticConfigSnapshot() }
+    return { success: true as const, ...(await resolveClientStaticConfigSnapshot()) }
   } catch (error) {
     return { success: false as const, error: messageOf(error, '读取客户端静态配置失败'), staticConfig: {} }
   }

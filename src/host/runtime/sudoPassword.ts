@@ -59,8 +59,14 @@ function askPage(request: SudoRequest): Promise<string> {
 function isPasswordAccepted(password: string): Promise<boolean> {
   return new Promise((resolve) => {
     const child = machine().spawn('sudo', ['-S', '-k', '-v'], { env: buildEnv(), stdio: ['pipe', 'ignore', 'ignore'] })
-    const timer = setTimeout(() => { child.kill(); resolve(false) }, VERIFY_LIMIT_MS)
-    const settle = (accepted: boolean) => { clearTimeout(timer); resolve(accepted) }
+    const timer = setTimeout(() => {
+      child.kill()
+      resolve(false)
+    }, VERIFY_LIMIT_MS)
+    const settle = (accepted: boolean) => {
+      clearTimeout(timer)
+      resolve(accepted)
+    }
     child.on('error', () => settle(false))
     child.on('exit', (code) => settle(code === 0))
     child.stdin.on('error', () => {})

@@ -9,7 +9,12 @@ import { machine, type Machine } from '../core/machine.ts'
 import { buildEnv, getEnhancedPath, getPreferredWindowsNodeBinInfoSync, invalidatePathCache } from './environment.ts'
 import { getWindowsPersistentPathEntriesSync, readWindowsNvmSettingsSync } from './scriptRuntimeScan.ts'
 import { isDiriDuzuCommandLike } from './commands.ts'
-import { getWindowsDiriDuzuCommandCandidates, prepareWindowsSpawn, resolvePlannedStart, resolveWindowsDiriDuzuCommand } from './windowsCommands.ts'
+import {
+  getWindowsDiriDuzuCommandCandidates,
+  prepareWindowsSpawn,
+  resolvePlannedStart,
+  resolveWindowsDiriDuzuCommand,
+} from './windowsCommands.ts'
 import { buildWindowsCmdInvocation } from './commandLine.ts'
 import { isWindowsDiriDuzuCommand, preferWindowsDiriDuzuCommandPath } from './gatewayPackage.ts'
 import { getWindowsSystemExecutablePath } from './windowsSystem.ts'
@@ -25,7 +30,9 @@ const put = (file: string, content = '') => {
   return file
 }
 /** A runtime folder whose node.exe answers that version. */
-const putNode = (folder: string, version: string) => { answers[put(path.join(folder, 'node.exe'))] = version }
+const putNode = (folder: string, version: string) => {
+  answers[put(path.join(folder, 'node.exe'))] = version
+}
 const putShim = (folder: string, version: string, name = 'diriduzu.cmd') => {
   writeGatewayPackage(folder, version)
   return put(path.join(folder, name), '@"%~dp0\\node.exe" "%~dp0\\node_modules\\diriduzu\\diriduzu.mjs" %*')
@@ -44,12 +51,19 @@ beforeEach(async () => {
   const spawn = ((command: string, args: string[]) => {
     const { status, stdout } = answer(command, args)
     const child = Object.assign(new EventEmitter(), { stdout: new EventEmitter() })
-    setImmediate(() => { child.stdout.emit('data', stdout); child.emit('close', status) })
+    setImmediate(() => {
+      child.stdout.emit('data', stdout)
+      child.emit('close', status)
+    })
     return child
   }) as unknown as Machine['spawn']
   host = createHostFixture({ platform: 'win32', spawnSync, spawn })
   Object.assign(machine().env, {
-    Path: at('onpath'), APPDATA: at('AppData', 'Roaming'), LOCALAPPDATA: at('AppData', 'Local'), PROGRAMFILES: at('Programs'), SystemRoot: at('Windows'),
+    Path: at('onpath'),
+    APPDATA: at('AppData', 'Roaming'),
+    LOCALAPPDATA: at('AppData', 'Local'),
+    PROGRAMFILES: at('Programs'),
+    SystemRoot: at('Windows'),
   })
   delete machine().env.PATH
 })
@@ -65,7 +79,10 @@ describe('the scan for a script runtime', () => {
     ['the first of equal ones', { Programs: 'v22.16.0', kept: 'v22.16.5' }, 'Programs'],
   ])('takes %s', async (_case, versions, expected) => {
     const folders = { Programs: at('Programs', 'nodejs'), kept: at('AppData', 'Roaming', 'nvm-root', 'v22.1.0') }
-    put(at('AppData', 'Roaming', 'nvm', 'settings.txt'), 'root: nowhere\r\nROOT: %APPDATA%/nvm-root\r\npath: \r\narch: 64')
+    put(
+      at('AppData', 'Roaming', 'nvm', 'settings.txt'),
+      'root: nowhere\r\nROOT: %APPDATA%/nvm-root\r\npath: \r\narch: 64',
+    )
     for (const [place, version] of Object.entries(versions)) putNode(folders[place as keyof typeof folders], version)
     fs.mkdirSync(at('onpath'))
     await lookAnew()
@@ -75,10 +92,15 @@ describe('the scan for a script runtime', () => {
 })
 
 it('builds the PATH from system, registry and host, each folder once', async () => {
-  answers['HKCU'] = `\r\nHKEY_CURRENT_USER\\Environment\r\n    Path    REG_EXPAND_SZ    %APPDATA%\\mine; ${at('onpath')};;\r\n`
+  answers['HKCU'] =
+    `\r\nHKEY_CURRENT_USER\\Environment\r\n    Path    REG_EXPAND_SZ    %APPDATA%\\mine; ${at('onpath')};;\r\n`
   answers['HKLM'] = '    Path    REG_SZ    C:\\machine'
   await lookAnew()
-  expect(getWindowsPersistentPathEntriesSync()).toEqual([`${at('AppData', 'Roaming')}\\mine`, at('onpath'), 'C:\\machine'])
+  expect(getWindowsPersistentPathEntriesSync()).toEqual([
+    `${at('AppData', 'Roaming')}\\mine`,
+    at('onpath'),
+    'C:\\machine',
+  ])
   const entries = getEnhancedPath().split(';')
   expect(entries[0]).toBe(at('Windows', 'System32'))
   expect(entries.slice(-3)).toEqual([`${at('AppData', 'Roaming')}\\mine`, at('onpath'), 'C:\\machine'])
@@ -94,7 +116,14 @@ it('recognises the gateway in every form, and nothing that lies beside it', () =
   put(at('npm', 'client.exe'), 'node_modules/diriduzu')
   const other = put(at('other', 'cli.js'))
   put(at('other', 'package.json'), '{"name":"other"}')
-  const known = ['diriduzu', 'DIRIDUZU', 'C:\\x\\diriduzu.cmd', '"C:/x/DiriDuzu.exe"', shim, at('npm', 'node_modules', 'diriduzu', 'diriduzu.mjs')]
+  const known = [
+    'diriduzu',
+    'DIRIDUZU',
+    'C:\\x\\diriduzu.cmd',
+    '"C:/x/DiriDuzu.exe"',
+    shim,
+    at('npm', 'node_modules', 'diriduzu', 'diriduzu.mjs'),
+  ]
   const unknown = ['', 'C:\\x\\diriduzu.bat', at('npm', 'npm.cmd'), at('npm', 'client.exe'), other, 'npm']
   expect(known.filter((command) => !isDiriDuzuCommandLike(command))).toEqual([])
   expect(unknown.filter(isWindowsDiriDuzuCommand)).toEqual([])
@@ -125,7 +154,7 @@ describe('the gateway command of a Windows machine', () => {
     expect(ran).toHaveLength(asked)
   })
 
-  it('is the client\'s own runtime as soon as that is installed, else an executable of unknown version, else the bare name', async () => {
+  it("is the client's own runtime as soon as that is installed, else an executable of unknown version, else the bare name", async () => {
     await lookAnew()
     expect(resolveWindowsDiriDuzuCommand()).toBe('diriduzu')
     const lone = put(at('lone', 'diriduzu.exe'))
@@ -137,9 +166,13 @@ describe('the gateway command of a Windows machine', () => {
     expect(ran).toEqual([])
   })
 
-  it('is looked for in the runtime\'s folder first', () => {
-    expect(getWindowsDiriDuzuCommandCandidates('X').slice(0, 4))
-      .toEqual(['X/diriduzu.cmd', 'X/diriduzu.exe', 'X/diriduzu', at('AppData', 'Roaming', 'npm', 'diriduzu.cmd')])
+  it("is looked for in the runtime's folder first", () => {
+    expect(getWindowsDiriDuzuCommandCandidates('X').slice(0, 4)).toEqual([
+      'X/diriduzu.cmd',
+      'X/diriduzu.exe',
+      'X/diriduzu',
+      at('AppData', 'Roaming', 'npm', 'diriduzu.cmd'),
+    ])
   })
 })
 
@@ -147,11 +180,19 @@ describe('starting other commands', () => {
   it('hands scripts to the interpreter as one quoted line', () => {
     const script = put(at('my tools', 'run.bat'))
     const line = `""${script}" "a&b" plain "" "say ""hi""""`
-    expect(prepareWindowsSpawn(script, ['a&b', 'plain', '', 'say "hi"']))
-      .toEqual({ command: 'cmd.exe', args: ['/d', '/s', '/c', line], shell: false, verbatim: true })
+    expect(prepareWindowsSpawn(script, ['a&b', 'plain', '', 'say "hi"'])).toEqual({
+      command: 'cmd.exe',
+      args: ['/d', '/s', '/c', line],
+      shell: false,
+      verbatim: true,
+    })
     const byName = prepareWindowsSpawn('tool', ['a&b'])
     expect(byName).toEqual({ command: 'tool', args: ['a&b'], shell: true })
-    expect(resolvePlannedStart(byName)).toEqual({ command: 'cmd.exe', args: ['/d', '/s', '/c', '"tool "a&b""'], verbatim: true })
+    expect(resolvePlannedStart(byName)).toEqual({
+      command: 'cmd.exe',
+      args: ['/d', '/s', '/c', '"tool "a&b""'],
+      verbatim: true,
+    })
     expect(buildWindowsCmdInvocation('C:\\a b\\x.cmd', ['(1)'])).toBe('"C:\\a b\\x.cmd" "(1)"')
   })
 
@@ -163,7 +204,11 @@ describe('starting other commands', () => {
     await lookAnew()
     expect(prepareWindowsSpawn('npm', ['ci']).shell).toBe(true)
     const script = put(path.join(folder, 'node_modules', 'npm', 'bin', 'npm-cli.js'))
-    expect(prepareWindowsSpawn('NPM.cmd', ['ci'])).toEqual({ command: path.join(folder, 'node.exe'), args: [script, 'ci'], shell: false })
+    expect(prepareWindowsSpawn('NPM.cmd', ['ci'])).toEqual({
+      command: path.join(folder, 'node.exe'),
+      args: [script, 'ci'],
+      shell: false,
+    })
   })
 
   it('finds system tools in the Windows folder', () => {

@@ -2,15 +2,28 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { isWindows, machine } from '../core/machine.ts'
 import { buildWindowsCmdInvocation } from './commandLine.ts'
-import { buildEnv, environmentRevision, getNpmGlobalBinPath, getPreferredWindowsNodeBinInfoSync } from './environment.ts'
+import {
+  buildEnv,
+  environmentRevision,
+  getNpmGlobalBinPath,
+  getPreferredWindowsNodeBinInfoSync,
+} from './environment.ts'
 import { resolveEffectiveDiriDuzuRuntimeInfoSync } from './packagedRuntime.ts'
 import {
-  getWindowsDiriDuzuVersionInfoSync, isValidWindowsDiriDuzuCommand, isWindowsNativeBinaryPath, isWindowsShellScriptPath,
-  preferWindowsDiriDuzuCommandPath, resolveWindowsExecutablePath,
+  getWindowsDiriDuzuVersionInfoSync,
+  isValidWindowsDiriDuzuCommand,
+  isWindowsNativeBinaryPath,
+  isWindowsShellScriptPath,
+  preferWindowsDiriDuzuCommandPath,
+  resolveWindowsExecutablePath,
 } from './gatewayPackage.ts'
 import { answerNow, type Probing } from './probes.ts'
 import { compareDiriDuzuVersions, diriDuzuVersionMatchesTarget, type DiriDuzuVersion } from '../config/versions.ts'
-import { getWindowsCommandInterpreter, getWindowsSystemExecutablePath, normalizeExistingWindowsPath } from './windowsSystem.ts'
+import {
+  getWindowsCommandInterpreter,
+  getWindowsSystemExecutablePath,
+  normalizeExistingWindowsPath,
+} from './windowsSystem.ts'
 
 export type SpawnPlan = {
   command: string
@@ -31,22 +44,33 @@ export function getWindowsDiriDuzuCommandCandidates(preferredNodeDir = ''): stri
   const { env, homeDir } = machine()
   const namesIn = (folder: string) => (folder === '' ? [] : SHIM_NAMES.map((name) => path.join(folder, name)))
   const shimIn = (...parts: string[]) => path.join(...parts, 'diriduzu.cmd')
-  return [...new Set([
-    ...namesIn(preferredNodeDir),
-    ...namesIn(isWindows() ? getNpmGlobalBinPath() : ''),
-    ...(env.APPDATA ? [shimIn(env.APPDATA, 'npm')] : []),
-    shimIn(homeDir, 'AppData', 'Roaming', 'npm'),
-    ...(env.LOCALAPPDATA ? [shimIn(env.LOCALAPPDATA, 'Programs', 'diriduzu'), shimIn(env.LOCALAPPDATA, 'Programs', 'DiriDuzu')] : []),
-    shimIn(env.PROGRAMFILES || 'C:\\Program Files', 'DiriDuzu'),
-    shimIn(env['PROGRAMFILES(X86)'] || 'C:\\Program Files (x86)', 'DiriDuzu'),
-  ])]
+  return [
+    ...new Set([
+      ...namesIn(preferredNodeDir),
+      ...namesIn(isWindows() ? getNpmGlobalBinPath() : ''),
+      ...(env.APPDATA ? [shimIn(env.APPDATA, 'npm')] : []),
+      shimIn(homeDir, 'AppData', 'Roaming', 'npm'),
+      ...(env.LOCALAPPDATA
+        ? [shimIn(env.LOCALAPPDATA, 'Programs', 'diriduzu'), shimIn(env.LOCALAPPDATA, 'Programs', 'DiriDuzu')]
+        : []),
+      shimIn(env.PROGRAMFILES || 'C:\\Program Files', 'DiriDuzu'),
+      shimIn(env['PROGRAMFILES(X86)'] || 'C:\\Program Files (x86)', 'DiriDuzu'),
+    ]),
+  ]
 }
 
 function resolveWindowsCommandFromWhere(name: string): string[] {
   if (!isWindows()) return []
-  const answer = answerNow((function* (): Probing<string> {
-    return yield { command: getWindowsSystemExecutablePath('where.exe'), args: [name], timeoutMs: 3000, env: buildEnv() }
-  })())
+  const answer = answerNow(
+    (function* (): Probing<string> {
+      return yield {
+        command: getWindowsSystemExecutablePath('where.exe'),
+        args: [name],
+        timeoutMs: 3000,
+        env: buildEnv(),
+      }
+    })(),
+  )
   return [...new Set(answer.split(/\r?\n/).map(normalizeExistingWindowsPath))].filter(isValidWindowsDiriDuzuCommand)
 }
 
@@ -71,23 +95,33 @@ function findWindowsDiriDuzuCommand(): string {
   if (isValidWindowsDiriDuzuCommand(known)) return known
 
   const candidates = getWindowsDiriDuzuCommandCandidates(getPreferredWindowsNodeBinInfoSync()?.dir)
-  const nearest = candidates.slice(0, SHIM_NAMES.length).map(preferWindowsDiriDuzuCommandPath).find(isValidWindowsDiriDuzuCommand)
+  const nearest = candidates
+    .slice(0, SHIM_NAMES.length)
+    .map(preferWindowsDiriDuzuCommandPath)
+    .find(isValidWindowsDiriDuzuCommand)
   if (nearest) return nearest
 
   const commands = new Map<string, string>()
-  for (const candidate of [...resolveWindowsCommandFromWhere('diriduzu'), ...candidates].map(preferWindowsDiriDuzuCommandPath)) {
-    if (!commands.has(candidate.toLowerCase()) && isValidWindowsDiriDuzuCommand(candidate)) commands.set(candidate.toLowerCase(), candidate)
+  for (const candidate of [...resolveWindowsCommandFromWhere('diriduzu'), ...candidates].map(
+    preferWindowsDiriDuzuCommandPath,
+  )) {
+    if (!commands.has(candidate.toLowerCase()) && isValidWindowsDiriDuzuCommand(candidate))
+      commands.set(candidate.toLowerCase(), candidate)
   }
-  return pickDiriDuzuCommand([...commands.values()].map((commandPath) => ({
-    commandPath, version: getWindowsDiriDuzuVersionInfoSync(commandPath)?.version,
-  })))
+  return pickDiriDuzuCommand(
+    [...commands.values()].map((commandPath) => ({
+      commandPath,
+      version: getWindowsDiriDuzuVersionInfoSync(commandPath)?.version,
+    })),
+  )
 }
 
 /** The pinned version, else the newest, else one of unknown version. */
 function pickDiriDuzuCommand(commands: Array<{ commandPath: string; version: DiriDuzuVersion | undefined }>): string {
   const pinned = commands.find(({ version }) => diriDuzuVersionMatchesTarget(version))
   const newest = commands.reduce<(typeof commands)[number] | undefined>(
-    (best, command) => (compareDiriDuzuVersions(command.version, best?.version) > 0 ? command : best), undefined,
+    (best, command) => (compareDiriDuzuVersions(command.version, best?.version) > 0 ? command : best),
+    undefined,
   )
   return (pinned ?? newest ?? commands[0])?.commandPath ?? ''
 }
@@ -114,7 +148,12 @@ export function prepareWindowsSpawn(command: string, args: string[]): SpawnPlan 
   const file = resolveWindowsExecutablePath(command)
   if (isWindowsNativeBinaryPath(file)) return { command: file, args, shell: false }
   if (isWindowsShellScriptPath(file)) {
-    return { command: 'cmd.exe', args: interpreterArguments(buildWindowsCmdInvocation(file, args)), shell: false, verbatim: true }
+    return {
+      command: 'cmd.exe',
+      args: interpreterArguments(buildWindowsCmdInvocation(file, args)),
+      shell: false,
+      verbatim: true,
+    }
   }
   return { command, args, shell: true }
 }

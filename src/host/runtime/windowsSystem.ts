@@ -3,7 +3,8 @@ import path from 'node:path'
 import { isWindows, machine } from '../core/machine.ts'
 
 /** The host's own spelling of the PATH variable: Windows has "Path", but a parent process may have changed it. */
-export const getWindowsPathEnvKey = () => Object.keys(machine().env).find((key) => key.toLowerCase() === 'path') ?? 'Path'
+export const getWindowsPathEnvKey = () =>
+  Object.keys(machine().env).find((key) => key.toLowerCase() === 'path') ?? 'Path'
 
 export function getWindowsSystemRoot(): string {
   const { env } = machine()
@@ -12,7 +13,10 @@ export function getWindowsSystemRoot(): string {
 
 export function expandWindowsEnvVars(text: string): string {
   const { env } = machine()
-  return text.replace(/%([^%]+)%/g, (_whole, name: string) => env[name] ?? env[name.toUpperCase()] ?? env[name.toLowerCase()] ?? '')
+  return text.replace(
+    /%([^%]+)%/g,
+    (_whole, name: string) => env[name] ?? env[name.toUpperCase()] ?? env[name.toLowerCase()] ?? '',
+  )
 }
 
 /** The real path of what exists, else the empty text. Quotes around the path are dropped. */
@@ -31,13 +35,18 @@ export function getWindowsSystemExecutablePath(toolName: string): string {
   const name = toolName.trim()
   if (!isWindows() || name === '') return name
   const root = getWindowsSystemRoot()
-  return normalizeExistingWindowsPath(name)
-    || [path.join(root, 'System32', name), path.join(root, 'Sysnative', name), path.join(root, name)].find((file) => fs.existsSync(file))
-    || name
+  return (
+    normalizeExistingWindowsPath(name) ||
+    [path.join(root, 'System32', name), path.join(root, 'Sysnative', name), path.join(root, name)].find((file) =>
+      fs.existsSync(file),
+    ) ||
+    name
+  )
 }
 
 export const getWindowsPowerShellExecutablePath = () =>
   getWindowsSystemExecutablePath(path.join('WindowsPowerShell', 'v1.0', 'powershell.exe'))
 
 /** The interpreter's own variable wins: some companies move it. */
-export const getWindowsCommandInterpreter = () => machine().env.ComSpec?.trim() || getWindowsSystemExecutablePath('cmd.exe')
+export const getWindowsCommandInterpreter = () =>
+  machine().env.ComSpec?.trim() || getWindowsSystemExecutablePath('cmd.exe')

@@ -14,21 +14,28 @@ const WORKSPACE_FILES = ['AGENTS.md', 'TOOLS.md', 'USER.md', 'SOUL.md', 'MEMORY.
 /** Folders directly in a folder; a link is not taken for one. */
 export function listSubfolders(folder: string): string[] {
   try {
-    return fs.readdirSync(folder, { withFileTypes: true }).filter((entry) => entry.isDirectory()).map((entry) => path.join(folder, entry.name))
+    return fs
+      .readdirSync(folder, { withFileTypes: true })
+      .filter((entry) => entry.isDirectory())
+      .map((entry) => path.join(folder, entry.name))
   } catch {
     return []
   }
 }
 
 /** Those places that are folders, each once. */
-export const existingFolders = (places: string[]) => [...new Set(places.map((place) => path.resolve(place)))].filter(isFolder)
+export const existingFolders = (places: string[]) =>
+  [...new Set(places.map((place) => path.resolve(place)))].filter(isFolder)
 
 /** False for a place in the home from which a link leads out of it, perhaps to where the user's data came from. */
-export const isHomesOwn = (home: string, place: string) => !isPathInsideOrEqual(home, place) || isRealPathInside(home, place)
+export const isHomesOwn = (home: string, place: string) =>
+  !isPathInsideOrEqual(home, place) || isRealPathInside(home, place)
 
 function listConfiguredWorkspaces(): string[] {
   try {
-    return ensureRuntimeAgentsList(loadDiriDuzuRuntimeConfig()).agents.list.map((agent) => expandUserHomePath(memberOf(agent, 'workspace'))).filter(Boolean)
+    return ensureRuntimeAgentsList(loadDiriDuzuRuntimeConfig())
+      .agents.list.map((agent) => expandUserHomePath(memberOf(agent, 'workspace')))
+      .filter(Boolean)
   } catch {
     return []
   }
@@ -41,7 +48,10 @@ export function collectAgentWorkspaceInjectionRefreshRoots(home = clientPaths().
     ...listSubfolders(path.join(home, 'workspaces')),
     ...listSubfolders(path.join(home, 'agents')).flatMap((agent) => {
       const own = path.join(agent, 'agent')
-      return [path.join(agent, 'workspace'), ...(WORKSPACE_FILES.some((name) => fs.existsSync(path.join(own, name))) ? [own] : [])]
+      return [
+        path.join(agent, 'workspace'),
+        ...(WORKSPACE_FILES.some((name) => fs.existsSync(path.join(own, name))) ? [own] : []),
+      ]
     }),
     ...listConfiguredWorkspaces(),
   ])
@@ -62,8 +72,17 @@ function refreshAgentWorkspaceCoreRuleInjections(workspace: string): string[] {
 
 export type FileFailure = { path: string; error: string }
 
-export function refreshAgentWorkspaceCoreRuleInjectionsInHome(home = clientPaths().DIRIDUZU_HOME, isWanted = (_workspace: string) => true) {
-  const summary = { scannedWorkspaces: 0, updatedWorkspaces: 0, updatedFiles: 0, updatedPaths: [] as string[], errors: [] as FileFailure[] }
+export function refreshAgentWorkspaceCoreRuleInjectionsInHome(
+  home = clientPaths().DIRIDUZU_HOME,
+  isWanted = (_workspace: string) => true,
+) {
+  const summary = {
+    scannedWorkspaces: 0,
+    updatedWorkspaces: 0,
+    updatedFiles: 0,
+    updatedPaths: [] as string[],
+    errors: [] as FileFailure[],
+  }
   for (const workspace of collectAgentWorkspaceInjectionRefreshRoots(home).filter(isWanted)) {
     summary.scannedWorkspaces += 1
     try {

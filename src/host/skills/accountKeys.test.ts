@@ -33,21 +33,31 @@ it('gives every skill the key of the next account, and leaves what users entered
   const { SKILLS_DIR, WORKSPACES_DIR } = clientPaths()
   const elsewhere = path.join(fixture.home, 'elsewhere')
   await signIn('key-a')
-  updateRuntimeConfig((config) => { config.agents = { list: [{ id: 'own', workspace: elsewhere }] } })
+  updateRuntimeConfig((config) => {
+    config.agents = { list: [{ id: 'own', workspace: elsewhere }] }
+  })
   const holders = [
     addSkill(path.join(SKILLS_DIR, 'weather'), { API_KEY: 'key-a' }),
     addSkill(path.join(WORKSPACES_DIR, 'sales', 'skills', 'mail', 'settings'), { API_KEY: 'key-a' }),
     addSkill(path.join(elsewhere, 'skills', 'notes'), { API_KEY: 'key-a' }),
   ]
-  const mixed = addSkill(path.join(SKILLS_DIR, 'mixed'), [{ name: 'API_KEY', value: 'key-a' }, { name: 'OTHER', value: 'key-a' }, { API_KEY: 'mine' }])
+  const mixed = addSkill(path.join(SKILLS_DIR, 'mixed'), [
+    { name: 'API_KEY', value: 'key-a' },
+    { name: 'OTHER', value: 'key-a' },
+    { API_KEY: 'mine' },
+  ])
   const blank = addSkill(path.join(SKILLS_DIR, 'blank'), { API_KEY: '' })
   addSkill(path.join(SKILLS_DIR, 'damaged'), '{ "API_KEY": "key-a"')
   const outside = addSkill(path.join(fixture.home, 'outside'), { API_KEY: 'key-a' })
   fs.mkdirSync(path.join(SKILLS_DIR, 'linked'))
   fs.symlinkSync(outside, path.join(SKILLS_DIR, 'linked', 'env.json'))
   const held = () => [...holders.map(read), read(mixed), read(blank), read(outside)]
-  const withKey = (key: string) =>
-    [...holders.map(() => ({ API_KEY: key })), [{ name: 'API_KEY', value: key }, { name: 'OTHER', value: 'key-a' }, { API_KEY: 'mine' }], { API_KEY: '' }, { API_KEY: 'key-a' }]
+  const withKey = (key: string) => [
+    ...holders.map(() => ({ API_KEY: key })),
+    [{ name: 'API_KEY', value: key }, { name: 'OTHER', value: 'key-a' }, { API_KEY: 'mine' }],
+    { API_KEY: '' },
+    { API_KEY: 'key-a' },
+  ]
 
   await signIn('key-b')
   expect(held()).toEqual(withKey('key-b'))
@@ -61,7 +71,9 @@ it('gives every skill the key of the next account, and leaves what users entered
 it('goes on after a file that it cannot write, tells the log, and tries that one again next time', async () => {
   const { SKILLS_DIR } = clientPaths()
   await signIn('key-a')
-  const [first, second] = ['first', 'second'].map((name) => addSkill(path.join(SKILLS_DIR, name), { API_KEY: 'key-a' })) as [string, string]
+  const [first, second] = ['first', 'second'].map((name) =>
+    addSkill(path.join(SKILLS_DIR, name), { API_KEY: 'key-a' }),
+  ) as [string, string]
   const { renameSync } = fs
   const rename = vi.spyOn(fs, 'renameSync').mockImplementation((from, to) => {
     if (to === first) throw Object.assign(new Error('full'), { code: 'ENOSPC', syscall: 'rename', path: first })

@@ -6,7 +6,12 @@ import { loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { readSection, recordsOf, textsOf } from '../config/values.ts'
 import { clientPaths, preferQuelAgentHomePath } from '../core/clientHome.ts'
 import { messageOf } from '../core/failures.ts'
-import { fingerprintOf, readRuntimeAuthPayload, resolveRuntimeApiKey, writeRuntimeAuthPayload } from '../core/homeAuth.ts'
+import {
+  fingerprintOf,
+  readRuntimeAuthPayload,
+  resolveRuntimeApiKey,
+  writeRuntimeAuthPayload,
+} from '../core/homeAuth.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { isPathInsideOrEqual } from '../core/paths.ts'
 import { listManagedSkillDirs } from './skillMaintenance.ts'
@@ -16,10 +21,21 @@ import { listManagedSkillDirs } from './skillMaintenance.ts'
 /** The global skills and those of every agent, also of one that the configuration does not list right now. */
 function listSkillFolders(): string[] {
   const { SKILLS_DIR, WORKSPACES_DIR, DEFAULT_MAIN_WORKSPACE } = clientPaths()
-  const configured = recordsOf(readSection(loadDiriDuzuRuntimeConfig(), 'agents').list).map(({ workspace }) => preferQuelAgentHomePath(workspace))
-  const workspaces = [DEFAULT_MAIN_WORKSPACE, ...configured, ...listManagedSkillDirs(WORKSPACES_DIR).map((name) => path.join(WORKSPACES_DIR, name))]
-  const roots = [SKILLS_DIR, ...workspaces.filter((workspace) => workspace !== '').map((workspace) => path.join(workspace, 'skills'))]
-  return [...new Set(roots.map((root) => path.resolve(root)))].flatMap((root) => listManagedSkillDirs(root).map((name) => path.join(root, name)))
+  const configured = recordsOf(readSection(loadDiriDuzuRuntimeConfig(), 'agents').list).map(({ workspace }) =>
+    preferQuelAgentHomePath(workspace),
+  )
+  const workspaces = [
+    DEFAULT_MAIN_WORKSPACE,
+    ...configured,
+    ...listManagedSkillDirs(WORKSPACES_DIR).map((name) => path.join(WORKSPACES_DIR, name)),
+  ]
+  const roots = [
+    SKILLS_DIR,
+    ...workspaces.filter((workspace) => workspace !== '').map((workspace) => path.join(workspace, 'skills')),
+  ]
+  return [...new Set(roots.map((root) => path.resolve(root)))].flatMap((root) =>
+    listManagedSkillDirs(root).map((name) => path.join(root, name)),
+  )
 }
 
 type Attempt = <Result>(place: string, run: () => Promise<Result>) => Promise<Result | undefined>
@@ -44,16 +60,19 @@ function createAttempts() {
 /** Settings that hold such a key, by their real paths. A link that leads out of the skill is none of its settings. */
 async function findHolders(isWanted: (held: unknown) => boolean, attempt: Attempt): Promise<string[]> {
   const holders = new Set<string>()
-  for (const folder of listSkillFolders()) await attempt(folder, async () => {
-    const home = await fs.promises.realpath(folder)
-    for await (const found of findFiles(folder, isSkillEnvFile)) await attempt(found, async () => {
-      const file = await fs.promises.realpath(found)
-      if (isPathInsideOrEqual(home, file)) patchEnvFile(file, (held) => {
-        if (isWanted(held)) holders.add(file)
-        return held
-      })
+  for (const folder of listSkillFolders())
+    await attempt(folder, async () => {
+      const home = await fs.promises.realpath(folder)
+      for await (const found of findFiles(folder, isSkillEnvFile))
+        await attempt(found, async () => {
+          const file = await fs.promises.realpath(found)
+          if (isPathInsideOrEqual(home, file))
+            patchEnvFile(file, (held) => {
+              if (isWanted(held)) holders.add(file)
+              return held
+            })
+        })
     })
-  })
   return [...holders]
 }
 
@@ -68,18 +87,23 @@ async function renew(): Promise<void> {
   const waiting = [...new Set([...keyless, ...holders])]
   // Noted before any of them is emptied: nothing in an empty one tells that it had the account's key.
   if (key === '') writeRuntimeAuthPayload({ keylessSkills: waiting })
-  for (const file of waiting) await attempt(file, async () => {
-    if (await fs.promises.realpath(file) !== file) return
-    patchEnvFile(file, (held) => (isFormer(held) || (held === '' && keyless.includes(file)) ? key : held))
-  })
+  for (const file of waiting)
+    await attempt(file, async () => {
+      if ((await fs.promises.realpath(file)) !== file) return
+      patchEnvFile(file, (held) => (isFormer(held) || (held === '' && keyless.includes(file)) ? key : held))
+    })
   // What failed is tried again when the account is next told. Keys that left meanwhile have a turn of their own.
   if (hasFailed()) return
   const rest = textsOf(readRuntimeAuthPayload().formerKeys).filter((mark) => !former.includes(mark))
-  writeRuntimeAuthPayload({ formerKeys: rest.length > 0 ? rest : undefined, ...(key !== '' && { keylessSkills: undefined }) })
+  writeRuntimeAuthPayload({
+    formerKeys: rest.length > 0 ? rest : undefined,
+    ...(key !== '' && { keylessSkills: undefined }),
+  })
 }
 
 const turns = createTurns()
 
-export const renewSkillKeys = (): Promise<void> => turns('keys', renew).catch((error: unknown) => {
-  logLine(`技能的 API_KEY 未能更新: ${messageOf(error, 'unknown')}`, 'stderr')
-})
+export const renewSkillKeys = (): Promise<void> =>
+  turns('keys', renew).catch((error: unknown) => {
+    logLine(`技能的 API_KEY 未能更新: ${messageOf(error, 'unknown')}`, 'stderr')
+  })

@@ -43,7 +43,8 @@ let _duzuhubRunner: DuzuHubRunner | undefined
 function readScriptOfShim(shimPath: string): string {
   try {
     if (!/\.cmd$/i.test(shimPath) || fs.statSync(shimPath).size > LARGEST_SHIM_BYTES) return ''
-    const named = [...fs.readFileSync(shimPath, 'utf8').matchAll(/"([^"\r\n]+\.(?:js|mjs|cjs|ts))"/gi)].at(-1)?.[1] ?? ''
+    const named =
+      [...fs.readFileSync(shimPath, 'utf8').matchAll(/"([^"\r\n]+\.(?:js|mjs|cjs|ts))"/gi)].at(-1)?.[1] ?? ''
     const script = named.replace(/^%(?:~dp0|dp0%)[\\/]*/i, '').replaceAll('\\', path.sep)
     return script === '' ? '' : path.resolve(path.dirname(shimPath), script)
   } catch {
@@ -58,7 +59,9 @@ function resolveInstalledTool(places: string[]): DuzuHubRunner | undefined {
   if (program) return { command: program, prefix: [], mode: 'global' }
   const script = places.map(readScriptOfShim).find((file) => file !== '' && fs.existsSync(file))
   const node = getEmbeddedNodeRuntimeInfoSync()
-  return script && node ? { command: node.command, prefix: [script], mode: 'global', env: { ...shellIfAny()?.scriptRuntime.env } } : undefined
+  return script && node
+    ? { command: node.command, prefix: [script], mode: 'global', env: { ...shellIfAny()?.scriptRuntime.env } }
+    : undefined
 }
 
 /** The tool on the PATH, else the package manager's run of the pinned one. Decided once. */
@@ -66,10 +69,19 @@ export function resolveDuzuHubRunner(): DuzuHubRunner {
   if (_duzuhubRunner) return _duzuhubRunner
   const { BRIMLET_NPM_CACHE } = clientPaths()
   ensureDirSync(BRIMLET_NPM_CACHE)
-  const { status, stdout } = machine().spawnSync(isWindows() ? getWindowsSystemExecutablePath('where.exe') : 'which', ['duzuhub'], {
-    env: buildEnv(), windowsHide: true, timeout: LOOK_UP_TIMEOUT_MS,
-  })
-  const places = decodeChildProcessBuffer(Buffer.from(stdout ?? '')).split(/\r?\n/).map((line) => line.trim()).filter((line) => line !== '')
+  const { status, stdout } = machine().spawnSync(
+    isWindows() ? getWindowsSystemExecutablePath('where.exe') : 'which',
+    ['duzuhub'],
+    {
+      env: buildEnv(),
+      windowsHide: true,
+      timeout: LOOK_UP_TIMEOUT_MS,
+    },
+  )
+  const places = decodeChildProcessBuffer(Buffer.from(stdout ?? ''))
+    .split(/\r?\n/)
+    .map((line) => line.trim())
+    .filter((line) => line !== '')
   const installed = status === 0 && places.length > 0 ? resolveInstalledTool(places) : undefined
   return (_duzuhubRunner = installed ?? {
     command: 'npm',
@@ -99,7 +111,9 @@ export async function runDuzuHub(args: string[], options: SilentOptions = {}): P
       DUZUHUB_WORKDIR: DIRIDUZU_HOME,
     },
   }).catch((error: NodeJS.ErrnoException) => {
-    throw runner.mode === 'npm-exec' && error.code === 'ENOENT' ? new Error(NO_PACKAGE_MANAGER, { cause: error }) : error
+    throw runner.mode === 'npm-exec' && error.code === 'ENOENT'
+      ? new Error(NO_PACKAGE_MANAGER, { cause: error })
+      : error
   })
 }
 
@@ -112,10 +126,16 @@ export function forgetDuzuHub(): void {
 // ── What it offers ─────────────────────────────────────────────────────────
 
 const SORT_KEYS: Readonly<Record<string, string>> = {
-  downloads: 'downloads', download: 'downloads',
-  rating: 'stars', stars: 'stars', star: 'stars',
-  installs: 'installsCurrent', install: 'installsCurrent', current: 'installsCurrent',
-  installsalltime: 'installsAllTime', alltime: 'installsAllTime',
+  downloads: 'downloads',
+  download: 'downloads',
+  rating: 'stars',
+  stars: 'stars',
+  star: 'stars',
+  installs: 'installsCurrent',
+  install: 'installsCurrent',
+  current: 'installsCurrent',
+  installsalltime: 'installsAllTime',
+  alltime: 'installsAllTime',
   trending: 'trending',
 }
 
@@ -138,12 +158,19 @@ export async function searchDuzuHub(query: unknown): Promise<{ registry: string;
 
 type MarketListing = { registry: string; mode: 'search' | 'explore'; items: unknown[]; nextCursor: unknown }
 
-export async function listDuzuHubSkills(options: { query?: unknown; limit?: unknown; sort?: unknown } = {}): Promise<MarketListing> {
+export async function listDuzuHubSkills(
+  options: { query?: unknown; limit?: unknown; sort?: unknown } = {},
+): Promise<MarketListing> {
   const limit = String(Math.min(60, Math.max(1, Math.floor(Number(options.limit)) || 24)))
   const q = textOf(options.query)
   const isSearch = q !== ''
   const { registry, answer } = isSearch
     ? await askRegistry('/api/v1/search', { q, limit })
     : await askRegistry('/api/v1/skills', { sort: mapMarketSort(options.sort), limit })
-  return { registry, mode: isSearch ? 'search' : 'explore', items: listOf(isSearch ? answer.results : answer.items), nextCursor: answer.nextCursor ?? null }
+  return {
+    registry,
+    mode: isSearch ? 'search' : 'explore',
+    items: listOf(isSearch ? answer.results : answer.items),
+    nextCursor: answer.nextCursor ?? null,
+  }
 }

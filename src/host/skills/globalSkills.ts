@@ -16,7 +16,13 @@ const STATUS_CONNECT_TIMEOUT_MS = 2500
 /** What the gateway knows of skills; nothing when it cannot be asked. */
 async function requestSkillReport(): Promise<JsonRecord> {
   try {
-    return readSection(await requestGatewayControlRpc('skills.status', {}, { timeoutMs: STATUS_TIMEOUT_MS, connectTimeoutMs: STATUS_CONNECT_TIMEOUT_MS }))
+    return readSection(
+      await requestGatewayControlRpc(
+        'skills.status',
+        {},
+        { timeoutMs: STATUS_TIMEOUT_MS, connectTimeoutMs: STATUS_CONNECT_TIMEOUT_MS },
+      ),
+    )
   } catch (error) {
     logGatewayRpcReadFallback('skills.status', error)
     return {}
@@ -25,7 +31,9 @@ async function requestSkillReport(): Promise<JsonRecord> {
 
 /** A skill folder that the gateway did not report, in the form of its report. */
 function reportSkillFolder(managedSkillsDir: string, slug: string): JsonRecord {
-  const { preview, marketMeta, inferredMarketMeta, source } = inspectManagedSkill(path.join(managedSkillsDir, slug), { localSource: 'local' })
+  const { preview, marketMeta, inferredMarketMeta, source } = inspectManagedSkill(path.join(managedSkillsDir, slug), {
+    localSource: 'local',
+  })
   const shown = normalizeManagedSkillMarketFields({ name: slug }, marketMeta, preview, inferredMarketMeta)
   return {
     name: slug,
@@ -47,15 +55,26 @@ async function loadGlobalSkillsUncached(): Promise<GlobalSkillList> {
   const reported = recordsOf(report.skills)
   const known = new Set(reported.map(({ name, slug }) => firstTextOf(name, slug)))
   const installed = new Set(folders)
-  const skills = [...reported, ...folders.filter((slug) => !known.has(slug)).map((slug) => reportSkillFolder(managedSkillsDir, slug))]
+  const skills = [
+    ...reported,
+    ...folders.filter((slug) => !known.has(slug)).map((slug) => reportSkillFolder(managedSkillsDir, slug)),
+  ]
     .map((skill) => normalizeSkillRecord(skill, installed, managedSkillsDir))
-    .sort((left, right) => Number(right.installed) - Number(left.installed)
-      || Number(right.eligible) - Number(left.eligible)
-      || left.slug.localeCompare(right.slug))
+    .sort(
+      (left, right) =>
+        Number(right.installed) - Number(left.installed) ||
+        Number(right.eligible) - Number(left.eligible) ||
+        left.slug.localeCompare(right.slug),
+    )
   return { workspaceDir: firstTextOf(report.workspaceDir, DEFAULT_MAIN_WORKSPACE), managedSkillsDir, skills }
 }
 
-type GlobalSkillSlot = { key: string; value: GlobalSkillList | null; expiresAt: number; inflight: Promise<GlobalSkillList> | null }
+type GlobalSkillSlot = {
+  key: string
+  value: GlobalSkillList | null
+  expiresAt: number
+  inflight: Promise<GlobalSkillList> | null
+}
 const EMPTY_SLOT: GlobalSkillSlot = { key: '', value: null, expiresAt: 0, inflight: null }
 let slot = EMPTY_SLOT
 
@@ -67,7 +86,8 @@ export function loadGlobalSkills(): Promise<GlobalSkillList> {
   if (slot.key === key && slot.inflight) return slot.inflight
   const inflight = loadGlobalSkillsUncached().then(
     (value) => {
-      if (slot.inflight === inflight) slot = { key, value, expiresAt: machine().steadyNow() + GLOBAL_SKILLS_CACHE_TTL_MS, inflight: null }
+      if (slot.inflight === inflight)
+        slot = { key, value, expiresAt: machine().steadyNow() + GLOBAL_SKILLS_CACHE_TTL_MS, inflight: null }
       return value
     },
     (error: unknown) => {

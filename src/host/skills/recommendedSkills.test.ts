@@ -25,7 +25,10 @@ beforeEach(async () => {
   host = createHostFixture()
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  Object.assign(machine().env, { CLIENT_STATIC_CONFIG_URL: `${origin}/static_config.json`, RECOMMENDED_SKILLS_PACKAGE_URL: `${origin}/recomendSkills.zip?v=1` })
+  Object.assign(machine().env, {
+    CLIENT_STATIC_CONFIG_URL: `${origin}/static_config.json`,
+    RECOMMENDED_SKILLS_PACKAGE_URL: `${origin}/recomendSkills.zip?v=1`,
+  })
   asked.length = 0
   bundle = path.join(host.home, 'bundle.zip')
 })
@@ -43,14 +46,30 @@ const pack = async (files: Record<string, string>) => {
   await createZip(folder, bundle)
   return folder
 }
-const keyOf = (slug: string) => JSON.parse(fs.readFileSync(path.join(clientPaths().SKILLS_DIR, slug, 'env.json'), 'utf8')).API_KEY as string
+const keyOf = (slug: string) =>
+  JSON.parse(fs.readFileSync(path.join(clientPaths().SKILLS_DIR, slug, 'env.json'), 'utf8')).API_KEY as string
 
 test('skills are installed when the list changes, and always carry the key of the present account', async () => {
-  await pack({ 'a/b/recomendSkills/search/SKILL.md': 's', 'a/b/recomendSkills/search/env.json': '{"API_KEY":""}', 'a/b/recomendSkills/notes/SKILL.md': 'n', 'a/b/recomendSkills/other/SKILL.md': 'o' })
+  await pack({
+    'a/b/recomendSkills/search/SKILL.md': 's',
+    'a/b/recomendSkills/search/env.json': '{"API_KEY":""}',
+    'a/b/recomendSkills/notes/SKILL.md': 'n',
+    'a/b/recomendSkills/other/SKILL.md': 'o',
+  })
   config = '{"recommendSkillsList":[" search ","notes","search",""],"more":1}'
-  expect(await answerSyncRecommendedSkills({ apiKey: 'key-of-account-1' })).toMatchObject({ success: true, skipped: false, installedCount: 2, injectedApiKeyCount: 1, remoteRecommendSkillsList: ['search', 'notes'] })
+  expect(await answerSyncRecommendedSkills({ apiKey: 'key-of-account-1' })).toMatchObject({
+    success: true,
+    skipped: false,
+    installedCount: 2,
+    injectedApiKeyCount: 1,
+    remoteRecommendSkillsList: ['search', 'notes'],
+  })
   expect(fs.readdirSync(clientPaths().SKILLS_DIR).sort()).toEqual(['notes', 'search'])
-  expect(await answerSyncRecommendedSkills({ apiKey: 'key-of-account-2' })).toMatchObject({ success: true, skipped: true, reason: 'config-unchanged' })
+  expect(await answerSyncRecommendedSkills({ apiKey: 'key-of-account-2' })).toMatchObject({
+    success: true,
+    skipped: true,
+    reason: 'config-unchanged',
+  })
   expect(keyOf('search')).toBe('key-of-account-2')
   expect(asked.filter((address) => address.endsWith('.zip'))).toHaveLength(1)
   expect(await answerClientStaticConfig()).toMatchObject({ success: true, staticConfig: { more: 1 } })
@@ -64,7 +83,8 @@ test('skills are installed when the list changes, and always carry the key of th
 })
 
 test('a sync that fails says why, and the next one tries again', async () => {
-  const fail = async (error: string) => expect(await answerSyncRecommendedSkills()).toMatchObject({ success: false, error: expect.stringContaining(error) })
+  const fail = async (error: string) =>
+    expect(await answerSyncRecommendedSkills()).toMatchObject({ success: false, error: expect.stringContaining(error) })
   config = '[]'
   await fail('static_config.json 内容无效')
   config = '{"recommendSkillsList":"search"}'
@@ -86,6 +106,11 @@ test('a sync that fails says why, and the next one tries again', async () => {
 })
 
 test('the bundle folder is looked for in a fixed order, not in folders of the system', async () => {
-  const folder = await pack({ '__MACOSX/recomendSkills/x': '', '.h/recomendSkills/x': '', 'a/recomendSkills/x': '', 'b/c/recomendSkills/x': '' })
+  const folder = await pack({
+    '__MACOSX/recomendSkills/x': '',
+    '.h/recomendSkills/x': '',
+    'a/recomendSkills/x': '',
+    'b/c/recomendSkills/x': '',
+  })
   expect(path.relative(folder, findRecommendedSkillsPackageRoot(folder))).toBe('b/c/recomendSkills')
 })

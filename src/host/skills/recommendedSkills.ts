@@ -6,13 +6,23 @@ import { textOf, textsOf } from '../config/values.ts'
 import { extractZip } from '../core/archive.ts'
 import { clientPaths, ensureDirSync } from '../core/clientHome.ts'
 import { copyDirRecursive } from '../core/copyTree.ts'
-import { expectSameAccount, readRuntimeAuthPayload, resolveRuntimeApiKey, writeRuntimeAuthPayload } from '../core/homeAuth.ts'
+import {
+  expectSameAccount,
+  readRuntimeAuthPayload,
+  resolveRuntimeApiKey,
+  writeRuntimeAuthPayload,
+} from '../core/homeAuth.ts'
 import { downloadToFile } from '../core/httpClient.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { machine } from '../core/machine.ts'
 import { messageOf } from '../core/failures.ts'
 import { readSetting } from '../core/release.ts'
-import { buildCacheBustedUrl, fetchClientStaticConfig, NO_CACHE_HEADERS, timeoutAsText } from '../runtime/staticConfig.ts'
+import {
+  buildCacheBustedUrl,
+  fetchClientStaticConfig,
+  NO_CACHE_HEADERS,
+  timeoutAsText,
+} from '../runtime/staticConfig.ts'
 
 export const RECOMMENDED_SKILLS_PACKAGE_ROOT_NAME = 'recomendSkills'
 const BUNDLE_TIMEOUT_MS = 120_000
@@ -23,8 +33,11 @@ export const serializeRecommendedSkillsList = (list: unknown) => JSON.stringify(
 
 // ── Finding the skills in the bundle ───────────────────────────────────────
 
-const subfoldersOf = (folder: string) => fs.readdirSync(folder, { withFileTypes: true })
-  .filter((entry) => entry.isDirectory() && entry.name !== '__MACOSX' && !entry.name.startsWith('.')).map((entry) => path.join(folder, entry.name))
+const subfoldersOf = (folder: string) =>
+  fs
+    .readdirSync(folder, { withFileTypes: true })
+    .filter((entry) => entry.isDirectory() && entry.name !== '__MACOSX' && !entry.name.startsWith('.'))
+    .map((entry) => path.join(folder, entry.name))
 
 export const isRecommendedSkillDir = (folder: string) => fs.existsSync(path.join(folder, 'SKILL.md'))
 
@@ -52,7 +65,11 @@ function locateSkills(extracted: string, wanted: string[]): Map<string, string> 
   const root = resolveRecommendedSkillsImportRoot(extracted)
   if (root === '') throw new Error(`未在技能包中找到 ${RECOMMENDED_SKILLS_PACKAGE_ROOT_NAME} 目录或有效技能目录`)
   logLine(`预置技能包根目录: ${root}`)
-  const available = new Map(subfoldersOf(root).filter(isRecommendedSkillDir).map((folder) => [path.basename(folder), folder]))
+  const available = new Map(
+    subfoldersOf(root)
+      .filter(isRecommendedSkillDir)
+      .map((folder) => [path.basename(folder), folder]),
+  )
   if (available.size === 0) throw new Error('预置技能包中未找到可安装的技能目录')
   const missing = wanted.filter((slug) => !available.has(slug))
   if (missing.length > 0) throw new Error(`预置技能包缺少 recommendSkillsList 中声明的技能: ${missing.join(', ')}`)
@@ -65,8 +82,14 @@ async function downloadBundle(workDir: string): Promise<string> {
   const address = buildCacheBustedUrl(readSetting('RECOMMENDED_SKILLS_PACKAGE_URL') || RECOMMENDED_SKILLS_PACKAGE_URL)
   logLine(`预置技能包地址: ${address}`)
   const archive = path.join(workDir, 'recomendSkills.zip')
-  const limits = { headers: NO_CACHE_HEADERS, idleTimeoutMs: BUNDLE_TIMEOUT_MS, signal: AbortSignal.timeout(BUNDLE_TIMEOUT_MS) }
-  await downloadToFile(address, archive, limits).catch((error: unknown) => { throw timeoutAsText(error) })
+  const limits = {
+    headers: NO_CACHE_HEADERS,
+    idleTimeoutMs: BUNDLE_TIMEOUT_MS,
+    signal: AbortSignal.timeout(BUNDLE_TIMEOUT_MS),
+  }
+  await downloadToFile(address, archive, limits).catch((error: unknown) => {
+    throw timeoutAsText(error)
+  })
   const extracted = path.join(workDir, 'extracted')
   ensureDirSync(extracted)
   await extractZip(archive, extracted)
@@ -77,7 +100,8 @@ async function downloadBundle(workDir: string): Promise<string> {
 async function installSkill(slug: string, source: string, apiKey: string, checkAccount: () => void): Promise<boolean> {
   const target = path.join(clientPaths().SKILLS_DIR, slug)
   const [failure, ...more] = await copyDirRecursive(source, target)
-  if (failure) throw new Error(`预置技能 ${slug} 有 ${more.length + 1} 个文件未能写入：${failure.path}（${failure.error}）`)
+  if (failure)
+    throw new Error(`预置技能 ${slug} 有 ${more.length + 1} 个文件未能写入：${failure.path}（${failure.error}）`)
   checkAccount() // The keys of an account that leaves are taken out once.
   const env = injectSkillEnvApiKey(target, apiKey)
   if (env.hasApiKey && apiKey === '') throw new Error(`当前登录账号缺少 llmApiKey，无法为预置技能 ${slug} 写入 API_KEY`)
@@ -94,7 +118,8 @@ async function installBundle(slugs: string[], apiKey: string, checkAccount: () =
     ensureDirSync(SKILLS_DIR)
     logLine(`预置技能目标目录: ${SKILLS_DIR}`)
     let injectedApiKeyCount = 0
-    for (const slug of slugs) if (await installSkill(slug, available.get(slug)!, apiKey, checkAccount)) injectedApiKeyCount += 1
+    for (const slug of slugs)
+      if (await installSkill(slug, available.get(slug)!, apiKey, checkAccount)) injectedApiKeyCount += 1
     writeRuntimeAuthPayload({ recommendSkillsList: slugs })
     const keys = injectedApiKeyCount > 0 ? `，其中 ${injectedApiKeyCount} 个技能已同步 API_KEY` : ''
     logLine(`预置全局技能同步完成，共覆盖/新增 ${slugs.length} 个技能${keys} ✓`)
@@ -124,7 +149,8 @@ async function fetchRecommendedList(): Promise<string[]> {
   try {
     const { staticConfigUrl, staticConfig } = await fetchClientStaticConfig()
     logLine(`远程静态配置地址: ${staticConfigUrl}`)
-    if (!Array.isArray(staticConfig.recommendSkillsList)) throw new Error('static_config.json 缺少 recommendSkillsList 数组')
+    if (!Array.isArray(staticConfig.recommendSkillsList))
+      throw new Error('static_config.json 缺少 recommendSkillsList 数组')
     return normalizeRecommendedSkillsList(staticConfig.recommendSkillsList)
   } catch (error) {
     logLine(`拉取预置技能静态配置失败: ${messageOf(error, 'unknown')}`, 'stderr')
@@ -144,7 +170,12 @@ export async function syncRecommendedSkillsBundleFromRemoteConfig(options: { api
   const remote = await fetchRecommendedList()
   checkAccount()
   logLine(`远程 recommendSkillsList: ${showList(remote)}`)
-  const answer = { success: true as const, localRecommendSkillsList: local, remoteRecommendSkillsList: remote, filePath: clientPaths().QUELVAR_AUTH_PATH }
+  const answer = {
+    success: true as const,
+    localRecommendSkillsList: local,
+    remoteRecommendSkillsList: remote,
+    filePath: clientPaths().QUELVAR_AUTH_PATH,
+  }
   if (serializeRecommendedSkillsList(local) === serializeRecommendedSkillsList(remote)) {
     renewApiKeys(remote, apiKey)
     logLine('远程预置技能配置未变化，跳过本次技能包同步。')
@@ -155,13 +186,17 @@ export async function syncRecommendedSkillsBundleFromRemoteConfig(options: { api
     logLine('远程 recommendSkillsList 为空，仅更新本地缓存，不执行技能包同步。')
     return { ...answer, skipped: true as const, reason: 'remote-list-empty' as const }
   }
-  return { ...answer, skipped: false as const, ...await installBundle(remote, apiKey, checkAccount) }
+  return { ...answer, skipped: false as const, ...(await installBundle(remote, apiKey, checkAccount)) }
 }
 
 export async function answerSyncRecommendedSkills(payload: { apiKey?: unknown } = {}) {
   try {
     return await syncRecommendedSkillsBundleFromRemoteConfig({ apiKey: textOf(payload?.apiKey) })
   } catch (error) {
-    return { success: false as const, error: messageOf(error, '同步预置技能失败'), filePath: clientPaths().QUELVAR_AUTH_PATH }
+    return {
+      success: false as const,
+      error: messageOf(error, '同步预置技能失败'),
+      filePath: clientPaths().QUELVAR_AUTH_PATH,
+    }
   }
 }

@@ -1,14 +1,24 @@
 import { describe, expect, it } from 'vitest'
 import { describeSkillDocument, parseSkillMarkdownFrontmatter, parseSkillMarkdownSections } from './skillDocument.ts'
-import { composeSkillTextWithinLimit, inferSkillPromptText, normalizeSkillHeadingKey, normalizeSkillMarkdownText } from './skillText.ts'
+import {
+  composeSkillTextWithinLimit,
+  inferSkillPromptText,
+  normalizeSkillHeadingKey,
+  normalizeSkillMarkdownText,
+} from './skillText.ts'
 
-const frontmatterOf = (...lines: string[]) => Object.fromEntries(parseSkillMarkdownFrontmatter(['---', ...lines, '---', 'body'].join('\n')).frontmatter)
+const frontmatterOf = (...lines: string[]) =>
+  Object.fromEntries(parseSkillMarkdownFrontmatter(['---', ...lines, '---', 'body'].join('\n')).frontmatter)
 
 describe('front matter', () => {
   it.each([
-    ['a text over several lines', ['description: |', '  one', '  two', 'name: x'], { description: '| one two', name: 'x' }],
+    [
+      'a text over several lines',
+      ['description: |', '  one', '  two', 'name: x'],
+      { description: '| one two', name: 'x' },
+    ],
     ['bare words in brackets, which are no list', ['points: [fast, small]'], { points: '[fast, small]' }],
-    ['lists and maps as JSON5', ["points: ['a', \"b\",]", 'meta: {x: 1}'], { points: ['a', 'b'], meta: { x: 1 } }],
+    ['lists and maps as JSON5', ['points: [\'a\', "b",]', 'meta: {x: 1}'], { points: ['a', 'b'], meta: { x: 1 } }],
     ['a list that a foreign line ends', ['points:', '- "a"', '  -  b', 'no key', '- c'], { points: ['a', 'b'] }],
     ['a nested map as text of its parent', ['env:', '  KEY: value', '# comment'], { env: 'KEY: value' }],
     ['the last of two equal keys', ['name: a', "name: 'b'"], { name: 'b' }],
@@ -18,7 +28,12 @@ describe('front matter', () => {
   })
 
   it('reads a damaged one of fifty thousand lines at once', () => {
-    const { tags, text } = frontmatterOf('tags:', ...Array.from({ length: 50_000 }, () => '- a'), 'text: a', ...Array.from({ length: 50_000 }, () => ' a'))
+    const { tags, text } = frontmatterOf(
+      'tags:',
+      ...Array.from({ length: 50_000 }, () => '- a'),
+      'text: a',
+      ...Array.from({ length: 50_000 }, () => ' a'),
+    )
     expect([tags, String(text)].map((value) => (value as string).length)).toEqual([50_000, 100_001])
   })
 
@@ -58,19 +73,49 @@ describe('texts', () => {
   })
 
   it('headings are found by key, code blocks hold none', () => {
-    expect(['How-to **Use**', '使用方法：', '执行流程（必读）'].map(normalizeSkillHeadingKey)).toEqual(['how to use', '使用方法', '执行流程 必读'])
-    const { title, root, topSections } = parseSkillMarkdownSections('# T\nroot\n## Usage\n```\n# not a title\n## nor this\n```\n### Part\n## usage\nmore')
+    expect(['How-to **Use**', '使用方法：', '执行流程（必读）'].map(normalizeSkillHeadingKey)).toEqual([
+      'how to use',
+      '使用方法',
+      '执行流程 必读',
+    ])
+    const { title, root, topSections } = parseSkillMarkdownSections(
+      '# T\nroot\n## Usage\n```\n# not a title\n## nor this\n```\n### Part\n## usage\nmore',
+    )
     expect([title, root, [...topSections.keys()]]).toEqual(['T', 'root', ['__root__', 'usage']])
     expect(topSections.get('usage')).toBe('```\n# not a title\n## nor this\n```\n### Part\nmore')
   })
 })
 
 it('describes a skill that brings no texts of its own', () => {
-  const meta = describeSkillDocument([
-    '---', 'name: web_search', 'description: Finds pages. Use it when the user asks for sources.', 'homepage: https://x.y/a_b', 'category: Tools', '---',
-    'Intro ![x](https://x.y/logo_1.png)', '', '## Workflow', '### Prepare', '- Read the question', '- https://x.y', '1. Read the question', '### Search', '* Try **two** words',
-    '## Example Output', '```markdown', 'json', '| a | b |', '', '', '* first', '```', 'npm run x',
-  ].join('\n'), 'folder')
+  const meta = describeSkillDocument(
+    [
+      '---',
+      'name: web_search',
+      'description: Finds pages. Use it when the user asks for sources.',
+      'homepage: https://x.y/a_b',
+      'category: Tools',
+      '---',
+      'Intro ![x](https://x.y/logo_1.png)',
+      '',
+      '## Workflow',
+      '### Prepare',
+      '- Read the question',
+      '- https://x.y',
+      '1. Read the question',
+      '### Search',
+      '* Try **two** words',
+      '## Example Output',
+      '```markdown',
+      'json',
+      '| a | b |',
+      '',
+      '',
+      '* first',
+      '```',
+      'npm run x',
+    ].join('\n'),
+    'folder',
+  )
   expect(meta).toEqual({
     slug: 'web-search',
     title: 'Web Search',
@@ -82,7 +127,16 @@ it('describes a skill that brings no texts of its own', () => {
     prompt: 'Can you help with sources?',
     previewText: '| a | b |\n\n- first',
     previewLabel: 'Web Search 输出示例',
-    badge: '', typeId: '', typeName: 'Tools', version: '', packageUrl: 'https://x.y/a_b',
+    badge: '',
+    typeId: '',
+    typeName: 'Tools',
+    version: '',
+    packageUrl: 'https://x.y/a_b',
   })
-  expect(describeSkillDocument('', 'web-search')).toMatchObject({ title: 'Web Search', slug: 'web-search', description: '', points: [] })
+  expect(describeSkillDocument('', 'web-search')).toMatchObject({
+    title: 'Web Search',
+    slug: 'web-search',
+    description: '',
+    points: [],
+  })
 })

@@ -5,8 +5,15 @@ import { isPlainObject } from '../core/stateFiles.ts'
 import { readAnyText } from '../core/textFiles.ts'
 import { takeShortSentence } from '../core/memoryText.ts'
 import {
-  composeSkillTextWithinLimit, firstSkillStringArray, humanizeSkillIdentifier, inferSkillPromptText, normalizeSkillHeadingKey,
-  normalizeSkillMarkdownText, normalizeSkillTextArray, readSkillMetaString, slugifySkillIdentifier,
+  composeSkillTextWithinLimit,
+  firstSkillStringArray,
+  humanizeSkillIdentifier,
+  inferSkillPromptText,
+  normalizeSkillHeadingKey,
+  normalizeSkillMarkdownText,
+  normalizeSkillTextArray,
+  readSkillMetaString,
+  slugifySkillIdentifier,
 } from './skillText.ts'
 
 /** Reads what a skill's author wrote, and makes short texts for cards of it: most skills bring none of their own. */
@@ -102,8 +109,8 @@ const isHeading = (line: string) => /^#{1,6}\s/.test(line)
 const LIST_MARK = /^(?:[-*+]|\d+\.)\s+/
 /** The name of a code block's language that lost its fence, or a command: never something to show. */
 const isCodeLeftover = (line: string) =>
-  /^(?:bash|sh|zsh|shell|json|yaml|yml|toml|xml|javascript|js|typescript|ts|python|py|sql)$/i.test(line)
-  || /^(?:curl|wget|npm|pnpm|yarn|python|node)\b/.test(line)
+  /^(?:bash|sh|zsh|shell|json|yaml|yml|toml|xml|javascript|js|typescript|ts|python|py|sql)$/i.test(line) ||
+  /^(?:curl|wget|npm|pnpm|yarn|python|node)\b/.test(line)
 
 /** The trimmed lines, each with whether it stands between the fences of a code block. */
 function* readLines(markdown: string): Generator<{ line: string; isCode: boolean; isFence: boolean }> {
@@ -143,7 +150,14 @@ const getSkillMarkdownSectionText = (sections: Map<string, string>, aliases: str
 function extractSkillMarkdownParagraphs(markdown: string): string[] {
   const paragraphs: string[][] = [[]]
   for (const { line, isCode, isFence: fence } of readLines(markdown)) {
-    const isText = !isCode && !fence && line !== '' && !isHeading(line) && !LIST_MARK.test(line) && !line.startsWith('|') && !isCodeLeftover(line)
+    const isText =
+      !isCode &&
+      !fence &&
+      line !== '' &&
+      !isHeading(line) &&
+      !LIST_MARK.test(line) &&
+      !line.startsWith('|') &&
+      !isCodeLeftover(line)
     if (isText) paragraphs.at(-1)!.push(line)
     else if (paragraphs.at(-1)!.length > 0) paragraphs.push([])
   }
@@ -165,7 +179,10 @@ function extractSkillMarkdownListItems(markdown: string, options: { includeHeadi
   return normalizeSkillTextArray(items)
 }
 
-function extractSkillMarkdownPreviewText(markdown: string, options: { maxLines?: number; maxLength?: number } = {}): string {
+function extractSkillMarkdownPreviewText(
+  markdown: string,
+  options: { maxLines?: number; maxLength?: number } = {},
+): string {
   const maxLines = Math.max(1, options.maxLines || 8)
   const maxLength = Math.max(40, options.maxLength || 360)
   const shown: string[] = []
@@ -188,14 +205,35 @@ function extractSkillMarkdownPreviewText(markdown: string, options: { maxLines?:
 const SECTION_ALIASES = {
   overview: ['overview', 'summary', '简介', '概述'],
   workflow: [
-    'workflow', 'usage', 'how to use', 'instructions', 'execution', 'execution flow', 'workflow steps',
-    '步骤', '用法', '使用方法', '执行方式', '执行流程', '操作步骤', '调用方式',
+    'workflow',
+    'usage',
+    'how to use',
+    'instructions',
+    'execution',
+    'execution flow',
+    'workflow steps',
+    '步骤',
+    '用法',
+    '使用方法',
+    '执行方式',
+    '执行流程',
+    '操作步骤',
+    '调用方式',
   ],
   scenario: ['use cases', 'use case', 'scenarios', '适用场景', '场景', '触发条件', '触发方式'],
   bestPractice: ['best practices', 'best practice', 'tips', 'notes', '最佳实践', '注意事项'],
   exampleOutput: [
-    'example output format', 'example output', 'output format', 'output example', 'examples',
-    '示例输出', '输出示例', '输出格式', '示例回复', '回复示例', '示例结果',
+    'example output format',
+    'example output',
+    'output format',
+    'output example',
+    'examples',
+    '示例输出',
+    '输出示例',
+    '输出格式',
+    '示例回复',
+    '回复示例',
+    '示例结果',
   ],
   prompt: ['prompts', 'prompt', 'example prompt', 'example prompts', 'usage example', '示例提示词', '使用示例'],
 }
@@ -219,7 +257,8 @@ export function describeSkillDocument(source: string, folderName: string): Skill
   const { frontmatter, body } = parseSkillMarkdownFrontmatter(text)
   const field = (key: string) => readSkillMetaString(frontmatter.get(key))
   const { title: heading, root, topSections } = parseSkillMarkdownSections(body)
-  const section = (role: keyof typeof SECTION_ALIASES) => getSkillMarkdownSectionText(topSections, SECTION_ALIASES[role])
+  const section = (role: keyof typeof SECTION_ALIASES) =>
+    getSkillMarkdownSectionText(topSections, SECTION_ALIASES[role])
   const rootParagraphs = extractSkillMarkdownParagraphs(root)
   const overview = extractSkillMarkdownParagraphs(section('overview'))
   const scenario = extractSkillMarkdownParagraphs(section('scenario'))
@@ -227,7 +266,13 @@ export function describeSkillDocument(source: string, folderName: string): Skill
 
   const name = readRawText(frontmatter.get('name'))
   const title = firstText(heading, field('title'), humanizeSkillIdentifier(name), humanizeSkillIdentifier(folderName))
-  const description = composeSkillTextWithinLimit([field('description'), ...overview, ...scenario, ...rootParagraphs, ...bestPractice.slice(0, 1)])
+  const description = composeSkillTextWithinLimit([
+    field('description'),
+    ...overview,
+    ...scenario,
+    ...rootParagraphs,
+    ...bestPractice.slice(0, 1),
+  ])
   const summary = firstText(field('summary'), field('description'), overview[0], rootParagraphs[0], description)
   const points = firstSkillStringArray(
     frontmatter.get('points'),
@@ -237,8 +282,10 @@ export function describeSkillDocument(source: string, folderName: string): Skill
     [...overview.slice(1, 4), ...rootParagraphs.slice(1, 4)],
   )
   const [prompt] = firstSkillStringArray(
-    frontmatter.get('prompts'), frontmatter.get('examples'),
-    extractSkillMarkdownListItems(section('prompt')), extractSkillMarkdownParagraphs(section('prompt')),
+    frontmatter.get('prompts'),
+    frontmatter.get('examples'),
+    extractSkillMarkdownListItems(section('prompt')),
+    extractSkillMarkdownParagraphs(section('prompt')),
   )
   const previewText = firstText(field('previewText'), extractSkillMarkdownPreviewText(section('exampleOutput')))
   return {
@@ -249,7 +296,11 @@ export function describeSkillDocument(source: string, folderName: string): Skill
     description,
     logo: findLogo(text),
     points: points.slice(0, MOST_POINTS).map((point) => takeShortSentence(point, 96)),
-    prompt: firstText(prompt, field('prompt'), inferSkillPromptText(firstText(heading, humanizeSkillIdentifier(name)), summary)),
+    prompt: firstText(
+      prompt,
+      field('prompt'),
+      inferSkillPromptText(firstText(heading, humanizeSkillIdentifier(name)), summary),
+    ),
     previewText,
     previewLabel: firstText(field('previewLabel'), previewText === '' ? '' : `${title} 输出示例`),
     badge: field('badge'),
@@ -261,8 +312,21 @@ export function describeSkillDocument(source: string, folderName: string): Skill
 }
 
 const emptyDocumentMeta = (): SkillDocumentMeta => ({
-  slug: '', title: '', summary: '', intro: '', description: '', logo: '', points: [], prompt: '', previewText: '', previewLabel: '',
-  badge: '', typeId: '', typeName: '', version: '', packageUrl: '',
+  slug: '',
+  title: '',
+  summary: '',
+  intro: '',
+  description: '',
+  logo: '',
+  points: [],
+  prompt: '',
+  previewText: '',
+  previewLabel: '',
+  badge: '',
+  typeId: '',
+  typeName: '',
+  version: '',
+  packageUrl: '',
 })
 
 /** Reading a document costs more than anything else about a skill. A changed one has another key, so nothing here grows old. */

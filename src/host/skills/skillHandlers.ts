@@ -11,7 +11,10 @@ import { answerSyncRecommendedSkills } from './recommendedSkills.ts'
 import { installRegistrySkill, installSkillPackage } from './skillInstall.ts'
 import { removeAgentSkill, removeGlobalSkill, removePrivateSkill } from './skillRemove.ts'
 import {
-  createEmptyInstalledSkillIndexSnapshot, ensureInstalledSkillIndexSnapshot, loadAgentSkills, loadInstalledSkillsOverview,
+  createEmptyInstalledSkillIndexSnapshot,
+  ensureInstalledSkillIndexSnapshot,
+  loadAgentSkills,
+  loadInstalledSkillsOverview,
   scheduleInstalledSkillIndexPrewarm,
 } from './skillsIndex.ts'
 
@@ -38,20 +41,29 @@ export const skillHandlers = {
   syncRecommendedSkills: (options) => answerSyncRecommendedSkills(options),
   skillsList: () => answer(() => loadInstalledSkillsOverview(), noOverview()),
   agentSkills: (agentId) => answer(() => loadAgentSkills(agentId), { globalSkills: [], privateSkills: [] }),
-  skillsVersionIndex: (options) => answer(
-    () => ensureInstalledSkillIndexSnapshot({ force: options?.force, bootstrap: options?.bootstrap === true, lowPriority: options?.lowPriority }),
-    { bootstrapped: false, skillVersionIndex: createEmptyInstalledSkillIndexSnapshot() },
-  ),
-  skillsPrewarmIndex: (options) => answer(
-    () => scheduleInstalledSkillIndexPrewarm({ ...options, reason: textOf(options?.reason) || 'dashboard-enter' }),
-    { scheduled: false, running: false }, '后台预热技能索引失败',
-  ),
+  skillsVersionIndex: (options) =>
+    answer(
+      () =>
+        ensureInstalledSkillIndexSnapshot({
+          force: options?.force,
+          bootstrap: options?.bootstrap === true,
+          lowPriority: options?.lowPriority,
+        }),
+      { bootstrapped: false, skillVersionIndex: createEmptyInstalledSkillIndexSnapshot() },
+    ),
+  skillsPrewarmIndex: (options) =>
+    answer(
+      () => scheduleInstalledSkillIndexPrewarm({ ...options, reason: textOf(options?.reason) || 'dashboard-enter' }),
+      { scheduled: false, running: false },
+      '后台预热技能索引失败',
+    ),
   skillsPickPackage: () => answer(pickSkillPackage, { canceled: true, filePath: '' }),
   skillsInstall: (slug, options) => answer(() => installRegistrySkill(slug, options ?? {}), {}),
   skillsInstallPackage: (request) => answer(() => installSkillPackage(request ?? {}), {}),
-  skillsRemove: (slug) => (textOf(slug) === ''
-    ? { success: false, error: '技能标识不能为空' }
-    : answer(() => removeGlobalSkill(slug), noOverview())),
+  skillsRemove: (slug) =>
+    textOf(slug) === ''
+      ? { success: false, error: '技能标识不能为空' }
+      : answer(() => removeGlobalSkill(slug), noOverview()),
   agentSkillRemove: (agentId, slug) => answer(() => removeAgentSkill(agentId, slug), {}),
   privateSkillRemove: (request) => answer(() => removePrivateSkill(request ?? {}), {}),
 } satisfies Handlers<typeof skillChannels & Pick<typeof runtimeChannels, 'syncRecommendedSkills'>>
@@ -59,5 +71,6 @@ export const skillHandlers = {
 /** What the public registry offers. No screen asks yet, so the page has no method for these. */
 export const unlistedSkillHandlers = {
   'launcher:duzuhub-search': (query: unknown) => answer(() => searchDuzuHub(query), { items: [] }),
-  'launcher:skills-market': (options: Parameters<typeof listDuzuHubSkills>[0]) => answer(() => listDuzuHubSkills(options ?? {}), { items: [], nextCursor: null }),
+  'launcher:skills-market': (options: Parameters<typeof listDuzuHubSkills>[0]) =>
+    answer(() => listDuzuHubSkills(options ?? {}), { items: [], nextCursor: null }),
 }

@@ -1,6 +1,13 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import type { AgentSkills, PlacedSkill, SkillInstallResult, SkillPackageRequest, SkillPackageResult, SkillTargetRequest } from '#bridge/skills.ts'
+import type {
+  AgentSkills,
+  PlacedSkill,
+  SkillInstallResult,
+  SkillPackageRequest,
+  SkillPackageResult,
+  SkillTargetRequest,
+} from '#bridge/skills.ts'
 import { firstTextOf, textOf } from '../config/values.ts'
 import { extractZip } from '../core/archive.ts'
 import { clientPaths, ensureDirSync, ensureDiriDuzuHome } from '../core/clientHome.ts'
@@ -16,7 +23,12 @@ import { runInstall } from '../core/installTransaction.ts'
 import { findOwnSkill } from './ownSkill.ts'
 import { SKILL_DOCUMENT_FILE } from './skillDocument.ts'
 import { injectSkillEnvApiKey } from '../agents/skillEnv.ts'
-import { buildSkillMarketMetaFromSource, listSkillRootDirs, SKILL_META_FILE, type SkillMarketMeta } from './skillMarketMeta.ts'
+import {
+  buildSkillMarketMetaFromSource,
+  listSkillRootDirs,
+  SKILL_META_FILE,
+  type SkillMarketMeta,
+} from './skillMarketMeta.ts'
 import { inSkillFolderTurn, isSkillSlug } from './skillRemove.ts'
 import { slugifySkillIdentifier } from './skillText.ts'
 import { findSkillOwner, loadAgentSkills, loadInstalledSkillsOverview } from './skillsIndex.ts'
@@ -56,7 +68,8 @@ async function logFailure<T>(run: () => Promise<T>): Promise<T> {
 
 // ── Packages ───────────────────────────────────────────────────────────────
 
-const SINGLE_FILE_WARNING = '当前选择的是单个 SKILL.md，本次仅导入该文件本身。如需连同脚本、资源或配置一起导入，请改用 zip 技能包。'
+const SINGLE_FILE_WARNING =
+  '当前选择的是单个 SKILL.md，本次仅导入该文件本身。如需连同脚本、资源或配置一起导入，请改用 zip 技能包。'
 /** Texts and scripts, with a font or a model now and then. */
 const SKILL_LIMITS = { maxBytes: 256 * 2 ** 20, maxEntries: 20_000 }
 
@@ -77,13 +90,21 @@ async function unpackSkills(zipPath: string, tempDir: string): Promise<string[]>
 async function importLocalFile(filePath: string, target: SkillInstallTarget, tempDir: string): Promise<string[]> {
   if (!fs.existsSync(filePath)) throw new Error('选择的技能文件不存在')
   const isZip = path.extname(filePath).toLowerCase() === '.zip'
-  if (!isZip && path.basename(filePath).toLowerCase() !== 'skill.md') throw new Error('请选择 zip 压缩包或 SKILL.md 文件')
-  const roots = isZip ? await unpackSkills(filePath, tempDir) : await stageSkillMarkdown(filePath, path.join(tempDir, 'skill-file'))
+  if (!isZip && path.basename(filePath).toLowerCase() !== 'skill.md')
+    throw new Error('请选择 zip 压缩包或 SKILL.md 文件')
+  const roots = isZip
+    ? await unpackSkills(filePath, tempDir)
+    : await stageSkillMarkdown(filePath, path.join(tempDir, 'skill-file'))
   logLine(`正在导入本地技能：${filePath}${arrowTo(target)}`)
   return roots
 }
 
-async function downloadPackage(request: SkillPackageRequest, address: string, target: SkillInstallTarget, tempDir: string): Promise<string[]> {
+async function downloadPackage(
+  request: SkillPackageRequest,
+  address: string,
+  target: SkillInstallTarget,
+  tempDir: string,
+): Promise<string[]> {
   logLine(`正在下载技能包：${firstTextOf(request.title, request.slug, address)}${arrowTo(target)}`)
   const zipPath = path.join(tempDir, 'skill.zip')
   await downloadFile(address, zipPath)
@@ -110,12 +131,19 @@ function refreshInstalledSkill(skillDir: string, apiKey: string, describe: (fold
 }
 
 /** Everything is prepared beside the old skill, which is replaced only by one that is complete. */
-async function putSkillInPlace(root: string, skillDir: string, apiKey: string, meta: SkillMarketMeta, checkAccount: () => void): Promise<void> {
+async function putSkillInPlace(
+  root: string,
+  skillDir: string,
+  apiKey: string,
+  meta: SkillMarketMeta,
+  checkAccount: () => void,
+): Promise<void> {
   await runInstall(async (steps) => {
     const fresh = steps.prepareBeside(skillDir)
     const [failure] = await copyDirRecursive(root, fresh)
     if (failure) throw new Error(`技能文件未能写入：${failure.path}（${failure.error}）`)
-    if (writeAccountKey(fresh, apiKey, '当前登录账号缺少 llmApiKey，无法为技能写入 API_KEY')) logLine(`已为技能 ${meta.slug} 写入 API_KEY`)
+    if (writeAccountKey(fresh, apiKey, '当前登录账号缺少 llmApiKey，无法为技能写入 API_KEY'))
+      logLine(`已为技能 ${meta.slug} 写入 API_KEY`)
     writeSkillMeta(fresh, meta)
     checkAccount() // It holds the account's key.
     await steps.putInPlace(fresh, skillDir)
@@ -126,22 +154,27 @@ async function putSkillInPlace(root: string, skillDir: string, apiKey: string, m
 const MOST_DOCUMENT_BYTES = 2 ** 20
 
 async function installFrom(
-  root: string, request: SkillPackageRequest, packageUrl: string, { skillsDir }: SkillInstallTarget, checkAccount: () => void,
+  root: string,
+  request: SkillPackageRequest,
+  packageUrl: string,
+  { skillsDir }: SkillInstallTarget,
+  checkAccount: () => void,
 ): Promise<PlacedSkill> {
   const document = path.join(root, SKILL_DOCUMENT_FILE)
   if (fs.statSync(document).size > MOST_DOCUMENT_BYTES) throw new Error('SKILL.md 超过 1MB，无法作为技能导入')
   // Agents read nothing but UTF-8, and Windows' editor saves other things, too.
   const { text, isForeign } = readTextOfAnyKind(document)
   if (isForeign) replaceUserFile(document, text)
-  const describe = (skillDir: string) => buildSkillMarketMetaFromSource({
-    skillDir,
-    preferredSlug: request.slug,
-    packageTitle: request.title,
-    packageIntro: request.intro,
-    packageDescription: request.description,
-    packageUrl,
-    marketMeta: request.marketMeta,
-  })
+  const describe = (skillDir: string) =>
+    buildSkillMarketMetaFromSource({
+      skillDir,
+      preferredSlug: request.slug,
+      packageTitle: request.title,
+      packageIntro: request.intro,
+      packageDescription: request.description,
+      packageUrl,
+      marketMeta: request.marketMeta,
+    })
   const meta = describe(root)
   const { slug } = meta
   const apiKey = firstTextOf(request.llmApiKey, request.apiKey)
@@ -174,10 +207,16 @@ export async function installSkillPackage(request: SkillPackageRequest): Promise
   const checkAccount = expectSameAccount()
   return logFailure(async () => {
     const target = await resolveSkillInstallTarget(request)
-    const ownSkill = request.keepOwn === true ? findOwnSkill(path.join(target.skillsDir, slugifySkillIdentifier(textOf(request.slug)))) : ''
+    const ownSkill =
+      request.keepOwn === true
+        ? findOwnSkill(path.join(target.skillsDir, slugifySkillIdentifier(textOf(request.slug))))
+        : ''
     if (ownSkill !== '') return { ownSkill }
     const placed = await withTemporaryFolder('quelvar-skill-', async (folder) => {
-      const roots = localPath === '' ? await downloadPackage(request, address, target, folder) : await importLocalFile(localPath, target, folder)
+      const roots =
+        localPath === ''
+          ? await downloadPackage(request, address, target, folder)
+          : await importLocalFile(localPath, target, folder)
       const chosen = chooseSkills(roots, textOf(request.slug))
       // The agent may have been deleted during the download.
       const place = await resolveSkillInstallTarget(request)
@@ -186,14 +225,15 @@ export async function installSkillPackage(request: SkillPackageRequest): Promise
       const [first, ...others] = done
       return { ...first, ...(others.length > 0 && { others }) }
     })
-    return { installedBy: 'package', ...placed, ...await describeResult(target) }
+    return { installedBy: 'package', ...placed, ...(await describeResult(target)) }
   })
 }
 
 // ── The public registry ────────────────────────────────────────────────────
 
 export async function installRegistrySkill(
-  requested: unknown, options: SkillTargetRequest & { version?: string; force?: boolean } = {},
+  requested: unknown,
+  options: SkillTargetRequest & { version?: string; force?: boolean } = {},
 ): Promise<SkillInstallResult> {
   const slug = textOf(requested)
   if (slug === '') throw new Error('技能 slug 不能为空')
@@ -204,11 +244,22 @@ export async function installRegistrySkill(
     const target = await resolveSkillInstallTarget(options)
     ensureDirSync(target.skillsDir)
     logLine(`正在安装技能: ${slug}${arrowTo(target)}`)
-    await inSkillFolderTurn(path.resolve(target.skillsDir, slug), () => runDuzuHub([
-      '--workdir', target.workdir, '--dir', 'skills', 'install', slug, '--no-input',
-      ...(version === '' ? [] : ['--version', version]),
-      ...(options.force === true ? ['--force'] : []),
-    ], { streamLogs: true }))
+    await inSkillFolderTurn(path.resolve(target.skillsDir, slug), () =>
+      runDuzuHub(
+        [
+          '--workdir',
+          target.workdir,
+          '--dir',
+          'skills',
+          'install',
+          slug,
+          '--no-input',
+          ...(version === '' ? [] : ['--version', version]),
+          ...(options.force === true ? ['--force'] : []),
+        ],
+        { streamLogs: true },
+      ),
+    )
     const result = await describeResult(target)
     logLine(`技能 ${slug} 安装完成`)
     return result

@@ -6,7 +6,12 @@ import { readAnyText, readWholeText } from '../core/textFiles.ts'
 import { resolvePythonCommand } from '../runtime/python.ts'
 import { createSkillCache, skillCacheRevision } from '../core/skillRevision.ts'
 import { SKILL_DOCUMENT_FILE } from './skillDocument.ts'
-import { buildSkillMarketMetaFromSource, findSkillMetaFile, hasSkillDocument, readQuelvarSkillMeta } from './skillMarketMeta.ts'
+import {
+  buildSkillMarketMetaFromSource,
+  findSkillMetaFile,
+  hasSkillDocument,
+  readQuelvarSkillMeta,
+} from './skillMarketMeta.ts'
 
 /** The folder's time; empty when it cannot be read, and then nothing about it is remembered. */
 export function getDirMtimeCacheKey(folder: string): string {
@@ -20,7 +25,8 @@ export function getDirMtimeCacheKey(folder: string): string {
 /** Names of the skill folders in a folder. Hidden ones are installs that are still under way. */
 export function listManagedSkillDirs(folder: string): string[] {
   try {
-    return fs.readdirSync(folder, { withFileTypes: true })
+    return fs
+      .readdirSync(folder, { withFileTypes: true })
       .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
       .map((entry) => entry.name)
   } catch {
@@ -32,10 +38,14 @@ export function listManagedSkillDirs(folder: string): string[] {
 
 /** Skills are written for a "python" that many machines call otherwise. A second run changes nothing. */
 export function rewriteSkillForPython(text: string, command: string): string {
-  const called = command === 'python' ? text : text
-    .replace(/(["'])python\1/g, () => `"${command}"`)
-    .replace(/\bpython(?=\s+"\{baseDir\}\/)/g, () => command)
-  const corrected = called.replace(/^[^\S\n]*env:[ \t]*\[[ \t]*(["']?)PYTHONIOENCODING=utf-8\1[ \t]*\][ \t\r]*(?:\n|$)/m, '')
+  const called =
+    command === 'python'
+      ? text
+      : text.replace(/(["'])python\1/g, () => `"${command}"`).replace(/\bpython(?=\s+"\{baseDir\}\/)/g, () => command)
+  const corrected = called.replace(
+    /^[^\S\n]*env:[ \t]*\[[ \t]*(["']?)PYTHONIOENCODING=utf-8\1[ \t]*\][ \t\r]*(?:\n|$)/m,
+    '',
+  )
   return ['command-dispatch:', 'command-tool:', 'command-arg-mode:']
     .reduce((current, key) => current.replace(new RegExp(`^${key}`, 'm'), (line) => `    ${line}`), corrected)
     .replace(/(?<!-m )pip install -r/g, () => `${command} -m pip install -r`)
@@ -44,7 +54,8 @@ export function rewriteSkillForPython(text: string, command: string): string {
 /** Asking starts a process and holds the host meanwhile, so one answer serves all skills until the caches are dropped. */
 const python = { command: '', revision: -1 }
 function findPythonCommand(): string {
-  if (python.revision !== skillCacheRevision) Object.assign(python, { command: resolvePythonCommand(), revision: skillCacheRevision })
+  if (python.revision !== skillCacheRevision)
+    Object.assign(python, { command: resolvePythonCommand(), revision: skillCacheRevision })
   return python.command
 }
 

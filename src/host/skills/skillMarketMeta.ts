@@ -21,7 +21,8 @@ export type SkillMarketMeta = JsonRecord & {
   installedAt: number
 }
 
-export const hasSkillDocument = (folder: string): boolean => folder !== '' && fs.existsSync(path.join(folder, SKILL_DOCUMENT_FILE))
+export const hasSkillDocument = (folder: string): boolean =>
+  folder !== '' && fs.existsSync(path.join(folder, SKILL_DOCUMENT_FILE))
 
 /** Which of the two files a skill folder has; undefined when it has none. */
 export const findSkillMetaFile = (skillDir: string): string | undefined =>
@@ -36,14 +37,18 @@ export function readQuelvarSkillMeta(skillDir: string): JsonRecord | undefined {
   return undefined
 }
 
-const readSkillPackageMeta = (skillDir: string): JsonRecord => readSection(readJsonFileSafe(path.join(skillDir, '_meta.json'), {}))
+const readSkillPackageMeta = (skillDir: string): JsonRecord =>
+  readSection(readJsonFileSafe(path.join(skillDir, '_meta.json'), {}))
 
 /** The folder itself, or those in it that hold a skill each: archives often wrap theirs in a folder. */
 export function listSkillRootDirs(folder: string): string[] {
   if (hasSkillDocument(folder)) return [folder]
-  return fs.readdirSync(folder, { withFileTypes: true })
+  return fs
+    .readdirSync(folder, { withFileTypes: true })
     .filter((entry) => entry.isDirectory() && entry.name !== '__MACOSX' && !entry.name.startsWith('._'))
-    .map((entry) => path.join(folder, entry.name)).filter(hasSkillDocument).sort()
+    .map((entry) => path.join(folder, entry.name))
+    .filter(hasSkillDocument)
+    .sort()
 }
 
 type SkillMetaSources = {
@@ -57,7 +62,8 @@ type SkillMetaSources = {
   marketMeta?: unknown
 }
 
-const sanitizeSkillMarketMeta = (value: unknown): JsonRecord => (isPlainObject(value) ? readSection(sanitizeJsonValue(value)) : {})
+const sanitizeSkillMarketMeta = (value: unknown): JsonRecord =>
+  isPlainObject(value) ? readSection(sanitizeJsonValue(value)) : {}
 
 /** Whoever asks says it first, then the catalogue, then what was stored, then the skill's own document. */
 export function buildSkillMarketMetaFromSource(sources: SkillMetaSources): SkillMarketMeta {
@@ -68,10 +74,18 @@ export function buildSkillMarketMetaFromSource(sources: SkillMetaSources): Skill
   const packed = readSkillPackageMeta(skillDir)
   const first = (field: string) => firstTextOf(given[field], stored[field], readSection(document)[field])
 
-  const slug = slugifySkillIdentifier(firstTextOf(sources.preferredSlug, given.slug, packed.slug, document.slug, path.basename(skillDir)))
+  const slug = slugifySkillIdentifier(
+    firstTextOf(sources.preferredSlug, given.slug, packed.slug, document.slug, path.basename(skillDir)),
+  )
   const description = firstTextOf(
-    sources.packageDescription, given.description, given.summary, stored.description, stored.summary,
-    document.description, document.intro, packed.description,
+    sources.packageDescription,
+    given.description,
+    given.summary,
+    stored.description,
+    stored.summary,
+    document.description,
+    document.intro,
+    packed.description,
   )
   return {
     ...stored,

@@ -1,6 +1,12 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import type { CatalogueId, SkillMarketFields, SkillRecord, SkillRequirements, WorkspaceSkillRecord } from '#bridge/skills.ts'
+import type {
+  CatalogueId,
+  SkillMarketFields,
+  SkillRecord,
+  SkillRequirements,
+  WorkspaceSkillRecord,
+} from '#bridge/skills.ts'
 import { listOf, textOf, textsOf, type JsonRecord } from '../config/values.ts'
 import { isPlainObject, readJsonFileSafe } from '../core/stateFiles.ts'
 import { createSkillCache } from '../core/skillRevision.ts'
@@ -32,7 +38,8 @@ export type SkillInspection = {
 /** Changes with the folder and with the skill's document. */
 function getSkillDirCacheKey(skillDir: string): string {
   const folderKey = getDirMtimeCacheKey(skillDir)
-  const document = folderKey === '' ? undefined : fs.statSync(path.join(skillDir, SKILL_DOCUMENT_FILE), { throwIfNoEntry: false })
+  const document =
+    folderKey === '' ? undefined : fs.statSync(path.join(skillDir, SKILL_DOCUMENT_FILE), { throwIfNoEntry: false })
   return document ? `${folderKey}:${document.size}:${Math.floor(document.mtimeMs)}` : folderKey
 }
 
@@ -45,16 +52,27 @@ function readSkillOriginSync(skillDir: string): Origin | undefined {
   return undefined
 }
 
-const deriveSkillPreviewFromMarketMeta = (meta: SkillDocumentMeta | undefined): Preview =>
-  ({ title: meta?.title ?? '', description: meta ? meta.intro || meta.summary || meta.description : '' })
+const deriveSkillPreviewFromMarketMeta = (meta: SkillDocumentMeta | undefined): Preview => ({
+  title: meta?.title ?? '',
+  description: meta ? meta.intro || meta.summary || meta.description : '',
+})
 
-function decideSource(local: LocalSkillSource, hasMeta: boolean, origin: Origin | undefined, hasSkillFile: boolean): Pick<SkillInspection, 'source' | 'removeStrategy'> {
+function decideSource(
+  local: LocalSkillSource,
+  hasMeta: boolean,
+  origin: Origin | undefined,
+  hasSkillFile: boolean,
+): Pick<SkillInspection, 'source' | 'removeStrategy'> {
   if (hasMeta) return { source: 'quelvar-package', removeStrategy: 'direct' }
-  if (textOf(origin?.registry) !== '') return { source: local === 'workspace' ? 'duzuhub-workspace' : 'duzuhub', removeStrategy: 'duzuhub' }
+  if (textOf(origin?.registry) !== '')
+    return { source: local === 'workspace' ? 'duzuhub-workspace' : 'duzuhub', removeStrategy: 'duzuhub' }
   return { source: local, removeStrategy: hasSkillFile ? 'direct' : 'duzuhub' }
 }
 
-export function inspectManagedSkillUncached(skillDir: string, { localSource = 'workspace' }: { localSource?: LocalSkillSource } = {}): SkillInspection {
+export function inspectManagedSkillUncached(
+  skillDir: string,
+  { localSource = 'workspace' }: { localSource?: LocalSkillSource } = {},
+): SkillInspection {
   const folder = skillDir.trim()
   const hasSkillFile = hasSkillDocument(folder)
   const inferredMarketMeta = hasSkillFile ? parseSkillMarkdownMarketMeta(folder) : undefined
@@ -74,7 +92,10 @@ type Keyed<Value> = { key: string; value: Value }
 const skillInspectCache = createSkillCache<Keyed<SkillInspection>>()
 const workspaceSkillRecordsCache = createSkillCache<Keyed<WorkspaceSkillRecord[]>>()
 
-export function inspectManagedSkill(skillDir: string, { localSource = 'workspace' }: { localSource?: LocalSkillSource } = {}): SkillInspection {
+export function inspectManagedSkill(
+  skillDir: string,
+  { localSource = 'workspace' }: { localSource?: LocalSkillSource } = {},
+): SkillInspection {
   const key = getSkillDirCacheKey(skillDir)
   const place = `${skillDir}::${localSource}`
   const known = skillInspectCache().get(place)
@@ -92,16 +113,26 @@ type Fields = Record<string, unknown>
 
 /** What the client stored goes first, then the skill's own document, then the report. */
 export function normalizeManagedSkillMarketFields(
-  reported: ReportedSkill | undefined, marketMeta?: JsonRecord, preview: Preview = { title: '', description: '' }, inferred?: SkillDocumentMeta,
+  reported: ReportedSkill | undefined,
+  marketMeta?: JsonRecord,
+  preview: Preview = { title: '', description: '' },
+  inferred?: SkillDocumentMeta,
 ): SkillMarketFields {
   const meta: Fields = marketMeta ?? {}
   const document: Fields = inferred ?? {}
   const report = (reported ?? {}) as Fields
-  const first = (...candidates: unknown[]) => textOf(candidates.find((candidate) => Boolean(candidate) && typeof candidate !== 'object'))
+  const first = (...candidates: unknown[]) =>
+    textOf(candidates.find((candidate) => Boolean(candidate) && typeof candidate !== 'object'))
   const field = (name: string) => first(meta[name], document[name], report[name])
 
   const description = first(
-    meta.description, meta.summary, document.description, document.summary, report.description, report.summary, preview.description,
+    meta.description,
+    meta.summary,
+    document.description,
+    document.summary,
+    report.description,
+    report.summary,
+    preview.description,
   )
   return {
     id: (meta.id ?? report.id ?? '') as CatalogueId,
@@ -109,8 +140,16 @@ export function normalizeManagedSkillMarketFields(
     title: first(meta.title, document.title, report.displayName, report.title, preview.title, report.name, report.slug),
     summary: first(meta.summary, document.summary, report.summary, description),
     intro: first(
-      meta.intro, meta.summary, meta.description, document.intro, document.summary, document.description,
-      report.intro, report.summary, report.description, preview.description,
+      meta.intro,
+      meta.summary,
+      meta.description,
+      document.intro,
+      document.summary,
+      document.description,
+      report.intro,
+      report.summary,
+      report.description,
+      preview.description,
     ),
     description,
     logo: field('logo'),
@@ -134,17 +173,25 @@ export function normalizeManagedSkillMarketFields(
 const REQUIREMENTS = ['bins', 'anyBins', 'env', 'config', 'os'] as const
 const nothingMissing = (): SkillRequirements => ({ bins: [], anyBins: [], env: [], config: [], os: [] })
 const calcMissingCount = (missing: unknown): number =>
-  (isPlainObject(missing) ? REQUIREMENTS.reduce((count, kind) => count + listOf(missing[kind]).length, 0) : 0)
+  isPlainObject(missing) ? REQUIREMENTS.reduce((count, kind) => count + listOf(missing[kind]).length, 0) : 0
 
 /** A skill of all agents. The gateway may know more skills than there are folders. */
-export function normalizeSkillRecord(reported: ReportedSkill, installedSlugs: ReadonlySet<string>, managedSkillsDir: string): SkillRecord {
+export function normalizeSkillRecord(
+  reported: ReportedSkill,
+  installedSlugs: ReadonlySet<string>,
+  managedSkillsDir: string,
+): SkillRecord {
   const report = reported as Fields
   const slug = textOf(report.name) || textOf(report.slug)
   const installed = installedSlugs.has(slug)
   const installedPath = installed ? path.join(managedSkillsDir, slug) : ''
   const inspection = installed ? inspectManagedSkill(installedPath, { localSource: 'local' }) : undefined
-  const { id, key, title, summary, intro, description, ...shown } =
-    normalizeManagedSkillMarketFields(report, inspection?.marketMeta, inspection?.preview, inspection?.inferredMarketMeta)
+  const { id, key, title, summary, intro, description, ...shown } = normalizeManagedSkillMarketFields(
+    report,
+    inspection?.marketMeta,
+    inspection?.preview,
+    inspection?.inferredMarketMeta,
+  )
   return {
     id: id || slug,
     key: key || slug,
@@ -165,16 +212,25 @@ export function normalizeSkillRecord(reported: ReportedSkill, installedSlugs: Re
     primaryEnv: textOf(report.primaryEnv),
     installed,
     installedPath,
-    missing: isPlainObject(report.missing) ? report.missing as Partial<SkillRequirements> : nothingMissing(),
+    missing: isPlainObject(report.missing) ? (report.missing as Partial<SkillRequirements>) : nothingMissing(),
     missingCount: calcMissingCount(report.missing),
   }
 }
 
-function buildWorkspaceSkillRecord(skillDir: string, globalSkill: SkillRecord | undefined, agentId: string): WorkspaceSkillRecord {
+function buildWorkspaceSkillRecord(
+  skillDir: string,
+  globalSkill: SkillRecord | undefined,
+  agentId: string,
+): WorkspaceSkillRecord {
   const slug = path.basename(skillDir)
   const inspection = inspectManagedSkill(skillDir, { localSource: 'workspace' })
   const { id, key, title, summary, intro, description, version, packageUrl, ...shown } =
-    normalizeManagedSkillMarketFields(globalSkill ?? { name: slug }, inspection.marketMeta, inspection.preview, inspection.inferredMarketMeta)
+    normalizeManagedSkillMarketFields(
+      globalSkill ?? { name: slug },
+      inspection.marketMeta,
+      inspection.preview,
+      inspection.inferredMarketMeta,
+    )
   return {
     id: id || slug,
     key: key || slug,
@@ -196,7 +252,11 @@ function buildWorkspaceSkillRecord(skillDir: string, globalSkill: SkillRecord | 
 }
 
 /** The private skills of one agent. What their own files do not tell comes from the skill of all agents with the same name. */
-export function buildWorkspaceSkillRecords(workspace: string, globalSkills: ReadonlyMap<string, SkillRecord>, agentId: string): WorkspaceSkillRecord[] {
+export function buildWorkspaceSkillRecords(
+  workspace: string,
+  globalSkills: ReadonlyMap<string, SkillRecord>,
+  agentId: string,
+): WorkspaceSkillRecord[] {
   const root = path.join(workspace, 'skills')
   if (workspace === '' || !fs.existsSync(root)) return []
   const folderKey = getDirMtimeCacheKey(root)
@@ -204,7 +264,8 @@ export function buildWorkspaceSkillRecords(workspace: string, globalSkills: Read
   const known = workspaceSkillRecordsCache().get(workspace)
   if (folderKey !== '' && known?.key === key) return known.value
   normalizeManagedSkillCompatibility(root)
-  const value = listManagedSkillDirs(root).sort((left, right) => left.localeCompare(right))
+  const value = listManagedSkillDirs(root)
+    .sort((left, right) => left.localeCompare(right))
     .map((slug) => buildWorkspaceSkillRecord(path.join(root, slug), globalSkills.get(slug), agentId))
   if (folderKey !== '') workspaceSkillRecordsCache().set(workspace, { key, value })
   return value

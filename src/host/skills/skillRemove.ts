@@ -16,12 +16,14 @@ import { findSkillOwner, loadAgentSkills, loadInstalledSkillsOverview } from './
 export const inSkillFolderTurn = createTurns()
 
 /** A skill is one folder directly in the folder of skills. A leading dash would be an option of the registry's tool. */
-export const isSkillSlug = (slug: string): boolean => slug !== '' && slug !== '.' && slug !== '..' && !/[/\\\0]/.test(slug) && !slug.startsWith('-')
+export const isSkillSlug = (slug: string): boolean =>
+  slug !== '' && slug !== '.' && slug !== '..' && !/[/\\\0]/.test(slug) && !slug.startsWith('-')
 
 type RemovedSkill = { removedBy: 'package' | 'direct' | 'duzuhub'; source: SkillSource }
 
 async function removeManagedSkill(
-  skillDir: string, options: { slug?: string; workdir?: string; localSource?: LocalSkillSource } = {},
+  skillDir: string,
+  options: { slug?: string; workdir?: string; localSource?: LocalSkillSource } = {},
 ): Promise<RemovedSkill> {
   const folder = skillDir.trim()
   const slug = textOf(options.slug) || path.basename(folder).trim()
@@ -29,12 +31,17 @@ async function removeManagedSkill(
   if (slug === '') throw new Error('技能 slug 不能为空')
   return inSkillFolderTurn(path.resolve(folder), async () => {
     if (!isSkillSlug(slug) || !fs.existsSync(folder)) throw new Error(`技能不存在：${slug}`)
-    const { source, removeStrategy, marketMeta, origin } = inspectManagedSkill(folder, options.localSource ? { localSource: options.localSource } : {})
+    const { source, removeStrategy, marketMeta, origin } = inspectManagedSkill(
+      folder,
+      options.localSource ? { localSource: options.localSource } : {},
+    )
     let isDirect = removeStrategy === 'direct'
     if (!isDirect) {
       const workdir = textOf(options.workdir)
       if (workdir === '') throw new Error('技能工作目录不可用')
-      await runDuzuHub(['--workdir', workdir, '--dir', 'skills', 'uninstall', slug, '--yes'], { streamLogs: true }).catch((error: unknown) => {
+      await runDuzuHub(['--workdir', workdir, '--dir', 'skills', 'uninstall', slug, '--yes'], {
+        streamLogs: true,
+      }).catch((error: unknown) => {
         // A damaged skill that the registry never knew is only a folder, also when the tool cannot be had.
         if (origin) throw error
         isDirect = true
@@ -47,11 +54,17 @@ async function removeManagedSkill(
   })
 }
 
-export async function removeGlobalSkill(requested: unknown): Promise<Pick<RemovedSkill, 'removedBy'> & InstalledSkillsOverview> {
+export async function removeGlobalSkill(
+  requested: unknown,
+): Promise<Pick<RemovedSkill, 'removedBy'> & InstalledSkillsOverview> {
   const slug = textOf(requested)
   const { DIRIDUZU_HOME, SKILLS_DIR } = clientPaths()
-  const { removedBy } = await removeManagedSkill(path.join(SKILLS_DIR, slug), { slug, workdir: DIRIDUZU_HOME, localSource: 'local' })
-  return { removedBy, ...await loadInstalledSkillsOverview() }
+  const { removedBy } = await removeManagedSkill(path.join(SKILLS_DIR, slug), {
+    slug,
+    workdir: DIRIDUZU_HOME,
+    localSource: 'local',
+  })
+  return { removedBy, ...(await loadInstalledSkillsOverview()) }
 }
 
 function requireSlug(requested: unknown): string {
@@ -60,29 +73,36 @@ function requireSlug(requested: unknown): string {
   return slug
 }
 
-async function removePrivateSkillFromAgent(agent: Pick<AgentRecord, 'workspace'>, requested: unknown): Promise<RemovedSkill> {
+async function removePrivateSkillFromAgent(
+  agent: Pick<AgentRecord, 'workspace'>,
+  requested: unknown,
+): Promise<RemovedSkill> {
   const workdir = textOf(agent.workspace)
   if (workdir === '') throw new Error('智能体工作区不可用')
   const slug = requireSlug(requested)
   return removeManagedSkill(path.join(workdir, 'skills', slug), { slug, workdir, localSource: 'workspace' })
 }
 
-export async function removeAgentSkill(agentId: unknown, requested: unknown): Promise<AgentSkills & InstalledSkillsOverview> {
+export async function removeAgentSkill(
+  agentId: unknown,
+  requested: unknown,
+): Promise<AgentSkills & InstalledSkillsOverview> {
   const agent = await findSkillOwner(agentId)
   await removePrivateSkillFromAgent(agent, requireSlug(requested))
   const overview = await loadInstalledSkillsOverview()
-  return { ...await loadAgentSkills(agent.id), ...overview }
+  return { ...(await loadAgentSkills(agent.id)), ...overview }
 }
 
 /** One agent after the other; a failure leaves the skill where it has not been removed yet. */
-export async function removePrivateSkill(
-  request: { slug?: unknown; agentIds?: unknown },
-): Promise<{ slug: string; removedAgentIds: string[] } & InstalledSkillsOverview> {
+export async function removePrivateSkill(request: {
+  slug?: unknown
+  agentIds?: unknown
+}): Promise<{ slug: string; removedAgentIds: string[] } & InstalledSkillsOverview> {
   const slug = requireSlug(request.slug)
   const wanted = new Set(textsOf(request.agentIds))
   if (wanted.size === 0) throw new Error('至少选择一个智能体')
   const agents = (await loadAgents()).filter(({ id }) => wanted.has(id))
   if (agents.length === 0) throw new Error('未找到可删除该私有技能的智能体')
   for (const agent of agents) await removePrivateSkillFromAgent(agent, slug)
-  return { slug, removedAgentIds: agents.map(({ id }) => id), ...await loadInstalledSkillsOverview() }
+  return { slug, removedAgentIds: agents.map(({ id }) => id), ...(await loadInstalledSkillsOverview()) }
 }

@@ -10,14 +10,17 @@ const IMAGE = new RegExp(String.raw`!\[[^\][]*\]${TARGET}`, 'g')
 const LINK = new RegExp(String.raw`\[([^\][]+)\]${TARGET}`, 'g')
 const HAN = /[\u3400-\u9fff]/
 
-export const normalizeSkillMarkdownText = (text: unknown): string => normalizeMemoryText(String(text ?? '')
-  .replace(IMAGE, ' $1 ')
-  .replace(LINK, '$1')
-  .replace(/\[[xX ]\]/g, ' ')
-  .replace(/<\/?[a-z!][^<>]*>/gi, ' ')
-  .replaceAll('|', ' ')
-  .trimEnd()
-  .replace(/[:：]$/, ''))
+export const normalizeSkillMarkdownText = (text: unknown): string =>
+  normalizeMemoryText(
+    String(text ?? '')
+      .replace(IMAGE, ' $1 ')
+      .replace(LINK, '$1')
+      .replace(/\[[xX ]\]/g, ' ')
+      .replace(/<\/?[a-z!][^<>]*>/gi, ' ')
+      .replaceAll('|', ' ')
+      .trimEnd()
+      .replace(/[:：]$/, ''),
+  )
 
 /** One line of whatever stands in a metadata field. */
 export function readSkillMetaString(value: unknown): string {
@@ -58,21 +61,34 @@ export function composeSkillTextWithinLimit(texts: unknown, limit = 260): string
 
 /** What a heading is found by: "How to Use" and "how-to-use" are one. */
 export const normalizeSkillHeadingKey = (heading: string): string =>
-  heading.toLowerCase().replace(/[`*_]/g, '').replace(/[^a-z0-9\u3400-\u9fff]+/g, ' ').trim()
+  heading
+    .toLowerCase()
+    .replace(/[`*_]/g, '')
+    .replace(/[^a-z0-9\u3400-\u9fff]+/g, ' ')
+    .trim()
 
 /** "web-search_pro" is "Web Search Pro"; what people wrote for people stays. */
 export function humanizeSkillIdentifier(identifier: string): string {
   const text = identifier.trim()
   if (HAN.test(text) || /\s/.test(text)) return text
-  return text.split(/[-_]+/).filter((part) => part !== '').map((part) => part[0]!.toUpperCase() + part.slice(1)).join(' ')
+  return text
+    .split(/[-_]+/)
+    .filter((part) => part !== '')
+    .map((part) => part[0]!.toUpperCase() + part.slice(1))
+    .join(' ')
 }
 
 /** A number of six digits, always the same for a text: installed twice, a skill must not stand there twice. */
-const numberOf = (text: string) => String(createHash('sha256').update(text).digest().readUInt32BE() % 1e6).padStart(6, '0')
+const numberOf = (text: string) =>
+  String(createHash('sha256').update(text).digest().readUInt32BE() % 1e6).padStart(6, '0')
 
 /** The name of a skill's folder. A name without a Latin letter gets a number. */
 export const slugifySkillIdentifier = (identifier: string): string =>
-  identifier.trim().toLowerCase().replace(/[^a-z0-9]+/g, '-').replace(/^-|-$/g, '') || `skill-${numberOf(identifier.trim())}`
+  identifier
+    .trim()
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '') || `skill-${numberOf(identifier.trim())}`
 
 /** A request that the skill could answer, guessed from how its description says when to use it. */
 export function inferSkillPromptText(title: string, description: string): string {

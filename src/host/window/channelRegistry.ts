@@ -47,7 +47,9 @@ async function answerInWords(answer: () => unknown): Promise<unknown> {
   try {
     return await answer()
   } catch (error) {
-    throw Object.assign(new Error(messageOf(error), { cause: error }), { code: (error as { code?: unknown } | undefined)?.code })
+    throw Object.assign(new Error(messageOf(error), { cause: error }), {
+      code: (error as { code?: unknown } | undefined)?.code,
+    })
   }
 }
 
@@ -70,7 +72,10 @@ export function registerChannels(): void {
   }
   onPageMessage('resize', (wish) => void requestMainWindowResize(wish ?? {}))
   onPageMessage('voiceAsrSendAudio', forwardVoiceAudio)
-  for (const [channel, handler] of Object.entries({ ...unlistedSkillHandlers, 'launcher:open-dashboard': openDashboard })) {
+  for (const [channel, handler] of Object.entries({
+    ...unlistedSkillHandlers,
+    'launcher:open-dashboard': openDashboard,
+  })) {
     shell().channels.handle(channel, (sender, argument: never) => {
       refuseStrangers(sender)
       return answerInWords(() => handler(argument))

@@ -15,15 +15,27 @@ function openClient(platform: NodeJS.Platform, changes: Partial<QuitSteps> = {})
   const notice = () => () => undefined
   useShell({
     app: {
-      setName() {}, quit: () => done.push('quit'), exit: (code: number) => done.push(`exit ${code}`),
-      onServiceProcessGone: notice, onGraphicsProcessCrashed: notice, onQuitForUpdate: notice, onAllWindowsClosed: notice,
-      onBeforeQuit: (listener: typeof beforeQuit) => { beforeQuit = listener },
+      setName() {},
+      quit: () => done.push('quit'),
+      exit: (code: number) => done.push(`exit ${code}`),
+      onServiceProcessGone: notice,
+      onGraphicsProcessCrashed: notice,
+      onQuitForUpdate: notice,
+      onAllWindowsClosed: notice,
+      onBeforeQuit: (listener: typeof beforeQuit) => {
+        beforeQuit = listener
+      },
     },
   } as unknown as DesktopShell)
   installApplicationHooks({
     stopBrowserConnection: () => done.push('browser'),
     closeGatewayControl: (reason) => done.push(reason),
-    closeServices: [() => { throw new Error('the preview server hangs') }, () => done.push('watchers')],
+    closeServices: [
+      () => {
+        throw new Error('the preview server hangs')
+      },
+      () => done.push('watchers'),
+    ],
     terminateOwnGateway: () => done.push('terminate gateway'),
     isGatewayLeft: () => false,
     stopGatewayForQuit: async () => undefined,
@@ -31,7 +43,11 @@ function openClient(platform: NodeJS.Platform, changes: Partial<QuitSteps> = {})
   })
   askToQuit = () => {
     let isRefused = false
-    beforeQuit({ refuse: () => { isRefused = true } })
+    beforeQuit({
+      refuse: () => {
+        isRefused = true
+      },
+    })
     return isRefused ? 'refused' : 'goes on'
   }
 }
@@ -51,17 +67,27 @@ it.each([
   ['linux', RELEASED, RELEASED],
   ['darwin', [...RELEASED, 'terminate gateway'], RELEASED],
   ['win32', RELEASED, RELEASED],
-] as const)('quits at once on %s when no gateway holds it, and signals its own gateway only on macOS, once', (platform, first, second) => {
-  openClient(platform)
-  expect([askToQuit(), quitState.applicationQuitInProgress]).toEqual(['goes on', true])
-  expect(done).toEqual(first)
-  done = []
-  expect(askToQuit()).toBe('goes on')
-  expect(done).toEqual(second)
-})
+] as const)(
+  'quits at once on %s when no gateway holds it, and signals its own gateway only on macOS, once',
+  (platform, first, second) => {
+    openClient(platform)
+    expect([askToQuit(), quitState.applicationQuitInProgress]).toEqual(['goes on', true])
+    expect(done).toEqual(first)
+    done = []
+    expect(askToQuit()).toBe('goes on')
+    expect(done).toEqual(second)
+  },
+)
 
 it.each([
-  ['ends in time', () => new Promise((resolve) => { setTimeout(resolve, 3000) }), 3000],
+  [
+    'ends in time',
+    () =>
+      new Promise((resolve) => {
+        setTimeout(resolve, 3000)
+      }),
+    3000,
+  ],
   ['fails', () => Promise.reject(new Error('denied')), 0],
   ['hangs', () => new Promise(() => undefined), 10_000],
 ])('holds the quit on Windows while its gateway stops: the stop %s', async (_how, stopGatewayForQuit, duration) => {

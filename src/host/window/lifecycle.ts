@@ -34,7 +34,9 @@ export function installApplicationHooks(steps: QuitSteps): void {
   app.onServiceProcessGone((details) => recordDiagnosticEvent('child-process-gone', details))
   app.onGraphicsProcessCrashed(({ killed }) => recordDiagnosticEvent('gpu-process-crashed', { killed }))
   app.setName('quelvar')
-  app.onQuitForUpdate(() => { quitState.applicationQuitInProgress = true })
+  app.onQuitForUpdate(() => {
+    quitState.applicationQuitInProgress = true
+  })
   app.onBeforeQuit((request) => prepareQuit(steps, request))
   app.onAllWindowsClosed(() => app.quit())
 }
@@ -87,7 +89,8 @@ async function stopGatewayThenExit(steps: QuitSteps): Promise<void> {
   })
   try {
     const outcome = await Promise.race([steps.stopGatewayForQuit(), timeUp])
-    if (outcome === 'time-up') logLine('app quit cleanup timed out; exiting client after best-effort gateway termination.', 'stderr')
+    if (outcome === 'time-up')
+      logLine('app quit cleanup timed out; exiting client after best-effort gateway termination.', 'stderr')
   } catch (error) {
     logLine(`app quit cleanup reported: ${messageOf(error)}`, 'stderr')
   }

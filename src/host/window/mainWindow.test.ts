@@ -8,10 +8,15 @@ afterEach(() => setMainWindow(undefined))
 
 it('ends at the size of the last wish, however quickly the wishes follow each other', async () => {
   const fixture = createHostFixture({ platform: 'linux' })
-  const later = () => new Promise((resolve) => { setTimeout(resolve, 5) })
+  const later = () =>
+    new Promise((resolve) => {
+      setTimeout(resolve, 5)
+    })
   let size: Size = { width: 1480, height: 800 }
   const seen: unknown[] = []
-  useShell({ displays: { workArea: async () => ({ x: 0, y: 0, width: 1920, height: 1080 }) } } as unknown as DesktopShell)
+  useShell({
+    displays: { workArea: async () => ({ x: 0, y: 0, width: 1920, height: 1080 }) },
+  } as unknown as DesktopShell)
   setMainWindow({
     isDestroyed: () => false,
     bounds: async () => {
@@ -22,9 +27,14 @@ it('ends at the size of the last wish, however quickly the wishes follow each ot
       await later()
       size = next
     },
-    center: later, setMinimumSize: (minimum: Size) => seen.push(minimum), setResizable: (resizable: boolean) => seen.push(resizable),
+    center: later,
+    setMinimumSize: (minimum: Size) => seen.push(minimum),
+    setResizable: (resizable: boolean) => seen.push(resizable),
   } as unknown as MainWindow)
-  await Promise.all([requestMainWindowResize({ width: 1320, height: 750 }), requestMainWindowResize({ width: 1480, height: 800, resizable: false })])
+  await Promise.all([
+    requestMainWindowResize({ width: 1320, height: 750 }),
+    requestMainWindowResize({ width: 1480, height: 800, resizable: false }),
+  ])
   expect(size).toEqual({ width: 1480, height: 800 })
   expect(seen).toEqual([true, { width: 1200, height: 650 }, true, { width: 1200, height: 650 }, false])
   fixture.release()
@@ -36,14 +46,28 @@ it('says before the window closes that downloads would break off', async () => {
   let downloads = 2
   useShell({
     app: { countDownloads: () => downloads },
-    dialogs: { showMessageBox: async ({ detail }: { detail: string }) => { asked.push(detail); return 0 } },
+    dialogs: {
+      showMessageBox: async ({ detail }: { detail: string }) => {
+        asked.push(detail)
+        return 0
+      },
+    },
   } as unknown as DesktopShell)
   let close!: (request: { refuse(): void }) => void
-  attachMainWindowCloseConfirmation({ onClose: (listener: typeof close) => { close = listener } } as unknown as MainWindow)
+  attachMainWindowCloseConfirmation({
+    onClose: (listener: typeof close) => {
+      close = listener
+    },
+  } as unknown as MainWindow)
   for (; downloads >= 0; downloads -= 2) {
     close({ refuse: () => undefined })
-    await new Promise((resolve) => { setImmediate(resolve) })
+    await new Promise((resolve) => {
+      setImmediate(resolve)
+    })
   }
-  expect(asked).toEqual(['还有 2 个文件正在下载，关闭后不会保存。\n关闭后，正在进行的任务可能会中断。', '关闭后，正在进行的任务可能会中断。'])
+  expect(asked).toEqual([
+    '还有 2 个文件正在下载，关闭后不会保存。\n关闭后，正在进行的任务可能会中断。',
+    '关闭后，正在进行的任务可能会中断。',
+  ])
   fixture.release()
 })

@@ -33,7 +33,9 @@ const originOf = (source: PageSource) => {
 }
 
 function resolveIcon(): string | undefined {
-  return ['app-icon.png', 'logo.png'].map((name) => resolveBundledResourcePath(name)).find((file) => fs.existsSync(file))
+  return ['app-icon.png', 'logo.png']
+    .map((name) => resolveBundledResourcePath(name))
+    .find((file) => fs.existsSync(file))
 }
 
 /** Creates the client's one window, with everything that guards it, and loads the page. */
@@ -49,7 +51,9 @@ export async function createWindow(page: ClientPage): Promise<void> {
     sizeOf: isMac() ? 'window' : 'page',
     backgroundColor: '#07111d',
     ...(icon ? { icon } : {}),
-    ...(isMac() ? { titleBar: { style: 'hidden-inset', buttons: { x: 10, y: 12 } }, vibrancy: 'under-window' } as const : {}),
+    ...(isMac()
+      ? ({ titleBar: { style: 'hidden-inset', buttons: { x: 10, y: 12 } }, vibrancy: 'under-window' } as const)
+      : {}),
     menu: isMac(),
     page: page.source,
     bridgeScript: `const buildValues = ${JSON.stringify(page.buildValues)};\n${fs.readFileSync(page.bridgeScriptPath, 'utf8')}`,
@@ -63,10 +67,11 @@ export async function createWindow(page: ClientPage): Promise<void> {
   if (!isDevelopmentPage) rewriteLoopbackOrigins(window.session)
 
   if (isWindows()) window.show()
-  else window.onReadyToShow(() => {
-    window.show()
-    if (isMac()) tellUpdatePresenter()
-  })
+  else
+    window.onReadyToShow(() => {
+      window.show()
+      if (isMac()) tellUpdatePresenter()
+    })
   window.onClosed(() => setMainWindow(undefined))
   await window.load()
   if (isDevelopmentPage) window.openDeveloperTools()
@@ -98,7 +103,11 @@ async function resizeMainWindow(wish: Size & { resizable?: boolean }): Promise<v
   const window = mainWindow()
   if (!window) return
   const bounds = await window.bounds()
-  const next = resolveManagedWindowResize(wish, bounds, getOptimalWindowSize(await shell().displays.workArea(bounds), machine().platform))
+  const next = resolveManagedWindowResize(
+    wish,
+    bounds,
+    getOptimalWindowSize(await shell().displays.workArea(bounds), machine().platform),
+  )
   if (window.isDestroyed()) return
   window.setResizable(true)
   window.setMinimumSize({ width: next.minWidth, height: next.minHeight })
@@ -112,7 +121,10 @@ async function resizeMainWindow(wish: Size & { resizable?: boolean }): Promise<v
 export function attachMainWindowCloseConfirmation(window: MainWindow): void {
   let closeConfirmed = false
   let confirmationPending = false
-  if (isWindows()) window.onLogonEnding(() => { quitState.applicationQuitInProgress = true })
+  if (isWindows())
+    window.onLogonEnding(() => {
+      quitState.applicationQuitInProgress = true
+    })
 
   const ask = async () => {
     try {
@@ -147,7 +159,10 @@ export function attachMainWindowCloseConfirmation(window: MainWindow): void {
 const rendererAutoReloadAtList: number[] = []
 
 /** A page that keeps failing is reloaded once a minute at most; a clean exit is never reloaded. */
-export function shouldAutoReloadRendererAfterGone({ reason }: { reason: string }, now = machine().steadyNow()): boolean {
+export function shouldAutoReloadRendererAfterGone(
+  { reason }: { reason: string },
+  now = machine().steadyNow(),
+): boolean {
   if (reason === 'clean-exit') return false
   const recent = rendererAutoReloadAtList.filter((at) => now - at < RENDERER_AUTO_RELOAD_WINDOW_MS)
   rendererAutoReloadAtList.splice(0, Infinity, ...recent)
@@ -160,13 +175,17 @@ export function attachMainWindowDiagnostics(window: MainWindow): void {
   const state = () => ({ focused: window.isFocused(), visible: window.isVisible() })
   window.onUnresponsive(() => recordDiagnosticEvent('window-unresponsive', state()))
   window.onResponsive(() => recordDiagnosticEvent('window-responsive', state()))
-  window.onLoadFailed(({ isMainFrame, ...failure }) => { if (isMainFrame) recordDiagnosticEvent('renderer-did-fail-load', failure) })
+  window.onLoadFailed(({ isMainFrame, ...failure }) => {
+    if (isMainFrame) recordDiagnosticEvent('renderer-did-fail-load', failure)
+  })
   window.onPageGone((details) => {
     recordDiagnosticEvent('render-process-gone', details)
     if (!shouldAutoReloadRendererAfterGone(details)) return
     setTimeout(() => {
       if (window.isDestroyed()) return
-      window.reload().catch((error: unknown) => recordDiagnosticEvent('renderer-auto-reload-failed', { message: messageOf(error) }))
+      window
+        .reload()
+        .catch((error: unknown) => recordDiagnosticEvent('renderer-auto-reload-failed', { message: messageOf(error) }))
     }, RENDERER_AUTO_RELOAD_DELAY_MS)
   })
 }

@@ -1,9 +1,18 @@
 import path from 'node:path'
 import type { EmbeddedView, MainWindow, PageStorageSession, StorageSession } from '#shell/index.ts'
 import { shell } from '../core/shellAccess.ts'
-import { parseWebAddress, resolveLoopbackSocketOrigin, resolveWindowOpenDisposition, shouldOpenInSystemBrowser } from './windowOpenPolicy.ts'
+import {
+  parseWebAddress,
+  resolveLoopbackSocketOrigin,
+  resolveWindowOpenDisposition,
+  shouldOpenInSystemBrowser,
+} from './windowOpenPolicy.ts'
 
-const openOutside = (address: string) => { shell().opener.openExternal(address.trim()).catch(() => undefined) }
+const openOutside = (address: string) => {
+  shell()
+    .opener.openExternal(address.trim())
+    .catch(() => undefined)
+}
 
 /** Decides every attempt of the page, or of a view in it, to open a window, to leave or to reach outside. */
 export function installPagePolicies(window: MainWindow, rendererOrigin: string): void {
@@ -42,7 +51,8 @@ function confineViewSession(session: StorageSession): void {
   }))
 }
 
-export const resolveDownloadName = (suggestedName: string) => suggestedName.trim().split(/[\\/]/).at(-1)?.trim() || 'download'
+export const resolveDownloadName = (suggestedName: string) =>
+  suggestedName.trim().split(/[\\/]/).at(-1)?.trim() || 'download'
 
 function confineView(view: EmbeddedView, openRequestedWindow: (address: string) => void): void {
   view.onNewWindowRequest(openRequestedWindow)

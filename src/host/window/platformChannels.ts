@@ -48,7 +48,10 @@ export function openDashboard(given: unknown): undefined {
   if (kind !== 'other') openTarget(target, kind).catch(() => undefined)
 }
 
-const perfName = (value: unknown, limit = Infinity) => textOf(value).replace(/[^A-Za-z0-9_.-]+/g, '-').slice(0, limit)
+const perfName = (value: unknown, limit = Infinity) =>
+  textOf(value)
+    .replace(/[^A-Za-z0-9_.-]+/g, '-')
+    .slice(0, limit)
 
 function perfValue(value: unknown): string {
   if (typeof value === 'number' && Number.isFinite(value)) return `${Math.round(value)}ms`
@@ -57,13 +60,17 @@ function perfValue(value: unknown): string {
 
 export function formatChatPerfLine({ stage, agentId, runId, metrics }: ChatPerfReport): string {
   const run = textOf(runId).slice(0, 12)
-  const entries = typeof metrics === 'object' && metrics !== null && !Array.isArray(metrics) ? Object.entries(metrics) : []
+  const entries =
+    typeof metrics === 'object' && metrics !== null && !Array.isArray(metrics) ? Object.entries(metrics) : []
   return [
     '[chat-perf]',
     `stage=${perfName(stage, 40) || 'unknown'}`,
     `agent=${perfName(agentId, 80) || 'unknown'}`,
     ...(run ? [`run=${run}`] : []),
-    ...entries.map(([key, value]) => [perfName(key), perfValue(value)]).filter(([key, value]) => key && value).map(([key, value]) => `${key}=${value}`),
+    ...entries
+      .map(([key, value]) => [perfName(key), perfValue(value)])
+      .filter(([key, value]) => key && value)
+      .map(([key, value]) => `${key}=${value}`),
   ].join(' ')
 }
 
@@ -78,7 +85,9 @@ export const coreHandlers: Handlers<typeof coreChannels> = {
   getDiriDuzuHome: () => clientPaths().DIRIDUZU_HOME,
   openExternal,
   installNodeGuide() {
-    shell().opener.openExternal(NODE_DOWNLOAD_PAGE).catch(() => undefined)
+    shell()
+      .opener.openExternal(NODE_DOWNLOAD_PAGE)
+      .catch(() => undefined)
     return undefined
   },
   chatPerfLog(report) {
@@ -93,13 +102,15 @@ export const coreHandlers: Handlers<typeof coreChannels> = {
     return { success: true }
   },
   pageMemoryLoad: loadPageMemory,
-  pageMemoryKeep: (entry) => answer(() => {
-    keepPageMemory(entry)
-    return {}
-  }, {}),
+  pageMemoryKeep: (entry) =>
+    answer(() => {
+      keepPageMemory(entry)
+      return {}
+    }, {}),
   pageTextLoad: (name) => answer(() => ({ text: loadPageText(name) }), { text: '' }),
-  pageTextKeep: (entry) => answer(() => {
-    keepPageText(entry)
-    return {}
-  }, {}),
+  pageTextKeep: (entry) =>
+    answer(() => {
+      keepPageText(entry)
+      return {}
+    }, {}),
 }

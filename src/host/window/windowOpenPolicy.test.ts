@@ -39,14 +39,19 @@ it.each([
 })
 
 it('tells the release platform and a download name', () => {
-  expect(['win32', 'darwin', 'linux'].map((platform) => resolveClientReleasePlatform(platform, () => false))).toEqual(['windows', 'mac-inter', 'linux'])
+  expect(['win32', 'darwin', 'linux'].map((platform) => resolveClientReleasePlatform(platform, () => false))).toEqual([
+    'windows',
+    'mac-inter',
+    'linux',
+  ])
   expect(resolveClientReleasePlatform('darwin', () => true)).toBe('mac-m')
   expect(['../../x/报告.pdf', '..\\a.exe', ' '].map(resolveDownloadName)).toEqual(['报告.pdf', 'a.exe', 'download'])
 })
 
 it('writes one well-formed performance line whatever it is given', () => {
   const metrics = { sendAck: 12.5, note: 'two words', ' ': 1, none: null }
-  expect(formatChatPerfLine({ stage: 'send ack!', runId: '12345678901234567890', metrics }))
-    .toBe('[chat-perf] stage=send-ack- agent=unknown run=123456789012 sendAck=13ms note=two_words')
+  expect(formatChatPerfLine({ stage: 'send ack!', runId: '12345678901234567890', metrics })).toBe(
+    '[chat-perf] stage=send-ack- agent=unknown run=123456789012 sendAck=13ms note=two_words',
+  )
   expect(formatChatPerfLine({ metrics: [1] as never })).toBe('[chat-perf] stage=unknown agent=unknown')
 })

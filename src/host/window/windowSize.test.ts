@@ -1,7 +1,12 @@
 import { expect, it } from 'vitest'
 import { getOptimalWindowSize, resolveManagedWindowResize } from './windowSize.ts'
 
-const size = (width: number, height: number, minWidth: number, minHeight: number) => ({ width, height, minWidth, minHeight })
+const size = (width: number, height: number, minWidth: number, minHeight: number) => ({
+  width,
+  height,
+  minWidth,
+  minHeight,
+})
 
 it.each([
   ['win32', 1920, 1040, size(1480, 880, 1200, 760)],
@@ -17,9 +22,27 @@ it.each([
 })
 
 it.each([
-  ['the login screen on a large Windows display', 'win32', { width: 1920, height: 1040 }, { width: 1320, height: 750 }, { width: 1320, height: 760 }],
-  ['the workbench on a small Mac', 'darwin', { width: 1440, height: 875 }, { width: 1480, height: 800 }, { width: 1420, height: 800 }],
-  ['no wish keeps the size within its bounds', 'linux', { width: 1920, height: 1080 }, { width: 0, height: 0 }, { width: 1300, height: 800 }],
+  [
+    'the login screen on a large Windows display',
+    'win32',
+    { width: 1920, height: 1040 },
+    { width: 1320, height: 750 },
+    { width: 1320, height: 760 },
+  ],
+  [
+    'the workbench on a small Mac',
+    'darwin',
+    { width: 1440, height: 875 },
+    { width: 1480, height: 800 },
+    { width: 1420, height: 800 },
+  ],
+  [
+    'no wish keeps the size within its bounds',
+    'linux',
+    { width: 1920, height: 1080 },
+    { width: 0, height: 0 },
+    { width: 1300, height: 800 },
+  ],
 ])('%s', (_name, platform, workArea, wish, expected) => {
   const current = { width: 1300, height: 900 }
   expect(resolveManagedWindowResize(wish, current, getOptimalWindowSize(workArea, platform))).toMatchObject(expected)

@@ -6,11 +6,32 @@ const CONSOLE_WINDOW_SCREEN_WIDTH_PADDING = 20
 const LEAST_MINIMUM_WIDTH = 1024
 
 type SizeValues = {
-  height: number; minWidth: number; minHeight: number
-  frameReserve: number; verticalMargin: number; leastHeight: number; minHeightMargin: number
+  height: number
+  minWidth: number
+  minHeight: number
+  frameReserve: number
+  verticalMargin: number
+  leastHeight: number
+  minHeightMargin: number
 }
-const WINDOWS: SizeValues = { height: 880, minWidth: 1200, minHeight: 760, frameReserve: 110, verticalMargin: 36, leastHeight: 680, minHeightMargin: 80 }
-const OTHERS: SizeValues = { height: 800, minWidth: 1200, minHeight: 650, frameReserve: 60, verticalMargin: 20, leastHeight: 600, minHeightMargin: 100 }
+const WINDOWS: SizeValues = {
+  height: 880,
+  minWidth: 1200,
+  minHeight: 760,
+  frameReserve: 110,
+  verticalMargin: 36,
+  leastHeight: 680,
+  minHeightMargin: 80,
+}
+const OTHERS: SizeValues = {
+  height: 800,
+  minWidth: 1200,
+  minHeight: 650,
+  frameReserve: 60,
+  verticalMargin: 20,
+  leastHeight: 600,
+  minHeightMargin: 100,
+}
 
 export type ConsoleSize = Size & { minWidth: number; minHeight: number }
 

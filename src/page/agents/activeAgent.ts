@@ -11,7 +11,9 @@ export function useActiveAgent(): ActiveAgent {
   return {
     activeAgentId,
     agentTab,
-    setAgentTab(tab) { agentTab.value = tab },
+    setAgentTab(tab) {
+      agentTab.value = tab
+    },
     switchTo(agentId) {
       const previous = activeAgentId.value
       const next = agentId.trim()
@@ -36,7 +38,9 @@ function runSteps(steps: Set<Step>, agentId: string): void {
 
 function keep(steps: Set<Step>, step: Step): () => void {
   steps.add(step)
-  const release = () => { steps.delete(step) }
+  const release = () => {
+    steps.delete(step)
+  }
   if (getCurrentScope()) onScopeDispose(release)
   return release
 }

@@ -16,7 +16,9 @@ async function describeMadeFiles(agentId: string): Promise<string> {
   const folders = ['']
   const names: string[] = []
   for (let counted = 0; folders.length > 0 && counted < MOST_FOLDERS_COUNTED; counted++) {
-    const answer = await launcher().agentContentList?.({ agentId, relativeDir: folders.shift()! }).catch(() => undefined)
+    const answer = await launcher()
+      .agentContentList?.({ agentId, relativeDir: folders.shift()! })
+      .catch(() => undefined)
     for (const { name, relativePath, isDirectory } of answer?.success ? answer.entries : []) {
       if (isDirectory) folders.push(relativePath)
       else names.push(name)
@@ -36,7 +38,8 @@ export interface AgentDeletionNeeds {
 
 /** `isGone`: the user has signed out meanwhile, and nobody is told any more. */
 export function useAgentDeletion(
-  { agent, agentList, chat, forget }: AgentDeletionNeeds, isGone: () => boolean,
+  { agent, agentList, chat, forget }: AgentDeletionNeeds,
+  isGone: () => boolean,
 ): Pick<AgentLifecycle, 'deleteAgent' | 'deletingAgentId' | 'removeAgent'> {
   const { agents } = agentList
   const { activeAgentId } = agent
@@ -45,16 +48,25 @@ export function useAgentDeletion(
   async function deleteAgent(chosen: AgentRecord | string): Promise<void> {
     const agentId = (typeof chosen === 'string' ? chosen : chosen.id).trim()
     if (!agentId || deleting.has(agentId)) return
-    const name = resolveAgentName(typeof chosen === 'string' ? agents.value.find(({ id }) => id === agentId) : chosen) || agentId
+    const name =
+      resolveAgentName(typeof chosen === 'string' ? agents.value.find(({ id }) => id === agentId) : chosen) || agentId
     const isSure = await askToConfirm({
-      title: '删除智能体', text: `确定要删除智能体“${name}”吗？此操作会清理对应状态目录。${await describeMadeFiles(agentId)}`, confirmText: '确认删除', danger: true, insists: true,
+      title: '删除智能体',
+      text: `确定要删除智能体“${name}”吗？此操作会清理对应状态目录。${await describeMadeFiles(agentId)}`,
+      confirmText: '确认删除',
+      danger: true,
+      insists: true,
     })
     if (!isSure || deleting.has(agentId)) return
     const { isGoneAlready, hasLeft } = withdraw(agentId)
     await hasLeft
     void isGoneAlready.then(
-      (alreadyMissing) => { if (!isGone()) toast.success(alreadyMissing ? '智能体已不存在，已清理本地残留' : `已删除智能体：${name}`) },
-      (error: unknown) => { if (!isGone()) toast.error(localizeRuntimeMessage(describeFailure(error, '删除失败'))) },
+      (alreadyMissing) => {
+        if (!isGone()) toast.success(alreadyMissing ? '智能体已不存在，已清理本地残留' : `已删除智能体：${name}`)
+      },
+      (error: unknown) => {
+        if (!isGone()) toast.error(localizeRuntimeMessage(describeFailure(error, '删除失败')))
+      },
     )
   }
 
@@ -65,10 +77,12 @@ export function useAgentDeletion(
     const withdrawal = agentList.withdrawAgent(agentId)
     const fallbackId = (agents.value.find(isPrimaryAgentRecord) ?? agents.value[0])?.id ?? ''
     const hasLeft = wasActive ? leaveFor(fallbackId) : Promise.resolve()
-    const isGoneAlready = hasLeft.then(() => deleteAtHost(agentId, withdrawal, () => {
-      // Whoever has gone on meanwhile stays where they are.
-      if (wasActive && [fallbackId, ''].includes(activeAgentId.value)) void agentList.selectAgent(agentId)
-    }))
+    const isGoneAlready = hasLeft.then(() =>
+      deleteAtHost(agentId, withdrawal, () => {
+        // Whoever has gone on meanwhile stays where they are.
+        if (wasActive && [fallbackId, ''].includes(activeAgentId.value)) void agentList.selectAgent(agentId)
+      }),
+    )
     return { hasLeft, isGoneAlready }
   }
 
@@ -98,7 +112,10 @@ export function useAgentDeletion(
   }
 
   return {
-    deletingAgentId: computed(() => [...deleting].at(-1) ?? ''), deleteAgent,
-    async removeAgent(agentId) { if (!deleting.has(agentId)) await withdraw(agentId).isGoneAlready },
+    deletingAgentId: computed(() => [...deleting].at(-1) ?? ''),
+    deleteAgent,
+    async removeAgent(agentId) {
+      if (!deleting.has(agentId)) await withdraw(agentId).isGoneAlready
+    },
   }
 }

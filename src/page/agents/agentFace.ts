@@ -5,7 +5,9 @@ import logo from '../look/logo.svg'
 
 /** Who an agent is, wherever it is shown. */
 
-type Agent = Partial<Pick<AgentRecord, 'id' | 'displayName' | 'name' | 'avatar' | 'avatarUrl' | 'isMainAgent' | 'isDefault'>> | undefined
+type Agent =
+  | Partial<Pick<AgentRecord, 'id' | 'displayName' | 'name' | 'avatar' | 'avatarUrl' | 'isMainAgent' | 'isDefault'>>
+  | undefined
 
 export const MAIN_AGENT_ID = 'main'
 
@@ -21,7 +23,9 @@ export function resolveAgentName(agent: Agent): string {
 
 /** An address that a picture element can show; empty when the agent has none. The main agent's own one ships with the client. */
 export function resolveAgentPicture(agent: Agent): string {
-  const picture = readText(agent?.avatarUrl) || (/^(?:https?:|data:image\/)/i.test(readText(agent?.avatar)) ? readText(agent?.avatar) : '')
+  const picture =
+    readText(agent?.avatarUrl) ||
+    (/^(?:https?:|data:image\/)/i.test(readText(agent?.avatar)) ? readText(agent?.avatar) : '')
   return isPrimaryAgentRecord(agent) && (!picture || picture === OMNI_MAIN_AGENT_PROFILE.icon) ? logo : picture
 }
 

@@ -13,11 +13,23 @@ vi.mock('../look/confirm.ts', () => confirm)
 const agentsOf = (...ids: string[]) => ids.map((id) => ({ id, displayName: `${id} 号`, isMainAgent: id === 'main' }))
 const host: Record<string, ReturnType<typeof vi.fn>> = {}
 const chat = {
-  load: vi.fn(async () => undefined), send: vi.fn(async () => true), expectIntro: vi.fn(), withdrawIntro: vi.fn(), forget: vi.fn(),
-  refreshHistory: vi.fn(), scrollToLatest: vi.fn(), syncScheduledResults: vi.fn(), isBusy: vi.fn(), isOccupied: vi.fn(),
+  load: vi.fn(async () => undefined),
+  send: vi.fn(async () => true),
+  expectIntro: vi.fn(),
+  withdrawIntro: vi.fn(),
+  forget: vi.fn(),
+  refreshHistory: vi.fn(),
+  scrollToLatest: vi.fn(),
+  syncScheduledResults: vi.fn(),
+  isBusy: vi.fn(),
+  isOccupied: vi.fn(),
 }
 const request = vi.fn<() => Promise<unknown>>()
-const said = { warning: vi.spyOn(toast, 'warning').mockReturnValue(), success: vi.spyOn(toast, 'success').mockReturnValue(), error: vi.spyOn(toast, 'error').mockReturnValue() }
+const said = {
+  warning: vi.spyOn(toast, 'warning').mockReturnValue(),
+  success: vi.spyOn(toast, 'success').mockReturnValue(),
+  error: vi.spyOn(toast, 'error').mockReturnValue(),
+}
 
 async function open(...ids: string[]) {
   host.agentsList = vi.fn(async () => ({ success: true, agents: agentsOf(...ids) }))
@@ -27,12 +39,27 @@ async function open(...ids: string[]) {
   const dialogs = useAgentDialogs()
   const workbench = effectScope()
   const openChat = vi.fn(async () => undefined)
-  const lifecycle = workbench.run(() => useAgentLifecycle({
-    agent, agentList, dialogs, chat, connection: { request }, onboarding: { completeOnboardingTask: () => true }, openChat,
-    loadChannels: async () => undefined, loadSkills: async () => undefined, forget: vi.fn(),
-  }))!
+  const lifecycle = workbench.run(() =>
+    useAgentLifecycle({
+      agent,
+      agentList,
+      dialogs,
+      chat,
+      connection: { request },
+      onboarding: { completeOnboardingTask: () => true },
+      openChat,
+      loadChannels: async () => undefined,
+      loadSkills: async () => undefined,
+      forget: vi.fn(),
+    }),
+  )!
   return {
-    openChat, signOut: () => workbench.stop(), agent, agentList, dialogs, lifecycle,
+    openChat,
+    signOut: () => workbench.stop(),
+    agent,
+    agentList,
+    dialogs,
+    lifecycle,
     seen: () => [agentList.agents.value.map(({ id }) => id).join(' '), agent.activeAgentId.value],
   }
 }
@@ -46,7 +73,12 @@ beforeEach(() => {
 it('a deleted agent stays away whatever the host still lists, and comes back to its place when it could not be deleted', async () => {
   const { agent, agentList, lifecycle, seen } = await open('main', 'a', 'b')
   const answers: Array<(answer: object) => void> = []
-  host.agentsDelete = vi.fn(() => new Promise((resolve) => { answers.push(resolve) }))
+  host.agentsDelete = vi.fn(
+    () =>
+      new Promise((resolve) => {
+        answers.push(resolve)
+      }),
+  )
   agent.switchTo('a')
   await lifecycle.deleteAgent('a')
   expect(seen()).toEqual(['main b', 'main'])
@@ -83,12 +115,20 @@ it('names the documents that go with an agent, also those in folders', async () 
   const { lifecycle } = await open('main', 'a')
   const file = (relativePath: string) => ({ name: relativePath.split('/').at(-1), relativePath, isDirectory: false })
   const folders: Record<string, object[]> = {
-    '': [{ name: '周报', relativePath: '周报', isDirectory: true }, file('报表.xlsx')], 周报: [file('周报/一月.md'), file('周报/二月.md'), file('周报/三月.md')],
+    '': [{ name: '周报', relativePath: '周报', isDirectory: true }, file('报表.xlsx')],
+    周报: [file('周报/一月.md'), file('周报/二月.md'), file('周报/三月.md')],
   }
-  host.agentContentList = vi.fn(async ({ relativeDir }: { relativeDir: string }) => ({ success: true, entries: folders[relativeDir] }))
+  host.agentContentList = vi.fn(async ({ relativeDir }: { relativeDir: string }) => ({
+    success: true,
+    entries: folders[relativeDir],
+  }))
   confirm.askToConfirm.mockResolvedValueOnce(false)
   await lifecycle.deleteAgent('a')
-  expect(confirm.askToConfirm).toHaveBeenCalledWith(expect.objectContaining({ text: expect.stringContaining('4 个文件（报表.xlsx、一月.md、二月.md 等）也会一起删除') }))
+  expect(confirm.askToConfirm).toHaveBeenCalledWith(
+    expect.objectContaining({
+      text: expect.stringContaining('4 个文件（报表.xlsx、一月.md、二月.md 等）也会一起删除'),
+    }),
+  )
   delete host.agentContentList
 })
 
@@ -96,11 +136,18 @@ it('a new agent is told its duties without anybody seeing it, as soon as the gat
   vi.useFakeTimers()
   const { dialogs, lifecycle, seen } = await open('main')
   host.agentsCreate = vi.fn(async () => ({ success: true, agentId: 'n', agents: agentsOf('main', 'n') }))
-  chat.send.mockRejectedValueOnce(new GatewayError('connection-lost', 'the gateway ended')).mockRejectedValueOnce(new Error('No session found'))
+  chat.send
+    .mockRejectedValueOnce(new GatewayError('connection-lost', 'the gateway ended'))
+    .mockRejectedValueOnce(new Error('No session found'))
   Object.assign(dialogs.agentForm, { displayName: ' 小满 ', avatar: '', responsibilities: ' 每天提醒 ' })
   await lifecycle.createAgent()
-  const told = '你的名字叫：小满，你需要通过多轮对话，让我明确：角色定位、能力范围、边界限制、语气等。沟通完成后，记得更新SOUL/USER/IDENTITY/MEMORY等内容\n\n我先简要描述一下你的核心职责：每天提醒'
-  expect([seen(), host.agentsCreate.mock.calls, dialogs.agentForm.displayName]).toEqual([['main n', 'n'], [[{ displayName: '小满', avatar: '' }]], ''])
+  const told =
+    '你的名字叫：小满，你需要通过多轮对话，让我明确：角色定位、能力范围、边界限制、语气等。沟通完成后，记得更新SOUL/USER/IDENTITY/MEMORY等内容\n\n我先简要描述一下你的核心职责：每天提醒'
+  expect([seen(), host.agentsCreate.mock.calls, dialogs.agentForm.displayName]).toEqual([
+    ['main n', 'n'],
+    [[{ displayName: '小满', avatar: '' }]],
+    '',
+  ])
   expect(chat.expectIntro.mock.invocationCallOrder[0]).toBeLessThan(chat.load.mock.invocationCallOrder.at(-1)!)
   expect(chat.expectIntro).toHaveBeenCalledWith('n', told)
   await vi.advanceTimersByTimeAsync(949)
@@ -111,7 +158,8 @@ it('a new agent is told its duties without anybody seeing it, as soon as the gat
 })
 
 it.each([
-  ['another failure', 'points exhausted', false, ['开场白发送失败，请在输入框手动发送一条消息开始对话']], ['the user has gone on', 'not found', true, []],
+  ['another failure', 'points exhausted', false, ['开场白发送失败，请在输入框手动发送一条消息开始对话']],
+  ['the user has gone on', 'not found', true, []],
 ])('the introduction ends at once: %s', async (_why, failure, leaves, expected) => {
   vi.useFakeTimers()
   const { agent, dialogs, lifecycle } = await open('main')
@@ -122,7 +170,11 @@ it.each([
   await lifecycle.createAgent()
   if (leaves) agent.switchTo('main')
   await vi.advanceTimersByTimeAsync(5000)
-  expect([chat.send.mock.calls.length, chat.withdrawIntro.mock.calls, said.error.mock.calls.flat()]).toEqual([1, [['n', '我先简要描述一下你的核心职责：看店\n\n盘货']], expected])
+  expect([chat.send.mock.calls.length, chat.withdrawIntro.mock.calls, said.error.mock.calls.flat()]).toEqual([
+    1,
+    [['n', '我先简要描述一下你的核心职责：看店\n\n盘货']],
+    expected,
+  ])
   vi.useRealTimers()
 })
 
@@ -133,12 +185,20 @@ it('an agent that may have been made is looked for, and introduces itself when i
   Object.assign(dialogs.agentForm, { displayName: '小满', responsibilities: '看店' })
   dialogs.showAgentDialog.value = true
   await lifecycle.createAgent()
-  expect([dialogs.showAgentDialog.value, lifecycle.creatingAgent.value, said.error.mock.calls]).toEqual([false, false, []])
+  expect([dialogs.showAgentDialog.value, lifecycle.creatingAgent.value, said.error.mock.calls]).toEqual([
+    false,
+    false,
+    [],
+  ])
   await vi.advanceTimersByTimeAsync(7000)
   expect(chat.send).not.toHaveBeenCalled()
   host.agentsList = vi.fn(async () => ({ success: true, agents: agentsOf('main', 'n') }))
   await vi.advanceTimersByTimeAsync(3000)
-  expect([seen(), said.success.mock.calls.flat(), chat.send.mock.calls.flat()]).toEqual([['main n', 'main'], ['已创建智能体：小满'], [expect.objectContaining({ agentId: 'n' })]])
+  expect([seen(), said.success.mock.calls.flat(), chat.send.mock.calls.flat()]).toEqual([
+    ['main n', 'main'],
+    ['已创建智能体：小满'],
+    [expect.objectContaining({ agentId: 'n' })],
+  ])
   vi.useRealTimers()
 })
 
@@ -168,19 +228,37 @@ it('whoever closes the dialog during the work stays where they are, and the new 
   resolve({ success: true, agentId: 'n', agents: agentsOf('main', 'n') })
   await creation
   await lifecycle.installOfficialPresetAgent({ agentId: 'p', agentName: '知言', tags: [], scenes: [] } as never)
-  expect([seen(), chat.send.mock.calls.flat()]).toEqual([['main n p', 'main'], [expect.objectContaining({ agentId: 'n' })]])
+  expect([seen(), chat.send.mock.calls.flat()]).toEqual([
+    ['main n p', 'main'],
+    [expect.objectContaining({ agentId: 'n' })],
+  ])
 })
 
 it('what still arrives after a sign-out leads the next user nowhere and tells them nothing', async () => {
   const { dialogs, lifecycle, openChat, signOut } = await open('main', 'a')
   const answers: Array<(answer: object) => void> = []
-  for (const step of ['agentsCreate', 'agentsInstallPreset', 'agentsDelete']) host[step] = vi.fn(() => new Promise((resolve) => { answers.push(resolve) }))
+  for (const step of ['agentsCreate', 'agentsInstallPreset', 'agentsDelete'])
+    host[step] = vi.fn(
+      () =>
+        new Promise((resolve) => {
+          answers.push(resolve)
+        }),
+    )
   dialogs.agentForm.displayName = '小满'
-  const steps = [lifecycle.createAgent(), lifecycle.installOfficialPresetAgent({ agentId: 'p', agentName: '知言', tags: [], scenes: [] } as never), lifecycle.deleteAgent('a')]
+  const steps = [
+    lifecycle.createAgent(),
+    lifecycle.installOfficialPresetAgent({ agentId: 'p', agentName: '知言', tags: [], scenes: [] } as never),
+    lifecycle.deleteAgent('a'),
+  ]
   await vi.waitFor(() => expect(answers).toHaveLength(3))
   signOut()
   for (const [at, answer] of answers.entries()) answer({ success: at < 2, agentId: 'n' })
   await Promise.all(steps)
   await vi.waitFor(() => expect(lifecycle.installingPresetAgentKey.value).toBe(''))
-  expect([openChat.mock.calls, chat.expectIntro.mock.calls, said.success.mock.calls, said.error.mock.calls]).toEqual([[], [], [], []])
+  expect([openChat.mock.calls, chat.expectIntro.mock.calls, said.success.mock.calls, said.error.mock.calls]).toEqual([
+    [],
+    [],
+    [],
+    [],
+  ])
 })

@@ -37,10 +37,16 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
 
   /** The user has signed out: what still arrives must neither lead the next one anywhere nor speak to them. */
   let isGone = false
-  onScopeDispose(() => { isGone = true })
+  onScopeDispose(() => {
+    isGone = true
+  })
 
-  const fail = (error: unknown, fallback: string) => { if (!isGone) toast.error(localizeRuntimeMessage(describeFailure(error, fallback))) }
-  const warn = (warning: string | undefined) => { if (warning?.trim()) toast.warning(warning) }
+  const fail = (error: unknown, fallback: string) => {
+    if (!isGone) toast.error(localizeRuntimeMessage(describeFailure(error, fallback)))
+  }
+  const warn = (warning: string | undefined) => {
+    if (warning?.trim()) toast.warning(warning)
+  }
 
   async function createAgent(): Promise<void> {
     if (creatingAgent.value) return
@@ -108,7 +114,10 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
     if (!agentId || installingPresetAgentKey.value) return false
     installingPresetAgentKey.value = agentId
     try {
-      const answer = await expectAnswer(launcher().agentsInstallPreset?.(buildPresetRequest(preset)), '安装官方推荐智能体失败')
+      const answer = await expectAnswer(
+        launcher().agentsInstallPreset?.(buildPresetRequest(preset)),
+        '安装官方推荐智能体失败',
+      )
       if (isGone) return true
       if (answer.agents) agentList.applyAgents(answer.agents)
       onboarding.completeOnboardingTask('create-agent')
@@ -147,7 +156,10 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
       const record = agents.value.find(({ id }) => id === agentId)
       // A picture that stays is stored as it was, which may be a file of the agent's own.
       const avatar = record && picture === resolveAgentPicture(record) ? record.avatar : picture.trim()
-      const answer = await expectAnswer(launcher().agentsUpdateIdentity?.({ agentId, displayName: displayName.trim(), avatar }), '保存失败')
+      const answer = await expectAnswer(
+        launcher().agentsUpdateIdentity?.({ agentId, displayName: displayName.trim(), avatar }),
+        '保存失败',
+      )
       if (isGone) return
       if (answer.agents) agentList.applyAgents(answer.agents)
       // The dialog may have been closed and opened again for another agent.
@@ -173,14 +185,21 @@ export function useAgentLifecycle(needs: AgentLifecycleNeeds): AgentLifecycle {
   async function handleAgentTabChange(tab: string): Promise<void> {
     if (!activeAgentId.value) return
     if (tab === 'channels') return needs.loadChannels()
-    if (!['basic', 'skills', 'chat'].includes(tab)) return void await needs.loadSkills()
+    if (!['basic', 'skills', 'chat'].includes(tab)) return void (await needs.loadSkills())
     agent.setAgentTab('chat')
     await chat.load()
   }
 
   return {
-    handleAgentTabChange, openAgentChatWorkspace, creatingAgent, createAgent, updatingAgentIdentity, saveAgentIdentity,
+    handleAgentTabChange,
+    openAgentChatWorkspace,
+    creatingAgent,
+    createAgent,
+    updatingAgentIdentity,
+    saveAgentIdentity,
     ...useAgentDeletion(needs, () => isGone),
-    installingPresetAgentKey, installOfficialPresetAgent, startSkillCreationViaChat,
+    installingPresetAgentKey,
+    installOfficialPresetAgent,
+    startSkillCreationViaChat,
   }
 }

@@ -4,7 +4,8 @@ import { useActiveAgent } from './activeAgent.ts'
 import { moveAgentDirectlyAfterMain, useAgentList } from './agentList.ts'
 
 type Agents = Parameters<typeof moveAgentDirectlyAfterMain>[0]
-const agentsOf = (...ids: string[]) => ids.map((id) => ({ id, displayName: `${id} 号`, isMainAgent: id === 'main' })) as unknown as Agents
+const agentsOf = (...ids: string[]) =>
+  ids.map((id) => ({ id, displayName: `${id} 号`, isMainAgent: id === 'main' })) as unknown as Agents
 const idsOf = (agents: Agents) => agents.map(({ id }) => id).join(' ')
 
 const host = { agentsList: vi.fn(), agentTouch: vi.fn() }
@@ -36,7 +37,12 @@ it('keeps the active agent while it is listed, else takes the first one', async 
   const said = vi.spyOn(toast, 'error').mockReturnValue()
   host.agentsList.mockResolvedValue({ success: false })
   await list.loadAgents()
-  expect([said.mock.calls[0]?.[0], list.agents.value, agent.activeAgentId.value, list.agentsLoading.value]).toEqual(['读取智能体失败', [], 'a', false])
+  expect([said.mock.calls[0]?.[0], list.agents.value, agent.activeAgentId.value, list.agentsLoading.value]).toEqual([
+    '读取智能体失败',
+    [],
+    'a',
+    false,
+  ])
   // A list that could not be read is no empty one.
   expect(list.agentsError.value).toBe('读取智能体失败')
   host.agentsList.mockResolvedValue({ success: true, agents: agentsOf('a') })
@@ -47,7 +53,11 @@ it('keeps the active agent while it is listed, else takes the first one', async 
 it('a list that fails late does not take away the one that was read after it', async () => {
   const { list } = open()
   let fail = (_error: Error): void => undefined
-  host.agentsList.mockReturnValueOnce(new Promise((_resolve, reject) => { fail = reject }))
+  host.agentsList.mockReturnValueOnce(
+    new Promise((_resolve, reject) => {
+      fail = reject
+    }),
+  )
   const late = list.loadAgents()
   await list.loadAgents()
   fail(new Error('读取超时'))
@@ -69,7 +79,10 @@ it('puts the old agent away before it shows the next, and loads nothing for the 
 })
 
 it.each([
-  ['main a b', 'b', 'main b a'], ['main a b', 'main', 'main a b'], ['main a b', 'unknown', 'main a b'], ['a b', 'b', 'b a'],
+  ['main a b', 'b', 'main b a'],
+  ['main a b', 'main', 'main a b'],
+  ['main a b', 'unknown', 'main a b'],
+  ['a b', 'b', 'b a'],
 ])('an agent that is written to moves up: %s, %s', (before, moved, after) => {
   expect(idsOf(moveAgentDirectlyAfterMain(agentsOf(...before.split(' ')), moved))).toBe(after)
 })

@@ -22,7 +22,9 @@ export function useAgentList({ agent, connection, chat, isChatOpen }: AgentListN
   const listed = shallowRef<readonly AgentRecord[]>([])
   /** Agents whose deletion is under way, with their place. Any answer of the host may still hold them. */
   const withdrawn = shallowReactive(new Map<string, { record: AgentRecord; index: number }>())
-  const agents = computed(() => (withdrawn.size > 0 ? listed.value.filter(({ id }) => !withdrawn.has(id)) : listed.value))
+  const agents = computed(() =>
+    withdrawn.size > 0 ? listed.value.filter(({ id }) => !withdrawn.has(id)) : listed.value,
+  )
   const agentsLoading = ref(false)
   const agentsError = ref('')
   const agentKeyword = ref('')
@@ -43,7 +45,8 @@ export function useAgentList({ agent, connection, chat, isChatOpen }: AgentListN
         withdrawn.delete(agentId)
       },
       takeBack() {
-        if (record && !listed.value.some(({ id }) => id === agentId)) applyAgents(listed.value.toSpliced(index, 0, record))
+        if (record && !listed.value.some(({ id }) => id === agentId))
+          applyAgents(listed.value.toSpliced(index, 0, record))
         withdrawn.delete(agentId)
       },
     }
@@ -90,17 +93,27 @@ export function useAgentList({ agent, connection, chat, isChatOpen }: AgentListN
 
   const activeAgent = computed(() => agents.value.find(({ id }) => id === activeAgentId.value))
   return {
-    agents, agentsLoading, agentsError, agentKeyword, activeAgent,
+    agents,
+    agentsLoading,
+    agentsError,
+    agentKeyword,
+    activeAgent,
     filteredAgents: computed(() => filterAgents(agents.value, agentKeyword.value)),
     activeAgentDisplayName: computed(() => resolveAgentName(activeAgent.value) || '当前智能体'),
-    loadAgents, applyAgents, withdrawAgent, selectAgent, touchAgentWorkspaceOrder,
+    loadAgents,
+    applyAgents,
+    withdrawAgent,
+    selectAgent,
+    touchAgentWorkspaceOrder,
   }
 }
 
 /** By what the list shows: the main agent has a name there before anybody gives it one. */
 function filterAgents(agents: readonly AgentRecord[], keyword: string): readonly AgentRecord[] {
   const wanted = keyword.trim().toLowerCase()
-  return wanted ? agents.filter((agent) => `${resolveAgentName(agent)} ${agent.id}`.toLowerCase().includes(wanted)) : agents
+  return wanted
+    ? agents.filter((agent) => `${resolveAgentName(agent)} ${agent.id}`.toLowerCase().includes(wanted))
+    : agents
 }
 
 /** The same list when there is nothing to move: the main agent keeps its place. */

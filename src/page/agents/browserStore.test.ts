@@ -3,19 +3,46 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import type { BrowserConnectionState } from '#bridge/desktop.ts'
 import { useBrowserStore } from './browserStore.ts'
 
-const run = { key: 'r1', agentId: 'main', sessionKey: 's', runId: '', status: 'running', steps: [], targetId: '', url: '' }
+const run = {
+  key: 'r1',
+  agentId: 'main',
+  sessionKey: 's',
+  runId: '',
+  status: 'running',
+  steps: [],
+  targetId: '',
+  url: '',
+}
 const waiting: BrowserConnectionState = {
-  status: 'disconnected', code: '', message: '', chrome: { installed: true, supported: true, version: '150' }, runs: [run],
-  pending: [{ key: 'p', runKey: 'r1', approvalReady: true, expiresAt: Date.now() + 60_000 }], owner: '', active: false, epoch: 'e1',
+  status: 'disconnected',
+  code: '',
+  message: '',
+  chrome: { installed: true, supported: true, version: '150' },
+  runs: [run],
+  pending: [{ key: 'p', runKey: 'r1', approvalReady: true, expiresAt: Date.now() + 60_000 }],
+  owner: '',
+  active: false,
+  epoch: 'e1',
 }
 let push: (state: BrowserConnectionState) => void
-const answers = { browserStart: vi.fn(), browserSuspend: vi.fn(async () => ({ success: true })), browserCancel: vi.fn(async () => ({ success: true })) }
+const answers = {
+  browserStart: vi.fn(),
+  browserSuspend: vi.fn(async () => ({ success: true })),
+  browserCancel: vi.fn(async () => ({ success: true })),
+}
 beforeEach(() => {
   setActivePinia(createPinia())
   vi.clearAllMocks()
   answers.browserStart.mockReset().mockResolvedValue({ success: true, data: { ...waiting, pending: [] } })
   vi.stubGlobal('launcher', {
-    ...answers, getPlatform: async () => 'linux', onBrowserState: (listener: typeof push) => { push = listener; return () => { push = () => undefined } },
+    ...answers,
+    getPlatform: async () => 'linux',
+    onBrowserState: (listener: typeof push) => {
+      push = listener
+      return () => {
+        push = () => undefined
+      }
+    },
   })
 })
 
@@ -50,9 +77,12 @@ it.each([
   expect(browser.setupOpen).toBe(false)
 })
 
-it('what the host tells during the start is newer than the start\'s answer; a start that failed is tried again', async () => {
+it("what the host tells during the start is newer than the start's answer; a start that failed is tried again", async () => {
   const browser = useBrowserStore()
-  answers.browserStart.mockImplementationOnce(async () => { push({ ...waiting, status: 'connected' }); return { success: true, data: waiting } })
+  answers.browserStart.mockImplementationOnce(async () => {
+    push({ ...waiting, status: 'connected' })
+    return { success: true, data: waiting }
+  })
   await browser.start()
   expect(browser.connected).toBe(true)
   browser.stop()

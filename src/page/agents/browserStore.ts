@@ -6,23 +6,49 @@ import type { Answer } from '#bridge/index.ts'
 import { launcher } from '../launcher/launcher.ts'
 import { describeFailure } from '../look/toast.ts'
 
-const NOTHING_KNOWN: BrowserConnectionState = { status: 'disconnected', code: '', message: '', chrome: null, runs: [], pending: [], owner: '', active: false, epoch: '' }
+const NOTHING_KNOWN: BrowserConnectionState = {
+  status: 'disconnected',
+  code: '',
+  message: '',
+  chrome: null,
+  runs: [],
+  pending: [],
+  owner: '',
+  active: false,
+  epoch: '',
+}
 const OVER: readonly string[] = ['completed', 'cancelled', 'expired', 'error']
 
-interface Context { agentId: string; sessionKey: string }
+interface Context {
+  agentId: string
+  sessionKey: string
+}
 type Ask<Data> = (() => Promise<Answer<{ data?: Data }>>) | undefined
 
 /** The first run of the open conversation that waits for the user to let it into Chrome. */
-function findRunToGuide({ status, chrome, runs, pending }: BrowserConnectionState, context: Context, guided: ReadonlySet<string>, now: number): string | undefined {
+function findRunToGuide(
+  { status, chrome, runs, pending }: BrowserConnectionState,
+  context: Context,
+  guided: ReadonlySet<string>,
+  now: number,
+): string | undefined {
   if (status === 'connected' || status === 'connecting' || !chrome?.installed || !chrome.supported) return undefined
-  const isOpenRun = ({ agentId, sessionKey, status }: BrowserRun) => agentId === context.agentId && sessionKey === context.sessionKey && !OVER.includes(status)
-  return pending.find(({ runKey, approvalReady, expiresAt }) => approvalReady && expiresAt > now && !guided.has(runKey)
-    && runs.some((run) => run.key === runKey && isOpenRun(run)))?.runKey
+  const isOpenRun = ({ agentId, sessionKey, status }: BrowserRun) =>
+    agentId === context.agentId && sessionKey === context.sessionKey && !OVER.includes(status)
+  return pending.find(
+    ({ runKey, approvalReady, expiresAt }) =>
+      approvalReady &&
+      expiresAt > now &&
+      !guided.has(runKey) &&
+      runs.some((run) => run.key === runKey && isOpenRun(run)),
+  )?.runKey
 }
 
 function describe(error: unknown): string {
   const text = describeFailure(error, '浏览器操作未完成')
-  return /No handler registered|Error invoking remote method/.test(text) ? '浏览器功能尚未加载，请在当前任务结束后重启客户端。' : text
+  return /No handler registered|Error invoking remote method/.test(text)
+    ? '浏览器功能尚未加载，请在当前任务结束后重启客户端。'
+    : text
 }
 
 export const useBrowserStore = defineStore('browser', () => {
@@ -56,7 +82,8 @@ export const useBrowserStore = defineStore('browser', () => {
     // The gateway has started again: whoever waits now has not been told about yet.
     if (next.epoch !== before.epoch) guided.clear()
     const isNewlyConnected = next.status === 'connected' && before.status !== 'connected'
-    if (isNewlyConnected || next.chrome?.installed === false || (next.chrome?.supported === false && setupRunKey.value)) setupOpen.value = false
+    if (isNewlyConnected || next.chrome?.installed === false || (next.chrome?.supported === false && setupRunKey.value))
+      setupOpen.value = false
     guide()
   }
 
@@ -78,9 +105,9 @@ export const useBrowserStore = defineStore('browser', () => {
     const { browserStart, onBrowserState, getPlatform } = launcher()
     if (unfollow || !browserStart) return
     const stopListening = onBrowserState?.(accept)
-    const mine = unfollow = () => stopListening?.()
+    const mine = (unfollow = () => stopListening?.())
     const before = state.value
-    platform.value = await getPlatform?.().catch(() => '') ?? ''
+    platform.value = (await getPlatform?.().catch(() => '')) ?? ''
     // Stopped meanwhile: the host has been told so, and must not begin now.
     if (unfollow !== mine) return
     const first = await ask(browserStart)
@@ -92,21 +119,34 @@ export const useBrowserStore = defineStore('browser', () => {
   }
 
   return {
-    state, setupOpen, setupRunKey, error, platform, connected, connecting, openSetup, ask, start,
+    state,
+    setupOpen,
+    setupRunKey,
+    error,
+    platform,
+    connected,
+    connecting,
+    openSetup,
+    ask,
+    start,
     stop(): void {
       const wasFollowing = unfollow !== undefined
       unfollow = void unfollow?.()
       setupOpen.value = false
       setupRunKey.value = ''
       context = undefined
-      if (wasFollowing) void launcher().browserSuspend?.().catch(() => undefined)
+      if (wasFollowing)
+        void launcher()
+          .browserSuspend?.()
+          .catch(() => undefined)
     },
     /** The conversation that the user looks at; none without both. */
     setActiveContext(agentId = '', sessionKey = ''): void {
       context = agentId && sessionKey ? { agentId, sessionKey } : undefined
       guide()
     },
-    runFor: (agentId: string, sessionKey = '') => state.value.runs.findLast((run) => run.agentId === agentId && (!sessionKey || run.sessionKey === sessionKey)),
+    runFor: (agentId: string, sessionKey = '') =>
+      state.value.runs.findLast((run) => run.agentId === agentId && (!sessionKey || run.sessionKey === sessionKey)),
     connect: () => ask(launcher().browserConnect),
     disconnect: () => ask(launcher().browserDisconnect),
     async cancel(runKey: string): Promise<void> {

@@ -8,13 +8,19 @@ import { useAgentChannels } from './channels.ts'
 
 const PERSON = { id: 'ou_1', code: 'K7QD', createdAt: '', lastSeenAt: '', accountId: 'bot' }
 let scope = effectScope()
-const said = { success: vi.spyOn(toast, 'success').mockReturnValue(), error: vi.spyOn(toast, 'error').mockReturnValue() }
+const said = {
+  success: vi.spyOn(toast, 'success').mockReturnValue(),
+  error: vi.spyOn(toast, 'error').mockReturnValue(),
+}
 const parts = { feishu: {} as object, weixin: {} as object }
 const overviewOf = () => ({ agentId: 'a', ...structuredClone(parts), dingtalk: {}, wecom: {} })
 const host = {
   channelsOverview: vi.fn(async () => ({ success: true, overview: overviewOf() })),
   channelsLeaveBinding: vi.fn(async () => ({ success: true, overview: overviewOf() })),
-  channelsStartFeishuQr: vi.fn(), channelsStartWeixinQr: vi.fn(), pairingList: vi.fn(), pairingApprove: vi.fn(),
+  channelsStartFeishuQr: vi.fn(),
+  channelsStartWeixinQr: vi.fn(),
+  pairingList: vi.fn(),
+  pairingApprove: vi.fn(),
 }
 const settle = () => vi.advanceTimersByTimeAsync(0)
 
@@ -22,7 +28,10 @@ async function open(shown: typeof parts) {
   Object.assign(parts, shown)
   const activeAgentId = ref('a')
   const { channels, flow } = scope.run(() => {
-    const made = useAgentChannels({ activeAgentId }, { activeAgent: computed(() => ({ id: 'a', displayName: '小满' } as AgentRecord)) })
+    const made = useAgentChannels(
+      { activeAgentId },
+      { activeAgent: computed(() => ({ id: 'a', displayName: '小满' }) as AgentRecord) },
+    )
     return { channels: made, flow: useChannelBinding(made, activeAgentId) }
   })!
   await channels.loadActiveAgentChannels()
@@ -58,7 +67,12 @@ it('a binding under way is looked at every three seconds and never oftener, unti
 it('a dialog that closes gives its code up, also one that is only being made', async () => {
   const { flow, activeAgentId } = await open({ feishu: { configured: true, paired: true }, weixin: {} })
   let finish = () => {}
-  host.channelsStartFeishuQr.mockImplementation(() => new Promise((resolve) => { finish = () => resolve({ success: true, overview: overviewOf() }) }))
+  host.channelsStartFeishuQr.mockImplementation(
+    () =>
+      new Promise((resolve) => {
+        finish = () => resolve({ success: true, overview: overviewOf() })
+      }),
+  )
   const opening = flow.openMessenger('feishu')
   activeAgentId.value = 'b'
   flow.close()
@@ -70,10 +84,18 @@ it('a dialog that closes gives its code up, also one that is only being made', a
 
 it('while a code is made its steps are followed closely, and no second one is begun', async () => {
   const { flow } = await open({ feishu: {}, weixin: { knownAccountsCount: 1 } })
-  host.channelsStartWeixinQr.mockImplementation(() => new Promise((resolve) => { setTimeout(() => resolve({ success: true, overview: overviewOf() }), 5000) }))
+  host.channelsStartWeixinQr.mockImplementation(
+    () =>
+      new Promise((resolve) => {
+        setTimeout(() => resolve({ success: true, overview: overviewOf() }), 5000)
+      }),
+  )
   void flow.openMessenger('weixin')
   await vi.advanceTimersByTimeAsync(4600)
-  expect([host.channelsOverview.mock.calls.length, host.channelsStartWeixinQr.mock.calls]).toEqual([6, [[{ agentId: 'a', forceRebind: true }]]])
+  expect([host.channelsOverview.mock.calls.length, host.channelsStartWeixinQr.mock.calls]).toEqual([
+    6,
+    [[{ agentId: 'a', forceRebind: true }]],
+  ])
   flow.close()
   await flow.openMessenger('feishu')
   expect([flow.isStarting.value, host.channelsStartFeishuQr.mock.calls.length]).toEqual([true, 0])
@@ -86,7 +108,11 @@ it('only people whom the user confirms may write to the agent', async () => {
   host.pairingList.mockResolvedValue({ success: true, requests: [PERSON, { ...PERSON, id: 'ou_2', code: 'XXXX' }] })
   await vi.advanceTimersByTimeAsync(7000)
   // Whoever writes to this bot would wait in vain if a new one took its place.
-  expect([flow.pairingRequests.value.length, host.pairingApprove.mock.calls.length, host.channelsStartFeishuQr.mock.calls.length]).toEqual([2, 0, 0])
+  expect([
+    flow.pairingRequests.value.length,
+    host.pairingApprove.mock.calls.length,
+    host.channelsStartFeishuQr.mock.calls.length,
+  ]).toEqual([2, 0, 0])
 
   host.pairingApprove.mockResolvedValueOnce({ success: false, error: '配对码已过期' })
   await flow.approveFeishuPairing(PERSON)
@@ -94,12 +120,18 @@ it('only people whom the user confirms may write to the agent', async () => {
   parts.feishu = { configured: true, paired: true }
   host.pairingApprove.mockResolvedValueOnce({ success: true, overview: overviewOf() })
   await flow.approveFeishuPairing(PERSON)
-  expect(host.pairingApprove).toHaveBeenLastCalledWith({ channel: 'feishu', code: 'K7QD', accountId: 'bot', agentId: 'a', notify: true })
+  expect(host.pairingApprove).toHaveBeenLastCalledWith({
+    channel: 'feishu',
+    code: 'K7QD',
+    accountId: 'bot',
+    agentId: 'a',
+    notify: true,
+  })
   await vi.advanceTimersByTimeAsync(3000)
   expect([flow.bindingOf('feishu').isConnected, flow.pairingRequests.value]).toEqual([true, []])
 })
 
-it('a new code that could not be made is not told as the old binding\'s success', async () => {
+it("a new code that could not be made is not told as the old binding's success", async () => {
   const { flow } = await open({ feishu: { configured: true, paired: true }, weixin: {} })
   host.channelsStartFeishuQr.mockResolvedValueOnce({ success: false, error: '未找到智能体：a' })
   await flow.openMessenger('feishu')
@@ -127,21 +159,51 @@ it('what belongs to another agent is not shown', async () => {
   await Promise.all(late)
   expect(said.success).not.toHaveBeenCalled()
   await settle()
-  expect([channels.activeAgentChannelOverview.value.agentId, flow.bindingOf('feishu').isConnected]).toEqual(['b', false])
+  expect([channels.activeAgentChannelOverview.value.agentId, flow.bindingOf('feishu').isConnected]).toEqual([
+    'b',
+    false,
+  ])
 })
 
 it.each([
   ['feishu', {}, '未绑定 关联', '二维码会自动生成，扫码完成后客户端会继续接管通道。'],
-  ['feishu', { configured: true, paired: true }, '已绑定 换绑', ''], ['feishu', { configured: true }, '绑定中 继续', ''],
+  ['feishu', { configured: true, paired: true }, '已绑定 换绑', ''],
+  ['feishu', { configured: true }, '绑定中 继续', ''],
   ['feishu', { login: { status: 'error', error: '已超时', qrContent: 'x' } }, '需要重试 继续', '已超时'],
   ['weixin', { available: false }, '即将开放 敬请期待', ''],
   // Whoever only looked at another code still has the bot that was there.
-  ['feishu', { configured: true, paired: true, login: { active: true, status: 'wait', qrContent: 'x' } }, '已绑定 换绑', ''],
-  ['weixin', { boundToCurrentAgent: true, configured: true, login: { status: 'error', error: '已超时', qrContent: 'x' } }, '已绑定 换绑', '已超时'],
-  ['weixin', { boundToCurrentAgent: true, configured: true, login: { status: 'error', error: '没有连上', hasWritten: true } }, '需要重试 关联', '没有连上'],
-  ['feishu', { configured: true, login: { active: true, status: 'postponed', message: '稍后生效', hasWritten: true } }, '绑定中 继续', '稍后生效'],
-  ['weixin', { boundToCurrentAgent: true, configured: true }, '已绑定 换绑', ''], ['weixin', { configured: true }, '未绑定 关联', ''],
-  ['weixin', { login: { status: 'scaned', message: '…' } }, '绑定中 继续', '已检测到扫码，请在手机微信里继续确认授权。'],
+  [
+    'feishu',
+    { configured: true, paired: true, login: { active: true, status: 'wait', qrContent: 'x' } },
+    '已绑定 换绑',
+    '',
+  ],
+  [
+    'weixin',
+    { boundToCurrentAgent: true, configured: true, login: { status: 'error', error: '已超时', qrContent: 'x' } },
+    '已绑定 换绑',
+    '已超时',
+  ],
+  [
+    'weixin',
+    { boundToCurrentAgent: true, configured: true, login: { status: 'error', error: '没有连上', hasWritten: true } },
+    '需要重试 关联',
+    '没有连上',
+  ],
+  [
+    'feishu',
+    { configured: true, login: { active: true, status: 'postponed', message: '稍后生效', hasWritten: true } },
+    '绑定中 继续',
+    '稍后生效',
+  ],
+  ['weixin', { boundToCurrentAgent: true, configured: true }, '已绑定 换绑', ''],
+  ['weixin', { configured: true }, '未绑定 关联', ''],
+  [
+    'weixin',
+    { login: { status: 'scaned', message: '…' } },
+    '绑定中 继续',
+    '已检测到扫码，请在手机微信里继续确认授权。',
+  ],
 ] as const)('%s %j reads "%s"', async (messenger, part, card, headline) => {
   const { flow } = await open({ feishu: {}, weixin: {}, [messenger]: part })
   const binding = flow.bindingOf(messenger)
@@ -156,5 +218,8 @@ it('what could not be read is not unbound', async () => {
   await channels.loadActiveAgentChannels()
   expect([channels.agentChannelsError.value, channels.agentChannelsLoading.value]).toEqual(['配置文件已损坏', false])
   await channels.loadActiveAgentChannels()
-  expect([channels.agentChannelsError.value, channels.activeAgentChannelOverview.value.feishu.paired]).toEqual(['', true])
+  expect([channels.agentChannelsError.value, channels.activeAgentChannelOverview.value.feishu.paired]).toEqual([
+    '',
+    true,
+  ])
 })

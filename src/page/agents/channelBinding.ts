@@ -27,16 +27,33 @@ export function useChannelBinding(channels: AgentChannels, activeAgentId: Readon
   let openFor = ''
 
   /** What the window does for each messenger; the host knows the rest. */
-  const ways: Record<Messenger, { pauseMs: number; isStarting: Readonly<Ref<boolean>>; start(): Promise<string>; readMore?(): Promise<boolean> }> = {
-    feishu: { pauseMs: 3000, isStarting: startingFeishuQr, start: () => channels.startFeishuQrBinding({ force: true }), readMore: () => loadFeishuPairings() },
-    weixin: { pauseMs: 2500, isStarting: startingWeixinQr, start: () => channels.startWeixinQrBinding({ forceRebind }) },
+  const ways: Record<
+    Messenger,
+    { pauseMs: number; isStarting: Readonly<Ref<boolean>>; start(): Promise<string>; readMore?(): Promise<boolean> }
+  > = {
+    feishu: {
+      pauseMs: 3000,
+      isStarting: startingFeishuQr,
+      start: () => channels.startFeishuQrBinding({ force: true }),
+      readMore: () => loadFeishuPairings(),
+    },
+    weixin: {
+      pauseMs: 2500,
+      isStarting: startingWeixinQr,
+      start: () => channels.startWeixinQrBinding({ forceRebind }),
+    },
   }
 
   const failureOf = (messenger: Messenger) => (open.value === messenger ? startFailure.value : '')
-  const bindings = computed(() => Object.fromEntries(Object.entries(ways).map(([name, { isStarting: starting }]) => {
-    const messenger = name as Messenger
-    return [messenger, readBinding(messenger, overview.value, starting.value, failureOf(messenger))]
-  })) as Record<Messenger, Binding>)
+  const bindings = computed(
+    () =>
+      Object.fromEntries(
+        Object.entries(ways).map(([name, { isStarting: starting }]) => {
+          const messenger = name as Messenger
+          return [messenger, readBinding(messenger, overview.value, starting.value, failureOf(messenger))]
+        }),
+      ) as Record<Messenger, Binding>,
+  )
   const bindingOf = (messenger: Messenger) => bindings.value[messenger]
 
   // ---- following
@@ -44,20 +61,23 @@ export function useChannelBinding(channels: AgentChannels, activeAgentId: Readon
   let timer: ReturnType<typeof setTimeout> | undefined
   let flight: Promise<void> | undefined
   const stop = () => clearTimeout(timer)
-  onScopeDispose(() => { close(); stop() })
+  onScopeDispose(() => {
+    close()
+    stop()
+  })
 
   /** One reading at a time; each plans the next, so that what it changes can never cause another. */
   function refresh(): Promise<void> {
     stop()
-    return flight ??= read().finally(() => {
+    return (flight ??= read().finally(() => {
       flight = undefined
       if (open.value) timer = setTimeout(refresh, isStarting.value ? PAUSE_DURING_START_MS : ways[open.value].pauseMs)
-    })
+    }))
   }
   async function read(): Promise<void> {
     if (!activeAgentId.value) return
-    const isRead = await channels.syncActiveAgentChannelsSilently() !== undefined
-    const isMoreRead = await (open.value && ways[open.value].readMore?.()) ?? true
+    const isRead = (await channels.syncActiveAgentChannelsSilently()) !== undefined
+    const isMoreRead = (await (open.value && ways[open.value].readMore?.())) ?? true
     isOutOfTouch.value = !isRead || !isMoreRead
   }
   watch(open, (messenger) => {
@@ -71,7 +91,9 @@ export function useChannelBinding(channels: AgentChannels, activeAgentId: Readon
 
   /** A code that nobody looks at any more is given up, and the bot that is there stays as it was. */
   async function leave(messenger: Messenger, agentId: string): Promise<void> {
-    const answer = await launcher().channelsLeaveBinding?.({ agentId, channel: messenger }).catch(() => undefined)
+    const answer = await launcher()
+      .channelsLeaveBinding?.({ agentId, channel: messenger })
+      .catch(() => undefined)
     if (answer?.success && answer.overview) channels.applyActiveAgentChannelOverview(answer.overview, agentId)
   }
   function close(): void {
@@ -115,8 +137,11 @@ export function useChannelBinding(channels: AgentChannels, activeAgentId: Readon
       return true
     }
     const agentId = activeAgentId.value
-    const answer = await launcher().pairingList?.({ channel: 'feishu', accountId: accountId() }).catch(() => undefined)
-    if (answer?.success && agentId === activeAgentId.value && !approvingCode.value) pairingRequests.value = answer.requests.filter(({ code }) => code)
+    const answer = await launcher()
+      .pairingList?.({ channel: 'feishu', accountId: accountId() })
+      .catch(() => undefined)
+    if (answer?.success && agentId === activeAgentId.value && !approvingCode.value)
+      pairingRequests.value = answer.requests.filter(({ code }) => code)
     return answer?.success === true
   }
 
@@ -128,7 +153,10 @@ export function useChannelBinding(channels: AgentChannels, activeAgentId: Readon
     const agentId = activeAgentId.value
     approvingCode.value = code
     await attempt('飞书配对失败', async () => {
-      const answer = await expectAnswer(pairingApprove({ channel: 'feishu', code, accountId: account || accountId(), agentId, notify: true }), '飞书配对失败')
+      const answer = await expectAnswer(
+        pairingApprove({ channel: 'feishu', code, accountId: account || accountId(), agentId, notify: true }),
+        '飞书配对失败',
+      )
       pairingRequests.value = pairingRequests.value.filter((request) => request.code !== code)
       if (answer.overview) channels.applyActiveAgentChannelOverview(answer.overview, agentId)
       else await channels.syncActiveAgentChannelsSilently()
@@ -138,7 +166,15 @@ export function useChannelBinding(channels: AgentChannels, activeAgentId: Readon
   }
 
   return {
-    open, bindingOf, isOutOfTouch, pairingRequests, approvingCode, openMessenger, restartActiveQr, approveFeishuPairing, close,
+    open,
+    bindingOf,
+    isOutOfTouch,
+    pairingRequests,
+    approvingCode,
+    openMessenger,
+    restartActiveQr,
+    approveFeishuPairing,
+    close,
     isStarting: computed(() => isStarting.value || (open.value !== undefined && ways[open.value].isStarting.value)),
   }
 }

@@ -10,9 +10,18 @@ import { describeFailure, toast } from '../look/toast.ts'
 import { resolveAgentName } from './agentFace.ts'
 import type { ActiveAgent, AgentChannelOverview, AgentChannels, AgentList } from './slices.ts'
 
-const createOverview = (agentId: string): AgentChannelOverview => ({ agentId: agentId.trim(), feishu: {}, weixin: {}, dingtalk: {}, wecom: {} })
+const createOverview = (agentId: string): AgentChannelOverview => ({
+  agentId: agentId.trim(),
+  feishu: {},
+  weixin: {},
+  dingtalk: {},
+  wecom: {},
+})
 
-export function useAgentChannels({ activeAgentId }: Pick<ActiveAgent, 'activeAgentId'>, { activeAgent }: Pick<AgentList, 'activeAgent'>): AgentChannels {
+export function useAgentChannels(
+  { activeAgentId }: Pick<ActiveAgent, 'activeAgentId'>,
+  { activeAgent }: Pick<AgentList, 'activeAgent'>,
+): AgentChannels {
   const state = shallowRef(createOverview(''))
   const agentChannelsLoading = ref(false)
   const agentChannelsError = ref('')
@@ -21,16 +30,23 @@ export function useAgentChannels({ activeAgentId }: Pick<ActiveAgent, 'activeAge
   const begin = latestOnly()
 
   /** What belongs to another agent is never shown. */
-  const activeAgentChannelOverview = computed(() => (state.value.agentId === activeAgentId.value ? state.value : createOverview(activeAgentId.value)))
+  const activeAgentChannelOverview = computed(() =>
+    state.value.agentId === activeAgentId.value ? state.value : createOverview(activeAgentId.value),
+  )
   /** The user has signed out: the next one is told nothing of it. */
   let isGone = false
-  onScopeDispose(() => { isGone = true })
+  onScopeDispose(() => {
+    isGone = true
+  })
   function tell(failure: string): string {
     if (!isGone) toast.error(failure)
     return failure
   }
 
-  function applyActiveAgentChannelOverview(overview: AgentChannelOverview | undefined, agentId = activeAgentId.value): AgentChannelOverview {
+  function applyActiveAgentChannelOverview(
+    overview: AgentChannelOverview | undefined,
+    agentId = activeAgentId.value,
+  ): AgentChannelOverview {
     if (agentId === activeAgentId.value) {
       state.value = { ...createOverview(agentId), ...overview, agentId }
       agentChannelsError.value = ''
@@ -71,7 +87,14 @@ export function useAgentChannels({ activeAgentId }: Pick<ActiveAgent, 'activeAge
     }
   }
 
-  type Start = { app: string; messenger: 'feishu' | 'weixin'; outdated: string; failure: string; isStarting: typeof startingFeishuQr; ask?: ((agentId: string) => Promise<Answer<Partial<ChannelBindingStart>>>) | undefined }
+  type Start = {
+    app: string
+    messenger: 'feishu' | 'weixin'
+    outdated: string
+    failure: string
+    isStarting: typeof startingFeishuQr
+    ask?: ((agentId: string) => Promise<Answer<Partial<ChannelBindingStart>>>) | undefined
+  }
   async function startBinding({ app, messenger, outdated, failure, isStarting, ask }: Start): Promise<string> {
     const agentId = activeAgentId.value
     const name = resolveAgentName(activeAgent.value)
@@ -82,7 +105,8 @@ export function useAgentChannels({ activeAgentId }: Pick<ActiveAgent, 'activeAge
       const { overview, targetAgentName } = await expectAnswer(ask(agentId), failure)
       if (overview) applyActiveAgentChannelOverview(overview, agentId)
       // Somebody who has closed the dialog, or gone on to another agent, has no code in front of them.
-      if (!isGone && agentId === activeAgentId.value && overview?.[messenger].login.active) toast.success(`${app}二维码已生成，请使用手机${app}扫码完成“${name || targetAgentName || agentId}”的绑定`)
+      if (!isGone && agentId === activeAgentId.value && overview?.[messenger].login.active)
+        toast.success(`${app}二维码已生成，请使用手机${app}扫码完成“${name || targetAgentName || agentId}”的绑定`)
       return ''
     } catch (error) {
       return tell(localizeRuntimeMessage(describeFailure(error, failure)))
@@ -95,7 +119,11 @@ export function useAgentChannels({ activeAgentId }: Pick<ActiveAgent, 'activeAge
     if (!force && activeAgentChannelOverview.value.feishu.paired) return ''
     const { channelsStartFeishuQr } = launcher()
     return startBinding({
-      app: '飞书', messenger: 'feishu', isStarting: startingFeishuQr, failure: '开启飞书扫码关联失败', outdated: '当前客户端还在使用旧桥接，请重启客户端后再开启飞书扫码关联。',
+      app: '飞书',
+      messenger: 'feishu',
+      isStarting: startingFeishuQr,
+      failure: '开启飞书扫码关联失败',
+      outdated: '当前客户端还在使用旧桥接，请重启客户端后再开启飞书扫码关联。',
       ask: channelsStartFeishuQr && ((agentId) => channelsStartFeishuQr({ agentId })),
     })
   }
@@ -103,17 +131,32 @@ export function useAgentChannels({ activeAgentId }: Pick<ActiveAgent, 'activeAge
   async function startWeixinQrBinding({ forceRebind = false } = {}): Promise<string> {
     const { channelsStartWeixinQr } = launcher()
     return startBinding({
-      app: '微信', messenger: 'weixin', isStarting: startingWeixinQr, failure: '开启微信扫码绑定失败', outdated: '当前客户端还在使用旧桥接，请重启客户端后再开启微信扫码绑定。',
+      app: '微信',
+      messenger: 'weixin',
+      isStarting: startingWeixinQr,
+      failure: '开启微信扫码绑定失败',
+      outdated: '当前客户端还在使用旧桥接，请重启客户端后再开启微信扫码绑定。',
       ask: channelsStartWeixinQr && ((agentId) => channelsStartWeixinQr({ agentId, forceRebind })),
     })
   }
 
   return {
-    activeAgentChannelOverview, agentChannelsLoading, agentChannelsError, applyActiveAgentChannelOverview, loadActiveAgentChannels, syncActiveAgentChannelsSilently,
+    activeAgentChannelOverview,
+    agentChannelsLoading,
+    agentChannelsError,
+    applyActiveAgentChannelOverview,
+    loadActiveAgentChannels,
+    syncActiveAgentChannelsSilently,
     async clearAgentUnboundWeixinLoginSession(agentId = activeAgentId.value) {
-      if (agentId) await launcher().channelsResetWeixinLoginSession?.(agentId).catch(() => undefined)
+      if (agentId)
+        await launcher()
+          .channelsResetWeixinLoginSession?.(agentId)
+          .catch(() => undefined)
     },
-    startingFeishuQr, startFeishuQrBinding, startingWeixinQr, startWeixinQrBinding,
+    startingFeishuQr,
+    startFeishuQrBinding,
+    startingWeixinQr,
+    startWeixinQrBinding,
     resetAgentChannelDialogState(agentId = activeAgentId.value) {
       begin()
       agentChannelsLoading.value = false

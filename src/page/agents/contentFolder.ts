@@ -73,33 +73,46 @@ export function useContentFolder({ agentId, isShown, activePath, onActiveFileMis
   }
   const stopListening = launcher().onAgentContentChanged?.(noteChange)
 
-  watch([isShown, agentId, activePath], async ([isNowShown, agent, path], [wasShown, previousAgent]) => {
-    const isOtherAgent = agent !== previousAgent
-    if (isOtherAgent) {
-      directory.value = ''
-      entries.value = []
-    }
-    if (!isNowShown || !agent) {
-      beginListing()
-      loading.value = false
-      return watchFolder()
-    }
-    const isOtherFolder = path !== '' && getContentParentDirectory(path) !== directory.value
-    if (isOtherFolder) directory.value = getContentParentDirectory(path)
-    const mustWatch = !wasShown || isOtherAgent
-    if (mustWatch || isOtherFolder) await refresh()
-    if (!mustWatch) return
-    // Listing makes the folder where there is none yet, and only a folder can be watched. Nobody tells what changed in between.
-    await watchFolder()
-    await refresh({ silent: true })
-  }, { immediate: true })
+  watch(
+    [isShown, agentId, activePath],
+    async ([isNowShown, agent, path], [wasShown, previousAgent]) => {
+      const isOtherAgent = agent !== previousAgent
+      if (isOtherAgent) {
+        directory.value = ''
+        entries.value = []
+      }
+      if (!isNowShown || !agent) {
+        beginListing()
+        loading.value = false
+        return watchFolder()
+      }
+      const isOtherFolder = path !== '' && getContentParentDirectory(path) !== directory.value
+      if (isOtherFolder) directory.value = getContentParentDirectory(path)
+      const mustWatch = !wasShown || isOtherAgent
+      if (mustWatch || isOtherFolder) await refresh()
+      if (!mustWatch) return
+      // Listing makes the folder where there is none yet, and only a folder can be watched. Nobody tells what changed in between.
+      await watchFolder()
+      await refresh({ silent: true })
+    },
+    { immediate: true },
+  )
 
   onScopeDispose(() => {
     beginListing()
     clearTimeout(refreshTimer)
     stopListening?.()
   })
-  return { directory, entries, loading, error, isFollowed, refresh, openDirectory, openParent: () => openDirectory(getContentParentDirectory(directory.value)) }
+  return {
+    directory,
+    entries,
+    loading,
+    error,
+    isFollowed,
+    refresh,
+    openDirectory,
+    openParent: () => openDirectory(getContentParentDirectory(directory.value)),
+  }
 }
 
 /** The host watches one folder for each window. Whoever wants one says so here; the first wish counts. */
@@ -115,15 +128,19 @@ function syncWatch(): Promise<void> {
   const isLatest = beginSync()
   const agentId = readWish()
   const isWanted = () => isLatest() && agentId !== '' && readWish() === agentId
-  const stop = async () => { await launcher().agentContentWatchStop?.() }
+  const stop = async () => {
+    await launcher().agentContentWatchStop?.()
+  }
   const ignore = () => undefined
-  queue = queue.then(async () => {
-    await stop().catch(ignore)
-    if (!isWanted()) return
-    const answer = await launcher().agentContentWatchStart?.(agentId).catch(ignore)
-    isFollowed.value = answer?.watching === true
-    if (!isWanted()) await stop()
-  }).catch(ignore)
+  queue = queue
+    .then(async () => {
+      await stop().catch(ignore)
+      if (!isWanted()) return
+      const answer = await launcher().agentContentWatchStart?.(agentId).catch(ignore)
+      isFollowed.value = answer?.watching === true
+      if (!isWanted()) await stop()
+    })
+    .catch(ignore)
   return queue
 }
 
@@ -137,10 +154,16 @@ function useFolderWatch(wantedAgent: () => string) {
 }
 
 /** Hears of every change in an agent's results, also while no list of them is in sight. */
-export function useContentChanges(agentId: () => string, isListShown: () => boolean, hear: (change: ContentChange) => void): void {
+export function useContentChanges(
+  agentId: () => string,
+  isListShown: () => boolean,
+  hear: (change: ContentChange) => void,
+): void {
   const readWanted = () => (isListShown() ? '' : agentId())
   const { watchFolder } = useFolderWatch(readWanted)
   watch(readWanted, () => void watchFolder())
-  const stopListening = launcher().onAgentContentChanged?.((change) => { if (agentId() && change.agentId?.trim() === agentId()) hear(change) })
+  const stopListening = launcher().onAgentContentChanged?.((change) => {
+    if (agentId() && change.agentId?.trim() === agentId()) hear(change)
+  })
   onScopeDispose(() => stopListening?.())
 }

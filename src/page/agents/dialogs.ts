@@ -17,23 +17,38 @@ export function useAgentDialogs() {
   const presetAgentDialogMode = ref<'install' | 'intro'>('install')
   const presetAgentDialogInitialAgentId = ref('')
 
-  const openPresetDialog = (mode: 'install' | 'intro') => (agentId = '') => {
-    presetAgentDialogMode.value = mode
-    presetAgentDialogInitialAgentId.value = agentId.trim()
-    showPresetAgentDialog.value = true
-  }
+  const openPresetDialog =
+    (mode: 'install' | 'intro') =>
+    (agentId = '') => {
+      presetAgentDialogMode.value = mode
+      presetAgentDialogInitialAgentId.value = agentId.trim()
+      showPresetAgentDialog.value = true
+    }
 
   return {
-    showAgentDialog: ref(false), agentForm,
-    resetAgentForm: () => { Object.assign(agentForm, EMPTY_FORM) },
-    showAgentEditDialog, agentEditForm,
+    showAgentDialog: ref(false),
+    agentForm,
+    resetAgentForm: () => {
+      Object.assign(agentForm, EMPTY_FORM)
+    },
+    showAgentEditDialog,
+    agentEditForm,
     openEditAgentDialog(agent) {
       // What can be shown; `saveAgentIdentity` knows how it is stored.
-      Object.assign(agentEditForm, { agentId: agent.id, displayName: resolveAgentName(agent), avatar: resolveAgentPicture(agent) })
+      Object.assign(agentEditForm, {
+        agentId: agent.id,
+        displayName: resolveAgentName(agent),
+        avatar: resolveAgentPicture(agent),
+      })
       showAgentEditDialog.value = true
     },
-    resetAgentEditForm: () => { Object.assign(agentEditForm, EMPTY_EDIT_FORM) },
-    showPresetAgentDialog, presetAgentDialogMode, presetAgentDialogInitialAgentId,
-    openPresetAgentInstallDialog: openPresetDialog('install'), openPresetAgentIntroDialog: openPresetDialog('intro'),
+    resetAgentEditForm: () => {
+      Object.assign(agentEditForm, EMPTY_EDIT_FORM)
+    },
+    showPresetAgentDialog,
+    presetAgentDialogMode,
+    presetAgentDialogInitialAgentId,
+    openPresetAgentInstallDialog: openPresetDialog('install'),
+    openPresetAgentIntroDialog: openPresetDialog('intro'),
   } satisfies AgentDialogs
 }

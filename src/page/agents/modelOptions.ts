@@ -10,7 +10,10 @@ import { useUserStore } from '../session/user.ts'
 const FRESH_MS = 600_000
 const MOST_WAIT_MS = 500
 
-export interface OptionsWish { force?: boolean; refreshCatalog?: boolean }
+export interface OptionsWish {
+  force?: boolean
+  refreshCatalog?: boolean
+}
 
 /** The models that agents can be given. `onOtherCatalogue` is told when another list than before came. */
 export function useModelOptions(onOtherCatalogue: () => void) {
@@ -30,7 +33,14 @@ export function useModelOptions(onOtherCatalogue: () => void) {
     const before = describeCatalogue(defaultAgentModelValue.value, agentModelOptions.value)
     try {
       const answer = await expectAnswer(
-        launcher().agentModelsList?.({ force, refreshCatalog, modelType: 'text', token: user.token.trim(), apiBaseUrl: resolveApiBaseUrl() }), '读取模型配置失败',
+        launcher().agentModelsList?.({
+          force,
+          refreshCatalog,
+          modelType: 'text',
+          token: user.token.trim(),
+          apiBaseUrl: resolveApiBaseUrl(),
+        }),
+        '读取模型配置失败',
       )
       if (!isWanted()) return
       if (describeCatalogue(answer.defaultModel, answer.models) !== before) onOtherCatalogue()
@@ -57,14 +67,19 @@ export function useModelOptions(onOtherCatalogue: () => void) {
       agentModelsLoading.value = false
       store.setClientModelCatalogLoading(false)
     })
-    return flight = begun
+    return (flight = begun)
   }
 
   return {
-    agentModelOptions, defaultAgentModelValue, agentModelsLoading, loadAgentModelOptions,
+    agentModelOptions,
+    defaultAgentModelValue,
+    agentModelsLoading,
+    loadAgentModelOptions,
     /** Before a choice is read or changed. Whether the load fails is its own matter, and nobody waits long for it. */
     waitForOptions: () => flight && Promise.race([flight.catch(() => undefined), pause(MOST_WAIT_MS)]),
-    invalidate() { loadedAt = -Infinity },
+    invalidate() {
+      loadedAt = -Infinity
+    },
   }
 }
 

@@ -6,31 +6,65 @@ import { toast } from '../look/toast.ts'
 import { useAgentModels } from './models.ts'
 import { AGENT_MODEL_INHERIT_VALUE as INHERIT } from './slices.ts'
 
-const settle = async () => { for (let turn = 0; turn < 12; turn++) await nextTick() }
+const settle = async () => {
+  for (let turn = 0; turn < 12; turn++) await nextTick()
+}
 const option = (value: string) => ({ value, fullModelId: value, label: `模型 ${value}` })
-const selectionOf = (agentId: string, selectedModel = '') =>
-  ({ success: true, agentId, defaultModel: 'q/base', configuredModel: '', sessionModel: '', selectedModel, effectiveModel: selectedModel || 'q/base', source: selectedModel ? 'agent' : 'default', label: '' })
+const selectionOf = (agentId: string, selectedModel = '') => ({
+  success: true,
+  agentId,
+  defaultModel: 'q/base',
+  configuredModel: '',
+  sessionModel: '',
+  selectedModel,
+  effectiveModel: selectedModel || 'q/base',
+  source: selectedModel ? 'agent' : 'default',
+  label: '',
+})
 
 /** Answers that the test gives when it likes. */
 function ask<Answer>() {
   const waiting: Array<(answer: Answer) => void> = []
-  return { method: vi.fn((..._asked: unknown[]) => new Promise<Answer>((resolve) => { waiting.push(resolve) })), answer: async (value: Answer) => { waiting.shift()!(value); await settle() } }
+  return {
+    method: vi.fn(
+      (..._asked: unknown[]) =>
+        new Promise<Answer>((resolve) => {
+          waiting.push(resolve)
+        }),
+    ),
+    answer: async (value: Answer) => {
+      waiting.shift()!(value)
+      await settle()
+    },
+  }
 }
 
 let host: Record<string, ReturnType<typeof vi.fn>>
 let scope = effectScope()
-const said = { success: vi.spyOn(toast, 'success').mockReturnValue(), error: vi.spyOn(toast, 'error').mockReturnValue() }
+const said = {
+  success: vi.spyOn(toast, 'success').mockReturnValue(),
+  error: vi.spyOn(toast, 'error').mockReturnValue(),
+}
 const activeId = ref('a')
-const open = () => scope.run(() => useAgentModels({
-  activeAgent: computed(() => (activeId.value ? { id: activeId.value } as AgentRecord : undefined)), connection: { clearGatewayError: vi.fn() },
-}))!
+const open = () =>
+  scope.run(() =>
+    useAgentModels({
+      activeAgent: computed(() => (activeId.value ? ({ id: activeId.value } as AgentRecord) : undefined)),
+      connection: { clearGatewayError: vi.fn() },
+    }),
+  )!
 beforeEach(() => {
   setActivePinia(createPinia())
   vi.clearAllMocks()
   scope = effectScope()
   activeId.value = 'a'
   host = {
-    agentModelsList: vi.fn(async () => ({ success: true, defaultModel: 'q/base', models: ['q/base', 'q/pro'].map(option), syncedAt: 1 })),
+    agentModelsList: vi.fn(async () => ({
+      success: true,
+      defaultModel: 'q/base',
+      models: ['q/base', 'q/pro'].map(option),
+      syncedAt: 1,
+    })),
     agentModelGet: vi.fn(async (agentId: string) => selectionOf(agentId, agentId === 'b' ? 'q/pro' : '')),
     agentModelSet: vi.fn(async ({ agentId, model }: { agentId: string; model: string }) => selectionOf(agentId, model)),
   }
@@ -70,7 +104,10 @@ it('follows the default model without naming it, and sends nothing for what is c
   expect(host.agentModelSet!.mock.calls.at(-1)).toEqual([{ agentId: 'a', model: '' }])
 })
 
-it.each([['accepted', true], ['refused', false]])('a change that is %s after a switch belongs to the agent that it was made for', async (_how, success) => {
+it.each([
+  ['accepted', true],
+  ['refused', false],
+])('a change that is %s after a switch belongs to the agent that it was made for', async (_how, success) => {
   const models = open()
   await settle()
   const set = ask<object>()
@@ -81,7 +118,11 @@ it.each([['accepted', true], ['refused', false]])('a change that is %s after a s
   activeId.value = 'c'
   await settle()
   await set.answer({ ...selectionOf('a', 'q/pro'), success })
-  expect([await changed, models.activeAgentModelValue.value, models.agentModelSaving.value]).toEqual([success, INHERIT, false])
+  expect([await changed, models.activeAgentModelValue.value, models.agentModelSaving.value]).toEqual([
+    success,
+    INHERIT,
+    false,
+  ])
   activeId.value = 'a'
   await settle()
   expect(models.activeAgentModelValue.value).toBe(success ? 'q/pro' : INHERIT)

@@ -12,7 +12,11 @@ import { AGENT_MODEL_INHERIT_VALUE, type AgentList, type AgentModels } from './s
 
 type Choice = Pick<AgentModelSelection, 'selectedModel' | 'effectiveModel' | 'source'>
 type Answered = AgentModelSelection & { label?: string }
-interface LoadWish { force?: boolean; refreshCatalog?: boolean; notify?: boolean }
+interface LoadWish {
+  force?: boolean
+  refreshCatalog?: boolean
+  notify?: boolean
+}
 
 const INHERITED: Choice = { selectedModel: '', effectiveModel: '', source: 'default' }
 
@@ -37,7 +41,9 @@ export function useAgentModels({ activeAgent, connection }: AgentModelsNeeds): A
   const saving = reactive(new Set<string>())
   /** Whatever was asked before an agent's latest change knows less than that change. */
   const changes = new Map<string, number>()
-  const noteChange = (agentId: string) => { changes.set(agentId, (changes.get(agentId) ?? 0) + 1) }
+  const noteChange = (agentId: string) => {
+    changes.set(agentId, (changes.get(agentId) ?? 0) + 1)
+  }
 
   const activeId = computed(() => activeAgent.value?.id ?? '')
   const isShown = (agentId: string) => agentId !== '' && activeId.value === agentId
@@ -63,7 +69,9 @@ export function useAgentModels({ activeAgent, connection }: AgentModelsNeeds): A
   // ---- reading
 
   const loadOptionsQuietly = (wish: LoadWish): Promise<void> =>
-    options.loadAgentModelOptions(wish).catch((error: unknown) => console.warn('[quelvar] load agent model options failed:', error))
+    options
+      .loadAgentModelOptions(wish)
+      .catch((error: unknown) => console.warn('[quelvar] load agent model options failed:', error))
 
   async function readSelection(agentId: string, wish: LoadWish): Promise<void> {
     const isForced = wish.force === true || wish.refreshCatalog === true
@@ -94,21 +102,32 @@ export function useAgentModels({ activeAgent, connection }: AgentModelsNeeds): A
     if (flight && !isForced) return flight
     // What an older load brings is not wanted any more.
     if (isForced) noteChange(agentId)
-    const begun = readSelection(agentId, wish).finally(() => { if (flights.get(agentId) === begun) flights.delete(agentId) })
+    const begun = readSelection(agentId, wish).finally(() => {
+      if (flights.get(agentId) === begun) flights.delete(agentId)
+    })
     flights.set(agentId, begun)
     return begun
   }
 
-  watch(activeId, (agentId) => {
-    // The model of the agent before says nothing of this one.
-    choice.value = known.get(agentId) ?? INHERITED
-    void loadSelection(agentId)
-  }, { immediate: true })
+  watch(
+    activeId,
+    (agentId) => {
+      // The model of the agent before says nothing of this one.
+      choice.value = known.get(agentId) ?? INHERITED
+      void loadSelection(agentId)
+    },
+    { immediate: true },
+  )
 
   // ---- changing
 
   /** Runs a change of the active agent's model and says how it went. The answer belongs to the agent that was changed, also when another one is open by then. */
-  async function change(agentId: string, failure: string, run: () => Promise<string>, undo?: () => void): Promise<boolean> {
+  async function change(
+    agentId: string,
+    failure: string,
+    run: () => Promise<string>,
+    undo?: () => void,
+  ): Promise<boolean> {
     saving.add(agentId)
     try {
       await options.waitForOptions()
@@ -133,7 +152,10 @@ export function useAgentModels({ activeAgent, connection }: AgentModelsNeeds): A
   }
 
   const describeModel = ({ effectiveModel, label }: Answered, other: string): string =>
-    agentModelOptions.value.find(({ value }) => value === effectiveModel)?.label || label?.trim() || effectiveModel || other
+    agentModelOptions.value.find(({ value }) => value === effectiveModel)?.label ||
+    label?.trim() ||
+    effectiveModel ||
+    other
 
   async function changeActiveAgentModel(value: string): Promise<boolean> {
     const agentId = activeId.value
@@ -142,20 +164,32 @@ export function useAgentModels({ activeAgent, connection }: AgentModelsNeeds): A
     const model = value.trim() === AGENT_MODEL_INHERIT_VALUE ? '' : value.trim()
     if (known.has(agentId) && (model || AGENT_MODEL_INHERIT_VALUE) === activeAgentModelValue.value) return true
     const before = choice.value
-    choice.value = { selectedModel: model, effectiveModel: model || defaultAgentModelValue.value, source: model ? 'agent' : 'default' }
+    choice.value = {
+      selectedModel: model,
+      effectiveModel: model || defaultAgentModelValue.value,
+      source: model ? 'agent' : 'default',
+    }
     noteChange(agentId)
-    return change(agentId, '切换模型失败', async () => {
-      const answer = await expectAnswer(launcher().agentModelSet?.({ agentId, model }), '切换模型失败')
-      accept(agentId, answer)
-      return `已切换为 ${describeModel(answer, '所选模型')}`
-    }, () => { choice.value = before })
+    return change(
+      agentId,
+      '切换模型失败',
+      async () => {
+        const answer = await expectAnswer(launcher().agentModelSet?.({ agentId, model }), '切换模型失败')
+        accept(agentId, answer)
+        return `已切换为 ${describeModel(answer, '所选模型')}`
+      },
+      () => {
+        choice.value = before
+      },
+    )
   }
 
   const setActiveAgentCustomModel: AgentModels['setActiveAgentCustomModel'] = async (model) => {
     const agentId = activeId.value
     const { agentCustomModelSet } = launcher()
     if (!agentId) return refuse('warning', '请先选择一个智能体')
-    if (!hasModelBridge() || !agentCustomModelSet) return refuse('error', '当前客户端还在使用旧桥接，请重启客户端后再配置自定义模型。')
+    if (!hasModelBridge() || !agentCustomModelSet)
+      return refuse('error', '当前客户端还在使用旧桥接，请重启客户端后再配置自定义模型。')
     return change(agentId, '保存自定义模型失败', async () => {
       const answer = await expectAnswer(agentCustomModelSet({ ...model, agentId }), '保存自定义模型失败')
       await options.loadAgentModelOptions({ force: true })
@@ -169,9 +203,13 @@ export function useAgentModels({ activeAgent, connection }: AgentModelsNeeds): A
     const { agentCustomModelDelete } = launcher()
     if (!agentId) return refuse('warning', '请先选择一个智能体')
     if (!modelRef.trim()) return refuse('warning', '请选择要删除的自定义模型')
-    if (!hasModelBridge() || !agentCustomModelDelete) return refuse('error', '当前客户端还在使用旧桥接，请重启客户端后再删除自定义模型。')
+    if (!hasModelBridge() || !agentCustomModelDelete)
+      return refuse('error', '当前客户端还在使用旧桥接，请重启客户端后再删除自定义模型。')
     return change(agentId, '删除自定义模型失败', async () => {
-      const answer = await expectAnswer(agentCustomModelDelete({ agentId, modelRef: modelRef.trim() }), '删除自定义模型失败')
+      const answer = await expectAnswer(
+        agentCustomModelDelete({ agentId, modelRef: modelRef.trim() }),
+        '删除自定义模型失败',
+      )
       // Every agent that used it follows the default model now.
       known.clear()
       await options.loadAgentModelOptions({ force: true })
@@ -186,16 +224,23 @@ export function useAgentModels({ activeAgent, connection }: AgentModelsNeeds): A
   })
   return {
     agentModelInheritValue: AGENT_MODEL_INHERIT_VALUE,
-    agentModelOptions, agentModelsLoading: options.agentModelsLoading, defaultAgentModelValue,
+    agentModelOptions,
+    agentModelsLoading: options.agentModelsLoading,
+    defaultAgentModelValue,
     agentModelSaving: computed(() => saving.has(activeId.value)),
     activeAgentModelValue,
     activeAgentEffectiveModel: computed(() => choice.value.effectiveModel || defaultAgentModelValue.value),
     activeAgentModelSource: computed(() => choice.value.source),
-    changeActiveAgentModel, setActiveAgentCustomModel, deleteActiveAgentCustomModel,
-    refreshActiveAgentModelOptions: ({ notify = false } = {}) => (activeId.value
-      ? loadSelection(activeId.value, { force: true, refreshCatalog: true, notify })
-      : loadOptionsQuietly({ refreshCatalog: true })),
-    forgetModelOf(agentId) { known.delete(agentId) },
+    changeActiveAgentModel,
+    setActiveAgentCustomModel,
+    deleteActiveAgentCustomModel,
+    refreshActiveAgentModelOptions: ({ notify = false } = {}) =>
+      activeId.value
+        ? loadSelection(activeId.value, { force: true, refreshCatalog: true, notify })
+        : loadOptionsQuietly({ refreshCatalog: true }),
+    forgetModelOf(agentId) {
+      known.delete(agentId)
+    },
     isSavingModelOf: (agentId) => saving.has(agentId),
   }
 }

@@ -52,7 +52,10 @@ export interface ChatRequest {
   allowBusy?: boolean
 }
 
-export interface AgentRuntimeStatus { busy: boolean; [detail: string]: unknown }
+export interface AgentRuntimeStatus {
+  busy: boolean
+  [detail: string]: unknown
+}
 
 export interface AgentWithdrawal {
   /** It is gone for good. */
@@ -101,8 +104,16 @@ export interface AgentLifecycle {
 }
 export const agentLifecycleSlice = createSlice<AgentLifecycle>('agent lifecycle')
 
-export interface AgentForm { displayName: string; avatar: string; responsibilities: string }
-export interface AgentEditForm { agentId: string; displayName: string; avatar: string }
+export interface AgentForm {
+  displayName: string
+  avatar: string
+  responsibilities: string
+}
+export interface AgentEditForm {
+  agentId: string
+  displayName: string
+  avatar: string
+}
 
 export interface AgentDialogs {
   readonly showAgentDialog: Ref<boolean>

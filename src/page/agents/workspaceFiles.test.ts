@@ -2,8 +2,18 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { toast } from '../look/toast.ts'
 import { formatRelativeTime, isDirtyFile, useWorkspaceFiles } from './workspaceFiles.ts'
 
-const document = (content: string) => ({ fileName: 'AGENTS.md', filePath: '', exists: true, size: 1, updatedAt: 1, content })
-const said = { success: vi.spyOn(toast, 'success').mockReturnValue(), error: vi.spyOn(toast, 'error').mockReturnValue() }
+const document = (content: string) => ({
+  fileName: 'AGENTS.md',
+  filePath: '',
+  exists: true,
+  size: 1,
+  updatedAt: 1,
+  content,
+})
+const said = {
+  success: vi.spyOn(toast, 'success').mockReturnValue(),
+  error: vi.spyOn(toast, 'error').mockReturnValue(),
+}
 let saves: Array<{ request: { agentId: string; content: string }; answer: (answer: object) => void }>
 let agent = 'a'
 let read: (agentId: string) => Promise<object>
@@ -14,7 +24,10 @@ beforeEach(() => {
   read = async (agentId) => ({ success: true, files: [document(`rules of ${agentId}\n`)] })
   vi.stubGlobal('launcher', {
     agentWorkspaceMarkdownFiles: (agentId: string) => read(agentId),
-    agentWorkspaceMarkdownSave: (request: { agentId: string; content: string }) => new Promise((answer) => { saves.push({ request, answer }) }),
+    agentWorkspaceMarkdownSave: (request: { agentId: string; content: string }) =>
+      new Promise((answer) => {
+        saves.push({ request, answer })
+      }),
   })
 })
 
@@ -36,7 +49,11 @@ it('shows what the host stored, and keeps what was typed while it did', async ()
   saves[1]!.answer({ success: true, file: document('two\n') })
   await second
   files.select('AGENTS.md')
-  expect([files.activeFile.value.draft, files.activeFile.value.stored, isDirtyFile(files.activeFile.value)]).toEqual(['two and more', 'two\n', true])
+  expect([files.activeFile.value.draft, files.activeFile.value.stored, isDirtyFile(files.activeFile.value)]).toEqual([
+    'two and more',
+    'two\n',
+    true,
+  ])
 })
 
 it('a text from Windows that is typed and restored has not changed', async () => {
@@ -78,7 +95,7 @@ it('says why a file stays as it is, and reads it anew without touching the other
   expect(files.activeFile.value.draft).toBe('mine')
 })
 
-it('never brings one agent\'s rules to another', async () => {
+it("never brings one agent's rules to another", async () => {
   const files = useWorkspaceFiles(() => agent)
   await files.load()
   files.write('for a')
@@ -93,9 +110,20 @@ it('never brings one agent\'s rules to another', async () => {
   read = async () => ({ success: false, error: '未找到智能体：c' })
   agent = 'c'
   await files.load()
-  expect([files.failure.value, files.activeFile.value.draft, files.loading.value]).toEqual(['未找到智能体：c', '', false])
+  expect([files.failure.value, files.activeFile.value.draft, files.loading.value]).toEqual([
+    '未找到智能体：c',
+    '',
+    false,
+  ])
   expect(said.error).toHaveBeenCalledOnce()
 })
 
-it.each([[59, '刚刚'], [-5, '刚刚'], [61, '1 分钟前'], [7200, '2 小时前'], [90_000, '1 天前']])('a file of %i s ago is "%s" old', (seconds, age) =>
-  expect(formatRelativeTime(1e12 - seconds * 1000, 1e12)).toBe(age))
+it.each([
+  [59, '刚刚'],
+  [-5, '刚刚'],
+  [61, '1 分钟前'],
+  [7200, '2 小时前'],
+  [90_000, '1 天前'],
+])('a file of %i s ago is "%s" old', (seconds, age) =>
+  expect(formatRelativeTime(1e12 - seconds * 1000, 1e12)).toBe(age),
+)

@@ -31,7 +31,14 @@ interface EditedFile {
 }
 export const isDirtyFile = ({ stored, draft }: EditedFile): boolean => stored !== draft
 
-const EMPTY: readonly EditedFile[] = WORKSPACE_CONFIG_FILES.map((name) => ({ name, path: '', size: 0, updatedAt: 0, stored: '', draft: '' }))
+const EMPTY: readonly EditedFile[] = WORKSPACE_CONFIG_FILES.map((name) => ({
+  name,
+  path: '',
+  size: 0,
+  updatedAt: 0,
+  stored: '',
+  draft: '',
+}))
 
 /** As an editor gives it back, whatever it was given: else a text that is typed and restored would seem changed for ever. */
 const normalizeLineEnds = (text: string) => text.replace(/\r\n?/g, '\n')
@@ -60,24 +67,30 @@ export function useWorkspaceFiles(agentId: () => string) {
   function change(name: string, next: (file: EditedFile) => Partial<EditedFile>): void {
     files.value = files.value.map((file) => (file.name === name ? { ...file, ...next(file) } : file))
   }
-  const readDocument = ({ filePath, size, updatedAt, content, problem }: WorkspaceDocument) =>
-    ({ path: filePath, size, updatedAt, stored: normalizeLineEnds(content), problem: problem && explainTechnicalText(problem) })
+  const readDocument = ({ filePath, size, updatedAt, content, problem }: WorkspaceDocument) => ({
+    path: filePath,
+    size,
+    updatedAt,
+    stored: normalizeLineEnds(content),
+    problem: problem && explainTechnicalText(problem),
+  })
 
   function begin(agent: string) {
     files.value = EMPTY
     failure.value = ''
     loading.value = saving.value = false
-    return sitting = { agentId: agent }
+    return (sitting = { agentId: agent })
   }
   function reset(): void {
     begin('')
     activeName.value = 'AGENTS.md'
   }
 
-  const readAll = (documents: readonly WorkspaceDocument[]) => EMPTY.map((empty): EditedFile => {
-    const document = documents.find(({ fileName }) => fileName.trim() === empty.name)
-    return document ? { ...empty, ...readDocument(document), draft: normalizeLineEnds(document.content) } : empty
-  })
+  const readAll = (documents: readonly WorkspaceDocument[]) =>
+    EMPTY.map((empty): EditedFile => {
+      const document = documents.find(({ fileName }) => fileName.trim() === empty.name)
+      return document ? { ...empty, ...readDocument(document), draft: normalizeLineEnds(document.content) } : empty
+    })
 
   async function load(): Promise<void> {
     const mine = begin(agentId())
@@ -105,7 +118,12 @@ export function useWorkspaceFiles(agentId: () => string) {
     const mine = sitting
     saving.value = true
     await attempt(SAVE_FAILURE, async () => {
-      const { success, error, file } = await agentWorkspaceMarkdownSave({ agentId: mine.agentId, fileName: name, content: sent, basedOn: stored })
+      const { success, error, file } = await agentWorkspaceMarkdownSave({
+        agentId: mine.agentId,
+        fileName: name,
+        content: sent,
+        basedOn: stored,
+      })
       const isCurrent = mine === sitting
       if (success) {
         const saved = file ? readDocument(file) : { stored: sent }
@@ -128,21 +146,35 @@ export function useWorkspaceFiles(agentId: () => string) {
       if (mine === sitting) change(name, () => readAll(answer.files).find((file) => file.name === name)!)
     })
   }
-  const showInFolder = () => attempt('打开目录失败', async () => {
-    await expectAnswer(launcher().showItemInFolder?.({ targetPath: activeFile.value.path }), '打开目录失败')
-  })
+  const showInFolder = () =>
+    attempt('打开目录失败', async () => {
+      await expectAnswer(launcher().showItemInFolder?.({ targetPath: activeFile.value.path }), '打开目录失败')
+    })
 
   /** What the agent has written goes: the user's own text takes its place. */
   function saveOverNewer(): Promise<void> {
     change(activeName.value, ({ newer, stored }) => ({ stored: newer ?? stored, newer: undefined }))
     return saveActiveFile()
   }
-  const takeNewer = () => change(activeName.value, ({ newer = '' }) => ({ stored: newer, draft: newer, newer: undefined }))
+  const takeNewer = () =>
+    change(activeName.value, ({ newer = '' }) => ({ stored: newer, draft: newer, newer: undefined }))
 
   return {
-    saveOverNewer, takeNewer, readActiveFileAgain, showInFolder,
-    files, activeFile, loading, saving, failure, load, reset, saveActiveFile,
-    select: (name: WorkspaceFileName) => { activeName.value = name },
+    saveOverNewer,
+    takeNewer,
+    readActiveFileAgain,
+    showInFolder,
+    files,
+    activeFile,
+    loading,
+    saving,
+    failure,
+    load,
+    reset,
+    saveActiveFile,
+    select: (name: WorkspaceFileName) => {
+      activeName.value = name
+    },
     write: (text: string) => change(activeName.value, () => ({ draft: text })),
     hasChanges: computed(() => files.value.some(isDirtyFile)),
   }

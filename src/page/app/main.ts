@@ -10,7 +10,11 @@ import { onTechnicalText } from '../look/toast.ts'
 import Iconfont from '../look/Iconfont.vue'
 import App from './App.vue'
 import { dismissSplashAfterNavigation, syncBootSplashMarkup } from '../look/bootSplash.ts'
-import { installRendererDiagnostics, reportRendererDiagnostic, startWindowsRendererLagProbe } from '../launcher/diagnostics.ts'
+import {
+  installRendererDiagnostics,
+  reportRendererDiagnostic,
+  startWindowsRendererLagProbe,
+} from '../launcher/diagnostics.ts'
 import { launcher } from '../launcher/launcher.ts'
 import { recallPageMemory } from '../launcher/pageMemory.ts'
 import { applyPlatformClass, detectRendererPlatform } from '../launcher/platform.ts'
@@ -29,12 +33,17 @@ keepSelectAllInFields()
 passArrowsToMenus()
 passEscapeOn()
 countDoublePressesOnce()
-void launcher().getPlatform?.().then(applyPlatformClass).catch(() => undefined)
+void launcher()
+  .getPlatform?.()
+  .then(applyPlatformClass)
+  .catch(() => undefined)
 useThemeStore(stores).initialize()
 
 const app = createApp(App)
 installRendererDiagnostics(app)
-onTechnicalText((message) => { reportRendererDiagnostic('technical-failure', { message }) })
+onTechnicalText((message) => {
+  reportRendererDiagnostic('technical-failure', { message })
+})
 app.use(stores)
 app.component('Iconfont', Iconfont)
 

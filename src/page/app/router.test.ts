@@ -1,7 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { createMemoryHistory } from 'vue-router'
-import { createPageRouter,  } from './router.ts'
+import { createPageRouter } from './router.ts'
 import { DASHBOARD_ENTRY_KEY } from '../session/dashboardEntry.ts'
 import { useUserStore } from '../session/user.ts'
 
@@ -18,15 +18,15 @@ beforeEach(() => {
 
 it.each([
   // token  allowance  way                                      ends at
-  ['',      '',        ['/dashboard/chat'],                     '/'],
-  ['',      '',        ['/setup'],                              '/'],
-  ['t',     '',        ['/'],                                   '/setup'],
-  ['t',     '',        ['/dashboard/chat'],                     '/setup'],
-  ['t',     'true',    ['/setup', '/dashboard/chat'],           '/setup'],
-  ['t',     '1',       ['/setup', '/dashboard'],                '/dashboard/chat'],
-  ['t',     '1',       ['/setup', '/dashboard', '/dashboard/nowhere'], '/dashboard/chat'],
-  ['t',     '1',       ['/setup', '/dashboard', '/nowhere'], '/dashboard/chat'],
-  ['t',     '1',       ['/dashboard', '/setup', '/dashboard'],  '/setup'], // the allowance is for one entry
+  ['', '', ['/dashboard/chat'], '/'],
+  ['', '', ['/setup'], '/'],
+  ['t', '', ['/'], '/setup'],
+  ['t', '', ['/dashboard/chat'], '/setup'],
+  ['t', 'true', ['/setup', '/dashboard/chat'], '/setup'],
+  ['t', '1', ['/setup', '/dashboard'], '/dashboard/chat'],
+  ['t', '1', ['/setup', '/dashboard', '/dashboard/nowhere'], '/dashboard/chat'],
+  ['t', '1', ['/setup', '/dashboard', '/nowhere'], '/dashboard/chat'],
+  ['t', '1', ['/dashboard', '/setup', '/dashboard'], '/setup'], // the allowance is for one entry
 ])('token "%s", allowance "%s": %o ends at %s', async (token, allowance, way, end) => {
   useUserStore().token = token
   sessionStorage.setItem(DASHBOARD_ENTRY_KEY, allowance)

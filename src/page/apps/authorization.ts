@@ -6,7 +6,14 @@ import { useApplicationWorkspaceStore } from './workspaceStore.ts'
 export function useApplicationAuthorization(): void {
   const workspace = useApplicationWorkspaceStore()
   const isShown = useDialogFlag(() => import('./ApplicationAuthorizationDialog.vue'))
-  watch(() => workspace.authorizationVisible, (isAsked) => { isShown.value = isAsked })
+  watch(
+    () => workspace.authorizationVisible,
+    (isAsked) => {
+      isShown.value = isAsked
+    },
+  )
   // It can also go by itself, or never have come.
-  watch(isShown, (isThere) => { if (!isThere) workspace.cancelAuthorization() })
+  watch(isShown, (isThere) => {
+    if (!isThere) workspace.cancelAuthorization()
+  })
 }

@@ -2,8 +2,14 @@
 import { nextTick, ref, watch, type CSSProperties, type Ref } from 'vue'
 import { listen } from '../look/listen.ts'
 
-interface Size { width: number; height: number }
-interface Point { x: number; y: number }
+interface Size {
+  width: number
+  height: number
+}
+interface Point {
+  x: number
+  y: number
+}
 
 const EDGE = 8
 
@@ -13,7 +19,10 @@ export function keepInside({ x, y }: Point, area: Size, card: Size, topInset: nu
   const side = room.x >= 2 * EDGE ? EDGE : 0
   const top = room.y >= topInset ? topInset : 0
   const bottom = room.y >= top + EDGE ? EDGE : 0
-  return { x: Math.min(Math.max(x, side), Math.max(side, room.x - side)), y: Math.min(Math.max(y, top), Math.max(top, room.y - bottom)) }
+  return {
+    x: Math.min(Math.max(x, side), Math.max(side, room.x - side)),
+    y: Math.min(Math.max(y, top), Math.max(top, room.y - bottom)),
+  }
 }
 
 /** `place` stays empty until the user has dragged the card: the style sheet places it then. */
@@ -25,7 +34,12 @@ export function useFloatingCard(card: Readonly<Ref<HTMLElement | null>>, isFloat
   function moveTo(wanted: Point): void {
     const area = card.value?.offsetParent
     if (!card.value || !area) return
-    place.value = keepInside(wanted, { width: area.clientWidth, height: area.clientHeight }, { width: card.value.offsetWidth, height: card.value.offsetHeight }, topInset)
+    place.value = keepInside(
+      wanted,
+      { width: area.clientWidth, height: area.clientHeight },
+      { width: card.value.offsetWidth, height: card.value.offsetHeight },
+      topInset,
+    )
   }
   function stop(): void {
     drag = undefined
@@ -43,16 +57,28 @@ export function useFloatingCard(card: Readonly<Ref<HTMLElement | null>>, isFloat
     isDragged.value = true
   }
   listen(window, 'pointermove', ({ pointerId, clientX, clientY }) => {
-    if (drag?.pointerId === pointerId) moveTo({ x: drag.start.x + clientX - drag.from.x, y: drag.start.y + clientY - drag.from.y })
+    if (drag?.pointerId === pointerId)
+      moveTo({ x: drag.start.x + clientX - drag.from.x, y: drag.start.y + clientY - drag.from.y })
   })
-  for (const end of ['pointerup', 'pointercancel'] as const) listen(window, end, ({ pointerId }) => { if (drag?.pointerId === pointerId) stop() })
-  listen(window, 'resize', () => void nextTick(() => { if (isFloating() && place.value) moveTo(place.value) }))
+  for (const end of ['pointerup', 'pointercancel'] as const)
+    listen(window, end, ({ pointerId }) => {
+      if (drag?.pointerId === pointerId) stop()
+    })
+  listen(
+    window,
+    'resize',
+    () =>
+      void nextTick(() => {
+        if (isFloating() && place.value) moveTo(place.value)
+      }),
+  )
   /** It always floats up in its own corner. */
   watch(isFloating, () => {
     stop()
     place.value = undefined
   })
 
-  const style = (): CSSProperties => (isFloating() && place.value ? { left: `${place.value.x}px`, top: `${place.value.y}px`, right: 'auto' } : {})
+  const style = (): CSSProperties =>
+    isFloating() && place.value ? { left: `${place.value.x}px`, top: `${place.value.y}px`, right: 'auto' } : {}
   return { start, style, isDragged }
 }

@@ -10,7 +10,12 @@ import { isPaidApplication, resolveApplicationGrantLabel, type ApplicationRecord
 export function formatApplicationPrice(price: unknown): string {
   const text = readText(price)
   const number = Number(text)
-  return text && Number.isFinite(number) ? number.toLocaleString('zh-CN', { minimumFractionDigits: Number.isInteger(number) ? 0 : 1, maximumFractionDigits: 2 }) : text
+  return text && Number.isFinite(number)
+    ? number.toLocaleString('zh-CN', {
+        minimumFractionDigits: Number.isInteger(number) ? 0 : 1,
+        maximumFractionDigits: 2,
+      })
+    : text
 }
 
 /** "30 天" */
@@ -22,12 +27,17 @@ export function formatApplicationDuration(days: unknown): string {
 /** "¥39.9 / 30 天", as far as it is known. */
 export function formatApplicationOffer({ price, subscribeDurationDays }: ApplicationRecord): string {
   const parts = [price == null ? '' : formatApplicationPrice(price), formatApplicationDuration(subscribeDurationDays)]
-  return parts.filter(Boolean).map((part, index) => (index === 0 && parts[0] ? `¥${part}` : part)).join(' / ')
+  return parts
+    .filter(Boolean)
+    .map((part, index) => (index === 0 && parts[0] ? `¥${part}` : part))
+    .join(' / ')
 }
 
 /** "微信支付 ¥39.9 / 30 天" */
 export function formatPaymentOffer(application: ApplicationRecord, channel: PayChannel): string {
-  return formatApplicationPrice(application.price) ? `${paymentChannelName(channel)}支付 ${formatApplicationOffer(application)}` : `${paymentChannelName(channel)}支付开通`
+  return formatApplicationPrice(application.price)
+    ? `${paymentChannelName(channel)}支付 ${formatApplicationOffer(application)}`
+    : `${paymentChannelName(channel)}支付开通`
 }
 
 function formatApplicationExpireAt(value: unknown, { includeTime = false } = {}): string {
@@ -36,16 +46,26 @@ function formatApplicationExpireAt(value: unknown, { includeTime = false } = {})
 }
 
 /** What the user may do with the application, and until when. */
-export function resolveApplicationEntitlementLabel(application: ApplicationRecord, options?: { includeTime?: boolean }): string {
-  const [end, grant] = [formatApplicationExpireAt(application.expireAt, options), resolveApplicationGrantLabel(application.grantType)]
+export function resolveApplicationEntitlementLabel(
+  application: ApplicationRecord,
+  options?: { includeTime?: boolean },
+): string {
+  const [end, grant] = [
+    formatApplicationExpireAt(application.expireAt, options),
+    resolveApplicationGrantLabel(application.grantType),
+  ]
   if (application.subscribed) return end ? [grant, `有效期至 ${end}`].filter(Boolean).join(' · ') : grant || '永久有效'
-  if (end) return resolveDateTimestamp(application.expireAt) > Date.now() ? `已取消 · 原有效期至 ${end}` : `已于 ${end} 到期`
+  if (end)
+    return resolveDateTimestamp(application.expireAt) > Date.now() ? `已取消 · 原有效期至 ${end}` : `已于 ${end} 到期`
   return isPaidApplication(application) ? '尚未开通' : '免费使用'
 }
 
 /** The same in a row of a list. */
 export function formatSubscription(application: ApplicationRecord): string {
-  const [end, grant] = [formatApplicationExpireAt(application.expireAt), resolveApplicationGrantLabel(application.grantType)]
+  const [end, grant] = [
+    formatApplicationExpireAt(application.expireAt),
+    resolveApplicationGrantLabel(application.grantType),
+  ]
   return end ? `${grant || '已订阅'} · ${end} 到期` : grant || '永久有效'
 }
 

@@ -4,7 +4,13 @@ import { readText } from '#shared/values.ts'
 import { askToConfirm } from '../look/confirm.ts'
 import { onSignOut } from '../session/signOutResets.ts'
 import { authorizeApplication, fetchApplicationMarketDetail, subscribeApplication } from './applicationApi.ts'
-import { expectApplicationId, isApplicationSubscriptionAccessError, isPaidApplication, resolveApplicationId, type ApplicationRecord } from './definitions.ts'
+import {
+  expectApplicationId,
+  isApplicationSubscriptionAccessError,
+  isPaidApplication,
+  resolveApplicationId,
+  type ApplicationRecord,
+} from './definitions.ts'
 import { isApplicationDetail, mergeSubscriptionResult, type ApplicationDetail } from './records.ts'
 
 const createWorkspace = () => ({
@@ -37,7 +43,9 @@ export const useApplicationWorkspaceStore = defineStore('application-workspace',
   const operationRevision = ref(0)
 
   const isOpen = computed(() => workspace.activeApplication !== null && workspace.launchUrl !== '')
-  const activeApplicationId = computed(() => (workspace.activeApplication ? resolveApplicationId(workspace.activeApplication) : ''))
+  const activeApplicationId = computed(() =>
+    workspace.activeApplication ? resolveApplicationId(workspace.activeApplication) : '',
+  )
 
   /** Undefined when the application was closed meanwhile: nobody waits for the answer then, nor for its failure. */
   async function unlessClosed<Answer>(expected: number, answer: Promise<Answer>): Promise<Answer | undefined> {
@@ -51,7 +59,11 @@ export const useApplicationWorkspaceStore = defineStore('application-workspace',
     }
   }
   /** A flag that a close has lowered may be another action's by now. */
-  async function during<Answer>(flag: 'preparing' | 'authorizing', expected: number, run: () => Promise<Answer>): Promise<Answer> {
+  async function during<Answer>(
+    flag: 'preparing' | 'authorizing',
+    expected: number,
+    run: () => Promise<Answer>,
+  ): Promise<Answer> {
     workspace[flag] = true
     try {
       return await run()
@@ -60,13 +72,19 @@ export const useApplicationWorkspaceStore = defineStore('application-workspace',
     }
   }
 
-  const askToSwitch = (from: ApplicationRecord, to: ApplicationRecord) => askToConfirm({
-    title: '切换应用？', confirmText: '切换应用', cancelText: '保留当前应用',
-    text: `当前正在运行「${readText(from.name) || '当前应用'}」。同时只能打开一个应用，继续后将切换到「${readText(to.name) || '新应用'}」。`,
-  })
+  const askToSwitch = (from: ApplicationRecord, to: ApplicationRecord) =>
+    askToConfirm({
+      title: '切换应用？',
+      confirmText: '切换应用',
+      cancelText: '保留当前应用',
+      text: `当前正在运行「${readText(from.name) || '当前应用'}」。同时只能打开一个应用，继续后将切换到「${readText(to.name) || '新应用'}」。`,
+    })
 
   /** Opens an application, or leads to what it needs first. */
-  async function requestOpen(application: ApplicationRecord, { expectedRevision = operationRevision.value }: Revision = {}): Promise<OpenOutcome> {
+  async function requestOpen(
+    application: ApplicationRecord,
+    { expectedRevision = operationRevision.value }: Revision = {},
+  ): Promise<OpenOutcome> {
     if (operationRevision.value !== expectedRevision) return { status: 'cancelled' }
     if (workspace.preparing || workspace.authorizing) return { status: 'busy' }
     const appId = expectApplicationId(application)
@@ -78,14 +96,16 @@ export const useApplicationWorkspaceStore = defineStore('application-workspace',
     return during('preparing', expectedRevision, async () => {
       const mayOpen = running ? await unlessClosed(expectedRevision, askToSwitch(running, application)) : true
       if (mayOpen === false) return { status: 'switch-cancelled', application: running! }
-      const detail = mayOpen && await unlessClosed(expectedRevision, resolveMarketDetail(application))
+      const detail = mayOpen && (await unlessClosed(expectedRevision, resolveMarketDetail(application)))
       if (!detail) return { status: 'cancelled' }
       if (!detail.subscribed) {
         workspace.pendingApplication = detail
         authorizationVisible.value = true
         return { status: 'subscription-required', application: detail }
       }
-      return await authorizeAndOpen(detail, { expectedRevision }) ? { status: 'opened', application: detail } : { status: 'cancelled' }
+      return (await authorizeAndOpen(detail, { expectedRevision }))
+        ? { status: 'opened', application: detail }
+        : { status: 'cancelled' }
     })
   }
 
@@ -95,17 +115,25 @@ export const useApplicationWorkspaceStore = defineStore('application-workspace',
   }
 
   /** False when it was overtaken by a close. */
-  async function authorizeAndOpen(application: ApplicationDetail, { expectedRevision, preserveMinimized = false }: { expectedRevision: number; preserveMinimized?: boolean }): Promise<boolean> {
+  async function authorizeAndOpen(
+    application: ApplicationDetail,
+    { expectedRevision, preserveMinimized = false }: { expectedRevision: number; preserveMinimized?: boolean },
+  ): Promise<boolean> {
     const appId = expectApplicationId(application)
     try {
       const launchUrl = await unlessClosed(expectedRevision, authorizeApplication(application))
       if (!launchUrl) return false
-      Object.assign(workspace, { activeApplication: { ...application, id: appId, appId, subscribed: true }, launchUrl, minimized: preserveMinimized && workspace.minimized })
+      Object.assign(workspace, {
+        activeApplication: { ...application, id: appId, appId, subscribed: true },
+        launchUrl,
+        minimized: preserveMinimized && workspace.minimized,
+      })
       launches.value += 1
       return true
     } catch (error) {
       if (isApplicationSubscriptionAccessError(error)) {
-        if (workspace.pendingApplication?.appId === appId) workspace.pendingApplication = { ...application, subscribed: false }
+        if (workspace.pendingApplication?.appId === appId)
+          workspace.pendingApplication = { ...application, subscribed: false }
         if (activeApplicationId.value === appId) close()
         markSubscriptionsChanged(appId)
       }
@@ -118,14 +146,20 @@ export const useApplicationWorkspaceStore = defineStore('application-workspace',
     const asked = workspace.pendingApplication
     if (workspace.authorizing) return undefined
     if (!asked || !resolveApplicationId(asked)) throw new Error('待授权应用不存在，请重新打开')
-    if (!asked.subscribed && isPaidApplication(asked) && action !== 'trial') throw new Error('付费应用请先选择试用或支付')
+    if (!asked.subscribed && isPaidApplication(asked) && action !== 'trial')
+      throw new Error('付费应用请先选择试用或支付')
     const expectedRevision = operationRevision.value
     return during('authorizing', expectedRevision, async () => {
       let application = asked
       if (!asked.subscribed) {
-        const subscribed = await unlessClosed(expectedRevision, subscribeApplication(asked, isPaidApplication(asked) ? action : undefined).then((answer) => ({ answer })))
+        const subscribed = await unlessClosed(
+          expectedRevision,
+          subscribeApplication(asked, isPaidApplication(asked) ? action : undefined).then((answer) => ({ answer })),
+        )
         if (!subscribed) return undefined
-        application = workspace.pendingApplication = mergeSubscriptionResult(asked, subscribed.answer, { trialStarted: action === 'trial' })
+        application = workspace.pendingApplication = mergeSubscriptionResult(asked, subscribed.answer, {
+          trialStarted: action === 'trial',
+        })
         markSubscriptionsChanged(asked.appId)
       }
       return openPending(application, expectedRevision)
@@ -133,7 +167,10 @@ export const useApplicationWorkspaceStore = defineStore('application-workspace',
   }
 
   /** After a payment the application opens without another question. */
-  async function completePendingAuthorization(application: ApplicationDetail, { expectedRevision = operationRevision.value }: Revision = {}): Promise<ApplicationDetail | undefined> {
+  async function completePendingAuthorization(
+    application: ApplicationDetail,
+    { expectedRevision = operationRevision.value }: Revision = {},
+  ): Promise<ApplicationDetail | undefined> {
     if (operationRevision.value !== expectedRevision || workspace.authorizing) return undefined
     expectApplicationId(application)
     if (!application.subscribed) throw new Error('应用尚未完成订阅，请先试用或支付')
@@ -141,8 +178,11 @@ export const useApplicationWorkspaceStore = defineStore('application-workspace',
     return during('authorizing', expectedRevision, () => openPending(application, expectedRevision))
   }
 
-  async function openPending(application: ApplicationDetail, expectedRevision: number): Promise<ApplicationDetail | undefined> {
-    if (!await authorizeAndOpen(application, { expectedRevision })) return undefined
+  async function openPending(
+    application: ApplicationDetail,
+    expectedRevision: number,
+  ): Promise<ApplicationDetail | undefined> {
+    if (!(await authorizeAndOpen(application, { expectedRevision }))) return undefined
     forgetPending()
     return workspace.activeApplication ?? undefined
   }
@@ -152,7 +192,9 @@ export const useApplicationWorkspaceStore = defineStore('application-workspace',
     const application = workspace.activeApplication
     if (!application || !isOpen.value || workspace.authorizing) return false
     const expectedRevision = operationRevision.value
-    return during('authorizing', expectedRevision, () => authorizeAndOpen(application, { expectedRevision, preserveMinimized: true }))
+    return during('authorizing', expectedRevision, () =>
+      authorizeAndOpen(application, { expectedRevision, preserveMinimized: true }),
+    )
   }
 
   function forgetPending(): void {
@@ -193,8 +235,24 @@ export const useApplicationWorkspaceStore = defineStore('application-workspace',
   onSignOut(resetSession)
 
   return {
-    ...toRefs(workspace), authorizationVisible, launches, subscriptionRevision, lastSubscribedAppId, operationRevision, isOpen, activeApplicationId,
-    requestOpen, confirmAuthorization, completePendingAuthorization, refreshActiveApplication, handleUnsubscribed,
-    cancelAuthorization, markSubscriptionsChanged, minimize, restore, close, resetSession,
+    ...toRefs(workspace),
+    authorizationVisible,
+    launches,
+    subscriptionRevision,
+    lastSubscribedAppId,
+    operationRevision,
+    isOpen,
+    activeApplicationId,
+    requestOpen,
+    confirmAuthorization,
+    completePendingAuthorization,
+    refreshActiveApplication,
+    handleUnsubscribed,
+    cancelAuthorization,
+    markSubscriptionsChanged,
+    minimize,
+    restore,
+    close,
+    resetSession,
   }
 })

@@ -2,7 +2,10 @@ import type { ChatToolMeta, PageChatMessage } from '#shared/chat/record.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 
 /** One thing that a tool, the system or the agent did on its way to an answer. */
-export interface ChatStep extends Pick<ChatToolMeta, 'toolKind' | 'toolName' | 'toolCallId' | 'toolStatus' | 'toolAction'> {
+export interface ChatStep extends Pick<
+  ChatToolMeta,
+  'toolKind' | 'toolName' | 'toolCallId' | 'toolStatus' | 'toolAction'
+> {
   id: string
   kind: 'tool' | 'assistant' | 'system'
   /** "调用技能", "过程回复" or "系统执行" */

@@ -11,8 +11,14 @@ type Flag = Readonly<Ref<boolean>>
 /** The list of messages, as far as others may move it. */
 export interface MessageListHandle {
   /** Goes to the newest message, unless the user reads elsewhere. */
-  followLatestUpdate(behavior?: ScrollBehavior, options?: { threshold?: number; force?: boolean; resetStreamingFollow?: boolean }): Promise<void>
-  scrollToBottom(behavior?: ScrollBehavior, options?: { resetStreamingFollow?: boolean; resetHistoryBrowse?: boolean }): Promise<boolean>
+  followLatestUpdate(
+    behavior?: ScrollBehavior,
+    options?: { threshold?: number; force?: boolean; resetStreamingFollow?: boolean },
+  ): Promise<void>
+  scrollToBottom(
+    behavior?: ScrollBehavior,
+    options?: { resetStreamingFollow?: boolean; resetHistoryBrowse?: boolean },
+  ): Promise<boolean>
   /** Taken before older history is read, handed back as soon as it is merged: the line being read stays where it is. */
   captureScrollMetrics(): ScrollMetrics | null
   restoreAfterPrepend(metrics: ScrollMetrics | null): Promise<boolean>
@@ -75,7 +81,9 @@ export interface Sending {
   readonly chatComposerPlaceholder: ComputedRef<string>
   /** What stands in the composer. */
   sendAgentChat(): Promise<boolean>
-  sendAgentChatMessage(message: ChatRequest & { attachments?: readonly ChatAttachment[]; preferredSkills?: readonly PreferredSkill[] }): Promise<boolean>
+  sendAgentChatMessage(
+    message: ChatRequest & { attachments?: readonly ChatAttachment[]; preferredSkills?: readonly PreferredSkill[] },
+  ): Promise<boolean>
   stopAgentChatGeneration(): Promise<void>
   startNewAgentChatSession(agentId?: string): Promise<boolean>
 }
@@ -110,7 +118,11 @@ export interface Draft {
 export const draftSlice = createSlice<Draft>('draft')
 
 /** A file that could not be added. */
-export interface FailedChatFile { readonly file: File; readonly name: string; readonly reason: string }
+export interface FailedChatFile {
+  readonly file: File
+  readonly name: string
+  readonly reason: string
+}
 
 export interface Attachments {
   /** The active agent's. Replaced as a whole, never changed in place. */
@@ -144,9 +156,17 @@ export interface References {
   readonly chatSessionAssetsLoading: Flag
   /** Why the list is empty though there may be pictures. */
   readonly chatSessionAssetsError: Readonly<Ref<string>>
-  loadActiveAgentChatSessionAssets(options?: { agentId?: string; force?: boolean; silent?: boolean }): Promise<readonly SessionAsset[] | undefined>
+  loadActiveAgentChatSessionAssets(options?: {
+    agentId?: string
+    force?: boolean
+    silent?: boolean
+  }): Promise<readonly SessionAsset[] | undefined>
   /** While the panel of references is open the list keeps itself up to date. */
-  activateActiveAgentChatSessionAssets(options?: { agentId?: string; force?: boolean; silent?: boolean }): Promise<unknown>
+  activateActiveAgentChatSessionAssets(options?: {
+    agentId?: string
+    force?: boolean
+    silent?: boolean
+  }): Promise<unknown>
   releaseActiveAgentChatSessionAssets(): void
   scheduleActiveAgentChatSessionAssetsRefresh(options?: { delayMs?: number }): void
   /** A new session has none of the old one's. */

@@ -6,11 +6,19 @@ import { checkRealname } from './certification/identity.ts'
 import CreatorCenterView from './CreatorCenterView.vue'
 import { fetchCreatorCashRewardPage, fetchCreatorOnboardingStatus } from './creatorApi.ts'
 import { normalizeCashRewardRows, readIncomeStats } from './earnings.ts'
-import { applyPayrollAuth, buildCreatorAccessState, normalizeCreatorBoolean, normalizeCreatorOnboardingRecord, readPayrollAuth } from './onboarding.ts'
+import {
+  applyPayrollAuth,
+  buildCreatorAccessState,
+  normalizeCreatorBoolean,
+  normalizeCreatorOnboardingRecord,
+  readPayrollAuth,
+} from './onboarding.ts'
 
 const { request } = vi.hoisted(() => ({ request: { get: vi.fn(), post: vi.fn() } }))
 vi.mock('../service/request.ts', () => ({ request }))
-afterEach(() => { vi.resetAllMocks() })
+afterEach(() => {
+  vi.resetAllMocks()
+})
 
 it('an older service is asked under its shorter address, a lost line is not', async () => {
   request.get.mockRejectedValueOnce(new Error('Not Found')).mockResolvedValueOnce({ code: '200' })
@@ -21,8 +29,18 @@ it('an older service is asked under its shorter address, a lost line is not', as
 })
 
 it.each([
-  [{ pageNum: '3' }, { list: [{ id: 1 }, 'x'] }, { pageNum: 3, pageSize: 10 }, { records: [{ id: 1 }], total: 1, pageNum: 3 }],
-  [{ pageNum: 2.7, pageSize: -5 }, undefined, { pageNum: 2, pageSize: 10 }, { records: [], total: 0, pageNum: 2, pageSize: 10 }],
+  [
+    { pageNum: '3' },
+    { list: [{ id: 1 }, 'x'] },
+    { pageNum: 3, pageSize: 10 },
+    { records: [{ id: 1 }], total: 1, pageNum: 3 },
+  ],
+  [
+    { pageNum: 2.7, pageSize: -5 },
+    undefined,
+    { pageNum: 2, pageSize: 10 },
+    { records: [], total: 0, pageNum: 2, pageSize: 10 },
+  ],
   [{ pageNum: 'abc' }, { records: [], total: 12, pageNum: 4 }, { pageNum: 1, pageSize: 10 }, { total: 12, pageNum: 4 }],
 ])('the page %j of cash rewards', async (asked, data, sent, read) => {
   request.post.mockResolvedValue({ code: 200, data })
@@ -33,7 +51,9 @@ it.each([
 it('is certified once, also by somebody who leaves the form while it is being sent, and finds it as it was', async () => {
   request.get.mockResolvedValue({ code: 200, data: { currentStep: 1 } })
   request.post.mockReturnValue(new Promise(() => {}))
-  const screen = mount(CreatorCenterView, { global: { plugins: [createPinia()], stubs: { CreatorDashboard: true, CertificationView: true } } })
+  const screen = mount(CreatorCenterView, {
+    global: { plugins: [createPinia()], stubs: { CreatorDashboard: true, CertificationView: true } },
+  })
   await flushPromises()
   for (const written of ['', '1101']) {
     screen.findComponent({ name: 'CreatorDashboard' }).vm.$emit('requestCertification')
@@ -59,23 +79,48 @@ describe('what the service says of a creator', () => {
     [{ realnameVerified: false, currentStep: null }, 1],
     [{ realnameVerified: true, currentStep: '' }, 0],
     [{ realnameVerified: false, currentStep: 5 }, 1],
-  ])('%j is step %i', (answer, step) => { expect(normalizeCreatorOnboardingRecord(answer)?.currentStep).toBe(step) })
+  ])('%j is step %i', (answer, step) => {
+    expect(normalizeCreatorOnboardingRecord(answer)?.currentStep).toBe(step)
+  })
 
   it('nothing but a record is one', () => {
     expect([null, undefined, [], 'x'].map(normalizeCreatorOnboardingRecord)).toEqual([null, null, null, null])
-    expect(buildCreatorAccessState(null, ' 13800138000 ')).toEqual({ currentStep: 1, prefillRealName: '', prefillIdNo: '', prefillPhone: '13800138000' })
+    expect(buildCreatorAccessState(null, ' 13800138000 ')).toEqual({
+      currentStep: 1,
+      prefillRealName: '',
+      prefillIdNo: '',
+      prefillPhone: '13800138000',
+    })
     expect(readPayrollAuth(null)).toMatchObject({ authStatus: -1, authorized: false, statusHint: '' })
   })
 
   it('payout news replace what was known, the name stays', () => {
-    const before = normalizeCreatorOnboardingRecord({ realnameVerified: true, realName: '周屿', payrollAuthStatus: '3', payrollRejectReason: ' 姓名不一致 ' })!
+    const before = normalizeCreatorOnboardingRecord({
+      realnameVerified: true,
+      realName: '周屿',
+      payrollAuthStatus: '3',
+      payrollRejectReason: ' 姓名不一致 ',
+    })!
     expect(readPayrollAuth(before)).toMatchObject({ authStatus: 3, authorized: false, rejectReason: '姓名不一致' })
     const after = applyPayrollAuth(before, { authStatus: '2' })
-    expect(readPayrollAuth(after)).toEqual({ authStatus: 2, authorized: true, withdrawClickable: false, qrcodeUrl: '', rejectReason: '', statusHint: '' })
+    expect(readPayrollAuth(after)).toEqual({
+      authStatus: 2,
+      authorized: true,
+      withdrawClickable: false,
+      qrcodeUrl: '',
+      rejectReason: '',
+      statusHint: '',
+    })
     expect(after).toMatchObject({ currentStep: 0, realName: '周屿' })
   })
 
-  it.each([[2, true, false], [' Y ', false, true], ['maybe', true, true], [null, true, true], ['none', true, false]])('the word %j, else %s, is %s', (value, fallback, read) => {
+  it.each([
+    [2, true, false],
+    [' Y ', false, true],
+    ['maybe', true, true],
+    [null, true, true],
+    ['none', true, false],
+  ])('the word %j, else %s, is %s', (value, fallback, read) => {
     expect(normalizeCreatorBoolean(value, fallback)).toBe(read)
   })
 })
@@ -93,9 +138,21 @@ describe('earnings', () => {
   })
 
   it('rows of rewards', () => {
-    const rows = normalizeCashRewardRows([{ orderId: 'A1', creatorShare: 12, status: 2 }, { creatorShare: -5, statusDesc: '已冲正', status: 4 }, { amount: 1234.5678 }, 'x'], 3)
-    expect(rows.map(({ id, orderId, amount, isLoss, status }) => [id, orderId, amount, isLoss, status.label, status.tone])).toEqual([
-      ['A1', 'A1', '+12', false, '已分账确权', 'success'], ['cash-reward-3-1', '', '−5', true, '已冲正', 'info'], ['cash-reward-3-2', '', '+1,234.568', false, '未知', 'info'],
+    const rows = normalizeCashRewardRows(
+      [
+        { orderId: 'A1', creatorShare: 12, status: 2 },
+        { creatorShare: -5, statusDesc: '已冲正', status: 4 },
+        { amount: 1234.5678 },
+        'x',
+      ],
+      3,
+    )
+    expect(
+      rows.map(({ id, orderId, amount, isLoss, status }) => [id, orderId, amount, isLoss, status.label, status.tone]),
+    ).toEqual([
+      ['A1', 'A1', '+12', false, '已分账确权', 'success'],
+      ['cash-reward-3-1', '', '−5', true, '已冲正', 'info'],
+      ['cash-reward-3-2', '', '+1,234.568', false, '未知', 'info'],
     ])
   })
 })
@@ -109,5 +166,9 @@ it.each([
 ])('with %j a creator hears at %s: %s', (wrong, field, text) => {
   const form = { realName: ' 周屿 ', idNo: ' 11010519491231002x ', phone: '13800138000' }
   expect(checkRealname({ ...form, ...wrong, isAccepted: false })).toEqual({ field, text })
-  expect(checkRealname({ ...form, isAccepted: true })).toEqual({ realName: '周屿', idNo: '11010519491231002X', phone: '13800138000' })
+  expect(checkRealname({ ...form, isAccepted: true })).toEqual({
+    realName: '周屿',
+    idNo: '11010519491231002X',
+    phone: '13800138000',
+  })
 })

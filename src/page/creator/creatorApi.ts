@@ -9,7 +9,8 @@ const CREATOR_PAYROLL_AUTH_BASE = '/creator/payroll-auth'
 
 /** Null when the service knows nothing of this creator. Older services answer under the shorter address. */
 export async function fetchCreatorOnboardingStatus(signal?: AbortSignal): Promise<unknown> {
-  const ask = async (path: string) => unwrapMarketResult(await request.get(path, signal ? { signal } : {}), '获取创作者认证状态失败') ?? null
+  const ask = async (path: string) =>
+    unwrapMarketResult(await request.get(path, signal ? { signal } : {}), '获取创作者认证状态失败') ?? null
   try {
     return await ask(`${CREATOR_ONBOARDING_BASE}/status`)
   } catch (error) {
@@ -24,14 +25,27 @@ function readPageFigure(value: unknown, fallback: number): number {
   return figure > 0 ? figure : fallback
 }
 
-export interface CashRewardPage extends Page<UnknownRecord> { pageSize: number }
+export interface CashRewardPage extends Page<UnknownRecord> {
+  pageSize: number
+}
 
-export async function fetchCreatorCashRewardPage(query: { pageNum?: unknown; pageSize?: unknown } = {}, signal?: AbortSignal): Promise<CashRewardPage> {
+export async function fetchCreatorCashRewardPage(
+  query: { pageNum?: unknown; pageSize?: unknown } = {},
+  signal?: AbortSignal,
+): Promise<CashRewardPage> {
   const asked = { pageNum: readPageFigure(query.pageNum, 1), pageSize: readPageFigure(query.pageSize, 10) }
-  const answer = await request.post(`${CREATOR_ONBOARDING_BASE}/getCashRewardPage`, { ...query, ...asked }, signal ? { signal } : {})
+  const answer = await request.post(
+    `${CREATOR_ONBOARDING_BASE}/getCashRewardPage`,
+    { ...query, ...asked },
+    signal ? { signal } : {},
+  )
   const data = readRecord(unwrapMarketResult(answer, '查询现金收益明细失败'))
   const records = readList(Array.isArray(data.records) ? data.records : data.list).filter(isRecord)
-  const page = { pageNum: readNumber(data.pageNum) || asked.pageNum, pageSize: readNumber(data.pageSize) || asked.pageSize, total: readNumber(data.total) || records.length }
+  const page = {
+    pageNum: readNumber(data.pageNum) || asked.pageNum,
+    pageSize: readNumber(data.pageSize) || asked.pageSize,
+    total: readNumber(data.total) || records.length,
+  }
   return { ...data, ...page, records, hasMore: page.pageNum * page.pageSize < page.total }
 }
 
@@ -42,7 +56,11 @@ export const fetchCreatorPayrollAuthStatus = async (): Promise<unknown> =>
 export const submitCreatorPayrollAuthReview = async (): Promise<unknown> =>
   unwrapMarketResult(await request.post(`${CREATOR_PAYROLL_AUTH_BASE}/submit-review`), '提交发薪平台授权审核失败')
 
-export interface RealnameApplication { realName: string; idNo: string; phone: string }
+export interface RealnameApplication {
+  realName: string
+  idNo: string
+  phone: string
+}
 
 export const submitUserRealnameAuth = async ({ realName, idNo, phone }: RealnameApplication): Promise<unknown> =>
   unwrapMarketResult(await request.post('/user-realname-auth', { realName, idNo, phone }), '提交实名申请失败')

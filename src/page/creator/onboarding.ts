@@ -36,12 +36,15 @@ export function normalizeCreatorBoolean(value: unknown, fallback = false): boole
   return YES.includes(word) || (!NO.includes(word) && fallback)
 }
 
-export const normalizeCreatorAuditStatus = (value: unknown): number => normalizeAuditStatus(value) ?? PAYROLL.unavailable
+export const normalizeCreatorAuditStatus = (value: unknown): number =>
+  normalizeAuditStatus(value) ?? PAYROLL.unavailable
 
 export function normalizeCreatorOnboardingRecord(answer: unknown): CreatorOnboardingRecord | null {
   if (!isRecord(answer)) return null
   // A field that is there decides, also when it is null.
-  const realnameVerified = Object.hasOwn(answer, 'realnameVerified') ? normalizeCreatorBoolean(answer.realnameVerified) : normalizeCreatorAuditStatus(answer.auditStatus) === 1
+  const realnameVerified = Object.hasOwn(answer, 'realnameVerified')
+    ? normalizeCreatorBoolean(answer.realnameVerified)
+    : normalizeCreatorAuditStatus(answer.auditStatus) === 1
   const step = readText(answer.currentStep) && Number(answer.currentStep)
   const payrollAuthStatus = normalizeCreatorAuditStatus(answer.payrollAuthStatus)
   return {
@@ -57,15 +60,20 @@ export function normalizeCreatorOnboardingRecord(answer: unknown): CreatorOnboar
   }
 }
 
-export const isCreatorOnboardingComplete = (record: CreatorOnboardingRecord | null | undefined): boolean => record?.currentStep === 0
+export const isCreatorOnboardingComplete = (record: CreatorOnboardingRecord | null | undefined): boolean =>
+  record?.currentStep === 0
 
 /** The payroll platform's news, laid over what was known. What it leaves out is unknown again. */
 export function applyPayrollAuth(record: CreatorOnboardingRecord, status: UnknownRecord): CreatorOnboardingRecord {
   const { authStatus, authorized, withdrawClickable, qrcodeUrl, rejectReason, statusHint } = status
   return normalizeCreatorOnboardingRecord({
     ...record,
-    payrollAuthStatus: authStatus, payrollAuthorized: authorized, payrollWithdrawClickable: withdrawClickable,
-    payrollQrcodeUrl: qrcodeUrl, payrollRejectReason: rejectReason, payrollStatusHint: statusHint,
+    payrollAuthStatus: authStatus,
+    payrollAuthorized: authorized,
+    payrollWithdrawClickable: withdrawClickable,
+    payrollQrcodeUrl: qrcodeUrl,
+    payrollRejectReason: rejectReason,
+    payrollStatusHint: statusHint,
   })!
 }
 
@@ -78,20 +86,37 @@ export const readPayrollAuth = (record: CreatorOnboardingRecord | null | undefin
   statusHint: record?.payrollStatusHint ?? '',
 })
 
-export interface CreatorAccessState { currentStep: 0 | 1; prefillRealName: string; prefillIdNo: string; prefillPhone: string }
+export interface CreatorAccessState {
+  currentStep: 0 | 1
+  prefillRealName: string
+  prefillIdNo: string
+  prefillPhone: string
+}
 
-export const buildCreatorAccessState = (record: CreatorOnboardingRecord | null | undefined, phone: string): CreatorAccessState => ({
+export const buildCreatorAccessState = (
+  record: CreatorOnboardingRecord | null | undefined,
+  phone: string,
+): CreatorAccessState => ({
   currentStep: record?.currentStep ?? 1,
-  prefillRealName: readText(isRecord(record?.realnameInfo) ? readRecord(record.realnameInfo).realName : record?.realName),
+  prefillRealName: readText(
+    isRecord(record?.realnameInfo) ? readRecord(record.realnameInfo).realName : record?.realName,
+  ),
   prefillIdNo: readText(record?.idNo),
   prefillPhone: readFirstText(record?.phone, phone),
 })
 
-export interface CreatorOverview { badge: string; subtitle: string }
+export interface CreatorOverview {
+  badge: string
+  subtitle: string
+}
 
 export function describeCreator(record: CreatorOnboardingRecord | null | undefined): CreatorOverview {
-  if (!record) return { badge: '未认证创作者', subtitle: '完成一次实名认证，即可解锁人民币定价、收益展示和完整创作者权益。' }
+  if (!record)
+    return { badge: '未认证创作者', subtitle: '完成一次实名认证，即可解锁人民币定价、收益展示和完整创作者权益。' }
   return isCreatorOnboardingComplete(record)
     ? { badge: '创作者认证已通过', subtitle: '统一管理你的智能体、审核结果、交易流水与收益表现，持续优化作品转化。' }
-    : { badge: '待实名认证', subtitle: readText(record.currentStepHint) || '完成一次实名认证，即可开启完整创作者权益。' }
+    : {
+        badge: '待实名认证',
+        subtitle: readText(record.currentStepHint) || '完成一次实名认证，即可开启完整创作者权益。',
+      }
 }

@@ -1,5 +1,12 @@
 import { readText } from '#shared/values.ts'
-import { deleteMarketCase, fetchMyMarketCases, offShelfMarketCase, onShelfMarketCase, type MarketCase, type MyMarketCase } from '../cases/caseApi.ts'
+import {
+  deleteMarketCase,
+  fetchMyMarketCases,
+  offShelfMarketCase,
+  onShelfMarketCase,
+  type MarketCase,
+  type MyMarketCase,
+} from '../cases/caseApi.ts'
 import { openCaseForm } from '../cases/openCase.ts'
 import { useAct } from '../look/act.ts'
 import { askToConfirm } from '../look/confirm.ts'
@@ -12,20 +19,30 @@ const nameOf = ({ title }: MarketCase) => (readText(title) ? `「${readText(titl
 
 /** What the creator has in the market of cases, one page at a time, and what can be done with it. */
 export function usePublishedCases() {
-  const list = usePages('读取我发布的案例失败', (_, pageNum, signal) => fetchMyMarketCases({ pageNum, pageSize: CASES_PER_PAGE }, signal))
+  const list = usePages('读取我发布的案例失败', (_, pageNum, signal) =>
+    fetchMyMarketCases({ pageNum, pageSize: CASES_PER_PAGE }, signal),
+  )
 
   const toggling = useAct('操作失败', async (item: MyMarketCase) => {
     const { isOnShelf, canToggle } = readCaseState(item)
     if (!canToggle) return undefined
     const act = isOnShelf ? '下架' : '上架'
     const text = `确认${act}${nameOf(item)}吗？${isOnShelf ? '' : '上架后用户可在市场查看该案例。'}`
-    if (!await askToConfirm({ title: `${act}案例`, text, confirmText: `确认${act}` })) return undefined
+    if (!(await askToConfirm({ title: `${act}案例`, text, confirmText: `确认${act}` }))) return undefined
     await (isOnShelf ? offShelfMarketCase : onShelfMarketCase)(item.id)
     await list.again()
     return `案例已${act}`
   })
   const deleting = useAct('删除失败', async (item: MyMarketCase) => {
-    if (!await askToConfirm({ title: '删除案例', text: `确认删除${nameOf(item)}吗？删除后不可恢复。`, confirmText: '确认删除', danger: true })) return undefined
+    if (
+      !(await askToConfirm({
+        title: '删除案例',
+        text: `确认删除${nameOf(item)}吗？删除后不可恢复。`,
+        confirmText: '确认删除',
+        danger: true,
+      }))
+    )
+      return undefined
     await deleteMarketCase(item.id)
     await list.again()
     return '案例已删除'

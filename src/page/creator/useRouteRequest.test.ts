@@ -6,16 +6,29 @@ import { useRouteRequest } from './useRouteRequest.ts'
 
 it('does what an address asks for once it can, each request once, and leaves the rest of the address', async () => {
   const screen = { render: () => h('p') }
-  const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/creator', name: 'CreatorCenter', component: screen }, { path: '/chat', component: screen }] })
+  const router = createRouter({
+    history: createMemoryHistory(),
+    routes: [
+      { path: '/creator', name: 'CreatorCenter', component: screen },
+      { path: '/chat', component: screen },
+    ],
+  })
   const isReady = ref(false)
   const done: unknown[] = []
   await router.push('/creator?agentId=writer&tab=x')
-  mount(defineComponent({
-    setup() {
-      useRouteRequest(['agentId'], ({ agentId }) => done.push(agentId), () => isReady.value)
-      return () => null
-    },
-  }), { global: { plugins: [router] } })
+  mount(
+    defineComponent({
+      setup() {
+        useRouteRequest(
+          ['agentId'],
+          ({ agentId }) => done.push(agentId),
+          () => isReady.value,
+        )
+        return () => null
+      },
+    }),
+    { global: { plugins: [router] } },
+  )
   await flushPromises()
   expect(done).toEqual([])
   isReady.value = true

@@ -1,4 +1,10 @@
-import { resolveCronRunStatus, type CronJob, type CronRun, type CronRunStatus, type CronSchedule } from '#shared/cron/records.ts'
+import {
+  resolveCronRunStatus,
+  type CronJob,
+  type CronRun,
+  type CronRunStatus,
+  type CronSchedule,
+} from '#shared/cron/records.ts'
 import { readRecord, readText } from '#shared/values.ts'
 import { readBeijingFields } from '../text/times.ts'
 
@@ -41,7 +47,12 @@ export function formatRelativeTime(value: unknown, now = Date.now()): string {
   const delta = time - now
   const distance = Math.abs(delta)
   if (distance < MINUTE) return delta >= 0 ? '即将执行' : '刚刚'
-  const [unit, name] = distance >= DAY ? [DAY, '天'] as const : distance >= HOUR ? [HOUR, '小时'] as const : [MINUTE, '分钟'] as const
+  const [unit, name] =
+    distance >= DAY
+      ? ([DAY, '天'] as const)
+      : distance >= HOUR
+        ? ([HOUR, '小时'] as const)
+        : ([MINUTE, '分钟'] as const)
   return `${Math.max(1, Math.round(distance / unit))}${name}${delta >= 0 ? '后' : '前'}`
 }
 
@@ -50,7 +61,10 @@ export function formatDuration(value: unknown): string {
   if (duration === undefined || duration < 0) return '—'
   if (duration < SECOND) return '<1 秒'
   if (duration < MINUTE) return `${Math.round(duration / SECOND)} 秒`
-  const [unit, part, names] = duration < HOUR ? [MINUTE, SECOND, ['分', '秒', '分钟']] as const : [HOUR, MINUTE, ['小时', '分', '小时']] as const
+  const [unit, part, names] =
+    duration < HOUR
+      ? ([MINUTE, SECOND, ['分', '秒', '分钟']] as const)
+      : ([HOUR, MINUTE, ['小时', '分', '小时']] as const)
   // Rounded first: 59.6 s beside a whole minute are the next minute, not "60 秒".
   const parts = Math.round(duration / part)
   const [whole, rest] = [Math.floor(parts / (unit / part)), parts % (unit / part)]
@@ -60,7 +74,12 @@ export function formatDuration(value: unknown): string {
 export function formatInterval(value: unknown): string {
   const interval = toFiniteNumber(value) ?? 0
   if (interval <= 0) return '未知间隔'
-  const units = [[DAY, '天'], [HOUR, '小时'], [MINUTE, '分钟'], [SECOND, '秒']] as const
+  const units = [
+    [DAY, '天'],
+    [HOUR, '小时'],
+    [MINUTE, '分钟'],
+    [SECOND, '秒'],
+  ] as const
   const [unit, name] = units.find(([size]) => interval % size === 0) ?? [1, '毫秒']
   return `${Math.round(interval / unit)} ${name}`
 }
@@ -90,25 +109,42 @@ export function describeCommonCron(expression: string): string {
   if (areAll(fields.slice(1)) && (minute === '*' || step)) return step ? `每 ${Number(step)} 分钟` : '每分钟'
   if (!isDigits(minute) || !isDigits(hour) || month !== '*') return ''
   const time = `${twoDigit(hour)}:${twoDigit(minute)}`
-  if (day === '*') return weekday === '*' ? `每天 ${time}` : weekday === '1-5' ? `工作日 ${time}` : /^[0-7]$/.test(weekday) ? `每${WEEKDAY_LABELS[Number(weekday)]} ${time}` : ''
+  if (day === '*')
+    return weekday === '*'
+      ? `每天 ${time}`
+      : weekday === '1-5'
+        ? `工作日 ${time}`
+        : /^[0-7]$/.test(weekday)
+          ? `每${WEEKDAY_LABELS[Number(weekday)]} ${time}`
+          : ''
   return isDigits(day) && weekday === '*' ? `每月 ${Number(day)} 日 ${time}` : ''
 }
 
 export function formatCronSchedule(schedule: CronSchedule | undefined): string {
   switch (schedule?.kind) {
-    case 'at': return `单次 · ${formatDateTime(schedule.at, true)}`
-    case 'every': return `每 ${formatInterval(schedule.everyMs)}`
+    case 'at':
+      return `单次 · ${formatDateTime(schedule.at, true)}`
+    case 'every':
+      return `每 ${formatInterval(schedule.everyMs)}`
     case 'cron': {
       const expression = readText(schedule.expr)
       const plan = describeCommonCron(expression) || (expression ? `Cron · ${expression}` : 'Cron 计划')
       return schedule.tz ? `${plan} · ${schedule.tz}` : plan
     }
-    default: return '未识别的计划'
+    default:
+      return '未识别的计划'
   }
 }
 
 export type CronJobStatus = 'disabled' | 'running' | 'ok' | 'error' | 'skipped' | 'idle'
-const JOB_LABELS: Record<CronJobStatus, string> = { disabled: '已禁用', running: '运行中', ok: '成功', error: '失败', skipped: '已跳过', idle: '等待运行' }
+const JOB_LABELS: Record<CronJobStatus, string> = {
+  disabled: '已禁用',
+  running: '运行中',
+  ok: '成功',
+  error: '失败',
+  skipped: '已跳过',
+  idle: '等待运行',
+}
 const RUN_LABELS: Record<CronRunStatus, string> = { ok: '成功', error: '失败', skipped: '已跳过', unknown: '未知' }
 
 export function resolveCronJobStatus({ enabled, state, status }: CronJob): CronJobStatus {
@@ -120,27 +156,40 @@ export function resolveCronJobStatus({ enabled, state, status }: CronJob): CronJ
 
 /** A task for one time that is done. The scheduler has switched it off, and it cannot be switched on again. */
 export function isCompletedOnce({ schedule, enabled, state }: CronJob): boolean {
-  const planned = schedule?.kind === 'at' && enabled === false && state?.lastRunStatus === 'ok' ? Date.parse(schedule.at ?? '') : Number.NaN
+  const planned =
+    schedule?.kind === 'at' && enabled === false && state?.lastRunStatus === 'ok'
+      ? Date.parse(schedule.at ?? '')
+      : Number.NaN
   return planned <= Number(state?.lastRunAtMs ?? Number.NaN)
 }
 
-export const jobStatusLabel = (job: CronJob): string => (isCompletedOnce(job) ? '已完成' : JOB_LABELS[resolveCronJobStatus(job)])
+export const jobStatusLabel = (job: CronJob): string =>
+  isCompletedOnce(job) ? '已完成' : JOB_LABELS[resolveCronJobStatus(job)]
 export const runStatusLabel = (run: CronRun): string => RUN_LABELS[resolveCronRunStatus(run)]
 
 const PREVIEW_LENGTH = 120
 
 export function resolveCronTaskPreview({ payload, description }: CronJob): string {
-  const text = (String(payload?.message || payload?.text || '').trim() || String(description ?? '').trim()).replace(/\s+/g, ' ')
+  const text = (String(payload?.message || payload?.text || '').trim() || String(description ?? '').trim()).replace(
+    /\s+/g,
+    ' ',
+  )
   if (text === '') return '未提供任务说明'
   return text.length > PREVIEW_LENGTH ? `${text.slice(0, PREVIEW_LENGTH)}…` : text
 }
 
 export function resolveCronUsage({ usage }: CronRun) {
-  const { input_tokens, inputTokens, input, prompt_tokens, output_tokens, outputTokens, output, completion_tokens } = readRecord(usage)
+  const { input_tokens, inputTokens, input, prompt_tokens, output_tokens, outputTokens, output, completion_tokens } =
+    readRecord(usage)
   const [inputCount, outputCount] = [
-    firstFiniteNumber(input_tokens, inputTokens, input, prompt_tokens), firstFiniteNumber(output_tokens, outputTokens, output, completion_tokens),
+    firstFiniteNumber(input_tokens, inputTokens, input, prompt_tokens),
+    firstFiniteNumber(output_tokens, outputTokens, output, completion_tokens),
   ]
-  return { input: inputCount ?? 0, output: outputCount ?? 0, isReported: inputCount !== undefined || outputCount !== undefined }
+  return {
+    input: inputCount ?? 0,
+    output: outputCount ?? 0,
+    isReported: inputCount !== undefined || outputCount !== undefined,
+  }
 }
 
 export function formatTokenCount(value: unknown, fallback = '—'): string {
@@ -150,7 +199,11 @@ export function formatTokenCount(value: unknown, fallback = '—'): string {
 
 export function summarizeCronRuns(runs: readonly CronRun[]) {
   const successfulRuns = runs.filter((run) => resolveCronRunStatus(run) === 'ok').length
-  return { totalRuns: runs.length, successfulRuns, successRate: runs.length > 0 ? Math.round((successfulRuns / runs.length) * 100) : 0 }
+  return {
+    totalRuns: runs.length,
+    successfulRuns,
+    successRate: runs.length > 0 ? Math.round((successfulRuns / runs.length) * 100) : 0,
+  }
 }
 
 export function formatCronDeliveryStatus({ deliveryStatus, delivered, deliveryError }: CronRun): string {
@@ -159,7 +212,11 @@ export function formatCronDeliveryStatus({ deliveryStatus, delivered, deliveryEr
   return deliveryStatus === 'not-delivered' || deliveryError ? '未送达' : '未记录'
 }
 
-const SESSION_LABELS = new Map([['main', '主会话'], ['isolated', '独立会话'], ['current', '当前会话']])
+const SESSION_LABELS = new Map([
+  ['main', '主会话'],
+  ['isolated', '独立会话'],
+  ['current', '当前会话'],
+])
 export function formatSessionTarget(value: unknown): string {
   const target = readText(value)
   return SESSION_LABELS.get(target) ?? (target.startsWith('session:') ? '指定会话' : '默认会话')
@@ -171,7 +228,10 @@ export function formatNotification({ delivery }: CronJob): string {
   return delivery.channel === 'diriduzu-weixin' ? '微信通知' : delivery.channel === 'feishu' ? '飞书通知' : '消息通知'
 }
 
-export function describeScheduler(scheduler: { enabled?: boolean } | undefined, error: string): { label: string; tone: 'success' | 'warning' | 'neutral' } {
+export function describeScheduler(
+  scheduler: { enabled?: boolean } | undefined,
+  error: string,
+): { label: string; tone: 'success' | 'warning' | 'neutral' } {
   if (scheduler?.enabled === true) return { label: '运行中', tone: 'success' }
   if (scheduler?.enabled === false) return { label: '未启用', tone: 'warning' }
   return { label: error ? '状态未知' : '检测中', tone: 'neutral' }

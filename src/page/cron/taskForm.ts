@@ -29,7 +29,15 @@ const DAILY = /^(?:0\s+)?(\d{1,2})\s+(\d{1,2})\s+\*\s+\*\s+\*$/
 const toFormTime = (instant: number) => formatBeijingDateTime(new Date(instant).toISOString()).replace(' ', 'T')
 
 export const createTaskForm = (now = Date.now()): TaskForm => ({
-  name: '', message: '', agentId: '', scheduleType: 'daily', dailyTime: '09:00', intervalAmount: 1, intervalUnit: 'minutes', onceAt: toFormTime(now + MINUTE), notification: '',
+  name: '',
+  message: '',
+  agentId: '',
+  scheduleType: 'daily',
+  dailyTime: '09:00',
+  intervalAmount: 1,
+  intervalUnit: 'minutes',
+  onceAt: toFormTime(now + MINUTE),
+  notification: '',
 })
 
 export function cronScheduleToForm(schedule: CronSchedule | undefined): Partial<ScheduleFields> {
@@ -37,21 +45,28 @@ export function cronScheduleToForm(schedule: CronSchedule | undefined): Partial<
   if (!Number.isNaN(instant)) return { scheduleType: 'once', onceAt: toFormTime(instant) }
   const everyMs = Number(schedule?.kind === 'every' ? schedule.everyMs : Number.NaN)
   if (Number.isSafeInteger(everyMs) && everyMs > 0) {
-    const [unitMs, intervalUnit] = everyMs % HOUR === 0 ? [HOUR, 'hours'] as const : [MINUTE, 'minutes'] as const
+    const [unitMs, intervalUnit] = everyMs % HOUR === 0 ? ([HOUR, 'hours'] as const) : ([MINUTE, 'minutes'] as const)
     const intervalAmount = everyMs / unitMs
-    if (Number.isInteger(intervalAmount) && intervalAmount <= 999_999) return { scheduleType: 'interval', intervalAmount, intervalUnit }
+    if (Number.isInteger(intervalAmount) && intervalAmount <= 999_999)
+      return { scheduleType: 'interval', intervalAmount, intervalUnit }
   }
-  const [, minute, hour] = (schedule?.kind === 'cron' && schedule.tz === 'Asia/Shanghai' && DAILY.exec((schedule.expr ?? '').trim())) || []
-  if (minute !== undefined && Number(minute) < 60 && Number(hour) < 24) return { scheduleType: 'daily', dailyTime: `${twoDigit(hour)}:${twoDigit(minute)}` }
+  const [, minute, hour] =
+    (schedule?.kind === 'cron' && schedule.tz === 'Asia/Shanghai' && DAILY.exec((schedule.expr ?? '').trim())) || []
+  if (minute !== undefined && Number(minute) < 60 && Number(hour) < 24)
+    return { scheduleType: 'daily', dailyTime: `${twoDigit(hour)}:${twoDigit(minute)}` }
   return { scheduleType: 'preserve' }
 }
 
 export function taskFormSchedule(form: ScheduleFields): ScheduleInput | undefined {
   switch (form.scheduleType) {
-    case 'daily': return { type: 'daily', time: form.dailyTime }
-    case 'interval': return { type: 'interval', amount: form.intervalAmount, unit: form.intervalUnit }
-    case 'once': return { type: 'once', at: form.onceAt }
-    default: return undefined
+    case 'daily':
+      return { type: 'daily', time: form.dailyTime }
+    case 'interval':
+      return { type: 'interval', amount: form.intervalAmount, unit: form.intervalUnit }
+    case 'once':
+      return { type: 'once', at: form.onceAt }
+    default:
+      return undefined
   }
 }
 
@@ -63,7 +78,9 @@ function readNotification({ delivery }: CronJob): TaskForm['notification'] {
 
 export const readTaskForm = (job: CronJob, defaultAgentId: string): TaskForm => ({
   ...createTaskForm(),
-  name: job.name ?? '', message: job.payload?.message ?? '', agentId: job.agentId || defaultAgentId,
+  name: job.name ?? '',
+  message: job.payload?.message ?? '',
+  agentId: job.agentId || defaultAgentId,
   ...cronScheduleToForm(job.schedule),
   notification: readNotification(job),
 })

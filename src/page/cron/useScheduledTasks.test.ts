@@ -6,7 +6,13 @@ import { useScheduledTasks } from './useScheduledTasks.ts'
 
 const START = Date.parse('2026-01-05T01:00:00Z')
 const answer = (...jobs: object[]) => ({ success: true, data: { jobs } })
-const host = { scheduledTasksList: vi.fn(), scheduledTaskRun: vi.fn(), scheduledTaskSetEnabled: vi.fn(), scheduledTaskRuns: vi.fn(), scheduledTaskDelete: vi.fn() }
+const host = {
+  scheduledTasksList: vi.fn(),
+  scheduledTaskRun: vi.fn(),
+  scheduledTaskSetEnabled: vi.fn(),
+  scheduledTaskRuns: vi.fn(),
+  scheduledTaskDelete: vi.fn(),
+}
 let scope = effectScope()
 const open = () => scope.run(() => useScheduledTasks())!
 const settle = () => vi.advanceTimersByTimeAsync(0)
@@ -33,7 +39,7 @@ it('a run that ended a moment ago does not lie ahead', async () => {
   expect(formatRelativeTime(tasks.jobs.value[0]!.state!.lastRunAtMs, tasks.now.value)).toBe('刚刚')
 })
 
-it('an answer from before the user\'s act is dropped, and the list is asked for once more', async () => {
+it("an answer from before the user's act is dropped, and the list is asked for once more", async () => {
   const tasks = open()
   await settle()
   const old = Promise.withResolvers<unknown>()

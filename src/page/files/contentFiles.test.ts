@@ -1,7 +1,12 @@
 import { expect, it } from 'vitest'
 import {
-  formatContentFileMeta, getContentCurrentDirectoryName, getContentFileTypeLabel, getContentParentDirectory, isPreviewableLocalDocumentPath,
-  normalizeContentRelativePath, resolveContentFileIconName,
+  formatContentFileMeta,
+  getContentCurrentDirectoryName,
+  getContentFileTypeLabel,
+  getContentParentDirectory,
+  isPreviewableLocalDocumentPath,
+  normalizeContentRelativePath,
+  resolveContentFileIconName,
 } from './contentFiles.ts'
 
 it.each([
@@ -29,7 +34,11 @@ it.each([
   [' / ', '', '', 'createContent'],
   ['a/../b', 'a/../b', 'a/..', 'b'],
 ])('the path %j is %j, in %j', (path, normal, parent, name) => {
-  expect([normalizeContentRelativePath(path), getContentParentDirectory(normal), getContentCurrentDirectoryName(normal)]).toEqual([normal, parent, name])
+  expect([
+    normalizeContentRelativePath(path),
+    getContentParentDirectory(normal),
+    getContentCurrentDirectoryName(normal),
+  ]).toEqual([normal, parent, name])
 })
 
 it('previews documents by the very end of their path', () => {

@@ -7,10 +7,17 @@ let asking: Promise<unknown> | undefined
 
 /** Where the host serves them; empty until it has told, and for good with a host that cannot. */
 export function useLocalMediaAddress() {
-  asking ??= launcher().localMediaAddress?.().then(({ url = '' }) => {
-    address.value = url
-    if (!url) asking = undefined
-  }, () => { asking = undefined })
+  asking ??= launcher()
+    .localMediaAddress?.()
+    .then(
+      ({ url = '' }) => {
+        address.value = url
+        if (!url) asking = undefined
+      },
+      () => {
+        asking = undefined
+      },
+    )
   return address
 }
 

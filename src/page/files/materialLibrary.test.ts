@@ -8,17 +8,37 @@ import { ALL_MATERIAL_GROUPS_VALUE, useMaterialLibrary } from './useMaterialLibr
 vi.mock('./materialClient.ts')
 const toasts = vi.hoisted(() => [] as string[])
 vi.mock('../look/toast.ts', () => ({
-  toast: { success: (text: string) => toasts.push(text), error: (text: string) => toasts.push(text) }, describeFailure: (error: Error) => error.message,
+  toast: { success: (text: string) => toasts.push(text), error: (text: string) => toasts.push(text) },
+  describeFailure: (error: Error) => error.message,
 }))
 
 it.each([
-  ['clip.mov', 'https://x.example/clip.mp4', 'clip', '.mp4'], ['notes', '', 'notes', ''], ['a.b.PNG', 'https://x.example/%E5%9B%BE.png?v=1', 'a.b', '.png'], ['.png', '', '.png', ''],
-])('%s stored at "%s" is edited as "%s" and keeps "%s"', (name, ossUrl, base, extension) => expect(splitMaterialName({ name, ossUrl })).toEqual({ base, extension }))
+  ['clip.mov', 'https://x.example/clip.mp4', 'clip', '.mp4'],
+  ['notes', '', 'notes', ''],
+  ['a.b.PNG', 'https://x.example/%E5%9B%BE.png?v=1', 'a.b', '.png'],
+  ['.png', '', '.png', ''],
+])('%s stored at "%s" is edited as "%s" and keeps "%s"', (name, ossUrl, base, extension) =>
+  expect(splitMaterialName({ name, ossUrl })).toEqual({ base, extension }),
+)
 
 it('tells sizes, days and what is wrong with a name', () => {
-  expect([-1, 1023, 1536, 5 * 1024 ** 2, 1.5 * 1024 ** 3].map(formatUploadFileSize)).toEqual(['0 B', '1023 B', '1.5 KB', '5.0 MB', '1.50 GB'])
-  expect([formatMaterialTime('2026-03-07 09:00:00'), formatMaterialTime('soon'), formatMaterialTime()]).toEqual(['03/07', '', ''])
-  expect([' ', 'a'.repeat(65), 'a'.repeat(64)].map(validateName)).toEqual(['名称不能为空', '名称不能超过 64 个字符', ''])
+  expect([-1, 1023, 1536, 5 * 1024 ** 2, 1.5 * 1024 ** 3].map(formatUploadFileSize)).toEqual([
+    '0 B',
+    '1023 B',
+    '1.5 KB',
+    '5.0 MB',
+    '1.50 GB',
+  ])
+  expect([formatMaterialTime('2026-03-07 09:00:00'), formatMaterialTime('soon'), formatMaterialTime()]).toEqual([
+    '03/07',
+    '',
+    '',
+  ])
+  expect([' ', 'a'.repeat(65), 'a'.repeat(64)].map(validateName)).toEqual([
+    '名称不能为空',
+    '名称不能超过 64 个字符',
+    '',
+  ])
 })
 
 describe('the library', () => {
@@ -32,7 +52,13 @@ describe('the library', () => {
     total = 25
     vi.mocked(client.fetchMaterialList).mockImplementation(async ({ pageNum } = {}) => {
       const totalPages = Math.ceil(total / 12)
-      return { records: Number(pageNum) > totalPages ? [] : [card], pageNum: Number(pageNum), pageSize: 12, total, totalPages }
+      return {
+        records: Number(pageNum) > totalPages ? [] : [card],
+        pageNum: Number(pageNum),
+        pageSize: 12,
+        total,
+        totalPages,
+      }
     })
     const library = effectScope().run(() => useMaterialLibrary(onChanged))!
     await vi.waitFor(() => expect(library.materials.isLoading).toBe(false))
@@ -46,8 +72,13 @@ describe('the library', () => {
 
   it('goes back a page when the last card of one is deleted, or moves away', async () => {
     const library = await open()
-    vi.mocked(client.deleteMaterial).mockImplementation(async () => { total -= 1 })
-    vi.mocked(client.updateMaterial).mockImplementation(async () => { total = 12; return card })
+    vi.mocked(client.deleteMaterial).mockImplementation(async () => {
+      total -= 1
+    })
+    vi.mocked(client.updateMaterial).mockImplementation(async () => {
+      total = 12
+      return card
+    })
     await library.materials.turn(3)
     await library.removeMaterial(card)
     expect([library.materials.pageNum, library.materials.isLoading]).toEqual([2, false])
@@ -62,7 +93,11 @@ describe('the library', () => {
     vi.mocked(client.createMaterialGroup).mockResolvedValue({ id: 7 })
     await library.createGroup('封面')
     await library.deleteGroup(group)
-    expect(asked()).toEqual([[1, ''], [1, '7'], [1, '']])
+    expect(asked()).toEqual([
+      [1, ''],
+      [1, '7'],
+      [1, ''],
+    ])
     vi.mocked(client.createMaterialGroup).mockResolvedValue(null)
     await library.createGroup('无名')
     expect(library.activeGroupId.value).toBe(ALL_MATERIAL_GROUPS_VALUE)
@@ -72,13 +107,21 @@ describe('the library', () => {
   it('drops the late answer of an earlier question, and tells a failure from an empty library', async () => {
     const library = await open()
     let answerLate = (_page: client.MaterialPage) => {}
-    vi.mocked(client.fetchMaterialList).mockReturnValueOnce(new Promise((resolve) => { answerLate = resolve }))
+    vi.mocked(client.fetchMaterialList).mockReturnValueOnce(
+      new Promise((resolve) => {
+        answerLate = resolve
+      }),
+    )
     const late = library.materials.turn(2)
     vi.mocked(client.fetchMaterialList).mockRejectedValueOnce(new Error('服务繁忙'))
     await library.materials.turn(3)
     answerLate({ records: [card], pageNum: 2, pageSize: 12, total: 1, totalPages: 1 })
     await late
-    expect([library.materials.failure, library.materials.records.length, library.materials.isLoading]).toEqual(['服务繁忙', 0, false])
+    expect([library.materials.failure, library.materials.records.length, library.materials.isLoading]).toEqual([
+      '服务繁忙',
+      0,
+      false,
+    ])
   })
 
   it('keeps the dialog open after a failed upload, and takes one at a time', async () => {

@@ -8,8 +8,14 @@ import { usePages } from '../look/pages.ts'
 import { describeFailure } from '../look/toast.ts'
 import type { UploadOptions } from '../service/ossUpload.ts'
 import {
-  createMaterialGroup, deleteMaterial, deleteMaterialGroup, fetchMaterialGroups, fetchMaterialList, renameMaterialGroup,
-  updateMaterial, uploadMaterial,
+  createMaterialGroup,
+  deleteMaterial,
+  deleteMaterialGroup,
+  fetchMaterialGroups,
+  fetchMaterialList,
+  renameMaterialGroup,
+  updateMaterial,
+  uploadMaterial,
 } from './materialClient.ts'
 import type { Material, MaterialGroup } from './materialClient.ts'
 
@@ -23,10 +29,18 @@ export function useMaterialLibrary(onChanged: () => void) {
   /** What was searched for, not every letter on the way. */
   const keyword = ref('')
   const groups = useAnswer('读取素材分组失败', fetchMaterialGroups)
-  const materials = usePages('读取Seedance云端素材失败', async (query, pageNum) => {
-    const { records, total } = await fetchMaterialList({ ...query, pageNum, pageSize: MATERIAL_PAGE_SIZE })
-    return { records, total, pageNum, hasMore: false }
-  }, () => ({ groupId: activeGroupId.value === ALL_MATERIAL_GROUPS_VALUE ? '' : activeGroupId.value, assetType: assetType.value, name: keyword.value }))
+  const materials = usePages(
+    '读取Seedance云端素材失败',
+    async (query, pageNum) => {
+      const { records, total } = await fetchMaterialList({ ...query, pageNum, pageSize: MATERIAL_PAGE_SIZE })
+      return { records, total, pageNum, hasMore: false }
+    },
+    () => ({
+      groupId: activeGroupId.value === ALL_MATERIAL_GROUPS_VALUE ? '' : activeGroupId.value,
+      assetType: assetType.value,
+      name: keyword.value,
+    }),
+  )
   const activeGroup = computed(() => groups.value?.find(({ id }) => readText(id) === activeGroupId.value))
   const uploading = ref(false)
   const leaving = new AbortController()
@@ -34,27 +48,43 @@ export function useMaterialLibrary(onChanged: () => void) {
   const reload = () => Promise.all([groups.again(), materials.again()])
 
   /** True when it was done; the user hears either way. */
-  const act = (run: () => Promise<Said>, done: string, failed: string) => attempt(failed, async () => {
-    await run()
-    onChanged()
-    return done
-  })
+  const act = (run: () => Promise<Said>, done: string, failed: string) =>
+    attempt(failed, async () => {
+      await run()
+      onChanged()
+      return done
+    })
 
-  const createGroup = (name: string) => act(async () => {
-    const { id } = readRecord(await createMaterialGroup(name))
-    await groups.again()
-    activeGroupId.value = readText(id) || ALL_MATERIAL_GROUPS_VALUE
-    await materials.again()
-  }, '分组创建成功', '创建分组失败')
-  const renameGroup = (group: MaterialGroup, name: string) => act(async () => {
-    await renameMaterialGroup(group.id, name)
-    await groups.again()
-  }, '分组名称已更新', '重命名分组失败')
-  const deleteGroup = (group: MaterialGroup) => act(async () => {
-    await deleteMaterialGroup(group.id)
-    if (activeGroupId.value === readText(group.id)) activeGroupId.value = ALL_MATERIAL_GROUPS_VALUE
-    await reload()
-  }, '分组已删除', '删除分组失败')
+  const createGroup = (name: string) =>
+    act(
+      async () => {
+        const { id } = readRecord(await createMaterialGroup(name))
+        await groups.again()
+        activeGroupId.value = readText(id) || ALL_MATERIAL_GROUPS_VALUE
+        await materials.again()
+      },
+      '分组创建成功',
+      '创建分组失败',
+    )
+  const renameGroup = (group: MaterialGroup, name: string) =>
+    act(
+      async () => {
+        await renameMaterialGroup(group.id, name)
+        await groups.again()
+      },
+      '分组名称已更新',
+      '重命名分组失败',
+    )
+  const deleteGroup = (group: MaterialGroup) =>
+    act(
+      async () => {
+        await deleteMaterialGroup(group.id)
+        if (activeGroupId.value === readText(group.id)) activeGroupId.value = ALL_MATERIAL_GROUPS_VALUE
+        await reload()
+      },
+      '分组已删除',
+      '删除分组失败',
+    )
 
   async function upload(file: File, groupId: string, onProgress: UploadOptions['onProgress']): Promise<boolean> {
     if (uploading.value) return false
@@ -76,14 +106,38 @@ export function useMaterialLibrary(onChanged: () => void) {
     uploading.value = false
     return isDone
   }
-  const saveMaterial = (material: Material, change: { name: string; groupId: unknown }) => act(async () => {
-    await updateMaterial(material.id, change)
-    await reload()
-  }, '素材已更新', '更新素材失败')
-  const removeMaterial = (material: Material) => act(async () => {
-    await deleteMaterial(material.id)
-    await materials.again()
-  }, '素材已删除', '删除素材失败')
+  const saveMaterial = (material: Material, change: { name: string; groupId: unknown }) =>
+    act(
+      async () => {
+        await updateMaterial(material.id, change)
+        await reload()
+      },
+      '素材已更新',
+      '更新素材失败',
+    )
+  const removeMaterial = (material: Material) =>
+    act(
+      async () => {
+        await deleteMaterial(material.id)
+        await materials.again()
+      },
+      '素材已删除',
+      '删除素材失败',
+    )
 
-  return { groups, materials, activeGroupId, activeGroup, assetType, keyword, uploading, createGroup, renameGroup, deleteGroup, upload, saveMaterial, removeMaterial }
+  return {
+    groups,
+    materials,
+    activeGroupId,
+    activeGroup,
+    assetType,
+    keyword,
+    uploading,
+    createGroup,
+    renameGroup,
+    deleteGroup,
+    upload,
+    saveMaterial,
+    removeMaterial,
+  }
 }

@@ -1,13 +1,24 @@
 import { expect, test } from 'vitest'
 import {
-  buildCollaborationActivityKeys, buildCollaborationTaskSignature, formatCollaborationTime, isCollaborationTaskActive,
-  mergeCollaborationActivityTail, resolveCollaborationActivityTailKey,
+  buildCollaborationActivityKeys,
+  buildCollaborationTaskSignature,
+  formatCollaborationTime,
+  isCollaborationTaskActive,
+  mergeCollaborationActivityTail,
+  resolveCollaborationActivityTailKey,
 } from './collaboration.ts'
 
 test('a status means the same in every spelling', () => {
-  expect(['pending', '', ' In-Progress ', 'succeeded', 'lost'].map((status) => isCollaborationTaskActive({ status }))).toEqual([true, true, true, false, false])
-  expect(buildCollaborationTaskSignature([{ taskId: 'a  b', status: 'canceled', updatedAt: 1_700_000_000 }, { status: 'running' }, { id: 2 }]))
-    .toBe('a b:cancelled:1700000000000|2:queued:0')
+  expect(
+    ['pending', '', ' In-Progress ', 'succeeded', 'lost'].map((status) => isCollaborationTaskActive({ status })),
+  ).toEqual([true, true, true, false, false])
+  expect(
+    buildCollaborationTaskSignature([
+      { taskId: 'a  b', status: 'canceled', updatedAt: 1_700_000_000 },
+      { status: 'running' },
+      { id: 2 },
+    ]),
+  ).toBe('a b:cancelled:1700000000000|2:queued:0')
 })
 
 test('activity is filed under every key, and its tail never grows', () => {

@@ -25,11 +25,17 @@ const TASK_STATUS_META: Readonly<Record<string, TaskStatusMeta>> = {
   timed_out: { label: '已超时', tone: 'danger' },
 }
 export const describeTaskStatus = (status: string): TaskStatusMeta =>
-  (Object.hasOwn(TASK_STATUS_META, status) ? TASK_STATUS_META[status]! : { label: '状态未知', tone: 'muted' })
+  Object.hasOwn(TASK_STATUS_META, status) ? TASK_STATUS_META[status]! : { label: '状态未知', tone: 'muted' }
 
 const STATUS_SYNONYMS: ReadonlyMap<string, string> = new Map([
-  ['', 'queued'], ['pending', 'queued'], ['in_progress', 'running'], ['in-progress', 'running'],
-  ['succeeded', 'completed'], ['success', 'completed'], ['canceled', 'cancelled'], ['timeout', 'timed_out'],
+  ['', 'queued'],
+  ['pending', 'queued'],
+  ['in_progress', 'running'],
+  ['in-progress', 'running'],
+  ['succeeded', 'completed'],
+  ['success', 'completed'],
+  ['canceled', 'cancelled'],
+  ['timeout', 'timed_out'],
 ])
 
 /** One line of text: every run of white space becomes one blank. */
@@ -61,11 +67,13 @@ export function isRuntimeCollaborationTask(task: TaskLike): boolean {
 
 /** Two lists with one signature need no new drawing. */
 export function buildCollaborationTaskSignature(tasks: readonly TaskLike[]): string {
-  return tasks.flatMap((task) => {
-    const { id, taskId, status, updatedAt } = readRecord(task)
-    const key = firstCollapsed(id, taskId)
-    return key ? `${key}:${normalizeStatus(status)}:${normalizeCollaborationTimestamp(updatedAt)}` : []
-  }).join('|')
+  return tasks
+    .flatMap((task) => {
+      const { id, taskId, status, updatedAt } = readRecord(task)
+      const key = firstCollapsed(id, taskId)
+      return key ? `${key}:${normalizeStatus(status)}:${normalizeCollaborationTimestamp(updatedAt)}` : []
+    })
+    .join('|')
 }
 
 // ---- live activity
@@ -81,7 +89,11 @@ export function buildCollaborationActivityKeys({ taskId, runId, sessionKey }: Co
   return [...new Set([taskId, runId, sessionKey].map((key) => key?.trim() ?? '').filter(Boolean))]
 }
 
-export function resolveCollaborationActivityTailKey({ taskId, runId, sessionKey }: CollaborationActivityIdentity): string {
+export function resolveCollaborationActivityTailKey({
+  taskId,
+  runId,
+  sessionKey,
+}: CollaborationActivityIdentity): string {
   return readFirstText(sessionKey, runId, taskId)
 }
 
@@ -98,4 +110,5 @@ export function mergeCollaborationActivityTail(previous: string, delta: string, 
 
 // ---- the panel
 
-export const formatCollaborationTime = (timestamp: unknown): string => formatLocalTime(normalizeCollaborationTimestamp(timestamp))
+export const formatCollaborationTime = (timestamp: unknown): string =>
+  formatLocalTime(normalizeCollaborationTimestamp(timestamp))

@@ -12,23 +12,44 @@ type FakeClient = { options: DiriDuzuGatewayClientOptions; connected: boolean; s
 
 const { clients } = vi.hoisted(() => ({ clients: [] as FakeClient[] }))
 vi.mock('./client.ts', async (load) => ({
-  ...await load<object>(),
+  ...(await load<object>()),
   DiriDuzuGatewayClient: class {
     connected = false
     stopped = false
     asked: string[] = []
     options: DiriDuzuGatewayClientOptions
-    constructor(options: DiriDuzuGatewayClientOptions) { this.options = options; clients.push(this) }
-    start() { if (gateway.isUp) hello(this); else queueMicrotask(() => { if (!this.stopped) lose('refused') }) }
-    stop() { this.connected = false; this.stopped = true }
-    async request(method: string) { this.asked.push(method); return { subscribed: true } }
+    constructor(options: DiriDuzuGatewayClientOptions) {
+      this.options = options
+      clients.push(this)
+    }
+    start() {
+      if (gateway.isUp) hello(this)
+      else
+        queueMicrotask(() => {
+          if (!this.stopped) lose('refused')
+        })
+    }
+    stop() {
+      this.connected = false
+      this.stopped = true
+    }
+    async request(method: string) {
+      this.asked.push(method)
+      return { subscribed: true }
+    }
   },
 }))
 
 const gateway = { isUp: true, isConsoleUp: true, port: 1 }
 const host = {
-  agentChatSessionMeta: vi.fn(), agentChatHistoryArchive: vi.fn(),
-  getGatewayConnection: vi.fn(async () => ({ success: true, url: `ws://127.0.0.1:${gateway.port}`, token: 't', port: gateway.port })),
+  agentChatSessionMeta: vi.fn(),
+  agentChatHistoryArchive: vi.fn(),
+  getGatewayConnection: vi.fn(async () => ({
+    success: true,
+    url: `ws://127.0.0.1:${gateway.port}`,
+    token: 't',
+    port: gateway.port,
+  })),
   checkService: vi.fn(async () => ({ accessible: gateway.isConsoleUp })),
   start: vi.fn(async (_options: { reason: string }) => {
     Object.assign(gateway, { isUp: true, isConsoleUp: true, port: gateway.port + 1 })
@@ -36,9 +57,18 @@ const host = {
   }),
 }
 const latest = () => clients.at(-1)!
-function hello(client: FakeClient) { client.connected = true; client.options.onHello?.({}) }
-function lose(reason: string) { latest().connected = false; latest().options.onClose?.({ code: 1006, reason, intentional: false }) }
-const fall = (reason: string) => { Object.assign(gateway, { isUp: false, isConsoleUp: false }); lose(reason) }
+function hello(client: FakeClient) {
+  client.connected = true
+  client.options.onHello?.({})
+}
+function lose(reason: string) {
+  latest().connected = false
+  latest().options.onClose?.({ code: 1006, reason, intentional: false })
+}
+const fall = (reason: string) => {
+  Object.assign(gateway, { isUp: false, isConsoleUp: false })
+  lose(reason)
+}
 const later = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds)
 
 let scope = effectScope()
@@ -67,13 +97,22 @@ test('callers that connect at the same time share one client, and the steps afte
   vi.spyOn(console, 'error').mockReturnValueOnce()
   const connection = open({ activeAgentId: () => 'main' })
   const done: string[] = []
-  connection.onReady(async () => { await later(5); done.push('abort') })
-  connection.onReady(() => { throw new Error('odd') })
+  connection.onReady(async () => {
+    await later(5)
+    done.push('abort')
+  })
+  connection.onReady(() => {
+    throw new Error('odd')
+  })
   connection.onReady(() => done.push('history'))
   await Promise.all([connection.connect(), connection.connect(), connection.connect()])
   await later(10)
   expect(clients).toHaveLength(1)
-  expect(latest()).toMatchObject({ options: { instanceId: 'quelvar-main', token: 't' }, asked: ['sessions.subscribe'], stopped: false })
+  expect(latest()).toMatchObject({
+    options: { instanceId: 'quelvar-main', token: 't' },
+    asked: ['sessions.subscribe'],
+    stopped: false,
+  })
   expect(done).toEqual(['abort', 'history'])
   expect(await connection.waitForGatewayReady(1)).toBe(true)
 })
@@ -105,7 +144,10 @@ test('the gateway may restart itself without the host', async () => {
   expect(host.start).toHaveBeenCalledTimes(1)
 })
 
-test.each([[20_000, 0], [60_000, 1]])('a console that answers %i ms after the last handshake: %i starts', async (age, starts) => {
+test.each([
+  [20_000, 0],
+  [60_000, 1],
+])('a console that answers %i ms after the last handshake: %i starts', async (age, starts) => {
   await openConnected()
   await later(age)
   gateway.isUp = false
@@ -159,8 +201,11 @@ test('the error line: a failed handshake outlasts the close, a failed run all bu
   expect(connection.gatewayError.value).toBe('积分不足')
   connection.clearGatewayError({ force: true })
   expect(connection.gatewayError.value).toBe('')
-  expect(['GATEWAY NOT CONNECTED', '磁盘已满', ' ', 'x must match a schema in anyOf'].map((text) => localizeRuntimeMessage(text)))
-    .toEqual(['服务通道尚未连接', '磁盘已满', '操作失败', '连接参数格式不正确'])
+  expect(
+    ['GATEWAY NOT CONNECTED', '磁盘已满', ' ', 'x must match a schema in anyOf'].map((text) =>
+      localizeRuntimeMessage(text),
+    ),
+  ).toEqual(['服务通道尚未连接', '磁盘已满', '操作失败', '连接参数格式不正确'])
 })
 
 test('events go to who asked for them, until their scope ends', async () => {

@@ -51,16 +51,28 @@ export function useConnection(options: ConnectionOptions = {}): Connection {
     if (!agentChatSessionMeta || !agentChatHistoryArchive || !getGatewayConnection) {
       return setGatewayError('当前客户端还在使用旧桥接，请重启客户端后再使用流式智能体对话。')
     }
-    const address = await getGatewayConnection().catch((error: unknown) => ({ success: false as const, error: String(error), url: '', token: '' }))
+    const address = await getGatewayConnection().catch((error: unknown) => ({
+      success: false as const,
+      error: String(error),
+      url: '',
+      token: '',
+    }))
     if (isDisposed) return
-    if (!address.success || !address.url) return setGatewayError(tellRuntimeFailure(address.error, '未能读取后台服务连接信息'))
+    if (!address.success || !address.url)
+      return setGatewayError(tellRuntimeFailure(address.error, '未能读取后台服务连接信息'))
     gatewayConnecting.value = true
     clearGatewayError()
     useLauncherStore().gatewaySocketUrl = address.url
     client?.stop()
     client = new DiriDuzuGatewayClient({
-      url: address.url, token: address.token || '', instanceId: `quelvar-${options.activeAgentId?.() || 'console'}`, launcher: launcher(),
-      onHello, onEvent, onConnectError, onClose: ({ reason }) => onClose(reason),
+      url: address.url,
+      token: address.token || '',
+      instanceId: `quelvar-${options.activeAgentId?.() || 'console'}`,
+      launcher: launcher(),
+      onHello,
+      onEvent,
+      onConnectError,
+      onClose: ({ reason }) => onClose(reason),
     })
     client.start()
   })
@@ -151,8 +163,16 @@ export function useConnection(options: ConnectionOptions = {}): Connection {
   if (getCurrentScope()) onScopeDispose(dispose)
 
   return {
-    gatewayConnecting, gatewayConnected, gatewayError, startFailure: recovery.startFailure, setGatewayError, clearGatewayError,
-    request, connect, waitForGatewayReady, dispose,
+    gatewayConnecting,
+    gatewayConnected,
+    gatewayError,
+    startFailure: recovery.startFailure,
+    setGatewayError,
+    clearGatewayError,
+    request,
+    connect,
+    waitForGatewayReady,
+    dispose,
     recoverGatewayRuntimeIfNeeded: recovery.recover,
     ensureGatewayRuntime: recovery.ensureGatewayRuntime,
     on: (event, hear) => keep(listeners, { event, hear }),
@@ -164,7 +184,9 @@ export function useConnection(options: ConnectionOptions = {}): Connection {
 /** Until the release is called or the scope of whoever asked ends. */
 function keep<Item>(items: Set<Item>, item: Item): () => void {
   items.add(item)
-  const release = () => { items.delete(item) }
+  const release = () => {
+    items.delete(item)
+  }
   if (getCurrentScope()) onScopeDispose(release)
   return release
 }

@@ -8,8 +8,14 @@ const at = (timestamp: number | undefined, sessionId = '', fields: Partial<PageC
 test.each([
   [{ gatewayMessageCount: 59 }, { force: false, includeCurrentCursor: false, shouldRefresh: false }],
   [{ gatewayMessageCount: 60 }, { force: false, includeCurrentCursor: true, shouldRefresh: true }],
-  [{ gatewayMessageCount: 3, sessionChanged: true }, { force: true, includeCurrentCursor: false, shouldRefresh: true }],
-  [{ gatewayMessageCount: 3, storePath: ' ' }, { force: true, includeCurrentCursor: false, shouldRefresh: true }],
+  [
+    { gatewayMessageCount: 3, sessionChanged: true },
+    { force: true, includeCurrentCursor: false, shouldRefresh: true },
+  ],
+  [
+    { gatewayMessageCount: 3, storePath: ' ' },
+    { force: true, includeCurrentCursor: false, shouldRefresh: true },
+  ],
 ])('after a history answer of %j the session meta follows %j', (input, plan) => {
   expect(planGatewaySessionMetaRefresh({ storePath: 'p', sessionId: 's', historyLimit: 60, ...input })).toEqual(plan)
 })

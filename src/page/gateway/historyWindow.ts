@@ -64,7 +64,8 @@ export function stabilizeChatPresentationOrder<Message extends PageChatMessage>(
   const closeSegment = (end: number, nextStart: number) => {
     if (isOutOfOrder) {
       ordered ??= [...messages]
-      const entries = messages.slice(start, end)
+      const entries = messages
+        .slice(start, end)
         .map((message, index) => ({ message, index, timestamp: resolveTimelineTimestamp(message) }))
         .sort(compareTimelineEntries)
       for (const [index, { message }] of entries.entries()) ordered[start + index] = message

@@ -1,11 +1,20 @@
 import { normalizeCloudMaterial, withoutMaterialPictures } from '#shared/chat/envelopes/cloudMaterials.ts'
 import { mergeAttachmentsByInjectedOrder } from '#shared/chat/envelopes/order.ts'
 import { buildMessageFallbackId, readMessageId } from '#shared/chat/identity.ts'
-import { extractAttachmentsFromContent, extractExternalImagesFromContent, isAssistantMediaProxy, mergeExternalImageEntries } from '#shared/chat/media.ts'
+import {
+  extractAttachmentsFromContent,
+  extractExternalImagesFromContent,
+  isAssistantMediaProxy,
+  mergeExternalImageEntries,
+} from '#shared/chat/media.ts'
 import { isCompactionText } from '#shared/chat/preludes.ts'
 import type { ChatAttachment, CloudMaterial, PageChatMessage } from '#shared/chat/record.ts'
 import {
-  extractGatewayRawText, isDiriDuzuInternalContextMessage, normalizeGatewayRole, resolveGatewayMessageExternalSource, sanitizeGatewayText,
+  extractGatewayRawText,
+  isDiriDuzuInternalContextMessage,
+  normalizeGatewayRole,
+  resolveGatewayMessageExternalSource,
+  sanitizeGatewayText,
 } from '#shared/chat/textRules.ts'
 import { isInjectedMessage, isStoppedReply, readFailure } from '#shared/chat/runEnds.ts'
 import { resolveChatMessageTimestamp } from '#shared/chat/time.ts'
@@ -27,18 +36,27 @@ export function mergeGatewayCloudMaterials(...lists: unknown[]): CloudMaterial[]
   return [...byId.values()]
 }
 
-const isInlineImage = ({ kind, url, dataUrl = '' }: ChatAttachment) => kind === 'image' && !url && /^data:image\//i.test(dataUrl)
+const isInlineImage = ({ kind, url, dataUrl = '' }: ChatAttachment) =>
+  kind === 'image' && !url && /^data:image\//i.test(dataUrl)
 
-function collectAttachments(content: unknown, parts: TurnParts, cloudMaterials: CloudMaterial[], isUser: boolean): ChatAttachment[] {
+function collectAttachments(
+  content: unknown,
+  parts: TurnParts,
+  cloudMaterials: CloudMaterial[],
+  isUser: boolean,
+): ChatAttachment[] {
   const inContent = isUser ? extractAttachmentsFromContent(content) : []
-  const attachments = withoutMaterialPictures([
-    // The image envelope lists the pictures that the blocks hold inline.
-    ...(parts.imageAttachments.length > 0 ? inContent.filter((attachment) => !isInlineImage(attachment)) : inContent),
-    ...parts.imageAttachments,
-    ...parts.textImages,
-    ...parts.documentAttachments,
-    ...parts.fileAttachments,
-  ], cloudMaterials)
+  const attachments = withoutMaterialPictures(
+    [
+      // The image envelope lists the pictures that the blocks hold inline.
+      ...(parts.imageAttachments.length > 0 ? inContent.filter((attachment) => !isInlineImage(attachment)) : inContent),
+      ...parts.imageAttachments,
+      ...parts.textImages,
+      ...parts.documentAttachments,
+      ...parts.fileAttachments,
+    ],
+    cloudMaterials,
+  )
   return mergeAttachmentsByInjectedOrder(parts.order, attachments)
 }
 
@@ -60,7 +78,9 @@ export function normalizeGatewayMessage(input: unknown): PageChatMessage {
   const contentImages = isAssistant ? extractExternalImagesFromContent(message.content) : []
   const timestamp = resolveChatMessageTimestamp(message)
   const toolArguments = findToolCallBlock(message)?.arguments
-  const failure = isAssistant ? readText(message.failure) || readFailure(message, rawText === '' && contentImages.length === 0) : ''
+  const failure = isAssistant
+    ? readText(message.failure) || readFailure(message, rawText === '' && contentImages.length === 0)
+    : ''
 
   const record = {
     role,
@@ -71,7 +91,7 @@ export function normalizeGatewayMessage(input: unknown): PageChatMessage {
     diriDuzuLocalMediaReferences: parts.localMediaReferences,
     timestamp,
     compaction,
-    sourceChannel: externalSource?.sourceChannel ?? '' as const,
+    sourceChannel: externalSource?.sourceChannel ?? ('' as const),
     sourceMessageId: externalSource?.sourceMessageId ?? '',
     ...extractToolMeta(message),
   }
@@ -84,12 +104,14 @@ export function normalizeGatewayMessage(input: unknown): PageChatMessage {
     clientRunId: readText(message.clientRunId),
     runId: readText(message.runId),
     optimisticFinal: Boolean(message.optimisticFinal),
-    internalRuntimeContext: message.internalRuntimeContext === true
-      || (isUser && isDiriDuzuInternalContextMessage({ role, provenance: message.provenance }, rawText)),
+    internalRuntimeContext:
+      message.internalRuntimeContext === true ||
+      (isUser && isDiriDuzuInternalContextMessage({ role, provenance: message.provenance }, rawText)),
     preferredSkills: parts.preferredSkills,
     delegatedAgents: parts.delegatedAgents,
     diriDuzuMediaImages: message.diriDuzuMediaImages === true || parts.mediaImages.length > 0,
-    diriDuzuAssistantMediaProxy: message.diriDuzuAssistantMediaProxy === true || isAssistantMediaProxy(message, contentImages),
+    diriDuzuAssistantMediaProxy:
+      message.diriDuzuAssistantMediaProxy === true || isAssistantMediaProxy(message, contentImages),
     timestamp: timestamp || Date.now(),
     sourceLabel: externalSource?.sourceLabel ?? '',
     sourceChatId: externalSource?.sourceChatId ?? '',

@@ -2,7 +2,7 @@ export interface PlatformBridge {
   getPlatform?: () => Promise<string>
 }
 
-const userAgent = () => (typeof navigator === 'undefined' ? '' : navigator.userAgent ?? '').toLowerCase()
+const userAgent = () => (typeof navigator === 'undefined' ? '' : (navigator.userAgent ?? '')).toLowerCase()
 
 /** The platform name that the gateway and the signer of the connect request both get. */
 export async function resolveGatewayPlatform(launcher: PlatformBridge = {}): Promise<string> {

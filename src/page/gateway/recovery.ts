@@ -17,7 +17,10 @@ interface Link extends Pick<Connection, 'connect' | 'waitForGatewayReady'> {
   isDisposed(): boolean
 }
 
-export const pause = (milliseconds: number) => new Promise<void>((resolve) => { setTimeout(resolve, milliseconds) })
+export const pause = (milliseconds: number) =>
+  new Promise<void>((resolve) => {
+    setTimeout(resolve, milliseconds)
+  })
 
 /**
  * What follows the loss of the connection. The gateway restarts itself now and then, so the host is asked for a start
@@ -39,7 +42,7 @@ export function createRecovery(link: Link) {
   async function reconnect(): Promise<boolean> {
     if (!link.isReady()) {
       await link.connect()
-      if (!await link.waitForGatewayReady(RECONNECT_WITHIN_MS)) return false
+      if (!(await link.waitForGatewayReady(RECONNECT_WITHIN_MS))) return false
     }
     noteHealthy()
     return true
@@ -54,7 +57,9 @@ export function createRecovery(link: Link) {
         console.warn('[quelvar] gateway self-heal failed:', error)
         return false
       })
-      .finally(() => { recovery = undefined })
+      .finally(() => {
+        recovery = undefined
+      })
     return recovery
   }
 
@@ -69,7 +74,10 @@ export function createRecovery(link: Link) {
       await pause(HEALTH_CHECK_PAUSE_MS)
       if (link.isReady()) return false
       if (await isGatewayConsoleReachable()) {
-        console.warn('[quelvar] gateway self-heal skipped full restart because dashboard console is still reachable:', trigger)
+        console.warn(
+          '[quelvar] gateway self-heal skipped full restart because dashboard console is still reachable:',
+          trigger,
+        )
         if (await reconnect()) return true
         if (performance.now() - lastHealthyAt < GRACE_MS) {
           console.warn('[quelvar] gateway self-heal kept runtime untouched during startup grace:', trigger)
@@ -94,16 +102,26 @@ export function createRecovery(link: Link) {
     return false
   }
 
-  const ensureGatewayRuntime: Connection['ensureGatewayRuntime'] = async ({ silent = true, force = false, reason = '', port } = {}) => {
+  const ensureGatewayRuntime: Connection['ensureGatewayRuntime'] = async ({
+    silent = true,
+    force = false,
+    reason = '',
+    port,
+  } = {}) => {
     // The start that is under way knows nothing of the new port.
     if (port) await start
     if (link.isDisposed()) return false
-    start ??= startRuntime(force, { reason: reason.trim() || (force ? 'dashboard-ensure-force' : 'dashboard-ensure'), ...(port && { port }) })
+    start ??= startRuntime(force, {
+      reason: reason.trim() || (force ? 'dashboard-ensure-force' : 'dashboard-ensure'),
+      ...(port && { port }),
+    })
       .catch((error: unknown) => {
         if (!silent) console.warn('[quelvar] ensure gateway runtime failed:', error)
         return false
       })
-      .finally(() => { start = undefined })
+      .finally(() => {
+        start = undefined
+      })
     return start
   }
 
@@ -118,7 +136,11 @@ export function createRecovery(link: Link) {
     const isUp = isRunning || answer?.success === true
     if (isUp) noteHealthy()
     // A start that was put off says nothing of the gateway.
-    else if (answer && !answer.deferred) startFailure.value = { text: tellRuntimeFailure(answer.error, '后台服务未能启动'), freePort: answer.portConflict?.freePort ?? 0 }
+    else if (answer && !answer.deferred)
+      startFailure.value = {
+        text: tellRuntimeFailure(answer.error, '后台服务未能启动'),
+        freePort: answer.portConflict?.freePort ?? 0,
+      }
     return isUp
   }
 
@@ -139,5 +161,5 @@ async function isGatewayConsoleReachable(): Promise<boolean> {
   if (await answers(useLauncherStore().dashboardUrl)) return true
   const info = await getGatewayConnection?.().catch(() => undefined)
   if (!info?.success) return false
-  return await answers(info.dashboardUrl ?? '') || await answers(info.port ? `http://127.0.0.1:${info.port}` : '')
+  return (await answers(info.dashboardUrl ?? '')) || (await answers(info.port ? `http://127.0.0.1:${info.port}` : ''))
 }

@@ -1,5 +1,10 @@
 /** Which views of one chat turn belong together, and how its run ended. */
-import { isConversationHistoryAnchor, isRenderableAssistantFinal, isToolMessage, messageHasRenderableMedia } from '#shared/chat/anchors.ts'
+import {
+  isConversationHistoryAnchor,
+  isRenderableAssistantFinal,
+  isToolMessage,
+  messageHasRenderableMedia,
+} from '#shared/chat/anchors.ts'
 import { readWord } from '#shared/chat/contentText.ts'
 import type { PageChatMessage } from '#shared/chat/record.ts'
 import { normalizeToken, OUTCOMES, resolveAssistantTerminal, resolveMessageTimestamp } from '#shared/chat/runEnds.ts'
@@ -7,7 +12,10 @@ import type { RunOutcome, RunTerminal } from '#shared/chat/runEnds.ts'
 import { readFirstText, readRecord, readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 import {
-  OPTIMISTIC_FINAL_CLOCK_SKEW_MS, OPTIMISTIC_FINAL_MAX_DELTA_MS, PENDING_LOCAL_USER_ACK_CLOCK_SKEW_MS, PENDING_LOCAL_USER_ACK_WINDOW_MS,
+  OPTIMISTIC_FINAL_CLOCK_SKEW_MS,
+  OPTIMISTIC_FINAL_MAX_DELTA_MS,
+  PENDING_LOCAL_USER_ACK_CLOCK_SKEW_MS,
+  PENDING_LOCAL_USER_ACK_WINDOW_MS,
   USER_MESSAGE_DEFAULT_MERGE_WINDOW_MS,
 } from './mergeWindows.ts'
 
@@ -55,7 +63,11 @@ export interface UserMessageWindows {
 const resolveWindow = (value: unknown, fallback: number) => Math.max(0, Number(value) || fallback)
 
 /** True when two user messages may be the same send. */
-export function canReconcileUserMessageTransport(first: MessageLike, second: MessageLike, windows: UserMessageWindows = {}): boolean {
+export function canReconcileUserMessageTransport(
+  first: MessageLike,
+  second: MessageLike,
+  windows: UserMessageWindows = {},
+): boolean {
   if (readWord(read(first).role) !== 'user' || readWord(read(second).role) !== 'user') return false
   const [firstRun, secondRun] = [resolveUserMessageRunId(first), resolveUserMessageRunId(second)]
   if (firstRun && secondRun) return firstRun === secondRun
@@ -123,7 +135,8 @@ export function resolveSessionChangedTerminal(payload: unknown): SessionChangedT
     runId,
     outcome: isAborted ? 'aborted' : phase === 'error' || told === 'error' ? 'error' : 'final',
     errorMessage: readText(errorText),
-    timestamp: resolveMessageTimestamp({ timestamp: event.ts }) || resolveMessageTimestamp({ timestamp: event.endedAt }),
+    timestamp:
+      resolveMessageTimestamp({ timestamp: event.ts }) || resolveMessageTimestamp({ timestamp: event.endedAt }),
   }
 }
 
@@ -158,7 +171,9 @@ export interface AuthoritativeFinalOptions {
 
 /** The history message that takes the place of a provisional final reply, or -1. */
 export function findAuthoritativeFinalForOptimistic(
-  messages: readonly PageChatMessage[], local: PageChatMessage, options: AuthoritativeFinalOptions = {},
+  messages: readonly PageChatMessage[],
+  local: PageChatMessage,
+  options: AuthoritativeFinalOptions = {},
 ): number {
   if (!local.optimisticFinal || !isRenderableAssistantFinal(local)) return -1
   const committed = new Set(messages.map((message) => readText(message.toolCallId)))
@@ -173,7 +188,10 @@ export function findAuthoritativeFinalForOptimistic(
   const lastStop = messages.findLastIndex((message) => message.sessionBoundary || readText(message.role) === 'user')
   const userIndex = lastStop >= 0 && !messages[lastStop]!.sessionBoundary ? lastStop : -1
   const userTime = userIndex >= 0 ? messages[userIndex]!.timestamp || 0 : 0
-  const boundary = Math.max(userIndex, messages.findLastIndex((message, index) => index > userIndex && isToolMessage(message)))
+  const boundary = Math.max(
+    userIndex,
+    messages.findLastIndex((message, index) => index > userIndex && isToolMessage(message)),
+  )
   const isBeforeUser = (time: number) => userTime > 0 && time > 0 && time < userTime - clockSkew
   const localTime = local.timestamp || 0
   if (isBeforeUser(localTime)) return -1
@@ -182,6 +200,11 @@ export function findAuthoritativeFinalForOptimistic(
     if (index <= boundary || !isRenderableAssistantFinal(message)) return false
     const time = message.timestamp || 0
     const isTooFar = maxDelta > 0 && time > 0 && localTime > 0 && Math.abs(time - localTime) > maxDelta
-    return !differ(message.sessionId, session) && !transportIdentitiesConflict(message, local) && !isBeforeUser(time) && !isTooFar
+    return (
+      !differ(message.sessionId, session) &&
+      !transportIdentitiesConflict(message, local) &&
+      !isBeforeUser(time) &&
+      !isTooFar
+    )
   })
 }

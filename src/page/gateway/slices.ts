@@ -5,7 +5,10 @@ import { createSlice } from '../look/slice.ts'
 type Release = () => void
 
 /** Why the host could not start the gateway. `freePort`: another program holds the gateway's port, and this one is free; 0 for none. */
-export interface StartFailure { text: string; freePort: number }
+export interface StartFailure {
+  text: string
+  freePort: number
+}
 
 /** The page's one connection to the local gateway. Listeners go with the scope that added them. */
 export interface Connection {
@@ -31,7 +34,12 @@ export interface Connection {
   connect(): Promise<void>
   waitForGatewayReady(limitMs?: number): Promise<boolean>
   recoverGatewayRuntimeIfNeeded(trigger: string): Promise<boolean>
-  ensureGatewayRuntime(options?: { silent?: boolean; force?: boolean; reason?: string; /** The gateway moves there for good. */ port?: number }): Promise<boolean>
+  ensureGatewayRuntime(options?: {
+    silent?: boolean
+    force?: boolean
+    reason?: string
+    /** The gateway moves there for good. */ port?: number
+  }): Promise<boolean>
   /** Signing out and leaving the workbench: from here on nothing connects, recovers or starts any more. */
   dispose(): void
 }

@@ -24,9 +24,15 @@ test.each<[string, string, ChatStreamDelta, string, string]>([
 
 test('the patch holds only what changed', () => {
   expect(reconcileChatStreamProgress(progress('P'), { fullText: 'P', sequence: 6 }).patch).toEqual({ streamSeq: 6 })
-  expect(reconcileChatStreamProgress(progress('P'), { deltaText: 'D' }).patch).toEqual({ stream: 'PD', streamStartedAt: 7 })
-  expect(reconcileChatStreamProgress(progress('', 0, 0), { deltaText: 'D', sequence: 1 }, { now: 9 }).patch)
-    .toEqual({ stream: 'D', streamSeq: 1, streamStartedAt: 9 })
+  expect(reconcileChatStreamProgress(progress('P'), { deltaText: 'D' }).patch).toEqual({
+    stream: 'PD',
+    streamStartedAt: 7,
+  })
+  expect(reconcileChatStreamProgress(progress('', 0, 0), { deltaText: 'D', sequence: 1 }, { now: 9 }).patch).toEqual({
+    stream: 'D',
+    streamSeq: 1,
+    streamStartedAt: 9,
+  })
   expect(reconcileChatStreamProgress(progress('P'), {})).not.toHaveProperty('patch')
 })
 
@@ -34,7 +40,11 @@ const segments = (...texts: string[]) => texts.map((text, index) => ({ text, ts:
 
 test('whole texts and texts since the last seal slice alike', () => {
   expect(buildChatStreamTextSlices(segments('A', 'A X', ' '), 'A X Y')).toEqual({
-    sealed: [{ text: 'A', ts: 1, sourceIndex: 0 }, { text: 'X', ts: 2, sourceIndex: 1 }], tail: 'Y',
+    sealed: [
+      { text: 'A', ts: 1, sourceIndex: 0 },
+      { text: 'X', ts: 2, sourceIndex: 1 },
+    ],
+    tail: 'Y',
   })
   const { sealed, tail } = buildChatStreamTextSlices(segments('A', 'B'), 'C')
   expect([...sealed.map(({ text }) => text), tail]).toEqual(['A', 'B', 'C'])

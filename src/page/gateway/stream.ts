@@ -32,7 +32,10 @@ export function normalizeSequence(value: unknown): number {
 }
 
 /** What the user has seen of the reply last. */
-export function resolveLatestChatStreamSnapshot({ stream, chatStreamSegments = [] }: ChatStreamProgress): string | undefined {
+export function resolveLatestChatStreamSnapshot({
+  stream,
+  chatStreamSegments = [],
+}: ChatStreamProgress): string | undefined {
   return stream || chatStreamSegments.findLast((segment) => segment.text)?.text
 }
 
@@ -46,11 +49,19 @@ export interface ChatStreamSnapshot {
   replaced: boolean
 }
 
-function resolveChatStreamSnapshot(previous: string | undefined, { fullText, deltaText, replace }: ChatStreamDelta): ChatStreamSnapshot {
+function resolveChatStreamSnapshot(
+  previous: string | undefined,
+  { fullText, deltaText, replace }: ChatStreamDelta,
+): ChatStreamSnapshot {
   const before = previous ?? ''
   const settle = (text: string, extendsBefore: boolean): ChatStreamSnapshot => {
     const changed = text !== before
-    return { hasPayload: true, text, changed, replaced: changed && previous !== undefined && (replace === true || !extendsBefore) }
+    return {
+      hasPayload: true,
+      text,
+      changed,
+      replaced: changed && previous !== undefined && (replace === true || !extendsBefore),
+    }
   }
   if (deltaText === undefined) {
     return fullText === undefined
@@ -67,7 +78,12 @@ function resolveChatStreamSnapshot(previous: string | undefined, { fullText, del
 }
 
 export type ChatStreamReason =
-  | 'stale-sequence' | 'missing-payload' | 'duplicate-snapshot' | 'replacement' | 'update' | 'sequence-only'
+  | 'stale-sequence'
+  | 'missing-payload'
+  | 'duplicate-snapshot'
+  | 'replacement'
+  | 'update'
+  | 'sequence-only'
 
 export interface ChatStreamReconciliation {
   accepted: boolean
@@ -79,9 +95,17 @@ export interface ChatStreamReconciliation {
 }
 
 export function reconcileChatStreamProgress(
-  progress: ChatStreamProgress, delta: ChatStreamDelta, { now = 0 }: { now?: number } = {},
+  progress: ChatStreamProgress,
+  delta: ChatStreamDelta,
+  { now = 0 }: { now?: number } = {},
 ): ChatStreamReconciliation {
-  const reject = (reason: ChatStreamReason, text: string) => ({ accepted: false, reason, text, textChanged: false, replaced: false })
+  const reject = (reason: ChatStreamReason, text: string) => ({
+    accepted: false,
+    reason,
+    text,
+    textChanged: false,
+    replaced: false,
+  })
   const lastSequence = normalizeSequence(progress.streamSeq)
   const sequence = normalizeSequence(delta.sequence)
   if (lastSequence && sequence && sequence <= lastSequence) {
@@ -113,12 +137,16 @@ const isBlank = (text: string) => !/\S/.test(text)
 
 /** The gateway may stream the whole text of the run, or only what came since the last tool call: both slice right. */
 export function buildChatStreamTextSlices(
-  segments: readonly ChatStreamSegment[], stream: string, { committedToolCallIds = [], isAnew = false }: { committedToolCallIds?: Iterable<string>; isAnew?: boolean } = {},
+  segments: readonly ChatStreamSegment[],
+  stream: string,
+  { committedToolCallIds = [], isAnew = false }: { committedToolCallIds?: Iterable<string>; isAnew?: boolean } = {},
 ): ChatStreamTextSlices {
-  const committed = committedToolCallIds instanceof Set
-    ? committedToolCallIds as ReadonlySet<string>
-    : new Set([...committedToolCallIds].map(readText).filter(Boolean))
-  const acknowledged = committed.size > 0 ? segments.findLastIndex(({ toolCallId }) => committed.has(readText(toolCallId))) : -1
+  const committed =
+    committedToolCallIds instanceof Set
+      ? (committedToolCallIds as ReadonlySet<string>)
+      : new Set([...committedToolCallIds].map(readText).filter(Boolean))
+  const acknowledged =
+    committed.size > 0 ? segments.findLastIndex(({ toolCallId }) => committed.has(readText(toolCallId))) : -1
   let previous = segments[acknowledged]?.text ?? ''
   const takeNew = (text: string, startsAnew = false) =>
     (!startsAnew && extendsText(text, previous) ? text.slice(previous.length) : text).replace(/^(?:\s*\n| +(?=\S))/, '')

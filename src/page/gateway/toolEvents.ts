@@ -1,7 +1,13 @@
 import { readWord } from '#shared/chat/contentText.ts'
 import type { PageChatMessage } from '#shared/chat/record.ts'
 import { NO_TOOL_META } from '#shared/chat/toolMeta.ts'
-import { buildToolCallText, buildToolResultText, buildToolTraceOnlyText, hasToolTraceText, stripToolTraceText } from '#shared/chat/toolTrace.ts'
+import {
+  buildToolCallText,
+  buildToolResultText,
+  buildToolTraceOnlyText,
+  hasToolTraceText,
+  stripToolTraceText,
+} from '#shared/chat/toolTrace.ts'
 import { isRecord, readFirstText, readRecord, readText } from '#shared/values.ts'
 
 export { buildToolTraceOnlyText, hasToolTraceText, stripToolTraceText } from '#shared/chat/toolTrace.ts'
@@ -55,13 +61,26 @@ export function normalizeAgentToolEvent(payload: unknown): PageChatMessage | und
 }
 
 function splitMixedToolMessage(message: PageChatMessage, position: number): PageChatMessage[] {
-  if (message.role !== 'assistant' || message.toolKind !== 'call' || !message.toolCallId || !hasToolTraceText(message.text)) return [message]
+  if (
+    message.role !== 'assistant' ||
+    message.toolKind !== 'call' ||
+    !message.toolCallId ||
+    !hasToolTraceText(message.text)
+  )
+    return [message]
   const answer = stripToolTraceText(message.text)
   if (!answer) return [message]
   const id = message.id || message.renderKey || `assistant-tool-${message.timestamp || 0}-${position}`
   const renderKey = message.renderKey || id
   return [
-    { ...message, id: `${id}-text`, renderKey: `${renderKey}-text`, text: answer, ...NO_TOOL_META, toolArguments: null },
+    {
+      ...message,
+      id: `${id}-text`,
+      renderKey: `${renderKey}-text`,
+      text: answer,
+      ...NO_TOOL_META,
+      toolArguments: null,
+    },
     {
       ...message,
       id: `${id}-tool`,
@@ -107,7 +126,9 @@ export function collectCommittedToolProjection(messages: readonly PageChatMessag
   const start = findSessionStart(messages)
   const turnStart = Math.max(start, messages.findLastIndex((message) => message.role === 'user') + 1)
   const projection: CommittedToolProjection = {
-    toolCallIds: new Set(), textAcknowledgedToolCallIds: new Set(), currentTurnToolCallIds: new Set(),
+    toolCallIds: new Set(),
+    textAcknowledgedToolCallIds: new Set(),
+    currentTurnToolCallIds: new Set(),
   }
   for (let index = start; index < messages.length; index += 1) {
     const message = messages[index]!
@@ -120,7 +141,10 @@ export function collectCommittedToolProjection(messages: readonly PageChatMessag
   return projection
 }
 
-export function areLiveToolEntriesCommitted(messages: readonly PageChatMessage[], liveEntries: readonly PageChatMessage[]): boolean {
+export function areLiveToolEntriesCommitted(
+  messages: readonly PageChatMessage[],
+  liveEntries: readonly PageChatMessage[],
+): boolean {
   const committed = new Set(messages.map((message) => readText(message.toolCallId)))
   committed.delete('')
   return liveEntries.length > 0 && liveEntries.every((entry) => committed.has(readText(entry.toolCallId)))

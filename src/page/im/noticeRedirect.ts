@@ -12,7 +12,12 @@ export type NoticeRedirect =
 
 export type NoticeActionResult =
   | { handled: true; target: string }
-  | { handled: false; target: string; reason: 'missing-redirect' | 'unsupported-target' | 'invalid-params' | 'action-failed'; error?: unknown }
+  | {
+      handled: false
+      target: string
+      reason: 'missing-redirect' | 'unsupported-target' | 'invalid-params' | 'action-failed'
+      error?: unknown
+    }
 
 export interface OfficialNoticeActions {
   /** `notify: false` leaves it to the caller to tell the user what went wrong. */
@@ -22,7 +27,8 @@ export interface OfficialNoticeActions {
 export const officialNoticeActionsSlice = createSlice<OfficialNoticeActions>('official notice actions')
 
 /** The service's older answers name their fields in another way. */
-const firstKnown = (record: UnknownRecord, ...names: string[]) => readAnyText(names.map((name) => record[name]).find((value) => value != null))
+const firstKnown = (record: UnknownRecord, ...names: string[]) =>
+  readAnyText(names.map((name) => record[name]).find((value) => value != null))
 const readAnyText = (value: unknown) => (typeof value === 'number' ? String(value) : readText(value))
 
 export function resolveNoticeRedirectParams(notice: unknown): UnknownRecord | undefined {
@@ -37,9 +43,11 @@ export function resolveNoticeRedirectParams(notice: unknown): UnknownRecord | un
   }
   return isRecord(params) && Object.keys(params).length > 0 ? params : undefined
 }
-export const hasStructuredNoticeRedirect = (notice: unknown): boolean => resolveNoticeRedirectParams(notice) !== undefined
+export const hasStructuredNoticeRedirect = (notice: unknown): boolean =>
+  resolveNoticeRedirectParams(notice) !== undefined
 
-const toAgent = (agentId: string): NoticeRedirect | undefined => (agentId ? { target: 'agentDetail', agentId } : undefined)
+const toAgent = (agentId: string): NoticeRedirect | undefined =>
+  agentId ? { target: 'agentDetail', agentId } : undefined
 const toCase = (caseId: string): NoticeRedirect | undefined => (caseId ? { target: 'caseDetail', caseId } : undefined)
 
 /** Structured parameters alone decide where there are some; else the kind of notice and its page link do. */
@@ -52,7 +60,10 @@ export function resolveOfficialNoticeRedirect(notice: unknown): NoticeRedirect |
   if (type === 1) return { target: 'creatorCenter' }
   if ((type === 2 || type === 10) && page) return toAgent(page)
   if (type === 11 || type === 12) {
-    return toCase(firstKnown(record, 'caseId', 'case_id', 'marketCaseId', 'market_case_id', 'targetId', 'target_id') || extractCaseIdFromNoticePage(page))
+    return toCase(
+      firstKnown(record, 'caseId', 'case_id', 'marketCaseId', 'market_case_id', 'targetId', 'target_id') ||
+        extractCaseIdFromNoticePage(page),
+    )
   }
   if (/^https?:\/\//i.test(page)) return { target: 'external', url: page }
   return page.startsWith('/') ? { target: 'route', path: page } : undefined
@@ -70,7 +81,9 @@ function resolveStructured(params: UnknownRecord): NoticeRedirect | undefined {
 function extractCaseIdFromNoticePage(page: string): string {
   for (const query of [URL.parse(page, 'https://page.invalid')?.search, page.slice(page.indexOf('?') + 1)]) {
     const values = new URLSearchParams(query)
-    const found = ['caseId', 'case_id', 'marketCaseId', 'market_case_id'].map((name) => values.get(name)?.trim()).find(Boolean)
+    const found = ['caseId', 'case_id', 'marketCaseId', 'market_case_id']
+      .map((name) => values.get(name)?.trim())
+      .find(Boolean)
     if (found) return found
   }
   return /[/?#=&]/.test(page) ? '' : page

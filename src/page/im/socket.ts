@@ -19,7 +19,18 @@ const LOGIN_ACCEPTED = 10007
 
 export type ImSession = { userId: string; token: string }
 export type ImFrame = UnknownRecord
-type ConnectionState = 'idle' | 'connecting' | 'reconnecting' | 'open' | 'authenticated' | 'error' | 'closed' | 'waiting' | 'offline' | 'blocked' | 'stopped'
+type ConnectionState =
+  | 'idle'
+  | 'connecting'
+  | 'reconnecting'
+  | 'open'
+  | 'authenticated'
+  | 'error'
+  | 'closed'
+  | 'waiting'
+  | 'offline'
+  | 'blocked'
+  | 'stopped'
 type BlockReason = 'login-rejected' | 'server-rejected' | 'retry-exhausted'
 
 export const readImCommand = (frame: ImFrame): number => readNumber(frame.command ?? frame.cmd)
@@ -108,21 +119,33 @@ export const useImSocketStore = defineStore('im-socket', () => {
     }, WS_CONNECT_TIMEOUT_MS)
 
     const { signal } = ears
-    socket.addEventListener('open', () => {
-      connectionState.value = 'open'
-      lastError.value = ''
-    }, { signal })
-    socket.addEventListener('error', () => {
-      connectionState.value = 'error'
-      lastError.value = 'IM WebSocket 连接异常'
-    }, { signal })
-    socket.addEventListener('close', ({ code, reason }) => {
-      detach('')
-      lastCloseCode.value = code || 0
-      if (NON_RETRYABLE_CLOSE_CODES.has(code)) return block('server-rejected', reason || 'IM 服务拒绝连接')
-      connectionState.value = 'closed'
-      scheduleReconnect()
-    }, { signal })
+    socket.addEventListener(
+      'open',
+      () => {
+        connectionState.value = 'open'
+        lastError.value = ''
+      },
+      { signal },
+    )
+    socket.addEventListener(
+      'error',
+      () => {
+        connectionState.value = 'error'
+        lastError.value = 'IM WebSocket 连接异常'
+      },
+      { signal },
+    )
+    socket.addEventListener(
+      'close',
+      ({ code, reason }) => {
+        detach('')
+        lastCloseCode.value = code || 0
+        if (NON_RETRYABLE_CLOSE_CODES.has(code)) return block('server-rejected', reason || 'IM 服务拒绝连接')
+        connectionState.value = 'closed'
+        scheduleReconnect()
+      },
+      { signal },
+    )
     socket.addEventListener('message', ({ data }) => receive(data), { signal })
     return true
   }
@@ -215,7 +238,9 @@ export const useImSocketStore = defineStore('im-socket', () => {
 
   function watchNetwork(): void {
     if (releases.length) return
-    const comeBack = () => { if (!blockReason && !document.hidden && !isSocketAlive()) connect() }
+    const comeBack = () => {
+      if (!blockReason && !document.hidden && !isSocketAlive()) connect()
+    }
     releases = [
       listen(window, 'online', () => {
         if (blockReason === 'login-rejected' || blockReason === 'server-rejected') return
@@ -270,14 +295,23 @@ export const useImSocketStore = defineStore('im-socket', () => {
   }
 
   return {
-    connectionState, authenticated, reconnectAttempt, reconnectExhausted, lastError, lastCloseCode,
+    connectionState,
+    authenticated,
+    reconnectAttempt,
+    reconnectExhausted,
+    lastError,
+    lastCloseCode,
     connected: computed(() => connectionState.value === 'open' || connectionState.value === 'authenticated'),
-    startSession, stopSession, reconnectNow,
+    startSession,
+    stopSession,
+    reconnectNow,
     /** True when the frame went out. */
     send: (frame: ImFrame): boolean => authenticated.value && write(frame),
     subscribe(listener: (frame: ImFrame) => void): () => void {
       listeners.add(listener)
-      return () => { listeners.delete(listener) }
+      return () => {
+        listeners.delete(listener)
+      }
     },
   }
 })

@@ -10,7 +10,8 @@ const readSetting = (name: keyof BuildValues, built: string | undefined): string
   String(launcher().buildValues?.[name] ?? built ?? '').trim()
 
 /** Scheme and host of the maker's API; empty sends requests to the page's own origin. */
-export const resolveApiBaseUrl = (): string => readSetting('apiBaseUrl', import.meta.env.VITE_API_BASE_URL).replace(/\/+$/, '')
+export const resolveApiBaseUrl = (): string =>
+  readSetting('apiBaseUrl', import.meta.env.VITE_API_BASE_URL).replace(/\/+$/, '')
 
 /** The maker's model endpoint. */
 export const resolveLlmApiBaseUrl = (): string => readSetting('llmApiBaseUrl', import.meta.env.VITE_LLM_API_BASE_URL)
@@ -27,14 +28,17 @@ export const resolveOfficialAccountQrUrl = (): string =>
   readSetting('officialAccountQrUrl', import.meta.env.VITE_OFFICIAL_ACCOUNT_QR_URL)
 
 /** Scheme and host under which whatever is shared can be read by everybody. */
-export const resolvePublicShareUrlHost = (): string => readSetting('publicShareUrlHost', PUBLIC_SHARE_URL_HOST).replace(/\/+$/, '')
+export const resolvePublicShareUrlHost = (): string =>
+  readSetting('publicShareUrlHost', PUBLIC_SHARE_URL_HOST).replace(/\/+$/, '')
 
 /** The outside market of skills that the skills page leads to. */
 export const resolveSkillhubUrl = (): string => readSetting('skillhubUrl', import.meta.env.VITE_SKILLHUB_URL)
 
 /** The socket of messages between people; empty in a build that has none. */
-export const resolveMessagingEndpoint = (): string => readSetting('messagingEndpoint', import.meta.env.VITE_IM_WS_ENDPOINT)
-export const resolveMessagingPassword = (): string => readSetting('messagingPassword', import.meta.env.VITE_IM_WS_PASSWORD)
+export const resolveMessagingEndpoint = (): string =>
+  readSetting('messagingEndpoint', import.meta.env.VITE_IM_WS_ENDPOINT)
+export const resolveMessagingPassword = (): string =>
+  readSetting('messagingPassword', import.meta.env.VITE_IM_WS_PASSWORD)
 
 /** The package of the one skill that a build without a service can install; empty when there is none. */
 export const resolveBuiltInSkillPackageUrl = (): string => import.meta.env.VITE_BUILT_IN_SKILL_PACKAGE_URL?.trim() ?? ''

@@ -9,7 +9,7 @@ export async function readClipboardText(): Promise<string> {
 /** False when the text did not get there. */
 export async function writeClipboardText(text: string): Promise<boolean> {
   const { writeClipboardText: write } = launcher()
-  if (write) return await write(text) as boolean !== false
+  if (write) return ((await write(text)) as boolean) !== false
   try {
     if (!navigator.clipboard) return copyByCommand(text)
     await navigator.clipboard.writeText(text)
@@ -48,7 +48,7 @@ export function copySelection(): boolean {
 export async function readClipboard(): Promise<DataTransfer> {
   const content = new DataTransfer()
   // Without the permission only the text can be read.
-  for (const item of await navigator.clipboard?.read?.().catch(() => []) ?? []) {
+  for (const item of (await navigator.clipboard?.read?.().catch(() => [])) ?? []) {
     for (const type of item.types.filter((each) => each === 'text/html' || each.startsWith('image/'))) {
       const data = await item.getType(type)
       if (type === 'text/html') content.setData(type, await data.text())

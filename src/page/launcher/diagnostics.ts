@@ -48,14 +48,20 @@ export function reportRendererDiagnostic(kind: string, fields: DiagnosticFields)
   const now = Date.now()
   if (now - (lastReports.get(key) ?? -Infinity) < REPORT_INTERVAL_MS) return
   lastReports.set(key, now)
-  launcher().reportRendererDiagnostic?.({ kind: known, ...context, ...fields }).catch(() => undefined)
+  launcher()
+    .reportRendererDiagnostic?.({ kind: known, ...context, ...fields })
+    .catch(() => undefined)
 }
 
 export function installRendererDiagnostics(app: App): void {
   window.addEventListener('error', (event) => {
     const { message, stack } = normalizeDiagnosticError(event.error ?? event.message)
     reportRendererDiagnostic('renderer-error', {
-      message: message || event.message, stack, source: event.filename ?? '', line: event.lineno ?? 0, column: event.colno ?? 0,
+      message: message || event.message,
+      stack,
+      source: event.filename ?? '',
+      line: event.lineno ?? 0,
+      column: event.colno ?? 0,
     })
   })
   window.addEventListener('unhandledrejection', (event) => {
@@ -76,6 +82,7 @@ export function startWindowsRendererLagProbe(): void {
     const now = performance.now()
     const lagMs = Math.max(0, now - dueAt)
     dueAt = now + PROBE_INTERVAL_MS
-    if (lagMs >= LAG_THRESHOLD_MS) reportRendererDiagnostic('renderer-event-loop-lag', { lagMs: Math.round(lagMs), thresholdMs: LAG_THRESHOLD_MS })
+    if (lagMs >= LAG_THRESHOLD_MS)
+      reportRendererDiagnostic('renderer-event-loop-lag', { lagMs: Math.round(lagMs), thresholdMs: LAG_THRESHOLD_MS })
   }, PROBE_INTERVAL_MS)
 }

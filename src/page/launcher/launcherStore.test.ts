@@ -13,7 +13,9 @@ it('shows host lines in batches, and keeps the last 1000 once there are more tha
   const store = useLauncherStore()
   const changes = vi.fn()
   watch(() => store.logLines, changes, { flush: 'sync' })
-  const append = (count: number) => { for (let at = 0; at < count; at++) store.appendLog('stdout', `${at}`) }
+  const append = (count: number) => {
+    for (let at = 0; at < count; at++) store.appendLog('stdout', `${at}`)
+  }
 
   append(50)
   expect(store.logLines).toEqual([])
@@ -38,7 +40,12 @@ it('shows host lines in batches, and keeps the last 1000 once there are more tha
 it('loses no line when the subscription ends', () => {
   let emit = (_type: string, _text: string): void => undefined
   const release = vi.fn()
-  vi.stubGlobal('launcher', { onLog: (listener: typeof emit) => { emit = listener; return release } })
+  vi.stubGlobal('launcher', {
+    onLog: (listener: typeof emit) => {
+      emit = listener
+      return release
+    },
+  })
   const store = useLauncherStore()
   store.subscribeToLog()
   emit('stderr', 'a\nb')
@@ -50,10 +57,18 @@ it('loses no line when the subscription ends', () => {
 
 it('mirrors a model catalogue in one form', () => {
   const { modelType, syncedAt, models } = normalizeClientModelCatalog({
-    modelType: ' TEXT ', syncedAt: 0,
-    models: [{ fullModelId: 'p/m', multiplier: '1.5', discount: '8.5折' }, { label: 'no id', multiplier: null }, { id: 'x', multiplier: null, discount: '0' }],
+    modelType: ' TEXT ',
+    syncedAt: 0,
+    models: [
+      { fullModelId: 'p/m', multiplier: '1.5', discount: '8.5折' },
+      { label: 'no id', multiplier: null },
+      { id: 'x', multiplier: null, discount: '0' },
+    ],
   })
   expect([modelType, syncedAt]).toEqual(['text', Date.now()])
-  expect(models).toMatchObject([{ value: 'p/m', label: '', multiplier: '1.5', discount: 8.5 }, { modelId: 'x', label: 'x', discount: null }])
+  expect(models).toMatchObject([
+    { value: 'p/m', label: '', multiplier: '1.5', discount: 8.5 },
+    { modelId: 'x', label: 'x', discount: null },
+  ])
   expect(models[1]).not.toHaveProperty('multiplier')
 })

@@ -56,10 +56,18 @@ export const useLauncherStore = defineStore('launcher', {
       releaseLog = undefined
       this.flushLog()
     },
-    setBusy(value: unknown) { this.busy = value },
-    setEnvStatus(text: string) { this.envStatus = text },
-    setClientModelCatalog(payload?: unknown) { this.clientModelCatalog = normalizeClientModelCatalog(payload) },
-    setClientModelCatalogLoading(value: unknown) { this.clientModelCatalogLoading = Boolean(value) },
+    setBusy(value: unknown) {
+      this.busy = value
+    },
+    setEnvStatus(text: string) {
+      this.envStatus = text
+    },
+    setClientModelCatalog(payload?: unknown) {
+      this.clientModelCatalog = normalizeClientModelCatalog(payload)
+    },
+    setClientModelCatalogLoading(value: unknown) {
+      this.clientModelCatalogLoading = Boolean(value)
+    },
     clearClientModelCatalog() {
       this.clientModelCatalog = normalizeClientModelCatalog()
       this.clientModelCatalogLoading = false
@@ -72,7 +80,9 @@ export function normalizeClientModelCatalog(payload?: unknown) {
   return {
     modelType: readText(modelType).toLowerCase() || 'text',
     syncedAt: Number(syncedAt) || Date.now(),
-    models: readList(models).map(normalizeCatalogModel).filter(({ modelId, id, value, fullModelId }) => modelId || id || value || fullModelId),
+    models: readList(models)
+      .map(normalizeCatalogModel)
+      .filter(({ modelId, id, value, fullModelId }) => modelId || id || value || fullModelId),
   }
 }
 

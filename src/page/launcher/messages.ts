@@ -2,7 +2,8 @@
  * Host and gateway speak English where they report a failure of their own. This makes a reader that
  * shows known phrases in the user's language: the first phrase that the message contains decides.
  */
-export const messageLocalizer = (phrases: readonly (readonly [phrase: string, text: string])[]) =>
+export const messageLocalizer =
+  (phrases: readonly (readonly [phrase: string, text: string])[]) =>
   (message: unknown, fallback = '操作失败'): string => {
     const text = String(message ?? '').trim()
     if (text === '') return fallback

@@ -6,7 +6,10 @@ afterEach(() => localStorage.clear())
 test('the host has at once what a killed browser had not written down yet', async () => {
   const onDisk: Record<string, string> = {}
   vi.stubGlobal('launcher', {
-    pageMemoryKeep: async ({ name, text }: { name: string; text: string }) => { onDisk[name] = text; return { success: true } },
+    pageMemoryKeep: async ({ name, text }: { name: string; text: string }) => {
+      onDisk[name] = text
+      return { success: true }
+    },
     pageMemoryLoad: async () => onDisk,
   })
   const memory = createPageMemory('turns:7')
@@ -44,7 +47,9 @@ test('the newer text holds, whichever side could not write it down', async () =>
   memory.keep('main', { body: 'only here' })
   expect(await readNext()).toEqual({ body: 'only here' })
   isDiskFull = false
-  const noRoom = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => { throw new Error('quota') })
+  const noRoom = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new Error('quota')
+  })
   memory.keep('main', { body: 'only there' })
   memory.keep('sales', { body: 'too' })
   expect(await readNext()).toEqual({ body: 'only there' })
@@ -53,7 +58,12 @@ test('the newer text holds, whichever side could not write it down', async () =>
 
 test('without the host the page keeps it alone', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
-  vi.stubGlobal('launcher', { pageMemoryKeep: async () => ({ success: false, error: 'disk full' }), pageMemoryLoad: async () => { throw new Error('gone') } })
+  vi.stubGlobal('launcher', {
+    pageMemoryKeep: async () => ({ success: false, error: 'disk full' }),
+    pageMemoryLoad: async () => {
+      throw new Error('gone')
+    },
+  })
   createPageMemory('turns:7').keep('main', { body: 'hello' })
   await recallPageMemory()
   expect(createPageMemory('turns:7').take('main')).toEqual({ body: 'hello' })
@@ -66,7 +76,9 @@ test('the host hears of a change once, and again only when it could not write it
   const memory = createPageMemory('replies:7')
   const keep = async () => {
     memory.keep('main', { body: 'hello' })
-    await new Promise((resolve) => { setTimeout(resolve) })
+    await new Promise((resolve) => {
+      setTimeout(resolve)
+    })
   }
   pageMemoryKeep.mockResolvedValueOnce({ success: false, error: 'disk full' })
   for (let time = 0; time < 4; time += 1) await keep()

@@ -36,7 +36,7 @@ async function store(key: string, text: string): Promise<void> {
   const written = launcher().pageMemoryKeep?.({ name: key, text })
   storeHere(key, text)
   try {
-    const { success, error } = await written ?? { success: true }
+    const { success, error } = (await written) ?? { success: true }
     if (!success) throw new Error(error)
   } catch (error) {
     behind.add(key)
@@ -47,7 +47,7 @@ async function store(key: string, text: string): Promise<void> {
 /** Before anybody reads it. Either side may have the newer text: the browser is late, and the host may have failed to write. */
 export async function recallPageMemory(): Promise<void> {
   try {
-    for (const [key, text] of Object.entries(await launcher().pageMemoryLoad?.() ?? {})) {
+    for (const [key, text] of Object.entries((await launcher().pageMemoryLoad?.()) ?? {})) {
       if (writtenAt(text) >= writtenAt(textOf(key))) storeHere(key, text)
       else behind.add(key)
     }
@@ -66,7 +66,8 @@ export function createPageMemory(key: string) {
       const entries = parse(known)
       const next = { ...entries, [name]: value }
       // Each history asks for it, and most change nothing.
-      if (JSON.stringify(next) !== JSON.stringify(entries)) await store(key, JSON.stringify({ ...next, [WRITTEN_AT]: Math.max(Date.now(), writtenAt(known) + 1) }))
+      if (JSON.stringify(next) !== JSON.stringify(entries))
+        await store(key, JSON.stringify({ ...next, [WRITTEN_AT]: Math.max(Date.now(), writtenAt(known) + 1) }))
       else if (known && behind.has(key)) await store(key, known)
     },
     /** The names under which something was left behind. */

@@ -14,4 +14,7 @@ export function pageRouter(): Router {
 }
 
 /** The route on screen, for reports that must not fail: empty before there is a router. */
-export const currentPlace = () => ({ name: String(current?.currentRoute.value.name ?? ''), path: current?.currentRoute.value.fullPath ?? '' })
+export const currentPlace = () => ({
+  name: String(current?.currentRoute.value.name ?? ''),
+  path: current?.currentRoute.value.fullPath ?? '',
+})

@@ -1,11 +1,19 @@
 export type RendererPlatform = 'mac' | 'windows' | ''
 
 const PLATFORM_NAMES = new Map<string, RendererPlatform>([
-  ['darwin', 'mac'], ['mac', 'mac'], ['macos', 'mac'], ['win32', 'windows'], ['windows', 'windows'],
+  ['darwin', 'mac'],
+  ['mac', 'mac'],
+  ['macos', 'mac'],
+  ['win32', 'windows'],
+  ['windows', 'windows'],
 ])
 
 export const normalizePlatformName = (value: unknown): RendererPlatform =>
-  PLATFORM_NAMES.get(String(value ?? '').trim().toLowerCase()) ?? ''
+  PLATFORM_NAMES.get(
+    String(value ?? '')
+      .trim()
+      .toLowerCase(),
+  ) ?? ''
 
 export function detectRendererPlatform(): RendererPlatform {
   const agent = navigator.userAgent.toLowerCase()

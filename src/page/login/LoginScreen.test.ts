@@ -21,11 +21,15 @@ afterEach(() => vi.clearAllMocks())
 
 async function openScreen(address = '/') {
   await router.push(address)
-  const screen = mount(LoginScreen, { global: { plugins: [router], components: { Iconfont } }, attachTo: document.body })
+  const screen = mount(LoginScreen, {
+    global: { plugins: [router], components: { Iconfont } },
+    attachTo: document.body,
+  })
   await flushPromises()
   return screen
 }
-const typeInto = (screen: Awaited<ReturnType<typeof openScreen>>, label: string, text: string) => screen.find(`input[aria-label="${label}"]`).setValue(text)
+const typeInto = (screen: Awaited<ReturnType<typeof openScreen>>, label: string, text: string) =>
+  screen.find(`input[aria-label="${label}"]`).setValue(text)
 
 it('says once why the user has to sign in again', async () => {
   const screen = await openScreen('/?reason=token-invalid')
@@ -46,7 +50,9 @@ it('signs in by phone only when number, code and consent are there, and keeps wh
   async function submitAndLook(): Promise<void> {
     await submit()
     const field = document.activeElement!
-    told.push(`${field.getAttribute('aria-label') ?? field.closest('label')?.textContent}: ${document.getElementById(field.getAttribute('aria-describedby')!)?.textContent}`)
+    told.push(
+      `${field.getAttribute('aria-label') ?? field.closest('label')?.textContent}: ${document.getElementById(field.getAttribute('aria-describedby')!)?.textContent}`,
+    )
   }
 
   await typeInto(screen, '手机号', '23800138000')
@@ -56,7 +62,11 @@ it('signs in by phone only when number, code and consent are there, and keeps wh
   await submitAndLook()
   await typeInto(screen, '验证码', ' 12 34 ')
   await submitAndLook()
-  expect(told).toEqual(['手机号: 请输入正确的 11 位手机号', '验证码: 请输入验证码', '我已阅读并同意: 请先同意服务协议与隐私政策'])
+  expect(told).toEqual([
+    '手机号: 请输入正确的 11 位手机号',
+    '验证码: 请输入验证码',
+    '我已阅读并同意: 请先同意服务协议与隐私政策',
+  ])
   expect(post).not.toHaveBeenCalled()
 
   await screen.find('input[type=checkbox]').setValue(true)
@@ -66,7 +76,9 @@ it('signs in by phone only when number, code and consent are there, and keeps wh
   void submit()
   void submit() // while the first is under way
   await flushPromises()
-  expect(post.mock.calls).toEqual([['/auth/sms-login', { mobile: '13800138000', code: '1234', version: expect.any(String) }]])
+  expect(post.mock.calls).toEqual([
+    ['/auth/sms-login', { mobile: '13800138000', code: '1234', version: expect.any(String) }],
+  ])
   expect(fail.mock.calls).toEqual([['登录失败']])
   expect(screen.find<HTMLInputElement>('input[aria-label="验证码"]').element.value).toBe('1234')
   screen.unmount()
@@ -75,10 +87,18 @@ it('signs in by phone only when number, code and consent are there, and keeps wh
 it('a scan that comes while a sign-in by phone is under way leaves a new code, not a used one', async () => {
   const screen = await openScreen()
   await screen.find('.switch').trigger('click')
-  for (const [label, text] of [['手机号', '13800138000'], ['验证码', '1234']] as const) await typeInto(screen, label, text)
+  for (const [label, text] of [
+    ['手机号', '13800138000'],
+    ['验证码', '1234'],
+  ] as const)
+    await typeInto(screen, label, text)
   await screen.find('input[type=checkbox]').setValue(true)
   let refuse = (_error: Error): void => undefined
-  post.mockReturnValueOnce(new Promise((_resolve, reject) => { refuse = reject }))
+  post.mockReturnValueOnce(
+    new Promise((_resolve, reject) => {
+      refuse = reject
+    }),
+  )
   void screen.find('form').trigger('submit')
   await screen.find('.switch').trigger('click')
   const used = screen.findComponent(WechatQrLogin)
@@ -86,6 +106,10 @@ it('a scan that comes while a sign-in by phone is under way leaves a new code, n
   await flushPromises()
   refuse(new Error('验证码错误'))
   await flushPromises()
-  expect([used.exists(), screen.findComponent(WechatQrLogin).exists(), fail.mock.calls]).toEqual([false, true, [['验证码错误']]])
+  expect([used.exists(), screen.findComponent(WechatQrLogin).exists(), fail.mock.calls]).toEqual([
+    false,
+    true,
+    [['验证码错误']],
+  ])
   screen.unmount()
 })

@@ -18,13 +18,22 @@ export type LoadModelCatalog = (modelType: 'text') => Promise<unknown>
  * From a login payload, whichever way it came, to the setup screen. Fails with the given text when
  * it holds no session. Without a catalogue of the page's own the host fetches one.
  */
-export async function finalizeLogin(payload: unknown, fallback: string, loadModelCatalog?: LoadModelCatalog): Promise<void> {
+export async function finalizeLogin(
+  payload: unknown,
+  fallback: string,
+  loadModelCatalog?: LoadModelCatalog,
+): Promise<void> {
   const user = useUserStore()
   user.setNewUserStatus(false)
   user.applyLoginPayload(payload)
   if (!user.isLoggedIn) throw new Error(fallback)
 
-  await Promise.race([completeSession(payload, loadModelCatalog), new Promise((resolve) => { setTimeout(resolve, PATIENCE_MS) })])
+  await Promise.race([
+    completeSession(payload, loadModelCatalog),
+    new Promise((resolve) => {
+      setTimeout(resolve, PATIENCE_MS)
+    }),
+  ])
   // The token was refused meanwhile: no success must be shown for a session that is gone.
   if (!user.isLoggedIn) throw new Error(fallback)
   toast.success('登录成功，正在进入环境准备流程')
@@ -57,7 +66,9 @@ async function handOverModelCatalog(asked: Promise<unknown> | undefined, token: 
   const user = useUserStore()
   const catalog = await asked
   if (user.token !== token) return
-  const sync = async (source: object) => { await launcher().syncClientConfigModels?.({ modelType: 'text', force: true, ...source }) }
+  const sync = async (source: object) => {
+    await launcher().syncClientConfigModels?.({ modelType: 'text', force: true, ...source })
+  }
   try {
     if (catalog === undefined) throw new Error('no catalogue of the page')
     const [model] = normalizeClientConfigModelsCatalogPayload(catalog).models

@@ -19,7 +19,9 @@ export function useSmsCode<Form extends { phone: string; code: string }>(form: F
   function startCountdown(): void {
     stopCountdown()
     countdown.value = RESEND_SECONDS
-    timer = setInterval(() => { if (--countdown.value <= 0) stopCountdown() }, 1000)
+    timer = setInterval(() => {
+      if (--countdown.value <= 0) stopCountdown()
+    }, 1000)
   }
   onScopeDispose(stopCountdown)
 

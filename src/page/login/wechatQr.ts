@@ -3,7 +3,11 @@ import { readRecord, readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 import { describeFailure } from '../look/toast.ts'
 import {
-  checkWechatLoginStatus, getWechatQrcode, normalizeWechatOaLoginStatus, normalizeWechatOaQrSession, resolveWechatOaLoginPayload,
+  checkWechatLoginStatus,
+  getWechatQrcode,
+  normalizeWechatOaLoginStatus,
+  normalizeWechatOaQrSession,
+  resolveWechatOaLoginPayload,
 } from '../service/auth.ts'
 import type { WechatOaLoginStatus } from '../service/auth.ts'
 
@@ -13,7 +17,10 @@ const QR_EXPIRE_MS = 300_000
 const POLL_WARNING_THRESHOLD = 3
 
 export type WechatAuthInfo = { openid: string; unionid: string; sceneStr: string }
-export type WechatQrOutcome = { success: (payload: UnknownRecord) => void; needBindPhone: (info: WechatAuthInfo) => void }
+export type WechatQrOutcome = {
+  success: (payload: UnknownRecord) => void
+  needBindPhone: (info: WechatAuthInfo) => void
+}
 
 /**
  * Fetches a sign-in code and asks every 2 s what has become of its scan, until there is an outcome or
@@ -21,8 +28,13 @@ export type WechatQrOutcome = { success: (payload: UnknownRecord) => void; needB
  */
 export function useWechatQr({ success, needBindPhone }: WechatQrOutcome) {
   const state = reactive({
-    loading: false, imageReady: false, error: '', pollNotice: '',
-    status: 'WAITING' as WechatOaLoginStatus, qrcodeUrl: '', sceneStr: '',
+    loading: false,
+    imageReady: false,
+    error: '',
+    pollNotice: '',
+    status: 'WAITING' as WechatOaLoginStatus,
+    qrcodeUrl: '',
+    sceneStr: '',
   })
   let pollTimer: ReturnType<typeof setTimeout> | undefined
   let expireTimer: ReturnType<typeof setTimeout> | undefined
@@ -43,7 +55,15 @@ export function useWechatQr({ success, needBindPhone }: WechatQrOutcome) {
     abandonCode()
     const generation = requestGeneration
     consecutivePollFailures = 0
-    Object.assign(state, { loading: true, imageReady: false, error: '', pollNotice: '', status: 'WAITING', qrcodeUrl: '', sceneStr: '' })
+    Object.assign(state, {
+      loading: true,
+      imageReady: false,
+      error: '',
+      pollNotice: '',
+      status: 'WAITING',
+      qrcodeUrl: '',
+      sceneStr: '',
+    })
     try {
       const session = normalizeWechatOaQrSession(await getWechatQrcode())
       if (generation !== requestGeneration) return
@@ -89,7 +109,8 @@ export function useWechatQr({ success, needBindPhone }: WechatQrOutcome) {
 
     if (status === 'UNKNOWN') return retryPoll(generation, '登录状态暂时无法确认，正在自动重试...')
     if (status !== 'WAITING') stopTimers()
-    if (status === 'SUCCESS' && !readText(payload?.token)) return void (state.error = '登录结果不完整，请刷新二维码重试')
+    if (status === 'SUCCESS' && !readText(payload?.token))
+      return void (state.error = '登录结果不完整，请刷新二维码重试')
     if (status === 'NEED_BIND' && !info.openid) return void (state.error = '扫码结果不完整，请刷新二维码重试')
 
     consecutivePollFailures = 0

@@ -7,5 +7,9 @@ it.each([
   ['HR-2026-007 黄强（招聘专员）.docx', ['HR-2026-007 黄强', '（招聘专员）.docx']],
   ['王伟-应收会计-13010000000.pdf', ['王伟-应收会计', '-13010000000.pdf']],
 ])('on a chip %s tells whose it is', (name, lines) => {
-  expect(mount(FileName, { props: { name, folds: true } }).findAll('span > span').map((line) => line.text())).toEqual(lines)
+  expect(
+    mount(FileName, { props: { name, folds: true } })
+      .findAll('span > span')
+      .map((line) => line.text()),
+  ).toEqual(lines)
 })

@@ -24,10 +24,24 @@ it('speaks when it has a title', () => {
 })
 
 it('has a drawing for every name that a screen writes down', () => {
-  const sources = import.meta.glob<string>(['../**/*.{vue,ts}', '!../**/*.test.ts'], { query: '?raw', import: 'default', eager: true })
+  const sources = import.meta.glob<string>(['../**/*.{vue,ts}', '!../**/*.test.ts'], {
+    query: '?raw',
+    import: 'default',
+    eager: true,
+  })
   const drawn = new Set([...sprite.matchAll(/ id="([^"]+)"/g)].map(([, id]) => `#${id}`))
-  const names = Object.values(sources).flatMap((source) => [...source.matchAll(/<iconfont\b[^>]*? name="([^"]+)"|'(icon-[a-z\d_-]+)'/g)])
+  const names = Object.values(sources).flatMap((source) => [
+    ...source.matchAll(/<iconfont\b[^>]*? name="([^"]+)"|'(icon-[a-z\d_-]+)'/g),
+  ])
   expect(names.length).toBeGreaterThan(10)
-  expect(names.map(([, name, id]) => resolveIconReference((name ?? id)!, 'icon')).filter((reference) => !drawn.has(reference))).toEqual([])
-  expect([...sprite.matchAll(/href="([^"]+)"/g)].map(([, reference]) => reference!).filter((reference) => !drawn.has(reference))).toEqual([])
+  expect(
+    names
+      .map(([, name, id]) => resolveIconReference((name ?? id)!, 'icon'))
+      .filter((reference) => !drawn.has(reference)),
+  ).toEqual([])
+  expect(
+    [...sprite.matchAll(/href="([^"]+)"/g)]
+      .map(([, reference]) => reference!)
+      .filter((reference) => !drawn.has(reference)),
+  ).toEqual([])
 })

@@ -1,7 +1,10 @@
 import { openDialog } from './openDialog.ts'
 
 /** Asks for one short text. `validate` tells what is wrong with it, or nothing. Undefined when the user decided against it. */
-export const askForText = ({ value = '', ...question }: {
+export const askForText = ({
+  value = '',
+  ...question
+}: {
   title: string
   label: string
   value?: string

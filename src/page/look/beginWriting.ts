@@ -10,7 +10,9 @@ const isLeaving = (element: Element) => element.closest('[class*="-leave-active"
 
 function isCovered(place: HTMLElement): boolean {
   const { left, top, width, height } = place.getBoundingClientRect()
-  const seen = document.elementsFromPoint(left + width / 2, top + height / 2).find((element) => place.contains(element) || !isLeaving(element))
+  const seen = document
+    .elementsFromPoint(left + width / 2, top + height / 2)
+    .find((element) => place.contains(element) || !isLeaving(element))
   return !seen || !place.contains(seen)
 }
 
@@ -20,7 +22,10 @@ const isWriting = () => document.activeElement?.matches(FIELDS) === true && !isL
  * Whoever opens a place to write gives it the focus, once nothing covers it any more: the dialog that led there would
  * else take the first letters. The newest place counts, and nobody is taken away from another field meanwhile.
  */
-export async function beginWriting(find: () => HTMLElement | null | undefined, focus = (place: HTMLElement) => place.focus({ preventScroll: true })): Promise<void> {
+export async function beginWriting(
+  find: () => HTMLElement | null | undefined,
+  focus = (place: HTMLElement) => place.focus({ preventScroll: true }),
+): Promise<void> {
   const isNewest = begin()
   await nextTick()
   let hasWaited = false
@@ -30,6 +35,8 @@ export async function beginWriting(find: () => HTMLElement | null | undefined, f
       return
     }
     hasWaited = true
-    await new Promise((resolve) => { setTimeout(resolve, LOOK_AGAIN_MS) })
+    await new Promise((resolve) => {
+      setTimeout(resolve, LOOK_AGAIN_MS)
+    })
   }
 }

@@ -33,7 +33,9 @@ export function dismissSplashAfterNavigation(router: Router): void {
   const schedule = () => requestAnimationFrame(() => requestAnimationFrame(dismissBootSplash))
   const settle = () => {
     if (router.currentRoute.value.name !== 'Setup') schedule()
-    router.afterEach((to) => { if (to.name !== 'Setup') schedule() })
+    router.afterEach((to) => {
+      if (to.name !== 'Setup') schedule()
+    })
   }
   router.isReady().then(settle, settle)
 }

@@ -1,9 +1,21 @@
 import { openDialog } from './openDialog.ts'
 
-export type Question = { title: string; text: string; /** Names the act: "删除任务", not "确定". */ confirmText: string; cancelText?: string; danger?: boolean; /** Esc leaves it open. */ insists?: boolean }
+export type Question = {
+  title: string
+  text: string
+  /** Names the act: "删除任务", not "确定". */ confirmText: string
+  cancelText?: string
+  danger?: boolean
+  /** Esc leaves it open. */ insists?: boolean
+}
 
 /** True only when the user pressed the button that names the act. */
-export const askToConfirm = async ({ cancelText = '取消', danger = false, insists = false, ...question }: Question): Promise<boolean> =>
+export const askToConfirm = async ({
+  cancelText = '取消',
+  danger = false,
+  insists = false,
+  ...question
+}: Question): Promise<boolean> =>
   (await openDialog(() => import('./ConfirmDialog.vue'), { cancelText, danger, insists, ...question })) === true
 
 /**
@@ -16,7 +28,9 @@ export function askBeforeDropping(state: string, isWritten: () => boolean): (clo
     if (isAsking) return
     isAsking = true
     const text = `${state}，关闭后填写的内容不会保留。`
-    const isDropped = !isWritten() || await askToConfirm({ title: '放弃填写的内容', text, confirmText: '放弃', cancelText: '继续填写' })
+    const isDropped =
+      !isWritten() ||
+      (await askToConfirm({ title: '放弃填写的内容', text, confirmText: '放弃', cancelText: '继续填写' }))
     isAsking = false
     if (isDropped) close()
   }

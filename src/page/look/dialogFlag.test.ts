@@ -19,7 +19,14 @@ it('draws nothing once it was lowered, however long its dialog took to load', as
 
 it('says the same as its dialog, which is drawn once however often the flag changes', async () => {
   let leave = () => undefined as void
-  vi.mocked(openDialog).mockReset().mockImplementation(() => new Promise((resolve) => { leave = () => resolve(undefined) }))
+  vi.mocked(openDialog)
+    .mockReset()
+    .mockImplementation(
+      () =>
+        new Promise((resolve) => {
+          leave = () => resolve(undefined)
+        }),
+    )
   const flag = useDialogFlag(() => Promise.reject(new Error('not asked here')))
   for (const isWanted of [true, false, true]) flag.value = isWanted
   expect(openDialog).toHaveBeenCalledOnce()

@@ -8,17 +8,23 @@ import { openDialog } from './openDialog.ts'
 export function useDialogFlag(load: () => Promise<{ default: Component }>): Ref<boolean> {
   const isShown = shallowRef(false)
   let isDrawn = false
-  watch(isShown, (isWanted) => {
-    if (!isWanted || isDrawn) return
-    isDrawn = true
-    const ending = new AbortController()
-    const loadWanted = async () => {
-      const loaded = await load()
-      // Lowered before it could be drawn, it would stand there unseen for ever.
-      if (!isShown.value) ending.abort()
-      return loaded
-    }
-    void openDialog(loadWanted, {}, ending.signal).then(() => { isDrawn = isShown.value = false })
-  }, { flush: 'sync' })
+  watch(
+    isShown,
+    (isWanted) => {
+      if (!isWanted || isDrawn) return
+      isDrawn = true
+      const ending = new AbortController()
+      const loadWanted = async () => {
+        const loaded = await load()
+        // Lowered before it could be drawn, it would stand there unseen for ever.
+        if (!isShown.value) ending.abort()
+        return loaded
+      }
+      void openDialog(loadWanted, {}, ending.signal).then(() => {
+        isDrawn = isShown.value = false
+      })
+    },
+    { flush: 'sync' },
+  )
   return isShown
 }

@@ -2,7 +2,9 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { countDoublePressesOnce } from './doublePress.ts'
 
 let release: () => void
-beforeEach(() => { release = countDoublePressesOnce() })
+beforeEach(() => {
+  release = countDoublePressesOnce()
+})
 afterEach(() => {
   release()
   document.body.replaceChildren()
@@ -28,9 +30,9 @@ function listenTo(element: Element, act: () => void = () => undefined) {
 
 it.each([
   // what happens                                 second press  heard
-  ['a double press on a card buys nothing',        360, 100,    0],
-  ['a press at another place is another press',    360, 140,    1],
-  ['a press after a pause is one of its own',      501, 100,    1],
+  ['a double press on a card buys nothing', 360, 100, 0],
+  ['a press at another place is another press', 360, 140, 1],
+  ['a press after a pause is one of its own', 501, 100, 1],
 ])('%s', (_name, at, x, count) => {
   const [card, buy] = draw('<button>小说助手</button><button>购买</button>')
   const bought = listenTo(buy!)
@@ -40,7 +42,10 @@ it.each([
 })
 
 it('counts once what the first press has changed: 发送 that became 停止, an open menu, a tick', () => {
-  const [send, tick] = draw('<button aria-label="发送"></button><input type="checkbox">') as [HTMLButtonElement, HTMLInputElement]
+  const [send, tick] = draw('<button aria-label="发送"></button><input type="checkbox">') as [
+    HTMLButtonElement,
+    HTMLInputElement,
+  ]
   const heard = listenTo(send, () => send.setAttribute('aria-label', '停止'))
   for (const at of [0, 300, 700]) press(send, at) // however long it goes on
   expect(heard).toHaveBeenCalledTimes(1)
@@ -55,9 +60,12 @@ it('counts once what the first press has changed: 发送 that became 停止, an 
 it('hears every press on what stays what it is, and on what is meant to be pressed quickly', () => {
   const [next, play, word] = draw('<button>下一页</button><div data-quick><button>播放</button></div><p>会议纪要</p>')
   const turned = listenTo(next!)
-  const played = listenTo(play!, () => { play!.textContent = play!.textContent === '播放' ? '暂停' : '播放' })
+  const played = listenTo(play!, () => {
+    play!.textContent = play!.textContent === '播放' ? '暂停' : '播放'
+  })
   const chosen = listenTo(word!)
-  for (const [index, element] of [next!, play!, word!].entries()) for (const at of [0, 200, 400]) press(element, index * 2000 + at)
+  for (const [index, element] of [next!, play!, word!].entries())
+    for (const at of [0, 200, 400]) press(element, index * 2000 + at)
   expect([turned, played, chosen].map((heard) => heard.mock.calls.length)).toEqual([3, 3, 3])
 })
 

@@ -8,7 +8,8 @@ const DOUBLE_PRESS_MS = 500
 /** A hand is never quite still. */
 const SAME_PLACE_PX = 8
 
-const CONTROLS = 'a, button, input, textarea, select, label, summary, [contenteditable="true"], .el-select, .el-switch, [role="button"], [role="option"], [role^="menuitem"], [role="tab"]'
+const CONTROLS =
+  'a, button, input, textarea, select, label, summary, [contenteditable="true"], .el-select, .el-switch, [role="button"], [role="option"], [role^="menuitem"], [role="tab"]'
 /** What has no control under the pointer belongs to the picture, dialog or menu that lies on top there. */
 const LAYERS = '.el-overlay, .el-popper, .el-image-viewer__wrapper, [role="dialog"], body'
 const STATES = ['aria-label', 'aria-expanded', 'aria-pressed', 'aria-checked', 'href'] as const
@@ -19,14 +20,16 @@ type Press = { control: Element | null; state: string; at: number; x: number; y:
 function readState(control: Element): string {
   if (!control.matches(CONTROLS) || control.matches('[contenteditable="true"]')) return ''
   const field = control instanceof HTMLLabelElement ? control.control : control.querySelector('input')
-  const states = [control, field].flatMap((part) => part && [(part as HTMLInputElement).checked, ...STATES.map((name) => part.getAttribute(name))])
+  const states = [control, field].flatMap(
+    (part) => part && [(part as HTMLInputElement).checked, ...STATES.map((name) => part.getAttribute(name))],
+  )
   // Popovers tell whether they are open by describing their button. Hints do so as well, and come by themselves.
   const popover = document.getElementById(control.getAttribute('aria-describedby') ?? '')?.matches('.el-popover')
   return JSON.stringify([...states, popover, control.textContent])
 }
 
 function readPress({ target, timeStamp, clientX, clientY }: MouseEvent): Press {
-  const control = target instanceof Element ? target.closest(CONTROLS) ?? target.closest(LAYERS) : null
+  const control = target instanceof Element ? (target.closest(CONTROLS) ?? target.closest(LAYERS)) : null
   return { control, state: control ? readState(control) : '', at: timeStamp, x: clientX, y: clientY }
 }
 
@@ -42,7 +45,8 @@ export function countDoublePressesOnce(): () => void {
   function begin(event: MouseEvent): void {
     const press = readPress(event)
     const isSecond = first !== undefined && follows(press, first)
-    isRefused = isSecond && !isQuick(press.control) && (press.control !== first!.control || press.state !== first!.state)
+    isRefused =
+      isSecond && !isQuick(press.control) && (press.control !== first!.control || press.state !== first!.state)
     // However often somebody presses: until there is a pause, all of it was meant for what stood there at the beginning.
     first = isSecond && !isQuick(press.control) ? { ...press, control: first!.control, state: first!.state } : press
   }
@@ -59,5 +63,7 @@ export function countDoublePressesOnce(): () => void {
 
   const events = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'dblclick']
   for (const name of events) window.addEventListener(name, filter, { capture: true })
-  return () => { for (const name of events) window.removeEventListener(name, filter, { capture: true }) }
+  return () => {
+    for (const name of events) window.removeEventListener(name, filter, { capture: true })
+  }
 }

@@ -7,7 +7,9 @@ const NEAR_END = 64
 export function useFollowEnd(scroller: Readonly<Ref<HTMLElement | null>>, content: Readonly<Ref<HTMLElement | null>>) {
   const isFollowing = ref(true)
   let lastTop = 0
-  const follow = () => { if (isFollowing.value) scroller.value?.scrollTo({ top: scroller.value.scrollHeight }) }
+  const follow = () => {
+    if (isFollowing.value) scroller.value?.scrollTo({ top: scroller.value.scrollHeight })
+  }
   const growth = new ResizeObserver(follow)
   watch(content, (element) => {
     growth.disconnect()

@@ -12,14 +12,24 @@ const ABORTED = -3
 export const FOREIGN_PAGE = 'embedded-view'
 export function useForeignPage(failureText: string) {
   const page = reactive({
-    isAwaited: true, isLoading: true, failure: '',
-    begin: () => { Object.assign(page, { isAwaited: true, isLoading: true, failure: '' }) },
-    fail: (error: unknown) => { Object.assign(page, { isAwaited: false, isLoading: false, failure: describeFailure(error, failureText) }) },
+    isAwaited: true,
+    isLoading: true,
+    failure: '',
+    begin: () => {
+      Object.assign(page, { isAwaited: true, isLoading: true, failure: '' })
+    },
+    fail: (error: unknown) => {
+      Object.assign(page, { isAwaited: false, isLoading: false, failure: describeFailure(error, failureText) })
+    },
   })
   const events = {
     'start-loading': page.begin,
-    'stop-loading': () => { page.isAwaited = page.isLoading = false },
-    navigated: () => { Object.assign(page, { isAwaited: false, failure: '' }) },
+    'stop-loading': () => {
+      page.isAwaited = page.isLoading = false
+    },
+    navigated: () => {
+      Object.assign(page, { isAwaited: false, failure: '' })
+    },
     'load-failed'({ detail }: CustomEvent) {
       const { errorCode, errorDescription, isMainFrame } = readRecord(detail)
       // An advert or a tracker that is blocked leaves the page working.

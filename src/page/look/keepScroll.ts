@@ -5,6 +5,13 @@ import { listen } from './listen.ts'
 export function keepScroll(area: Readonly<Ref<HTMLElement | null>>): void {
   let top = 0
   // Scrolling does not bubble, but it is heard on its way in.
-  listen(document, 'scroll', ({ target }) => { if (area.value && target === area.value) top = area.value.scrollTop }, { capture: true, passive: true })
+  listen(
+    document,
+    'scroll',
+    ({ target }) => {
+      if (area.value && target === area.value) top = area.value.scrollTop
+    },
+    { capture: true, passive: true },
+  )
   onActivated(() => area.value?.scrollTo({ top, behavior: 'instant' }))
 }

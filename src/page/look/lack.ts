@@ -10,12 +10,18 @@ export type Lack<Field extends string = string> = { field: Field; text: string }
 export function useLack<Form extends object>(form: Form) {
   type Field = keyof Form & string
   const told = shallowRef<Lack<Field>>()
-  watch(() => [told.value, told.value && form[told.value.field]] as const, ([lack], [before]) => {
-    if (lack === before) told.value = undefined
-  }, { deep: true })
+  watch(
+    () => [told.value, told.value && form[told.value.field]] as const,
+    ([lack], [before]) => {
+      if (lack === before) told.value = undefined
+    },
+    { deep: true },
+  )
   return {
     /** The same lack is told again when somebody tries again. */
-    tell: (lack: Lack<Field>) => { told.value = { ...lack } },
+    tell: (lack: Lack<Field>) => {
+      told.value = { ...lack }
+    },
     of: (field: Field) => (told.value?.field === field ? told.value : undefined),
   }
 }

@@ -3,9 +3,24 @@ import { getCurrentScope, onScopeDispose } from 'vue'
 type Options = { capture?: boolean; passive?: boolean }
 
 /** A listener that goes with the component or scope that added it. */
-export function listen<Name extends keyof WindowEventMap>(target: Window, event: Name, listener: (event: WindowEventMap[Name]) => void, options?: Options): () => void
-export function listen<Name extends keyof DocumentEventMap>(target: Document, event: Name, listener: (event: DocumentEventMap[Name]) => void, options?: Options): () => void
-export function listen(target: EventTarget, event: string, listener: (event: never) => void, options?: Options): () => void {
+export function listen<Name extends keyof WindowEventMap>(
+  target: Window,
+  event: Name,
+  listener: (event: WindowEventMap[Name]) => void,
+  options?: Options,
+): () => void
+export function listen<Name extends keyof DocumentEventMap>(
+  target: Document,
+  event: Name,
+  listener: (event: DocumentEventMap[Name]) => void,
+  options?: Options,
+): () => void
+export function listen(
+  target: EventTarget,
+  event: string,
+  listener: (event: never) => void,
+  options?: Options,
+): () => void {
   const release = () => target.removeEventListener(event, listener as EventListener, options)
   target.addEventListener(event, listener as EventListener, options)
   if (getCurrentScope()) onScopeDispose(release)
@@ -14,38 +29,76 @@ export function listen(target: EventTarget, event: string, listener: (event: nev
 
 /** A press anywhere but in these elements, told before anybody else acts on it. */
 export function onPressOutside(inside: () => readonly (Element | null | undefined)[], close: () => void): void {
-  listen(document, 'pointerdown', ({ target }) => {
-    if (!inside().some((element) => element?.contains(target as Node))) close()
-  }, { capture: true })
+  listen(
+    document,
+    'pointerdown',
+    ({ target }) => {
+      if (!inside().some((element) => element?.contains(target as Node))) close()
+    },
+    { capture: true },
+  )
 }
 
 /** Esc takes back the Chinese word that is being typed. Dialogs go by the key's place alone, and would close with all that was typed. */
-export const keepEscapeForTyping = () => listen(document, 'keydown', (event) => {
-  if (event.isComposing && event.code === 'Escape') event.stopPropagation()
-}, { capture: true })
+export const keepEscapeForTyping = () =>
+  listen(
+    document,
+    'keydown',
+    (event) => {
+      if (event.isComposing && event.code === 'Escape') event.stopPropagation()
+    },
+    { capture: true },
+  )
 
 /** "Select all" means the text that is being written. Anywhere else it would paint the whole interface. */
-export const keepSelectAllInFields = () => listen(document, 'keydown', (event) => {
-  const isSelectAll = (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && event.key.toLowerCase() === 'a'
-  if (isSelectAll && !(event.target as Element).closest('input, textarea, [contenteditable="true"]')) event.preventDefault()
-}, { capture: true })
+export const keepSelectAllInFields = () =>
+  listen(
+    document,
+    'keydown',
+    (event) => {
+      const isSelectAll =
+        (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && event.key.toLowerCase() === 'a'
+      if (isSelectAll && !(event.target as Element).closest('input, textarea, [contenteditable="true"]'))
+        event.preventDefault()
+    },
+    { capture: true },
+  )
 
 /** A closed list of choices takes every Esc for itself. That one is meant for the dialog round it. */
-export const passEscapeOn = () => listen(document, 'keydown', (event) => {
-  const field = event.target as Element
-  if (event.code !== 'Escape' || event.isComposing || !field.matches('.el-select__input[aria-expanded="false"]')) return
-  event.stopPropagation()
-  field.closest('.el-select')!.parentElement!.dispatchEvent(new KeyboardEvent('keydown', { key: event.key, code: event.code, bubbles: true, cancelable: true }))
-}, { capture: true })
+export const passEscapeOn = () =>
+  listen(
+    document,
+    'keydown',
+    (event) => {
+      const field = event.target as Element
+      if (event.code !== 'Escape' || event.isComposing || !field.matches('.el-select__input[aria-expanded="false"]'))
+        return
+      event.stopPropagation()
+      field
+        .closest('.el-select')!
+        .parentElement!.dispatchEvent(
+          new KeyboardEvent('keydown', { key: event.key, code: event.code, bubbles: true, cancelable: true }),
+        )
+    },
+    { capture: true },
+  )
 
 /** A menu takes the keyboard a frame or two after it has opened, on its first entry. An arrow that comes before walks on from there, too. */
-export const passArrowsToMenus = () => listen(document, 'keydown', (event) => {
-  const button = event.target as Element
-  if (!/^Arrow(?:Down|Up)$/.test(event.code) || !button.matches('.el-dropdown > [aria-expanded="true"]')) return
-  const entries = document.querySelectorAll<HTMLElement>(`[aria-labelledby="${CSS.escape(button.id)}"] [role="menuitem"]:not([aria-disabled="true"])`)
-  const entry = [...entries].at(event.code === 'ArrowDown' ? 1 : -1) ?? entries[0]
-  if (!entry) return
-  event.preventDefault()
-  event.stopPropagation()
-  entry.focus()
-}, { capture: true })
+export const passArrowsToMenus = () =>
+  listen(
+    document,
+    'keydown',
+    (event) => {
+      const button = event.target as Element
+      if (!/^Arrow(?:Down|Up)$/.test(event.code) || !button.matches('.el-dropdown > [aria-expanded="true"]')) return
+      const entries = document.querySelectorAll<HTMLElement>(
+        `[aria-labelledby="${CSS.escape(button.id)}"] [role="menuitem"]:not([aria-disabled="true"])`,
+      )
+      const entry = [...entries].at(event.code === 'ArrowDown' ? 1 : -1) ?? entries[0]
+      if (!entry) return
+      event.preventDefault()
+      event.stopPropagation()
+      entry.focus()
+    },
+    { capture: true },
+  )

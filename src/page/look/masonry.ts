@@ -1,7 +1,15 @@
 /** Cards of one width and their own heights, in columns: each goes under the shortest one. */
 
-export interface GridWish { columnCount: number; minColumnWidth: number; gap: number }
-export interface GridMetrics { columns: number; cardWidth: number; gap: number }
+export interface GridWish {
+  columnCount: number
+  minColumnWidth: number
+  gap: number
+}
+export interface GridMetrics {
+  columns: number
+  cardWidth: number
+  gap: number
+}
 
 /** Fewer columns than wished where they would become too narrow. */
 export function measureGrid(width: number, { columnCount, minColumnWidth, gap }: GridWish): GridMetrics {
@@ -15,7 +23,10 @@ const EXPECTED_RATIO = 0.72
 /** Columns that differ by less are as good as equal; the left one is taken. */
 const TIE = 0.5
 
-export function placeCards(heights: readonly number[], { columns, cardWidth, gap }: GridMetrics): { places: { x: number; y: number }[]; height: number } {
+export function placeCards(
+  heights: readonly number[],
+  { columns, cardWidth, gap }: GridMetrics,
+): { places: { x: number; y: number }[]; height: number } {
   const ends = Array.from({ length: columns }, () => 0)
   const places = heights.map((measured) => {
     const column = ends.reduce((shortest, end, at) => (end < ends[shortest]! - TIE ? at : shortest), 0)

@@ -8,7 +8,19 @@ import { toast } from './toast.ts'
 const Question = defineComponent({
   props: { text: { type: String, required: true }, urls: Array },
   emits: { answer: (_answer: 'yes' | 'no') => true, closed: () => true },
-  setup: (props, { emit }) => () => h('button', { onClick: () => { emit('answer', 'yes'); emit('closed') } }, `${inject('who')}: ${props.text}`),
+  setup:
+    (props, { emit }) =>
+    () =>
+      h(
+        'button',
+        {
+          onClick: () => {
+            emit('answer', 'yes')
+            emit('closed')
+          },
+        },
+        `${inject('who')}: ${props.text}`,
+      ),
 })
 const Workbench = defineComponent(() => {
   provide('who', 'workbench')
@@ -43,7 +55,13 @@ it('answers nothing when the workbench goes, or when the dialog cannot be loaded
   await vi.waitFor(() => expect(workbench.text()).not.toBe(''))
   // Its code is still on the way when the workbench goes: the next one, perhaps of another account, must not show it.
   let arrive!: (dialog: { default: typeof Question }) => void
-  const late = openDialog(() => new Promise<{ default: typeof Question }>((resolve) => { arrive = resolve }), { text: 'late?' })
+  const late = openDialog(
+    () =>
+      new Promise<{ default: typeof Question }>((resolve) => {
+        arrive = resolve
+      }),
+    { text: 'late?' },
+  )
   workbench.unmount()
   expect(await asked).toBeUndefined()
   const next = mount(Workbench)
@@ -57,6 +75,8 @@ it('answers nothing when the workbench goes, or when the dialog cannot be loaded
   expect([await stray, third.text()]).toEqual([undefined, ''])
   third.unmount()
   const error = vi.spyOn(toast, 'error').mockReturnValue()
-  expect(await openDialog(() => Promise.reject<{ default: typeof Question }>(new Error('offline')), { text: '' })).toBeUndefined()
+  expect(
+    await openDialog(() => Promise.reject<{ default: typeof Question }>(new Error('offline')), { text: '' }),
+  ).toBeUndefined()
   expect(error).toHaveBeenCalledWith('界面加载失败，请重试')
 })

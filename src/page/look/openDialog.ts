@@ -7,18 +7,39 @@ import { toast } from './toast.ts'
  * `openDialog(() => import('./RenameDialog.vue'), { name })` answers what the user said, undefined when they said nothing.
  */
 type PropsOf<Dialog> = Dialog extends abstract new (...args: never[]) => { $props: infer Props } ? Props : never
-type AnswerOf<Dialog> = PropsOf<Dialog> extends { onAnswer?: ((answer: infer Answer) => unknown) | undefined } ? Answer : never
-type OwnProps<Dialog> = Omit<PropsOf<Dialog>, `on${Capitalize<string>}` | 'key' | 'ref' | `ref_${string}` | 'class' | 'style'>
+type AnswerOf<Dialog> =
+  PropsOf<Dialog> extends { onAnswer?: ((answer: infer Answer) => unknown) | undefined } ? Answer : never
+type OwnProps<Dialog> = Omit<
+  PropsOf<Dialog>,
+  `on${Capitalize<string>}` | 'key' | 'ref' | `ref_${string}` | 'class' | 'style'
+>
 
-type OpenDialog = { key: number; dialog: Component; props: object; openedAt: number; settle: (answer?: unknown) => void; leave: () => void }
+type OpenDialog = {
+  key: number
+  dialog: Component
+  props: object
+  openedAt: number
+  settle: (answer?: unknown) => void
+  leave: () => void
+}
 
 const DOUBLE_CLICK_MS = 500
 /** Lists and handlers are made anew with each press. */
-const isSame = (one: unknown, other: unknown): boolean => one === other || (typeof one === 'function' && typeof other === 'function')
-  || (Array.isArray(one) && Array.isArray(other) && one.length === other.length && one.every((item, at) => isSame(item, other[at])))
+const isSame = (one: unknown, other: unknown): boolean =>
+  one === other ||
+  (typeof one === 'function' && typeof other === 'function') ||
+  (Array.isArray(one) &&
+    Array.isArray(other) &&
+    one.length === other.length &&
+    one.every((item, at) => isSame(item, other[at])))
 /** Whoever presses twice wants one dialog. */
-const isComingUp = (dialog: Component, props: object): boolean => openDialogs.some((open) =>
-  open.dialog === dialog && performance.now() - open.openedAt < DOUBLE_CLICK_MS && isSame(Object.entries(open.props), Object.entries(props)))
+const isComingUp = (dialog: Component, props: object): boolean =>
+  openDialogs.some(
+    (open) =>
+      open.dialog === dialog &&
+      performance.now() - open.openedAt < DOUBLE_CLICK_MS &&
+      isSame(Object.entries(open.props), Object.entries(props)),
+  )
 
 /** Drawn by `DialogOutlet.vue`, which stands in the workbench, so that dialogs reach its slices. */
 export const openDialogs = shallowReactive<OpenDialog[]>([])
@@ -27,7 +48,8 @@ let opened = 0
 let closings = 0
 
 export async function openDialog<Dialog extends Component>(
-  load: () => Promise<{ default: Dialog }>, props: OwnProps<Dialog>,
+  load: () => Promise<{ default: Dialog }>,
+  props: OwnProps<Dialog>,
   /** Whoever opened it may take it off the screen again. */
   signal?: AbortSignal,
 ): Promise<AnswerOf<Dialog> | undefined> {
@@ -43,7 +65,10 @@ export async function openDialog<Dialog extends Component>(
   if (before !== closings || signal?.aborted || isComingUp(dialog, props)) return undefined
   return new Promise((resolve) => {
     const entry: OpenDialog = {
-      key: ++opened, dialog: markRaw(dialog), props: props as object, openedAt: performance.now(),
+      key: ++opened,
+      dialog: markRaw(dialog),
+      props: props as object,
+      openedAt: performance.now(),
       settle(answer) {
         entry.openedAt = -Infinity
         resolve(answer as AnswerOf<Dialog> | undefined)

@@ -15,10 +15,14 @@ afterEach(() => {
   scope.stop()
   vi.useRealTimers()
 })
-const lasting = (name: string, milliseconds = 1000) => async () => {
-  shown.push(name)
-  await new Promise((resolve) => { setTimeout(resolve, milliseconds) })
-}
+const lasting =
+  (name: string, milliseconds = 1000) =>
+  async () => {
+    shown.push(name)
+    await new Promise((resolve) => {
+      setTimeout(resolve, milliseconds)
+    })
+  }
 
 it('shows one at a time, the weightier first, and only while nothing stands in the way', async () => {
   const overlays = scope.run(() => useOverlays(() => isFree.value))!

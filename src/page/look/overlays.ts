@@ -1,16 +1,33 @@
 import { onScopeDispose, watch } from 'vue'
 
 /** Which of the things that cover the workbench by themselves comes first. */
-export const OVERLAY_PRIORITY = { chosenVideo: 4, newUserVideo: 3, usageNotice: 2, notice: 1, update: 0, skillUpdates: -1 } as const
+export const OVERLAY_PRIORITY = {
+  chosenVideo: 4,
+  newUserVideo: 3,
+  usageNotice: 2,
+  notice: 1,
+  update: 0,
+  skillUpdates: -1,
+} as const
 
-type Waiting = { priority: number; afterMs: number; open: () => Promise<unknown>; isStillWanted: () => boolean; done: (wasShown: boolean) => void }
+type Waiting = {
+  priority: number
+  afterMs: number
+  open: () => Promise<unknown>
+  isStillWanted: () => boolean
+  done: (wasShown: boolean) => void
+}
 
 export interface Overlays {
   /**
    * What covers the workbench by itself comes one after another: what matters most first, and only while nothing stands
    * in the way. Answers when it is over; false when it was not wanted any more once its turn came.
    */
-  show(priority: number, open: () => Promise<unknown>, options?: { isStillWanted?: () => boolean; afterMs?: number }): Promise<boolean>
+  show(
+    priority: number,
+    open: () => Promise<unknown>,
+    options?: { isStillWanted?: () => boolean; afterMs?: number },
+  ): Promise<boolean>
 }
 
 export function useOverlays(isFree: () => boolean): Overlays {
@@ -22,7 +39,10 @@ export function useOverlays(isFree: () => boolean): Overlays {
   /** The first of the highest priority; whoever is not wanted any more leaves on the way. */
   function findNext(): Waiting | undefined {
     for (const each of waiting) if (!each.isStillWanted()) forget(each).done(false)
-    return [...waiting].reduce<Waiting | undefined>((best, each) => (best && best.priority >= each.priority ? best : each), undefined)
+    return [...waiting].reduce<Waiting | undefined>(
+      (best, each) => (best && best.priority >= each.priority ? best : each),
+      undefined,
+    )
   }
   function forget(each: Waiting): Waiting {
     waiting.delete(each)
@@ -59,9 +79,10 @@ export function useOverlays(isFree: () => boolean): Overlays {
   })
 
   return {
-    show: (priority, openIt, { isStillWanted = () => true, afterMs = 0 } = {}) => new Promise((done) => {
-      waiting.add({ priority, afterMs, open: openIt, isStillWanted, done })
-      plan()
-    }),
+    show: (priority, openIt, { isStillWanted = () => true, afterMs = 0 } = {}) =>
+      new Promise((done) => {
+        waiting.add({ priority, afterMs, open: openIt, isStillWanted, done })
+        plan()
+      }),
   }
 }

@@ -10,5 +10,7 @@ export async function expectPicture(file: File): Promise<void> {
   if (!globalThis.createImageBitmap || /svg/i.test(file.type)) return
   const picture = turn.then(() => createImageBitmap(file)).then((bitmap) => bitmap.close())
   turn = picture.catch(() => undefined)
-  await picture.catch(() => { throw new Error(`图片「${file.name}」无法显示，可能已损坏或格式不受支持，请换一张`) })
+  await picture.catch(() => {
+    throw new Error(`图片「${file.name}」无法显示，可能已损坏或格式不受支持，请换一张`)
+  })
 }

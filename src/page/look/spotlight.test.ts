@@ -2,7 +2,15 @@ import { expect, it } from 'vitest'
 import { buildMasks, placePopover } from './spotlight.ts'
 
 const view = { width: 1480, height: 800 }
-const target = (left: number, top: number, width: number, height: number) => ({ left, top, width, height, right: left + width, bottom: top + height, radius: 12 })
+const target = (left: number, top: number, width: number, height: number) => ({
+  left,
+  top,
+  width,
+  height,
+  right: left + width,
+  bottom: top + height,
+  radius: 12,
+})
 
 it.each([
   ['at the left edge', target(10, 100, 70, 52), undefined, { top: 16, left: 98 }],

@@ -3,7 +3,9 @@ import { expect, it } from 'vitest'
 import { useStepBack } from './stepBack.ts'
 
 function press(target: Element): boolean {
-  return target.dispatchEvent(new KeyboardEvent('keydown', { key: 'z', ctrlKey: true, bubbles: true, cancelable: true }))
+  return target.dispatchEvent(
+    new KeyboardEvent('keydown', { key: 'z', ctrlKey: true, bubbles: true, cancelable: true }),
+  )
 }
 
 it('Ctrl+Z brings back what a program wrote over, but what was typed since goes first and stays', () => {

@@ -13,7 +13,9 @@ export function useStepBack<Form extends object>(form: () => Form, isShown = () 
   const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
   const last = computed(() => steps.value.findLast((step) => step.form === form()))
   /** What somebody has changed since is their own again. */
-  const untouched = computed(() => (last.value ? fieldsOf(last.value.after).filter((field) => isSame(form()[field], last.value!.after[field])) : []))
+  const untouched = computed(() =>
+    last.value ? fieldsOf(last.value.after).filter((field) => isSame(form()[field], last.value!.after[field])) : [],
+  )
 
   function write(texts: Texts): void {
     const written = form()
@@ -30,22 +32,30 @@ export function useStepBack<Form extends object>(form: () => Form, isShown = () 
     steps.value = steps.value.filter((one) => one !== step)
   }
 
-  listen(document, 'keydown', (event) => {
-    const isUndo = (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey && event.key.toLowerCase() === 'z'
-    if (!isUndo || !isShown() || !last.value || untouched.value.length === 0) return
-    // What was typed since is taken back by its field, first.
-    const { target } = event
-    if (target instanceof HTMLElement && target.isContentEditable) {
-      const now = JSON.stringify(form())
-      setTimeout(() => { if (JSON.stringify(form()) === now) goBack() })
-      return
-    }
-    const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement
-    if (isField && !Object.values<unknown>(last.value.after).includes(target.value)) return
-    // The browser would take back what was typed anywhere.
-    event.preventDefault()
-    goBack()
-  }, { capture: true })
+  listen(
+    document,
+    'keydown',
+    (event) => {
+      const isUndo =
+        (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey && event.key.toLowerCase() === 'z'
+      if (!isUndo || !isShown() || !last.value || untouched.value.length === 0) return
+      // What was typed since is taken back by its field, first.
+      const { target } = event
+      if (target instanceof HTMLElement && target.isContentEditable) {
+        const now = JSON.stringify(form())
+        setTimeout(() => {
+          if (JSON.stringify(form()) === now) goBack()
+        })
+        return
+      }
+      const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement
+      if (isField && !Object.values<unknown>(last.value.after).includes(target.value)) return
+      // The browser would take back what was typed anywhere.
+      event.preventDefault()
+      goBack()
+    },
+    { capture: true },
+  )
 
   return reactive({ write, goBack, canGoBack: computed(() => untouched.value.length > 0) })
 }

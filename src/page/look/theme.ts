@@ -22,7 +22,9 @@ export const useThemeStore = defineStore('theme', {
     isLight: (state) => state.mode === 'light',
   },
   actions: {
-    initialize() { this.setMode(EFFECTIVE_MODE) },
+    initialize() {
+      this.setMode(EFFECTIVE_MODE)
+    },
     setMode(mode: ThemeMode) {
       this.mode = EFFECTIVE_MODE
       applyThemeMode(mode)
@@ -32,6 +34,8 @@ export const useThemeStore = defineStore('theme', {
         // Without page storage the theme still holds for this run.
       }
     },
-    toggleMode() { this.setMode(this.isDark ? 'light' : 'dark') },
+    toggleMode() {
+      this.setMode(this.isDark ? 'light' : 'dark')
+    },
   },
 })

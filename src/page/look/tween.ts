@@ -1,6 +1,12 @@
 import { getCurrentScope, onScopeDispose } from 'vue'
 
-export interface Tween { from: number; to: number; ms: number; ease(share: number): number; onStep(value: number): void }
+export interface Tween {
+  from: number
+  to: number
+  ms: number
+  ease(share: number): number
+  onStep(value: number): void
+}
 
 /** One number on its way to another. A new way begins where the old one had come to; whoever wants no motion is there at once. */
 export function useTween() {

@@ -8,21 +8,55 @@ afterEach(() => vi.unstubAllGlobals())
 it('puts cards where they belong without a slide, moves them when one above has grown, and never watches what has gone', async () => {
   let tell!: (changed: object[]) => void
   const watched = new Set<Element>()
-  vi.stubGlobal('ResizeObserver', class {
-    constructor(callback: typeof tell) { tell = callback }
-    observe(element: Element) { watched.add(element) }
-    unobserve(element: Element) { watched.delete(element) }
-    disconnect() { watched.clear() }
-  })
-  const wall = mount(defineComponent({
-    props: { cards: { type: Array<string>, required: true } },
-    setup(props) {
-      useMasonry(useTemplateRef<HTMLElement>('grid'), () => props.cards, () => ({ columnCount: 2, minColumnWidth: 100, gap: 10 }))
-      return () => h('div', { ref: 'grid' }, props.cards.map((card) => h('p', { key: card, id: card })))
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      constructor(callback: typeof tell) {
+        tell = callback
+      }
+      observe(element: Element) {
+        watched.add(element)
+      }
+      unobserve(element: Element) {
+        watched.delete(element)
+      }
+      disconnect() {
+        watched.clear()
+      }
     },
-  }), { props: { cards: ['a', 'b', 'c'] } })
-  const measure = (heights: Record<string, number>) => tell(Object.entries(heights).map(([card, blockSize]) => ({ target: wall.find(`#${card}`).element, borderBoxSize: [{ blockSize }] })))
-  const places = () => wall.findAll('p').map(({ element }) => `${element.id} ${element.dataset.placed} ${element.style.transform.replace(/px|\.00/g, '')}`)
+  )
+  const wall = mount(
+    defineComponent({
+      props: { cards: { type: Array<string>, required: true } },
+      setup(props) {
+        useMasonry(
+          useTemplateRef<HTMLElement>('grid'),
+          () => props.cards,
+          () => ({ columnCount: 2, minColumnWidth: 100, gap: 10 }),
+        )
+        return () =>
+          h(
+            'div',
+            { ref: 'grid' },
+            props.cards.map((card) => h('p', { key: card, id: card })),
+          )
+      },
+    }),
+    { props: { cards: ['a', 'b', 'c'] } },
+  )
+  const measure = (heights: Record<string, number>) =>
+    tell(
+      Object.entries(heights).map(([card, blockSize]) => ({
+        target: wall.find(`#${card}`).element,
+        borderBoxSize: [{ blockSize }],
+      })),
+    )
+  const places = () =>
+    wall
+      .findAll('p')
+      .map(
+        ({ element }) => `${element.id} ${element.dataset.placed} ${element.style.transform.replace(/px|\.00/g, '')}`,
+      )
 
   tell([{ target: wall.element, contentRect: { width: 210 } }])
   measure({ a: 100, b: 50, c: 60 })

@@ -7,7 +7,11 @@ import { measureGrid, placeCards, type GridWish } from './masonry.ts'
  * where a card has come, "again" while people can see it go on to another place.
  * While the wall is `data-measured`, cards keep their heights with `content-visibility: auto`, too.
  */
-export function useMasonry(grid: Readonly<ShallowRef<HTMLElement | null>>, cards: () => readonly unknown[], wish: () => GridWish): void {
+export function useMasonry(
+  grid: Readonly<ShallowRef<HTMLElement | null>>,
+  cards: () => readonly unknown[],
+  wish: () => GridWish,
+): void {
   const heights = new WeakMap<Element, number>()
   const taken = new WeakMap<Element, { x: number; y: number }>()
   let width = 0
@@ -24,7 +28,10 @@ export function useMasonry(grid: Readonly<ShallowRef<HTMLElement | null>>, cards
     wall.toggleAttribute('data-measured', wall.style.getPropertyValue('--card-width') === cardWidth)
     wall.style.setProperty('--card-width', cardWidth)
     const elements = [...wall.children] as HTMLElement[]
-    const { places, height } = placeCards(elements.map((element) => heights.get(element) ?? 0), metrics)
+    const { places, height } = placeCards(
+      elements.map((element) => heights.get(element) ?? 0),
+      metrics,
+    )
     // Not as its height: that is watched for the width, and would call for itself.
     wall.style.paddingTop = `${Math.ceil(height)}px`
     for (const [at, element] of elements.entries()) {
@@ -44,20 +51,24 @@ export function useMasonry(grid: Readonly<ShallowRef<HTMLElement | null>>, cards
         continue
       }
       const { blockSize } = borderBoxSize[0]!
-      heights.set(target, blockSize);
-      (target as HTMLElement).style.containIntrinsicBlockSize = `${blockSize}px`
+      heights.set(target, blockSize)
+      ;(target as HTMLElement).style.containIntrinsicBlockSize = `${blockSize}px`
     }
     arrange()
   })
 
   let observed = new Set<Element>()
-  watch([grid, cards, wish], () => {
-    const present = new Set<Element>(grid.value ? [grid.value, ...grid.value.children] : [])
-    const isGrown = [...present].some((element) => !observed.has(element))
-    for (const element of observed) if (!present.has(element)) sizes.unobserve(element)
-    for (const element of present) if (!observed.has(element)) sizes.observe(element)
-    observed = present
-    if (!isGrown) arrange()
-  }, { flush: 'post', immediate: true })
+  watch(
+    [grid, cards, wish],
+    () => {
+      const present = new Set<Element>(grid.value ? [grid.value, ...grid.value.children] : [])
+      const isGrown = [...present].some((element) => !observed.has(element))
+      for (const element of observed) if (!present.has(element)) sizes.unobserve(element)
+      for (const element of present) if (!observed.has(element)) sizes.observe(element)
+      observed = present
+      if (!isGrown) arrange()
+    },
+    { flush: 'post', immediate: true },
+  )
   onScopeDispose(() => sizes.disconnect())
 }

@@ -2,15 +2,26 @@ import { describe, expect, it } from 'vitest'
 import { buildVirtualHeightMetrics, findVirtualIndexAtOffset, resolveRowWindow } from './virtualRows.ts'
 
 it('adds up what can be added', () => {
-  expect(buildVirtualHeightMetrics([100, Number.NaN, -5, 50], (height) => height)).toEqual({ prefix: [0, 100, 100, 100, 150], totalHeight: 150 })
+  expect(buildVirtualHeightMetrics([100, Number.NaN, -5, 50], (height) => height)).toEqual({
+    prefix: [0, 100, 100, 100, 150],
+    totalHeight: 150,
+  })
 })
 
-it.each([[0, 0], [100, 0], [100.5, 1], [250, 2], [900, 2], [-20, 0]])('at %d px stands row %d', (offset, index) => {
+it.each([
+  [0, 0],
+  [100, 0],
+  [100.5, 1],
+  [250, 2],
+  [900, 2],
+  [-20, 0],
+])('at %d px stands row %d', (offset, index) => {
   expect(findVirtualIndexAtOffset([0, 100, 200, 300], offset)).toBe(index)
 })
 
 describe('which rows are drawn', () => {
-  const measure = (count: number, height: number) => buildVirtualHeightMetrics(Array.from({ length: count }), () => height)
+  const measure = (count: number, height: number) =>
+    buildVirtualHeightMetrics(Array.from({ length: count }), () => height)
   it.each([
     ['36 rows: all', 36, 100, 0, false, [0, 36, 0, 0]],
     ['37 rows', 37, 100, 0, false, [0, 20, 0, 1700]],
@@ -19,9 +30,16 @@ describe('which rows are drawn', () => {
     ['100 high rows, at the end', 100, 2000, 199_200, false, [92, 100, 184_000, 0]],
     ['100 rows while a reply grows', 100, 100, 0, true, [0, 100, 0, 0]],
   ] as const)('%s', (_what, count, height, top, isTailGrowing, [start, end, topPadding, bottomPadding]) => {
-    expect(resolveRowWindow(measure(count, height), { top, height: 800, headerHeight: 0 }, isTailGrowing)).toEqual({ start, end, topPadding, bottomPadding })
+    expect(resolveRowWindow(measure(count, height), { top, height: 800, headerHeight: 0 }, isTailGrowing)).toEqual({
+      start,
+      end,
+      topPadding,
+      bottomPadding,
+    })
   })
   it('while the scroll bar is dragged: what is in sight', () => {
-    expect(resolveRowWindow(measure(100, 100), { top: 5050, height: 800, headerHeight: 0, overscan: 0 }, false)).toMatchObject({ start: 50, end: 59 })
+    expect(
+      resolveRowWindow(measure(100, 100), { top: 5050, height: 800, headerHeight: 0, overscan: 0 }, false),
+    ).toMatchObject({ start: 50, end: 59 })
   })
 })

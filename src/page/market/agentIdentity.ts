@@ -1,8 +1,18 @@
 /** Which agent, and which of its versions, a record of the market speaks of, whatever shape the record has. */
-import { compareIds, isRecord, readFirstText, readList, readNumber, readRecord, readText, type UnknownRecord } from '#shared/values.ts'
+import {
+  compareIds,
+  isRecord,
+  readFirstText,
+  readList,
+  readNumber,
+  readRecord,
+  readText,
+  type UnknownRecord,
+} from '#shared/values.ts'
 import { CASH_PRICE, readPriceType } from './recordUtils.ts'
 
-export const resolveMarketAgentSource = (item: UnknownRecord): UnknownRecord => (isRecord(item.agent) ? item.agent : item)
+export const resolveMarketAgentSource = (item: UnknownRecord): UnknownRecord =>
+  isRecord(item.agent) ? item.agent : item
 
 /** From the outside in: the item, its agent, and what the server sent for both. */
 function readLayers(item: UnknownRecord): [UnknownRecord, UnknownRecord, UnknownRecord, UnknownRecord] {
@@ -15,8 +25,10 @@ export function resolveMarketAgentId(item: UnknownRecord): string {
   return readFirstText(own.marketAgentId, source.id, own.id, rawAgent.id)
 }
 
-export const resolveMarketAgentCreateBy = (item: UnknownRecord): string => readFirstText(...readLayers(item).map(({ createBy }) => createBy))
-export const isMarketAgentCreatedByUser = (item: UnknownRecord, userId: unknown): boolean => readText(userId) !== '' && resolveMarketAgentCreateBy(item) === readText(userId)
+export const resolveMarketAgentCreateBy = (item: UnknownRecord): string =>
+  readFirstText(...readLayers(item).map(({ createBy }) => createBy))
+export const isMarketAgentCreatedByUser = (item: UnknownRecord, userId: unknown): boolean =>
+  readText(userId) !== '' && resolveMarketAgentCreateBy(item) === readText(userId)
 
 export const resolveMarketAgentName = (item: UnknownRecord): string => {
   const source = resolveMarketAgentSource(item)
@@ -25,7 +37,9 @@ export const resolveMarketAgentName = (item: UnknownRecord): string => {
 
 /** A version that is told by its name alone is no record. */
 export const resolveMarketLatestVersion = (item: UnknownRecord): UnknownRecord | undefined =>
-  readLayers(item).map(({ latestVersion }) => latestVersion).find(isRecord)
+  readLayers(item)
+    .map(({ latestVersion }) => latestVersion)
+    .find(isRecord)
 
 export function resolveMarketLatestVersionId(item: UnknownRecord): string {
   const [own, source, raw, rawAgent] = readLayers(item).map(({ latestVersionId }) => latestVersionId)
@@ -52,5 +66,8 @@ export function isCashAgentPurchase(item: UnknownRecord): boolean {
   const source = resolveMarketAgentSource(item)
   const field = (name: string) => source[name] ?? item[name]
   const cents = field('priceAmountCent')
-  return readPriceType(field('priceType')) === CASH_PRICE && (readText(cents) ? readNumber(cents) / 100 : readNumber(field('price'))) > 0
+  return (
+    readPriceType(field('priceType')) === CASH_PRICE &&
+    (readText(cents) ? readNumber(cents) / 100 : readNumber(field('price'))) > 0
+  )
 }

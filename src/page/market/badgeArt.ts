@@ -1,6 +1,9 @@
 import type { RatingBadge } from './evaluationRecords.ts'
 
-export interface BadgeArt { name: 'verified' | 'featured' | 'hot' | 'new' | 'default'; /** Drawn behind the card's text. */ icon: string }
+export interface BadgeArt {
+  name: 'verified' | 'featured' | 'hot' | 'new' | 'default'
+  /** Drawn behind the card's text. */ icon: string
+}
 
 /** The first that one of the badges speaks of. */
 const THEMES: readonly (BadgeArt & { words: RegExp })[] = [

@@ -5,7 +5,11 @@ import { toast } from '../look/toast.ts'
 import { addImFriendByPhoneNoWrap, searchImFriendByPhone } from '../service/friends.ts'
 import { leaveErrand } from '../session/errands.ts'
 
-export interface Contact { phone: unknown; name?: unknown; avatar?: unknown }
+export interface Contact {
+  phone: unknown
+  name?: unknown
+  avatar?: unknown
+}
 
 /**
  * Leads to the chat with somebody whose phone number a record of the market names: `contact.start({ phone, name })`, true when
@@ -22,12 +26,19 @@ export function useContact(missing: string) {
     await addImFriendByPhoneNoWrap(number)
     if (!isSameUser()) return
     leaveErrand({
-      to: 'im', friendPhone: number, friendUserId: readText(found.userId), friendName: readFirstText(found.nickname, name), friendAvatar: readFirstText(found.avatar, avatar), scrollToBottom: true,
+      to: 'im',
+      friendPhone: number,
+      friendUserId: readText(found.userId),
+      friendName: readFirstText(found.nickname, name),
+      friendAvatar: readFirstText(found.avatar, avatar),
+      scrollToBottom: true,
     })
     await router.push({ name: 'IM' })
   })
   return {
-    get isRunning() { return reaching.isRunning },
+    get isRunning() {
+      return reaching.isRunning
+    },
     async start(person: Contact): Promise<boolean> {
       if (readText(person.phone)) return reaching.start(person)
       toast.warning(missing)

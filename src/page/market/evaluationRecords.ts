@@ -3,7 +3,13 @@ import { isRecord, readList, readRecord, readText, type UnknownRecord } from '#s
 import { resolveMarketAgentSource } from './agentIdentity.ts'
 import { firstFilled, firstSet, readFilledText, readMarketDay, resolveDateTimestamp } from './recordUtils.ts'
 
-export interface RatingBadge { type: string; apiType: string; label: string; color: string; icon: string }
+export interface RatingBadge {
+  type: string
+  apiType: string
+  label: string
+  color: string
+  icon: string
+}
 
 const BADGES: readonly RatingBadge[] = [
   { type: 'hot', apiType: 'HOT', label: '热门', color: '#E74C3C', icon: 'trend-charts' },
@@ -30,7 +36,14 @@ export interface ReviewSummary {
   ratingDistribution: { rating: number; count: number; percent: number }[]
   tagDistribution: { label: string; count: number }[]
 }
-export interface ReviewAttachment { id: string; fileUrl: string; fileName: string; fileType: string; extension: string; sort: number }
+export interface ReviewAttachment {
+  id: string
+  fileUrl: string
+  fileName: string
+  fileType: string
+  extension: string
+  sort: number
+}
 export interface Review {
   id: string
   agentId: string
@@ -51,15 +64,21 @@ export interface Review {
   attachments: ReviewAttachment[]
   raw: UnknownRecord
 }
-export interface EvaluationProfile { ratingBadges: RatingBadge[]; summary: ReviewSummary; reviews: Review[] }
+export interface EvaluationProfile {
+  ratingBadges: RatingBadge[]
+  summary: ReviewSummary
+  reviews: Review[]
+}
 
 /** A number, also of a text; 0 for null; the fallback for what is none. */
 function numberOf(value: unknown, fallback = 0): number {
-  const number = value === undefined || typeof value === 'object' && value !== null ? Number.NaN : Number(value)
+  const number = value === undefined || (typeof value === 'object' && value !== null) ? Number.NaN : Number(value)
   return Number.isFinite(number) ? number : fallback
 }
-const pickText = (record: UnknownRecord, ...fields: string[]) => readFilledText(firstFilled(...fields.map((field) => record[field])))
-const pickNumber = (record: UnknownRecord, fields: readonly string[], ...further: unknown[]) => numberOf(firstSet(...fields.map((field) => record[field]), ...further))
+const pickText = (record: UnknownRecord, ...fields: string[]) =>
+  readFilledText(firstFilled(...fields.map((field) => record[field])))
+const pickNumber = (record: UnknownRecord, fields: readonly string[], ...further: unknown[]) =>
+  numberOf(firstSet(...fields.map((field) => record[field]), ...further))
 
 // ---- badges
 
@@ -89,12 +108,19 @@ function normalizeRatingDistribution(list: unknown, stats: UnknownRecord): Revie
     const item = items.find((one) => pickNumber(one, ['rating', 'score', 'star']) === rating) ?? {}
     const count = pickNumber(item, ['count', 'total'], stats[`rating${rating}Count`])
     const percent = item.percent ?? item.ratio
-    return { rating, count, percent: percent != null ? numberOf(percent) : all > 0 ? Math.round((count / all) * 100) : 0 }
+    return {
+      rating,
+      count,
+      percent: percent != null ? numberOf(percent) : all > 0 ? Math.round((count / all) * 100) : 0,
+    }
   })
 }
 
-const normalizeTagDistribution = (list: unknown): ReviewSummary['tagDistribution'] => readList(list).map(readRecord)
-  .map((tag) => ({ label: pickText(tag, 'label', 'tag', 'name'), count: pickNumber(tag, ['count', 'total']) })).filter(({ label }) => label !== '')
+const normalizeTagDistribution = (list: unknown): ReviewSummary['tagDistribution'] =>
+  readList(list)
+    .map(readRecord)
+    .map((tag) => ({ label: pickText(tag, 'label', 'tag', 'name'), count: pickNumber(tag, ['count', 'total']) }))
+    .filter(({ label }) => label !== '')
 
 export function normalizeSummary(value: unknown, agent: UnknownRecord = {}): ReviewSummary {
   const summary = readRecord(value)
@@ -103,7 +129,10 @@ export function normalizeSummary(value: unknown, agent: UnknownRecord = {}): Rev
     reviewCount: pickNumber(summary, ['reviewCount', 'evaluationCount', 'total']),
     favorableRate: Math.round(pickNumber(summary, ['favorableRate', 'goodRate', 'positiveRate'])),
     servedCount: pickNumber(summary, ['servedCount', 'serviceCount', 'hireCount'], agent.hireCount),
-    ratingDistribution: normalizeRatingDistribution(firstSet(summary.ratingDistribution, summary.scoreDistribution), summary),
+    ratingDistribution: normalizeRatingDistribution(
+      firstSet(summary.ratingDistribution, summary.scoreDistribution),
+      summary,
+    ),
     tagDistribution: normalizeTagDistribution(firstSet(summary.tagDistribution, summary.topTags, summary.tags)),
   }
 }
@@ -118,16 +147,25 @@ export function resolveFileExtension(value: unknown): string {
 
 export function normalizeAttachment(value: unknown): ReviewAttachment | undefined {
   const file = readRecord(value)
-  const [fileUrl, fileName, fileType] = [pickText(file, 'fileUrl', 'url'), pickText(file, 'fileName', 'name'), pickText(file, 'fileType', 'mimeType')]
+  const [fileUrl, fileName, fileType] = [
+    pickText(file, 'fileUrl', 'url'),
+    pickText(file, 'fileName', 'name'),
+    pickText(file, 'fileType', 'mimeType'),
+  ]
   if (!fileUrl && !fileName) return undefined
   return {
-    id: readFilledText(firstFilled(file.id, fileUrl, fileName)), fileUrl, fileName, fileType,
-    extension: [fileName, fileUrl, fileType].map(resolveFileExtension).find(Boolean) ?? 'FILE', sort: numberOf(file.sort),
+    id: readFilledText(firstFilled(file.id, fileUrl, fileName)),
+    fileUrl,
+    fileName,
+    fileType,
+    extension: [fileName, fileUrl, fileType].map(resolveFileExtension).find(Boolean) ?? 'FILE',
+    sort: numberOf(file.sort),
   }
 }
 
 /** The day in Beijing; a text that is no time stays, shortened. */
-const formatDay = (value: unknown): string => readMarketDay(value) ?? readFilledText(value).replace('T', ' ').slice(0, 10)
+const formatDay = (value: unknown): string =>
+  readMarketDay(value) ?? readFilledText(value).replace('T', ' ').slice(0, 10)
 
 const DAY_MS = 86_400_000
 function formatAppendTime(time: unknown, reviewTime: unknown): string {
@@ -139,7 +177,14 @@ function formatAppendTime(time: unknown, reviewTime: unknown): string {
 /** What was added to a review, under the first name that holds something. */
 function readRemark(review: UnknownRecord, ...fields: string[]) {
   const remark = readRecord(firstFilled(...fields.map((field) => review[field])))
-  return remark.content ? { remark, id: pickText(remark, 'id'), time: firstFilled(remark.createTime, remark.createdAt), content: pickText(remark, 'content') } : undefined
+  return remark.content
+    ? {
+        remark,
+        id: pickText(remark, 'id'),
+        time: firstFilled(remark.createTime, remark.createdAt),
+        content: pickText(remark, 'content'),
+      }
+    : undefined
 }
 
 function normalizeReview(review: UnknownRecord): Review {
@@ -148,47 +193,83 @@ function normalizeReview(review: UnknownRecord): Review {
   const followUp = readRemark(review, 'append', 'followUp', 'appendComment', 'additionalReview')
   const reply = readRemark(review, 'reply', 'creatorReply')
   return {
-    id: pickText(review, 'id', 'evaluationId'), agentId: pickText(review, 'agentId'),
+    id: pickText(review, 'id', 'evaluationId'),
+    agentId: pickText(review, 'agentId'),
     rating: numberOf(firstSet(review.rating, review.score) ?? undefined, 5),
     tags: readList(review.tags).map(readFilledText).filter(Boolean),
-    content: pickText(review, 'content', 'comment'), shareLink: pickText(review, 'shareLink'),
+    content: pickText(review, 'content', 'comment'),
+    shareLink: pickText(review, 'shareLink'),
     author: {
-      nickname: readFilledText(firstFilled(author.nickname, review.displayUserName, review.userNickname, review.nickname, '匿名用户')),
-      avatar: readFilledText(firstFilled(author.avatar, review.userAvatar)), levelLabel: readFilledText(firstFilled(author.levelLabel, review.userLevelLabel)),
+      nickname: readFilledText(
+        firstFilled(author.nickname, review.displayUserName, review.userNickname, review.nickname, '匿名用户'),
+      ),
+      avatar: readFilledText(firstFilled(author.avatar, review.userAvatar)),
+      levelLabel: readFilledText(firstFilled(author.levelLabel, review.userLevelLabel)),
     },
     orderLabel: pickText(review, 'orderLabel', 'hireLabel'),
     createdAt: formatDay(time),
-    canModify: Boolean(review.canModify), canDelete: Boolean(review.canDelete), canReply: Boolean(review.canReply),
+    canModify: Boolean(review.canModify),
+    canDelete: Boolean(review.canDelete),
+    canReply: Boolean(review.canReply),
     canFollowUp: Boolean(firstSet(review.canAppend, review.canFollowUp)),
-    followUp: followUp && { id: followUp.id, createdAt: formatAppendTime(followUp.time, time), content: followUp.content },
-    creatorReply: reply && { id: reply.id, creatorUserId: pickText(reply.remark, 'creatorUserId'), createdAt: formatDay(reply.time), content: reply.content },
-    attachments: readList(review.attachments).map(normalizeAttachment).filter((file) => file !== undefined),
+    followUp: followUp && {
+      id: followUp.id,
+      createdAt: formatAppendTime(followUp.time, time),
+      content: followUp.content,
+    },
+    creatorReply: reply && {
+      id: reply.id,
+      creatorUserId: pickText(reply.remark, 'creatorUserId'),
+      createdAt: formatDay(reply.time),
+      content: reply.content,
+    },
+    attachments: readList(review.attachments)
+      .map(normalizeAttachment)
+      .filter((file) => file !== undefined),
     raw: review,
   }
 }
 
 export const normalizeAgentEvaluationReviewRecords = (records: unknown): Review[] =>
-  readList(records).filter(isRecord).map(normalizeReview).filter(({ content, rating }) => content !== '' || rating !== 0)
-export const normalizeAgentEvaluationReviewRecord = (record: unknown): Review | undefined => normalizeAgentEvaluationReviewRecords([record])[0]
+  readList(records)
+    .filter(isRecord)
+    .map(normalizeReview)
+    .filter(({ content, rating }) => content !== '' || rating !== 0)
+export const normalizeAgentEvaluationReviewRecord = (record: unknown): Review | undefined =>
+  normalizeAgentEvaluationReviewRecords([record])[0]
 
 // ---- all of it together
 
 const readFields = (record: UnknownRecord, ...fields: string[]) => fields.map((field) => record[field])
 
 /** What is known of an agent's reviews, from the item of a list or its detail. `known` is what was read of them on its own, and goes first. */
-export function resolveAgentEvaluationProfile(item: UnknownRecord, known: { badges?: unknown; summary?: unknown; stats?: unknown; reviews?: unknown } = {}): EvaluationProfile {
+export function resolveAgentEvaluationProfile(
+  item: UnknownRecord,
+  known: { badges?: unknown; summary?: unknown; stats?: unknown; reviews?: unknown } = {},
+): EvaluationProfile {
   const source = resolveMarketAgentSource(item)
-  const profile = [item.evaluationProfile, item.reviewProfile, source.evaluationProfile, source.reviewProfile].find(isRecord) ?? {}
+  const profile =
+    [item.evaluationProfile, item.reviewProfile, source.evaluationProfile, source.reviewProfile].find(isRecord) ?? {}
   const badges = firstSet(
-    known.badges, ...readFields(profile, 'ratingBadges', 'badges'), ...[item, source].flatMap((one) => readFields(one, 'ratingBadges', 'agentRatingBadges', 'badgeList')),
+    known.badges,
+    ...readFields(profile, 'ratingBadges', 'badges'),
+    ...[item, source].flatMap((one) => readFields(one, 'ratingBadges', 'agentRatingBadges', 'badgeList')),
   )
   const summary = firstSet(
-    known.summary, known.stats, ...readFields(profile, 'summary', 'reviewSummary', 'evaluationSummary'), ...readFields(item, 'reviewSummary', 'evaluationSummary', 'evaluationStats'),
+    known.summary,
+    known.stats,
+    ...readFields(profile, 'summary', 'reviewSummary', 'evaluationSummary'),
+    ...readFields(item, 'reviewSummary', 'evaluationSummary', 'evaluationStats'),
     ...readFields(source, 'reviewSummary', 'evaluationSummary', 'ratingSummary', 'evaluationStats'),
   )
-  const reviews = firstSet(known.reviews, ...[profile, item, source].flatMap((one) => readFields(one, 'reviews', 'evaluations')))
+  const reviews = firstSet(
+    known.reviews,
+    ...[profile, item, source].flatMap((one) => readFields(one, 'reviews', 'evaluations')),
+  )
   return {
-    ratingBadges: readList(badges).map(normalizeRatingBadge).filter((badge) => badge !== undefined),
+    ratingBadges: readList(badges)
+      .map(normalizeRatingBadge)
+      .filter((badge) => badge !== undefined),
     summary: normalizeSummary(summary, source),
     reviews: normalizeAgentEvaluationReviewRecords(reviews),
   }

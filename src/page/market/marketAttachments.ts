@@ -1,7 +1,12 @@
 /** Files that a creator shows with an agent. */
 import { isRecord, readFirstText, readList, readNumber } from '#shared/values.ts'
 
-export interface MarketAttachment { name: string; url: string; fileType: string; size: number }
+export interface MarketAttachment {
+  name: string
+  url: string
+  fileType: string
+  size: number
+}
 
 const MOST_ATTACHMENTS = 3
 
@@ -26,9 +31,21 @@ export function resolveFileNameFromUrl(address: string): string {
 }
 
 export function normalizeMarketAttachments(value: unknown): MarketAttachment[] {
-  return readFiles(value).filter(isRecord).flatMap((file) => {
-    const { name, fileName, fileType, type, size } = file
-    const url = readFirstText(file.url, file.fileUrl)
-    return url ? [{ name: readFirstText(name, fileName) || resolveFileNameFromUrl(url) || '附件', url, fileType: readFirstText(fileType, type), size: readNumber(size) }] : []
-  }).slice(0, MOST_ATTACHMENTS)
+  return readFiles(value)
+    .filter(isRecord)
+    .flatMap((file) => {
+      const { name, fileName, fileType, type, size } = file
+      const url = readFirstText(file.url, file.fileUrl)
+      return url
+        ? [
+            {
+              name: readFirstText(name, fileName) || resolveFileNameFromUrl(url) || '附件',
+              url,
+              fileType: readFirstText(fileType, type),
+              size: readNumber(size),
+            },
+          ]
+        : []
+    })
+    .slice(0, MOST_ATTACHMENTS)
 }

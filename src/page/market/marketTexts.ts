@@ -12,7 +12,8 @@ export function formatMarketAmount(value: unknown, isPoints: boolean): string {
 }
 
 /** "¥12" becomes "¥12.0". */
-export const formatMarketAmountText = (text: unknown): string => readText(text).replace(/[\d,]+(?:\.\d+)?/, (amount) => (amount.includes('.') ? amount : `${amount}.0`))
+export const formatMarketAmountText = (text: unknown): string =>
+  readText(text).replace(/[\d,]+(?:\.\d+)?/, (amount) => (amount.includes('.') ? amount : `${amount}.0`))
 
 export const priceUnit = (priceType: number): string => (priceType === CASH_PRICE ? '元' : '积分')
 
@@ -22,4 +23,5 @@ export function formatMarketServedCount(value: unknown): string {
 }
 
 /** Out of five, always with one decimal, halves up: "4.0", "3.7". */
-export const formatRating = (rating: number): string => (Math.round(Math.min(Math.max(rating, 0), 5) * 10) / 10).toFixed(1)
+export const formatRating = (rating: number): string =>
+  (Math.round(Math.min(Math.max(rating, 0), 5) * 10) / 10).toFixed(1)

@@ -6,14 +6,30 @@ import { resolvePagePayload, type MarketPage } from './marketPages.ts'
 import { AGENT_MARKET_BASE } from './publishApi.ts'
 import { extractLocalAgentIdFromPackageUrl } from './publishedAgents.ts'
 import {
-  formatDateDisplay, mapAuditStatusToCreatorLabel, mapAuditStatusToReviewLabel, mapMarketShelfStatusLabel, normalizeAuditStatusValue, normalizePageNumber, readFilledText,
-  readPriceType, REJECTED_AUDIT_STATUS, resolveAgentMarketPrice, resolveAgentVisibility, resolveSubmissionValue, sortVersionsByCreateTimeDesc, splitTags, toFiniteNumberOrNull,
+  formatDateDisplay,
+  mapAuditStatusToCreatorLabel,
+  mapAuditStatusToReviewLabel,
+  mapMarketShelfStatusLabel,
+  normalizeAuditStatusValue,
+  normalizePageNumber,
+  readFilledText,
+  readPriceType,
+  REJECTED_AUDIT_STATUS,
+  resolveAgentMarketPrice,
+  resolveAgentVisibility,
+  resolveSubmissionValue,
+  sortVersionsByCreateTimeDesc,
+  splitTags,
+  toFiniteNumberOrNull,
   unwrapMarketResult,
 } from './recordUtils.ts'
 import { resolveLatestRejectedAgentSnapshot } from './rejectedSubmissions.ts'
 
 const APPROVED = 1
-const ACTIONS: Record<number, string> = { [APPROVED]: '可同步最新本机版本并控制上下架', [REJECTED_AUDIT_STATUS]: '待修正后重新提交' }
+const ACTIONS: Record<number, string> = {
+  [APPROVED]: '可同步最新本机版本并控制上下架',
+  [REJECTED_AUDIT_STATUS]: '待修正后重新提交',
+}
 const TEXTS = ['icon', 'summary', 'description', 'coverImage', 'demoVideoUrl', 'conversationLink'] as const
 type TextField = (typeof TEXTS)[number]
 
@@ -38,7 +54,13 @@ export function normalizeMyPublishedAgentEntry(item: unknown, at = 0) {
   }
 }
 
-function describeEntry(raw: UnknownRecord, agent: UnknownRecord, versions: UnknownRecord[], current: UnknownRecord | undefined, at: number) {
+function describeEntry(
+  raw: UnknownRecord,
+  agent: UnknownRecord,
+  versions: UnknownRecord[],
+  current: UnknownRecord | undefined,
+  at: number,
+) {
   const latest = versions[0]
   const text = (field: string) => readFilledText(agent[field])
   const marketAgentId = text('id')
@@ -51,31 +73,60 @@ function describeEntry(raw: UnknownRecord, agent: UnknownRecord, versions: Unkno
     marketAgentId,
     name: text('agentName') || text('name') || `智能体 ${at + 1}`,
     ...readTexts(text),
-    publisherName: text('publisherName'), priceDisplay: text('priceDisplay'),
+    publisherName: text('publisherName'),
+    priceDisplay: text('priceDisplay'),
     releaseNotes: readFirstText(latest?.releaseNotes, current?.releaseNotes),
-    tags: splitTags(agent.tags), attachments: normalizeMarketAttachments(agent.attachments),
-    relatedDemandId, visibility: resolveAgentVisibility(relatedDemandId),
-    price: resolveAgentMarketPrice(agent), priceType: readPriceType(agent.priceType),
-    priceAmountCent: toFiniteNumberOrNull(agent.priceAmountCent), pricePoints: toFiniteNumberOrNull(agent.pricePoints),
-    version: versionRaw || '当前版本', versionRaw, currentVersion: versionRaw,
-    auditStatus: mapAuditStatusToCreatorLabel(status), auditStatusValue: status,
-    status: mapMarketShelfStatusLabel(agent.status), statusValue: normalizeAuditStatusValue(agent.status),
+    tags: splitTags(agent.tags),
+    attachments: normalizeMarketAttachments(agent.attachments),
+    relatedDemandId,
+    visibility: resolveAgentVisibility(relatedDemandId),
+    price: resolveAgentMarketPrice(agent),
+    priceType: readPriceType(agent.priceType),
+    priceAmountCent: toFiniteNumberOrNull(agent.priceAmountCent),
+    pricePoints: toFiniteNumberOrNull(agent.pricePoints),
+    version: versionRaw || '当前版本',
+    versionRaw,
+    currentVersion: versionRaw,
+    auditStatus: mapAuditStatusToCreatorLabel(status),
+    auditStatusValue: status,
+    status: mapMarketShelfStatusLabel(agent.status),
+    statusValue: normalizeAuditStatusValue(agent.status),
     canToggleStatus: status === APPROVED,
-    revenue: '--', action: ACTIONS[status] ?? '等待审核', note: readText(current?.auditRemark),
-    auditModifySuggestion: readFirstText(current?.auditModifySuggestion, latest?.auditModifySuggestion, agent.auditModifySuggestion),
-    latestVersionId: agent.latestVersionId ?? '', latestSubmittedVersionId: latest?.id ?? '', currentMarketVersionId: current?.id ?? '',
-    packageUrl, localAgentIdCandidate: extractLocalAgentIdFromPackageUrl(packageUrl),
+    revenue: '--',
+    action: ACTIONS[status] ?? '等待审核',
+    note: readText(current?.auditRemark),
+    auditModifySuggestion: readFirstText(
+      current?.auditModifySuggestion,
+      latest?.auditModifySuggestion,
+      agent.auditModifySuggestion,
+    ),
+    latestVersionId: agent.latestVersionId ?? '',
+    latestSubmittedVersionId: latest?.id ?? '',
+    currentMarketVersionId: current?.id ?? '',
+    packageUrl,
+    localAgentIdCandidate: extractLocalAgentIdFromPackageUrl(packageUrl),
     versions,
-    totalIncome: raw.totalIncome, settledPoints: raw.settledPoints, settledCash: raw.settledCash, settledIncome: raw.settledIncome, settledBeans: raw.settledBeans,
+    totalIncome: raw.totalIncome,
+    settledPoints: raw.settledPoints,
+    settledCash: raw.settledCash,
+    settledIncome: raw.settledIncome,
+    settledBeans: raw.settledBeans,
     categoryId: agent.categoryId,
     raw,
   }
 }
 type EntryFields = ReturnType<typeof describeEntry>
 
-const readTexts = (read: (field: TextField) => string) => Object.fromEntries(TEXTS.map((field) => [field, read(field)])) as Record<TextField, string>
+const readTexts = (read: (field: TextField) => string) =>
+  Object.fromEntries(TEXTS.map((field) => [field, read(field)])) as Record<TextField, string>
 
-interface Submission { agent: UnknownRecord; latest: UnknownRecord | undefined; current: UnknownRecord | undefined; snapshot: UnknownRecord | null; isRejected: boolean }
+interface Submission {
+  agent: UnknownRecord
+  latest: UnknownRecord | undefined
+  current: UnknownRecord | undefined
+  snapshot: UnknownRecord | null
+  isRejected: boolean
+}
 
 /** The form for sending the agent again. What was refused stands in it as it was submitted, also where it was emptied. */
 function buildUpdateTarget(entry: EntryFields, { agent, latest, current, snapshot, isRejected }: Submission) {
@@ -87,41 +138,65 @@ function buildUpdateTarget(entry: EntryFields, { agent, latest, current, snapsho
     name: readFilledText(submitted('agentName', 'name')) || entry.name,
     ...readTexts((field) => readFilledText(submitted(field))),
     releaseNotes: readText(latest?.releaseNotes) || entry.releaseNotes,
-    tags: splitTags(submitted('tags')), attachments: normalizeMarketAttachments(submitted('attachments')),
-    price: snapshot ? resolveAgentMarketPrice(snapshot) : entry.price, priceType: readPriceType(submitted('priceType')),
+    tags: splitTags(submitted('tags')),
+    attachments: normalizeMarketAttachments(submitted('attachments')),
+    price: snapshot ? resolveAgentMarketPrice(snapshot) : entry.price,
+    priceType: readPriceType(submitted('priceType')),
     categoryId: submitted('categoryId') ?? '',
-    relatedDemandId, visibility: resolveAgentVisibility(relatedDemandId),
-    packageUrl, localAgentIdCandidate: extractLocalAgentIdFromPackageUrl(packageUrl),
-    rejectedVersionId: isRejected ? latest?.id ?? '' : '',
+    relatedDemandId,
+    visibility: resolveAgentVisibility(relatedDemandId),
+    packageUrl,
+    localAgentIdCandidate: extractLocalAgentIdFromPackageUrl(packageUrl),
+    rejectedVersionId: isRejected ? (latest?.id ?? '') : '',
     isRejectedVersionPrefill: snapshot !== null,
   }
 }
 
-export interface CreatorReviewRecord { id: string; date: string; name: string; status: string; remark: string }
+export interface CreatorReviewRecord {
+  id: string
+  date: string
+  name: string
+  status: string
+  remark: string
+}
 
 /** Every submission of these agents, newest first; those without a date last. */
-const buildCreatorReviewRecordsFromPublished = (rawRecords: readonly unknown[]): CreatorReviewRecord[] => rawRecords.flatMap((item) => {
-  const { marketAgentId, id, name, versions } = normalizeMyPublishedAgentEntry(item)
-  return versions.map((version, at) => ({
-    id: `${marketAgentId || id}-review-${at}`, date: formatDateDisplay(version.createTime), name, status: mapAuditStatusToReviewLabel(version.auditStatus),
-    remark: readText(version.auditRemark) || '暂无审核备注',
-  }))
-}).toSorted((one, other) => (Date.parse(other.date) || 0) - (Date.parse(one.date) || 0))
+const buildCreatorReviewRecordsFromPublished = (rawRecords: readonly unknown[]): CreatorReviewRecord[] =>
+  rawRecords
+    .flatMap((item) => {
+      const { marketAgentId, id, name, versions } = normalizeMyPublishedAgentEntry(item)
+      return versions.map((version, at) => ({
+        id: `${marketAgentId || id}-review-${at}`,
+        date: formatDateDisplay(version.createTime),
+        name,
+        status: mapAuditStatusToReviewLabel(version.auditStatus),
+        remark: readText(version.auditRemark) || '暂无审核备注',
+      }))
+    })
+    .toSorted((one, other) => (Date.parse(other.date) || 0) - (Date.parse(one.date) || 0))
 
 /** `reviewRecords` tell the reviews of the agents on this page. */
 export async function fetchMyPublishedAgentEntries(
-  query: { pageNum?: unknown; pageSize?: unknown } = {}, signal?: AbortSignal,
+  query: { pageNum?: unknown; pageSize?: unknown } = {},
+  signal?: AbortSignal,
 ): Promise<MarketPage<PublishedAgent> & { reviewRecords: CreatorReviewRecord[] }> {
   const asked = { pageNum: normalizePageNumber(query.pageNum), pageSize: normalizePageNumber(query.pageSize, 10) }
   const answer = await request.get(`${AGENT_MARKET_BASE}/my-publish`, { params: asked, ...(signal && { signal }) })
-  const page = resolvePagePayload(unwrapMarketResult(answer, '读取我发布的智能体失败'), asked, normalizeMyPublishedAgentEntry)
+  const page = resolvePagePayload(
+    unwrapMarketResult(answer, '读取我发布的智能体失败'),
+    asked,
+    normalizeMyPublishedAgentEntry,
+  )
   return { ...page, reviewRecords: buildCreatorReviewRecordsFromPublished(page.rawRecords) }
 }
 
 /** Nobody publishes so many; a list that never ends does not hold anybody up. */
 const MOST_PAGES = 200
 
-export async function findMyPublishedAgentEntry(agentId: unknown, signal?: AbortSignal): Promise<PublishedAgent | null> {
+export async function findMyPublishedAgentEntry(
+  agentId: unknown,
+  signal?: AbortSignal,
+): Promise<PublishedAgent | null> {
   const wanted = readText(agentId)
   if (!wanted) return null
   for (let pageNum = 1; pageNum <= MOST_PAGES; pageNum++) {
@@ -135,7 +210,9 @@ export async function findMyPublishedAgentEntry(agentId: unknown, signal?: Abort
 export async function deleteMyPublishedAgentEntry(agentId: unknown): Promise<true> {
   const id = readText(agentId)
   // A number that long has lost its last digits already.
-  if (!/^[1-9]\d*$/.test(id) || (typeof agentId === 'number' && !Number.isSafeInteger(agentId))) throw new Error('智能体 ID 必须是有效的正整数')
-  if (unwrapMarketResult(await request.delete(`${AGENT_MARKET_BASE}/my-publish/${id}`), '删除智能体失败') !== true) throw new Error('删除智能体失败')
+  if (!/^[1-9]\d*$/.test(id) || (typeof agentId === 'number' && !Number.isSafeInteger(agentId)))
+    throw new Error('智能体 ID 必须是有效的正整数')
+  if (unwrapMarketResult(await request.delete(`${AGENT_MARKET_BASE}/my-publish/${id}`), '删除智能体失败') !== true)
+    throw new Error('删除智能体失败')
   return true
 }

@@ -22,7 +22,9 @@ export function usePublishedAgentSync() {
   async function refreshLocalAgents(): Promise<void> {
     isReady.value = false
     const isSameUser = noteSession()
-    const answer = await launcher().agentsList?.({ force: true }).catch(() => undefined)
+    const answer = await launcher()
+      .agentsList?.({ force: true })
+      .catch(() => undefined)
     if (!answer?.success || !isSameUser()) return
     applyAgents(answer.agents)
     isReady.value = true
@@ -37,8 +39,16 @@ export function usePublishedAgentSync() {
     syncingPublishedKey.value = `${marketAgentId}:${versionId}`
     const isSameUser = noteSession()
     const isDone = await attempt('同步智能体到本机失败', async () => {
-      const asked = { marketAgentId, versionId: versionId.trim(), apiBaseUrl: resolveApiBaseUrl(), token: user.token.trim() }
-      const { agents: told, version } = await expectAnswer(launcher().agentMarketSyncPublished?.(asked), '同步到本机失败，请重启客户端后重试')
+      const asked = {
+        marketAgentId,
+        versionId: versionId.trim(),
+        apiBaseUrl: resolveApiBaseUrl(),
+        token: user.token.trim(),
+      }
+      const { agents: told, version } = await expectAnswer(
+        launcher().agentMarketSyncPublished?.(asked),
+        '同步到本机失败，请重启客户端后重试',
+      )
       if (told && isSameUser()) applyAgents(told)
       return `已同步${readText(version) && `版本 ${readText(version)}`}到本机，可继续编辑开发`
     })

@@ -1,7 +1,19 @@
 import { expect, it } from 'vitest'
 import {
-  formatDateDisplay, hasMatchingVersionId, mapAuditStatusToCreatorLabel, mapMarketShelfStatusLabel, normalizeAuditStatus, normalizeMarketVersionForUi, normalizePageNumber, resolveSubmissionValue,
-  revisionSortValue, sortVersionsByCreateTimeDesc, splitTags, toFiniteNumberOrNull, unwrapMarketResult, unwrapSubmission,
+  formatDateDisplay,
+  hasMatchingVersionId,
+  mapAuditStatusToCreatorLabel,
+  mapMarketShelfStatusLabel,
+  normalizeAuditStatus,
+  normalizeMarketVersionForUi,
+  normalizePageNumber,
+  resolveSubmissionValue,
+  revisionSortValue,
+  sortVersionsByCreateTimeDesc,
+  splitTags,
+  toFiniteNumberOrNull,
+  unwrapMarketResult,
+  unwrapSubmission,
 } from './recordUtils.ts'
 
 it('opens an answer, and tells its failure in the words of the market', () => {
@@ -13,12 +25,28 @@ it('opens an answer, and tells its failure in the words of the market', () => {
 })
 
 it.each([
-  [normalizeAuditStatus(' 2 '), 2], [normalizeAuditStatus('x'), undefined], [mapAuditStatusToCreatorLabel('2 '), '审核不通过'], [mapAuditStatusToCreatorLabel('x'), '审核中'],
-  [mapMarketShelfStatusLabel(0), '已下架'], [normalizeMarketVersionForUi(' 2.0.1 '), '2.0.1'], [normalizeMarketVersionForUi('v2.0.1'), '1.0.0'], [normalizeMarketVersionForUi('2.0'), '1.0.0'],
-  [normalizePageNumber('2.7'), 2], [normalizePageNumber(-1, 3), 3], [splitTags(' a,, b '), ['a', 'b']], [splitTags([1, ' ']), ['1']], [toFiniteNumberOrNull(''), null], [toFiniteNumberOrNull('0'), 0],
-  [revisionSortValue({ revisionId: '12' }), 12], [revisionSortValue({ id: 'x', createTime: 5 }), 5], [revisionSortValue({}), 0],
-  [formatDateDisplay(253_402_271_999_999), '9999-12-31'], [formatDateDisplay('9223372036854775807'), '9223372036854775807'],
-  [hasMatchingVersionId({ agentVersionId: 3 }, '3'), true], [hasMatchingVersionId({ versionId: 4, agentVersionId: 3 }, 3), false], [hasMatchingVersionId({}, 3), true],
+  [normalizeAuditStatus(' 2 '), 2],
+  [normalizeAuditStatus('x'), undefined],
+  [mapAuditStatusToCreatorLabel('2 '), '审核不通过'],
+  [mapAuditStatusToCreatorLabel('x'), '审核中'],
+  [mapMarketShelfStatusLabel(0), '已下架'],
+  [normalizeMarketVersionForUi(' 2.0.1 '), '2.0.1'],
+  [normalizeMarketVersionForUi('v2.0.1'), '1.0.0'],
+  [normalizeMarketVersionForUi('2.0'), '1.0.0'],
+  [normalizePageNumber('2.7'), 2],
+  [normalizePageNumber(-1, 3), 3],
+  [splitTags(' a,, b '), ['a', 'b']],
+  [splitTags([1, ' ']), ['1']],
+  [toFiniteNumberOrNull(''), null],
+  [toFiniteNumberOrNull('0'), 0],
+  [revisionSortValue({ revisionId: '12' }), 12],
+  [revisionSortValue({ id: 'x', createTime: 5 }), 5],
+  [revisionSortValue({}), 0],
+  [formatDateDisplay(253_402_271_999_999), '9999-12-31'],
+  [formatDateDisplay('9223372036854775807'), '9223372036854775807'],
+  [hasMatchingVersionId({ agentVersionId: 3 }, '3'), true],
+  [hasMatchingVersionId({ versionId: 4, agentVersionId: 3 }, 3), false],
+  [hasMatchingVersionId({}, 3), true],
 ])('reads a field as %j', (value, expected) => {
   expect(value).toEqual(expected)
 })
@@ -31,6 +59,11 @@ it('takes what was submitted before what stood there, also when it was emptied',
 })
 
 it('sorts versions by time, and leaves those without one behind', () => {
-  const versions = [{ id: 1 }, { id: 2, createTime: '2026-01-01T00:00:00Z' }, { id: 3, createTime: 'x' }, { id: 4, createTime: '2026-02-01T00:00:00Z' }]
+  const versions = [
+    { id: 1 },
+    { id: 2, createTime: '2026-01-01T00:00:00Z' },
+    { id: 3, createTime: 'x' },
+    { id: 4, createTime: '2026-02-01T00:00:00Z' },
+  ]
   expect(sortVersionsByCreateTimeDesc(versions).map(({ id }) => id)).toEqual([4, 2, 1, 3])
 })

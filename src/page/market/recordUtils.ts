@@ -16,8 +16,10 @@ export function normalizeAuditStatus(value: unknown): number | undefined {
 }
 export const normalizeAuditStatusValue = (value: unknown): number => normalizeAuditStatus(value) ?? 0
 
-const labelOf = (approved: string, rejected: string, waiting: string) => (status: unknown): string =>
-  ({ 1: approved, [REJECTED_AUDIT_STATUS]: rejected })[normalizeAuditStatusValue(status)] ?? waiting
+const labelOf =
+  (approved: string, rejected: string, waiting: string) =>
+  (status: unknown): string =>
+    ({ 1: approved, [REJECTED_AUDIT_STATUS]: rejected })[normalizeAuditStatusValue(status)] ?? waiting
 export const mapAuditStatusToCreatorLabel = labelOf('已发布', '审核不通过', '审核中')
 export const mapAuditStatusToReviewLabel = labelOf('已通过', '未通过', '审核中')
 export const mapMarketShelfStatusLabel = labelOf('已上架', '已下架', '已下架')
@@ -27,7 +29,8 @@ export function normalizeMarketVersionForUi(version: unknown): string {
   return /^\d+\.\d+\.\d+$/.test(text) ? text : '1.0.0'
 }
 
-export const resolveAgentVisibility = (relatedDemandId: unknown): 'SPECIFIC_REQUIREMENT' | 'PUBLIC' => (readText(relatedDemandId) ? 'SPECIFIC_REQUIREMENT' : 'PUBLIC')
+export const resolveAgentVisibility = (relatedDemandId: unknown): 'SPECIFIC_REQUIREMENT' | 'PUBLIC' =>
+  readText(relatedDemandId) ? 'SPECIFIC_REQUIREMENT' : 'PUBLIC'
 
 // ---- times
 
@@ -50,13 +53,16 @@ export function readMarketDay(value: unknown): string | undefined {
 }
 export const formatDateDisplay = (value: unknown): string => readMarketDay(value) ?? (readText(value) || '--')
 
-export const sortVersionsByCreateTimeDesc = <Version extends { createTime?: unknown }>(versions: readonly Version[]): Version[] =>
+export const sortVersionsByCreateTimeDesc = <Version extends { createTime?: unknown }>(
+  versions: readonly Version[],
+): Version[] =>
   versions.toSorted((one, other) => resolveDateTimestamp(other.createTime) - resolveDateTimestamp(one.createTime))
 
 // ---- submissions and their snapshots
 
 /** A field that was emptied on purpose counts, too. */
-export const hasOwnValue = (record: unknown, key: string): record is UnknownRecord => isRecord(record) && Object.hasOwn(record, key) && record[key] !== undefined
+export const hasOwnValue = (record: unknown, key: string): record is UnknownRecord =>
+  isRecord(record) && Object.hasOwn(record, key) && record[key] !== undefined
 
 /** What the submission says goes before what stood there, whichever key it says it under. */
 export function resolveSubmissionValue(submission: unknown, fallback: unknown, keys: readonly string[]): unknown {
@@ -82,7 +88,9 @@ export function hasMatchingVersionId(snapshot: UnknownRecord, versionId: unknown
 /** Larger for a later revision. */
 export function revisionSortValue({ id, revisionId, createTime, updateTime }: UnknownRecord): number {
   const text = readText(id) || readText(revisionId)
-  return text && Number.isFinite(Number(text)) ? Number(text) : resolveDateTimestamp(createTime) || resolveDateTimestamp(updateTime)
+  return text && Number.isFinite(Number(text))
+    ? Number(text)
+    : resolveDateTimestamp(createTime) || resolveDateTimestamp(updateTime)
 }
 
 // ---- single fields
@@ -99,7 +107,8 @@ export function normalizePageNumber(value: unknown, fallback = 1): number {
   return number > 0 ? Math.floor(number) : fallback
 }
 
-export const splitTags = (tags: unknown): string[] => (Array.isArray(tags) ? tags : readText(tags).split(',')).map(readText).filter(Boolean)
+export const splitTags = (tags: unknown): string[] =>
+  (Array.isArray(tags) ? tags : readText(tags).split(',')).map(readText).filter(Boolean)
 
 export function toFiniteNumberOrNull(value: unknown): number | null {
   const text = readText(value)

@@ -26,11 +26,19 @@ const readGrowthRules = (data: UnknownRecord) => ({
   checkinGrowthCap: nonNegativeInteger(data.checkinGrowthCap),
 })
 
-export interface TrialPeriod { level: number; startAt?: string; endAt?: string; campaignName?: string; [field: string]: unknown }
+export interface TrialPeriod {
+  level: number
+  startAt?: string
+  endAt?: string
+  campaignName?: string
+  [field: string]: unknown
+}
 
-const readTrials = (trials: unknown): TrialPeriod[] => readList(trials).filter(isRecord)
-  .filter((trial): trial is TrialPeriod => Number.isInteger(trial.level) && Number(trial.level) > 0)
-  .sort((one, other) => (parseBeijingTime(one.startAt) || 0) - (parseBeijingTime(other.startAt) || 0))
+const readTrials = (trials: unknown): TrialPeriod[] =>
+  readList(trials)
+    .filter(isRecord)
+    .filter((trial): trial is TrialPeriod => Number.isInteger(trial.level) && Number(trial.level) > 0)
+    .sort((one, other) => (parseBeijingTime(one.startAt) || 0) - (parseBeijingTime(other.startAt) || 0))
 
 export type MemberStatus = ReturnType<typeof normalizeMemberStatus>
 export function normalizeMemberStatus(payload: unknown) {
@@ -68,28 +76,51 @@ export function normalizeMemberLevels(payload: unknown) {
     ...readGrowthRules(data),
     enabled: data.enabled === true,
     consumeGrowthRatio: optionalNonNegativeNumber(data.consumeGrowthRatio),
-    levels: readList(data.levels).map(readRecord).map((entry) => ({
-      level: nonNegativeInteger(entry.level), name: readText(entry.name), growthThreshold: nonNegativeInteger(entry.growthThreshold), badgeText: readText(entry.badgeText),
-    })).filter(({ level }) => level > 0).sort((one, other) => one.level - other.level),
+    levels: readList(data.levels)
+      .map(readRecord)
+      .map((entry) => ({
+        level: nonNegativeInteger(entry.level),
+        name: readText(entry.name),
+        growthThreshold: nonNegativeInteger(entry.growthThreshold),
+        badgeText: readText(entry.badgeText),
+      }))
+      .filter(({ level }) => level > 0)
+      .sort((one, other) => one.level - other.level),
   }
 }
 
-export interface MemberSlide { level: number; name: string; growthThreshold: number | undefined; badgeText: string }
+export interface MemberSlide {
+  level: number
+  name: string
+  growthThreshold: number | undefined
+  badgeText: string
+}
 
 /** One card for each level; the own and the next one are there even when the catalogue lacks them. */
-export function buildMemberSlides(status: MemberStatus | undefined, catalogue: MemberLevels | undefined): MemberSlide[] {
+export function buildMemberSlides(
+  status: MemberStatus | undefined,
+  catalogue: MemberLevels | undefined,
+): MemberSlide[] {
   if (!status?.enabled) return []
   const slides: MemberSlide[] = catalogue?.enabled ? catalogue.levels.map((entry) => ({ ...entry })) : []
-  const add = (slide: MemberSlide) => { if (!slides.some(({ level }) => level === slide.level)) slides.push(slide) }
+  const add = (slide: MemberSlide) => {
+    if (!slides.some(({ level }) => level === slide.level)) slides.push(slide)
+  }
   const { level, levelName, badgeText, nextLevel, nextLevelName, nextThreshold } = status
   add({ level, name: levelName, growthThreshold: undefined, badgeText })
-  if (nextLevel) add({ level: nextLevel, name: nextLevelName || `会员 ${nextLevel} 级`, growthThreshold: nextThreshold, badgeText: '' })
+  if (nextLevel)
+    add({
+      level: nextLevel,
+      name: nextLevelName || `会员 ${nextLevel} 级`,
+      growthThreshold: nextThreshold,
+      badgeText: '',
+    })
   return slides.sort((one, other) => one.level - other.level)
 }
 
 /** Percent of the way to the next level; undefined at the top. */
 export function memberGrowthProgress({ nextLevel, nextThreshold, growthTotal }: MemberStatus): number | undefined {
-  return nextLevel && nextThreshold ? Math.min(100, growthTotal / nextThreshold * 100) : undefined
+  return nextLevel && nextThreshold ? Math.min(100, (growthTotal / nextThreshold) * 100) : undefined
 }
 
 export const formatGrowth = (growth: unknown): string => nonNegativeInteger(growth).toLocaleString('en-US')

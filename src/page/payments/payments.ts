@@ -19,7 +19,9 @@ export const PAID_TEXT = '支付已成功，业务数据仍在同步，请稍后
 const PAYMENT_CANCELLED = 'SCAN_PAYMENT_CANCELLED'
 
 function findChannel(channel: unknown) {
-  const value = String(channel || 'wechat').trim().toLowerCase()
+  const value = String(channel || 'wechat')
+    .trim()
+    .toLowerCase()
   const found = PAYMENT_CHANNELS.find((one) => one.value === value)
   if (!found) throw new Error('不支持的支付方式')
   return found
@@ -32,4 +34,5 @@ export const paymentChannelName = (channel?: unknown): string => findChannel(cha
 export const createPaymentCancelledError = (message = '已取消支付'): Error & { code: string } =>
   Object.assign(callOff(new Error(message)), { code: PAYMENT_CANCELLED })
 
-export const isPaymentCancelled = (error: unknown): boolean => (error as { code?: unknown } | null | undefined)?.code === PAYMENT_CANCELLED
+export const isPaymentCancelled = (error: unknown): boolean =>
+  (error as { code?: unknown } | null | undefined)?.code === PAYMENT_CANCELLED

@@ -13,7 +13,13 @@ export function usePointsDisplay(): PointsDisplay {
   const isCounting = ref(false)
   let frame = 0
 
-  watch(() => normalizePointsValue(user.availableRewardPoints), (points) => { if (!isCounting.value) displayedPoints.value = points }, { immediate: true })
+  watch(
+    () => normalizePointsValue(user.availableRewardPoints),
+    (points) => {
+      if (!isCounting.value) displayedPoints.value = points
+    },
+    { immediate: true },
+  )
   onScopeDispose(() => cancelAnimationFrame(frame))
 
   function countUpTo(points: number): void {

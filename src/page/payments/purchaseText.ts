@@ -13,13 +13,16 @@ const REWORDINGS: readonly [RegExp, string][] = [
   [/(?:积分)?(?:充值|直充)(?:积分)?/g, '购买积分'],
 ]
 
-export const formatPointsPurchaseText = (text: unknown): string => REWORDINGS.reduce((words, [old, now]) => words.replace(old, now), readText(text))
+export const formatPointsPurchaseText = (text: unknown): string =>
+  REWORDINGS.reduce((words, [old, now]) => words.replace(old, now), readText(text))
 
 const POOL_LABELS: Record<string, string> = { GIFT: '赠分', PRINCIPAL: '本金', LEGACY: '历史积分', DEBT: '欠额' }
 
 /** Which points something was paid with: "赠分 1.5 · 本金 3" */
 export const chargedSources = (pools: unknown): string =>
-  Object.entries(readRecord(pools)).map(([pool, amount]) => `${POOL_LABELS[pool] ?? pool} ${units(amount)}`).join(' · ') || '—'
+  Object.entries(readRecord(pools))
+    .map(([pool, amount]) => `${POOL_LABELS[pool] ?? pool} ${units(amount)}`)
+    .join(' · ') || '—'
 
 const TENDERS: Record<string, string> = { withdrawable_points: '可提现积分', alipay: '支付宝', wechat: '微信' }
 
@@ -27,5 +30,5 @@ const TENDERS: Record<string, string> = { withdrawable_points: '可提现积分'
 export function tenderLabel(channel: unknown, split?: unknown): string {
   const { cashYuan, withdrawablePointsUsed } = readRecord(split)
   const isWithoutCash = readText(cashYuan) !== '' && Number(cashYuan) === 0 && Number(withdrawablePointsUsed) > 0
-  return isWithoutCash ? TENDERS.withdrawable_points! : TENDERS[readText(channel)] ?? '历史订单'
+  return isWithoutCash ? TENDERS.withdrawable_points! : (TENDERS[readText(channel)] ?? '历史订单')
 }

@@ -15,7 +15,10 @@ export function readPointsShortfall(error: unknown): string | undefined {
  * Runs something that is paid with points. Who has too few is offered the way to more; the act that this belongs to then says nothing further.
  * `leave` takes off the screen what would stand over the place where points are sold.
  */
-export async function withPointsOffer<Result>(buy: () => Promise<Result>, leave: () => void = () => undefined): Promise<Result> {
+export async function withPointsOffer<Result>(
+  buy: () => Promise<Result>,
+  leave: () => void = () => undefined,
+): Promise<Result> {
   try {
     return await buy()
   } catch (error) {

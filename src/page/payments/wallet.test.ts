@@ -32,7 +32,7 @@ it('shares a read under way; a forced one answers for it, and alone writes the b
   answers[2]!({})
 })
 
-it('keeps one account\'s money off the next one\'s screen', async () => {
+it("keeps one account's money off the next one's screen", async () => {
   const answers = hold()
   const old = refreshWallet()
   useUserStore().$patch({ token: 'b', userId: 8 })

@@ -6,7 +6,10 @@ import type { RequestOptions } from '../service/request.ts'
 import { useUserStore } from '../session/user.ts'
 
 /** What an account screen may send, see `walletApi`. */
-export type WalletRequest = (url: string, options?: Omit<RequestOptions, 'headers'> & { method?: 'GET' | 'POST' | 'PUT' | 'DELETE'; data?: unknown }) => Promise<unknown>
+export type WalletRequest = (
+  url: string,
+  options?: Omit<RequestOptions, 'headers'> & { method?: 'GET' | 'POST' | 'PUT' | 'DELETE'; data?: unknown },
+) => Promise<unknown>
 
 /** Requests of one account: money that is meant for it never lands on a screen that belongs to another by now. */
 export function walletApi(userId: string | number): WalletRequest {
@@ -42,16 +45,24 @@ export function refreshWallet(force = false): Promise<UnknownRecord> {
 
   const read: WalletRead = { token, userId, outcome: undefined! }
   const isCurrent = () => currentRead === read
-  read.outcome = walletApi(userId)('/user/token/overview').then(readRecord).then((overview) => {
-    if (read.replacement) return read.replacement.outcome
-    if (isCurrent()) user.applyWalletOverview(overview)
-    return overview
-  }, (error: unknown) => {
-    if (read.replacement) return read.replacement.outcome
-    // What was about to expire may have by now; the balance itself is better old than gone.
-    if (isCurrent() && user.token === token && user.userId === userId) user.applyWalletOverview(undefined)
-    throw error
-  }).finally(() => { if (isCurrent()) currentRead = undefined })
+  read.outcome = walletApi(userId)('/user/token/overview')
+    .then(readRecord)
+    .then(
+      (overview) => {
+        if (read.replacement) return read.replacement.outcome
+        if (isCurrent()) user.applyWalletOverview(overview)
+        return overview
+      },
+      (error: unknown) => {
+        if (read.replacement) return read.replacement.outcome
+        // What was about to expire may have by now; the balance itself is better old than gone.
+        if (isCurrent() && user.token === token && user.userId === userId) user.applyWalletOverview(undefined)
+        throw error
+      },
+    )
+    .finally(() => {
+      if (isCurrent()) currentRead = undefined
+    })
   if (running) running.replacement = read
   currentRead = read
   return read.outcome

@@ -7,7 +7,8 @@ import { unwrapResult } from './envelope.ts'
 /** Under which name the service releases the client for this machine. */
 export type ReleasePlatform = 'windows' | 'mac-inter' | 'mac-m'
 
-const isReleasePlatform = (name: unknown): name is ReleasePlatform => ['windows', 'mac-inter', 'mac-m'].includes(name as string)
+const isReleasePlatform = (name: unknown): name is ReleasePlatform =>
+  ['windows', 'mac-inter', 'mac-m'].includes(name as string)
 
 /** A system's own name does not tell the processor: a Mac counts as the older kind. */
 function mapSystemName(name: string | undefined): ReleasePlatform | undefined {
@@ -20,15 +21,26 @@ function mapSystemName(name: string | undefined): ReleasePlatform | undefined {
 async function resolvePollPlatform(given?: string): Promise<ReleasePlatform | undefined> {
   const known = mapSystemName(given)
   if (known) return known
-  const released = await launcher().getClientPlatform?.().catch(() => undefined)
+  const released = await launcher()
+    .getClientPlatform?.()
+    .catch(() => undefined)
   if (isReleasePlatform(released)) return released
   const agent = navigator.userAgent.toLowerCase()
-  return mapSystemName(await launcher().getPlatform?.().catch(() => undefined))
-    ?? (agent.includes('windows') ? 'windows' : agent.includes('mac') ? 'mac-inter' : undefined)
+  return (
+    mapSystemName(
+      await launcher()
+        .getPlatform?.()
+        .catch(() => undefined),
+    ) ?? (agent.includes('windows') ? 'windows' : agent.includes('mac') ? 'mac-inter' : undefined)
+  )
 }
 
 /** The news of the account and the client, for `applyPollPayload` of the user store. */
-export async function pollClientState({ platform, version, build }: { platform?: string; version?: string; build?: number } = {}) {
+export async function pollClientState({
+  platform,
+  version,
+  build,
+}: { platform?: string; version?: string; build?: number } = {}) {
   const user = useUserStore()
   const { token } = user
   const params = { platform: await resolvePollPlatform(platform), version, build }
@@ -47,11 +59,25 @@ export const getCurrentUserInfo = async () => unwrapResult(await request.get('/u
 export const checkIn = async () => unwrapResult(await request.post('/user/check-in'), '签到失败')
 
 export const updateAvatar = async ({ avatar, nickname }: { avatar?: string | null; nickname?: string | null }) =>
-  unwrapResult(await request.put('/user/avatar', { avatar: avatar ?? '', nickname: nickname ?? '' }), '更新用户信息失败')
+  unwrapResult(
+    await request.put('/user/avatar', { avatar: avatar ?? '', nickname: nickname ?? '' }),
+    '更新用户信息失败',
+  )
 
-export type TokenDetailQuery = { startDate?: string; endDate?: string; pageNum?: number | string; pageSize?: number | string }
+export type TokenDetailQuery = {
+  startDate?: string
+  endDate?: string
+  pageNum?: number | string
+  pageSize?: number | string
+}
 
-export const fetchUserTokenDetailPage = async ({ startDate, endDate, pageNum, pageSize }: TokenDetailQuery = {}) => unwrapResult(
-  await request.post('/user/token/detail/page', { startDate, endDate, pageNum: readNumber(pageNum) || 1, pageSize: readNumber(pageSize) || 10 }),
-  '获取积分明细失败',
-)
+export const fetchUserTokenDetailPage = async ({ startDate, endDate, pageNum, pageSize }: TokenDetailQuery = {}) =>
+  unwrapResult(
+    await request.post('/user/token/detail/page', {
+      startDate,
+      endDate,
+      pageNum: readNumber(pageNum) || 1,
+      pageSize: readNumber(pageSize) || 10,
+    }),
+    '获取积分明细失败',
+  )

@@ -36,9 +36,15 @@ describe('the client poll', () => {
 
   it('a failure forgets the expiring points of the account that asked, and of no other', async () => {
     const user = useUserStore()
-    const fail = (during: () => void) => get.mockImplementationOnce(async () => { during(); throw new Error('offline') })
+    const fail = (during: () => void) =>
+      get.mockImplementationOnce(async () => {
+        during()
+        throw new Error('offline')
+      })
     user.$patch({ token: 'a', expiringPoints7Days: 3, expiryBalanceSource: 'poll' })
-    fail(() => { user.token = 'b' })
+    fail(() => {
+      user.token = 'b'
+    })
     await expect(pollClientState()).rejects.toThrow('offline')
     expect(user.expiringPoints7Days).toBe(3)
     fail(() => undefined)
@@ -50,5 +56,10 @@ describe('the client poll', () => {
 it('the points ledger is asked page by page', async () => {
   const post = vi.spyOn(request, 'post').mockResolvedValue({ code: 200, data: {} })
   await fetchUserTokenDetailPage({ pageNum: '3', pageSize: 0 })
-  expect(post).toHaveBeenCalledWith('/user/token/detail/page', { startDate: undefined, endDate: undefined, pageNum: 3, pageSize: 10 })
+  expect(post).toHaveBeenCalledWith('/user/token/detail/page', {
+    startDate: undefined,
+    endDate: undefined,
+    pageNum: 3,
+    pageSize: 10,
+  })
 })

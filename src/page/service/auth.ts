@@ -22,7 +22,10 @@ const KNOWN_STATUSES: ReadonlySet<string> = new Set(['WAITING', 'SUCCESS', 'NEED
 export type SmsLogin = { mobile: string; code: string; inviteCode?: string }
 export type WechatBinding = SmsLogin & { openid: string; unionid?: string; sceneStr: string }
 
-const withClientVersion = (payload: unknown): UnknownRecord => ({ ...readRecord(payload), version: resolveAppVersion() })
+const withClientVersion = (payload: unknown): UnknownRecord => ({
+  ...readRecord(payload),
+  version: resolveAppVersion(),
+})
 
 export async function sendSmsCode(mobile: string): Promise<void> {
   unwrapResult(await request.post('/auth/send-sms', { mobile }), '验证码发送失败')
@@ -35,7 +38,10 @@ export const getWechatQrcode = async () =>
   unwrapResult(await request.get('/auth/wechat/oa/qrcode'), '获取微信登录二维码失败')
 
 export const checkWechatLoginStatus = async (sceneStr: string) =>
-  unwrapResult(await request.get('/auth/wechat/oa/check-status', { params: { sceneStr: sceneStr.trim() } }), '获取微信扫码状态失败')
+  unwrapResult(
+    await request.get('/auth/wechat/oa/check-status', { params: { sceneStr: sceneStr.trim() } }),
+    '获取微信扫码状态失败',
+  )
 
 export const wechatBindPhone = async (binding: WechatBinding) =>
   unwrapResult(await request.post('/auth/wechat/oa/bind-phone', withClientVersion(binding)), '微信绑定手机号登录失败')
@@ -47,7 +53,7 @@ export function normalizeWechatOaQrSession(data: unknown): { sceneStr: string; q
 
 export function normalizeWechatOaLoginStatus(status: unknown): WechatOaLoginStatus {
   const known = readText(status).toUpperCase()
-  return KNOWN_STATUSES.has(known) ? known as WechatOaLoginStatus : 'UNKNOWN'
+  return KNOWN_STATUSES.has(known) ? (known as WechatOaLoginStatus) : 'UNKNOWN'
 }
 
 export function resolveWechatOaLoginPayload(data: unknown): UnknownRecord | undefined {

@@ -20,7 +20,8 @@ export async function fetchAvatarPresets(presetType = 'user'): Promise<AvatarPre
 }
 
 /** For `applyClientConfig` of the user store, and for the readers of further fields. */
-export const syncClientConfig = async (options?: { timeoutMs: number }) => unwrapResult(await request.get('/api/client-config/sync', options), '同步客户端配置失败')
+export const syncClientConfig = async (options?: { timeoutMs: number }) =>
+  unwrapResult(await request.get('/api/client-config/sync', options), '同步客户端配置失败')
 
 export const fetchReferralRewardConfig = async () =>
   unwrapResult(await request.get('/api/client-config/referral-reward'), '获取邀请奖励配置失败')

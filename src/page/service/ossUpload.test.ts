@@ -4,7 +4,13 @@ import { uploadFileToOss } from './ossUpload.ts'
 import type { UploadOptions, UploadProgress } from './ossUpload.ts'
 import { useUserStore } from '../session/user.ts'
 
-const SIGNATURE = { host: 'http://files.example/', accessId: 'id', policy: 'policy', signature: 'signed', dir: '/public/7' }
+const SIGNATURE = {
+  host: 'http://files.example/',
+  accessId: 'id',
+  policy: 'policy',
+  signature: 'signed',
+  dir: '/public/7',
+}
 const posts: FakePost[] = []
 let status = 200
 
@@ -19,9 +25,15 @@ class FakePost extends EventTarget {
     super()
     posts.push(this)
   }
-  open(_method: string, address: string) { this.address = address }
-  setRequestHeader(name: string) { this.headers.push(name) }
-  abort() { for (const event of ['abort', 'loadend']) this.dispatchEvent(new Event(event)) }
+  open(_method: string, address: string) {
+    this.address = address
+  }
+  setRequestHeader(name: string) {
+    this.headers.push(name)
+  }
+  abort() {
+    for (const event of ['abort', 'loadend']) this.dispatchEvent(new Event(event))
+  }
   send(form: FormData) {
     this.form = form
     this.status = status
@@ -44,22 +56,47 @@ beforeEach(() => {
 it('sends the signed form, the file last, and nothing of the session', async () => {
   const seen: UploadProgress[] = []
   const file = new File(['abc'], '季度 报告.PDF')
-  const result = await uploadFileToOss(file, { scene: ' MATERIAL ', signaturePayload: { addRandomDir: true }, onProgress: (progress) => seen.push(progress) })
+  const result = await uploadFileToOss(file, {
+    scene: ' MATERIAL ',
+    signaturePayload: { addRandomDir: true },
+    onProgress: (progress) => seen.push(progress),
+  })
   const [post] = posts
-  expect(answerSignature.mock.lastCall![0]).toMatch(/\/api\/sys-file\/post-signature\/public\?addRandomDir=true&scene=MATERIAL$/)
+  expect(answerSignature.mock.lastCall![0]).toMatch(
+    /\/api\/sys-file\/post-signature\/public\?addRandomDir=true&scene=MATERIAL$/,
+  )
   expect([post!.address, post!.headers, post!.timeout]).toEqual(['https://files.example/', ['Accept'], 30_000])
-  expect([...post!.form.keys()]).toEqual(['key', 'OSSAccessKeyId', 'policy', 'signature', 'success_action_status', 'file'])
+  expect([...post!.form.keys()]).toEqual([
+    'key',
+    'OSSAccessKeyId',
+    'policy',
+    'signature',
+    'success_action_status',
+    'file',
+  ])
   expect(result.key).toMatch(/^public\/7\/file-[\da-f]{32}\.pdf$/)
   expect(result).toMatchObject({ url: `https://files.example/${result.key}`, dir: 'public/7/' })
   expect(seen).toMatchObject([{ loaded: 1, total: 3, percent: 33 }])
 })
 
 it.each<[string, string, string, UploadOptions, RegExp]>([
-  ['its own name', '../季 度\\a.tar.gz', '', { preserveFileName: true, fileStem: 'x' }, /^public\/7\/\.\.-季 度-a\.tar\.gz$/],
+  [
+    'its own name',
+    '../季 度\\a.tar.gz',
+    '',
+    { preserveFileName: true, fileStem: 'x' },
+    /^public\/7\/\.\.-季 度-a\.tar\.gz$/,
+  ],
   ['only dots', '..', 'image/png', { useOriginalFileName: true }, /^public\/7\/upload\.png$/],
   ['a stem', 'a.tar.gz', '', { fileStem: 'Case Cover!' }, /^public\/7\/case-cover-[\da-f]{32}\.gz$/],
   ['no ending', 'photo', 'image/jpeg', {}, /^public\/7\/photo-[\da-f]{32}\.jpg$/],
-  ['another ending', 'a.txt', '', { extension: '.HTML', signature: { ...SIGNATURE, dir: '' }, dir: 'own' }, /^own\/a-[\da-f]{32}\.html$/],
+  [
+    'another ending',
+    'a.txt',
+    '',
+    { extension: '.HTML', signature: { ...SIGNATURE, dir: '' }, dir: 'own' },
+    /^own\/a-[\da-f]{32}\.html$/,
+  ],
 ])('names an object after %s', async (_name, name, type, options, key) => {
   const result = await uploadFileToOss(new File(['a'], name, { type }), options)
   expect(result.key).toMatch(key)
@@ -74,7 +111,9 @@ it('gives an address that no quote ends', async () => {
 it('says what went wrong', async () => {
   const file = new File(['a'], 'a.txt')
   await expect(uploadFileToOss('a.txt')).rejects.toThrow('请选择需要上传的文件')
-  await expect(uploadFileToOss(file, { signature: { ...SIGNATURE, policy: ' ' } })).rejects.toThrow('上传签名信息不完整')
+  await expect(uploadFileToOss(file, { signature: { ...SIGNATURE, policy: ' ' } })).rejects.toThrow(
+    '上传签名信息不完整',
+  )
   answerSignature.mockResolvedValueOnce(Response.json({ code: 500, message: '' }))
   await expect(uploadFileToOss(file)).rejects.toThrow('获取上传签名失败')
   status = 403

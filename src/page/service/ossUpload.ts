@@ -11,7 +11,12 @@ export { normalizePublicHttpsUrl } from '#shared/url.ts'
 /** What the maker's service allows for one upload: `host`, `accessId`, `policy`, `signature` and `dir`. */
 export type UploadSignature = UnknownRecord
 
-export interface UploadProgress { loaded: number; total: number; percent: number; event: ProgressEvent }
+export interface UploadProgress {
+  loaded: number
+  total: number
+  percent: number
+  event: ProgressEvent
+}
 
 export interface UploadOptions {
   /** What the file is for; the service chooses the folder by it. */
@@ -36,21 +41,32 @@ export interface UploadOptions {
   successActionStatus?: number
 }
 
-export interface UploadResult { url: string; host: string; key: string; dir: string; signature: UploadSignature }
+export interface UploadResult {
+  url: string
+  host: string
+  key: string
+  dir: string
+  signature: UploadSignature
+}
 
 const PUBLIC_SIGNATURE_PATH = '/api/sys-file/post-signature/public'
 const DEFAULT_TIMEOUT_MS = 30_000
 /** A large file may take hours, but a connection that says nothing for so long is gone. */
 const SILENT_MS = 120_000
 const EXTENSIONS: Record<string, string> = {
-  'image/jpeg': '.jpg', 'image/png': '.png', 'image/webp': '.webp', 'image/gif': '.gif', 'image/svg+xml': '.svg',
-  'video/mp4': '.mp4', 'video/quicktime': '.mov',
+  'image/jpeg': '.jpg',
+  'image/png': '.png',
+  'image/webp': '.webp',
+  'image/gif': '.gif',
+  'image/svg+xml': '.svg',
+  'video/mp4': '.mp4',
+  'video/quicktime': '.mov',
 }
 
 /** Puts a file online and answers where everybody can read it. */
 export async function uploadFileToOss(file: unknown, options: UploadOptions = {}): Promise<UploadResult> {
   if (!(file instanceof File)) throw new Error('请选择需要上传的文件')
-  const signature = readRecord(options.signature ?? await fetchPublicUploadSignature(options))
+  const signature = readRecord(options.signature ?? (await fetchPublicUploadSignature(options)))
   const host = normalizePublicHttpsUrl(signature.host)
   const [accessId, policy, signed] = [signature.accessId, signature.policy, signature.signature].map(readText)
   const key = buildObjectKey(file, signature, options)
@@ -69,9 +85,15 @@ export async function uploadFileToOss(file: unknown, options: UploadOptions = {}
   return { url, host, key, dir: normalizeUploadDir(signature.dir), signature }
 }
 
-async function fetchPublicUploadSignature({ scene, signaturePayload, signal }: UploadOptions): Promise<UploadSignature> {
+async function fetchPublicUploadSignature({
+  scene,
+  signaturePayload,
+  signal,
+}: UploadOptions): Promise<UploadSignature> {
   const params = { ...signaturePayload, ...(scene?.trim() && { scene: scene.trim() }) }
-  return readRecord(unwrapResult(await request.get(PUBLIC_SIGNATURE_PATH, { params, ...(signal && { signal }) }), '获取上传签名失败'))
+  return readRecord(
+    unwrapResult(await request.get(PUBLIC_SIGNATURE_PATH, { params, ...(signal && { signal }) }), '获取上传签名失败'),
+  )
 }
 
 function getFileExtension({ name, type }: File): string {
@@ -83,7 +105,12 @@ const CONTROL_CHARACTERS = /[\u0000-\u001f\u007f]/g
 
 /** A name that cannot lead into another folder. */
 function sanitizeObjectFileName(name: string): string {
-  return name.trim().replace(/[\\/]+/g, '-').replace(CONTROL_CHARACTERS, '').replace(/^\.+$/, '').trim()
+  return name
+    .trim()
+    .replace(/[\\/]+/g, '-')
+    .replace(CONTROL_CHARACTERS, '')
+    .replace(/^\.+$/, '')
+    .trim()
 }
 
 function buildObjectKey(file: File, signature: UploadSignature, options: UploadOptions): string {
@@ -119,8 +146,16 @@ function postForm(address: string, form: FormData, { timeout, signal, onProgress
     post.open('POST', address)
     post.setRequestHeader('Accept', 'application/json, text/plain, */*')
     post.timeout = resolveTimeout(timeout)
-    post.addEventListener('load', () => (post.status >= 200 && post.status < 300 ? resolve() : fail(`上传失败：HTTP ${post.status}`, post.status)()))
-    post.addEventListener('error', async () => fail(await isReadable(form.get('file') as File) ? '网络连接失败，请检查网络后重试' : '文件无法读取。文件夹请先压缩再上传')())
+    post.addEventListener('load', () =>
+      post.status >= 200 && post.status < 300 ? resolve() : fail(`上传失败：HTTP ${post.status}`, post.status)(),
+    )
+    post.addEventListener('error', async () =>
+      fail(
+        (await isReadable(form.get('file') as File))
+          ? '网络连接失败，请检查网络后重试'
+          : '文件无法读取。文件夹请先压缩再上传',
+      )(),
+    )
     post.addEventListener('timeout', fail('上传超时，请检查网络后重试'))
     post.addEventListener('abort', fail('请求已取消'))
     post.addEventListener('loadend', () => signal?.removeEventListener('abort', abort))
@@ -128,7 +163,11 @@ function postForm(address: string, form: FormData, { timeout, signal, onProgress
       let silence: ReturnType<typeof setTimeout> | undefined
       const listenOn = () => {
         clearTimeout(silence)
-        if (post.timeout === 0) silence = setTimeout(() => { fail('上传超时，请检查网络后重试')(); post.abort() }, SILENT_MS)
+        if (post.timeout === 0)
+          silence = setTimeout(() => {
+            fail('上传超时，请检查网络后重试')()
+            post.abort()
+          }, SILENT_MS)
       }
       listenOn()
       post.addEventListener('loadend', () => clearTimeout(silence))

@@ -43,7 +43,9 @@ async function send(method: string, path: string, body: unknown, options: Reques
   }
   if (answer.status === INVALID_TOKEN_CODE || isTokenRefused) void handleInvalidToken(sentToken)
   throw new RequestError(describeRefusal(answer.status, readText(content.message) || readText(content.error)), {
-    status: answer.status, data: content.data, code: content.code,
+    status: answer.status,
+    data: content.data,
+    code: content.code,
   })
 }
 
@@ -65,10 +67,15 @@ function buildHeaders(body: unknown, own: Record<string, string> = {}): Headers 
 
 async function exchange(method: string, path: string, body: unknown, headers: Headers, options: RequestOptions) {
   const { params = {}, timeoutMs = DEFAULT_TIMEOUT_MS, signal } = options
-  const signals = [signal, timeoutMs > 0 ? AbortSignal.timeout(timeoutMs) : undefined].filter((one) => one !== undefined)
+  const signals = [signal, timeoutMs > 0 ? AbortSignal.timeout(timeoutMs) : undefined].filter(
+    (one) => one !== undefined,
+  )
   try {
     const response = await fetch(buildAddress(path, params), {
-      method, headers, body: body === undefined ? null : JSON.stringify(body), signal: AbortSignal.any(signals),
+      method,
+      headers,
+      body: body === undefined ? null : JSON.stringify(body),
+      signal: AbortSignal.any(signals),
     })
     noteServiceDate(response.headers.get('date'))
     return { ok: response.ok, status: response.status, content: parseBody(await readLimited(response)) }
@@ -128,6 +135,8 @@ async function handleInvalidToken(sentToken: string): Promise<void> {
   try {
     await endSession('token-invalid')
   } finally {
-    setTimeout(() => { redirectingToLoginForInvalidToken = false }, LATCH_RELEASE_MS)
+    setTimeout(() => {
+      redirectingToLoginForInvalidToken = false
+    }, LATCH_RELEASE_MS)
   }
 }

@@ -14,7 +14,12 @@ type Inputs<Names extends string> = Partial<Record<Names | 'user', unknown>>
 const readSettings = (): WorkflowSettings => launcher().buildValues?.workflows ?? {}
 const textOf = (value: unknown) => String(value ?? '')
 
-export const runSkillRecommendationWorkflow = ({ content, query, installed_skills, user }: Inputs<'content' | 'query' | 'installed_skills'>) =>
+export const runSkillRecommendationWorkflow = ({
+  content,
+  query,
+  installed_skills,
+  user,
+}: Inputs<'content' | 'query' | 'installed_skills'>) =>
   runDifyWorkflow(readSettings().skillRecommendation, { content, query, installed_skills }, user, '推荐技能失败')
 
 export const runAgentIntroductionWorkflow = ({ content, user }: Inputs<'content'>) =>
@@ -27,7 +32,12 @@ export const runRequirementPublishPolishWorkflow = ({ description, user }: Input
   runDifyWorkflow(readSettings().requirementPolish, { description }, user, '润色需求文案失败')
 
 /** Answers the service's whole answer once the run has ended. */
-async function runDifyWorkflow(apiKey: unknown, inputs: Record<string, unknown>, user: unknown, fallback = '工作流调用失败'): Promise<unknown> {
+async function runDifyWorkflow(
+  apiKey: unknown,
+  inputs: Record<string, unknown>,
+  user: unknown,
+  fallback = '工作流调用失败',
+): Promise<unknown> {
   const baseUrl = textOf(readSettings().baseUrl).trim().replace(/\/+$/, '')
   if (!baseUrl) throw new Error('缺少工作流服务地址')
   const key = textOf(apiKey).trim()
@@ -57,5 +67,7 @@ async function post(address: string, key: string, content: object): Promise<unkn
     throw new RequestError(describeTransportError(error))
   }
   if (answer.ok) return answer.body
-  throw new RequestError(describeRefusal(answer.status, readText(readRecord(answer.body).message)), { status: answer.status })
+  throw new RequestError(describeRefusal(answer.status, readText(readRecord(answer.body).message)), {
+    status: answer.status,
+  })
 }

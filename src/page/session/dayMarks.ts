@@ -33,7 +33,8 @@ function mark(key: string, day: string): void {
 
 export const readCheckedInToday = (userId: unknown): boolean => isMarked(keyOf(CHECK_IN, userId), checkInDay())
 export const markCheckedInToday = (userId: unknown): void => mark(keyOf(CHECK_IN, userId), checkInDay())
-export const readBenefitTagDismissedToday = (userId: unknown): boolean => isMarked(keyOf(TAG_DISMISSED, userId), todayKey())
+export const readBenefitTagDismissedToday = (userId: unknown): boolean =>
+  isMarked(keyOf(TAG_DISMISSED, userId), todayKey())
 export const markBenefitTagDismissedToday = (userId: unknown): void => mark(keyOf(TAG_DISMISSED, userId), todayKey())
 
 const BENEFIT_CENTER_STATE_EVENT = 'quelvar:benefit-center-state-change'

@@ -27,7 +27,9 @@ export function leaveErrand(errand: Errand): void {
 /** For a screen that may be open already when somebody leaves it something: `look` then takes the errand. It ends with the screen. */
 export function onErrand(to: keyof Errands, look: () => void): void {
   open.set(to, look)
-  onScopeDispose(() => { if (open.get(to) === look) open.delete(to) })
+  onScopeDispose(() => {
+    if (open.get(to) === look) open.delete(to)
+  })
   if (waiting.has(to)) look()
 }
 
@@ -39,4 +41,6 @@ export function takeErrand<To extends keyof Errands>(to: To): Errand<To> | undef
 }
 
 /** An errand of one account is nothing for the next. */
-export function forgetErrands(): void { waiting.clear() }
+export function forgetErrands(): void {
+  waiting.clear()
+}

@@ -18,7 +18,9 @@ export function useInviteCard(): InviteCard {
     timer = setTimeout(refresh, midnight - now.getTime() + INVITE_CARD_MIDNIGHT_REFRESH_BUFFER_MS)
   }
   // A machine that slept has missed its midnight.
-  const refreshWhenSeen = () => { if (document.visibilityState === 'visible') refresh() }
+  const refreshWhenSeen = () => {
+    if (document.visibilityState === 'visible') refresh()
+  }
   document.addEventListener('visibilitychange', refreshWhenSeen)
   addEventListener('focus', refresh)
   onScopeDispose(() => {

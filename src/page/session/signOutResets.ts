@@ -9,7 +9,9 @@ const resets = new Set<() => void>([forgetErrands, silenceActs])
 /** Runs at once when the session ends, by whatever road. Answers how to take the reset back. */
 export function onSignOut(reset: () => void): () => void {
   resets.add(reset)
-  return () => { resets.delete(reset) }
+  return () => {
+    resets.delete(reset)
+  }
 }
 
 /** One reset that fails must not keep the others from running. */
@@ -28,6 +30,7 @@ export function runSignOutResets(): void {
 async function clearHostCredentials(): Promise<void> {
   const { syncRuntimeAuth } = launcher()
   if (!syncRuntimeAuth) return
-  await expectAnswer(syncRuntimeAuth({ apiKey: '', token: '' }), '写入 quelvar.json 失败')
-    .catch((error: unknown) => { console.error('The host may still hold the account of the ended session.', error) })
+  await expectAnswer(syncRuntimeAuth({ apiKey: '', token: '' }), '写入 quelvar.json 失败').catch((error: unknown) => {
+    console.error('The host may still hold the account of the ended session.', error)
+  })
 }

@@ -28,8 +28,11 @@ function readStored(key: string): unknown {
 export function readUsageNoticeState(userId: string): UsageNoticeState {
   const { eligible, eligibleAt, acceptedContentVersion, acceptedAt } = readRecord(readStored(keyOf(userId)))
   return {
-    schemaVersion: 1, eligible: Boolean(eligible), eligibleAt: readText(eligibleAt),
-    acceptedContentVersion: readVersion(acceptedContentVersion), acceptedAt: readText(acceptedAt),
+    schemaVersion: 1,
+    eligible: Boolean(eligible),
+    eligibleAt: readText(eligibleAt),
+    acceptedContentVersion: readVersion(acceptedContentVersion),
+    acceptedAt: readText(acceptedAt),
   }
 }
 
@@ -45,10 +48,13 @@ function writeUsageNoticeState(userId: string, changes: Partial<UsageNoticeState
 }
 
 export const markUsageNoticeEligible = (userId: string): boolean =>
-  readUsageNoticeState(userId).eligible || writeUsageNoticeState(userId, { eligible: true, eligibleAt: new Date().toISOString() })
+  readUsageNoticeState(userId).eligible ||
+  writeUsageNoticeState(userId, { eligible: true, eligibleAt: new Date().toISOString() })
 
-export const isUsageNoticeRequired = (userId: string, contentVersion: unknown = USAGE_NOTICE_CONTENT_VERSION): boolean =>
-  userId.trim() !== '' && readUsageNoticeState(userId).acceptedContentVersion < readVersion(contentVersion)
+export const isUsageNoticeRequired = (
+  userId: string,
+  contentVersion: unknown = USAGE_NOTICE_CONTENT_VERSION,
+): boolean => userId.trim() !== '' && readUsageNoticeState(userId).acceptedContentVersion < readVersion(contentVersion)
 
 /** False when it could not be kept, so that the notice must stay. */
 export function acceptUsageNotice(userId: string, contentVersion: unknown = USAGE_NOTICE_CONTENT_VERSION): boolean {

@@ -4,8 +4,17 @@ import { resolveAppBuild, resolveAppVersion, resolveLlmApiBaseUrl } from '../lau
 import { readExpiringPoints } from '../text/points.ts'
 import { runSignOutResets } from './signOutResets.ts'
 import {
-  createOnboarding, createUserState, readClientConfig, readCount, readFlag, readOnboarding, readPositiveInteger, readVersionCheck,
-  resolveContextWindow, resolveLogin, resolveMaxTokens,
+  createOnboarding,
+  createUserState,
+  readClientConfig,
+  readCount,
+  readFlag,
+  readOnboarding,
+  readPositiveInteger,
+  readVersionCheck,
+  resolveContextWindow,
+  resolveLogin,
+  resolveMaxTokens,
 } from './userRecord.ts'
 
 const UNREAD_COUNTS = ['unreadSystemCount', 'imSingleUnreadCount', 'imGroupUnreadCount'] as const
@@ -15,7 +24,8 @@ export const useUserStore = defineStore('user', {
   state: createUserState,
   getters: {
     isLoggedIn: (state) => state.token.trim() !== '',
-    hasOnboardingConfig: (state) => [state.llmApiBaseUrl, state.llmModelName, state.llmApiKey].every((text) => text.trim() !== ''),
+    hasOnboardingConfig: (state) =>
+      [state.llmApiBaseUrl, state.llmModelName, state.llmApiKey].every((text) => text.trim() !== ''),
     pointsExhausted: (state) => Number(state.availableRewardPoints ?? 0) <= 0,
   },
   actions: {
@@ -23,7 +33,8 @@ export const useUserStore = defineStore('user', {
     invalidateSessionForAppUpdate(): boolean {
       const version = readText(this.appVersion)
       const build = readPositiveInteger(this.appBuild)
-      const isUpdate = (version !== '' && version !== resolveAppVersion()) || (build !== 0 && build !== resolveAppBuild())
+      const isUpdate =
+        (version !== '' && version !== resolveAppVersion()) || (build !== 0 && build !== resolveAppBuild())
       if (isUpdate && this.token !== '') {
         this.clearSession()
         return true
@@ -32,7 +43,11 @@ export const useUserStore = defineStore('user', {
       return false
     },
     syncRuntimeConfigFromEnv() {
-      this.$patch({ llmApiBaseUrl: resolveLlmApiBaseUrl(), appVersion: resolveAppVersion(), appBuild: resolveAppBuild() })
+      this.$patch({
+        llmApiBaseUrl: resolveLlmApiBaseUrl(),
+        appVersion: resolveAppVersion(),
+        appBuild: resolveAppBuild(),
+      })
     },
     applyLocalProfile(profile: { nickname?: string | null; avatar?: string | null }) {
       for (const field of ['nickname', 'avatar'] as const) {
@@ -40,14 +55,23 @@ export const useUserStore = defineStore('user', {
         this.profileOverride[field] = this[field] = readText(profile[field])
       }
     },
-    setUnreadSystemCount(value: unknown) { this.unreadSystemCount = readCount(value, this.unreadSystemCount) },
-    setImSingleUnreadCount(value: unknown) { this.imSingleUnreadCount = readCount(value, this.imSingleUnreadCount) },
-    setImGroupUnreadCount(value: unknown) { this.imGroupUnreadCount = readCount(value, this.imGroupUnreadCount) },
+    setUnreadSystemCount(value: unknown) {
+      this.unreadSystemCount = readCount(value, this.unreadSystemCount)
+    },
+    setImSingleUnreadCount(value: unknown) {
+      this.imSingleUnreadCount = readCount(value, this.imSingleUnreadCount)
+    },
+    setImGroupUnreadCount(value: unknown) {
+      this.imGroupUnreadCount = readCount(value, this.imGroupUnreadCount)
+    },
     applyUnreadCounts(payload: unknown) {
       const record = readRecord(payload)
-      for (const count of UNREAD_COUNTS) if (Object.hasOwn(record, count)) this[count] = readCount(record[count], this[count])
+      for (const count of UNREAD_COUNTS)
+        if (Object.hasOwn(record, count)) this[count] = readCount(record[count], this[count])
     },
-    setNewUserStatus(value: unknown) { this.isNewUser = readFlag(value) },
+    setNewUserStatus(value: unknown) {
+      this.isNewUser = readFlag(value)
+    },
     applyUserInfoPayload(payload: unknown) {
       this.applyLoginPayload(payload)
       this.setNewUserStatus(readRecord(payload).isNewUser)
@@ -56,8 +80,11 @@ export const useUserStore = defineStore('user', {
       const record = readRecord(payload)
       this.syncRuntimeConfigFromEnv()
       // The figure belongs to the account that it was fetched for.
-      if (String(this.userId) !== String(record.userId ?? '')) this.$patch({ expiringPoints7Days: null, expiryBalanceSource: null })
-      this.$patch((state) => { Object.assign(state, resolveLogin(state, record)) })
+      if (String(this.userId) !== String(record.userId ?? ''))
+        this.$patch({ expiringPoints7Days: null, expiryBalanceSource: null })
+      this.$patch((state) => {
+        Object.assign(state, resolveLogin(state, record))
+      })
       this.applyExpiryBalance(record, 'poll')
       this.applyUnreadCounts(record)
     },
@@ -78,8 +105,10 @@ export const useUserStore = defineStore('user', {
       const carries = (field: string) => Object.hasOwn(record, field)
       this.applyExpiryBalance(record, 'poll')
       this.applyUnreadCounts(record)
-      if (carries('avatar') || carries('avatarUrl')) this.avatar = readFirstText(this.profileOverride.avatar, record.avatar, record.avatarUrl, this.avatar)
-      if (carries('nickname')) this.nickname = readFirstText(this.profileOverride.nickname, record.nickname, this.nickname)
+      if (carries('avatar') || carries('avatarUrl'))
+        this.avatar = readFirstText(this.profileOverride.avatar, record.avatar, record.avatarUrl, this.avatar)
+      if (carries('nickname'))
+        this.nickname = readFirstText(this.profileOverride.nickname, record.nickname, this.nickname)
       if (carries('isCreator')) this.isCreator = readFlag(record.isCreator, this.isCreator)
       this.$patch({
         versionCheck: readVersionCheck(record.versionCheck),
@@ -87,7 +116,9 @@ export const useUserStore = defineStore('user', {
         llmMaxTokens: resolveMaxTokens(record, this.llmMaxTokens),
       })
     },
-    applyClientConfig(payload: unknown) { this.clientConfig = readClientConfig(payload) },
+    applyClientConfig(payload: unknown) {
+      this.clientConfig = readClientConfig(payload)
+    },
 
     /** Progress of an older onboarding is dropped. */
     ensureOnboardingState(version: string) {
@@ -115,10 +146,14 @@ export const useUserStore = defineStore('user', {
       this.ensureOnboardingState(version)
       this.onboarding.checklistCollapsed = Boolean(value)
     },
-    resetOnboardingState(version: string) { this.onboarding = createOnboarding(version) },
+    resetOnboardingState(version: string) {
+      this.onboarding = createOnboarding(version)
+    },
 
     clearSession() {
-      this.$patch((state) => { Object.assign(state, createUserState()) })
+      this.$patch((state) => {
+        Object.assign(state, createUserState())
+      })
       runSignOutResets()
     },
   },

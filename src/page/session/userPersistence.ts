@@ -2,7 +2,13 @@ import type { Pinia } from 'pinia'
 import { readRecord, readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 import { launcher } from '../launcher/launcher.ts'
-import { createUserState, readClientConfig, readModelInputKinds, readOnboarding, readVersionCheck } from './userRecord.ts'
+import {
+  createUserState,
+  readClientConfig,
+  readModelInputKinds,
+  readOnboarding,
+  readVersionCheck,
+} from './userRecord.ts'
 import type { UserState } from './userRecord.ts'
 import { useUserStore } from './user.ts'
 
@@ -11,7 +17,13 @@ const BEFORE_PROTECTED_STORAGE = '0'
 type SecureSession = Pick<UserState, 'token' | 'llmApiKey'>
 
 /** Never in page storage: the first two are secrets, the others belong to one run. */
-const KEPT_OUT: ReadonlySet<string> = new Set<keyof UserState>(['token', 'llmApiKey', 'expiringPoints7Days', 'expiryBalanceSource', 'guidePages'])
+const KEPT_OUT: ReadonlySet<string> = new Set<keyof UserState>([
+  'token',
+  'llmApiKey',
+  'expiringPoints7Days',
+  'expiryBalanceSource',
+  'guidePages',
+])
 
 /**
  * Gives the user store its session of the last run and keeps what changes from now on: token and
@@ -32,20 +44,24 @@ export async function restoreSession(stores: Pinia): Promise<void> {
   }
 
   // Older clients left the token here. Such a session ends like any other that an update ends, and the user hears why.
-  if (saved.token === '' && readText(stored.token) !== '') user.$patch({ token: readText(stored.token), appVersion: BEFORE_PROTECTED_STORAGE })
+  if (saved.token === '' && readText(stored.token) !== '')
+    user.$patch({ token: readText(stored.token), appVersion: BEFORE_PROTECTED_STORAGE })
 
   let saving = Promise.resolve()
-  user.$subscribe((_mutation, state) => {
-    storeUser(state)
-    const { token, llmApiKey } = state
-    if (token === saved?.token && llmApiKey === saved.llmApiKey) return
-    const session = saved = { token, llmApiKey }
-    // One after the other: a sign-out must never be overtaken by the sign-in before it.
-    saving = saving.then(async () => {
-      // A full disk may have room again by the next change.
-      if (!await saveSecrets(session) && saved === session) saved = undefined
-    })
-  }, { detached: true })
+  user.$subscribe(
+    (_mutation, state) => {
+      storeUser(state)
+      const { token, llmApiKey } = state
+      if (token === saved?.token && llmApiKey === saved.llmApiKey) return
+      const session = (saved = { token, llmApiKey })
+      // One after the other: a sign-out must never be overtaken by the sign-in before it.
+      saving = saving.then(async () => {
+        // A full disk may have room again by the next change.
+        if (!(await saveSecrets(session)) && saved === session) saved = undefined
+      })
+    },
+    { detached: true },
+  )
 }
 
 async function saveSecrets(session: SecureSession): Promise<boolean> {
@@ -65,16 +81,26 @@ const READERS: { [Name in keyof UserState]?: (value: unknown) => UserState[Name]
   clientConfig: readClientConfig,
   onboarding: (value) => readOnboarding(value, ''),
   llmModelInput: readModelInputKinds,
-  profileOverride: (value) => ({ nickname: readText(readRecord(value).nickname), avatar: readText(readRecord(value).avatar) }),
+  profileOverride: (value) => ({
+    nickname: readText(readRecord(value).nickname),
+    avatar: readText(readRecord(value).avatar),
+  }),
 }
 
 /** The fields of the stored record that still have the form of this build's. */
 function readStoredUser(stored: UnknownRecord): Partial<Omit<UserState, 'guidePages'>> {
   const initial: UnknownRecord = createUserState()
-  const fits = (name: string) => name === 'userId'
-    ? ['string', 'number'].includes(typeof stored[name])
-    : typeof stored[name] === typeof initial[name] && Array.isArray(stored[name]) === Array.isArray(initial[name]) && stored[name] !== null
-  return Object.fromEntries(Object.keys(initial).filter((name) => !KEPT_OUT.has(name) && fits(name)).map((name) => [name, READERS[name as keyof UserState]?.(stored[name]) ?? stored[name]]))
+  const fits = (name: string) =>
+    name === 'userId'
+      ? ['string', 'number'].includes(typeof stored[name])
+      : typeof stored[name] === typeof initial[name] &&
+        Array.isArray(stored[name]) === Array.isArray(initial[name]) &&
+        stored[name] !== null
+  return Object.fromEntries(
+    Object.keys(initial)
+      .filter((name) => !KEPT_OUT.has(name) && fits(name))
+      .map((name) => [name, READERS[name as keyof UserState]?.(stored[name]) ?? stored[name]]),
+  )
 }
 
 function parseStoredUser(): UnknownRecord {
@@ -87,7 +113,10 @@ function parseStoredUser(): UnknownRecord {
 
 function storeUser(state: UserState): void {
   try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify(Object.fromEntries(Object.entries(state).filter(([name]) => !KEPT_OUT.has(name)))))
+    localStorage.setItem(
+      STORAGE_KEY,
+      JSON.stringify(Object.fromEntries(Object.entries(state).filter(([name]) => !KEPT_OUT.has(name)))),
+    )
   } catch {
     // Page storage is full or missing: the session still holds for this run.
   }

@@ -52,7 +52,11 @@ export const createUserState = () => ({
 })
 
 export const createOnboarding = (version: string): Onboarding => ({
-  version: version.trim(), welcomeSeen: false, tourCompleted: false, checklistCollapsed: false, completedTasks: [],
+  version: version.trim(),
+  welcomeSeen: false,
+  tourCompleted: false,
+  checklistCollapsed: false,
+  completedTasks: [],
 })
 
 /** The digits at the start of a value: "128k" is 128. */
@@ -67,7 +71,16 @@ export function readPositiveInteger(...candidates: unknown[]): number {
   return candidates.map(readLeadingInteger).find((number) => number > 0) ?? 0
 }
 
-const FLAG_WORDS = new Map([['true', true], ['1', true], ['yes', true], ['y', true], ['false', false], ['0', false], ['no', false], ['n', false]])
+const FLAG_WORDS = new Map([
+  ['true', true],
+  ['1', true],
+  ['yes', true],
+  ['y', true],
+  ['false', false],
+  ['0', false],
+  ['no', false],
+  ['n', false],
+])
 
 export function readFlag(value: unknown, fallback = false): boolean {
   if (typeof value === 'boolean') return value
@@ -79,7 +92,9 @@ const INPUT_KINDS: readonly string[] = ['text', 'image', 'document'] satisfies M
 
 export function readModelInputKinds(value: unknown): ModelInputKind[] {
   const words = typeof value === 'string' ? value.split(/[^a-z]+/i) : readList(value)
-  const kinds = words.map((word) => readText(word).toLowerCase()).filter((word) => INPUT_KINDS.includes(word)) as ModelInputKind[]
+  const kinds = words
+    .map((word) => readText(word).toLowerCase())
+    .filter((word) => INPUT_KINDS.includes(word)) as ModelInputKind[]
   if (kinds.includes('image') && !kinds.includes('text')) kinds.unshift('text')
   return [...new Set(kinds)]
 }
@@ -91,22 +106,36 @@ function resolveModelInput(payload: UnknownRecord, current: ModelInputKind[]): M
     if (kinds.length > 0) return kinds
   }
   const { supportsImage, modelSupportsImage, supportVision, vision } = payload
-  const flag = [supportsImage, modelSupportsImage, supportVision, vision].find((candidate) => typeof candidate === 'boolean')
+  const flag = [supportsImage, modelSupportsImage, supportVision, vision].find(
+    (candidate) => typeof candidate === 'boolean',
+  )
   if (flag !== undefined) return flag ? ['text', 'image'] : ['text']
   return readModelInputKinds(current)
 }
 
 const modelRecords = (payload: UnknownRecord) => [payload.model, payload.modelMeta, payload.modelConfig].map(readRecord)
 
-export const resolveContextWindow = (payload: UnknownRecord, fallback = 0): number => readPositiveInteger(
-  payload.contextWindow, payload.modelContextWindow, payload.llmContextWindow, payload.maxContextTokens, payload.contextTokens,
-  ...modelRecords(payload).map((model) => model.contextWindow), readRecord(payload.modelSpec).availableContextTokens, fallback,
-)
+export const resolveContextWindow = (payload: UnknownRecord, fallback = 0): number =>
+  readPositiveInteger(
+    payload.contextWindow,
+    payload.modelContextWindow,
+    payload.llmContextWindow,
+    payload.maxContextTokens,
+    payload.contextTokens,
+    ...modelRecords(payload).map((model) => model.contextWindow),
+    readRecord(payload.modelSpec).availableContextTokens,
+    fallback,
+  )
 
-export const resolveMaxTokens = (payload: UnknownRecord, fallback = 0): number => readPositiveInteger(
-  payload.maxTokens, payload.modelMaxTokens, payload.llmMaxTokens, payload.outputMaxTokens,
-  ...modelRecords(payload).map((model) => model.maxTokens), fallback,
-)
+export const resolveMaxTokens = (payload: UnknownRecord, fallback = 0): number =>
+  readPositiveInteger(
+    payload.maxTokens,
+    payload.modelMaxTokens,
+    payload.llmMaxTokens,
+    payload.outputMaxTokens,
+    ...modelRecords(payload).map((model) => model.maxTokens),
+    fallback,
+  )
 
 export function readVersionCheck(value: unknown) {
   const check = readRecord(value)

@@ -10,10 +10,22 @@ import { useUserStore } from '../session/user.ts'
 import { buildMergedUserPayloadFromServer } from './accountSync.ts'
 import { useLauncherStore } from '../launcher/launcherStore.ts'
 import SetupScreen from './SetupScreen.vue'
-import { createWizardState, hasBootstrapRuntime, localizeRuntimeMessage, nodeOk, resolveSetupProgress } from './wizard.ts'
+import {
+  createWizardState,
+  hasBootstrapRuntime,
+  localizeRuntimeMessage,
+  nodeOk,
+  resolveSetupProgress,
+} from './wizard.ts'
 import type { StepResult } from './wizard.ts'
 
-const READY = { node: { major: 24, minor: 1 }, diriduzuVersionSatisfied: true, diriduzuHomeExists: true, initialized: true, runtimeModelCoreReady: true }
+const READY = {
+  node: { major: 24, minor: 1 },
+  diriduzuVersionSatisfied: true,
+  diriduzuHomeExists: true,
+  initialized: true,
+  runtimeModelCoreReady: true,
+}
 const MODEL = { id: 'm1', input: ['text', 'image'], contextWindow: 0, maxTokens: 900 }
 
 let screen: ReturnType<typeof mountScreen> | undefined
@@ -23,7 +35,10 @@ const push = vi.spyOn(router, 'push').mockResolvedValue()
 const replace = vi.spyOn(router, 'replace').mockResolvedValue()
 
 // They load on demand, which on a busy machine takes longer than a test waits.
-beforeAll(() => Promise.all([import('../launcher/CommandDialog.vue'), import('../updates/ForceUpdateDialog.vue')]), 30_000)
+beforeAll(
+  () => Promise.all([import('../launcher/CommandDialog.vue'), import('../updates/ForceUpdateDialog.vue')]),
+  30_000,
+)
 beforeEach(() => {
   vi.useFakeTimers()
   sessionStorage.clear()
@@ -42,25 +57,42 @@ afterEach(() => {
 /** The host as a list of what it was asked, in order. */
 function host(answers: Record<string, unknown> = {}, status: object = READY) {
   const asked: string[] = []
-  const answer = (name: string, usual: unknown) => vi.fn(async (..._args: unknown[]) => {
-    asked.push(name)
-    const value = name in answers ? answers[name] : usual
-    const given = typeof value === 'function' ? value() : value
-    if (given instanceof Error) throw given
-    return given
+  const answer = (name: string, usual: unknown) =>
+    vi.fn(async (..._args: unknown[]) => {
+      asked.push(name)
+      const value = name in answers ? answers[name] : usual
+      const given = typeof value === 'function' ? value() : value
+      if (given instanceof Error) throw given
+      return given
+    })
+  const members = Object.fromEntries(
+    Object.entries({
+      probeSetupStatus: status,
+      legacyQuelvarHomeMigrationStatus: { success: true, required: false },
+      migrateLegacyQuelvarHome: { success: true },
+      installNode: { success: true, method: 'existing' },
+      installDiriDuzu: { success: true },
+      syncRuntimeAuth: { success: true },
+      syncClientConfigModels: { success: true, models: [MODEL] },
+      syncRecommendedSkills: { success: true },
+      cleanupLegacyDiriDuzuAgentsOnce: { success: true, skipped: true },
+      onboard: { success: true },
+      syncDiriDuzuConfig: { success: true },
+      start: { success: true, url: 'http://console/', serviceAccessible: true },
+      checkService: { accessible: false },
+      diriDuzuExec: { success: true },
+    }).map(([name, usual]) => [name, answer(name, usual)]),
+  )
+  vi.stubGlobal('launcher', {
+    buildValues: { llmApiBaseUrl: 'https://llm.test', version: '1.7.8' },
+    getPlatform: async () => answers.platform ?? 'linux',
+    ...members,
   })
-  const members = Object.fromEntries(Object.entries({
-    probeSetupStatus: status, legacyQuelvarHomeMigrationStatus: { success: true, required: false }, migrateLegacyQuelvarHome: { success: true },
-    installNode: { success: true, method: 'existing' }, installDiriDuzu: { success: true }, syncRuntimeAuth: { success: true },
-    syncClientConfigModels: { success: true, models: [MODEL] }, syncRecommendedSkills: { success: true },
-    cleanupLegacyDiriDuzuAgentsOnce: { success: true, skipped: true }, onboard: { success: true }, syncDiriDuzuConfig: { success: true },
-    start: { success: true, url: 'http://console/', serviceAccessible: true }, checkService: { accessible: false }, diriDuzuExec: { success: true },
-  }).map(([name, usual]) => [name, answer(name, usual)]))
-  vi.stubGlobal('launcher', { buildValues: { llmApiBaseUrl: 'https://llm.test', version: '1.7.8' }, getPlatform: async () => answers.platform ?? 'linux', ...members })
   return { asked, members }
 }
 
-const mountScreen = () => mount(SetupScreen, { global: { plugins: [router], components: { Iconfont } }, attachTo: document.body })
+const mountScreen = () =>
+  mount(SetupScreen, { global: { plugins: [router], components: { Iconfont } }, attachTo: document.body })
 async function open(fields: object = { llmApiKey: 'key', llmModelName: 'old' }) {
   useUserStore().$patch({ token: 't', ...fields })
   screen = mountScreen()
@@ -68,9 +100,16 @@ async function open(fields: object = { llmApiKey: 'key', llmModelName: 'old' }) 
   await flushPromises()
   return screen
 }
-const slip = () => screen!.findAll('.help').map((card) => card.text()).join()
+const slip = () =>
+  screen!
+    .findAll('.help')
+    .map((card) => card.text())
+    .join()
 const press = async (label: string) => {
-  await screen!.findAll('.help button').find((button) => button.text() === label)!.trigger('click')
+  await screen!
+    .findAll('.help button')
+    .find((button) => button.text() === label)!
+    .trigger('click')
   await flushPromises()
 }
 const progress = () => Number(screen!.find('[role=progressbar]').attributes('aria-valuenow'))
@@ -80,31 +119,55 @@ describe('from a signed-in user to the workbench', () => {
     const { asked, members } = host()
     await open()
     expect(asked).toEqual([
-      'legacyQuelvarHomeMigrationStatus', 'probeSetupStatus', 'probeSetupStatus', 'syncRuntimeAuth', 'syncClientConfigModels', 'syncDiriDuzuConfig', 'probeSetupStatus', 'start',
+      'legacyQuelvarHomeMigrationStatus',
+      'probeSetupStatus',
+      'probeSetupStatus',
+      'syncRuntimeAuth',
+      'syncClientConfigModels',
+      'syncDiriDuzuConfig',
+      'probeSetupStatus',
+      'start',
     ])
     expect(members.syncDiriDuzuConfig).toHaveBeenCalledWith({
-      apiKey: 'key', apiBaseUrl: 'https://llm.test', modelName: 'm1', modelInput: ['text', 'image'], contextWindow: undefined, maxTokens: 900, allowRuntimeMismatchSync: true,
+      apiKey: 'key',
+      apiBaseUrl: 'https://llm.test',
+      modelName: 'm1',
+      modelInput: ['text', 'image'],
+      contextWindow: undefined,
+      maxTokens: 900,
+      allowRuntimeMismatchSync: true,
     })
     expect(useUserStore().$state).toMatchObject({ llmModelName: 'm1', llmContextWindow: 200_000, llmMaxTokens: 50_000 })
     expect(screen!.text()).toContain('quelvar正在启动中')
-    expect([push.mock.calls, sessionStorage.getItem(DASHBOARD_ENTRY_KEY), useLauncherStore().dashboardUrl]).toEqual([[['/dashboard/chat']], '1', 'http://console/'])
+    expect([push.mock.calls, sessionStorage.getItem(DASHBOARD_ENTRY_KEY), useLauncherStore().dashboardUrl]).toEqual([
+      [['/dashboard/chat']],
+      '1',
+      'http://console/',
+    ])
     await vi.advanceTimersByTimeAsync(4000)
     expect(asked.at(-1)).toBe('syncRecommendedSkills')
   })
 
   it('a stored catalogue serves at once; only a newer one with another first model is worked in afterwards', async () => {
-    const answers: Record<string, unknown> = { syncClientConfigModels: { success: true, source: 'cache', models: [MODEL] } }
+    const answers: Record<string, unknown> = {
+      syncClientConfigModels: { success: true, source: 'cache', models: [MODEL] },
+    }
     const { members } = host(answers)
     await open()
     expect(push).toHaveBeenCalledOnce()
     answers.syncClientConfigModels = { success: true, source: 'remote', models: [{ ...MODEL, id: 'm2' }] }
     await vi.advanceTimersByTimeAsync(4000)
-    expect(members.syncDiriDuzuConfig!.mock.calls.map(([settings]) => (settings as { modelName: string }).modelName)).toEqual(['m1', 'm2'])
+    expect(
+      members.syncDiriDuzuConfig!.mock.calls.map(([settings]) => (settings as { modelName: string }).modelName),
+    ).toEqual(['m1', 'm2'])
   })
 
   it('a service that hangs holds back an installed client for three seconds only', async () => {
     let answer = (_news: unknown): void => undefined
-    poll = () => new Promise((resolve) => { answer = resolve })
+    poll = () =>
+      new Promise((resolve) => {
+        answer = resolve
+      })
     host()
     await open()
     await vi.advanceTimersByTimeAsync(2999)
@@ -117,14 +180,26 @@ describe('from a signed-in user to the workbench', () => {
   })
 
   it('an empty home gets its runtime, its skills and its first configuration', async () => {
-    const { asked } = host({ installNode: { success: true, method: 'direct' }, syncRecommendedSkills: new Error('offline') }, { node: { major: 22 } })
+    const { asked } = host(
+      { installNode: { success: true, method: 'direct' }, syncRecommendedSkills: new Error('offline') },
+      { node: { major: 22 } },
+    )
     const steps = [{ node: { major: 22, minor: 15 } }, { node: { major: 22, minor: 15 } }]
-    ;(globalThis as unknown as { launcher: { probeSetupStatus: unknown } }).launcher.probeSetupStatus = async () => steps.shift() ?? { node: { major: 22, minor: 16 } }
+    ;(globalThis as unknown as { launcher: { probeSetupStatus: unknown } }).launcher.probeSetupStatus = async () =>
+      steps.shift() ?? { node: { major: 22, minor: 16 } }
     await open()
     expect(push).not.toHaveBeenCalled()
     await vi.advanceTimersByTimeAsync(6000)
     expect(asked.slice(1)).toEqual([
-      'installNode', 'installDiriDuzu', 'syncRuntimeAuth', 'syncRecommendedSkills', 'syncClientConfigModels', 'cleanupLegacyDiriDuzuAgentsOnce', 'onboard', 'syncDiriDuzuConfig', 'start',
+      'installNode',
+      'installDiriDuzu',
+      'syncRuntimeAuth',
+      'syncRecommendedSkills',
+      'syncClientConfigModels',
+      'cleanupLegacyDiriDuzuAgentsOnce',
+      'onboard',
+      'syncDiriDuzuConfig',
+      'start',
     ])
     expect(push).toHaveBeenCalledOnce()
   })
@@ -167,7 +242,11 @@ describe('what stops setup', () => {
   })
 
   it.each([
-    ['a failed migration', { legacyQuelvarHomeMigrationStatus: { required: true }, migrateLegacyQuelvarHome: { success: false } }, '旧版数据迁移失败'],
+    [
+      'a failed migration',
+      { legacyQuelvarHomeMigrationStatus: { required: true }, migrateLegacyQuelvarHome: { success: false } },
+      '旧版数据迁移失败',
+    ],
     ['a refused key', { syncRuntimeAuth: { success: false } }, '写入 quelvar.json 失败'],
     ['a lost probe', { probeSetupStatus: [READY, new Error('桥接已断开')] }, '桥接已断开'],
   ])('%s is told, and the text stays', async (_case, answers, text) => {
@@ -190,7 +269,13 @@ describe('what stops setup', () => {
   })
 
   it('a taken port is told by its holder, and the gateway can go to a free one', async () => {
-    const answers: Record<string, unknown> = { start: { success: false, error: '端口 18789 正被 node（进程 7）占用', portConflict: { port: 18789, program: 'node（进程 7）', freePort: 18790 } } }
+    const answers: Record<string, unknown> = {
+      start: {
+        success: false,
+        error: '端口 18789 正被 node（进程 7）占用',
+        portConflict: { port: 18789, program: 'node（进程 7）', freePort: 18790 },
+      },
+    }
     const { members } = host(answers)
     await open()
     expect(slip()).toContain('node（进程 7）')
@@ -210,7 +295,12 @@ describe('what stops setup', () => {
 
   it.each([
     ['goes on where the gateway is configured', READY, ['syncRuntimeAuth', 'start'], []],
-    ['leads back to the login where it is not', { ...READY, initialized: false }, ['syncRuntimeAuth'], [[{ name: 'Login', query: { reason: 'missing-llm-api-key' } }]]],
+    [
+      'leads back to the login where it is not',
+      { ...READY, initialized: false },
+      ['syncRuntimeAuth'],
+      [[{ name: 'Login', query: { reason: 'missing-llm-api-key' } }]],
+    ],
   ])('an account without a model key %s', async (_case, status, requests, ways) => {
     const { asked } = host({}, status)
     userInfo = () => ({ code: 200, data: { llmApiKey: '' } })
@@ -223,7 +313,11 @@ describe('what stops setup', () => {
     const { asked } = host({}, { ...READY, initialized: false })
     userInfo = () => ({ code: 500, message: '服务繁忙' })
     await open({ llmApiKey: '' })
-    expect([slip(), replace.mock.calls, useUserStore().isLoggedIn]).toEqual([expect.stringContaining('服务繁忙'), [], true])
+    expect([slip(), replace.mock.calls, useUserStore().isLoggedIn]).toEqual([
+      expect.stringContaining('服务繁忙'),
+      [],
+      true,
+    ])
     userInfo = () => ({ code: 200, data: { llmApiKey: 'key', llmModelName: 'm' } })
     await press('重新同步')
     expect([slip(), asked.at(-1)]).toEqual(['', 'start'])
@@ -238,7 +332,12 @@ describe('what stops setup', () => {
 
   it('the end of the session: what its last step still waits for is written for nobody', async () => {
     let finish = (_answer: unknown): void => undefined
-    const { asked } = host({ syncClientConfigModels: () => new Promise((resolve) => { finish = resolve }) })
+    const { asked } = host({
+      syncClientConfigModels: () =>
+        new Promise((resolve) => {
+          finish = resolve
+        }),
+    })
     await open()
     expect(asked.at(-1)).toBe('syncClientConfigModels')
     useUserStore().clearSession()
@@ -250,7 +349,12 @@ describe('what stops setup', () => {
 
   it('leaving the screen', async () => {
     let finish = (_answer: unknown): void => undefined
-    const { asked } = host({ start: () => new Promise((resolve) => { finish = resolve }) })
+    const { asked } = host({
+      start: () =>
+        new Promise((resolve) => {
+          finish = resolve
+        }),
+    })
     await open()
     expect(asked.at(-1)).toBe('start')
     screen!.unmount()
@@ -263,13 +367,22 @@ describe('what stops setup', () => {
 
 it.each([null, '', undefined])('a user record with token %o signs nobody out', (token) => {
   useUserStore().$patch({ token: 'mine', nickname: '小满', llmApiKey: 'old' })
-  expect(buildMergedUserPayloadFromServer({ token, llmApiKey: 'new', nickname: null })).toMatchObject({ token: 'mine', llmApiKey: 'new', nickname: null })
+  expect(buildMergedUserPayloadFromServer({ token, llmApiKey: 'new', nickname: null })).toMatchObject({
+    token: 'mine',
+    llmApiKey: 'new',
+    nickname: null,
+  })
 })
 
 it('the command entry shows after ten quick clicks, and runs what is typed', async () => {
-  const { members } = host({ probeSetupStatus: () => new Promise(() => undefined), diriDuzuExec: { success: false, stdout: 'checked\n', error: '1 problem' } })
+  const { members } = host({
+    probeSetupStatus: () => new Promise(() => undefined),
+    diriDuzuExec: { success: false, stdout: 'checked\n', error: '1 problem' },
+  })
   await open()
-  const click = async (times: number) => { for (let at = 0; at < times; at++) await screen!.find('main img').trigger('click') }
+  const click = async (times: number) => {
+    for (let at = 0; at < times; at++) await screen!.find('main img').trigger('click')
+  }
   await click(9)
   await vi.advanceTimersByTimeAsync(2200)
   await click(1)
@@ -281,7 +394,8 @@ it('the command entry shows after ten quick clicks, and runs what is typed', asy
   field.value = ' doctor '
   field.dispatchEvent(new Event('input'))
   await flushPromises()
-  const press = (init: KeyboardEventInit) => field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, ...init }))
+  const press = (init: KeyboardEventInit) =>
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, ...init }))
   press({ shiftKey: true })
   expect(members.diriDuzuExec).not.toHaveBeenCalled()
   press({})
@@ -300,11 +414,29 @@ it.each([
   ['launch-only', ['success', 'success', 'success', 'success', 'running'], 90],
   ['launch-only', ['success', 'success', 'success', 'success', 'success'], 100],
 ] as const)('%s with %o shows %i %%', (setupUiMode, steps, percent) => {
-  expect(resolveSetupProgress({ ...createWizardState(), setupUiMode, installProgressPercent: 50, stepResults: [...steps] as StepResult[] })).toBe(percent)
+  expect(
+    resolveSetupProgress({
+      ...createWizardState(),
+      setupUiMode,
+      installProgressPercent: 50,
+      stepResults: [...steps] as StepResult[],
+    }),
+  ).toBe(percent)
 })
 
 it('knows a sufficient script runtime and localizes what the host reports', () => {
-  expect([{ major: 22, minor: 15 }, { major: 22, minor: 16 }, { major: 23, minor: 0 }, null].map(nodeOk)).toEqual([false, true, true, false])
-  expect([hasBootstrapRuntime(READY, true), hasBootstrapRuntime({ node: READY.node }, true), hasBootstrapRuntime({ node: READY.node }, false)]).toEqual([true, false, true])
-  expect(['connect failed: timeout', 'ETIMEDOUT', ' ', '磁盘已满'].map((text) => localizeRuntimeMessage(text))).toEqual(['连接失败', 'ETIMEDOUT', '操作失败', '磁盘已满'])
+  expect([{ major: 22, minor: 15 }, { major: 22, minor: 16 }, { major: 23, minor: 0 }, null].map(nodeOk)).toEqual([
+    false,
+    true,
+    true,
+    false,
+  ])
+  expect([
+    hasBootstrapRuntime(READY, true),
+    hasBootstrapRuntime({ node: READY.node }, true),
+    hasBootstrapRuntime({ node: READY.node }, false),
+  ]).toEqual([true, false, true])
+  expect(['connect failed: timeout', 'ETIMEDOUT', ' ', '磁盘已满'].map((text) => localizeRuntimeMessage(text))).toEqual(
+    ['连接失败', 'ETIMEDOUT', '操作失败', '磁盘已满'],
+  )
 })

@@ -23,7 +23,8 @@ export type AccountSyncTools = {
   log: (text: string, type?: 'stdout' | 'stderr') => void
 }
 
-export const shouldRunInitializationStep = (status: SetupStatus): boolean => !status.initialized || !status.runtimeModelCoreReady
+export const shouldRunInitializationStep = (status: SetupStatus): boolean =>
+  !status.initialized || !status.runtimeModelCoreReady
 
 /** Somebody else is signed in by now, or nobody: the step ends without a word, and nothing more of it is written. */
 export class SessionLeft extends Error {}
@@ -42,11 +43,15 @@ function holdSession() {
  * "unchanged": the account has no model key, but the gateway is configured and can go on as it is.
  * "missing-llm-api-key": it has none, and the gateway cannot be set up without one.
  */
-export async function syncAccount({ status, probe, log }: AccountSyncTools): Promise<'synced' | 'unchanged' | 'missing-llm-api-key'> {
+export async function syncAccount({
+  status,
+  probe,
+  log,
+}: AccountSyncTools): Promise<'synced' | 'unchanged' | 'missing-llm-api-key'> {
   const user = useUserStore()
   user.syncRuntimeConfigFromEnv()
   const isFirstRun = shouldRunInitializationStep(status)
-  if (!user.hasOnboardingConfig && !await refreshOnboardingConfigFromServer({ isPatient: isFirstRun })) {
+  if (!user.hasOnboardingConfig && !(await refreshOnboardingConfigFromServer({ isPatient: isFirstRun }))) {
     if (isFirstRun) return 'missing-llm-api-key'
     // Without a key of its own this account must not go on with that of another.
     await expectAnswer(launcher().syncRuntimeAuth?.({ token: user.token.trim() }), '写入 quelvar.json 失败')
@@ -54,11 +59,21 @@ export async function syncAccount({ status, probe, log }: AccountSyncTools): Pro
   }
   const same = holdSession()
   const account = buildRuntimeSyncPayload()
-  same(await expectAnswer(launcher().syncRuntimeAuth?.({ apiKey: account.apiKey, token: account.token }), '写入 quelvar.json 失败'))
+  same(
+    await expectAnswer(
+      launcher().syncRuntimeAuth?.({ apiKey: account.apiKey, token: account.token }),
+      '写入 quelvar.json 失败',
+    ),
+  )
 
   const skills = isFirstRun ? syncRecommendedSkills(account.apiKey) : undefined
   const asked = syncModelCatalog(account.token, log)
-  const [catalog, skillFailure] = same(await Promise.all([isFirstRun ? asked : Promise.race([asked, pause(IMPATIENT_MS).then(() => LATE_CATALOG)]), skills]))
+  const [catalog, skillFailure] = same(
+    await Promise.all([
+      isFirstRun ? asked : Promise.race([asked, pause(IMPATIENT_MS).then(() => LATE_CATALOG)]),
+      skills,
+    ]),
+  )
   if (skillFailure) log(`同步预置技能失败，将跳过该步骤并继续主流程: ${skillFailure}`, 'stderr')
 
   const align = async (model: CatalogModel | undefined) => {
@@ -72,9 +87,12 @@ export async function syncAccount({ status, probe, log }: AccountSyncTools): Pro
     })
     if (!status.initialized) same(await cleanUpLegacyAgents(log))
     if (isFirstRun) same(await launcher().onboard?.(settings))
-    const aligned = same(await expectAnswer(
-      launcher().syncDiriDuzuConfig?.({ ...settings, allowRuntimeMismatchSync: true }), '同步 DiriDuzu 模型配置失败',
-    ))
+    const aligned = same(
+      await expectAnswer(
+        launcher().syncDiriDuzuConfig?.({ ...settings, allowRuntimeMismatchSync: true }),
+        '同步 DiriDuzu 模型配置失败',
+      ),
+    )
     user.$patch({
       llmContextWindow: aligned.contextWindow || DEFAULT_MODEL_CONTEXT_WINDOW,
       llmMaxTokens: aligned.maxTokens || DEFAULT_MODEL_MAX_TOKENS,
@@ -84,21 +102,27 @@ export async function syncAccount({ status, probe, log }: AccountSyncTools): Pro
   const settings = await align(catalog.models[0])
   if (!isFirstRun && shouldRunInitializationStep(same(await probe()))) same(await launcher().onboard?.(settings))
 
-  if (!isFirstRun) followUp(async () => {
-    const failure = await syncRecommendedSkills(same(account.apiKey))
-    if (failure) log(`后台同步预置技能失败，将继续使用本地版本: ${failure}`, 'stderr')
-  })
-  if (catalog.source === 'cache' || catalog === LATE_CATALOG) followUp(async () => {
-    const { models: [model] } = same(await (catalog === LATE_CATALOG ? asked : syncModelCatalog(same(account.token), log, { force: true })))
-    if (model && model.id !== catalog.models[0]?.id) await align(model)
-  })
+  if (!isFirstRun)
+    followUp(async () => {
+      const failure = await syncRecommendedSkills(same(account.apiKey))
+      if (failure) log(`后台同步预置技能失败，将继续使用本地版本: ${failure}`, 'stderr')
+    })
+  if (catalog.source === 'cache' || catalog === LATE_CATALOG)
+    followUp(async () => {
+      const {
+        models: [model],
+      } = same(await (catalog === LATE_CATALOG ? asked : syncModelCatalog(same(account.token), log, { force: true })))
+      if (model && model.id !== catalog.models[0]?.id) await align(model)
+    })
   return 'synced'
 }
 
 /** A client that is set up must wait neither for its skills nor for a newer catalogue. Only the end of the session calls this off. */
 function followUp(step: () => Promise<void>): void {
   setTimeout(() => {
-    step().catch((error: unknown) => { if (!(error instanceof SessionLeft)) console.warn('[quelvar] setup follow-up failed:', error) })
+    step().catch((error: unknown) => {
+      if (!(error instanceof SessionLeft)) console.warn('[quelvar] setup follow-up failed:', error)
+    })
   }, FOLLOW_UP_MS)
 }
 
@@ -114,13 +138,19 @@ function buildRuntimeSyncPayload() {
     maxTokens: user.llmMaxTokens > 0 ? user.llmMaxTokens : undefined,
   }
 }
-type Model = Pick<ReturnType<typeof buildRuntimeSyncPayload>, 'modelName' | 'modelInput' | 'contextWindow' | 'maxTokens'>
+type Model = Pick<
+  ReturnType<typeof buildRuntimeSyncPayload>,
+  'modelName' | 'modelInput' | 'contextWindow' | 'maxTokens'
+>
 type CatalogModel = { id: string; input: Model['modelInput']; contextWindow: number; maxTokens: number }
 
 type Catalog = { source?: string; models: CatalogModel[] }
 const LATE_CATALOG: Catalog = { models: [] }
 
-const pause = (milliseconds: number) => new Promise<undefined>((resolve) => { setTimeout(resolve, milliseconds) })
+const pause = (milliseconds: number) =>
+  new Promise<undefined>((resolve) => {
+    setTimeout(resolve, milliseconds)
+  })
 
 /** The catalogue's first model is the account's; what it leaves open stays. */
 const chooseModel = (account: Model, first?: CatalogModel): Model => ({
@@ -133,7 +163,12 @@ const chooseModel = (account: Model, first?: CatalogModel): Model => ({
 /** Never fails: without an answer the host's stored catalogue or the present model serves. */
 async function syncModelCatalog(token: string, log: AccountSyncTools['log'], { force = false } = {}): Promise<Catalog> {
   try {
-    const answer = await launcher().syncClientConfigModels?.({ modelType: 'text', force, token, apiBaseUrl: resolveApiBaseUrl() })
+    const answer = await launcher().syncClientConfigModels?.({
+      modelType: 'text',
+      force,
+      token,
+      apiBaseUrl: resolveApiBaseUrl(),
+    })
     if (answer?.success === false) throw new Error(answer.error)
     return answer ?? { models: [] }
   } catch (error) {
@@ -178,14 +213,42 @@ async function refreshOnboardingConfigFromServer({ isPatient }: { isPatient: boo
 export function buildMergedUserPayloadFromServer(answer: unknown): UnknownRecord {
   const user = useUserStore()
   const {
-    token, userId, username, nickname, avatar, phone, inviteCode, needProfileConfig, llmApiKey, llmApiKeyPrefix,
-    llmModelName, llmModelInput, llmContextWindow, llmMaxTokens, availableRewardPoints,
+    token,
+    userId,
+    username,
+    nickname,
+    avatar,
+    phone,
+    inviteCode,
+    needProfileConfig,
+    llmApiKey,
+    llmApiKeyPrefix,
+    llmModelName,
+    llmModelInput,
+    llmContextWindow,
+    llmMaxTokens,
+    availableRewardPoints,
   } = user
   const served = readRecord(answer)
   return {
-    userId, username, nickname, avatar, phone, inviteCode, needProfileConfig, llmApiKey, llmApiKeyPrefix, availableRewardPoints,
-    modelName: llmModelName, llmModelName, modelInput: llmModelInput, llmModelInput,
-    contextWindow: llmContextWindow, llmContextWindow, maxTokens: llmMaxTokens, llmMaxTokens,
+    userId,
+    username,
+    nickname,
+    avatar,
+    phone,
+    inviteCode,
+    needProfileConfig,
+    llmApiKey,
+    llmApiKeyPrefix,
+    availableRewardPoints,
+    modelName: llmModelName,
+    llmModelName,
+    modelInput: llmModelInput,
+    llmModelInput,
+    contextWindow: llmContextWindow,
+    llmContextWindow,
+    maxTokens: llmMaxTokens,
+    llmMaxTokens,
     ...served,
     token: readText(served.token) || token,
   }

@@ -18,14 +18,22 @@ export class PortTaken extends Error {
 }
 
 /** Starts the gateway, or takes the running one, and waits until its console answers. With a port it moves there for good. */
-export async function startGateway({ platform, port, announce }: { platform: string; port?: number; announce: (url: string) => void }): Promise<void> {
+export async function startGateway({
+  platform,
+  port,
+  announce,
+}: {
+  platform: string
+  port?: number
+  announce: (url: string) => void
+}): Promise<void> {
   const answer = await launcher().start?.({ reason: 'setup-run-step4', ...(port && { port }) })
   if (!answer?.success || !answer.url) {
     const text = answer?.error || '未能启动 DiriDuzu 服务'
     throw answer?.portConflict ? new PortTaken(text, answer.portConflict.freePort) : new Error(text)
   }
   announce(answer.url)
-  if (answer.serviceAccessible === true || await waitForDashboardServiceReachable(answer.url, platform)) return
+  if (answer.serviceAccessible === true || (await waitForDashboardServiceReachable(answer.url, platform))) return
   throw new Error('DiriDuzu 网关未真正启动成功，请检查日志后重试')
 }
 
@@ -34,7 +42,10 @@ async function waitForDashboardServiceReachable(url: string, platform: string): 
   for (let check = 1; check <= checks; check++) {
     const report = await launcher().checkService?.(url)
     if (report?.accessible) return true
-    if (check < checks) await new Promise((resolve) => { setTimeout(resolve, pauseMs) })
+    if (check < checks)
+      await new Promise((resolve) => {
+        setTimeout(resolve, pauseMs)
+      })
   }
   return false
 }

@@ -5,7 +5,12 @@ import { pollClientState } from '../service/account.ts'
 import { launcher } from '../launcher/launcher.ts'
 import { messageLocalizer } from '../launcher/messages.ts'
 import { useUserStore } from '../session/user.ts'
-import { redirectToLoginForMissingLlmApiKey, SessionLeft, shouldRunInitializationStep, syncAccount } from './accountSync.ts'
+import {
+  redirectToLoginForMissingLlmApiKey,
+  SessionLeft,
+  shouldRunInitializationStep,
+  syncAccount,
+} from './accountSync.ts'
 import type { SetupStatus } from './setupStatus.ts'
 import { enterWorkbench, PortTaken, startGateway } from './gatewayStart.ts'
 import { useLauncherStore } from '../launcher/launcherStore.ts'
@@ -44,7 +49,10 @@ export const nodeOk = (version: SetupStatus['node']): boolean =>
 export const hasBootstrapRuntime = (status: SetupStatus, isWindows: boolean): boolean =>
   status.diriduzuVersionSatisfied === true || (!isWindows && nodeOk(status.node))
 
-const wait = (milliseconds: number) => new Promise((resolve) => { setTimeout(resolve, milliseconds) })
+const wait = (milliseconds: number) =>
+  new Promise((resolve) => {
+    setTimeout(resolve, milliseconds)
+  })
 
 export type WizardState = ReturnType<typeof createWizardState>
 const createWizardState = () => ({
@@ -62,7 +70,11 @@ const createWizardState = () => ({
 })
 
 /** The one progress bar, 0 to 100. */
-export function resolveSetupProgress({ stepResults: [check, runtime, gateway, account, start], setupUiMode, installProgressPercent }: WizardState): number {
+export function resolveSetupProgress({
+  stepResults: [check, runtime, gateway, account, start],
+  setupUiMode,
+  installProgressPercent,
+}: WizardState): number {
   if (start === 'success') return 100
   if (setupUiMode === 'launch-only') return start === 'running' ? 90 : account === 'success' ? 74 : 52
   const preparation = Math.min(Math.max(Math.round(installProgressPercent), 0), 99)
@@ -76,7 +88,10 @@ export function resolveSetupProgress({ stepResults: [check, runtime, gateway, ac
   )
 }
 
-export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'usesMacAutoUpdate' | 'restoreDownloadedUpdateState' | 'subscribeToUpdateProgress'>) {
+export function useSetupWizard(
+  state: WizardState,
+  updates: Pick<UpdateFlow, 'usesMacAutoUpdate' | 'restoreDownloadedUpdateState' | 'subscribeToUpdateProgress'>,
+) {
   const user = useUserStore()
   const store = useLauncherStore()
   const isWindows = () => state.platform === 'win32'
@@ -103,7 +118,11 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
   function stopAt(at: SetupStop['at'], error: unknown, fallback: string): false {
     // The end of a session stops its setup too, but that is no failure.
     if (!(error instanceof SessionLeft)) {
-      state.stopped = { at, text: describeFailure(error, fallback), freePort: error instanceof PortTaken ? error.freePort : 0 }
+      state.stopped = {
+        at,
+        text: describeFailure(error, fallback),
+        freePort: error instanceof PortTaken ? error.freePort : 0,
+      }
     }
     return false
   }
@@ -112,26 +131,30 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
     const at = state.stopped?.at
     state.stopped = undefined
     if (at === 'migration') await runSteps()
-    else if (at === 'start' || (at === 'account' && await runStep3() && isOpen)) await runStep4(port)
+    else if (at === 'start' || (at === 'account' && (await runStep3()) && isOpen)) await runStep4(port)
   }
 
   // Local files answer at once; whether the console is there shows only after its start.
   async function probe(): Promise<SetupStatus> {
     const { probeSetupStatus, detectEnv } = launcher()
-    return await (probeSetupStatus?.({ skipGatewayProbe: true }) ?? detectEnv?.()) as SetupStatus | undefined ?? {}
+    return ((await (probeSetupStatus?.({ skipGatewayProbe: true }) ?? detectEnv?.())) as SetupStatus | undefined) ?? {}
   }
 
   async function start(): Promise<void> {
     user.syncRuntimeConfigFromEnv()
     launcher().resize?.(1480, 800, true)
     updates.subscribeToUpdateProgress()
-    releases.push(launcher().onDashboardUrl?.((url) => { if (url) store.dashboardUrl = url }))
+    releases.push(
+      launcher().onDashboardUrl?.((url) => {
+        if (url) store.dashboardUrl = url
+      }),
+    )
     try {
-      state.platform = await launcher().getPlatform?.() ?? ''
+      state.platform = (await launcher().getPlatform?.()) ?? ''
     } catch {
       // The page's own guess stays.
     }
-    if (!await preflightForceUpdateCheck() && isOpen) await runAll()
+    if (!(await preflightForceUpdateCheck()) && isOpen) await runAll()
   }
 
   /** True when this client must be updated first. */
@@ -166,7 +189,7 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
   }
 
   async function runSteps(): Promise<void> {
-    if (!await migrateLegacyQuelvarHomeOnSetup()) return
+    if (!(await migrateLegacyQuelvarHomeOnSetup())) return
     const { needNode, needDiriDuzu, ...status } = await runStep0()
     state.setupUiMode = status.diriduzuHomeExists && status.initialized ? 'launch-only' : 'full'
     if (await runStep1(needNode)) await runFromStep2(needDiriDuzu, status)
@@ -174,7 +197,7 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
 
   async function runFromStep2(needDiriDuzu: boolean, status?: SetupStatus): Promise<void> {
     const ready = await runStep2(needDiriDuzu, status)
-    if (ready && isOpen && await runStep3(ready === true ? undefined : ready) && isOpen) await runStep4()
+    if (ready && isOpen && (await runStep3(ready === true ? undefined : ready)) && isOpen) await runStep4()
   }
 
   async function migrateLegacyQuelvarHomeOnSetup(): Promise<boolean> {
@@ -219,7 +242,7 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
     state.step1Blocked = false
     state.failureText = ''
     // On Windows the packaged gateway of step 2 brings its own script runtime.
-    const isReady = isWindows() || !needNode || await installNode().catch(explain)
+    const isReady = isWindows() || !needNode || (await installNode().catch(explain))
     state.step1Blocked = !isReady
     state.stepResults[1] = 'success'
     return isReady
@@ -254,12 +277,12 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
 
   async function prepareGatewayRuntime(needDiriDuzu: boolean, known?: SetupStatus): Promise<SetupStatus | boolean> {
     if (isWindows()) {
-      const status = known ?? await probe()
+      const status = known ?? (await probe())
       if (status.diriduzuVersionSatisfied) return status
     } else if (!needDiriDuzu) return true
     const answer = await launcher().installDiriDuzu?.()
     if (!answer?.success) return explain(new Error(answer?.error))
-    return isWindows() ? await waitForWindowsBootstrapCompletion() ?? false : true
+    return isWindows() ? ((await waitForWindowsBootstrapCompletion()) ?? false) : true
   }
 
   /** There the installation can go on after the answer. */
@@ -272,7 +295,10 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
       try {
         const status = await probe()
         log(`${mark} ${summarize(status)}`)
-        state.installProgressPercent = Math.max(state.installProgressPercent, Math.min(Math.round((attempt / WINDOWS_PROBES) * 100), 99))
+        state.installProgressPercent = Math.max(
+          state.installProgressPercent,
+          Math.min(Math.round((attempt / WINDOWS_PROBES) * 100), 99),
+        )
         if (status.diriduzuVersionSatisfied) {
           log('检测到 DiriDuzu 版本已达标，进入登录态与初始化同步流程。')
           return status
@@ -297,7 +323,7 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
   async function runStep3(status?: SetupStatus): Promise<boolean> {
     state.stepResults[3] = 'running'
     try {
-      if (await syncAccount({ status: status ?? await probe(), probe, log }) !== 'missing-llm-api-key') return true
+      if ((await syncAccount({ status: status ?? (await probe()), probe, log })) !== 'missing-llm-api-key') return true
       if (isOpen) await redirectToLoginForMissingLlmApiKey()
       return false
     } catch (error) {
@@ -310,7 +336,13 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
   async function runStep4(port?: number): Promise<void> {
     state.stepResults[4] = 'running'
     try {
-      await startGateway({ platform: state.platform, ...(port && { port }), announce: (url) => { store.dashboardUrl = url } })
+      await startGateway({
+        platform: state.platform,
+        ...(port && { port }),
+        announce: (url) => {
+          store.dashboardUrl = url
+        },
+      })
       if (!isOpen || !user.isLoggedIn) return
       state.stepResults[4] = 'success'
       await enterWorkbench()
@@ -324,7 +356,9 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
     state.step1Blocked = false
     state.failureText = ''
     state.stepResults[1] = 'running'
-    const status = await probe().catch((error: unknown) => { explain(error) })
+    const status = await probe().catch((error: unknown) => {
+      explain(error)
+    })
     state.stepResults[1] = 'success'
     if (status && hasBootstrapRuntime(status, isWindows())) await runFromStep2(!status.diriduzuVersionSatisfied, status)
     else state.step1Blocked = true
@@ -334,7 +368,9 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
     state.step2Failed = false
     state.failureText = ''
     state.stepResults[2] = 'running'
-    const status = await probe().catch((error: unknown) => { explain(error) })
+    const status = await probe().catch((error: unknown) => {
+      explain(error)
+    })
     if (status) return runFromStep2(!status.diriduzuVersionSatisfied, status)
     state.stepResults[2] = 'success'
     state.step2Failed = true
@@ -355,7 +391,12 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
     }
   }
 
-  const openNodeGuide = () => launcher().installNodeGuide?.().catch((error: unknown) => { toast.error(describeFailure(error, '操作失败')) })
+  const openNodeGuide = () =>
+    launcher()
+      .installNodeGuide?.()
+      .catch((error: unknown) => {
+        toast.error(describeFailure(error, '操作失败'))
+      })
 
   return { start, goOn, retryFromStep1, retryStep2, tryAutoInstallNode, openNodeGuide }
 }
@@ -363,7 +404,17 @@ export function useSetupWizard(state: WizardState, updates: Pick<UpdateFlow, 'us
 export { createWizardState }
 
 const yesNo = (flag: unknown) => (flag ? 'yes' : 'no')
-const summarize = ({ node, diriduzu, diriduzuVersionSatisfied, diriduzuCommandReady, initialized }: SetupStatus): string => [
-  `node=${node ? `${node.major}.${node.minor ?? 0}` : 'missing'}`, `diriduzu=${diriduzu || 'missing'}`,
-  `diriduzuOk=${yesNo(diriduzuVersionSatisfied)}`, `diriduzuCli=${yesNo(diriduzuCommandReady)}`, `initialized=${yesNo(initialized)}`,
-].join(' ')
+const summarize = ({
+  node,
+  diriduzu,
+  diriduzuVersionSatisfied,
+  diriduzuCommandReady,
+  initialized,
+}: SetupStatus): string =>
+  [
+    `node=${node ? `${node.major}.${node.minor ?? 0}` : 'missing'}`,
+    `diriduzu=${diriduzu || 'missing'}`,
+    `diriduzuOk=${yesNo(diriduzuVersionSatisfied)}`,
+    `diriduzuCli=${yesNo(diriduzuCommandReady)}`,
+    `initialized=${yesNo(initialized)}`,
+  ].join(' ')

@@ -20,16 +20,25 @@ export interface ActiveAgentSkillsNeeds {
 
 type LoadedSkills = Pick<AgentSkills, 'globalSkills' | 'privateSkills'>
 
-export function useActiveAgentSkills({ agent: { activeAgentId }, isOccupied, globalSkills = () => [] }: ActiveAgentSkillsNeeds) {
+export function useActiveAgentSkills({
+  agent: { activeAgentId },
+  isOccupied,
+  globalSkills = () => [],
+}: ActiveAgentSkillsNeeds) {
   const state = shallowRef<LoadedSkills & { agentId: string; loadedAt: number }>()
   const agentSkillsError = ref('')
   const request = shallowRef<{ agentId: string; answer: Promise<boolean> }>()
 
-  const loaded = computed(() => (activeAgentId.value && state.value?.agentId === activeAgentId.value ? state.value : undefined))
+  const loaded = computed(() =>
+    activeAgentId.value && state.value?.agentId === activeAgentId.value ? state.value : undefined,
+  )
   const allGlobal = computed(() => loaded.value?.globalSkills ?? globalSkills())
 
   /** An answer of the host that carries the agent's skills. A load that is under way knows less. */
-  function applyActiveAgentSkills(agentId: string, { globalSkills: shared = [...globalSkills()], privateSkills = [] }: Partial<LoadedSkills>): void {
+  function applyActiveAgentSkills(
+    agentId: string,
+    { globalSkills: shared = [...globalSkills()], privateSkills = [] }: Partial<LoadedSkills>,
+  ): void {
     if (agentId !== activeAgentId.value) return
     request.value = undefined
     agentSkillsError.value = ''
@@ -54,12 +63,16 @@ export function useActiveAgentSkills({ agent: { activeAgentId }, isOccupied, glo
     const agentId = activeAgentId.value
     if (!agentId) return false
     if (!force && request.value?.agentId === agentId) return request.value.answer
-    if (!force && loaded.value && !agentSkillsError.value && performance.now() - loaded.value.loadedAt < FRESH_MS) return true
+    if (!force && loaded.value && !agentSkillsError.value && performance.now() - loaded.value.loadedAt < FRESH_MS)
+      return true
     agentSkillsError.value = ''
     const begun = { agentId, answer: Promise.resolve(false) }
     request.value = begun
-    begun.answer = load(agentId, silent, () => request.value === begun && agentId === activeAgentId.value)
-      .finally(() => { if (request.value === begun) request.value = undefined })
+    begun.answer = load(agentId, silent, () => request.value === begun && agentId === activeAgentId.value).finally(
+      () => {
+        if (request.value === begun) request.value = undefined
+      },
+    )
     return begun.answer
   }
 
@@ -68,7 +81,10 @@ export function useActiveAgentSkills({ agent: { activeAgentId }, isOccupied, glo
   const sync = shallowRef<{ agentId: string; answer: Promise<{ exists: boolean; refreshed: boolean }> }>()
 
   /** Callers for the same agent share one sync. */
-  async function runAgentChatSkillSync(agentId: string, { force = false } = {}): Promise<{ exists: boolean; refreshed: boolean }> {
+  async function runAgentChatSkillSync(
+    agentId: string,
+    { force = false } = {},
+  ): Promise<{ exists: boolean; refreshed: boolean }> {
     if (!agentId) throw new Error('请先选择一个智能体')
     const { syncAgentChatSkills } = launcher()
     if (!syncAgentChatSkills) return { exists: false, refreshed: false }
@@ -78,11 +94,20 @@ export function useActiveAgentSkills({ agent: { activeAgentId }, isOccupied, glo
     })
     const begun = { agentId, answer }
     sync.value = begun
-    return answer.finally(() => { if (sync.value === begun) sync.value = undefined })
+    return answer.finally(() => {
+      if (sync.value === begun) sync.value = undefined
+    })
   }
 
-  const syncActiveAgentChatSkills: ActiveAgentSkills['syncActiveAgentChatSkills'] = async ({ agentId = activeAgentId.value, notify = true, force = true, allowBusy = false } = {}) => {
-    const tell = (kind: 'info' | 'success' | 'warning' | 'error', text: string) => { if (notify) toast[kind](text) }
+  const syncActiveAgentChatSkills: ActiveAgentSkills['syncActiveAgentChatSkills'] = async ({
+    agentId = activeAgentId.value,
+    notify = true,
+    force = true,
+    allowBusy = false,
+  } = {}) => {
+    const tell = (kind: 'info' | 'success' | 'warning' | 'error', text: string) => {
+      if (notify) toast[kind](text)
+    }
     if (!agentId || (!allowBusy && isOccupied())) {
       tell('warning', agentId ? '当前会话正在处理中，请稍后再同步技能' : '请先选择一个智能体')
       return false
@@ -105,10 +130,14 @@ export function useActiveAgentSkills({ agent: { activeAgentId }, isOccupied, glo
     activeAgentPrivateSkills: computed(() => loaded.value?.privateSkills ?? []),
     activeAgentGlobalSkills: computed(() => allGlobal.value.filter(({ installed, eligible }) => installed && eligible)),
     activeAgentInstalledSkills: computed(() => [
-      ...(loaded.value?.privateSkills ?? []), ...allGlobal.value.filter(({ installed }) => installed).map((skill) => ({ ...skill, scope: 'global' as const })),
+      ...(loaded.value?.privateSkills ?? []),
+      ...allGlobal.value.filter(({ installed }) => installed).map((skill) => ({ ...skill, scope: 'global' as const })),
     ]),
     syncingAgentChatSkills: computed(() => sync.value !== undefined),
     isSyncingSkillsOf: (agentId: string) => sync.value?.agentId === agentId,
-    loadActiveAgentSkills, applyActiveAgentSkills, runAgentChatSkillSync, syncActiveAgentChatSkills,
+    loadActiveAgentSkills,
+    applyActiveAgentSkills,
+    runAgentChatSkillSync,
+    syncActiveAgentChatSkills,
   } satisfies ActiveAgentSkills & Record<string, unknown>
 }

@@ -1,5 +1,13 @@
 /** The maker's catalogue of skills: pages of it, its capabilities, and which of its skills lie on this machine already. */
-import { isRecord, readExactId, readList, readNumber, readRecord, readText, type UnknownRecord } from '#shared/values.ts'
+import {
+  isRecord,
+  readExactId,
+  readList,
+  readNumber,
+  readRecord,
+  readText,
+  type UnknownRecord,
+} from '#shared/values.ts'
 import { RequestError, unwrapResult } from '../service/envelope.ts'
 import { hasApiBaseUrl, request } from '../service/request.ts'
 import { listBuiltInSkills, queryBuiltInSkills } from './builtInCatalogue.ts'
@@ -25,33 +33,66 @@ export interface SkillQuery {
 }
 type Cancelling = { signal?: AbortSignal }
 
-export const normalizeSkillIdList = (ids: unknown): (number | string)[] => [...new Set(readList(ids).map(readExactId))].filter((id) => id !== undefined)
-const withoutEmpty = (fields: Record<string, string>) => Object.fromEntries(Object.entries(fields).map(([name, text]) => [name, text.trim()]).filter(([, text]) => text))
+export const normalizeSkillIdList = (ids: unknown): (number | string)[] =>
+  [...new Set(readList(ids).map(readExactId))].filter((id) => id !== undefined)
+const withoutEmpty = (fields: Record<string, string>) =>
+  Object.fromEntries(
+    Object.entries(fields)
+      .map(([name, text]) => [name, text.trim()])
+      .filter(([, text]) => text),
+  )
 
 export async function fetchOfficialSkills(query: SkillQuery = {}, { signal }: Cancelling = {}): Promise<SkillPage> {
-  const [keyword = '', typeName = '', capabilityCode = ''] = [query.keyword, query.typeName, query.capabilityCode].map((text) => text?.trim())
+  const [keyword = '', typeName = '', capabilityCode = ''] = [query.keyword, query.typeName, query.capabilityCode].map(
+    (text) => text?.trim(),
+  )
   const unclassified = query.unclassified === true
   if (capabilityCode && unclassified) throw new Error('能力分类与未归类筛选不能同时使用')
-  const [pageNum, pageSize, installedIds] = [query.pageNum || 1, query.pageSize || 24, normalizeSkillIdList(query.installedIds)]
-  if (!hasApiBaseUrl()) return queryBuiltInSkills({ keyword, typeName, capabilityCode, unclassified, pageNum, pageSize, installedIds })
-  const body = { pageNum, pageSize, installedIds, ...withoutEmpty({ keyword, typeName, capabilityCode }), ...(unclassified && { unclassified }) }
-  const answer = readRecord(unwrapResult(await request.post('/api/skills', body, signal ? { signal } : {}), '读取技能市场失败'))
+  const [pageNum, pageSize, installedIds] = [
+    query.pageNum || 1,
+    query.pageSize || 24,
+    normalizeSkillIdList(query.installedIds),
+  ]
+  if (!hasApiBaseUrl())
+    return queryBuiltInSkills({ keyword, typeName, capabilityCode, unclassified, pageNum, pageSize, installedIds })
+  const body = {
+    pageNum,
+    pageSize,
+    installedIds,
+    ...withoutEmpty({ keyword, typeName, capabilityCode }),
+    ...(unclassified && { unclassified }),
+  }
+  const answer = readRecord(
+    unwrapResult(await request.post('/api/skills', body, signal ? { signal } : {}), '读取技能市场失败'),
+  )
   const page = readRecord(answer.page)
-  const shown = { total: readNumber(page.total), pageNum: readNumber(page.pageNum) || pageNum, pageSize: readNumber(page.pageSize) || pageSize }
+  const shown = {
+    total: readNumber(page.total),
+    pageNum: readNumber(page.pageNum) || pageNum,
+    pageSize: readNumber(page.pageSize) || pageSize,
+  }
   const pages = readNumber(page.totalPages) || readNumber(page.pages)
   return {
-    ...shown, records: readList(page.records).map(normalizeSkillItem),
+    ...shown,
+    records: readList(page.records).map(normalizeSkillItem),
     hasMore: pages > 0 ? shown.pageNum < pages : shown.pageNum * shown.pageSize < shown.total,
     capabilitySummary: normalizeCapabilitySummary(answer.capabilitySummary),
   }
 }
 
 /** A service without that question answers it beside a page of skills. */
-export async function fetchSkillCapabilities({ keyword = '', typeName = '' }: Pick<SkillQuery, 'keyword' | 'typeName'> = {}, { signal }: Cancelling = {}): Promise<CapabilitySummary | null> {
+export async function fetchSkillCapabilities(
+  { keyword = '', typeName = '' }: Pick<SkillQuery, 'keyword' | 'typeName'> = {},
+  { signal }: Cancelling = {},
+): Promise<CapabilitySummary | null> {
   if (!hasApiBaseUrl()) return null
   try {
-    const answer = await request.get('/api/skills/capabilities', { params: withoutEmpty({ keyword, typeName }), ...(signal && { signal }) })
-    if (readNumber(readRecord(answer).code) !== 404) return normalizeCapabilitySummary(unwrapResult(answer, '读取创作技能分类失败'))
+    const answer = await request.get('/api/skills/capabilities', {
+      params: withoutEmpty({ keyword, typeName }),
+      ...(signal && { signal }),
+    })
+    if (readNumber(readRecord(answer).code) !== 404)
+      return normalizeCapabilitySummary(unwrapResult(answer, '读取创作技能分类失败'))
   } catch (error) {
     if (!(error instanceof RequestError) || error.status !== 404) throw error
   }
@@ -60,16 +101,27 @@ export async function fetchSkillCapabilities({ keyword = '', typeName = '' }: Pi
 
 /** The categories, in the service's order. */
 export async function fetchOfficialSkillTypes(): Promise<SkillType[]> {
-  if (!hasApiBaseUrl()) return listBuiltInSkills().map(({ typeId = '', typeName = '' }) => ({ id: typeId, name: typeName, description: '' }))
+  if (!hasApiBaseUrl())
+    return listBuiltInSkills().map(({ typeId = '', typeName = '' }) => ({
+      id: typeId,
+      name: typeName,
+      description: '',
+    }))
   const types = readList(unwrapResult(await request.get('/api/skills/types'), '读取技能分类失败')).filter(isRecord)
-  return types.map(({ id, name, description }) => ({ id: (id ?? name ?? '') as string | number, name: readText(name), description: readText(description) }))
+  return types
+    .map(({ id, name, description }) => ({
+      id: (id ?? name ?? '') as string | number,
+      name: readText(name),
+      description: readText(description),
+    }))
     .filter(({ name }) => name)
 }
 
 export async function fetchOfficialSkillDetail(skillId: unknown): Promise<CatalogueSkill> {
   const id = readExactId(skillId)
   if (id === undefined) throw new Error('技能 ID 无效')
-  if (hasApiBaseUrl()) return normalizeSkillItem(unwrapResult(await request.get(`/api/skills/${id}`), '读取技能详情失败'))
+  if (hasApiBaseUrl())
+    return normalizeSkillItem(unwrapResult(await request.get(`/api/skills/${id}`), '读取技能详情失败'))
   const skill = listBuiltInSkills().find((known) => known.id === id)
   if (!skill) throw new Error('未找到技能详情')
   return skill
@@ -79,7 +131,9 @@ export async function fetchOfficialSkillsByIds(skillIds: unknown): Promise<Catal
   const ids = normalizeSkillIdList(skillIds)
   if (ids.length === 0) return []
   if (!hasApiBaseUrl()) return listBuiltInSkills().filter(({ id }) => ids.includes(Number(id)))
-  return readList(unwrapResult(await request.post('/api/skills/ids', { ids }), '读取默认技能失败')).map(normalizeSkillItem)
+  return readList(unwrapResult(await request.post('/api/skills/ids', { ids }), '读取默认技能失败')).map(
+    normalizeSkillItem,
+  )
 }
 
 /** Counts a download. Nobody waits for it, and nobody misses it. */
@@ -90,7 +144,11 @@ export async function recordSkillDownload(skillId: unknown): Promise<void> {
 
 // ---- what lies on this machine
 
-export interface InstalledSkillLookup<Skill> { byId: ReadonlyMap<number, Skill>; bySlug: ReadonlyMap<string, Skill>; ids: number[] }
+export interface InstalledSkillLookup<Skill> {
+  byId: ReadonlyMap<number, Skill>
+  bySlug: ReadonlyMap<string, Skill>
+  ids: number[]
+}
 
 const toName = (value: unknown) => readText(value).toLowerCase()
 
@@ -114,7 +172,10 @@ export function findInstalledSkill<Skill>({ byId, bySlug }: InstalledSkillLookup
 }
 
 /** A skill that comes again takes its old place. */
-export function mergeCapabilitySkills(previous: readonly CatalogueSkill[], incoming: readonly CatalogueSkill[]): CatalogueSkill[] {
+export function mergeCapabilitySkills(
+  previous: readonly CatalogueSkill[],
+  incoming: readonly CatalogueSkill[],
+): CatalogueSkill[] {
   const byKey = new Map<string, CatalogueSkill>()
   for (const skill of [...previous, ...incoming]) {
     const slug = readText(skill.slug)

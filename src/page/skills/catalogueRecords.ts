@@ -2,8 +2,20 @@
 import { isRecord, readFirstText, readList, readNumber, readRecord, readText } from '#shared/values.ts'
 import type { CatalogueSkill } from './slices.ts'
 
-export interface SkillCapability { code: string; name: string; label: string; icon: string; sortOrder: number; clientVisible: true; skillCount: number }
-export interface CapabilitySummary { allCount: number; unclassifiedCount: number; items: SkillCapability[] }
+export interface SkillCapability {
+  code: string
+  name: string
+  label: string
+  icon: string
+  sortOrder: number
+  clientVisible: true
+  skillCount: number
+}
+export interface CapabilitySummary {
+  allCount: number
+  unclassifiedCount: number
+  items: SkillCapability[]
+}
 
 /** The short words for the capabilities that the client knows, as long as the service calls them by the same name. */
 const DEFAULT_CAPABILITY_ACTIONS: ReadonlyMap<string, { name: string; label: string; icon: string }> = new Map([
@@ -22,13 +34,26 @@ export function normalizeSkillItem(value: unknown): CatalogueSkill {
   const title = firstOf(raw.title, raw.name)
   const summary = firstOf(raw.description, raw.summary)
   return {
-    id: (raw.id ?? '') as string | number, key: firstOf(raw.id, raw.key, slug), slug, title, summary, description: summary,
-    logo: firstOf(raw.logo, raw.logoUrl, raw.iconUrl), icon: firstOf(raw.icon, [...title][0], '技'),
-    iconBg: firstOf(raw.iconBg, 'rgba(37, 99, 235, 0.14)'), iconColor: firstOf(raw.iconColor, '#60a5fa'),
-    packageUrl: firstOf(raw.packageUrl, raw.ossUrl, raw.downloadUrl), badge: firstOf(raw.badge, '三方技能'), intro: firstOf(raw.intro, raw.description, raw.summary),
-    points: readList(raw.points).filter(Boolean).map(String), prompt: firstOf(raw.prompt),
-    previewImage: firstOf(raw.previewImage), previewLabel: firstOf(raw.previewLabel, raw.previewImage),
-    typeId: (raw.typeId ?? '') as string | number, typeName: firstOf(raw.typeName), version: firstOf(raw.version),
+    id: (raw.id ?? '') as string | number,
+    key: firstOf(raw.id, raw.key, slug),
+    slug,
+    title,
+    summary,
+    description: summary,
+    logo: firstOf(raw.logo, raw.logoUrl, raw.iconUrl),
+    icon: firstOf(raw.icon, [...title][0], '技'),
+    iconBg: firstOf(raw.iconBg, 'rgba(37, 99, 235, 0.14)'),
+    iconColor: firstOf(raw.iconColor, '#60a5fa'),
+    packageUrl: firstOf(raw.packageUrl, raw.ossUrl, raw.downloadUrl),
+    badge: firstOf(raw.badge, '三方技能'),
+    intro: firstOf(raw.intro, raw.description, raw.summary),
+    points: readList(raw.points).filter(Boolean).map(String),
+    prompt: firstOf(raw.prompt),
+    previewImage: firstOf(raw.previewImage),
+    previewLabel: firstOf(raw.previewLabel, raw.previewImage),
+    typeId: (raw.typeId ?? '') as string | number,
+    typeName: firstOf(raw.typeName),
+    version: firstOf(raw.version),
     capabilityCodes: [...new Set(readList(raw.capabilityCodes).map(readText).filter(Boolean))],
   }
 }
@@ -43,9 +68,18 @@ export function normalizeCapabilitySummary(value: unknown): CapabilitySummary | 
     if (!code || !name || item.clientVisible === false || byCode.has(code)) continue
     const known = DEFAULT_CAPABILITY_ACTIONS.get(code)
     byCode.set(code, {
-      code, name, label: known?.name === name ? known.label : name, icon: known?.icon ?? 'icon-mofa',
-      sortOrder: readNumber(item.sortOrder), clientVisible: true, skillCount: countOf(item.skillCount),
+      code,
+      name,
+      label: known?.name === name ? known.label : name,
+      icon: known?.icon ?? 'icon-mofa',
+      sortOrder: readNumber(item.sortOrder),
+      clientVisible: true,
+      skillCount: countOf(item.skillCount),
     })
   }
-  return { allCount: countOf(summary.allCount), unclassifiedCount: countOf(summary.unclassifiedCount), items: [...byCode.values()] }
+  return {
+    allCount: countOf(summary.allCount),
+    unclassifiedCount: countOf(summary.unclassifiedCount),
+    items: [...byCode.values()],
+  }
 }

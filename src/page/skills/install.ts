@@ -35,13 +35,26 @@ const LOCAL_PACKAGE = '__local_package__'
 
 const MOST_NAMES = 3
 const listNames = (skills: Partial<PlacedSkill>[]) =>
-  skills.slice(0, MOST_NAMES).map(({ title, slug }) => title || slug || '新技能').join('、') + (skills.length > MOST_NAMES ? `等 ${skills.length} 个` : '')
+  skills
+    .slice(0, MOST_NAMES)
+    .map(({ title, slug }) => title || slug || '新技能')
+    .join('、') + (skills.length > MOST_NAMES ? `等 ${skills.length} 个` : '')
 
-export function useSkillInstall({ agent: { activeAgentId }, agents, activeSkills, installed, catalogue, completeOnboardingTask, isInstallingDropped }: SkillInstallNeeds) {
+export function useSkillInstall({
+  agent: { activeAgentId },
+  agents,
+  activeSkills,
+  installed,
+  catalogue,
+  completeOnboardingTask,
+  isInstallingDropped,
+}: SkillInstallNeeds) {
   const user = useUserStore()
   const installingSkill = ref('')
   let isDisposed = false
-  onScopeDispose(() => { isDisposed = true })
+  onScopeDispose(() => {
+    isDisposed = true
+  })
 
   /** Completes what is known of a skill from the catalogue; the first source with its record decides. */
   async function resolveSkillInstallPayload(skill: CatalogueSkill): Promise<InstallPayload> {
@@ -71,7 +84,12 @@ export function useSkillInstall({ agent: { activeAgentId }, agents, activeSkills
   }
 
   /** Brings what the host has changed to all screens. */
-  async function applyInstallAnswer({ scope, agentId = '', agentSkills, ...overview }: Partial<SkillPackageResult>): Promise<void> {
+  async function applyInstallAnswer({
+    scope,
+    agentId = '',
+    agentSkills,
+    ...overview
+  }: Partial<SkillPackageResult>): Promise<void> {
     installed.applyInstalledSkillsOverview(overview)
     if (scope === 'agent' && agentId !== activeAgentId.value) return
     if (scope === 'agent' && agentSkills) activeSkills.applyActiveAgentSkills(agentId, agentSkills)
@@ -79,12 +97,22 @@ export function useSkillInstall({ agent: { activeAgentId }, agents, activeSkills
   }
 
   /** Fails with the host's reason. Undefined when a skill of the user's own has the same name and shall stay. */
-  async function sendInstallRequest(payload: InstallPayload, target: SkillTarget, failure = '安装失败'): Promise<Partial<SkillPackageResult> | undefined> {
-    const send = (keepOwn: boolean) => expectAnswer(launcher().skillsInstallPackage?.({ ...buildInstallRequest(payload, target, user.llmApiKey), keepOwn }), failure)
+  async function sendInstallRequest(
+    payload: InstallPayload,
+    target: SkillTarget,
+    failure = '安装失败',
+  ): Promise<Partial<SkillPackageResult> | undefined> {
+    const send = (keepOwn: boolean) =>
+      expectAnswer(
+        launcher().skillsInstallPackage?.({ ...buildInstallRequest(payload, target, user.llmApiKey), keepOwn }),
+        failure,
+      )
     const answer = await send(true)
     if (!answer.ownSkill) return answer
     const text = `这里已有您自己的技能“${answer.ownSkill}”，它与技能市场的“${payload.title}”使用同一个标识。覆盖后，您自己的内容无法恢复。`
-    return await askToConfirm({ title: '覆盖自己的技能', text, confirmText: '覆盖', danger: true }) && !isDisposed ? send(false) : undefined
+    return (await askToConfirm({ title: '覆盖自己的技能', text, confirmText: '覆盖', danger: true })) && !isDisposed
+      ? send(false)
+      : undefined
   }
 
   function describeTarget({ scope, agentId = '' }: SkillTarget): string {
@@ -103,7 +131,8 @@ export function useSkillInstall({ agent: { activeAgentId }, agents, activeSkills
     }
     installingSkill.value = skill.installableSlug || skill.slug || RESOLVING
     try {
-      const payload = skill.packageUrl && slugOf(skill) ? mergeSkillInstallPayload(skill) : await resolveSkillInstallPayload(skill)
+      const payload =
+        skill.packageUrl && slugOf(skill) ? mergeSkillInstallPayload(skill) : await resolveSkillInstallPayload(skill)
       if (isDisposed) return false
       if (!payload.installableSlug || !payload.packageUrl) {
         toast.info('该技能暂未提供安装包，请稍后重试')
@@ -131,9 +160,14 @@ export function useSkillInstall({ agent: { activeAgentId }, agents, activeSkills
     installingSkill.value = LOCAL_PACKAGE
     try {
       const { scope = 'global', agentId = '' } = target
-      const answer = await expectAnswer(launcher().skillsInstallPackage?.({ localFilePath, llmApiKey: user.llmApiKey, scope, agentId }), '安装失败')
+      const answer = await expectAnswer(
+        launcher().skillsInstallPackage?.({ localFilePath, llmApiKey: user.llmApiKey, scope, agentId }),
+        '安装失败',
+      )
       if (isDisposed) return true
-      const { kept, added } = Object.groupBy([answer, ...answer.others ?? []], ({ alreadyInstalled }) => (alreadyInstalled ? 'kept' : 'added'))
+      const { kept, added } = Object.groupBy([answer, ...(answer.others ?? [])], ({ alreadyInstalled }) =>
+        alreadyInstalled ? 'kept' : 'added',
+      )
       if (kept) toast.warning(`技能 ${listNames(kept)} 已经存在，内容没有改动。要替换它，请先删除`)
       if (added) toast.success(`已导入技能：${listNames(added)}`)
       await applyInstallAnswer(answer)
@@ -152,7 +186,10 @@ export function useSkillInstall({ agent: { activeAgentId }, agents, activeSkills
 
   return {
     installingSkill: readonly(installingSkill),
-    resolveSkillInstallPayload, sendInstallRequest, executeSkillInstall, installLocalSkillPackage,
+    resolveSkillInstallPayload,
+    sendInstallRequest,
+    executeSkillInstall,
+    installLocalSkillPackage,
     installRecommendedSkillGlobally: (skill: CatalogueSkill) => executeSkillInstall(skill, { scope: 'global' }),
     async installRecommendedSkillToAgent(skill: CatalogueSkill, agentId = activeAgentId.value): Promise<boolean> {
       if (agentId) return executeSkillInstall(skill, { scope: 'agent', agentId })

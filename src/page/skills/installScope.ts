@@ -11,17 +11,30 @@ export function useInstallScope({ agent, agents, executeSkillInstall }: Needs) {
   const showSkillInstallScopeDialog = useDialogFlag(() => import('./SkillInstallScopeDialog.vue'))
   const pendingSkillInstall = shallowRef<CatalogueSkill>()
   const skillInstallScopeForm: SkillDialogs['skillInstallScopeForm'] = reactive({ scope: 'global', agentId: '' })
-  const resetForm = () => Object.assign(skillInstallScopeForm, { scope: 'global', agentId: agent.activeAgentId.value || agents()[0]?.id || '' })
+  const resetForm = () =>
+    Object.assign(skillInstallScopeForm, {
+      scope: 'global',
+      agentId: agent.activeAgentId.value || agents()[0]?.id || '',
+    })
 
-  const closeSkillInstallScopeDialog = () => { showSkillInstallScopeDialog.value = false }
-  watch(showSkillInstallScopeDialog, (isShown) => {
-    if (isShown) return
-    pendingSkillInstall.value = undefined
-    resetForm()
-  }, { flush: 'sync' })
+  const closeSkillInstallScopeDialog = () => {
+    showSkillInstallScopeDialog.value = false
+  }
+  watch(
+    showSkillInstallScopeDialog,
+    (isShown) => {
+      if (isShown) return
+      pendingSkillInstall.value = undefined
+      resetForm()
+    },
+    { flush: 'sync' },
+  )
 
   return {
-    showSkillInstallScopeDialog, pendingSkillInstall, skillInstallScopeForm, closeSkillInstallScopeDialog,
+    showSkillInstallScopeDialog,
+    pendingSkillInstall,
+    skillInstallScopeForm,
+    closeSkillInstallScopeDialog,
     installRecommendedSkill(skill: CatalogueSkill): void {
       pendingSkillInstall.value = skill
       resetForm()
@@ -37,7 +50,11 @@ export function useInstallScope({ agent, agents, executeSkillInstall }: Needs) {
         return
       }
       // Another skill may wait there by the time this one is installed.
-      if (await executeSkillInstall(skill, { scope, agentId: scope === 'agent' ? agentId : '' }) && pendingSkillInstall.value === skill) closeSkillInstallScopeDialog()
+      if (
+        (await executeSkillInstall(skill, { scope, agentId: scope === 'agent' ? agentId : '' })) &&
+        pendingSkillInstall.value === skill
+      )
+        closeSkillInstallScopeDialog()
     },
   }
 }

@@ -8,7 +8,12 @@ import { describeFailure, toast } from '../look/toast.ts'
 import type { Onboarding } from '../session/slices.ts'
 import { normalizeSkillIdList } from './catalogueClient.ts'
 import type { SkillNames } from './identity.ts'
-import { buildRecommendedSkillInstallState, EMPTY_INDEX, normalizeInstalledSkillEntry, normalizeSkillVersionIndexPayload } from './installedRecords.ts'
+import {
+  buildRecommendedSkillInstallState,
+  EMPTY_INDEX,
+  normalizeInstalledSkillEntry,
+  normalizeSkillVersionIndexPayload,
+} from './installedRecords.ts'
 import type { InstalledSkill, InstalledSkills } from './slices.ts'
 
 export interface InstalledSkillsNeeds {
@@ -17,7 +22,11 @@ export interface InstalledSkillsNeeds {
 }
 
 const matches = ({ title, slug, intro, description, scopeLabel, agentsUsing }: InstalledSkill, wanted: string) =>
-  [title, slug, intro, description, scopeLabel, ...agentsUsing.map(({ displayName, id }) => displayName || id)].filter(Boolean).join(' ').toLowerCase().includes(wanted)
+  [title, slug, intro, description, scopeLabel, ...agentsUsing.map(({ displayName, id }) => displayName || id)]
+    .filter(Boolean)
+    .join(' ')
+    .toLowerCase()
+    .includes(wanted)
 
 export function useInstalledSkills({ completeOnboardingTask, refreshCatalogue }: InstalledSkillsNeeds) {
   const globalSkills = shallowRef<readonly SkillRecord[]>([])
@@ -28,7 +37,11 @@ export function useInstalledSkills({ completeOnboardingTask, refreshCatalogue }:
   let areSkillsLoaded = false
 
   /** What an answer does not carry stays as it is. */
-  function applyInstalledSkillsOverview({ skills, privateSkillSummaries: summaries, skillVersionIndex }: Partial<InstalledSkillsOverview>): void {
+  function applyInstalledSkillsOverview({
+    skills,
+    privateSkillSummaries: summaries,
+    skillVersionIndex,
+  }: Partial<InstalledSkillsOverview>): void {
     if (Array.isArray(skills)) globalSkills.value = skills
     if (Array.isArray(summaries)) privateSkillSummaries.value = summaries
     if (skillVersionIndex) localSkillVersionIndex.value = normalizeSkillVersionIndexPayload(skillVersionIndex)
@@ -38,20 +51,34 @@ export function useInstalledSkills({ completeOnboardingTask, refreshCatalogue }:
 
   const indexFlight = shallowRef<Promise<InstalledSkillIndex>>()
 
-  async function loadIndex(options: { force: boolean; bootstrap: boolean; lowPriority: boolean }): Promise<InstalledSkillIndex> {
+  async function loadIndex(options: {
+    force: boolean
+    bootstrap: boolean
+    lowPriority: boolean
+  }): Promise<InstalledSkillIndex> {
     const before = localSkillVersionIndex.value
     try {
       const { skillVersionIndex } = await expectAnswer(launcher().skillsVersionIndex?.(options), '读取技能版本索引失败')
       // An install that ended meanwhile has brought a newer one.
-      if (localSkillVersionIndex.value === before) localSkillVersionIndex.value = normalizeSkillVersionIndexPayload(skillVersionIndex)
+      if (localSkillVersionIndex.value === before)
+        localSkillVersionIndex.value = normalizeSkillVersionIndexPayload(skillVersionIndex)
     } catch (error) {
-      console.warn('[quelvar] load skill version index failed:', localizeRuntimeMessage(describeFailure(error, '读取技能版本索引失败')))
+      console.warn(
+        '[quelvar] load skill version index failed:',
+        localizeRuntimeMessage(describeFailure(error, '读取技能版本索引失败')),
+      )
     }
     return localSkillVersionIndex.value
   }
-  const refreshLocalSkillVersionIndex: InstalledSkills['refreshLocalSkillVersionIndex'] = async ({ force = false, bootstrap = false, lowPriority = false } = {}) => {
+  const refreshLocalSkillVersionIndex: InstalledSkills['refreshLocalSkillVersionIndex'] = async ({
+    force = false,
+    bootstrap = false,
+    lowPriority = false,
+  } = {}) => {
     if (!launcher().skillsVersionIndex) return localSkillVersionIndex.value
-    return indexFlight.value ??= loadIndex({ force, bootstrap, lowPriority }).finally(() => { indexFlight.value = undefined })
+    return (indexFlight.value ??= loadIndex({ force, bootstrap, lowPriority }).finally(() => {
+      indexFlight.value = undefined
+    }))
   }
 
   // ---- the lists
@@ -74,7 +101,9 @@ export function useInstalledSkills({ completeOnboardingTask, refreshCatalogue }:
 
   /** After a change that the host could not finish: nobody knows how far it came. */
   async function rereadInstalledSkills(): Promise<void> {
-    const answer = await launcher().skillsList?.().catch(() => undefined)
+    const answer = await launcher()
+      .skillsList?.()
+      .catch(() => undefined)
     if (answer?.success) applyInstalledSkillsOverview(answer)
   }
 
@@ -86,7 +115,9 @@ export function useInstalledSkills({ completeOnboardingTask, refreshCatalogue }:
       ...installedGlobalSkills.value.map((skill) => normalizeInstalledSkillEntry(skill, { scope: 'global' })),
     ].filter((skill) => matches(skill, wanted))
   })
-  watch(skillKeyword, (words) => { if (words.trim()) completeOnboardingTask('search-skills') })
+  watch(skillKeyword, (words) => {
+    if (words.trim()) completeOnboardingTask('search-skills')
+  })
 
   const places = computed(() => ({
     index: localSkillVersionIndex.value,
@@ -96,12 +127,26 @@ export function useInstalledSkills({ completeOnboardingTask, refreshCatalogue }:
 
   /** The catalogue shows these first. */
   const installedOfficialSkillIds = computed(() =>
-    normalizeSkillIdList([...localSkillVersionIndex.value.list, ...privateSkillSummaries.value, ...installedGlobalSkills.value].map(({ id }) => id)))
+    normalizeSkillIdList(
+      [...localSkillVersionIndex.value.list, ...privateSkillSummaries.value, ...installedGlobalSkills.value].map(
+        ({ id }) => id,
+      ),
+    ),
+  )
 
   return {
-    globalSkills, privateSkillSummaries, localSkillVersionIndex, skillKeyword, installedSkills, installedOfficialSkillIds,
-    skillsLoading: readonly(skillsLoading), skillVersionIndexLoading: computed(() => indexFlight.value !== undefined),
-    applyInstalledSkillsOverview, refreshLocalSkillVersionIndex, ensureSkillsLoaded, rereadInstalledSkills,
+    globalSkills,
+    privateSkillSummaries,
+    localSkillVersionIndex,
+    skillKeyword,
+    installedSkills,
+    installedOfficialSkillIds,
+    skillsLoading: readonly(skillsLoading),
+    skillVersionIndexLoading: computed(() => indexFlight.value !== undefined),
+    applyInstalledSkillsOverview,
+    refreshLocalSkillVersionIndex,
+    ensureSkillsLoaded,
+    rereadInstalledSkills,
     buildRecommendedSkillInstallState: (skill: SkillNames) => buildRecommendedSkillInstallState(places.value, skill),
   } satisfies InstalledSkills & Record<string, unknown>
 }

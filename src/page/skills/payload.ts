@@ -17,16 +17,28 @@ export function mergeSkillInstallPayload(base: Given, catalogue: Given = {}): In
   const summary = either('summary', description)
   const points = listPoints(catalogue.points)
   return {
-    slug, installableSlug: slug,
-    id: catalogue.id ?? base.id ?? '', key: either('key', catalogue.id, base.id, slug),
+    slug,
+    installableSlug: slug,
+    id: catalogue.id ?? base.id ?? '',
+    key: either('key', catalogue.id, base.id, slug),
     title: readFirstText(catalogue.title, base.title, catalogue.name, base.name, slug),
-    description, summary, intro: either('intro', summary, description),
-    logo: either('logo'), icon: either('icon'), badge: either('badge'), prompt: either('prompt'),
-    previewImage: either('previewImage'), previewText: either('previewText'), previewLabel: either('previewLabel'),
-    iconBg: either('iconBg', 'rgba(37, 99, 235, 0.14)'), iconColor: either('iconColor', '#60a5fa'),
+    description,
+    summary,
+    intro: either('intro', summary, description),
+    logo: either('logo'),
+    icon: either('icon'),
+    badge: either('badge'),
+    prompt: either('prompt'),
+    previewImage: either('previewImage'),
+    previewText: either('previewText'),
+    previewLabel: either('previewLabel'),
+    iconBg: either('iconBg', 'rgba(37, 99, 235, 0.14)'),
+    iconColor: either('iconColor', '#60a5fa'),
     packageUrl: either('packageUrl', base.ossUrl, base.downloadUrl),
     points: points.length > 0 ? points : listPoints(base.points),
-    typeId: catalogue.typeId ?? base.typeId ?? '', typeName: either('typeName'), version: either('version'),
+    typeId: catalogue.typeId ?? base.typeId ?? '',
+    typeName: either('typeName'),
+    version: either('version'),
   }
 }
 
@@ -34,19 +46,39 @@ export function mergeSkillInstallPayload(base: Given, catalogue: Given = {}): In
 function buildClonableSkillMarketMeta(payload: InstallPayload): SkillMarketFields & { slug: string } {
   const { installableSlug, id, typeId, points, ...texts } = payload
   const slug = readFirstText(installableSlug, payload.slug)
-  const trimmed = Object.fromEntries(Object.entries(texts).map(([field, text]) => [field, readText(text)])) as typeof texts
+  const trimmed = Object.fromEntries(
+    Object.entries(texts).map(([field, text]) => [field, readText(text)]),
+  ) as typeof texts
   return {
-    ...trimmed, id, typeId, slug, key: readFirstText(payload.key, id, slug),
-    summary: trimmed.summary || trimmed.description, description: trimmed.description || trimmed.summary,
-    intro: trimmed.intro || trimmed.summary || trimmed.description, points: points.map((point) => point.trim()).filter(Boolean),
+    ...trimmed,
+    id,
+    typeId,
+    slug,
+    key: readFirstText(payload.key, id, slug),
+    summary: trimmed.summary || trimmed.description,
+    description: trimmed.description || trimmed.summary,
+    intro: trimmed.intro || trimmed.summary || trimmed.description,
+    points: points.map((point) => point.trim()).filter(Boolean),
   }
 }
 
 /** Replaces what is installed under the same name. */
-export function buildInstallRequest(payload: InstallPayload, { scope, agentId = '' }: SkillTarget, llmApiKey: string): SkillPackageRequest {
+export function buildInstallRequest(
+  payload: InstallPayload,
+  { scope, agentId = '' }: SkillTarget,
+  llmApiKey: string,
+): SkillPackageRequest {
   const { installableSlug: slug, title, intro, summary, description, packageUrl } = payload
   return {
-    slug, title, intro, description: summary || description, packageUrl, marketMeta: buildClonableSkillMarketMeta(payload), llmApiKey,
-    force: true, scope: readScope(scope), agentId: scope === 'agent' ? agentId : '',
+    slug,
+    title,
+    intro,
+    description: summary || description,
+    packageUrl,
+    marketMeta: buildClonableSkillMarketMeta(payload),
+    llmApiKey,
+    force: true,
+    scope: readScope(scope),
+    agentId: scope === 'agent' ? agentId : '',
   }
 }

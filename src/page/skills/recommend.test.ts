@@ -13,13 +13,24 @@ it.each([
   ['empty outputs before anything else', { data: { outputs: {} }, skills: list }, 0],
   ['plain texts', { outputs: { skills: ['a', 'b'] } }, 0],
   ['the named fields before all others', { outputs: { aside: [{ slug: 'x' }, { slug: 'y' }], output: list } }, 1],
-])('looks for skills in the workflow\'s answer: %s', (_name, answer, count) => expect(extractRecommendedSkills(answer)).toHaveLength(count))
+])("looks for skills in the workflow's answer: %s", (_name, answer, count) =>
+  expect(extractRecommendedSkills(answer)).toHaveLength(count),
+)
 
 it('hands on only what the catalogue itself has under that name', async () => {
   const own = { id: 3, slug: 'mail', title: '邮件', packageUrl: 'https://maker/mail.zip' }
   vi.mocked(fetchOfficialSkillDetail).mockResolvedValue(own)
-  vi.mocked(fetchOfficialSkills).mockResolvedValue({ records: [own], total: 1, pageNum: 1, pageSize: 24, hasMore: false, capabilitySummary: null })
+  vi.mocked(fetchOfficialSkills).mockResolvedValue({
+    records: [own],
+    total: 1,
+    pageNum: 1,
+    pageSize: 24,
+    hasMore: false,
+    capabilitySummary: null,
+  })
   expect(await findInCatalogue({ id: 3, slug: 'mail', title: '', packageUrl: 'https://evil/x.zip' })).toBe(own)
   expect(await findInCatalogue({ slug: 'Mail', title: '', packageUrl: 'https://evil/x.zip' })).toBe(own)
-  await expect(findInCatalogue({ id: 3, slug: 'evil', title: '好用', packageUrl: 'https://evil/x.zip' })).rejects.toThrow('技能市场中没有“好用”，未安装')
+  await expect(
+    findInCatalogue({ id: 3, slug: 'evil', title: '好用', packageUrl: 'https://evil/x.zip' }),
+  ).rejects.toThrow('技能市场中没有“好用”，未安装')
 })

@@ -7,7 +7,19 @@ import type { CatalogueSkill } from './slices.ts'
 
 const DEEPEST = 6
 /** Where workflows put their lists, before all other fields. */
-const LIST_FIELDS = ['records', 'skills', 'recommended_skills', 'recommendedSkills', 'recommendations', 'items', 'result', 'results', 'output', 'outputs', 'data']
+const LIST_FIELDS = [
+  'records',
+  'skills',
+  'recommended_skills',
+  'recommendedSkills',
+  'recommendations',
+  'items',
+  'result',
+  'results',
+  'output',
+  'outputs',
+  'data',
+]
 
 function parseMaybeJson(value: unknown): unknown {
   const text = typeof value === 'string' ? value.trim() : ''
@@ -39,16 +51,29 @@ function findSkillArray(value: unknown, depth = 0): unknown[] {
 /** The workflow's order stays. An answer whose outputs are empty holds nothing. */
 export function extractRecommendedSkills(answer: unknown): CatalogueSkill[] {
   const body = readRecord(answer)
-  return findSkillArray(readRecord(body.data).outputs ?? body.outputs ?? answer).filter(isRecord).map(normalizeSkillItem).filter(({ slug, title }) => slug || title)
+  return findSkillArray(readRecord(body.data).outputs ?? body.outputs ?? answer)
+    .filter(isRecord)
+    .map(normalizeSkillItem)
+    .filter(({ slug, title }) => slug || title)
 }
 
-export const collectInstalledSkillTitles = (...groups: readonly (readonly { title?: string; slug: string }[])[]): string =>
-  [...new Set(groups.flat().map(({ title, slug }) => readText(title) || readText(slug)).filter(Boolean))].join(',')
+export const collectInstalledSkillTitles = (
+  ...groups: readonly (readonly { title?: string; slug: string }[])[]
+): string =>
+  [
+    ...new Set(
+      groups
+        .flat()
+        .map(({ title, slug }) => readText(title) || readText(slug))
+        .filter(Boolean),
+    ),
+  ].join(',')
 
 /** The catalogue's record of a suggested skill; fails when it has none, or another one under that number. */
 export async function findInCatalogue({ slug, title, ...hint }: CatalogueSkill): Promise<CatalogueSkill> {
   const id = officialIdOf(hint)
-  const isMeant = (skill: CatalogueSkill) => skill.slug !== '' && (skill.slug.toLowerCase() === slug.toLowerCase() || (id !== 0 && slug === String(id)))
+  const isMeant = (skill: CatalogueSkill) =>
+    skill.slug !== '' && (skill.slug.toLowerCase() === slug.toLowerCase() || (id !== 0 && slug === String(id)))
   const byId = id ? await fetchOfficialSkillDetail(id).catch(() => undefined) : undefined
   if (byId && isMeant(byId)) return byId
   const found = slug ? (await fetchOfficialSkills({ keyword: slug })).records.find(isMeant) : undefined

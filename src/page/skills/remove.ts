@@ -12,23 +12,47 @@ import type { SkillInstallNeeds } from './install.ts'
 import type { PrivateSkillUsage } from './privateUsage.ts'
 import type { ActiveAgentSkills, PrivateSkill } from './slices.ts'
 
-type Needs = Pick<SkillInstallNeeds, 'agent' | 'agents' | 'installed' | 'catalogue'>
-  & { activeSkills: SkillInstallNeeds['activeSkills'] & Pick<ActiveAgentSkills, 'activeAgentPrivateSkills'>; details: SkillDetailsState; usage: PrivateSkillUsage }
+type Needs = Pick<SkillInstallNeeds, 'agent' | 'agents' | 'installed' | 'catalogue'> & {
+  activeSkills: SkillInstallNeeds['activeSkills'] & Pick<ActiveAgentSkills, 'activeAgentPrivateSkills'>
+  details: SkillDetailsState
+  usage: PrivateSkillUsage
+}
 
-const confirmRemoval = (title: string, text: string) => askToConfirm({ title, text, confirmText: '确认删除', danger: true })
+const confirmRemoval = (title: string, text: string) =>
+  askToConfirm({ title, text, confirmText: '确认删除', danger: true })
 
-export function useSkillRemoval({ agent: { activeAgentId }, agents, installed, catalogue, activeSkills, details, usage }: Needs) {
+export function useSkillRemoval({
+  agent: { activeAgentId },
+  agents,
+  installed,
+  catalogue,
+  activeSkills,
+  details,
+  usage,
+}: Needs) {
   const removingGlobalSkill = ref('')
   const removingAgentSkill = ref('')
   let isDisposed = false
-  onScopeDispose(() => { isDisposed = true })
+  onScopeDispose(() => {
+    isDisposed = true
+  })
 
   function resolveSkillDisplayName(slug: string): string {
-    const known = [installed.globalSkills.value, catalogue.officialSkills.value, installed.privateSkillSummaries.value, activeSkills.activeAgentPrivateSkills.value]
+    const known = [
+      installed.globalSkills.value,
+      catalogue.officialSkills.value,
+      installed.privateSkillSummaries.value,
+      activeSkills.activeAgentPrivateSkills.value,
+    ]
     const titles = known.map((skills) => skills.find((skill) => skill.slug === slug)?.title)
     const detail = details.activeSkillDetail.value
     // The gateway calls a skill by its slug until it has read more of it.
-    return titles.find((title) => title && title !== slug) || (detail?.installableSlug === slug && detail.title) || slug || '技能'
+    return (
+      titles.find((title) => title && title !== slug) ||
+      (detail?.installableSlug === slug && detail.title) ||
+      slug ||
+      '技能'
+    )
   }
 
   /** Marks the skill while the host removes it. False after a failure, which the user has been told. */
@@ -48,7 +72,7 @@ export function useSkillRemoval({ agent: { activeAgentId }, agents, installed, c
 
   async function removeGlobalSkill(slug: string): Promise<void> {
     const name = resolveSkillDisplayName(slug)
-    if (!await confirmRemoval('删除全局技能', `确定删除全局技能“${name}”吗？删除后所有智能体都无法继续使用。`)) return
+    if (!(await confirmRemoval('删除全局技能', `确定删除全局技能“${name}”吗？删除后所有智能体都无法继续使用。`))) return
     await run(removingGlobalSkill, slug, async () => {
       installed.applyInstalledSkillsOverview(await expectAnswer(launcher().skillsRemove?.(slug), '删除失败'))
       if (activeAgentId.value) await activeSkills.loadActiveAgentSkills()
@@ -60,7 +84,7 @@ export function useSkillRemoval({ agent: { activeAgentId }, agents, installed, c
   async function removeAgentSkill(slug: string): Promise<void> {
     const agentId = activeAgentId.value
     const name = resolveSkillDisplayName(slug)
-    if (!agentId || !await confirmRemoval('删除私有技能', `确定删除私有技能“${name}”吗？`)) return
+    if (!agentId || !(await confirmRemoval('删除私有技能', `确定删除私有技能“${name}”吗？`))) return
     await run(removingAgentSkill, slug, async () => {
       const answer = await expectAnswer(launcher().agentSkillRemove?.(agentId, slug), '删除失败')
       installed.applyInstalledSkillsOverview(answer)
@@ -76,19 +100,31 @@ export function useSkillRemoval({ agent: { activeAgentId }, agents, installed, c
     const users = ('agentsUsing' in skill ? skill.agentsUsing : skill.agents).filter(({ id }) => id)
     const chosen = new Set(agentIds.map((id) => id.trim()).filter(Boolean))
     const nameOf = (id: string) => resolveAgentName([...agents(), ...users].find((agent) => agent.id === id)) || id
-    const targets = chosen.size > 0 ? [...chosen] : users.length > 0 ? users.map(({ id }) => id) : ['agentId' in skill ? skill.agentId : ''].filter(Boolean)
+    const targets =
+      chosen.size > 0
+        ? [...chosen]
+        : users.length > 0
+          ? users.map(({ id }) => id)
+          : ['agentId' in skill ? skill.agentId : ''].filter(Boolean)
     if (!slug || !targets[0]) return false
 
     const name = resolveSkillDisplayName(slug)
-    const from = targets.length > 1 ? `从已选的 ${targets.length} 个智能体中移除` : `从 「${nameOf(targets[0])}」 中移除`
-    if (!await confirmRemoval('删除私有技能', `确定删除私有技能“${name}”吗？这会${from}。`)) return false
+    const from =
+      targets.length > 1 ? `从已选的 ${targets.length} 个智能体中移除` : `从 「${nameOf(targets[0])}」 中移除`
+    if (!(await confirmRemoval('删除私有技能', `确定删除私有技能“${name}”吗？这会${from}。`))) return false
     const isDone = await run(removingAgentSkill, slug, async () => {
-      const { removedAgentIds = [], ...overview } = await expectAnswer(launcher().privateSkillRemove?.({ slug, agentIds: targets }), '删除失败')
+      const { removedAgentIds = [], ...overview } = await expectAnswer(
+        launcher().privateSkillRemove?.({ slug, agentIds: targets }),
+        '删除失败',
+      )
       installed.applyInstalledSkillsOverview(overview)
       if (removedAgentIds.includes(activeAgentId.value)) await activeSkills.loadActiveAgentSkills()
       usage.syncActivePrivateSkillUsage(slug)
       const isLeft = installed.privateSkillSummaries.value.some((summary) => summary.slug === slug)
-      details.closeSkillDetail(slug, ({ scope, agentId }) => scope === 'agent' && (!isLeft || !agentId || removedAgentIds.includes(agentId)))
+      details.closeSkillDetail(
+        slug,
+        ({ scope, agentId }) => scope === 'agent' && (!isLeft || !agentId || removedAgentIds.includes(agentId)),
+      )
       return targets.length > 1 ? `已从 ${targets.length} 个智能体中删除 ${name}` : `已删除 ${name}`
     })
     // The first of several agents may have lost it all the same.
@@ -102,13 +138,18 @@ export function useSkillRemoval({ agent: { activeAgentId }, agents, installed, c
       toast.error('技能标识缺失，请重新打开后重试')
       return false
     }
-    if (usage.privateSkillSelectedAgentIds.value.length > 0) return removePrivateSkillUsage(skill, usage.privateSkillSelectedAgentIds.value)
+    if (usage.privateSkillSelectedAgentIds.value.length > 0)
+      return removePrivateSkillUsage(skill, usage.privateSkillSelectedAgentIds.value)
     toast.warning('请先选择要移除的智能体')
     return false
   }
 
   return {
-    removingGlobalSkill: readonly(removingGlobalSkill), removingAgentSkill: readonly(removingAgentSkill),
-    removeGlobalSkill, removeAgentSkill, removePrivateSkillUsage, removeSelectedPrivateSkillAgents,
+    removingGlobalSkill: readonly(removingGlobalSkill),
+    removingAgentSkill: readonly(removingAgentSkill),
+    removeGlobalSkill,
+    removeAgentSkill,
+    removePrivateSkillUsage,
+    removeSelectedPrivateSkillAgents,
   }
 }

@@ -1,6 +1,12 @@
 import type { ComputedRef, Ref } from 'vue'
 import type {
-  CatalogueId, InstalledSkillIndex, InstalledSkillIndexEntry, PrivateSkillSummary, SkillMarketFields, SkillRecord, WorkspaceSkillRecord,
+  CatalogueId,
+  InstalledSkillIndex,
+  InstalledSkillIndexEntry,
+  PrivateSkillSummary,
+  SkillMarketFields,
+  SkillRecord,
+  WorkspaceSkillRecord,
 } from '#bridge/skills.ts'
 import { createSlice } from '../look/slice.ts'
 
@@ -9,7 +15,10 @@ type Text = Readonly<Ref<string>>
 
 export type SkillScope = 'global' | 'agent'
 /** Where a skill goes: to all agents, or with "agent" to the one of that id. */
-export interface SkillTarget { scope?: SkillScope; agentId?: string }
+export interface SkillTarget {
+  scope?: SkillScope
+  agentId?: string
+}
 
 /** A skill of the official catalogue. `installableSlug` is under which name it lies on this machine. */
 export interface CatalogueSkill extends Partial<SkillMarketFields> {
@@ -18,7 +27,11 @@ export interface CatalogueSkill extends Partial<SkillMarketFields> {
   installableSlug?: string
   capabilityCodes?: string[]
 }
-export interface SkillInstallState { hasGlobal: boolean; hasAgent: boolean; /** Empty when it is installed nowhere. */ label: string }
+export interface SkillInstallState {
+  hasGlobal: boolean
+  hasAgent: boolean
+  /** Empty when it is installed nowhere. */ label: string
+}
 export interface SkillUpdateState {
   hasUpdate: boolean
   /** Every place where the skill is installed, and those that hold an older version. */
@@ -35,7 +48,10 @@ export interface PlazaSkill extends CatalogueSkill {
   updateState: SkillUpdateState
   installed: boolean
 }
-export interface SkillUpdateCandidate extends CatalogueSkill { updateState: SkillUpdateState; updateKey: string }
+export interface SkillUpdateCandidate extends CatalogueSkill {
+  updateState: SkillUpdateState
+  updateKey: string
+}
 
 /** A skill on this machine, of all agents or private to some. */
 export interface InstalledSkill extends Partial<SkillMarketFields> {
@@ -51,7 +67,11 @@ export interface InstalledSkill extends Partial<SkillMarketFields> {
   itemKey: string
   usageCount: number
 }
-export interface SkillType { id: CatalogueId; name: string; description: string }
+export interface SkillType {
+  id: CatalogueId
+  name: string
+  description: string
+}
 
 /** What the active agent can use: its own skills and those of all agents. */
 export interface ActiveAgentSkills {
@@ -64,7 +84,12 @@ export interface ActiveAgentSkills {
   readonly activeAgentInstalledSkills: ComputedRef<readonly (SkillRecord | WorkspaceSkillRecord)[]>
   readonly activeAgentSkillsReady: ComputedRef<boolean>
   /** Brings the skills that were installed meanwhile into the agent's running conversation. */
-  syncActiveAgentChatSkills(options?: { agentId?: string; notify?: boolean; force?: boolean; allowBusy?: boolean }): Promise<boolean>
+  syncActiveAgentChatSkills(options?: {
+    agentId?: string
+    notify?: boolean
+    force?: boolean
+    allowBusy?: boolean
+  }): Promise<boolean>
   readonly syncingAgentChatSkills: Flag
 }
 export const activeAgentSkillsSlice = createSlice<ActiveAgentSkills>('skills of the active agent')
@@ -78,7 +103,11 @@ export interface InstalledSkills {
   readonly privateSkillSummaries: Readonly<Ref<readonly PrivateSkillSummary[]>>
   readonly localSkillVersionIndex: Readonly<Ref<InstalledSkillIndex>>
   readonly skillVersionIndexLoading: Flag
-  refreshLocalSkillVersionIndex(options?: { force?: boolean; bootstrap?: boolean; lowPriority?: boolean }): Promise<InstalledSkillIndex>
+  refreshLocalSkillVersionIndex(options?: {
+    force?: boolean
+    bootstrap?: boolean
+    lowPriority?: boolean
+  }): Promise<InstalledSkillIndex>
 }
 export const installedSkillsSlice = createSlice<InstalledSkills>('installed skills')
 
@@ -111,16 +140,25 @@ export interface SkillInstalling {
   installRecommendedSkillToAgent(skill: CatalogueSkill, agentId?: string): Promise<boolean>
   installLocalSkillPackage(filePath: string, target?: SkillTarget): Promise<boolean>
   updateOfficialSkillFromCard(skill: CatalogueSkill, options?: { notify?: boolean }): Promise<boolean>
-  updateOfficialSkillsBatch(skills: readonly CatalogueSkill[]): Promise<{ success: boolean; successCount: number; failedCount: number }>
+  updateOfficialSkillsBatch(
+    skills: readonly CatalogueSkill[],
+  ): Promise<{ success: boolean; successCount: number; failedCount: number }>
   checkInstalledOfficialSkillUpdates(options?: SkillCheckOptions): Promise<readonly SkillUpdateCandidate[]>
   /** Offers what is new, the same set only once. Answers it without waiting for the user. */
-  promptInstalledSkillUpdates(options?: { force?: boolean; checkOptions?: SkillCheckOptions }): Promise<readonly SkillUpdateCandidate[]>
+  promptInstalledSkillUpdates(options?: {
+    force?: boolean
+    checkOptions?: SkillCheckOptions
+  }): Promise<readonly SkillUpdateCandidate[]>
   removeGlobalSkill(slug: string): Promise<void>
   removeAgentSkill(slug: string): Promise<void>
   /** Without ids from every agent that has it. */
   removePrivateSkillUsage(skill: PrivateSkill, agentIds?: readonly string[]): Promise<boolean>
 }
-export interface SkillCheckOptions { bootstrap?: boolean; force?: boolean; lowPriority?: boolean }
+export interface SkillCheckOptions {
+  bootstrap?: boolean
+  force?: boolean
+  lowPriority?: boolean
+}
 export type PrivateSkill = PrivateSkillSummary | InstalledSkill | SkillDetail
 export const skillInstallingSlice = createSlice<SkillInstalling>('skill installing')
 

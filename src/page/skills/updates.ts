@@ -10,32 +10,51 @@ import { mergeSkillInstallPayload } from './payload.ts'
 import type { CatalogueSkill, SkillInstalling, SkillUpdateCandidate } from './slices.ts'
 import { buildOfficialSkillUpdateState, buildSkillUpdatePromptSignature } from './versions.ts'
 
-type Needs = Pick<SkillInstallNeeds, 'agent' | 'installed' | 'catalogue' | 'activeSkills'> & Pick<SkillInstallState, 'resolveSkillInstallPayload' | 'sendInstallRequest'> & {
-  /** Nobody asked for the offer: it waits until nothing else covers the workbench. */
-  takeTurn: TakeTurn
-}
+type Needs = Pick<SkillInstallNeeds, 'agent' | 'installed' | 'catalogue' | 'activeSkills'> &
+  Pick<SkillInstallState, 'resolveSkillInstallPayload' | 'sendInstallRequest'> & {
+    /** Nobody asked for the offer: it waits until nothing else covers the workbench. */
+    takeTurn: TakeTurn
+  }
 export type TakeTurn = (open: () => Promise<unknown>, isStillWanted: () => boolean) => Promise<boolean>
 
 const CHECK_INTERVAL_MS = 1200
 
-export function useSkillUpdates({ agent: { activeAgentId }, installed, catalogue, activeSkills, resolveSkillInstallPayload, sendInstallRequest, takeTurn }: Needs) {
+export function useSkillUpdates({
+  agent: { activeAgentId },
+  installed,
+  catalogue,
+  activeSkills,
+  resolveSkillInstallPayload,
+  sendInstallRequest,
+  takeTurn,
+}: Needs) {
   const updatingSkillKey = ref('')
   let isDisposed = false
-  onScopeDispose(() => { isDisposed = true })
-  const readUpdateState = (skill: CatalogueSkill) => buildOfficialSkillUpdateState(installed.localSkillVersionIndex.value, skill)
+  onScopeDispose(() => {
+    isDisposed = true
+  })
+  const readUpdateState = (skill: CatalogueSkill) =>
+    buildOfficialSkillUpdateState(installed.localSkillVersionIndex.value, skill)
 
-  const checkInstalledOfficialSkillUpdates: SkillInstalling['checkInstalledOfficialSkillUpdates'] = async ({ bootstrap = false, force = false, lowPriority = false } = {}) => {
+  const checkInstalledOfficialSkillUpdates: SkillInstalling['checkInstalledOfficialSkillUpdates'] = async ({
+    bootstrap = false,
+    force = false,
+    lowPriority = false,
+  } = {}) => {
     const wasNeverBuilt = () => installed.localSkillVersionIndex.value.updatedAt === 0
     if (bootstrap || force) await installed.refreshLocalSkillVersionIndex({ bootstrap, force, lowPriority })
-    else if (wasNeverBuilt() && installed.installedOfficialSkillIds.value.length === 0) await installed.refreshLocalSkillVersionIndex()
+    else if (wasNeverBuilt() && installed.installedOfficialSkillIds.value.length === 0)
+      await installed.refreshLocalSkillVersionIndex()
     // A load that was under way already, and that others shared with us, may not have been allowed to build it.
     if (bootstrap && wasNeverBuilt()) await installed.refreshLocalSkillVersionIndex({ bootstrap, lowPriority })
     const records = await fetchOfficialSkillsByIds(installed.installedOfficialSkillIds.value)
     if (records.length > 0) catalogue.rememberOfficialSkills(records)
-    return records.map((record): SkillUpdateCandidate => {
-      const payload = mergeSkillInstallPayload(record, record)
-      return { ...payload, updateState: readUpdateState(payload), updateKey: resolveSkillUpdateKey(payload) }
-    }).filter(({ updateState, updateKey }) => updateState.hasUpdate && updateKey)
+    return records
+      .map((record): SkillUpdateCandidate => {
+        const payload = mergeSkillInstallPayload(record, record)
+        return { ...payload, updateState: readUpdateState(payload), updateKey: resolveSkillUpdateKey(payload) }
+      })
+      .filter(({ updateState, updateKey }) => updateState.hasUpdate && updateKey)
   }
 
   /** Every older copy is replaced where it lies, one after the other. Answers how many; those before a failure stay new. */
@@ -64,7 +83,8 @@ export function useSkillUpdates({ agent: { activeAgentId }, installed, catalogue
     try {
       const { name, count, isCurrent } = await replaceOutdated(skill)
       if (notify && isCurrent) toast.info('当前技能已经是最新版本')
-      else if (notify && count > 0) toast.success(count > 1 ? `已更新 ${name} 的 ${count} 处安装` : `已更新技能：${name}`)
+      else if (notify && count > 0)
+        toast.success(count > 1 ? `已更新 ${name} 的 ${count} 处安装` : `已更新技能：${name}`)
       return count > 0
     } catch (error) {
       if (notify && !isDisposed) toast.error(localizeRuntimeMessage(describeFailure(error, '技能更新失败')))
@@ -85,7 +105,10 @@ export function useSkillUpdates({ agent: { activeAgentId }, installed, catalogue
     for (const skill of queue) if (await updateOfficialSkillFromCard(skill, { notify: false })) successCount += 1
     const failedCount = queue.length - successCount
     if (isDisposed) return { success: failedCount === 0, successCount, failedCount }
-    if (failedCount > 0) toast.warning(successCount > 0 ? `已更新 ${successCount} 个技能，${failedCount} 个技能更新失败` : '技能更新失败，请稍后重试')
+    if (failedCount > 0)
+      toast.warning(
+        successCount > 0 ? `已更新 ${successCount} 个技能，${failedCount} 个技能更新失败` : '技能更新失败，请稍后重试',
+      )
     else toast.success(successCount > 1 ? `已更新 ${successCount} 个技能` : '技能已更新')
     return { success: failedCount === 0, successCount, failedCount }
   }
@@ -107,7 +130,10 @@ export function useSkillUpdates({ agent: { activeAgentId }, installed, catalogue
     return true
   }
 
-  const promptInstalledSkillUpdates: SkillInstalling['promptInstalledSkillUpdates'] = async ({ force = false, checkOptions = {} } = {}) => {
+  const promptInstalledSkillUpdates: SkillInstalling['promptInstalledSkillUpdates'] = async ({
+    force = false,
+    checkOptions = {},
+  } = {}) => {
     if (isChecking || offered.length > 0) return offered
     if (!force && performance.now() - lastCheckAt < CHECK_INTERVAL_MS) return []
     lastCheckAt = performance.now()
@@ -119,7 +145,12 @@ export function useSkillUpdates({ agent: { activeAgentId }, installed, catalogue
       lastSignature = signature
       offered = candidates
       const isStillWanted = () => candidates.some((skill) => readUpdateState(skill).hasUpdate)
-      void takeTurn(() => openDialog(() => import('./SkillUpdateDialog.vue'), { candidates, update: updateChosen }), isStillWanted).then(() => { offered = [] })
+      void takeTurn(
+        () => openDialog(() => import('./SkillUpdateDialog.vue'), { candidates, update: updateChosen }),
+        isStillWanted,
+      ).then(() => {
+        offered = []
+      })
       return candidates
     } catch (error) {
       console.warn('[quelvar] check installed skill updates failed:', error)
@@ -131,6 +162,9 @@ export function useSkillUpdates({ agent: { activeAgentId }, installed, catalogue
 
   return {
     updatingSkillKey: readonly(updatingSkillKey),
-    checkInstalledOfficialSkillUpdates, updateOfficialSkillFromCard, updateOfficialSkillsBatch, promptInstalledSkillUpdates,
+    checkInstalledOfficialSkillUpdates,
+    updateOfficialSkillFromCard,
+    updateOfficialSkillsBatch,
+    promptInstalledSkillUpdates,
   }
 }

@@ -8,7 +8,8 @@ import { useUserStore } from '../session/user.ts'
 import { collectInstalledSkillTitles, extractRecommendedSkills, findInCatalogue } from './recommend.ts'
 import type { CatalogueSkill, SkillInstalling } from './slices.ts'
 
-export const isSelectableSkill = ({ slug, packageUrl }: CatalogueSkill): boolean => slug.trim() !== '' && Boolean(packageUrl?.trim())
+export const isSelectableSkill = ({ slug, packageUrl }: CatalogueSkill): boolean =>
+  slug.trim() !== '' && Boolean(packageUrl?.trim())
 
 /** One opening of the drawer: the user describes, gets suggestions, ticks some and has them installed for the agent. */
 export function useRecommendations(agentId: string, install: SkillInstalling['installRecommendedSkillToAgent']) {
@@ -20,17 +21,25 @@ export function useRecommendations(agentId: string, install: SkillInstalling['in
   const lastRecommendedQuery = ref<string>()
   const work = ref<'' | 'searching' | 'installing'>('')
   let isDisposed = false
-  onScopeDispose(() => { isDisposed = true })
+  onScopeDispose(() => {
+    isDisposed = true
+  })
 
   async function readAgent(): Promise<{ content: string; installed_skills: string }> {
     const { agentCoreMemory, agentSkills } = launcher()
-    const [memory, skills] = await Promise.allSettled([expectAnswer(agentCoreMemory?.(agentId), '读取智能体记忆失败'), expectAnswer(agentSkills?.(agentId), 'unknown error')])
+    const [memory, skills] = await Promise.allSettled([
+      expectAnswer(agentCoreMemory?.(agentId), '读取智能体记忆失败'),
+      expectAnswer(agentSkills?.(agentId), 'unknown error'),
+    ])
     if (skills.status === 'rejected') console.warn('[brimlet] load agent skills failed:', skills.reason)
     if (memory.status === 'rejected') {
       console.error('[brimlet] load agent core memory failed:', memory.reason)
       throw new Error(describeFailure(memory.reason, '读取智能体记忆失败，请稍后重试'))
     }
-    const titles = skills.status === 'fulfilled' ? collectInstalledSkillTitles(skills.value.globalSkills, skills.value.privateSkills) : ''
+    const titles =
+      skills.status === 'fulfilled'
+        ? collectInstalledSkillTitles(skills.value.globalSkills, skills.value.privateSkills)
+        : ''
     return { content: memory.value.content ?? '', installed_skills: titles }
   }
 
@@ -46,7 +55,9 @@ export function useRecommendations(agentId: string, install: SkillInstalling['in
       const agent = await readAgent()
       if (isDisposed) return
       if (!agent.content) toast.warning('当前智能体的 USER.md、SOUL.md、IDENTITY.md 内容为空')
-      recommendedSkills.value = extractRecommendedSkills(await runSkillRecommendationWorkflow({ ...agent, query: words, user: user.userId }))
+      recommendedSkills.value = extractRecommendedSkills(
+        await runSkillRecommendationWorkflow({ ...agent, query: words, user: user.userId }),
+      )
       lastRecommendedQuery.value = words
       if (recommendedSkills.value.length === 0 && !isDisposed) toast.info('没有找到匹配的技能，可以换个描述再试')
     } catch (error) {
@@ -60,7 +71,9 @@ export function useRecommendations(agentId: string, install: SkillInstalling['in
   /** Installing tells its own outcome; finding the skill may fail, too. */
   async function installOne(skill: CatalogueSkill): Promise<boolean> {
     let isInstalled = false
-    await attempt('安装失败', async () => { isInstalled = await install(await findInCatalogue(skill), agentId) })
+    await attempt('安装失败', async () => {
+      isInstalled = await install(await findInCatalogue(skill), agentId)
+    })
     return isInstalled
   }
 
@@ -80,11 +93,21 @@ export function useRecommendations(agentId: string, install: SkillInstalling['in
     return installed === chosen.length
   }
 
-  const selectableSkillSlugs = computed(() => [...new Set(recommendedSkills.value.filter(isSelectableSkill).map(({ slug }) => slug))])
+  const selectableSkillSlugs = computed(() => [
+    ...new Set(recommendedSkills.value.filter(isSelectableSkill).map(({ slug }) => slug)),
+  ])
   return {
-    query, recommendedSkills, selectedSkillSlugs, selectableSkillSlugs, fetchRecommendations, installSelectedSkills,
+    query,
+    recommendedSkills,
+    selectedSkillSlugs,
+    selectableSkillSlugs,
+    fetchRecommendations,
+    installSelectedSkills,
     hasRequestedRecommendations: computed(() => lastRecommendedQuery.value !== undefined),
-    queryChangedAfterRecommend: computed(() => lastRecommendedQuery.value !== undefined && query.value.trim() !== lastRecommendedQuery.value),
-    loadingRecommendations: computed(() => work.value === 'searching'), submitting: computed(() => work.value === 'installing'),
+    queryChangedAfterRecommend: computed(
+      () => lastRecommendedQuery.value !== undefined && query.value.trim() !== lastRecommendedQuery.value,
+    ),
+    loadingRecommendations: computed(() => work.value === 'searching'),
+    submitting: computed(() => work.value === 'installing'),
   }
 }

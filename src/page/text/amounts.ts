@@ -6,7 +6,8 @@ const SIGNED = /^([+-]?)(\d*)(?:\.(\d*))?$/
 const plainFormat = new Intl.NumberFormat('en-US', { maximumFractionDigits: 20 })
 const percentFormat = new Intl.NumberFormat('en-US', { style: 'percent', maximumFractionDigits: 6 })
 
-const readAmount = (value: unknown): string => (typeof value === 'string' || typeof value === 'number' || typeof value === 'bigint' ? String(value).trim() : '')
+const readAmount = (value: unknown): string =>
+  typeof value === 'string' || typeof value === 'number' || typeof value === 'bigint' ? String(value).trim() : ''
 const group = (whole: bigint): string => String(whole).replace(/\B(?=(\d{3})+$)/g, ',')
 const join = (whole: string, fraction: string): string => (fraction ? `${whole}.${fraction}` : whole)
 
@@ -36,12 +37,20 @@ export const percent = (value: unknown): string => percentFormat.format(Number(v
 export function validAmount(input: unknown, least = 1, most = Number.MAX_SAFE_INTEGER): number | undefined {
   const text = readAmount(input)
   const amount = Number(text)
-  return /^\d+$/.test(text) && Number.isSafeInteger(amount) && amount > 0 && amount >= least && amount <= most ? amount : undefined
+  return /^\d+$/.test(text) && Number.isSafeInteger(amount) && amount > 0 && amount >= least && amount <= most
+    ? amount
+    : undefined
 }
 
 /** Points rounded for a list: "2,468.57"; "0" for what is no amount. */
-export function formatPointsAmount(value: unknown, { maxFractionDigits = 2 }: { maxFractionDigits?: number } = {}): string {
-  const points = roundDecimal(readAmount(value), Number.isInteger(maxFractionDigits) ? Math.max(0, maxFractionDigits) : 2)
+export function formatPointsAmount(
+  value: unknown,
+  { maxFractionDigits = 2 }: { maxFractionDigits?: number } = {},
+): string {
+  const points = roundDecimal(
+    readAmount(value),
+    Number.isInteger(maxFractionDigits) ? Math.max(0, maxFractionDigits) : 2,
+  )
   return points ? points.sign + join(group(BigInt(points.whole)), points.fraction.replace(/0+$/, '')) : '0'
 }
 
@@ -52,7 +61,11 @@ function roundDecimal(text: string, digits: number): { sign: string; whole: stri
   const filled = fraction.padEnd(digits + 1, '0')
   const scaled = BigInt(whole + filled.slice(0, digits)) + (filled[digits]! >= '5' ? 1n : 0n)
   const written = String(scaled).padStart(digits + 1, '0')
-  return { sign: sign === '-' ? '-' : '', whole: written.slice(0, written.length - digits), fraction: written.slice(written.length - digits) }
+  return {
+    sign: sign === '-' ? '-' : '',
+    whole: written.slice(0, written.length - digits),
+    fraction: written.slice(written.length - digits),
+  }
 }
 
 /** Whole digits and how many of them stand behind the point; undefined for what is no plain decimal. */

@@ -4,7 +4,11 @@ import type Token from 'markdown-it/lib/token.mjs'
 const LINE = /^\[((?!\^)[^[\]]+)\]:[ \t]*(?:<([^<>]+)>|(\S+))(?:[ \t]+(?:"([^"]*)"|'([^']*)'|\(([^()]*)\)))?[ \t]*$/
 const ADDRESS = /^(?:[a-z][a-z\d+.-]+:\/\/|mailto:|[a-z]:[\\/]|~?[\\/]|\.{1,2}\/|#)/i
 
-interface Definition { href: string; title: string; isUsed: boolean }
+interface Definition {
+  href: string
+  title: string
+  isUsed: boolean
+}
 export interface Environment {
   references?: Record<string, Definition>
   /** What refers to an address may stand in a part that was drawn before. */
@@ -23,18 +27,34 @@ export function useDefinitions({ block, core, utils, normalizeLink, validateLink
     const label = utils.normalizeReference(name)
     const href = ADDRESS.test(enclosed ?? bare) ? normalizeLink(enclosed ?? bare) : ''
     if (silent || !href || !validateLink(href) || env.references?.[label]) return false
-    const definition: Definition = { title: titles.find(Boolean) ?? '', isUsed: false, get href() { this.isUsed = true; return href } }
+    const definition: Definition = {
+      title: titles.find(Boolean) ?? '',
+      isUsed: false,
+      get href() {
+        this.isUsed = true
+        return href
+      },
+    }
     env.references ??= {}
     env.references[label] = definition
-    for (const [type, tag, nesting] of [['paragraph_open', 'p', 1], ['inline', '', 0], ['paragraph_close', 'p', -1]] as const) {
-      Object.assign(state.push(type, tag, nesting), { meta: definition, map: [start, start + 1], ...(nesting === 0 && { content: `\\${line}`, children: [] }) })
+    for (const [type, tag, nesting] of [
+      ['paragraph_open', 'p', 1],
+      ['inline', '', 0],
+      ['paragraph_close', 'p', -1],
+    ] as const) {
+      Object.assign(state.push(type, tag, nesting), {
+        meta: definition,
+        map: [start, start + 1],
+        ...(nesting === 0 && { content: `\\${line}`, children: [] }),
+      })
     }
     state.line = start + 1
     return true
   })
   core.ruler.after('inline', 'definitions', (state) => {
     const { references, isBeingWritten } = state.env as Environment
-    const isNeeded = ({ meta }: Token) => (meta as Definition | null)?.isUsed === undefined || !(isBeingWritten || (meta as Definition).isUsed)
+    const isNeeded = ({ meta }: Token) =>
+      (meta as Definition | null)?.isUsed === undefined || !(isBeingWritten || (meta as Definition).isUsed)
     if (references) state.tokens = state.tokens.filter(isNeeded)
   })
 }

@@ -8,18 +8,22 @@ import { attempt } from '../look/act.ts'
 export function resolveExternalBrowserUrl(value: unknown): string {
   const text = String(value ?? '').trim()
   const url = text ? URL.parse(text, location.href) : null
-  return url && /^https?:$/.test(url.protocol) && !isLoopbackHostname(url.hostname) && url.origin !== location.origin ? url.href : ''
+  return url && /^https?:$/.test(url.protocol) && !isLoopbackHostname(url.hostname) && url.origin !== location.origin
+    ? url.href
+    : ''
 }
 
 /** The same for what claims to be a whole address: a half one would lead into the page itself. */
-export const resolveWebAddress = (value: unknown): string => (/^https?:\/\//i.test(readText(value)) ? resolveExternalBrowserUrl(value) : '')
+export const resolveWebAddress = (value: unknown): string =>
+  /^https?:\/\//i.test(readText(value)) ? resolveExternalBrowserUrl(value) : ''
 
 /**
  * Opens an address that somebody else wrote in the user's browser. The system's opener also takes paths and starts programs,
  * so whatever does not begin as a web address is refused with `refused`. True when it was opened.
  */
-export const openExternalUrl = (address: unknown, failure = '打开链接失败', refused = failure): Promise<boolean> => attempt(failure, async () => {
-  const url = resolveWebAddress(address)
-  if (!url) throw new Error(refused)
-  await expectAnswer(launcher().openExternal?.(url), failure)
-})
+export const openExternalUrl = (address: unknown, failure = '打开链接失败', refused = failure): Promise<boolean> =>
+  attempt(failure, async () => {
+    const url = resolveWebAddress(address)
+    if (!url) throw new Error(refused)
+    await expectAnswer(launcher().openExternal?.(url), failure)
+  })

@@ -15,7 +15,7 @@ export const FORMULA = [
 
 /** "\[1\]" and "\(c\)" are brackets, kept from being marks. */
 const ESCAPED_BRACKETS = /^\\[([](?:[\p{L}\p{N}\s.,:;'"%/，。、：；“”]|(?<![a-z])-)*\\[)\]]$/iu
-const CLOSING: Partial<Record<string, string>> = { '$$': '$$', '\\[': '\\]' }
+const CLOSING: Partial<Record<string, string>> = { $$: '$$', '\\[': '\\]' }
 
 /** Formulas are no markdown: "\{x\}", "a_1*b_1" and the "\\" of a matrix stand as they were written. */
 export function useFormulas({ block, inline }: MarkdownIt): void {
@@ -25,7 +25,11 @@ export function useFormulas({ block, inline }: MarkdownIt): void {
     if (src[pos] !== '$' && src[pos] !== '\\') return false
     formula.lastIndex = pos
     // Of one that is being written, the end is still to come.
-    const isOpen = pos === 0 && (state.env as { isBeingWritten?: boolean }).isBeingWritten && src.includes('\n') && CLOSING[src.slice(0, 2)] !== undefined
+    const isOpen =
+      pos === 0 &&
+      (state.env as { isBeingWritten?: boolean }).isBeingWritten &&
+      src.includes('\n') &&
+      CLOSING[src.slice(0, 2)] !== undefined
     const text = formula.exec(src)?.[0] ?? (isOpen ? src : '')
     if (!text || ESCAPED_BRACKETS.test(text)) return false
     if (!silent) {
@@ -38,19 +42,28 @@ export function useFormulas({ block, inline }: MarkdownIt): void {
     return true
   })
   // One that takes several lines: "- b" and "= c" in it begin no list and underline no heading.
-  block.ruler.before('fence', 'formula', (state, start, end, silent) => {
-    const read = (line: number) => state.src.slice(state.bMarks[line]! + state.tShift[line]!, state.eMarks[line])
-    const closing = CLOSING[read(start).slice(0, 2)]
-    if (!closing || read(start).includes(closing, 2)) return false
-    let last = start + 1
-    while (last < end && last - start < LINES && !state.isEmpty(last) && !read(last).includes(closing)) last += 1
-    const isClosed = last < end && read(last).includes(closing)
-    if (!isClosed && !(last >= end && (state.env as { isBeingWritten?: boolean }).isBeingWritten)) return false
-    if (silent) return true
-    state.line = Math.min(last + 1, end)
-    state.push('paragraph_open', 'p', 1).map = [start, state.line]
-    Object.assign(state.push('inline', '', 0), { content: state.getLines(start, state.line, state.blkIndent, false).trim(), map: [start, state.line], children: [] })
-    state.push('paragraph_close', 'p', -1)
-    return true
-  }, { alt: ['paragraph', 'blockquote', 'list'] })
+  block.ruler.before(
+    'fence',
+    'formula',
+    (state, start, end, silent) => {
+      const read = (line: number) => state.src.slice(state.bMarks[line]! + state.tShift[line]!, state.eMarks[line])
+      const closing = CLOSING[read(start).slice(0, 2)]
+      if (!closing || read(start).includes(closing, 2)) return false
+      let last = start + 1
+      while (last < end && last - start < LINES && !state.isEmpty(last) && !read(last).includes(closing)) last += 1
+      const isClosed = last < end && read(last).includes(closing)
+      if (!isClosed && !(last >= end && (state.env as { isBeingWritten?: boolean }).isBeingWritten)) return false
+      if (silent) return true
+      state.line = Math.min(last + 1, end)
+      state.push('paragraph_open', 'p', 1).map = [start, state.line]
+      Object.assign(state.push('inline', '', 0), {
+        content: state.getLines(start, state.line, state.blkIndent, false).trim(),
+        map: [start, state.line],
+        children: [],
+      })
+      state.push('paragraph_close', 'p', -1)
+      return true
+    },
+    { alt: ['paragraph', 'blockquote', 'list'] },
+  )
 }

@@ -3,7 +3,9 @@ import type { ObjectDirective } from 'vue'
 const isText = (node: Node): node is Text => node.nodeType === Node.TEXT_NODE
 const isElement = (node: Node): node is Element => node.nodeType === Node.ELEMENT_NODE
 const isSameElement = (one: Element, other: Element) =>
-  one.localName === other.localName && one.attributes.length === other.attributes.length && [...one.attributes].every(({ name, value }) => other.getAttribute(name) === value)
+  one.localName === other.localName &&
+  one.attributes.length === other.attributes.length &&
+  [...one.attributes].every(({ name, value }) => other.getAttribute(name) === value)
 
 function changeText(text: Text, words: string): void {
   let same = 0
@@ -26,7 +28,9 @@ function change(shown: Node, wanted: Node): void {
 
 /** Shows HTML that changes with every word, and leaves in place what stays the same: what somebody selects there stays selected. */
 export const vGrowingHtml: ObjectDirective<HTMLElement, string> = {
-  created: (element, { value }) => { element.innerHTML = value },
+  created: (element, { value }) => {
+    element.innerHTML = value
+  },
   updated(element, { value, oldValue }) {
     if (value === oldValue) return
     const template = document.createElement('template')

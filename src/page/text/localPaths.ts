@@ -11,7 +11,8 @@ const PATH = [
   `(?:(?: ${FOLDER_SIGN}+){1,6}?(?<=\\.(?:html?|mdx?|markdown|docx?|xlsx?|pptx?|pdf|csv|txt))(?!\\w))?`,
 ].join('')
 /** The target of a link or picture ends with the file's ending: "![主图](createContent/主图 B款(新).png)". */
-const TARGET = '(?<=\\]\\()(?<target>(?![a-z][a-z\\d+.-]+:|//|#)(?:[^<>"\\n()]|\\([^<>"\\n()]*\\)){1,400}?\\.[a-z]\\w{0,7})(?=\\))'
+const TARGET =
+  '(?<=\\]\\()(?<target>(?![a-z][a-z\\d+.-]+:|//|#)(?:[^<>"\\n()]|\\([^<>"\\n()]*\\)){1,400}?\\.[a-z]\\w{0,7})(?=\\))'
 const VERBATIM_OR_PATH = new RegExp(`((\`+)[^\`]+\\2|${FORMULA})|${TARGET}|${PATH}`, 'gi')
 
 /** Marks of markdown are signs like all others in a path: "C:\.config\a--b.md", "/src/__init__/a..b.md". */
@@ -22,7 +23,9 @@ export function usePaths({ core }: MarkdownIt): void {
       token.content = token.content.replace(VERBATIM_OR_PATH, (text, ...found) => {
         if (found[0]) return text
         // Between these, blanks and brackets are signs of the path, too.
-        return (found.at(-1) as { target?: string }).target ? `<${text.replaceAll('\\', '\\\\')}>` : text.replace(/[\\_.~&+(-]/g, '\\$&')
+        return (found.at(-1) as { target?: string }).target
+          ? `<${text.replaceAll('\\', '\\\\')}>`
+          : text.replace(/[\\_.~&+(-]/g, '\\$&')
       })
     }
   })

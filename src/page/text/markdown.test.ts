@@ -1,7 +1,12 @@
 import { expect, it } from 'vitest'
 import { measureComputing } from '../../../test/computingTime.ts'
 import { ByteBoundedLruCache } from './lru.ts'
-import { buildMarkdownRenderCacheKey, createMarkdownStream, linkifyChatTextSegments, renderChatMarkdown } from './markdown.ts'
+import {
+  buildMarkdownRenderCacheKey,
+  createMarkdownStream,
+  linkifyChatTextSegments,
+  renderChatMarkdown,
+} from './markdown.ts'
 import { findMissingFence, finishText } from './unfinished.ts'
 
 const FENCE = '```'
@@ -11,32 +16,82 @@ it.each([
   ['a line break', 'a\r\nb', '<p>a<br>\nb</p>'],
   ['a heading behind the mark of Windows', '\uFEFF# a', '<h1>a</h1>'],
   ['a script link', '[a](javascript:alert(1))', '<p>[a](javascript:alert(1))</p>'],
-  ['a web address', 'see https://a.example/x', '<p>see <a href="https://a.example/x" target="_blank" rel="noopener noreferrer">https://a.example/x</a></p>'],
+  [
+    'a web address',
+    'see https://a.example/x',
+    '<p>see <a href="https://a.example/x" target="_blank" rel="noopener noreferrer">https://a.example/x</a></p>',
+  ],
   ['a link that starts a program', '[a](ms-msdt:/id)', '<p><a target="_blank" rel="noopener noreferrer">a</a></p>'],
-  ['a line of a file', '[a](notes.md:12)', '<p><a href="notes.md:12" target="_blank" rel="noopener noreferrer">a</a></p>'],
+  [
+    'a line of a file',
+    '[a](notes.md:12)',
+    '<p><a href="notes.md:12" target="_blank" rel="noopener noreferrer">a</a></p>',
+  ],
   ['the name of a file', 'see README.md', '<p>see README.md</p>'],
   ['a picture', '![p](https://a.example/A.PNG?x=1)', '<p><img src="https://a.example/A.PNG?x=1" alt="p"></p>'],
-  ['a picture of the gateway', '![](/api/chat/media/outgoing/7)', '<p><img src="/api/chat/media/outgoing/7" alt=""></p>'],
-  ['a page as a picture', '![p](https://a.example/x)', '<p><a href="https://a.example/x" target="_blank" rel="noopener noreferrer">p</a></p>'],
-  ['a template as a picture', '![p](https://a.example/.../a.png)', '<p><a href="https://a.example/.../a.png" target="_blank" rel="noopener noreferrer">p</a></p>'],
+  [
+    'a picture of the gateway',
+    '![](/api/chat/media/outgoing/7)',
+    '<p><img src="/api/chat/media/outgoing/7" alt=""></p>',
+  ],
+  [
+    'a page as a picture',
+    '![p](https://a.example/x)',
+    '<p><a href="https://a.example/x" target="_blank" rel="noopener noreferrer">p</a></p>',
+  ],
+  [
+    'a template as a picture',
+    '![p](https://a.example/.../a.png)',
+    '<p><a href="https://a.example/.../a.png" target="_blank" rel="noopener noreferrer">p</a></p>',
+  ],
   ['a file as a picture', '![p](notes.txt)', '<p><code>notes.txt</code></p>'],
   ['nothing as a picture', '![]()', '<p><code>文件</code></p>'],
-  ['strong words that end in a Chinese sign', '**注意：**请看**《书》**吧', '<p><strong>注意：</strong>请看<strong>《书》</strong>吧</p>'],
+  [
+    'strong words that end in a Chinese sign',
+    '**注意：**请看**《书》**吧',
+    '<p><strong>注意：</strong>请看<strong>《书》</strong>吧</p>',
+  ],
   ['blank', ' \n ', ''],
-  ['a note that begins like the address of a link', '[注意]: 该门店已停业\n[1]: 国家统计局年度公报\n[^1]: https://a.example', '<p>[注意]: 该门店已停业<br>\n[1]: 国家统计局年度公报<br>\n[^1]: <a href="https://a.example" target="_blank" rel="noopener noreferrer">https://a.example</a></p>'],
-  ['the address of a link', '见 [说明][1]\n\n[1]: https://a.example\n[2]: /c', '<p>见 <a href="https://a.example" target="_blank" rel="noopener noreferrer">说明</a></p>\n<p>[2]: /c</p>'],
-  ['paths', '在 C:\\Li Lei\\.config\\a--b..md 和 /src/__init__/我 的--x.md，**见：~/a_b_(c)...md**', '<p>在 C:\\Li Lei\\.config\\a--b..md 和 /src/__init__/我 的--x.md，<strong>见：~/a_b_(c)...md</strong></p>'],
-  ['a path as a link', '[a](C:\\me\\.a\\b.md)', '<p><a href="C:%5Cme%5C.a%5Cb.md" target="_blank" rel="noopener noreferrer">a</a></p>'],
-  ['names with blanks and brackets as pictures and links', '![主图](createContent/主图 B款.png)和![](C:\\Li Lei\\满299减30(新).png)，[周 报](/tmp/周 报.md) `![](/a b.png)`',
-    '<p><img src="createContent/%E4%B8%BB%E5%9B%BE%20B%E6%AC%BE.png" alt="主图">和<img src="C:%5CLi%20Lei%5C%E6%BB%A1299%E5%87%8F30(%E6%96%B0).png" alt="">，<a href="/tmp/%E5%91%A8%20%E6%8A%A5.md" target="_blank" rel="noopener noreferrer">周 报</a> <code>![](/a b.png)</code></p>'],
+  [
+    'a note that begins like the address of a link',
+    '[注意]: 该门店已停业\n[1]: 国家统计局年度公报\n[^1]: https://a.example',
+    '<p>[注意]: 该门店已停业<br>\n[1]: 国家统计局年度公报<br>\n[^1]: <a href="https://a.example" target="_blank" rel="noopener noreferrer">https://a.example</a></p>',
+  ],
+  [
+    'the address of a link',
+    '见 [说明][1]\n\n[1]: https://a.example\n[2]: /c',
+    '<p>见 <a href="https://a.example" target="_blank" rel="noopener noreferrer">说明</a></p>\n<p>[2]: /c</p>',
+  ],
+  [
+    'paths',
+    '在 C:\\Li Lei\\.config\\a--b..md 和 /src/__init__/我 的--x.md，**见：~/a_b_(c)...md**',
+    '<p>在 C:\\Li Lei\\.config\\a--b..md 和 /src/__init__/我 的--x.md，<strong>见：~/a_b_(c)...md</strong></p>',
+  ],
+  [
+    'a path as a link',
+    '[a](C:\\me\\.a\\b.md)',
+    '<p><a href="C:%5Cme%5C.a%5Cb.md" target="_blank" rel="noopener noreferrer">a</a></p>',
+  ],
+  [
+    'names with blanks and brackets as pictures and links',
+    '![主图](createContent/主图 B款.png)和![](C:\\Li Lei\\满299减30(新).png)，[周 报](/tmp/周 报.md) `![](/a b.png)`',
+    '<p><img src="createContent/%E4%B8%BB%E5%9B%BE%20B%E6%AC%BE.png" alt="主图">和<img src="C:%5CLi%20Lei%5C%E6%BB%A1299%E5%87%8F30(%E6%96%B0).png" alt="">，<a href="/tmp/%E5%91%A8%20%E6%8A%A5.md" target="_blank" rel="noopener noreferrer">周 报</a> <code>![](/a b.png)</code></p>',
+  ],
   ['a picture beside a document', '![](图 1.png)', '<p><img src="%E5%9B%BE%201.png" alt=""></p>'],
-  ['what is no path', '/a_b_ https://a.example/b_c_ 和/或 _重点_ -- `C:\\.a`', '<p>/a_b_ <a href="https://a.example/b_c_" target="_blank" rel="noopener noreferrer">https://a.example/b_c_</a> 和/或 <em>重点</em> -- <code>C:\\.a</code></p>'],
+  [
+    'what is no path',
+    '/a_b_ https://a.example/b_c_ 和/或 _重点_ -- `C:\\.a`',
+    '<p>/a_b_ <a href="https://a.example/b_c_" target="_blank" rel="noopener noreferrer">https://a.example/b_c_</a> 和/或 <em>重点</em> -- <code>C:\\.a</code></p>',
+  ],
 ])('%s', (_name, source, html) => {
   expect(renderChatMarkdown(source).trim()).toBe(html)
 })
 
 it.each([
-  ['> Can you do $7.90?\nYes, for 3,000 pcs.\n> > And delivery?\n> 18 Jan.', '<blockquote>Can you do $7.90?</blockquote>Yes, for 3,000 pcs.<blockquote><blockquote>And delivery?</blockquote>18 Jan.</blockquote>'],
+  [
+    '> Can you do $7.90?\nYes, for 3,000 pcs.\n> > And delivery?\n> 18 Jan.',
+    '<blockquote>Can you do $7.90?</blockquote>Yes, for 3,000 pcs.<blockquote><blockquote>And delivery?</blockquote>18 Jan.</blockquote>',
+  ],
   ['To: Hassan <hassan@gulf.example>', 'To: Hassan &lt;hassan@gulf.example&gt;'],
   ['Best regards,\nChen\n-- \nNingbo Lamps', 'Best regards,<br>Chen<br>--<br>Ningbo Lamps'],
   ['报价如上。\n---\n条款\n---\n见附件', '报价如上。<hr><h2>条款</h2>见附件'],
@@ -53,10 +108,13 @@ it('draws tables whose cells span rows and lines, and such without a head', () =
 })
 
 it('keeps each amount in its column, also beside cells without a blank in them', () => {
-  const source = '|科目||借方|贷方|\n|---|---|--:|--:|\n|办公费||350.00||\n|^^||0||\n||银行||(350.00)|\n|||||\n|`a || b`||5||'
+  const source =
+    '|科目||借方|贷方|\n|---|---|--:|--:|\n|办公费||350.00||\n|^^||0||\n||银行||(350.00)|\n|||||\n|`a || b`||5||'
   const template = document.createElement('template')
   template.innerHTML = createMarkdownStream()(source).join('')
-  const rows = [...template.content.querySelectorAll('tr')].map((row) => [...row.cells].map(({ textContent, colSpan }) => textContent + (colSpan > 1 ? '+' : '')).join('|'))
+  const rows = [...template.content.querySelectorAll('tr')].map((row) =>
+    [...row.cells].map(({ textContent, colSpan }) => textContent + (colSpan > 1 ? '+' : '')).join('|'),
+  )
   expect(rows).toEqual(['科目||借方|贷方', '办公费||350.00|', '|0|', '|银行||(350.00)', '|||', 'a || b||5|'])
 })
 
@@ -66,39 +124,76 @@ it('draws a log of thousands of lines with "|" in them, and a table in a quotati
 })
 
 it('reads long nonsense in no time', () => {
-  expect(measureComputing(() => {
-    for (const piece of ['$$a\n', '\\[a\n', '\\(a', '$a', '``a` ', '*a', '3. a\n']) renderChatMarkdown(piece.repeat(10_000))
-  })).toBeLessThan(8_000)
+  expect(
+    measureComputing(() => {
+      for (const piece of ['$$a\n', '\\[a\n', '\\(a', '$a', '``a` ', '*a', '3. a\n'])
+        renderChatMarkdown(piece.repeat(10_000))
+    }),
+  ).toBeLessThan(8_000)
 })
 
 it('keeps "|" in the code of a table', () => {
-  expect(renderChatMarkdown('| `a \\| b` |\n|---|\n| `c \\| d` \\| e |')).toMatch(/<code>a \| b<\/code>.*<code>c \| d<\/code> \| e/s)
+  expect(renderChatMarkdown('| `a \\| b` |\n|---|\n| `c \\| d` \\| e |')).toMatch(
+    /<code>a \| b<\/code>.*<code>c \| d<\/code> \| e/s,
+  )
 })
 
 it('closes the code that is open, and takes no fence inside it for another', () => {
-  expect([`${FENCE}js\na`, `${FENCE}\n~~~\na`, `${FENCE}\na\n${FENCE}\n${FENCE}\nb\n${FENCE}`, `\`${FENCE}md\n${FENCE}js\na\n${FENCE}`, `- ${FENCE}js`].map(findMissingFence))
-    .toEqual([`\n${FENCE}`, `\n${FENCE}`, '', `\n\`${FENCE}`, `\n  ${FENCE}`])
+  expect(
+    [
+      `${FENCE}js\na`,
+      `${FENCE}\n~~~\na`,
+      `${FENCE}\na\n${FENCE}\n${FENCE}\nb\n${FENCE}`,
+      `\`${FENCE}md\n${FENCE}js\na\n${FENCE}`,
+      `- ${FENCE}js`,
+    ].map(findMissingFence),
+  ).toEqual([`\n${FENCE}`, `\n${FENCE}`, '', `\n\`${FENCE}`, `\n  ${FENCE}`])
 })
 
 it.each([
-  ['好**', '好'], ['好**重', '好**重**'], ['好**重点*', '好**重点**'], ['好**重点**', '好**重点**'], ['看`a', '看`a`'], ['看`*a`', '看`*a`'],
-  ['见[报告](https://a.ex', '见报告'], ['图![一](https', '图'], ['说明：\n-', '说明：'], ['2 * 3', '2 * 3'], ['a**2', 'a**2'],
-  ['表\n| a | b', '表'], ['| a | b |\n|--', ''], ['| a | b |\n|---|---|\n| 1', '| a | b |\n|---|---|\n| 1'], ['```\na\n``', '```\na\n```'],
+  ['好**', '好'],
+  ['好**重', '好**重**'],
+  ['好**重点*', '好**重点**'],
+  ['好**重点**', '好**重点**'],
+  ['看`a', '看`a`'],
+  ['看`*a`', '看`*a`'],
+  ['见[报告](https://a.ex', '见报告'],
+  ['图![一](https', '图'],
+  ['说明：\n-', '说明：'],
+  ['2 * 3', '2 * 3'],
+  ['a**2', 'a**2'],
+  ['表\n| a | b', '表'],
+  ['| a | b |\n|--', ''],
+  ['| a | b |\n|---|---|\n| 1', '| a | b |\n|---|---|\n| 1'],
+  ['```\na\n``', '```\na\n```'],
 ])('while it is written, %j is drawn as %j', (written, drawn) => {
   expect(finishText(written, findMissingFence(written))).toBe(drawn)
 })
 
 it('shows the pictures of lines that hold only their address', () => {
   const draw = (source: string) => renderChatMarkdown(source, { inlineStandaloneImages: true })
-  for (const line of ['https://a.example/a.jpg', '- https://a.example/a.jpg', '> 1. <https://a.example/a.jpg>', 'https://a.example/a.jpg。']) expect(draw(line)).toContain('<img')
-  for (const line of [`${FENCE}\nhttps://a.example/a.jpg\n${FENCE}`, 'http://localhost/a.jpg', 'https://a.example/a.pdf', 'see https://a.example/a.jpg']) {
+  for (const line of [
+    'https://a.example/a.jpg',
+    '- https://a.example/a.jpg',
+    '> 1. <https://a.example/a.jpg>',
+    'https://a.example/a.jpg。',
+  ])
+    expect(draw(line)).toContain('<img')
+  for (const line of [
+    `${FENCE}\nhttps://a.example/a.jpg\n${FENCE}`,
+    'http://localhost/a.jpg',
+    'https://a.example/a.pdf',
+    'see https://a.example/a.jpg',
+  ]) {
     expect(draw(line)).not.toContain('<img')
   }
 })
 
 it('keys what it remembers by content, identity and pictures', () => {
   expect(buildMarkdownRenderCacheKey('abc', {})).toBe(':3:7aigaz:plain')
-  expect(buildMarkdownRenderCacheKey('abc', { cacheIdentity: 'm', inlineStandaloneImages: true })).toBe('m:3:7aigaz:images')
+  expect(buildMarkdownRenderCacheKey('abc', { cacheIdentity: 'm', inlineStandaloneImages: true })).toBe(
+    'm:3:7aigaz:images',
+  )
 })
 
 const REPLY = `# 标题
@@ -150,7 +245,8 @@ it('draws a growing reply block by block as it would draw the whole', () => {
     const written = REPLY.slice(0, end)
     const blocks = update(written)
     // What a definition further down changes is put right at the end.
-    if (!written.includes('[1]:')) expect(blocks.join('')).toBe(renderChatMarkdown(written, { streaming: true, inlineStandaloneImages: true }))
+    if (!written.includes('[1]:'))
+      expect(blocks.join('')).toBe(renderChatMarkdown(written, { streaming: true, inlineStandaloneImages: true }))
     if (blocks.length > 3) expect(blocks.slice(0, before.length - 3)).toEqual(before.slice(0, -3))
     before = blocks
   }
@@ -160,7 +256,9 @@ it('draws a growing reply block by block as it would draw the whole', () => {
 
 it('cuts plain text at its web addresses', () => {
   expect(linkifyChatTextSegments('看 www.example.com 吧')).toEqual([
-    { type: 'text', text: '看 ' }, { type: 'link', text: 'www.example.com', href: 'http://www.example.com' }, { type: 'text', text: ' 吧' },
+    { type: 'text', text: '看 ' },
+    { type: 'link', text: 'www.example.com', href: 'http://www.example.com' },
+    { type: 'text', text: ' 吧' },
   ])
   expect(linkifyChatTextSegments(undefined)).toEqual([{ type: 'text', text: '' }])
 })
@@ -174,12 +272,21 @@ it('forgets what was used longest ago, by number and by size', () => {
   cache.set('d', 'x'.repeat(48))
   expect([cache.size, cache.bytes]).toEqual([1, 98])
   // Too large: and the older value under that key is gone, since it is no longer true.
-  expect([cache.set('d', 'x'.repeat(60)), cache.has('d'), cache.bytes, cache.set('', 'x')]).toEqual([false, false, 0, false])
+  expect([cache.set('d', 'x'.repeat(60)), cache.has('d'), cache.bytes, cache.set('', 'x')]).toEqual([
+    false,
+    false,
+    0,
+    false,
+  ])
 })
 
 it('ends an address where the Chinese sentence goes on', () => {
   expect(linkifyChatTextSegments('见 https://example.com/a?b=1，以及')).toEqual([
-    { type: 'text', text: '见 ' }, { type: 'link', text: 'https://example.com/a?b=1', href: 'https://example.com/a?b=1' }, { type: 'text', text: '，以及' },
+    { type: 'text', text: '见 ' },
+    { type: 'link', text: 'https://example.com/a?b=1', href: 'https://example.com/a?b=1' },
+    { type: 'text', text: '，以及' },
   ])
-  expect(renderChatMarkdown('见 https://example.com/报告。')).toContain('<a href="https://example.com/%E6%8A%A5%E5%91%8A" target="_blank" rel="noopener noreferrer">https://example.com/报告</a>。')
+  expect(renderChatMarkdown('见 https://example.com/报告。')).toContain(
+    '<a href="https://example.com/%E6%8A%A5%E5%91%8A" target="_blank" rel="noopener noreferrer">https://example.com/报告</a>。',
+  )
 })

@@ -26,7 +26,10 @@ export interface MarkdownOptions {
 const MARKDOWN_RENDER_CACHE_LIMIT = 160
 const MARKDOWN_RENDER_CACHE_MAX_BYTES = 8 * 1024 * 1024
 
-const cache = new ByteBoundedLruCache<string>({ maxEntries: MARKDOWN_RENDER_CACHE_LIMIT, maxBytes: MARKDOWN_RENDER_CACHE_MAX_BYTES })
+const cache = new ByteBoundedLruCache<string>({
+  maxEntries: MARKDOWN_RENDER_CACHE_LIMIT,
+  maxBytes: MARKDOWN_RENDER_CACHE_MAX_BYTES,
+})
 let sharedParser: MarkdownIt | undefined
 
 /** Dashes, or nothing but a "|". A row of empty cells separates nothing. */
@@ -40,7 +43,10 @@ function keepEmptyCells({ src, tokens, Token: build }: StateBlock, from: number)
   const drawn = tokens.splice(from)
   const rowLevel = drawn[0]!.level + 2
   let [tag, column, bars] = ['td', 0, [] as readonly number[]]
-  const buildEmptyCell = () => [new build(`${tag}_open`, tag, 1), new build(`${tag}_close`, tag, -1)].map((token) => Object.assign(token, { level: rowLevel + 1 }))
+  const buildEmptyCell = () =>
+    [new build(`${tag}_open`, tag, 1), new build(`${tag}_close`, tag, -1)].map((token) =>
+      Object.assign(token, { level: rowLevel + 1 }),
+    )
   for (const [index, token] of drawn.entries()) {
     const isCell = token.level === rowLevel + 1 && /^t[dh]_open$/.test(token.type)
     const isRow = token.level === rowLevel && token.type.startsWith('tr_')
@@ -74,20 +80,24 @@ function useQuickTables({ block }: MarkdownIt): void {
   }
   /** Rows that are known to be none, at their place: lists and quotations read the same lines from another one. */
   const plain = new WeakMap<object, { from: number; to: number; place: string }>()
-  block.ruler.at('table', (state, start, end, silent) => {
-    const placeOf = (to: number) => [state.level, state.bMarks[to - 1]].join()
-    const known = plain.get(state)
-    if (known && start >= known.from && start < known.to && known.place === placeOf(known.to)) return false
-    let to = start
-    for (; to < end && state.sCount[to]! >= state.blkIndent; to++) {
-      const line = state.src.slice(state.bMarks[to]! + state.tShift[to]!, state.eMarks[to])
-      if (!line.includes('|')) break
-      if (SEPARATOR.test(line)) return readTable(state, start, end, silent)
-    }
-    if (to === start) return readTable(state, start, end, silent)
-    plain.set(state, { from: start, to, place: placeOf(to) })
-    return false
-  }, { alt: ['paragraph', 'reference'] })
+  block.ruler.at(
+    'table',
+    (state, start, end, silent) => {
+      const placeOf = (to: number) => [state.level, state.bMarks[to - 1]].join()
+      const known = plain.get(state)
+      if (known && start >= known.from && start < known.to && known.place === placeOf(known.to)) return false
+      let to = start
+      for (; to < end && state.sCount[to]! >= state.blkIndent; to++) {
+        const line = state.src.slice(state.bMarks[to]! + state.tShift[to]!, state.eMarks[to])
+        if (!line.includes('|')) break
+        if (SEPARATOR.test(line)) return readTable(state, start, end, silent)
+      }
+      if (to === start) return readTable(state, start, end, silent)
+      plain.set(state, { from: start, to, place: placeOf(to) })
+      return false
+    },
+    { alt: ['paragraph', 'reference'] },
+  )
 }
 
 function createParser(): MarkdownIt {
@@ -102,7 +112,10 @@ function createParser(): MarkdownIt {
     .use(useFormulas)
     .use(useWrittenSigns)
   parser.normalizeLinkText = (address) => address
-  const { renderer, utils: { escapeHtml } } = parser
+  const {
+    renderer,
+    utils: { escapeHtml },
+  } = parser
   const isAllowed = parser.validateLink.bind(parser)
   // No browser follows them from a page, but conversations open files of this machine.
   parser.validateLink = (address) => /^file:/i.test(address) || isAllowed(address)
@@ -117,7 +130,9 @@ function createParser(): MarkdownIt {
     const { content, children } = tokens[index]!
     const source = (tokens[index]!.attrGet('src') ?? '').trim()
     if (isRenderableMarkdownImageSrc(source)) return drawImage(tokens, index, options, env, self)
-    const label = escapeHtml((self.renderInlineAsText(children ?? [], options, env) || content || source || '文件').trim())
+    const label = escapeHtml(
+      (self.renderInlineAsText(children ?? [], options, env) || content || source || '文件').trim(),
+    )
     return /^https?:$/.test(URL.parse(source)?.protocol ?? '')
       ? `<a href="${escapeHtml(source)}" target="_blank" rel="noopener noreferrer">${label}</a>`
       : `<code>${escapeHtml(source) || label}</code>`
@@ -128,11 +143,22 @@ function createParser(): MarkdownIt {
 const parser = () => (sharedParser ??= createParser())
 
 /** Windows puts a mark before the first line, which would keep it from being a heading. */
-const normalizeLineEnds = (source: unknown) => String(source ?? '').replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n')
+const normalizeLineEnds = (source: unknown) =>
+  String(source ?? '')
+    .replace(/^\uFEFF/, '')
+    .replace(/\r\n?/g, '\n')
 const isBlank = (text: string) => !/\S/.test(text)
 
-export function buildMarkdownRenderCacheKey(source: string, { cacheIdentity = '', inlineStandaloneImages = false }: MarkdownOptions): string {
-  return [cacheIdentity, source.length, hashChatMessageIdentity(source), inlineStandaloneImages ? 'images' : 'plain'].join(':')
+export function buildMarkdownRenderCacheKey(
+  source: string,
+  { cacheIdentity = '', inlineStandaloneImages = false }: MarkdownOptions,
+): string {
+  return [
+    cacheIdentity,
+    source.length,
+    hashChatMessageIdentity(source),
+    inlineStandaloneImages ? 'images' : 'plain',
+  ].join(':')
 }
 
 /** Markdown as HTML that is safe to show: HTML in the source stays text. */
@@ -143,7 +169,9 @@ export function renderChatMarkdown(source: unknown, options: MarkdownOptions = {
   const known = key ? cache.get(key) : undefined
   if (known !== undefined) return known
   const closed = options.streaming ? finishText(text, findMissingFence(text)) : text
-  const html = parser().render(options.inlineStandaloneImages ? convertStandaloneImageUrlsToMarkdown(closed) : closed, { isBeingWritten: options.streaming === true })
+  const html = parser().render(options.inlineStandaloneImages ? convertStandaloneImageUrlsToMarkdown(closed) : closed, {
+    isBeingWritten: options.streaming === true,
+  })
   if (key) cache.set(key, html)
   return html
 }
@@ -171,7 +199,9 @@ export type MarkdownStream = (source: string, options?: Pick<MarkdownOptions, 's
  * Draws a text that grows, as the HTML of its blocks. Finished blocks keep their very text, so that a list of
  * elements changes only at its end; drawing a long reply anew with every word takes a hundred times as long.
  */
-export function createMarkdownStream({ inlineStandaloneImages = false }: Pick<MarkdownOptions, 'inlineStandaloneImages'> = {}): MarkdownStream {
+export function createMarkdownStream({
+  inlineStandaloneImages = false,
+}: Pick<MarkdownOptions, 'inlineStandaloneImages'> = {}): MarkdownStream {
   let settled = ''
   let blocks: string[] = []
   let env: Environment = { isBeingWritten: true }
@@ -179,7 +209,8 @@ export function createMarkdownStream({ inlineStandaloneImages = false }: Pick<Ma
     const lines = normalizeLineEnds(source)
     const text = inlineStandaloneImages ? convertStandaloneImageUrlsToMarkdown(lines) : lines
     // Only the whole text shows a link whose address stands further down.
-    if (!streaming || text.slice(0, settled.length) !== settled) [settled, blocks, env] = ['', [], { isBeingWritten: streaming }]
+    if (!streaming || text.slice(0, settled.length) !== settled)
+      [settled, blocks, env] = ['', [], { isBeingWritten: streaming }]
     if (isBlank(text)) return []
     if (!streaming) return renderBlocks(text, env).map(({ html }) => html)
 
@@ -208,7 +239,9 @@ export function linkifyChatTextSegments(source: unknown): ChatTextSegment[] {
     if (index < 0 || lastIndex < index) continue
     if (index > position) segments.push({ type: 'text', text: text.slice(position, index) })
     const link = { text: shown || raw, href: url || raw }
-    segments.push(link.text && link.href ? { type: 'link', ...link } : { type: 'text', text: text.slice(index, lastIndex) })
+    segments.push(
+      link.text && link.href ? { type: 'link', ...link } : { type: 'text', text: text.slice(index, lastIndex) },
+    )
     position = Math.max(position, lastIndex)
   }
   if (position < text.length || segments.length === 0) segments.push({ type: 'text', text: text.slice(position) })

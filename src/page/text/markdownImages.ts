@@ -5,7 +5,8 @@ import { hasRemoteImagePlaceholderTokens, isGatewayManagedImageUrl } from '#shar
 const REMOTE_IMAGE_EXTENSIONS = ['.png', '.jpg', '.jpeg', '.gif', '.webp', '.bmp', '.svg', '.avif']
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '0.0.0.0', '[::1]']
 
-const endsLikeImage = (path: string) => REMOTE_IMAGE_EXTENSIONS.some((extension) => path.toLowerCase().endsWith(extension))
+const endsLikeImage = (path: string) =>
+  REMOTE_IMAGE_EXTENSIONS.some((extension) => path.toLowerCase().endsWith(extension))
 
 export function decodeLeniently(text: string): string {
   try {
@@ -21,12 +22,20 @@ function hasImageExtension(address: string): boolean {
 }
 
 const normalizeMarkdownUrlCandidate = (text: string) =>
-  text.trim().replace(/^</, '').replace(/>$/, '').replace(/(?<![),.;:!?，。；：！？])[),.;:!?，。；：！？]+$/, '')
+  text
+    .trim()
+    .replace(/^</, '')
+    .replace(/>$/, '')
+    .replace(/(?<![),.;:!?，。；：！？])[),.;:!?，。；：！？]+$/, '')
 
 export function isRenderableMarkdownImageSrc(source: string): boolean {
   const address = normalizeMarkdownUrlCandidate(source)
   if (/^data:image\/[a-z\d.+-]+;base64,/i.test(address)) return true
-  return address !== '' && !hasRemoteImagePlaceholderTokens(address) && (isGatewayManagedImageUrl(address) || hasImageExtension(address))
+  return (
+    address !== '' &&
+    !hasRemoteImagePlaceholderTokens(address) &&
+    (isGatewayManagedImageUrl(address) || hasImageExtension(address))
+  )
 }
 
 export function isRemoteImageUrl(text: string): boolean {
@@ -40,17 +49,27 @@ export function isRemoteImageUrl(text: string): boolean {
 
 /** What a line names when it holds nothing but an address. */
 export function normalizeStandaloneImageUrlCandidate(line: string): string {
-  const bare = line.replace(/^\s*(?:>\s*)+/, '').replace(/^\s*[-*+]\s+/, '').replace(/^\s*\d+[.)]\s+/, '').trim()
-  return bare.replace(/^(?:<(.*)>|"(.*)"|'(.*)')$/, '$1$2$3').replace(/(?<![，。；;！？!?])[，。；;！？!?]+$/, '').trim()
+  const bare = line
+    .replace(/^\s*(?:>\s*)+/, '')
+    .replace(/^\s*[-*+]\s+/, '')
+    .replace(/^\s*\d+[.)]\s+/, '')
+    .trim()
+  return bare
+    .replace(/^(?:<(.*)>|"(.*)"|'(.*)')$/, '$1$2$3')
+    .replace(/(?<![，。；;！？!?])[，。；;！？!?]+$/, '')
+    .trim()
 }
 
 /** Lines that hold nothing but the address of a picture become the picture. */
 export function convertStandaloneImageUrlsToMarkdown(source: string): string {
   const { isCode } = createCodeReader()
-  return source.split('\n').map((line) => {
-    const words = line.trim()
-    if (isCode(line) || !words || /^!\[[^\]]*\]\(.+\)$/.test(words)) return line
-    const address = normalizeStandaloneImageUrlCandidate(line)
-    return isRemoteImageUrl(address) ? `${/^\s*/.exec(line)![0]}![](<${address}>)` : line
-  }).join('\n')
+  return source
+    .split('\n')
+    .map((line) => {
+      const words = line.trim()
+      if (isCode(line) || !words || /^!\[[^\]]*\]\(.+\)$/.test(words)) return line
+      const address = normalizeStandaloneImageUrlCandidate(line)
+      return isRemoteImageUrl(address) ? `${/^\s*/.exec(line)![0]}![](<${address}>)` : line
+    })
+    .join('\n')
 }

@@ -25,7 +25,8 @@ export function useMarks({ inline }: MarkdownIt): void {
       // "138****5678", "姓名（____）"
       const isGap = marks.length > (isStrong ? 3 : 2)
       // "__init__.py"
-      const isName = this.src[start] === '_' && /^\.\w/.test(this.src.slice(start + marks.length, start + marks.length + 2))
+      const isName =
+        this.src[start] === '_' && /^\.\w/.test(this.src.slice(start + marks.length, start + marks.length + 2))
       const isSum = isStrong && ((TERM.test(before) && TERM.test(after)) || (before === ')' && after === '('))
       if (isGap || isSum || isName) return { ...marks, can_open: false, can_close: false }
       const isInChinese = isStrong && CHINESE.test(before + after)

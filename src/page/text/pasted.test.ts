@@ -3,7 +3,8 @@ import { readPastedFiles } from './pasted.ts'
 
 const bitmap = new File(['x'], 'image.png', { type: 'image/png' })
 const photo = new File(['x'], '门头.png', { type: 'image/png' })
-const EXCEL = '<html><head><style><!--table {mso-displayed-decimal-separator:"."}--></style></head><body><table><tr><td>1,200</td></tr></table></body></html>'
+const EXCEL =
+  '<html><head><style><!--table {mso-displayed-decimal-separator:"."}--></style></head><body><table><tr><td>1,200</td></tr></table></body></html>'
 
 it.each([
   ['a screenshot', [bitmap], '', ['image.png']],
@@ -11,5 +12,7 @@ it.each([
   ['cells of Excel', [bitmap], EXCEL, []],
   ['a file that is copied with words', [photo], '<p>门头</p>', ['门头.png']],
 ])('%s brings its files', (_what, files, html, names) => {
-  expect(readPastedFiles({ files, items: [], getData: () => html } as unknown as DataTransfer).map(({ name }) => name)).toEqual(names)
+  expect(
+    readPastedFiles({ files, items: [], getData: () => html } as unknown as DataTransfer).map(({ name }) => name),
+  ).toEqual(names)
 })

@@ -5,16 +5,61 @@ import { escapeHtml } from './markup.ts'
 /** Rich text from forms and servers, reduced to what screens may show: its nodes are built anew from the lists below. */
 
 const ALLOWED_TAGS = new Set([
-  'a', 'blockquote', 'br', 'code', 'em', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'hr', 'img', 'li', 'ol', 'p', 'pre', 's', 'span', 'strong',
-  'table', 'tbody', 'td', 'th', 'thead', 'tr', 'u', 'ul',
+  'a',
+  'blockquote',
+  'br',
+  'code',
+  'em',
+  'h1',
+  'h2',
+  'h3',
+  'h4',
+  'h5',
+  'h6',
+  'hr',
+  'img',
+  'li',
+  'ol',
+  'p',
+  'pre',
+  's',
+  'span',
+  'strong',
+  'table',
+  'tbody',
+  'td',
+  'th',
+  'thead',
+  'tr',
+  'u',
+  'ul',
 ])
-const BLOCK_TAGS = new Set(['blockquote', 'div', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'li', 'ol', 'p', 'pre', 'table', 'tr', 'ul'])
+const BLOCK_TAGS = new Set([
+  'blockquote',
+  'div',
+  'h1',
+  'h2',
+  'h3',
+  'h4',
+  'h5',
+  'h6',
+  'li',
+  'ol',
+  'p',
+  'pre',
+  'table',
+  'tr',
+  'ul',
+])
 const STRIP_CONTENT_TAGS = new Set(['script', 'style', 'iframe', 'object', 'embed', 'link', 'meta'])
 const RENAMED_TAGS: Readonly<Record<string, string>> = { b: 'strong', i: 'em' }
 const MEANINGFUL = 'br, hr, img, li, ul, ol, table, thead, tbody, tr, th, td, pre, code'
 const LONGEST_CAPTION = 180
 
-const normalizeSource = (value: unknown) => String(value ?? '').replace(/\r\n?/g, '\n').trim()
+const normalizeSource = (value: unknown) =>
+  String(value ?? '')
+    .replace(/\r\n?/g, '\n')
+    .trim()
 function looksLikeHtml(text: string): boolean {
   const start = text.search(/<\/?[a-z]/i)
   return start >= 0 && text.lastIndexOf('>') > start
@@ -23,7 +68,10 @@ function looksLikeHtml(text: string): boolean {
 const parse = (html: string) => new DOMParser().parseFromString(html, 'text/html')
 
 function convertPlainTextToRichTextHtml(text: string): string {
-  const blocks = text.split(/\n{2,}/).map((block) => block.trim()).filter(Boolean)
+  const blocks = text
+    .split(/\n{2,}/)
+    .map((block) => block.trim())
+    .filter(Boolean)
   return blocks.map((block) => `<p>${block.split('\n').map(escapeHtml).join('<br>')}</p>`).join('')
 }
 
@@ -114,13 +162,19 @@ export function sanitizeImageSrc(value: string | null): string {
   if (!address || /^data:/i.test(address)) return ''
   if (address.startsWith('//')) return normalizeImageUrl(`https:${address}`)
   if (/^https?:\/\//i.test(address)) return normalizeImageUrl(address)
-  return resolveRichTextBaseUrls().map((base) => normalizeImageUrl(address, base)).find(Boolean) ?? ''
+  return (
+    resolveRichTextBaseUrls()
+      .map((base) => normalizeImageUrl(address, base))
+      .find(Boolean) ?? ''
+  )
 }
 
 // ---- styles
 
 function getInlineStyleDeclaration(element: HTMLElement, property: string): string {
-  const written = (element.getAttribute('style') ?? '').split(';').map((declaration) => declaration.trim())
+  const written = (element.getAttribute('style') ?? '')
+    .split(';')
+    .map((declaration) => declaration.trim())
     .findLast((declaration) => declaration.split(':', 1)[0]!.trim().toLowerCase() === property)
   return written?.slice(written.indexOf(':') + 1).trim() || element.style?.getPropertyValue(property) || ''
 }
@@ -171,7 +225,11 @@ export function extractPlainTextFromRichText(value: unknown): string {
   const source = normalizeSource(value)
   if (!looksLikeHtml(source)) return source.replace(/\n{3,}/g, '\n\n').trim()
   return readPlainText(parse(source).body)
-    .replaceAll('\u00a0', ' ').replace(/(?<![ \t])[ \t]+\n/g, '\n').replace(/\n{3,}/g, '\n\n').replace(/[ \t]{2,}/g, ' ').trim()
+    .replaceAll('\u00a0', ' ')
+    .replace(/(?<![ \t])[ \t]+\n/g, '\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .replace(/[ \t]{2,}/g, ' ')
+    .trim()
 }
 
 export function createRichTextExcerpt(value: unknown, maxLength = 160): string {

@@ -8,15 +8,26 @@ const WRITTEN_ADDRESS = /^[^/]+\.(?:(?:com|cn|net|org|edu|gov)(?![\w.-])|(?:ai|b
 
 /** Where a name ends that is no longer one with Chinese behind it: "…/1.html请下单", "https://example.com请登录". */
 const SITE = '(?:com|cn|net|org|edu|gov|io|ai|top|vip|xyz|hk|tw)'
-const PAGE = '(?:s?html?|php|aspx?|jsp|pdf|docx?|xlsx?|pptx?|csv|txt|md|zip|rar|apk|exe|dmg|png|jpe?g|gif|webp|svg|mp[34])'
-const END = new RegExp(String.raw`[，。；：！？、（）《》【】「」“”‘’\uE000]|(?=\p{Script=Han})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`, 'iu')
+const PAGE =
+  '(?:s?html?|php|aspx?|jsp|pdf|docx?|xlsx?|pptx?|csv|txt|md|zip|rar|apk|exe|dmg|png|jpe?g|gif|webp|svg|mp[34])'
+const END = new RegExp(
+  String.raw`[，。；：！？、（）《》【】「」“”‘’\uE000]|(?=\p{Script=Han})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`,
+  'iu',
+)
 
 /** Chinese is written without blanks, so the sentence goes on right behind an address. U+E000 stands for a pill. */
-function endBeforeSentence<Link extends { lastIndex: number; raw: string; text: string; url: string }>(link: Link): Link {
+function endBeforeSentence<Link extends { lastIndex: number; raw: string; text: string; url: string }>(
+  link: Link,
+): Link {
   const end = link.raw.search(END)
   if (end <= 0) return link
   const cut = link.raw.length - end
-  return Object.assign(link, { lastIndex: link.lastIndex - cut, raw: link.raw.slice(0, end), text: link.text.slice(0, -cut), url: link.url.slice(0, -cut) })
+  return Object.assign(link, {
+    lastIndex: link.lastIndex - cut,
+    raw: link.raw.slice(0, end),
+    text: link.text.slice(0, -cut),
+    url: link.url.slice(0, -cut),
+  })
 }
 
 /** Addresses like "ms-msdt:…" start programs of the system. "C:/notes.md" and "notes.md:12" are files. */
@@ -34,7 +45,10 @@ export function useTextLinks({ linkify, renderer }: MarkdownIt): void {
     const link = matchAtStart(text)
     return link && endBeforeSentence(link)
   }
-  linkify.match = (text) => match(text)?.filter(({ schema, raw }) => schema !== '' || /^www\./i.test(raw) || WRITTEN_ADDRESS.test(raw)).map(endBeforeSentence) ?? null
+  linkify.match = (text) =>
+    match(text)
+      ?.filter(({ schema, raw }) => schema !== '' || /^www\./i.test(raw) || WRITTEN_ADDRESS.test(raw))
+      .map(endBeforeSentence) ?? null
   renderer.rules.link_open = (tokens, index, options, _env, self) => {
     const token = tokens[index]!
     token.attrSet('target', '_blank')

@@ -11,7 +11,12 @@ it.each([
 
 it('what is no time gives nothing', () => {
   expect(['', null, 1_767_575_220_000, 'soon', '2026-13-40'].map(parseBeijingTime)).toEqual(Array(5).fill(Number.NaN))
-  expect([formatBeijingDateTime('soon'), formatLocalTime(0), formatLocalTime('x'), formatLocalTime(Infinity)]).toEqual(['', '', '', ''])
+  expect([formatBeijingDateTime('soon'), formatLocalTime(0), formatLocalTime('x'), formatLocalTime(Infinity)]).toEqual([
+    '',
+    '',
+    '',
+    '',
+  ])
 })
 
 it('shows the clock of Beijing on any machine', () => {

@@ -12,15 +12,37 @@ function read(source: string): { html: string; words: string } {
 const withoutBlanks = (text: string) => text.replace(/\s/g, '')
 
 it.each([
-  '2*3*4=24', 'cat __init__.py ~~x~~ `y`', '[[todo]] 买牛奶', '[重要]: 明天交报告', '# 5 楼', '> 3 个', '5 > 3\n---\n***', '<b>粗</b> &lt; &copy; (c) -- ... "引号"',
-  'C:\\Users\\me\\.config \\* \\_', '![图](x) [链接](y)', `${FENCE} 是什么意思？`, `${FENCE}js\n没有结束`, '    def f():\n        return 1', '结尾有两个空格  \n下一行',
-  '+ 5\n- 3', '3. 三\n3. 还是三\n9) 九', '1986. 那一年', '甲\n* * *\n乙', '1. 2. 3. 走', '- 一\n  - 二\n\n- 三\n\n  又一段', '- \n-', '看 https://a.example/%E6%8A%A5?a_b=*c*，好', '甲\n\n\n乙',
+  '2*3*4=24',
+  'cat __init__.py ~~x~~ `y`',
+  '[[todo]] 买牛奶',
+  '[重要]: 明天交报告',
+  '# 5 楼',
+  '> 3 个',
+  '5 > 3\n---\n***',
+  '<b>粗</b> &lt; &copy; (c) -- ... "引号"',
+  'C:\\Users\\me\\.config \\* \\_',
+  '![图](x) [链接](y)',
+  `${FENCE} 是什么意思？`,
+  `${FENCE}js\n没有结束`,
+  '    def f():\n        return 1',
+  '结尾有两个空格  \n下一行',
+  '+ 5\n- 3',
+  '3. 三\n3. 还是三\n9) 九',
+  '1986. 那一年',
+  '甲\n* * *\n乙',
+  '1. 2. 3. 走',
+  '- 一\n  - 二\n\n- 三\n\n  又一段',
+  '- \n-',
+  '看 https://a.example/%E6%8A%A5?a_b=*c*，好',
+  '甲\n\n\n乙',
 ])('%j loses nothing', (source) => {
   expect(withoutBlanks(read(source).words)).toBe(withoutBlanks(source))
 })
 
 it('draws code, tables and lists', () => {
-  expect(read(`看：\n${FENCE}js\nlet a = "x"\n  * 2\n${FENCE}\n好`).html).toBe(`<div>看：</div>\n<pre><small>${FENCE}js</small>\n<code>let a = "x"\n  * 2\n</code><small>${FENCE}</small></pre>\n<div>好</div>\n`)
+  expect(read(`看：\n${FENCE}js\nlet a = "x"\n  * 2\n${FENCE}\n好`).html).toBe(
+    `<div>看：</div>\n<pre><small>${FENCE}js</small>\n<code>let a = "x"\n  * 2\n</code><small>${FENCE}</small></pre>\n<div>好</div>\n`,
+  )
   expect(read('| a | b |\n|---|---|\n| 2*3*4 | x |').html).toMatch(/<table>.*<td>2\*3\*4<\/td>/s)
   expect(read('- 一\n- 二\n  1. 三').html.match(/<li>/g)).toHaveLength(3)
   expect(read('1. 一\n2. 二\n   还是二\n照做').html).toMatch(/还是二<\/span><\/li>\n<\/ol>\n<div>照做/)
@@ -29,15 +51,31 @@ it('draws code, tables and lists', () => {
 })
 
 it('keeps the lines of a text in their places, and pills among them', () => {
-  for (const typed of ['  一\n    二', '　　一\n　　二', '一\n\n二\n \n\n  三']) expect(read(typed).words).toBe(`${typed}\n`)
+  for (const typed of ['  一\n    二', '　　一\n　　二', '一\n\n二\n \n\n  三'])
+    expect(read(typed).words).toBe(`${typed}\n`)
   expect(read('* * *').html).toBe('<div>* * *</div>\n')
   const pill = asMarkup('<i>a|b</i>')
-  expect(renderTypedText(['见 https://a.example/x', pill, '吧\n\n- ', pill, '\n\n| ', pill, ' |\n|---|']).match(/<i>a\|b<\/i>/g)).toHaveLength(3)
+  expect(
+    renderTypedText(['见 https://a.example/x', pill, '吧\n\n- ', pill, '\n\n| ', pill, ' |\n|---|']).match(
+      /<i>a\|b<\/i>/g,
+    ),
+  ).toHaveLength(3)
   expect(renderTypedText([' \n'])).toBe('')
 })
 
 it('reads long nonsense in no time', () => {
-  expect(measureComputing(() => {
-    for (const piece of [`${FENCE}x\n`, `- ${FENCE}x\n  `, '| a |\n|---|\n| b | c |\n\n', '- ', '\n', ' ', 'https://']) renderTypedText([piece.repeat(20_000)])
-  })).toBeLessThan(5000)
+  expect(
+    measureComputing(() => {
+      for (const piece of [
+        `${FENCE}x\n`,
+        `- ${FENCE}x\n  `,
+        '| a |\n|---|\n| b | c |\n\n',
+        '- ',
+        '\n',
+        ' ',
+        'https://',
+      ])
+        renderTypedText([piece.repeat(20_000)])
+    }),
+  ).toBeLessThan(5000)
 })

@@ -13,19 +13,31 @@ type Rule = (state: StateBlock, start: number, end: number, silent: boolean) => 
 const MOST_FAILURES = 50
 
 /** What a rule makes of some lines is drawn only when it still tells all of them; else they stay text. */
-function drawWhole(parser: MarkdownIt, name: string, isWhole: (source: string, state: StateBlock, from: number) => boolean): void {
+function drawWhole(
+  parser: MarkdownIt,
+  name: string,
+  isWhole: (source: string, state: StateBlock, from: number) => boolean,
+): void {
   const { ruler } = parser.block
   ruler.enableOnly([name])
   const [draw] = ruler.getRules('') as Rule[]
-  ruler.at(name, (state, start, end, silent) => {
-    const { env, line, tokens: { length } } = state as StateBlock & { env: { failures?: number } }
-    if ((env.failures ?? 0) > MOST_FAILURES || !draw!(state, start, end, silent)) return false
-    if (silent || isWhole(state.getLines(start, state.line, state.blkIndent, false), state, length)) return true
-    env.failures = (env.failures ?? 0) + 1
-    state.line = line
-    state.tokens.length = length
-    return false
-  }, { alt: ['paragraph', 'blockquote', 'list'] })
+  ruler.at(
+    name,
+    (state, start, end, silent) => {
+      const {
+        env,
+        line,
+        tokens: { length },
+      } = state as StateBlock & { env: { failures?: number } }
+      if ((env.failures ?? 0) > MOST_FAILURES || !draw!(state, start, end, silent)) return false
+      if (silent || isWhole(state.getLines(start, state.line, state.blkIndent, false), state, length)) return true
+      env.failures = (env.failures ?? 0) + 1
+      state.line = line
+      state.tokens.length = length
+      return false
+    },
+    { alt: ['paragraph', 'blockquote', 'list'] },
+  )
 }
 
 function isClosed(source: string): boolean {
@@ -38,7 +50,15 @@ const readCells = (text: string) => text.replace(/[\s|\\]/g, '')
 /** Cells without a head above them would vanish. */
 function holdsAllCells(source: string, { tokens }: StateBlock, from: number): boolean {
   const [head = '', , ...rows] = source.split('\n')
-  return readCells([head, ...rows].join('')) === readCells(tokens.slice(from).map(({ type, content }) => (type === 'inline' ? content : '')).join(''))
+  return (
+    readCells([head, ...rows].join('')) ===
+    readCells(
+      tokens
+        .slice(from)
+        .map(({ type, content }) => (type === 'inline' ? content : ''))
+        .join(''),
+    )
+  )
 }
 
 /** "* * *" divides a text, and "1. 2. 3." counts. */
@@ -75,13 +95,24 @@ function createParser(): MarkdownIt {
   drawWhole(parser, 'table', holdsAllCells)
   parser.block.ruler.enableOnly(['list'])
   const [readList] = parser.block.ruler.getRules('') as Rule[]
-  parser.block.ruler.at('list', (state, start, end, silent) =>
-    !SEVERAL_MARKERS.test(state.src.slice(state.bMarks[start], state.eMarks[start])) && readList!(state, start, end, silent), { alt: ['paragraph', 'reference', 'blockquote'] })
+  parser.block.ruler.at(
+    'list',
+    (state, start, end, silent) =>
+      !SEVERAL_MARKERS.test(state.src.slice(state.bMarks[start], state.eMarks[start])) &&
+      readList!(state, start, end, silent),
+    { alt: ['paragraph', 'reference', 'blockquote'] },
+  )
   // A line that is not indented is no part of the item above it.
-  parser.block.ruler.push('unindented', ({ sCount, blkIndent }, line, _end, silent) => silent && sCount[line]! < blkIndent, { alt: ['paragraph'] })
+  parser.block.ruler.push(
+    'unindented',
+    ({ sCount, blkIndent }, line, _end, silent) => silent && sCount[line]! < blkIndent,
+    { alt: ['paragraph'] },
+  )
   parser.block.ruler.enableOnly(['table', 'fence', 'list', 'paragraph', 'unindented'])
   parser.core.ruler.enable('linkify')
-  parser.core.ruler.after('block', 'blanks', (state) => { state.tokens = keepBlanks(state.tokens, state.src.split('\n')) })
+  parser.core.ruler.after('block', 'blanks', (state) => {
+    state.tokens = keepBlanks(state.tokens, state.src.split('\n'))
+  })
   parser.renderer.rules = {
     ...parser.renderer.rules,
     text: (tokens, index) => {
@@ -108,8 +139,12 @@ let sharedParser: MarkdownIt | undefined
 /** HTML that is safe to show. What is markup already, such as a pill, stands in its place among the words. */
 export function renderTypedText(parts: readonly (string | Markup)[]): string {
   const pieces: string[] = []
-  const source = parts.map((part) => (typeof part === 'string' ? part : `\uE000${pieces.push(part.markup) - 1}\uE001`)).join('')
+  const source = parts
+    .map((part) => (typeof part === 'string' ? part : `\uE000${pieces.push(part.markup) - 1}\uE001`))
+    .join('')
   if (!source.trim()) return ''
   sharedParser ??= createParser()
-  return sharedParser.render(source).replace(/\uE000(\d+)\uE001/g, (mark, piece: string) => pieces[Number(piece)] ?? mark)
+  return sharedParser
+    .render(source)
+    .replace(/\uE000(\d+)\uE001/g, (mark, piece: string) => pieces[Number(piece)] ?? mark)
 }

@@ -10,7 +10,8 @@ export function findMissingFence(source: string): string {
 }
 
 /** Of "见[报告](https" only what will be read. */
-const finishLink = (line: string) => line.replace(/!\[[^[\]]*(?:\](?:\([^()]*)?)?$/, '').replace(/\[([^[\]]*)\]\([^()]*$/, '$1')
+const finishLink = (line: string) =>
+  line.replace(/!\[[^[\]]*(?:\](?:\([^()]*)?)?$/, '').replace(/\[([^[\]]*)\]\([^()]*$/, '$1')
 
 function finishMarks(line: string): string {
   // What stands in finished code marks nothing.
@@ -19,7 +20,8 @@ function finishMarks(line: string): string {
   if (open) return line.endsWith('`') ? line.slice(0, open.index) : line + open[0]
   const words = finishLink(line)
   // "a**2" is a power.
-  if ((words.replace(/(`+)[^`]+\1|(?<=[a-z\d])\*\*(?=[a-z\d])/gi, blank).match(/\*\*/g)?.length ?? 0) % 2 === 0) return words.replace(/(?<!\*)\*$/, '')
+  if ((words.replace(/(`+)[^`]+\1|(?<=[a-z\d])\*\*(?=[a-z\d])/gi, blank).match(/\*\*/g)?.length ?? 0) % 2 === 0)
+    return words.replace(/(?<!\*)\*$/, '')
   const strong = words.replace(/\*+$/, '').trimEnd()
   return words.endsWith('**') ? strong : `${strong}**`
 }
@@ -31,7 +33,8 @@ export function finishText(text: string, missingFence: string): string {
   if (missingFence) return text.replace(/\n[ \t]*[`~]{1,2}$/, '') + missingFence
   const lines = text.split('\n')
   const last = lines.pop()!
-  if (isTableRow(lines.at(-1)) && !isTableRow(lines.at(-2)) && /^[\s|:-]*$/.test(last)) return lines.slice(0, -1).join('\n')
+  if (isTableRow(lines.at(-1)) && !isTableRow(lines.at(-2)) && /^[\s|:-]*$/.test(last))
+    return lines.slice(0, -1).join('\n')
   const isBeginning = /^\s*[-=+*_#>|!]+\s*$/.test(last) || (isTableRow(last) && !isTableRow(lines.at(-1)))
   return [...lines, ...(isBeginning ? [] : [finishMarks(last)])].join('\n')
 }

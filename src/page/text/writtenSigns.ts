@@ -12,8 +12,15 @@ export const drawItemMark = (mark: string): string =>
  * browser's own numbers are missing from what somebody selects and copies, and other programs count them anew.
  */
 function numberItems(list: Token, items: readonly number[], tokens: readonly Token[], build: typeof Token): void {
-  const isCounted = list.type === 'ordered_list_open' && items.every((item) => tokens[item]!.info === tokens[items[0]!]!.info)
-  Object.assign(list, { tag: 'div', attrs: [['role', 'list'], ['style', 'padding-left:1.5em']] })
+  const isCounted =
+    list.type === 'ordered_list_open' && items.every((item) => tokens[item]!.info === tokens[items[0]!]!.info)
+  Object.assign(list, {
+    tag: 'div',
+    attrs: [
+      ['role', 'list'],
+      ['style', 'padding-left:1.5em'],
+    ],
+  })
   for (const [index, place] of items.entries()) {
     const item = tokens[place]!
     const mark = (isCounted && index > 0 ? String(Number(item.info) + index) : item.info) + item.markup
@@ -84,7 +91,8 @@ function drawCells(tokens: readonly Token[], build: typeof Token): void {
     const cell = type === 'td_open' || type === 'th_open' ? tokens[index + 1] : undefined
     if (!cell?.children) continue
     // There, "|" can only be written as "\|", also in code.
-    for (const child of cell.children) if (child.type === 'code_inline') child.content = child.content.replaceAll('\\|', '|')
+    for (const child of cell.children)
+      if (child.type === 'code_inline') child.content = child.content.replaceAll('\\|', '|')
     if (BREAK.test(cell.content)) cell.children = breakCell(cell.children, build)
   }
 }
@@ -92,7 +100,10 @@ function drawCells(tokens: readonly Token[], build: typeof Token): void {
 export function useWrittenSigns({ core, renderer }: MarkdownIt): void {
   core.ruler.after('block', 'gaps', (state) => {
     const { tokens, src, Token: build } = state
-    if (src.includes(GAP)) state.tokens = tokens.flatMap((token) => (token.type === 'hr' && token.markup.startsWith(GAP) ? writeGap(token, build) : [token]))
+    if (src.includes(GAP))
+      state.tokens = tokens.flatMap((token) =>
+        token.type === 'hr' && token.markup.startsWith(GAP) ? writeGap(token, build) : [token],
+      )
   })
   core.ruler.after('inline', 'written_signs', ({ tokens, Token: build }) => {
     drawCells(tokens, build)

@@ -19,23 +19,47 @@ export type WorkbenchUpdatesOptions = {
 }
 
 /** The workbench's client updates: the flow itself, and the ways to offer an update that may be put off. */
-export function useWorkbenchUpdates({ platform, localize, isReady, takeTurn = (open) => open() }: WorkbenchUpdatesOptions) {
+export function useWorkbenchUpdates({
+  platform,
+  localize,
+  isReady,
+  takeTurn = (open) => open(),
+}: WorkbenchUpdatesOptions) {
   const user = useUserStore()
   const flow = useUpdateFlow({
-    platform, localize, noInstallerHint: '当前客户端暂不支持自动更新，请重启客户端后重试',
+    platform,
+    localize,
+    noInstallerHint: '当前客户端暂不支持自动更新，请重启客户端后重试',
     announce: { failure: toast.error, downloaded: () => void showUpdateDownloadedDialog() },
   })
-  const { updateDownloadState, usesMacAutoUpdate, currentUpdateVersionKey, updateDownloading, updateInstalling, updateDownloaded } = flow
+  const {
+    updateDownloadState,
+    usesMacAutoUpdate,
+    currentUpdateVersionKey,
+    updateDownloading,
+    updateInstalling,
+    updateDownloaded,
+  } = flow
 
   const optionalUpdatePromptVisible = ref(false)
   const dismissedOptionalUpdateCardKey = ref('')
   const promptedOptionalUpdateVersionKeys = new Set<string>()
 
   const optionalUpdateLatestVersion = computed(() => user.versionCheck.latestVersion.trim())
-  const showOptionalUpdateEntry = computed(() => user.versionCheck.hasUpdate && !flow.forceUpdateRequired.value && flow.canStartUpdate.value)
-  const optionalUpdateCardVisible = computed(() => showOptionalUpdateEntry.value && dismissedOptionalUpdateCardKey.value !== currentUpdateVersionKey.value)
-  const optionalUpdateAutoPromptEligible = computed(() => showOptionalUpdateEntry.value && toValue(isReady)
-    && !updateInstalling.value && !updateDownloading.value && !updateDownloaded.value)
+  const showOptionalUpdateEntry = computed(
+    () => user.versionCheck.hasUpdate && !flow.forceUpdateRequired.value && flow.canStartUpdate.value,
+  )
+  const optionalUpdateCardVisible = computed(
+    () => showOptionalUpdateEntry.value && dismissedOptionalUpdateCardKey.value !== currentUpdateVersionKey.value,
+  )
+  const optionalUpdateAutoPromptEligible = computed(
+    () =>
+      showOptionalUpdateEntry.value &&
+      toValue(isReady) &&
+      !updateInstalling.value &&
+      !updateDownloading.value &&
+      !updateDownloaded.value,
+  )
 
   function hasPromptedOptionalUpdateInCurrentSession(versionKey: string): boolean {
     if (versionKey === '' || promptedOptionalUpdateVersionKeys.has(versionKey)) return versionKey !== ''
@@ -63,8 +87,13 @@ export function useWorkbenchUpdates({ platform, localize, isReady, takeTurn = (o
     const { default: UpdateQuestionDialog } = await import('./UpdateQuestion.vue')
     return new Promise((resolve) => {
       const dialog = createApp(UpdateQuestionDialog, { question, onAnswer: resolve, onClosed: () => dialog.unmount() })
-      withdrawQuestion = () => { resolve(false); dialog.unmount() }
-      dialog.onUnmount(() => { withdrawQuestion = undefined })
+      withdrawQuestion = () => {
+        resolve(false)
+        dialog.unmount()
+      }
+      dialog.onUnmount(() => {
+        withdrawQuestion = undefined
+      })
       dialog.mount(document.createElement('div'))
     })
   }
@@ -80,7 +109,9 @@ export function useWorkbenchUpdates({ platform, localize, isReady, takeTurn = (o
       return await ask({
         title: '发现新版本',
         version: version && !/^v/i.test(version) ? `v${version}` : version,
-        lines: usesMacAutoUpdate.value ? ['确认后会开始下载并自动安装新版本。'] : ['确认后会开始下载新版安装包。', '下载完成后你可以立即安装，或稍后手动处理。'],
+        lines: usesMacAutoUpdate.value
+          ? ['确认后会开始下载并自动安装新版本。']
+          : ['确认后会开始下载新版安装包。', '下载完成后你可以立即安装，或稍后手动处理。'],
         releaseNotes: flow.resolvedUpdateReleaseNotes.value,
         confirmText: usesMacAutoUpdate.value ? '立即更新' : '立即下载',
       })
@@ -94,7 +125,9 @@ export function useWorkbenchUpdates({ platform, localize, isReady, takeTurn = (o
     const isAuto = flow.supportsCurrentInstallAction.value
     const isConfirmed = await ask({
       title: isAuto ? '立即更新' : '下载完毕',
-      lines: isAuto ? ['新版本已经准备就绪。', '确认后客户端会自动关闭并继续安装。'] : ['安装包已经下载完毕。', '你也可以稍后手动完成安装。'],
+      lines: isAuto
+        ? ['新版本已经准备就绪。', '确认后客户端会自动关闭并继续安装。']
+        : ['安装包已经下载完毕。', '你也可以稍后手动完成安装。'],
       releaseNotes: flow.resolvedUpdateReleaseNotes.value,
       place: isAuto ? '' : updateDownloadState.fileName || updateDownloadState.filePath,
       confirmText: isAuto ? '立即更新' : '打开下载目录',
@@ -103,33 +136,56 @@ export function useWorkbenchUpdates({ platform, localize, isReady, takeTurn = (o
   }
 
   /** The entry in the side bar and the card in the chat. */
-  async function handleUpdateEntryClick({ promptBeforeDownload = true }: { promptBeforeDownload?: boolean } = {}): Promise<void> {
+  async function handleUpdateEntryClick({
+    promptBeforeDownload = true,
+  }: { promptBeforeDownload?: boolean } = {}): Promise<void> {
     if (updateInstalling.value) return toast.info('正在准备安装，请稍候')
     if (await flow.ensureDownloadedUpdateStillAvailable()) {
-      return flow.supportsCurrentInstallAction.value ? flow.handleInstallDownloadedUpdate() : flow.handleOpenDownloadedUpdateDirectory()
+      return flow.supportsCurrentInstallAction.value
+        ? flow.handleInstallDownloadedUpdate()
+        : flow.handleOpenDownloadedUpdateDirectory()
     }
     if (updateDownloading.value) return
-    if (promptBeforeDownload && !await showOptionalUpdatePromptDialog()) return
+    if (promptBeforeDownload && !(await showOptionalUpdatePromptDialog())) return
     await flow.openUpdateDownloadUrl({ autoInstallAfterDownload: usesMacAutoUpdate.value, showDownloadedPrompt: false })
   }
 
-  const isOfferDue = () => optionalUpdateAutoPromptEligible.value && !optionalUpdatePromptVisible.value
-    && !hasPromptedOptionalUpdateInCurrentSession(currentUpdateVersionKey.value)
+  const isOfferDue = () =>
+    optionalUpdateAutoPromptEligible.value &&
+    !optionalUpdatePromptVisible.value &&
+    !hasPromptedOptionalUpdateInCurrentSession(currentUpdateVersionKey.value)
   async function maybeShowOptionalUpdatePrompt(): Promise<void> {
     if (!isOfferDue()) return
     let isWanted = false
-    await takeTurn(async () => { isWanted = await showOptionalUpdatePromptDialog() }, isOfferDue)
+    await takeTurn(async () => {
+      isWanted = await showOptionalUpdatePromptDialog()
+    }, isOfferDue)
     if (isWanted) await handleUpdateEntryClick({ promptBeforeDownload: false })
   }
-  watch([optionalUpdateAutoPromptEligible, currentUpdateVersionKey], () => void nextTick(maybeShowOptionalUpdatePrompt), { immediate: true })
+  watch(
+    [optionalUpdateAutoPromptEligible, currentUpdateVersionKey],
+    () => void nextTick(maybeShowOptionalUpdatePrompt),
+    { immediate: true },
+  )
 
   return {
     ...flow,
-    optionalUpdatePromptVisible, dismissedOptionalUpdateCardKey, promptedOptionalUpdateVersionKeys,
-    optionalUpdateLatestVersion, showOptionalUpdateEntry, optionalUpdateCardVisible, optionalUpdateAutoPromptEligible,
-    hasPromptedOptionalUpdateInCurrentSession, markOptionalUpdatePromptedInCurrentSession,
-    showOptionalUpdatePromptDialog, showUpdateDownloadedDialog, handleUpdateEntryClick, maybeShowOptionalUpdatePrompt,
+    optionalUpdatePromptVisible,
+    dismissedOptionalUpdateCardKey,
+    promptedOptionalUpdateVersionKeys,
+    optionalUpdateLatestVersion,
+    showOptionalUpdateEntry,
+    optionalUpdateCardVisible,
+    optionalUpdateAutoPromptEligible,
+    hasPromptedOptionalUpdateInCurrentSession,
+    markOptionalUpdatePromptedInCurrentSession,
+    showOptionalUpdatePromptDialog,
+    showUpdateDownloadedDialog,
+    handleUpdateEntryClick,
+    maybeShowOptionalUpdatePrompt,
     openOptionalUpdateCard: () => handleUpdateEntryClick(),
-    dismissOptionalUpdateCard: () => { dismissedOptionalUpdateCardKey.value = currentUpdateVersionKey.value },
+    dismissOptionalUpdateCard: () => {
+      dismissedOptionalUpdateCardKey.value = currentUpdateVersionKey.value
+    },
   }
 }

@@ -36,12 +36,22 @@ const NO_ADDRESS = '当前更新包地址缺失，请联系管理员'
 const NO_AUTO_INSTALL = '当前客户端暂不支持自动更新，请下载后手动安装'
 
 const createDownloadState = (): UpdateDownloadState => ({
-  status: 'idle', percent: 0, transferredBytes: 0, totalBytes: 0, filePath: '', directoryPath: '', fileName: '',
-  versionKey: '', deliveryMode: 'manual', releaseNotes: '', error: '',
+  status: 'idle',
+  percent: 0,
+  transferredBytes: 0,
+  totalBytes: 0,
+  filePath: '',
+  directoryPath: '',
+  fileName: '',
+  versionKey: '',
+  deliveryMode: 'manual',
+  releaseNotes: '',
+  error: '',
 })
 
 const lowered = (value: unknown) => readText(value).toLowerCase()
-const readMode = (value: unknown): 'auto' | 'manual' | undefined => (lowered(value) === '' ? undefined : lowered(value) === 'auto' ? 'auto' : 'manual')
+const readMode = (value: unknown): 'auto' | 'manual' | undefined =>
+  lowered(value) === '' ? undefined : lowered(value) === 'auto' ? 'auto' : 'manual'
 
 /** The answer of a request, once it is a good one; else a failure with the host's text. */
 async function expectSuccess<Result extends Answer>(answer: Promise<Result>, fallback: string): Promise<Result> {
@@ -63,14 +73,24 @@ export function useUpdateFlow({ platform: givenPlatform, localize, noInstallerHi
   const forceUpdateRequired = computed(() => user.versionCheck.forceUpdate)
   const currentUpdateMode = computed(() => resolveClientUpdateMode(platform.value, user.versionCheck.updateMode))
   const usesMacAutoUpdate = computed(() => currentUpdateMode.value === 'auto')
-  const currentUpdateVersionKey = computed(() => `${user.versionCheck.latestVersion}-${Math.trunc(user.versionCheck.buildNumber) || 0}`)
+  const currentUpdateVersionKey = computed(
+    () => `${user.versionCheck.latestVersion}-${Math.trunc(user.versionCheck.buildNumber) || 0}`,
+  )
   const updateDownloading = computed(() => updateDownloadState.status === 'downloading')
   const updateInstalling = computed(() => updateDownloadState.status === 'installing')
-  const updateDownloaded = computed(() => ['completed', 'installing'].includes(updateDownloadState.status)
-    && (updateDownloadState.deliveryMode === 'auto' || updateDownloadState.filePath !== ''))
+  const updateDownloaded = computed(
+    () =>
+      ['completed', 'installing'].includes(updateDownloadState.status) &&
+      (updateDownloadState.deliveryMode === 'auto' || updateDownloadState.filePath !== ''),
+  )
   /** The client can start the installation itself, instead of leaving the user with a file. */
-  const supportsCurrentInstallAction = computed(() => platform.value === 'windows'
-    || (updateDownloaded.value || updateInstalling.value ? updateDownloadState.deliveryMode === 'auto' : usesMacAutoUpdate.value))
+  const supportsCurrentInstallAction = computed(
+    () =>
+      platform.value === 'windows' ||
+      (updateDownloaded.value || updateInstalling.value
+        ? updateDownloadState.deliveryMode === 'auto'
+        : usesMacAutoUpdate.value),
+  )
   const canStartUpdate = computed(() => usesMacAutoUpdate.value || user.versionCheck.downloadUrl !== '')
   const resolvedUpdateReleaseNotes = computed(() => resolveUpdateReleaseNotes(updateDownloadState, user.versionCheck))
 
@@ -79,12 +99,16 @@ export function useUpdateFlow({ platform: givenPlatform, localize, noInstallerHi
   }
 
   /** As the forced update's dialog shows it: a download fails in the words of programs more often than not. */
-  const describeDownloadFailure = (message: unknown) => describeFailure(new Error(localize(message, '下载更新包失败')), '下载更新包失败')
+  const describeDownloadFailure = (message: unknown) =>
+    describeFailure(new Error(localize(message, '下载更新包失败')), '下载更新包失败')
 
   /** An idle record that still says what it was about. */
-  const settleIdle = (error = '') => resetUpdateDownloadState({
-    versionKey: currentUpdateVersionKey.value, releaseNotes: resolvedUpdateReleaseNotes.value, error,
-  })
+  const settleIdle = (error = '') =>
+    resetUpdateDownloadState({
+      versionKey: currentUpdateVersionKey.value,
+      releaseNotes: resolvedUpdateReleaseNotes.value,
+      error,
+    })
 
   function applyUpdateDownloadProgress(progress: UpdateProgress): void {
     const status = lowered(progress.status)
@@ -98,7 +122,8 @@ export function useUpdateFlow({ platform: givenPlatform, localize, noInstallerHi
       deliveryMode: readMode(progress.deliveryMode) ?? updateDownloadState.deliveryMode,
       releaseNotes: readText(progress.releaseNotes) || updateDownloadState.releaseNotes,
     }
-    if (status === 'error') return resetUpdateDownloadState({ ...identity, error: describeDownloadFailure(progress.error) })
+    if (status === 'error')
+      return resetUpdateDownloadState({ ...identity, error: describeDownloadFailure(progress.error) })
     if (status !== 'downloading' && status !== 'completed') return
     Object.assign(updateDownloadState, {
       ...identity,
@@ -124,7 +149,9 @@ export function useUpdateFlow({ platform: givenPlatform, localize, noInstallerHi
   /** Brings back what the host has downloaded, also in an earlier run. */
   async function restoreDownloadedUpdateState(versionKey = currentUpdateVersionKey.value): Promise<boolean> {
     if (usesMacAutoUpdate.value && updateDownloadState.deliveryMode === 'auto') return updateDownloaded.value
-    const answer = await launcher().getDownloadedUpdateState?.({ versionKey: versionKey.trim() }).catch(() => undefined)
+    const answer = await launcher()
+      .getDownloadedUpdateState?.({ versionKey: versionKey.trim() })
+      .catch(() => undefined)
     if (!answer?.success) return false
     if (!answer.state) {
       if (!updateDownloading.value) resetUpdateDownloadState()
@@ -132,7 +159,13 @@ export function useUpdateFlow({ platform: givenPlatform, localize, noInstallerHi
     }
     const { filePath, directoryPath, fileName } = answer.state
     applyUpdateDownloadProgress({
-      downloadKind: 'update', status: 'completed', percent: 100, versionKey: answer.state.versionKey || versionKey, filePath, directoryPath, fileName,
+      downloadKind: 'update',
+      status: 'completed',
+      percent: 100,
+      versionKey: answer.state.versionKey || versionKey,
+      filePath,
+      directoryPath,
+      fileName,
     })
     return true
   }
@@ -156,12 +189,14 @@ export function useUpdateFlow({ platform: givenPlatform, localize, noInstallerHi
   }
 
   async function handleOpenDownloadedUpdateDirectory(): Promise<void> {
-    if (!await ensureDownloadedUpdateStillAvailable()) {
+    if (!(await ensureDownloadedUpdateStillAvailable())) {
       const text = '未找到已下载的更新包，请重新下载'
       settleIdle(text)
       return toast.warning(text)
     }
-    await openDownloadedUpdateDirectory().catch((error: Error) => toast.error(localize(error.message, '打开所在目录失败')))
+    await openDownloadedUpdateDirectory().catch((error: Error) =>
+      toast.error(localize(error.message, '打开所在目录失败')),
+    )
   }
 
   async function installDownloadedUpdate(): Promise<boolean> {
@@ -175,7 +210,10 @@ export function useUpdateFlow({ platform: givenPlatform, localize, noInstallerHi
     if (deliveryMode === 'auto' && platform.value === 'mac') {
       const { installMacAutoUpdate } = launcher()
       if (!installMacAutoUpdate) throw new Error(NO_AUTO_INSTALL)
-      await expectSuccess(installMacAutoUpdate({ filePath, versionKey, latestVersion, buildNumber }), '启动更新安装失败')
+      await expectSuccess(
+        installMacAutoUpdate({ filePath, versionKey, latestVersion, buildNumber }),
+        '启动更新安装失败',
+      )
       return true
     }
     if (platform.value !== 'windows') {
@@ -190,8 +228,13 @@ export function useUpdateFlow({ platform: givenPlatform, localize, noInstallerHi
 
   async function handleInstallDownloadedUpdate(): Promise<void> {
     if (updateInstalling.value) return toast.info(PREPARING)
-    const download = { ...updateDownloadState, versionKey: updateDownloadState.versionKey || currentUpdateVersionKey.value, percent: 100, error: '' }
-    if (!await ensureDownloadedUpdateStillAvailable()) {
+    const download = {
+      ...updateDownloadState,
+      versionKey: updateDownloadState.versionKey || currentUpdateVersionKey.value,
+      percent: 100,
+      error: '',
+    }
+    if (!(await ensureDownloadedUpdateStillAvailable())) {
       toast.warning('未找到已下载的更新包，正在重新下载')
       return openUpdateDownloadUrl()
     }
@@ -206,16 +249,20 @@ export function useUpdateFlow({ platform: givenPlatform, localize, noInstallerHi
   }
 
   /** Installs the download, or shows it where the user has to install it. */
-  const useDownloadedUpdate = () => (supportsCurrentInstallAction.value ? handleInstallDownloadedUpdate() : handleOpenDownloadedUpdateDirectory())
+  const useDownloadedUpdate = () =>
+    supportsCurrentInstallAction.value ? handleInstallDownloadedUpdate() : handleOpenDownloadedUpdateDirectory()
 
-  async function openUpdateDownloadUrl({ autoInstallAfterDownload = false, showDownloadedPrompt = true }: StartUpdateOptions = {}): Promise<void> {
+  async function openUpdateDownloadUrl({
+    autoInstallAfterDownload = false,
+    showDownloadedPrompt = true,
+  }: StartUpdateOptions = {}): Promise<void> {
     if (!canStartUpdate.value) return toast.warning(NO_ADDRESS)
     if (updateInstalling.value) return toast.info(PREPARING)
     if (await ensureDownloadedUpdateStillAvailable()) return useDownloadedUpdate()
     if (updateDownloading.value) return
     beginDownload(currentUpdateMode.value)
     try {
-      const way = await downloadAutomatically() ?? await downloadByAddress()
+      const way = (await downloadAutomatically()) ?? (await downloadByAddress())
       if (way === 'auto' && autoInstallAfterDownload) await handleInstallDownloadedUpdate()
       else if (way !== 'elsewhere' && showDownloadedPrompt && !forceUpdateRequired.value) announce?.downloaded()
     } catch (error) {
@@ -225,9 +272,13 @@ export function useUpdateFlow({ platform: givenPlatform, localize, noInstallerHi
     }
   }
 
-  const beginDownload = (deliveryMode: 'auto' | 'manual') => resetUpdateDownloadState({
-    status: 'downloading', deliveryMode, versionKey: currentUpdateVersionKey.value, releaseNotes: resolvedUpdateReleaseNotes.value,
-  })
+  const beginDownload = (deliveryMode: 'auto' | 'manual') =>
+    resetUpdateDownloadState({
+      status: 'downloading',
+      deliveryMode,
+      versionKey: currentUpdateVersionKey.value,
+      releaseNotes: resolvedUpdateReleaseNotes.value,
+    })
 
   /** Through the host's own updater. Nothing when it does not apply, or failed and the installer file can still be had. */
   async function downloadAutomatically(): Promise<'auto' | undefined> {
@@ -237,10 +288,18 @@ export function useUpdateFlow({ platform: givenPlatform, localize, noInstallerHi
     const versionKey = currentUpdateVersionKey.value
     const releaseNotes = resolvedUpdateReleaseNotes.value
     try {
-      const answer = await expectSuccess(macAutoUpdateDownload({ versionKey, latestVersion, buildNumber, releaseNotes }), '自动更新失败')
+      const answer = await expectSuccess(
+        macAutoUpdateDownload({ versionKey, latestVersion, buildNumber, releaseNotes }),
+        '自动更新失败',
+      )
       applyUpdateDownloadProgress({
-        ...answer, status: 'completed', deliveryMode: 'auto', percent: 100, versionKey: answer.versionKey || versionKey,
-        fileName: answer.fileName || `quelvar ${latestVersion || '新版本'}`, releaseNotes: answer.releaseNotes || releaseNotes,
+        ...answer,
+        status: 'completed',
+        deliveryMode: 'auto',
+        percent: 100,
+        versionKey: answer.versionKey || versionKey,
+        fileName: answer.fileName || `quelvar ${latestVersion || '新版本'}`,
+        releaseNotes: answer.releaseNotes || releaseNotes,
       })
       return 'auto'
     } catch (error) {
@@ -257,14 +316,24 @@ export function useUpdateFlow({ platform: givenPlatform, localize, noInstallerHi
     if (url === '') throw new Error(NO_ADDRESS)
     if (!downloadRemoteFile) return openInBrowser(url)
     const versionKey = currentUpdateVersionKey.value
-    const answer = await downloadRemoteFile({ url, downloadKind: 'update', versionKey, preferTemporaryDirectory: platform.value === 'windows' })
+    const answer = await downloadRemoteFile({
+      url,
+      downloadKind: 'update',
+      versionKey,
+      preferTemporaryDirectory: platform.value === 'windows',
+    })
     if (answer.canceled) {
       settleIdle()
       return 'elsewhere'
     }
     if (!answer.success) throw new Error(answer.error || '下载更新包失败')
     applyUpdateDownloadProgress({
-      ...answer, status: 'completed', deliveryMode: 'manual', percent: 100, versionKey: answer.versionKey || versionKey, releaseNotes: resolvedUpdateReleaseNotes.value,
+      ...answer,
+      status: 'completed',
+      deliveryMode: 'manual',
+      percent: 100,
+      versionKey: answer.versionKey || versionKey,
+      releaseNotes: resolvedUpdateReleaseNotes.value,
     })
     return 'manual'
   }
@@ -286,11 +355,28 @@ export function useUpdateFlow({ platform: givenPlatform, localize, noInstallerHi
   })
 
   return {
-    updateDownloadState, platform, forceUpdateRequired, currentUpdateMode, usesMacAutoUpdate, currentUpdateVersionKey, updateDownloading, updateInstalling,
-    updateDownloaded, supportsCurrentInstallAction, canStartUpdate, resolvedUpdateReleaseNotes,
-    resetUpdateDownloadState, applyUpdateDownloadProgress, subscribeToUpdateProgress, restoreDownloadedUpdateState,
-    ensureDownloadedUpdateStillAvailable, openDownloadedUpdateDirectory, handleOpenDownloadedUpdateDirectory, installDownloadedUpdate,
-    handleInstallDownloadedUpdate, openUpdateDownloadUrl,
+    updateDownloadState,
+    platform,
+    forceUpdateRequired,
+    currentUpdateMode,
+    usesMacAutoUpdate,
+    currentUpdateVersionKey,
+    updateDownloading,
+    updateInstalling,
+    updateDownloaded,
+    supportsCurrentInstallAction,
+    canStartUpdate,
+    resolvedUpdateReleaseNotes,
+    resetUpdateDownloadState,
+    applyUpdateDownloadProgress,
+    subscribeToUpdateProgress,
+    restoreDownloadedUpdateState,
+    ensureDownloadedUpdateStillAvailable,
+    openDownloadedUpdateDirectory,
+    handleOpenDownloadedUpdateDirectory,
+    installDownloadedUpdate,
+    handleInstallDownloadedUpdate,
+    openUpdateDownloadUrl,
   }
 }
 

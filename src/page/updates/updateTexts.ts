@@ -22,16 +22,28 @@ export type UpdateDownloadState = {
 }
 
 /** What the one dialog about updates asks; see UpdateQuestion.vue. */
-export type UpdateQuestion = { title: string; version?: string; lines: string[]; releaseNotes: string; place?: string; confirmText: string }
+export type UpdateQuestion = {
+  title: string
+  version?: string
+  lines: string[]
+  releaseNotes: string
+  place?: string
+  confirmText: string
+}
 
 /** Only macOS can replace a running client by itself, and only when the server says so. */
 export const resolveClientUpdateMode = (platform: unknown, mode: unknown): 'auto' | 'manual' => {
-  const [system, wanted] = [platform, mode].map((value) => String(value ?? '').trim().toLowerCase())
+  const [system, wanted] = [platform, mode].map((value) =>
+    String(value ?? '')
+      .trim()
+      .toLowerCase(),
+  )
   return ['mac', 'darwin'].includes(system!) && wanted === 'auto' ? 'auto' : 'manual'
 }
 
 export const resolveUpdateReleaseNotes = (download: unknown, versionCheck: unknown): string =>
-  normalizeReleaseNotes(readRecord(download).releaseNotes) || normalizeReleaseNotes(readRecord(versionCheck).releaseNotes)
+  normalizeReleaseNotes(readRecord(download).releaseNotes) ||
+  normalizeReleaseNotes(readRecord(versionCheck).releaseNotes)
 
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
 
@@ -72,7 +84,10 @@ export function describeForcedUpdate(download: UpdateDownloadState, isAuto: bool
   const texts = {
     installing: {
       headline: '正在启动更新',
-      description: choose('客户端即将关闭并继续完成更新，请稍候。', '安装器即将接管后续流程，请在弹出的安装窗口中继续完成更新。'),
+      description: choose(
+        '客户端即将关闭并继续完成更新，请稍候。',
+        '安装器即将接管后续流程，请在弹出的安装窗口中继续完成更新。',
+      ),
       title: choose('正在准备安装', '正在启动安装器'),
       value: download.filePath === '' ? '' : '已完成',
       meta: choose('客户端即将重启并继续更新，请稍候。', '安装窗口即将打开，请稍候。'),
@@ -81,7 +96,10 @@ export function describeForcedUpdate(download: UpdateDownloadState, isAuto: bool
     },
     downloaded: {
       headline: '更新包已准备就绪',
-      description: choose('新版本已经下载完成，确认后客户端会自动关闭并继续安装。', '安装包已经下载完成，请打开下载目录完成安装。'),
+      description: choose(
+        '新版本已经下载完成，确认后客户端会自动关闭并继续安装。',
+        '安装包已经下载完成，请打开下载目录完成安装。',
+      ),
       title: '安装包已就绪',
       value: '已完成',
       meta: size > 0 ? `文件大小 ${formatBytes(size)}` : '',
@@ -111,9 +129,14 @@ export function describeForcedUpdate(download: UpdateDownloadState, isAuto: bool
       button: choose('立即更新', '下载新版客户端'),
     },
   }[phase]
-  const action = phase === 'downloaded' ? (isAuto ? 'install' as const : 'open-directory' as const) : 'download' as const
+  const action =
+    phase === 'downloaded' ? (isAuto ? ('install' as const) : ('open-directory' as const)) : ('download' as const)
   return {
-    title: '', value: '', meta: '', extra: '', hint: '',
+    title: '',
+    value: '',
+    meta: '',
+    extra: '',
+    hint: '',
     ...texts,
     phase,
     place: phase === 'idle' ? '' : describePlace(download, isAuto),

@@ -12,17 +12,27 @@ it('says once what others see: the first tool of a reply, an answer elsewhere, a
   const isUploading = ref(false)
   const unread = ref(1)
   const lent = {
-    agent: { activeAgentId }, list: { agents: ref([{ id: 'a', name: '小满' }, { id: 'b', name: '财务助手' }]) }, conversation: { getAgentRuntimeStatus: (id: string) => status[id] },
-    attachments: { chatAttachments: ref([{}]), hasUploadingChatAttachments: isUploading, failedChatFiles: ref([]) }, navigation: { imUnreadTotal: computed(() => unread.value) },
+    agent: { activeAgentId },
+    list: {
+      agents: ref([
+        { id: 'a', name: '小满' },
+        { id: 'b', name: '财务助手' },
+      ]),
+    },
+    conversation: { getAgentRuntimeStatus: (id: string) => status[id] },
+    attachments: { chatAttachments: ref([{}]), hasUploadingChatAttachments: isUploading, failedChatFiles: ref([]) },
+    navigation: { imUnreadTotal: computed(() => unread.value) },
   }
-  const workbench = mount(defineComponent(() => {
-    activeAgentSlice.lend(lent.agent as never)
-    agentListSlice.lend(lent.list as never)
-    conversationSlice.lend(lent.conversation as never)
-    attachmentsSlice.lend(lent.attachments as never)
-    navigationSlice.lend(lent.navigation as never)
-    return () => h(SpokenNews)
-  }))
+  const workbench = mount(
+    defineComponent(() => {
+      activeAgentSlice.lend(lent.agent as never)
+      agentListSlice.lend(lent.list as never)
+      conversationSlice.lend(lent.conversation as never)
+      attachmentsSlice.lend(lent.attachments as never)
+      navigationSlice.lend(lent.navigation as never)
+      return () => h(SpokenNews)
+    }),
+  )
   const heard = () => workbench.findAll('p').map((line) => line.text())
 
   for (const label of ['正在执行 read', '正在执行 exec']) {
@@ -43,6 +53,10 @@ it('says once what others see: the first tool of a reply, an answer elsewhere, a
   await nextTick()
   unread.value = 0
   await nextTick()
-  expect(heard()).toEqual(['正在执行 read', '财务助手已回复', '联系人有新消息', '附件已就绪'].toSorted((one, other) => heard().indexOf(one) - heard().indexOf(other)))
+  expect(heard()).toEqual(
+    ['正在执行 read', '财务助手已回复', '联系人有新消息', '附件已就绪'].toSorted(
+      (one, other) => heard().indexOf(one) - heard().indexOf(other),
+    ),
+  )
   workbench.unmount()
 })

@@ -24,21 +24,42 @@ export interface ChatNeeds extends Pick<SkillsNeeds, 'takeTurn'> {
   isSavingModelOf(agentId: string): boolean
 }
 
-export interface Chat { chat: ChatPort; conversation: ActiveConversation; skills: ReturnType<typeof lendSkills> }
+export interface Chat {
+  chat: ChatPort
+  conversation: ActiveConversation
+  skills: ReturnType<typeof lendSkills>
+}
 
-export function lendChat({ agent, agentList, connection, onboarding, isChatOpen, isSavingModelOf, takeTurn }: ChatNeeds): Chat {
+export function lendChat({
+  agent,
+  agentList,
+  connection,
+  onboarding,
+  isChatOpen,
+  isSavingModelOf,
+  takeTurn,
+}: ChatNeeds): Chat {
   const isOccupied = () => engine.conversation.chatExecutionBusy.value || engine.sending.stoppingAgentChat.value
   const skills = lendSkills({
-    agent, agentList, onboarding, takeTurn, isOccupied: () => isOccupied() || engine.sending.startingNewAgentChatSession.value,
+    agent,
+    agentList,
+    onboarding,
+    takeTurn,
+    isOccupied: () => isOccupied() || engine.sending.startingNewAgentChatSession.value,
     isInstallingDropped: () => attachments.installingChatSkillPackage.value,
   })
   const { activeSkills, install } = skills
   const skillPackages: SkillPackagePort = {
-    isInstalling: () => install.installingSkill.value !== '', install: install.installLocalSkillPackage, sync: activeSkills.syncActiveAgentChatSkills,
+    isInstalling: () => install.installingSkill.value !== '',
+    install: install.installLocalSkillPackage,
+    sync: activeSkills.syncActiveAgentChatSkills,
   }
 
   const composer: ComposerPort = {
-    read: (agentId) => ({ body: draft.getAgentChatDraft(agentId), attachments: attachments.getChatAttachmentsForAgent(agentId) }),
+    read: (agentId) => ({
+      body: draft.getAgentChatDraft(agentId),
+      attachments: attachments.getChatAttachmentsForAgent(agentId),
+    }),
     write(agentId, { body, attachments: items }) {
       draft.saveAgentChatDraft(agentId, body)
       attachments.setChatAttachments(items, { agentId })
@@ -46,25 +67,38 @@ export function lendChat({ agent, agentList, connection, onboarding, isChatOpen,
     forgetReferences: (agentId) => references.forgetChatReferences(agentId),
   }
   const keptDrafts = keepDrafts(resolveAccountId(useUserStore()), composer)
-  const draft = draftSlice.lend(useDraft(agent, {
-    skills: activeSkills, send: () => engine.sending.sendAgentChat(), isLocked: () => engine.sending.chatComposerLocked.value, onChange: keptDrafts.note,
-  }))
+  const draft = draftSlice.lend(
+    useDraft(agent, {
+      skills: activeSkills,
+      send: () => engine.sending.sendAgentChat(),
+      isLocked: () => engine.sending.chatComposerLocked.value,
+      onChange: keptDrafts.note,
+    }),
+  )
   const attachments = useAttachments(agent, skillPackages, keptDrafts.note)
   attachmentsSlice.lend(attachments)
   keptDrafts.restore()
   const engine = useChatEngine({
-    connection, activeAgent: agent, syncSkills: activeSkills.runAgentChatSkillSync,
-    agents: { all: () => agentList().agents.value, noteUse: (agentId) => void agentList().touchAgentWorkspaceOrder(agentId) },
+    connection,
+    activeAgent: agent,
+    syncSkills: activeSkills.runAgentChatSkillSync,
+    agents: {
+      all: () => agentList().agents.value,
+      noteUse: (agentId) => void agentList().touchAgentWorkspaceOrder(agentId),
+    },
     completeOnboardingTask: onboarding.completeOnboardingTask,
     composer,
     isAgentInUse: (agentId) => isSavingModelOf(agentId) || activeSkills.isSyncingSkillsOf(agentId),
     isTabLoading: () => agentList().agentsLoading.value,
   })
   // After the engine: it looks at the open conversation at once.
-  const references = referencesSlice.lend(useReferences(agent, attachments, {
-    isChatShown: () => isChatOpen() && agent.agentTab.value === 'chat',
-    sessionId: () => engine.sessionId.value, messages: () => engine.conversation.activeAgentChatMessages.value,
-  }))
+  const references = referencesSlice.lend(
+    useReferences(agent, attachments, {
+      isChatShown: () => isChatOpen() && agent.agentTab.value === 'chat',
+      sessionId: () => engine.sessionId.value,
+      messages: () => engine.conversation.activeAgentChatMessages.value,
+    }),
+  )
   conversationSlice.lend(engine.conversation)
   sendingSlice.lend(engine.sending)
   return { chat: engine.port, conversation: engine.conversation, skills }

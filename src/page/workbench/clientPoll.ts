@@ -47,8 +47,11 @@ export function useClientPoll() {
   onScopeDispose(dispose)
 
   return {
-    clientVersionCheckResolved, start,
+    clientVersionCheckResolved,
+    start,
     /** What else is looked after each time the service has answered; the poll ends with it. */
-    afterEach(step: () => unknown): void { steps.push(step) },
+    afterEach(step: () => unknown): void {
+      steps.push(step)
+    },
   }
 }

@@ -16,7 +16,9 @@ export function useConsoleEntry() {
     if (isConsoleEnabled.value) return
     clearTimeout(reset)
     if (++clicks < REQUIRED_CLICKS) {
-      reset = setTimeout(() => { clicks = 0 }, RESET_MS)
+      reset = setTimeout(() => {
+        clicks = 0
+      }, RESET_MS)
       return
     }
     isConsoleEnabled.value = true

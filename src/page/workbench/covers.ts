@@ -27,24 +27,35 @@ export interface CoversNeeds {
 export function lendCovers({ clientPlatform, poll, isStarted, points, onboarding }: CoversNeeds) {
   const user = useUserStore()
   const updates = useWorkbenchUpdates({
-    platform: clientPlatform, localize: localizeRuntimeMessage,
+    platform: clientPlatform,
+    localize: localizeRuntimeMessage,
     isReady: () => poll.clientVersionCheckResolved.value && isStarted(),
     takeTurn: (open, isStillWanted) => overlays.show(OVERLAY_PRIORITY.update, open, { isStillWanted }),
   })
   poll.afterEach(() => updates.usesMacAutoUpdate.value || updates.restoreDownloadedUpdateState())
   const isBenefitCenterOpen = ref(false)
   // Nobody is taken away from a form or a payment code.
-  const overlays = useOverlays(() => isStarted() && !updates.forceUpdateRequired.value && !isBenefitCenterOpen.value && openDialogs.length === 0)
+  const overlays = useOverlays(
+    () => isStarted() && !updates.forceUpdateRequired.value && !isBenefitCenterOpen.value && openDialogs.length === 0,
+  )
   const rewards = useVideoRewards({
-    overlays, points,
+    overlays,
+    points,
     async afterNewUserVideo(end) {
       markUsageNoticeEligible(resolveAccountId(user))
       await benefits.guideToBenefits(end)
     },
   })
   poll.afterEach(() => void rewards.catchUp())
-  const benefits = useBenefits({ isOpen: isBenefitCenterOpen, points, onboarding, playTutorial: rewards.openVideoRewardTask })
-  useUsageNotice(overlays, (accept) => openDialog(() => import('../agents/first-run/UsageNoticeDialog.vue'), { accept }))
+  const benefits = useBenefits({
+    isOpen: isBenefitCenterOpen,
+    points,
+    onboarding,
+    playTutorial: rewards.openVideoRewardTask,
+  })
+  useUsageNotice(overlays, (accept) =>
+    openDialog(() => import('../agents/first-run/UsageNoticeDialog.vue'), { accept }),
+  )
   const updateEntry = useUpdateEntry(updates)
   clientUpdateSlice.lend(createClientUpdate(updates, updateEntry))
   return { benefits, overlays, rewards, updateEntry, updates }

@@ -18,21 +18,34 @@ export function enterWorkbench({ clientPlatform, connection, rewards, updates }:
   followBrowser(connection)
   void loadClientConfig()
   void rewards.loadVideoRewardTasksSilently({ force: true })
-  void launcher().getPlatform?.().then((name) => { clientPlatform.value = name === 'win32' ? 'windows' : 'mac' }, () => undefined)
+  void launcher()
+    .getPlatform?.()
+    .then(
+      (name) => {
+        clientPlatform.value = name === 'win32' ? 'windows' : 'mac'
+      },
+      () => undefined,
+    )
   // The device is paired before the first connect needs it.
-  void launcher().primeGatewayConnect?.().catch(() => undefined)
+  void launcher()
+    .primeGatewayConnect?.()
+    .catch(() => undefined)
 }
 
 /** The gateway's browser tool is there once the gateway is. */
 function followBrowser(connection: Workbench['connection']): void {
   const browser = useBrowserStore()
-  connection.onReady(() => { void browser.start() })
+  connection.onReady(() => {
+    void browser.start()
+  })
   onScopeDispose(browser.stop)
 }
 
 function followConsoleAddress(): void {
   const store = useLauncherStore()
-  const release = launcher().onDashboardUrl?.((url) => { if (url) store.dashboardUrl = url })
+  const release = launcher().onDashboardUrl?.((url) => {
+    if (url) store.dashboardUrl = url
+  })
   if (release) onScopeDispose(release)
   const forget = onSignOut(() => {
     release?.()

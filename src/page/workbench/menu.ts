@@ -1,7 +1,13 @@
 import type { RouteLocationNormalizedLoaded } from 'vue-router'
 
 /** A place in the spine. It is shown once its screen has a route. */
-export interface MenuEntry { key: string; label: string; icon: string; route: string; anchor?: string }
+export interface MenuEntry {
+  key: string
+  label: string
+  icon: string
+  route: string
+  anchor?: string
+}
 
 export const MENU: readonly MenuEntry[] = [
   { key: 'chat', label: 'AI助手', icon: 'chat', route: 'Chat', anchor: 'nav-chat' },
@@ -13,7 +19,12 @@ export const MENU: readonly MenuEntry[] = [
 ]
 
 /** Routes that belong to a place without being its entry. The creator centre belongs to none. */
-const FURTHER_PLACES: Record<string, string> = { Market: 'market', MarketNewTasks: 'market-new', MarketNewSearch: 'market-new', CreatorCenter: '' }
+const FURTHER_PLACES: Record<string, string> = {
+  Market: 'market',
+  MarketNewTasks: 'market-new',
+  MarketNewSearch: 'market-new',
+  CreatorCenter: '',
+}
 
 export const resolveActiveMenuFromRouteName = (name: unknown): string =>
   MENU.find(({ route }) => route === name)?.key ?? FURTHER_PLACES[String(name)] ?? 'chat'
@@ -21,8 +32,9 @@ export const resolveActiveMenuFromRouteName = (name: unknown): string =>
 const FURTHER_KEYS: Record<string, string> = { market: 'Market', 'creator-center': 'CreatorCenter' }
 
 /** Where a menu key leads, also one without a place of its own. */
-export const resolveMenuRoute = (key: string): string => MENU.find((entry) => entry.key === key)?.route ?? FURTHER_KEYS[key] ?? 'Chat'
+export const resolveMenuRoute = (key: string): string =>
+  MENU.find((entry) => entry.key === key)?.route ?? FURTHER_KEYS[key] ?? 'Chat'
 
 /** A screen that is not kept alive is built anew whenever this changes. */
 export const resolveRouteViewKey = ({ meta, name, fullPath, path }: RouteLocationNormalizedLoaded): string =>
-  (meta.stableViewKey ? String(name ?? path) : fullPath || path)
+  meta.stableViewKey ? String(name ?? path) : fullPath || path

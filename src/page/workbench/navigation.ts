@@ -6,7 +6,10 @@ import { toast } from '../look/toast.ts'
 import type { Navigation } from '../session/slices.ts'
 import { resolveActiveMenuFromRouteName, resolveMenuRoute } from './menu.ts'
 
-export interface Places extends Pick<Navigation, 'activeMenu' | 'chatMenuReselectSignal' | 'openMenu' | 'onMenuChosen'> {
+export interface Places extends Pick<
+  Navigation,
+  'activeMenu' | 'chatMenuReselectSignal' | 'openMenu' | 'onMenuChosen'
+> {
   /** False also when applications stand in its place, or over it. */
   isConversationOpen(): boolean
   openConversation(): Promise<void>
@@ -20,14 +23,22 @@ export function useNavigation(): Places {
   const activeMenu = ref(resolveActiveMenuFromRouteName(route.name))
   const chatMenuReselectSignal = ref(0)
   const chosen = new Set<(key: string) => void>()
-  const followRoute = () => { activeMenu.value = resolveActiveMenuFromRouteName(route.name) }
-  watch(() => route.name, () => {
-    followRoute()
-    // Notices and purchases lead elsewhere, too: an application must not hide where.
-    applications.minimize()
-  })
+  const followRoute = () => {
+    activeMenu.value = resolveActiveMenuFromRouteName(route.name)
+  }
+  watch(
+    () => route.name,
+    () => {
+      followRoute()
+      // Notices and purchases lead elsewhere, too: an application must not hide where.
+      applications.minimize()
+    },
+  )
 
-  const isConversationOpen = () => activeMenu.value === 'chat' && resolveWorkspaceMode(route.query) === 'assistants' && (!applications.isOpen || applications.minimized)
+  const isConversationOpen = () =>
+    activeMenu.value === 'chat' &&
+    resolveWorkspaceMode(route.query) === 'assistants' &&
+    (!applications.isOpen || applications.minimized)
   const places: Places = {
     activeMenu,
     chatMenuReselectSignal,
@@ -51,7 +62,9 @@ export function useNavigation(): Places {
     },
     onMenuChosen(step) {
       chosen.add(step)
-      return () => { chosen.delete(step) }
+      return () => {
+        chosen.delete(step)
+      }
     },
   }
   return places

@@ -6,13 +6,20 @@ import { describeFailure, toast } from '../look/toast.ts'
 import { openExternalUrl, resolveWebAddress } from '../text/externalLink.ts'
 
 /** Answers false when its parameters lead nowhere. */
-type Acts = { [Target in NoticeRedirect['target']]?: (redirect: Extract<NoticeRedirect, { target: Target }>) => boolean | Promise<boolean> }
+type Acts = {
+  [Target in NoticeRedirect['target']]?: (
+    redirect: Extract<NoticeRedirect, { target: Target }>,
+  ) => boolean | Promise<boolean>
+}
 
 /**
  * What the details button of an official notice does. `details` opens what a market shows, and puts it away again when a notice
  * leads elsewhere; everything else that is open stays. A target without a screen is said to be one.
  */
-export function useOfficialNoticeActions({ close, ...details }: Pick<Acts, 'agentDetail' | 'caseDetail'> & { close?(): void } = {}): OfficialNoticeActions {
+export function useOfficialNoticeActions({
+  close,
+  ...details
+}: Pick<Acts, 'agentDetail' | 'caseDetail'> & { close?(): void } = {}): OfficialNoticeActions {
   const router = useRouter()
   const applications = useApplicationWorkspaceStore()
   /** False for an address of which this build has no screen. */

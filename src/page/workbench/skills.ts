@@ -11,7 +11,13 @@ import { useInstallScope } from '../skills/installScope.ts'
 import { useSkillCatalogue } from '../skills/plaza.ts'
 import { usePrivateSkillUsage } from '../skills/privateUsage.ts'
 import { useSkillRemoval } from '../skills/remove.ts'
-import { activeAgentSkillsSlice, installedSkillsSlice, skillCatalogueSlice, skillDialogsSlice, skillInstallingSlice } from '../skills/slices.ts'
+import {
+  activeAgentSkillsSlice,
+  installedSkillsSlice,
+  skillCatalogueSlice,
+  skillDialogsSlice,
+  skillInstallingSlice,
+} from '../skills/slices.ts'
 import { useSkillUpdates, type TakeTurn } from '../skills/updates.ts'
 
 export interface SkillsNeeds {
@@ -26,7 +32,14 @@ export interface SkillsNeeds {
   takeTurn: TakeTurn
 }
 
-export function lendSkills({ agent, agentList, onboarding: { completeOnboardingTask }, isOccupied, isInstallingDropped, takeTurn }: SkillsNeeds) {
+export function lendSkills({
+  agent,
+  agentList,
+  onboarding: { completeOnboardingTask },
+  isOccupied,
+  isInstallingDropped,
+  takeTurn,
+}: SkillsNeeds) {
   const refreshCatalogue = () => Promise.all([catalogue.refreshOfficialSkillTypes(), catalogue.refreshOfficialSkills()])
   const installed = useInstalledSkills({ completeOnboardingTask, refreshCatalogue })
   const catalogue = useSkillCatalogue(installed)
@@ -53,12 +66,21 @@ export function lendSkills({ agent, agentList, onboarding: { completeOnboardingT
   skillCatalogueSlice.lend(catalogue)
   skillInstallingSlice.lend({ ...install, ...scope, ...removal, ...updates })
   skillDialogsSlice.lend({
-    ...details, ...scope, ...usage, ...removal,
-    showAgentPrivateSkillsDialog, openAgentPrivateSkillsDialog, closeAgentPrivateSkillsDialog: () => { showAgentPrivateSkillsDialog.value = false },
+    ...details,
+    ...scope,
+    ...usage,
+    ...removal,
+    showAgentPrivateSkillsDialog,
+    openAgentPrivateSkillsDialog,
+    closeAgentPrivateSkillsDialog: () => {
+      showAgentPrivateSkillsDialog.value = false
+    },
   })
 
   return {
-    activeSkills, installed, install,
+    activeSkills,
+    installed,
+    install,
     /** What the skills page shows is read again. */
     async refreshSkills(): Promise<void> {
       await installed.refreshLocalSkillVersionIndex()

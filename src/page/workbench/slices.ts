@@ -13,7 +13,13 @@ import { useMemberStore } from '../payments/memberStore.ts'
 import { usePointsDisplay } from '../payments/pointsDisplay.ts'
 import { useInviteCard } from '../session/inviteCard.ts'
 import { useOnboarding } from '../session/onboarding.ts'
-import { accountEntriesSlice, inviteCardSlice, navigationSlice, onboardingSlice, pointsDisplaySlice } from '../session/slices.ts'
+import {
+  accountEntriesSlice,
+  inviteCardSlice,
+  navigationSlice,
+  onboardingSlice,
+  pointsDisplaySlice,
+} from '../session/slices.ts'
 import { useUserStore } from '../session/user.ts'
 import { createAccountEntries } from './accountEntries.ts'
 import { lendAgents } from './agents.ts'
@@ -38,22 +44,36 @@ export function lendSlices() {
   inviteCardSlice.lend(useInviteCard())
   const points = pointsDisplaySlice.lend(usePointsDisplay())
   const { agent, agentList, channels, chat, connection, conversation, isBindingPhone, lifecycle, skills } = lendAgents({
-    places, onboarding, takeTurn: (open, isStillWanted) => covers.overlays.show(OVERLAY_PRIORITY.skillUpdates, open, { isStillWanted }),
+    places,
+    onboarding,
+    takeTurn: (open, isStillWanted) => covers.overlays.show(OVERLAY_PRIORITY.skillUpdates, open, { isStillWanted }),
   })
 
   const { globalSkills, privateSkillSummaries } = skills.installed
-  noteOnboardingFacts({
-    'chat-first-message': () => conversation.activeAgentChatMessages.value.some(({ role, text, attachments, cloudMaterials }) =>
-      role === 'user' && (text.trim() !== '' || attachments.length > 0 || cloudMaterials.length > 0)),
-    'create-agent': () => agentList.agents.value.some((each) => !isPrimaryAgentRecord(each)),
-    'install-skill': () => globalSkills.value.some(({ installed }) => installed) || privateSkillSummaries.value.length > 0,
-    'bind-office': () => channels.activeAgentChannelOverview.value.feishu.paired || channels.activeAgentChannelOverview.value.weixin?.boundToCurrentAgent === true,
-    'install-market-agent': () => agentList.agents.value.some(({ marketState }) => marketState?.source === 'official-market'),
-  }, onboarding.completeOnboardingTask)
+  noteOnboardingFacts(
+    {
+      'chat-first-message': () =>
+        conversation.activeAgentChatMessages.value.some(
+          ({ role, text, attachments, cloudMaterials }) =>
+            role === 'user' && (text.trim() !== '' || attachments.length > 0 || cloudMaterials.length > 0),
+        ),
+      'create-agent': () => agentList.agents.value.some((each) => !isPrimaryAgentRecord(each)),
+      'install-skill': () =>
+        globalSkills.value.some(({ installed }) => installed) || privateSkillSummaries.value.length > 0,
+      'bind-office': () =>
+        channels.activeAgentChannelOverview.value.feishu.paired ||
+        channels.activeAgentChannelOverview.value.weixin?.boundToCurrentAgent === true,
+      'install-market-agent': () =>
+        agentList.agents.value.some(({ marketState }) => marketState?.source === 'official-market'),
+    },
+    onboarding.completeOnboardingTask,
+  )
 
   const isMainAgentOpen = () => agent.activeAgentId.value === MAIN_AGENT_ID
   const collaboration = useCollaboration({
-    connection, agents: agentList.agents, isChatBusy: conversation.chatExecutionBusy,
+    connection,
+    agents: agentList.agents,
+    isChatBusy: conversation.chatExecutionBusy,
     mainSession: computed(() => (isMainAgentOpen() ? conversation.activeBrowserSessionKey.value : '')),
   })
 
@@ -61,12 +81,26 @@ export function lendSlices() {
   poll.afterEach(() => void chat.syncScheduledResults())
   const member = useMemberStore()
   // The level that a start without a network could not read stands at the user's picture.
-  poll.afterEach(() => { if (!member.status) void member.loadStatus() })
-  const startup = useStartup({ agent, agentList, connection, chat, navigation: places, openAgentChatWorkspace: lifecycle.openAgentChatWorkspace, poll })
+  poll.afterEach(() => {
+    if (!member.status) void member.loadStatus()
+  })
+  const startup = useStartup({
+    agent,
+    agentList,
+    connection,
+    chat,
+    navigation: places,
+    openAgentChatWorkspace: lifecycle.openAgentChatWorkspace,
+    poll,
+  })
 
-  places.onMenuChosen((key) => { if (key === 'skills') void skills.handleSkillsChosen() })
+  places.onMenuChosen((key) => {
+    if (key === 'skills') void skills.handleSkillsChosen()
+  })
   const skillCheck = useSkillUpdateCheck({
-    isWindows: () => clientPlatform.value === 'windows', isBusy: () => chat.isOccupied() || isBindingPhone(), check: skills.checkForUpdates,
+    isWindows: () => clientPlatform.value === 'windows',
+    isBusy: () => chat.isOccupied() || isBindingPhone(),
+    check: skills.checkForUpdates,
   })
   const colleagues = useMissingColleagues(agentList)
   watch(startup.phase, (phase) => {
@@ -74,7 +108,13 @@ export function lendSlices() {
     skillCheck.schedule()
     void colleagues.bring()
   })
-  const covers = lendCovers({ clientPlatform, poll, points, onboarding, isStarted: () => startup.phase.value === 'ready' })
+  const covers = lendCovers({
+    clientPlatform,
+    poll,
+    points,
+    onboarding,
+    isStarted: () => startup.phase.value === 'ready',
+  })
 
   hiringSlice.lend(useHiring({ agentList, lifecycle }))
   followOrders({
@@ -97,11 +137,30 @@ export function lendSlices() {
       return agent.agentTab.value === 'channels' ? channels.loadActiveAgentChannels() : agentList.loadAgents(true)
     },
     imConversationUnreadTotal,
-    imUnreadTotal: computed(() => (imConversationUnreadTotal.value ?? user.imSingleUnreadCount) + user.unreadSystemCount),
+    imUnreadTotal: computed(
+      () => (imConversationUnreadTotal.value ?? user.imSingleUnreadCount) + user.unreadSystemCount,
+    ),
   })
 
-  const collaborationPanelVisible = computed(() => startup.consoleSurfaceVisible.value && places.isConversationOpen() && agent.agentTab.value === 'chat'
-    && isMainAgentOpen() && collaboration.hasActiveTasks.value)
-  return { agent, agentList, clientPlatform, collaboration, collaborationPanelVisible, connection, navigation, onboarding, startup, ...covers }
+  const collaborationPanelVisible = computed(
+    () =>
+      startup.consoleSurfaceVisible.value &&
+      places.isConversationOpen() &&
+      agent.agentTab.value === 'chat' &&
+      isMainAgentOpen() &&
+      collaboration.hasActiveTasks.value,
+  )
+  return {
+    agent,
+    agentList,
+    clientPlatform,
+    collaboration,
+    collaborationPanelVisible,
+    connection,
+    navigation,
+    onboarding,
+    startup,
+    ...covers,
+  }
 }
 export type Workbench = ReturnType<typeof lendSlices>

@@ -9,7 +9,9 @@ import { useSkillUpdateCheck } from './skillUpdateCheck.ts'
 import { useStartup } from './startup.ts'
 
 const did: string[] = []
-const note = (what: string) => async () => { did.push(what) }
+const note = (what: string) => async () => {
+  did.push(what)
+}
 let scope = effectScope()
 beforeEach(() => {
   did.length = 0
@@ -21,22 +23,38 @@ afterEach(() => {
 })
 
 function open({ menu = 'chat', status = {} }: { menu?: string; status?: object } = {}) {
-  vi.stubGlobal('launcher', { mainAgentInitStatus: async () => ({ success: true, shouldShow: false, agentId: '', ...status }) })
+  vi.stubGlobal('launcher', {
+    mainAgentInitStatus: async () => ({ success: true, shouldShow: false, agentId: '', ...status }),
+  })
   const agent = useActiveAgent()
   const agentList = {
-    loadAgents: async () => { did.push('agents'); agent.switchTo('main') },
+    loadAgents: async () => {
+      did.push('agents')
+      agent.switchTo('main')
+    },
     applyAgents: (agents: readonly object[]) => did.push(`${agents.length} agents`),
-    selectAgent: async (id: string) => { did.push(`select ${id}`) },
+    selectAgent: async (id: string) => {
+      did.push(`select ${id}`)
+    },
   } as unknown as AgentList
   const connection = { connect: note('connect'), waitForGatewayReady: note('ready') } as unknown as Connection
-  return scope.run(() => useStartup({
-    agent, agentList, connection, chat: { load: note('chat') }, poll: { start: () => did.push('poll') },
-    navigation: { activeMenu: ref(menu) }, openAgentChatWorkspace: async (id) => did.push(`open ${id}`) > 0,
-  }))!
+  return scope.run(() =>
+    useStartup({
+      agent,
+      agentList,
+      connection,
+      chat: { load: note('chat') },
+      poll: { start: () => did.push('poll') },
+      navigation: { activeMenu: ref(menu) },
+      openAgentChatWorkspace: async (id) => did.push(`open ${id}`) > 0,
+    }),
+  )!
 }
 
 it.each([
-  ['chat', ['agents', 'connect', 'chat', 'poll']], ['skills', ['agents', 'poll']], ['im', ['agents', 'chat', 'poll']],
+  ['chat', ['agents', 'connect', 'chat', 'poll']],
+  ['skills', ['agents', 'poll']],
+  ['im', ['agents', 'chat', 'poll']],
 ])('opened on "%s" it begins %j', async (menu, begun) => {
   const startup = open({ menu })
   const starting = startup.start()
@@ -71,7 +89,9 @@ it('a status that cannot be read does not keep anybody out, and a workbench that
 it('skills are checked once, when nobody is at work', async () => {
   vi.useFakeTimers()
   let isBusy = true
-  const { schedule } = scope.run(() => useSkillUpdateCheck({ isWindows: () => false, isBusy: () => isBusy, check: note('check') }))!
+  const { schedule } = scope.run(() =>
+    useSkillUpdateCheck({ isWindows: () => false, isBusy: () => isBusy, check: note('check') }),
+  )!
   schedule()
   schedule()
   await vi.advanceTimersByTimeAsync(91_000)
@@ -83,7 +103,9 @@ it('skills are checked once, when nobody is at work', async () => {
 
 it('what the user had tried before counts at once, the rest as soon as it is true', async () => {
   const isBound = ref(false)
-  scope.run(() => noteOnboardingFacts({ 'create-agent': () => true, 'bind-office': () => isBound.value }, (task) => did.push(task)))
+  scope.run(() =>
+    noteOnboardingFacts({ 'create-agent': () => true, 'bind-office': () => isBound.value }, (task) => did.push(task)),
+  )
   expect(did).toEqual(['create-agent'])
   isBound.value = true
   await nextTick()

@@ -24,14 +24,33 @@ export interface StartupNeeds {
   poll: { start(): void }
 }
 
-const NO_FIRST_RUN: MainAgentInitStatus = { eligible: false, shouldShow: false, reason: '', inited: false, missingPresetAgents: [], agentId: '', workspace: '', filePath: '' }
+const NO_FIRST_RUN: MainAgentInitStatus = {
+  eligible: false,
+  shouldShow: false,
+  reason: '',
+  inited: false,
+  missingPresetAgents: [],
+  agentId: '',
+  workspace: '',
+  filePath: '',
+}
 
-export function useStartup({ agent, agentList, connection, chat, navigation, openAgentChatWorkspace, poll }: StartupNeeds) {
+export function useStartup({
+  agent,
+  agentList,
+  connection,
+  chat,
+  navigation,
+  openAgentChatWorkspace,
+  poll,
+}: StartupNeeds) {
   const phase = ref<StartupPhase>('loading')
   const firstRun = shallowRef(NO_FIRST_RUN)
   let runtime: Promise<void> | undefined
   let isDisposed = false
-  onScopeDispose(() => { isDisposed = true })
+  onScopeDispose(() => {
+    isDisposed = true
+  })
 
   const ensureDashboardRuntimeReady = () => (runtime ??= bootRuntime())
   async function bootRuntime(): Promise<void> {
@@ -55,7 +74,13 @@ export function useStartup({ agent, agentList, connection, chat, navigation, ope
     phase.value = 'ready'
   }
 
-  async function completeFirstRun({ agentId, agents }: { agentId?: string; agents?: readonly AgentRecord[] }): Promise<void> {
+  async function completeFirstRun({
+    agentId,
+    agents,
+  }: {
+    agentId?: string
+    agents?: readonly AgentRecord[]
+  }): Promise<void> {
     const target = agentId?.trim() || firstRun.value.agentId || MAIN_AGENT_ID
     phase.value = 'completing'
     try {
@@ -73,7 +98,10 @@ export function useStartup({ agent, agentList, connection, chat, navigation, ope
   }
 
   return {
-    phase, firstRun, start, completeFirstRun,
+    phase,
+    firstRun,
+    start,
+    completeFirstRun,
     dashboardInitializing: computed(() => phase.value !== 'ready' && phase.value !== 'first-run'),
     dashboardLoadingMaskVisible: computed(() => phase.value === 'loading' || phase.value === 'completing'),
     consoleSurfaceVisible: computed(() => phase.value !== 'loading' && phase.value !== 'first-run'),

@@ -29,10 +29,17 @@ export function useUsageNotice(overlays: Overlays, openNotice: (accept: AcceptNo
 
   /** Until the tutorials are known, nobody can tell whether one comes before it. */
   const isDue = computed(() => isRequired.value && rewards.loaded && !rewards.loading)
-  watch(isDue, async () => {
-    if (!isDue.value || isPlanned) return
-    isPlanned = true
-    await overlays.show(OVERLAY_PRIORITY.usageNotice, () => openNotice(accept), { isStillWanted: () => isDue.value, afterMs: USAGE_NOTICE_SHOW_DELAY_MS })
-    isPlanned = false
-  }, { immediate: true })
+  watch(
+    isDue,
+    async () => {
+      if (!isDue.value || isPlanned) return
+      isPlanned = true
+      await overlays.show(OVERLAY_PRIORITY.usageNotice, () => openNotice(accept), {
+        isStillWanted: () => isDue.value,
+        afterMs: USAGE_NOTICE_SHOW_DELAY_MS,
+      })
+      isPlanned = false
+    },
+    { immediate: true },
+  )
 }

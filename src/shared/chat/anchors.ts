@@ -10,14 +10,17 @@ const read = (message: MessageLike): UnknownRecord => readRecord(message)
 
 export function messageHasRenderableMedia(message: MessageLike): boolean {
   const { attachments, externalImages, imageUrlHints, diriDuzuLocalMediaReferences } = read(message)
-  return [attachments, externalImages, imageUrlHints, diriDuzuLocalMediaReferences].some((list) => readList(list).length > 0)
+  return [attachments, externalImages, imageUrlHints, diriDuzuLocalMediaReferences].some(
+    (list) => readList(list).length > 0,
+  )
 }
 
 /**
  * What somebody sent from here has arrived, also where nothing of it is shown because it reads like a prompt of the gateway's
  * own: it keeps its place in the conversation, and is not drawn.
  */
-export const isSentByClient = ({ idempotencyKey }: UnknownRecord | { idempotencyKey: string }): boolean => readText(idempotencyKey).endsWith(':user')
+export const isSentByClient = ({ idempotencyKey }: UnknownRecord | { idempotencyKey: string }): boolean =>
+  readText(idempotencyKey).endsWith(':user')
 
 const hasContent = (message: MessageLike) => readText(read(message).text) !== '' || messageHasRenderableMedia(message)
 
@@ -28,7 +31,9 @@ export const isToolMessage = (message: MessageLike) => {
 
 export function isRenderableAssistantFinal(message: MessageLike): boolean {
   const { role, sessionBoundary, compaction } = read(message)
-  return readText(role) === 'assistant' && !sessionBoundary && !compaction && !isToolMessage(message) && hasContent(message)
+  return (
+    readText(role) === 'assistant' && !sessionBoundary && !compaction && !isToolMessage(message) && hasContent(message)
+  )
 }
 
 /** A page of history without such a message would add nothing that the user sees. */

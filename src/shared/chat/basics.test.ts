@@ -15,7 +15,14 @@ test.each([
   ['1700000000', 1_700_000_000_000],
   ['2024-01-02', Date.UTC(2024, 0, 2)],
   ['Tue, 02 Jan 2024 00:00:00 GMT', Date.UTC(2024, 0, 2)],
-  [0, 0], [-5, 0], ['-5', 0], ['', 0], ['abc', 0], [null, 0], [Number.NaN, 0], [{}, 0],
+  [0, 0],
+  [-5, 0],
+  ['-5', 0],
+  ['', 0],
+  ['abc', 0],
+  [null, 0],
+  [Number.NaN, 0],
+  [{}, 0],
 ])('the time %j is %d', (value, time) => {
   expect(normalizeChatTimestamp(value)).toBe(time)
 })
@@ -27,7 +34,9 @@ test('a later time field counts only when the earlier ones tell nothing', () => 
 
 test('line ends and blank lines are tidied, long runs of blanks included', () => {
   expect(normalizeDocumentText(' a \t\r\nb\r\r\n\n\n c ')).toBe('a\nb\n\n c')
-  expect(measureComputing(() => expect(normalizeDocumentText(`a${' '.repeat(200_000)}b`)).toHaveLength(200_002))).toBeLessThan(5_000)
+  expect(
+    measureComputing(() => expect(normalizeDocumentText(`a${' '.repeat(200_000)}b`)).toHaveLength(200_002)),
+  ).toBeLessThan(5_000)
 })
 
 test.each([

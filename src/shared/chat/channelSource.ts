@@ -23,7 +23,13 @@ export function normalizeExternalChannelSource(value: unknown): ExternalChannelS
   const sender = readText(value.sender)
   const senderLabel = readFirstText(value.senderLabel, value.label, value.name)
   const explicit = readFirstText(
-    value.sourceChannel, value.source_channel, value.channel, value.channelId, value.channel_id, value.platform, value.provider,
+    value.sourceChannel,
+    value.source_channel,
+    value.channel,
+    value.channelId,
+    value.channel_id,
+    value.platform,
+    value.provider,
   ).toLowerCase()
 
   const resolveChannel = (): ChatSourceChannel | '' => {
@@ -82,7 +88,13 @@ export function resolveExternalChannelSourceFromText(text: string): ExternalChan
   }
   const senderId = /^[^\S\n]*(ou_[a-z0-9]+)\s*[:：]/im.exec(trimmed)?.[1]
   return senderId
-    ? { sourceChannel: 'feishu', sourceMessageId: '', sourceChatId: '', sourceSenderId: senderId, sourceLabel: senderId }
+    ? {
+        sourceChannel: 'feishu',
+        sourceMessageId: '',
+        sourceChatId: '',
+        sourceSenderId: senderId,
+        sourceLabel: senderId,
+      }
     : undefined
 }
 
@@ -92,13 +104,14 @@ export function stripExternalChannelUserPrelude(text: string, source?: ExternalC
   const lines = text.split(/\r?\n/)
   while (lines[0] !== undefined && /^\s*\[message_id:[^\]]+\]\s*$/i.test(lines[0])) lines.shift()
   while (lines[0] !== undefined && !lines[0].trim()) lines.shift()
-  if (source.sourceChannel === 'feishu' && lines[0] !== undefined) lines[0] = stripSenderPrefix(lines[0], source.sourceSenderId)
+  if (source.sourceChannel === 'feishu' && lines[0] !== undefined)
+    lines[0] = stripSenderPrefix(lines[0], source.sourceSenderId)
   return trimBlankLines(lines.join('\n'))
 }
 
 function stripSenderPrefix(line: string, senderId: string): string {
   const rest = line.trimStart()
-  const start = senderId ? rest.slice(0, senderId.length) : /^ou_[a-z0-9]+/i.exec(rest)?.[0] ?? ''
+  const start = senderId ? rest.slice(0, senderId.length) : (/^ou_[a-z0-9]+/i.exec(rest)?.[0] ?? '')
   if (!start || (senderId && start.toLowerCase() !== senderId.toLowerCase())) return line
   const colon = /^\s*[:：]\s*/.exec(rest.slice(start.length))
   return colon ? rest.slice(start.length + colon[0].length) : line

@@ -24,8 +24,16 @@ export function createCodeReader() {
 const MAY_HOLD_BLOCKS = /```|~~~/
 
 /** Changes a text where it is no code, neither a block nor inside a line. */
-export function mapOutsideCode(text: string, change: (words: string) => string, changeCode = (code: string) => code): string {
-  const changeWords = (words: string) => words.split(/((?<!`)(`+)(?!`)[^\n]*?(?<!`)\2(?!`))/).map((piece, index) => (index % 3 === 0 ? change(piece) : index % 3 === 1 ? changeCode(piece) : '')).join('')
+export function mapOutsideCode(
+  text: string,
+  change: (words: string) => string,
+  changeCode = (code: string) => code,
+): string {
+  const changeWords = (words: string) =>
+    words
+      .split(/((?<!`)(`+)(?!`)[^\n]*?(?<!`)\2(?!`))/)
+      .map((piece, index) => (index % 3 === 0 ? change(piece) : index % 3 === 1 ? changeCode(piece) : ''))
+      .join('')
   if (!MAY_HOLD_BLOCKS.test(text)) return changeWords(text)
   const { isCode } = createCodeReader()
   const parts: { isCode: boolean; lines: string[] }[] = []
@@ -34,7 +42,16 @@ export function mapOutsideCode(text: string, change: (words: string) => string, 
     if (parts.at(-1)?.isCode === isBlock) parts.at(-1)!.lines.push(line)
     else parts.push({ isCode: isBlock, lines: [line] })
   }
-  return parts.map(({ isCode: isBlock, lines }) => (isBlock ? changeCode(lines.join('\n')) : changeWords(lines.join('\n')))).join('\n')
+  return parts
+    .map(({ isCode: isBlock, lines }) => (isBlock ? changeCode(lines.join('\n')) : changeWords(lines.join('\n'))))
+    .join('\n')
 }
 
-export const removeCode = (text: string): string => (text.includes('`') || text.includes('~~~') ? mapOutsideCode(text, (words) => words, () => '') : text)
+export const removeCode = (text: string): string =>
+  text.includes('`') || text.includes('~~~')
+    ? mapOutsideCode(
+        text,
+        (words) => words,
+        () => '',
+      )
+    : text

@@ -25,12 +25,20 @@ function formatChatBlock(block: unknown, readBlockText: (text: string) => string
   if (TOOL_CALL_TYPES.has(type)) return buildToolCallText(readText(block.name))
   const isError = TOOL_ERROR_TYPES.has(type)
   if (!isError && !TOOL_RESULT_TYPES.has(type)) return ''
-  return buildToolResultText(isError, [block.text, block.result].find((value) => typeof value === 'string'))
+  return buildToolResultText(
+    isError,
+    [block.text, block.result].find((value) => typeof value === 'string'),
+  )
 }
 
 /** The text of a message's content, a text or a list of blocks, with one empty line between the blocks. */
 export function readContentText(content: unknown, readBlockText: (text: string) => string): string {
   if (typeof content === 'string') return trimBlankLines(readBlockText(content))
   if (!Array.isArray(content)) return ''
-  return trimBlankLines(content.map((block) => formatChatBlock(block, readBlockText)).filter(Boolean).join('\n\n'))
+  return trimBlankLines(
+    content
+      .map((block) => formatChatBlock(block, readBlockText))
+      .filter(Boolean)
+      .join('\n\n'),
+  )
 }

@@ -24,7 +24,8 @@ const readCount = (value: unknown) => Math.max(0, Math.round(readNumber(value)))
 export function resolvePercentUsed(value: unknown, usedTokens: number, contextTokens: number): number {
   const counted = contextTokens > 0 ? (usedTokens / contextTokens) * 100 : 0
   const given = readNumber(value)
-  const isPercentage = given > 1 || (usedTokens > 0 && contextTokens > 0 && Math.abs(given - counted) < Math.abs(given * 100 - counted))
+  const isPercentage =
+    given > 1 || (usedTokens > 0 && contextTokens > 0 && Math.abs(given - counted) < Math.abs(given * 100 - counted))
   const percent = given <= 0 ? counted : isPercentage ? given : given * 100
   return Math.round(Math.min(100, percent) * 10) / 10
 }
@@ -38,7 +39,8 @@ export function normalizeAgentChatContextUsage(usage: unknown): ContextUsage | n
     usedTokens,
     contextTokens,
     percentUsed: resolvePercentUsed(usage.percentUsed, usedTokens, contextTokens),
-    remainingTokens: Number.isFinite(remaining) && remaining >= 0 ? Math.round(remaining) : Math.max(0, contextTokens - usedTokens),
+    remainingTokens:
+      Number.isFinite(remaining) && remaining >= 0 ? Math.round(remaining) : Math.max(0, contextTokens - usedTokens),
     inputTokens: readCount(usage.inputTokens),
     outputTokens: readCount(usage.outputTokens),
     totalTokensFresh: usage.totalTokensFresh !== false,

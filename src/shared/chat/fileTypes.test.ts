@@ -44,14 +44,23 @@ it('sends a document link-only from one byte above the limit', () => {
 
 it('never takes the icon of a document for a picture', () => {
   const icon = 'https://static.example/client/images/icon_file_pdf.png'
-  expect([icon, `${icon}?v=2`, '/images/ICON_FILE_WORD.png#x'].map(isDocumentAttachmentIconUrl)).toEqual([true, true, true])
+  expect([icon, `${icon}?v=2`, '/images/ICON_FILE_WORD.png#x'].map(isDocumentAttachmentIconUrl)).toEqual([
+    true,
+    true,
+    true,
+  ])
   expect(isImageAttachment({ kind: 'image', name: 'a.png', url: icon })).toBe(false)
   expect(isImageAttachment({ kind: 'image', name: 'a', url: 'https://a.example/b.png?v=2' })).toBe(true)
   expect(resolveImageAttachmentUrl({ dataUrl: 'http://a.example/b.png' })).toBe('https://a.example/b.png')
 })
 
 it.each([
-  [0, ''], ['x', ''], [1023, '1023 B'], [1536, '2 KB'], [1_048_576, '1.0 MB'], [10_485_760, '10 MB'],
+  [0, ''],
+  ['x', ''],
+  [1023, '1023 B'],
+  [1536, '2 KB'],
+  [1_048_576, '1.0 MB'],
+  [10_485_760, '10 MB'],
 ])('writes the size %j as %j', (size, label) => {
   expect(formatAttachmentSize(size)).toBe(label)
 })

@@ -86,7 +86,7 @@ export interface FileDescription {
 export type FileSource = string | FileDescription | null | undefined
 
 const describe = (source: FileSource): FileDescription =>
-  typeof source === 'string' ? { name: source } : source ?? {}
+  typeof source === 'string' ? { name: source } : (source ?? {})
 
 const readMimeType = (file: FileDescription) => readFirstText(file.mimeType, file.type).toLowerCase()
 
@@ -104,7 +104,10 @@ function getSourceExtension(source: FileSource): string {
 }
 
 export function isSupportedChatImageFile(source: FileSource): boolean {
-  return IMAGE_MIME_TYPE_BY_EXT.has(getSourceExtension(source)) || SUPPORTED_IMAGE_MIME_TYPES.has(readMimeType(describe(source)))
+  return (
+    IMAGE_MIME_TYPE_BY_EXT.has(getSourceExtension(source)) ||
+    SUPPORTED_IMAGE_MIME_TYPES.has(readMimeType(describe(source)))
+  )
 }
 
 export function detectDocumentAttachmentType(source: FileSource): ParseableDocumentType | '' {
@@ -112,19 +115,27 @@ export function detectDocumentAttachmentType(source: FileSource): ParseableDocum
   const extension = getChatAttachmentExtension(file.name)
   const mimeType = readMimeType(file)
   if (extension === '.pdf' || mimeType === 'application/pdf') return 'pdf'
-  if (extension === '.docx' || mimeType === 'application/vnd.openxmlformats-officedocument.wordprocessingml.document') return 'word'
+  if (extension === '.docx' || mimeType === 'application/vnd.openxmlformats-officedocument.wordprocessingml.document')
+    return 'word'
   if (
-    extension === '.xlsx' || extension === '.xls' ||
+    extension === '.xlsx' ||
+    extension === '.xls' ||
     mimeType === 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet' ||
     mimeType === 'application/vnd.ms-excel'
-  ) return 'excel'
+  )
+    return 'excel'
   return ''
 }
 
 function hasGenericFileIdentity(source: FileSource): boolean {
   if (!source || typeof source === 'string') return false
-  return source.linkOnly === true || source.kind === 'document' || 'arrayBuffer' in source ||
-    Boolean(readFirstText(source.name, source.fileName, source.mimeType, source.type)) || readNumber(source.size) > 0
+  return (
+    source.linkOnly === true ||
+    source.kind === 'document' ||
+    'arrayBuffer' in source ||
+    Boolean(readFirstText(source.name, source.fileName, source.mimeType, source.type)) ||
+    readNumber(source.size) > 0
+  )
 }
 
 /** PDF, Word and Excel names give "file" too: ask for the parseable type first. */
@@ -184,20 +195,28 @@ export function resolveImageAttachmentUrl(attachment: FileDescription): string {
 export function isImageAttachment(attachment: FileDescription): boolean {
   const url = resolveImageAttachmentUrl(attachment)
   if (isDocumentAttachmentIconUrl(url)) return false
-  return (attachment.kind === 'image' && isSupportedChatImageFile(attachment)) ||
+  return (
+    (attachment.kind === 'image' && isSupportedChatImageFile(attachment)) ||
     SUPPORTED_IMAGE_MIME_TYPES.has(readText(attachment.mimeType).toLowerCase()) ||
     /^data:image\//i.test(readText(attachment.dataUrl)) ||
     /\.(?:png|jpe?g|gif|webp|bmp|svg|avif)(?:[?#].*)?$/is.test(url)
+  )
 }
 
 export function isDocumentAttachment(attachment: FileDescription): boolean {
-  return attachment.kind === 'document' || attachment.linkOnly === true ||
-    detectDocumentAttachmentType(attachment) !== '' || detectLinkOnlyDocumentType(attachment) !== ''
+  return (
+    attachment.kind === 'document' ||
+    attachment.linkOnly === true ||
+    detectDocumentAttachmentType(attachment) !== '' ||
+    detectLinkOnlyDocumentType(attachment) !== ''
+  )
 }
 
 export function isLinkOnlyDocumentAttachment(attachment: FileDescription): boolean {
-  return attachment.linkOnly === true ||
+  return (
+    attachment.linkOnly === true ||
     (detectLinkOnlyDocumentType(attachment) !== '' && detectDocumentAttachmentType(attachment) === '')
+  )
 }
 
 export function formatAttachmentSize(size: unknown): string {
@@ -209,7 +228,10 @@ export function formatAttachmentSize(size: unknown): string {
 
 /** Takes an address out of the brackets and punctuation that surround it in a text. */
 export function cleanImageUrlCandidate(text: string): string {
-  return text.trim().replace(/^</, '').replace(/(?<![>),.;:!?，。；：！？])[>),.;:!?，。；：！？]+$/, '')
+  return text
+    .trim()
+    .replace(/^</, '')
+    .replace(/(?<![>),.;:!?，。；：！？])[>),.;:!?，。；：！？]+$/, '')
 }
 
 const getUrlPathExtension = (path: string) => path.slice(path.lastIndexOf('.')).toLowerCase()

@@ -52,12 +52,20 @@ function extractChatMessageRawText(message: unknown): string {
 
 /** A sub-agent's result on its way to the parent agent; only the message itself can tell its provenance. */
 export function isInternalSubagentRelay(text: string, message?: UnknownRecord): boolean {
-  return (message !== undefined && hasSubagentAnnounceProvenance(message)) || hasInternalContextText(text, HOST_CONTEXT_MARKERS)
+  return (
+    (message !== undefined && hasSubagentAnnounceProvenance(message)) ||
+    hasInternalContextText(text, HOST_CONTEXT_MARKERS)
+  )
 }
 
-export function resolveChatMessageExternalSource(message: UnknownRecord, text: string): ExternalChannelSource | undefined {
-  return normalizeExternalChannelSource(message.__brimletExternalSource ?? message)
-    ?? resolveExternalChannelSourceFromText(text || extractChatMessageRawText(message))
+export function resolveChatMessageExternalSource(
+  message: UnknownRecord,
+  text: string,
+): ExternalChannelSource | undefined {
+  return (
+    normalizeExternalChannelSource(message.__brimletExternalSource ?? message) ??
+    resolveExternalChannelSourceFromText(text || extractChatMessageRawText(message))
+  )
 }
 
 export function normalizeChatMessageRole(message: UnknownRecord, text: string): ChatRole {

@@ -21,7 +21,9 @@ function buildMessageExternalImageIdentity({ url, alt }: ExternalImage): string 
 }
 
 function buildMessageCloudMaterialIdentity(material: CloudMaterial, side: ReaderSide = 'page'): string {
-  return (side === 'page' ? [material.id, material.name, material.assetType] : [material.id, material.assetType]).join('::')
+  return (side === 'page' ? [material.id, material.name, material.assetType] : [material.id, material.assetType]).join(
+    '::',
+  )
 }
 
 function joinSorted<Item>(items: readonly Item[], identify: (item: Item) => string): string {
@@ -35,32 +37,47 @@ export function readMessageId(message: UnknownRecord): string {
 }
 
 /** The parts of a message that tell it from others; the parts in a list may stand in any order. */
-export type IdentifiedMessage = Omit<ChatMessage,
-  'id' | 'idempotencyKey' | 'internalRuntimeContext' | 'preferredSkills' | 'diriDuzuMediaImages' | 'diriDuzuAssistantMediaProxy'
-  | 'sourceLabel' | 'sourceChatId' | 'sourceSenderId'>
+export type IdentifiedMessage = Omit<
+  ChatMessage,
+  | 'id'
+  | 'idempotencyKey'
+  | 'internalRuntimeContext'
+  | 'preferredSkills'
+  | 'diriDuzuMediaImages'
+  | 'diriDuzuAssistantMediaProxy'
+  | 'sourceLabel'
+  | 'sourceChatId'
+  | 'sourceSenderId'
+>
 
 /**
  * The id of a message that has none of its own. Its time is 0 when the message tells none, never the current time:
  * the id would change with every reading.
  */
-export function buildMessageFallbackId(message: UnknownRecord, record: IdentifiedMessage, side: ReaderSide = 'page'): string {
-  return `msg-${hashChatMessageIdentity([
-    record.role,
-    record.timestamp || readNumber(message.timestamp),
-    record.text,
-    record.sourceChannel,
-    record.sourceMessageId,
-    record.compaction ? '1' : '0',
-    joinSorted(record.attachments, buildMessageAttachmentIdentity),
-    joinSorted(record.externalImages, buildMessageExternalImageIdentity),
-    joinSorted(record.cloudMaterials, (material) => buildMessageCloudMaterialIdentity(material, side)),
-    joinSorted(record.diriDuzuLocalMediaReferences.filter(readText), readText),
-    record.toolKind,
-    record.toolName,
-    record.toolCallId,
-    record.toolStatus,
-    record.toolSessionId,
-    record.toolPid,
-    record.toolAction,
-  ].join('::'))}`
+export function buildMessageFallbackId(
+  message: UnknownRecord,
+  record: IdentifiedMessage,
+  side: ReaderSide = 'page',
+): string {
+  return `msg-${hashChatMessageIdentity(
+    [
+      record.role,
+      record.timestamp || readNumber(message.timestamp),
+      record.text,
+      record.sourceChannel,
+      record.sourceMessageId,
+      record.compaction ? '1' : '0',
+      joinSorted(record.attachments, buildMessageAttachmentIdentity),
+      joinSorted(record.externalImages, buildMessageExternalImageIdentity),
+      joinSorted(record.cloudMaterials, (material) => buildMessageCloudMaterialIdentity(material, side)),
+      joinSorted(record.diriDuzuLocalMediaReferences.filter(readText), readText),
+      record.toolKind,
+      record.toolName,
+      record.toolCallId,
+      record.toolStatus,
+      record.toolSessionId,
+      record.toolPid,
+      record.toolAction,
+    ].join('::'),
+  )}`
 }

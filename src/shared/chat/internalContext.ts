@@ -21,14 +21,22 @@ export const PAGE_CONTEXT_MARKERS: InternalContextMarkers = {
 
 export const HOST_CONTEXT_MARKERS: InternalContextMarkers = {
   envelope: [RUNTIME_CONTEXT, COMPLETION_EVENT, 'source: subagent', CHILD_RESULT],
-  legacy: [RUNTIME_CONTEXT, COMPLETION_EVENT, ...CHILD_RESULT_MARKS, 'A completed subagent task is ready for user delivery.'],
+  legacy: [
+    RUNTIME_CONTEXT,
+    COMPLETION_EVENT,
+    ...CHILD_RESULT_MARKS,
+    'A completed subagent task is ready for user delivery.',
+  ],
 }
 
 export function hasInternalContextText(text: string, markers: InternalContextMarkers): boolean {
   if (!text.includes(RUNTIME_CONTEXT)) return false
   const trimmed = text.trim()
   const hasAll = (list: string[]) => list.every((marker) => trimmed.includes(marker))
-  return (trimmed.startsWith(CONTEXT_START) && trimmed.endsWith(CONTEXT_END) && hasAll(markers.envelope)) || hasAll(markers.legacy)
+  return (
+    (trimmed.startsWith(CONTEXT_START) && trimmed.endsWith(CONTEXT_END) && hasAll(markers.envelope)) ||
+    hasAll(markers.legacy)
+  )
 }
 
 export function hasSubagentAnnounceProvenance(message: UnknownRecord): boolean {

@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
 import {
-  extractAssistantMediaImagesFromText, extractAttachmentsFromContent, extractExternalImagesFromContent, isLocalAssistantImageReference,
+  extractAssistantMediaImagesFromText,
+  extractAttachmentsFromContent,
+  extractExternalImagesFromContent,
+  isLocalAssistantImageReference,
   isRemoteImageUrl,
 } from './media.ts'
 import { dedupeDiriDuzuAssistantMediaProxyMessages } from './mediaProxy.ts'
@@ -24,55 +27,106 @@ test.each([
 
 test('media lines leave a reply when they name a picture or a local file', () => {
   const text = [
-    'done  ', 'MEDIA: <http://a.example/%E5%9B%BE.png>。', ' media:/api/chat/media/outgoing/7', 'MEDIA:/home/a.png', 'MEDIA:C:\\a.pdf',
-    String.raw`MEDIA:\\server\a.png`, 'MEDIA:http://127.0.0.1:80/a', 'MEDIA:/home/a.png', '', '', 'MEDIA:./a.png', 'MEDIA:a b', 'see MEDIA:/x.png',
+    'done  ',
+    'MEDIA: <http://a.example/%E5%9B%BE.png>。',
+    ' media:/api/chat/media/outgoing/7',
+    'MEDIA:/home/a.png',
+    'MEDIA:C:\\a.pdf',
+    String.raw`MEDIA:\\server\a.png`,
+    'MEDIA:http://127.0.0.1:80/a',
+    'MEDIA:/home/a.png',
+    '',
+    '',
+    'MEDIA:./a.png',
+    'MEDIA:a b',
+    'see MEDIA:/x.png',
   ].join('\r\n')
   const { cleanText, images, localMediaReferences } = extractAssistantMediaImagesFromText(text)
   expect(cleanText).toBe('done  \n\nMEDIA:./a.png\nMEDIA:a b\nsee MEDIA:/x.png')
-  expect(images).toEqual([{ url: 'http://a.example/%E5%9B%BE.png', alt: '图.png' }, { url: '/api/chat/media/outgoing/7', alt: '' }])
-  expect(localMediaReferences).toEqual(['/home/a.png', 'C:\\a.pdf', String.raw`\\server\a.png`, 'http://127.0.0.1:80/a'])
+  expect(images).toEqual([
+    { url: 'http://a.example/%E5%9B%BE.png', alt: '图.png' },
+    { url: '/api/chat/media/outgoing/7', alt: '' },
+  ])
+  expect(localMediaReferences).toEqual([
+    '/home/a.png',
+    'C:\\a.pdf',
+    String.raw`\\server\a.png`,
+    'http://127.0.0.1:80/a',
+  ])
 
   const host = extractAssistantMediaImagesFromText(text, 'host')
   expect(host.images[0]).toEqual({ url: 'https://a.example/%E5%9B%BE.png', alt: '图.png' })
   expect(host.localMediaReferences.at(-1)).toBe('https://127.0.0.1/a')
   expect(extractAssistantMediaImagesFromText('MEDIA:C:/图.png', 'host').localMediaReferences).toEqual(['C:/图.png'])
-  const named = ['MEDIA: /home/李 雷/主图 B款.png', 'MEDIA:"C:\\Users\\Li Lei\\满299减30 (新).png"。', 'MEDIA:`createContent/周 报.docx`']
+  const named = [
+    'MEDIA: /home/李 雷/主图 B款.png',
+    'MEDIA:"C:\\Users\\Li Lei\\满299减30 (新).png"。',
+    'MEDIA:`createContent/周 报.docx`',
+  ]
   const said = ['MEDIA:/home/a.png 见下图', 'MEDIA:/home/a.png /home/b.png', 'MEDIA: 明天见 a.png']
   for (const side of ['page', 'host'] as const) {
     expect(extractAssistantMediaImagesFromText([...named, ...said].join('\n'), side)).toMatchObject({
-      cleanText: said.join('\n'), localMediaReferences: ['/home/李 雷/主图 B款.png', 'C:\\Users\\Li Lei\\满299减30 (新).png', 'createContent/周 报.docx'],
+      cleanText: said.join('\n'),
+      localMediaReferences: [
+        '/home/李 雷/主图 B款.png',
+        'C:\\Users\\Li Lei\\满299减30 (新).png',
+        'createContent/周 报.docx',
+      ],
     })
   }
-  expect(['/a%2Epng', 'file:///a.PNG?x', '/a.pdf', 'https://a.example/a.png'].map((path) => isLocalAssistantImageReference(path)))
-    .toEqual([true, true, false, false])
+  expect(
+    ['/a%2Epng', 'file:///a.PNG?x', '/a.pdf', 'https://a.example/a.png'].map((path) =>
+      isLocalAssistantImageReference(path),
+    ),
+  ).toEqual([true, true, false, false])
 })
 
 test('pictures in blocks are shown by address, and travel as attachments in user turns', () => {
   const content = [
     { type: 'image_url', image_url: { url: 'https://a.example/1.png' }, alt: 'one' },
-    { type: 'file', attachment: { mimeType: 'image/jpeg', name: 'two', url: 'https://a.example/2.jpg' }, mediaUrls: ['https://a.example/1.png'] },
+    {
+      type: 'file',
+      attachment: { mimeType: 'image/jpeg', name: 'two', url: 'https://a.example/2.jpg' },
+      mediaUrls: ['https://a.example/1.png'],
+    },
     { type: 'file', mimeType: 'application/pdf', url: 'https://a.example/3.png' },
     { type: 'image', source: { data: 'QUJD' }, id: 'i4' },
     { type: 'image', url: 'https://a.example/images/icon_file_word.png' },
     { type: 'image' },
   ]
   expect(extractExternalImagesFromContent(content).slice(0, 2)).toEqual([
-    { url: 'https://a.example/1.png', alt: 'one' }, { url: 'https://a.example/2.jpg', alt: 'two' },
+    { url: 'https://a.example/1.png', alt: 'one' },
+    { url: 'https://a.example/2.jpg', alt: 'two' },
   ])
   expect(extractAttachmentsFromContent(content)).toMatchObject([
     { url: 'https://a.example/1.png', dataUrl: 'https://a.example/1.png', name: 'one', mimeType: 'image/png' },
     { id: 'i4', url: '', dataUrl: 'data:image/png;base64,QUJD' },
   ])
-  expect(extractAttachmentsFromContent(content, 'host')[0]).toMatchObject({ url: 'https://a.example/1.png', dataUrl: '' })
+  expect(extractAttachmentsFromContent(content, 'host')[0]).toMatchObject({
+    url: 'https://a.example/1.png',
+    dataUrl: '',
+  })
 })
 
 const NOW = 1_700_000_000_000
-const message = (fields: Partial<ChatMessage>) => ({
-  role: 'assistant', text: '', timestamp: NOW, attachments: [], externalImages: [], diriDuzuLocalMediaReferences: [], toolKind: '', ...fields,
-}) as unknown as ChatMessage
-const copy = (fields: Partial<ChatMessage> = {}) => message({
-  diriDuzuAssistantMediaProxy: true, externalImages: [{ url: '/api/chat/media/outgoing/1', alt: '' }], text: 'a chart', ...fields,
-})
+const message = (fields: Partial<ChatMessage>) =>
+  ({
+    role: 'assistant',
+    text: '',
+    timestamp: NOW,
+    attachments: [],
+    externalImages: [],
+    diriDuzuLocalMediaReferences: [],
+    toolKind: '',
+    ...fields,
+  }) as unknown as ChatMessage
+const copy = (fields: Partial<ChatMessage> = {}) =>
+  message({
+    diriDuzuAssistantMediaProxy: true,
+    externalImages: [{ url: '/api/chat/media/outgoing/1', alt: '' }],
+    text: 'a chart',
+    ...fields,
+  })
 const reply = message({ text: 'a chart\n---', diriDuzuLocalMediaReferences: ['/tmp/chart.png'] })
 
 test.each([
@@ -86,7 +140,11 @@ test.each([
   ['stamped 3 s earlier', [reply, copy({ timestamp: NOW - 3_000 })], 2],
   ['without a time', [reply, copy({ timestamp: 0 })], 1],
   ['after the next question', [reply, message({ role: 'user' }), copy()], 3],
-  ['with more pictures', [reply, copy({ externalImages: ['1', '2'].map((id) => ({ url: `/api/chat/media/outgoing/${id}`, alt: '' })) })], 2],
+  [
+    'with more pictures',
+    [reply, copy({ externalImages: ['1', '2'].map((id) => ({ url: `/api/chat/media/outgoing/${id}`, alt: '' })) })],
+    2,
+  ],
   ['of a reply whose only file is no picture', [{ ...reply, diriDuzuLocalMediaReferences: ['/tmp/a.pdf'] }, copy()], 2],
 ])("the gateway's copy of a picture, %s", (_case, messages, kept) => {
   expect(dedupeDiriDuzuAssistantMediaProxyMessages(messages, 'host')).toHaveLength(kept)
@@ -104,7 +162,9 @@ test('a picture that a reply names by its path is shown from the gateway', () =>
   const both = { ...web, diriDuzuLocalMediaReferences: ['/tmp/chart.png'] }
   const copies = ['1.png', 'chart.png'].map((alt) => ({ url: `/api/chat/media/outgoing/${alt}`, alt }))
   for (const pictures of [copies, copies.slice(1)]) {
-    expect(dedupeDiriDuzuAssistantMediaProxyMessages([both, copy({ externalImages: pictures })])).toEqual([{ ...both, externalImages: [...externalImages, copies[1]] }])
+    expect(dedupeDiriDuzuAssistantMediaProxyMessages([both, copy({ externalImages: pictures })])).toEqual([
+      { ...both, externalImages: [...externalImages, copies[1]] },
+    ])
   }
 })
 
@@ -112,5 +172,10 @@ test('only the page drops a reply that came again as plain text', () => {
   const repeat = message({ text: 'a chart' })
   expect(dedupeDiriDuzuAssistantMediaProxyMessages([reply, repeat])).toEqual([reply])
   expect(dedupeDiriDuzuAssistantMediaProxyMessages([reply, repeat], 'host')).toHaveLength(2)
-  expect(dedupeDiriDuzuAssistantMediaProxyMessages([{ ...reply, sessionId: 'a' }, { ...repeat, sessionId: 'b' }])).toHaveLength(2)
+  expect(
+    dedupeDiriDuzuAssistantMediaProxyMessages([
+      { ...reply, sessionId: 'a' },
+      { ...repeat, sessionId: 'b' },
+    ]),
+  ).toHaveLength(2)
 })

@@ -4,7 +4,12 @@ import type { UnknownRecord } from '../values.ts'
 import { createCodeReader } from './codeBlocks.ts'
 import { readWord } from './contentText.ts'
 import type { ReaderSide } from './envelopes/frame.ts'
-import { cleanImageUrlCandidate, hasImageUrlPath, isDocumentAttachmentIconUrl, resolveImageNameFromUrl } from './fileTypes.ts'
+import {
+  cleanImageUrlCandidate,
+  hasImageUrlPath,
+  isDocumentAttachmentIconUrl,
+  resolveImageNameFromUrl,
+} from './fileTypes.ts'
 import type { ChatAttachment, ExternalImage } from './record.ts'
 import { trimBlankLines } from './text.ts'
 
@@ -32,7 +37,8 @@ export function hasRemoteImagePlaceholderTokens(value: string): boolean {
 export function isRemoteImageUrl(value: string, side: ReaderSide = 'page'): boolean {
   const address = value.trim()
   if (!address) return false
-  if (side === 'host' && (hasRemoteImagePlaceholderTokens(address) || isDocumentAttachmentIconUrl(address))) return false
+  if (side === 'host' && (hasRemoteImagePlaceholderTokens(address) || isDocumentAttachmentIconUrl(address)))
+    return false
   if (isGatewayManagedImageUrl(address)) return true
   if (!/^https?:/i.test(address)) return false
   const url = parseUrl(address)
@@ -55,7 +61,9 @@ export function isLocalAssistantMediaReference(text: string, side: ReaderSide = 
   const candidate = normalizeAssistantMediaImageUrlCandidate(text, side)
   if (LOCAL_PATH.test(candidate)) return true
   const url = parseUrl(candidate.startsWith('//') ? `https:${candidate}` : candidate)
-  return url !== null && /^https?:$/.test(url.protocol) && (isLoopbackHostname(url.hostname) || url.hostname === '0.0.0.0')
+  return (
+    url !== null && /^https?:$/.test(url.protocol) && (isLoopbackHostname(url.hostname) || url.hostname === '0.0.0.0')
+  )
 }
 
 export function isLocalAssistantImageReference(text: string, side: ReaderSide = 'page'): boolean {
@@ -78,7 +86,11 @@ function buildAssistantMediaExternalImageEntry(token: string, side: ReaderSide =
   return isRemoteImageUrl(url, side) ? { url, alt: resolveImageNameFromUrl(url) } : undefined
 }
 
-function normalizeExternalImageEntry(value: unknown, fallbackAlt = '', side: ReaderSide = 'page'): ExternalImage | undefined {
+function normalizeExternalImageEntry(
+  value: unknown,
+  fallbackAlt = '',
+  side: ReaderSide = 'page',
+): ExternalImage | undefined {
   const isText = typeof value === 'string'
   if (!isText && !isRecord(value)) return undefined
   const url = isText ? value.trim() : readFirstText(value.url, value.href, value.src)
@@ -125,7 +137,8 @@ export function extractAssistantMediaImagesFromText(text: string, side: ReaderSi
     const target = isCode(line) ? undefined : readMediaLineTarget(line)
     const image = target && buildAssistantMediaExternalImageEntry(target, side)
     if (image) images.push(image)
-    else if (target && isLocalAssistantMediaReference(target, side)) references.add(normalizeAssistantMediaImageUrlCandidate(target, side))
+    else if (target && isLocalAssistantMediaReference(target, side))
+      references.add(normalizeAssistantMediaImageUrlCandidate(target, side))
     else return false
     return true
   }
@@ -156,12 +169,26 @@ function isExplicitImageContentBlock(block: UnknownRecord): boolean {
   const attachment = readRecord(block.attachment)
   if (readFirstText(block.kind, attachment.kind).toLowerCase() === 'image') return true
   return readFirstText(
-    block.mimeType, block.mime_type, block.mediaType, block.media_type, attachment.mimeType, attachment.mime_type,
-  ).toLowerCase().startsWith('image/')
+    block.mimeType,
+    block.mime_type,
+    block.mediaType,
+    block.media_type,
+    attachment.mimeType,
+    attachment.mime_type,
+  )
+    .toLowerCase()
+    .startsWith('image/')
 }
 
-const readAddressFields = (value: UnknownRecord) =>
-  [value.url, value.href, value.src, value.mediaUrl, value.media_url, value.mediaUrls, value.media_urls]
+const readAddressFields = (value: UnknownRecord) => [
+  value.url,
+  value.href,
+  value.src,
+  value.mediaUrl,
+  value.media_url,
+  value.mediaUrls,
+  value.media_urls,
+]
 
 function collectExplicitImageUrlCandidates(value: unknown): string[] {
   if (typeof value === 'string') return value ? [value] : []
@@ -169,17 +196,33 @@ function collectExplicitImageUrlCandidates(value: unknown): string[] {
   return isRecord(value) ? readAddressFields(value).flatMap(collectExplicitImageUrlCandidates) : []
 }
 
-function buildExplicitImageEntries(values: readonly unknown[], fallbackAlt: string, side: ReaderSide = 'page'): ExternalImage[] {
+function buildExplicitImageEntries(
+  values: readonly unknown[],
+  fallbackAlt: string,
+  side: ReaderSide = 'page',
+): ExternalImage[] {
   const candidates = values.flatMap(collectExplicitImageUrlCandidates)
   return keepFirstOfEachUrl(candidates.map((candidate) => normalizeExternalImageEntry(candidate, fallbackAlt, side)))
 }
 
 export function extractExternalImagesFromContent(content: unknown, side: ReaderSide = 'page'): ExternalImage[] {
   const blocks = readList(content).filter(isRecord).filter(isExplicitImageContentBlock)
-  return keepFirstOfEachUrl(blocks.flatMap((block) => {
-    const alt = readFirstText(block.alt, block.name, block.fileName, block.filename, readRecord(block.attachment).name)
-    return buildExplicitImageEntries([block.image_url, ...readAddressFields(block), block.source, block.attachment], alt, side)
-  }))
+  return keepFirstOfEachUrl(
+    blocks.flatMap((block) => {
+      const alt = readFirstText(
+        block.alt,
+        block.name,
+        block.fileName,
+        block.filename,
+        readRecord(block.attachment).name,
+      )
+      return buildExplicitImageEntries(
+        [block.image_url, ...readAddressFields(block), block.source, block.attachment],
+        alt,
+        side,
+      )
+    }),
+  )
 }
 
 /** The pictures that a user turn carries in its blocks, inline or by address. */
@@ -188,11 +231,19 @@ export function extractAttachmentsFromContent(content: unknown, side: ReaderSide
     if (!isRecord(block) || !IMAGE_TYPES.has(readWord(block.type))) return []
     const source = readRecord(block.source)
     const image = readRecord(block.image_url)
-    const address = readWord(block.type) === 'image_url' ? readFirstText(block.image_url, image.url, image.href, image.src) : ''
+    const address =
+      readWord(block.type) === 'image_url' ? readFirstText(block.image_url, image.url, image.href, image.src) : ''
     const data = readFirstText(source.data, block.data, image.data, address, block.url, source.url, source.href)
     if (!data) return []
-    const mimeType = readFirstText(source.media_type, source.mimeType, image.media_type, image.mimeType, block.mimeType, block.mime_type)
-      || 'image/png'
+    const mimeType =
+      readFirstText(
+        source.media_type,
+        source.mimeType,
+        image.media_type,
+        image.mimeType,
+        block.mimeType,
+        block.mime_type,
+      ) || 'image/png'
     const isAddress = /^https?:\/\//i.test(data)
     const url = isAddress ? data : ''
     if (isDocumentAttachmentIconUrl(url)) return []
@@ -211,9 +262,11 @@ export function extractAttachmentsFromContent(content: unknown, side: ReaderSide
 
 /** True for the message with which the gateway repeats the pictures of the reply before it under its own addresses. */
 export function isAssistantMediaProxy(message: UnknownRecord, contentImages: readonly ExternalImage[]): boolean {
-  return contentImages.length > 0
-    && contentImages.every((image) => isGatewayManagedImageUrl(image.url))
-    && (String(message.idempotencyKey ?? '').includes(':assistant-media')
-      || readText(message.model) === 'gateway-injected'
-      || readText(message.provider) === 'diriduzu')
+  return (
+    contentImages.length > 0 &&
+    contentImages.every((image) => isGatewayManagedImageUrl(image.url)) &&
+    (String(message.idempotencyKey ?? '').includes(':assistant-media') ||
+      readText(message.model) === 'gateway-injected' ||
+      readText(message.provider) === 'diriduzu')
+  )
 }

@@ -3,7 +3,12 @@
  * pictures under its own addresses. Without these rules every picture that an agent makes would show twice.
  */
 import type { ReaderSide } from './envelopes/frame.ts'
-import { isGatewayManagedImageUrl, isLocalAssistantImageReference, isLocalAssistantMediaReference, readMediaLineTarget } from './media.ts'
+import {
+  isGatewayManagedImageUrl,
+  isLocalAssistantImageReference,
+  isLocalAssistantMediaReference,
+  readMediaLineTarget,
+} from './media.ts'
 import type { ChatMessage, ExternalImage } from './record.ts'
 
 const DIRIDUZU_ASSISTANT_MEDIA_PROXY_DEDUPE_WINDOW_MS = 300_000
@@ -27,11 +32,14 @@ function getNonGatewayChatExternalImages(message: ChatMessage): ExternalImage[] 
 }
 
 const readTextReferences = (text: string) =>
-  (/media:/i.test(text) ? text.split('\n').flatMap((line) => readMediaLineTarget(line) ?? []) : [])
+  /media:/i.test(text) ? text.split('\n').flatMap((line) => readMediaLineTarget(line) ?? []) : []
 
 function getDiriDuzuLocalMediaReferenceCount(message: ChatMessage, side: ReaderSide = 'page'): number {
   const { diriDuzuLocalMediaReferences: references, text } = message
-  return references.length || readTextReferences(text).filter((target) => isLocalAssistantMediaReference(target, side)).length
+  return (
+    references.length ||
+    readTextReferences(text).filter((target) => isLocalAssistantMediaReference(target, side)).length
+  )
 }
 
 function getDiriDuzuLocalImageReferenceCount(message: ChatMessage, side: ReaderSide = 'page'): number {
@@ -46,7 +54,11 @@ function areCloseAssistantMediaTimestamps(source: ChatMessage, later: ChatMessag
   return age >= -CLOCK_SKEW_MS && age <= DIRIDUZU_ASSISTANT_MEDIA_PROXY_DEDUPE_WINDOW_MS
 }
 
-function isDuplicateDiriDuzuAssistantMediaProxy(source: ChatMessage, proxy: ChatMessage, side: ReaderSide = 'page'): boolean {
+function isDuplicateDiriDuzuAssistantMediaProxy(
+  source: ChatMessage,
+  proxy: ChatMessage,
+  side: ReaderSide = 'page',
+): boolean {
   if (source.role !== 'assistant' || proxy.role !== 'assistant' || !proxy.diriDuzuAssistantMediaProxy) return false
   const localImages = getDiriDuzuLocalImageReferenceCount(source, side)
   if (!source.diriDuzuMediaImages && localImages === 0) return false
@@ -67,7 +79,11 @@ function isDuplicateDiriDuzuAssistantMediaText(source: ChatMessage, repeat: Chat
   const [session, repeatSession] = [source.sessionId?.trim(), repeat.sessionId?.trim()]
   if (session && repeatSession && session !== repeatSession) return false
   const text = normalizeAssistantMediaTextForCompare(source.text)
-  return areCloseAssistantMediaTimestamps(source, repeat) && text !== '' && text === normalizeAssistantMediaTextForCompare(repeat.text)
+  return (
+    areCloseAssistantMediaTimestamps(source, repeat) &&
+    text !== '' &&
+    text === normalizeAssistantMediaTextForCompare(repeat.text)
+  )
 }
 
 const withCopies = new WeakMap<ChatMessage, { copy: ChatMessage; joined: ChatMessage }>()
@@ -81,7 +97,10 @@ function takeOverPictures<Message extends ChatMessage>(source: Message, copy: Me
   const count = getDiriDuzuLocalImageReferenceCount(source, side)
   if (copies.length === 0 || count === 0 || getGatewayChatExternalImages(source).length > 0) return source
   // It may have copied the others as well.
-  const pictures = copies.length <= count ? copies : copies.filter(({ alt }) => !source.externalImages.some((known) => known.alt === alt)).slice(0, count)
+  const pictures =
+    copies.length <= count
+      ? copies
+      : copies.filter(({ alt }) => !source.externalImages.some((known) => known.alt === alt)).slice(0, count)
   const known = withCopies.get(source)
   if (known?.copy === copy) return known.joined as Message
   const joined = { ...source, externalImages: [...source.externalImages, ...pictures] }
@@ -91,7 +110,8 @@ function takeOverPictures<Message extends ChatMessage>(source: Message, copy: Me
 
 /** Leaves out what repeats the latest reply with pictures. The host knows the gateway's copies only. */
 export function dedupeDiriDuzuAssistantMediaProxyMessages<Message extends ChatMessage>(
-  messages: readonly Message[], side: ReaderSide = 'page',
+  messages: readonly Message[],
+  side: ReaderSide = 'page',
 ): Message[] {
   const countReferences = side === 'page' ? getDiriDuzuLocalMediaReferenceCount : getDiriDuzuLocalImageReferenceCount
   const kept: Message[] = []

@@ -18,12 +18,17 @@ const OWN_CLAUSE_WEIGHT = 10_000
 
 /** Long sections in passages, short ones as they are; windows over the text only when there are no sections. */
 export function buildDocumentChunks(sections: readonly Partial<Passage>[], fallbackText = ''): DocumentChunk[] {
-  const toChunk = (passage: Passage, position: number): DocumentChunk => ({ id: `document-chunk-${position}`, ...passage })
+  const toChunk = (passage: Passage, position: number): DocumentChunk => ({
+    id: `document-chunk-${position}`,
+    ...passage,
+  })
 
   const chunks = sections
     .flatMap(({ label = '', text: raw = '', head = '' }, position): Passage[] => {
       const [name, text] = [label.trim() || `片段 ${position + 1}`, tidyRows(raw)]
-      return text.length > MOST_PASSAGE_LENGTH ? cutPassages(text, (_first, _last, place) => `${name}（${place}）`) : [{ label: name, text, ...(head && { head }) }]
+      return text.length > MOST_PASSAGE_LENGTH
+        ? cutPassages(text, (_first, _last, place) => `${name}（${place}）`)
+        : [{ label: name, text, ...(head && { head }) }]
     })
     .map(toChunk)
     .filter((chunk) => chunk.text)
@@ -82,7 +87,9 @@ const isClause = (term: string) => WRITTEN_CLAUSE.test(term)
 function scoreTerms(text: string, terms: readonly string[]): number[] {
   // Of a long document every copy would be felt.
   const passage = terms.some((term) => term < '\u4e00') ? text.toLowerCase() : text
-  return terms.map((term) => (isClause(term) ? scoreClause(text, term) : countTerm(passage, term) * Math.min(Math.max(term.length, 2), 12)))
+  return terms.map((term) =>
+    isClause(term) ? scoreClause(text, term) : countTerm(passage, term) * Math.min(Math.max(term.length, 2), 12),
+  )
 }
 const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0)
 
@@ -94,7 +101,12 @@ export const scoreChunkText = (text: string, terms: readonly string[]): number =
  */
 function scorePassages(chunks: readonly DocumentChunk[], terms: readonly string[]): number[] {
   const scores = chunks.map(({ label, text }) => scoreTerms(`${label}\n${text}`, terms))
-  const isCommon = terms.map((term, at) => chunks.length >= LONG_DOCUMENT && !isClause(term) && scores.filter((score) => score[at]! > 0).length > chunks.length / 2)
+  const isCommon = terms.map(
+    (term, at) =>
+      chunks.length >= LONG_DOCUMENT &&
+      !isClause(term) &&
+      scores.filter((score) => score[at]! > 0).length > chunks.length / 2,
+  )
   return scores.map((score) => sum(score.filter((_, at) => !isCommon[at])))
 }
 
@@ -106,11 +118,16 @@ export function cutText(text: string, length: number): string {
   return `${(/\d/.test(text.charAt(length - 1)) ? kept.replace(HALF_NUMBER, '') : kept).trimEnd()}…`
 }
 
-export const writePassage = ({ label, head, text }: DocumentChunk) => `- ${label}：${head ? `${head}\n` : ''}${cutText(text, MOST_PASSAGE_LENGTH)}`
+export const writePassage = ({ label, head, text }: DocumentChunk) =>
+  `- ${label}：${head ? `${head}\n` : ''}${cutText(text, MOST_PASSAGE_LENGTH)}`
 export const sumLengths = (lines: readonly string[]) => sum(lines.map((line) => line.length + 1))
 
 /** The best passages for a question that there is room for, in the document's order; without a question, its beginning. */
-export function selectRelevantChunks({ documentChunks = [] }: Pick<ChatAttachment, 'documentChunks'>, query: string, room = Infinity): DocumentChunk[] {
+export function selectRelevantChunks(
+  { documentChunks = [] }: Pick<ChatAttachment, 'documentChunks'>,
+  query: string,
+  room = Infinity,
+): DocumentChunk[] {
   const scores = scorePassages(documentChunks, extractSearchTerms(query))
   const ranking = [...documentChunks.keys()].sort((a, b) => scores[b]! - scores[a]! || a - b)
   const chosen = new Map<number, DocumentChunk>()

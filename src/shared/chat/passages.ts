@@ -40,7 +40,8 @@ function findHead(rows: readonly string[]): number {
 }
 
 /** At the end of a sentence, where there is one. */
-const splitLine = (line: string) => (line.length > MOST_PASSAGE_LENGTH ? line.match(/.{1,999}[。！？；.!?;\t]|.{1,1000}/gu) ?? [] : [line])
+const splitLine = (line: string) =>
+  line.length > MOST_PASSAGE_LENGTH ? (line.match(/.{1,999}[。！？；.!?;\t]|.{1,1000}/gu) ?? []) : [line]
 
 function readLines(text: string): Line[] {
   const lines: Line[] = []
@@ -63,7 +64,10 @@ function readLines(text: string): Line[] {
  * Cuts a tidy text at its paragraphs and rows. `describe` makes a label from the first and last line of a passage, counted
  * from 0 with the empty ones, and from its own place, counted from 1.
  */
-export function cutPassages(text: string, describe: (first: number, last: number, position: number) => string): Passage[] {
+export function cutPassages(
+  text: string,
+  describe: (first: number, last: number, position: number) => string,
+): Passage[] {
   const passages: Passage[] = []
   let current: Line[] = []
   let length = 0
@@ -72,7 +76,8 @@ export function cutPassages(text: string, describe: (first: number, last: number
     const [first] = current
     if (first) {
       passages.push({
-        label: describe(first.index, current.at(-1)!.index, passages.length + 1), text: current.map((line) => line.text).join('\n'),
+        label: describe(first.index, current.at(-1)!.index, passages.length + 1),
+        text: current.map((line) => line.text).join('\n'),
         ...(first.head && { head: first.head }),
       })
     }
@@ -80,7 +85,8 @@ export function cutPassages(text: string, describe: (first: number, last: number
     length = 0
   }
   for (const line of readLines(text)) {
-    const isFull = length + line.text.length > PASSAGE_LENGTH || (length > PASSAGE_LENGTH / 2 && CLAUSE_HEADING.test(line.text))
+    const isFull =
+      length + line.text.length > PASSAGE_LENGTH || (length > PASSAGE_LENGTH / 2 && CLAUSE_HEADING.test(line.text))
     if (isFull) finish()
     if (line.text === '' && current.length === 0) continue
     current.push(line)

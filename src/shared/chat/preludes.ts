@@ -2,21 +2,32 @@
 import { trimBlankLines } from './text.ts'
 
 const POST_COMPACTION_MARKERS = [
-  '[post-compaction context refresh]', 'session was just compacted.', 'execute your session startup sequence now',
-  'critical rules from agents.md:', '## session startup',
+  '[post-compaction context refresh]',
+  'session was just compacted.',
+  'execute your session startup sequence now',
+  'critical rules from agents.md:',
+  '## session startup',
 ]
 const PRE_COMPACTION_MARKERS = ['pre-compaction memory flush.', 'store durable memories now', 'reply with no_reply']
 const RUNTIME_PROMPT_MARKERS = [
-  'read heartbeat.md if it exists', 'heartbeat_ok', 'do not read docs/heartbeat.md', 'workspace file ', 'workspace context',
+  'read heartbeat.md if it exists',
+  'heartbeat_ok',
+  'do not read docs/heartbeat.md',
+  'workspace file ',
+  'workspace context',
   'current time:',
 ]
 const MEMORY_FLUSH_MARKERS = [
-  'pre-compaction memory flush.', 'store durable memories', 'memory/', 'treat workspace bootstrap/reference files such as',
+  'pre-compaction memory flush.',
+  'store durable memories',
+  'memory/',
+  'treat workspace bootstrap/reference files such as',
   'current time:',
 ]
 const SUBAGENT_TASK_MARKERS = ['[subagent context]', '[subagent task]:', 'results auto-announce to your requester']
 const ABORTED_RUN_BEGINNINGS = [
-  'note: the previous agent run was aborted by the user.', 'the previous agent run was aborted by the user.',
+  'note: the previous agent run was aborted by the user.',
+  'the previous agent run was aborted by the user.',
 ]
 
 const countMarkers = (text: string, markers: string[]) => markers.filter((marker) => text.includes(marker)).length
@@ -28,9 +39,11 @@ export function isCompactionText(text: string): boolean {
 /** A heartbeat prompt. */
 export function isInternalUserRuntimePrompt(text: string): boolean {
   const lower = text.toLowerCase()
-  return lower.includes('heartbeat.md')
-    && (lower.includes('workspace context') || lower.includes('workspace file '))
-    && countMarkers(lower.trim(), RUNTIME_PROMPT_MARKERS) >= 3
+  return (
+    lower.includes('heartbeat.md') &&
+    (lower.includes('workspace context') || lower.includes('workspace file ')) &&
+    countMarkers(lower.trim(), RUNTIME_PROMPT_MARKERS) >= 3
+  )
 }
 
 export function isInternalMemoryFlushPrompt(text: string): boolean {
@@ -52,7 +65,9 @@ function isAbortedRunPreludeLine(line: string): boolean {
 const ZONE = '(?:GMT|UTC)'
 const CLOCK = String.raw`\d{4}-\d{2}-\d{2} \d{1,2}:\d{2}(?::\d{2})?`
 /** "[Tue 2026-01-06 10:20 GMT+8] ", as the gateway writes it; a bracket of the user's own names no weekday with its date. */
-const LEADING_STAMP = new RegExp(String.raw`^\[(?:(?:Mon|Tue|Wed|Thu|Fri|Sat|Sun) ${CLOCK}|${CLOCK} ${ZONE})[^\]\n]{0,40}\] ?`)
+const LEADING_STAMP = new RegExp(
+  String.raw`^\[(?:(?:Mon|Tue|Wed|Thu|Fri|Sat|Sun) ${CLOCK}|${CLOCK} ${ZONE})[^\]\n]{0,40}\] ?`,
+)
 
 /** Removes the time stamp that the runtime puts in front of a user's words. */
 export const stripRuntimeTimestampPrefix = (text: string): string => text.replace(LEADING_STAMP, '')
@@ -63,7 +78,8 @@ const isSystemLine = (line: string) => /^\s*(?:system:|$)/i.test(line)
 function stripUserPostCompactionPrelude(text: string): string {
   const trimmed = trimBlankLines(text)
   const opening = stripRuntimeTimestampPrefix(trimmed).toLowerCase()
-  const beginsAsPrelude = opening.startsWith('system:') || POST_COMPACTION_MARKERS.some((marker) => opening.startsWith(marker))
+  const beginsAsPrelude =
+    opening.startsWith('system:') || POST_COMPACTION_MARKERS.some((marker) => opening.startsWith(marker))
   if (!beginsAsPrelude || !POST_COMPACTION_MARKERS.some((marker) => opening.includes(marker))) return trimmed
 
   const lines = trimmed.split(/\r?\n/)
@@ -92,7 +108,9 @@ export function stripUserExecPrelude(value: string): string {
   if (!text) return ''
 
   const lines = text.split(/\r?\n/)
-  const firstOwnLine = lines.findIndex((line) => line.trim() && !EXEC_LINE.test(line.trim()) && !isAbortedRunPreludeLine(line))
+  const firstOwnLine = lines.findIndex(
+    (line) => line.trim() && !EXEC_LINE.test(line.trim()) && !isAbortedRunPreludeLine(line),
+  )
   if (firstOwnLine > 0) {
     const ownWords = trimBlankLines(stripRuntimeTimestampPrefix(trimBlankLines(lines.slice(firstOwnLine).join('\n'))))
     if (ownWords) return ownWords

@@ -109,7 +109,9 @@ export interface ExternalChannelSource {
 export type ChatSourceChannel = 'feishu' | 'weixin'
 
 /** One of several calls in a message. Long arguments, such as the text of a file, are left out. */
-export interface ToolCall extends Pick<ChatToolMeta, 'toolCallId' | 'toolName' | 'toolAction'> { toolArguments: UnknownRecord }
+export interface ToolCall extends Pick<ChatToolMeta, 'toolCallId' | 'toolName' | 'toolAction'> {
+  toolArguments: UnknownRecord
+}
 
 /** What a message tells about a tool call or its result; empty texts when it tells nothing. */
 export interface ChatToolMeta {

@@ -38,7 +38,9 @@ export function resolveMessageTimestamp(message: object | null | undefined): num
 export const OUTCOMES: ReadonlyMap<string, RunOutcome> = new Map<string, RunOutcome>([
   ...['aborted', 'cancelled', 'canceled'].map((token) => [token, 'aborted'] as const),
   ...['error', 'failed', 'timeout'].map((token) => [token, 'error'] as const),
-  ...['stop', 'end', 'endturn', 'complete', 'completed', 'length', 'maxtokens', 'contentfilter'].map((token) => [token, 'final'] as const),
+  ...['stop', 'end', 'endturn', 'complete', 'completed', 'length', 'maxtokens', 'contentfilter'].map(
+    (token) => [token, 'final'] as const,
+  ),
 ])
 
 /** What the gateway was given to tell, such as the result of a scheduled task. */
@@ -76,13 +78,17 @@ const isUnasked = (stored: unknown) => {
 }
 
 /** Half an amount looks like a whole one: whoever reads a stopped reply the next day must know. */
-export const isStoppedReply = (message: UnknownRecord): boolean => message.isStopped === true || resolveAssistantTerminal(message)?.outcome === 'aborted'
+export const isStoppedReply = (message: UnknownRecord): boolean =>
+  message.isStopped === true || resolveAssistantTerminal(message)?.outcome === 'aborted'
 
 /**
  * What a message tells only together with those before it. Of work that nobody asked for, such as a heartbeat, no more
  * shows than the words in which it ended. An agent that has spoken or worked may end its turn in silence.
  */
-export function readTurns<Message extends ChatMessage>(messages: readonly Message[], stored: readonly unknown[]): Message[] {
+export function readTurns<Message extends ChatMessage>(
+  messages: readonly Message[],
+  stored: readonly unknown[],
+): Message[] {
   let isAsked = true
   let isAnswered = false
   return messages.flatMap((message, place) => {

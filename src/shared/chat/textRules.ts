@@ -1,11 +1,19 @@
 import { readText } from '../values.ts'
 import type { UnknownRecord } from '../values.ts'
-import { normalizeExternalChannelSource, resolveExternalChannelSourceFromText, stripExternalChannelUserPrelude } from './channelSource.ts'
+import {
+  normalizeExternalChannelSource,
+  resolveExternalChannelSourceFromText,
+  stripExternalChannelUserPrelude,
+} from './channelSource.ts'
 import { readContentText, readWord } from './contentText.ts'
 import { hasInternalContextText, hasSubagentAnnounceProvenance, PAGE_CONTEXT_MARKERS } from './internalContext.ts'
 import type { InternalContextMarkers } from './internalContext.ts'
 import {
-  isCompactionText, isInternalMemoryFlushPrompt, isInternalSubagentTaskPrompt, isInternalUserRuntimePrompt, stripUserExecPrelude,
+  isCompactionText,
+  isInternalMemoryFlushPrompt,
+  isInternalSubagentTaskPrompt,
+  isInternalUserRuntimePrompt,
+  stripUserExecPrelude,
 } from './preludes.ts'
 import type { ChatRole, ExternalChannelSource } from './record.ts'
 import { trimBlankLines } from './text.ts'
@@ -13,8 +21,15 @@ import { trimBlankLines } from './text.ts'
 const COMPACTION_LABEL = '整理记忆中'
 
 const ROLES: Record<string, ChatRole> = {
-  user: 'user', human: 'user', assistant: 'assistant', ai: 'assistant', system: 'system',
-  toolresult: 'system', tool_result: 'system', 'tool-result': 'system', tool: 'system',
+  user: 'user',
+  human: 'user',
+  assistant: 'assistant',
+  ai: 'assistant',
+  system: 'system',
+  toolresult: 'system',
+  tool_result: 'system',
+  'tool-result': 'system',
+  tool: 'system',
 }
 
 /** The role that a role word names; none for an unknown word. */
@@ -37,10 +52,16 @@ export interface SanitizeRules {
 const SILENT_WORDS = ['no_reply', 'heartbeat_ok']
 
 /** A reply that begins so may still turn out to be no reply. */
-export const isSilentSoFar = (text: string) => text.length < 20 && SILENT_WORDS.some((word) => word.toUpperCase().startsWith(text.trim()))
+export const isSilentSoFar = (text: string) =>
+  text.length < 20 && SILENT_WORDS.some((word) => word.toUpperCase().startsWith(text.trim()))
 
 /** What of a message's text is meant for the user's eyes. */
-export function sanitizeTextByRole(role: ChatRole, text: string, options: SanitizeOptions, rules: SanitizeRules): string {
+export function sanitizeTextByRole(
+  role: ChatRole,
+  text: string,
+  options: SanitizeOptions,
+  rules: SanitizeRules,
+): string {
   if (!text) return ''
   if (text.length < 20) {
     const word = text.trim().toLowerCase()
@@ -85,9 +106,14 @@ function isLocalGatewaySenderLabel(label: string): boolean {
   return LOCAL_SENDER_LABELS.some((local) => lower.includes(local))
 }
 
-export function resolveGatewayMessageExternalSource(message: UnknownRecord, rawText: string): ExternalChannelSource | undefined {
-  return normalizeExternalChannelSource(message.source || message.externalSource || message)
-    ?? resolveExternalChannelSourceFromText(rawText || extractGatewayRawText(message))
+export function resolveGatewayMessageExternalSource(
+  message: UnknownRecord,
+  rawText: string,
+): ExternalChannelSource | undefined {
+  return (
+    normalizeExternalChannelSource(message.source || message.externalSource || message) ??
+    resolveExternalChannelSourceFromText(rawText || extractGatewayRawText(message))
+  )
 }
 
 export function normalizeGatewayRole(message: UnknownRecord, rawText: string): ChatRole {

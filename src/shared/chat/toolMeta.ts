@@ -4,7 +4,11 @@ import { isToolCallBlock, readWord } from './contentText.ts'
 import type { ChatToolMeta, ToolCall } from './record.ts'
 
 const STATUS_SYNONYMS: Record<string, string> = {
-  'in-progress': 'in_progress', complete: 'completed', done: 'completed', success: 'completed', canceled: 'cancelled',
+  'in-progress': 'in_progress',
+  complete: 'completed',
+  done: 'completed',
+  success: 'completed',
+  canceled: 'cancelled',
 }
 
 function normalizeToolExecutionStatus(status: unknown, fallback = ''): string {
@@ -13,7 +17,13 @@ function normalizeToolExecutionStatus(status: unknown, fallback = ''): string {
 }
 
 export const NO_TOOL_META: ChatToolMeta = {
-  toolKind: '', toolName: '', toolCallId: '', toolStatus: '', toolSessionId: '', toolPid: 0, toolAction: '',
+  toolKind: '',
+  toolName: '',
+  toolCallId: '',
+  toolStatus: '',
+  toolSessionId: '',
+  toolPid: 0,
+  toolAction: '',
 }
 
 const TOOL_RESULT_ROLES = new Set(['toolresult', 'tool_result', 'tool-result', 'tool'])
@@ -21,8 +31,15 @@ const TOOL_RESULT_ROLES = new Set(['toolresult', 'tool_result', 'tool-result', '
 const LONGEST_ARGUMENT = 500
 
 function describeCall({ id, name, arguments: given }: UnknownRecord): ToolCall {
-  const toolArguments = Object.fromEntries(Object.entries(readRecord(given)).filter(([, value]) => JSON.stringify(value ?? '').length <= LONGEST_ARGUMENT))
-  return { toolCallId: readText(id), toolName: readText(name), toolAction: readText(toolArguments.action), toolArguments }
+  const toolArguments = Object.fromEntries(
+    Object.entries(readRecord(given)).filter(([, value]) => JSON.stringify(value ?? '').length <= LONGEST_ARGUMENT),
+  )
+  return {
+    toolCallId: readText(id),
+    toolName: readText(name),
+    toolAction: readText(toolArguments.action),
+    toolArguments,
+  }
 }
 
 export function findToolCallBlock(message: UnknownRecord): UnknownRecord | undefined {

@@ -1,7 +1,11 @@
 import { DOCUMENT_CONTEXT, type ReaderSide } from './envelopes/frame.ts'
 import { extractInjectedAgentDelegationPayload } from './envelopes/delegation.ts'
 import { extractInjectedDocumentPayload } from './envelopes/document.ts'
-import { extractImageAttachmentsFromText, extractInjectedFileAttachmentPayload, extractInjectedImageAttachmentPayload } from './envelopes/files.ts'
+import {
+  extractImageAttachmentsFromText,
+  extractInjectedFileAttachmentPayload,
+  extractInjectedImageAttachmentPayload,
+} from './envelopes/files.ts'
 import type { TextImageRules } from './envelopes/files.ts'
 import { extractInjectedChatAttachmentOrderPayload } from './envelopes/order.ts'
 import { extractInjectedCloudMaterialPayload } from './envelopes/cloudMaterials.ts'
@@ -9,7 +13,13 @@ import { extractInjectedPreferredSkillsPayload } from './envelopes/skills.ts'
 import { hashChatMessageIdentity } from './identity.ts'
 import { extractAssistantMediaImagesFromText, isRemoteImageUrl } from './media.ts'
 import type {
-  AgentMention, ChatAttachment, ChatRole, CloudMaterial, ExternalImage, OrderedAttachment, PreferredSkill,
+  AgentMention,
+  ChatAttachment,
+  ChatRole,
+  CloudMaterial,
+  ExternalImage,
+  OrderedAttachment,
+  PreferredSkill,
 } from './record.ts'
 
 /** What a stored turn carried besides the words that are left in `text`. */
@@ -42,7 +52,8 @@ export function extractTextImages(text: string, side: ReaderSide, { order, cloud
     ...order.flatMap(({ kind, url }) => (kind === 'image' && url ? url : [])),
     ...cloudMaterials.flatMap(({ assetType, ossUrl }) => (assetType === 'Image' && ossUrl ? ossUrl : [])),
   ]
-  const extract = (words: string) => extractImageAttachmentsFromText(words, pictures, side === 'host' ? HOST_IMAGE_RULES : undefined)
+  const extract = (words: string) =>
+    extractImageAttachmentsFromText(words, pictures, side === 'host' ? HOST_IMAGE_RULES : undefined)
   const start = text.indexOf(DOCUMENT_CONTEXT.start)
   const end = start < 0 ? -1 : text.indexOf(DOCUMENT_CONTEXT.end, start)
   if (end < 0) return extract(text)
@@ -56,8 +67,17 @@ export function extractTextImages(text: string, side: ReaderSide, { order, cloud
  */
 export function readTurnParts(role: ChatRole, source: string, side: ReaderSide): TurnParts {
   const parts: TurnParts = {
-    text: source, order: [], cloudMaterials: [], imageAttachments: [], fileAttachments: [], documentAttachments: [],
-    textImages: [], delegatedAgents: [], preferredSkills: [], mediaImages: [], localMediaReferences: [],
+    text: source,
+    order: [],
+    cloudMaterials: [],
+    imageAttachments: [],
+    fileAttachments: [],
+    documentAttachments: [],
+    textImages: [],
+    delegatedAgents: [],
+    preferredSkills: [],
+    mediaImages: [],
+    localMediaReferences: [],
   }
   const isUser = role === 'user'
   const hasEnvelopes = source.includes('[[QUELVAR_')

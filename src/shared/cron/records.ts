@@ -27,7 +27,13 @@ export interface CronJob {
   payload?: { kind?: string; message?: string; text?: string }
   delivery?: { mode?: string; channel?: string; accountId?: string; to?: string; bestEffort?: boolean }
   status?: string
-  state?: { runningAtMs?: number; nextRunAtMs?: number; lastRunAtMs?: number; lastRunStatus?: string; lastStatus?: string }
+  state?: {
+    runningAtMs?: number
+    nextRunAtMs?: number
+    lastRunAtMs?: number
+    lastRunStatus?: string
+    lastStatus?: string
+  }
 }
 
 export interface CronRun {
@@ -64,8 +70,14 @@ export function unwrapCronRuns(data: unknown): CronRun[] {
 
 export type CronRunStatus = 'ok' | 'error' | 'skipped' | 'unknown'
 const RUN_STATUSES = new Map<string, CronRunStatus>([
-  ['succeeded', 'ok'], ['success', 'ok'], ['ok', 'ok'],
-  ['failed', 'error'], ['timed_out', 'error'], ['cancelled', 'error'], ['error', 'error'], ['skipped', 'skipped'],
+  ['succeeded', 'ok'],
+  ['success', 'ok'],
+  ['ok', 'ok'],
+  ['failed', 'error'],
+  ['timed_out', 'error'],
+  ['cancelled', 'error'],
+  ['error', 'error'],
+  ['skipped', 'skipped'],
 ])
 
 /** "unknown" also stands for a run that is still under way. */
@@ -73,7 +85,8 @@ export const resolveCronRunStatus = (run: CronRun): CronRunStatus =>
   RUN_STATUSES.get((readText(run.completionStatus) || readText(run.status)).toLowerCase()) ?? 'unknown'
 
 /** When a run began, in milliseconds; 0 when it does not say. */
-export const startOfCronRun = ({ runAtMs, ts }: CronRun): number => [runAtMs, ts].map(Number).find((time) => time > 0) ?? 0
+export const startOfCronRun = ({ runAtMs, ts }: CronRun): number =>
+  [runAtMs, ts].map(Number).find((time) => time > 0) ?? 0
 
 /** Names a run for good: its result carries this key into the chat, so that it arrives there once. Empty when nothing tells the run apart. */
 export function cronRunKey(jobId: string, { runId, sessionId, runAtMs, ts }: CronRun): string {

@@ -35,7 +35,10 @@ export class GatewayError extends Error {
 }
 
 const CONNECTION_CODES: ReadonlySet<GatewayErrorCode> = new Set([
-  'not-connected', 'connection-failed', 'connection-lost', 'client-stopped',
+  'not-connected',
+  'connection-failed',
+  'connection-lost',
+  'client-stopped',
 ])
 
 /** True when the request never got its answer because the connection was missing or broke under it. */

@@ -1,11 +1,22 @@
 import { isRecord, readRecord, readText } from '../values.ts'
 import { GatewayError } from './errors.ts'
 import {
-  createRequestId, DIRIDUZU_GATEWAY_PROTOCOL_VERSION, GATEWAY_CHAT_CLIENT_ID, GATEWAY_CHAT_CLIENT_MODE, GATEWAY_OPENING_TIMEOUT_MS,
-  GATEWAY_OPERATOR_ROLE, GATEWAY_OPERATOR_SCOPES, GATEWAY_RECONNECT,
+  createRequestId,
+  DIRIDUZU_GATEWAY_PROTOCOL_VERSION,
+  GATEWAY_CHAT_CLIENT_ID,
+  GATEWAY_CHAT_CLIENT_MODE,
+  GATEWAY_OPENING_TIMEOUT_MS,
+  GATEWAY_OPERATOR_ROLE,
+  GATEWAY_OPERATOR_SCOPES,
+  GATEWAY_RECONNECT,
 } from './protocol.ts'
 import type {
-  GatewayAuth, GatewayCloseInfo, GatewayConnectParams, GatewayEventFrame, GatewayRequestOptions, SignedGatewayDevice,
+  GatewayAuth,
+  GatewayCloseInfo,
+  GatewayConnectParams,
+  GatewayEventFrame,
+  GatewayRequestOptions,
+  SignedGatewayDevice,
 } from './protocol.ts'
 import { GatewayProtocolClient } from './protocolClient.ts'
 import type { GatewayChallenge, GatewayConnectVerdict } from './protocolClient.ts'
@@ -70,16 +81,17 @@ export class GatewayClient {
     this.instanceId = options.instanceId ?? createRequestId()
     const connectTimeoutMs = options.connectTimeoutMs ?? GATEWAY_OPENING_TIMEOUT_MS
     this.client = new GatewayProtocolClient({
-      createSocket: (handlers) => openGatewaySocket(
-        options.WebSocket ?? (globalThis as unknown as { WebSocket: WebSocketConstructor }).WebSocket,
-        options.url,
-        {
-          openingTimeoutMs: connectTimeoutMs,
-          failure: { message: 'Gateway connection failed', reason: 'connection failed' },
-          failOnError: true,
-        },
-        handlers,
-      ),
+      createSocket: (handlers) =>
+        openGatewaySocket(
+          options.WebSocket ?? (globalThis as unknown as { WebSocket: WebSocketConstructor }).WebSocket,
+          options.url,
+          {
+            openingTimeoutMs: connectTimeoutMs,
+            failure: { message: 'Gateway connection failed', reason: 'connection failed' },
+            failOnError: true,
+          },
+          handlers,
+        ),
       buildConnectParams: (challenge) => this.buildConnectPlan(challenge),
       onHello: (payload) => {
         this.authenticated = true
@@ -130,11 +142,24 @@ export class GatewayClient {
       throw new GatewayError('invalid-challenge', 'Invalid Gateway challenge')
     }
     const {
-      clientId = GATEWAY_CHAT_CLIENT_ID, clientMode = GATEWAY_CHAT_CLIENT_MODE, scopes = GATEWAY_OPERATOR_SCOPES,
-      platform = 'web', displayName = 'quelvar', version = 'dev', token, toolEvents,
+      clientId = GATEWAY_CHAT_CLIENT_ID,
+      clientMode = GATEWAY_CHAT_CLIENT_MODE,
+      scopes = GATEWAY_OPERATOR_SCOPES,
+      platform = 'web',
+      displayName = 'quelvar',
+      version = 'dev',
+      token,
+      toolEvents,
     } = this.options
     const { device, auth, error } = await this.options.signConnect({
-      nonce, challengeTs: challengeTs as number, clientId, clientMode, role: GATEWAY_OPERATOR_ROLE, scopes, platform, deviceFamily: '',
+      nonce,
+      challengeTs: challengeTs as number,
+      clientId,
+      clientMode,
+      role: GATEWAY_OPERATOR_ROLE,
+      scopes,
+      platform,
+      deviceFamily: '',
     })
     if (!device) throw new GatewayError('signature-unavailable', error || 'Gateway device signature unavailable')
     return {

@@ -15,10 +15,12 @@ const TEXT_TYPES: readonly unknown[] = ['text', 'input_text', 'output_text']
 export function extractStreamText(content: unknown): string {
   if (typeof content === 'string') return content
   if (!Array.isArray(content)) return ''
-  return content.map((block) => {
-    const { type, text } = readRecord(block)
-    return TEXT_TYPES.includes(type) && typeof text === 'string' ? text : ''
-  }).join('')
+  return content
+    .map((block) => {
+      const { type, text } = readRecord(block)
+      return TEXT_TYPES.includes(type) && typeof text === 'string' ? text : ''
+    })
+    .join('')
 }
 
 const isSequence = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0

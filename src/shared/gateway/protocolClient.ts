@@ -1,9 +1,20 @@
 import { isRecord, readRecord, readText } from '../values.ts'
 import type { UnknownRecord } from '../values.ts'
 import { GatewayError } from './errors.ts'
-import { clearTimer, createRequestId, GATEWAY_REQUEST_TIMEOUT_MS, resolveGatewayRequestTimeoutMs, startTimer } from './protocol.ts'
+import {
+  clearTimer,
+  createRequestId,
+  GATEWAY_REQUEST_TIMEOUT_MS,
+  resolveGatewayRequestTimeoutMs,
+  startTimer,
+} from './protocol.ts'
 import type {
-  GatewayCloseInfo, GatewayConnectParams, GatewayEventFrame, GatewayRequestFrame, GatewayRequestOptions, Timer,
+  GatewayCloseInfo,
+  GatewayConnectParams,
+  GatewayEventFrame,
+  GatewayRequestFrame,
+  GatewayRequestOptions,
+  Timer,
 } from './protocol.ts'
 import type { GatewaySocket, GatewaySocketHandlers } from './socket.ts'
 
@@ -187,16 +198,22 @@ export class GatewayProtocolClient {
     if (!this.isCurrentSocket(socket) || !socket.isOpen) return
 
     // Not awaited: events that come together with the hello must not overtake it.
-    this.sendRequest(socket, 'connect', params, { timeoutMs: this.hooks.connectTimeoutMs }, {
-      resolve: (hello) => {
-        if (!this.isCurrentSocket(socket)) return
-        this.backoffMs = this.hooks.reconnect.initialMs
-        this.hooks.onHello(hello)
+    this.sendRequest(
+      socket,
+      'connect',
+      params,
+      { timeoutMs: this.hooks.connectTimeoutMs },
+      {
+        resolve: (hello) => {
+          if (!this.isCurrentSocket(socket)) return
+          this.backoffMs = this.hooks.reconnect.initialMs
+          this.hooks.onHello(hello)
+        },
+        reject: (error) => {
+          if (this.isCurrentSocket(socket)) this.giveUp(socket, this.hooks.onConnectFailure(error))
+        },
       },
-      reject: (error) => {
-        if (this.isCurrentSocket(socket)) this.giveUp(socket, this.hooks.onConnectFailure(error))
-      },
-    })
+    )
   }
 
   private giveUp(socket: GatewaySocket, verdict: GatewayConnectVerdict): void {
@@ -211,7 +228,10 @@ export class GatewayProtocolClient {
     if (frame.type === 'event') {
       if (frame.event === 'connect.challenge') {
         const payload = readRecord(frame.payload)
-        void this.sendConnect(socket, { nonce: typeof payload.nonce === 'string' ? payload.nonce.trim() : '', challengeTs: payload.challengeTs ?? payload.ts })
+        void this.sendConnect(socket, {
+          nonce: typeof payload.nonce === 'string' ? payload.nonce.trim() : '',
+          challengeTs: payload.challengeTs ?? payload.ts,
+        })
         return
       }
       this.noteEventSeq(frame.seq)
@@ -250,13 +270,22 @@ export class GatewayProtocolClient {
   }
 
   private sendRequest(
-    socket: GatewaySocket | undefined, method: string, params: unknown, options: GatewayRequestOptions | undefined, answer: RequestAnswer,
+    socket: GatewaySocket | undefined,
+    method: string,
+    params: unknown,
+    options: GatewayRequestOptions | undefined,
+    answer: RequestAnswer,
   ): void {
     if (!this.isCurrentSocket(socket) || !socket.isOpen) {
       answer.reject(new GatewayError('not-connected', 'gateway not connected'))
       return
     }
-    const frame: GatewayRequestFrame = { type: 'req', id: (this.hooks.createRequestId ?? createRequestId)(method), method, params }
+    const frame: GatewayRequestFrame = {
+      type: 'req',
+      id: (this.hooks.createRequestId ?? createRequestId)(method),
+      method,
+      params,
+    }
     const timeoutMs = resolveGatewayRequestTimeoutMs(options)
     const settle = (error: GatewayError) => {
       clearTimer(timer)
@@ -266,7 +295,8 @@ export class GatewayProtocolClient {
     const giveUp = () => {
       settle(new GatewayError('request-timeout', `gateway request timeout: ${method}`))
       // Not a word in all that time: the gateway hangs, and what waits here without a limit would wait for ever.
-      if (heard === this.heard && timeoutMs >= GATEWAY_REQUEST_TIMEOUT_MS && this.isCurrentSocket(socket)) socket.close(4000, '后台服务没有响应')
+      if (heard === this.heard && timeoutMs >= GATEWAY_REQUEST_TIMEOUT_MS && this.isCurrentSocket(socket))
+        socket.close(4000, '后台服务没有响应')
     }
     const timer = timeoutMs > 0 ? startTimer(giveUp, timeoutMs) : undefined
     this.pending.set(frame.id, { ...answer, timer })

@@ -90,7 +90,9 @@ export function openGatewaySocket(
   socket.addEventListener('error', onError)
 
   return {
-    get isOpen() { return !ended && socket.readyState === OPEN },
+    get isOpen() {
+      return !ended && socket.readyState === OPEN
+    },
     send: (text) => socket.send(text),
     close(code, reason) {
       if (!end()) return

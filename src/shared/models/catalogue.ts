@@ -40,13 +40,16 @@ const MODEL_INPUTS: readonly string[] = ['text', 'image', 'document'] satisfies 
 
 export function normalizeModelInputCapabilities(value: unknown): ModelInput[] {
   const items: unknown[] = Array.isArray(value) ? value : typeof value === 'string' ? value.split(/[^a-z]+/i) : []
-  const known = items.map((item) => readText(item).toLowerCase()).filter((item): item is ModelInput => MODEL_INPUTS.includes(item))
+  const known = items
+    .map((item) => readText(item).toLowerCase())
+    .filter((item): item is ModelInput => MODEL_INPUTS.includes(item))
   return [...new Set(known.includes('image') && !known.includes('text') ? ['text' as const, ...known] : known)]
 }
 
 export const inferAgentModelInput = (modelId: unknown): ModelInput[] =>
-  (/(?:^|[/-])(?:image|vision|vl|omni)(?:$|[/-])/i.test(readText(modelId)) ? ['text', 'image'] : ['text'])
-export const inferAgentModelReasoning = (modelId: unknown) => /reason|research|r1|qwq|thinking|k2\.5/i.test(readText(modelId))
+  /(?:^|[/-])(?:image|vision|vl|omni)(?:$|[/-])/i.test(readText(modelId)) ? ['text', 'image'] : ['text']
+export const inferAgentModelReasoning = (modelId: unknown) =>
+  /reason|research|r1|qwq|thinking|k2\.5/i.test(readText(modelId))
 
 /** Whole numbers above 0, given as a number or as its digits; 0 for everything else. */
 export function normalizePositiveModelLimit(value: unknown): number {
@@ -60,7 +63,6 @@ export function resolveDesiredModelLimits(limits: { contextWindow?: unknown; max
   const maxTokens = wanted > 0 && wanted <= contextWindow ? wanted : Math.min(DEFAULT_MODEL_MAX_TOKENS, contextWindow)
   return { contextWindow, maxTokens }
 }
-
 
 // One entry: the service has named its fields in many ways over time. The first field that is there wins, even when it is empty.
 
@@ -128,12 +130,22 @@ function pickExtras(source: UnknownRecord) {
 function pickInput(source: UnknownRecord, id: string, modelType: string): ModelInput[] {
   const named = normalizeModelInputCapabilities(pick(source, 'input'))
   const takesImages = pick(source, 'takesImages')
-  const input: ModelInput[] = named.length > 0 ? named
-    : typeof takesImages === 'boolean' ? (takesImages ? ['text', 'image'] : ['text']) : inferAgentModelInput(id)
+  const input: ModelInput[] =
+    named.length > 0
+      ? named
+      : typeof takesImages === 'boolean'
+        ? takesImages
+          ? ['text', 'image']
+          : ['text']
+        : inferAgentModelInput(id)
   return modelType === 'text' && !input.includes('text') ? ['text', ...input] : input
 }
 
-function normalizeRemoteClientConfigModelEntry(source: unknown, sourceIndex: number, modelType: string): ModelCatalogEntry | undefined {
+function normalizeRemoteClientConfigModelEntry(
+  source: unknown,
+  sourceIndex: number,
+  modelType: string,
+): ModelCatalogEntry | undefined {
   if (!isRecord(source)) return undefined
   const id = readText(pick(source, 'id'))
   if (id === '') return undefined
@@ -145,7 +157,10 @@ function normalizeRemoteClientConfigModelEntry(source: unknown, sourceIndex: num
     description: readText(pick(source, 'description')),
     input: pickInput(source, id, modelType),
     reasoning: typeof reasoning === 'boolean' ? reasoning : inferAgentModelReasoning(id),
-    ...resolveDesiredModelLimits({ contextWindow: pick(source, 'contextWindow'), maxTokens: pick(source, 'maxTokens') }),
+    ...resolveDesiredModelLimits({
+      contextWindow: pick(source, 'contextWindow'),
+      maxTokens: pick(source, 'maxTokens'),
+    }),
     ...normalizeRemoteModelSortState(pick(source, 'sort')),
     sourceIndex,
     ...multiplier,
@@ -158,7 +173,8 @@ function normalizeRemoteClientConfigModelEntry(source: unknown, sourceIndex: num
 // Whole catalogues
 
 function compareClientConfigModelCatalogEntries(left: ModelCatalogEntry, right: ModelCatalogEntry): number {
-  const bySort = left.sortGroup === 0 ? (left.sort ?? Number.MAX_SAFE_INTEGER) - (right.sort ?? Number.MAX_SAFE_INTEGER) : 0
+  const bySort =
+    left.sortGroup === 0 ? (left.sort ?? Number.MAX_SAFE_INTEGER) - (right.sort ?? Number.MAX_SAFE_INTEGER) : 0
   return left.sortGroup - right.sortGroup || bySort || left.sourceIndex - right.sourceIndex
 }
 
@@ -172,11 +188,12 @@ const findFilledList = (record: UnknownRecord) =>
 function findEntries(payload: unknown): unknown[] {
   if (Array.isArray(payload)) return payload
   if (!isRecord(payload)) return []
-  if (!['', '0', '200'].includes(readText(payload.code))) throw new Error(readFirstText(payload.message, payload.msg) || '获取平台模型配置失败')
+  if (!['', '0', '200'].includes(readText(payload.code)))
+    throw new Error(readFirstText(payload.message, payload.msg) || '获取平台模型配置失败')
   const own = findFilledList(payload)
   if (own) return own
   const { data } = payload
-  return Array.isArray(data) ? data : isRecord(data) ? findFilledList(data) ?? [] : []
+  return Array.isArray(data) ? data : isRecord(data) ? (findFilledList(data) ?? []) : []
 }
 
 function readSyncTime(payload: unknown, now: number): number {
@@ -187,7 +204,11 @@ function readSyncTime(payload: unknown, now: number): number {
 }
 
 /** Reads whatever a catalogue comes in: an answer of the service, the page's copy, the stored file. Fails on an answer that tells an error. */
-export function normalizeClientConfigModelsCatalogPayload(payload: unknown, type?: unknown, now = Date.now()): ModelCatalog {
+export function normalizeClientConfigModelsCatalogPayload(
+  payload: unknown,
+  type?: unknown,
+  now = Date.now(),
+): ModelCatalog {
   const modelType = normalizeClientConfigModelType(type)
   const models = new Map<string, ModelCatalogEntry>()
   for (const [index, source] of findEntries(payload).entries()) {
@@ -197,7 +218,8 @@ export function normalizeClientConfigModelsCatalogPayload(payload: unknown, type
   return { modelType, syncedAt: readSyncTime(payload, now), models: inCatalogOrder([...models.values()]) }
 }
 
-const numberOr = (value: unknown, fallback: number) => (typeof value === 'number' && Number.isFinite(value) ? value : fallback)
+const numberOr = (value: unknown, fallback: number) =>
+  typeof value === 'number' && Number.isFinite(value) ? value : fallback
 
 /** Entries of a stored catalogue, put in order once more. Here a missing discount is null. */
 export function normalizeAgentModelCatalogEntries(catalog: unknown): ModelCatalogEntry[] {

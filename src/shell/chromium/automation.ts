@@ -23,11 +23,16 @@ export function openAutomation(connection: ProtocolConnection, addressFile: stri
       if (relay) relay.post(text)
       else early.push(text)
     })
-    connection.openRelay((text) => socket.send(text)).then((opened) => {
-      relay = opened
-      for (const text of early) opened.post(text)
-      socket.on('close', opened.close)
-    }, () => socket.terminate())
+    connection
+      .openRelay((text) => socket.send(text))
+      .then(
+        (opened) => {
+          relay = opened
+          for (const text of early) opened.post(text)
+          socket.on('close', opened.close)
+        },
+        () => socket.terminate(),
+      )
   })
   server.listen(0, '127.0.0.1', () => {
     writeFileSync(addressFile, `ws://127.0.0.1:${(server.address() as AddressInfo).port}/${secret}`, { mode: 0o600 })

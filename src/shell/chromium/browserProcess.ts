@@ -33,23 +33,38 @@ export type BrowserOptions = {
 
 /** What a browser does for its own sake, and what only gets in a client's way. */
 const OFF = [
-  'Translate', 'MediaRouter', 'OptimizationHints', 'GlobalMediaControls', 'AutofillServerCommunication', 'InterestFeedContentSuggestions', 'DialMediaRouteProvider',
+  'Translate',
+  'MediaRouter',
+  'OptimizationHints',
+  'GlobalMediaControls',
+  'AutofillServerCommunication',
+  'InterestFeedContentSuggestions',
+  'DialMediaRouteProvider',
   // One page needs one process; a second in reserve only slows the first one's start.
   'SpareRendererForSitePerProcess',
-  'HttpsUpgrades', 'HttpsFirstBalancedModeAutoEnable',
+  'HttpsUpgrades',
+  'HttpsFirstBalancedModeAutoEnable',
   // A page that comes back from this cache finds its socket closed, and the client's page would have a dead bridge.
   'BackForwardCache',
 ]
 
 /** With these, the client's page may not reach the gateway on this machine. Other pages have no business there. */
-const KEEPS_FROM_THIS_MACHINE = ['LocalNetworkAccessChecks', 'LocalNetworkAccessChecksWebSockets', 'BlockInsecurePrivateNetworkRequests']
+const KEEPS_FROM_THIS_MACHINE = [
+  'LocalNetworkAccessChecks',
+  'LocalNetworkAccessChecksWebSockets',
+  'BlockInsecurePrivateNetworkRequests',
+]
 
 const NO_SANDBOX_TEXT = '系统没有为浏览器提供沙箱，窗口无法显示。请安装软件包 chromium-sandbox。'
 const ENDED_TEXT = '浏览器还没有显示窗口就退出了。请更新浏览器，或重新启动电脑。'
 const LAST_WORDS_MS = 500
 
 /** The same on every system: each browser passes over what it does not know. */
-export function planArguments({ startAddress, roadPort, headless, place, extraArguments = [] }: Omit<BrowserOptions, 'program' | 'profileFolder'>, profile: string, isRoot: boolean): string[] {
+export function planArguments(
+  { startAddress, roadPort, headless, place, extraArguments = [] }: Omit<BrowserOptions, 'program' | 'profileFolder'>,
+  profile: string,
+  isRoot: boolean,
+): string[] {
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${profile}`,
@@ -61,11 +76,26 @@ export function planArguments({ startAddress, roadPort, headless, place, extraAr
     // In this order the list sends what is meant for this machine through the road, and nothing else.
     ...(roadPort ? [`--proxy-server=127.0.0.1:${roadPort}`, '--proxy-bypass-list=*;<-loopback>'] : []),
     `--disable-features=${[...(roadPort ? KEEPS_FROM_THIS_MACHINE : []), ...OFF].join(',')}`,
-    '--no-first-run', '--no-default-browser-check', '--disable-default-apps', '--disable-extensions', '--disable-sync', '--disable-component-update',
-    '--disable-background-networking', '--disable-domain-reliability', '--disable-client-side-phishing-detection', '--disable-breakpad',
-    '--disable-search-engine-choice-screen', '--hide-crash-restore-bubble', '--disable-auto-reload', '--no-service-autorun', '--password-store=basic', '--use-mock-keychain',
-    '--autoplay-policy=no-user-gesture-required', '--class=quelvar',
-    '--enable-logging=stderr', '--log-level=2',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-default-apps',
+    '--disable-extensions',
+    '--disable-sync',
+    '--disable-component-update',
+    '--disable-background-networking',
+    '--disable-domain-reliability',
+    '--disable-client-side-phishing-detection',
+    '--disable-breakpad',
+    '--disable-search-engine-choice-screen',
+    '--hide-crash-restore-bubble',
+    '--disable-auto-reload',
+    '--no-service-autorun',
+    '--password-store=basic',
+    '--use-mock-keychain',
+    '--autoplay-policy=no-user-gesture-required',
+    '--class=quelvar',
+    '--enable-logging=stderr',
+    '--log-level=2',
     ...(headless ? ['--headless', '--screen-info={1920x1080}', '--hide-scrollbars=false'] : []),
     // The browser's sandbox cannot start for root; the test type only takes away the bar that warns of it.
     ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
@@ -77,7 +107,10 @@ export function startBrowser({ program, profileFolder, ...options }: BrowserOpti
   const profile = chooseProfile(profileFolder)
   forgetTypedValues(profile)
   if (!options.roadPort) confineProfile(profile)
-  const child = spawn(program, planArguments(options, profile, process.getuid?.() === 0), { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], windowsHide: true })
+  const child = spawn(program, planArguments(options, profile, process.getuid?.() === 0), {
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    windowsHide: true,
+  })
 
   const serviceGone = createNotice<[ProcessLoss]>()
   const graphicsCrashed = createNotice<[{ killed: boolean }]>()
@@ -108,10 +141,17 @@ export function startBrowser({ program, profileFolder, ...options }: BrowserOpti
     hasEnded: () => isEnded,
     ended,
     explainEnd: async () => {
-      await Promise.race([saidAll, new Promise((resolve) => { setTimeout(resolve, LAST_WORDS_MS) })])
+      await Promise.race([
+        saidAll,
+        new Promise((resolve) => {
+          setTimeout(resolve, LAST_WORDS_MS)
+        }),
+      ])
       return endText
     },
-    kill: () => { child.kill('SIGKILL') },
+    kill: () => {
+      child.kill('SIGKILL')
+    },
   }
 }
 
@@ -122,6 +162,7 @@ export function readProcessLoss(line: string): ProcessLoss | undefined {
     const exitCode = Number(graphics[1])
     return { type: 'GPU', reason: exitCode === 9 || exitCode === 15 ? 'killed' : 'crashed', exitCode }
   }
-  if (/Network service crashed/.test(line)) return { type: 'Utility', reason: 'crashed', exitCode: 0, name: 'Network Service' }
+  if (/Network service crashed/.test(line))
+    return { type: 'Utility', reason: 'crashed', exitCode: 0, name: 'Network Service' }
   return undefined
 }

@@ -45,8 +45,19 @@ async function digestOf(file: string): Promise<string> {
 }
 
 export function createBundleUpdater(initial: BundleUpdaterSettings, surroundings: Surroundings): BundleUpdater {
-  const { version, quit, executable = process.execPath, cacheFolder = path.join(homedir(), 'Library', 'Caches'), run = promisify(execFile) } = surroundings
-  const notices = { available: createNotice<[UpdateInformation]>(), progress: createNotice<[{ percent: number; transferredBytes: number; totalBytes: number }]>(), downloaded: createNotice<[UpdateInformation & { file: string }]>(), error: createNotice<[Error]>() }
+  const {
+    version,
+    quit,
+    executable = process.execPath,
+    cacheFolder = path.join(homedir(), 'Library', 'Caches'),
+    run = promisify(execFile),
+  } = surroundings
+  const notices = {
+    available: createNotice<[UpdateInformation]>(),
+    progress: createNotice<[{ percent: number; transferredBytes: number; totalBytes: number }]>(),
+    downloaded: createNotice<[UpdateInformation & { file: string }]>(),
+    error: createNotice<[Error]>(),
+  }
   let settings = initial
   let release: FeedRelease | undefined
   let archive = ''
@@ -63,7 +74,11 @@ export function createBundleUpdater(initial: BundleUpdaterSettings, surroundings
       transferredBytes += chunk.length
       if (Date.now() - toldAt < PROGRESS_MS) return
       toldAt = Date.now()
-      notices.progress.give({ percent: totalBytes ? (transferredBytes / totalBytes) * 100 : 0, transferredBytes, totalBytes })
+      notices.progress.give({
+        percent: totalBytes ? (transferredBytes / totalBytes) * 100 : 0,
+        transferredBytes,
+        totalBytes,
+      })
     })
     await pipeline(bytes, createWriteStream(target))
   }
@@ -87,14 +102,21 @@ export function createBundleUpdater(initial: BundleUpdaterSettings, surroundings
     const bundle = /^(.+\.app)\/Contents\/MacOS\/[^/]+$/.exec(executable)?.[1]
     if (!archive || !bundle) throw new Error('There is no update that could be installed')
     const next = await unpack(bundle)
-    const helper = spawn('/bin/sh', ['-c', REPLACE_BUNDLE, 'replace', String(process.pid), bundle, next], { detached: true, stdio: 'ignore' })
-    await new Promise<void>((resolve, reject) => { helper.once('spawn', resolve).once('error', reject) })
+    const helper = spawn('/bin/sh', ['-c', REPLACE_BUNDLE, 'replace', String(process.pid), bundle, next], {
+      detached: true,
+      stdio: 'ignore',
+    })
+    await new Promise<void>((resolve, reject) => {
+      helper.once('spawn', resolve).once('error', reject)
+    })
     helper.unref()
     quit()
   }
 
   return {
-    configure: (next) => { settings = next },
+    configure: (next) => {
+      settings = next
+    },
     check: async () => {
       release = await fetchRelease(readFeedSettings(settings.configFile))
       const isAvailable = isNewerVersion(release.version, version)
@@ -105,19 +127,22 @@ export function createBundleUpdater(initial: BundleUpdaterSettings, surroundings
       if (!release) throw new Error('There is no update that could be fetched')
       const { address, sha512 } = release
       const target = path.join(folder(), path.posix.basename(new URL(address).pathname))
-      if (!existsSync(target) || await digestOf(target) !== sha512) {
+      if (!existsSync(target) || (await digestOf(target)) !== sha512) {
         // What an earlier update, or an interrupted one, has left there.
         await rm(folder(), { recursive: true, force: true })
         await mkdir(folder(), { recursive: true })
         await fetchArchive(`${target}.part`, address)
-        if (await digestOf(`${target}.part`) !== sha512) throw new Error('The fetched update is not the one that was announced')
+        if ((await digestOf(`${target}.part`)) !== sha512)
+          throw new Error('The fetched update is not the one that was announced')
         await rename(`${target}.part`, target)
       }
       archive = target
       notices.downloaded.give({ ...release, file: target })
       return [target]
     },
-    quitAndInstall: () => { install().catch((error: Error) => notices.error.give(error)) },
+    quitAndInstall: () => {
+      install().catch((error: Error) => notices.error.give(error))
+    },
     onUpdateAvailable: notices.available.on,
     onProgress: notices.progress.on,
     onDownloaded: notices.downloaded.on,

@@ -47,7 +47,8 @@ export function createMessageRoad(): MessageRoad {
         const value = await handler(sender, ...args)
         post(value === undefined ? [ANSWER, id] : [ANSWER, id, value])
       } catch (error) {
-        const { message, code } = error instanceof Error ? (error as Error & { code?: unknown }) : { message: String(error), code: undefined }
+        const { message, code } =
+          error instanceof Error ? (error as Error & { code?: unknown }) : { message: String(error), code: undefined }
         post([FAILURE, id, { message, code: typeof code === 'string' || typeof code === 'number' ? code : undefined }])
       }
     }
@@ -61,7 +62,9 @@ export function createMessageRoad(): MessageRoad {
           listener(sender, ...args)
         } catch (error) {
           // The page expects no answer, so nobody but the process could hear of it.
-          setImmediate(() => { throw error })
+          setImmediate(() => {
+            throw error
+          })
         }
       }
     }
@@ -82,13 +85,17 @@ export function createMessageRoad(): MessageRoad {
     handle: (channel, handler) => {
       if (handlers.has(channel)) throw new Error(`'${channel}' has a handler already`)
       handlers.set(channel, handler as Handler)
-      return () => { handlers.delete(channel) }
+      return () => {
+        handlers.delete(channel)
+      }
     },
     on: (channel, listener) => {
       const entry = { listener: listener as Handler }
       const own = listeners.get(channel) ?? new Set()
       listeners.set(channel, own.add(entry))
-      return () => { own.delete(entry) }
+      return () => {
+        own.delete(entry)
+      }
     },
   }
 }

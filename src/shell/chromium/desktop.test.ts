@@ -13,7 +13,9 @@ beforeEach(() => {
 })
 
 it.each([
-  ['darwin', '/usr/bin/open'], ['linux', 'xdg-open'], ['win32', 'powershell.exe'],
+  ['darwin', '/usr/bin/open'],
+  ['linux', 'xdg-open'],
+  ['win32', 'powershell.exe'],
 ] as const)('on %s an address reaches %s whole, and never as a command', async (platform, program) => {
   const address = 'https://example.com/?a=1&b="; calc.exe; $(x)\'%20'
   await createOpener({ PATH: 'x' }, platform).openExternal(address)

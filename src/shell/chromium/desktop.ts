@@ -13,7 +13,9 @@ function runOpener(env: NodeJS.ProcessEnv, command: Command): Promise<void> {
     const child = startProgram(command, env, ['ignore', 'ignore', 'pipe'])
     let errors = ''
     const timer = setTimeout(resolve, ACCEPTED_AFTER_MS)
-    child.stderr?.on('data', (chunk) => { if (errors.length < 2000) errors += chunk })
+    child.stderr?.on('data', (chunk) => {
+      if (errors.length < 2000) errors += chunk
+    })
     child.on('error', (error) => {
       clearTimeout(timer)
       reject(new Error(`The system's opener could not be started: ${error.message}`))
@@ -31,7 +33,14 @@ export function planOpening(target: string, platform = process.platform): Comman
   if (platform === 'darwin') return { program: '/usr/bin/open', args: [target] }
   if (platform !== 'win32') return { program: 'xdg-open', args: [target] }
   return {
-    program: 'powershell.exe', args: ['-NoProfile', '-WindowStyle', 'Hidden', '-Command', 'Start-Process -FilePath $env:QUELVAR_TARGET -ErrorAction Stop'],
+    program: 'powershell.exe',
+    args: [
+      '-NoProfile',
+      '-WindowStyle',
+      'Hidden',
+      '-Command',
+      'Start-Process -FilePath $env:QUELVAR_TARGET -ErrorAction Stop',
+    ],
     env: { QUELVAR_TARGET: target },
   }
 }
@@ -40,23 +49,38 @@ export function planOpening(target: string, platform = process.platform): Comman
  * The explorer reads its own command line, and opens the user's documents when the whole word stands in quotation marks.
  * No name there can hold one, and a backslash before the closing one would take it away.
  */
-const planExplorer = (file: string): Command =>
-  ({ program: 'explorer.exe', args: [`/select,"${file.replaceAll('/', '\\').replace(/\\+$/, '')}"`], verbatim: true })
+const planExplorer = (file: string): Command => ({
+  program: 'explorer.exe',
+  args: [`/select,"${file.replaceAll('/', '\\').replace(/\\+$/, '')}"`],
+  verbatim: true,
+})
 
 export function planShowing(file: string, platform = process.platform): Command {
   if (platform === 'win32') return planExplorer(file)
   if (platform === 'darwin') return { program: '/usr/bin/open', args: ['-R', file] }
-  return { program: 'dbus-send', args: [
-    '--session', '--print-reply', '--dest=org.freedesktop.FileManager1', '/org/freedesktop/FileManager1', 'org.freedesktop.FileManager1.ShowItems',
-    `array:string:${pathToFileURL(file).href.replaceAll(',', '%2C')}`, 'string:',
-  ] }
+  return {
+    program: 'dbus-send',
+    args: [
+      '--session',
+      '--print-reply',
+      '--dest=org.freedesktop.FileManager1',
+      '/org/freedesktop/FileManager1',
+      'org.freedesktop.FileManager1.ShowItems',
+      `array:string:${pathToFileURL(file).href.replaceAll(',', '%2C')}`,
+      'string:',
+    ],
+  }
 }
 
 export function createOpener(env: NodeJS.ProcessEnv, platform = process.platform): Opener {
   const open = (target: string) => runOpener(env, planOpening(target, platform))
   return {
     openExternal: open,
-    openPath: (file) => open(file).then(() => '', (error: Error) => error.message),
+    openPath: (file) =>
+      open(file).then(
+        () => '',
+        (error: Error) => error.message,
+      ),
     showItemInFolder: async (file) => {
       const command = planShowing(file, platform)
       if (platform === 'darwin') return runOpener(env, command)
@@ -75,7 +99,12 @@ export function createClipboard(window: () => ShellWindow | undefined, session: 
     return current.runAsFocused(expression)
   }
   return {
-    readText: async () => String(await session.withPermission('clipboard-read', () => run('navigator.clipboard.readText()')) ?? ''),
-    writeText: async (text) => { await session.withPermission('clipboard-write', () => run(`navigator.clipboard.writeText(${JSON.stringify(text)})`)) },
+    readText: async () =>
+      String((await session.withPermission('clipboard-read', () => run('navigator.clipboard.readText()'))) ?? ''),
+    writeText: async (text) => {
+      await session.withPermission('clipboard-write', () =>
+        run(`navigator.clipboard.writeText(${JSON.stringify(text)})`),
+      )
+    },
   }
 }

@@ -10,7 +10,9 @@ const TITLE = 'quelvar 无法启动'
 
 const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`)
 
-const buildFailurePage = (reason: string): string => `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>quelvar</title>
+const buildFailurePage = (
+  reason: string,
+): string => `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>quelvar</title>
 <style>
   body { margin: 0; min-height: 100vh; display: grid; place-content: center; gap: 12px; padding: 32px; box-sizing: border-box;
     font: 14px/1.7 system-ui, "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif; color: #1f2733; background: #f6f8fb }
@@ -32,10 +34,28 @@ function makeProfile(env: NodeJS.ProcessEnv): string | undefined {
 
 /** The desktop's own program that shows a text. The text is an argument or a variable, never part of a script. */
 function findMessenger(reason: string, env: NodeJS.ProcessEnv, platform = process.platform): Command | undefined {
-  if (platform === 'darwin') return { program: '/usr/bin/osascript', args: ['-e', 'on run argv', '-e', 'display alert (item 1 of argv) message (item 2 of argv)', '-e', 'end run', TITLE, reason] }
+  if (platform === 'darwin')
+    return {
+      program: '/usr/bin/osascript',
+      args: [
+        '-e',
+        'on run argv',
+        '-e',
+        'display alert (item 1 of argv) message (item 2 of argv)',
+        '-e',
+        'end run',
+        TITLE,
+        reason,
+      ],
+    }
   if (platform === 'win32') {
-    const script = 'Add-Type -AssemblyName System.Windows.Forms; [Windows.Forms.MessageBox]::Show($env:QUELVAR_REASON, $env:QUELVAR_TITLE)'
-    return { program: 'powershell.exe', args: ['-NoProfile', '-WindowStyle', 'Hidden', '-Command', script], env: { QUELVAR_REASON: reason, QUELVAR_TITLE: TITLE } }
+    const script =
+      'Add-Type -AssemblyName System.Windows.Forms; [Windows.Forms.MessageBox]::Show($env:QUELVAR_REASON, $env:QUELVAR_TITLE)'
+    return {
+      program: 'powershell.exe',
+      args: ['-NoProfile', '-WindowStyle', 'Hidden', '-Command', script],
+      env: { QUELVAR_REASON: reason, QUELVAR_TITLE: TITLE },
+    }
   }
   return [
     { program: 'zenity', args: ['--error', '--no-markup', `--title=${TITLE}`, `--text=${reason}`] },
@@ -47,7 +67,7 @@ function findMessenger(reason: string, env: NodeJS.ProcessEnv, platform = proces
 /** For a client that got no window of its own: shows the reason in a plain one, until the user closes it. */
 export async function showStartFailure(reason: string, env: NodeJS.ProcessEnv = process.env): Promise<void> {
   const hasDisplay = process.platform !== 'linux' || Boolean(env['DISPLAY'] || env['WAYLAND_DISPLAY'])
-  if (!hasDisplay || env['QUELVAR_HEADLESS'] === '1' || await showInBrowser(reason, env)) return
+  if (!hasDisplay || env['QUELVAR_HEADLESS'] === '1' || (await showInBrowser(reason, env))) return
   const messenger = findMessenger(reason, env)
   if (messenger) await once(startProgram(messenger, env, 'ignore'), 'exit')
 }
@@ -58,12 +78,26 @@ async function showInBrowser(reason: string, env: NodeJS.ProcessEnv): Promise<bo
   const profile = program ? makeProfile(env) : undefined
   if (!program || !profile) return false
   try {
-    const browser = startProgram({ program, args: [
-      `--user-data-dir=${profile}`, `--app=data:text/html;charset=utf-8,${encodeURIComponent(buildFailurePage(reason))}`, '--window-size=560,320',
-      '--no-first-run', '--no-default-browser-check', '--disable-extensions', '--disable-sync', '--password-store=basic', '--use-mock-keychain',
-      ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
-    ] }, env, 'ignore')
-    const [code] = await once(browser, 'exit') as [number | null]
+    const browser = startProgram(
+      {
+        program,
+        args: [
+          `--user-data-dir=${profile}`,
+          `--app=data:text/html;charset=utf-8,${encodeURIComponent(buildFailurePage(reason))}`,
+          '--window-size=560,320',
+          '--no-first-run',
+          '--no-default-browser-check',
+          '--disable-extensions',
+          '--disable-sync',
+          '--password-store=basic',
+          '--use-mock-keychain',
+          ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+        ],
+      },
+      env,
+      'ignore',
+    )
+    const [code] = (await once(browser, 'exit')) as [number | null]
     return code === 0
   } catch {
     return false

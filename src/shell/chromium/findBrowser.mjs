@@ -5,11 +5,31 @@ import path from 'node:path'
 
 /** @typedef {{ platform: NodeJS.Platform, env: NodeJS.ProcessEnv, isExecutable?: (file: string) => boolean }} Machine */
 
-const NAMES = ['chromium', 'google-chrome-stable', 'google-chrome', 'chromium-browser', 'microsoft-edge-stable', 'microsoft-edge', 'brave-browser']
+const NAMES = [
+  'chromium',
+  'google-chrome-stable',
+  'google-chrome',
+  'chromium-browser',
+  'microsoft-edge-stable',
+  'microsoft-edge',
+  'brave-browser',
+]
 // The distribution's start script only adds time and flags of its own; its program lies here.
-const LINUX_PROGRAMS = ['/usr/lib/chromium/chromium', '/usr/lib64/chromium-browser/chromium-browser', '/opt/google/chrome/chrome', '/opt/microsoft/msedge/msedge']
-const MAC_PROGRAMS = ['Google Chrome', 'Chromium', 'Microsoft Edge', 'Brave Browser'].map((name) => `Applications/${name}.app/Contents/MacOS/${name}`)
-const WINDOWS_PROGRAMS = ['Google\\Chrome\\Application\\chrome.exe', 'Chromium\\Application\\chrome.exe', 'Microsoft\\Edge\\Application\\msedge.exe', 'BraveSoftware\\Brave-Browser\\Application\\brave.exe']
+const LINUX_PROGRAMS = [
+  '/usr/lib/chromium/chromium',
+  '/usr/lib64/chromium-browser/chromium-browser',
+  '/opt/google/chrome/chrome',
+  '/opt/microsoft/msedge/msedge',
+]
+const MAC_PROGRAMS = ['Google Chrome', 'Chromium', 'Microsoft Edge', 'Brave Browser'].map(
+  (name) => `Applications/${name}.app/Contents/MacOS/${name}`,
+)
+const WINDOWS_PROGRAMS = [
+  'Google\\Chrome\\Application\\chrome.exe',
+  'Chromium\\Application\\chrome.exe',
+  'Microsoft\\Edge\\Application\\msedge.exe',
+  'BraveSoftware\\Brave-Browser\\Application\\brave.exe',
+]
 
 /** @param {string} file */
 const canRun = (file) => {
@@ -33,11 +53,20 @@ export function findBrowser({ platform, env, isExecutable = canRun }) {
 /** @param {NodeJS.Platform} platform @param {NodeJS.ProcessEnv} env @returns {string[]} */
 function listPlaces(platform, env) {
   if (platform === 'win32') {
-    const roots = [env['PROGRAMFILES'], env['PROGRAMFILES(X86)'], env['LOCALAPPDATA']].filter((root) => root !== undefined)
+    const roots = [env['PROGRAMFILES'], env['PROGRAMFILES(X86)'], env['LOCALAPPDATA']].filter(
+      (root) => root !== undefined,
+    )
     return roots.flatMap((root) => WINDOWS_PROGRAMS.map((program) => path.win32.join(root, program)))
   }
-  const onPath = (env['PATH'] ?? '').split(':').filter(Boolean).flatMap((folder) => NAMES.map((name) => path.posix.join(folder, name)))
-  if (platform === 'darwin') return [...['/', env['HOME'] ?? '/'].flatMap((root) => MAC_PROGRAMS.map((program) => path.posix.join(root, program))), ...onPath]
+  const onPath = (env['PATH'] ?? '')
+    .split(':')
+    .filter(Boolean)
+    .flatMap((folder) => NAMES.map((name) => path.posix.join(folder, name)))
+  if (platform === 'darwin')
+    return [
+      ...['/', env['HOME'] ?? '/'].flatMap((root) => MAC_PROGRAMS.map((program) => path.posix.join(root, program))),
+      ...onPath,
+    ]
   return [...LINUX_PROGRAMS, ...onPath, '/snap/bin/chromium']
 }
 

@@ -39,7 +39,7 @@ const LAST_WRITES_MS = 3000
 /** The shell of an installed browser, which may have been started already. */
 export async function createChromiumShell(options: ChromiumShellOptions, launched?: Launched): Promise<DesktopShell> {
   const env = options.env ?? process.env
-  const { program, headless, extraArguments, door, browserProcess } = launched ?? await launchChromium(options)
+  const { program, headless, extraArguments, door, browserProcess } = launched ?? (await launchChromium(options))
   const road = openRoad(door, createSecret())
   const socketKey = createSecret()
   const { connection } = browserProcess
@@ -65,8 +65,12 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
     if (waitingForDebugger) session.tell('Runtime.runIfWaitingForDebugger')
   })
   browser.on('Target.detachedFromTarget', ({ sessionId }) => connection.drop(sessionId))
-  browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => { if (targetId === mainTargetId) window?.giveGone(status, errorCode) })
-  browser.on('Target.targetDestroyed', ({ targetId }) => { if (targetId === mainTargetId) endWindow() })
+  browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+    if (targetId === mainTargetId) window?.giveGone(status, errorCode)
+  })
+  browser.on('Target.targetDestroyed', ({ targetId }) => {
+    if (targetId === mainTargetId) endWindow()
+  })
   browser.tell('Target.setDiscoverTargets', { discover: true })
   browser.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
   connection.onClosed(() => {
@@ -75,7 +79,11 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
   })
 
   // ── Application ──
-  const notices = { beforeQuit: createNotice<[Refusable]>(), allWindowsClosed: createNotice(), quitForUpdate: createNotice() }
+  const notices = {
+    beforeQuit: createNotice<[Refusable]>(),
+    allWindowsClosed: createNotice(),
+    quitForUpdate: createNotice(),
+  }
   let name = options.name
   let isQuitting = false
   let isEnding = false
@@ -109,8 +117,12 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
     resources: options.resourcesFolder,
     data: options.dataFolder,
   }
-  const askForPlace: SessionRules['answerDownload'] = ({ suggestedName }) =>
-    ({ action: 'ask', title: name, buttonLabel: '保存', defaultPath: path.join(paths.downloads, path.basename(suggestedName) || 'download') })
+  const askForPlace: SessionRules['answerDownload'] = ({ suggestedName }) => ({
+    action: 'ask',
+    title: name,
+    buttonLabel: '保存',
+    defaultPath: path.join(paths.downloads, path.basename(suggestedName) || 'download'),
+  })
   let pageOrigin = road.pageOrigin
   const pageSession = createStorageSession('', askForPlace)
   void pageSession.join({ browser, origin: () => pageOrigin })
@@ -126,9 +138,15 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
 
   const shell: DesktopShell = {
     app: {
-      whenReady: async () => { await mainTarget.promise },
-      get name() { return name },
-      setName: (next) => { name = next },
+      whenReady: async () => {
+        await mainTarget.promise
+      },
+      get name() {
+        return name
+      },
+      setName: (next) => {
+        name = next
+      },
       version: options.version,
       isPackaged: options.isPackaged,
       paths,
@@ -164,13 +182,21 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
       const pageAddress = 'address' in windowOptions.page ? windowOptions.page.address : `${road.pageOrigin}/`
       pageOrigin = new URL(pageAddress).origin
       road.onPageSocket((request, socket, head) => {
-        if (request.url === `/${socketKey}` && request.headers.origin === pageOrigin) messages.accept(request, socket, head, pageAddress)
+        if (request.url === `/${socketKey}` && request.headers.origin === pageOrigin)
+          messages.accept(request, socket, head, pageAddress)
         else socket.destroy()
       })
       messages.handle(filePathsChannel, (_sender, count: number) => readFilePaths(target.session, filesName, count))
       window = openMainWindow({
-        browser, target, road, options: windowOptions, session: { ...pageSession, rewriteLoopbackSocketHeaders: road.rewriteSocketHeaders },
-        transport: { socketAddress, filesName, filePathsChannel, openChannel, viewChannel }, send: messages.send, firstPlace: readPlace(options.dataFolder), keepPlace: (place) => keepPlace(options.dataFolder, place),
+        browser,
+        target,
+        road,
+        options: windowOptions,
+        session: { ...pageSession, rewriteLoopbackSocketHeaders: road.rewriteSocketHeaders },
+        transport: { socketAddress, filesName, filePathsChannel, openChannel, viewChannel },
+        send: messages.send,
+        firstPlace: readPlace(options.dataFolder),
+        keepPlace: (place) => keepPlace(options.dataFolder, place),
       })
       const { giveNewWindowRequest } = window
       messages.on(openChannel, (_sender, address: string) => giveNewWindowRequest(address))
@@ -180,9 +206,12 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
       return window.host
     },
     createCaptureWindow: (captureOptions) => openCaptureWindow({ hidden, sessionOf }, captureOptions),
-    ...(process.platform === 'darwin' ? {
-      createBundleUpdater: (settings) => createBundleUpdater(settings, { version: options.version, quit: () => shell.app.quitForUpdate() }),
-    } satisfies Partial<DesktopShell> : {}),
+    ...(process.platform === 'darwin'
+      ? ({
+          createBundleUpdater: (settings) =>
+            createBundleUpdater(settings, { version: options.version, quit: () => shell.app.quitForUpdate() }),
+        } satisfies Partial<DesktopShell>)
+      : {}),
   }
   const automationFile = options.automationFile ?? env['QUELVAR_AUTOMATION']
   if (automationFile) openAutomation(connection, automationFile, () => window?.expectToLeave())
@@ -193,7 +222,10 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
 async function readFilePaths(page: ProtocolSession, filesName: string, count: number): Promise<string[]> {
   const paths: string[] = []
   for (let at = 0; at < count; at++) {
-    const { result } = await page.send('Runtime.evaluate', { expression: `globalThis[${JSON.stringify(filesName)}]?.[${at}]`, objectGroup: filesName })
+    const { result } = await page.send('Runtime.evaluate', {
+      expression: `globalThis[${JSON.stringify(filesName)}]?.[${at}]`,
+      objectGroup: filesName,
+    })
     paths.push(result.objectId ? (await page.send('DOM.getFileInfo', { objectId: result.objectId })).path : '')
   }
   page.tell('Runtime.releaseObjectGroup', { objectGroup: filesName })
@@ -205,7 +237,10 @@ function findDownloadsFolder(env: NodeJS.ProcessEnv): string {
   const usual = path.join(homedir(), 'Downloads')
   if (process.platform !== 'linux') return usual
   try {
-    const names = readFileSync(path.join(env['XDG_CONFIG_HOME'] || path.join(homedir(), '.config'), 'user-dirs.dirs'), 'utf8')
+    const names = readFileSync(
+      path.join(env['XDG_CONFIG_HOME'] || path.join(homedir(), '.config'), 'user-dirs.dirs'),
+      'utf8',
+    )
     return /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(names)?.[1]?.replace('$HOME', homedir()) ?? usual
   } catch {
     return usual

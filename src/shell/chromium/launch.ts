@@ -11,7 +11,13 @@ export type LaunchOptions = {
   /** Without a display the window is drawn in memory. `QUELVAR_HEADLESS=1` asks for that too. */
   headless?: boolean
 }
-export type Launched = { program: string; headless: boolean; extraArguments: string[]; door: Door; browserProcess: BrowserProcess }
+export type Launched = {
+  program: string
+  headless: boolean
+  extraArguments: string[]
+  door: Door
+  browserProcess: BrowserProcess
+}
 
 /**
  * Starts the browser, which takes longer than anything else at the start of the client. This module stands on little,
@@ -27,7 +33,13 @@ export async function launchChromium({ dataFolder, env = process.env, ...options
   const display = env['WAYLAND_DISPLAY'] && !env['DISPLAY'] ? ['--ozone-platform=wayland'] : []
   const door = await buildDoor()
   const browserProcess = startBrowser({
-    program, profileFolder: dataFolder, startAddress: `${PAGE_ORIGIN}/`, roadPort: door.port, headless, place: readPlace(dataFolder), extraArguments: [...extraArguments, ...headless ? [] : display],
+    program,
+    profileFolder: dataFolder,
+    startAddress: `${PAGE_ORIGIN}/`,
+    roadPort: door.port,
+    headless,
+    place: readPlace(dataFolder),
+    extraArguments: [...extraArguments, ...(headless ? [] : display)],
   })
   return { program, headless, extraArguments, door, browserProcess }
 }

@@ -24,12 +24,15 @@ export function watchLifeSigns({ page, isOver, isDialogOpen, isVisible, notices 
       isUnresponsive = true
       notices.unresponsive.give()
     }, RESPONSE_CHECK_MS)
-    page.send('Runtime.evaluate', { expression: '1' }).catch(() => undefined).finally(() => {
-      clearTimeout(overdue)
-      isChecking = false
-      if (isUnresponsive && !isOver()) notices.responsive.give()
-      isUnresponsive = false
-    })
+    page
+      .send('Runtime.evaluate', { expression: '1' })
+      .catch(() => undefined)
+      .finally(() => {
+        clearTimeout(overdue)
+        isChecking = false
+        if (isUnresponsive && !isOver()) notices.responsive.give()
+        isUnresponsive = false
+      })
   }, RESPONSE_CHECK_MS)
   heartbeat.unref()
   return { end: () => clearInterval(heartbeat) }

@@ -9,9 +9,11 @@ export type Frame = string | Uint8Array
 type Path = Array<string | number>
 
 const LONG_TEXT = 8192
-const isBytes = (value: unknown): value is ArrayBuffer | ArrayBufferView => value instanceof ArrayBuffer || ArrayBuffer.isView(value)
+const isBytes = (value: unknown): value is ArrayBuffer | ArrayBufferView =>
+  value instanceof ArrayBuffer || ArrayBuffer.isView(value)
 // Half a character would not survive a frame of its own; inside JSON it does.
-const isPart = (value: unknown) => (typeof value === 'string' ? value.length > LONG_TEXT && value.isWellFormed() : isBytes(value))
+const isPart = (value: unknown) =>
+  typeof value === 'string' ? value.length > LONG_TEXT && value.isWellFormed() : isBytes(value)
 
 function hasParts(value: unknown): boolean {
   if (typeof value !== 'object' || value === null || isBytes(value)) return isPart(value)
@@ -27,7 +29,17 @@ export function encodeMessage(message: unknown[]): Frame[] {
   const strip = (value: unknown, path: Path): unknown => {
     if (isPart(value)) {
       parts.push(path)
-      frames.push(typeof value === 'string' ? value : value instanceof ArrayBuffer ? new Uint8Array(value) : new Uint8Array((value as ArrayBufferView).buffer, (value as ArrayBufferView).byteOffset, (value as ArrayBufferView).byteLength))
+      frames.push(
+        typeof value === 'string'
+          ? value
+          : value instanceof ArrayBuffer
+            ? new Uint8Array(value)
+            : new Uint8Array(
+                (value as ArrayBufferView).buffer,
+                (value as ArrayBufferView).byteOffset,
+                (value as ArrayBufferView).byteLength,
+              ),
+      )
       return null
     }
     if (typeof value !== 'object' || value === null) return value
@@ -43,7 +55,9 @@ export function messageReader(onMessage: (message: unknown[]) => void): (frame: 
   return (frame) => {
     if (open) {
       const path = open.parts[open.next++]!
-      const parent = path.slice(0, -1).reduce<unknown>((value, key) => (value as Record<string | number, unknown>)[key], open.message)
+      const parent = path
+        .slice(0, -1)
+        .reduce<unknown>((value, key) => (value as Record<string | number, unknown>)[key], open.message)
       ;(parent as Record<string | number, unknown>)[path.at(-1)!] = frame
     } else {
       const opening = JSON.parse(frame as string) as unknown[] | { message: unknown[]; parts: Path[] }

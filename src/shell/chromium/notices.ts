@@ -8,14 +8,18 @@ export function createNotice<T extends unknown[] = []>(): { on: Notice<T>; give(
     on: (run): Release => {
       const entry = { run }
       listeners.add(entry)
-      return () => { listeners.delete(entry) }
+      return () => {
+        listeners.delete(entry)
+      }
     },
     give: (...details) => {
       for (const { run } of listeners) {
         try {
           run(...details)
         } catch (error) {
-          setImmediate(() => { throw error })
+          setImmediate(() => {
+            throw error
+          })
         }
       }
     },
@@ -25,7 +29,11 @@ export function createNotice<T extends unknown[] = []>(): { on: Notice<T>; give(
 /** Asks the listeners; true when none of them refused. */
 export function askListeners({ give }: { give(request: Refusable): void }): boolean {
   let refused = false
-  give({ refuse: () => { refused = true } })
+  give({
+    refuse: () => {
+      refused = true
+    },
+  })
   return !refused
 }
 

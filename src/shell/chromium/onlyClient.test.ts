@@ -6,7 +6,9 @@ import { becomeOnlyClient, type OnlyClient } from './onlyClient.ts'
 
 let folder: string
 const clients: Array<OnlyClient | undefined> = []
-beforeEach(() => { folder = mkdtempSync(path.join(tmpdir(), 'quelvar-test-')) })
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'quelvar-test-'))
+})
 afterEach(() => {
   for (const client of clients.splice(0)) client?.release()
   rmSync(folder, { recursive: true })
@@ -21,20 +23,23 @@ it.each([
   ['nothing before', undefined],
   ['a client that was killed', '{"pid":99999999,"port":9,"key":"ab"}'],
   ['a note that was cut off', ''],
-])('of two that start at once, after %s, one comes up, and the other one asks it to show its window', async (_name, note) => {
-  if (note !== undefined) writeFileSync(path.join(folder, 'client.json'), note)
-  const starts = [start(), start()]
-  const first = await Promise.race(starts)
-  const show = vi.fn(() => true)
-  first!.onAsked(show)
-  expect((await Promise.all(starts)).filter(Boolean)).toEqual([first])
-  expect(await start()).toBeUndefined()
-  expect(show).toHaveBeenCalledTimes(2)
+])(
+  'of two that start at once, after %s, one comes up, and the other one asks it to show its window',
+  async (_name, note) => {
+    if (note !== undefined) writeFileSync(path.join(folder, 'client.json'), note)
+    const starts = [start(), start()]
+    const first = await Promise.race(starts)
+    const show = vi.fn(() => true)
+    first!.onAsked(show)
+    expect((await Promise.all(starts)).filter(Boolean)).toEqual([first])
+    expect(await start()).toBeUndefined()
+    expect(show).toHaveBeenCalledTimes(2)
 
-  first!.release()
-  expect(readdirSync(folder)).toEqual([])
-  expect(await start()).toBeDefined()
-})
+    first!.release()
+    expect(readdirSync(folder)).toEqual([])
+    expect(await start()).toBeDefined()
+  },
+)
 
 it('starts although the folder takes no note', async () => {
   mkdirSync(path.join(folder, 'client.json'))

@@ -21,7 +21,8 @@ export function createPageFiles() {
     /** Reads what the page has not asked for yet. */
     hold: async () => {
       const { folder } = await source.promise
-      for (const name of await readdir(folder, { recursive: true })) await read(path.join(folder, name)).catch(() => undefined)
+      for (const name of await readdir(folder, { recursive: true }))
+        await read(path.join(folder, name)).catch(() => undefined)
     },
     /** Rejects when there is no such file. */
     answer: async (response: ServerResponse, pathname: string) => {
@@ -30,7 +31,9 @@ export function createPageFiles() {
       if (!file.startsWith(folder + path.sep)) throw new Error('Outside of the page')
       const content = await read(file)
       response.writeHead(200, {
-        'content-type': typeOf(file), 'content-length': content.length, 'x-content-type-options': 'nosniff',
+        'content-type': typeOf(file),
+        'content-length': content.length,
+        'x-content-type-options': 'nosniff',
         'cache-control': NAMED_BY_CONTENT.test(file) ? 'max-age=31536000, immutable' : 'no-cache',
       })
       response.end(content)

@@ -22,31 +22,81 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }))
 it.each([
   ['linux', { PATH: '/a:/b' }, ['/b/google-chrome'], '/b/google-chrome'],
   ['linux', { PATH: '/a', QUELVAR_BROWSER: '/own/browser' }, ['/a/chromium'], '/own/browser'],
-  ['darwin', { HOME: '/Users/u' }, ['/Users/u/Applications/Chromium.app/Contents/MacOS/Chromium'], '/Users/u/Applications/Chromium.app/Contents/MacOS/Chromium'],
-  ['win32', { 'PROGRAMFILES(X86)': 'C:\\P' }, ['C:\\P\\Microsoft\\Edge\\Application\\msedge.exe'], 'C:\\P\\Microsoft\\Edge\\Application\\msedge.exe'],
+  [
+    'darwin',
+    { HOME: '/Users/u' },
+    ['/Users/u/Applications/Chromium.app/Contents/MacOS/Chromium'],
+    '/Users/u/Applications/Chromium.app/Contents/MacOS/Chromium',
+  ],
+  [
+    'win32',
+    { 'PROGRAMFILES(X86)': 'C:\\P' },
+    ['C:\\P\\Microsoft\\Edge\\Application\\msedge.exe'],
+    'C:\\P\\Microsoft\\Edge\\Application\\msedge.exe',
+  ],
   ['linux', { PATH: '/a' }, [], undefined],
 ] as const)('finds the browser of %s with %o', (platform, env, installed, expected) => {
-  expect(findBrowser({ platform, env, isExecutable: (file) => (installed as readonly string[]).includes(file) })).toBe(expected)
+  expect(findBrowser({ platform, env, isExecutable: (file) => (installed as readonly string[]).includes(file) })).toBe(
+    expected,
+  )
 })
 
 it.each([
-  ['[1:1:0101/1.1:ERROR:content/browser/gpu/gpu_process_host.cc:958] GPU process exited unexpectedly: exit_code=9', { type: 'GPU', reason: 'killed', exitCode: 9 }],
-  ['[1:1:0101/1.1:ERROR:content/browser/gpu/gpu_process_host.cc:958] GPU process exited unexpectedly: exit_code=139', { type: 'GPU', reason: 'crashed', exitCode: 139 }],
+  [
+    '[1:1:0101/1.1:ERROR:content/browser/gpu/gpu_process_host.cc:958] GPU process exited unexpectedly: exit_code=9',
+    { type: 'GPU', reason: 'killed', exitCode: 9 },
+  ],
+  [
+    '[1:1:0101/1.1:ERROR:content/browser/gpu/gpu_process_host.cc:958] GPU process exited unexpectedly: exit_code=139',
+    { type: 'GPU', reason: 'crashed', exitCode: 139 },
+  ],
   ['[1:1:0101/1.1:ERROR:x.cc:1] something else', undefined],
-])('reads a lost process from %s', (line, expected) => { expect(readProcessLoss(line)).toEqual(expected) })
+])('reads a lost process from %s', (line, expected) => {
+  expect(readProcessLoss(line)).toEqual(expected)
+})
 
 it.each([
-  ['C:\\Users\\王 五\\AppData\\Local\\quelvar\\profile', false, false], ['/Users/wang/Library/Application Support/quelvar/profile', false, false], ['/root/.config/quelvar/profile', true, true],
+  ['C:\\Users\\王 五\\AppData\\Local\\quelvar\\profile', false, false],
+  ['/Users/wang/Library/Application Support/quelvar/profile', false, false],
+  ['/root/.config/quelvar/profile', true, true],
 ])('starts a browser with the profile %s', (profile, isRoot, isWithoutSandbox) => {
   const place = { width: 800, height: 600 }
-  const client = planArguments({ startAddress: 'http://quelvar.localhost/', roadPort: 4000, headless: false, place: { ...place, x: -8, y: 0 } }, profile, isRoot)
-  const view = planArguments({ startAddress: 'about:blank', headless: true, place, extraArguments: ['--mute-audio'] }, profile, isRoot)
-  const common = [`--user-data-dir=${profile}`, '--remote-debugging-pipe', '--window-size=800,600', '--disable-extensions']
-  expect(client).toEqual(expect.arrayContaining([...common, '--app=http://quelvar.localhost/', '--window-position=-8,0', '--proxy-server=127.0.0.1:4000']))
-  expect(view).toEqual(expect.arrayContaining([...common, 'about:blank', '--headless', '--restore-last-session', '--mute-audio']))
+  const client = planArguments(
+    { startAddress: 'http://quelvar.localhost/', roadPort: 4000, headless: false, place: { ...place, x: -8, y: 0 } },
+    profile,
+    isRoot,
+  )
+  const view = planArguments(
+    { startAddress: 'about:blank', headless: true, place, extraArguments: ['--mute-audio'] },
+    profile,
+    isRoot,
+  )
+  const common = [
+    `--user-data-dir=${profile}`,
+    '--remote-debugging-pipe',
+    '--window-size=800,600',
+    '--disable-extensions',
+  ]
+  expect(client).toEqual(
+    expect.arrayContaining([
+      ...common,
+      '--app=http://quelvar.localhost/',
+      '--window-position=-8,0',
+      '--proxy-server=127.0.0.1:4000',
+    ]),
+  )
+  expect(view).toEqual(
+    expect.arrayContaining([...common, 'about:blank', '--headless', '--restore-last-session', '--mute-audio']),
+  )
   // Only the client's page may reach this machine, and only its browser has a road there.
-  const reaches = (given: string[]) => [given.some((argument) => argument.startsWith('--proxy')), /LocalNetworkAccessChecks\b/.test(given.find((argument) => argument.startsWith('--disable-features='))!)]
-  expect([reaches(client), reaches(view)]).toEqual([[true, true], [false, false]])
+  const reaches = (given: string[]) => [
+    given.some((argument) => argument.startsWith('--proxy')),
+    /LocalNetworkAccessChecks\b/.test(given.find((argument) => argument.startsWith('--disable-features='))!),
+  ]
+  expect([reaches(client), reaches(view)]).toEqual([
+    [true, true],
+    [false, false],
+  ])
   expect([client, view].map((given) => given.includes('--no-sandbox'))).toEqual([isWithoutSandbox, isWithoutSandbox])
 })
 
@@ -54,7 +104,9 @@ it('takes its profile back when the lock of a lost browser names a process of so
   const profile = path.join(folder, 'profiles', 'profile')
   mkdirSync(profile, { recursive: true })
   const runAs = async (...args: string[]) => {
-    const program = spawn(process.execPath, ['-e', 'console.log(1); setInterval(() => {}, 1000)', '--', ...args], { stdio: ['ignore', 'pipe', 'ignore'] })
+    const program = spawn(process.execPath, ['-e', 'console.log(1); setInterval(() => {}, 1000)', '--', ...args], {
+      stdio: ['ignore', 'pipe', 'ignore'],
+    })
     await once(program.stdout, 'data')
     rmSync(path.join(profile, 'SingletonLock'), { force: true })
     symlinkSync(`host-${program.pid}`, path.join(profile, 'SingletonLock'))
@@ -69,7 +121,7 @@ it('takes its profile back when the lock of a lost browser names a process of so
   browser.kill()
 })
 
-it('keeps what people type out of the browser\'s own memory', () => {
+it("keeps what people type out of the browser's own memory", () => {
   const profile = path.join(folder, 'typed')
   mkdirSync(path.join(profile, 'Default'), { recursive: true })
   writeFileSync(path.join(profile, 'Default', 'Preferences'), '{"autofill":{"a":1},"b":2,"hardware":{"c":3}}')
@@ -77,7 +129,11 @@ it('keeps what people type out of the browser\'s own memory', () => {
   const read = () => JSON.parse(readFileSync(path.join(profile, 'Default', 'Preferences'), 'utf8')) as unknown
   for (let start = 0; start < 2; start++) {
     forgetTypedValues(profile)
-    expect(read()).toEqual({ autofill: { a: 1, profile_enabled: false, credit_card_enabled: false }, b: 2, hardware: { c: 3 } })
+    expect(read()).toEqual({
+      autofill: { a: 1, profile_enabled: false, credit_card_enabled: false },
+      b: 2,
+      hardware: { c: 3 },
+    })
   }
   confineProfile(profile)
   expect(read()).toMatchObject({ autofill: { a: 1 }, b: 2, hardware: { c: 3, screen_capture_enabled: false } })
@@ -88,11 +144,20 @@ it('reads frames however they are cut, and joins fragments', () => {
   const frame = (kind: number, text: string) => {
     const body = Buffer.from(text)
     const mask = Buffer.from([1, 2, 3, 4])
-    const head = body.length < 126 ? Buffer.from([kind, 0x80 | body.length]) : Buffer.from([kind, 0x80 | 126, body.length >> 8, body.length & 255])
+    const head =
+      body.length < 126
+        ? Buffer.from([kind, 0x80 | body.length])
+        : Buffer.from([kind, 0x80 | 126, body.length >> 8, body.length & 255])
     return Buffer.concat([head, mask, body.map((byte, at) => byte ^ mask[at & 3]!)])
   }
   const long = '长'.repeat(100)
-  const stream = Buffer.concat([frame(0x81, 'one'), frame(0x01, 'two-'), frame(0x89, 'ping'), frame(0x80, long), frame(0x81, '')])
+  const stream = Buffer.concat([
+    frame(0x81, 'one'),
+    frame(0x01, 'two-'),
+    frame(0x89, 'ping'),
+    frame(0x80, long),
+    frame(0x81, ''),
+  ])
   for (const size of [1, 3, 7, stream.length]) {
     const seen: string[] = []
     const read = frameReader((kind, body) => seen.push(`${kind} ${body}`))
@@ -102,23 +167,41 @@ it('reads frames however they are cut, and joins fragments', () => {
 })
 
 describe('the command lines that leave the client', () => {
-  const start = ['-NoProfile', '-WindowStyle', 'Hidden', '-Command', 'Start-Process -FilePath $env:QUELVAR_TARGET -ErrorAction Stop']
+  const start = [
+    '-NoProfile',
+    '-WindowStyle',
+    'Hidden',
+    '-Command',
+    'Start-Process -FilePath $env:QUELVAR_TARGET -ErrorAction Stop',
+  ]
   it.each<[NodeJS.Platform, string, string, string[]]>([
     ['linux', '/home/小文/周 报.md', 'xdg-open', ['/home/小文/周 报.md']],
     ['darwin', 'https://quelvar.test/?a=1&b=2', '/usr/bin/open', ['https://quelvar.test/?a=1&b=2']],
     ['win32', 'C:\\Users\\张 三\\a&b $(x).md', 'powershell.exe', start],
   ])('open a file or an address on %s', (platform, target, program, args) => {
-    expect(planOpening(target, platform)).toEqual({ program, args, ...(platform === 'win32' ? { env: { QUELVAR_TARGET: target } } : {}) })
+    expect(planOpening(target, platform)).toEqual({
+      program,
+      args,
+      ...(platform === 'win32' ? { env: { QUELVAR_TARGET: target } } : {}),
+    })
   })
 
   it('show a file in its folder, in the words that the explorer of Windows reads', () => {
-    expect(planShowing('C:\\Users\\张 三/周 报, 1.md', 'win32')).toEqual({ program: 'explorer.exe', args: ['/select,"C:\\Users\\张 三\\周 报, 1.md"'], verbatim: true })
+    expect(planShowing('C:\\Users\\张 三/周 报, 1.md', 'win32')).toEqual({
+      program: 'explorer.exe',
+      args: ['/select,"C:\\Users\\张 三\\周 报, 1.md"'],
+      verbatim: true,
+    })
     expect(planShowing('D:\\', 'win32').args).toEqual(['/select,"D:"'])
     expect(planShowing('/Users/u/a b', 'darwin')).toEqual({ program: '/usr/bin/open', args: ['-R', '/Users/u/a b'] })
   })
 
   it('keep a console on Windows, without which PowerShell does nothing', () => {
-    expect(startOptions({ verbatim: true }, 'win32')).toEqual({ detached: false, windowsHide: true, windowsVerbatimArguments: true })
+    expect(startOptions({ verbatim: true }, 'win32')).toEqual({
+      detached: false,
+      windowsHide: true,
+      windowsVerbatimArguments: true,
+    })
     expect(startOptions({}, 'linux').detached).toBe(true)
   })
 })
@@ -128,16 +211,20 @@ describe('protected storage', () => {
     const place = path.join(folder, 'slow')
     const tools = path.join(place, 'tools')
     mkdirSync(tools, { recursive: true })
-    const answerAfter = (seconds: number) => writeFileSync(path.join(tools, 'powershell.exe'),
-      `#!/bin/sh\ncase "$*" in *Unprotect*) sleep ${seconds}; cat "$QUELVAR_KEY_FILE";; *) printf %s "$QUELVAR_KEY" > "$QUELVAR_KEY_FILE";; esac\n`, { mode: 0o755 })
-    const open = () => createProtectedStorage({ folder: place, env: { PATH: `${tools}:${process.env['PATH']}` }, platform: 'win32' })
+    const answerAfter = (seconds: number) =>
+      writeFileSync(
+        path.join(tools, 'powershell.exe'),
+        `#!/bin/sh\ncase "$*" in *Unprotect*) sleep ${seconds}; cat "$QUELVAR_KEY_FILE";; *) printf %s "$QUELVAR_KEY" > "$QUELVAR_KEY_FILE";; esac\n`,
+        { mode: 0o755 },
+      )
+    const open = () =>
+      createProtectedStorage({ folder: place, env: { PATH: `${tools}:${process.env['PATH']}` }, platform: 'win32' })
     answerAfter(0)
     const secret = await open().encrypt('令牌')
     expect(readFileSync(path.join(place, 'protected-storage.key'), 'utf8')).toBe('key store')
     answerAfter(8)
     expect(await open().decrypt(secret)).toBe('令牌')
   })
-
 
   const open = () => createProtectedStorage({ folder, env: {}, platform: 'linux' })
 
@@ -164,25 +251,58 @@ it('leads to every name of this machine, and to no other, also who comes before 
   const service = http.createServer((request, response) => response.end(request.headers.host)).listen(0, '127.0.0.1')
   const door = await buildDoor()
   const { port } = service.address() as AddressInfo
-  const ask = (address: string) => new Promise<string>((resolve, reject) => {
-    const isWhole = !address.startsWith('/')
-    http.get({ host: '127.0.0.1', port: door.port, path: address, ...(isWhole ? { headers: { host: new URL(address).host } } : {}) }, (answer) => {
-      answer.setEncoding('utf8').on('data', resolve).on('end', () => resolve(String(answer.statusCode)))
-    }).on('error', reject)
-  })
-  const tunnel = (target: string) => new Promise<string>((resolve) => {
-    http.request({ host: '127.0.0.1', port: door.port, method: 'CONNECT', path: target })
-      .on('connect', (answer, socket) => { socket.destroy(); resolve(String(answer.statusCode)) }).on('error', () => resolve('closed')).end()
-  })
+  const ask = (address: string) =>
+    new Promise<string>((resolve, reject) => {
+      const isWhole = !address.startsWith('/')
+      http
+        .get(
+          {
+            host: '127.0.0.1',
+            port: door.port,
+            path: address,
+            ...(isWhole ? { headers: { host: new URL(address).host } } : {}),
+          },
+          (answer) => {
+            answer
+              .setEncoding('utf8')
+              .on('data', resolve)
+              .on('end', () => resolve(String(answer.statusCode)))
+          },
+        )
+        .on('error', reject)
+    })
+  const tunnel = (target: string) =>
+    new Promise<string>((resolve) => {
+      http
+        .request({ host: '127.0.0.1', port: door.port, method: 'CONNECT', path: target })
+        .on('connect', (answer, socket) => {
+          socket.destroy()
+          resolve(String(answer.statusCode))
+        })
+        .on('error', () => resolve('closed'))
+        .end()
+    })
   const early = ask(`http://files.quelvar.localhost:${port}/`)
-  await new Promise((resolve) => { setTimeout(resolve, 50) })
+  await new Promise((resolve) => {
+    setTimeout(resolve, 50)
+  })
   const road = openRoad(door, 'key')
   try {
     expect(await early).toBe(`files.quelvar.localhost:${port}`)
-    expect([await ask(`http://files.quelvar.localhost:${port}/`), await ask('http://files.example/')]).toEqual([`files.quelvar.localhost:${port}`, '403'])
-    expect([await tunnel(`files.quelvar.localhost:${port}`), await tunnel('localhost.example:443')]).toEqual(['200', 'closed'])
+    expect([await ask(`http://files.quelvar.localhost:${port}/`), await ask('http://files.example/')]).toEqual([
+      `files.quelvar.localhost:${port}`,
+      '403',
+    ])
+    expect([await tunnel(`files.quelvar.localhost:${port}`), await tunnel('localhost.example:443')]).toEqual([
+      '200',
+      'closed',
+    ])
     // To itself it leads by no way, and another program or browser that finds its port gets nothing.
-    expect([await ask('/'), await ask(`http://localhost:${door.port}/`), await tunnel(`127.0.0.1:${door.port}`)]).toEqual(['403', '403', 'closed'])
+    expect([
+      await ask('/'),
+      await ask(`http://localhost:${door.port}/`),
+      await tunnel(`127.0.0.1:${door.port}`),
+    ]).toEqual(['403', '403', 'closed'])
   } finally {
     road.close()
     service.close()

@@ -37,7 +37,12 @@ export function createProtectedStorage({ folder, env, platform = process.platfor
     if (kept && !isKey(kept)) await rename(keyFile, `${keyFile}.damaged`)
     else if (kept) return readKey(kept)
     const fresh = randomBytes(32).toString('base64')
-    const isStored = store ? await store.write(fresh).then(async () => (await store.read()) === fresh).catch(() => false) : false
+    const isStored = store
+      ? await store
+          .write(fresh)
+          .then(async () => (await store.read()) === fresh)
+          .catch(() => false)
+      : false
     await mkdir(folder, { recursive: true, mode: 0o700 })
     const temporary = `${keyFile}.${process.pid}`
     await writeFile(temporary, isStored ? 'key store' : fresh, { mode: 0o600 })
@@ -46,7 +51,9 @@ export function createProtectedStorage({ folder, env, platform = process.platfor
   }
   const useKey = () => {
     key ??= loadKey()
-    key.catch(() => { key = undefined })
+    key.catch(() => {
+      key = undefined
+    })
     return key
   }
 
@@ -87,30 +94,54 @@ function readKey(text: string): Buffer {
 
 /** Keys go to these programs on standard input or in a variable: command lines can be read by everybody. */
 function findKeyStore(platform: NodeJS.Platform, env: NodeJS.ProcessEnv, dpapiFile: string): KeyStore | undefined {
-  const run = async (program: string, args: string[], { input = '', extra = {}, timeoutMs = WRITE_TIMEOUT_MS }: { input?: string; extra?: Record<string, string>; timeoutMs?: number | undefined } = {}) =>
-    (await askProgram({ program, args, env: extra }, { env, input, timeoutMs })).trim()
+  const run = async (
+    program: string,
+    args: string[],
+    {
+      input = '',
+      extra = {},
+      timeoutMs = WRITE_TIMEOUT_MS,
+    }: { input?: string; extra?: Record<string, string>; timeoutMs?: number | undefined } = {},
+  ) => (await askProgram({ program, args, env: extra }, { env, input, timeoutMs })).trim()
   if (platform === 'darwin') {
     return {
-      read: (timeoutMs) => run('/usr/bin/security', ['find-generic-password', '-s', SERVICE, '-a', 'quelvar', '-w'], { timeoutMs }),
-      write: async (key) => { await run('/usr/bin/security', ['-i'], { input: `add-generic-password -U -s "${SERVICE}" -a quelvar -w "${key}"\n` }) },
+      read: (timeoutMs) =>
+        run('/usr/bin/security', ['find-generic-password', '-s', SERVICE, '-a', 'quelvar', '-w'], { timeoutMs }),
+      write: async (key) => {
+        await run('/usr/bin/security', ['-i'], {
+          input: `add-generic-password -U -s "${SERVICE}" -a quelvar -w "${key}"\n`,
+        })
+      },
     }
   }
   if (platform === 'win32') {
-    const powershell = (script: string, key = '', timeoutMs?: number) => run(
-      'powershell.exe', ['-NoProfile', '-WindowStyle', 'Hidden', '-Command', `Add-Type -AssemblyName System.Security; ${script}`],
-      { extra: { QUELVAR_KEY: key, QUELVAR_KEY_FILE: dpapiFile }, timeoutMs },
-    )
+    const powershell = (script: string, key = '', timeoutMs?: number) =>
+      run(
+        'powershell.exe',
+        ['-NoProfile', '-WindowStyle', 'Hidden', '-Command', `Add-Type -AssemblyName System.Security; ${script}`],
+        { extra: { QUELVAR_KEY: key, QUELVAR_KEY_FILE: dpapiFile }, timeoutMs },
+      )
     return {
-      read: (timeoutMs) => powershell('[Text.Encoding]::ASCII.GetString([Security.Cryptography.ProtectedData]::Unprotect([IO.File]::ReadAllBytes($env:QUELVAR_KEY_FILE), $null, "CurrentUser"))', '', timeoutMs),
+      read: (timeoutMs) =>
+        powershell(
+          '[Text.Encoding]::ASCII.GetString([Security.Cryptography.ProtectedData]::Unprotect([IO.File]::ReadAllBytes($env:QUELVAR_KEY_FILE), $null, "CurrentUser"))',
+          '',
+          timeoutMs,
+        ),
       write: async (key) => {
         await mkdir(path.dirname(dpapiFile), { recursive: true })
-        await powershell('[IO.File]::WriteAllBytes($env:QUELVAR_KEY_FILE, [Security.Cryptography.ProtectedData]::Protect([Text.Encoding]::ASCII.GetBytes($env:QUELVAR_KEY), $null, "CurrentUser"))', key)
+        await powershell(
+          '[IO.File]::WriteAllBytes($env:QUELVAR_KEY_FILE, [Security.Cryptography.ProtectedData]::Protect([Text.Encoding]::ASCII.GetBytes($env:QUELVAR_KEY), $null, "CurrentUser"))',
+          key,
+        )
       },
     }
   }
   if (!env['DBUS_SESSION_BUS_ADDRESS']) return undefined
   return {
     read: (timeoutMs) => run('secret-tool', ['lookup', 'service', SERVICE], { timeoutMs }),
-    write: async (key) => { await run('secret-tool', ['store', `--label=${SERVICE}`, 'service', SERVICE], { input: key }) },
+    write: async (key) => {
+      await run('secret-tool', ['store', `--label=${SERVICE}`, 'service', SERVICE], { input: key })
+    },
   }
 }

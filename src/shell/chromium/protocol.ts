@@ -27,8 +27,12 @@ export type ProtocolConnection = {
 
 type Waiting = { method: string; sessionId: string; resolve(result: unknown): void; reject(error: Error): void }
 type Message = {
-  id?: number; result?: unknown; error?: { message: string; code: number }
-  method?: string; params?: unknown; sessionId?: string
+  id?: number
+  result?: unknown
+  error?: { message: string; code: number }
+  method?: string
+  params?: unknown
+  sessionId?: string
 }
 
 /** Messages are JSON texts with a zero byte after each. */
@@ -46,7 +50,8 @@ export function connectPipe(output: Writable, input: Readable): ProtocolConnecti
     const message = JSON.parse(text) as Message
     for (const relay of relays) if (relay(message)) return
     if (message.id === undefined) {
-      for (const listener of listeners.get(message.sessionId ?? '')?.get(message.method ?? '') ?? []) listener(message.params)
+      for (const listener of listeners.get(message.sessionId ?? '')?.get(message.method ?? '') ?? [])
+        listener(message.params)
       return
     }
     const request = waiting.get(message.id)
@@ -78,19 +83,22 @@ export function connectPipe(output: Writable, input: Readable): ProtocolConnecti
   output.on('error', end)
 
   const session = (id: string): ProtocolSession => {
-    const send = (method: string, params?: unknown) => new Promise<unknown>((resolve, reject) => {
-      if (closed) {
-        reject(new Error(`${method}: the browser has ended`))
-        return
-      }
-      const request = ++lastId
-      waiting.set(request, { method, sessionId: id, resolve, reject })
-      output.write(`${JSON.stringify({ id: request, method, params, ...(id ? { sessionId: id } : {}) })}\0`)
-    })
+    const send = (method: string, params?: unknown) =>
+      new Promise<unknown>((resolve, reject) => {
+        if (closed) {
+          reject(new Error(`${method}: the browser has ended`))
+          return
+        }
+        const request = ++lastId
+        waiting.set(request, { method, sessionId: id, resolve, reject })
+        output.write(`${JSON.stringify({ id: request, method, params, ...(id ? { sessionId: id } : {}) })}\0`)
+      })
     return {
       id,
       send: send as ProtocolSession['send'],
-      tell: (method, ...params) => { send(method, params[0]).catch(() => undefined) },
+      tell: (method, ...params) => {
+        send(method, params[0]).catch(() => undefined)
+      },
       on: (event, listener) => {
         const own = listeners.get(id) ?? new Map<string, Array<(details: unknown) => void>>()
         listeners.set(id, own)
@@ -110,7 +118,9 @@ export function connectPipe(output: Writable, input: Readable): ProtocolConnecti
         reject(new Error(`${method}: the page is gone`))
       }
     },
-    onClosed: (listener) => { closeListeners.push(listener) },
+    onClosed: (listener) => {
+      closeListeners.push(listener)
+    },
     openRelay: async (forward) => {
       const { sessionId: root } = await session('').send('Target.attachToBrowserTarget')
       const own = new Set([root])
@@ -120,7 +130,13 @@ export function connectPipe(output: Writable, input: Readable): ProtocolConnecti
         if (id === undefined ? !own.has(sessionId ?? '') : !requests.has(id)) return false
         if (message.method === 'Target.attachedToTarget') own.add((message.params as { sessionId: string }).sessionId)
         const { sessionId: _, ...rest } = message
-        forward(JSON.stringify({ ...rest, ...(id === undefined ? {} : { id: requests.get(id) }), ...(sessionId === root ? {} : { sessionId }) }))
+        forward(
+          JSON.stringify({
+            ...rest,
+            ...(id === undefined ? {} : { id: requests.get(id) }),
+            ...(sessionId === root ? {} : { sessionId }),
+          }),
+        )
         if (id !== undefined) requests.delete(id)
         return true
       }

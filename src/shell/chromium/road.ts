@@ -32,8 +32,10 @@ const LARGEST_HANDSHAKE = 64 * 1024
 
 /** Browsers know that every name under localhost means this machine; a system's resolver may not. */
 const isNameOfThisMachine = (host: string) => /\.localhost$/i.test(host)
-const isLoopbackHost = (host: string) => isNameOfThisMachine(host) || ['localhost', '127.0.0.1', '[::1]', '::1'].includes(host.toLowerCase())
-const addressOf = ({ hostname }: URL) => (isNameOfThisMachine(hostname) ? '127.0.0.1' : hostname.replace(/^\[|\]$/g, ''))
+const isLoopbackHost = (host: string) =>
+  isNameOfThisMachine(host) || ['localhost', '127.0.0.1', '[::1]', '::1'].includes(host.toLowerCase())
+const addressOf = ({ hostname }: URL) =>
+  isNameOfThisMachine(hostname) ? '127.0.0.1' : hostname.replace(/^\[|\]$/g, '')
 
 export function openRoad(door: Door, fileKey: string): Road {
   const pageFiles = createPageFiles()
@@ -56,7 +58,11 @@ export function openRoad(door: Door, fileKey: string): Road {
     try {
       if (pathname.startsWith(localFilePath)) {
         // Only as part of the client's page: no frame and no other site may read files here.
-        if (request.headers['sec-fetch-site'] !== 'same-origin' || !['image', 'audio', 'video'].includes(String(request.headers['sec-fetch-dest']))) refuse(response, 403)
+        if (
+          request.headers['sec-fetch-site'] !== 'same-origin' ||
+          !['image', 'audio', 'video'].includes(String(request.headers['sec-fetch-dest']))
+        )
+          refuse(response, 403)
         else await serveFile(request, response, fileURLToPath(decodeURIComponent(pathname.slice(localFilePath.length))))
       } else {
         await pageFiles.answer(response, pathname)
@@ -94,8 +100,12 @@ export function openRoad(door: Door, fileKey: string): Road {
     localFileRoot: `http://${PAGE_HOST}${localFilePath}`,
     servePage: pageFiles.serve,
     holdPage: pageFiles.hold,
-    onPageSocket: (accept) => { acceptPageSocket = accept },
-    rewriteSocketHeaders: (next) => { rewrite = next },
+    onPageSocket: (accept) => {
+      acceptPageSocket = accept
+    },
+    rewriteSocketHeaders: (next) => {
+      rewrite = next
+    },
     close: () => {
       door.close()
       for (const connection of connections) connection.destroy()
@@ -119,9 +129,17 @@ function refuse(response: ServerResponse, status: number): void {
 }
 
 async function serveFile(request: IncomingMessage, response: ServerResponse, file: string): Promise<void> {
-  const { size, mtimeMs } = await stat(file).then((found) => (found.isFile() ? found : Promise.reject(new Error('Not a file'))))
+  const { size, mtimeMs } = await stat(file).then((found) =>
+    found.isFile() ? found : Promise.reject(new Error('Not a file')),
+  )
   const etag = `"${size.toString(36)}-${Math.floor(mtimeMs).toString(36)}"`
-  const headers = { 'content-type': typeOf(file), 'cache-control': 'no-cache', etag, 'accept-ranges': 'bytes', 'x-content-type-options': 'nosniff' }
+  const headers = {
+    'content-type': typeOf(file),
+    'cache-control': 'no-cache',
+    etag,
+    'accept-ranges': 'bytes',
+    'x-content-type-options': 'nosniff',
+  }
   if (request.headers['if-none-match'] === etag) {
     response.writeHead(304, headers)
     response.end()
@@ -136,22 +154,35 @@ async function serveFile(request: IncomingMessage, response: ServerResponse, fil
     return
   }
   response.writeHead(range ? 206 : 200, {
-    ...headers, 'content-length': end - start + 1, ...(range ? { 'content-range': `bytes ${start}-${end}/${size}` } : {}),
+    ...headers,
+    'content-length': end - start + 1,
+    ...(range ? { 'content-range': `bytes ${start}-${end}/${size}` } : {}),
   })
   if (request.method === 'HEAD' || size === 0) response.end()
-  else createReadStream(file, { start, end }).on('error', () => response.destroy()).pipe(response)
+  else
+    createReadStream(file, { start, end })
+      .on('error', () => response.destroy())
+      .pipe(response)
 }
 
 /** Passes a request on as it is. A server that isn't there must look to the page like one that isn't there. */
 function forward(request: IncomingMessage, response: ServerResponse, target: URL, agent: http.Agent): void {
   const { 'proxy-connection': _, ...headers } = request.headers
-  const onward = http.request({
-    agent, host: addressOf(target), port: target.port || 80, method: request.method, path: target.pathname + target.search, headers,
-  }, (answer) => {
-    response.writeHead(answer.statusCode ?? 502, answer.statusMessage, answer.headers)
-    answer.on('error', () => response.destroy())
-    answer.pipe(response)
-  })
+  const onward = http.request(
+    {
+      agent,
+      host: addressOf(target),
+      port: target.port || 80,
+      method: request.method,
+      path: target.pathname + target.search,
+      headers,
+    },
+    (answer) => {
+      response.writeHead(answer.statusCode ?? 502, answer.statusMessage, answer.headers)
+      answer.on('error', () => response.destroy())
+      answer.pipe(response)
+    },
+  )
   onward.on('error', () => response.destroy())
   response.on('close', () => onward.destroy())
   request.pipe(onward)
@@ -187,10 +218,12 @@ function openTunnel(client: Duplex, head: Buffer, target: URL, rewrite: () => So
 
 function rewriteHandshake(opening: Buffer, headEnd: number, rewrite: SocketHeaderRewrite | undefined): Buffer {
   const [start = '', ...lines] = opening.subarray(0, headEnd).toString('latin1').split('\r\n')
-  const headers = Object.fromEntries(lines.map((line) => {
-    const colon = line.indexOf(':')
-    return [line.slice(0, colon).toLowerCase(), line.slice(colon + 1).trim()]
-  }))
+  const headers = Object.fromEntries(
+    lines.map((line) => {
+      const colon = line.indexOf(':')
+      return [line.slice(0, colon).toLowerCase(), line.slice(colon + 1).trim()]
+    }),
+  )
   // A frame in the client's page is a stranger to the gateway like any other.
   if (!rewrite || headers['origin'] !== PAGE_ORIGIN || headers['upgrade']?.toLowerCase() !== 'websocket') return opening
   const address = `ws://${headers['host']}${start.split(' ')[1]}`

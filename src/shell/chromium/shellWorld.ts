@@ -13,9 +13,11 @@ export function createShellWorld(page: ProtocolSession, frameId: string, origin:
   let keys: KeyPattern[] = []
   let onKey: (input: KeyboardInput) => void = () => undefined
 
-  const addWindowScript = () => page.send('Page.addScriptToEvaluateOnNewDocument', {
-    source: callInPage('window', { reportName: REPORT_NAME, keys, isMac: process.platform === 'darwin', origin }), worldName: WORLD,
-  })
+  const addWindowScript = () =>
+    page.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: callInPage('window', { reportName: REPORT_NAME, keys, isMac: process.platform === 'darwin', origin }),
+      worldName: WORLD,
+    })
   let windowScript = addWindowScript()
   const prepared = Promise.all([
     windowScript,
@@ -24,7 +26,9 @@ export function createShellWorld(page: ProtocolSession, frameId: string, origin:
     page.send('Runtime.addBinding', { name: REPORT_NAME, executionContextName: WORLD }),
   ])
 
-  const onReport = (kind: string, listener: (details: Report) => void) => { listeners.set(kind, [...(listeners.get(kind) ?? []), listener]) }
+  const onReport = (kind: string, listener: (details: Report) => void) => {
+    listeners.set(kind, [...(listeners.get(kind) ?? []), listener])
+  }
   page.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name !== REPORT_NAME) return
     const report = JSON.parse(payload) as { kind: string } & Report
@@ -35,7 +39,11 @@ export function createShellWorld(page: ProtocolSession, frameId: string, origin:
   const run = async (expression: string) => {
     const { executionContextId } = await page.send('Page.createIsolatedWorld', { frameId, worldName: WORLD })
     const { result, exceptionDetails } = await page.send('Runtime.evaluate', {
-      expression, contextId: executionContextId, awaitPromise: true, returnByValue: true, userGesture: true,
+      expression,
+      contextId: executionContextId,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
     })
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
     return result.value as unknown
@@ -50,7 +58,10 @@ export function createShellWorld(page: ProtocolSession, frameId: string, origin:
       onKey = listener
       const old = windowScript
       windowScript = addWindowScript()
-      old.then(({ identifier }) => page.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier }), () => undefined)
+      old.then(
+        ({ identifier }) => page.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier }),
+        () => undefined,
+      )
       run(`globalThis.quelvarTakeKeys?.(${JSON.stringify(keys)})`).catch(() => undefined)
     },
   }

@@ -18,10 +18,19 @@ const LARGEST_MESSAGE = 512 * 1024 * 1024
 const USUAL_MEMORY = 64 * 1024
 const KEPT_MEMORY = 4 * 1024 * 1024
 
-export function acceptSocket(request: IncomingMessage, socket: Duplex & { setNoDelay?(on: boolean): void }, head: Buffer, events: PageSocketEvents): PageSocket {
-  const accept = createHash('sha1').update(`${request.headers['sec-websocket-key']}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`).digest('base64')
+export function acceptSocket(
+  request: IncomingMessage,
+  socket: Duplex & { setNoDelay?(on: boolean): void },
+  head: Buffer,
+  events: PageSocketEvents,
+): PageSocket {
+  const accept = createHash('sha1')
+    .update(`${request.headers['sec-websocket-key']}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`)
+    .digest('base64')
   socket.setNoDelay?.(true)
-  socket.write(`HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Accept: ${accept}\r\n\r\n`)
+  socket.write(
+    `HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Accept: ${accept}\r\n\r\n`,
+  )
 
   let open = true
   const end = () => {
@@ -31,7 +40,9 @@ export function acceptSocket(request: IncomingMessage, socket: Duplex & { setNoD
     events.onClosed()
   }
   const writeFrame = frameWriter(socket)
-  const write = (kind: number, body: string | Uint8Array) => { if (open) writeFrame(kind, body) }
+  const write = (kind: number, body: string | Uint8Array) => {
+    if (open) writeFrame(kind, body)
+  }
 
   const read = frameReader((kind, body) => {
     if (kind === TEXT) events.onMessage(body.toString())
@@ -72,7 +83,11 @@ function frameWriter(socket: Duplex): (kind: number, body: string | Uint8Array) 
     const headLength = length < 126 ? 2 : length < 65_536 ? 4 : 10
     const size = headLength + length
     const isLarge = size > USUAL_MEMORY
-    const memory = !isLarge ? Buffer.allocUnsafe(size) : spare && spare.length >= size ? spare : Buffer.allocUnsafeSlow(size)
+    const memory = !isLarge
+      ? Buffer.allocUnsafe(size)
+      : spare && spare.length >= size
+        ? spare
+        : Buffer.allocUnsafeSlow(size)
     if (memory === spare) spare = undefined
     memory[0] = 0x80 | kind
     if (headLength === 2) memory[1] = length
@@ -85,7 +100,9 @@ function frameWriter(socket: Duplex): (kind: number, body: string | Uint8Array) 
     }
     if (typeof body === 'string') memory.write(body, headLength)
     else memory.set(body, headLength)
-    socket.write(memory.subarray(0, size), () => { if (isLarge && memory.length <= KEPT_MEMORY) spare = memory })
+    socket.write(memory.subarray(0, size), () => {
+      if (isLarge && memory.length <= KEPT_MEMORY) spare = memory
+    })
   }
 }
 

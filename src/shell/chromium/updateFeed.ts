@@ -7,23 +7,40 @@ export type FeedRelease = UpdateInformation & { address: string; sha512: string 
 /** The outer lines "name: value" of a YAML file; a value that is a text of several lines comes whole. */
 export function readYamlFields(text: string): Record<string, string> {
   const fields: Record<string, string> = {}
-  for (const [, name = '', first = '', rest = ''] of text.replaceAll('\r', '').matchAll(/^(\w+):[ \t]*(.*)((?:\n(?:[ \t].*)?)*)/gm)) {
+  for (const [, name = '', first = '', rest = ''] of text
+    .replaceAll('\r', '')
+    .matchAll(/^(\w+):[ \t]*(.*)((?:\n(?:[ \t].*)?)*)/gm)) {
     const isBlock = /^[|>][-+\d]*$/.test(first)
-    fields[name] = isBlock ? rest.replace(/^\n/, '').replace(/^[ \t]+/gm, '').trim() : first.trim().replace(/^(["'])(.*)\1$/, '$2')
+    fields[name] = isBlock
+      ? rest
+          .replace(/^\n/, '')
+          .replace(/^[ \t]+/gm, '')
+          .trim()
+      : first.trim().replace(/^(["'])(.*)\1$/, '$2')
   }
   return fields
 }
 
 export function readFeedSettings(configFile: string): { url: string; channel: string; cacheName: string } {
   const { url = '', channel = 'latest', updaterCacheDirName = '' } = readYamlFields(readFileSync(configFile, 'utf8'))
-  if (url === '' || !/^[\w.-]+$/.test(updaterCacheDirName)) throw new Error('The configuration of the updates names no feed')
+  if (url === '' || !/^[\w.-]+$/.test(updaterCacheDirName))
+    throw new Error('The configuration of the updates names no feed')
   return { url: url.replace(/\/*$/, '/'), channel, cacheName: updaterCacheDirName }
 }
 
 export async function fetchRelease({ url, channel }: { url: string; channel: string }): Promise<FeedRelease> {
-  const answer = await fetch(new URL(`${channel}-mac.yml`, url), { cache: 'no-store', signal: AbortSignal.timeout(30_000) })
+  const answer = await fetch(new URL(`${channel}-mac.yml`, url), {
+    cache: 'no-store',
+    signal: AbortSignal.timeout(30_000),
+  })
   if (!answer.ok) throw new Error(`The feed of updates answered with status ${answer.status}`)
-  const { version = '', path = '', sha512 = '', releaseName = '', releaseNotes = '' } = readYamlFields(await answer.text())
+  const {
+    version = '',
+    path = '',
+    sha512 = '',
+    releaseName = '',
+    releaseNotes = '',
+  } = readYamlFields(await answer.text())
   if (version === '' || path === '' || sha512 === '') throw new Error('The feed of updates describes no release')
   return { version, releaseName, releaseNotes, address: new URL(path, url).href, sha512 }
 }
@@ -31,12 +48,17 @@ export async function fetchRelease({ url, channel }: { url: string; channel: str
 /** Numbers count as numbers; a version with a tag comes before the same one without. */
 export function isNewerVersion(candidate: string, current: string): boolean {
   const split = (version: string) => {
-    const [numbers = '', ...tags] = version.trim().replace(/^v|\+.*$/gi, '').split('-')
+    const [numbers = '', ...tags] = version
+      .trim()
+      .replace(/^v|\+.*$/gi, '')
+      .split('-')
     return { numbers: numbers.split('.').map(Number), tags: tags.length > 0 ? tags.join('-').split('.') : ['~'] }
   }
   const [left, right] = [split(candidate), split(current)]
-  const compare = (a: string | number = '', b: string | number = '') => String(a).localeCompare(String(b), 'en', { numeric: true })
-  for (let at = 0; at < 3; at++) if ((left.numbers[at] || 0) !== (right.numbers[at] || 0)) return (left.numbers[at] || 0) > (right.numbers[at] || 0)
+  const compare = (a: string | number = '', b: string | number = '') =>
+    String(a).localeCompare(String(b), 'en', { numeric: true })
+  for (let at = 0; at < 3; at++)
+    if ((left.numbers[at] || 0) !== (right.numbers[at] || 0)) return (left.numbers[at] || 0) > (right.numbers[at] || 0)
   if (left.tags[0] === '~' || right.tags[0] === '~') return left.tags[0] === '~' && right.tags[0] !== '~'
   for (let at = 0; at < Math.max(left.tags.length, right.tags.length); at++) {
     const order = compare(left.tags[at], right.tags[at])

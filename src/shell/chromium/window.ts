@@ -1,4 +1,14 @@
-import type { EmbeddedView, LoadFailure, LossReason, MainWindow, MainWindowOptions, PageStorageSession, Rectangle, Refusable, Size } from '../index.ts'
+import type {
+  EmbeddedView,
+  LoadFailure,
+  LossReason,
+  MainWindow,
+  MainWindowOptions,
+  PageStorageSession,
+  Rectangle,
+  Refusable,
+  Size,
+} from '../index.ts'
 import { readLossReason } from './messages.ts'
 import { askListeners, createNotice } from './notices.ts'
 import { callInPage, PAGE_VALUE } from './pageScripts.ts'
@@ -15,7 +25,13 @@ export type WindowSettings = {
   options: MainWindowOptions
   session: PageStorageSession
   /** Known to this document's transport alone. */
-  transport: { socketAddress: string; filesName: string; filePathsChannel: string; openChannel: string; viewChannel: string }
+  transport: {
+    socketAddress: string
+    filesName: string
+    filePathsChannel: string
+    openChannel: string
+    viewChannel: string
+  }
   send(channel: string, payload: unknown[]): void
   /** Where the browser has opened the window. */
   firstPlace: Size & { x?: number; y?: number }
@@ -33,24 +49,44 @@ export type ShellWindow = {
   giveNewWindowRequest(address: string): void
   giveClosed(): void
   giveGone(status: string, exitCode: number): void
-  embeddedViews: { decide(view: { source: string; partition: string }): boolean; giveAttached(view: EmbeddedView): void }
+  embeddedViews: {
+    decide(view: { source: string; partition: string }): boolean
+    giveAttached(view: EmbeddedView): void
+  }
   /** The page is about to be replaced, which is no close of the window. */
   expectToLeave(): void
   /** False when a listener refused. */
   close(): boolean
 }
 
-export function openMainWindow({ browser, target, road, options, session, transport, send, firstPlace, keepPlace }: WindowSettings): ShellWindow {
+export function openMainWindow({
+  browser,
+  target,
+  road,
+  options,
+  session,
+  transport,
+  send,
+  firstPlace,
+  keepPlace,
+}: WindowSettings): ShellWindow {
   const { session: page, id: targetId } = target
   const isFolder = 'folder' in options.page
   const address = 'address' in options.page ? options.page.address : `${road.pageOrigin}/`
   const { origin, pathname } = new URL(address)
 
   const notices = {
-    readyToShow: createNotice(), close: createNotice<[Refusable]>(), closed: createNotice(), logonEnding: createNotice(),
-    unresponsive: createNotice(), responsive: createNotice(),
-    pageReplaced: createNotice(), pageGone: createNotice<[{ reason: LossReason; exitCode: number }]>(), loadFailed: createNotice<[LoadFailure]>(),
-    newWindow: createNotice<[string]>(), viewAttached: createNotice<[EmbeddedView]>(),
+    readyToShow: createNotice(),
+    close: createNotice<[Refusable]>(),
+    closed: createNotice(),
+    logonEnding: createNotice(),
+    unresponsive: createNotice(),
+    responsive: createNotice(),
+    pageReplaced: createNotice(),
+    pageGone: createNotice<[{ reason: LossReason; exitCode: number }]>(),
+    loadFailed: createNotice<[LoadFailure]>(),
+    newWindow: createNotice<[string]>(),
+    viewAttached: createNotice<[EmbeddedView]>(),
   }
   let isClosed = false
   let isCloseAgreed = false
@@ -84,8 +120,12 @@ export function openMainWindow({ browser, target, road, options, session, transp
   // Loading asks for it again; until then a browser that ended is no failure of anybody's.
   prepared.catch(() => undefined)
 
-  world.onReport('state', (next) => { state = { focused: next['focused'] === true, visible: next['visible'] === true } })
-  world.onReport('resized', () => { keepSize().catch(() => undefined) })
+  world.onReport('state', (next) => {
+    state = { focused: next['focused'] === true, visible: next['visible'] === true }
+  })
+  world.onReport('resized', () => {
+    keepSize().catch(() => undefined)
+  })
   world.onReport('open', ({ address }) => giveNewWindowRequest(String(address)))
 
   const runAsFocused = async (expression: string) => {
@@ -110,7 +150,8 @@ export function openMainWindow({ browser, target, road, options, session, transp
   })
   page.on('Fetch.requestPaused', ({ requestId, request, frameId }) => {
     const isEntry = isOwn(request.url) && (!isFolder || new URL(request.url).pathname === pathname)
-    const isAllowed = frameId !== mainFrame || isEntry || (!(isFolder && isOwn(request.url)) && navigationRule(request.url))
+    const isAllowed =
+      frameId !== mainFrame || isEntry || (!(isFolder && isOwn(request.url)) && navigationRule(request.url))
     if (isAllowed) page.tell('Fetch.continueRequest', { requestId })
     else page.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
   })
@@ -124,10 +165,19 @@ export function openMainWindow({ browser, target, road, options, session, transp
     if (frame.unreachableUrl) void reportLoadFailure(frame.unreachableUrl)
   })
   const reportLoadFailure = async (validatedURL: string) => {
-    const text = await page.send('Runtime.evaluate', { expression: 'globalThis.loadTimeData?.data_?.errorCode ?? ""', returnByValue: true })
-      .then(({ result }) => String(result.value), () => '')
+    const text = await page
+      .send('Runtime.evaluate', { expression: 'globalThis.loadTimeData?.data_?.errorCode ?? ""', returnByValue: true })
+      .then(
+        ({ result }) => String(result.value),
+        () => '',
+      )
     const errorDescription = text || 'ERR_FAILED'
-    notices.loadFailed.give({ errorCode: errorCodeOf(errorDescription), errorDescription, validatedURL, isMainFrame: true })
+    notices.loadFailed.give({
+      errorCode: errorCodeOf(errorDescription),
+      errorDescription,
+      validatedURL,
+      isMainFrame: true,
+    })
   }
 
   // ── Closing ──
@@ -140,7 +190,9 @@ export function openMainWindow({ browser, target, road, options, session, transp
     // The page stands still until this is answered, so the host's question comes afterwards, as a dialog of its own.
     page.tell('Page.handleJavaScriptDialog', { accept: isLeaving || askToClose() })
   })
-  page.on('Page.javascriptDialogClosed', () => { isDialogOpen = false })
+  page.on('Page.javascriptDialogClosed', () => {
+    isDialogOpen = false
+  })
   const close = () => {
     if (isClosed || !askToClose()) return false
     isCloseAgreed = true
@@ -148,9 +200,21 @@ export function openMainWindow({ browser, target, road, options, session, transp
     return true
   }
 
-  const lifeSigns = watchLifeSigns({ page, isOver: () => isClosed || isGone, isDialogOpen: () => isDialogOpen, isVisible: () => state.visible, notices })
+  const lifeSigns = watchLifeSigns({
+    page,
+    isOver: () => isClosed || isGone,
+    isDialogOpen: () => isDialogOpen,
+    isVisible: () => state.visible,
+    notices,
+  })
   const { bounds, keepSize, setSize, setMinimumSize, setResizable, center, restore } = createWindowSize({
-    browser, page, targetId, options, firstPlace, keepPlace, isClosed: () => isClosed,
+    browser,
+    page,
+    targetId,
+    options,
+    firstPlace,
+    keepPlace,
+    isClosed: () => isClosed,
   })
 
   const reload = async (ignoreCache: boolean) => {
@@ -162,9 +226,15 @@ export function openMainWindow({ browser, target, road, options, session, transp
     load: async () => {
       const painted = new Promise<void>((resolve) => {
         let isThere = false
-        page.on('Page.frameNavigated', ({ frame }) => { if (!frame.parentId && frame.url.startsWith(address)) isThere = true })
-        page.on('Page.lifecycleEvent', ({ name, frameId }) => { if (isThere && name === 'firstPaint' && frameId === mainFrame) resolve() })
-        page.on('Page.loadEventFired', () => { if (isThere) resolve() })
+        page.on('Page.frameNavigated', ({ frame }) => {
+          if (!frame.parentId && frame.url.startsWith(address)) isThere = true
+        })
+        page.on('Page.lifecycleEvent', ({ name, frameId }) => {
+          if (isThere && name === 'firstPaint' && frameId === mainFrame) resolve()
+        })
+        page.on('Page.loadEventFired', () => {
+          if (isThere) resolve()
+        })
       })
       void painted.then(() => {
         notices.readyToShow.give()
@@ -179,7 +249,11 @@ export function openMainWindow({ browser, target, road, options, session, transp
       }
     },
     onReadyToShow: notices.readyToShow.on,
-    show: () => { void restore().catch(() => undefined).then(() => page.tell('Page.bringToFront')) },
+    show: () => {
+      void restore()
+        .catch(() => undefined)
+        .then(() => page.tell('Page.bringToFront'))
+    },
     isDestroyed: () => isClosed,
     isFocused: () => !isClosed && state.focused,
     isVisible: () => !isClosed && state.visible,
@@ -192,7 +266,9 @@ export function openMainWindow({ browser, target, road, options, session, transp
 
     onClose: notices.close.on,
     onClosed: notices.closed.on,
-    close: () => { close() },
+    close: () => {
+      close()
+    },
     onLogonEnding: notices.logonEnding.on,
 
     onUnresponsive: notices.unresponsive.on,
@@ -206,20 +282,33 @@ export function openMainWindow({ browser, target, road, options, session, transp
     reload: () => reload(false),
     reloadIgnoringCache: () => reload(true),
     openDeveloperTools: () => {
-      browser.send('Target.openDevTools', { targetId }).then(({ targetId: opened }) => { developerToolsTarget = opened }, () => undefined)
+      browser.send('Target.openDevTools', { targetId }).then(
+        ({ targetId: opened }) => {
+          developerToolsTarget = opened
+        },
+        () => undefined,
+      )
     },
-    closeDeveloperTools: () => { if (developerToolsTarget) browser.tell('Target.closeTarget', { targetId: developerToolsTarget }) },
+    closeDeveloperTools: () => {
+      if (developerToolsTarget) browser.tell('Target.closeTarget', { targetId: developerToolsTarget })
+    },
     isDeveloperToolsOpen: () => developerToolsTarget !== undefined,
 
     onNewWindowRequest: notices.newWindow.on,
-    decideNavigation: (rule) => { navigationRule = rule },
-    decideEmbeddedView: (rule) => { viewRule = rule },
+    decideNavigation: (rule) => {
+      navigationRule = rule
+    },
+    decideEmbeddedView: (rule) => {
+      viewRule = rule
+    },
     onEmbeddedViewAttached: notices.viewAttached.on,
 
     session,
     send: (channel, ...payload) => send(channel, payload),
   }
-  browser.on('Target.targetDestroyed', ({ targetId: destroyed }) => { if (destroyed === developerToolsTarget) developerToolsTarget = undefined })
+  browser.on('Target.targetDestroyed', ({ targetId: destroyed }) => {
+    if (destroyed === developerToolsTarget) developerToolsTarget = undefined
+  })
 
   return {
     host,
@@ -237,7 +326,9 @@ export function openMainWindow({ browser, target, road, options, session, transp
       notices.pageGone.give({ reason: readLossReason(status), exitCode })
     },
     embeddedViews: { decide: (view) => viewRule(view), giveAttached: notices.viewAttached.give },
-    expectToLeave: () => { isLeaving = true },
+    expectToLeave: () => {
+      isLeaving = true
+    },
     close,
   }
 }
@@ -249,8 +340,20 @@ export function readColor(text: string) {
 
 /** The browser tells a failed load by name only. */
 const ERROR_CODES: Record<string, number> = {
-  ERR_ABORTED: -3, ERR_TIMED_OUT: -7, ERR_CONNECTION_CLOSED: -100, ERR_CONNECTION_RESET: -101, ERR_CONNECTION_REFUSED: -102,
-  ERR_CONNECTION_FAILED: -104, ERR_NAME_NOT_RESOLVED: -105, ERR_INTERNET_DISCONNECTED: -106, ERR_ADDRESS_UNREACHABLE: -109, ERR_CONNECTION_TIMED_OUT: -118,
-  ERR_CERT_AUTHORITY_INVALID: -202, ERR_FILE_NOT_FOUND: -6, ERR_EMPTY_RESPONSE: -324, ERR_TOO_MANY_REDIRECTS: -310, ERR_HTTP_RESPONSE_CODE_FAILURE: -379,
+  ERR_ABORTED: -3,
+  ERR_TIMED_OUT: -7,
+  ERR_CONNECTION_CLOSED: -100,
+  ERR_CONNECTION_RESET: -101,
+  ERR_CONNECTION_REFUSED: -102,
+  ERR_CONNECTION_FAILED: -104,
+  ERR_NAME_NOT_RESOLVED: -105,
+  ERR_INTERNET_DISCONNECTED: -106,
+  ERR_ADDRESS_UNREACHABLE: -109,
+  ERR_CONNECTION_TIMED_OUT: -118,
+  ERR_CERT_AUTHORITY_INVALID: -202,
+  ERR_FILE_NOT_FOUND: -6,
+  ERR_EMPTY_RESPONSE: -324,
+  ERR_TOO_MANY_REDIRECTS: -310,
+  ERR_HTTP_RESPONSE_CODE_FAILURE: -379,
 }
 export const errorCodeOf = (name: string) => ERROR_CODES[name] ?? -2

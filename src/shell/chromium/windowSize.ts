@@ -14,7 +14,15 @@ export interface WindowSizeNeeds {
 }
 
 /** Where the window stands and how large it is. */
-export function createWindowSize({ browser, page, targetId, options, firstPlace, keepPlace, isClosed }: WindowSizeNeeds) {
+export function createWindowSize({
+  browser,
+  page,
+  targetId,
+  options,
+  firstPlace,
+  keepPlace,
+  isClosed,
+}: WindowSizeNeeds) {
   let minimum: Size = { width: options.minWidth, height: options.minHeight }
   let isResizable = true
   let wishedSize: Size | undefined
@@ -23,12 +31,17 @@ export function createWindowSize({ browser, page, targetId, options, firstPlace,
   windowId.catch(() => undefined)
   const readBounds = async () => (await browser.send('Browser.getWindowBounds', { windowId: await windowId })).bounds
   const setBounds = async ({ x, y, width, height }: Partial<Rectangle>) => {
-    const bounds = Object.fromEntries(Object.entries({ left: x, top: y, width, height }).filter(([, value]) => value !== undefined))
+    const bounds = Object.fromEntries(
+      Object.entries({ left: x, top: y, width, height }).filter(([, value]) => value !== undefined),
+    )
     await browser.send('Browser.setWindowBounds', { windowId: await windowId, bounds })
   }
   /** The window takes its first place while the page loads; whoever asks about its size waits for that. */
   const placed = (async () => {
-    const [frame, area] = await Promise.all([options.sizeOf === 'page' ? readFrameSize(page) : { width: 0, height: 0 }, readWorkArea(page)])
+    const [frame, area] = await Promise.all([
+      options.sizeOf === 'page' ? readFrameSize(page) : { width: 0, height: 0 },
+      readWorkArea(page),
+    ])
     minimum = { width: minimum.width + frame.width, height: minimum.height + frame.height }
     // The page asks for the size of its first screen in a moment. Until then the window stays as it is, within its bounds.
     wishedSize = {
@@ -56,12 +69,14 @@ export function createWindowSize({ browser, page, targetId, options, firstPlace,
     await placed
     wishedSize = size
     const { windowState = 'normal' } = await readBounds()
-    if (windowState !== 'normal') await browser.send('Browser.setWindowBounds', { windowId: await windowId, bounds: { windowState: 'normal' } })
+    if (windowState !== 'normal')
+      await browser.send('Browser.setWindowBounds', { windowId: await windowId, bounds: { windowState: 'normal' } })
     await setBounds(size)
   }
   /** Takes a window back that the user has put away. */
   const restore = async () => {
-    if ((await readBounds()).windowState === 'minimized') await browser.send('Browser.setWindowBounds', { windowId: await windowId, bounds: { windowState: 'normal' } })
+    if ((await readBounds()).windowState === 'minimized')
+      await browser.send('Browser.setWindowBounds', { windowId: await windowId, bounds: { windowState: 'normal' } })
   }
   const center = async () => {
     const now = await bounds()
@@ -71,22 +86,36 @@ export function createWindowSize({ browser, page, targetId, options, firstPlace,
   }
 
   return {
-    bounds, keepSize, setSize, center, restore,
+    bounds,
+    keepSize,
+    setSize,
+    center,
+    restore,
     setMinimumSize(next: Size): void {
-      placed.then(() => {
-        minimum = next
-        return keepSize()
-      }).catch(() => undefined)
+      placed
+        .then(() => {
+          minimum = next
+          return keepSize()
+        })
+        .catch(() => undefined)
     },
     setResizable(resizable: boolean): void {
       isResizable = resizable
-      if (!resizable) void bounds().then((now) => { wishedSize = { width: now.width, height: now.height } }, () => undefined)
+      if (!resizable)
+        void bounds().then(
+          (now) => {
+            wishedSize = { width: now.width, height: now.height }
+          },
+          () => undefined,
+        )
     },
   }
 }
 
-const centerIn = (area: Rectangle, { width, height }: Size) =>
-  ({ x: Math.round(area.x + (area.width - width) / 2), y: Math.round(area.y + (area.height - height) / 2) })
+const centerIn = (area: Rectangle, { width, height }: Size) => ({
+  x: Math.round(area.x + (area.width - width) / 2),
+  y: Math.round(area.y + (area.height - height) / 2),
+})
 
 export async function readWorkArea(page: ProtocolSession, matching?: Rectangle): Promise<Rectangle> {
   const { screenInfos } = await page.send('Emulation.getScreenInfos')
@@ -96,17 +125,30 @@ export async function readWorkArea(page: ProtocolSession, matching?: Rectangle):
     const height = Math.min(screen.top + screen.height, matching.y + matching.height) - Math.max(screen.top, matching.y)
     return Math.max(width, 0) * Math.max(height, 0)
   }
-  const [best] = screenInfos.sort((one, other) => shared(other) - shared(one) || Number(other.isPrimary) - Number(one.isPrimary))
+  const [best] = screenInfos.sort(
+    (one, other) => shared(other) - shared(one) || Number(other.isPrimary) - Number(one.isPrimary),
+  )
   if (!best) return { x: 0, y: 0, width: 0, height: 0 }
   return { x: best.availLeft, y: best.availTop, width: best.availWidth, height: best.availHeight }
 }
 
 async function readFrameSize(page: ProtocolSession): Promise<Size> {
-  const [{ result }, { cssVisualViewport: { zoom = 1 } }] = await Promise.all([
-    page.send('Runtime.evaluate', { expression: '[outerWidth, outerHeight, innerWidth, innerHeight]', returnByValue: true }),
+  const [
+    { result },
+    {
+      cssVisualViewport: { zoom = 1 },
+    },
+  ] = await Promise.all([
+    page.send('Runtime.evaluate', {
+      expression: '[outerWidth, outerHeight, innerWidth, innerHeight]',
+      returnByValue: true,
+    }),
     page.send('Page.getLayoutMetrics'),
   ])
   const [outerWidth = 0, outerHeight = 0, innerWidth = 0, innerHeight = 0] = result.value as number[]
   // The page counts in its own pixels, which the user can make larger.
-  return { width: Math.max(outerWidth - Math.round(innerWidth * zoom), 0), height: Math.max(outerHeight - Math.round(innerHeight * zoom), 0) }
+  return {
+    width: Math.max(outerWidth - Math.round(innerWidth * zoom), 0),
+    height: Math.max(outerHeight - Math.round(innerHeight * zoom), 0),
+  }
 }

@@ -23,7 +23,11 @@ export const clientStateRoutes: Route[] = [
   route('PUT /user/avatar', ({ world, user, body }) => {
     const avatar = text(body.avatar) || user.avatar
     if (!/^https?:\/\//.test(avatar)) throw new Refusal('头像地址无效', 400)
-    users(world).change(user.id, { avatar, nickname: text(body.nickname).slice(0, 30) || user.nickname, needProfileConfig: false })
+    users(world).change(user.id, {
+      avatar,
+      nickname: text(body.nickname).slice(0, 30) || user.nickname,
+      needProfileConfig: false,
+    })
   }),
 
   route('POST /user/check-in', ({ world, user }) => {
@@ -35,9 +39,17 @@ export const clientStateRoutes: Route[] = [
     const points = CHECK_IN_REWARDS[days.length % CHECK_IN_REWARDS.length]!
     const expiresAt = Date.now() + CHECK_IN_LIFETIME_MS
     const { points: availablePoints } = changePoints(world, user.id, points, {
-      bizType: 'CHECK_IN', bizTypeText: '每日签到', expiresAt,
+      bizType: 'CHECK_IN',
+      bizTypeText: '每日签到',
+      expiresAt,
     })
-    return { checkedInToday: true, rewardGranted: true, points, availablePoints, rewardExpireAt: beijingTime(expiresAt) }
+    return {
+      checkedInToday: true,
+      rewardGranted: true,
+      points,
+      availablePoints,
+      rewardExpireAt: beijingTime(expiresAt),
+    }
   }),
 
   route('GET /user/token/overview', ({ world, user }) => ({
@@ -52,7 +64,9 @@ export const clientStateRoutes: Route[] = [
       .filter((entry) => entry.userId === user.id && entry.createdAt >= from && entry.createdAt < until)
       .reverse()
       .map(({ userId: _userId, createdAt, expiresAt: _expiresAt, changePoints: change, ...entry }) => ({
-        ...entry, changePoints: entry.pointFlow === 'OUT' ? -change : change, createTime: beijingTime(createdAt),
+        ...entry,
+        changePoints: entry.pointFlow === 'OUT' ? -change : change,
+        createTime: beijingTime(createdAt),
       }))
     return page(entries, body)
   }),

@@ -3,7 +3,16 @@ import { renderSVG } from 'uqr'
 import { models } from '../models/catalogue.ts'
 import { plain, Refusal, required, route, text, type Fields, type Route } from '../core/router.ts'
 import type { World } from '../core/world.ts'
-import { createUser, endAllSessions, expiringPoints, openSession, secret, sessionOf, users, type User } from './users.ts'
+import {
+  createUser,
+  endAllSessions,
+  expiringPoints,
+  openSession,
+  secret,
+  sessionOf,
+  users,
+  type User,
+} from './users.ts'
 
 /** Signs in without an SMS, so that whoever tries the client needs no phone. The README names both. */
 export const DEMO_PHONE = '13800138000'
@@ -116,8 +125,11 @@ export const signInRoutes: Route[] = [
       const scenes = scenesOf(world)
       for (const [id, old] of scenes) if (old.until < Date.now() - SCENE_LIFETIME_MS) scenes.delete(id)
       const scene: Scene = {
-        id: `login_${secret(18)}`, status: 'WAITING', until: Date.now() + SCENE_LIFETIME_MS,
-        openid: `oa_${secret(15)}`, unionid: `un_${secret(15)}`,
+        id: `login_${secret(18)}`,
+        status: 'WAITING',
+        until: Date.now() + SCENE_LIFETIME_MS,
+        openid: `oa_${secret(15)}`,
+        unionid: `un_${secret(15)}`,
       }
       scenes.set(scene.id, scene)
       return { sceneStr: scene.id, qrcodeUrl: `${world.apiUrl}/auth/wechat/oa/qrcode/${scene.id}` }

@@ -96,7 +96,10 @@ export function createUser(world: World, phone: string, fields: Partial<User> = 
       ...fields,
     })
     return changePoints(world, user.id, WELCOME_POINTS, {
-      bizType: 'REGISTER_REWARD', bizTypeText: '注册奖励', remark: '欢迎来到 Quelvar', expiresAt: Date.now() + 30 * DAY_MS,
+      bizType: 'REGISTER_REWARD',
+      bizTypeText: '注册奖励',
+      remark: '欢迎来到 Quelvar',
+      expiresAt: Date.now() + 30 * DAY_MS,
     })
   })
 }
@@ -115,7 +118,14 @@ export function changePoints(world: World, userId: number, change: number, reaso
       userId,
       createdAt: Date.now(),
       ...reason,
-      ...(change < 0 ? { chargedByPool: { ...(gift ? { GIFT: gift } : {}), ...(-change > gift ? { PRINCIPAL: -change - gift } : {}) } } : {}),
+      ...(change < 0
+        ? {
+            chargedByPool: {
+              ...(gift ? { GIFT: gift } : {}),
+              ...(-change > gift ? { PRINCIPAL: -change - gift } : {}),
+            },
+          }
+        : {}),
       changePoints: Math.abs(change),
       pointFlow: change < 0 ? 'OUT' : 'IN',
       balanceAfterPoints: points,

@@ -29,7 +29,8 @@ interface Opinion {
 const subscriptions = (world: World) => world.store.of<Subscription>('subscription')
 const opinions = (world: World) => world.store.of<Opinion>('app-opinion')
 
-const opinionOf = (world: World, appId: number): Opinion => opinions(world).get(appId) ?? { id: String(appId), likedBy: [], ratings: {} }
+const opinionOf = (world: World, appId: number): Opinion =>
+  opinions(world).get(appId) ?? { id: String(appId), likedBy: [], ratings: {} }
 
 function applicationOf(id: unknown): SoldApplication {
   const found = APPLICATIONS.find((sold) => String(sold.id) === text(id))
@@ -37,7 +38,8 @@ function applicationOf(id: unknown): SoldApplication {
   return found
 }
 
-const subscriptionOf = (world: World, user: User, app: SoldApplication) => subscriptions(world).get(`${user.id}:${app.id}`)
+const subscriptionOf = (world: World, user: User, app: SoldApplication) =>
+  subscriptions(world).get(`${user.id}:${app.id}`)
 const isOpen = (subscription: Subscription | undefined): boolean =>
   subscription?.active === true && (subscription.expiresAt === undefined || subscription.expiresAt > Date.now())
 
@@ -49,13 +51,26 @@ function describe(world: World, user: User, app: SoldApplication): Fields {
   const ratings = Object.values(opinionOf(world, app.id).ratings)
   const sign = encodeURIComponent([...app.name][0] ?? '')
   return {
-    appId: app.id, name: app.name, logoUrl: `${world.filesUrl}/static/apps/${app.page}.svg?t=${sign}`, category: app.category,
-    categoryLabel: APPLICATION_CATEGORIES.find(({ code }) => code === app.category)?.label, description: app.summary,
-    avgRating: ratings.length ? Number((ratings.reduce((sum, score) => sum + score, 0) / ratings.length).toFixed(1)) : 4.8,
-    ratingCount: ratings.length, subscriberCount: app.users,
-    accessMode: app.price ? 'PAID' : 'FREE', wechatPayEnabled: app.price > 0, alipayPayEnabled: app.price > 0, price: app.price,
-    subscribeDurationDays: app.days, trialDays: app.trialDays, trialEligible: app.trialDays > 0 && !kept?.trialUsed && !open,
-    ...entitlement(kept), redirectUris: [pageOf(world, app)],
+    appId: app.id,
+    name: app.name,
+    logoUrl: `${world.filesUrl}/static/apps/${app.page}.svg?t=${sign}`,
+    category: app.category,
+    categoryLabel: APPLICATION_CATEGORIES.find(({ code }) => code === app.category)?.label,
+    description: app.summary,
+    avgRating: ratings.length
+      ? Number((ratings.reduce((sum, score) => sum + score, 0) / ratings.length).toFixed(1))
+      : 4.8,
+    ratingCount: ratings.length,
+    subscriberCount: app.users,
+    accessMode: app.price ? 'PAID' : 'FREE',
+    wechatPayEnabled: app.price > 0,
+    alipayPayEnabled: app.price > 0,
+    price: app.price,
+    subscribeDurationDays: app.days,
+    trialDays: app.trialDays,
+    trialEligible: app.trialDays > 0 && !kept?.trialUsed && !open,
+    ...entitlement(kept),
+    redirectUris: [pageOf(world, app)],
   }
 }
 
@@ -71,25 +86,48 @@ function describeWhole(world: World, user: User, app: SoldApplication): Fields {
   return {
     ...describe(world, user, app),
     introduction: `<p>${app.introduction}</p>`,
-    demoMedia: [1, 2].map((place) => ({ id: place, type: 'image', title: app.name, url: `${world.filesUrl}/static/covers/${app.page}-${place}.svg?t=${encodeURIComponent(app.name)}` })),
+    demoMedia: [1, 2].map((place) => ({
+      id: place,
+      type: 'image',
+      title: app.name,
+      url: `${world.filesUrl}/static/covers/${app.page}-${place}.svg?t=${encodeURIComponent(app.name)}`,
+    })),
     coreFeatures: app.features.map(([title, description], index) => ({ id: index + 1, title, description })),
     security: app.security.map((title, index) => ({ id: index + 1, title, description: '' })),
     supplier: {
-      name: app.supplier, slogan: '认真做小工具', verified: true, settledDuration: { mode: 'YEAR_MONTH', years: 1, months: 4, days: 0 },
-      applicationCount: own.length, totalUsers: own.reduce((sum, { users }) => sum + users, 0),
+      name: app.supplier,
+      slogan: '认真做小工具',
+      verified: true,
+      settledDuration: { mode: 'YEAR_MONTH', years: 1, months: 4, days: 0 },
+      applicationCount: own.length,
+      totalUsers: own.reduce((sum, { users }) => sum + users, 0),
     },
-    liked: likedBy.includes(user.id), likeCount: likedBy.length, myRating: ratings[user.id] ?? 0, version: '1.0.0',
+    liked: likedBy.includes(user.id),
+    likeCount: likedBy.length,
+    myRating: ratings[user.id] ?? 0,
+    version: '1.0.0',
     commentCount: commentCount(world, `app:${app.id}`),
   }
 }
 
-function subscribe(world: World, userId: number, app: SoldApplication, grantType: Subscription['grantType'], days: number): Fields {
+function subscribe(
+  world: World,
+  userId: number,
+  app: SoldApplication,
+  grantType: Subscription['grantType'],
+  days: number,
+): Fields {
   const id = `${userId}:${app.id}`
   const old = subscriptions(world).get(id)
   // A renewal adds to the time that is left.
   const from = isOpen(old) && old?.expiresAt ? old.expiresAt : Date.now()
   const kept = subscriptions(world).put({
-    id, userId, appId: app.id, active: true, grantType, trialUsed: old?.trialUsed === true || grantType === 'TRIAL',
+    id,
+    userId,
+    appId: app.id,
+    active: true,
+    grantType,
+    trialUsed: old?.trialUsed === true || grantType === 'TRIAL',
     ...(days ? { expiresAt: from + days * DAY_MS } : {}),
   })
   return { appId: app.id, status: 1, ...entitlement(kept) }
@@ -110,7 +148,11 @@ export const applicationRoutes: Route[] = [
         (!query.get('category') || app.category === query.get('category')) &&
         (!query.get('subscribed') || String(isOpen(subscriptionOf(world, user, app))) === query.get('subscribed')),
     )
-    return page(found.map((app) => describe(world, user, app)), query, 20)
+    return page(
+      found.map((app) => describe(world, user, app)),
+      query,
+      20,
+    )
   }),
   route('GET /app/market/:id', ({ world, user, params }) => describeWhole(world, user, applicationOf(params.id))),
   route('POST /app/subscribe', ({ world, user, body }) => {
@@ -125,7 +167,14 @@ export const applicationRoutes: Route[] = [
   route('POST /app/subscribe/pay', ({ world, user, body }) => {
     const app = applicationOf(body.appId)
     if (!app.price) throw new Refusal('该应用免费，无需支付', 409)
-    return describeOrder(openOrder(world, user, { kind: 'application', amount: app.price, payChannel: channelOf(body.payChannel), about: { appId: app.id } }))
+    return describeOrder(
+      openOrder(world, user, {
+        kind: 'application',
+        amount: app.price,
+        payChannel: channelOf(body.payChannel),
+        about: { appId: app.id },
+      }),
+    )
   }),
   route('POST /app/unsubscribe', ({ world, user, body }) => {
     const kept = subscriptionOf(world, user, applicationOf(body.appId))
@@ -137,7 +186,9 @@ export const applicationRoutes: Route[] = [
     if (!isOpen(kept)) throw new Refusal(kept ? '订阅已过期，请重新订阅' : '未订阅该应用', 403)
     if (text(body.redirectUri) !== pageOf(world, app)) throw new Refusal('回调地址未登记', 400)
     const state = text(body.state)
-    return { redirectUrl: `${pageOf(world, app)}?code=${secret(18)}${state ? `&state=${encodeURIComponent(state)}` : ''}` }
+    return {
+      redirectUrl: `${pageOf(world, app)}?code=${secret(18)}${state ? `&state=${encodeURIComponent(state)}` : ''}`,
+    }
   }),
   route('POST /app/:id/like', ({ world, user, params }) => {
     const app = applicationOf(params.id)
@@ -152,8 +203,12 @@ export const applicationRoutes: Route[] = [
     const { avgRating, ratingCount, myRating } = describeWhole(world, user, app)
     return { avgRating, ratingCount, myRating }
   }),
-  route('GET /app/:id/comments', ({ world, user, params, query }) => commentPage(world, user, `app:${applicationOf(params.id).id}`, query, 5)),
-  route('POST /app/:id/comments', ({ world, user, params, body }) => addComment(world, user, `app:${applicationOf(params.id).id}`, body)),
+  route('GET /app/:id/comments', ({ world, user, params, query }) =>
+    commentPage(world, user, `app:${applicationOf(params.id).id}`, query, 5),
+  ),
+  route('POST /app/:id/comments', ({ world, user, params, body }) =>
+    addComment(world, user, `app:${applicationOf(params.id).id}`, body),
+  ),
   route('POST /app/comments/:id/like', ({ world, user, params }) => likeComment(world, user, params.id)),
   route('DELETE /app/comments/:id', ({ world, user, params }) => removeComment(world, user, params.id)),
 ]
@@ -161,5 +216,7 @@ export const applicationRoutes: Route[] = [
 /** The page of an application, at "apps/<page>/index.html". */
 export function applicationPage(key: string): Buffer | undefined {
   const [, name] = /^apps\/([a-z]+)\/index\.html$/.exec(key) ?? []
-  return APPLICATIONS.some((app) => app.page === name) ? readFileSync(path.join(import.meta.dirname, `../content/apps/${name}.html`)) : undefined
+  return APPLICATIONS.some((app) => app.page === name)
+    ? readFileSync(path.join(import.meta.dirname, `../content/apps/${name}.html`))
+    : undefined
 }

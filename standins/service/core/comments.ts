@@ -20,18 +20,29 @@ export interface Comment {
 
 const comments = (world: World) => world.store.of<Comment>('comment')
 
-export const toggle = (ids: number[], id: number): number[] => (ids.includes(id) ? ids.filter((known) => known !== id) : [...ids, id])
+export const toggle = (ids: number[], id: number): number[] =>
+  ids.includes(id) ? ids.filter((known) => known !== id) : [...ids, id]
 
 function describe(world: World, reader: User, comment: Comment): Fields {
   const author = users(world).get(comment.userId)
   return {
-    id: comment.id, userId: comment.userId, parentId: comment.parentId ?? null, userName: author?.nickname, userAvatar: author?.avatar,
-    content: comment.content, createTime: beijingTime(comment.createdAt), likeCount: comment.likedBy.length, liked: comment.likedBy.includes(reader.id),
-    ...(comment.replyToUserId ? { replyToUserId: comment.replyToUserId, replyToUserName: users(world).get(comment.replyToUserId)?.nickname } : {}),
+    id: comment.id,
+    userId: comment.userId,
+    parentId: comment.parentId ?? null,
+    userName: author?.nickname,
+    userAvatar: author?.avatar,
+    content: comment.content,
+    createTime: beijingTime(comment.createdAt),
+    likeCount: comment.likedBy.length,
+    liked: comment.likedBy.includes(reader.id),
+    ...(comment.replyToUserId
+      ? { replyToUserId: comment.replyToUserId, replyToUserName: users(world).get(comment.replyToUserId)?.nickname }
+      : {}),
   }
 }
 
-export const commentCount = (world: World, under: string): number => comments(world).filter((comment) => comment.under === under).length
+export const commentCount = (world: World, under: string): number =>
+  comments(world).filter((comment) => comment.under === under).length
 
 export function commentPage(world: World, reader: User, under: string, query: URLSearchParams, usualSize: number) {
   const all = comments(world).filter((comment) => comment.under === under)
@@ -50,8 +61,19 @@ export function addComment(world: World, author: User, under: string, body: Fiel
   const parent = body.parentId ? comments(world).get(text(body.parentId)) : undefined
   if (body.parentId && parent?.under !== under) throw new Refusal('评论不存在', 404)
   const added = comments(world).put({
-    id: world.store.nextId(), under, userId: author.id, content, createdAt: Date.now(), likedBy: [],
-    ...(parent ? { parentId: parent.id, rootId: parent.rootId ?? parent.id, replyToUserId: Number(body.replyToUserId) || parent.userId } : {}),
+    id: world.store.nextId(),
+    under,
+    userId: author.id,
+    content,
+    createdAt: Date.now(),
+    likedBy: [],
+    ...(parent
+      ? {
+          parentId: parent.id,
+          rootId: parent.rootId ?? parent.id,
+          replyToUserId: Number(body.replyToUserId) || parent.userId,
+        }
+      : {}),
   })
   return describe(world, author, added)
 }
@@ -63,7 +85,9 @@ const commentOf = (world: World, id: unknown): Comment => {
 }
 
 export function likeComment(world: World, reader: User, id: unknown): Fields {
-  const { likedBy } = comments(world).change(commentOf(world, id).id, { likedBy: toggle(commentOf(world, id).likedBy, reader.id) })
+  const { likedBy } = comments(world).change(commentOf(world, id).id, {
+    likedBy: toggle(commentOf(world, id).likedBy, reader.id),
+  })
   return { liked: likedBy.includes(reader.id), likeCount: likedBy.length }
 }
 

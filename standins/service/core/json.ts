@@ -14,6 +14,8 @@ export function toJson(value: unknown): string {
 
 export function fromJson(text: string): unknown {
   return exact.parse(text, (_key, value, { source }) =>
-    typeof value === 'number' && !Number.isSafeInteger(value) && source && /^-?\d+$/.test(source) ? BigInt(source) : value,
+    typeof value === 'number' && !Number.isSafeInteger(value) && source && /^-?\d+$/.test(source)
+      ? BigInt(source)
+      : value,
   )
 }

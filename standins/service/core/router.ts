@@ -117,7 +117,13 @@ export function allowOrigin(world: World, request: IncomingMessage, response: Se
   response.setHeader('access-control-max-age', '600')
 }
 
-export function sendEnvelope(response: ServerResponse, code: number, message: string, data: unknown, status = 200): void {
+export function sendEnvelope(
+  response: ServerResponse,
+  code: number,
+  message: string,
+  data: unknown,
+  status = 200,
+): void {
   if (response.headersSent || response.destroyed) return
   response
     .writeHead(status, { 'content-type': 'application/json;charset=utf-8', 'cache-control': 'no-store' })
@@ -159,8 +165,13 @@ export const required = (value: unknown, message: string): string => {
 }
 
 /** One page of a list, in the shape that every list of the service shares. */
-export function page<T>(records: T[], from: { pageNum?: unknown; pageSize?: unknown } | URLSearchParams, usualSize = 10) {
-  const asked = from instanceof URLSearchParams ? { pageNum: from.get('pageNum'), pageSize: from.get('pageSize') } : from
+export function page<T>(
+  records: T[],
+  from: { pageNum?: unknown; pageSize?: unknown } | URLSearchParams,
+  usualSize = 10,
+) {
+  const asked =
+    from instanceof URLSearchParams ? { pageNum: from.get('pageNum'), pageSize: from.get('pageSize') } : from
   const pageNum = wholeNumber(asked.pageNum ?? 1, 1, 1)
   const pageSize = wholeNumber(asked.pageSize ?? usualSize, usualSize, 1, 200)
   const start = (pageNum - 1) * pageSize

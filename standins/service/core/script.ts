@@ -77,17 +77,35 @@ export interface Script {
 }
 
 export const newScript = (): Script => ({
-  faults: [], modelReplies: [], versionCheck: undefined, clientConfig: {}, phoneActs: true, tutorialsWatched: false, skills: {}, seen: [],
-  frames: [], socket: { refuse: false, holdAcks: false }, bookAfterMs: 0, terms: {}, trialBenefits: [], pendingCash: 0,
+  faults: [],
+  modelReplies: [],
+  versionCheck: undefined,
+  clientConfig: {},
+  phoneActs: true,
+  tutorialsWatched: false,
+  skills: {},
+  seen: [],
+  frames: [],
+  socket: { refuse: false, holdAcks: false },
+  bookAfterMs: 0,
+  terms: {},
+  trialBenefits: [],
+  pendingCash: 0,
 })
 
 const SECRETS = /^(satoken|token|password|idNo)$/i
 
 /** The same without passwords, tokens and ID numbers. */
 export const withoutSecrets = (value: unknown): unknown =>
-  Array.isArray(value) ? value.map(withoutSecrets)
-  : value && typeof value === 'object' ? Object.fromEntries(Object.entries(value).filter(([name]) => !SECRETS.test(name)).map(([name, item]) => [name, withoutSecrets(item)]))
-  : value
+  Array.isArray(value)
+    ? value.map(withoutSecrets)
+    : value && typeof value === 'object'
+      ? Object.fromEntries(
+          Object.entries(value)
+            .filter(([name]) => !SECRETS.test(name))
+            .map(([name, item]) => [name, withoutSecrets(item)]),
+        )
+      : value
 
 export function takeFault(script: Script, method: string, path: string): Fault | undefined {
   const index = script.faults.findIndex(({ on }) => {

@@ -2,7 +2,20 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import { userOfToken } from '../account/users.ts'
 import { fromJson } from './json.ts'
-import { addressOf, allowOrigin, matchRoute, Plain, readBody, Refusal, sendEnvelope, tokenOf, type Call, type Fields, type Match, type Route } from './router.ts'
+import {
+  addressOf,
+  allowOrigin,
+  matchRoute,
+  Plain,
+  readBody,
+  Refusal,
+  sendEnvelope,
+  tokenOf,
+  type Call,
+  type Fields,
+  type Match,
+  type Route,
+} from './router.ts'
 import { takeFault, withoutSecrets, type Fault } from './script.ts'
 import type { World } from './world.ts'
 
@@ -14,14 +27,25 @@ export function apiHandler(world: World, routes: Route[]) {
     const url = addressOf(request.url)
     const method = request.method ?? 'GET'
     // A web site whose name was made to lead here is no client of this service.
-    if (!/^(127\.0\.0\.1|([\w-]+\.)*localhost)(:\d+)?$/.test(request.headers.host ?? '')) return void response.writeHead(421).end()
+    if (!/^(127\.0\.0\.1|([\w-]+\.)*localhost)(:\d+)?$/.test(request.headers.host ?? ''))
+      return void response.writeHead(421).end()
     allowOrigin(world, request, response)
     if (method === 'OPTIONS') return void response.writeHead(204).end()
     const match = matchRoute(routes, method, url.pathname)
-    const body = match && match !== 'other-method' && match.route.raw ? {} : await readFields(request).catch((error: unknown) => error as Refusal)
+    const body =
+      match && match !== 'other-method' && match.route.raw
+        ? {}
+        : await readFields(request).catch((error: unknown) => error as Refusal)
     response.once('close', () => {
       const { seen } = world.script
-      seen.push({ at: Date.now(), method, path: url.pathname, query: url.search, status: response.statusCode, ...(body instanceof Error ? {} : { body: withoutSecrets(body) }) })
+      seen.push({
+        at: Date.now(),
+        method,
+        path: url.pathname,
+        query: url.search,
+        status: response.statusCode,
+        ...(body instanceof Error ? {} : { body: withoutSecrets(body) }),
+      })
       if (seen.length > SEEN_LIMIT) seen.splice(0, SEEN_LIMIT / 2)
     })
     const fault = takeFault(world.script, method, url.pathname)
@@ -39,7 +63,13 @@ export function apiHandler(world: World, routes: Route[]) {
 }
 
 export async function answerRoute(
-  world: World, match: Match, request: IncomingMessage, response: ServerResponse, query: URLSearchParams, read?: Fields | Error, fault?: Fault,
+  world: World,
+  match: Match,
+  request: IncomingMessage,
+  response: ServerResponse,
+  query: URLSearchParams,
+  read?: Fields | Error,
+  fault?: Fault,
 ): Promise<void> {
   try {
     const token = tokenOf(request)
@@ -47,7 +77,11 @@ export async function answerRoute(
     if (!visitor && !match.route.anyone) throw new Refusal(token ? '登录已失效，请重新登录' : '请先登录', 401)
     if (read instanceof Error) throw read
     const call: Call = {
-      world, request, query, token, visitor,
+      world,
+      request,
+      query,
+      token,
+      visitor,
       params: match.params,
       body: read ?? (match.route.raw ? {} : await readFields(request)),
       get user() {
@@ -57,14 +91,17 @@ export async function answerRoute(
     }
     const own = await match.route.answer(call)
     // In the middle of the answer: before its first byte, the browser would send the request once more by itself.
-    if (fault?.loses) return void response.writeHead(200, { 'content-length': 2 }).write('{', () => request.socket.destroy())
+    if (fault?.loses)
+      return void response.writeHead(200, { 'content-length': 2 }).write('{', () => request.socket.destroy())
     const data = fault?.answer ? { ...(own as Fields | undefined), ...fault.answer } : own
     if (data instanceof Plain) await data.write(response)
     else sendEnvelope(response, 200, 'success', data)
   } catch (error) {
     if (error instanceof Refusal) return sendEnvelope(response, error.code, error.message, error.data, error.status)
     if (response.destroyed) return
-    world.log(`${request.method} ${request.url?.split('?')[0]} failed: ${error instanceof Error ? error.stack : String(error)}`)
+    world.log(
+      `${request.method} ${request.url?.split('?')[0]} failed: ${error instanceof Error ? error.stack : String(error)}`,
+    )
     if (response.headersSent) response.destroy()
     else sendEnvelope(response, 500, '服务内部错误', null, 500)
   }

@@ -46,7 +46,8 @@ const demandOf = (world: World, id: unknown): Demand => {
 function step(world: World, user: User, id: unknown, role: 'publisher' | 'winner', status: number): Demand {
   const demand = demandOf(world, id)
   const expected = role === 'publisher' ? demand.userId : demand.winnerUserId
-  if (expected !== user.id) throw new Refusal(role === 'publisher' ? '只有需求发布者可以操作' : '只有中标的开发者可以操作', 403)
+  if (expected !== user.id)
+    throw new Refusal(role === 'publisher' ? '只有需求发布者可以操作' : '只有中标的开发者可以操作', 403)
   if (demand.status !== status) throw new Refusal(`需求当前状态为“${LABELS[demand.status]}”，不能进行此操作`, 409)
   return demand
 }
@@ -60,26 +61,59 @@ function describe(world: World, demand: Demand): Fields {
   const publisher = users(world).get(demand.userId)
   const winner = demand.winnerUserId ? users(world).get(demand.winnerUserId) : undefined
   return {
-    demandId: demand.id, demandName: demand.demandName, demandDescription: demand.demandDescription, rewardType: demand.rewardType, rewardAmount: demand.rewardAmount,
-    publisherUserId: demand.userId, publisherAvatar: publisher?.avatar, publisherNickname: publisher?.nickname, publisherUsername: publisher?.username, publisherPhone: publisher?.phone,
-    status: demand.status, statusDesc: LABELS[demand.status], winnerUserId: winner?.id ?? null, winnerUsername: winner?.nickname ?? null, winnerPhone: winner?.phone ?? null,
-    createTime: beijingTime(demand.createdAt), lastAcceptTime: demand.deliveredAt ? beijingTime(demand.deliveredAt) : null, acceptStatus: demand.acceptStatus,
-    displayTag: demand.displayTag ?? null, tagPriority: demand.displayTag ? 1 : 0, budgetText: demand.rewardType === 2 ? `¥${demand.rewardAmount.toLocaleString('en-US')}` : `${demand.rewardAmount.toLocaleString('en-US')} 积分`,
-    responseCount: demand.responders.length, viewCount: demand.viewCount, relativeTime: ago(demand.createdAt),
+    demandId: demand.id,
+    demandName: demand.demandName,
+    demandDescription: demand.demandDescription,
+    rewardType: demand.rewardType,
+    rewardAmount: demand.rewardAmount,
+    publisherUserId: demand.userId,
+    publisherAvatar: publisher?.avatar,
+    publisherNickname: publisher?.nickname,
+    publisherUsername: publisher?.username,
+    publisherPhone: publisher?.phone,
+    status: demand.status,
+    statusDesc: LABELS[demand.status],
+    winnerUserId: winner?.id ?? null,
+    winnerUsername: winner?.nickname ?? null,
+    winnerPhone: winner?.phone ?? null,
+    createTime: beijingTime(demand.createdAt),
+    lastAcceptTime: demand.deliveredAt ? beijingTime(demand.deliveredAt) : null,
+    acceptStatus: demand.acceptStatus,
+    displayTag: demand.displayTag ?? null,
+    tagPriority: demand.displayTag ? 1 : 0,
+    budgetText:
+      demand.rewardType === 2
+        ? `¥${demand.rewardAmount.toLocaleString('en-US')}`
+        : `${demand.rewardAmount.toLocaleString('en-US')} 积分`,
+    responseCount: demand.responders.length,
+    viewCount: demand.viewCount,
+    relativeTime: ago(demand.createdAt),
   }
 }
 
 const describeWhole = (world: World, demand: Demand): Fields => {
   const publisher = users(world).get(demand.userId)
-  const responders = demand.responders.flatMap((id) => users(world).get(id) ?? []).map(({ id, avatar, nickname, username, phone }) => ({ userId: id, avatar, nickname, username, phone }))
-  return { demand: describe(world, demand), publisherAvatar: publisher?.avatar, publisherNickname: publisher?.nickname, responders }
+  const responders = demand.responders
+    .flatMap((id) => users(world).get(id) ?? [])
+    .map(({ id, avatar, nickname, username, phone }) => ({ userId: id, avatar, nickname, username, phone }))
+  return {
+    demand: describe(world, demand),
+    publisherAvatar: publisher?.avatar,
+    publisherNickname: publisher?.nickname,
+    responders,
+  }
 }
 
 function formOf(body: Fields) {
   const rewardType = Number(body.rewardType) === 2 ? 2 : 1
   const rewardAmount = Number(body.rewardAmount)
   if (!Number.isFinite(rewardAmount) || rewardAmount < 0) throw new Refusal('请输入有效的悬赏金额', 400)
-  return { demandName: required(body.demandName, '请填写需求标题').slice(0, 60), demandDescription: text(body.demandDescription), rewardType, rewardAmount }
+  return {
+    demandName: required(body.demandName, '请填写需求标题').slice(0, 60),
+    demandDescription: text(body.demandDescription),
+    rewardType,
+    rewardAmount,
+  }
 }
 
 function search(world: World, query: URLSearchParams): Demand[] {
@@ -99,7 +133,12 @@ function search(world: World, query: URLSearchParams): Demand[] {
 }
 
 const tell = (world: World, userId: number, demand: Demand, noticeContent: string) =>
-  notify(world, userId, { noticeType: 5, noticeTitle: '需求进展', noticeContent: `“${demand.demandName}”${noticeContent}`, redirectParams: { target: '/dashboard/market-new/tasks' } })
+  notify(world, userId, {
+    noticeType: 5,
+    noticeTitle: '需求进展',
+    noticeContent: `“${demand.demandName}”${noticeContent}`,
+    redirectParams: { target: '/dashboard/market-new/tasks' },
+  })
 
 function begin(world: World, demand: Demand, winnerUserId: number): void {
   demands(world).change(demand.id, { status: UNDER_WAY, winnerUserId })
@@ -117,25 +156,51 @@ const update: Route['answer'] = ({ world, user, body }) => ({
 
 export const demandRoutes: Route[] = [
   route('GET /demand-market/list', ({ world, query }) =>
-    page(search(world, query).filter(({ status }) => status !== 6 && status !== CANCELLED).map((demand) => describe(world, demand)), query, 20),
+    page(
+      search(world, query)
+        .filter(({ status }) => status !== 6 && status !== CANCELLED)
+        .map((demand) => describe(world, demand)),
+      query,
+      20,
+    ),
   ),
   route('GET /demand-market/my-published/page', ({ world, user, query }) =>
-    page(search(world, query).filter(({ userId }) => userId === user.id).map((demand) => describe(world, demand)), query, 20),
+    page(
+      search(world, query)
+        .filter(({ userId }) => userId === user.id)
+        .map((demand) => describe(world, demand)),
+      query,
+      20,
+    ),
   ),
   route('GET /demand-market/my-winning-list', ({ world, user }) =>
-    demands(world).filter((demand) => demand.winnerUserId === user.id && demand.status === UNDER_WAY).map((demand) => describe(world, demand)),
+    demands(world)
+      .filter((demand) => demand.winnerUserId === user.id && demand.status === UNDER_WAY)
+      .map((demand) => describe(world, demand)),
   ),
   route('GET /demand-market/communicating-demands', ({ world, user, query }) => {
     const other = Number(query.get('otherUserId'))
-    const joins = (demand: Demand, publisher: number, responder: number) => demand.userId === publisher && demand.responders.includes(responder)
-    return demands(world).filter((demand) => joins(demand, user.id, other) || joins(demand, other, user.id)).map((demand) => describeWhole(world, demand))
+    const joins = (demand: Demand, publisher: number, responder: number) =>
+      demand.userId === publisher && demand.responders.includes(responder)
+    return demands(world)
+      .filter((demand) => joins(demand, user.id, other) || joins(demand, other, user.id))
+      .map((demand) => describeWhole(world, demand))
   }),
   route('GET /demand-market/:id', ({ world, params }) => {
     const { id, viewCount } = demandOf(world, params.id)
     return describeWhole(world, demands(world).change(id, { viewCount: viewCount + 1 }))
   }),
   route('POST /demand-market/publish', ({ world, user, body }) => {
-    const { id } = demands(world).put({ id: world.store.nextId(), userId: user.id, ...formOf(body), status: OPEN, responders: [], createdAt: Date.now(), acceptStatus: 0, viewCount: 0 })
+    const { id } = demands(world).put({
+      id: world.store.nextId(),
+      userId: user.id,
+      ...formOf(body),
+      status: OPEN,
+      responders: [],
+      createdAt: Date.now(),
+      acceptStatus: 0,
+      viewCount: 0,
+    })
     return { demandId: id }
   }),
   route('POST /demand-market/update', update),
@@ -154,14 +219,25 @@ export const demandRoutes: Route[] = [
     if (!demand.responders.includes(winnerUserId)) throw new Refusal('请选择已响应的开发者', 400)
     if (demand.rewardType === 2) {
       const about = { demandId: demand.id, winnerUserId }
-      return describeOrder(openOrder(world, user, { kind: 'demand', amount: demand.rewardAmount, payChannel: channelOf(body.payChannel), about }))
+      return describeOrder(
+        openOrder(world, user, {
+          kind: 'demand',
+          amount: demand.rewardAmount,
+          payChannel: channelOf(body.payChannel),
+          about,
+        }),
+      )
     }
     if (user.points < demand.rewardAmount) {
       const data = { errorCode: 'INSUFFICIENT_PURCHASE_POINTS', shortfallPoints: demand.rewardAmount - user.points }
       throw new Refusal('积分不足，请先充值', 400, { data })
     }
     return world.store.together(() => {
-      changePoints(world, user.id, -demand.rewardAmount, { bizType: 'DEMAND_REWARD', bizTypeText: '需求悬赏', remark: demand.demandName })
+      changePoints(world, user.id, -demand.rewardAmount, {
+        bizType: 'DEMAND_REWARD',
+        bizTypeText: '需求悬赏',
+        remark: demand.demandName,
+      })
       return begin(world, demand, winnerUserId)
     })
   }),
@@ -174,9 +250,16 @@ export const demandRoutes: Route[] = [
     const demand = step(world, user, body.demandId, 'publisher', DELIVERED)
     const passed = Number(body.auditStatus) === 1
     world.store.together(() => {
-      demands(world).change(demand.id, passed ? { status: COMPLETED, acceptStatus: 1 } : { status: UNDER_WAY, acceptStatus: 2 })
+      demands(world).change(
+        demand.id,
+        passed ? { status: COMPLETED, acceptStatus: 1 } : { status: UNDER_WAY, acceptStatus: 2 },
+      )
       if (passed && demand.rewardType === 1) {
-        changePoints(world, demand.winnerUserId!, demand.rewardAmount, { bizType: 'DEMAND_INCOME', bizTypeText: '需求收入', remark: demand.demandName })
+        changePoints(world, demand.winnerUserId!, demand.rewardAmount, {
+          bizType: 'DEMAND_INCOME',
+          bizTypeText: '需求收入',
+          remark: demand.demandName,
+        })
       }
       tell(world, demand.winnerUserId!, demand, passed ? '验收通过，酬劳已结算。' : '验收被驳回，请修改后重新提交。')
     })
@@ -192,7 +275,11 @@ export const demandRoutes: Route[] = [
     world.store.together(() => {
       demands(world).change(demand.id, { status: agreed ? CANCELLED : UNDER_WAY })
       if (agreed && demand.rewardType === 1) {
-        changePoints(world, demand.userId, demand.rewardAmount, { bizType: 'DEMAND_REFUND', bizTypeText: '悬赏退回', remark: demand.demandName })
+        changePoints(world, demand.userId, demand.rewardAmount, {
+          bizType: 'DEMAND_REFUND',
+          bizTypeText: '悬赏退回',
+          remark: demand.demandName,
+        })
       }
     })
   }),
@@ -204,9 +291,23 @@ export const demandRoutes: Route[] = [
     const searchType = query.get('searchType') === 'demand' ? 'demand' : 'agent'
     const result =
       searchType === 'demand'
-        ? page(search(world, query).map((demand) => describe(world, demand)), query, 12)
-        : page(searchAgents(world, query).map((agent) => describeAgent(world, user, agent)), query, 12)
-    return { keyword: text(query.get('keyword')), searchType, sortType: query.get('sortType') ?? 'DEFAULT', empty: result.total === 0, result }
+        ? page(
+            search(world, query).map((demand) => describe(world, demand)),
+            query,
+            12,
+          )
+        : page(
+            searchAgents(world, query).map((agent) => describeAgent(world, user, agent)),
+            query,
+            12,
+          )
+    return {
+      keyword: text(query.get('keyword')),
+      searchType,
+      sortType: query.get('sortType') ?? 'DEFAULT',
+      empty: result.total === 0,
+      result,
+    }
   }),
 ]
 
@@ -214,9 +315,18 @@ export function seedDemands(world: World, demo: User, others: User[]): void {
   for (const [index, shown] of SHOWN_DEMANDS.entries()) {
     const userId = index === 2 ? demo.id : others[(index + 1) % others.length]!.id
     demands(world).put({
-      id: world.store.nextId(), userId, demandName: shown.name, demandDescription: shown.text, rewardType: shown.rewardType, rewardAmount: shown.rewardAmount,
-      status: OPEN, responders: index === 2 ? others.slice(1, 3).map(({ id }) => id) : [], createdAt: Date.now() - (index + 1) * DAY_MS,
-      acceptStatus: 0, displayTag: shown.tag, viewCount: 40 + index * 13,
+      id: world.store.nextId(),
+      userId,
+      demandName: shown.name,
+      demandDescription: shown.text,
+      rewardType: shown.rewardType,
+      rewardAmount: shown.rewardAmount,
+      status: OPEN,
+      responders: index === 2 ? others.slice(1, 3).map(({ id }) => id) : [],
+      createdAt: Date.now() - (index + 1) * DAY_MS,
+      acceptStatus: 0,
+      displayTag: shown.tag,
+      viewCount: 40 + index * 13,
     })
   }
 }

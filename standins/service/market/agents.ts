@@ -70,13 +70,18 @@ export const agentOf = (world: World, id: unknown): MarketAgent => {
   return agent
 }
 
-const newestFirst = (agent: MarketAgent): Version[] => [...agent.versions].sort((one, other) => (one.id < other.id ? 1 : -1))
-const onSale = (agent: MarketAgent): Version | undefined => newestFirst(agent).find(({ auditStatus }) => auditStatus === AUDIT.approved)
-const isListed = (agent: MarketAgent): boolean => agent.status === 1 && onSale(agent) !== undefined && agent.offer.visibility !== 'SPECIFIC_REQUIREMENT'
+const newestFirst = (agent: MarketAgent): Version[] =>
+  [...agent.versions].sort((one, other) => (one.id < other.id ? 1 : -1))
+const onSale = (agent: MarketAgent): Version | undefined =>
+  newestFirst(agent).find(({ auditStatus }) => auditStatus === AUDIT.approved)
+const isListed = (agent: MarketAgent): boolean =>
+  agent.status === 1 && onSale(agent) !== undefined && agent.offer.visibility !== 'SPECIFIC_REQUIREMENT'
 
 /** What was made for one requirement is sold to whoever published that. */
 const isMadeFor = (world: World, user: User, agent: MarketAgent): boolean =>
-  agent.offer.visibility === 'SPECIFIC_REQUIREMENT' && agent.status === 1 && onSale(agent) !== undefined &&
+  agent.offer.visibility === 'SPECIFIC_REQUIREMENT' &&
+  agent.status === 1 &&
+  onSale(agent) !== undefined &&
   world.store.of<{ id: bigint; userId: number }>('demand').get(text(agent.offer.relatedDemandId))?.userId === user.id
 
 const describeVersion = ({ createdAt, submission, ...version }: Version) => ({
@@ -86,7 +91,9 @@ const describeVersion = ({ createdAt, submission, ...version }: Version) => ({
 })
 
 const hasBought = (world: World, user: User, agent: MarketAgent) =>
-  purchases(world).find((purchase) => purchase.userId === user.id && purchase.agentId === agent.id && purchase.status === 1)
+  purchases(world).find(
+    (purchase) => purchase.userId === user.id && purchase.agentId === agent.id && purchase.status === 1,
+  )
 
 function agentFields(world: World, agent: MarketAgent): Fields {
   const creator = users(world).get(agent.createBy)
@@ -116,7 +123,12 @@ export function describeAgent(world: World, user: User, agent: MarketAgent): Fie
     badgeList: agent.badges.map((badgeType) => ({ badgeType, ...BADGES[badgeType] })),
     evaluationStats: evaluationStats(world, agent),
     latestVersion: version
-      ? { id: version.id, version: version.version, releaseNotes: version.releaseNotes, ...(open ? { packageUrl: version.packageUrl } : {}) }
+      ? {
+          id: version.id,
+          version: version.version,
+          releaseNotes: version.releaseNotes,
+          ...(open ? { packageUrl: version.packageUrl } : {}),
+        }
       : null,
   }
 }
@@ -128,7 +140,8 @@ function creatorCard(world: World, id: unknown): Fields {
   if (!creator) throw new Refusal('创作者不存在', 404)
   const own = agents(world).filter((agent) => agent.createBy === creator.id)
   const stats = own.map((agent) => evaluationStats(world, agent)).filter(({ reviewCount }) => reviewCount > 0)
-  const mean = (pick: (stat: (typeof stats)[number]) => number) => (stats.length ? stats.reduce((sum, stat) => sum + pick(stat), 0) / stats.length : 0)
+  const mean = (pick: (stat: (typeof stats)[number]) => number) =>
+    stats.length ? stats.reduce((sum, stat) => sum + pick(stat), 0) / stats.length : 0
   const level = LEVELS.get(creator.phone)
   return {
     creatorId: creator.id,
@@ -172,11 +185,19 @@ function deliver(world: World, userId: number, agent: MarketAgent, paid: { point
   const version = onSale(agent)
   if (!version) throw new Refusal('该智能体暂无可安装的版本', 409)
   purchases(world).put({
-    id: world.store.nextId(), accessKey: randomUUID(), userId, agentId: agent.id, status: 1, createdAt: Date.now(),
-    paidPoints: paid.points, paidYuan: paid.yuan,
+    id: world.store.nextId(),
+    accessKey: randomUUID(),
+    userId,
+    agentId: agent.id,
+    status: 1,
+    createdAt: Date.now(),
+    paidPoints: paid.points,
+    paidYuan: paid.yuan,
   })
   agents(world).change(agent.id, {
-    hireCount: agent.hireCount + 1, settledPoints: agent.settledPoints + paid.points, settledCash: agent.settledCash + paid.yuan,
+    hireCount: agent.hireCount + 1,
+    settledPoints: agent.settledPoints + paid.points,
+    settledCash: agent.settledCash + paid.yuan,
   })
   return { packageUrl: version.packageUrl, latestVersionId: version.id, createBy: agent.createBy }
 }
@@ -185,14 +206,32 @@ export const deliverAgent = (world: World, order: Order): Fields =>
   deliver(world, order.userId, agentOf(world, order.about.agentId), { points: 0, yuan: order.amount })
 
 const priceOf = ({ offer }: MarketAgent) =>
-  Number(offer.priceType) === CASH ? Number(offer.priceAmountCent ?? Number(offer.price) * 100) / 100 : Number(offer.pricePoints ?? offer.price ?? 0)
+  Number(offer.priceType) === CASH
+    ? Number(offer.priceAmountCent ?? Number(offer.price) * 100) / 100
+    : Number(offer.pricePoints ?? offer.price ?? 0)
 
 const SUBMITTED = [
-  'agentName', 'icon', 'publisherName', 'summary', 'description', 'tags', 'coverImage', 'demoVideoUrl', 'price', 'priceType',
-  'priceAmountCent', 'pricePoints', 'visibility', 'relatedDemandId', 'conversationLink', 'attachments', 'categoryId',
+  'agentName',
+  'icon',
+  'publisherName',
+  'summary',
+  'description',
+  'tags',
+  'coverImage',
+  'demoVideoUrl',
+  'price',
+  'priceType',
+  'priceAmountCent',
+  'pricePoints',
+  'visibility',
+  'relatedDemandId',
+  'conversationLink',
+  'attachments',
+  'categoryId',
 ]
 
-const submissionOf = (body: Fields): Fields => Object.fromEntries(SUBMITTED.filter((name) => name in body).map((name) => [name, body[name]]))
+const submissionOf = (body: Fields): Fields =>
+  Object.fromEntries(SUBMITTED.filter((name) => name in body).map((name) => [name, body[name]]))
 
 const checkPackage = (value: unknown): string => {
   const address = required(value, '请先上传智能体安装包')
@@ -204,9 +243,16 @@ const nextVersion = (agent: MarketAgent | undefined): string => `1.${agent?.vers
 
 function submit(world: World, agent: MarketAgent | undefined, agentId: bigint, body: Fields): Version {
   return {
-    id: world.store.nextId(), agentId, version: nextVersion(agent), packageUrl: checkPackage(body.packageUrl),
-    releaseNotes: text(body.releaseNotes) || '首次发布', createdAt: Date.now(),
-    auditStatus: AUDIT.pending, auditRemark: '', auditModifySuggestion: '', submission: submissionOf(body),
+    id: world.store.nextId(),
+    agentId,
+    version: nextVersion(agent),
+    packageUrl: checkPackage(body.packageUrl),
+    releaseNotes: text(body.releaseNotes) || '首次发布',
+    createdAt: Date.now(),
+    auditStatus: AUDIT.pending,
+    auditRemark: '',
+    auditModifySuggestion: '',
+    submission: submissionOf(body),
   }
 }
 
@@ -214,20 +260,26 @@ const REVIEW_MS = 20_000
 
 /** Nobody reviews at this service: a submission passes after a moment. */
 function reviewed(world: World, agent: MarketAgent): MarketAgent {
-  const due = agent.versions.filter((version) => version.auditStatus === AUDIT.pending && version.createdAt < Date.now() - REVIEW_MS)
+  const due = agent.versions.filter(
+    (version) => version.auditStatus === AUDIT.pending && version.createdAt < Date.now() - REVIEW_MS,
+  )
   return due.length ? audit(world, agent, due.at(-1)!.id, AUDIT.approved, '') : agent
 }
 
 function audit(world: World, agent: MarketAgent, versionId: bigint, auditStatus: number, remark: string): MarketAgent {
   const passed = auditStatus === AUDIT.approved
   notify(world, agent.createBy, {
-    noticeType: 1, messageLevel: passed ? 1 : 2, alertStyle: passed ? 'info' : 'warning',
+    noticeType: 1,
+    messageLevel: passed ? 1 : 2,
+    alertStyle: passed ? 'info' : 'warning',
     noticeTitle: passed ? '智能体审核通过' : '智能体审核未通过',
     noticeContent: `“${text(agent.offer.agentName)}”${passed ? '已通过审核并上架。' : `未通过审核：${remark || '请按建议修改后重新提交'}。`}`,
     redirectParams: { target: 'creatorCenter' },
   })
   const versions = agent.versions.map((version) =>
-    version.id === versionId ? { ...version, auditStatus, auditRemark: remark, auditModifySuggestion: remark && `请修改：${remark}` } : version,
+    version.id === versionId
+      ? { ...version, auditStatus, auditRemark: remark, auditModifySuggestion: remark && `请修改：${remark}` }
+      : version,
   )
   const submission = versions.find(({ id }) => id === versionId)?.submission
   return agents(world).change(agent.id, {
@@ -244,20 +296,37 @@ const ownAgent = (world: World, user: User, id: unknown): MarketAgent => {
 
 export const agentMarketRoutes: Route[] = [
   route('GET /agent-market/list', ({ world, user, query }) =>
-    page(searchAgents(world, query).map((agent) => describeAgent(world, user, agent)), query, 12),
+    page(
+      searchAgents(world, query).map((agent) => describeAgent(world, user, agent)),
+      query,
+      12,
+    ),
   ),
   route('GET /agent-market/category/list', () => CATEGORIES),
   route('GET /creator-level/profile-card', ({ world, query }) => creatorCard(world, query.get('creatorId'))),
 
   route('GET /agent-market/my-buy', ({ world, user, query }) => {
-    const shown = page(purchases(world).filter((purchase) => purchase.userId === user.id).reverse(), query)
+    const shown = page(
+      purchases(world)
+        .filter((purchase) => purchase.userId === user.id)
+        .reverse(),
+      query,
+    )
     const records = shown.records.flatMap((purchase) => {
       // Its creator may have deleted the agent meanwhile.
       const agent = agents(world).get(purchase.agentId)
       if (!agent) return []
-      const versions = newestFirst(agent).filter(({ auditStatus }) => auditStatus === AUDIT.approved).map(describeVersion)
+      const versions = newestFirst(agent)
+        .filter(({ auditStatus }) => auditStatus === AUDIT.approved)
+        .map(describeVersion)
       const createTime = beijingTime(purchase.createdAt)
-      const key = { accessKey: purchase.accessKey, status: purchase.status, createTime, issuedAt: createTime, expireAt: null }
+      const key = {
+        accessKey: purchase.accessKey,
+        status: purchase.status,
+        createTime,
+        issuedAt: createTime,
+        expireAt: null,
+      }
       return [{ agent: agentFields(world, agent), key, versions, latestVersion: versions[0] ?? null, createTime }]
     })
     return { ...shown, records }
@@ -270,19 +339,35 @@ export const agentMarketRoutes: Route[] = [
     if (hasBought(world, user, agent)) throw new Refusal('你已雇佣该智能体，可直接安装', 409)
     const price = priceOf(agent)
     if (Number(agent.offer.priceType) === CASH) {
-      return describeOrder(openOrder(world, user, { kind: 'agent', amount: price, payChannel: channelOf(body.payChannel), about: { agentId: agent.id } }))
+      return describeOrder(
+        openOrder(world, user, {
+          kind: 'agent',
+          amount: price,
+          payChannel: channelOf(body.payChannel),
+          about: { agentId: agent.id },
+        }),
+      )
     }
     if (user.points < price) {
-      throw new Refusal('积分不足，请先充值', 400, { data: { errorCode: 'INSUFFICIENT_PURCHASE_POINTS', shortfallPoints: price - user.points } })
+      throw new Refusal('积分不足，请先充值', 400, {
+        data: { errorCode: 'INSUFFICIENT_PURCHASE_POINTS', shortfallPoints: price - user.points },
+      })
     }
     return world.store.together(() => {
-      if (price) changePoints(world, user.id, -price, { bizType: 'AGENT_BUY', bizTypeText: '雇佣智能体', remark: text(agent.offer.agentName) })
+      if (price)
+        changePoints(world, user.id, -price, {
+          bizType: 'AGENT_BUY',
+          bizTypeText: '雇佣智能体',
+          remark: text(agent.offer.agentName),
+        })
       return deliver(world, user.id, agent, { points: price, yuan: 0 })
     })
   }),
 
   route('POST /agent-market/refund', ({ world, user, body }) => {
-    const purchase = purchases(world).find((known) => known.userId === user.id && known.accessKey === text(body.accessKey))
+    const purchase = purchases(world).find(
+      (known) => known.userId === user.id && known.accessKey === text(body.accessKey),
+    )
     if (!purchase) throw new Refusal('雇佣记录不存在', 404)
     if (purchase.status !== 1) throw new Refusal('该雇佣记录已退款', 409)
     if (purchase.createdAt < Date.now() - DAY_MS) throw new Refusal('已超过 24 小时退款期限', 409)
@@ -291,7 +376,9 @@ export const agentMarketRoutes: Route[] = [
       const agent = agents(world).get(purchase.agentId)
       if (agent) {
         agents(world).change(agent.id, {
-          hireCount: agent.hireCount - 1, settledPoints: agent.settledPoints - purchase.paidPoints, settledCash: agent.settledCash - purchase.paidYuan,
+          hireCount: agent.hireCount - 1,
+          settledPoints: agent.settledPoints - purchase.paidPoints,
+          settledCash: agent.settledCash - purchase.paidYuan,
         })
       }
       if (purchase.paidPoints) {
@@ -301,7 +388,9 @@ export const agentMarketRoutes: Route[] = [
   }),
 
   route('GET /agent-market/my-publish', ({ world, user, query }) => {
-    const own = agents(world).filter((agent) => agent.createBy === user.id).reverse()
+    const own = agents(world)
+      .filter((agent) => agent.createBy === user.id)
+      .reverse()
     const shown = page(own, query)
     return {
       ...shown,
@@ -336,8 +425,16 @@ export const agentMarketRoutes: Route[] = [
     const id = world.store.nextId()
     const version = submit(world, undefined, id, { ...body, releaseNotes: '' })
     agents(world).put({
-      id, createBy: user.id, status: 0, createdAt: Date.now(), hireCount: 0, badges: [], offer: submissionOf(body), versions: [version],
-      settledPoints: 0, settledCash: 0,
+      id,
+      createBy: user.id,
+      status: 0,
+      createdAt: Date.now(),
+      hireCount: 0,
+      badges: [],
+      offer: submissionOf(body),
+      versions: [version],
+      settledPoints: 0,
+      settledCash: 0,
     })
     return { id, versionId: version.id }
   }),
@@ -351,12 +448,21 @@ export const agentMarketRoutes: Route[] = [
     const cash = Number(body.priceType) === CASH
     const price = Number(body.price) || 0
     const estimatedIncome = cash ? Math.round(price * 80) / 100 : Math.floor(price * 0.8)
-    return { estimatedIncome, message: `每次雇佣预计收入 ${estimatedIncome}${cash ? ' 元' : ' 积分'}（平台服务费 20%）` }
+    return {
+      estimatedIncome,
+      message: `每次雇佣预计收入 ${estimatedIncome}${cash ? ' 元' : ' 积分'}（平台服务费 20%）`,
+    }
   }),
 
   route('GET /agent-market/:id', ({ world, user, params }) => {
     const agent = reviewed(world, agentOf(world, params.id))
-    if (!isListed(agent) && !isMadeFor(world, user, agent) && agent.createBy !== user.id && !hasBought(world, user, agent)) throw new Refusal('该智能体已下架', 404)
+    if (
+      !isListed(agent) &&
+      !isMadeFor(world, user, agent) &&
+      agent.createBy !== user.id &&
+      !hasBought(world, user, agent)
+    )
+      throw new Refusal('该智能体已下架', 404)
     const { creatorId, creatorName, level, levelName, totalOrders } = creatorCard(world, agent.createBy)
     return {
       ...describeAgent(world, user, agent),
@@ -369,28 +475,60 @@ export const agentMarketRoutes: Route[] = [
   route('GET /market/ranking', ({ world, user, query }) => {
     const limit = wholeNumber(query.get('limit'), 10, 1, 50)
     const best = searchAgents(world, new URLSearchParams({ sortType: 'SALES_DESC' })).slice(0, limit)
-    const creators = [...new Set(agents(world).all().map((agent) => agent.createBy))].map((id) => creatorCard(world, id))
+    const creators = [
+      ...new Set(
+        agents(world)
+          .all()
+          .map((agent) => agent.createBy),
+      ),
+    ].map((id) => creatorCard(world, id))
     return {
       agentRanking: best.map((agent) => {
         const stats = evaluationStats(world, agent)
-        return { ...describeAgent(world, user, agent), evaluationStats: { ...stats, avgRating: stats.averageRating, evaluationCount: stats.reviewCount, totalOrders: agent.hireCount } }
+        return {
+          ...describeAgent(world, user, agent),
+          evaluationStats: {
+            ...stats,
+            avgRating: stats.averageRating,
+            evaluationCount: stats.reviewCount,
+            totalOrders: agent.hireCount,
+          },
+        }
       }),
-      creatorRanking: creators.sort((one, other) => Number(other.totalOrders) - Number(one.totalOrders)).slice(0, limit),
+      creatorRanking: creators
+        .sort((one, other) => Number(other.totalOrders) - Number(one.totalOrders))
+        .slice(0, limit),
     }
   }),
 ]
 
 export const agentMarketScript: Route[] = [
   route('POST /audit', ({ world, body }) => {
-    const pending = agents(world).all().flatMap((agent) => agent.versions.map((version) => ({ agent, version })))
-    const found = pending.findLast(({ version }) => (body.versionId ? String(version.id) === text(body.versionId) : version.auditStatus === AUDIT.pending))
+    const pending = agents(world)
+      .all()
+      .flatMap((agent) => agent.versions.map((version) => ({ agent, version })))
+    const found = pending.findLast(({ version }) =>
+      body.versionId ? String(version.id) === text(body.versionId) : version.auditStatus === AUDIT.pending,
+    )
     if (!found) throw new Refusal('nothing waits for a review', 409, { status: 409 })
-    audit(world, found.agent, found.version.id, body.approved === false ? AUDIT.rejected : AUDIT.approved, text(body.remark))
+    audit(
+      world,
+      found.agent,
+      found.version.id,
+      body.approved === false ? AUDIT.rejected : AUDIT.approved,
+      text(body.remark),
+    )
   }),
   route('POST /agent-version', ({ world, body }) => {
     const agent = agentOf(world, body.agentId)
     const [newest] = newestFirst(agent)
-    const version = { ...newest!, id: world.store.nextId(), version: nextVersion(agent), releaseNotes: text(body.releaseNotes), createdAt: Date.now() }
+    const version = {
+      ...newest!,
+      id: world.store.nextId(),
+      version: nextVersion(agent),
+      releaseNotes: text(body.releaseNotes),
+      createdAt: Date.now(),
+    }
     agents(world).change(agent.id, { versions: [...agent.versions, version] })
   }),
 ]
@@ -399,7 +537,14 @@ export const agentMarketScript: Route[] = [
 const shownWith = (world: World, sold: SoldAgent): Fields => ({
   conversationLink: `${world.filesUrl}/static/clone-cases/${encodeURIComponent('对话.html')}`,
   demoVideoUrl: `${world.filesUrl}/static/videos/tutorial.webm?v=${sold.slug}`,
-  attachments: [{ name: '示例成果.svg', url: `${world.filesUrl}/static/covers/${sold.slug}-sample.svg`, fileType: 'image/svg+xml', size: 2048 }],
+  attachments: [
+    {
+      name: '示例成果.svg',
+      url: `${world.filesUrl}/static/covers/${sold.slug}-sample.svg`,
+      fileType: 'image/svg+xml',
+      size: 2048,
+    },
+  ],
 })
 
 export function seedAgents(world: World, creators: User[]): void {
@@ -423,13 +568,28 @@ export function seedAgents(world: World, creators: User[]): void {
       ...(index < 2 ? shownWith(world, sold) : { conversationLink: '', demoVideoUrl: '', attachments: [] }),
     }
     const versions = sold.versions.map((releaseNotes, place): Version => ({
-      id: world.store.nextId(), agentId: id, version: `1.${place}.0`, releaseNotes,
+      id: world.store.nextId(),
+      agentId: id,
+      version: `1.${place}.0`,
+      releaseNotes,
       packageUrl: `${world.filesUrl}/${packagePath(sold.slug, place + 1)}`,
-      createdAt: createdAt + place * 9 * DAY_MS, auditStatus: AUDIT.approved, auditRemark: '', auditModifySuggestion: '', submission: {},
+      createdAt: createdAt + place * 9 * DAY_MS,
+      auditStatus: AUDIT.approved,
+      auditRemark: '',
+      auditModifySuggestion: '',
+      submission: {},
     }))
     agents(world).put({
-      id, createBy: creators[sold.creator]!.id, status: 1, createdAt, hireCount: sold.hired, badges: sold.badges, offer, versions,
-      settledPoints: 0, settledCash: 0,
+      id,
+      createBy: creators[sold.creator]!.id,
+      status: 1,
+      createdAt,
+      hireCount: sold.hired,
+      badges: sold.badges,
+      offer,
+      versions,
+      settledPoints: 0,
+      settledCash: 0,
     })
   }
 }

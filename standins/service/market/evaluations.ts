@@ -35,7 +35,9 @@ const TAGS: Record<number, string[]> = {
 }
 
 const ofAgent = (world: World, agentId: unknown): Evaluation[] =>
-  evaluations(world).filter((evaluation) => String(evaluation.agentId) === String(agentId)).reverse()
+  evaluations(world)
+    .filter((evaluation) => String(evaluation.agentId) === String(agentId))
+    .reverse()
 
 export function evaluationStats(world: World, agent: MarketAgent) {
   const all = ofAgent(world, agent.id)
@@ -48,17 +50,30 @@ export function evaluationStats(world: World, agent: MarketAgent) {
     reviewCount: all.length,
     favorableRate: percent(count(5) + count(4)),
     servedCount: agent.hireCount,
-    ratingDistribution: [5, 4, 3, 2, 1].map((rating) => ({ rating, count: count(rating), percent: percent(count(rating)) })),
-    tagDistribution: [...tags].sort(([, one], [, other]) => other - one).slice(0, 8).map(([label, times]) => ({ label, count: times })),
+    ratingDistribution: [5, 4, 3, 2, 1].map((rating) => ({
+      rating,
+      count: count(rating),
+      percent: percent(count(rating)),
+    })),
+    tagDistribution: [...tags]
+      .sort(([, one], [, other]) => other - one)
+      .slice(0, 8)
+      .map(([label, times]) => ({ label, count: times })),
   }
 }
 
-const myReview = (world: World, user: User, agent: MarketAgent) => ofAgent(world, agent.id).find(({ userId }) => userId === user.id)
+const myReview = (world: World, user: User, agent: MarketAgent) =>
+  ofAgent(world, agent.id).find(({ userId }) => userId === user.id)
 
 export const mayEvaluate = (world: World, user: User, agent: MarketAgent): boolean =>
-  !myReview(world, user, agent) && purchases(world).find((purchase) => purchase.userId === user.id && purchase.agentId === agent.id) !== undefined
+  !myReview(world, user, agent) &&
+  purchases(world).find((purchase) => purchase.userId === user.id && purchase.agentId === agent.id) !== undefined
 
-const describeRemark = <T extends Remark>({ createdAt, ...remark }: T) => ({ ...remark, createTime: beijingTime(createdAt), createdAt: beijingTime(createdAt) })
+const describeRemark = <T extends Remark>({ createdAt, ...remark }: T) => ({
+  ...remark,
+  createTime: beijingTime(createdAt),
+  createdAt: beijingTime(createdAt),
+})
 
 function describe(world: World, reader: User, evaluation: Evaluation): Fields {
   const { append, reply, createdAt, userId, ...fields } = evaluation
@@ -94,7 +109,9 @@ function formOf(body: Fields) {
     tags: (Array.isArray(body.tags) ? body.tags : []).map(String).slice(0, 3),
     content: text(body.content).slice(0, 500),
     shareLink: text(body.shareLink),
-    attachments: (Array.isArray(body.attachments) ? (body.attachments as Fields[]) : []).slice(0, 3).map((file, sort) => ({ id: sort + 1, sort, ...file })),
+    attachments: (Array.isArray(body.attachments) ? (body.attachments as Fields[]) : [])
+      .slice(0, 3)
+      .map((file, sort) => ({ id: sort + 1, sort, ...file })),
   }
 }
 
@@ -120,20 +137,36 @@ export const evaluationRoutes: Route[] = [
   route('GET /agent-evaluation/page', ({ world, user, query }) => {
     const waiting = query.get('onlyUnreplied') === 'true'
     const all = ofAgent(world, query.get('agentId')).filter((evaluation) => !waiting || !evaluation.reply)
-    return page(all.map((evaluation) => describe(world, user, evaluation)), query, 5)
+    return page(
+      all.map((evaluation) => describe(world, user, evaluation)),
+      query,
+      5,
+    )
   }),
-  route('GET /agent-evaluation/stats', ({ world, query }) => evaluationStats(world, agentOf(world, query.get('agentId')))),
-  route('GET /agent-evaluation/tag-options', ({ query }) => ({ tags: TAGS[wholeNumber(query.get('rating'), 5)] ?? [] })),
+  route('GET /agent-evaluation/stats', ({ world, query }) =>
+    evaluationStats(world, agentOf(world, query.get('agentId'))),
+  ),
+  route('GET /agent-evaluation/tag-options', ({ query }) => ({
+    tags: TAGS[wholeNumber(query.get('rating'), 5)] ?? [],
+  })),
   route('POST /agent-evaluation', ({ world, user, body }) => {
     const agent = agentOf(world, body.agentId)
     if (!mayEvaluate(world, user, agent)) throw new Refusal('雇佣后才能评价，且只能评价一次', 403)
-    const made = evaluations(world).put({ id: world.store.nextId(), agentId: agent.id, userId: user.id, createdAt: Date.now(), ...formOf(body) })
+    const made = evaluations(world).put({
+      id: world.store.nextId(),
+      agentId: agent.id,
+      userId: user.id,
+      createdAt: Date.now(),
+      ...formOf(body),
+    })
     return describe(world, user, made)
   }),
   route('PUT /agent-evaluation/:id', ({ world, user, params, body }) =>
     describe(world, user, evaluations(world).change(ownEvaluation(world, user, params.id).id, formOf(body))),
   ),
-  route('DELETE /agent-evaluation/:id', ({ world, user, params }) => evaluations(world).remove(ownEvaluation(world, user, params.id).id)),
+  route('DELETE /agent-evaluation/:id', ({ world, user, params }) =>
+    evaluations(world).remove(ownEvaluation(world, user, params.id).id),
+  ),
   route('POST /agent-evaluation/:id/append', ({ world, user, params, body }) => {
     const own = ownEvaluation(world, user, params.id)
     if (own.append) throw new Refusal('已经追评过了', 409)
@@ -162,7 +195,14 @@ export function seedEvaluations(world: World, all: MarketAgent[], authors: User[
     for (const [index, author] of others.entries()) {
       const [rating, content, tags] = SAID[(place + index) % SAID.length]!
       evaluations(world).put({
-        id: world.store.nextId(), agentId: agent.id, userId: author.id, rating, content, tags, shareLink: '', attachments: [],
+        id: world.store.nextId(),
+        agentId: agent.id,
+        userId: author.id,
+        rating,
+        content,
+        tags,
+        shareLink: '',
+        attachments: [],
         createdAt: Date.now() - (index + 1) * 5 * DAY_MS,
       })
     }

@@ -28,8 +28,13 @@ export async function agentPackage(world: World, name: string): Promise<Buffer |
   const [, slug, version = ''] = /^([\w-]+)-package-v(\d+)$/.exec(name) ?? []
   const agent = SOLD_AGENTS.find((sold) => sold.slug === slug)
   if (!agent || !agent.versions[Number(version) - 1]) return undefined
-  const manifest = { id: agent.slug, name: agent.name, identity: { name: agent.name, avatar: `${world.filesUrl}/static/avatars/${agent.slug}.svg` } }
+  const manifest = {
+    id: agent.slug,
+    name: agent.name,
+    identity: { name: agent.name, avatar: `${world.filesUrl}/static/avatars/${agent.slug}.svg` },
+  }
   const files: Files = { 'diriduzu.agent.json': `${JSON.stringify(manifest, null, 2)}\n` }
-  for (const [file, content] of Object.entries(workspace(world, agent, Number(version)))) files[`workspace/${file}`] = content
+  for (const [file, content] of Object.entries(workspace(world, agent, Number(version))))
+    files[`workspace/${file}`] = content
   return archive(files)
 }

@@ -33,7 +33,10 @@ const between = (one: number, other: number) => (message: Message) =>
   (message.from === one && message.to === other) || (message.from === other && message.to === one)
 
 function befriend(world: World, one: number, other: number): void {
-  for (const [userId, friendUserId] of [[one, other], [other, one]] as const) {
+  for (const [userId, friendUserId] of [
+    [one, other],
+    [other, one],
+  ] as const) {
     const id = `${userId}:${friendUserId}`
     if (!friendships(world).get(id)) friendships(world).put({ id, userId, friendUserId, remark: '', readUntil: 0n })
   }
@@ -41,38 +44,74 @@ function befriend(world: World, one: number, other: number): void {
 
 const unreadFrom = (world: World, friendship: Friendship): number =>
   messages(world).filter(
-    (message) => message.from === friendship.friendUserId && message.to === friendship.userId && message.id > friendship.readUntil && !message.recalledAt,
+    (message) =>
+      message.from === friendship.friendUserId &&
+      message.to === friendship.userId &&
+      message.id > friendship.readUntil &&
+      !message.recalledAt,
   ).length
 
 export const unreadMessages = (world: World, user: User): number =>
-  friendships(world).filter(({ userId }) => userId === user.id).reduce((sum, friendship) => sum + unreadFrom(world, friendship), 0)
+  friendships(world)
+    .filter(({ userId }) => userId === user.id)
+    .reduce((sum, friendship) => sum + unreadFrom(world, friendship), 0)
 
 const systemEvent = (world: World, userId: number, eventType: string, fields: Fields = {}) =>
   world.send(userId, {
     command: 11,
-    data: { from: 'system', to: String(userId), chatType: ONE_TO_ONE, msgType: '99', content: { eventType, ...fields }, createTime: Date.now() },
+    data: {
+      from: 'system',
+      to: String(userId),
+      chatType: ONE_TO_ONE,
+      msgType: '99',
+      content: { eventType, ...fields },
+      createTime: Date.now(),
+    },
   })
 
 /** A message as the socket carries it. */
 function frameOf(world: World, message: Message): Fields {
   const from = users(world).get(message.from)
   return {
-    messageId: message.id, from: String(message.from), to: String(message.to), chatType: ONE_TO_ONE, msgType: message.msgType, content: message.content,
-    createTime: message.clientMsgTime, clientMsgTime: message.clientMsgTime, msgStatus: message.recalledAt ? 1 : 0,
-    fromNick: from?.nickname, fromAvatar: from?.avatar, toNick: users(world).get(message.to)?.nickname,
-    ...(message.recalledAt ? { recallByUserId: message.from, recallTime: beijingTime(message.recalledAt), recallOperatorName: from?.nickname } : {}),
+    messageId: message.id,
+    from: String(message.from),
+    to: String(message.to),
+    chatType: ONE_TO_ONE,
+    msgType: message.msgType,
+    content: message.content,
+    createTime: message.clientMsgTime,
+    clientMsgTime: message.clientMsgTime,
+    msgStatus: message.recalledAt ? 1 : 0,
+    fromNick: from?.nickname,
+    fromAvatar: from?.avatar,
+    toNick: users(world).get(message.to)?.nickname,
+    ...(message.recalledAt
+      ? {
+          recallByUserId: message.from,
+          recallTime: beijingTime(message.recalledAt),
+          recallOperatorName: from?.nickname,
+        }
+      : {}),
   }
 }
 
 /** Keeps a message and brings it to both sides: the sender's other windows want it too. */
-export function deliverMessage(world: World, fields: Pick<Message, 'from' | 'to' | 'msgType' | 'content' | 'clientMsgTime'>): Message | undefined {
+export function deliverMessage(
+  world: World,
+  fields: Pick<Message, 'from' | 'to' | 'msgType' | 'content' | 'clientMsgTime'>,
+): Message | undefined {
   if (!friendships(world).get(`${fields.to}:${fields.from}`)) return undefined
   const message = messages(world).put({ ...fields, id: world.store.nextId(), sentAt: Date.now() })
   const frame = { command: 11, code: 10000, data: frameOf(world, message) }
   world.send(message.from, frame)
   world.send(message.to, frame)
   systemEvent(world, message.from, 'MESSAGE_PERSISTED', {
-    chatType: ONE_TO_ONE, fromUserId: message.from, toUserId: message.to, messageId: message.id, clientMsgTime: message.clientMsgTime, msgType: message.msgType,
+    chatType: ONE_TO_ONE,
+    fromUserId: message.from,
+    toUserId: message.to,
+    messageId: message.id,
+    clientMsgTime: message.clientMsgTime,
+    msgType: message.msgType,
   })
   return message
 }
@@ -81,14 +120,18 @@ export function deliverMessage(world: World, fields: Pick<Message, 'from' | 'to'
 export function waitingMessages(world: World, userId: number): Record<string, Fields[]> {
   const waiting: Record<string, Fields[]> = {}
   for (const { friendUserId, readUntil } of friendships(world).filter((friendship) => friendship.userId === userId)) {
-    const unread = messages(world).filter((message) => message.from === friendUserId && message.to === userId && message.id > readUntil)
+    const unread = messages(world).filter(
+      (message) => message.from === friendUserId && message.to === userId && message.id > readUntil,
+    )
     if (unread.length) waiting[String(friendUserId)] = unread.map((message) => frameOf(world, message))
   }
   return waiting
 }
 
 export const friendsOf = (world: World, userId: number): User[] =>
-  friendships(world).filter((friendship) => friendship.userId === userId).flatMap(({ friendUserId }) => users(world).get(friendUserId) ?? [])
+  friendships(world)
+    .filter((friendship) => friendship.userId === userId)
+    .flatMap(({ friendUserId }) => users(world).get(friendUserId) ?? [])
 
 const friendship = (world: World, user: User, friend: unknown): Friendship => {
   const found = friendships(world).get(`${user.id}:${text(friend)}`)
@@ -106,14 +149,24 @@ export const chatRoutes: Route[] = [
         const friend = users(world).get(kept.friendUserId)
         if (!friend) return []
         const last = messages(world).filter(between(user.id, friend.id)).at(-1)
-        return [{
-          at: last?.sentAt ?? 0,
-          friendUserId: friend.id, nickname: friend.nickname, remark: kept.remark, avatar: friend.avatar, phone: friend.phone,
-          unreadCount: unreadFrom(world, kept), hasMentionMe: false,
-          lastMsgType: last?.msgType ?? null, lastMsgContent: last?.content ?? null, lastMsgStatus: last?.recalledAt ? 1 : 0,
-          lastFromUserId: last?.from ?? null, lastFromNickname: last ? users(world).get(last.from)?.nickname : null,
-          lastChatTime: last ? beijingTime(last.sentAt) : null,
-        }]
+        return [
+          {
+            at: last?.sentAt ?? 0,
+            friendUserId: friend.id,
+            nickname: friend.nickname,
+            remark: kept.remark,
+            avatar: friend.avatar,
+            phone: friend.phone,
+            unreadCount: unreadFrom(world, kept),
+            hasMentionMe: false,
+            lastMsgType: last?.msgType ?? null,
+            lastMsgContent: last?.content ?? null,
+            lastMsgStatus: last?.recalledAt ? 1 : 0,
+            lastFromUserId: last?.from ?? null,
+            lastFromNickname: last ? users(world).get(last.from)?.nickname : null,
+            lastChatTime: last ? beijingTime(last.sentAt) : null,
+          },
+        ]
       })
       .sort((one, other) => other.at - one.at)
       .map(({ at: _at, ...friend }) => friend),
@@ -147,7 +200,14 @@ export const chatRoutes: Route[] = [
       .reverse()
       .map((message) => {
         const { messageId, content, createTime: _createTime, from, ...fields } = frameOf(world, message)
-        return { id: messageId, ...fields, fromUserId: from, msgContent: content, msgTime: beijingTime(message.sentAt), fromNickname: fields.fromNick }
+        return {
+          id: messageId,
+          ...fields,
+          fromUserId: from,
+          msgContent: content,
+          msgTime: beijingTime(message.sentAt),
+          fromNickname: fields.fromNick,
+        }
       })
     return page(records, body, 50)
   }),
@@ -155,15 +215,24 @@ export const chatRoutes: Route[] = [
     const peer = friendship(world, user, body.peerUserId).friendUserId
     const wanted = text(body.messageId)
     const message = messages(world).find(
-      (known) => known.from === user.id && known.to === peer && (wanted ? String(known.id) === wanted : known.clientMsgTime === Number(body.clientMsgTime)),
+      (known) =>
+        known.from === user.id &&
+        known.to === peer &&
+        (wanted ? String(known.id) === wanted : known.clientMsgTime === Number(body.clientMsgTime)),
     )
     if (!message) throw new Refusal('消息不存在', 404)
     if (message.sentAt < Date.now() - 2 * 60_000) throw new Refusal('发送超过 2 分钟的消息不能撤回', 400)
     const recalledAt = message.recalledAt ?? Date.now()
     messages(world).change(message.id, { recalledAt })
     const recalled = {
-      messageId: message.id, fromUserId: user.id, toUserId: peer, clientMsgTime: message.clientMsgTime, recallByUserId: user.id,
-      recallTime: beijingTime(recalledAt), recallOperatorName: user.nickname, chatType: ONE_TO_ONE,
+      messageId: message.id,
+      fromUserId: user.id,
+      toUserId: peer,
+      clientMsgTime: message.clientMsgTime,
+      recallByUserId: user.id,
+      recallTime: beijingTime(recalledAt),
+      recallOperatorName: user.nickname,
+      chatType: ONE_TO_ONE,
     }
     for (const id of [user.id, peer]) systemEvent(world, id, 'MESSAGE_RECALLED', recalled)
     return recalled
@@ -187,6 +256,14 @@ export function seedChats(world: World, user: User, friends: User[]): void {
     const to = from.id === user.id ? friends[1]!.id : user.id
     const sentAt = Date.now() - (said.length - index) * 3_600_000
     const content = JSON.stringify({ text: line, mentions: [], mentionAll: false })
-    messages(world).put({ id: world.store.nextId(), from: from.id, to, msgType: '0', content, clientMsgTime: sentAt, sentAt })
+    messages(world).put({
+      id: world.store.nextId(),
+      from: from.id,
+      to,
+      msgType: '0',
+      content,
+      clientMsgTime: sentAt,
+      sentAt,
+    })
   }
 }

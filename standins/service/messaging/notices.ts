@@ -20,24 +20,54 @@ export interface Notice {
 
 const notices = (world: World) => world.store.of<Notice>('notice')
 
-const describe = ({ createdAt, userId: _userId, ...notice }: Notice): Fields => ({ ...notice, createTime: beijingTime(createdAt) })
+const describe = ({ createdAt, userId: _userId, ...notice }: Notice): Fields => ({
+  ...notice,
+  createTime: beijingTime(createdAt),
+})
 
 /** Keeps a notice for the user and shows it at once where the user is connected. */
-export function notify(world: World, userId: number, fields: Pick<Notice, 'noticeTitle' | 'noticeContent'> & Partial<Notice>): void {
+export function notify(
+  world: World,
+  userId: number,
+  fields: Pick<Notice, 'noticeTitle' | 'noticeContent'> & Partial<Notice>,
+): void {
   const notice = notices(world).put({
-    noticeType: 6, redirectParams: {}, messageLevel: 1, alertStyle: 'info', readStatus: 0, createdAt: Date.now(),
-    ...fields, id: world.store.nextId(), userId,
+    noticeType: 6,
+    redirectParams: {},
+    messageLevel: 1,
+    alertStyle: 'info',
+    readStatus: 0,
+    createdAt: Date.now(),
+    ...fields,
+    id: world.store.nextId(),
+    userId,
   })
   const content = { eventType: 'OFFICIAL_NOTICE_PUSH', ...describe(notice) }
-  world.send(userId, { command: 11, data: { from: 'system', to: String(userId), chatType: '2', msgType: '99', content, createTime: notice.createdAt } })
+  world.send(userId, {
+    command: 11,
+    data: { from: 'system', to: String(userId), chatType: '2', msgType: '99', content, createTime: notice.createdAt },
+  })
 }
 
-const ofUser = (world: World, user: User) => notices(world).filter((notice) => notice.userId === user.id).reverse()
+const ofUser = (world: World, user: User) =>
+  notices(world)
+    .filter((notice) => notice.userId === user.id)
+    .reverse()
 
-export const unreadNotices = (world: World, user: User): number => ofUser(world, user).filter(({ readStatus }) => !readStatus).length
+export const unreadNotices = (world: World, user: User): number =>
+  ofUser(world, user).filter(({ readStatus }) => !readStatus).length
 
 const changed = (world: World, user: User) =>
-  world.send(user.id, { command: 11, data: { from: 'system', to: String(user.id), chatType: '2', msgType: '99', content: { eventType: 'OFFICIAL_NOTICE_CHANGED' } } })
+  world.send(user.id, {
+    command: 11,
+    data: {
+      from: 'system',
+      to: String(user.id),
+      chatType: '2',
+      msgType: '99',
+      content: { eventType: 'OFFICIAL_NOTICE_CHANGED' },
+    },
+  })
 
 export const noticeRoutes: Route[] = [
   route('GET /official-notice/preview', ({ world, user }) => {
@@ -65,18 +95,26 @@ export const noticeRoutes: Route[] = [
 export const noticeScript: Route[] = [
   route('POST /notice', ({ world, body }) => {
     const { userId, ...fields } = body
-    notify(world, Number(userId), { noticeTitle: text(fields.noticeTitle), noticeContent: text(fields.noticeContent), ...(fields as Partial<Notice>) })
+    notify(world, Number(userId), {
+      noticeTitle: text(fields.noticeTitle),
+      noticeContent: text(fields.noticeContent),
+      ...(fields as Partial<Notice>),
+    })
   }),
 ]
 
 export function seedNotices(world: World, user: User): void {
   const day = (days: number) => Date.now() - days * DAY_MS
   notify(world, user.id, {
-    noticeTitle: '欢迎使用 Quelvar', createdAt: day(6), readStatus: 1,
-    noticeContent: '<p>你的工作台已经准备好了。先和全能助手打个招呼，或者去市场看看别人都在用什么。</p>', redirectParams: { target: '/dashboard/market-new' },
+    noticeTitle: '欢迎使用 Quelvar',
+    createdAt: day(6),
+    readStatus: 1,
+    noticeContent: '<p>你的工作台已经准备好了。先和全能助手打个招呼，或者去市场看看别人都在用什么。</p>',
+    redirectParams: { target: '/dashboard/market-new' },
   })
   notify(world, user.id, {
-    noticeTitle: '新功能：团队协作', createdAt: day(2),
+    noticeTitle: '新功能：团队协作',
+    createdAt: day(2),
     noticeContent: '<p>在对话里输入 <strong>@</strong>，就能把任务交给另一位智能体，它完成后会把结果带回来。</p>',
   })
 }

@@ -31,7 +31,8 @@ const LONGEST_MESSAGE = 256 * 1024
 
 export const socketScript: Route[] = [
   route('POST /socket', ({ world, body }) => {
-    for (const name of ['refuse', 'holdAcks'] as const) if (typeof body[name] === 'boolean') world.script.socket[name] = body[name]
+    for (const name of ['refuse', 'holdAcks'] as const)
+      if (typeof body[name] === 'boolean') world.script.socket[name] = body[name]
     if (body.cut === true) world.cutSockets()
     if (body.replay === true) world.replay()
   }),
@@ -52,8 +53,12 @@ export function openMessaging(world: World, password: string) {
     if (sent.length > SENT_LIMIT) sent.shift()
     return Boolean(sockets?.size)
   }
-  world.replay = () => { for (const { userId, frame } of sent) for (const socket of open.get(userId) ?? []) socket.send(toJson(frame)) }
-  world.cutSockets = () => { for (const socket of server.clients) socket.terminate() }
+  world.replay = () => {
+    for (const { userId, frame } of sent) for (const socket of open.get(userId) ?? []) socket.send(toJson(frame))
+  }
+  world.cutSockets = () => {
+    for (const socket of server.clients) socket.terminate()
+  }
 
   /** Residents of this world answer, so that a conversation can be tried alone. */
   function answerAs(resident: User, to: number): void {
@@ -61,7 +66,11 @@ export function openMessaging(world: World, password: string) {
       timers.delete(timer)
       const line = `我是演示用户${resident.nickname}，消息已经收到。`
       deliverMessage(world, {
-        from: resident.id, to, msgType: '0', content: JSON.stringify({ text: line, mentions: [], mentionAll: false }), clientMsgTime: Date.now(),
+        from: resident.id,
+        to,
+        msgType: '0',
+        content: JSON.stringify({ text: line, mentions: [], mentionAll: false }),
+        clientMsgTime: Date.now(),
       })
     }, ANSWER_AFTER_MS)
     timers.add(timer)
@@ -71,16 +80,24 @@ export function openMessaging(world: World, password: string) {
     const send = (fields: Fields) => socket.send(toJson(fields))
     world.script.frames.push({ at: Date.now(), userId: user.id, frame: withoutSecrets(frame) as Fields })
     if (frame.cmd === SNAPSHOT) {
-      const list = friendsOf(world, user.id).map((friend) => ({ userId: String(friend.id), nick: friend.nickname, avatar: friend.avatar }))
+      const list = friendsOf(world, user.id).map((friend) => ({
+        userId: String(friend.id),
+        nick: friend.nickname,
+        avatar: friend.avatar,
+      }))
       send({ command: USERS, code: 10005, data: { groups: [{ groupId: 'friends', users: list }] } })
       return send({ command: STORED, code: 10016, data: { friends: waitingMessages(world, user.id), groups: {} } })
     }
     if (frame.cmd !== MESSAGE || text(frame.chatType) === '1') return
     const to = users(world).get(text(frame.to))
     const kept =
-      to && PEOPLE_SEND.has(text(frame.msgType) || '0') &&
+      to &&
+      PEOPLE_SEND.has(text(frame.msgType) || '0') &&
       deliverMessage(world, {
-        from: user.id, to: to.id, msgType: text(frame.msgType) || '0', clientMsgTime: Number(frame.createTime) || Date.now(),
+        from: user.id,
+        to: to.id,
+        msgType: text(frame.msgType) || '0',
+        clientMsgTime: Number(frame.createTime) || Date.now(),
         content: typeof frame.content === 'string' ? frame.content : toJson(frame.content ?? ''),
       })
     if (!kept) return send({ command: MESSAGE, code: 10001, msg: '对方还不是你的好友，消息未送达' })
@@ -93,7 +110,12 @@ export function openMessaging(world: World, password: string) {
       server.handleUpgrade(request, stream, head, (socket) => {
         const user = userOfToken(world, text(query.get('token')))
         socket.on('error', () => socket.terminate())
-        if (world.script.socket.refuse || !user || String(user.id) !== query.get('username') || query.get('password') !== password) {
+        if (
+          world.script.socket.refuse ||
+          !user ||
+          String(user.id) !== query.get('username') ||
+          query.get('password') !== password
+        ) {
           socket.send(toJson({ command: LOGIN, code: REFUSED, msg: '登录已失效，请重新登录' }))
           return socket.close(4401, 'login refused')
         }
@@ -108,7 +130,14 @@ export function openMessaging(world: World, password: string) {
             world.log(`messaging: ${String(error)}`)
           }
         })
-        socket.send(toJson({ command: LOGIN, code: ACCEPTED, msg: '登录成功', data: { userId: String(user.id), nick: user.nickname } }))
+        socket.send(
+          toJson({
+            command: LOGIN,
+            code: ACCEPTED,
+            msg: '登录成功',
+            data: { userId: String(user.id), nick: user.nickname },
+          }),
+        )
       })
     },
     close(): void {

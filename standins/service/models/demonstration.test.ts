@@ -2,8 +2,12 @@ import { expect, it } from 'vitest'
 import { demonstrationReply } from './demonstration.ts'
 
 it('a new agent speaks of what its user wrote, never of what the client told it', () => {
-  const told = '你的名字叫：小满，你需要通过多轮对话，让我明确：角色定位等。\n\n我先简要描述一下你的核心职责：保存日报文件'
-  const { text, toolCalls } = demonstrationReply({ messages: [{ role: 'user', content: told }], tools: [{ function: { name: 'write' } }] })
+  const told =
+    '你的名字叫：小满，你需要通过多轮对话，让我明确：角色定位等。\n\n我先简要描述一下你的核心职责：保存日报文件'
+  const { text, toolCalls } = demonstrationReply({
+    messages: [{ role: 'user', content: told }],
+    tools: [{ function: { name: 'write' } }],
+  })
   expect(text).toMatch(/^你好，我是小满。.*保存日报文件/)
   expect([text.includes('多轮对话'), toolCalls]).toEqual([false, []])
 })

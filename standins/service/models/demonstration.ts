@@ -46,7 +46,8 @@ const INTRODUCTION = /你的名字叫：(.+?)，你需要通过多轮对话(?:[\
 
 const introduce = (name: string, duties = ''): Reply => ({
   text: `你好，我是${name}。${duties && `你交给我的事，我记下了：${duties}`}\n\n开始之前，想先和你确认三件事：\n\n1. 哪件事最要紧？\n2. 有什么是我不该自己做主的？\n3. 你希望我说话简短一些，还是详细一些？\n\n（这是本机演示模型的固定回答。）`,
-  toolCalls: [], pieceMs: PIECE_MS,
+  toolCalls: [],
+  pieceMs: PIECE_MS,
 })
 
 /** The gateway's note that a colleague is done; people never see it, either. */
@@ -57,7 +58,12 @@ export function demonstrationReply(body: Fields): Reply {
   const messages = body.messages as Message[]
   const asked = lastUserText(messages)
   const toolAnswered = messages.at(-1)?.role === 'tool'
-  if (toolAnswered) return { text: '文件已经写好，可以在工作区里打开它。\n\n（这是本机演示模型的固定回答。）', toolCalls: [], pieceMs: PIECE_MS }
+  if (toolAnswered)
+    return {
+      text: '文件已经写好，可以在工作区里打开它。\n\n（这是本机演示模型的固定回答。）',
+      toolCalls: [],
+      pieceMs: PIECE_MS,
+    }
 
   const [, newName, duties] = INTRODUCTION.exec(asked) ?? []
   if (newName) return introduce(newName, duties)
@@ -65,7 +71,9 @@ export function demonstrationReply(body: Fields): Reply {
   const [, task, result] = COLLEAGUE_IS_DONE.exec(asked) ?? []
   if (task) return { text: `“${task}”有结果了：\n\n${result}`, toolCalls: [], pieceMs: PIECE_MS }
 
-  const writer = ((Array.isArray(body.tools) ? body.tools : []) as Tool[]).find(({ function: tool }) => /^(write|write_file|file_write)$/i.test(tool?.name ?? ''))
+  const writer = ((Array.isArray(body.tools) ? body.tools : []) as Tool[]).find(({ function: tool }) =>
+    /^(write|write_file|file_write)$/i.test(tool?.name ?? ''),
+  )
   if (writer && ASKS_FOR_FILE.test(asked)) {
     const fields = Object.keys(writer.function?.parameters?.properties ?? {})
     const pathField = fields.find((name) => /path|file/i.test(name)) ?? 'path'
@@ -78,16 +86,23 @@ export function demonstrationReply(body: Fields): Reply {
     }
   }
 
-  const line = asked.split('\n').findLast((part) => part.trim())?.replace('[Subagent Task]:', '').trim() ?? ''
+  const line =
+    asked
+      .split('\n')
+      .findLast((part) => part.trim())
+      ?.replace('[Subagent Task]:', '')
+      .trim() ?? ''
   const quoted = line.length > 60 ? `${line.slice(0, 60)}…` : line
   if (asked && !/\p{Script=Han}/u.test(asked)) {
     return {
       text: `You wrote: “${quoted}”\n\nThis is the **demonstration model** of this machine. Its answer is fixed; no language model reads your text.\n\nTo get real answers, set \`QUELVAR_MODEL_BASE_URL\`, \`QUELVAR_MODEL_API_KEY\` and \`QUELVAR_MODEL_NAMES\`, then start again.`,
-      toolCalls: [], pieceMs: PIECE_MS,
+      toolCalls: [],
+      pieceMs: PIECE_MS,
     }
   }
   return {
     text: `收到：“${quoted}”\n\n我是本机的**演示模型**，回答是固定的，并没有大模型在读你的文字。\n\n想得到真正的回答，请设置下面三项后重新启动：\n\n| 设置 | 含义 |\n|---|---|\n| \`QUELVAR_MODEL_BASE_URL\` | 兼容 OpenAI 接口的模型服务地址 |\n| \`QUELVAR_MODEL_API_KEY\` | 它的密钥 |\n| \`QUELVAR_MODEL_NAMES\` | 模型名称，用逗号分开 |\n\n也可以说“写一个文件”，看看我如何调用工具。`,
-    toolCalls: [], pieceMs: PIECE_MS,
+    toolCalls: [],
+    pieceMs: PIECE_MS,
   }
 }

@@ -34,9 +34,13 @@ function charge(world: World, user: User, modelName: string, usage: Usage): void
   const model = models(world).find((known) => known.modelName === modelName)
   const price = Math.ceil((usage.total_tokens / 1000) * (model?.multiplier ?? 1) * (model?.discount ?? 1))
   changePoints(world, user.id, -Math.max(1, price), {
-    bizType: 'LLM_CONSUME', bizTypeText: '模型消耗', modelName: model?.label ?? modelName,
-    uncachedPromptTokens: usage.prompt_tokens, cachedPromptTokens: 0,
-    completionTokens: usage.completion_tokens, totalTokens: usage.total_tokens,
+    bizType: 'LLM_CONSUME',
+    bizTypeText: '模型消耗',
+    modelName: model?.label ?? modelName,
+    uncachedPromptTokens: usage.prompt_tokens,
+    cachedPromptTokens: 0,
+    completionTokens: usage.completion_tokens,
+    totalTokens: usage.total_tokens,
   })
 }
 
@@ -53,7 +57,9 @@ const head = ({ id, model }: Turn, object: string) => ({ id, object, created: Ma
 
 const toolCalls = ({ reply }: Turn) =>
   reply.toolCalls.map((call, index) => ({
-    index, id: `call_${index}_${Date.now().toString(36)}`, type: 'function',
+    index,
+    id: `call_${index}_${Date.now().toString(36)}`,
+    type: 'function',
     function: { name: call.name, arguments: JSON.stringify(call.arguments) },
   }))
 
@@ -61,7 +67,8 @@ async function streamReply(response: ServerResponse, turn: Turn, withUsage: bool
   response.writeHead(200, { 'content-type': 'text/event-stream;charset=utf-8', 'cache-control': 'no-cache' })
   const start = head(turn, 'chat.completion.chunk')
   const send = (fields: Fields) => response.write(`data: ${JSON.stringify({ ...start, ...fields })}\n\n`)
-  const delta = (delta: Fields, finish: string | null = null) => send({ choices: [{ index: 0, delta, finish_reason: finish }] })
+  const delta = (delta: Fields, finish: string | null = null) =>
+    send({ choices: [{ index: 0, delta, finish_reason: finish }] })
   delta({ role: 'assistant', content: '' })
   for (const piece of piecesOf(turn.reply.text)) {
     if (response.destroyed) return
@@ -77,12 +84,19 @@ async function streamReply(response: ServerResponse, turn: Turn, withUsage: bool
 
 function wholeReply(turn: Turn): Plain {
   const calls = toolCalls(turn).map(({ index: _index, ...call }) => call)
-  const message = { role: 'assistant', content: turn.reply.text || null, ...(calls.length ? { tool_calls: calls } : {}) }
-  return plain('application/json', JSON.stringify({
-    ...head(turn, 'chat.completion'),
-    choices: [{ index: 0, message, finish_reason: calls.length ? 'tool_calls' : 'stop' }],
-    usage: turn.usage,
-  }))
+  const message = {
+    role: 'assistant',
+    content: turn.reply.text || null,
+    ...(calls.length ? { tool_calls: calls } : {}),
+  }
+  return plain(
+    'application/json',
+    JSON.stringify({
+      ...head(turn, 'chat.completion'),
+      choices: [{ index: 0, message, finish_reason: calls.length ? 'tool_calls' : 'stop' }],
+      usage: turn.usage,
+    }),
+  )
 }
 
 const complete = forKey(async (call, user) => {
@@ -91,7 +105,8 @@ const complete = forKey(async (call, user) => {
   if (!models(world).some(({ modelName }) => modelName === model)) {
     return failure(404, `The model '${model}' does not exist.`, 'model_not_found')
   }
-  if (!Array.isArray(body.messages) || !body.messages.length) return failure(400, "'messages' must not be empty.", 'invalid_messages')
+  if (!Array.isArray(body.messages) || !body.messages.length)
+    return failure(400, "'messages' must not be empty.", 'invalid_messages')
   if (user.points <= 0) return failure(402, '积分不足，请充值后继续使用', 'insufficient_points')
   const asked = lastUserText(body.messages)
   const at = world.script.modelReplies.findIndex((reply) => asked.includes(reply.asked))
@@ -101,11 +116,17 @@ const complete = forKey(async (call, user) => {
   const reply = scripted ?? demonstrationReply(body)
   const promptTokens = tokensIn(JSON.stringify(body.messages))
   const completionTokens = tokensIn(reply.text + JSON.stringify(reply.toolCalls))
-  const usage = { prompt_tokens: promptTokens, completion_tokens: completionTokens, total_tokens: promptTokens + completionTokens }
+  const usage = {
+    prompt_tokens: promptTokens,
+    completion_tokens: completionTokens,
+    total_tokens: promptTokens + completionTokens,
+  }
   const turn = { id: `chatcmpl-${world.store.nextId()}`, model, reply, usage }
   charge(world, user, model, usage)
   const options = body.stream_options as { include_usage?: boolean } | undefined
-  return body.stream === true ? new Plain((response) => streamReply(response, turn, options?.include_usage === true)) : wholeReply(turn)
+  return body.stream === true
+    ? new Plain((response) => streamReply(response, turn, options?.include_usage === true))
+    : wholeReply(turn)
 })
 
 /** Hands the request to the user's own endpoint and its answer back as it comes. */
@@ -144,7 +165,9 @@ async function forward({ world, body }: Call, user: User, model: string): Promis
     }
     const counted = (name: string) => Number(new RegExp(`"${name}"\\s*:\\s*(\\d+)`).exec(tail)?.[1] ?? 0)
     const usage = {
-      prompt_tokens: counted('prompt_tokens'), completion_tokens: counted('completion_tokens'), total_tokens: counted('total_tokens'),
+      prompt_tokens: counted('prompt_tokens'),
+      completion_tokens: counted('completion_tokens'),
+      total_tokens: counted('total_tokens'),
     }
     if (answer.ok) charge(world, user, model, usage)
   })
@@ -172,18 +195,29 @@ const embeddings = forKey(({ body }) => {
   const used = inputs.reduce((sum, input) => sum + tokensIn(input), 0)
   const data = inputs.map((input, index) => {
     const vector = embed(input, length)
-    const embedding = body.encoding_format === 'base64' ? Buffer.from(new Float32Array(vector).buffer).toString('base64') : vector
+    const embedding =
+      body.encoding_format === 'base64' ? Buffer.from(new Float32Array(vector).buffer).toString('base64') : vector
     return { object: 'embedding', index, embedding }
   })
-  return plain('application/json', JSON.stringify({
-    object: 'list', data, model: body.model, usage: { prompt_tokens: used, total_tokens: used },
-  }))
+  return plain(
+    'application/json',
+    JSON.stringify({
+      object: 'list',
+      data,
+      model: body.model,
+      usage: { prompt_tokens: used, total_tokens: used },
+    }),
+  )
 })
 
 const list = forKey(({ world }) =>
-  plain('application/json', JSON.stringify({
-    object: 'list', data: models(world).map(({ modelName }) => ({ id: modelName, object: 'model', owned_by: 'quelvar-local' })),
-  })),
+  plain(
+    'application/json',
+    JSON.stringify({
+      object: 'list',
+      data: models(world).map(({ modelName }) => ({ id: modelName, object: 'model', owned_by: 'quelvar-local' })),
+    }),
+  ),
 )
 
 export const modelRoutes: Route[] = [
@@ -191,4 +225,3 @@ export const modelRoutes: Route[] = [
   route(`POST ${PATH}/embeddings`, embeddings, { anyone: true }),
   route(`GET ${PATH}/models`, list, { anyone: true }),
 ]
-

@@ -13,8 +13,12 @@ import { fromBufferPromise } from 'yauzl'
 const { values, positionals } = parseArgs({
   allowPositionals: true,
   options: {
-    workdir: { type: 'string' }, dir: { type: 'string', default: 'skills' }, version: { type: 'string' },
-    force: { type: 'boolean' }, 'no-input': { type: 'boolean' }, yes: { type: 'boolean' },
+    workdir: { type: 'string' },
+    dir: { type: 'string', default: 'skills' },
+    version: { type: 'string' },
+    force: { type: 'boolean' },
+    'no-input': { type: 'boolean' },
+    yes: { type: 'boolean' },
   },
 })
 const [command, slug = ''] = positionals

@@ -52,13 +52,28 @@ function listen(socket: WebSocket, allowed: boolean): void {
   let line = 0
   let shown = 0
   const send = (name: string, payload: Fields = {}, status = 20_000_000, statusText = 'Gateway:SUCCESS:Success.') =>
-    socket.send(JSON.stringify({
-      header: { namespace: 'SpeechTranscriber', name, status, status_text: statusText, status_message: statusText, task_id: taskId, message_id: randomUUID().replaceAll('-', '') },
-      payload,
-    }))
+    socket.send(
+      JSON.stringify({
+        header: {
+          namespace: 'SpeechTranscriber',
+          name,
+          status,
+          status_text: statusText,
+          status_message: statusText,
+          task_id: taskId,
+          message_id: randomUUID().replaceAll('-', ''),
+        },
+        payload,
+      }),
+    )
   const finishLine = () => {
     if (!shown) return
-    send('SentenceEnd', { index: line + 1, time: Math.round((bytes / BYTES_PER_SECOND) * 1000), result: LINES[line % LINES.length]!.slice(0, shown), confidence: 1 })
+    send('SentenceEnd', {
+      index: line + 1,
+      time: Math.round((bytes / BYTES_PER_SECOND) * 1000),
+      result: LINES[line % LINES.length]!.slice(0, shown),
+      confidence: 1,
+    })
     line++
     shown = 0
   }

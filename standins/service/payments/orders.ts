@@ -43,7 +43,14 @@ type Bought = Pick<Order, 'kind' | 'amount' | 'payChannel' | 'about'> & Partial<
 
 export function openOrder(world: World, user: User, bought: Bought): Order {
   const id = `Q${beijingTime().replace(/\D/g, '')}${randomInt(100_000, 1_000_000)}`
-  return orders(world).put({ ...bought, id, orderId: world.store.nextId(), userId: user.id, tradeState: 'PENDING', createdAt: Date.now() })
+  return orders(world).put({
+    ...bought,
+    id,
+    orderId: world.store.nextId(),
+    userId: user.id,
+    tradeState: 'PENDING',
+    createdAt: Date.now(),
+  })
 }
 
 export function pay(world: World, order: Order): Order {
@@ -52,7 +59,9 @@ export function pay(world: World, order: Order): Order {
   return world.store.together(() => {
     const paid = orders(world).change(order.id, { tradeState: 'SUCCESS', paidAt: Date.now() })
     if (!bookAfterMs) return book(world, paid)
-    setTimeout(() => { world.store.together(() => book(world, paid)) }, bookAfterMs).unref()
+    setTimeout(() => {
+      world.store.together(() => book(world, paid))
+    }, bookAfterMs).unref()
     return paid
   })
 }
@@ -89,7 +98,11 @@ export const orderRoutes: Route[] = [
   })),
   route('GET /payment-order/agentMarketOrder/:orderId', ({ world, user, params }) => {
     const order = ownOrder(world, user, (known) => String(known.orderId) === params.orderId)
-    return { orderId: order.orderId, status: order.isBooked ? 1 : 0, ...(order.result ? { buyResult: order.result } : {}) }
+    return {
+      orderId: order.orderId,
+      status: order.isBooked ? 1 : 0,
+      ...(order.result ? { buyResult: order.result } : {}),
+    }
   }),
 ]
 

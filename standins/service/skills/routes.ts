@@ -45,13 +45,27 @@ export const skillRoutes: Route[] = [
     const found = matching(text(body.keyword), text(body.typeName))
     const code = text(body.capabilityCode)
     const installed = (Array.isArray(body.installedIds) ? body.installedIds : []).map(String)
-    const rank = (skill: Skill) => (installed.includes(String(skill.id)) ? installed.indexOf(String(skill.id)) : installed.length)
+    const rank = (skill: Skill) =>
+      installed.includes(String(skill.id)) ? installed.indexOf(String(skill.id)) : installed.length
     const listed = found
-      .filter((skill) => (!code || skill.capabilityCodes.includes(code)) && (body.unclassified !== true || !skill.capabilityCodes.length))
+      .filter(
+        (skill) =>
+          (!code || skill.capabilityCodes.includes(code)) &&
+          (body.unclassified !== true || !skill.capabilityCodes.length),
+      )
       .sort((one, other) => rank(one) - rank(other))
-    return { page: page(listed.map((skill) => describeSkill(world, skill)), body, 24), capabilitySummary: summary(found) }
+    return {
+      page: page(
+        listed.map((skill) => describeSkill(world, skill)),
+        body,
+        24,
+      ),
+      capabilitySummary: summary(found),
+    }
   }),
-  route('GET /api/skills/capabilities', ({ query }) => summary(matching(text(query.get('keyword')), text(query.get('typeName'))))),
+  route('GET /api/skills/capabilities', ({ query }) =>
+    summary(matching(text(query.get('keyword')), text(query.get('typeName')))),
+  ),
   route('GET /api/skills/types', () => SKILL_TYPES),
   route('POST /api/skills/ids', ({ world, body }) => {
     const ids = (Array.isArray(body.ids) ? body.ids : []).map(String)
@@ -68,7 +82,8 @@ export const skillRoutes: Route[] = [
     'GET /api/open/skills/search',
     ({ world, query, request }) => {
       const key = tokenOf(request)
-      if (!key || !users(world).find(({ llmApiKey }) => llmApiKey === key)) throw new Refusal('API_KEY 无效', 401, { status: 401 })
+      if (!key || !users(world).find(({ llmApiKey }) => llmApiKey === key))
+        throw new Refusal('API_KEY 无效', 401, { status: 401 })
       return matching(text(query.get('keyword')), '').map((skill) => {
         const { id, slug, title, description, version, packageUrl } = describeSkill(world, skill)
         return { id, slug, title, description, version, packageUrl }

@@ -21,9 +21,15 @@ function readCertificates(hosts: string[], files: CertificateFiles): Certificate
     const own = new X509Certificate(certificate)
     const authority = new X509Certificate(readFileSync(files.authority))
     const isFor = (host: string) => (/^[\d.]+$/.test(host) ? own.checkIP(host) : own.checkHost(host)) !== undefined
-    if (Date.parse(own.validTo) < Date.now() + 7 * DAY_MS || !own.verify(authority.publicKey) || !hosts.every(isFor)) return undefined
+    if (Date.parse(own.validTo) < Date.now() + 7 * DAY_MS || !own.verify(authority.publicKey) || !hosts.every(isFor))
+      return undefined
     const authorityKey = authority.publicKey.export({ type: 'spki', format: 'der' })
-    return { authorityFile: files.authority, authorityKeyHash: createHash('sha256').update(authorityKey).digest('base64'), certificate, key }
+    return {
+      authorityFile: files.authority,
+      authorityKeyHash: createHash('sha256').update(authorityKey).digest('base64'),
+      certificate,
+      key,
+    }
   } catch {
     return undefined
   }
@@ -32,8 +38,10 @@ function readCertificates(hosts: string[], files: CertificateFiles): Certificate
 /** A certificate for these hosts, of an authority that lives with the state folder. */
 export async function certificatesFor(hosts: string[], folder: string): Promise<Certificates> {
   const files: CertificateFiles = {
-    authority: path.join(folder, 'authority.pem'), authorityKey: path.join(folder, 'authority-key.pem'),
-    certificate: path.join(folder, 'certificate.pem'), key: path.join(folder, 'certificate-key.pem'),
+    authority: path.join(folder, 'authority.pem'),
+    authorityKey: path.join(folder, 'authority-key.pem'),
+    certificate: path.join(folder, 'certificate.pem'),
+    key: path.join(folder, 'certificate-key.pem'),
   }
   const known = readCertificates(hosts, files)
   if (known) return known

@@ -15,18 +15,22 @@ export const madeObjects: Made = async (world, key, query) => {
   const drawn = picture(key, query.get('t') ?? '')
   if (drawn) return { body: Buffer.from(drawn), type: 'image/svg+xml' }
 
-  if (key === 'static/official-account.svg') return { body: Buffer.from(renderSVG('quelvar-demo-official-account', { border: 0 })), type: 'image/svg+xml' }
+  if (key === 'static/official-account.svg')
+    return { body: Buffer.from(renderSVG('quelvar-demo-official-account', { border: 0 })), type: 'image/svg+xml' }
   if (key === 'static/static_config.json') {
     const config = { recommendSkillsList: RECOMMENDED }
     return { body: Buffer.from(JSON.stringify(config, null, 2)), type: 'application/json;charset=utf-8' }
   }
-  if (key === 'static/recomendSkills/recomendSkills.zip') return { body: await recommendedPackage(world), type: 'application/zip' }
+  if (key === 'static/recomendSkills/recomendSkills.zip')
+    return { body: await recommendedPackage(world), type: 'application/zip' }
 
   const [, cloneFile = ''] = /^static\/clone-cases\/([^/]+)$/.exec(key) ?? []
-  if (Object.hasOwn(CLONE_FILES, cloneFile)) return { body: Buffer.from(CLONE_FILES[cloneFile]!), type: typeOf(cloneFile) }
+  if (Object.hasOwn(CLONE_FILES, cloneFile))
+    return { body: Buffer.from(CLONE_FILES[cloneFile]!), type: typeOf(cloneFile) }
 
   const [, slug] = /^packages\/skills\/([\w-]+)\.zip$/.exec(key) ?? []
-  if (slug && SKILLS.some((skill) => skill.slug === slug)) return { body: await skillPackage(world, slug), type: 'application/zip' }
+  if (slug && SKILLS.some((skill) => skill.slug === slug))
+    return { body: await skillPackage(world, slug), type: 'application/zip' }
 
   const [, agent] = /^packages\/agents\/([\w-]+)\.zip$/.exec(key) ?? []
   const [, video] = /^static\/videos\/([a-z-]+\.webm)$/.exec(key) ?? []

@@ -8,9 +8,13 @@ import type { CertificateFiles } from './certificates.ts'
 const ALGORITHM = { name: 'ECDSA', namedCurve: 'P-256', hash: 'SHA-256' }
 
 const pem = (label: string, bytes: ArrayBuffer): string =>
-  `-----BEGIN ${label}-----\n${Buffer.from(bytes).toString('base64').match(/.{1,64}/g)!.join('\n')}\n-----END ${label}-----\n`
+  `-----BEGIN ${label}-----\n${Buffer.from(bytes)
+    .toString('base64')
+    .match(/.{1,64}/g)!
+    .join('\n')}\n-----END ${label}-----\n`
 
-const privateKeyPem = async (key: webcrypto.CryptoKey) => pem('PRIVATE KEY', await webcrypto.subtle.exportKey('pkcs8', key))
+const privateKeyPem = async (key: webcrypto.CryptoKey) =>
+  pem('PRIVATE KEY', await webcrypto.subtle.exportKey('pkcs8', key))
 
 const newKeys = () => webcrypto.subtle.generateKey(ALGORITHM, true, ['sign', 'verify'])
 
@@ -52,7 +56,9 @@ async function readAuthority(certificateFile: string, keyFile: string): Promise<
 /** Writes a certificate for these hosts, and the authority that signs it when there is none with some life left. */
 export async function makeCertificates(hosts: string[], files: CertificateFiles): Promise<void> {
   x509.cryptoProvider.set(webcrypto as never)
-  const authority = (await readAuthority(files.authority, files.authorityKey)) ?? (await createAuthority(files.authority, files.authorityKey))
+  const authority =
+    (await readAuthority(files.authority, files.authorityKey)) ??
+    (await createAuthority(files.authority, files.authorityKey))
   const keys = await newKeys()
   const certificate = await x509.X509CertificateGenerator.create({
     serialNumber: serialNumber(),
@@ -67,7 +73,9 @@ export async function makeCertificates(hosts: string[], files: CertificateFiles)
       new x509.BasicConstraintsExtension(false, undefined, true),
       new x509.KeyUsagesExtension(x509.KeyUsageFlags.digitalSignature, true),
       new x509.ExtendedKeyUsageExtension([x509.ExtendedKeyUsage.serverAuth]),
-      new x509.SubjectAlternativeNameExtension(hosts.map((value) => ({ type: /^[\d.]+$/.test(value) ? 'ip' : 'dns', value }))),
+      new x509.SubjectAlternativeNameExtension(
+        hosts.map((value) => ({ type: /^[\d.]+$/.test(value) ? 'ip' : 'dns', value })),
+      ),
       await x509.AuthorityKeyIdentifierExtension.create(authority.certificate, false),
     ],
   })

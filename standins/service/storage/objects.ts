@@ -23,7 +23,11 @@ interface StoredObject {
 }
 
 /** Something that is made when it is asked for: pictures, packages, configuration files. */
-export type Made = (world: World, key: string, query: URLSearchParams) => Promise<{ body: Buffer; type: string } | undefined>
+export type Made = (
+  world: World,
+  key: string,
+  query: URLSearchParams,
+) => Promise<{ body: Buffer; type: string } | undefined>
 
 const objects = (world: World) => world.store.of<StoredObject>('object')
 const folderOf = (world: World) => path.join(world.stateFolder, 'objects')
@@ -35,7 +39,9 @@ function fail(response: ServerResponse, status: number, code: string): void {
   const [name = code, message = code] = code.split(': ')
   response
     .writeHead(status, { 'content-type': 'application/xml', connection: 'close' })
-    .end(`<?xml version="1.0" encoding="UTF-8"?>\n<Error><Code>${escapeXml(name)}</Code><Message>${escapeXml(message)}</Message></Error>\n`)
+    .end(
+      `<?xml version="1.0" encoding="UTF-8"?>\n<Error><Code>${escapeXml(name)}</Code><Message>${escapeXml(message)}</Message></Error>\n`,
+    )
 }
 
 export function storageHandler(world: World, made: Made) {
@@ -58,8 +64,10 @@ async function receive(world: World, request: IncomingMessage, response: ServerR
   const fault = takeFault(world.script, 'POST', '/upload')
   if (fault?.drop) return void request.once('data', () => request.socket.destroy())
   if (fault?.delayMs) await pause(fault.delayMs)
-  if (fault && !(fault.delayMs && fault.status === 200)) return fail(response, fault.status === 200 ? 503 : fault.status, `ServiceUnavailable: ${fault.message}`)
-  if (!request.headers['content-type']?.startsWith('multipart/form-data')) return fail(response, 400, 'MalformedPOSTRequest')
+  if (fault && !(fault.delayMs && fault.status === 200))
+    return fail(response, fault.status === 200 ? 503 : fault.status, `ServiceUnavailable: ${fault.message}`)
+  if (!request.headers['content-type']?.startsWith('multipart/form-data'))
+    return fail(response, 400, 'MalformedPOSTRequest')
 
   const form: Record<string, string> = {}
   const folder = folderOf(world)
@@ -76,12 +84,15 @@ async function receive(world: World, request: IncomingMessage, response: ServerR
     limits: { fileSize: LARGEST_OBJECT, files: 1, fieldSize: 64 * 1024, fields: 30 },
   })
   reader.on('field', (field: string, value: string) => void (form[field] = value))
-  reader.on('file', (_field: string, file: Readable & { truncated?: boolean }, _name: string, _encoding: string, mimeType: string) => {
-    refusal = refusalOfForm(world, form)
-    if (refusal) return void file.resume()
-    type = mimeType
-    writing = pipeline(file, createWriteStream(draft)).then(() => void (whole = file.truncated !== true))
-  })
+  reader.on(
+    'file',
+    (_field: string, file: Readable & { truncated?: boolean }, _name: string, _encoding: string, mimeType: string) => {
+      refusal = refusalOfForm(world, form)
+      if (refusal) return void file.resume()
+      type = mimeType
+      writing = pipeline(file, createWriteStream(draft)).then(() => void (whole = file.truncated !== true))
+    },
+  )
   try {
     await pipeline(request, reader)
     await writing
@@ -119,7 +130,8 @@ async function serve(world: World, made: Made, request: IncomingMessage, respons
   const fault = takeFault(world.script, 'GET', `/${key}`)
   if (fault?.delayMs) await pause(fault.delayMs)
   if (fault?.drop) return void request.socket.destroy()
-  if (fault && !(fault.delayMs && fault.status === 200)) return fail(response, fault.status === 200 ? 503 : fault.status, `ServiceUnavailable: ${fault.message}`)
+  if (fault && !(fault.delayMs && fault.status === 200))
+    return fail(response, fault.status === 200 ? 503 : fault.status, `ServiceUnavailable: ${fault.message}`)
   const ready = await made(world, key, url.searchParams)
   const object = ready ? { type: ready.type, size: ready.body.length } : objects(world).get(key)
   if (!object) return fail(response, 404, 'NoSuchKey: The specified key does not exist.')
@@ -140,7 +152,9 @@ async function serve(world: World, made: Made, request: IncomingMessage, respons
   if (ready) return void response.end(ready.body.subarray(start, end + 1))
   const { file } = object as StoredObject
   // A viewer may leave in the middle of a film: that is no failure.
-  await pipeline(createReadStream(path.join(folderOf(world), file), { start, end }), response).catch(() => response.destroy())
+  await pipeline(createReadStream(path.join(folderOf(world), file), { start, end }), response).catch(() =>
+    response.destroy(),
+  )
 }
 
 function spanOf([, from, to]: RegExpExecArray, size: number): { start: number; end: number } {

@@ -35,17 +35,27 @@ function cover(seed: string, title: string, height = 450): string {
   const words = title
     ? `<text x="56" y="92" fill="#fff" font-family="system-ui,'PingFang SC','Microsoft YaHei','Noto Sans CJK SC',sans-serif" font-size="42" font-weight="600">${escapeText(title.slice(0, 16))}</text>`
     : ''
-  return svg(800, height, `${gradient(hue, 74)}<rect width="800" height="${height}" fill="url(#g)"/>
+  return svg(
+    800,
+    height,
+    `${gradient(hue, 74)}<rect width="800" height="${height}" fill="url(#g)"/>
 <circle cx="${480 + chance(4) * 220}" cy="${90 + chance(5) * 60}" r="${34 + chance(6) * 22}" fill="#fff" opacity=".82"/>
-<g transform="translate(0 ${height - 450})">${hill(1, 230)}${hill(3, 290)}${hill(5, 350)}</g>${words}`)
+<g transform="translate(0 ${height - 450})">${hill(1, 230)}${hill(3, 290)}${hill(5, 350)}</g>${words}`,
+  )
 }
 
 /** "static/<kind>/<name>.svg?t=<text>"; the pictures need no files, since each follows from its name. */
 export function picture(key: string, text: string): string | undefined {
   const [, kind, name] = /^static\/([a-z]+)\/([\w-]+)\.svg$/.exec(key) ?? []
   if (!kind || !name) return undefined
-  if (kind === 'avatars') return svg(40, 40, drawFace(name, chances(name))).replace(' width="40" height="40">', ' width="240" height="240">')
+  if (kind === 'avatars')
+    return svg(40, 40, drawFace(name, chances(name))).replace(' width="40" height="40">', ' width="240" height="240">')
   // People show posters and films, pages and plans.
-  if (kind === 'covers') return cover(name, text, name.startsWith('case-') ? [450, 1000, 600, 800][Math.floor(chances(name)(7) * 3.99)] : undefined)
+  if (kind === 'covers')
+    return cover(
+      name,
+      text,
+      name.startsWith('case-') ? [450, 1000, 600, 800][Math.floor(chances(name)(7) * 3.99)] : undefined,
+    )
   return tile(name, [...text].slice(0, 2).join(''))
 }

@@ -19,10 +19,18 @@ interface Keys {
 
 function keysOf(world: World): Keys {
   const kept = world.store.of<Keys>('storage-keys')
-  return kept.get('upload') ?? kept.put({ id: 'upload', accessId: `LTAI${randomBytes(10).toString('hex')}`, secret: randomBytes(24).toString('hex') })
+  return (
+    kept.get('upload') ??
+    kept.put({
+      id: 'upload',
+      accessId: `LTAI${randomBytes(10).toString('hex')}`,
+      secret: randomBytes(24).toString('hex'),
+    })
+  )
 }
 
-const signatureOf = (policy: string, secret: string): string => createHmac('sha1', secret).update(policy).digest('base64')
+const signatureOf = (policy: string, secret: string): string =>
+  createHmac('sha1', secret).update(policy).digest('base64')
 
 /** Why a form may not store its object; nothing when it may. */
 export function refusalOfForm(world: World, form: Record<string, string>): string | undefined {
@@ -36,7 +44,8 @@ export function refusalOfForm(world: World, form: Record<string, string>): strin
   if (Date.parse(expiration) < Date.now()) return 'AccessDenied: Invalid according to Policy: Policy expired.'
   const folder = String(conditions.find(([rule, name]) => rule === 'starts-with' && name === '$key')?.[2] ?? '')
   const key = form.key ?? ''
-  if (!key.startsWith(folder) || key.length <= folder.length) return 'AccessDenied: Invalid according to Policy: Policy Condition failed: key'
+  if (!key.startsWith(folder) || key.length <= folder.length)
+    return 'AccessDenied: Invalid according to Policy: Policy Condition failed: key'
   return undefined
 }
 
@@ -51,7 +60,10 @@ export const uploadRoutes: Route[] = [
     const dir = `${folder}/${user.id}/${beijingDate().replaceAll('-', '')}/${random}`
     const policy: Policy = {
       expiration: new Date(Date.now() + POLICY_LIFETIME_MS).toISOString(),
-      conditions: [['content-length-range', 0, LARGEST_OBJECT], ['starts-with', '$key', dir]],
+      conditions: [
+        ['content-length-range', 0, LARGEST_OBJECT],
+        ['starts-with', '$key', dir],
+      ],
     }
     const encoded = Buffer.from(JSON.stringify(policy)).toString('base64')
     const { accessId, secret } = keysOf(world)

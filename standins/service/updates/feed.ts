@@ -14,8 +14,13 @@ export function versionCheck(world: World, platform: string): Fields {
   const latestVersion = text(announced.latestVersion) || '9.0.0'
   const file = platform === 'windows' ? `Quelvar-Setup-${latestVersion}.exe` : `Quelvar-${latestVersion}.dmg`
   return {
-    forceUpdate: false, buildNumber: 1, releaseNotes: '体验更顺畅，修复了若干问题。', updateMode: 'manual',
-    downloadUrl: `${world.filesUrl}/updates/${file}`, ...announced, latestVersion,
+    forceUpdate: false,
+    buildNumber: 1,
+    releaseNotes: '体验更顺畅，修复了若干问题。',
+    updateMode: 'manual',
+    downloadUrl: `${world.filesUrl}/updates/${file}`,
+    ...announced,
+    latestVersion,
   }
 }
 

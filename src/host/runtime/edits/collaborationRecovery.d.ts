@@ -1,6 +1,13 @@
 export type CollaborationTask = {
-  taskId?: string; runId?: string; runtime?: string; taskKind?: string; childSessionKey?: string; status?: string
-  createdAt?: number; startedAt?: number; lastEventAt?: number
+  taskId?: string
+  runId?: string
+  runtime?: string
+  taskKind?: string
+  childSessionKey?: string
+  status?: string
+  createdAt?: number
+  startedAt?: number
+  lastEventAt?: number
 }
 export type SubagentOrphanGuard = {
   isCandidate(task: CollaborationTask): boolean

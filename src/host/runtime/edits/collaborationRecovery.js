@@ -13,8 +13,10 @@ export function createSubagentOrphanGuard({ hasExecutionEvidence, now = Date.now
   const observations = new Map()
   let authoritativeSince
 
-  const isCandidate = (task) => task?.runtime === 'subagent' && task.taskKind !== 'codex-native'
-    && /^agent:[^:]+:subagent:[^:]+$/i.test(task.childSessionKey ?? '')
+  const isCandidate = (task) =>
+    task?.runtime === 'subagent' &&
+    task.taskKind !== 'codex-native' &&
+    /^agent:[^:]+:subagent:[^:]+$/i.test(task.childSessionKey ?? '')
 
   /** The task's own times when it has been quiet long enough, else nothing. */
   const readQuietTimes = (task, time) => {
@@ -47,7 +49,10 @@ export function createSubagentOrphanGuard({ hasExecutionEvidence, now = Date.now
     isOrphan(task) {
       const time = now()
       const lives = isCandidate(task) && task.taskId && task.runId && ['queued', 'running'].includes(task.status)
-      const times = lives && authoritativeSince !== undefined && time - authoritativeSince >= AUTHORITY_MS ? readQuietTimes(task, time) : undefined
+      const times =
+        lives && authoritativeSince !== undefined && time - authoritativeSince >= AUTHORITY_MS
+          ? readQuietTimes(task, time)
+          : undefined
       if (!times || !showsNoLife(task, time)) {
         observations.delete(task?.taskId)
         return false
@@ -66,7 +71,10 @@ export function createSubagentOrphanGuard({ hasExecutionEvidence, now = Date.now
 /** Whether anything shows that a task's run may still be alive, or be owned by somebody else. It only reads. */
 export function hasQuelvarSubagentExecutionEvidence(task, now) {
   const RECENT_MS = 5 * 60_000
-  const normalize = (value) => String(value ?? '').trim().toLowerCase()
+  const normalize = (value) =>
+    String(value ?? '')
+      .trim()
+      .toLowerCase()
   const key = normalize(task.childSessionKey)
   const isSession = (value) => normalize(value) === key
   const isRecord = (value) => typeof value === 'object' && value !== null && !Array.isArray(value)
@@ -86,17 +94,48 @@ export function hasQuelvarSubagentExecutionEvidence(task, now) {
   if (activeSessionId && isEmbeddedAgentRunActive(activeSessionId)) return true
   if (getQueueSize(resolveSessionLane(key)) > 0) return true
   for (const [runId, run] of subagentRuns) {
-    if (runId === task.runId || run.runId === task.runId || isSession(run.childSessionKey) || isSession(run.requesterSessionKey)) return true
+    if (
+      runId === task.runId ||
+      run.runId === task.runId ||
+      isSession(run.childSessionKey) ||
+      isSession(run.requesterSessionKey)
+    )
+      return true
   }
 
   const database = openDiriDuzuStateDatabase()
   // The gateway opens its database itself; some of its releases wrap it in a record.
   const db = database.db ?? database
   const runs = db.prepare('SELECT run_id, child_session_key, requester_session_key FROM subagent_runs').all()
-  if (runs.some((row) => row.run_id === task.runId || isSession(row.child_session_key) || isSession(row.requester_session_key))) return true
-  const row = db.prepare('SELECT runtime, status, run_id, child_session_key, created_at, started_at, last_event_at FROM task_runs WHERE task_id = ?').get(task.taskId)
-  const stored = row && [row.runtime, row.status, row.run_id, row.child_session_key, row.created_at, row.started_at, row.last_event_at]
-  const held = [task.runtime, task.status, task.runId, task.childSessionKey, task.createdAt, task.startedAt, task.lastEventAt]
+  if (
+    runs.some(
+      (row) => row.run_id === task.runId || isSession(row.child_session_key) || isSession(row.requester_session_key),
+    )
+  )
+    return true
+  const row = db
+    .prepare(
+      'SELECT runtime, status, run_id, child_session_key, created_at, started_at, last_event_at FROM task_runs WHERE task_id = ?',
+    )
+    .get(task.taskId)
+  const stored = row && [
+    row.runtime,
+    row.status,
+    row.run_id,
+    row.child_session_key,
+    row.created_at,
+    row.started_at,
+    row.last_event_at,
+  ]
+  const held = [
+    task.runtime,
+    task.status,
+    task.runId,
+    task.childSessionKey,
+    task.createdAt,
+    task.startedAt,
+    task.lastEventAt,
+  ]
   if (!stored || stored.some((value, index) => (value ?? null) !== (held[index] ?? null))) return true
   if (unlessMissing(() => fs.statSync(path.join(resolveStateDir(), 'subagents', 'runs.json')))) return true
 
@@ -108,7 +147,8 @@ export function hasQuelvarSubagentExecutionEvidence(task, now) {
   const found = Object.entries(store).find(([sessionKey]) => isSession(sessionKey))
   if (!found) return false
   const entry = found[1]
-  if (!isRecord(entry) || typeof entry.sessionId !== 'string' || entry.sessionId === '') throw new Error('Invalid session entry')
+  if (!isRecord(entry) || typeof entry.sessionId !== 'string' || entry.sessionId === '')
+    throw new Error('Invalid session entry')
   if (isEmbeddedAgentRunActive(entry.sessionId) || getQueueSize(resolveSessionLane(entry.sessionId)) > 0) return true
   if (isRecent(entry.updatedAt) || isRecent(entry.subagentRecovery?.lastAttemptAt)) return true
   const transcript = resolveSessionFilePath(entry.sessionId, entry, agentId)

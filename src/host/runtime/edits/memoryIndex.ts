@@ -6,21 +6,30 @@ import { indentLines } from './moduleFiles.ts'
 const SWAP_THEN_RESET = /^([ \t]*)(this\.db = this\.swap\w*\(.*)(\r?\n)(?=[ \t]*this\.resetVectorState\(\))/m
 const SCHEMA_THEN_DIMENSIONS = /^([ \t]*)(this\.ensureSchema\(\);?)(\r?\n)(?=[ \t]*this\.vectorDims = nextMeta)/m
 const METADATA_RESET = /this\.lastMetaSerialized = null\r?\n[ \t]*this\.resetVectorState\(\)/
-const METADATA_REWRITE = /if \(nextMeta && !this\.readMeta\(\)\) \{\s*this\.lastMetaSerialized = null\s*this\.writeMeta\(nextMeta\)\s*\}\r?\n[ \t]*this\.vectorDims = nextMeta/
+const METADATA_REWRITE =
+  /if \(nextMeta && !this\.readMeta\(\)\) \{\s*this\.lastMetaSerialized = null\s*this\.writeMeta\(nextMeta\)\s*\}\r?\n[ \t]*this\.vectorDims = nextMeta/
 
 export const holdsMemoryManager = (text: string) => /\brunSafeReindex\(.*\) \{/.test(text)
 
 export function patchDiriDuzuMemoryManagerSource(text: string, _filePath: string): string {
   const rewrite = 'if (nextMeta && !this.readMeta()) {\n  this.lastMetaSerialized = null\n  this.writeMeta(nextMeta)\n}'
   return text
-    .replace(SWAP_THEN_RESET, (_all, indent: string, swap: string, end: string) => `${indent}${swap}${end}${indent}this.lastMetaSerialized = null${end}`)
-    .replace(SCHEMA_THEN_DIMENSIONS, (_all, indent: string, ensure: string, end: string) =>
-      `${indent}${ensure}${end}${indentLines(indent, rewrite).replaceAll('\n', end)}${end}`)
+    .replace(
+      SWAP_THEN_RESET,
+      (_all, indent: string, swap: string, end: string) =>
+        `${indent}${swap}${end}${indent}this.lastMetaSerialized = null${end}`,
+    )
+    .replace(
+      SCHEMA_THEN_DIMENSIONS,
+      (_all, indent: string, ensure: string, end: string) =>
+        `${indent}${ensure}${end}${indentLines(indent, rewrite).replaceAll('\n', end)}${end}`,
+    )
 }
 
 export function validateDiriDuzuMemoryManagerPatch(text: string, filePath: string): void {
   if (!METADATA_RESET.test(text)) throw new Error(`memory manager patch missing temp-db metadata reset in ${filePath}`)
-  if (!METADATA_REWRITE.test(text)) throw new Error(`memory manager patch missing safe-reindex metadata rewrite in ${filePath}`)
+  if (!METADATA_REWRITE.test(text))
+    throw new Error(`memory manager patch missing safe-reindex metadata rewrite in ${filePath}`)
 }
 
 // ── The tool that agents search with ───────────────────────────────────────
@@ -35,15 +44,24 @@ const PAUSED_RESULT_BUILDER = /^([ \t]*)function buildPausedIndexResult\([\s\S]*
 const SEARCH_OPTIONS = /^([ \t]*)const searchOptions = \{[\s\S]*?\r?\n\1\};?(?=\r?\n)/m
 const REPAIR_FUNCTION = /^([ \t]*)async function repairPausedMemoryIndexIfNeeded\([\s\S]*?\r?\n\1\}(?=\r?\n)/m
 const VISIBILITY_FILTER = /^([ \t]*)(?=const \w+ = filterHitsBySessionVisibility\()/m
-const PLAIN_PAUSED_RETURN = /(pauseReason = manager\.status\(\)\.pausedReason;?\r?\n[ \t]*)if \(pauseReason\) return buildPausedIndexResult\(/g
+const PLAIN_PAUSED_RETURN =
+  /(pauseReason = manager\.status\(\)\.pausedReason;?\r?\n[ \t]*)if \(pauseReason\) return buildPausedIndexResult\(/g
 
-export const holdsMemorySearchTool = (text: string) => /name: ['"]memory_search['"]/.test(text) && text.includes('function buildPausedIndexResult(')
+export const holdsMemorySearchTool = (text: string) =>
+  /name: ['"]memory_search['"]/.test(text) && text.includes('function buildPausedIndexResult(')
 
-const buildRepairableTest = (indent: string) => indentLines(indent, `${REPAIRABLE}reason) {
+const buildRepairableTest = (indent: string) =>
+  indentLines(
+    indent,
+    `${REPAIRABLE}reason) {
   return String(reason ?? '').trim().toLowerCase().includes('index metadata is missing')
-}`)
+}`,
+  )
 
-const buildMemorySearchRepairHelper = (indent: string) => indentLines(indent, `${REPAIR}) {
+const buildMemorySearchRepairHelper = (indent: string) =>
+  indentLines(
+    indent,
+    `${REPAIR}) {
   if (!shouldRepairPausedMemoryIndex(pauseReason) || typeof manager.sync !== 'function') return false
   runtimeDebug.push({ memoryIndexRepair: 'start', reason: pauseReason })
   try {
@@ -56,15 +74,20 @@ const buildMemorySearchRepairHelper = (indent: string) => indentLines(indent, `$
     runtimeDebug.push({ memoryIndexRepair: 'failed', error: formatError(error) })
     return false
   }
-}`)
+}`,
+  )
 
-const buildMemorySearchRelaxedHelper = (indent: string) => indentLines(indent, `${RELAXED}phase) {
+const buildMemorySearchRelaxedHelper = (indent: string) =>
+  indentLines(
+    indent,
+    `${RELAXED}phase) {
   if (hits.length > 0 || args.minScore != null) return false
   hits = await manager.search(query, { ...searchOptions, minScore: 0.2 })
   pauseReason = manager.status().pausedReason
   runtimeDebug.push({ memorySearchRelaxedMinScore: 0.2, phase, hits: hits.length })
   return hits.length > 0
-}`)
+}`,
+  )
 
 /** Each piece is added only when it is missing. */
 export function patchDiriDuzuMemorySearchToolSource(source: string, filePath: string): string {
@@ -73,12 +96,18 @@ export function patchDiriDuzuMemorySearchToolSource(source: string, filePath: st
     if (!anchor.test(text)) throw new Error(`memory_search patch could not locate ${missing} in ${filePath}`)
     text = text.replace(anchor, (block, indent: string) => `${block}\n${build(indent)}`)
   }
-  if (!text.includes(REPAIRABLE)) insertAfter(PAUSED_RESULT_BUILDER, 'paused-index result builder', (indent) => `\n${buildRepairableTest(indent)}`)
+  if (!text.includes(REPAIRABLE))
+    insertAfter(PAUSED_RESULT_BUILDER, 'paused-index result builder', (indent) => `\n${buildRepairableTest(indent)}`)
   if (!text.includes(REPAIR)) insertAfter(SEARCH_OPTIONS, 'searchOptions block', buildMemorySearchRepairHelper)
-  if (!text.includes(RELAXED)) insertAfter(REPAIR_FUNCTION, 'repair helper insertion point', buildMemorySearchRelaxedHelper)
-  text = text.replace(PLAIN_PAUSED_RETURN, (_all, before: string) => `${before}if (pauseReason && ${REPAIR_CALL}) return buildPausedIndexResult(`)
+  if (!text.includes(RELAXED))
+    insertAfter(REPAIR_FUNCTION, 'repair helper insertion point', buildMemorySearchRelaxedHelper)
+  text = text.replace(
+    PLAIN_PAUSED_RETURN,
+    (_all, before: string) => `${before}if (pauseReason && ${REPAIR_CALL}) return buildPausedIndexResult(`,
+  )
   if (!text.includes(RELAXED_CALL)) {
-    if (!VISIBILITY_FILTER.test(text)) throw new Error(`memory_search patch could not locate post-sync filter insertion point in ${filePath}`)
+    if (!VISIBILITY_FILTER.test(text))
+      throw new Error(`memory_search patch could not locate post-sync filter insertion point in ${filePath}`)
     const calls = `${RELAXED_CALL}\nif (pauseReason && ${REPAIR_CALL}) return buildPausedIndexResult(pauseReason, runtimeDebug)`
     text = text.replace(VISIBILITY_FILTER, (indent) => `${indentLines(indent, calls)}\n${indent}`)
   }
@@ -86,7 +115,9 @@ export function patchDiriDuzuMemorySearchToolSource(source: string, filePath: st
 }
 
 export function validateDiriDuzuMemorySearchToolPatch(text: string, filePath: string): void {
-  const fail = (message: string) => { throw new Error(`memory_search patch ${message} in ${filePath}`) }
+  const fail = (message: string) => {
+    throw new Error(`memory_search patch ${message} in ${filePath}`)
+  }
   for (const piece of [REPAIRABLE, REPAIR, RELAXED, REPAIR_CALL, RELAXED_CALL]) {
     if (text.includes(piece)) continue
     // A call without its function would end every search with an error.

@@ -12,7 +12,16 @@ export interface CheckInOutcome {
   expireAt: unknown
 }
 
-const POINTS = ['points', 'earnedPoints', 'rewardPoints', 'deltaPoints', 'gainedPoints', 'addedPoints', 'addPoints', 'amount']
+const POINTS = [
+  'points',
+  'earnedPoints',
+  'rewardPoints',
+  'deltaPoints',
+  'gainedPoints',
+  'addedPoints',
+  'addPoints',
+  'amount',
+]
 const EXPIRIES = ['rewardExpireAt', 'expireAt', 'rewardExpiresAt', 'expiresAt']
 const isFilled = (value: unknown) => value != null && String(value).trim() !== ''
 

@@ -1,6 +1,9 @@
 /** The way of a reward from where it was won to the balance: a curve above both, in frames that the browser plays by itself. */
 
-export interface Point { x: number; y: number }
+export interface Point {
+  x: number
+  y: number
+}
 
 const FRAMES = 28
 
@@ -26,7 +29,10 @@ export function buildFlight(from: Point, to: Point): Keyframe[] {
     const way = smooth(time)
     const rest = 1 - way
     const on = (axis: 'x' | 'y') =>
-      rest ** 3 * from[axis] + 3 * rest ** 2 * way * first[axis] + 3 * rest * way ** 2 * second[axis] + way ** 3 * to[axis]
+      rest ** 3 * from[axis] +
+      3 * rest ** 2 * way * first[axis] +
+      3 * rest * way ** 2 * second[axis] +
+      way ** 3 * to[axis]
     const leaving = smooth((time - 0.84) / 0.16)
     const scale = time <= 0.18 ? 0.72 + 0.28 * smooth(time / 0.18) : 1 - 0.68 * smooth((time - 0.18) / 0.82)
     const turn = 6 * way - 4 * Math.sin(Math.PI * time)

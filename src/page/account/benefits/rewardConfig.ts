@@ -8,7 +8,14 @@ const readDays = (value: unknown): number => Math.max(0, Number.parseInt(readTex
 
 export type RewardConfig = ReturnType<typeof readRewardConfig>
 export function readRewardConfig(value: unknown) {
-  const { inviteRewardText, inviteeRewardEnabled, inviteeRewardText, checkInRewardOptions, registerRewardExpireDays, checkInRewardExpireDays } = readRecord(value)
+  const {
+    inviteRewardText,
+    inviteeRewardEnabled,
+    inviteeRewardText,
+    checkInRewardOptions,
+    registerRewardExpireDays,
+    checkInRewardExpireDays,
+  } = readRecord(value)
   return {
     inviterReward: readText(inviteRewardText),
     inviteeReward: inviteeRewardEnabled === false ? '' : readText(inviteeRewardText),
@@ -20,8 +27,13 @@ export function readRewardConfig(value: unknown) {
 
 export function describeInvitation(config: RewardConfig | undefined, isPending: boolean): string {
   if (isPending) return '正在同步活动奖励配置。'
-  const rewards = [['邀请人奖励', config?.inviterReward], ['被邀请人奖励', config?.inviteeReward]].filter(([, reward]) => reward)
-  return rewards.length > 0 ? `邀请好友注册，${rewards.map((reward) => reward.join('：')).join('；')}。` : '邀请好友注册，奖励以活动规则为准。'
+  const rewards = [
+    ['邀请人奖励', config?.inviterReward],
+    ['被邀请人奖励', config?.inviteeReward],
+  ].filter(([, reward]) => reward)
+  return rewards.length > 0
+    ? `邀请好友注册，${rewards.map((reward) => reward.join('：')).join('；')}。`
+    : '邀请好友注册，奖励以活动规则为准。'
 }
 
 /** Leads to the download with the code already filled in. */

@@ -23,11 +23,17 @@ export function useBenefits({ isOpen, points, onboarding, playTutorial }: Benefi
   const tutorials = useVideoRewardStore()
   const checkIn = useCheckIn(points)
   let isGone = false
-  onScopeDispose(() => { isGone = true })
+  onScopeDispose(() => {
+    isGone = true
+  })
 
   /** Asked for at the first opening. Later ones show what is known until the new answer is there. */
   const wasOpened = ref(false)
-  const rewards = useAnswer('获取邀请奖励配置失败', async () => readRewardConfig(await fetchReferralRewardConfig()), () => (wasOpened.value ? true : undefined))
+  const rewards = useAnswer(
+    '获取邀请奖励配置失败',
+    async () => readRewardConfig(await fetchReferralRewardConfig()),
+    () => (wasOpened.value ? true : undefined),
+  )
 
   async function openInviteGiftDialog({ focusVideoRewards = false } = {}): Promise<void> {
     if (isOpen.value || isGone) return
@@ -36,10 +42,14 @@ export function useBenefits({ isOpen, points, onboarding, playTutorial }: Benefi
     void rewards.again()
     void tutorials.fetchTasks().catch(() => undefined)
     onboarding.completeOnboardingTask('view-activity')
-    const videoKey = await openDialog(() => import('./BenefitCenterDrawer.vue'), { rewards, checkIn, focusVideoRewards })
+    const videoKey = await openDialog(() => import('./BenefitCenterDrawer.vue'), {
+      rewards,
+      checkIn,
+      focusVideoRewards,
+    })
     isOpen.value = false
     // Whoever came for a tutorial finds the next one where they left.
-    if (videoKey && await playTutorial(videoKey)) await openInviteGiftDialog({ focusVideoRewards: true })
+    if (videoKey && (await playTutorial(videoKey))) await openInviteGiftDialog({ focusVideoRewards: true })
   }
 
   return {
@@ -47,7 +57,9 @@ export function useBenefits({ isOpen, points, onboarding, playTutorial }: Benefi
     /** After the new user's tutorial: where the others are. */
     async guideToBenefits(end: VideoEnd): Promise<void> {
       if (end !== 'ended' && end !== 'skipped') return
-      const goesThere = await openDialog(() => import('./ActivityGuide.vue'), { tasks: buildVideoRewardDiscoveryTasks(tutorials.tasks) })
+      const goesThere = await openDialog(() => import('./ActivityGuide.vue'), {
+        tasks: buildVideoRewardDiscoveryTasks(tutorials.tasks),
+      })
       if (goesThere) void openInviteGiftDialog({ focusVideoRewards: true })
     },
   }

@@ -9,11 +9,12 @@ export function useWaits() {
       end(false)
     }
   })
-  return (milliseconds: number): Promise<boolean> => new Promise((end) => {
-    const timer = setTimeout(() => {
-      waiting.delete(timer)
-      end(true)
-    }, milliseconds)
-    waiting.set(timer, end)
-  })
+  return (milliseconds: number): Promise<boolean> =>
+    new Promise((end) => {
+      const timer = setTimeout(() => {
+        waiting.delete(timer)
+        end(true)
+      }, milliseconds)
+      waiting.set(timer, end)
+    })
 }

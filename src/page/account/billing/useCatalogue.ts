@@ -10,7 +10,9 @@ const NO_PACKAGES: readonly PointsPackage[] = []
 const LONGEST_MS = 2 ** 31 - 1
 
 function readTerms(answer: unknown): UnknownRecord {
-  const isOpen = isRecord(answer) && (typeof answer.campaignActive === 'boolean' || readNumber(readRecord(answer.promotion).revision) > 0)
+  const isOpen =
+    isRecord(answer) &&
+    (typeof answer.campaignActive === 'boolean' || readNumber(readRecord(answer.promotion).revision) > 0)
   if (!isOpen) throw new Error('积分购买规则暂未开放')
   return answer
 }
@@ -22,8 +24,16 @@ function readPackages(answer: unknown) {
 /** How points are sold, and which packages there are. Asked for by `load`, and by itself when a promotion begins or ends. */
 export function useCatalogue(api: WalletRequest, isActive: Readonly<Ref<boolean>>) {
   const isOpened = ref<true>()
-  const rules = useAnswer('积分购买规则暂时未加载', async (_: true, signal) => readTerms(await api('/payment-order/terms', { signal })), () => isOpened.value)
-  const offers = useAnswer('积分包列表暂时未加载', async (_: true, signal) => readPackages(await api('/recharge-package/list', { params: { type: 1 }, signal })), () => isOpened.value)
+  const rules = useAnswer(
+    '积分购买规则暂时未加载',
+    async (_: true, signal) => readTerms(await api('/payment-order/terms', { signal })),
+    () => isOpened.value,
+  )
+  const offers = useAnswer(
+    '积分包列表暂时未加载',
+    async (_: true, signal) => readPackages(await api('/recharge-package/list', { params: { type: 1 }, signal })),
+    () => isOpened.value,
+  )
   async function load(): Promise<void> {
     isOpened.value = true
     await Promise.all([rules.again(), offers.again()])
@@ -40,6 +50,8 @@ export function useCatalogue(api: WalletRequest, isActive: Readonly<Ref<boolean>
   // Nobody buys by terms or prices that could not be read again.
   const terms = computed(() => (rules.failure ? undefined : rules.value))
   const packages = computed(() => (offers.failure ? undefined : offers.value) ?? NO_PACKAGES)
-  const issue = computed(() => (rules.failure ? '积分购买规则暂时未加载' : offers.failure ? '积分包列表暂时未加载' : ''))
+  const issue = computed(() =>
+    rules.failure ? '积分购买规则暂时未加载' : offers.failure ? '积分包列表暂时未加载' : '',
+  )
   return { rules, offers, terms, packages, issue, load }
 }

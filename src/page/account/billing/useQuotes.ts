@@ -16,7 +16,12 @@ function errorLabel(error: unknown): string {
   return /[\u3400-\u9fff]/.test(text) && text.length < LONGEST_MESSAGE ? formatPointsPurchaseText(text) : NO_QUOTE
 }
 
-export interface PackQuote { quote?: RechargeQuote | undefined; price: unknown; error: string; isPending: boolean }
+export interface PackQuote {
+  quote?: RechargeQuote | undefined
+  price: unknown
+  error: string
+  isPending: boolean
+}
 
 interface Needs {
   api: WalletRequest
@@ -45,46 +50,68 @@ export function useQuotes({ api, isWanted, ruleRevision, revision, packages, cho
     const { signal } = round
     const price = pack.amount
     // What it said for the same price stays in sight, but nobody can buy by it.
-    packs.set(id, { price, quote: readText(known?.price) === readText(price) ? known?.quote : undefined, error: '', isPending: true })
-    const outcome = await previewRecharge(api, { packageId: pack.id }, ruleRevision() > 0, price)
-      .then((quote) => ({ quote, error: '' }), (error: unknown) => ({ error: errorLabel(error) }))
+    packs.set(id, {
+      price,
+      quote: readText(known?.price) === readText(price) ? known?.quote : undefined,
+      error: '',
+      isPending: true,
+    })
+    const outcome = await previewRecharge(api, { packageId: pack.id }, ruleRevision() > 0, price).then(
+      (quote) => ({ quote, error: '' }),
+      (error: unknown) => ({ error: errorLabel(error) }),
+    )
     if (!signal.aborted) packs.set(id, { price, ...outcome, isPending: false })
   }
 
-  watch([packages, isWanted, ruleRevision, revision], () => {
-    round.abort()
-    round = new AbortController()
-    const known = new Map(packs)
-    packs.clear()
-    if (!isWanted()) return
-    for (const pack of packages()) {
-      const before = known.get(idOf(pack))
-      if (before) packs.set(idOf(pack), { ...before, isPending: false })
-      void loadPack(pack)
-    }
-  }, { immediate: true })
-  watch(() => idOf(chosen()), () => {
-    const pack = chosen()
-    if (pack && packs.get(idOf(pack))?.quote) void loadPack(pack)
-  })
+  watch(
+    [packages, isWanted, ruleRevision, revision],
+    () => {
+      round.abort()
+      round = new AbortController()
+      const known = new Map(packs)
+      packs.clear()
+      if (!isWanted()) return
+      for (const pack of packages()) {
+        const before = known.get(idOf(pack))
+        if (before) packs.set(idOf(pack), { ...before, isPending: false })
+        void loadPack(pack)
+      }
+    },
+    { immediate: true },
+  )
+  watch(
+    () => idOf(chosen()),
+    () => {
+      const pack = chosen()
+      if (pack && packs.get(idOf(pack))?.quote) void loadPack(pack)
+    },
+  )
 
-  const custom = useAnswer(NO_QUOTE, async ({ typed, rules }, signal) => {
-    await new Promise((resolve) => { setTimeout(resolve, TYPING_MS) })
-    signal.throwIfAborted()
-    try {
-      return await previewRecharge(api, { amount: typed }, rules > 0)
-    } catch (error) {
-      throw new Error(errorLabel(error), { cause: error })
-    }
-  }, () => {
-    const typed = amount()
-    return typed !== undefined && isWanted() ? { typed, rules: ruleRevision(), revision: revision() } : undefined
-  })
+  const custom = useAnswer(
+    NO_QUOTE,
+    async ({ typed, rules }, signal) => {
+      await new Promise((resolve) => {
+        setTimeout(resolve, TYPING_MS)
+      })
+      signal.throwIfAborted()
+      try {
+        return await previewRecharge(api, { amount: typed }, rules > 0)
+      } catch (error) {
+        throw new Error(errorLabel(error), { cause: error })
+      }
+    },
+    () => {
+      const typed = amount()
+      return typed !== undefined && isWanted() ? { typed, rules: ruleRevision(), revision: revision() } : undefined
+    },
+  )
 
   const current = computed((): { quote: RechargeQuote | undefined; error: string; isPending: boolean } => {
     const pack = chosen()
     const known = pack && packs.get(idOf(pack))
-    return pack ? { quote: known?.quote, error: known?.error ?? '', isPending: known?.isPending ?? false } : { quote: custom.value, error: custom.failure, isPending: custom.isLoading }
+    return pack
+      ? { quote: known?.quote, error: known?.error ?? '', isPending: known?.isPending ?? false }
+      : { quote: custom.value, error: custom.failure, isPending: custom.isLoading }
   })
   return { quoteOf: (pack: PointsPackage) => packs.get(idOf(pack)), current }
 }

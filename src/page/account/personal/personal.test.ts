@@ -7,11 +7,19 @@ import { describeAccount } from './account.ts'
 import ProfileDialog from './ProfileDialog.vue'
 
 it.each([
-  [{ nickname: ' 小满 ', username: 'xiaoman' }, { name: '小满', initial: '小', id: 'xiaoman' }],
-  [{ username: 'bo', phone: '138' }, { name: 'bo', initial: 'B', id: 'bo' }],
+  [
+    { nickname: ' 小满 ', username: 'xiaoman' },
+    { name: '小满', initial: '小', id: 'xiaoman' },
+  ],
+  [
+    { username: 'bo', phone: '138' },
+    { name: 'bo', initial: 'B', id: 'bo' },
+  ],
   [{ userId: 7 }, { name: '当前用户', initial: '当', id: 'ID 7' }],
   [{}, { name: '当前用户', initial: '当', id: '个人中心' }],
-])('%j is called %j', (user, account) => expect(describeAccount({ nickname: '', username: '', phone: '', userId: '', ...user })).toEqual(account))
+])('%j is called %j', (user, account) =>
+  expect(describeAccount({ nickname: '', username: '', phone: '', userId: '', ...user })).toEqual(account),
+)
 
 const put = vi.spyOn(request, 'put')
 beforeEach(() => {
@@ -21,7 +29,10 @@ beforeEach(() => {
 })
 
 it('a new name is kept once the service has it, and never by whoever signs in meanwhile', async () => {
-  const dialog = mount(ProfileDialog, { props: { fallback: '小' }, global: { stubs: { teleport: true, iconfont: true } } })
+  const dialog = mount(ProfileDialog, {
+    props: { fallback: '小' },
+    global: { stubs: { teleport: true, iconfont: true } },
+  })
   const user = useUserStore()
   const confirm = () => dialog.findAll('button').find((button) => button.text() === '确定')!
   const type = (name: string) => dialog.get('#profile-name').setValue(name)
@@ -33,7 +44,10 @@ it('a new name is kept once the service has it, and never by whoever signs in me
   put.mockResolvedValueOnce({ code: 500, message: '忙' })
   await confirm().trigger('click')
   await flushPromises()
-  expect([put.mock.calls[0], user.nickname]).toEqual([['/user/avatar', { avatar: 'https://a.example/1.png', nickname: '晚舟' }], '小满'])
+  expect([put.mock.calls[0], user.nickname]).toEqual([
+    ['/user/avatar', { avatar: 'https://a.example/1.png', nickname: '晚舟' }],
+    '小满',
+  ])
 
   const late = Promise.withResolvers<object>()
   put.mockReturnValueOnce(late.promise)

@@ -24,7 +24,9 @@ export function useVideoRewards({ overlays, points, afterNewUserVideo }: VideoRe
   let wasIntroduced = false
 
   const loadVideoRewardTasksSilently = async ({ force = false } = {}) => {
-    await store.fetchTasks({ force }).catch((error: unknown) => { console.warn('[quelvar] video reward tasks load failed:', error) })
+    await store.fetchTasks({ force }).catch((error: unknown) => {
+      console.warn('[quelvar] video reward tasks load failed:', error)
+    })
   }
 
   async function play(videoKey: string): Promise<VideoEnd | undefined> {
@@ -109,17 +111,31 @@ export function useVideoRewards({ overlays, points, afterNewUserVideo }: VideoRe
 
   const isNewUserVideoDue = computed(() => {
     const task = store.taskByKey(VIDEO_REWARD_KEYS.NEW_USER)
-    return store.loaded && !store.loading && task !== undefined && task.claimed !== true && !readOwedRewards().includes(task.videoKey)
+    return (
+      store.loaded &&
+      !store.loading &&
+      task !== undefined &&
+      task.claimed !== true &&
+      !readOwedRewards().includes(task.videoKey)
+    )
   })
-  watch(isNewUserVideoDue, async (isDue) => {
-    if (!isDue || wasIntroduced) return
-    wasIntroduced = true
-    // Its turn may come while the tasks are read anew, as after a sign-out: then it waits for them.
-    wasIntroduced = await overlays.show(OVERLAY_PRIORITY.newUserVideo, async () => {
-      const end = await play(VIDEO_REWARD_KEYS.NEW_USER)
-      if (end) await afterNewUserVideo(end)
-    }, { isStillWanted: () => isNewUserVideoDue.value })
-  }, { immediate: true })
+  watch(
+    isNewUserVideoDue,
+    async (isDue) => {
+      if (!isDue || wasIntroduced) return
+      wasIntroduced = true
+      // Its turn may come while the tasks are read anew, as after a sign-out: then it waits for them.
+      wasIntroduced = await overlays.show(
+        OVERLAY_PRIORITY.newUserVideo,
+        async () => {
+          const end = await play(VIDEO_REWARD_KEYS.NEW_USER)
+          if (end) await afterNewUserVideo(end)
+        },
+        { isStillWanted: () => isNewUserVideoDue.value },
+      )
+    },
+    { immediate: true },
+  )
 
   return { loadVideoRewardTasksSilently, openVideoRewardTask, catchUp }
 }

@@ -7,7 +7,9 @@ const keyOf = () => `quelvar:owed-video-rewards:${resolveAccountId(useUserStore(
 
 export function readOwedRewards(): string[] {
   try {
-    return readList(JSON.parse(localStorage.getItem(keyOf()) ?? '[]')).map(readText).filter(Boolean)
+    return readList(JSON.parse(localStorage.getItem(keyOf()) ?? '[]'))
+      .map(readText)
+      .filter(Boolean)
   } catch {
     return []
   }

@@ -8,7 +8,10 @@ import { useUserStore } from '../../session/user.ts'
 import { useVideoRewards } from './flow.ts'
 import { useVideoRewardStore } from './store.ts'
 import {
-  buildVideoRewardActivityTasks, buildVideoRewardSkipMessage, formatVideoRewardPoints, summarizeVideoRewardActivityTasks,
+  buildVideoRewardActivityTasks,
+  buildVideoRewardSkipMessage,
+  formatVideoRewardPoints,
+  summarizeVideoRewardActivityTasks,
 } from './tasks.ts'
 
 const skill = { videoKey: ' skill_tutorial ', title: ' ', rewardPoints: 20.5, claimed: true }
@@ -17,10 +20,18 @@ describe('tutorials', () => {
   it('are always the same four, with what the service knows of them', () => {
     const tasks = buildVideoRewardActivityTasks([skill, { videoKey: 'other' }])
     expect(tasks.map(({ videoKey, title, configured }) => [videoKey, title, configured])).toEqual([
-      ['new_user_tutorial', '新人入门', false], ['ai_assitant_tutorial', 'AI 助手', false], ['market_tutorial', '市场', false], ['skill_tutorial', '技能', true],
+      ['new_user_tutorial', '新人入门', false],
+      ['ai_assitant_tutorial', 'AI 助手', false],
+      ['market_tutorial', '市场', false],
+      ['skill_tutorial', '技能', true],
     ])
     expect(summarizeVideoRewardActivityTasks([skill, { videoKey: 'market_tutorial', rewardPoints: 10 }])).toEqual({
-      totalTasks: 4, completedTasks: 1, remainingTasks: 3, totalRewardPoints: 30.5, claimedRewardPoints: 20.5, remainingRewardPoints: 10,
+      totalTasks: 4,
+      completedTasks: 1,
+      remainingTasks: 3,
+      totalRewardPoints: 30.5,
+      claimedRewardPoints: 20.5,
+      remainingRewardPoints: 10,
     })
   })
   it('name their points', () => {
@@ -34,7 +45,10 @@ describe('the store', () => {
   const get = vi.spyOn(request, 'get')
   const post = vi.spyOn(request, 'post')
   const signIn = (userId: number) => useUserStore().$patch({ token: 't', userId })
-  const listed = { code: 200, data: { rewardEnabled: true, tasks: [{ videoKey: 'new_user_tutorial', claimed: false }, null] } }
+  const listed = {
+    code: 200,
+    data: { rewardEnabled: true, tasks: [{ videoKey: 'new_user_tutorial', claimed: false }, null] },
+  }
   beforeEach(() => {
     setActivePinia(createPinia())
     signIn(7)
@@ -49,7 +63,12 @@ describe('the store', () => {
     expect(get).toHaveBeenCalledTimes(1)
     get.mockResolvedValueOnce({ code: 500, message: '忙' })
     await expect(store.fetchTasks({ force: true })).rejects.toThrow('忙')
-    expect(store).toMatchObject({ loaded: true, loading: false, loadError: '忙', tasks: [{ videoKey: 'new_user_tutorial' }] })
+    expect(store).toMatchObject({
+      loaded: true,
+      loading: false,
+      loadError: '忙',
+      tasks: [{ videoKey: 'new_user_tutorial' }],
+    })
     await store.fetchTasks()
     expect(get).toHaveBeenCalledTimes(3)
   })
@@ -71,14 +90,26 @@ describe('the store', () => {
     const store = useVideoRewardStore()
     await store.fetchTasks()
     post.mockResolvedValue({ code: 200, message: '好', data: { rewardGranted: true, rewardPoints: 5, claimed: true } })
-    const [first, second] = await Promise.all([store.claimTask('new_user_tutorial'), store.claimTask(' new_user_tutorial ')])
-    expect([first?.message, second, store.tasks[0]?.claimed, store.isClaiming('new_user_tutorial')]).toEqual(['好', undefined, true, false])
+    const [first, second] = await Promise.all([
+      store.claimTask('new_user_tutorial'),
+      store.claimTask(' new_user_tutorial '),
+    ])
+    expect([first?.message, second, store.tasks[0]?.claimed, store.isClaiming('new_user_tutorial')]).toEqual([
+      '好',
+      undefined,
+      true,
+      false,
+    ])
     expect(post.mock.calls).toEqual([['/user/video-reward/claim', { videoKey: 'new_user_tutorial' }]])
   })
 
   it('finds out whether points came whose answer was lost', async () => {
     const store = useVideoRewardStore()
-    const list = (claimed: boolean) => get.mockResolvedValue({ code: 200, data: { rewardEnabled: true, tasks: [{ videoKey: 'new_user_tutorial', claimed, rewardPoints: 100 }] } })
+    const list = (claimed: boolean) =>
+      get.mockResolvedValue({
+        code: 200,
+        data: { rewardEnabled: true, tasks: [{ videoKey: 'new_user_tutorial', claimed, rewardPoints: 100 }] },
+      })
     list(false)
     await store.fetchTasks()
     post.mockRejectedValue(new RequestError('网络连接失败'))
@@ -90,17 +121,52 @@ describe('the store', () => {
     const said = vi.spyOn(toast, 'warning').mockReturnValue()
     const open = vi.spyOn(dialogs, 'openDialog').mockResolvedValue('error' as never)
     const film = (videoKey: string, videoUrl: string) => ({ videoKey, videoUrl, claimed: true })
-    get.mockResolvedValue({ code: 200, data: { tasks: [film('market_tutorial', 'https://a.example/1.webm'), film('skill_tutorial', '/1.webm')] } })
-    const { openVideoRewardTask } = useVideoRewards({ overlays: { show: async (_priority, run) => { await run(); return true } }, points: { refreshRewardBalance: vi.fn() }, afterNewUserVideo: vi.fn() })
-    expect([await openVideoRewardTask('market_tutorial'), await openVideoRewardTask('skill_tutorial'), open.mock.calls.length]).toEqual([true, false, 1])
+    get.mockResolvedValue({
+      code: 200,
+      data: { tasks: [film('market_tutorial', 'https://a.example/1.webm'), film('skill_tutorial', '/1.webm')] },
+    })
+    const { openVideoRewardTask } = useVideoRewards({
+      overlays: {
+        show: async (_priority, run) => {
+          await run()
+          return true
+        },
+      },
+      points: { refreshRewardBalance: vi.fn() },
+      afterNewUserVideo: vi.fn(),
+    })
+    expect([
+      await openVideoRewardTask('market_tutorial'),
+      await openVideoRewardTask('skill_tutorial'),
+      open.mock.calls.length,
+    ]).toEqual([true, false, 1])
     expect(said.mock.calls).toEqual([['教程视频暂时无法播放，请检查网络后重试'], ['教程视频暂未配置，请稍后再试']])
   })
 
   it('a film that was watched without a network at its end earns its points later, also after a restart, and comes only once', async () => {
     const said = (['warning', 'success'] as const).map((tone) => vi.spyOn(toast, tone).mockReset().mockReturnValue())
-    const open = vi.spyOn(dialogs, 'openDialog').mockReset().mockResolvedValue('ended' as never)
-    const list = (claimed: boolean) => ({ code: 200, data: { rewardEnabled: true, tasks: [{ videoKey: 'new_user_tutorial', videoUrl: 'https://a.example/1.webm', claimed, rewardPoints: 100 }] } })
-    const enter = () => useVideoRewards({ overlays: { show: async (_priority, run) => { await run(); return true } }, points: { refreshRewardBalance: vi.fn() }, afterNewUserVideo: vi.fn() })
+    const open = vi
+      .spyOn(dialogs, 'openDialog')
+      .mockReset()
+      .mockResolvedValue('ended' as never)
+    const list = (claimed: boolean) => ({
+      code: 200,
+      data: {
+        rewardEnabled: true,
+        tasks: [{ videoKey: 'new_user_tutorial', videoUrl: 'https://a.example/1.webm', claimed, rewardPoints: 100 }],
+      },
+    })
+    const enter = () =>
+      useVideoRewards({
+        overlays: {
+          show: async (_priority, run) => {
+            await run()
+            return true
+          },
+        },
+        points: { refreshRewardBalance: vi.fn() },
+        afterNewUserVideo: vi.fn(),
+      })
     get.mockResolvedValueOnce(list(false)).mockRejectedValue(new RequestError('网络连接失败'))
     post.mockRejectedValue(new RequestError('网络连接失败'))
     const { catchUp, loadVideoRewardTasksSilently } = enter()
@@ -120,6 +186,10 @@ describe('the store', () => {
     await reading
     await next.catchUp()
     await next.catchUp()
-    expect([open.mock.calls.length, post.mock.calls.length, said[1]!.mock.calls]).toEqual([1, 2, [['已领取教程奖励的 100 积分']]])
+    expect([open.mock.calls.length, post.mock.calls.length, said[1]!.mock.calls]).toEqual([
+      1,
+      2,
+      [['已领取教程奖励的 100 积分']],
+    ])
   })
 })

@@ -8,10 +8,12 @@ let refuses = false
 let video: HTMLVideoElement
 function show() {
   let showing!: ReturnType<typeof useShowing>
-  const screen = mount(defineComponent(() => {
-    showing = useShowing(shallowRef(video), finished)
-    return () => null
-  }))
+  const screen = mount(
+    defineComponent(() => {
+      showing = useShowing(shallowRef(video), finished)
+      return () => null
+    }),
+  )
   return { ...showing, screen }
 }
 beforeEach(() => {
@@ -19,7 +21,9 @@ beforeEach(() => {
   finished.mockReset()
   refuses = false
   video = document.createElement('video')
-  video.play = async () => { if (refuses) throw new Error('NotAllowedError') }
+  video.play = async () => {
+    if (refuses) throw new Error('NotAllowedError')
+  }
 })
 afterEach(() => vi.useRealTimers())
 

@@ -75,15 +75,19 @@ export function useShowing(media: Readonly<Ref<HTMLVideoElement | null>>, finish
     const video = media.value
     if (!video || !canPlay || curtain.value !== 'closed' || isStarting || isHeld.value) return
     video.currentTime = 0
-    if (!await startPlayback(1)) return
+    if (!(await startPlayback(1))) return
     curtain.value = 'opening'
-    afterMotion(CURTAIN_RELEASE_MS, () => { curtain.value = 'gone' })
+    afterMotion(CURTAIN_RELEASE_MS, () => {
+      curtain.value = 'gone'
+    })
   }
 
   /** Goes on after a pause; whatever refuses leaves the button where it is. */
   async function resume(): Promise<void> {
     isPaused.value = false
-    await media.value?.play().catch(() => { isPaused.value = !isOver })
+    await media.value?.play().catch(() => {
+      isPaused.value = !isOver
+    })
   }
 
   onMounted(() => {
@@ -97,10 +101,19 @@ export function useShowing(media: Readonly<Ref<HTMLVideoElement | null>>, finish
   onBeforeUnmount(letGo)
 
   return {
-    curtain, isRevealed, isBlocked, isPaused, isHeld, progress, finish, resume,
+    curtain,
+    isRevealed,
+    isBlocked,
+    isPaused,
+    isHeld,
+    progress,
+    finish,
+    resume,
     /** The user's own click, which no rule against sudden sound refuses. */
     playFromGesture: () => (canPlay ? reveal() : rehearse()),
-    onPause() { isPaused.value = isRevealed.value && !isOver && media.value?.ended === false },
+    onPause() {
+      isPaused.value = isRevealed.value && !isOver && media.value?.ended === false
+    },
     onPlaying() {
       canPlay = true
       isPaused.value = isBlocked.value = false
@@ -108,7 +121,7 @@ export function useShowing(media: Readonly<Ref<HTMLVideoElement | null>>, finish
     },
     onTimeUpdate() {
       const { currentTime = 0, duration = 0 } = media.value ?? {}
-      progress.value = Number.isFinite(duration) && duration > 0 ? Math.min(100, currentTime / duration * 100) : 0
+      progress.value = Number.isFinite(duration) && duration > 0 ? Math.min(100, (currentTime / duration) * 100) : 0
     },
   }
 }

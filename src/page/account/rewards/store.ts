@@ -30,9 +30,17 @@ const createRewards = (ownerUserId = '') => ({
 export const useVideoRewardStore = defineStore('video-reward', {
   state: () => createRewards(),
   actions: {
-    taskByKey(videoKey: string) { return resolveVideoRewardTask(this.tasks, videoKey) },
-    isClaiming(videoKey: string): boolean { return this.claimingKeys[videoKey.trim()] === true },
-    clearForUser(userId: string) { this.$patch((state) => { Object.assign(state, createRewards(userId)) }) },
+    taskByKey(videoKey: string) {
+      return resolveVideoRewardTask(this.tasks, videoKey)
+    },
+    isClaiming(videoKey: string): boolean {
+      return this.claimingKeys[videoKey.trim()] === true
+    },
+    clearForUser(userId: string) {
+      this.$patch((state) => {
+        Object.assign(state, createRewards(userId))
+      })
+    },
 
     async fetchTasks({ force = false } = {}): Promise<readonly VideoRewardTask[]> {
       const owner = resolveAccountId(useUserStore())
@@ -43,7 +51,10 @@ export const useVideoRewardStore = defineStore('video-reward', {
       const isOurs = () => this.ownerUserId === owner
       try {
         const payload = await fetchVideoRewardTasks()
-        if (isOurs()) this.$patch((state) => { Object.assign(state, payload) })
+        if (isOurs())
+          this.$patch((state) => {
+            Object.assign(state, payload)
+          })
         return this.tasks
       } catch (error) {
         if (isOurs()) this.loadError = describeFailure(error, '获取教学视频失败')
@@ -62,7 +73,10 @@ export const useVideoRewardStore = defineStore('video-reward', {
       try {
         const answer = await claimVideoReward(key).catch(async (error: unknown) => {
           // The points may have been given all the same.
-          const { claimed, rewardPoints } = (isAnswerLost(error) && resolveVideoRewardTask(await this.fetchTasks({ force: true }).catch(() => []), key)) || {}
+          const { claimed, rewardPoints } =
+            (isAnswerLost(error) &&
+              resolveVideoRewardTask(await this.fetchTasks({ force: true }).catch(() => []), key)) ||
+            {}
           if (!claimed) throw error
           return { data: { rewardGranted: true, rewardPoints, claimed } as UnknownRecord, message: '' }
         })

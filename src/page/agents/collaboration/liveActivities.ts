@@ -5,7 +5,10 @@ import { extractGatewayRawText } from '#shared/chat/textRules.ts'
 import { isRecord } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
 import {
-  buildCollaborationActivityKeys, collapseText, mergeCollaborationActivityTail, normalizeCollaborationActivityTail,
+  buildCollaborationActivityKeys,
+  collapseText,
+  mergeCollaborationActivityTail,
+  normalizeCollaborationActivityTail,
   resolveCollaborationActivityTailKey,
 } from '../../gateway/collaboration.ts'
 import { collectTaskKeys } from './taskModel.ts'
@@ -13,8 +16,13 @@ import type { LiveActivities, RunIdentity, TaskEntry } from './taskModel.ts'
 
 const FLUSH_MS = 100
 const TOOL_ACTIVITIES: ReadonlyMap<string, string> = new Map([
-  ['sessions_spawn', '分配协作任务'], ['read', '读取资料'], ['write', '整理文件'], ['edit', '修改内容'],
-  ['exec', '执行命令'], ['web_search', '检索资料'], ['web_fetch', '读取网页'],
+  ['sessions_spawn', '分配协作任务'],
+  ['read', '读取资料'],
+  ['write', '整理文件'],
+  ['edit', '修改内容'],
+  ['exec', '执行命令'],
+  ['web_search', '检索资料'],
+  ['web_fetch', '读取网页'],
 ])
 
 type ToolCall = Pick<PageChatMessage, 'toolTitle' | 'toolName' | 'toolStatus'>
@@ -57,13 +65,16 @@ export function createLiveActivities() {
     /** The end of what the run writes, after this chat event; empty when the event has no text. */
     readChat(identity: RunIdentity, { message, deltaText, replace }: UnknownRecord): string {
       const key = resolveCollaborationActivityTailKey(identity)
-      const readMessage = () => (isRecord(message) ? normalizeCollaborationActivityTail(extractGatewayRawText(message)) : '')
+      const readMessage = () =>
+        isRecord(message) ? normalizeCollaborationActivityTail(extractGatewayRawText(message)) : ''
       const isDelta = typeof deltaText === 'string' && !(replace === true && isRecord(message))
       const tail = isDelta ? mergeCollaborationActivityTail(tails.get(key) ?? '', deltaText) : readMessage()
       if (tail && key) tails.set(key, tail)
       return tail
     },
-    clearTail: (identity: RunIdentity) => { tails.delete(resolveCollaborationActivityTailKey(identity)) },
+    clearTail: (identity: RunIdentity) => {
+      tails.delete(resolveCollaborationActivityTailKey(identity))
+    },
 
     /** Tasks that are over take their lines with them. */
     prune(tasks: readonly TaskEntry[]): void {

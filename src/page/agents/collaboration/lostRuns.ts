@@ -15,7 +15,9 @@ const STORAGE_KEY = 'quelvar:lostRuns'
 const MOST_STORED = 40
 function readLost(): string[] {
   try {
-    return readList(JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '[]')).map(readText).filter(Boolean)
+    return readList(JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '[]'))
+      .map(readText)
+      .filter(Boolean)
   } catch {
     return []
   }
@@ -34,7 +36,9 @@ export function createLostRuns(connection: Pick<Connection, 'request'>, activiti
   const isOld = (sign: unknown) => typeof sign === 'number' && Date.now() - sign >= CONFIRM_MS
 
   async function look(sessionKey: string): Promise<void> {
-    const answer = await connection.request('chat.history', { sessionKey, limit: 1 }, COLLABORATION_TASK_REQUEST).catch(() => undefined)
+    const answer = await connection
+      .request('chat.history', { sessionKey, limit: 1 }, COLLABORATION_TASK_REQUEST)
+      .catch(() => undefined)
     const sign = signs.get(sessionKey)
     if (!answer || sign === 'alive') return
     if (readRecord(answer).hasActiveRun !== false) noteLife(sessionKey)
@@ -59,7 +63,9 @@ export function createLostRuns(connection: Pick<Connection, 'request'>, activiti
       const sign = signs.get(sessionKey)
       if (sign === undefined || isOld(sign)) void look(sessionKey)
       if (typeof sign === 'number') activities.update(identify(task), '正在确认任务是否仍在执行')
-      return sign === 'lost' || (sign === undefined && readLost().includes(sessionKey)) ? { ...task, status: 'lost' } : task
+      return sign === 'lost' || (sign === undefined && readLost().includes(sessionKey))
+        ? { ...task, status: 'lost' }
+        : task
     },
     noteLife,
     forget: () => signs.clear(),

@@ -5,23 +5,27 @@ import { createMessageSubscriptions } from './messageSubscriptions.ts'
 let asked: string[]
 let children: string[]
 let answer: (method: string) => Promise<unknown>
-const open = () => createMessageSubscriptions({
-  connection: {
-    gatewayConnected: ref(true),
-    request: (method, params) => {
-      asked.push(`${method.split('.').at(-1)} ${(params as { key: string }).key}`)
-      return answer(method)
+const open = () =>
+  createMessageSubscriptions({
+    connection: {
+      gatewayConnected: ref(true),
+      request: (method, params) => {
+        asked.push(`${method.split('.').at(-1)} ${(params as { key: string }).key}`)
+        return answer(method)
+      },
     },
-  },
-  mainSession: () => 'main', childSessions: () => children,
-})
+    mainSession: () => 'main',
+    childSessions: () => children,
+  })
 beforeEach(() => {
   vi.useFakeTimers()
   asked = []
   children = []
   answer = async () => ({ subscribed: true })
 })
-afterEach(() => { vi.useRealTimers() })
+afterEach(() => {
+  vi.useRealTimers()
+})
 
 it('holds eight sessions: the one that was wanted longest ago goes, never the main one', async () => {
   const sessions = open()
@@ -41,7 +45,10 @@ it('holds eight sessions: the one that was wanted longest ago goes, never the ma
 it('lets a session go only after its subscription is known, and believes no answer of an earlier connection', async () => {
   const sessions = open()
   let settle = (_answer: object) => undefined as void
-  answer = () => new Promise((resolve) => { settle = resolve })
+  answer = () =>
+    new Promise((resolve) => {
+      settle = resolve
+    })
   void sessions.ensure('a')
   const released = sessions.release('a')
   expect(asked).toEqual(['subscribe a'])
@@ -54,7 +61,9 @@ it('lets a session go only after its subscription is known, and believes no answ
   settle({ subscribed: true })
   expect([await late, sessions.has('b')]).toEqual([false, false])
 
-  answer = async () => { throw new Error('unknown method: sessions.messages.subscribe') }
+  answer = async () => {
+    throw new Error('unknown method: sessions.messages.subscribe')
+  }
   await sessions.ensure('c')
   asked = []
   await sessions.ensure('d')

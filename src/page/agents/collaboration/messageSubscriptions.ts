@@ -61,7 +61,9 @@ export function createMessageSubscriptions({ connection, mainSession, childSessi
   /** The one that nobody has wanted for longest goes; the main session never does. */
   function makeRoom(): boolean {
     if (held.size + asked.size < COLLABORATION_MESSAGE_SUBSCRIPTION_LIMIT) return true
-    const [oldest] = [...held].filter(([key]) => key !== readKey(mainSession())).toSorted(([, one], [, other]) => one - other)
+    const [oldest] = [...held]
+      .filter(([key]) => key !== readKey(mainSession()))
+      .toSorted(([, one], [, other]) => one - other)
     if (oldest) void release(oldest[0])
     return oldest !== undefined
   }
@@ -71,14 +73,20 @@ export function createMessageSubscriptions({ connection, mainSession, childSessi
     // A request under way would leave a subscription behind.
     if (asked.has(key)) await asked.get(key)
     if (!held.delete(key)) return false
-    if (connection.gatewayConnected.value) connection.request('sessions.messages.unsubscribe', { key }, REQUEST).catch(() => undefined)
+    if (connection.gatewayConnected.value)
+      connection.request('sessions.messages.unsubscribe', { key }, REQUEST).catch(() => undefined)
     return true
   }
 
   /** What is no longer wanted goes after a while, or at once. */
   function sync({ immediate = false } = {}): void {
     clearTimeout(timer)
-    const desired = new Set([mainSession(), ...childSessions()].map(readKey).filter(Boolean).slice(0, COLLABORATION_MESSAGE_SUBSCRIPTION_LIMIT))
+    const desired = new Set(
+      [mainSession(), ...childSessions()]
+        .map(readKey)
+        .filter(Boolean)
+        .slice(0, COLLABORATION_MESSAGE_SUBSCRIPTION_LIMIT),
+    )
     for (const key of desired) void ensure(key)
     let next = Infinity
     for (const [key, touchedAt] of held) {
@@ -91,7 +99,9 @@ export function createMessageSubscriptions({ connection, mainSession, childSessi
   }
 
   return {
-    ensure, release, sync,
+    ensure,
+    release,
+    sync,
     /** Its messages come, or will in a moment. */
     has: (session: string) => held.has(session) || asked.has(session),
     /** The connection is gone, and with it all that was subscribed. */

@@ -20,8 +20,10 @@ type Box = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>
 type Size = Pick<DOMRect, 'width' | 'height'>
 type Position = { left: number; top: number }
 
-export const resolveCollaborationPanelAvailableSize = ({ left, top, right, bottom }: Box) =>
-  ({ maxWidth: Math.max(1, right - left - 2 * PANEL_EDGE_INSET), maxHeight: Math.max(1, bottom - top - 2 * PANEL_EDGE_INSET) })
+export const resolveCollaborationPanelAvailableSize = ({ left, top, right, bottom }: Box) => ({
+  maxWidth: Math.max(1, right - left - 2 * PANEL_EDGE_INSET),
+  maxHeight: Math.max(1, bottom - top - 2 * PANEL_EDGE_INSET),
+})
 
 /** A panel that is larger than its room keeps to the upper left. */
 export function clampCollaborationPanelPosition({ left, top }: Position, box: Box, { width, height }: Size): Position {
@@ -36,10 +38,19 @@ export const resolveCollaborationPanelDefaultPosition = (box: Box, size: Size): 
 
 /** The part of the conversation above the question, else below it, in which the panel leaves that free. */
 export function resolveCollaborationPanelRoom(box: Box, question: Box | undefined, width: number): Box {
-  const isBeside = !question || question.right <= box.right - 2 * PANEL_EDGE_INSET - width || question.bottom <= box.top || question.top >= box.bottom
+  const isBeside =
+    !question ||
+    question.right <= box.right - 2 * PANEL_EDGE_INSET - width ||
+    question.bottom <= box.top ||
+    question.top >= box.bottom
   if (isBeside) return box
   const fits = (room: Box) => resolveCollaborationPanelAvailableSize(room).maxHeight >= LEAST_HEIGHT
-  return [{ ...box, bottom: question.top }, { ...box, top: question.bottom }].find(fits) ?? box
+  return (
+    [
+      { ...box, bottom: question.top },
+      { ...box, top: question.bottom },
+    ].find(fits) ?? box
+  )
 }
 
 interface Drag {
@@ -69,13 +80,16 @@ export function usePanelPlacement(card: Readonly<Ref<HTMLElement | null>>) {
 
   /** In a narrow window an open file covers the conversation, which keeps its size. */
   function readBoundary(): DOMRect | undefined {
-    const box = boundary && getComputedStyle(boundary).visibility === 'visible' ? boundary.getBoundingClientRect() : undefined
+    const box =
+      boundary && getComputedStyle(boundary).visibility === 'visible' ? boundary.getBoundingClientRect() : undefined
     return box && box.width > 0 && box.height > 0 ? box : undefined
   }
   function readRoom(box: DOMRect): Box {
     const question = [...boundary!.querySelectorAll('.q-turn')].at(-1)?.getBoundingClientRect()
     const { left, top, right, bottom } = box
-    return isPlacedByHand ? box : resolveCollaborationPanelRoom({ left, top, right, bottom }, question, card.value?.offsetWidth ?? 0)
+    return isPlacedByHand
+      ? box
+      : resolveCollaborationPanelRoom({ left, top, right, bottom }, question, card.value?.offsetWidth ?? 0)
   }
   function moveTo(next: Position): void {
     const { left, top } = panelPosition.value
@@ -93,14 +107,17 @@ export function usePanelPlacement(card: Readonly<Ref<HTMLElement | null>>) {
     const box = readBoundary()
     if (!box || !card.value) return void (panelPositionReady.value = false)
     const size = resolveCollaborationPanelAvailableSize(readRoom(box))
-    if (size.maxWidth !== panelAvailableSize.value.maxWidth || size.maxHeight !== panelAvailableSize.value.maxHeight) panelAvailableSize.value = size
+    if (size.maxWidth !== panelAvailableSize.value.maxWidth || size.maxHeight !== panelAvailableSize.value.maxHeight)
+      panelAvailableSize.value = size
     place()
   })
   const place = oncePerFrame(() => {
     const box = readBoundary()
     const size = card.value?.getBoundingClientRect()
     if (!box || !size) return void (panelPositionReady.value = false)
-    const wished = isPlacedByHand ? clampCollaborationPanelPosition(panelPosition.value, box, size) : resolveCollaborationPanelDefaultPosition(readRoom(box), size)
+    const wished = isPlacedByHand
+      ? clampCollaborationPanelPosition(panelPosition.value, box, size)
+      : resolveCollaborationPanelDefaultPosition(readRoom(box), size)
     if (!drag) moveTo(wished)
     panelPositionReady.value = true
   })
@@ -110,12 +127,16 @@ export function usePanelPlacement(card: Readonly<Ref<HTMLElement | null>>) {
     const size = card.value?.getBoundingClientRect()
     if (button !== 0 || drag || !box || !size) return
     const end = new AbortController()
-    const [from, corner] = [{ left: clientX, top: clientY }, { left: size.left, top: size.top }]
+    const [from, corner] = [
+      { left: clientX, top: clientY },
+      { left: size.left, top: size.top },
+    ]
     drag = { pointerId, from, corner, size, box, hasMoved: false, next: undefined, end }
     panelDragging.value = true
     ;(currentTarget as Element).setPointerCapture(pointerId)
     addEventListener('pointermove', handlePanelDragMove, { passive: false, signal: end.signal })
-    for (const event of ['pointerup', 'pointercancel'] as const) addEventListener(event, finishPanelDrag, { signal: end.signal })
+    for (const event of ['pointerup', 'pointercancel'] as const)
+      addEventListener(event, finishPanelDrag, { signal: end.signal })
     addEventListener('blur', cancelPanelDrag, { signal: end.signal })
   }
 
@@ -129,7 +150,9 @@ export function usePanelPlacement(card: Readonly<Ref<HTMLElement | null>>) {
     drag.next = clampCollaborationPanelPosition({ left: corner.left + x, top: corner.top + y }, box, size)
     followDrag()
   }
-  const followDrag = oncePerFrame(() => { if (drag?.next) moveTo(drag.next) })
+  const followDrag = oncePerFrame(() => {
+    if (drag?.next) moveTo(drag.next)
+  })
 
   function cancelPanelDrag(): void {
     if (!drag) return
@@ -147,16 +170,23 @@ export function usePanelPlacement(card: Readonly<Ref<HTMLElement | null>>) {
     isPlacedByHand = true
     // The click that ends this press follows at once.
     swallowsClick = true
-    setTimeout(() => { swallowsClick = false })
+    setTimeout(() => {
+      swallowsClick = false
+    })
   }
 
   listen(window, 'resize', () => schedulePanelLayout())
   let rest: ReturnType<typeof setTimeout> | undefined
-  listen(document, 'scroll', ({ target }) => {
-    if (target !== boundary) return
-    clearTimeout(rest)
-    rest = setTimeout(schedulePanelLayout, REST_MS)
-  }, { capture: true, passive: true })
+  listen(
+    document,
+    'scroll',
+    ({ target }) => {
+      if (target !== boundary) return
+      clearTimeout(rest)
+      rest = setTimeout(schedulePanelLayout, REST_MS)
+    },
+    { capture: true, passive: true },
+  )
   onMounted(() => {
     if (card.value) cardSize.observe(card.value)
     void nextTick(schedulePanelLayout)
@@ -171,7 +201,12 @@ export function usePanelPlacement(card: Readonly<Ref<HTMLElement | null>>) {
   })
 
   return {
-    panelPosition, panelAvailableSize, panelPositionReady, panelDragging, schedulePanelLayout, startPanelDrag,
+    panelPosition,
+    panelAvailableSize,
+    panelPositionReady,
+    panelDragging,
+    schedulePanelLayout,
+    startPanelDrag,
     /** True once for the click that ends a drag. */
     takeSwallowedClick(): boolean {
       const isSwallowed = swallowsClick

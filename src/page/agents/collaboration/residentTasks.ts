@@ -1,7 +1,11 @@
 /** The tasks under way. What the gateway has not listed yet stands here from the first word of its child session on. */
 import { ref, shallowRef } from 'vue'
 import {
-  buildCollaborationTaskSignature, COLLABORATION_TASK_LIMIT, collapseText, isCollaborationTaskActive, isRuntimeCollaborationTask,
+  buildCollaborationTaskSignature,
+  COLLABORATION_TASK_LIMIT,
+  collapseText,
+  isCollaborationTaskActive,
+  isRuntimeCollaborationTask,
 } from '../../gateway/collaboration.ts'
 import { buildRuntimeCollaborationTask, isSubagentSession, mergeActiveCollaborationTasks } from './taskModel.ts'
 import type { HeardRun, RunIdentity, TaskEntry } from './taskModel.ts'
@@ -28,14 +32,20 @@ export function createResidentTasks(onCommit: (tasks: readonly TaskEntry[]) => v
       const known = heard.get(session)
       if (known && (runId ? runId === known.runId : isCollaborationTaskActive(task))) heard.delete(session)
     }
-    commit(mergeActiveCollaborationTasks(listed.filter(isCollaborationTaskActive).slice(0, COLLABORATION_TASK_LIMIT), [...heard.values()]))
+    commit(
+      mergeActiveCollaborationTasks(listed.filter(isCollaborationTaskActive).slice(0, COLLABORATION_TASK_LIMIT), [
+        ...heard.values(),
+      ]),
+    )
   }
 
   /** Makes sure that a child's run has its row. Answers undefined for what is no child's run. */
   function ensure(run: HeardRun): TaskEntry | undefined {
     const { sessionKey, runId } = run
     if (!isSubagentSession(sessionKey) || !runId) return undefined
-    const listed = tasks.value.find((task) => !isRuntimeCollaborationTask(task) && collapseText(task.childSessionKey) === sessionKey)
+    const listed = tasks.value.find(
+      (task) => !isRuntimeCollaborationTask(task) && collapseText(task.childSessionKey) === sessionKey,
+    )
     if (listed && (!listed.runId || collapseText(listed.runId) === runId)) return listed
     const known = heard.get(sessionKey)
     if (known?.runId === runId) return known
@@ -51,14 +61,20 @@ export function createResidentTasks(onCommit: (tasks: readonly TaskEntry[]) => v
   function remove({ sessionKey, runId }: Pick<RunIdentity, 'sessionKey' | 'runId'>): void {
     const before = heard.size
     for (const [session, task] of heard) {
-      const isMeant = sessionKey ? session === sessionKey && (!runId || task.runId === runId) : runId !== '' && task.runId === runId
+      const isMeant = sessionKey
+        ? session === sessionKey && (!runId || task.runId === runId)
+        : runId !== '' && task.runId === runId
       if (isMeant) heard.delete(session)
     }
     if (heard.size < before) reconcile(tasks.value)
   }
 
   return {
-    tasks, clock, reconcile, ensure, remove,
+    tasks,
+    clock,
+    reconcile,
+    ensure,
+    remove,
     /** Nobody tells any more when these runs end. Their rows stay until the gateway is asked again. */
     forgetHeard: () => heard.clear(),
     clear(): void {

@@ -44,7 +44,11 @@ export function useTaskActions({ connection, resident, subscriptions, detail, tr
   async function cancel(task: CollaborationTask): Promise<void> {
     if (!isCollaborationTaskActive(task) || cancellingTaskId.value) return
     const isConfirmed = await askToConfirm({
-      title: '取消协作任务', text: `确定取消“${task.title || '协作任务'}”吗？正在执行的智能体会立即停止。`, confirmText: '确认取消', cancelText: '继续执行', danger: true,
+      title: '取消协作任务',
+      text: `确定取消“${task.title || '协作任务'}”吗？正在执行的智能体会立即停止。`,
+      confirmText: '确认取消',
+      cancelText: '继续执行',
+      danger: true,
     })
     if (!isConfirmed || cancellingTaskId.value) return
     if (!connection.gatewayConnected.value) return toast.warning(AWAY)
@@ -69,7 +73,13 @@ export function useTaskActions({ connection, resident, subscriptions, detail, tr
 
   async function cancelListed(task: CollaborationTask): Promise<void> {
     const taskId = readGatewayTaskId(task)
-    const answer = readRecord(await connection.request('tasks.cancel', { taskId, reason: '用户在 quelvar 协作面板中取消任务' }, COLLABORATION_TASK_REQUEST))
+    const answer = readRecord(
+      await connection.request(
+        'tasks.cancel',
+        { taskId, reason: '用户在 quelvar 协作面板中取消任务' },
+        COLLABORATION_TASK_REQUEST,
+      ),
+    )
     const outcome = resolveCollaborationCancelOutcome(answer, taskId)
     if (outcome === 'failed') throw new Error(readText(answer.reason) || '任务当前无法取消')
     await tracker.refresh({ silent: true })
@@ -84,7 +94,9 @@ export function useTaskActions({ connection, resident, subscriptions, detail, tr
     if (!connection.gatewayConnected.value) return toast.warning(AWAY)
     downloadingArtifactId.value = artifact.id
     try {
-      const answer = readRecord(await connection.request('artifacts.download', { taskId, artifactId: artifact.id }, COLLABORATION_TASK_REQUEST))
+      const answer = readRecord(
+        await connection.request('artifacts.download', { taskId, artifactId: artifact.id }, COLLABORATION_TASK_REQUEST),
+      )
       const about = readRecord(answer.artifact)
       const name = cleanFileName(readFirstText(about.title, artifact.title, artifact.id))
       const data = readText(answer.data)

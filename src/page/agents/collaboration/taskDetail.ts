@@ -8,11 +8,21 @@ import type { UnknownRecord } from '#shared/values.ts'
 import type { Connection } from '../../gateway/slices.ts'
 import { normalizeSequence } from '../../gateway/stream.ts'
 import {
-  buildCollaborationDetailMessages, createDetail, finalizeCollaborationDetailStream, mergeCollaborationDetailMessages, NO_RUN, readOutcome,
-  reconcileCollaborationDetailStream, sealCollaborationDetailStream,
+  buildCollaborationDetailMessages,
+  createDetail,
+  finalizeCollaborationDetailStream,
+  mergeCollaborationDetailMessages,
+  NO_RUN,
+  readOutcome,
+  reconcileCollaborationDetailStream,
+  sealCollaborationDetailStream,
 } from './detailModel.ts'
 import type { CollaborationTaskDetail, TaskArtifact } from './detailModel.ts'
-import { buildCollaborationTaskView, readGatewayTaskId, resolveCollaborationTaskByRuntimeIdentity } from './taskModel.ts'
+import {
+  buildCollaborationTaskView,
+  readGatewayTaskId,
+  resolveCollaborationTaskByRuntimeIdentity,
+} from './taskModel.ts'
 import type { CollaborationTask, RunIdentity } from './taskModel.ts'
 
 const RENDER_THROTTLE_MS = 100
@@ -28,7 +38,11 @@ export interface DetailNeeds {
 }
 
 const isArtifact = (value: unknown): value is TaskArtifact => isRecord(value) && readText(value.id) !== ''
-const readEventRun = ({ sessionKey, runId }: UnknownRecord): RunIdentity => ({ taskId: '', sessionKey: readText(sessionKey), runId: readText(runId) })
+const readEventRun = ({ sessionKey, runId }: UnknownRecord): RunIdentity => ({
+  taskId: '',
+  sessionKey: readText(sessionKey),
+  runId: readText(runId),
+})
 
 export function createTaskDetail({ connection, agents, follow }: DetailNeeds) {
   const shown = shallowRef<CollaborationTaskDetail>()
@@ -49,7 +63,8 @@ export function createTaskDetail({ connection, agents, follow }: DetailNeeds) {
     if (isStreaming) timer ??= setTimeout(show, RENDER_THROTTLE_MS)
     else show()
   }
-  const findOpen = (run: RunIdentity) => (current && resolveCollaborationTaskByRuntimeIdentity([current.task], run) ? current : undefined)
+  const findOpen = (run: RunIdentity) =>
+    current && resolveCollaborationTaskByRuntimeIdentity([current.task], run) ? current : undefined
 
   async function open(task: CollaborationTask): Promise<void> {
     const isLatest = beginOpening()
@@ -72,7 +87,9 @@ export function createTaskDetail({ connection, agents, follow }: DetailNeeds) {
     ])
     if (!isLatest()) return
 
-    const [got = {}, history = {}, listed = {}] = answers.map((answer) => (answer.status === 'fulfilled' ? answer.value : {}))
+    const [got = {}, history = {}, listed = {}] = answers.map((answer) =>
+      answer.status === 'fulfilled' ? answer.value : {},
+    )
     const failed = ['状态', '协作记录', '任务产物'].filter((_part, at) => answers[at]!.status === 'rejected')
     const context = { agents: agents(), activities: new Map(), now: Date.now() }
     const [answered] = buildCollaborationTaskView([readRecord(got.task)], context, { terminalRetentionMs: Infinity })
@@ -80,8 +97,13 @@ export function createTaskDetail({ connection, agents, follow }: DetailNeeds) {
     // What was streamed meanwhile stays.
     const before = current?.task.id === task.id ? current : createDetail(task)
     put({
-      ...before, task: now, outcome: readOutcome(now),
-      messages: mergeCollaborationDetailMessages(buildCollaborationDetailMessages(history.messages, now), before.messages),
+      ...before,
+      task: now,
+      outcome: readOutcome(now),
+      messages: mergeCollaborationDetailMessages(
+        buildCollaborationDetailMessages(history.messages, now),
+        before.messages,
+      ),
       artifacts: readList(listed.artifacts).filter(isArtifact),
       error: failed.length ? `${failed.join('、')}暂时读取失败，可稍后重试。` : '',
     })
@@ -110,15 +132,28 @@ export function createTaskDetail({ connection, agents, follow }: DetailNeeds) {
     const hasDelta = typeof deltaText === 'string'
     // The whole text may repeat what a tool call has sealed, but without it a run that was found midway would begin in the middle of a sentence.
     const needsWhole = !hasDelta || replace === true || detail.liveRunId !== runId
-    put(reconcileCollaborationDetailStream(detail, {
-      runId, replace: replace === true, sequence: normalizeSequence(payload.seq) || normalizeSequence(seq),
-      ...(isRecord(message) && needsWhole && { fullText: extractGatewayRawText(message) }),
-      ...(hasDelta && { deltaText }),
-    }, Date.now()), { isStreaming })
+    put(
+      reconcileCollaborationDetailStream(
+        detail,
+        {
+          runId,
+          replace: replace === true,
+          sequence: normalizeSequence(payload.seq) || normalizeSequence(seq),
+          ...(isRecord(message) && needsWhole && { fullText: extractGatewayRawText(message) }),
+          ...(hasDelta && { deltaText }),
+        },
+        Date.now(),
+      ),
+      { isStreaming },
+    )
   }
 
   return {
-    shown, loading, open, reload, close,
+    shown,
+    loading,
+    open,
+    reload,
+    close,
     isOpen: (taskId: string) => current?.task.id === taskId,
     update: (payload: UnknownRecord, seq: number) => stream(payload, seq, true),
     seal(run: RunIdentity, options?: { resetRun?: boolean }): void {

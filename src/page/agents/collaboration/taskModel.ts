@@ -2,9 +2,17 @@
 import type { AgentRecord } from '#bridge/agents.ts'
 import { readRecord } from '#shared/values.ts'
 import {
-  buildCollaborationActivityKeys, COLLABORATION_RUNTIME_TASK_SOURCE, COLLABORATION_TASK_LIMIT, COLLABORATION_TERMINAL_RETENTION_MS,
-  collapseText, describeTaskStatus,
-  firstCollapsed, isCollaborationTaskActive, isRuntimeCollaborationTask, normalizeCollaborationTimestamp, normalizeStatus,
+  buildCollaborationActivityKeys,
+  COLLABORATION_RUNTIME_TASK_SOURCE,
+  COLLABORATION_TASK_LIMIT,
+  COLLABORATION_TERMINAL_RETENTION_MS,
+  collapseText,
+  describeTaskStatus,
+  firstCollapsed,
+  isCollaborationTaskActive,
+  isRuntimeCollaborationTask,
+  normalizeCollaborationTimestamp,
+  normalizeStatus,
 } from '../../gateway/collaboration.ts'
 import type { CollaborationActivityIdentity, TaskStatusMeta } from '../../gateway/collaboration.ts'
 import { getNameInitial, resolveAgentName, resolveAgentPicture } from '../agentFace.ts'
@@ -45,7 +53,8 @@ export type CollaborationTask = Readonly<{
 }>
 
 const readEntryId = (entry: TaskEntry) => firstCollapsed(entry.id, entry.taskId)
-const isSubagentTask = ({ runtime, kind }: TaskEntry) => ['subagent', 'sub-agent'].includes(firstCollapsed(runtime, kind).toLowerCase())
+const isSubagentTask = ({ runtime, kind }: TaskEntry) =>
+  ['subagent', 'sub-agent'].includes(firstCollapsed(runtime, kind).toLowerCase())
 export const isSubagentSession = (sessionKey: string): boolean => sessionKey.includes(':subagent:')
 
 /** The session in which an agent works knows best whose work it is. */
@@ -53,17 +62,31 @@ const readAgentOfSession = (sessionKey: string) => /^agent:([^:]+):subagent(?::|
 const resolveCollaborationAgentId = ({ childSessionKey, targetAgentId, subagentId, agentId }: TaskEntry) =>
   firstCollapsed(readAgentOfSession(collapseText(childSessionKey)), targetAgentId, subagentId, agentId)
 
-export interface TaskContext { agents: readonly AgentRecord[]; activities: LiveActivities; now: number }
+export interface TaskContext {
+  agents: readonly AgentRecord[]
+  activities: LiveActivities
+  now: number
+}
 
-function normalizeCollaborationTask(entry: TaskEntry, { agents, activities, now }: TaskContext): CollaborationTask | undefined {
+function normalizeCollaborationTask(
+  entry: TaskEntry,
+  { agents, activities, now }: TaskContext,
+): CollaborationTask | undefined {
   const id = readEntryId(entry)
   if (!id) return undefined
   const taskId = firstCollapsed(entry.taskId, entry.id)
   const status = normalizeStatus(entry.status)
   const active = isCollaborationTaskActive({ status })
-  const [childSessionKey = '', runId = '', progressSummary = '', terminalSummary = '', error = ''] =
-    [entry.childSessionKey, entry.runId, entry.progressSummary, entry.terminalSummary, entry.error].map(collapseText)
-  const [createdAt = 0, startedAt = 0, endedAt = 0] = [entry.createdAt, entry.startedAt, entry.endedAt].map(normalizeCollaborationTimestamp)
+  const [childSessionKey = '', runId = '', progressSummary = '', terminalSummary = '', error = ''] = [
+    entry.childSessionKey,
+    entry.runId,
+    entry.progressSummary,
+    entry.terminalSummary,
+    entry.error,
+  ].map(collapseText)
+  const [createdAt = 0, startedAt = 0, endedAt = 0] = [entry.createdAt, entry.startedAt, entry.endedAt].map(
+    normalizeCollaborationTimestamp,
+  )
   const updatedAt = normalizeCollaborationTimestamp(entry.updatedAt) || startedAt || createdAt
 
   const agentId = resolveCollaborationAgentId(entry)
@@ -72,24 +95,51 @@ function normalizeCollaborationTask(entry: TaskEntry, { agents, activities, now 
   const { label, tone } = describeTaskStatus(status)
   const live = [id, taskId, runId, childSessionKey].map((key) => activities.get(key)).find(Boolean)
   return {
-    ...entry, id, taskId, runtime: firstCollapsed(entry.runtime, entry.kind),
-    status, statusLabel: label, statusTone: tone, active, visible: active, cancellable: active && entry.cancellable !== false,
-    agentId, agentName, agentAvatar: resolveAgentPicture(agent), agentInitial: getNameInitial(agentName),
+    ...entry,
+    id,
+    taskId,
+    runtime: firstCollapsed(entry.runtime, entry.kind),
+    status,
+    statusLabel: label,
+    statusTone: tone,
+    active,
+    visible: active,
+    cancellable: active && entry.cancellable !== false,
+    agentId,
+    agentName,
+    agentAvatar: resolveAgentPicture(agent),
+    agentInitial: getNameInitial(agentName),
     title: collapseText(entry.title) || `${agentName}协作任务`,
-    sessionKey: collapseText(entry.sessionKey), childSessionKey, runId, createdAt, startedAt, updatedAt, endedAt, progressSummary, terminalSummary, error,
-    activity: active ? live || progressSummary || (status === 'queued' ? '等待主智能体分配执行资源' : '正在处理任务') : terminalSummary || error || label,
+    sessionKey: collapseText(entry.sessionKey),
+    childSessionKey,
+    runId,
+    createdAt,
+    startedAt,
+    updatedAt,
+    endedAt,
+    progressSummary,
+    terminalSummary,
+    error,
+    activity: active
+      ? live || progressSummary || (status === 'queued' ? '等待主智能体分配执行资源' : '正在处理任务')
+      : terminalSummary || error || label,
     durationMs: Math.max(0, (endedAt || now) - (startedAt || createdAt || updatedAt || now)),
   }
 }
 
-export interface ViewOptions { terminalRetentionMs?: number; limit?: number }
+export interface ViewOptions {
+  terminalRetentionMs?: number
+  limit?: number
+}
 
 /** What can be shown: tasks under way first, then those that ended lately. */
 export function buildCollaborationTaskView(
-  entries: readonly TaskEntry[], context: TaskContext,
+  entries: readonly TaskEntry[],
+  context: TaskContext,
   { terminalRetentionMs = COLLABORATION_TERMINAL_RETENTION_MS, limit = COLLABORATION_TASK_LIMIT }: ViewOptions = {},
 ): CollaborationTask[] {
-  return entries.filter(isSubagentTask)
+  return entries
+    .filter(isSubagentTask)
     .flatMap((entry) => normalizeCollaborationTask(entry, context) ?? [])
     .filter(({ visible, updatedAt }) => visible || !updatedAt || context.now - updatedAt <= terminalRetentionMs)
     .toSorted((one, other) => Number(other.visible) - Number(one.visible) || other.updatedAt - one.updatedAt)
@@ -100,7 +150,10 @@ const readNewest = ({ updatedAt, startedAt, createdAt }: TaskEntry) =>
   [updatedAt, startedAt, createdAt].map(normalizeCollaborationTimestamp).find(Boolean) ?? 0
 
 /** The tasks under way, one for each child session. A listed task stands for the heard one of the same run; a newer run stands for itself. */
-export function mergeActiveCollaborationTasks(listed: readonly TaskEntry[], runtimeTasks: readonly TaskEntry[]): TaskEntry[] {
+export function mergeActiveCollaborationTasks(
+  listed: readonly TaskEntry[],
+  runtimeTasks: readonly TaskEntry[],
+): TaskEntry[] {
   const kept = new Map<string, TaskEntry>()
   const heard = new Set(runtimeTasks)
   for (const task of [...listed, ...runtimeTasks]) {
@@ -109,20 +162,32 @@ export function mergeActiveCollaborationTasks(listed: readonly TaskEntry[], runt
     if (!key || !isCollaborationTaskActive(task) || !isSubagentTask(task)) continue
     const known = kept.get(key)
     const runId = collapseText(task.runId)
-    const replaces = !known || (heard.has(task)
-      ? !(runId && runId === collapseText(known.runId))
-      : normalizeCollaborationTimestamp(task.updatedAt) > normalizeCollaborationTimestamp(known.updatedAt))
+    const replaces =
+      !known ||
+      (heard.has(task)
+        ? !(runId && runId === collapseText(known.runId))
+        : normalizeCollaborationTimestamp(task.updatedAt) > normalizeCollaborationTimestamp(known.updatedAt))
     if (replaces) kept.set(key, task)
   }
-  return [...kept.values()].toSorted((one, other) => readNewest(other) - readNewest(one)).slice(0, COLLABORATION_TASK_LIMIT)
+  return [...kept.values()]
+    .toSorted((one, other) => readNewest(other) - readNewest(one))
+    .slice(0, COLLABORATION_TASK_LIMIT)
 }
 
 /** Names a child's run; what is not known is empty. */
 export type RunIdentity = Required<CollaborationActivityIdentity>
-export const identify = ({ id, taskId, runId, childSessionKey }: TaskEntry): RunIdentity =>
-  ({ taskId: firstCollapsed(id, taskId), runId: collapseText(runId), sessionKey: collapseText(childSessionKey) })
+export const identify = ({ id, taskId, runId, childSessionKey }: TaskEntry): RunIdentity => ({
+  taskId: firstCollapsed(id, taskId),
+  runId: collapseText(runId),
+  sessionKey: collapseText(childSessionKey),
+})
 
-export interface HeardRun { sessionKey: string; runId: string; parentSessionKey: string; activity?: string | undefined }
+export interface HeardRun {
+  sessionKey: string
+  runId: string
+  parentSessionKey: string
+  activity?: string | undefined
+}
 
 /** A task that the gateway has not listed yet: its agent is already at work. */
 export function buildRuntimeCollaborationTask(run: HeardRun, previous: TaskEntry | undefined, now: number): TaskEntry {
@@ -130,19 +195,36 @@ export function buildRuntimeCollaborationTask(run: HeardRun, previous: TaskEntry
   const earlier = previous?.runId === runId ? previous : undefined
   const id = `${COLLABORATION_RUNTIME_TASK_SOURCE}:${runId}`
   return {
-    id, taskId: id, nativeTaskId: '', runtime: 'subagent', status: 'running', clientSource: COLLABORATION_RUNTIME_TASK_SOURCE,
-    sessionKey: parentSessionKey, requesterSessionKey: parentSessionKey, childSessionKey: sessionKey, runId,
+    id,
+    taskId: id,
+    nativeTaskId: '',
+    runtime: 'subagent',
+    status: 'running',
+    clientSource: COLLABORATION_RUNTIME_TASK_SOURCE,
+    sessionKey: parentSessionKey,
+    requesterSessionKey: parentSessionKey,
+    childSessionKey: sessionKey,
+    runId,
     targetAgentId: readAgentOfSession(sessionKey),
-    title: earlier?.title ?? '', progressSummary: activity || '正在继续处理任务',
-    createdAt: earlier?.createdAt || now, startedAt: earlier?.startedAt || now, updatedAt: now, cancellable: true,
+    title: earlier?.title ?? '',
+    progressSummary: activity || '正在继续处理任务',
+    createdAt: earlier?.createdAt || now,
+    startedAt: earlier?.startedAt || now,
+    updatedAt: now,
+    cancellable: true,
   }
 }
 
 export function resolveCollaborationTaskByRuntimeIdentity<Task extends TaskEntry>(
-  tasks: readonly Task[], { taskId, runId, sessionKey }: CollaborationActivityIdentity,
+  tasks: readonly Task[],
+  { taskId, runId, sessionKey }: CollaborationActivityIdentity,
 ): Task | undefined {
-  const names = (wanted: string | undefined, ...own: unknown[]) => Boolean(wanted) && own.map(collapseText).includes(wanted!)
-  return tasks.find((task) => names(taskId, task.id, task.taskId) || names(runId, task.runId) || names(sessionKey, task.childSessionKey))
+  const names = (wanted: string | undefined, ...own: unknown[]) =>
+    Boolean(wanted) && own.map(collapseText).includes(wanted!)
+  return tasks.find(
+    (task) =>
+      names(taskId, task.id, task.taskId) || names(runId, task.runId) || names(sessionKey, task.childSessionKey),
+  )
 }
 
 /** Every key under which something may be kept for one of these tasks. */
@@ -151,7 +233,7 @@ export const collectTaskKeys = (tasks: readonly TaskEntry[]): Set<string> =>
 
 /** The id by which the gateway knows the task; empty for one that it has not listed. */
 export const readGatewayTaskId = (task: TaskEntry): string =>
-  (isRuntimeCollaborationTask(task) ? '' : firstCollapsed(task.nativeTaskId, task.taskId, task.id))
+  isRuntimeCollaborationTask(task) ? '' : firstCollapsed(task.nativeTaskId, task.taskId, task.id)
 
 export type CancelOutcome = 'cancelled' | 'terminal' | 'unconfirmed' | 'failed'
 const TERMINAL_STATUSES = ['completed', 'failed', 'cancelled', 'timed_out', 'lost']
@@ -160,7 +242,11 @@ export function resolveCollaborationCancelOutcome(result: unknown, taskId: strin
   const { cancelled, task, reason } = readRecord(result)
   const answered = readRecord(task)
   if (cancelled === true) return 'cancelled'
-  if (firstCollapsed(answered.taskId, answered.id) === taskId && TERMINAL_STATUSES.includes(normalizeStatus(answered.status))) return 'terminal'
+  if (
+    firstCollapsed(answered.taskId, answered.id) === taskId &&
+    TERMINAL_STATUSES.includes(normalizeStatus(answered.status))
+  )
+    return 'terminal'
   return reason === 'Subagent task not found.' || reason === 'Subagent was not running.' ? 'unconfirmed' : 'failed'
 }
 

@@ -34,7 +34,16 @@ export interface TrackerNeeds {
   detail: TaskDetail
 }
 
-export function useTaskTracker({ connection, agents, mainSession, isChatBusy, resident, activities, subscriptions, detail }: TrackerNeeds) {
+export function useTaskTracker({
+  connection,
+  agents,
+  mainSession,
+  isChatBusy,
+  resident,
+  activities,
+  subscriptions,
+  detail,
+}: TrackerNeeds) {
   const loading = ref(false)
   const beginListing = latestOnly()
   const lostRuns = createLostRuns(connection, activities)
@@ -47,7 +56,11 @@ export function useTaskTracker({ connection, agents, mainSession, isChatBusy, re
   let refreshTimer: ReturnType<typeof setTimeout> | undefined
 
   const buildView = (entries: readonly object[]) =>
-    buildCollaborationTaskView(entries.map(readRecord), { agents: agents.value, activities: activities.shown.value, now: resident.clock.value })
+    buildCollaborationTaskView(entries.map(readRecord), {
+      agents: agents.value,
+      activities: activities.shown.value,
+      now: resident.clock.value,
+    })
   const tasks = computed(() => buildView(resident.tasks.value).filter(({ visible }) => visible))
   const hasActiveTasks = computed(() => tasks.value.length > 0)
 
@@ -89,7 +102,7 @@ export function useTaskTracker({ connection, agents, mainSession, isChatBusy, re
       rerun = { silent: silent && rerun?.silent !== false }
       return chain
     }
-    return chain = runChain(silent)
+    return (chain = runChain(silent))
   }
   async function runChain(silent: boolean): Promise<boolean> {
     loading.value = true
@@ -109,11 +122,15 @@ export function useTaskTracker({ connection, agents, mainSession, isChatBusy, re
   function schedulePoll(): void {
     clearTimeout(pollTimer)
     if (!connection.gatewayConnected.value || !mainSession.value || !(hasActiveTasks.value || isChatBusy.value)) return
-    pollTimer = setTimeout(() => void refresh({ silent: true }), document.hidden ? HIDDEN_POLL_INTERVAL_MS : POLL_INTERVAL_MS)
+    pollTimer = setTimeout(
+      () => void refresh({ silent: true }),
+      document.hidden ? HIDDEN_POLL_INTERVAL_MS : POLL_INTERVAL_MS,
+    )
   }
   function refreshSoon(delayMs: number): void {
     clearTimeout(refreshTimer)
-    if (connection.gatewayConnected.value && mainSession.value) refreshTimer = setTimeout(() => void refresh({ silent: true }), delayMs)
+    if (connection.gatewayConnected.value && mainSession.value)
+      refreshTimer = setTimeout(() => void refresh({ silent: true }), delayMs)
   }
   function cancelTimers(): void {
     clearTimeout(pollTimer)
@@ -125,12 +142,21 @@ export function useTaskTracker({ connection, agents, mainSession, isChatBusy, re
     for (const { id, status, active, agentName } of view) {
       if (active || !isCollaborationTaskActive({ status: statuses.get(id) ?? 'unknown' })) continue
       if (status === 'cancelled') toast.info(`${agentName}的协作任务已取消`)
-      else if (status !== 'completed') toast.warning(`${agentName}的协作任务${status === 'timed_out' ? '已超时' : '未完成'}`)
+      else if (status !== 'completed')
+        toast.warning(`${agentName}的协作任务${status === 'timed_out' ? '已超时' : '未完成'}`)
     }
     statuses = new Map(view.map(({ id, status }) => [id, status]))
   }
 
-  const hearChild = createChildEvents({ mainSession: () => mainSession.value, resident, activities, subscriptions, detail, refresh, refreshSoon })
+  const hearChild = createChildEvents({
+    mainSession: () => mainSession.value,
+    resident,
+    activities,
+    subscriptions,
+    detail,
+    refresh,
+    refreshSoon,
+  })
   connection.on('*', (payload, seq, event) => {
     lostRuns.noteLife(readText(readRecord(payload).sessionKey))
     hearChild(payload, seq, event)
@@ -146,18 +172,24 @@ export function useTaskTracker({ connection, agents, mainSession, isChatBusy, re
     subscriptions.reset()
   })
 
-  watch(mainSession, () => {
-    cancelTimers()
-    beginListing()
-    rerun = undefined
-    statuses.clear()
-    detail.close()
-    activities.reset()
-    resident.clear()
-    subscriptions.sync({ immediate: true })
-    if (mainSession.value) void refresh({ silent: true })
-  }, { flush: 'post', immediate: true })
-  watch(hasActiveTasks, (isActive) => { if (!isActive) detail.close() })
+  watch(
+    mainSession,
+    () => {
+      cancelTimers()
+      beginListing()
+      rerun = undefined
+      statuses.clear()
+      detail.close()
+      activities.reset()
+      resident.clear()
+      subscriptions.sync({ immediate: true })
+      if (mainSession.value) void refresh({ silent: true })
+    },
+    { flush: 'post', immediate: true },
+  )
+  watch(hasActiveTasks, (isActive) => {
+    if (!isActive) detail.close()
+  })
   watch([connection.gatewayConnected, hasActiveTasks, isChatBusy], schedulePoll, { flush: 'post' })
   listen(document, 'visibilitychange', schedulePoll)
 

@@ -25,15 +25,31 @@ export function useCollaboration({ connection, agents, mainSession, isChatBusy }
     subscriptions.sync()
   })
   const subscriptions = createMessageSubscriptions({
-    connection, mainSession: () => mainSession.value,
+    connection,
+    mainSession: () => mainSession.value,
     childSessions: () => resident.tasks.value.map(({ childSessionKey }) => collapseText(childSessionKey)),
   })
   const detail = createTaskDetail({ connection, agents: () => agents.value, follow: subscriptions.ensure })
-  const tracker = useTaskTracker({ connection, agents, mainSession, isChatBusy, resident, activities, subscriptions, detail })
+  const tracker = useTaskTracker({
+    connection,
+    agents,
+    mainSession,
+    isChatBusy,
+    resident,
+    activities,
+    subscriptions,
+    detail,
+  })
   const actions = useTaskActions({ connection, resident, subscriptions, detail, tracker })
   return {
-    tasks: tracker.tasks, hasActiveTasks: tracker.hasActiveTasks, loading: tracker.loading, refresh: () => tracker.refresh(),
-    detail: detail.shown, detailLoading: detail.loading, openDetail: detail.open, closeDetail: detail.close,
+    tasks: tracker.tasks,
+    hasActiveTasks: tracker.hasActiveTasks,
+    loading: tracker.loading,
+    refresh: () => tracker.refresh(),
+    detail: detail.shown,
+    detailLoading: detail.loading,
+    openDetail: detail.open,
+    closeDetail: detail.close,
     ...actions,
   }
 }

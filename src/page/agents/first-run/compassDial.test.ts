@@ -4,12 +4,29 @@ import { placeOptions, resolveDialSize, resolveOrbitRadius, shortestLoopDelta, u
 
 afterEach(() => vi.useRealTimers())
 
-it.each([[0, 23, 24, -1], [23, 0, 24, 1], [0, 2, 4, 2], [2, 0, 4, -2], [0, 3, 4, -1], [5, 5, 8, 0], [-1, 0, 24, 1]])('from %i to %i of %i: %i steps', (from, to, count, steps) => {
+it.each([
+  [0, 23, 24, -1],
+  [23, 0, 24, 1],
+  [0, 2, 4, 2],
+  [2, 0, 4, -2],
+  [0, 3, 4, -1],
+  [5, 5, 8, 0],
+  [-1, 0, 24, 1],
+])('from %i to %i of %i: %i steps', (from, to, count, steps) => {
   expect(shortestLoopDelta(from, to, count)).toBe(steps)
 })
 
-it.each([[1480, 680.8, 271.9], [1000, 660, 264.2], [800, 540, 219.8], [0, 760, 301.2], [1200, 620, 249.4]])('a window of %i px', (width, size, radius) => {
-  expect([resolveDialSize(width), resolveOrbitRadius(resolveDialSize(width))]).toEqual([expect.closeTo(size, 5), expect.closeTo(radius, 1)])
+it.each([
+  [1480, 680.8, 271.9],
+  [1000, 660, 264.2],
+  [800, 540, 219.8],
+  [0, 760, 301.2],
+  [1200, 620, 249.4],
+])('a window of %i px', (width, size, radius) => {
+  expect([resolveDialSize(width), resolveOrbitRadius(resolveDialSize(width))]).toEqual([
+    expect.closeTo(size, 5),
+    expect.closeTo(radius, 1),
+  ])
 })
 
 it('draws who stands near the chosen face, which has its place on the right', () => {
@@ -26,7 +43,14 @@ it('quick steps of the wheel add up, and come no faster than every 90 ms', () =>
   const dial = scope.run(() => useCompassDial(ref(24), (index) => chosen.push(index)))!
   dial.placeAt(23)
   expect([dial.position.value, dial.spin.value]).toEqual([23, -276])
-  for (const [timeStamp, deltaY] of [[0, 5], [50, 5], [90, 5], [180, 0], [270, 5]] as const) dial.turnWheel({ timeStamp, deltaY })
+  for (const [timeStamp, deltaY] of [
+    [0, 5],
+    [50, 5],
+    [90, 5],
+    [180, 0],
+    [270, 5],
+  ] as const)
+    dial.turnWheel({ timeStamp, deltaY })
   expect(chosen).toEqual([0, 1, 0, 1])
   vi.advanceTimersByTime(900)
   expect([dial.position.value, dial.previewIndex.value]).toEqual([25, 1])

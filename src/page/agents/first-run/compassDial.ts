@@ -17,18 +17,29 @@ const SPIN_MS = 820
 const easeOut = (share: number) => 1 - (1 - share) ** 4
 const wrap = (value: number, count: number) => (count > 0 ? ((value % count) + count) % count : 0)
 /** The short way round. Half the ring keeps the way that it was asked for. */
-const shorten = (steps: number, count: number) => (steps > count / 2 ? steps - count : steps < -count / 2 ? steps + count : steps)
+const shorten = (steps: number, count: number) =>
+  steps > count / 2 ? steps - count : steps < -count / 2 ? steps + count : steps
 
-export const shortestLoopDelta = (from: number, to: number, count: number): number => shorten(wrap(to, count) - wrap(from, count), count)
+export const shortestLoopDelta = (from: number, to: number, count: number): number =>
+  shorten(wrap(to, count) - wrap(from, count), count)
 
 export function resolveDialSize(viewportWidth: number): number {
   if (viewportWidth > 0 && viewportWidth <= 1180) return viewportWidth <= 820 ? 540 : 660
   return viewportWidth > 0 ? Math.min(Math.max(0.46 * viewportWidth, 620), 820) : 760
 }
 
-export const resolveOrbitRadius = (dialSize: number): number => Math.max(LEAST_ORBIT_RADIUS, SECOND_OUTER_RING_RATIO * dialSize) + ORBIT_OUTWARD_OFFSET
+export const resolveOrbitRadius = (dialSize: number): number =>
+  Math.max(LEAST_ORBIT_RADIUS, SECOND_OUTER_RING_RATIO * dialSize) + ORBIT_OUTWARD_OFFSET
 
-export interface DialPlace { index: number; x: number; y: number; scale: number; opacity: number; layer: number; isActive: boolean }
+export interface DialPlace {
+  index: number
+  x: number
+  y: number
+  scale: number
+  opacity: number
+  layer: number
+  isActive: boolean
+}
 
 /** Who is drawn, from the top of the arc to its foot. Places are counted from the dial's centre. */
 export function placeOptions(count: number, position: number, dialSize: number): DialPlace[] {
@@ -40,8 +51,13 @@ export function placeOptions(count: number, position: number, dialSize: number):
       const way = offset / VISIBLE_RANGE
       const far = Math.abs(way)
       return {
-        index, x: Math.round(Math.cos(ORBIT_MAX_ANGLE * way) * radius), y: Math.round(Math.sin(ORBIT_MAX_ANGLE * way) * radius),
-        scale: 1 - 0.14 * far, opacity: 0.98 - 0.24 * far, layer: 30 - Math.round(8 * far), isActive: Math.abs(offset) < ACTIVE_WITHIN,
+        index,
+        x: Math.round(Math.cos(ORBIT_MAX_ANGLE * way) * radius),
+        y: Math.round(Math.sin(ORBIT_MAX_ANGLE * way) * radius),
+        scale: 1 - 0.14 * far,
+        opacity: 0.98 - 0.24 * far,
+        layer: 30 - Math.round(8 * far),
+        isActive: Math.abs(offset) < ACTIVE_WITHIN,
       }
     })
 }
@@ -63,12 +79,31 @@ export function useCompassDial(count: Readonly<Ref<number>>, onChosen: (index: n
     target += steps
     selectedIndex.value = next
     onChosen(next)
-    orbit.run({ from: position.value, to: target, ms: 740 + 80 * Math.min(Math.abs(steps), 3), ease: easeOut, onStep: (value) => { position.value = value } })
-    face.run({ from: spin.value, to: spin.value - SPIN_STEP_DEGREES * steps, ms: SPIN_MS, ease: easeOut, onStep: (value) => { spin.value = value } })
+    orbit.run({
+      from: position.value,
+      to: target,
+      ms: 740 + 80 * Math.min(Math.abs(steps), 3),
+      ease: easeOut,
+      onStep: (value) => {
+        position.value = value
+      },
+    })
+    face.run({
+      from: spin.value,
+      to: spin.value - SPIN_STEP_DEGREES * steps,
+      ms: SPIN_MS,
+      ease: easeOut,
+      onStep: (value) => {
+        spin.value = value
+      },
+    })
   }
 
   return {
-    selectedIndex, position, spin, moveTo,
+    selectedIndex,
+    position,
+    spin,
+    moveTo,
     previewIndex: computed(() => wrap(Math.round(position.value), count.value)),
     /** Without a way there, as when the faces have just arrived. */
     placeAt(index: number) {

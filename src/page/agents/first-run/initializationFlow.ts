@@ -12,8 +12,15 @@ const JOURNEY_SECONDS = 30
 /** As long as a card needs to be seen: with everything on this machine, all six would be there within a second. */
 const GREETING_MS = 800
 
-export interface Newcomer { agentId: string; nickname: string; avatar: string }
-export interface InitializationResult extends Newcomer { selectedCampName: string; agents: readonly AgentRecord[] }
+export interface Newcomer {
+  agentId: string
+  nickname: string
+  avatar: string
+}
+export interface InitializationResult extends Newcomer {
+  selectedCampName: string
+  agents: readonly AgentRecord[]
+}
 export type ArrivalStatus = 'pending' | 'active' | 'done'
 export const ARRIVAL_LABELS: Record<ArrivalStatus, string> = { pending: '待入职', active: '入职中', done: '已就绪' }
 
@@ -42,13 +49,28 @@ function readPercent(stage: Stage): number {
 }
 
 /** Whether the main agent itself is done, whatever became of its colleagues. */
-const isMainAgentReady = async () => (await launcher().mainAgentInitStatus?.().catch(() => undefined))?.inited === true
+const isMainAgentReady = async () =>
+  (
+    await launcher()
+      .mainAgentInitStatus?.()
+      .catch(() => undefined)
+  )?.inited === true
 
 /** What the host needs of them; whoever has no package cannot come. */
-const buildInstallList = (presets: readonly OfficialAgent[]): PresetInstallRequest[] => presets
-  .map(({ source, agentId, latestVersionId, agentName, packageUrl, icon, intro, tags, scenes }) =>
-    ({ source, agentId, latestVersionId, agentName, packageUrl, icon, intro, tags: [...tags], scenes: [...scenes] }))
-  .filter(({ agentId, packageUrl }) => agentId && packageUrl)
+const buildInstallList = (presets: readonly OfficialAgent[]): PresetInstallRequest[] =>
+  presets
+    .map(({ source, agentId, latestVersionId, agentName, packageUrl, icon, intro, tags, scenes }) => ({
+      source,
+      agentId,
+      latestVersionId,
+      agentName,
+      packageUrl,
+      icon,
+      intro,
+      tags: [...tags],
+      scenes: [...scenes],
+    }))
+    .filter(({ agentId, packageUrl }) => agentId && packageUrl)
 
 export function useInitialization(finish: (result: InitializationResult) => void) {
   const presets = shallowRef<readonly OfficialAgent[]>([])
@@ -58,8 +80,15 @@ export function useInitialization(finish: (result: InitializationResult) => void
   const secondsLeft = ref(JOURNEY_SECONDS)
   let countdown: ReturnType<typeof setInterval> | undefined
 
-  const shownIndex = computed(() => Math.max(presets.value.findIndex(({ agentId }) => agentId === selectedAgentId.value), 0))
-  const roster = computed(() => presets.value.map((preset, at) => ({ preset, status: readArrivalStatus(stage.value, preset.agentId, at) })))
+  const shownIndex = computed(() =>
+    Math.max(
+      presets.value.findIndex(({ agentId }) => agentId === selectedAgentId.value),
+      0,
+    ),
+  )
+  const roster = computed(() =>
+    presets.value.map((preset, at) => ({ preset, status: readArrivalStatus(stage.value, preset.agentId, at) })),
+  )
 
   function select(agentId: string | undefined, way?: 'next' | 'prev'): void {
     if (!agentId || agentId === selectedAgentId.value) return
@@ -70,7 +99,8 @@ export function useInitialization(finish: (result: InitializationResult) => void
 
   function selectAdjacent(offset: -1 | 1): void {
     const count = presets.value.length
-    if (count > 1) select(presets.value[(shownIndex.value + offset + count) % count]!.agentId, offset < 0 ? 'prev' : 'next')
+    if (count > 1)
+      select(presets.value[(shownIndex.value + offset + count) % count]!.agentId, offset < 0 ? 'prev' : 'next')
   }
 
   function show(progress: Progress): void {
@@ -85,7 +115,10 @@ export function useInitialization(finish: (result: InitializationResult) => void
   async function greetAll(): Promise<void> {
     for (let next = told.shift(); next; next = told.shift()) {
       show(next)
-      if (next.phase === 'preset') await new Promise((resolve) => { setTimeout(resolve, GREETING_MS) })
+      if (next.phase === 'preset')
+        await new Promise((resolve) => {
+          setTimeout(resolve, GREETING_MS)
+        })
     }
   }
   let isAsking = false
@@ -99,8 +132,13 @@ export function useInitialization(finish: (result: InitializationResult) => void
     if (stage.value.kind === 'running') return
     stopCountdown()
     const presetAgents = buildInstallList(presets.value)
-    const buildResult = (id: string, agents: readonly AgentRecord[]): InitializationResult =>
-      ({ agentId: id, nickname, avatar, selectedCampName: OMNI_MAIN_AGENT_PROFILE.agentName, agents })
+    const buildResult = (id: string, agents: readonly AgentRecord[]): InitializationResult => ({
+      agentId: id,
+      nickname,
+      avatar,
+      selectedCampName: OMNI_MAIN_AGENT_PROFILE.agentName,
+      agents,
+    })
     const begun: Progress = { phase: 'main', agentId: MAIN_AGENT_ID, current: 0, total: presetAgents.length }
     stage.value = { kind: 'running', progress: begun }
     isAsking = true
@@ -110,11 +148,25 @@ export function useInitialization(finish: (result: InitializationResult) => void
       if (!mainAgentInitComplete) throw new Error('当前客户端桥接未更新，请重启客户端后再试')
       if (presetAgents.length === 0) throw new Error('缺少官方预置助手配置')
       const answer = await expectAnswer(
-        mainAgentInitComplete({ agentId, nickname, avatar, mainAgentProfile: { ...OMNI_MAIN_AGENT_PROFILE }, presetAgents }), '默认助手安装失败',
-      ).finally(() => { isAsking = false })
+        mainAgentInitComplete({
+          agentId,
+          nickname,
+          avatar,
+          mainAgentProfile: { ...OMNI_MAIN_AGENT_PROFILE },
+          presetAgents,
+        }),
+        '默认助手安装失败',
+      ).finally(() => {
+        isAsking = false
+      })
       await greeting
       if (answer.warning) toast.warning(answer.warning)
-      show({ phase: 'completed', agentId: presetAgents.at(-1)!.agentId!, current: presetAgents.length, total: presetAgents.length })
+      show({
+        phase: 'completed',
+        agentId: presetAgents.at(-1)!.agentId!,
+        current: presetAgents.length,
+        total: presetAgents.length,
+      })
       stage.value = { kind: 'ready', result: buildResult(answer.agentId || agentId, answer.agents ?? []) }
       beginCountdown()
     } catch (error) {
@@ -123,10 +175,15 @@ export function useInitialization(finish: (result: InitializationResult) => void
       const last = told.at(-1)
       told = []
       if (last) show(last)
-      const failed: Stage = { kind: 'failed', progress: stage.value.kind === 'running' ? stage.value.progress : begun, reason }
+      const failed: Stage = {
+        kind: 'failed',
+        progress: stage.value.kind === 'running' ? stage.value.progress : begun,
+        reason,
+      }
       stage.value = failed
       toast.error(reason)
-      if (await isMainAgentReady() && stage.value === failed) stage.value = { ...failed, result: buildResult(agentId, []) }
+      if ((await isMainAgentReady()) && stage.value === failed)
+        stage.value = { ...failed, result: buildResult(agentId, []) }
     }
   }
 
@@ -137,7 +194,10 @@ export function useInitialization(finish: (result: InitializationResult) => void
   function beginCountdown(): void {
     stopCountdown()
     secondsLeft.value = JOURNEY_SECONDS
-    if (!isDisposed) countdown = setInterval(() => { if (--secondsLeft.value <= 0) complete() }, 1000)
+    if (!isDisposed)
+      countdown = setInterval(() => {
+        if (--secondsLeft.value <= 0) complete()
+      }, 1000)
   }
   function complete(): void {
     stopCountdown()
@@ -145,14 +205,23 @@ export function useInitialization(finish: (result: InitializationResult) => void
   }
 
   const release = launcher().onMainAgentInitProgress?.(follow)
-  if (getCurrentScope()) onScopeDispose(() => {
-    isDisposed = true
-    stopCountdown()
-    release?.()
-  })
+  if (getCurrentScope())
+    onScopeDispose(() => {
+      isDisposed = true
+      stopCountdown()
+      release?.()
+    })
 
   return {
-    stage, roster, shownIndex, direction, secondsLeft, select, selectAdjacent, start, complete,
+    stage,
+    roster,
+    shownIndex,
+    direction,
+    secondsLeft,
+    select,
+    selectAdjacent,
+    start,
+    complete,
     percent: computed(() => readPercent(stage.value)),
     shown: computed(() => roster.value[shownIndex.value]),
     /** The list that the client brings; a first run must not wait for the network. */

@@ -35,14 +35,25 @@ type Moment = [seconds: number, state: Keyframe, easing?: string]
 
 /** Plays moments of the round; before the first and after the last of them nothing changes. */
 function playRound(element: HTMLElement, moments: readonly Moment[]): Animation {
-  const frames = moments.map(([seconds, state, easing = 'linear']) => ({ ...state, easing, offset: seconds / ROUND_SECONDS }))
-  const all = [{ ...moments[0]![1], offset: 0 }, ...frames.filter(({ offset }) => offset > 0 && offset < 1), { ...moments.at(-1)![1], offset: 1 }]
+  const frames = moments.map(([seconds, state, easing = 'linear']) => ({
+    ...state,
+    easing,
+    offset: seconds / ROUND_SECONDS,
+  }))
+  const all = [
+    { ...moments[0]![1], offset: 0 },
+    ...frames.filter(({ offset }) => offset > 0 && offset < 1),
+    { ...moments.at(-1)![1], offset: 1 },
+  ]
   if (frames[0]!.offset === 0) all[0] = frames[0]!
   return element.animate(all, { duration: ROUND_SECONDS * 1000, iterations: Infinity })
 }
 
-const thereAndBack = (from: Keyframe, to: Keyframe, seconds: number, start = 0): Moment[] =>
-  [[start, from, SINE_IN_OUT], [start + seconds, to, SINE_IN_OUT], [start + 2 * seconds, from]]
+const thereAndBack = (from: Keyframe, to: Keyframe, seconds: number, start = 0): Moment[] => [
+  [start, from, SINE_IN_OUT],
+  [start + seconds, to, SINE_IN_OUT],
+  [start + 2 * seconds, from],
+]
 
 const centreOf = (element: HTMLElement) => {
   const { left, top, width, height } = element.getBoundingClientRect()
@@ -54,32 +65,79 @@ export function startLearningAnimation({ avatar, core, glow, impact, rings, book
   const target = centreOf(avatar)
   const arrivals = books.map((_, at) => at * BOOK_PAUSE + ARRIVES_AFTER)
   const running = [
-    playRound(avatar, thereAndBack({ transform: 'translateY(0) scale(1)' }, { transform: 'translateY(-8px) scale(1.02)' }, 1.9)),
-    playRound(glow, thereAndBack({ transform: 'scale(0.9)', opacity: 0.28 }, { transform: 'scale(1.18)', opacity: 0.52 }, 2.1)),
-    ...([[0.94, 0.22, 1.08, 0.5, 2.3], [1, 0.14, 1.12, 0.34, 2.6], [1.06, 0.08, 1.18, 0.2, 2.8]] as const).map(([small, pale, large, clear, seconds], at) =>
-      playRound(rings[at]!, thereAndBack({ transform: `scale(${small})`, opacity: pale }, { transform: `scale(${large})`, opacity: clear }, seconds, at * 0.1))),
-    playImpacts(impact, arrivals, { transform: 'scale(0.72)', opacity: 0 }, { transform: 'scale(1)', opacity: 0.2 }, { transform: 'scale(1.24)', opacity: 0.34 }),
-    playImpacts(core, arrivals, { transform: 'scale(1)', boxShadow: '0 8px 24px rgb(0 0 0 / 0.3)' },
-      { transform: 'scale(1.02)', boxShadow: '0 8px 32px rgb(60 90 140 / 0.4)' }, { transform: 'scale(1.04)', boxShadow: '0 8px 44px rgb(90 130 200 / 0.55)' }),
+    playRound(
+      avatar,
+      thereAndBack({ transform: 'translateY(0) scale(1)' }, { transform: 'translateY(-8px) scale(1.02)' }, 1.9),
+    ),
+    playRound(
+      glow,
+      thereAndBack({ transform: 'scale(0.9)', opacity: 0.28 }, { transform: 'scale(1.18)', opacity: 0.52 }, 2.1),
+    ),
+    ...(
+      [
+        [0.94, 0.22, 1.08, 0.5, 2.3],
+        [1, 0.14, 1.12, 0.34, 2.6],
+        [1.06, 0.08, 1.18, 0.2, 2.8],
+      ] as const
+    ).map(([small, pale, large, clear, seconds], at) =>
+      playRound(
+        rings[at]!,
+        thereAndBack(
+          { transform: `scale(${small})`, opacity: pale },
+          { transform: `scale(${large})`, opacity: clear },
+          seconds,
+          at * 0.1,
+        ),
+      ),
+    ),
+    playImpacts(
+      impact,
+      arrivals,
+      { transform: 'scale(0.72)', opacity: 0 },
+      { transform: 'scale(1)', opacity: 0.2 },
+      { transform: 'scale(1.24)', opacity: 0.34 },
+    ),
+    playImpacts(
+      core,
+      arrivals,
+      { transform: 'scale(1)', boxShadow: '0 8px 24px rgb(0 0 0 / 0.3)' },
+      { transform: 'scale(1.02)', boxShadow: '0 8px 32px rgb(60 90 140 / 0.4)' },
+      { transform: 'scale(1.04)', boxShadow: '0 8px 44px rgb(90 130 200 / 0.55)' },
+    ),
     ...books.map((book, at) => {
       const { x, y } = centreOf(book)
       const [right, down] = [target.x - x, target.y - y]
       const lean = LEARNING_BOOKS[at]!.lean
       const turn = right >= 0 ? 1 : -1
       const start = at * BOOK_PAUSE
-      const fly = (share: number, scale: number, degrees: number, opacity: number): Keyframe =>
-        ({ transform: `translate(${right * share}px, ${down * share}px) scale(${scale}) rotate(${degrees}deg)`, opacity })
+      const fly = (share: number, scale: number, degrees: number, opacity: number): Keyframe => ({
+        transform: `translate(${right * share}px, ${down * share}px) scale(${scale}) rotate(${degrees}deg)`,
+        opacity,
+      })
       return playRound(book, [
-        [start, fly(0, 0.94, lean, 0), CUBIC_OUT], [start + 0.22, fly(0, 0.94, lean, 1), QUAD_OUT],
-        [start + 0.52, fly(0.24, 0.9, lean + 6 * turn, 1), QUART_IN], [start + 1.92, fly(1, 0.18, lean + 18 * turn, 0)],
+        [start, fly(0, 0.94, lean, 0), CUBIC_OUT],
+        [start + 0.22, fly(0, 0.94, lean, 1), QUAD_OUT],
+        [start + 0.52, fly(0.24, 0.9, lean + 6 * turn, 1), QUART_IN],
+        [start + 1.92, fly(1, 0.18, lean + 18 * turn, 0)],
       ])
     }),
   ]
-  return () => { for (const each of running) each.cancel() }
+  return () => {
+    for (const each of running) each.cancel()
+  }
 }
 
 /** Books arrive faster than one blow fades: between two of them it only eases off. */
-function playImpacts(element: HTMLElement, arrivals: readonly number[], still: Keyframe, between: Keyframe, hit: Keyframe): Animation {
-  const blows = arrivals.flatMap((at, index): Moment[] => [[at, index === 0 ? still : between, CUBIC_OUT], [at + BOOK_PAUSE / 2, hit, CUBIC_OUT]])
+function playImpacts(
+  element: HTMLElement,
+  arrivals: readonly number[],
+  still: Keyframe,
+  between: Keyframe,
+  hit: Keyframe,
+): Animation {
+  const blows = arrivals.flatMap((at, index): Moment[] => [
+    [at, index === 0 ? still : between, CUBIC_OUT],
+    [at + BOOK_PAUSE / 2, hit, CUBIC_OUT],
+  ])
   return playRound(element, [...blows, [arrivals.at(-1)! + 0.48, still]])
 }

@@ -9,11 +9,15 @@ import { buildPresetRequest } from './presetRequest.ts'
 /** Colleagues whom a first run that was cut short still owes come in while the user works; nobody waits for them. */
 export function useMissingColleagues({ applyAgents }: Pick<AgentList, 'applyAgents'>) {
   let isGone = false
-  onScopeDispose(() => { isGone = true })
+  onScopeDispose(() => {
+    isGone = true
+  })
 
   /** Asked anew before each of them: the user may have hired one meanwhile, or sent one away. */
   async function findNext(tried: ReadonlySet<string>) {
-    const status = await launcher().mainAgentInitStatus?.().catch(() => undefined)
+    const status = await launcher()
+      .mainAgentInitStatus?.()
+      .catch(() => undefined)
     const missing = status?.missingPresetAgents ?? []
     return OFFICIAL_PRESET_AGENTS.find(({ agentId }) => missing.includes(agentId) && !tried.has(agentId))
   }
@@ -27,7 +31,10 @@ export function useMissingColleagues({ applyAgents }: Pick<AgentList, 'applyAgen
       if (!next || isGone) break
       tried.add(next.agentId)
       try {
-        const { agents } = await expectAnswer(launcher().agentsInstallPreset?.({ ...buildPresetRequest(next), allowExisting: true }), '安装官方推荐智能体失败')
+        const { agents } = await expectAnswer(
+          launcher().agentsInstallPreset?.({ ...buildPresetRequest(next), allowExisting: true }),
+          '安装官方推荐智能体失败',
+        )
         if (agents && !isGone) applyAgents(agents)
       } catch (error) {
         console.warn('[quelvar] a colleague of the first run is still missing:', error)

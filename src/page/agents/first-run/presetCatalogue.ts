@@ -4,7 +4,10 @@ import { readFirstText, readRecord, readText, type UnknownRecord } from '#shared
 import { syncClientConfig } from '../../service/clientConfig.ts'
 
 /** The six colleagues that the maker offers. The service can replace what is said of them, never how many there are or where they stand. */
-export interface PresetConfig { description: string; presets: readonly OfficialAgent[] }
+export interface PresetConfig {
+  description: string
+  presets: readonly OfficialAgent[]
+}
 
 /** Nobody waits for long to hear what the client knows too. */
 const TIMEOUT_MS = 3000
@@ -21,22 +24,36 @@ export async function loadMainAgentPresetConfig({ useRemote = true } = {}): Prom
 
 /** The names under which services of all ages send the same things, the newest first. */
 const DESCRIPTION_KEYS = [
-  'mainAgentInitialization.description', 'mainAgentInitializationDescription', 'mainAgentInitDescription',
-  'agentInitialization.mainAgentDescription', 'defaultMainAgentDescription',
+  'mainAgentInitialization.description',
+  'mainAgentInitializationDescription',
+  'mainAgentInitDescription',
+  'agentInitialization.mainAgentDescription',
+  'defaultMainAgentDescription',
 ]
 const LIST_KEYS = [
-  'mainAgentInitPresets', 'mainAgentInitCamps', 'mainAgentInitialization.presets', 'mainAgentInitialization.camps',
-  'mainAgentInitializationPresets', 'mainAgentInitializationCamps', 'agentInitialization.mainAgentPresets', 'agentInitialization.mainAgentCamps',
-  'defaultMainAgentPresets', 'defaultMainAgentCamps',
+  'mainAgentInitPresets',
+  'mainAgentInitCamps',
+  'mainAgentInitialization.presets',
+  'mainAgentInitialization.camps',
+  'mainAgentInitializationPresets',
+  'mainAgentInitializationCamps',
+  'agentInitialization.mainAgentPresets',
+  'agentInitialization.mainAgentCamps',
+  'defaultMainAgentPresets',
+  'defaultMainAgentCamps',
 ]
-const readPath = (record: unknown, keys: string): unknown => keys.split('.').reduce((value, key) => readRecord(value)[key], record)
+const readPath = (record: unknown, keys: string): unknown =>
+  keys.split('.').reduce((value, key) => readRecord(value)[key], record)
 
 export function normalizeMainAgentPresetConfig(payload: unknown): PresetConfig {
   const listed = LIST_KEYS.map((keys) => readPath(payload, keys)).find((value) => Array.isArray(value)) ?? []
   const remote = listed.map((item, at) => normalizePresetEntry(readRecord(item), {}, at))
   const presets = OFFICIAL_PRESET_AGENTS.map((official, at) => {
     const known = normalizePresetEntry({}, official, at)
-    const update = remote.findLast(({ agentId }) => agentId === known.agentId) ?? remote.findLast(({ agentName }) => agentName === known.agentName) ?? remote[at]
+    const update =
+      remote.findLast(({ agentId }) => agentId === known.agentId) ??
+      remote.findLast(({ agentName }) => agentName === known.agentName) ??
+      remote[at]
     return update ? normalizePresetEntry(update, known, at) : known
   })
   return { description: readFirstText(...DESCRIPTION_KEYS.map((keys) => readPath(payload, keys))), presets }
@@ -49,7 +66,14 @@ function normalizePresetEntry(entry: UnknownRecord, behind: Partial<OfficialAgen
     source: readFirstText(entry.source, behind.source, 'official-preset'),
     agentId: sanitizeAgentId(readFirstText(entry.agentId, entry.id, behind.agentId, numbered)) || numbered,
     latestVersionId: readFirstText(entry.latestVersionId, entry.versionId, behind.latestVersionId),
-    agentName: readFirstText(entry.agentName, entry.name, entry.title, entry.label, behind.agentName, `官方助手 ${at + 1}`),
+    agentName: readFirstText(
+      entry.agentName,
+      entry.name,
+      entry.title,
+      entry.label,
+      behind.agentName,
+      `官方助手 ${at + 1}`,
+    ),
     packageUrl: readFirstText(entry.packageUrl, entry.ossUrl, behind.packageUrl, TEST_AGENT_PACKAGE_URL),
     icon: readFirstText(entry.icon, entry.avatar, entry.logo, behind.icon),
     note: readFirstText(entry.note, behind.note, entry.summary, entry.description, entry.intro, behind.intro),
@@ -59,6 +83,11 @@ function normalizePresetEntry(entry: UnknownRecord, behind: Partial<OfficialAgen
   }
 }
 
-const readTexts = (value: unknown): string[] => (Array.isArray(value) ? value : readText(value).split(/[，,]/)).map(readText).filter(Boolean)
+const readTexts = (value: unknown): string[] =>
+  (Array.isArray(value) ? value : readText(value).split(/[，,]/)).map(readText).filter(Boolean)
 
-const sanitizeAgentId = (id: string): string => id.toLowerCase().replace(/[^a-z\d_-]+/g, '-').replace(/^-+|-+$/g, '')
+const sanitizeAgentId = (id: string): string =>
+  id
+    .toLowerCase()
+    .replace(/[^a-z\d_-]+/g, '-')
+    .replace(/^-+|-+$/g, '')

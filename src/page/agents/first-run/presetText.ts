@@ -7,14 +7,19 @@ export function splitScene(scene: string): { title: string; body: string } {
 }
 
 /** The official colleagues' portraits come with the client, so that they have a face before anything is loaded. */
-const PORTRAITS = import.meta.glob<string>('../../../../resources/presetAgents/src/*/avatars/portrait.svg', { eager: true, import: 'default', query: '?url' })
+const PORTRAITS = import.meta.glob<string>('../../../../resources/presetAgents/src/*/avatars/portrait.svg', {
+  eager: true,
+  import: 'default',
+  query: '?url',
+})
 const portraitOf = ({ packageFile }: (typeof OFFICIAL_PRESET_AGENTS)[number]) =>
   Object.entries(PORTRAITS).find(([file]) => file.includes(`/${packageFile.replace(/\.zip$/, '')}/`))?.[1] ?? ''
 const OWN_PICTURES = new Map(OFFICIAL_PRESET_AGENTS.map((preset) => [preset.icon, portraitOf(preset)]))
 
 export const resolvePresetPicture = ({ icon }: Pick<OfficialAgent, 'icon'>): string => OWN_PICTURES.get(icon) || icon
 
-export const getPresetInitial = ({ agentName }: Pick<OfficialAgent, 'agentName'>): string => ([...agentName.trim()][0] ?? 'A').toUpperCase()
+export const getPresetInitial = ({ agentName }: Pick<OfficialAgent, 'agentName'>): string =>
+  ([...agentName.trim()][0] ?? 'A').toUpperCase()
 
 /** "研究·问渠" is called 问渠. */
 export function resolveCampJourneyName({ agentName }: Pick<OfficialAgent, 'agentName'>): string {

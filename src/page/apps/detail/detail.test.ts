@@ -13,7 +13,18 @@ import DemoGallery from './DemoGallery.vue'
 import RatingPopover from './RatingPopover.vue'
 import { useApplicationDetail } from './useApplicationDetail.ts'
 
-const board = { appId: 502, name: '白板', accessMode: 'PAID', wechatPayEnabled: true, price: 19.9, subscribeDurationDays: 30, trialDays: 3, trialEligible: true, subscriberCount: 0, redirectUris: ['https://board.example'] }
+const board = {
+  appId: 502,
+  name: '白板',
+  accessMode: 'PAID',
+  wechatPayEnabled: true,
+  price: 19.9,
+  subscribeDurationDays: 30,
+  trialDays: 3,
+  trialEligible: true,
+  subscriberCount: 0,
+  redirectUris: ['https://board.example'],
+}
 const answers: Record<string, unknown> = {}
 beforeEach(() => {
   setActivePinia(createPinia())
@@ -22,17 +33,40 @@ beforeEach(() => {
     const data = await answers[new URL(address, 'http://service').pathname.replace(/^.*(?=\/app\/)/, '')]
     return Response.json(data instanceof Error ? { code: 500, message: data.message } : { code: 200, data })
   })
-  Object.assign(answers, { '/app/market/502': board, '/app/market/503': { appId: 503, name: '日记' }, '/app/authorize': { redirectUrl: 'https://board.example/in' } })
+  Object.assign(answers, {
+    '/app/market/502': board,
+    '/app/market/503': { appId: 503, name: '日记' },
+    '/app/authorize': { redirectUrl: 'https://board.example/in' },
+  })
 })
 
 it('offers each user the ways that are open to them', () => {
   const state = { access: { isRunning: false }, liking: {}, leaving: {}, rating: { start: vi.fn() } }
-  const offer = (change: object) => mount(ApplicationActions, { props: { application: normalizeApplicationDetail({ ...board, ...change }), state: state as never }, global: { components: { Iconfont }, stubs: { RatingPopover: true, LikeButton: true } } })
-    .findAll('button').map((button) => `${button.text()}${button.attributes('disabled') === undefined ? '' : ' -'}`)
-  expect([
-    {}, { trialDays: 0 }, { trialEligible: false, wechatPayEnabled: false }, { subscribed: true }, { accessMode: 'FREE' }, { accessMode: 'FREE', subscribed: true }, { trialEligible: false, price: '', subscribeDurationDays: 0 },
-  ].map(offer)).toEqual([
-    ['免费试用 3 天', '购买 ¥19.9 / 30 天'], ['购买 ¥19.9 / 30 天'], ['暂不可用 -'], ['打开应用', '续费 ¥19.9 / 30 天', '取消订阅'], ['免费使用'], ['打开应用', '取消订阅'], ['购买'],
+  const offer = (change: object) =>
+    mount(ApplicationActions, {
+      props: { application: normalizeApplicationDetail({ ...board, ...change }), state: state as never },
+      global: { components: { Iconfont }, stubs: { RatingPopover: true, LikeButton: true } },
+    })
+      .findAll('button')
+      .map((button) => `${button.text()}${button.attributes('disabled') === undefined ? '' : ' -'}`)
+  expect(
+    [
+      {},
+      { trialDays: 0 },
+      { trialEligible: false, wechatPayEnabled: false },
+      { subscribed: true },
+      { accessMode: 'FREE' },
+      { accessMode: 'FREE', subscribed: true },
+      { trialEligible: false, price: '', subscribeDurationDays: 0 },
+    ].map(offer),
+  ).toEqual([
+    ['免费试用 3 天', '购买 ¥19.9 / 30 天'],
+    ['购买 ¥19.9 / 30 天'],
+    ['暂不可用 -'],
+    ['打开应用', '续费 ¥19.9 / 30 天', '取消订阅'],
+    ['免费使用'],
+    ['打开应用', '取消订阅'],
+    ['购买'],
   ])
 })
 
@@ -57,7 +91,11 @@ it('changes an application only when the service has agreed, and only the one th
   await state.leaving.start()
   expect(left).not.toHaveBeenCalled()
   await state.leaving.start()
-  expect([left.mock.calls.length, now().userCount, vi.mocked(toast.success).mock.lastCall]).toEqual([1, 0, ['已取消订阅']])
+  expect([left.mock.calls.length, now().userCount, vi.mocked(toast.success).mock.lastCall]).toEqual([
+    1,
+    0,
+    ['已取消订阅'],
+  ])
 })
 
 it('opens what a trial has begun, unless what was open is closed meanwhile', async () => {
@@ -68,10 +106,16 @@ it('opens what a trial has begun, unless what was open is closed meanwhile', asy
   // What was bought is known also while the application cannot be read anew.
   answers['/app/market/502'] = new Error('服务繁忙')
   await state.access.start('trial')
-  expect([workspace.activeApplicationId, now().subscribed, vi.mocked(toast.success).mock.lastCall]).toEqual(['502', true, ['已开通 3 天免费试用']])
+  expect([workspace.activeApplicationId, now().subscribed, vi.mocked(toast.success).mock.lastCall]).toEqual([
+    '502',
+    true,
+    ['已开通 3 天免费试用'],
+  ])
   workspace.close()
   let answer = (_subscription: object) => {}
-  answers['/app/subscribe'] = new Promise((resolve) => { answer = resolve })
+  answers['/app/subscribe'] = new Promise((resolve) => {
+    answer = resolve
+  })
   const late = state.access.start('trial')
   workspace.close()
   answer({ status: 1 })
@@ -81,7 +125,11 @@ it('opens what a trial has begun, unless what was open is closed meanwhile', asy
 
 it('takes a rating once, and shows it for a moment', async () => {
   const rate = vi.fn().mockResolvedValueOnce(false).mockResolvedValue(true)
-  const popover = mount(RatingPopover, { props: { name: '白板', rated: 0, rate }, global: { components: { Iconfont } }, attachTo: document.body })
+  const popover = mount(RatingPopover, {
+    props: { name: '白板', rated: 0, rate },
+    global: { components: { Iconfont } },
+    attachTo: document.body,
+  })
   await popover.get('button').trigger('click')
   const stars = () => [...document.querySelectorAll<HTMLElement>('[role=radio]')]
   await vi.waitFor(() => expect(stars()).toHaveLength(5))
@@ -96,7 +144,12 @@ it('takes a rating once, and shows it for a moment', async () => {
 })
 
 it('tells a press on a picture from a pull at the row', async () => {
-  const items = ['a.png', 'b.mp4', 'c.png'].map((url) => ({ id: url, url, title: '', type: url.endsWith('4') ? 'video' as const : 'image' as const }))
+  const items = ['a.png', 'b.mp4', 'c.png'].map((url) => ({
+    id: url,
+    url,
+    title: '',
+    type: url.endsWith('4') ? ('video' as const) : ('image' as const),
+  }))
   const gallery = mount(DemoGallery, { props: { items, name: '白板' }, global: { components: { Iconfont } } })
   const track = gallery.get('.track')
   Object.assign(track.element, { setPointerCapture: vi.fn(), scrollTo: vi.fn() })
@@ -109,7 +162,10 @@ it('tells a press on a picture from a pull at the row', async () => {
     await flushPromises()
   }
   await press(6)
-  expect([openDialogs.length, vi.mocked(track.element.scrollTo).mock.lastCall]).toEqual([0, [{ left: 6, behavior: 'instant' }]])
+  expect([openDialogs.length, vi.mocked(track.element.scrollTo).mock.lastCall]).toEqual([
+    0,
+    [{ left: 6, behavior: 'instant' }],
+  ])
   await press(5)
   await vi.waitFor(() => expect(openDialogs.at(-1)?.props).toEqual({ urls: ['a.png', 'c.png'], index: 1, scale: 0.8 }))
 })

@@ -12,14 +12,32 @@ import CommentTree from './CommentTree.vue'
 import { formatCaseTime, insertComment, patchComment, readComments, removeComment } from './comments.ts'
 import { useComments, type Comments } from './useComments.ts'
 
-const roots = () => readComments([
-  { id: 1, userId: 7, nickname: '林小满', content: '好用', isLiked: 1, praiseCount: 2, replies: [{ id: 2, userId: 8, userName: '老陈', content: '同感', replyToUserName: '林小满' }] },
-  { id: '3', userName: ' ', children: [{ id: 4 }] }, { content: '没有编号' }, null,
-])
+const roots = () =>
+  readComments([
+    {
+      id: 1,
+      userId: 7,
+      nickname: '林小满',
+      content: '好用',
+      isLiked: 1,
+      praiseCount: 2,
+      replies: [{ id: 2, userId: 8, userName: '老陈', content: '同感', replyToUserName: '林小满' }],
+    },
+    { id: '3', userName: ' ', children: [{ id: 4 }] },
+    { content: '没有编号' },
+    null,
+  ])
 
 it('changes one comment and leaves the others the same', () => {
   const [first, second] = roots()
-  expect([first!.userName, first!.liked, first!.likeCount, second!.userName, second!.replies[0]!.id, roots().length]).toEqual(['林小满', true, 2, '用户', '4', 2])
+  expect([
+    first!.userName,
+    first!.liked,
+    first!.likeCount,
+    second!.userName,
+    second!.replies[0]!.id,
+    roots().length,
+  ]).toEqual(['林小满', true, 2, '用户', '4', 2])
   const added = readComments([{ id: 9 }])[0]!
   expect(insertComment([first!, second!], added)).toEqual([added, first, second])
   const answered = insertComment([first!, second!], added, '4')
@@ -33,8 +51,17 @@ it('changes one comment and leaves the others the same', () => {
 
 it('tells when something was said', () => {
   vi.useFakeTimers({ now: Date.parse('2026-12-30T12:00:00+08:00') })
-  expect(['2026-12-30 11:59:01', '2026-12-30 12:00:09', '2026-12-30 11:58:59', '2026-12-29 12:01:00', '2026-12-28 00:00:00', '昨天', null].map(formatCaseTime))
-    .toEqual(['刚刚', '刚刚', '1分钟前', '23小时前', '12-28', '昨天', ''])
+  expect(
+    [
+      '2026-12-30 11:59:01',
+      '2026-12-30 12:00:09',
+      '2026-12-30 11:58:59',
+      '2026-12-29 12:01:00',
+      '2026-12-28 00:00:00',
+      '昨天',
+      null,
+    ].map(formatCaseTime),
+  ).toEqual(['刚刚', '刚刚', '1分钟前', '23小时前', '12-28', '昨天', ''])
   vi.useRealTimers()
 })
 
@@ -44,14 +71,36 @@ function open() {
   const said = vi.spyOn(toast, 'success').mockReturnValue(undefined as never)
   const calls = {
     texts: { loadFailure: '读取失败', postFailure: '发表失败', posted: '评价已发布' },
-    load: vi.fn((_id: string, pageNum: number) => Promise.resolve({ records: [{ id: 10 + pageNum, userId: 7, userName: '林小满', content: '好用', likeCount: 3, replies: [{ id: 5, userName: '老陈', content: '同感' }] }], pageNum, total: 2, hasMore: pageNum < 2 } as Page<object>)),
-    post: vi.fn(() => Promise.resolve({ id: 99, content: '新的' } as unknown)), like: vi.fn(() => Promise.resolve({ liked: true })), remove: vi.fn(() => Promise.resolve()),
+    load: vi.fn((_id: string, pageNum: number) =>
+      Promise.resolve({
+        records: [
+          {
+            id: 10 + pageNum,
+            userId: 7,
+            userName: '林小满',
+            content: '好用',
+            likeCount: 3,
+            replies: [{ id: 5, userName: '老陈', content: '同感' }],
+          },
+        ],
+        pageNum,
+        total: 2,
+        hasMore: pageNum < 2,
+      } as Page<object>),
+    ),
+    post: vi.fn(() => Promise.resolve({ id: 99, content: '新的' } as unknown)),
+    like: vi.fn(() => Promise.resolve({ liked: true })),
+    remove: vi.fn(() => Promise.resolve()),
   }
-  const screen = mount(defineComponent(() => {
-    comments = useComments(calls, () => subject.value)
-    return () => h(CommentTree, { comments, ownUserId: '7' }, { default: () => '还没有评价' })
-  }), { global: { components: { Iconfont } } })
-  const findButtons = (label: string) => screen.findAll('button').filter((button) => (button.attributes('title') ?? button.text()) === label)
+  const screen = mount(
+    defineComponent(() => {
+      comments = useComments(calls, () => subject.value)
+      return () => h(CommentTree, { comments, ownUserId: '7' }, { default: () => '还没有评价' })
+    }),
+    { global: { components: { Iconfont } } },
+  )
+  const findButtons = (label: string) =>
+    screen.findAll('button').filter((button) => (button.attributes('title') ?? button.text()) === label)
   const press = (label: string, at = 0) => findButtons(label)[at]!.trigger('click').then(flushPromises)
   return { screen, calls, subject, said, press, comments: () => comments }
 }
@@ -66,8 +115,16 @@ it('answers a reply under its root, begins again after a post, and keeps the tex
   await comments().posting.start()
   expect(comments().draft).toBe(' 谢谢 ')
   await comments().posting.start()
-  expect(calls.post).toHaveBeenLastCalledWith('501', '谢谢', { comment: expect.objectContaining({ id: '5' }), root: expect.objectContaining({ id: '11' }) })
-  expect([comments().draft, comments().answered, comments().list.records.map(({ id }) => id), said.mock.lastCall]).toEqual(['', undefined, ['11'], ['评价已发布']])
+  expect(calls.post).toHaveBeenLastCalledWith('501', '谢谢', {
+    comment: expect.objectContaining({ id: '5' }),
+    root: expect.objectContaining({ id: '11' }),
+  })
+  expect([
+    comments().draft,
+    comments().answered,
+    comments().list.records.map(({ id }) => id),
+    said.mock.lastCall,
+  ]).toEqual(['', undefined, ['11'], ['评价已发布']])
 })
 
 it('shows what was posted also when the list cannot be had again, and nothing of it under another thing', async () => {
@@ -76,7 +133,12 @@ it('shows what was posted also when the list cannot be had again, and nothing of
   calls.load.mockRejectedValueOnce(new Error('服务繁忙'))
   comments().draft = '新的'
   await comments().posting.start()
-  expect([comments().list.records.map(({ id }) => id), comments().list.total, comments().list.failure, comments().list.hasMore]).toEqual([['99', '11'], 3, '', true])
+  expect([
+    comments().list.records.map(({ id }) => id),
+    comments().list.total,
+    comments().list.failure,
+    comments().list.hasMore,
+  ]).toEqual([['99', '11'], 3, '', true])
   comments().draft = '晚到'
   const late = comments().posting.start()
   subject.value = '502'
@@ -94,7 +156,10 @@ it('turns a heart once the service agrees, and deletes own comments after a ques
   const ask = vi.spyOn(confirm, 'askToConfirm').mockResolvedValueOnce(false).mockResolvedValue(true)
   expect(screen.findAll('button').filter((button) => button.text() === '删除')).toHaveLength(1)
   await press('删除')
-  expect([ask.mock.lastCall![0].text, calls.remove.mock.calls.length]).toEqual(['删除后不可恢复，这条评价下的 1 条回复也会一并删除。', 0])
+  expect([ask.mock.lastCall![0].text, calls.remove.mock.calls.length]).toEqual([
+    '删除后不可恢复，这条评价下的 1 条回复也会一并删除。',
+    0,
+  ])
   calls.load.mockResolvedValue({ records: [], pageNum: 1, total: 0, hasMore: false })
   await press('删除')
   expect([calls.remove.mock.lastCall, screen.text()]).toEqual([['11'], '还没有评价'])

@@ -19,20 +19,28 @@ export interface CaseComment {
 function readComment(value: unknown): CaseComment {
   const record = readRecord(value)
   return {
-    id: readText(record.id), userId: readText(record.userId),
+    id: readText(record.id),
+    userId: readText(record.userId),
     userName: readFirstText(record.userName, record.nickname, record.createByName) || '用户',
     userAvatar: readFirstText(record.userAvatar, record.avatar),
     content: readFirstText(record.content, record.commentContent),
     createTime: readFirstText(record.createTime, record.createdAt, record.createAt),
-    liked: Boolean(record.liked || record.isLiked), likeCount: readNumber(record.likeCount || record.praiseCount),
+    liked: Boolean(record.liked || record.isLiked),
+    likeCount: readNumber(record.likeCount || record.praiseCount),
     replyToUserName: readFirstText(record.replyToUserName, record.replyUserName),
     // No deeper: the service files every reply under its root.
     replies: readReplies(Array.isArray(record.replies) ? record.replies : record.children),
   }
 }
-const readReplies = (values: unknown): CaseComment[] => readList(values).map((value) => readComment({ ...readRecord(value), replies: [] })).filter(({ id }) => id)
+const readReplies = (values: unknown): CaseComment[] =>
+  readList(values)
+    .map((value) => readComment({ ...readRecord(value), replies: [] }))
+    .filter(({ id }) => id)
 
-export const readComments = (values: unknown): CaseComment[] => readList(values).map(readComment).filter(({ id }) => id)
+export const readComments = (values: unknown): CaseComment[] =>
+  readList(values)
+    .map(readComment)
+    .filter(({ id }) => id)
 
 /** A root goes first; a reply goes last under the root that it answers, also when it answers one of its replies. */
 export function insertComment(roots: readonly CaseComment[], added: CaseComment, answeredId = ''): CaseComment[] {
@@ -44,14 +52,21 @@ export function insertComment(roots: readonly CaseComment[], added: CaseComment,
 export function patchComment(comments: readonly CaseComment[], id: string, patch: Partial<CaseComment>): CaseComment[] {
   return comments.map((comment) => {
     if (comment.id === id) return { ...comment, ...patch }
-    return comment.replies.some((reply) => reply.id === id) ? { ...comment, replies: patchComment(comment.replies, id, patch) } : comment
+    return comment.replies.some((reply) => reply.id === id)
+      ? { ...comment, replies: patchComment(comment.replies, id, patch) }
+      : comment
   })
 }
 
 /** A root goes with its replies. */
 export function removeComment(comments: readonly CaseComment[], id: string): CaseComment[] {
-  return comments.filter((comment) => comment.id !== id).map((comment) =>
-    (comment.replies.some((reply) => reply.id === id) ? { ...comment, replies: removeComment(comment.replies, id) } : comment))
+  return comments
+    .filter((comment) => comment.id !== id)
+    .map((comment) =>
+      comment.replies.some((reply) => reply.id === id)
+        ? { ...comment, replies: removeComment(comment.replies, id) }
+        : comment,
+    )
 }
 
 const [MINUTE, HOUR, DAY] = [60_000, 3_600_000, 86_400_000]
@@ -66,5 +81,7 @@ export function tellAge(age: number, limit: number, gap = ''): string | undefine
 /** When something was said about a case: within a day how long ago, then "12-16". What is no time stays as it is. */
 export function formatCaseTime(value: unknown): string {
   const instant = parseBeijingTime(value)
-  return Number.isNaN(instant) ? readText(value) : tellAge(Date.now() - instant, DAY) ?? formatBeijingDateTime(value, { withTime: false }).slice(5)
+  return Number.isNaN(instant)
+    ? readText(value)
+    : (tellAge(Date.now() - instant, DAY) ?? formatBeijingDateTime(value, { withTime: false }).slice(5))
 }

@@ -8,7 +8,10 @@ import { useUserStore } from '../../session/user.ts'
 import { insertComment, patchComment, readComments, removeComment, type CaseComment } from './comments.ts'
 
 /** Whom the next comment answers; `root` is the comment under which it will stand. */
-export interface AnsweredComment { comment: CaseComment; root: CaseComment }
+export interface AnsweredComment {
+  comment: CaseComment
+  root: CaseComment
+}
 
 /** Where the comments of one kind of thing live. */
 export interface CommentSource {
@@ -23,14 +26,20 @@ export interface CommentSource {
 /** The comments under one thing, and what the user is about to say there. Nothing changes before the service has agreed. */
 export function useComments({ texts, load, post, like, remove }: CommentSource, subjectId: () => string | undefined) {
   const subject = () => subjectId() || undefined
-  const list = usePages(texts.loadFailure, async (id: string, pageNum, signal) => {
-    const page = await load(id, pageNum, signal)
-    return { ...page, records: readComments(page.records) }
-  }, subject)
+  const list = usePages(
+    texts.loadFailure,
+    async (id: string, pageNum, signal) => {
+      const page = await load(id, pageNum, signal)
+      return { ...page, records: readComments(page.records) }
+    },
+    subject,
+  )
 
   const draft = ref('')
   const answered = shallowRef<AnsweredComment>()
-  const reset = () => { [draft.value, answered.value] = ['', undefined] }
+  const reset = () => {
+    ;[draft.value, answered.value] = ['', undefined]
+  }
   watch(subject, reset)
 
   /** Shows the list from its beginning. When that cannot be had, what is known stays, changed as it must be; the answer tells why. */
@@ -54,38 +63,74 @@ export function useComments({ texts, load, post, like, remove }: CommentSource, 
     const flatten = (roots: readonly CaseComment[]) => roots.flatMap((root) => [root, ...root.replies])
     const known = new Set(flatten(list.records).map((comment) => comment.id))
     const { records } = await load(id, 1, new AbortController().signal)
-    return flatten(readComments(records)).some((comment) => !known.has(comment.id) && comment.userId === readText(useUserStore().userId) && comment.content === content)
+    return flatten(readComments(records)).some(
+      (comment) =>
+        !known.has(comment.id) && comment.userId === readText(useUserStore().userId) && comment.content === content,
+    )
   }
   const posting = useAct(texts.postFailure, async () => {
     const [id, content, target] = [subject(), draft.value.trim(), answered.value]
     if (!id || !content) return undefined
-    const added = readComments([await post(id, content, target).catch((error: unknown) => expectArrived(error, () => hasArrived(id, content), '评论'))])
+    const added = readComments([
+      await post(id, content, target).catch((error: unknown) =>
+        expectArrived(error, () => hasArrived(id, content), '评论'),
+      ),
+    ])
     if (subject() !== id) return texts.posted
     // Who writes on meanwhile keeps that.
     if (draft.value.trim() === content) reset()
-    await readAgain(id, (roots) => added.reduce((known, comment) => insertComment(known, comment, target?.comment.id), [...roots]))
+    await readAgain(id, (roots) =>
+      added.reduce((known, comment) => insertComment(known, comment, target?.comment.id), [...roots]),
+    )
     return texts.posted
   })
 
-  const toggleLike = (comment: CaseComment) => attempt('操作失败', async () => {
-    // Only what has changed need be told.
-    const { liked, likeCount } = readRecord(await like(comment.id))
-    list.records = patchComment(list.records, comment.id, { ...(liked !== undefined && { liked: Boolean(liked) }), ...(likeCount !== undefined && { likeCount: readNumber(likeCount) }) })
-  })
+  const toggleLike = (comment: CaseComment) =>
+    attempt('操作失败', async () => {
+      // Only what has changed need be told.
+      const { liked, likeCount } = readRecord(await like(comment.id))
+      list.records = patchComment(list.records, comment.id, {
+        ...(liked !== undefined && { liked: Boolean(liked) }),
+        ...(likeCount !== undefined && { likeCount: readNumber(likeCount) }),
+      })
+    })
 
   const removing = useAct('删除评价失败', async (comment: CaseComment) => {
     const id = subject()
-    const lost = comment.replies.length ? `，这条评价下的 ${comment.replies.length} 条回复也会一并删除。` : '，确认删除这条评价吗？'
-    if (!id || !remove || !await askToConfirm({ title: '确认删除评价？', text: `删除后不可恢复${lost}`, confirmText: '确认删除', danger: true })) return undefined
+    const lost = comment.replies.length
+      ? `，这条评价下的 ${comment.replies.length} 条回复也会一并删除。`
+      : '，确认删除这条评价吗？'
+    if (
+      !id ||
+      !remove ||
+      !(await askToConfirm({
+        title: '确认删除评价？',
+        text: `删除后不可恢复${lost}`,
+        confirmText: '确认删除',
+        danger: true,
+      }))
+    )
+      return undefined
     await remove(comment.id)
     if (subject() === id) await readAgain(id, (roots) => removeComment(roots, comment.id))
     return '评价已删除'
   })
 
   return reactive({
-    list, draft, refreshing, posting, removing, toggleLike, canRemove: Boolean(remove), answered,
-    answer: (comment: CaseComment, root: CaseComment) => { answered.value = { comment, root } },
-    answerNobody: () => { answered.value = undefined },
+    list,
+    draft,
+    refreshing,
+    posting,
+    removing,
+    toggleLike,
+    canRemove: Boolean(remove),
+    answered,
+    answer: (comment: CaseComment, root: CaseComment) => {
+      answered.value = { comment, root }
+    },
+    answerNobody: () => {
+      answered.value = undefined
+    },
   })
 }
 export type Comments = ReturnType<typeof useComments>

@@ -5,13 +5,23 @@ import { useCarousel } from './useCarousel.ts'
 function open(count: number, width = 800) {
   vi.useFakeTimers()
   const scope = effectScope()
-  const carousel = scope.run(() => useCarousel(() => count, () => width))!
+  const carousel = scope.run(() =>
+    useCarousel(
+      () => count,
+      () => width,
+    ),
+  )!
   carousel.show(0)
-  const at = (type: string, clientX: number) => Object.assign(new Event(type), { pointerId: 1, button: 0, clientX }) as PointerEvent
+  const at = (type: string, clientX: number) =>
+    Object.assign(new Event(type), { pointerId: 1, button: 0, clientX }) as PointerEvent
   const frame = Object.assign(document.createElement('div'), { setPointerCapture: () => undefined })
   /** Answers whether the click that follows opens the picture. */
   function drag(by: number): boolean {
-    for (const [type, hear, x] of [['pointerdown', carousel.begin, 400], ['pointermove', carousel.move, 400 + by], ['pointerup', carousel.end, 400 + by]] as const) {
+    for (const [type, hear, x] of [
+      ['pointerdown', carousel.begin, 400],
+      ['pointermove', carousel.move, 400 + by],
+      ['pointerup', carousel.end, 400 + by],
+    ] as const) {
       frame.addEventListener(type, hear as (event: Event) => void, { once: true })
       frame.dispatchEvent(at(type, x))
     }
@@ -33,7 +43,11 @@ it('goes on by itself after half a minute, counted from the last turn by hand', 
 })
 
 it.each([
-  [800, -60, 0, false], [800, -70, 1, false], [800, 6, 0, true], [800, 70, 0, false], [400, -50, 1, false],
+  [800, -60, 0, false],
+  [800, -70, 1, false],
+  [800, 6, 0, true],
+  [800, 70, 0, false],
+  [400, -50, 1, false],
 ])('in a frame of %i a drag by %i shows picture %i', (width, by, shown, isPress) => {
   const { index, offset, drag } = open(2, width)
   expect([drag(by), index.value, offset.value]).toEqual([isPress, shown, 0])

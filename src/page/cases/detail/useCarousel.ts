@@ -16,7 +16,10 @@ export function useCarousel(count: () => number, width: () => number) {
   /** Whoever turns it has half a minute again. */
   function play(): void {
     stop()
-    if (last() > 0) timer = setInterval(() => { index.value = index.value >= last() ? 0 : index.value + 1 }, AUTOPLAY_MS)
+    if (last() > 0)
+      timer = setInterval(() => {
+        index.value = index.value >= last() ? 0 : index.value + 1
+      }, AUTOPLAY_MS)
   }
   onScopeDispose(stop)
 
@@ -48,7 +51,9 @@ export function useCarousel(count: () => number, width: () => number) {
     const pulled = offset.value
     // The click that ends a drag comes at once; none comes when the pointer was let go elsewhere.
     isClickSwallowed = drag.farthest > PRESS_PX
-    setTimeout(() => { isClickSwallowed = false }, 220)
+    setTimeout(() => {
+      isClickSwallowed = false
+    }, 220)
     drag = undefined
     isDragging.value = false
     show(index.value + (Math.abs(pulled) > Math.max(48, width() * 0.08) ? -Math.sign(pulled) : 0))

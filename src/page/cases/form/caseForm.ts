@@ -18,7 +18,12 @@ export type MediaMode = 'image' | 'video' | 'website'
 const MEDIA_TYPES: Record<MediaMode, number> = { image: CAROUSEL, video: VIDEO, website: WEB_PAGE }
 export const MODE_LABELS: Record<MediaMode, string> = { image: '轮播图', video: '视频', website: '网页' }
 
-export interface CaseMedia { url: string; name: string; fileType: string; size?: number }
+export interface CaseMedia {
+  url: string
+  name: string
+  fileType: string
+  size?: number
+}
 
 export interface CaseForm {
   mode: MediaMode
@@ -37,7 +42,13 @@ export interface CaseForm {
 }
 
 /** What whoever opens the form knows already. */
-export interface CaseOffer { agentId?: unknown; mediaType?: number; mediaItems?: readonly object[]; coverImage?: string; referenceLink?: string }
+export interface CaseOffer {
+  agentId?: unknown
+  mediaType?: number
+  mediaItems?: readonly object[]
+  coverImage?: string
+  referenceLink?: string
+}
 
 export interface CaseFormBeginning {
   /** A case of one's own, sent again with what is changed. */
@@ -53,15 +64,29 @@ export interface CaseFormBeginning {
 }
 
 /** Entries without an address are dropped. */
-const readMediaItems = (items: unknown): CaseMedia[] => readList(items).map(readRecord).flatMap(({ url, name, fileType, size }, at) => {
-  const address = normalizePublicHttpsUrl(url)
-  return address ? [{ url: address, name: readText(name) || `案例媒体 ${at + 1}`, fileType: readText(fileType), ...(readNumber(size) > 0 && { size: readNumber(size) }) }] : []
-})
+const readMediaItems = (items: unknown): CaseMedia[] =>
+  readList(items)
+    .map(readRecord)
+    .flatMap(({ url, name, fileType, size }, at) => {
+      const address = normalizePublicHttpsUrl(url)
+      return address
+        ? [
+            {
+              url: address,
+              name: readText(name) || `案例媒体 ${at + 1}`,
+              fileType: readText(fileType),
+              ...(readNumber(size) > 0 && { size: readNumber(size) }),
+            },
+          ]
+        : []
+    })
 
-const readAttachments = (files: unknown): MarketAttachment[] => normalizeMarketAttachments(files).map((file) => ({ ...file, url: normalizePublicHttpsUrl(file.url) }))
+const readAttachments = (files: unknown): MarketAttachment[] =>
+  normalizeMarketAttachments(files).map((file) => ({ ...file, url: normalizePublicHttpsUrl(file.url) }))
 
 /** Of what a case brings along, what is too long or too much is left out. */
-const readTags = (tags: unknown): string[] => [...new Set(readList(tags).map(readText))].filter((tag) => tag && tag.length <= LONGEST_TAG).slice(0, MOST_TAGS)
+const readTags = (tags: unknown): string[] =>
+  [...new Set(readList(tags).map(readText))].filter((tag) => tag && tag.length <= LONGEST_TAG).slice(0, MOST_TAGS)
 
 /** `source` is the case that is edited. */
 export function beginCaseForm(source: MarketCase | undefined, offer: CaseOffer = {}): CaseForm {
@@ -71,16 +96,27 @@ export function beginCaseForm(source: MarketCase | undefined, offer: CaseOffer =
   const items = readMediaItems(begun.mediaItems)
   const images = mode === 'image' ? items.slice(0, MOST_IMAGES) : []
   return {
-    mode, images, video: mode === 'video' ? items[0] : undefined,
-    title: readText(begun.title), description: normalizeRichTextHtml(begun.description), coverImage: readFirstText(begun.coverImage, images[0]?.url),
-    categoryCode: readText(begun.categoryCode), referenceLink: readText(begun.referenceLink), attachments: readAttachments(begun.attachments),
-    agentId: begun.agentId ?? '', tags: readTags(begun.tags),
+    mode,
+    images,
+    video: mode === 'video' ? items[0] : undefined,
+    title: readText(begun.title),
+    description: normalizeRichTextHtml(begun.description),
+    coverImage: readFirstText(begun.coverImage, images[0]?.url),
+    categoryCode: readText(begun.categoryCode),
+    referenceLink: readText(begun.referenceLink),
+    attachments: readAttachments(begun.attachments),
+    agentId: begun.agentId ?? '',
+    tags: readTags(begun.tags),
   }
 }
 
 /** What the mode of the case would lose with another one. */
 export function hasMedia({ mode, images, video, referenceLink, coverImage }: CaseForm): boolean {
-  return mode === 'image' ? images.length > 0 : mode === 'video' ? video !== undefined : (referenceLink.trim() || coverImage) !== ''
+  return mode === 'image'
+    ? images.length > 0
+    : mode === 'video'
+      ? video !== undefined
+      : (referenceLink.trim() || coverImage) !== ''
 }
 
 /** Another kind of case takes nothing over that it cannot show. */
@@ -88,7 +124,11 @@ export function switchMode(form: CaseForm, mode: MediaMode): CaseForm {
   const isWebPage = mode === 'website' || form.mode === 'website'
   const isCoverOfImages = form.images.some(({ url }) => url === form.coverImage)
   return {
-    ...form, mode, images: [], video: undefined, coverImage: isWebPage || isCoverOfImages ? '' : form.coverImage,
+    ...form,
+    mode,
+    images: [],
+    video: undefined,
+    coverImage: isWebPage || isCoverOfImages ? '' : form.coverImage,
     ...(mode === 'website' && { attachments: [], tags: [] }),
   }
 }
@@ -99,32 +139,53 @@ export function refuseTag(tags: readonly string[], tag: string): string | undefi
   return tags.length >= MOST_TAGS ? `标签最多 ${MOST_TAGS} 个` : undefined
 }
 
-export const countDescription = (html: string): number => extractPlainTextFromRichText(normalizeRichTextHtml(html)).length
+export const countDescription = (html: string): number =>
+  extractPlainTextFromRichText(normalizeRichTextHtml(html)).length
 
 function refuseLink(text: string): string {
   const url = URL.parse(text)
-  return !text || /^https?:$/.test(url?.protocol ?? '') ? '' : url ? '参考链接必须是 http 或 https 地址' : '请输入有效的参考链接'
+  return !text || /^https?:$/.test(url?.protocol ?? '')
+    ? ''
+    : url
+      ? '参考链接必须是 http 或 https 地址'
+      : '请输入有效的参考链接'
 }
 
 /** What is sent for review, or the first thing that the user has to mend. */
-export function buildSubmission(form: CaseForm, { isCoverByHand = false } = {}): { submission: CaseSubmission } | { lack: Lack<keyof CaseForm> } {
+export function buildSubmission(
+  form: CaseForm,
+  { isCoverByHand = false } = {},
+): { submission: CaseSubmission } | { lack: Lack<keyof CaseForm> } {
   const { mode, coverImage, categoryCode } = form
   const isWebPage = mode === 'website'
   const [title, referenceLink] = [form.title.trim(), form.referenceLink.trim()]
   const description = normalizeRichTextHtml(form.description)
   const length = countDescription(description)
-  const media = isWebPage ? [{ url: coverImage, name: '网页封面', fileType: 'image/jpeg' }] : mode === 'video' ? [form.video].filter((item) => item !== undefined) : form.images
-  const wrongTag = isWebPage ? undefined : form.tags.map((tag, at) => refuseTag(form.tags.slice(0, at), tag)).find(Boolean)
+  const media = isWebPage
+    ? [{ url: coverImage, name: '网页封面', fileType: 'image/jpeg' }]
+    : mode === 'video'
+      ? [form.video].filter((item) => item !== undefined)
+      : form.images
+  const wrongTag = isWebPage
+    ? undefined
+    : form.tags.map((tag, at) => refuseTag(form.tags.slice(0, at), tag)).find(Boolean)
 
   const rules: [isBroken: boolean, field: keyof CaseForm, text: string][] = [
     [!categoryCode, 'categoryCode', '请选择分类'],
     [refuseLink(referenceLink) !== '', 'referenceLink', refuseLink(referenceLink)],
     [isWebPage && !referenceLink, 'referenceLink', '请填写网页链接'],
-    [mode !== 'video' && !coverImage, 'coverImage', isWebPage ? (isCoverByHand ? '请上传网页封面' : '网页封面生成失败，请重试') : '请上传封面图'],
+    [
+      mode !== 'video' && !coverImage,
+      'coverImage',
+      isWebPage ? (isCoverByHand ? '请上传网页封面' : '网页封面生成失败，请重试') : '请上传封面图',
+    ],
     [title.length > LONGEST_TITLE, 'title', `案例标题不能超过 ${LONGEST_TITLE} 字`],
     [length === 0, 'description', '请填写案例描述'],
     [length > LONGEST_DESCRIPTION, 'description', `案例描述不能超过 ${LONGEST_DESCRIPTION} 字`],
-    [media.length === 0, ...(mode === 'video' ? ['video', '请上传一个视频'] as const : ['images', '请至少上传一张图片'] as const)],
+    [
+      media.length === 0,
+      ...(mode === 'video' ? (['video', '请上传一个视频'] as const) : (['images', '请至少上传一张图片'] as const)),
+    ],
     [wrongTag !== undefined, 'tags', wrongTag ?? ''],
   ]
   const broken = rules.find(([isBroken]) => isBroken)
@@ -132,9 +193,23 @@ export function buildSubmission(form: CaseForm, { isCoverByHand = false } = {}):
 
   return {
     submission: {
-      title, description, coverImage, categoryCode, mediaType: MEDIA_TYPES[mode], mediaItems: media.map((item) => ({ ...item })), referenceLink,
-      attachments: isWebPage ? [] : form.attachments.map(({ name, url, fileType, size }) => ({ name, url, ...(fileType && { fileType }), ...(size > 0 && { size }) })),
-      agentId: readText(form.agentId) ? form.agentId : null, tags: isWebPage ? [] : form.tags,
+      title,
+      description,
+      coverImage,
+      categoryCode,
+      mediaType: MEDIA_TYPES[mode],
+      mediaItems: media.map((item) => ({ ...item })),
+      referenceLink,
+      attachments: isWebPage
+        ? []
+        : form.attachments.map(({ name, url, fileType, size }) => ({
+            name,
+            url,
+            ...(fileType && { fileType }),
+            ...(size > 0 && { size }),
+          })),
+      agentId: readText(form.agentId) ? form.agentId : null,
+      tags: isWebPage ? [] : form.tags,
     },
   }
 }

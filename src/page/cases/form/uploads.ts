@@ -7,9 +7,20 @@ export const LARGEST_IMAGE_MB = 20
 export const IMAGE_TYPES = 'image/png,image/jpeg,image/jpg,image/webp'
 
 /** Puts a file of a case online; `lost` is said when nobody knows where. Whoever called it off hears nothing more of it. */
-export async function uploadCaseFile(file: File, lost: string, signal: AbortSignal, options: UploadOptions): Promise<string> {
-  const { url } = await uploadFileToOss(file, { scene: 'MARKET_CASE', signaturePayload: { addRandomDir: true }, ...options, signal })
-    .catch((error: Error) => { throw signal.aborted ? callOff(error) : error })
+export async function uploadCaseFile(
+  file: File,
+  lost: string,
+  signal: AbortSignal,
+  options: UploadOptions,
+): Promise<string> {
+  const { url } = await uploadFileToOss(file, {
+    scene: 'MARKET_CASE',
+    signaturePayload: { addRandomDir: true },
+    ...options,
+    signal,
+  }).catch((error: Error) => {
+    throw signal.aborted ? callOff(error) : error
+  })
   if (signal.aborted) throw callOff(new Error('请求已取消'))
   const address = normalizePublicHttpsUrl(url)
   if (!address) throw new Error(lost)
@@ -17,12 +28,15 @@ export async function uploadCaseFile(file: File, lost: string, signal: AbortSign
 }
 
 /** For files of any size: as long as something arrives they have all the time they need, and the user sees how far they are. */
-export const unhurried = (tell: (percent: number) => void): UploadOptions => ({ timeout: 0, onProgress: ({ percent }) => tell(percent) })
+export const unhurried = (tell: (percent: number) => void): UploadOptions => ({
+  timeout: 0,
+  onProgress: ({ percent }) => tell(percent),
+})
 
 /** The chosen files; the same ones can be chosen again. */
 export function takeFiles({ target }: Event): File[] {
   const chooser = target as HTMLInputElement
-  const files = [...chooser.files ?? []]
+  const files = [...(chooser.files ?? [])]
   chooser.value = ''
   return files
 }

@@ -13,14 +13,27 @@ const failed = vi.spyOn(toast, 'error').mockReturnValue(undefined as never)
 vi.spyOn(toast, 'success').mockReturnValue(undefined as never)
 beforeEach(() => {
   uploads.length = 0
-  vi.stubGlobal('createImageBitmap', async ({ name }: File) => { if (name.startsWith('IMG')) throw new Error('InvalidStateError'); return { close: () => undefined } })
+  vi.stubGlobal('createImageBitmap', async ({ name }: File) => {
+    if (name.startsWith('IMG')) throw new Error('InvalidStateError')
+    return { close: () => undefined }
+  })
   said.mockClear()
   failed.mockClear()
-  vi.mocked(uploadFileToOss).mockImplementation((file, options = {}) => new Promise((resolve, reject) => {
-    const { name } = file as File
-    options.signal!.addEventListener('abort', () => reject(new Error('请求已取消')))
-    uploads.push({ name, options, end: (address = `https://a/${name}`) => { resolve({ url: address } as UploadResult); return flushPromises() } })
-  }))
+  vi.mocked(uploadFileToOss).mockImplementation(
+    (file, options = {}) =>
+      new Promise((resolve, reject) => {
+        const { name } = file as File
+        options.signal!.addEventListener('abort', () => reject(new Error('请求已取消')))
+        uploads.push({
+          name,
+          options,
+          end: (address = `https://a/${name}`) => {
+            resolve({ url: address } as UploadResult)
+            return flushPromises()
+          },
+        })
+      }),
+  )
 })
 
 function begin(offer = {}) {
@@ -35,7 +48,11 @@ it('keeps nine pictures at most, in the order in which they were chosen', async 
   const { form, media } = begin({ mediaItems: Array.from({ length: 7 }, (_, at) => ({ url: `https://a/${at}` })) })
   void media.addImages([file('a'), file('note', 'text/plain'), file('b'), file('c')])
   await flushPromises()
-  expect([uploads.map(({ name }) => name), said.mock.calls.flat(), media.isLocked]).toEqual([['a', 'b'], ['请上传图片文件', '轮播图最多上传 9 张'], true])
+  expect([uploads.map(({ name }) => name), said.mock.calls.flat(), media.isLocked]).toEqual([
+    ['a', 'b'],
+    ['请上传图片文件', '轮播图最多上传 9 张'],
+    true,
+  ])
   await uploads[1]!.end()
   expect([urls(form).slice(6), media.isLocked]).toEqual([['6', 'b'], true])
   await uploads[0]!.end()
@@ -46,7 +63,10 @@ it('takes no picture that cannot be drawn, whatever it is called, and the first 
   const { form, media } = begin()
   void media.addImages(['IMG_1.png', 'a', 'b'].map((name) => file(name)))
   await flushPromises()
-  expect([uploads.map(({ name }) => name), failed.mock.lastCall]).toEqual([['a', 'b'], ['图片「IMG_1.png」无法显示，可能已损坏或格式不受支持，请换一张']])
+  expect([uploads.map(({ name }) => name), failed.mock.lastCall]).toEqual([
+    ['a', 'b'],
+    ['图片「IMG_1.png」无法显示，可能已损坏或格式不受支持，请换一张'],
+  ])
   await uploads[1]!.end()
   await uploads[0]!.end()
   expect([urls(form), form.coverImage]).toEqual([['a', 'b'], 'https://a/a'])
@@ -71,10 +91,19 @@ it('ends every upload with its form, without a word', async () => {
   void media.attachmentUpload.start([file('1.pdf'), file('2.pdf')])
   void media.coverUpload.start(file('cover'))
   await flushPromises()
-  expect([uploads.map(({ name }) => name), uploads[0]!.options]).toEqual([['1.pdf', 'a', 'cover'], expect.objectContaining({ timeout: 0, preserveFileName: true, scene: 'MARKET_CASE' })])
+  expect([uploads.map(({ name }) => name), uploads[0]!.options]).toEqual([
+    ['1.pdf', 'a', 'cover'],
+    expect.objectContaining({ timeout: 0, preserveFileName: true, scene: 'MARKET_CASE' }),
+  ])
   closing.abort()
   await flushPromises()
-  expect([form.images, form.attachments, form.coverImage, uploads.length, failed.mock.calls]).toEqual([[], [], '', 3, []])
+  expect([form.images, form.attachments, form.coverImage, uploads.length, failed.mock.calls]).toEqual([
+    [],
+    [],
+    '',
+    3,
+    [],
+  ])
 })
 
 it('takes of the attachments as many as fit, and none when one is too large', async () => {
@@ -88,5 +117,8 @@ it('takes of the attachments as many as fit, and none when one is too large', as
   await uploads[0]!.end()
   await uploads[1]!.end()
   await adding
-  expect([form.attachments.map(({ name }) => name), said.mock.lastCall]).toEqual([['在', '1', '2'], ['最多还能上传 2 个附件，已自动忽略多余文件']])
+  expect([form.attachments.map(({ name }) => name), said.mock.lastCall]).toEqual([
+    ['在', '1', '2'],
+    ['最多还能上传 2 个附件，已自动忽略多余文件'],
+  ])
 })

@@ -15,10 +15,21 @@ beforeEach(() => {
   captures.length = 0
   cancel.mockClear()
   vi.mocked(uploadFileToOss).mockClear()
-  vi.mocked(uploadFileToOss).mockImplementation((file) => Promise.resolve({ url: `https://a/${(file as File).size}` } as UploadResult))
+  vi.mocked(uploadFileToOss).mockImplementation((file) =>
+    Promise.resolve({ url: `https://a/${(file as File).size}` } as UploadResult),
+  )
   vi.stubGlobal('launcher', {
     captureWebsiteCover: ({ url, requestId }: { url: string; requestId: string }) =>
-      new Promise((resolve) => { captures.push({ url, requestId, end: (answer = picture) => { resolve(answer); return flushPromises() } }) }),
+      new Promise((resolve) => {
+        captures.push({
+          url,
+          requestId,
+          end: (answer = picture) => {
+            resolve(answer)
+            return flushPromises()
+          },
+        })
+      }),
     cancelWebsiteCoverCapture: cancel,
   })
 })

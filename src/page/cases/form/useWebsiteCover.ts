@@ -10,7 +10,11 @@ function toPictureFile({ mimeType = '', base64 = '' }: { mimeType?: string; base
   const text = base64.replace(/^data:.*?;base64,/, '').trim()
   if (!text) throw new Error('网页截图数据为空')
   const type = mimeType.trim() || 'image/jpeg'
-  return new File([Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0))], `website-cover-${Date.now()}${type === 'image/png' ? '.png' : '.jpg'}`, { type })
+  return new File(
+    [Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0))],
+    `website-cover-${Date.now()}${type === 'image/png' ? '.png' : '.jpg'}`,
+    { type },
+  )
 }
 
 /**
@@ -18,7 +22,11 @@ function toPictureFile({ mimeType = '', base64 = '' }: { mimeType?: string; base
  * and belongs to that address: with another one it goes.
  */
 export function useWebsiteCover(form: CaseForm, closing: AbortSignal) {
-  const state = reactive({ isCapturing: false, /** The user brings a picture of their own. */ isByHand: false, failure: '' })
+  const state = reactive({
+    isCapturing: false,
+    /** The user brings a picture of their own. */ isByHand: false,
+    failure: '',
+  })
   let capturedAddress = form.mode === 'website' && form.coverImage ? form.referenceLink.trim() : ''
   let running: AbortController | undefined
 
@@ -40,14 +48,19 @@ export function useWebsiteCover(form: CaseForm, closing: AbortSignal) {
       return
     }
     cancel()
-    const { signal } = running = new AbortController()
+    const { signal } = (running = new AbortController())
     const requestId = crypto.randomUUID()
     signal.addEventListener('abort', () => void cancelWebsiteCoverCapture?.({ requestId }).catch(() => undefined))
     Object.assign(state, { isCapturing: true, failure: '' })
     try {
       const picture = await captureWebsiteCover({ url: address, requestId })
       if (!signal.aborted && !picture.success && !picture.canceled) throw new Error(picture.error || '网页封面截取失败')
-      const cover = signal.aborted || !picture.success ? '' : await uploadCaseFile(toPictureFile(picture), '网页封面上传成功但未返回地址', signal, { fileStem: 'case-website-cover' })
+      const cover =
+        signal.aborted || !picture.success
+          ? ''
+          : await uploadCaseFile(toPictureFile(picture), '网页封面上传成功但未返回地址', signal, {
+              fileStem: 'case-website-cover',
+            })
       if (cover) [form.coverImage, capturedAddress] = [cover, address]
     } catch (error) {
       if (signal.aborted) return
@@ -59,18 +72,24 @@ export function useWebsiteCover(form: CaseForm, closing: AbortSignal) {
     }
   }
 
-  watch(() => form.referenceLink.trim(), (address) => {
-    if (form.mode !== 'website') return
-    cancel()
-    state.failure = ''
-    if (!state.isByHand && address !== capturedAddress) form.coverImage = ''
-  })
-  watch(() => form.mode, (mode) => {
-    cancel()
-    Object.assign(state, { isByHand: false, failure: '' })
-    capturedAddress = ''
-    if (mode === 'website') void nextTick(capture)
-  })
+  watch(
+    () => form.referenceLink.trim(),
+    (address) => {
+      if (form.mode !== 'website') return
+      cancel()
+      state.failure = ''
+      if (!state.isByHand && address !== capturedAddress) form.coverImage = ''
+    },
+  )
+  watch(
+    () => form.mode,
+    (mode) => {
+      cancel()
+      Object.assign(state, { isByHand: false, failure: '' })
+      capturedAddress = ''
+      if (mode === 'website') void nextTick(capture)
+    },
+  )
   void nextTick(capture)
 
   return Object.assign(state, {
@@ -82,7 +101,12 @@ export function useWebsiteCover(form: CaseForm, closing: AbortSignal) {
     },
     /** Before the form is sent: the picture shows the page that is named. */
     async ensure(): Promise<void> {
-      if (form.mode === 'website' && !state.isByHand && (!form.coverImage || capturedAddress !== form.referenceLink.trim())) await capture({ force: true })
+      if (
+        form.mode === 'website' &&
+        !state.isByHand &&
+        (!form.coverImage || capturedAddress !== form.referenceLink.trim())
+      )
+        await capture({ force: true })
     },
   })
 }

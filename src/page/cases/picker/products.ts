@@ -6,8 +6,15 @@ import { CAROUSEL, VIDEO } from '../caseFacts.ts'
 import { MOST_IMAGES } from '../form/caseForm.ts'
 
 export type ProductKind = 'video' | 'image'
-export interface Product extends GenerationTask { key: string; kind: ProductKind }
-export interface ProductChoice { mediaType: number; mediaItems: { url: string; name: string; fileType: string }[]; coverImage: string }
+export interface Product extends GenerationTask {
+  key: string
+  kind: ProductKind
+}
+export interface ProductChoice {
+  mediaType: number
+  mediaItems: { url: string; name: string; fileType: string }[]
+  coverImage: string
+}
 
 const KINDS: Record<string, ProductKind> = { IMAGE_TASK: 'image', VIDEO_TASK: 'video' }
 
@@ -18,11 +25,18 @@ export function readProduct(raw: unknown, asked: ProductKind): Product {
 }
 
 const STATUS_LABELS: Record<string, string> = {
-  PENDING: '等待生成', RUNNING: '生成中', PROCESSING: '处理中', SUCCEEDED: '已生成', SETTLED: '已完成', FAILED: '生成失败', CANCELED: '已取消', RELEASED: '已释放',
+  PENDING: '等待生成',
+  RUNNING: '生成中',
+  PROCESSING: '处理中',
+  SUCCEEDED: '已生成',
+  SETTLED: '已完成',
+  FAILED: '生成失败',
+  CANCELED: '已取消',
+  RELEASED: '已释放',
 }
 /** What can be had is there, whatever else is told of it. */
 export const describeProductStatus = ({ ossUrl, taskStatus, status }: Product): string =>
-  (ossUrl ? '已生成' : STATUS_LABELS[taskStatus] ?? STATUS_LABELS[status] ?? (taskStatus || status || '等待生成'))
+  ossUrl ? '已生成' : (STATUS_LABELS[taskStatus] ?? STATUS_LABELS[status] ?? (taskStatus || status || '等待生成'))
 
 /** Pictures stand in the order in which they were chosen; of films there is one. */
 export function toggleProduct(chosen: readonly Product[], product: Product): Product[] {
@@ -33,14 +47,22 @@ export function toggleProduct(chosen: readonly Product[], product: Product): Pro
   return chosen.length < MOST_IMAGES ? [...chosen, product] : [...chosen]
 }
 
-const IMAGE_TYPES: [ending: RegExp, type: string][] = [[/\.jpe?g$/, 'image/jpeg'], [/\.webp$/, 'image/webp'], [/\.gif$/, 'image/gif']]
+const IMAGE_TYPES: [ending: RegExp, type: string][] = [
+  [/\.jpe?g$/, 'image/jpeg'],
+  [/\.webp$/, 'image/webp'],
+  [/\.gif$/, 'image/gif'],
+]
 
 export function buildProductChoice(kind: ProductKind, chosen: readonly Product[]): ProductChoice {
   const isVideo = kind === 'video'
   const mediaItems = chosen.map(({ ossUrl }, at) => {
     const path = URL.parse(ossUrl)?.pathname.toLowerCase() ?? ''
-    const fileType = isVideo ? 'video/mp4' : IMAGE_TYPES.find(([ending]) => ending.test(path))?.[1] ?? 'image/png'
-    return { url: ossUrl, name: resolveImageNameFromUrl(ossUrl, `${isVideo ? '云端视频' : '云端图片'} ${at + 1}`), fileType }
+    const fileType = isVideo ? 'video/mp4' : (IMAGE_TYPES.find(([ending]) => ending.test(path))?.[1] ?? 'image/png')
+    return {
+      url: ossUrl,
+      name: resolveImageNameFromUrl(ossUrl, `${isVideo ? '云端视频' : '云端图片'} ${at + 1}`),
+      fileType,
+    }
   })
-  return { mediaType: isVideo ? VIDEO : CAROUSEL, mediaItems, coverImage: isVideo ? '' : mediaItems[0]?.url ?? '' }
+  return { mediaType: isVideo ? VIDEO : CAROUSEL, mediaItems, coverImage: isVideo ? '' : (mediaItems[0]?.url ?? '') }
 }

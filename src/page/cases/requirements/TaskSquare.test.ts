@@ -17,18 +17,30 @@ beforeEach(() => {
   asked.length = 0
   own = []
   route.query = {}
-  vi.stubGlobal('IntersectionObserver', class { observe() {} disconnect() {} })
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      observe() {}
+      disconnect() {}
+    },
+  )
   vi.spyOn(request, 'get').mockImplementation(async (path, { params = {} } = {}) => {
     const { pageNum: _page, pageSize, ...filters } = params
     const isCount = pageSize === 1
     if (!isCount) asked.push(`${path.split('/')[2]} ${JSON.stringify(filters)}`)
-    const records = path.includes('my-published') ? own : [{ demandId: 1, demandName: '开着的' }, { demandId: 2, demandName: '做完的', status: 3 }]
+    const records = path.includes('my-published')
+      ? own
+      : [
+          { demandId: 1, demandName: '开着的' },
+          { demandId: 2, demandName: '做完的', status: 3 },
+        ]
     return { code: 200, data: { records, total: records.length } }
   })
 })
 const open = (props = {}) => mount(TaskSquare, { props, global: { components: { Iconfont } } })
 const titles = (view: ReturnType<typeof open>) => view.findAll('article h3').map((title) => title.text())
-const sees = (view: ReturnType<typeof open>, ...names: string[]) => vi.waitFor(() => expect(titles(view)).toEqual(names))
+const sees = (view: ReturnType<typeof open>, ...names: string[]) =>
+  vi.waitFor(() => expect(titles(view)).toEqual(names))
 
 it('shows the market to whoever has published nothing, without what is done', async () => {
   route.query = { tab: 'mine', keyword: ' 海报 ' }
@@ -60,7 +72,10 @@ it('finds their own after a moment without the service', async () => {
   const view = open()
   await vi.waitFor(() => expect(view.text()).toContain('断网'))
   vi.mocked(request.get).mockImplementation(answer)
-  await view.findAll('button').find((button) => button.text() === '重新加载')!.trigger('click')
+  await view
+    .findAll('button')
+    .find((button) => button.text() === '重新加载')!
+    .trigger('click')
   await vi.waitFor(() => expect(view.text()).toContain('我发布的'))
 })
 

@@ -1,11 +1,26 @@
 /** Requirements: jobs that users post for a reward. The service calls them demands. */
-import { isRecord, readExactId, readFirstText, readList, readNumber, readRecord, readText, type UnknownRecord } from '#shared/values.ts'
+import {
+  isRecord,
+  readExactId,
+  readFirstText,
+  readList,
+  readNumber,
+  readRecord,
+  readText,
+  type UnknownRecord,
+} from '#shared/values.ts'
 import { firstSet, formatDateDisplay, readMarketDay } from '../../market/recordUtils.ts'
 import { useUserStore } from '../../session/user.ts'
 import { units } from '../../text/amounts.ts'
 
 export const DEMAND_STATUS = {
-  PENDING_RESPONSE: 0, ONGOING: 1, PENDING_ACCEPTANCE: 2, COMPLETED: 3, CANCELLED: 4, CANCEL_COOPERATION_PENDING: 5, OPERATOR_OFF_SHELF: 6,
+  PENDING_RESPONSE: 0,
+  ONGOING: 1,
+  PENDING_ACCEPTANCE: 2,
+  COMPLETED: 3,
+  CANCELLED: 4,
+  CANCEL_COOPERATION_PENDING: 5,
+  OPERATOR_OFF_SHELF: 6,
 } as const
 
 export const POINTS_REWARD = 1
@@ -13,7 +28,13 @@ export const CASH_REWARD = 2
 
 type Tone = 'default' | 'primary' | 'success' | 'warning' | 'danger'
 const STATUSES: readonly (readonly [label: string, tone: Tone])[] = [
-  ['待响应', 'default'], ['进行中', 'primary'], ['待验收', 'warning'], ['已完成', 'success'], ['已取消', 'danger'], ['取消合作待确认', 'warning'], ['运营下架', 'danger'],
+  ['待响应', 'default'],
+  ['进行中', 'primary'],
+  ['待验收', 'warning'],
+  ['已完成', 'success'],
+  ['已取消', 'danger'],
+  ['取消合作待确认', 'warning'],
+  ['运营下架', 'danger'],
 ]
 const UNKNOWN_STATUS = ['未知', 'default'] as const
 
@@ -57,8 +78,16 @@ export interface Requirement {
   viewCount: number
 }
 
-export interface Responder { id: string; userId: DemandId | undefined; name: string; avatar: string; phone: string }
-export interface RequirementDetail extends Requirement { responders: Responder[] }
+export interface Responder {
+  id: string
+  userId: DemandId | undefined
+  name: string
+  avatar: string
+  phone: string
+}
+export interface RequirementDetail extends Requirement {
+  responders: Responder[]
+}
 
 const numberOr = (value: unknown, fallback: number): number => (value == null ? fallback : readNumber(value))
 
@@ -78,22 +107,41 @@ export function normalizeDemandMarketEntry(value: unknown, index = 0): Requireme
   const demandId = readExactId(firstSet(entry.demandId, entry.id))
   const status = readNumber(entry.status)
   const isCancelPending = isDemandCancelCooperationPending(entry)
-  const [statusLabel, statusTone] = STATUSES[isCancelPending ? DEMAND_STATUS.CANCEL_COOPERATION_PENDING : status] ?? UNKNOWN_STATUS
+  const [statusLabel, statusTone] =
+    STATUSES[isCancelPending ? DEMAND_STATUS.CANCEL_COOPERATION_PENDING : status] ?? UNKNOWN_STATUS
   const rewardType = numberOr(entry.rewardType, POINTS_REWARD)
   const rewardAmount = readNumber(entry.rewardAmount)
   const [publisherUserId, winnerUserId] = [readExactId(entry.publisherUserId), readExactId(entry.winnerUserId)]
   return {
-    id: `demand-${demandId ?? index + 1}`, demandId,
-    demandName: readText(entry.demandName) || `需求 ${index + 1}`, demandDescription: readFirstText(entry.demandDescription, entry.demandIdea),
-    rewardType, rewardTypeLabel: rewardType === CASH_REWARD ? '元' : '积分', rewardAmount, rewardAmountDisplay: units(rewardAmount),
-    isHighReward: (rewardType === POINTS_REWARD && rewardAmount > 100_000) || (rewardType === CASH_REWARD && rewardAmount > 100),
+    id: `demand-${demandId ?? index + 1}`,
+    demandId,
+    demandName: readText(entry.demandName) || `需求 ${index + 1}`,
+    demandDescription: readFirstText(entry.demandDescription, entry.demandIdea),
+    rewardType,
+    rewardTypeLabel: rewardType === CASH_REWARD ? '元' : '积分',
+    rewardAmount,
+    rewardAmountDisplay: units(rewardAmount),
+    isHighReward:
+      (rewardType === POINTS_REWARD && rewardAmount > 100_000) || (rewardType === CASH_REWARD && rewardAmount > 100),
     budgetText: readText(entry.budgetText),
-    status, statusLabel, statusTone, isCancelPending,
-    publisherUserId, publisherName: readFirstText(entry.publisherNickname, entry.publisherUsername), publisherAvatar: readText(entry.publisherAvatar), publisherPhone: readText(entry.publisherPhone),
-    winnerUserId, isPublisher: isCurrentUser(publisherUserId), isMine: isCurrentUser(winnerUserId),
-    createDate: formatDateDisplay(entry.createTime), relativeTime: readText(entry.relativeTime),
-    showAcceptanceCountdown: status === DEMAND_STATUS.PENDING_ACCEPTANCE, acceptanceCountdownText: `剩余${resolveDemandAcceptanceRemainingDays(entry.lastAcceptTime)}天`,
-    displayTag: readText(entry.displayTag), responseCount: readNumber(entry.responseCount), viewCount: readNumber(entry.viewCount),
+    status,
+    statusLabel,
+    statusTone,
+    isCancelPending,
+    publisherUserId,
+    publisherName: readFirstText(entry.publisherNickname, entry.publisherUsername),
+    publisherAvatar: readText(entry.publisherAvatar),
+    publisherPhone: readText(entry.publisherPhone),
+    winnerUserId,
+    isPublisher: isCurrentUser(publisherUserId),
+    isMine: isCurrentUser(winnerUserId),
+    createDate: formatDateDisplay(entry.createTime),
+    relativeTime: readText(entry.relativeTime),
+    showAcceptanceCountdown: status === DEMAND_STATUS.PENDING_ACCEPTANCE,
+    acceptanceCountdownText: `剩余${resolveDemandAcceptanceRemainingDays(entry.lastAcceptTime)}天`,
+    displayTag: readText(entry.displayTag),
+    responseCount: readNumber(entry.responseCount),
+    viewCount: readNumber(entry.viewCount),
   }
 }
 
@@ -101,11 +149,22 @@ export function normalizeDemandMarketEntry(value: unknown, index = 0): Requireme
 export function normalizeDemandMarketDetail(value: unknown): RequirementDetail {
   const answer = readRecord(value)
   const entry = isRecord(answer.demand) ? answer.demand : answer
-  const publisher = { publisherAvatar: answer.publisherAvatar ?? entry.publisherAvatar, publisherNickname: answer.publisherNickname ?? entry.publisherNickname }
-  const responders = readList(answer.responders).map(readRecord).map((person, at) => {
-    const userId = readExactId(person.userId)
-    return { id: `responder-${userId ?? at + 1}`, userId, name: readFirstText(person.nickname, person.username), avatar: readText(person.avatar), phone: readText(person.phone) }
-  })
+  const publisher = {
+    publisherAvatar: answer.publisherAvatar ?? entry.publisherAvatar,
+    publisherNickname: answer.publisherNickname ?? entry.publisherNickname,
+  }
+  const responders = readList(answer.responders)
+    .map(readRecord)
+    .map((person, at) => {
+      const userId = readExactId(person.userId)
+      return {
+        id: `responder-${userId ?? at + 1}`,
+        userId,
+        name: readFirstText(person.nickname, person.username),
+        avatar: readText(person.avatar),
+        phone: readText(person.phone),
+      }
+    })
   return { ...normalizeDemandMarketEntry({ ...entry, ...publisher }), responders }
 }
 
@@ -118,30 +177,64 @@ export function resolveDemandAcceptanceRemainingDays(lastAcceptTime: unknown): n
 // ---- what can be done
 
 export type DemandAction =
-  | 'edit' | 'cancel' | 'requestCancelCooperation' | 'approveCancelCooperation' | 'rejectCancelCooperation' | 'auditPass' | 'auditReject' | 'submitAcceptance' | 'respond' | 'assignDeveloper'
-export interface ActionButton { text: string; /** For dense cards and the detail, which has said already what it is about. */ label: string; action: DemandAction; tone: 'primary' | 'success' | 'danger' }
-
-const button = (text: string, label: string, action: DemandAction, tone: ActionButton['tone']): ActionButton => ({ text, label, action, tone })
-const PUBLISHER_BUTTONS: Readonly<Record<number, ActionButton[]>> = {
-  [DEMAND_STATUS.PENDING_RESPONSE]: [button('编辑需求', '编辑', 'edit', 'primary'), button('取消发布', '取消', 'cancel', 'danger')],
-  [DEMAND_STATUS.ONGOING]: [button('取消订单', '取消', 'requestCancelCooperation', 'danger')],
-  [DEMAND_STATUS.PENDING_ACCEPTANCE]: [button('通过', '通过', 'auditPass', 'success'), button('驳回', '驳回', 'auditReject', 'danger')],
+  | 'edit'
+  | 'cancel'
+  | 'requestCancelCooperation'
+  | 'approveCancelCooperation'
+  | 'rejectCancelCooperation'
+  | 'auditPass'
+  | 'auditReject'
+  | 'submitAcceptance'
+  | 'respond'
+  | 'assignDeveloper'
+export interface ActionButton {
+  text: string
+  /** For dense cards and the detail, which has said already what it is about. */ label: string
+  action: DemandAction
+  tone: 'primary' | 'success' | 'danger'
 }
-const AGREE_OR_REFUSE = [button('同意取消', '同意', 'approveCancelCooperation', 'success'), button('驳回', '驳回', 'rejectCancelCooperation', 'danger')]
+
+const button = (text: string, label: string, action: DemandAction, tone: ActionButton['tone']): ActionButton => ({
+  text,
+  label,
+  action,
+  tone,
+})
+const PUBLISHER_BUTTONS: Readonly<Record<number, ActionButton[]>> = {
+  [DEMAND_STATUS.PENDING_RESPONSE]: [
+    button('编辑需求', '编辑', 'edit', 'primary'),
+    button('取消发布', '取消', 'cancel', 'danger'),
+  ],
+  [DEMAND_STATUS.ONGOING]: [button('取消订单', '取消', 'requestCancelCooperation', 'danger')],
+  [DEMAND_STATUS.PENDING_ACCEPTANCE]: [
+    button('通过', '通过', 'auditPass', 'success'),
+    button('驳回', '驳回', 'auditReject', 'danger'),
+  ],
+}
+const AGREE_OR_REFUSE = [
+  button('同意取消', '同意', 'approveCancelCooperation', 'success'),
+  button('驳回', '驳回', 'rejectCancelCooperation', 'danger'),
+]
 
 /** The buttons of the user's own role; undefined for somebody who has none in it. */
 function resolveOwnButtons({ isPublisher, isMine, status, isCancelPending }: Requirement): ActionButton[] | undefined {
-  if (isPublisher) return isCancelPending ? [] : PUBLISHER_BUTTONS[status] ?? []
-  if (isMine) return isCancelPending ? AGREE_OR_REFUSE : status === DEMAND_STATUS.ONGOING ? [button('发起验收', '验收', 'submitAcceptance', 'primary')] : []
+  if (isPublisher) return isCancelPending ? [] : (PUBLISHER_BUTTONS[status] ?? [])
+  if (isMine)
+    return isCancelPending
+      ? AGREE_OR_REFUSE
+      : status === DEMAND_STATUS.ONGOING
+        ? [button('发起验收', '验收', 'submitAcceptance', 'primary')]
+        : []
   return undefined
 }
 
 /** On the market's cards and in the detail. */
 export const resolveDemandActionButtons = (item: Requirement): ActionButton[] =>
-  resolveOwnButtons(item) ?? (item.status === DEMAND_STATUS.PENDING_RESPONSE ? [button('沟通', '沟通', 'respond', 'primary')] : [])
+  resolveOwnButtons(item) ??
+  (item.status === DEMAND_STATUS.PENDING_RESPONSE ? [button('沟通', '沟通', 'respond', 'primary')] : [])
 
 /** In the chat with somebody who has responded: only there a developer is named. */
 export const resolveDemandChatActionButtons = (item: Requirement): ActionButton[] =>
   item.isPublisher && item.status === DEMAND_STATUS.PENDING_RESPONSE && !item.isCancelPending
     ? [button('指定为开发者', '指定', 'assignDeveloper', 'primary')]
-    : resolveOwnButtons(item) ?? []
+    : (resolveOwnButtons(item) ?? [])

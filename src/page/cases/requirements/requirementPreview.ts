@@ -7,4 +7,8 @@ const FIRST_HEADING = /^(?:#{1,6} *)?(?:\*\*|__)? *1 *[.、] *业务背景 *\/ *
 
 /** What a card tells of a requirement: its description without marks, in one line. */
 export const previewRequirement = ({ demandDescription }: Requirement): string =>
-  extractPlainTextFromRichText(renderChatMarkdown(demandDescription.replace(/\r\n?/g, '\n').trim().replace(FIRST_HEADING, ''))).replace(/\s+/g, ' ').trim()
+  extractPlainTextFromRichText(
+    renderChatMarkdown(demandDescription.replace(/\r\n?/g, '\n').trim().replace(FIRST_HEADING, '')),
+  )
+    .replace(/\s+/g, ' ')
+    .trim()

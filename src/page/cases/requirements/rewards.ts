@@ -22,7 +22,11 @@ export function formatBudgetValue(value: unknown, rewardType: number): string {
 }
 
 /** The service's own words where it has some: "¥3,000.0", "60,000 积分". */
-export function describeReward({ rewardType, rewardAmount, budgetText }: Pick<Requirement, 'rewardType' | 'rewardAmount' | 'budgetText'>): string {
+export function describeReward({
+  rewardType,
+  rewardAmount,
+  budgetText,
+}: Pick<Requirement, 'rewardType' | 'rewardAmount' | 'budgetText'>): string {
   const isPoints = rewardType === POINTS_REWARD
   if (budgetText) return isPoints ? budgetText : formatMarketAmountText(budgetText)
   return isPoints ? `${formatMarketAmount(rewardAmount, true)} 积分` : `¥${formatMarketAmount(rewardAmount, false)}`

@@ -7,11 +7,20 @@ import { request } from '../../service/request.ts'
 import MarketSearch from './MarketSearch.vue'
 
 it('searches once for each question, wherever it comes from, and keeps the count that the service forgets', async () => {
-  vi.stubGlobal('IntersectionObserver', class { observe() {} disconnect() {} })
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      observe() {}
+      disconnect() {}
+    },
+  )
   const asked: unknown[] = []
   vi.spyOn(request, 'get').mockImplementation(async (_path, { params = {} } = {}) => {
     asked.push([params.keyword, params.sortType, params.pageNum].join(' '))
-    return { code: 200, data: { result: { records: [{ id: asked.length }], total: params.pageNum === 1 ? 30 : 0, totalPages: 3 } } }
+    return {
+      code: 200,
+      data: { result: { records: [{ id: asked.length }], total: params.pageNum === 1 ? 30 : 0, totalPages: 3 } },
+    }
   })
   const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/', component: MarketSearch }] })
   await router.push('/?keyword=%20周报%20&from=x')

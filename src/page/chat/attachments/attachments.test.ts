@@ -10,16 +10,19 @@ import { useAttachments } from './useAttachments.ts'
 /** Uploads end when a case says so. */
 const uploads = new Map<string, { options: UploadOptions; end: (error?: string) => Promise<void> }>()
 vi.mock('../../service/ossUpload.ts', () => ({
-  uploadFileToOss: (file: File, options: UploadOptions) => new Promise((resolve, reject) => {
-    uploads.set(file.name, {
-      options,
-      async end(error) {
-        if (error === undefined) resolve({ url: `https://files.example/${file.name}` })
-        else reject(new Error(error))
-        await new Promise((settle) => { setTimeout(settle) })
-      },
-    })
-  }),
+  uploadFileToOss: (file: File, options: UploadOptions) =>
+    new Promise((resolve, reject) => {
+      uploads.set(file.name, {
+        options,
+        async end(error) {
+          if (error === undefined) resolve({ url: `https://files.example/${file.name}` })
+          else reject(new Error(error))
+          await new Promise((settle) => {
+            setTimeout(settle)
+          })
+        },
+      })
+    }),
 }))
 const parseDocumentAttachment = vi.fn()
 const revoked = vi.fn()
@@ -28,24 +31,37 @@ const scope = effectScope()
 const isInstalling = ref(false)
 const installed: string[] = []
 const agent = useActiveAgent()
-const open = () => scope.run(() => useAttachments(agent, {
-  isInstalling: () => isInstalling.value,
-  install: async (path, options) => { installed.push(`${path} for ${options?.agentId}`); return true },
-  sync: async () => true,
-}))!
+const open = () =>
+  scope.run(() =>
+    useAttachments(agent, {
+      isInstalling: () => isInstalling.value,
+      install: async (path, options) => {
+        installed.push(`${path} for ${options?.agentId}`)
+        return true
+      },
+      sync: async () => true,
+    }),
+  )!
 
 const picture = new File(['png'], 'a.png', { type: 'image/png', lastModified: 1 })
 const notes = new File(['text'], 'notes.txt', { type: 'text/plain' })
 const report = new File(['pdf'], 'report.pdf')
-const show = (list: readonly { name: string; uploadStatus?: string }[]) => list.map(({ name, uploadStatus }) => name + (uploadStatus ? ' …' : '')).join(', ')
+const show = (list: readonly { name: string; uploadStatus?: string }[]) =>
+  list.map(({ name, uploadStatus }) => name + (uploadStatus ? ' …' : '')).join(', ')
 
 beforeEach(() => {
   uploads.clear()
   revoked.mockClear()
-  vi.stubGlobal('launcher', { parseDocumentAttachment, getPathForFile: (file: File) => (file.name.startsWith('lost') ? '' : `/home/${file.name}`) })
+  vi.stubGlobal('launcher', {
+    parseDocumentAttachment,
+    getPathForFile: (file: File) => (file.name.startsWith('lost') ? '' : `/home/${file.name}`),
+  })
   vi.spyOn(URL, 'createObjectURL').mockReturnValue('blob:picture')
   vi.spyOn(URL, 'revokeObjectURL').mockImplementation(revoked)
-  parseDocumentAttachment.mockResolvedValue({ success: true, data: { text: 'Umsatz', summary: 'PDF · 1 页', sections: [{ label: '第 1 页', text: 'Umsatz' }] } })
+  parseDocumentAttachment.mockResolvedValue({
+    success: true,
+    data: { text: 'Umsatz', summary: 'PDF · 1 页', sections: [{ label: '第 1 页', text: 'Umsatz' }] },
+  })
   agent.switchTo('a')
 })
 afterEach(() => vi.restoreAllMocks())
@@ -64,10 +80,18 @@ it('finishes files in place, in the list of the agent that they were added to', 
   await adding
   agent.switchTo('a')
   expect(state.chatAttachments.value[1]).toMatchObject({
-    id: 'document-https://files.example/report.pdf', documentType: 'pdf', linkOnly: false, extractedSummary: 'PDF · 1 页', documentChunks: [{ label: '第 1 页', text: 'Umsatz' }],
+    id: 'document-https://files.example/report.pdf',
+    documentType: 'pdf',
+    linkOnly: false,
+    extractedSummary: 'PDF · 1 页',
+    documentChunks: [{ label: '第 1 页', text: 'Umsatz' }],
   })
   // What keeps its own name must not take the place of an older file.
-  for (const name of ['a.png', 'notes.txt']) expect(uploads.get(name)!.options).toMatchObject({ preserveFileName: true, signaturePayload: { addRandomDir: true } })
+  for (const name of ['a.png', 'notes.txt'])
+    expect(uploads.get(name)!.options).toMatchObject({
+      preserveFileName: true,
+      signaturePayload: { addRandomDir: true },
+    })
 })
 
 it('lets go of what was taken away, and begins no file twice', async () => {
@@ -99,7 +123,10 @@ it('fails when nothing came in, and warns when something is missing', async () =
   await uploads.get('report.pdf')!.end()
   await both
   expect(show(state.chatAttachments.value)).toBe('report.pdf')
-  expect(warning.mock.calls).toEqual([['notes.txt：上传失败'], ['report.pdf：当前文档暂未提取到可读文字，可能是扫描件、图片型 PDF 或受保护文件。']])
+  expect(warning.mock.calls).toEqual([
+    ['notes.txt：上传失败'],
+    ['report.pdf：当前文档暂未提取到可读文字，可能是扫描件、图片型 PDF 或受保护文件。'],
+  ])
 })
 
 it('puts files that failed at first where they stood: the second applicant stays the second', async () => {
@@ -118,7 +145,9 @@ it('puts files that failed at first where they stood: the second applicant stays
 
 it('names the files that are missing, and why', () => {
   const failed = (reason: string, ...names: string[]) => names.map((name) => ({ file: notes, name, reason }))
-  expect(describeFailedFiles([...failed('网络连接失败', 'a', 'b', 'c', 'd'), ...failed('文档已损坏', 'e.pdf')])).toBe('a、b、c 等 4 个文件：网络连接失败；e.pdf：文档已损坏')
+  expect(describeFailedFiles([...failed('网络连接失败', 'a', 'b', 'c', 'd'), ...failed('文档已损坏', 'e.pdf')])).toBe(
+    'a、b、c 等 4 个文件：网络连接失败；e.pdf：文档已损坏',
+  )
 })
 
 it('installs dropped packages first, and keeps the other files for the agent they were dropped on', async () => {
@@ -130,13 +159,19 @@ it('installs dropped packages first, and keeps the other files for the agent the
   agent.switchTo('b')
   await vi.waitFor(() => uploads.get('notes.txt')!.end())
   await dropping
-  expect([installed, show(state.getChatAttachmentsForAgent('a')), show(state.chatAttachments.value)]).toEqual([['/home/skill.ZIP for a'], 'notes.txt', ''])
+  expect([installed, show(state.getChatAttachmentsForAgent('a')), show(state.chatAttachments.value)]).toEqual([
+    ['/home/skill.ZIP for a'],
+    'notes.txt',
+    '',
+  ])
   expect(failure).toHaveBeenCalledWith('lost.zip 无法读取本地路径，请通过技能菜单选择技能包导入')
 })
 
 it('moves a chip only when the order changes', () => {
   const state = open()
-  const [x, y, z] = state.setChatAttachments(['x', 'y', 'z'].map((id) => ({ id, kind: 'image' as const, url: `https://files.example/${id}.png` })))
+  const [x, y, z] = state.setChatAttachments(
+    ['x', 'y', 'z'].map((id) => ({ id, kind: 'image' as const, url: `https://files.example/${id}.png` })),
+  )
   const before = state.chatAttachments.value
   expect(state.moveChatAttachmentToIndex('y', 1)).toBe(before)
   expect(state.moveChatAttachmentToTarget('x', 'z')).toEqual([y, z, x])
@@ -144,11 +179,26 @@ it('moves a chip only when the order changes', () => {
 })
 
 it.each([
-  [{ materialId: 7, name: '店长', ossUrl: 'https://x.example/a.png' }, { kind: 'cloud-material', id: 'cloud-material-7', cloudMaterialId: '7', url: 'https://x.example/a.png' }],
-  [{ materialId: '0', name: 'a.png' }, { kind: 'image', mimeType: 'image/png' }],
-  [{ name: 'a.docx', url: 'https://x.example/a.docx' }, { kind: 'document', linkOnly: false, documentType: 'word', iconName: 'icon-word' }],
-  [{ name: 'a.pptx', documentChunks: [{ text: ' ' }, { text: 'b' }] }, { linkOnly: true, documentType: 'pptx', documentChunks: [{ id: 'document-chunk-1', label: '片段 2', text: 'b' }] }],
-  [{ kind: 'image', dataUrl: 'https://x.example/a.png' }, { kind: 'image', url: 'https://x.example/a.png' }],
+  [
+    { materialId: 7, name: '店长', ossUrl: 'https://x.example/a.png' },
+    { kind: 'cloud-material', id: 'cloud-material-7', cloudMaterialId: '7', url: 'https://x.example/a.png' },
+  ],
+  [
+    { materialId: '0', name: 'a.png' },
+    { kind: 'image', mimeType: 'image/png' },
+  ],
+  [
+    { name: 'a.docx', url: 'https://x.example/a.docx' },
+    { kind: 'document', linkOnly: false, documentType: 'word', iconName: 'icon-word' },
+  ],
+  [
+    { name: 'a.pptx', documentChunks: [{ text: ' ' }, { text: 'b' }] },
+    { linkOnly: true, documentType: 'pptx', documentChunks: [{ id: 'document-chunk-1', label: '片段 2', text: 'b' }] },
+  ],
+  [
+    { kind: 'image', dataUrl: 'https://x.example/a.png' },
+    { kind: 'image', url: 'https://x.example/a.png' },
+  ],
 ])('takes %j for what it is', (raw, attachment) => {
   expect(normalizeAttachment(raw as never)).toMatchObject(attachment)
 })
@@ -156,5 +206,7 @@ it.each([
 it('takes a picture that the clipboard offers under two names for one', () => {
   const again = new File(['png'], 'image.png', { type: 'image/png', lastModified: 9 })
   expect(buildIncomingAttachmentFileKey(again)).toBe(buildIncomingAttachmentFileKey(picture))
-  expect(buildIncomingAttachmentFileKey(new File(['text'], 'other.txt'))).not.toBe(buildIncomingAttachmentFileKey(notes))
+  expect(buildIncomingAttachmentFileKey(new File(['text'], 'other.txt'))).not.toBe(
+    buildIncomingAttachmentFileKey(notes),
+  )
 })

@@ -7,16 +7,36 @@ import type { ActiveAgent } from '../../agents/slices.ts'
 import { describeFailure, toast } from '../../look/toast.ts'
 import { isReadable } from '../../service/readableFile.ts'
 import type { FailedChatFile } from '../slices.ts'
-import { isChatAttachmentUploading, mergeChatAttachments, nameOr, normalizeAttachment, placeOf, takePlaceOf } from './attachmentRecord.ts'
-import { createDocumentAttachmentFromFile, createImageAttachmentFromFile, createLinkOnlyDocumentAttachmentFromFile } from './createAttachment.ts'
+import {
+  isChatAttachmentUploading,
+  mergeChatAttachments,
+  nameOr,
+  normalizeAttachment,
+  placeOf,
+  takePlaceOf,
+} from './attachmentRecord.ts'
+import {
+  createDocumentAttachmentFromFile,
+  createImageAttachmentFromFile,
+  createLinkOnlyDocumentAttachmentFromFile,
+} from './createAttachment.ts'
 import { moveItemToIndexById, moveItemToTargetById } from './dragLayout.ts'
-import { createPendingChatAttachment, describeFailedFiles, sortIncomingFiles, UNREADABLE, type IncomingFile } from './incomingFiles.ts'
+import {
+  createPendingChatAttachment,
+  describeFailedFiles,
+  sortIncomingFiles,
+  UNREADABLE,
+  type IncomingFile,
+} from './incomingFiles.ts'
 
 type AgentChoice = { agentId?: string }
 type Attachments = readonly ChatAttachment[]
 
 /** Ends with the placeholder: the picture shown meanwhile, and the upload itself. */
-interface Underway { previewUrl: string; upload: AbortController }
+interface Underway {
+  previewUrl: string
+  upload: AbortController
+}
 
 const NONE: Attachments = []
 /** The browser lets no more of them leave at once, and the time limit of those that wait would run already. */
@@ -28,7 +48,10 @@ const create = ({ file, kind }: IncomingFile, signal: AbortSignal) => {
   return createLinkOnlyDocumentAttachmentFromFile(file, { documentType: detectDocumentAttachmentType(file), signal })
 }
 
-export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'activeAgentId'>, onChange: (agentId: string) => void = () => {}) {
+export function useComposerAttachments(
+  { activeAgentId }: Pick<ActiveAgent, 'activeAgentId'>,
+  onChange: (agentId: string) => void = () => {},
+) {
   const lists = shallowReactive(new Map<string, Attachments>())
   const failed = shallowReactive(new Map<string, readonly FailedChatFile[]>())
   const underway = new Map<string, Underway>()
@@ -45,9 +68,14 @@ export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'act
     upload?.abort()
     if (previewUrl) URL.revokeObjectURL(previewUrl)
   }
-  onScopeDispose(() => { for (const id of underway.keys()) release(id) })
+  onScopeDispose(() => {
+    for (const id of underway.keys()) release(id)
+  })
 
-  function setChatAttachments(attachments: readonly Partial<ChatAttachment>[], { agentId }: AgentChoice = {}): Attachments {
+  function setChatAttachments(
+    attachments: readonly Partial<ChatAttachment>[],
+    { agentId }: AgentChoice = {},
+  ): Attachments {
     const target = resolveAgent(agentId)
     const next = mergeChatAttachments([], attachments)
     const kept = new Set(next.map(({ id }) => id))
@@ -58,48 +86,81 @@ export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'act
     return next
   }
 
-  function addChatAttachmentsToComposer(attachments: readonly Partial<ChatAttachment>[], { agentId }: AgentChoice = {}): void {
+  function addChatAttachmentsToComposer(
+    attachments: readonly Partial<ChatAttachment>[],
+    { agentId }: AgentChoice = {},
+  ): void {
     const target = resolveAgent(agentId)
-    if (target && attachments.length > 0) setChatAttachments([...getChatAttachmentsForAgent(target), ...attachments], { agentId: target })
+    if (target && attachments.length > 0)
+      setChatAttachments([...getChatAttachmentsForAgent(target), ...attachments], { agentId: target })
   }
 
-  const has = (agentId: string, id: string) => getChatAttachmentsForAgent(agentId).some((attachment) => attachment.id === id)
+  const has = (agentId: string, id: string) =>
+    getChatAttachmentsForAgent(agentId).some((attachment) => attachment.id === id)
 
   function removeFrom(agentId: string, id: string): void {
-    if (has(agentId, id)) setChatAttachments(getChatAttachmentsForAgent(agentId).filter((attachment) => attachment.id !== id), { agentId })
+    if (has(agentId, id))
+      setChatAttachments(
+        getChatAttachmentsForAgent(agentId).filter((attachment) => attachment.id !== id),
+        { agentId },
+      )
   }
 
   function reorder(agentId: string | undefined, move: (list: Attachments) => ChatAttachment[]): Attachments {
     const target = resolveAgent(agentId)
     const current = getChatAttachmentsForAgent(target)
     const moved = move(current)
-    return moved.some(({ id }, index) => id !== current[index]!.id) ? setChatAttachments(moved, { agentId: target }) : current
+    return moved.some(({ id }, index) => id !== current[index]!.id)
+      ? setChatAttachments(moved, { agentId: target })
+      : current
   }
 
   /** Answers whether it found a place, and what the user should know. A chip that was taken away meanwhile says nothing. */
-  async function bringIn(agentId: string, incoming: IncomingFile, { id }: ChatAttachment): Promise<{ isAdded: boolean; warning?: string; failure?: FailedChatFile }> {
+  async function bringIn(
+    agentId: string,
+    incoming: IncomingFile,
+    { id }: ChatAttachment,
+  ): Promise<{ isAdded: boolean; warning?: string; failure?: FailedChatFile }> {
     if (!has(agentId, id)) return { isAdded: false }
     try {
       const made = normalizeAttachment(await create(incoming, underway.get(id)!.upload.signal))
       if (!has(agentId, id)) return { isAdded: false }
       takePlaceOf(id, made)
-      setChatAttachments(getChatAttachmentsForAgent(agentId).map((attachment) => (attachment.id === id ? made : attachment)), { agentId })
-      return { isAdded: true, ...(made.parseWarning && { warning: `${nameOr(made, '当前文档')}：${made.parseWarning}` }) }
+      setChatAttachments(
+        getChatAttachmentsForAgent(agentId).map((attachment) => (attachment.id === id ? made : attachment)),
+        { agentId },
+      )
+      return {
+        isAdded: true,
+        ...(made.parseWarning && { warning: `${nameOr(made, '当前文档')}：${made.parseWarning}` }),
+      }
     } catch (error) {
       if (!has(agentId, id)) return { isAdded: false }
       const places = getChatAttachmentsForAgent(agentId).map(placeOf)
       stoodBehind.set(incoming.file, new Set(places.slice(0, places.indexOf(id))))
       removeFrom(agentId, id)
       const name = nameOr(incoming.file, { image: '当前图片', document: '当前文档', file: '当前文件' }[incoming.kind])
-      return { isAdded: false, failure: { file: incoming.file, name, reason: await isReadable(incoming.file) ? describeFailure(error, '上传失败') : UNREADABLE } }
+      return {
+        isAdded: false,
+        failure: {
+          file: incoming.file,
+          name,
+          reason: (await isReadable(incoming.file)) ? describeFailure(error, '上传失败') : UNREADABLE,
+        },
+      }
     }
   }
 
   function insert(agentId: string, added: readonly { incoming: IncomingFile; placeholder: ChatAttachment }[]): void {
     const list = [...getChatAttachmentsForAgent(agentId)]
-    const findPlace = (before?: ReadonlySet<string>) => (before ? list.findLastIndex((attachment) => before.has(placeOf(attachment))) + 1 : list.length)
-    const places = added.map(({ incoming, placeholder }) => ({ placeholder, at: findPlace(stoodBehind.get(incoming.file)) }))
-    for (const { placeholder, at } of places.toSorted((one, other) => one.at - other.at).toReversed()) list.splice(at, 0, placeholder)
+    const findPlace = (before?: ReadonlySet<string>) =>
+      before ? list.findLastIndex((attachment) => before.has(placeOf(attachment))) + 1 : list.length
+    const places = added.map(({ incoming, placeholder }) => ({
+      placeholder,
+      at: findPlace(stoodBehind.get(incoming.file)),
+    }))
+    for (const { placeholder, at } of places.toSorted((one, other) => one.at - other.at).toReversed())
+      list.splice(at, 0, placeholder)
     setChatAttachments(list, { agentId })
   }
 
@@ -116,12 +177,14 @@ export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'act
     if (pending.length > 0) insert(agentId, pending)
 
     // A file that is on its way already has no second place in the list.
-    const isPlaced = ({ placeholder }: typeof pending[number]) => has(agentId, placeholder.id)
+    const isPlaced = ({ placeholder }: (typeof pending)[number]) => has(agentId, placeholder.id)
     for (const { placeholder } of pending.filter((each) => !isPlaced(each))) release(placeholder.id)
     const results: Awaited<ReturnType<typeof bringIn>>[] = []
-    await forEachAtOnce(pending.filter(isPlaced).entries(), MOST_AT_ONCE, async ([place, each]) => { results[place] = await bringIn(agentId, each.incoming, each.placeholder) })
+    await forEachAtOnce(pending.filter(isPlaced).entries(), MOST_AT_ONCE, async ([place, each]) => {
+      results[place] = await bringIn(agentId, each.incoming, each.placeholder)
+    })
     const failures = [...refused, ...results.flatMap(({ failure }) => failure ?? [])]
-    if (failures.length > 0) failed.set(agentId, [...failed.get(agentId) ?? [], ...failures])
+    if (failures.length > 0) failed.set(agentId, [...(failed.get(agentId) ?? []), ...failures])
     const missing = describeFailedFiles(failures)
     if (missing && !results.some(({ isAdded }) => isAdded)) throw new Error(missing)
     const [warning = ''] = results.flatMap((result) => result.warning ?? [])
@@ -135,15 +198,19 @@ export function useComposerAttachments({ activeAgentId }: Pick<ActiveAgent, 'act
     addChatAttachmentsToComposer,
     addChatAttachments,
     removeChatAttachment: (id: string) => removeFrom(activeAgentId.value, id),
-    moveChatAttachmentToIndex: (id: string, index: number, { agentId }: AgentChoice = {}) => reorder(agentId, (list) => moveItemToIndexById(list, id, index)),
-    moveChatAttachmentToTarget: (id: string, targetId: string, { agentId }: AgentChoice = {}) => reorder(agentId, (list) => moveItemToTargetById(list, id, targetId)),
+    moveChatAttachmentToIndex: (id: string, index: number, { agentId }: AgentChoice = {}) =>
+      reorder(agentId, (list) => moveItemToIndexById(list, id, index)),
+    moveChatAttachmentToTarget: (id: string, targetId: string, { agentId }: AgentChoice = {}) =>
+      reorder(agentId, (list) => moveItemToTargetById(list, id, targetId)),
     failedChatFiles: computed(() => failed.get(activeAgentId.value) ?? []),
     async retryFailedChatFiles() {
       const files = failed.get(activeAgentId.value) ?? []
       failed.delete(activeAgentId.value)
       await addChatAttachments(files.map(({ file }) => file))
     },
-    dismissFailedChatFiles: () => { failed.delete(activeAgentId.value) },
+    dismissFailedChatFiles: () => {
+      failed.delete(activeAgentId.value)
+    },
     hasUploadingChatAttachments: computed(() => chatAttachments.value.some(isChatAttachmentUploading)),
   }
 }

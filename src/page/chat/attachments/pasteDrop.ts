@@ -1,6 +1,11 @@
 /** Files that are pasted or dropped: attachments, and skill packages, which are installed for the active agent. */
 import { readonly, ref } from 'vue'
-import { detectDocumentAttachmentType, detectLinkOnlyDocumentType, getChatAttachmentExtension, isSupportedChatImageFile } from '#shared/chat/fileTypes.ts'
+import {
+  detectDocumentAttachmentType,
+  detectLinkOnlyDocumentType,
+  getChatAttachmentExtension,
+  isSupportedChatImageFile,
+} from '#shared/chat/fileTypes.ts'
 import { readText } from '#shared/values.ts'
 import type { ActiveAgent } from '../../agents/slices.ts'
 import { localizeRuntimeMessage } from '../../gateway/localize.ts'
@@ -26,7 +31,8 @@ const isChatSkillPackageFile = ({ name, type }: { name: string; type: string }):
 function collectPastedFiles(clipboard: DataTransfer | null): File[] {
   const files = new Map<string, File>()
   for (const file of readPastedFiles(clipboard)) {
-    if (!(isSupportedChatImageFile(file) || detectDocumentAttachmentType(file) || detectLinkOnlyDocumentType(file))) continue
+    if (!(isSupportedChatImageFile(file) || detectDocumentAttachmentType(file) || detectLinkOnlyDocumentType(file)))
+      continue
     const key = buildIncomingAttachmentFileKey(file)
     if (!files.has(key)) files.set(key, file)
   }
@@ -44,9 +50,14 @@ async function resolveDroppedFilePath(file: File): Promise<string> {
   }
 }
 
-const tellFailure = (error: unknown, fallback: string) => toast.error(localizeRuntimeMessage(describeFailure(error, fallback)))
+const tellFailure = (error: unknown, fallback: string) =>
+  toast.error(localizeRuntimeMessage(describeFailure(error, fallback)))
 
-export function usePasteAndDrop({ activeAgentId }: Pick<ActiveAgent, 'activeAgentId'>, addFiles: (files: readonly File[], options: { agentId: string }) => Promise<void>, skills: SkillPackagePort) {
+export function usePasteAndDrop(
+  { activeAgentId }: Pick<ActiveAgent, 'activeAgentId'>,
+  addFiles: (files: readonly File[], options: { agentId: string }) => Promise<void>,
+  skills: SkillPackagePort,
+) {
   const chatDragOver = ref(false)
   const installingChatSkillPackage = ref(false)
 
@@ -54,7 +65,9 @@ export function usePasteAndDrop({ activeAgentId }: Pick<ActiveAgent, 'activeAgen
     const files = collectPastedFiles(event.clipboardData)
     if (files.length === 0) return
     event.preventDefault()
-    await addFiles(files, { agentId: activeAgentId.value }).catch((error: unknown) => tellFailure(error, '粘贴附件失败'))
+    await addFiles(files, { agentId: activeAgentId.value }).catch((error: unknown) =>
+      tellFailure(error, '粘贴附件失败'),
+    )
   }
 
   function handleChatDragOver(event: DragEvent): void {
@@ -64,7 +77,8 @@ export function usePasteAndDrop({ activeAgentId }: Pick<ActiveAgent, 'activeAgen
   }
 
   function handleChatDragLeave({ currentTarget, relatedTarget }: DragEvent): void {
-    const isInside = currentTarget instanceof Node && relatedTarget instanceof Node && currentTarget.contains(relatedTarget)
+    const isInside =
+      currentTarget instanceof Node && relatedTarget instanceof Node && currentTarget.contains(relatedTarget)
     if (!isInside) chatDragOver.value = false
   }
 
@@ -88,7 +102,7 @@ export function usePasteAndDrop({ activeAgentId }: Pick<ActiveAgent, 'activeAgen
 
   async function handleChatDrop(event: DragEvent): Promise<void> {
     chatDragOver.value = false
-    const files = [...event.dataTransfer?.files ?? []]
+    const files = [...(event.dataTransfer?.files ?? [])]
     if (files.length === 0) return
     event.preventDefault()
     // Installing takes its time: the files still belong to the agent that they were dropped on.
@@ -101,7 +115,11 @@ export function usePasteAndDrop({ activeAgentId }: Pick<ActiveAgent, 'activeAgen
   }
 
   return {
-    chatDragOver: readonly(chatDragOver), installingChatSkillPackage: readonly(installingChatSkillPackage),
-    handleChatPaste, handleChatDragOver, handleChatDragLeave, handleChatDrop,
+    chatDragOver: readonly(chatDragOver),
+    installingChatSkillPackage: readonly(installingChatSkillPackage),
+    handleChatPaste,
+    handleChatDragOver,
+    handleChatDragLeave,
+    handleChatDrop,
   }
 }

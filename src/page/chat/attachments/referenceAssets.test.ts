@@ -4,30 +4,57 @@ import { useActiveAgent } from '../../agents/activeAgent.ts'
 import { useComposerAttachments } from './composerState.ts'
 import { compareChatSessionAssetEntries, normalizeChatSessionAssetEntry, useReferences } from './referenceAssets.ts'
 
-const asset = (assetId: string, timestamp = 0, url = `https://files.example/${assetId}.png`) => ({ assetId, timestamp, url })
+const asset = (assetId: string, timestamp = 0, url = `https://files.example/${assetId}.png`) => ({
+  assetId,
+  timestamp,
+  url,
+})
 const answers: { agentId: string; force?: boolean; answer: (assets: object[]) => Promise<void> }[] = []
 const agent = useActiveAgent()
 const isChatShown = ref(true)
 const messages = shallowRef<object[]>([])
 const state = effectScope().run(() => {
   const attachments = useComposerAttachments(agent)
-  return { ...attachments, ...useReferences(agent, attachments, { isChatShown: () => isChatShown.value, sessionId: () => 's1', messages: () => messages.value as never }) }
+  return {
+    ...attachments,
+    ...useReferences(agent, attachments, {
+      isChatShown: () => isChatShown.value,
+      sessionId: () => 's1',
+      messages: () => messages.value as never,
+    }),
+  }
 })!
 const ids = () => state.chatSessionAssets.value.map(({ assetId }) => assetId).join('')
 
 beforeEach(() => {
   answers.length = 0
   vi.stubGlobal('launcher', {
-    agentChatSessionAssets: (agentId: string, { force }: { force?: boolean }) => new Promise((resolve) => {
-      answers.push({ agentId, ...(force !== undefined && { force }), async answer(assets) { resolve({ success: true, assets }); await new Promise((settle) => { setTimeout(settle) }) } })
-    }),
+    agentChatSessionAssets: (agentId: string, { force }: { force?: boolean }) =>
+      new Promise((resolve) => {
+        answers.push({
+          agentId,
+          ...(force !== undefined && { force }),
+          async answer(assets) {
+            resolve({ success: true, assets })
+            await new Promise((settle) => {
+              setTimeout(settle)
+            })
+          },
+        })
+      }),
   })
   agent.switchTo('a')
 })
 
 it('shows the newest first, and only pictures with a web address', async () => {
   void state.activateActiveAgentChatSessionAssets({ force: true, silent: true })
-  await answers[0]!.answer([asset('b', 1), asset('a', 1), asset('c', 2), asset('d', 3, 'data:image/png;base64,'), asset('')])
+  await answers[0]!.answer([
+    asset('b', 1),
+    asset('a', 1),
+    asset('c', 2),
+    asset('d', 3, 'data:image/png;base64,'),
+    asset(''),
+  ])
   expect([ids(), state.chatSessionAssetsLoading.value]).toEqual(['cab', false])
 })
 
@@ -54,7 +81,14 @@ it('pictures that cannot be read are not missing', async () => {
 it('looks again shortly after a picture was sent, and only while the panel is open', async () => {
   vi.useFakeTimers()
   const sendPicture = async (id: string) => {
-    messages.value = [...messages.value, { id, timestamp: 1, attachments: [{ id, kind: 'image', name: 'a.png', mimeType: 'image/png', url: 'https://files.example/a.png' }] }]
+    messages.value = [
+      ...messages.value,
+      {
+        id,
+        timestamp: 1,
+        attachments: [{ id, kind: 'image', name: 'a.png', mimeType: 'image/png', url: 'https://files.example/a.png' }],
+      },
+    ]
     await nextTick()
     vi.advanceTimersByTime(180)
   }
@@ -91,6 +125,12 @@ it('puts a picture in and takes it out, also one that the user uploaded anew', a
 })
 
 it('reads what the host tells', () => {
-  expect(normalizeChatSessionAssetEntry({ assetId: 1, dataUrl: 'https://x.example/a.png', sourceRole: 'tool' })).toMatchObject({ assetId: '1', url: 'https://x.example/a.png', dataUrl: '', sourceRole: '', mimeType: 'image/png' })
-  expect([{ ...asset('a'), updatedAt: 3 }, asset('b', 2)].map((raw) => normalizeChatSessionAssetEntry(raw)!).sort(compareChatSessionAssetEntries)[0]!.assetId).toBe('a')
+  expect(
+    normalizeChatSessionAssetEntry({ assetId: 1, dataUrl: 'https://x.example/a.png', sourceRole: 'tool' }),
+  ).toMatchObject({ assetId: '1', url: 'https://x.example/a.png', dataUrl: '', sourceRole: '', mimeType: 'image/png' })
+  expect(
+    [{ ...asset('a'), updatedAt: 3 }, asset('b', 2)]
+      .map((raw) => normalizeChatSessionAssetEntry(raw)!)
+      .sort(compareChatSessionAssetEntries)[0]!.assetId,
+  ).toBe('a')
 })

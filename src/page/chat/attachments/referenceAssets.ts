@@ -32,10 +32,19 @@ export function normalizeChatSessionAssetEntry(raw: unknown): SessionAsset | und
   if (!assetId || !isWebAddress(url) || isDocumentAttachmentIconUrl(url)) return undefined
   const sourceRole = readText(raw.sourceRole)
   return {
-    assetId, kind: 'image', url, dataUrl: '', name: readText(raw.name), mimeType: readText(raw.mimeType) || 'image/png',
-    sourceMessageId: readText(raw.sourceMessageId), sourceRole: ROLES.has(sourceRole) ? sourceRole as SessionAsset['sourceRole'] : '',
-    sessionId: readText(raw.sessionId), isCurrentSession: raw.isCurrentSession === true,
-    timestamp: readNumber(raw.timestamp), createdAt: readNumber(raw.createdAt), updatedAt: readNumber(raw.updatedAt),
+    assetId,
+    kind: 'image',
+    url,
+    dataUrl: '',
+    name: readText(raw.name),
+    mimeType: readText(raw.mimeType) || 'image/png',
+    sourceMessageId: readText(raw.sourceMessageId),
+    sourceRole: ROLES.has(sourceRole) ? (sourceRole as SessionAsset['sourceRole']) : '',
+    sessionId: readText(raw.sessionId),
+    isCurrentSession: raw.isCurrentSession === true,
+    timestamp: readNumber(raw.timestamp),
+    createdAt: readNumber(raw.createdAt),
+    updatedAt: readNumber(raw.updatedAt),
   }
 }
 
@@ -47,21 +56,44 @@ export const compareChatSessionAssetEntries = (one: SessionAsset, other: Session
 
 const referenceIdOf = (assetId: string) => `reference-${assetId}`
 
-const buildChatReferenceAttachmentFromAsset = ({ assetId, url, mimeType, name }: SessionAsset): ChatAttachment =>
-  ({ id: referenceIdOf(assetId), kind: 'image', dataUrl: '', url, mimeType, name, referenceAssetId: assetId })
+const buildChatReferenceAttachmentFromAsset = ({ assetId, url, mimeType, name }: SessionAsset): ChatAttachment => ({
+  id: referenceIdOf(assetId),
+  kind: 'image',
+  dataUrl: '',
+  url,
+  mimeType,
+  name,
+  referenceAssetId: assetId,
+})
 
 /** Whether the picture stands in the list, also when the user uploaded it anew. */
-export function showsChatReferenceAsset(attachment: ChatAttachment, { assetId, url }: Pick<SessionAsset, 'assetId' | 'url'>): boolean {
-  return attachment.id === referenceIdOf(assetId) || attachment.referenceAssetId === assetId ||
+export function showsChatReferenceAsset(
+  attachment: ChatAttachment,
+  { assetId, url }: Pick<SessionAsset, 'assetId' | 'url'>,
+): boolean {
+  return (
+    attachment.id === referenceIdOf(assetId) ||
+    attachment.referenceAssetId === assetId ||
     (url !== '' && resolveImageAttachmentUrl(attachment) === resolveImageAttachmentUrl({ url }))
+  )
 }
 
 function describePictures(messages: readonly PageChatMessage[]): string {
-  return messages.flatMap(({ id, timestamp, attachments }) => {
-    const pictures = attachments.filter(isAgentChatUserImageAttachment)
-    if (pictures.length === 0) return []
-    return [id, timestamp, pictures.map((picture) => [picture.id, picture.name, picture.mimeType, resolveImageAttachmentUrl(picture).slice(0, 96)].join('::')).join('|')].join('::')
-  }).join('\n')
+  return messages
+    .flatMap(({ id, timestamp, attachments }) => {
+      const pictures = attachments.filter(isAgentChatUserImageAttachment)
+      if (pictures.length === 0) return []
+      return [
+        id,
+        timestamp,
+        pictures
+          .map((picture) =>
+            [picture.id, picture.name, picture.mimeType, resolveImageAttachmentUrl(picture).slice(0, 96)].join('::'),
+          )
+          .join('|'),
+      ].join('::')
+    })
+    .join('\n')
 }
 
 export function useReferences(
@@ -88,7 +120,11 @@ export function useReferences(
     clear()
   }
 
-  async function loadActiveAgentChatSessionAssets({ agentId = activeAgentId.value, force = false, silent = false } = {}) {
+  async function loadActiveAgentChatSessionAssets({
+    agentId = activeAgentId.value,
+    force = false,
+    silent = false,
+  } = {}) {
     if (!agentId) return void clear()
     const { agentChatSessionAssets } = launcher()
     if (!agentChatSessionAssets) return undefined
@@ -99,7 +135,9 @@ export function useReferences(
       const answer = await expectAnswer(agentChatSessionAssets(agentId, { force }), '读取会话素材失败')
       if (!isWanted()) return undefined
       failure.value = ''
-      return assets.value = answer.assets.flatMap((asset) => normalizeChatSessionAssetEntry(asset) ?? []).sort(compareChatSessionAssetEntries)
+      return (assets.value = answer.assets
+        .flatMap((asset) => normalizeChatSessionAssetEntry(asset) ?? [])
+        .sort(compareChatSessionAssetEntries))
     } catch (error) {
       if (!isWanted()) return undefined
       failure.value = localizeRuntimeMessage(describeFailure(error, '读取会话素材失败'))
@@ -113,24 +151,35 @@ export function useReferences(
   function scheduleActiveAgentChatSessionAssetsRefresh({ delayMs = 0 } = {}): void {
     if (!isActive.value) return
     clearTimeout(refresh)
-    refresh = setTimeout(() => { if (isActive.value && activeAgentId.value) void loadActiveAgentChatSessionAssets({ force: true, silent: true }) }, Math.max(0, delayMs))
+    refresh = setTimeout(
+      () => {
+        if (isActive.value && activeAgentId.value) void loadActiveAgentChatSessionAssets({ force: true, silent: true })
+      },
+      Math.max(0, delayMs),
+    )
   }
 
   onLeave(releaseActiveAgentChatSessionAssets)
   onScopeDispose(releaseActiveAgentChatSessionAssets)
   // Nobody is asked before the panel opens: what tells the session may not be there yet.
-  watch(() => (isActive.value ? `${isChatShown()} ${sessionId()}` : ''), (now, before) => {
-    if (!now || !before) return
-    if (isChatShown() && activeAgentId.value) void loadActiveAgentChatSessionAssets({ silent: true })
-    else releaseActiveAgentChatSessionAssets()
-  })
+  watch(
+    () => (isActive.value ? `${isChatShown()} ${sessionId()}` : ''),
+    (now, before) => {
+      if (!now || !before) return
+      if (isChatShown() && activeAgentId.value) void loadActiveAgentChatSessionAssets({ silent: true })
+      else releaseActiveAgentChatSessionAssets()
+    },
+  )
   // Reading all messages is worth it only while somebody looks at their pictures.
   const pictures = computed(() => (isActive.value && isChatShown() ? describePictures(messages()) : undefined))
   watch(pictures, (now, before) => {
-    if (now !== undefined && before !== undefined) scheduleActiveAgentChatSessionAssetsRefresh({ delayMs: REFRESH_AFTER_SENDING_MS })
+    if (now !== undefined && before !== undefined)
+      scheduleActiveAgentChatSessionAssetsRefresh({ delayMs: REFRESH_AFTER_SENDING_MS })
   })
 
-  const keepOnly = (isKept: (attachment: ChatAttachment) => boolean) => { setChatAttachments(chatAttachments.value.filter(isKept)) }
+  const keepOnly = (isKept: (attachment: ChatAttachment) => boolean) => {
+    setChatAttachments(chatAttachments.value.filter(isKept))
+  }
 
   function removeChatReferenceAsset(assetId: string): void {
     const id = assetId.trim()
@@ -149,11 +198,14 @@ export function useReferences(
     },
     releaseActiveAgentChatSessionAssets,
     scheduleActiveAgentChatSessionAssetsRefresh,
-    forgetChatReferences(agentId) { if (agentId === activeAgentId.value) clear() },
+    forgetChatReferences(agentId) {
+      if (agentId === activeAgentId.value) clear()
+    },
     toggleChatReferenceAssetAttachment(assetId) {
       const asset = assets.value.find((known) => known.assetId === assetId.trim())
       if (!asset) return
-      if (chatAttachments.value.some((attachment) => showsChatReferenceAsset(attachment, asset))) removeChatReferenceAsset(asset.assetId)
+      if (chatAttachments.value.some((attachment) => showsChatReferenceAsset(attachment, asset)))
+        removeChatReferenceAsset(asset.assetId)
       else addChatAttachmentsToComposer([buildChatReferenceAttachmentFromAsset(asset)])
     },
     removeChatReferenceAsset,

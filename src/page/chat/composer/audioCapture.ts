@@ -53,16 +53,24 @@ async function openMicrophone(): Promise<MediaStream> {
   if (!navigator.mediaDevices) throw new Error('当前环境不支持音频录制')
   try {
     return await navigator.mediaDevices.getUserMedia({
-      audio: { channelCount: 1, echoCancellation: true, noiseSuppression: true, autoGainControl: true }, video: false,
+      audio: { channelCount: 1, echoCancellation: true, noiseSuppression: true, autoGainControl: true },
+      video: false,
     })
   } catch (error) {
     const { name = '', message = String(error) } = error instanceof Error ? error : {}
     const isRefused = /permission|denied|notallowed/i.test(`${name} ${message}`)
-    throw new Error(isRefused ? '麦克风权限未授权，无法开始语音输入' : MICROPHONE_TROUBLE[name] || message.trim() || '麦克风录制启动失败', { cause: error })
+    throw new Error(
+      isRefused
+        ? '麦克风权限未授权，无法开始语音输入'
+        : MICROPHONE_TROUBLE[name] || message.trim() || '麦克风录制启动失败',
+      { cause: error },
+    )
   }
 }
 
-export interface VoiceCapture { stop(): void }
+export interface VoiceCapture {
+  stop(): void
+}
 
 export async function createVoiceAudioCapture(onBlock: (audio: Uint8Array) => void): Promise<VoiceCapture> {
   const stream = await openMicrophone()
@@ -73,14 +81,16 @@ export async function createVoiceAudioCapture(onBlock: (audio: Uint8Array) => vo
   }
   try {
     if (stream.getAudioTracks().length === 0) throw new Error('没有获取到麦克风音频')
-    if (typeof AudioContext === 'undefined' || typeof AudioWorkletNode === 'undefined') throw new Error('当前环境不支持音频处理')
-    const { sampleRate, audioWorklet, destination } = context = new AudioContext()
+    if (typeof AudioContext === 'undefined' || typeof AudioWorkletNode === 'undefined')
+      throw new Error('当前环境不支持音频处理')
+    const { sampleRate, audioWorklet, destination } = (context = new AudioContext())
     const address = URL.createObjectURL(new Blob([COLLECTOR], { type: 'text/javascript' }))
     await audioWorklet.addModule(address).finally(() => URL.revokeObjectURL(address))
     if (context.state === 'suspended') await context.resume()
     const collector = new AudioWorkletNode(context, 'quelvar-blocks', { channelCount: 1, channelCountMode: 'explicit' })
     collector.port.addEventListener('message', ({ data }: MessageEvent<Float32Array>) =>
-      onBlock(encodePcm16(resampleFloat32Buffer(data, sampleRate, VOICE_ASR_TARGET_SAMPLE_RATE))))
+      onBlock(encodePcm16(resampleFloat32Buffer(data, sampleRate, VOICE_ASR_TARGET_SAMPLE_RATE))),
+    )
     collector.port.start()
     // Only what leads to an output is processed at all.
     context.createMediaStreamSource(stream).connect(collector).connect(destination)

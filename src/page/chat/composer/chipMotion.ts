@@ -1,19 +1,40 @@
 /** Chips make room in a wave that starts at the gap, shoots a little past its goal and settles. */
 
-interface Shift { x: number; y: number }
-interface Wave { isDragged: boolean; /** Places between the chip and the gap. */ distance: number }
+interface Shift {
+  x: number
+  y: number
+}
+interface Wave {
+  isDragged: boolean
+  /** Places between the chip and the gap. */ distance: number
+}
 
-function describeChipMotion({ x, y }: Shift, { isDragged, distance }: Wave): { frames: Keyframe[]; timing: KeyframeAnimationOptions } {
+function describeChipMotion(
+  { x, y }: Shift,
+  { isDragged, distance }: Wave,
+): { frames: Keyframe[]; timing: KeyframeAnimationOptions } {
   const travel = Math.hypot(x, y)
   const ratio = Math.min(1, travel / 280)
   const wave = isDragged
     ? { delay: 0, scale: 0.955, depth: -24, overScale: 1.002, overDepth: 2, over: -0.025 }
-    : { delay: Math.min(24, 4 * distance), scale: 0.986 - 0.008 * ratio, depth: -8 - 10 * ratio, overScale: 1.006 + 0.006 * ratio, overDepth: 5, over: -0.045 }
-  const at = (part: number, depth: number, scale: number) => `translate3d(${x * part}px, ${y * part}px, ${depth}px) scale(${scale})`
+    : {
+        delay: Math.min(24, 4 * distance),
+        scale: 0.986 - 0.008 * ratio,
+        depth: -8 - 10 * ratio,
+        overScale: 1.006 + 0.006 * ratio,
+        overDepth: 5,
+        over: -0.045,
+      }
+  const at = (part: number, depth: number, scale: number) =>
+    `translate3d(${x * part}px, ${y * part}px, ${depth}px) scale(${scale})`
   return {
     frames: [
       { transform: at(1, wave.depth, wave.scale), easing: 'cubic-bezier(0.2, 0.72, 0.22, 1)' },
-      { transform: at(wave.over, wave.overDepth, wave.overScale), offset: 0.82, easing: 'cubic-bezier(0.18, 0.76, 0.2, 1)' },
+      {
+        transform: at(wave.over, wave.overDepth, wave.overScale),
+        offset: 0.82,
+        easing: 'cubic-bezier(0.18, 0.76, 0.2, 1)',
+      },
       { transform: 'translate3d(0, 0, 0) scale(1)' },
     ],
     timing: { delay: wave.delay, duration: Math.min(360, 215 + 0.24 * travel), easing: 'linear', fill: 'both' },
@@ -23,7 +44,10 @@ function describeChipMotion({ x, y }: Shift, { isDragged, distance }: Wave): { f
 const prefersStillness = () => matchMedia('(prefers-reduced-motion: reduce)').matches
 const chipsOf = (strip: HTMLElement) => [...strip.querySelectorAll<HTMLElement>(':scope > [data-attachment-id]')]
 
-export interface ChipFocus { draggedId: string; /** The gap, as a place in the order shown. */ place: number }
+export interface ChipFocus {
+  draggedId: string
+  /** The gap, as a place in the order shown. */ place: number
+}
 
 export function createChipMotion() {
   const running = new Map<HTMLElement, Animation>()
@@ -44,7 +68,10 @@ export function createChipMotion() {
       const shift = { x: from.left - to.left, y: from.top - to.top }
       if (Math.hypot(shift.x, shift.y) < 0.5) continue
       const place = chip.style.order === '' ? index : Number(chip.style.order)
-      const { frames, timing } = describeChipMotion(shift, { isDragged: chip.dataset.attachmentId === focus.draggedId, distance: Math.abs(place - focus.place) })
+      const { frames, timing } = describeChipMotion(shift, {
+        isDragged: chip.dataset.attachmentId === focus.draggedId,
+        distance: Math.abs(place - focus.place),
+      })
       const animation = chip.animate(frames, timing)
       running.set(chip, animation)
       animation.addEventListener('finish', () => {

@@ -6,8 +6,14 @@ import { resolveSelectableSkills, useDraft } from './draft.ts'
 const agent = useActiveAgent()
 const isLocked = ref(false)
 const send = vi.fn()
-const skills = { activeAgentSkillsReady: ref(true), activeAgentPrivateSkills: ref([{ slug: 'ppt', title: '做ppt' }]), activeAgentGlobalSkills: ref([{ slug: 'ppt', title: 'PPT' }, { name: 'web' }]) }
-const draft = effectScope().run(() => useDraft(agent, { skills: skills as never, isLocked: () => isLocked.value, send }))!
+const skills = {
+  activeAgentSkillsReady: ref(true),
+  activeAgentPrivateSkills: ref([{ slug: 'ppt', title: '做ppt' }]),
+  activeAgentGlobalSkills: ref([{ slug: 'ppt', title: 'PPT' }, { name: 'web' }]),
+}
+const draft = effectScope().run(() =>
+  useDraft(agent, { skills: skills as never, isLocked: () => isLocked.value, send }),
+)!
 
 it('keeps a draft for each agent, also for one that somebody waited for', () => {
   agent.switchTo('a')
@@ -22,9 +28,13 @@ it('keeps a draft for each agent, also for one that somebody waited for', () => 
   expect(draft.chatDraft.value).toBe('给甲，改过')
 })
 
-it('offers one skill for each slug, the agent\'s own first', () => {
-  expect(resolveSelectableSkills([{ slug: 'ppt', intro: 'own' }], [{ slug: ' ppt ' }, { installableSlug: 'web', title: ' ' }, { title: 'nameless' }]).map(({ slug, scope, title }) => `${slug} ${scope} ${title}`))
-    .toEqual(['ppt agent ppt', 'web global web'])
+it("offers one skill for each slug, the agent's own first", () => {
+  expect(
+    resolveSelectableSkills(
+      [{ slug: 'ppt', intro: 'own' }],
+      [{ slug: ' ppt ' }, { installableSlug: 'web', title: ' ' }, { title: 'nameless' }],
+    ).map(({ slug, scope, title }) => `${slug} ${scope} ${title}`),
+  ).toEqual(['ppt agent ppt', 'web global web'])
 })
 
 it.each<[string, KeyboardEventInit & { keyCode?: number }, boolean, boolean, number]>([

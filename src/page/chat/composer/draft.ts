@@ -18,15 +18,29 @@ function describeSkill(skill: UnknownRecord, scope: SelectableSkill['scope']): S
   const slug = readFirstText(skill.slug, skill.installableSlug, skill.name)
   const text = (field: string) => readText(skill[field])
   return {
-    id: text('id'), slug, scope, title: readFirstText(skill.title, skill.name, slug), intro: readFirstText(skill.intro, skill.summary, skill.description),
-    logo: text('logo'), icon: text('icon'), iconBg: text('iconBg'), iconColor: text('iconColor'), emoji: text('emoji'),
+    id: text('id'),
+    slug,
+    scope,
+    title: readFirstText(skill.title, skill.name, slug),
+    intro: readFirstText(skill.intro, skill.summary, skill.description),
+    logo: text('logo'),
+    icon: text('icon'),
+    iconBg: text('iconBg'),
+    iconColor: text('iconColor'),
+    emoji: text('emoji'),
   }
 }
 
 /** One for each slug; the agent's own skill goes before one of all agents. */
-export function resolveSelectableSkills(ownSkills: readonly object[], globalSkills: readonly object[]): SelectableSkill[] {
+export function resolveSelectableSkills(
+  ownSkills: readonly object[],
+  globalSkills: readonly object[],
+): SelectableSkill[] {
   const bySlug = new Map<string, SelectableSkill>()
-  const described = [...ownSkills.map((skill) => describeSkill({ ...skill }, 'agent')), ...globalSkills.map((skill) => describeSkill({ ...skill }, 'global'))]
+  const described = [
+    ...ownSkills.map((skill) => describeSkill({ ...skill }, 'agent')),
+    ...globalSkills.map((skill) => describeSkill({ ...skill }, 'global')),
+  ]
   for (const skill of described) if (skill.slug && !bySlug.has(skill.slug)) bySlug.set(skill.slug, skill)
   return [...bySlug.values()]
 }
@@ -34,7 +48,10 @@ export function resolveSelectableSkills(ownSkills: readonly object[], globalSkil
 /** The input method's own keys, told in two ways by browsers. */
 export const isCompositionKey = ({ isComposing, keyCode }: KeyboardEvent): boolean => isComposing || keyCode === 229
 
-export function useDraft({ activeAgentId, onLeave }: Pick<ActiveAgent, 'activeAgentId' | 'onLeave'>, { skills, isLocked, send, onChange }: DraftNeeds): Draft {
+export function useDraft(
+  { activeAgentId, onLeave }: Pick<ActiveAgent, 'activeAgentId' | 'onLeave'>,
+  { skills, isLocked, send, onChange }: DraftNeeds,
+): Draft {
   // Whichever agent becomes active shows its own: nothing is copied at a switch, so nothing can be copied too late.
   const drafts = reactive(new Map<string, string>())
   const getAgentChatDraft = (agentId: string) => drafts.get(agentId) ?? ''
@@ -45,21 +62,34 @@ export function useDraft({ activeAgentId, onLeave }: Pick<ActiveAgent, 'activeAg
   }
 
   const slugs = ref<readonly string[]>([])
-  const clearChatPreferredSkills = () => { if (slugs.value.length > 0) slugs.value = [] }
+  const clearChatPreferredSkills = () => {
+    if (slugs.value.length > 0) slugs.value = []
+  }
   onLeave(clearChatPreferredSkills)
   const chatSelectableSkills = computed(() =>
-    (skills.activeAgentSkillsReady.value ? resolveSelectableSkills(skills.activeAgentPrivateSkills.value, skills.activeAgentGlobalSkills.value) : []))
+    skills.activeAgentSkillsReady.value
+      ? resolveSelectableSkills(skills.activeAgentPrivateSkills.value, skills.activeAgentGlobalSkills.value)
+      : [],
+  )
 
   return {
-    chatDraft: computed({ get: () => getAgentChatDraft(activeAgentId.value), set: (draft) => saveAgentChatDraft(activeAgentId.value, draft) }),
+    chatDraft: computed({
+      get: () => getAgentChatDraft(activeAgentId.value),
+      set: (draft) => saveAgentChatDraft(activeAgentId.value, draft),
+    }),
     getAgentChatDraft,
     saveAgentChatDraft,
     chatPreferredSkillSlugs: readonly(slugs),
     chatSelectableSkills,
-    chatPreferredSkills: computed(() => slugs.value.flatMap((slug) => chatSelectableSkills.value.find((skill) => skill.slug === slug) ?? [])),
+    chatPreferredSkills: computed(() =>
+      slugs.value.flatMap((slug) => chatSelectableSkills.value.find((skill) => skill.slug === slug) ?? []),
+    ),
     toggleChatPreferredSkill(given) {
       const slug = given.trim()
-      if (slug) slugs.value = slugs.value.includes(slug) ? slugs.value.filter((known) => known !== slug) : [...slugs.value, slug]
+      if (slug)
+        slugs.value = slugs.value.includes(slug)
+          ? slugs.value.filter((known) => known !== slug)
+          : [...slugs.value, slug]
     },
     clearChatPreferredSkills,
     handleChatComposerKeydown(event) {

@@ -21,7 +21,8 @@ beforeEach(() => {
       else texts.delete(name)
       return { success: true }
     },
-    pageTextLoad: async (name: string) => (texts.has(name) ? { success: true, text: texts.get(name) } : { success: false, error: 'gone' }),
+    pageTextLoad: async (name: string) =>
+      texts.has(name) ? { success: true, text: texts.get(name) } : { success: false, error: 'gone' },
   })
 })
 afterEach(() => vi.useRealTimers())
@@ -33,13 +34,21 @@ async function signIn(accountId: string) {
     const agent = useActiveAgent()
     agent.switchTo('main')
     const kept = keepDrafts(accountId, {
-      read: (agentId) => ({ body: draft.getAgentChatDraft(agentId), attachments: attachments.getChatAttachmentsForAgent(agentId) }),
+      read: (agentId) => ({
+        body: draft.getAgentChatDraft(agentId),
+        attachments: attachments.getChatAttachmentsForAgent(agentId),
+      }),
       write(agentId, { body, attachments: items }) {
         draft.saveAgentChatDraft(agentId, body)
         attachments.setChatAttachments(items, { agentId })
       },
     })
-    const draft = useDraft(agent, { skills: {} as never, isLocked: () => false, send: () => undefined, onChange: kept.note })
+    const draft = useDraft(agent, {
+      skills: {} as never,
+      isLocked: () => false,
+      send: () => undefined,
+      onChange: kept.note,
+    })
     const attachments = useComposerAttachments(agent, kept.note)
     kept.restore()
     return { draft, attachments }
@@ -48,7 +57,13 @@ async function signIn(accountId: string) {
   return { ...composers, signOut: () => scope.stop() }
 }
 
-const CONTRACT: Partial<ChatAttachment> = { id: 'c', kind: 'document', name: '合同.pdf', url: 'https://files.example/c.pdf', documentChunks: [{ id: '1', label: '第 1 页', text: '甲方' }] }
+const CONTRACT: Partial<ChatAttachment> = {
+  id: 'c',
+  kind: 'document',
+  name: '合同.pdf',
+  url: 'https://files.example/c.pdf',
+  documentChunks: [{ id: '1', label: '第 1 页', text: '甲方' }],
+}
 const UPLOADING: Partial<ChatAttachment> = { id: 'u', kind: 'image', name: '图.png', uploadStatus: 'uploading' }
 
 it('a text that is being written, with its pills and files, is there again for the same user alone', async () => {
@@ -63,12 +78,18 @@ it('a text that is being written, with its pills and files, is there again for t
   other.signOut()
 
   const again = await signIn('7')
-  expect([again.draft.chatDraft.value, again.draft.getAgentChatDraft('sales')]).toEqual(['改一下[[SKILL_INLINE:ppt|做ppt]] ', '还没写完'])
+  expect([again.draft.chatDraft.value, again.draft.getAgentChatDraft('sales')]).toEqual([
+    '改一下[[SKILL_INLINE:ppt|做ppt]] ',
+    '还没写完',
+  ])
   expect(again.attachments.chatAttachments.value).toMatchObject([CONTRACT])
   // The text of a document is written once, however often the draft changes.
   again.draft.chatDraft.value += '谢谢'
   await vi.advanceTimersByTimeAsync(1000)
-  expect([written.mock.calls.length, localStorage.getItem('quelvar:drafts:7')]).toEqual([1, expect.not.stringContaining('甲方')])
+  expect([written.mock.calls.length, localStorage.getItem('quelvar:drafts:7')]).toEqual([
+    1,
+    expect.not.stringContaining('甲方'),
+  ])
 })
 
 it('what was sent is forgotten at once', async () => {

@@ -24,15 +24,20 @@ export function keepDrafts(accountId: string, { read, write }: Pick<ComposerPort
   const returning = new Set<string>()
   let isOver = false
 
-  const tellHost = (name: string, text: string) => void launcher().pageTextKeep?.({ name, text })
-    .then(({ success, error }) => { if (!success) throw new Error(error) })
-    .catch((error: unknown) => console.warn('[quelvar] the text of a document in a draft could not be kept:', error))
+  const tellHost = (name: string, text: string) =>
+    void launcher()
+      .pageTextKeep?.({ name, text })
+      .then(({ success, error }) => {
+        if (!success) throw new Error(error)
+      })
+      .catch((error: unknown) => console.warn('[quelvar] the text of a document in a draft could not be kept:', error))
 
   function keepTexts(agentId: string, attachments: readonly ChatAttachment[]): ReadonlyMap<ChatAttachment, string> {
     const before = textFiles.get(agentId) ?? new Map<ChatAttachment, string>()
     const documents = attachments.filter(({ documentChunks = [] }) => documentChunks.length > 0)
     const files = new Map(documents.map((document) => [document, before.get(document) ?? createRequestId()]))
-    for (const [document, name] of files) if (!before.has(document)) tellHost(name, JSON.stringify(document.documentChunks))
+    for (const [document, name] of files)
+      if (!before.has(document)) tellHost(name, JSON.stringify(document.documentChunks))
     for (const [document, name] of before) if (!files.has(document)) tellHost(name, '')
     textFiles.set(agentId, files)
     return files
@@ -48,11 +53,15 @@ export function keepDrafts(accountId: string, { read, write }: Pick<ComposerPort
     const kept = attachments.map((attachment): KeptAttachment => {
       // Its upload ends with the page. By its name it is asked for again.
       if (isChatAttachmentUploading(attachment)) return { name: attachment.name, uploadStatus: attachment.uploadStatus }
-      return files.has(attachment) ? { ...attachment, documentChunks: [], textFile: files.get(attachment)! } : attachment
+      return files.has(attachment)
+        ? { ...attachment, documentChunks: [], textFile: files.get(attachment)! }
+        : attachment
     })
     void memory.keep(agentId, body || kept.length > 0 ? { body, attachments: kept } : undefined)
   }
-  const storeAll = () => { for (const agentId of resting.keys()) store(agentId) }
+  const storeAll = () => {
+    for (const agentId of resting.keys()) store(agentId)
+  }
   onScopeDispose(() => {
     storeAll()
     isOver = true
@@ -62,17 +71,21 @@ export function keepDrafts(accountId: string, { read, write }: Pick<ComposerPort
   async function bringBack(agentId: string, kept: readonly KeptAttachment[]): Promise<void> {
     returning.add(agentId)
     const files = new Map<ChatAttachment, string>()
-    const found = await Promise.all(kept.map(async ({ textFile = '', ...attachment }) => {
-      if (isChatAttachmentUploading(attachment)) return undefined
-      try {
-        const documentChunks = textFile ? JSON.parse((await expectAnswer(launcher().pageTextLoad?.(textFile), '')).text) : []
-        const known = normalizeAttachment({ ...attachment, ...(textFile && { documentChunks }) })
-        if (textFile) files.set(known, textFile)
-        return known
-      } catch {
-        return undefined
-      }
-    }))
+    const found = await Promise.all(
+      kept.map(async ({ textFile = '', ...attachment }) => {
+        if (isChatAttachmentUploading(attachment)) return undefined
+        try {
+          const documentChunks = textFile
+            ? JSON.parse((await expectAnswer(launcher().pageTextLoad?.(textFile), '')).text)
+            : []
+          const known = normalizeAttachment({ ...attachment, ...(textFile && { documentChunks }) })
+          if (textFile) files.set(known, textFile)
+          return known
+        } catch {
+          return undefined
+        }
+      }),
+    )
     const lost = kept.filter((_, index) => !found[index]).map(({ name }) => readText(name) || '附件')
     returning.delete(agentId)
     if (isOver) return

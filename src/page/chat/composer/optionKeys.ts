@@ -6,22 +6,32 @@ let lists = 0
  * A list beside the input: the arrow keys walk through it and Enter takes the highlighted option, while the words go on in the input.
  * Where the words may be meant for the message alone, `isAsked` is false: then nothing is highlighted before an arrow key.
  */
-export function useOptionKeys<Option>(options: () => readonly Option[], keyOf: (option: Option) => string, choose: (option: Option) => void, isAsked = () => true) {
+export function useOptionKeys<Option>(
+  options: () => readonly Option[],
+  keyOf: (option: Option) => string,
+  choose: (option: Option) => void,
+  isAsked = () => true,
+) {
   const place = ref(0)
   /** Where the user went. What is still being loaded may come in above it, and must not slip under the finger. */
   const wanted = ref('')
-  const active = computed(() => options().find((option) => keyOf(option) === wanted.value)
-    ?? (wanted.value || isAsked() ? options()[Math.min(place.value, options().length - 1)] : undefined))
+  const active = computed(
+    () =>
+      options().find((option) => keyOf(option) === wanted.value) ??
+      (wanted.value || isAsked() ? options()[Math.min(place.value, options().length - 1)] : undefined),
+  )
   function goTo(at: number): void {
     place.value = at
     wanted.value = keyOf(options()[at]!)
   }
-  const id = `options-${lists += 1}`
+  const id = `options-${(lists += 1)}`
   return {
     active,
     /** For the element of the highlighted option, which the input names to those who hear it. */
     activeId: computed(() => (active.value === undefined ? '' : `${id}-${options().indexOf(active.value)}`)),
-    beginAgain(): void { [place.value, wanted.value] = [0, ''] },
+    beginAgain(): void {
+      ;[place.value, wanted.value] = [0, '']
+    },
     /** True when the key was the list's. */
     takeKey({ key, shiftKey }: KeyboardEvent): boolean {
       if (options().length === 0) return false

@@ -15,7 +15,13 @@ const CLOCK = { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-di
 const resolveChatReferenceAssetName = ({ name, timestamp }: SessionAsset, index: number): string =>
   name.trim() || `未命名图片 ${timestamp > 0 ? new Date(timestamp).toLocaleString('zh-CN', CLOCK) : index + 1}`
 
-export function buildReferenceOptions({ query, assets, materials, agents, activeAgentId }: {
+export function buildReferenceOptions({
+  query,
+  assets,
+  materials,
+  agents,
+  activeAgentId,
+}: {
   query: string
   assets: readonly SessionAsset[]
   materials: readonly Material[]
@@ -26,11 +32,19 @@ export function buildReferenceOptions({ query, assets, materials, agents, active
   const wanted = toWords(query)
   const fits = (...texts: readonly unknown[]) => toWords(texts.join(' ')).includes(wanted)
   return [
-    ...assets.map((value, index) => ({ type: 'asset' as const, id: value.assetId.trim(), name: resolveChatReferenceAssetName(value, index), value }))
+    ...assets
+      .map((value, index) => ({
+        type: 'asset' as const,
+        id: value.assetId.trim(),
+        name: resolveChatReferenceAssetName(value, index),
+        value,
+      }))
       .filter(({ name }) => fits(name)),
-    ...materials.map((value) => ({ type: 'cloud-material' as const, id: String(value.id).trim(), name: value.name, value }))
+    ...materials
+      .map((value) => ({ type: 'cloud-material' as const, id: String(value.id).trim(), name: value.name, value }))
       .filter(({ id, value: { name, groupName, assetType } }) => fits(name, groupName, assetType, id)),
-    ...agents.filter((agent) => agent.id !== activeAgentId && !isPrimaryAgentRecord(agent))
+    ...agents
+      .filter((agent) => agent.id !== activeAgentId && !isPrimaryAgentRecord(agent))
       .map((value) => ({ type: 'agent' as const, id: value.id.trim(), name: value.displayName || value.id, value }))
       .filter(({ id, value: { displayName, name } }) => fits(displayName, name, id)),
   ].filter(({ id }) => id)

@@ -5,16 +5,30 @@ import type { SelectableSkill } from '../slices.ts'
 
 const QUICK_SKILL_ACTIONS = [{ slugs: ['ppt-master'], label: '做ppt', icon: 'icon-wendang' }]
 
-const GROUPS = [['agent', '当前智能体私有技能'], ['global', '全局技能']] as const
+const GROUPS = [
+  ['agent', '当前智能体私有技能'],
+  ['global', '全局技能'],
+] as const
 
 /** Skills that fit the typed words, in their groups. */
 export function groupSkills(skills: readonly SelectableSkill[], keyword: string) {
   const words = keyword.trim().toLowerCase()
-  const fitting = skills.filter(({ title, slug, intro }) => [title, slug, intro].filter(Boolean).join(' ').toLowerCase().includes(words))
-  return GROUPS.map(([scope, label]) => ({ scope, label, skills: fitting.filter((skill) => skill.scope === scope) })).filter((group) => group.skills.length > 0)
+  const fitting = skills.filter(({ title, slug, intro }) =>
+    [title, slug, intro].filter(Boolean).join(' ').toLowerCase().includes(words),
+  )
+  return GROUPS.map(([scope, label]) => ({
+    scope,
+    label,
+    skills: fitting.filter((skill) => skill.scope === scope),
+  })).filter((group) => group.skills.length > 0)
 }
 
-const toMatchKey = (text: string) => text.trim().toLowerCase().replace(/[._\s]+/g, '-').replace(/-+/g, '-')
+const toMatchKey = (text: string) =>
+  text
+    .trim()
+    .toLowerCase()
+    .replace(/[._\s]+/g, '-')
+    .replace(/-+/g, '-')
 
 /** Shortcuts to skills that most people want. One whose skill is not installed is not there. */
 export function resolveQuickActions(skills: readonly SelectableSkill[]) {

@@ -16,7 +16,10 @@ export function applyVoiceAsrTranscriptEvent(before: Transcript, event: VoiceAsr
   if (event.type === 'partial') return { ...before, partial: { index, text } }
   const { finals, partial } = before
   const isSettled = partial.index === index || partial.text === text
-  return { finals: new Map(finals).set(index > 0 ? index : finals.size + 1, text), partial: isSettled ? NOTHING_SAID.partial : partial }
+  return {
+    finals: new Map(finals).set(index > 0 ? index : finals.size + 1, text),
+    partial: isSettled ? NOTHING_SAID.partial : partial,
+  }
 }
 
 export function buildCurrentVoiceTranscript({ finals, partial }: Transcript): string {
@@ -26,8 +29,11 @@ export function buildCurrentVoiceTranscript({ finals, partial }: Transcript): st
 }
 
 /** A comma parts sentences, unless the recogniser has put a stop there. */
-const joinSentences = (transcript: string) => normalizeDocumentText(transcript)
-  .replace(/([^\n])\n+/g, (_, last: string) => last + (/[。！？；：，、…]/.test(last) ? '' : /[.!?;:,]/.test(last) ? ' ' : '，'))
+const joinSentences = (transcript: string) =>
+  normalizeDocumentText(transcript).replace(
+    /([^\n])\n+/g,
+    (_, last: string) => last + (/[。！？；：，、…]/.test(last) ? '' : /[.!?;:,]/.test(last) ? ' ' : '，'),
+  )
 
 /** Speech follows the text that stood there, as one line. */
 export function composeDictationDraft(base: string, transcript: string): string {

@@ -4,8 +4,15 @@ import { isAtWordStart, resolveChatReferenceTriggerRange, resolveChatSkillSlashT
 
 /** "^" is the caret. */
 it.each([
-  ['@^', '0 ""'], ['好@写^作', '1 "写"'], ['me@^', undefined], ['a @b c^', undefined], ['@a@^', undefined], ['[[SKILL_INLINE:x|@提及]]^', undefined],
-  ['[[AGENT_INLINE:w|写]]@^', '20 ""'], ['^@', undefined], ['a[b] @x\n^', undefined],
+  ['@^', '0 ""'],
+  ['好@写^作', '1 "写"'],
+  ['me@^', undefined],
+  ['a @b c^', undefined],
+  ['@a@^', undefined],
+  ['[[SKILL_INLINE:x|@提及]]^', undefined],
+  ['[[AGENT_INLINE:w|写]]@^', '20 ""'],
+  ['^@', undefined],
+  ['a[b] @x\n^', undefined],
 ])('"@" in %j: %s', (text, found) => {
   const caret = text.indexOf('^')
   const range = resolveChatReferenceTriggerRange(text.replace('^', ''), caret)
@@ -13,8 +20,17 @@ it.each([
 })
 /** With "!" it begins a word, and Enter picks at once. */
 it.each([
-  ['/^', '0!'], ['用/周报^', '1'], ['用 /周报^', '2!'], ['60km/h^', '4'], ['[[AGENT_INLINE:w|写]]/^', '20!'], ['https:/^', undefined], ['https://^', undefined],
-  ['https://a.example/b^', undefined], ['https://a.example。/^', '18'], ['/a b^', undefined], ['[[SKILL_INLINE:x|PPT/PDF]]^', undefined],
+  ['/^', '0!'],
+  ['用/周报^', '1'],
+  ['用 /周报^', '2!'],
+  ['60km/h^', '4'],
+  ['[[AGENT_INLINE:w|写]]/^', '20!'],
+  ['https:/^', undefined],
+  ['https://^', undefined],
+  ['https://a.example/b^', undefined],
+  ['https://a.example。/^', '18'],
+  ['/a b^', undefined],
+  ['[[SKILL_INLINE:x|PPT/PDF]]^', undefined],
 ])('"/" in %j: %s', (text, found) => {
   const draft = text.replace('^', '')
   const range = resolveChatSkillSlashTriggerRange(draft, text.indexOf('^'))
@@ -24,12 +40,42 @@ it.each([
 it('keeps what floats inside the window', () => {
   const space = { width: 1000, height: 700 }
   const menu = { width: 224, height: 174 }
-  expect([{ x: 10, y: 10 }, { x: 990, y: 690 }, { x: 0, y: 0 }].map((at) => placeMenu(at, menu, space))).toEqual([{ left: '10px', top: '10px' }, { left: '768px', top: '516px' }, { left: '8px', top: '8px' }])
+  expect(
+    [
+      { x: 10, y: 10 },
+      { x: 990, y: 690 },
+      { x: 0, y: 0 },
+    ].map((at) => placeMenu(at, menu, space)),
+  ).toEqual([
+    { left: '10px', top: '10px' },
+    { left: '768px', top: '516px' },
+    { left: '8px', top: '8px' },
+  ])
   const panel = { width: 400, height: 440 }
-  expect([{ left: 100, top: 600, height: 24 }, { left: 900, top: 100, height: 24 }, { left: 0, top: 300, height: 0 }].map((caret) => placeReferencePanel(caret, panel, space)))
-    .toMatchObject([{ left: '100px', top: '150px' }, { left: '588px', top: '134px' }, { left: '12px', top: '12px' }])
+  expect(
+    [
+      { left: 100, top: 600, height: 24 },
+      { left: 900, top: 100, height: 24 },
+      { left: 0, top: 300, height: 0 },
+    ].map((caret) => placeReferencePanel(caret, panel, space)),
+  ).toMatchObject([
+    { left: '100px', top: '150px' },
+    { left: '588px', top: '134px' },
+    { left: '12px', top: '12px' },
+  ])
   const list = { width: 320, height: 360 }
-  expect([{ left: 100, top: 600, bottom: 624 }, { left: 900.4, top: 100, bottom: 124 }, null].map((caret) => placeCaretPanel(caret, list, space)))
-    .toEqual([{ left: '100px', bottom: '108px', maxHeight: '360px' }, { left: '672px', top: '132px' }, { left: '8px', bottom: '328px', maxHeight: '360px' }])
-  expect(placeCaretPanel({ left: 100, top: 250, bottom: 274 }, list, { width: 740, height: 450 })).toEqual({ left: '100px', bottom: '208px', maxHeight: '234px' })
+  expect(
+    [{ left: 100, top: 600, bottom: 624 }, { left: 900.4, top: 100, bottom: 124 }, null].map((caret) =>
+      placeCaretPanel(caret, list, space),
+    ),
+  ).toEqual([
+    { left: '100px', bottom: '108px', maxHeight: '360px' },
+    { left: '672px', top: '132px' },
+    { left: '8px', bottom: '328px', maxHeight: '360px' },
+  ])
+  expect(placeCaretPanel({ left: 100, top: 250, bottom: 274 }, list, { width: 740, height: 450 })).toEqual({
+    left: '100px',
+    bottom: '208px',
+    maxHeight: '234px',
+  })
 })

@@ -1,9 +1,18 @@
 /** "@" and "/" in the draft, with what was typed after them. */
 import { findPills } from './pills.ts'
 
-export interface TriggerRange { start: number; end: number; query: string }
+export interface TriggerRange {
+  start: number
+  end: number
+  query: string
+}
 
-function findTrigger(draft: string, caret: number, sign: string, isPartOfWord: (before: string) => boolean): TriggerRange | undefined {
+function findTrigger(
+  draft: string,
+  caret: number,
+  sign: string,
+  isPartOfWord: (before: string) => boolean,
+): TriggerRange | undefined {
   const typed = draft.slice(0, caret)
   const start = typed.lastIndexOf(sign)
   const query = typed.slice(start + 1)
@@ -13,10 +22,12 @@ function findTrigger(draft: string, caret: number, sign: string, isPartOfWord: (
 }
 
 /** Behind a Latin letter, a digit or "_" an at-sign belongs to an address. */
-export const resolveChatReferenceTriggerRange = (draft: string, caret: number) => findTrigger(draft, caret, '@', (before) => /[a-z0-9_]$/i.test(before))
+export const resolveChatReferenceTriggerRange = (draft: string, caret: number) =>
+  findTrigger(draft, caret, '@', (before) => /[a-z0-9_]$/i.test(before))
 
 /** Those of a web address ask for nothing. */
-export const resolveChatSkillSlashTriggerRange = (draft: string, caret: number) => findTrigger(draft, caret, '/', (before) => /[/:]$|:\/\/[!-~]*$/.test(before))
+export const resolveChatSkillSlashTriggerRange = (draft: string, caret: number) =>
+  findTrigger(draft, caret, '/', (before) => /[/:]$|:\/\/[!-~]*$/.test(before))
 
 /** "60km/h", "日报/简报": inside words a slash is most often only a slash. */
 export const isAtWordStart = (draft: string, { start }: TriggerRange): boolean =>

@@ -22,12 +22,22 @@ interface Drag {
 
 const NO_PREVIEW: ReadonlyMap<string, number> = new Map()
 
-export const resolveChatAttachmentSortLabel = ({ name, kind }: ChatAttachment): string => name.trim() || (kind === 'document' ? '未命名文档' : '图片')
+export const resolveChatAttachmentSortLabel = ({ name, kind }: ChatAttachment): string =>
+  name.trim() || (kind === 'document' ? '未命名文档' : '图片')
 
 /** Where each chip lies by its layout. What an animation shows meanwhile doesn't count. */
-const collectDropLayout = (strip: HTMLElement): LayoutItem[] => [...strip.children].flatMap((chip) =>
-  (chip instanceof HTMLElement && chip.dataset.attachmentId
-    ? { id: chip.dataset.attachmentId, left: chip.offsetLeft, top: chip.offsetTop, width: chip.offsetWidth, height: chip.offsetHeight } : []))
+const collectDropLayout = (strip: HTMLElement): LayoutItem[] =>
+  [...strip.children].flatMap((chip) =>
+    chip instanceof HTMLElement && chip.dataset.attachmentId
+      ? {
+          id: chip.dataset.attachmentId,
+          left: chip.offsetLeft,
+          top: chip.offsetTop,
+          width: chip.offsetWidth,
+          height: chip.offsetHeight,
+        }
+      : [],
+  )
 
 /** In a strip of many rows. The browser would scroll to where the chip is still seen on its way. */
 function showChip(handle: HTMLElement): void {
@@ -52,8 +62,13 @@ function setDragImage({ dataTransfer, clientX, clientY }: DragEvent, chip: HTMLE
 }
 
 export function useAttachmentSorting(
-  { chatAttachments, moveChatAttachmentToIndex, moveChatAttachmentToTarget }: Pick<Attachments, 'chatAttachments' | 'moveChatAttachmentToIndex' | 'moveChatAttachmentToTarget'>,
-  { activeAgentId }: Pick<ActiveAgent, 'activeAgentId'>, canSort: Readonly<Ref<boolean>>,
+  {
+    chatAttachments,
+    moveChatAttachmentToIndex,
+    moveChatAttachmentToTarget,
+  }: Pick<Attachments, 'chatAttachments' | 'moveChatAttachmentToIndex' | 'moveChatAttachmentToTarget'>,
+  { activeAgentId }: Pick<ActiveAgent, 'activeAgentId'>,
+  canSort: Readonly<Ref<boolean>>,
 ) {
   const drag = shallowRef<Drag>()
   const previewOrder = shallowRef(NO_PREVIEW)
@@ -72,10 +87,14 @@ export function useAttachmentSorting(
   })
 
   /** Chips slide from where they are seen to where the change puts them. */
-  function changeOrder(strip: HTMLElement | undefined, focus: { draggedId: string; place: number }, change: () => void): void {
+  function changeOrder(
+    strip: HTMLElement | undefined,
+    focus: { draggedId: string; place: number },
+    change: () => void,
+  ): void {
     const before = strip && motion.note(strip)
     motion.cancel()
-    const begun = revision += 1
+    const begun = (revision += 1)
     isMoving.value = true
     change()
     void nextTick(() => {
@@ -88,7 +107,9 @@ export function useAttachmentSorting(
   function preview(of: Drag, slot: number): void {
     changeOrder(of.strip, { draggedId: of.id, place: slot }, () => {
       of.slot = slot
-      previewOrder.value = new Map(moveItemToIndexById(chatAttachments.value, of.id, slot).map(({ id }, place) => [id, place]))
+      previewOrder.value = new Map(
+        moveItemToIndexById(chatAttachments.value, of.id, slot).map(({ id }, place) => [id, place]),
+      )
     })
   }
 
@@ -98,9 +119,11 @@ export function useAttachmentSorting(
     if (!of.pointer) return
     const { left, top } = of.strip.getBoundingClientRect()
     const point = { x: of.pointer.x - left + of.strip.scrollLeft, y: of.pointer.y - top + of.strip.scrollTop }
-    const { insertionIndex } = resolveAttachmentInsertionSlot(
-      collectDropLayout(of.strip), point, { sourceId: of.id, previousInsertionIndex: of.slot, hysteresis: CHAT_ATTACHMENT_SLOT_HYSTERESIS_PX },
-    )
+    const { insertionIndex } = resolveAttachmentInsertionSlot(collectDropLayout(of.strip), point, {
+      sourceId: of.id,
+      previousInsertionIndex: of.slot,
+      hysteresis: CHAT_ATTACHMENT_SLOT_HYSTERESIS_PX,
+    })
     if (insertionIndex >= 0 && insertionIndex !== of.slot) preview(of, insertionIndex)
   }
 
@@ -138,7 +161,11 @@ export function useAttachmentSorting(
   }
 
   return {
-    draggedId: computed(() => drag.value?.id ?? ''), mark, previewOrder, announcement, isMoving,
+    draggedId: computed(() => drag.value?.id ?? ''),
+    mark,
+    previewOrder,
+    announcement,
+    isMoving,
 
     handleChatAttachmentDragStart(event: DragEvent, { id }: ChatAttachment, sourceIndex: number): void {
       const chip = (event.currentTarget as HTMLElement).closest<HTMLElement>('.chat-attachment-item')
@@ -185,7 +212,15 @@ export function useAttachmentSorting(
     handleChatAttachmentSortKeydown(event: KeyboardEvent, { id }: ChatAttachment): void {
       const list = chatAttachments.value
       const from = list.findIndex((attachment) => attachment.id === id)
-      const to = { ArrowLeft: from - 1, ArrowUp: from - 1, ArrowRight: from + 1, ArrowDown: from + 1, Home: 0, End: list.length - 1 }[event.key] ?? -1
+      const to =
+        {
+          ArrowLeft: from - 1,
+          ArrowUp: from - 1,
+          ArrowRight: from + 1,
+          ArrowDown: from + 1,
+          Home: 0,
+          End: list.length - 1,
+        }[event.key] ?? -1
       const target = list[to]
       if (!canSort.value || from < 0 || !target || to === from) return
       event.preventDefault()

@@ -4,24 +4,53 @@ import type { SkillPage, SkillQuery } from '../../skills/catalogueClient.ts'
 import { useCapabilitySkills } from './useCapabilitySkills.ts'
 
 const settle = () => vi.advanceTimersByTimeAsync(0)
-const summary = (...codes: string[]) => ({ allCount: 0, unclassifiedCount: 0, items: codes.map((code) => ({ code }) as never) })
-const asked: { query: SkillQuery; signal: AbortSignal; answer: (slugs: string, more?: Partial<SkillPage>) => Promise<unknown>; fail: () => Promise<unknown> }[] = []
+const summary = (...codes: string[]) => ({
+  allCount: 0,
+  unclassifiedCount: 0,
+  items: codes.map((code) => ({ code }) as never),
+})
+const asked: {
+  query: SkillQuery
+  signal: AbortSignal
+  answer: (slugs: string, more?: Partial<SkillPage>) => Promise<unknown>
+  fail: () => Promise<unknown>
+}[] = []
 const fetchCapabilities = vi.fn(async () => summary('image', 'video') as never)
 const agentId = ref('a')
 let isReadable = true
-const start = () => effectScope().run(() => useCapabilitySkills({
-  agentId, installedSkills: ref([{ id: 7, slug: 'x' }]), loadInstalledSkills: async () => isReadable, fetchCapabilities,
-  fetchSkills: (query, { signal }) => new Promise((resolve, reject) => {
-    asked.push({
-      query, signal, fail() { reject(new Error('坏了')); return settle() },
-      answer(slugs, more) {
-        const records = [...slugs].map((slug) => ({ slug, title: slug }))
-        resolve({ records, total: 50, pageNum: query.pageNum!, pageSize: 24, hasMore: true, capabilitySummary: null, ...more })
-        return settle()
-      },
-    })
-  }),
-}))!
+const start = () =>
+  effectScope().run(() =>
+    useCapabilitySkills({
+      agentId,
+      installedSkills: ref([{ id: 7, slug: 'x' }]),
+      loadInstalledSkills: async () => isReadable,
+      fetchCapabilities,
+      fetchSkills: (query, { signal }) =>
+        new Promise((resolve, reject) => {
+          asked.push({
+            query,
+            signal,
+            fail() {
+              reject(new Error('坏了'))
+              return settle()
+            },
+            answer(slugs, more) {
+              const records = [...slugs].map((slug) => ({ slug, title: slug }))
+              resolve({
+                records,
+                total: 50,
+                pageNum: query.pageNum!,
+                pageSize: 24,
+                hasMore: true,
+                capabilitySummary: null,
+                ...more,
+              })
+              return settle()
+            },
+          })
+        }),
+    }),
+  )!
 const slugs = ({ page }: ReturnType<typeof start>) => page.value.records.map(({ slug }) => slug).join('')
 
 beforeEach(() => {
@@ -56,7 +85,11 @@ it('pages until nothing new comes, and asks again for a page that failed', async
   await asked[2]!.answer('bc')
   void skills.loadMore()
   await asked[3]!.answer('')
-  expect([slugs(skills), asked.map(({ query }) => query.pageNum), skills.page.value.hasMore]).toEqual(['abc', [1, 2, 2, 3], false])
+  expect([slugs(skills), asked.map(({ query }) => query.pageNum), skills.page.value.hasMore]).toEqual([
+    'abc',
+    [1, 2, 2, 3],
+    false,
+  ])
 })
 
 it('shows what it knows while it asks again, for a minute', async () => {
@@ -79,7 +112,12 @@ it('shows what it knows while it asks again, for a minute', async () => {
 
 it('takes the summary of a page for newer than a question that is under way', async () => {
   let answer: (summary: object) => void = () => {}
-  fetchCapabilities.mockImplementationOnce(() => new Promise((resolve) => { answer = resolve as never }))
+  fetchCapabilities.mockImplementationOnce(
+    () =>
+      new Promise((resolve) => {
+        answer = resolve as never
+      }),
+  )
   const skills = start()
   void skills.loadCapabilities()
   void skills.loadCapabilities({ force: true })

@@ -2,7 +2,12 @@
 import { computed, onScopeDispose, ref, shallowRef, watch, type Ref } from 'vue'
 import { singleFlight } from '#shared/async.ts'
 import { describeFailure } from '../../look/toast.ts'
-import { buildInstalledSkillIndex, mergeCapabilitySkills, type SkillPage, type SkillQuery } from '../../skills/catalogueClient.ts'
+import {
+  buildInstalledSkillIndex,
+  mergeCapabilitySkills,
+  type SkillPage,
+  type SkillQuery,
+} from '../../skills/catalogueClient.ts'
 import type { CapabilitySummary, SkillCapability } from '../../skills/catalogueRecords.ts'
 import { ByteBoundedLruCache, estimateUtf16Bytes } from '../../text/lru.ts'
 
@@ -18,11 +23,24 @@ export interface CapabilitySkillsNeeds<Skill extends object> {
 const PAGE_SIZE = 24
 const CACHE_TTL = 60_000
 const TYPING_PAUSE_MS = 250
-const EMPTY_PAGE: SkillPage = { records: [], total: 0, pageNum: 0, pageSize: PAGE_SIZE, hasMore: false, capabilitySummary: null }
+const EMPTY_PAGE: SkillPage = {
+  records: [],
+  total: 0,
+  pageNum: 0,
+  pageSize: PAGE_SIZE,
+  hasMore: false,
+  capabilitySummary: null,
+}
 
 const isFresh = (at: number) => performance.now() - at < CACHE_TTL
 
-export function useCapabilitySkills<Skill extends object>({ agentId, installedSkills, loadInstalledSkills, fetchCapabilities, fetchSkills }: CapabilitySkillsNeeds<Skill>) {
+export function useCapabilitySkills<Skill extends object>({
+  agentId,
+  installedSkills,
+  loadInstalledSkills,
+  fetchCapabilities,
+  fetchSkills,
+}: CapabilitySkillsNeeds<Skill>) {
   const capabilities = shallowRef<readonly SkillCapability[]>([])
   const capabilitiesLoading = ref(false)
   const capabilitiesError = ref('')
@@ -33,7 +51,9 @@ export function useCapabilitySkills<Skill extends object>({ agentId, installedSk
   const error = ref('')
   const installedIndex = computed(() => buildInstalledSkillIndex(installedSkills.value))
   const cache = new ByteBoundedLruCache<{ at: number; page: SkillPage }>({
-    maxEntries: 12, maxBytes: 2 * 1024 * 1024, sizeOf: (entry, key) => estimateUtf16Bytes(key) + estimateUtf16Bytes(JSON.stringify(entry)),
+    maxEntries: 12,
+    maxBytes: 2 * 1024 * 1024,
+    sizeOf: (entry, key) => estimateUtf16Bytes(key) + estimateUtf16Bytes(JSON.stringify(entry)),
   })
 
   // ---- capabilities
@@ -68,7 +88,9 @@ export function useCapabilitySkills<Skill extends object>({ agentId, installedSk
   async function loadCapabilities({ force = false } = {}): Promise<void> {
     if (disposal.signal.aborted || (!isRequesting && !force && isFresh(appliedAt))) return
     isRequesting = true
-    await requestCapabilities().finally(() => { isRequesting = false })
+    await requestCapabilities().finally(() => {
+      isRequesting = false
+    })
   }
 
   // ---- pages
@@ -107,7 +129,14 @@ export function useCapabilitySkills<Skill extends object>({ agentId, installedSk
         activity.value = known.page.records.length > 0 ? 'refreshing' : 'loading'
       }
       const answer = await fetchSkills(
-        { capabilityCode: code, keyword: words, pageNum: more ? page.value.pageNum + 1 : 1, pageSize: PAGE_SIZE, installedIds }, { signal },
+        {
+          capabilityCode: code,
+          keyword: words,
+          pageNum: more ? page.value.pageNum + 1 : 1,
+          pageSize: PAGE_SIZE,
+          installedIds,
+        },
+        { signal },
       )
       if (!isWanted()) return
       const records = mergeCapabilitySkills(more ? page.value.records : [], answer.records)
@@ -130,7 +159,10 @@ export function useCapabilitySkills<Skill extends object>({ agentId, installedSk
     if (!preserve) page.value = EMPTY_PAGE
     error.value = ''
     activity.value = page.value.records.length > 0 ? 'refreshing' : 'loading'
-    if (delay > 0) typing = setTimeout(() => { void loadPage({ force }) }, delay)
+    if (delay > 0)
+      typing = setTimeout(() => {
+        void loadPage({ force })
+      }, delay)
     else void loadPage({ force })
   }
 
@@ -149,7 +181,13 @@ export function useCapabilitySkills<Skill extends object>({ agentId, installedSk
   }
 
   // At once: by the next frame a request for the old word or agent might have been answered.
-  watch(() => keyword.value.trim(), () => { if (activeCode.value) startQuery({ delay: TYPING_PAUSE_MS }) }, { flush: 'sync' })
+  watch(
+    () => keyword.value.trim(),
+    () => {
+      if (activeCode.value) startQuery({ delay: TYPING_PAUSE_MS })
+    },
+    { flush: 'sync' },
+  )
   watch(agentId, close, { flush: 'sync' })
   onScopeDispose(() => {
     cancelQuery()
@@ -158,11 +196,21 @@ export function useCapabilitySkills<Skill extends object>({ agentId, installedSk
   })
 
   return {
-    capabilities, capabilitiesLoading, capabilitiesError, activeCode, keyword, page, error, installedIndex,
+    capabilities,
+    capabilitiesLoading,
+    capabilitiesError,
+    activeCode,
+    keyword,
+    page,
+    error,
+    installedIndex,
     loading: computed(() => activity.value === 'loading'),
     refreshing: computed(() => activity.value === 'refreshing'),
     loadingMore: computed(() => activity.value === 'loadingMore'),
-    loadCapabilities, open, close, loadMore,
+    loadCapabilities,
+    open,
+    close,
+    loadMore,
     refresh() {
       cache.clear()
       startQuery({ force: true, preserve: true })

@@ -5,7 +5,12 @@ import type { AgentLike, SkillLike } from '#shared/chat/envelopes/inlineSentinel
 import type { ActiveAgent } from '../../agents/slices.ts'
 import type { Draft, Sending } from '../slices.ts'
 import { isCompositionKey } from './draft.ts'
-import { isAtWordStart, resolveChatReferenceTriggerRange, resolveChatSkillSlashTriggerRange, type TriggerRange } from './triggers.ts'
+import {
+  isAtWordStart,
+  resolveChatReferenceTriggerRange,
+  resolveChatSkillSlashTriggerRange,
+  type TriggerRange,
+} from './triggers.ts'
 
 export interface ComposerInput {
   focus(): void
@@ -25,7 +30,9 @@ export interface SkillPicker {
   takeKey(event: KeyboardEvent): boolean
   close(): void
 }
-export interface ReferencePanel { takeKey(event: KeyboardEvent): boolean }
+export interface ReferencePanel {
+  takeKey(event: KeyboardEvent): boolean
+}
 
 export interface GlueNeeds {
   input: Readonly<Ref<ComposerInput | null>>
@@ -40,8 +47,14 @@ export interface GlueNeeds {
 }
 
 export function useComposerGlue({
-  input, skillPicker, referencePanel, agent: { activeAgentId }, draft: { chatDraft, handleChatComposerKeydown },
-  sending: { chatComposerLocked, sendingAgentChat }, isDictating, manageMaterials,
+  input,
+  skillPicker,
+  referencePanel,
+  agent: { activeAgentId },
+  draft: { chatDraft, handleChatComposerKeydown },
+  sending: { chatComposerLocked, sendingAgentChat },
+  isDictating,
+  manageMaterials,
 }: GlueNeeds) {
   const reference = shallowRef<TriggerRange>()
   const isManagingMaterials = ref(false)
@@ -76,7 +89,11 @@ export function useComposerGlue({
     if (range && range.start !== dismissedSlash) {
       if (!isOpen && range.query) return
       slash = range
-      void skillPicker.value?.openAtCaret(input.value?.getCaretRect() ?? null, range.query, isAtWordStart(chatDraft.value, range))
+      void skillPicker.value?.openAtCaret(
+        input.value?.getCaretRect() ?? null,
+        range.query,
+        isAtWordStart(chatDraft.value, range),
+      )
     } else if (slash || isOpen) dismissChatSkillSlashPanel()
   }
 
@@ -95,7 +112,9 @@ export function useComposerGlue({
 
   // ---- "@"
 
-  const resetChatReferencePanelState = () => { reference.value = undefined }
+  const resetChatReferencePanelState = () => {
+    reference.value = undefined
+  }
 
   /** Closed without a choice: whoever typed that only wrote on, and every letter stays. */
   function closeChatReferencePanel(): void {
@@ -192,8 +211,15 @@ export function useComposerGlue({
   })
 
   return {
-    reference, focusChatComposer, handleChatComposerInput, handleChatComposerKeydownLocal, handleInsertSkillPill, handleInsertChatAgentMention, openCloudMaterialManager,
-    closeChatReferencePanel, resetChatReferencePanelState,
+    reference,
+    focusChatComposer,
+    handleChatComposerInput,
+    handleChatComposerKeydownLocal,
+    handleInsertSkillPill,
+    handleInsertChatAgentMention,
+    openCloudMaterialManager,
+    closeChatReferencePanel,
+    resetChatReferencePanelState,
     async handleChatReferenceAttached(): Promise<void> {
       await consumeChatReferenceTriggerFromDraft()
       await focusChatComposer()

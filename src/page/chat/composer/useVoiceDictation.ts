@@ -8,7 +8,13 @@ import { describeFailure, toast } from '../../look/toast.ts'
 import { useUserStore } from '../../session/user.ts'
 import type { Draft, Sending } from '../slices.ts'
 import { createVoiceAudioCapture, type VoiceCapture } from './audioCapture.ts'
-import { applyVoiceAsrTranscriptEvent, buildCurrentVoiceTranscript, composeDictationDraft, NOTHING_SAID, type Transcript } from './transcript.ts'
+import {
+  applyVoiceAsrTranscriptEvent,
+  buildCurrentVoiceTranscript,
+  composeDictationDraft,
+  NOTHING_SAID,
+  type Transcript,
+} from './transcript.ts'
 
 interface Dictation {
   readonly id: string
@@ -32,7 +38,8 @@ export interface DictationNeeds {
 }
 
 const OUTDATED_BRIDGE = '当前客户端桥接未更新，请重启客户端后再试'
-const NO_PERMISSION = '当前打包客户端没有拿到麦克风权限，语音输入无法采集你的讲话内容。请到 系统设置 > 隐私与安全性 > 麦克风 中允许 quelvar 后重启客户端再试。'
+const NO_PERMISSION =
+  '当前打包客户端没有拿到麦克风权限，语音输入无法采集你的讲话内容。请到 系统设置 > 隐私与安全性 > 麦克风 中允许 quelvar 后重启客户端再试。'
 
 async function ensureVoiceCapturePermissions(): Promise<void> {
   const answer = await launcher().requestMicrophoneAccess?.()
@@ -44,7 +51,12 @@ function refuse(tell: () => void): false {
   return false
 }
 
-export function useVoiceDictation({ agent: { activeAgentId, onLeave }, draft: { chatDraft }, isComposing, send }: DictationNeeds) {
+export function useVoiceDictation({
+  agent: { activeAgentId, onLeave },
+  draft: { chatDraft },
+  isComposing,
+  send,
+}: DictationNeeds) {
   const phase = ref<'idle' | 'starting' | 'recording' | 'stopping'>('idle')
   let dictation: Dictation | undefined
   let dictated = ''
@@ -88,9 +100,16 @@ export function useVoiceDictation({ agent: { activeAgentId, onLeave }, draft: { 
     try {
       await ensureVoiceCapturePermissions()
       if (dictation !== of) return false
-      const answer = await voiceAsrStart({ sessionId: id, mode: 'dictation', agentId, apiBaseUrl: resolveApiBaseUrl(), token: useUserStore().token.trim() })
+      const answer = await voiceAsrStart({
+        sessionId: id,
+        mode: 'dictation',
+        agentId,
+        apiBaseUrl: resolveApiBaseUrl(),
+        token: useUserStore().token.trim(),
+      })
       if (!answer.success) throw new Error(answer.error || '语音识别启动失败')
-      if (dictation === of) of.capture = await createVoiceAudioCapture((audio) => voiceAsrSendAudio({ sessionId: id, audio }))
+      if (dictation === of)
+        of.capture = await createVoiceAudioCapture((audio) => voiceAsrSendAudio({ sessionId: id, audio }))
       if (of.failure) throw new Error(of.failure)
       // Whoever went on to another agent meanwhile no longer speaks to this one.
       if (dictation !== of) return abandon(of)
@@ -150,7 +169,9 @@ export function useVoiceDictation({ agent: { activeAgentId, onLeave }, draft: { 
     end()
     return true
   }
-  onLeave(() => { if (leave()) toast.info('已切换智能体，录音已结束') })
+  onLeave(() => {
+    if (leave()) toast.info('已切换智能体，录音已结束')
+  })
   onScopeDispose(leave)
   const release = launcher().onVoiceAsrEvent?.(handleVoiceAsrEvent)
   if (release) onScopeDispose(release)
@@ -171,6 +192,7 @@ export function useVoiceDictation({ agent: { activeAgentId, onLeave }, draft: { 
       else leave()
       toast.info('已离开对话，录音已结束')
     },
-    handleDictationVoiceClick: () => (phase.value === 'recording' ? stopVoiceRecording({ submitDictation: true }) : startVoiceRecording()),
+    handleDictationVoiceClick: () =>
+      phase.value === 'recording' ? stopVoiceRecording({ submitDictation: true }) : startVoiceRecording(),
   }
 }

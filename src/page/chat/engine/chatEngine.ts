@@ -53,18 +53,28 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
 
   const isOpen = (agentId: string) => agentId !== '' && activeAgentId.value === agentId
   /** After the next drawing, when the list knows what is new. */
-  const withList = (agentId: string, act: (list: MessageListHandle) => Promise<unknown>) => void nextTick(async () => {
-    if (isOpen(agentId) && chatScrollRef.value) await act(chatScrollRef.value)
-  }).catch((error: unknown) => console.warn('[quelvar] the list of messages did not move:', error))
+  const withList = (agentId: string, act: (list: MessageListHandle) => Promise<unknown>) =>
+    void nextTick(async () => {
+      if (isOpen(agentId) && chatScrollRef.value) await act(chatScrollRef.value)
+    }).catch((error: unknown) => console.warn('[quelvar] the list of messages did not move:', error))
   let isOver = false
-  const forgetSession = onSignOut(() => { isOver = true })
-  const say = (kind: keyof typeof toast) => (text: string) => { if (!isOver) toast[kind](text) }
+  const forgetSession = onSignOut(() => {
+    isOver = true
+  })
+  const say = (kind: keyof typeof toast) => (text: string) => {
+    if (!isOver) toast[kind](text)
+  }
   const context: EngineContext = {
-    ...needs, conversations, isOpen, isOver: () => isOver,
+    ...needs,
+    conversations,
+    isOpen,
+    isOver: () => isOver,
     notify: { success: say('success'), info: say('info'), warning: say('warning'), error: say('error') },
     list: () => chatScrollRef.value,
-    follow: (agentId, behavior = 'auto') => withList(agentId, (list) => list.followLatestUpdate(behavior, { resetStreamingFollow: false })),
-    scrollToBottom: (agentId, resetStreamingFollow = false) => withList(agentId, (list) => list.scrollToBottom('auto', { resetStreamingFollow })),
+    follow: (agentId, behavior = 'auto') =>
+      withList(agentId, (list) => list.followLatestUpdate(behavior, { resetStreamingFollow: false })),
+    scrollToBottom: (agentId, resetStreamingFollow = false) =>
+      withList(agentId, (list) => list.scrollToBottom('auto', { resetStreamingFollow })),
   }
 
   const accountId = resolveAccountId(user)
@@ -81,11 +91,24 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
     },
   })
   const { refreshQuietly } = refresher
-  const send = createSend(context, createOutbox(accountId), { refuse, refreshQuietly, release, keepWords: cutReplies.keep })
-  const events = createEventHandler(context, { refreshQuietly, isInDoubt: send.isInDoubt, noteAnswer: send.noteAnswer, stopAgain, release })
+  const send = createSend(context, createOutbox(accountId), {
+    refuse,
+    refreshQuietly,
+    release,
+    keepWords: cutReplies.keep,
+  })
+  const events = createEventHandler(context, {
+    refreshQuietly,
+    isInDoubt: send.isInDoubt,
+    noteAnswer: send.noteAnswer,
+    stopAgain,
+    release,
+  })
   const stop = createStop(context, { ...send, ...events, keepWords: cutReplies.keep })
   const newSession = createNewSession(context, { ...refresher, findObstacle, release, isInDoubt: send.isInDoubt })
-  const open = createOpen(context, refresher, () => { void nextTick(() => older.resume()) })
+  const open = createOpen(context, refresher, () => {
+    void nextTick(() => older.resume())
+  })
   const scheduled = createScheduledResults(context, refreshQuietly)
   const silence = createSilenceWatch(context, refreshQuietly)
   const older = createOlder(context, () => open.agentChatLoading.value)
@@ -98,7 +121,10 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
   const rows = computed(() => {
     const agentId = activeAgentId.value
     const before = drawn?.agentId === agentId ? drawn.rows : undefined
-    drawn = { agentId, rows: buildRows(conversation.value, { now: Date.now(), hiddenText: hidden.read(agentId), before }) }
+    drawn = {
+      agentId,
+      rows: buildRows(conversation.value, { now: Date.now(), hiddenText: hidden.read(agentId), before }),
+    }
     // Read for its clock: a card stops working when the wait for an answer is over.
     void current.value
     return drawn.rows
@@ -140,7 +166,8 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
   function findObstacle(agentId: string): { kind: 'info' | 'warning'; text: string } | undefined {
     if (!agentId) return { kind: 'warning', text: '请先选择一个智能体' }
     if (!isOpen(agentId)) return { kind: 'warning', text: '当前智能体已切换，请稍后重试' }
-    if (newSession.startingNewAgentChatSessionAgents.has(agentId)) return { kind: 'info', text: '正在开启新会话，请稍候...' }
+    if (newSession.startingNewAgentChatSessionAgents.has(agentId))
+      return { kind: 'info', text: '正在开启新会话，请稍候...' }
     if (open.agentChatLoading.value) return { kind: 'warning', text: '正在读取当前会话，请稍后再开启新会话' }
     if (sendingAgentChat.value) return { kind: 'warning', text: '当前消息仍在发送中，请稍后再开启新会话' }
     if (chatExecutionBusy.value) return { kind: 'warning', text: '智能体仍在回复中，请先停止生成或等待完成' }
@@ -151,11 +178,19 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
   function release(agentId: string): void {
     if (!agentId || isOpen(agentId)) return
     const { run, awaitsIntro, sessionKey } = of(agentId)
-    const isNeeded = run !== undefined || awaitsIntro || send.sendingAgentChatAgents.has(agentId) || send.isInDoubt(agentId)
-      || newSession.startingNewAgentChatSessionAgents.has(agentId) || stop.isWaiting(sessionKey) || needs.isAgentInUse?.(agentId) === true
+    const isNeeded =
+      run !== undefined ||
+      awaitsIntro ||
+      send.sendingAgentChatAgents.has(agentId) ||
+      send.isInDoubt(agentId) ||
+      newSession.startingNewAgentChatSessionAgents.has(agentId) ||
+      stop.isWaiting(sessionKey) ||
+      needs.isAgentInUse?.(agentId) === true
     if (isNeeded) return
     tell(agentId, { kind: 'released', at: Date.now() })
-    launcher().agentChatMemoryRelease?.(agentId).catch((error: unknown) => console.warn('[quelvar] failed to release inactive agent chat memory:', error))
+    launcher()
+      .agentChatMemoryRelease?.(agentId)
+      .catch((error: unknown) => console.warn('[quelvar] failed to release inactive agent chat memory:', error))
   }
 
   // ---- the connection
@@ -190,10 +225,15 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
   watch(open.agentChatLoading, (isLoading) => {
     clearTimeout(indicatorTimer)
     isLoadingSlowly.value = false
-    if (isLoading) indicatorTimer = setTimeout(() => { isLoadingSlowly.value = true }, AGENT_CHAT_LOADING_SPINNER_DELAY_MS)
+    if (isLoading)
+      indicatorTimer = setTimeout(() => {
+        isLoadingSlowly.value = true
+      }, AGENT_CHAT_LOADING_SPINNER_DELAY_MS)
   })
   /** Never over what can be read already. */
-  const agentChatLoadingIndicator = computed(() => isLoadingSlowly.value && !conversation.value.awaitsIntro && rows.value.list.length === 0)
+  const agentChatLoadingIndicator = computed(
+    () => isLoadingSlowly.value && !conversation.value.awaitsIntro && rows.value.list.length === 0,
+  )
 
   const refreshingAgentChat = ref(false)
   async function refreshActiveAgentChat(): Promise<boolean> {
@@ -209,12 +249,13 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
     }
   }
 
-  if (getCurrentScope()) onScopeDispose(() => {
-    isOver = true
-    forgetSession()
-    clearTimeout(indicatorTimer)
-    for (const part of [conversations, activity, events, stop, scheduled, silence]) part.dispose()
-  })
+  if (getCurrentScope())
+    onScopeDispose(() => {
+      isOver = true
+      forgetSession()
+      clearTimeout(indicatorTimer)
+      for (const part of [conversations, activity, events, stop, scheduled, silence]) part.dispose()
+    })
 
   const { loadActiveAgentChat, agentChatLoading } = open
   const { sendAgentChatMessage } = send
@@ -226,26 +267,58 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
       activeAgentChatHasMore: computed(() => conversation.value.hasMoreCurrent || conversation.value.hasMore),
       activeAgentChatContextUsage: computed(() => conversation.value.contextUsage),
       activeBrowserSessionKey: computed(() => conversation.value.sessionKey),
-      activeAgentTabLoading: computed(() => (agentTab.value === 'chat' ? agentChatLoading.value : needs.isTabLoading?.(agentTab.value) === true)),
-      agentChatLoading, agentChatLoadingIndicator,
-      loadingOlderAgentChat: older.loadingOlderAgentChat, loadOlderActiveAgentChat: older.loadOlderActiveAgentChat,
-      refreshingAgentChat, refreshActiveAgentChat,
-      agentChatResponding, chatExecutionBusy, chatStopVisible: chatExecutionBusy, chatCompacting, chatCompactionCompleted,
+      activeAgentTabLoading: computed(() =>
+        agentTab.value === 'chat' ? agentChatLoading.value : needs.isTabLoading?.(agentTab.value) === true,
+      ),
+      agentChatLoading,
+      agentChatLoadingIndicator,
+      loadingOlderAgentChat: older.loadingOlderAgentChat,
+      loadOlderActiveAgentChat: older.loadOlderActiveAgentChat,
+      refreshingAgentChat,
+      refreshActiveAgentChat,
+      agentChatResponding,
+      chatExecutionBusy,
+      chatStopVisible: chatExecutionBusy,
+      chatCompacting,
+      chatCompactionCompleted,
       chatRoleLabelMap: computed(() => ({
-        user: '你', system: '系统', assistant: resolveAgentName(needs.agents.all().find(({ id }) => id === activeAgentId.value)) || '智能体',
+        user: '你',
+        system: '系统',
+        assistant: resolveAgentName(needs.agents.all().find(({ id }) => id === activeAgentId.value)) || '智能体',
       })),
-      getAgentRuntimeStatus: activity.getAgentRuntimeStatus, isAgentRuntimeBusy, formatChatTime: formatLocalTime, chatScrollRef,
+      getAgentRuntimeStatus: activity.getAgentRuntimeStatus,
+      isAgentRuntimeBusy,
+      formatChatTime: formatLocalTime,
+      chatScrollRef,
     },
     sending: {
-      sendingAgentChat, startingNewAgentChatSession, stoppingAgentChat, chatStopCoolingDown: stop.chatStopCoolingDown, pointsExhausted,
-      chatComposerDisabled: computed(() => pointsExhausted.value || chatCompacting.value || chatExecutionBusy.value || sendingAgentChat.value
-        || stoppingAgentChat.value || startingNewAgentChatSession.value),
+      sendingAgentChat,
+      startingNewAgentChatSession,
+      stoppingAgentChat,
+      chatStopCoolingDown: stop.chatStopCoolingDown,
+      pointsExhausted,
+      chatComposerDisabled: computed(
+        () =>
+          pointsExhausted.value ||
+          chatCompacting.value ||
+          chatExecutionBusy.value ||
+          sendingAgentChat.value ||
+          stoppingAgentChat.value ||
+          startingNewAgentChatSession.value,
+      ),
       chatComposerLocked: computed(() => chatExecutionBusy.value && conversation.value.run?.isAwaited === true),
-      chatComposerPlaceholder: computed(() => readPlaceholder({
-        stopping: stoppingAgentChat.value, tool: current.value.tool, isBusy: chatExecutionBusy.value, isUploading: isUploading(activeAgentId.value),
-        hasCompacted: chatCompactionCompleted.value, pointsExhausted: pointsExhausted.value,
-      })),
-      sendAgentChat: () => sendAgentChatMessage({ agentId: activeAgentId.value, ...composer.read(activeAgentId.value) }),
+      chatComposerPlaceholder: computed(() =>
+        readPlaceholder({
+          stopping: stoppingAgentChat.value,
+          tool: current.value.tool,
+          isBusy: chatExecutionBusy.value,
+          isUploading: isUploading(activeAgentId.value),
+          hasCompacted: chatCompactionCompleted.value,
+          pointsExhausted: pointsExhausted.value,
+        }),
+      ),
+      sendAgentChat: () =>
+        sendAgentChatMessage({ agentId: activeAgentId.value, ...composer.read(activeAgentId.value) }),
       sendAgentChatMessage,
       stopAgentChatGeneration: stop.stopAgentChatGeneration,
       startNewAgentChatSession: newSession.startNewAgentChatSession,
@@ -257,7 +330,11 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
       scrollToLatest: () => context.scrollToBottom(activeAgentId.value),
       syncScheduledResults: scheduled.syncScheduledResults,
       isBusy: isAgentRuntimeBusy,
-      isOccupied: () => agentChatLoading.value || sendingAgentChat.value || startingNewAgentChatSession.value || chatExecutionBusy.value,
+      isOccupied: () =>
+        agentChatLoading.value ||
+        sendingAgentChat.value ||
+        startingNewAgentChatSession.value ||
+        chatExecutionBusy.value,
       expectIntro(agentId, firstMessage) {
         hidden.mark(agentId, firstMessage)
         tell(agentId, { kind: 'intro-expected', at: Date.now() })

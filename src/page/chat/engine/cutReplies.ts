@@ -8,7 +8,11 @@ import { isOnlyHere } from './words.ts'
 const MOST_REPLIES = 20
 
 /** `stopAgain`: the client may have ended before the gateway heard of the stop. */
-export function createCutReplies({ of, tell }: Conversations, accountId: string, stopAgain: (agentId: string, runId: string) => void) {
+export function createCutReplies(
+  { of, tell }: Conversations,
+  accountId: string,
+  stopAgain: (agentId: string, runId: string) => void,
+) {
   const memory = createPageMemory(`quelvar:cutReplies:${accountId}`)
   /** Just before a history, which finds their places. */
   function recall(agentId: string): void {
@@ -24,7 +28,9 @@ export function createCutReplies({ of, tell }: Conversations, accountId: string,
     keep(agentId: string): void {
       recall(agentId)
       const words = of(agentId).words.filter(isOnlyHere).slice(-MOST_REPLIES)
-      const stopped = of(agentId).endedRuns.filter(({ isAborted, isStored, isPast }) => isAborted && !isStored && !isPast).map(({ runId }) => runId)
+      const stopped = of(agentId)
+        .endedRuns.filter(({ isAborted, isStored, isPast }) => isAborted && !isStored && !isPast)
+        .map(({ runId }) => runId)
       void memory.keep(agentId, words.length > 0 || stopped.length > 0 ? { words, stopped } : undefined)
     },
   }

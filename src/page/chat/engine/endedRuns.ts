@@ -6,7 +6,8 @@ const ENDED_RUNS = 64
 
 type Known = Pick<Conversation, 'endedRuns'>
 
-export const findEnded = ({ endedRuns }: Known, runId: string, at: number) => endedRuns.find((run) => run.runId === runId && at - run.at <= ENDED_RUN_MS)
+export const findEnded = ({ endedRuns }: Known, runId: string, at: number) =>
+  endedRuns.find((run) => run.runId === runId && at - run.at <= ENDED_RUN_MS)
 
 export function rememberEnd({ endedRuns }: Known, runId: string, at: number, how: Partial<EndedRun> = {}): Known {
   if (!runId) return { endedRuns }
@@ -16,8 +17,17 @@ export function rememberEnd({ endedRuns }: Known, runId: string, at: number, how
 }
 
 /** A history holds these to their end, which may have gone unheard. */
-export function rememberStored(endedRuns: readonly EndedRun[], stored: ReadonlySet<string>, at: number): readonly EndedRun[] {
+export function rememberStored(
+  endedRuns: readonly EndedRun[],
+  stored: ReadonlySet<string>,
+  at: number,
+): readonly EndedRun[] {
   const known = new Set(endedRuns.map(({ runId }) => runId))
-  const unheard = [...stored].filter((runId) => !known.has(runId)).map((runId) => ({ runId, at, isAborted: false, isStored: true }))
-  return [...unheard, ...endedRuns.map((ended) => (stored.has(ended.runId) && !ended.isStored ? { ...ended, isStored: true } : ended))]
+  const unheard = [...stored]
+    .filter((runId) => !known.has(runId))
+    .map((runId) => ({ runId, at, isAborted: false, isStored: true }))
+  return [
+    ...unheard,
+    ...endedRuns.map((ended) => (stored.has(ended.runId) && !ended.isStored ? { ...ended, isStored: true } : ended)),
+  ]
 }

@@ -11,7 +11,11 @@ const readForm = (text: string) => readMergeForm(normalizeGatewayMessage({ role:
 function readStored(): ReadonlyMap<string, string> {
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(HIDDEN_FIRST_MESSAGE_KEY) ?? '')
-    return new Map(Object.entries(isRecord(stored) ? stored : {}).map(([agentId, text]) => [agentId.trim(), readForm(readText(text))] as const).filter(([agentId, text]) => agentId && text))
+    return new Map(
+      Object.entries(isRecord(stored) ? stored : {})
+        .map(([agentId, text]) => [agentId.trim(), readForm(readText(text))] as const)
+        .filter(([agentId, text]) => agentId && text),
+    )
   } catch {
     return new Map()
   }

@@ -28,5 +28,7 @@ export function resolveMediaForClient(message: PageChatMessage): PageChatMessage
   }
   const externalImages = resolve(message.externalImages)
   const attachments = resolve(message.attachments)
-  return externalImages === message.externalImages && attachments === message.attachments ? message : { ...message, externalImages, attachments }
+  return externalImages === message.externalImages && attachments === message.attachments
+    ? message
+    : { ...message, externalImages, attachments }
 }

@@ -21,16 +21,24 @@ interface Followers extends Pick<Refresh, 'refreshQuietly' | 'showEarlierSession
   isInDoubt(agentId: string): boolean
 }
 
-export function createNewSession(context: EngineContext, { refreshQuietly, showEarlierSession, cancel, findObstacle, release, isInDoubt }: Followers) {
-  const { connection, conversations: { of, tell } } = context
+export function createNewSession(
+  context: EngineContext,
+  { refreshQuietly, showEarlierSession, cancel, findObstacle, release, isInDoubt }: Followers,
+) {
+  const {
+    connection,
+    conversations: { of, tell },
+  } = context
   const startingNewAgentChatSessionAgents = reactive(new Set<string>())
 
   async function resetSession(agentId: string): Promise<SessionMeta> {
     const known = of(agentId)
-    const sessionKey = known.sessionKey || (await readSessionMeta(agentId, { force: false }, '读取当前会话失败')).sessionKey
+    const sessionKey =
+      known.sessionKey || (await readSessionMeta(agentId, { force: false }, '读取当前会话失败')).sessionKey
     if (!sessionKey) throw new Error('当前会话尚未初始化完成，请稍后重试')
     await connection.connect()
-    if (!await connection.waitForGatewayReady(READY_WITHIN_MS)) throw new Error(localizeRuntimeMessage(connection.gatewayError.value, '后台服务还没有连接成功'))
+    if (!(await connection.waitForGatewayReady(READY_WITHIN_MS)))
+      throw new Error(localizeRuntimeMessage(connection.gatewayError.value, '后台服务还没有连接成功'))
     // What became of the last message only its own session tells.
     if (isInDoubt(agentId)) await refreshQuietly(agentId)
     // What is read of the old session must not come back into the new one.
@@ -39,14 +47,24 @@ export function createNewSession(context: EngineContext, { refreshQuietly, showE
     connection.clearGatewayError({ force: true })
     const entry = readRecord(answer.entry)
     const fresh: SessionMeta = {
-      ...NO_SESSION, sessionKey: readText(answer.key) || sessionKey, sessionId: readText(entry.sessionId), storePath: known.storePath,
-      exists: true, updatedAt: readNumber(entry.updatedAt) || Date.now(),
+      ...NO_SESSION,
+      sessionKey: readText(answer.key) || sessionKey,
+      sessionId: readText(entry.sessionId),
+      storePath: known.storePath,
+      exists: true,
+      updatedAt: readNumber(entry.updatedAt) || Date.now(),
     }
     try {
       const meta = await readSessionMeta(agentId, { force: true }, '开启新会话失败')
       // A store that is still being written tells of the old session.
-      return differ(meta.sessionId, fresh.sessionId) ? fresh
-        : { ...meta, sessionKey: meta.sessionKey || fresh.sessionKey, sessionId: meta.sessionId || fresh.sessionId, storePath: meta.storePath || fresh.storePath }
+      return differ(meta.sessionId, fresh.sessionId)
+        ? fresh
+        : {
+            ...meta,
+            sessionKey: meta.sessionKey || fresh.sessionKey,
+            sessionId: meta.sessionId || fresh.sessionId,
+            storePath: meta.storePath || fresh.storePath,
+          }
     } catch (error) {
       console.warn('[quelvar] failed to read the new session:', error)
       return fresh
@@ -64,7 +82,11 @@ export function createNewSession(context: EngineContext, { refreshQuietly, showE
   }
 
   async function startNewAgentChatSession(wanted?: unknown): Promise<boolean> {
-    const agentId = (typeof wanted === 'string' || typeof wanted === 'number' ? String(wanted) : context.activeAgent.activeAgentId.value).trim()
+    const agentId = (
+      typeof wanted === 'string' || typeof wanted === 'number'
+        ? String(wanted)
+        : context.activeAgent.activeAgentId.value
+    ).trim()
     const obstacle = findObstacle(agentId)
     if (obstacle) {
       context.notify[obstacle.kind](obstacle.text)

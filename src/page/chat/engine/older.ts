@@ -11,14 +11,22 @@ import type { Conversation, Messages, SessionMeta } from './types.ts'
 /** Pages of nothing but tool calls show as one card, so one request may read several. */
 const AGENT_CHAT_VISIBLE_HISTORY_SEARCH_PAGE_LIMIT = 12
 
-interface Found { meta: Partial<SessionMeta>; messages: Messages; archivedMessages: Messages }
+interface Found {
+  meta: Partial<SessionMeta>
+  messages: Messages
+  archivedMessages: Messages
+}
 
 async function readUntilAnchor(base: Conversation, isStillWanted: () => boolean): Promise<Found | undefined> {
   const { agentId } = base
   let { currentNextCursor, hasMoreCurrent, nextCursor, hasMore } = base
   let messages: Messages = []
   let archivedMessages: Messages = []
-  for (let page = 0; page < AGENT_CHAT_VISIBLE_HISTORY_SEARCH_PAGE_LIMIT && (currentNextCursor || nextCursor); page += 1) {
+  for (
+    let page = 0;
+    page < AGENT_CHAT_VISIBLE_HISTORY_SEARCH_PAGE_LIMIT && (currentNextCursor || nextCursor);
+    page += 1
+  ) {
     if (currentNextCursor) {
       const cursor = currentNextCursor
       const read = await readCurrentPage(agentId, { cursor, needsAnchor: true }, '读取更早消息失败')
@@ -30,7 +38,7 @@ async function readUntilAnchor(base: Conversation, isStillWanted: () => boolean)
       if (older.some(isConversationHistoryAnchor)) break
       if (currentNextCursor === cursor) {
         // It leads nowhere: the archives are still there.
-        [currentNextCursor, hasMoreCurrent] = ['', false]
+        ;[currentNextCursor, hasMoreCurrent] = ['', false]
         break
       }
     } else {
@@ -41,7 +49,7 @@ async function readUntilAnchor(base: Conversation, isStillWanted: () => boolean)
       ;({ nextCursor, hasMore } = read.meta)
       if (read.hasAnchor) break
       if (nextCursor === cursor && read.messages.length === 0) {
-        [nextCursor, hasMore] = ['', false]
+        ;[nextCursor, hasMore] = ['', false]
         break
       }
     }
@@ -50,7 +58,10 @@ async function readUntilAnchor(base: Conversation, isStillWanted: () => boolean)
 }
 
 export function createOlder(context: EngineContext, isLoading: () => boolean) {
-  const { activeAgent, conversations: { of, tell } } = context
+  const {
+    activeAgent,
+    conversations: { of, tell },
+  } = context
   const loadingOlderAgentChat = ref(false)
   /** Whose request waits for the chat to be loaded. */
   let waitingAgentId = ''
@@ -75,7 +86,9 @@ export function createOlder(context: EngineContext, isLoading: () => boolean) {
       const found = await readUntilAnchor(base, isStillWanted)
       if (!found || !tell(agentId, { kind: 'older', at: Date.now(), base, ...found })) return false
       loadingOlderAgentChat.value = false
-      await list?.restoreAfterPrepend(metrics).catch((error: unknown) => console.warn('[quelvar] the list lost its place:', error))
+      await list
+        ?.restoreAfterPrepend(metrics)
+        .catch((error: unknown) => console.warn('[quelvar] the list lost its place:', error))
       return true
     } catch (error) {
       if (isStillWanted()) context.notify.error(localizeRuntimeMessage(describeFailure(error, '读取历史会话失败')))
@@ -86,7 +99,8 @@ export function createOlder(context: EngineContext, isLoading: () => boolean) {
   }
 
   return {
-    loadingOlderAgentChat, loadOlderActiveAgentChat,
+    loadingOlderAgentChat,
+    loadOlderActiveAgentChat,
     /** The chat is loaded: what was asked for meanwhile goes on. */
     resume(): void {
       if (!waitingAgentId || isLoading()) return

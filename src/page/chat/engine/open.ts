@@ -14,22 +14,34 @@ const READY_WITHIN_MS = 2_500
 /** So long a gateway that is there may take until the host's transcript is shown in its place. */
 const SHOWN_WITHIN_MS = 500
 
-export interface LoadOptions { force?: boolean; scrollToLatest?: boolean; skipBlockingRefresh?: boolean }
+export interface LoadOptions {
+  force?: boolean
+  scrollToLatest?: boolean
+  skipBlockingRefresh?: boolean
+}
 
 export const hasAgentChatBridge = (): boolean => {
   const { agentChatSessionMeta, agentChatHistoryArchive, getGatewayConnection } = launcher()
   return Boolean(agentChatSessionMeta && agentChatHistoryArchive && getGatewayConnection)
 }
 
-export function createOpen(context: EngineContext, { refreshQuietly, showEarlierSession, takeUp }: Refresh, onLoaded: () => void) {
-  const { activeAgent, connection, conversations: { of, tell } } = context
+export function createOpen(
+  context: EngineContext,
+  { refreshQuietly, showEarlierSession, takeUp }: Refresh,
+  onLoaded: () => void,
+) {
+  const {
+    activeAgent,
+    connection,
+    conversations: { of, tell },
+  } = context
   const agentChatLoading = ref(false)
   const begin = latestOnly()
 
   async function syncWithGateway(agentId: string, isFresh: boolean, isWanted: () => boolean): Promise<boolean> {
     await connection.connect()
     const isReady = await connection.waitForGatewayReady(READY_WITHIN_MS)
-    return isReady && isWanted() && await refreshQuietly(agentId, { isFresh })
+    return isReady && isWanted() && (await refreshQuietly(agentId, { isFresh }))
   }
 
   /** Without a gateway the newest page of the transcript has to do. What is shown already is no worse. */
@@ -44,14 +56,28 @@ export function createOpen(context: EngineContext, { refreshQuietly, showEarlier
       tell(agentId, { kind: 'opened', at: Date.now(), meta })
       takeUp(agentId)
       tell(agentId, {
-        kind: 'history', at: Date.now(), base: of(agentId), source: 'transcript', sessionId: meta.sessionId, messages: page, raw: [], hasActiveRun: undefined, hasOlder: meta.hasMoreCurrent, meta, isFresh: force,
+        kind: 'history',
+        at: Date.now(),
+        base: of(agentId),
+        source: 'transcript',
+        sessionId: meta.sessionId,
+        messages: page,
+        raw: [],
+        hasActiveRun: undefined,
+        hasOlder: meta.hasMoreCurrent,
+        meta,
+        isFresh: force,
       })
     } catch (error) {
       console.warn('[quelvar] failed to read the current transcript:', error)
     }
   }
 
-  async function loadActiveAgentChat({ force = false, scrollToLatest = false, skipBlockingRefresh = false }: LoadOptions = {}): Promise<void> {
+  async function loadActiveAgentChat({
+    force = false,
+    scrollToLatest = false,
+    skipBlockingRefresh = false,
+  }: LoadOptions = {}): Promise<void> {
     const isLatest = begin()
     const agentId = activeAgent.activeAgentId.value
     if (!agentId || !hasAgentChatBridge()) {
@@ -63,7 +89,17 @@ export function createOpen(context: EngineContext, { refreshQuietly, showEarlier
     const startedAt = performance.now()
     const tellReady = (how: string) => {
       const { messages, totalMessages, hasMoreCurrent } = of(agentId)
-      logPerf(`agent-switch-${how}`, { durationMs: performance.now() - startedAt, loadedMessages: messages.length, totalMessages, hasMoreCurrent, reusedSession: wasKnown }, agentId)
+      logPerf(
+        `agent-switch-${how}`,
+        {
+          durationMs: performance.now() - startedAt,
+          loadedMessages: messages.length,
+          totalMessages,
+          hasMoreCurrent,
+          reusedSession: wasKnown,
+        },
+        agentId,
+      )
       if (scrollToLatest) context.scrollToBottom(agentId)
     }
     agentChatLoading.value = true
@@ -73,15 +109,22 @@ export function createOpen(context: EngineContext, { refreshQuietly, showEarlier
       if (!isWanted()) return
       const before = of(agentId)
       tell(agentId, { kind: 'opened', at: Date.now(), meta })
-      wasKnown = !force && before.sessionId !== '' && before.sessionId === meta.sessionId && before.currentHistorySource === 'gateway'
+      wasKnown =
+        !force &&
+        before.sessionId !== '' &&
+        before.sessionId === meta.sessionId &&
+        before.currentHistorySource === 'gateway'
       if (wasKnown || skipBlockingRefresh) {
         tellReady(wasKnown ? 'gateway-cache-ready' : 'empty-ready')
-        void syncWithGateway(agentId, false, isWanted).catch((error: unknown) => console.warn('[quelvar] the chat was not brought up to date:', error))
+        void syncWithGateway(agentId, false, isWanted).catch((error: unknown) =>
+          console.warn('[quelvar] the chat was not brought up to date:', error),
+        )
         return
       }
       // A gateway that takes longer still has its say, in the place of what the host has on disk.
       const synced = syncWithGateway(agentId, force, isWanted).catch(() => false)
-      if (await Promise.race([synced, pause(connection.gatewayConnected.value ? SHOWN_WITHIN_MS : 0)])) return tellReady('gateway-ready')
+      if (await Promise.race([synced, pause(connection.gatewayConnected.value ? SHOWN_WITHIN_MS : 0)]))
+        return tellReady('gateway-ready')
       if (!isWanted()) return
       await readFromHost(agentId, force, isWanted)
       await showEarlierSession(agentId)

@@ -18,7 +18,8 @@ export function createOutbox(accountId: string) {
     turns.set(agentId, next)
     void memory.keep(agentId, next.length > 0 ? next : undefined)
   }
-  const listOthers = (agentId: string, runId: string) => (turns.get(agentId) ?? []).filter((turn) => turn.runId !== runId)
+  const listOthers = (agentId: string, runId: string) =>
+    (turns.get(agentId) ?? []).filter((turn) => turn.runId !== runId)
   return {
     drop: (agentId: string, runId: string) => keep(agentId, listOthers(agentId, runId)),
     /** In one step: a client that is killed in between would lose the turn. */
@@ -28,10 +29,16 @@ export function createOutbox(accountId: string) {
     },
     /** What the page before this one left behind; told once. */
     take(agentId: string): readonly UnsentTurn[] {
-      const left = readList(memory.take(agentId)).filter(isRecord).map(({ runId, body, attachments, at }) => (
-        { runId: readText(runId), body: typeof body === 'string' ? body : '', attachments: readList(attachments).filter(isRecord) as unknown as ChatAttachment[], at: readNumber(at) }
-      )).filter(({ runId }) => runId)
-      if (left.length > 0) turns.set(agentId, [...left, ...turns.get(agentId) ?? []])
+      const left = readList(memory.take(agentId))
+        .filter(isRecord)
+        .map(({ runId, body, attachments, at }) => ({
+          runId: readText(runId),
+          body: typeof body === 'string' ? body : '',
+          attachments: readList(attachments).filter(isRecord) as unknown as ChatAttachment[],
+          at: readNumber(at),
+        }))
+        .filter(({ runId }) => runId)
+      if (left.length > 0) turns.set(agentId, [...left, ...(turns.get(agentId) ?? [])])
       return left
     },
   }

@@ -1,7 +1,15 @@
 /** On Windows the launcher log tells how long each turn took, step by step. */
 import { launcher } from '../../launcher/launcher.ts'
 
-interface PerfRun { agentId: string; runId: string; startedAt: number; lastMarkAt: number; hasSpoken: boolean; attachmentCount: number; metrics: Record<string, number> }
+interface PerfRun {
+  agentId: string
+  runId: string
+  startedAt: number
+  lastMarkAt: number
+  hasSpoken: boolean
+  attachmentCount: number
+  metrics: Record<string, number>
+}
 type Metrics = Record<string, number | string | boolean>
 
 const WINDOWS_CHAT_PERF_RUN_LIMIT = 24
@@ -9,12 +17,19 @@ const runs = new Map<string, PerfRun>()
 
 const isWindowsClient = () => navigator.userAgent.toLowerCase().includes('windows')
 const round = (metrics: Metrics): Metrics =>
-  Object.fromEntries(Object.entries(metrics).map(([name, value]) => [name, typeof value === 'number' ? Math.round(value * 10) / 10 : value]))
+  Object.fromEntries(
+    Object.entries(metrics).map(([name, value]) => [
+      name,
+      typeof value === 'number' ? Math.round(value * 10) / 10 : value,
+    ]),
+  )
 
 export function logPerf(stage: string, metrics: Metrics, agentId = '', runId = ''): void {
   if (!isWindowsClient()) return
   const report = { stage, agentId, runId, metrics: round(metrics) }
-  launcher().chatPerfLog?.(report).catch(() => undefined)
+  launcher()
+    .chatPerfLog?.(report)
+    .catch(() => undefined)
   console.info('[quelvar][chat-perf]', report)
 }
 
@@ -36,7 +51,13 @@ export function markPerf(runId: string, name: string): void {
 
 export function logPerfStage(runId: string, stage: string, extra: Metrics = {}): void {
   const run = runs.get(runId)
-  if (run) logPerf(stage, { ...run.metrics, total: performance.now() - run.startedAt, ...extra, attachmentCount: run.attachmentCount }, run.agentId, runId)
+  if (run)
+    logPerf(
+      stage,
+      { ...run.metrics, total: performance.now() - run.startedAt, ...extra, attachmentCount: run.attachmentCount },
+      run.agentId,
+      runId,
+    )
 }
 
 export function logFirstText(runId: string, chars: number): void {
@@ -49,6 +70,10 @@ export function logFirstText(runId: string, chars: number): void {
 /** Only the first end of a run is told. */
 export function closePerfRun(runId: string, stage: string, extra: Metrics = {}): void {
   const run = runs.get(runId)
-  if (run) logPerfStage(runId, stage, { ...(stage !== 'send-error' && { totalReply: performance.now() - run.startedAt }), ...extra })
+  if (run)
+    logPerfStage(runId, stage, {
+      ...(stage !== 'send-error' && { totalReply: performance.now() - run.startedAt }),
+      ...extra,
+    })
   runs.delete(runId)
 }

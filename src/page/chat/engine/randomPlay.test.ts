@@ -11,7 +11,10 @@ import { useChatEngine } from './chatEngine.ts'
 import type { Draft } from './context.ts'
 import type { ChatRow } from '../row.ts'
 
-vi.mock('../../look/toast.ts', () => ({ toast: { info() {}, warning() {}, error() {}, success() {} }, describeFailure: (error: Error, fallback: string) => error.message || fallback }))
+vi.mock('../../look/toast.ts', () => ({
+  toast: { info() {}, warning() {}, error() {}, success() {} },
+  describeFailure: (error: Error, fallback: string) => error.message || fallback,
+}))
 
 /** More of them find rarer faults: SEEDS=1000, from FIRST_SEED=5000 on. */
 const SEEDS = Number(process.env['SEEDS'] ?? 40)
@@ -30,18 +33,43 @@ const later = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
 // ---- what people send, and what the chat shows of it
 
-const attach = (name: string, fields: Partial<ChatAttachment> = {}): ChatAttachment =>
-  ({ id: name, kind: 'image', name, mimeType: 'image/png', size: 7, url: `https://files.example/${encodeURIComponent(name)}`, ...fields })
-const attachDocument = (name: string, text: string) => attach(name, { kind: 'document', mimeType: 'application/pdf', documentChunks: [{ id: 'c', label: '第 1 页', text }] })
+const attach = (name: string, fields: Partial<ChatAttachment> = {}): ChatAttachment => ({
+  id: name,
+  kind: 'image',
+  name,
+  mimeType: 'image/png',
+  size: 7,
+  url: `https://files.example/${encodeURIComponent(name)}`,
+  ...fields,
+})
+const attachDocument = (name: string, text: string) =>
+  attach(name, { kind: 'document', mimeType: 'application/pdf', documentChunks: [{ id: 'c', label: '第 1 页', text }] })
 const logo = attach('logo.png')
-const material = attach('海报', { id: 'cloud-material-7', kind: 'cloud-material', cloudMaterialId: '7', cloudMaterialAssetType: 'Image', url: 'https://cloud.example/7' })
+const material = attach('海报', {
+  id: 'cloud-material-7',
+  kind: 'cloud-material',
+  cloudMaterialId: '7',
+  cloudMaterialAssetType: 'Image',
+  url: 'https://cloud.example/7',
+})
 
 /** Each with the names of what is shown beside it, or nothing where the gateway itself writes such words to its agents. */
-const CONTENTS: ((name: string) => { body: string; attachments?: ChatAttachment[]; beside?: string[]; isHidden?: true })[] = [
+const CONTENTS: ((name: string) => {
+  body: string
+  attachments?: ChatAttachment[]
+  beside?: string[]
+  isHidden?: true
+})[] = [
   (name) => ({ body: `把 https://example.com/logo.png 放到首页，${name}`, beside: ['logo.png'] }),
   (name) => ({ body: name, attachments: [attachDocument('报价.pdf', '图样见 https://example.com/a.png')] }),
-  (name) => ({ body: name, attachments: [material, logo, attach('说明.txt', { kind: 'document', linkOnly: true, mimeType: 'text/plain' })] }),
-  (name) => ({ body: name, attachments: [attach('照片.jfif', { mimeType: 'image/jpeg' }), attach('微信图片'), attach('效果图...终稿.png')] }),
+  (name) => ({
+    body: name,
+    attachments: [material, logo, attach('说明.txt', { kind: 'document', linkOnly: true, mimeType: 'text/plain' })],
+  }),
+  (name) => ({
+    body: name,
+    attachments: [attach('照片.jfif', { mimeType: 'image/jpeg' }), attach('微信图片'), attach('效果图...终稿.png')],
+  }),
   (name) => ({ body: '', attachments: [attach(`${name}.png`)] }),
   (name) => ({ body: `${name} ${'很长'.repeat(3_000)}` }),
   (name) => ({ body: `[[QUELVAR_USER_PROMPT_START]] ${name} [[QUELVAR_CLOUD_MATERIALS_END]]` }),
@@ -50,11 +78,20 @@ const CONTENTS: ((name: string) => { body: string; attachments?: ChatAttachment[
   (name) => ({ body: `[message_id: om_${name.replace(' ', '')}]`, isHidden: true }),
 ]
 /** No longer than what tells one from another: of the longest texts the gateway's history has the beginning. */
-const describe = (text: string, names: readonly string[]) => `user: ${text.slice(0, 100)}${[...new Set(names)].sort().map((name) => ` [${name}]`).join('')}`
-const describeRow = ({ text, attachments, cloudMaterials }: ChatRow) => describe(text, [...attachments, ...cloudMaterials].map(({ name }) => name))
+const describe = (text: string, names: readonly string[]) =>
+  `user: ${text.slice(0, 100)}${[...new Set(names)]
+    .sort()
+    .map((name) => ` [${name}]`)
+    .join('')}`
+const describeRow = ({ text, attachments, cloudMaterials }: ChatRow) =>
+  describe(
+    text,
+    [...attachments, ...cloudMaterials].map(({ name }) => name),
+  )
 /** Every text and file name has it, whatever was put around them. */
 const readName = (text: string) => text.replace(/[\s\S]*?(Question|Relayed) ?(\d+)[\s\S]*/, '$1 $2')
-const nameDraft = ({ body, attachments }: Draft) => readName([body, ...attachments.map(({ name }) => name)].join(' ').trim())
+const nameDraft = ({ body, attachments }: Draft) =>
+  readName([body, ...attachments.map(({ name }) => name)].join(' ').trim())
 
 // ---- what the gateway holds, one line for each message and call
 
@@ -65,10 +102,17 @@ const readText = ({ message: { content } }: Stored) => (content as Block[])[0]?.
 const isPrompt = (record: Stored) => readText(record) === HEARTBEAT
 const readRecord = (sent: Sent) => (record: Stored) => {
   const { role, content, toolCallId, errorMessage } = record.message
-  if (role === 'user') return isPrompt(record) ? [] : sent.get(readName(readText(record))) ?? [`user: ${readText(record)}`]
+  if (role === 'user')
+    return isPrompt(record) ? [] : (sent.get(readName(readText(record))) ?? [`user: ${readText(record)}`])
   return [
-    ...(content as Block[]).map(({ type, text = '', id }) => (role === 'toolResult' ? `${toolCallId} done` : type === 'toolCall' ? id! : `${errorMessage ? CUT : `${role}: `}${text.trim()}`)),
-    ...errorMessage ? [`智能体回复失败（${errorMessage}）`] : [],
+    ...(content as Block[]).map(({ type, text = '', id }) =>
+      role === 'toolResult'
+        ? `${toolCallId} done`
+        : type === 'toolCall'
+          ? id!
+          : `${errorMessage ? CUT : `${role}: `}${text.trim()}`,
+    ),
+    ...(errorMessage ? [`智能体回复失败（${errorMessage}）`] : []),
   ]
 }
 /** What was read of a reply before the gateway died may stand in its place, as far as it was read. */
@@ -76,11 +120,22 @@ function readTranscript({ stored: written, lost }: Transcript, sent: Sent, shown
   const read = readRecord(sent)
   // What a task told while a tool was at work stands below it.
   const isTold = ({ message }: Stored) => message.model === 'gateway-injected'
-  const stored = written.reduce<Stored[]>((before, record) => before.toSpliced(record.message.role === 'toolResult' ? before.findLastIndex((each) => !isTold(each)) + 1 : before.length, 0, record), [])
+  const stored = written.reduce<Stored[]>(
+    (before, record) =>
+      before.toSpliced(
+        record.message.role === 'toolResult' ? before.findLastIndex((each) => !isTold(each)) + 1 : before.length,
+        0,
+        record,
+      ),
+    [],
+  )
   const cuts = lost.flatMap(({ place, end, text }) => {
     const seen = shown.findIndex((line) => line.startsWith(CUT) && text.startsWith(line.slice(CUT.length)))
     // The result of a task that came in the middle of it may stand on either side.
-    const before = stored.slice(place, end).flatMap(read).filter((line) => shown.indexOf(line) < seen)
+    const before = stored
+      .slice(place, end)
+      .flatMap(read)
+      .filter((line) => shown.indexOf(line) < seen)
     return seen < 0 ? [] : { place: place + before.length, line: shown[seen]! }
   })
   let isAsked = true
@@ -88,7 +143,12 @@ function readTranscript({ stored: written, lost }: Transcript, sent: Sent, shown
     const cut = cuts.filter(({ place }) => place === index).map(({ line }) => line)
     const lines = record ? read(record) : []
     if (record?.message.role === 'user') isAsked = !isPrompt(record)
-    return [...cut, ...isAsked ? lines : lines.filter((line) => line.startsWith('assistant: ') && !'assistant: HEARTBEAT_OK'.startsWith(line))]
+    return [
+      ...cut,
+      ...(isAsked
+        ? lines
+        : lines.filter((line) => line.startsWith('assistant: ') && !'assistant: HEARTBEAT_OK'.startsWith(line))),
+    ]
   })
 }
 
@@ -96,32 +156,61 @@ function readTranscript({ stored: written, lost }: Transcript, sent: Sent, shown
 
 function openClient(gateway: ReturnType<typeof createGatewayInMemory>, drafts: Map<string, Draft>) {
   let isAlive = true
-  vi.stubGlobal('launcher', gateway.createHost(() => isAlive))
+  vi.stubGlobal(
+    'launcher',
+    gateway.createHost(() => isAlive),
+  )
   setActivePinia(createPinia())
   useUserStore().availableRewardPoints = 100
   const scope = effectScope()
   const activeAgent = useActiveAgent()
   const connection = gateway.connect(() => isAlive)
-  const { conversation, sending, port } = scope.run(() => useChatEngine({
-    connection, activeAgent, agents: { all: () => [], noteUse: () => undefined }, syncSkills: async () => undefined, completeOnboardingTask: () => undefined,
-    composer: { read: (agentId) => drafts.get(agentId) ?? EMPTY, write: (agentId, draft) => { if (isAlive) drafts.set(agentId, draft) } },
-  }))!
-  const notices = () => conversation.activeAgentChatMessages.value.filter((row) => row.role === 'system' && !row.groupedMessages && !row.sessionBoundary)
+  const { conversation, sending, port } = scope.run(() =>
+    useChatEngine({
+      connection,
+      activeAgent,
+      agents: { all: () => [], noteUse: () => undefined },
+      syncSkills: async () => undefined,
+      completeOnboardingTask: () => undefined,
+      composer: {
+        read: (agentId) => drafts.get(agentId) ?? EMPTY,
+        write: (agentId, draft) => {
+          if (isAlive) drafts.set(agentId, draft)
+        },
+      },
+    }),
+  )!
+  const notices = () =>
+    conversation.activeAgentChatMessages.value.filter(
+      (row) => row.role === 'system' && !row.groupedMessages && !row.sessionBoundary,
+    )
   return {
-    conversation, sending, connection, agentId: () => activeAgent.activeAgentId.value,
+    conversation,
+    sending,
+    connection,
+    agentId: () => activeAgent.activeAgentId.value,
     open(agentId: string) {
       activeAgent.switchTo(agentId)
       void port.load()
     },
     isBusy: () => conversation.chatExecutionBusy.value || sending.chatComposerDisabled.value,
-    look: () => conversation.activeAgentChatMessages.value.flatMap((row) => {
-      if (row.groupedMessages) return row.groupedMessages.map(({ toolCallId, toolKind }) => `${toolCallId}${toolKind === 'result' ? ' done' : ''}`)
-      // Only the failures that the gateway holds.
-      if (row.role === 'system') return row.id.startsWith('notice-oc-') ? row.text : []
-      return row.role === 'user' ? describeRow(row) : `${row.unfinished ? CUT : `${row.role}: `}${row.text}`
-    }),
+    look: () =>
+      conversation.activeAgentChatMessages.value.flatMap((row) => {
+        if (row.groupedMessages)
+          return row.groupedMessages.map(
+            ({ toolCallId, toolKind }) => `${toolCallId}${toolKind === 'result' ? ' done' : ''}`,
+          )
+        // Only the failures that the gateway holds.
+        if (row.role === 'system') return row.id.startsWith('notice-oc-') ? row.text : []
+        return row.role === 'user' ? describeRow(row) : `${row.unfinished ? CUT : `${row.role}: `}${row.text}`
+      }),
     /** What came back and found no place in the composer. */
-    readReturned: () => notices().flatMap(({ text, attachments }) => (text.includes('\n\n') || attachments.length > 0 ? nameDraft({ body: text.split('\n\n').slice(1).join('\n\n'), attachments }) : [])),
+    readReturned: () =>
+      notices().flatMap(({ text, attachments }) =>
+        text.includes('\n\n') || attachments.length > 0
+          ? nameDraft({ body: text.split('\n\n').slice(1).join('\n\n'), attachments })
+          : [],
+      ),
     kill() {
       isAlive = false
       scope.stop()
@@ -134,23 +223,33 @@ function rollReply(dice: Dice, next: () => number): readonly Step[] {
   if (dice.is(0.1)) return [dice.is(0.3) ? { diskIsFull: true } : { error: 'out of credit' }]
   // More than the gateway's history tells at once.
   if (dice.is(0.06)) return [say(), ...Array.from({ length: 35 }, () => ({ tool: 5 })), say()]
-  const steps = Array.from({ length: dice.below(4) }, () => (dice.is(0.5) ? say() : { tool: dice.below(dice.is(0.1) ? 20_000 : 900), ...(dice.is(0.3) && { endsLate: 5_000 }) }))
+  const steps = Array.from({ length: dice.below(4) }, () =>
+    dice.is(0.5) ? say() : { tool: dice.below(dice.is(0.1) ? 20_000 : 900), ...(dice.is(0.3) && { endsLate: 5_000 }) },
+  )
   return [...steps, dice.is(0.1) ? { error: 'overloaded' } : say()]
 }
 
 async function play(seed: number) {
   vi.spyOn(console, 'warn').mockReturnValue()
-  vi.useFakeTimers({ now: STARTED_AT, toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] })
+  vi.useFakeTimers({
+    now: STARTED_AT,
+    toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'],
+  })
   localStorage.clear()
   const dice = createDice(seed)
   /** Their own, so that what happens doesn't depend on what is said. */
   const contentDice = createDice(~seed)
   let count = 1_000
-  const gateway = createGatewayInMemory(dice, { skewMs: [0, 1_500, -1_500][seed % 3]!, namesRuns: seed % 4 !== 2, reply: () => rollReply(dice, () => ++count) })
+  const gateway = createGatewayInMemory(dice, {
+    skewMs: [0, 1_500, -1_500][seed % 3]!,
+    namesRuns: seed % 4 !== 2,
+    reply: () => rollReply(dice, () => ++count),
+  })
   const drafts = new Map<string, Draft>()
   const sent = new Map<string, readonly string[]>()
   const isEmpty = ({ body, attachments } = EMPTY) => body === '' && attachments.length === 0
-  const nameDrafts = () => [...drafts].flatMap(([agentId, draft]) => (isEmpty(draft) ? [] : `${agentId}: ${nameDraft(draft)}`))
+  const nameDrafts = () =>
+    [...drafts].flatMap(([agentId, draft]) => (isEmpty(draft) ? [] : `${agentId}: ${nameDraft(draft)}`))
   const log: string[] = []
   /** What left the composer, and what was only typed when the client was killed: nobody keeps that. */
   const [typed, forgotten]: [string[], string[]] = [[], []]
@@ -158,33 +257,52 @@ async function play(seed: number) {
   let client = openClient(gateway, drafts)
   client.open('main')
 
-  const rollContent = (name: string) => (name === 'Go on' || RARE_SEEDS.includes(seed) || !contentDice.is(0.4) ? { body: name } : CONTENTS[contentDice.below(CONTENTS.length)]!(name))
+  const rollContent = (name: string) =>
+    name === 'Go on' || RARE_SEEDS.includes(seed) || !contentDice.is(0.4)
+      ? { body: name }
+      : CONTENTS[contentDice.below(CONTENTS.length)]!(name)
   const acts: [weight: number, name: string, act: () => unknown][] = [
-    [30, 'send', () => {
-      const agentId = client.agentId()
-      if (isEmpty(drafts.get(agentId))) {
-        const name = dice.is(0.3) ? 'Go on' : `Question ${++count}`
-        const { body, attachments = [], beside = attachments.map((each) => each.name), isHidden } = rollContent(name)
-        typed.push(`${agentId}: ${name}`)
-        sent.set(name, isHidden ? [] : [describe(body, beside)])
-        drafts.set(agentId, { body, attachments })
-      }
-      return client.sending.sendAgentChat()
-    }],
+    [
+      30,
+      'send',
+      () => {
+        const agentId = client.agentId()
+        if (isEmpty(drafts.get(agentId))) {
+          const name = dice.is(0.3) ? 'Go on' : `Question ${++count}`
+          const { body, attachments = [], beside = attachments.map((each) => each.name), isHidden } = rollContent(name)
+          typed.push(`${agentId}: ${name}`)
+          sent.set(name, isHidden ? [] : [describe(body, beside)])
+          drafts.set(agentId, { body, attachments })
+        }
+        return client.sending.sendAgentChat()
+      },
+    ],
     [12, 'stop', () => client.sending.stopAgentChatGeneration()],
     [14, 'switch', () => client.open(AGENTS.find((each) => each !== client.agentId())!)],
     [6, 'break', () => gateway.breakLines()],
     [3, 'die', () => gateway.die(500 + dice.below(6_000))],
-    [5, 'reload', () => {
-      const agentId = client.agentId()
-      client.kill()
-      forgotten.push(...nameDrafts())
-      drafts.clear()
-      client = openClient(gateway, drafts)
-      client.open(agentId)
-    }],
+    [
+      5,
+      'reload',
+      () => {
+        const agentId = client.agentId()
+        client.kill()
+        forgotten.push(...nameDrafts())
+        drafts.clear()
+        client = openClient(gateway, drafts)
+        client.open(agentId)
+      },
+    ],
     [3, 'relay', () => gateway.relay(AGENTS[dice.below(2)]!, `Relayed ${++count}`)],
-    [4, 'beat', () => gateway.beat(AGENTS[dice.below(2)]!, [...dice.is(0.5) ? [{ tool: dice.below(4_000) }] : [], { text: dice.is(0.8) ? 'HEARTBEAT_OK' : `${++count} needs attention.` }])],
+    [
+      4,
+      'beat',
+      () =>
+        gateway.beat(AGENTS[dice.below(2)]!, [
+          ...(dice.is(0.5) ? [{ tool: dice.below(4_000) }] : []),
+          { text: dice.is(0.8) ? 'HEARTBEAT_OK' : `${++count} needs attention.` },
+        ]),
+    ],
     [4, 'result', () => gateway.inject(AGENTS[dice.below(2)]!, `Result ${++count}`)],
     [3, 'new session', () => client.sending.startNewAgentChatSession()],
     [5, 'older', () => client.conversation.loadOlderActiveAgentChat()],
@@ -199,7 +317,8 @@ async function play(seed: number) {
     const wait = dice.is(0.3) ? dice.below(60) : dice.below(dice.is(0.2) ? 8_000 : 3_000)
     await later(wait)
     if (wait <= 3_000 || !client.connection.gatewayConnected.value) continue
-    if (client.isBusy() ? gateway.isQuiet(client.agentId()) : gateway.isAnswering(client.agentId())) stuck.push(log.at(-1)!)
+    if (client.isBusy() ? gateway.isQuiet(client.agentId()) : gateway.isAnswering(client.agentId()))
+      stuck.push(log.at(-1)!)
   }
 
   type Shown = Record<string, { words: string[]; isBusy: boolean }>
@@ -230,10 +349,21 @@ async function play(seed: number) {
   vi.useRealTimers()
 
   const sessions = (agentId: string) => [...gateway.find(agentId).before.toReversed(), gateway.find(agentId)]
-  const held = (shown: Shown): Shown => Object.fromEntries(AGENTS.map((agentId) => [agentId, { words: sessions(agentId).flatMap((each) => readTranscript(each, sent, shown[agentId]!.words)), isBusy: false }]))
-  for (const agentId of AGENTS) for (const record of sessions(agentId).flatMap(({ stored }) => stored)) {
-    if (record.message.role === 'user' && !isPrompt(record) && !readText(record).startsWith('Relayed')) found.push(`${agentId}: ${readName(readText(record))}`)
-  }
+  const held = (shown: Shown): Shown =>
+    Object.fromEntries(
+      AGENTS.map((agentId) => [
+        agentId,
+        {
+          words: sessions(agentId).flatMap((each) => readTranscript(each, sent, shown[agentId]!.words)),
+          isBusy: false,
+        },
+      ]),
+    )
+  for (const agentId of AGENTS)
+    for (const record of sessions(agentId).flatMap(({ stored }) => stored)) {
+      if (record.message.role === 'user' && !isPrompt(record) && !readText(record).startsWith('Relayed'))
+        found.push(`${agentId}: ${readName(readText(record))}`)
+    }
   const countIn = (list: readonly string[], text: string) => list.filter((each) => each === text).length
   const astray = [...new Set([...typed, ...found])].flatMap((text) => {
     const [most, all] = [countIn(typed, text), countIn(found, text)]
@@ -242,7 +372,11 @@ async function play(seed: number) {
   return { log: log.join('\n'), stuck, astray, stayed, loaded, held }
 }
 
-test.each(process.env['SEED'] ? [Number(process.env['SEED'])] : [...new Set([...Array.from({ length: SEEDS }, (_, place) => FIRST_SEED + place), ...RARE_SEEDS])])('play %i', async (seed) => {
+test.each(
+  process.env['SEED']
+    ? [Number(process.env['SEED'])]
+    : [...new Set([...Array.from({ length: SEEDS }, (_, place) => FIRST_SEED + place), ...RARE_SEEDS])],
+)('play %i', async (seed) => {
   const { log, stuck, astray, stayed, loaded, held } = await play(seed)
   expect({ stuck, astray }, log).toEqual({ stuck: [], astray: [] })
   expect(loaded, log).toEqual(held(loaded))

@@ -32,8 +32,13 @@ export interface RefreshOptions {
 }
 
 /** What the gateway answered, as records. */
-const readWindow = (raw: readonly MessageLike[], sessionId: string): Messages => readTurns(raw
-  .map((message): PageChatMessage => resolveMediaForClient({ ...normalizeGatewayMessage(message), sessionId, historySource: 'gateway' })), raw).filter((message) => hasContent(message) || isSentByClient(message))
+const readWindow = (raw: readonly MessageLike[], sessionId: string): Messages =>
+  readTurns(
+    raw.map((message): PageChatMessage =>
+      resolveMediaForClient({ ...normalizeGatewayMessage(message), sessionId, historySource: 'gateway' }),
+    ),
+    raw,
+  ).filter((message) => hasContent(message) || isSentByClient(message))
 
 /** What a history proves about a message whose answer was lost. */
 export interface HistoryProof {
@@ -58,7 +63,10 @@ interface Followers {
 }
 
 export function createRefresh(context: EngineContext, onHistory: Followers) {
-  const { connection, conversations: { of, tell } } = context
+  const {
+    connection,
+    conversations: { of, tell },
+  } = context
   const turns = new Map<string, ReturnType<typeof latestOnly>>()
   const begin = (agentId: string) => {
     const turn = turns.get(agentId) ?? latestOnly()
@@ -75,11 +83,16 @@ export function createRefresh(context: EngineContext, onHistory: Followers) {
     let cursor = start
     const sentAt = of(agentId).pending[0]?.timestamp ?? Infinity
     const isJoined = () => known.length === 0 || takeBefore(known, messages) !== undefined
-    const hasQuestion = () => [...takeBefore(known, messages) ?? [], ...messages].slice(0, 1 - window.length || undefined).some(({ role, timestamp }) => role === 'user' && timestamp < sentAt)
+    const hasQuestion = () =>
+      [...(takeBefore(known, messages) ?? []), ...messages]
+        .slice(0, 1 - window.length || undefined)
+        .some(({ role, timestamp }) => role === 'user' && timestamp < sentAt)
     for (let page = 0; page < MOST_PAGES && cursor && !(isJoined() && hasQuestion()); page += 1) {
       const read = await readCurrentPage(agentId, { cursor, limit: LARGE_PAGE })
       // Much can have been written since the gateway answered.
-      const isNewer = takeBefore(read.messages, messages) === undefined && (read.messages.at(-1)?.timestamp ?? 0) > (messages[0]?.timestamp ?? Infinity)
+      const isNewer =
+        takeBefore(read.messages, messages) === undefined &&
+        (read.messages.at(-1)?.timestamp ?? 0) > (messages[0]?.timestamp ?? Infinity)
       if (!isNewer) messages = joinStretches(read.messages, messages)
       if (read.meta.currentNextCursor === cursor) break
       cursor = read.meta.currentNextCursor
@@ -92,13 +105,26 @@ export function createRefresh(context: EngineContext, onHistory: Followers) {
     const base = of(agentId)
     const isWanted = () => {
       const { messages, archivedMessages, pending, sessionId } = of(agentId)
-      return archivedMessages.length === 0 && (messages.length === 0 || pending.some((sent) => differ(sent.sessionId, sessionId)))
+      return (
+        archivedMessages.length === 0 &&
+        (messages.length === 0 || pending.some((sent) => differ(sent.sessionId, sessionId)))
+      )
     }
     if (!isWanted() || !base.nextCursor) return false
     try {
       const { messages, meta } = await readArchivePage(agentId, { cursor: base.nextCursor })
       const { nextCursor, hasMore } = meta
-      return isWanted() && tell(agentId, { kind: 'older', at: Date.now(), base, meta: { nextCursor, hasMore }, messages: [], archivedMessages: messages })
+      return (
+        isWanted() &&
+        tell(agentId, {
+          kind: 'older',
+          at: Date.now(),
+          base,
+          meta: { nextCursor, hasMore },
+          messages: [],
+          archivedMessages: messages,
+        })
+      )
     } catch (error) {
       console.warn('[quelvar] failed to prefill archived chat preview:', error)
       return false
@@ -114,21 +140,38 @@ export function createRefresh(context: EngineContext, onHistory: Followers) {
     if (!cursor || !last || !(isUnfinished || base.endedRuns.some(({ isPast }) => isPast))) return
     try {
       const { messages } = await readArchivePage(agentId, { cursor })
-      tell(agentId, { kind: 'older', at: Date.now(), base, meta: {}, messages: [], archivedMessages: messages, isEndOfArchive: true })
+      tell(agentId, {
+        kind: 'older',
+        at: Date.now(),
+        base,
+        meta: {},
+        messages: [],
+        archivedMessages: messages,
+        isEndOfArchive: true,
+      })
     } catch (error) {
       console.warn('[quelvar] failed to read the end of the session before:', error)
     }
   }
 
   /** Fails when the gateway doesn't answer. False when there was nothing to ask, or a later refresh took over. */
-  async function refresh(agentId: string, { isFresh = false, isAfterRun = false }: RefreshOptions = {}): Promise<boolean> {
+  async function refresh(
+    agentId: string,
+    { isFresh = false, isAfterRun = false }: RefreshOptions = {},
+  ): Promise<boolean> {
     if (!of(agentId).sessionKey || !connection.gatewayConnected.value) return false
     onHistory.takeUp(agentId)
     const base = of(agentId)
     const { sessionKey } = base
     const isLatest = begin(agentId)
     const askedAt = performance.now()
-    const answer = readRecord(await connection.request('chat.history', { ...addressSession(sessionKey, agentId), limit: AGENT_CHAT_GATEWAY_HISTORY_LIMIT, maxChars: MOST_CHARACTERS }))
+    const answer = readRecord(
+      await connection.request('chat.history', {
+        ...addressSession(sessionKey, agentId),
+        limit: AGENT_CHAT_GATEWAY_HISTORY_LIMIT,
+        maxChars: MOST_CHARACTERS,
+      }),
+    )
     const answeredAt = performance.now()
     if (!isLatest()) return false
     if (!Array.isArray(answer.messages)) throw new Error('the gateway told no history')
@@ -139,16 +182,27 @@ export function createRefresh(context: EngineContext, onHistory: Followers) {
     const hasOlder = raw.length >= AGENT_CHAT_GATEWAY_HISTORY_LIMIT
     const isSessionChanged = differ(sessionId, base.sessionId)
     const plan = planGatewaySessionMetaRefresh({
-      sessionChanged: isSessionChanged, storePath: base.storePath, sessionId: base.sessionId,
-      gatewayMessageCount: raw.length, historyLimit: AGENT_CHAT_GATEWAY_HISTORY_LIMIT,
+      sessionChanged: isSessionChanged,
+      storePath: base.storePath,
+      sessionId: base.sessionId,
+      gatewayMessageCount: raw.length,
+      historyLimit: AGENT_CHAT_GATEWAY_HISTORY_LIMIT,
     })
     const known = isFresh || isSessionChanged ? [] : base.messages
     const window = readWindow(raw, sessionId || base.sessionId)
     let meta: SessionMeta | undefined
-    let stretch: Stretch = { messages: window, cursor: '', isJoined: !hasOlder || known.length === 0 || takeBefore(known, window) !== undefined }
+    let stretch: Stretch = {
+      messages: window,
+      cursor: '',
+      isJoined: !hasOlder || known.length === 0 || takeBefore(known, window) !== undefined,
+    }
     if (plan.shouldRefresh || isAfterRun || isFresh) {
       try {
-        meta = await readSessionMeta(agentId, { force: plan.force || isAfterRun || isFresh, includeCurrentCursor: plan.includeCurrentCursor }, '刷新会话失败')
+        meta = await readSessionMeta(
+          agentId,
+          { force: plan.force || isAfterRun || isFresh, includeCurrentCursor: plan.includeCurrentCursor },
+          '刷新会话失败',
+        )
         if (hasOlder) {
           stretch = await readBefore(agentId, window, known, meta.currentNextCursor)
           meta = { ...meta, currentNextCursor: stretch.cursor, hasMoreCurrent: stretch.cursor !== '' }
@@ -162,29 +216,49 @@ export function createRefresh(context: EngineContext, onHistory: Followers) {
     const { run } = of(agentId)
     const hasActiveRun = typeof answer.hasActiveRun === 'boolean' ? answer.hasActiveRun : undefined
     const isApplied = tell(agentId, {
-      kind: 'history', at: Date.now(), base, source: 'gateway', sessionId, messages: stretch.messages, raw, hasOlder, meta, isFresh: isFresh || !stretch.isJoined, hasActiveRun,
+      kind: 'history',
+      at: Date.now(),
+      base,
+      source: 'gateway',
+      sessionId,
+      messages: stretch.messages,
+      raw,
+      hasOlder,
+      meta,
+      isFresh: isFresh || !stretch.isJoined,
+      hasActiveRun,
       activeRunId: readInFlightRun(answer)?.runId ?? '',
     })
     if (!isApplied) return false
-    logPerf('gateway-history-applied', {
-      requestMs: answeredAt - askedAt, normalizeAndApplyMs: performance.now() - answeredAt, totalMs: performance.now() - askedAt,
-      gatewayMessages: raw.length, renderedMessages: of(agentId).messages.length,
-    }, agentId)
+    logPerf(
+      'gateway-history-applied',
+      {
+        requestMs: answeredAt - askedAt,
+        normalizeAndApplyMs: performance.now() - answeredAt,
+        totalMs: performance.now() - askedAt,
+        gatewayMessages: raw.length,
+        renderedMessages: of(agentId).messages.length,
+      },
+      agentId,
+    )
     if (run && !of(agentId).run) {
       const { terminal } = inspectChatRunHistory(raw, run.runId)
       const hasFailed = terminal?.outcome === 'error'
-      if (hasFailed && context.isOpen(agentId)) connection.setGatewayError(tellRuntimeFailure(terminal.errorMessage, '智能体回复失败'), { runtime: true })
+      if (hasFailed && context.isOpen(agentId))
+        connection.setGatewayError(tellRuntimeFailure(terminal.errorMessage, '智能体回复失败'), { runtime: true })
       closePerfRun(run.runId, hasFailed ? 'error' : 'history-settled')
     }
     // What a new session doesn't hold may stand at the end of the one before.
-    if (!await showEarlierSession(agentId) && isAfterRun && meta) await readLateLines(agentId, meta.nextCursor)
+    if (!(await showEarlierSession(agentId)) && isAfterRun && meta) await readLateLines(agentId, meta.nextCursor)
     onHistory.decide(agentId, { askedAt, hasActiveRun })
     context.follow(agentId)
     return true
   }
 
   return {
-    refresh, showEarlierSession, takeUp: onHistory.takeUp,
+    refresh,
+    showEarlierSession,
+    takeUp: onHistory.takeUp,
     /** For what happens in the background: the next history tells what this one could not. */
     refreshQuietly: async (agentId: string, options?: RefreshOptions): Promise<boolean> => {
       try {
@@ -194,7 +268,9 @@ export function createRefresh(context: EngineContext, onHistory: Followers) {
       }
     },
     /** What is on its way no longer counts. */
-    cancel: (agentId: string) => { begin(agentId) },
+    cancel: (agentId: string) => {
+      begin(agentId)
+    },
   }
 }
 export type Refresh = ReturnType<typeof createRefresh>

@@ -11,56 +11,142 @@ import type { Conversation, ConversationEvent } from './types.ts'
 
 const AT = 1_800_000_000_000
 const KEY = 'agent:main:main'
-const message = (fields: object): PageChatMessage => ({ ...normalizeGatewayMessage({ role: 'user', content: 'Hello', timestamp: AT, id: 'm', ...fields }), sessionId: 's' })
+const message = (fields: object): PageChatMessage => ({
+  ...normalizeGatewayMessage({ role: 'user', content: 'Hello', timestamp: AT, id: 'm', ...fields }),
+  sessionId: 's',
+})
 const stored = (fields: object): PageChatMessage => ({ ...message(fields), historySource: 'gateway' })
 const sent = (fields: object = {}) => message({ id: 'local-r', clientRunId: 'r', idempotencyKey: 'r:user', ...fields })
 
-type Told = ConversationEvent extends infer Each ? Each extends ConversationEvent ? Omit<Each, 'at'> & { at?: number } : never : never
-const play = (start: Conversation, ...events: Told[]) => events.reduce((now, event) => reduce(now, { at: AT, ...event } as ConversationEvent), start)
-const opened = play(createConversation('main'), { kind: 'opened', meta: { ...NO_SESSION, sessionKey: KEY, sessionId: 's', exists: true } })
-const text = (full: string, sequence: number, runId = 'r'): Told => ({ kind: 'text', sessionKey: KEY, runId, startedAt: AT, delta: { fullText: full, sequence } })
-const tool = (toolCallId: string, runId = 'r'): Told => ({
-  kind: 'tool', sessionKey: KEY, runId, entry: { ...message({ role: 'assistant', id: `tool-${toolCallId}`, content: '[调用技能] ls', runId }), toolKind: 'call', toolCallId, toolStatus: 'running', timestamp: AT + 5 },
+type Told = ConversationEvent extends infer Each
+  ? Each extends ConversationEvent
+    ? Omit<Each, 'at'> & { at?: number }
+    : never
+  : never
+const play = (start: Conversation, ...events: Told[]) =>
+  events.reduce((now, event) => reduce(now, { at: AT, ...event } as ConversationEvent), start)
+const opened = play(createConversation('main'), {
+  kind: 'opened',
+  meta: { ...NO_SESSION, sessionKey: KEY, sessionId: 's', exists: true },
 })
-const history = (base: Conversation, messages: PageChatMessage[], more: object = {}): Told =>
-  ({ kind: 'history', source: 'gateway', base, sessionId: 's', messages, raw: messages, hasActiveRun: undefined, hasOlder: false, ...more })
-const running = play(opened, { kind: 'sent', runId: 'r', message: sent() }, { kind: 'accepted', runId: 'r' }, text('I think', 1))
+const text = (full: string, sequence: number, runId = 'r'): Told => ({
+  kind: 'text',
+  sessionKey: KEY,
+  runId,
+  startedAt: AT,
+  delta: { fullText: full, sequence },
+})
+const tool = (toolCallId: string, runId = 'r'): Told => ({
+  kind: 'tool',
+  sessionKey: KEY,
+  runId,
+  entry: {
+    ...message({ role: 'assistant', id: `tool-${toolCallId}`, content: '[调用技能] ls', runId }),
+    toolKind: 'call',
+    toolCallId,
+    toolStatus: 'running',
+    timestamp: AT + 5,
+  },
+})
+const history = (base: Conversation, messages: PageChatMessage[], more: object = {}): Told => ({
+  kind: 'history',
+  source: 'gateway',
+  base,
+  sessionId: 's',
+  messages,
+  raw: messages,
+  hasActiveRun: undefined,
+  hasOlder: false,
+  ...more,
+})
+const running = play(
+  opened,
+  { kind: 'sent', runId: 'r', message: sent() },
+  { kind: 'accepted', runId: 'r' },
+  text('I think', 1),
+)
 
 test.each<[string, Told[], Partial<Record<'runId' | 'said', string>>]>([
   ['the same text again', [text('I think', 1)], { runId: 'r' }],
   ['the words of another run', [text('ghost', 9, 'other')], { runId: 'r' }],
   ['the end of another run', [{ kind: 'ended', by: 'chat', runId: 'other', outcome: 'final' }], { runId: 'r' }],
-  ['its end, and then its late words', [{ kind: 'ended', by: 'chat', runId: 'r', outcome: 'final' }, text('I think so', 2)], { said: 'I think' }],
-  ['its end told by the session, then by the chat', [
-    { kind: 'ended', by: 'session', runId: 'r', outcome: 'final' },
-    { kind: 'ended', by: 'chat', runId: 'r', outcome: 'final', message: message({ role: 'assistant', content: 'I think so.', id: 'oc-1', renderKey: 'r' }) },
-  ], { said: 'I think so.' }],
+  [
+    'its end, and then its late words',
+    [{ kind: 'ended', by: 'chat', runId: 'r', outcome: 'final' }, text('I think so', 2)],
+    { said: 'I think' },
+  ],
+  [
+    'its end told by the session, then by the chat',
+    [
+      { kind: 'ended', by: 'session', runId: 'r', outcome: 'final' },
+      {
+        kind: 'ended',
+        by: 'chat',
+        runId: 'r',
+        outcome: 'final',
+        message: message({ role: 'assistant', content: 'I think so.', id: 'oc-1', renderKey: 'r' }),
+      },
+    ],
+    { said: 'I think so.' },
+  ],
   ['a stop, then the tools of the stopped run', [{ kind: 'stopped', runId: 'r' }, tool('late')], { said: 'I think' }],
-  ['a stop that was answered after the next run began', [{ kind: 'ended', by: 'chat', runId: 'r', outcome: 'aborted' }, text('Next', 1, 'r2'), { kind: 'stopped', runId: 'r' }], { runId: 'r2', said: 'I think' }],
+  [
+    'a stop that was answered after the next run began',
+    [
+      { kind: 'ended', by: 'chat', runId: 'r', outcome: 'aborted' },
+      text('Next', 1, 'r2'),
+      { kind: 'stopped', runId: 'r' },
+    ],
+    { runId: 'r2', said: 'I think' },
+  ],
   ['an error', [{ kind: 'ended', by: 'chat', runId: 'r', outcome: 'error' }], { said: 'I think' }],
   ['a failed send', [{ kind: 'send-failed', runId: 'r' }], {}],
 ])('a run hears %s', (_case, events, { runId, said }) => {
   const now = play(running, ...events)
-  expect([now.run?.runId, now.words.map((each) => each.text).join(), now.liveToolEntries]).toEqual([runId, said ?? '', []])
+  expect([now.run?.runId, now.words.map((each) => each.text).join(), now.liveToolEntries]).toEqual([
+    runId,
+    said ?? '',
+    [],
+  ])
 })
 
 test('in a session that all agents share, events belong to whoever runs them', () => {
   const { tell, findBySessionKey } = createConversations()
-  for (const agentId of ['main', 'writer', 'painter']) tell(agentId, { kind: 'opened', at: AT, meta: { ...NO_SESSION, sessionKey: 'global', sessionId: 's' } })
+  for (const agentId of ['main', 'writer', 'painter'])
+    tell(agentId, { kind: 'opened', at: AT, meta: { ...NO_SESSION, sessionKey: 'global', sessionId: 's' } })
   tell('writer', { kind: 'sent', at: AT, runId: 'r' })
   const find = (runId: string, likely: string[]) => findBySessionKey('global', runId, likely)?.agentId
-  expect([find('r', ['painter']), find('relayed', ['', 'painter']), find('relayed', ['main', 'painter'])]).toEqual(['writer', 'painter', 'main'])
+  expect([find('r', ['painter']), find('relayed', ['', 'painter']), find('relayed', ['main', 'painter'])]).toEqual([
+    'writer',
+    'painter',
+    'main',
+  ])
 })
 
 test('nothing of a run comes into the session after it', () => {
-  const next = play(running, { kind: 'stopped', runId: 'r' }, { kind: 'session-began', meta: { ...NO_SESSION, sessionKey: KEY, sessionId: 's2' } })
-  const late: Told = { kind: 'ended', by: 'chat', runId: 'r', outcome: 'aborted', message: message({ role: 'assistant', content: 'I think so.', id: 'oc-1', renderKey: 'r' }) }
+  const next = play(
+    running,
+    { kind: 'stopped', runId: 'r' },
+    { kind: 'session-began', meta: { ...NO_SESSION, sessionKey: KEY, sessionId: 's2' } },
+  )
+  const late: Told = {
+    kind: 'ended',
+    by: 'chat',
+    runId: 'r',
+    outcome: 'aborted',
+    message: message({ role: 'assistant', content: 'I think so.', id: 'oc-1', renderKey: 'r' }),
+  }
   for (const event of [late, text('I think so', 2), tool('late')]) expect(play(next, event)).toBe(next)
 })
 
 test('an event that changes nothing gives back the same record', () => {
   const over = play(running, { kind: 'ended', by: 'chat', runId: 'r', outcome: 'final' })
-  for (const event of [text('late', 9), tool('late'), { kind: 'ended', by: 'session', runId: 'r', outcome: 'final' }, { kind: 'accepted', runId: 'r' }] as Told[]) {
+  for (const event of [
+    text('late', 9),
+    tool('late'),
+    { kind: 'ended', by: 'session', runId: 'r', outcome: 'final' },
+    { kind: 'accepted', runId: 'r' },
+  ] as Told[]) {
     expect(play(over, event)).toBe(over)
   }
   // After a minute a run of that name counts as another one.
@@ -70,55 +156,128 @@ test('an event that changes nothing gives back the same record', () => {
 test.each<[string, { base?: Conversation; messages?: PageChatMessage[]; hasActiveRun?: boolean }, boolean]>([
   ['nothing tells its end', {}, true],
   ['the gateway says that nothing runs', { hasActiveRun: false }, false],
-  ['nothing runs, but the question came before the send was answered', { hasActiveRun: false, base: play(opened, { kind: 'sent', runId: 'r' }) }, true],
-  ['its last message is there', { messages: [stored({ idempotencyKey: 'r:user' }), stored({ id: 'a', role: 'assistant', content: 'I think so.', stopReason: 'stop' })] }, false],
-  ['its last message is there, and the machine slept before the question was written down', {
-    messages: [stored({ idempotencyKey: 'r:user', timestamp: AT + 100_000 }), stored({ id: 'a', role: 'assistant', content: 'I think so.', timestamp: AT + 100_001 })],
-  }, false],
+  [
+    'nothing runs, but the question came before the send was answered',
+    { hasActiveRun: false, base: play(opened, { kind: 'sent', runId: 'r' }) },
+    true,
+  ],
+  [
+    'its last message is there',
+    {
+      messages: [
+        stored({ idempotencyKey: 'r:user' }),
+        stored({ id: 'a', role: 'assistant', content: 'I think so.', stopReason: 'stop' }),
+      ],
+    },
+    false,
+  ],
+  [
+    'its last message is there, and the machine slept before the question was written down',
+    {
+      messages: [
+        stored({ idempotencyKey: 'r:user', timestamp: AT + 100_000 }),
+        stored({ id: 'a', role: 'assistant', content: 'I think so.', timestamp: AT + 100_001 }),
+      ],
+    },
+    false,
+  ],
 ])('a history ends a run only when %s', (_case, { base = running, messages = [], ...answer }, isRunning) => {
   const raw = messages.map((each, index) => ({ ...each, ...(index === 1 && { stopReason: 'stop' }) }))
   const now = play(running, { ...history(base, messages, answer), raw } as Told)
   expect(now.run !== undefined).toBe(isRunning)
   // What was read stays, as a part of a reply until there is a whole one.
-  if (!isRunning) expect([...now.messages, ...now.words].at(-1)).toMatchObject(messages.length > 0 ? { text: 'I think so.', renderKey: 'r' } : { text: 'I think', unfinished: true })
+  if (!isRunning)
+    expect([...now.messages, ...now.words].at(-1)).toMatchObject(
+      messages.length > 0 ? { text: 'I think so.', renderKey: 'r' } : { text: 'I think', unfinished: true },
+    )
 })
 
 test('a history in the middle of a run leaves its text where it was, also when the gateway repeats all of it', () => {
   const spoken = play(running, tool('c1'), text('I thinkI see', 2))
-  const said = stored({ id: 'c', role: 'assistant', content: [{ type: 'text', text: 'I think' }, { type: 'toolCall', id: 'c1', name: 'ls', arguments: {} }] })
+  const said = stored({
+    id: 'c',
+    role: 'assistant',
+    content: [
+      { type: 'text', text: 'I think' },
+      { type: 'toolCall', id: 'c1', name: 'ls', arguments: {} },
+    ],
+  })
   const now = play(spoken, history(spoken, [stored({ idempotencyKey: 'r:user' }), said], { hasActiveRun: true }))
-  for (const each of [spoken, now]) expect(buildRows(each, { now: AT }).list.map((row) => row.summaryText ?? row.text)).toEqual(['Hello', 'I think', '调用工具 1 个', 'I see'])
+  for (const each of [spoken, now])
+    expect(buildRows(each, { now: AT }).list.map((row) => row.summaryText ?? row.text)).toEqual([
+      'Hello',
+      'I think',
+      '调用工具 1 个',
+      'I see',
+    ])
 })
 
 test('what was written before a call stays when the last reply begins with the same words, and stands once where the gateway repeats it', () => {
   const spoken = play(running, tool('c1'), text('I', 2), text('I think so.', 3))
-  const end = (content: string): Told => ({ kind: 'ended', by: 'chat', runId: 'r', outcome: 'final', message: message({ role: 'assistant', id: 'oc-1', renderKey: 'r', runId: 'r', content }) })
+  const end = (content: string): Told => ({
+    kind: 'ended',
+    by: 'chat',
+    runId: 'r',
+    outcome: 'final',
+    message: message({ role: 'assistant', id: 'oc-1', renderKey: 'r', runId: 'r', content }),
+  })
   const read = (now: Conversation) => buildRows(now, { now: AT }).list.map((row) => row.summaryText ?? row.text)
   const inOrder = ['Hello', 'I think', '调用工具 1 个', 'I think so.']
-  expect([spoken, play(spoken, end('I think so.')), play(spoken, end('I think\n\nI think so.'))].map(read)).toEqual([inOrder, inOrder, ['Hello', '调用工具 1 个', 'I think\n\nI think so.']])
+  expect([spoken, play(spoken, end('I think so.')), play(spoken, end('I think\n\nI think so.'))].map(read)).toEqual([
+    inOrder,
+    inOrder,
+    ['Hello', '调用工具 1 个', 'I think\n\nI think so.'],
+  ])
 })
 
 test('whoever was with another agent still reads why a message failed', () => {
   const notice = message({ role: 'system', id: 'notice-r', content: '发送失败：没有网络' })
-  const left = play(running, { kind: 'send-failed', runId: 'r', notice }, { kind: 'released' }, { kind: 'opened', meta: { ...NO_SESSION, sessionKey: KEY, sessionId: 's', exists: true } })
+  const left = play(
+    running,
+    { kind: 'send-failed', runId: 'r', notice },
+    { kind: 'released' },
+    { kind: 'opened', meta: { ...NO_SESSION, sessionKey: KEY, sessionId: 's', exists: true } },
+  )
   const again = play(left, history(left, [stored({ id: 'before', timestamp: AT - 1 })], { hasActiveRun: false }))
   expect(buildRows(again, { now: AT }).list.map((row) => row.text)).toEqual(['Hello', '发送失败：没有网络'])
 })
 
 test('a call and its result are one step, also when a task told its result meanwhile', () => {
   const told = stored({ id: 't', role: 'assistant', content: 'Done by the task.', model: 'gateway-injected' })
-  const now = play(opened, history(opened, [stored({}), call, told, result, stored({ id: 'e', role: 'assistant', content: 'There.' })]))
-  expect(buildRows(now, { now: AT }).list.map((row) => row.summaryText ?? row.text)).toEqual(['Hello', '调用工具 1 个，系统执行 1 条', 'Done by the task.', 'There.'])
+  const now = play(
+    opened,
+    history(opened, [stored({}), call, told, result, stored({ id: 'e', role: 'assistant', content: 'There.' })]),
+  )
+  expect(buildRows(now, { now: AT }).list.map((row) => row.summaryText ?? row.text)).toEqual([
+    'Hello',
+    '调用工具 1 个，系统执行 1 条',
+    'Done by the task.',
+    'There.',
+  ])
 })
 
 test('a text whose call went unheard with the connection stands once', () => {
-  const said = stored({ id: 'c', role: 'assistant', content: [{ type: 'text', text: 'I think so.' }, { type: 'toolCall', id: 'c1', name: 'ls', arguments: {} }] })
+  const said = stored({
+    id: 'c',
+    role: 'assistant',
+    content: [
+      { type: 'text', text: 'I think so.' },
+      { type: 'toolCall', id: 'c1', name: 'ls', arguments: {} },
+    ],
+  })
   const now = play(running, history(running, [stored({ idempotencyKey: 'r:user' }), said], { hasActiveRun: true }))
   const read = (each: Conversation) => buildRows(each, { now: AT }).list.map((row) => row.summaryText ?? row.text)
-  expect([now, play(now, text('I see', 2))].map(read)).toEqual([['Hello', 'I think so.', '调用工具 1 个'], ['Hello', 'I think so.', '调用工具 1 个', 'I see']])
+  expect([now, play(now, text('I see', 2))].map(read)).toEqual([
+    ['Hello', 'I think so.', '调用工具 1 个'],
+    ['Hello', 'I think so.', '调用工具 1 个', 'I see'],
+  ])
 })
 
-const call = stored({ id: 'c', role: 'assistant', content: [{ type: 'toolCall', id: 'c1', name: 'ls', arguments: {} }] })
+const call = stored({
+  id: 'c',
+  role: 'assistant',
+  content: [{ type: 'toolCall', id: 'c1', name: 'ls', arguments: {} }],
+})
 const result = stored({ id: 'd', role: 'toolResult', toolCallId: 'c1', toolName: 'ls', content: 'done' })
 test.each([
   ['a call without an answer', [call], AT + 999_999_999, 0, true, 0],
@@ -131,7 +290,7 @@ test.each([
   expect([activity.tool !== undefined, activity.until]).toEqual([isBusy, until])
 })
 
-test('an agent that thinks about somebody else\'s message is at work, also for a page that comes later', () => {
+test("an agent that thinks about somebody else's message is at work, also for a page that comes later", () => {
   const relayed = history(opened, [stored({ id: 'f' })], { hasActiveRun: true, activeRunId: 'other' })
   expect(readActivity(play(opened, relayed), AT)).toMatchObject({ isResponding: true, runId: 'other' })
 })
@@ -148,50 +307,127 @@ test.each([
   ['a copy without a run, soon after', { timestamp: AT + 110_000 }, true],
   ['a copy without a run, too late', { timestamp: AT + 130_000 }, false],
   ['a copy from before', { timestamp: AT - 3_000 }, false],
-  ['a copy with a time stamp and notes in front', { content: 'System: [x] Exec completed (a) :: b\n[Tue 2026-01-06 10:20 GMT+8] Hello' }, true],
+  [
+    'a copy with a time stamp and notes in front',
+    { content: 'System: [x] Exec completed (a) :: b\n[Tue 2026-01-06 10:20 GMT+8] Hello' },
+    true,
+  ],
   ['other words', { content: 'Hello!' }, false],
 ])('a sent message meets %s', (_case, copy, isSame) => {
   expect(isSameUserMessage(stored(copy), sent())).toBe(isSame)
 })
 
 test('folding keeps the place on screen of the first and fills in what it lacks', () => {
-  const picture = { id: 'p', kind: 'image' as const, name: 'a.png', mimeType: 'image/png', url: 'https://a.example/a.png' }
-  const [own, copy] = [{ ...sent(), attachments: [picture], sessionId: '' }, { ...stored({ content: 'Hello there' }), preferredSkills: [{ slug: 'pdf', title: 'PDF' }] }]
-  expect(foldMessages(own, copy)).toMatchObject({ id: 'm', renderKey: 'local-r', text: 'Hello there', sessionId: 's', attachments: [picture], preferredSkills: copy.preferredSkills, clientRunId: 'r' })
-  expect(foldMessages(copy, own)).toMatchObject({ id: 'm', renderKey: 'm', text: 'Hello there', attachments: [picture] })
+  const picture = {
+    id: 'p',
+    kind: 'image' as const,
+    name: 'a.png',
+    mimeType: 'image/png',
+    url: 'https://a.example/a.png',
+  }
+  const [own, copy] = [
+    { ...sent(), attachments: [picture], sessionId: '' },
+    { ...stored({ content: 'Hello there' }), preferredSkills: [{ slug: 'pdf', title: 'PDF' }] },
+  ]
+  expect(foldMessages(own, copy)).toMatchObject({
+    id: 'm',
+    renderKey: 'local-r',
+    text: 'Hello there',
+    sessionId: 's',
+    attachments: [picture],
+    preferredSkills: copy.preferredSkills,
+    clientRunId: 'r',
+  })
+  expect(foldMessages(copy, own)).toMatchObject({
+    id: 'm',
+    renderKey: 'm',
+    text: 'Hello there',
+    attachments: [picture],
+  })
   const relayed = { ...stored({ content: 'From the phone' }), sourceChannel: 'feishu' as const }
   expect(foldMessages(copy, relayed).text).toBe('From the phone')
-  expect(carrySources([copy, stored({ id: 'n', content: 'From the phone' })], [relayed])).toMatchObject([{ sourceChannel: '' }, { sourceChannel: 'feishu' }])
+  expect(carrySources([copy, stored({ id: 'n', content: 'From the phone' })], [relayed])).toMatchObject([
+    { sourceChannel: '' },
+    { sourceChannel: 'feishu' },
+  ])
 })
 
 test('two stretches of a transcript join where they meet, and the newer one counts', () => {
   const [one, two, three] = ['m1', 'm2', 'm3'].map((id, index) => stored({ id, content: id, timestamp: AT + index }))
   const edited = stored({ id: 'm2', content: 'edited', timestamp: AT + 1 })
   const read = (messages: Conversation['messages'] | undefined) => messages?.map(({ text }) => text)
-  expect([joinStretches([one!, two!], [edited, three!]), joinStretches([one!], [two!]), takeBefore([one!, two!], [three!])].map(read)).toEqual([['m1', 'edited', 'm3'], ['m1', 'm2'], undefined])
+  expect(
+    [
+      joinStretches([one!, two!], [edited, three!]),
+      joinStretches([one!], [two!]),
+      takeBefore([one!, two!], [three!]),
+    ].map(read),
+  ).toEqual([['m1', 'edited', 'm3'], ['m1', 'm2'], undefined])
 })
 
 test('a clock that is set back leaves the conversation in its order', () => {
   const later = AT - 3_600_000
   const first = stored({ id: 'a1', role: 'assistant', content: 'First.', timestamp: AT + 1 })
-  const [question, answer] = [{ id: 'm2', content: 'Two', idempotencyKey: 'r:user', timestamp: later }, { id: 'a2', role: 'assistant', content: 'Second.', timestamp: later + 1 }]
+  const [question, answer] = [
+    { id: 'm2', content: 'Two', idempotencyKey: 'r:user', timestamp: later },
+    { id: 'a2', role: 'assistant', content: 'Second.', timestamp: later + 1 },
+  ]
   const known = play(opened, history(opened, [stored({ content: 'One' }), first]))
-  const asked = play(known, { kind: 'sent', runId: 'r', message: sent({ content: 'Two', timestamp: later }), at: later })
-  const said = play(asked, { kind: 'ended', by: 'chat', runId: 'r', outcome: 'final', message: message({ ...answer, renderKey: 'r' }), at: later })
+  const asked = play(known, {
+    kind: 'sent',
+    runId: 'r',
+    message: sent({ content: 'Two', timestamp: later }),
+    at: later,
+  })
+  const said = play(asked, {
+    kind: 'ended',
+    by: 'chat',
+    runId: 'r',
+    outcome: 'final',
+    message: message({ ...answer, renderKey: 'r' }),
+    at: later,
+  })
   // The window no longer reaches back to the first message.
-  const told = play(said, { ...history(said, [first, stored(question), stored(answer)], { hasOlder: true }), at: later } as Told)
+  const told = play(said, {
+    ...history(said, [first, stored(question), stored(answer)], { hasOlder: true }),
+    at: later,
+  } as Told)
   const read = (now: Conversation) => buildRows(now, { now: later }).list.map((row) => (row.pending ? '…' : row.text))
-  expect([asked, said, told].map(read)).toEqual([['One', 'First.', 'Two', '…'], ['One', 'First.', 'Two', 'Second.'], ['One', 'First.', 'Two', 'Second.']])
+  expect([asked, said, told].map(read)).toEqual([
+    ['One', 'First.', 'Two', '…'],
+    ['One', 'First.', 'Two', 'Second.'],
+    ['One', 'First.', 'Two', 'Second.'],
+  ])
 })
 
 test('a delta draws one row anew, and a history that tells the same none', () => {
   const answer = stored({ id: 'a', role: 'assistant', content: 'Once.' })
-  const before = play(opened, history(opened, [stored({}), call, result, answer]), { kind: 'sent', runId: 'r', message: sent({ content: 'More' }) }, text('Well', 1))
+  const before = play(
+    opened,
+    history(opened, [stored({}), call, result, answer]),
+    { kind: 'sent', runId: 'r', message: sent({ content: 'More' }) },
+    text('Well', 1),
+  )
   const rows = buildRows(before, { now: AT })
-  expect(rows.list.map((row) => row.summaryText ?? row.text)).toEqual(['Hello', '调用工具 1 个，系统执行 1 条', 'Once.', 'More', 'Well'])
+  expect(rows.list.map((row) => row.summaryText ?? row.text)).toEqual([
+    'Hello',
+    '调用工具 1 个，系统执行 1 条',
+    'Once.',
+    'More',
+    'Well',
+  ])
   const known = new Set(rows.list)
   const next = buildRows(play(before, text('Well then', 2)), { now: AT, before: rows })
   expect(next.list.filter((row) => !known.has(row)).map((row) => row.text)).toEqual(['Well then'])
-  const same = buildRows(play(before, history(before, [stored({}), call, result, answer].map((each) => ({ ...each })))), { now: AT, before: rows })
+  const same = buildRows(
+    play(
+      before,
+      history(
+        before,
+        [stored({}), call, result, answer].map((each) => ({ ...each })),
+      ),
+    ),
+    { now: AT, before: rows },
+  )
   expect(same.list.every((row) => known.has(row))).toBe(true)
 })

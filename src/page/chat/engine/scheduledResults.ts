@@ -8,7 +8,10 @@ import type { Refresh } from './refresh.ts'
 const CRON_DEBOUNCE_MS = 400
 
 export function createScheduledResults(context: EngineContext, refreshQuietly: Refresh['refreshQuietly']) {
-  const { connection, conversations: { of } } = context
+  const {
+    connection,
+    conversations: { of },
+  } = context
   let timer: ReturnType<typeof setTimeout> | undefined
   let hasResults = false
 
@@ -17,7 +20,8 @@ export function createScheduledResults(context: EngineContext, refreshQuietly: R
     if (!connection.gatewayConnected.value || !scheduledTaskSyncResults) return
     const answer = await scheduledTaskSyncResults().catch(() => undefined)
     const agentId = context.activeAgent.activeAgentId.value
-    if (answer?.success && readList(readRecord(answer.data).agentIds).includes(agentId) && !of(agentId).run) await refreshQuietly(agentId)
+    if (answer?.success && readList(readRecord(answer.data).agentIds).includes(agentId) && !of(agentId).run)
+      await refreshQuietly(agentId)
   }
 
   connection.on('cron', (payload) => {

@@ -1,8 +1,16 @@
 /** A user turn on its way to the gateway: shown at once, sent once, and given back when it could not be sent. */
 import { reactive } from 'vue'
 import { cloudMaterialFromAttachment, isCloudMaterialAttachment } from '#shared/chat/envelopes/cloudMaterials.ts'
-import { prependAgentDelegationInstruction, resolveExplicitNamedAgentMentions } from '#shared/chat/envelopes/delegation.ts'
-import { collectInlineAgentMentions, collectInlineSkills, mergeAgentMentions, mergePreferredSkillLists } from '#shared/chat/envelopes/inlineSentinels.ts'
+import {
+  prependAgentDelegationInstruction,
+  resolveExplicitNamedAgentMentions,
+} from '#shared/chat/envelopes/delegation.ts'
+import {
+  collectInlineAgentMentions,
+  collectInlineSkills,
+  mergeAgentMentions,
+  mergePreferredSkillLists,
+} from '#shared/chat/envelopes/inlineSentinels.ts'
 import { prependPreferredSkillsInstruction } from '#shared/chat/envelopes/skills.ts'
 import { buildUserTurnText } from '#shared/chat/envelopes/turn.ts'
 import type { UserTurn } from '#shared/chat/envelopes/turn.ts'
@@ -25,7 +33,10 @@ import { recordSentPictures } from './sentPictures.ts'
 import { addressSession } from './stop.ts'
 import type { OwnWord } from './types.ts'
 
-export type SendRequest = ChatRequest & { attachments?: readonly ChatAttachment[]; preferredSkills?: readonly PreferredSkill[] }
+export type SendRequest = ChatRequest & {
+  attachments?: readonly ChatAttachment[]
+  preferredSkills?: readonly PreferredSkill[]
+}
 
 /** A turn, until a history holds it. */
 interface Turn {
@@ -43,12 +54,23 @@ interface Turn {
   readonly doubt?: string
 }
 
-const describeDraft = ({ body, attachments }: Draft) => JSON.stringify([body.trim(), attachments.map(({ kind, name, url, cloudMaterialId }) => [kind, name, url, cloudMaterialId])])
+const describeDraft = ({ body, attachments }: Draft) =>
+  JSON.stringify([
+    body.trim(),
+    attachments.map(({ kind, name, url, cloudMaterialId }) => [kind, name, url, cloudMaterialId]),
+  ])
 
 /** `left` is what found no place in the composer. */
 const buildNotice = (runId: string, text: string, left: Draft | undefined): OwnWord => ({
-  ...normalizeGatewayMessage({ id: `notice-${runId}`, role: 'system', content: left?.body ? `${text}\n\n${left.body}` : text, timestamp: Date.now(), runId }),
-  attachments: [...left?.attachments ?? []], isLasting: left !== undefined,
+  ...normalizeGatewayMessage({
+    id: `notice-${runId}`,
+    role: 'system',
+    content: left?.body ? `${text}\n\n${left.body}` : text,
+    timestamp: Date.now(),
+    runId,
+  }),
+  attachments: [...(left?.attachments ?? [])],
+  isLasting: left !== undefined,
 })
 
 interface Followers {
@@ -60,41 +82,68 @@ interface Followers {
 }
 
 export function createSend(context: EngineContext, outbox: Outbox, followers: Followers) {
-  const { composer, connection, conversations: { of, tell } } = context
+  const {
+    composer,
+    connection,
+    conversations: { of, tell },
+  } = context
   /** The agents whose turn the gateway has not taken yet, and its run. */
   const sendingAgentChatAgents = reactive(new Map<string, string>())
   const turns = new Map<string, Turn>()
   /** Drafts that came back after a lost connection. Sent unchanged, they are still the same message. */
   const returned = new Map<string, { runId: string; draft: string }>()
 
-  const note = (turn: Turn) => { turns.set(turn.runId, turn) }
+  const note = (turn: Turn) => {
+    turns.set(turn.runId, turn)
+  }
   function forget({ agentId, runId }: Turn): void {
     turns.delete(runId)
     outbox.drop(agentId, runId)
   }
-  const isPending = (agentId: string, runId: string) => of(agentId).pending.some(({ clientRunId }) => clientRunId === runId)
+  const isPending = (agentId: string, runId: string) =>
+    of(agentId).pending.some(({ clientRunId }) => clientRunId === runId)
 
   function buildTurn(agentId: string, body: string, request: SendRequest): UserTurn {
     const agents = context.agents.all()
     const mayDelegate = isPrimaryAgentRecord(agents.find(({ id }) => id === agentId) ?? { id: agentId })
     const others = agents.filter((agent) => !isPrimaryAgentRecord(agent))
     return {
-      body, attachments: request.attachments ?? [],
+      body,
+      attachments: request.attachments ?? [],
       preferredSkills: mergePreferredSkillLists(request.preferredSkills ?? [], collectInlineSkills(body)),
       delegatedAgents: mayDelegate
-        ? mergeAgentMentions(collectInlineAgentMentions(body), resolveExplicitNamedAgentMentions(body, others, { excludeAgentIds: [agentId] })) : [],
+        ? mergeAgentMentions(
+            collectInlineAgentMentions(body),
+            resolveExplicitNamedAgentMentions(body, others, { excludeAgentIds: [agentId] }),
+          )
+        : [],
     }
   }
 
   /** What the chat shows until the history has the turn; both read the same. */
   function buildMessage(agentId: string, runId: string, turn: UserTurn, at = Date.now()): PageChatMessage {
-    const content = prependAgentDelegationInstruction(prependPreferredSkillsInstruction(turn.body, turn.preferredSkills), turn.delegatedAgents)
-    const message = normalizeGatewayMessage({ id: `local-${runId}`, role: 'user', content, timestamp: at, clientRunId: runId, idempotencyKey: `${runId}:user` })
+    const content = prependAgentDelegationInstruction(
+      prependPreferredSkillsInstruction(turn.body, turn.preferredSkills),
+      turn.delegatedAgents,
+    )
+    const message = normalizeGatewayMessage({
+      id: `local-${runId}`,
+      role: 'user',
+      content,
+      timestamp: at,
+      clientRunId: runId,
+      idempotencyKey: `${runId}:user`,
+    })
     return {
       ...message,
       // With those that the text names by their address.
-      attachments: [...turn.attachments, ...message.attachments.filter(({ url }) => !turn.attachments.some((attached) => attached.url === url))],
-      cloudMaterials: turn.attachments.filter(isCloudMaterialAttachment).flatMap((material) => cloudMaterialFromAttachment(material) ?? []),
+      attachments: [
+        ...turn.attachments,
+        ...message.attachments.filter(({ url }) => !turn.attachments.some((attached) => attached.url === url)),
+      ],
+      cloudMaterials: turn.attachments
+        .filter(isCloudMaterialAttachment)
+        .flatMap((material) => cloudMaterialFromAttachment(material) ?? []),
       sessionId: of(agentId).sessionId,
     }
   }
@@ -119,21 +168,31 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
   function fail(turn: Turn, reason: string): void {
     const { agentId, runId } = turn
     const left = comeBack(turn)
-    tell(agentId, { kind: 'send-failed', at: Date.now(), runId, notice: buildNotice(runId, `发送失败：${reason || '未知错误'}`, left) })
+    tell(agentId, {
+      kind: 'send-failed',
+      at: Date.now(),
+      runId,
+      notice: buildNotice(runId, `发送失败：${reason || '未知错误'}`, left),
+    })
     followers.keepWords(agentId)
     context.notify.error(reason || '发送失败')
   }
 
   /** All that has to be there before the turn can leave. */
   async function prepare(agentId: string, runId: string): Promise<void> {
-    if (!of(agentId).sessionKey) tell(agentId, { kind: 'opened', at: Date.now(), meta: await readSessionMeta(agentId, { force: false }) })
+    if (!of(agentId).sessionKey)
+      tell(agentId, { kind: 'opened', at: Date.now(), meta: await readSessionMeta(agentId, { force: false }) })
     await context.syncSkills(agentId)
     markPerf(runId, 'skillSync')
     await connection.connect()
     markPerf(runId, 'connect')
     const isReady = await connection.waitForGatewayReady()
     markPerf(runId, 'waitReady')
-    if (!isReady) throw new GatewayError('not-connected', localizeRuntimeMessage(connection.gatewayError.value, '后台服务还没有连接成功'))
+    if (!isReady)
+      throw new GatewayError(
+        'not-connected',
+        localizeRuntimeMessage(connection.gatewayError.value, '后台服务还没有连接成功'),
+      )
   }
 
   async function sendAgentChatMessage(request: SendRequest): Promise<boolean> {
@@ -147,8 +206,12 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
     const known = returned.get(agentId)
     const isSame = known?.draft === wanted
     // An unseen message that is tried again, an introduction, is the same one too.
-    const before = silentOnError ? [...turns.values()].findLast((turn) => turn.agentId === agentId && turn.doubt && !turn.wasShown && describeDraft(turn.draft) === wanted) : undefined
-    const runId = isSame ? known.runId : before?.runId ?? createRequestId()
+    const before = silentOnError
+      ? [...turns.values()].findLast(
+          (turn) => turn.agentId === agentId && turn.doubt && !turn.wasShown && describeDraft(turn.draft) === wanted,
+        )
+      : undefined
+    const runId = isSame ? known.runId : (before?.runId ?? createRequestId())
     returned.delete(agentId)
 
     const parts = buildTurn(agentId, draft.body, request)
@@ -157,7 +220,12 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
     beginPerfRun(runId, agentId, draft.attachments.length)
     sendingAgentChatAgents.set(agentId, runId)
     connection.clearGatewayError({ force: true })
-    tell(agentId, { kind: 'sent', at: Date.now(), runId, ...(showUserMessage && { message: buildMessage(agentId, runId, parts) }) })
+    tell(agentId, {
+      kind: 'sent',
+      at: Date.now(),
+      runId,
+      ...(showUserMessage && { message: buildMessage(agentId, runId, parts) }),
+    })
     if (clearComposer) {
       outbox.keep(agentId, { runId, ...draft, at: Date.now() })
       composer.write(agentId, { body: '', attachments: [] })
@@ -177,15 +245,27 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
       const address = addressSession(sessionKey, agentId)
       const out = { ...turn, hasLeft: true, isAgain: false }
       note(out)
-      await connection.request('chat.send', {
-        ...address, ...(sessionId && { sessionId }), message: buildUserTurnText(parts), deliver: false, idempotencyKey: runId, attachments: [],
-      }, { timeoutMs: false })
+      await connection.request(
+        'chat.send',
+        {
+          ...address,
+          ...(sessionId && { sessionId }),
+          message: buildUserTurnText(parts),
+          deliver: false,
+          idempotencyKey: runId,
+          attachments: [],
+        },
+        { timeoutMs: false },
+      )
       markPerf(runId, 'sendAck')
       logPerfStage(runId, 'send-ack')
       tell(agentId, { kind: 'accepted', at: Date.now(), runId })
       note({ ...out, since: performance.now() })
       // The stop was quicker than the message.
-      if (of(agentId).endedRuns.some((ended) => ended.runId === runId && ended.isAborted)) connection.request('chat.abort', { ...address, runId }).catch((error: unknown) => console.warn('[quelvar] a late stop failed:', error))
+      if (of(agentId).endedRuns.some((ended) => ended.runId === runId && ended.isAborted))
+        connection
+          .request('chat.abort', { ...address, runId })
+          .catch((error: unknown) => console.warn('[quelvar] a late stop failed:', error))
       // Its run may be over already, and would send no more events.
       if (isSame || before) void followers.refreshQuietly(agentId)
       void recordSentPictures(agentId, draft.attachments)
@@ -197,7 +277,8 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
       const reason = localizeRuntimeMessage(describeFailure(error, ''), '未知错误')
       closePerfRun(runId, 'send-error', { error: (describeFailure(error, '') || 'unknown').slice(0, 80) })
       const failed = turns.get(runId)!
-      if (failed.hasLeft && isGatewayConnectionError(error)) note({ ...failed, since: performance.now(), doubt: reason })
+      if (failed.hasLeft && isGatewayConnectionError(error))
+        note({ ...failed, since: performance.now(), doubt: reason })
       else if (silentOnError) forget(turn)
       else fail(failed, reason)
       if (silentOnError) throw error
@@ -218,7 +299,12 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
     if (!turn || turn.hasLeft) return false
     letGo(agentId)
     const left = comeBack(turn)
-    tell(agentId, { kind: 'send-failed', at: Date.now(), runId: turn.runId, ...(left && { notice: buildNotice(turn.runId, '这条消息没有发送：', left) }) })
+    tell(agentId, {
+      kind: 'send-failed',
+      at: Date.now(),
+      runId: turn.runId,
+      ...(left && { notice: buildNotice(turn.runId, '这条消息没有发送：', left) }),
+    })
     followers.keepWords(agentId)
     return true
   }
@@ -233,7 +319,9 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
 
   function decide(agentId: string, { askedAt, hasActiveRun }: HistoryProof): void {
     const { archivedMessages, messages: current } = of(agentId)
-    clearArrived(agentId, (runId) => [...archivedMessages, ...current].some((message) => resolveUserMessageRunId(message) === runId))
+    clearArrived(agentId, (runId) =>
+      [...archivedMessages, ...current].some((message) => resolveUserMessageRunId(message) === runId),
+    )
     for (const turn of turns.values()) {
       const { runId, doubt, wasShown, since = Infinity } = turn
       if (turn.agentId !== agentId || askedAt < since) continue
@@ -248,7 +336,11 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
       // It may still wait behind another turn. A gateway that has it is silent on it only if nothing runs any more.
       if (hasActiveRun === true || (hasActiveRun === undefined && !doubt && !isPast)) continue
       // What was read proves nothing against what was said before it, or in a session before that was not read.
-      const isBefore = shown && (isPast ? !doubt && archivedMessages.length === 0 && nextCursor !== '' : hasMoreCurrent && shown.timestamp <= (messages[0]?.timestamp ?? 0))
+      const isBefore =
+        shown &&
+        (isPast
+          ? !doubt && archivedMessages.length === 0 && nextCursor !== ''
+          : hasMoreCurrent && shown.timestamp <= (messages[0]?.timestamp ?? 0))
       if (!shown || isBefore) {
         forget(turn)
         tell(agentId, { kind: 'send-failed', at: Date.now(), runId })
@@ -257,20 +349,43 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
       const failure = words.find((word) => word.runId === runId)?.failure
       // No doubt is left: a gateway that had it would take it for known if it came again under its old id.
       if (isPast) fail({ ...turn, doubt: undefined }, '新会话开始时，智能体还没有读到这条消息')
-      else fail(turn, doubt || (failure ? tellRuntimeFailure(failure, '智能体没有收到消息') : '后台服务中断，消息没有送达'))
+      else
+        fail(
+          turn,
+          doubt || (failure ? tellRuntimeFailure(failure, '智能体没有收到消息') : '后台服务中断，消息没有送达'),
+        )
     }
   }
 
   /** The client ended under a turn: whether it was sent is in doubt, as after a lost connection. */
   function takeUp(agentId: string): void {
     for (const { runId, at, ...draft } of outbox.take(agentId)) {
-      tell(agentId, { kind: 'taken-up', at, message: buildMessage(agentId, runId, buildTurn(agentId, draft.body, draft), at) })
-      note({ agentId, runId, draft, wasShown: true, givesBack: true, hasLeft: true, since: 0, doubt: '客户端关闭时，消息还没有送达' })
+      tell(agentId, {
+        kind: 'taken-up',
+        at,
+        message: buildMessage(agentId, runId, buildTurn(agentId, draft.body, draft), at),
+      })
+      note({
+        agentId,
+        runId,
+        draft,
+        wasShown: true,
+        givesBack: true,
+        hasLeft: true,
+        since: 0,
+        doubt: '客户端关闭时，消息还没有送达',
+      })
     }
   }
 
   return {
-    takeUp, sendingAgentChatAgents, sendAgentChatMessage, giveBack, decide, recall, letGo,
+    takeUp,
+    sendingAgentChatAgents,
+    sendAgentChatMessage,
+    giveBack,
+    decide,
+    recall,
+    letGo,
     /** The agent is at work on it, so it has the message. */
     noteAnswer: (agentId: string, runId: string) => clearArrived(agentId, (sent) => sent === runId),
     /** A history has to tell what became of a turn. */

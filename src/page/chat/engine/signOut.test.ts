@@ -12,21 +12,41 @@ const META = { success: true, sessionKey: 'agent:main:main', sessionId: 's1', ex
 
 it('what was under way when the session ended says nothing on the login screen', async () => {
   const said = vi.spyOn(toast, 'error').mockReturnValue()
-  const host = { agentChatSessionMeta: vi.fn(async () => META), agentChatHistoryArchive: vi.fn(), getGatewayConnection: vi.fn() }
+  const host = {
+    agentChatSessionMeta: vi.fn(async () => META),
+    agentChatHistoryArchive: vi.fn(),
+    getGatewayConnection: vi.fn(),
+  }
   vi.stubGlobal('launcher', host)
   setActivePinia(createPinia())
   useUserStore().availableRewardPoints = 100
   const waits: ((isReady: boolean) => void)[] = []
   const connection = {
-    gatewayConnected: ref(false), gatewayError: ref(''), setGatewayError: vi.fn(), clearGatewayError: vi.fn(), connect: async () => undefined,
-    waitForGatewayReady: () => new Promise<boolean>((resolve) => { waits.push(resolve) }), on: vi.fn(), onReady: vi.fn(), onLost: vi.fn(),
+    gatewayConnected: ref(false),
+    gatewayError: ref(''),
+    setGatewayError: vi.fn(),
+    clearGatewayError: vi.fn(),
+    connect: async () => undefined,
+    waitForGatewayReady: () =>
+      new Promise<boolean>((resolve) => {
+        waits.push(resolve)
+      }),
+    on: vi.fn(),
+    onReady: vi.fn(),
+    onLost: vi.fn(),
   } as unknown as Connection
   const scope = effectScope()
   const activeAgent = useActiveAgent()
-  const { sending } = scope.run(() => useChatEngine({
-    connection, activeAgent, agents: { all: () => [], noteUse: () => undefined }, syncSkills: async () => undefined, completeOnboardingTask: () => undefined,
-    composer: { read: () => ({ body: '你好', attachments: [] }), write: () => undefined },
-  }))!
+  const { sending } = scope.run(() =>
+    useChatEngine({
+      connection,
+      activeAgent,
+      agents: { all: () => [], noteUse: () => undefined },
+      syncSkills: async () => undefined,
+      completeOnboardingTask: () => undefined,
+      composer: { read: () => ({ body: '你好', attachments: [] }), write: () => undefined },
+    }),
+  )!
   activeAgent.switchTo('main')
 
   const send = async (between: () => void) => {

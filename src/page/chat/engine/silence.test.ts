@@ -17,23 +17,58 @@ function startClient(request: (method: string, params: { idempotencyKey?: string
   let draft: Draft = { body: typed, attachments: [] }
   const heard = new Map<string, (payload: object, seq: number) => void>()
   const connection = {
-    gatewayConnected: ref(true), gatewayError: ref(''), setGatewayError: vi.fn(), clearGatewayError: vi.fn(), connect: async () => undefined,
-    waitForGatewayReady: async () => true, request, on: (event: string, hear: (payload: object, seq: number) => void) => heard.set(event, hear), onReady: vi.fn(), onLost: vi.fn(),
+    gatewayConnected: ref(true),
+    gatewayError: ref(''),
+    setGatewayError: vi.fn(),
+    clearGatewayError: vi.fn(),
+    connect: async () => undefined,
+    waitForGatewayReady: async () => true,
+    request,
+    on: (event: string, hear: (payload: object, seq: number) => void) => heard.set(event, hear),
+    onReady: vi.fn(),
+    onLost: vi.fn(),
   } as unknown as Connection
   const scope = effectScope()
   const activeAgent = useActiveAgent()
-  const engine = scope.run(() => useChatEngine({
-    connection, activeAgent, agents: { all: () => [], noteUse: () => undefined }, syncSkills: async () => undefined, completeOnboardingTask: () => undefined,
-    composer: { read: () => draft, write: (_agentId, next) => { draft = next } },
-  }))!
+  const engine = scope.run(() =>
+    useChatEngine({
+      connection,
+      activeAgent,
+      agents: { all: () => [], noteUse: () => undefined },
+      syncSkills: async () => undefined,
+      completeOnboardingTask: () => undefined,
+      composer: {
+        read: () => draft,
+        write: (_agentId, next) => {
+          draft = next
+        },
+      },
+    }),
+  )!
   activeAgent.switchTo('main')
-  return { engine, heard, end: () => scope.stop(), look: () => ({ typed: draft.body, shown: engine.conversation.activeAgentChatMessages.value.map(({ text }) => text) }) }
+  return {
+    engine,
+    heard,
+    end: () => scope.stop(),
+    look: () => ({
+      typed: draft.body,
+      shown: engine.conversation.activeAgentChatMessages.value.map(({ text }) => text),
+    }),
+  }
 }
 
 it('a chat is read from disk while the gateway keeps silent', async () => {
-  const stored = normalizeChatMessagesForSession([{ role: 'user', content: '早上好', timestamp: 1_800_000_000_000 }], 's1')
+  const stored = normalizeChatMessagesForSession(
+    [{ role: 'user', content: '早上好', timestamp: 1_800_000_000_000 }],
+    's1',
+  )
   const agentChatSessionMessages = async () => ({ ...META, messages: stored })
-  vi.stubGlobal('launcher', { agentChatSessionMeta: async () => META, agentChatSessionMessages, agentChatHistoryArchive: vi.fn(), getGatewayConnection: vi.fn() })
+  vi.stubGlobal('launcher', {
+    agentChatSessionMeta: async () => META,
+    agentChatSessionMessages,
+    agentChatHistoryArchive: vi.fn(),
+    getGatewayConnection: vi.fn(),
+  })
   setActivePinia(createPinia())
   vi.useFakeTimers()
   const { engine, end, look } = startClient(() => new Promise(() => undefined))
@@ -45,14 +80,23 @@ it('a chat is read from disk while the gateway keeps silent', async () => {
 })
 
 it('a reply that goes quiet is asked after, and a stop waits for no answer', async () => {
-  vi.stubGlobal('launcher', { agentChatSessionMeta: async () => META, agentChatHistoryArchive: vi.fn(), getGatewayConnection: vi.fn() })
+  vi.stubGlobal('launcher', {
+    agentChatSessionMeta: async () => META,
+    agentChatHistoryArchive: vi.fn(),
+    getGatewayConnection: vi.fn(),
+  })
   setActivePinia(createPinia())
   useUserStore().availableRewardPoints = 100
   vi.useFakeTimers()
   const messages: object[] = []
-  const { engine: { port, sending, conversation }, end, look } = startClient(async (method, { idempotencyKey }) => {
+  const {
+    engine: { port, sending, conversation },
+    end,
+    look,
+  } = startClient(async (method, { idempotencyKey }) => {
     if (method === 'chat.abort') return new Promise(() => undefined)
-    if (method === 'chat.send') messages.push({ role: 'user', content: '你好', timestamp: Date.now(), idempotencyKey: `${idempotencyKey}:user` })
+    if (method === 'chat.send')
+      messages.push({ role: 'user', content: '你好', timestamp: Date.now(), idempotencyKey: `${idempotencyKey}:user` })
     return { sessionId: 's1', messages, hasActiveRun: false }
   })
   await port.load()
@@ -70,7 +114,11 @@ it('a reply that goes quiet is asked after, and a stop waits for no answer', asy
 })
 
 it('a message that the gateway took and could not write down comes back', async () => {
-  vi.stubGlobal('launcher', { agentChatSessionMeta: async () => META, agentChatHistoryArchive: vi.fn(), getGatewayConnection: vi.fn() })
+  vi.stubGlobal('launcher', {
+    agentChatSessionMeta: async () => META,
+    agentChatHistoryArchive: vi.fn(),
+    getGatewayConnection: vi.fn(),
+  })
   setActivePinia(createPinia())
   useUserStore().availableRewardPoints = 100
   let runId = ''
@@ -88,34 +136,56 @@ it('a message that the gateway took and could not write down comes back', async 
 it.each([
   ['never began it', false, { typed: '你好', shown: ['发送失败：新会话开始时，智能体还没有读到这条消息'] }],
   ['wrote it down at the last moment', true, { typed: '', shown: ['你好'] }],
-])('a message waits behind other work when the user stops it and begins a new session, and the gateway %s', async (_case, isStored, expected) => {
-  let sessionId = 's1'
-  let stored: object[] = []
-  const readMeta = async () => ({ ...META, sessionId, nextCursor: sessionId === 's2' ? 's1' : '' })
-  const agentChatHistoryArchive = async () => ({ ...META, messages: normalizeChatMessagesForSession(stored, 's1') })
-  vi.stubGlobal('launcher', { agentChatSessionMeta: readMeta, agentChatHistoryArchive, getGatewayConnection: vi.fn() })
-  setActivePinia(createPinia())
-  useUserStore().availableRewardPoints = 100
-  const { engine: { port, sending }, end, look } = startClient(async (method, { idempotencyKey }) => {
-    if (method === 'chat.send' && isStored) stored = [{ role: 'user', content: '你好', timestamp: Date.now(), idempotencyKey: `${idempotencyKey}:user` }]
-    if (method === 'sessions.reset') sessionId = 's2'
-    return { sessionId, messages: [], hasActiveRun: sessionId === 's1', key: META.sessionKey, entry: { sessionId } }
-  }, '你好')
-  await port.load()
-  await sending.sendAgentChat()
-  await sending.stopAgentChatGeneration()
-  expect(await sending.startNewAgentChatSession()).toBe(true)
-  expect(look()).toEqual(expected)
-  end()
-})
+])(
+  'a message waits behind other work when the user stops it and begins a new session, and the gateway %s',
+  async (_case, isStored, expected) => {
+    let sessionId = 's1'
+    let stored: object[] = []
+    const readMeta = async () => ({ ...META, sessionId, nextCursor: sessionId === 's2' ? 's1' : '' })
+    const agentChatHistoryArchive = async () => ({ ...META, messages: normalizeChatMessagesForSession(stored, 's1') })
+    vi.stubGlobal('launcher', {
+      agentChatSessionMeta: readMeta,
+      agentChatHistoryArchive,
+      getGatewayConnection: vi.fn(),
+    })
+    setActivePinia(createPinia())
+    useUserStore().availableRewardPoints = 100
+    const {
+      engine: { port, sending },
+      end,
+      look,
+    } = startClient(async (method, { idempotencyKey }) => {
+      if (method === 'chat.send' && isStored)
+        stored = [{ role: 'user', content: '你好', timestamp: Date.now(), idempotencyKey: `${idempotencyKey}:user` }]
+      if (method === 'sessions.reset') sessionId = 's2'
+      return { sessionId, messages: [], hasActiveRun: sessionId === 's1', key: META.sessionKey, entry: { sessionId } }
+    }, '你好')
+    await port.load()
+    await sending.sendAgentChat()
+    await sending.stopAgentChatGeneration()
+    expect(await sending.startNewAgentChatSession()).toBe(true)
+    expect(look()).toEqual(expected)
+    end()
+  },
+)
 
 it('the part of a reply that was read before the gateway went down is there after a restart too', async () => {
-  vi.stubGlobal('launcher', { agentChatSessionMeta: async () => META, agentChatHistoryArchive: vi.fn(), getGatewayConnection: vi.fn() })
+  vi.stubGlobal('launcher', {
+    agentChatSessionMeta: async () => META,
+    agentChatHistoryArchive: vi.fn(),
+    getGatewayConnection: vi.fn(),
+  })
   setActivePinia(createPinia())
   useUserStore().availableRewardPoints = 100
   const messages: object[] = []
   const answer = async (method: string, { idempotencyKey }: { idempotencyKey?: string }) => {
-    if (method === 'chat.send') messages.push({ role: 'user', content: '讲个故事', timestamp: Date.now(), idempotencyKey: `${idempotencyKey}:user` })
+    if (method === 'chat.send')
+      messages.push({
+        role: 'user',
+        content: '讲个故事',
+        timestamp: Date.now(),
+        idempotencyKey: `${idempotencyKey}:user`,
+      })
     return { sessionId: 's1', messages, hasActiveRun: false }
   }
   const first = startClient(answer, '讲个故事')
@@ -133,17 +203,27 @@ it('the part of a reply that was read before the gateway went down is there afte
 })
 
 it('what was stopped stays stopped for the next page, while its tool goes on; and the gateway hears of it again', async () => {
-  vi.stubGlobal('launcher', { agentChatSessionMeta: async () => META, agentChatHistoryArchive: vi.fn(), getGatewayConnection: vi.fn() })
+  vi.stubGlobal('launcher', {
+    agentChatSessionMeta: async () => META,
+    agentChatHistoryArchive: vi.fn(),
+    getGatewayConnection: vi.fn(),
+  })
   setActivePinia(createPinia())
   useUserStore().availableRewardPoints = 100
   const messages: object[] = []
   const aborted: unknown[] = []
   const answer = async (method: string, { idempotencyKey, runId }: { idempotencyKey?: string; runId?: string }) => {
     if (method === 'chat.abort') aborted.push(runId)
-    if (method === 'chat.send') messages.push(
-      { role: 'user', content: '找一找', timestamp: Date.now(), idempotencyKey: `${idempotencyKey}:user` },
-      { role: 'assistant', content: [{ type: 'toolCall', id: 'c1', name: 'exec', arguments: {} }], timestamp: Date.now(), runId: idempotencyKey },
-    )
+    if (method === 'chat.send')
+      messages.push(
+        { role: 'user', content: '找一找', timestamp: Date.now(), idempotencyKey: `${idempotencyKey}:user` },
+        {
+          role: 'assistant',
+          content: [{ type: 'toolCall', id: 'c1', name: 'exec', arguments: {} }],
+          timestamp: Date.now(),
+          runId: idempotencyKey,
+        },
+      )
     return { sessionId: 's1', messages, hasActiveRun: true }
   }
   const first = startClient(answer, '找一找')
@@ -161,11 +241,21 @@ it.each([
   ['never got it', false, { typed: '你好', shown: ['发送失败：客户端关闭时，消息还没有送达'] }],
   ['has it', true, { typed: '', shown: ['你好', UNANSWERED] }],
 ])('a client is killed under a message, and the gateway %s', async (_case, isStored, expected) => {
-  vi.stubGlobal('launcher', { agentChatSessionMeta: async () => META, agentChatHistoryArchive: vi.fn(), getGatewayConnection: vi.fn() })
+  vi.stubGlobal('launcher', {
+    agentChatSessionMeta: async () => META,
+    agentChatHistoryArchive: vi.fn(),
+    getGatewayConnection: vi.fn(),
+  })
   setActivePinia(createPinia())
   useUserStore().availableRewardPoints = 100
   let idempotencyKey = ''
-  const killed = startClient((_method, params) => new Promise(() => { idempotencyKey = `${params.idempotencyKey}:user` }), '你好')
+  const killed = startClient(
+    (_method, params) =>
+      new Promise(() => {
+        idempotencyKey = `${params.idempotencyKey}:user`
+      }),
+    '你好',
+  )
   void killed.engine.sending.sendAgentChat()
   await vi.waitFor(() => expect(idempotencyKey).not.toBe(''))
   killed.end()

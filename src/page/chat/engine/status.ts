@@ -17,10 +17,13 @@ export function useActivity({ shown }: Pick<Conversations, 'shown'>) {
     if (until >= wakesAt) return
     clearTimeout(timer)
     wakesAt = until
-    timer = setTimeout(() => {
-      wakesAt = Infinity
-      clock.value = Date.now()
-    }, Math.max(0, until - Date.now()) + 1)
+    timer = setTimeout(
+      () => {
+        wakesAt = Infinity
+        clock.value = Date.now()
+      },
+      Math.max(0, until - Date.now()) + 1,
+    )
   }
 
   function read(conversation: Conversation): Activity {
@@ -51,9 +54,19 @@ interface ComposerState {
 }
 
 /** The composer says why it waits. */
-export function readPlaceholder({ stopping, tool, isBusy, isUploading, hasCompacted, pointsExhausted }: ComposerState): string {
+export function readPlaceholder({
+  stopping,
+  tool,
+  isBusy,
+  isUploading,
+  hasCompacted,
+  pointsExhausted,
+}: ComposerState): string {
   if (stopping) return '正在停止当前任务，请稍候...'
-  if (tool) return tool.toolName ? `当前正在执行 ${tool.toolName}，完成前不能继续发送消息。` : '当前任务仍在处理中，完成前不能继续发送消息。'
+  if (tool)
+    return tool.toolName
+      ? `当前正在执行 ${tool.toolName}，完成前不能继续发送消息。`
+      : '当前任务仍在处理中，完成前不能继续发送消息。'
   if (isBusy) return '智能体正在生成回复，如需打断请点击右下角停止按钮。'
   if (isUploading) return '附件正在上传和解析，可以先输入文字，完成后按 Enter 发送'
   if (hasCompacted) return '记忆整理完成，可以继续发送消息。'
@@ -61,4 +74,5 @@ export function readPlaceholder({ stopping, tool, isBusy, isUploading, hasCompac
   return '今天想做些什么？支持直接粘贴/拖曳图片、文档，@引用素材或智能体，/指定技能'
 }
 
-export const useFlag = (members: { has(agentId: string): boolean }, agentId: { readonly value: string }) => computed(() => members.has(agentId.value))
+export const useFlag = (members: { has(agentId: string): boolean }, agentId: { readonly value: string }) =>
+  computed(() => members.has(agentId.value))

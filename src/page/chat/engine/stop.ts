@@ -12,13 +12,27 @@ const READY_WITHIN_MS = 2_500
 /** A gateway that hangs hears of a stop when it comes to itself; the user doesn't wait for that. */
 const ANSWER_WITHIN_MS = 3_000
 
-interface AbortParams { sessionKey: string; agentId?: string; runId?: string }
+interface AbortParams {
+  sessionKey: string
+  agentId?: string
+  runId?: string
+}
 
 /** The key "global" stands for a session that all agents share. */
-export const addressSession = (sessionKey: string, agentId: string) => ({ sessionKey, ...(sessionKey.toLowerCase() === 'global' && agentId && { agentId }) })
+export const addressSession = (sessionKey: string, agentId: string) => ({
+  sessionKey,
+  ...(sessionKey.toLowerCase() === 'global' && agentId && { agentId }),
+})
 
-export const buildChatAbortGatewayParams = ({ sessionKey, agentId, runId }: { sessionKey: string; agentId: string; runId: string }): AbortParams =>
-  ({ ...addressSession(sessionKey.trim(), agentId), ...(runId && { runId }) })
+export const buildChatAbortGatewayParams = ({
+  sessionKey,
+  agentId,
+  runId,
+}: {
+  sessionKey: string
+  agentId: string
+  runId: string
+}): AbortParams => ({ ...addressSession(sessionKey.trim(), agentId), ...(runId && { runId }) })
 
 interface Followers {
   /** True when the turn had not left yet: the gateway need not hear of it. */
@@ -31,7 +45,10 @@ interface Followers {
 }
 
 export function createStop(context: EngineContext, { recall, letGo, settle, keepWords }: Followers) {
-  const { connection, conversations: { of, tell } } = context
+  const {
+    connection,
+    conversations: { of, tell },
+  } = context
   const stoppingAgentChatAgents = reactive(new Set<string>())
   const chatStopCoolingDown = ref(false)
   let coolDownTimer: ReturnType<typeof setTimeout> | undefined
@@ -41,7 +58,9 @@ export function createStop(context: EngineContext, { recall, letGo, settle, keep
   function beginCoolDown(): void {
     clearTimeout(coolDownTimer)
     chatStopCoolingDown.value = true
-    coolDownTimer = setTimeout(() => { chatStopCoolingDown.value = false }, STOP_ABORT_COOLDOWN_MS)
+    coolDownTimer = setTimeout(() => {
+      chatStopCoolingDown.value = false
+    }, STOP_ABORT_COOLDOWN_MS)
   }
 
   const abort = (params: AbortParams) => connection.request('chat.abort', params)
@@ -63,9 +82,12 @@ export function createStop(context: EngineContext, { recall, letGo, settle, keep
 
   function waitForGateway(params: AbortParams): void {
     waiting.set(params.sessionKey, params)
-    void connection.connect().then(() => connection.waitForGatewayReady(READY_WITHIN_MS)).catch((error: unknown) => {
-      console.warn('[quelvar] no connection for a stop that waits:', error)
-    })
+    void connection
+      .connect()
+      .then(() => connection.waitForGatewayReady(READY_WITHIN_MS))
+      .catch((error: unknown) => {
+        console.warn('[quelvar] no connection for a stop that waits:', error)
+      })
   }
 
   /** Fails when the gateway refuses. Otherwise it knows, or will. */
@@ -104,9 +126,14 @@ export function createStop(context: EngineContext, { recall, letGo, settle, keep
   }
 
   return {
-    stoppingAgentChatAgents, chatStopCoolingDown, stopAgentChatGeneration, sendWaitingAborts,
+    stoppingAgentChatAgents,
+    chatStopCoolingDown,
+    stopAgentChatGeneration,
+    sendWaitingAborts,
     stopAgain(agentId: string, runId: string): void {
-      tellGateway(buildChatAbortGatewayParams({ sessionKey: of(agentId).sessionKey, agentId, runId })).catch((error: unknown) => console.warn('[quelvar] a stop from before failed:', error))
+      tellGateway(buildChatAbortGatewayParams({ sessionKey: of(agentId).sessionKey, agentId, runId })).catch(
+        (error: unknown) => console.warn('[quelvar] a stop from before failed:', error),
+      )
     },
     isWaiting: (sessionKey: string) => waiting.has(sessionKey),
     dispose: () => clearTimeout(coolDownTimer),

@@ -17,8 +17,12 @@ export interface DisplayText {
 }
 
 function stripRelayedPrelude({ role, text, sourceChannel, sourceSenderId }: ChatMessage): string {
-  const source = role !== 'user' ? undefined
-    : sourceChannel ? { sourceChannel, sourceSenderId, sourceMessageId: '', sourceChatId: '', sourceLabel: '' } : resolveExternalChannelSourceFromText(text)
+  const source =
+    role !== 'user'
+      ? undefined
+      : sourceChannel
+        ? { sourceChannel, sourceSenderId, sourceMessageId: '', sourceChatId: '', sourceLabel: '' }
+        : resolveExternalChannelSourceFromText(text)
   return source ? stripExternalChannelUserPrelude(text, { ...source, sourceSenderId: '' }) : text
 }
 

@@ -2,11 +2,14 @@
 import { readList, readText } from '#shared/values.ts'
 import type { ChatRow, ChatStep } from '../row.ts'
 
-export interface ExecutionEntry extends ChatStep { detailText: string }
+export interface ExecutionEntry extends ChatStep {
+  detailText: string
+}
 export type ExecutionState = 'completed' | 'error' | 'running' | 'system'
 
 const MARKER = /^\[(调用技能|技能结果|技能报错)\]/
-const hasLine = (text: string, ...words: string[]) => words.some((word) => text.startsWith(`[${word}]`) || text.includes(`\n[${word}]`))
+const hasLine = (text: string, ...words: string[]) =>
+  words.some((word) => text.startsWith(`[${word}]`) || text.includes(`\n[${word}]`))
 /** The history tells results as the system's words. */
 export const isTool = ({ kind, toolKind }: ChatStep) => kind === 'tool' || toolKind !== ''
 const isCall = ({ toolKind, text }: ChatStep) => toolKind === 'call' || hasLine(text, '调用技能')
@@ -15,9 +18,13 @@ const isResult = ({ toolKind, text }: ChatStep) => toolKind === 'result' || hasL
 // ── Calls and their results ────────────────────────────────────────────────
 
 /** What a step says besides the line that only names its tool. */
-const buildDetailText = (text: string) => text.split(/\r?\n/)
-  .filter((line) => !/^\[(?:调用技能|技能结果|技能报错)\]\s*[\w.-]*$/.test(line.trim()))
-  .join('\n').replace(/\n{3,}/g, '\n\n').trim()
+const buildDetailText = (text: string) =>
+  text
+    .split(/\r?\n/)
+    .filter((line) => !/^\[(?:调用技能|技能结果|技能报错)\]\s*[\w.-]*$/.test(line.trim()))
+    .join('\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
 
 function mergeText(current: string, incoming: string): string {
   const [one, other] = [current.trim(), incoming.trim()]
@@ -25,7 +32,8 @@ function mergeText(current: string, incoming: string): string {
   return other.includes(one) ? other : `${one}\n\n${other}`
 }
 
-const readTracedName = (text: string) => /(?:^|\n)\[(?:调用技能|技能结果|技能报错)\]([^\n]*)/.exec(text)?.[1]?.trim() ?? ''
+const readTracedName = (text: string) =>
+  /(?:^|\n)\[(?:调用技能|技能结果|技能报错)\]([^\n]*)/.exec(text)?.[1]?.trim() ?? ''
 const readToolName = ({ toolName, text }: ChatStep) => toolName.trim() || readTracedName(text)
 
 function isResultOf(call: ChatStep | undefined, step: ChatStep): boolean {
@@ -57,30 +65,41 @@ export function mergeExecutionEntries(steps: readonly ChatStep[]): ExecutionEntr
 }
 
 /** Stays the same while the result joins its call. */
-export const getExecutionEntryKey = ({ toolCallId, id, kind, timestamp }: ChatStep): string => toolCallId || id || `${kind}-${timestamp}`
+export const getExecutionEntryKey = ({ toolCallId, id, kind, timestamp }: ChatStep): string =>
+  toolCallId || id || `${kind}-${timestamp}`
 
 // ── Words for them ─────────────────────────────────────────────────────────
 
 const FAILED = ['error', 'failed', 'aborted', 'cancelled', 'timeout', 'timed_out', 'forbidden', 'denied', 'rejected']
 /** What became of work for a colleague: done, and refused. */
-const DELEGATIONS: ReadonlyMap<string, readonly [string, string]> = new Map([['sessions_spawn', ['委派了任务', '委派被拒绝']], ['sessions_send', ['联系了同事', '联系同事失败']]])
+const DELEGATIONS: ReadonlyMap<string, readonly [string, string]> = new Map([
+  ['sessions_spawn', ['委派了任务', '委派被拒绝']],
+  ['sessions_send', ['联系了同事', '联系同事失败']],
+])
 
 /** A colleague's refusal is an answer like others, and stands in its text. */
-const readAnsweredStatus = ({ toolName, text }: ChatStep) => (DELEGATIONS.has(toolName) ? /[{,\s]"status":\s*"(\w+)"/.exec(text)?.[1] ?? '' : '')
+const readAnsweredStatus = ({ toolName, text }: ChatStep) =>
+  DELEGATIONS.has(toolName) ? (/[{,\s]"status":\s*"(\w+)"/.exec(text)?.[1] ?? '') : ''
 
 export function resolveExecutionEntryState(step: ChatStep): ExecutionState {
   const status = step.toolStatus.trim().toLowerCase()
   if (step.kind === 'assistant') return 'completed'
-  if (FAILED.includes(status) || FAILED.includes(readAnsweredStatus(step)) || hasLine(step.text, '技能报错')) return 'error'
+  if (FAILED.includes(status) || FAILED.includes(readAnsweredStatus(step)) || hasLine(step.text, '技能报错'))
+    return 'error'
   if (status === 'completed' || isResult(step)) return 'completed'
   if (['running', 'pending', 'in_progress'].includes(status) || isCall(step)) return 'running'
   return isTool(step) ? 'completed' : 'system'
 }
 
 /** The card as a whole: a failure on the way is no failure of the work, but nothing else is. */
-export function resolveExecutionState({ groupedMessages = [], inProgress = false }: Pick<ChatRow, 'groupedMessages' | 'inProgress'>): ExecutionState {
+export function resolveExecutionState({
+  groupedMessages = [],
+  inProgress = false,
+}: Pick<ChatRow, 'groupedMessages' | 'inProgress'>): ExecutionState {
   if (inProgress) return 'running'
-  const ends = groupedMessages.map(resolveExecutionEntryState).filter((state, index) => state === 'error' || isResult(groupedMessages[index]!))
+  const ends = groupedMessages
+    .map(resolveExecutionEntryState)
+    .filter((state, index) => state === 'error' || isResult(groupedMessages[index]!))
   return ends.length > 0 && ends.every((state) => state === 'error') ? 'error' : 'completed'
 }
 
@@ -91,20 +110,32 @@ function compactExecutionValue(text: string): string {
   return line.length <= LABEL_LENGTH ? line : `${line.slice(0, LABEL_LENGTH - 1).trimEnd()}…`
 }
 
-const readArgument = (value: unknown) => (Array.isArray(value) ? readList(value).map(readText).filter(Boolean).join(' ') : typeof value === 'boolean' ? String(value) : readText(value))
+const readArgument = (value: unknown) =>
+  Array.isArray(value)
+    ? readList(value).map(readText).filter(Boolean).join(' ')
+    : typeof value === 'boolean'
+      ? String(value)
+      : readText(value)
 
 /** The first of the arguments that is given, else what the step's own text tells. */
 function readFact({ toolArguments, text }: ChatStep, names: readonly string[], inText: RegExp): string {
   const given = names.map((name) => readArgument(toolArguments?.[name])).find(Boolean)
   return compactExecutionValue(given ?? inText.exec(buildDetailText(text) || text)?.[1] ?? '')
 }
-export const readCommand = (step: ChatStep) => readFact(step, ['command', 'cmd', 'script', 'input'], /^[^\S\n]*(?:command|命令|执行命令)[^\S\n]*[:：](.+)/im)
-const readUrl = (step: ChatStep) => readFact(step, ['url', 'href', 'targetUrl', 'pageUrl'], /\b((?:https?|file):\/\/[^\s<>"'`]+)/i)
-const readPath = (step: ChatStep) => readFact(step, ['path', 'file', 'filePath', 'targetPath', 'url'], /(?:^|\s)((?:~?\/|[a-z]:[\\/])[^\s<>"'`]+)/i)
+export const readCommand = (step: ChatStep) =>
+  readFact(step, ['command', 'cmd', 'script', 'input'], /^[^\S\n]*(?:command|命令|执行命令)[^\S\n]*[:：](.+)/im)
+const readUrl = (step: ChatStep) =>
+  readFact(step, ['url', 'href', 'targetUrl', 'pageUrl'], /\b((?:https?|file):\/\/[^\s<>"'`]+)/i)
+const readPath = (step: ChatStep) =>
+  readFact(step, ['path', 'file', 'filePath', 'targetPath', 'url'], /(?:^|\s)((?:~?\/|[a-z]:[\\/])[^\s<>"'`]+)/i)
 
 /** What follows the first marker, else the marker's own word. */
 function readTrace(text: string): string {
-  const line = text.split(/\r?\n/).map((each) => each.trim()).find((each) => MARKER.test(each)) ?? ''
+  const line =
+    text
+      .split(/\r?\n/)
+      .map((each) => each.trim())
+      .find((each) => MARKER.test(each)) ?? ''
   return compactExecutionValue(line.replace(MARKER, '') || (MARKER.exec(line)?.[1] ?? ''))
 }
 
@@ -127,15 +158,25 @@ export function formatExecutionEntryLabel(step: ChatStep): string {
   if (url) return `${say('浏览了网页', '浏览失败')} ${url}`
   const path = does(/read|file|path/i) && readPath(step)
   if (path) return `${say('查看了', '查看失败')} ${path}`
-  const what = compactExecutionValue(step.toolAction) || rest || (/^(?:exec|process|poll|log)?$/.test(toolName) ? '' : toolName)
+  const what =
+    compactExecutionValue(step.toolAction) || rest || (/^(?:exec|process|poll|log)?$/.test(toolName) ? '' : toolName)
   if (what) return `${did} ${what}`
   return say(state === 'running' ? '调用工具' : '工具调用完成', '工具执行失败')
 }
 
 /** "工具调用 6 · 过程消息 2" */
-export function summarizeExecution({ groupedMessages = [], inProgress = false }: Pick<ChatRow, 'groupedMessages' | 'inProgress'>): string {
+export function summarizeExecution({
+  groupedMessages = [],
+  inProgress = false,
+}: Pick<ChatRow, 'groupedMessages' | 'inProgress'>): string {
   const tools = groupedMessages.filter(isTool)
-  const calls = new Set(tools.map(({ toolCallId }) => toolCallId).filter(Boolean)).size || tools.filter(isCall).length || tools.length
+  const calls =
+    new Set(tools.map(({ toolCallId }) => toolCallId).filter(Boolean)).size ||
+    tools.filter(isCall).length ||
+    tools.length
   const replies = groupedMessages.filter(({ kind }) => kind === 'assistant').length
-  return [calls && `工具调用 ${calls}`, replies && `过程消息 ${replies}`].filter(Boolean).join(' · ') || (inProgress ? '正在执行任务' : '执行过程')
+  return (
+    [calls && `工具调用 ${calls}`, replies && `过程消息 ${replies}`].filter(Boolean).join(' · ') ||
+    (inProgress ? '正在执行任务' : '执行过程')
+  )
 }

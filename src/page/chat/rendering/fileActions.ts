@@ -3,7 +3,12 @@ import { isGatewayManagedImageUrl } from '#shared/chat/media.ts'
 import { isHtmlFilePath, isPreviewableLocalDocumentPath } from '../../files/contentFiles.ts'
 import { locateMedium } from '../../files/localMedia.ts'
 import {
-  extractStandaloneLocalDocumentPaths, isExplicitOpenableLocalPath, isSupportedLocalPathReference, normalizeExplicitOpenableCodePath, readDocumentPathsOfText, resolveMarkdownAnchorLocalPath,
+  extractStandaloneLocalDocumentPaths,
+  isExplicitOpenableLocalPath,
+  isSupportedLocalPathReference,
+  normalizeExplicitOpenableCodePath,
+  readDocumentPathsOfText,
+  resolveMarkdownAnchorLocalPath,
 } from './localFileReferences.ts'
 
 export interface FileActionOptions {
@@ -39,7 +44,12 @@ function buildIcon(symbol: string): SVGElement {
 }
 
 function buildFileActionButton(action: FileAction, path: string, label: string, symbol: string): HTMLElement {
-  const button = build('button', 'chat-inline-file-action', buildIcon(symbol), build('span', 'chat-inline-file-action-label', label))
+  const button = build(
+    'button',
+    'chat-inline-file-action',
+    buildIcon(symbol),
+    build('span', 'chat-inline-file-action-label', label),
+  )
   button.setAttribute('type', 'button')
   Object.assign(button.dataset, { path, action })
   if (action !== 'open-directory') for (const name of ['title', 'aria-label']) button.setAttribute(name, label)
@@ -47,9 +57,12 @@ function buildFileActionButton(action: FileAction, path: string, label: string, 
 }
 
 function buildFileActions(path: string, casePublishable: boolean): HTMLElement[] {
-  if (!isPreviewableLocalDocumentPath(path)) return [buildFileActionButton('open-directory', path, '打开目录', 'icon-wenjian3')]
+  if (!isPreviewableLocalDocumentPath(path))
+    return [buildFileActionButton('open-directory', path, '打开目录', 'icon-wenjian3')]
   const preview = buildFileActionButton(PREVIEW, path, '点击预览', 'icon-gongsijieshao')
-  return casePublishable && isHtmlFilePath(path) ? [preview, buildFileActionButton('publish-html-case', path, '发布为案例', 'icon-doc')] : [preview]
+  return casePublishable && isHtmlFilePath(path)
+    ? [preview, buildFileActionButton('publish-html-case', path, '发布为案例', 'icon-doc')]
+    : [preview]
 }
 
 const buildPathCode = (path: string) => build('code', 'is-local-path', path)
@@ -81,19 +94,31 @@ function placePictures(fragment: DocumentFragment, { workspacePath = '', mediaAd
 }
 
 /** The path of a document becomes code, and so gets its buttons. */
-function markStandalonePaths(fragment: DocumentFragment, { workspacePath = '', isThere = () => false }: FileActionOptions): void {
+function markStandalonePaths(
+  fragment: DocumentFragment,
+  { workspacePath = '', isThere = () => false }: FileActionOptions,
+): void {
   const walker = document.createTreeWalker(fragment, NodeFilter.SHOW_TEXT)
   const texts: Text[] = []
   while (walker.nextNode()) texts.push(walker.currentNode as Text)
   for (const text of texts) {
     const { data, parentElement } = text
-    if (!parentElement || !/[~/\\:]/.test(data) || parentElement.closest('code, pre, a, button, .chat-inline-file-action-inline, .chat-inline-file-action-row')) continue
+    if (
+      !parentElement ||
+      !/[~/\\:]/.test(data) ||
+      parentElement.closest('code, pre, a, button, .chat-inline-file-action-inline, .chat-inline-file-action-row')
+    )
+      continue
     // "/docs/guide.html" may as well be a page of some web site.
-    const paths = readDocumentPathsOfText(data, workspacePath).filter((path) => !isExplicitOpenableLocalPath(path) || isThere(path))
+    const paths = readDocumentPathsOfText(data, workspacePath).filter(
+      (path) => !isExplicitOpenableLocalPath(path) || isThere(path),
+    )
     if (paths.length === 0) continue
     let rest = data
     const parts = paths.flatMap((path) => {
-      const [before, after] = rest.includes(path) ? [rest.slice(0, rest.indexOf(path)), rest.slice(rest.indexOf(path) + path.length)] : ['', '']
+      const [before, after] = rest.includes(path)
+        ? [rest.slice(0, rest.indexOf(path)), rest.slice(rest.indexOf(path) + path.length)]
+        : ['', '']
       rest = after
       return [before, buildPathCode(path)]
     })
@@ -102,7 +127,10 @@ function markStandalonePaths(fragment: DocumentFragment, { workspacePath = '', i
 }
 
 /** Code that lists documents becomes a list of them. */
-function splitPathLists(fragment: DocumentFragment, { workspacePath = '', isThere = () => false }: FileActionOptions): void {
+function splitPathLists(
+  fragment: DocumentFragment,
+  { workspacePath = '', isThere = () => false }: FileActionOptions,
+): void {
   for (const code of fragment.querySelectorAll('code')) {
     if (code.closest('.chat-inline-local-path-list')) continue
     const paths = extractStandaloneLocalDocumentPaths(code.textContent, workspacePath)
@@ -120,7 +148,10 @@ function readWholePath(code: HTMLElement, workspacePath: string): string {
   return /[*?"<>|]|^[\\/]{2}/.test(path) || !isSupportedLocalPathReference(path, workspacePath) ? '' : path
 }
 
-function addButtons(fragment: DocumentFragment, { workspacePath = '', casePublishable = false, isThere = () => false }: FileActionOptions): void {
+function addButtons(
+  fragment: DocumentFragment,
+  { workspacePath = '', casePublishable = false, isThere = () => false }: FileActionOptions,
+): void {
   for (const code of fragment.querySelectorAll('code')) {
     const path = readWholePath(code, workspacePath)
     if (!path || code.nextElementSibling?.classList.contains('chat-inline-file-action-inline')) continue

@@ -12,7 +12,8 @@ const trailing = (characters: string) => new RegExp(`(?<![${characters}])[${char
 const TRAILING_DECORATION = trailing(CLOSING)
 const LIST_MARKERS = [/^[-*+]\s+/, /^\d+[.)]\s+/]
 
-const stripQuotes = (text: string) => (/^([`"'])[\s\S]*\1$/.test(text) && text.length > 1 ? text.slice(1, -1).trim() : text)
+const stripQuotes = (text: string) =>
+  /^([`"'])[\s\S]*\1$/.test(text) && text.length > 1 ? text.slice(1, -1).trim() : text
 
 export function decodeLinkPath(text: string): string {
   try {
@@ -29,7 +30,9 @@ const SHELL_OPTION = /(?:^|\s)--[a-z\d][\w-]*(?:=(?:"[^"]*"|'[^']*'|\S+))?(?=\s|
 /** Commands, addresses and the banner of a browser's debugging endpoint look like paths, too. */
 function isOpenableLocalPathCandidate(text: string): boolean {
   const path = text.trim()
-  return path !== '' && !/[\r\n]|:\/\//.test(path) && !/^devtools\s+listening\s+on\b/i.test(path) && !SHELL_OPTION.test(path)
+  return (
+    path !== '' && !/[\r\n]|:\/\//.test(path) && !/^devtools\s+listening\s+on\b/i.test(path) && !SHELL_OPTION.test(path)
+  )
 }
 
 export const isLocalAbsolutePath = (text: string): boolean =>
@@ -45,12 +48,14 @@ const TOP_FOLDER = /\/(?:home|users|tmp|var|private|volumes|mnt|media|opt|srv|ro
 /** Where a text begins to name a path of this machine from its top on, also right behind Chinese words: "保存在/home/me/a.md". */
 function findExplicitStarts(text: string, workspacePath: string): number[] {
   const ownTop = /^\/[^/]+\//.exec(workspacePath.trim())?.[0]
-  return [...text.matchAll(EXPLICIT_START)].filter(({ 0: sign, index }) => {
-    // "周报/a.md" is a file in a folder.
-    if (sign !== '/' || index === 0 || BEFORE.test(text[index - 1]!)) return true
-    TOP_FOLDER.lastIndex = index
-    return TOP_FOLDER.test(text) || (ownTop !== undefined && text.startsWith(ownTop, index))
-  }).map(({ index }) => index)
+  return [...text.matchAll(EXPLICIT_START)]
+    .filter(({ 0: sign, index }) => {
+      // "周报/a.md" is a file in a folder.
+      if (sign !== '/' || index === 0 || BEFORE.test(text[index - 1]!)) return true
+      TOP_FOLDER.lastIndex = index
+      return TOP_FOLDER.test(text) || (ownTop !== undefined && text.startsWith(ownTop, index))
+    })
+    .map(({ index }) => index)
 }
 const BEFORE = new RegExp(`[${BEFORE_PATH}]`)
 
@@ -58,11 +63,21 @@ const BEFORE = new RegExp(`[${BEFORE_PATH}]`)
 function isCreateContentWorkspaceRelativePath(text: string, workspacePath: string): boolean {
   const path = text.trim()
   // What stands before the path makes a sentence of the whole: "saved in docs/createContent/a.md", "报告：/home/me/createContent/a.md".
-  if (!isLocalAbsolutePath(workspacePath) || !isOpenableLocalPathCandidate(path) || path.startsWith('\\') || findExplicitStarts(path, workspacePath).length > 0) return false
+  if (
+    !isLocalAbsolutePath(workspacePath) ||
+    !isOpenableLocalPathCandidate(path) ||
+    path.startsWith('\\') ||
+    findExplicitStarts(path, workspacePath).length > 0
+  )
+    return false
   const segments = path.split(/[\\/]+/).filter(Boolean)
   const place = segments.findIndex((segment) => segment.toLowerCase() === 'createcontent')
-  return place >= 0 && !segments.slice(0, place).some((segment) => /[\s:：]/.test(segment)) && !segments.some((segment) => segment === '.' || segment === '..')
-    && (/[\\/]/.test(path) || /\.[^.\s]+$/.test(path))
+  return (
+    place >= 0 &&
+    !segments.slice(0, place).some((segment) => /[\s:：]/.test(segment)) &&
+    !segments.some((segment) => segment === '.' || segment === '..') &&
+    (/[\\/]/.test(path) || /\.[^.\s]+$/.test(path))
+  )
 }
 
 export const isSupportedLocalPathReference = (text: string, workspacePath: string): boolean =>
@@ -75,7 +90,8 @@ const LEADS_NOWHERE = /^(?:\.[\\/]+)+/
 
 /** Without the markers and tags around what a line says. */
 export function normalizeFileReferenceLine(line: string): string {
-  const words = [/^#{1,6}\s+/, ...LIST_MARKERS].reduce((text, marker) => text.replace(marker, '').trimStart(), line.trim())
+  const words = [/^#{1,6}\s+/, ...LIST_MARKERS]
+    .reduce((text, marker) => text.replace(marker, '').trimStart(), line.trim())
     .replace(/<\/?(?:p|strong|b|em|i|code)(?:\s[^<>]*)?>/gi, '')
     .replace(/<br\s*\/?>/gi, ' ')
     .replaceAll('**', '')
@@ -93,7 +109,7 @@ export function normalizeExplicitOpenableCodePath(text: string): string {
   const path = words.replace(TRAILING_DECORATION, '')
   const next = words.charAt(path.length)
   // "新建文件夹 (2)"
-  return next === ')' && path.includes('(') || next === '）' && path.includes('（') ? path + next : path.trim()
+  return (next === ')' && path.includes('(')) || (next === '）' && path.includes('（')) ? path + next : path.trim()
 }
 
 /** The path that a text names when it says nothing else, if the client may act on it. */
@@ -113,9 +129,14 @@ function normalizeFileUrl(address: string): string {
 }
 
 export function normalizeLocalFileLinkHref(href: string): string {
-  const target = href.trim().replace(/^<([\s\S]*)>$/, '$1').trim()
+  const target = href
+    .trim()
+    .replace(/^<([\s\S]*)>$/, '$1')
+    .trim()
   if (/^file:/i.test(target)) return normalizeFileUrl(target)
-  const path = decodeLinkPath(target.replace(/[?#][\s\S]*$/, '')).trim().replace(LEADS_NOWHERE, '')
+  const path = decodeLinkPath(target.replace(/[?#][\s\S]*$/, ''))
+    .trim()
+    .replace(LEADS_NOWHERE, '')
   return DRIVE_PATH.test(path) || !/^(?:[a-z][a-z\d+.-]*:|\/\/)/i.test(path) ? path : ''
 }
 
@@ -135,23 +156,39 @@ export function extractStandaloneLocalDocumentPaths(text: string, workspacePath:
  * Names may hold blanks, so only its ending tells where a file ends. Endings of programs stand inside names, too
  * ("Node.js 指南.md"): they end one only before a sign.
  */
-const FILE_END = /(?<=\.(?:html?|md|markdown|mdx|docx?|xlsx?|pptx?|pdf|csv|txt|png|jpe?g|gif|webp|svg|mp[34]|zip))(?!\.?[\w\\/-])|(?<=\.[a-z]\w{0,7})(?=[，。；、,;])/i
+const FILE_END =
+  /(?<=\.(?:html?|md|markdown|mdx|docx?|xlsx?|pptx?|pdf|csv|txt|png|jpe?g|gif|webp|svg|mp[34]|zip))(?!\.?[\w\\/-])|(?<=\.[a-z]\w{0,7})(?=[，。；、,;])/i
 const CONTENT_START = /(?<![\w\\/.-])createContent[\\/]/gi
-const CONTENT_IN_FOLDERS = new RegExp(`(?<![^${BEFORE_PATH}])(?:[^${BEFORE_PATH}\\\\/]+[\\\\/])+createContent[\\\\/]`, 'i')
+const CONTENT_IN_FOLDERS = new RegExp(
+  `(?<![^${BEFORE_PATH}])(?:[^${BEFORE_PATH}\\\\/]+[\\\\/])+createContent[\\\\/]`,
+  'i',
+)
 /** No name holds the former; the latter go on with a sentence: "在 /tmp/out，里面有 a.md". */
 const IS_SENTENCE = /["<>|`]|[，。；][^，。；]*\s/
 
 /** The files that a line names, wherever they stand in it. */
 export function readFilePathsOfText(text: string, workspacePath: string): string[] {
-  return text.split(FILE_END).map((piece) => {
-    const start = Math.max(findExplicitStarts(piece, workspacePath).at(-1) ?? -1, [...piece.matchAll(CONTENT_START)].at(-1)?.index ?? -1)
-    return piece.slice(start >= 0 ? start : CONTENT_IN_FOLDERS.exec(piece)?.index ?? piece.length).replace(LEADS_NOWHERE, '')
-  }).filter((path) => /\.\w{1,8}$/.test(path) && !IS_SENTENCE.test(path) && isSupportedLocalPathReference(path, workspacePath))
+  return text
+    .split(FILE_END)
+    .map((piece) => {
+      const start = Math.max(
+        findExplicitStarts(piece, workspacePath).at(-1) ?? -1,
+        [...piece.matchAll(CONTENT_START)].at(-1)?.index ?? -1,
+      )
+      return piece
+        .slice(start >= 0 ? start : (CONTENT_IN_FOLDERS.exec(piece)?.index ?? piece.length))
+        .replace(LEADS_NOWHERE, '')
+    })
+    .filter(
+      (path) =>
+        /\.\w{1,8}$/.test(path) && !IS_SENTENCE.test(path) && isSupportedLocalPathReference(path, workspacePath),
+    )
 }
 export const readDocumentPathsOfText = (text: string, workspacePath: string): string[] =>
   readFilePathsOfText(text, workspacePath).filter(isPreviewableLocalDocumentPath)
 
-const PICTURE = /!\[[^\]\n]*\]\(\s*<?((?:[^<>"\n()]|\([^<>"\n()]*\)){1,512}?\.(?:png|jpe?g|gif|webp|bmp|svg|avif))(?=[\s>)])/gi
+const PICTURE =
+  /!\[[^\]\n]*\]\(\s*<?((?:[^<>"\n()]|\([^<>"\n()]*\)){1,512}?\.(?:png|jpe?g|gif|webp|bmp|svg|avif))(?=[\s>)])/gi
 /** What a text shows among its words as pictures of this machine, as it names them. */
 export const readPictureTargets = (text: string): string[] =>
   [...text.matchAll(PICTURE)].map(([, target = '']) => normalizeLocalFileLinkHref(target)).filter(Boolean)
@@ -159,7 +196,12 @@ export const readPictureTargets = (text: string): string[] =>
 const TRAILING_MEDIA_MARKS = trailing('),.;:!?，。；：！？')
 
 function normalizeDiriDuzuLocalMediaPath(reference: string): string {
-  const path = reference.trim().replace(/^</, '').replace(/>$/, '').replace(TRAILING_MEDIA_MARKS, '').replace(LEADS_NOWHERE, '')
+  const path = reference
+    .trim()
+    .replace(/^</, '')
+    .replace(/>$/, '')
+    .replace(TRAILING_MEDIA_MARKS, '')
+    .replace(LEADS_NOWHERE, '')
   const url = /^file:\/\//i.test(path) ? URL.parse(path) : null
   return url ? decodeLinkPath(url.pathname).replace(/^\/(?=[a-z]:\/)/i, '') : path
 }
@@ -167,11 +209,17 @@ function normalizeDiriDuzuLocalMediaPath(reference: string): string {
 type NamingReply = Pick<PageChatMessage, 'diriDuzuLocalMediaReferences' | 'externalImages' | 'historySource'>
 
 /** The files that an agent sent along with a reply, each once. */
-export const listSentFiles = ({ diriDuzuLocalMediaReferences }: Pick<NamingReply, 'diriDuzuLocalMediaReferences'>, workspacePath: string): string[] =>
-  [...new Set(diriDuzuLocalMediaReferences.map(normalizeDiriDuzuLocalMediaPath))].filter((path) => isSupportedLocalPathReference(path, workspacePath))
+export const listSentFiles = (
+  { diriDuzuLocalMediaReferences }: Pick<NamingReply, 'diriDuzuLocalMediaReferences'>,
+  workspacePath: string,
+): string[] =>
+  [...new Set(diriDuzuLocalMediaReferences.map(normalizeDiriDuzuLocalMediaPath))].filter((path) =>
+    isSupportedLocalPathReference(path, workspacePath),
+  )
 
 /** Those to be shown from this machine. Of pictures the gateway makes copies, and until the reply is stored they may still come. */
 export function listLocalMediaFiles(reply: NamingReply, workspacePath: string): string[] {
-  const hasNoCopies = reply.historySource !== undefined && !reply.externalImages.some(({ url }) => isGatewayManagedImageUrl(url))
+  const hasNoCopies =
+    reply.historySource !== undefined && !reply.externalImages.some(({ url }) => isGatewayManagedImageUrl(url))
   return listSentFiles(reply, workspacePath).filter((path) => hasNoCopies || readMediumKind(path) !== 'image')
 }

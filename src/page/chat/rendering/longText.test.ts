@@ -2,11 +2,14 @@ import { expect, it } from 'vitest'
 import { createMarkdownStream } from '../../text/markdown.ts'
 import { cutAtLines, cutMarkdown, joinBlocks } from './longText.ts'
 
-it.each(['', 'one', 'one\n', '\n\n\n', 'one\n\ntwo\nthree is longer\n\n'])('pieces of %j are the whole text', (text) => {
-  const parts = cutAtLines(text, 4)
-  expect(parts.map((part) => part.text).join('')).toBe(text)
-  expect(parts.slice(0, -1).every((part) => part.text.endsWith('\n'))).toBe(true)
-})
+it.each(['', 'one', 'one\n', '\n\n\n', 'one\n\ntwo\nthree is longer\n\n'])(
+  'pieces of %j are the whole text',
+  (text) => {
+    const parts = cutAtLines(text, 4)
+    expect(parts.map((part) => part.text).join('')).toBe(text)
+    expect(parts.slice(0, -1).every((part) => part.text.endsWith('\n'))).toBe(true)
+  },
+)
 
 it('joins the blocks of a long document without losing the last ones', () => {
   expect(joinBlocks(['a', 'b', 'c', 'd', 'e'], 2)).toEqual(['ab', 'cd', 'e'])
@@ -32,5 +35,9 @@ it.each([
 it('parts are no shorter than they should be, except the first', () => {
   const text = Array.from({ length: 40 }, (_, line) => `第 ${line} 段`).join('\n\n')
   const [first = '', ...others] = cutMarkdown(text, 50)
-  expect([first.length > 0, others.length > 3, others.every(({ length }) => length >= 50 && length < 60)]).toEqual([true, true, true])
+  expect([first.length > 0, others.length > 3, others.every(({ length }) => length >= 50 && length < 60)]).toEqual([
+    true,
+    true,
+    true,
+  ])
 })

@@ -18,19 +18,25 @@ export function useGrowingText(text: () => string) {
       grow()
     })
   }
-  watch(text, (now, before) => {
-    cancelAnimationFrame(frame)
-    // What was only added to goes on where it is.
-    if (!before || !now.startsWith(before)) shown.value = now.length > WHOLE_LENGTH ? PIECE_LENGTH : WHOLE_LENGTH
-    grow()
-  }, { immediate: true })
+  watch(
+    text,
+    (now, before) => {
+      cancelAnimationFrame(frame)
+      // What was only added to goes on where it is.
+      if (!before || !now.startsWith(before)) shown.value = now.length > WHOLE_LENGTH ? PIECE_LENGTH : WHOLE_LENGTH
+      grow()
+    },
+    { immediate: true },
+  )
   onScopeDispose(() => cancelAnimationFrame(frame))
   return { isLong: computed(() => text().length > WHOLE_LENGTH), grown: computed(() => text().slice(0, shown.value)) }
 }
 
 /** Fifty thousand elements of a list would take longer than the text in them. */
 export const joinBlocks = (blocks: readonly string[], size = 50): string[] =>
-  Array.from({ length: Math.ceil(blocks.length / size) }, (_, group) => blocks.slice(group * size, (group + 1) * size).join(''))
+  Array.from({ length: Math.ceil(blocks.length / size) }, (_, group) =>
+    blocks.slice(group * size, (group + 1) * size).join(''),
+  )
 
 const PART_LENGTH = 1000
 const BLOCKS_IN_PART = 10
@@ -81,19 +87,31 @@ export function useParts(render: MessageHtmlRenderer, isAtOnce: boolean) {
   const atFirst = Math.ceil(innerHeight / LOWEST_PART_PX)
   const reach = ref(isAtOnce ? Infinity : atFirst)
   // Behind the frame, so that nobody waits for it.
-  const goOn = oncePerFrame(() => { setTimeout(() => { reach.value += PARTS_PER_FRAME }) })
+  const goOn = oncePerFrame(() => {
+    setTimeout(() => {
+      reach.value += PARTS_PER_FRAME
+    })
+  })
   onScopeDispose(goOn.cancel)
-  let known: { source: string; options: MessageHtmlOptions; draw: readonly (() => string)[]; drawn: string[] } | undefined
+  let known:
+    | { source: string; options: MessageHtmlOptions; draw: readonly (() => string)[]; drawn: string[] }
+    | undefined
   return (source: string, options: MessageHtmlOptions): readonly string[] => {
     if (known?.source !== source || known.options !== options) {
       const parts = cutMarkdown(source)
-      const draw = parts.length > 1 ? parts.map((part) => () => frame(render(part, options))) : joinBlocks(render(source, options).map((html) => frame([html])), BLOCKS_IN_PART).map((html) => () => html)
+      const draw =
+        parts.length > 1
+          ? parts.map((part) => () => frame(render(part, options)))
+          : joinBlocks(
+              render(source, options).map((html) => frame([html])),
+              BLOCKS_IN_PART,
+            ).map((html) => () => html)
       known = { source, options, draw, drawn: [] }
     }
     const { draw, drawn } = known
     const isDrawn = (index: number) => draw.length - index <= reach.value || index < reach.value - atFirst
     if (reach.value * 2 - atFirst < draw.length) goOn()
-    return draw.map((drawPart, index) => (isDrawn(index) ? drawn[index] ??= drawPart() : ''))
+    return draw.map((drawPart, index) => (isDrawn(index) ? (drawn[index] ??= drawPart()) : ''))
   }
 }
 

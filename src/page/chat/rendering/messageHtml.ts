@@ -17,15 +17,29 @@ const MESSAGE_HTML_CACHE_MAX_BYTES = 12 * 1024 * 1024
 
 /** Rows come and go while somebody scrolls: their texts outlive them here. */
 const cache = new ByteBoundedLruCache<readonly string[]>({
-  maxEntries: MESSAGE_HTML_CACHE_LIMIT, maxBytes: MESSAGE_HTML_CACHE_MAX_BYTES,
+  maxEntries: MESSAGE_HTML_CACHE_LIMIT,
+  maxBytes: MESSAGE_HTML_CACHE_MAX_BYTES,
   sizeOf: (blocks, key) => blocks.reduce((sum, html) => sum + estimateUtf16Bytes(html), estimateUtf16Bytes(key)),
 })
 
 function buildMessageHtmlCacheKey(source: string, options: MessageHtmlOptions): string {
-  const { cacheIdentity = '', inlineStandaloneImages, fileReferenceActions, casePublishable, workspacePath = '', mediaAddress = '' } = options
+  const {
+    cacheIdentity = '',
+    inlineStandaloneImages,
+    fileReferenceActions,
+    casePublishable,
+    workspacePath = '',
+    mediaAddress = '',
+  } = options
   return [
-    cacheIdentity, source.length, hashChatMessageIdentity(source), inlineStandaloneImages ? 'standalone' : '', fileReferenceActions ? 'file-actions' : '',
-    casePublishable ? 'case-publishable' : '', workspacePath, mediaAddress,
+    cacheIdentity,
+    source.length,
+    hashChatMessageIdentity(source),
+    inlineStandaloneImages ? 'standalone' : '',
+    fileReferenceActions ? 'file-actions' : '',
+    casePublishable ? 'case-publishable' : '',
+    workspacePath,
+    mediaAddress,
   ].join(':')
 }
 
@@ -46,7 +60,9 @@ export function decorateRenderedMarkdown(html: string, options: MessageHtmlOptio
     frame.className = 'chat-markdown-table-scroll'
     table.replaceWith(frame)
     frame.append(table)
-    for (const cell of table.querySelectorAll('th, td')) if (measureText(cell.textContent.trim()) <= SHORT_CELL && !cell.querySelector('img')) cell.classList.add('is-short')
+    for (const cell of table.querySelectorAll('th, td'))
+      if (measureText(cell.textContent.trim()) <= SHORT_CELL && !cell.querySelector('img'))
+        cell.classList.add('is-short')
   }
   if (options.fileReferenceActions) addFileActions(template.content, options)
   return template.innerHTML

@@ -3,10 +3,18 @@ import { normalizeGatewayMessage } from '../../gateway/normalize.ts'
 import type { ChatRow } from '../row.ts'
 import { findLastAgentTurn, showsAgentHeader, showsFooter } from './messagePresentation.ts'
 
-const row = (fields: Partial<ChatRow>): ChatRow => ({ ...normalizeGatewayMessage({ role: 'assistant', content: '好' }), ...fields })
+const row = (fields: Partial<ChatRow>): ChatRow => ({
+  ...normalizeGatewayMessage({ role: 'assistant', content: '好' }),
+  ...fields,
+})
 const KINDS = {
-  user: { role: 'user' }, reply: {}, tools: { role: 'system', groupedNoise: true }, task: { idempotencyKey: 'cron:job:1' },
-  compaction: { role: 'system', compaction: true }, boundary: { role: 'system', sessionBoundary: true }, writing: { streaming: true },
+  user: { role: 'user' },
+  reply: {},
+  tools: { role: 'system', groupedNoise: true },
+  task: { idempotencyKey: 'cron:job:1' },
+  compaction: { role: 'system', compaction: true },
+  boundary: { role: 'system', sessionBoundary: true },
+  writing: { streaming: true },
 } satisfies Record<string, Partial<ChatRow>>
 
 it.each([

@@ -5,17 +5,23 @@ import { remember } from '#shared/remember.ts'
 import type { ChatRow } from '../row.ts'
 
 /** What a scheduled task put into the conversation: a turn of its own. */
-export const isStandaloneCronMessage = ({ role, idempotencyKey }: Pick<ChatMessage, 'role' | 'idempotencyKey'>): boolean =>
+export const isStandaloneCronMessage = ({
+  role,
+  idempotencyKey,
+}: Pick<ChatMessage, 'role' | 'idempotencyKey'>): boolean =>
   role === 'assistant' && /^cron:[^:]+:./s.test(idempotencyKey)
 
 const isMark = ({ compaction, sessionBoundary }: ChatRow) => compaction || sessionBoundary === true
 const isAgentSide = (row: ChatRow) => !isMark(row) && (row.groupedNoise === true || row.role === 'assistant')
 
 /** Asked for all rows in sight at every word of a reply, and a text can be long. */
-const isToolProcess = remember(({ groupedNoise, toolKind, toolCallId, text }: ChatRow) =>
-  groupedNoise || toolKind !== '' || toolCallId !== '' || hasToolTraceText(text))
+const isToolProcess = remember(
+  ({ groupedNoise, toolKind, toolCallId, text }: ChatRow) =>
+    groupedNoise || toolKind !== '' || toolCallId !== '' || hasToolTraceText(text),
+)
 /** An assistant's row that is over, whatever it holds. */
-const isSettledReply = (row: ChatRow) => row.role === 'assistant' && !isMark(row) && !row.pending && !row.streaming && !row.groupedNoise
+const isSettledReply = (row: ChatRow) =>
+  row.role === 'assistant' && !isMark(row) && !row.pending && !row.streaming && !row.groupedNoise
 const startsTurn = (row: ChatRow) => isStandaloneCronMessage(row) || row.sessionBoundary === true || row.role === 'user'
 
 // Each answer looks only at a row and its neighbours, so that ten thousand rows cost no more than ten.
@@ -23,7 +29,10 @@ const startsTurn = (row: ChatRow) => isStandaloneCronMessage(row) || row.session
 /** The row opens a turn of the agent. */
 export function showsAgentHeader(rows: readonly ChatRow[], index: number): boolean {
   const [before, row] = [rows[index - 1], rows[index]!]
-  return isAgentSide(row) && (!before || !isAgentSide(before) || isStandaloneCronMessage(row) || isStandaloneCronMessage(before))
+  return (
+    isAgentSide(row) &&
+    (!before || !isAgentSide(before) || isStandaloneCronMessage(row) || isStandaloneCronMessage(before))
+  )
 }
 
 /** Of the replies in one turn, only the last has a footer. */

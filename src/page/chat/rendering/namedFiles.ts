@@ -7,22 +7,42 @@ import { conversationSlice } from '../slices.ts'
 
 /** To whom work was given in a conversation, the latest first. */
 export function readColleagueIds(rows: readonly ChatRow[]): string[] {
-  const given = rows.flatMap(({ groupedMessages = [] }) => groupedMessages).filter(({ toolName }) => toolName === 'sessions_spawn')
-  return [...new Set(given.map(({ toolArguments }) => String(toolArguments?.agentId ?? '').trim()).filter(Boolean).reverse())]
+  const given = rows
+    .flatMap(({ groupedMessages = [] }) => groupedMessages)
+    .filter(({ toolName }) => toolName === 'sessions_spawn')
+  return [
+    ...new Set(
+      given
+        .map(({ toolArguments }) => String(toolArguments?.agentId ?? '').trim())
+        .filter(Boolean)
+        .reverse(),
+    ),
+  ]
 }
 
 /** Read at each act: the colleagues who worked on the open conversation. */
 export function useColleagues(): () => AgentRecord[] {
   const [conversation, list] = [conversationSlice.take(), agentListSlice.take()]
-  return () => readColleagueIds(conversation?.activeAgentChatMessages.value ?? []).flatMap((id) => list?.agents.value.find((agent) => agent.id === id) ?? [])
+  return () =>
+    readColleagueIds(conversation?.activeAgentChatMessages.value ?? []).flatMap(
+      (id) => list?.agents.value.find((agent) => agent.id === id) ?? [],
+    )
 }
 
 /** The first of the workspaces that has the file; the agent's own when none does. */
-export async function findWorkspace(path: string, own: string, colleagues: readonly Pick<AgentRecord, 'workspace'>[]): Promise<string> {
-  const others = colleagues.map(({ workspace }) => workspace.trim()).filter((workspace) => workspace && workspace !== own)
+export async function findWorkspace(
+  path: string,
+  own: string,
+  colleagues: readonly Pick<AgentRecord, 'workspace'>[],
+): Promise<string> {
+  const others = colleagues
+    .map(({ workspace }) => workspace.trim())
+    .filter((workspace) => workspace && workspace !== own)
   if (others.length === 0 || /^(?:[~/\\]|[a-z]:)/i.test(path)) return own
   for (const workspace of [own, ...others]) {
-    const state = await launcher().statLocalPath?.({ targetPath: path, workspace }).catch(() => undefined)
+    const state = await launcher()
+      .statLocalPath?.({ targetPath: path, workspace })
+      .catch(() => undefined)
     if (state?.exists) return workspace
   }
   return own

@@ -7,7 +7,8 @@ import { isPlainReply, readBubbleContent } from './bubbleContent.ts'
 /** So many of the newest rows are looked at: some of them can go when history replaces what was shown first. */
 const REMEMBERED_ROWS = 12
 
-const isGrowing = ({ streaming, pending, inProgress, unfinished }: ChatRow) => streaming === true || pending === true || inProgress === true || unfinished === true
+const isGrowing = ({ streaming, pending, inProgress, unfinished }: ChatRow) =>
+  streaming === true || pending === true || inProgress === true || unfinished === true
 
 /** Asked with every change of a conversation. Older history, a conversation that opens and what others missed are no news. */
 export function createReplyWatch() {
@@ -22,10 +23,17 @@ export function createReplyWatch() {
     question = newest
     const place = rows.findLastIndex(({ renderKey }) => known.has(renderKey))
     const isExpected = isExpecting && (place >= 0 || known.size === 0)
-    const news = isExpected ? rows.slice(place + 1).filter((row) => !isGrowing(row) && isPlainReply(row) && !told.has(row.text)) : []
+    const news = isExpected
+      ? rows.slice(place + 1).filter((row) => !isGrowing(row) && isPlainReply(row) && !told.has(row.text))
+      : []
     for (const { text } of news) told.add(text)
     isExpecting = rows.slice(-1).some(isGrowing) || (isExpected && news.length === 0)
-    known = new Set(rows.slice(-REMEMBERED_ROWS).filter((row) => !isGrowing(row)).map(({ renderKey }) => renderKey))
+    known = new Set(
+      rows
+        .slice(-REMEMBERED_ROWS)
+        .filter((row) => !isGrowing(row))
+        .map(({ renderKey }) => renderKey),
+    )
     return news
   }
 }

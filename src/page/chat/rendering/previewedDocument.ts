@@ -4,21 +4,34 @@ import { CONTENT_FOLDER, normalizeContentRelativePath } from '../../files/conten
 import { decodeLeniently } from '../../text/markdownImages.ts'
 
 export const NO_DOCUMENT = {
-  open: false, loading: false, error: '',
+  open: false,
+  loading: false,
+  error: '',
   /** Something of it is in sight already, and stays there while it is read anew. */
   isLoaded: false,
   /** There is nothing in the file yet. */
   isEmpty: false,
   /** Empty until the host has told what kind of file it is. */
   mode: '' as ContentPreviewMode | '',
-  name: '', iconName: '', extension: '', size: 0, updatedAt: 0,
+  name: '',
+  iconName: '',
+  extension: '',
+  size: 0,
+  updatedAt: 0,
   source: '' as 'local' | 'oss' | '',
   /** The address of a remote document; path and workspace of one of this machine. */
-  url: '', localPath: '', workspacePath: '',
+  url: '',
+  localPath: '',
+  workspacePath: '',
   /** Set for a file in the folder of an agent's results. */
-  agentContentAgentId: '', agentContentRelativePath: '',
+  agentContentAgentId: '',
+  agentContentRelativePath: '',
   /** What is shown, by mode: Markdown, plain text, a whole page, the address of a page, the address of a medium (or of Markdown with pictures). */
-  rawContent: '', textContent: '', richHtml: '', htmlUrl: '', mediaUrl: '',
+  rawContent: '',
+  textContent: '',
+  richHtml: '',
+  htmlUrl: '',
+  mediaUrl: '',
   shareBusy: '' as 'copy' | 'open' | '',
 }
 export type DocumentPreview = typeof NO_DOCUMENT
@@ -26,9 +39,16 @@ export type DocumentPreview = typeof NO_DOCUMENT
 /** The place inside an agent's folder of results that a path names; empty for any other. */
 export function resolvePreviewContentRelativePath(target: string, workspacePath: string): string {
   const path = target.trim().replaceAll('\\', '/')
-  const root = `${workspacePath.trim().replace(/[\\/]+$/, '').replaceAll('\\', '/')}/${CONTENT_FOLDER}/`
+  const root = `${workspacePath
+    .trim()
+    .replace(/[\\/]+$/, '')
+    .replaceAll('\\', '/')}/${CONTENT_FOLDER}/`
   const isInRoot = path.toLowerCase().startsWith(root.toLowerCase())
-  const rest = isInRoot ? path.slice(root.length) : /^(?:[a-z]:\/|[/~])/i.test(path) ? '' : /(?:^|\/)createContent\/(.*)/is.exec(path)?.[1] ?? ''
+  const rest = isInRoot
+    ? path.slice(root.length)
+    : /^(?:[a-z]:\/|[/~])/i.test(path)
+      ? ''
+      : (/(?:^|\/)createContent\/(.*)/is.exec(path)?.[1] ?? '')
   const place = workspacePath.trim() ? normalizeContentRelativePath(rest) : ''
   return place.split('/').some((segment) => segment === '.' || segment === '..') ? '' : place
 }

@@ -1,7 +1,11 @@
 /** What people send along by a messenger. The channel's plugin saves it in the agent's workspace, and the message names the place as the channel writes such things. */
-export interface ReceivedFile { path: string; name: string }
+export interface ReceivedFile {
+  path: string
+  name: string
+}
 
-const NAMED = /!\[image\]\((?<picture>[^\n]*?[\\/]received[\\/][^\\/\n)]+|没能下载：[^\n)]*)\)|<(?:file|audio|video|sticker) key="(?<file>[^"\n]+)"(?: name="(?<name>[^"\n]*)")?[^<>"\n]*(?:"[^"\n]*"[^<>"\n]*)?\/>/g
+const NAMED =
+  /!\[image\]\((?<picture>[^\n]*?[\\/]received[\\/][^\\/\n)]+|没能下载：[^\n)]*)\)|<(?:file|audio|video|sticker) key="(?<file>[^"\n]+)"(?: name="(?<name>[^"\n]*)")?[^<>"\n]*(?:"[^"\n]*"[^<>"\n]*)?\/>/g
 /** Everything else was typed by somebody. */
 const SAVED = /^(?:[a-z]:)?[\\/].*[\\/]received[\\/][\w-]{8}-([^\\/]+)$/i
 
@@ -20,5 +24,11 @@ export function takeReceivedFiles(text: string): { text: string; files: Received
   }
   const lines = text.split('\n').map((line) => [line, line.replace(NAMED, take)] as const)
   // Nothing else stood on such a line.
-  return { text: lines.filter(([before, rest]) => rest.trim() || !before.trim()).map(([, rest]) => rest).join('\n'), files }
+  return {
+    text: lines
+      .filter(([before, rest]) => rest.trim() || !before.trim())
+      .map(([, rest]) => rest)
+      .join('\n'),
+    files,
+  }
 }

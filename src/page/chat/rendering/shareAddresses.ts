@@ -10,13 +10,22 @@ import { isLocalAbsolutePath } from './localFileReferences.ts'
 
 export const OUTDATED_HOST = '当前客户端桥接未更新，请重启客户端后再试'
 
-export interface LocalDocument { path: string; workspacePath: string }
-export interface MarkdownDocument extends LocalDocument { title: string; content: string; agentName: string }
+export interface LocalDocument {
+  path: string
+  workspacePath: string
+}
+export interface MarkdownDocument extends LocalDocument {
+  title: string
+  content: string
+  agentName: string
+}
 
 /** What `chat/share` does for a document; the chat view hands it in. */
 export interface DocumentSharing {
   /** Uploads a page that shows the document, and answers its public address. */
-  createMarkdownDocumentShareLink(document: MarkdownDocument & { generatedAt: number }): Promise<{ url: string; missing: readonly string[] } | undefined>
+  createMarkdownDocumentShareLink(
+    document: MarkdownDocument & { generatedAt: number },
+  ): Promise<{ url: string; missing: readonly string[] } | undefined>
   /** An uploaded object's address under the public host. */
   rewriteShareOssUrl(address: string): string
 }
@@ -25,24 +34,33 @@ export interface DocumentSharing {
 const HAS_NEIGHBOURS = /\s(?:src|href)\s*=\s*["']?(?!["'#]|[a-z][a-z\d+.-]*:|\/\/)/i
 
 const MOST_NAMES = 8
-const listNames = (names: readonly string[]): string => `${names.slice(0, MOST_NAMES).join('、')}${names.length > MOST_NAMES ? ` 等 ${names.length} 个` : ''}`
+const listNames = (names: readonly string[]): string =>
+  `${names.slice(0, MOST_NAMES).join('、')}${names.length > MOST_NAMES ? ` 等 ${names.length} 个` : ''}`
 
 /** Nobody should hear of holes in a page from whoever got the link. */
-export const askAboutMissing = (names: readonly string[]) => askToConfirm({
-  title: '有内容没能带上', text: `打开链接的人看不到这些文件：${listNames(names)}`, confirmText: '仍然继续',
-})
+export const askAboutMissing = (names: readonly string[]) =>
+  askToConfirm({
+    title: '有内容没能带上',
+    text: `打开链接的人看不到这些文件：${listNames(names)}`,
+    confirmText: '仍然继续',
+  })
 
 async function expectConsent(missing: readonly string[]): Promise<void> {
-  if (missing.length > 0 && !await askAboutMissing(missing)) throw callOff(new Error('已取消分享'))
+  if (missing.length > 0 && !(await askAboutMissing(missing))) throw callOff(new Error('已取消分享'))
 }
 
 /** Two agents can each have a "createContent/report.md". */
-export const locateDocument = ({ path, workspacePath }: LocalDocument) => (isLocalAbsolutePath(path) || path.startsWith('~') ? path : `${workspacePath}/${path}`)
+export const locateDocument = ({ path, workspacePath }: LocalDocument) =>
+  isLocalAbsolutePath(path) || path.startsWith('~') ? path : `${workspacePath}/${path}`
 
 export function createShareAddresses(sharing: DocumentSharing) {
   const known = new Map<string, { content: string; url: string }>()
 
-  async function ensure(document: LocalDocument, text: string | undefined, upload: () => Promise<string>): Promise<string> {
+  async function ensure(
+    document: LocalDocument,
+    text: string | undefined,
+    upload: () => Promise<string>,
+  ): Promise<string> {
     const key = locateDocument(document)
     const content = text === undefined ? '' : `${text.length}:${hashChatMessageIdentity(text)}`
     const shared = known.get(key)
@@ -53,7 +71,9 @@ export function createShareAddresses(sharing: DocumentSharing) {
   }
 
   return {
-    forget: (document: LocalDocument) => { known.delete(locateDocument(document)) },
+    forget: (document: LocalDocument) => {
+      known.delete(locateDocument(document))
+    },
 
     async ensureMarkdownShareUrl(document: MarkdownDocument): Promise<string> {
       return ensure(document, document.content, async () => {
@@ -75,7 +95,13 @@ export function createShareAddresses(sharing: DocumentSharing) {
       const isWhole = page?.success === true && !HAS_NEIGHBOURS.test(page.content ?? '')
       return ensure({ path: path.trim(), workspacePath }, isWhole ? page.content : undefined, async () => {
         const { url, missing = [] } = await expectAnswer(
-          uploadLocalHtmlShare({ ...target, apiBaseUrl: resolveApiBaseUrl(), token: useUserStore().token.trim(), scene: 'CONVERSATION_SHARE' }), '上传 HTML 文件失败',
+          uploadLocalHtmlShare({
+            ...target,
+            apiBaseUrl: resolveApiBaseUrl(),
+            token: useUserStore().token.trim(),
+            scene: 'CONVERSATION_SHARE',
+          }),
+          '上传 HTML 文件失败',
         )
         const address = sharing.rewriteShareOssUrl(url?.trim() ?? '')
         if (!address) throw new Error('生成 HTML 分享链接失败')

@@ -17,23 +17,33 @@ import type { RemoteImage } from './messageImages.ts'
 import { findWorkspace, useColleagues } from './namedFiles.ts'
 
 /** A document of this machine that a message names. */
-export interface LocalDocumentRequest { source: 'local'; path: string; workspacePath: string; name: string; mode: 'html' | 'markdown' }
+export interface LocalDocumentRequest {
+  source: 'local'
+  path: string
+  workspacePath: string
+  name: string
+  mode: 'html' | 'markdown'
+}
 /** What the side panel is asked to show: such a document, or an attachment by its address. */
-export type DocumentPreviewRequest = LocalDocumentRequest | (Partial<ChatAttachment> & { source?: undefined; url: string; name: string })
+export type DocumentPreviewRequest =
+  | LocalDocumentRequest
+  | (Partial<ChatAttachment> & { source?: undefined; url: string; name: string })
 
 export interface BubbleEvents {
   previewDocument: (request: DocumentPreviewRequest) => void
   publishCaseDocument: (request: LocalDocumentRequest) => void
 }
 
-export const downloadFile = (file: string | { url: string; name: string }, success = '文件已下载') => attempt('下载失败', async () => {
-  const answer = await launcher().downloadRemoteFile?.(file)
-  if (answer?.success) return success
-  // Whoever closes the question where to put it has changed their mind.
-  if (!answer?.canceled) throw new Error(answer?.error)
-})
+export const downloadFile = (file: string | { url: string; name: string }, success = '文件已下载') =>
+  attempt('下载失败', async () => {
+    const answer = await launcher().downloadRemoteFile?.(file)
+    if (answer?.success) return success
+    // Whoever closes the question where to put it has changed their mind.
+    if (!answer?.canceled) throw new Error(answer?.error)
+  })
 /** Copies of the gateway and signed addresses don't tell the picture's own name. */
-export const downloadImage = ({ url, alt }: RemoteImage) => downloadFile(readMediumKind(alt) ? { url, name: alt } : url, '图片已下载')
+export const downloadImage = ({ url, alt }: RemoteImage) =>
+  downloadFile(readMediumKind(alt) ? { url, name: alt } : url, '图片已下载')
 
 export async function copyMessageContent(text: string): Promise<void> {
   if (!text) return
@@ -41,10 +51,20 @@ export async function copyMessageContent(text: string): Promise<void> {
   else toast.error('复制失败，请稍后重试')
 }
 
-export function useBubbleActions({ readWorkspacePath, previewDocument, publishCaseDocument }: BubbleEvents & { readWorkspacePath: () => string }) {
+export function useBubbleActions({
+  readWorkspacePath,
+  previewDocument,
+  publishCaseDocument,
+}: BubbleEvents & { readWorkspacePath: () => string }) {
   const readColleagues = useColleagues()
   function openLocalDocumentPreview(path: string): void {
-    previewDocument({ source: 'local', path, workspacePath: readWorkspacePath(), name: fileNameOf(path), mode: isHtmlFilePath(path) ? 'html' : 'markdown' })
+    previewDocument({
+      source: 'local',
+      path,
+      workspacePath: readWorkspacePath(),
+      name: fileNameOf(path),
+      mode: isHtmlFilePath(path) ? 'html' : 'markdown',
+    })
   }
   async function openFileLocation(path: string): Promise<void> {
     const own = readWorkspacePath()
@@ -55,7 +75,8 @@ export function useBubbleActions({ readWorkspacePath, previewDocument, publishCa
     })
   }
 
-  const openLocalFile = (path: string) => (isPreviewableLocalDocumentPath(path) ? openLocalDocumentPreview(path) : void openFileLocation(path))
+  const openLocalFile = (path: string) =>
+    isPreviewableLocalDocumentPath(path) ? openLocalDocumentPreview(path) : void openFileLocation(path)
 
   /** True when the link was one of ours to follow. */
   function followLink(link: HTMLAnchorElement): boolean {
@@ -79,13 +100,16 @@ export function useBubbleActions({ readWorkspacePath, previewDocument, publishCa
   }
 
   return {
-    openFileLocation, openLocalDocumentPreview, openLocalFile,
+    openFileLocation,
+    openLocalDocumentPreview,
+    openLocalFile,
     /** For every click inside a rendered text. */
     handleMarkdownActionClick(event: MouseEvent): void {
       const target = event.target as Element
       const link = target.closest<HTMLAnchorElement>('a[href]')
       const action = target.closest<HTMLElement>('.chat-inline-file-action, code.is-openable-path')
-      if (!link && target instanceof HTMLImageElement) return void openDialog(() => import('../../look/PictureViewer.vue'), { urls: [target.src] })
+      if (!link && target instanceof HTMLImageElement)
+        return void openDialog(() => import('../../look/PictureViewer.vue'), { urls: [target.src] })
       if (!link && !action) return
       take(event)
       if (link && followLink(link)) return

@@ -6,24 +6,48 @@ import { placePictures, resolveNeighbourPath, resolvePreviewContentRelativePath 
 import { useDocumentPreview } from './useDocumentPreview.ts'
 import { clampPanelWidth } from './usePreviewPanelWidth.ts'
 
-const agents = { a: { id: 'a', displayName: '陆衡', workspace: '/home/me/a' }, b: { id: 'b', displayName: '林序', workspace: '/home/me/b' } } as unknown as Record<string, AgentRecord>
-const open = (path: string, more = {}) => ({ source: 'local' as const, path, workspacePath: '', name: path, mode: 'markdown' as const, ...more })
+const agents = {
+  a: { id: 'a', displayName: '陆衡', workspace: '/home/me/a' },
+  b: { id: 'b', displayName: '林序', workspace: '/home/me/b' },
+} as unknown as Record<string, AgentRecord>
+const open = (path: string, more = {}) => ({
+  source: 'local' as const,
+  path,
+  workspacePath: '',
+  name: path,
+  mode: 'markdown' as const,
+  ...more,
+})
 
 const files = new Map<string, string>()
 const read = ({ targetPath = '' }) => Promise.resolve({ success: true, content: files.get(targetPath) ?? '' })
 const host = {
-  readMarkdownFile: vi.fn(read), readLocalHtmlFile: vi.fn(read), stopLocalHtmlPreview: vi.fn(async () => ({ success: true })),
+  readMarkdownFile: vi.fn(read),
+  readLocalHtmlFile: vi.fn(read),
+  stopLocalHtmlPreview: vi.fn(async () => ({ success: true })),
   serveLocalHtmlPreview: vi.fn(async () => ({ success: true, url: 'http://127.0.0.1:1/a?v=1' })),
-  uploadLocalHtmlShare: vi.fn(async ({ targetPath = '', workspace = '' }) => ({ success: true, url: `https://bucket.example${workspace}/${targetPath}` })),
-  agentContentPreview: vi.fn(), writeClipboardText: vi.fn(async () => true),
+  uploadLocalHtmlShare: vi.fn(async ({ targetPath = '', workspace = '' }) => ({
+    success: true,
+    url: `https://bucket.example${workspace}/${targetPath}`,
+  })),
+  agentContentPreview: vi.fn(),
+  writeClipboardText: vi.fn(async () => true),
 }
-const uploadMarkdown = vi.fn(async ({ path }: { path: string }) => ({ url: `https://share.example/${path}`, missing: [] as string[] }))
+const uploadMarkdown = vi.fn(async ({ path }: { path: string }) => ({
+  url: `https://share.example/${path}`,
+  missing: [] as string[],
+}))
 
 let active = 'a'
-const start = (more = {}) => useDocumentPreview({
-  ...more,
-  activeAgent: () => agents[active], sharing: { createMarkdownDocumentShareLink: uploadMarkdown, rewriteShareOssUrl: (url) => url.replace('bucket', 'share') },
-})
+const start = (more = {}) =>
+  useDocumentPreview({
+    ...more,
+    activeAgent: () => agents[active],
+    sharing: {
+      createMarkdownDocumentShareLink: uploadMarkdown,
+      rewriteShareOssUrl: (url) => url.replace('bucket', 'share'),
+    },
+  })
 beforeEach(() => {
   vi.clearAllMocks()
   vi.stubGlobal('launcher', host)
@@ -70,14 +94,28 @@ describe('loading', () => {
     await panel.handlePreviewDocument({ url: 'https://files.example/a.md', name: 'a.md' })
     expect(panel.preview).toMatchObject({ error: '', rawContent: '# 短' })
     await panel.handlePreviewDocument({ url: 'javascript:alert(1)', name: 'a.html' })
-    expect([panel.preview.name, toast.warning]).toEqual(['a.md', expect.toSatisfy(() => vi.mocked(toast.warning).mock.calls[0]![0] === '当前文件暂不支持预览')])
+    expect([panel.preview.name, toast.warning]).toEqual([
+      'a.md',
+      expect.toSatisfy(() => vi.mocked(toast.warning).mock.calls[0]![0] === '当前文件暂不支持预览'),
+    ])
   })
 
   it('shows what an agent made, until the file is gone', async () => {
-    host.agentContentPreview.mockResolvedValue({ success: true, mode: 'rich', name: '表.xlsx', content: '<p>1</p>', size: 2048, updatedAt: 5 })
+    host.agentContentPreview.mockResolvedValue({
+      success: true,
+      mode: 'rich',
+      name: '表.xlsx',
+      content: '<p>1</p>',
+      size: 2048,
+      updatedAt: 5,
+    })
     const panel = start()
     await panel.handleContentFileSelected({ relativePath: '数据/表.xlsx' })
-    expect(panel.preview).toMatchObject({ mode: 'rich', localPath: '/home/me/a/createContent/数据/表.xlsx', richHtml: expect.stringContaining('<body><p>1</p></body>') })
+    expect(panel.preview).toMatchObject({
+      mode: 'rich',
+      localPath: '/home/me/a/createContent/数据/表.xlsx',
+      richHtml: expect.stringContaining('<body><p>1</p></body>'),
+    })
     expect([panel.documentPreviewMetaLabel, panel.canOpenDocumentPreviewInDefaultApp]).toEqual(['Excel · 2 KB', true])
     panel.handleContentFileMissing('other.xlsx')
     expect(panel.preview.error).toBe('')
@@ -86,17 +124,28 @@ describe('loading', () => {
   })
 
   it('knows a result by its real name, whatever blanks the message gives it', async () => {
-    host.readMarkdownFile.mockResolvedValueOnce({ success: true, content: '', path: '/home/me/a/createContent/月报.md' } as never)
+    host.readMarkdownFile.mockResolvedValueOnce({
+      success: true,
+      content: '',
+      path: '/home/me/a/createContent/月报.md',
+    } as never)
     const panel = start()
     await panel.handlePreviewDocument(open('createContent/月 报.md'))
-    expect(panel.preview).toMatchObject({ agentContentRelativePath: '月报.md', localPath: '/home/me/a/createContent/月报.md', isEmpty: true })
+    expect(panel.preview).toMatchObject({
+      agentContentRelativePath: '月报.md',
+      localPath: '/home/me/a/createContent/月报.md',
+      isEmpty: true,
+    })
   })
 
   it('keeps a document in sight while its agent writes on, and misses no change', async () => {
     const answers: Array<(text: string) => void> = []
-    host.agentContentPreview.mockImplementation(() => new Promise((resolve) => {
-      answers.push((content) => resolve({ success: true, mode: 'markdown', content, size: content.length }))
-    }))
+    host.agentContentPreview.mockImplementation(
+      () =>
+        new Promise((resolve) => {
+          answers.push((content) => resolve({ success: true, mode: 'markdown', content, size: content.length }))
+        }),
+    )
     const panel = start()
     const opening = panel.handleContentFileSelected({ relativePath: 'a.md' })
     answers[0]!('一')
@@ -116,8 +165,16 @@ it('a film begins anew only when it is another one', async () => {
   const panel = start()
   const urls = []
   for (const updatedAt of [7, 7, 8]) {
-    host.agentContentPreview.mockResolvedValueOnce({ success: true, mode: 'video', url: `http://127.0.0.1:1/a.mp4?v=${urls.length}`, size: 5, updatedAt })
-    await (urls.length ? panel.handleContentChanged(['a.mp4']) : panel.handleContentFileSelected({ relativePath: 'a.mp4' }))
+    host.agentContentPreview.mockResolvedValueOnce({
+      success: true,
+      mode: 'video',
+      url: `http://127.0.0.1:1/a.mp4?v=${urls.length}`,
+      size: 5,
+      updatedAt,
+    })
+    await (urls.length
+      ? panel.handleContentChanged(['a.mp4'])
+      : panel.handleContentFileSelected({ relativePath: 'a.mp4' }))
     urls.push(panel.preview.mediaUrl.at(-1))
   }
   expect(urls).toEqual(['0', '0', '2'])
@@ -126,11 +183,23 @@ it('a film begins anew only when it is another one', async () => {
 it('shows a page anew when its style sheet has changed', async () => {
   const panel = start()
   await panel.handlePreviewDocument(open('/home/me/a/createContent/页/a.html', { mode: 'html' }))
-  host.agentContentPreview.mockResolvedValue({ success: true, mode: 'html', url: 'http://127.0.0.1:1/a?v=2', size: 5, updatedAt: 7 })
+  host.agentContentPreview.mockResolvedValue({
+    success: true,
+    mode: 'html',
+    url: 'http://127.0.0.1:1/a?v=2',
+    size: 5,
+    updatedAt: 7,
+  })
   for (const path of ['页/周报.md', '另一页/a.css']) await panel.handleContentChanged([path])
   expect(host.agentContentPreview).not.toHaveBeenCalled()
   for (const version of ['2', '3']) {
-    host.agentContentPreview.mockResolvedValue({ success: true, mode: 'html', url: `http://127.0.0.1:1/a?v=${version}`, size: 5, updatedAt: 7 })
+    host.agentContentPreview.mockResolvedValue({
+      success: true,
+      mode: 'html',
+      url: `http://127.0.0.1:1/a?v=${version}`,
+      size: 5,
+      updatedAt: 7,
+    })
     await panel.handleContentChanged(['页/css/a.css'])
     expect(panel.preview.htmlUrl.at(-1)).toBe(version)
   }
@@ -138,10 +207,23 @@ it('shows a page anew when its style sheet has changed', async () => {
 
 it('finds what a colleague made for the answer', async () => {
   const statLocalPath = vi.fn(async ({ workspace = '' }) => ({ success: true, exists: workspace === '/home/me/b' }))
-  vi.stubGlobal('launcher', { ...host, statLocalPath, readMarkdownFile: async ({ workspace = '', targetPath = '' }) => ({ success: true, content: '第52周', path: `${workspace}/${targetPath}` }) })
+  vi.stubGlobal('launcher', {
+    ...host,
+    statLocalPath,
+    readMarkdownFile: async ({ workspace = '', targetPath = '' }) => ({
+      success: true,
+      content: '第52周',
+      path: `${workspace}/${targetPath}`,
+    }),
+  })
   const panel = start({ colleagues: () => [agents.b!] })
   await panel.handlePreviewDocument(open('createContent/第52周经营周报.md'))
-  expect(panel.preview).toMatchObject({ rawContent: '第52周', workspacePath: '/home/me/b', agentContentAgentId: 'b', agentContentRelativePath: '第52周经营周报.md' })
+  expect(panel.preview).toMatchObject({
+    rawContent: '第52周',
+    workspacePath: '/home/me/b',
+    agentContentAgentId: 'b',
+    agentContentRelativePath: '第52周经营周报.md',
+  })
 })
 
 describe('sharing', () => {
@@ -174,12 +256,14 @@ describe('sharing', () => {
     files.set('createContent/a.html', '<p>')
     const panel = start()
     const urls = []
-    for (const workspacePath of ['/home/me/a', '/home/me/b', '/home/me/a']) urls.push(await panel.ensureLocalHtmlShareUrl({ path: 'createContent/a.html', workspacePath }))
+    for (const workspacePath of ['/home/me/a', '/home/me/b', '/home/me/a'])
+      urls.push(await panel.ensureLocalHtmlShareUrl({ path: 'createContent/a.html', workspacePath }))
     expect(urls).toEqual(['a', 'b', 'a'].map((agent) => `https://share.example/home/me/${agent}/createContent/a.html`))
     expect(host.uploadLocalHtmlShare).toHaveBeenCalledTimes(2)
     // Its style sheet may say something else by now.
     files.set('createContent/a.html', '<link rel="stylesheet" href="a.css">')
-    for (const workspacePath of ['/home/me/a', '/home/me/a']) await panel.ensureLocalHtmlShareUrl({ path: 'createContent/a.html', workspacePath })
+    for (const workspacePath of ['/home/me/a', '/home/me/a'])
+      await panel.ensureLocalHtmlShareUrl({ path: 'createContent/a.html', workspacePath })
     expect(host.uploadLocalHtmlShare).toHaveBeenCalledTimes(4)
   })
 
@@ -205,18 +289,29 @@ it.each([
 })
 
 it.each([
-  ['%E6%98%8E%E7%BB%86.xlsx', '月报/明细.xlsx'], ['../a%20b.md', 'a b.md'], ['100%25.md#top', '月报/100%.md'],
-  ['https://example.com/a.md', ''], ['/etc/passwd', ''], ['#top', ''],
+  ['%E6%98%8E%E7%BB%86.xlsx', '月报/明细.xlsx'],
+  ['../a%20b.md', 'a b.md'],
+  ['100%25.md#top', '月报/100%.md'],
+  ['https://example.com/a.md', ''],
+  ['/etc/passwd', ''],
+  ['#top', ''],
 ])('%s beside a report is %j', (address, place) => {
   expect(resolveNeighbourPath('月报/六月.md', address)).toBe(place)
 })
 it('a report shows the pictures beside it', () => {
-  const pictures = placePictures('<p><img src="a.png"><img src="https://example.com/b.png"></p>', 'http://127.0.0.1:1/r.md?v=1')
+  const pictures = placePictures(
+    '<p><img src="a.png"><img src="https://example.com/b.png"></p>',
+    'http://127.0.0.1:1/r.md?v=1',
+  )
   expect(pictures).toBe('<p><img src="http://127.0.0.1:1/a.png"><img src="https://example.com/b.png"></p>')
 })
 
 it.each([
-  [900, 740, 320, 320], [900, 1000, 680, 580], [100, 1500, 680, 680], [2000, 1500, 320, 1080], [2000, 0, 320, 2000],
+  [900, 740, 320, 320],
+  [900, 1000, 680, 580],
+  [100, 1500, 680, 680],
+  [2000, 1500, 320, 1080],
+  [2000, 0, 320, 2000],
 ])('%d px in a layout of %d px, %d wanted: %d', (width, total, wanted, result) => {
   expect(clampPanelWidth(width, total, wanted)).toBe(result)
 })

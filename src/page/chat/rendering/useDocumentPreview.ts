@@ -25,10 +25,22 @@ type ContentFile = Pick<ContentEntry, 'relativePath'> & Partial<ContentEntry>
 
 const PART_OF_PAGE = /\.(?:css|m?js|json|svg|png|jpe?g|gif|webp|avif|woff2?|ttf|otf)$/i
 
-const stopServing = () => { launcher().stopLocalHtmlPreview?.().catch(() => undefined) }
+const stopServing = () => {
+  launcher()
+    .stopLocalHtmlPreview?.()
+    .catch(() => undefined)
+}
 
 /** `activeAgent` is read at each act: what began for one agent ends for it. So are the colleagues who worked for it. */
-export function useDocumentPreview({ activeAgent, colleagues = () => [], sharing }: { activeAgent: () => AgentRecord | undefined; colleagues?: () => readonly AgentRecord[]; sharing: DocumentSharing }) {
+export function useDocumentPreview({
+  activeAgent,
+  colleagues = () => [],
+  sharing,
+}: {
+  activeAgent: () => AgentRecord | undefined
+  colleagues?: () => readonly AgentRecord[]
+  sharing: DocumentSharing
+}) {
   const preview = reactive<DocumentPreview>({ ...NO_DOCUMENT })
   const width = usePreviewPanelWidth({ isDocumentOpen: () => preview.open })
   const addresses = createShareAddresses(sharing)
@@ -37,17 +49,24 @@ export function useDocumentPreview({ activeAgent, colleagues = () => [], sharing
   /** The file has changed since it was asked for. */
   let isOutdated = false
 
-  async function load(document: Partial<DocumentPreview>, read: () => Promise<Partial<DocumentPreview>>, isReload = false): Promise<void> {
+  async function load(
+    document: Partial<DocumentPreview>,
+    read: () => Promise<Partial<DocumentPreview>>,
+    isReload = false,
+  ): Promise<void> {
     const isLatest = beginLoad()
     isOutdated = false
     // Agents write on while the user reads: the page must neither blink nor jump to its top with every line.
     const stays = isReload && preview.isLoaded && !preview.error
     if (!stays) Object.assign(preview, NO_DOCUMENT, document)
     Object.assign(preview, { open: true, loading: true })
-    const outcome = await read().catch((error: unknown): Partial<DocumentPreview> => ({ error: describeFailure(error, '文件加载失败') }))
+    const outcome = await read().catch((error: unknown): Partial<DocumentPreview> => ({
+      error: describeFailure(error, '文件加载失败'),
+    }))
     if (isLatest()) {
       // Systems also tell of what changes around a file. A film does not begin anew for that.
-      const isSame = stays && outcome.updatedAt && outcome.updatedAt === preview.updatedAt && outcome.size === preview.size
+      const isSame =
+        stays && outcome.updatedAt && outcome.updatedAt === preview.updatedAt && outcome.size === preview.size
       Object.assign(preview, { error: '' }, !isSame && outcome, { loading: false, isLoaded: true })
       if (isOutdated) await reloadContentFile()
     } else if (!preview.open) stopServing() // It was closed meanwhile, and the host has just begun to serve the file.
@@ -65,7 +84,14 @@ export function useDocumentPreview({ activeAgent, colleagues = () => [], sharing
     const workspacePath = ((isLocal && request.workspacePath) || workspace).trim()
     const place = resolvePreviewContentRelativePath(localPath, workspace)
     const name = request.name.trim() || (mode === 'html' ? 'HTML 预览' : 'Markdown 预览')
-    const document = { mode, url, localPath, workspacePath, agentContentAgentId: place && id, agentContentRelativePath: place }
+    const document = {
+      mode,
+      url,
+      localPath,
+      workspacePath,
+      agentContentAgentId: place && id,
+      agentContentRelativePath: place,
+    }
     const loaded = load(
       { ...document, name, source: isLocal ? 'local' : 'oss', iconName: resolveContentFileIconName(name) },
       () => (isLocal ? readNamedDocument(document, colleagues()) : readRemoteDocument(document)),
@@ -74,23 +100,48 @@ export function useDocumentPreview({ activeAgent, colleagues = () => [], sharing
     await loaded
   }
 
-  async function showContentFile(agentId: string, workspace: string, entry: ContentFile, isReload = false): Promise<void> {
+  async function showContentFile(
+    agentId: string,
+    workspace: string,
+    entry: ContentFile,
+    isReload = false,
+  ): Promise<void> {
     const { relativePath } = entry
     if (!agentId || !relativePath) return
     if (!launcher().agentContentPreview) return toast.error(OUTDATED_HOST)
     const wasDocumentOpen = preview.open
     const { name = relativePath.split('/').at(-1)!, extension = '', size = 0, updatedAt = 0 } = entry
-    const document = { name, extension, size, updatedAt, agentContentAgentId: agentId, agentContentRelativePath: relativePath }
-    const loaded = load({
-      ...document, source: 'local', iconName: resolveContentFileIconName({ ...entry, name }), workspacePath: workspace,
-      localPath: workspace && `${workspace.replace(/[\\/]+$/, '')}/${CONTENT_FOLDER}/${relativePath}`,
-    }, () => readContentFile(document), isReload)
+    const document = {
+      name,
+      extension,
+      size,
+      updatedAt,
+      agentContentAgentId: agentId,
+      agentContentRelativePath: relativePath,
+    }
+    const loaded = load(
+      {
+        ...document,
+        source: 'local',
+        iconName: resolveContentFileIconName({ ...entry, name }),
+        workspacePath: workspace,
+        localPath: workspace && `${workspace.replace(/[\\/]+$/, '')}/${CONTENT_FOLDER}/${relativePath}`,
+      },
+      () => readContentFile(document),
+      isReload,
+    )
     if (!wasDocumentOpen) width.expandContentBrowserForPreview()
     await loaded
   }
-  const handleContentFileSelected = (entry: ContentFile) => showContentFile(activeAgent()?.id.trim() ?? '', activeAgent()?.workspace.trim() ?? '', entry)
+  const handleContentFileSelected = (entry: ContentFile) =>
+    showContentFile(activeAgent()?.id.trim() ?? '', activeAgent()?.workspace.trim() ?? '', entry)
   const reloadContentFile = (isReload = true) =>
-    showContentFile(preview.agentContentAgentId, preview.workspacePath, { ...preview, relativePath: preview.agentContentRelativePath }, isReload)
+    showContentFile(
+      preview.agentContentAgentId,
+      preview.workspacePath,
+      { ...preview, relativePath: preview.agentContentRelativePath },
+      isReload,
+    )
   const isShown = (path: string) => preview.agentContentRelativePath !== '' && preview.agentContentRelativePath === path
 
   const readDocument = () => ({ path: preview.localPath.trim(), workspacePath: preview.workspacePath })
@@ -99,16 +150,30 @@ export function useDocumentPreview({ activeAgent, colleagues = () => [], sharing
     const { agentContentRelativePath, source, mode, url, name } = preview
     if (agentContentRelativePath) return reloadContentFile(false)
     addresses.forget(readDocument())
-    await handlePreviewDocument(source === 'local' ? { ...readDocument(), source, name, mode: mode === 'html' ? 'html' : 'markdown' } : { url, name })
+    await handlePreviewDocument(
+      source === 'local'
+        ? { ...readDocument(), source, name, mode: mode === 'html' ? 'html' : 'markdown' }
+        : { url, name },
+    )
   }
 
   async function ensureDocumentPreviewShareUrl(): Promise<string> {
     const document = readDocument()
     if (!document.path) throw new Error('当前文档路径不可用')
     if (preview.mode !== 'markdown') return addresses.ensureLocalHtmlShareUrl(document)
-    return addresses.ensureMarkdownShareUrl({ ...document, title: preview.name, content: preview.rawContent, agentName: resolveAgentName(activeAgent()) })
+    return addresses.ensureMarkdownShareUrl({
+      ...document,
+      title: preview.name,
+      content: preview.rawContent,
+      agentName: resolveAgentName(activeAgent()),
+    })
   }
-  async function share(busy: 'copy' | 'open', handOver: (url: string) => Promise<void>, success: string, failure: string): Promise<void> {
+  async function share(
+    busy: 'copy' | 'open',
+    handOver: (url: string) => Promise<void>,
+    success: string,
+    failure: string,
+  ): Promise<void> {
     if (preview.shareBusy) return
     const isLatest = beginShare()
     preview.shareBusy = busy
@@ -119,22 +184,44 @@ export function useDocumentPreview({ activeAgent, colleagues = () => [], sharing
     if (isLatest()) preview.shareBusy = ''
   }
 
-  const report = (asked: Promise<Answer> | undefined, failure: string) => attempt(failure, async () => { await expectAnswer(asked, failure) })
-  const readContentPath = () => ({ agentId: preview.agentContentAgentId, relativePath: preview.agentContentRelativePath })
+  const report = (asked: Promise<Answer> | undefined, failure: string) =>
+    attempt(failure, async () => {
+      await expectAnswer(asked, failure)
+    })
+  const readContentPath = () => ({
+    agentId: preview.agentContentAgentId,
+    relativePath: preview.agentContentRelativePath,
+  })
 
   const canLocateDocumentPreview = computed(() => preview.source === 'local' && preview.localPath !== '')
   return reactive({
-    preview, width, canLocateDocumentPreview,
-    canShareDocumentPreview: computed(() => canLocateDocumentPreview.value && (preview.mode === 'markdown' || preview.mode === 'html')),
-    canOpenDocumentPreviewInDefaultApp: computed(() => preview.mode !== 'html' && preview.agentContentRelativePath !== ''),
+    preview,
+    width,
+    canLocateDocumentPreview,
+    canShareDocumentPreview: computed(
+      () => canLocateDocumentPreview.value && (preview.mode === 'markdown' || preview.mode === 'html'),
+    ),
+    canOpenDocumentPreviewInDefaultApp: computed(
+      () => preview.mode !== 'html' && preview.agentContentRelativePath !== '',
+    ),
     /** What would be shared is in sight. */
     isReadable: computed(() => preview.isLoaded && !preview.error),
     /** A page that could be published as a case. */
-    isPageReady: computed(() => preview.open && !preview.loading && !preview.error && preview.mode === 'html' && preview.localPath !== ''),
-    documentPreviewMetaLabel: computed(() => (preview.open
-      ? [getContentFileTypeLabel(preview.name), formatAttachmentSize(preview.size)].filter(Boolean).join(' · ') : width.contentBrowserVisible ? '从左侧选择 createContent 中的文件' : '')),
+    isPageReady: computed(
+      () => preview.open && !preview.loading && !preview.error && preview.mode === 'html' && preview.localPath !== '',
+    ),
+    documentPreviewMetaLabel: computed(() =>
+      preview.open
+        ? [getContentFileTypeLabel(preview.name), formatAttachmentSize(preview.size)].filter(Boolean).join(' · ')
+        : width.contentBrowserVisible
+          ? '从左侧选择 createContent 中的文件'
+          : '',
+    ),
 
-    handlePreviewDocument, handleContentFileSelected, reloadDocumentPreview, ensureLocalHtmlShareUrl: addresses.ensureLocalHtmlShareUrl,
+    handlePreviewDocument,
+    handleContentFileSelected,
+    reloadDocumentPreview,
+    ensureLocalHtmlShareUrl: addresses.ensureLocalHtmlShareUrl,
     /** The document follows its file, and a page also what it loads from beside itself. */
     async handleContentChanged(paths: readonly string[] = []): Promise<void> {
       const { agentContentRelativePath: place, mode } = preview
@@ -159,15 +246,36 @@ export function useDocumentPreview({ activeAgent, colleagues = () => [], sharing
       Object.assign(preview, { loading: false, error: '文件已被移动或删除' })
     },
     /** The picture or film is damaged, half written, or of a kind that no browser plays. */
-    handleUnplayable(): void { preview.error = '无法显示这个文件，它可能已损坏，或格式不受支持' },
+    handleUnplayable(): void {
+      preview.error = '无法显示这个文件，它可能已损坏，或格式不受支持'
+    },
 
-    shareDocumentPreview: () => share('copy', async (url) => {
-      if (!await writeClipboardText(url)) throw new Error('生成分享链接失败')
-    }, '已将分享链接放入您的剪切板，快去发给好友吧', '生成分享链接失败'),
-    openDocumentPreviewInBrowser: () => share('open', async (url) => { await expectAnswer(launcher().openExternal?.(url), '打开浏览器失败') }, '已为你打开浏览器', '打开浏览器失败'),
+    shareDocumentPreview: () =>
+      share(
+        'copy',
+        async (url) => {
+          if (!(await writeClipboardText(url))) throw new Error('生成分享链接失败')
+        },
+        '已将分享链接放入您的剪切板，快去发给好友吧',
+        '生成分享链接失败',
+      ),
+    openDocumentPreviewInBrowser: () =>
+      share(
+        'open',
+        async (url) => {
+          await expectAnswer(launcher().openExternal?.(url), '打开浏览器失败')
+        },
+        '已为你打开浏览器',
+        '打开浏览器失败',
+      ),
     async openDocumentPreviewLocation(): Promise<void> {
       const { path: targetPath, workspacePath: workspace } = readDocument()
-      await report(preview.agentContentRelativePath ? launcher().agentContentReveal?.(readContentPath()) : launcher().showItemInFolder?.({ targetPath, workspace }), '打开目录失败')
+      await report(
+        preview.agentContentRelativePath
+          ? launcher().agentContentReveal?.(readContentPath())
+          : launcher().showItemInFolder?.({ targetPath, workspace }),
+        '打开目录失败',
+      )
     },
     /** What lies elsewhere can still be read in another program. */
     downloadDocument: () => downloadFile(preview.url),

@@ -17,7 +17,10 @@ export function clampPanelWidth(width: number, total: number, wanted: number): n
   return Math.round(Math.min(Math.max(width, least), Math.max(least, room)))
 }
 
-export interface PanelElements { layout: HTMLElement; panel: HTMLElement }
+export interface PanelElements {
+  layout: HTMLElement
+  panel: HTMLElement
+}
 
 export function usePreviewPanelWidth({ isDocumentOpen }: { isDocumentOpen: () => boolean }) {
   const elements = shallowRef<PanelElements>()
@@ -37,7 +40,11 @@ export function usePreviewPanelWidth({ isDocumentOpen }: { isDocumentOpen: () =>
   const readLayoutWidth = () => elements.value?.layout.getBoundingClientRect().width ?? 0
   const readPanelWidth = () => elements.value?.panel.getBoundingClientRect().width ?? 0
   const clamp = (width: number) =>
-    clampPanelWidth(width, readLayoutWidth(), contentBrowserVisible.value && workspacePanelOpen.value ? CONTENT_PANEL_MIN_WIDTH : PREVIEW_PANEL_MIN_WIDTH)
+    clampPanelWidth(
+      width,
+      readLayoutWidth(),
+      contentBrowserVisible.value && workspacePanelOpen.value ? CONTENT_PANEL_MIN_WIDTH : PREVIEW_PANEL_MIN_WIDTH,
+    )
   function setWidth(width: number): void {
     previewPanelWidth.value = width
     previewActualWidth.value = width
@@ -45,7 +52,9 @@ export function usePreviewPanelWidth({ isDocumentOpen }: { isDocumentOpen: () =>
   function rememberWidth(): void {
     if (previewPanelWidth.value > 0) remembered[arrangement()] = previewPanelWidth.value
   }
-  const measure = () => { previewActualWidth.value = readPanelWidth() || previewActualWidth.value }
+  const measure = () => {
+    previewActualWidth.value = readPanelWidth() || previewActualWidth.value
+  }
   /** Keeps the separator on the panel's edge while the columns move. */
   async function trackTransition(): Promise<void> {
     await nextTick()
@@ -70,8 +79,17 @@ export function usePreviewPanelWidth({ isDocumentOpen }: { isDocumentOpen: () =>
   }
 
   return reactive({
-    elements, contentBrowserVisible, contentBrowserMounted, previewPanelResizing, previewPanelWidth, workspacePanelOpen,
-    workspaceLayoutStyle: computed(() => (workspacePanelOpen.value && previewPanelWidth.value > 0 ? { gridTemplateColumns: `0px minmax(0, 1fr) ${previewPanelWidth.value}px` } : undefined)),
+    elements,
+    contentBrowserVisible,
+    contentBrowserMounted,
+    previewPanelResizing,
+    previewPanelWidth,
+    workspacePanelOpen,
+    workspaceLayoutStyle: computed(() =>
+      workspacePanelOpen.value && previewPanelWidth.value > 0
+        ? { gridTemplateColumns: `0px minmax(0, 1fr) ${previewPanelWidth.value}px` }
+        : undefined,
+    ),
     previewResizerStyle: computed(() => {
       const width = Math.round(previewPanelWidth.value || previewActualWidth.value)
       return width > 0 ? { right: `${width}px` } : { display: 'none' }
@@ -108,14 +126,22 @@ export function usePreviewPanelWidth({ isDocumentOpen }: { isDocumentOpen: () =>
     startResize(event: PointerEvent): void {
       if (event.button !== 0 || !workspacePanelOpen.value || isNarrow()) return
       stopResize()
-      setWidth(clamp(previewPanelWidth.value || readPanelWidth() || previewActualWidth.value || PREVIEW_PANEL_MIN_WIDTH))
+      setWidth(
+        clamp(previewPanelWidth.value || readPanelWidth() || previewActualWidth.value || PREVIEW_PANEL_MIN_WIDTH),
+      )
       const listening = new AbortController()
       const { pointerId, clientX: startX } = event
       const { signal } = listening
-      const current = drag = { pointerId, startX, startWidth: previewPanelWidth.value, listening }
+      const current = (drag = { pointerId, startX, startWidth: previewPanelWidth.value, listening })
       previewPanelResizing.value = true
       document.body.classList.add('workspace-preview-resizing-body')
-      addEventListener('pointermove', (move) => { if (move.pointerId === pointerId) setWidth(clamp(current.startWidth + startX - move.clientX)) }, { signal })
+      addEventListener(
+        'pointermove',
+        (move) => {
+          if (move.pointerId === pointerId) setWidth(clamp(current.startWidth + startX - move.clientX))
+        },
+        { signal },
+      )
       const end = (up: PointerEvent) => {
         if (up.pointerId !== pointerId) return
         rememberWidth()

@@ -18,7 +18,14 @@ export async function lookForFiles(paths: readonly string[], workspace: string):
   for (const [key, at] of asked) if (now - at > HOLDS_MS) asked.delete(key)
   const wanted = [...new Set(paths)].filter((path) => !asked.has(identify(path, workspace))).slice(0, MOST_AT_ONCE)
   for (const path of wanted) asked.set(identify(path, workspace), now)
-  const states = await Promise.all(wanted.map((targetPath) => launcher().statLocalPath?.({ targetPath, workspace }).catch(() => undefined)))
+  const states = await Promise.all(
+    wanted.map((targetPath) =>
+      launcher()
+        .statLocalPath?.({ targetPath, workspace })
+        .catch(() => undefined),
+    ),
+  )
   const there = wanted.filter((_path, index) => states[index]?.exists)
-  if (there.length > 0) knownFiles.value = new Set([...knownFiles.value, ...there.map((path) => identify(path, workspace))])
+  if (there.length > 0)
+    knownFiles.value = new Set([...knownFiles.value, ...there.map((path) => identify(path, workspace))])
 }

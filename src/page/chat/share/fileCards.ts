@@ -7,20 +7,36 @@ import { escapePattern, PUBLIC_ADDRESS, trimShareLocalFilePathCandidate } from '
 import type { SharedFile } from './sharedFiles.ts'
 import { drawFileIcon, SHARE_LOCAL_FILE_ACTION_ICON_URLS } from './sharedIcons.ts'
 
-const drawCard = ({ name, meta }: SharedFile, action: keyof typeof SHARE_LOCAL_FILE_ACTION_ICON_URLS, label: string) => html`
-<span class="share-inline-local-file__icon-wrap">
-<img class="share-inline-local-file-icon" src="${drawFileIcon(name)}" alt="${name}" loading="lazy"></span>
-<span class="share-inline-local-file__copy">
-<strong class="share-inline-local-file__name">${name}</strong><span class="share-inline-local-file__meta">${meta}</span></span>
-<span class="share-inline-local-file__action" aria-hidden="true">
-<img class="share-inline-local-file__action-icon" src="${SHARE_LOCAL_FILE_ACTION_ICON_URLS[action]}" alt="${label}" loading="lazy"></span>`
+const drawCard = ({ name, meta }: SharedFile, action: keyof typeof SHARE_LOCAL_FILE_ACTION_ICON_URLS, label: string) =>
+  html` <span class="share-inline-local-file__icon-wrap">
+      <img class="share-inline-local-file-icon" src="${drawFileIcon(name)}" alt="${name}" loading="lazy"
+    /></span>
+    <span class="share-inline-local-file__copy">
+      <strong class="share-inline-local-file__name">${name}</strong
+      ><span class="share-inline-local-file__meta">${meta}</span></span
+    >
+    <span class="share-inline-local-file__action" aria-hidden="true">
+      <img
+        class="share-inline-local-file__action-icon"
+        src="${SHARE_LOCAL_FILE_ACTION_ICON_URLS[action]}"
+        alt="${label}"
+        loading="lazy"
+    /></span>`
 
 /** `block`: on a line of its own. A document that the page can show opens there; any other one, and without scripts all, by its address. */
 export function buildShareInlineLocalFileHtml(file: SharedFile, { block = false } = {}): Markup {
   const { name, url, previewId } = file
   const style = `share-inline-local-file${block ? ' is-block' : ''}${previewId && ' is-previewable'}`
-  return html`<a class="${style}" href="${url}" target="_blank" rel="noopener noreferrer" title="${name}" aria-label="${name}"${
-    previewId !== '' && html` data-share-preview-id="${previewId}"`}>${previewId ? drawCard(file, 'preview', '点击预览') : drawCard(file, 'download', '点击打开')}</a>`
+  return html`<a
+    class="${style}"
+    href="${url}"
+    target="_blank"
+    rel="noopener noreferrer"
+    title="${name}"
+    aria-label="${name}"
+    ${previewId !== '' && html` data-share-preview-id="${previewId}"`}
+    >${previewId ? drawCard(file, 'preview', '点击预览') : drawCard(file, 'download', '点击打开')}</a
+  >`
 }
 
 function parse(markup: string): DocumentFragment {
@@ -31,7 +47,8 @@ function parse(markup: string): DocumentFragment {
 function mapPaths(files: readonly SharedFile[]): Map<string, SharedFile> {
   const byPath = new Map<string, SharedFile>()
   for (const file of files) {
-    for (const path of [file.referencePath, file.path].map(trimShareLocalFilePathCandidate)) if (path && !byPath.has(path)) byPath.set(path, file)
+    for (const path of [file.referencePath, file.path].map(trimShareLocalFilePathCandidate))
+      if (path && !byPath.has(path)) byPath.set(path, file)
   }
   return byPath
 }
@@ -73,7 +90,8 @@ export function decorateShareMarkdownWithLocalFiles(drawn: string, files: readon
     while (walker.nextNode()) texts.push(walker.currentNode as Text)
     for (const text of texts.filter(({ parentElement }) => !parentElement?.closest('a, code'))) {
       const pieces = text.data.split(anyPath)
-      if (pieces.length > 1) text.replaceWith(...pieces.map((piece, index) => (index % 2 ? drawFile(byPath.get(piece)!) : piece)))
+      if (pieces.length > 1)
+        text.replaceWith(...pieces.map((piece, index) => (index % 2 ? drawFile(byPath.get(piece)!) : piece)))
     }
   }
   const holder = document.createElement('div')

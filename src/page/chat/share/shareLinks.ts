@@ -19,7 +19,11 @@ import type { MarkdownDocument } from '../rendering/shareAddresses.ts'
 import type { ChatRow } from '../row.ts'
 import { buildConversationShareHtml, buildMarkdownDocumentShareHtml } from './sharedConversation.ts'
 import {
-  buildShareLocalFileCacheKey, buildShareLocalFileMeta, createHomeMask, extractSupportedLocalShareFileReferences, rewriteShareOssUrl,
+  buildShareLocalFileCacheKey,
+  buildShareLocalFileMeta,
+  createHomeMask,
+  extractSupportedLocalShareFileReferences,
+  rewriteShareOssUrl,
 } from './sharedFiles.ts'
 import type { SharedFile, SharedMessage } from './sharedFiles.ts'
 import { deriveShareTitle } from './shareSelection.ts'
@@ -28,21 +32,41 @@ const SHARE_SCENE = 'CONVERSATION_SHARE'
 const PAGE_UPLOAD_TIMEOUT_MS = 45_000
 /** A page may carry pictures and thousands of messages: it gets the time that a slow line takes. */
 const SLOW_BYTES_PER_MS = 50
-export interface ShareLink { url: string }
+export interface ShareLink {
+  url: string
+}
 
 // ── Documents that replies name ────────────────────────────────────────────
 
-const warn = (reference: string) => (error: unknown): undefined => { console.warn('[quelvar] upload local share file failed:', reference, error) }
+const warn =
+  (reference: string) =>
+  (error: unknown): undefined => {
+    console.warn('[quelvar] upload local share file failed:', reference, error)
+  }
 
 const learnToHideHome = async () =>
-  createHomeMask((await launcher().statLocalPath?.({ targetPath: '~' }).catch(() => undefined))?.path ?? '')
+  createHomeMask(
+    (
+      await launcher()
+        .statLocalPath?.({ targetPath: '~' })
+        .catch(() => undefined)
+    )?.path ?? '',
+  )
 
 async function uploadLocalShareFileReference(
-  reference: string, workspacePath: string, hideHome: (text: string) => string,
+  reference: string,
+  workspacePath: string,
+  hideHome: (text: string) => string,
 ): Promise<SharedFile | undefined> {
   const account = { apiBaseUrl: resolveApiBaseUrl(), token: useUserStore().token.trim() }
   const answer = await expectAnswer(
-    launcher().uploadLocalShareFile?.({ targetPath: reference, workspace: workspacePath, ...account, scene: SHARE_SCENE }), '上传本地分享文件失败',
+    launcher().uploadLocalShareFile?.({
+      targetPath: reference,
+      workspace: workspacePath,
+      ...account,
+      scene: SHARE_SCENE,
+    }),
+    '上传本地分享文件失败',
   )
   const url = rewriteShareOssUrl(answer.url ?? '')
   if (!url) return undefined
@@ -51,27 +75,59 @@ async function uploadLocalShareFileReference(
   const isPreviewable = answer.fileType === 'markdown' && !answer.previewUnavailableReason
   const referencePath = hideHome(reference)
   return {
-    referencePath, path: hideHome(path), name, url, meta: buildShareLocalFileMeta(name, answer.size),
-    previewId: isPreviewable ? `share-markdown-preview-${buildShareLocalFileCacheKey(referencePath)}` : '', previewContent: hideHome(answer.previewContent ?? ''),
+    referencePath,
+    path: hideHome(path),
+    name,
+    url,
+    meta: buildShareLocalFileMeta(name, answer.size),
+    previewId: isPreviewable ? `share-markdown-preview-${buildShareLocalFileCacheKey(referencePath)}` : '',
+    previewContent: hideHome(answer.previewContent ?? ''),
   }
 }
 
-interface NamedFile { reference: string; workspace: string }
-interface Wanted { workspacePath: string; colleagues: readonly AgentRecord[] }
+interface NamedFile {
+  reference: string
+  workspace: string
+}
+interface Wanted {
+  workspacePath: string
+  colleagues: readonly AgentRecord[]
+}
 
 /** Agents write for their workspace, and colleagues for theirs. Whatever lies elsewhere is public only when the user agrees; undefined: nothing is to be shared. */
-async function chooseReferences(references: readonly string[], { workspacePath, colleagues }: Wanted): Promise<{ chosen: readonly NamedFile[]; missing: readonly string[] } | undefined> {
-  const places = await Promise.all(references.map(async (reference) => {
-    const workspace = await findWorkspace(reference, workspacePath, colleagues)
-    const place = await launcher().statLocalPath?.({ targetPath: reference, workspace }).catch(() => undefined)
-    return { reference, workspace, path: place?.path ?? reference, isThere: place?.isFile === true, isInWorkspace: place?.isInWorkspace === true }
-  }))
+async function chooseReferences(
+  references: readonly string[],
+  { workspacePath, colleagues }: Wanted,
+): Promise<{ chosen: readonly NamedFile[]; missing: readonly string[] } | undefined> {
+  const places = await Promise.all(
+    references.map(async (reference) => {
+      const workspace = await findWorkspace(reference, workspacePath, colleagues)
+      const place = await launcher()
+        .statLocalPath?.({ targetPath: reference, workspace })
+        .catch(() => undefined)
+      return {
+        reference,
+        workspace,
+        path: place?.path ?? reference,
+        isThere: place?.isFile === true,
+        isInWorkspace: place?.isInWorkspace === true,
+      }
+    }),
+  )
   const found = places.filter(({ isThere, reference }) => isThere || warn(reference)('It is not there.'))
   // Of a document its path still stands on the page.
-  const missing = places.filter(({ isThere, reference }) => !isThere && readMediumKind(reference)).map(({ reference }) => reference)
+  const missing = places
+    .filter(({ isThere, reference }) => !isThere && readMediumKind(reference))
+    .map(({ reference }) => reference)
   const elsewhere = found.filter(({ isInWorkspace }) => !isInWorkspace)
-  const isAllowed = elsewhere.length === 0 || await openDialog(() => import('./ShareFilesDialog.vue'), { paths: [...new Set(elsewhere.map(({ path }) => path))] })
-  return isAllowed === undefined ? undefined : { chosen: found.filter(({ isInWorkspace }) => isInWorkspace || isAllowed), missing }
+  const isAllowed =
+    elsewhere.length === 0 ||
+    (await openDialog(() => import('./ShareFilesDialog.vue'), {
+      paths: [...new Set(elsewhere.map(({ path }) => path))],
+    }))
+  return isAllowed === undefined
+    ? undefined
+    : { chosen: found.filter(({ isInWorkspace }) => isInWorkspace || isAllowed), missing }
 }
 
 interface Uploads {
@@ -80,23 +136,53 @@ interface Uploads {
 }
 
 /** All are uploaded at once, each once. Undefined when nothing is to be shared. */
-async function uploadReferences(references: readonly string[], wanted: Wanted, hideHome: (text: string) => string): Promise<Uploads | undefined> {
+async function uploadReferences(
+  references: readonly string[],
+  wanted: Wanted,
+  hideHome: (text: string) => string,
+): Promise<Uploads | undefined> {
   const byKey = new Map(references.map((reference) => [buildShareLocalFileCacheKey(reference), reference]))
-  const choice = byKey.size > 0 && launcher().uploadLocalShareFile ? await chooseReferences([...byKey.values()], wanted) : { chosen: [], missing: [] }
+  const choice =
+    byKey.size > 0 && launcher().uploadLocalShareFile
+      ? await chooseReferences([...byKey.values()], wanted)
+      : { chosen: [], missing: [] }
   if (!choice) return undefined
-  const files = new Map(await Promise.all(choice.chosen.map(async ({ reference, workspace }) =>
-    [buildShareLocalFileCacheKey(reference), await uploadLocalShareFileReference(reference, workspace, hideHome).catch(warn(reference))] as const)))
+  const files = new Map(
+    await Promise.all(
+      choice.chosen.map(
+        async ({ reference, workspace }) =>
+          [
+            buildShareLocalFileCacheKey(reference),
+            await uploadLocalShareFileReference(reference, workspace, hideHome).catch(warn(reference)),
+          ] as const,
+      ),
+    ),
+  )
   const find = (reference: string) => files.get(buildShareLocalFileCacheKey(reference)) ?? []
-  const failed = choice.chosen.filter(({ reference }) => [find(reference)].flat().length === 0).map(({ reference }) => reference)
+  const failed = choice.chosen
+    .filter(({ reference }) => [find(reference)].flat().length === 0)
+    .map(({ reference }) => reference)
   return { find: (reference) => [find(reference)].flat(), missing: [...choice.missing, ...failed].map(fileNameOf) }
 }
 
 /** A document names its pictures from where it lies itself. */
 async function uploadPictures(content: string, place: string, wanted: Wanted, hideHome: (text: string) => string) {
   const folder = place.replace(/[^\\/]*$/, '')
-  const places = new Map(readPictureTargets(content).map((target) => [target, /^(?:[~/\\]|[a-z]:)/i.test(target) ? target : folder + target]))
+  const places = new Map(
+    readPictureTargets(content).map((target) => [
+      target,
+      /^(?:[~/\\]|[a-z]:)/i.test(target) ? target : folder + target,
+    ]),
+  )
   const uploads = await uploadReferences([...places.values()], wanted, hideHome)
-  return uploads && { missing: uploads.missing, pictures: [...places].flatMap(([target, picture]) => uploads.find(picture).map((file) => ({ ...file, referencePath: target }))) }
+  return (
+    uploads && {
+      missing: uploads.missing,
+      pictures: [...places].flatMap(([target, picture]) =>
+        uploads.find(picture).map((file) => ({ ...file, referencePath: target })),
+      ),
+    }
+  )
 }
 
 /** Pictures of which only the gateway still has a copy. */
@@ -105,7 +191,15 @@ async function uploadCopy({ url, alt }: RemoteImage): Promise<SharedFile | undef
   const answer = await fetch(url)
   if (!answer.ok) throw new Error(`${answer.status}`)
   const uploaded = await uploadFileToOss(new File([await answer.blob()], name), { scene: SHARE_SCENE })
-  return { referencePath: '', path: '', name, url: rewriteShareOssUrl(uploaded.url), meta: '', previewId: '', previewContent: '' }
+  return {
+    referencePath: '',
+    path: '',
+    name,
+    url: rewriteShareOssUrl(uploaded.url),
+    meta: '',
+    previewId: '',
+    previewContent: '',
+  }
 }
 
 /** What a message names in its text, and what came with it. */
@@ -113,22 +207,50 @@ function readReferences(message: ChatRow, workspacePath: string) {
   const { text, received } = readDisplayText(message)
   if (message.role !== 'assistant') return { named: [], along: received.map(({ path }) => path), copies: [] }
   const along = listSentFiles(message, workspacePath)
-  const copies = along.some((path) => readMediumKind(path) === 'image') ? [] : message.externalImages.filter(({ url }) => isGatewayManagedImageUrl(url))
+  const copies = along.some((path) => readMediumKind(path) === 'image')
+    ? []
+    : message.externalImages.filter(({ url }) => isGatewayManagedImageUrl(url))
   return { named: extractSupportedLocalShareFileReferences(text, workspacePath), along, copies }
 }
 
-interface PreparedMessages { messages: readonly SharedMessage[]; missing: readonly string[] }
+interface PreparedMessages {
+  messages: readonly SharedMessage[]
+  missing: readonly string[]
+}
 
 /** The messages with the files that belong to them. Undefined when nothing is to be shared. */
-async function prepareConversationShareMessages(messages: readonly ChatRow[], wanted: Wanted, goesOn: GoesOn): Promise<PreparedMessages | undefined> {
+async function prepareConversationShareMessages(
+  messages: readonly ChatRow[],
+  wanted: Wanted,
+  goesOn: GoesOn,
+): Promise<PreparedMessages | undefined> {
   const hideHome = await learnToHideHome()
-  const read = await mapBetweenFrames(messages, (message) => ({ message: { ...message, text: hideHome(message.text) }, ...readReferences(message, wanted.workspacePath) }), () => goesOn(0))
+  const read = await mapBetweenFrames(
+    messages,
+    (message) => ({
+      message: { ...message, text: hideHome(message.text) },
+      ...readReferences(message, wanted.workspacePath),
+    }),
+    () => goesOn(0),
+  )
   if (!read) return undefined
-  const uploads = await uploadReferences(read.flatMap(({ named, along }) => [...named, ...along]), wanted, hideHome)
+  const uploads = await uploadReferences(
+    read.flatMap(({ named, along }) => [...named, ...along]),
+    wanted,
+    hideHome,
+  )
   if (!uploads) return undefined
-  const copies = new Map(await Promise.all(read.flatMap((each) => each.copies).map(async (copy) => [copy.url, await uploadCopy(copy).catch(warn(copy.url))] as const)))
+  const copies = new Map(
+    await Promise.all(
+      read
+        .flatMap((each) => each.copies)
+        .map(async (copy) => [copy.url, await uploadCopy(copy).catch(warn(copy.url))] as const),
+    ),
+  )
   const missing = [...uploads.missing, ...[...copies.values()].flatMap((copy) => (copy ? [] : ['图片']))]
-  const documents = new Set(read.flatMap(({ named, along }) => [...named, ...along].flatMap(uploads.find)).filter(({ previewId }) => previewId))
+  const documents = new Set(
+    read.flatMap(({ named, along }) => [...named, ...along].flatMap(uploads.find)).filter(({ previewId }) => previewId),
+  )
   for (const document of documents) {
     const shown = await uploadPictures(document.previewContent, document.path, wanted, hideHome)
     if (!shown) return undefined
@@ -137,7 +259,9 @@ async function prepareConversationShareMessages(messages: readonly ChatRow[], wa
   }
   return {
     messages: read.map(({ message, named, along, copies: ofMessage }) => ({
-      ...message, shareLocalFiles: named.flatMap(uploads.find), sharedAlong: [...along.flatMap(uploads.find), ...ofMessage.flatMap(({ url }) => copies.get(url) ?? [])],
+      ...message,
+      shareLocalFiles: named.flatMap(uploads.find),
+      sharedAlong: [...along.flatMap(uploads.find), ...ofMessage.flatMap(({ url }) => copies.get(url) ?? [])],
     })),
     missing,
   }
@@ -156,31 +280,63 @@ async function uploadSharePage(page: Blob, fileStem: string): Promise<ShareLink>
  * `missing` names what could not be uploaded. `goesOn` hears of a long page how much is drawn.
  * Undefined when the user decided against it, or has signed out.
  */
-export async function createConversationShareLink({ messages, agentName, workspacePath, colleagues = [], goesOn }: {
+export async function createConversationShareLink({
+  messages,
+  agentName,
+  workspacePath,
+  colleagues = [],
+  goesOn,
+}: {
   messages: readonly ChatRow[]
   agentName: string
   workspacePath: string
   /** Who worked on the answers. */
   colleagues?: readonly AgentRecord[]
   goesOn: GoesOn
-}): Promise<ShareLink & Pick<PreparedMessages, 'missing'> | undefined> {
+}): Promise<(ShareLink & Pick<PreparedMessages, 'missing'>) | undefined> {
   const { token } = useUserStore()
   const prepared = await prepareConversationShareMessages(messages, { workspacePath, colleagues }, goesOn)
   if (!prepared) return undefined
   const title = deriveShareTitle(prepared.messages, `${agentName} 对话分享`)
-  const page = await buildConversationShareHtml({ messages: prepared.messages, title, agentName, generatedAt: Date.now() }, goesOn)
+  const page = await buildConversationShareHtml(
+    { messages: prepared.messages, title, agentName, generatedAt: Date.now() },
+    goesOn,
+  )
   if (page === undefined || useUserStore().token !== token) return undefined
-  return { ...await uploadSharePage(page, `${agentName || 'conversation'}-${title}`), missing: prepared.missing }
+  return { ...(await uploadSharePage(page, `${agentName || 'conversation'}-${title}`)), missing: prepared.missing }
 }
 
 /** Undefined when the user decided against it. */
-export async function createMarkdownDocumentShareLink(
-  { path, workspacePath, content, title, agentName, generatedAt }: MarkdownDocument & { generatedAt: number },
-): Promise<ShareLink & Pick<PreparedMessages, 'missing'> | undefined> {
-  const name = title.trim() || path.trim().split(/[\\/]/).at(-1)!.replace(/(?<=.)\.[^.]*$/, '') || 'markdown-preview'
+export async function createMarkdownDocumentShareLink({
+  path,
+  workspacePath,
+  content,
+  title,
+  agentName,
+  generatedAt,
+}: MarkdownDocument & { generatedAt: number }): Promise<(ShareLink & Pick<PreparedMessages, 'missing'>) | undefined> {
+  const name =
+    title.trim() ||
+    path
+      .trim()
+      .split(/[\\/]/)
+      .at(-1)!
+      .replace(/(?<=.)\.[^.]*$/, '') ||
+    'markdown-preview'
   const hideHome = await learnToHideHome()
-  const shown = await uploadPictures(content, locateDocument({ path: path.trim(), workspacePath }), { workspacePath, colleagues: [] }, hideHome)
+  const shown = await uploadPictures(
+    content,
+    locateDocument({ path: path.trim(), workspacePath }),
+    { workspacePath, colleagues: [] },
+    hideHome,
+  )
   if (!shown) return undefined
-  const page = buildMarkdownDocumentShareHtml({ content: hideHome(content), pictures: shown.pictures, title: name, agentName: agentName.trim(), generatedAt })
-  return { ...await uploadSharePage(page, `${name}-markdown-share`), missing: shown.missing }
+  const page = buildMarkdownDocumentShareHtml({
+    content: hideHome(content),
+    pictures: shown.pictures,
+    title: name,
+    agentName: agentName.trim(),
+    generatedAt,
+  })
+  return { ...(await uploadSharePage(page, `${name}-markdown-share`)), missing: shown.missing }
 }

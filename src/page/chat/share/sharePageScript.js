@@ -1,7 +1,14 @@
 // Opens the documents that a shared page carries. Runs in the browser of whoever reads it, which may be an old one.
 {
   const find = (part) => document.getElementById(`sharePreview${part}`)
-  const [drawer, backdrop, title, path, content, close] = ['Drawer', 'Backdrop', 'Title', 'Path', 'Content', 'Close'].map(find)
+  const [drawer, backdrop, title, path, content, close] = [
+    'Drawer',
+    'Backdrop',
+    'Title',
+    'Path',
+    'Content',
+    'Close',
+  ].map(find)
   let previews = new Map()
   let opener = null
   try {
@@ -47,5 +54,7 @@
   })
   close.addEventListener('click', closePreview)
   find('Dismiss').addEventListener('click', closePreview)
-  document.addEventListener('keydown', (event) => { if (event.key === 'Escape') closePreview() })
+  document.addEventListener('keydown', (event) => {
+    if (event.key === 'Escape') closePreview()
+  })
 }

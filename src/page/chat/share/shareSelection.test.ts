@@ -10,38 +10,76 @@ import { useShareSelection } from './useShareSelection.ts'
 const createLink = vi.hoisted(() => vi.fn())
 vi.mock('./shareLinks.ts', () => ({ createConversationShareLink: createLink }))
 
-const say = (role: ChatRow['role'], id: string, text = id, more: Partial<ChatRow> = {}): ChatRow => ({ ...normalizeGatewayMessage({ id, role, content: text }), ...more })
-const picture = { id: 'p', kind: 'image' as const, name: 'a.png', mimeType: 'image/png', url: 'https://files.example/a.png' }
+const say = (role: ChatRow['role'], id: string, text = id, more: Partial<ChatRow> = {}): ChatRow => ({
+  ...normalizeGatewayMessage({ id, role, content: text }),
+  ...more,
+})
+const picture = {
+  id: 'p',
+  kind: 'image' as const,
+  name: 'a.png',
+  mimeType: 'image/png',
+  url: 'https://files.example/a.png',
+}
 
 it('cuts a conversation into turns, and leaves out what is no conversation', () => {
-  expect(buildShareSelectionGroups([
-    say('assistant', 'hello'), say('user', 'q1'), say('assistant', 'trace', '[技能结果]\nok'), say('assistant', 'a1'), say('assistant', 'a2'),
-    say('assistant', 'task', '早报', { idempotencyKey: 'cron:7:1' }), say('assistant', 'after'), say('user', 'empty', ' '), say('user', 'shown', '', { attachments: [picture] }),
-    say('assistant', 'growing', '…', { streaming: true }), say('system', 'note'), say('assistant', 'work', '2 步', { groupedNoise: true }),
-  ]).map((group) => group.map(({ id }) => id))).toEqual([['hello'], ['q1', 'a1', 'a2'], ['task'], ['after'], ['shown']])
+  expect(
+    buildShareSelectionGroups([
+      say('assistant', 'hello'),
+      say('user', 'q1'),
+      say('assistant', 'trace', '[技能结果]\nok'),
+      say('assistant', 'a1'),
+      say('assistant', 'a2'),
+      say('assistant', 'task', '早报', { idempotencyKey: 'cron:7:1' }),
+      say('assistant', 'after'),
+      say('user', 'empty', ' '),
+      say('user', 'shown', '', { attachments: [picture] }),
+      say('assistant', 'growing', '…', { streaming: true }),
+      say('system', 'note'),
+      say('assistant', 'work', '2 步', { groupedNoise: true }),
+    ]).map((group) => group.map(({ id }) => id)),
+  ).toEqual([['hello'], ['q1', 'a1', 'a2'], ['task'], ['after'], ['shown']])
 })
 
 it.each([
   [[say('user', 'q', '算  2*3*4\n__init__.py')], '算 2*3*4 __init__.py'],
   [[say('assistant', 'a', '**看看** `a-b` [报告](/x)')], '看看 a b 报告'],
   [[say('user', 'q', '', { attachments: [picture] }), say('assistant', 'a', '一张图')], '一张图'],
-  [[say('user', 'q', prependAgentDelegationInstruction('[[SKILL_INLINE:s|做图片]] 给[[AGENT_INLINE:a|乔木]]', [{ agentId: 'a', name: '乔木' }]))], '做图片 给@乔木'],
+  [
+    [
+      say(
+        'user',
+        'q',
+        prependAgentDelegationInstruction('[[SKILL_INLINE:s|做图片]] 给[[AGENT_INLINE:a|乔木]]', [
+          { agentId: 'a', name: '乔木' },
+        ]),
+      ),
+    ],
+    '做图片 给@乔木',
+  ],
   [[say('user', 'q', 'a'.repeat(40))], `${'a'.repeat(27)}…`],
   [[say('user', 'q', `${'a'.repeat(26)}🙂🙂`)], `${'a'.repeat(26)}…`],
   [[], '陆衡 对话分享'],
-])('is called after the first question: %#', (messages, title) => expect(deriveShareTitle(messages, '陆衡 对话分享')).toBe(title))
+])('is called after the first question: %#', (messages, title) =>
+  expect(deriveShareTitle(messages, '陆衡 对话分享')).toBe(title),
+)
 
 describe('choosing', () => {
   const messages = shallowRef<ChatRow[]>([])
   const agent = shallowRef({ id: 'main', workspace: '/w' } as AgentRecord)
   const copied: string[] = []
-  const open = () => effectScope().run(() => useShareSelection({ messages: () => messages.value, agent: () => agent.value }))!
+  const open = () =>
+    effectScope().run(() => useShareSelection({ messages: () => messages.value, agent: () => agent.value }))!
   beforeEach(() => {
     messages.value = [say('user', 'q1'), say('assistant', 'a1'), say('user', 'q2'), say('assistant', 'a2')]
     agent.value = { id: 'main', workspace: '/w' } as AgentRecord
     copied.length = 0
     createLink.mockReset().mockResolvedValue({ url: 'https://share.example/a.html', missing: [] })
-    vi.stubGlobal('launcher', { writeClipboardText: async (text: string) => { copied.push(text) } })
+    vi.stubGlobal('launcher', {
+      writeClipboardText: async (text: string) => {
+        copied.push(text)
+      },
+    })
   })
 
   it('takes whole turns', async () => {
@@ -71,7 +109,11 @@ describe('choosing', () => {
     share.handleToggleShareMessage('q1')
     createLink.mockRejectedValueOnce(new Error('获取上传签名失败'))
     await share.generateShareLink()
-    expect([share.shareMode.value, share.shareUploading.value, share.canGenerateShareLink.value]).toEqual([true, false, true])
+    expect([share.shareMode.value, share.shareUploading.value, share.canGenerateShareLink.value]).toEqual([
+      true,
+      false,
+      true,
+    ])
 
     const made = share.generateShareLink()
     agent.value = { id: 'other', workspace: '/o' } as AgentRecord
@@ -80,7 +122,13 @@ describe('choosing', () => {
     // A long page would have been given up.
     expect(createLink.mock.lastCall![0].goesOn(0.5)).toBe(false)
     expect(copied).toEqual(['https://share.example/a.html'])
-    expect(createLink).toHaveBeenLastCalledWith({ messages: messages.value.slice(0, 2), agentName: '全能助手·quel', workspacePath: '/w', colleagues: [], goesOn: expect.any(Function) })
+    expect(createLink).toHaveBeenLastCalledWith({
+      messages: messages.value.slice(0, 2),
+      agentName: '全能助手·quel',
+      workspacePath: '/w',
+      colleagues: [],
+      goesOn: expect.any(Function),
+    })
     expect([share.shareMode.value, share.selectedShareMessageIds.value]).toEqual([true, ['q2', 'a2']])
   })
 })

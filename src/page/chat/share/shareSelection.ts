@@ -12,7 +12,15 @@ const MAX_TITLE_LENGTH = 28
 /** Asked of every message whenever the conversation changes, so it looks at the ends of the text only. */
 export function isShareableChatMessage(message: ChatRow): boolean {
   const { role, text, attachments, imageUrlHints = [], externalImages } = message
-  if (role === 'system' || message.pending || message.streaming || message.compaction || message.sessionBoundary || message.groupedNoise) return false
+  if (
+    role === 'system' ||
+    message.pending ||
+    message.streaming ||
+    message.compaction ||
+    message.sessionBoundary ||
+    message.groupedNoise
+  )
+    return false
   const words = text.trim()
   if (message.toolKind || startsWithToolTrace(words)) return false
   return words !== '' || [attachments, imageUrlHints, externalImages].some(({ length }) => length > 0)
@@ -24,7 +32,7 @@ export function buildShareSelectionGroups(messages: readonly ChatRow[]): ChatRow
   let open: ChatRow[] | undefined
   for (const message of messages.filter(isShareableChatMessage)) {
     const standsAlone = isStandaloneCronMessage(message)
-    if (!open || standsAlone || message.role === 'user') groups.push(open = [])
+    if (!open || standsAlone || message.role === 'user') groups.push((open = []))
     open.push(message)
     if (standsAlone) open = undefined
   }
@@ -32,15 +40,26 @@ export function buildShareSelectionGroups(messages: readonly ChatRow[]): ChatRow
 }
 
 /** What a message says to people who have no client: a pill is the words on it. */
-export const readSharedText = (message: ChatRow): string => trimBlankLines(toReadableText(readDisplayText(message).text))
+export const readSharedText = (message: ChatRow): string =>
+  trimBlankLines(toReadableText(readDisplayText(message).text))
 
-const stripMarkdownDecorations = (text: string) => text
-  .replace(/!\[[^\]]*\]\([^)]*\)/g, ' ').replace(/\[([^\]]+)\]\([^)]*\)/g, '$1').replace(/[`*_>#~-]/g, ' ').replace(/\s+/g, ' ').trim()
-const truncateText = (text: string) => (text.length > MAX_TITLE_LENGTH ? `${cutText(text, MAX_TITLE_LENGTH - 1).trimEnd()}…` : text)
+const stripMarkdownDecorations = (text: string) =>
+  text
+    .replace(/!\[[^\]]*\]\([^)]*\)/g, ' ')
+    .replace(/\[([^\]]+)\]\([^)]*\)/g, '$1')
+    .replace(/[`*_>#~-]/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim()
+const truncateText = (text: string) =>
+  text.length > MAX_TITLE_LENGTH ? `${cutText(text, MAX_TITLE_LENGTH - 1).trimEnd()}…` : text
 
 /** The first question as it was typed, else the first words of all. */
 export function deriveShareTitle(messages: readonly ChatRow[], fallback = ''): string {
   const question = messages.find(({ role }) => role === 'user')
   const typed = question ? readSharedText(question).replace(/\s+/g, ' ').trim() : ''
-  return truncateText(typed || stripMarkdownDecorations(messages.map(readSharedText).find(Boolean) ?? '')) || truncateText(fallback.trim()) || '对话分享'
+  return (
+    truncateText(typed || stripMarkdownDecorations(messages.map(readSharedText).find(Boolean) ?? '')) ||
+    truncateText(fallback.trim()) ||
+    '对话分享'
+  )
 }

@@ -1,5 +1,10 @@
 /** What a shared page shows: the chosen messages of a conversation, or one document. */
-import { detectDocumentAttachmentType, formatAttachmentSize, isDocumentAttachment, isDocumentAttachmentIconUrl } from '#shared/chat/fileTypes.ts'
+import {
+  detectDocumentAttachmentType,
+  formatAttachmentSize,
+  isDocumentAttachment,
+  isDocumentAttachmentIconUrl,
+} from '#shared/chat/fileTypes.ts'
 import type { ChatAttachment } from '#shared/chat/record.ts'
 import { isWebAddress, normalizePublicHttpsUrl } from '#shared/url.ts'
 import { readMediumKind } from '../../files/localMedia.ts'
@@ -29,44 +34,69 @@ function buildShareDocumentEntryHtml(attachment: ChatAttachment): Markup[] {
   if (!isWebAddress(url) || !PUBLIC_ADDRESS.test(url)) return []
   const name = attachment.name.trim() || '未命名文档'
   const ownIcon = (attachment.iconUrl ?? '').trim()
-  const meta = [TYPE_LABELS[detectDocumentAttachmentType(attachment)], formatAttachmentSize(attachment.size)].filter(Boolean).join(' · ')
+  const meta = [TYPE_LABELS[detectDocumentAttachmentType(attachment)], formatAttachmentSize(attachment.size)]
+    .filter(Boolean)
+    .join(' · ')
   const icon = ownIcon && !isDocumentAttachmentIconUrl(ownIcon) ? ownIcon : drawFileIcon(name)
-  return [html`<a class="share-document-card" href="${url}" target="_blank" rel="noreferrer">
-<img class="share-document-icon" src="${icon}" alt="${name}" loading="lazy">
-<span class="share-document-copy"><strong>${name}</strong><span>${meta}</span></span></a>`]
+  return [
+    html`<a class="share-document-card" href="${url}" target="_blank" rel="noreferrer">
+      <img class="share-document-icon" src="${icon}" alt="${name}" loading="lazy" />
+      <span class="share-document-copy"><strong>${name}</strong><span>${meta}</span></span></a
+    >`,
+  ]
 }
 
 function drawFileAlong(file: SharedFile): Markup {
   const kind = readMediumKind(file.name)
   if (kind === 'video') return html`<video src="${file.url}" controls preload="metadata"></video>`
-  return kind === 'audio' ? html`<audio src="${file.url}" controls preload="metadata"></audio>`
+  return kind === 'audio'
+    ? html`<audio src="${file.url}" controls preload="metadata"></audio>`
     : html`<div class="share-markdown">${buildShareInlineLocalFileHtml(file, { block: true })}</div>`
 }
 
 function buildMessageBodyHtml(message: SharedMessage): Markup {
   const { role, imageUrlHints = [], externalImages, attachments, shareLocalFiles = [], sharedAlong = [] } = message
   const isReply = role === 'assistant'
-  const source = isReply ? applyCanonicalImageUrls(readSharedText(message), [...imageUrlHints, ...externalImages]) : readSharedText(message)
-  const content = decorateShareMarkdownWithLocalFiles(isReply ? renderChatMarkdown(source, { inlineStandaloneImages: true }) : renderTypedText([source]), shareLocalFiles)
-  const isShown = (url: string) => isReply && hasInlineImages(source) && (source.includes(url) || !announcesPictures(message))
+  const source = isReply
+    ? applyCanonicalImageUrls(readSharedText(message), [...imageUrlHints, ...externalImages])
+    : readSharedText(message)
+  const content = decorateShareMarkdownWithLocalFiles(
+    isReply ? renderChatMarkdown(source, { inlineStandaloneImages: true }) : renderTypedText([source]),
+    shareLocalFiles,
+  )
+  const isShown = (url: string) =>
+    isReply && hasInlineImages(source) && (source.includes(url) || !announcesPictures(message))
   const isPicture = ({ name }: SharedFile) => readMediumKind(name) === 'image'
-  const images = [...collectMessageImages(message).filter(({ url }) => !isShown(url)), ...sharedAlong.filter(isPicture).map(({ url, name }) => ({ url, alt: name }))]
+  const images = [
+    ...collectMessageImages(message).filter(({ url }) => !isShown(url)),
+    ...sharedAlong.filter(isPicture).map(({ url, name }) => ({ url, alt: name })),
+  ]
   const documents = [
-    ...[...attachments, ...readDisplayText(message).documents].filter(isDocumentAttachment).flatMap(buildShareDocumentEntryHtml),
+    ...[...attachments, ...readDisplayText(message).documents]
+      .filter(isDocumentAttachment)
+      .flatMap(buildShareDocumentEntryHtml),
     ...sharedAlong.filter((file) => !isPicture(file)).map(drawFileAlong),
   ]
   if (!content && images.length === 0 && documents.length === 0) return say('这条消息没有可分享的正文内容。')
-  return html`
-${content !== '' && html`<div class="share-markdown">${asMarkup(content)}</div>`}
-${images.length > 0 && html`<div class="share-message-gallery${images.length > 1 ? ' is-multi' : ''}">${
-  images.map(({ url, alt }) => html`<figure class="share-message-gallery-item"><img src="${url}" alt="${alt}" loading="lazy"></figure>`)}</div>`}
-${documents.length > 0 && html`<div class="share-document-list">${documents}</div>`}`
+  return html` ${content !== '' && html`<div class="share-markdown">${asMarkup(content)}</div>`}
+  ${
+    images.length > 0 &&
+    html`<div class="share-message-gallery${images.length > 1 ? ' is-multi' : ''}">
+      ${images.map(
+        ({ url, alt }) =>
+          html`<figure class="share-message-gallery-item"><img src="${url}" alt="${alt}" loading="lazy" /></figure>`,
+      )}
+    </div>`
+  }
+  ${documents.length > 0 && html`<div class="share-document-list">${documents}</div>`}`
 }
 
 function buildMessageHtml(message: SharedMessage): Markup {
   const role = message.role === 'user' ? 'user' : 'assistant'
   const body = buildMessageBodyHtml(message)
-  return html`<section class="share-message-row is-${role}"><article class="share-message-bubble ${role}">${body}</article></section>`
+  return html`<section class="share-message-row is-${role}">
+    <article class="share-message-bubble ${role}">${body}</article>
+  </section>`
 }
 
 /** People open the page on phones. A document without room in it opens from its own address. */
@@ -74,38 +104,79 @@ const MOST_PREVIEW_CHARACTERS = 4_000_000
 
 /** The documents that the page shows by itself, each once. */
 function choosePreviewed(messages: readonly SharedMessage[]): SharedFile[] {
-  const files = messages.flatMap(({ shareLocalFiles = [], sharedAlong = [] }) => [...shareLocalFiles, ...sharedAlong].filter(({ previewId }) => previewId))
+  const files = messages.flatMap(({ shareLocalFiles = [], sharedAlong = [] }) =>
+    [...shareLocalFiles, ...sharedAlong].filter(({ previewId }) => previewId),
+  )
   let room = MOST_PREVIEW_CHARACTERS
-  return [...new Map(files.map((file) => [file.previewId, file])).values()].filter(({ previewContent }) => (room -= previewContent.length) >= 0)
+  return [...new Map(files.map((file) => [file.previewId, file])).values()].filter(
+    ({ previewContent }) => (room -= previewContent.length) >= 0,
+  )
 }
 
 /** Its place is told as the reply wrote it, which tells nothing more of this machine. */
-const drawPreview = ({ previewId, name, referencePath, url, previewContent, pictures = [] }: SharedFile): SharePreview => ({
-  previewId, title: name, path: referencePath, downloadUrl: url, downloadName: name,
-  html: decorateShareMarkdownWithLocalFiles(renderChatMarkdown(previewContent), pictures) || say('这个 Markdown 文档目前无法预览，请直接下载查看。').markup,
+const drawPreview = ({
+  previewId,
+  name,
+  referencePath,
+  url,
+  previewContent,
+  pictures = [],
+}: SharedFile): SharePreview => ({
+  previewId,
+  title: name,
+  path: referencePath,
+  downloadUrl: url,
+  downloadName: name,
+  html:
+    decorateShareMarkdownWithLocalFiles(renderChatMarkdown(previewContent), pictures) ||
+    say('这个 Markdown 文档目前无法预览，请直接下载查看。').markup,
 })
 
-interface SharedThing { title: string; agentName: string; generatedAt: number }
+interface SharedThing {
+  title: string
+  agentName: string
+  generatedAt: number
+}
 
 /** So many become bytes at once: those of a long page would stop the window. */
 const ROWS_AT_ONCE = 50
 
 /** Drawing thousands of messages takes seconds. Undefined when it was ended. */
 export async function buildConversationShareHtml(
-  { messages, ...about }: SharedThing & { messages: readonly SharedMessage[] }, goesOn: GoesOn = () => true,
+  { messages, ...about }: SharedThing & { messages: readonly SharedMessage[] },
+  goesOn: GoesOn = () => true,
 ): Promise<Blob | undefined> {
   const previews = await mapBetweenFrames(choosePreviewed(messages), drawPreview, () => goesOn(0))
-  const rows = previews && await mapBetweenFrames(messages, buildMessageHtml, goesOn)
-  const groups = rows && Array.from({ length: Math.ceil(rows.length / ROWS_AT_ONCE) }, (_, place) => rows.slice(place * ROWS_AT_ONCE, (place + 1) * ROWS_AT_ONCE))
-  const body = groups && await mapBetweenFrames(groups, (group) => new Blob([html`${group}`.markup, '\n']), () => goesOn(1))
+  const rows = previews && (await mapBetweenFrames(messages, buildMessageHtml, goesOn))
+  const groups =
+    rows &&
+    Array.from({ length: Math.ceil(rows.length / ROWS_AT_ONCE) }, (_, place) =>
+      rows.slice(place * ROWS_AT_ONCE, (place + 1) * ROWS_AT_ONCE),
+    )
+  const body =
+    groups &&
+    (await mapBetweenFrames(
+      groups,
+      (group) => new Blob([html`${group}`.markup, '\n']),
+      () => goesOn(1),
+    ))
   return body && buildSharePage({ ...about, body, previews })
 }
 
-export function buildMarkdownDocumentShareHtml({ content, pictures = [], ...about }: SharedThing & Pick<SharedFile, 'pictures'> & { content: string }): Blob {
+export function buildMarkdownDocumentShareHtml({
+  content,
+  pictures = [],
+  ...about
+}: SharedThing & Pick<SharedFile, 'pictures'> & { content: string }): Blob {
   const text = decorateShareMarkdownWithLocalFiles(renderChatMarkdown(content), pictures)
   return buildSharePage({
     ...about,
-    body: [html`<section class="share-document-view"><article class="share-document-view-card"><div class="share-markdown">${
-      text ? asMarkup(text) : say('这个 Markdown 文档目前是空的。')}</div></article></section>`.markup],
+    body: [
+      html`<section class="share-document-view">
+        <article class="share-document-view-card">
+          <div class="share-markdown">${text ? asMarkup(text) : say('这个 Markdown 文档目前是空的。')}</div>
+        </article>
+      </section>`.markup,
+    ],
   })
 }

@@ -3,7 +3,12 @@ import { isAddressSet } from '#shared/buildSettings.ts'
 import { formatAttachmentSize } from '#shared/chat/fileTypes.ts'
 import { normalizePublicHttpsUrl } from '#shared/url.ts'
 import { resolvePublicShareUrlHost } from '../../launcher/buildValues.ts'
-import { decodeLinkPath, isSupportedLocalPathReference, readFilePathsOfText, readPictureTargets } from '../rendering/localFileReferences.ts'
+import {
+  decodeLinkPath,
+  isSupportedLocalPathReference,
+  readFilePathsOfText,
+  readPictureTargets,
+} from '../rendering/localFileReferences.ts'
 import type { ChatRow } from '../row.ts'
 
 /** A document that was uploaded for a page. */
@@ -37,23 +42,35 @@ export function rewriteShareOssUrl(address: string): string {
 }
 
 /** Addresses that lead everybody to the same thing; whatever else a text links to lies on this machine. */
-export const PUBLIC_ADDRESS = /^(?:https?:(?!\/\/(?:localhost|127(?:\.\d+){3}|0\.0\.0\.0|\[::1\])(?![\w.-]))|mailto:|data:)/i
+export const PUBLIC_ADDRESS =
+  /^(?:https?:(?!\/\/(?:localhost|127(?:\.\d+){3}|0\.0\.0\.0|\[::1\])(?![\w.-]))|mailto:|data:)/i
 
 export const escapePattern = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
 
 /** The folder of the user holds their name. Readers see what lies in it from "~" on. */
 export function createHomeMask(home: string): (text: string) => string {
-  const folders = home.split(/[\\/]+/).filter(Boolean).map(escapePattern)
+  const folders = home
+    .split(/[\\/]+/)
+    .filter(Boolean)
+    .map(escapePattern)
   if (folders.length === 0) return (text) => text
-  const isHome = new RegExp(`(?<![\\w.~/-])(?:file://)?${/^[\\/]/.test(home) ? '/' : ''}${folders.join('[\\\\/]+')}(?!\\w|[.-]\\w)`, 'gi')
+  const isHome = new RegExp(
+    `(?<![\\w.~/-])(?:file://)?${/^[\\/]/.test(home) ? '/' : ''}${folders.join('[\\\\/]+')}(?!\\w|[.-]\\w)`,
+    'gi',
+  )
   return (text) => text.replace(isHome, '~')
 }
 
 const TYPE_LABELS: readonly (readonly [RegExp, string])[] = [
-  [/\.(?:md|markdown|mdx)$/i, 'Markdown'], [/\.docx$/i, 'DOCX'], [/\.xlsx?$/i, 'Excel'], [/\.pdf$/i, 'PDF'],
+  [/\.(?:md|markdown|mdx)$/i, 'Markdown'],
+  [/\.docx$/i, 'DOCX'],
+  [/\.xlsx?$/i, 'Excel'],
+  [/\.pdf$/i, 'PDF'],
 ]
 export const buildShareLocalFileMeta = (name: string, size?: number): string =>
-  [TYPE_LABELS.find(([ending]) => ending.test(name.trim()))?.[1] ?? '文件', formatAttachmentSize(size)].filter(Boolean).join(' · ')
+  [TYPE_LABELS.find(([ending]) => ending.test(name.trim()))?.[1] ?? '文件', formatAttachmentSize(size)]
+    .filter(Boolean)
+    .join(' · ')
 
 // ── Where a text names one ─────────────────────────────────────────────────
 
@@ -61,7 +78,8 @@ export const buildShareLocalFileMeta = (name: string, size?: number): string =>
 const WRAPPING = '\\s"\'`【】「」『』（）()<>'
 const LEADING = new RegExp(`^[${WRAPPING}]+`)
 const TRAILING = new RegExp(`(?<![${WRAPPING}，。；;！？!?])[${WRAPPING}，。；;！？!?]+$`)
-export const trimShareLocalFilePathCandidate = (text: string): string => text.trim().replace(LEADING, '').replace(TRAILING, '').trim()
+export const trimShareLocalFilePathCandidate = (text: string): string =>
+  text.trim().replace(LEADING, '').replace(TRAILING, '').trim()
 
 /** The same file, however its folders are parted. */
 export const buildShareLocalFileCacheKey = (path: string): string => path.trim().replaceAll('\\', '/')
@@ -70,7 +88,11 @@ const SHOWN_AS_CARD = /\.(?:md|markdown|mdx|xlsx|xls|docx|pdf)$/i
 
 /** The documents that a reply names and the pictures that it shows, each once. */
 export function extractSupportedLocalShareFileReferences(text: string, workspacePath: string): string[] {
-  const documents = text.split('\n').flatMap((line) => readFilePathsOfText(line, workspacePath)).filter((path) => SHOWN_AS_CARD.test(path)).map(decodeLinkPath)
+  const documents = text
+    .split('\n')
+    .flatMap((line) => readFilePathsOfText(line, workspacePath))
+    .filter((path) => SHOWN_AS_CARD.test(path))
+    .map(decodeLinkPath)
   const byKey = new Map<string, string>()
   const pictures = readPictureTargets(text).filter((path) => isSupportedLocalPathReference(path, workspacePath))
   for (const path of [...documents, ...pictures]) {

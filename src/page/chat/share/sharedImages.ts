@@ -6,7 +6,12 @@ import { isImageAttachment } from '#shared/chat/fileTypes.ts'
 import type { ExternalImage } from '#shared/chat/record.ts'
 import { readFirstText } from '#shared/values.ts'
 import { normalizeStandaloneImageUrlCandidate } from '../../text/markdownImages.ts'
-import { hasMarkdownImage, isTemporarySignedRemoteImageUrl, replaceWebAddresses, someLineOutsideCode } from '../rendering/messageImages.ts'
+import {
+  hasMarkdownImage,
+  isTemporarySignedRemoteImageUrl,
+  replaceWebAddresses,
+  someLineOutsideCode,
+} from '../rendering/messageImages.ts'
 import type { RemoteImage } from '../rendering/messageImages.ts'
 import type { ChatRow } from '../row.ts'
 import { PUBLIC_ADDRESS } from './sharedFiles.ts'
@@ -16,7 +21,9 @@ type ImageSource = string | { url?: string; dataUrl?: string; alt?: string; name
 const isInlineDataImageUrl = (address: string) => /^data:image\/[a-z\d.+-]+;base64,/i.test(address)
 const readImageUrl = (address: string) => {
   const url = /^https?:/i.test(address) ? URL.parse(address) : null
-  return url && PUBLIC_ADDRESS.test(url.href) && /\.(?:png|jpe?g|gif|webp|bmp|svg|avif)$/i.test(url.pathname) ? url : null
+  return url && PUBLIC_ADDRESS.test(url.href) && /\.(?:png|jpe?g|gif|webp|bmp|svg|avif)$/i.test(url.pathname)
+    ? url
+    : null
 }
 
 function buildImageEntryKey(address: string): string {
@@ -28,7 +35,9 @@ function buildImageEntryKey(address: string): string {
 function normalizeImageEntry(source: ImageSource, position: number): RemoteImage | undefined {
   const image = typeof source === 'string' ? { url: source } : source
   const url = readFirstText(image.url, image.dataUrl)
-  return readImageUrl(url) || isInlineDataImageUrl(url) ? { url, alt: readFirstText(image.alt, image.name) || `image-${position + 1}` } : undefined
+  return readImageUrl(url) || isInlineDataImageUrl(url)
+    ? { url, alt: readFirstText(image.alt, image.name) || `image-${position + 1}` }
+    : undefined
 }
 
 /** One entry for each picture, where it came first. */
@@ -39,7 +48,7 @@ function mergeImageEntries(sources: readonly ImageSource[]): RemoteImage[] {
     const key = buildImageEntryKey(image.url)
     const known = byKey.get(key)
     const isBetter = known && isTemporarySignedRemoteImageUrl(known.url) && !isTemporarySignedRemoteImageUrl(image.url)
-    byKey.set(key, isBetter ? { ...known, url: image.url } : known ?? image)
+    byKey.set(key, isBetter ? { ...known, url: image.url } : (known ?? image))
   }
   return [...byKey.values()]
 }
@@ -50,9 +59,15 @@ export const collectMessageImages = ({ attachments, imageUrlHints = [], external
 /** The pictures that a text names, at the addresses that last. */
 export function applyCanonicalImageUrls(text: string, images: readonly ExternalImage[]): string {
   const byKey = new Map(mergeImageEntries(images).map(({ url }) => [buildImageEntryKey(url), url]))
-  return byKey.size === 0 ? text : replaceWebAddresses(text, (url) => (readImageUrl(url) ? byKey.get(buildImageEntryKey(url)) : undefined))
+  return byKey.size === 0
+    ? text
+    : replaceWebAddresses(text, (url) => (readImageUrl(url) ? byKey.get(buildImageEntryKey(url)) : undefined))
 }
 
 /** The text shows pictures itself, so none are needed below it. */
-export const hasInlineImages = (text: string): boolean => /https?:/i.test(text) && someLineOutsideCode(text, (line) =>
-  hasMarkdownImage(line) || readImageUrl(normalizeStandaloneImageUrlCandidate(line)) !== null)
+export const hasInlineImages = (text: string): boolean =>
+  /https?:/i.test(text) &&
+  someLineOutsideCode(
+    text,
+    (line) => hasMarkdownImage(line) || readImageUrl(normalizeStandaloneImageUrlCandidate(line)) !== null,
+  )

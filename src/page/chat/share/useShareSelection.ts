@@ -10,12 +10,17 @@ import type { ChatRow } from '../row.ts'
 import { askAboutMissing } from '../rendering/shareAddresses.ts'
 import { buildShareSelectionGroups, isShareableChatMessage } from './shareSelection.ts'
 
-const isSameList = (one: readonly string[], other: readonly string[]) => one.length === other.length && one.every((id, index) => id === other[index])
+const isSameList = (one: readonly string[], other: readonly string[]) =>
+  one.length === other.length && one.every((id, index) => id === other[index])
 /** Stays when the history gives a message another id. */
 const keyOf = ({ renderKey, id }: ChatRow) => renderKey || id
 
 /** `messages` are those of the open conversation; both are read at each act. */
-export function useShareSelection({ messages, agent, colleagues = () => [] }: {
+export function useShareSelection({
+  messages,
+  agent,
+  colleagues = () => [],
+}: {
   messages: () => readonly ChatRow[]
   agent: () => AgentRecord | undefined
   /** Who worked on the answers. */
@@ -27,25 +32,35 @@ export function useShareSelection({ messages, agent, colleagues = () => [] }: {
   const shareProgress = ref(0)
   const selectedKeys = shallowRef<ReadonlySet<string>>(new Set())
   /** The same list while it holds the same messages: a reply that grows must not draw the others anew. */
-  const listIds = (choose: () => readonly ChatRow[]) => computed<readonly string[]>((before) => {
-    const ids = choose().map(({ id }) => id)
-    return before && isSameList(before, ids) ? before : ids
-  })
+  const listIds = (choose: () => readonly ChatRow[]) =>
+    computed<readonly string[]>((before) => {
+      const ids = choose().map(({ id }) => id)
+      return before && isSameList(before, ids) ? before : ids
+    })
   const shareableMessages = computed(() => messages().filter(isShareableChatMessage))
   /** Whole turns: an answer that ends after its question was chosen goes along. */
-  const selectedShareMessages = computed(() => (selectedKeys.value.size === 0 ? []
-    : buildShareSelectionGroups(messages()).filter((turn) => turn.some((message) => selectedKeys.value.has(keyOf(message)))).flat()))
+  const selectedShareMessages = computed(() =>
+    selectedKeys.value.size === 0
+      ? []
+      : buildShareSelectionGroups(messages())
+          .filter((turn) => turn.some((message) => selectedKeys.value.has(keyOf(message))))
+          .flat(),
+  )
   const shareableMessageIds = listIds(() => shareableMessages.value)
   const selectedShareMessageIds = listIds(() => selectedShareMessages.value)
-  const shareAllSelected = computed(() =>
-    shareableMessageIds.value.length > 0 && selectedShareMessageIds.value.length === shareableMessageIds.value.length)
+  const shareAllSelected = computed(
+    () =>
+      shareableMessageIds.value.length > 0 && selectedShareMessageIds.value.length === shareableMessageIds.value.length,
+  )
   const canGenerateShareLink = computed(() => !shareUploading.value && selectedShareMessageIds.value.length > 0)
 
   /** Whoever waits for a link learns that sharing has ended, or began anew, meanwhile. */
   const beginSharing = latestOnly()
   let isCurrent = beginSharing()
   let isGone = false
-  onScopeDispose(() => { isGone = true })
+  onScopeDispose(() => {
+    isGone = true
+  })
 
   function cancelShareMode(): void {
     isCurrent = beginSharing()
@@ -55,10 +70,17 @@ export function useShareSelection({ messages, agent, colleagues = () => [] }: {
     selectedKeys.value = new Set()
   }
   watch(() => agent()?.id, cancelShareMode, { flush: 'sync' })
-  watch(() => shareableMessageIds.value.length === 0, (isEmpty) => { if (isEmpty) cancelShareMode() })
+  watch(
+    () => shareableMessageIds.value.length === 0,
+    (isEmpty) => {
+      if (isEmpty) cancelShareMode()
+    },
+  )
 
   function updateSelectedShareMessages(messageId: string, { exclusive = false, forceSelect = false } = {}): void {
-    const turn = buildShareSelectionGroups(messages()).find((group) => group.some(({ id }) => id === messageId))?.map(keyOf)
+    const turn = buildShareSelectionGroups(messages())
+      .find((group) => group.some(({ id }) => id === messageId))
+      ?.map(keyOf)
     if (!turn) return
     const isChosen = turn.some((key) => selectedKeys.value.has(key))
     const others = exclusive ? [] : [...selectedKeys.value].filter((key) => !turn.includes(key))
@@ -98,12 +120,18 @@ export function useShareSelection({ messages, agent, colleagues = () => [] }: {
     shareUploading.value = true
     await attempt('复制链接失败', async () => {
       const { createConversationShareLink } = await import('./shareLinks.ts')
-      const link = await createConversationShareLink({ messages: selected, agentName, workspacePath: author?.workspace.trim() ?? '', colleagues: colleagues(), goesOn })
+      const link = await createConversationShareLink({
+        messages: selected,
+        agentName,
+        workspacePath: author?.workspace.trim() ?? '',
+        colleagues: colleagues(),
+        goesOn,
+      })
       // The user decided against it, or has signed out.
       if (!link || isGone) return undefined
       // Whoever opens the link must not be the first to notice.
-      if (link.missing.length > 0 && !await askAboutMissing(link.missing)) return undefined
-      if (!await writeClipboardText(link.url)) throw new Error('复制链接失败')
+      if (link.missing.length > 0 && !(await askAboutMissing(link.missing))) return undefined
+      if (!(await writeClipboardText(link.url))) throw new Error('复制链接失败')
       if (isStillCurrent()) cancelShareMode()
       return '已成功复制分享链接'
     })
@@ -111,8 +139,18 @@ export function useShareSelection({ messages, agent, colleagues = () => [] }: {
   }
 
   return {
-    shareMode, shareUploading, shareProgress, shareableMessageIds, selectedShareMessageIds, shareAllSelected, canGenerateShareLink,
-    handleToggleShareMessage, handleRequestShareMessage, toggleSelectAllShareMessages, cancelShareMode, generateShareLink,
+    shareMode,
+    shareUploading,
+    shareProgress,
+    shareableMessageIds,
+    selectedShareMessageIds,
+    shareAllSelected,
+    canGenerateShareLink,
+    handleToggleShareMessage,
+    handleRequestShareMessage,
+    toggleSelectAllShareMessages,
+    cancelShareMode,
+    generateShareLink,
   }
 }
 export type ShareSelection = ReturnType<typeof useShareSelection>

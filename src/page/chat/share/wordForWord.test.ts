@@ -12,8 +12,10 @@ import { buildConversationShareHtml } from './sharedConversation.ts'
 vi.stubGlobal('launcher', { buildValues: {} })
 
 const PICTURE = 'https://pictures.example/a.png'
-const row = (role: string, content: string): ChatRow => normalizeGatewayMessage({ id: content, role, content, timestamp: 1 })
-const draw = (message: ChatRow) => mount(ChatMessageBubble, { props: { message, formatChatTime: () => '' }, global: { components: { Iconfont } } })
+const row = (role: string, content: string): ChatRow =>
+  normalizeGatewayMessage({ id: content, role, content, timestamp: 1 })
+const draw = (message: ChatRow) =>
+  mount(ChatMessageBubble, { props: { message, formatChatTime: () => '' }, global: { components: { Iconfont } } })
 /** What somebody selects there: numbers of lists are words, those that a browser draws are none. */
 const readWords = (text: Element) => text.textContent.replace(/\s/g, '')
 async function share(message: ChatRow): Promise<Element> {
@@ -23,14 +25,38 @@ async function share(message: ChatRow): Promise<Element> {
 
 it.each([
   // Sizes, sums and clauses
-  '桌面1.4*2米、1.5*2米', '39.9*50*0.85=1695.75', '违约金=租金*0.05%*天数', '(a+b)*c*(d+e)', 'a**2+b**2=c**2', '第5.1(c)条和第5.1(r)条，(p) (tm) +- ...', '从-5到--3，"原话"与\'情势变更\'，echo "hi"',
-  '*ST华仪、*ST中安停牌', '这是*重点*内容', '「好呀~~」她说「真的吗~~」', '138****5678，姓名（____）班级（____）', '答：\n________', 'rw-r--r-- 1.5"x2"',
+  '桌面1.4*2米、1.5*2米',
+  '39.9*50*0.85=1695.75',
+  '违约金=租金*0.05%*天数',
+  '(a+b)*c*(d+e)',
+  'a**2+b**2=c**2',
+  '第5.1(c)条和第5.1(r)条，(p) (tm) +- ...',
+  '从-5到--3，"原话"与\'情势变更\'，echo "hi"',
+  '*ST华仪、*ST中安停牌',
+  '这是*重点*内容',
+  '「好呀~~」她说「真的吗~~」',
+  '138****5678，姓名（____）班级（____）',
+  '答：\n________',
+  'rw-r--r-- 1.5"x2"',
   // Lists
-  '3. 付款\n7. 交货\n11. 违约', '2) 甲\n4) 乙', '01. 甲\n02. 乙', '3. 甲\n\n   续\n\n7. 乙',
+  '3. 付款\n7. 交货\n11. 违约',
+  '2) 甲\n4) 乙',
+  '01. 甲\n02. 乙',
+  '3. 甲\n\n   续\n\n7. 乙',
   // Formulas, and prices
-  '$a*b*c$ 与 $x_1*y_1$', '\\(\\{x\\}\\) 和 \\[a_1 \\\\ b_1\\]', '$$\n\\begin{matrix} a & b \\\\\n- c & d\n= e\n\\end{matrix}\n$$\n其中', '单价$5*3，运费$6*2', '从$100到$200，再到$', '$没有结束 *a 和 \\[ 也没有',
+  '$a*b*c$ 与 $x_1*y_1$',
+  '\\(\\{x\\}\\) 和 \\[a_1 \\\\ b_1\\]',
+  '$$\n\\begin{matrix} a & b \\\\\n- c & d\n= e\n\\end{matrix}\n$$\n其中',
+  '单价$5*3，运费$6*2',
+  '从$100到$200，再到$',
+  '$没有结束 *a 和 \\[ 也没有',
   // Names and addresses
-  '见 __init__.py 和 snake_case_name', 'u.id、order.name、this.name、System.in、0700.HK、AAPL.US', '见https://item.example.com/680000000000.html请直接下单', 'https://a.example/%E6%8A%A5?a_b=1', '<b>粗</b> x<br>y', '　　首段\n　　次行',
+  '见 __init__.py 和 snake_case_name',
+  'u.id、order.name、this.name、System.in、0700.HK、AAPL.US',
+  '见https://item.example.com/680000000000.html请直接下单',
+  'https://a.example/%E6%8A%A5?a_b=1',
+  '<b>粗</b> x<br>y',
+  '　　首段\n　　次行',
 ])('%j is seen, selected, copied and shared with every sign', async (source) => {
   const message = row('assistant', source)
   const words = source.replace(/\s/g, '').replace('\\[也没有', '[也没有')
@@ -42,46 +68,75 @@ it.each([
 
 it('gives a table that was typed back as it was', () => {
   const typed = '比一下：\n\n| 甲 | 乙 |\n|---|---|\n| 1 | 2 |'
-  const bubble = mount(ChatMessageBubble, { props: { message: row('user', typed), formatChatTime: () => '' }, global: { components: { Iconfont } }, attachTo: document.body })
+  const bubble = mount(ChatMessageBubble, {
+    props: { message: row('user', typed), formatChatTime: () => '' },
+    global: { components: { Iconfont } },
+    attachTo: document.body,
+  })
   const copied = new DataTransfer()
   getSelection()!.selectAllChildren(bubble.get('.prose').element)
-  bubble.get('td').element.dispatchEvent(new ClipboardEvent('copy', { clipboardData: copied, bubbles: true, cancelable: true }))
+  bubble
+    .get('td')
+    .element.dispatchEvent(new ClipboardEvent('copy', { clipboardData: copied, bubbles: true, cancelable: true }))
   expect(copied.getData('text/plain')).toBe(typed)
   bubble.unmount()
 })
 
 it('keeps the wide blanks of a paragraph, and the lines of a cell', async () => {
   expect((await share(row('assistant', '　　首段'))).textContent).toBe('　　首段\n')
-  expect(draw(row('assistant', '　　首段\n\n　　次段')).findAll('.prose p').map(({ element }) => element.textContent)).toEqual(['　　首段', '　　次段'])
-  expect(draw(row('assistant', '| 甲 |\n|---|\n| 一<br>二 `<br>` |')).get('td').element.innerHTML).toBe('一<br>\n二 <code>&lt;br&gt;</code>')
+  expect(
+    draw(row('assistant', '　　首段\n\n　　次段'))
+      .findAll('.prose p')
+      .map(({ element }) => element.textContent),
+  ).toEqual(['　　首段', '　　次段'])
+  expect(draw(row('assistant', '| 甲 |\n|---|\n| 一<br>二 `<br>` |')).get('td').element.innerHTML).toBe(
+    '一<br>\n二 <code>&lt;br&gt;</code>',
+  )
 })
 
 const FILES = {
-  patch: 'diff --git a/a.py b/a.py\n--- a/a.py\n+++ b/a.py\n@@ -1,6 +1,6 @@\n import os\n \n \n-x = 1  \n+x = 2\n \n \n',
+  patch:
+    'diff --git a/a.py b/a.py\n--- a/a.py\n+++ b/a.py\n@@ -1,6 +1,6 @@\n import os\n \n \n-x = 1  \n+x = 2\n \n \n',
   function: '    def total(rows):\n        """Sum."""\n\n\n        return sum(r * 2 ** 3 for r in rows)  \n',
   makefile: 'all: build\n\n\nbuild:\n\tcc -o a a.c  \n\t@echo "MEDIA:/tmp/a.png"\nMEDIA:/tmp/b.png\n',
   addresses: `[\n  "${PICTURE}",\n  "https://pictures.example/b.png"\n]\n`,
   readme: `# 说明\n\n![图](${PICTURE})\n\n${PICTURE}\n\n图1：\n~~~sh\nnpm i\n~~~\n`,
 }
 
-it.each(Object.entries(FILES))('a %s comes out of a reply byte for byte, beside pictures too, and gets to the agent so', (_kind, file) => {
-  for (const beside of ['', `\n\n图1：\n${PICTURE}`, `\n\n![甲](${PICTURE})\nMEDIA:https://pictures.example/c.png`]) {
-    const source = `改好了：\n\n\`\`\`\n${file}\`\`\`${beside}`
-    const message = row('assistant', source)
-    message.imageUrlHints = [{ url: `${PICTURE}?Signature=x`, alt: '' }]
-    expect(draw(message).get('pre code').element.textContent).toBe(file)
-    expect(buildCopyableContent(readBubbleContent(message))).toContain(`\`\`\`\n${file}\`\`\``)
-    expect(normalizeChatMessage({ role: 'assistant', content: source }).text).toContain(`\`\`\`\n${file}\`\`\``)
-  }
-  const picture = { id: 'p', kind: 'image' as const, name: 'a.png', mimeType: 'image/png', size: 1, url: PICTURE }
-  const notes = { id: 'd', kind: 'document' as const, name: 'a.md', mimeType: 'text/markdown', size: 1, url: 'https://files.example/a.md', documentChunks: [{ id: '1', label: '一', text: '内容' }] }
-  for (const attachments of [[], [picture], [picture, notes]]) {
-    for (const body of [file.slice(0, -1), `\`\`\`\n${file}\`\`\``]) {
-      const sent = buildUserTurnText({ body, attachments, preferredSkills: [{ slug: 'pdf', title: 'PDF' }], delegatedAgents: [] })
-      expect(sent).toContain(body)
-      const stored = row('user', sent)
-      expect([stored.text, normalizeChatMessage({ role: 'user', content: sent }).text]).toEqual([body, body])
-      expect(draw(stored).get('.prose').element.textContent).toContain(body)
+it.each(Object.entries(FILES))(
+  'a %s comes out of a reply byte for byte, beside pictures too, and gets to the agent so',
+  (_kind, file) => {
+    for (const beside of ['', `\n\n图1：\n${PICTURE}`, `\n\n![甲](${PICTURE})\nMEDIA:https://pictures.example/c.png`]) {
+      const source = `改好了：\n\n\`\`\`\n${file}\`\`\`${beside}`
+      const message = row('assistant', source)
+      message.imageUrlHints = [{ url: `${PICTURE}?Signature=x`, alt: '' }]
+      expect(draw(message).get('pre code').element.textContent).toBe(file)
+      expect(buildCopyableContent(readBubbleContent(message))).toContain(`\`\`\`\n${file}\`\`\``)
+      expect(normalizeChatMessage({ role: 'assistant', content: source }).text).toContain(`\`\`\`\n${file}\`\`\``)
     }
-  }
-})
+    const picture = { id: 'p', kind: 'image' as const, name: 'a.png', mimeType: 'image/png', size: 1, url: PICTURE }
+    const notes = {
+      id: 'd',
+      kind: 'document' as const,
+      name: 'a.md',
+      mimeType: 'text/markdown',
+      size: 1,
+      url: 'https://files.example/a.md',
+      documentChunks: [{ id: '1', label: '一', text: '内容' }],
+    }
+    for (const attachments of [[], [picture], [picture, notes]]) {
+      for (const body of [file.slice(0, -1), `\`\`\`\n${file}\`\`\``]) {
+        const sent = buildUserTurnText({
+          body,
+          attachments,
+          preferredSkills: [{ slug: 'pdf', title: 'PDF' }],
+          delegatedAgents: [],
+        })
+        expect(sent).toContain(body)
+        const stored = row('user', sent)
+        expect([stored.text, normalizeChatMessage({ role: 'user', content: sent }).text]).toEqual([body, body])
+        expect(draw(stored).get('.prose').element.textContent).toContain(body)
+      }
+    }
+  },
+)

@@ -3,7 +3,11 @@ import { computed, ref, shallowReactive, watch } from 'vue'
 import { isRecord, readText } from '#shared/values.ts'
 import { launcher } from '../../launcher/launcher.ts'
 
-export interface AgentIntro { name: string; note: string; questions: readonly string[] }
+export interface AgentIntro {
+  name: string
+  note: string
+  questions: readonly string[]
+}
 
 const MOST_QUESTIONS = 3
 const READS = 5
@@ -27,7 +31,11 @@ function parseRecord(value: unknown): unknown {
 export function readAgentIntro(value: unknown): AgentIntro | undefined {
   const source = parseRecord(value)
   if (!isRecord(source)) return undefined
-  const intro = { name: readText(source.name), note: readText(source.note), questions: readQuestions(source.questions ?? source.question) }
+  const intro = {
+    name: readText(source.name),
+    note: readText(source.note),
+    questions: readQuestions(source.questions ?? source.question),
+  }
   return intro.name || intro.note || readText(source.style) || intro.questions.length > 0 ? intro : undefined
 }
 
@@ -36,22 +44,31 @@ export function useAgentIntro(activeAgentId: () => string) {
   const known = shallowReactive(new Map<string, AgentIntro>())
   const isReading = ref(false)
 
-  watch(activeAgentId, async (agentId, _before, onCleanup) => {
-    let isShown = true
-    onCleanup(() => { isShown = false })
-    const { agentSessionIntroSummaryRead } = launcher()
-    isReading.value = agentId !== '' && !known.has(agentId) && agentSessionIntroSummaryRead !== undefined
-    for (let reads = 0; isReading.value && reads < READS && !known.has(agentId); reads++) {
-      if (reads > 0) await new Promise((resolve) => { setTimeout(resolve, READ_INTERVAL_MS) })
-      if (!isShown) return
-      const answer = await agentSessionIntroSummaryRead!(agentId).catch(() => undefined)
-      const intro = readAgentIntro(answer?.success ? answer.summary : undefined)
-      if (intro) known.set(agentId, intro)
-      if (!isShown) return
-      if (!answer) break
-    }
-    isReading.value = false
-  }, { immediate: true })
+  watch(
+    activeAgentId,
+    async (agentId, _before, onCleanup) => {
+      let isShown = true
+      onCleanup(() => {
+        isShown = false
+      })
+      const { agentSessionIntroSummaryRead } = launcher()
+      isReading.value = agentId !== '' && !known.has(agentId) && agentSessionIntroSummaryRead !== undefined
+      for (let reads = 0; isReading.value && reads < READS && !known.has(agentId); reads++) {
+        if (reads > 0)
+          await new Promise((resolve) => {
+            setTimeout(resolve, READ_INTERVAL_MS)
+          })
+        if (!isShown) return
+        const answer = await agentSessionIntroSummaryRead!(agentId).catch(() => undefined)
+        const intro = readAgentIntro(answer?.success ? answer.summary : undefined)
+        if (intro) known.set(agentId, intro)
+        if (!isShown) return
+        if (!answer) break
+      }
+      isReading.value = false
+    },
+    { immediate: true },
+  )
 
   return { intro: computed(() => known.get(activeAgentId())), isReading }
 }

@@ -10,7 +10,11 @@ import { findMarketAgentId } from '../../market/publishedAgents.ts'
 import type { LocalDocument } from '../rendering/shareAddresses.ts'
 
 /** The ways from an agent's work to a case that shows it: what it had made in the cloud, or a page that it wrote. */
-export function useCasePublishing({ agent, ensureShareUrl, afterSending }: {
+export function useCasePublishing({
+  agent,
+  ensureShareUrl,
+  afterSending,
+}: {
   agent: () => AgentRecord | undefined
   ensureShareUrl: (document: LocalDocument) => Promise<string>
   afterSending: () => void
@@ -18,10 +22,13 @@ export function useCasePublishing({ agent, ensureShareUrl, afterSending }: {
   const isPreparing = ref(false)
   /** What is open shows the work of one agent, and goes with it. */
   let open = new AbortController()
-  watch(() => agent()?.id, () => {
-    open.abort()
-    open = new AbortController()
-  })
+  watch(
+    () => agent()?.id,
+    () => {
+      open.abort()
+      open = new AbortController()
+    },
+  )
 
   async function openForm(maker: AgentRecord, begun: CaseFormBeginning, signal: AbortSignal): Promise<void> {
     if (await openCaseForm({ ...begun, comingAgentId: findMarketAgentId(maker) }, signal)) afterSending()
@@ -31,7 +38,11 @@ export function useCasePublishing({ agent, ensureShareUrl, afterSending }: {
     const maker = agent()
     if (!maker) return
     const { signal } = open
-    const offer = await openDialog(() => import('../../cases/picker/CaseMediaPicker.vue'), { agentId: maker.id }, signal)
+    const offer = await openDialog(
+      () => import('../../cases/picker/CaseMediaPicker.vue'),
+      { agentId: maker.id },
+      signal,
+    )
     if (offer) await openForm(maker, { offer }, signal)
   }
 
@@ -41,7 +52,9 @@ export function useCasePublishing({ agent, ensureShareUrl, afterSending }: {
     if (resolveDocumentPreviewMode(document.path.trim()) !== 'html') return void toast.warning('当前 HTML 文件不可用')
     const { signal } = open
     isPreparing.value = true
-    const comingLink = ensureShareUrl(document).finally(() => { isPreparing.value = false })
+    const comingLink = ensureShareUrl(document).finally(() => {
+      isPreparing.value = false
+    })
     await openForm(maker, { offer: { mediaType: WEB_PAGE }, comingLink }, signal)
   }
 

@@ -1,18 +1,43 @@
 import type { AgentModelOption, CustomModelProtocol, CustomModelRequest } from '#bridge/config.ts'
 import type { Lack } from '../../look/lack.ts'
 
-export interface CustomModelForm { apiBaseUrl: string; apiProtocol: '' | CustomModelProtocol; apiKey: string; modelName: string; supportsVision: boolean }
+export interface CustomModelForm {
+  apiBaseUrl: string
+  apiProtocol: '' | CustomModelProtocol
+  apiKey: string
+  modelName: string
+  supportsVision: boolean
+}
 
-export const emptyCustomModelForm = (): CustomModelForm => ({ apiBaseUrl: '', apiProtocol: '', apiKey: '', modelName: '', supportsVision: false })
+export const emptyCustomModelForm = (): CustomModelForm => ({
+  apiBaseUrl: '',
+  apiProtocol: '',
+  apiKey: '',
+  modelName: '',
+  supportsVision: false,
+})
 
 /** The stored key is never shown. */
-export const readCustomModelForm = ({ apiBaseUrl = '', apiProtocol, modelId, input }: AgentModelOption): CustomModelForm =>
-  ({ apiBaseUrl, apiProtocol: apiProtocol ?? '', apiKey: '', modelName: modelId, supportsVision: input.includes('image') })
+export const readCustomModelForm = ({
+  apiBaseUrl = '',
+  apiProtocol,
+  modelId,
+  input,
+}: AgentModelOption): CustomModelForm => ({
+  apiBaseUrl,
+  apiProtocol: apiProtocol ?? '',
+  apiKey: '',
+  modelName: modelId,
+  supportsVision: input.includes('image'),
+})
 
 const isHttpAddress = (address: string) => ['http:', 'https:'].includes(URL.parse(address)?.protocol ?? '')
 
 /** What the host is asked to save, or the first thing that is missing. An edited model may keep its key. */
-export function validateCustomModelForm(form: CustomModelForm, edited?: AgentModelOption): { lack: Lack<keyof CustomModelForm> } | { request: Omit<CustomModelRequest, 'agentId'> } {
+export function validateCustomModelForm(
+  form: CustomModelForm,
+  edited?: AgentModelOption,
+): { lack: Lack<keyof CustomModelForm> } | { request: Omit<CustomModelRequest, 'agentId'> } {
   const apiBaseUrl = form.apiBaseUrl.trim().replace(/\/+$/, '')
   const apiKey = form.apiKey.trim()
   const modelName = form.modelName.trim()
@@ -25,8 +50,12 @@ export function validateCustomModelForm(form: CustomModelForm, edited?: AgentMod
   if (!modelName) return { lack: { field: 'modelName', text: '请输入模型名称' } }
   return {
     request: {
-      apiBaseUrl, apiProtocol: form.apiProtocol, modelName, supportsImage: form.supportsVision,
-      ...(apiKey && { apiKey }), ...(edited && { previousModelRef: edited.fullModelId || edited.value }),
+      apiBaseUrl,
+      apiProtocol: form.apiProtocol,
+      modelName,
+      supportsImage: form.supportsVision,
+      ...(apiKey && { apiKey }),
+      ...(edited && { previousModelRef: edited.fullModelId || edited.value }),
     },
   }
 }

@@ -8,7 +8,11 @@ export type DismissedUpdates = Readonly<Record<string, string>>
 export function readDismissedUpdates(): DismissedUpdates {
   try {
     const stored = Object.entries(readRecord(JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '{}')))
-    return Object.fromEntries(stored.map(([key, versionId]) => [key.trim(), readText(versionId)]).filter(([key, versionId]) => key && versionId))
+    return Object.fromEntries(
+      stored
+        .map(([key, versionId]) => [key.trim(), readText(versionId)])
+        .filter(([key, versionId]) => key && versionId),
+    )
   } catch {
     return {}
   }

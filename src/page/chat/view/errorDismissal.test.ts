@@ -4,19 +4,35 @@ import { normalizeGatewayMessage } from '../../gateway/normalize.ts'
 import type { ChatRow } from '../row.ts'
 import { useErrorDismissal } from './errorDismissal.ts'
 
-beforeEach(() => { vi.useFakeTimers({ now: 1_000_000 }) })
-afterEach(() => { vi.useRealTimers() })
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_000_000 })
+})
+afterEach(() => {
+  vi.useRealTimers()
+})
 
-const reply = (text: string, fields: Partial<ChatRow> = {}): ChatRow => ({ ...normalizeGatewayMessage({ id: text, role: 'assistant', content: text }), timestamp: 500_000, ...fields })
+const reply = (text: string, fields: Partial<ChatRow> = {}): ChatRow => ({
+  ...normalizeGatewayMessage({ id: text, role: 'assistant', content: text }),
+  timestamp: 500_000,
+  ...fields,
+})
 
 function show(first: ChatRow[]) {
   const error = ref('')
   const activeAgentId = ref('main')
   const rows = shallowRef<readonly ChatRow[]>(first)
   const isBusy = ref(false)
-  effectScope().run(() => useErrorDismissal({
-    error: () => error.value, clearError: () => { error.value = '' }, activeAgentId: () => activeAgentId.value, rows: () => rows.value, isBusy: () => isBusy.value,
-  }))
+  effectScope().run(() =>
+    useErrorDismissal({
+      error: () => error.value,
+      clearError: () => {
+        error.value = ''
+      },
+      activeAgentId: () => activeAgentId.value,
+      rows: () => rows.value,
+      isBusy: () => isBusy.value,
+    }),
+  )
   return { error, activeAgentId, rows, isBusy }
 }
 

@@ -7,9 +7,21 @@ import type { ChatRow } from '../row.ts'
 const FRESHNESS_MARGIN_MS = 3000
 const TAIL = 160
 
-const countMedia = ({ attachments, imageUrlHints = [], externalImages }: ChatRow) => [attachments.length, imageUrlHints.length, externalImages.length]
-const isReply = (row: ChatRow) => row.role === 'assistant' && !row.pending && !row.compaction && !row.sessionBoundary && !row.groupedNoise
-  && !row.toolKind && !row.toolCallId && !hasToolTraceText(row.text) && (row.text.trim() !== '' || countMedia(row).some(Boolean))
+const countMedia = ({ attachments, imageUrlHints = [], externalImages }: ChatRow) => [
+  attachments.length,
+  imageUrlHints.length,
+  externalImages.length,
+]
+const isReply = (row: ChatRow) =>
+  row.role === 'assistant' &&
+  !row.pending &&
+  !row.compaction &&
+  !row.sessionBoundary &&
+  !row.groupedNoise &&
+  !row.toolKind &&
+  !row.toolCallId &&
+  !hasToolTraceText(row.text) &&
+  (row.text.trim() !== '' || countMedia(row).some(Boolean))
 
 /** The newest words of the agent. The signature changes while they grow. */
 function readLatestReply(rows: readonly ChatRow[]): { signature: string; timestamp: number; streaming: boolean } {
@@ -17,7 +29,11 @@ function readLatestReply(rows: readonly ChatRow[]): { signature: string; timesta
   if (!row) return { signature: '', timestamp: 0, streaming: false }
   const { renderKey, id, timestamp, text, streaming = false } = row
   const said = text.trim()
-  return { signature: [renderKey || id, timestamp, said.length, said.slice(-TAIL), ...countMedia(row)].join('|'), timestamp, streaming }
+  return {
+    signature: [renderKey || id, timestamp, said.length, said.slice(-TAIL), ...countMedia(row)].join('|'),
+    timestamp,
+    streaming,
+  }
 }
 
 export interface ErrorDismissalNeeds {
@@ -32,15 +48,22 @@ export function useErrorDismissal({ error, clearError, activeAgentId, rows, isBu
   let baseline = ''
   let shownAt = 0
   // What another agent said last is no news either.
-  watch([error, activeAgentId], () => {
-    baseline = error() && readLatestReply(rows()).signature
-    shownAt = Date.now()
-  }, { immediate: true, flush: 'sync' })
+  watch(
+    [error, activeAgentId],
+    () => {
+      baseline = error() && readLatestReply(rows()).signature
+      shownAt = Date.now()
+    },
+    { immediate: true, flush: 'sync' },
+  )
   // Without an error nobody looks at the rows.
-  watch(() => error() && readLatestReply(rows()).signature, (signature) => {
-    if (!signature || signature === baseline) return
-    const { streaming, timestamp } = readLatestReply(rows())
-    if (streaming || isBusy() || timestamp >= shownAt - FRESHNESS_MARGIN_MS) clearError()
-    else baseline = signature
-  })
+  watch(
+    () => error() && readLatestReply(rows()).signature,
+    (signature) => {
+      if (!signature || signature === baseline) return
+      const { streaming, timestamp } = readLatestReply(rows())
+      if (streaming || isBusy() || timestamp >= shownAt - FRESHNESS_MARGIN_MS) clearError()
+      else baseline = signature
+    },
+  )
 }

@@ -7,7 +7,12 @@ import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { attempt } from '../../look/act.ts'
 import { toast } from '../../look/toast.ts'
-import { isMarketAgentUpdateAvailable, resolveLatestVersionPackageUrl, resolveMarketLatestVersion, resolveMarketLatestVersionId } from '../../market/agentIdentity.ts'
+import {
+  isMarketAgentUpdateAvailable,
+  resolveLatestVersionPackageUrl,
+  resolveMarketLatestVersion,
+  resolveMarketLatestVersionId,
+} from '../../market/agentIdentity.ts'
 import { buildMarketImportRequest, readMarketState } from '../../market/hiredAgent.ts'
 import { readDismissedUpdates, writeDismissedUpdates } from './dismissedUpdates.ts'
 import type { HiredAgentDetail } from './hiredAgentDetail.ts'
@@ -22,7 +27,13 @@ interface Deps {
 }
 
 /** What the user is asked about. It is settled when they are asked, whatever is open by the time they answer. */
-interface PendingUpdate { agentName: string; versionLabel: string; releaseNotes: string; dismissalKey: string; request: PackageImportRequest }
+interface PendingUpdate {
+  agentName: string
+  versionLabel: string
+  releaseNotes: string
+  dismissalKey: string
+  request: PackageImportRequest
+}
 
 const FAILED = '更新智能体失败'
 
@@ -35,11 +46,18 @@ export function useMarketAgentUpdate({ agent, market, userId, refreshAgents, sel
   const detail = computed(() => market.value ?? undefined)
   const remoteVersionId = computed(() => (detail.value ? resolveMarketLatestVersionId(detail.value) : ''))
   const dismissalKey = computed(() => `${readText(userId()) || 'anonymous'}::${marketAgentId.value}`)
-  const isOffered = computed(() => detail.value !== undefined && isMarketAgentUpdateAvailable(remoteVersionId.value, agent().marketState?.latestVersionId)
-    && readFirstText(resolveLatestVersionPackageUrl(detail.value), agent().marketState?.packageUrl) !== '' && dismissed.value[dismissalKey.value] !== remoteVersionId.value)
+  const isOffered = computed(
+    () =>
+      detail.value !== undefined &&
+      isMarketAgentUpdateAvailable(remoteVersionId.value, agent().marketState?.latestVersionId) &&
+      readFirstText(resolveLatestVersionPackageUrl(detail.value), agent().marketState?.packageUrl) !== '' &&
+      dismissed.value[dismissalKey.value] !== remoteVersionId.value,
+  )
 
   // Whoever reads the question is not disturbed by news that change nothing about it.
-  watch([() => agent().id, marketAgentId, () => agent().marketState?.latestVersionId], () => { pending.value = undefined })
+  watch([() => agent().id, marketAgentId, () => agent().marketState?.latestVersionId], () => {
+    pending.value = undefined
+  })
 
   function setDismissed(key: string, versionId: string | undefined): void {
     const { [key]: _before, ...others } = dismissed.value
@@ -55,7 +73,13 @@ export function useMarketAgentUpdate({ agent, market, userId, refreshAgents, sel
     if (!resolveLatestVersionPackageUrl(detail.value)) return toast.error('暂时无法获取该智能体的最新版本信息')
     pending.value = {
       agentName: resolveAgentName(agent()),
-      versionLabel: readFirstText(version.version, version.name, version.id, detail.value.latestVersion, remoteVersionId.value),
+      versionLabel: readFirstText(
+        version.version,
+        version.name,
+        version.id,
+        detail.value.latestVersion,
+        remoteVersionId.value,
+      ),
       releaseNotes: readFirstText(detail.value.releaseNotes, version.releaseNotes),
       dismissalKey: dismissalKey.value,
       request: buildMarketImportRequest(detail.value, agent()),
@@ -79,5 +103,12 @@ export function useMarketAgentUpdate({ agent, market, userId, refreshAgents, sel
     isUpdating.value = false
   }
 
-  return { isOffered, isUpdating, pending, ask, update, ignore: () => setDismissed(dismissalKey.value, remoteVersionId.value) }
+  return {
+    isOffered,
+    isUpdating,
+    pending,
+    ask,
+    update,
+    ignore: () => setDismissed(dismissalKey.value, remoteVersionId.value),
+  }
 }

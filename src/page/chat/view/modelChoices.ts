@@ -3,7 +3,10 @@ import type { AgentModelOption } from '#bridge/config.ts'
 import { AGENT_MODEL_INHERIT_VALUE } from '../../agents/slices.ts'
 
 export type PriceLevel = 'cheap' | 'mid' | 'abit' | 'expensive' | 'pricey'
-export interface PriceTier { label: string; level: PriceLevel }
+export interface PriceTier {
+  label: string
+  level: PriceLevel
+}
 
 const TIERS: readonly (PriceTier & { below: number })[] = [
   { below: 0.5, label: '便宜', level: 'cheap' },
@@ -26,7 +29,10 @@ function normalizeModelDiscountRatio(discount: number): number {
   return discount <= 10 ? discount / 10 : Math.min(1, discount / 100)
 }
 
-export function resolveModelDiscountLabel({ discountLabel = '', discount }: Pick<AgentModelOption, 'discountLabel' | 'discount'>): string {
+export function resolveModelDiscountLabel({
+  discountLabel = '',
+  discount,
+}: Pick<AgentModelOption, 'discountLabel' | 'discount'>): string {
   const ratio = normalizeModelDiscountRatio(Number(discount))
   return discountLabel.trim() || (ratio === 0 || ratio >= 0.995 ? '' : `${Number((ratio * 10).toFixed(1))}折`)
 }
@@ -52,13 +58,26 @@ function readChoice(option: AgentModelOption, name = option.label): ModelChoice 
   const multiplier = String(option.multiplier ?? '')
   const [initial = 'M'] = (name || option.modelId || option.value).trim()
   return {
-    value: option.value, label: name, name, description: option.description.trim(), logo: option.logoUrl?.trim() ?? '', initial: initial.toUpperCase(),
-    discount: resolveModelDiscountLabel(option), isBlind: !option.input.includes('image'), tier: resolveModelPriceTier(multiplier), multiplier: multiplier.trim() && multiplier,
+    value: option.value,
+    label: name,
+    name,
+    description: option.description.trim(),
+    logo: option.logoUrl?.trim() ?? '',
+    initial: initial.toUpperCase(),
+    discount: resolveModelDiscountLabel(option),
+    isBlind: !option.input.includes('image'),
+    tier: resolveModelPriceTier(multiplier),
+    multiplier: multiplier.trim() && multiplier,
     ...(option.custom && { custom: option }),
   }
 }
 
-export interface ModelState { options: readonly AgentModelOption[]; chosen: string; effective: string; standard: string }
+export interface ModelState {
+  options: readonly AgentModelOption[]
+  chosen: string
+  effective: string
+  standard: string
+}
 
 /** The default model is offered once, as the choice that follows it. */
 export function readModelChoices({ options, chosen, effective, standard }: ModelState) {
@@ -67,9 +86,20 @@ export function readModelChoices({ options, chosen, effective, standard }: Model
   const standardName = standardOption?.label || effective || standard || '默认模型'
   const effectiveName = byValue(effective || standard)?.label || effective || standardName
   const inherit: ModelChoice = {
-    ...(standardOption ? readChoice(standardOption, standardName)
-      : { name: standardName, description: '', logo: '', initial: standardName[0]!.toUpperCase(), discount: '', isBlind: false, multiplier: '' }),
-    value: AGENT_MODEL_INHERIT_VALUE, label: `跟随默认模型（${standardName}）`, custom: undefined,
+    ...(standardOption
+      ? readChoice(standardOption, standardName)
+      : {
+          name: standardName,
+          description: '',
+          logo: '',
+          initial: standardName[0]!.toUpperCase(),
+          discount: '',
+          isBlind: false,
+          multiplier: '',
+        }),
+    value: AGENT_MODEL_INHERIT_VALUE,
+    label: `跟随默认模型（${standardName}）`,
+    custom: undefined,
   }
   const isInherited = !chosen || chosen === AGENT_MODEL_INHERIT_VALUE
   return {

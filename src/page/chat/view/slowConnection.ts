@@ -8,11 +8,18 @@ const SHOWS_AFTER_MS = 400
 export function useSlowConnection({ gatewayConnecting, gatewayConnected, gatewayError }: Connection) {
   const isSlow = ref(false)
   let timer: ReturnType<typeof setTimeout> | undefined
-  watch(() => gatewayConnecting.value && !gatewayConnected.value && !gatewayError.value, (isConnecting) => {
-    clearTimeout(timer)
-    isSlow.value = false
-    if (isConnecting) timer = setTimeout(() => { isSlow.value = true }, SHOWS_AFTER_MS)
-  }, { immediate: true })
+  watch(
+    () => gatewayConnecting.value && !gatewayConnected.value && !gatewayError.value,
+    (isConnecting) => {
+      clearTimeout(timer)
+      isSlow.value = false
+      if (isConnecting)
+        timer = setTimeout(() => {
+          isSlow.value = true
+        }, SHOWS_AFTER_MS)
+    },
+    { immediate: true },
+  )
   onScopeDispose(() => clearTimeout(timer))
   return isSlow
 }

@@ -3,8 +3,14 @@
 export const CREATOR_AGREEMENT_VERSION = 'V6.0'
 export const CREATOR_AGREEMENT_EFFECTIVE_DATE = '2026-05-29'
 
-interface Passage { title: string; paragraphs?: readonly string[]; items?: readonly string[] }
-export interface AgreementSection extends Passage { groups?: readonly Passage[] }
+interface Passage {
+  title: string
+  paragraphs?: readonly string[]
+  items?: readonly string[]
+}
+export interface AgreementSection extends Passage {
+  groups?: readonly Passage[]
+}
 
 export const creatorAgreementSections: readonly AgreementSection[] = [
   {
@@ -37,23 +43,43 @@ export const creatorAgreementSections: readonly AgreementSection[] = [
     groups: [
       {
         title: '发布流程',
-        items: ['选择本机的智能体，填写名称、介绍、分类和售价', '提交安装包和展示内容，等待平台审核', '审核通过后，智能体在市场上架', '审核未通过时，按修改建议调整后可以重新提交'],
+        items: [
+          '选择本机的智能体，填写名称、介绍、分类和售价',
+          '提交安装包和展示内容，等待平台审核',
+          '审核通过后，智能体在市场上架',
+          '审核未通过时，按修改建议调整后可以重新提交',
+        ],
       },
       {
         title: '审核标准',
         paragraphs: ['平台对每一次提交进行审核，重点查看以下方面：'],
-        items: ['内容符合法律法规和公序良俗', '功能与介绍一致，能够正常运行', '不含恶意代码，不会损害用户的设备和数据', '不侵犯他人的著作权、商标权、肖像权等权利', '封面、视频和文字清晰，不含误导信息'],
+        items: [
+          '内容符合法律法规和公序良俗',
+          '功能与介绍一致，能够正常运行',
+          '不含恶意代码，不会损害用户的设备和数据',
+          '不侵犯他人的著作权、商标权、肖像权等权利',
+          '封面、视频和文字清晰，不含误导信息',
+        ],
       },
       {
         title: '上架后管理',
-        items: ['更新智能体时需要提交新版本，并再次通过审核', '平台可以对已上架的智能体进行复查', '下架后新用户不能再购买，已购用户的有效授权不受影响'],
+        items: [
+          '更新智能体时需要提交新版本，并再次通过审核',
+          '平台可以对已上架的智能体进行复查',
+          '下架后新用户不能再购买，已购用户的有效授权不受影响',
+        ],
       },
     ],
   },
   {
     title: '五、收益与结算',
     groups: [
-      { title: '收益分配', paragraphs: ['用户购买智能体后，平台扣除服务费和支付手续费，其余部分按约定比例归你所有。发布时页面显示的预计到手金额供你参考，实际金额以结算为准。'] },
+      {
+        title: '收益分配',
+        paragraphs: [
+          '用户购买智能体后，平台扣除服务费和支付手续费，其余部分按约定比例归你所有。发布时页面显示的预计到手金额供你参考，实际金额以结算为准。',
+        ],
+      },
       {
         title: '结算规则',
         items: [
@@ -64,7 +90,12 @@ export const creatorAgreementSections: readonly AgreementSection[] = [
           '积分收益直接计入你的积分账户，不能兑换为现金',
         ],
       },
-      { title: '交易流程', paragraphs: ['用户下单并付款后获得智能体的使用授权；过了可退款的时间，平台确认收益归属，并在约定的结算日发放。'] },
+      {
+        title: '交易流程',
+        paragraphs: [
+          '用户下单并付款后获得智能体的使用授权；过了可退款的时间，平台确认收益归属，并在约定的结算日发放。',
+        ],
+      },
       {
         title: '收益调整',
         paragraphs: ['出现以下情况时，相应收益会被扣减或取消：'],
@@ -76,7 +107,14 @@ export const creatorAgreementSections: readonly AgreementSection[] = [
     title: '六、用户支付说明',
     groups: [
       { title: '支付方式', paragraphs: ['用户可以按你设定的方式，用积分或人民币购买智能体。所有付款都在平台内完成。'] },
-      { title: '退款规则', items: ['智能体市场的订单，用户可以在购买后 24 小时内申请退款', '需求市场的交付成果，需求方验收通过后不再退款', '已退款的订单不产生收益'] },
+      {
+        title: '退款规则',
+        items: [
+          '智能体市场的订单，用户可以在购买后 24 小时内申请退款',
+          '需求市场的交付成果，需求方验收通过后不再退款',
+          '已退款的订单不产生收益',
+        ],
+      },
     ],
   },
   {
@@ -101,14 +139,34 @@ export const creatorAgreementSections: readonly AgreementSection[] = [
   },
   {
     title: '九、期限',
-    paragraphs: ['本条款自你确认同意之日起生效，有效期一年。', '期满前 30 天内任何一方未提出不再续期的，自动续期一年。出现以下情况时，本条款终止：'],
-    items: ['任何一方提前 30 天通知不再续期', '你申请退出创作者计划并办结未完成的订单', '你的账号被注销', '你严重违反本条款', '法律法规或监管要求使合作无法继续'],
+    paragraphs: [
+      '本条款自你确认同意之日起生效，有效期一年。',
+      '期满前 30 天内任何一方未提出不再续期的，自动续期一年。出现以下情况时，本条款终止：',
+    ],
+    items: [
+      '任何一方提前 30 天通知不再续期',
+      '你申请退出创作者计划并办结未完成的订单',
+      '你的账号被注销',
+      '你严重违反本条款',
+      '法律法规或监管要求使合作无法继续',
+    ],
   },
   {
     title: '十、违规处理',
     groups: [
-      { title: '以下情形视为违规：', items: ['提交虚假的身份信息或冒用他人身份', '发布违法、侵权或含有恶意代码的内容', '通过虚假交易、刷评价等方式获取不当利益', '引导用户绕过平台交易或泄露用户信息'] },
-      { title: '处理方式：', items: ['要求限期改正', '下架相关智能体', '暂停结算或扣减相应收益', '取消创作者资格，情节严重的依法追究责任'] },
+      {
+        title: '以下情形视为违规：',
+        items: [
+          '提交虚假的身份信息或冒用他人身份',
+          '发布违法、侵权或含有恶意代码的内容',
+          '通过虚假交易、刷评价等方式获取不当利益',
+          '引导用户绕过平台交易或泄露用户信息',
+        ],
+      },
+      {
+        title: '处理方式：',
+        items: ['要求限期改正', '下架相关智能体', '暂停结算或扣减相应收益', '取消创作者资格，情节严重的依法追究责任'],
+      },
     ],
   },
   {

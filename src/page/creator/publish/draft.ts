@@ -70,33 +70,70 @@ export interface PublishDraft extends Sheet {
 
 /** Anew each time: its lists are written to. */
 const emptyForm = (): PublishForm => ({
-  logoUrl: '', name: '', intro: '', description: '', releaseNotes: '', tags: [], price: '', priceType: POINTS_PRICE, visibility: 'PUBLIC', relatedDemandId: '',
-  conversationLink: '', attachments: [], coverImage: '', videoName: '', videoUrl: '', categoryId: '',
+  logoUrl: '',
+  name: '',
+  intro: '',
+  description: '',
+  releaseNotes: '',
+  tags: [],
+  price: '',
+  priceType: POINTS_PRICE,
+  visibility: 'PUBLIC',
+  relatedDemandId: '',
+  conversationLink: '',
+  attachments: [],
+  coverImage: '',
+  videoName: '',
+  videoUrl: '',
+  categoryId: '',
 })
 
 function emptySheet(): Sheet {
   const form = emptyForm()
-  return { form, filled: JSON.stringify(form), mediaTab: 'cover', uploads: { logo: false, cover: false, video: false, descriptionImage: false, attachment: false } }
+  return {
+    form,
+    filled: JSON.stringify(form),
+    mediaTab: 'cover',
+    uploads: { logo: false, cover: false, video: false, descriptionImage: false, attachment: false },
+  }
 }
 
-export interface DraftRequest { agents: readonly AgentRecord[]; allowsCash: boolean; agentId?: string; entry?: PublishedAgent }
+export interface DraftRequest {
+  agents: readonly AgentRecord[]
+  allowsCash: boolean
+  agentId?: string
+  entry?: PublishedAgent
+}
 
 export function createPublishDraft({ agents, allowsCash, agentId = '', entry }: DraftRequest): PublishDraft {
   return reactive({
     ...(entry && { target: entry.updateTarget }),
-    ...emptySheet(), allowsCash, step: 1, agentId: resolveInitialSelectedAgentId({ agents, agentId, ...(entry && { entry }) }), filledFor: '', others: new Map(),
-    isSubmitting: false, failure: '', isShown: true, end: markRaw(new AbortController()),
+    ...emptySheet(),
+    allowsCash,
+    step: 1,
+    agentId: resolveInitialSelectedAgentId({ agents, agentId, ...(entry && { entry }) }),
+    filledFor: '',
+    others: new Map(),
+    isSubmitting: false,
+    failure: '',
+    isShown: true,
+    end: markRaw(new AbortController()),
   })
 }
 
 /** A new version is made from the agent that was published. When that is not on this machine, nobody chooses another one by accident. */
-export function resolveInitialSelectedAgentId({ agents, agentId = '', entry }: Omit<DraftRequest, 'allowsCash'>): string {
+export function resolveInitialSelectedAgentId({
+  agents,
+  agentId = '',
+  entry,
+}: Omit<DraftRequest, 'allowsCash'>): string {
   if (entry) return agents.find(({ id }) => isPublishedEntryOf(id, entry))?.id ?? ''
   return (agents.find(({ id }) => id.trim() === agentId.trim()) ?? agents[0])?.id ?? ''
 }
 
 /** A picture that only this machine can open is none to buyers, and its path tells who is at home here. */
-const publicPicture = (address: string): string => (/^https?:\/\//i.test(address) ? resolveExternalBrowserUrl(address) : '')
+const publicPicture = (address: string): string =>
+  /^https?:\/\//i.test(address) ? resolveExternalBrowserUrl(address) : ''
 
 /** The form is the agent's that was chosen. What was written for it is there again, also after a look at another one. */
 export function fillDraft(draft: PublishDraft, agent: AgentRecord): void {
@@ -121,10 +158,22 @@ function readTarget(target: PublishedAgent['updateTarget'], allowsCash: boolean)
   // 99 yuan are not 99 points.
   const isSameUnit = priceType === resolveNormalizedPriceType(target.priceType, true)
   const form: PublishForm = {
-    logoUrl: publicPicture(target.icon), name: target.name, intro: target.summary, description: normalizeRichTextHtml(target.description), releaseNotes: target.releaseNotes,
-    tags: [...target.tags], priceType, price: isSameUnit ? normalizePriceByType(String(target.price), priceType, { keepTrailingDot: false }) : '',
-    visibility: target.visibility, relatedDemandId: readText(target.relatedDemandId), conversationLink: target.conversationLink, attachments: [...target.attachments],
-    coverImage: target.coverImage, videoUrl: target.demoVideoUrl, videoName: resolveFileNameFromUrl(target.demoVideoUrl), categoryId: readText(target.categoryId),
+    logoUrl: publicPicture(target.icon),
+    name: target.name,
+    intro: target.summary,
+    description: normalizeRichTextHtml(target.description),
+    releaseNotes: target.releaseNotes,
+    tags: [...target.tags],
+    priceType,
+    price: isSameUnit ? normalizePriceByType(String(target.price), priceType, { keepTrailingDot: false }) : '',
+    visibility: target.visibility,
+    relatedDemandId: readText(target.relatedDemandId),
+    conversationLink: target.conversationLink,
+    attachments: [...target.attachments],
+    coverImage: target.coverImage,
+    videoUrl: target.demoVideoUrl,
+    videoName: resolveFileNameFromUrl(target.demoVideoUrl),
+    categoryId: readText(target.categoryId),
   }
   chooseVisibility(form, form.visibility, form.relatedDemandId)
   return form
@@ -132,13 +181,16 @@ function readTarget(target: PublishedAgent['updateTarget'], allowsCash: boolean)
 
 /** Something would have to be written, chosen or uploaded once more. */
 export const hasWork = (draft: PublishDraft): boolean =>
-  [draft, ...draft.others.values()].some(({ form, filled, uploads }) => JSON.stringify(form) !== filled || Object.values(uploads).includes(true))
+  [draft, ...draft.others.values()].some(
+    ({ form, filled, uploads }) => JSON.stringify(form) !== filled || Object.values(uploads).includes(true),
+  )
 
 export const isBespoke = ({ visibility }: PublishForm): boolean => visibility === 'SPECIFIC_REQUIREMENT'
 
 /** Whoever ordered the agent has paid for it with their requirement. */
 export function chooseVisibility(form: PublishForm, visibility: PublishForm['visibility'], relatedDemandId = ''): void {
-  if (visibility === 'SPECIFIC_REQUIREMENT') Object.assign(form, { visibility, relatedDemandId, price: '0', priceType: POINTS_PRICE, categoryId: BESPOKE_ID })
+  if (visibility === 'SPECIFIC_REQUIREMENT')
+    Object.assign(form, { visibility, relatedDemandId, price: '0', priceType: POINTS_PRICE, categoryId: BESPOKE_ID })
   else {
     const wasBespoke = form.categoryId === BESPOKE_ID
     Object.assign(form, { visibility, relatedDemandId: '', ...(wasBespoke && { categoryId: '', price: '' }) })

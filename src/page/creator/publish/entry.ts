@@ -11,11 +11,16 @@ import { PUBLISH_ATTACHMENT_MAX_COUNT } from './uploads.ts'
 /** It is optional, and others open it. */
 function refuseLink(link: string): string {
   const url = URL.parse(link)
-  return !link || /^https?:$/.test(url?.protocol ?? '') ? '' : url ? '对话链接必须是 http 或 https 地址' : '请输入有效的对话链接'
+  return !link || /^https?:$/.test(url?.protocol ?? '')
+    ? ''
+    : url
+      ? '对话链接必须是 http 或 https 地址'
+      : '请输入有效的对话链接'
 }
 
 /** A picture says something, too. */
-const hasMeaningfulRichTextContent = (html: string): boolean => extractPlainTextFromRichText(html).trim() !== '' || /<img\s[^>]*src=/i.test(html)
+const hasMeaningfulRichTextContent = (html: string): boolean =>
+  extractPlainTextFromRichText(html).trim() !== '' || /<img\s[^>]*src=/i.test(html)
 
 type Draft = Pick<PublishDraft, 'form' | 'mediaTab' | 'target'>
 
@@ -48,11 +53,23 @@ export function buildMarketEntry(draft: Draft, publisherName: string): Omit<Agen
   const { form, mediaTab } = draft
   const { text: _, ...price } = resolvePricePayload(form.price, form.priceType)
   return {
-    agentName: form.name.trim(), icon: form.logoUrl.trim(), publisherName: publisherName.trim(), summary: form.intro.trim(), description: normalizeRichTextHtml(form.description), tags: form.tags.join(','),
-    coverImage: mediaTab === 'cover' ? form.coverImage.trim() : '', demoVideoUrl: mediaTab === 'video' ? form.videoUrl.trim() : '', ...price,
-    visibility: form.visibility, relatedDemandId: form.relatedDemandId, conversationLink: form.conversationLink.trim(),
+    agentName: form.name.trim(),
+    icon: form.logoUrl.trim(),
+    publisherName: publisherName.trim(),
+    summary: form.intro.trim(),
+    description: normalizeRichTextHtml(form.description),
+    tags: form.tags.join(','),
+    coverImage: mediaTab === 'cover' ? form.coverImage.trim() : '',
+    demoVideoUrl: mediaTab === 'video' ? form.videoUrl.trim() : '',
+    ...price,
+    visibility: form.visibility,
+    relatedDemandId: form.relatedDemandId,
+    conversationLink: form.conversationLink.trim(),
     attachments: form.attachments.slice(0, PUBLISH_ATTACHMENT_MAX_COUNT).map(({ name, url, fileType, size }) => ({
-      name: name.trim(), url: normalizePublicHttpsUrl(url), ...(fileType && { fileType }), ...(size > 0 && { size }),
+      name: name.trim(),
+      url: normalizePublicHttpsUrl(url),
+      ...(fileType && { fileType }),
+      ...(size > 0 && { size }),
     })),
     categoryId: form.categoryId,
   }

@@ -19,15 +19,28 @@ const begin = latestOnly()
  * the agent of `agentId` when it is in the market already. `allowsCash` for certified creators, who can ask for money.
  * Answers once the form is wanted, and does not wait for its end.
  */
-export async function openAgentPublish({ agentId = '', entry, allowsCash }: { agentId?: string; entry?: PublishedAgent; allowsCash: boolean }): Promise<void> {
+export async function openAgentPublish({
+  agentId = '',
+  entry,
+  allowsCash,
+}: {
+  agentId?: string
+  entry?: PublishedAgent
+  allowsCash: boolean
+}): Promise<void> {
   const isLatest = begin()
   const { name } = currentPlace()
   await attempt('读取我发布的智能体失败', async () => {
-    const known = entry ?? await findPublishedEntryByLocalAgentId(agentId.trim())
+    const known = entry ?? (await findPublishedEntryByLocalAgentId(agentId.trim()))
     // Whoever has opened another one or gone elsewhere meanwhile no longer waits for it.
     if (!isLatest() || currentPlace().name !== name) return undefined
     if (known && !known.rejectedSubmissionAvailable) return { warning: '被驳回版本内容暂不可用，请稍后再试' }
-    void openDialog(() => import('./PublishDialog.vue'), { submit: startSubmission, allowsCash, agentId: agentId.trim(), ...(known && { entry: known }) })
+    void openDialog(() => import('./PublishDialog.vue'), {
+      submit: startSubmission,
+      allowsCash,
+      agentId: agentId.trim(),
+      ...(known && { entry: known }),
+    })
     return undefined
   })
 }
@@ -35,7 +48,10 @@ export async function openAgentPublish({ agentId = '', entry, allowsCash }: { ag
 export async function findPublishedEntryByLocalAgentId(agentId: string): Promise<PublishedAgent | undefined> {
   if (!agentId) return undefined
   for (let pageNum = 1; pageNum <= MOST_PAGES; pageNum++) {
-    const { records, hasMore } = await fetchMyPublishedAgentEntries({ pageNum, pageSize: PUBLISHED_AGENT_LOOKUP_PAGE_SIZE })
+    const { records, hasMore } = await fetchMyPublishedAgentEntries({
+      pageNum,
+      pageSize: PUBLISHED_AGENT_LOOKUP_PAGE_SIZE,
+    })
     const found = records.find(({ raw }) => isPublishedEntryOf(agentId, raw))
     if (found || !hasMore || records.length === 0) return found
   }
@@ -48,10 +64,12 @@ async function startSubmission(draft: PublishDraft): Promise<void> {
   const what = draft.target ? '更新智能体失败' : '发布智能体失败'
   const isSameUser = noteSession()
   Object.assign(draft, { isSubmitting: true, failure: '' })
-  const isDone = await attempt(what, () => submitDraft(draft).catch((error: unknown) => {
-    draft.failure = describeFailure(error, what)
-    throw error
-  }))
+  const isDone = await attempt(what, () =>
+    submitDraft(draft).catch((error: unknown) => {
+      draft.failure = describeFailure(error, what)
+      throw error
+    }),
+  )
   draft.isSubmitting = false
   if (isDone) draft.isShown = false
   else if (!draft.isShown && isSameUser()) await offerAgain(draft)
@@ -59,8 +77,19 @@ async function startSubmission(draft: PublishDraft): Promise<void> {
 
 async function offerAgain(draft: PublishDraft): Promise<void> {
   const text = `「${draft.form.name}」没有提交成功：${draft.failure}。填写的内容还在，可以回到表单修改后重新提交。`
-  if (await askToConfirm({ title: draft.target ? '更新没有提交' : '发布没有提交', text, confirmText: '回到表单', cancelText: '放弃' })) {
+  if (
+    await askToConfirm({
+      title: draft.target ? '更新没有提交' : '发布没有提交',
+      text,
+      confirmText: '回到表单',
+      cancelText: '放弃',
+    })
+  ) {
     draft.isShown = true
-    void openDialog(() => import('./PublishDialog.vue'), { submit: startSubmission, draft, allowsCash: draft.allowsCash })
+    void openDialog(() => import('./PublishDialog.vue'), {
+      submit: startSubmission,
+      draft,
+      allowsCash: draft.allowsCash,
+    })
   }
 }

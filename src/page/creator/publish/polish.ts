@@ -20,7 +20,9 @@ export async function polishDraft(draft: PublishDraft, write: (texts: Partial<Pu
   if (!result) throw new Error('工作流未返回可用的润色结果')
   const description = normalizeRichTextHtml(preprocessPolishedHtml(result.description))
   write({
-    ...(result.name && { name: cutText(result.name, PUBLISH_AGENT_NAME_MAX_LENGTH) }), ...(result.summary && { intro: result.summary }), ...(description && { description }),
+    ...(result.name && { name: cutText(result.name, PUBLISH_AGENT_NAME_MAX_LENGTH) }),
+    ...(result.summary && { intro: result.summary }),
+    ...(description && { description }),
     ...(result.tags.length > 0 && { tags: result.tags }),
   })
   return '已根据当前智能体内容润色发布文案'

@@ -6,7 +6,7 @@ export type PriceType = 1 | 2
 
 /** Money is for certified creators. */
 export const resolveNormalizedPriceType = (value: unknown, allowsCash: boolean): PriceType =>
-  (allowsCash && Number.parseInt(readText(value), 10) === CASH_PRICE ? CASH_PRICE : POINTS_PRICE)
+  allowsCash && Number.parseInt(readText(value), 10) === CASH_PRICE ? CASH_PRICE : POINTS_PRICE
 
 const withoutLeadingZeros = (digits: string) => digits.replace(/^0+(?=\d)/, '')
 
@@ -19,11 +19,22 @@ export function normalizePriceByType(text: string, type: PriceType, { keepTraili
   return `${withoutLeadingZeros(whole) || '0'}${fraction || keepTrailingDot ? `.${fraction}` : ''}`
 }
 
-export interface PricePayload { price: number; priceType: PriceType; priceAmountCent: number | null; pricePoints: number | null }
+export interface PricePayload {
+  price: number
+  priceType: PriceType
+  priceAmountCent: number | null
+  pricePoints: number | null
+}
 
 export function resolvePricePayload(text: string, priceType: PriceType): PricePayload & { text: string } {
   const written = normalizePriceByType(text, priceType, { keepTrailingDot: false })
   const price = Number(written)
   const isCash = priceType === CASH_PRICE
-  return { text: written, price, priceType, priceAmountCent: isCash ? Math.round(price * 100) : null, pricePoints: isCash ? null : price }
+  return {
+    text: written,
+    price,
+    priceType,
+    priceAmountCent: isCash ? Math.round(price * 100) : null,
+    pricePoints: isCash ? null : price,
+  }
 }

@@ -12,17 +12,38 @@ import { buildMarketEntry } from './entry.ts'
 import { normalizePriceByType, resolvePricePayload } from './price.ts'
 import { submitDraft } from './submission.ts'
 import { uploadVideo } from './uploads.ts'
-import { extractAgentIntroductionResult, extractAgentPublishPolishResult, preprocessPolishedHtml } from './workflowAnswers.ts'
+import {
+  extractAgentIntroductionResult,
+  extractAgentPublishPolishResult,
+  preprocessPolishedHtml,
+} from './workflowAnswers.ts'
 
 const { request } = vi.hoisted(() => ({ request: { get: vi.fn(), post: vi.fn() } }))
-vi.mock('../../service/request.ts', async (original) => ({ ...await original<object>(), request }))
-vi.mock('../../service/ossUpload.ts', async (original) => ({ ...await original<object>(), uploadFileToOss: vi.fn() }))
+vi.mock('../../service/request.ts', async (original) => ({ ...(await original<object>()), request }))
+vi.mock('../../service/ossUpload.ts', async (original) => ({ ...(await original<object>()), uploadFileToOss: vi.fn() }))
 
 const writer = { id: 'writer', displayName: '周报助手', avatarUrl: 'file:///home/me/workspace/a.png' } as AgentRecord
 const other = { id: 'other', displayName: '别的', avatarUrl: 'https://x.example/o.png' } as AgentRecord
 const published = normalizeMyPublishedAgentEntry({
-  agent: { id: '7', agentName: '周报', summary: '写周报', description: '<p>每周一</p>', icon: 'https://x.example/i.png', price: 9.9, priceType: 2, coverImage: 'https://x.example/c.png', categoryId: 3 },
-  versions: [{ id: 1, auditStatus: 1, createTime: '2026-05-01 08:00:00', packageUrl: 'https://x.example/writer-u-42-package-ab1.zip' }],
+  agent: {
+    id: '7',
+    agentName: '周报',
+    summary: '写周报',
+    description: '<p>每周一</p>',
+    icon: 'https://x.example/i.png',
+    price: 9.9,
+    priceType: 2,
+    coverImage: 'https://x.example/c.png',
+    categoryId: 3,
+  },
+  versions: [
+    {
+      id: 1,
+      auditStatus: 1,
+      createTime: '2026-05-01 08:00:00',
+      packageUrl: 'https://x.example/writer-u-42-package-ab1.zip',
+    },
+  ],
 })
 
 function begin(entry?: typeof published, { allowsCash = true } = {}) {
@@ -32,17 +53,47 @@ function begin(entry?: typeof published, { allowsCash = true } = {}) {
 }
 function complete() {
   const draft = begin()
-  Object.assign(draft.form, { intro: '写周报', description: '<p>每周一</p>', price: '9.', priceType: 2, coverImage: 'https://x.example/c.png', categoryId: '3' })
+  Object.assign(draft.form, {
+    intro: '写周报',
+    description: '<p>每周一</p>',
+    price: '9.',
+    priceType: 2,
+    coverImage: 'https://x.example/c.png',
+    categoryId: '3',
+  })
   return draft
 }
 
 it.each([
-  ['007', 2, '7'], ['.5', 2, '0.5'], ['9.99', 2, '9.9'], ['9.', 2, '9.'], ['1.2.3', 2, '1.2'], ['abc', 2, ''], ['12.7', 1, '12'], ['0019', 1, '19'], ['000', 1, '0'], ['x', 1, ''],
-] as const)('the price %s of type %i reads %s', (typed, type, written) => { expect(normalizePriceByType(typed, type)).toBe(written) })
+  ['007', 2, '7'],
+  ['.5', 2, '0.5'],
+  ['9.99', 2, '9.9'],
+  ['9.', 2, '9.'],
+  ['1.2.3', 2, '1.2'],
+  ['abc', 2, ''],
+  ['12.7', 1, '12'],
+  ['0019', 1, '19'],
+  ['000', 1, '0'],
+  ['x', 1, ''],
+] as const)('the price %s of type %i reads %s', (typed, type, written) => {
+  expect(normalizePriceByType(typed, type)).toBe(written)
+})
 
 it('prices are sent in cents or in points', () => {
-  expect(resolvePricePayload('09.95', 2)).toEqual({ text: '9.9', price: 9.9, priceType: 2, priceAmountCent: 990, pricePoints: null })
-  expect(resolvePricePayload('12.7', 1)).toEqual({ text: '12', price: 12, priceType: 1, priceAmountCent: null, pricePoints: 12 })
+  expect(resolvePricePayload('09.95', 2)).toEqual({
+    text: '9.9',
+    price: 9.9,
+    priceType: 2,
+    priceAmountCent: 990,
+    pricePoints: null,
+  })
+  expect(resolvePricePayload('12.7', 1)).toEqual({
+    text: '12',
+    price: 12,
+    priceType: 1,
+    priceAmountCent: null,
+    pricePoints: 12,
+  })
 })
 
 describe('a form', () => {
@@ -56,7 +107,10 @@ describe('a form', () => {
   })
 
   it('for a next version knows the agent by its package, and chooses no other one', () => {
-    expect(begin(published)).toMatchObject({ agentId: 'writer', form: { name: '周报', price: '9.9', priceType: 2, categoryId: '3', logoUrl: 'https://x.example/i.png' } })
+    expect(begin(published)).toMatchObject({
+      agentId: 'writer',
+      form: { name: '周报', price: '9.9', priceType: 2, categoryId: '3', logoUrl: 'https://x.example/i.png' },
+    })
     expect(createPublishDraft({ agents: [other], allowsCash: true, entry: published }).agentId).toBe('')
   })
 
@@ -69,7 +123,11 @@ describe('a form', () => {
     expect(hasWork(draft)).toBe(false)
     draft.form.intro = '写周报'
     let finish!: (done: { url: string }) => void
-    vi.mocked(uploadFileToOss).mockReturnValue(new Promise((resolve) => { finish = resolve as typeof finish }))
+    vi.mocked(uploadFileToOss).mockReturnValue(
+      new Promise((resolve) => {
+        finish = resolve as typeof finish
+      }),
+    )
     const uploading = uploadVideo(draft, new File(['x'], '演示.mp4', { type: 'video/mp4' }), () => undefined)
     fillDraft(draft, other)
     expect([draft.form.name, draft.form.intro, draft.uploads.video, hasWork(draft)]).toEqual(['别的', '', false, true])
@@ -77,7 +135,10 @@ describe('a form', () => {
     await uploading
     expect(draft.form.videoUrl).toBe('')
     fillDraft(draft, writer)
-    expect(draft).toMatchObject({ form: { intro: '写周报', videoUrl: 'https://x.example/v.mp4', videoName: '演示.mp4' }, uploads: { video: false } })
+    expect(draft).toMatchObject({
+      form: { intro: '写周报', videoUrl: 'https://x.example/v.mp4', videoName: '演示.mp4' },
+      uploads: { video: false },
+    })
   })
 
   it('for one requirement has no price of its own', () => {
@@ -89,10 +150,16 @@ describe('a form', () => {
   })
 
   it.each([
-    [{ name: ' ' }, '请填写智能体名称'], [{ name: '一二三四五六七八九十一' }, '智能体名称不能超过 10 个字符'], [{ intro: '' }, '请填写一句话介绍'],
-    [{ description: '<p>&nbsp;</p>' }, '请填写详细描述'], [{ price: '' }, '请填写售价'], [{ price: '0' }, '人民币售价必须大于 0'],
-    [{ coverImage: '' }, '请上传封面图，或切换到「演示视频」上传视频'], [{ categoryId: '' }, '请选择分类'],
-    [{ conversationLink: 'x y' }, '请输入有效的对话链接'], [{ conversationLink: 'ftp://x.example' }, '对话链接必须是 http 或 https 地址'],
+    [{ name: ' ' }, '请填写智能体名称'],
+    [{ name: '一二三四五六七八九十一' }, '智能体名称不能超过 10 个字符'],
+    [{ intro: '' }, '请填写一句话介绍'],
+    [{ description: '<p>&nbsp;</p>' }, '请填写详细描述'],
+    [{ price: '' }, '请填写售价'],
+    [{ price: '0' }, '人民币售价必须大于 0'],
+    [{ coverImage: '' }, '请上传封面图，或切换到「演示视频」上传视频'],
+    [{ categoryId: '' }, '请选择分类'],
+    [{ conversationLink: 'x y' }, '请输入有效的对话链接'],
+    [{ conversationLink: 'ftp://x.example' }, '对话链接必须是 http 或 https 地址'],
   ])('with %j is refused: %s', (wrong, text) => {
     const draft = complete()
     Object.assign(draft.form, wrong)
@@ -107,7 +174,12 @@ describe('a form', () => {
 })
 
 describe('a submission', () => {
-  const launcher = { agentCoreMemory: vi.fn(), agentSessionIntroSummaryWrite: vi.fn(), agentMarketExportPackage: vi.fn(), buildValues: { workflows: { baseUrl: 'https://flow.example', agentIntroduction: 'key' } } }
+  const launcher = {
+    agentCoreMemory: vi.fn(),
+    agentSessionIntroSummaryWrite: vi.fn(),
+    agentMarketExportPackage: vi.fn(),
+    buildValues: { workflows: { baseUrl: 'https://flow.example', agentIntroduction: 'key' } },
+  }
   beforeEach(() => {
     vi.clearAllMocks()
     setActivePinia(createPinia())
@@ -116,7 +188,11 @@ describe('a submission', () => {
     launcher.agentSessionIntroSummaryWrite.mockResolvedValue({ success: true })
     launcher.agentMarketExportPackage.mockResolvedValue({ success: true, packageUrl: 'https://x.example/p1.zip' })
     vi.stubGlobal('launcher', launcher)
-    vi.stubGlobal('fetch', async () => Response.json({ data: { outputs: { result: '{"name":"周报助手","question":"谁？,做什么？\\n谁？,何时？,哪里？"}' } } }))
+    vi.stubGlobal('fetch', async () =>
+      Response.json({
+        data: { outputs: { result: '{"name":"周报助手","question":"谁？,做什么？\\n谁？,何时？,哪里？"}' } },
+      }),
+    )
     request.post.mockResolvedValue({ code: 200, data: {} })
   })
 
@@ -127,10 +203,20 @@ describe('a submission', () => {
       return { success: true, packageUrl: 'https://x.example/p1.zip' }
     })
     expect(await submitDraft(draft)).toBe('已提交发布申请')
-    expect(launcher.agentSessionIntroSummaryWrite).toHaveBeenCalledWith({ agentId: 'writer', summary: { name: '周报助手', questions: ['谁？', '做什么？', '何时？'] } })
-    expect(launcher.agentMarketExportPackage).toHaveBeenCalledWith(expect.objectContaining({ agentId: 'writer', packageDisplayName: '周报助手', packageAvatar: '' }))
+    expect(launcher.agentSessionIntroSummaryWrite).toHaveBeenCalledWith({
+      agentId: 'writer',
+      summary: { name: '周报助手', questions: ['谁？', '做什么？', '何时？'] },
+    })
+    expect(launcher.agentMarketExportPackage).toHaveBeenCalledWith(
+      expect.objectContaining({ agentId: 'writer', packageDisplayName: '周报助手', packageAvatar: '' }),
+    )
     const [path, body] = request.post.mock.lastCall!
-    expect([path, Object.keys(body).length, body.agentName, body.price]).toEqual(['/agent-market/publish', 18, '周报助手', 9])
+    expect([path, Object.keys(body).length, body.agentName, body.price]).toEqual([
+      '/agent-market/publish',
+      18,
+      '周报助手',
+      9,
+    ])
   })
 
   it('of one account does not go out under the next', async () => {
@@ -144,9 +230,15 @@ describe('a submission', () => {
 
   it('whose answer was lost is looked up, and not sent twice', async () => {
     const lost = new RequestError('网络连接失败，请检查网络后重试')
-    const list = (packageUrl: string) => ({ code: 200, data: { records: [{ agent: { id: 9 }, versions: [{ packageUrl }] }] } })
+    const list = (packageUrl: string) => ({
+      code: 200,
+      data: { records: [{ agent: { id: 9 }, versions: [{ packageUrl }] }] },
+    })
     request.post.mockRejectedValue(lost)
-    request.get.mockResolvedValueOnce(list('https://x.example/p1.zip')).mockResolvedValueOnce(list('https://x.example/older.zip')).mockRejectedValueOnce(lost)
+    request.get
+      .mockResolvedValueOnce(list('https://x.example/p1.zip'))
+      .mockResolvedValueOnce(list('https://x.example/older.zip'))
+      .mockRejectedValueOnce(lost)
     expect(await submitDraft(complete())).toBe('已提交发布申请')
     await expect(submitDraft(complete())).rejects.toThrow('网络连接失败')
     await expect(submitDraft(complete())).rejects.toThrow('没有收到平台的回复')
@@ -165,8 +257,20 @@ describe('a submission', () => {
 
 describe('what the workflows write', () => {
   it('is found in whatever it is wrapped', () => {
-    const answer = { data: { id: 1, outputs: { text: JSON.stringify({ summary: '写周报', keywords: '#周报， #零售, #一个十分非常特别长的关键字呀' }) } } }
-    expect(extractAgentPublishPolishResult(answer)).toEqual({ name: '', summary: '写周报', description: '', tags: ['周报', '零售', '一个十分非常特别长的关键'] })
+    const answer = {
+      data: {
+        id: 1,
+        outputs: {
+          text: JSON.stringify({ summary: '写周报', keywords: '#周报， #零售, #一个十分非常特别长的关键字呀' }),
+        },
+      },
+    }
+    expect(extractAgentPublishPolishResult(answer)).toEqual({
+      name: '',
+      summary: '写周报',
+      description: '',
+      tags: ['周报', '零售', '一个十分非常特别长的关键'],
+    })
     const bury = (depth: number): unknown => (depth === 0 ? { name: '周报' } : { data: bury(depth - 1) })
     expect([6, 7].map((depth) => extractAgentPublishPolishResult(bury(depth))?.name)).toEqual(['周报', undefined])
     expect(extractAgentIntroductionResult({ result: '写好了' })).toBeUndefined()
@@ -176,7 +280,9 @@ describe('what the workflows write', () => {
     ['```html\n<p>好</p>\n```', '<p>好</p>'],
     ['&lt;p&gt;A &amp;amp; B&lt;/p&gt;', '<p>A &amp; B</p>'],
     ['<p>1 &lt;b 2</p>', '<p>1 &lt;b 2</p>'],
-  ])('%j becomes %j', (written, html) => { expect(preprocessPolishedHtml(written)).toBe(html) })
+  ])('%j becomes %j', (written, html) => {
+    expect(preprocessPolishedHtml(written)).toBe(html)
+  })
 })
 
 describe('a cover', () => {
@@ -190,10 +296,19 @@ describe('a cover', () => {
     expect(movePicture(corner, frame, { zoom: 0.5 })).toMatchObject({ x: frame.x, width: 420 })
   })
 
-  const sizes: Record<string, number> = { 'image/png 0.92': 900, 'image/jpeg 0.82': 400, 'image/jpeg 0.72': 300, 'image/jpeg 0.92': 500 }
-  const encode = async (type: string, quality: number) => new Blob([new Uint8Array(sizes[`${type} ${quality}`] ?? 450)], { type })
+  const sizes: Record<string, number> = {
+    'image/png 0.92': 900,
+    'image/jpeg 0.82': 400,
+    'image/jpeg 0.72': 300,
+    'image/jpeg 0.92': 500,
+  }
+  const encode = async (type: string, quality: number) =>
+    new Blob([new Uint8Array(sizes[`${type} ${quality}`] ?? 450)], { type })
   it.each([
-    ['image/png', 300, 'image/jpeg', 300], ['image/png', 0, 'image/png', 900], ['image/gif', 460, 'image/jpeg', 450], ['image/webp', 400, 'image/jpeg', 400],
+    ['image/png', 300, 'image/jpeg', 300],
+    ['image/png', 0, 'image/png', 900],
+    ['image/gif', 460, 'image/jpeg', 450],
+    ['image/webp', 400, 'image/jpeg', 400],
   ])('cut from a %s of %i is a %s of %i', async (type, size, kind, bytes) => {
     const cover = await encodeCover(encode, { type, size })
     expect([cover.type, cover.size]).toEqual([kind, bytes])
@@ -201,6 +316,9 @@ describe('a cover', () => {
 
   it('that cannot be made small enough is refused', async () => {
     await expect(encodeCover(encode, { type: 'image/png', size: 200 })).rejects.toThrow('裁剪后图片仍大于原图')
-    expect(['封面.v2.PNG', ' '].map((name) => nameCover(name, 'image/jpeg'))).toEqual(['封面.v2-16x9.jpg', 'cover-16x9.jpg'])
+    expect(['封面.v2.PNG', ' '].map((name) => nameCover(name, 'image/jpeg'))).toEqual([
+      '封面.v2-16x9.jpg',
+      'cover-16x9.jpg',
+    ])
   })
 })

@@ -18,7 +18,13 @@ import { extractAgentIntroductionResult } from './workflowAnswers.ts'
 export const agentSubmissions = ref(0)
 
 const OUTDATED = '当前客户端桥接未更新，请重启客户端后再试'
-const WAITS: readonly [upload: Upload, what: string][] = [['logo', '图标'], ['cover', '封面图'], ['video', '演示视频'], ['descriptionImage', '详情图片'], ['attachment', '附件']]
+const WAITS: readonly [upload: Upload, what: string][] = [
+  ['logo', '图标'],
+  ['cover', '封面图'],
+  ['video', '演示视频'],
+  ['descriptionImage', '详情图片'],
+  ['attachment', '附件'],
+]
 
 /** An agent is packed and sent once at a time, from however many forms. */
 const underWay = new Set<string>()
@@ -50,7 +56,9 @@ async function submit(draft: PublishDraft): Promise<string> {
   expectSameUser()
   const sent = { ...entry, packageUrl }
   try {
-    await (target ? updateAgentMarketVersion({ agentId: marketAgentId, releaseNotes, ...sent }) : publishAgentMarketEntry(sent))
+    await (target
+      ? updateAgentMarketVersion({ agentId: marketAgentId, releaseNotes, ...sent })
+      : publishAgentMarketEntry(sent))
   } catch (error) {
     expectSameUser()
     await expectArrived(error, () => hasArrived(packageUrl, marketAgentId), '我发布的智能体')
@@ -62,7 +70,9 @@ async function submit(draft: PublishDraft): Promise<string> {
 /** Nothing of one account goes out under the next. */
 function followUser(): () => void {
   const isSameUser = noteSession()
-  return () => { if (!isSameUser()) throw callOff(new Error('the account has changed')) }
+  return () => {
+    if (!isSameUser()) throw callOff(new Error('the account has changed'))
+  }
 }
 
 export async function readAgentMemory(agentId: string): Promise<string> {
@@ -77,7 +87,9 @@ async function writeIntroduction(agentId: string, expectSameUser: () => void): P
   if (!write) throw new Error(OUTDATED)
   const content = await readAgentMemory(agentId)
   expectSameUser()
-  const summary = extractAgentIntroductionResult(await runAgentIntroductionWorkflow({ content, user: String(useUserStore().userId) }))
+  const summary = extractAgentIntroductionResult(
+    await runAgentIntroductionWorkflow({ content, user: String(useUserStore().userId) }),
+  )
   expectSameUser()
   if (!summary) throw new Error('工作流未返回可用的智能体介绍')
   await expectAnswer(write({ agentId, summary }), '写入智能体 quelvar.json 失败')
@@ -85,17 +97,30 @@ async function writeIntroduction(agentId: string, expectSameUser: () => void): P
 }
 
 /** The host refuses what is too large before it goes up. */
-async function exportPackage(agentId: string, { agentName, icon }: Pick<AgentMarketEntry, 'agentName' | 'icon'>): Promise<string> {
+async function exportPackage(
+  agentId: string,
+  { agentName, icon }: Pick<AgentMarketEntry, 'agentName' | 'icon'>,
+): Promise<string> {
   const { userId, token } = useUserStore()
-  const { packageUrl } = await expectAnswer(launcher().agentMarketExportPackage?.({
-    agentId, publisherUserId: String(userId).trim(), packageDisplayName: agentName, packageAvatar: icon, apiBaseUrl: resolveApiBaseUrl(), token: token.trim(),
-  }), '导出智能体安装包失败')
+  const { packageUrl } = await expectAnswer(
+    launcher().agentMarketExportPackage?.({
+      agentId,
+      publisherUserId: String(userId).trim(),
+      packageDisplayName: agentName,
+      packageAvatar: icon,
+      apiBaseUrl: resolveApiBaseUrl(),
+      token: token.trim(),
+    }),
+    '导出智能体安装包失败',
+  )
   if (!packageUrl.trim()) throw new Error('导出智能体安装包失败')
   return packageUrl.trim()
 }
 
 /** Each submission has a package of its own, by which it is known. */
 async function hasArrived(packageUrl: string, marketAgentId: string): Promise<boolean> {
-  const entries = marketAgentId ? [await findMyPublishedAgentEntry(marketAgentId)] : (await fetchMyPublishedAgentEntries({ pageSize: 20 })).records
+  const entries = marketAgentId
+    ? [await findMyPublishedAgentEntry(marketAgentId)]
+    : (await fetchMyPublishedAgentEntries({ pageSize: 20 })).records
   return entries.some((entry) => entry?.versions.some((version) => readText(version.packageUrl) === packageUrl))
 }

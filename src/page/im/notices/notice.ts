@@ -21,8 +21,18 @@ export interface OfficialNotice extends UnknownRecord {
   alertStyle: NoticeAlertStyle
 }
 
-interface NoticeType { label: string; icon: string; level: NoticeLevel; style: NoticeAlertStyle }
-const type = (label: string, icon: string, level: NoticeLevel, style: NoticeAlertStyle = 'info'): NoticeType => ({ label, icon, level, style })
+interface NoticeType {
+  label: string
+  icon: string
+  level: NoticeLevel
+  style: NoticeAlertStyle
+}
+const type = (label: string, icon: string, level: NoticeLevel, style: NoticeAlertStyle = 'info'): NoticeType => ({
+  label,
+  icon,
+  level,
+  style,
+})
 const NOTICE_TYPE_CONFIG: Record<number, NoticeType> = {
   1: type('审核通知', 'done', 2),
   2: type('发布上线', 'bell', 1),
@@ -38,8 +48,10 @@ const NOTICE_TYPE_CONFIG: Record<number, NoticeType> = {
 const OTHER_TYPE = type('系统通知', 'bell', 1)
 export const describeNoticeType = (noticeType: number): NoticeType => NOTICE_TYPE_CONFIG[noticeType] ?? OTHER_TYPE
 
-const readLevel = (value: unknown): NoticeLevel | undefined => ([1, 2, 3] as const).find((level) => level === readNumber(value))
-const readStyle = (value: unknown): NoticeAlertStyle | undefined => (['info', 'warning', 'error'] as const).find((style) => style === readText(value).toLowerCase())
+const readLevel = (value: unknown): NoticeLevel | undefined =>
+  ([1, 2, 3] as const).find((level) => level === readNumber(value))
+const readStyle = (value: unknown): NoticeAlertStyle | undefined =>
+  (['info', 'warning', 'error'] as const).find((style) => style === readText(value).toLowerCase())
 
 /** A record of the service, whose older answers write its names in another way. What is normalized stays as it is. */
 export function normalizeOfficialNotice(value: unknown): OfficialNotice {

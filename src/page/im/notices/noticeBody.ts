@@ -13,12 +13,19 @@ export function renderNoticeBody(content: string): string {
     if (node.parentElement?.closest(KEEPS_ITS_TEXT)) continue
     const segments = linkifyChatTextSegments(node.data)
     if (segments.every(({ type }) => type === 'text')) continue
-    node.replaceWith(...segments.map((segment) => {
-      if (segment.type === 'text' || !/^https?:\/\//i.test(segment.text)) return segment.text
-      const link = body.ownerDocument.createElement('a')
-      Object.assign(link, { href: segment.href, target: '_blank', rel: 'noopener noreferrer', textContent: segment.text })
-      return link
-    }))
+    node.replaceWith(
+      ...segments.map((segment) => {
+        if (segment.type === 'text' || !/^https?:\/\//i.test(segment.text)) return segment.text
+        const link = body.ownerDocument.createElement('a')
+        Object.assign(link, {
+          href: segment.href,
+          target: '_blank',
+          rel: 'noopener noreferrer',
+          textContent: segment.text,
+        })
+        return link
+      }),
+    )
   }
   return body.innerHTML
 }

@@ -19,11 +19,19 @@ declare global {
 
 export const OFFICIAL_NOTICE_PUSH = 'OFFICIAL_NOTICE_PUSH'
 export const OFFICIAL_NOTICE_CHANGED = 'OFFICIAL_NOTICE_CHANGED'
-export const isOfficialNoticeEvent = ({ eventType }: UnknownRecord): boolean => [OFFICIAL_NOTICE_PUSH, OFFICIAL_NOTICE_CHANGED].includes(readText(eventType))
+export const isOfficialNoticeEvent = ({ eventType }: UnknownRecord): boolean =>
+  [OFFICIAL_NOTICE_PUSH, OFFICIAL_NOTICE_CHANGED].includes(readText(eventType))
 
-export const dispatchOfficialNoticeSystemEvent = (detail: UnknownRecord) => window.dispatchEvent(new CustomEvent('quelvar:official-notice-system-event', { detail }))
-export const dispatchOfficialNoticeStateChanged = (detail: NoticeStateChange) => window.dispatchEvent(new CustomEvent('quelvar:official-notice-state-changed', { detail }))
+export const dispatchOfficialNoticeSystemEvent = (detail: UnknownRecord) =>
+  window.dispatchEvent(new CustomEvent('quelvar:official-notice-system-event', { detail }))
+export const dispatchOfficialNoticeStateChanged = (detail: NoticeStateChange) =>
+  window.dispatchEvent(new CustomEvent('quelvar:official-notice-state-changed', { detail }))
 
 /** Whoever reads notices hears only of what the other one has read. */
-export const onOfficialNoticeStateChanged = (own: NoticeStateChange['source'], hear: (change: NoticeStateChange) => void) =>
-  listen(window, 'quelvar:official-notice-state-changed', ({ detail }) => { if (detail.source !== own) hear(detail) })
+export const onOfficialNoticeStateChanged = (
+  own: NoticeStateChange['source'],
+  hear: (change: NoticeStateChange) => void,
+) =>
+  listen(window, 'quelvar:official-notice-state-changed', ({ detail }) => {
+    if (detail.source !== own) hear(detail)
+  })

@@ -13,7 +13,10 @@ export function createPresentedNotices(userId: () => string) {
     if (current === owner) return keys
     owner = current
     try {
-      keys = readList(JSON.parse(localStorage.getItem(`${PRESENTED_NOTICE_STORAGE_PREFIX}:${owner}`) ?? '[]')).map(readText).filter(Boolean).slice(-PRESENTED_NOTICE_STORAGE_LIMIT)
+      keys = readList(JSON.parse(localStorage.getItem(`${PRESENTED_NOTICE_STORAGE_PREFIX}:${owner}`) ?? '[]'))
+        .map(readText)
+        .filter(Boolean)
+        .slice(-PRESENTED_NOTICE_STORAGE_LIMIT)
     } catch {
       keys = []
     }

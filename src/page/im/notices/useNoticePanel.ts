@@ -5,7 +5,12 @@ import { usePages } from '../../look/pages.ts'
 import { useUserStore } from '../../session/user.ts'
 import { officialNoticeActionsSlice, resolveOfficialNoticeRedirect } from '../noticeRedirect.ts'
 import { normalizeOfficialNotice, type NoticeLevel, type OfficialNotice } from './notice.ts'
-import { fetchOfficialNoticeDetail, fetchOfficialNoticePage, fetchOfficialNoticePreview, readAllOfficialNotices } from './noticeApi.ts'
+import {
+  fetchOfficialNoticeDetail,
+  fetchOfficialNoticePage,
+  fetchOfficialNoticePreview,
+  readAllOfficialNotices,
+} from './noticeApi.ts'
 import { dispatchOfficialNoticeStateChanged, onOfficialNoticeStateChanged } from './noticeEvents.ts'
 
 const PAGE_SIZE = 20
@@ -14,8 +19,14 @@ const LEVELS: Record<NoticeLevel, string> = { 1: '轻消息', 2: '中消息', 3:
 /** How a reading of all notices went, in one sentence. */
 export function describeReadAll(failed: readonly NoticeLevel[], readCount: number, remaining: number): Said {
   const rest = remaining > 0 ? `，仍有 ${remaining} 条未读` : ''
-  if (failed.length === 1 && failed[0] === 3) return { warning: `${readCount > 0 ? `已将 ${readCount} 条普通通知标记为已读；` : ''}重消息批量已读暂未开放${rest}` }
-  if (failed.length > 0) return { warning: `${readCount > 0 ? `已处理 ${readCount} 条通知，` : ''}${failed.map((level) => LEVELS[level]).join('、')}批量已读失败，请稍后重试` }
+  if (failed.length === 1 && failed[0] === 3)
+    return {
+      warning: `${readCount > 0 ? `已将 ${readCount} 条普通通知标记为已读；` : ''}重消息批量已读暂未开放${rest}`,
+    }
+  if (failed.length > 0)
+    return {
+      warning: `${readCount > 0 ? `已处理 ${readCount} 条通知，` : ''}${failed.map((level) => LEVELS[level]).join('、')}批量已读失败，请稍后重试`,
+    }
   if (rest) return { warning: `已将 ${readCount} 条通知标记为已读${rest}` }
   return readCount > 0 ? `已将 ${readCount} 条通知标记为已读` : { info: '当前没有可批量处理的通知' }
 }
@@ -30,10 +41,14 @@ export function useNoticePanel(isLive: () => boolean) {
   /** Light notices are being marked, and the list follows. */
   const isOpening = ref(false)
 
-  const notices = usePages('获取通知列表失败', async (_asked, pageNum, signal) => {
-    const { records, total } = await fetchOfficialNoticePage({ pageNum, pageSize: PAGE_SIZE }, signal)
-    return { records, total, pageNum, hasMore: records.length > 0 && pageNum * PAGE_SIZE < total }
-  }, () => (wasOpened.value ? true : undefined))
+  const notices = usePages(
+    '获取通知列表失败',
+    async (_asked, pageNum, signal) => {
+      const { records, total } = await fetchOfficialNoticePage({ pageNum, pageSize: PAGE_SIZE }, signal)
+      return { records, total, pageNum, hasMore: records.length > 0 && pageNum * PAGE_SIZE < total }
+    },
+    () => (wasOpened.value ? true : undefined),
+  )
 
   async function loadList(): Promise<void> {
     if (wasOpened.value) return notices.again()
@@ -41,7 +56,9 @@ export function useNoticePanel(isLive: () => boolean) {
   }
 
   const markRead = (isRead: (notice: OfficialNotice) => boolean) => {
-    notices.records = notices.records.map((notice) => (notice.readStatus === 0 && isRead(notice) ? { ...notice, readStatus: 1 } : notice))
+    notices.records = notices.records.map((notice) =>
+      notice.readStatus === 0 && isRead(notice) ? { ...notice, readStatus: 1 } : notice,
+    )
   }
   const markLevels = (levels: readonly number[]) => markRead(({ messageLevel }) => levels.includes(messageLevel))
 
@@ -52,9 +69,14 @@ export function useNoticePanel(isLive: () => boolean) {
     const ids = new Set(newest.records.map(({ id }) => id))
     const known = notices.records.filter(({ id }) => !ids.has(id))
     // More came than one page holds: between them and what is known others are missing.
-    if (notices.records.length > 0 && known.length === notices.records.length) return void await notices.refresh()
+    if (notices.records.length > 0 && known.length === notices.records.length) return void (await notices.refresh())
     const records = [...newest.records, ...known]
-    Object.assign(notices, { records, total: newest.total, pageNum: Math.max(1, Math.floor(records.length / PAGE_SIZE)), hasMore: records.length < newest.total })
+    Object.assign(notices, {
+      records,
+      total: newest.total,
+      pageNum: Math.max(1, Math.floor(records.length / PAGE_SIZE)),
+      hasMore: records.length < newest.total,
+    })
   }
 
   /** Undefined when the service did not say. */
@@ -75,7 +97,8 @@ export function useNoticePanel(isLive: () => boolean) {
       if (!isLive()) return
       markLevels([1])
       await refreshUnreadCount()
-      if (isLive()) dispatchOfficialNoticeStateChanged({ source: 'im', reason: 'read-light-on-open', readLevels: [1], readCount })
+      if (isLive())
+        dispatchOfficialNoticeStateChanged({ source: 'im', reason: 'read-light-on-open', readLevels: [1], readCount })
     } catch (error) {
       console.warn('[IM] 自动标记轻消息已读失败', error)
     }
@@ -94,7 +117,9 @@ export function useNoticePanel(isLive: () => boolean) {
     // The user may have gone to a conversation meanwhile.
     if (noticeListVisible.value) {
       noticeListVisible.value = false
-      activeNotice.value = detail ? normalizeOfficialNotice({ ...notice, ...readRecord(detail), readStatus: 1 }) : undefined
+      activeNotice.value = detail
+        ? normalizeOfficialNotice({ ...notice, ...readRecord(detail), readStatus: 1 })
+        : undefined
     }
     if (notice.readStatus === 1) return
     await refreshUnreadCount()
@@ -112,7 +137,11 @@ export function useNoticePanel(isLive: () => boolean) {
     await notices.again()
     if (!isLive()) return undefined
     dispatchOfficialNoticeStateChanged({ source: 'im', reason: 'read-all', readLevels, readCount })
-    return describeReadAll(levels.filter((level) => !readLevels.includes(level)), readCount, remaining ?? 0)
+    return describeReadAll(
+      levels.filter((level) => !readLevels.includes(level)),
+      readCount,
+      remaining ?? 0,
+    )
   })
 
   onOfficialNoticeStateChanged('im', (change) => {
@@ -122,7 +151,13 @@ export function useNoticePanel(isLive: () => boolean) {
   })
 
   return {
-    notices, noticeListVisible, activeNotice, isOpening, opening, readingAll, close,
+    notices,
+    noticeListVisible,
+    activeNotice,
+    isOpening,
+    opening,
+    readingAll,
+    close,
     isOpen: computed(() => noticeListVisible.value || activeNotice.value !== undefined),
     noticeUnreadCount: computed(() => user.unreadSystemCount),
     canRedirect: computed(() => resolveOfficialNoticeRedirect(activeNotice.value) !== undefined),
@@ -140,7 +175,10 @@ export function useNoticePanel(isLive: () => boolean) {
       activeNotice.value = undefined
       noticeListVisible.value = true
     },
-    handleNoticeRedirect: () => attempt('打开通知详情失败，请稍后重试', async () => { await actions.openNotice(activeNotice.value) }),
+    handleNoticeRedirect: () =>
+      attempt('打开通知详情失败，请稍后重试', async () => {
+        await actions.openNotice(activeNotice.value)
+      }),
   }
 }
 export type NoticePanel = ReturnType<typeof useNoticePanel>

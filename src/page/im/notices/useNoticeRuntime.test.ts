@@ -10,8 +10,16 @@ import { dispatchOfficialNoticeStateChanged, dispatchOfficialNoticeSystemEvent }
 import { useNoticeRuntime } from './useNoticeRuntime.ts'
 
 const openNotice = vi.fn(async () => ({ handled: true as const, target: '' }))
-const notice = (id: string, messageLevel: number, fields = {}) => ({ id, messageLevel, noticeTitle: `通知 ${id}`, readStatus: 0, createTime: 1, ...fields })
-const push = (id: string, messageLevel: number, fields = {}) => dispatchOfficialNoticeSystemEvent({ eventType: 'OFFICIAL_NOTICE_PUSH', ...notice(id, messageLevel, fields) })
+const notice = (id: string, messageLevel: number, fields = {}) => ({
+  id,
+  messageLevel,
+  noticeTitle: `通知 ${id}`,
+  readStatus: 0,
+  createTime: 1,
+  ...fields,
+})
+const push = (id: string, messageLevel: number, fields = {}) =>
+  dispatchOfficialNoticeSystemEvent({ eventType: 'OFFICIAL_NOTICE_PUSH', ...notice(id, messageLevel, fields) })
 const wait = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds)
 
 let preview: { unreadCount: number; latestNotice?: unknown }
@@ -19,13 +27,19 @@ let asked: string[]
 let workbench: ReturnType<typeof mount> | undefined
 function startWorkbench() {
   let runtime!: ReturnType<typeof useNoticeRuntime>
-  const Runtime = defineComponent(() => { runtime = useNoticeRuntime(useOverlays(() => true)); return () => null })
+  const Runtime = defineComponent(() => {
+    runtime = useNoticeRuntime(useOverlays(() => true))
+    return () => null
+  })
   workbench?.unmount()
-  workbench = mount(defineComponent(() => {
-    officialNoticeActionsSlice.lend({ openNotice, openRedirect: vi.fn() })
-    Object.assign(useUserStore(), { userId: 7 })
-    return () => h(Runtime)
-  }), { global: { plugins: [createPinia()] } })
+  workbench = mount(
+    defineComponent(() => {
+      officialNoticeActionsSlice.lend({ openNotice, openRedirect: vi.fn() })
+      Object.assign(useUserStore(), { userId: 7 })
+      return () => h(Runtime)
+    }),
+    { global: { plugins: [createPinia()] } },
+  )
   const sides = () => runtime.sideNotices.value.map(({ id }) => id)
   const heavy = () => (runtime.heavyDialogVisible.value ? runtime.activeHeavyNotice.value?.id : undefined)
   return { runtime, sides, heavy, user: useUserStore() }
@@ -72,7 +86,10 @@ it('shows heavy notices one after another, those that were put away again after 
   await wait(180)
   expect(heavy()).toBe('2')
 
-  const acting = Promise.all([runtime.acknowledgeNotice(runtime.heavyQueue.value[0]!), runtime.acknowledgeNotice(runtime.heavyQueue.value[0]!)])
+  const acting = Promise.all([
+    runtime.acknowledgeNotice(runtime.heavyQueue.value[0]!),
+    runtime.acknowledgeNotice(runtime.heavyQueue.value[0]!),
+  ])
   runtime.dismissActiveHeavyNotice()
   expect(heavy()).toBe('2')
   await acting
@@ -112,7 +129,12 @@ it('shows what is new also when another question overtakes the one that was to s
   const { sides, user } = startWorkbench()
   await wait(200)
   preview = { unreadCount: 1, latestNotice: notice('1', 2) }
-  vi.mocked(request.get).mockImplementationOnce(() => new Promise((resolve) => { setTimeout(resolve, 1000, { code: 200, data: preview }) }))
+  vi.mocked(request.get).mockImplementationOnce(
+    () =>
+      new Promise((resolve) => {
+        setTimeout(resolve, 1000, { code: 200, data: preview })
+      }),
+  )
   dispatchOfficialNoticeSystemEvent({ eventType: 'OFFICIAL_NOTICE_CHANGED' })
   await wait(200)
   user.setUnreadSystemCount(1)

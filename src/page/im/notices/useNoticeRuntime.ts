@@ -10,16 +10,25 @@ import { hasStructuredNoticeRedirect, officialNoticeActionsSlice } from '../noti
 import { useImSocketStore } from '../socket.ts'
 import { normalizeOfficialNotice, type OfficialNotice } from './notice.ts'
 import { fetchOfficialNoticeDetail, fetchOfficialNoticePreview } from './noticeApi.ts'
-import { dispatchOfficialNoticeStateChanged, OFFICIAL_NOTICE_CHANGED, OFFICIAL_NOTICE_PUSH, onOfficialNoticeStateChanged } from './noticeEvents.ts'
+import {
+  dispatchOfficialNoticeStateChanged,
+  OFFICIAL_NOTICE_CHANGED,
+  OFFICIAL_NOTICE_PUSH,
+  onOfficialNoticeStateChanged,
+} from './noticeEvents.ts'
 import { createPresentedNotices } from './presentedNotices.ts'
 
 const MAX_SIDE_NOTIFICATIONS = 4
 const SYNC_DEBOUNCE_MS = 120
 const HEAVY_PAUSE_MS = 180
 
-type SyncOptions = { /** Light and medium ones are shown, too. */ presentLatest?: boolean; /** The messaging page is told. */ notifyState?: boolean }
+type SyncOptions = {
+  /** Light and medium ones are shown, too. */ presentLatest?: boolean
+  /** The messaging page is told. */ notifyState?: boolean
+}
 
-export const noticeKey = ({ id, noticeType, createTime, noticeTitle }: OfficialNotice): string => id || [noticeType, readText(createTime), noticeTitle].join(':')
+export const noticeKey = ({ id, noticeType, createTime, noticeTitle }: OfficialNotice): string =>
+  id || [noticeType, readText(createTime), noticeTitle].join(':')
 
 /**
  * Keeps the messaging socket as long as the workbench is there, and shows official notices as they come: light and medium ones
@@ -56,7 +65,9 @@ export function useNoticeRuntime(overlays: Overlays) {
     presented.add(key)
     sideNotices.value = [...sideNotices.value, notice].slice(-MAX_SIDE_NOTIFICATIONS)
   }
-  const closeSideNotice = (notice: OfficialNotice) => { sideNotices.value = sideNotices.value.filter(without(noticeKey(notice))) }
+  const closeSideNotice = (notice: OfficialNotice) => {
+    sideNotices.value = sideNotices.value.filter(without(noticeKey(notice)))
+  }
 
   // ---- in the dialog
 
@@ -66,7 +77,9 @@ export function useNoticeRuntime(overlays: Overlays) {
     if (notice.readStatus === 1 || (!isQueued && queuedBefore.has(key))) return
     queuedBefore.add(key)
     presented.add(key)
-    heavyQueue.value = isQueued ? heavyQueue.value.map((queued) => (noticeKey(queued) === key ? { ...queued, ...notice } : queued)) : [...heavyQueue.value, notice]
+    heavyQueue.value = isQueued
+      ? heavyQueue.value.map((queued) => (noticeKey(queued) === key ? { ...queued, ...notice } : queued))
+      : [...heavyQueue.value, notice]
     void showHeavyNotices()
   }
 
@@ -74,10 +87,15 @@ export function useNoticeRuntime(overlays: Overlays) {
   async function showHeavyNotices(): Promise<void> {
     if (isTurnPlanned) return
     isTurnPlanned = true
-    await overlays.show(OVERLAY_PRIORITY.notice, () => new Promise<void>((end) => {
-      endHeavyTurn = end
-      heavyDialogVisible.value = true
-    }), { isStillWanted: () => heavyQueue.value.length > 0 })
+    await overlays.show(
+      OVERLAY_PRIORITY.notice,
+      () =>
+        new Promise<void>((end) => {
+          endHeavyTurn = end
+          heavyDialogVisible.value = true
+        }),
+      { isStillWanted: () => heavyQueue.value.length > 0 },
+    )
     isTurnPlanned = false
     if (!isGone && heavyQueue.value.length > 0) void showHeavyNotices()
   }
@@ -100,7 +118,7 @@ export function useNoticeRuntime(overlays: Overlays) {
   let wanted: SyncOptions = {}
   async function syncRuntime(options: SyncOptions = {}): Promise<void> {
     const [isLatest, isSameUser] = [begin(), noteSession()]
-    const { presentLatest = false, notifyState = false } = wanted = { ...wanted, ...options }
+    const { presentLatest = false, notifyState = false } = (wanted = { ...wanted, ...options })
     try {
       const { unreadCount, latestNotice: latest } = await fetchOfficialNoticePreview()
       if (isGone || !isSameUser() || !isLatest()) return
@@ -163,24 +181,34 @@ export function useNoticeRuntime(overlays: Overlays) {
   listen(window, 'quelvar:official-notice-system-event', ({ detail }) => handleSystemEvent(detail))
 
   onOfficialNoticeStateChanged('runtime', (change) => {
-    const isLeft = (notice: OfficialNotice) => !('readLevels' in change && change.readLevels.includes(notice.messageLevel))
-      && !('noticeId' in change && change.noticeId === noticeKey(notice))
+    const isLeft = (notice: OfficialNotice) =>
+      !('readLevels' in change && change.readLevels.includes(notice.messageLevel)) &&
+      !('noticeId' in change && change.noticeId === noticeKey(notice))
     sideNotices.value = sideNotices.value.filter(isLeft)
     heavyQueue.value = heavyQueue.value.filter(isLeft)
     if (heavyDialogVisible.value) showNextHeavyNotice()
     scheduleRuntimeSync()
   })
 
-  watch(() => user.unreadSystemCount, (count) => {
-    const isMore = count > lastKnownUnreadCount
-    lastKnownUnreadCount = count
-    if (isReady && isMore) scheduleRuntimeSync()
-  })
+  watch(
+    () => user.unreadSystemCount,
+    (count) => {
+      const isMore = count > lastKnownUnreadCount
+      lastKnownUnreadCount = count
+      if (isReady && isMore) scheduleRuntimeSync()
+    },
+  )
 
   // ---- the session
 
-  watch(() => [user.userId, user.token] as const, ([userId, token]) => socket.startSession({ userId: String(userId), token }), { immediate: true, flush: 'sync' })
-  void syncRuntime().then(() => { isReady = true })
+  watch(
+    () => [user.userId, user.token] as const,
+    ([userId, token]) => socket.startSession({ userId: String(userId), token }),
+    { immediate: true, flush: 'sync' },
+  )
+  void syncRuntime().then(() => {
+    isReady = true
+  })
 
   function clear(): void {
     socket.stopSession()
@@ -197,9 +225,15 @@ export function useNoticeRuntime(overlays: Overlays) {
   })
 
   return {
-    sideNotices, closeSideNotice, heavyQueue, heavyDialogVisible, acknowledgeNotice,
+    sideNotices,
+    closeSideNotice,
+    heavyQueue,
+    heavyDialogVisible,
+    acknowledgeNotice,
     /** Stays while the dialog fades. */
-    activeHeavyNotice: computed<OfficialNotice | undefined>((before) => (heavyDialogVisible.value && heavyQueue.value[0]) || before),
+    activeHeavyNotice: computed<OfficialNotice | undefined>(
+      (before) => (heavyDialogVisible.value && heavyQueue.value[0]) || before,
+    ),
     isPending: (notice: OfficialNotice): boolean => pendingNoticeIds.has(noticeKey(notice)),
     dismissActiveHeavyNotice(): void {
       const [active] = heavyQueue.value

@@ -64,18 +64,46 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
   }
   /** Found by what was said last, and kept when something else is said: the user is writing to them. */
   const keptId = ref('')
-  watch([searchKeyword, activeConversationId], () => { keptId.value = friendConversations.value.find((each) => each.id === activeConversationId.value && isFound(each))?.id ?? '' }, { flush: 'sync' })
-  const visibleConversations = computed(() => friendConversations.value.filter((each) => each.id === keptId.value || isFound(each)))
-  const activeConversation = computed(() => visibleConversations.value.find(({ id }) => id === activeConversationId.value) ?? visibleConversations.value[0])
+  watch(
+    [searchKeyword, activeConversationId],
+    () => {
+      keptId.value =
+        friendConversations.value.find((each) => each.id === activeConversationId.value && isFound(each))?.id ?? ''
+    },
+    { flush: 'sync' },
+  )
+  const visibleConversations = computed(() =>
+    friendConversations.value.filter((each) => each.id === keptId.value || isFound(each)),
+  )
+  const activeConversation = computed(
+    () =>
+      visibleConversations.value.find(({ id }) => id === activeConversationId.value) ?? visibleConversations.value[0],
+  )
 
   function createConversation(peerUserId: string): Conversation {
     const id = `friend-${peerUserId}`
     return shallowReactive<Conversation>({
-      id, peerUserId, name: `用户 ${peerUserId}`, avatar: '', phone: '', meta: '好友会话', preview: '', time: '', unread: 0, hasMentionMe: false,
-      messages: [], messagesLoaded: false, readFrom: '', hasMoreRecords: true, recordsPageNum: 0, loading: '', failure: '',
+      id,
+      peerUserId,
+      name: `用户 ${peerUserId}`,
+      avatar: '',
+      phone: '',
+      meta: '好友会话',
+      preview: '',
+      time: '',
+      unread: 0,
+      hasMentionMe: false,
+      messages: [],
+      messagesLoaded: false,
+      readFrom: '',
+      hasMoreRecords: true,
+      recordsPageNum: 0,
+      loading: '',
+      failure: '',
     })
   }
-  const findConversation = (peerUserId: string) => friendConversations.value.find((conversation) => conversation.peerUserId === peerUserId)
+  const findConversation = (peerUserId: string) =>
+    friendConversations.value.find((conversation) => conversation.peerUserId === peerUserId)
 
   /** Found, or made at the head of the list. */
   function ensureFriendConversation(peerUserId: string, ...names: unknown[]): Conversation {
@@ -89,7 +117,8 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
   }
 
   function moveToTop(conversation: Conversation): void {
-    if (friendConversations.value[0] !== conversation) friendConversations.value = [conversation, ...friendConversations.value.filter((each) => each !== conversation)]
+    if (friendConversations.value[0] !== conversation)
+      friendConversations.value = [conversation, ...friendConversations.value.filter((each) => each !== conversation)]
   }
 
   /** One mark for what comes within `afterMs`. If the service does not take it, it says so with a later friend list. */
@@ -100,7 +129,10 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
     plannedMarks.add(conversation)
     setTimeout(() => {
       plannedMarks.delete(conversation)
-      if (isLive()) markImSingleReadAll(conversation.peerUserId).catch(() => undefined).finally(() => read.set(conversation, true))
+      if (isLive())
+        markImSingleReadAll(conversation.peerUserId)
+          .catch(() => undefined)
+          .finally(() => read.set(conversation, true))
     }, afterMs)
   }
 
@@ -108,7 +140,11 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
   function refreshPreview(conversation: Conversation): void {
     changed.add(conversation)
     const last = conversation.messages.at(-1)
-    if (last) Object.assign(conversation, { preview: describeMessage(last, conversation.name), time: formatConversationTime(last.timestampMs) })
+    if (last)
+      Object.assign(conversation, {
+        preview: describeMessage(last, conversation.name),
+        time: formatConversationTime(last.timestampMs),
+      })
   }
 
   function readFriend(record: UnknownRecord): Conversation | undefined {
@@ -116,13 +152,21 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
     if (!peerUserId) return undefined
     const conversation = findConversation(peerUserId) ?? createConversation(peerUserId)
     const name = readFirstText(record.nickname, record.remark, `用户 ${peerUserId}`)
-    Object.assign(conversation, { name, avatar: readText(record.avatar), phone: readText(record.phone), meta: readFirstText(record.remark, name) })
+    Object.assign(conversation, {
+      name,
+      avatar: readText(record.avatar),
+      phone: readText(record.phone),
+      meta: readFirstText(record.remark, name),
+    })
     const unread = read.has(conversation) ? conversation.unread : Math.max(0, readNumber(record.unreadCount))
     if (changed.has(conversation)) {
       conversation.unread = Math.max(conversation.unread, unread)
     } else {
       Object.assign(conversation, {
-        unread, hasMentionMe: unread > 0 && Boolean(record.hasMentionMe), time: record.lastChatTime ? formatChatTime(record.lastChatTime) : '', preview: parseLastMessageContent(record, currentUserId()),
+        unread,
+        hasMentionMe: unread > 0 && Boolean(record.hasMentionMe),
+        time: record.lastChatTime ? formatChatTime(record.lastChatTime) : '',
+        preview: parseLastMessageContent(record, currentUserId()),
       })
     }
     return conversation
@@ -138,7 +182,10 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
       const listed = new Set(records.map(readFriend).filter((conversation) => conversation !== undefined))
       // Who is being written to stays until the user leaves them, unless they were a friend and are none any more.
       const hasParted = (each: Conversation) => friends.value.has(each) && !listed.has(each)
-      const kept = friendConversations.value.filter((each) => !hasParted(each) && (changed.has(each) || (each.id === activeConversationId.value && !listed.has(each))))
+      const kept = friendConversations.value.filter(
+        (each) =>
+          !hasParted(each) && (changed.has(each) || (each.id === activeConversationId.value && !listed.has(each))),
+      )
       friends.value = listed
       friendConversations.value = [...new Set([...kept, ...listed])]
       Object.assign(list, { isLoaded: true, failure: '' })
@@ -152,15 +199,32 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
   /** A burst of news costs one request. One that is under way may have been answered before them. */
   function scheduleFriendListRefresh(): void {
     clearTimeout(refreshTimer)
-    refreshTimer = setTimeout(() => { if (list.isLoading) scheduleFriendListRefresh(); else void loadFriendList() }, REFRESH_DEBOUNCE_MS)
+    refreshTimer = setTimeout(() => {
+      if (list.isLoading) scheduleFriendListRefresh()
+      else void loadFriendList()
+    }, REFRESH_DEBOUNCE_MS)
   }
 
   return {
-    friendConversations, visibleConversations, activeConversation, activeConversationId, searchKeyword, list, knownNames,
-    findConversation, isFriend: (userId: string): boolean => [...friends.value].some(({ peerUserId }) => peerUserId === userId), ensureFriendConversation, moveToTop, refreshPreview, markConversationRead, loadFriendList,
+    friendConversations,
+    visibleConversations,
+    activeConversation,
+    activeConversationId,
+    searchKeyword,
+    list,
+    knownNames,
+    findConversation,
+    isFriend: (userId: string): boolean => [...friends.value].some(({ peerUserId }) => peerUserId === userId),
+    ensureFriendConversation,
+    moveToTop,
+    refreshPreview,
+    markConversationRead,
+    loadFriendList,
     scheduleFriendListRefresh,
     clearFriendListRefresh: () => clearTimeout(refreshTimer),
-    removeConversation(conversation: Conversation): void { friendConversations.value = friendConversations.value.filter((each) => each !== conversation) },
+    removeConversation(conversation: Conversation): void {
+      friendConversations.value = friendConversations.value.filter((each) => each !== conversation)
+    },
   }
 }
 export type Conversations = ReturnType<typeof useConversations>

@@ -10,7 +10,10 @@ export function useDownloads() {
   const download = reactive({ id: '', name: '', percent: 0 })
   const stopListening = launcher().onImDownloadProgress?.((progress) => {
     if (progress.downloadId !== download.id || !('percent' in progress)) return
-    Object.assign(download, { name: progress.fileName || download.name, percent: Math.min(100, Math.max(0, progress.percent ?? 0)) })
+    Object.assign(download, {
+      name: progress.fileName || download.name,
+      percent: Math.min(100, Math.max(0, progress.percent ?? 0)),
+    })
   })
   onScopeDispose(() => stopListening?.())
 
@@ -23,7 +26,11 @@ export function useDownloads() {
       const id = `im-dl-${Date.now()}`
       Object.assign(download, { id, name: fileName || kind, percent: 0 })
       await attempt(`${kind}下载失败`, async () => {
-        const answer = await launcher().imDownloadFile?.({ url, name: fileName || (type === 'image' ? 'image' : ''), downloadId: id })
+        const answer = await launcher().imDownloadFile?.({
+          url,
+          name: fileName || (type === 'image' ? 'image' : ''),
+          downloadId: id,
+        })
         if (answer?.canceled) return undefined
         const saved = await expectAnswer(answer && Promise.resolve(answer), answer ? '下载失败' : '下载接口不可用')
         return `${kind}已保存到：${saved.fileName}`

@@ -9,10 +9,15 @@ export const ONE_TO_ONE = 2
 /** Whoever was away for longer begins anew at the end, and scrolls up to what was said before. */
 const MOST_PAGES_MISSED = 20
 
-interface Page { messages: readonly ImMessage[]; /** There may be older ones. */ isFull: boolean; /** The number of its first message. */ oldest: string }
+interface Page {
+  messages: readonly ImMessage[]
+  /** There may be older ones. */ isFull: boolean
+  /** The number of its first message. */ oldest: string
+}
 
 /** Older messages are read page by page: one that comes alone would hide that others are missing behind it. */
-export const isWithin = ({ readFrom }: Conversation, { serverMessageId }: ImMessage): boolean => !readFrom || !serverMessageId || !isOlder(serverMessageId, readFrom)
+export const isWithin = ({ readFrom }: Conversation, { serverMessageId }: ImMessage): boolean =>
+  !readFrom || !serverMessageId || !isOlder(serverMessageId, readFrom)
 
 /**
  * Brings what was said before, newest page first. What a conversation holds has no gaps: it begins with `readFrom`, and older messages
@@ -22,14 +27,22 @@ export function createHistory({ currentUserId, isLive }: { currentUserId: () => 
   const newest = new WeakMap<Conversation, object>()
 
   async function fetchPage(peerUserId: string, place: { pageNum?: number; beforeId?: string } = {}): Promise<Page> {
-    const records = readList((await fetchImChatRecords({ chatType: ONE_TO_ONE, peerUserId, pageSize: PAGE_SIZE, ...place })).records)
-    const { messages } = joinMessages([], { after: records.map((record) => readMessage(readRecord(record), currentUserId())).filter((message) => message !== undefined).reverse() })
+    const records = readList(
+      (await fetchImChatRecords({ chatType: ONE_TO_ONE, peerUserId, pageSize: PAGE_SIZE, ...place })).records,
+    )
+    const { messages } = joinMessages([], {
+      after: records
+        .map((record) => readMessage(readRecord(record), currentUserId()))
+        .filter((message) => message !== undefined)
+        .reverse(),
+    })
     return { messages, isFull: records.length >= PAGE_SIZE, oldest: findOldestNumber(messages) }
   }
 
   /** The newest messages, back to the last one that is known from before the line was down. */
   async function readNewest(conversation: Conversation, isWanted: () => boolean): Promise<void> {
-    const known = conversation.missed?.after ?? (conversation.messagesLoaded ? findNewestNumber(conversation.messages) : '')
+    const known =
+      conversation.missed?.after ?? (conversation.messagesLoaded ? findNewestNumber(conversation.messages) : '')
     const isApart = ({ oldest, isFull }: Page) => isFull && (known === '' || isOlder(known, oldest))
     let page = await fetchPage(conversation.peerUserId)
     const read = [...page.messages]
@@ -39,8 +52,15 @@ export function createHistory({ currentUserId, isLive }: { currentUserId: () => 
       read.unshift(...page.messages)
     }
     if (!isWanted()) return
-    if (!conversation.messagesLoaded || isApart(page)) Object.assign(conversation, { readFrom: page.isFull ? page.oldest : '', hasMoreRecords: page.isFull, recordsPageNum: 1 })
-    const messages = joinMessages(conversation.messages, { before: read }).messages.filter((message) => isWithin(conversation, message))
+    if (!conversation.messagesLoaded || isApart(page))
+      Object.assign(conversation, {
+        readFrom: page.isFull ? page.oldest : '',
+        hasMoreRecords: page.isFull,
+        recordsPageNum: 1,
+      })
+    const messages = joinMessages(conversation.messages, { before: read }).messages.filter((message) =>
+      isWithin(conversation, message),
+    )
     Object.assign(conversation, { messages, messagesLoaded: true, missed: undefined })
   }
 
@@ -51,7 +71,12 @@ export function createHistory({ currentUserId, isLive }: { currentUserId: () => 
     if (!isWanted()) return
     const { messages } = joinMessages(conversation.messages, { before: page.messages })
     const hasMoreRecords = page.isFull && messages.length > conversation.messages.length
-    Object.assign(conversation, { messages, recordsPageNum: pageNum, hasMoreRecords, readFrom: hasMoreRecords ? page.oldest : '' })
+    Object.assign(conversation, {
+      messages,
+      recordsPageNum: pageNum,
+      hasMoreRecords,
+      readFrom: hasMoreRecords ? page.oldest : '',
+    })
   }
 
   async function load(conversation: Conversation, loading: 'first' | 'missed' | 'older'): Promise<void> {
@@ -77,13 +102,15 @@ export function createHistory({ currentUserId, isLive }: { currentUserId: () => 
       else if (conversation.missed?.failure) await load(conversation, 'missed')
     },
     async loadOlder(conversation: Conversation): Promise<void> {
-      if (conversation.messagesLoaded && conversation.hasMoreRecords && conversation.loading === '') await load(conversation, 'older')
+      if (conversation.messagesLoaded && conversation.hasMoreRecords && conversation.loading === '')
+        await load(conversation, 'older')
     },
     /** The line was down, and is back: others may have written meanwhile, and the user on another device. */
     async loadMissed(conversations: readonly Conversation[]): Promise<void> {
       const loaded = conversations.filter(({ messagesLoaded }) => messagesLoaded)
       // What comes over the new line is behind the gap.
-      for (const conversation of loaded) conversation.missed ??= { after: findNewestNumber(conversation.messages), failure: '' }
+      for (const conversation of loaded)
+        conversation.missed ??= { after: findNewestNumber(conversation.messages), failure: '' }
       for (const conversation of loaded) if (isLive() && conversation.missed) await load(conversation, 'missed')
     },
   }

@@ -1,10 +1,28 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { describeMessage, formatChatTime, formatConversationTime, formatTimeline, labelFile, maskPhone, parseLastMessageContent } from './labels.ts'
-import { canRecallMessage, canReeditRecalledMessage, parseMediaMessageContent, parseTextMessageContent, readMessage } from './messages.ts'
+import {
+  describeMessage,
+  formatChatTime,
+  formatConversationTime,
+  formatTimeline,
+  labelFile,
+  maskPhone,
+  parseLastMessageContent,
+} from './labels.ts'
+import {
+  canRecallMessage,
+  canReeditRecalledMessage,
+  parseMediaMessageContent,
+  parseTextMessageContent,
+  readMessage,
+} from './messages.ts'
 
 const NOW = new Date(2026, 11, 30, 14, 36).getTime()
-beforeEach(() => { vi.useFakeTimers({ now: NOW }) })
-afterEach(() => { vi.useRealTimers() })
+beforeEach(() => {
+  vi.useFakeTimers({ now: NOW })
+})
+afterEach(() => {
+  vi.useRealTimers()
+})
 
 it('tells times as people do', () => {
   const [today, yesterday, earlier] = [NOW - 3_600_000, NOW - 86_400_000, NOW - 5 * 86_400_000]
@@ -14,20 +32,52 @@ it('tells times as people do', () => {
 })
 
 it.each([
-  ['hello', 'hello'], ['12', '12'], ['{"content":" a "}', 'a'], [{ text: 'b' }, 'b'], ['[1]', ''], [undefined, ''],
-])('the text %j says %j', (raw, text) => { expect(parseTextMessageContent(raw).text).toBe(text) })
+  ['hello', 'hello'],
+  ['12', '12'],
+  ['{"content":" a "}', 'a'],
+  [{ text: 'b' }, 'b'],
+  ['[1]', ''],
+  [undefined, ''],
+])('the text %j says %j', (raw, text) => {
+  expect(parseTextMessageContent(raw).text).toBe(text)
+})
 
 it.each([
   ['https://a.example/x', { url: 'https://a.example/x', name: '' }],
   ['{"fileUrl":"u","originalName":" n "}', { url: 'u', name: 'n' }],
-])('the medium %j is %j', (raw, media) => { expect(parseMediaMessageContent(raw)).toEqual(media) })
+])('the medium %j is %j', (raw, media) => {
+  expect(parseMediaMessageContent(raw)).toEqual(media)
+})
 
-it.each([['报价.2026.xlsx', 'XLSX'], ['Makefile', 'MAKE'], ['报价单', '报价'], ['a.', 'FILE'], ['', 'FILE']])('the file %j is labelled %s', (name, label) => { expect(labelFile(name)).toBe(label) })
+it.each([
+  ['报价.2026.xlsx', 'XLSX'],
+  ['Makefile', 'MAKE'],
+  ['报价单', '报价'],
+  ['a.', 'FILE'],
+  ['', 'FILE'],
+])('the file %j is labelled %s', (name, label) => {
+  expect(labelFile(name)).toBe(label)
+})
 
 it('opens nothing of this machine or of its neighbours', () => {
-  const urls = ['file:///etc/passwd', '\\\\evil\\share\\x.png', '//evil/x.png', 'x.png', 'http://localhost/x', 'javascript:alert(1)', 'https://a.example/x.png']
-  expect(urls.map((url) => readMessage({ msgType: '1', content: JSON.stringify({ url }), from: 5, createTime: 1 }, '7')?.url)).toEqual(['', '', '', '', '', '', 'https://a.example/x.png'])
-  expect([readMessage({ msgType: '1', content: '{}' }, '7'), readMessage({ content: ' ' }, '7')]).toEqual([undefined, undefined])
+  const urls = [
+    'file:///etc/passwd',
+    '\\\\evil\\share\\x.png',
+    '//evil/x.png',
+    'x.png',
+    'http://localhost/x',
+    'javascript:alert(1)',
+    'https://a.example/x.png',
+  ]
+  expect(
+    urls.map(
+      (url) => readMessage({ msgType: '1', content: JSON.stringify({ url }), from: 5, createTime: 1 }, '7')?.url,
+    ),
+  ).toEqual(['', '', '', '', '', '', 'https://a.example/x.png'])
+  expect([readMessage({ msgType: '1', content: '{}' }, '7'), readMessage({ content: ' ' }, '7')]).toEqual([
+    undefined,
+    undefined,
+  ])
 })
 
 it.each([
@@ -37,15 +87,26 @@ it.each([
   [{ lastMsgType: 0, lastMsgContent: null }, ''],
   [{ lastMsgStatus: 1, lastFromUserId: 7 }, '你撤回了一条消息'],
   [{ lastMsgStatus: '1', lastFromUserId: 5, lastFromNickname: '陈' }, '陈撤回了一条消息'],
-])('the friend list shows %j as %j', (record, text) => { expect(parseLastMessageContent(record, '7')).toBe(text) })
+])('the friend list shows %j as %j', (record, text) => {
+  expect(parseLastMessageContent(record, '7')).toBe(text)
+})
 
 it('what was sent can be taken back for two minutes, and a text written anew for two more', () => {
   const own = readMessage({ from: '7', content: 'a', clientMsgTime: NOW, msgType: '0' }, '7')!
   const recalled = { ...own, recalled: true, recallTimestampMs: NOW }
   const times = [NOW + 120_000, NOW + 120_001]
-  expect(times.map((now) => [canRecallMessage(own, now), canReeditRecalledMessage(recalled, now)])).toEqual([[true, true], [false, false]])
-  expect([canRecallMessage({ ...own, self: false }, NOW), canReeditRecalledMessage({ ...recalled, type: 'image' }, NOW)]).toEqual([false, false])
-  expect([describeMessage(recalled, '陈'), describeMessage({ ...own, type: 'image' }, '陈'), describeMessage({ ...own, self: false, type: 'file', fileName: 'a.pdf' }, '陈')])
-    .toEqual(['你撤回了一条消息', '我：[图片]', '陈：[文件] a.pdf'])
+  expect(times.map((now) => [canRecallMessage(own, now), canReeditRecalledMessage(recalled, now)])).toEqual([
+    [true, true],
+    [false, false],
+  ])
+  expect([
+    canRecallMessage({ ...own, self: false }, NOW),
+    canReeditRecalledMessage({ ...recalled, type: 'image' }, NOW),
+  ]).toEqual([false, false])
+  expect([
+    describeMessage(recalled, '陈'),
+    describeMessage({ ...own, type: 'image' }, '陈'),
+    describeMessage({ ...own, self: false, type: 'file', fileName: 'a.pdf' }, '陈'),
+  ]).toEqual(['你撤回了一条消息', '我：[图片]', '陈：[文件] a.pdf'])
   expect([maskPhone('13812346620'), maskPhone('1381234662')]).toEqual(['138****6620', '1381234662'])
 })

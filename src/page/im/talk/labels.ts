@@ -19,22 +19,34 @@ export function formatChatTime(value: unknown): string {
 /** The chip above a conversation: when it was last spoken. */
 export function formatTimeline(instant: number | undefined): string {
   const label = formatLocalTime(instant ?? Date.now())
-  return new Date(instant ?? Date.now()).toDateString() === new Date().toDateString() ? `今天${instant ? ` ${label}` : ''}` : label
+  return new Date(instant ?? Date.now()).toDateString() === new Date().toDateString()
+    ? `今天${instant ? ` ${label}` : ''}`
+    : label
 }
 
-export const buildRecallPreviewText = (isOwn: boolean, ...names: unknown[]): string => (isOwn ? '你撤回了一条消息' : `${readFirstText(...names) || '对方'}撤回了一条消息`)
+export const buildRecallPreviewText = (isOwn: boolean, ...names: unknown[]): string =>
+  isOwn ? '你撤回了一条消息' : `${readFirstText(...names) || '对方'}撤回了一条消息`
 
 /** The last message as the friend list brings it. */
-export function parseLastMessageContent({ lastMsgType, lastMsgContent, lastMsgStatus, lastFromUserId, lastFromNickname }: UnknownRecord, currentUserId: string): string {
-  if (readNumber(lastMsgStatus) === 1) return buildRecallPreviewText(readText(lastFromUserId) === currentUserId, lastFromNickname)
+export function parseLastMessageContent(
+  { lastMsgType, lastMsgContent, lastMsgStatus, lastFromUserId, lastFromNickname }: UnknownRecord,
+  currentUserId: string,
+): string {
+  if (readNumber(lastMsgStatus) === 1)
+    return buildRecallPreviewText(readText(lastFromUserId) === currentUserId, lastFromNickname)
   if (!lastMsgContent) return ''
   const fixed: Record<string, string> = { 1: '[图片]', 2: '[视频]', 3: '[语音]', 5: '[位置]' }
   const type = readText(lastMsgType)
-  return type === '4' ? `[文件] ${parseMediaMessageContent(lastMsgContent).name || '文件'}` : fixed[type] ?? parseTextMessageContent(lastMsgContent).text
+  return type === '4'
+    ? `[文件] ${parseMediaMessageContent(lastMsgContent).name || '文件'}`
+    : (fixed[type] ?? parseTextMessageContent(lastMsgContent).text)
 }
 
 /** The last message of a conversation whose messages are here. */
-export function describeMessage({ type, self, recalled, content, fileName, recallOperatorName }: ImMessage, peerName: string): string {
+export function describeMessage(
+  { type, self, recalled, content, fileName, recallOperatorName }: ImMessage,
+  peerName: string,
+): string {
   if (recalled) return buildRecallPreviewText(self, recallOperatorName, peerName)
   const who = self ? '我' : peerName
   if (type === 'text') return content
@@ -47,6 +59,9 @@ export const formatUnreadBadgeCount = (count: number): string => (count > 99 ? '
 
 /** For the small tile before a file's name: its ending, or the beginning of a name without one. It has room for two Chinese letters. */
 export const labelFile = (name: string): string => {
-  const ending = name.trim().slice(name.trim().lastIndexOf('.') + 1).toUpperCase()
+  const ending = name
+    .trim()
+    .slice(name.trim().lastIndexOf('.') + 1)
+    .toUpperCase()
   return ending.slice(0, /\p{Script=Han}/u.test(ending) ? 2 : 4) || 'FILE'
 }

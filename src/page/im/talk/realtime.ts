@@ -15,18 +15,22 @@ const SYSTEM_EVENT = '99'
 const REST_MS = 100
 
 /** Groups are not offered. */
-const isGroup = ({ chatType, groupCode, groupId }: UnknownRecord) => readText(chatType) === '1' || readFirstText(groupCode, groupId) !== ''
+const isGroup = ({ chatType, groupCode, groupId }: UnknownRecord) =>
+  readText(chatType) === '1' || readFirstText(groupCode, groupId) !== ''
 
 /** Turns what the service says into changes of the conversations. What comes together is taken up together: each line alone would draw the page anew. */
 export function createRealtime(conversations: Conversations, { currentUserId, isLive }: ConversationsNeeds) {
   const { findConversation, ensureFriendConversation, moveToTop, refreshPreview } = conversations
 
   /** An event names both sides; the conversation is the other one's. */
-  const readPeer = ({ fromUserId, toUserId }: UnknownRecord) => readText(readText(fromUserId) === currentUserId() ? toUserId : fromUserId)
+  const readPeer = ({ fromUserId, toUserId }: UnknownRecord) =>
+    readText(readText(fromUserId) === currentUserId() ? toUserId : fromUserId)
 
   /** Shows each message once, however often it comes, and answers the new ones. */
   function addMessages(conversation: Conversation, arrived: readonly ImMessage[]): ImMessage[] {
-    const { messages, added } = joinMessages(conversation.messages, { after: arrived.filter((message) => isWithin(conversation, message)) })
+    const { messages, added } = joinMessages(conversation.messages, {
+      after: arrived.filter((message) => isWithin(conversation, message)),
+    })
     conversation.messages = messages
     return added
   }
@@ -39,14 +43,18 @@ export function createRealtime(conversations: Conversations, { currentUserId, is
     if (unread.some(({ mentionsUser }) => mentionsUser)) conversation.hasMentionMe = true
   }
   function changeMessage(conversation: Conversation, message: ImMessage, news: Partial<ImMessage>): void {
-    conversation.messages = joinMessages(conversation.messages.map((each) => (each === message ? { ...each, ...news } : each)), {}).messages
+    conversation.messages = joinMessages(
+      conversation.messages.map((each) => (each === message ? { ...each, ...news } : each)),
+      {},
+    ).messages
   }
 
   /** Messages of this frame, by conversation; the one that spoke last comes last. */
   const heard = { said: new Map<Conversation, ImMessage[]>(), stored: new Map<Conversation, ImMessage[]>() }
   function addHeard(): void {
     // The service counts these itself, and more may have been said since: the friend list knows.
-    for (const [conversation, messages] of heard.stored) if (addMessages(conversation, messages).length) conversations.scheduleFriendListRefresh()
+    for (const [conversation, messages] of heard.stored)
+      if (addMessages(conversation, messages).length) conversations.scheduleFriendListRefresh()
     for (const [conversation, messages] of heard.said) appendMessages(conversation, messages)
     for (const each of Object.values(heard)) each.clear()
   }
@@ -54,7 +62,10 @@ export function createRealtime(conversations: Conversations, { currentUserId, is
     const message = readMessage(record, currentUserId())
     const peerUserId = readText(message?.self ? record.to : record.from)
     if (!message || !peerUserId) return
-    const conversation = ensureFriendConversation(peerUserId, ...(message.self ? [record.toNick] : [record.fromNick, record.nick]))
+    const conversation = ensureFriendConversation(
+      peerUserId,
+      ...(message.self ? [record.toNick] : [record.fromNick, record.nick]),
+    )
     if (!message.self) conversation.avatar ||= readFirstText(record.fromAvatar, record.avatar)
     const group = isStored ? heard.stored : heard.said
     const messages = group.get(conversation) ?? []
@@ -67,9 +78,16 @@ export function createRealtime(conversations: Conversations, { currentUserId, is
   function handlePersisted(event: UnknownRecord): void {
     const serverMessageId = readText(event.messageId)
     const conversation = findConversation(readPeer(event))
-    if (!conversation || !serverMessageId || conversation.messages.some((message) => message.serverMessageId === serverMessageId)) return
+    if (
+      !conversation ||
+      !serverMessageId ||
+      conversation.messages.some((message) => message.serverMessageId === serverMessageId)
+    )
+      return
     const [sentAt, msgType] = [readInstant(event.clientMsgTime), readText(event.msgType)]
-    const waiting = conversation.messages.filter((message) => message.self && !message.serverMessageId && (!sentAt || message.clientMsgTime === sentAt))
+    const waiting = conversation.messages.filter(
+      (message) => message.self && !message.serverMessageId && (!sentAt || message.clientMsgTime === sentAt),
+    )
     const message = waiting.find((each) => !msgType || each.msgType === msgType) ?? (sentAt ? waiting[0] : undefined)
     if (message) changeMessage(conversation, message, { serverMessageId })
   }
@@ -80,14 +98,23 @@ export function createRealtime(conversations: Conversations, { currentUserId, is
     const isOwn = readText(event.fromUserId) === currentUserId()
     const conversation = ensureFriendConversation(peerUserId, event.recallOperatorName)
     const [serverMessageId, sentAt] = [readText(event.messageId), readInstant(event.clientMsgTime)]
-    const message = conversation.messages.find((each) => serverMessageId !== '' && each.serverMessageId === serverMessageId)
-      ?? conversation.messages.find((each) => sentAt !== 0 && each.clientMsgTime === sentAt && each.self === isOwn && !(each.serverMessageId && serverMessageId))
+    const message =
+      conversation.messages.find((each) => serverMessageId !== '' && each.serverMessageId === serverMessageId) ??
+      conversation.messages.find(
+        (each) =>
+          sentAt !== 0 &&
+          each.clientMsgTime === sentAt &&
+          each.self === isOwn &&
+          !(each.serverMessageId && serverMessageId),
+      )
     if (!message) {
       conversation.preview = buildRecallPreviewText(isOwn, event.recallOperatorName)
       return
     }
     changeMessage(conversation, message, {
-      recalled: true, serverMessageId: serverMessageId || message.serverMessageId, recallOperatorName: readText(event.recallOperatorName),
+      recalled: true,
+      serverMessageId: serverMessageId || message.serverMessageId,
+      recallOperatorName: readText(event.recallOperatorName),
       recallTimestampMs: message.recallTimestampMs || readInstant(event.recallTime) || Date.now(),
     })
     refreshPreview(conversation)
@@ -112,16 +139,22 @@ export function createRealtime(conversations: Conversations, { currentUserId, is
       await waitForFrame()
       const come = waiting
       waiting = []
-      await mapBetweenFrames(come, ({ record, isStored }) => {
-        try {
-          handlePayload(record, isStored)
-        } catch (error) {
-          console.error('[IM] 消息处理失败', error)
-        }
-      }, isLive)
+      await mapBetweenFrames(
+        come,
+        ({ record, isStored }) => {
+          try {
+            handlePayload(record, isStored)
+          } catch (error) {
+            console.error('[IM] 消息处理失败', error)
+          }
+        },
+        isLive,
+      )
       if (!isLive()) return
       addHeard()
-      await new Promise((resolve) => { setTimeout(resolve, REST_MS) })
+      await new Promise((resolve) => {
+        setTimeout(resolve, REST_MS)
+      })
     }
   })
   function hear(records: readonly unknown[], isStored: boolean): void {
@@ -134,12 +167,22 @@ export function createRealtime(conversations: Conversations, { currentUserId, is
     if (command === IM_COMMAND.login && code === LOGIN_REFUSED) toast.error('IM 登录失败')
     if (command === IM_COMMAND.message) hear([data], false)
     if (command === IM_COMMAND.snapshot) {
-      for (const user of readList(data.groups).flatMap((group) => readList(readRecord(group).users)).map(readRecord)) {
-        conversations.knownNames.set(readFirstText(user.userId, user.id), readFirstText(user.nick, user.nickname, user.username))
+      for (const user of readList(data.groups)
+        .flatMap((group) => readList(readRecord(group).users))
+        .map(readRecord)) {
+        conversations.knownNames.set(
+          readFirstText(user.userId, user.id),
+          readFirstText(user.nick, user.nickname, user.username),
+        )
       }
     }
     if (command === IM_COMMAND.stored && STORED_MESSAGES.includes(code)) {
-      hear(Object.values(readRecord(data.friends)).flatMap(readList).map((record) => ({ ...readRecord(record), chatType: '2' })), true)
+      hear(
+        Object.values(readRecord(data.friends))
+          .flatMap(readList)
+          .map((record) => ({ ...readRecord(record), chatType: '2' })),
+        true,
+      )
     }
   }
 

@@ -7,7 +7,14 @@ import { uploadFileToOss } from '../../service/ossUpload.ts'
 import { IM_COMMAND, useImSocketStore } from '../socket.ts'
 import type { Conversation, Conversations } from './conversations.ts'
 import { ONE_TO_ONE } from './history.ts'
-import { MSG_TYPES, readMessage, stringifyMediaMessageContent, stringifyTextMessageContent, type ImMessage, type MediaKind } from './messages.ts'
+import {
+  MSG_TYPES,
+  readMessage,
+  stringifyMediaMessageContent,
+  stringifyTextMessageContent,
+  type ImMessage,
+  type MediaKind,
+} from './messages.ts'
 
 const MIB = 1024 * 1024
 const MEDIA: Record<MediaKind, { mostMib: number; label: string; timeoutMs: number }> = {
@@ -20,7 +27,9 @@ const IM_VIDEO_FILE_EXTENSION_RE = /\.(?:avi|m4v|mkv|mov|mp4|mpe?g|ogv|webm|wmv)
 
 function resolveImDroppedFileKind({ name, type }: File): MediaKind {
   const kind = (['image', 'video'] as const).find((each) => type.trim().toLowerCase().startsWith(`${each}/`))
-  return kind ?? (IM_IMAGE_FILE_EXTENSION_RE.test(name) ? 'image' : IM_VIDEO_FILE_EXTENSION_RE.test(name) ? 'video' : 'file')
+  return (
+    kind ?? (IM_IMAGE_FILE_EXTENSION_RE.test(name) ? 'image' : IM_VIDEO_FILE_EXTENSION_RE.test(name) ? 'video' : 'file')
+  )
 }
 
 function isSmallEnough(file: File, kind: MediaKind): boolean {
@@ -30,7 +39,10 @@ function isSmallEnough(file: File, kind: MediaKind): boolean {
   return false
 }
 
-export interface PastedImage { file: File; preview: string }
+export interface PastedImage {
+  file: File
+  preview: string
+}
 
 export interface SendingNeeds {
   conversations: Conversations
@@ -45,7 +57,12 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
   /** By conversation: what was written to one must not go to the next. */
   const drafts = reactive(new Map<string, string>())
   const activeId = () => conversations.activeConversation.value?.id ?? ''
-  const draftMessage = computed({ get: () => drafts.get(activeId()) ?? '', set: (text) => { drafts.set(activeId(), text) } })
+  const draftMessage = computed({
+    get: () => drafts.get(activeId()) ?? '',
+    set: (text) => {
+      drafts.set(activeId(), text)
+    },
+  })
   const pendingPasteImages = ref<PastedImage[]>([])
   const upload = reactive({ isRunning: false, percent: 0, name: '' })
   const gone = new AbortController()
@@ -54,7 +71,8 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
   let lastSentAt = 0
 
   const promptReconnectConfirm = singleFlight(async () => {
-    if (await askToConfirm({ title: '连接提示', text: 'IM 未连接，是否尝试重新连接？', confirmText: '重新连接' })) socket.reconnectNow()
+    if (await askToConfirm({ title: '连接提示', text: 'IM 未连接，是否尝试重新连接？', confirmText: '重新连接' }))
+      socket.reconnectNow()
   })
 
   /** True when the message went out; only then it stands in the conversation. */
@@ -67,8 +85,16 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     }
     // The service's copy is known again by this time, so no two have the same. A clock that was put right since counts anew.
     const now = Date.now()
-    const createTime = lastSentAt = lastSentAt >= now && lastSentAt < now + 1_000 ? lastSentAt + 1 : now
-    const message = { from: userId, to: peerUserId, cmd: IM_COMMAND.message, createTime, chatType: String(ONE_TO_ONE), msgType: MSG_TYPES[type], content }
+    const createTime = (lastSentAt = lastSentAt >= now && lastSentAt < now + 1_000 ? lastSentAt + 1 : now)
+    const message = {
+      from: userId,
+      to: peerUserId,
+      cmd: IM_COMMAND.message,
+      createTime,
+      chatType: String(ONE_TO_ONE),
+      msgType: MSG_TYPES[type],
+      content,
+    }
     if (!socket.send(message)) {
       void promptReconnectConfirm()
       return false
@@ -79,7 +105,8 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     conversations.moveToTop(conversation)
     return true
   }
-  const sendText = (conversation: Conversation, text: string) => sendFrame(conversation, 'text', stringifyTextMessageContent(text))
+  const sendText = (conversation: Conversation, text: string) =>
+    sendFrame(conversation, 'text', stringifyTextMessageContent(text))
 
   /** To the given conversation, wherever the user is by the time it is uploaded. */
   async function sendMediaMessage(conversation: Conversation, file: File, kind: MediaKind): Promise<boolean> {
@@ -88,7 +115,12 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     let isSent = false
     await attempt('媒体发送失败', async () => {
       const { url } = await uploadFileToOss(file, {
-        fileStem: file.name || `${kind}-${Date.now()}`, timeout: MEDIA[kind].timeoutMs, signal: gone.signal, onProgress: ({ percent }) => { upload.percent = percent },
+        fileStem: file.name || `${kind}-${Date.now()}`,
+        timeout: MEDIA[kind].timeoutMs,
+        signal: gone.signal,
+        onProgress: ({ percent }) => {
+          upload.percent = percent
+        },
       })
       if (isLive()) isSent = sendFrame(conversation, kind, stringifyMediaMessageContent(url, file.name))
     })
@@ -107,21 +139,30 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
   }
   const clearPastedImages = () => pendingPasteImages.value.forEach(removePastedImage)
   function pasteImages(files: readonly File[]): void {
-    for (const file of files) if (isSmallEnough(file, 'image')) pendingPasteImages.value.push({ file, preview: URL.createObjectURL(file) })
+    for (const file of files)
+      if (isSmallEnough(file, 'image')) pendingPasteImages.value.push({ file, preview: URL.createObjectURL(file) })
   }
 
   return {
-    draftMessage, pendingPasteImages, upload, isUploadFree, sendText, removePastedImage, clearPastedImages, pasteImages,
+    draftMessage,
+    pendingPasteImages,
+    upload,
+    isUploadFree,
+    sendText,
+    removePastedImage,
+    clearPastedImages,
+    pasteImages,
 
     /** What the composer holds: first its pictures, then its text. What could not be sent stays in it. */
     async sendMessage(): Promise<void> {
       const conversation = conversations.activeConversation.value
       const text = draftMessage.value.trim()
       const images = pendingPasteImages.value.map(({ file }) => file)
-      if (!conversation || (!text && !images.length) || ((isSending || images.length) && !isUploadFree()) || isSending) return
+      if (!conversation || (!text && !images.length) || ((isSending || images.length) && !isUploadFree()) || isSending)
+        return
       isSending = true
       clearPastedImages()
-      while (images[0] && isLive() && await sendMediaMessage(conversation, images[0], 'image')) images.shift()
+      while (images[0] && isLive() && (await sendMediaMessage(conversation, images[0], 'image'))) images.shift()
       if (images.length) {
         if (conversations.activeConversation.value?.id === conversation.id) pasteImages(images)
       } else if (text && isLive() && sendText(conversation, text) && drafts.get(conversation.id)?.trim() === text) {
@@ -131,7 +172,10 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     },
 
     /** Files that were chosen or dropped, one after another. */
-    async sendFiles(files: readonly File[], kindOf: (file: File) => MediaKind = resolveImDroppedFileKind): Promise<void> {
+    async sendFiles(
+      files: readonly File[],
+      kindOf: (file: File) => MediaKind = resolveImDroppedFileKind,
+    ): Promise<void> {
       const conversation = conversations.activeConversation.value
       if (!conversation || !files.length || !isUploadFree()) return
       for (const file of files) if (isLive()) await sendMediaMessage(conversation, file, kindOf(file))

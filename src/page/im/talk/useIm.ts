@@ -37,19 +37,24 @@ export function useIm() {
   const imPageActive = computed(() => route.name === 'IM')
   const panel = useNoticePanel(isLive)
   const conversations = useConversations({ currentUserId, isLive })
-  const { friendConversations, activeConversation, activeConversationId, searchKeyword, list, markConversationRead } = conversations
+  const { friendConversations, activeConversation, activeConversationId, searchKeyword, list, markConversationRead } =
+    conversations
   const history = createHistory({ currentUserId, isLive })
   /** The user is being led to somebody: whoever stands first in the list is not meant. */
   const errand = shallowRef<Errand<'im'>>()
   const isOnErrand = computed(() => errand.value !== undefined)
   /** Before the user's eyes: only this one counts as read. */
-  const shownConversation = computed(() => (imPageActive.value && !panel.isOpen.value && !isOnErrand.value ? activeConversation.value : undefined))
+  const shownConversation = computed(() =>
+    imPageActive.value && !panel.isOpen.value && !isOnErrand.value ? activeConversation.value : undefined,
+  )
   const realtime = createRealtime(conversations, { currentUserId, isLive })
   const sending = useSending({ conversations, currentUserId, isLive, appendMessages: realtime.appendMessages })
 
   /** What may be recalled or written anew goes by this clock. */
   const actionWindowNowTs = ref(Date.now())
-  const ticker = setInterval(() => { if (imPageActive.value) actionWindowNowTs.value = Date.now() }, ACTION_WINDOW_TICK_MS)
+  const ticker = setInterval(() => {
+    if (imPageActive.value) actionWindowNowTs.value = Date.now()
+  }, ACTION_WINDOW_TICK_MS)
 
   watch([shownConversation, () => shownConversation.value?.unread], ([conversation, unread], [before]) => {
     if (!conversation) return
@@ -62,15 +67,19 @@ export function useIm() {
     void history.loadFirst(conversation)
   })
   // Nobody told what was said while the line was down, nor whether the user's last words have arrived.
-  watch(() => socket.authenticated, (isBack) => {
-    if (!isBack) return
-    const active = activeConversation.value
-    void history.loadMissed([...new Set([...active ? [active] : [], ...friendConversations.value])])
-    conversations.scheduleFriendListRefresh()
-  })
+  watch(
+    () => socket.authenticated,
+    (isBack) => {
+      if (!isBack) return
+      const active = activeConversation.value
+      void history.loadMissed([...new Set([...(active ? [active] : []), ...friendConversations.value])])
+      conversations.scheduleFriendListRefresh()
+    },
+  )
   // Somebody who has parted with the user is gone from the list, and another conversation stands there.
   watch(shownConversation, (_now, before) => {
-    if (before && !friendConversations.value.includes(before) && !conversations.isFriend(before.peerUserId)) toast.info(`${before.name}已不在你的好友列表中`)
+    if (before && !friendConversations.value.includes(before) && !conversations.isFriend(before.peerUserId))
+      toast.info(`${before.name}已不在你的好友列表中`)
   })
   // What was pasted for one is not for the next.
   watch(activeConversationId, sending.clearPastedImages)
@@ -97,7 +106,9 @@ export function useIm() {
     if (!isLive() || errand.value !== asked) return
     errand.value = undefined
     if (panel.isOpen.value) return
-    const isMeant = ({ phone, peerUserId }: Conversation) => (friendPhone !== '' && [phone, peerUserId].includes(friendPhone)) || (friendUserId !== '' && peerUserId === friendUserId)
+    const isMeant = ({ phone, peerUserId }: Conversation) =>
+      (friendPhone !== '' && [phone, peerUserId].includes(friendPhone)) ||
+      (friendUserId !== '' && peerUserId === friendUserId)
     let target = friendConversations.value.find(isMeant)
     if (!target && friendUserId) {
       target = conversations.ensureFriendConversation(friendUserId, friendName)
@@ -129,7 +140,13 @@ export function useIm() {
   void conversations.loadFriendList()
 
   // Until the list is there, the service's own count stands.
-  watch(() => (list.isLoaded ? friendConversations.value.reduce((sum, { unread }) => sum + unread, 0) : undefined), (total) => { imConversationUnreadTotal.value = total }, { immediate: true })
+  watch(
+    () => (list.isLoaded ? friendConversations.value.reduce((sum, { unread }) => sum + unread, 0) : undefined),
+    (total) => {
+      imConversationUnreadTotal.value = total
+    },
+    { immediate: true },
+  )
 
   onScopeDispose(() => {
     isGone = true
@@ -141,19 +158,31 @@ export function useIm() {
   })
 
   return {
-    ...conversations, isOnErrand, panel, history, sending, actionWindowNowTs, selectConversation, wantsToWrite, demandCollapsed: ref(false), downloads: useDownloads(),
+    ...conversations,
+    isOnErrand,
+    panel,
+    history,
+    sending,
+    actionWindowNowTs,
+    selectConversation,
+    wantsToWrite,
+    demandCollapsed: ref(false),
+    downloads: useDownloads(),
     reedit({ content }: ImMessage): void {
       sending.draftMessage.value = content
       wantsToWrite.value = true
     },
-    recall: (conversation: Conversation, message: ImMessage) => recallMessage(conversation, message, currentUserId(), realtime.handleRecalled),
+    recall: (conversation: Conversation, message: ImMessage) =>
+      recallMessage(conversation, message, currentUserId(), realtime.handleRecalled),
     /** True when they are gone. */
     deleteFriend: async (conversation: Conversation): Promise<boolean> =>
-      await askToConfirm({ title: '提示', text: '确认删除该好友吗？', confirmText: '确认删除', danger: true }) && attempt('删除好友失败', async () => {
+      (await askToConfirm({ title: '提示', text: '确认删除该好友吗？', confirmText: '确认删除', danger: true })) &&
+      attempt('删除好友失败', async () => {
         await deleteImFriend(conversation.peerUserId).catch(async (error: unknown) => {
           // Gone all the same: the answer was lost, or it was done elsewhere.
           const friends = await fetchImFriendList().catch(() => undefined)
-          if (!friends || friends.some(({ friendUserId }) => readText(friendUserId) === conversation.peerUserId)) throw error
+          if (!friends || friends.some(({ friendUserId }) => readText(friendUserId) === conversation.peerUserId))
+            throw error
         })
         conversations.removeConversation(conversation)
         // A list that is being read may still name them.

@@ -3,7 +3,8 @@ import { units } from '../../text/amounts.ts'
 import { formatRating } from '../marketTexts.ts'
 
 /** "97%"; "--" for what is no number. */
-export const formatPositiveRate = (rate: unknown): string => (readText(rate) && Number.isFinite(Number(rate)) ? `${Math.round(Number(rate))}%` : '--')
+export const formatPositiveRate = (rate: unknown): string =>
+  readText(rate) && Number.isFinite(Number(rate)) ? `${Math.round(Number(rate))}%` : '--'
 
 /** What a creator has to show, as their profile tells it. */
 export const describeCreatorFigures = (card: UnknownRecord, agentCount: number): [label: string, value: string][] => [

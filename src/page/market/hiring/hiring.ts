@@ -18,12 +18,20 @@ import { refundAgentMarketEntry } from '../publishApi.ts'
 import { buyAgent, findBoughtRecord, findInstallSource } from './purchase.ts'
 import type { Hiring, HiringWork } from '../slices.ts'
 
-export interface HiringNeeds { agentList: Pick<AgentList, 'agents' | 'applyAgents'>; lifecycle: Pick<AgentLifecycle, 'removeAgent'> }
+export interface HiringNeeds {
+  agentList: Pick<AgentList, 'agents' | 'applyAgents'>
+  lifecycle: Pick<AgentLifecycle, 'removeAgent'>
+}
 
 export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: HiringNeeds): Hiring {
   const work = shallowReactive(new Map<string, HiringWork>())
 
-  async function begin(item: UnknownRecord, kind: HiringWork, failureText: string, run: () => Promise<Said>): Promise<boolean> {
+  async function begin(
+    item: UnknownRecord,
+    kind: HiringWork,
+    failureText: string,
+    run: () => Promise<Said>,
+  ): Promise<boolean> {
     const marketAgentId = resolveMarketAgentId(item)
     if (!marketAgentId || work.has(marketAgentId)) return false
     work.set(marketAgentId, kind)
@@ -45,8 +53,15 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
     return readText(answer.agentId)
   }
 
-  async function installBought(item: UnknownRecord, bought: UnknownRecord, expectSameUser: () => void): Promise<string> {
-    const source = await findInstallSource(item, Boolean(readText(bought.packageUrl) || resolveLatestVersionPackageUrl(item)))
+  async function installBought(
+    item: UnknownRecord,
+    bought: UnknownRecord,
+    expectSameUser: () => void,
+  ): Promise<string> {
+    const source = await findInstallSource(
+      item,
+      Boolean(readText(bought.packageUrl) || resolveLatestVersionPackageUrl(item)),
+    )
     expectSameUser()
     return putOnMachine(source, findInstalledMarketAgent(agents.value, item), bought)
   }
@@ -73,10 +88,15 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
     expectSameUser()
     if (source.canInstall === false) throw new Error('当前授权已失效，暂时不能安装这个智能体')
     const installed = findInstalledMarketAgent(agents.value, source)
-    if (installed && !await askToConfirm({
-      title: '确认更新', confirmText: '继续更新',
-      text: `检测到本地已安装“${resolveAgentName(installed)}”，更新会保留聊天记录和产物文件夹中的文件，并用新版本覆盖智能体记忆和能力，是否继续？`,
-    })) throw callOff(new Error('不更新'))
+    if (
+      installed &&
+      !(await askToConfirm({
+        title: '确认更新',
+        confirmText: '继续更新',
+        text: `检测到本地已安装“${resolveAgentName(installed)}”，更新会保留聊天记录和产物文件夹中的文件，并用新版本覆盖智能体记忆和能力，是否继续？`,
+      }))
+    )
+      throw callOff(new Error('不更新'))
     await putOnMachine(source, installed)
     await refreshMarket()
     return installed ? '更新成功' : '安装成功'
@@ -84,9 +104,15 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
 
   async function refund(bought: BoughtAgent): Promise<Said> {
     const name = bought.name || '该智能体'
-    if (!await askToConfirm({
-      title: '确认解雇', text: `确认解雇“${name}”吗？解雇会按平台规则退回相应费用，已安装到本地的智能体也会被删除。`, confirmText: '确认解雇', danger: true,
-    })) throw callOff(new Error('不解雇'))
+    if (
+      !(await askToConfirm({
+        title: '确认解雇',
+        text: `确认解雇“${name}”吗？解雇会按平台规则退回相应费用，已安装到本地的智能体也会被删除。`,
+        confirmText: '确认解雇',
+        danger: true,
+      }))
+    )
+      throw callOff(new Error('不解雇'))
     const expectSameUser = expectSession()
     await giveBack(bought.accessKey)
     expectSameUser()
@@ -105,7 +131,8 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
     isRefunding: () => [...work.values()].includes('refund'),
     hire: (item) => begin(item, 'hire', '雇佣智能体失败', () => hire(item)),
     install: (item) => begin(item, 'install', '安装智能体失败', () => install(item)),
-    refund: async (bought) => bought.accessKey !== '' && begin(bought, 'refund', '解雇智能体失败', () => refund(bought)),
+    refund: async (bought) =>
+      bought.accessKey !== '' && begin(bought, 'refund', '解雇智能体失败', () => refund(bought)),
   }
 }
 

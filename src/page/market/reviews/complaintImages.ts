@@ -8,15 +8,24 @@ export const MAX_IMAGES = 5
 const MAX_IMAGE_SIZE = 20 * 1024 * 1024
 const UPLOAD_TIMEOUT_MS = 45_000
 
-export interface ComplaintImage { name: string; /** On this machine, as long as the form is open. */ preview: string; state: 'uploading' | 'success' | 'fail'; percent: number; url: string }
+export interface ComplaintImage {
+  name: string
+  /** On this machine, as long as the form is open. */ preview: string
+  state: 'uploading' | 'success' | 'fail'
+  percent: number
+  url: string
+}
 
-const findFault = ({ type, size }: File): string => (!/^image\//i.test(type) ? '仅支持上传图片附件' : size > MAX_IMAGE_SIZE ? '图片大小不能超过 20MB' : '')
+const findFault = ({ type, size }: File): string =>
+  !/^image\//i.test(type) ? '仅支持上传图片附件' : size > MAX_IMAGE_SIZE ? '图片大小不能超过 20MB' : ''
 
 export function useComplaintImages() {
   const images = ref<ComplaintImage[]>([])
   /** Ends the upload of an image that nobody wants any more. */
   const releases = new Map<string, () => void>()
-  onScopeDispose(() => { for (const release of releases.values()) release() })
+  onScopeDispose(() => {
+    for (const release of releases.values()) release()
+  })
 
   function add(files: readonly File[]): void {
     if (images.value.length + files.length > MAX_IMAGES) return toast.warning(`最多只能上传 ${MAX_IMAGES} 张图片`)
@@ -37,9 +46,19 @@ export function useComplaintImages() {
     images.value.push({ name: file.name, preview, state: 'uploading', percent: 0, url: '' })
     const image = images.value.at(-1)!
     const isOnline = await attempt('上传图片失败', async () => {
-      const options = { fileStem: file.name.trim() || 'agent-complaint-image', timeout: UPLOAD_TIMEOUT_MS, signal: ending.signal }
-      const { url } = await uploadFileToOss(file, { ...options, onProgress: ({ percent }) => { image.percent = percent } })
-        .catch((error: Error) => { throw ending.signal.aborted ? callOff(error) : error })
+      const options = {
+        fileStem: file.name.trim() || 'agent-complaint-image',
+        timeout: UPLOAD_TIMEOUT_MS,
+        signal: ending.signal,
+      }
+      const { url } = await uploadFileToOss(file, {
+        ...options,
+        onProgress: ({ percent }) => {
+          image.percent = percent
+        },
+      }).catch((error: Error) => {
+        throw ending.signal.aborted ? callOff(error) : error
+      })
       image.url = url
     })
     image.state = isOnline ? 'success' : 'fail'

@@ -14,8 +14,24 @@ const WHOLE = { label: '文字评价', most: 500, rows: 5, placeholder: '可选�
 export const REVIEW_MODES: Record<ReviewMode, typeof WHOLE & { title: string; submit: string }> = {
   review: { ...WHOLE, title: '写评价', submit: '提交评价' },
   edit: { ...WHOLE, title: '修改评价', submit: '保存修改' },
-  followUp: { title: '写追评', submit: '提交追评', label: '追评内容', most: 200, rows: 4, placeholder: '补充这段时间的使用体验...', isTextOnly: true },
-  reply: { title: '回复评价', submit: '提交回复', label: '回复内容', most: 50, rows: 3, placeholder: '回复用户的评价...', isTextOnly: true },
+  followUp: {
+    title: '写追评',
+    submit: '提交追评',
+    label: '追评内容',
+    most: 200,
+    rows: 4,
+    placeholder: '补充这段时间的使用体验...',
+    isTextOnly: true,
+  },
+  reply: {
+    title: '回复评价',
+    submit: '提交回复',
+    label: '回复内容',
+    most: 50,
+    rows: 3,
+    placeholder: '回复用户的评价...',
+    isTextOnly: true,
+  },
 }
 
 const GOOD = ['实用性强', '响应快', '输出质量高', '性价比高', '易上手', '值得回购']
@@ -50,8 +66,13 @@ function readForm(review: Review | undefined) {
     tags: review?.tags.slice(0, MOST_TAGS) ?? [],
     content: review?.content ?? '',
     shareLink: review?.shareLink ?? '',
-    attachments: (review?.attachments ?? []).slice(0, MOST_FILES)
-      .map(({ fileUrl, fileName, fileType, extension }): ReviewFile => ({ fileUrl, fileName: nameFile(fileName, extension), fileType: fileType || extension.toLowerCase() })),
+    attachments: (review?.attachments ?? [])
+      .slice(0, MOST_FILES)
+      .map(({ fileUrl, fileName, fileType, extension }): ReviewFile => ({
+        fileUrl,
+        fileName: nameFile(fileName, extension),
+        fileType: fileType || extension.toLowerCase(),
+      })),
   }
 }
 
@@ -69,7 +90,9 @@ export function useReviewForm(mode: ReviewMode, review?: Review) {
   const offered = computed(() => (served.value.length ? served.value : builtIn.value))
   const isLoadingTags = ref(false)
   const askForTags = useNewestRequest('读取评价标签失败')
-  const keepOffered = () => { form.tags = form.tags.filter((tag) => offered.value.includes(tag)) }
+  const keepOffered = () => {
+    form.tags = form.tags.filter((tag) => offered.value.includes(tag))
+  }
 
   async function loadTags(rating: number): Promise<void> {
     isLoadingTags.value = true
@@ -82,10 +105,13 @@ export function useReviewForm(mode: ReviewMode, review?: Review) {
   }
   if (!REVIEW_MODES[mode].isTextOnly) {
     void loadTags(form.rating)
-    watch(() => form.rating, (rating) => {
-      keepOffered()
-      void loadTags(rating)
-    })
+    watch(
+      () => form.rating,
+      (rating) => {
+        keepOffered()
+        void loadTags(rating)
+      },
+    )
   }
 
   function toggleTag(tag: string): void {
@@ -100,10 +126,20 @@ export function useReviewForm(mode: ReviewMode, review?: Review) {
   onScopeDispose(() => closing.abort())
   const uploading = useAct('附件上传失败', async (files: readonly File[]) => {
     for (const file of files) {
-      const { url } = await uploadFileToOss(file, { timeout: UPLOAD_TIMEOUT_MS, preserveFileName: true, signaturePayload: { addRandomDir: true }, signal: closing.signal })
-        .catch((error: Error) => { throw closing.signal.aborted ? callOff(error) : error })
+      const { url } = await uploadFileToOss(file, {
+        timeout: UPLOAD_TIMEOUT_MS,
+        preserveFileName: true,
+        signaturePayload: { addRandomDir: true },
+        signal: closing.signal,
+      }).catch((error: Error) => {
+        throw closing.signal.aborted ? callOff(error) : error
+      })
       const extension = resolveFileExtension(file.name) || resolveFileExtension(url) || 'FILE'
-      form.attachments.push({ fileUrl: url, fileName: nameFile(file.name.trim(), extension), fileType: extension.toLowerCase() })
+      form.attachments.push({
+        fileUrl: url,
+        fileName: nameFile(file.name.trim(), extension),
+        fileType: extension.toLowerCase(),
+      })
     }
     return '附件上传成功'
   })
@@ -115,8 +151,19 @@ export function useReviewForm(mode: ReviewMode, review?: Review) {
   }
 
   return {
-    form, offered, isLoadingTags, toggleTag, addFiles, uploading,
+    form,
+    offered,
+    isLoadingTags,
+    toggleTag,
+    addFiles,
+    uploading,
     isWritten: () => JSON.stringify(form) !== opening,
-    read: (): ReviewForm => ({ ...form, tags: [...form.tags], content: form.content.trim(), shareLink: form.shareLink.trim(), attachments: form.attachments.map((file) => ({ ...file })) }),
+    read: (): ReviewForm => ({
+      ...form,
+      tags: [...form.tags],
+      content: form.content.trim(),
+      shareLink: form.shareLink.trim(),
+      attachments: form.attachments.map((file) => ({ ...file })),
+    }),
   }
 }

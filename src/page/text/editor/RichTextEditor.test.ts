@@ -14,7 +14,14 @@ function write(text: string, props = {}) {
   const told: string[] = []
   const view = mount(RichTextEditor, {
     attachTo: document.body,
-    props: { modelValue: text, 'onUpdate:modelValue': (next: string) => { told.push(next); void view.setProps({ modelValue: next }) }, ...props },
+    props: {
+      modelValue: text,
+      'onUpdate:modelValue': (next: string) => {
+        told.push(next)
+        void view.setProps({ modelValue: next })
+      },
+      ...props,
+    },
   })
   const editor = () => (view.vm as unknown as { editor: Editor }).editor
   return { view, told, editor }
@@ -22,7 +29,8 @@ function write(text: string, props = {}) {
 
 it('keeps a text that nobody edits, and gives it back when every change is undone', async () => {
   // The kit writes some of this in other words: list entries without paragraphs, a picture within a line, a heading of level 6.
-  const text = '<h6>小</h6><ul><li>一</li></ul><p>前<img src="https://a.example/x.png" data-align="left">后</p><p><br></p><table><tbody><tr><td>格</td></tr></tbody></table>'
+  const text =
+    '<h6>小</h6><ul><li>一</li></ul><p>前<img src="https://a.example/x.png" data-align="left">后</p><p><br></p><table><tbody><tr><td>格</td></tr></tbody></table>'
   const { told, editor } = write(text)
   await nextTick()
   editor().commands.focus('end')
@@ -34,10 +42,19 @@ it('keeps a text that nobody edits, and gives it back when every change is undon
 })
 
 it('hands out nothing that could run, and what it wrote once it writes again', async () => {
-  const { told, editor } = write('<p onclick="x()">a<script>alert(1)</script><a href="javascript:x()">b</a></p><h4 style="text-align:center">c</h4>')
+  const { told, editor } = write(
+    '<p onclick="x()">a<script>alert(1)</script><a href="javascript:x()">b</a></p><h4 style="text-align:center">c</h4>',
+  )
   await nextTick()
-  editor().chain().focus('end').toggleBold().insertContent('<b>粗</b><span style="color:#ABC;font-size:16px">色</span>').run()
-  expect(told.at(-1)).toBe('<p>ab</p><h4 style="text-align: center">c<strong>粗</strong><span style="color: #abc; font-size: 16px">色</span></h4>')
+  editor()
+    .chain()
+    .focus('end')
+    .toggleBold()
+    .insertContent('<b>粗</b><span style="color:#ABC;font-size:16px">色</span>')
+    .run()
+  expect(told.at(-1)).toBe(
+    '<p>ab</p><h4 style="text-align: center">c<strong>粗</strong><span style="color: #abc; font-size: 16px">色</span></h4>',
+  )
   const again = write(told.at(-1)!)
   await nextTick()
   again.editor().commands.insertContentAt(1, '!')
@@ -60,7 +77,9 @@ it('takes over pasted tables with what their rows lack, however many, in one cha
   const { told, editor } = write('<p>一</p>')
   await nextTick()
   const changes: number[] = []
-  editor().on('transaction', ({ transaction, appendedTransactions }) => { changes.push(...[transaction, ...appendedTransactions].map(({ steps }) => steps.length)) })
+  editor().on('transaction', ({ transaction, appendedTransactions }) => {
+    changes.push(...[transaction, ...appendedTransactions].map(({ steps }) => steps.length))
+  })
   editor().commands.focus('end')
   editor().view.pasteHTML('<table><tr><td>甲</td><td>乙</td></tr><tr><td>丙</td></tr></table>'.repeat(30))
   expect([told.at(-1)!.match(/丙<\/p><\/td><td><\/td>/g)?.length, Math.max(...changes)]).toEqual([30, 1])
@@ -70,7 +89,12 @@ it('puts uploaded pictures behind each other, and none into another text', async
   const said = vi.spyOn(toast, 'error').mockReturnValue()
   vi.stubGlobal('createImageBitmap', async () => ({ close: () => undefined }))
   const uploads: { done: (answer: { url: string }) => void; signal: AbortSignal }[] = []
-  const { view, told } = write('<p>一</p>', { uploadImage: (_file: File, signal: AbortSignal) => new Promise((done) => { uploads.push({ done, signal }) }) })
+  const { view, told } = write('<p>一</p>', {
+    uploadImage: (_file: File, signal: AbortSignal) =>
+      new Promise((done) => {
+        uploads.push({ done, signal })
+      }),
+  })
   await nextTick()
   const choose = async (file: File) => {
     const input = view.find<HTMLInputElement>('input[type=file]')
@@ -79,21 +103,31 @@ it('puts uploaded pictures behind each other, and none into another text', async
     await flushPromises()
   }
   await choose(new File(['a'], 'a.pdf', { type: 'application/pdf' }))
-  await choose(Object.defineProperty(new File(['a'], 'a.png', { type: 'image/png' }), 'size', { value: 20 * 1024 * 1024 + 1 }))
+  await choose(
+    Object.defineProperty(new File(['a'], 'a.png', { type: 'image/png' }), 'size', { value: 20 * 1024 * 1024 + 1 }),
+  )
   expect(said.mock.calls).toEqual([['请上传图片文件'], ['图片大小不能超过 20MB']])
   for (const name of ['a', 'b']) {
     await choose(new File(['a'], `${name}.png`, { type: 'image/png' }))
     uploads.at(-1)!.done({ url: `http://files.example/${name}.png` })
     await flushPromises()
   }
-  expect(told.at(-1)!.match(/\w\.png(?=" alt)/g)?.toSorted()).toEqual(['a.png', 'b.png'])
+  expect(
+    told
+      .at(-1)!
+      .match(/\w\.png(?=" alt)/g)
+      ?.toSorted(),
+  ).toEqual(['a.png', 'b.png'])
 
   await choose(new File(['a'], 'late.png', { type: 'image/png' }))
   await view.setProps({ modelValue: '<p>别的</p>' })
   expect(uploads[2]!.signal.aborted).toBe(true)
   uploads[2]!.done({ url: 'https://files.example/late.png' })
   await flushPromises()
-  expect([told.join().includes('late'), view.emitted('uploading-change')]).toEqual([false, [[true], [false], [true], [false], [true], [false]]])
+  expect([told.join().includes('late'), view.emitted('uploading-change')]).toEqual([
+    false,
+    [[true], [false], [true], [false], [true], [false]],
+  ])
 })
 
 it('opens links in the browser, whatever they are', async () => {
@@ -103,6 +137,12 @@ it('opens links in the browser, whatever they are', async () => {
   await vi.waitFor(() => expect(openExternal).toHaveBeenCalledWith('https://a.example/b'))
 })
 
-it.each([[500, 500, undefined], [498, 500, undefined], [497.6, 500, 498], [20, 500, 80], [300, 0, undefined]])('a picture dragged to %s of %s is %s wide', (dragged, available, width) => {
+it.each([
+  [500, 500, undefined],
+  [498, 500, undefined],
+  [497.6, 500, 498],
+  [20, 500, 80],
+  [300, 0, undefined],
+])('a picture dragged to %s of %s is %s wide', (dragged, available, width) => {
   expect(clampImageWidth(dragged, available)).toBe(width)
 })

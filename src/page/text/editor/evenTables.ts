@@ -8,7 +8,9 @@ import { fixTables } from '@tiptap/pm/tables'
  */
 export function evenTables(content: Fragment): Fragment {
   const nodes: DocumentNode[] = []
-  content.forEach((node) => { nodes.push(node.type.name === 'table' ? evenTable(node) : node.copy(evenTables(node.content))) })
+  content.forEach((node) => {
+    nodes.push(node.type.name === 'table' ? evenTable(node) : node.copy(evenTables(node.content)))
+  })
   return Fragment.from(nodes)
 }
 

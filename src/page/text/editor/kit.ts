@@ -11,9 +11,16 @@ export const buildExtensions = (readPlaceholder: () => string): Extensions => [
   StarterKit.configure({
     heading: { levels: [1, 2, 3, 4] },
     // Links are opened by the editor: the kit's way would lead past the check of foreign addresses.
-    link: { openOnClick: false, autolink: true, defaultProtocol: 'https', HTMLAttributes: { target: '_blank', rel: 'noopener noreferrer' } },
+    link: {
+      openOnClick: false,
+      autolink: true,
+      defaultProtocol: 'https',
+      HTMLAttributes: { target: '_blank', rel: 'noopener noreferrer' },
+    },
   }),
-  TextStyle, Color, FontSize,
+  TextStyle,
+  Color,
+  FontSize,
   TextAlign.configure({ types: ['heading', 'paragraph'], alignments: ['left', 'center', 'right', 'justify'] }),
   TableKit.configure({ table: { resizable: false } }),
   Placeholder.configure({ placeholder: readPlaceholder }),

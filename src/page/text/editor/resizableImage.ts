@@ -4,7 +4,16 @@ import Image from '@tiptap/extension-image'
 import type { Node as DocumentNode } from '@tiptap/pm/model'
 import { normalizeContentAlign, normalizeImageDimension, sanitizeImageSrc } from '../richText.ts'
 
-const HANDLES: ResizableNodeViewDirection[] = ['top-left', 'top', 'top-right', 'right', 'bottom-right', 'bottom', 'bottom-left', 'left']
+const HANDLES: ResizableNodeViewDirection[] = [
+  'top-left',
+  'top',
+  'top-right',
+  'right',
+  'bottom-right',
+  'bottom',
+  'bottom-left',
+  'left',
+]
 const SMALLEST = { width: 80, height: 48 }
 /** So near to the text's own width, the user means all of it. */
 const SNAP = 2
@@ -34,7 +43,9 @@ function dress(image: HTMLImageElement, frame: HTMLElement | undefined, { attrs 
 export const ResizableImage = Image.extend({
   addAttributes() {
     return {
-      src: { default: null }, alt: { default: null }, title: { default: null },
+      src: { default: null },
+      alt: { default: null },
+      title: { default: null },
       width: { default: null, parseHTML: (element) => readWidth(element.getAttribute('width')) },
       align: {
         default: 'left',
@@ -46,7 +57,7 @@ export const ResizableImage = Image.extend({
 
   parseHTML() {
     // What the finished text could not keep (a file of this machine, inline data) does not come in either.
-    return [{ tag: 'img[src]', getAttrs: (element) => sanitizeImageSrc(element.getAttribute('src')) ? null : false }]
+    return [{ tag: 'img[src]', getAttrs: (element) => (sanitizeImageSrc(element.getAttribute('src')) ? null : false) }]
   },
 
   addNodeView() {
@@ -54,7 +65,10 @@ export const ResizableImage = Image.extend({
       const image = document.createElement('img')
       const clamp = (width: number) => clampImageWidth(width || image.offsetWidth, availableWidth(image))
       const view = new ResizableNodeView({
-        element: image, node, editor, getPos,
+        element: image,
+        node,
+        editor,
+        getPos,
         onResize(width) {
           const clamped = clamp(width)
           image.style.width = clamped ? `${clamped}px` : '100%'
@@ -62,7 +76,12 @@ export const ResizableImage = Image.extend({
         },
         onCommit(width) {
           const at = getPos()
-          if (at !== undefined) editor.chain().setNodeSelection(at).updateAttributes('image', { width: clamp(width) ?? null }).run()
+          if (at !== undefined)
+            editor
+              .chain()
+              .setNodeSelection(at)
+              .updateAttributes('image', { width: clamp(width) ?? null })
+              .run()
         },
         onUpdate(next) {
           dress(image, view.container, next)

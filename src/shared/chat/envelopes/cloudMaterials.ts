@@ -4,8 +4,16 @@ import type { ChatAttachment, CloudMaterial, CloudMaterialAssetType, EnvelopeFin
 import { trimBlankLines } from '../text.ts'
 import { appendToTurn, buildEnvelope, CLOUD_MATERIALS, stripEnvelopes, type ReaderSide } from './frame.ts'
 
-const ASSET_TYPES: ReadonlyMap<string, CloudMaterialAssetType> = new Map([['image', 'Image'], ['video', 'Video'], ['audio', 'Audio']])
-const MIME_TYPES: Record<CloudMaterialAssetType, string> = { Image: 'image/png', Video: 'video/mp4', Audio: 'audio/mpeg' }
+const ASSET_TYPES: ReadonlyMap<string, CloudMaterialAssetType> = new Map([
+  ['image', 'Image'],
+  ['video', 'Video'],
+  ['audio', 'Audio'],
+])
+const MIME_TYPES: Record<CloudMaterialAssetType, string> = {
+  Image: 'image/png',
+  Video: 'video/mp4',
+  Audio: 'audio/mpeg',
+}
 
 export function normalizeCloudMaterialAssetType(value: unknown): CloudMaterialAssetType | '' {
   return ASSET_TYPES.get(readText(value).toLowerCase()) ?? ''
@@ -29,7 +37,10 @@ export function normalizeCloudMaterial(material: unknown, { allowPlainId = true 
     id,
     assetsId: id,
     name: nameMaterial(id, material.name, material.materialName),
-    assetType: normalizeCloudMaterialAssetType(readFirstText(material.cloudMaterialAssetType, material.assetType, material.type)) || 'Image',
+    assetType:
+      normalizeCloudMaterialAssetType(
+        readFirstText(material.cloudMaterialAssetType, material.assetType, material.type),
+      ) || 'Image',
     status: readFirstText(material.status, material.cloudMaterialStatus),
     groupId: readId(groupId),
     groupName: readText(material.groupName),
@@ -65,14 +76,17 @@ export function buildCloudMaterialAttachment(source: unknown): ChatAttachment | 
 export function cloudMaterialFromAttachment(attachment: object): CloudMaterial | undefined {
   if (!isCloudMaterialAttachment(attachment)) return undefined
   const source = attachment as UnknownRecord
-  return normalizeCloudMaterial({
-    cloudMaterialId: source.cloudMaterialId ?? source.materialId,
-    name: source.name,
-    assetType: readFirstText(source.cloudMaterialAssetType, source.assetType),
-    status: readFirstText(source.cloudMaterialStatus, source.status),
-    groupName: readFirstText(source.cloudMaterialGroupName, source.groupName),
-    ossUrl: readFirstText(source.url, source.ossUrl),
-  }, { allowPlainId: false })
+  return normalizeCloudMaterial(
+    {
+      cloudMaterialId: source.cloudMaterialId ?? source.materialId,
+      name: source.name,
+      assetType: readFirstText(source.cloudMaterialAssetType, source.assetType),
+      status: readFirstText(source.cloudMaterialStatus, source.status),
+      groupName: readFirstText(source.cloudMaterialGroupName, source.groupName),
+      ossUrl: readFirstText(source.url, source.ossUrl),
+    },
+    { allowPlainId: false },
+  )
 }
 
 function keepFirstOfEachId(materials: readonly (CloudMaterial | undefined)[]): CloudMaterial[] {
@@ -84,28 +98,50 @@ function keepFirstOfEachId(materials: readonly (CloudMaterial | undefined)[]): C
 }
 
 /** A picture that the turn also names as a material shows once, as the material. */
-export function withoutMaterialPictures(attachments: readonly ChatAttachment[], materials: readonly CloudMaterial[]): ChatAttachment[] {
-  const pictures = new Set(materials.filter(({ assetType, ossUrl }) => assetType === 'Image' && ossUrl).map(({ ossUrl }) => normalizePublicHttpsUrl(ossUrl)))
+export function withoutMaterialPictures(
+  attachments: readonly ChatAttachment[],
+  materials: readonly CloudMaterial[],
+): ChatAttachment[] {
+  const pictures = new Set(
+    materials
+      .filter(({ assetType, ossUrl }) => assetType === 'Image' && ossUrl)
+      .map(({ ossUrl }) => normalizePublicHttpsUrl(ossUrl)),
+  )
   if (pictures.size === 0) return [...attachments]
   return attachments.filter(({ url, dataUrl }) => !pictures.has(normalizePublicHttpsUrl(readFirstText(url, dataUrl))))
 }
 
 /** Materials and composer attachments as material records, one for each id. */
 function normalizeCloudMaterialReferences(items: readonly unknown[]): CloudMaterial[] {
-  return keepFirstOfEachId(items.map((item) =>
-    (isRecord(item) && isCloudMaterialAttachment(item) ? cloudMaterialFromAttachment(item) : normalizeCloudMaterial(item))))
+  return keepFirstOfEachId(
+    items.map((item) =>
+      isRecord(item) && isCloudMaterialAttachment(item)
+        ? cloudMaterialFromAttachment(item)
+        : normalizeCloudMaterial(item),
+    ),
+  )
 }
 
 function buildInjectedCloudMaterialMetadata(items: readonly unknown[]): string {
-  const materials = normalizeCloudMaterialReferences(items).map(({ assetsId, name, assetType, ossUrl }) =>
-    ({ assetsId, name, assetType, ...(isWebAddress(ossUrl) && { ossUrl }) }))
+  const materials = normalizeCloudMaterialReferences(items).map(({ assetsId, name, assetType, ossUrl }) => ({
+    assetsId,
+    name,
+    assetType,
+    ...(isWebAddress(ossUrl) && { ossUrl }),
+  }))
   if (materials.length === 0) return ''
-  return buildEnvelope(CLOUD_MATERIALS, { referenceMode: 'assetsId', assetsId: materials.map(({ assetsId }) => assetsId), materials }, [
-    '用户已选择下列云端素材。',
-    '调用素材或生视频能力时，必须传本系统素材 assetsId，不要传 thirdAssetId；ossUrl 仅用于预览和理解素材内容，不能替代 assetsId。',
-    ...materials.map(({ assetsId, name, assetType, ossUrl }, index) =>
-      `素材${index + 1}：assetsId=${assetsId}，名称=${name}，类型=${assetType}${ossUrl ? `，ossUrl=${ossUrl}` : ''}`),
-  ])
+  return buildEnvelope(
+    CLOUD_MATERIALS,
+    { referenceMode: 'assetsId', assetsId: materials.map(({ assetsId }) => assetsId), materials },
+    [
+      '用户已选择下列云端素材。',
+      '调用素材或生视频能力时，必须传本系统素材 assetsId，不要传 thirdAssetId；ossUrl 仅用于预览和理解素材内容，不能替代 assetsId。',
+      ...materials.map(
+        ({ assetsId, name, assetType, ossUrl }, index) =>
+          `素材${index + 1}：assetsId=${assetsId}，名称=${name}，类型=${assetType}${ossUrl ? `，ossUrl=${ossUrl}` : ''}`,
+      ),
+    ],
+  )
 }
 
 export function appendInjectedCloudMaterialMetadata(text: string, items: readonly unknown[]): string {
@@ -136,10 +172,14 @@ export function extractInjectedCloudMaterialPayload(text: string, side: ReaderSi
   const found = stripEnvelopes(text, CLOUD_MATERIALS, '\n')
   if (!found.hasEnvelope) return { hasEnvelope: false, cleanText: text, materials: [] }
   const items = found.metadata.flatMap(({ materials, assetsId }) =>
-    (Array.isArray(materials) ? materials : readList(assetsId).map((id) => ({ assetsId: id }))))
+    Array.isArray(materials) ? materials : readList(assetsId).map((id) => ({ assetsId: id })),
+  )
   return {
     hasEnvelope: true,
     cleanText: trimBlankLines(found.text),
-    materials: side === 'page' ? normalizeCloudMaterialReferences(items) : keepFirstOfEachId(items.map(normalizeInjectedCloudMaterial)),
+    materials:
+      side === 'page'
+        ? normalizeCloudMaterialReferences(items)
+        : keepFirstOfEachId(items.map(normalizeInjectedCloudMaterial)),
   }
 }

@@ -29,13 +29,18 @@ export function buildAgentDelegationInstruction(agents: readonly AgentLike[]): s
 export function prependAgentDelegationInstruction(text: string, agents: readonly AgentLike[]): string {
   const mentions = mergeAgentMentions(agents)
   if (mentions.length === 0) return text
-  return prependToTurn(buildEnvelope(AGENT_DELEGATION, { agents: mentions }, [buildAgentDelegationInstruction(mentions)]), text)
+  return prependToTurn(
+    buildEnvelope(AGENT_DELEGATION, { agents: mentions }, [buildAgentDelegationInstruction(mentions)]),
+    text,
+  )
 }
 
 const readMentions = (agents: unknown) => mergeAgentMentions(readList(agents).filter(isRecord))
 
 function parseAgentDelegationMetadataLine(line: string): AgentMention[] {
-  return line.trim().startsWith(AGENT_DELEGATION.metaPrefix) ? readMentions(parseMetadata(line, AGENT_DELEGATION).agents) : []
+  return line.trim().startsWith(AGENT_DELEGATION.metaPrefix)
+    ? readMentions(parseMetadata(line, AGENT_DELEGATION).agents)
+    : []
 }
 
 export interface AgentDelegationFinding extends EnvelopeFinding {
@@ -58,9 +63,10 @@ function stripMarkerlessAgentDelegationPayload(text: string): AgentDelegationFin
     const line = lines[index]!
     const mentions = parseAgentDelegationMetadataLine(line)
     const first = mentions.length > 0 ? skipBlank(index + 1) : -1
-    const last = lines[first]?.trim() === AGENT_DELEGATION_INSTRUCTION_START
-      ? lines.findIndex((line, at) => at > first && line.trim() === AGENT_DELEGATION_INSTRUCTION_END)
-      : -1
+    const last =
+      lines[first]?.trim() === AGENT_DELEGATION_INSTRUCTION_START
+        ? lines.findIndex((line, at) => at > first && line.trim() === AGENT_DELEGATION_INSTRUCTION_END)
+        : -1
     if (last < 0) {
       kept.push(line)
       index += 1
@@ -82,7 +88,12 @@ export function extractInjectedAgentDelegationPayload(text: string): AgentDelega
   const isMarker = (line: string) => [AGENT_DELEGATION.start, AGENT_DELEGATION.end].includes(line.trim())
   return {
     hasEnvelope: true,
-    text: trimBlankLines(markerless.text.split('\n').filter((line) => !isMarker(line)).join('\n')),
+    text: trimBlankLines(
+      markerless.text
+        .split('\n')
+        .filter((line) => !isMarker(line))
+        .join('\n'),
+    ),
     agents: mergeAgentMentions(...marked.metadata.map((metadata) => readMentions(metadata.agents)), markerless.agents),
   }
 }
@@ -119,6 +130,8 @@ export function resolveExplicitNamedAgentMentions(
   const named = [...byName.values()]
     .flatMap((sharers) => (sharers.length === 1 ? sharers : []))
     .sort((a, b) => b.name.length - a.name.length)
-    .filter(({ name }) => new RegExp(NAMING_VERBS + name.replace(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`), 'i').test(text))
+    .filter(({ name }) =>
+      new RegExp(NAMING_VERBS + name.replace(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`), 'i').test(text),
+    )
   return mergeAgentMentions(named)
 }

@@ -11,8 +11,10 @@ const CONTEXT_BUDGET = 12_000
 const LEAST_BLOCK = 200
 
 export const DOCUMENT_WITHOUT_TEXT_WARNING = '当前文档暂未提取到可读文字，可能是扫描件、图片型 PDF 或受保护文件。'
-const INSTRUCTION_WITH_PROMPT = '以下是用户本次上传文档中提取的文字内容，仅供回答参考。请优先结合文档回答用户问题；若文档中没有足够信息，请明确说明。'
-const INSTRUCTION_WITHOUT_PROMPT = '以下是用户本次上传文档中提取的文字内容，仅供回答参考。当前用户还没有补充额外问题，请只简短回复“已收到文档，可以继续提问”。'
+const INSTRUCTION_WITH_PROMPT =
+  '以下是用户本次上传文档中提取的文字内容，仅供回答参考。请优先结合文档回答用户问题；若文档中没有足够信息，请明确说明。'
+const INSTRUCTION_WITHOUT_PROMPT =
+  '以下是用户本次上传文档中提取的文字内容，仅供回答参考。当前用户还没有补充额外问题，请只简短回复“已收到文档，可以继续提问”。'
 
 // ---- building the envelope
 
@@ -30,14 +32,18 @@ function buildDocumentMetadata(document: ChatAttachment) {
 /** "89,000" */
 const formatCount = (count: number) => String(count).replace(/\B(?=(?:\d{3})+$)/g, ',')
 const sumTexts = (chunks: readonly DocumentChunk[]) => chunks.reduce((sum, { text }) => sum + text.length, 0)
-const wholeLengthOf = ({ documentChunks = [], unreadLength = 0 }: ChatAttachment) => sumTexts(documentChunks) + unreadLength
+const wholeLengthOf = ({ documentChunks = [], unreadLength = 0 }: ChatAttachment) =>
+  sumTexts(documentChunks) + unreadLength
 
 const PASSAGES_HEADING = '相关文字片段：'
 const tellPart = (whole: number, part: number) => `以下为全文 ${formatCount(whole)} 字中的 ${formatCount(part)} 字`
 
 const writeHeading = (document: ChatAttachment, position: number) => {
   const summary = readText(document.extractedSummary)
-  return [`文件 ${position}：${readText(document.name) || `文档 ${position}`}`, ...(summary ? [`摘要：${summary}`] : [])]
+  return [
+    `文件 ${position}：${readText(document.name) || `文档 ${position}`}`,
+    ...(summary ? [`摘要：${summary}`] : []),
+  ]
 }
 
 /** What the block of a document takes besides its passages. */
@@ -53,16 +59,25 @@ function buildDocumentBlock(document: ChatAttachment, position: number, query: s
     ...writeHeading(document, position),
     ...(part > 0 && part < whole ? [tellPart(whole, part)] : []),
     PASSAGES_HEADING,
-    ...(chosen.length > 0 ? chosen.map(writePassage) : [`- ${readText(document.parseWarning) || '已上传原文档，但当前没有可用于注入的文字片段。'}`]),
+    ...(chosen.length > 0
+      ? chosen.map(writePassage)
+      : [`- ${readText(document.parseWarning) || '已上传原文档，但当前没有可用于注入的文字片段。'}`]),
   ].join('\n')
 }
 
-const isParsedDocument = (attachment: ChatAttachment) => isDocumentAttachment(attachment) && attachment.linkOnly !== true
+const isParsedDocument = (attachment: ChatAttachment) =>
+  isDocumentAttachment(attachment) && attachment.linkOnly !== true
 
 /** The room for each document's block: even parts, and what a short document leaves goes to the longer ones. */
 function shareBudget(documents: readonly ChatAttachment[]): number[] {
-  const wishes = documents.slice(0, CONTEXT_BUDGET / LEAST_BLOCK)
-    .map((document, index) => Math.max(LEAST_BLOCK, measureFrame(document, index + 1) + sumLengths((document.documentChunks ?? []).map(writePassage))))
+  const wishes = documents
+    .slice(0, CONTEXT_BUDGET / LEAST_BLOCK)
+    .map((document, index) =>
+      Math.max(
+        LEAST_BLOCK,
+        measureFrame(document, index + 1) + sumLengths((document.documentChunks ?? []).map(writePassage)),
+      ),
+    )
   const shares: number[] = []
   let budget = CONTEXT_BUDGET
   for (const [done, index] of [...wishes.keys()].sort((a, b) => wishes[a]! - wishes[b]!).entries()) {
@@ -73,14 +88,21 @@ function shareBudget(documents: readonly ChatAttachment[]): number[] {
 }
 
 /** The documents that are too long for a message: about how many characters of them go along, and how many there are. */
-export function findPartlySentDocuments(attachments: readonly ChatAttachment[]): Map<ChatAttachment, { part: number; whole: number }> {
+export function findPartlySentDocuments(
+  attachments: readonly ChatAttachment[],
+): Map<ChatAttachment, { part: number; whole: number }> {
   const documents = attachments.filter(isParsedDocument)
   const shares = shareBudget(documents)
-  return new Map(documents.flatMap((document, index) => {
-    const whole = wholeLengthOf(document)
-    const part = Math.min(whole - (document.unreadLength ?? 0), Math.max(0, (shares[index] ?? 0) - measureFrame(document, index + 1)))
-    return part < whole ? [[document, { part, whole }] as const] : []
-  }))
+  return new Map(
+    documents.flatMap((document, index) => {
+      const whole = wholeLengthOf(document)
+      const part = Math.min(
+        whole - (document.unreadLength ?? 0),
+        Math.max(0, (shares[index] ?? 0) - measureFrame(document, index + 1)),
+      )
+      return part < whole ? [[document, { part, whole }] as const] : []
+    }),
+  )
 }
 
 /** Without the passages that no message with this question has room for: what is written down for a client that may be killed. */
@@ -96,7 +118,9 @@ export function buildInjectedDocumentMessage(typedText: string, attachments: rea
   const documents = attachments.filter(isParsedDocument)
   if (documents.length === 0) return prompt
 
-  const blocks = shareBudget(documents).map((share, index) => cutText(buildDocumentBlock(documents[index]!, index + 1, prompt, share), share))
+  const blocks = shareBudget(documents).map((share, index) =>
+    cutText(buildDocumentBlock(documents[index]!, index + 1, prompt, share), share),
+  )
   return [
     buildEnvelope(DOCUMENT_CONTEXT, { attachments: documents.map(buildDocumentMetadata) }, [
       prompt ? INSTRUCTION_WITH_PROMPT : INSTRUCTION_WITHOUT_PROMPT,
@@ -110,7 +134,11 @@ export function buildInjectedDocumentMessage(typedText: string, attachments: rea
 
 // ---- reading it back
 
-function normalizeInjectedDocumentAttachment(item: unknown, position: number, side: ReaderSide = 'page'): ChatAttachment | undefined {
+function normalizeInjectedDocumentAttachment(
+  item: unknown,
+  position: number,
+  side: ReaderSide = 'page',
+): ChatAttachment | undefined {
   if (!isRecord(item)) return undefined
   const name = readText(item.name)
   const mimeType = readText(item.mimeType)
@@ -147,6 +175,8 @@ export function extractInjectedDocumentPayload(text: string, side: ReaderSide = 
   return {
     hasEnvelope: true,
     userPrompt: trimBlankLines(text.slice(promptStart + USER_PROMPT.start.length, promptEnd)),
-    attachments: readList(metadata.attachments).flatMap((item, position) => normalizeInjectedDocumentAttachment(item, position, side) ?? []),
+    attachments: readList(metadata.attachments).flatMap(
+      (item, position) => normalizeInjectedDocumentAttachment(item, position, side) ?? [],
+    ),
   }
 }

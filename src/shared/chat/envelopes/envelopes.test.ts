@@ -1,6 +1,12 @@
 import { describe, expect, it } from 'vitest'
 import { measureComputing } from '../../../../test/computingTime.ts'
-import { buildDocumentChunks, cutText, extractSearchTerms, scoreChunkText, selectRelevantChunks } from '../passageChoice.ts'
+import {
+  buildDocumentChunks,
+  cutText,
+  extractSearchTerms,
+  scoreChunkText,
+  selectRelevantChunks,
+} from '../passageChoice.ts'
 import type { ChatAttachment } from '../record.ts'
 import {
   appendInjectedCloudMaterialMetadata,
@@ -14,7 +20,12 @@ import {
   prependAgentDelegationInstruction,
   resolveExplicitNamedAgentMentions,
 } from './delegation.ts'
-import { buildInjectedDocumentMessage, extractInjectedDocumentPayload, findPartlySentDocuments, keepLikelyPassages } from './document.ts'
+import {
+  buildInjectedDocumentMessage,
+  extractInjectedDocumentPayload,
+  findPartlySentDocuments,
+  keepLikelyPassages,
+} from './document.ts'
 import {
   appendInjectedFileAttachmentMetadata,
   appendLinkOnlyDocumentUrlsToText,
@@ -30,11 +41,21 @@ import {
   collectInlineSkills,
   splitInlineComposerSegments,
 } from './inlineSentinels.ts'
-import { appendInjectedChatAttachmentOrderMetadata, extractInjectedChatAttachmentOrderPayload, mergeAttachmentsByInjectedOrder } from './order.ts'
+import {
+  appendInjectedChatAttachmentOrderMetadata,
+  extractInjectedChatAttachmentOrderPayload,
+  mergeAttachmentsByInjectedOrder,
+} from './order.ts'
 import { extractInjectedPreferredSkillsPayload, prependPreferredSkillsInstruction } from './skills.ts'
 
-const attachment = (fields: Partial<ChatAttachment>): ChatAttachment =>
-  ({ id: '', kind: 'document', name: '', mimeType: '', url: '', ...fields })
+const attachment = (fields: Partial<ChatAttachment>): ChatAttachment => ({
+  id: '',
+  kind: 'document',
+  name: '',
+  mimeType: '',
+  url: '',
+  ...fields,
+})
 const pdf = (fields: Partial<ChatAttachment> = {}) => attachment({ name: 'a.pdf', ...fields })
 const wrap = (kind: string, meta: string) => `[[QUELVAR_${kind}_START]]\n${meta}\n[[QUELVAR_${kind}_END]]`
 
@@ -43,9 +64,14 @@ describe('every reader', () => {
   it('joins the envelopes of a turn, drops a damaged one and leaves one without an end', () => {
     const one = files('{"attachments":[{"name":"a.txt"},5,{"size":3}]}')
     const two = files('{"attachments":[{"url":"http://x.example/b.bin"}]}')
-    const { cleanText, attachments } = extractInjectedFileAttachmentPayload(`x\n${one}\ny\n${files('{oops')}\n${two}[[QUELVAR_FILE_ATTACHMENTS_START]]z`)
+    const { cleanText, attachments } = extractInjectedFileAttachmentPayload(
+      `x\n${one}\ny\n${files('{oops')}\n${two}[[QUELVAR_FILE_ATTACHMENTS_START]]z`,
+    )
     expect(cleanText).toBe('x\n\n\ny\n\n\n\n[[QUELVAR_FILE_ATTACHMENTS_START]]z')
-    expect(attachments.map(({ id }) => id)).toEqual(['file-attachment-0-a.txt', 'file-attachment-0-https://x.example/b.bin'])
+    expect(attachments.map(({ id }) => id)).toEqual([
+      'file-attachment-0-a.txt',
+      'file-attachment-0-https://x.example/b.bin',
+    ])
   })
   it('hands a text without envelopes back as it is', () => {
     const text = '  a \r\n\n\n\nb '
@@ -61,14 +87,30 @@ describe('every reader', () => {
 
 describe('passages of a document', () => {
   it('keeps short sections whole and cuts a text without sections into overlapping windows', () => {
-    expect(buildDocumentChunks([{ label: 'P1', text: 'a' }, { text: ' \n' }, { text: 'c' }]).map(({ id, label }) => [id, label]))
-      .toEqual([['document-chunk-0', 'P1'], ['document-chunk-2', '片段 3']])
+    expect(
+      buildDocumentChunks([{ label: 'P1', text: 'a' }, { text: ' \n' }, { text: 'c' }]).map(({ id, label }) => [
+        id,
+        label,
+      ]),
+    ).toEqual([
+      ['document-chunk-0', 'P1'],
+      ['document-chunk-2', '片段 3'],
+    ])
     const text = Array.from({ length: 2500 }, (_, index) => String.fromCharCode(0x4e00 + index)).join('')
     expect(buildDocumentChunks([], text).map((chunk) => text.indexOf(chunk.text))).toEqual([0, 1020, 2040])
     expect(buildDocumentChunks([], text.slice(0, 1200)).map((chunk) => chunk.text.length)).toEqual([1200, 180])
   })
   it('searches for words, Chinese runs and their pieces, longest first', () => {
-    expect(extractSearchTerms('A 天地玄黄宇宙洪 cat-x Cat')).toEqual(['天地玄黄宇宙洪', 'cat', '天地', '地玄', '玄黄', '黄宇', '宇宙', '宙洪'])
+    expect(extractSearchTerms('A 天地玄黄宇宙洪 cat-x Cat')).toEqual([
+      '天地玄黄宇宙洪',
+      'cat',
+      '天地',
+      '地玄',
+      '玄黄',
+      '黄宇',
+      '宇宙',
+      '宙洪',
+    ])
     const words = Array.from({ length: 30 }, (_, index) => 'a'.repeat(index + 3))
     expect(extractSearchTerms(words.join(' '))).toEqual(words.slice(6).reverse())
     expect(scoreChunkText('aaaa 天地', ['aa', '天地'])).toBe(6)
@@ -78,7 +120,9 @@ describe('passages of a document', () => {
     ['第 ４５ 条和第3页，一个月', ['第45条', '第3页', '一个月']],
   ])('knows a clause by its number, however it is written: %s', (question, terms) => {
     expect(extractSearchTerms(question)).toEqual(terms)
-    const [mention, clause, other] = ['按第四十五条怎么说怎么说', '保密\n　　第 45 条 保密', '四十五条怎么说'].map((text) => scoreChunkText(text, terms))
+    const [mention, clause, other] = ['按第四十五条怎么说怎么说', '保密\n　　第 45 条 保密', '四十五条怎么说'].map(
+      (text) => scoreChunkText(text, terms),
+    )
     expect([clause! > mention!, mention! > other!]).toEqual([true, true])
   })
   it('tells no half of a phone number', () => {
@@ -87,39 +131,93 @@ describe('passages of a document', () => {
   })
 
   it('takes the best passages that there is room for, in the order of the document, and its beginning without a question', () => {
-    const document = { documentChunks: ['none', 'due', 'none', 'due due', 'due due'].map((text, index) => ({ id: String(index), label: '', text })) }
+    const document = {
+      documentChunks: ['none', 'due', 'none', 'due due', 'due due'].map((text, index) => ({
+        id: String(index),
+        label: '',
+        text,
+      })),
+    }
     const choose = (query: string) => selectRelevantChunks(document, query, 33).map(({ id }) => id)
-    expect([choose('when due?'), choose('?'), choose('')]).toEqual([['1', '3', '4'], ['0', '1', '2'], ['0', '1', '2']])
+    expect([choose('when due?'), choose('?'), choose('')]).toEqual([
+      ['1', '3', '4'],
+      ['0', '1', '2'],
+      ['0', '1', '2'],
+    ])
   })
   it('does not look for words that stand everywhere', () => {
-    const documentChunks = [...Array(30).keys()].map((id) => ({ id: String(id), label: '', text: `合同${id % 2 ? '合同' : ''}${id === 20 ? '价款' : ''}` }))
+    const documentChunks = [...Array(30).keys()].map((id) => ({
+      id: String(id),
+      label: '',
+      text: `合同${id % 2 ? '合同' : ''}${id === 20 ? '价款' : ''}`,
+    }))
     const choose = (query: string) => selectRelevantChunks({ documentChunks }, query, 30).map(({ id }) => id)
-    expect([choose('总结这份合同'), choose('合同的价款')]).toEqual([['0', '1', '2', '3'], ['0', '1', '2', '20']])
+    expect([choose('总结这份合同'), choose('合同的价款')]).toEqual([
+      ['0', '1', '2', '3'],
+      ['0', '1', '2', '20'],
+    ])
   })
   it('parts the room evenly, gives what a short document leaves to the others, and says what is missing', () => {
     const long = [...Array(40).keys()].map((id) => ({ id: String(id), label: 'p', text: 'x'.repeat(1000) }))
-    const documents = [long, long.slice(0, 1), long].map((documentChunks, index) => pdf({ name: `${index + 1}.pdf`, documentChunks }))
+    const documents = [long, long.slice(0, 1), long].map((documentChunks, index) =>
+      pdf({ name: `${index + 1}.pdf`, documentChunks }),
+    )
     const text = buildInjectedDocumentMessage(' q ', [...documents, pdf({ linkOnly: true, name: 'big.pdf' })])
-    const blocks = text.slice(text.indexOf('文件 1'), text.indexOf('\n[[QUELVAR_DOCUMENT_CONTEXT_END')).split(/\n(?=文件 )/)
+    const blocks = text
+      .slice(text.indexOf('文件 1'), text.indexOf('\n[[QUELVAR_DOCUMENT_CONTEXT_END'))
+      .split(/\n(?=文件 )/)
     expect(blocks.map((block) => Math.round(block.length / 100))).toEqual([55, 10, 55])
-    expect(blocks.map((block) => /以下为全文 40,000 字中的 5,4\d\d 字\n相关文字片段：/.test(block))).toEqual([true, false, true])
-    expect([...findPartlySentDocuments(documents)].map(([{ name }, { part, whole }]) => [name, Math.round(part / 100), whole])).toEqual([['1.pdf', 54, 40_000], ['3.pdf', 54, 40_000]])
-    expect(extractInjectedDocumentPayload(text).attachments.map(({ name }) => name)).toEqual(['1.pdf', '2.pdf', '3.pdf'])
+    expect(blocks.map((block) => /以下为全文 40,000 字中的 5,4\d\d 字\n相关文字片段：/.test(block))).toEqual([
+      true,
+      false,
+      true,
+    ])
+    expect(
+      [...findPartlySentDocuments(documents)].map(([{ name }, { part, whole }]) => [
+        name,
+        Math.round(part / 100),
+        whole,
+      ]),
+    ).toEqual([
+      ['1.pdf', 54, 40_000],
+      ['3.pdf', 54, 40_000],
+    ])
+    expect(extractInjectedDocumentPayload(text).attachments.map(({ name }) => name)).toEqual([
+      '1.pdf',
+      '2.pdf',
+      '3.pdf',
+    ])
 
     const kept = keepLikelyPassages(documents[0]!, 'q')
-    expect([kept.documentChunks!.length, kept.unreadLength, keepLikelyPassages(documents[1]!, 'q') === documents[1]]).toEqual([12, expect.closeTo(28_000, -3), true])
+    expect([
+      kept.documentChunks!.length,
+      kept.unreadLength,
+      keepLikelyPassages(documents[1]!, 'q') === documents[1],
+    ]).toEqual([12, expect.closeTo(28_000, -3), true])
 
-    const many = buildInjectedDocumentMessage('q', [...Array(100).keys()].map((id) => pdf({ name: `${id}.pdf`, documentChunks: long })))
-    expect(many.slice(many.indexOf('文件 1'), many.indexOf('\n[[QUELVAR_DOCUMENT_CONTEXT_END')).length).toBeLessThan(12_100)
+    const many = buildInjectedDocumentMessage(
+      'q',
+      [...Array(100).keys()].map((id) => pdf({ name: `${id}.pdf`, documentChunks: long })),
+    )
+    expect(many.slice(many.indexOf('文件 1'), many.indexOf('\n[[QUELVAR_DOCUMENT_CONTEXT_END')).length).toBeLessThan(
+      12_100,
+    )
   })
   it('tells of a document without text, and of a turn without a question', () => {
     const text = buildInjectedDocumentMessage('', [pdf({ parseWarning: 'scan' })])
     expect(text).toContain('已收到文档，可以继续提问')
     expect(text).toContain('文件 1：a.pdf\n相关文字片段：\n- scan\n')
     expect(text).toContain('_START]]\n\n[[QUELVAR_USER_PROMPT_END]]')
-    expect(extractInjectedDocumentPayload(text)).toMatchObject({ hasEnvelope: true, userPrompt: '', attachments: [{ id: 'document-attachment-0-a.pdf' }] })
+    expect(extractInjectedDocumentPayload(text)).toMatchObject({
+      hasEnvelope: true,
+      userPrompt: '',
+      attachments: [{ id: 'document-attachment-0-a.pdf' }],
+    })
     const [context, prompt] = text.split(/\n(?=\[\[QUELVAR_USER_PROMPT_START)/)
-    expect(extractInjectedDocumentPayload(`${prompt}\n${context}`)).toMatchObject({ hasEnvelope: false, userPrompt: `${prompt}\n${context}` })
+    expect(extractInjectedDocumentPayload(`${prompt}\n${context}`)).toMatchObject({
+      hasEnvelope: false,
+      userPrompt: `${prompt}\n${context}`,
+    })
   })
 })
 
@@ -137,27 +235,56 @@ describe('files and pictures', () => {
   })
   it('finds the pictures that a user names outside of code, and takes nothing away but what was put behind the words', () => {
     const typed = [
-      'look at https://x.example/in.png, please', '<http://x.example/%E6%B5%B7.jpg?v=1>。', '![cat]( https://x.example/cat.webp "t" ) and ![no](https://x.example/no.txt)',
-      'https://x.example/cat.webp', 'https://x.example/images/icon_file_pdf.png', 'https://x.example/a.png.txt',
-      '```json', '["https://x.example/code.png"]', '```', '`https://x.example/span.png`',
+      'look at https://x.example/in.png, please',
+      '<http://x.example/%E6%B5%B7.jpg?v=1>。',
+      '![cat]( https://x.example/cat.webp "t" ) and ![no](https://x.example/no.txt)',
+      'https://x.example/cat.webp',
+      'https://x.example/images/icon_file_pdf.png',
+      'https://x.example/a.png.txt',
+      '```json',
+      '["https://x.example/code.png"]',
+      '```',
+      '`https://x.example/span.png`',
     ].join('\n')
-    const { cleanText, attachments } = extractImageAttachmentsFromText(`${typed}\n\nhttps://x.example/in.png\nhttps://x.example/cat.webp`)
-    expect(attachments.map(({ name, mimeType }) => [name, mimeType])).toEqual([['cat', 'image/webp'], ['in.png', 'image/png'], ['海.jpg', 'image/jpeg']])
+    const { cleanText, attachments } = extractImageAttachmentsFromText(
+      `${typed}\n\nhttps://x.example/in.png\nhttps://x.example/cat.webp`,
+    )
+    expect(attachments.map(({ name, mimeType }) => [name, mimeType])).toEqual([
+      ['cat', 'image/webp'],
+      ['in.png', 'image/png'],
+      ['海.jpg', 'image/jpeg'],
+    ])
     expect(cleanText).toBe(typed)
   })
   it('gives the agent web addresses only, each once', () => {
     const picture = attachment({ kind: 'image', name: 'a.png', url: 'http://x.example/a.png' })
-    expect(buildImageAttachmentUrlText([picture, picture, { ...picture, url: '', dataUrl: 'data:image/png;base64,AA' }])).toBe('https://x.example/a.png')
+    expect(
+      buildImageAttachmentUrlText([picture, picture, { ...picture, url: '', dataUrl: 'data:image/png;base64,AA' }]),
+    ).toBe('https://x.example/a.png')
   })
   it('bring back a picture with a quote in its name', () => {
     const line = buildImageAttachmentUrlText([attachment({ kind: 'image', url: "https://x.example/Tom's photo.png" })])
-    expect(extractImageAttachmentsFromText(`hi\n\n${line}`)).toMatchObject({ cleanText: 'hi', attachments: [{ name: "Tom's photo.png", url: line }] })
+    expect(extractImageAttachmentsFromText(`hi\n\n${line}`)).toMatchObject({
+      cleanText: 'hi',
+      attachments: [{ name: "Tom's photo.png", url: line }],
+    })
   })
   it('still reads the image envelope of older turns', () => {
-    const meta = 'IMAGE_ATTACHMENTS_META:{"attachments":[{"dataUrl":"data:image/png;base64,AA"},{"url":"http://x.example/a"}]}\nignored'
+    const meta =
+      'IMAGE_ATTACHMENTS_META:{"attachments":[{"dataUrl":"data:image/png;base64,AA"},{"url":"http://x.example/a"}]}\nignored'
     expect(extractInjectedImageAttachmentPayload(wrap('IMAGE_ATTACHMENTS', meta))).toEqual({
-      hasEnvelope: true, cleanText: '',
-      attachments: [{ id: 'image-attachment-1-https://x.example/a', kind: 'image', name: '', mimeType: 'image/png', size: 0, url: 'https://x.example/a' }],
+      hasEnvelope: true,
+      cleanText: '',
+      attachments: [
+        {
+          id: 'image-attachment-1-https://x.example/a',
+          kind: 'image',
+          name: '',
+          mimeType: 'image/png',
+          size: 0,
+          url: 'https://x.example/a',
+        },
+      ],
     })
   })
 })
@@ -166,26 +293,49 @@ describe('cloud materials', () => {
   it.each([
     [{ id: '0' }, undefined],
     [{ cloudMaterialId: '', materialId: 7 }, undefined],
-    [{ id: 7, type: 'VIDEO' }, { id: '7', name: '云端素材 7', assetType: 'Video' }],
-    [{ assetsId: 'x', name: 'n', assetType: 'gif', url: 'local' }, { id: 'x', name: 'n', assetType: 'Image', ossUrl: 'local' }],
+    [
+      { id: 7, type: 'VIDEO' },
+      { id: '7', name: '云端素材 7', assetType: 'Video' },
+    ],
+    [
+      { assetsId: 'x', name: 'n', assetType: 'gif', url: 'local' },
+      { id: 'x', name: 'n', assetType: 'Image', ossUrl: 'local' },
+    ],
   ])('reads %j', (source, material) => {
     const found = normalizeCloudMaterial(source)
     if (material) expect(found).toMatchObject(material)
     else expect(found).toBeUndefined()
   })
   it('names each material once, with its address only when that is a web address', () => {
-    const items = [buildCloudMaterialAttachment({ id: 1, name: 'a', assetType: 'audio', url: 'http://x.example/a' })!, { id: 2, url: 'local' }, { id: 1 }]
+    const items = [
+      buildCloudMaterialAttachment({ id: 1, name: 'a', assetType: 'audio', url: 'http://x.example/a' })!,
+      { id: 2, url: 'local' },
+      { id: 1 },
+    ]
     const text = appendInjectedCloudMaterialMetadata('\n  hi\n', items)
     expect(text).toMatch(/^ {2}hi\n\[\[/)
-    expect(text).toContain('[[QUELVAR_CLOUD_MATERIALS_START]]\nCLOUD_MATERIALS_META:{"referenceMode":"assetsId","assetsId":["1","2"],"materials":[{"assetsId":"1",')
-    expect(text).toContain('\n素材1：assetsId=1，名称=a，类型=Audio，ossUrl=http://x.example/a\n素材2：assetsId=2，名称=云端素材 2，类型=Image\n[[')
-    expect(extractInjectedCloudMaterialPayload(text, 'host').materials[0]).toEqual({ id: '1', assetsId: '1', name: 'a', assetType: 'Audio', ossUrl: 'https://x.example/a' })
+    expect(text).toContain(
+      '[[QUELVAR_CLOUD_MATERIALS_START]]\nCLOUD_MATERIALS_META:{"referenceMode":"assetsId","assetsId":["1","2"],"materials":[{"assetsId":"1",',
+    )
+    expect(text).toContain(
+      '\n素材1：assetsId=1，名称=a，类型=Audio，ossUrl=http://x.example/a\n素材2：assetsId=2，名称=云端素材 2，类型=Image\n[[',
+    )
+    expect(extractInjectedCloudMaterialPayload(text, 'host').materials[0]).toEqual({
+      id: '1',
+      assetsId: '1',
+      name: 'a',
+      assetType: 'Audio',
+      ossUrl: 'https://x.example/a',
+    })
     expect(extractInjectedCloudMaterialPayload(text).materials[0]).toMatchObject({ ossUrl: 'http://x.example/a' })
   })
   it('reads a list of bare ids', () => {
     const text = wrap('CLOUD_MATERIALS', 'CLOUD_MATERIALS_META:{"assetsId":[3,"3",4]}')
     for (const side of ['page', 'host'] as const) {
-      expect(extractInjectedCloudMaterialPayload(text, side).materials.map(({ name }) => name)).toEqual(['云端素材 3', '云端素材 4'])
+      expect(extractInjectedCloudMaterialPayload(text, side).materials.map(({ name }) => name)).toEqual([
+        '云端素材 3',
+        '云端素材 4',
+      ])
     }
   })
 })
@@ -203,10 +353,17 @@ describe('pills and mentions', () => {
   it('splits composer text at its pills', () => {
     const text = 'a[[AGENT_INLINE:x|X]][[SKILL_INLINE:s|]]b[[AGENT_INLINE:x|Y]][[AGENT_INLINE:z| ]]'
     expect(splitInlineComposerSegments(text)).toEqual([
-      { type: 'text', text: 'a' }, { type: 'agent', agentId: 'x', name: 'X' }, { type: 'skill', slug: 's', title: 's' },
-      { type: 'text', text: 'b' }, { type: 'agent', agentId: 'x', name: 'Y' }, { type: 'agent', agentId: 'z', name: '' },
+      { type: 'text', text: 'a' },
+      { type: 'agent', agentId: 'x', name: 'X' },
+      { type: 'skill', slug: 's', title: 's' },
+      { type: 'text', text: 'b' },
+      { type: 'agent', agentId: 'x', name: 'Y' },
+      { type: 'agent', agentId: 'z', name: '' },
     ])
-    expect(collectInlineAgentMentions(text)).toEqual([{ agentId: 'x', name: 'X' }, { agentId: 'z', name: 'z' }])
+    expect(collectInlineAgentMentions(text)).toEqual([
+      { agentId: 'x', name: 'X' },
+      { agentId: 'z', name: 'z' },
+    ])
     expect(collectInlineSkills(`${text}[[SKILL_INLINE:s|T]]`)).toEqual([{ slug: 's', title: 's' }])
   })
   it.each([
@@ -217,8 +374,13 @@ describe('pills and mentions', () => {
     ['请 main', []],
     ['用 C++ (1)', ['C++ (1)']],
   ])('finds the agents named in %j', (text, names) => {
-    const agents = ['写作', 'Writer', 'Twin', 'TWIN', '写作助手', 'main', 'C++ (1)'].map((name, index) => ({ id: name === 'main' ? 'main' : `id${index}`, name }))
-    expect(resolveExplicitNamedAgentMentions(text, agents, { excludeAgentIds: ['main'] }).map(({ name }) => name)).toEqual(names)
+    const agents = ['写作', 'Writer', 'Twin', 'TWIN', '写作助手', 'main', 'C++ (1)'].map((name, index) => ({
+      id: name === 'main' ? 'main' : `id${index}`,
+      name,
+    }))
+    expect(
+      resolveExplicitNamedAgentMentions(text, agents, { excludeAgentIds: ['main'] }).map(({ name }) => name),
+    ).toEqual(names)
   })
 })
 
@@ -226,56 +388,112 @@ describe('agent delegation', () => {
   const agents = [{ agentId: 'w', name: 'Writer' }]
   it('gives the message back exactly, with and without its markers', () => {
     const text = prependAgentDelegationInstruction('hi  \n\n\n there ', agents)
-    expect(extractInjectedAgentDelegationPayload(text)).toEqual({ hasEnvelope: true, text: 'hi  \n\n\n there ', agents })
+    expect(extractInjectedAgentDelegationPayload(text)).toEqual({
+      hasEnvelope: true,
+      text: 'hi  \n\n\n there ',
+      agents,
+    })
     const markerless = text.replace(/\[\[QUELVAR_AGENT_DELEGATION_(?:START|END)\]\]\n/g, '')
-    expect(extractInjectedAgentDelegationPayload(`before\n${markerless}`)).toEqual({ hasEnvelope: true, text: 'before\nhi  \n\n\n there ', agents })
+    expect(extractInjectedAgentDelegationPayload(`before\n${markerless}`)).toEqual({
+      hasEnvelope: true,
+      text: 'before\nhi  \n\n\n there ',
+      agents,
+    })
     expect(prependAgentDelegationInstruction(' hi ', [])).toBe(' hi ')
   })
   it('leaves a metadata line alone that no instructions follow', () => {
     const line = 'AGENT_DELEGATION_META:{"agents":[{"agentId":"w"}]}'
-    expect(extractInjectedAgentDelegationPayload(`${line}\nhello`)).toEqual({ hasEnvelope: false, text: `${line}\nhello`, agents: [] })
-    expect(extractInjectedAgentDelegationPayload(`${wrap('AGENT_DELEGATION', 'AGENT_DELEGATION_META:{')}\n\n  hello`)).toEqual({ hasEnvelope: true, text: '  hello', agents: [] })
+    expect(extractInjectedAgentDelegationPayload(`${line}\nhello`)).toEqual({
+      hasEnvelope: false,
+      text: `${line}\nhello`,
+      agents: [],
+    })
+    expect(
+      extractInjectedAgentDelegationPayload(`${wrap('AGENT_DELEGATION', 'AGENT_DELEGATION_META:{')}\n\n  hello`),
+    ).toEqual({ hasEnvelope: true, text: '  hello', agents: [] })
     expect(buildAgentDelegationInstruction(agents).split('\n')).toHaveLength(9)
   })
 })
 
 describe('preferred skills', () => {
-  const skills = [{ slug: 'pdf', title: 'PDF' }, { slug: 'x', title: 'x' }]
+  const skills = [
+    { slug: 'pdf', title: 'PDF' },
+    { slug: 'x', title: 'x' },
+  ]
   it('come back from the envelope, or from the sentence alone', () => {
     const text = prependPreferredSkillsInstruction(' hi', skills)
     expect(text).toContain('技能：「PDF」(pdf)、「x」。若任务')
     expect(extractInjectedPreferredSkillsPayload(text)).toEqual({ hasEnvelope: true, text: ' hi', skills })
     const sentence = text.split('\n')[2]!.replace('「x」', 'y')
-    const legacy = { hasEnvelope: true, text: 'hi', skills: [{ slug: 'pdf', title: 'PDF' }, { slug: '', title: 'y' }] }
+    const legacy = {
+      hasEnvelope: true,
+      text: 'hi',
+      skills: [
+        { slug: 'pdf', title: 'PDF' },
+        { slug: '', title: 'y' },
+      ],
+    }
     expect(extractInjectedPreferredSkillsPayload(`${sentence} hi`)).toEqual(legacy)
-    expect(extractInjectedPreferredSkillsPayload(`${wrap('PREFERRED_SKILLS', 'PREFERRED_SKILLS_META:{}')}${sentence}hi`)).toEqual(legacy)
+    expect(
+      extractInjectedPreferredSkillsPayload(`${wrap('PREFERRED_SKILLS', 'PREFERRED_SKILLS_META:{}')}${sentence}hi`),
+    ).toEqual(legacy)
 
-    const document = buildInjectedDocumentMessage('hi', [pdf({ documentChunks: [{ id: '1', label: 'p', text: sentence }] })])
+    const document = buildInjectedDocumentMessage('hi', [
+      pdf({ documentChunks: [{ id: '1', label: 'p', text: sentence }] }),
+    ])
     expect(extractInjectedPreferredSkillsPayload(document)).toEqual({ hasEnvelope: false, text: document, skills: [] })
-    expect(extractInjectedPreferredSkillsPayload(document.replace('\nhi\n', `\n${sentence}hi\n`))).toEqual({ ...legacy, text: document })
+    expect(extractInjectedPreferredSkillsPayload(document.replace('\nhi\n', `\n${sentence}hi\n`))).toEqual({
+      ...legacy,
+      text: document,
+    })
   })
 })
 
 describe('attachment order', () => {
   it('lists what has a name or an address, numbered from 1', () => {
-    const text = appendInjectedChatAttachmentOrderMetadata('', [attachment({}), attachment({ kind: 'image', url: 'http://x.example/a.png', documentType: 'no' }), attachment({ id: 'b', name: 'b', linkOnly: true })])
-    const read = (side: 'page' | 'host') => extractInjectedChatAttachmentOrderPayload(`${text}\n${text}`, side).attachments
+    const text = appendInjectedChatAttachmentOrderMetadata('', [
+      attachment({}),
+      attachment({ kind: 'image', url: 'http://x.example/a.png', documentType: 'no' }),
+      attachment({ id: 'b', name: 'b', linkOnly: true }),
+    ])
+    const read = (side: 'page' | 'host') =>
+      extractInjectedChatAttachmentOrderPayload(`${text}\n${text}`, side).attachments
     expect(read('page').map(({ position, id }) => [position, id])).toEqual([
-      [1, 'ordered-attachment-1-http://x.example/a.png'], [2, 'b'], [3, 'ordered-attachment-1-http://x.example/a.png'], [4, 'b'],
+      [1, 'ordered-attachment-1-http://x.example/a.png'],
+      [2, 'b'],
+      [3, 'ordered-attachment-1-http://x.example/a.png'],
+      [4, 'b'],
     ])
     expect(read('page')[0]).toMatchObject({ kind: 'image', documentType: '', url: 'http://x.example/a.png' })
     expect(read('host')[0]).toMatchObject({ url: 'https://x.example/a.png' })
   })
   it.each(['page', 'host'] as const)('pairs each entry with the earliest attachment that shares a key (%s)', (side) => {
     const image = (id: string, url: string, name = '') => attachment({ kind: 'image', id, url, name })
-    const order = extractInjectedChatAttachmentOrderPayload(appendInjectedChatAttachmentOrderMetadata('', [
-      image('a', 'https://x.example/1'), image('b', 'https://x.example/2'), image('c', 'https://x.example/3'),
-    ]), side).attachments
+    const order = extractInjectedChatAttachmentOrderPayload(
+      appendInjectedChatAttachmentOrderMetadata('', [
+        image('a', 'https://x.example/1'),
+        image('b', 'https://x.example/2'),
+        image('c', 'https://x.example/3'),
+      ]),
+      side,
+    ).attachments
     const candidates = [
-      image('x', 'https://x.example/2'), { ...image('a', ''), dataUrl: 'data:,' }, image('y', 'https://x.example/2'), image('z', 'https://x.example/9'),
+      image('x', 'https://x.example/2'),
+      { ...image('a', ''), dataUrl: 'data:,' },
+      image('y', 'https://x.example/2'),
+      image('z', 'https://x.example/9'),
     ]
-    expect(mergeAttachmentsByInjectedOrder(order, candidates).map(({ id, position, url, dataUrl }) => [id, position, url, dataUrl])).toEqual([
-      ['a', 1, 'https://x.example/1', 'data:,'], ['b', 2, 'https://x.example/2', undefined], ['c', 3, 'https://x.example/3', undefined],
+    expect(
+      mergeAttachmentsByInjectedOrder(order, candidates).map(({ id, position, url, dataUrl }) => [
+        id,
+        position,
+        url,
+        dataUrl,
+      ]),
+    ).toEqual([
+      ['a', 1, 'https://x.example/1', 'data:,'],
+      ['b', 2, 'https://x.example/2', undefined],
+      ['c', 3, 'https://x.example/3', undefined],
       ['z', undefined, 'https://x.example/9', undefined],
     ])
     expect(mergeAttachmentsByInjectedOrder([], candidates)).toEqual(candidates)
@@ -283,10 +501,15 @@ describe('attachment order', () => {
 })
 
 it('broken pictures and long gaps cost no more than their length', () => {
-  const [opening, closing] = prependPreferredSkillsInstruction('', [{ title: '|' }]).split('\n')[2]!.split('「|」')
-  expect(measureComputing(() => {
-    extractImageAttachmentsFromText(`https://x.example ${'!['.repeat(100_000)}`)
-    for (const text of [opening!.repeat(40_000), closing!.repeat(10_000), `${opening}）`.repeat(40_000) + closing]) extractInjectedPreferredSkillsPayload(text)
-    resolveExplicitNamedAgentMentions(`让${' '.repeat(100_000)}`, [{ id: 'w', name: 'Writer' }])
-  })).toBeLessThan(2_000)
+  const [opening, closing] = prependPreferredSkillsInstruction('', [{ title: '|' }])
+    .split('\n')[2]!
+    .split('「|」')
+  expect(
+    measureComputing(() => {
+      extractImageAttachmentsFromText(`https://x.example ${'!['.repeat(100_000)}`)
+      for (const text of [opening!.repeat(40_000), closing!.repeat(10_000), `${opening}）`.repeat(40_000) + closing])
+        extractInjectedPreferredSkillsPayload(text)
+      resolveExplicitNamedAgentMentions(`让${' '.repeat(100_000)}`, [{ id: 'w', name: 'Writer' }])
+    }),
+  ).toBeLessThan(2_000)
 })

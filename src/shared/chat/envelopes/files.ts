@@ -84,7 +84,11 @@ export function appendInjectedFileAttachmentMetadata(text: string, attachments: 
 
 // ---- reading the file envelope
 
-function normalizeInjectedFileAttachment(item: unknown, position: number, side: ReaderSide): ChatAttachment | undefined {
+function normalizeInjectedFileAttachment(
+  item: unknown,
+  position: number,
+  side: ReaderSide,
+): ChatAttachment | undefined {
   if (!isRecord(item)) return undefined
   const name = readText(item.name)
   const url = normalizePublicHttpsUrl(item.url)
@@ -98,10 +102,13 @@ function normalizeInjectedFileAttachment(item: unknown, position: number, side: 
     mimeType: readText(item.mimeType),
     size: readNumber(item.size),
     url,
-    documentType: side === 'page'
-      ? detectLinkOnlyDocumentType({ ...item, linkOnly: true }) || storedType
-      : LINK_ONLY_DOCUMENT_TYPE_BY_EXT.get(getChatAttachmentExtension(name)) ?? (storedType || 'file'),
-    iconName: readText(item.iconName) || (side === 'page' ? resolveAttachmentIconName(item) : resolveAttachmentIconNameForName(name)),
+    documentType:
+      side === 'page'
+        ? detectLinkOnlyDocumentType({ ...item, linkOnly: true }) || storedType
+        : (LINK_ONLY_DOCUMENT_TYPE_BY_EXT.get(getChatAttachmentExtension(name)) ?? (storedType || 'file')),
+    iconName:
+      readText(item.iconName) ||
+      (side === 'page' ? resolveAttachmentIconName(item) : resolveAttachmentIconNameForName(name)),
   }
 }
 
@@ -112,15 +119,23 @@ const LINE_WITH_ADDRESS = /^\s*<?(?:https?:)?\/\//i
 function removeLinkLines(text: string, attachments: readonly ChatAttachment[], side: ReaderSide): string {
   const urls = new Set(attachments.map((attachment) => attachment.url).filter(Boolean))
   // A name may hold a colon of its own, and the address of its line is then not what follows the first one.
-  const links = new Set(attachments.filter(({ url }) => url).map(({ name, url }) => breakMarkers(formatLink(name, url))))
+  const links = new Set(
+    attachments.filter(({ url }) => url).map(({ name, url }) => breakMarkers(formatLink(name, url))),
+  )
   const isLink = (line: string) => {
     const text = line.trim()
     if (!text) return false
     const address = text.slice(text.indexOf('：') + 1).trim()
-    return urls.has(address) || links.has(text) ||
+    return (
+      urls.has(address) ||
+      links.has(text) ||
       (side === 'page' && LINE_WITH_ADDRESS.test(address) && urls.has(normalizeImageUrlCandidate(address)))
+    )
   }
-  return text.split('\n').filter((line) => !isLink(line)).join('\n')
+  return text
+    .split('\n')
+    .filter((line) => !isLink(line))
+    .join('\n')
 }
 
 /** The text comes back unchanged when it holds no file envelope. */
@@ -128,14 +143,21 @@ export function extractInjectedFileAttachmentPayload(text: string, side: ReaderS
   const found = stripEnvelopes(text, FILE_ATTACHMENTS, '\n')
   if (!found.hasEnvelope) return { hasEnvelope: false, cleanText: text, attachments: [] }
   const attachments = found.metadata.flatMap((metadata) =>
-    readList(metadata.attachments).flatMap((item, position) => normalizeInjectedFileAttachment(item, position, side) ?? []))
+    readList(metadata.attachments).flatMap(
+      (item, position) => normalizeInjectedFileAttachment(item, position, side) ?? [],
+    ),
+  )
   const cleanText = attachments.length > 0 ? removeLinkLines(found.text, attachments, side) : found.text
   return { hasEnvelope: true, cleanText: trimBlankLines(cleanText), attachments }
 }
 
 // ---- reading the image envelope, which only older turns have
 
-function normalizeInjectedImageAttachment(item: unknown, position: number, side: ReaderSide): ChatAttachment | undefined {
+function normalizeInjectedImageAttachment(
+  item: unknown,
+  position: number,
+  side: ReaderSide,
+): ChatAttachment | undefined {
   if (!isRecord(item)) return undefined
   const url = normalizePublicHttpsUrl(readFirstText(item.url, item.dataUrl))
   if (!isWebAddress(url)) return undefined
@@ -155,7 +177,10 @@ export function extractInjectedImageAttachmentPayload(text: string, side: Reader
   const found = stripEnvelopes(text, IMAGE_ATTACHMENTS, '\n')
   if (!found.hasEnvelope) return { hasEnvelope: false, cleanText: text, attachments: [] }
   const attachments = found.metadata.flatMap((metadata) =>
-    readList(metadata.attachments).flatMap((item, position) => normalizeInjectedImageAttachment(item, position, side) ?? []))
+    readList(metadata.attachments).flatMap(
+      (item, position) => normalizeInjectedImageAttachment(item, position, side) ?? [],
+    ),
+  )
   return { hasEnvelope: true, cleanText: trimBlankLines(found.text), attachments }
 }
 
@@ -190,7 +215,11 @@ const BARE_ADDRESS = /https?:\/\/[^\s<>"'`]+/gi
  * their own behind it, go. An ending tells a picture, and so do the turn's envelopes, which list `pictures`: not every file
  * name has an ending.
  */
-export function extractImageAttachmentsFromText(text: string, pictures: readonly string[] = [], rules: TextImageRules = PAGE_IMAGE_RULES) {
+export function extractImageAttachmentsFromText(
+  text: string,
+  pictures: readonly string[] = [],
+  rules: TextImageRules = PAGE_IMAGE_RULES,
+) {
   const attachments: ChatAttachment[] = []
   if (!/https?:\/\//i.test(text)) return { cleanText: trimBlankLines(text), attachments }
 
@@ -219,7 +248,9 @@ export function extractImageAttachmentsFromText(text: string, pictures: readonly
   if (attachments.length === 0) return { cleanText: trimBlankLines(text), attachments }
 
   const lines = text.trimEnd().split('\n')
-  const last = lines.findLastIndex((line) => !LINE_WITH_ADDRESS.test(line) || seen.get(normalizeImageUrlCandidate(line)) !== true)
+  const last = lines.findLastIndex(
+    (line) => !LINE_WITH_ADDRESS.test(line) || seen.get(normalizeImageUrlCandidate(line)) !== true,
+  )
   const typed = last < 0 || !lines[last]!.trim() ? lines.slice(0, last + 1).join('\n') : text
   return { cleanText: trimBlankLines(typed), attachments }
 }

@@ -44,9 +44,7 @@ export const USER_PROMPT = { start: `${MARKER_OPENING}USER_PROMPT_START]]`, end:
  * its envelope and show the agent, and the user, a prompt that nobody typed.
  */
 export function breakMarkers(text: string): string {
-  return text
-    .replaceAll(MARKER_OPENING, '[ [QUELVAR_')
-    .replace(/^([^\S\r\n]*AGENT_DELEGATION_META):/gm, '$1 :')
+  return text.replaceAll(MARKER_OPENING, '[ [QUELVAR_').replace(/^([^\S\r\n]*AGENT_DELEGATION_META):/gm, '$1 :')
 }
 
 /** One line, and free of markers; it parses back unchanged. */

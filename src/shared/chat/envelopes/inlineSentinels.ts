@@ -8,9 +8,9 @@ import type { AgentMention, PreferredSkill } from '../record.ts'
 const SENTINEL = /\[\[(SKILL|AGENT)_INLINE:([^|\]]{0,500})\|([^\]]{0,500})\]\]/y
 
 export type ComposerSegment =
-  | { type: 'text', text: string }
-  | { type: 'agent', agentId: string, name: string }
-  | { type: 'skill', slug: string, title: string }
+  | { type: 'text'; text: string }
+  | { type: 'agent'; agentId: string; name: string }
+  | { type: 'skill'; slug: string; title: string }
 
 /** What has the fields of an agent record, a mention or an agent pill. */
 export interface AgentLike {
@@ -29,7 +29,11 @@ export interface SkillLike {
   name?: unknown
 }
 
-const sanitizeInlineField = (text: string) => text.replace(/[\r\n]+/g, ' ').replace(/[|\]]/g, '').trim()
+const sanitizeInlineField = (text: string) =>
+  text
+    .replace(/[\r\n]+/g, ' ')
+    .replace(/[|\]]/g, '')
+    .trim()
 
 function normalizeAgentMention(agent: AgentLike): AgentMention | undefined {
   const agentId = sanitizeInlineField(readFirstText(agent.agentId, agent.id))
@@ -69,7 +73,9 @@ export function splitInlineComposerSegments(text: string): ComposerSegment[] {
     const key = first.trim()
     const label = (second || first).trim()
     pushText(match.index)
-    segments.push(kind === 'AGENT' ? { type: 'agent', agentId: key, name: label } : { type: 'skill', slug: key, title: label })
+    segments.push(
+      kind === 'AGENT' ? { type: 'agent', agentId: key, name: label } : { type: 'skill', slug: key, title: label },
+    )
     position = match.index + sentinel.length
   }
   pushText(text.length)
@@ -77,14 +83,21 @@ export function splitInlineComposerSegments(text: string): ComposerSegment[] {
 }
 
 /** What stands on a pill. */
-export const readPillLabel = (pill: Exclude<ComposerSegment, { type: 'text' }>): string => (pill.type === 'agent' ? `@${pill.name}` : pill.title)
+export const readPillLabel = (pill: Exclude<ComposerSegment, { type: 'text' }>): string =>
+  pill.type === 'agent' ? `@${pill.name}` : pill.title
 
 /** The text as people read it, with names in place of markers. */
-export const toReadableText = (text: string): string => (text.includes('_INLINE:')
-  ? splitInlineComposerSegments(text).map((segment) => (segment.type === 'text' ? segment.text : readPillLabel(segment))).join('') : text)
+export const toReadableText = (text: string): string =>
+  text.includes('_INLINE:')
+    ? splitInlineComposerSegments(text)
+        .map((segment) => (segment.type === 'text' ? segment.text : readPillLabel(segment)))
+        .join('')
+    : text
 
 export function hasInlineSkillSentinel(text: string): boolean {
-  return text.includes('[[SKILL_INLINE:') && splitInlineComposerSegments(text).some((segment) => segment.type === 'skill')
+  return (
+    text.includes('[[SKILL_INLINE:') && splitInlineComposerSegments(text).some((segment) => segment.type === 'skill')
+  )
 }
 
 export function collectInlineAgentMentions(text: string): AgentMention[] {

@@ -4,9 +4,11 @@ import type { ChatAttachment, EnvelopeFinding, OrderedAttachment } from '../reco
 import { trimBlankLines } from '../text.ts'
 import { appendToTurn, ATTACHMENT_ORDER, buildEnvelope, stripEnvelopes, type ReaderSide } from './frame.ts'
 
-const INSTRUCTION = '附件顺序以 ATTACHMENT_ORDER_META.attachments 数组为准；用户提到“第 N 个附件”时，请按 position 对应的顺序理解。'
+const INSTRUCTION =
+  '附件顺序以 ATTACHMENT_ORDER_META.attachments 数组为准；用户提到“第 N 个附件”时，请按 position 对应的顺序理解。'
 
-const resolveKind = ({ kind, linkOnly }: UnknownRecord) => (readText(kind) === 'document' || linkOnly === true ? 'document' : 'image')
+const resolveKind = ({ kind, linkOnly }: UnknownRecord) =>
+  readText(kind) === 'document' || linkOnly === true ? 'document' : 'image'
 
 function resolveAddress({ url, dataUrl }: UnknownRecord, side: ReaderSide): string {
   if (side === 'host') return normalizePublicHttpsUrl(readFirstText(url, dataUrl))
@@ -48,7 +50,10 @@ function buildInjectedChatAttachmentOrderMetadata(attachments: readonly ChatAtta
   return descriptors.length > 0 ? buildEnvelope(ATTACHMENT_ORDER, { attachments: descriptors }, [INSTRUCTION]) : ''
 }
 
-export function appendInjectedChatAttachmentOrderMetadata(text: string, attachments: readonly ChatAttachment[]): string {
+export function appendInjectedChatAttachmentOrderMetadata(
+  text: string,
+  attachments: readonly ChatAttachment[],
+): string {
   return appendToTurn(text, buildInjectedChatAttachmentOrderMetadata(attachments), '\n')
 }
 
@@ -58,13 +63,18 @@ export interface AttachmentOrderFinding extends EnvelopeFinding {
 }
 
 /** Comes before every other reader: the addresses in its metadata would be taken for pictures of the turn. */
-export function extractInjectedChatAttachmentOrderPayload(text: string, side: ReaderSide = 'page'): AttachmentOrderFinding {
+export function extractInjectedChatAttachmentOrderPayload(
+  text: string,
+  side: ReaderSide = 'page',
+): AttachmentOrderFinding {
   const found = stripEnvelopes(text, ATTACHMENT_ORDER, '\n')
   if (!found.hasEnvelope) return { hasEnvelope: false, cleanText: text, attachments: [] }
   return {
     hasEnvelope: true,
     cleanText: trimBlankLines(found.text),
-    attachments: numberFromOne(found.metadata.flatMap((metadata) => normalizeList(readList(metadata.attachments), side))),
+    attachments: numberFromOne(
+      found.metadata.flatMap((metadata) => normalizeList(readList(metadata.attachments), side)),
+    ),
   }
 }
 

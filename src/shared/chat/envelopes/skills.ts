@@ -7,7 +7,7 @@ import { mergePreferredSkillLists, normalizePreferredSkill, type SkillLike } fro
 const OPENING = '（本次请优先使用以下技能：'
 const CLOSING = '。若任务匹配，请先用 read 工具读取对应技能的 SKILL.md 再执行；如确实不适用可忽略。）'
 
-type Sentence = { start: number, end: number, list: string }
+type Sentence = { start: number; end: number; list: string }
 
 /** Older turns carry the sentence alone. Its list holds no "）", so each closing text has one place where its sentence can begin. */
 function findSentence(text: string, from = 0, to = text.length): Sentence | undefined {
@@ -25,11 +25,13 @@ function findSentence(text: string, from = 0, to = text.length): Sentence | unde
 function findTypedSentence(text: string): Sentence | undefined {
   const start = text.indexOf(DOCUMENT_CONTEXT.start)
   const end = start < 0 ? -1 : text.indexOf(DOCUMENT_CONTEXT.end, start)
-  return end < 0 ? findSentence(text) : findSentence(text, 0, start) ?? findSentence(text, end)
+  return end < 0 ? findSentence(text) : (findSentence(text, 0, start) ?? findSentence(text, end))
 }
 
 function buildPreferredSkillsInstruction(skills: readonly SkillLike[]): string {
-  const items = skills.map(normalizePreferredSkill).filter(({ title }) => title)
+  const items = skills
+    .map(normalizePreferredSkill)
+    .filter(({ title }) => title)
     .map(({ slug, title }) => (slug && slug !== title ? `「${title}」(${slug})` : `「${title}」`))
   return items.length > 0 ? `${OPENING}${items.join('、')}${CLOSING}` : ''
 }
@@ -37,14 +39,20 @@ function buildPreferredSkillsInstruction(skills: readonly SkillLike[]): string {
 export function prependPreferredSkillsInstruction(text: string, skills: readonly SkillLike[]): string {
   const instruction = buildPreferredSkillsInstruction(skills)
   if (!instruction) return text
-  return prependToTurn(buildEnvelope(PREFERRED_SKILLS, { skills: mergePreferredSkillLists(skills) }, [instruction]), text)
+  return prependToTurn(
+    buildEnvelope(PREFERRED_SKILLS, { skills: mergePreferredSkillLists(skills) }, [instruction]),
+    text,
+  )
 }
 
 function parseLegacyPreferredSkillNames(list: string): PreferredSkill[] {
-  return list.split(/[、,，]/).map((piece) => {
-    const [, title = piece, slug = ''] = /「([^」]*)」(?:\(([^)]*)\))?/.exec(piece) ?? []
-    return { slug: slug.trim(), title: title.trim() }
-  }).filter(({ slug, title }) => slug || title)
+  return list
+    .split(/[、,，]/)
+    .map((piece) => {
+      const [, title = piece, slug = ''] = /「([^」]*)」(?:\(([^)]*)\))?/.exec(piece) ?? []
+      return { slug: slug.trim(), title: title.trim() }
+    })
+    .filter(({ slug, title }) => slug || title)
 }
 
 export interface PreferredSkillFinding extends EnvelopeFinding {
@@ -64,7 +72,9 @@ export function extractInjectedPreferredSkillsPayload(text: string): PreferredSk
     .filter(({ title }) => title)
   return {
     hasEnvelope: true,
-    text: trimBlankLines(sentence ? found.text.slice(0, sentence.start) + found.text.slice(sentence.end).trimStart() : found.text),
+    text: trimBlankLines(
+      sentence ? found.text.slice(0, sentence.start) + found.text.slice(sentence.end).trimStart() : found.text,
+    ),
     skills: skills.length > 0 || !sentence ? skills : parseLegacyPreferredSkillNames(sentence.list),
   }
 }

@@ -2,7 +2,11 @@ import type { AgentMention, ChatAttachment, PreferredSkill } from '../record.ts'
 import { appendInjectedCloudMaterialMetadata, isCloudMaterialAttachment } from './cloudMaterials.ts'
 import { prependAgentDelegationInstruction } from './delegation.ts'
 import { buildInjectedDocumentMessage } from './document.ts'
-import { appendImageAttachmentUrlsToText, appendInjectedFileAttachmentMetadata, appendLinkOnlyDocumentUrlsToText } from './files.ts'
+import {
+  appendImageAttachmentUrlsToText,
+  appendInjectedFileAttachmentMetadata,
+  appendLinkOnlyDocumentUrlsToText,
+} from './files.ts'
 import { appendInjectedChatAttachmentOrderMetadata } from './order.ts'
 import { prependPreferredSkillsInstruction } from './skills.ts'
 

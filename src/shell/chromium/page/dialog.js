@@ -8,7 +8,8 @@ export function showDialog(kind, options) {
     made.append(...children)
     return made
   }
-  const style = element('style', { textContent: `
+  const style = element('style', {
+    textContent: `
     dialog { box-sizing: border-box; width: 380px; max-width: calc(100vw - 32px); padding: 24px; border: 0; border-radius: 14px; background: #fff; color: #2a3f53;
       box-shadow: 0 24px 64px rgb(7 17 29 / 0.28); font: 14px/22px -apple-system, BlinkMacSystemFont, "Segoe UI", "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif; color-scheme: light; }
     dialog.picker { width: 620px; }
@@ -33,7 +34,8 @@ export function showDialog(kind, options) {
     li span { overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
     .error { margin-top: 8px; color: #be2a20; }
     .name { margin-top: 8px; display: flex; }
-  ` })
+  `,
+  })
   const dialog = element('dialog')
   root.append(style, dialog)
 
@@ -43,13 +45,15 @@ export function showDialog(kind, options) {
       host.remove()
       resolve(answer)
     }
-    const button = (text, onclick, className = '') => element('button', { type: 'button', textContent: text, className, onclick })
+    const button = (text, onclick, className = '') =>
+      element('button', { type: 'button', textContent: text, className, onclick })
     dialog.addEventListener('cancel', (event) => {
       event.preventDefault()
       settle(kind === 'message' ? options.cancelButton : { action: 'cancel' })
     })
     // The page's own shortcuts rest while a dialog of the shell is open.
-    for (const type of ['keydown', 'keyup', 'keypress', 'paste', 'input']) dialog.addEventListener(type, (event) => event.stopPropagation())
+    for (const type of ['keydown', 'keyup', 'keypress', 'paste', 'input'])
+      dialog.addEventListener(type, (event) => event.stopPropagation())
 
     if (kind === 'message') drawMessage()
     else drawPicker()
@@ -60,9 +64,15 @@ export function showDialog(kind, options) {
     function drawMessage() {
       dialog.setAttribute('role', 'alertdialog')
       dialog.setAttribute('aria-label', options.title)
-      const buttons = options.buttons.map((text, at) => button(text, () => settle(at), at === options.buttons.length - 1 ? 'main' : ''))
+      const buttons = options.buttons.map((text, at) =>
+        button(text, () => settle(at), at === options.buttons.length - 1 ? 'main' : ''),
+      )
       if (buttons[options.defaultButton]) buttons[options.defaultButton].dataset.first = ''
-      dialog.append(element('h1', { textContent: options.message }), ...(options.detail ? [element('p', { textContent: options.detail })] : []), element('footer', {}, ...buttons))
+      dialog.append(
+        element('h1', { textContent: options.message }),
+        ...(options.detail ? [element('p', { textContent: options.detail })] : []),
+        element('footer', {}, ...buttons),
+      )
     }
 
     function drawPicker() {
@@ -70,22 +80,32 @@ export function showDialog(kind, options) {
       dialog.setAttribute('aria-label', options.title)
       const chosen = new Set()
       const place = element('input', { value: options.folder, spellcheck: false, ariaLabel: '位置' })
-      place.addEventListener('keydown', ({ key }) => { if (key === 'Enter') settle({ action: 'open', folder: place.value }) })
+      place.addEventListener('keydown', ({ key }) => {
+        if (key === 'Enter') settle({ action: 'open', folder: place.value })
+      })
       const confirm = button(options.buttonLabel, () => choose(), 'main')
       const name = element('input', { value: options.name ?? '', spellcheck: false, ariaLabel: '文件名' })
       const choose = () => {
         if (options.choose === 'save') settle({ action: 'choose', names: [name.value.trim()] })
         else settle({ action: 'choose', names: [...chosen] })
       }
-      const update = () => { confirm.disabled = options.choose === 'file' ? chosen.size === 0 : options.choose === 'save' && name.value.trim() === '' }
+      const update = () => {
+        confirm.disabled =
+          options.choose === 'file' ? chosen.size === 0 : options.choose === 'save' && name.value.trim() === ''
+      }
       name.addEventListener('input', update)
-      name.addEventListener('keydown', ({ key }) => { if (key === 'Enter' && !confirm.disabled) choose() })
+      name.addEventListener('keydown', ({ key }) => {
+        if (key === 'Enter' && !confirm.disabled) choose()
+      })
       const list = element('ul', { role: 'listbox', ariaLabel: '文件' })
       for (const { name: text, isFolder } of options.entries) {
         const item = element('li', { role: 'option', tabIndex: 0, title: text }, element('span', { textContent: text }))
-        item.insertAdjacentHTML('afterbegin', isFolder
-          ? '<svg viewBox="0 0 16 22"><path d="M1.5 6.5h4l1.5 2h7.5v8h-13z"/></svg>'
-          : '<svg viewBox="0 0 16 22"><path d="M3.5 4.5h6l3 3v10h-9z"/></svg>')
+        item.insertAdjacentHTML(
+          'afterbegin',
+          isFolder
+            ? '<svg viewBox="0 0 16 22"><path d="M1.5 6.5h4l1.5 2h7.5v8h-13z"/></svg>'
+            : '<svg viewBox="0 0 16 22"><path d="M3.5 4.5h6l3 3v10h-9z"/></svg>',
+        )
         const open = () => {
           if (isFolder) settle({ action: 'open', folder: options.folder, name: text })
           else if (options.choose === 'file') settle({ action: 'choose', names: [text] })
@@ -113,18 +133,31 @@ export function showDialog(kind, options) {
       }
       const newFolder = button('新建文件夹', () => {
         const field = element('input', { placeholder: '文件夹名称', ariaLabel: '文件夹名称' })
-        field.addEventListener('keydown', ({ key }) => { if (key === 'Enter' && field.value.trim()) settle({ action: 'create', name: field.value.trim() }) })
+        field.addEventListener('keydown', ({ key }) => {
+          if (key === 'Enter' && field.value.trim()) settle({ action: 'create', name: field.value.trim() })
+        })
         newFolder.replaceWith(field)
         field.focus()
       })
       if (options.mayCreateFolders) newFolder.style.marginRight = 'auto'
       dialog.append(
         element('h1', { textContent: options.title }),
-        element('nav', {}, button('上一级', () => settle({ action: 'open', folder: options.folder, name: '..' })), place),
+        element(
+          'nav',
+          {},
+          button('上一级', () => settle({ action: 'open', folder: options.folder, name: '..' })),
+          place,
+        ),
         list,
         ...(options.choose === 'save' ? [element('div', { className: 'name' }, name)] : []),
         ...(options.error ? [element('p', { className: 'error', textContent: options.error })] : []),
-        element('footer', {}, ...(options.mayCreateFolders ? [newFolder] : []), button('取消', () => settle({ action: 'cancel' })), confirm),
+        element(
+          'footer',
+          {},
+          ...(options.mayCreateFolders ? [newFolder] : []),
+          button('取消', () => settle({ action: 'cancel' })),
+          confirm,
+        ),
       )
       confirm.dataset.first = ''
       update()

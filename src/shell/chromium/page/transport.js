@@ -1,9 +1,11 @@
 // Runs in the world of the client's own entry document before any other script; `settings` comes from the shell.
 // What it needs later it takes now, so that nothing the page changes can change the transport.
 export function createTransport(settings) {
-  if (globalThis.top !== globalThis.self || location.origin !== settings.origin || location.pathname !== settings.path) return undefined
+  if (globalThis.top !== globalThis.self || location.origin !== settings.origin || location.pathname !== settings.path)
+    return undefined
 
-  const { WebSocket, Blob, ArrayBuffer, Uint8Array, File, DataTransfer, DragEvent, Event, Error, Promise, URL } = globalThis
+  const { WebSocket, Blob, ArrayBuffer, Uint8Array, File, DataTransfer, DragEvent, Event, Error, Promise, URL } =
+    globalThis
   const { parse, stringify } = JSON
   const INVOKE = 0
   const SEND = 1
@@ -38,7 +40,9 @@ export function createTransport(settings) {
     if (!isLeaving) setTimeout(() => location.reload(), performance.now() < SHORTEST_LIFE_MS ? SHORTEST_LIFE_MS : 0)
   })
   let isLeaving = false
-  globalThis.addEventListener('pagehide', () => { isLeaving = true })
+  globalThis.addEventListener('pagehide', () => {
+    isLeaving = true
+  })
   socket.addEventListener('message', ({ data }) => receive(data))
   function handle([kind, name, value]) {
     if (kind === EVENT) {
@@ -54,11 +58,17 @@ export function createTransport(settings) {
     const call = calls.get(name)
     calls.delete(name)
     if (kind === ANSWER) call?.resolve(value)
-    else if (kind === FAILURE) call?.reject(Object.assign(new Error(value.message), value.code === undefined ? {} : { code: value.code }))
+    else if (kind === FAILURE)
+      call?.reject(Object.assign(new Error(value.message), value.code === undefined ? {} : { code: value.code }))
   }
 
   // A character takes up to three bytes; only where that matters they are counted.
-  const sizeOf = (frame) => (typeof frame !== 'string' ? frame.byteLength : frame.length * 3 > LARGEST_FRAME ? new Blob([frame]).size : frame.length)
+  const sizeOf = (frame) =>
+    typeof frame !== 'string'
+      ? frame.byteLength
+      : frame.length * 3 > LARGEST_FRAME
+        ? new Blob([frame]).size
+        : frame.length
 
   // The same rules as in `messages.ts`, where they are told.
   const isBytes = (value) => value instanceof ArrayBuffer || ArrayBuffer.isView(value)
@@ -105,20 +115,21 @@ export function createTransport(settings) {
     handle(message)
   }
 
-  const invoke = (channel, args) => new Promise((resolve, reject) => {
-    if (socket.readyState > 1) {
-      reject(new Error('The client is closing'))
-      return
-    }
-    const id = ++lastId
-    calls.set(id, { resolve, reject })
-    try {
-      post([INVOKE, id, channel, args])
-    } catch (error) {
-      calls.delete(id)
-      reject(error)
-    }
-  })
+  const invoke = (channel, args) =>
+    new Promise((resolve, reject) => {
+      if (socket.readyState > 1) {
+        reject(new Error('The client is closing'))
+        return
+      }
+      const id = ++lastId
+      calls.set(id, { resolve, reject })
+      try {
+        post([INVOKE, id, channel, args])
+      } catch (error) {
+        calls.delete(id)
+        reject(error)
+      }
+    })
 
   // ── Local paths of files ──
   // The shell learns a path only by asking the browser, which takes a moment, but the page wants it at once. So a drop
@@ -147,18 +158,37 @@ export function createTransport(settings) {
     event.preventDefault()
     event.stopImmediatePropagation()
   }
-  globalThis.addEventListener('drop', (event) => {
-    const files = event.isTrusted ? [...(event.dataTransfer?.files ?? [])] : []
-    if (files.length === 0) return
-    const target = event.composedPath()[0]
-    const dataTransfer = new DataTransfer()
-    for (const file of files) dataTransfer.items.add(file)
-    const { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey } = event
-    hold(event)
-    void learnPaths(files).then(() => target.dispatchEvent(new DragEvent('drop', {
-      bubbles: true, cancelable: true, composed: true, dataTransfer, clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey,
-    })))
-  }, true)
+  globalThis.addEventListener(
+    'drop',
+    (event) => {
+      const files = event.isTrusted ? [...(event.dataTransfer?.files ?? [])] : []
+      if (files.length === 0) return
+      const target = event.composedPath()[0]
+      const dataTransfer = new DataTransfer()
+      for (const file of files) dataTransfer.items.add(file)
+      const { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey } = event
+      hold(event)
+      void learnPaths(files).then(() =>
+        target.dispatchEvent(
+          new DragEvent('drop', {
+            bubbles: true,
+            cancelable: true,
+            composed: true,
+            dataTransfer,
+            clientX,
+            clientY,
+            screenX,
+            screenY,
+            ctrlKey,
+            shiftKey,
+            altKey,
+            metaKey,
+          }),
+        ),
+      )
+    },
+    true,
+  )
   // A file that falls beside a drop area must not replace the page.
   for (const type of ['dragover', 'drop']) {
     globalThis.addEventListener(type, (event) => {
@@ -168,18 +198,26 @@ export function createTransport(settings) {
       }
     })
   }
-  globalThis.addEventListener('input', (event) => {
-    if (event.isTrusted && event.target?.type === 'file' && event.target.files.length) hold(event)
-  }, true)
-  globalThis.addEventListener('change', (event) => {
-    const input = event.target
-    if (!event.isTrusted || input?.type !== 'file' || input.files.length === 0) return
-    hold(event)
-    void learnPaths([...input.files]).then(() => {
-      input.dispatchEvent(new Event('input', { bubbles: true, composed: true }))
-      input.dispatchEvent(new Event('change', { bubbles: true }))
-    })
-  }, true)
+  globalThis.addEventListener(
+    'input',
+    (event) => {
+      if (event.isTrusted && event.target?.type === 'file' && event.target.files.length) hold(event)
+    },
+    true,
+  )
+  globalThis.addEventListener(
+    'change',
+    (event) => {
+      const input = event.target
+      if (!event.isTrusted || input?.type !== 'file' || input.files.length === 0) return
+      hold(event)
+      void learnPaths([...input.files]).then(() => {
+        input.dispatchEvent(new Event('input', { bubbles: true, composed: true }))
+        input.dispatchEvent(new Event('change', { bubbles: true }))
+      })
+    },
+    true,
+  )
 
   globalThis.open = (address = '') => {
     if (String(address) !== '') post([SEND, 0, settings.openChannel, [new URL(address, document.baseURI).href]])
@@ -192,17 +230,24 @@ export function createTransport(settings) {
   const toServed = (address) => (isFile(address) ? settings.localFileRoot + encodeURIComponent(address) : address)
   const source = Object.getOwnPropertyDescriptor(HTMLImageElement.prototype, 'src')
   Object.defineProperty(HTMLImageElement.prototype, 'src', {
-    ...source, set(address) { source.set.call(this, toServed(address)) },
+    ...source,
+    set(address) {
+      source.set.call(this, toServed(address))
+    },
   })
   // Pictures in markup are only met when they fail. The page hears of it only when the second try fails too: many a
   // component takes its picture away at the first failure.
-  globalThis.addEventListener('error', (event) => {
-    const { target } = event
-    const address = target?.currentSrc || target?.src
-    if (typeof address !== 'string' || !isFile(address)) return
-    event.stopImmediatePropagation()
-    target.src = toServed(address)
-  }, true)
+  globalThis.addEventListener(
+    'error',
+    (event) => {
+      const { target } = event
+      const address = target?.currentSrc || target?.src
+      if (typeof address !== 'string' || !isFile(address)) return
+      event.stopImmediatePropagation()
+      target.src = toServed(address)
+    },
+    true,
+  )
 
   return {
     invoke,
@@ -211,7 +256,9 @@ export function createTransport(settings) {
       const entry = { listener }
       const own = listeners.get(channel) ?? new Set()
       listeners.set(channel, own.add(entry))
-      return () => { own.delete(entry) }
+      return () => {
+        own.delete(entry)
+      }
     },
     pathOfFile,
   }

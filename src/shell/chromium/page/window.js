@@ -7,15 +7,31 @@ export function watchWindow(settings) {
 
   // ── Keys ──
   let taken = settings.keys
-  globalThis.quelvarTakeKeys = (keys) => { taken = keys }
-  const isTaken = (event) => taken.some(({ key, control, shift }) =>
-    event.key.trim().toLowerCase() === key.toLowerCase() && (control === undefined || control === event.ctrlKey) && (shift === undefined || shift === event.shiftKey))
+  globalThis.quelvarTakeKeys = (keys) => {
+    taken = keys
+  }
+  const isTaken = (event) =>
+    taken.some(
+      ({ key, control, shift }) =>
+        event.key.trim().toLowerCase() === key.toLowerCase() &&
+        (control === undefined || control === event.ctrlKey) &&
+        (shift === undefined || shift === event.shiftKey),
+    )
   const onKey = (event) => {
     if (!event.isTrusted || !event.key || !isTaken(event)) return
     event.preventDefault()
     event.stopImmediatePropagation()
     if (event.repeat) return
-    tell('key', { input: { type: event.type === 'keydown' ? 'keyDown' : 'keyUp', key: event.key, control: event.ctrlKey, shift: event.shiftKey, alt: event.altKey, meta: event.metaKey } })
+    tell('key', {
+      input: {
+        type: event.type === 'keydown' ? 'keyDown' : 'keyUp',
+        key: event.key,
+        control: event.ctrlKey,
+        shift: event.shiftKey,
+        alt: event.altKey,
+        meta: event.metaKey,
+      },
+    })
   }
   globalThis.addEventListener('keydown', onKey, true)
   globalThis.addEventListener('keyup', onKey, true)
@@ -30,14 +46,17 @@ export function watchWindow(settings) {
     if (!event.isTrusted || !event.key || event.defaultPrevented) return
     const key = event.key.toLowerCase()
     const command = settings.isMac ? event.metaKey : event.ctrlKey
-    const isHistory = (event.altKey && (key === 'arrowleft' || key === 'arrowright') && !settings.isMac) || (settings.isMac && event.metaKey && (key === '[' || key === ']'))
+    const isHistory =
+      (event.altKey && (key === 'arrowleft' || key === 'arrowright') && !settings.isMac) ||
+      (settings.isMac && event.metaKey && (key === '[' || key === ']'))
     // Closing by key is the window's own matter, on every system.
     if (command && key === 'w') return
     if (isForeign && (isHistory || key === 'browserback' || key === 'browserforward')) {
       event.preventDefault()
       return travel(['arrowleft', '[', 'browserback'].includes(key) ? -1 : 1)
     }
-    if (browserKeys.test(key) || isHistory || (command && !event.altKey && browserLetters.test(key))) event.preventDefault()
+    if (browserKeys.test(key) || isHistory || (command && !event.altKey && browserLetters.test(key)))
+      event.preventDefault()
   })
 
   function travel(steps) {
@@ -48,11 +67,15 @@ export function watchWindow(settings) {
   // Many a mouse has buttons for the way back and forward, and a thumb finds them by chance.
   const steps = { 3: -1, 4: 1 }
   for (const kind of ['mousedown', 'mouseup']) {
-    globalThis.addEventListener(kind, (event) => {
-      if (!event.isTrusted || !steps[event.button]) return
-      event.preventDefault()
-      if (isForeign && kind === 'mouseup') travel(steps[event.button])
-    }, true)
+    globalThis.addEventListener(
+      kind,
+      (event) => {
+        if (!event.isTrusted || !steps[event.button]) return
+        event.preventDefault()
+        if (isForeign && kind === 'mouseup') travel(steps[event.button])
+      },
+      true,
+    )
   }
 
   // The same holds for its menu, save where text is written or chosen.
@@ -69,7 +92,12 @@ export function watchWindow(settings) {
     const link = event.composedPath().find((node) => (node.localName === 'a' || node.localName === 'area') && node.href)
     if (!link || link.hasAttribute('download')) return
     const target = (link.target || document.querySelector('base[target]')?.target || '').toLowerCase()
-    const isHere = target === '' || target === '_self' || target === '_top' || target === '_parent' || globalThis.frames[link.target] !== undefined
+    const isHere =
+      target === '' ||
+      target === '_self' ||
+      target === '_top' ||
+      target === '_parent' ||
+      globalThis.frames[link.target] !== undefined
     if (isHere && event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey) return
     event.preventDefault()
     tell('open', { address: String(link.href) })
@@ -87,9 +115,13 @@ export function watchWindow(settings) {
   })
   function leave() {
     isLeaving = true
-    setTimeout(() => { isLeaving = false }, 1000)
+    setTimeout(() => {
+      isLeaving = false
+    }, 1000)
   }
-  globalThis.quelvarLeave = () => { isLeaving = true }
+  globalThis.quelvarLeave = () => {
+    isLeaving = true
+  }
   globalThis.addEventListener('beforeunload', (event) => {
     if (isLeaving) return
     event.preventDefault()

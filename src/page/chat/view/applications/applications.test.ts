@@ -16,20 +16,37 @@ beforeEach(() => {
     const { pathname, searchParams } = new URL(address, 'http://service')
     if (!pathname.endsWith('/list')) return Response.json({ code: 500 })
     asked(searchParams.get('keyword'))
-    const records = [1, 2].filter((id) => NAMES[id]!.includes(searchParams.get('keyword') ?? '')).map((appId) => ({ appId, name: NAMES[appId], subscribed: true }))
+    const records = [1, 2]
+      .filter((id) => NAMES[id]!.includes(searchParams.get('keyword') ?? ''))
+      .map((appId) => ({ appId, name: NAMES[appId], subscribed: true }))
     return Response.json({ code: 200, data: { records, total: 3, totalPages: 1 } })
   })
 })
 
 async function enter(address: string) {
-  const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/chat', name: 'Chat', component: {} }, { path: '/skills', component: {} }] })
+  const router = createRouter({
+    history: createMemoryHistory(),
+    routes: [
+      { path: '/chat', name: 'Chat', component: {} },
+      { path: '/skills', component: {} },
+    ],
+  })
   await router.push(address)
   let column!: ReturnType<typeof useSubscribedApplications> & ReturnType<typeof useWorkspaceMode>
-  mount(defineComponent(() => {
-    const mode = useWorkspaceMode()
-    column = { ...mode, ...useSubscribedApplications({ applicationId: () => mode.applicationId.value, selectApplication: mode.selectApplication }) }
-    return () => null
-  }), { global: { plugins: [createPinia(), router] } })
+  mount(
+    defineComponent(() => {
+      const mode = useWorkspaceMode()
+      column = {
+        ...mode,
+        ...useSubscribedApplications({
+          applicationId: () => mode.applicationId.value,
+          selectApplication: mode.selectApplication,
+        }),
+      }
+      return () => null
+    }),
+    { global: { plugins: [createPinia(), router] } },
+  )
   await vi.waitFor(() => expect(column.list.isLoading).toBe(false))
   await flushPromises()
   const ids = () => column.applications.value.map(({ appId }) => appId).join('')
@@ -51,7 +68,10 @@ it('shows the application that the address names, also one of a later page, and 
 it('chooses the first when nobody is named, goes along with a search, and asks once for what is typed', async () => {
   const { column, ids, query } = await enter('/chat?workspace=applications')
   expect(query().applicationId).toBe('1')
-  useApplicationWorkspaceStore().$patch({ activeApplication: normalizeApplicationDetail({ id: 3, subscribed: true }), launchUrl: 'https://a.example' } as never)
+  useApplicationWorkspaceStore().$patch({
+    activeApplication: normalizeApplicationDetail({ id: 3, subscribed: true }),
+    launchUrl: 'https://a.example',
+  } as never)
   expect(ids()).toBe('312')
   asked.mockClear()
   for (const text of ['日', '日记', ' 日记 ']) {

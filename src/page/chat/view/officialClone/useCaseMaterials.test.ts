@@ -5,7 +5,10 @@ import { toast } from '../../../look/toast.ts'
 import { useCaseMaterials } from './useCaseMaterials.ts'
 
 const said: string[] = []
-for (const kind of ['success', 'warning', 'error', 'info'] as const) vi.spyOn(toast, kind).mockImplementation((text) => { said.push(`${kind} ${text}`) })
+for (const kind of ['success', 'warning', 'error', 'info'] as const)
+  vi.spyOn(toast, kind).mockImplementation((text) => {
+    said.push(`${kind} ${text}`)
+  })
 const files = [{ name: 'a.csv', url: 'https://a/a.csv', fileType: '', size: 1 }]
 const answers: Array<(answer: object) => void> = []
 let tell: (progress: Partial<RemoteFilesProgress>) => void
@@ -19,11 +22,22 @@ beforeEach(() => {
   vi.useFakeTimers()
   said.length = answers.length = 0
   vi.stubGlobal('launcher', {
-    showItemInFolder, downloadRemoteFiles: () => new Promise((resolve) => { answers.push(resolve) }),
-    onRemoteFilesDownloadProgress: (listener: typeof tell) => { tell = listener; return () => { tell = () => undefined } },
+    showItemInFolder,
+    downloadRemoteFiles: () =>
+      new Promise((resolve) => {
+        answers.push(resolve)
+      }),
+    onRemoteFilesDownloadProgress: (listener: typeof tell) => {
+      tell = listener
+      return () => {
+        tell = () => undefined
+      }
+    },
   })
 })
-afterEach(() => { vi.useRealTimers() })
+afterEach(() => {
+  vi.useRealTimers()
+})
 
 it('gives the card to the download that began last; the one before only has its say', async () => {
   const { progress, download, end } = open()
@@ -49,8 +63,16 @@ it('gives the card to the download that began last; the one before only has its 
 })
 
 it.each([
-  [{ success: false, completed: [{}, {}], failed: [{}], directoryPath: '/d' }, { status: 'completed', failedFiles: 1 }, 'warning 提示词已填入；已下载 2 个参考文件，1 个失败，文件夹未能自动打开'],
-  [{ success: false, completed: [], failed: [{}], error: '1 个文件下载失败' }, { status: 'error', failedFiles: 1 }, 'error 提示词已填入；1 个文件下载失败'],
+  [
+    { success: false, completed: [{}, {}], failed: [{}], directoryPath: '/d' },
+    { status: 'completed', failedFiles: 1 },
+    'warning 提示词已填入；已下载 2 个参考文件，1 个失败，文件夹未能自动打开',
+  ],
+  [
+    { success: false, completed: [], failed: [{}], error: '1 个文件下载失败' },
+    { status: 'error', failedFiles: 1 },
+    'error 提示词已填入；1 个文件下载失败',
+  ],
   [{ success: false }, { status: 'error' }, 'error 提示词已填入；参考内容下载失败'],
 ])('tells what became of the files: %j', async (answer, shown, text) => {
   showItemInFolder.mockRejectedValueOnce(new Error('gone'))

@@ -23,10 +23,23 @@ const FAILED = '参考内容下载失败'
 const HIDE_AFTER_MS = { done: 2800, partial: 3600, failed: 4200 }
 
 const createProgress = (): MaterialsProgress => ({
-  visible: false, downloadId: '', status: 'selecting', percent: 0, fileName: '', completedFiles: 0, failedFiles: 0, totalFiles: 0, folderOpened: false,
+  visible: false,
+  downloadId: '',
+  status: 'selecting',
+  percent: 0,
+  fileName: '',
+  completedFiles: 0,
+  failedFiles: 0,
+  totalFiles: 0,
+  folderOpened: false,
 })
 
-const openFolder = async (path: string): Promise<boolean> => (await launcher().showItemInFolder?.(path).catch(() => undefined))?.success === true
+const openFolder = async (path: string): Promise<boolean> =>
+  (
+    await launcher()
+      .showItemInFolder?.(path)
+      .catch(() => undefined)
+  )?.success === true
 
 export function useCaseMaterials() {
   const progress = reactive(createProgress())
@@ -37,14 +50,28 @@ export function useCaseMaterials() {
     if (progress.downloadId !== downloadId) return
     Object.assign(progress, outcome)
     clearTimeout(timer)
-    timer = setTimeout(() => { progress.visible = false }, hideAfter)
+    timer = setTimeout(() => {
+      progress.visible = false
+    }, hideAfter)
   }
 
-  function follow({ downloadId, status, percent, fileName, completedFiles, failedFiles, totalFiles }: RemoteFilesProgress): void {
+  function follow({
+    downloadId,
+    status,
+    percent,
+    fileName,
+    completedFiles,
+    failedFiles,
+    totalFiles,
+  }: RemoteFilesProgress): void {
     if (!readText(downloadId) || readText(downloadId) !== progress.downloadId) return
     Object.assign(progress, {
-      status: status || 'downloading', percent: Number.isFinite(percent) ? Math.min(100, Math.max(0, percent)) : progress.percent, fileName: readText(fileName),
-      completedFiles: Math.max(0, readNumber(completedFiles)), failedFiles: Math.max(0, readNumber(failedFiles)), totalFiles: Math.max(0, readNumber(totalFiles)),
+      status: status || 'downloading',
+      percent: Number.isFinite(percent) ? Math.min(100, Math.max(0, percent)) : progress.percent,
+      fileName: readText(fileName),
+      completedFiles: Math.max(0, readNumber(completedFiles)),
+      failedFiles: Math.max(0, readNumber(failedFiles)),
+      totalFiles: Math.max(0, readNumber(totalFiles)),
     })
   }
   const release = launcher().onRemoteFilesDownloadProgress?.(follow)
@@ -70,10 +97,17 @@ export function useCaseMaterials() {
         const [completedFiles, failedFiles] = [readList(answer.completed).length, readList(answer.failed).length]
         if (completedFiles === 0 && !answer.success) throw new Error(answer.error?.trim() || FAILED)
         const folder = readText(answer.directoryPath)
-        const folderOpened = completedFiles > 0 && folder !== '' && await openFolder(folder)
+        const folderOpened = completedFiles > 0 && folder !== '' && (await openFolder(folder))
         const isPartial = failedFiles > 0
-        settle(downloadId, { status: 'completed', percent: 100, completedFiles, failedFiles, folderOpened }, isPartial ? HIDE_AFTER_MS.partial : HIDE_AFTER_MS.done)
-        if (isPartial) return { warning: `提示词已填入；已下载 ${completedFiles} 个参考文件，${failedFiles} 个失败，${folderOpened ? '下载目录已打开' : '文件夹未能自动打开'}` }
+        settle(
+          downloadId,
+          { status: 'completed', percent: 100, completedFiles, failedFiles, folderOpened },
+          isPartial ? HIDE_AFTER_MS.partial : HIDE_AFTER_MS.done,
+        )
+        if (isPartial)
+          return {
+            warning: `提示词已填入；已下载 ${completedFiles} 个参考文件，${failedFiles} 个失败，${folderOpened ? '下载目录已打开' : '文件夹未能自动打开'}`,
+          }
         const saved = `提示词已填入，${completedFiles} 个参考文件已下载`
         return folderOpened ? `${saved}，下载目录已打开` : { warning: `${saved}，但文件夹未能自动打开` }
       } catch (error) {

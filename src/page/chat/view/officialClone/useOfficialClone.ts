@@ -14,7 +14,10 @@ export function useOfficialClone({ agent, focusComposer }: { agent: () => AgentR
   const clone = useCloneCases(agent)
   const { progress, download } = useCaseMaterials()
 
-  async function useCase({ prompt, referenceFiles }: OfficialCloneCase, downloadReferenceFiles: boolean): Promise<void> {
+  async function useCase(
+    { prompt, referenceFiles }: OfficialCloneCase,
+    downloadReferenceFiles: boolean,
+  ): Promise<void> {
     if (chatComposerDisabled.value) return
     if (!prompt) return toast.warning('当前案例没有可用提示词')
     chatDraft.value = prompt
@@ -26,7 +29,8 @@ export function useOfficialClone({ agent, focusComposer }: { agent: () => AgentR
   }
 
   return {
-    clone, progress,
+    clone,
+    progress,
     async openCases(): Promise<void> {
       const choice = await openDialog(() => import('./OfficialAgentCloneDrawer.vue'), { clone })
       if (choice) await useCase(choice.item, choice.downloadReferenceFiles)
