@@ -54,17 +54,27 @@ export async function recallPageMemory(): Promise<void> {
   }
 }
 
+/** The JSON of each entry. One can hold a log of megabytes, and stands beside others that change all the time. */
+const readEntries = (text: string): ReadonlyMap<string, string> => new Map(Object.entries(parse(text)).map(([name, value]) => [name, JSON.stringify(value)]))
+
 export function createPageMemory(key: string) {
   const left = parse(textOf(key))
+  let latest = { text: '', entries: readEntries('') }
 
   return {
     keep(agentId: string, value: object | undefined): void {
       const known = textOf(key)
-      const agents = parse(known)
-      const next = { ...agents, [agentId]: value }
+      if (known !== latest.text) latest = { text: known, entries: readEntries(known) }
+      const { entries } = latest
+      const entry = JSON.stringify(value) as string | undefined
       // Each history asks for it, and most change nothing.
-      if (JSON.stringify(next) !== JSON.stringify(agents)) store(key, JSON.stringify({ ...next, [WRITTEN_AT]: Math.max(Date.now(), writtenAt(known) + 1) }))
-      else if (known && behind.has(key)) store(key, known)
+      if (entry !== entries.get(agentId)) {
+        const next = new Map(entries).set(WRITTEN_AT, String(Math.max(Date.now(), readNumber(entries.get(WRITTEN_AT)) + 1)))
+        if (entry === undefined) next.delete(agentId)
+        else next.set(agentId, entry)
+        latest = { text: `{${[...next].map(([name, json]) => `${JSON.stringify(name)}:${json}`).join(',')}}`, entries: next }
+        store(key, latest.text)
+      } else if (known && behind.has(key)) store(key, known)
     },
     /** The agents of which something was left behind. */
     list: () => Object.keys(left).filter((agentId) => agentId !== WRITTEN_AT),
