@@ -211,14 +211,6 @@ scene('the connection drops in a send that the gateway took', async () => {
   expect([count('Are you there?'), drafts.get('main'), notices]).toEqual([1, EMPTY, []])
 })
 
-scene('a log that is longer than what the gateway tells of a message stays whole', async () => {
-  await reply(0, { text: 'I read it.' })
-  const log = `${'ok 1\n'.repeat(110_000)}failed`
-  await say(log)
-  await until(() => count('I read it.') === 1 && isSettled())
-  expect(engine.conversation.activeAgentChatMessages.value.findLast(({ role }) => role === 'user')?.text === log).toBe(true)
-})
-
 test('the connection drops in a send that the gateway never got', async () => {
   await gateway.play({ scene: 'drop-answer', method: 'chat.send' })
   expect(await say('Nobody hears this')).toBe(false)
@@ -420,3 +412,13 @@ test('the gateway dies in the middle of a reply and in a tool, and comes back', 
   const read = look()
   expect(read[read.indexOf('user: Read to me') + 1]).toMatch(/^assistant: These words were read.*unfinished/)
 }, 60_000)
+
+// The last one: from now on, each history is long.
+scene('a log that is longer than what the gateway tells of a message stays whole', async () => {
+  await reply(0, { text: 'I read it.' })
+  const log = `${'ok 1\n'.repeat(110_000)}failed`
+  const read = () => engine.conversation.activeAgentChatMessages.value.findLast(({ role }) => role === 'user')!
+  await say(log)
+  await until(() => isIdle() && read().historySource !== undefined)
+  expect(read().text === log).toBe(true)
+})
