@@ -112,6 +112,8 @@ const LONG_TEXT = 20_000
 const PART_LENGTH = 4000
 const LINE_PX = 26
 const SIGNS_IN_LINE = 60
+/** What is not laid out yet may hold long lines: a bubble that grew with them would move under its reader. */
+const WIDEST_PX = 1000
 
 /**
  * Every line as it was typed, in blocks of which a browser lays out only those in sight. Without a line end, a text of
@@ -119,7 +121,7 @@ const SIGNS_IN_LINE = 60
  */
 const drawLines = (source: string): string => cutAtLines(source, PART_LENGTH).map(({ text, lines }) => {
   const height = LINE_PX * Math.max(lines - 1, Math.ceil(text.length / SIGNS_IN_LINE))
-  return `<div style="white-space:break-spaces;content-visibility:auto;contain-intrinsic-height:auto ${height}px">${escapeHtml(endBlock(text.replace(/\n$/, '')))}</div>`
+  return `<div style="white-space:break-spaces;content-visibility:auto;contain-intrinsic-size:${WIDEST_PX}px auto ${height}px">${escapeHtml(endBlock(text.replace(/\n$/, '')))}</div>`
 }).join('')
 
 /** HTML that is safe to show. What is markup already, such as a pill, stands in its place among the words. */
