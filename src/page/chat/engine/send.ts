@@ -213,7 +213,7 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
     takeUp(agentId)
     const draft: Draft = { body: trimBlankLines(request.body), attachments: request.attachments ?? [] }
     const comesBack = returned.get(agentId)
-    const isSame = comesBack?.draft === describeDraft(draft)
+    const isSame = comesBack !== undefined && comesBack.draft === describeDraft(draft)
     const before = silentOnError ? findUnseen(agentId, draft) : undefined
     const runId = isSame ? comesBack.runId : (before?.runId ?? createRequestId())
     returned.delete(agentId)
