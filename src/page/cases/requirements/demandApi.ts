@@ -15,7 +15,7 @@ import {
   normalizeDemandMarketDetail,
   normalizeDemandMarketEntry,
   POINTS_REWARD,
-  type DemandId,
+  type ServiceId,
   type Requirement,
   type RequirementDetail,
 } from './records.ts'
@@ -98,7 +98,7 @@ export const fetchMyTotalIncome = async (): Promise<UnknownRecord> =>
 const post = async (path: string, body: UnknownRecord, failure: string): Promise<UnknownRecord> =>
   readRecord(unwrapMarketResult(await request.post(`${DEMAND_MARKET_BASE}${path}`, body), failure))
 
-function expectId(value: unknown, missing = NO_ID): DemandId {
+function expectId(value: unknown, missing = NO_ID): ServiceId {
   const id = readExactId(value)
   if (id === undefined) throw new Error(missing)
   return id

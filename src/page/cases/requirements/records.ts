@@ -39,11 +39,11 @@ const STATUSES: readonly (readonly [label: string, tone: Tone])[] = [
 const UNKNOWN_STATUS = ['未知', 'default'] as const
 
 /** As the service sends and takes it back: longer ids than numbers hold exactly stay digits. */
-export type DemandId = number | string
+export type ServiceId = number | string
 
 export interface Requirement {
   id: string
-  demandId: DemandId | undefined
+  demandId: ServiceId | undefined
   demandName: string
   /** Markdown. */
   demandDescription: string
@@ -60,12 +60,12 @@ export interface Requirement {
   statusTone: Tone
   /** The publisher wants to call the work off, and the developer has not agreed yet. */
   isCancelPending: boolean
-  publisherUserId: DemandId | undefined
+  publisherUserId: ServiceId | undefined
   publisherName: string
   publisherAvatar: string
   publisherPhone: string
   /** The developer who does the work. */
-  winnerUserId: DemandId | undefined
+  winnerUserId: ServiceId | undefined
   isPublisher: boolean
   /** The user is the developer. */
   isMine: boolean
@@ -80,7 +80,7 @@ export interface Requirement {
 
 export interface Responder {
   id: string
-  userId: DemandId | undefined
+  userId: ServiceId | undefined
   name: string
   avatar: string
   phone: string
@@ -97,7 +97,7 @@ function isDemandCancelCooperationPending(entry: UnknownRecord): boolean {
   return readNumber(entry.status) === DEMAND_STATUS.CANCEL_COOPERATION_PENDING || /取消.*待确认|待确认取消/s.test(text)
 }
 
-function isCurrentUser(id: DemandId | undefined): boolean {
+function isCurrentUser(id: ServiceId | undefined): boolean {
   const userId = readText(useUserStore().userId)
   return userId !== '' && userId === readText(id)
 }
@@ -176,7 +176,7 @@ export function resolveDemandAcceptanceRemainingDays(lastAcceptTime: unknown): n
 
 // ---- what can be done
 
-export type DemandAction =
+export type RequirementAction =
   | 'edit'
   | 'cancel'
   | 'requestCancelCooperation'
@@ -190,11 +190,11 @@ export type DemandAction =
 export interface ActionButton {
   text: string
   /** For dense cards and the detail, which has said already what it is about. */ label: string
-  action: DemandAction
+  action: RequirementAction
   tone: 'primary' | 'success' | 'danger'
 }
 
-const button = (text: string, label: string, action: DemandAction, tone: ActionButton['tone']): ActionButton => ({
+const button = (text: string, label: string, action: RequirementAction, tone: ActionButton['tone']): ActionButton => ({
   text,
   label,
   action,

@@ -21,16 +21,16 @@ import {
 } from './demandApi.ts'
 import { tellDemandChange } from './followDemands.ts'
 import { openRequirementForm } from './openRequirementForm.ts'
-import { CASH_REWARD, type DemandAction, type DemandId, type Requirement } from './records.ts'
+import { CASH_REWARD, type RequirementAction, type ServiceId, type Requirement } from './records.ts'
 
 interface Step {
   /** Asked first where the step is grave. */
   question?: readonly [title: string, text: string, confirmText: string]
-  send(demandId: DemandId): Promise<unknown>
+  send(demandId: ServiceId): Promise<unknown>
   said?: string
 }
 
-const STEPS: Readonly<Record<Exclude<DemandAction, 'edit' | 'assignDeveloper'>, Step>> = {
+const STEPS: Readonly<Record<Exclude<RequirementAction, 'edit' | 'assignDeveloper'>, Step>> = {
   cancel: {
     question: ['取消发布', '确认取消发布该需求吗？', '确认'],
     send: cancelDemandMarketEntry,
@@ -75,7 +75,7 @@ const STEPS: Readonly<Record<Exclude<DemandAction, 'edit' | 'assignDeveloper'>, 
 }
 
 /** Whoever has responded before only wants to go on talking. */
-async function respondOnce(demandId: DemandId): Promise<void> {
+async function respondOnce(demandId: ServiceId): Promise<void> {
   try {
     await respondToDemandMarketEntry(demandId)
   } catch (error) {
@@ -120,7 +120,7 @@ async function nameDeveloper(shown: Requirement, leave: () => void): Promise<Sai
 
 /** The acts that are under way, wherever they were begun; false while the user is still asked. */
 const running = shallowReactive(new Map<string, boolean>())
-const keyOf = ({ demandId }: Pick<Requirement, 'demandId'>, action: DemandAction) => `${demandId}:${action}`
+const keyOf = ({ demandId }: Pick<Requirement, 'demandId'>, action: RequirementAction) => `${demandId}:${action}`
 
 /**
  * What the user can do to a requirement: `executeAction(button.action, requirement)`, true when it was done. Call it in `setup`: what asked
@@ -130,7 +130,7 @@ const keyOf = ({ demandId }: Pick<Requirement, 'demandId'>, action: DemandAction
 export function useDemandActions({ leave = () => undefined }: { leave?: () => void } = {}) {
   const publisher = useContact('手机号不可用')
 
-  async function run(action: Exclude<DemandAction, 'edit'>, item: Requirement): Promise<Said> {
+  async function run(action: Exclude<RequirementAction, 'edit'>, item: Requirement): Promise<Said> {
     const step = action === 'assignDeveloper' ? undefined : STEPS[action]
     if (step?.question) {
       const [title, text, confirmText] = step.question
@@ -157,7 +157,7 @@ export function useDemandActions({ leave = () => undefined }: { leave?: () => vo
     return step.said
   }
 
-  async function executeAction(action: DemandAction, item: Requirement): Promise<boolean> {
+  async function executeAction(action: RequirementAction, item: Requirement): Promise<boolean> {
     if (item.demandId === undefined) {
       toast.warning('需求 ID 无效')
       return false
@@ -185,6 +185,6 @@ export function useDemandActions({ leave = () => undefined }: { leave?: () => vo
 
   return {
     executeAction,
-    isRunning: (action: DemandAction, item: Requirement) => running.get(keyOf(item, action)) === true,
+    isRunning: (action: RequirementAction, item: Requirement) => running.get(keyOf(item, action)) === true,
   }
 }
