@@ -4,7 +4,7 @@ import {
   normalizeChatMessageRole,
   resolveChatMessageExternalSource,
   sanitizeChatText,
-} from '#shared/chat/gatewayText.ts'
+} from '#shared/chat/hostText.ts'
 import { isSentByClient } from '#shared/chat/anchors.ts'
 import { buildMessageFallbackId, readMessageId } from '#shared/chat/identity.ts'
 import {

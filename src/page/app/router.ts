@@ -86,7 +86,7 @@ const routes: RouteRecordRaw[] = [
       {
         path: 'market-new/tasks',
         name: 'MarketNewTasks',
-        component: () => import('../cases/requirements/TaskSquare.vue'),
+        component: () => import('../cases/requirements/RequirementSquare.vue'),
         meta: { title: 'quelvar — 任务广场' },
       },
     ],

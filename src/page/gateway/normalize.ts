@@ -15,7 +15,7 @@ import {
   normalizeGatewayRole,
   resolveGatewayMessageExternalSource,
   sanitizeGatewayText,
-} from '#shared/chat/textRules.ts'
+} from '#shared/chat/pageText.ts'
 import { isInjectedMessage, isStoppedReply, readFailure } from '#shared/chat/runEnds.ts'
 import { resolveChatMessageTimestamp } from '#shared/chat/time.ts'
 import { extractToolMeta, findToolCallBlock } from '#shared/chat/toolMeta.ts'

@@ -7,14 +7,14 @@ import {
   normalizeChatMessageRole,
   sanitizeChatText,
   stripDiriDuzuMetadata,
-} from './gatewayText.ts'
+} from './hostText.ts'
 import type { ChatRole } from './record.ts'
 import {
   extractTextFromContent,
   isDiriDuzuInternalContextMessage,
   normalizeGatewayRole,
   sanitizeGatewayText,
-} from './textRules.ts'
+} from './pageText.ts'
 
 const STAMP = '[Tue 2026-01-06 10:20 GMT+8]'
 const EXEC_LINE = `System: ${STAMP} Exec completed (run-1, code 0) :: all done`

@@ -4,7 +4,7 @@ import { expect, it, vi } from 'vitest'
 import Iconfont from '../../look/Iconfont.vue'
 import { request } from '../../service/request.ts'
 import { useUserStore } from '../../session/user.ts'
-import { tellDemandChange } from './followDemands.ts'
+import { tellRequirementChange } from './followRequirements.ts'
 import RequirementPlaza from './RequirementPlaza.vue'
 import { normalizeDemandMarketEntry } from './records.ts'
 import { previewRequirement } from './requirementPreview.ts'
@@ -46,7 +46,7 @@ it('shows what is wanted, by whom and for how much, of everybody or of the user 
   await view.findAll('[role=radio]')[1]!.trigger('click')
   await flushPromises()
   expect(texts()).toEqual([expect.stringMatching(/100 积分\s*我的.*需求发布者.*编辑需求.*取消发布/s)])
-  tellDemandChange()
+  tellRequirementChange()
   await flushPromises()
   expect(get.mock.calls.map(([path, options]) => [path.split('/')[2], options!.params!.pageNum])).toEqual([
     ['list', 1],

@@ -5,7 +5,7 @@ import { toast } from '../../look/toast.ts'
 import { payMarketOrder } from '../../payments/marketOrder.ts'
 import { request } from '../../service/request.ts'
 import { takeErrand } from '../../session/errands.ts'
-import { followDemands } from './followDemands.ts'
+import { followRequirements } from './followRequirements.ts'
 import { normalizeDemandMarketEntry } from './records.ts'
 import { useDemandActions } from './useDemandActions.ts'
 
@@ -22,7 +22,7 @@ const item = (fields: object = {}) =>
   normalizeDemandMarketEntry({ demandId: LONG, publisherPhone: '13812342046', publisherNickname: '周行远', ...fields })
 const post = vi.spyOn(request, 'post')
 const read = vi.fn()
-followDemands(read)
+followRequirements(read)
 beforeEach(() => {
   setActivePinia(createPinia())
   vi.clearAllMocks()

@@ -1,4 +1,4 @@
-/** The text rules for what the gateway stores: the host reads transcript files with them. */
+/** The host's text rules: what the gateway stores in its transcript files. The page's stand in `pageText.ts`. */
 import { isRecord } from '../values.ts'
 import type { UnknownRecord } from '../values.ts'
 import { normalizeExternalChannelSource, resolveExternalChannelSourceFromText } from './channelSource.ts'

@@ -3,8 +3,8 @@ import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import Iconfont from '../../look/Iconfont.vue'
 import { request } from '../../service/request.ts'
-import { tellDemandChange } from './followDemands.ts'
-import TaskSquare from './TaskSquare.vue'
+import { tellRequirementChange } from './followRequirements.ts'
+import RequirementSquare from './RequirementSquare.vue'
 
 const route = { query: {} as Record<string, string> }
 vi.mock('vue-router', () => ({ useRouter: () => ({ push: vi.fn(), hasRoute: () => true }), useRoute: () => route }))
@@ -37,7 +37,7 @@ beforeEach(() => {
     return { code: 200, data: { records, total: records.length } }
   })
 })
-const open = (props = {}) => mount(TaskSquare, { props, global: { components: { Iconfont } } })
+const open = (props = {}) => mount(RequirementSquare, { props, global: { components: { Iconfont } } })
 const titles = (view: ReturnType<typeof open>) => view.findAll('article h3').map((title) => title.text())
 const sees = (view: ReturnType<typeof open>, ...names: string[]) =>
   vi.waitFor(() => expect(titles(view)).toEqual(names))
@@ -60,7 +60,7 @@ it('shows their own with what is done, and reads again when one has changed', as
   const view = open()
   await sees(view, '我的')
   own = [...own, { demandId: 4, demandName: '新的' }]
-  tellDemandChange()
+  tellRequirementChange()
   await sees(view, '我的', '新的')
   expect(asked).toEqual(['my-published {}', 'my-published {}'])
 })
