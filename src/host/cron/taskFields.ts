@@ -1,5 +1,11 @@
 import type { NotificationChannel, NotificationOption, ScheduleInput, TaskRequest } from '#bridge/cron.ts'
-import type { CronJob, CronSchedule } from '#shared/cron/records.ts'
+import {
+  LONGEST_TASK_INTERVAL,
+  LONGEST_TASK_MESSAGE,
+  LONGEST_TASK_NAME,
+  type CronJob,
+  type CronSchedule,
+} from '#shared/cron/records.ts'
 import { readRecord } from '#shared/values.ts'
 import { textOf } from '../config/values.ts'
 
@@ -50,8 +56,8 @@ export function normalizeCronScheduleInput(input: unknown, now = Date.now()): Cr
     }
     case 'interval': {
       const count = Number(amount)
-      if (!Number.isSafeInteger(count) || count < 1 || count > 999_999)
-        throw new Error('执行间隔需为 1 到 999999 的整数')
+      if (!Number.isSafeInteger(count) || count < 1 || count > LONGEST_TASK_INTERVAL)
+        throw new Error(`执行间隔需为 1 到 ${LONGEST_TASK_INTERVAL} 的整数`)
       const unitMs = UNITS.get(String(unit))
       if (unitMs === undefined) throw new Error('执行间隔单位无效')
       return { kind: 'every', everyMs: count * unitMs, anchorMs: now }
@@ -171,8 +177,8 @@ export async function buildScheduledTaskFields(
     string,
     string,
   ]
-  if (!isWithin(name, 100)) throw new Error('请填写 1 到 100 字的任务名称')
-  if (!isWithin(message, 20_000)) throw new Error('请填写 1 到 20000 字的任务指令')
+  if (!isWithin(name, LONGEST_TASK_NAME)) throw new Error(`请填写 1 到 ${LONGEST_TASK_NAME} 字的任务名称`)
+  if (!isWithin(message, LONGEST_TASK_MESSAGE)) throw new Error(`请填写 1 到 ${LONGEST_TASK_MESSAGE} 字的任务指令`)
   if (agentId === '') throw new Error('请选择执行助手')
   const isKnownChannel = notification === '' || MOBILE_CHANNELS.some(({ value }) => value === notification)
   if ('notifications' in request || !isKnownChannel) throw new Error('手机通知通道无效，请选择一个通知渠道')

@@ -1,5 +1,5 @@
 import type { ScheduleInput } from '#bridge/cron.ts'
-import type { CronJob, CronSchedule } from '#shared/cron/records.ts'
+import { LONGEST_TASK_INTERVAL, type CronJob, type CronSchedule } from '#shared/cron/records.ts'
 import { formatBeijingDateTime, parseBeijingTime } from '../text/times.ts'
 import { twoDigit } from './display.ts'
 
@@ -47,7 +47,7 @@ export function cronScheduleToForm(schedule: CronSchedule | undefined): Partial<
   if (Number.isSafeInteger(everyMs) && everyMs > 0) {
     const [unitMs, intervalUnit] = everyMs % HOUR === 0 ? ([HOUR, 'hours'] as const) : ([MINUTE, 'minutes'] as const)
     const intervalAmount = everyMs / unitMs
-    if (Number.isInteger(intervalAmount) && intervalAmount <= 999_999)
+    if (Number.isInteger(intervalAmount) && intervalAmount <= LONGEST_TASK_INTERVAL)
       return { scheduleType: 'interval', intervalAmount, intervalUnit }
   }
   const [, minute, hour] =

@@ -2,6 +2,11 @@ import { isRecord, readList, readRecord, readText, type UnknownRecord } from '..
 
 /** Jobs and runs of the gateway's scheduler, as page and host both read them. Their values are the gateway's, so every field may be missing. */
 
+/** What a task that is written in the client may have: signs of its name and its message, minutes or hours between two runs. */
+export const LONGEST_TASK_NAME = 100
+export const LONGEST_TASK_MESSAGE = 20_000
+export const LONGEST_TASK_INTERVAL = 999_999
+
 export interface CronSchedule {
   kind?: string
   /** "cron": five fields, or six with the seconds first */
