@@ -325,12 +325,10 @@ function resolveModelSelection(
   models: Pick<AgentModelSelection, 'defaultModel' | 'configuredModel' | 'sessionModel'>,
 ): AgentModelSelection {
   const { defaultModel, configuredModel, sessionModel } = models
-  const source =
-    sessionModel && sessionModel !== defaultModel && sessionModel !== configuredModel
-      ? 'session'
-      : configuredModel && configuredModel !== defaultModel
-        ? 'agent'
-        : 'default'
+  const isSessionsOwn = sessionModel && sessionModel !== defaultModel && sessionModel !== configuredModel
+  const isAgentsOwn = configuredModel && configuredModel !== defaultModel
+  const agentSource = isAgentsOwn ? 'agent' : 'default'
+  const source = isSessionsOwn ? 'session' : agentSource
   return {
     agentId,
     defaultModel,

@@ -194,37 +194,55 @@ function providerIncludesDesiredCatalog(current: unknown, desired: unknown): boo
 
 export type ModelSyncInspection = { requiresLoginRefresh: boolean; needsRuntimeSync: boolean; reason: ModelSyncReason }
 
-/** Everything that a configuration in line with the account shows. */
-function isAligned(config: RuntimeConfig, desired: DesiredModelState, provider: unknown): boolean {
+function isProviderAligned(provider: unknown, desired: DesiredModelState): boolean {
   const current = isPlainObject(provider) ? provider : {}
-  const defaults = defaultsOf(config)
-  const tools = readSection(config, 'tools')
-  const entry = memberOf(defaults.models, desired.fullModelId)
-  const memorySearch = readSection(defaults, 'memorySearch')
   const currentModel = recordsOf(current.models).find((model) => textOf(model.id) === desired.modelName)
   return (
     !desired.needsProviderIdMigration &&
     normalizeApiBaseUrl(current.baseUrl) === desired.apiBaseUrl &&
-    defaultRefOf(config) === desired.fullModelId &&
     (textOf(current.api) || DEFAULT_PROVIDER_API) === DEFAULT_PROVIDER_API &&
     textOf(current.apiKey) === desired.apiKey &&
     providerIncludesDesiredCatalog(current, desired.providerPayload) &&
+    matchesDesired(currentModel, { ...desired.nextPrimaryModel, api: DEFAULT_PROVIDER_API })
+  )
+}
+
+/** What every agent has that chooses nothing of its own. */
+function areDefaultsAligned(config: RuntimeConfig, desired: DesiredModelState): boolean {
+  const defaults = defaultsOf(config)
+  const entry = memberOf(defaults.models, desired.fullModelId)
+  const memorySearch = readSection(defaults, 'memorySearch')
+  return (
+    defaultRefOf(config) === desired.fullModelId &&
     (!desired.supportsImageInput || resolveConfigModelPrimaryValue(defaults.imageModel) === desired.fullModelId) &&
     Number(defaults.contextTokens ?? 0) === desired.nextPrimaryModel.contextWindow &&
     isPlainObject(entry) &&
     isSame(entry, sanitizeAgentDefaultModelEntry(entry)) &&
-    wholeNumberOf(readSection(tools, 'exec').timeoutSec) === DEFAULT_DIRIDUZU_TOOLS_EXEC_TIMEOUT_SEC &&
-    wholeNumberOf(readSection(tools, 'media', 'image').timeoutSeconds) ===
-      DEFAULT_DIRIDUZU_TOOLS_MEDIA_IMAGE_TIMEOUT_SEC &&
-    diriDuzuToolsDenyConfigIncludes(config) &&
-    diriDuzuProviderModelTimeoutConfigIncludes(config) &&
     textOf(memorySearch.provider) === desired.providerId &&
-    memorySearch.model === DEFAULT_DIRIDUZU_MEMORY_SEARCH_MODEL &&
-    (machine().platform !== 'win32' ||
-      !applyWindowsDiriDuzuChatPerformanceConfig(cloneJsonObject(config), desired.fullModelId).changed) &&
-    matchesDesired(currentModel, { ...desired.nextPrimaryModel, api: DEFAULT_PROVIDER_API })
+    memorySearch.model === DEFAULT_DIRIDUZU_MEMORY_SEARCH_MODEL
   )
 }
+
+function areToolsAligned(config: RuntimeConfig): boolean {
+  const tools = readSection(config, 'tools')
+  const imageTimeout = wholeNumberOf(readSection(tools, 'media', 'image').timeoutSeconds)
+  return (
+    wholeNumberOf(readSection(tools, 'exec').timeoutSec) === DEFAULT_DIRIDUZU_TOOLS_EXEC_TIMEOUT_SEC &&
+    imageTimeout === DEFAULT_DIRIDUZU_TOOLS_MEDIA_IMAGE_TIMEOUT_SEC &&
+    diriDuzuToolsDenyConfigIncludes(config) &&
+    diriDuzuProviderModelTimeoutConfigIncludes(config)
+  )
+}
+
+const isTunedForWindows = (config: RuntimeConfig, { fullModelId }: DesiredModelState) =>
+  !applyWindowsDiriDuzuChatPerformanceConfig(cloneJsonObject(config), fullModelId).changed
+
+/** Everything that a configuration in line with the account shows. */
+const isAligned = (config: RuntimeConfig, desired: DesiredModelState, provider: unknown): boolean =>
+  isProviderAligned(provider, desired) &&
+  areDefaultsAligned(config, desired) &&
+  areToolsAligned(config) &&
+  (machine().platform !== 'win32' || isTunedForWindows(config, desired))
 
 function inspectDiriDuzuModelSyncState(
   config: RuntimeConfig,

@@ -126,15 +126,12 @@ async function findArchivedPage(
     const { messages, currentNextCursor, hasMoreCurrent, hasConversationAnchor } = page
     const isNewestPage = cursor === '' && messages.length > 0
     const isOldestArchive = start.index + offset === archives.length - 1
+    const afterThis = isOldestArchive ? '' : formatAgentChatArchiveCursorAfter(transcriptPath)
     return {
       messages: isNewestPage
         ? [...messages, buildAgentArchiveBoundaryMessage(sessionId, messages.at(-1)!.timestamp || startedAt, '0-end')]
         : messages,
-      nextCursor: hasMoreCurrent
-        ? formatArchivedChatPageCursor(transcriptPath, currentNextCursor)
-        : isOldestArchive
-          ? ''
-          : formatAgentChatArchiveCursorAfter(transcriptPath),
+      nextCursor: hasMoreCurrent ? formatArchivedChatPageCursor(transcriptPath, currentNextCursor) : afterThis,
       pageHasConversationAnchor: hasConversationAnchor,
     }
   }

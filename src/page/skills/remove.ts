@@ -100,12 +100,8 @@ export function useSkillRemoval({
     const users = ('agentsUsing' in skill ? skill.agentsUsing : skill.agents).filter(({ id }) => id)
     const chosen = new Set(agentIds.map((id) => id.trim()).filter(Boolean))
     const nameOf = (id: string) => resolveAgentName([...agents(), ...users].find((agent) => agent.id === id)) || id
-    const targets =
-      chosen.size > 0
-        ? [...chosen]
-        : users.length > 0
-          ? users.map(({ id }) => id)
-          : ['agentId' in skill ? skill.agentId : ''].filter(Boolean)
+    const known = users.length > 0 ? users.map(({ id }) => id) : ['agentId' in skill ? skill.agentId : '']
+    const targets = chosen.size > 0 ? [...chosen] : known.filter(Boolean)
     if (!slug || !targets[0]) return false
 
     const name = resolveSkillDisplayName(slug)

@@ -45,11 +45,9 @@ export function resolvePreviewContentRelativePath(target: string, workspacePath:
     .replace(/[\\/]+$/, '')
     .replaceAll('\\', '/')}/${CONTENT_FOLDER}/`
   const isInRoot = path.toLowerCase().startsWith(root.toLowerCase())
-  const rest = isInRoot
-    ? path.slice(root.length)
-    : /^(?:[a-z]:\/|[/~])/i.test(path)
-      ? ''
-      : (/(?:^|\/)createContent\/(.*)/is.exec(path)?.[1] ?? '')
+  const isElsewhere = /^(?:[a-z]:\/|[/~])/i.test(path)
+  const named = isElsewhere ? '' : (/(?:^|\/)createContent\/(.*)/is.exec(path)?.[1] ?? '')
+  const rest = isInRoot ? path.slice(root.length) : named
   const place = workspacePath.trim() ? normalizeContentRelativePath(rest) : ''
   return place.split('/').some((segment) => segment === '.' || segment === '..') ? '' : place
 }
