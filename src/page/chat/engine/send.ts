@@ -198,6 +198,23 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
       )
   }
 
+  /** The stop was quicker than the message. */
+  function stopLate(run: object): void {
+    connection
+      .request('chat.abort', run)
+      .catch((error: unknown) => console.warn('[quelvar] a late stop failed:', error))
+  }
+
+  /** What becomes of a turn that failed: with the connection gone, only a history can tell whether it arrived. */
+  function settle(turn: Turn, error: unknown, isSilent: boolean): void {
+    const text = describeFailure(error, '')
+    const reason = localizeRuntimeMessage(text, '未知错误')
+    closePerfRun(turn.runId, 'send-error', { error: (text || 'unknown').slice(0, 80) })
+    if (turn.hasLeft && isGatewayConnectionError(error)) note({ ...turn, since: performance.now(), doubt: reason })
+    else if (isSilent) forget(turn)
+    else fail(turn, reason)
+  }
+
   /** An unseen message that is tried again, an introduction, is the same one too. */
   const findUnseen = (agentId: string, draft: Draft) =>
     [...turns.values()].findLast(
@@ -265,11 +282,8 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
       logPerfStage(runId, 'send-ack')
       tell(agentId, { kind: 'accepted', at: Date.now(), runId })
       note({ ...out, since: performance.now() })
-      // The stop was quicker than the message.
-      if (of(agentId).endedRuns.some((ended) => ended.runId === runId && ended.isAborted))
-        connection
-          .request('chat.abort', { ...address, runId })
-          .catch((error: unknown) => console.warn('[quelvar] a late stop failed:', error))
+      const isStopped = of(agentId).endedRuns.some((ended) => ended.runId === runId && ended.isAborted)
+      if (isStopped) stopLate({ ...address, runId })
       // Its run may be over already, and would send no more events.
       if (isSame || before) void followers.refreshQuietly(agentId)
       void recordSentPictures(agentId, draft.attachments)
@@ -278,13 +292,7 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
     } catch (error) {
       // The session has ended: whoever signs in next as the same user finds the turn in the outbox.
       if (context.isOver() || !turns.has(runId)) return false
-      const reason = localizeRuntimeMessage(describeFailure(error, ''), '未知错误')
-      closePerfRun(runId, 'send-error', { error: (describeFailure(error, '') || 'unknown').slice(0, 80) })
-      const failed = turns.get(runId)!
-      if (failed.hasLeft && isGatewayConnectionError(error))
-        note({ ...failed, since: performance.now(), doubt: reason })
-      else if (silentOnError) forget(turn)
-      else fail(failed, reason)
+      settle(turns.get(runId)!, error, silentOnError)
       if (silentOnError) throw error
       return false
     } finally {
