@@ -18,7 +18,7 @@ export function useMails({ block, inline }: MarkdownIt): void {
     return isTitle && readHeading(state, start, end, silent)
   })
 
-  // "Li Lei <lilei@a.example>" goes into the head of a mail as it is.
+  // "Li Lei <lilei@a.test>" goes into the head of a mail as it is.
   inline.ruler.before('autolink', 'enclosed_address', (state, silent) => {
     ENCLOSED_ADDRESS.lastIndex = state.pos
     if (state.src[state.pos] !== '<' || !ENCLOSED_ADDRESS.test(state.src)) return false
