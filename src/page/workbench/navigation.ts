@@ -27,7 +27,7 @@ export function useNavigation(): Places {
     applications.minimize()
   })
 
-  const isConversationOpen = () => activeMenu.value === 'chat' && resolveWorkspaceMode(route.query) === 'assistants' && (!applications.isOpen || applications.minimized)
+  const isConversationOpen = () => activeMenu.value === 'chat' && resolveWorkspaceMode(route.query) === 'assistants' && !applications.coversWorkbench
   const places: Places = {
     activeMenu,
     chatMenuReselectSignal,

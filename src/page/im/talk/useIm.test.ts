@@ -3,6 +3,7 @@ import { createPinia } from 'pinia'
 import { computed, defineComponent, h, nextTick, ref } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { useApplicationWorkspaceStore } from '../../apps/workspaceStore.ts'
 import * as confirm from '../../look/confirm.ts'
 import { toast } from '../../look/toast.ts'
 import * as ossUpload from '../../service/ossUpload.ts'
@@ -154,6 +155,16 @@ it('counts a conversation as read only while it is on the screen', async () => {
   for (const words of ['一', '二']) receive({ from: 1, to: ME, content: text(words), createTime: Date.now() + words.length * 7 + words.charCodeAt(0) })
   await wait(1000)
   expect([readMarks().length, total.value]).toEqual([3, 0])
+
+  // An application that fills the window is opened over it.
+  const applications = useApplicationWorkspaceStore()
+  Object.assign(applications, { activeApplication: { appId: '501' }, launchUrl: 'https://board.example' })
+  receive({ from: 1, to: ME, content: text('改到29号') })
+  await wait(1000)
+  expect([readMarks().length, total.value]).toEqual([3, 1])
+  applications.minimize()
+  await wait(1000)
+  expect([readMarks().length, total.value]).toEqual([4, 0])
 })
 
 it('pages back by the exact number of the oldest message, and keeps what comes meanwhile', async () => {
@@ -293,14 +304,19 @@ it('sends pictures, then the text, once and to whom they were written for', asyn
   await sending
   expect([types(), draftMessage.value, said('1'), upload.mock.calls.length]).toEqual([['1:1', '1:0'], '看图，还有', ['a.png', '看图'], 1])
 
-  // What could not be sent stays in the composer.
-  line.isOpen = false
+  // What could not be sent stays where it was written. Meanwhile somebody else has an answer.
   const asking = vi.spyOn(confirm, 'askToConfirm').mockResolvedValue(false)
   pasteImages([new File(['x'], 'b.png')])
   const failing = sendMessage()
+  im.selectConversation(im.findConversation('1')!)
+  draftMessage.value = '稍等'
+  await sendMessage()
+  expect([types().slice(2), pendingPasteImages.value.length]).toEqual([['1:0'], 0])
+  line.isOpen = false
   finish()
   await failing
-  expect([types().length, pendingPasteImages.value.length, draftMessage.value, asking.mock.calls.length]).toEqual([2, 1, '看图，还有', 1])
+  im.selectConversation(im.findConversation('2')!)
+  expect([types().length, pendingPasteImages.value.length, draftMessage.value, asking.mock.calls.length]).toEqual([3, 1, '看图，还有', 1])
 })
 
 it('recalls by number or by time, once more when the service does not know the message yet', async () => {
