@@ -156,6 +156,8 @@ export interface ChatMessage extends ChatToolMeta {
   isInjected?: boolean
   /** Why the agent's reply broke off or never came, in whatever words it was reported. */
   failure?: string
+  /** Somebody stopped the reply here. */
+  isStopped?: boolean
   sessionId?: string
   /** Marks the border of an archived session; such a record has no attachments. */
   sessionBoundary?: boolean

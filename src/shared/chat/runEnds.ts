@@ -75,6 +75,9 @@ const isUnasked = (stored: unknown) => {
   return isInternalUserRuntimePrompt(text) || isInternalMemoryFlushPrompt(text)
 }
 
+/** Half an amount looks like a whole one: whoever reads a stopped reply the next day must know. */
+export const isStoppedReply = (message: UnknownRecord): boolean => message.isStopped === true || resolveAssistantTerminal(message)?.outcome === 'aborted'
+
 /**
  * What a message tells only together with those before it. Of work that nobody asked for, such as a heartbeat, no more
  * shows than the words in which it ended. An agent that has spoken or worked may end its turn in silence.

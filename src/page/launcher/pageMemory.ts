@@ -1,13 +1,13 @@
-/** What only the page knows of an agent's chat, kept for the page that comes after this one. */
+/** What only the page knows, kept for the page that comes after this one: turns on their way, codes that can still be paid. */
 import { readNumber, readRecord } from '#shared/values.ts'
-import { launcher } from '../../launcher/launcher.ts'
+import { launcher } from './launcher.ts'
 
 /** Of these the newest text could not be written down everywhere: the next time tries again, whatever has changed. */
 const behind = new Set<string>()
 /** Texts that the page's storage had no room for. */
 const withoutRoom = new Map<string, string>()
 
-/** Beside the agents, none of which has this name: when the text was written, which tells the newer of two. */
+/** Beside the entries, none of which has this name: when the text was written, which tells the newer of two. */
 const WRITTEN_AT = ''
 
 function parse(text: string): Record<string, unknown> {
@@ -31,15 +31,17 @@ function storeHere(key: string, text: string): void {
 }
 
 /** The browser writes its storage down seconds later, and a killed client would lose what was said last: the host has it at once. */
-function store(key: string, text: string): void {
+async function store(key: string, text: string): Promise<void> {
   behind.delete(key)
-  void launcher().pageMemoryKeep?.({ name: key, text })
-    .then(({ success, error }) => { if (!success) throw new Error(error) })
-    .catch((error: unknown) => {
-      behind.add(key)
-      console.warn('[quelvar] the host could not keep what the chat remembers:', error)
-    })
+  const written = launcher().pageMemoryKeep?.({ name: key, text })
   storeHere(key, text)
+  try {
+    const { success, error } = await written ?? { success: true }
+    if (!success) throw new Error(error)
+  } catch (error) {
+    behind.add(key)
+    console.warn('[quelvar] the host could not keep what the page remembers:', error)
+  }
 }
 
 /** Before anybody reads it. Either side may have the newer text: the browser is late, and the host may have failed to write. */
@@ -50,7 +52,7 @@ export async function recallPageMemory(): Promise<void> {
       else behind.add(key)
     }
   } catch (error) {
-    console.warn('[quelvar] what the host keeps for the chat could not be read:', error)
+    console.warn('[quelvar] what the host keeps for the page could not be read:', error)
   }
 }
 
@@ -58,20 +60,21 @@ export function createPageMemory(key: string) {
   const left = parse(textOf(key))
 
   return {
-    keep(agentId: string, value: object | undefined): void {
+    /** Settles when the host has written it down, as far as it can: wait for it before something happens that must not be forgotten. */
+    async keep(name: string, value: object | undefined): Promise<void> {
       const known = textOf(key)
-      const agents = parse(known)
-      const next = { ...agents, [agentId]: value }
+      const entries = parse(known)
+      const next = { ...entries, [name]: value }
       // Each history asks for it, and most change nothing.
-      if (JSON.stringify(next) !== JSON.stringify(agents)) store(key, JSON.stringify({ ...next, [WRITTEN_AT]: Math.max(Date.now(), writtenAt(known) + 1) }))
-      else if (known && behind.has(key)) store(key, known)
+      if (JSON.stringify(next) !== JSON.stringify(entries)) await store(key, JSON.stringify({ ...next, [WRITTEN_AT]: Math.max(Date.now(), writtenAt(known) + 1) }))
+      else if (known && behind.has(key)) await store(key, known)
     },
-    /** The agents of which something was left behind. */
-    list: () => Object.keys(left).filter((agentId) => agentId !== WRITTEN_AT),
+    /** The names under which something was left behind. */
+    list: () => Object.keys(left).filter((name) => name !== WRITTEN_AT),
     /** What the page before this one left behind; told once. */
-    take(agentId: string): unknown {
-      const value = left[agentId]
-      delete left[agentId]
+    take(name: string): unknown {
+      const value = left[name]
+      delete left[name]
       return value
     },
   }
