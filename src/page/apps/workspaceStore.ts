@@ -37,8 +37,6 @@ export const useApplicationWorkspaceStore = defineStore('application-workspace',
   const operationRevision = ref(0)
 
   const isOpen = computed(() => workspace.activeApplication !== null && workspace.launchUrl !== '')
-  /** Nothing of the workbench is seen behind it. */
-  const coversWorkbench = computed(() => isOpen.value && !workspace.minimized)
   const activeApplicationId = computed(() => (workspace.activeApplication ? resolveApplicationId(workspace.activeApplication) : ''))
 
   /** Undefined when the application was closed meanwhile: nobody waits for the answer then, nor for its failure. */
@@ -195,7 +193,7 @@ export const useApplicationWorkspaceStore = defineStore('application-workspace',
   onSignOut(resetSession)
 
   return {
-    ...toRefs(workspace), authorizationVisible, launches, subscriptionRevision, lastSubscribedAppId, operationRevision, isOpen, coversWorkbench, activeApplicationId,
+    ...toRefs(workspace), authorizationVisible, launches, subscriptionRevision, lastSubscribedAppId, operationRevision, isOpen, activeApplicationId,
     requestOpen, confirmAuthorization, completePendingAuthorization, refreshActiveApplication, handleUnsubscribed,
     cancelAuthorization, markSubscriptionsChanged, minimize, restore, close, resetSession,
   }

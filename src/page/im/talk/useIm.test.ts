@@ -3,7 +3,6 @@ import { createPinia } from 'pinia'
 import { computed, defineComponent, h, nextTick, ref } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { useApplicationWorkspaceStore } from '../../apps/workspaceStore.ts'
 import * as confirm from '../../look/confirm.ts'
 import { toast } from '../../look/toast.ts'
 import * as ossUpload from '../../service/ossUpload.ts'
@@ -38,6 +37,7 @@ async function openPage(errand?: Parameters<typeof leaveErrand>[0]) {
   let im!: Im
   let hear!: (frame: ImFrame) => void
   const total = ref<number>()
+  const isPlaceCovered = ref(false)
   const sent: ImFrame[] = []
   const line = { isOpen: true }
   const Page = defineComponent(() => { im = useIm(); return () => null })
@@ -46,7 +46,7 @@ async function openPage(errand?: Parameters<typeof leaveErrand>[0]) {
     const socket = useImSocketStore()
     vi.spyOn(socket, 'subscribe').mockImplementation((listener) => { hear = listener; return () => undefined })
     vi.spyOn(socket, 'send').mockImplementation((frame) => { if (line.isOpen) sent.push(frame); return line.isOpen })
-    navigationSlice.lend({ imConversationUnreadTotal: total, imUnreadTotal: computed(() => 0) } as unknown as Navigation)
+    navigationSlice.lend({ isPlaceCovered, imConversationUnreadTotal: total, imUnreadTotal: computed(() => 0) } as unknown as Navigation)
     officialNoticeActionsSlice.lend({ openNotice: vi.fn(), openRedirect: vi.fn() })
     return () => h(Page)
   }), { global: { plugins: [createPinia(), router] } })
@@ -54,7 +54,7 @@ async function openPage(errand?: Parameters<typeof leaveErrand>[0]) {
   const said = (peer: string) => im.findConversation(peer)!.messages.map(({ content, fileName }) => content || fileName)
   const receive = (data: object) => hear({ command: 11, data: { chatType: '2', msgType: '0', createTime: Date.now(), ...data } })
   const event = (eventType: string, fields = {}) => receive({ msgType: '99', content: { eventType, fromUserId: ME, toUserId: 1, ...fields } })
-  return { im, hear, receive, event, router, total, sent, line, said }
+  return { im, hear, receive, event, router, total, isPlaceCovered, sent, line, said }
 }
 const readMarks = () => asked.filter(([path]) => path === '/im/read/single/all').map(([, { peerUserId }]) => peerUserId)
 const pages = () => asked.filter(([path]) => path === '/im/chat/records/page').map(([, body]) => body)
@@ -140,7 +140,7 @@ it('an own message gets its own number, from its copy or from the confirmation',
 
 it('counts a conversation as read only while it is on the screen', async () => {
   friends = [friend(1, { unreadCount: 4 }), friend(2)]
-  const { im, receive, router, total } = await openPage()
+  const { im, receive, router, total, isPlaceCovered } = await openPage()
   await wait()
   expect([readMarks(), total.value]).toEqual([['1'], 0])
   void im.panel.openNoticeListPanel()
@@ -157,12 +157,11 @@ it('counts a conversation as read only while it is on the screen', async () => {
   expect([readMarks().length, total.value]).toEqual([3, 0])
 
   // An application that fills the window is opened over it.
-  const applications = useApplicationWorkspaceStore()
-  Object.assign(applications, { activeApplication: { appId: '501' }, launchUrl: 'https://board.example' })
+  isPlaceCovered.value = true
   receive({ from: 1, to: ME, content: text('改到29号') })
   await wait(1000)
   expect([readMarks().length, total.value]).toEqual([3, 1])
-  applications.minimize()
+  isPlaceCovered.value = false
   await wait(1000)
   expect([readMarks().length, total.value]).toEqual([4, 0])
 })

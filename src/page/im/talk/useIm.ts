@@ -1,7 +1,6 @@
 import { computed, onActivated, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useRoute } from 'vue-router'
 import { readText } from '#shared/values.ts'
-import { useApplicationWorkspaceStore } from '../../apps/workspaceStore.ts'
 import { attempt, noteSession } from '../../look/act.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { createSlice } from '../../look/slice.ts'
@@ -29,7 +28,7 @@ export function useIm() {
   const route = useRoute()
   const user = useUserStore()
   const socket = useImSocketStore()
-  const { imConversationUnreadTotal } = navigationSlice.use()
+  const { imConversationUnreadTotal, isPlaceCovered } = navigationSlice.use()
   const isSameUser = noteSession()
   let isGone = false
   const isLive = () => !isGone && isSameUser()
@@ -43,9 +42,8 @@ export function useIm() {
   /** The user is being led to somebody: whoever stands first in the list is not meant. */
   const errand = shallowRef<Errand<'im'>>()
   const isOnErrand = computed(() => errand.value !== undefined)
-  const applications = useApplicationWorkspaceStore()
   /** Before the user's eyes: only this one counts as read. */
-  const shownConversation = computed(() => (imPageActive.value && !applications.coversWorkbench && !panel.isOpen.value && !isOnErrand.value ? activeConversation.value : undefined))
+  const shownConversation = computed(() => (imPageActive.value && !isPlaceCovered.value && !panel.isOpen.value && !isOnErrand.value ? activeConversation.value : undefined))
   const realtime = createRealtime(conversations, { currentUserId, isLive })
   const sending = useSending({ conversations, currentUserId, isLive, appendMessages: realtime.appendMessages })
 
