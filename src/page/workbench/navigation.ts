@@ -1,4 +1,4 @@
-import { ref, watch } from 'vue'
+import { computed, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { useApplicationWorkspaceStore } from '../apps/workspaceStore.ts'
 import { resolveWorkspaceMode } from '../chat/view/workspaceMode.ts'
@@ -6,7 +6,7 @@ import { toast } from '../look/toast.ts'
 import type { Navigation } from '../session/slices.ts'
 import { resolveActiveMenuFromRouteName, resolveMenuRoute } from './menu.ts'
 
-export interface Places extends Pick<Navigation, 'activeMenu' | 'chatMenuReselectSignal' | 'openMenu' | 'onMenuChosen'> {
+export interface Places extends Pick<Navigation, 'activeMenu' | 'chatMenuReselectSignal' | 'isPlaceCovered' | 'openMenu' | 'onMenuChosen'> {
   /** False also when applications stand in its place, or over it. */
   isConversationOpen(): boolean
   openConversation(): Promise<void>
@@ -27,10 +27,12 @@ export function useNavigation(): Places {
     applications.minimize()
   })
 
-  const isConversationOpen = () => activeMenu.value === 'chat' && resolveWorkspaceMode(route.query) === 'assistants' && (!applications.isOpen || applications.minimized)
+  const isPlaceCovered = computed(() => applications.isOpen && !applications.minimized)
+  const isConversationOpen = () => activeMenu.value === 'chat' && resolveWorkspaceMode(route.query) === 'assistants' && !isPlaceCovered.value
   const places: Places = {
     activeMenu,
     chatMenuReselectSignal,
+    isPlaceCovered,
     isConversationOpen,
     async openConversation() {
       applications.minimize()

@@ -37,6 +37,7 @@ async function openPage(errand?: Parameters<typeof leaveErrand>[0]) {
   let im!: Im
   let hear!: (frame: ImFrame) => void
   const total = ref<number>()
+  const isPlaceCovered = ref(false)
   const sent: ImFrame[] = []
   const line = { isOpen: true }
   const Page = defineComponent(() => { im = useIm(); return () => null })
@@ -45,7 +46,7 @@ async function openPage(errand?: Parameters<typeof leaveErrand>[0]) {
     const socket = useImSocketStore()
     vi.spyOn(socket, 'subscribe').mockImplementation((listener) => { hear = listener; return () => undefined })
     vi.spyOn(socket, 'send').mockImplementation((frame) => { if (line.isOpen) sent.push(frame); return line.isOpen })
-    navigationSlice.lend({ imConversationUnreadTotal: total, imUnreadTotal: computed(() => 0) } as unknown as Navigation)
+    navigationSlice.lend({ isPlaceCovered, imConversationUnreadTotal: total, imUnreadTotal: computed(() => 0) } as unknown as Navigation)
     officialNoticeActionsSlice.lend({ openNotice: vi.fn(), openRedirect: vi.fn() })
     return () => h(Page)
   }), { global: { plugins: [createPinia(), router] } })
@@ -53,7 +54,7 @@ async function openPage(errand?: Parameters<typeof leaveErrand>[0]) {
   const said = (peer: string) => im.findConversation(peer)!.messages.map(({ content, fileName }) => content || fileName)
   const receive = (data: object) => hear({ command: 11, data: { chatType: '2', msgType: '0', createTime: Date.now(), ...data } })
   const event = (eventType: string, fields = {}) => receive({ msgType: '99', content: { eventType, fromUserId: ME, toUserId: 1, ...fields } })
-  return { im, hear, receive, event, router, total, sent, line, said }
+  return { im, hear, receive, event, router, total, isPlaceCovered, sent, line, said }
 }
 const readMarks = () => asked.filter(([path]) => path === '/im/read/single/all').map(([, { peerUserId }]) => peerUserId)
 const pages = () => asked.filter(([path]) => path === '/im/chat/records/page').map(([, body]) => body)
@@ -139,7 +140,7 @@ it('an own message gets its own number, from its copy or from the confirmation',
 
 it('counts a conversation as read only while it is on the screen', async () => {
   friends = [friend(1, { unreadCount: 4 }), friend(2)]
-  const { im, receive, router, total } = await openPage()
+  const { im, receive, router, total, isPlaceCovered } = await openPage()
   await wait()
   expect([readMarks(), total.value]).toEqual([['1'], 0])
   void im.panel.openNoticeListPanel()
@@ -154,6 +155,15 @@ it('counts a conversation as read only while it is on the screen', async () => {
   for (const words of ['一', '二']) receive({ from: 1, to: ME, content: text(words), createTime: Date.now() + words.length * 7 + words.charCodeAt(0) })
   await wait(1000)
   expect([readMarks().length, total.value]).toEqual([3, 0])
+
+  // An application that fills the window is opened over it.
+  isPlaceCovered.value = true
+  receive({ from: 1, to: ME, content: text('改到29号') })
+  await wait(1000)
+  expect([readMarks().length, total.value]).toEqual([3, 1])
+  isPlaceCovered.value = false
+  await wait(1000)
+  expect([readMarks().length, total.value]).toEqual([4, 0])
 })
 
 it('pages back by the exact number of the oldest message, and keeps what comes meanwhile', async () => {
@@ -293,14 +303,19 @@ it('sends pictures, then the text, once and to whom they were written for', asyn
   await sending
   expect([types(), draftMessage.value, said('1'), upload.mock.calls.length]).toEqual([['1:1', '1:0'], '看图，还有', ['a.png', '看图'], 1])
 
-  // What could not be sent stays in the composer.
-  line.isOpen = false
+  // What could not be sent stays where it was written. Meanwhile somebody else has an answer.
   const asking = vi.spyOn(confirm, 'askToConfirm').mockResolvedValue(false)
   pasteImages([new File(['x'], 'b.png')])
   const failing = sendMessage()
+  im.selectConversation(im.findConversation('1')!)
+  draftMessage.value = '稍等'
+  await sendMessage()
+  expect([types().slice(2), pendingPasteImages.value.length]).toEqual([['1:0'], 0])
+  line.isOpen = false
   finish()
   await failing
-  expect([types().length, pendingPasteImages.value.length, draftMessage.value, asking.mock.calls.length]).toEqual([2, 1, '看图，还有', 1])
+  im.selectConversation(im.findConversation('2')!)
+  expect([types().length, pendingPasteImages.value.length, draftMessage.value, asking.mock.calls.length]).toEqual([3, 1, '看图，还有', 1])
 })
 
 it('recalls by number or by time, once more when the service does not know the message yet', async () => {

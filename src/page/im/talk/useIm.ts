@@ -28,7 +28,7 @@ export function useIm() {
   const route = useRoute()
   const user = useUserStore()
   const socket = useImSocketStore()
-  const { imConversationUnreadTotal } = navigationSlice.use()
+  const { imConversationUnreadTotal, isPlaceCovered } = navigationSlice.use()
   const isSameUser = noteSession()
   let isGone = false
   const isLive = () => !isGone && isSameUser()
@@ -43,7 +43,7 @@ export function useIm() {
   const errand = shallowRef<Errand<'im'>>()
   const isOnErrand = computed(() => errand.value !== undefined)
   /** Before the user's eyes: only this one counts as read. */
-  const shownConversation = computed(() => (imPageActive.value && !panel.isOpen.value && !isOnErrand.value ? activeConversation.value : undefined))
+  const shownConversation = computed(() => (imPageActive.value && !isPlaceCovered.value && !panel.isOpen.value && !isOnErrand.value ? activeConversation.value : undefined))
   const realtime = createRealtime(conversations, { currentUserId, isLive })
   const sending = useSending({ conversations, currentUserId, isLive, appendMessages: realtime.appendMessages })
 
@@ -72,8 +72,6 @@ export function useIm() {
   watch(shownConversation, (_now, before) => {
     if (before && !friendConversations.value.includes(before) && !conversations.isFriend(before.peerUserId)) toast.info(`${before.name}已不在你的好友列表中`)
   })
-  // What was pasted for one is not for the next.
-  watch(activeConversationId, sending.clearPastedImages)
 
   /** The user has chosen where to write, until the composer has taken the focus. */
   const wantsToWrite = ref(false)
@@ -146,7 +144,11 @@ export function useIm() {
       sending.draftMessage.value = content
       wantsToWrite.value = true
     },
-    recall: (conversation: Conversation, message: ImMessage) => recallMessage(conversation, message, currentUserId(), realtime.handleRecalled),
+    recall(conversation: Conversation, message: ImMessage): Promise<void> {
+      // The question gives the focus back to where it was, and the button goes with the message.
+      wantsToWrite.value = true
+      return recallMessage(conversation, message, currentUserId(), realtime.handleRecalled)
+    },
     /** True when they are gone. */
     deleteFriend: async (conversation: Conversation): Promise<boolean> =>
       await askToConfirm({ title: '提示', text: '确认删除该好友吗？', confirmText: '确认删除', danger: true }) && attempt('删除好友失败', async () => {
