@@ -2,7 +2,7 @@
 import { keepLikelyPassages } from '#shared/chat/envelopes/document.ts'
 import type { ChatAttachment } from '#shared/chat/record.ts'
 import { isRecord, readList, readNumber, readText } from '#shared/values.ts'
-import { createPageMemory } from './pageMemory.ts'
+import { createPageMemory } from '../../launcher/pageMemory.ts'
 
 export interface UnsentTurn {
   readonly runId: string
