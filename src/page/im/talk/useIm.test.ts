@@ -224,6 +224,16 @@ it('what was said while the line was down is read as soon as it is back, however
   expect(read()).toEqual(upTo(all.length - 1001))
   await im.history.loadOlder(conversation)
   expect(read()).toEqual(upTo(all.length - 1051))
+
+  // What was opened while nothing could be read comes by itself, too.
+  answers['/im/chat/records/page'] = () => { throw new Error('服务繁忙') }
+  const opened = im.findConversation('2')!
+  im.selectConversation(opened)
+  await wait()
+  expect([opened.failure, opened.messagesLoaded]).toEqual(['服务繁忙', false])
+  answers['/im/chat/records/page'] = answer
+  await comeBack()
+  expect([opened.failure, opened.messagesLoaded]).toEqual(['', true])
 })
 
 it('a message stands by its number, wherever it came from, and never hides that others are missing behind it', async () => {
