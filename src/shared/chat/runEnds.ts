@@ -69,6 +69,8 @@ export function readFailure(message: UnknownRecord, isEmpty: boolean): string {
   return terminal?.outcome === 'final' && isEmpty ? NO_ANSWER : ''
 }
 
+export const isStopped = (message: UnknownRecord): boolean => resolveAssistantTerminal(message)?.outcome === 'aborted'
+
 const isUnasked = (stored: unknown) => {
   if (isSentByClient(readRecord(stored))) return false
   const text = readContentText(readRecord(stored).content, (words) => words)
