@@ -44,6 +44,8 @@ export type Application = {
   /** False in a run from the source tree. */
   readonly isPackaged: boolean
   readonly paths: ApplicationPaths
+  /** Files that pages hand out and that are still on their way: they break off when the application ends. */
+  countDownloads(): number
   /** Before any window closes. A refused quit leaves everything open. */
   onBeforeQuit: Notice<[Refusable]>
   onAllWindowsClosed: Notice

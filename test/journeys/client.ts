@@ -176,6 +176,13 @@ export async function createUserMachine(serviceEnv: Record<string, string> = {},
 }
 export type UserMachine = Awaited<ReturnType<typeof createUserMachine>>
 
+/** As when the power goes: nothing is asked, nothing is written any more. */
+export async function killClient({ program }: Client): Promise<void> {
+  const ended = once(program, 'exit')
+  program.kill('SIGKILL')
+  await ended
+}
+
 async function endProgram(program: ChildProcess): Promise<void> {
   if (program.exitCode !== null || program.signalCode !== null) return
   const ended = once(program, 'exit')

@@ -205,6 +205,14 @@ it('keeps a draft and its files for each agent', async () => {
   expect(await draft()).toBe('给全能助手')
 })
 
+it('tells of which documents the agent gets only a part, or nothing at all', async () => {
+  await page.evaluate(() => stage.attachments.setChatAttachments([
+    { id: 'ledger', name: '日记账.xlsx', documentChunks: [...Array(64).keys()].map((at) => ({ id: `${at}`, label: `第 ${at} 段`, text: '银行存款'.repeat(240) })) },
+    { id: 'scan', name: '扫描件.pdf', documentChunks: [], parseWarning: '可能是扫描件' }, { id: 'note', name: '说明.docx', documentChunks: [{ id: 'n', label: '正文', text: '三句话' }] },
+  ].map((document) => ({ kind: 'document', url: `https://files.example/${document.id}`, size: 0, ...document }))))
+  await expect.poll(() => page.locator('.chat-attachment-item').allInnerTexts()).toEqual([expect.stringContaining('仅发送约'), expect.stringContaining('没有可读的文字'), expect.not.stringMatching(/仅发送|没有可读/)])
+})
+
 it('takes text and picture of one paste, and a package and a document of one drop', async () => {
   await page.evaluate(async () => {
     // A chip that went for a moment would shift the conversation above. Vue measures with empty copies.

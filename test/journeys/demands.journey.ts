@@ -32,10 +32,10 @@ it('carries a job for money from its publication to its end, under its own numbe
   await form.getByLabel('需求标题').fill('外卖差评自动归因助手')
   await form.getByRole('button', { name: 'AI生成' }).click()
   await expect.poll(() => form.getByLabel('需求描述').inputValue()).toContain('交付内容')
-  await form.getByLabel('预算').fill('12.')
+  await form.getByLabel('预算').fill('128-200')
   await form.getByRole('button', { name: '确认发布' }).click()
   await page.getByText('金额支持非负数，最多保留 1 位小数').waitFor()
-  await form.getByLabel('预算').fill('0128.66')
+  await form.getByLabel('预算').fill('１２８．６０')
   await form.getByRole('button', { name: '确认发布' }).click()
   await card('外卖差评自动归因助手').getByText('¥128.6').waitFor()
 

@@ -40,6 +40,17 @@ it('writes Chinese with every tool, and the caret never leaves its place', async
   expect(await read()).toBe('<h2>为什么做</h2><ul><li><p style="text-align: center"><strong>粗</strong><span style="font-size: 18px">大</span></p></li></ul>')
 })
 
+it('an input method writes over a whole text that begins with a table', async () => {
+  await show('<table><tbody><tr><th>项目</th><th>价格</th></tr><tr><td>周报</td><td>99</td></tr></tbody></table><p>后面的话</p>')
+  await page.locator('.ProseMirror').click()
+  await on.press('Control+a')
+  await on.spell('n', 'ni', 'ni h', 'ni hao')
+  await on.choose('你好')
+  await on.spell('m', 'ma')
+  await on.choose('吗')
+  expect(await read()).toBe('<p>你好吗</p>')
+})
+
 it('sizes a picture by its handle, and gives the width alone', async () => {
   await show('<p>前</p><img src="https://files.example/a.png" alt="海报" data-align="left"><p>后</p>')
   const picture = page.getByAltText('海报')

@@ -21,18 +21,22 @@ it('plans a task in Beijing time, runs it at once, and finds its result in the c
   await dialog.getByLabel('任务指令').fill('汇总昨天的销售额')
   // The hour that New York leaves out.
   await dialog.getByText('单次', { exact: true }).click()
-  const fill = async (field: string, value: string) => {
+  const fill = async (field: string, typed: string, read = typed) => {
     await dialog.getByLabel(field).click()
-    await dialog.getByLabel(field).fill(value)
+    await dialog.getByLabel(field).fill(typed)
     await dialog.getByLabel(field).press('Enter')
-    await vi.waitFor(async () => expect(await dialog.getByLabel(field).inputValue()).toBe(value), { timeout: 60_000 })
+    await vi.waitFor(async () => expect(await dialog.getByLabel(field).inputValue()).toBe(read), { timeout: 60_000 })
   }
-  await fill('单次执行时间', '02:30')
-  await fill('单次执行日期', '2027/03/14')
+  await fill('单次执行日期', '2027/02/30')
+  await dialog.getByText('请填写有效的日期和时分').waitFor()
+  await fill('单次执行日期', '2027年3月14日 0230', '2027/03/14')
   expect(await dialog.getByLabel('单次执行时间').inputValue()).toBe('02:30')
   await picture('tasks-once')
   await dialog.getByText('每天', { exact: true }).click()
-  await fill('每天执行时间', '09:05')
+  await fill('每天执行时间', '25:00')
+  await dialog.getByRole('button', { name: '保存' }).click()
+  await dialog.getByText('请选择每天执行的时分').waitFor()
+  await fill('每天执行时间', '0905', '09:05')
   await picture('tasks-new')
   await dialog.getByRole('button', { name: '保存' }).click()
   await page.getByText('定时任务已创建').waitFor()

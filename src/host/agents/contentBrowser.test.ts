@@ -148,9 +148,9 @@ it('shows Word and Excel documents without anything that could run', async () =>
   expect(html).toMatch(/<p class="preview-note">其余 2 个工作表请使用默认应用查看。<\/p>$/)
   expect(html).not.toContain('<img')
 
-  const long = XLSX.utils.book_new(XLSX.utils.aoa_to_sheet(Array.from({ length: 610 }, (_, row) => [row])), '账')
+  const long = XLSX.utils.book_new(XLSX.utils.aoa_to_sheet(Array.from({ length: 610 }, (_, row) => [row || 144031909110])), '账')
   write('long.xlsx', XLSX.write(long, { type: 'buffer', bookType: 'xlsx' }) as Buffer)
-  expect((await preview('long.xlsx')).content).toMatch(/>599<.*<p class="preview-note">其余 10 行请使用默认应用查看。<\/p><\/section>$/)
+  expect((await preview('long.xlsx')).content).toMatch(/<td data-t="n">144031909110<.*>599<.*<p class="preview-note">其余 10 行请使用默认应用查看。<\/p><\/section>$/)
 })
 
 it('shows the numbers of a Word document, and says that revisions are shown as accepted', async () => {

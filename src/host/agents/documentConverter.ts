@@ -5,6 +5,7 @@ import * as XLSX from '@e965/xlsx'
 import mammoth from 'mammoth'
 import sanitizeHtml from 'sanitize-html'
 import { describeWorkbook, refuseArchiveBomb } from '../core/documentBytes.ts'
+import { writeOutCells } from '../core/sheetCells.ts'
 import { writeOutWord } from '../core/wordDocument.ts'
 
 /** Runs in a thread of its own: turns one Word or Excel document into HTML that a page can show as it is. */
@@ -15,7 +16,7 @@ const MOST_ROWS = 600
 const CELLS = ['table', 'thead', 'tbody', 'tr', 'th', 'td']
 const ALLOWED: sanitizeHtml.IOptions = {
   allowedTags: ['h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'p', 'br', 'strong', 'em', 'u', 's', 'sup', 'sub', 'ul', 'ol', 'li', 'dl', 'dt', 'dd', 'a', 'img', 'span', ...CELLS],
-  allowedAttributes: { a: ['href', 'id'], img: ['src', 'alt'], table: ['id'], td: ['colspan', 'rowspan'], th: ['colspan', 'rowspan'], li: ['id'] },
+  allowedAttributes: { a: ['href', 'id'], img: ['src', 'alt'], table: ['id'], td: ['colspan', 'rowspan', 'data-t'], th: ['colspan', 'rowspan'], li: ['id'] },
   allowedSchemes: ['http', 'https', 'mailto'],
   // Pictures come inside the document; one from the net would tell its sender who reads it.
   allowedSchemesByTag: { img: ['data'] },
@@ -44,11 +45,12 @@ function noteFurtherRows(sheet: XLSX.WorkSheet | undefined): string {
 function buildAgentContentExcelPreview(file: Buffer): string {
   const shown = Array.from({ length: MOST_SHEETS }, (_, index) => index)
   const { data, ...kind } = describeWorkbook(file)
-  const workbook = XLSX.read(data, { ...kind, cellDates: true, dateNF: 'yyyy/m/d', sheetRows: MOST_ROWS, sheets: shown })
+  const workbook = XLSX.read(data, { ...kind, cellDates: true, dateNF: 'yyyy/m/d', sheetStubs: true, sheetRows: MOST_ROWS, sheets: shown })
   const names = workbook.SheetNames
   if (names.length === 0) return '<p>工作簿暂无可预览内容</p>'
   const sections = names.slice(0, MOST_SHEETS).map((name, index) => {
     const sheet = workbook.Sheets[name]
+    if (sheet) writeOutCells(sheet, XLSX.SSF)
     const table = sheet?.['!ref'] ? clean(XLSX.utils.sheet_to_html(sheet, { id: `agent-content-sheet-${index}`, header: '', footer: '' })) : ''
     return `<section class="sheet"><h2>${escapeHtml(name)}</h2>${table || '<p>该工作表暂无内容</p>'}${noteFurtherRows(sheet)}</section>`
   })

@@ -1,3 +1,4 @@
+import fs from 'node:fs'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createGatewayClientFixture, findFreePort, startScriptedGateway } from '../../../test/gatewayClientFixture.ts'
 import { startGateway } from '../../../standins/gateway/harness.ts'
@@ -33,6 +34,7 @@ it('loses nothing that others write at the same time', async () => {
   expect(await write('main', mark('second'))).toEqual({ result: undefined, changed: false })
   await expect(write('deleted', mark('x'))).rejects.toThrow('未找到智能体：deleted')
   client.writeConfig('{ half')
+  fs.rmSync(`${client.configPath}.last-good`)
   await expect(write('main', mark('x'))).rejects.toThrow('暂时无法读取')
 })
 

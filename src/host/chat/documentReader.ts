@@ -5,6 +5,7 @@ import type { WorkSheet } from '@e965/xlsx'
 import type { ParsedDocument } from '#bridge/chat.ts'
 import { describeWorkbook, isProtectedOffice, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { messageOf } from '../core/failures.ts'
+import { writeOutCells } from '../core/sheetCells.ts'
 import { writeOutWord } from '../core/wordDocument.ts'
 import {
   describeExcelDocument, describePdfDocument, describeWordDocument, normalizePdfTextItems, WORKSHEET_COLUMNS, WORKSHEET_ROWS,
@@ -33,7 +34,7 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
   // Dates in the order of a Chinese spreadsheet; cells are wanted as their sheet shows them.
   const { data, ...kind } = describeWorkbook(bytes)
   const read = (sheetRows: number, sheets?: string) =>
-    XLSX.read(data, { ...kind, cellDates: true, dateNF: 'yyyy/m/d', sheetRows, ...(sheets && { sheets }) })
+    XLSX.read(data, { ...kind, cellDates: true, dateNF: 'yyyy/m/d', sheetStubs: true, sheetRows, ...(sheets && { sheets }) })
   const usedRangeOf = (sheet: WorkSheet | undefined) => {
     const range = (sheet?.['!fullref'] as string | undefined) ?? sheet?.['!ref']
     return range ? XLSX.utils.decode_range(range) : undefined
@@ -56,6 +57,7 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
     if (sheet && start !== 0) sheet = read(start === undefined ? 0 : start + mostRows + 1, name).Sheets[name]
     const used = usedRangeOf(sheet)
     if (!sheet || !used) return { name, rows: [] }
+    writeOutCells(sheet, XLSX.SSF)
     const { s: { r, c }, e } = used
     const end = { r: Math.min(e.r, r + mostRows - 1), c: Math.min(e.c, c + WORKSHEET_COLUMNS - 1) }
     const rows = XLSX.utils.sheet_to_json<unknown[]>(sheet, { header: 1, raw: false, defval: '', blankrows: true, range: { s: used.s, e: end } })

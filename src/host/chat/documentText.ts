@@ -35,12 +35,20 @@ const joinLines = (lines: readonly { line: string }[]) => tidyRows(lines.map(({ 
 export const serializeWorksheetRows = (rows: readonly unknown[], mostRows?: number, mostColumns?: number): string =>
   joinLines(listWorksheetLines(rows, mostRows, mostColumns))
 
+/**
+ * Browsers and many office programs write "金" and "页" into a PDF as the radicals that look the same ("⾦", "⻚"): nobody would
+ * find them by what they type. The first kind knows its characters; of the other, these are words by themselves.
+ */
+const RADICALS = /[\u2e80-\u2fd5]/g
+const SUPPLEMENT = '⺠民⺟母⻁虎⻄西⻅见⻆角⻉贝⻋车⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻧卤⻨麦⻩黄⻬齐⻮齿⻰龙⻳龟⻑長⻫斉⻭歯⻯竜⻲亀'
+const readRadical = (sign: string) => (SUPPLEMENT.includes(sign) ? SUPPLEMENT[SUPPLEMENT.indexOf(sign) + 1]! : sign.normalize('NFKC'))
+
 export type PdfTextItem = { str?: string, hasEOL?: boolean }
 
 /** A page's pieces in their order; the end of a line often comes as a piece of its own, without text. */
 export function normalizePdfTextItems(items: readonly PdfTextItem[]): string {
   const text = items.map(({ str = '', hasEOL }) => (hasEOL ? `${str}\n` : str)).join('')
-  return normalizeDocumentText(text.split('\n').map((line) => line.trim()).filter(Boolean).join('\n'))
+  return normalizeDocumentText(text.split('\n').map((line) => line.trim()).filter(Boolean).join('\n').replace(RADICALS, readRadical))
 }
 
 const joinSections = (sections: readonly DocumentSection[]) =>

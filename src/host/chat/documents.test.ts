@@ -139,6 +139,13 @@ describe('workbooks', () => {
     expect(data!.text).toContain('\n2026/3/1\n\n# 工作表 后面\nfirst\nlast\n\n# 工作表 远\nalone')
     expect(data!.unreadLength).toBeGreaterThan(0)
   })
+  it.each(['xlsx', 'biff8'] as const)('of type %s keep long numbers and cents, and tell sums that nobody has reckoned yet', async (bookType) => {
+    const sheet = XLSX.utils.aoa_to_sheet([[144031909110, 123456789.12, -1234567890123.45], [0.1 + 0.2, -12345.67]])
+    sheet.B2.z = '#,##0.00_);(#,##0.00)'
+    if (bookType === 'xlsx') sheet.C2 = { t: 'n', v: '', f: 'SUM(A1:B1)' }
+    const file = XLSX.write(XLSX.utils.book_new(sheet, '账'), { type: 'buffer', bookType }) as Buffer
+    expect((await parse('账.xls', file)).data!.text).toBe(`# 工作表 账\n144031909110\t123456789.12\t-1234567890123.45\n0.3\t(12,345.67)${bookType === 'xlsx' ? '\t=SUM(A1:B1)' : ''}`)
+  })
   it.each([
     ['text in UTF-8 without a mark', Buffer.from('门店\t编号\n滨江店\t3-1')],
     ['text in the old Chinese code', Buffer.from('c3c5b5ea09b1e0bac50ab1f5bdadb5ea09332d31', 'hex')],
@@ -167,6 +174,9 @@ describe('PDF files', () => {
   it('keep their lines apart where a line ends without text', () => {
     const items = [{ str: '1. Introduction' }, { str: '', hasEOL: true }, { str: 'This ' }, { str: 'is', hasEOL: true }, { str: ' it ' }, { type: 'mark' }]
     expect(normalizePdfTextItems(items)).toBe('1. Introduction\nThis is\nit')
+  })
+  it('give the characters that people type where a browser wrote radicals', () => {
+    expect(normalizePdfTextItems([{ str: '⾦额：⼈⺠币⼆⼗元，第 1 ⻚ ⻘⽲' }])).toBe('金额：人民币二十元，第 1 页 青禾')
   })
 })
 

@@ -7,7 +7,7 @@ import { extractExternalImagesFromContent, isAssistantMediaProxy, mergeExternalI
 import { dedupeDiriDuzuAssistantMediaProxyMessages } from '#shared/chat/mediaProxy.ts'
 import { isCompactionText } from '#shared/chat/preludes.ts'
 import type { HostChatMessage } from '#shared/chat/record.ts'
-import { isInjectedMessage, isStopped, readFailure, readTurns } from '#shared/chat/runEnds.ts'
+import { isInjectedMessage, isStoppedReply, readFailure, readTurns } from '#shared/chat/runEnds.ts'
 import { resolveChatMessageTimestamp } from '#shared/chat/time.ts'
 import { extractToolMeta } from '#shared/chat/toolMeta.ts'
 import { readTurnParts } from '#shared/chat/turnText.ts'
@@ -55,7 +55,7 @@ export function normalizeChatMessage(input: unknown): HostChatMessage {
     sourceChatId: externalSource?.sourceChatId ?? '',
     sourceSenderId: externalSource?.sourceSenderId ?? '',
     ...(failure && { failure }),
-    ...(isStopped(message) && { wasStopped: true }),
+    ...(isStoppedReply(message) && { isStopped: true }),
     ...(isInjectedMessage(message) && { isInjected: true }),
     ...(offset !== undefined && { __brimletTranscriptOffset: offset }),
   }

@@ -26,10 +26,12 @@ export const lastNameOf = ({ pathname }: URL): string =>
 
 const LONGEST_NAME_BYTES = 200
 
+// oxlint-disable-next-line no-control-regex -- control characters are among them
+const REFUSED_IN_NAMES = /[<>:"/\\|?*\u0000-\u001F]+/g
+
 /** A name that every system takes and that stays in its folder. */
 export function cleanFileName(name: string, fallback: string): string {
-  // oxlint-disable-next-line no-control-regex -- these are the characters that no file name may hold
-  const clean = name.replace(/[<>:"/\\|?*\u0000-\u001F]+/g, '_').trim().replace(/[. ]+$/, '') || fallback
+  const clean = name.replace(REFUSED_IN_NAMES, '_').trim().replace(/[. ]+$/, '') || fallback
   if (Buffer.byteLength(clean) <= LONGEST_NAME_BYTES) return clean
   const { name: stem, ext } = path.parse(clean)
   const extension = Buffer.byteLength(ext) <= LONGEST_NAME_BYTES / 4 ? ext : ''

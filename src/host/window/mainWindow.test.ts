@@ -1,7 +1,7 @@
 import { afterEach, expect, it } from 'vitest'
 import type { DesktopShell, MainWindow, Size } from '#shell/index.ts'
 import { createHostFixture } from '../../../test/hostFixture.ts'
-import { requestMainWindowResize } from './mainWindow.ts'
+import { attachMainWindowCloseConfirmation, requestMainWindowResize } from './mainWindow.ts'
 import { setMainWindow, useShell } from '../core/shellAccess.ts'
 
 afterEach(() => setMainWindow(undefined))
@@ -27,5 +27,23 @@ it('ends at the size of the last wish, however quickly the wishes follow each ot
   await Promise.all([requestMainWindowResize({ width: 1320, height: 750 }), requestMainWindowResize({ width: 1480, height: 800, resizable: false })])
   expect(size).toEqual({ width: 1480, height: 800 })
   expect(seen).toEqual([true, { width: 1200, height: 650 }, true, { width: 1200, height: 650 }, false])
+  fixture.release()
+})
+
+it('says before the window closes that downloads would break off', async () => {
+  const fixture = createHostFixture({ platform: 'linux' })
+  const asked: string[] = []
+  let downloads = 2
+  useShell({
+    app: { countDownloads: () => downloads },
+    dialogs: { showMessageBox: async ({ detail }: { detail: string }) => { asked.push(detail); return 0 } },
+  } as unknown as DesktopShell)
+  let close!: (request: { refuse(): void }) => void
+  attachMainWindowCloseConfirmation({ onClose: (listener: typeof close) => { close = listener } } as unknown as MainWindow)
+  for (; downloads >= 0; downloads -= 2) {
+    close({ refuse: () => undefined })
+    await new Promise((resolve) => { setImmediate(resolve) })
+  }
+  expect(asked).toEqual(['还有 2 个文件正在下载，关闭后不会保存。\n关闭后，正在进行的任务可能会中断。', '关闭后，正在进行的任务可能会中断。'])
   fixture.release()
 })

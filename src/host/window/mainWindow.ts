@@ -116,11 +116,12 @@ export function attachMainWindowCloseConfirmation(window: MainWindow): void {
 
   const ask = async () => {
     try {
+      const downloads = shell().app.countDownloads()
       const answer = await shell().dialogs.showMessageBox({
         kind: 'question',
         title: '关闭 quelvar',
         message: '确定要关闭客户端吗？',
-        detail: '关闭后，正在进行的任务可能会中断。',
+        detail: `${downloads ? `还有 ${downloads} 个文件正在下载，关闭后不会保存。\n` : ''}关闭后，正在进行的任务可能会中断。`,
         buttons: ['取消', '关闭客户端'],
         defaultButton: 0,
         cancelButton: 0,

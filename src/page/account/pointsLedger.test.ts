@@ -6,6 +6,7 @@ const read = (record: object) => readLedgerPage({ records: [record] }, 1).record
 it.each<[object, Partial<LedgerRow>]>([
   [{ changePoints: 2345.5, pointFlow: ' in ', bizType: 'invite_reward' }, { change: '+2,345.5', tone: 'is-income', bizType: '邀请成功奖励' }],
   [{ changePoints: '-20', pointFlow: 'OUT', chargedByPool: { GIFT: 20 } }, { change: '-20', tone: 'is-spending', sources: '赠分 20', bizType: '--' }],
+  [{ changePoints: '1e3' }, { change: '+1,000' }], [{ changePoints: -1e21 }, { change: `-1${',000'.repeat(7)}` }], [{ changePoints: 5e-7, bizType: 'POINT_GIFT' }, { change: '+0.000001' }],
   [{ changePoints: 0, bizType: 'NEW_KIND' }, { change: '0', tone: '', bizType: 'NEW_KIND', sources: '—' }],
   [{ changePoints: 'much', bizTypeText: '充值赠送' }, { change: '--', bizType: '购买积分赠送' }],
   [{ changePoints: 0.4567896, bizType: 'POINT_GIFT' }, { change: '+0.45679', bizType: '积分礼包' }],

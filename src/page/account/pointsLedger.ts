@@ -49,7 +49,9 @@ function bizTypeText(record: UnknownRecord): string {
 function changeText({ changePoints, bizType }: UnknownRecord): string {
   const change = Number(changePoints ?? 0)
   if (!Number.isFinite(change)) return NONE
-  return `${change > 0 ? '+' : ''}${formatPointsAmount(changePoints, { maxFractionDigits: GIFT_TYPES.includes(bizType) ? 6 : 2 })}`
+  // "1e3" has no digits of its own to round.
+  const written = /e/i.test(String(changePoints)) ? change.toLocaleString('en-US', { useGrouping: false, maximumFractionDigits: 20 }) : changePoints
+  return `${change > 0 ? '+' : ''}${formatPointsAmount(written, { maxFractionDigits: GIFT_TYPES.includes(bizType) ? 6 : 2 })}`
 }
 
 /** The service adds how it reached the provider; that is for nobody. */

@@ -1,3 +1,4 @@
+import { expectPicture } from '../look/picture.ts'
 import { uploadFileToOss, type UploadOptions, type UploadResult } from '../service/ossUpload.ts'
 
 const MB = 1024 * 1024
@@ -19,12 +20,6 @@ export function validateAvatarFile(file: unknown, { maxSize = 0 }: SizeLimit = {
   const limit = Number.isFinite(maxSize) && maxSize > 0 ? maxSize : AVATAR_UPLOAD_MAX_SIZE
   if (file.size > limit) throw new Error(`头像大小不能超过 ${(limit / MB).toFixed(1).replace(/\.0$/, '')}MB`)
   return true
-}
-
-/** What cannot be drawn here would be a face that nobody sees. */
-async function expectPicture(file: File): Promise<void> {
-  const picture = await globalThis.createImageBitmap?.(file).catch(() => { throw new Error('这张图片无法显示，可能已损坏，请换一张') })
-  picture?.close()
 }
 
 export async function uploadAvatarFile(file: unknown, { maxSize, ...options }: UploadOptions & SizeLimit = {}): Promise<UploadResult> {

@@ -48,12 +48,20 @@ it.each([
   expect(editTarget).toMatchObject({ ...target, id: 7, marketCaseId: 7, status: 1, latestAuditStatus: 2, latestAuditRemark: 'why' })
 })
 
-it('is not published twice when the answer was lost', async () => {
+it('is not published twice when the answer was lost, and an equal one from earlier is none that arrived', async () => {
   const lost = new RequestError('网络连接失败，请检查网络后重试')
   const submission = { title: '海报', description: '<p>一张</p>', coverImage: 'https://x.example/a.png', mediaItems: [{ url: 'https://x.example/b.png' }] } as unknown as CaseSubmission
   vi.mocked(request.post).mockRejectedValue(lost)
-  vi.mocked(request.get).mockResolvedValueOnce(answer({ records: [submission] })).mockResolvedValueOnce(answer({ records: [{ ...submission, mediaItems: [] }, { ...submission, description: '<p>另一张</p>' }] })).mockRejectedValueOnce(lost)
-  await publishMarketCase(submission)
-  await expect(publishMarketCase(submission)).rejects.toThrow('网络连接失败')
-  await expect(publishMarketCase(submission)).rejects.toThrow('请先在「我发布的案例」中确认')
+  const older = { ...submission, id: 1 }
+  const publish = (...lists: (object[] | Error)[]) => {
+    for (const records of lists) if (records instanceof Error) vi.mocked(request.get).mockRejectedValueOnce(records); else vi.mocked(request.get).mockResolvedValueOnce(answer({ records }))
+    return publishMarketCase(submission)
+  }
+  await publish([older], [{ ...submission, id: 2 }, older])
+  await expect(publish([older], [{ ...submission, id: 2, mediaItems: [] }, { ...submission, id: 3, description: '<p>另一张</p>' }, older])).rejects.toThrow('网络连接失败')
+  await expect(publish([older], lost)).rejects.toThrow('请先在「我发布的案例」中确认')
+  await expect(publish(new RequestError('维护中', { code: 500 }))).rejects.toThrow('请先在「我发布的案例」中确认')
+  vi.mocked(request.post).mockClear()
+  await expect(publish(lost)).rejects.toThrow('网络连接失败')
+  expect(request.post).not.toHaveBeenCalled()
 })

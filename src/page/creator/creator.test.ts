@@ -30,15 +30,17 @@ it.each([
   expect(request.post.mock.calls[0]![1]).toEqual(sent)
 })
 
-it('is certified once, also by somebody who leaves the form while it is being sent and opens it again', async () => {
+it('is certified once, also by somebody who leaves the form while it is being sent, and finds it as it was', async () => {
   request.get.mockResolvedValue({ code: 200, data: { currentStep: 1 } })
   request.post.mockReturnValue(new Promise(() => {}))
   const screen = mount(CreatorCenterView, { global: { plugins: [createPinia()], stubs: { CreatorDashboard: true, CertificationView: true } } })
   await flushPromises()
-  for (const _visit of [1, 2]) {
+  for (const written of ['', '1101']) {
     screen.findComponent({ name: 'CreatorDashboard' }).vm.$emit('requestCertification')
     await flushPromises()
     const form = screen.findComponent(CertificationView)
+    expect(form.props('form').idNo).toBe(written)
+    form.props('form').idNo = '1101'
     form.vm.$emit('submit', { realName: '周屿', idNo: '1', phone: '1' })
     await flushPromises()
     expect([form.props('submitting'), request.post.mock.calls.length]).toEqual([true, 1])

@@ -1,4 +1,3 @@
-import { computed, type Ref } from 'vue'
 import type { ScheduleInput } from '#bridge/cron.ts'
 import type { CronJob, CronSchedule } from '#shared/cron/records.ts'
 import { formatBeijingDateTime, parseBeijingTime } from '../text/times.ts'
@@ -70,9 +69,3 @@ export const readTaskForm = (job: CronJob, defaultAgentId: string): TaskForm => 
 })
 
 export const isLaterThanNow = (onceAt: string): boolean => parseBeijingTime(onceAt) > Date.now()
-
-/** Pickers show the machine's own clock, in which an hour can be missing that Beijing has: they get a winter's day, on which nobody moves their clocks. */
-export const useClock = (time: Ref<string>) => computed({
-  get: () => new Date(`2026-01-15T${time.value}`),
-  set: (picked: Date) => { time.value = `${twoDigit(picked.getHours())}:${twoDigit(picked.getMinutes())}` },
-})

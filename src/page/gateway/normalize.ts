@@ -7,7 +7,7 @@ import type { ChatAttachment, CloudMaterial, PageChatMessage } from '#shared/cha
 import {
   extractGatewayRawText, isDiriDuzuInternalContextMessage, normalizeGatewayRole, resolveGatewayMessageExternalSource, sanitizeGatewayText,
 } from '#shared/chat/textRules.ts'
-import { isInjectedMessage, isStopped, readFailure } from '#shared/chat/runEnds.ts'
+import { isInjectedMessage, isStoppedReply, readFailure } from '#shared/chat/runEnds.ts'
 import { resolveChatMessageTimestamp } from '#shared/chat/time.ts'
 import { extractToolMeta, findToolCallBlock } from '#shared/chat/toolMeta.ts'
 import { readTurnParts } from '#shared/chat/turnText.ts'
@@ -96,7 +96,7 @@ export function normalizeGatewayMessage(input: unknown): PageChatMessage {
     sourceSenderId: externalSource?.sourceSenderId ?? '',
     toolArguments: isRecord(toolArguments) ? { ...toolArguments } : null,
     ...(failure && { failure }),
-    ...((message.wasStopped === true || isStopped(message)) && { wasStopped: true }),
+    ...(isStoppedReply(message) && { isStopped: true }),
     ...(isInjectedMessage(message) && { isInjected: true }),
   }
 }

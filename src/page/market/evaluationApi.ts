@@ -31,6 +31,17 @@ export async function fetchAgentEvaluationPage(
   return { records: normalizeAgentEvaluationReviewRecords(readList(page.records)), total, totalPages, pageNum, pageSize, hasMore }
 }
 
+const MOST_PAGES = 20
+/** Undefined when it is not among the agent's reviews. Where they never end, nobody can tell. */
+export async function findAgentEvaluation(agentId: unknown, reviewId: string): Promise<Review | undefined> {
+  for (let pageNum = 1; pageNum <= MOST_PAGES; pageNum++) {
+    const { records, hasMore } = await fetchAgentEvaluationPage({ agentId, pageNum, pageSize: 100 })
+    const found = records.find(({ id }) => id === reviewId)
+    if (found || !hasMore || records.length === 0) return found
+  }
+  throw new Error('读取评价列表失败')
+}
+
 export async function fetchAgentEvaluationStats(agentId: unknown, signal?: AbortSignal): Promise<UnknownRecord | undefined> {
   const params = { agentId: requiredAgent(agentId) }
   const stats = unwrapMarketResult(await request.get(`${AGENT_EVALUATION_BASE}/stats`, { params, ...(signal && { signal }) }), '读取评价统计失败')

@@ -1,8 +1,24 @@
+import { readText } from '#shared/values.ts'
 import { RequestError } from '../service/envelope.ts'
 
 /** No answer of the service came, or only that of a proxy that had no patience: the service may have done what it was asked for. */
 export const isAnswerLost = (failure: unknown): boolean =>
   failure instanceof RequestError && failure.code === undefined && (failure.status === undefined || failure.status === 408 || failure.status >= 500)
+
+/**
+ * Whoever publishes a thing twice may mean it, so an equal one says nothing of the newest attempt. Called before anything is sent, this
+ * notes what is there, newest first; the answer reads what has come since. Without a connection it fails, and nobody need wonder.
+ */
+export async function noteArrivals<Item>(readNewest: () => Promise<readonly Item[]>, readId: (item: Item) => unknown): Promise<() => Promise<Item[]>> {
+  const idOf = (item: Item) => readText(readId(item))
+  const known = await readNewest().then((items) => new Set(items.map(idOf)), (failure: unknown) => {
+    if (isAnswerLost(failure) && (failure as RequestError).status === undefined) throw new Error((failure as Error).message, { cause: failure })
+  })
+  return async () => {
+    if (!known) throw new Error('Nobody knows what was there before.')
+    return (await readNewest()).filter((item) => !known.has(idOf(item)))
+  }
+}
 
 /**
  * For the failure of something that would be there twice if it were sent again. When only the answer was lost, the service may have

@@ -78,10 +78,12 @@ function getFileExtension({ name, type }: File): string {
   return /\.[a-z\d]+$/i.exec(name)?.[0].toLowerCase() ?? EXTENSIONS[type] ?? ''
 }
 
+// oxlint-disable-next-line no-control-regex -- these are what must go
+const CONTROL_CHARACTERS = /[\u0000-\u001f\u007f]/g
+
 /** A name that cannot lead into another folder. */
 function sanitizeObjectFileName(name: string): string {
-  // eslint-disable-next-line no-control-regex -- these are what must go
-  return name.trim().replace(/[\\/]+/g, '-').replace(/[\u0000-\u001f\u007f]/g, '').replace(/^\.+$/, '').trim()
+  return name.trim().replace(/[\\/]+/g, '-').replace(CONTROL_CHARACTERS, '').replace(/^\.+$/, '').trim()
 }
 
 function buildObjectKey(file: File, signature: UploadSignature, options: UploadOptions): string {

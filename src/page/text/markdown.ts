@@ -1,4 +1,5 @@
 import MarkdownIt from 'markdown-it'
+import type StateBlock from 'markdown-it/lib/rules_block/state_block.mjs'
 import multilineTables from 'markdown-it-multimd-table'
 import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
 import { useDefinitions } from './definitions.ts'
@@ -31,11 +32,45 @@ let sharedParser: MarkdownIt | undefined
 const SEPARATOR = /^(?:\s*\|\s*|(?=.*[-=])[\s|:=+-]+)$/
 
 /**
+ * The parser widens the cell before "||", and leaves one out where a row begins so: what was paid would stand among what was
+ * received. Agents mean an empty cell.
+ */
+function keepEmptyCells({ src, tokens, Token: build }: StateBlock, from: number): void {
+  const drawn = tokens.splice(from)
+  const rowLevel = drawn[0]!.level + 2
+  let [tag, column, bars] = ['td', 0, [] as readonly number[]]
+  const buildEmptyCell = () => [new build(`${tag}_open`, tag, 1), new build(`${tag}_close`, tag, -1)].map((token) => Object.assign(token, { level: rowLevel + 1 }))
+  for (const [index, token] of drawn.entries()) {
+    const isCell = token.level === rowLevel + 1 && /^t[dh]_open$/.test(token.type)
+    const isRow = token.level === rowLevel && token.type.startsWith('tr_')
+    if (token.level === rowLevel - 1) tag = token.tag === 'thead' ? 'th' : 'td'
+    if (isRow && token.nesting > 0) [column, bars] = [0, (token.meta as { bounds: readonly number[] }).bounds]
+    else if (isCell || isRow) {
+      for (; column < bars.length - 1; column++) {
+        const written = src.slice(bars[column]! + 1, bars[column + 1])
+        const belongsAbove = written.trim() === '^^' && drawn[index + 1]?.content !== '^^'
+        if (written !== '' && !belongsAbove) break
+        if (!belongsAbove) tokens.push(...buildEmptyCell())
+      }
+      column++
+    }
+    if (isCell) token.attrs = token.attrs!.filter(([name]) => name !== 'colspan')
+    tokens.push(token)
+  }
+}
+
+/**
  * Rows are a table only with a line of dashes below the first ones. The parser looks for it anew from every row on: a log
  * of some thousand lines with "|" in them would hold up the window for seconds.
  */
 function useQuickTables({ block }: MarkdownIt): void {
-  const [readTable] = block.ruler.getRules('')
+  const [draw] = block.ruler.getRules('')
+  const readTable: typeof draw = (state, start, end, silent) => {
+    const { length } = state.tokens
+    const isTable = draw!(state, start, end, silent)
+    if (isTable && !silent) keepEmptyCells(state, length)
+    return isTable
+  }
   /** Rows that are known to be none, at their place: lists and quotations read the same lines from another one. */
   const plain = new WeakMap<object, { from: number; to: number; place: string }>()
   block.ruler.at('table', (state, start, end, silent) => {
@@ -46,9 +81,9 @@ function useQuickTables({ block }: MarkdownIt): void {
     for (; to < end && state.sCount[to]! >= state.blkIndent; to++) {
       const line = state.src.slice(state.bMarks[to]! + state.tShift[to]!, state.eMarks[to])
       if (!line.includes('|')) break
-      if (SEPARATOR.test(line)) return readTable!(state, start, end, silent)
+      if (SEPARATOR.test(line)) return readTable(state, start, end, silent)
     }
-    if (to === start) return readTable!(state, start, end, silent)
+    if (to === start) return readTable(state, start, end, silent)
     plain.set(state, { from: start, to, place: placeOf(to) })
     return false
   }, { alt: ['paragraph', 'reference'] })

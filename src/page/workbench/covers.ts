@@ -42,6 +42,7 @@ export function lendCovers({ clientPlatform, poll, isStarted, points, onboarding
       await benefits.guideToBenefits(end)
     },
   })
+  poll.afterEach(() => void rewards.catchUp())
   const benefits = useBenefits({ isOpen: isBenefitCenterOpen, points, onboarding, playTutorial: rewards.openVideoRewardTask })
   useUsageNotice(overlays, (accept) => openDialog(() => import('../agents/first-run/UsageNoticeDialog.vue'), { accept }))
   const updateEntry = useUpdateEntry(updates)

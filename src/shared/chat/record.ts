@@ -156,8 +156,8 @@ export interface ChatMessage extends ChatToolMeta {
   isInjected?: boolean
   /** Why the agent's reply broke off or never came, in whatever words it was reported. */
   failure?: string
-  /** The reply was ended half way, by its user or with the gateway that worked on it. */
-  wasStopped?: boolean
+  /** Somebody stopped the reply here. */
+  isStopped?: boolean
   sessionId?: string
   /** Marks the border of an archived session; such a record has no attachments. */
   sessionBoundary?: boolean

@@ -69,13 +69,14 @@ export function readFailure(message: UnknownRecord, isEmpty: boolean): string {
   return terminal?.outcome === 'final' && isEmpty ? NO_ANSWER : ''
 }
 
-export const isStopped = (message: UnknownRecord): boolean => resolveAssistantTerminal(message)?.outcome === 'aborted'
-
 const isUnasked = (stored: unknown) => {
   if (isSentByClient(readRecord(stored))) return false
   const text = readContentText(readRecord(stored).content, (words) => words)
   return isInternalUserRuntimePrompt(text) || isInternalMemoryFlushPrompt(text)
 }
+
+/** Half an amount looks like a whole one: whoever reads a stopped reply the next day must know. */
+export const isStoppedReply = (message: UnknownRecord): boolean => message.isStopped === true || resolveAssistantTerminal(message)?.outcome === 'aborted'
 
 /**
  * What a message tells only together with those before it. Of work that nobody asked for, such as a heartbeat, no more

@@ -9,7 +9,7 @@ import { openCaptureWindow } from './captureWindow.ts'
 import { createMessageRoad } from './channels.ts'
 import { createClipboard, createOpener } from './desktop.ts'
 import { createDialogs } from './dialogs.ts'
-import { watchDownloads } from './downloads.ts'
+import { createDownloadDesk } from './downloads.ts'
 import { serveEmbeddedViews } from './embeddedViews.ts'
 import { createHiddenBrowsers } from './hiddenBrowsers.ts'
 import { launchChromium, type Launched, type LaunchOptions } from './launch.ts'
@@ -121,8 +121,8 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
     return session
   }
   const dialogs = createDialogs({ env, headless, window: () => window })
-  const downloadFolder = path.join(options.dataFolder, 'downloads')
-  watchDownloads({ browser, folder: downloadFolder, session: pageSession, dialogs })
+  const downloads = createDownloadDesk({ folder: path.join(options.dataFolder, 'downloads'), dialogs })
+  downloads.watch({ browser, session: pageSession })
 
   const shell: DesktopShell = {
     app: {
@@ -132,6 +132,7 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
       version: options.version,
       isPackaged: options.isPackaged,
       paths,
+      countDownloads: downloads.countRunning,
       onBeforeQuit: notices.beforeQuit.on,
       onAllWindowsClosed: notices.allWindowsClosed.on,
       onQuitForUpdate: notices.quitForUpdate.on,
@@ -173,7 +174,7 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
       })
       const { giveNewWindowRequest } = window
       messages.on(openChannel, (_sender, address: string) => giveNewWindowRequest(address))
-      serveEmbeddedViews({ channel: viewChannel, messages, hidden, window, dialogs, downloadFolder, sessionOf })
+      serveEmbeddedViews({ channel: viewChannel, messages, hidden, window, dialogs, downloads, sessionOf })
       // Nobody would see them, and whoever drives the window would wait for them.
       if (headless) window.host.openDeveloperTools = () => undefined
       return window.host

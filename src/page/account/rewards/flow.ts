@@ -1,13 +1,15 @@
 import { computed, watch } from 'vue'
 import { readNumber } from '#shared/values.ts'
-import { attempt } from '../../look/act.ts'
+import { attempt, noteSession } from '../../look/act.ts'
 import { openDialog } from '../../look/openDialog.ts'
 import { OVERLAY_PRIORITY, type Overlays } from '../../look/overlays.ts'
 import { toast } from '../../look/toast.ts'
+import { isAnswerLost } from '../../market/lostAnswer.ts'
 import type { PointsDisplay } from '../../session/slices.ts'
+import { oweReward, readOwedRewards, settleReward } from './owedRewards.ts'
 import { useVideoRewardStore } from './store.ts'
 import type { VideoEnd } from './showing.ts'
-import { readVideoAddress, shouldClaimVideoReward, VIDEO_REWARD_KEYS } from './tasks.ts'
+import { formatVideoRewardPoints, readVideoAddress, shouldClaimVideoReward, VIDEO_REWARD_KEYS } from './tasks.ts'
 
 export interface VideoRewardNeeds {
   overlays: Overlays
@@ -37,12 +39,51 @@ export function useVideoRewards({ overlays, points, afterNewUserVideo }: VideoRe
 
   async function claim(videoKey: string): Promise<void> {
     if (!shouldClaimVideoReward(store.taskByKey(videoKey), store.rewardEnabled)) return
+    oweReward(videoKey)
     await attempt('领取视频积分失败', async () => {
-      const answer = await store.claimTask(videoKey)
+      const answer = await askFor(videoKey)
+      if (answer === 'lost') return { warning: '网络连接中断，联网后会自动领取这份积分' }
       const rewardPoints = readNumber(answer?.data.rewardPoints)
       if (answer?.data.rewardGranted !== true) return { info: answer?.message || '视频积分状态已更新' }
       await (rewardPoints > 0 ? celebrate(rewardPoints) : points.refreshRewardBalance())
     })
+  }
+
+  /** "lost": nobody knows whether the points came. They stay owed. */
+  async function askFor(videoKey: string) {
+    const isSameUser = noteSession()
+    const outcome = await store.claimTask(videoKey).catch((error: unknown) => {
+      if (isAnswerLost(error)) return 'lost' as const
+      if (isSameUser()) settleReward(videoKey)
+      throw error
+    })
+    if (outcome && outcome !== 'lost') settleReward(videoKey)
+    return outcome
+  }
+
+  /** After each sign of life of the service: what the network kept from somebody comes now. */
+  async function catchUp(): Promise<void> {
+    const owed = readOwedRewards().filter((videoKey) => !store.isClaiming(videoKey))
+    if (owed.length === 0 && !store.loadError) return
+    const isSameUser = noteSession()
+    await loadVideoRewardTasksSilently({ force: true })
+    // Another read may be under way, before which nobody knows the films.
+    if (store.loading || store.loadError) return
+    for (const videoKey of owed) {
+      if (!isSameUser()) return
+      await attempt('领取视频积分失败', async () => {
+        const task = store.taskByKey(videoKey)
+        if (shouldClaimVideoReward(task, store.rewardEnabled)) {
+          const answer = await askFor(videoKey)
+          if (!answer || answer === 'lost' || !isSameUser()) return undefined
+        }
+        settleReward(videoKey)
+        if (task?.claimed !== true) return undefined
+        await points.refreshRewardBalance()
+        const earned = formatVideoRewardPoints(task.rewardPoints)
+        return earned ? `已领取教程奖励的 ${earned} 积分` : '已领取教程奖励'
+      })
+    }
   }
 
   /** The points reach the balance while the number still stands on the screen. */
@@ -68,7 +109,7 @@ export function useVideoRewards({ overlays, points, afterNewUserVideo }: VideoRe
 
   const isNewUserVideoDue = computed(() => {
     const task = store.taskByKey(VIDEO_REWARD_KEYS.NEW_USER)
-    return store.loaded && !store.loading && task !== undefined && task.claimed !== true
+    return store.loaded && !store.loading && task !== undefined && task.claimed !== true && !readOwedRewards().includes(task.videoKey)
   })
   watch(isNewUserVideoDue, async (isDue) => {
     if (!isDue || wasIntroduced) return
@@ -80,5 +121,5 @@ export function useVideoRewards({ overlays, points, afterNewUserVideo }: VideoRe
     }, { isStillWanted: () => isNewUserVideoDue.value })
   }, { immediate: true })
 
-  return { loadVideoRewardTasksSilently, openVideoRewardTask }
+  return { loadVideoRewardTasksSilently, openVideoRewardTask, catchUp }
 }

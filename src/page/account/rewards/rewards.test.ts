@@ -95,4 +95,31 @@ describe('the store', () => {
     expect([await openVideoRewardTask('market_tutorial'), await openVideoRewardTask('skill_tutorial'), open.mock.calls.length]).toEqual([true, false, 1])
     expect(said.mock.calls).toEqual([['教程视频暂时无法播放，请检查网络后重试'], ['教程视频暂未配置，请稍后再试']])
   })
+
+  it('a film that was watched without a network at its end earns its points later, also after a restart, and comes only once', async () => {
+    const said = (['warning', 'success'] as const).map((tone) => vi.spyOn(toast, tone).mockReset().mockReturnValue())
+    const open = vi.spyOn(dialogs, 'openDialog').mockReset().mockResolvedValue('ended' as never)
+    const list = (claimed: boolean) => ({ code: 200, data: { rewardEnabled: true, tasks: [{ videoKey: 'new_user_tutorial', videoUrl: 'https://a.example/1.webm', claimed, rewardPoints: 100 }] } })
+    const enter = () => useVideoRewards({ overlays: { show: async (_priority, run) => { await run(); return true } }, points: { refreshRewardBalance: vi.fn() }, afterNewUserVideo: vi.fn() })
+    get.mockResolvedValueOnce(list(false)).mockRejectedValue(new RequestError('网络连接失败'))
+    post.mockRejectedValue(new RequestError('网络连接失败'))
+    const { catchUp, loadVideoRewardTasksSilently } = enter()
+    await loadVideoRewardTasksSilently()
+    await vi.waitFor(() => expect(said[0]!.mock.calls).toEqual([['网络连接中断，联网后会自动领取这份积分']]))
+    await catchUp()
+    expect([open.mock.calls.length, post.mock.calls.length]).toEqual([1, 1])
+
+    setActivePinia(createPinia())
+    signIn(7)
+    get.mockResolvedValue(list(false))
+    post.mockResolvedValue({ code: 200, data: { rewardGranted: true, rewardPoints: 100, claimed: true } })
+    const next = enter()
+    // The first sign of life may come while the films are still being read.
+    const reading = next.loadVideoRewardTasksSilently()
+    await next.catchUp()
+    await reading
+    await next.catchUp()
+    await next.catchUp()
+    expect([open.mock.calls.length, post.mock.calls.length, said[1]!.mock.calls]).toEqual([1, 2, [['已领取教程奖励的 100 积分']]])
+  })
 })

@@ -6,7 +6,7 @@ import { askToConfirm } from '../../look/confirm.ts'
 import { fetchApplicationMarketDetail, rateApplication, subscribeApplication, toggleApplicationLike, unsubscribeApplication } from '../applicationApi.ts'
 import { resolveApplicationId, type ApplicationRecord } from '../definitions.ts'
 import { mergeSubscriptionResult, type ApplicationDetail } from '../records.ts'
-import { describePaidSubscription, payForApplication } from '../subscriptionPayment.ts'
+import { payForApplication } from '../subscriptionPayment.ts'
 import { useApplicationWorkspaceStore } from '../workspaceStore.ts'
 
 export type AccessWay = 'trial' | 'pay'
@@ -61,18 +61,19 @@ export function useApplicationDetail(source: () => ApplicationRecord, onLeft: ()
   const open = (application: ApplicationRecord, expectedRevision = workspace.operationRevision) =>
     attempt('打开应用失败', async () => { await workspace.requestOpen(application, { expectedRevision }) })
 
-  async function beginTrial(application: ApplicationDetail): Promise<ApplicationDetail> {
+  async function beginTrial(application: ApplicationDetail) {
     const answer = await subscribeApplication(application, 'trial')
     workspace.markSubscriptionsChanged(application.appId)
-    return { ...mergeSubscriptionResult(application, answer, { trialStarted: true }), subscribed: true }
+    const begun = { ...mergeSubscriptionResult(application, answer, { trialStarted: true }), subscribed: true }
+    return { detail: begun, said: `已开通 ${application.trialDays} 天免费试用` }
   }
   const access = useAct('应用开通失败', async (way: AccessWay) => {
     const [before, expectedRevision] = [expectDetail(), workspace.operationRevision]
-    const now = await (way === 'trial' ? beginTrial(before) : payForApplication(before))
+    const { detail: now, said } = await (way === 'trial' ? beginTrial(before) : payForApplication(before))
     // The next payment is told from this one by what the application had before.
     patch(now.appId, now)
     if (!before.subscribed) await open(now, expectedRevision)
-    return way === 'trial' ? `已开通 ${before.trialDays} 天免费试用` : describePaidSubscription(before)
+    return said
   })
 
   return reactive({ detail, application: computed(() => detail.value), liking, rating, leaving, access, open })

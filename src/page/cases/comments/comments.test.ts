@@ -51,7 +51,8 @@ function open() {
     comments = useComments(calls, () => subject.value)
     return () => h(CommentTree, { comments, ownUserId: '7' }, { default: () => '还没有评价' })
   }), { global: { components: { Iconfont } } })
-  const press = (label: string, at = 0) => screen.findAll('button').filter((button) => (button.attributes('title') ?? button.text()) === label)[at]!.trigger('click').then(flushPromises)
+  const findButtons = (label: string) => screen.findAll('button').filter((button) => (button.attributes('title') ?? button.text()) === label)
+  const press = (label: string, at = 0) => findButtons(label)[at]!.trigger('click').then(flushPromises)
   return { screen, calls, subject, said, press, comments: () => comments }
 }
 

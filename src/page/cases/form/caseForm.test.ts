@@ -21,18 +21,18 @@ it('tells one thing after another that has to be mended', () => {
     ['单个标签最多 5 个字', () => { form.tags = ['海报'] }],
   ]
   for (const [text, change] of mend) {
-    expect(() => buildSubmission(form)).toThrow(text)
+    expect(buildSubmission(form)).toMatchObject({ lack: { text } })
     change()
   }
   form.attachments = [{ name: '稿.pdf', url: 'https://a/x', fileType: '', size: 0 }]
-  expect(buildSubmission(form)).toEqual({
+  expect(buildSubmission(form)).toEqual({ submission: {
     title: '标题', description: `<p>${'字'.repeat(2000)}</p>`, coverImage: 'https://a/1.png', categoryCode: 'office', mediaType: 1, mediaItems: [image('1')],
     referenceLink: 'https://a/b', attachments: [{ name: '稿.pdf', url: 'https://a/x' }], agentId: null, tags: ['海报'],
-  })
-  expect(buildSubmission({ ...form, mode: 'website', agentId: '9007199254740993' })).toMatchObject({
+  } })
+  expect(buildSubmission({ ...form, mode: 'website', agentId: '9007199254740993' })).toMatchObject({ submission: {
     mediaType: 3, mediaItems: [{ url: 'https://a/1.png', name: '网页封面', fileType: 'image/jpeg' }], attachments: [], tags: [], agentId: '9007199254740993',
-  })
-  expect(buildSubmission({ ...form, mode: 'video', coverImage: '', video: image('v') })).toMatchObject({ mediaType: 2, coverImage: '', mediaItems: [image('v')] })
+  } })
+  expect(buildSubmission({ ...form, mode: 'video', coverImage: '', video: image('v') })).toMatchObject({ submission: { mediaType: 2, coverImage: '', mediaItems: [image('v')] } })
 })
 
 it('begins with what a case brings along, as far as it fits', () => {

@@ -13,7 +13,9 @@ const failed = vi.spyOn(toast, 'error').mockReturnValue(undefined as never)
 vi.spyOn(toast, 'success').mockReturnValue(undefined as never)
 beforeEach(() => {
   uploads.length = 0
+  vi.stubGlobal('createImageBitmap', async ({ name }: File) => { if (name.startsWith('IMG')) throw new Error('InvalidStateError'); return { close: () => undefined } })
   said.mockClear()
+  failed.mockClear()
   vi.mocked(uploadFileToOss).mockImplementation((file, options = {}) => new Promise((resolve, reject) => {
     const { name } = file as File
     options.signal!.addEventListener('abort', () => reject(new Error('请求已取消')))
@@ -29,14 +31,25 @@ function begin(offer = {}) {
 const file = (name: string, type = 'image/png') => new File(['x'], name, { type })
 const urls = (form: CaseForm) => form.images.map(({ url }) => url.slice(10))
 
-it('keeps nine pictures at most, also when they come side by side', async () => {
+it('keeps nine pictures at most, in the order in which they were chosen', async () => {
   const { form, media } = begin({ mediaItems: Array.from({ length: 7 }, (_, at) => ({ url: `https://a/${at}` })) })
   void media.addImages([file('a'), file('note', 'text/plain'), file('b'), file('c')])
+  await flushPromises()
   expect([uploads.map(({ name }) => name), said.mock.calls.flat(), media.isLocked]).toEqual([['a', 'b'], ['请上传图片文件', '轮播图最多上传 9 张'], true])
-  form.images.push({ url: 'https://a/x', name: '', fileType: '' })
+  await uploads[1]!.end()
+  expect([urls(form).slice(6), media.isLocked]).toEqual([['6', 'b'], true])
+  await uploads[0]!.end()
+  expect([urls(form).slice(6), media.isLocked, form.coverImage]).toEqual([['6', 'a', 'b'], false, 'https://a/0'])
+})
+
+it('takes no picture that cannot be drawn, whatever it is called, and the first of the others becomes the cover', async () => {
+  const { form, media } = begin()
+  void media.addImages(['IMG_1.png', 'a', 'b'].map((name) => file(name)))
+  await flushPromises()
+  expect([uploads.map(({ name }) => name), failed.mock.lastCall]).toEqual([['a', 'b'], ['图片「IMG_1.png」无法显示，可能已损坏或格式不受支持，请换一张']])
   await uploads[1]!.end()
   await uploads[0]!.end()
-  expect([urls(form), media.isLocked, form.coverImage]).toEqual([['0', '1', '2', '3', '4', '5', '6', 'x', 'b'], false, 'https://a/0'])
+  expect([urls(form), form.coverImage]).toEqual([['a', 'b'], 'https://a/a'])
 })
 
 it('moves pictures while they are dragged, and another one becomes the cover of a case that loses its own', () => {
@@ -57,7 +70,8 @@ it('ends every upload with its form, without a word', async () => {
   void media.addImages([file('a')])
   void media.attachmentUpload.start([file('1.pdf'), file('2.pdf')])
   void media.coverUpload.start(file('cover'))
-  expect([uploads.map(({ name }) => name), uploads[1]!.options]).toEqual([['a', '1.pdf', 'cover'], expect.objectContaining({ timeout: 0, preserveFileName: true, scene: 'MARKET_CASE' })])
+  await flushPromises()
+  expect([uploads.map(({ name }) => name), uploads[0]!.options]).toEqual([['1.pdf', 'a', 'cover'], expect.objectContaining({ timeout: 0, preserveFileName: true, scene: 'MARKET_CASE' })])
   closing.abort()
   await flushPromises()
   expect([form.images, form.attachments, form.coverImage, uploads.length, failed.mock.calls]).toEqual([[], [], '', 3, []])

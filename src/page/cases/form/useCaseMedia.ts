@@ -1,6 +1,7 @@
 import { computed, reactive } from 'vue'
 import { attempt, useAct } from '../../look/act.ts'
 import { askToConfirm } from '../../look/confirm.ts'
+import { expectPicture } from '../../look/picture.ts'
 import { toast } from '../../look/toast.ts'
 import { hasMedia, MODE_LABELS, MOST_ATTACHMENTS, MOST_IMAGES, switchMode, type CaseForm, type CaseMedia, type MediaMode } from './caseForm.ts'
 import { IMAGE_TYPES, LARGEST_IMAGE_MB, MEGABYTE, unhurried, uploadCaseFile } from './uploads.ts'
@@ -20,6 +21,7 @@ export function useCaseMedia(form: CaseForm, { closing, isSubmitting }: { closin
   const coverUpload = useAct('封面图上传失败', async (file: File) => {
     if (!IMAGE_TYPES.split(',').includes(file.type.trim().toLowerCase())) throw new Error('请上传 PNG、JPG 或 WEBP 图片')
     if (file.size > LARGEST_IMAGE_MB * MEGABYTE) throw new Error(`封面图大小不能超过 ${LARGEST_IMAGE_MB}MB`)
+    await expectPicture(file)
     const { mode } = form
     const url = await uploadCaseFile(file, '上传成功但未返回封面地址', closing, { fileStem: 'case-cover' })
     // A web page has got a cover of its own meanwhile, and what is no longer one has none.
@@ -50,25 +52,25 @@ export function useCaseMedia(form: CaseForm, { closing, isSubmitting }: { closin
     if (refusal) toast.warning(refusal)
     return !refusal
   }
-  const warnOfImages = () => toast.warning(`轮播图最多上传 ${MOST_IMAGES} 张`)
 
   async function addImages(files: readonly File[]): Promise<void> {
     if (isLocked.value) return
     const room = MOST_IMAGES - form.images.length
     const fine = files.filter(isImageFine)
-    if (fine.length > room) warnOfImages()
+    if (fine.length > room) toast.warning(`轮播图最多上传 ${MOST_IMAGES} 张`)
     const chosen = fine.slice(0, room)
-    state.imagesComing += chosen.length
-    await Promise.all(chosen.map(async (file) => {
-      await attempt('图片上传失败', async () => {
-        const url = await uploadCaseFile(file, '上传成功但未返回图片地址', closing, { fileStem: 'case-image' })
-        // They come side by side, and each one has to find room when it is there.
-        if (form.images.length >= MOST_IMAGES) return warnOfImages()
-        form.images.push(describe(file, url, '图片'))
-        form.coverImage ||= form.images[0]!.url
-      })
-      state.imagesComing -= 1
-    }))
+    // They come side by side, and stand in the order in which they were chosen. Until the last one is there nobody moves any.
+    const before = [...form.images]
+    const arrived: CaseMedia[] = []
+    state.imagesComing = chosen.length
+    await Promise.all(chosen.map((file, at) => attempt('图片上传失败', async () => {
+      await expectPicture(file)
+      const url = await uploadCaseFile(file, '上传成功但未返回图片地址', closing, { fileStem: 'case-image' })
+      arrived[at] = describe(file, url, '图片')
+      form.images = [...before, ...arrived.filter(Boolean)]
+    })))
+    form.coverImage ||= form.images[0]?.url ?? ''
+    state.imagesComing = 0
   }
 
   function removeImage(url: string): void {

@@ -82,12 +82,12 @@ it('what was sent is forgotten at once', async () => {
   expect([localStorage.getItem('quelvar:drafts:7'), texts.size]).toEqual([expect.not.stringContaining('发出去'), 0])
 })
 
-it('a document whose text is lost is named, and so is a file that was still on its way online', async () => {
+it('a document whose text is lost is named, and so is one that was still on its way', async () => {
   const warning = vi.spyOn(toast, 'warning').mockReturnValue()
   const first = await signIn('7')
   first.attachments.setChatAttachments([CONTRACT, UPLOADING])
   first.signOut()
   texts.clear()
   expect((await signIn('7')).attachments.chatAttachments.value).toEqual([])
-  expect(warning).toHaveBeenCalledWith('草稿里的 图.png、合同.pdf 没能恢复，请重新添加')
+  expect(warning).toHaveBeenCalledWith('草稿里的 合同.pdf、图.png 没能恢复，请重新添加')
 })

@@ -10,11 +10,8 @@ import { launcher } from '../../launcher/launcher.ts'
 import { createPageMemory, storeAtRest } from '../../launcher/pageMemory.ts'
 import { toast } from '../../look/toast.ts'
 
-/**
- * The text of a document lies in a file of its own. It can be long, and a draft is written down again and again.
- * Of a file that was still on its way online only the name is left.
- */
-type KeptAttachment = Partial<ChatAttachment> & { textFile?: string; isCut?: boolean }
+/** The text of a document lies in a file of its own. It can be long, and a draft is written down again and again. */
+type KeptAttachment = Partial<ChatAttachment> & { textFile?: string }
 
 export function keepDrafts(accountId: string, { read, write }: Pick<ComposerPort, 'read' | 'write'>) {
   const memory = createPageMemory(`quelvar:drafts:${accountId}`)
@@ -40,36 +37,37 @@ export function keepDrafts(accountId: string, { read, write }: Pick<ComposerPort
   const { store, note } = storeAtRest((agentId) => {
     if (returning.has(agentId)) return
     const { body, attachments } = read(agentId)
-    const files = keepTexts(agentId, attachments.filter((attachment) => !isChatAttachmentUploading(attachment)))
+    const uploaded = attachments.filter((attachment) => !isChatAttachmentUploading(attachment))
+    const files = keepTexts(agentId, uploaded)
     const kept = attachments.map((attachment): KeptAttachment => {
-      if (isChatAttachmentUploading(attachment)) return { name: attachment.name, isCut: true }
+      // Its upload ends with the page. By its name it is asked for again.
+      if (isChatAttachmentUploading(attachment)) return { name: attachment.name, uploadStatus: attachment.uploadStatus }
       return files.has(attachment) ? { ...attachment, documentChunks: [], textFile: files.get(attachment)! } : attachment
     })
-    memory.keep(agentId, body || kept.length > 0 ? { body, attachments: kept } : undefined)
+    void memory.keep(agentId, body || kept.length > 0 ? { body, attachments: kept } : undefined)
   })
   onScopeDispose(() => { isOver = true })
 
   async function bringBack(agentId: string, kept: readonly KeptAttachment[]): Promise<void> {
     returning.add(agentId)
     const files = new Map<ChatAttachment, string>()
-    const lost: string[] = []
-    const found = await Promise.all(kept.map(async ({ textFile = '', isCut, ...attachment }) => {
+    const found = await Promise.all(kept.map(async ({ textFile = '', ...attachment }) => {
+      if (isChatAttachmentUploading(attachment)) return undefined
       try {
-        if (isCut) throw new Error('It was not online yet.')
         const documentChunks = textFile ? JSON.parse((await expectAnswer(launcher().pageTextLoad?.(textFile), '')).text) : []
         const known = normalizeAttachment({ ...attachment, ...(textFile && { documentChunks }) })
         if (textFile) files.set(known, textFile)
-        return [known]
+        return known
       } catch {
-        lost.push(readText(attachment.name) || '附件')
-        return []
+        return undefined
       }
     }))
+    const lost = kept.filter((_, index) => !found[index]).map(({ name }) => readText(name) || '附件')
     returning.delete(agentId)
     if (isOver) return
     textFiles.set(agentId, files)
     const { body, attachments } = read(agentId)
-    write(agentId, { body, attachments: [...found.flat(), ...attachments] })
+    write(agentId, { body, attachments: [...found.filter((known) => known !== undefined), ...attachments] })
     if (lost.length > 0) toast.warning(`草稿里的 ${lost.join('、')} 没能恢复，请重新添加`)
   }
 

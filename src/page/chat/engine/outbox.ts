@@ -16,7 +16,7 @@ export function createOutbox(accountId: string) {
   const turns = new Map<string, readonly UnsentTurn[]>()
   const keep = (agentId: string, next: readonly UnsentTurn[]) => {
     turns.set(agentId, next)
-    memory.keep(agentId, next.length > 0 ? next : undefined)
+    void memory.keep(agentId, next.length > 0 ? next : undefined)
   }
   const listOthers = (agentId: string, runId: string) => (turns.get(agentId) ?? []).filter((turn) => turn.runId !== runId)
   return {

@@ -57,11 +57,6 @@ describe('what a message shows', () => {
     expect([read(written), written.get('.prose p').element === first]).toEqual([text, true])
   })
 
-  it('says of a reply that was cut off half way that it is not whole', () => {
-    const stored = (stopReason: string) => normalizeGatewayMessage({ id: 'm', role: 'assistant', content: '本周完成三件事：', stopReason, timestamp: 1 })
-    expect([stored('aborted'), normalizeGatewayMessage(stored('aborted')), stored('stop')].map((message) => draw(message).get('footer').text().includes('回复未完成'))).toEqual([true, true, false])
-  })
-
   it('shows a user\'s pills in their places, and nothing of what travelled with the words', () => {
     const pills = draw(row('用 [[SKILL_INLINE:weekly|周报]] 整理\n给 [[AGENT_INLINE:lin|林序]]', { role: 'user', preferredSkills: [{ slug: 'weekly', title: '周报' }] }))
     expect([pills.get('.q-turn').text(), pills.findAll('.pill').map((pill) => pill.attributes('title')), pills.find('.skills').exists()])

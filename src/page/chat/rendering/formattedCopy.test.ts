@@ -1,12 +1,28 @@
+import { mount } from '@vue/test-utils'
 import { expect, it } from 'vitest'
+import MarkdownText from '../../text/MarkdownText.vue'
 import { buildFormattedCopy } from './formattedCopy.ts'
 
 it('is a table for Word and Excel, in which no number changes', () => {
-  const cells = ['¥1,234.50', '(1,200)', '12.5%', '2026-03-05', '1-2', '007', '6222021234567890123']
+  const cells = ['¥1,234.50', '(1,200)', '12.5%', '2026-03-05', '', '1-2', '007', '144031909110']
   const html = buildFormattedCopy(`**账**\n\n|${cells.join('|')}|\n|${'---|'.repeat(cells.length)}\n|${cells.join('|')}|\n\n![图](createContent/a.png)`)
   const template = document.createElement('template')
   template.innerHTML = html
   expect([...template.content.querySelectorAll('td')].map((cell) => [cell.textContent, cell.hasAttribute('style')]))
-    .toEqual(cells.map((cell, index) => [cell, index > 3]))
+    .toEqual(cells.map((cell, index) => [cell, index > 4]))
   expect([template.content.querySelector('table')!.getAttribute('border'), template.content.querySelector('img')]).toEqual(['1', null])
+})
+
+it('keeps the figures of selected cells, in a table that Excel can read', () => {
+  const cells = ['25312000000012345678', '（707.96）', '**−92.04**', '￥(800.00)', '3-4']
+  const page = mount(MarkdownText, { props: { source: `|${'a|'.repeat(5)}\n|${'--:|'.repeat(5)}\n|${cells.join('|')}|` }, attachTo: document.body })
+  const [first, , , , last] = page.findAll('td').map(({ element }) => element)
+  getSelection()!.setBaseAndExtent(first!.firstChild!, 0, last!.firstChild!, 3)
+  const clipboardData = new DataTransfer()
+  first!.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
+  const copied = document.createElement('template')
+  copied.innerHTML = clipboardData.getData('text/html')
+  expect([...copied.content.querySelectorAll('table tr td')].map((cell) => [cell.textContent, cell.getAttribute('style')!.includes('mso-number-format')]))
+    .toEqual([['25312000000012345678', true], ['(707.96)', false], ['-92.04', false], ['￥(800.00)', false], ['3-4', true]])
+  page.unmount()
 })

@@ -31,6 +31,9 @@ function buildMessageHtmlCacheKey(source: string, options: MessageHtmlOptions): 
 /** Most blocks hold nothing to decorate, and parsing them would cost far more than this look. */
 const CAN_BE_DECORATED = /<(?:table|code|a|img)\b|\.(?:html?|mdx?|markdown)/i
 
+/** "1", "红字", "35.00": a column of these takes no more room than they do, and leaves it to amounts that would be cut off. */
+const SHORT_CELL = 6
+
 /** Frames the tables of a rendered text and lets its files be opened. */
 export function decorateRenderedMarkdown(html: string, options: MessageHtmlOptions): string {
   if (!CAN_BE_DECORATED.test(html)) return html
@@ -42,6 +45,7 @@ export function decorateRenderedMarkdown(html: string, options: MessageHtmlOptio
     frame.className = 'chat-markdown-table-scroll'
     table.replaceWith(frame)
     frame.append(table)
+    for (const cell of table.querySelectorAll('th, td')) if (cell.textContent.length <= SHORT_CELL && !cell.firstElementChild) cell.classList.add('is-short')
   }
   if (options.fileReferenceActions) addFileActions(template.content, options)
   return template.innerHTML

@@ -13,6 +13,7 @@ body > :first-child, .sheet > h2 { margin-top: 0; }
 .sheet > h2 { position: sticky; left: 32px; width: fit-content; }
 table { min-width: 100%; width: max-content; border-collapse: collapse; font-size: 13px; }
 th, td { min-width: 88px; padding: 6px 10px; border: 1px solid #d3dbe1; text-align: left; vertical-align: top; white-space: pre-wrap; }
+td[data-t="n"] { text-align: right; white-space: pre; }
 tr:nth-child(even) { background: #f5f7f8; }
 th, .sheet tr:first-child > td { position: sticky; top: 0; background: #ecf0f2; }
 td > p, th > p { margin: 0; }

@@ -13,8 +13,11 @@ function isValidMainlandIdCard(value: string): boolean {
   return number[17] === CHECK_CHARACTERS[sum % 11]
 }
 
+export type Identity = RealnameApplication & { isAccepted: boolean }
+export const createIdentity = (): Identity => ({ realName: '', phone: '', idNo: '', isAccepted: false })
+
 /** What is sent, or the first thing that is wrong. */
-export function checkRealname(form: RealnameApplication & { isAccepted: boolean }): RealnameApplication | Lack<keyof typeof form> {
+export function checkRealname(form: Identity): RealnameApplication | Lack<keyof Identity> {
   const [realName, idNo, phone] = [form.realName.trim(), form.idNo.trim().toUpperCase(), form.phone.trim()]
   if (realName.length < 2 || realName.length > 32) return { field: 'realName', text: '请输入正确的姓名' }
   if (!isValidMainlandIdCard(idNo)) return { field: 'idNo', text: '请输入正确的身份证号' }

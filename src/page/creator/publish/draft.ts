@@ -39,18 +39,26 @@ export interface PublishForm {
 
 export type Upload = 'logo' | 'cover' | 'video' | 'descriptionImage' | 'attachment'
 
-export interface PublishDraft {
+/** What was written for one agent. */
+interface Sheet {
+  form: PublishForm
+  /** The form as it was filled, in JSON. */
+  filled: string
+  mediaTab: 'cover' | 'video'
+  uploads: Record<Upload, boolean>
+}
+
+export interface PublishDraft extends Sheet {
   /** What is in the market already and gets a new version. */
   readonly target?: PublishedAgent['updateTarget']
   readonly allowsCash: boolean
   step: 1 | 2
   /** The agent of this machine that is packed. */
   agentId: string
-  /** The agent that the form was filled for: what was typed since stays until another one is chosen. */
+  /** The agent that the form was filled for. */
   filledFor: string
-  form: PublishForm
-  mediaTab: 'cover' | 'video'
-  readonly uploads: Record<Upload, boolean>
+  /** What was written for others before this one was chosen. */
+  readonly others: Map<string, Sheet>
   isSubmitting: boolean
   /** Why the last submission did not get through. */
   failure: string
@@ -66,13 +74,18 @@ const emptyForm = (): PublishForm => ({
   conversationLink: '', attachments: [], coverImage: '', videoName: '', videoUrl: '', categoryId: '',
 })
 
+function emptySheet(): Sheet {
+  const form = emptyForm()
+  return { form, filled: JSON.stringify(form), mediaTab: 'cover', uploads: { logo: false, cover: false, video: false, descriptionImage: false, attachment: false } }
+}
+
 export interface DraftRequest { agents: readonly AgentRecord[]; allowsCash: boolean; agentId?: string; entry?: PublishedAgent }
 
 export function createPublishDraft({ agents, allowsCash, agentId = '', entry }: DraftRequest): PublishDraft {
   return reactive({
     ...(entry && { target: entry.updateTarget }),
-    allowsCash, step: 1, agentId: resolveInitialSelectedAgentId({ agents, agentId, ...(entry && { entry }) }), filledFor: '', form: emptyForm(), mediaTab: 'cover',
-    uploads: { logo: false, cover: false, video: false, descriptionImage: false, attachment: false }, isSubmitting: false, failure: '', isShown: true, end: markRaw(new AbortController()),
+    ...emptySheet(), allowsCash, step: 1, agentId: resolveInitialSelectedAgentId({ agents, agentId, ...(entry && { entry }) }), filledFor: '', others: new Map(),
+    isSubmitting: false, failure: '', isShown: true, end: markRaw(new AbortController()),
   })
 }
 
@@ -85,25 +98,41 @@ export function resolveInitialSelectedAgentId({ agents, agentId = '', entry }: O
 /** A picture that only this machine can open is none to buyers, and its path tells who is at home here. */
 const publicPicture = (address: string): string => (/^https?:\/\//i.test(address) ? resolveExternalBrowserUrl(address) : '')
 
+/** The form is the agent's that was chosen. What was written for it is there again, also after a look at another one. */
 export function fillDraft(draft: PublishDraft, agent: AgentRecord): void {
-  const { target, allowsCash } = draft
+  const { filledFor, form, filled, mediaTab, uploads } = draft
+  if (filledFor === agent.id) return
+  if (filledFor) draft.others.set(filledFor, { form, filled, mediaTab, uploads })
+  Object.assign(draft, draft.others.get(agent.id) ?? beginSheet(draft, agent), { filledFor: agent.id, failure: '' })
+}
+
+function beginSheet({ target, allowsCash }: PublishDraft, agent: AgentRecord): Sheet {
+  const sheet = emptySheet()
   const logoUrl = publicPicture(resolveAgentPicture(agent))
-  draft.filledFor = agent.id
-  if (!target) {
-    draft.form = { ...emptyForm(), logoUrl, name: resolveAgentName(agent) }
-    draft.mediaTab = 'cover'
-    return
-  }
+  Object.assign(sheet.form, target ? readTarget(target, allowsCash) : { name: resolveAgentName(agent) })
+  sheet.form.logoUrl ||= logoUrl
+  if (target?.demoVideoUrl && !target.coverImage) sheet.mediaTab = 'video'
+  return { ...sheet, filled: JSON.stringify(sheet.form) }
+}
+
+/** What the market shows today. */
+function readTarget(target: PublishedAgent['updateTarget'], allowsCash: boolean): PublishForm {
   const priceType = resolveNormalizedPriceType(target.priceType, allowsCash)
-  draft.form = {
-    logoUrl: publicPicture(target.icon) || logoUrl, name: target.name, intro: target.summary, description: normalizeRichTextHtml(target.description), releaseNotes: target.releaseNotes,
-    tags: [...target.tags], priceType, price: normalizePriceByType(String(target.price), priceType, { keepTrailingDot: false }),
+  // 99 yuan are not 99 points.
+  const isSameUnit = priceType === resolveNormalizedPriceType(target.priceType, true)
+  const form: PublishForm = {
+    logoUrl: publicPicture(target.icon), name: target.name, intro: target.summary, description: normalizeRichTextHtml(target.description), releaseNotes: target.releaseNotes,
+    tags: [...target.tags], priceType, price: isSameUnit ? normalizePriceByType(String(target.price), priceType, { keepTrailingDot: false }) : '',
     visibility: target.visibility, relatedDemandId: readText(target.relatedDemandId), conversationLink: target.conversationLink, attachments: [...target.attachments],
     coverImage: target.coverImage, videoUrl: target.demoVideoUrl, videoName: resolveFileNameFromUrl(target.demoVideoUrl), categoryId: readText(target.categoryId),
   }
-  draft.mediaTab = target.demoVideoUrl && !target.coverImage ? 'video' : 'cover'
-  chooseVisibility(draft.form, draft.form.visibility, draft.form.relatedDemandId)
+  chooseVisibility(form, form.visibility, form.relatedDemandId)
+  return form
 }
+
+/** Something would have to be written, chosen or uploaded once more. */
+export const hasWork = (draft: PublishDraft): boolean =>
+  [draft, ...draft.others.values()].some(({ form, filled, uploads }) => JSON.stringify(form) !== filled || Object.values(uploads).includes(true))
 
 export const isBespoke = ({ visibility }: PublishForm): boolean => visibility === 'SPECIFIC_REQUIREMENT'
 

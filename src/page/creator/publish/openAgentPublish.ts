@@ -16,9 +16,10 @@ const begin = latestOnly()
 
 /**
  * Opens the form in which an agent of this machine goes into the market, over any screen. `entry` gets a new version; so does
- * the agent of `agentId` when it is in the market already. Answers once the form is wanted, and does not wait for its end.
+ * the agent of `agentId` when it is in the market already. `allowsCash` for certified creators, who can ask for money.
+ * Answers once the form is wanted, and does not wait for its end.
  */
-export async function openAgentPublish({ agentId = '', entry }: { agentId?: string; entry?: PublishedAgent } = {}): Promise<void> {
+export async function openAgentPublish({ agentId = '', entry, allowsCash }: { agentId?: string; entry?: PublishedAgent; allowsCash: boolean }): Promise<void> {
   const isLatest = begin()
   const { name } = currentPlace()
   await attempt('读取我发布的智能体失败', async () => {
@@ -26,7 +27,7 @@ export async function openAgentPublish({ agentId = '', entry }: { agentId?: stri
     // Whoever has opened another one or gone elsewhere meanwhile no longer waits for it.
     if (!isLatest() || currentPlace().name !== name) return undefined
     if (known && !known.rejectedSubmissionAvailable) return { warning: '被驳回版本内容暂不可用，请稍后再试' }
-    void openDialog(() => import('./PublishDialog.vue'), { submit: startSubmission, agentId: agentId.trim(), ...(known && { entry: known }) })
+    void openDialog(() => import('./PublishDialog.vue'), { submit: startSubmission, allowsCash, agentId: agentId.trim(), ...(known && { entry: known }) })
     return undefined
   })
 }
@@ -60,6 +61,6 @@ async function offerAgain(draft: PublishDraft): Promise<void> {
   const text = `「${draft.form.name}」没有提交成功：${draft.failure}。填写的内容还在，可以回到表单修改后重新提交。`
   if (await askToConfirm({ title: draft.target ? '更新没有提交' : '发布没有提交', text, confirmText: '回到表单', cancelText: '放弃' })) {
     draft.isShown = true
-    void openDialog(() => import('./PublishDialog.vue'), { submit: startSubmission, draft })
+    void openDialog(() => import('./PublishDialog.vue'), { submit: startSubmission, draft, allowsCash: draft.allowsCash })
   }
 }

@@ -3,12 +3,12 @@ import type { Said } from '../../look/act.ts'
 import { runAgentPublishPolishWorkflow } from '../../service/workflow.ts'
 import { useUserStore } from '../../session/user.ts'
 import { normalizeRichTextHtml } from '../../text/richText.ts'
-import { PUBLISH_AGENT_NAME_MAX_LENGTH, type PublishDraft } from './draft.ts'
+import { PUBLISH_AGENT_NAME_MAX_LENGTH, type PublishDraft, type PublishForm } from './draft.ts'
 import { readAgentMemory } from './submission.ts'
 import { extractAgentPublishPolishResult, preprocessPolishedHtml } from './workflowAnswers.ts'
 
-/** An outside service writes the form anew from what the agent knows of itself. What it leaves out stays. */
-export async function polishDraft(draft: PublishDraft): Promise<Said> {
+/** An outside service writes the form anew from what the agent knows of itself. What it leaves out stays. `write` gets it all at once. */
+export async function polishDraft(draft: PublishDraft, write: (texts: Partial<PublishForm>) => void): Promise<Said> {
   const { agentId } = draft
   const content = await readAgentMemory(agentId)
   draft.end.signal.throwIfAborted()
@@ -18,11 +18,10 @@ export async function polishDraft(draft: PublishDraft): Promise<Said> {
   if (draft.filledFor !== agentId || draft.end.signal.aborted) return undefined
   const result = extractAgentPublishPolishResult(answer)
   if (!result) throw new Error('工作流未返回可用的润色结果')
-  const { form } = draft
   const description = normalizeRichTextHtml(preprocessPolishedHtml(result.description))
-  if (result.name) form.name = cutText(result.name, PUBLISH_AGENT_NAME_MAX_LENGTH)
-  if (result.summary) form.intro = result.summary
-  if (description) form.description = description
-  if (result.tags.length > 0) form.tags = result.tags
+  write({
+    ...(result.name && { name: cutText(result.name, PUBLISH_AGENT_NAME_MAX_LENGTH) }), ...(result.summary && { intro: result.summary }), ...(description && { description }),
+    ...(result.tags.length > 0 && { tags: result.tags }),
+  })
   return '已根据当前智能体内容润色发布文案'
 }

@@ -4,16 +4,19 @@ import type { AgentRecord } from '#bridge/agents.ts'
 import { silenceActs } from '../../look/act.ts'
 import { normalizeMyPublishedAgentEntry } from '../../market/publishedEntries.ts'
 import { RequestError } from '../../service/envelope.ts'
+import { uploadFileToOss } from '../../service/ossUpload.ts'
 import { useUserStore } from '../../session/user.ts'
 import { encodeCover, layOutCrop, movePicture, nameCover } from './cover.ts'
-import { chooseVisibility, createPublishDraft, fillDraft } from './draft.ts'
+import { chooseVisibility, createPublishDraft, fillDraft, hasWork } from './draft.ts'
 import { buildMarketEntry } from './entry.ts'
 import { normalizePriceByType, resolvePricePayload } from './price.ts'
 import { submitDraft } from './submission.ts'
+import { uploadVideo } from './uploads.ts'
 import { extractAgentIntroductionResult, extractAgentPublishPolishResult, preprocessPolishedHtml } from './workflowAnswers.ts'
 
 const { request } = vi.hoisted(() => ({ request: { get: vi.fn(), post: vi.fn() } }))
 vi.mock('../../service/request.ts', async (original) => ({ ...await original<object>(), request }))
+vi.mock('../../service/ossUpload.ts', async (original) => ({ ...await original<object>(), uploadFileToOss: vi.fn() }))
 
 const writer = { id: 'writer', displayName: '周报助手', avatarUrl: 'file:///home/me/workspace/a.png' } as AgentRecord
 const other = { id: 'other', displayName: '别的', avatarUrl: 'https://x.example/o.png' } as AgentRecord
@@ -22,8 +25,8 @@ const published = normalizeMyPublishedAgentEntry({
   versions: [{ id: 1, auditStatus: 1, createTime: '2026-05-01 08:00:00', packageUrl: 'https://x.example/writer-u-42-package-ab1.zip' }],
 })
 
-function begin(entry?: typeof published) {
-  const draft = createPublishDraft({ agents: [other, writer], allowsCash: true, agentId: 'writer', ...(entry && { entry }) })
+function begin(entry?: typeof published, { allowsCash = true } = {}) {
+  const draft = createPublishDraft({ agents: [other, writer], allowsCash, agentId: 'writer', ...(entry && { entry }) })
   fillDraft(draft, writer)
   return draft
 }
@@ -55,6 +58,26 @@ describe('a form', () => {
   it('for a next version knows the agent by its package, and chooses no other one', () => {
     expect(begin(published)).toMatchObject({ agentId: 'writer', form: { name: '周报', price: '9.9', priceType: 2, categoryId: '3', logoUrl: 'https://x.example/i.png' } })
     expect(createPublishDraft({ agents: [other], allowsCash: true, entry: published }).agentId).toBe('')
+  })
+
+  it('begins without a price where the last one was in another unit', () => {
+    expect(begin(published, { allowsCash: false }).form).toMatchObject({ price: '', priceType: 1 })
+  })
+
+  it('keeps what was written for an agent, and gets what was uploaded for it, while another one is looked at', async () => {
+    const draft = begin()
+    expect(hasWork(draft)).toBe(false)
+    draft.form.intro = '写周报'
+    let finish!: (done: { url: string }) => void
+    vi.mocked(uploadFileToOss).mockReturnValue(new Promise((resolve) => { finish = resolve as typeof finish }))
+    const uploading = uploadVideo(draft, new File(['x'], '演示.mp4', { type: 'video/mp4' }), () => undefined)
+    fillDraft(draft, other)
+    expect([draft.form.name, draft.form.intro, draft.uploads.video, hasWork(draft)]).toEqual(['别的', '', false, true])
+    finish({ url: 'https://x.example/v.mp4' })
+    await uploading
+    expect(draft.form.videoUrl).toBe('')
+    fillDraft(draft, writer)
+    expect(draft).toMatchObject({ form: { intro: '写周报', videoUrl: 'https://x.example/v.mp4', videoName: '演示.mp4' }, uploads: { video: false } })
   })
 
   it('for one requirement has no price of its own', () => {

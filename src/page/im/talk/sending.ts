@@ -47,7 +47,7 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
   const memory = createPageMemory(`quelvar:messages:${currentUserId()}`)
   /** By conversation: what was written to one must not go to the next. */
   const drafts = reactive(new Map(memory.list().map((id) => [id, String(memory.take(id) ?? '')])))
-  const { store, note } = storeAtRest((id) => memory.keep(id, drafts.get(id) || undefined))
+  const { store, note } = storeAtRest((id) => void memory.keep(id, drafts.get(id) || undefined))
   const activeId = () => conversations.activeConversation.value?.id ?? ''
   const draftMessage = computed({
     get: () => drafts.get(activeId()) ?? '',

@@ -2,7 +2,7 @@ import { readRecord } from '#shared/values.ts'
 import { attempt } from '../../look/act.ts'
 import { openDialog } from '../../look/openDialog.ts'
 import { fetchAgentMarketDetail } from '../agentMarketApi.ts'
-import { appendAgentEvaluation, createAgentEvaluation, fetchAgentEvaluationPage, replyAgentEvaluation, updateAgentEvaluation, type ReviewForm } from '../evaluationApi.ts'
+import { appendAgentEvaluation, createAgentEvaluation, findAgentEvaluation, replyAgentEvaluation, updateAgentEvaluation, type ReviewForm } from '../evaluationApi.ts'
 import type { Review } from '../evaluationRecords.ts'
 import { refreshMarket } from '../followMarket.ts'
 import { expectArrived } from '../lostAnswer.ts'
@@ -20,8 +20,7 @@ function send({ marketAgentId, mode, review }: ReviewRequest, form: ReviewForm):
 /** Each of these can be said once: when that is no longer so, the service has it. */
 async function hasArrived({ marketAgentId, mode, review }: ReviewRequest): Promise<boolean> {
   if (mode === 'review') return readRecord(await fetchAgentMarketDetail(marketAgentId)).canEvaluate === false
-  const { records } = await fetchAgentEvaluationPage({ agentId: marketAgentId, pageSize: 100 })
-  const now = records.find(({ id }) => id === review?.id)
+  const now = review && await findAgentEvaluation(marketAgentId, review.id)
   return mode === 'followUp' ? Boolean(now?.followUp) : mode === 'reply' && Boolean(now?.creatorReply)
 }
 

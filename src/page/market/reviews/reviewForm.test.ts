@@ -27,7 +27,7 @@ function open(mode: ReviewMode, review?: object) {
 }
 
 it.each<[ReviewMode, string, boolean]>([
-  ['review', '', true], ['review', '只有五个字', false], ['edit', '这里刚刚好有十个字了', true],
+  ['review', '', true], ['review', '只有五个字', false], ['review', '长'.repeat(501), false], ['edit', '这里刚刚好有十个字了', true],
   ['followUp', '一二三四五六七八九', false], ['followUp', ' 一二三四五六七八九十 ', true], ['reply', '   ', false], ['reply', '谢', true],
 ])('as %s "%s" can be sent: %s', (mode, text, isGood) => {
   expect(checkReviewText(mode, text) === '').toBe(isGood)

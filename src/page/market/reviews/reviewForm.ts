@@ -34,8 +34,10 @@ const UPLOAD_TIMEOUT_MS = 45_000
 /** What is wrong with the text; empty when it can be sent. */
 export function checkReviewText(mode: ReviewMode, text: string): string {
   const { length } = text.trim()
+  const { most } = REVIEW_MODES[mode]
   if (mode === 'followUp') return length < 10 || length > 200 ? '追评内容需在 10-200 字之间' : ''
   if (mode === 'reply') return length === 0 || length > 50 ? '回复内容不能为空且最多 50 字' : ''
+  if (length > most) return `文字评价最多 ${most} 字，请删去 ${length - most} 字`
   return length > 0 && length < 10 ? '文字评价不少于 10 字，也可以留空只提交评分' : ''
 }
 

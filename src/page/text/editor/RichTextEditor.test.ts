@@ -56,8 +56,19 @@ it('leaves the caret where it is when its own text comes back, and begins anew w
   expect([editor().getText(), told.length, editor().commands.undo()]).toEqual(['别的', 1, false])
 })
 
+it('takes over pasted tables with what their rows lack, however many, in one change', async () => {
+  const { told, editor } = write('<p>一</p>')
+  await nextTick()
+  const changes: number[] = []
+  editor().on('transaction', ({ transaction, appendedTransactions }) => { changes.push(...[transaction, ...appendedTransactions].map(({ steps }) => steps.length)) })
+  editor().commands.focus('end')
+  editor().view.pasteHTML('<table><tr><td>甲</td><td>乙</td></tr><tr><td>丙</td></tr></table>'.repeat(30))
+  expect([told.at(-1)!.match(/丙<\/p><\/td><td><\/td>/g)?.length, Math.max(...changes)]).toEqual([30, 1])
+})
+
 it('puts uploaded pictures behind each other, and none into another text', async () => {
   const said = vi.spyOn(toast, 'error').mockReturnValue()
+  vi.stubGlobal('createImageBitmap', async () => ({ close: () => undefined }))
   const uploads: { done: (answer: { url: string }) => void; signal: AbortSignal }[] = []
   const { view, told } = write('<p>一</p>', { uploadImage: (_file: File, signal: AbortSignal) => new Promise((done) => { uploads.push({ done, signal }) }) })
   await nextTick()
@@ -65,6 +76,7 @@ it('puts uploaded pictures behind each other, and none into another text', async
     const input = view.find<HTMLInputElement>('input[type=file]')
     Object.defineProperty(input.element, 'files', { value: [file], configurable: true })
     await input.trigger('change')
+    await flushPromises()
   }
   await choose(new File(['a'], 'a.pdf', { type: 'application/pdf' }))
   await choose(Object.defineProperty(new File(['a'], 'a.png', { type: 'image/png' }), 'size', { value: 20 * 1024 * 1024 + 1 }))

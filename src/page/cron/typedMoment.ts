@@ -1,0 +1,20 @@
+/** Dates and times as people type them. What is none answers undefined: it must not become some other one. */
+import { twoDigit } from './display.ts'
+
+/** "9:30", "0930", "9点半" → "09:30" */
+export function readClock(text: string): string | undefined {
+  const typed = text.normalize('NFKC').replace(/\s/g, '').replace(/[点时]半$/, ':30')
+  const [, hour, minutes, more = '0'] = /^(\d{1,2})(?:[:.]?(\d\d)|[点时](?:(\d{1,2})分?)?)?$/.exec(typed) ?? []
+  const minute = minutes ?? more
+  return hour !== undefined && Number(hour) < 24 && Number(minute) < 60 ? `${twoDigit(hour)}:${twoDigit(minute)}` : undefined
+}
+
+/** "2027/6/15", "20270615", "2027年6月15日" → "2027-06-15". What stands behind it must be its time. */
+export function readDay(text: string): { day: string; clock?: string } | undefined {
+  const typed = text.normalize('NFKC').trim().replace(/\s*([年月日])\s*/g, '$1')
+  const [, year, month = '', date = '', rest = ''] = /^(\d{4})[-/.年]?(\d{1,2})[-/.月]?(\d{1,2})(?:日|(?=[T\s]|$))[T\s]*(.*)$/.exec(typed) ?? []
+  const day = `${year}-${twoDigit(month)}-${twoDigit(date)}`
+  const isThere = new Date(Date.UTC(Number(year), Number(month) - 1, Number(date))).toJSON()?.startsWith(day)
+  const clock = readClock(rest)
+  return isThere && (clock || !rest) ? { day, ...(clock && { clock }) } : undefined
+}

@@ -1,0 +1,24 @@
+import { EventEmitter } from 'node:events'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { createOpener } from './desktop.ts'
+
+const started = vi.hoisted(() => vi.fn())
+vi.mock('node:child_process', () => ({ spawn: started, execFile: vi.fn() }))
+beforeEach(() => {
+  started.mockReset().mockImplementation(() => {
+    const child = Object.assign(new EventEmitter(), { stderr: new EventEmitter(), unref: () => undefined })
+    setImmediate(() => child.emit('exit', 0))
+    return child
+  })
+})
+
+it.each([
+  ['darwin', '/usr/bin/open'], ['linux', 'xdg-open'], ['win32', 'powershell.exe'],
+] as const)('on %s an address reaches %s whole, and never as a command', async (platform, program) => {
+  const address = 'https://example.com/?a=1&b="; calc.exe; $(x)\'%20'
+  await createOpener({ PATH: 'x' }, platform).openExternal(address)
+  const [[given, words, { env }]] = started.mock.calls as [[string, string[], { env: NodeJS.ProcessEnv }]]
+  expect([given, env['PATH']]).toEqual([program, 'x'])
+  if (platform === 'win32') expect([env['QUELVAR_TARGET'], words.join(' ').includes('calc')]).toEqual([address, false])
+  else expect(words).toEqual([address])
+})
