@@ -53,6 +53,13 @@ it('reads Word documents', async () => {
   expect((await parse('a.docx', await makeWord([]))).data).toEqual({ documentType: 'word', text: '', summary: '未从 Word 中提取到可读文字。', sections: [] })
 })
 
+it('reads the gaps of a worksheet, which Word only underlines', async () => {
+  const run = (content: string, line = 'single') => `<w:r><w:rPr><w:u w:val="${line}"/></w:rPr>${content}</w:r>`
+  const blanks = (text: string) => `<w:t xml:space="preserve">${text}</w:t>`
+  const worksheet = `<w:p><w:r>${blanks('The cat ')}</w:r>${run(blanks('      '))}<w:r>${blanks(' (sit). 姓名：')}</w:r>${run('<w:tab/>')}${run(blanks('　　'))}${run(blanks('  '), 'none')}${run(blanks(' 答案 '))}</w:p>`
+  expect((await parse('练习.docx', await makeWord([worksheet]))).data!.text).toBe('The cat ______ (sit). 姓名：____________   答案')
+})
+
 /** A paragraph on a level of the first numbering, or of a later one. */
 const numbered = (text: string, level: number, id = 1) =>
   `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="${id}"/></w:numPr></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
@@ -80,7 +87,32 @@ it('writes the numbers that Word puts before paragraphs', async () => {
   ])
 })
 
-it('gives a table\'s rows as lines, equations as one types them, lines as they end, and notes in their places', async () => {
+it('loses no words that Word wraps into something: spoken signs, fields, directions, symbols, text boxes', async () => {
+  const run = (...parts: string[]) => `<w:r><w:rPr><w:b/></w:rPr>${parts.join('')}</w:r>`
+  const text = (words: string) => `<w:t>${words}</w:t>`
+  const ruby = (word: string, reading: string) => run(`<w:ruby><w:rubyPr/><w:rt>${run(text(reading))}</w:rt><w:rubyBase>${run(text(word))}</w:rubyBase></w:ruby>`)
+  const word = await makeWord([
+    `<w:p>${ruby('𠮷田', 'よしだ')}${run(text('商事（乙）、'))}<w:fldSimple w:instr="MERGEFIELD 甲方">${run(text('吉野家'))}</w:fldSimple><w:bdo w:val="ltr">${run(text('（甲）'))}</w:bdo></w:p>`,
+    `<w:p>${[String.raw`EQ \* jc2 \* "Font:MS 明朝" \* hps10 \o\ad(\s\up 9(かし),瑕疵)`, String.raw`eq \o\ac(○,印)`, String.raw` EQ \f(a&amp;b,2)\r(3,x)`, 'PAGE'].map((says) =>
+      `${run('<w:fldChar w:fldCharType="begin"/>')}${[...says.match(/.{1,7}/g)!].map((part) => run(`<w:instrText xml:space="preserve">${part}</w:instrText>`)).join('')}${run('<w:fldChar w:fldCharType="end"/>')}`).join(run(text('；')))}</w:p>`,
+    `<w:p>${run(text('600'), '<w:sym w:font="宋体" w:char="00D7"/>', text('300'), '<w:sym w:font="Arial" w:char="F0B1"/>', text('2'))}</w:p>`,
+    `<w:p>${run(`<mc:AlternateContent><mc:Choice><w:drawing><w:txbxContent><w:p>${run(text('盖章处'))}</w:p></w:txbxContent></w:drawing></mc:Choice><mc:Fallback><w:drawing/></mc:Fallback></mc:AlternateContent>`)}</w:p>`,
+  ])
+  expect((await parse('a.docx', word)).data!.text).toBe('𠮷田（よしだ）商事（乙）、吉野家（甲）\n\n瑕疵（かし）；○印；(a&b)/23√(x)；\n\n600×300±2\n\n盖章处')
+})
+
+it('tells which boxes of a form are ticked', async () => {
+  const sign = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const box = (isTicked: boolean) => `<w:sdt><w:sdtPr><w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"><w14:checked w14:val="${Number(isTicked)}"/></w14:checkbox></w:sdtPr><w:sdtContent>${sign(isTicked ? '☒' : '☐')}</w:sdtContent></w:sdt>`
+  const field = (state: string) => `<w:r><w:fldChar w:fldCharType="begin"><w:ffData><w:checkBox>${state}</w:checkBox></w:ffData></w:fldChar></w:r><w:r><w:instrText>FORMCHECKBOX</w:instrText></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r>`
+  const word = await makeWord([
+    `<w:p>${box(true)}${sign(' T/T ')}${box(false)}${sign(' L/C')}</w:p>`,
+    `<w:p>${['<w:default w:val="1"/>', '<w:default w:val="1"/><w:checked w:val="0"/>', '<w:checked/>'].map((state, at) => field(state) + sign(String(at))).join('')}</w:p>`,
+  ])
+  expect((await parse('a.docx', word)).data!.text).toBe('☒ T/T ☐ L/C\n\n☒0☐1☒2')
+})
+
+it('gives a table\'s rows as lines, equations as one types them, lines as they end, and notes and comments in their places', async () => {
   const cell = (...texts: string[]) => `<w:tc>${texts.map((text) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`).join('')}</w:tc>`
   const sign = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`
   const fraction = `<m:f><m:num>${sign('a+b')}</m:num><m:den>${sign('c')}</m:den></m:f>`
@@ -88,10 +120,13 @@ it('gives a table\'s rows as lines, equations as one types them, lines as they e
   const word = await makeWord([
     `<w:tbl><w:tr>${cell('品名')}${cell('售', '价')}</w:tr><w:tr>${cell('')}${cell('9')}</w:tr></w:tbl>`,
     `<w:tbl><w:tr>${cell('一页', '的边框')}</w:tr></w:tbl>`,
-    `<w:p><w:r><w:t xml:space="preserve">由公式 </w:t></w:r><m:oMath>${fraction}</m:oMath><w:r><w:t xml:space="preserve"> 可得</w:t><w:br/><w:t>下一行</w:t><w:footnoteReference w:id="1"/></w:r></w:p>`,
+    `<w:p><w:r><w:t xml:space="preserve">由公式 </w:t></w:r><m:oMath>${fraction}</m:oMath><w:r><w:t xml:space="preserve"> 可得</w:t><w:br/><w:t>下一行</w:t><w:footnoteReference w:id="1"/><w:commentReference w:id="1"/></w:r></w:p>`,
     `<w:p><m:oMathPara><m:oMath>${root}</m:oMath></m:oMathPara></w:p>`,
-  ], { footnotes: '<w:footnote w:id="1"><w:p><w:r><w:t>含税</w:t></w:r></w:p></w:footnote>' })
-  expect((await parse('a.docx', word)).data!.text).toBe('品名\t售 价\n\t9\n\n一页\n\n的边框\n\n由公式 (a+b)/c 可得\n下一行（注：含税）\n\n√(x^((n)<(2)))')
+  ], {
+    footnotes: '<w:footnote w:id="1"><w:p><w:r><w:t>含税</w:t></w:r></w:p></w:footnote>',
+    comments: '<w:comment w:id="1" w:author="M&amp;M"><w:p><w:r><w:t>哪一年？</w:t></w:r></w:p></w:comment>',
+  })
+  expect((await parse('a.docx', word)).data!.text).toBe('品名\t售 价\n\t9\n\n一页\n\n的边框\n\n由公式 (a+b)/c 可得\n下一行（注：含税）（M&M 批注：哪一年？）\n\n√(x^((n)<(2)))')
 })
 
 describe('what the agent gets for a question', () => {
@@ -138,6 +173,12 @@ describe('workbooks', () => {
     ])
     expect(data!.text).toContain('\n2026/3/1\n\n# 工作表 后面\nfirst\nlast\n\n# 工作表 远\nalone')
     expect(data!.unreadLength).toBeGreaterThan(0)
+  })
+  it.each(['xlsx', 'biff8'] as const)('of type %s name the currency of a price, and none where there is none', async (bookType) => {
+    const formats = ['[$€-407]#,##0.00', '[$-804]#,##0.00', '[$-10409]#,##0.00;(#,##0.00)', '[DBNum2][$-804]G/通用格式"元整"', '[$-409]d-mmm-yy']
+    const sheet = Object.fromEntries(formats.map((z, at) => [`${'ABCDE'[at]}1`, { t: 'n', v: 46387, z }]))
+    const file = XLSX.write(XLSX.utils.book_new({ ...sheet, '!ref': 'A1:E1' }, '价'), { type: 'buffer', bookType }) as Buffer
+    expect((await parse('价.xls', file)).data!.text).toBe('# 工作表 价\n€46,387.00\t46,387.00\t46,387.00\t46387元整\t31-Dec-26')
   })
   it.each(['xlsx', 'biff8'] as const)('of type %s keep long numbers and cents, and tell sums that nobody has reckoned yet', async (bookType) => {
     const sheet = XLSX.utils.aoa_to_sheet([[144031909110, 123456789.12, -1234567890123.45], [0.1 + 0.2, -12345.67]])

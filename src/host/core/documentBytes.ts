@@ -6,9 +6,9 @@ import { decodeReadably } from './encodings.ts'
  * What many programs export as ".xls" is a plain text or a page. The reader would take its letters for those of Western Europe,
  * and "3-1" for a date.
  */
-export function describeWorkbook(bytes: Uint8Array): { data: Uint8Array | string; type: 'buffer' | 'string'; raw: boolean } {
+export function describeWorkbook(bytes: Uint8Array): { data: Uint8Array | string; type: 'buffer' | 'string'; raw: boolean; cellNF: boolean } {
   const isText = !bytes.subarray(0, 4096).includes(0)
-  return isText ? { data: decodeReadably(bytes), type: 'string', raw: true } : { data: bytes, type: 'buffer', raw: false }
+  return isText ? { data: decodeReadably(bytes), type: 'string', raw: true, cellNF: false } : { data: bytes, type: 'buffer', raw: false, cellNF: true }
 }
 
 const OLDER_OFFICE = Buffer.from('d0cf11e0a1b11ae1', 'hex')

@@ -2,18 +2,20 @@
 import { buffer } from 'node:stream/consumers'
 import yauzl from 'yauzl'
 import yazl from 'yazl'
-import { writeEquation } from './wordEquations.ts'
+import { writeEquation, writeEquationField } from './wordEquations.ts'
 import { createWordNumbers } from './wordNumbers.ts'
-import { findElement, isElement, listElements, parseXml, readSetting, readWhole, writeXml, type XmlElement, type XmlNode, type XmlTree } from './wordXml.ts'
+import { findElement, isElement, listElements, parseXml, readSetting, readTexts, readWhole, writeXml, type XmlElement, type XmlNode, type XmlTree } from './wordXml.ts'
 
 /** `text` leaves out all that is no text, and gives each row of a table a line, with tabs between its cells. */
 export type WordUse = 'text' | 'preview'
 
 const MAIN_PART = /^word\/document\d*\.xml$/
-const NOTES_PART = /^word\/(?:footnotes|endnotes)\d*\.xml$/
+const NOTES_PART = /^word\/(?:footnotes|endnotes|comments)\d*\.xml$/
 const NUMBERING_PART = /^word\/numbering\d*\.xml$/
 const STYLES_PART = /^word\/styles\d*\.xml$/
 const MOST_COLUMNS = 63
+/** Fields such as the number of a table or a name of a mailing, and changes of the direction of writing. */
+const WRAPPERS = new Set(['w:fldSimple', 'w:bdo', 'w:dir'])
 
 // ---- what is written in
 
@@ -26,12 +28,46 @@ function makeParagraph(children: XmlNode[]): XmlElement {
   return paragraph
 }
 
+/** Where pupils are to write, many worksheets have nothing but underlined blanks, which no text shows. */
+function drawGaps(run: XmlElement): void {
+  if ((readSetting(run, 'w:rPr', 'w:u') ?? 'none') === 'none') return
+  run.children = run.children.flatMap((node): XmlNode[] => {
+    if (!isElement(node)) return [node]
+    if (node.name === 'w:tab') return makeText('________')
+    const [text] = node.name === 'w:t' ? node.children : []
+    const isGap = text !== undefined && 'data' in text && /^[ \u00a0\u3000]{2,}$/.test(text.data)
+    return isGap ? makeText(text.data.replaceAll('\u3000', '__').replace(/[^_]/g, '_')) : [node]
+  })
+}
+
 /** Those of this name that lie in no other one. */
 const listNearest = (parent: XmlElement, name: string): XmlElement[] =>
   listElements(parent).flatMap((element) => (element.name === name ? [element] : listNearest(element, name)))
 
 /** Tables that only hold a page together have one column. */
 const hasColumns = (table: XmlElement) => listNearest(table, 'w:tr').some((row) => listNearest(row, 'w:tc').length > 1)
+
+/** A box of an older form. Without a value, "checked" says yes. */
+function writeTick(box: XmlElement | undefined): XmlNode[] {
+  const state = findElement(box, 'w:checked') ?? findElement(box, 'w:default')
+  const isTicked = state !== undefined && !/^(?:0|false|off)$/.test(state.attribs['w:val'] ?? '')
+  return box ? makeText(isTicked ? '☒' : '☐') : []
+}
+
+/** Readers know the fonts that draw pictures in place of letters, and leave out the signs of all others. */
+function writeSymbol({ attribs: { 'w:font': font = '', 'w:char': code = '' } }: XmlElement): XmlNode[] | undefined {
+  const sign = Number.parseInt(code.replace(/^f0/i, '00'), 16)
+  const isText = !/^(?:symbol|webdings|wingdings)/i.test(font) && /[\p{L}\p{N}\p{P}\p{S}]/u.test(String.fromCharCode(sign))
+  return isText ? makeText(`&#${sign};`) : undefined
+}
+
+/** Everything in it stands there twice, and would count twice. Some programs give only a picture of a text box for older readers. */
+function chooseContent(element: XmlElement): XmlNode[] {
+  const older = findElement(element, 'mc:Fallback')
+  const hasText = older && listNearest(older, 'w:txbxContent').length > 0
+  const newer = findElement(element, 'mc:Choice')
+  return [...(older?.children ?? []), ...(newer && !hasText ? listNearest(newer, 'w:txbxContent') : [])]
+}
 
 function writeCell(cell: XmlElement): XmlNode[] {
   const paragraphs = listNearest(cell, 'w:p').map(({ children }) => children.filter((node) => !isElement(node) || node.name !== 'w:pPr'))
@@ -54,6 +90,8 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
   const notes = new Map<string, XmlNode[]>()
   /** Paragraphs whose end was deleted: they begin the next one, behind its number. */
   let joined: XmlNode[] = []
+  /** What the field says that is being read. */
+  let instruction = ''
   const rewriteAll = (nodes: readonly XmlNode[], isInRow: boolean) => nodes.flatMap((node) => (isElement(node) ? rewrite(node, isInRow) : [node]))
 
   function rewriteParagraph(element: XmlElement, isInRow: boolean): XmlElement[] {
@@ -76,17 +114,38 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
 
   function rewrite(element: XmlElement, isInRow: boolean): XmlNode[] {
     const { name } = element
+    if (name === 'w:r') drawGaps(element)
     if (name === 'w:p') return rewriteParagraph(element, isInRow)
     if (name === 'm:oMath') return makeRun(writeEquation(element))
     if (name === 'm:oMathPara') return rewriteAll(listElements(element, 'm:oMath'), isInRow)
-    // Everything in it stands there twice, and would count twice.
-    if (name === 'mc:AlternateContent') return rewriteAll(findElement(element, 'mc:Fallback')?.children ?? [], isInRow)
+    if (name === 'w:ruby') return writeReading(element, isInRow)
+    if (WRAPPERS.has(name)) return rewriteAll(element.children, isInRow)
+    // Readers make a control of a box that can be ticked, which is no text.
+    if (name === 'w:sdt') return rewriteAll(findElement(element, 'w:sdtContent')?.children ?? [], isInRow)
+    if (name === 'w:instrText') instruction += readTexts(element)
+    if (name === 'w:fldChar') return [...writeTick(findElement(element, 'w:ffData', 'w:checkBox')), ...endInstruction(), element]
+    if (name === 'w:sym') return writeSymbol(element) ?? [element]
+    if (name === 'mc:AlternateContent') return rewriteAll(chooseContent(element), isInRow)
     if (isText && name === 'w:rPr') return []
     if (isText && (name === 'w:br' || name === 'w:cr')) return makeText(isInRow ? ' ' : '\n')
     if (isText && name === 'w:tbl') return rewriteTable(element, isInRow)
-    if (isText && name.endsWith('noteReference')) return takeNote(element)
+    if (isText && /^w:(?:footnote|endnote|comment)Reference$/.test(name)) return takeNote(element)
     element.children = rewriteAll(element.children, isInRow)
     return [element]
+  }
+
+  /** Such a field has no other text than what it says to Word. */
+  function endInstruction(): XmlNode[] {
+    const text = writeEquationField(instruction)
+    instruction = ''
+    return text ? makeText(text) : []
+  }
+
+  /** Small signs over a word tell how it is spoken. They lie within the run that holds the word. */
+  function writeReading(element: XmlElement, isInRow: boolean): XmlNode[] {
+    const readPart = (name: string) => rewriteAll(listElements(findElement(element, name), 'w:r').flatMap(({ children }) => children), isInRow)
+    const [word, reading] = [readPart('w:rubyBase'), readPart('w:rt')]
+    return reading.length > 0 ? [...word, ...makeText('（'), ...reading, ...makeText('）')] : word
   }
 
   /** Each stands where it belongs, and once: a small file could else name a long one a million times. */
@@ -94,14 +153,19 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
     const key = `${name.replace('Reference', '')} ${attribs['w:id']}`
     const note = notes.get(key)
     notes.delete(key)
-    return note ? [...makeRun('（注：'), ...note, ...makeRun('）')] : []
+    return note ? [...makeRun('（'), ...note, ...makeRun('）')] : []
   }
 
   return {
     rewrite: (tree: XmlTree) => { tree.children = rewriteAll(tree.children, false) },
     /** Before the text that they belong to. */
     keepNotes(tree: XmlTree): void {
-      for (const note of listElements(tree).flatMap((root) => listElements(root))) notes.set(`${note.name} ${note.attribs['w:id']}`, writeCell(note))
+      for (const note of listElements(tree).flatMap((root) => listElements(root))) {
+        const { 'w:id': id, 'w:author': author = '' } = note.attribs
+        // Whoever reads a draft for somebody else writes questions beside the text, and signs them.
+        const label = note.name === 'w:comment' ? `${author} 批注：`.trimStart() : '注：'
+        notes.set(`${note.name} ${id}`, [...makeRun(label), ...writeCell(note)])
+      }
     },
   }
 }

@@ -1,5 +1,5 @@
 /** An equation as one would type it: (a+b)/c, x^2, √(y). */
-import { findElement, isElement, listElements, type XmlElement } from './wordXml.ts'
+import { findElement, isElement, listElements, readTexts, type XmlElement } from './wordXml.ts'
 
 const MOST_DEPTH = 60
 
@@ -29,12 +29,36 @@ const SHAPES: Readonly<Record<string, (write: Write, element: XmlElement, writeA
   'm:mr': (_write, _element, writeAll) => writeAll('m:e').join(', '),
 }
 
-const readTexts = (element: XmlElement): string => element.children.map((node) => ('data' in node ? node.data : '')).join('')
-
 export function writeEquation(element: XmlElement, depth = 0): string {
   if (depth > MOST_DEPTH || element.name === 'w:del' || element.name.endsWith('Pr')) return ''
   if (element.name === 'm:t' || element.name === 'w:t') return readTexts(element)
   const writeAll = (name: string) => listElements(element, name).map((part) => writeEquation(part, depth + 1))
   const shape = Object.hasOwn(SHAPES, element.name) ? SHAPES[element.name] : undefined
   return shape ? shape((name) => writeAll(name).join(''), element, writeAll) : element.children.filter(isElement).map((part) => writeEquation(part, depth + 1)).join('')
+}
+
+const MOST_FIELD_LENGTH = 2000
+const INNERMOST = /((?:\\[a-z]+ ?\d*)+) ?\(([^()]*)\)/i
+/** For brackets that are written by now. */
+const [OPENS, CLOSES, RAISED] = ['\u{E000}', '\u{E001}', '\u{E002}']
+
+function writeSwitch(switches: string, args: string): string {
+  // An entity ends in ";", too.
+  const parts = args.split(/,|(?<!&[#\w]{1,8});/)
+  const enclose = (text: string) => (text.length > 1 ? OPENS + text + CLOSES : text)
+  if (/^\\f/i.test(switches)) return parts.map(enclose).join('/')
+  if (/^\\r/i.test(switches)) return `${parts.length > 1 ? parts[0] : ''}√${OPENS}${parts.at(-1)}${CLOSES}`
+  if (/^\\s/i.test(switches)) return `${/\\do/i.test(switches) ? '_' : RAISED}${parts.join('')}`
+  const [first = '', word = ''] = parts
+  return /^\\o/i.test(switches) && first.startsWith(RAISED) ? `${word}（${first.slice(1)}）` : parts.join('')
+}
+
+/** The older way to write one, in which older documents also say how a word is spoken: `EQ \o\ad(\s\up 9(かし),瑕疵)`. Empty for all other fields. */
+export function writeEquationField(instruction: string): string {
+  const [, code = ''] = (instruction.length <= MOST_FIELD_LENGTH && /^\s*eq\s(.*)$/is.exec(instruction)) || []
+  let text = code.replace(/\\\* *(?:"[^"]*"|\w+) */g, '').trim()
+  for (let next = text; ; text = next) {
+    next = text.replace(INNERMOST, (_all, switches: string, args: string) => writeSwitch(switches, args))
+    if (next === text) return text.replaceAll(OPENS, '(').replaceAll(CLOSES, ')').replaceAll(RAISED, '^')
+  }
 }

@@ -22,3 +22,5 @@ export const findElement = (parent: XmlTree | XmlElement | undefined, ...names: 
 export const readSetting = (parent: XmlElement | undefined, ...names: string[]): string | undefined => findElement(parent, ...names)?.attribs['w:val']
 
 export const readWhole = (value: string | undefined): number | undefined => (value !== undefined && /^\d{1,9}$/.test(value) ? Number(value) : undefined)
+
+export const readTexts = (element: XmlElement): string => element.children.map((node) => ('data' in node ? node.data : '')).join('')

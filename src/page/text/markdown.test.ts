@@ -35,6 +35,16 @@ it.each([
   expect(renderChatMarkdown(source).trim()).toBe(html)
 })
 
+it.each([
+  ['> Can you do $7.90?\nYes, for 3,000 pcs.\n> > And delivery?\n> 18 Jan.', '<blockquote>Can you do $7.90?</blockquote>Yes, for 3,000 pcs.<blockquote><blockquote>And delivery?</blockquote>18 Jan.</blockquote>'],
+  ['To: Hassan <hassan@gulf.example>', 'To: Hassan &lt;hassan@gulf.example&gt;'],
+  ['Best regards,\nChen\n-- \nNingbo Lamps', 'Best regards,<br>Chen<br>--<br>Ningbo Lamps'],
+  ['报价如上。\n---\n条款\n---\n见附件', '报价如上。<hr><h2>条款</h2>见附件'],
+  ['FOB 8.30\n+ 运费 0.40\n- 折扣 0.20', 'FOB 8.30+ 运费 0.40- 折扣 0.20'],
+])('the mail %j keeps what its writers put there', (mail, shown) => {
+  expect(renderChatMarkdown(mail).replace(/<\/?(?:p|a|div|span)\b[^>]*>|\n/g, '')).toBe(shown)
+})
+
 it('draws tables whose cells span rows and lines, and such without a head', () => {
   expect(renderChatMarkdown('| a | b |\n|---|---|\n| 1 | 2 |\n| ^^ | 3 |')).toContain('rowspan="2"')
   expect(renderChatMarkdown('|---|---|\n| 1 | 2 |')).not.toContain('<th')

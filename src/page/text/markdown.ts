@@ -8,6 +8,7 @@ import { useFormulas } from './formulas.ts'
 import { usePaths } from './localPaths.ts'
 import { ByteBoundedLruCache } from './lru.ts'
 import { convertStandaloneImageUrlsToMarkdown, isRenderableMarkdownImageSrc } from './markdownImages.ts'
+import { useMails } from './mails.ts'
 import { useMarks } from './marks.ts'
 import { useTextLinks } from './textLinks.ts'
 import { findMissingFence, finishText } from './unfinished.ts'
@@ -93,6 +94,7 @@ function createParser(): MarkdownIt {
   const parser = new MarkdownIt({ html: false, breaks: true, linkify: true })
     .use(multilineTables, { multiline: true, rowspan: true, headerless: true, multibody: false })
     .use(useQuickTables)
+    .use(useMails)
     .use(useMarks)
     .use(useTextLinks)
     .use(useDefinitions)
@@ -104,6 +106,12 @@ function createParser(): MarkdownIt {
   const isAllowed = parser.validateLink.bind(parser)
   // No browser follows them from a page, but conversations open files of this machine.
   parser.validateLink = (address) => /^file:/i.test(address) || isAllowed(address)
+  // "A. is    B. are": what stands apart on a worksheet stays apart.
+  const drawText = renderer.rules.text!
+  renderer.rules.text = (tokens, index, ...rest) => {
+    const words = drawText(tokens, index, ...rest)
+    return /[ \t]{2}|\t/.test(words) ? `<span style="white-space:pre-wrap">${words}</span>` : words
+  }
   const drawImage = renderer.rules.image!
   renderer.rules.image = (tokens, index, options, env, self) => {
     const { content, children } = tokens[index]!

@@ -12,7 +12,7 @@ export const drawItemMark = (mark: string): string =>
  * browser's own numbers are missing from what somebody selects and copies, and other programs count them anew.
  */
 function numberItems(list: Token, items: readonly number[], tokens: readonly Token[], build: typeof Token): void {
-  const isCounted = items.every((item) => tokens[item]!.info === tokens[items[0]!]!.info)
+  const isCounted = list.type === 'ordered_list_open' && items.every((item) => tokens[item]!.info === tokens[items[0]!]!.info)
   Object.assign(list, { tag: 'div', attrs: [['role', 'list'], ['style', 'padding-left:1.5em']] })
   for (const [index, place] of items.entries()) {
     const item = tokens[place]!
@@ -24,16 +24,34 @@ function numberItems(list: Token, items: readonly number[], tokens: readonly Tok
   }
 }
 
+/** "+ 运费" and the "- 折扣" beside it are parts of a sum. Points begin with other signs. */
+function findSums(tokens: readonly Token[]): ReadonlySet<Token> {
+  const sums = new Set<Token>()
+  const open: Token[] = []
+  for (const [index, token] of tokens.entries()) {
+    if (token.type === 'bullet_list_open') {
+      open.push(token)
+      if (token.markup === '+') sums.add(token)
+    } else if (token.type === 'bullet_list_close') {
+      const [list, next] = [open.pop()!, tokens[index + 1]]
+      if (next?.type === 'bullet_list_open' && (list.markup === '+' || next.markup === '+')) sums.add(list).add(next)
+    }
+  }
+  return sums
+}
+
 function numberLists(tokens: readonly Token[], build: typeof Token): void {
   const open: { list: Token; items: number[] }[] = []
+  const sums = findSums(tokens)
   for (const [index, token] of tokens.entries()) {
-    const isOrdered = open.at(-1)?.list.type === 'ordered_list_open'
+    const list = open.at(-1)?.list
+    const hasMarks = list !== undefined && (list.type === 'ordered_list_open' || sums.has(list))
     if (token.type.endsWith('_list_open')) open.push({ list: token, items: [] })
     else if (token.type === 'list_item_open') open.at(-1)!.items.push(index)
-    else if (token.type === 'list_item_close' && isOrdered) token.tag = 'div'
+    else if (token.type === 'list_item_close' && hasMarks) token.tag = 'div'
     else if (token.type.endsWith('_list_close')) {
-      const { list, items } = open.pop()!
-      if (!isOrdered) continue
+      const { items } = open.pop()!
+      if (!hasMarks) continue
       token.tag = 'div'
       numberItems(list, items, tokens, build)
     }

@@ -1,6 +1,9 @@
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
 
-/** The page itself scrolls sideways: a sheet that did would have its bar below hundreds of rows, and its head would not stay. */
+/**
+ * The page itself scrolls sideways: a sheet that did would have its bar below hundreds of rows, and its head would not stay.
+ * A Word table keeps to the page: what stands side by side in it is read side by side.
+ */
 const STYLE = `
 :root { color-scheme: light; font: 14px/1.7 -apple-system, "Segoe UI", "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif; color: #2a3f53; }
 body { margin: 28px 32px 56px; overflow-wrap: anywhere; }
@@ -12,7 +15,8 @@ body > :first-child, .sheet > h2 { margin-top: 0; }
 .sheet { margin-bottom: 32px; }
 .sheet > h2 { position: sticky; left: 32px; width: fit-content; }
 table { min-width: 100%; width: max-content; border-collapse: collapse; font-size: 13px; }
-th, td { min-width: 88px; padding: 6px 10px; border: 1px solid #d3dbe1; text-align: left; vertical-align: top; white-space: pre-wrap; }
+body > table { width: 100%; }
+th, td { min-width: 88px; max-width: 480px; padding: 6px 10px; border: 1px solid #d3dbe1; text-align: left; vertical-align: top; white-space: pre-wrap; }
 td[data-t="n"] { text-align: right; white-space: pre; }
 tr:nth-child(even) { background: #f5f7f8; }
 th, .sheet tr:first-child > td { position: sticky; top: 0; background: #ecf0f2; }
