@@ -137,9 +137,9 @@ export const chatChannels = {
   requestMicrophoneAccess: request<[], Answer<{ granted: boolean; status: string }>>(0),
   /** The host ends a dictation with its page. */
   voiceAsrStart: pageRequest<[options: VoiceAsrStartRequest], Answer<{ sessionId: string; mode?: 'dictation'; sampleRate?: number }>>(1),
-  /** `transcript` is the page's own; the longer one comes back. */
+  /** `transcript` is the page's own; the longer one comes back. `isCut`: the service did not tell what it heard last. */
   voiceAsrStop: request<[options: { sessionId: string; transcript?: string }], Answer<{
-    sessionId: string; transcript?: string; alreadyStopped?: boolean
+    sessionId: string; transcript?: string; isCut?: boolean; alreadyStopped?: boolean
   }>>(1),
 
   /** Mono 16-bit little-endian PCM at 16,000 Hz. */

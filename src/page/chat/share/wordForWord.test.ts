@@ -30,7 +30,7 @@ it.each([
   // Formulas, and prices
   '$a*b*c$ 与 $x_1*y_1$', '\\(\\{x\\}\\) 和 \\[a_1 \\\\ b_1\\]', '$$\n\\begin{matrix} a & b \\\\\n- c & d\n= e\n\\end{matrix}\n$$\n其中', '单价$5*3，运费$6*2', '从$100到$200，再到$', '$没有结束 *a 和 \\[ 也没有',
   // Names and addresses
-  '见 __init__.py 和 snake_case_name', 'u.id、order.name、this.name、System.in、0700.HK、AAPL.US', '见https://item.example.com/680000000000.html请直接下单', 'https://a.example/%E6%8A%A5?a_b=1', '<b>粗</b> x<br>y', '　　首段\n　　次行',
+  '见 __init__.py 和 snake_case_name', 'if __name__ == 调用 __init__ 时', 'u.id、order.name、this.name、System.in、0700.HK、AAPL.US', '见https://item.example.com/680000000000.html请直接下单', 'https://a.example/%E6%8A%A5?a_b=1', '<b>粗</b> x<br>y', '　　首段\n　　次行',
 ])('%j is seen, selected, copied and shared with every sign', async (source) => {
   const message = row('assistant', source)
   const words = source.replace(/\s/g, '').replace('\\[也没有', '[也没有')

@@ -1,6 +1,7 @@
 import { computed, onScopeDispose, reactive, shallowReactive } from 'vue'
 import { singleFlight } from '#shared/async.ts'
 import { askToConfirm } from '../../look/confirm.ts'
+import { createPageMemory, storeAtRest } from '../../launcher/pageMemory.ts'
 import { attempt } from '../../look/act.ts'
 import { toast } from '../../look/toast.ts'
 import { uploadFileToOss } from '../../service/ossUpload.ts'
@@ -42,11 +43,20 @@ export interface SendingNeeds {
 /** Everything that leaves the page as a message, and what stands in the composer until then. */
 export function useSending({ conversations, currentUserId, isLive, appendMessages }: SendingNeeds) {
   const socket = useImSocketStore()
+  /** Outlasts the session and the client, like what is written to an agent. */
+  const memory = createPageMemory(`quelvar:messages:${currentUserId()}`)
   /** By conversation: what was written to one, or pasted for them, must not go to the next. */
-  const drafts = reactive(new Map<string, string>())
+  const drafts = reactive(new Map(memory.list().map((id) => [id, String(memory.take(id) ?? '')])))
+  const { store, note } = storeAtRest((id) => void memory.keep(id, drafts.get(id) || undefined))
   const pasted = shallowReactive(new Map<string, readonly PastedImage[]>())
   const activeId = () => conversations.activeConversation.value?.id ?? ''
-  const draftMessage = computed({ get: () => drafts.get(activeId()) ?? '', set: (text) => { drafts.set(activeId(), text) } })
+  const draftMessage = computed({
+    get: () => drafts.get(activeId()) ?? '',
+    set(text) {
+      drafts.set(activeId(), text)
+      note(activeId())
+    },
+  })
   const pendingPasteImages = computed(() => pasted.get(activeId()) ?? [])
   const upload = reactive({ isRunning: false, percent: 0, name: '' })
   const gone = new AbortController()
@@ -133,6 +143,8 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
         if (isLive()) pasteImages(images, conversation.id)
       } else if (text && isLive() && sendText(conversation, text) && drafts.get(conversation.id)?.trim() === text) {
         drafts.delete(conversation.id)
+        // What was sent must not stand there again.
+        store(conversation.id)
       }
     },
 

@@ -30,7 +30,7 @@ let answers: Record<string, (body: Body) => unknown>
 let asked: [path: string, body: Body][]
 let workbench: ReturnType<typeof mount> | undefined
 
-async function openPage(errand?: Parameters<typeof leaveErrand>[0]) {
+async function openPage(errand?: Parameters<typeof leaveErrand>[0], userId = ME) {
   const router = createRouter({ history: createMemoryHistory(), routes: ['IM', 'Chat'].map((name) => ({ path: `/${name}`, name, component: { render: () => null } })) })
   await router.push('/IM')
   if (errand) leaveErrand(errand)
@@ -42,7 +42,7 @@ async function openPage(errand?: Parameters<typeof leaveErrand>[0]) {
   const line = { isOpen: true }
   const Page = defineComponent(() => { im = useIm(); return () => null })
   workbench = mount(defineComponent(() => {
-    Object.assign(useUserStore(), { userId: ME })
+    Object.assign(useUserStore(), { userId })
     const socket = useImSocketStore()
     vi.spyOn(socket, 'subscribe').mockImplementation((listener) => { hear = listener; return () => undefined })
     vi.spyOn(socket, 'send').mockImplementation((frame) => { if (line.isOpen) sent.push(frame); return line.isOpen })
@@ -70,6 +70,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   workbench?.unmount()
+  localStorage.clear()
   vi.useRealTimers()
   vi.restoreAllMocks()
 })
@@ -233,6 +234,16 @@ it('what was said while the line was down is read as soon as it is back, however
   expect(read()).toEqual(upTo(all.length - 1001))
   await im.history.loadOlder(conversation)
   expect(read()).toEqual(upTo(all.length - 1051))
+
+  // What was opened while nothing could be read comes by itself, too.
+  answers['/im/chat/records/page'] = () => { throw new Error('服务繁忙') }
+  const opened = im.findConversation('2')!
+  im.selectConversation(opened)
+  await wait()
+  expect([opened.failure, opened.messagesLoaded]).toEqual(['服务繁忙', false])
+  answers['/im/chat/records/page'] = answer
+  await comeBack()
+  expect([opened.failure, opened.messagesLoaded]).toEqual(['', true])
 })
 
 it('a message stands by its number, wherever it came from, and never hides that others are missing behind it', async () => {
@@ -398,4 +409,27 @@ it('parts with a friend also when the answer was lost, and with nobody whom the 
   expect([await im.deleteFriend(first!), im.friendConversations.value.length]).toEqual([false, 2])
   friends = [friend(1)]
   expect([await im.deleteFriend(second!), im.friendConversations.value.map(({ peerUserId }) => peerUserId)]).toEqual([true, ['1']])
+})
+
+it('half a message waits for its writer: through a sign-out, a kill and somebody else at the machine', async () => {
+  const sentence = '稿子里“现在不行”那句，我核过录音了：\n 00:14:05，'
+  const first = await openPage()
+  first.im.sending.draftMessage.value = sentence
+  workbench!.unmount()
+  const colleague = await openPage(undefined, '8')
+  expect(colleague.im.sending.draftMessage.value).toBe('')
+  colleague.im.sending.draftMessage.value = '我来写'
+  workbench!.unmount()
+
+  const again = await openPage()
+  expect(again.im.sending.draftMessage.value).toBe(sentence)
+  again.im.sending.draftMessage.value += '可以发。'
+  await wait(1000)
+  const killed = { ...localStorage }
+  await again.im.sending.sendMessage()
+  workbench!.unmount()
+  expect((await openPage()).im.sending.draftMessage.value).toBe('')
+  workbench!.unmount()
+  Object.assign(localStorage, killed)
+  expect((await openPage()).im.sending.draftMessage.value).toBe(`${sentence}可以发。`)
 })
