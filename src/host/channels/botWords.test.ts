@@ -25,7 +25,9 @@ it('Weixin, which shows every sign, gets words alone', async () => {
 # 1
 ls **/*.md
 \`\`\`
-- \`a**b**\``
+- \`a**b**\`
+MEDIA: C:\\主图\\地毯 1.png
+MEDIA: https://a.example/1.png`
   expect(toPlainText!(answer)).toBe(`1. 小红书
 注意：亲，1.4*2米只要~~199~~ 129，下单 https://a.example/i?sku=1.4*2&s=a_b_c
 #家居好物 货号DT_2026_01
@@ -37,7 +39,9 @@ ls **/*.md
 
 # 1
 ls **/*.md
-- a**b**`)
+- a**b**
+［文件］地毯 1.png（微信里发不了，请在电脑上的对话里查看）
+https://a.example/1.png`)
 })
 
 it.each([
