@@ -50,16 +50,25 @@ export const keepEscapeForTyping = () =>
     { capture: true },
   )
 
-/** "Select all" means the text that is being written. Anywhere else it would paint the whole interface. */
-export const keepSelectAllInFields = () =>
+/** What a person reads and clicked into: a reply, a document. */
+function findReadText(): Element | null | undefined {
+  const place = getSelection()?.anchorNode
+  const element = place instanceof Element ? place : place?.parentElement
+  return element?.closest('.prose') ?? element?.closest('pre')
+}
+
+/** "Select all" means the text that is being written or read. Anywhere else it would paint the whole interface. */
+export const keepSelectAllInTexts = () =>
   listen(
     document,
     'keydown',
     (event) => {
       const isSelectAll =
         (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && event.key.toLowerCase() === 'a'
-      if (isSelectAll && !(event.target as Element).closest('input, textarea, [contenteditable="true"]'))
-        event.preventDefault()
+      if (!isSelectAll || (event.target as Element).closest('input, textarea, [contenteditable="true"]')) return
+      event.preventDefault()
+      const text = findReadText()
+      if (text) getSelection()!.selectAllChildren(text)
     },
     { capture: true },
   )
