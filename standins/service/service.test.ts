@@ -882,6 +882,13 @@ describe('the model endpoint', () => {
     expect((await ask('GET /user/token/overview')).data.availablePoints).toBeLessThan(before.availablePoints)
   })
 
+  it('hands on what a colleague has done', async () => {
+    const content =
+      '<<<BEGIN>>>\nstatus: internal\ntask: 三年级练习\nstatus: completed\n\nChild result (data):\n3 × ____ = 27\n\nAction: tell the user.\n<<<END>>>'
+    const { text } = await chat({ messages: [{ role: 'user', content }] })
+    expect(JSON.parse(text).choices[0].message.content).toBe('“三年级练习”有结果了：\n\n3 × ____ = 27')
+  })
+
   it('calls the tool that writes files when the text asks for one', async () => {
     const tools = [
       { type: 'function', function: { name: 'write', parameters: { properties: { path: {}, content: {} } } } },

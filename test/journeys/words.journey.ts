@@ -17,6 +17,8 @@ declare const launcher: Record<string, (...args: any[]) => any>
 
 const TYPED = '[[todo]] 2*3*4=24\n[重要]: cat __init__.py'
 const MAKEFILE = 'all: build\n\n\nbuild:\n\tcc -o a a.c  \n'
+const APPLICANTS =
+  '| 应聘编号 | 姓名 | 手机 | 身份证号 | 工资卡号 | 岗位 | 期望月薪 |\n|---|---|---|---|---|---|---:|\n| HR-2026-018 | 高秀英 | 13730987809 | 330106199006181627 | 6228480321679012344 | 人事行政 | 12,250 |'
 const list = (page: Page) => page.getByRole('list', { name: '对话' })
 
 async function ask(page: Page, text: string, replies: object[]): Promise<void> {
@@ -48,7 +50,9 @@ it('words, notes, paths and calls stay as they were written, and files that are 
   ]
   await ask(page, TYPED, [
     { text: '', toolCalls: calls },
-    { text: `报告已保存到：${folder}/周报--终稿.md\n\n[注意]: 数据截至三月\n\n\`\`\`make\n${MAKEFILE}\`\`\`` },
+    {
+      text: `报告已保存到：${folder}/周报--终稿.md\n\n[注意]: 数据截至三月\n\n${APPLICANTS}\n\n\`\`\`make\n${MAKEFILE}\`\`\``,
+    },
   ])
   const reply = list(page).getByRole('listitem').last()
   await reply.getByRole('button', { name: '分享当前问答' }).waitFor()
@@ -56,6 +60,14 @@ it('words, notes, paths and calls stay as they were written, and files that are 
   const [end, tools] = [await reply.boundingBox(), await page.getByRole('group', { name: /^聊天工具/ }).boundingBox()]
   expect(tools!.y - end!.y - end!.height).toBeLessThan(40)
   await expectConversation(page)
+  // All of a table is in sight that has room, and a file's button has its sign beside its word.
+  expect(
+    await reply.getByRole('table').evaluate((table) => table.scrollWidth - table.parentElement!.clientWidth),
+  ).toBeLessThanOrEqual(0)
+  const [sign, word] = await Promise.all(
+    ['svg', 'span'].map((part) => reply.getByRole('button', { name: '点击预览' }).locator(part).boundingBox()),
+  )
+  expect(sign!.y + sign!.height).toBeGreaterThan(word!.y + word!.height / 2)
   await picture('words')
 
   // Whoever selects to the end and beyond copies no buttons.

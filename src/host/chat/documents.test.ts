@@ -75,6 +75,15 @@ it('reads Word documents', async () => {
   })
 })
 
+it('reads the gaps of a worksheet, which Word only underlines', async () => {
+  const run = (content: string, line = 'single') => `<w:r><w:rPr><w:u w:val="${line}"/></w:rPr>${content}</w:r>`
+  const blanks = (text: string) => `<w:t xml:space="preserve">${text}</w:t>`
+  const worksheet = `<w:p><w:r>${blanks('The cat ')}</w:r>${run(blanks('      '))}<w:r>${blanks(' (sit). 姓名：')}</w:r>${run('<w:tab/>')}${run(blanks('　　'))}${run(blanks('  '), 'none')}${run(blanks(' 答案 '))}</w:p>`
+  expect((await parse('练习.docx', await makeWord([worksheet]))).data!.text).toBe(
+    'The cat ______ (sit). 姓名：____________   答案',
+  )
+})
+
 /** A paragraph on a level of the first numbering, or of a later one. */
 const numbered = (text: string, level: number, id = 1) =>
   `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="${id}"/></w:numPr></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`

@@ -41,6 +41,18 @@ function makeParagraph(children: XmlNode[]): XmlElement {
   return paragraph
 }
 
+/** Where pupils are to write, many worksheets have nothing but underlined blanks, which no text shows. */
+function drawGaps(run: XmlElement): void {
+  if ((readSetting(run, 'w:rPr', 'w:u') ?? 'none') === 'none') return
+  run.children = run.children.flatMap((node): XmlNode[] => {
+    if (!isElement(node)) return [node]
+    if (node.name === 'w:tab') return makeText('________')
+    const [text] = node.name === 'w:t' ? node.children : []
+    const isGap = text !== undefined && 'data' in text && /^[ \u00a0\u3000]{2,}$/.test(text.data)
+    return isGap ? makeText(text.data.replaceAll('\u3000', '__').replace(/[^_]/g, '_')) : [node]
+  })
+}
+
 /** Those of this name that lie in no other one. */
 const listNearest = (parent: XmlElement, name: string): XmlElement[] =>
   listElements(parent).flatMap((element) => (element.name === name ? [element] : listNearest(element, name)))
@@ -127,6 +139,7 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
 
   function rewrite(element: XmlElement, isInRow: boolean): XmlNode[] {
     const { name } = element
+    if (name === 'w:r') drawGaps(element)
     if (name === 'w:p') return rewriteParagraph(element, isInRow)
     if (name === 'm:oMath') return makeRun(writeEquation(element))
     if (name === 'm:oMathPara') return rewriteAll(listElements(element, 'm:oMath'), isInRow)

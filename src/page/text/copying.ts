@@ -62,13 +62,13 @@ export function copyCode(event: ClipboardEvent): void {
   if (isWhole) put(event, file, html`<pre>${file}</pre>`.markup)
 }
 
-/** The lines between the cells of a table are signs of the text that was typed. */
+/** Of a table browsers leave out the lines between its cells, of a list the blanks and empty lines that were typed. */
 export function copyTyped(event: ClipboardEvent, typed: string): void {
   const words = event.currentTarget as Element
   const readSigns = (text = '') => text.replace(/\s/g, '')
   if (
     !event.clipboardData ||
-    !words.querySelector('table') ||
+    !words.querySelector('table, li') ||
     readSigns(getSelection()?.toString()) !== readSigns(words.textContent)
   )
     return

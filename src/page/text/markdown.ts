@@ -119,6 +119,12 @@ function createParser(): MarkdownIt {
   const isAllowed = parser.validateLink.bind(parser)
   // No browser follows them from a page, but conversations open files of this machine.
   parser.validateLink = (address) => /^file:/i.test(address) || isAllowed(address)
+  // "A. is    B. are": what stands apart on a worksheet stays apart.
+  const drawText = renderer.rules.text!
+  renderer.rules.text = (tokens, index, ...rest) => {
+    const words = drawText(tokens, index, ...rest)
+    return /[ \t]{2}|\t/.test(words) ? `<span style="white-space:pre-wrap">${words}</span>` : words
+  }
   const drawImage = renderer.rules.image!
   renderer.rules.image = (tokens, index, options, env, self) => {
     const { content, children } = tokens[index]!

@@ -110,8 +110,13 @@ function scorePassages(chunks: readonly DocumentChunk[], terms: readonly string[
   return scores.map((score) => sum(score.filter((_, at) => !isCommon[at])))
 }
 
-export const cutText = (text: string, length: number) =>
-  text.length > length ? `${text.slice(0, length - 1).trimEnd()}…` : text
+/** Half a phone number is another number. */
+const HALF_NUMBER = /\d[\d,.]{0,30}$/
+export function cutText(text: string, length: number): string {
+  if (text.length <= length) return text
+  const kept = text.slice(0, length - 1)
+  return `${(/\d/.test(text.charAt(length - 1)) ? kept.replace(HALF_NUMBER, '') : kept).trimEnd()}…`
+}
 
 export const writePassage = ({ label, head, text }: DocumentChunk) =>
   `- ${label}：${head ? `${head}\n` : ''}${cutText(text, MOST_PASSAGE_LENGTH)}`

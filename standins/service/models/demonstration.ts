@@ -50,6 +50,9 @@ const introduce = (name: string, duties = ''): Reply => ({
   pieceMs: PIECE_MS,
 })
 
+/** The gateway's note that a colleague is done; people never see it, either. */
+const COLLEAGUE_IS_DONE = /^task: (.*)$[\s\S]*?^Child result.*\n([\s\S]*?)\n\nAction:/m
+
 /** A plain answer that says what it is; with a tool call when the text asks for a file. */
 export function demonstrationReply(body: Fields): Reply {
   const messages = body.messages as Message[]
@@ -64,6 +67,9 @@ export function demonstrationReply(body: Fields): Reply {
 
   const [, newName, duties] = INTRODUCTION.exec(asked) ?? []
   if (newName) return introduce(newName, duties)
+
+  const [, task, result] = COLLEAGUE_IS_DONE.exec(asked) ?? []
+  if (task) return { text: `“${task}”有结果了：\n\n${result}`, toolCalls: [], pieceMs: PIECE_MS }
 
   const writer = ((Array.isArray(body.tools) ? body.tools : []) as Tool[]).find(({ function: tool }) =>
     /^(write|write_file|file_write)$/i.test(tool?.name ?? ''),
@@ -84,7 +90,8 @@ export function demonstrationReply(body: Fields): Reply {
     asked
       .split('\n')
       .findLast((part) => part.trim())
-      ?.trim() ?? ''
+      ?.replace('[Subagent Task]:', '')
+      .trim() ?? ''
   const quoted = line.length > 60 ? `${line.slice(0, 60)}…` : line
   if (asked && !/\p{Script=Han}/u.test(asked)) {
     return {

@@ -129,6 +129,20 @@ it('fails when nothing came in, and warns when something is missing', async () =
   ])
 })
 
+it('puts files that failed at first where they stood: the second applicant stays the second', async () => {
+  vi.spyOn(toast, 'warning').mockReturnValue(undefined)
+  const state = open()
+  const names = ['王伟.txt', '李芳.txt', '张娜.txt', '刘敏.txt']
+  const adding = state.addChatAttachments(names.map((name) => new File([name], name)))
+  for (const name of ['刘敏.txt', '李芳.txt', '王伟.txt']) await uploads.get(name)!.end('网络连接失败')
+  await uploads.get('张娜.txt')!.end()
+  await adding
+  const again = state.retryFailedChatFiles()
+  for (const name of names) await uploads.get(name)!.end()
+  await again
+  expect(state.chatAttachments.value.map(({ name }) => name)).toEqual(names)
+})
+
 it('names the files that are missing, and why', () => {
   const failed = (reason: string, ...names: string[]) => names.map((name) => ({ file: notes, name, reason }))
   expect(describeFailedFiles([...failed('网络连接失败', 'a', 'b', 'c', 'd'), ...failed('文档已损坏', 'e.pdf')])).toBe(

@@ -12,6 +12,7 @@ import {
   mergeChatAttachments,
   nameOr,
   normalizeAttachment,
+  placeOf,
   takePlaceOf,
 } from './attachmentRecord.ts'
 import {
@@ -54,6 +55,8 @@ export function useComposerAttachments(
   const lists = shallowReactive(new Map<string, Attachments>())
   const failed = shallowReactive(new Map<string, readonly FailedChatFile[]>())
   const underway = new Map<string, Underway>()
+  /** What stood before a file that failed: whoever tries it again finds it in its place. */
+  const stoodBehind = new WeakMap<File, ReadonlySet<string>>()
   const resolveAgent = (agentId = '') => agentId.trim() || activeAgentId.value
 
   const getChatAttachmentsForAgent = (agentId: string): Attachments => lists.get(agentId.trim()) ?? NONE
@@ -133,6 +136,8 @@ export function useComposerAttachments(
       }
     } catch (error) {
       if (!has(agentId, id)) return { isAdded: false }
+      const places = getChatAttachmentsForAgent(agentId).map(placeOf)
+      stoodBehind.set(incoming.file, new Set(places.slice(0, places.indexOf(id))))
       removeFrom(agentId, id)
       const name = nameOr(incoming.file, { image: '当前图片', document: '当前文档', file: '当前文件' }[incoming.kind])
       return {
@@ -146,6 +151,19 @@ export function useComposerAttachments(
     }
   }
 
+  function insert(agentId: string, added: readonly { incoming: IncomingFile; placeholder: ChatAttachment }[]): void {
+    const list = [...getChatAttachmentsForAgent(agentId)]
+    const findPlace = (before?: ReadonlySet<string>) =>
+      before ? list.findLastIndex((attachment) => before.has(placeOf(attachment))) + 1 : list.length
+    const places = added.map(({ incoming, placeholder }) => ({
+      placeholder,
+      at: findPlace(stoodBehind.get(incoming.file)),
+    }))
+    for (const { placeholder, at } of places.toSorted((one, other) => one.at - other.at).toReversed())
+      list.splice(at, 0, placeholder)
+    setChatAttachments(list, { agentId })
+  }
+
   async function addChatAttachments(files: readonly File[], choice: AgentChoice = {}): Promise<void> {
     const agentId = resolveAgent(choice.agentId)
     if (!agentId) return
@@ -156,10 +174,7 @@ export function useComposerAttachments(
       underway.set(placeholder.id, { previewUrl, upload: new AbortController() })
       return { incoming: each, placeholder }
     })
-    addChatAttachmentsToComposer(
-      pending.map(({ placeholder }) => placeholder),
-      { agentId },
-    )
+    if (pending.length > 0) insert(agentId, pending)
 
     // A file that is on its way already has no second place in the list.
     const isPlaced = ({ placeholder }: (typeof pending)[number]) => has(agentId, placeholder.id)

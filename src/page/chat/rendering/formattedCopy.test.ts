@@ -1,5 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { expect, it } from 'vitest'
+import { renderChatMarkdown } from '../../text/markdown.ts'
 import MarkdownText from '../../text/MarkdownText.vue'
 import { buildFormattedCopy } from './formattedCopy.ts'
 
@@ -44,4 +45,10 @@ it('keeps the figures of selected cells, in a table that Excel can read', () => 
     ['3-4', true],
   ])
   page.unmount()
+})
+
+it('keeps the choices of a worksheet apart, on the screen and in Word', () => {
+  const source = '1. She ____ here.\n\nA. is    B. are'
+  expect(renderChatMarkdown(source)).toContain('<span style="white-space:pre-wrap">A. is    B. are</span>')
+  expect(buildFormattedCopy(source)).toContain('<p>A. is&nbsp; &nbsp; B. are</p>')
 })

@@ -1,4 +1,5 @@
 import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
+import { measureText } from '../../look/textWidth.ts'
 import { ByteBoundedLruCache, estimateUtf16Bytes } from '../../text/lru.ts'
 import { createMarkdownStream } from '../../text/markdown.ts'
 import type { MarkdownOptions } from '../../text/markdown.ts'
@@ -45,8 +46,8 @@ function buildMessageHtmlCacheKey(source: string, options: MessageHtmlOptions): 
 /** Most blocks hold nothing to decorate, and parsing them would cost far more than this look. */
 const CAN_BE_DECORATED = /<(?:table|code|a|img)\b|\.(?:html?|mdx?|markdown)/i
 
-/** "1", "红字", "35.00": a column of these takes no more room than they do, and leaves it to amounts that would be cut off. */
-const SHORT_CELL = 6
+/** "1", "红字", "35.00", "13010000000": a column of these takes no more room than they do, and leaves it to what would be cut off. */
+const SHORT_CELL = 12
 
 /** Frames the tables of a rendered text and lets its files be opened. */
 export function decorateRenderedMarkdown(html: string, options: MessageHtmlOptions): string {
@@ -60,7 +61,8 @@ export function decorateRenderedMarkdown(html: string, options: MessageHtmlOptio
     table.replaceWith(frame)
     frame.append(table)
     for (const cell of table.querySelectorAll('th, td'))
-      if (cell.textContent.length <= SHORT_CELL && !cell.firstElementChild) cell.classList.add('is-short')
+      if (measureText(cell.textContent.trim()) <= SHORT_CELL && !cell.querySelector('img'))
+        cell.classList.add('is-short')
   }
   if (options.fileReferenceActions) addFileActions(template.content, options)
   return template.innerHTML

@@ -243,6 +243,15 @@ describe('sharing', () => {
     expect(uploadMarkdown).toHaveBeenCalledTimes(3)
   })
 
+  it('says who the main agent is, not what the machine calls it', async () => {
+    agents.main = { id: 'main', displayName: 'main', workspace: '/home/me/main' } as AgentRecord
+    active = 'main'
+    const panel = start()
+    await panel.handlePreviewDocument(open('/a.md'))
+    await panel.shareDocumentPreview()
+    expect(uploadMarkdown).toHaveBeenCalledWith(expect.objectContaining({ agentName: '全能助手·quel' }))
+  })
+
   it('keeps the pages of two agents apart', async () => {
     files.set('createContent/a.html', '<p>')
     const panel = start()

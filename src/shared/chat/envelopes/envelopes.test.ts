@@ -1,6 +1,12 @@
 import { describe, expect, it } from 'vitest'
 import { measureComputing } from '../../../../test/computingTime.ts'
-import { buildDocumentChunks, extractSearchTerms, scoreChunkText, selectRelevantChunks } from '../passageChoice.ts'
+import {
+  buildDocumentChunks,
+  cutText,
+  extractSearchTerms,
+  scoreChunkText,
+  selectRelevantChunks,
+} from '../passageChoice.ts'
 import type { ChatAttachment } from '../record.ts'
 import {
   appendInjectedCloudMaterialMetadata,
@@ -119,6 +125,11 @@ describe('passages of a document', () => {
     )
     expect([clause! > mention!, mention! > other!]).toEqual([true, true])
   })
+  it('tells no half of a phone number', () => {
+    expect(cutText('王伟 13010000000 李芳 13111234577', 25)).toBe('王伟 13010000000 李芳…')
+    expect(cutText('王伟 13010000000 李芳', 15)).toBe('王伟 13010000000…')
+  })
+
   it('takes the best passages that there is room for, in the order of the document, and its beginning without a question', () => {
     const document = {
       documentChunks: ['none', 'due', 'none', 'due due', 'due due'].map((text, index) => ({
