@@ -14,6 +14,17 @@ it.each([
   ['TypeError: fetch failed', '网络连接失败，请检查网络后重试'],
   ["EACCES: permission denied, open '/home/x/季度 报告.md'", '没有读写文件的权限'],
   ['Gateway 控制连接已断开（1012: service restart）', '后台服务的连接断开了，请稍后重试'],
+  ['发送失败：服务通道已断开（1006）: 未提供原因', '发送失败：后台服务的连接断开了，请稍后重试'],
+  ['服务通道已断开（1012）: service restart', '后台服务的连接断开了，请稍后重试'],
+  [
+    "400 This model's maximum context length is 131072 tokens. However, you requested 900000 tokens",
+    '内容太长，模型一次读不完，请缩短后重发或开始新会话',
+  ],
+  ['HTTP 401: Incorrect API key provided', '模型没有接受密钥，请检查模型设置或重新登录'],
+  [
+    '安装失败：DiriDuzu runtime 未就绪：未找到 2.1.0 的内置/托管 runtime',
+    '安装失败：后台服务还没有装好，请重新启动客户端',
+  ],
   ['Gateway 控制连接失败', '后台服务控制连接失败'],
   ['端口 18789 正被 node（进程 7）占用', '端口 18789 正被 node（进程 7）占用'],
   ['模型 demo-standard 不可用', '模型 demo-standard 不可用'],

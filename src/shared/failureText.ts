@@ -1,13 +1,25 @@
 /** Causes in the words of programs, up to the next Chinese word or mark, and what they mean to a person. */
 const REST = String.raw`[^\p{Script=Han}，。；：（）、\n]*`
+/** What such words begin with. A long log is no failure's beginning. */
+const BEFORE = String.raw`(?<![^\p{Script=Han}，。；：（）、\n])[^\p{Script=Han}，。；：（）、\n]{0,200}?`
 /** The files that a system's failure names, in whatever language. */
 const PATHS = String.raw`(?:[^'，。；\n]*'[^'\n]*')*`
 const CAUSES: ReadonlyArray<[technical: string, cause: string]> = [
   [String.raw`\bGateway 控制连接已断开（[^）\n]*）`, '后台服务的连接断开了，请稍后重试'],
+  [String.raw`服务通道已断开（\d+）(?:: 未提供原因)?`, '后台服务的连接断开了，请稍后重试'],
+  [String.raw`\bgateway not connected\b`, '服务通道尚未连接'],
+  [String.raw`\bgateway client stopped\b`, '服务通道已停止'],
   // People know it by another name.
   [String.raw`\bGateway (?=\p{Script=Han})`, '后台服务'],
   [String.raw`\b(?:gateway request timeout\b|Gateway RPC 请求超时：)`, '后台服务没有响应，请稍后重试'],
   [String.raw`\bthe gateway ended during the run\b`, '后台服务在执行途中停止了，请查看已经完成的部分后重新执行'],
+  [String.raw`\b\w+ runtime 未就绪[^。\n]*`, '后台服务还没有装好，请重新启动客户端'],
+  // Of models: each maker has words of its own, and most begin with a number.
+  [
+    String.raw`${BEFORE}\b(?:context_length_exceeded|context (?:length|window|overflow)|prompt (?:is )?too long|input is too long|too many tokens)\b`,
+    '内容太长，模型一次读不完，请缩短后重发或开始新会话',
+  ],
+  [String.raw`${BEFORE}\b(?:incorrect|invalid) api key\b`, '模型没有接受密钥，请检查模型设置或重新登录'],
   [String.raw`\b(?:connect )?ECONNREFUSED (?:127\.0\.0\.1|::1|localhost)`, '后台服务没有响应，请稍后重试'],
   [
     String.raw`\b(?:(?:connect|read|write|getaddrinfo) )?(?:ECONNREFUSED|ECONNRESET|ECONNABORTED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|ENETDOWN|EPIPE)\b`,
@@ -43,7 +55,7 @@ export const tellInWords = (text: string, sentence: string): string =>
 
 /** The text as a person can read it: what a program said inside it becomes its cause. Everything else stays. */
 export function explainTechnicalText(text: string): string {
-  if (!/[A-Za-z]{4}/.test(text)) return text
+  if (!/[A-Za-z]{4}|（\d+）/.test(text)) return text
   // What follows a colon is the cause in people's words, and stays apart.
   const tell = (cause: string) => (technical: string, start: number, whole: string) =>
     /: *$/.test(technical) && start + technical.length < whole.length ? `${cause}：` : cause

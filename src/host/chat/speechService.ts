@@ -99,7 +99,7 @@ export function createTranscriber(
 
   socket.on('open', () => command('StartTranscription', START_PARAMETERS))
   socket.on('unexpected-response', (_request, { statusCode }) => {
-    fail(new SpeechRefusal(`语音识别服务拒绝了连接（${statusCode}）`))
+    fail(new SpeechRefusal(`语音识别服务拒绝了连接（HTTP ${statusCode}）`))
     socket.terminate()
   })
   socket.on('error', (cause) => fail(new Error('无法连接语音识别服务，请检查网络后重试', { cause })))

@@ -56,19 +56,35 @@ export async function recallPageMemory(): Promise<void> {
   }
 }
 
+/** The JSON of each entry. One can hold a log of megabytes, and stands beside others that change all the time. */
+const readEntries = (text: string): ReadonlyMap<string, string> =>
+  new Map(Object.entries(parse(text)).map(([name, value]) => [name, JSON.stringify(value)]))
+
 export function createPageMemory(key: string) {
   const left = parse(textOf(key))
+  let latest = { text: '', entries: readEntries('') }
 
   return {
     /** Settles when the host has written it down, as far as it can: wait for it before something happens that must not be forgotten. */
     async keep(name: string, value: object | undefined): Promise<void> {
       const known = textOf(key)
-      const entries = parse(known)
-      const next = { ...entries, [name]: value }
+      if (known !== latest.text) latest = { text: known, entries: readEntries(known) }
+      const { entries } = latest
+      const entry = JSON.stringify(value) as string | undefined
       // Each history asks for it, and most change nothing.
-      if (JSON.stringify(next) !== JSON.stringify(entries))
-        await store(key, JSON.stringify({ ...next, [WRITTEN_AT]: Math.max(Date.now(), writtenAt(known) + 1) }))
-      else if (known && behind.has(key)) await store(key, known)
+      if (entry !== entries.get(name)) {
+        const next = new Map(entries).set(
+          WRITTEN_AT,
+          String(Math.max(Date.now(), readNumber(entries.get(WRITTEN_AT)) + 1)),
+        )
+        if (entry === undefined) next.delete(name)
+        else next.set(name, entry)
+        latest = {
+          text: `{${[...next].map(([each, json]) => `${JSON.stringify(each)}:${json}`).join(',')}}`,
+          entries: next,
+        }
+        await store(key, latest.text)
+      } else if (known && behind.has(key)) await store(key, known)
     },
     /** The names under which something was left behind. */
     list: () => Object.keys(left).filter((name) => name !== WRITTEN_AT),

@@ -2,6 +2,7 @@
 import MarkdownIt from 'markdown-it'
 import type StateBlock from 'markdown-it/lib/rules_block/state_block.mjs'
 import type Token from 'markdown-it/lib/token.mjs'
+import { cutAtLines } from './cutAtLines.ts'
 import { escapeHtml } from './markup.ts'
 import type { Markup } from './markup.ts'
 import { useTextLinks } from './textLinks.ts'
@@ -64,6 +65,9 @@ function holdsAllCells(source: string, { tokens }: StateBlock, from: number): bo
 /** "* * *" divides a text, and "1. 2. 3." counts. */
 const SEVERAL_MARKERS = /^\s*(?:(?:[-*+]|\d+[.)])(?:\s+|$)){2}/
 
+/** The last line end of an element is neither seen nor copied. */
+const endBlock = (words: string): string => (words.endsWith('\n') ? `${words}\n` : words)
+
 /** Paragraphs with all that lies between them and around them: what was pasted may be a patch. */
 function keepBlanks(tokens: readonly Token[], lines: readonly string[]): Token[] {
   const blocks: Token[][] = []
@@ -79,9 +83,7 @@ function keepBlanks(tokens: readonly Token[], lines: readonly string[]): Token[]
     if (!isParagraph(block) || isParagraph(next)) return isParagraph(block) ? [] : block
     const last = next?.[0]!.map![0] ?? lines.length
     const [open, words, close] = block as [Token, Token, Token]
-    words.content = lines.slice(end, last).join('\n')
-    // The last line end of an element is neither seen nor copied.
-    if (words.content.endsWith('\n')) words.content += '\n'
+    words.content = endBlock(lines.slice(end, last).join('\n'))
     // Behind a "p", browsers copy an empty line that nobody typed.
     open.tag = close.tag = 'div'
     return block
@@ -136,6 +138,26 @@ function createParser(): MarkdownIt {
 }
 let sharedParser: MarkdownIt | undefined
 
+/** A log, a transcript, a file: nobody reads it for its tables, and to draw them would take the window seconds. */
+const LONG_TEXT = 20_000
+const PART_LENGTH = 4000
+const LINE_PX = 26
+const SIGNS_IN_LINE = 60
+/** What is not laid out yet may hold long lines: a bubble that grew with them would move under its reader. */
+const WIDEST_PX = 1000
+
+/**
+ * Every line as it was typed, in blocks of which a browser lays out only those in sight. Without a line end, a text of
+ * Chinese signs costs its length squared with "pre-wrap", but not with "break-spaces".
+ */
+const drawLines = (source: string): string =>
+  cutAtLines(source, PART_LENGTH)
+    .map(({ text, lines }) => {
+      const height = LINE_PX * Math.max(lines - 1, Math.ceil(text.length / SIGNS_IN_LINE))
+      return `<div style="white-space:break-spaces;content-visibility:auto;contain-intrinsic-size:${WIDEST_PX}px auto ${height}px">${escapeHtml(endBlock(text.replace(/\n$/, '')))}</div>`
+    })
+    .join('')
+
 /** HTML that is safe to show. What is markup already, such as a pill, stands in its place among the words. */
 export function renderTypedText(parts: readonly (string | Markup)[]): string {
   const pieces: string[] = []
@@ -144,7 +166,8 @@ export function renderTypedText(parts: readonly (string | Markup)[]): string {
     .join('')
   if (!source.trim()) return ''
   sharedParser ??= createParser()
-  return sharedParser
-    .render(source)
-    .replace(/\uE000(\d+)\uE001/g, (mark, piece: string) => pieces[Number(piece)] ?? mark)
+  return (source.length > LONG_TEXT ? drawLines(source) : sharedParser.render(source)).replace(
+    /\uE000(\d+)\uE001/g,
+    (mark, piece: string) => pieces[Number(piece)] ?? mark,
+  )
 }

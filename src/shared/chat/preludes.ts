@@ -30,6 +30,10 @@ const ABORTED_RUN_BEGINNINGS = [
   'the previous agent run was aborted by the user.',
 ]
 
+/** What the runtime writes says so before that. People paste logs of megabytes, and each history reads them anew. */
+const MOST_READ = 100_000
+const readLower = (text: string) => text.slice(0, MOST_READ).toLowerCase()
+
 const countMarkers = (text: string, markers: string[]) => markers.filter((marker) => text.includes(marker)).length
 
 export function isCompactionText(text: string): boolean {
@@ -38,7 +42,7 @@ export function isCompactionText(text: string): boolean {
 
 /** A heartbeat prompt. */
 export function isInternalUserRuntimePrompt(text: string): boolean {
-  const lower = text.toLowerCase()
+  const lower = readLower(text)
   return (
     lower.includes('heartbeat.md') &&
     (lower.includes('workspace context') || lower.includes('workspace file ')) &&
@@ -47,13 +51,13 @@ export function isInternalUserRuntimePrompt(text: string): boolean {
 }
 
 export function isInternalMemoryFlushPrompt(text: string): boolean {
-  const lower = text.trim().toLowerCase()
+  const lower = readLower(text.trim())
   if (lower.startsWith('pre-compaction memory flush.')) return true
   return lower.includes('memory/') && lower.includes('current time:') && countMarkers(lower, MEMORY_FLUSH_MARKERS) >= 4
 }
 
 export function isInternalSubagentTaskPrompt(text: string): boolean {
-  const lower = text.toLowerCase()
+  const lower = readLower(text)
   return SUBAGENT_TASK_MARKERS.every((marker) => lower.includes(marker))
 }
 
@@ -77,7 +81,7 @@ const isSystemLine = (line: string) => /^\s*(?:system:|$)/i.test(line)
 /** After a compaction, the runtime refreshes the agent's context in front of the user's words. Those begin at their stamp. */
 function stripUserPostCompactionPrelude(text: string): string {
   const trimmed = trimBlankLines(text)
-  const opening = stripRuntimeTimestampPrefix(trimmed).toLowerCase()
+  const opening = readLower(stripRuntimeTimestampPrefix(trimmed))
   const beginsAsPrelude =
     opening.startsWith('system:') || POST_COMPACTION_MARKERS.some((marker) => opening.startsWith(marker))
   if (!beginsAsPrelude || !POST_COMPACTION_MARKERS.some((marker) => opening.includes(marker))) return trimmed
@@ -92,7 +96,7 @@ function stripUserPostCompactionPrelude(text: string): string {
 
 function stripUserPreCompactionPrelude(text: string): string {
   if (isInternalMemoryFlushPrompt(text)) return ''
-  const lower = text.toLowerCase()
+  const lower = readLower(text)
   return PRE_COMPACTION_MARKERS.every((marker) => lower.includes(marker)) ? '' : text
 }
 

@@ -40,6 +40,9 @@ const readWindow = (raw: readonly MessageLike[], sessionId: string): Messages =>
     raw,
   ).filter((message) => hasContent(message) || isSentByClient(message))
 
+/** Of a longer text the gateway tells only the beginning. What the page took off around the words counted, too. */
+const mayBeCut = ({ text }: PageChatMessage) => text.length > MOST_CHARACTERS / 2
+
 /** What a history proves about a message whose answer was lost. */
 export interface HistoryProof {
   /** As `performance.now()` tells it. */
@@ -98,6 +101,23 @@ export function createRefresh(context: EngineContext, onHistory: Followers) {
       cursor = read.meta.currentNextCursor
     }
     return { messages, cursor, isJoined: isJoined() }
+  }
+
+  /** People paste logs that are longer than what the gateway tells of a message. The host's transcript has all of them. */
+  async function readWholeTexts(agentId: string, window: Messages, known: Messages): Promise<Messages> {
+    if (!window.some(mayBeCut)) return window
+    const texts = new Map(known.filter(mayBeCut).map(({ id, text }) => [id, text]))
+    if (window.some((message) => mayBeCut(message) && !texts.has(message.id))) {
+      try {
+        for (const { id, text } of (await readCurrentPage(agentId, { force: true, limit: LARGE_PAGE })).messages)
+          texts.set(id, text)
+      } catch (error) {
+        console.warn('[quelvar] the whole text of a message could not be read:', error)
+      }
+    }
+    return window.map((message) =>
+      mayBeCut(message) ? { ...message, text: texts.get(message.id) ?? message.text } : message,
+    )
   }
 
   /** An empty chat shows how the session before it ended. What became of a message that was sent in that one, only its end tells. */
@@ -189,7 +209,7 @@ export function createRefresh(context: EngineContext, onHistory: Followers) {
       historyLimit: AGENT_CHAT_GATEWAY_HISTORY_LIMIT,
     })
     const known = isFresh || isSessionChanged ? [] : base.messages
-    const window = readWindow(raw, sessionId || base.sessionId)
+    const window = await readWholeTexts(agentId, readWindow(raw, sessionId || base.sessionId), known)
     let meta: SessionMeta | undefined
     let stretch: Stretch = {
       messages: window,

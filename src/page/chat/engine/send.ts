@@ -202,13 +202,13 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
     // What the page before this one left comes first, and is not written over.
     takeUp(agentId)
     const draft: Draft = { body: trimBlankLines(request.body), attachments: request.attachments ?? [] }
-    const wanted = describeDraft(draft)
+    const isWanted = (text: string) => text === describeDraft(draft)
     const known = returned.get(agentId)
-    const isSame = known?.draft === wanted
+    const isSame = known !== undefined && isWanted(known.draft)
     // An unseen message that is tried again, an introduction, is the same one too.
     const before = silentOnError
       ? [...turns.values()].findLast(
-          (turn) => turn.agentId === agentId && turn.doubt && !turn.wasShown && describeDraft(turn.draft) === wanted,
+          (turn) => turn.agentId === agentId && turn.doubt && !turn.wasShown && isWanted(describeDraft(turn.draft)),
         )
       : undefined
     const runId = isSame ? known.runId : (before?.runId ?? createRequestId())
