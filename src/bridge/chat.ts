@@ -150,12 +150,13 @@ export const chatChannels = {
     [options: VoiceAsrStartRequest],
     Answer<{ sessionId: string; mode?: 'dictation'; sampleRate?: number }>
   >(1),
-  /** `transcript` is the page's own; the longer one comes back. */
+  /** `transcript` is the page's own; the longer one comes back. `isCut`: the service did not tell what it heard last. */
   voiceAsrStop: request<
     [options: { sessionId: string; transcript?: string }],
     Answer<{
       sessionId: string
       transcript?: string
+      isCut?: boolean
       alreadyStopped?: boolean
     }>
   >(1),

@@ -483,8 +483,7 @@ it('hears the microphone, and the second press sends what was said', async () =>
     stage.speak('final', '明天开会', 1)
   })
   await expect.poll(draft).toBe('记下：明天开会')
-  // All that was said goes, and comes back, in one step.
-  await page.getByRole('textbox', { name: '消息' }).focus()
+  // All that was said goes, and comes back, in one step: the button has kept the keys from nobody.
   await on.press('Control+z')
   expect(await draft()).toBe('记下：')
   await on.press('Control+y')
@@ -497,7 +496,6 @@ it('hears the microphone, and the second press sends what was said', async () =>
   await page.evaluate(() => {
     stage.isBusy.value = false
   })
-  await page.getByRole('textbox', { name: '消息' }).focus()
   await on.press('Enter')
   expect(await sent()).toEqual([])
   await page.getByRole('button', { name: '结束录音并发送' }).click()

@@ -22,8 +22,14 @@ https://pictures.example/one.png
 
 完整的报告在 \`createContent/报告.html\`。`
 const LONG = Array.from({ length: 40 }, (_, part) => `第 ${part} 段：今天的任务已经完成。`).join('\n\n')
-const PAGE =
-  '<meta charset="utf-8"><h1>没有脚本</h1><script>document.querySelector("h1").textContent = "经营复盘"</script>'
+const PAGE = `<meta charset="utf-8"><h1>没有脚本</h1><form><button>登记</button></form><p style="height:3000px"><script>
+  const title = document.querySelector('h1')
+  title.textContent = '经营复盘'
+  document.querySelector('form').onsubmit = () => {
+    title.textContent = '已登记'
+    return false
+  }
+</script>`
 
 /** Notes what a screen reader says of its own accord: whatever comes into a live region. */
 const listen = (page: Page) =>
@@ -78,8 +84,16 @@ it('a reply with tools, table, picture and file; its page opens beside it; a lon
   await page.getByText('createContent', { exact: false }).first().waitFor()
 
   await reply.getByRole('button', { name: '点击预览' }).click()
-  await page.frameLocator('iframe[title="HTML 预览"]').getByRole('heading', { name: '经营复盘' }).waitFor()
+  const report = page.frameLocator('iframe[title="HTML 预览"]')
+  await report.getByRole('heading', { name: '经营复盘' }).waitFor()
   await picture('messages')
+  await report.getByRole('button', { name: '登记' }).click()
+  await report.getByRole('heading', { name: '已登记' }).waitFor()
+  // An agent goes on changing its page: the reader stays at the same place.
+  await report.locator('body').evaluate(() => scrollTo(0, 900))
+  fs.writeFileSync(path.join(folder, '报告.html'), PAGE.replace('经营复盘', '第二稿'))
+  await report.getByRole('heading', { name: '第二稿' }).waitFor()
+  await expect.poll(() => report.locator('body').evaluate(() => scrollY)).toBe(900)
   const address = await page.locator('iframe[title="HTML 预览"]').getAttribute('src')
   await page.getByRole('button', { name: '关闭右侧面板' }).click()
   await expect

@@ -70,6 +70,17 @@ it('words, notes, paths and calls stay as they were written, and files that are 
   expect(sign!.y + sign!.height).toBeGreaterThan(word!.y + word!.height / 2)
   await picture('words')
 
+  // Whoever selects to the end and beyond copies no buttons.
+  const last = (await reply.getByText('[注意]: 数据截至三月').boundingBox())!
+  await page.mouse.move(last.x + 1, last.y + last.height / 2)
+  await page.mouse.down()
+  await page.mouse.move(last.x + 300, tools!.y + tools!.height + 20, { steps: 5 })
+  await page.mouse.up()
+  await page.keyboard.press('Control+c')
+  const passage = await page.evaluate(() => navigator.clipboard.readText())
+  expect(passage).toContain('[注意]: 数据截至三月')
+  expect(passage).not.toMatch(/新会话|上传|复制/)
+
   // Code that is selected goes into a file and back to the agent as it is.
   await reply
     .locator('pre code')

@@ -175,7 +175,10 @@ it('says what went wrong, and keeps what the page has', async () => {
   })
   await start('a', scripted)
   await vi.waitFor(() => expect(events).toMatchObject([{ type: 'started' }, { type: 'error', error: '余额不足' }]))
-  expect((await launcher.voiceAsrStop({ sessionId: 'a', transcript: ' 已有 ' })).transcript).toBe('已有')
+  expect(await launcher.voiceAsrStop({ sessionId: 'a', transcript: ' 已有 ' })).toMatchObject({
+    transcript: '已有',
+    isCut: true,
+  })
   forwardVoiceAudio({ sessionId: 'a', audioBase64: 'AAAA' })
   expect(events.filter(({ type }) => type === 'error')).toHaveLength(1)
 

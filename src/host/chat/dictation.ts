@@ -145,21 +145,22 @@ export function forwardVoiceAudio(chunk: { sessionId: string; audio?: unknown; a
   }
 }
 
-/** Answers the longer of two transcripts: the page's, or the service's with its last results. */
+/** Answers the longer of two transcripts: the page's, or the service's with its last results. Without these it may lack what was said last. */
 export async function stopVoiceAsrSession(request: { sessionId: string; transcript?: string }) {
   const sessionId = readText(request.sessionId)
   const session = voiceAsrSessions.get(sessionId)
   if (!session) return { sessionId, alreadyStopped: true }
   let transcript = normalizeDocumentText(readText(request.transcript) || getVoiceSessionTranscript(session))
   session.closing = true
+  let isCut = false
   try {
     await session.transcriber?.close()
     const heard = getVoiceSessionTranscript(session)
     if (heard.length > transcript.length) transcript = heard
   } catch {
-    // Without the last results, what is known so far has to do.
+    isCut = true
   } finally {
     dropSession(session)
   }
-  return { sessionId, transcript }
+  return { sessionId, transcript, ...(isCut && { isCut }) }
 }

@@ -43,13 +43,15 @@ export const serializeWorksheetRows = (rows: readonly unknown[], mostRows?: numb
 
 /**
  * Browsers and many office programs write "金" and "页" into a PDF as the radicals that look the same ("⾦", "⻚"): nobody would
- * find them by what they type. The first kind knows its characters; of the other, these are words by themselves.
+ * find them by what they type. The first kind knows its characters; of the other, these are words by themselves. The "fi" and
+ * "fl" of the most common fonts become signs that only those fonts know.
  */
-const RADICALS = /[\u2e80-\u2fd5]/g
+const LOOKALIKES = /[\u2e80-\u2fd5\uf001\uf002]/g
+const LIGATURES: Partial<Record<string, string>> = { '\uf001': 'fi', '\uf002': 'fl' }
 const SUPPLEMENT =
   '⺠民⺟母⻁虎⻄西⻅见⻆角⻉贝⻋车⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻧卤⻨麦⻩黄⻬齐⻮齿⻰龙⻳龟⻑長⻫斉⻭歯⻯竜⻲亀'
-const readRadical = (sign: string) =>
-  SUPPLEMENT.includes(sign) ? SUPPLEMENT[SUPPLEMENT.indexOf(sign) + 1]! : sign.normalize('NFKC')
+const readLookalike = (sign: string) =>
+  LIGATURES[sign] ?? (SUPPLEMENT.includes(sign) ? SUPPLEMENT[SUPPLEMENT.indexOf(sign) + 1]! : sign.normalize('NFKC'))
 
 export type PdfTextItem = { str?: string; hasEOL?: boolean }
 
@@ -62,7 +64,7 @@ export function normalizePdfTextItems(items: readonly PdfTextItem[]): string {
       .map((line) => line.trim())
       .filter(Boolean)
       .join('\n')
-      .replace(RADICALS, readRadical),
+      .replace(LOOKALIKES, readLookalike),
   )
 }
 

@@ -397,9 +397,9 @@ describe('PDF files', () => {
     ]
     expect(normalizePdfTextItems(items)).toBe('1. Introduction\nThis is\nit')
   })
-  it('give the characters that people type where a browser wrote radicals', () => {
-    expect(normalizePdfTextItems([{ str: '⾦额：⼈⺠币⼆⼗元，第 1 ⻚ ⻘⽲' }])).toBe(
-      '金额：人民币二十元，第 1 页 青禾',
+  it('give the characters that people type where a browser wrote radicals, or signs of its font', () => {
+    expect(normalizePdfTextItems([{ str: '⾦额：⼈⺠币⼆⼗元，第 1 ⻚ ⻘⽲，ef\uf001cient \uf002ow' }])).toBe(
+      '金额：人民币二十元，第 1 页 青禾，efficient flow',
     )
   })
 })

@@ -87,6 +87,14 @@ export async function serveResolvedLocalPreviewFile(
   return { url: `http://127.0.0.1:${port}${place}?v=${randomBytes(6).toString('hex')}`, path: named }
 }
 
+/** A page is loaded anew with every change that its agent makes: its reader stays at the same place. */
+const KEEP_PLACE = `<script>{
+  const key = 'place of ' + location.pathname
+  addEventListener('pagehide', () => sessionStorage.setItem(key, scrollY))
+  addEventListener('load', () => location.hash || scrollY || scrollTo({ top: sessionStorage.getItem(key), behavior: 'instant' }))
+  document.currentScript.remove()
+}</script>`
+
 // ── Requests ───────────────────────────────────────────────────────────────
 
 /** The file that a request means, if it lies in the folder that is shown. */
@@ -127,13 +135,14 @@ async function answerRequest(request: IncomingMessage, response: ServerResponse)
   const bytes = await fs.promises.readFile(file).catch(() => {
     throw new Refusal(500, 'Failed to read local preview file')
   })
-  const body = Buffer.from(
-    rewriteReferences(
-      file,
-      decodeWebText(bytes),
-      (place) => `http://127.0.0.1:${port}${encodePreviewHttpFilePath(place)}`,
-    ),
+  const text = rewriteReferences(
+    file,
+    decodeWebText(bytes),
+    (place) => `http://127.0.0.1:${port}${encodePreviewHttpFilePath(place)}`,
   )
+  const isShownInFrame =
+    request.headers['sec-fetch-dest'] === 'iframe' && headers['Content-Type'].startsWith('text/html')
+  const body = Buffer.from(isShownInFrame ? text + KEEP_PLACE : text)
   response.writeHead(200, { ...headers, 'Content-Length': body.length }).end(body)
 }
 

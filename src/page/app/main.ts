@@ -5,7 +5,7 @@ import '../look/tokens.css'
 import '../look/pieces.css'
 import { mountIconSprite } from '../look/icons.ts'
 import { countDoublePressesOnce } from '../look/doublePress.ts'
-import { keepEscapeForTyping, keepSelectAllInFields, passArrowsToMenus, passEscapeOn } from '../look/listen.ts'
+import { keepEscapeForTyping, keepSelectAllInTexts, passArrowsToMenus, passEscapeOn } from '../look/listen.ts'
 import { onTechnicalText } from '../look/toast.ts'
 import Iconfont from '../look/Iconfont.vue'
 import App from './App.vue'
@@ -29,7 +29,7 @@ applyPlatformClass(detectRendererPlatform())
 mountIconSprite()
 syncBootSplashMarkup()
 keepEscapeForTyping()
-keepSelectAllInFields()
+keepSelectAllInTexts()
 passArrowsToMenus()
 passEscapeOn()
 countDoublePressesOnce()

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { buildVirtualHeightMetrics, findVirtualIndexAtOffset, resolveRowWindow } from './virtualRows.ts'
+import { buildVirtualHeightMetrics, findVirtualIndexAtOffset, resolveRowWindow, useVirtualRows } from './virtualRows.ts'
 
 it('adds up what can be added', () => {
   expect(buildVirtualHeightMetrics([100, Number.NaN, -5, 50], (height) => height)).toEqual({
@@ -42,4 +42,22 @@ describe('which rows are drawn', () => {
       resolveRowWindow(measure(100, 100), { top: 5050, height: 800, headerHeight: 0, overscan: 0 }, false),
     ).toMatchObject({ start: 50, end: 59 })
   })
+})
+
+it('lets whoever reads with the keyboard scroll on when the row with their focus goes', () => {
+  document.body.innerHTML = '<main tabindex="-1"><p><button>复制</button></p></main>'
+  const scroller = document.querySelector('main')!
+  const list = useVirtualRows({
+    rows: () => [],
+    readKey: String,
+    estimateHeight: () => 100,
+    scroller: () => scroller,
+    header: () => null,
+    onResize: () => undefined,
+  })
+  document.querySelector('button')!.focus()
+  list.removeRow(document.querySelector('p')!)
+  expect(document.activeElement).toBe(scroller)
+  list.release()
+  document.body.replaceChildren()
 })

@@ -265,6 +265,8 @@ export function useVirtualRows<Row>({
       observer.observe(row)
     },
     removeRow(row: HTMLElement) {
+      // Whoever reads with the keyboard goes on from the list: with the focus gone, no key would scroll it any more.
+      if (row.contains(document.activeElement)) scroller()?.focus({ preventScroll: true })
       unmeasured.delete(row)
       observer.unobserve(row)
     },

@@ -8,6 +8,8 @@ export interface Navigation {
   readonly activeMenu: Readonly<Ref<string>>
   /** Raised each time the chat's entry is chosen, also when the chat is open already. */
   readonly chatMenuReselectSignal: Readonly<Ref<number>>
+  /** An application fills the window: nobody sees what happens in the open place. */
+  readonly isPlaceCovered: Readonly<Ref<boolean>>
   openMenu(key: string): Promise<void>
   /** After a choice in the spine, also of the place that is open already. */
   onMenuChosen(step: (key: string) => void): () => void

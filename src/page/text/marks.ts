@@ -6,6 +6,7 @@ const TERM = /[\p{Script=Latin}\p{Script=Greek}\d]/u
 const WORD = String.raw`\p{L}\p{N}%‰`
 const ENDS_BEFORE = new RegExp(String.raw`[${WORD})\]}）】」』》]`, 'u')
 const BEGINS_BEHIND = new RegExp(String.raw`[${WORD}([{（【「『《]`, 'u')
+const LONGEST_NAME = 60
 /** Nothing is emphasized that begins with one of these, or ends with one of the others. */
 const CLOSING = /[)\]},;）】」』》、，。；：！？]/
 const OPENING = /[([{（【「『《]/
@@ -24,9 +25,11 @@ export function useMarks({ inline }: MarkdownIt): void {
       const isStrong = this.src[start] === '*' && marks.length > 1
       // "138****5678", "姓名（____）"
       const isGap = marks.length > (isStrong ? 3 : 2)
-      // "__init__.py"
+      // "__init__", and "__init__.py" whose end is not the word's
       const isName =
-        this.src[start] === '_' && /^\.\w/.test(this.src.slice(start + marks.length, start + marks.length + 2))
+        this.src[start] === '_' &&
+        (/^__[a-z]\w*__/.test(this.src.slice(start, start + LONGEST_NAME)) ||
+          /^\.\w/.test(this.src.slice(start + marks.length, start + marks.length + 2)))
       const isSum = isStrong && ((TERM.test(before) && TERM.test(after)) || (before === ')' && after === '('))
       if (isGap || isSum || isName) return { ...marks, can_open: false, can_close: false }
       const isInChinese = isStrong && CHINESE.test(before + after)

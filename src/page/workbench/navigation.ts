@@ -1,4 +1,4 @@
-import { ref, watch } from 'vue'
+import { computed, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { useApplicationWorkspaceStore } from '../apps/workspaceStore.ts'
 import { resolveWorkspaceMode } from '../chat/view/workspaceMode.ts'
@@ -8,7 +8,7 @@ import { resolveActiveMenuFromRouteName, resolveMenuRoute } from './menu.ts'
 
 export interface Places extends Pick<
   Navigation,
-  'activeMenu' | 'chatMenuReselectSignal' | 'openMenu' | 'onMenuChosen'
+  'activeMenu' | 'chatMenuReselectSignal' | 'isPlaceCovered' | 'openMenu' | 'onMenuChosen'
 > {
   /** False also when applications stand in its place, or over it. */
   isConversationOpen(): boolean
@@ -35,13 +35,13 @@ export function useNavigation(): Places {
     },
   )
 
+  const isPlaceCovered = computed(() => applications.isOpen && !applications.minimized)
   const isConversationOpen = () =>
-    activeMenu.value === 'chat' &&
-    resolveWorkspaceMode(route.query) === 'assistants' &&
-    (!applications.isOpen || applications.minimized)
+    activeMenu.value === 'chat' && resolveWorkspaceMode(route.query) === 'assistants' && !isPlaceCovered.value
   const places: Places = {
     activeMenu,
     chatMenuReselectSignal,
+    isPlaceCovered,
     isConversationOpen,
     async openConversation() {
       applications.minimize()

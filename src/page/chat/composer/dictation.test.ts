@@ -177,6 +177,12 @@ describe('a dictation', () => {
     answerStop({ success: true, transcript: '' })
     await silent
     expect([sent.length, told]).toEqual([1, ['没有听清你说的话，消息没有发送，请再说一次']])
+
+    await begin()
+    const inTunnel = voice.handleDictationVoiceClick()
+    answerStop({ success: true, transcript: '他说的是', isCut: true })
+    await inTunnel
+    expect([sent.length, told.length, chatDraft.value]).toEqual([1, 2, expect.stringMatching(/他说的是$/)])
   })
 
   it("lets the user's own text win, also what is typed while it ends", async () => {
@@ -190,6 +196,7 @@ describe('a dictation', () => {
     expect(chatDraft.value).toBe('我自己写')
     chatDraft.value = '写给甲' // As dictation knows it, but the user's by now.
     speak('final', '你好')
+    expect(told).toEqual(['你改动了文字，接着说的话不会再写进来；发送后可以重新录音'])
     const stopping = voice.stopVoiceRecording()
     answerStop({ success: true, transcript: '你好' })
     await stopping

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { placeCaretPanel, placeMenu, placeReferencePanel } from './placement.ts'
-import { isAtWordStart, resolveChatReferenceTriggerRange, resolveChatSkillSlashTriggerRange } from './triggers.ts'
+import { asksForSkill, resolveChatReferenceTriggerRange, resolveChatSkillSlashTriggerRange } from './triggers.ts'
 
 /** "^" is the caret. */
 it.each([
@@ -18,12 +18,18 @@ it.each([
   const range = resolveChatReferenceTriggerRange(text.replace('^', ''), caret)
   expect(range && `${range.start} "${range.query}"`).toBe(found)
 })
-/** With "!" it begins a word, and Enter picks at once. */
+/** With "!" Enter picks at once. */
 it.each([
   ['/^', '0!'],
   ['用/周报^', '1'],
   ['用 /周报^', '2!'],
   ['60km/h^', '4'],
+  ['电脑怎么 shutdown /s^', '14'],
+  ['ls /^', '3'],
+  ['use /ppt^', '4!'],
+  ['做 PPT /周^', '6!'],
+  ['ls -l\n/^', '6!'],
+  ['[[AGENT_INLINE:w|写]] /^', '21!'],
   ['[[AGENT_INLINE:w|写]]/^', '20!'],
   ['https:/^', undefined],
   ['https://^', undefined],
@@ -34,7 +40,7 @@ it.each([
 ])('"/" in %j: %s', (text, found) => {
   const draft = text.replace('^', '')
   const range = resolveChatSkillSlashTriggerRange(draft, text.indexOf('^'))
-  expect(range && `${range.start}${isAtWordStart(draft, range) ? '!' : ''}`).toBe(found)
+  expect(range && `${range.start}${asksForSkill(draft, range) ? '!' : ''}`).toBe(found)
 })
 
 it('keeps what floats inside the window', () => {

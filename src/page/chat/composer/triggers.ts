@@ -29,6 +29,15 @@ export const resolveChatReferenceTriggerRange = (draft: string, caret: number) =
 export const resolveChatSkillSlashTriggerRange = (draft: string, caret: number) =>
   findTrigger(draft, caret, '/', (before) => /[/:]$|:\/\/[!-~]*$/.test(before))
 
-/** "60km/h", "日报/简报": inside words a slash is most often only a slash. */
-export const isAtWordStart = (draft: string, { start }: TriggerRange): boolean =>
-  start === 0 || /\s/.test(draft.charAt(start - 1)) || findPills(draft).some(({ to }) => to === start)
+/**
+ * Whether Enter takes a skill at once. "60km/h", "日报/简报": inside words a slash is most often only a slash, and so it is
+ * with what a command is given: "ls /", "shutdown /s".
+ */
+export function asksForSkill(draft: string, { start, query }: TriggerRange): boolean {
+  const line = draft.slice(draft.lastIndexOf('\n', start - 1) + 1, start)
+  const isBehindPill = (place: number) => findPills(draft).some(({ to }) => to === place)
+  if (!/\s$/.test(line)) return line === '' || isBehindPill(start)
+  const words = line.trimEnd()
+  const isArgument = /[!-~]$/.test(words) && /^[!-~]{0,2}$/.test(query)
+  return !isArgument || isBehindPill(start - line.length + words.length)
+}

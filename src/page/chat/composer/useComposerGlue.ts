@@ -6,7 +6,7 @@ import type { ActiveAgent } from '../../agents/slices.ts'
 import type { Draft, Sending } from '../slices.ts'
 import { isCompositionKey } from './draft.ts'
 import {
-  isAtWordStart,
+  asksForSkill,
   resolveChatReferenceTriggerRange,
   resolveChatSkillSlashTriggerRange,
   type TriggerRange,
@@ -92,7 +92,7 @@ export function useComposerGlue({
       void skillPicker.value?.openAtCaret(
         input.value?.getCaretRect() ?? null,
         range.query,
-        isAtWordStart(chatDraft.value, range),
+        asksForSkill(chatDraft.value, range),
       )
     } else if (slash || isOpen) dismissChatSkillSlashPanel()
   }

@@ -27,6 +27,8 @@ interface Dictation {
   base: string
   written: string
   isEdited: boolean
+  /** The user knows that what they say no longer comes into their own text. */
+  isTold?: boolean
 }
 
 export interface DictationNeeds {
@@ -66,8 +68,11 @@ export function useVoiceDictation({
   const isWritable = (of: Dictation) => !isComposing() && !hasUserEdited(of)
 
   function syncVoiceTranscriptToUi(of: Dictation): void {
-    if (phase.value !== 'recording' || !isOfActiveAgent(of) || !isWritable(of)) return
-    write(of, buildCurrentVoiceTranscript(of.transcript))
+    if (phase.value !== 'recording' || !isOfActiveAgent(of)) return
+    if (isWritable(of)) return write(of, buildCurrentVoiceTranscript(of.transcript))
+    if (!of.isEdited || of.isTold) return
+    of.isTold = true
+    toast.info('你改动了文字，接着说的话不会再写进来；发送后可以重新录音')
   }
   function write(of: Dictation, transcript: string): void {
     chatDraft.value = dictated = of.written = composeDictationDraft(of.base, transcript)
@@ -141,12 +146,14 @@ export function useVoiceDictation({
     const of = dictation
     if (!of || phase.value !== 'recording') return false
     let transcript = buildCurrentVoiceTranscript(of.transcript)
+    let isCut = false
     hasUserEdited(of)
     phase.value = 'stopping'
     of.capture?.stop()
     try {
       const answer = await launcher().voiceAsrStop?.({ sessionId: of.id, transcript })
       transcript = (answer?.success && answer.transcript) || transcript
+      isCut = answer?.success === true && answer.isCut === true
     } catch (error) {
       if (notify) toast.error(describeFailure(error, '停止语音识别失败'))
     }
@@ -157,6 +164,9 @@ export function useVoiceDictation({
     if (!submitDictation) return true
     // What was typed alone is only half of the message.
     if (!transcript.trim()) return refuse(() => toast.warning('没有听清你说的话，消息没有发送，请再说一次'))
+    // Neither is a sentence that broke off with the line.
+    if (isCut && !of.isEdited)
+      return refuse(() => toast.warning('网络不稳，最后说的话可能没有听全。消息没有发送，请核对后再发'))
     await nextTick()
     if (isOfActiveAgent(of) && chatDraft.value.trim()) await send()
     return true

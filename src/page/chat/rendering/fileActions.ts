@@ -142,10 +142,13 @@ function splitPathLists(
   }
 }
 
+/** "*.md" means many files, "地毯1.4*2米.csv" is the name of one. */
+const NO_PATH = /(?<!\d)\*|\*(?!\d)|[?"<>|]|^[\\/]{2}/
+
 /** The path that code is, and not one that it mentions. Asking for a file of another machine would tell that one who is asking. */
 function readWholePath(code: HTMLElement, workspacePath: string): string {
   const path = normalizeExplicitOpenableCodePath(code.textContent)
-  return /[*?"<>|]|^[\\/]{2}/.test(path) || !isSupportedLocalPathReference(path, workspacePath) ? '' : path
+  return NO_PATH.test(path) || !isSupportedLocalPathReference(path, workspacePath) ? '' : path
 }
 
 function addButtons(

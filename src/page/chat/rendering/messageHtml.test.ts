@@ -28,6 +28,7 @@ it.each<[string, string, string[], object?]>([
     { casePublishable: true },
   ],
   ['a file that nobody can preview', '`/tmp/a.zip`', ['打开目录 /tmp/a.zip']],
+  ['a file with a size in its name', '`/tmp/地毯1.4*2米.zip` `/tmp/*.zip`', ['打开目录 /tmp/地毯1.4*2米.zip']],
   [
     'a picture of this machine',
     '![店铺](/tmp/店铺.png) ![](https://a.example/b.png) ![](/api/chat/media/outgoing/c/d.png)',

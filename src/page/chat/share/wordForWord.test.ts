@@ -52,6 +52,7 @@ it.each([
   '$没有结束 *a 和 \\[ 也没有',
   // Names and addresses
   '见 __init__.py 和 snake_case_name',
+  'if __name__ == 调用 __init__ 时',
   'u.id、order.name、this.name、System.in、0700.HK、AAPL.US',
   '见https://item.example.com/680000000000.html请直接下单',
   'https://a.example/%E6%8A%A5?a_b=1',

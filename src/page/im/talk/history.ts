@@ -111,7 +111,12 @@ export function createHistory({ currentUserId, isLive }: { currentUserId: () => 
       // What comes over the new line is behind the gap.
       for (const conversation of loaded)
         conversation.missed ??= { after: findNewestNumber(conversation.messages), failure: '' }
-      for (const conversation of loaded) if (isLive() && conversation.missed) await load(conversation, 'missed')
+      for (const conversation of conversations) {
+        if (!isLive()) return
+        if (conversation.missed) await load(conversation, 'missed')
+        // It was to be read while the line was down.
+        else if (conversation.failure && !conversation.messagesLoaded) await load(conversation, 'first')
+      }
     },
   }
 }

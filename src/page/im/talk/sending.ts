@@ -1,6 +1,7 @@
-import { computed, onScopeDispose, reactive, ref } from 'vue'
+import { computed, onScopeDispose, reactive, shallowReactive } from 'vue'
 import { singleFlight } from '#shared/async.ts'
 import { askToConfirm } from '../../look/confirm.ts'
+import { createPageMemory, storeAtRest } from '../../launcher/pageMemory.ts'
 import { attempt } from '../../look/act.ts'
 import { toast } from '../../look/toast.ts'
 import { uploadFileToOss } from '../../service/ossUpload.ts'
@@ -56,20 +57,26 @@ export interface SendingNeeds {
 /** Everything that leaves the page as a message, and what stands in the composer until then. */
 export function useSending({ conversations, currentUserId, isLive, appendMessages }: SendingNeeds) {
   const socket = useImSocketStore()
-  /** By conversation: what was written to one must not go to the next. */
-  const drafts = reactive(new Map<string, string>())
+  /** Outlasts the session and the client, like what is written to an agent. */
+  const memory = createPageMemory(`quelvar:messages:${currentUserId()}`)
+  /** By conversation: what was written to one, or pasted for them, must not go to the next. */
+  const drafts = reactive(new Map(memory.list().map((id) => [id, String(memory.take(id) ?? '')])))
+  const { store, note } = storeAtRest((id) => void memory.keep(id, drafts.get(id) || undefined))
+  const pasted = shallowReactive(new Map<string, readonly PastedImage[]>())
   const activeId = () => conversations.activeConversation.value?.id ?? ''
   const draftMessage = computed({
     get: () => drafts.get(activeId()) ?? '',
-    set: (text) => {
+    set(text) {
       drafts.set(activeId(), text)
+      note(activeId())
     },
   })
-  const pendingPasteImages = ref<PastedImage[]>([])
+  const pendingPasteImages = computed(() => pasted.get(activeId()) ?? [])
   const upload = reactive({ isRunning: false, percent: 0, name: '' })
   const gone = new AbortController()
   onScopeDispose(() => gone.abort())
-  let isSending = false
+  /** Whose pictures are on their way: the words below them wait. */
+  let sendingTo = ''
   let lastSentAt = 0
 
   const promptReconnectConfirm = singleFlight(async () => {
@@ -137,12 +144,19 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
 
   function removePastedImage(image: PastedImage): void {
     URL.revokeObjectURL(image.preview)
-    pendingPasteImages.value = pendingPasteImages.value.filter((each) => each.preview !== image.preview)
+    for (const [id, images] of pasted)
+      if (images.includes(image))
+        pasted.set(
+          id,
+          images.filter((each) => each !== image),
+        )
   }
-  const clearPastedImages = () => pendingPasteImages.value.forEach(removePastedImage)
-  function pasteImages(files: readonly File[]): void {
-    for (const file of files)
-      if (isSmallEnough(file, 'image')) pendingPasteImages.value.push({ file, preview: URL.createObjectURL(file) })
+  const clearPastedImages = () => [...pasted.values()].flat().forEach(removePastedImage)
+  function pasteImages(files: readonly File[], id = activeId()): void {
+    const images = files
+      .filter((file) => isSmallEnough(file, 'image'))
+      .map((file) => ({ file, preview: URL.createObjectURL(file) }))
+    pasted.set(id, [...(pasted.get(id) ?? []), ...images])
   }
 
   return {
@@ -160,17 +174,21 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
       const conversation = conversations.activeConversation.value
       const text = draftMessage.value.trim()
       const images = pendingPasteImages.value.map(({ file }) => file)
-      if (!conversation || (!text && !images.length) || ((isSending || images.length) && !isUploadFree()) || isSending)
-        return
-      isSending = true
-      clearPastedImages()
-      while (images[0] && isLive() && (await sendMediaMessage(conversation, images[0], 'image'))) images.shift()
+      if (!conversation || (!text && !images.length)) return
+      if ((images.length || sendingTo === conversation.id) && (!isUploadFree() || sendingTo)) return
       if (images.length) {
-        if (conversations.activeConversation.value?.id === conversation.id) pasteImages(images)
+        sendingTo = conversation.id
+        pendingPasteImages.value.forEach(removePastedImage)
+        while (images[0] && isLive() && (await sendMediaMessage(conversation, images[0], 'image'))) images.shift()
+        sendingTo = ''
+      }
+      if (images.length) {
+        if (isLive()) pasteImages(images, conversation.id)
       } else if (text && isLive() && sendText(conversation, text) && drafts.get(conversation.id)?.trim() === text) {
         drafts.delete(conversation.id)
+        // What was sent must not stand there again.
+        store(conversation.id)
       }
-      isSending = false
     },
 
     /** Files that were chosen or dropped, one after another. */

@@ -43,7 +43,7 @@ let answers: Record<string, (body: Body) => unknown>
 let asked: [path: string, body: Body][]
 let workbench: ReturnType<typeof mount> | undefined
 
-async function openPage(errand?: Parameters<typeof leaveErrand>[0]) {
+async function openPage(errand?: Parameters<typeof leaveErrand>[0], userId = ME) {
   const router = createRouter({
     history: createMemoryHistory(),
     routes: ['IM', 'Chat'].map((name) => ({ path: `/${name}`, name, component: { render: () => null } })),
@@ -53,6 +53,7 @@ async function openPage(errand?: Parameters<typeof leaveErrand>[0]) {
   let im!: Im
   let hear!: (frame: ImFrame) => void
   const total = ref<number>()
+  const isPlaceCovered = ref(false)
   const sent: ImFrame[] = []
   const line = { isOpen: true }
   const Page = defineComponent(() => {
@@ -61,7 +62,7 @@ async function openPage(errand?: Parameters<typeof leaveErrand>[0]) {
   })
   workbench = mount(
     defineComponent(() => {
-      Object.assign(useUserStore(), { userId: ME })
+      Object.assign(useUserStore(), { userId })
       const socket = useImSocketStore()
       vi.spyOn(socket, 'subscribe').mockImplementation((listener) => {
         hear = listener
@@ -72,6 +73,7 @@ async function openPage(errand?: Parameters<typeof leaveErrand>[0]) {
         return line.isOpen
       })
       navigationSlice.lend({
+        isPlaceCovered,
         imConversationUnreadTotal: total,
         imUnreadTotal: computed(() => 0),
       } as unknown as Navigation)
@@ -86,7 +88,7 @@ async function openPage(errand?: Parameters<typeof leaveErrand>[0]) {
     hear({ command: 11, data: { chatType: '2', msgType: '0', createTime: Date.now(), ...data } })
   const event = (eventType: string, fields = {}) =>
     receive({ msgType: '99', content: { eventType, fromUserId: ME, toUserId: 1, ...fields } })
-  return { im, hear, receive, event, router, total, sent, line, said }
+  return { im, hear, receive, event, router, total, isPlaceCovered, sent, line, said }
 }
 const readMarks = () => asked.filter(([path]) => path === '/im/read/single/all').map(([, { peerUserId }]) => peerUserId)
 const pages = () => asked.filter(([path]) => path === '/im/chat/records/page').map(([, body]) => body)
@@ -108,6 +110,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   workbench?.unmount()
+  localStorage.clear()
   vi.useRealTimers()
   vi.restoreAllMocks()
 })
@@ -219,7 +222,7 @@ it('an own message gets its own number, from its copy or from the confirmation',
 
 it('counts a conversation as read only while it is on the screen', async () => {
   friends = [friend(1, { unreadCount: 4 }), friend(2)]
-  const { im, receive, router, total } = await openPage()
+  const { im, receive, router, total, isPlaceCovered } = await openPage()
   await wait()
   expect([readMarks(), total.value]).toEqual([['1'], 0])
   void im.panel.openNoticeListPanel()
@@ -235,6 +238,15 @@ it('counts a conversation as read only while it is on the screen', async () => {
     receive({ from: 1, to: ME, content: text(words), createTime: Date.now() + words.length * 7 + words.charCodeAt(0) })
   await wait(1000)
   expect([readMarks().length, total.value]).toEqual([3, 0])
+
+  // An application that fills the window is opened over it.
+  isPlaceCovered.value = true
+  receive({ from: 1, to: ME, content: text('改到29号') })
+  await wait(1000)
+  expect([readMarks().length, total.value]).toEqual([3, 1])
+  isPlaceCovered.value = false
+  await wait(1000)
+  expect([readMarks().length, total.value]).toEqual([4, 0])
 })
 
 it('pages back by the exact number of the oldest message, and keeps what comes meanwhile', async () => {
@@ -324,6 +336,18 @@ it('what was said while the line was down is read as soon as it is back, however
   expect(read()).toEqual(upTo(all.length - 1001))
   await im.history.loadOlder(conversation)
   expect(read()).toEqual(upTo(all.length - 1051))
+
+  // What was opened while nothing could be read comes by itself, too.
+  answers['/im/chat/records/page'] = () => {
+    throw new Error('服务繁忙')
+  }
+  const opened = im.findConversation('2')!
+  im.selectConversation(opened)
+  await wait()
+  expect([opened.failure, opened.messagesLoaded]).toEqual(['服务繁忙', false])
+  answers['/im/chat/records/page'] = answer
+  await comeBack()
+  expect([opened.failure, opened.messagesLoaded]).toEqual(['', true])
 })
 
 it('a message stands by its number, wherever it came from, and never hides that others are missing behind it', async () => {
@@ -433,15 +457,20 @@ it('sends pictures, then the text, once and to whom they were written for', asyn
     1,
   ])
 
-  // What could not be sent stays in the composer.
-  line.isOpen = false
+  // What could not be sent stays where it was written. Meanwhile somebody else has an answer.
   const asking = vi.spyOn(confirm, 'askToConfirm').mockResolvedValue(false)
   pasteImages([new File(['x'], 'b.png')])
   const failing = sendMessage()
+  im.selectConversation(im.findConversation('1')!)
+  draftMessage.value = '稍等'
+  await sendMessage()
+  expect([types().slice(2), pendingPasteImages.value.length]).toEqual([['1:0'], 0])
+  line.isOpen = false
   finish()
   await failing
+  im.selectConversation(im.findConversation('2')!)
   expect([types().length, pendingPasteImages.value.length, draftMessage.value, asking.mock.calls.length]).toEqual([
-    2,
+    3,
     1,
     '看图，还有',
     1,
@@ -553,4 +582,27 @@ it('parts with a friend also when the answer was lost, and with nobody whom the 
     true,
     ['1'],
   ])
+})
+
+it('half a message waits for its writer: through a sign-out, a kill and somebody else at the machine', async () => {
+  const sentence = '稿子里“现在不行”那句，我核过录音了：\n 00:14:05，'
+  const first = await openPage()
+  first.im.sending.draftMessage.value = sentence
+  workbench!.unmount()
+  const colleague = await openPage(undefined, '8')
+  expect(colleague.im.sending.draftMessage.value).toBe('')
+  colleague.im.sending.draftMessage.value = '我来写'
+  workbench!.unmount()
+
+  const again = await openPage()
+  expect(again.im.sending.draftMessage.value).toBe(sentence)
+  again.im.sending.draftMessage.value += '可以发。'
+  await wait(1000)
+  const killed = { ...localStorage }
+  await again.im.sending.sendMessage()
+  workbench!.unmount()
+  expect((await openPage()).im.sending.draftMessage.value).toBe('')
+  workbench!.unmount()
+  Object.assign(localStorage, killed)
+  expect((await openPage()).im.sending.draftMessage.value).toBe(`${sentence}可以发。`)
 })

@@ -28,7 +28,7 @@ export function useIm() {
   const route = useRoute()
   const user = useUserStore()
   const socket = useImSocketStore()
-  const { imConversationUnreadTotal } = navigationSlice.use()
+  const { imConversationUnreadTotal, isPlaceCovered } = navigationSlice.use()
   const isSameUser = noteSession()
   let isGone = false
   const isLive = () => !isGone && isSameUser()
@@ -45,7 +45,9 @@ export function useIm() {
   const isOnErrand = computed(() => errand.value !== undefined)
   /** Before the user's eyes: only this one counts as read. */
   const shownConversation = computed(() =>
-    imPageActive.value && !panel.isOpen.value && !isOnErrand.value ? activeConversation.value : undefined,
+    imPageActive.value && !isPlaceCovered.value && !panel.isOpen.value && !isOnErrand.value
+      ? activeConversation.value
+      : undefined,
   )
   const realtime = createRealtime(conversations, { currentUserId, isLive })
   const sending = useSending({ conversations, currentUserId, isLive, appendMessages: realtime.appendMessages })
@@ -81,8 +83,6 @@ export function useIm() {
     if (before && !friendConversations.value.includes(before) && !conversations.isFriend(before.peerUserId))
       toast.info(`${before.name}已不在你的好友列表中`)
   })
-  // What was pasted for one is not for the next.
-  watch(activeConversationId, sending.clearPastedImages)
 
   /** The user has chosen where to write, until the composer has taken the focus. */
   const wantsToWrite = ref(false)
@@ -172,8 +172,11 @@ export function useIm() {
       sending.draftMessage.value = content
       wantsToWrite.value = true
     },
-    recall: (conversation: Conversation, message: ImMessage) =>
-      recallMessage(conversation, message, currentUserId(), realtime.handleRecalled),
+    recall(conversation: Conversation, message: ImMessage): Promise<void> {
+      // The question gives the focus back to where it was, and the button goes with the message.
+      wantsToWrite.value = true
+      return recallMessage(conversation, message, currentUserId(), realtime.handleRecalled)
+    },
     /** True when they are gone. */
     deleteFriend: async (conversation: Conversation): Promise<boolean> =>
       (await askToConfirm({ title: '提示', text: '确认删除该好友吗？', confirmText: '确认删除', danger: true })) &&
