@@ -10,10 +10,14 @@ export const resolveNormalizedPriceType = (value: unknown, allowsCash: boolean):
 
 const withoutLeadingZeros = (digits: string) => digits.replace(/^0+(?=\d)/, '')
 
+/** The first number of a text, whatever stands around it: "500-800" is no price of 500800. */
+const readFirstNumber = (text: string): string =>
+  /[\d.]+/.exec(text.normalize('NFKC').replace(/(?<=\d),(?=\d{3}(?!\d))/g, ''))?.[0] ?? ''
+
 /** While somebody types, a point may stand at the end. */
 export function normalizePriceByType(text: string, type: PriceType, { keepTrailingDot = true } = {}): string {
-  if (type === POINTS_PRICE) return withoutLeadingZeros(text.split('.', 1)[0]!.replace(/\D/g, ''))
-  const [whole = '', ...rest] = text.replace(/[^\d.]/g, '').split('.')
+  const [whole = '', ...rest] = readFirstNumber(text).split('.')
+  if (type === POINTS_PRICE) return withoutLeadingZeros(whole)
   if (rest.length === 0) return withoutLeadingZeros(whole)
   const fraction = rest.join('').slice(0, 1)
   return `${withoutLeadingZeros(whole) || '0'}${fraction || keepTrailingDot ? `.${fraction}` : ''}`

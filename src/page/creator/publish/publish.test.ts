@@ -75,6 +75,9 @@ it.each([
   ['0019', 1, '19'],
   ['000', 1, '0'],
   ['x', 1, ''],
+  ['500-800', 1, '500'],
+  ['1,280积分', 1, '1280'],
+  ['￥９．９', 2, '9.9'],
 ] as const)('the price %s of type %i reads %s', (typed, type, written) => {
   expect(normalizePriceByType(typed, type)).toBe(written)
 })
