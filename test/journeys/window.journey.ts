@@ -141,7 +141,7 @@ it('hands outside links to the system and gives another document in the window n
           document.querySelector('#test-link')?.remove()
           document.body.insertAdjacentHTML(
             'beforeend',
-            `<a id="test-link" href="${href}" target="${name}" style="position:fixed;inset:0;z-index:99999">go</a>`,
+            `<a id="test-link" data-quick href="${href}" target="${name}" style="position:fixed;inset:0;z-index:99999">go</a>`,
           )
         },
         [address, target],
