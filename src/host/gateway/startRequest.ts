@@ -135,6 +135,8 @@ async function runStart(reason: string, port: unknown): Promise<GatewayStartAnsw
 }
 
 const NEXT_LOOK_AT_BUSY_GATEWAY_MS = 60_000
+/** One for all who ask for a start meanwhile. */
+let nextLook: NodeJS.Timeout | undefined
 
 /** After an update the old gateway goes on until no agent works any more; then it makes room for the new one. */
 async function mayEndReplacedGateway(): Promise<boolean> {
@@ -143,7 +145,8 @@ async function mayEndReplacedGateway(): Promise<boolean> {
   }))
   if (!deferred) return true
   logLine('后台服务已更新，当前有任务运行，将在任务结束后切换到新版本')
-  setTimeout(() => {
+  clearTimeout(nextLook)
+  nextLook = setTimeout(() => {
     if (runsReplacedRuntime()) void startGateway({ reason: 'updated-runtime' })
   }, NEXT_LOOK_AT_BUSY_GATEWAY_MS).unref()
   return false
