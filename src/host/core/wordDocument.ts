@@ -106,7 +106,7 @@ function writeTable(table: XmlElement): XmlElement {
 function createRewriter(use: WordUse, number: (properties: XmlElement) => string) {
   const isText = use === 'text'
   const notes = new Map<string, XmlNode[]>()
-  /** Paragraphs whose end was deleted: they begin the next one, behind its number. */
+  /** Paragraphs whose end was deleted, or moved away with its words: they begin the next one, behind its number. */
   let joined: XmlNode[] = []
   /** What the field says that is being read. */
   let instruction = ''
@@ -115,7 +115,7 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
 
   function rewriteParagraph(element: XmlElement, isInRow: boolean): XmlElement[] {
     const properties = findElement(element, 'w:pPr')
-    const isJoined = findElement(properties, 'w:rPr', 'w:del') !== undefined
+    const isJoined = ['w:del', 'w:moveFrom'].some((change) => findElement(properties, 'w:rPr', change))
     const label = properties && !isJoined ? makeRun(number(properties)) : []
     const before = joined
     joined = []

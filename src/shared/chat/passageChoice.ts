@@ -15,6 +15,8 @@ const LONG_DOCUMENT = 20
 const CLAUSE_WEIGHT = 200
 /** It is the clause itself, and no mention of it. */
 const OWN_CLAUSE_WEIGHT = 10_000
+/** Of two versions, what one of them has alone comes next. */
+const CHANGE_WEIGHT = 5000
 
 /** Long sections in passages, short ones as they are; windows over the text only when there are no sections. */
 export function buildDocumentChunks(sections: readonly Partial<Passage>[], fallbackText = ''): DocumentChunk[] {
@@ -43,12 +45,15 @@ export function buildDocumentChunks(sections: readonly Partial<Passage>[], fallb
   return chunks
 }
 
-const CLAUSE = /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九十百千]{1,9})\s?([条章款页])/g
-const WRITTEN_CLAUSE = /^第\d+[条章款页]$/
+/** "第三条" and "3.2", but no "3.2万元". */
+const CLAUSE =
+  /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九十百千]{1,9})\s?([条章款页])|(?<![\d.])\d{1,3}(?:\.\d{1,3})+(?![\d.]|\s?[%‰万亿元])/g
+const WRITTEN_CLAUSE = /^(?:第\d+[条章款页]|[\d.]+\.\d+)$/
 
 /** "第四十五条" and "第 ４５ 条" are the same clause. */
-function writeClause([, number, unit]: readonly string[]): string {
-  const digits = number!.normalize('NFKC')
+function writeClause([whole, number, unit]: readonly (string | undefined)[]): string {
+  if (!number) return whole!
+  const digits = number.normalize('NFKC')
   return `第${/^\d/.test(digits) ? Number(digits) : readChineseNumber(digits)}${unit}`
 }
 
@@ -127,8 +132,11 @@ export function selectRelevantChunks(
   { documentChunks = [] }: Pick<ChatAttachment, 'documentChunks'>,
   query: string,
   room = Infinity,
+  changed: ReadonlySet<DocumentChunk> = new Set(),
 ): DocumentChunk[] {
-  const scores = scorePassages(documentChunks, extractSearchTerms(query))
+  const scores = scorePassages(documentChunks, extractSearchTerms(query)).map(
+    (score, position) => score + (changed.has(documentChunks[position]!) ? CHANGE_WEIGHT : 0),
+  )
   const ranking = [...documentChunks.keys()].sort((a, b) => scores[b]! - scores[a]! || a - b)
   const chosen = new Map<number, DocumentChunk>()
   for (const position of ranking) {
