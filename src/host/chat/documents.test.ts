@@ -128,7 +128,10 @@ it('writes the numbers that Word puts before paragraphs', async () => {
       styled('寅', 'Plain'),
       styled('卯', 'Title1', '<w:rPr><w:del/></w:rPr>'),
       styled('辰', 'Title1'),
-      styled('', 'Title1', '<w:rPr><w:moveFrom/></w:rPr>').replace('</w:pPr>', '</w:pPr><w:moveFrom>moved</w:moveFrom>'),
+      styled('', 'Title1', '<w:rPr><w:moveFrom/></w:rPr>').replace(
+        '</w:pPr>',
+        '</w:pPr><w:moveFrom>moved</w:moveFrom>',
+      ),
       styled('巳', 'Title1'),
     ],
     { numbering: NUMBERING, styles: STYLES },

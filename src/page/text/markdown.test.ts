@@ -51,6 +51,11 @@ it.each([
     '**注意：**请看**《书》**吧',
     '<p><strong>注意：</strong>请看<strong>《书》</strong>吧</p>',
   ],
+  [
+    'words that a redraft takes out',
+    '收到发票后~~三十（30）~~**十（10）**个工作日内',
+    '<p>收到发票后<s>三十（30）</s><strong>十（10）</strong>个工作日内</p>',
+  ],
   ['blank', ' \n ', ''],
   [
     'a note that begins like the address of a link',
