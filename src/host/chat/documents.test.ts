@@ -280,6 +280,24 @@ describe('what the agent gets for a question', () => {
     for (const change of ['十五（15）日内', '十（10）日内', '新增：不得转包', '，文件 2 里也都有', '，文件 1 里也都有'])
       expect(message).toContain(change)
   })
+  it('holds who changed what in a draft with revisions, and the text as it is now', async () => {
+    const change = (kind: 'ins' | 'del', author: string, ...runs: string[]) =>
+      runs
+        .map((words) => {
+          const text = kind === 'del' ? `<w:delText>${words}</w:delText>` : `<w:t>${words}</w:t>`
+          return `<w:${kind} w:author="${author}"><w:r>${text}</w:r></w:${kind}>`
+        })
+        .join('')
+    const clause = numbered('甲方应于收到发票后', 1).replace(
+      '</w:p>',
+      `${change('del', '王律师', '三十', '（30）')}${change('ins', 'A&amp;B', '十（10）')}<w:r><w:t>日内付款</w:t></w:r></w:p>`,
+    )
+    const more = [...Array(60).keys()].map((at) => `约定${at}${filler}`)
+    const word = await makeWord([numbered('价款', 0), ...more, clause], { numbering: NUMBERING })
+    const message = await ask('对方改了哪里？', { '合同.docx': word })
+    expect(message).toContain('\n- 修订：1.1 甲方应于收到发票后[王律师删除：三十（30）][A&B新增：十（10）]日内付款\n')
+    expect((await parse('合同.docx', word)).data!.text).toContain('1.1 甲方应于收到发票后十（10）日内付款')
+  })
   it('holds the numbered clause that was asked about', async () => {
     const clauses = [...Array(60).keys()].map((at) => `${1 + Math.floor(at / 6)}.${1 + (at % 6)} 约定。${filler}`)
     const message = await ask('把9.2改成10日，其他措辞不变', { '合同.docx': await makeWord(clauses) })

@@ -15,8 +15,10 @@ const LONG_DOCUMENT = 20
 const CLAUSE_WEIGHT = 200
 /** It is the clause itself, and no mention of it. */
 const OWN_CLAUSE_WEIGHT = 10_000
-/** Of two versions, what one of them has alone comes next. */
+/** Of two versions, what one of them has alone comes next, and what reviewers changed for those who ask for it. */
 const CHANGE_WEIGHT = 5000
+export const REVISIONS_LABEL = '修订'
+const ASKS_FOR_REVISIONS = /修订|痕迹|改动|[改删加]了|删除|新增|变化|不同|差异|区别/
 
 /** Long sections in passages, short ones as they are; windows over the text only when there are no sections. */
 export function buildDocumentChunks(sections: readonly Partial<Passage>[], fallbackText = ''): DocumentChunk[] {
@@ -134,8 +136,11 @@ export function selectRelevantChunks(
   room = Infinity,
   changed: ReadonlySet<DocumentChunk> = new Set(),
 ): DocumentChunk[] {
+  const asksForRevisions = ASKS_FOR_REVISIONS.test(query)
+  const isWanted = (chunk: DocumentChunk) =>
+    changed.has(chunk) || (asksForRevisions && chunk.label.replace(/（\d+）$/, '') === REVISIONS_LABEL)
   const scores = scorePassages(documentChunks, extractSearchTerms(query)).map(
-    (score, position) => score + (changed.has(documentChunks[position]!) ? CHANGE_WEIGHT : 0),
+    (score, position) => score + (isWanted(documentChunks[position]!) ? CHANGE_WEIGHT : 0),
   )
   const ranking = [...documentChunks.keys()].sort((a, b) => scores[b]! - scores[a]! || a - b)
   const chosen = new Map<number, DocumentChunk>()
