@@ -273,11 +273,11 @@ describe('what the agent gets for a question', () => {
         { numbering: NUMBERING },
       )
     const files = {
-      'v3-终稿-final(2).docx': await contract('甲方应于收到发票后十五（15）日内付款。'),
-      'v3-终稿-final(3).docx': await contract('甲方应于收到发票后十（10）日内付款。', [numbered('新增：不得转包', 0)]),
+      'v3-终稿-final(2).docx': await contract('（甲方）应于收到发票后付款。'),
+      'v3-终稿-final(3).docx': await contract('（乙方）应于收到发票后付款。', [numbered('新增：不得转包', 0)]),
     }
     const message = await ask('比较这两个版本，付款和违约责任有什么不同？', files)
-    for (const change of ['十五（15）日内', '十（10）日内', '新增：不得转包', '，文件 2 里也都有', '，文件 1 里也都有'])
+    for (const change of ['（甲方）应于', '（乙方）应于', '新增：不得转包', '，文件 2 里也都有', '，文件 1 里也都有'])
       expect(message).toContain(change)
   })
   it('holds who changed what in a draft with revisions, and the text as it is now', async () => {

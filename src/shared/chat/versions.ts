@@ -5,7 +5,7 @@ import type { ChatAttachment, DocumentChunk } from './record.ts'
 const MOST_VERSIONS = 5
 /** A clause that was put in moves the numbers of all others: "第四条", "3.2", "(a)", "（一）", "①". In a row, figures are what counts. */
 const NUMBER =
-  /^\s*(?:第[^\s条章节款]{1,9}[条章节款]|\d{1,3}(?:\.\d{1,3})+(?!\d)|\d{1,3}[.、](?!\d)|[（(][^（()）]{1,4}[)）]|[①-⑳])\s*/
+  /^\s*(?:第[\d０-９零〇一二三四五六七八九十百]{1,9}[条章节款]|\d{1,3}(?:\.\d{1,3})+(?!\d)|\d{1,3}[.、](?!\d)|[（(](?:[a-z]|[ivx]{1,4}|\d{1,2}|[一二三四五六七八九十]{1,3})[)）]|[①-⑳])\s*/
 
 const readLines = ({ text }: DocumentChunk) =>
   text.split('\n').flatMap((line) => (line.includes('\t') ? line : line.replace(NUMBER, '').trim()) || [])
