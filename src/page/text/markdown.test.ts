@@ -56,6 +56,12 @@ it.each([
     '收到发票后~~三十（30）~~**十（10）**个工作日内',
     '<p>收到发票后<s>三十（30）</s><strong>十（10）</strong>个工作日内</p>',
   ],
+  [
+    'clauses below others',
+    '3.2 付款：\n\n    (a) 首期款：\n    甲方付30%；\n\n        ① VMC-850 有发票。',
+    '<p>3.2 付款：</p>\n<p style="padding-left:2em">(a) 首期款：<br>\n甲方付30%；</p>\n<p style="padding-left:4em">① VMC-850 有发票。</p>',
+  ],
+  ['code below words', '安装：\n\n    npm i # 安装', '<p>安装：</p>\n<pre><code>npm i # 安装\n</code></pre>'],
   ['blank', ' \n ', ''],
   [
     'a note that begins like the address of a link',
