@@ -83,7 +83,9 @@ export function copyCode(event: ClipboardEvent): void {
   const text = range.toString()
   const file = code.textContent
   const isWhole = text.includes('\n') && (text === file || `${text}\n` === file)
-  if (isWhole) put(event, file, html`<pre>${file}</pre>`.markup)
+  // A letter is no code where it is pasted, either.
+  const isLetter = block instanceof HTMLElement && block.style.whiteSpace === 'pre-wrap'
+  if (isWhole) put(event, file, isLetter ? undefined : html`<pre>${file}</pre>`.markup)
 }
 
 /** What has no looks of its own. */

@@ -61,6 +61,11 @@ it.each([
     '3.2 付款：\n\n    (a) 首期款：\n    甲方付30%；\n\n        ① VMC-850 有发票。',
     '<p>3.2 付款：</p>\n<p style="padding-left:2em">(a) 首期款：<br>\n甲方付30%；</p>\n<p style="padding-left:4em">① VMC-850 有发票。</p>',
   ],
+  [
+    'a letter to be copied',
+    `${FENCE}\n尊敬的客户：\n${'请于收到本函后三日内付款。'.repeat(4)}\n${FENCE}`,
+    `<pre style="white-space:pre-wrap"><code>尊敬的客户：\n${'请于收到本函后三日内付款。'.repeat(4)}\n</code></pre>`,
+  ],
   ['code below words', '安装：\n\n    npm i # 安装', '<p>安装：</p>\n<pre><code>npm i # 安装\n</code></pre>'],
   ['blank', ' \n ', ''],
   [

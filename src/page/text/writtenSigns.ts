@@ -112,6 +112,16 @@ function writeClauses(block: Token, build: typeof Token): Token[] {
   })
 }
 
+const TEXT_KIND = /^\s*(?:te?xt|plain(?:text)?|markdown|md)?\s*$/i
+const HAS_LINES = /[|│├└┌─]/
+const LONG_LINE = 40
+const countChinese = (line: string) => line.match(/\p{Script=Han}/gu)?.length ?? 0
+/** Agents put a letter or a clause that is to be copied into a block of its own. Its sentences end beyond the window. */
+const isLetter = ({ info, content }: Token) =>
+  TEXT_KIND.test(info) &&
+  !HAS_LINES.test(content) &&
+  content.split('\n').some((line) => line.length > LONG_LINE && countChinese(line) > line.length / 3)
+
 const BREAK = /<br\s*\/?>/i
 
 /** Cells have no other way to write a second line. */
@@ -149,6 +159,11 @@ export function useWrittenSigns({ core, renderer }: MarkdownIt): void {
     drawCells(tokens, build)
     numberLists(tokens, build)
   })
+  const drawFence = renderer.rules.fence!
+  renderer.rules.fence = (tokens, index, ...rest) => {
+    const block = drawFence(tokens, index, ...rest)
+    return isLetter(tokens[index]!) ? block.replace('<pre>', '<pre style="white-space:pre-wrap">') : block
+  }
   renderer.rules.item_mark = (tokens, index) => drawItemMark(tokens[index]!.content)
   renderer.rules.list_item_open = (tokens, index, options, _env, self) => {
     const { content } = tokens[index]!
