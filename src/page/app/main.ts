@@ -5,7 +5,13 @@ import '../look/tokens.css'
 import '../look/pieces.css'
 import { mountIconSprite } from '../look/icons.ts'
 import { countDoublePressesOnce } from '../look/doublePress.ts'
-import { keepEscapeForTyping, keepSelectAllInTexts, passArrowsToMenus, passEscapeOn } from '../look/listen.ts'
+import {
+  keepEscapeForTyping,
+  keepFocusInDialogs,
+  keepSelectAllInTexts,
+  passArrowsToMenus,
+  passEscapeOn,
+} from '../look/listen.ts'
 import { onTechnicalText } from '../look/toast.ts'
 import Iconfont from '../look/Iconfont.vue'
 import App from './App.vue'
@@ -29,6 +35,7 @@ applyPlatformClass(detectRendererPlatform())
 mountIconSprite()
 syncBootSplashMarkup()
 keepEscapeForTyping()
+keepFocusInDialogs()
 keepSelectAllInTexts()
 passArrowsToMenus()
 passEscapeOn()
