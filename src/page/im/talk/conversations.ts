@@ -75,9 +75,10 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
   const visibleConversations = computed(() =>
     friendConversations.value.filter((each) => each.id === keptId.value || isFound(each)),
   )
+  /** Until the list is there, whoever has unread messages would stand first, and count as read. */
+  const first = computed(() => (list.isLoaded || list.failure ? visibleConversations.value[0] : undefined))
   const activeConversation = computed(
-    () =>
-      visibleConversations.value.find(({ id }) => id === activeConversationId.value) ?? visibleConversations.value[0],
+    () => visibleConversations.value.find(({ id }) => id === activeConversationId.value) ?? first.value,
   )
 
   function createConversation(peerUserId: string): Conversation {
@@ -105,14 +106,20 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
   const findConversation = (peerUserId: string) =>
     friendConversations.value.find((conversation) => conversation.peerUserId === peerUserId)
 
-  /** Found, or made at the head of the list. */
-  function ensureFriendConversation(peerUserId: string, ...names: unknown[]): Conversation {
+  /** Found, or made at the head of the list. The friend list knows where it belongs. */
+  function findOrAddConversation(peerUserId: string, ...names: unknown[]): Conversation {
     const found = findConversation(peerUserId)
     if (found) return found
     const conversation = createConversation(peerUserId)
     conversation.name = readFirstText(...names, knownNames.get(peerUserId), conversation.name)
     friendConversations.value = [conversation, ...friendConversations.value]
-    changed.add(conversation)
+    return conversation
+  }
+  /** The same for somebody who speaks, or is written to, just now: they stay at the head. */
+  function ensureFriendConversation(peerUserId: string, ...names: unknown[]): Conversation {
+    const isNew = !findConversation(peerUserId)
+    const conversation = findOrAddConversation(peerUserId, ...names)
+    if (isNew) changed.add(conversation)
     return conversation
   }
 
@@ -215,6 +222,7 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
     knownNames,
     findConversation,
     isFriend: (userId: string): boolean => [...friends.value].some(({ peerUserId }) => peerUserId === userId),
+    findOrAddConversation,
     ensureFriendConversation,
     moveToTop,
     refreshPreview,

@@ -18,6 +18,7 @@ import type { ImMessage } from './messages.ts'
 import { createRealtime } from './realtime.ts'
 import { recallMessage } from './recall.ts'
 import { useSending } from './sending.ts'
+import { useUnconfirmed } from './unconfirmed.ts'
 
 const ACTION_WINDOW_TICK_MS = 1_000
 /** Messages that come one after another are marked together. */
@@ -50,7 +51,20 @@ export function useIm() {
       : undefined,
   )
   const realtime = createRealtime(conversations, { currentUserId, isLive })
-  const sending = useSending({ conversations, currentUserId, isLive, appendMessages: realtime.appendMessages })
+  const unconfirmed = useUnconfirmed({
+    conversations,
+    history,
+    currentUserId,
+    isLive,
+    send: (conversation, message) => sending.sendOnceMore(conversation, message),
+  })
+  const sending = useSending({
+    conversations,
+    currentUserId,
+    isLive,
+    appendMessages: realtime.appendMessages,
+    noteSent: unconfirmed.noteSent,
+  })
 
   /** What may be recalled or written anew goes by this clock. */
   const actionWindowNowTs = ref(Date.now())
@@ -138,6 +152,10 @@ export function useIm() {
   const unsubscribe = socket.subscribe(realtime.handleImCommand)
   if (currentUserId()) socket.send({ cmd: IM_COMMAND.askSnapshot, type: '0', userId: currentUserId() })
   void conversations.loadFriendList()
+  watch(
+    () => list.isLoaded,
+    () => void unconfirmed.tellOfLost(),
+  )
 
   // Until the list is there, the service's own count stands.
   watch(
@@ -168,6 +186,7 @@ export function useIm() {
     wantsToWrite,
     demandCollapsed: ref(false),
     downloads: useDownloads(),
+    sendAgain: unconfirmed.sendAgain,
     reedit({ content }: ImMessage): void {
       sending.draftMessage.value = content
       wantsToWrite.value = true
