@@ -247,6 +247,15 @@ it('counts a conversation as read only while it is on the screen', async () => {
   isPlaceCovered.value = false
   await wait(1000)
   expect([readMarks().length, total.value]).toEqual([4, 0])
+
+  // Scrolled up to what was agreed, nobody sees it below.
+  im.isReadingBack.value = true
+  receive({ from: 1, to: ME, content: text('请今天付款') })
+  await wait(1000)
+  expect([readMarks().length, total.value]).toEqual([4, 1])
+  im.isReadingBack.value = false
+  await wait(1000)
+  expect([readMarks().length, total.value]).toEqual([5, 0])
 })
 
 it('pages back by the exact number of the oldest message, and keeps what comes meanwhile', async () => {

@@ -72,16 +72,19 @@ export function useIm() {
     if (imPageActive.value) actionWindowNowTs.value = Date.now()
   }, ACTION_WINDOW_TICK_MS)
 
-  watch([shownConversation, () => shownConversation.value?.unread], ([conversation, unread], [before]) => {
-    if (!conversation) return
-    if (conversation === before) {
-      if (unread) markConversationRead(conversation, BURST_MS)
-      return
-    }
-    activeConversationId.value = conversation.id
-    markConversationRead(conversation)
-    void history.loadFirst(conversation)
-  })
+  /** Whoever has scrolled up does not see what is said meanwhile. */
+  const isReadingBack = ref(false)
+  watch(
+    [shownConversation, () => shownConversation.value?.unread, isReadingBack],
+    ([conversation, unread, isAbove], [before]) => {
+      if (!conversation) return
+      const isOpened = conversation !== before
+      if (!isAbove && (isOpened || unread)) markConversationRead(conversation, isOpened ? 0 : BURST_MS)
+      if (!isOpened) return
+      activeConversationId.value = conversation.id
+      void history.loadFirst(conversation)
+    },
+  )
   // Nobody told what was said while the line was down, nor whether the user's last words have arrived.
   watch(
     () => socket.authenticated,
@@ -105,6 +108,7 @@ export function useIm() {
     panel.close()
     activeConversationId.value = conversation.id
     wantsToWrite.value = true
+    if (conversation.unread) markConversationRead(conversation)
     // Whose history could not be read gets another try with each press.
     void history.loadFirst(conversation)
   }
@@ -184,6 +188,7 @@ export function useIm() {
     actionWindowNowTs,
     selectConversation,
     wantsToWrite,
+    isReadingBack,
     demandCollapsed: ref(false),
     downloads: useDownloads(),
     sendAgain: unconfirmed.sendAgain,
