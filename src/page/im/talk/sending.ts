@@ -1,5 +1,6 @@
-import { computed, onScopeDispose, reactive, shallowReactive } from 'vue'
+import { computed, onScopeDispose, reactive, shallowReactive, watch } from 'vue'
 import { singleFlight } from '#shared/async.ts'
+import { readList, readText } from '#shared/values.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { createPageMemory, storeAtRest } from '../../launcher/pageMemory.ts'
 import { attempt, callOff } from '../../look/act.ts'
@@ -56,10 +57,30 @@ interface Upload {
   isRunning: boolean
   percent: number
   name: string
+  /** With the one that is on its way. */
+  waiting: readonly Outgoing[]
   /** What did not arrive, for another try: whoever wrote to somebody else meanwhile would never learn of it. */
   failed: readonly Outgoing[]
+  /** Names of those that ended with the client before this one. */
+  lost: readonly string[]
   stop: AbortController
 }
+const createUpload = (fields: Partial<Upload>) =>
+  shallowReactive<Upload>({
+    isRunning: false,
+    percent: 0,
+    name: '',
+    waiting: [],
+    failed: [],
+    lost: [],
+    stop: new AbortController(),
+    ...fields,
+  })
+/** All that has not arrived. */
+const readUnsentNames = ({ lost, failed, waiting }: Upload) => [
+  ...lost,
+  ...[...failed, ...waiting].map(({ file }) => file.name),
+]
 
 export interface SendingNeeds {
   conversations: Conversations
@@ -87,8 +108,20 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     },
   })
   const pendingPasteImages = computed(() => pasted.get(activeId()) ?? [])
+  const uploadMemory = createPageMemory(`quelvar:uploads:${currentUserId()}`)
   /** By conversation. */
-  const uploads = shallowReactive(new Map<string, Upload>())
+  const uploads = shallowReactive(
+    new Map(
+      uploadMemory.list().map((id) => [id, createUpload({ lost: readList(uploadMemory.take(id)).map(readText) })]),
+    ),
+  )
+  watch(
+    () => [...uploads].map(([id, each]) => [id, readUnsentNames(each)] as const),
+    (unsent) => {
+      for (const [id, names] of unsent) void uploadMemory.keep(id, names.length ? names : undefined)
+    },
+    { flush: 'sync' },
+  )
   const upload = computed(() => uploads.get(activeId()))
   onScopeDispose(() => uploads.forEach(({ stop }) => stop.abort()))
   /** To whom pictures are on their way: the words below them wait. */
@@ -158,22 +191,23 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
   }
   /** To the given conversation, wherever the user is by the time they are uploaded. Answers those that did not arrive. */
   async function sendEach(conversation: Conversation, files: readonly Outgoing[], { keepsOrder = false } = {}) {
-    const { failed = [] } = uploads.get(conversation.id) ?? {}
-    const stop = new AbortController()
-    const running = shallowReactive<Upload>({ isRunning: true, percent: 0, name: '', failed, stop })
+    const { failed = [], lost = [] } = uploads.get(conversation.id) ?? {}
+    const running = createUpload({ isRunning: true, waiting: files, failed, lost })
     uploads.set(conversation.id, running)
-    const left: Outgoing[] = []
     for (const each of files) {
-      const waits = !isLive() || stop.signal.aborted || (keepsOrder && left.length > 0)
-      if (waits || !(await sendMediaMessage(conversation, each, running))) left.push(each)
+      const isHeldUp = running.stop.signal.aborted || (keepsOrder && running.waiting[0] !== each)
+      if (isLive() && !isHeldUp && (await sendMediaMessage(conversation, each, running)))
+        running.waiting = running.waiting.filter((other) => other !== each)
     }
-    running.isRunning = false
+    const left = running.waiting
+    // Whoever has signed out hears of them the next time.
+    if (isLive()) Object.assign(running, { isRunning: false, waiting: [] })
     return left
   }
   async function sendAsFiles(conversation: Conversation, files: readonly Outgoing[]): Promise<void> {
     const left = await sendEach(conversation, files)
     const done = uploads.get(conversation.id)!
-    done.failed = [...done.failed, ...left]
+    if (isLive()) done.failed = [...done.failed, ...left]
   }
 
   const isUploadFree = () => {
@@ -257,8 +291,10 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
       left.failed = []
       await sendAsFiles(conversation, files)
     },
-    forgetFailedFiles(): void {
-      if (upload.value) upload.value.failed = []
+    forgetUnsentFiles(): void {
+      if (upload.value) Object.assign(upload.value, { failed: [], lost: [] })
     },
+    /** To them a file was on its way when the client before this one ended. */
+    hasLostFiles: ({ id }: Conversation): boolean => Boolean(uploads.get(id)?.lost.length),
   }
 }

@@ -2,7 +2,6 @@ import { shallowReactive, watch } from 'vue'
 import { readList } from '#shared/values.ts'
 import { createPageMemory, storeAtRest } from '../../launcher/pageMemory.ts'
 import { attempt } from '../../look/act.ts'
-import { toast } from '../../look/toast.ts'
 import type { Conversation, Conversations } from './conversations.ts'
 import { isWithin, type History } from './history.ts'
 import { joinMessages, type ImMessage } from './messages.ts'
@@ -51,22 +50,22 @@ export function useUnconfirmed({ conversations, history, currentUserId, isLive, 
       waiting.set(conversation.peerUserId, conversation)
     },
 
-    /** What the client before this one has left, once the friends are known. */
-    async tellOfLost(): Promise<void> {
-      const names: string[] = []
+    /** What the client before this one has left, once the friends are known. Answers to whom it was written. */
+    async bringBack(): Promise<Conversation[]> {
+      const people: Conversation[] = []
       for (const peerUserId of memory.list()) {
         const left = readList(memory.take(peerUserId)) as ImMessage[]
         const conversation = conversations.findConversation(peerUserId)
         const lost: ImMessage[] = []
         for (const message of conversation ? left : [])
           if (!(await hasArrived(conversation!, message).catch(() => false))) lost.push(message)
-        if (!isLive()) return
+        if (!isLive()) return []
         void memory.keep(peerUserId, undefined)
         if (!conversation || !lost.length) continue
         conversation.messages = joinMessages(conversation.messages, { after: lost }).messages
-        names.push(conversation.name)
+        people.push(conversation)
       }
-      if (names.length) toast.warning(`上次发给${names.join('、')}的消息可能没有送达，可以在对话里重新发送`)
+      return people
     },
 
     async sendAgain(conversation: Conversation, message: ImMessage): Promise<void> {

@@ -530,6 +530,15 @@ it('what goes out to one friend is shown there alone, holds up nobody else, and 
   await end(true)
   await end(true)
   expect([said('1'), names()]).toEqual([['图纸.pdf', '报价.xlsx', '合同.docx'], []])
+
+  // The client ends in the midst of it.
+  void sendFiles(files('讲解.mp4'))
+  workbench!.unmount()
+  const next = await openPage()
+  expect(next.im.sending.upload.value?.lost).toEqual(['讲解.mp4'])
+  next.im.sending.forgetUnsentFiles()
+  workbench!.unmount()
+  expect((await openPage()).im.sending.upload.value).toBe(undefined)
 })
 
 it('what a weak line has lost is told by the next client, and goes out again unless it had arrived', async () => {
@@ -549,7 +558,7 @@ it('what a weak line has lost is told by the next client, and goes out again unl
   const conversation = im.findConversation('1')!
   expect([said('1'), vi.mocked(toast.warning).mock.calls]).toEqual([
     ['同意', '18:00前确认'],
-    [['上次发给朋友1的消息可能没有送达，可以在对话里重新发送']],
+    [['上次发给朋友1的消息或文件可能没有送达，请在对话里查看']],
   ])
   const again = () => im.sendAgain(conversation, conversation.messages.at(-1)!)
   await Promise.all([again(), again()])

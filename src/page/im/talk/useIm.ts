@@ -158,7 +158,14 @@ export function useIm() {
   void conversations.loadFriendList()
   watch(
     () => list.isLoaded,
-    () => void unconfirmed.tellOfLost(),
+    async () => {
+      const people = new Set([
+        ...(await unconfirmed.bringBack()),
+        ...friendConversations.value.filter(sending.hasLostFiles),
+      ])
+      const names = [...people].map(({ name }) => name).join('、')
+      if (names && isLive()) toast.warning(`上次发给${names}的消息或文件可能没有送达，请在对话里查看`)
+    },
   )
 
   // Until the list is there, the service's own count stands.
