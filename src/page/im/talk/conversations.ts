@@ -35,6 +35,7 @@ export interface Conversation {
 }
 
 const REFRESH_DEBOUNCE_MS = 200
+const MARK_AGAIN_AFTER_MS = [5_000, 30_000, 120_000]
 
 export interface ConversationsNeeds {
   currentUserId: () => string
@@ -128,6 +129,22 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
       friendConversations.value = [conversation, ...friendConversations.value.filter((each) => each !== conversation)]
   }
 
+  /** A weak line loses the mark as well, and what was read would come back as unread. What has come since, nobody has read. */
+  async function tellRead(conversation: Conversation): Promise<void> {
+    for (const pauseMs of [0, ...MARK_AGAIN_AFTER_MS]) {
+      if (pauseMs)
+        await new Promise((resolve) => {
+          setTimeout(resolve, pauseMs)
+        })
+      if (!isLive() || (pauseMs && conversation.unread)) break
+      const isTold = await markImSingleReadAll(conversation.peerUserId).then(
+        () => true,
+        () => false,
+      )
+      if (isTold) break
+    }
+    read.set(conversation, true)
+  }
   /** One mark for what comes within `afterMs`. If the service does not take it, it says so with a later friend list. */
   function markConversationRead(conversation: Conversation, afterMs = 0): void {
     Object.assign(conversation, { unread: 0, hasMentionMe: false })
@@ -136,10 +153,7 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
     plannedMarks.add(conversation)
     setTimeout(() => {
       plannedMarks.delete(conversation)
-      if (isLive())
-        markImSingleReadAll(conversation.peerUserId)
-          .catch(() => undefined)
-          .finally(() => read.set(conversation, true))
+      void tellRead(conversation)
     }, afterMs)
   }
 

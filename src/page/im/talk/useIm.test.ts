@@ -256,6 +256,21 @@ it('counts a conversation as read only while it is on the screen', async () => {
   im.isReadingBack.value = false
   await wait(1000)
   expect([readMarks().length, total.value]).toEqual([5, 0])
+
+  // The mark is lost with the line, and the friend list still counts what was read.
+  answers['/im/read/single/all'] = () => {
+    throw new Error('网络连接失败')
+  }
+  im.selectConversation(im.findConversation('2')!)
+  await wait()
+  friends = [friend(1), friend(2, { unreadCount: 3 })]
+  delete answers['/im/read/single/all']
+  im.selectConversation(im.findConversation('1')!)
+  im.scheduleFriendListRefresh()
+  await wait(4000)
+  expect([readMarks().slice(5), total.value]).toEqual([['2', '1'], 0])
+  await wait(2000)
+  expect(readMarks().slice(5)).toEqual(['2', '1', '2'])
 })
 
 it('pages back by the exact number of the oldest message, and keeps what comes meanwhile', async () => {
