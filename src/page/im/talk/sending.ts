@@ -250,7 +250,7 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     async sendMessage(): Promise<void> {
       const conversation = conversations.activeConversation.value
       const text = draftMessage.value.trim()
-      let images = pendingPasteImages.value.map(({ file }): Outgoing => ({ file, kind: 'image' }))
+      let images: readonly Outgoing[] = pendingPasteImages.value.map(({ file }) => ({ file, kind: 'image' }))
       if (!conversation || (!text && !images.length)) return
       if ((images.length || sendingPictures.has(conversation.id)) && !isUploadFree()) return
       if (images.length) {
