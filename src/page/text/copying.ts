@@ -22,9 +22,11 @@ export function prepareTables(content: ParentNode): void {
   for (const cell of content.querySelectorAll('td')) {
     const words = cell.textContent.trim()
     if (AMOUNT.test(typeSigns(words))) cell.innerHTML = typeSigns(cell.innerHTML)
-    // Excel would make a day of "1-2", and cut the last figures of an invoice's number.
-    else if (words && !DAY.test(words))
+    // They would make a day of "1-2", and cut the last figures of an invoice's number. Excel reads the style, LibreOffice the attribute.
+    else if (words && !DAY.test(words)) {
       cell.setAttribute('style', [cell.getAttribute('style'), "mso-number-format:'\\@'"].filter(Boolean).join(';'))
+      cell.setAttribute('sdnum', '1033;0;@')
+    }
   }
 }
 
