@@ -151,6 +151,17 @@ it('names the files that are missing, and why', () => {
   )
 })
 
+it('tells what becomes of a folder that was dropped', async () => {
+  const state = open()
+  const folder = new File([], '婚礼 A机位')
+  vi.spyOn(folder, 'slice').mockReturnValue({ arrayBuffer: () => Promise.reject(new Error('a folder')) } as never)
+  const adding = expect(state.addChatAttachments([folder])).rejects
+  const told = adding.toThrow('婚礼 A机位：文件夹请先压缩，或打开后选中里面的文件')
+  await uploads.get(folder.name)!.end('网络连接失败')
+  await told
+  state.dismissFailedChatFiles()
+})
+
 it('installs dropped packages first, and keeps the other files and archives for the agent they were dropped on', async () => {
   const failure = vi.spyOn(toast, 'error').mockReturnValue(undefined)
   const state = open()
