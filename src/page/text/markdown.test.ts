@@ -280,7 +280,25 @@ it('forgets what was used longest ago, by number and by size', () => {
   ])
 })
 
-it('ends an address where the Chinese sentence goes on', () => {
+it('follows the address of an article to its end, also through the page in angle brackets', () => {
+  const address = 'https://doi.org/10.1002/(SICI)1097-0258(19980815/30)17:15/16<1661::AID-SIM968>3.0.CO;2-2'
+  expect(linkifyChatTextSegments(`见${address}；又见<b>`)).toEqual([
+    { type: 'text', text: '见' },
+    { type: 'link', text: address, href: address },
+    { type: 'text', text: '；又见<b>' },
+  ])
+  const href = address.replace('<', '%3C').replace('>', '%3E')
+  for (const text of [`见 ${address}。`, `(${address})`]) expect(renderChatMarkdown(text)).toContain(`href="${href}"`)
+  expect(renderChatMarkdown('https://example.com/a<1>3.0.CO;2')).toContain('href="https://example.com/a"')
+})
+
+it('parts an address from the Chinese sentence around it', () => {
+  expect(linkifyChatTextSegments('论文在http://server/1，见https://example.com/2')).toEqual([
+    { type: 'text', text: '论文在' },
+    { type: 'link', text: 'http://server/1', href: 'http://server/1' },
+    { type: 'text', text: '，见' },
+    { type: 'link', text: 'https://example.com/2', href: 'https://example.com/2' },
+  ])
   expect(linkifyChatTextSegments('见 https://example.com/a?b=1，以及')).toEqual([
     { type: 'text', text: '见 ' },
     { type: 'link', text: 'https://example.com/a?b=1', href: 'https://example.com/a?b=1' },
