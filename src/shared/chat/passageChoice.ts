@@ -43,6 +43,12 @@ export function buildDocumentChunks(sections: readonly Partial<Passage>[], fallb
   return chunks
 }
 
+/** A soft hyphen, and the end of a line amid a word, as the narrow columns of a paper have many. */
+const PARTED_WORD = /\u00AD\n?|(?<=[a-z])[-\u2010]\n(?=[a-z])|(?<=[\u4e00-\u9fff])\n(?=[\u4e00-\u9fff])/g
+
+/** What a paper writes as "IC₅₀", or parts at the end of a line, people ask for in plain letters. */
+const readWords = (text: string) => text.normalize('NFKC').toLowerCase().replace(PARTED_WORD, '')
+
 const CLAUSE = /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九十百千]{1,9})\s?([条章款页])/g
 const WRITTEN_CLAUSE = /^第\d+[条章款页]$/
 
@@ -55,7 +61,7 @@ function writeClause([, number, unit]: readonly string[]): string {
 /** Clauses by their number, then words and runs of Chinese characters, longest first. A longer run counts by its two-character pieces as well. */
 export function extractSearchTerms(query: string): string[] {
   const clauses = new Set([...query.matchAll(CLAUSE)].map(writeClause))
-  const words = query.toLowerCase().replace(CLAUSE, ' ')
+  const words = readWords(query.replace(CLAUSE, ' '))
   const terms = new Set<string>()
   for (const [run] of words.matchAll(/[a-z0-9]{2,}|[\u4e00-\u9fff]{2,}/g)) {
     terms.add(run)
@@ -85,8 +91,7 @@ const isClause = (term: string) => WRITTEN_CLAUSE.test(term)
 
 /** What each term adds to the score of a passage. */
 function scoreTerms(text: string, terms: readonly string[]): number[] {
-  // Of a long document every copy would be felt.
-  const passage = terms.some((term) => term < '\u4e00') ? text.toLowerCase() : text
+  const passage = readWords(text)
   return terms.map((term) =>
     isClause(term) ? scoreClause(text, term) : countTerm(passage, term) * Math.min(Math.max(term.length, 2), 12),
   )
