@@ -43,8 +43,8 @@ export function buildDocumentChunks(sections: readonly Partial<Passage>[], fallb
   return chunks
 }
 
-/** A soft hyphen, and the end of a line amid a word, as the narrow columns of a paper have many. */
-const PARTED_WORD = /\u00AD\n?|(?<=[a-z])[-\u2010]\n(?=[a-z])|(?<=[\u4e00-\u9fff])\n(?=[\u4e00-\u9fff])/g
+/** Soft hyphens, and what the narrow columns of a paper do to words: lines end in them, and Chinese ones are spread. */
+const PARTED_WORD = /\u00AD\n?|(?<=[a-z])[-\u2010]\n(?=[a-z])|(?<=[\u4e00-\u9fff])[ \n](?=[\u4e00-\u9fff])/g
 
 /** What a paper writes as "IC₅₀", or parts at the end of a line, people ask for in plain letters. */
 const readWords = (text: string) => text.normalize('NFKC').toLowerCase().replace(PARTED_WORD, '')
@@ -61,7 +61,7 @@ function writeClause([, number, unit]: readonly string[]): string {
 /** Clauses by their number, then words and runs of Chinese characters, longest first. A longer run counts by its two-character pieces as well. */
 export function extractSearchTerms(query: string): string[] {
   const clauses = new Set([...query.matchAll(CLAUSE)].map(writeClause))
-  const words = readWords(query.replace(CLAUSE, ' '))
+  const words = query.replace(CLAUSE, ' ').normalize('NFKC').toLowerCase()
   const terms = new Set<string>()
   for (const [run] of words.matchAll(/[a-z0-9]{2,}|[\u4e00-\u9fff]{2,}/g)) {
     terms.add(run)

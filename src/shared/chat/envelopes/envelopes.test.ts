@@ -120,7 +120,7 @@ describe('passages of a document', () => {
     ['MitoChondrial', 'mito\u00ADchon\u00AD\ndrial'],
     ['IC50', 'an IC₅₀ of 3 μM'],
     ['IC₅₀', 'an IC50 of 3 μM'],
-    ['半饱和常数', '的半饱和\n常数为'],
+    ['半饱和常数', '的 半 饱 和\n常 数 为'],
   ])('finds what a paper parts at the end of a line, or writes smaller: %s', (question, text) => {
     const [longest] = extractSearchTerms(question)
     expect(scoreChunkText(text, [longest!])).toBeGreaterThan(0)
