@@ -100,6 +100,17 @@ it.each([
   expect(renderChatMarkdown(mail).replace(/<\/?(?:p|a|div|span)\b[^>]*>|\n/g, '')).toBe(shown)
 })
 
+it.each([
+  '注：*p<0.05，**p<0.01，***p<0.001',
+  '与对照组相比，*表示P<0.05，**表示P<0.01。',
+  '* p<0.05; ** p<0.01; *** p<0.001',
+])('keeps the stars of %j, which explains them', (legend) => {
+  const template = document.createElement('template')
+  template.innerHTML = renderChatMarkdown(`| a |\n|---|\n| 2.1** |\n\n${legend}`)
+  expect(template.content.lastElementChild!.textContent.trim()).toBe(legend)
+  expect(renderChatMarkdown('甲：**p<0.05**，乙：**p<0.01**').match(/<strong>p/g)).toHaveLength(2)
+})
+
 it('draws tables whose cells span rows and lines, and such without a head', () => {
   expect(renderChatMarkdown('| a | b |\n|---|---|\n| 1 | 2 |\n| ^^ | 3 |')).toContain('rowspan="2"')
   expect(renderChatMarkdown('|---|---|\n| 1 | 2 |')).not.toContain('<th')
@@ -293,17 +304,20 @@ it('follows the address of an article to its end, also through the page in angle
 })
 
 it('parts an address from the Chinese sentence around it', () => {
-  expect(linkifyChatTextSegments('论文在http://server/1，见https://example.com/2')).toEqual([
+  expect(linkifyChatTextSegments('论文在http://server/1，https://example.com/2;https://example.com/3')).toEqual([
     { type: 'text', text: '论文在' },
     { type: 'link', text: 'http://server/1', href: 'http://server/1' },
-    { type: 'text', text: '，见' },
+    { type: 'text', text: '，' },
     { type: 'link', text: 'https://example.com/2', href: 'https://example.com/2' },
+    { type: 'text', text: ';' },
+    { type: 'link', text: 'https://example.com/3', href: 'https://example.com/3' },
   ])
   expect(linkifyChatTextSegments('见 https://example.com/a?b=1，以及')).toEqual([
     { type: 'text', text: '见 ' },
     { type: 'link', text: 'https://example.com/a?b=1', href: 'https://example.com/a?b=1' },
     { type: 'text', text: '，以及' },
   ])
+  expect(renderChatMarkdown('https://example.com/2;https://example.com/3').match(/<a /g)).toHaveLength(2)
   expect(renderChatMarkdown('见 https://example.com/报告。')).toContain(
     '<a href="https://example.com/%E6%8A%A5%E5%91%8A" target="_blank" rel="noopener noreferrer">https://example.com/报告</a>。',
   )

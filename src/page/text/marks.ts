@@ -11,6 +11,15 @@ const LONGEST_NAME = 60
 const CLOSING = /[)\]},;）】」』》、，。；：！？]/
 const OPENING = /[([{（【「『《]/
 
+/** "*p<0.05，**p<0.01" below a table says what its stars mean; "**p<0.05**" is emphasized. */
+const SIGNIFICANCE = /^\*+\s?(?:[,，:：=]|表示|代表)?\s?[pq]值?\s?[<＜≤]/i
+export const explainsStars = (text: string): boolean => SIGNIFICANCE.test(text.slice(0, 20))
+function isInLegend(text: string, start: number, end: number): boolean {
+  if (!explainsStars(text.slice(start))) return false
+  const next = text.indexOf('*', end)
+  return next < 0 || explainsStars(text.slice(next))
+}
+
 /**
  * Marks open and close beside blanks, and Chinese has none: otherwise "**注意：**请看" would keep its stars. All others need
  * their blank, or a sign of punctuation: "39.9*50*0.85", "租金*0.05%*天数" and "好呀~~真的吗~~" are no marks.
@@ -31,7 +40,8 @@ export function useMarks({ inline }: MarkdownIt): void {
         (/^__[a-z]\w*__/.test(this.src.slice(start, start + LONGEST_NAME)) ||
           /^\.\w/.test(this.src.slice(start + marks.length, start + marks.length + 2)))
       const isSum = isStrong && ((TERM.test(before) && TERM.test(after)) || (before === ')' && after === '('))
-      if (isGap || isSum || isName) return { ...marks, can_open: false, can_close: false }
+      const isSign = this.src[start] === '*' && isInLegend(this.src, start, start + marks.length)
+      if (isGap || isSum || isName || isSign) return { ...marks, can_open: false, can_close: false }
       const isInChinese = isStrong && CHINESE.test(before + after)
       const opens = isInChinese ? /\S/.test(after) : marks.can_open && (isStrong || !ENDS_BEFORE.test(before))
       const closes = isInChinese ? /\S/.test(before) : marks.can_close && (isStrong || !BEGINS_BEHIND.test(after))

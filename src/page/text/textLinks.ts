@@ -11,7 +11,7 @@ const SITE = '(?:com|cn|net|org|edu|gov|io|ai|top|vip|xyz|hk|tw)'
 const PAGE =
   '(?:s?html?|php|aspx?|jsp|pdf|docx?|xlsx?|pptx?|csv|txt|md|zip|rar|apk|exe|dmg|png|jpe?g|gif|webp|svg|mp[34])'
 const END = new RegExp(
-  String.raw`[，。；：！？、（）《》【】「」“”‘’\uE000]|(?=\p{Script=Han})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`,
+  String.raw`[，。；：！？、（）《》【】「」“”‘’\uE000]|[,;](?=https?://)|(?=\p{Script=Han})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`,
   'iu',
 )
 
@@ -53,8 +53,11 @@ function leadsIntoPrograms(address: string): boolean {
   return scheme !== undefined && !['http', 'https', 'mailto', 'tel', 'file'].includes(scheme)
 }
 
-/** "论文在https://…": the parser finds an address behind a blank or a sign alone. Every other sign keeps its place. */
-const partFromWords = (text: string) => text.replace(/[\u3040-\u30ff\u3400-\u9fff](?=https?:\/\/)/gi, ' ')
+/**
+ * "论文在https://…": the parser finds no address right behind a word, and none behind another one and a semicolon. With a
+ * blank between them, every sign keeps its place.
+ */
+const partFromWords = (text: string) => text.replace(/[,;\u3000-\u9fff\uff00-\uffef](?=https?:\/\/)/gi, ' ')
 
 /** How addresses are found in running text, and where links open. */
 export function useTextLinks({ linkify, renderer }: MarkdownIt): void {
