@@ -111,6 +111,14 @@ it.each([
   expect(renderChatMarkdown('甲：**p<0.05**，乙：**p<0.01**').match(/<strong>p/g)).toHaveLength(2)
 })
 
+it('knows the names that science writes in italics from the factors of a formula', () => {
+  const read = (text: string) => renderChatMarkdown(text).replace(/<(\/?)em>|<[^>]*>|\n/g, (tag) => (tag.includes('em') ? '_' : ''))
+  for (const text of ['在_Arabidopsis thaliana_中', '取_E. coli_菌液', '其_P_值和_t_检验', '，_SEPT2_基因'])
+    expect(read(text.replaceAll('_', '*'))).toBe(text)
+  for (const text of ['单价*n*数量', '租金*0.05%*天数', '=Price*Quantity*Discount', '面积*GDP*系数', '1.4*Width*2'])
+    expect(read(text)).toBe(text)
+})
+
 it('draws tables whose cells span rows and lines, and such without a head', () => {
   expect(renderChatMarkdown('| a | b |\n|---|---|\n| 1 | 2 |\n| ^^ | 3 |')).toContain('rowspan="2"')
   expect(renderChatMarkdown('|---|---|\n| 1 | 2 |')).not.toContain('<th')

@@ -21,11 +21,29 @@ function isInLegend(text: string, start: number, end: number): boolean {
 }
 
 /**
+ * Names and values that science writes in italics, amid Chinese words: "在*Escherichia coli*中", "其*P*值", "，*SEPT2*基因". No
+ * formula has such factors there.
+ */
+const ITALICS = new RegExp(
+  String.raw`(?<![\w)\]*])\*(?:[A-Z](?:\. ?)?[a-z]{3,}(?: [a-z.]{2,}){0,3}\*(?![\w(*])|[A-Za-z]\*(?=值|检验))|(?<=^|[，。；：、（“])\*[A-Za-z][\w-]*\*(?=[\u4e00-\u9fff])`,
+  'gm',
+)
+const findItalics = (text: string): ReadonlyMap<number, 'opens' | 'closes'> =>
+  new Map(
+    [...text.matchAll(ITALICS)].flatMap(({ index, 0: { length } }) => [
+      [index, 'opens'],
+      [index + length - 1, 'closes'],
+    ]),
+  )
+
+/**
  * Marks open and close beside blanks, and Chinese has none: otherwise "**注意：**请看" would keep its stars. All others need
  * their blank, or a sign of punctuation: "39.9*50*0.85", "租金*0.05%*天数" and "好呀~~真的吗~~" are no marks.
  */
 export function useMarks({ inline }: MarkdownIt): void {
   inline.State = class extends inline.State {
+    private italics?: ReturnType<typeof findItalics>
+
     override scanDelims(start: number, canSplitWord: boolean) {
       const marks = super.scanDelims(start, canSplitWord)
       const [before = ' ', after = ' '] = [this.src[start - 1], this.src[start + marks.length]]
@@ -42,6 +60,8 @@ export function useMarks({ inline }: MarkdownIt): void {
       const isSum = isStrong && ((TERM.test(before) && TERM.test(after)) || (before === ')' && after === '('))
       const isSign = this.src[start] === '*' && isInLegend(this.src, start, start + marks.length)
       if (isGap || isSum || isName || isSign) return { ...marks, can_open: false, can_close: false }
+      const part = this.src[start] === '*' && (this.italics ??= findItalics(this.src)).get(start)
+      if (part) return { ...marks, can_open: part === 'opens', can_close: part === 'closes' }
       const isInChinese = isStrong && CHINESE.test(before + after)
       const opens = isInChinese ? /\S/.test(after) : marks.can_open && (isStrong || !ENDS_BEFORE.test(before))
       const closes = isInChinese ? /\S/.test(before) : marks.can_close && (isStrong || !BEGINS_BEHIND.test(after))
