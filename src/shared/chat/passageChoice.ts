@@ -15,6 +15,10 @@ const LONG_DOCUMENT = 20
 const CLAUSE_WEIGHT = 200
 /** It is the clause itself, and no mention of it. */
 const OWN_CLAUSE_WEIGHT = 10_000
+/** Of two versions, what one of them has alone comes next, and what reviewers changed for those who ask for it. */
+const CHANGE_WEIGHT = 5000
+export const REVISIONS_LABEL = '修订'
+const ASKS_FOR_REVISIONS = /修订|痕迹|改动|[改删加]了|删除|新增|变化|不同|差异|区别/
 
 /** Long sections in passages, short ones as they are; windows over the text only when there are no sections. */
 export function buildDocumentChunks(sections: readonly Partial<Passage>[], fallbackText = ''): DocumentChunk[] {
@@ -43,19 +47,28 @@ export function buildDocumentChunks(sections: readonly Partial<Passage>[], fallb
   return chunks
 }
 
-const CLAUSE = /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九十百千]{1,9})\s?([条章款页])/g
-const WRITTEN_CLAUSE = /^第\d+[条章款页]$/
+/** Soft hyphens, and what the narrow columns of a paper do to words: lines end in them, and Chinese ones are spread. */
+const PARTED_WORD = /\u00AD\n?|(?<=[a-z])[-\u2010]\n(?=[a-z])|(?<=[\u4e00-\u9fff])[ \n](?=[\u4e00-\u9fff])/g
+
+/** What a paper writes as "IC₅₀", or parts at the end of a line, people ask for in plain letters. */
+const readWords = (text: string) => text.normalize('NFKC').toLowerCase().replace(PARTED_WORD, '')
+
+/** "第三条" and "3.2", but no "3.2万元" and no "p<0.05". */
+const CLAUSE =
+  /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九十百千]{1,9})\s?([条章款页])|(?<![\d.]|[<>=＜＞≤≥±]\s?)[1-9]\d{0,2}(?:\.\d{1,3})+(?![\d.]|\s?[%‰万亿元])/g
+const WRITTEN_CLAUSE = /^(?:第\d+[条章款页]|[\d.]+\.\d+)$/
 
 /** "第四十五条" and "第 ４５ 条" are the same clause. */
-function writeClause([, number, unit]: readonly string[]): string {
-  const digits = number!.normalize('NFKC')
+function writeClause([whole, number, unit]: readonly (string | undefined)[]): string {
+  if (!number) return whole!
+  const digits = number.normalize('NFKC')
   return `第${/^\d/.test(digits) ? Number(digits) : readChineseNumber(digits)}${unit}`
 }
 
 /** Clauses by their number, then words and runs of Chinese characters, longest first. A longer run counts by its two-character pieces as well. */
 export function extractSearchTerms(query: string): string[] {
   const clauses = new Set([...query.matchAll(CLAUSE)].map(writeClause))
-  const words = query.toLowerCase().replace(CLAUSE, ' ')
+  const words = query.replace(CLAUSE, ' ').normalize('NFKC').toLowerCase()
   const terms = new Set<string>()
   for (const [run] of words.matchAll(/[a-z0-9]{2,}|[\u4e00-\u9fff]{2,}/g)) {
     terms.add(run)
@@ -85,8 +98,7 @@ const isClause = (term: string) => WRITTEN_CLAUSE.test(term)
 
 /** What each term adds to the score of a passage. */
 function scoreTerms(text: string, terms: readonly string[]): number[] {
-  // Of a long document every copy would be felt.
-  const passage = terms.some((term) => term < '\u4e00') ? text.toLowerCase() : text
+  const passage = readWords(text)
   return terms.map((term) =>
     isClause(term) ? scoreClause(text, term) : countTerm(passage, term) * Math.min(Math.max(term.length, 2), 12),
   )
@@ -127,8 +139,14 @@ export function selectRelevantChunks(
   { documentChunks = [] }: Pick<ChatAttachment, 'documentChunks'>,
   query: string,
   room = Infinity,
+  changed: ReadonlySet<DocumentChunk> = new Set(),
 ): DocumentChunk[] {
-  const scores = scorePassages(documentChunks, extractSearchTerms(query))
+  const asksForRevisions = ASKS_FOR_REVISIONS.test(query)
+  const isWanted = (chunk: DocumentChunk) =>
+    changed.has(chunk) || (asksForRevisions && chunk.label.replace(/（\d+）$/, '') === REVISIONS_LABEL)
+  const scores = scorePassages(documentChunks, extractSearchTerms(query)).map(
+    (score, position) => score + (isWanted(documentChunks[position]!) ? CHANGE_WEIGHT : 0),
+  )
   const ranking = [...documentChunks.keys()].sort((a, b) => scores[b]! - scores[a]! || a - b)
   const chosen = new Map<number, DocumentChunk>()
   for (const position of ranking) {

@@ -36,10 +36,11 @@ function resolveImDroppedFileKind({ name, type }: File): MediaKind {
   )
 }
 
-function isSmallEnough(file: File, kind: MediaKind): boolean {
+/** Of several files it is said which one stays behind. */
+function isSmallEnough(file: File, kind: MediaKind, isOneOfMany = false): boolean {
   const { mostMib, label } = MEDIA[kind]
   if (file.size <= mostMib * MIB) return true
-  toast.warning(`${label}大小不能超过 ${mostMib}MB`)
+  toast.warning(`${isOneOfMany ? `${file.name}：` : ''}${label}大小不能超过 ${mostMib}MB`)
   return false
 }
 
@@ -280,7 +281,8 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
       const conversation = conversations.activeConversation.value
       if (!conversation || !files.length || !isUploadFree()) return
       const outgoing = files.map((file) => ({ file, kind: kindOf(file) }))
-      const sendable = outgoing.filter(({ file, kind }) => isSmallEnough(file, kind))
+      // What is too large is told at once, and not minutes later between two others.
+      const sendable = outgoing.filter(({ file, kind }) => isSmallEnough(file, kind, files.length > 1))
       if (sendable.length) await sendAsFiles(conversation, sendable)
     },
     /** Those that did not arrive, in their order. */

@@ -115,6 +115,19 @@ describe('passages of a document', () => {
     expect(extractSearchTerms(words.join(' '))).toEqual(words.slice(6).reverse())
     expect(scoreChunkText('aaaa 天地', ['aa', '天地'])).toBe(6)
   })
+  it('takes a clause for one, and no level of significance', () => {
+    expect(extractSearchTerms('3.2 要求 p<0.05、FC > 1.5 吗')).toEqual(['3.2', '要求', '05', 'fc'])
+  })
+  it.each([
+    ['photosynthetic', 'the pho-\ntosynthetic rate'],
+    ['MitoChondrial', 'mito\u00ADchon\u00AD\ndrial'],
+    ['IC50', 'an IC₅₀ of 3 μM'],
+    ['IC₅₀', 'an IC50 of 3 μM'],
+    ['半饱和常数', '的 半 饱 和\n常 数 为'],
+  ])('finds what a paper parts at the end of a line, or writes smaller: %s', (question, text) => {
+    const [longest] = extractSearchTerms(question)
+    expect(scoreChunkText(text, [longest!])).toBeGreaterThan(0)
+  })
   it.each([
     ['第四十五条怎么说？', ['第45条', '怎么说']],
     ['第 ４５ 条和第3页，一个月', ['第45条', '第3页', '一个月']],
@@ -158,8 +171,9 @@ describe('passages of a document', () => {
     ])
   })
   it('parts the room evenly, gives what a short document leaves to the others, and says what is missing', () => {
-    const long = [...Array(40).keys()].map((id) => ({ id: String(id), label: 'p', text: 'x'.repeat(1000) }))
-    const documents = [long, long.slice(0, 1), long].map((documentChunks, index) =>
+    const write = (sign: string, pages = 40) =>
+      [...Array(pages).keys()].map((id) => ({ id: String(id), label: 'p', text: sign.repeat(1000) }))
+    const documents = [write('x'), write('y', 1), write('z')].map((documentChunks, index) =>
       pdf({ name: `${index + 1}.pdf`, documentChunks }),
     )
     const text = buildInjectedDocumentMessage(' q ', [...documents, pdf({ linkOnly: true, name: 'big.pdf' })])
@@ -188,16 +202,16 @@ describe('passages of a document', () => {
       '3.pdf',
     ])
 
-    const kept = keepLikelyPassages(documents[0]!, 'q')
-    expect([
-      kept.documentChunks!.length,
-      kept.unreadLength,
-      keepLikelyPassages(documents[1]!, 'q') === documents[1],
-    ]).toEqual([12, expect.closeTo(28_000, -3), true])
+    const [kept, short] = keepLikelyPassages(documents, 'q')
+    expect([kept!.documentChunks!.length, kept!.unreadLength, short === documents[1]]).toEqual([
+      6,
+      expect.closeTo(34_600, -2),
+      true,
+    ])
 
     const many = buildInjectedDocumentMessage(
       'q',
-      [...Array(100).keys()].map((id) => pdf({ name: `${id}.pdf`, documentChunks: long })),
+      [...Array(100).keys()].map((id) => pdf({ name: `${id}.pdf`, documentChunks: write('x') })),
     )
     expect(many.slice(many.indexOf('文件 1'), many.indexOf('\n[[QUELVAR_DOCUMENT_CONTEXT_END')).length).toBeLessThan(
       12_100,
