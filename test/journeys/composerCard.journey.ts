@@ -471,7 +471,7 @@ it('offers the skills of a capability, and the chosen one stands in the draft', 
 
 it('hears the microphone, and the second press sends what was said', async () => {
   await page.keyboard.type('记下：')
-  await page.getByRole('button', { name: '语音输入' }).click()
+  for (const key of ['Tab', 'Enter']) await on.press(key) // One hand is enough.
   await page.getByRole('button', { name: '结束录音并发送' }).waitFor()
   // The browser's false microphone beeps once a second.
   await expect
