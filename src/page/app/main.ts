@@ -5,6 +5,7 @@ import '../look/tokens.css'
 import '../look/pieces.css'
 import { mountIconSprite } from '../look/icons.ts'
 import { countDoublePressesOnce } from '../look/doublePress.ts'
+import { showFocusInDialogs } from '../look/keepFocus.ts'
 import {
   keepEscapeForTyping,
   keepFocusInDialogs,
@@ -40,6 +41,7 @@ keepSelectAllInTexts()
 passArrowsToMenus()
 passEscapeOn()
 countDoublePressesOnce()
+showFocusInDialogs()
 void launcher()
   .getPlatform?.()
   .then(applyPlatformClass)
