@@ -862,7 +862,8 @@ describe('the model endpoint', () => {
 
   it('streams an answer that says what it is, and takes points for it', async () => {
     const { data: before } = await ask('GET /user/token/overview')
-    const content = '你好\n\n[[QUELVAR_FILES_START]]\n{}\n附件\n[[QUELVAR_FILES_END]]'
+    const content =
+      '[[QUELVAR_USER_PROMPT_START]]\n你好\n[[QUELVAR_USER_PROMPT_END]]\n\n[[QUELVAR_FILES_START]]\n{}\n附件\n[[QUELVAR_FILES_END]]'
     const { text } = await chat({
       stream: true,
       stream_options: { include_usage: true },

@@ -22,11 +22,11 @@ https://pictures.example/one.png
 
 完整的报告在 \`createContent/报告.html\`。`
 const LONG = Array.from({ length: 40 }, (_, part) => `第 ${part} 段：今天的任务已经完成。`).join('\n\n')
-const PAGE = `<meta charset="utf-8"><h1>没有脚本</h1><form><button>登记</button></form><p style="height:3000px"><script>
+const PAGE = `<meta charset="utf-8"><h1>没有脚本</h1><form><button>登记</button></form><a href="https://shop.example/">商城</a><p style="height:3000px"><script>
   const title = document.querySelector('h1')
   title.textContent = '经营复盘'
   document.querySelector('form').onsubmit = () => {
-    title.textContent = '已登记'
+    if (confirm('现在登记？')) title.textContent = '已登记'
     return false
   }
 </script>`
@@ -87,8 +87,11 @@ it('a reply with tools, table, picture and file; its page opens beside it; a lon
   const report = page.frameLocator('iframe[title="HTML 预览"]')
   await report.getByRole('heading', { name: '经营复盘' }).waitFor()
   await picture('messages')
+  page.once('dialog', (question) => question.accept())
   await report.getByRole('button', { name: '登记' }).click()
   await report.getByRole('heading', { name: '已登记' }).waitFor()
+  await report.getByRole('link', { name: '商城' }).click()
+  await expect.poll(machine.opened).toEqual(['https://shop.example/'])
   // An agent goes on changing its page: the reader stays at the same place.
   await report.locator('body').evaluate(() => scrollTo(0, 900))
   fs.writeFileSync(path.join(folder, '报告.html'), PAGE.replace('经营复盘', '第二稿'))

@@ -22,9 +22,9 @@ import type { DocumentJob, PdfTextItem, Worksheet } from './documentText.ts'
 async function parseWordDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument> {
   if (isProtectedOffice(Buffer.from(bytes))) throw new Error('the document has a password')
   const { default: mammoth } = await import('mammoth')
-  const { bytes: buffer, hasRevisions } = await writeOutWord(bytes, 'text')
+  const { bytes: buffer, hasRevisions, revisions } = await writeOutWord(bytes, 'text')
   const { value } = await mammoth.extractRawText({ buffer })
-  return describeWordDocument(value, { hasRevisions })
+  return describeWordDocument(value, { hasRevisions, revisions })
 }
 
 /** Some hundred megabytes of memory, and some million characters. */

@@ -1,7 +1,9 @@
 import type { DocumentSection, ParsedDocument } from '#bridge/chat.ts'
 import type { ParseableDocumentType } from '#shared/chat/fileTypes.ts'
 import { CLAUSE_HEADING, cutPassages, MOST_PASSAGE_LENGTH, tidyRows } from '#shared/chat/passages.ts'
+import { REVISIONS_LABEL } from '#shared/chat/passageChoice.ts'
 import { normalizeDocumentText } from '#shared/chat/text.ts'
+import type { WrittenWord } from '../core/wordDocument.ts'
 
 // How the text of a document is put together, whichever reader found it. Long sections come in passages, cut where no frame waits for it.
 
@@ -103,15 +105,19 @@ function cutWordText(text: string): DocumentSection[] {
   return cutSection({ label, text }, (first, _last, position) => names[first] || `${label}（${position}）`)
 }
 
-export function describeWordDocument(rawText: string, { hasRevisions = false } = {}): ParsedDocument {
+export function describeWordDocument(
+  rawText: string,
+  { hasRevisions = false, revisions = [] }: Partial<Omit<WrittenWord, 'bytes'>> = {},
+): ParsedDocument {
   const text = normalizeDocumentText(rawText)
+  const changes = { label: REVISIONS_LABEL, text: normalizeDocumentText(revisions.join('\n')) }
   return {
     documentType: 'word',
     text,
     summary: text
-      ? `已提取 Word 正文，约 ${text.length} 字。${hasRevisions ? '文中的修订按全部接受读取。' : ''}`
+      ? `已提取 Word 正文，约 ${text.length} 字。${hasRevisions ? `文中的修订按全部接受读取${changes.text && `，改动见“${REVISIONS_LABEL}”`}。` : ''}`
       : '未从 Word 中提取到可读文字。',
-    sections: cutWordText(text),
+    sections: [...cutWordText(text), ...cutSection(changes)],
   }
 }
 

@@ -128,6 +128,11 @@ it('writes the numbers that Word puts before paragraphs', async () => {
       styled('寅', 'Plain'),
       styled('卯', 'Title1', '<w:rPr><w:del/></w:rPr>'),
       styled('辰', 'Title1'),
+      styled('', 'Title1', '<w:rPr><w:moveFrom/></w:rPr>').replace(
+        '</w:pPr>',
+        '</w:pPr><w:moveFrom>moved</w:moveFrom>',
+      ),
+      styled('巳', 'Title1'),
     ],
     { numbering: NUMBERING, styles: STYLES },
   )
@@ -150,6 +155,7 @@ it('writes the numbers that Word puts before paragraphs', async () => {
     '②丑',
     '寅',
     '③卯辰',
+    '④巳',
   ])
 })
 
@@ -255,6 +261,47 @@ describe('what the agent gets for a question', () => {
       '二稿.docx': await draft('提前七日书面通知。'),
     })
     expect([message.includes('提前三十日书面通知。'), message.includes('提前七日书面通知。')]).toEqual([true, true])
+  })
+  it('holds what tells two drafts apart, wherever it stands, and says that the rest is the same', async () => {
+    const contract = (deadline: string, more: string[] = []) =>
+      makeWord(
+        [...Array(60).keys()].flatMap((clause) => [
+          ...(clause === 3 ? more : []),
+          numbered(`约定${clause}`, 0),
+          `${clause === 51 ? deadline : `第${clause}项。`}${filler}`,
+        ]),
+        { numbering: NUMBERING },
+      )
+    const files = {
+      'v3-终稿-final(2).docx': await contract('（甲方）应于收到发票后付款。'),
+      'v3-终稿-final(3).docx': await contract('（乙方）应于收到发票后付款。', [numbered('新增：不得转包', 0)]),
+    }
+    const message = await ask('比较这两个版本，付款和违约责任有什么不同？', files)
+    for (const change of ['（甲方）应于', '（乙方）应于', '新增：不得转包', '，文件 2 里也都有', '，文件 1 里也都有'])
+      expect(message).toContain(change)
+  })
+  it('holds who changed what in a draft with revisions, and the text as it is now', async () => {
+    const change = (kind: 'ins' | 'del', author: string, ...runs: string[]) =>
+      runs
+        .map((words) => {
+          const text = kind === 'del' ? `<w:delText>${words}</w:delText>` : `<w:t>${words}</w:t>`
+          return `<w:${kind} w:author="${author}"><w:r>${text}</w:r></w:${kind}>`
+        })
+        .join('')
+    const clause = numbered('甲方应于收到发票后', 1).replace(
+      '</w:p>',
+      `${change('del', '王律师', '三十', '（30）')}${change('ins', 'A&amp;B', '十（10）')}<w:r><w:t>日内付款</w:t></w:r></w:p>`,
+    )
+    const more = [...Array(60).keys()].map((at) => `约定${at}${filler}`)
+    const word = await makeWord([numbered('价款', 0), ...more, clause], { numbering: NUMBERING })
+    const message = await ask('对方改了哪里？', { '合同.docx': word })
+    expect(message).toContain('\n- 修订：1.1 甲方应于收到发票后[王律师删除：三十（30）][A&B新增：十（10）]日内付款\n')
+    expect((await parse('合同.docx', word)).data!.text).toContain('1.1 甲方应于收到发票后十（10）日内付款')
+  })
+  it('holds the numbered clause that was asked about', async () => {
+    const clauses = [...Array(60).keys()].map((at) => `${1 + Math.floor(at / 6)}.${1 + (at % 6)} 约定。${filler}`)
+    const message = await ask('把9.2改成10日，其他措辞不变', { '合同.docx': await makeWord(clauses) })
+    expect(message).toContain('9.2 约定。')
   })
   it('holds all rows of a price list, each passage with the names of its columns', async () => {
     const rows = [...Array(180).keys()].map((at) => [

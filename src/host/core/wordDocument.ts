@@ -4,11 +4,13 @@ import yauzl from 'yauzl'
 import yazl from 'yazl'
 import { writeEquation, writeEquationField } from './wordEquations.ts'
 import { createWordNumbers } from './wordNumbers.ts'
+import { writeRevisions } from './wordRevisions.ts'
 import {
   findElement,
   isElement,
   listElements,
   parseXml,
+  readPlain,
   readSetting,
   readTexts,
   readWhole,
@@ -106,7 +108,8 @@ function writeTable(table: XmlElement): XmlElement {
 function createRewriter(use: WordUse, number: (properties: XmlElement) => string) {
   const isText = use === 'text'
   const notes = new Map<string, XmlNode[]>()
-  /** Paragraphs whose end was deleted: they begin the next one, behind its number. */
+  const revisions: string[] = []
+  /** Paragraphs whose end was deleted, or moved away with its words: they begin the next one, behind its number. */
   let joined: XmlNode[] = []
   /** What the field says that is being read. */
   let instruction = ''
@@ -115,8 +118,10 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
 
   function rewriteParagraph(element: XmlElement, isInRow: boolean): XmlElement[] {
     const properties = findElement(element, 'w:pPr')
-    const isJoined = findElement(properties, 'w:rPr', 'w:del') !== undefined
-    const label = properties && !isJoined ? makeRun(number(properties)) : []
+    const isJoined = ['w:del', 'w:moveFrom'].some((change) => findElement(properties, 'w:rPr', change))
+    const label = properties && !isJoined ? number(properties) : ''
+    const revised = isText ? writeRevisions(element) : ''
+    if (revised) revisions.push(readPlain(label) + revised)
     const before = joined
     joined = []
     const words = [
@@ -127,7 +132,7 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
       ),
     ]
     if (isJoined) joined = words
-    element.children = [...(properties && !isText ? [properties] : []), ...label, ...words]
+    element.children = [...(properties && !isText ? [properties] : []), ...makeRun(label), ...words]
     return isJoined ? [] : [element]
   }
 
@@ -187,6 +192,7 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
   }
 
   return {
+    revisions,
     rewrite: (tree: XmlTree) => {
       tree.children = rewriteAll(tree.children, false)
     },
@@ -235,8 +241,15 @@ function packParts(parts: ReadonlyMap<string, Buffer>): Promise<Buffer> {
 
 const REVISION = /<w:(?:ins|del|moveFrom|moveTo)[ />]/
 
+export interface WrittenWord {
+  bytes: Buffer
+  hasRevisions: boolean
+  /** The paragraphs that somebody changed, for the text alone. */
+  revisions: readonly string[]
+}
+
 /** The same document, with its automatic numbers and its equations as text. Readers take its revisions as accepted. */
-export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<{ bytes: Buffer; hasRevisions: boolean }> {
+export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<WrittenWord> {
   const parts = await readParts(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength), use)
   const find = (pattern: RegExp) => [...parts.keys()].filter((name) => pattern.test(name))
   const parse = (name: string | undefined) => parseXml(name === undefined ? '' : parts.get(name)!.toString())
@@ -246,7 +259,7 @@ export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<{ b
   const hasRevisions = find(MAIN_PART).some((name) => REVISION.test(parts.get(name)!.toString()))
   const number = createWordNumbers(rules, findElement(parse(find(STYLES_PART)[0]), 'w:styles'))
 
-  const { rewrite, keepNotes } = createRewriter(use, number)
+  const { rewrite, keepNotes, revisions } = createRewriter(use, number)
   const writeOut = (name: string) => {
     const tree = parse(name)
     rewrite(tree)
@@ -261,5 +274,5 @@ export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<{ b
     dropNumbers(rules)
     parts.set(numberingName!, Buffer.from(writeXml(numbering)))
   }
-  return { bytes: await packParts(parts), hasRevisions }
+  return { bytes: await packParts(parts), hasRevisions, revisions }
 }

@@ -16,6 +16,10 @@ export const listElements = (parent: XmlTree | XmlElement | undefined, name?: st
     (node): node is XmlElement => isElement(node) && (name === undefined || node.name === name),
   )
 
+/** What a text says, with its entities read. */
+export const readPlain = (text: string): string =>
+  text.includes('&') ? DomUtils.textContent(parseDocument(`<t>${text}</t>`, { xmlMode: true })) : text
+
 /** Follows the names downwards, always by the first element that has one. */
 export const findElement = (parent: XmlTree | XmlElement | undefined, ...names: string[]): XmlElement | undefined =>
   names.reduce<XmlTree | XmlElement | undefined>((found, name) => listElements(found, name)[0], parent) as

@@ -8,19 +8,14 @@ import { toast } from './toast.ts'
 const Question = defineComponent({
   props: { text: { type: String, required: true }, urls: Array },
   emits: { answer: (_answer: 'yes' | 'no') => true, closed: () => true },
-  setup:
-    (props, { emit }) =>
-    () =>
-      h(
-        'button',
-        {
-          onClick: () => {
-            emit('answer', 'yes')
-            emit('closed')
-          },
-        },
-        `${inject('who')}: ${props.text}`,
-      ),
+  setup(props, { emit }) {
+    for (const start = performance.now(); props.text === 'slow?' && performance.now() - start < 550;);
+    const answer = () => {
+      emit('answer', 'yes')
+      emit('closed')
+    }
+    return () => h('button', { onClick: answer }, `${inject('who')}: ${props.text}`)
+  },
 })
 const Workbench = defineComponent(() => {
   provide('who', 'workbench')
@@ -46,6 +41,12 @@ it('comes up once for a double click, and again for whoever asks later', async (
   expect(await Promise.all(asked)).toEqual(['yes', undefined, 'yes'])
   void ask('sure?')
   await vi.waitFor(() => expect(workbench.text()).toBe('workbench: sure?'))
+  // The second press of a double click waits while a slow machine draws.
+  for (let presses = 0; presses < 2; presses++) {
+    void ask('slow?')
+    for (let steps = 0; steps < 20; steps++) await Promise.resolve()
+  }
+  expect(workbench.text()).toBe('workbench: sure?workbench: slow?')
   workbench.unmount()
 })
 

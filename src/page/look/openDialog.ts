@@ -1,5 +1,6 @@
 import { markRaw, shallowReactive } from 'vue'
 import type { Component } from 'vue'
+import { waitForFrame } from './frames.ts'
 import { toast } from './toast.ts'
 
 /**
@@ -18,7 +19,8 @@ type OpenDialog = {
   key: number
   dialog: Component
   props: object
-  openedAt: number
+  /** Nobody has seen it yet, or only just now. */
+  isComingUp: boolean
   settle: (answer?: unknown) => void
   leave: () => void
 }
@@ -33,12 +35,9 @@ const isSame = (one: unknown, other: unknown): boolean =>
     one.length === other.length &&
     one.every((item, at) => isSame(item, other[at])))
 /** Whoever presses twice wants one dialog. */
-const isComingUp = (dialog: Component, props: object): boolean =>
+const isThere = (dialog: Component, props: object): boolean =>
   openDialogs.some(
-    (open) =>
-      open.dialog === dialog &&
-      performance.now() - open.openedAt < DOUBLE_CLICK_MS &&
-      isSame(Object.entries(open.props), Object.entries(props)),
+    (open) => open.isComingUp && open.dialog === dialog && isSame(Object.entries(open.props), Object.entries(props)),
   )
 
 /** Drawn by `DialogOutlet.vue`, which stands in the workbench, so that dialogs reach its slices. */
@@ -62,15 +61,15 @@ export async function openDialog<Dialog extends Component>(
     toast.error('界面加载失败，请重试')
     return undefined
   }
-  if (before !== closings || signal?.aborted || isComingUp(dialog, props)) return undefined
+  if (before !== closings || signal?.aborted || isThere(dialog, props)) return undefined
   return new Promise((resolve) => {
     const entry: OpenDialog = {
       key: ++opened,
       dialog: markRaw(dialog),
       props: props as object,
-      openedAt: performance.now(),
+      isComingUp: true,
       settle(answer) {
-        entry.openedAt = -Infinity
+        entry.isComingUp = false
         resolve(answer as AnswerOf<Dialog> | undefined)
       },
       leave() {
@@ -80,6 +79,12 @@ export async function openDialog<Dialog extends Component>(
       },
     }
     openDialogs.push(entry)
+    // A slow machine may draw for longer than a double click takes, and the second press waits that long.
+    void waitForFrame().then(() =>
+      setTimeout(() => {
+        entry.isComingUp = false
+      }, DOUBLE_CLICK_MS),
+    )
     signal?.addEventListener('abort', entry.leave)
   })
 }

@@ -51,6 +51,22 @@ it.each([
     '**注意：**请看**《书》**吧',
     '<p><strong>注意：</strong>请看<strong>《书》</strong>吧</p>',
   ],
+  [
+    'words that a redraft takes out',
+    '收到发票后~~三十（30）~~**十（10）**个工作日内',
+    '<p>收到发票后<s>三十（30）</s><strong>十（10）</strong>个工作日内</p>',
+  ],
+  [
+    'clauses below others',
+    '3.2 付款：\n\n    (a) 首期款：\n    甲方付30%；\n\n        ① VMC-850 有发票。',
+    '<p>3.2 付款：</p>\n<p style="padding-left:2em">(a) 首期款：<br>\n甲方付30%；</p>\n<p style="padding-left:4em">① VMC-850 有发票。</p>',
+  ],
+  [
+    'a letter to be copied',
+    `${FENCE}\n尊敬的客户：\n${'请于收到本函后三日内付款。'.repeat(4)}\n${FENCE}`,
+    `<pre style="white-space:pre-wrap"><code>尊敬的客户：\n${'请于收到本函后三日内付款。'.repeat(4)}\n</code></pre>`,
+  ],
+  ['code below words', '安装：\n\n    npm i # 安装', '<p>安装：</p>\n<pre><code>npm i # 安装\n</code></pre>'],
   ['blank', ' \n ', ''],
   [
     'a note that begins like the address of a link',

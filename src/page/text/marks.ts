@@ -7,13 +7,16 @@ const WORD = String.raw`\p{L}\p{N}%‰`
 const ENDS_BEFORE = new RegExp(String.raw`[${WORD})\]}）】」』》]`, 'u')
 const BEGINS_BEHIND = new RegExp(String.raw`[${WORD}([{（【「『《]`, 'u')
 const LONGEST_NAME = 60
+/** "好的~~马上来~~": a tone of voice, and nothing that was taken out. */
+const SINGS = /(?:[呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯好]|[好是]的|谢谢|收到)$/
 /** Nothing is emphasized that begins with one of these, or ends with one of the others. */
 const CLOSING = /[)\]},;）】」』》、，。；：！？]/
 const OPENING = /[([{（【「『《]/
 
 /**
  * Marks open and close beside blanks, and Chinese has none: otherwise "**注意：**请看" would keep its stars. All others need
- * their blank, or a sign of punctuation: "39.9*50*0.85", "租金*0.05%*天数" and "好呀~~真的吗~~" are no marks.
+ * their blank, or a sign of punctuation: "39.9*50*0.85" and "租金*0.05%*天数" are no marks. What a redraft takes out has
+ * none, either: "发票后~~三十（30）~~**十（10）**日内".
  */
 export function useMarks({ inline }: MarkdownIt): void {
   inline.State = class extends inline.State {
@@ -32,7 +35,8 @@ export function useMarks({ inline }: MarkdownIt): void {
           /^\.\w/.test(this.src.slice(start + marks.length, start + marks.length + 2)))
       const isSum = isStrong && ((TERM.test(before) && TERM.test(after)) || (before === ')' && after === '('))
       if (isGap || isSum || isName) return { ...marks, can_open: false, can_close: false }
-      const isInChinese = isStrong && CHINESE.test(before + after)
+      const isStruck = this.src[start] === '~' && !SINGS.test(this.src.slice(Math.max(0, start - 2), start))
+      const isInChinese = (isStrong || isStruck) && CHINESE.test(before + after)
       const opens = isInChinese ? /\S/.test(after) : marks.can_open && (isStrong || !ENDS_BEFORE.test(before))
       const closes = isInChinese ? /\S/.test(before) : marks.can_close && (isStrong || !BEGINS_BEHIND.test(after))
       return { ...marks, can_open: opens && mayOpen, can_close: closes && mayClose }

@@ -67,11 +67,60 @@ function numberLists(tokens: readonly Token[], build: typeof Token): void {
 
 /** In a worksheet it is the place for an answer. */
 const GAP = '____'
-const writeGap = ({ markup, map, level }: Token, build: typeof Token): Token[] => [
-  Object.assign(new build('paragraph_open', 'p', 1), { map, level, block: true }),
-  Object.assign(new build('inline', '', 0), { content: markup, map, level: level + 1, children: [] }),
+const writeParagraph = (
+  content: string,
+  { map, level }: Pick<Token, 'map' | 'level'>,
+  build: typeof Token,
+  attrs: [string, string][] | null = null,
+): Token[] => [
+  Object.assign(new build('paragraph_open', 'p', 1), { map, level, attrs, block: true }),
+  Object.assign(new build('inline', '', 0), { content, map, level: level + 1, children: [] }),
   Object.assign(new build('paragraph_close', 'p', -1), { level, block: true }),
 ]
+
+const ITEM = String.raw`[(（][\da-z一二三四五六七八九十]{1,3}[)）]|[①-⑳]|\d{1,3}(?:\.\d{1,3})+\s|\d{1,3}[.、)]|[一二三四五六七八九十]{1,3}、`
+/** "(c) VMC-850 机床", "三十日内付款". */
+const CLAUSE = new RegExp(String.raw`^\s*(?:(?:${ITEM})(?=.*\p{Script=Han})|\d*\s*[\p{Script=Han}“《【])`, 'u')
+/** The next clause, of which nothing but its number is written. */
+const BEGUN_CLAUSE = /^\s*[(（]?[\da-z.①-⑳]{0,5}[)）]?\s*$/
+/** Columns stand below each other only in the letters of code. */
+const HAS_COLUMNS = /\S {2,}\S.*\n.*\S {2,}\S/
+const INDENT = 4
+
+/** Markdown takes "    (a) 首期款…" under its clause for code, whose long lines nobody could read to their end. */
+function writeClauses(block: Token, build: typeof Token): Token[] {
+  const lines = block.content.trimEnd().split('\n')
+  const isText = lines.every(
+    (line, at) => !line.trim() || CLAUSE.test(line) || (at > 0 && at === lines.length - 1 && BEGUN_CLAUSE.test(line)),
+  )
+  if (!isText || HAS_COLUMNS.test(block.content)) return [block]
+  const first = block.map![0]
+  return lines.flatMap((line, at) => {
+    if (!line.trim() || lines[at - 1]?.trim()) return []
+    const length = lines.slice(at).findIndex((next) => !next.trim())
+    const end = length < 0 ? lines.length : at + length
+    const indent = INDENT + line.search(/\S/)
+    return writeParagraph(
+      lines
+        .slice(at, end)
+        .map((each) => each.trim())
+        .join('\n'),
+      { map: [first + at, first + end], level: block.level },
+      build,
+      [['style', `padding-left:${indent / 2}em`]],
+    )
+  })
+}
+
+const TEXT_KIND = /^\s*(?:te?xt|plain(?:text)?|markdown|md)?\s*$/i
+const HAS_LINES = /[|│├└┌─]/
+const LONG_LINE = 40
+const countChinese = (line: string) => line.match(/\p{Script=Han}/gu)?.length ?? 0
+/** Agents put a letter or a clause that is to be copied into a block of its own. Its sentences end beyond the window. */
+const isLetter = ({ info, content }: Token) =>
+  TEXT_KIND.test(info) &&
+  !HAS_LINES.test(content) &&
+  content.split('\n').some((line) => line.length > LONG_LINE && countChinese(line) > line.length / 3)
 
 const BREAK = /<br\s*\/?>/i
 
@@ -98,17 +147,23 @@ function drawCells(tokens: readonly Token[], build: typeof Token): void {
 }
 
 export function useWrittenSigns({ core, renderer }: MarkdownIt): void {
-  core.ruler.after('block', 'gaps', (state) => {
-    const { tokens, src, Token: build } = state
-    if (src.includes(GAP))
-      state.tokens = tokens.flatMap((token) =>
-        token.type === 'hr' && token.markup.startsWith(GAP) ? writeGap(token, build) : [token],
-      )
+  core.ruler.after('block', 'gaps_and_clauses', (state) => {
+    const { tokens, Token: build } = state
+    state.tokens = tokens.flatMap((token) => {
+      if (token.type === 'code_block') return writeClauses(token, build)
+      const isGap = token.type === 'hr' && token.markup.startsWith(GAP)
+      return isGap ? writeParagraph(token.markup, token, build) : [token]
+    })
   })
   core.ruler.after('inline', 'written_signs', ({ tokens, Token: build }) => {
     drawCells(tokens, build)
     numberLists(tokens, build)
   })
+  const drawFence = renderer.rules.fence!
+  renderer.rules.fence = (tokens, index, ...rest) => {
+    const block = drawFence(tokens, index, ...rest)
+    return isLetter(tokens[index]!) ? block.replace('<pre>', '<pre style="white-space:pre-wrap">') : block
+  }
   renderer.rules.item_mark = (tokens, index) => drawItemMark(tokens[index]!.content)
   renderer.rules.list_item_open = (tokens, index, options, _env, self) => {
     const { content } = tokens[index]!

@@ -15,6 +15,10 @@ const LONG_DOCUMENT = 20
 const CLAUSE_WEIGHT = 200
 /** It is the clause itself, and no mention of it. */
 const OWN_CLAUSE_WEIGHT = 10_000
+/** Of two versions, what one of them has alone comes next, and what reviewers changed for those who ask for it. */
+const CHANGE_WEIGHT = 5000
+export const REVISIONS_LABEL = '修订'
+const ASKS_FOR_REVISIONS = /修订|痕迹|改动|[改删加]了|删除|新增|变化|不同|差异|区别/
 
 /** Long sections in passages, short ones as they are; windows over the text only when there are no sections. */
 export function buildDocumentChunks(sections: readonly Partial<Passage>[], fallbackText = ''): DocumentChunk[] {
@@ -43,12 +47,15 @@ export function buildDocumentChunks(sections: readonly Partial<Passage>[], fallb
   return chunks
 }
 
-const CLAUSE = /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九十百千]{1,9})\s?([条章款页])/g
-const WRITTEN_CLAUSE = /^第\d+[条章款页]$/
+/** "第三条" and "3.2", but no "3.2万元". */
+const CLAUSE =
+  /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九十百千]{1,9})\s?([条章款页])|(?<![\d.])\d{1,3}(?:\.\d{1,3})+(?![\d.]|\s?[%‰万亿元])/g
+const WRITTEN_CLAUSE = /^(?:第\d+[条章款页]|[\d.]+\.\d+)$/
 
 /** "第四十五条" and "第 ４５ 条" are the same clause. */
-function writeClause([, number, unit]: readonly string[]): string {
-  const digits = number!.normalize('NFKC')
+function writeClause([whole, number, unit]: readonly (string | undefined)[]): string {
+  if (!number) return whole!
+  const digits = number.normalize('NFKC')
   return `第${/^\d/.test(digits) ? Number(digits) : readChineseNumber(digits)}${unit}`
 }
 
@@ -127,8 +134,14 @@ export function selectRelevantChunks(
   { documentChunks = [] }: Pick<ChatAttachment, 'documentChunks'>,
   query: string,
   room = Infinity,
+  changed: ReadonlySet<DocumentChunk> = new Set(),
 ): DocumentChunk[] {
-  const scores = scorePassages(documentChunks, extractSearchTerms(query))
+  const asksForRevisions = ASKS_FOR_REVISIONS.test(query)
+  const isWanted = (chunk: DocumentChunk) =>
+    changed.has(chunk) || (asksForRevisions && chunk.label.replace(/（\d+）$/, '') === REVISIONS_LABEL)
+  const scores = scorePassages(documentChunks, extractSearchTerms(query)).map(
+    (score, position) => score + (isWanted(documentChunks[position]!) ? CHANGE_WEIGHT : 0),
+  )
   const ranking = [...documentChunks.keys()].sort((a, b) => scores[b]! - scores[a]! || a - b)
   const chosen = new Map<number, DocumentChunk>()
   for (const position of ranking) {

@@ -24,3 +24,9 @@ it.each([
   if (platform === 'win32') expect([env['QUELVAR_TARGET'], words.join(' ').includes('calc')]).toEqual([address, false])
   else expect(words).toEqual([address])
 })
+
+it('a double click on a link opens it once', async () => {
+  const { openExternal } = createOpener({}, 'darwin')
+  await Promise.all(['https://a.example', 'https://a.example', 'https://b.example'].map(openExternal))
+  expect(started.mock.calls.map(([, [target]]) => target)).toEqual(['https://a.example', 'https://b.example'])
+})

@@ -72,8 +72,18 @@ export function planShowing(file: string, platform = process.platform): Command 
   }
 }
 
+/** Who double-clicks a link or a folder means one window. */
+const SAME_WISH_MS = 1000
+
 export function createOpener(env: NodeJS.ProcessEnv, platform = process.platform): Opener {
-  const open = (target: string) => runOpener(env, planOpening(target, platform))
+  let last: { wish: string; at: number; done: Promise<void> } | undefined
+  const run = (command: Command) => {
+    const wish = JSON.stringify(command)
+    const at = performance.now()
+    if (!last || last.wish !== wish || at - last.at > SAME_WISH_MS) last = { wish, at, done: runOpener(env, command) }
+    return last.done
+  }
+  const open = (target: string) => run(planOpening(target, platform))
   return {
     openExternal: open,
     openPath: (file) =>
@@ -83,9 +93,9 @@ export function createOpener(env: NodeJS.ProcessEnv, platform = process.platform
       ),
     showItemInFolder: async (file) => {
       const command = planShowing(file, platform)
-      if (platform === 'darwin') return runOpener(env, command)
+      if (platform === 'darwin') return run(command)
       // The explorer answers 1 also when all went well.
-      if (platform === 'win32') return runOpener(env, command).catch(() => undefined)
+      if (platform === 'win32') return run(command).catch(() => undefined)
       await askProgram(command, { env, timeoutMs: ACCEPTED_AFTER_MS }).catch(() => open(path.dirname(file)))
     },
   }

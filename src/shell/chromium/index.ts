@@ -188,7 +188,7 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
       })
       messages.handle(filePathsChannel, (_sender, count: number) => readFilePaths(target.session, filesName, count))
       window = openMainWindow({
-        browser,
+        connection,
         target,
         road,
         options: windowOptions,

@@ -11,7 +11,8 @@ type Settings = { page: ProtocolSession; connection: ProtocolConnection; onWish(
 
 const WORLD = 'quelvar view'
 const TELL = 'quelvarTell'
-const FRAMES_OF_OTHER_SITES = {
+/** For `Target.setAutoAttach` of a page: each gets its session before it runs. */
+export const FRAMES_OF_OTHER_SITES = {
   autoAttach: true,
   waitForDebuggerOnStart: true,
   flatten: true,

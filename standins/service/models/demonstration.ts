@@ -26,6 +26,7 @@ const textOf = (content: unknown): string => {
 /** What the user typed, without the marked blocks that carry attachments and preferences. */
 export const lastUserText = (messages: Message[]): string =>
   textOf(messages.findLast((message) => message.role === 'user')?.content)
+    .replace(/\[\[QUELVAR_USER_PROMPT_(?:START|END)\]\]/g, '')
     .replace(/\[\[(\w+)_START\]\][\s\S]*?\[\[\1_END\]\]/g, '')
     .replace(/\[\[\w+:[^|\]]*\|([^\]]*)\]\]/g, '$1')
     .trim()

@@ -91,7 +91,8 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
     },
   })
   const { refreshQuietly } = refresher
-  const send = createSend(context, createOutbox(accountId), {
+  const outbox = createOutbox(accountId)
+  const send = createSend(context, outbox, {
     refuse,
     refreshQuietly,
     release,
@@ -348,6 +349,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
         refresher.cancel(agentId)
         composer.write(agentId, { body: '', attachments: [] })
         conversations.forget(agentId)
+        for (const kept of [hidden, outbox, cutReplies]) kept.forget(agentId)
       },
     },
   }

@@ -25,6 +25,10 @@ export function createCutReplies(
   }
   return {
     recall,
+    forget(agentId: string): void {
+      memory.take(agentId)
+      void memory.keep(agentId, undefined)
+    },
     keep(agentId: string): void {
       recall(agentId)
       const words = of(agentId).words.filter(isOnlyHere).slice(-MOST_REPLIES)

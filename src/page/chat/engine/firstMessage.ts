@@ -23,17 +23,21 @@ function readStored(): ReadonlyMap<string, string> {
 
 export function useHiddenFirstMessages() {
   const texts = shallowRef(readStored())
+  function keep(next: ReadonlyMap<string, string>): void {
+    texts.value = next
+    try {
+      localStorage.setItem(HIDDEN_FIRST_MESSAGE_KEY, JSON.stringify(Object.fromEntries(next)))
+    } catch {
+      // A full storage: it stays hidden until the next start.
+    }
+  }
   return {
     read: (agentId: string): string => texts.value.get(agentId) ?? '',
     mark(agentId: string, text: string): void {
       const form = readForm(text)
-      if (!agentId || !form || texts.value.get(agentId) === form) return
-      texts.value = new Map(texts.value).set(agentId, form)
-      try {
-        localStorage.setItem(HIDDEN_FIRST_MESSAGE_KEY, JSON.stringify(Object.fromEntries(texts.value)))
-      } catch {
-        // A full storage: it stays hidden until the next start.
-      }
+      if (agentId && form && texts.value.get(agentId) !== form) keep(new Map(texts.value).set(agentId, form))
     },
+    /** It tells the name and the duties of an agent, and people delete one for good. */
+    forget: (agentId: string): void => keep(new Map([...texts.value].filter(([id]) => id !== agentId))),
   }
 }

@@ -22,9 +22,10 @@ export function createOutbox(accountId: string) {
     (turns.get(agentId) ?? []).filter((turn) => turn.runId !== runId)
   return {
     drop: (agentId: string, runId: string) => keep(agentId, listOthers(agentId, runId)),
+    forget: (agentId: string) => keep(agentId, []),
     /** In one step: a client that is killed in between would lose the turn. */
     keep(agentId: string, turn: UnsentTurn): void {
-      const attachments = turn.attachments.map((attachment) => keepLikelyPassages(attachment, turn.body))
+      const attachments = keepLikelyPassages(turn.attachments, turn.body)
       keep(agentId, [...listOthers(agentId, turn.runId), { ...turn, attachments }])
     },
     /** What the page before this one left behind; told once. */

@@ -20,7 +20,7 @@ it('is a table for Word and Excel, in which no number changes', () => {
   ]).toEqual(['1', null])
 })
 
-it('keeps the figures of selected cells, in a table that Excel can read', () => {
+it('keeps the figures of selected cells, in a table that Excel and LibreOffice can read', () => {
   const cells = ['25312000000012345678', '（707.96）', '**−92.04**', '￥(800.00)', '3-4']
   const page = mount(MarkdownText, {
     props: { source: `|${'a|'.repeat(5)}\n|${'--:|'.repeat(5)}\n|${cells.join('|')}|` },
@@ -35,7 +35,7 @@ it('keeps the figures of selected cells, in a table that Excel can read', () => 
   expect(
     [...copied.content.querySelectorAll('table tr td')].map((cell) => [
       cell.textContent,
-      cell.getAttribute('style')!.includes('mso-number-format'),
+      cell.getAttribute('style')!.includes('mso-number-format') && cell.getAttribute('sdnum') === '1033;0;@',
     ]),
   ).toEqual([
     ['25312000000012345678', true],

@@ -24,6 +24,9 @@ td > p, th > p { margin: 0; }
 li:has(> ul:first-child) { list-style: none; }
 .preview-note { position: sticky; left: 32px; width: fit-content; padding: 10px 14px; border-radius: 10px; background: #f5f7f8; color: #5a6c7d; }`
 
-/** A page of its own for what the host made of a Word or Excel document. Its frame runs no scripts. */
+/**
+ * A page of its own for what the host made of a Word or Excel document. Its frame runs no scripts. The base lets contents
+ * and footnotes lead to places in the document itself.
+ */
 export const buildRichDocumentPreviewHtml = (body: string, title: string): string => `<!doctype html>
-<html lang="zh-CN"><head><meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1"><title>${(title || '文档预览').replace(/[&<>"]/g, (character) => ESCAPES[character]!)}</title><style>${STYLE}</style></head><body>${body}</body></html>`
+<html lang="zh-CN"><head><meta charset="utf-8"><base href="about:srcdoc"><meta name="viewport" content="width=device-width, initial-scale=1"><title>${(title || '文档预览').replace(/[&<>"]/g, (character) => ESCAPES[character]!)}</title><style>${STYLE}</style></head><body>${body}</body></html>`

@@ -35,10 +35,11 @@ function resolveImDroppedFileKind({ name, type }: File): MediaKind {
   )
 }
 
-function isSmallEnough(file: File, kind: MediaKind): boolean {
+/** Of several files it is said which one stays behind. */
+function isSmallEnough(file: File, kind: MediaKind, isOneOfMany = false): boolean {
   const { mostMib, label } = MEDIA[kind]
   if (file.size <= mostMib * MIB) return true
-  toast.warning(`${label}大小不能超过 ${mostMib}MB`)
+  toast.warning(`${isOneOfMany ? `${file.name}：` : ''}${label}大小不能超过 ${mostMib}MB`)
   return false
 }
 
@@ -119,7 +120,6 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
 
   /** To the given conversation, wherever the user is by the time it is uploaded. */
   async function sendMediaMessage(conversation: Conversation, file: File, kind: MediaKind): Promise<boolean> {
-    if (!isSmallEnough(file, kind)) return false
     Object.assign(upload, { isRunning: true, percent: 0, name: file.name })
     let isSent = false
     await attempt('媒体发送失败', async () => {
@@ -198,7 +198,9 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     ): Promise<void> {
       const conversation = conversations.activeConversation.value
       if (!conversation || !files.length || !isUploadFree()) return
-      for (const file of files) if (isLive()) await sendMediaMessage(conversation, file, kindOf(file))
+      // What is too large is told at once, and not minutes later between two others.
+      const isFit = (file: File) => isSmallEnough(file, kindOf(file), files.length > 1)
+      for (const file of files.filter(isFit)) if (isLive()) await sendMediaMessage(conversation, file, kindOf(file))
     },
   }
 }

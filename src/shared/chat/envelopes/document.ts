@@ -4,6 +4,7 @@ import { detectDocumentAttachmentType, getDocumentIconUrlByType, isDocumentAttac
 import { cutText, selectRelevantChunks, sumLengths, writePassage } from '../passageChoice.ts'
 import type { ChatAttachment, DocumentChunk, EnvelopeFinding } from '../record.ts'
 import { trimBlankLines } from '../text.ts'
+import { compareVersions, type Comparison } from '../versions.ts'
 import { buildEnvelope, DOCUMENT_CONTEXT, readMetadata, USER_PROMPT, type ReaderSide } from './frame.ts'
 
 const CONTEXT_BUDGET = 12_000
@@ -52,12 +53,40 @@ const measureFrame = (document: ChatAttachment, position: number) => {
   return sumLengths([...writeHeading(document, position), tellPart(whole, whole), PASSAGES_HEADING])
 }
 
-function buildDocumentBlock(document: ChatAttachment, position: number, query: string, room: number): string {
-  const chosen = selectRelevantChunks(document, query, room - measureFrame(document, position))
+const tellShared = (versions: readonly number[]) =>
+  versions.length > 0
+    ? [`没有列出的段落，文件 ${versions.map((place) => place + 1).join('、')} 里也都有，只是序号可能不同`]
+    : []
+
+const choosePassages = (
+  document: ChatAttachment,
+  position: number,
+  query: string,
+  room: number,
+  { changed, versions }: Comparison,
+) =>
+  selectRelevantChunks(
+    document,
+    query,
+    room - measureFrame(document, position) - sumLengths(tellShared(versions)),
+    changed,
+  )
+
+function buildDocumentBlock(
+  document: ChatAttachment,
+  position: number,
+  query: string,
+  room: number,
+  comparison: Comparison,
+): string {
+  const chosen = choosePassages(document, position, query, room, comparison)
   const [whole, part] = [wholeLengthOf(document), sumTexts(chosen)]
+  const isPart = part > 0 && part < whole
+  const hasAllChanges = !document.unreadLength && [...comparison.changed].every((chunk) => chosen.includes(chunk))
   return [
     ...writeHeading(document, position),
-    ...(part > 0 && part < whole ? [tellPart(whole, part)] : []),
+    ...(isPart ? [tellPart(whole, part)] : []),
+    ...(isPart && hasAllChanges ? tellShared(comparison.versions) : []),
     PASSAGES_HEADING,
     ...(chosen.length > 0
       ? chosen.map(writePassage)
@@ -105,11 +134,18 @@ export function findPartlySentDocuments(
   )
 }
 
-/** Without the passages that no message with this question has room for: what is written down for a client that may be killed. */
-export function keepLikelyPassages(document: ChatAttachment, question: string): ChatAttachment {
-  const documentChunks = selectRelevantChunks(document, question, CONTEXT_BUDGET)
-  if (documentChunks.length === (document.documentChunks ?? []).length) return document
-  return { ...document, documentChunks, unreadLength: wholeLengthOf(document) - sumTexts(documentChunks) }
+/** Without the passages that the message has no room for: what is written down for a client that may be killed. */
+export function keepLikelyPassages(attachments: readonly ChatAttachment[], question: string): ChatAttachment[] {
+  const documents = attachments.filter(isParsedDocument)
+  const shares = shareBudget(documents)
+  const comparisons = compareVersions(documents)
+  return attachments.map((attachment) => {
+    const index = documents.indexOf(attachment)
+    if (index < 0) return attachment
+    const documentChunks = choosePassages(attachment, index + 1, question, shares[index] ?? 0, comparisons[index]!)
+    if (documentChunks.length === (attachment.documentChunks ?? []).length) return attachment
+    return { ...attachment, documentChunks, unreadLength: wholeLengthOf(attachment) - sumTexts(documentChunks) }
+  })
 }
 
 /** Wraps the typed text when the message has parsed documents. */
@@ -118,8 +154,9 @@ export function buildInjectedDocumentMessage(typedText: string, attachments: rea
   const documents = attachments.filter(isParsedDocument)
   if (documents.length === 0) return prompt
 
+  const comparisons = compareVersions(documents)
   const blocks = shareBudget(documents).map((share, index) =>
-    cutText(buildDocumentBlock(documents[index]!, index + 1, prompt, share), share),
+    cutText(buildDocumentBlock(documents[index]!, index + 1, prompt, share, comparisons[index]!), share),
   )
   return [
     buildEnvelope(DOCUMENT_CONTEXT, { attachments: documents.map(buildDocumentMetadata) }, [

@@ -158,8 +158,9 @@ describe('passages of a document', () => {
     ])
   })
   it('parts the room evenly, gives what a short document leaves to the others, and says what is missing', () => {
-    const long = [...Array(40).keys()].map((id) => ({ id: String(id), label: 'p', text: 'x'.repeat(1000) }))
-    const documents = [long, long.slice(0, 1), long].map((documentChunks, index) =>
+    const write = (sign: string, pages = 40) =>
+      [...Array(pages).keys()].map((id) => ({ id: String(id), label: 'p', text: sign.repeat(1000) }))
+    const documents = [write('x'), write('y', 1), write('z')].map((documentChunks, index) =>
       pdf({ name: `${index + 1}.pdf`, documentChunks }),
     )
     const text = buildInjectedDocumentMessage(' q ', [...documents, pdf({ linkOnly: true, name: 'big.pdf' })])
@@ -188,16 +189,16 @@ describe('passages of a document', () => {
       '3.pdf',
     ])
 
-    const kept = keepLikelyPassages(documents[0]!, 'q')
-    expect([
-      kept.documentChunks!.length,
-      kept.unreadLength,
-      keepLikelyPassages(documents[1]!, 'q') === documents[1],
-    ]).toEqual([12, expect.closeTo(28_000, -3), true])
+    const [kept, short] = keepLikelyPassages(documents, 'q')
+    expect([kept!.documentChunks!.length, kept!.unreadLength, short === documents[1]]).toEqual([
+      6,
+      expect.closeTo(34_600, -2),
+      true,
+    ])
 
     const many = buildInjectedDocumentMessage(
       'q',
-      [...Array(100).keys()].map((id) => pdf({ name: `${id}.pdf`, documentChunks: long })),
+      [...Array(100).keys()].map((id) => pdf({ name: `${id}.pdf`, documentChunks: write('x') })),
     )
     expect(many.slice(many.indexOf('文件 1'), many.indexOf('\n[[QUELVAR_DOCUMENT_CONTEXT_END')).length).toBeLessThan(
       12_100,

@@ -87,6 +87,12 @@ export function watchWindow(settings) {
 
   // ── New windows ──
   // The client has one window, so a link never gets as far as opening another.
+  // A document that it shows may lead on to others of its own; what lies elsewhere would not show in its frame.
+  const isShown = !isMain && location.origin !== settings.origin
+  const open = (address) => {
+    if (isShown && URL.parse(address)?.origin === location.origin) location.assign(address)
+    else tell('open', { address })
+  }
   const onLink = (event) => {
     if (!event.isTrusted || event.defaultPrevented || event.button > 1) return
     const link = event.composedPath().find((node) => (node.localName === 'a' || node.localName === 'area') && node.href)
@@ -98,12 +104,16 @@ export function watchWindow(settings) {
       target === '_top' ||
       target === '_parent' ||
       globalThis.frames[link.target] !== undefined
-    if (isHere && event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey) return
+    const isPlain = isHere && event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey
+    if (isPlain && !(isShown && /^https?:$/.test(link.protocol) && link.origin !== location.origin)) return
     event.preventDefault()
-    tell('open', { address: String(link.href) })
+    open(link.href)
   }
   globalThis.addEventListener('click', onLink)
   globalThis.addEventListener('auxclick', onLink)
+  globalThis.addEventListener('quelvar-open', ({ detail }) => {
+    if (isShown && navigator.userActivation.isActive) open(String(detail))
+  })
 
   if (!isMain) return
 
