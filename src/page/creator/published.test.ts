@@ -1,8 +1,8 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { RequestError } from '../service/envelope.ts'
-import { usePublishedAgents } from './usePublishedAgents.ts'
-import { usePublishedCases } from './usePublishedCases.ts'
+import { usePublishedAgents, type PublishedAgents } from './usePublishedAgents.ts'
+import { usePublishedCases, type PublishedCases } from './usePublishedCases.ts'
 
 const { request, toast } = vi.hoisted(() => ({
   request: { get: vi.fn(), post: vi.fn(), put: vi.fn(), delete: vi.fn() },
@@ -34,7 +34,7 @@ it.each([
   const show = (records: object[]) => request.get.mockResolvedValue({ code: 200, data: { records } })
   show([make(1)])
   const scope = effectScope()
-  const published = scope.run(use)!
+  const published = scope.run<PublishedAgents | PublishedCases>(use)!
   await vi.waitFor(() => expect(published.list.records).toHaveLength(1))
   show(becomes === 'gone' ? [] : [make(becomes)])
   await published[act].start(published.list.records[0] as never)
