@@ -46,4 +46,5 @@ it.each([
   ['', undefined],
 ])('on New Year’s Eve the date %j is %j', (text, day) =>
   // In Beijing, though London has lunch.
-  expect(readDay(text, Date.UTC(2026, 11, 31, 12))).toEqual(day))
+  expect(readDay(text, Date.UTC(2026, 11, 31, 12))).toEqual(day),
+)
