@@ -5,21 +5,22 @@ let lists = 0
 /**
  * A list beside the input: the arrow keys walk through it and Enter takes the highlighted option, while the words go on in the input.
  * Where the words may be meant for the message alone, `isAsked` is false: then nothing is highlighted before an arrow key.
+ * The list begins at the option whose whole name was typed (`isNamed`), else at the first.
  */
 export function useOptionKeys<Option>(
   options: () => readonly Option[],
   keyOf: (option: Option) => string,
   choose: (option: Option) => void,
-  isAsked = () => true,
+  { isAsked = () => true, isNamed }: { isAsked?: () => boolean; isNamed: (option: Option) => boolean },
 ) {
   const place = ref(0)
   /** Where the user went. What is still being loaded may come in above it, and must not slip under the finger. */
   const wanted = ref('')
-  const active = computed(
-    () =>
-      options().find((option) => keyOf(option) === wanted.value) ??
-      (wanted.value || isAsked() ? options()[Math.min(place.value, options().length - 1)] : undefined),
-  )
+  const active = computed(() => {
+    const known = options().find((option) => keyOf(option) === wanted.value)
+    if (known !== undefined || (!wanted.value && !isAsked())) return known
+    return (!wanted.value && options().find(isNamed)) || options()[Math.min(place.value, options().length - 1)]
+  })
   function goTo(at: number): void {
     place.value = at
     wanted.value = keyOf(options()[at]!)

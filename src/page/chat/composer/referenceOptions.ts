@@ -10,6 +10,8 @@ export type ReferenceOption =
   | { type: 'agent'; id: string; name: string; value: AgentRecord }
 
 const toWords = (text: string) => text.trim().toLocaleLowerCase('zh-CN')
+export const isWholeName = (name: string, typed: string): boolean =>
+  toWords(typed) !== '' && toWords(name) === toWords(typed)
 const CLOCK = { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' } as const
 
 const resolveChatReferenceAssetName = ({ name, timestamp }: SessionAsset, index: number): string =>

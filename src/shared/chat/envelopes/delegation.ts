@@ -110,7 +110,10 @@ export interface NamedAgent {
 
 const NAMING_VERBS = String.raw`(?:让|叫|交给|安排|委派|调用|调度|用|找|请)\s*(?:(?:一下|下)\s*)?(?:@\s*)?[「『“"]?`
 
-/** Agents that the text names after a verb, longest name first. A name that two agents share names neither. */
+/**
+ * Agents that the text names after a verb, longest name first. A name that two agents share names neither, and whoever
+ * names "文案小美" has not named "文案".
+ */
 export function resolveExplicitNamedAgentMentions(
   text: string,
   agents: readonly NamedAgent[],
@@ -127,11 +130,15 @@ export function resolveExplicitNamedAgentMentions(
     const key = name.toLocaleLowerCase('zh-CN')
     byName.set(key, [...(byName.get(key) ?? []), { agentId, name }])
   }
+  let rest = text
   const named = [...byName.values()]
-    .flatMap((sharers) => (sharers.length === 1 ? sharers : []))
+    .map((sharers) => ({ name: sharers[0]!.name, sharers }))
     .sort((a, b) => b.name.length - a.name.length)
-    .filter(({ name }) =>
-      new RegExp(NAMING_VERBS + name.replace(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`), 'i').test(text),
-    )
-  return mergeAgentMentions(named)
+    .filter(({ name }) => {
+      const before = rest
+      const pattern = NAMING_VERBS + name.replace(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`)
+      rest = rest.replace(new RegExp(pattern, 'gi'), '\0')
+      return rest !== before
+    })
+  return mergeAgentMentions(named.flatMap(({ sharers }) => (sharers.length === 1 ? sharers : [])))
 }
