@@ -7,14 +7,31 @@ import Iconfont from './Iconfont.vue'
 
 const ICONS = { success: 'done', warning: 'warn', error: 'fail', info: 'info' } as const
 
-const show = (type: keyof typeof ICONS) => (message: string) => {
+const open = (type: keyof typeof ICONS, message: string, duration: number) =>
   ElMessage({
     type,
     message: explain(message),
     icon: () => h(Iconfont, { name: ICONS[type] }),
     grouping: true,
-    duration: 3000,
+    duration,
   })
+const show = (type: keyof typeof ICONS) => (message: string) => {
+  open(type, message, 3000)
+}
+
+const NEWS_MS = 8000
+const SIGNS_OF_LIFE = ['pointermove', 'pointerdown', 'keydown', 'wheel'] as const
+
+/** Nobody waits for it, and nobody may be there: it stays until somebody moves, and then long enough to be found and read. */
+function showNews(message: string): void {
+  const slip = open('warning', message, 0)
+  const returned = new AbortController()
+  const leaveSoon = () => {
+    returned.abort()
+    setTimeout(slip.close, NEWS_MS)
+  }
+  for (const sign of SIGNS_OF_LIFE)
+    window.addEventListener(sign, leaveSoon, { capture: true, passive: true, signal: returned.signal })
 }
 
 /** A slip of ink at the top, for results of the user's own act. */
@@ -22,6 +39,8 @@ export const toast = {
   success: show('success'),
   warning: show('warning'),
   info: show('info'),
+  /** What went wrong by itself, perhaps in the night. */
+  news: showNews,
   error: (message: string) => show('error')(tellInWords(explain(message), '操作失败')),
 }
 

@@ -23,6 +23,7 @@ const task = (fields: object = {}) => ({
 const said = {
   info: vi.spyOn(toast, 'info').mockReturnValue(),
   warning: vi.spyOn(toast, 'warning').mockReturnValue(),
+  news: vi.spyOn(toast, 'news').mockReturnValue(),
   error: vi.spyOn(toast, 'error').mockReturnValue(),
 }
 vi.spyOn(confirm, 'askToConfirm').mockResolvedValue(true)
@@ -111,9 +112,18 @@ it('a row appears with the first word of a child, and the listed task takes its 
 
   answers['tasks.list'] = () => ({ tasks: [task({ status: 'timeout' })] })
   await wait(2500)
-  expect([tasks.value.length, said.warning.mock.calls]).toEqual([0, [['a的协作任务已超时']]])
+  expect([tasks.value.length, said.news.mock.calls]).toEqual([0, [['a的协作任务已超时：查原因']]])
   await wait(5000)
   expect(asked.at(-1)).toEqual(['sessions.messages.unsubscribe', { key: CHILD }])
+})
+
+it('an agent that is written to again goes on under the name of its work', async () => {
+  answers['tasks.list'] = () => ({ tasks: [task({ status: 'completed' })] })
+  const { tasks } = open()
+  delta('正在改抬头', 1)
+  tell('chat', { runId: 'r2', state: 'delta', deltaText: '正在改抬头', seq: 2 })
+  await wait(3000)
+  expect(tasks.value).toMatchObject([{ runId: 'r2', title: '查原因' }])
 })
 
 it('any number of wishes during a refresh makes one more; an answer for another session is dropped', async () => {
@@ -181,12 +191,12 @@ it('work that died with its gateway ends, though it is still listed as running',
   await wait(29_000)
   expect(tasks.value).toHaveLength(1)
   await wait(10_000)
-  expect([tasks.value.length, said.warning.mock.calls]).toEqual([0, [['a的协作任务未完成']]])
+  expect([tasks.value.length, said.news.mock.calls]).toEqual([0, [['a的协作任务未完成：查原因']]])
 
   // Nor does it come back with the next page.
   const next = open()
   await wait(3_000)
-  expect([next.tasks.value.length, said.warning.mock.calls.length]).toEqual([0, 1])
+  expect([next.tasks.value.length, said.news.mock.calls.length]).toEqual([0, 1])
   delta('又在', 2)
   await wait(3_000)
   expect(next.tasks.value).toHaveLength(1)

@@ -16,9 +16,13 @@ export function createResidentTasks(onCommit: (tasks: readonly TaskEntry[]) => v
   const clock = ref(Date.now())
   /** By child session, the oldest first. */
   const heard = new Map<string, TaskEntry>()
+  /** By child session. An agent that is written to again goes on with the same work, for which the gateway lists no further task. */
+  const titles = new Map<string, unknown>()
+  const sign = (list: readonly TaskEntry[]) =>
+    [buildCollaborationTaskSignature(list), ...list.map(({ title }) => title)].join('|')
 
   function commit(next: readonly TaskEntry[]): void {
-    if (buildCollaborationTaskSignature(next) !== buildCollaborationTaskSignature(tasks.value)) tasks.value = next
+    if (sign(next) !== sign(tasks.value)) tasks.value = next
     clock.value = Date.now()
     onCommit(tasks.value)
   }
@@ -30,12 +34,14 @@ export function createResidentTasks(onCommit: (tasks: readonly TaskEntry[]) => v
       const session = collapseText(task.childSessionKey)
       const runId = collapseText(task.runId)
       const known = heard.get(session)
+      if (session && task.title) titles.set(session, task.title)
       if (known && (runId ? runId === known.runId : isCollaborationTaskActive(task))) heard.delete(session)
     }
     commit(
-      mergeActiveCollaborationTasks(listed.filter(isCollaborationTaskActive).slice(0, COLLABORATION_TASK_LIMIT), [
-        ...heard.values(),
-      ]),
+      mergeActiveCollaborationTasks(
+        listed.filter(isCollaborationTaskActive).slice(0, COLLABORATION_TASK_LIMIT),
+        [...heard].map(([session, task]) => ({ ...task, title: titles.get(session) ?? task.title })),
+      ),
     )
   }
 
@@ -79,6 +85,7 @@ export function createResidentTasks(onCommit: (tasks: readonly TaskEntry[]) => v
     forgetHeard: () => heard.clear(),
     clear(): void {
       heard.clear()
+      titles.clear()
       commit([])
     },
   }

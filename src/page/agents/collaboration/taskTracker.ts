@@ -137,13 +137,13 @@ export function useTaskTracker({
     clearTimeout(refreshTimer)
   }
 
-  /** Who watched a task at work hears when it ends badly. */
+  /** Who watched a task at work hears when it ends badly, and which one: an agent can have several. */
   function notifyTransitions(view: readonly CollaborationTask[]): void {
-    for (const { id, status, active, agentName } of view) {
+    for (const { id, status, active, agentName, title } of view) {
       if (active || !isCollaborationTaskActive({ status: statuses.get(id) ?? 'unknown' })) continue
       if (status === 'cancelled') toast.info(`${agentName}的协作任务已取消`)
       else if (status !== 'completed')
-        toast.warning(`${agentName}的协作任务${status === 'timed_out' ? '已超时' : '未完成'}`)
+        toast.news(`${agentName}的协作任务${status === 'timed_out' ? '已超时' : '未完成'}：${title}`)
     }
     statuses = new Map(view.map(({ id, status }) => [id, status]))
   }
