@@ -71,6 +71,13 @@ describe('with a gateway', () => {
     const renamed = await agentHandlers.agentsUpdateIdentity({ agentId, displayName: '小武' })
     expect(renamed.agents![1]).toMatchObject({ displayName: '小武', avatar: identity.avatar })
     expect((await loadAgents(true))[1]).toMatchObject({ name: '小武', displayName: '小武' })
+    const memory = ['IDENTITY.md', 'MEMORY.md'].map((name) =>
+      fs.readFileSync(inHome('workspaces', agentId, name), 'utf8'),
+    )
+    expect(memory).toEqual([
+      expect.stringContaining('- **Name:** 小武\n'),
+      expect.stringContaining('- 当前智能体名称：小武\n'),
+    ])
 
     await requestGatewayControlRpc('cron.add', {
       name: 'daily',

@@ -12,6 +12,7 @@ import { runJsonCommandSilent } from '../runtime/commands.ts'
 import { compareAgentRecords, type MinimalAgentRecord } from './agentRecord.ts'
 import { normalizeAvatarForIdentity } from './avatar.ts'
 import { commandFlags, writeAgent } from './gatewayWrite.ts'
+import { renameInWorkspaceMemory } from './memoryBootstrap.ts'
 import {
   buildAgentRecordFromRaw,
   buildAgentRecordsFromRuntimeConfig,
@@ -94,6 +95,7 @@ export async function updateAgentIdentity(request: {
     })
   }
   keepPresetInStep(agent, identity)
+  if (name) renameInWorkspaceMemory(agent.workspace, agent.displayName, name)
   laterSteps.invalidateAgentChatCache(agent.id)
   const listed = { ...agent, name: name || agent.name, bindings: agent.bindingsCount }
   return { identity: answer, agents: showAgentInList(listed, agent, identity) }

@@ -47,6 +47,7 @@ const buildAgentSoulBootstrapMarkdown = (): string => `## 当前协作准则
 - 重点事项、边界限制、流程约定和 SOP 要及时沉淀到 MEMORY.md
 - 当角色定位、风格和长期偏好稳定后，要同步更新 SOUL.md、USER.md、IDENTITY.md，避免只停留在聊天记录里`
 
+const AGENT_NAME_LINE = '- 当前智能体名称：'
 const buildAgentMemoryBootstrapMarkdown = (options: MemoryBootstrapOptions = {}): string =>
   isMainInit(options)
     ? `## 重点事项
@@ -62,7 +63,7 @@ const buildAgentMemoryBootstrapMarkdown = (options: MemoryBootstrapOptions = {})
 - 用户称呼、长期偏好、角色期待或风格变化时，同步更新 USER.md、SOUL.md、IDENTITY.md`
     : `## 当前重点
 
-- 当前智能体名称：${lineOf(agentNameOf(options)) || '待确认'}
+${AGENT_NAME_LINE}${lineOf(agentNameOf(options)) || '待确认'}
 - 这是新创建的智能体，前几轮对话要先明确角色定位、能力范围、边界限制和语气偏好
 - 对长期有效的重点事项、流程约定和 SOP 及时沉淀，不要只依赖临时聊天记录
 
@@ -122,4 +123,26 @@ export function applyWorkspaceMemoryBootstrap(workspace: unknown, options: Memor
       ? []
       : [writeWorkspaceTextFile(folder, fileName, next)]
   })
+}
+
+/** An agent that was renamed would go on calling itself by the name in its memory. What it or the user wrote there stays. */
+export function renameInWorkspaceMemory(workspace: unknown, before: string, name: string): void {
+  const folder = textOf(workspace)
+  if (folder === '' || before === '' || before === name) return
+  for (const [fileName, label] of [
+    ['IDENTITY.md', '- **Name:** '],
+    ['MEMORY.md', AGENT_NAME_LINE],
+  ] as const) {
+    const current = readExisting(folder, fileName)
+    const next = current
+      ?.split('\n')
+      .map((line) => (line.trimEnd() === label + lineOf(before) ? label + lineOf(name) : line))
+      .join('\n')
+    if (next === undefined || next === current) continue
+    try {
+      writeWorkspaceTextFile(folder, fileName, next)
+    } catch (error) {
+      logLine(`智能体的新名称没有写进 ${fileName}：${messageOf(error)}`, 'stderr')
+    }
+  }
 }
