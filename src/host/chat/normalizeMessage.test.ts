@@ -34,6 +34,22 @@ test('a stored session loses what the runtime wrote for itself, and the copies o
   expect(messages[1]).not.toHaveProperty('__brimletTranscriptOffset')
 })
 
+test("a reply that brings a colleague's result names the colleague, the next answer does not", () => {
+  const announce = (agentId: string) => ({
+    role: 'user',
+    content: `source: subagent\nsession_key: agent:${agentId}:subagent:1`,
+    provenance: { kind: 'inter_session', sourceTool: 'subagent_announce' },
+  })
+  const told = { role: 'assistant', content: '写完了：createContent/方案.md' }
+  const messages = [announce('zhou'), told, announce('mei'), told, { role: 'user', content: '好' }, told]
+  expect(normalizeChatMessagesForSession(messages, 's').map(({ reporterId }) => reporterId)).toEqual([
+    'zhou',
+    'mei',
+    undefined,
+    undefined,
+  ])
+})
+
 test('the attachments of a user turn are its own pictures and files, each once', () => {
   const content = [
     {

@@ -39,6 +39,10 @@ export function hasInternalContextText(text: string, markers: InternalContextMar
   )
 }
 
+/** The agent in whose session such a result was made; empty when nothing tells. */
+export const readReporter = ({ provenance }: UnknownRecord, text: string): string =>
+  /\bagent:([^:\s]+):subagent:/i.exec(`${readText(readRecord(provenance).sourceSessionKey)}\n${text}`)?.[1] ?? ''
+
 export function hasSubagentAnnounceProvenance(message: UnknownRecord): boolean {
   const { kind, sourceTool } = readRecord(message.provenance)
   return readText(kind) === 'inter_session' && readText(sourceTool) === 'subagent_announce'

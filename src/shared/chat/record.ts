@@ -134,6 +134,8 @@ export interface ChatMessage extends ChatToolMeta {
   id: string
   idempotencyKey: string
   internalRuntimeContext: boolean
+  /** The colleague whose result this reply tells. */
+  reporterId?: string
   role: ChatRole
   text: string
   attachments: ChatAttachment[]

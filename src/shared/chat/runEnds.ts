@@ -3,6 +3,7 @@ import { readFirstText, readRecord, readText } from '../values.ts'
 import type { UnknownRecord } from '../values.ts'
 import { isSentByClient } from './anchors.ts'
 import { readContentText, readWord } from './contentText.ts'
+import { readReporter } from './internalContext.ts'
 import { isInternalMemoryFlushPrompt, isInternalUserRuntimePrompt } from './preludes.ts'
 import type { ChatMessage } from './record.ts'
 import { isSilentSoFar } from './textRules.ts'
@@ -77,6 +78,14 @@ const isUnasked = (stored: unknown) => {
   return isInternalUserRuntimePrompt(text) || isInternalMemoryFlushPrompt(text)
 }
 
+function readReporterOf(stored: unknown): string {
+  const message = readRecord(stored)
+  return readReporter(
+    message,
+    readContentText(message.content, (words) => words),
+  )
+}
+
 /** Half an amount looks like a whole one: whoever reads a stopped reply the next day must know. */
 export const isStoppedReply = (message: UnknownRecord): boolean =>
   message.isStopped === true || resolveAssistantTerminal(message)?.outcome === 'aborted'
@@ -91,8 +100,10 @@ export function readTurns<Message extends ChatMessage>(
 ): Message[] {
   let isAsked = true
   let isAnswered = false
+  let reporterId = ''
   return messages.flatMap((message, place) => {
     if (message.role === 'user') {
+      reporterId = message.internalRuntimeContext ? readReporterOf(stored[place]) : ''
       isAsked = message.text !== '' || !isUnasked(stored[place])
       isAnswered = false
       return message
@@ -100,6 +111,7 @@ export function readTurns<Message extends ChatMessage>(
     if (!isAsked && (message.failure || message.toolKind || (message.text && isSilentSoFar(message.text)))) return []
     const isSilentEnd = message.failure === NO_ANSWER && isAnswered
     isAnswered ||= message.role === 'assistant'
-    return isSilentEnd ? { ...message, failure: '' } : message
+    if (!isSilentEnd && !reporterId) return message
+    return { ...message, ...(isSilentEnd && { failure: '' }), ...(reporterId && { reporterId }) }
   })
 }

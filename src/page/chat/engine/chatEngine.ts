@@ -61,7 +61,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
   const forgetSession = onSignOut(() => {
     isOver = true
   })
-  const say = (kind: keyof typeof toast) => (text: string) => {
+  const say = (kind: keyof EngineContext['notify']) => (text: string) => {
     if (!isOver) toast[kind](text)
   }
   const context: EngineContext = {

@@ -20,12 +20,21 @@ export function readColleagueIds(rows: readonly ChatRow[]): string[] {
   ]
 }
 
+/** Two colleagues can have files of one name. Whose result a message tells is asked first. */
+export const putFirst = <Agent extends Pick<AgentRecord, 'id'>>(
+  reporterId: string | undefined,
+  colleagues: readonly Agent[],
+): Agent[] => colleagues.toSorted((one, other) => Number(other.id === reporterId) - Number(one.id === reporterId))
+
 /** Read at each act: the colleagues who worked on the open conversation. */
-export function useColleagues(): () => AgentRecord[] {
+export function useColleagues(): (reporterId?: string) => AgentRecord[] {
   const [conversation, list] = [conversationSlice.take(), agentListSlice.take()]
-  return () =>
-    readColleagueIds(conversation?.activeAgentChatMessages.value ?? []).flatMap(
-      (id) => list?.agents.value.find((agent) => agent.id === id) ?? [],
+  return (reporterId) =>
+    putFirst(
+      reporterId,
+      readColleagueIds(conversation?.activeAgentChatMessages.value ?? []).flatMap(
+        (id) => list?.agents.value.find((agent) => agent.id === id) ?? [],
+      ),
     )
 }
 

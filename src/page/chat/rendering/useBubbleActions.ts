@@ -23,6 +23,8 @@ export interface LocalDocumentRequest {
   workspacePath: string
   name: string
   mode: 'html' | 'markdown'
+  /** The colleague whose result the message tells. */
+  reporterId?: string | undefined
 }
 /** What the side panel is asked to show: such a document, or an attachment by its address. */
 export type DocumentPreviewRequest =
@@ -65,15 +67,18 @@ export async function copyMessageContent(text: string): Promise<void> {
 
 export function useBubbleActions({
   readWorkspacePath,
+  readReporterId,
   previewDocument,
   publishCaseDocument,
-}: BubbleEvents & { readWorkspacePath: () => string }) {
-  const readColleagues = useColleagues()
+}: BubbleEvents & { readWorkspacePath: () => string; readReporterId: () => string | undefined }) {
+  const findColleagues = useColleagues()
+  const readColleagues = () => findColleagues(readReporterId())
   function openLocalDocumentPreview(path: string): void {
     previewDocument({
       source: 'local',
       path,
       workspacePath: readWorkspacePath(),
+      reporterId: readReporterId(),
       name: fileNameOf(path),
       mode: isHtmlFilePath(path) ? 'html' : 'markdown',
     })

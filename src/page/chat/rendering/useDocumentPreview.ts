@@ -38,7 +38,7 @@ export function useDocumentPreview({
   sharing,
 }: {
   activeAgent: () => AgentRecord | undefined
-  colleagues?: () => readonly AgentRecord[]
+  colleagues?: (reporterId?: string) => readonly AgentRecord[]
   sharing: DocumentSharing
 }) {
   const preview = reactive<DocumentPreview>({ ...NO_DOCUMENT })
@@ -94,7 +94,10 @@ export function useDocumentPreview({
     }
     const loaded = load(
       { ...document, name, source: isLocal ? 'local' : 'oss', iconName: resolveContentFileIconName(name) },
-      () => (isLocal ? readNamedDocument(document, colleagues()) : readRemoteDocument(document)),
+      () =>
+        isLocal
+          ? readNamedDocument(document, colleagues(isLocal ? request.reporterId : ''))
+          : readRemoteDocument(document),
     )
     width.showPreviewOnlyPanel(wasPanelOpen)
     await loaded

@@ -14,7 +14,7 @@ import { useUserStore } from '../../session/user.ts'
 import { readDisplayText } from '../rendering/displayText.ts'
 import { listSentFiles, readPictureTargets } from '../rendering/localFileReferences.ts'
 import type { RemoteImage } from '../rendering/messageImages.ts'
-import { findWorkspace } from '../rendering/namedFiles.ts'
+import { findWorkspace, putFirst } from '../rendering/namedFiles.ts'
 import { locateDocument } from '../rendering/shareAddresses.ts'
 import type { MarkdownDocument } from '../rendering/shareAddresses.ts'
 import type { ChatRow } from '../row.ts'
@@ -235,12 +235,19 @@ async function prepareConversationShareMessages(
     () => goesOn(0),
   )
   if (!read) return undefined
-  const uploads = await uploadReferences(
-    read.flatMap(({ named, along }) => [...named, ...along]),
-    wanted,
-    hideHome,
-  )
-  if (!uploads) return undefined
+  // Two colleagues can have files of one name: each reply goes with those of whom it tells.
+  const uploadsOf = new Map<string | undefined, Uploads>()
+  for (const [reporterId, replies] of Map.groupBy(read, ({ message }) => message.reporterId)) {
+    const uploads = await uploadReferences(
+      replies.flatMap(({ named, along }) => [...named, ...along]),
+      { ...wanted, colleagues: putFirst(reporterId, wanted.colleagues) },
+      hideHome,
+    )
+    if (!uploads) return undefined
+    uploadsOf.set(reporterId, uploads)
+  }
+  const findFiles = ({ reporterId }: ChatRow, references: readonly string[]) =>
+    references.flatMap((reference) => uploadsOf.get(reporterId)?.find(reference) ?? [])
   const copies = new Map(
     await Promise.all(
       read
@@ -248,9 +255,14 @@ async function prepareConversationShareMessages(
         .map(async (copy) => [copy.url, await uploadCopy(copy).catch(warn(copy.url))] as const),
     ),
   )
-  const missing = [...uploads.missing, ...[...copies.values()].flatMap((copy) => (copy ? [] : ['图片']))]
+  const missing = [
+    ...[...uploadsOf.values()].flatMap((uploads) => uploads.missing),
+    ...[...copies.values()].flatMap((copy) => (copy ? [] : ['图片'])),
+  ]
   const documents = new Set(
-    read.flatMap(({ named, along }) => [...named, ...along].flatMap(uploads.find)).filter(({ previewId }) => previewId),
+    read
+      .flatMap(({ message, named, along }) => findFiles(message, [...named, ...along]))
+      .filter(({ previewId }) => previewId),
   )
   for (const document of documents) {
     const shown = await uploadPictures(document.previewContent, document.path, wanted, hideHome)
@@ -261,8 +273,8 @@ async function prepareConversationShareMessages(
   return {
     messages: read.map(({ message, named, along, copies: ofMessage }) => ({
       ...message,
-      shareLocalFiles: named.flatMap(uploads.find),
-      sharedAlong: [...along.flatMap(uploads.find), ...ofMessage.flatMap(({ url }) => copies.get(url) ?? [])],
+      shareLocalFiles: findFiles(message, named),
+      sharedAlong: [...findFiles(message, along), ...ofMessage.flatMap(({ url }) => copies.get(url) ?? [])],
     })),
     missing,
   }
