@@ -117,6 +117,18 @@ it('a row appears with the first word of a child, and the listed task takes its 
   expect(asked.at(-1)).toEqual(['sessions.messages.unsubscribe', { key: CHILD }])
 })
 
+it('work that was lost while another agent was open is told on the return', async () => {
+  answers['tasks.list'] = () => ({ tasks: [task()] })
+  open()
+  await wait()
+  mainSession.value = ''
+  await wait(3_600_000)
+  answers['tasks.list'] = () => ({ tasks: [task({ status: 'lost' })] })
+  mainSession.value = MAIN
+  await wait()
+  expect(said.news.mock.calls).toEqual([['a的协作任务未完成：查原因']])
+})
+
 it('an agent that is written to again goes on under the name of its work', async () => {
   answers['tasks.list'] = () => ({ tasks: [task({ status: 'completed' })] })
   const { tasks } = open()

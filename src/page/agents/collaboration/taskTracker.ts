@@ -47,8 +47,9 @@ export function useTaskTracker({
   const loading = ref(false)
   const beginListing = latestOnly()
   const lostRuns = createLostRuns(connection, activities)
-  /** How each task stood when it was last listed. */
+  /** How each task stood when it was last listed, also while another agent is open: what was lost meanwhile is told on the return. */
   let statuses = new Map<string, string>()
+  let listedSession = ''
   let chain: Promise<boolean> | undefined
   /** Somebody asked during the pass; silent unless one of them was not. */
   let rerun: { silent: boolean } | undefined
@@ -139,8 +140,10 @@ export function useTaskTracker({
 
   /** Who watched a task at work hears when it ends badly, and which one: an agent can have several. */
   function notifyTransitions(view: readonly CollaborationTask[]): void {
-    for (const { id, status, active, agentName, title } of view) {
-      if (active || !isCollaborationTaskActive({ status: statuses.get(id) ?? 'unknown' })) continue
+    const isDismissed = (agentId: string) => agents.value.length > 0 && !agents.value.some(({ id }) => id === agentId)
+    for (const { id, status, active, agentId, agentName, title } of view) {
+      if (active || !isCollaborationTaskActive({ status: statuses.get(id) ?? 'unknown' }) || isDismissed(agentId))
+        continue
       if (status === 'cancelled') toast.info(`${agentName}的协作任务已取消`)
       else if (status !== 'completed')
         toast.news(`${agentName}的协作任务${status === 'timed_out' ? '已超时' : '未完成'}：${title}`)
@@ -178,7 +181,10 @@ export function useTaskTracker({
       cancelTimers()
       beginListing()
       rerun = undefined
-      statuses.clear()
+      if (mainSession.value && mainSession.value !== listedSession) {
+        listedSession = mainSession.value
+        statuses.clear()
+      }
       detail.close()
       activities.reset()
       resident.clear()

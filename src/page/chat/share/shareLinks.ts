@@ -81,7 +81,8 @@ async function uploadLocalShareFileReference(
     name,
     url,
     meta: buildShareLocalFileMeta(name, answer.size),
-    previewId: isPreviewable ? `share-markdown-preview-${buildShareLocalFileCacheKey(referencePath)}` : '',
+    // By its address: two colleagues' files can have the same path.
+    previewId: isPreviewable ? `share-markdown-preview-${url}` : '',
     previewContent: hideHome(answer.previewContent ?? ''),
   }
 }
