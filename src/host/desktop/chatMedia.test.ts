@@ -32,6 +32,13 @@ it('serves pictures, films and sound to whoever knows the address, and nothing e
   const picture = await ask('createContent/主图 B款(新).png')
   expect([picture.status, picture.headers.get('content-type'), await picture.text()]).toEqual([206, 'image/png', '234'])
   expect((await ask(path.join(workspace, '片头.mp4'))).headers.get('content-type')).toBe('video/mp4')
+  // A colleague made it.
+  const places = new URLSearchParams([
+    ['path', 'createContent/主图 B款(新).png'],
+    ['workspace', path.join(WORKSPACES_DIR, 'two')],
+    ['workspace', workspace],
+  ])
+  expect((await fetch(`${url}x?${places}`)).status).toBe(200)
   const refused = await Promise.all([
     ask('notes.md'),
     ask('createContent/没有.png'),

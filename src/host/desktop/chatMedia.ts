@@ -22,11 +22,13 @@ function findMedium(address: URL): string {
   const targetPath = address.searchParams.get('path') ?? ''
   // Windows would sign in at whatever machine a reply names there.
   if (/^[\\/]{2}/.test(targetPath.trim())) throw new Refusal(403, 'Forbidden')
-  const { path: named } = resolveExistingOpenableLocalPath(
-    { targetPath, workspace: address.searchParams.get('workspace') ?? '' },
-    { allowWorkspaceRelative: true },
-  )
-  if (!isFile(named)) throw new Refusal(404, 'Not Found')
+  const workspaces = address.searchParams.getAll('workspace')
+  const named = (workspaces.length > 0 ? workspaces : [''])
+    .map(
+      (workspace) => resolveExistingOpenableLocalPath({ targetPath, workspace }, { allowWorkspaceRelative: true }).path,
+    )
+    .find(isFile)
+  if (named === undefined) throw new Refusal(404, 'Not Found')
   const file = fs.realpathSync(named)
   if (!/^(?:image|video|audio)\//.test(resolvePreviewServerContentType(file)) || !isShowable(file))
     throw new Refusal(403, 'Forbidden')

@@ -21,8 +21,11 @@ export function useLocalMediaAddress() {
   return address
 }
 
-/** `address` is what the host told; a relative path lies in the workspace. */
-export const locateMedium = (address: string, path: string, workspace: string): string =>
-  `${address}${encodeURIComponent(fileNameOf(path))}?${new URLSearchParams({ path, workspace })}`
+/** `address` is what the host told; a relative path lies in the first of the workspaces that has it. */
+export const locateMedium = (address: string, path: string, ...workspaces: string[]): string =>
+  `${address}${encodeURIComponent(fileNameOf(path))}?${new URLSearchParams([
+    ['path', path],
+    ...workspaces.filter(Boolean).map((workspace) => ['workspace', workspace]),
+  ])}`
 
 export const fileNameOf = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path

@@ -30,8 +30,9 @@ type NamedDocument = Pick<DocumentPreview, 'mode' | 'localPath' | 'workspacePath
 export async function readNamedDocument(
   { mode, localPath, workspacePath: own, agentContentAgentId }: NamedDocument,
   colleagues: readonly AgentRecord[],
+  reporterId?: string,
 ): Promise<Partial<DocumentPreview>> {
-  const workspacePath = await findWorkspace(localPath, own, colleagues)
+  const workspacePath = await findWorkspace(localPath, own, colleagues, reporterId)
   const owner =
     workspacePath === own ? undefined : colleagues.find(({ workspace }) => workspace.trim() === workspacePath)
   const agentId = owner?.id ?? agentContentAgentId

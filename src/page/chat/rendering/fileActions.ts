@@ -16,6 +16,8 @@ import {
 export interface FileActionOptions {
   /** Relative paths are taken from here. */
   workspacePath?: string
+  /** Of the colleague whose result the message tells. */
+  reporterWorkspace?: string
   /** Pages can be published as cases. */
   casePublishable?: boolean
   /** Where the host serves pictures of this machine. */
@@ -84,7 +86,10 @@ function linkFiles(fragment: DocumentFragment, workspacePath: string): void {
 }
 
 /** No page may load a picture of this machine by its path. Where the host doesn't serve it, it stands there as the file that it is. */
-function placePictures(fragment: DocumentFragment, { workspacePath = '', mediaAddress = '' }: FileActionOptions): void {
+function placePictures(
+  fragment: DocumentFragment,
+  { workspacePath = '', reporterWorkspace = '', mediaAddress = '' }: FileActionOptions,
+): void {
   for (const picture of fragment.querySelectorAll('img')) {
     const address = picture.getAttribute('src') ?? ''
     const path = normalizeLocalFileLinkHref(address)
@@ -94,7 +99,7 @@ function placePictures(fragment: DocumentFragment, { workspacePath = '', mediaAd
       continue
     }
     picture.dataset.path = path
-    picture.src = locateMedium(mediaAddress, path, workspacePath)
+    picture.src = locateMedium(mediaAddress, path, reporterWorkspace, workspacePath)
   }
 }
 

@@ -29,6 +29,7 @@ function buildMessageHtmlCacheKey(source: string, options: MessageHtmlOptions): 
     fileReferenceActions,
     casePublishable,
     workspacePath = '',
+    reporterWorkspace = '',
     mediaAddress = '',
   } = options
   return [
@@ -39,6 +40,7 @@ function buildMessageHtmlCacheKey(source: string, options: MessageHtmlOptions): 
     fileReferenceActions ? 'file-actions' : '',
     casePublishable ? 'case-publishable' : '',
     workspacePath,
+    reporterWorkspace,
     mediaAddress,
   ].join(':')
 }

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { findWorkspace, putFirst } from './namedFiles.ts'
+import { findWorkspace } from './namedFiles.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -9,9 +9,8 @@ it('finds the file of the colleague whose result is told, though another has one
     { id: 'mei', workspace: '/mei' },
   ]
   vi.stubGlobal('launcher', {
-    statLocalPath: async ({ workspace }: { workspace: string }) => ({ exists: workspace !== '/main' }),
+    statLocalPath: async () => ({ exists: true }),
   })
-  const find = (reporterId?: string) =>
-    findWorkspace('createContent/方案.md', '/main', putFirst(reporterId, colleagues))
-  expect([await find('mei'), await find('zhou'), await find()]).toEqual(['/mei', '/zhou', '/zhou'])
+  const find = (reporterId?: string) => findWorkspace('createContent/方案.md', '/main', colleagues, reporterId)
+  expect([await find('mei'), await find('zhou'), await find()]).toEqual(['/mei', '/zhou', '/main'])
 })

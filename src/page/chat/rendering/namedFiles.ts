@@ -20,35 +20,31 @@ export function readColleagueIds(rows: readonly ChatRow[]): string[] {
   ]
 }
 
-/** Two colleagues can have files of one name. Whose result a message tells is asked first. */
-export const putFirst = <Agent extends Pick<AgentRecord, 'id'>>(
-  reporterId: string | undefined,
-  colleagues: readonly Agent[],
-): Agent[] => colleagues.toSorted((one, other) => Number(other.id === reporterId) - Number(one.id === reporterId))
-
 /** Read at each act: the colleagues who worked on the open conversation. */
-export function useColleagues(): (reporterId?: string) => AgentRecord[] {
+export function useColleagues(): () => AgentRecord[] {
   const [conversation, list] = [conversationSlice.take(), agentListSlice.take()]
-  return (reporterId) =>
-    putFirst(
-      reporterId,
-      readColleagueIds(conversation?.activeAgentChatMessages.value ?? []).flatMap(
-        (id) => list?.agents.value.find((agent) => agent.id === id) ?? [],
-      ),
+  return () =>
+    readColleagueIds(conversation?.activeAgentChatMessages.value ?? []).flatMap(
+      (id) => list?.agents.value.find((agent) => agent.id === id) ?? [],
     )
 }
 
-/** The first of the workspaces that has the file; the agent's own when none does. */
+/**
+ * The first of the workspaces that has the file; the agent's own when none does. Several can have one of that name:
+ * where a message tells a colleague's result, the colleague's is meant.
+ */
 export async function findWorkspace(
   path: string,
   own: string,
-  colleagues: readonly Pick<AgentRecord, 'workspace'>[],
+  colleagues: readonly Pick<AgentRecord, 'id' | 'workspace'>[],
+  reporterId = '',
 ): Promise<string> {
   const others = colleagues
-    .map(({ workspace }) => workspace.trim())
-    .filter((workspace) => workspace && workspace !== own)
+    .map(({ id, workspace }) => ({ id, workspace: workspace.trim() }))
+    .filter(({ workspace }) => workspace && workspace !== own)
   if (others.length === 0 || /^(?:[~/\\]|[a-z]:)/i.test(path)) return own
-  for (const workspace of [own, ...others]) {
+  const reporter = others.filter(({ id }) => id === reporterId)
+  for (const { workspace } of [...reporter, { workspace: own }, ...others]) {
     const state = await launcher()
       .statLocalPath?.({ targetPath: path, workspace })
       .catch(() => undefined)

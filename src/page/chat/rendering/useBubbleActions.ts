@@ -71,8 +71,7 @@ export function useBubbleActions({
   previewDocument,
   publishCaseDocument,
 }: BubbleEvents & { readWorkspacePath: () => string; readReporterId: () => string | undefined }) {
-  const findColleagues = useColleagues()
-  const readColleagues = () => findColleagues(readReporterId())
+  const readColleagues = useColleagues()
   function openLocalDocumentPreview(path: string): void {
     previewDocument({
       source: 'local',
@@ -87,7 +86,7 @@ export function useBubbleActions({
     const own = readWorkspacePath()
     if (!isSupportedLocalPathReference(path, own)) return
     await attempt('打开目录失败', async () => {
-      const workspace = await findWorkspace(path, own, readColleagues())
+      const workspace = await findWorkspace(path, own, readColleagues(), readReporterId())
       await expectAnswer(launcher().showItemInFolder?.({ targetPath: path, workspace }), '打开目录失败')
     })
   }
@@ -105,7 +104,7 @@ export function useBubbleActions({
     return path !== '' || url !== ''
   }
   async function publishPage(path: string): Promise<void> {
-    const workspacePath = await findWorkspace(path, readWorkspacePath(), readColleagues())
+    const workspacePath = await findWorkspace(path, readWorkspacePath(), readColleagues(), readReporterId())
     publishCaseDocument({ source: 'local', path, workspacePath, name: fileNameOf(path), mode: 'html' })
   }
   function runFileAction({ dataset }: HTMLElement): void {

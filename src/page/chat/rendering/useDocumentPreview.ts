@@ -38,7 +38,7 @@ export function useDocumentPreview({
   sharing,
 }: {
   activeAgent: () => AgentRecord | undefined
-  colleagues?: (reporterId?: string) => readonly AgentRecord[]
+  colleagues?: () => readonly AgentRecord[]
   sharing: DocumentSharing
 }) {
   const preview = reactive<DocumentPreview>({ ...NO_DOCUMENT })
@@ -94,10 +94,7 @@ export function useDocumentPreview({
     }
     const loaded = load(
       { ...document, name, source: isLocal ? 'local' : 'oss', iconName: resolveContentFileIconName(name) },
-      () =>
-        isLocal
-          ? readNamedDocument(document, colleagues(isLocal ? request.reporterId : ''))
-          : readRemoteDocument(document),
+      () => (isLocal ? readNamedDocument(document, colleagues(), request.reporterId) : readRemoteDocument(document)),
     )
     width.showPreviewOnlyPanel(wasPanelOpen)
     await loaded

@@ -14,7 +14,7 @@ import { useUserStore } from '../../session/user.ts'
 import { readDisplayText } from '../rendering/displayText.ts'
 import { listSentFiles, readPictureTargets } from '../rendering/localFileReferences.ts'
 import type { RemoteImage } from '../rendering/messageImages.ts'
-import { findWorkspace, putFirst } from '../rendering/namedFiles.ts'
+import { findWorkspace } from '../rendering/namedFiles.ts'
 import { locateDocument } from '../rendering/shareAddresses.ts'
 import type { MarkdownDocument } from '../rendering/shareAddresses.ts'
 import type { ChatRow } from '../row.ts'
@@ -94,16 +94,17 @@ interface NamedFile {
 interface Wanted {
   workspacePath: string
   colleagues: readonly AgentRecord[]
+  reporterId?: string | undefined
 }
 
 /** Agents write for their workspace, and colleagues for theirs. Whatever lies elsewhere is public only when the user agrees; undefined: nothing is to be shared. */
 async function chooseReferences(
   references: readonly string[],
-  { workspacePath, colleagues }: Wanted,
+  { workspacePath, colleagues, reporterId }: Wanted,
 ): Promise<{ chosen: readonly NamedFile[]; missing: readonly string[] } | undefined> {
   const places = await Promise.all(
     references.map(async (reference) => {
-      const workspace = await findWorkspace(reference, workspacePath, colleagues)
+      const workspace = await findWorkspace(reference, workspacePath, colleagues, reporterId)
       const place = await launcher()
         .statLocalPath?.({ targetPath: reference, workspace })
         .catch(() => undefined)
@@ -241,7 +242,7 @@ async function prepareConversationShareMessages(
   for (const [reporterId, replies] of Map.groupBy(read, ({ message }) => message.reporterId)) {
     const uploads = await uploadReferences(
       replies.flatMap(({ named, along }) => [...named, ...along]),
-      { ...wanted, colleagues: putFirst(reporterId, wanted.colleagues) },
+      { ...wanted, reporterId },
       hideHome,
     )
     if (!uploads) return undefined
