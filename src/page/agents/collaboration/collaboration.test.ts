@@ -268,6 +268,16 @@ it('streams into the open detail while it loads, parts the text at a tool call, 
   expect([read(), detail.value!.liveMessage]).toEqual([['查原因', '先看订单。', '再看菜单。'], undefined])
 })
 
+it('asks whose work is to be stopped when two have the same', async () => {
+  const twin = { taskId: 't2', id: 't2', runId: 'r2', childSessionKey: 'agent:b:subagent:2' }
+  answers['tasks.list'] = () => ({ tasks: [task(), task(twin)] })
+  const { tasks, cancel } = open()
+  await wait()
+  vi.mocked(confirm.askToConfirm).mockResolvedValueOnce(false)
+  await cancel(tasks.value.find(({ id }) => id === 't2')!)
+  expect(vi.mocked(confirm.askToConfirm).mock.lastCall![0].text).toMatch(/^确定取消b的“查原因”吗？/)
+})
+
 it('stops a listed task through its list, and one that was only heard of through its run', async () => {
   const { tasks, cancel, cancellingTaskId } = open()
   await wait()

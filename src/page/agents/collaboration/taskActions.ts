@@ -27,7 +27,7 @@ export interface ActionNeeds {
   resident: ResidentTasks
   subscriptions: MessageSubscriptions
   detail: TaskDetail
-  tracker: Pick<TaskTracker, 'refresh' | 'refreshSoon'>
+  tracker: Pick<TaskTracker, 'tasks' | 'refresh' | 'refreshSoon'>
 }
 
 export function useTaskActions({ connection, resident, subscriptions, detail, tracker }: ActionNeeds) {
@@ -43,9 +43,11 @@ export function useTaskActions({ connection, resident, subscriptions, detail, tr
 
   async function cancel(task: CollaborationTask): Promise<void> {
     if (!isCollaborationTaskActive(task) || cancellingTaskId.value) return
+    // The same question can have gone to several colleagues.
+    const hasTwin = tracker.tasks.value.some(({ id, title }) => id !== task.id && title === task.title)
     const isConfirmed = await askToConfirm({
       title: '取消协作任务',
-      text: `确定取消“${task.title || '协作任务'}”吗？正在执行的智能体会立即停止。`,
+      text: `确定取消${hasTwin ? `${task.agentName}的` : ''}“${task.title || '协作任务'}”吗？正在执行的智能体会立即停止。`,
       confirmText: '确认取消',
       cancelText: '继续执行',
       danger: true,
