@@ -208,6 +208,8 @@ it('shows Word and Excel documents without anything that could run', async () =>
   expect(html).toContain('<h2>表 &amp; 1</h2><p>该工作表暂无内容</p>')
   expect(html).toMatch(/<p class="preview-note">其余 2 个工作表请使用默认应用查看。<\/p>$/)
   expect(html).not.toContain('<img')
+  // LibreOffice cuts the last figures of an ID number that is copied without it.
+  expect(html).toMatch(/<td data-t="s" sdnum="1033;0;@">&lt;img[^<]*<\/td><td data-t="d">/)
 
   const long = XLSX.utils.book_new(
     XLSX.utils.aoa_to_sheet(Array.from({ length: 610 }, (_, row) => [row || 144031909110])),

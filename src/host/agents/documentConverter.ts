@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import * as XLSX from '@e965/xlsx'
+import * as oldCodes from '@e965/xlsx/dist/cpexcel.full.mjs'
 import mammoth from 'mammoth'
 import sanitizeHtml from 'sanitize-html'
 import { describeWorkbook, refuseArchiveBomb } from '../core/documentBytes.ts'
@@ -45,7 +46,7 @@ const ALLOWED: sanitizeHtml.IOptions = {
     a: ['href', 'id'],
     img: ['src', 'alt'],
     table: ['id'],
-    td: ['colspan', 'rowspan', 'data-t'],
+    td: ['colspan', 'rowspan', 'data-t', 'sdnum'],
     th: ['colspan', 'rowspan'],
     li: ['id'],
   },
@@ -53,6 +54,13 @@ const ALLOWED: sanitizeHtml.IOptions = {
   // Pictures come inside the document; one from the net would tell its sender who reads it.
   allowedSchemesByTag: { img: ['data'] },
   allowProtocolRelative: false,
+  // Whoever copies ID numbers into LibreOffice would lose their last figures. What is text in its sheet stays text there.
+  transformTags: {
+    td: (tagName, attribs) => ({
+      tagName,
+      attribs: { ...attribs, ...(attribs['data-t'] === 's' && { sdnum: '1033;0;@' }) },
+    }),
+  },
 }
 const clean = (html: string) => sanitizeHtml(html, ALLOWED)
 
@@ -86,6 +94,7 @@ function noteFurtherRows(sheet: XLSX.WorkSheet | undefined): string {
 function buildAgentContentExcelPreview(file: Buffer): string {
   const shown = Array.from({ length: MOST_SHEETS }, (_, index) => index)
   const { data, ...kind } = describeWorkbook(file)
+  XLSX.set_cptable(oldCodes)
   const workbook = XLSX.read(data, {
     ...kind,
     cellDates: true,

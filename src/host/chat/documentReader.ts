@@ -1,7 +1,7 @@
 import { createRequire } from 'node:module'
 import path from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
-import type { WorkSheet } from '@e965/xlsx'
+import type { Range, WorkSheet } from '@e965/xlsx'
 import type { ParsedDocument } from '#bridge/chat.ts'
 import { describeWorkbook, isProtectedOffice, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { messageOf } from '../core/failures.ts'
@@ -15,7 +15,8 @@ import {
   WORKSHEET_COLUMNS,
   WORKSHEET_ROWS,
 } from './documentText.ts'
-import type { DocumentJob, PdfTextItem, Worksheet } from './documentText.ts'
+import type { DocumentJob, Worksheet } from './documentText.ts'
+import { writeOutForm, type PlacedText } from './pdfForm.ts'
 
 /** Runs in a thread of its own: a large document keeps its reader busy for seconds. Only the reader that is needed is loaded. */
 
@@ -34,8 +35,24 @@ const FIRST_ROWS = 200
 /** Where the last of the rows that were read are empty, the sheet has ended, however far its colours go. */
 const ROWS_AT_END = 20
 
+/** Whole sentences would come again and again. */
+const MOST_MERGED_TEXT = 40
+
+/** "李家" beside five rows belongs to each of them. An amount stays where it stands: whoever adds them up would count it five times. */
+function repeatMergedTexts(rows: unknown[][], merges: readonly Range[], start: Range['s']): void {
+  for (const { s, e } of merges) {
+    const column = s.c - start.c
+    const text = rows[s.r - start.r]?.[column]
+    if (typeof text !== 'string' || text.length > MOST_MERGED_TEXT || !/\p{L}/u.test(text)) continue
+    for (const row of rows.slice(s.r - start.r + 1, e.r - start.r + 1))
+      if (row.some((cell) => cell !== '')) row[column] = text
+  }
+}
+
 async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument> {
   const XLSX = await import('@e965/xlsx')
+  // Workbooks of Excel 95 and before are in the old codes of Windows.
+  XLSX.set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'))
   // Dates in the order of a Chinese spreadsheet; cells are wanted as their sheet shows them.
   const { data, ...kind } = describeWorkbook(bytes)
   const read = (sheetRows: number, sheets?: string) =>
@@ -82,6 +99,7 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
       blankrows: true,
       range: { s: used.s, e: end },
     })
+    repeatMergedTexts(rows, sheet['!merges'] ?? [], used.s)
     const goesOnBelow = end.r < e.r && rows.slice(-ROWS_AT_END).some((row) => row.some((cell) => cell !== ''))
     const goesOnAside = end.c < e.c && rows.some((row) => row.at(-1) !== '')
     const wholeSize =
@@ -109,7 +127,11 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
   const pages: string[] = []
   for (let number = 1; number <= document.numPages; number++) {
     const page = await document.getPage(number)
-    pages.push(normalizePdfTextItems((await page.getTextContent()).items as PdfTextItem[]))
+    const { items } = (await page.getTextContent()) as { items: PlacedText[] }
+    const { transform } = page.getViewport({ scale: 1 })
+    // A broken one takes no page away.
+    const filledIn = await page.getAnnotations().catch(() => [])
+    pages.push(normalizePdfTextItems(writeOutForm(items, filledIn, transform)))
     page.cleanup()
   }
   return describePdfDocument(pages)
