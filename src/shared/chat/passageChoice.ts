@@ -1,5 +1,6 @@
 /** Which passages of a document the agent gets for a question. */
 import { readChineseNumber } from '../chineseNumbers.ts'
+import { cutText as takeStart } from '../values.ts'
 import { cutPassages, MOST_PASSAGE_LENGTH, tidyRows, type Passage } from './passages.ts'
 import type { ChatAttachment, DocumentChunk } from './record.ts'
 import { normalizeDocumentText } from './text.ts'
@@ -129,11 +130,9 @@ function scorePassages(chunks: readonly DocumentChunk[], terms: readonly string[
 
 /** Half a phone number is another number. */
 const HALF_NUMBER = /\d[\d,.]{0,30}$/
-/** So is half of a rare character. */
-const HALF_CHARACTER = /[\ud800-\udbff]$/
 export function cutText(text: string, length: number): string {
   if (text.length <= length) return text
-  const kept = text.slice(0, length - 1).replace(HALF_CHARACTER, '')
+  const kept = takeStart(text, length - 1)
   return `${(/\d/.test(text.charAt(length - 1)) ? kept.replace(HALF_NUMBER, '') : kept).trimEnd()}…`
 }
 
