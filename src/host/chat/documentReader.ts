@@ -35,6 +35,10 @@ const FIRST_ROWS = 200
 /** Where the last of the rows that were read are empty, the sheet has ended, however far its colours go. */
 const ROWS_AT_END = 20
 
+/** Nobody who looks at the sheet sees it: it was crossed out so, or does not belong to what was searched for. */
+const HIDDEN_ROW = '（隐藏行）'
+const HIDDEN_SHEET = '（隐藏）'
+
 /** Whole sentences would come again and again. */
 const MOST_MERGED_TEXT = 40
 
@@ -61,6 +65,8 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
       cellDates: true,
       dateNF: 'yyyy/m/d',
       sheetStubs: true,
+      // Only with these, it is told which rows are hidden.
+      cellStyles: true,
       sheetRows,
       ...(sheets && { sheets }),
     })
@@ -79,11 +85,12 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
   // One row more tells that there are more: not every program writes down how many.
   if (sheets.some((sheet) => (usedRangeOf(sheet)?.e.r ?? 0) >= FIRST_ROWS - 1)) workbook = read(mostRows + 1)
 
-  function readSheet(name: string): Worksheet {
-    let sheet = workbook.Sheets[name]
+  function readSheet(key: string, position: number): Worksheet {
+    const name = workbook.Workbook?.Sheets?.[position]?.Hidden ? key + HIDDEN_SHEET : key
+    let sheet = workbook.Sheets[key]
     const start = usedRangeOf(sheet)?.s.r
     // What begins further down was cut off, or not seen at all.
-    if (sheet && start !== 0) sheet = read(start === undefined ? 0 : start + mostRows + 1, name).Sheets[name]
+    if (sheet && start !== 0) sheet = read(start === undefined ? 0 : start + mostRows + 1, key).Sheets[key]
     const used = usedRangeOf(sheet)
     if (!sheet || !used) return { name, rows: [] }
     writeOutCells(sheet, XLSX.SSF)
@@ -104,6 +111,8 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
     const goesOnAside = end.c < e.c && rows.some((row) => row.at(-1) !== '')
     const wholeSize =
       (goesOnBelow ? (e.r - r + 1) / rows.length : 1) * (goesOnAside ? (e.c - c + 1) / WORKSHEET_COLUMNS : 1)
+    for (const [index, row] of rows.entries())
+      if (sheet['!rows']?.[r + index]?.hidden && row.some((cell) => cell !== '')) row.push(HIDDEN_ROW)
     return { name, rows, firstRow: r + 1, wholeSize }
   }
   return describeExcelDocument(workbook.SheetNames.map(readSheet))

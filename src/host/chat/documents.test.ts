@@ -430,6 +430,17 @@ describe('workbooks', () => {
       { label: '工作表 Sheet1', text: '门店\t编号\n滨江店\t3-1' },
     ])
   })
+  it('tell which rows and sheets nobody sees', async () => {
+    const sheet = XLSX.utils.aoa_to_sheet([['姓名', '年龄'], ['李𠮷', 86], ['张䶮']])
+    sheet['!rows'] = [{}, {}, { hidden: true }]
+    const book = XLSX.utils.book_new(sheet, '老人')
+    XLSX.utils.book_append_sheet(book, XLSX.utils.aoa_to_sheet([['作废']]), '旧')
+    book.Workbook = { Sheets: [{ Hidden: 0 }, { Hidden: 1 }] }
+    const file = XLSX.write(book, { type: 'buffer', bookType: 'xlsx', cellStyles: true }) as Buffer
+    expect((await parse('名册.xls', file)).data!.text).toBe(
+      '# 工作表 老人\n姓名\t年龄\n李𠮷\t86\n张䶮\t\t（隐藏行）\n\n# 工作表 旧（隐藏）\n作废',
+    )
+  })
   it('are read when they are as old as the code that they are written in', async () => {
     const file = makeWorkbook({ AAAA: { A1: 'BBBB', B1: '0571' } }, 'biff5').toString('latin1')
     const [name, code] = [Buffer.from('d5c5b8a3', 'hex'), Buffer.from('42000200a803', 'hex')].map((bytes) =>
