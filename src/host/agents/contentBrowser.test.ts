@@ -61,7 +61,7 @@ it('lists one level: folders first, then the newest, then by name with its numbe
     relativeDir: '',
     entries: [],
   })
-  for (const name of ['a10.md', 'a2.md', '.DS_Store', '~$a2.docx', 'sub/deep.md']) write(name)
+  for (const name of ['a10.md', 'a2.md', '.DS_Store', '~$a2.docx', '.~lock.a2.docx#', 'sub/deep.md']) write(name)
   write('new.PNG', 'xyz', 2000)
   const { entries } = await list()
   expect(entries.map(({ name }) => name)).toEqual(['sub', 'new.PNG', 'a2.md', 'a10.md'])
