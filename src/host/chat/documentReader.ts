@@ -137,10 +137,9 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
   for (let number = 1; number <= document.numPages; number++) {
     const page = await document.getPage(number)
     const { items } = (await page.getTextContent()) as { items: PlacedText[] }
-    const { transform } = page.getViewport({ scale: 1 })
     // A broken one takes no page away.
     const filledIn = await page.getAnnotations().catch(() => [])
-    pages.push(normalizePdfTextItems(writeOutForm(items, filledIn, transform)))
+    pages.push(normalizePdfTextItems(writeOutForm(items, filledIn)))
     page.cleanup()
   }
   return describePdfDocument(pages)

@@ -493,7 +493,7 @@ describe('PDF files', () => {
         '<< /Type /Annot /Subtype /FreeText /Contents (2026) /Rect [300 100 350 120] >>',
       ],
     })
-    expect((await parse('表.pdf', file)).data!.sections[0]!.text).toBe('Name: 张𠮷\nDisabled: ☒\nend\n2026')
+    expect((await parse('表.pdf', file)).data!.sections[0]!.text).toBe('Name: 张𠮷\nDisabled: ☒\nend 2026')
   })
   it('keep their lines apart where a line ends without text', () => {
     const items = [

@@ -3,7 +3,7 @@ import type { PdfTextItem } from './documentText.ts'
 /** What people filled into a PDF lies over its pages, and is no part of their text. */
 
 export interface PlacedText extends PdfTextItem {
-  /** Its last two numbers are the place where it begins. */
+  /** Its first two numbers tell where its line leads, the last two where it begins. */
   transform?: readonly number[]
 }
 
@@ -21,6 +21,8 @@ interface Annotation {
 }
 
 const HIDDEN = 2
+/** Words may stand a little lower than the field beside them. */
+const BASELINE = 2
 
 function readEntry(annotation: Annotation): string {
   const { subtype, annotationFlags = 0, fieldValue, checkBox, radioButton, exportValue, buttonValue } = annotation
@@ -37,55 +39,40 @@ function readEntry(annotation: Annotation): string {
     .trim()
 }
 
-/** The page as people see it, which may have been turned: to the right, and down. */
-const place = ([a = 1, b = 0, c = 0, d = 1, e = 0, f = 0]: readonly number[], x: number, y: number) => ({
-  x: a * x + c * y + e,
-  y: b * x + d * y + f,
-})
+/** Along the lines of a page, whose words may stand sideways, and down from line to line. */
+const placeAlong =
+  ([right = 1, up = 0]: readonly number[]) =>
+  (x: number, y: number) => ({
+    along: (x * right + y * up) / Math.hypot(right, up),
+    down: (x * up - y * right) / Math.hypot(right, up),
+  })
 
-/** Puts each entry behind the words to its left, else behind all others. */
-export function writeOutForm(
-  items: readonly PlacedText[],
-  annotations: readonly Annotation[],
-  view: readonly number[],
-): PlacedText[] {
-  const starts = items.map(({ str, transform }) =>
-    str?.trim() && transform ? place(view, transform[4]!, transform[5]!) : undefined,
-  )
+/** Puts each entry behind the words to its left, else behind those above it. */
+export function writeOutForm(items: readonly PlacedText[], annotations: readonly Annotation[]): PlacedText[] {
+  const words = items.flatMap(({ str, transform }, index) => (str?.trim() && transform ? [{ index, transform }] : []))
+  const place = placeAlong(words[0]?.transform ?? [])
+  const starts = words.map(({ index, transform }) => ({ index, ...place(transform[4]!, transform[5]!) }))
   const entries = annotations
     .flatMap((annotation) => {
       const text = readEntry(annotation)
-      if (!text || !annotation.rect) return []
-      const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = annotation.rect
-      const [one, other] = [place(view, x1, y1), place(view, x2, y2)]
-      return {
-        text,
-        left: Math.min(one.x, other.x),
-        top: Math.min(one.y, other.y),
-        bottom: Math.max(one.y, other.y),
-      }
+      const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = annotation.rect ?? []
+      const [one, other] = [place(x1, y1), place(x2, y2)]
+      const left = Math.min(one.along, other.along)
+      return text ? [{ text, left, top: Math.min(one.down, other.down), bottom: Math.max(one.down, other.down) }] : []
     })
     .toSorted((one, other) => one.top - other.top || one.left - other.left)
   const behind = new Map<number, string[]>()
   for (const { text, left, top, bottom } of entries) {
-    let nearest = items.length
-    for (const [index, start] of starts.entries()) {
-      const isBeside = start && start.x <= left && start.y >= top && start.y <= bottom + 2
-      if (isBeside && (nearest === items.length || start.x > starts[nearest]!.x)) nearest = index
-    }
-    behind.set(nearest, [...(behind.get(nearest) ?? []), text])
+    const beside = starts.filter(({ along, down }) => along <= left && down >= top && down <= bottom + BASELINE)
+    const above = starts.filter(({ down }) => down < top)
+    const nearest =
+      beside.toSorted((one, other) => other.along - one.along)[0] ??
+      above.toSorted((one, other) => other.down - one.down || one.along - other.along)[0]
+    const index = nearest?.index ?? items.length
+    behind.set(index, [...(behind.get(index) ?? []), text])
   }
-  const last = behind.get(items.length)
-  return [
-    ...items.map((item, index) => {
-      const filled = behind.get(index)
-      return filled ? { ...item, str: [item.str?.trimEnd(), ...filled].join(' ') } : item
-    }),
-    ...(last
-      ? [
-          { str: '', hasEOL: true },
-          { str: last.join('\n'), hasEOL: true },
-        ]
-      : []),
-  ]
+  return [...items, { str: '' }].map((item, index) => {
+    const filled = behind.get(index)
+    return filled ? { ...item, str: [item.str?.trimEnd(), ...filled].join(' ') } : item
+  })
 }
