@@ -428,6 +428,19 @@ it('own lines on their way stand at the end, and one that was lost stays where i
   expect([times.every((time) => time < tomorrow - 80_000_000), new Set(times).size]).toEqual([true, times.length])
 })
 
+it('a page that stays open over night tells the next morning what was said yesterday', async () => {
+  friends = [{ ...friend(1), lastChatTime: Date.now() }]
+  const { im, receive } = await openPage()
+  receive({ from: 2, to: ME, messageId: String(BIG), content: text('晚安') })
+  await wait(FRAME)
+  const times = () => im.friendConversations.value.map(({ time }) => time)
+  expect(times()).toEqual(['12/30 14:00', '14:00'])
+  friends = [{ ...friend(2), lastChatTime: Date.now() }, ...friends]
+  vi.setSystemTime(new Date(2026, 11, 31, 7))
+  await wait(2_000)
+  expect(times()).toEqual(['昨天', '昨天'])
+})
+
 it('sends pictures, then the text, once and to whom they were written for', async () => {
   let finish!: () => void
   const upload = vi.spyOn(ossUpload, 'uploadFileToOss').mockImplementation(

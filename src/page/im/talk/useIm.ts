@@ -57,6 +57,11 @@ export function useIm() {
   const ticker = setInterval(() => {
     if (imPageActive.value) actionWindowNowTs.value = Date.now()
   }, ACTION_WINDOW_TICK_MS)
+  // Over night "09:12" has become "昨天".
+  watch(
+    () => new Date(actionWindowNowTs.value).toDateString(),
+    () => conversations.scheduleFriendListRefresh(),
+  )
 
   watch([shownConversation, () => shownConversation.value?.unread], ([conversation, unread], [before]) => {
     if (!conversation) return
