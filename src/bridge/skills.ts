@@ -126,6 +126,8 @@ export type SkillPackageRequest = SkillTargetRequest & {
   force?: boolean
   /** Installs nothing where it would replace a skill that was made on this machine. */
   keepOwn?: boolean
+  /** Somebody may have meant another kind of file: an archive that holds no skill is no failure. */
+  mayHoldNone?: boolean
 }
 
 export type SkillInstallResult = InstalledSkillsOverview & {
@@ -147,6 +149,8 @@ export type SkillPackageResult = SkillInstallResult &
     others?: PlacedSkill[]
     /** The title of the user's own skill that stands there: nothing was installed. */
     ownSkill?: string
+    /** The archive holds other things: nothing was installed. */
+    holdsNone?: boolean
   }
 
 export type SkillIndexPrewarmStatus = {

@@ -16,6 +16,7 @@ declare const stage: {
   voice: { blocks: Uint8Array[] }
   speak(type: string, text: string, index: number): void
   leaveLibrary(): void
+  countDoublePressesOnce(): void
 }
 
 const PICTURE =
@@ -276,6 +277,7 @@ it('tells of which documents the agent gets only a part, or nothing at all', asy
           })),
         },
         { id: 'scan', name: '扫描件.pdf', documentChunks: [], parseWarning: '可能是扫描件' },
+        { id: 'phone', name: 'IMG_4431.HEIC', linkOnly: true },
         { id: 'note', name: '说明.docx', documentChunks: [{ id: 'n', label: '正文', text: '三句话' }] },
       ].map((document) => ({ kind: 'document', url: `https://files.example/${document.id}`, size: 0, ...document })),
     ),
@@ -285,7 +287,8 @@ it('tells of which documents the agent gets only a part, or nothing at all', asy
     .toEqual([
       expect.stringContaining('仅发送约'),
       expect.stringContaining('没有可读的文字'),
-      expect.not.stringMatching(/仅发送|没有可读/),
+      expect.stringContaining('打不开，请转成 JPG'),
+      expect.not.stringMatching(/仅发送|没有可读|打不开/),
     ])
 })
 
@@ -325,6 +328,33 @@ it('takes text and picture of one paste, and a package and a document of one dro
   await page.getByRole('button', { name: '移除附件' }).last().click()
   await page.keyboard.type('图')
   expect([await chips(), await draft()]).toEqual(['image.png', '看这张图'])
+})
+
+it('takes files away as fast as somebody presses, whatever that leaves of the rows', async () => {
+  await page.evaluate(() => stage.countDoublePressesOnce())
+  await fill('A', 'B', 'C', 'D')
+  const { x, y } = (await page.getByRole('button', { name: '移除附件' }).first().boundingBox())!
+  for (let press = 0; press < 3; press++) {
+    await page.mouse.click(x + 10, y + 10)
+    await page.waitForTimeout(280)
+  }
+  expect(await chips()).toBe('D.txt')
+})
+
+it('draws a photo from a small copy, also when it is online', async () => {
+  await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(1200, 900)
+    const noise = new ImageData(1200, 900)
+    for (let at = 0; at < noise.data.length; at += 4) new DataView(noise.data.buffer).setFloat32(at, Math.random())
+    canvas.getContext('2d')!.putImageData(noise, 0, 0)
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([await canvas.convertToBlob()], 'IMG_0001.png', { type: 'image/png' }))
+    const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+    document.querySelector('.cm-line')!.dispatchEvent(paste)
+  })
+  await expect.poll(chips).toBe('IMG_0001.png')
+  const readHeight = (picture: SVGElement | HTMLElement) => (picture as HTMLImageElement).naturalHeight
+  expect(await page.getByRole('img', { name: 'IMG_0001.png' }).and(page.locator('img')).evaluate(readHeight)).toBe(256)
 })
 
 it('brings a chip to another place by mouse, and back when it is let go elsewhere', async () => {
@@ -469,9 +499,21 @@ it('offers the skills of a capability, and the chosen one stands in the draft', 
   expect([await draft(), await dialog.count()]).toEqual(['[[SKILL_INLINE:notes|会议纪要]]x', 0])
 })
 
+it('leaves the caret to whoever puts a dose right while they still speak', async () => {
+  await page.getByRole('button', { name: '语音输入' }).click()
+  await page.getByRole('button', { name: '结束录音并发送' }).waitFor()
+  await page.evaluate(() => stage.speak('partial', '5毫克', 1))
+  await expect.poll(draft).toBe('5毫克')
+  await on.press('Home')
+  await page.evaluate(() => stage.speak('partial', '5毫克，晚上', 1))
+  await expect.poll(draft).toBe('5毫克，晚上')
+  await page.keyboard.type('0.')
+  expect(await draft()).toBe('0.5毫克，晚上')
+})
+
 it('hears the microphone, and the second press sends what was said', async () => {
   await page.keyboard.type('记下：')
-  await page.getByRole('button', { name: '语音输入' }).click()
+  for (const key of ['Tab', 'Enter']) await on.press(key) // One hand is enough.
   await page.getByRole('button', { name: '结束录音并发送' }).waitFor()
   // The browser's false microphone beeps once a second.
   await expect

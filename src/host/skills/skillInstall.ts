@@ -9,7 +9,7 @@ import type {
   SkillTargetRequest,
 } from '#bridge/skills.ts'
 import { firstTextOf, textOf } from '../config/values.ts'
-import { extractZip } from '../core/archive.ts'
+import { extractZip, listZip } from '../core/archive.ts'
 import { clientPaths, ensureDirSync, ensureDiriDuzuHome } from '../core/clientHome.ts'
 import { copyDirRecursive } from '../core/copyTree.ts'
 import { downloadFile } from '../core/download.ts'
@@ -195,6 +195,9 @@ async function installFrom(
   })
 }
 
+const holdsSkill = async (zipPath: string): Promise<boolean> =>
+  (await listZip(zipPath)).some((name) => path.posix.basename(name).toLowerCase() === 'skill.md')
+
 /** Whoever names a skill gets that one; else all come that are in the package. */
 function chooseSkills(roots: string[], slug: string): string[] {
   if (roots.length === 0) throw new Error('技能包结构无效，未找到 SKILL.md')
@@ -213,6 +216,7 @@ export async function installSkillPackage(request: SkillPackageRequest): Promise
         ? findOwnSkill(path.join(target.skillsDir, slugifySkillIdentifier(textOf(request.slug))))
         : ''
     if (ownSkill !== '') return { ownSkill }
+    if (request.mayHoldNone === true && !(await holdsSkill(localPath))) return { holdsNone: true }
     const placed = await withTemporaryFolder('quelvar-skill-', async (folder) => {
       const roots =
         localPath === ''

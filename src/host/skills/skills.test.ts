@@ -186,6 +186,9 @@ describe('installing a package', () => {
       [{ localFilePath: document, scope: 'agent', agentId: 'nobody' }, '未找到智能体：nobody'],
     ] as const)
       expect(await launcher.skillsInstallPackage(request)).toEqual({ success: false, error })
+    // A client's photos that were dropped where skills are, too.
+    const photos = { localFilePath: await packSkill({ '选片/IMG_0001.JPG': 'jpg' }), mayHoldNone: true }
+    expect(await launcher.skillsInstallPackage(photos)).toEqual({ success: true, holdsNone: true })
   })
 })
 

@@ -1,6 +1,25 @@
 /** Decoded, a photo takes up to 200 MB: one after the other. */
 let turn: Promise<unknown> = Promise.resolve()
 
+/** Only they take time to draw. */
+export const isLargePicture = (bytes: number): boolean => bytes > 1024 * 1024
+const SMALL_HEIGHT = 256
+
+/**
+ * A copy for a place as small as a stamp; whoever asked gives its address back. The window waits until what it shows is drawn, and
+ * six photos of a camera, drawn from the whole of them, held it so long that their uploads timed out.
+ */
+export async function drawSmall(address: string): Promise<string> {
+  // At once: the address of a file that is being uploaded ends with its upload.
+  const file = await (await fetch(address)).blob()
+  const small = turn.then(() => createImageBitmap(file, { resizeHeight: SMALL_HEIGHT, resizeQuality: 'medium' }))
+  turn = small.catch(() => undefined)
+  const bitmap = await small
+  const canvas = new OffscreenCanvas(bitmap.width, bitmap.height)
+  canvas.getContext('bitmaprenderer')!.transferFromImageBitmap(bitmap)
+  return URL.createObjectURL(await canvas.convertToBlob())
+}
+
 /**
  * For pictures that are about to go online: what cannot be drawn here would be a hole for everybody else. Names and types don't tell,
  * since a phone's photo may be called .png, and half a file begins like a whole one.

@@ -154,16 +154,30 @@ export function useSkillInstall({
     }
   }
 
-  async function installLocalSkillPackage(filePath: string, target: SkillTarget = {}): Promise<boolean> {
+  async function installLocalSkillPackage(
+    filePath: string,
+    target: SkillTarget = {},
+    takeOtherFile?: () => void,
+  ): Promise<boolean> {
     const localFilePath = filePath.trim()
     if (!localFilePath) return false
     installingSkill.value = LOCAL_PACKAGE
     try {
       const { scope = 'global', agentId = '' } = target
       const answer = await expectAnswer(
-        launcher().skillsInstallPackage?.({ localFilePath, llmApiKey: user.llmApiKey, scope, agentId }),
+        launcher().skillsInstallPackage?.({
+          localFilePath,
+          llmApiKey: user.llmApiKey,
+          scope,
+          agentId,
+          ...(takeOtherFile && { mayHoldNone: true }),
+        }),
         '安装失败',
       )
+      if (answer.holdsNone) {
+        takeOtherFile?.()
+        return false
+      }
       if (isDisposed) return true
       const { kept, added } = Object.groupBy([answer, ...(answer.others ?? [])], ({ alreadyInstalled }) =>
         alreadyInstalled ? 'kept' : 'added',

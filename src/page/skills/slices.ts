@@ -138,7 +138,8 @@ export interface SkillInstalling {
   installRecommendedSkill(skill: CatalogueSkill): void
   installRecommendedSkillGlobally(skill: CatalogueSkill): Promise<boolean>
   installRecommendedSkillToAgent(skill: CatalogueSkill, agentId?: string): Promise<boolean>
-  installLocalSkillPackage(filePath: string, target?: SkillTarget): Promise<boolean>
+  /** `takeOtherFile` gets what turns out to be an archive of other things. */
+  installLocalSkillPackage(filePath: string, target?: SkillTarget, takeOtherFile?: () => void): Promise<boolean>
   updateOfficialSkillFromCard(skill: CatalogueSkill, options?: { notify?: boolean }): Promise<boolean>
   updateOfficialSkillsBatch(
     skills: readonly CatalogueSkill[],

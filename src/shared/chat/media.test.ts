@@ -37,12 +37,12 @@ test('media lines leave a reply when they name a picture or a local file', () =>
     'MEDIA:/home/a.png',
     '',
     '',
-    'MEDIA:./a.png',
+    'MEDIA:../a.png',
     'MEDIA:a b',
     'see MEDIA:/x.png',
   ].join('\r\n')
   const { cleanText, images, localMediaReferences } = extractAssistantMediaImagesFromText(text)
-  expect(cleanText).toBe('done  \n\nMEDIA:./a.png\nMEDIA:a b\nsee MEDIA:/x.png')
+  expect(cleanText).toBe('done  \n\nMEDIA:../a.png\nMEDIA:a b\nsee MEDIA:/x.png')
   expect(images).toEqual([
     { url: 'http://a.example/%E5%9B%BE.png', alt: '图.png' },
     { url: '/api/chat/media/outgoing/7', alt: '' },
@@ -62,8 +62,16 @@ test('media lines leave a reply when they name a picture or a local file', () =>
     'MEDIA: /home/李 雷/主图 B款.png',
     'MEDIA:"C:\\Users\\Li Lei\\满299减30 (新).png"。',
     'MEDIA:`createContent/周 报.docx`',
+    'MEDIA: outputs/样片 1.png。',
+    'MEDIA:./封面.png',
   ]
-  const said = ['MEDIA:/home/a.png 见下图', 'MEDIA:/home/a.png /home/b.png', 'MEDIA: 明天见 a.png']
+  const said = [
+    'MEDIA:/home/a.png 见下图',
+    'MEDIA:/home/a.png /home/b.png',
+    'MEDIA: 明天见 a.png',
+    'MEDIA:cdn.example/a.png',
+    'MEDIA:v1.2',
+  ]
   for (const side of ['page', 'host'] as const) {
     expect(extractAssistantMediaImagesFromText([...named, ...said].join('\n'), side)).toMatchObject({
       cleanText: said.join('\n'),
@@ -71,6 +79,8 @@ test('media lines leave a reply when they name a picture or a local file', () =>
         '/home/李 雷/主图 B款.png',
         'C:\\Users\\Li Lei\\满299减30 (新).png',
         'createContent/周 报.docx',
+        'outputs/样片 1.png',
+        './封面.png',
       ],
     })
   }

@@ -53,13 +53,20 @@ function normalizeAssistantMediaImageUrlCandidate(text: string, side: ReaderSide
   return side === 'host' && !/^[a-z]:[\\/]/i.test(candidate) ? normalizePublicHttpsUrl(candidate) : candidate
 }
 
-/** Of the relative paths only those into the folder of an agent's results are known to name a file. */
 const LOCAL_PATH = /^(?:file:\/\/|~[\\/]|\/(?!\/)|[a-z]:[\\/]|\\\\|(?:\.\/)?createContent[\\/])/i
+const FILE_ENDING = String.raw`\.(?:png|jpe?g|gif|webp|svg|pdf|docx?|xlsx?|pptx?|csv|txt|md|html?|mp[34]|mov|wav|m4a|zip)`
+/** Below an agent's workspace: "outputs/样片 1.png", "./封面.png". Not "shop.com/a.png", and no sentence: its first word goes on. */
+const WORKSPACE_PATH = new RegExp(
+  String.raw`^(?:\.[\\/])?(?![^\\/]*\.[a-z]+[\\/]|\.)(?:[^\s\\/:]+[\\/][^:]*|[^\s\\/:]+)${FILE_ENDING}$`,
+  'i',
+)
+/** Only a line that announces a file says with such a path that there is one. */
+export const isWorkspaceMediaPath = (path: string): boolean => !LOCAL_PATH.test(path) && WORKSPACE_PATH.test(path)
 
 /** A file on this machine, by path or by a loopback address. */
 export function isLocalAssistantMediaReference(text: string, side: ReaderSide = 'page'): boolean {
   const candidate = normalizeAssistantMediaImageUrlCandidate(text, side)
-  if (LOCAL_PATH.test(candidate)) return true
+  if (LOCAL_PATH.test(candidate) || isWorkspaceMediaPath(candidate)) return true
   const url = parseUrl(candidate.startsWith('//') ? `https:${candidate}` : candidate)
   return (
     url !== null && /^https?:$/.test(url.protocol) && (isLoopbackHostname(url.hostname) || url.hostname === '0.0.0.0')
@@ -111,14 +118,15 @@ export function mergeExternalImageEntries(lists: readonly unknown[], side: Reade
 }
 
 /** A line that goes on behind the first file: "/a.png 见下图", "/a.png /b.png". */
-const GOES_ON = /\.(?:png|jpe?g|gif|webp|svg|pdf|docx?|xlsx?|pptx?|md|html?|mp[34])["'`>]?\s|\s(?:~?\/|[a-z]:[\\/])/i
+const GOES_ON = new RegExp(String.raw`${FILE_ENDING}["'\`>]?\s|\s(?:~?\/|[a-z]:[\\/])`, 'i')
 
 /** The target of a line with which an agent announces a file that it made; none for any other line. The names of files may hold blanks. */
 export function readMediaLineTarget(line: string): string | undefined {
   const target = /^MEDIA:\s*(\S.*)$/i.exec(line.trim())?.[1]?.replace(/^(["'`])(.+)\1[.。]*$/, '$2')
   if (target === undefined || !/\s/.test(target)) return target
   const path = target.replace(/^</, '')
-  return LOCAL_PATH.test(path) && /\.\w{1,8}[>.。]*$/.test(path) && !GOES_ON.test(path) ? target : undefined
+  const isPath = LOCAL_PATH.test(path) || isWorkspaceMediaPath(path.replace(/[>.。]+$/, ''))
+  return isPath && /\.\w{1,8}[>.。]*$/.test(path) && !GOES_ON.test(path) ? target : undefined
 }
 
 export interface AssistantMedia {

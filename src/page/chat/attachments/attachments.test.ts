@@ -35,9 +35,10 @@ const open = () =>
   scope.run(() =>
     useAttachments(agent, {
       isInstalling: () => isInstalling.value,
-      install: async (path, options) => {
-        installed.push(`${path} for ${options?.agentId}`)
-        return true
+      install: async (path, options, takeOtherFile) => {
+        if (path.includes('选片')) takeOtherFile?.()
+        else installed.push(`${path} for ${options?.agentId}`)
+        return !path.includes('选片')
       },
       sync: async () => true,
     }),
@@ -150,18 +151,31 @@ it('names the files that are missing, and why', () => {
   )
 })
 
-it('installs dropped packages first, and keeps the other files for the agent they were dropped on', async () => {
+it('tells what becomes of a folder that was dropped', async () => {
+  const state = open()
+  const folder = new File([], '婚礼 A机位')
+  vi.spyOn(folder, 'slice').mockReturnValue({ arrayBuffer: () => Promise.reject(new Error('a folder')) } as never)
+  const adding = expect(state.addChatAttachments([folder])).rejects
+  const told = adding.toThrow('婚礼 A机位：文件夹请先压缩，或打开后选中里面的文件')
+  await uploads.get(folder.name)!.end('网络连接失败')
+  await told
+  state.dismissFailedChatFiles()
+})
+
+it('installs dropped packages first, and keeps the other files and archives for the agent they were dropped on', async () => {
   const failure = vi.spyOn(toast, 'error').mockReturnValue(undefined)
   const state = open()
-  const files = [notes, new File(['zip'], 'skill.ZIP'), new File(['zip'], 'lost.zip')]
+  const files = ['客户选片.zip', 'skill.ZIP', 'lost.zip'].map((name) => new File(['zip'], name))
+  files.push(notes)
   const dropping = state.handleChatDrop({ dataTransfer: { files }, preventDefault() {} } as never)
   expect([state.installingChatSkillPackage.value, uploads.size]).toEqual([true, 0])
   agent.switchTo('b')
   await vi.waitFor(() => uploads.get('notes.txt')!.end())
+  await uploads.get('客户选片.zip')!.end()
   await dropping
   expect([installed, show(state.getChatAttachmentsForAgent('a')), show(state.chatAttachments.value)]).toEqual([
     ['/home/skill.ZIP for a'],
-    'notes.txt',
+    '客户选片.zip, notes.txt',
     '',
   ])
   expect(failure).toHaveBeenCalledWith('lost.zip 无法读取本地路径，请通过技能菜单选择技能包导入')

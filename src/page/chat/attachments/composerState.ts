@@ -24,8 +24,8 @@ import { moveItemToIndexById, moveItemToTargetById } from './dragLayout.ts'
 import {
   createPendingChatAttachment,
   describeFailedFiles,
+  explainUnreadable,
   sortIncomingFiles,
-  UNREADABLE,
   type IncomingFile,
 } from './incomingFiles.ts'
 
@@ -145,7 +145,9 @@ export function useComposerAttachments(
         failure: {
           file: incoming.file,
           name,
-          reason: (await isReadable(incoming.file)) ? describeFailure(error, '上传失败') : UNREADABLE,
+          reason: (await isReadable(incoming.file))
+            ? describeFailure(error, '上传失败')
+            : explainUnreadable(incoming.file),
         },
       }
     }

@@ -2,6 +2,7 @@
 import {
   detectDocumentAttachmentType,
   detectLinkOnlyDocumentType,
+  getChatAttachmentExtension,
   isSupportedChatImageFile,
   shouldUploadDocumentAsLinkOnly,
 } from '#shared/chat/fileTypes.ts'
@@ -28,7 +29,10 @@ const resolveKind = (file: File): IncomingKind | undefined => {
   return detectLinkOnlyDocumentType(file) ? 'file' : undefined
 }
 
-export const UNREADABLE = '暂时无法读取，请换个文件再试'
+const UNREADABLE = '暂时无法读取，请换个文件再试'
+/** A folder that was dropped looks like a file without an ending. */
+export const explainUnreadable = ({ name, type }: File): string =>
+  type || getChatAttachmentExtension(name) ? UNREADABLE : '文件夹请先压缩，或打开后选中里面的文件'
 const MOST_NAMES = 3
 
 /** Which files are missing, and why. */

@@ -82,22 +82,27 @@ export function usePasteAndDrop(
     if (!isInside) chatDragOver.value = false
   }
 
-  async function installChatSkillPackageFiles(packages: readonly File[], agentId: string): Promise<void> {
-    if (!agentId) return toast.warning('请先选择一个智能体')
-    if (installingChatSkillPackage.value || skills.isInstalling()) return toast.info('技能正在安装中，请稍候')
+  /** Answers the archives that hold no skill: photos from a client, say. */
+  async function installChatSkillPackageFiles(packages: readonly File[], agentId: string): Promise<File[]> {
+    const isBusy = installingChatSkillPackage.value || skills.isInstalling()
+    if (!agentId) toast.warning('请先选择一个智能体')
+    else if (isBusy) toast.info('技能正在安装中，请稍候')
+    if (!agentId || isBusy) return []
+    const others: File[] = []
     installingChatSkillPackage.value = true
     let installed = 0
     try {
       for (const file of packages) {
         const path = await resolveDroppedFilePath(file)
         if (!path) toast.error(`${nameOr(file, '当前技能包')} 无法读取本地路径，请通过技能菜单选择技能包导入`)
-        else if (await skills.install(path, { scope: 'agent', agentId })) installed += 1
+        else if (await skills.install(path, { scope: 'agent', agentId }, () => others.push(file))) installed += 1
       }
     } finally {
       installingChatSkillPackage.value = false
       // The running conversation takes up the new skill, too, and nobody has to wait for that.
       if (installed > 0) skills.sync({ agentId, force: true, notify: false, allowBusy: true }).catch(() => undefined)
     }
+    return others
   }
 
   async function handleChatDrop(event: DragEvent): Promise<void> {
@@ -108,9 +113,9 @@ export function usePasteAndDrop(
     // Installing takes its time: the files still belong to the agent that they were dropped on.
     const agentId = activeAgentId.value
     const packages = files.filter(isChatSkillPackageFile)
-    const others = files.filter((file) => !isChatSkillPackageFile(file))
     const tell = (error: unknown) => tellFailure(error, '拖入附件失败')
-    if (packages.length > 0) await installChatSkillPackageFiles(packages, agentId).catch(tell)
+    const archives = packages.length > 0 ? await installChatSkillPackageFiles(packages, agentId).catch(tell) : []
+    const others = files.filter((file) => !packages.includes(file) || archives?.includes(file))
     if (others.length > 0) await addFiles(others, { agentId }).catch(tell)
   }
 

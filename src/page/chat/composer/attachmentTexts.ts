@@ -1,4 +1,4 @@
-import { describeDocumentAttachment } from '#shared/chat/fileTypes.ts'
+import { describeDocumentAttachment, getChatAttachmentExtension } from '#shared/chat/fileTypes.ts'
 import type { ChatAttachment } from '#shared/chat/record.ts'
 import { units } from '../../text/amounts.ts'
 import { isChatAttachmentUploading } from '../attachments/attachmentRecord.ts'
@@ -17,6 +17,24 @@ export function describePartlySent({ part, whole }: { part: number; whole: numbe
     line: `仅发送约 ${percent}% 的文字`,
     title: `全文约 ${all} 字，一条消息放不下。会按你的问题挑选最相关的约 ${some} 字`,
   }
+}
+
+/** What people take for a picture or a document like any other, and no agent can open. */
+const READABLE_AS: Readonly<Record<string, readonly string[]>> = {
+  JPG: '.heic .heif .hif .cr2 .cr3 .nef .arw .raf .orf .rw2 .dng .psd .ai .tif .tiff'.split(' '),
+  PDF: ['.ofd'],
+}
+
+/** Of such a file the agent gets the address alone. */
+export function describeUnreadable({ name }: Pick<ChatAttachment, 'name'>) {
+  const extension = getChatAttachmentExtension(name)
+  const [better] = Object.entries(READABLE_AS).find(([, extensions]) => extensions.includes(extension)) ?? []
+  return (
+    better && {
+      line: `打不开，请转成 ${better}`,
+      title: `智能体打不开 ${extension.slice(1).toUpperCase()} 文件，只能收到它的链接。转成 ${better} 再添加，智能体就能看到内容`,
+    }
+  )
 }
 
 export const resolveChatAttachmentUploadLabel = ({ uploadStatusText, kind }: ChatAttachment): string =>

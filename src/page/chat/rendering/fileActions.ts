@@ -5,7 +5,9 @@ import { locateMedium } from '../../files/localMedia.ts'
 import {
   extractStandaloneLocalDocumentPaths,
   isExplicitOpenableLocalPath,
+  isShownPicture,
   isSupportedLocalPathReference,
+  normalizeLocalFileLinkHref,
   normalizeExplicitOpenableCodePath,
   readDocumentPathsOfText,
   resolveMarkdownAnchorLocalPath,
@@ -85,9 +87,12 @@ function linkFiles(fragment: DocumentFragment, workspacePath: string): void {
 function placePictures(fragment: DocumentFragment, { workspacePath = '', mediaAddress = '' }: FileActionOptions): void {
   for (const picture of fragment.querySelectorAll('img')) {
     const address = picture.getAttribute('src') ?? ''
-    const path = isGatewayManagedImageUrl(address) ? '' : resolveMarkdownAnchorLocalPath(address, workspacePath)
-    if (path && !mediaAddress) picture.replaceWith(buildPathCode(path))
-    if (!path || !mediaAddress) continue
+    const path = normalizeLocalFileLinkHref(address)
+    if (isGatewayManagedImageUrl(address) || !isShownPicture(path, workspacePath)) continue
+    if (!mediaAddress) {
+      picture.replaceWith(buildPathCode(path))
+      continue
+    }
     picture.dataset.path = path
     picture.src = locateMedium(mediaAddress, path, workspacePath)
   }

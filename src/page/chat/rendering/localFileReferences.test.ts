@@ -98,12 +98,13 @@ it('lists the files that the gateway named, each once and without pictures', () 
     externalImages: [{ url: 'http://127.0.0.1:18789/api/chat/media/outgoing/1', alt: '' }],
     historySource: 'gateway' as const,
   }
-  expect(listLocalMediaFiles(copied, WORKSPACE)).toEqual(['/tmp/表.xlsx', '/tmp/folder/'])
+  expect(listLocalMediaFiles(copied, WORKSPACE)).toEqual(['/tmp/表.xlsx', '/tmp/folder/', `${WORKSPACE}/other/a.pdf`])
   // Nothing else would show of a picture that the gateway has not copied.
   expect(listLocalMediaFiles({ ...copied, externalImages: [] }, WORKSPACE)).toEqual([
     '/tmp/表.xlsx',
     '/tmp/a.png',
     '/tmp/folder/',
+    `${WORKSPACE}/other/a.pdf`,
   ])
 })
 

@@ -1,6 +1,6 @@
 /** How replies name files of this machine. What names none of them gives the empty text; nothing here fails. */
 import { readMediumKind, IMAGE_EXTENSION_PATTERN } from '#shared/chat/fileTypes.ts'
-import { isGatewayManagedImageUrl } from '#shared/chat/media.ts'
+import { isGatewayManagedImageUrl, isWorkspaceMediaPath } from '#shared/chat/media.ts'
 import type { PageChatMessage } from '#shared/chat/record.ts'
 import { isPreviewableLocalDocumentPath } from '../../files/contentFiles.ts'
 
@@ -195,6 +195,11 @@ const PICTURE = new RegExp(
 export const readPictureTargets = (text: string): string[] =>
   [...text.matchAll(PICTURE)].map(([, target = '']) => normalizeLocalFileLinkHref(target)).filter(Boolean)
 
+/** A picture that a text shows may lie anywhere in the workspace: it is only drawn, nobody acts on its path. */
+export const isShownPicture = (path: string, workspacePath: string): boolean =>
+  isSupportedLocalPathReference(path, workspacePath) ||
+  (isLocalAbsolutePath(workspacePath) && readMediumKind(path) === 'image' && isWorkspaceMediaPath(path))
+
 const TRAILING_MEDIA_MARKS = trailing('),.;:!?，。；：！？')
 
 function normalizeDiriDuzuLocalMediaPath(reference: string): string {
@@ -208,6 +213,14 @@ function normalizeDiriDuzuLocalMediaPath(reference: string): string {
   return url ? decodeLinkPath(url.pathname).replace(/^\/(?=[a-z]:\/)/i, '') : path
 }
 
+/** On its relative paths outside of the results' folder the client acts only when their place is written out. */
+const writeOutWorkspace = (path: string, workspacePath: string): string =>
+  isWorkspaceMediaPath(path) &&
+  isLocalAbsolutePath(workspacePath) &&
+  !isSupportedLocalPathReference(path, workspacePath)
+    ? `${workspacePath.trim().replace(/[\\/]+$/, '')}/${path}`
+    : path
+
 type NamingReply = Pick<PageChatMessage, 'diriDuzuLocalMediaReferences' | 'externalImages' | 'historySource'>
 
 /** The files that an agent sent along with a reply, each once. */
@@ -215,9 +228,13 @@ export const listSentFiles = (
   { diriDuzuLocalMediaReferences }: Pick<NamingReply, 'diriDuzuLocalMediaReferences'>,
   workspacePath: string,
 ): string[] =>
-  [...new Set(diriDuzuLocalMediaReferences.map(normalizeDiriDuzuLocalMediaPath))].filter((path) =>
-    isSupportedLocalPathReference(path, workspacePath),
-  )
+  [
+    ...new Set(
+      diriDuzuLocalMediaReferences.map((path) =>
+        writeOutWorkspace(normalizeDiriDuzuLocalMediaPath(path), workspacePath),
+      ),
+    ),
+  ].filter((path) => isSupportedLocalPathReference(path, workspacePath))
 
 /** Those to be shown from this machine. Of pictures the gateway makes copies, and until the reply is stored they may still come. */
 export function listLocalMediaFiles(reply: NamingReply, workspacePath: string): string[] {

@@ -34,6 +34,8 @@ export interface BubbleEvents {
   publishCaseDocument: (request: LocalDocumentRequest) => void
 }
 
+const PICTURES = '.chat-bubble-markdown img, .pictures img'
+
 export const downloadFile = (file: string | { url: string; name: string }, success = '文件已下载') =>
   attempt('下载失败', async () => {
     const answer = await launcher().downloadRemoteFile?.(file)
@@ -44,6 +46,16 @@ export const downloadFile = (file: string | { url: string; name: string }, succe
 /** Copies of the gateway and signed addresses don't tell the picture's own name. */
 export const downloadImage = ({ url, alt }: RemoteImage) =>
   downloadFile(readMediumKind(alt) ? { url, name: alt } : url, '图片已下载')
+
+/** Whichever picture of a message is pressed: all of them can be leafed through, in its text and below. */
+export function viewPicture(pressed: HTMLImageElement): void {
+  const pictures = [...(pressed.closest('.chat-bubble')?.querySelectorAll<HTMLImageElement>(PICTURES) ?? [])]
+  const album = pictures.includes(pressed) ? pictures : [pressed]
+  void openDialog(() => import('../../look/PictureViewer.vue'), {
+    urls: album.map(({ src }) => src),
+    index: album.indexOf(pressed),
+  })
+}
 
 export async function copyMessageContent(text: string): Promise<void> {
   if (!text) return
@@ -108,8 +120,7 @@ export function useBubbleActions({
       const target = event.target as Element
       const link = target.closest<HTMLAnchorElement>('a[href]')
       const action = target.closest<HTMLElement>('.chat-inline-file-action, code.is-openable-path')
-      if (!link && target instanceof HTMLImageElement)
-        return void openDialog(() => import('../../look/PictureViewer.vue'), { urls: [target.src] })
+      if (!link && target instanceof HTMLImageElement) return viewPicture(target)
       if (!link && !action) return
       take(event)
       if (link && followLink(link)) return

@@ -5,7 +5,7 @@ import { normalizePublicHttpsUrl } from '#shared/url.ts'
 import { resolvePublicShareUrlHost } from '../../launcher/buildValues.ts'
 import {
   decodeLinkPath,
-  isSupportedLocalPathReference,
+  isShownPicture,
   readFilePathsOfText,
   readPictureTargets,
 } from '../rendering/localFileReferences.ts'
@@ -94,7 +94,7 @@ export function extractSupportedLocalShareFileReferences(text: string, workspace
     .filter((path) => SHOWN_AS_CARD.test(path))
     .map(decodeLinkPath)
   const byKey = new Map<string, string>()
-  const pictures = readPictureTargets(text).filter((path) => isSupportedLocalPathReference(path, workspacePath))
+  const pictures = readPictureTargets(text).filter((path) => isShownPicture(path, workspacePath))
   for (const path of [...documents, ...pictures]) {
     const key = buildShareLocalFileCacheKey(path)
     if (!byKey.has(key)) byKey.set(key, path)
