@@ -45,8 +45,15 @@ it.each([
   ['2027/6/15 25:00', undefined],
   ['2027/13/1', undefined],
   ['2027/6', undefined],
-  ['6/15', undefined],
+  ['0615', undefined],
+  ['1/1', { day: '2027-01-01' }],
+  ['12/31', { day: '2026-12-31' }],
+  ['1 月 1 日 5 点半', { day: '2027-01-01', clock: '05:30' }],
+  ['2/30', undefined],
   ['2027/6/1514', undefined],
   ['明天', undefined],
   ['', undefined],
-])('the date %j is %j', (text, day) => expect(readDay(text)).toEqual(day))
+])('on New Year’s Eve the date %j is %j', (text, day) =>
+  // In Beijing, though London has lunch.
+  expect(readDay(text, Date.UTC(2026, 11, 31, 12))).toEqual(day),
+)

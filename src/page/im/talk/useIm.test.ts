@@ -273,6 +273,15 @@ it('counts a conversation as read only while it is on the screen', async () => {
   expect(readMarks().slice(5)).toEqual(['2', '1', '2'])
 })
 
+it('what was said last evening is no longer told as today’s after midnight', async () => {
+  friends = [friend(1, { lastChatTime: new Date(2026, 11, 30, 13, 10).getTime() })]
+  const { im } = await openPage()
+  expect(im.findConversation('1')!.time).toBe('13:10')
+  vi.setSystemTime(new Date(2026, 11, 31, 0, 0, 1))
+  await wait(1500)
+  expect(im.findConversation('1')!.time).toBe('昨天')
+})
+
 it('pages back by the exact number of the oldest message, and keeps what comes meanwhile', async () => {
   const all = Array.from({ length: 120 }, (_none, at) => stored(BIG + BigInt(at)))
   answers['/im/chat/records/page'] = ({ beforeId }) => ({
@@ -450,19 +459,6 @@ it('own lines on their way stand at the end, and one that was lost stays where i
     .slice(2)
     .map(({ createTime }) => createTime as number)
   expect([times.every((time) => time < tomorrow - 80_000_000), new Set(times).size]).toEqual([true, times.length])
-})
-
-it('a page that stays open over night tells the next morning what was said yesterday', async () => {
-  friends = [{ ...friend(1), lastChatTime: Date.now() }]
-  const { im, receive } = await openPage()
-  receive({ from: 2, to: ME, messageId: String(BIG), content: text('晚安') })
-  await wait(FRAME)
-  const times = () => im.friendConversations.value.map(({ time }) => time)
-  expect(times()).toEqual(['12/30 14:00', '14:00'])
-  friends = [{ ...friend(2), lastChatTime: Date.now() }, ...friends]
-  vi.setSystemTime(new Date(2026, 11, 31, 7))
-  await wait(2_000)
-  expect(times()).toEqual(['昨天', '昨天'])
 })
 
 it('sends pictures, then the text, once and to whom they were written for', async () => {
