@@ -273,6 +273,15 @@ it('counts a conversation as read only while it is on the screen', async () => {
   expect(readMarks().slice(5)).toEqual(['2', '1', '2'])
 })
 
+it('what was said last evening is no longer told as today’s after midnight', async () => {
+  friends = [friend(1, { lastChatTime: new Date(2026, 11, 30, 13, 10).getTime() })]
+  const { im } = await openPage()
+  expect(im.findConversation('1')!.time).toBe('13:10')
+  vi.setSystemTime(new Date(2026, 11, 31, 0, 0, 1))
+  await wait(1500)
+  expect(im.findConversation('1')!.time).toBe('昨天')
+})
+
 it('pages back by the exact number of the oldest message, and keeps what comes meanwhile', async () => {
   const all = Array.from({ length: 120 }, (_none, at) => stored(BIG + BigInt(at)))
   answers['/im/chat/records/page'] = ({ beforeId }) => ({

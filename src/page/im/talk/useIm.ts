@@ -71,6 +71,8 @@ export function useIm() {
   const ticker = setInterval(() => {
     if (imPageActive.value) actionWindowNowTs.value = Date.now()
   }, ACTION_WINDOW_TICK_MS)
+  // Over midnight "21:10" has become 昨天.
+  watch(() => new Date(actionWindowNowTs.value).toDateString(), conversations.scheduleFriendListRefresh)
 
   /** Whoever has scrolled up does not see what is said meanwhile. */
   const isReadingBack = ref(false)
