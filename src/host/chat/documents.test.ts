@@ -442,12 +442,12 @@ describe('workbooks', () => {
     )
   })
   it('are read when they are as old as the code that they are written in', async () => {
-    const file = makeWorkbook({ AAAA: { A1: 'BBBB', B1: '0571' } }, 'biff5').toString('latin1')
-    const [name, code] = [Buffer.from('d5c5b8a3', 'hex'), Buffer.from('42000200a803', 'hex')].map((bytes) =>
-      bytes.toString('latin1'),
-    )
-    const old = file.replace(/AAAA|BBBB/g, name!).replace(/\x42\0\x02\0../s, code!)
-    expect((await parse('九六年.xls', Buffer.from(old, 'latin1'))).data!.text).toBe('# 工作表 张福\n张福\t0571')
+    const file = makeWorkbook({ AAAA: { A1: 'BBBB', B1: '0571' } }, 'biff5')
+    const write = (old: string, bytes: string) => Buffer.from(bytes, 'hex').copy(file, file.indexOf(old, 0, 'latin1'))
+    write('AAAA', 'd5c5b8a3')
+    write('BBBB', 'd5c5b8a3')
+    write('B\0\u0002\0', '42000200a803')
+    expect((await parse('九六年.xls', file)).data!.text).toBe('# 工作表 张福\n张福\t0571')
   })
   it('count blank rows, drop blank ends, and keep a row in a line and a cell in its column', () => {
     expect(serializeWorksheetRows([['', ' a ', null, 'b\nc', ''], [], 'no row', [''], ['lost']], 4)).toBe('\ta\t\tb c')
