@@ -49,7 +49,8 @@ it('a complaint comes whole when it is too long, and says until it is sent again
 })
 
 it('a screenshot is pasted into a complaint, or let go on it', async () => {
-  URL.createObjectURL = ({ size }) => `blob:${size}`
+  let previews = 0
+  URL.createObjectURL = () => `blob:${++previews}`
   vi.spyOn(ossUpload, 'uploadFileToOss').mockResolvedValue({ url: 'https://files.example/1' } as never)
   mount(MarketAgentComplaintDialog, {
     props: { marketAgentId: '42', agentName: '周报助手' },
