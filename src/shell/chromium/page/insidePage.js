@@ -31,8 +31,16 @@
       return false
     }
   }
+  // Who takes payments opens an empty window first and tells it later where to go.
+  const emptyWindow = () => {
+    const go = (address) => void globalThis.open(address)
+    const location = Object.defineProperty({ assign: go, replace: go }, 'href', { get: () => 'about:blank', set: go })
+    const opened = { closed: false, close: () => undefined, focus: () => undefined }
+    return Object.defineProperty(opened, 'location', { get: () => location, set: go })
+  }
   globalThis.open = function (address = '', name = '', features = '') {
     const isNew = !name || !isHere(String(name))
+    if (isNew && /^(about:blank)?$/.test(address)) return emptyWindow()
     return open.call(this ?? globalThis, address, name, isNew ? `${features || ''},noopener` : features)
   }
 
