@@ -172,25 +172,31 @@ async function askForRestart(
   }
 }
 
-/** Asks the gateway to restart itself, which it may put off while a task runs, and waits until it answers again. */
-export async function restartGatewaySafelyViaRpc(
-  options: { phase?: string; timeoutMs?: number } = {},
-): Promise<GatewayRestartResult> {
-  const phase = options.phase?.trim() || 'gateway restart'
-  const timeoutMs = Math.max(10_000, positiveOr(options.timeoutMs, 30_000))
+/** Asks the gateway to restart itself, which it puts off while a task runs. It answers before it does so. */
+export async function requestGatewayRestart(phase: string) {
   const checked = await askForRestart('gateway.restart.preflight', {}, { retryOnOutcomeUnknown: true }, () => false)
-  const before = currentGatewayControlConnection()
+  const connection = currentGatewayControlConnection()
   const restart = await askForRestart(
     'gateway.restart.request',
     { reason: phase },
     {},
     ({ rpcRequestSent }) => rpcRequestSent !== false,
   )
-  const preflight = restart.preflight ?? checked
-  if (readText(restart.status).toLowerCase() === 'deferred') {
-    const error =
-      readFirstText(readRecord(restart.preflight).summary, checked.summary) || '当前有任务运行，网关重启已延后'
-    return { success: false, deferred: true, method: 'gateway-rpc-deferred', error, preflight, restart }
+  const summary = readFirstText(readRecord(restart.preflight).summary, checked.summary)
+  const deferred = readText(restart.status).toLowerCase() === 'deferred'
+  return { deferred, summary, preflight: restart.preflight ?? checked, restart, connection }
+}
+
+/** The same, and waits until it answers again. */
+export async function restartGatewaySafelyViaRpc(
+  options: { phase?: string; timeoutMs?: number } = {},
+): Promise<GatewayRestartResult> {
+  const phase = options.phase?.trim() || 'gateway restart'
+  const timeoutMs = Math.max(10_000, positiveOr(options.timeoutMs, 30_000))
+  const { deferred, summary, preflight, restart, connection: before } = await requestGatewayRestart(phase)
+  if (deferred) {
+    const error = summary || '当前有任务运行，网关重启已延后'
+    return { success: false, deferred, method: 'gateway-rpc-deferred', error, preflight, restart }
   }
 
   // Until the old connection is gone, a health request would be answered by the gateway that is about to go.

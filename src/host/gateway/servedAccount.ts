@@ -3,6 +3,7 @@ import path from 'node:path'
 import { readRecord, readText } from '#shared/values.ts'
 import { readEnvKeyMap } from '../config/envFile.ts'
 import { clientPaths } from '../core/clientHome.ts'
+import { readRelease } from '../core/release.ts'
 import { readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
 
 /**
@@ -16,9 +17,14 @@ const nameAccount = () =>
     .digest('hex')
     .slice(0, 16)
 
-/** Each installation of the gateway has its own instant; one that runs in place of the package has none. */
-const nameRuntime = () =>
-  readText(readRecord(readJsonFileSafe(clientPaths().BRIMLET_NODE_RUNTIME_STATE_PATH, {})).installedAt)
+/**
+ * Each installation of the gateway has its own instant; one that runs in place of the package has none. Its plugins come
+ * with the client, and are brought up to date only before it starts.
+ */
+const nameRuntime = () => {
+  const { installedAt } = readRecord(readJsonFileSafe(clientPaths().BRIMLET_NODE_RUNTIME_STATE_PATH, {}))
+  return `${readRelease().version} ${readText(installedAt)}`.trim()
+}
 
 export const noteServedAccount = (): void =>
   writeJsonFileWithTrailingNewline(stateFile(), { account: nameAccount(), runtime: nameRuntime() })
@@ -28,7 +34,7 @@ export function servesAnotherAccount(): boolean {
   return account !== undefined && account !== nameAccount()
 }
 
-/** Its folder was replaced under it: it would go on as the old version, with modules of the new one where it loads them later. */
+/** An update came after its start: it would go on as the old version, with modules of the new one where it loads them later. */
 export function runsReplacedRuntime(): boolean {
   const { account, runtime } = readRecord(readJsonFileSafe(stateFile(), {}))
   return account !== undefined && readText(runtime) !== nameRuntime()

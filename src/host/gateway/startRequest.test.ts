@@ -213,6 +213,11 @@ it('ends the gateway whose copy was replaced by an update, once no agent works a
   request.mockResolvedValueOnce({ success: false, deferred: true, method: 'gateway-rpc-deferred' })
   expect(await startGateway()).toMatchObject({ success: true, reusedExistingGateway: true })
   expect(readWindowsGatewayLockState().pid).toBe(pid)
+  // Somebody asks an agent for something while the new gateway is prepared.
+  const lastRequest = vi.spyOn(reload, 'requestGatewayRestart')
+  lastRequest.mockResolvedValueOnce({ deferred: true, summary: '', preflight: {}, restart: {}, connection: undefined })
+  expect(await startGateway()).toMatchObject({ success: true, alreadyRunning: true })
+  expect(readWindowsGatewayLockState().pid).toBe(pid)
   expect(await startGateway()).toMatchObject({ success: true, gatewayHandshakeReady: true })
   expect(readWindowsGatewayLockState().pid).not.toBe(pid)
   expect(isProcessAlive(pid!)).toBe(false)

@@ -46,7 +46,11 @@ import {
   probeGatewayControlRpcReady,
   probeGatewayHandshake,
 } from './probes.ts'
-import { restartGatewaySafelyViaRpc, WINDOWS_GATEWAY_RUNTIME_RELOAD_TIMEOUT_MS } from './reload.ts'
+import {
+  requestGatewayRestart,
+  restartGatewaySafelyViaRpc,
+  WINDOWS_GATEWAY_RUNTIME_RELOAD_TIMEOUT_MS,
+} from './reload.ts'
 import { createStartSteps, type ConfiguredProbe, type StartSteps } from './startSteps.ts'
 import { gatewayQuitSteps } from './stop.ts'
 import { GATEWAY_RUN_ARGS, isGatewayPortTaken, isGatewayProcessAlive, type ManagedRunStart } from './trackedProcess.ts'
@@ -109,7 +113,8 @@ async function runStart(reason: string, port: unknown): Promise<GatewayStartAnsw
     const reused = servesAnotherAccount()
       ? undefined
       : ((await reuseHealthyGatewayForLauncherStart()) ?? (await reuseRecentStart(shownReason)))
-    if (reused && !(runsReplacedRuntime() && (await mayEndReplacedGateway()))) return reused
+    const mayEnd = async () => mayEndReplacedGateway(restartGatewaySafelyViaRpc({ phase: UPDATED_RUNTIME }))
+    if (reused && !(runsReplacedRuntime() && (await mayEnd()))) return reused
     const answer = await startWithWholeRuntime(reason)
     if (answer.success) {
       if (!answer.alreadyRunning) {
@@ -134,15 +139,14 @@ async function runStart(reason: string, port: unknown): Promise<GatewayStartAnsw
   }
 }
 
+const UPDATED_RUNTIME = 'updated runtime'
 const NEXT_LOOK_AT_BUSY_GATEWAY_MS = 60_000
 /** One for all who ask for a start meanwhile. */
 let nextLook: NodeJS.Timeout | undefined
 
 /** After an update the old gateway goes on until no agent works any more; then it makes room for the new one. */
-async function mayEndReplacedGateway(): Promise<boolean> {
-  const { deferred } = await restartGatewaySafelyViaRpc({ phase: 'updated runtime' }).catch((error: unknown) => ({
-    deferred: isGatewayRpcOutcomeUnknownError(error),
-  }))
+async function mayEndReplacedGateway(asked: Promise<{ deferred?: boolean }>): Promise<boolean> {
+  const { deferred } = await asked.catch((error: unknown) => ({ deferred: isGatewayRpcOutcomeUnknownError(error) }))
   if (!deferred) return true
   logLine('后台服务已更新，当前有任务运行，将在任务结束后切换到新版本')
   clearTimeout(nextLook)
@@ -342,6 +346,23 @@ async function cleanWindowsResidue(
 
 const isDevelopmentRun = () => shellIfAny()?.app.isPackaged === false
 
+const loggedAddress = () =>
+  toLoggedAddress(currentDashboardUrl() || updateCurrentDashboardUrl(deriveDefaultDashboardUrl(), { announce: false }))
+
+async function keepRunning(why: string, marks: Partial<GatewayStartAnswer> = {}): Promise<GatewayStartAnswer> {
+  const control = await probeGatewayControlRpcReady(5000)
+  logLine(`${why}，地址: ${loggedAddress()}`)
+  return {
+    success: true,
+    url: announceConsoleAddress(),
+    serviceAccessible: true,
+    gatewayHandshakeReady: control.success,
+    gatewayReadyDegraded: !control.success,
+    alreadyRunning: true,
+    ...marks,
+  }
+}
+
 /** Answers when the gateway there can stay; otherwise it is cleared away and the start goes on. */
 async function decideOnOccupiedPort({ steps, info, env }: Start): Promise<GatewayStartAnswer | undefined> {
   const probe = await steps.probeConfiguredGateway('复用现有 Gateway')
@@ -350,26 +371,12 @@ async function decideOnOccupiedPort({ steps, info, env }: Start): Promise<Gatewa
     return undefined
   }
   if (probe.success && runsReplacedRuntime()) {
+    // Preparing takes seconds, in which somebody may have asked an agent for something.
+    if (!(await mayEndReplacedGateway(requestGatewayRestart(UPDATED_RUNTIME)))) return keepRunning('Gateway 仍在工作')
     await steps.cleanupStaleGateway('后台服务已更新，切换到新版本')
     return undefined
   }
   if (probe.success) {
-    const address = toLoggedAddress(
-      currentDashboardUrl() || updateCurrentDashboardUrl(deriveDefaultDashboardUrl(), { announce: false }),
-    )
-    const control = await probeGatewayControlRpcReady(5000)
-    const reuse = (text: string, marks: Partial<GatewayStartAnswer> = {}): GatewayStartAnswer => {
-      logLine(`${text}，地址: ${address}`)
-      return {
-        success: true,
-        url: announceConsoleAddress(),
-        serviceAccessible: true,
-        gatewayHandshakeReady: control.success,
-        gatewayReadyDegraded: !control.success,
-        alreadyRunning: true,
-        ...marks,
-      }
-    }
     if (isWindows()) {
       const { mode, reuseDirectly } = steps.inspectWindowsOnlineGatewaySource()
       const isOwn = mode === 'foreground-managed'
@@ -377,18 +384,18 @@ async function decideOnOccupiedPort({ steps, info, env }: Start): Promise<Gatewa
         const found = isOwn
           ? '且属于当前前台会话托管实例，直接复用'
           : '当前不是 legacy 常驻注册实例，跳过 restart/start'
-        return reuse(`检测到 Windows Gateway 已在线，${found}`, { reusedExistingForegroundGateway: isOwn })
+        return keepRunning(`检测到 Windows Gateway 已在线，${found}`, { reusedExistingForegroundGateway: isOwn })
       }
-      logLine(`检测到 Windows Gateway 已在线，继续进入前台接管流程而不是直接复用，地址: ${address}`)
+      logLine(`检测到 Windows Gateway 已在线，继续进入前台接管流程而不是直接复用，地址: ${loggedAddress()}`)
     } else if (isMac()) {
       if (isDevelopmentRun()) {
-        return reuse('开发环境检测到 macOS Gateway 已在线，跳过 stop/restart 并直接复用', {
+        return keepRunning('开发环境检测到 macOS Gateway 已在线，跳过 stop/restart 并直接复用', {
           skippedGatewayRestartForDevelopment: true,
         })
       }
       await steps.cleanupStaleGateway('检测到 macOS Gateway 已在线，重启为当前客户端托管实例')
       return undefined
-    } else return reuse('检测到 Gateway 已在线，跳过 restart/start')
+    } else return keepRunning('检测到 Gateway 已在线，跳过 restart/start')
   }
   const holder = findForeignPortHolder(info, env)
   if (holder) return answerPortConflict(info.port, holder)

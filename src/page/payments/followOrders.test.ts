@@ -219,3 +219,21 @@ it('drops no code because the clock was set a day ahead, neither on the screen n
   await pass(60_000)
   expect([said, readOrders()]).toEqual([['合同细读支付成功'], []])
 })
+
+it('asks nobody for money again who paid in the client before the last update', async () => {
+  const at = Date.now()
+  const before = JSON.stringify({ subscribed: false, end: '', grant: '' })
+  const notes = { 42: { outTradeNo: 'E1', at }, 'app:7': { outTradeNo: 'E2', at, before } }
+  localStorage.setItem(`quelvar:agent-orders:${userId}`, JSON.stringify(notes))
+  Object.assign(states, { E1: 'SUCCESS', E2: 'SUCCESS' })
+  const subscribe = async (expireAt: string) => {
+    const terms = { price: 12.5, subscribed: expireAt !== '', expireAt, grantType: '' }
+    return show('wechat', { kind: 'application', id: '7', name: '记账', terms })
+  }
+  expect([await (await show('wechat')).outcome, await (await subscribe('')).outcome]).toEqual([PAID_TEXT, PAID_TEXT])
+  expect(made).toBe(0)
+  // What was paid for then is there: this is for more time.
+  await subscribe('2027-01-31')
+  expect(made).toBe(1)
+  await putAway()
+})

@@ -126,7 +126,12 @@ export function useWorkbenchUpdates({
     const isConfirmed = await ask({
       title: isAuto ? '立即更新' : '下载完毕',
       lines: isAuto
-        ? ['新版本已经准备就绪。', '确认后客户端会自动关闭并继续安装。']
+        ? [
+            '新版本已经准备就绪。',
+            '确认后客户端会自动关闭并继续安装。',
+            // An installer ends the gateway, too.
+            '关闭后，正在进行的任务可能会中断。',
+          ]
         : ['安装包已经下载完毕。', '你也可以稍后手动完成安装。'],
       releaseNotes: flow.resolvedUpdateReleaseNotes.value,
       place: isAuto ? '' : updateDownloadState.fileName || updateDownloadState.filePath,
