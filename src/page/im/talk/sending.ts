@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, reactive, shallowReactive } from 'vue'
+import { computed, onScopeDispose, reactive, shallowReactive, watch } from 'vue'
 import { singleFlight } from '#shared/async.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { createPageMemory, storeAtRest } from '../../launcher/pageMemory.ts'
@@ -81,8 +81,14 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
   let lastSentAt = 0
 
   const promptReconnectConfirm = singleFlight(async () => {
-    if (await askToConfirm({ title: '连接提示', text: 'IM 未连接，是否尝试重新连接？', confirmText: '重新连接' }))
-      socket.reconnectNow()
+    // A weak line comes back by itself, and then nobody has to send the question away.
+    const isBack = new AbortController()
+    const release = watch(
+      () => socket.authenticated,
+      (isThere) => isThere && isBack.abort(),
+    )
+    const question = { title: '连接提示', text: 'IM 未连接，是否尝试重新连接？', confirmText: '重新连接' }
+    if (await askToConfirm(question, isBack.signal).finally(release)) socket.reconnectNow()
   })
 
   /** True when the message went out; only then it stands in the conversation. */
