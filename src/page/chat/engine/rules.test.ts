@@ -110,6 +110,22 @@ test.each<[string, Told[], Partial<Record<'runId' | 'said', string>>]>([
   ])
 })
 
+test('why a run failed is still known after a history that lacks its question: a full disk stored neither', () => {
+  const answered = [
+    stored({ content: '晚市加一个汤' }),
+    stored({ role: 'assistant', content: '好的', id: 'a', timestamp: AT + 1 }),
+  ]
+  const failure = 'ENOSPC: no space left on device, write'
+  const asked = play(opened, history(opened, answered), { kind: 'sent', runId: 'r', message: sent() })
+  const failed = play(
+    asked,
+    { kind: 'ended', by: 'chat', runId: 'r', outcome: 'error', failure },
+    { kind: 'ended', by: 'session', runId: 'r', outcome: 'error' },
+  )
+  const { words, endedRuns } = play(failed, history(failed, answered, { hasActiveRun: false, at: AT + 1000 }))
+  expect([words, endedRuns]).toEqual([[], [expect.objectContaining({ runId: 'r', failure })]])
+})
+
 test('in a session that all agents share, events belong to whoever runs them', () => {
   const { tell, findBySessionKey } = createConversations()
   for (const agentId of ['main', 'writer', 'painter'])
