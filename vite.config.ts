@@ -33,11 +33,13 @@ const stylesBehindSplash: Plugin = {
   },
 }
 
+const resolveTooltip = (name: string) => (name === 'ElTooltip' ? '#page/look/tooltip.ts' : undefined)
+
 /** Also for the page's tests, which draw the same components, but without their styles. */
 export const pagePlugins = ({ importStyle }: { importStyle: 'css' | false }) => [
   elementPlusLayer,
   vue({ template: { compilerOptions: { comments: false } } }),
-  components({ dirs: [], dts: false, resolvers: [ElementPlusResolver({ importStyle })] }),
+  components({ dirs: [], dts: false, resolvers: [resolveTooltip, ElementPlusResolver({ importStyle })] }),
 ]
 
 export default defineConfig({

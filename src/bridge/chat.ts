@@ -51,7 +51,11 @@ type ChatPageWish = {
   /** How many messages such a page may look at. */
   historyScanLimit?: number
 }
-export type ChatSessionMessagesOptions = ChatPageWish & { limit?: number }
+export type ChatSessionMessagesOptions = ChatPageWish & {
+  limit?: number
+  /** With messages that are too long for other pages, such as a pasted file of megabytes. */
+  longTexts?: boolean
+}
 export type ChatHistoryArchiveOptions = ChatPageWish & { messageLimit?: number }
 
 /** A picture that was sent in an agent's chat and can be sent again. */

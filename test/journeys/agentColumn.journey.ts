@@ -36,3 +36,15 @@ it('shows whom the search finds, also when agents come and go meanwhile, and the
   await search.fill('')
   await expect.poll(names).toHaveLength(201)
 })
+
+it('chooses whose face is pressed by a hand that trembles', async () => {
+  await on.reload()
+  const { page } = on
+  const row = page.getByRole('navigation', { name: '智能体' }).getByRole('button').nth(1)
+  const { x, y } = (await row.locator('img').boundingBox())!
+  await page.mouse.move(x + 9, y + 9)
+  await page.mouse.down()
+  await page.mouse.move(x + 16, y + 11, { steps: 4 })
+  await page.mouse.up()
+  await expect.poll(() => row.getAttribute('aria-current')).toBe('true')
+})

@@ -499,9 +499,21 @@ it('offers the skills of a capability, and the chosen one stands in the draft', 
   expect([await draft(), await dialog.count()]).toEqual(['[[SKILL_INLINE:notes|会议纪要]]x', 0])
 })
 
+it('leaves the caret to whoever puts a dose right while they still speak', async () => {
+  await page.getByRole('button', { name: '语音输入' }).click()
+  await page.getByRole('button', { name: '结束录音并发送' }).waitFor()
+  await page.evaluate(() => stage.speak('partial', '5毫克', 1))
+  await expect.poll(draft).toBe('5毫克')
+  await on.press('Home')
+  await page.evaluate(() => stage.speak('partial', '5毫克，晚上', 1))
+  await expect.poll(draft).toBe('5毫克，晚上')
+  await page.keyboard.type('0.')
+  expect(await draft()).toBe('0.5毫克，晚上')
+})
+
 it('hears the microphone, and the second press sends what was said', async () => {
   await page.keyboard.type('记下：')
-  await page.getByRole('button', { name: '语音输入' }).click()
+  for (const key of ['Tab', 'Enter']) await on.press(key) // One hand is enough.
   await page.getByRole('button', { name: '结束录音并发送' }).waitFor()
   // The browser's false microphone beeps once a second.
   await expect

@@ -110,6 +110,8 @@ export interface ChatPageOptions {
   /** Widens the page until it shows a turn of the conversation. */
   ensureConversationAnchor?: boolean
   historyScanLimit?: number
+  /** With messages whose lines are too long for other pages. */
+  longTexts?: boolean
 }
 
 function resolveConversationHistoryPageStart(

@@ -81,6 +81,18 @@ describe('the current session', () => {
     expect(idsOf(await agentChatSessionMessages('w'))).toEqual(ids(0, 3))
   })
 
+  it('tells a pasted file of megabytes to whoever asks for long texts', async () => {
+    write('now.jsonl', 0, 3)
+    const file = path.join(sessions, 'now.jsonl')
+    const content = 'chr1\tSEPT2\n'.repeat(500_000)
+    fs.appendFileSync(file, `${JSON.stringify({ id: 'r3', message: { id: 'm3', role: 'user', content } })}\n`)
+    const { messages } = await agentChatSessionMessages('w', { longTexts: true })
+    expect(messages.map(({ id, text }) => [id, text.length])).toEqual([
+      ...ids(0, 3).map((id) => [id, 4]),
+      ['m3', content.trim().length],
+    ])
+  })
+
   it('is read once for all who ask together', async () => {
     write('now.jsonl', 0, 2)
     const [one, other] = await Promise.all([agentChatSessionMessages('w'), agentChatSessionMessages('w')])

@@ -59,7 +59,7 @@ export async function loadAgentChatSessionMeta(agentId: unknown, options?: unkno
 
 /** One page of the current session. */
 export async function loadAgentChat(agentId: unknown, options?: unknown): Promise<ChatHistoryPage> {
-  const { force, cursor, limit, ensureConversationAnchor, historyScanLimit } = readOptions(options)
+  const { force, cursor, limit, ensureConversationAnchor, historyScanLimit, longTexts } = readOptions(options)
   const snapshot = takeChatSnapshot(readText(agentId))
   const source = await loadAgentChatMetaSource(agentId, Boolean(force))
   if (!snapshot.isCurrent()) throw createJsonlReadAbortedError()
@@ -73,6 +73,7 @@ export async function loadAgentChat(agentId: unknown, options?: unknown): Promis
         limit: readNumber(limit),
         ensureConversationAnchor: Boolean(ensureConversationAnchor),
         historyScanLimit: readNumber(historyScanLimit),
+        longTexts: Boolean(longTexts),
       },
       snapshot,
     },

@@ -34,6 +34,7 @@ function buildTranscriptPageCacheKey(
     options.cursor ?? '',
     pageSize,
     Boolean(options.ensureConversationAnchor),
+    Boolean(options.longTexts),
     normalizeTranscriptHistoryScanLimit(options, pageSize),
     snapshot.revision,
   ])

@@ -156,6 +156,9 @@ function buildTranscriptMessagePageSelection(
   return { done: atStart || messages.length >= wanted, messages, page }
 }
 
+/** A pasted file. In large steps, since each one looks at all that was read. */
+const LONG_TEXTS = { chunkBytes: 4 * 1024 * 1024, maxLineBytes: 16 * 1024 * 1024, maxBytes: 16 * 1024 * 1024 }
+
 /** One page of a transcript, read backwards from its cursor. A file that is not there makes an empty page. */
 export async function readTranscriptMessagePage(
   transcriptPath: string,
@@ -167,6 +170,7 @@ export async function readTranscriptMessagePage(
   if (!transcriptStat) return createEmptyTranscriptPage()
 
   const { selection, startOffset } = await readJsonLinesBackwardUntil(transcriptPath, {
+    ...(options.longTexts && LONG_TEXTS),
     endOffset: parseCurrentChatByteCursor(options.cursor, transcriptStat.size),
     shouldContinue: options.shouldContinue,
     select: (entries, state) => buildTranscriptMessagePageSelection(entries, sessionId, options, state),

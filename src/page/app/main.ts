@@ -5,7 +5,14 @@ import '../look/tokens.css'
 import '../look/pieces.css'
 import { mountIconSprite } from '../look/icons.ts'
 import { countDoublePressesOnce } from '../look/doublePress.ts'
-import { keepEscapeForTyping, keepSelectAllInTexts, passArrowsToMenus, passEscapeOn } from '../look/listen.ts'
+import { showFocusInDialogs } from '../look/keepFocus.ts'
+import {
+  keepEscapeForTyping,
+  keepFocusInDialogs,
+  keepSelectAllInTexts,
+  passArrowsToMenus,
+  passEscapeOn,
+} from '../look/listen.ts'
 import { onTechnicalText } from '../look/toast.ts'
 import Iconfont from '../look/Iconfont.vue'
 import App from './App.vue'
@@ -29,10 +36,12 @@ applyPlatformClass(detectRendererPlatform())
 mountIconSprite()
 syncBootSplashMarkup()
 keepEscapeForTyping()
+keepFocusInDialogs()
 keepSelectAllInTexts()
 passArrowsToMenus()
 passEscapeOn()
 countDoublePressesOnce()
+showFocusInDialogs()
 void launcher()
   .getPlatform?.()
   .then(applyPlatformClass)

@@ -6,7 +6,7 @@ const FIELDS = 'input, textarea, select, [contenteditable="true"]'
 const begin = latestOnly()
 
 /** What is on its way out covers nothing any more: whoever is quick writes already. */
-const isLeaving = (element: Element) => element.closest('[class*="-leave-active"]') !== null
+export const isLeaving = (element: Element) => element.closest('[class*="-leave-active"]') !== null
 
 function isCovered(place: HTMLElement): boolean {
   const { left, top, width, height } = place.getBoundingClientRect()
@@ -17,6 +17,22 @@ function isCovered(place: HTMLElement): boolean {
 }
 
 const isWriting = () => document.activeElement?.matches(FIELDS) === true && !isLeaving(document.activeElement)
+
+/** A letter ends it early and lands where the focus goes then. An Enter was meant for the dialog, and here it would send. */
+function waitForLetterOrMoment(): Promise<void> {
+  return new Promise((resolve) => {
+    const hear = ({ key }: KeyboardEvent) => {
+      if (key !== 'Enter') end()
+    }
+    const end = () => {
+      clearTimeout(moment)
+      window.removeEventListener('keydown', hear, { capture: true })
+      resolve()
+    }
+    const moment = setTimeout(end, LOOK_AGAIN_MS)
+    window.addEventListener('keydown', hear, { capture: true })
+  })
+}
 
 /**
  * Whoever opens a place to write gives it the focus, once nothing covers it any more: the dialog that led there would
@@ -35,8 +51,6 @@ export async function beginWriting(
       return
     }
     hasWaited = true
-    await new Promise((resolve) => {
-      setTimeout(resolve, LOOK_AGAIN_MS)
-    })
+    await waitForLetterOrMoment()
   }
 }

@@ -76,3 +76,10 @@ it('leaves the keys alone: their presses have no place', () => {
   confirm!.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 0 }))
   expect(confirmed).toHaveBeenCalledTimes(1)
 })
+
+it('takes the focus from nobody by a press on what is off: the browser would, and tells no mousedown', () => {
+  const [off, on] = draw('<button disabled><i></i></button><button></button>')
+  const isFocusKept = (target: Element) =>
+    !target.dispatchEvent(new MouseEvent('pointerdown', { bubbles: true, cancelable: true }))
+  expect([isFocusKept(off!.firstElementChild!), isFocusKept(on!)]).toEqual([true, false])
+})

@@ -55,6 +55,8 @@ export function countDoublePressesOnce(): () => void {
     // A key that presses a button, and a label that presses its field, have no place of their own.
     if (event.type === 'click' && (event as MouseEvent).detail === 0) return
     if (event.type === 'pointerdown') begin(event as MouseEvent)
+    // What is off does nothing, and the first press has often turned it off: whoever writes goes on writing.
+    if (event.type === 'pointerdown' && (event.target as Element).closest?.('button:disabled')) event.preventDefault()
     if (!isRefused) return
     event.stopImmediatePropagation()
     // The focus stays where the first press has brought it, too. (Without a pointerdown there would be no mousedown to tell that to.)

@@ -42,6 +42,19 @@ it('shows one at a time, the weightier first, and only while nothing stands in t
   expect([shown, await video, await notice]).toEqual([['video', 'notice'], true, true])
 })
 
+it('gives the keys back to the place that got them while the first one was on its way', async () => {
+  const overlays = scope.run(() => useOverlays(() => true))!
+  document.body.innerHTML = '<textarea></textarea><div role="dialog"><button></button></div>'
+  const focus = (name: string) => document.querySelector<HTMLElement>(name)!.focus()
+  void overlays.show(1, async () => {
+    focus('textarea')
+    focus('button')
+    document.querySelector('[role="dialog"]')!.remove()
+  })
+  await vi.advanceTimersByTimeAsync(100)
+  expect(document.activeElement?.tagName).toBe('TEXTAREA')
+})
+
 it('drops what is not wanted any more, survives what fails, and ends with the workbench', async () => {
   vi.spyOn(console, 'error').mockReturnValueOnce()
   const overlays = scope.run(() => useOverlays(() => isFree.value))!

@@ -1,4 +1,6 @@
-import { onScopeDispose, watch } from 'vue'
+import { nextTick, onScopeDispose, watch } from 'vue'
+import { isLeaving } from './beginWriting.ts'
+import { listen } from './listen.ts'
 
 /** Which of the things that cover the workbench by themselves comes first. */
 export const OVERLAY_PRIORITY = {
@@ -66,9 +68,22 @@ export function useOverlays(isFree: () => boolean): Overlays {
     } catch (error) {
       console.error('[quelvar] an overlay failed:', error)
     }
+    await giveFocusBack()
     isShowing = false
     planned.done(true)
     plan()
+  }
+
+  /** Where the keys go in the workbench itself, also when that was decided while the first cover was on its way. */
+  let place: HTMLElement | undefined
+  listen(window, 'focusin', ({ target }) => {
+    if (target instanceof HTMLElement && !target.closest('[role="dialog"]')) place = target
+  })
+  /** Whoever wrote there goes on writing, unless the cover has led them somewhere else. */
+  async function giveFocusBack(): Promise<void> {
+    await nextTick()
+    const now = document.activeElement
+    if (!now || now === document.body || isLeaving(now)) place?.focus({ preventScroll: true })
   }
 
   watch(isFree, plan, { flush: 'post' })

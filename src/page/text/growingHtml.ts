@@ -7,10 +7,12 @@ const isSameElement = (one: Element, other: Element) =>
   one.attributes.length === other.attributes.length &&
   [...one.attributes].every(({ name, value }) => other.getAttribute(name) === value)
 
+/** Mostly words are added at the end. Asked anew for each sign, a node's text would hold up the window once it is long. */
 function changeText(text: Text, words: string): void {
-  let same = 0
-  while (same < text.length && text.data[same] === words[same]) same += 1
-  if (same < text.length || same < words.length) text.replaceData(same, text.length - same, words.slice(same))
+  const { data } = text
+  let same = words.startsWith(data) ? data.length : 0
+  while (same < data.length && data[same] === words[same]) same += 1
+  if (same < data.length || same < words.length) text.replaceData(same, data.length - same, words.slice(same))
 }
 
 function change(shown: Node, wanted: Node): void {

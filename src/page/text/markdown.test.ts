@@ -67,6 +67,11 @@ it.each([
     `<pre style="white-space:pre-wrap"><code>尊敬的客户：\n${'请于收到本函后三日内付款。'.repeat(4)}\n</code></pre>`,
   ],
   ['code below words', '安装：\n\n    npm i # 安装', '<p>安装：</p>\n<pre><code>npm i # 安装\n</code></pre>'],
+  [
+    'dates of foreign guests',
+    '2027. 1. 1. (금) 체크인\n\n- 1. 1. 2027 Anreise',
+    '<p>2027. 1. 1. (금) 체크인</p>\n<ul>\n<li>1. 1. 2027 Anreise</li>\n</ul>',
+  ],
   ['blank', ' \n ', ''],
   [
     'a note that begins like the address of a link',
@@ -114,6 +119,26 @@ it.each([
   ['FOB 8.30\n+ 运费 0.40\n- 折扣 0.20', 'FOB 8.30+ 运费 0.40- 折扣 0.20'],
 ])('the mail %j keeps what its writers put there', (mail, shown) => {
   expect(renderChatMarkdown(mail).replace(/<\/?(?:p|a|div|span)\b[^>]*>|\n/g, '')).toBe(shown)
+})
+
+it.each([
+  '注：*p<0.05，**p<0.01，***p<0.001',
+  '与对照组相比，*表示P<0.05，**表示P<0.01。',
+  '* p<0.05; ** p<0.01; *** p<0.001',
+])('keeps the stars of %j, which explains them', (legend) => {
+  const template = document.createElement('template')
+  template.innerHTML = renderChatMarkdown(`| a |\n|---|\n| 2.1** |\n\n${legend}`)
+  expect(template.content.lastElementChild!.textContent.trim()).toBe(legend)
+  expect(renderChatMarkdown('甲：**p<0.05**，乙：**p<0.01**').match(/<strong>p/g)).toHaveLength(2)
+})
+
+it('knows the names that science writes in italics from the factors of a formula', () => {
+  const read = (text: string) =>
+    renderChatMarkdown(text).replace(/<(\/?)em>|<[^>]*>|\n/g, (tag) => (tag.includes('em') ? '_' : ''))
+  for (const text of ['在_Arabidopsis thaliana_中', '取_E. coli_菌液', '其_P_值和_t_检验', '，_SEPT2_基因'])
+    expect(read(text.replaceAll('_', '*'))).toBe(text)
+  for (const text of ['单价*n*数量', '租金*0.05%*天数', '=Price*Quantity*Discount', '面积*GDP*系数', '1.4*Width*2'])
+    expect(read(text)).toBe(text)
 })
 
 it('draws tables whose cells span rows and lines, and such without a head', () => {
@@ -296,12 +321,33 @@ it('forgets what was used longest ago, by number and by size', () => {
   ])
 })
 
-it('ends an address where the Chinese sentence goes on', () => {
+it('follows the address of an article to its end, also through the page in angle brackets', () => {
+  const address = 'https://doi.org/10.1002/(SICI)1097-0258(19980815/30)17:15/16<1661::AID-SIM968>3.0.CO;2-2'
+  expect(linkifyChatTextSegments(`见${address}；又见<b>`)).toEqual([
+    { type: 'text', text: '见' },
+    { type: 'link', text: address, href: address },
+    { type: 'text', text: '；又见<b>' },
+  ])
+  const href = address.replace('<', '%3C').replace('>', '%3E')
+  for (const text of [`见 ${address}。`, `(${address})`]) expect(renderChatMarkdown(text)).toContain(`href="${href}"`)
+  expect(renderChatMarkdown('https://example.com/a<1>3.0.CO;2')).toContain('href="https://example.com/a"')
+})
+
+it('parts an address from the Chinese sentence around it', () => {
+  expect(linkifyChatTextSegments('论文在http://server/1，https://example.com/2;https://example.com/3')).toEqual([
+    { type: 'text', text: '论文在' },
+    { type: 'link', text: 'http://server/1', href: 'http://server/1' },
+    { type: 'text', text: '，' },
+    { type: 'link', text: 'https://example.com/2', href: 'https://example.com/2' },
+    { type: 'text', text: ';' },
+    { type: 'link', text: 'https://example.com/3', href: 'https://example.com/3' },
+  ])
   expect(linkifyChatTextSegments('见 https://example.com/a?b=1，以及')).toEqual([
     { type: 'text', text: '见 ' },
     { type: 'link', text: 'https://example.com/a?b=1', href: 'https://example.com/a?b=1' },
     { type: 'text', text: '，以及' },
   ])
+  expect(renderChatMarkdown('https://example.com/2;https://example.com/3').match(/<a /g)).toHaveLength(2)
   expect(renderChatMarkdown('见 https://example.com/报告。')).toContain(
     '<a href="https://example.com/%E6%8A%A5%E5%91%8A" target="_blank" rel="noopener noreferrer">https://example.com/报告</a>。',
   )

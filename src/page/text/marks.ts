@@ -13,6 +13,31 @@ const SINGS = /(?:[呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯好]|[好是]
 const CLOSING = /[)\]},;）】」』》、，。；：！？]/
 const OPENING = /[([{（【「『《]/
 
+/** "*p<0.05，**p<0.01" below a table says what its stars mean; "**p<0.05**" is emphasized. */
+const SIGNIFICANCE = /^\*+\s?(?:[,，:：=]|表示|代表)?\s?[pq]值?\s?[<＜≤]/i
+export const explainsStars = (text: string): boolean => SIGNIFICANCE.test(text.slice(0, 20))
+function isInLegend(text: string, start: number, end: number): boolean {
+  if (!explainsStars(text.slice(start))) return false
+  const next = text.indexOf('*', end)
+  return next < 0 || explainsStars(text.slice(next))
+}
+
+/**
+ * Names and values that science writes in italics, amid Chinese words: "在*Escherichia coli*中", "其*P*值", "，*SEPT2*基因". No
+ * formula has such factors there.
+ */
+const ITALICS = new RegExp(
+  String.raw`(?<![\w)\]*])\*(?:[A-Z](?:\. ?)?[a-z]{3,}(?: [a-z.]{2,}){0,3}\*(?![\w(*])|[A-Za-z]\*(?=值|检验))|(?<=^|[，。；：、（“])\*[A-Za-z][\w-]*\*(?=[\u4e00-\u9fff])`,
+  'gm',
+)
+const findItalics = (text: string): ReadonlyMap<number, 'opens' | 'closes'> =>
+  new Map(
+    [...text.matchAll(ITALICS)].flatMap(({ index, 0: { length } }) => [
+      [index, 'opens'],
+      [index + length - 1, 'closes'],
+    ]),
+  )
+
 /**
  * Marks open and close beside blanks, and Chinese has none: otherwise "**注意：**请看" would keep its stars. All others need
  * their blank, or a sign of punctuation: "39.9*50*0.85" and "租金*0.05%*天数" are no marks. What a redraft takes out has
@@ -20,6 +45,8 @@ const OPENING = /[([{（【「『《]/
  */
 export function useMarks({ inline }: MarkdownIt): void {
   inline.State = class extends inline.State {
+    private italics?: ReturnType<typeof findItalics>
+
     override scanDelims(start: number, canSplitWord: boolean) {
       const marks = super.scanDelims(start, canSplitWord)
       const [before = ' ', after = ' '] = [this.src[start - 1], this.src[start + marks.length]]
@@ -34,7 +61,10 @@ export function useMarks({ inline }: MarkdownIt): void {
         (/^__[a-z]\w*__/.test(this.src.slice(start, start + LONGEST_NAME)) ||
           /^\.\w/.test(this.src.slice(start + marks.length, start + marks.length + 2)))
       const isSum = isStrong && ((TERM.test(before) && TERM.test(after)) || (before === ')' && after === '('))
-      if (isGap || isSum || isName) return { ...marks, can_open: false, can_close: false }
+      const isSign = this.src[start] === '*' && isInLegend(this.src, start, start + marks.length)
+      if (isGap || isSum || isName || isSign) return { ...marks, can_open: false, can_close: false }
+      const part = this.src[start] === '*' && (this.italics ??= findItalics(this.src)).get(start)
+      if (part) return { ...marks, can_open: part === 'opens', can_close: part === 'closes' }
       const isStruck = this.src[start] === '~' && !SINGS.test(this.src.slice(Math.max(0, start - 2), start))
       const isInChinese = (isStrong || isStruck) && CHINESE.test(before + after)
       const opens = isInChinese ? /\S/.test(after) : marks.can_open && (isStrong || !ENDS_BEFORE.test(before))

@@ -11,7 +11,7 @@ const SITE = '(?:com|cn|net|org|edu|gov|io|ai|top|vip|xyz|hk|tw)'
 const PAGE =
   '(?:s?html?|php|aspx?|jsp|pdf|docx?|xlsx?|pptx?|csv|txt|md|zip|rar|apk|exe|dmg|png|jpe?g|gif|webp|svg|mp[34])'
 const END = new RegExp(
-  String.raw`[，。；：！？、（）《》【】「」“”‘’\uE000]|(?=\p{Script=Han})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`,
+  String.raw`[，。；：！？、（）《》【】「」“”‘’\uE000]|[,;](?=https?://)|(?=\p{Script=Han})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`,
   'iu',
 )
 
@@ -30,25 +30,52 @@ function endBeforeSentence<Link extends { lastIndex: number; raw: string; text: 
   })
 }
 
+/** Journals of the nineties name an article by its first page, in angle brackets: "…/16<1661::AID-SIM968>3.0.CO;2-2". */
+const FIRST_PAGE = /<[^\s<>]{1,40}>\d\.\d\.[A-Z]{2};\d(?:-[\dA-Z])?/y
+
+function goOnBehindFirstPage<Link extends { lastIndex: number; raw: string; text: string; url: string }>(
+  link: Link,
+  source: string,
+): Link {
+  FIRST_PAGE.lastIndex = link.lastIndex
+  const [rest = ''] = /\/10\.\d{4,9}\//.test(link.raw) ? (FIRST_PAGE.exec(source) ?? []) : []
+  return Object.assign(link, {
+    lastIndex: link.lastIndex + rest.length,
+    raw: link.raw + rest,
+    text: link.text + rest,
+    url: link.url + rest,
+  })
+}
+
 /** Addresses like "ms-msdt:…" start programs of the system. "C:/notes.md" and "notes.md:12" are files. */
 function leadsIntoPrograms(address: string): boolean {
   const scheme = /^([a-z][a-z\d+.-]+):(?!\d+(?::\d+)?$)/i.exec(address)?.[1]?.toLowerCase()
   return scheme !== undefined && !['http', 'https', 'mailto', 'tel', 'file'].includes(scheme)
 }
 
+/**
+ * "论文在https://…": the parser finds no address right behind a word, and none behind another one and a semicolon. With a
+ * blank between them, every sign keeps its place.
+ */
+const partFromWords = (text: string) => text.replace(/[,;\u3000-\u9fff\uff00-\uffef](?=https?:\/\/)/gi, ' ')
+
 /** How addresses are found in running text, and where links open. */
 export function useTextLinks({ linkify, renderer }: MarkdownIt): void {
   linkify.tlds(['app', 'club', 'dev', 'online', 'shop', 'site', 'store', 'tech', 'top', 'vip', 'wang', 'xyz'], true)
   const match = linkify.match.bind(linkify)
   const matchAtStart = linkify.matchAtStart.bind(linkify)
+  for (const name of ['pretest', 'test'] as const) {
+    const find = linkify[name].bind(linkify)
+    linkify[name] = (text) => find(partFromWords(text))
+  }
   linkify.matchAtStart = (text) => {
     const link = matchAtStart(text)
-    return link && endBeforeSentence(link)
+    return link && endBeforeSentence(goOnBehindFirstPage(link, text))
   }
   linkify.match = (text) =>
-    match(text)
+    match(partFromWords(text))
       ?.filter(({ schema, raw }) => schema !== '' || /^www\./i.test(raw) || WRITTEN_ADDRESS.test(raw))
-      .map(endBeforeSentence) ?? null
+      .map((link) => endBeforeSentence(goOnBehindFirstPage(link, text))) ?? null
   renderer.rules.link_open = (tokens, index, options, _env, self) => {
     const token = tokens[index]!
     token.attrSet('target', '_blank')

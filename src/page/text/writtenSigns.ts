@@ -1,6 +1,7 @@
 /** Signs that markdown takes for its own, and that say something to people. */
 import type MarkdownIt from 'markdown-it'
 import type Token from 'markdown-it/lib/token.mjs'
+import { explainsStars } from './marks.ts'
 import { escapeHtml } from './markup.ts'
 
 /** Hangs before the words of an item, as a mark that a browser draws. */
@@ -31,28 +32,29 @@ function numberItems(list: Token, items: readonly number[], tokens: readonly Tok
   }
 }
 
-/** "+ 运费" and the "- 折扣" beside it are parts of a sum. Points begin with other signs. */
-function findSums(tokens: readonly Token[]): ReadonlySet<Token> {
-  const sums = new Set<Token>()
+/** "+ 运费" and the "- 折扣" beside it are parts of a sum, and "* p<0.05, ** p<0.01" explains stars. Points begin with other signs. */
+function findMeantMarks(tokens: readonly Token[]): ReadonlySet<Token> {
+  const meant = new Set<Token>()
   const open: Token[] = []
   for (const [index, token] of tokens.entries()) {
     if (token.type === 'bullet_list_open') {
       open.push(token)
-      if (token.markup === '+') sums.add(token)
+      const isStar = token.markup === '*' && explainsStars(`* ${tokens[index + 3]?.content}`)
+      if (token.markup === '+' || isStar) meant.add(token)
     } else if (token.type === 'bullet_list_close') {
       const [list, next] = [open.pop()!, tokens[index + 1]]
-      if (next?.type === 'bullet_list_open' && (list.markup === '+' || next.markup === '+')) sums.add(list).add(next)
+      if (next?.type === 'bullet_list_open' && (list.markup === '+' || next.markup === '+')) meant.add(list).add(next)
     }
   }
-  return sums
+  return meant
 }
 
 function numberLists(tokens: readonly Token[], build: typeof Token): void {
   const open: { list: Token; items: number[] }[] = []
-  const sums = findSums(tokens)
+  const meant = findMeantMarks(tokens)
   for (const [index, token] of tokens.entries()) {
     const list = open.at(-1)?.list
-    const hasMarks = list !== undefined && (list.type === 'ordered_list_open' || sums.has(list))
+    const hasMarks = list !== undefined && (list.type === 'ordered_list_open' || meant.has(list))
     if (token.type.endsWith('_list_open')) open.push({ list: token, items: [] })
     else if (token.type === 'list_item_open') open.at(-1)!.items.push(index)
     else if (token.type === 'list_item_close' && hasMarks) token.tag = 'div'
@@ -146,7 +148,20 @@ function drawCells(tokens: readonly Token[], build: typeof Token): void {
   }
 }
 
-export function useWrittenSigns({ core, renderer }: MarkdownIt): void {
+/** "2027. 1. 1." in Seoul, "1. 1. 2027" in Berlin: three numbers of lists within each other for markdown. */
+const DATE = /^(?:\d{4}\. ?\d{1,2}\. ?\d{1,2}|\d{1,2}\. ?\d{1,2}\. ?\d{4})(?!\d)/
+
+function keepDates({ block }: MarkdownIt): void {
+  const readParagraph = block.ruler.getRules('').at(-1)!
+  block.ruler.before('list', 'date', (state, start, end, silent) => {
+    const line = state.src.slice(state.bMarks[start]! + state.tShift[start]!, state.eMarks[start])
+    return !silent && DATE.test(line) && readParagraph(state, start, end, false)
+  })
+}
+
+export function useWrittenSigns(parser: MarkdownIt): void {
+  const { core, renderer } = parser
+  keepDates(parser)
   core.ruler.after('block', 'gaps_and_clauses', (state) => {
     const { tokens, Token: build } = state
     state.tokens = tokens.flatMap((token) => {

@@ -47,9 +47,15 @@ export function buildDocumentChunks(sections: readonly Partial<Passage>[], fallb
   return chunks
 }
 
-/** "第三条" and "3.2", but no "3.2万元". */
+/** Soft hyphens, and what the narrow columns of a paper do to words: lines end in them, and Chinese ones are spread. */
+const PARTED_WORD = /\u00AD\n?|(?<=[a-z])[-\u2010]\n(?=[a-z])|(?<=[\u4e00-\u9fff])[ \n](?=[\u4e00-\u9fff])/g
+
+/** What a paper writes as "IC₅₀", or parts at the end of a line, people ask for in plain letters. */
+const readWords = (text: string) => text.normalize('NFKC').toLowerCase().replace(PARTED_WORD, '')
+
+/** "第三条" and "3.2", but no "3.2万元" and no "p<0.05". */
 const CLAUSE =
-  /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九十百千]{1,9})\s?([条章款页])|(?<![\d.])\d{1,3}(?:\.\d{1,3})+(?![\d.]|\s?[%‰万亿元])/g
+  /第\s?([\d０-９]{1,9}|[零〇○一二两三四五六七八九十百千]{1,9})\s?([条章款页])|(?<![\d.]|[<>=＜＞≤≥±]\s?)[1-9]\d{0,2}(?:\.\d{1,3})+(?![\d.]|\s?[%‰万亿元])/g
 const WRITTEN_CLAUSE = /^(?:第\d+[条章款页]|[\d.]+\.\d+)$/
 
 /** "第四十五条" and "第 ４５ 条" are the same clause. */
@@ -62,7 +68,7 @@ function writeClause([whole, number, unit]: readonly (string | undefined)[]): st
 /** Clauses by their number, then words and runs of Chinese characters, longest first. A longer run counts by its two-character pieces as well. */
 export function extractSearchTerms(query: string): string[] {
   const clauses = new Set([...query.matchAll(CLAUSE)].map(writeClause))
-  const words = query.toLowerCase().replace(CLAUSE, ' ')
+  const words = query.replace(CLAUSE, ' ').normalize('NFKC').toLowerCase()
   const terms = new Set<string>()
   for (const [run] of words.matchAll(/[a-z0-9]{2,}|[\u4e00-\u9fff]{2,}/g)) {
     terms.add(run)
@@ -92,8 +98,7 @@ const isClause = (term: string) => WRITTEN_CLAUSE.test(term)
 
 /** What each term adds to the score of a passage. */
 function scoreTerms(text: string, terms: readonly string[]): number[] {
-  // Of a long document every copy would be felt.
-  const passage = terms.some((term) => term < '\u4e00') ? text.toLowerCase() : text
+  const passage = readWords(text)
   return terms.map((term) =>
     isClause(term) ? scoreClause(text, term) : countTerm(passage, term) * Math.min(Math.max(term.length, 2), 12),
   )

@@ -87,6 +87,7 @@ interface PageWish {
   force?: boolean
   limit?: number
   needsAnchor?: boolean
+  longTexts?: boolean
 }
 const describeWish = ({ cursor, force = false, needsAnchor = false }: PageWish) => ({
   force,
@@ -100,6 +101,7 @@ export const readCurrentPage = (agentId: string, wish: PageWish, failure = '读�
     launcher().agentChatSessionMessages?.(agentId, {
       ...describeWish(wish),
       limit: wish.limit ?? AGENT_CHAT_CURRENT_PAGE_SIZE,
+      ...(wish.longTexts && { longTexts: true }),
     }),
     failure,
     '读取当前会话超时，请重试',

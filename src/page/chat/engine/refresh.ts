@@ -109,8 +109,8 @@ export function createRefresh(context: EngineContext, onHistory: Followers) {
     const texts = new Map(known.filter(mayBeCut).map(({ id, text }) => [id, text]))
     if (window.some((message) => mayBeCut(message) && !texts.has(message.id))) {
       try {
-        for (const { id, text } of (await readCurrentPage(agentId, { force: true, limit: LARGE_PAGE })).messages)
-          texts.set(id, text)
+        const wish = { force: true, limit: LARGE_PAGE, longTexts: true }
+        for (const { id, text } of (await readCurrentPage(agentId, wish)).messages) texts.set(id, text)
       } catch (error) {
         console.warn('[quelvar] the whole text of a message could not be read:', error)
       }

@@ -115,6 +115,19 @@ describe('passages of a document', () => {
     expect(extractSearchTerms(words.join(' '))).toEqual(words.slice(6).reverse())
     expect(scoreChunkText('aaaa 天地', ['aa', '天地'])).toBe(6)
   })
+  it('takes a clause for one, and no level of significance', () => {
+    expect(extractSearchTerms('3.2 要求 p<0.05、FC > 1.5 吗')).toEqual(['3.2', '要求', '05', 'fc'])
+  })
+  it.each([
+    ['photosynthetic', 'the pho-\ntosynthetic rate'],
+    ['MitoChondrial', 'mito\u00ADchon\u00AD\ndrial'],
+    ['IC50', 'an IC₅₀ of 3 μM'],
+    ['IC₅₀', 'an IC50 of 3 μM'],
+    ['半饱和常数', '的 半 饱 和\n常 数 为'],
+  ])('finds what a paper parts at the end of a line, or writes smaller: %s', (question, text) => {
+    const [longest] = extractSearchTerms(question)
+    expect(scoreChunkText(text, [longest!])).toBeGreaterThan(0)
+  })
   it.each([
     ['第四十五条怎么说？', ['第45条', '怎么说']],
     ['第 ４５ 条和第3页，一个月', ['第45条', '第3页', '一个月']],

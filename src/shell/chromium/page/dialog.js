@@ -26,7 +26,7 @@ export function showDialog(kind, options) {
     button:focus-visible, input:focus-visible, li:focus-visible { outline: 2px solid #ebe948; outline-offset: 1px; box-shadow: 0 0 0 1px #07111d; }
     nav { display: flex; gap: 8px; margin: 12px 0 8px; }
     input { flex: 1; min-width: 0; box-sizing: border-box; height: 32px; padding: 0 10px; border: 1px solid #80909f; border-radius: 6px; font: inherit; color: #14283b; }
-    ul { box-sizing: border-box; height: 300px; margin: 0; padding: 4px; overflow: auto; list-style: none; border: 1px solid #e3e8ec; border-radius: 6px; }
+    ul { box-sizing: border-box; height: clamp(88px, 100vh - 250px, 300px); margin: 0; padding: 4px; overflow: auto; list-style: none; border: 1px solid #e3e8ec; border-radius: 6px; }
     li { display: flex; gap: 8px; padding: 4px 8px; border-radius: 4px; user-select: none; }
     li:hover { background: #f5f7f8; }
     li[aria-selected=true] { background: #ecf0f2; color: #14283b; font-weight: 600; }
