@@ -21,6 +21,7 @@ import { noteRuntimeFiles } from '../runtime/runtimeFiles.ts'
 import { replaceDamagedRuntime } from '../runtime/runtimeInstall.ts'
 import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'
 import { stopGateway, whenGatewayStopped } from './commandRequests.ts'
+import { settleCopiedHome } from './copiedHome.ts'
 import { resolveGatewayConnectionInfo, type GatewayConnectionInfo } from './connectionInfo.ts'
 import {
   buildDashboardUrlWithToken,
@@ -257,6 +258,7 @@ async function prepareAndStart(reason: string): Promise<GatewayStartAnswer> {
   const globalBin = isWindows() ? Promise.resolve('') : findNpmGlobalBinPathAside()
   logLine('\n--- 启动 DiriDuzu 服务 ---')
   repairDiriDuzuRuntimeConfigVersionMeta({ log: true })
+  settleCopiedHome()
   cleanupDiriDuzuChannelStateForUpgradeOnce({ log: true })
   laterSteps.migrateWeixinChannelAccountRuntimeConfigIfNeeded({ log: true })
   if (isWindows()) await ensureWindowsGatewayForegroundMigrationOnce({ allowElevation: true, log: true })
