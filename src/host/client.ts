@@ -1,3 +1,4 @@
+import os from 'node:os'
 import path from 'node:path'
 import type { WorkflowSettings } from '#bridge/index.ts'
 import type { DesktopShell } from '#shell/index.ts'
@@ -108,12 +109,23 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   })
   await shell.app.whenReady()
   await createWindow(describePage(shell.app))
+  noteSurroundings(shell.app.version)
   mainWindow()?.onReadyToShow(foreseeGatewayStart)
   void finishSignOut()
   // A client that was killed at the sign-out did not come that far.
   if (servesAnotherAccount()) void stopGatewayOfFormerAccount()
   Promise.all([removeLeftovers(shell.app.paths.data), removeAbandonedStaging()]).catch((error: unknown) =>
     appendLauncherLogFile('stderr', `[start] leftovers stay: ${messageOf(error)}\n`),
+  )
+}
+
+/** Whoever looks after an office's computers reads the log without the computer before them. */
+function noteSurroundings(version: string): void {
+  const { platform, arch, env } = machine()
+  const proxy = env.NODE_USE_ENV_PROXY ? URL.parse(env.https_proxy || env.http_proxy || '')?.host : ''
+  appendLauncherLogFile(
+    'stdout',
+    `[start] quelvar ${version}, ${platform} ${os.release()} ${arch}, proxy: ${proxy || 'none'}`,
   )
 }
 

@@ -1,5 +1,7 @@
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
+import type { Readable } from 'node:stream'
+import { buffer } from 'node:stream/consumers'
 import { expect, it } from 'vitest'
 import { buildDoor } from './door.ts'
 import { listBrowserExceptions, useOfficeProxy } from './officeProxy.ts'
@@ -55,7 +57,7 @@ it.each<[string, NodeJS.Platform, NodeJS.ProcessEnv, string, object | undefined]
     { http: '', https: 'http://proxy.example:8443/', except: ['*.local', '169.254/16', ...HERE] },
   ],
   ['one that speaks something else', 'linux', { http_proxy: 'socks5://proxy.example:1080' }, '', undefined],
-  ['one whose program has ended', 'linux', { http_proxy: 'http://127.0.0.1:9' }, '', undefined],
+  ["one of the user's own tools", 'linux', { http_proxy: 'http://127.0.0.1:7890' }, '', undefined],
 ])('finds %s, for everything that the client starts', async (_, platform, env, system, expected) => {
   const before = { ...env }
   const proxy = await useOfficeProxy({ platform, env, ask: async () => system })
@@ -91,8 +93,8 @@ it('leads the window out through the proxy of the office, and to this machine wi
   const road = openRoad(door, 'key', { http: `http://u:p%40@${address}`, https: `http://${address}`, except: [] })
   const send = (options: http.RequestOptions) =>
     new Promise<string>((resolve, reject) => {
-      const read = (answer: http.IncomingMessage, body: AsyncIterable<Buffer>) =>
-        void Array.fromAsync(body).then((chunks) => resolve(`${answer.statusCode} ${Buffer.concat(chunks)}`), reject)
+      const read = (answer: http.IncomingMessage, body: Readable) =>
+        void buffer(body).then((bytes) => resolve(`${answer.statusCode} ${bytes}`), reject)
       http
         .request({ host: '127.0.0.1', port: door.port, ...options })
         .on('response', (answer) => read(answer, answer))

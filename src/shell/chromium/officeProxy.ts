@@ -1,4 +1,3 @@
-import net from 'node:net'
 import { askProgram, type Command } from './programs.ts'
 
 /**
@@ -24,7 +23,7 @@ export async function useOfficeProxy({
 }: Surroundings): Promise<OfficeProxy | undefined> {
   const named = readEnvironment(env)
   const found = named.http || named.https ? named : await readSystem(platform, ask)
-  const [forHttp = '', forHttps = ''] = await Promise.all([found.http, found.https].map(findUsable))
+  const [forHttp, forHttps] = [findUsable(found.http), findUsable(found.https)]
   if (!forHttp && !forHttps) return undefined
   const proxy = { http: forHttp, https: forHttps, except: [...new Set([...found.except, ...THIS_MACHINE])] }
   const settings = { http_proxy: proxy.http, https_proxy: proxy.https, no_proxy: proxy.except.join(',') }
@@ -46,24 +45,14 @@ const readEnvironment = (env: NodeJS.ProcessEnv): OfficeProxy => ({
 const splitList = (text = '') => text.split(/[\s,;]+/).filter(Boolean)
 
 /**
- * Proxies are often written without a scheme, and Node.js refuses to start with one that it doesn't speak. Proxies of this
- * machine come and go with their program, and leave their setting behind: without it the way is open.
+ * Proxies are often written without a scheme, and Node.js refuses to start with one that it doesn't speak. One on this
+ * machine is the user's own tool: it comes and goes while the client and its gateway run, and the way is open without it.
  */
-async function findUsable(setting: string): Promise<string> {
+function findUsable(setting: string): string {
   const address = URL.parse(setting.includes('://') ? setting : `http://${setting}`)
-  if (!address?.hostname || address.protocol !== 'http:') return ''
-  const isHere = address.hostname === 'localhost' || address.hostname.startsWith('127.')
-  return !isHere || (await answers(address)) ? address.href : ''
+  const isOffices = address?.protocol === 'http:' && !/^(?:localhost$|127\.|\[::1)/.test(address.hostname)
+  return isOffices ? address.href : ''
 }
-
-const answers = ({ hostname, port }: URL) =>
-  new Promise<boolean>((resolve) => {
-    const socket = net.connect(Number(port || 80), hostname, () => {
-      socket.destroy()
-      resolve(true)
-    })
-    socket.on('error', () => resolve(false))
-  })
 
 async function readSystem(platform: NodeJS.Platform, ask: (command: Command) => Promise<string>): Promise<OfficeProxy> {
   const question = SYSTEM_QUESTIONS[platform]
