@@ -25,7 +25,9 @@ export async function useOfficeProxy({
   const found = named.http || named.https ? named : await readSystem(platform, ask)
   const [forHttp, forHttps] = [findUsable(found.http), findUsable(found.https)]
   if (!forHttp && !forHttps) return undefined
-  const proxy = { http: forHttp, https: forHttps, except: [...new Set([...found.except, ...THIS_MACHINE])] }
+  // Some libraries turn to the proxy by themselves: that request must not be sent through it, too.
+  const hosts = [forHttp, forHttps].filter(Boolean).map((address) => new URL(address).hostname)
+  const proxy = { http: forHttp, https: forHttps, except: [...new Set([...found.except, ...THIS_MACHINE, ...hosts])] }
   const settings = { http_proxy: proxy.http, https_proxy: proxy.https, no_proxy: proxy.except.join(',') }
   for (const [name, value] of Object.entries(settings))
     for (const spelling of [name, name.toUpperCase()])
