@@ -13,6 +13,7 @@ import { messageOf } from './core/failures.ts'
 import { appendLauncherLogFile, flushLauncherLogFileQueueSync } from './core/launcherLog.ts'
 import { removeLeftovers } from './core/leftovers.ts'
 import { safeParseJson } from './core/looseJson.ts'
+import { nameOfficeProxy } from './core/lostService.ts'
 import { machine } from './core/machine.ts'
 import { createWindow, type ClientPage } from './window/mainWindow.ts'
 import { deriveApiBaseUrlFallback, resolveExpectedDiriDuzuProviderBaseUrl } from './core/makerService.ts'
@@ -121,11 +122,10 @@ export async function startClient(shell: DesktopShell): Promise<void> {
 
 /** Whoever looks after an office's computers reads the log without the computer before them. */
 function noteSurroundings(version: string): void {
-  const { platform, arch, env } = machine()
-  const proxy = env.NODE_USE_ENV_PROXY ? URL.parse(env.https_proxy || env.http_proxy || '')?.host : ''
+  const { platform, arch } = machine()
   appendLauncherLogFile(
     'stdout',
-    `[start] quelvar ${version}, ${platform} ${os.release()} ${arch}, proxy: ${proxy || 'none'}`,
+    `[start] quelvar ${version}, ${platform} ${os.release()} ${arch}, proxy: ${nameOfficeProxy() || 'none'}`,
   )
 }
 
