@@ -128,7 +128,8 @@ it('whoever reads what was said before keeps their place while older messages co
   await page.reload()
   await openContacts(page)
   await row(page, /用户2222/).click()
-  await log.getByText('第 120 句', { exact: true }).waitFor()
+  // The unread ones come first, and then the newest page of all.
+  await expect.poll(() => log.getByRole('listitem').last().getAttribute('aria-setsize')).toBe('50')
   const before = (await seen('/im/chat/records/page')).length
 
   await machine.tellService('/faults', { on: 'POST /im/chat/records/page', delayMs: 400, times: 2 })

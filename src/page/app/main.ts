@@ -6,7 +6,13 @@ import '../look/pieces.css'
 import { mountIconSprite } from '../look/icons.ts'
 import { countDoublePressesOnce } from '../look/doublePress.ts'
 import { showFocusInDialogs } from '../look/keepFocus.ts'
-import { keepEscapeForTyping, keepSelectAllInTexts, passArrowsToMenus, passEscapeOn } from '../look/listen.ts'
+import {
+  keepEscapeForTyping,
+  keepFocusInDialogs,
+  keepSelectAllInTexts,
+  passArrowsToMenus,
+  passEscapeOn,
+} from '../look/listen.ts'
 import { onTechnicalText } from '../look/toast.ts'
 import Iconfont from '../look/Iconfont.vue'
 import App from './App.vue'
@@ -30,6 +36,7 @@ applyPlatformClass(detectRendererPlatform())
 mountIconSprite()
 syncBootSplashMarkup()
 keepEscapeForTyping()
+keepFocusInDialogs()
 keepSelectAllInTexts()
 passArrowsToMenus()
 passEscapeOn()

@@ -1,25 +1,41 @@
 /** Dates and times as people type them. What is none answers undefined: it must not become some other one. */
+import { formatBeijingDateTime } from '../text/times.ts'
 import { twoDigit } from './display.ts'
 
-/** "9:30", "0930", "9点半" → "09:30" */
-export function readClock(text: string): string | undefined {
-  const typed = text
-    .normalize('NFKC')
-    .replace(/\s/g, '')
-    .replace(/[点时]半$/, ':30')
-  const [, hour, minutes, more = '0'] = /^(\d{1,2})(?:[:.]?(\d\d)|[点时](?:(\d{1,2})分?)?)?$/.exec(typed) ?? []
-  const minute = minutes ?? more
-  return hour !== undefined && Number(hour) < 24 && Number(minute) < 60
-    ? `${twoDigit(hour)}:${twoDigit(minute)}`
-    : undefined
+/** The hour of a clock of twelve hours; NaN for what none shows, as "13 am". Who says "下午15点" means 15:00. */
+function toFullDay(hour: number, half: string | undefined): number {
+  if (!half) return hour
+  if (/^[p下]/i.test(half)) return hour < 12 ? hour + 12 : hour
+  return hour <= 12 ? hour % 12 : Number.NaN
 }
 
-/** "2027/6/15", "20270615", "2027年6月15日" → "2027-06-15". What stands behind it must be its time. */
-export function readDay(text: string): { day: string; clock?: string } | undefined {
-  const typed = text
+/** "9:30", "0930", "9点半", "9:30 a.m.", "上午9:30" → "09:30" */
+export function readClock(text: string): string | undefined {
+  const compact = text.normalize('NFKC').replace(/\s/g, '')
+  const half = /^[上下]午|[ap]\.?m\.?$/i.exec(compact)?.[0]
+  const typed = compact.replace(half ?? '', '').replace(/[点时]半$/, ':30')
+  const [, hour, minutes, more = '0'] = /^(\d{1,2})(?:[:.]?(\d\d)|[点时](?:(\d{1,2})分?)?)?$/.exec(typed) ?? []
+  const minute = minutes ?? more
+  const fullHour = toFullDay(Number(hour ?? Number.NaN), half)
+  return fullHour < 24 && Number(minute) < 60 ? `${twoDigit(fullHour)}:${twoDigit(minute)}` : undefined
+}
+
+/** Without a year it is the next such day: "1/1" on New Year's Eve means tomorrow. */
+function addYear(typed: string, now: number): string {
+  const [, month, date, rest] = /^(\d{1,2})[-/月](\d{1,2})(?:日|(?=[T\s]|$))(.*)$/.exec(typed) ?? []
+  if (month === undefined) return typed
+  const today = formatBeijingDateTime(new Date(now).toISOString(), { withTime: false })
+  const hasPassed = `${twoDigit(month)}-${twoDigit(date)}` < today.slice(5)
+  return `${Number(today.slice(0, 4)) + Number(hasPassed)}年${month}月${date}日${rest}`
+}
+
+/** "2027/6/15", "20270615", "2027年6月15日", "6/15" → "2027-06-15". What stands behind it must be its time. */
+export function readDay(text: string, now = Date.now()): { day: string; clock?: string } | undefined {
+  const written = text
     .normalize('NFKC')
     .trim()
     .replace(/\s*([年月日])\s*/g, '$1')
+  const typed = addYear(written, now)
   const [, year, month = '', date = '', rest = ''] =
     /^(\d{4})[-/.年]?(\d{1,2})[-/.月]?(\d{1,2})(?:日|(?=[T\s]|$))[T\s]*(.*)$/.exec(typed) ?? []
   const day = `${year}-${twoDigit(month)}-${twoDigit(date)}`

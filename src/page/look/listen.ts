@@ -72,6 +72,14 @@ export const keepSelectAllInTexts = () =>
     { capture: true },
   )
 
+/** A button that is switched off while its work runs loses the focus, and a dialog without it does not give it back to what was being written. */
+export const keepFocusInDialogs = () =>
+  listen(document, 'focusout', ({ target, relatedTarget }) => {
+    const control = target as Element
+    if (!relatedTarget && control.matches(':disabled'))
+      control.closest<HTMLElement>('.el-dialog, .el-drawer')?.focus({ preventScroll: true })
+  })
+
 /** A closed list of choices takes every Esc for itself. That one is meant for the dialog round it. */
 export const passEscapeOn = () =>
   listen(

@@ -68,6 +68,10 @@ it('puts cards where they belong without a slide, moves them when one above has 
   expect([...watched].map(({ id }) => id)).toEqual(['', 'c', 'd'])
   measure({ d: 40 })
   expect(places()).toEqual(['c again translate(0, 0)', 'd first translate(110, 0)'])
+  // What is painted, or soon will be, must not begin to skip what it holds.
+  await wall.setProps({ cards: ['c', 'd', 'e', 'f'] })
+  measure({ c: 9000, d: 9000, e: 60, f: 60 })
+  expect(wall.findAll('[data-far]').map(({ element }) => element.id)).toEqual(['e', 'f'])
   wall.unmount()
   expect(watched.size).toBe(0)
 })

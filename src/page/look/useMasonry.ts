@@ -1,11 +1,15 @@
 import { onScopeDispose, watch, type ShallowRef } from 'vue'
 import { measureGrid, placeCards, type GridWish } from './masonry.ts'
 
+/** Beyond what browsers paint ahead. */
+const FAR = 6000
+
 /**
  * Keeps the children of `grid` in columns, whatever heights they have and get. It moves them by itself: a drawing of the screen
  * would look at every card, and pictures load one after the other. Their styles take `--card-width`, and `data-placed`: "first"
  * where a card has come, "again" while people can see it go on to another place.
- * While the wall is `data-measured`, cards keep their heights with `content-visibility: auto`, too.
+ * Cards that are `data-far` keep their heights with `content-visibility: auto`, too. None becomes so near the window: one that begins
+ * to skip what it holds while it is painted stays without its words.
  */
 export function useMasonry(
   grid: Readonly<ShallowRef<HTMLElement | null>>,
@@ -25,7 +29,7 @@ export function useMasonry(
     const isInSight = (y: number, height: number) => top + y < window.innerHeight && top + y + height > 0
     // Heights that belong to another width are told before the frame is drawn.
     const cardWidth = `${metrics.cardWidth}px`
-    wall.toggleAttribute('data-measured', wall.style.getPropertyValue('--card-width') === cardWidth)
+    const isMeasured = wall.style.getPropertyValue('--card-width') === cardWidth
     wall.style.setProperty('--card-width', cardWidth)
     const elements = [...wall.children] as HTMLElement[]
     const { places, height } = placeCards(
@@ -36,6 +40,8 @@ export function useMasonry(
     wall.style.paddingTop = `${Math.ceil(height)}px`
     for (const [at, element] of elements.entries()) {
       const [place, before] = [places[at]!, taken.get(element)]
+      if (!isMeasured) element.removeAttribute('data-far')
+      else if (Math.abs(top + place.y) > FAR) element.toggleAttribute('data-far', true)
       if (before && before.x === place.x && before.y === place.y) continue
       const isSeen = before && [before, place].some(({ y }) => isInSight(y, heights.get(element) ?? 0))
       element.dataset.placed = isSeen ? 'again' : 'first'

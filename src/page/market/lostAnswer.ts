@@ -30,8 +30,9 @@ export async function noteArrivals<Item>(
 }
 
 /**
- * For the failure of something that would be there twice if it were sent again. When only the answer was lost, the service may have
- * taken it all the same: `hasArrived` looks. Who cannot be told is sent to `place`, where the user sees for themselves.
+ * For the failure of something that would be there twice if it were sent again, or that cannot be done a second time, such as a deletion.
+ * When only the answer was lost, the service may have done it all the same: `hasArrived` looks. Who cannot be told is sent to `place`,
+ * where the user sees for themselves.
  */
 export async function expectArrived(
   failure: unknown,
@@ -40,7 +41,7 @@ export async function expectArrived(
 ): Promise<void> {
   if (!isAnswerLost(failure)) throw failure
   const isThere = await hasArrived().catch(() => {
-    throw new Error(`没有收到平台的回复。请先在「${place}」中确认是否已提交，再决定是否重试`)
+    throw new Error(`没有收到平台的回复。请先在「${place}」中确认是否已完成，再决定是否重试`)
   })
   if (!isThere) throw failure
 }

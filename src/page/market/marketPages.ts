@@ -41,3 +41,19 @@ function buildLocalPage<Item>(
   const records = list.map(map).slice((pageNum - 1) * pageSize, pageNum * pageSize)
   return { records, total: list.length, totalPages, pageNum, pageSize, hasMore: pageNum < totalPages, rawRecords: list }
 }
+
+/** Nobody has so many; a list that never ends does not hold anybody up. */
+const MOST_PAGES = 200
+
+/** Reads page after page until it is there. Null when it is on none. */
+export async function findInPages<Item>(
+  readPage: (pageNum: number) => Promise<{ records: Item[]; hasMore: boolean }>,
+  isWanted: (item: Item) => boolean,
+): Promise<Item | null> {
+  for (let pageNum = 1; pageNum <= MOST_PAGES; pageNum++) {
+    const { records, hasMore } = await readPage(pageNum)
+    const found = records.find(isWanted)
+    if (found || !hasMore || records.length === 0) return found ?? null
+  }
+  return null
+}

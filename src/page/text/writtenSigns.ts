@@ -148,7 +148,20 @@ function drawCells(tokens: readonly Token[], build: typeof Token): void {
   }
 }
 
-export function useWrittenSigns({ core, renderer }: MarkdownIt): void {
+/** "2027. 1. 1." in Seoul, "1. 1. 2027" in Berlin: three numbers of lists within each other for markdown. */
+const DATE = /^(?:\d{4}\. ?\d{1,2}\. ?\d{1,2}|\d{1,2}\. ?\d{1,2}\. ?\d{4})(?!\d)/
+
+function keepDates({ block }: MarkdownIt): void {
+  const readParagraph = block.ruler.getRules('').at(-1)!
+  block.ruler.before('list', 'date', (state, start, end, silent) => {
+    const line = state.src.slice(state.bMarks[start]! + state.tShift[start]!, state.eMarks[start])
+    return !silent && DATE.test(line) && readParagraph(state, start, end, false)
+  })
+}
+
+export function useWrittenSigns(parser: MarkdownIt): void {
+  const { core, renderer } = parser
+  keepDates(parser)
   core.ruler.after('block', 'gaps_and_clauses', (state) => {
     const { tokens, Token: build } = state
     state.tokens = tokens.flatMap((token) => {

@@ -55,7 +55,7 @@ function normalizeAssistantMediaImageUrlCandidate(text: string, side: ReaderSide
 
 const LOCAL_PATH = /^(?:file:\/\/|~[\\/]|\/(?!\/)|[a-z]:[\\/]|\\\\|(?:\.\/)?createContent[\\/])/i
 const FILE_ENDING = String.raw`\.(?:png|jpe?g|gif|webp|svg|pdf|docx?|xlsx?|pptx?|csv|txt|md|html?|mp[34]|mov|wav|m4a|zip)`
-/** Below an agent's workspace: "outputs/样片 1.png", "./封面.png". Not "cdn.example/a.png", and no sentence: its first word goes on. */
+/** Below an agent's workspace: "outputs/样片 1.png", "./封面.png". Not "shop.com/a.png", and no sentence: its first word goes on. */
 const WORKSPACE_PATH = new RegExp(
   String.raw`^(?:\.[\\/])?(?![^\\/]*\.[a-z]+[\\/]|\.)(?:[^\s\\/:]+[\\/][^:]*|[^\s\\/:]+)${FILE_ENDING}$`,
   'i',

@@ -129,7 +129,7 @@ it('sells by list price while nothing is on, and amounts alone without packages'
   expect(alone.findAll('.quick button').map((button) => button.text())).toEqual(['¥10', '¥20', '¥30', '¥50', '¥100'])
 })
 
-it('reads how points are sold again when a promotion ends, however far that is', async () => {
+it('reads how points are sold again when a promotion ends, however far that is, and also when it ended while the computer slept', async () => {
   let endsAt = '2026-01-05 09:10:00'
   let isUp = true
   const asks = vi.fn(async (url: string) => {
@@ -154,10 +154,11 @@ it('reads how points are sold again when a promotion ends, however far that is',
   expect(asks).toHaveBeenCalledTimes(2)
   await vi.advanceTimersByTimeAsync(2)
   expect(asks).toHaveBeenCalledTimes(4)
-  await vi.advanceTimersByTimeAsync(2 ** 31 - 5)
+  await vi.advanceTimersByTimeAsync(3_600_000)
   expect(asks).toHaveBeenCalledTimes(4)
   isUp = false
-  await vi.advanceTimersByTimeAsync(5)
+  vi.setSystemTime(new Date('2027-01-05T09:30:00+08:00'))
+  await vi.advanceTimersByTimeAsync(60_000)
   expect([asks.mock.calls.length, catalogue.terms.value, catalogue.issue.value]).toEqual([
     6,
     undefined,

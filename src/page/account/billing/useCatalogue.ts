@@ -6,8 +6,8 @@ import type { WalletRequest } from '../../payments/wallet.ts'
 import { nextRuleChange } from './promotions.ts'
 
 const NO_PACKAGES: readonly PointsPackage[] = []
-/** The longest that a timer can wait. */
-const LONGEST_MS = 2 ** 31 - 1
+/** A timer stands still while the computer sleeps, so the clock is looked at again and again. */
+const LOOK_MS = 60_000
 
 function readTerms(answer: unknown): UnknownRecord {
   const isOpen =
@@ -40,10 +40,16 @@ export function useCatalogue(api: WalletRequest, isActive: Readonly<Ref<boolean>
   }
 
   let boundary: ReturnType<typeof setTimeout> | undefined
+  function loadAt(change: number): void {
+    boundary = setTimeout(
+      () => (Date.now() <= change ? loadAt(change) : void load()),
+      Math.min(change - Date.now() + 1, LOOK_MS),
+    )
+  }
   watch([() => rules.value, isActive], ([terms]) => {
     clearTimeout(boundary)
     const change = isActive.value ? nextRuleChange(terms?.promotion) : undefined
-    if (change !== undefined) boundary = setTimeout(() => void load(), Math.min(change - Date.now() + 1, LONGEST_MS))
+    if (change !== undefined) loadAt(change)
   })
   onScopeDispose(() => clearTimeout(boundary))
 

@@ -177,3 +177,34 @@ it('posts nothing twice when only the answer was lost', async () => {
   expect([await comments().posting.start(), comments().draft]).toEqual([false, '好用'])
   expect([await comments().posting.start(), comments().draft]).toEqual([true, ''])
 })
+
+it('a pasted text is not cut: who sends it hears that it is too long, and it stays', async () => {
+  const { calls, comments } = open()
+  await flushPromises()
+  const failed = vi.spyOn(toast, 'error').mockReturnValue(undefined as never)
+  comments().draft = `${'好'.repeat(501)}\n`
+  expect(await comments().posting.start()).toBe(false)
+  expect([failed.mock.lastCall![0], comments().draft.length, calls.post.mock.calls.length]).toEqual([
+    '最多 500 个字，现在有 501 个，请删减后再发送',
+    502,
+    0,
+  ])
+})
+
+it.each([
+  ['is gone', 12, true],
+  ['is still there, on another page', 11, false],
+])('a deletion whose answer was lost has succeeded when the comment %s', async (_, remaining, isDone) => {
+  const { calls, comments } = open()
+  await flushPromises()
+  vi.spyOn(confirm, 'askToConfirm').mockResolvedValue(true)
+  calls.remove.mockRejectedValue(new RequestError('网络连接失败，请检查网络后重试'))
+  const pages = [{ id: 9 }, { id: remaining }].map((root, at) => ({
+    records: [root],
+    pageNum: at + 1,
+    total: 2,
+    hasMore: at === 0,
+  }))
+  calls.load.mockImplementation(async (_id, pageNum) => pages[pageNum - 1] as never)
+  expect(await comments().removing.start(comments().list.records[0]!)).toBe(isDone)
+})

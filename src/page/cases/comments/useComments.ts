@@ -4,8 +4,11 @@ import { attempt, useAct } from '../../look/act.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { usePages, type Page } from '../../look/pages.ts'
 import { expectArrived } from '../../market/lostAnswer.ts'
+import { findInPages } from '../../market/marketPages.ts'
 import { useUserStore } from '../../session/user.ts'
 import { insertComment, patchComment, readComments, removeComment, type CaseComment } from './comments.ts'
+
+export const MOST_CHARACTERS = 500
 
 /** Whom the next comment answers; `root` is the comment under which it will stand. */
 export interface AnsweredComment {
@@ -71,6 +74,8 @@ export function useComments({ texts, load, post, like, remove }: CommentSource, 
   const posting = useAct(texts.postFailure, async () => {
     const [id, content, target] = [subject(), draft.value.trim(), answered.value]
     if (!id || !content) return undefined
+    if (content.length > MOST_CHARACTERS)
+      throw new Error(`最多 ${MOST_CHARACTERS} 个字，现在有 ${content.length} 个，请删减后再发送`)
     const added = readComments([
       await post(id, content, target).catch((error: unknown) =>
         expectArrived(error, () => hasArrived(id, content), '评论'),
@@ -95,6 +100,14 @@ export function useComments({ texts, load, post, like, remove }: CommentSource, 
       })
     })
 
+  const findFamily = (id: string, commentId: string) =>
+    findInPages(
+      async (pageNum) => {
+        const page = await load(id, pageNum, new AbortController().signal)
+        return { ...page, records: readComments(page.records) }
+      },
+      (root) => [root, ...root.replies].some((known) => known.id === commentId),
+    )
   const removing = useAct('删除评价失败', async (comment: CaseComment) => {
     const id = subject()
     const lost = comment.replies.length
@@ -111,7 +124,9 @@ export function useComments({ texts, load, post, like, remove }: CommentSource, 
       }))
     )
       return undefined
-    await remove(comment.id)
+    await remove(comment.id).catch((error: unknown) =>
+      expectArrived(error, async () => !(await findFamily(id, comment.id)), '用户评价'),
+    )
     if (subject() === id) await readAgain(id, (roots) => removeComment(roots, comment.id))
     return '评价已删除'
   })
@@ -119,6 +134,7 @@ export function useComments({ texts, load, post, like, remove }: CommentSource, 
   return reactive({
     list,
     draft,
+    isWritten: () => draft.value.trim() !== '',
     refreshing,
     posting,
     removing,

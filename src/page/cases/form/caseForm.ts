@@ -12,6 +12,7 @@ export const MOST_ATTACHMENTS = 3
 export const MOST_TAGS = 5
 export const LONGEST_TAG = 5
 export const LONGEST_TITLE = 20
+const LONGEST_LINK = 1024
 export const LONGEST_DESCRIPTION = 2000
 
 export type MediaMode = 'image' | 'video' | 'website'
@@ -142,6 +143,8 @@ export const countDescription = (html: string): number =>
 
 /** Empty for a link that others can open, and for none: it is optional. `what` names it to the user. */
 export function refuseLink(text: string, what: string): string {
+  // Half a link leads nowhere: one that is too long is not cut.
+  if (text.length > LONGEST_LINK) return `${what}不能超过 ${LONGEST_LINK} 个字符`
   const url = URL.parse(text)
   if (!text || /^https?:$/.test(url?.protocol ?? '')) return ''
   return url ? `${what}必须是 http 或 https 地址` : `请输入有效的${what}`

@@ -4,14 +4,13 @@ import { attempt, noteSession } from '../../look/act.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { openDialog } from '../../look/openDialog.ts'
 import { describeFailure } from '../../look/toast.ts'
+import { findInPages } from '../../market/marketPages.ts'
 import { isPublishedEntryOf } from '../../market/publishedAgents.ts'
 import { fetchMyPublishedAgentEntries, type PublishedAgent } from '../../market/publishedEntries.ts'
 import type { PublishDraft } from './draft.ts'
 import { submitDraft } from './submission.ts'
 
 const PUBLISHED_AGENT_LOOKUP_PAGE_SIZE = 100
-/** Nobody publishes so many; a list that never ends does not hold anybody up. */
-const MOST_PAGES = 100
 const begin = latestOnly()
 
 /**
@@ -47,15 +46,11 @@ export async function openAgentPublish({
 
 export async function findPublishedEntryByLocalAgentId(agentId: string): Promise<PublishedAgent | undefined> {
   if (!agentId) return undefined
-  for (let pageNum = 1; pageNum <= MOST_PAGES; pageNum++) {
-    const { records, hasMore } = await fetchMyPublishedAgentEntries({
-      pageNum,
-      pageSize: PUBLISHED_AGENT_LOOKUP_PAGE_SIZE,
-    })
-    const found = records.find(({ raw }) => isPublishedEntryOf(agentId, raw))
-    if (found || !hasMore || records.length === 0) return found
-  }
-  return undefined
+  const found = await findInPages(
+    (pageNum) => fetchMyPublishedAgentEntries({ pageNum, pageSize: PUBLISHED_AGENT_LOOKUP_PAGE_SIZE }),
+    ({ raw }) => isPublishedEntryOf(agentId, raw),
+  )
+  return found ?? undefined
 }
 
 /** It goes on when the form is put away. When it fails then, the form can be taken up again as it was. */

@@ -10,9 +10,14 @@ export const resolveNormalizedPriceType = (value: unknown, allowsCash: boolean):
 
 const withoutLeadingZeros = (digits: string) => digits.replace(/^0+(?=\d)/, '')
 
-/** The first number of a text, whatever stands around it: "500-800" is no price of 500800. */
+/** The first number of a text, whatever stands around it: "500-800" is no price of 500800. An input method may give "。" for the point. */
 const readFirstNumber = (text: string): string =>
-  /[\d.]+/.exec(text.normalize('NFKC').replace(/(?<=\d),(?=\d{3}(?!\d))/g, ''))?.[0] ?? ''
+  /[\d.]+/.exec(
+    text
+      .normalize('NFKC')
+      .replace(/(?<=\d)。(?=\d)/g, '.')
+      .replace(/(?<=\d),(?=\d{3}(?!\d))/g, ''),
+  )?.[0] ?? ''
 
 /** While somebody types, a point may stand at the end. */
 export function normalizePriceByType(text: string, type: PriceType, { keepTrailingDot = true } = {}): string {

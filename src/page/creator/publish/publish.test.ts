@@ -1,7 +1,9 @@
+import { mount } from '@vue/test-utils'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { AgentRecord } from '#bridge/agents.ts'
 import { silenceActs } from '../../look/act.ts'
+import Iconfont from '../../look/Iconfont.vue'
 import { normalizeMyPublishedAgentEntry } from '../../market/publishedEntries.ts'
 import { RequestError } from '../../service/envelope.ts'
 import { uploadFileToOss } from '../../service/ossUpload.ts'
@@ -9,6 +11,7 @@ import { useUserStore } from '../../session/user.ts'
 import { encodeCover, layOutCrop, movePicture, nameCover } from './cover.ts'
 import { chooseVisibility, createPublishDraft, fillDraft, hasWork } from './draft.ts'
 import { buildMarketEntry } from './entry.ts'
+import PriceField from './PriceField.vue'
 import { normalizePriceByType, resolvePricePayload } from './price.ts'
 import { submitDraft } from './submission.ts'
 import { uploadVideo } from './uploads.ts'
@@ -77,9 +80,26 @@ it.each([
   ['x', 1, ''],
   ['500-800', 1, '500'],
   ['1,280积分', 1, '1280'],
+  ['39。9', 2, '39.9'],
   ['￥９．９', 2, '9.9'],
 ] as const)('the price %s of type %i reads %s', (typed, type, written) => {
   expect(normalizePriceByType(typed, type)).toBe(written)
+})
+
+it.each([
+  ['12元/3次', 2, '12'],
+  ['12.5', 1, '12'],
+  ['39。9', 2, '39.9'],
+  ['1,280积分', 1, '1280'],
+] as const)('typed sign by sign, %s of type %i is seen whole, and then as %s', async (text, priceType, price) => {
+  const draft = createPublishDraft({ agents: [writer], allowsCash: true })
+  draft.form.priceType = priceType
+  const field = mount(PriceField, { props: { draft }, global: { components: { Iconfont }, plugins: [createPinia()] } })
+  const input = field.find('input')
+  for (const sign of text) await input.setValue(input.element.value + sign)
+  expect([input.element.value, draft.form.price]).toEqual([text, price])
+  await input.trigger('blur')
+  expect(input.element.value).toBe(price)
 })
 
 it('prices are sent in cents or in points', () => {

@@ -35,6 +35,7 @@ export interface Conversation {
 }
 
 const REFRESH_DEBOUNCE_MS = 200
+const MARK_AGAIN_AFTER_MS = [5_000, 30_000, 120_000]
 
 export interface ConversationsNeeds {
   currentUserId: () => string
@@ -75,9 +76,10 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
   const visibleConversations = computed(() =>
     friendConversations.value.filter((each) => each.id === keptId.value || isFound(each)),
   )
+  /** Until the list is there, whoever has unread messages would stand first, and count as read. */
+  const first = computed(() => (list.isLoaded || list.failure ? visibleConversations.value[0] : undefined))
   const activeConversation = computed(
-    () =>
-      visibleConversations.value.find(({ id }) => id === activeConversationId.value) ?? visibleConversations.value[0],
+    () => visibleConversations.value.find(({ id }) => id === activeConversationId.value) ?? first.value,
   )
 
   function createConversation(peerUserId: string): Conversation {
@@ -105,14 +107,20 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
   const findConversation = (peerUserId: string) =>
     friendConversations.value.find((conversation) => conversation.peerUserId === peerUserId)
 
-  /** Found, or made at the head of the list. */
-  function ensureFriendConversation(peerUserId: string, ...names: unknown[]): Conversation {
+  /** Found, or made at the head of the list. The friend list knows where it belongs. */
+  function findOrAddConversation(peerUserId: string, ...names: unknown[]): Conversation {
     const found = findConversation(peerUserId)
     if (found) return found
     const conversation = createConversation(peerUserId)
     conversation.name = readFirstText(...names, knownNames.get(peerUserId), conversation.name)
     friendConversations.value = [conversation, ...friendConversations.value]
-    changed.add(conversation)
+    return conversation
+  }
+  /** The same for somebody who speaks, or is written to, just now: they stay at the head. */
+  function ensureFriendConversation(peerUserId: string, ...names: unknown[]): Conversation {
+    const isNew = !findConversation(peerUserId)
+    const conversation = findOrAddConversation(peerUserId, ...names)
+    if (isNew) changed.add(conversation)
     return conversation
   }
 
@@ -121,6 +129,22 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
       friendConversations.value = [conversation, ...friendConversations.value.filter((each) => each !== conversation)]
   }
 
+  /** A weak line loses the mark as well, and what was read would come back as unread. What has come since, nobody has read. */
+  async function tellRead(conversation: Conversation): Promise<void> {
+    for (const pauseMs of [0, ...MARK_AGAIN_AFTER_MS]) {
+      if (pauseMs)
+        await new Promise((resolve) => {
+          setTimeout(resolve, pauseMs)
+        })
+      if (!isLive() || (pauseMs && conversation.unread)) break
+      const isTold = await markImSingleReadAll(conversation.peerUserId).then(
+        () => true,
+        () => false,
+      )
+      if (isTold) break
+    }
+    read.set(conversation, true)
+  }
   /** One mark for what comes within `afterMs`. If the service does not take it, it says so with a later friend list. */
   function markConversationRead(conversation: Conversation, afterMs = 0): void {
     Object.assign(conversation, { unread: 0, hasMentionMe: false })
@@ -129,10 +153,7 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
     plannedMarks.add(conversation)
     setTimeout(() => {
       plannedMarks.delete(conversation)
-      if (isLive())
-        markImSingleReadAll(conversation.peerUserId)
-          .catch(() => undefined)
-          .finally(() => read.set(conversation, true))
+      void tellRead(conversation)
     }, afterMs)
   }
 
@@ -215,6 +236,7 @@ export function useConversations({ currentUserId, isLive }: ConversationsNeeds) 
     knownNames,
     findConversation,
     isFriend: (userId: string): boolean => [...friends.value].some(({ peerUserId }) => peerUserId === userId),
+    findOrAddConversation,
     ensureFriendConversation,
     moveToTop,
     refreshPreview,

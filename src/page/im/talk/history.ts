@@ -2,12 +2,22 @@ import { readList, readRecord } from '#shared/values.ts'
 import { describeFailure } from '../../look/toast.ts'
 import { fetchImChatRecords } from '../../service/friends.ts'
 import type { Conversation } from './conversations.ts'
-import { findNewestNumber, findOldestNumber, isOlder, joinMessages, readMessage, type ImMessage } from './messages.ts'
+import {
+  findNewestNumber,
+  findOldestNumber,
+  isOlder,
+  isSameMessage,
+  joinMessages,
+  readMessage,
+  type ImMessage,
+} from './messages.ts'
 
 const PAGE_SIZE = 50
 export const ONE_TO_ONE = 2
 /** Whoever was away for longer begins anew at the end, and scrolls up to what was said before. */
 const MOST_PAGES_MISSED = 20
+/** By so much another machine may be ahead. */
+const OTHER_CLOCKS_MS = 10 * 60_000
 
 interface Page {
   messages: readonly ImMessage[]
@@ -96,6 +106,17 @@ export function createHistory({ currentUserId, isLive }: { currentUserId: () => 
   }
 
   return {
+    /** As the service has it, if it does. */
+    async findCopy({ peerUserId }: Conversation, message: ImMessage): Promise<ImMessage | undefined> {
+      let page = await fetchPage(peerUserId)
+      for (let count = 1; ; count += 1) {
+        const copy = page.messages.find((each) => isSameMessage(each, message))
+        const [oldest] = page.messages
+        const isFurtherBack = page.isFull && oldest && oldest.timestampMs > message.timestampMs - OTHER_CLOCKS_MS
+        if (copy || !isFurtherBack || count === MOST_PAGES_MISSED) return copy
+        page = await fetchPage(peerUserId, { beforeId: page.oldest })
+      }
+    },
     /** Once; `isForced` reads it anew, and leads to its end. */
     async loadFirst(conversation: Conversation, isForced = false): Promise<void> {
       if (isForced || (!conversation.messagesLoaded && conversation.loading === '')) await load(conversation, 'first')
@@ -120,3 +141,4 @@ export function createHistory({ currentUserId, isLive }: { currentUserId: () => 
     },
   }
 }
+export type History = ReturnType<typeof createHistory>

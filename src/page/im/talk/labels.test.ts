@@ -7,6 +7,7 @@ import {
   labelFile,
   maskPhone,
   parseLastMessageContent,
+  tellNamesakesApart,
 } from './labels.ts'
 import {
   canRecallMessage,
@@ -109,4 +110,16 @@ it('what was sent can be taken back for two minutes, and a text written anew for
     describeMessage({ ...own, self: false, type: 'file', fileName: 'a.pdf' }, '陈'),
   ]).toEqual(['你撤回了一条消息', '我：[图片]', '陈：[文件] a.pdf'])
   expect([maskPhone('13812346620'), maskPhone('1381234662')]).toEqual(['138****6620', '1381234662'])
+})
+
+it('two people of one name are told apart, and nobody else is marked', () => {
+  const people = [
+    { id: 'a', name: '王磊', meta: '王磊', phone: '13920000137' },
+    { id: 'b', name: '王磊', meta: '宏达采购', phone: '13920000274' },
+    { id: 'c', name: '陈静', meta: '华东', phone: '13920000411' },
+  ]
+  expect([...tellNamesakesApart(people)]).toEqual([
+    ['a', '0137'],
+    ['b', '宏达采购'],
+  ])
 })

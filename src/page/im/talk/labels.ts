@@ -65,3 +65,15 @@ export const labelFile = (name: string): string => {
     .toUpperCase()
   return ending.slice(0, /\p{Script=Han}/u.test(ending) ? 2 : 4) || 'FILE'
 }
+
+/** What stands beside the names of people who share one, by id: the user's own word for them, else the end of their number. */
+export function tellNamesakesApart(
+  people: readonly { id: string; name: string; meta: string; phone: string }[],
+): ReadonlyMap<string, string> {
+  const sharing = Map.groupBy(people, ({ name }) => name)
+  return new Map(
+    people
+      .filter(({ name }) => sharing.get(name)!.length > 1)
+      .map(({ id, name, meta, phone }) => [id, meta === name ? phone.trim().slice(-4) : meta]),
+  )
+}

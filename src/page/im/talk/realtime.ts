@@ -62,9 +62,10 @@ export function createRealtime(conversations: Conversations, { currentUserId, is
     const message = readMessage(record, currentUserId())
     const peerUserId = readText(message?.self ? record.to : record.from)
     if (!message || !peerUserId) return
-    const conversation = ensureFriendConversation(
+    const names = message.self ? [record.toNick] : [record.fromNick, record.nick]
+    const conversation = (isStored ? conversations.findOrAddConversation : ensureFriendConversation)(
       peerUserId,
-      ...(message.self ? [record.toNick] : [record.fromNick, record.nick]),
+      ...names,
     )
     if (!message.self) conversation.avatar ||= readFirstText(record.fromAvatar, record.avatar)
     const group = isStored ? heard.stored : heard.said

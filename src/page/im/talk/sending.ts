@@ -1,9 +1,10 @@
-import { computed, onScopeDispose, reactive, shallowReactive } from 'vue'
+import { computed, onScopeDispose, reactive, shallowReactive, watch } from 'vue'
 import { singleFlight } from '#shared/async.ts'
+import { readList, readText } from '#shared/values.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { createPageMemory, storeAtRest } from '../../launcher/pageMemory.ts'
-import { attempt } from '../../look/act.ts'
-import { toast } from '../../look/toast.ts'
+import { attempt, callOff } from '../../look/act.ts'
+import { describeFailure, toast } from '../../look/toast.ts'
 import { uploadFileToOss } from '../../service/ossUpload.ts'
 import { IM_COMMAND, useImSocketStore } from '../socket.ts'
 import type { Conversation, Conversations } from './conversations.ts'
@@ -18,10 +19,10 @@ import {
 } from './messages.ts'
 
 const MIB = 1024 * 1024
-const MEDIA: Record<MediaKind, { mostMib: number; label: string; timeoutMs: number }> = {
-  image: { mostMib: 20, label: '图片', timeoutMs: 45_000 },
-  video: { mostMib: 100, label: '视频', timeoutMs: 120_000 },
-  file: { mostMib: 100, label: '文件', timeoutMs: 90_000 },
+const MEDIA: Record<MediaKind, { mostMib: number; label: string }> = {
+  image: { mostMib: 20, label: '图片' },
+  video: { mostMib: 100, label: '视频' },
+  file: { mostMib: 100, label: '文件' },
 }
 /** "图片≤20MB，视频/文件≤100MB" */
 export const MEDIA_LIMITS = `图片≤${MEDIA.image.mostMib}MB，视频/文件≤${MEDIA.file.mostMib}MB`
@@ -48,15 +49,50 @@ export interface PastedImage {
   preview: string
 }
 
+interface Outgoing {
+  file: File
+  kind: MediaKind
+}
+/** What goes out to one person, one file after another. */
+interface Upload {
+  isRunning: boolean
+  percent: number
+  name: string
+  /** With the one that is on its way. */
+  waiting: readonly Outgoing[]
+  /** What did not arrive, for another try: whoever wrote to somebody else meanwhile would never learn of it. */
+  failed: readonly Outgoing[]
+  /** Names of those that ended with the client before this one. */
+  lost: readonly string[]
+  stop: AbortController
+}
+const createUpload = (fields: Partial<Upload>) =>
+  shallowReactive<Upload>({
+    isRunning: false,
+    percent: 0,
+    name: '',
+    waiting: [],
+    failed: [],
+    lost: [],
+    stop: new AbortController(),
+    ...fields,
+  })
+/** All that has not arrived. */
+const readUnsentNames = ({ lost, failed, waiting }: Upload) => [
+  ...lost,
+  ...[...failed, ...waiting].map(({ file }) => file.name),
+]
+
 export interface SendingNeeds {
   conversations: Conversations
   currentUserId: () => string
   isLive: () => boolean
   appendMessages: (conversation: Conversation, messages: readonly ImMessage[]) => void
+  noteSent: (conversation: Conversation) => void
 }
 
 /** Everything that leaves the page as a message, and what stands in the composer until then. */
-export function useSending({ conversations, currentUserId, isLive, appendMessages }: SendingNeeds) {
+export function useSending({ conversations, currentUserId, isLive, appendMessages, noteSent }: SendingNeeds) {
   const socket = useImSocketStore()
   /** Outlasts the session and the client, like what is written to an agent. */
   const memory = createPageMemory(`quelvar:messages:${currentUserId()}`)
@@ -73,16 +109,30 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     },
   })
   const pendingPasteImages = computed(() => pasted.get(activeId()) ?? [])
-  const upload = reactive({ isRunning: false, percent: 0, name: '' })
-  const gone = new AbortController()
-  onScopeDispose(() => gone.abort())
-  /** Whose pictures are on their way: the words below them wait. */
-  let sendingTo = ''
+  const uploadMemory = createPageMemory(`quelvar:uploads:${currentUserId()}`)
+  /** By conversation. */
+  const uploads = shallowReactive(
+    new Map(
+      uploadMemory.list().map((id) => [id, createUpload({ lost: readList(uploadMemory.take(id)).map(readText) })]),
+    ),
+  )
+  watch(
+    () => [...uploads].map(([id, each]) => [id, readUnsentNames(each)] as const),
+    (unsent) => {
+      for (const [id, names] of unsent) void uploadMemory.keep(id, names.length ? names : undefined)
+    },
+    { flush: 'sync' },
+  )
+  const upload = computed(() => uploads.get(activeId()))
+  onScopeDispose(() => uploads.forEach(({ stop }) => stop.abort()))
+  /** To whom pictures are on their way: the words below them wait. */
+  const sendingPictures = new Set<string>()
   let lastSentAt = 0
 
   const promptReconnectConfirm = singleFlight(async () => {
-    if (await askToConfirm({ title: '连接提示', text: 'IM 未连接，是否尝试重新连接？', confirmText: '重新连接' }))
-      socket.reconnectNow()
+    const question = { title: '连接提示', text: 'IM 未连接，是否尝试重新连接？', confirmText: '重新连接' }
+    // It may have come back by itself meanwhile.
+    if ((await askToConfirm(question)) && !socket.authenticated) socket.reconnectNow()
   })
 
   /** True when the message went out; only then it stands in the conversation. */
@@ -113,33 +163,57 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     const conversation = conversations.ensureFriendConversation(peerUserId)
     appendMessages(conversation, [{ ...readMessage(message, userId)!, id: `message-${createTime}` }])
     conversations.moveToTop(conversation)
+    noteSent(conversation)
     return true
   }
   const sendText = (conversation: Conversation, text: string) =>
     sendFrame(conversation, 'text', stringifyTextMessageContent(text))
 
-  /** To the given conversation, wherever the user is by the time it is uploaded. */
-  async function sendMediaMessage(conversation: Conversation, file: File, kind: MediaKind): Promise<boolean> {
-    Object.assign(upload, { isRunning: true, percent: 0, name: file.name })
+  async function sendMediaMessage(conversation: Conversation, { file, kind }: Outgoing, running: Upload) {
+    Object.assign(running, { percent: 0, name: file.name })
     let isSent = false
     await attempt('媒体发送失败', async () => {
       const { url } = await uploadFileToOss(file, {
         fileStem: file.name || `${kind}-${Date.now()}`,
-        timeout: MEDIA[kind].timeoutMs,
-        signal: gone.signal,
+        // A slow line is no failure: only one that says nothing any more ends it.
+        timeout: 0,
+        signal: running.stop.signal,
         onProgress: ({ percent }) => {
-          upload.percent = percent
+          running.percent = percent
         },
+      }).catch((error: unknown) => {
+        const reason = describeFailure(error, '上传失败')
+        const failure = new Error(`发给${conversation.name}的${MEDIA[kind].label}没有发出：${reason}`)
+        throw running.stop.signal.aborted ? callOff(failure) : failure
       })
       if (isLive()) isSent = sendFrame(conversation, kind, stringifyMediaMessageContent(url, file.name))
     })
-    Object.assign(upload, { isRunning: false, percent: 0, name: '' })
     return isSent
+  }
+  /** To the given conversation, wherever the user is by the time they are uploaded. Answers those that did not arrive. */
+  async function sendEach(conversation: Conversation, files: readonly Outgoing[], { keepsOrder = false } = {}) {
+    const { failed = [], lost = [] } = uploads.get(conversation.id) ?? {}
+    const running = createUpload({ isRunning: true, waiting: files, failed, lost })
+    uploads.set(conversation.id, running)
+    for (const each of files) {
+      const isHeldUp = running.stop.signal.aborted || (keepsOrder && running.waiting[0] !== each)
+      if (isLive() && !isHeldUp && (await sendMediaMessage(conversation, each, running)))
+        running.waiting = running.waiting.filter((other) => other !== each)
+    }
+    const left = running.waiting
+    // Whoever has signed out hears of them the next time.
+    if (isLive()) Object.assign(running, { isRunning: false, waiting: [] })
+    return left
+  }
+  async function sendAsFiles(conversation: Conversation, files: readonly Outgoing[]): Promise<void> {
+    const left = await sendEach(conversation, files)
+    const done = uploads.get(conversation.id)!
+    if (isLive()) done.failed = [...done.failed, ...left]
   }
 
   const isUploadFree = () => {
-    if (upload.isRunning) toast.warning('媒体上传中，请稍候')
-    return !upload.isRunning
+    if (upload.value?.isRunning) toast.warning('媒体上传中，请稍候')
+    return !upload.value?.isRunning
   }
 
   function removePastedImage(image: PastedImage): void {
@@ -165,6 +239,10 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     upload,
     isUploadFree,
     sendText,
+    sendOnceMore: (conversation: Conversation, { type, content, url, fileName }: ImMessage) =>
+      type === 'text'
+        ? sendText(conversation, content)
+        : sendFrame(conversation, type, stringifyMediaMessageContent(url, fileName)),
     removePastedImage,
     clearPastedImages,
     pasteImages,
@@ -173,17 +251,21 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     async sendMessage(): Promise<void> {
       const conversation = conversations.activeConversation.value
       const text = draftMessage.value.trim()
-      const images = pendingPasteImages.value.map(({ file }) => file)
+      let images: readonly Outgoing[] = pendingPasteImages.value.map(({ file }) => ({ file, kind: 'image' }))
       if (!conversation || (!text && !images.length)) return
-      if ((images.length || sendingTo === conversation.id) && (!isUploadFree() || sendingTo)) return
+      if ((images.length || sendingPictures.has(conversation.id)) && !isUploadFree()) return
       if (images.length) {
-        sendingTo = conversation.id
+        sendingPictures.add(conversation.id)
         pendingPasteImages.value.forEach(removePastedImage)
-        while (images[0] && isLive() && (await sendMediaMessage(conversation, images[0], 'image'))) images.shift()
-        sendingTo = ''
+        images = await sendEach(conversation, images, { keepsOrder: true })
+        sendingPictures.delete(conversation.id)
       }
       if (images.length) {
-        if (isLive()) pasteImages(images, conversation.id)
+        if (isLive())
+          pasteImages(
+            images.map(({ file }) => file),
+            conversation.id,
+          )
       } else if (text && isLive() && sendText(conversation, text) && drafts.get(conversation.id)?.trim() === text) {
         drafts.delete(conversation.id)
         // What was sent must not stand there again.
@@ -198,9 +280,23 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     ): Promise<void> {
       const conversation = conversations.activeConversation.value
       if (!conversation || !files.length || !isUploadFree()) return
+      const outgoing = files.map((file) => ({ file, kind: kindOf(file) }))
       // What is too large is told at once, and not minutes later between two others.
-      const isFit = (file: File) => isSmallEnough(file, kindOf(file), files.length > 1)
-      for (const file of files.filter(isFit)) if (isLive()) await sendMediaMessage(conversation, file, kindOf(file))
+      const sendable = outgoing.filter(({ file, kind }) => isSmallEnough(file, kind, files.length > 1))
+      if (sendable.length) await sendAsFiles(conversation, sendable)
     },
+    /** Those that did not arrive, in their order. */
+    async sendFailedFiles(): Promise<void> {
+      const [conversation, left] = [conversations.activeConversation.value, upload.value]
+      if (!conversation || !left || !isUploadFree()) return
+      const files = left.failed
+      left.failed = []
+      await sendAsFiles(conversation, files)
+    },
+    forgetUnsentFiles(): void {
+      if (upload.value) Object.assign(upload.value, { failed: [], lost: [] })
+    },
+    /** To them a file was on its way when the client before this one ended. */
+    hasLostFiles: ({ id }: Conversation): boolean => Boolean(uploads.get(id)?.lost.length),
   }
 }

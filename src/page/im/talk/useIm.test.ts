@@ -247,6 +247,39 @@ it('counts a conversation as read only while it is on the screen', async () => {
   isPlaceCovered.value = false
   await wait(1000)
   expect([readMarks().length, total.value]).toEqual([4, 0])
+
+  // Scrolled up to what was agreed, nobody sees it below.
+  im.isReadingBack.value = true
+  receive({ from: 1, to: ME, content: text('请今天付款') })
+  await wait(1000)
+  expect([readMarks().length, total.value]).toEqual([4, 1])
+  im.isReadingBack.value = false
+  await wait(1000)
+  expect([readMarks().length, total.value]).toEqual([5, 0])
+
+  // The mark is lost with the line, and the friend list still counts what was read.
+  answers['/im/read/single/all'] = () => {
+    throw new Error('网络连接失败')
+  }
+  im.selectConversation(im.findConversation('2')!)
+  await wait()
+  friends = [friend(1), friend(2, { unreadCount: 3 })]
+  delete answers['/im/read/single/all']
+  im.selectConversation(im.findConversation('1')!)
+  im.scheduleFriendListRefresh()
+  await wait(4000)
+  expect([readMarks().slice(5), total.value]).toEqual([['2', '1'], 0])
+  await wait(2000)
+  expect(readMarks().slice(5)).toEqual(['2', '1', '2'])
+})
+
+it('what was said last evening is no longer told as today’s after midnight', async () => {
+  friends = [friend(1, { lastChatTime: new Date(2026, 11, 30, 13, 10).getTime() })]
+  const { im } = await openPage()
+  expect(im.findConversation('1')!.time).toBe('13:10')
+  vi.setSystemTime(new Date(2026, 11, 31, 0, 0, 1))
+  await wait(1500)
+  expect(im.findConversation('1')!.time).toBe('昨天')
 })
 
 it('pages back by the exact number of the oldest message, and keeps what comes meanwhile', async () => {
@@ -475,6 +508,114 @@ it('sends pictures, then the text, once and to whom they were written for', asyn
     '看图，还有',
     1,
   ])
+})
+
+it('what goes out to one friend is shown there alone, holds up nobody else, and waits where it did not arrive', async () => {
+  const ends: ((isThere: boolean) => void)[] = []
+  vi.spyOn(ossUpload, 'uploadFileToOss').mockImplementation(
+    (file, { signal } = {}) =>
+      new Promise((resolve, reject) => {
+        signal?.addEventListener('abort', () => reject(new Error('请求已取消')))
+        ends.push((isThere) =>
+          isThere
+            ? resolve({ url: `https://files.example/${(file as File).name}` } as ossUpload.UploadResult)
+            : reject(new Error('网络连接失败')),
+        )
+      }),
+  )
+  const { im, said } = await openPage()
+  const { upload, sendFiles, sendFailedFiles } = im.sending
+  const [first, second] = ['1', '2'].map((id) => im.findConversation(id)!)
+  const files = (...names: string[]) => names.map((name) => new File(['x'], name))
+  const end = async (isThere: boolean) => {
+    ends.shift()!(isThere)
+    await wait()
+  }
+  void sendFiles(files('报价.xlsx', '图纸.pdf', '合同.docx'))
+  im.selectConversation(second!)
+  expect(upload.value).toBe(undefined)
+  void sendFiles(files('样品.pdf'))
+  await end(false)
+  expect(toast.error).toHaveBeenCalledWith('发给朋友1的文件没有发出：网络连接失败')
+  await end(true)
+  await end(true)
+  expect([said('2'), upload.value?.failed]).toEqual([['样品.pdf'], []])
+  im.selectConversation(first!)
+  upload.value!.stop.abort()
+  await wait()
+  const names = () => upload.value!.failed.map(({ file }) => file.name)
+  expect([said('1'), names(), vi.mocked(toast.error).mock.calls.length]).toEqual([
+    ['图纸.pdf'],
+    ['报价.xlsx', '合同.docx'],
+    1,
+  ])
+  ends.length = 0
+  void sendFailedFiles()
+  await end(true)
+  await end(true)
+  expect([said('1'), names()]).toEqual([['图纸.pdf', '报价.xlsx', '合同.docx'], []])
+
+  // The client ends in the midst of it.
+  void sendFiles(files('讲解.mp4'))
+  workbench!.unmount()
+  const next = await openPage()
+  expect(next.im.sending.upload.value?.lost).toEqual(['讲解.mp4'])
+  next.im.sending.forgetUnsentFiles()
+  workbench!.unmount()
+  expect((await openPage()).im.sending.upload.value).toBe(undefined)
+})
+
+it('what a weak line has lost is told by the next client, and goes out again unless it had arrived', async () => {
+  const first = await openPage()
+  for (const words of ['同意', '18:00前确认']) {
+    first.im.sending.draftMessage.value = words
+    await first.im.sending.sendMessage()
+  }
+  const [arrived] = first.sent.filter(({ cmd }) => cmd === 11)
+  await wait(1000)
+  workbench!.unmount()
+  answers['/im/chat/records/page'] = () => ({
+    records: [stored(BIG, { fromUserId: ME, clientMsgTime: arrived!.createTime, msgContent: text('同意') })],
+  })
+  const { im, sent, said } = await openPage()
+  await wait()
+  const conversation = im.findConversation('1')!
+  expect([said('1'), vi.mocked(toast.warning).mock.calls]).toEqual([
+    ['同意', '18:00前确认'],
+    [['上次发给朋友1的消息或文件可能没有送达，请在对话里查看']],
+  ])
+  const again = () => im.sendAgain(conversation, conversation.messages.at(-1)!)
+  await Promise.all([again(), again()])
+  expect([sent.filter(({ cmd }) => cmd === 11).map(({ content }) => content), said('1')]).toEqual([
+    [expect.stringContaining('18:00前确认')],
+    ['同意', '18:00前确认'],
+  ])
+  const copy = { fromUserId: ME, clientMsgTime: sent.at(-1)!.createTime, msgContent: text('18:00前确认') }
+  answers['/im/chat/records/page'] = () => ({ records: [stored(BIG + 1n, copy)] })
+  await again()
+  expect([sent.filter(({ cmd }) => cmd === 11).length, conversation.messages.at(-1)!.serverMessageId]).toEqual([
+    1,
+    String(BIG + 1n),
+  ])
+})
+
+it('opens with whoever spoke last, and not with whose unread messages came first', async () => {
+  let tell!: () => void
+  const isAsked = new Promise<void>((resolve) => {
+    tell = resolve
+  })
+  vi.mocked(request.get).mockImplementation(async () => {
+    await isAsked
+    return { code: 200, data: friends }
+  })
+  const { im, hear } = await openPage()
+  const unread = { from: 2, to: ME, messageId: String(BIG), content: text('在吗') }
+  hear({ command: 20, code: 10016, data: { friends: { 2: [unread] } } })
+  await wait(FRAME)
+  expect(im.activeConversation.value).toBe(undefined)
+  tell()
+  await wait(300)
+  expect([im.activeConversation.value?.peerUserId, readMarks()]).toEqual(['1', ['1']])
 })
 
 it('recalls by number or by time, once more when the service does not know the message yet', async () => {

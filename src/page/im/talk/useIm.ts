@@ -18,6 +18,7 @@ import type { ImMessage } from './messages.ts'
 import { createRealtime } from './realtime.ts'
 import { recallMessage } from './recall.ts'
 import { useSending } from './sending.ts'
+import { useUnconfirmed } from './unconfirmed.ts'
 
 const ACTION_WINDOW_TICK_MS = 1_000
 /** Messages that come one after another are marked together. */
@@ -50,24 +51,42 @@ export function useIm() {
       : undefined,
   )
   const realtime = createRealtime(conversations, { currentUserId, isLive })
-  const sending = useSending({ conversations, currentUserId, isLive, appendMessages: realtime.appendMessages })
+  const unconfirmed = useUnconfirmed({
+    conversations,
+    history,
+    currentUserId,
+    isLive,
+    send: (conversation, message) => sending.sendOnceMore(conversation, message),
+  })
+  const sending = useSending({
+    conversations,
+    currentUserId,
+    isLive,
+    appendMessages: realtime.appendMessages,
+    noteSent: unconfirmed.noteSent,
+  })
 
   /** What may be recalled or written anew goes by this clock. */
   const actionWindowNowTs = ref(Date.now())
   const ticker = setInterval(() => {
     if (imPageActive.value) actionWindowNowTs.value = Date.now()
   }, ACTION_WINDOW_TICK_MS)
+  // Over midnight "21:10" has become 昨天.
+  watch(() => new Date(actionWindowNowTs.value).toDateString(), conversations.scheduleFriendListRefresh)
 
-  watch([shownConversation, () => shownConversation.value?.unread], ([conversation, unread], [before]) => {
-    if (!conversation) return
-    if (conversation === before) {
-      if (unread) markConversationRead(conversation, BURST_MS)
-      return
-    }
-    activeConversationId.value = conversation.id
-    markConversationRead(conversation)
-    void history.loadFirst(conversation)
-  })
+  /** Whoever has scrolled up does not see what is said meanwhile. */
+  const isReadingBack = ref(false)
+  watch(
+    [shownConversation, () => shownConversation.value?.unread, isReadingBack],
+    ([conversation, unread, isAbove], [before]) => {
+      if (!conversation) return
+      const isOpened = conversation !== before
+      if (!isAbove && (isOpened || unread)) markConversationRead(conversation, isOpened ? 0 : BURST_MS)
+      if (!isOpened) return
+      activeConversationId.value = conversation.id
+      void history.loadFirst(conversation)
+    },
+  )
   // Nobody told what was said while the line was down, nor whether the user's last words have arrived.
   watch(
     () => socket.authenticated,
@@ -91,6 +110,7 @@ export function useIm() {
     panel.close()
     activeConversationId.value = conversation.id
     wantsToWrite.value = true
+    if (conversation.unread) markConversationRead(conversation)
     // Whose history could not be read gets another try with each press.
     void history.loadFirst(conversation)
   }
@@ -138,6 +158,17 @@ export function useIm() {
   const unsubscribe = socket.subscribe(realtime.handleImCommand)
   if (currentUserId()) socket.send({ cmd: IM_COMMAND.askSnapshot, type: '0', userId: currentUserId() })
   void conversations.loadFriendList()
+  watch(
+    () => list.isLoaded,
+    async () => {
+      const people = new Set([
+        ...(await unconfirmed.bringBack()),
+        ...friendConversations.value.filter(sending.hasLostFiles),
+      ])
+      const names = [...people].map(({ name }) => name).join('、')
+      if (names && isLive()) toast.warning(`上次发给${names}的消息或文件可能没有送达，请在对话里查看`)
+    },
+  )
 
   // Until the list is there, the service's own count stands.
   watch(
@@ -166,8 +197,10 @@ export function useIm() {
     actionWindowNowTs,
     selectConversation,
     wantsToWrite,
+    isReadingBack,
     demandCollapsed: ref(false),
     downloads: useDownloads(),
+    sendAgain: unconfirmed.sendAgain,
     reedit({ content }: ImMessage): void {
       sending.draftMessage.value = content
       wantsToWrite.value = true

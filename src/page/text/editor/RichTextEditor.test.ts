@@ -130,6 +130,31 @@ it('puts uploaded pictures behind each other, and none into another text', async
   ])
 })
 
+it('takes pasted pictures one after the other, and what is written next behind them; an office copies a picture of its words, too', async () => {
+  vi.stubGlobal('createImageBitmap', async () => ({ close: () => undefined }))
+  vi.spyOn(toast, 'success').mockReturnValue()
+  const uploadImage = vi.fn(async (file: File) => ({ url: `https://files.example/${file.name}` }))
+  const { told, editor } = write('', { uploadImage })
+  await nextTick()
+  const paste = async (text: string, ...names: string[]) => {
+    const files = names.map((name) => new File(['a'], name, { type: 'image/png' }))
+    const clipboardData = { files, getData: (type: string) => (type === 'text/plain' ? text : '') }
+    editor().view.dom.dispatchEvent(
+      Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData }),
+    )
+    await flushPromises()
+  }
+  await paste('', 'shot-1.png', 'shot-2.png')
+  await paste('表格', 'cells.png')
+  expect(told.at(-1)!.match(/[\w-]+\.png(?=" alt)|表格/g)).toEqual(['shot-1.png', 'shot-2.png', '表格'])
+  expect(uploadImage).toHaveBeenCalledTimes(2)
+
+  // One that was pressed, to resize it, is not written over.
+  editor().commands.setNodeSelection(0)
+  editor().view.dom.dispatchEvent(new KeyboardEvent('keydown', { key: 'Process', keyCode: 229, bubbles: true }))
+  expect(editor().state.selection.empty).toBe(true)
+})
+
 it('opens links in the browser, whatever they are', async () => {
   const { view } = write('<p><a href="https://a.example/b">甲</a></p>')
   await nextTick()
