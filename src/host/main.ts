@@ -31,13 +31,15 @@ let onlyClient: OnlyClient | undefined
 async function start(): Promise<void> {
   const dataFolder = resolveDataFolder()
   mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
+  // Some systems take a moment to tell, and the browser has to know.
+  const proxyFound = useOfficeProxy(machine())
   onlyClient = await becomeOnlyClient(dataFolder)
   if (!onlyClient) {
     process.stdout.write('Quelvar is open already: its window has come to the front.\n')
     process.exit(0)
   }
   // Loading modules holds everything else up, so the browser has to be on its way before.
-  const proxy = await useOfficeProxy(machine())
+  const proxy = await proxyFound
   const launched = await launchChromium({ dataFolder, proxy })
   if (proxy) http.setGlobalProxyFromEnv()
   const [{ createChromiumShell }, { describeClient, showClient, startClient }] = await Promise.all([
