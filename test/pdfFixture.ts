@@ -2,12 +2,14 @@ export type PdfOptions = {
   /** Chinese texts in the older national encoding, whose characters no embedded table explains. */
   isChinese?: boolean
   isProtected?: boolean
+  /** What lies over each page. */
+  annotations?: readonly string[]
 }
 
 /** A PDF with these lines on its pages. `text` gives each line as PDF writes it: "(Hello)" or "<c4e3>". */
 export function makePdf(
   pages: readonly string[][],
-  { isChinese = false, isProtected = false }: PdfOptions = {},
+  { isChinese = false, isProtected = false, annotations = [] }: PdfOptions = {},
 ): Buffer {
   const font = isChinese
     ? '<< /Type /Font /Subtype /Type0 /BaseFont /STSong-Light /Encoding /GBK-EUC-H /DescendantFonts [<< /Type /Font /Subtype /CIDFontType0 /BaseFont /STSong-Light /CIDSystemInfo << /Registry (Adobe) /Ordering (GB1) /Supplement 2 >> /FontDescriptor << /Type /FontDescriptor /FontName /STSong-Light /Flags 4 /FontBBox [0 -200 1000 900] /ItalicAngle 0 /Ascent 800 /Descent -200 /CapHeight 700 /StemV 80 >> >>] >>'
@@ -20,7 +22,7 @@ export function makePdf(
     ...pages.flatMap((lines, at) => {
       const content = lines.map((line, row) => `BT /F 12 Tf 50 ${750 - row * 20} Td ${line} Tj ET`).join('\n')
       return [
-        `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 600 800] /Resources << /Font << /F 3 0 R >> >> /Contents ${pageNumber(at) + 1} 0 R >>`,
+        `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 600 800] /Resources << /Font << /F 3 0 R >> >> /Annots [${annotations.join(' ')}] /Contents ${pageNumber(at) + 1} 0 R >>`,
         `<< /Length ${content.length} >>\nstream\n${content}\nendstream`,
       ]
     }),

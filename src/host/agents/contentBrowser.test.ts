@@ -61,7 +61,7 @@ it('lists one level: folders first, then the newest, then by name with its numbe
     relativeDir: '',
     entries: [],
   })
-  for (const name of ['a10.md', 'a2.md', '.DS_Store', '~$a2.docx', 'sub/deep.md']) write(name)
+  for (const name of ['a10.md', 'a2.md', '.DS_Store', '~$a2.docx', '.~lock.a2.docx#', 'sub/deep.md']) write(name)
   write('new.PNG', 'xyz', 2000)
   const { entries } = await list()
   expect(entries.map(({ name }) => name)).toEqual(['sub', 'new.PNG', 'a2.md', 'a10.md'])
@@ -194,6 +194,13 @@ it('shows Word and Excel documents without anything that could run', async () =>
     error: '无法读取这个文档，它可能已损坏或设有密码',
   })
 
+  const cell = (text: string) => `<w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`
+  write('roster.docx', await buildDocx(`<w:tbl><w:tr>${cell('330127193610202124')}${cell('120')}</w:tr></w:tbl>`))
+  // LibreOffice cuts the last figures of an ID number that is copied without it.
+  expect((await preview('roster.docx')).content).toContain(
+    '<td sdnum="1033;0;@"><p>330127193610202124</p></td><td><p>120</p></td>',
+  )
+
   const book = XLSX.utils.book_new()
   for (let index = 0; index < 10; index++) {
     const cells = XLSX.utils.aoa_to_sheet([['<img src=x onerror=alert(1)>', new Date(Date.UTC(2026, 0, 2))]])
@@ -208,6 +215,7 @@ it('shows Word and Excel documents without anything that could run', async () =>
   expect(html).toContain('<h2>表 &amp; 1</h2><p>该工作表暂无内容</p>')
   expect(html).toMatch(/<p class="preview-note">其余 2 个工作表请使用默认应用查看。<\/p>$/)
   expect(html).not.toContain('<img')
+  expect(html).toMatch(/<td data-t="s" sdnum="1033;0;@">&lt;img[^<]*<\/td><td data-t="d">/)
 
   const long = XLSX.utils.book_new(
     XLSX.utils.aoa_to_sheet(Array.from({ length: 610 }, (_, row) => [row || 144031909110])),

@@ -19,8 +19,11 @@ const AGENT_CONTENT_ROOT_NAME = 'createContent'
 const AGENT_CONTENT_NOISE_NAMES = ['.DS_Store', 'Thumbs.db', 'desktop.ini']
 const DOWNLOAD_FOLDER = 'download'
 
+/** Of macOS, and what Office, WPS and LibreOffice put beside a document for as long as it is open. */
+const NOISE = /^(?:\._|~\$|\.~)/
+
 export const isNoise = (name: string) =>
-  AGENT_CONTENT_NOISE_NAMES.includes(name) || name.startsWith('._') || name.startsWith('~$') || isPartialName(name)
+  AGENT_CONTENT_NOISE_NAMES.includes(name) || NOISE.test(name) || isPartialName(name)
 
 // ── Paths ──────────────────────────────────────────────────────────────────
 

@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import * as XLSX from '@e965/xlsx'
+import * as oldCodes from '@e965/xlsx/dist/cpexcel.full.mjs'
 import mammoth from 'mammoth'
 import sanitizeHtml from 'sanitize-html'
 import { describeWorkbook, refuseArchiveBomb } from '../core/documentBytes.ts'
@@ -14,6 +15,8 @@ const MOST_SHEETS = 8
 const MOST_ROWS = 600
 
 const CELLS = ['table', 'thead', 'tbody', 'tr', 'th', 'td']
+/** Whoever copies ID numbers into LibreOffice would lose their last figures without it. */
+const AS_TEXT = '1033;0;@'
 const ALLOWED: sanitizeHtml.IOptions = {
   allowedTags: [
     'h1',
@@ -45,7 +48,7 @@ const ALLOWED: sanitizeHtml.IOptions = {
     a: ['href', 'id'],
     img: ['src', 'alt'],
     table: ['id'],
-    td: ['colspan', 'rowspan', 'data-t'],
+    td: ['colspan', 'rowspan', 'data-t', 'sdnum'],
     th: ['colspan', 'rowspan'],
     li: ['id'],
   },
@@ -53,8 +56,17 @@ const ALLOWED: sanitizeHtml.IOptions = {
   // Pictures come inside the document; one from the net would tell its sender who reads it.
   allowedSchemesByTag: { img: ['data'] },
   allowProtocolRelative: false,
+  // What is text in its sheet stays text where it is pasted.
+  transformTags: {
+    td: (tagName, attribs) => ({
+      tagName,
+      attribs: { ...attribs, ...(attribs['data-t'] === 's' && { sdnum: AS_TEXT }) },
+    }),
+  },
 }
 const clean = (html: string) => sanitizeHtml(html, ALLOWED)
+/** Tables of Word don't tell which figures count and which are names. */
+const NAMING_FIGURES = /<td(?=[^<>]*>(?:<(?:p|strong)>)*(?:0\d+|\d{16,})<)/g
 
 const ENTITIES: Readonly<Record<string, string>> = {
   '&': '&amp;',
@@ -73,7 +85,8 @@ async function convertWordDocument(file: Buffer): Promise<string> {
     { includeEmbeddedStyleMap: false, idPrefix: 'agent-content-' },
   )
   const note = hasRevisions ? '<p class="preview-note">文档中有修订，这里按全部接受后的样子显示。</p>' : ''
-  return note + (clean(value).trim() || '<p>文档暂无可预览内容</p>')
+  const body = clean(value).trim().replace(NAMING_FIGURES, `<td sdnum="${AS_TEXT}"`)
+  return note + (body || '<p>文档暂无可预览内容</p>')
 }
 
 /** Whoever adds up a column must know that there is more of it. */
@@ -86,6 +99,7 @@ function noteFurtherRows(sheet: XLSX.WorkSheet | undefined): string {
 function buildAgentContentExcelPreview(file: Buffer): string {
   const shown = Array.from({ length: MOST_SHEETS }, (_, index) => index)
   const { data, ...kind } = describeWorkbook(file)
+  XLSX.set_cptable(oldCodes)
   const workbook = XLSX.read(data, {
     ...kind,
     cellDates: true,

@@ -1,7 +1,7 @@
 import { createRequire } from 'node:module'
 import path from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
-import type { WorkSheet } from '@e965/xlsx'
+import type { Range, WorkSheet } from '@e965/xlsx'
 import type { ParsedDocument } from '#bridge/chat.ts'
 import { describeWorkbook, isProtectedOffice, refuseArchiveBomb } from '../core/documentBytes.ts'
 import { messageOf } from '../core/failures.ts'
@@ -15,7 +15,8 @@ import {
   WORKSHEET_COLUMNS,
   WORKSHEET_ROWS,
 } from './documentText.ts'
-import type { DocumentJob, PdfTextItem, Worksheet } from './documentText.ts'
+import type { DocumentJob, Worksheet } from './documentText.ts'
+import { writeOutForm, type PlacedText } from './pdfForm.ts'
 
 /** Runs in a thread of its own: a large document keeps its reader busy for seconds. Only the reader that is needed is loaded. */
 
@@ -34,8 +35,28 @@ const FIRST_ROWS = 200
 /** Where the last of the rows that were read are empty, the sheet has ended, however far its colours go. */
 const ROWS_AT_END = 20
 
+/** Nobody who looks at the sheet sees it: it was crossed out so, or does not belong to what was searched for. */
+const HIDDEN_ROW = '（隐藏行）'
+const HIDDEN_SHEET = '（隐藏）'
+
+/** Whole sentences would come again and again. */
+const MOST_MERGED_TEXT = 40
+
+/** "李家" beside five rows belongs to each of them. An amount stays where it stands: whoever adds them up would count it five times. */
+function repeatMergedTexts(rows: unknown[][], merges: readonly Range[], start: Range['s']): void {
+  for (const { s, e } of merges) {
+    const column = s.c - start.c
+    const text = rows[s.r - start.r]?.[column]
+    if (typeof text !== 'string' || text.length > MOST_MERGED_TEXT || !/\p{L}/u.test(text)) continue
+    for (const row of rows.slice(s.r - start.r + 1, e.r - start.r + 1))
+      if (row.some((cell) => cell !== '')) row[column] = text
+  }
+}
+
 async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument> {
   const XLSX = await import('@e965/xlsx')
+  // Workbooks of Excel 95 and before are in the old codes of Windows.
+  XLSX.set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'))
   // Dates in the order of a Chinese spreadsheet; cells are wanted as their sheet shows them.
   const { data, ...kind } = describeWorkbook(bytes)
   const read = (sheetRows: number, sheets?: string) =>
@@ -44,6 +65,8 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
       cellDates: true,
       dateNF: 'yyyy/m/d',
       sheetStubs: true,
+      // Only with these, it is told which rows are hidden.
+      cellStyles: true,
       sheetRows,
       ...(sheets && { sheets }),
     })
@@ -62,11 +85,12 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
   // One row more tells that there are more: not every program writes down how many.
   if (sheets.some((sheet) => (usedRangeOf(sheet)?.e.r ?? 0) >= FIRST_ROWS - 1)) workbook = read(mostRows + 1)
 
-  function readSheet(name: string): Worksheet {
-    let sheet = workbook.Sheets[name]
+  function readSheet(key: string, position: number): Worksheet {
+    const name = workbook.Workbook?.Sheets?.[position]?.Hidden ? key + HIDDEN_SHEET : key
+    let sheet = workbook.Sheets[key]
     const start = usedRangeOf(sheet)?.s.r
     // What begins further down was cut off, or not seen at all.
-    if (sheet && start !== 0) sheet = read(start === undefined ? 0 : start + mostRows + 1, name).Sheets[name]
+    if (sheet && start !== 0) sheet = read(start === undefined ? 0 : start + mostRows + 1, key).Sheets[key]
     const used = usedRangeOf(sheet)
     if (!sheet || !used) return { name, rows: [] }
     writeOutCells(sheet, XLSX.SSF)
@@ -82,10 +106,13 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
       blankrows: true,
       range: { s: used.s, e: end },
     })
+    repeatMergedTexts(rows, sheet['!merges'] ?? [], used.s)
     const goesOnBelow = end.r < e.r && rows.slice(-ROWS_AT_END).some((row) => row.some((cell) => cell !== ''))
     const goesOnAside = end.c < e.c && rows.some((row) => row.at(-1) !== '')
     const wholeSize =
       (goesOnBelow ? (e.r - r + 1) / rows.length : 1) * (goesOnAside ? (e.c - c + 1) / WORKSHEET_COLUMNS : 1)
+    for (const [index, row] of rows.entries())
+      if (sheet['!rows']?.[r + index]?.hidden && row.some((cell) => cell !== '')) row.push(HIDDEN_ROW)
     return { name, rows, firstRow: r + 1, wholeSize }
   }
   return describeExcelDocument(workbook.SheetNames.map(readSheet))
@@ -109,7 +136,10 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
   const pages: string[] = []
   for (let number = 1; number <= document.numPages; number++) {
     const page = await document.getPage(number)
-    pages.push(normalizePdfTextItems((await page.getTextContent()).items as PdfTextItem[]))
+    const { items } = (await page.getTextContent()) as { items: PlacedText[] }
+    // A broken one takes no page away.
+    const filledIn = await page.getAnnotations().catch(() => [])
+    pages.push(normalizePdfTextItems(writeOutForm(items, filledIn)))
     page.cleanup()
   }
   return describePdfDocument(pages)

@@ -3,6 +3,7 @@ import type { ParseableDocumentType } from '#shared/chat/fileTypes.ts'
 import { CLAUSE_HEADING, cutPassages, MOST_PASSAGE_LENGTH, tidyRows } from '#shared/chat/passages.ts'
 import { REVISIONS_LABEL } from '#shared/chat/passageChoice.ts'
 import { normalizeDocumentText } from '#shared/chat/text.ts'
+import { cutText } from '#shared/values.ts'
 import type { WrittenWord } from '../core/wordDocument.ts'
 
 // How the text of a document is put together, whichever reader found it. Long sections come in passages, cut where no frame waits for it.
@@ -79,7 +80,7 @@ const joinSections = (sections: readonly DocumentSection[]) =>
   )
 
 const truncate = (text: string, length: number) =>
-  text.length > length ? `${text.slice(0, length - 1).trim()}…` : text
+  text.length > length ? `${cutText(text, length - 1).trim()}…` : text
 
 /** A short section stays as it is. */
 function cutSection(

@@ -5,7 +5,7 @@ import {
   type CronRunStatus,
   type CronSchedule,
 } from '#shared/cron/records.ts'
-import { readRecord, readText } from '#shared/values.ts'
+import { cutText, readRecord, readText } from '#shared/values.ts'
 import { readBeijingFields } from '../text/times.ts'
 
 /** How jobs and runs of the scheduler are told. Every clock is Beijing's; nothing here fails, whatever the gateway sent. */
@@ -167,7 +167,7 @@ export function resolveCronTaskPreview({ payload, description }: CronJob): strin
     ' ',
   )
   if (text === '') return '未提供任务说明'
-  return text.length > PREVIEW_LENGTH ? `${text.slice(0, PREVIEW_LENGTH)}…` : text
+  return text.length > PREVIEW_LENGTH ? `${cutText(text, PREVIEW_LENGTH)}…` : text
 }
 
 export function resolveCronUsage({ usage }: CronRun) {

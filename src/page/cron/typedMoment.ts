@@ -2,17 +2,22 @@
 import { formatBeijingDateTime } from '../text/times.ts'
 import { twoDigit } from './display.ts'
 
-/** "9:30", "0930", "9点半" → "09:30" */
+/** The hour of a clock of twelve hours; NaN for what none shows, as "13 am". Who says "下午15点" means 15:00. */
+function toFullDay(hour: number, half: string | undefined): number {
+  if (!half) return hour
+  if (/^[p下]/i.test(half)) return hour < 12 ? hour + 12 : hour
+  return hour <= 12 ? hour % 12 : Number.NaN
+}
+
+/** "9:30", "0930", "9点半", "9:30 a.m.", "上午9:30" → "09:30" */
 export function readClock(text: string): string | undefined {
-  const typed = text
-    .normalize('NFKC')
-    .replace(/\s/g, '')
-    .replace(/[点时]半$/, ':30')
+  const compact = text.normalize('NFKC').replace(/\s/g, '')
+  const half = /^[上下]午|[ap]\.?m\.?$/i.exec(compact)?.[0]
+  const typed = compact.replace(half ?? '', '').replace(/[点时]半$/, ':30')
   const [, hour, minutes, more = '0'] = /^(\d{1,2})(?:[:.]?(\d\d)|[点时](?:(\d{1,2})分?)?)?$/.exec(typed) ?? []
   const minute = minutes ?? more
-  return hour !== undefined && Number(hour) < 24 && Number(minute) < 60
-    ? `${twoDigit(hour)}:${twoDigit(minute)}`
-    : undefined
+  const fullHour = toFullDay(Number(hour ?? Number.NaN), half)
+  return fullHour < 24 && Number(minute) < 60 ? `${twoDigit(fullHour)}:${twoDigit(minute)}` : undefined
 }
 
 /** Without a year it is the next such day: "1/1" on New Year's Eve means tomorrow. */

@@ -127,19 +127,27 @@ it('says what went wrong', async () => {
   await expect(upload).rejects.toThrow('请求已取消')
 })
 
-it('an upload without a limit goes on while anything moves, and ends when the connection is gone', async () => {
-  vi.useFakeTimers()
-  status = 0
-  const upload = uploadFileToOss(new File(['a'], 'film.mp4'), { signature: SIGNATURE, timeout: 0, onProgress: vi.fn() })
-  const ended = vi.fn()
-  upload.catch(ended)
-  for (let minute = 0; minute < 5; minute++) {
-    await vi.advanceTimersByTimeAsync(60_000)
-    posts[0]!.upload.dispatchEvent(new Event('progress'))
-  }
-  expect(ended).not.toHaveBeenCalled()
-  await vi.advanceTimersByTimeAsync(120_000)
-  await expect(upload).rejects.toThrow('上传超时，请检查网络后重试')
-  expect(vi.getTimerCount()).toBe(0)
-  vi.useRealTimers()
+it('gives a photo the time that a slow line takes', async () => {
+  await uploadFileToOss(new File([new Uint8Array(500_000)], 'warehouse.jpg'), { timeout: 45_000 })
+  expect(posts[0]!.timeout).toBe(55_000)
 })
+
+it.each([0, 90_000])(
+  'with a limit of %i an upload goes on while anything moves, and ends when the connection is gone',
+  async (timeout) => {
+    vi.useFakeTimers()
+    status = 0
+    const upload = uploadFileToOss(new File(['a'], 'film.mp4'), { signature: SIGNATURE, timeout, onProgress: vi.fn() })
+    const ended = vi.fn()
+    upload.catch(ended)
+    for (let minute = 0; minute < 5; minute++) {
+      await vi.advanceTimersByTimeAsync(60_000)
+      posts[0]!.upload.dispatchEvent(new Event('progress'))
+    }
+    expect(ended).not.toHaveBeenCalled()
+    await vi.advanceTimersByTimeAsync(120_000)
+    await expect(upload).rejects.toThrow('上传超时，请检查网络后重试')
+    expect(vi.getTimerCount()).toBe(0)
+    vi.useRealTimers()
+  },
+)

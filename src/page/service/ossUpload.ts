@@ -34,7 +34,7 @@ export interface UploadOptions {
   fileStem?: string
   prefix?: string
   extension?: string
-  /** Milliseconds for the upload itself, 0 for no limit. */
+  /** Milliseconds for the upload itself, beside what its size takes on a slow line; 0 for no limit. */
   timeout?: number
   signal?: AbortSignal
   onProgress?: (progress: UploadProgress) => void
@@ -51,6 +51,8 @@ export interface UploadResult {
 
 const PUBLIC_SIGNATURE_PATH = '/api/sys-file/post-signature/public'
 const DEFAULT_TIMEOUT_MS = 30_000
+/** Slow is not failed: whoever could not send a file in time would fail again with each new attempt. */
+const SLOW_BYTES_PER_MS = 50
 /** A large file may take hours, but a connection that says nothing for so long is gone. */
 const SILENT_MS = 120_000
 const EXTENSIONS: Record<string, string> = {
@@ -130,31 +132,29 @@ function resolveUploadedUrl(host: string, key: string): string {
   return `${place}/${name.split('/').map(encodeURIComponent).join('/').replaceAll("'", '%27')}`
 }
 
-function resolveTimeout(timeout: unknown): number {
-  const milliseconds = Number(timeout ?? DEFAULT_TIMEOUT_MS)
-  return milliseconds >= 0 ? milliseconds : DEFAULT_TIMEOUT_MS
+function resolveTimeout(timeout: unknown, size: number): number {
+  const asked = Number(timeout ?? DEFAULT_TIMEOUT_MS)
+  const milliseconds = asked >= 0 ? asked : DEFAULT_TIMEOUT_MS
+  return milliseconds && milliseconds + Math.floor(size / SLOW_BYTES_PER_MS)
 }
 
 /** The storage is not the maker's API: it gets none of its tokens. `fetch` reports no progress of what it sends. */
 function postForm(address: string, form: FormData, { timeout, signal, onProgress }: UploadOptions): Promise<void> {
   return new Promise((resolve, reject) => {
     const post = new XMLHttpRequest()
+    const file = form.get('file') as File
     const abort = () => post.abort()
     const fail = (message: string, status?: number) => () => reject(new RequestError(message, status ? { status } : {}))
     if (signal?.aborted) return fail('请求已取消')()
     signal?.addEventListener('abort', abort, { once: true })
     post.open('POST', address)
     post.setRequestHeader('Accept', 'application/json, text/plain, */*')
-    post.timeout = resolveTimeout(timeout)
+    post.timeout = resolveTimeout(timeout, file.size)
     post.addEventListener('load', () =>
       post.status >= 200 && post.status < 300 ? resolve() : fail(`上传失败：HTTP ${post.status}`, post.status)(),
     )
     post.addEventListener('error', async () =>
-      fail(
-        (await isReadable(form.get('file') as File))
-          ? '网络连接失败，请检查网络后重试'
-          : '文件无法读取。文件夹请先压缩再上传',
-      )(),
+      fail((await isReadable(file)) ? '网络连接失败，请检查网络后重试' : '文件无法读取。文件夹请先压缩再上传')(),
     )
     post.addEventListener('timeout', fail('上传超时，请检查网络后重试'))
     post.addEventListener('abort', fail('请求已取消'))
@@ -163,11 +163,10 @@ function postForm(address: string, form: FormData, { timeout, signal, onProgress
       let silence: ReturnType<typeof setTimeout> | undefined
       const listenOn = () => {
         clearTimeout(silence)
-        if (post.timeout === 0)
-          silence = setTimeout(() => {
-            fail('上传超时，请检查网络后重试')()
-            post.abort()
-          }, SILENT_MS)
+        silence = setTimeout(() => {
+          fail('上传超时，请检查网络后重试')()
+          post.abort()
+        }, SILENT_MS)
       }
       listenOn()
       post.addEventListener('loadend', () => clearTimeout(silence))

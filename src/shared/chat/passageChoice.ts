@@ -1,12 +1,16 @@
 /** Which passages of a document the agent gets for a question. */
 import { readChineseNumber } from '../chineseNumbers.ts'
+import { cutText as takeStart } from '../values.ts'
 import { cutPassages, MOST_PASSAGE_LENGTH, tidyRows, type Passage } from './passages.ts'
 import type { ChatAttachment, DocumentChunk } from './record.ts'
 import { normalizeDocumentText } from './text.ts'
 
 const WINDOW_LENGTH = 1200
 const WINDOW_STEP = 1020
-const MAX_SEARCH_TERMS = 24
+/** Whoever asks politely names the person at the end: the pieces of a long question come to dozens. */
+const MAX_SEARCH_TERMS = 100
+/** Longer runs of Chinese characters count by their pieces as well. */
+const SPLIT_RUN = 3
 /** A passage is cut rather than left out when this much room is left. */
 const LEAST_PASSAGE = 200
 /** From here on, in passages, it is worth knowing which words are common. */
@@ -48,7 +52,7 @@ export function buildDocumentChunks(sections: readonly Partial<Passage>[], fallb
 }
 
 /** Soft hyphens, and what the narrow columns of a paper do to words: lines end in them, and Chinese ones are spread. */
-const PARTED_WORD = /\u00AD\n?|(?<=[a-z])[-\u2010]\n(?=[a-z])|(?<=[\u4e00-\u9fff])[ \n](?=[\u4e00-\u9fff])/g
+const PARTED_WORD = /\u00AD\n?|(?<=[a-z])[-\u2010]\n(?=[a-z])|(?<=\p{Script=Han})[ \n](?=\p{Script=Han})/gu
 
 /** What a paper writes as "IC₅₀", or parts at the end of a line, people ask for in plain letters. */
 const readWords = (text: string) => text.normalize('NFKC').toLowerCase().replace(PARTED_WORD, '')
@@ -70,10 +74,12 @@ export function extractSearchTerms(query: string): string[] {
   const clauses = new Set([...query.matchAll(CLAUSE)].map(writeClause))
   const words = query.replace(CLAUSE, ' ').normalize('NFKC').toLowerCase()
   const terms = new Set<string>()
-  for (const [run] of words.matchAll(/[a-z0-9]{2,}|[\u4e00-\u9fff]{2,}/g)) {
+  // Of names, many characters lie outside of the common block, and count as two signs: "李𠮷", "陈㛃".
+  for (const [run] of words.matchAll(/[a-z0-9]{2,}|\p{Script=Han}{2,}/gu)) {
     terms.add(run)
-    if (run.length < 4 || run < '\u4e00') continue
-    for (let start = 0; start < run.length - 1; start += 1) terms.add(run.slice(start, start + 2))
+    const characters = /^\w/.test(run) ? [] : [...run]
+    if (characters.length < SPLIT_RUN) continue
+    for (const [at, character] of characters.slice(1).entries()) terms.add(characters[at]! + character)
   }
   return [...clauses, ...[...terms].sort((a, b) => b.length - a.length)].slice(0, MAX_SEARCH_TERMS)
 }
@@ -126,7 +132,7 @@ function scorePassages(chunks: readonly DocumentChunk[], terms: readonly string[
 const HALF_NUMBER = /\d[\d,.]{0,30}$/
 export function cutText(text: string, length: number): string {
   if (text.length <= length) return text
-  const kept = text.slice(0, length - 1)
+  const kept = takeStart(text, length - 1)
   return `${(/\d/.test(text.charAt(length - 1)) ? kept.replace(HALF_NUMBER, '') : kept).trimEnd()}…`
 }
 

@@ -71,6 +71,11 @@ export function cutPassages(
   const passages: Passage[] = []
   let current: Line[] = []
   let length = 0
+  const lines = readLines(text)
+  /** What a row takes with those that go on with it: their first cells are empty, as only the first of a family names its house. */
+  const groups = lines.map((line) => line.text.length)
+  for (let at = lines.length - 2; at >= 0; at--)
+    if (lines[at + 1]!.text.startsWith('\t')) groups[at]! += 1 + groups[at + 1]!
   const finish = () => {
     while (current.at(-1)?.text === '') current.pop()
     const [first] = current
@@ -84,9 +89,9 @@ export function cutPassages(
     current = []
     length = 0
   }
-  for (const line of readLines(text)) {
-    const isFull =
-      length + line.text.length > PASSAGE_LENGTH || (length > PASSAGE_LENGTH / 2 && CLAUSE_HEADING.test(line.text))
+  for (const [at, line] of lines.entries()) {
+    const needed = groups[at]! > PASSAGE_LENGTH ? line.text.length : groups[at]!
+    const isFull = length + needed > PASSAGE_LENGTH || (length > PASSAGE_LENGTH / 2 && CLAUSE_HEADING.test(line.text))
     if (isFull) finish()
     if (line.text === '' && current.length === 0) continue
     current.push(line)

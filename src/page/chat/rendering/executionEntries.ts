@@ -1,5 +1,5 @@
 /** What a card of folded steps tells: each call and its result as one line. */
-import { readList, readText } from '#shared/values.ts'
+import { cutText, readList, readText } from '#shared/values.ts'
 import type { ChatRow, ChatStep } from '../row.ts'
 
 export interface ExecutionEntry extends ChatStep {
@@ -107,7 +107,7 @@ const LABEL_LENGTH = 92
 
 function compactExecutionValue(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim()
-  return line.length <= LABEL_LENGTH ? line : `${line.slice(0, LABEL_LENGTH - 1).trimEnd()}…`
+  return line.length <= LABEL_LENGTH ? line : `${cutText(line, LABEL_LENGTH - 1).trimEnd()}…`
 }
 
 const readArgument = (value: unknown) =>

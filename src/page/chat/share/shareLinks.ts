@@ -31,8 +31,6 @@ import { deriveShareTitle } from './shareSelection.ts'
 
 const SHARE_SCENE = 'CONVERSATION_SHARE'
 const PAGE_UPLOAD_TIMEOUT_MS = 45_000
-/** A page may carry pictures and thousands of messages: it gets the time that a slow line takes. */
-const SLOW_BYTES_PER_MS = 50
 export interface ShareLink {
   url: string
 }
@@ -286,8 +284,8 @@ async function prepareConversationShareMessages(
 
 async function uploadSharePage(page: Blob, fileStem: string): Promise<ShareLink> {
   const file = new File([page], `${fileStem}.html`, page)
-  const timeout = PAGE_UPLOAD_TIMEOUT_MS + file.size / SLOW_BYTES_PER_MS
-  const { url } = await uploadFileToOss(file, { scene: SHARE_SCENE, fileStem, extension: '.html', timeout })
+  const named = { scene: SHARE_SCENE, fileStem, extension: '.html' }
+  const { url } = await uploadFileToOss(file, { ...named, timeout: PAGE_UPLOAD_TIMEOUT_MS })
   return { url: rewriteShareOssUrl(url) }
 }
 

@@ -78,11 +78,11 @@ const HOUR_MS = 60 * MINUTE_MS
 const DAY_MS = 24 * HOUR_MS
 
 /** "刚刚", "5分钟前", and from three days on the date. What is no time is shown as it came. */
-export function formatNoticeTime(time: unknown): string {
+export function formatNoticeTime(time: unknown, now = Date.now()): string {
   if (!time) return ''
   const instant = typeof time === 'number' ? time : parseBeijingTime(time)
   if (Number.isNaN(instant)) return readText(time)
-  const past = Date.now() - instant
+  const past = now - instant
   if (past < MINUTE_MS) return '刚刚'
   if (past < HOUR_MS) return `${Math.floor(past / MINUTE_MS)}分钟前`
   if (past < DAY_MS) return `${Math.floor(past / HOUR_MS)}小时前`

@@ -111,8 +111,9 @@ describe('passages of a document', () => {
       '宇宙',
       '宙洪',
     ])
-    const words = Array.from({ length: 30 }, (_, index) => 'a'.repeat(index + 3))
-    expect(extractSearchTerms(words.join(' '))).toEqual(words.slice(6).reverse())
+    expect(extractSearchTerms('李𠮷家')).toEqual(['李𠮷家', '李𠮷', '𠮷家'])
+    const words = Array.from({ length: 110 }, (_, index) => 'a'.repeat(index + 3))
+    expect(extractSearchTerms(words.join(' '))).toEqual(words.slice(10).reverse())
     expect(scoreChunkText('aaaa 天地', ['aa', '天地'])).toBe(6)
   })
   it('takes a clause for one, and no level of significance', () => {
@@ -129,8 +130,8 @@ describe('passages of a document', () => {
     expect(scoreChunkText(text, [longest!])).toBeGreaterThan(0)
   })
   it.each([
-    ['第四十五条怎么说？', ['第45条', '怎么说']],
-    ['第 ４５ 条和第3页，一个月', ['第45条', '第3页', '一个月']],
+    ['第四十五条怎么说？', ['第45条', '怎么说', '怎么', '么说']],
+    ['第 ４５ 条和第3页，一个月', ['第45条', '第3页', '一个月', '一个', '个月']],
   ])('knows a clause by its number, however it is written: %s', (question, terms) => {
     expect(extractSearchTerms(question)).toEqual(terms)
     const [mention, clause, other] = ['按第四十五条怎么说怎么说', '保密\n　　第 45 条 保密', '四十五条怎么说'].map(
@@ -138,7 +139,8 @@ describe('passages of a document', () => {
     )
     expect([clause! > mention!, mention! > other!]).toEqual([true, true])
   })
-  it('tells no half of a phone number', () => {
+  it('tells no half of a phone number or character', () => {
+    expect(cutText('户主李𠮷，共五口', 5)).toBe('户主李…')
     expect(cutText('王伟 13010000000 李芳 13111234577', 25)).toBe('王伟 13010000000 李芳…')
     expect(cutText('王伟 13010000000 李芳', 15)).toBe('王伟 13010000000…')
   })
