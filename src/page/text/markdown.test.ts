@@ -165,13 +165,13 @@ it('draws tables whose cells span rows and lines, and such without a head', () =
 
 it('keeps each amount in its column, also beside cells without a blank in them', () => {
   const source =
-    '|科目||借方|贷方|\n|---|---|--:|--:|\n|办公费||350.00||\n|^^||0||\n||银行||(350.00)|\n|||||\n|`a || b`||5||'
+    '|科目||借方|贷方|\n|---|---|--:|--:|\n| 　办公费||350.00||\n|^^||0||\n||银行||(350.00)|\n|||||\n|`a || b`||5||'
   const template = document.createElement('template')
   template.innerHTML = createMarkdownStream()(source).join('')
   const rows = [...template.content.querySelectorAll('tr')].map((row) =>
     [...row.cells].map(({ textContent, colSpan }) => textContent + (colSpan > 1 ? '+' : '')).join('|'),
   )
-  expect(rows).toEqual(['科目||借方|贷方', '办公费||350.00|', '|0|', '|银行||(350.00)', '|||', 'a || b||5|'])
+  expect(rows).toEqual(['科目||借方|贷方', '　办公费||350.00|', '|0|', '|银行||(350.00)', '|||', 'a || b||5|'])
 })
 
 it('draws a log of thousands of lines with "|" in them, and a table in a quotation below it', () => {
