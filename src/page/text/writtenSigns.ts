@@ -166,7 +166,7 @@ function drawCells(tokens: readonly Token[], build: typeof Token): void {
 const DATE = /^(?:\d{4}\. ?\d{1,2}\. ?\d{1,2}|\d{1,2}\. ?\d{1,2}\. ?\d{4})(?!\d)/
 
 /** "7." over a chapter counts nothing that follows. */
-const NUMBER_ALONE = /^\d{1,9}[.)]\s*$/
+export const NUMBER_ALONE = /^\s*\d{1,9}[.)]\s*$/
 
 function keepNumbers({ block }: MarkdownIt): void {
   const readParagraph = block.ruler.getRules('').at(-1)!
