@@ -24,11 +24,12 @@ it.each(['改成填空：\n1. 3 × 9 = 27\n\n   a) 5 - 2 = 3\n2. 她____', '| a 
 it('a passage of what was typed comes back with its empty lines, and as words alone', () => {
   const passage = '　　“嗯……”\n\n- 你听。\n\n- 听什么？\n\n7.\n\n　　天亮了。'
   const words = document.createElement('div')
-  words.innerHTML = renderTypedText([`只改错别字：\n${passage}\n完`])
+  const typed = `只改错别字：\n${passage}\n完\n\n| a |\n|---|\n| 1 |`
+  words.innerHTML = renderTypedText([typed])
   document.body.append(words)
-  const [first, last] = [words.querySelector('span')!.firstChild!, words.lastElementChild!.querySelector('span')!]
+  const [first, last] = [words.querySelector('span')!.firstChild!, [...words.querySelectorAll('span')].at(-1)!]
   getSelection()!.setBaseAndExtent(first, 7, last.firstChild!, last.textContent.indexOf('完') - 1)
-  const copied = catchCopy(words, (event) => copyTyped(event, `只改错别字：\n${passage}\n完`))
+  const copied = catchCopy(words, (event) => copyTyped(event, typed))
   expect([...copied]).toEqual([['text/plain', passage]])
 })
 

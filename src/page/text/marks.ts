@@ -66,7 +66,8 @@ export function useMarks({ inline }: MarkdownIt): void {
           /^\.\w/.test(this.src.slice(start + marks.length, start + marks.length + 2)))
       const isSum = isStrong && ((TERM.test(before) && TERM.test(after)) || (before === ')' && after === '('))
       const isSign = this.src[start] === '*' && isInLegend(this.src, start, start + marks.length)
-      if (isGap || isSum || isName || isSign || (marks.length === 1 && isFace(before, after))) return { ...marks, can_open: false, can_close: false }
+      if (isGap || isSum || isName || isSign || (marks.length === 1 && isFace(before, after)))
+        return { ...marks, can_open: false, can_close: false }
       const part = this.src[start] === '*' && (this.italics ??= findItalics(this.src)).get(start)
       if (part) return { ...marks, can_open: part === 'opens', can_close: part === 'closes' }
       const isStruck = this.src[start] === '~' && !SINGS.test(this.src.slice(Math.max(0, start - 2), start))

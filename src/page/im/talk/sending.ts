@@ -267,7 +267,12 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
             images.map(({ file }) => file),
             conversation.id,
           )
-      } else if (text && isLive() && sendText(conversation, text) && trimBlankLines(drafts.get(conversation.id) ?? '') === text) {
+      } else if (
+        text &&
+        isLive() &&
+        sendText(conversation, text) &&
+        trimBlankLines(drafts.get(conversation.id) ?? '') === text
+      ) {
         drafts.delete(conversation.id)
         // What was sent must not stand there again.
         store(conversation.id)
