@@ -106,11 +106,18 @@ function cutWordText(text: string): DocumentSection[] {
   return cutSection({ label, text }, (first, _last, position) => names[first] || `${label}（${position}）`)
 }
 
+/**
+ * The reader puts an empty line behind every paragraph. Where authors leave some empty themselves, only those part scenes,
+ * stanzas and chapters.
+ */
+const keepEmptyParagraphs = (text: string): string =>
+  /\n{4}/.test(text.trim()) ? text.replace(/\n{2,}/g, ({ length }) => (length < 4 ? '\n' : '\n\n')) : text
+
 export function describeWordDocument(
   rawText: string,
   { hasRevisions = false, revisions = [] }: Partial<Omit<WrittenWord, 'bytes'>> = {},
 ): ParsedDocument {
-  const text = normalizeDocumentText(rawText)
+  const text = normalizeDocumentText(keepEmptyParagraphs(rawText))
   const changes = { label: REVISIONS_LABEL, text: normalizeDocumentText(revisions.join('\n')) }
   return {
     documentType: 'word',

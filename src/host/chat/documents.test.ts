@@ -67,6 +67,8 @@ it('reads Word documents', async () => {
       sections: [{ label: 'Word 正文', text: '第一段\n\n第二段' }],
     },
   })
+  const poem = ['夜色落下来', '　　落在瓦上', '', '没有声音']
+  expect((await parse('诗.docx', await makeWord(poem))).data!.text).toBe(poem.join('\n'))
   expect((await parse('a.docx', await makeWord([]))).data).toEqual({
     documentType: 'word',
     text: '',

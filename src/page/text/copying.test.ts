@@ -21,6 +21,29 @@ it.each(['改成填空：\n1. 3 × 9 = 27\n\n   a) 5 - 2 = 3\n2. 她____', '| a 
   },
 )
 
+it('a passage of what was typed comes back with its empty lines, and as words alone', () => {
+  const passage = '　　“嗯……”\n\n- 你听。\n\n- 听什么？\n\n7.\n\n　　天亮了。'
+  const words = document.createElement('div')
+  const typed = `只改错别字：\n${passage}\n完\n\n| a |\n|---|\n| 1 |`
+  words.innerHTML = renderTypedText([typed])
+  document.body.append(words)
+  const [first, last] = [words.querySelector('span')!.firstChild!, [...words.querySelectorAll('span')].at(-1)!]
+  getSelection()!.setBaseAndExtent(first, 7, last.firstChild!, last.textContent.indexOf('完') - 1)
+  const copied = catchCopy(words, (event) => copyTyped(event, typed))
+  expect([...copied]).toEqual([['text/plain', passage]])
+})
+
+it('lines that were typed beside a table stay lines in Word', () => {
+  const typed = '　　一\n　　二\n- 三\n\n| a |\n|---|\n| 1 |'
+  const words = document.createElement('div')
+  words.innerHTML = renderTypedText([typed])
+  document.body.append(words)
+  getSelection()!.selectAllChildren(words)
+  const markup = catchCopy(words, (event) => copyTyped(event, typed)).get('text/html')
+  expect(markup).toContain('　　一<br>　　二')
+  expect(markup).not.toContain('<li')
+})
+
 it.each([
   ['a clause as words alone', '8.1 违约金：\n(a) 按日 0.05%；', undefined],
   [

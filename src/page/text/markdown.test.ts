@@ -132,6 +132,21 @@ it.each([
   expect(renderChatMarkdown('甲：**p<0.05**，乙：**p<0.01**').match(/<strong>p/g)).toHaveLength(2)
 })
 
+it.each([
+  '　　他走了。\n* * *\n　　她没有走。\n***\n　　后来呢？',
+  '　　他问：\n- 你听。\n　　没有人说话。\n- 听什么？',
+  '7.\n　　天亮了。\n8.\n　　天黑了。',
+  '夜色落下来\n  落在瓦上\n    落在窗上\n没有声音',
+  '  落在瓦上\n夜色',
+  '    ——落在瓦上\n        落在窗上',
+  '好的^_^ 明天见^_^ (*^_^*) >_< >_<',
+])('a story and its poem keep the shape %j', (story) => {
+  const page = document.createElement('div')
+  page.innerHTML = renderChatMarkdown(story).replaceAll('<br>\n', '\n')
+  expect(page.textContent.replace(/\n+/g, '\n').replace(/\n$/, '')).toBe(story)
+  expect(page.querySelector('hr, li, em, pre')).toBeNull()
+})
+
 it('knows the names that science writes in italics from the factors of a formula', () => {
   const read = (text: string) =>
     renderChatMarkdown(text).replace(/<(\/?)em>|<[^>]*>|\n/g, (tag) => (tag.includes('em') ? '_' : ''))
@@ -150,13 +165,13 @@ it('draws tables whose cells span rows and lines, and such without a head', () =
 
 it('keeps each amount in its column, also beside cells without a blank in them', () => {
   const source =
-    '|科目||借方|贷方|\n|---|---|--:|--:|\n|办公费||350.00||\n|^^||0||\n||银行||(350.00)|\n|||||\n|`a || b`||5||'
+    '|科目||借方|贷方|\n|---|---|--:|--:|\n| 　办公费||350.00||\n|^^||0||\n||银行||(350.00)|\n|||||\n|`a || b`||5||'
   const template = document.createElement('template')
   template.innerHTML = createMarkdownStream()(source).join('')
   const rows = [...template.content.querySelectorAll('tr')].map((row) =>
     [...row.cells].map(({ textContent, colSpan }) => textContent + (colSpan > 1 ? '+' : '')).join('|'),
   )
-  expect(rows).toEqual(['科目||借方|贷方', '办公费||350.00|', '|0|', '|银行||(350.00)', '|||', 'a || b||5|'])
+  expect(rows).toEqual(['科目||借方|贷方', '　办公费||350.00|', '|0|', '|银行||(350.00)', '|||', 'a || b||5|'])
 })
 
 it('draws a log of thousands of lines with "|" in them, and a table in a quotation below it', () => {

@@ -61,7 +61,13 @@ function keepEmptyCells({ src, tokens, Token: build }: StateBlock, from: number)
       }
       column++
     }
-    if (isCell) token.attrs = token.attrs!.filter(([name]) => name !== 'colspan')
+    if (isCell) {
+      token.attrs = token.attrs!.filter(([name]) => name !== 'colspan')
+      // A sentence that was compared begins like its paragraph.
+      const [indent = ''] = /^\u3000+/.exec(src.slice(bars[column - 1]! + 1, bars[column]).replace(/^ +/, '')) ?? []
+      const words = drawn[index + 1]!
+      if (words.type === 'inline') words.content = indent + words.content
+    }
     tokens.push(token)
   }
 }

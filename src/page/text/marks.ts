@@ -13,6 +13,10 @@ const SINGS = /(?:[呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯好]|[好是]
 const CLOSING = /[)\]},;）】」』》、，。；：！？]/
 const OPENING = /[([{（【「『《]/
 
+/** "^_^", ">_<", "(*^▽^*)" */
+const isFace = (before: string, after: string): boolean =>
+  /[\^￣≧≦]/.test(before + after) || /^[<>=@;-]{2}$/.test(before + after)
+
 /** "*p<0.05，**p<0.01" below a table says what its stars mean; "**p<0.05**" is emphasized. */
 const SIGNIFICANCE = /^\*+\s?(?:[,，:：=]|表示|代表)?\s?[pq]值?\s?[<＜≤]/i
 export const explainsStars = (text: string): boolean => SIGNIFICANCE.test(text.slice(0, 20))
@@ -62,7 +66,8 @@ export function useMarks({ inline }: MarkdownIt): void {
           /^\.\w/.test(this.src.slice(start + marks.length, start + marks.length + 2)))
       const isSum = isStrong && ((TERM.test(before) && TERM.test(after)) || (before === ')' && after === '('))
       const isSign = this.src[start] === '*' && isInLegend(this.src, start, start + marks.length)
-      if (isGap || isSum || isName || isSign) return { ...marks, can_open: false, can_close: false }
+      if (isGap || isSum || isName || isSign || (marks.length === 1 && isFace(before, after)))
+        return { ...marks, can_open: false, can_close: false }
       const part = this.src[start] === '*' && (this.italics ??= findItalics(this.src)).get(start)
       if (part) return { ...marks, can_open: part === 'opens', can_close: part === 'closes' }
       const isStruck = this.src[start] === '~' && !SINGS.test(this.src.slice(Math.max(0, start - 2), start))

@@ -52,7 +52,7 @@ it('draws code, tables and lists', () => {
 })
 
 it('keeps the lines of a text in their places, and pills among them', () => {
-  for (const typed of ['  一\n    二', '　　一\n　　二', '一\n\n二\n \n\n  三'])
+  for (const typed of ['  一\n    二', '　　一\n　　二', '7.\n\n　　天亮了。', '一\n\n二\n \n\n  三'])
     expect(read(typed).words).toBe(`${typed}\n`)
   expect(read('* * *').html).toBe('<div>* * *</div>\n')
   const pill = asMarkup('<i>a|b</i>')

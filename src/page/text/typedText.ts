@@ -6,7 +6,7 @@ import { cutAtLines } from './cutAtLines.ts'
 import { escapeHtml } from './markup.ts'
 import type { Markup } from './markup.ts'
 import { useTextLinks } from './textLinks.ts'
-import { drawItemMark } from './writtenSigns.ts'
+import { drawItemMark, NUMBER_ALONE } from './writtenSigns.ts'
 
 type Rule = (state: StateBlock, start: number, end: number, silent: boolean) => boolean
 
@@ -99,9 +99,10 @@ function createParser(): MarkdownIt {
   const [readList] = parser.block.ruler.getRules('') as Rule[]
   parser.block.ruler.at(
     'list',
-    (state, start, end, silent) =>
-      !SEVERAL_MARKERS.test(state.src.slice(state.bMarks[start], state.eMarks[start])) &&
-      readList!(state, start, end, silent),
+    (state, start, end, silent) => {
+      const line = state.src.slice(state.bMarks[start], state.eMarks[start])
+      return !SEVERAL_MARKERS.test(line) && !NUMBER_ALONE.test(line) && readList!(state, start, end, silent)
+    },
     { alt: ['paragraph', 'reference', 'blockquote'] },
   )
   // A line that is not indented is no part of the item above it.

@@ -1,5 +1,6 @@
 /** Signs that markdown takes for its own, and that say something to people. */
 import type MarkdownIt from 'markdown-it'
+import type StateBlock from 'markdown-it/lib/rules_block/state_block.mjs'
 import type Token from 'markdown-it/lib/token.mjs'
 import { explainsStars } from './marks.ts'
 import { escapeHtml } from './markup.ts'
@@ -32,15 +33,24 @@ function numberItems(list: Token, items: readonly number[], tokens: readonly Tok
   }
 }
 
-/** "+ 运费" and the "- 折扣" beside it are parts of a sum, and "* p<0.05, ** p<0.01" explains stars. Points begin with other signs. */
-function findMeantMarks(tokens: readonly Token[]): ReadonlySet<Token> {
+/** The paragraphs of a story are indented like this: there "- 你听。" is said by somebody, and "* * *" ends a scene. */
+const NARRATION = /^\u3000/m
+interface Environment {
+  isStory?: boolean
+}
+
+/**
+ * "+ 运费" and the "- 折扣" beside it are parts of a sum, and "* p<0.05, ** p<0.01" explains stars. Points begin with other
+ * signs, but for those of a story.
+ */
+function findMeantMarks(tokens: readonly Token[], { isStory = false }: Environment): ReadonlySet<Token> {
   const meant = new Set<Token>()
   const open: Token[] = []
   for (const [index, token] of tokens.entries()) {
     if (token.type === 'bullet_list_open') {
       open.push(token)
       const isStar = token.markup === '*' && explainsStars(`* ${tokens[index + 3]?.content}`)
-      if (token.markup === '+' || isStar) meant.add(token)
+      if (token.markup === '+' || isStar || isStory) meant.add(token)
     } else if (token.type === 'bullet_list_close') {
       const [list, next] = [open.pop()!, tokens[index + 1]]
       if (next?.type === 'bullet_list_open' && (list.markup === '+' || next.markup === '+')) meant.add(list).add(next)
@@ -49,9 +59,9 @@ function findMeantMarks(tokens: readonly Token[]): ReadonlySet<Token> {
   return meant
 }
 
-function numberLists(tokens: readonly Token[], build: typeof Token): void {
+function numberLists(tokens: readonly Token[], env: Environment, build: typeof Token): void {
   const open: { list: Token; items: number[] }[] = []
-  const meant = findMeantMarks(tokens)
+  const meant = findMeantMarks(tokens, env)
   for (const [index, token] of tokens.entries()) {
     const list = open.at(-1)?.list
     const hasMarks = list !== undefined && (list.type === 'ordered_list_open' || meant.has(list))
@@ -82,32 +92,36 @@ const writeParagraph = (
 
 const ITEM = String.raw`[(（][\da-z一二三四五六七八九十]{1,3}[)）]|[①-⑳]|\d{1,3}(?:\.\d{1,3})+\s|\d{1,3}[.、)]|[一二三四五六七八九十]{1,3}、`
 /** "(c) VMC-850 机床", "三十日内付款". */
-const CLAUSE = new RegExp(String.raw`^\s*(?:(?:${ITEM})(?=.*\p{Script=Han})|\d*\s*[\p{Script=Han}“《【])`, 'u')
+const CLAUSE = new RegExp(String.raw`^\s*(?:(?:${ITEM})(?=.*\p{Script=Han})|\d*\s*[\p{Script=Han}“‘「『《【—…])`, 'u')
+const BEGINS_CLAUSE = new RegExp(String.raw`^\s*(?:${ITEM})`)
 /** The next clause, of which nothing but its number is written. */
 const BEGUN_CLAUSE = /^\s*[(（]?[\da-z.①-⑳]{0,5}[)）]?\s*$/
 /** Columns stand below each other only in the letters of code. */
 const HAS_COLUMNS = /\S {2,}\S.*\n.*\S {2,}\S/
 const INDENT = 4
 
-/** Markdown takes "    (a) 首期款…" under its clause for code, whose long lines nobody could read to their end. */
-function writeClauses(block: Token, build: typeof Token): Token[] {
+/** Markdown takes "    (a) 首期款…" under its clause for code, whose long lines nobody could read to their end, and verses, too. */
+function writeClauses(block: Token, source: readonly string[], build: typeof Token): Token[] {
   const lines = block.content.trimEnd().split('\n')
   const isText = lines.every(
     (line, at) => !line.trim() || CLAUSE.test(line) || (at > 0 && at === lines.length - 1 && BEGUN_CLAUSE.test(line)),
   )
   if (!isText || HAS_COLUMNS.test(block.content)) return [block]
   const first = block.map![0]
+  const hasClauses = lines.some((line) => BEGINS_CLAUSE.test(line))
   return lines.flatMap((line, at) => {
     if (!line.trim() || lines[at - 1]?.trim()) return []
     const length = lines.slice(at).findIndex((next) => !next.trim())
     const end = length < 0 ? lines.length : at + length
+    const place = { map: [first + at, first + end] as [number, number], level: block.level }
+    if (!hasClauses && block.level === 0) return writeParagraph(source.slice(...place.map).join('\n'), place, build)
     const indent = INDENT + line.search(/\S/)
     return writeParagraph(
       lines
         .slice(at, end)
         .map((each) => each.trim())
         .join('\n'),
-      { map: [first + at, first + end], level: block.level },
+      place,
       build,
       [['style', `padding-left:${indent / 2}em`]],
     )
@@ -151,28 +165,75 @@ function drawCells(tokens: readonly Token[], build: typeof Token): void {
 /** "2027. 1. 1." in Seoul, "1. 1. 2027" in Berlin: three numbers of lists within each other for markdown. */
 const DATE = /^(?:\d{4}\. ?\d{1,2}\. ?\d{1,2}|\d{1,2}\. ?\d{1,2}\. ?\d{4})(?!\d)/
 
-function keepDates({ block }: MarkdownIt): void {
+/** "7." over a chapter counts nothing that follows. */
+export const NUMBER_ALONE = /^\s*\d{1,9}[.)]\s*$/
+
+function keepNumbers({ block }: MarkdownIt): void {
   const readParagraph = block.ruler.getRules('').at(-1)!
-  block.ruler.before('list', 'date', (state, start, end, silent) => {
-    const line = state.src.slice(state.bMarks[start]! + state.tShift[start]!, state.eMarks[start])
-    return !silent && DATE.test(line) && readParagraph(state, start, end, false)
+  const readLine = ({ src, bMarks, tShift, eMarks }: StateBlock, line: number) =>
+    src.slice(bMarks[line]! + tShift[line]!, eMarks[line])
+  block.ruler.before('list', 'number', (state, start, end, silent) => {
+    if (silent) return false
+    const line = readLine(state, start)
+    const isAlone =
+      NUMBER_ALONE.test(line) &&
+      start + 1 < end &&
+      (state.isEmpty(start + 1) || state.sCount[start + 1]! <= state.sCount[start]!)
+    return (isAlone || DATE.test(line)) && readParagraph(state, start, end, false)
+  })
+  // What is told behind "- 你听。" was not said.
+  block.ruler.push(
+    'narration',
+    (state, line, _end, silent) =>
+      silent && state.sCount[line]! < state.blkIndent && NARRATION.test(readLine(state, line)),
+    { alt: ['paragraph'] },
+  )
+}
+
+/** Verses stand where their poet put them, and markdown would move them all to the left. Elsewhere blanks only follow the marks of lists. */
+function keepIndents({ core, inline }: MarkdownIt): void {
+  core.ruler.after('gaps_and_clauses', 'indents', ({ src, tokens }) => {
+    const lines = src.split('\n')
+    for (const [index, token] of tokens.entries()) {
+      if (token.type !== 'inline') continue
+      const paragraph = tokens[index - 1]!
+      if (paragraph.type !== 'paragraph_open' || paragraph.level > 0)
+        token.content = token.content.replace(/\n[ \t]+/g, '\n')
+      else if (/^\S/.test(token.content) && !paragraph.attrs)
+        token.content = /^[ \t]*/.exec(lines[token.map![0]]!)![0] + token.content
+    }
+  })
+  inline.ruler.before('newline', 'indented_line', (state, silent) => {
+    if (!/^\n(?: {2}|\t)/.test(state.src.slice(state.pos, state.pos + 3))) return false
+    if (!silent) {
+      state.pending = state.pending.replace(/(?<! ) +$/, '')
+      state.push('softbreak', 'br', 0)
+    }
+    state.pos += 1
+    return true
   })
 }
 
 export function useWrittenSigns(parser: MarkdownIt): void {
   const { core, renderer } = parser
-  keepDates(parser)
+  keepNumbers(parser)
   core.ruler.after('block', 'gaps_and_clauses', (state) => {
-    const { tokens, Token: build } = state
+    const { src, tokens, Token: build } = state
+    const env = state.env as Environment
+    const lines = src.split('\n')
+    env.isStory ||= NARRATION.test(src)
     state.tokens = tokens.flatMap((token) => {
-      if (token.type === 'code_block') return writeClauses(token, build)
-      const isGap = token.type === 'hr' && token.markup.startsWith(GAP)
-      return isGap ? writeParagraph(token.markup, token, build) : [token]
+      if (token.type === 'code_block') return writeClauses(token, lines, build)
+      if (token.type !== 'hr') return [token]
+      const [stars] = (env.isStory && /\*[* \t]*$/.exec(lines[token.map![0]]!)) || []
+      const words = token.markup.startsWith(GAP) ? token.markup : stars?.trim()
+      return words ? writeParagraph(words, token, build) : [token]
     })
   })
-  core.ruler.after('inline', 'written_signs', ({ tokens, Token: build }) => {
+  keepIndents(parser)
+  core.ruler.after('inline', 'written_signs', ({ tokens, env, Token: build }) => {
     drawCells(tokens, build)
-    numberLists(tokens, build)
+    numberLists(tokens, env as Environment, build)
   })
   const drawFence = renderer.rules.fence!
   renderer.rules.fence = (tokens, index, ...rest) => {

@@ -67,6 +67,7 @@ it.each([
   ['iPhone 15', '报价', 'iPhone 15报价'],
   ['', 'a\r\n\n\nb', 'a，b'],
   ['', '你好。\n再见', '你好。再见'],
+  ['', '他说：“走吧。”\n天亮了', '他说：“走吧。”天亮了'],
   ['', 'Hello.\nBye', 'Hello. Bye'],
   ['a\n', '', 'a\n'],
 ])('%j and %j: %j', (base, speech, draft) => {

@@ -31,8 +31,8 @@ export function buildCurrentVoiceTranscript({ finals, partial }: Transcript): st
 /** A comma parts sentences, unless the recogniser has put a stop there. */
 const joinSentences = (transcript: string) =>
   normalizeDocumentText(transcript).replace(
-    /([^\n])\n+/g,
-    (_, last: string) => last + (/[。！？；：，、…]/.test(last) ? '' : /[.!?;:,]/.test(last) ? ' ' : '，'),
+    /([^\n]{1,2})\n+/g,
+    (_, end: string) => end + (/[。！？；：，、…][”’」』]?$/.test(end) ? '' : /[.!?;:,]$/.test(end) ? ' ' : '，'),
   )
 
 /** Speech follows the text that stood there, as one line. */

@@ -52,3 +52,8 @@ it('keeps the choices of a worksheet apart, on the screen and in Word', () => {
   expect(renderChatMarkdown(source)).toContain('<span style="white-space:pre-wrap">A. is    B. are</span>')
   expect(buildFormattedCopy(source)).toContain('<p>A. is&nbsp; &nbsp; B. are</p>')
 })
+
+it('a chapter in a block to be copied keeps its paragraphs in Word', () => {
+  const line = '　　他把灯拧小了一点，屋子里便只剩下炉火的声音，雨还在下，巷子里有人在唱戏，唱到一半忽然不唱了。'
+  expect(buildFormattedCopy(`\`\`\`\n${line}\n\n${line}\n\`\`\``)).toContain(`<p>${line}<br><br>${line}</p>`)
+})

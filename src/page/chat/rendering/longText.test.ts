@@ -17,6 +17,7 @@ it.each([
   ['- 一\n  ```\n  码\n\n后\n\n```\n\n里\n\n```', 1],
   ['见 [一][1]\n\n后\n\n[1]: https://a.example', 1],
   ['一\r\n\r\n二', 1],
+  ['　　一\n\n　　二\n\n- 三', 2],
 ])('the parts of %j read alone as they do in the whole', (text, count) => {
   const render = (part: string) => createMarkdownStream()(part, { streaming: false })
   const parts = cutMarkdown(text, 1)

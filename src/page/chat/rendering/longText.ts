@@ -43,7 +43,7 @@ const BLOCKS_IN_PART = 10
 /** An address that is defined somewhere may be used anywhere. */
 const DEFINITION = /^[\s>*+\-\d.)]*\[[^[\]\n]+\]:/m
 /** Behind an empty line, neither a list nor a quotation, table or code goes on with these. */
-const BEGINNING = /^(?:#{1,6} |\*\*\S|[\p{L}\p{So}])/u
+const BEGINNING = /^(?:#{1,6} |\*\*\S|[\p{L}\p{So}\u3000])/u
 
 /** Parts of a markdown text that read alone as they do in the whole. Where that is in doubt, the whole is the only part. */
 export function cutMarkdown(text: string, length = PART_LENGTH): string[] {

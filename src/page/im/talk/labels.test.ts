@@ -35,7 +35,7 @@ it('tells times as people do', () => {
 it.each([
   ['hello', 'hello'],
   ['12', '12'],
-  ['{"content":" a "}', 'a'],
+  ['{"content":"\\n　　他走了。\\n"}', '　　他走了。'],
   [{ text: 'b' }, 'b'],
   ['[1]', ''],
   [undefined, ''],

@@ -39,7 +39,7 @@ export function parseLastMessageContent(
   const type = readText(lastMsgType)
   return type === '4'
     ? `[文件] ${parseMediaMessageContent(lastMsgContent).name || '文件'}`
-    : (fixed[type] ?? parseTextMessageContent(lastMsgContent).text)
+    : (fixed[type] ?? parseTextMessageContent(lastMsgContent).text.trim())
 }
 
 /** The last message of a conversation whose messages are here. */
@@ -49,7 +49,7 @@ export function describeMessage(
 ): string {
   if (recalled) return buildRecallPreviewText(self, recallOperatorName, peerName)
   const who = self ? '我' : peerName
-  if (type === 'text') return content
+  if (type === 'text') return content.trim()
   return `${who}：${{ image: '[图片]', video: '[视频]', file: `[文件] ${fileName}`.trim() }[type]}`
 }
 

@@ -1,4 +1,5 @@
 /** Messages between two people: what travels, and the record that is made of it. */
+import { trimBlankLines } from '#shared/chat/text.ts'
 import {
   isRecord,
   parseExactJson,
@@ -61,8 +62,9 @@ function readContent(raw: unknown): UnknownRecord | string {
 export function parseTextMessageContent(raw: unknown): { text: string; mentions: string[]; mentionAll: boolean } {
   const content = readContent(raw)
   if (!isRecord(content)) return { text: content, mentions: [], mentionAll: false }
+  const written = readText(content.text) ? content.text : content.content
   return {
-    text: readFirstText(content.text, content.content),
+    text: typeof written === 'string' ? trimBlankLines(written) : readText(written),
     mentions: readList(content.mentions).map(readText).filter(Boolean),
     mentionAll: Boolean(content.mentionAll),
   }
@@ -76,7 +78,7 @@ export function parseMediaMessageContent(raw: unknown): { url: string; name: str
   }
 }
 export const stringifyTextMessageContent = (text: string): string =>
-  JSON.stringify({ text: text.trim(), mentions: [], mentionAll: false })
+  JSON.stringify({ text: trimBlankLines(text), mentions: [], mentionAll: false })
 export const stringifyMediaMessageContent = (url: string, name: string): string =>
   JSON.stringify({ url: url.trim(), name: name.trim() })
 

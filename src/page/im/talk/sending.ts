@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, reactive, shallowReactive, watch } from 'vue'
 import { singleFlight } from '#shared/async.ts'
+import { trimBlankLines } from '#shared/chat/text.ts'
 import { readList, readText } from '#shared/values.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { createPageMemory, storeAtRest } from '../../launcher/pageMemory.ts'
@@ -255,7 +256,7 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     /** What the composer holds: first its pictures, then its text. What could not be sent stays in it. */
     async sendMessage(): Promise<void> {
       const conversation = conversations.activeConversation.value
-      const text = draftMessage.value.trim()
+      const text = trimBlankLines(draftMessage.value)
       let images: readonly Outgoing[] = pendingPasteImages.value.map(({ file }) => ({ file, kind: 'image' }))
       if (!conversation || (!text && !images.length)) return
       if ((images.length || sendingPictures.has(conversation.id)) && !isUploadFree()) return
@@ -271,7 +272,12 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
             images.map(({ file }) => file),
             conversation.id,
           )
-      } else if (text && isLive() && sendText(conversation, text) && drafts.get(conversation.id)?.trim() === text) {
+      } else if (
+        text &&
+        isLive() &&
+        sendText(conversation, text) &&
+        trimBlankLines(drafts.get(conversation.id) ?? '') === text
+      ) {
         drafts.delete(conversation.id)
         // What was sent must not stand there again.
         store(conversation.id)

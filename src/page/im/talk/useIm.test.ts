@@ -167,7 +167,7 @@ it('an unread message that the service brings once more hides nothing that was s
 
 it('an own message gets its own number, from its copy or from the confirmation', async () => {
   const { im, receive, event, sent, said } = await openPage()
-  for (const words of ['一', '二']) {
+  for (const words of ['\n　　一\n', '二']) {
     im.sending.draftMessage.value = words
     await im.sending.sendMessage()
   }
@@ -179,7 +179,7 @@ it('an own message gets its own number, from its copy or from the confirmation',
     createTime: first!.createTime,
     chatType: '2',
     msgType: '0',
-    content: '{"text":"一","mentions":[],"mentionAll":false}',
+    content: '{"text":"　　一","mentions":[],"mentionAll":false}',
   })
   event('MESSAGE_PERSISTED', { messageId: String(BIG), clientMsgTime: first!.createTime, msgType: '0' })
   receive({ ...first, messageId: String(BIG), clientMsgTime: first!.createTime })
@@ -199,7 +199,7 @@ it('an own message gets its own number, from its copy or from the confirmation',
     said('1'),
     im.findConversation('1')!.messages.map(({ id, serverMessageId }) => [id, serverMessageId]),
   ]).toEqual([
-    ['一', '二'],
+    ['　　一', '二'],
     [
       [`message-${first!.createTime}`, String(BIG)],
       [`message-${second!.createTime}`, String(BIG + 1n)],
@@ -215,7 +215,7 @@ it('an own message gets its own number, from its copy or from the confirmation',
   useImSocketStore().authenticated = true
   await wait(7000)
   expect([said('1'), areUnconfirmed()]).toEqual([
-    ['一', '二', '三'],
+    ['　　一', '二', '三'],
     [false, false, false],
   ])
 })
