@@ -93,6 +93,12 @@ it('a second start shows the window that is there, and ends', async () => {
   expect(client.program.exitCode).toBeNull()
 })
 
+it('stays on its screen when two fingers push further than it scrolls', async () => {
+  // The browser turns back unless both say so, and no made-up gesture gets as far as that.
+  const behavior = '[document.documentElement, document.body].map((each) => getComputedStyle(each).overscrollBehaviorX)'
+  expect(await client.page.evaluate(behavior)).toEqual(['none', 'none'])
+})
+
 it('answers every request of the page in the shape of its channel', async () => {
   onTestFailed(machine.explainFailure)
   const names = Object.entries(channels)
