@@ -16,3 +16,12 @@ export function readPastedFiles(clipboard: DataTransfer | null): File[] {
     extractPlainTextFromRichText(clipboard?.getData('text/html')) !== ''
   return isText ? offered.filter(({ name }) => name !== NAMELESS) : offered
 }
+
+/** The plain text of a paste. A Mac's desktop puts the names of copied files beside them, and nobody means those. */
+export function readPastedWords(clipboard: DataTransfer): string {
+  const text = clipboard.getData('text/plain')
+  const names = [...clipboard.files].map(({ name }) => name.normalize('NFC'))
+  const isName = (line: string) => names.some((name) => name === line || name.startsWith(`${line}.`))
+  const lines = text.normalize('NFC').split(/[\r\n]+/)
+  return names.length > 0 && lines.filter(Boolean).every(isName) ? '' : text
+}
