@@ -206,7 +206,7 @@ describe('the command lines that leave the client', () => {
     '-WindowStyle',
     'Hidden',
     '-Command',
-    'Start-Process -FilePath $env:QUELVAR_TARGET -ErrorAction Stop',
+    expect.stringMatching(/Invoke-Item -LiteralPath .*OpenAs_RunDLL .*Start-Process -FilePath \$target/s),
   ]
   it.each<[NodeJS.Platform, string, string, string[]]>([
     ['linux', '/home/小文/周 报.md', 'xdg-open', ['/home/小文/周 报.md']],
