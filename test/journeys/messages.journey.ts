@@ -76,6 +76,7 @@ it('a reply with tools, table, picture and file; its page opens beside it; a lon
   await expect
     .poll(() => readHeard(page))
     .toEqual([
+      '正在回复中',
       '我先看看有什么文件。',
       '做好了： 门店， 销售额， 滨江店， 412,680， 完整的报告在 createContent/报告.html。 图片 1 张',
     ])

@@ -50,6 +50,8 @@ it('plans a task in Beijing time, runs it at once, and finds its result in the c
   await fill('每天执行时间', '25:00')
   await dialog.getByRole('button', { name: '保存' }).click()
   await dialog.getByText('请选择每天执行的时分').waitFor()
+  // Those who don't see the sentence hear it at the field, which has the focus.
+  await dialog.locator('[aria-label=每天执行时间][aria-description=请选择每天执行的时分]:focus').waitFor()
   await fill('每天执行时间', '0905', '09:05')
   await picture('tasks-new')
   await dialog.getByRole('button', { name: '保存' }).click()

@@ -104,7 +104,10 @@ it('words, notes, paths and calls stay as they were written, and files that are 
   await expectConversation(page)
   await page.getByRole('button', { name: '点击预览' }).click()
   await page.getByRole('heading', { name: '三家店' }).waitFor()
-  await page.getByRole('button', { name: '关闭右侧面板' }).click()
+  // The keyboard goes on in the document, and from there back to the composer.
+  await page.locator('[aria-label=文档预览]:focus').waitFor()
+  await page.keyboard.press('Escape')
+  await page.locator('[aria-label=消息]:focus').waitFor()
 
   await machine.tellService('/faults', { on: 'POST /upload', status: 500, times: 1 })
   await page

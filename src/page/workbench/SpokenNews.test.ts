@@ -6,11 +6,12 @@ import { attachmentsSlice, conversationSlice } from '../chat/slices.ts'
 import { navigationSlice } from '../session/slices.ts'
 import SpokenNews from './SpokenNews.vue'
 
-it('says once what others see: the first tool of a reply, an answer elsewhere, a file that is ready, news of people', async () => {
+it('says once what others see: that a reply is on its way, an answer elsewhere, a file that is ready, news of people', async () => {
   const activeAgentId = ref('a')
   const status: Record<string, object> = reactive({ a: { busy: false }, b: { busy: true } })
   const isUploading = ref(false)
   const unread = ref(1)
+  const activeMenu = ref('chat')
   const lent = {
     agent: { activeAgentId },
     list: {
@@ -21,7 +22,7 @@ it('says once what others see: the first tool of a reply, an answer elsewhere, a
     },
     conversation: { getAgentRuntimeStatus: (id: string) => status[id] },
     attachments: { chatAttachments: ref([{}]), hasUploadingChatAttachments: isUploading, failedChatFiles: ref([]) },
-    navigation: { imUnreadTotal: computed(() => unread.value) },
+    navigation: { activeMenu, imUnreadTotal: computed(() => unread.value) },
   }
   const workbench = mount(
     defineComponent(() => {
@@ -35,26 +36,28 @@ it('says once what others see: the first tool of a reply, an answer elsewhere, a
   )
   const heard = () => workbench.findAll('p').map((line) => line.text())
 
-  for (const label of ['正在执行 read', '正在执行 exec']) {
-    status.a = { busy: true, mode: 'tool', label }
-    await nextTick()
-    status.a = { busy: true, mode: 'reply', label: '正在回复中' }
+  for (const mode of ['reply', 'tool', 'reply']) {
+    status.a = { busy: true, mode }
     await nextTick()
   }
-  expect(heard()).toEqual(['正在执行 read'])
+  expect(heard()).toEqual(['正在回复中'])
 
+  status.b = { busy: false }
+  await nextTick()
+  expect(heard()).not.toContain('小满已回复')
+  // Nobody reads it aloud in a conversation that has been left.
+  activeMenu.value = 'market'
   for (const value of [true, false]) {
     isUploading.value = value
     await nextTick()
   }
-  status.b = { busy: false }
   status.a = { busy: false }
   unread.value = 2
   await nextTick()
   unread.value = 0
   await nextTick()
   expect(heard()).toEqual(
-    ['正在执行 read', '财务助手已回复', '联系人有新消息', '附件已就绪'].toSorted(
+    ['正在回复中', '财务助手已回复', '小满已回复', '联系人有新消息', '附件已就绪'].toSorted(
       (one, other) => heard().indexOf(one) - heard().indexOf(other),
     ),
   )

@@ -69,10 +69,10 @@ export function useAttachmentSorting(
   }: Pick<Attachments, 'chatAttachments' | 'moveChatAttachmentToIndex' | 'moveChatAttachmentToTarget'>,
   { activeAgentId }: Pick<ActiveAgent, 'activeAgentId'>,
   canSort: Readonly<Ref<boolean>>,
+  say: (text: string) => void,
 ) {
   const drag = shallowRef<Drag>()
   const previewOrder = shallowRef(NO_PREVIEW)
-  const announcement = ref('')
   /** The strip's own list transition rests while chips move by this module's hand. */
   const isMoving = ref(false)
   const motion = createChipMotion()
@@ -150,21 +150,17 @@ export function useAttachmentSorting(
   }
   onScopeDispose(() => endDrag({ slidesBack: false }))
 
-  async function announceChatAttachmentPosition(id: string): Promise<void> {
+  function announceChatAttachmentPosition(id: string): void {
     const place = chatAttachments.value.findIndex((attachment) => attachment.id === id)
     const attachment = chatAttachments.value[place]
     if (!attachment) return
-    // The same words twice would be heard once.
-    announcement.value = ''
-    await nextTick()
-    announcement.value = `${resolveChatAttachmentSortLabel(attachment)}已移至第 ${place + 1} 项，共 ${chatAttachments.value.length} 项`
+    say(`${resolveChatAttachmentSortLabel(attachment)}已移至第 ${place + 1} 项，共 ${chatAttachments.value.length} 项`)
   }
 
   return {
     draggedId: computed(() => drag.value?.id ?? ''),
     mark,
     previewOrder,
-    announcement,
     isMoving,
 
     handleChatAttachmentDragStart(event: DragEvent, { id }: ChatAttachment, sourceIndex: number): void {
@@ -204,7 +200,7 @@ export function useAttachmentSorting(
       followPointer(of)
       if (of.slot === of.sourceIndex) return endDrag()
       moveChatAttachmentToIndex(of.id, of.slot, { agentId: of.agentId })
-      void announceChatAttachmentPosition(of.id)
+      announceChatAttachmentPosition(of.id)
       endDrag({ slidesBack: false })
     },
     handleChatAttachmentDragEnd: () => endDrag(),
@@ -226,7 +222,7 @@ export function useAttachmentSorting(
       event.preventDefault()
       event.stopPropagation()
       moveChatAttachmentToTarget(id, target.id, { agentId: activeAgentId.value })
-      void announceChatAttachmentPosition(id)
+      announceChatAttachmentPosition(id)
       // A handle that moves in the document loses the focus, and the next key would go nowhere.
       const handle = event.currentTarget as HTMLElement
       void nextTick(() => {

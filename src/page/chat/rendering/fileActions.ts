@@ -1,7 +1,7 @@
 /** Rendered text in which files of this machine can be opened. `handleMarkdownActionClick` reads the classes and data back. */
 import { isGatewayManagedImageUrl } from '#shared/chat/media.ts'
 import { isHtmlFilePath, isPreviewableLocalDocumentPath } from '../../files/contentFiles.ts'
-import { locateMedium } from '../../files/localMedia.ts'
+import { fileNameOf, locateMedium } from '../../files/localMedia.ts'
 import {
   extractStandaloneLocalDocumentPaths,
   isExplicitOpenableLocalPath,
@@ -55,6 +55,8 @@ function buildFileActionButton(action: FileAction, path: string, label: string, 
   button.setAttribute('type', 'button')
   Object.assign(button.dataset, { path, action })
   if (action !== 'open-directory') for (const name of ['title', 'aria-label']) button.setAttribute(name, label)
+  // Whoever comes from button to button hears which file is meant.
+  button.setAttribute('aria-description', fileNameOf(path))
   return button
 }
 

@@ -58,6 +58,6 @@ it.each([
 it('reads words, not the marks around them', () => {
   const [row] = toRows('r1')
   const text =
-    '**好**，见 [报告](https://a.example)\n\n| 门店 | 额 |\n|---|---|\n| 滨江 | 1 |\n\nhttps://pictures.example/a.png'
-  expect(readAloud({ ...row!, text })).toBe('好，见 报告 门店， 额， 滨江， 1， 图片 1 张')
+    '**好**，见 [报告](https://a.example)，存在 `C:\\Users\\李\\工作\\教案.md` 和 /tmp/a/b.md\n\n| 门店 | 额 |\n|---|---|\n| 滨江 | 1 |\n\nhttps://pictures.example/a.png'
+  expect(readAloud({ ...row!, text })).toBe('好，见 报告，存在 教案.md 和 b.md 门店， 额， 滨江， 1， 图片 1 张')
 })

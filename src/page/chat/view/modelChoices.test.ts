@@ -2,7 +2,12 @@ import { expect, it } from 'vitest'
 import type { AgentModelOption } from '#bridge/config.ts'
 import { AGENT_MODEL_INHERIT_VALUE } from '../../agents/slices.ts'
 import { readCustomModelForm, validateCustomModelForm } from './customModelForm.ts'
-import { readModelChoices, resolveModelDiscountLabel, resolveModelPriceTier } from './modelChoices.ts'
+import {
+  describeModelChoice,
+  readModelChoices,
+  resolveModelDiscountLabel,
+  resolveModelPriceTier,
+} from './modelChoices.ts'
 
 it.each([
   [0.8, '8折'],
@@ -69,6 +74,7 @@ it('offers the default model once, as the choice that follows it', () => {
     ['FAST', true, false],
     ['OWN', false, true],
   ])
+  expect(choices.map(describeModelChoice)).toEqual(['小贵，积分消耗倍率 1x', '不能识图', ''])
   expect([shown, chosen]).toEqual(['STANDARD', AGENT_MODEL_INHERIT_VALUE])
   expect(readModelChoices({ options, chosen: 'own', effective: 'own', standard: 'standard' }).shown).toBe('OWN')
 })

@@ -72,6 +72,12 @@ function readChoice(option: AgentModelOption, name = option.label): ModelChoice 
   }
 }
 
+/** What the row shows beside the name, for those who hear it. */
+export const describeModelChoice = ({ isBlind, discount, tier, multiplier, description }: ModelChoice): string =>
+  [isBlind && '不能识图', discount, tier?.label, multiplier && `积分消耗倍率 ${multiplier}`, description]
+    .filter(Boolean)
+    .join('，')
+
 export interface ModelState {
   options: readonly AgentModelOption[]
   chosen: string
