@@ -61,6 +61,7 @@ const isText = ({ value }: Answered) => typeof value === 'string'
 const OTHER_SHAPES: Partial<Record<keyof Launcher, (answered: Answered) => boolean>> = {
   getPlatform: ({ value }) => value === process.platform,
   getClientPlatform: isText,
+  explainLostService: isText,
   readClipboardText: isText,
   writeClipboardText: ({ value }) => value === true,
   getDiriDuzuHome: ({ value }) => value === path.join(machine.home, '.quelagent'),
