@@ -342,6 +342,7 @@ it('takes files away as fast as somebody presses, whatever that leaves of the ro
 })
 
 it('draws a photo from a small copy, also when it is online', async () => {
+  const written = await draft()
   await page.evaluate(async () => {
     const canvas = new OffscreenCanvas(1200, 900)
     const noise = new ImageData(1200, 900)
@@ -349,10 +350,13 @@ it('draws a photo from a small copy, also when it is online', async () => {
     canvas.getContext('2d')!.putImageData(noise, 0, 0)
     const clipboardData = new DataTransfer()
     clipboardData.items.add(new File([await canvas.convertToBlob()], 'IMG_0001.png', { type: 'image/png' }))
+    // As the desktop of a Mac copies it.
+    clipboardData.setData('text/plain', 'IMG_0001.png')
     const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
     document.querySelector('.cm-line')!.dispatchEvent(paste)
   })
   await expect.poll(chips).toBe('IMG_0001.png')
+  expect(await draft()).toBe(written)
   const readHeight = (picture: SVGElement | HTMLElement) => (picture as HTMLImageElement).naturalHeight
   expect(await page.getByRole('img', { name: 'IMG_0001.png' }).and(page.locator('img')).evaluate(readHeight)).toBe(256)
 })

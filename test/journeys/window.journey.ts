@@ -61,6 +61,7 @@ const isText = ({ value }: Answered) => typeof value === 'string'
 const OTHER_SHAPES: Partial<Record<keyof Launcher, (answered: Answered) => boolean>> = {
   getPlatform: ({ value }) => value === process.platform,
   getClientPlatform: isText,
+  explainLostService: isText,
   readClipboardText: isText,
   writeClipboardText: ({ value }) => value === true,
   getDiriDuzuHome: ({ value }) => value === path.join(machine.home, '.quelagent'),
@@ -91,6 +92,12 @@ it('a second start shows the window that is there, and ends', async () => {
     expect.stringContaining('open already'),
   ])
   expect(client.program.exitCode).toBeNull()
+})
+
+it('stays on its screen when two fingers push further than it scrolls', async () => {
+  // The browser turns back unless both say so, and no made-up gesture gets as far as that.
+  const behavior = '[document.documentElement, document.body].map((each) => getComputedStyle(each).overscrollBehaviorX)'
+  expect(await client.page.evaluate(behavior)).toEqual(['none', 'none'])
 })
 
 it('answers every request of the page in the shape of its channel', async () => {

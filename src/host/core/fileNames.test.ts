@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { cleanFileName, lastNameOf } from './fileNames.ts'
+import { useMachine } from './machine.ts'
 
 it.each([
   ['/a/b%3Fc.exe', 'b_c.exe'],
@@ -16,4 +17,13 @@ it('keeps names as long as every disk takes them, with their extension', () => {
   const name = cleanFileName(`${'长'.repeat(300)}.tar.gz`, 'file')
   expect(name).toMatch(/^长+\.gz$/)
   expect(Buffer.byteLength(name)).toBeLessThanOrEqual(200)
+})
+
+it('writes nothing to a device of Windows, where it would be gone', () => {
+  const names = ['aux.md', 'Con', 'console.log']
+  const clean = () => names.map((name) => cleanFileName(name, 'file'))
+  expect(clean()).toEqual(names)
+  const goBack = useMachine({ platform: 'win32' })
+  expect(clean()).toEqual(['aux_.md', 'Con_', 'console.log'])
+  goBack()
 })

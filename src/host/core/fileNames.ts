@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { isWindows } from './machine.ts'
 
 /** Names and addresses of files that somebody else chose. */
 
@@ -31,14 +32,16 @@ const LONGEST_NAME_BYTES = 200
 
 // oxlint-disable-next-line no-control-regex -- control characters are among them
 const REFUSED_IN_NAMES = /[<>:"/\\|?*\u0000-\u001F]+/g
+/** Names of devices to Windows, whatever their extension: what is written there is gone. */
+const DEVICE = /^(?:con|prn|aux|nul|(?:com|lpt)[1-9¹²³])(?=\s*(?:\.|$))/i
 
-/** A name that every system takes and that stays in its folder. */
+/** A name that this system takes, and nearly every other, and that stays in its folder. */
 export function cleanFileName(name: string, fallback: string): string {
-  const clean =
-    name
-      .replace(REFUSED_IN_NAMES, '_')
-      .trim()
-      .replace(/[. ]+$/, '') || fallback
+  const taken = name
+    .replace(REFUSED_IN_NAMES, '_')
+    .trim()
+    .replace(/[. ]+$/, '')
+  const clean = (isWindows() ? taken.replace(DEVICE, '$&_') : taken) || fallback
   if (Buffer.byteLength(clean) <= LONGEST_NAME_BYTES) return clean
   const { name: stem, ext } = path.parse(clean)
   const extension = Buffer.byteLength(ext) <= LONGEST_NAME_BYTES / 4 ? ext : ''

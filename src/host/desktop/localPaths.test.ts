@@ -72,6 +72,12 @@ it('forgives blanks in names that have some, and only there', async () => {
   expect(await find('plainname.md')).toBe('plainname.md (missing)')
 })
 
+it('finds a file that came from a Mac by the name that is read', async () => {
+  const [stored, read] = (['NFD', 'NFC'] as const).map((form) => 'Café/プロダクト 菜单.md'.normalize(form))
+  write(stored!)
+  expect(await find(read!)).toBe(stored)
+})
+
 describe('showing a place', () => {
   it('opens folders, selects files, and never opens what could be a program', async () => {
     write('tool.sh', 'App.app/Contents/Info.plist')

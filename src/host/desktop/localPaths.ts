@@ -65,13 +65,17 @@ function resolveOpenableLocalPath(payload: unknown, { allowWorkspaceRelative = f
   return { path: resolved, workspace, relativeToWorkspace: true }
 }
 
-const collapsePathWhitespace = (text: string): string => text.replace(/\s+/g, '')
+/** Files that come from a Mac have their accents as signs of their own: "é" is two there, and one in what models write. */
+const joinAccents = (text: string): string => text.normalize('NFC')
+const withoutBlanks = (text: string): string => joinAccents(text).replace(/\s+/g, '')
 
-/** The entry of a folder whose name differs from the wanted one in white space alone. */
+/** The entry of a folder whose name differs from the wanted one in white space, or in how its accents are stored. */
 function findLooseMatch(folder: string, segment: string, isLast: boolean): string | undefined {
-  const compact = collapsePathWhitespace(segment)
-  if (compact === '' || compact === segment || !isFolder(folder)) return undefined
-  const matches = fs.readdirSync(folder).filter((name) => collapsePathWhitespace(name) === compact)
+  const simplify = /\s/.test(segment) ? withoutBlanks : joinAccents
+  const wanted = simplify(segment)
+  const hasAccents = wanted !== wanted.normalize('NFD')
+  if (wanted === '' || (wanted === segment && !hasAccents) || !isFolder(folder)) return undefined
+  const matches = fs.readdirSync(folder).filter((name) => simplify(name) === wanted)
   const extension = path.extname(segment).toLowerCase()
   const preferred = isLast
     ? matches.find((name) => extension !== '' && path.extname(name).toLowerCase() === extension)
@@ -79,7 +83,7 @@ function findLooseMatch(folder: string, segment: string, isLast: boolean): strin
   return preferred ?? matches[0]
 }
 
-/** Models drop and add blanks in names. Answers the existing path that was meant, else the given one. */
+/** Models drop and add blanks in names, and join accents. Answers the existing path that was meant, else the given one. */
 function resolveWhitespaceTolerantLocalPath(given: string): string {
   const wanted = path.resolve(given)
   try {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { readPastedFiles } from './pasted.ts'
+import { readPastedFiles, readPastedWords } from './pasted.ts'
 
 const bitmap = new File(['x'], 'image.png', { type: 'image/png' })
 const photo = new File(['x'], '门头.png', { type: 'image/png' })
@@ -15,4 +15,14 @@ it.each([
   expect(
     readPastedFiles({ files, items: [], getData: () => html } as unknown as DataTransfer).map(({ name }) => name),
   ).toEqual(names)
+})
+
+it.each([
+  ['门头.png', ''],
+  ['Café 评审\r门头.png', ''],
+  ['门头.png 这张要重拍', '门头.png 这张要重拍'],
+  ['', ''],
+])('of files that a Mac has copied as %j the words are %j', (text, words) => {
+  const files = [photo, new File(['x'], 'Café 评审.docx'.normalize('NFD'))]
+  expect(readPastedWords({ files, getData: () => text } as unknown as DataTransfer)).toBe(words)
 })

@@ -17,6 +17,15 @@ export function readPastedFiles(clipboard: DataTransfer | null): File[] {
   return isText ? offered.filter(({ name }) => name !== NAMELESS) : offered
 }
 
+/** The plain text of a paste. A Mac's desktop puts the names of copied files beside them, and nobody means those. */
+export function readPastedWords(clipboard: DataTransfer): string {
+  const text = clipboard.getData('text/plain')
+  const names = [...clipboard.files].map(({ name }) => name.normalize('NFC'))
+  const isName = (line: string) => names.some((name) => name === line || name.startsWith(`${line}.`))
+  const lines = text.normalize('NFC').split(/[\r\n]+/)
+  return names.length > 0 && lines.filter(Boolean).every(isName) ? '' : text
+}
+
 /** For `v-on` of a form with attachments: files that are pasted or let go anywhere in it count as chosen. */
 export const takeBroughtFiles = (add: (files: File[]) => unknown) => {
   const take = (event: Event, files: File[]) => {

@@ -129,7 +129,7 @@ function planWindows(wish: ChooserWish): Command {
     $owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }
     if ($wish.choose -eq 'folder') { $dialog = New-Object System.Windows.Forms.FolderBrowserDialog; $dialog.Description = $wish.title; if ($wish.defaultPath) { $dialog.SelectedPath = $wish.defaultPath } }
     else {
-      if ($wish.choose -eq 'save') { $dialog = New-Object System.Windows.Forms.SaveFileDialog; if ($wish.defaultPath) { $dialog.FileName = [IO.Path]::GetFileName($wish.defaultPath); $dialog.InitialDirectory = [IO.Path]::GetDirectoryName($wish.defaultPath) } }
+      if ($wish.choose -eq 'save') { $dialog = New-Object System.Windows.Forms.SaveFileDialog; if ($wish.defaultPath) { $dialog.FileName = [IO.Path]::GetFileName($wish.defaultPath); $dialog.InitialDirectory = [IO.Path]::GetDirectoryName($wish.defaultPath); $dialog.DefaultExt = $wish.ending } }
       else { $dialog = New-Object System.Windows.Forms.OpenFileDialog; $dialog.Multiselect = $wish.multiple; if ($wish.defaultPath) { $dialog.InitialDirectory = $wish.defaultPath } }
       $dialog.Title = $wish.title; if ($wish.filter) { $dialog.Filter = $wish.filter }
     }
@@ -141,6 +141,9 @@ function planWindows(wish: ChooserWish): Command {
   return {
     program: 'powershell.exe',
     args: ['-NoProfile', '-STA', '-WindowStyle', 'Hidden', '-ExecutionPolicy', 'Bypass', '-Command', script],
-    env: { QUELVAR_CHOOSER: JSON.stringify({ ...wish, filter }) },
+    // Whoever writes another name leaves the ending out, which Windows mostly hides, and without it nothing opens the file.
+    env: {
+      QUELVAR_CHOOSER: JSON.stringify({ ...wish, filter, ending: path.extname(wish.defaultPath ?? '').slice(1) }),
+    },
   }
 }

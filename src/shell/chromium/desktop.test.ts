@@ -30,3 +30,15 @@ it('a double click on a link opens it once', async () => {
   await Promise.all(['https://a.example', 'https://a.example', 'https://b.example'].map(openExternal))
   expect(started.mock.calls.map(([, [target]]) => target)).toEqual(['https://a.example', 'https://b.example'])
 })
+
+it('tells in words of people that no program opens a file', async () => {
+  started.mockImplementation(() => {
+    const child = Object.assign(new EventEmitter(), { stderr: new EventEmitter(), unref: () => undefined })
+    setImmediate(() => {
+      child.stderr.emit('data', 'No application knows how to open URL file:///a.md (Code=-10814)')
+      child.emit('exit', 1)
+    })
+    return child
+  })
+  expect(await createOpener({}, 'darwin').openPath('/a.md')).toMatch(/^系统没能打开它/)
+})

@@ -29,18 +29,27 @@ function runOpener(env: NodeJS.ProcessEnv, command: Command): Promise<void> {
   })
 }
 
+/**
+ * Of a file this opens the very one: "合同[1].docx" would be a pattern to the command for addresses, and "合同1.docx" open.
+ * Windows has no program for many an ending, ".md" among them. Its own desktop lets people choose one then, and so does this.
+ * The path travels as a variable, so that nothing in a name can become a command.
+ */
+const OPEN_ON_WINDOWS = `$target = $env:QUELVAR_TARGET
+if (Test-Path -LiteralPath $target) {
+  try { Invoke-Item -LiteralPath $target -ErrorAction Stop } catch {
+    if (Test-Path -LiteralPath $target -PathType Container) { throw }
+    Start-Process -FilePath rundll32.exe -ArgumentList ('shell32.dll,OpenAs_RunDLL ' + $target) -ErrorAction Stop
+  }
+} else { Start-Process -FilePath $target -ErrorAction Stop }`
+/** What the system says itself is written for programmers, and on Windows in signs of its own. */
+const NOT_OPENED = '系统没能打开它，可能还没有安装能打开这类文件的应用'
+
 export function planOpening(target: string, platform = process.platform): Command {
   if (platform === 'darwin') return { program: '/usr/bin/open', args: [target] }
   if (platform !== 'win32') return { program: 'xdg-open', args: [target] }
   return {
     program: 'powershell.exe',
-    args: [
-      '-NoProfile',
-      '-WindowStyle',
-      'Hidden',
-      '-Command',
-      'Start-Process -FilePath $env:QUELVAR_TARGET -ErrorAction Stop',
-    ],
+    args: ['-NoProfile', '-WindowStyle', 'Hidden', '-Command', OPEN_ON_WINDOWS],
     env: { QUELVAR_TARGET: target },
   }
 }
@@ -89,7 +98,7 @@ export function createOpener(env: NodeJS.ProcessEnv, platform = process.platform
     openPath: (file) =>
       open(file).then(
         () => '',
-        (error: Error) => error.message,
+        () => NOT_OPENED,
       ),
     showItemInFolder: async (file) => {
       const command = planShowing(file, platform)

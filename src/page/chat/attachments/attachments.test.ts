@@ -162,6 +162,14 @@ it('tells what becomes of a folder that was dropped', async () => {
   state.dismissFailedChatFiles()
 })
 
+it('sends no shortcut in place of the document that it stands for', async () => {
+  const state = open()
+  const shortcut = new File(['L'], '需求文档.docx - 快捷方式.lnk')
+  await expect(state.addChatAttachments([shortcut])).rejects.toThrow('这是快捷方式，请添加它指向的原文件')
+  expect([uploads.size, show(state.chatAttachments.value)]).toEqual([0, ''])
+  state.dismissFailedChatFiles()
+})
+
 it('installs dropped packages first, and keeps the other files and archives for the agent they were dropped on', async () => {
   const failure = vi.spyOn(toast, 'error').mockReturnValue(undefined)
   const state = open()

@@ -30,6 +30,9 @@ const resolveKind = (file: File): IncomingKind | undefined => {
 }
 
 const UNREADABLE = '暂时无法读取，请换个文件再试'
+/** A desktop of Windows is full of them: they look like the document, and hold nothing but its place. */
+const SHORTCUT = '这是快捷方式，请添加它指向的原文件'
+const isShortcut = ({ name }: File) => /\.lnk$/i.test(name)
 /** A folder that was dropped looks like a file without an ending. */
 export const explainUnreadable = ({ name, type }: File): string =>
   type || getChatAttachmentExtension(name) ? UNREADABLE : '文件夹请先压缩，或打开后选中里面的文件'
@@ -55,9 +58,9 @@ export function sortIncomingFiles(files: readonly File[]): { incoming: IncomingF
   const refused: FailedChatFile[] = []
   for (const file of files) {
     if (!file) continue
-    const kind = resolveKind(file)
+    const kind = isShortcut(file) ? undefined : resolveKind(file)
     if (!kind) {
-      refused.push({ file, name: nameOr(file, '当前文件'), reason: UNREADABLE })
+      refused.push({ file, name: nameOr(file, '当前文件'), reason: isShortcut(file) ? SHORTCUT : UNREADABLE })
       continue
     }
     const key = kind === 'image' ? buildIncomingImageAttachmentKey(file) : buildIncomingAttachmentFileKey(file)

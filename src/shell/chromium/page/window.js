@@ -39,16 +39,20 @@ export function watchWindow(settings) {
   // What a browser would do with a key has no place in the client's window: new windows, printing, history, saving.
   // Only the size of the text is the user's own matter: + and − change it, 0 takes that back.
   const browserKeys = /^(f1|f3|f5|f6|f7|f10|f11|browserback|browserforward|browserrefresh|browsersearch|browserhome)$/
-  const browserLetters = /^[bdefghjklnoprstuw1-9]$/
+  const browserLetters = settings.isMac ? /^[,bdefgjklnoprstuy1-9]$/ : /^[bdefghjklnoprstuw1-9]$/
+  const isWrittenIn = (element) => element?.isContentEditable || element?.matches?.('textarea, input')
   // Only a document that is not the client's has a way back; the client's own must not be left by it.
   const isForeign = isMain && location.origin !== settings.origin
   globalThis.addEventListener('keydown', (event) => {
     if (!event.isTrusted || !event.key || event.defaultPrevented) return
     const key = event.key.toLowerCase()
-    const command = settings.isMac ? event.metaKey : event.ctrlKey
-    const isHistory =
-      (event.altKey && (key === 'arrowleft' || key === 'arrowright') && !settings.isMac) ||
-      (settings.isMac && event.metaKey && (key === '[' || key === ']'))
+    // On a Mac, both together are the system's.
+    const command = settings.isMac ? event.metaKey && !event.ctrlKey : event.ctrlKey
+    const isSideways = key === 'arrowleft' || key === 'arrowright'
+    // In a text, the same arrows lead a Mac's user to the ends of the line.
+    const isHistory = settings.isMac
+      ? command && (key === '[' || key === ']' || (isSideways && !isWrittenIn(event.composedPath()[0])))
+      : event.altKey && isSideways
     // Closing by key is the window's own matter, on every system.
     if (command && key === 'w') return
     if (isForeign && (isHistory || key === 'browserback' || key === 'browserforward')) {
@@ -80,8 +84,7 @@ export function watchWindow(settings) {
 
   // The same holds for its menu, save where text is written or chosen.
   globalThis.addEventListener('contextmenu', (event) => {
-    const at = event.composedPath()[0]
-    const isText = at?.isContentEditable || at?.matches?.('textarea, input') || !globalThis.getSelection()?.isCollapsed
+    const isText = isWrittenIn(event.composedPath()[0]) || !globalThis.getSelection()?.isCollapsed
     if (!isText) event.preventDefault()
   })
 
