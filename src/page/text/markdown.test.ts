@@ -348,6 +348,17 @@ it('parts an address from the Chinese sentence around it', () => {
     { type: 'text', text: '，以及' },
   ])
   expect(renderChatMarkdown('https://example.com/2;https://example.com/3').match(/<a /g)).toHaveLength(2)
+  const readLinks = (text: string) =>
+    linkifyChatTextSegments(text).flatMap((piece) => (piece.type === 'link' ? piece.href : []))
+  expect(readLinks('官网是www.example.com，邮箱是hr@example.com；见example.com。视频在b23.tv/abc')).toEqual([
+    'http://www.example.com',
+    'mailto:hr@example.com',
+    'http://example.com',
+    'http://b23.tv/abc',
+  ])
+  expect(readLinks('下载https://example.com/文件/报告v1.2.pdf，见README.md')).toEqual([
+    'https://example.com/文件/报告v1.2.pdf',
+  ])
   expect(renderChatMarkdown('见 https://example.com/报告。')).toContain(
     '<a href="https://example.com/%E6%8A%A5%E5%91%8A" target="_blank" rel="noopener noreferrer">https://example.com/报告</a>。',
   )
