@@ -350,7 +350,7 @@ it('parts an address from the Chinese sentence around it', () => {
   expect(renderChatMarkdown('https://example.com/2;https://example.com/3').match(/<a /g)).toHaveLength(2)
   const readLinks = (text: string) =>
     linkifyChatTextSegments(text).flatMap((piece) => (piece.type === 'link' ? piece.href : []))
-  expect(readLinks('官网是www.example.com，邮箱是hr@example.com；见example.com。视频在b23.tv/abc')).toEqual([
+  expect(readLinks('官网是www.example.com，发到hr@example.com就行；见example.com。视频在b23.tv/abc')).toEqual([
     'http://www.example.com',
     'mailto:hr@example.com',
     'http://example.com',

@@ -55,15 +55,18 @@ function leadsIntoPrograms(address: string): boolean {
 }
 
 /**
- * "论文在https://…", "官网是www.example.com", "发到hr@example.com": right behind a word the parser finds no address, or takes
- * the word for the beginning of its name, and finds none behind another one and a semicolon. With a blank between them, every
- * sign keeps its place.
+ * "论文在https://…", "官网是www.example.com", "发到hr@example.com就行": beside a word the parser finds no address, or takes the word
+ * for a part of its name, and finds none behind another one and a semicolon. With a blank between them, every sign keeps its place.
  */
-const BEHIND_WORDS = new RegExp(
-  String.raw`[,;\u3000-\u9fff\uff00-\uffef](?=https?://|www\.)|[\u3000-\u9fff\uff00-\uffef](?=(?:[\w.+-]{1,64}@)?(?:[a-z\d-]{1,63}\.){0,4}[a-z\d-]{1,63}${ENDING})`,
+const BESIDE_ADDRESS = new RegExp(
+  [
+    String.raw`[,;\u3000-\u9fff\uff00-\uffef](?=https?://|www\.)`,
+    String.raw`[\u3000-\u9fff\uff00-\uffef](?=(?:[\w.+-]{1,64}@)?(?:[a-z\d-]{1,63}\.){0,4}[a-z\d-]{1,63}${ENDING})`,
+    String.raw`(?<=[a-z\d]\.(?:com|cn|net|org|edu|gov))[\u4e00-\u9fff]`,
+  ].join('|'),
   'gi',
 )
-const partFromWords = (text: string) => text.replace(BEHIND_WORDS, ' ')
+const partFromWords = (text: string) => text.replace(BESIDE_ADDRESS, ' ')
 
 /** How addresses are found in running text, and where links open. */
 export function useTextLinks({ linkify, renderer }: MarkdownIt): void {
