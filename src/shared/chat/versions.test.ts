@@ -6,6 +6,11 @@ it('takes a clause with another number for the same, and an amount at the beginn
   const compare = (one: string, other: string) =>
     compareVersions(
       [one, other].map((line) => ({
+        id: line,
+        kind: 'document',
+        name: '',
+        mimeType: '',
+        url: '',
         documentChunks: [{ id: '', label: '', text: [...same, line].join('\n') }],
       })),
     ).map(({ changed }) => changed.size)
