@@ -35,12 +35,16 @@ export function startProgram(
   env: Record<string, string | undefined>,
   output: 'inherit' | 'pipe',
 ): ChildProcess {
-  return spawn(process.execPath, [`--max-semi-space-size=${YOUNG_MEMORY_MB}`, path.join(ROOT, script)], {
-    cwd: ROOT,
-    // Compiled modules are kept between starts; set from outside, this holds for the first module too.
-    env: { NODE_COMPILE_CACHE: path.join(ROOT, '.cache', 'compiled'), ...process.env, ...env },
-    stdio: ['ignore', output, output, 'ipc'],
-  })
+  return spawn(
+    process.execPath,
+    [`--max-semi-space-size=${YOUNG_MEMORY_MB}`, '--use-system-ca', path.join(ROOT, script)],
+    {
+      cwd: ROOT,
+      // Compiled modules are kept between starts; set from outside, this holds for the first module too.
+      env: { NODE_COMPILE_CACHE: path.join(ROOT, '.cache', 'compiled'), ...process.env, ...env },
+      stdio: ['ignore', output, output, 'ipc'],
+    },
+  )
 }
 
 /** Runs an installed client, which has settings of its own, with those of another service. */

@@ -25,6 +25,8 @@ export const coreChannels = {
   /** A web address or an absolute local path. Rejects when the system's opener fails. */
   openExternal: request<[target: string], Answer>(1),
   installNodeGuide: request<[], undefined>(0),
+  /** Why the maker's service can't be reached, for people; empty when nothing is known. A browser tells its pages nothing. */
+  explainLostService: request<[], string>(0),
   chatPerfLog: request<[report: ChatPerfReport], Answer<{ skipped?: boolean }>>(1),
   reportRendererDiagnostic: request<[report: RendererDiagnostic], Answer<{ rateLimited?: boolean }>>(1, {
     channel: 'launcher:renderer-diagnostic',

@@ -1,3 +1,4 @@
+import os from 'node:os'
 import path from 'node:path'
 import type { WorkflowSettings } from '#bridge/index.ts'
 import type { DesktopShell } from '#shell/index.ts'
@@ -12,6 +13,7 @@ import { messageOf } from './core/failures.ts'
 import { appendLauncherLogFile, flushLauncherLogFileQueueSync } from './core/launcherLog.ts'
 import { removeLeftovers } from './core/leftovers.ts'
 import { safeParseJson } from './core/looseJson.ts'
+import { nameOfficeProxy } from './core/lostService.ts'
 import { machine } from './core/machine.ts'
 import { createWindow, type ClientPage } from './window/mainWindow.ts'
 import { deriveApiBaseUrlFallback, resolveExpectedDiriDuzuProviderBaseUrl } from './core/makerService.ts'
@@ -108,12 +110,22 @@ export async function startClient(shell: DesktopShell): Promise<void> {
   })
   await shell.app.whenReady()
   await createWindow(describePage(shell.app))
+  noteSurroundings(shell.app.version)
   mainWindow()?.onReadyToShow(foreseeGatewayStart)
   void finishSignOut()
   // A client that was killed at the sign-out did not come that far.
   if (servesAnotherAccount()) void stopGatewayOfFormerAccount()
   Promise.all([removeLeftovers(shell.app.paths.data), removeAbandonedStaging()]).catch((error: unknown) =>
     appendLauncherLogFile('stderr', `[start] leftovers stay: ${messageOf(error)}\n`),
+  )
+}
+
+/** Whoever looks after an office's computers reads the log without the computer before them. */
+function noteSurroundings(version: string): void {
+  const { platform, arch } = machine()
+  appendLauncherLogFile(
+    'stdout',
+    `[start] quelvar ${version}, ${platform} ${os.release()} ${arch}, proxy: ${nameOfficeProxy() || 'none'}`,
   )
 }
 

@@ -1,7 +1,9 @@
 import { mkdirSync } from 'node:fs'
+import http from 'node:http'
 import module from 'node:module'
 import path from 'node:path'
 import { launchChromium } from '#shell/chromium/launch.ts'
+import { useOfficeProxy } from '#shell/chromium/officeProxy.ts'
 import { becomeOnlyClient, type OnlyClient } from '#shell/chromium/onlyClient.ts'
 import { messageOf } from './core/failures.ts'
 import { machine } from './core/machine.ts'
@@ -11,6 +13,9 @@ import { machine } from './core/machine.ts'
 module.enableCompileCache()
 // That cache is for the client's own, not for every program that it starts.
 delete process.env.NODE_COMPILE_CACHE
+// Offices that look into encrypted connections have a certificate of their own, which the system knows. The client's start
+// program says the same for the client.
+process.env.NODE_USE_SYSTEM_CA ??= '1'
 
 /** Where programs of this system keep what belongs to one user. */
 function resolveDataFolder(): string {
@@ -26,13 +31,17 @@ let onlyClient: OnlyClient | undefined
 async function start(): Promise<void> {
   const dataFolder = resolveDataFolder()
   mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
+  // Some systems take a moment to tell, and the browser has to know.
+  const proxyFound = useOfficeProxy(machine())
   onlyClient = await becomeOnlyClient(dataFolder)
   if (!onlyClient) {
     process.stdout.write('Quelvar is open already: its window has come to the front.\n')
     process.exit(0)
   }
   // Loading modules holds everything else up, so the browser has to be on its way before.
-  const launched = await launchChromium({ dataFolder })
+  const proxy = await proxyFound
+  const launched = await launchChromium({ dataFolder, proxy })
+  if (proxy) http.setGlobalProxyFromEnv()
   const [{ createChromiumShell }, { describeClient, showClient, startClient }] = await Promise.all([
     import('#shell/chromium/index.ts'),
     import('./client.ts'),

@@ -30,6 +30,16 @@ const CAUSES: ReadonlyArray<[technical: string, cause: string]> = [
     String.raw`\b(?:TypeError: )?(?:fetch failed|failed to fetch|socket hang up|network error)\b`,
     '网络连接失败，请检查网络后重试',
   ],
+  // Of encrypted connections: either the clock is wrong, or an office looks into them with a certificate of its own.
+  [
+    String.raw`\b(?:certificate (?:is not yet valid|has expired)|CERT_(?:NOT_YET_VALID|HAS_EXPIRED))\b`,
+    '无法建立安全连接，请检查电脑的日期和时间',
+  ],
+  [
+    String.raw`\b(?:self[- ]signed certificate|unable to (?:verify the first certificate|get (?:local )?issuer certificate)|(?:SELF_SIGNED|UNABLE_TO)_\w*(?:CERT|SIGNATURE)\w*)`,
+    '网络替换了安全证书，无法建立安全连接，请联系网络管理员',
+  ],
+  [String.raw`\bFailed to establish tunnel\b`, '网络代理拒绝了连接，请联系网络管理员'],
   // Of pages that a browser could not open
   [String.raw`\b(?:net::)?ERR_(?:NAME_NOT_RESOLVED|ADDRESS_INVALID)\b`, '找不到这个网站，请检查链接'],
   [String.raw`\b(?:net::)?ERR_(?:CERT|SSL)_\w+`, '网站的安全证书有问题'],

@@ -261,6 +261,8 @@ export type Displays = {
 export type Dialogs = {
   /** Modal to the main window. Gives the index of the pressed button; `cancelButton` when it was dismissed. */
   showMessageBox(options: MessageBoxOptions): Promise<number>
+  /** The same with a line to write in, which begins as `text`. Gives what stands there when the last button is pressed. */
+  showTextBox(options: MessageBoxOptions & { text: string }): Promise<string | undefined>
   /** Gives the chosen paths; none when it was dismissed. */
   showOpenDialog(options: OpenDialogOptions): Promise<string[]>
   showSaveDialog(options: SaveDialogOptions): Promise<string | undefined>

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import fs, { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
@@ -60,4 +60,29 @@ it('a run that died with its gateway is told as failed, and what it began is not
   ])
   expect(service.list(true)).toMatchObject([{ state: { lastRunStatus: 'error' } }])
   expect(service.list(true)[0].state.nextRunAtMs).toBeUndefined()
+})
+
+it('a task that the full disk had no room for is there once after the next try, and leaves nothing lying about', () => {
+  const state = mkdtempSync(path.join(folder, 'full-'))
+  vi.stubEnv('DIRIDUZU_STATE_DIR', state)
+  const service = buildGatewayCronService()
+  const order = {
+    name: '订货提醒',
+    schedule: { kind: 'cron', expr: '0 11 * * *', tz: 'Asia/Shanghai' },
+    payload: { message: '列明早要订的菜' },
+  }
+  const sync = vi.spyOn(fs, 'fsyncSync')
+  const fillDisk = () =>
+    sync.mockImplementationOnce(() => {
+      throw new Error('ENOSPC: no space left on device')
+    })
+  fillDisk()
+  expect(() => service.add(order)).toThrow('ENOSPC')
+  const { id } = service.add(order)
+  expect(service.list(true)).toHaveLength(1)
+  fillDisk()
+  expect(() => service.remove(id)).toThrow('ENOSPC')
+  expect(service.list(true)).toHaveLength(1)
+  expect(readdirSync(path.join(state, 'cron'))).toEqual(['jobs.json'])
+  service.stop()
 })

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import https from 'node:https'
 import WebSocket from 'ws'
 import { isRecord, readFirstText, readRecord, readText } from '#shared/values.ts'
 import type { UnknownRecord } from '#shared/values.ts'
@@ -67,6 +68,8 @@ export function createTranscriber(
   const socket = new WebSocket(address, {
     headers: { 'X-NLS-Token': token },
     handshakeTimeout: START_TIMEOUT_MS,
+    // An office's proxy is known there.
+    ...(address.startsWith('wss:') && { agent: https.globalAgent }),
     maxPayload: MOST_NOTICE_BYTES,
     perMessageDeflate: false,
   })

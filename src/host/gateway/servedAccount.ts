@@ -3,6 +3,7 @@ import path from 'node:path'
 import { readRecord, readText } from '#shared/values.ts'
 import { readEnvKeyMap } from '../config/envFile.ts'
 import { clientPaths } from '../core/clientHome.ts'
+import { machine } from '../core/machine.ts'
 import { readRelease } from '../core/release.ts'
 import { readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
 
@@ -11,11 +12,14 @@ import { readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stat
  * its client, so the next client has to know for whom it was started.
  */
 const stateFile = () => path.join(clientPaths().BRIMLET_HOME, 'gateway-account.json')
-const nameAccount = () =>
-  createHash('sha256')
-    .update(readEnvKeyMap().get('CUSTOM_API_KEY') ?? '')
-    .digest('hex')
-    .slice(0, 16)
+const nameSecret = (text = '') => createHash('sha256').update(text).digest('hex').slice(0, 16)
+const nameAccount = () => nameSecret(readEnvKeyMap().get('CUSTOM_API_KEY'))
+
+/** An office's proxy leads nowhere at home, and the gateway keeps the one that it was started with. */
+function nameProxy(): string {
+  const { NODE_USE_ENV_PROXY, http_proxy, https_proxy } = machine().env
+  return NODE_USE_ENV_PROXY ? nameSecret(`${http_proxy} ${https_proxy}`) : ''
+}
 
 /**
  * Each installation of the gateway has its own instant; one that runs in place of the package has none. Its plugins come
@@ -23,7 +27,7 @@ const nameAccount = () =>
  */
 const nameRuntime = () => {
   const { installedAt } = readRecord(readJsonFileSafe(clientPaths().BRIMLET_NODE_RUNTIME_STATE_PATH, {}))
-  return `${readRelease().version} ${readText(installedAt)}`.trim()
+  return [readRelease().version, readText(installedAt), nameProxy()].filter(Boolean).join(' ')
 }
 
 export const noteServedAccount = (): void =>
@@ -34,7 +38,10 @@ export function servesAnotherAccount(): boolean {
   return account !== undefined && account !== nameAccount()
 }
 
-/** An update came after its start: it would go on as the old version, with modules of the new one where it loads them later. */
+/**
+ * An update came after its start: it would go on as the old version, with modules of the new one where it loads them later.
+ * So did another way to the network.
+ */
 export function runsReplacedRuntime(): boolean {
   const { account, runtime } = readRecord(readJsonFileSafe(stateFile(), {}))
   return account !== undefined && readText(runtime) !== nameRuntime()

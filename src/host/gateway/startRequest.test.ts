@@ -15,7 +15,7 @@ import { isProcessAlive } from '../core/processes.ts'
 import { useShell } from '../core/shellAccess.ts'
 import { laterSteps } from '../core/laterSteps.ts'
 import { isRuntimeWhole } from '../runtime/runtimeFiles.ts'
-import { writeManagedDiriDuzuRuntimeState } from '../runtime/runtimeInstall.ts'
+import { hasNewCopyLostFiles, writeManagedDiriDuzuRuntimeState } from '../runtime/runtimeInstall.ts'
 import { stopGateway } from './commandRequests.ts'
 import { closeGatewayControlRpc } from './controlConnection.ts'
 import { readWindowsGatewayLockState } from './lockFile.ts'
@@ -203,6 +203,11 @@ it('makes the gateway anew when a file without which it does not start was lost'
     await vi.waitFor(async () => expect(await isRuntimeWhole()).toBe(true))
     expect(await stopGateway()).toEqual({ success: true })
   }
+  // What takes the files of the new copy, too, only the user can stop.
+  const lastWords = ['', "Error: Cannot find module './ws'"]
+  expect(lastWords.map(hasNewCopyLostFiles)).toEqual([false, true])
+  fs.rmSync(inGateway('diriduzu.mjs'))
+  expect(hasNewCopyLostFiles('')).toBe(true)
 })
 
 it('ends the gateway whose copy was replaced by an update, once no agent works any more', async () => {

@@ -18,9 +18,10 @@ import { buildEnv, findNpmGlobalBinPathAside, type Variables } from '../runtime/
 import { cleanupDiriDuzuChannelStateForUpgradeOnce } from '../runtime/oneTimeCleanups.ts'
 import { resolveEffectiveDiriDuzuRuntimeInfoSync } from '../runtime/packagedRuntime.ts'
 import { noteRuntimeFiles } from '../runtime/runtimeFiles.ts'
-import { replaceDamagedRuntime } from '../runtime/runtimeInstall.ts'
+import { hasNewCopyLostFiles, replaceDamagedRuntime } from '../runtime/runtimeInstall.ts'
 import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'
 import { stopGateway, whenGatewayStopped } from './commandRequests.ts'
+import { settleCopiedHome } from './copiedHome.ts'
 import { resolveGatewayConnectionInfo, type GatewayConnectionInfo } from './connectionInfo.ts'
 import {
   buildDashboardUrlWithToken,
@@ -165,7 +166,17 @@ async function startWithWholeRuntime(reason: string): Promise<GatewayStartAnswer
     if (resolveEffectiveDiriDuzuRuntimeInfoSync() || !(await replaceDamagedRuntime())) throw error
     return prepareAndStart(reason)
   }
-  return !answer.success && !answer.portConflict && (await replaceDamagedRuntime()) ? prepareAndStart(reason) : answer
+  if (answer.success || answer.portConflict) return answer
+  return tellOfLostFiles((await replaceDamagedRuntime()) ? await prepareAndStart(reason) : answer)
+}
+
+/** What has taken files of one copy takes those of the next: no further start mends that. */
+function tellOfLostFiles(answer: GatewayStartAnswer): GatewayStartAnswer {
+  if (answer.success || answer.portConflict || !hasNewCopyLostFiles(answer.detail ?? '')) return answer
+  return {
+    ...answer,
+    error: `后台服务的文件重新安装后又不见了，可能被安全软件隔离。请在安全软件中信任文件夹 ${clientPaths().DIRIDUZU_HOME}，再重新打开 quelvar`,
+  }
 }
 
 function logSuccess(reason: string, answer: GatewayStartAnswer): void {
@@ -257,6 +268,7 @@ async function prepareAndStart(reason: string): Promise<GatewayStartAnswer> {
   const globalBin = isWindows() ? Promise.resolve('') : findNpmGlobalBinPathAside()
   logLine('\n--- 启动 DiriDuzu 服务 ---')
   repairDiriDuzuRuntimeConfigVersionMeta({ log: true })
+  settleCopiedHome()
   cleanupDiriDuzuChannelStateForUpgradeOnce({ log: true })
   laterSteps.migrateWeixinChannelAccountRuntimeConfigIfNeeded({ log: true })
   if (isWindows()) await ensureWindowsGatewayForegroundMigrationOnce({ allowElevation: true, log: true })

@@ -9,7 +9,7 @@ import { patiently } from '../core/heldFiles.ts'
 import { isWindows, machine } from '../core/machine.ts'
 import { isProcessAlive } from '../core/processes.ts'
 import { messageOf } from '../core/failures.ts'
-import { writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
+import { isPlainObject, readJsonFileSafe, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
 import { invalidateDetectEnvCache } from '../core/reportCache.ts'
 import { invalidatePathCache } from './environment.ts'
 import { clearDiriDuzuRuntimePatchCache, ensureDiriDuzuRuntimePatchesSync } from './gatewayEdits.ts'
@@ -188,6 +188,18 @@ export const ensureBundledDiriDuzuRuntimeInstalled = singleFlight(installRuntime
 /** Of a copy whose files nobody has noted, only a start that failed tells. */
 let isKnownDamaged = false
 let wasReplacedOnSuspicion = false
+
+/** What a gateway says, or the lack of its program, when the new copy that a failed start got has lost files, too. */
+export function hasNewCopyLostFiles(lastWords: string): boolean {
+  if (!wasReplacedOnSuspicion) return false
+  const packageRoot = path.join(clientPaths().BRIMLET_NODE_RUNTIME_HOME, 'node_modules', 'diriduzu')
+  const about = readJsonFileSafe(path.join(packageRoot, 'package.json'), null)
+  const programs = isPlainObject(about) && isPlainObject(about.bin) ? Object.values(about.bin) : []
+  return (
+    /Cannot find (?:module|package)/.test(lastWords) ||
+    programs.some((file) => typeof file === 'string' && !fs.existsSync(path.join(packageRoot, file)))
+  )
+}
 
 /**
  * After a gateway did not start: true when its copy was damaged and is whole again. What was never noted is replaced

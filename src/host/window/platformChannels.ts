@@ -8,6 +8,7 @@ import { clientPaths } from '../core/clientHome.ts'
 import { recordRendererDiagnostic } from '../core/diagnostics.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { machine, pathRulesOf } from '../core/machine.ts'
+import { explainLostService } from '../core/lostService.ts'
 import { getClientReleasePlatform } from '../core/releasePlatform.ts'
 import { keepPageMemory, keepPageText, loadPageMemory, loadPageText } from '../core/pageMemory.ts'
 import { loadSecureSession, saveSecureSession } from '../core/secureSession.ts'
@@ -84,6 +85,7 @@ export const coreHandlers: Handlers<typeof coreChannels> = {
   },
   getDiriDuzuHome: () => clientPaths().DIRIDUZU_HOME,
   openExternal,
+  explainLostService,
   installNodeGuide() {
     shell()
       .opener.openExternal(NODE_DOWNLOAD_PAGE)

@@ -10,13 +10,12 @@ export type Question = {
 }
 
 /** True only when the user pressed the button that names the act. */
-export const askToConfirm = async ({
-  cancelText = '取消',
-  danger = false,
-  insists = false,
-  ...question
-}: Question): Promise<boolean> =>
-  (await openDialog(() => import('./ConfirmDialog.vue'), { cancelText, danger, insists, ...question })) === true
+export const askToConfirm = async (
+  { cancelText = '取消', danger = false, insists = false, ...question }: Question,
+  /** The question has answered itself. */
+  signal?: AbortSignal,
+): Promise<boolean> =>
+  (await openDialog(() => import('./ConfirmDialog.vue'), { cancelText, danger, insists, ...question }, signal)) === true
 
 /**
  * For `before-close` of a form, which hears of every way out but its own "取消": a key or a press that slips costs nobody

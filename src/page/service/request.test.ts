@@ -68,6 +68,11 @@ it("fails with the server's text and details, or with a text of its own", async 
   answers.push(() => Promise.reject(new TypeError('Failed to fetch')))
   await expect(request.get('/a')).rejects.toMatchObject({ message: '网络连接失败，请检查网络后重试' })
   expect(useUserStore().isLoggedIn).toBe(true)
+  // The host may know more than the browser tells its pages.
+  const cause = '无法建立安全连接，请检查电脑的日期和时间'
+  vi.stubGlobal('launcher', { explainLostService: () => Promise.resolve(cause) })
+  answers.push(() => Promise.reject(new TypeError('Failed to fetch')))
+  await expect(request.get('/a')).rejects.toMatchObject({ message: cause })
 })
 
 it('signs out once for a burst of refused tokens', async () => {

@@ -1,5 +1,6 @@
 import { isRecord, parseExactJson, readText } from '#shared/values.ts'
 import { resolveApiBaseUrl } from '../launcher/buildValues.ts'
+import { launcher } from '../launcher/launcher.ts'
 import { endSession } from '../session/signOut.ts'
 import { useUserStore } from '../session/user.ts'
 import { noteServiceDate } from '../text/serviceClock.ts'
@@ -80,7 +81,12 @@ async function exchange(method: string, path: string, body: unknown, headers: He
     noteServiceDate(response.headers.get('date'))
     return { ok: response.ok, status: response.status, content: parseBody(await readLimited(response)) }
   } catch (error) {
-    throw new RequestError(describeTransportError(error))
+    const cause = isLostLine(error)
+      ? await launcher()
+          .explainLostService?.()
+          .catch(() => '')
+      : ''
+    throw new RequestError(cause || describeTransportError(error))
   }
 }
 
@@ -105,13 +111,15 @@ function buildAddress(path: string, params: Record<string, unknown>): string {
   return `${resolveApiBaseUrl()}${path}${text && (path.includes('?') ? '&' : '?')}${text}`
 }
 
+/** The browser's own text for a lost connection names nothing that helps anyone. */
+const isLostLine = (error: unknown) => error instanceof Error && error.name === 'TypeError'
+
 /** Also for requests that do not go to the maker's service. */
 export function describeTransportError(error: unknown): string {
   const { name, message } = error instanceof Error ? error : { name: '', message: '' }
   if (name === 'TimeoutError') return '请求超时，请检查网络后重试'
   if (name === 'AbortError') return '请求已取消'
-  // The browser's own text for a lost connection names nothing that helps anyone.
-  return name === 'TypeError' ? '网络连接失败，请检查网络后重试' : message || '请求失败'
+  return isLostLine(error) ? '网络连接失败，请检查网络后重试' : message || '请求失败'
 }
 
 /** JSON, its longest integers as their digits; text that is no JSON stays as it is. */

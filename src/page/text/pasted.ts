@@ -16,3 +16,19 @@ export function readPastedFiles(clipboard: DataTransfer | null): File[] {
     extractPlainTextFromRichText(clipboard?.getData('text/html')) !== ''
   return isText ? offered.filter(({ name }) => name !== NAMELESS) : offered
 }
+
+/** For `v-on` of a form with attachments: files that are pasted or let go anywhere in it count as chosen. */
+export const takeBroughtFiles = (add: (files: File[]) => unknown) => {
+  const take = (event: Event, files: File[]) => {
+    if (files.length === 0) return
+    event.preventDefault()
+    add(files)
+  }
+  return {
+    paste: (event: ClipboardEvent) => take(event, readPastedFiles(event.clipboardData)),
+    drop: (event: DragEvent) => take(event, [...(event.dataTransfer?.files ?? [])]),
+    dragover: (event: DragEvent) => {
+      if (event.dataTransfer?.types.includes('Files')) event.preventDefault()
+    },
+  }
+}

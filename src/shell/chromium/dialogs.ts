@@ -87,6 +87,10 @@ export function createDialogs({ env, headless, window }: DialogSettings): Dialog
       const answer = await draw('message', options).catch(rethrowUnlessReloaded)
       return typeof answer === 'number' ? answer : options.cancelButton
     },
+    showTextBox: async (options) => {
+      const answer = await draw('message', options).catch(rethrowUnlessReloaded)
+      return typeof answer === 'string' ? answer : undefined
+    },
     showOpenDialog: (options: OpenDialogOptions) =>
       choose({
         title: options.title,

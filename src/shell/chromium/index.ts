@@ -39,8 +39,8 @@ const LAST_WRITES_MS = 3000
 /** The shell of an installed browser, which may have been started already. */
 export async function createChromiumShell(options: ChromiumShellOptions, launched?: Launched): Promise<DesktopShell> {
   const env = options.env ?? process.env
-  const { program, headless, extraArguments, door, browserProcess } = launched ?? (await launchChromium(options))
-  const road = openRoad(door, createSecret())
+  const { program, headless, extraArguments, door, proxy, browserProcess } = launched ?? (await launchChromium(options))
+  const road = openRoad(door, createSecret(), proxy)
   const socketKey = createSecret()
   const { connection } = browserProcess
   const { browser } = connection

@@ -1,6 +1,7 @@
 import { startBrowser, type BrowserProcess } from './browserProcess.ts'
 import { buildDoor, type Door } from './door.ts'
 import { findBrowser, NO_BROWSER_TEXT } from './findBrowser.mjs'
+import type { OfficeProxy } from './officeProxy.ts'
 import { PAGE_ORIGIN } from './pageAddress.ts'
 import { readPlace } from './windowPlace.ts'
 
@@ -10,12 +11,14 @@ export type LaunchOptions = {
   env?: NodeJS.ProcessEnv
   /** Without a display the window is drawn in memory. `QUELVAR_HEADLESS=1` asks for that too. */
   headless?: boolean
+  proxy?: OfficeProxy | undefined
 }
 export type Launched = {
   program: string
   headless: boolean
   extraArguments: string[]
   door: Door
+  proxy: OfficeProxy | undefined
   browserProcess: BrowserProcess
 }
 
@@ -23,7 +26,12 @@ export type Launched = {
  * Starts the browser, which takes longer than anything else at the start of the client. This module stands on little,
  * so an entry module can call it first and load the rest meanwhile.
  */
-export async function launchChromium({ dataFolder, env = process.env, ...options }: LaunchOptions): Promise<Launched> {
+export async function launchChromium({
+  dataFolder,
+  env = process.env,
+  proxy,
+  ...options
+}: LaunchOptions): Promise<Launched> {
   const program = findBrowser({ platform: process.platform, env })
   if (!program) throw Object.assign(new Error(NO_BROWSER_TEXT), { code: 'no-browser' })
   const hasDisplay = process.platform !== 'linux' || Boolean(env['DISPLAY'] || env['WAYLAND_DISPLAY'])
@@ -37,9 +45,10 @@ export async function launchChromium({ dataFolder, env = process.env, ...options
     profileFolder: dataFolder,
     startAddress: `${PAGE_ORIGIN}/`,
     roadPort: door.port,
+    proxy,
     headless,
     place: readPlace(dataFolder),
     extraArguments: [...extraArguments, ...(headless ? [] : display)],
   })
-  return { program, headless, extraArguments, door, browserProcess }
+  return { program, headless, extraArguments, door, proxy, browserProcess }
 }

@@ -2,7 +2,17 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, describe, expect, it } from 'vitest'
@@ -114,6 +124,8 @@ it('takes its profile back when the lock of a lost browser names a process of so
   }
   const other = await runAs()
   expect(chooseProfile(path.join(folder, 'profiles'))).toBe(profile)
+  // The browser itself would take it for the lock of another computer, and end.
+  expect(readdirSync(profile)).toEqual(['client.pid'])
   other.kill()
   const browser = await runAs(`--user-data-dir=${profile}`)
   writeFileSync(path.join(profile, 'client.pid'), String(process.ppid))

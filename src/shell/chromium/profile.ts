@@ -20,6 +20,10 @@ export function chooseProfile(folder: string): string {
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS)
     if (isProfileInUse(profile) && number < 20) continue
     mkdirSync(profile, { recursive: true, mode: 0o700 })
+    // The lock of another computer, in a home that was copied or synchronised, or one from before this computer got
+    // another name: the browser cannot ask who is behind it, and would end at once.
+    if (process.platform !== 'win32' && !isProfileInUse(profile))
+      rmSync(path.join(profile, 'SingletonLock'), { force: true })
     writeFileSync(ownerFile, String(process.pid))
     return profile
   }

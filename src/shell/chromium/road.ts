@@ -7,12 +7,14 @@ import type { Duplex } from 'node:stream'
 import { fileURLToPath } from 'node:url'
 import type { Door } from './door.ts'
 import { typeOf } from './fileTypes.ts'
+import type { OfficeProxy } from './officeProxy.ts'
 import { PAGE_HOST, PAGE_ORIGIN } from './pageAddress.ts'
 import { createPageFiles } from './pageFiles.ts'
 
 /**
  * The browser sends everything that it asks of this machine through this one road, and nothing else: the client's own
  * page comes from here, the bridge's socket ends here, and handshakes to other loopback sockets get their headers here.
+ * Where an office lets programs out through its proxy alone, what goes there comes this way, too.
  */
 export type Road = {
   pageOrigin: string
@@ -37,7 +39,7 @@ const isLoopbackHost = (host: string) =>
 const addressOf = ({ hostname }: URL) =>
   isNameOfThisMachine(hostname) ? '127.0.0.1' : hostname.replace(/^\[|\]$/g, '')
 
-export function openRoad(door: Door, fileKey: string): Road {
+export function openRoad(door: Door, fileKey: string, proxy?: OfficeProxy): Road {
   const pageFiles = createPageFiles()
   let rewrite: SocketHeaderRewrite | undefined
   let acceptPageSocket: ((request: IncomingMessage, socket: Duplex, head: Buffer) => void) | undefined
@@ -46,12 +48,15 @@ export function openRoad(door: Door, fileKey: string): Road {
   const connections = new Set<Duplex>()
 
   /** The road leads to every port of this machine but its own: a request would go round and round until the files run out. */
-  const leadsOn = ({ hostname, port }: URL) => isLoopbackHost(hostname) && Number(port) !== door.port
+  const leadsOn = ({ hostname, port }: URL) =>
+    isLoopbackHost(hostname) ? Number(port) !== door.port : proxy !== undefined
+  const proxyFor = ({ hostname }: URL, scheme: 'http' | 'https') =>
+    proxy?.[scheme] && !isLoopbackHost(hostname) ? new URL(proxy[scheme]) : undefined
 
   const server = http.createServer({ requestTimeout: 0 }, (request, response) => {
     const target = readTarget(request)
     if (target?.hostname === PAGE_HOST) void servePageRequest(request, response, target.pathname)
-    else if (target && leadsOn(target)) forward(request, response, target, agent)
+    else if (target && leadsOn(target)) forward(request, response, target, agent, proxyFor(target, 'http'))
     else refuse(response, 403)
   })
   const servePageRequest = async (request: IncomingMessage, response: ServerResponse, pathname: string) => {
@@ -80,8 +85,11 @@ export function openRoad(door: Door, fileKey: string): Road {
       socket.write('HTTP/1.1 200 OK\r\n\r\n')
       if (head.length) socket.unshift(head)
       server.emit('connection', socket)
-    } else if (target && leadsOn(target)) openTunnel(socket, head, target, () => rewrite)
-    else socket.destroy()
+    } else if (target && leadsOn(target)) {
+      const outward = proxyFor(target, target.port ? 'https' : 'http')
+      if (outward) openTunnelThrough(outward, socket, head, request.url!)
+      else openTunnel(socket, head, target, () => rewrite)
+    } else socket.destroy()
   })
   server.on('upgrade', (request: IncomingMessage, socket: Duplex, head: Buffer) => {
     if (acceptPageSocket && request.headers.host === PAGE_HOST) acceptPageSocket(request, socket, head)
@@ -166,16 +174,23 @@ async function serveFile(request: IncomingMessage, response: ServerResponse, fil
 }
 
 /** Passes a request on as it is. A server that isn't there must look to the page like one that isn't there. */
-function forward(request: IncomingMessage, response: ServerResponse, target: URL, agent: http.Agent): void {
+function forward(
+  request: IncomingMessage,
+  response: ServerResponse,
+  target: URL,
+  agent: http.Agent,
+  proxy: URL | undefined,
+): void {
   const { 'proxy-connection': _, ...headers } = request.headers
+  const next = proxy ?? target
   const onward = http.request(
     {
       agent,
-      host: addressOf(target),
-      port: target.port || 80,
+      host: addressOf(next),
+      port: next.port || 80,
       method: request.method,
-      path: target.pathname + target.search,
-      headers,
+      path: proxy ? target.href : target.pathname + target.search,
+      headers: proxy ? { ...headers, ...introduce(proxy) } : headers,
     },
     (answer) => {
       response.writeHead(answer.statusCode ?? 502, answer.statusMessage, answer.headers)
@@ -186,6 +201,41 @@ function forward(request: IncomingMessage, response: ServerResponse, target: URL
   onward.on('error', () => response.destroy())
   response.on('close', () => onward.destroy())
   request.pipe(onward)
+}
+
+/** Some proxies know their users; the setting then names one. */
+const introduce = ({ username, password }: URL) =>
+  username && {
+    'proxy-authorization': `Basic ${Buffer.from(decodeURIComponent(`${username}:${password}`)).toString('base64')}`,
+  }
+
+function openTunnelThrough(proxy: URL, client: Duplex, head: Buffer, address: string): void {
+  const asked = http.request({
+    agent: false,
+    host: addressOf(proxy),
+    port: proxy.port || 80,
+    method: 'CONNECT',
+    path: address,
+    headers: { host: address, ...introduce(proxy) },
+  })
+  client.on('close', () => asked.destroy())
+  asked.on('error', () => client.destroy())
+  asked.on('connect', ({ statusCode, statusMessage }, server, first) => {
+    client.write(`HTTP/1.1 ${statusCode} ${statusMessage}\r\n\r\n`)
+    if (statusCode !== 200) {
+      server.destroy()
+      client.end()
+      return
+    }
+    server.on('error', () => client.destroy())
+    server.on('close', () => client.destroy())
+    client.on('close', () => server.destroy())
+    server.write(head)
+    client.write(first)
+    client.pipe(server)
+    server.pipe(client)
+  })
+  asked.end()
 }
 
 /** Sockets come through a tunnel. A plain handshake gets its headers; everything else passes untouched. */

@@ -96,6 +96,10 @@ it('asks for a typed amount when the typing has ended', async () => {
   expect(asked().slice(2)).toEqual([{ amount: 120 }])
   expect(buy(form).text()).toBe('确认购买 ¥120')
 
+  await field.setValue('１，２００')
+  await vi.advanceTimersByTimeAsync(300)
+  expect(buy(form).text()).toBe('确认购买 ¥1,200')
+
   await field.setValue('404')
   await vi.advanceTimersByTimeAsync(300)
   expect(form.get('.status').text()).toBe('积分包已下架重新报价')

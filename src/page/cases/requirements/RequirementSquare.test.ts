@@ -65,6 +65,19 @@ it('shows their own with what is done, and reads again when one has changed', as
   expect(asked).toEqual(['my-published {}', 'my-published {}'])
 })
 
+it('counts an answer to their own among all others, too, as soon as a notice tells of it', async () => {
+  const mine = { demandId: 5, demandName: '桌布文案', responseCount: 0 }
+  const answer = vi.mocked(request.get).getMockImplementation()!
+  vi.mocked(request.get).mockImplementation(async (path, options) =>
+    path.includes('my-published') ? answer(path, options) : { code: 200, data: { records: [{ ...mine }], total: 1 } },
+  )
+  const view = open()
+  await vi.waitFor(() => expect(view.get('article').text()).toContain('0人响应'))
+  mine.responseCount = 2
+  window.dispatchEvent(new CustomEvent('quelvar:official-notice-system-event', { detail: {} }))
+  await vi.waitFor(() => expect(view.get('article').text()).toContain('2人响应'))
+})
+
 it('finds their own after a moment without the service', async () => {
   own = [{ demandId: 3, demandName: '我的' }]
   const answer = vi.mocked(request.get).getMockImplementation()!

@@ -255,7 +255,7 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
       isOver = true
       forgetSession()
       clearTimeout(indicatorTimer)
-      for (const part of [conversations, activity, events, stop, scheduled, silence]) part.dispose()
+      for (const part of [conversations, activity, cutReplies, events, stop, scheduled, silence]) part.dispose()
     })
 
   const { loadActiveAgentChat, agentChatLoading } = open

@@ -364,7 +364,8 @@ export function createSend(context: EngineContext, outbox: Outbox, followers: Fo
       // No doubt is left: a gateway that had it would take it for known if it came again under its old id.
       if (fate === 'left-behind') fail({ ...turn, doubt: undefined }, '新会话开始时，智能体还没有读到这条消息')
       if (fate === 'lost') {
-        const failure = of(agentId).words.find((word) => word.runId === runId)?.failure
+        const { words, endedRuns } = of(agentId)
+        const failure = [...words, ...endedRuns].find((each) => each.runId === runId && each.failure)?.failure
         const reason = failure ? tellRuntimeFailure(failure, '智能体没有收到消息') : '后台服务中断，消息没有送达'
         fail(turn, doubt || reason)
       }

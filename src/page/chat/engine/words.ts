@@ -81,6 +81,10 @@ export function readStoredRuns(raw: readonly MessageLike[]): ReadonlySet<string>
   return ended
 }
 
+/** A run that goes on after its page was killed tells the reply from its beginning. */
+export const leaveToRun = (words: OwnWords, runId: string): OwnWords =>
+  words.filter((word) => word.runId !== runId || word.role !== 'assistant' || word.toolCallId !== '')
+
 /** The place of the stored message that tells what the word tells, or -1. */
 function findStored(
   stored: Messages,

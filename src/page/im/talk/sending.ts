@@ -130,9 +130,14 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
   let lastSentAt = 0
 
   const promptReconnectConfirm = singleFlight(async () => {
+    // A weak line comes back by itself, and then nobody has to send the question away.
+    const isBack = new AbortController()
+    const release = watch(
+      () => socket.authenticated,
+      (isThere) => isThere && isBack.abort(),
+    )
     const question = { title: '连接提示', text: 'IM 未连接，是否尝试重新连接？', confirmText: '重新连接' }
-    // It may have come back by itself meanwhile.
-    if ((await askToConfirm(question)) && !socket.authenticated) socket.reconnectNow()
+    if (await askToConfirm(question, isBack.signal).finally(release)) socket.reconnectNow()
   })
 
   /** True when the message went out; only then it stands in the conversation. */

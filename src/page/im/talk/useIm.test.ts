@@ -510,6 +510,19 @@ it('sends pictures, then the text, once and to whom they were written for', asyn
   ])
 })
 
+it('takes back its question about the lost connection when a weak line has come back by itself', async () => {
+  const { im, line } = await openPage()
+  const asking = vi.spyOn(confirm, 'askToConfirm').mockReturnValue(new Promise(() => undefined))
+  line.isOpen = false
+  im.sending.draftMessage.value = '明早土豆要60斤'
+  await im.sending.sendMessage()
+  const isQuestionGone = () => asking.mock.calls[0]![1]!.aborted
+  expect(isQuestionGone()).toBe(false)
+  useImSocketStore().authenticated = true
+  await wait()
+  expect([isQuestionGone(), im.sending.draftMessage.value]).toEqual([true, '明早土豆要60斤'])
+})
+
 it('what goes out to one friend is shown there alone, holds up nobody else, and waits where it did not arrive', async () => {
   const ends: ((isThere: boolean) => void)[] = []
   vi.spyOn(ossUpload, 'uploadFileToOss').mockImplementation(

@@ -5,12 +5,16 @@ import { resolveAgentName } from '../../agents/agentFace.ts'
 import type { AgentLifecycle, AgentList } from '../../agents/slices.ts'
 import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'
-import { attempt, callOff, expectSession, type Said } from '../../look/act.ts'
+import { createPageMemory } from '../../launcher/pageMemory.ts'
+import { attempt, callOff, expectSession, noteSession, type Said } from '../../look/act.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { openDialog } from '../../look/openDialog.ts'
 import { describeFailure } from '../../look/toast.ts'
 import { refreshWallet } from '../../payments/wallet.ts'
+import { resolveAccountId } from '../../session/accountId.ts'
+import { useUserStore } from '../../session/user.ts'
 import { resolveLatestVersionPackageUrl, resolveMarketAgentId, resolveMarketAgentName } from '../agentIdentity.ts'
+import { fetchAgentMarketDetail } from '../agentMarketApi.ts'
 import type { BoughtAgent } from '../boughtAgents.ts'
 import { refreshMarket } from '../followMarket.ts'
 import { buildMarketImportRequest, findInstalledMarketAgent } from '../hiredAgent.ts'
@@ -23,8 +27,10 @@ export interface HiringNeeds {
   lifecycle: Pick<AgentLifecycle, 'removeAgent'>
 }
 
-export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: HiringNeeds): Hiring {
+export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: HiringNeeds) {
   const work = shallowReactive(new Map<string, HiringWork>())
+  /** Purchases that are not over: the power can go between the payment and the agent. */
+  const memory = createPageMemory(`quelvar:hires:${resolveAccountId(useUserStore())}`)
 
   async function begin(
     item: UnknownRecord,
@@ -39,6 +45,7 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
       return await attempt(failureText, run)
     } finally {
       work.delete(marketAgentId)
+      void memory.keep(marketAgentId, undefined)
     }
   }
 
@@ -66,19 +73,41 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
     return putOnMachine(source, findInstalledMarketAgent(agents.value, item), bought)
   }
 
+  async function welcome(item: UnknownRecord, bought: UnknownRecord, expectSameUser: () => void): Promise<void> {
+    const agentId = await installBought(item, bought, expectSameUser).catch((error: unknown) => {
+      throw new Error(`已购买，但没有安装成功：${describeFailure(error, '安装智能体失败')}`)
+    })
+    void refreshMarket()
+    void openDialog(() => import('./AgentHiredDialog.vue'), { agentId, name: resolveMarketAgentName(item) })
+  }
+
   async function hire(item: UnknownRecord): Promise<void> {
     const expectSameUser = expectSession()
+    await memory.keep(resolveMarketAgentId(item), resolveMarketAgentName(item))
+    expectSameUser()
     try {
-      const bought = await buyAgent(item)
-      const agentId = await installBought(item, bought, expectSameUser).catch((error: unknown) => {
-        throw new Error(`已购买，但没有安装成功：${describeFailure(error, '安装智能体失败')}`)
-      })
-      void refreshMarket()
-      void openDialog(() => import('./AgentHiredDialog.vue'), { agentId, name: resolveMarketAgentName(item) })
+      await welcome(item, await buyAgent(item), expectSameUser)
     } catch (error) {
       // What was paid is paid, whatever failed afterwards: it is not offered again before the market has told how things stand.
       await refreshMarket()
       throw error
+    }
+  }
+
+  /** What was paid for when the client before this one was ended comes after all. Without an answer the next start asks again. */
+  async function bringPaid(): Promise<void> {
+    const isSameUser = noteSession()
+    for (const id of memory.list()) {
+      const told = await fetchAgentMarketDetail(id).then(
+        (offer) => ({ offer }),
+        () => undefined,
+      )
+      if (!isSameUser()) return
+      if (!told) continue
+      const { offer } = told
+      if (offer?.isBuy === true && !findInstalledMarketAgent(agents.value, offer))
+        await begin(offer, 'hire', '安装智能体失败', () => welcome(offer, {}, expectSession()))
+      else void memory.keep(id, undefined)
     }
   }
 
@@ -126,7 +155,7 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
     return `已解雇${name}，对应费用将按规则退回`
   }
 
-  return {
+  const hiring: Hiring = {
     workOn: (marketAgentId) => work.get(marketAgentId),
     isRefunding: () => [...work.values()].includes('refund'),
     hire: (item) => begin(item, 'hire', '雇佣智能体失败', () => hire(item)),
@@ -134,6 +163,7 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
     refund: async (bought) =>
       bought.accessKey !== '' && begin(bought, 'refund', '解雇智能体失败', () => refund(bought)),
   }
+  return { hiring, bringPaid }
 }
 
 /** A refund whose answer was lost is one all the same, and the agent has to go. */

@@ -3,6 +3,7 @@ import { expect, it, vi } from 'vitest'
 import Iconfont from '../../look/Iconfont.vue'
 import { toast } from '../../look/toast.ts'
 import { RequestError } from '../../service/envelope.ts'
+import * as ossUpload from '../../service/ossUpload.ts'
 import { request } from '../../service/request.ts'
 import MarketAgentComplaintDialog from './MarketAgentComplaintDialog.vue'
 
@@ -44,5 +45,30 @@ it('a complaint comes whole when it is too long, and says until it is sent again
   expect(post.mock.lastCall).toEqual([
     '/complaint-record',
     { complaintType: 1, complaintBizId: '42', complaintContent: '与描述不符', complaintImageList: [] },
+  ])
+})
+
+it('a screenshot is pasted into a complaint, or let go on it', async () => {
+  let previews = 0
+  URL.createObjectURL = () => `blob:${++previews}`
+  vi.spyOn(ossUpload, 'uploadFileToOss').mockResolvedValue({ url: 'https://files.example/1' } as never)
+  mount(MarketAgentComplaintDialog, {
+    props: { marketAgentId: '42', agentName: '周报助手' },
+    global: { components: { Iconfont } },
+    attachTo: document.body,
+  })
+  await flushPromises()
+  const text = [...document.querySelectorAll('textarea')].at(-1)!
+  const bring = (type: string, name: string, field: string) => {
+    const files = [new File([name], `${name}.png`, { type: 'image/png' })]
+    const event = new Event(type, { bubbles: true, cancelable: true })
+    text.dispatchEvent(Object.assign(event, { [field]: { files, items: [], types: ['Files'], getData: () => '' } }))
+    return event.defaultPrevented
+  }
+  expect([bring('paste', '截图', 'clipboardData'), bring('drop', '订单', 'dataTransfer')]).toEqual([true, true])
+  await flushPromises()
+  expect([...document.querySelectorAll('.picture')].map((picture) => picture.getAttribute('title'))).toEqual([
+    '截图.png',
+    '订单.png',
   ])
 })

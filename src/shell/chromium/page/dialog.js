@@ -59,18 +59,27 @@ export function showDialog(kind, options) {
     else drawPicker()
     document.documentElement.append(host)
     dialog.showModal()
-    dialog.querySelector('[data-first]')?.focus()
+    const first = dialog.querySelector('[data-first]')
+    first?.focus()
+    if (first?.localName === 'input') first.select()
 
     function drawMessage() {
       dialog.setAttribute('role', 'alertdialog')
       dialog.setAttribute('aria-label', options.title)
-      const buttons = options.buttons.map((text, at) =>
-        button(text, () => settle(at), at === options.buttons.length - 1 ? 'main' : ''),
-      )
-      if (buttons[options.defaultButton]) buttons[options.defaultButton].dataset.first = ''
+      const last = options.buttons.length - 1
+      const isAsked = options.text !== undefined
+      const line = element('input', { value: options.text ?? '', spellcheck: false, ariaLabel: options.detail })
+      const press = (at) => settle(isAsked && at === last ? line.value : at)
+      line.addEventListener('keydown', ({ key, isComposing }) => {
+        if (key === 'Enter' && !isComposing) press(last)
+      })
+      const buttons = options.buttons.map((text, at) => button(text, () => press(at), at === last ? 'main' : ''))
+      const first = isAsked ? line : buttons[options.defaultButton]
+      if (first) first.dataset.first = ''
       dialog.append(
         element('h1', { textContent: options.message }),
         ...(options.detail ? [element('p', { textContent: options.detail })] : []),
+        ...(isAsked ? [element('div', { className: 'name' }, line)] : []),
         element('footer', {}, ...buttons),
       )
     }

@@ -7,6 +7,7 @@ export function defineEmbeddedView(transport, channel) {
 
   const MOUSE_BUTTONS = ['left', 'middle', 'right', 'back', 'forward']
   const LIST_HEIGHT = 200
+  const read = async (file) => ({ name: file.name, type: file.type, bytes: await file.arrayBuffer() })
   const modifiersOf = (event) =>
     (event.altKey ? 1 : 0) | (event.ctrlKey ? 2 : 0) | (event.metaKey ? 4 : 0) | (event.shiftKey ? 8 : 0)
 
@@ -330,7 +331,25 @@ export function defineEmbeddedView(transport, channel) {
         })
         field.addEventListener('paste', (event) => {
           event.preventDefault()
-          this.#tell({ kind: 'insert', text: event.clipboardData?.getData('text/plain') ?? '' })
+          const data = event.clipboardData
+          const [text, html] = ['text/plain', 'text/html'].map((type) => data?.getData(type) ?? '')
+          void Promise.all([...(data?.files ?? [])].map(read)).then((files) =>
+            this.#tell({ kind: 'paste', text, html, files }),
+          )
+        })
+        // Files that are let go over the picture are meant for the page in it.
+        this.addEventListener('dragover', (event) => {
+          if (!event.dataTransfer.types.includes('Files')) return
+          event.preventDefault()
+          event.dataTransfer.dropEffect = 'copy'
+        })
+        this.addEventListener('drop', (event) => {
+          const files = [...event.dataTransfer.files].map(transport.pathOfFile).filter(Boolean)
+          if (files.length === 0) return
+          event.preventDefault()
+          event.stopPropagation()
+          const { x, y } = this.getBoundingClientRect()
+          this.#tell({ kind: 'files', files, x: event.clientX - x, y: event.clientY - y })
         })
         // What comes without a key: an emoji panel, dictation, handwriting.
         field.addEventListener('input', (event) => {

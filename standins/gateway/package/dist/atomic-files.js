@@ -6,14 +6,14 @@ import path from 'node:path'
 export function writeFileAtomic(file, data, { mode } = {}) {
   fs.mkdirSync(path.dirname(file), { recursive: true })
   const temporary = `${file}.${process.pid}.${randomBytes(4).toString('hex')}.tmp`
-  const handle = fs.openSync(temporary, 'wx', mode ?? 0o600)
   try {
-    fs.writeFileSync(handle, data)
-    fs.fsyncSync(handle)
-  } finally {
-    fs.closeSync(handle)
-  }
-  try {
+    const handle = fs.openSync(temporary, 'wx', mode ?? 0o600)
+    try {
+      fs.writeFileSync(handle, data)
+      fs.fsyncSync(handle)
+    } finally {
+      fs.closeSync(handle)
+    }
     fs.renameSync(temporary, file)
   } catch (error) {
     fs.rmSync(temporary, { force: true })

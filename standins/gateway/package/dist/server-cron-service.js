@@ -29,7 +29,7 @@ export function buildGatewayCronService({ enabled = true } = {}) {
     if (job.state.runningAtMs) recordLostRun(job)
     schedule(job, Date.now())
   }
-  save(state)
+  note(() => save(state))
   arm(state)
   return {
     status: () => ({ enabled: state.enabled, jobs: state.jobs.size, nextWakeAtMs: nextWake(state) }),
@@ -47,7 +47,7 @@ export function buildGatewayCronService({ enabled = true } = {}) {
 function recordLostRun(job) {
   const { runningAtMs: runAtMs, runningId: runId = `lost-${job.id}-${job.state.runningAtMs}` } = job.state
   const error = 'the gateway ended during the run'
-  appendRecord(runsPath(job.id), { action: 'finished', jobId: job.id, runId, ts: Date.now(), runAtMs, status: 'error', completionStatus: 'failed', error, deliveryStatus: 'not-requested' })
+  note(() => appendRecord(runsPath(job.id), { action: 'finished', jobId: job.id, runId, ts: Date.now(), runAtMs, status: 'error', completionStatus: 'failed', error, deliveryStatus: 'not-requested' }))
   job.state = withoutAbsent({ ...job.state, runningAtMs: undefined, runningId: undefined, lastRunAtMs: runAtMs, lastRunStatus: 'error', lastStatus: 'error', lastError: error })
   job.status = 'error'
 }
@@ -58,7 +58,21 @@ function requireJob(state, id) {
   return job
 }
 
-const save = (state) => writeJsonAtomic(jobsPath(), { version: 1, jobs: [...state.jobs.values()] })
+const save = ({ jobs }) => writeJsonAtomic(jobsPath(), { version: 1, jobs: [...jobs.values()] })
+/** Only what is on the disk has happened: whoever is told of a full one tries again, and would have it twice. */
+function change(state, jobs) {
+  save({ jobs })
+  state.jobs = jobs
+  arm(state)
+}
+/** What the clock and the runs have to say goes on without room on the disk, and is written down with whatever comes next. */
+function note(write) {
+  try {
+    write()
+  } catch (error) {
+    process.stderr.write(`cron state was not written: ${error.message}\n`)
+  }
+}
 const announce = (action, job, more) => emitAgentEvent('cron', { action, jobId: job.id, ...more })
 
 function checkJob(job, changes) {
@@ -81,9 +95,7 @@ function addJob(state, input) {
   const job = { id: randomUUID(), enabled: true, deleteAfterRun: false, sessionTarget: 'isolated', wakeMode: 'now', ...pick(input), createdAtMs: now, updatedAtMs: now, state: {} }
   checkJob(job, job)
   schedule(job, now)
-  state.jobs.set(job.id, job)
-  save(state)
-  arm(state)
+  change(state, new Map(state.jobs).set(job.id, job))
   announce('added', job)
   return job
 }
@@ -92,21 +104,17 @@ function updateJob(state, id, patch) {
   const old = requireJob(state, id)
   const changes = pick(record(patch))
   // What the caller does not know of a payload stays.
-  const job = { ...old, ...changes, payload: { ...old.payload, ...record(changes.payload) }, updatedAtMs: Date.now() }
+  const job = { ...old, ...changes, payload: { ...old.payload, ...record(changes.payload) }, state: { ...old.state }, updatedAtMs: Date.now() }
   checkJob(job, changes)
   if (changes.schedule || changes.enabled !== undefined) schedule(job, Date.now())
-  state.jobs.set(job.id, job)
-  save(state)
-  arm(state)
+  change(state, new Map(state.jobs).set(job.id, job))
   announce('updated', job)
   return job
 }
 
 function removeJob(state, id) {
   const job = requireJob(state, id)
-  state.jobs.delete(job.id)
-  save(state)
-  arm(state)
+  change(state, new Map([...state.jobs].filter(([key]) => key !== job.id)))
   announce('removed', job)
   return { ok: true, removed: true }
 }
@@ -126,7 +134,7 @@ function arm(state) {
       if (job.state.nextRunAtMs <= now) delete job.state.nextRunAtMs
       if (!job.state.runningAtMs) queueJobRun(() => executeJob(state, job.id, randomUUID()))
     }
-    save(state)
+    note(() => save(state))
     arm(state)
   }, Math.min(LONGEST_TIMER_MS, Math.max(0, next - Date.now())))
   state.timer.unref()
@@ -158,11 +166,11 @@ async function executeJob(state, jobId, runId) {
   if (!job) return
   const runAtMs = Date.now()
   Object.assign(job.state, { runningAtMs: runAtMs, runningId: runId })
-  save(state)
+  note(() => save(state))
   announce('started', job, { runAtMs })
   const result = await runPayload(job, runId).catch((error) => ({ status: 'error', error: error.message }))
   const entry = withoutAbsent({ action: 'finished', jobId, runId, ts: Date.now(), runAtMs, durationMs: Date.now() - runAtMs, ...result })
-  appendRecord(runsPath(jobId), entry)
+  note(() => appendRecord(runsPath(jobId), entry))
 
   // The job may have been changed or removed while it ran.
   const current = state.jobs.get(jobId)
@@ -175,7 +183,7 @@ async function executeJob(state, jobId, runId) {
       // Done for good.
       if (result.status === 'ok' && current.state.nextRunAtMs === undefined) current.enabled = false
     }
-    save(state)
+    note(() => save(state))
     arm(state)
   }
   announce('finished', job, { runAtMs, status: result.status, nextRunAtMs: current?.state.nextRunAtMs })

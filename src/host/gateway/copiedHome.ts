@@ -1,0 +1,62 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
+import { createEdit, listOf, readSection, recordsOf, textOf, type JsonRecord } from '../config/values.ts'
+import { clientPaths } from '../core/clientHome.ts'
+import { logLine } from '../core/launcherLog.ts'
+import { isPathInsideOrEqual } from '../core/paths.ts'
+import { isPlainObject, replaceStateFile } from '../core/stateFiles.ts'
+import { listSubfolders } from '../runtime/workspaceRules.ts'
+
+// People copy their home to a new computer, or get another name there. The gateway's files then name folders of the former
+// home, which it may not even make here: it would not start, and the conversations would seem empty.
+
+/** Where a place of the former client home lies in this one; undefined for every other place. */
+function findInThisHome(stored: unknown): string | undefined {
+  const place = textOf(stored)
+  const { DIRIDUZU_HOME } = clientPaths()
+  const parts = place.split(/[\\/]/)
+  const home = parts.lastIndexOf(path.basename(DIRIDUZU_HOME))
+  if (home < 1 || parts.includes('..') || isPathInsideOrEqual(DIRIDUZU_HOME, place)) return undefined
+  const own = path.join(DIRIDUZU_HOME, ...parts.slice(home + 1))
+  return fs.existsSync(path.dirname(own)) ? own : undefined
+}
+
+function moveFields(records: JsonRecord[], fields: string[]): boolean {
+  const edit = createEdit()
+  for (const record of records)
+    for (const field of fields) {
+      const own = findInThisHome(record[field])
+      if (own) edit.set(record, field, own)
+    }
+  return edit.changed
+}
+
+function moveConfig(config: JsonRecord): boolean {
+  const agents = readSection(config, 'agents')
+  const load = readSection(config, 'plugins', 'load')
+  const plugins = listOf(load.paths)
+  const namesOtherPlugins = plugins.some(findInThisHome)
+  if (namesOtherPlugins) load.paths = [...new Set(plugins.map((place) => findInThisHome(place) ?? place))]
+  const records = [readSection(agents, 'defaults'), ...recordsOf(agents.list)]
+  return moveFields(records, ['workspace', 'agentDir']) || namesOtherPlugins
+}
+
+function moveSessions(store: string): void {
+  try {
+    const sessions: unknown = JSON.parse(fs.readFileSync(store, 'utf8'))
+    if (isPlainObject(sessions) && moveFields(recordsOf(Object.values(sessions)), ['sessionFile']))
+      replaceStateFile(store, `${JSON.stringify(sessions, null, 2)}\n`)
+  } catch {
+    // Missing or damaged: it names nothing.
+  }
+}
+
+/** Before the gateway starts. The configuration comes last: it tells whether there is anything to do. */
+export function settleCopiedHome(): void {
+  if (!moveConfig(loadDiriDuzuRuntimeConfig())) return
+  for (const agent of listSubfolders(clientPaths().AGENTS_DIR))
+    moveSessions(path.join(agent, 'sessions', 'sessions.json'))
+  updateRuntimeConfig(moveConfig)
+  logLine('这里的设置来自另一台电脑或另一个用户名，其中的文件夹已改为当前用户的')
+}
