@@ -137,7 +137,14 @@ it('knows the names that science writes in italics from the factors of a formula
     renderChatMarkdown(text).replace(/<(\/?)em>|<[^>]*>|\n/g, (tag) => (tag.includes('em') ? '_' : ''))
   for (const text of ['在_Arabidopsis thaliana_中', '取_E. coli_菌液', '其_P_值和_t_检验', '，_SEPT2_基因'])
     expect(read(text.replaceAll('_', '*'))).toBe(text)
-  for (const text of ['单价*n*数量', '租金*0.05%*天数', '=Price*Quantity*Discount', '面积*GDP*系数', '1.4*Width*2'])
+  for (const text of [
+    '单价*n*数量',
+    '租金*0.05%*天数',
+    '=Price*Quantity*Discount',
+    '面积*GDP*系数',
+    '1.4*Width*2',
+    '总价=单价*Discount*数量',
+  ])
     expect(read(text)).toBe(text)
 })
 

@@ -38,12 +38,18 @@ const ITALICS = new RegExp(
   String.raw`(?<![\w)\]*])\*(?:[A-Z](?:\. ?)?[a-z]{3,}(?: [a-z.]{2,}){0,3}\*(?![\w(*])|[A-Za-z]\*(?=值|检验))|(?<=^|[，。；：、（“])\*[A-Za-z][\w-]*\*(?=[\u4e00-\u9fff])`,
   'gm',
 )
+/** "总价=单价*Discount*数量" */
+const IN_FORMULA = /[=＝][^，。；\n]*$/
 const findItalics = (text: string): ReadonlyMap<number, 'opens' | 'closes'> =>
   new Map(
-    [...text.matchAll(ITALICS)].flatMap(({ index, 0: { length } }) => [
-      [index, 'opens'],
-      [index + length - 1, 'closes'],
-    ]),
+    [...text.matchAll(ITALICS)].flatMap(({ index, 0: { length } }) =>
+      IN_FORMULA.test(text.slice(Math.max(0, index - LONGEST_NAME), index))
+        ? []
+        : [
+            [index, 'opens'],
+            [index + length - 1, 'closes'],
+          ],
+    ),
   )
 
 /**
