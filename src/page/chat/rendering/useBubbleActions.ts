@@ -4,7 +4,7 @@ import type { ChatAttachment } from '#shared/chat/record.ts'
 import { isWebAddress, normalizePublicHttpsUrl } from '#shared/url.ts'
 import { isHtmlFilePath, isPreviewableLocalDocumentPath } from '../../files/contentFiles.ts'
 import { fileNameOf } from '../../files/localMedia.ts'
-import { writeClipboardText, writeFormattedText } from '../../launcher/clipboard.ts'
+import { writeFormattedText } from '../../launcher/clipboard.ts'
 import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { attempt } from '../../look/act.ts'
@@ -12,7 +12,7 @@ import { openDialog } from '../../look/openDialog.ts'
 import { toast } from '../../look/toast.ts'
 import { openExternalUrl, resolveExternalBrowserUrl } from '../../text/externalLink.ts'
 import { buildFormattedCopy } from './formattedCopy.ts'
-import { decodeLinkPath, isSupportedLocalPathReference, resolveMarkdownAnchorLocalPath } from './localFileReferences.ts'
+import { isSupportedLocalPathReference, resolveMarkdownAnchorLocalPath } from './localFileReferences.ts'
 import type { RemoteImage } from './messageImages.ts'
 import { findWorkspace, useColleagues } from './namedFiles.ts'
 
@@ -57,12 +57,10 @@ export function viewPicture(pressed: HTMLImageElement): void {
   })
 }
 
-async function tellCopied(copying: Promise<boolean>, success: string): Promise<void> {
-  if (await copying.catch(() => false)) toast.success(success)
-  else toast.error('复制失败，请稍后重试')
-}
 export async function copyMessageContent(text: string): Promise<void> {
-  if (text) await tellCopied(writeFormattedText(text, buildFormattedCopy(text)), '内容已复制')
+  if (!text) return
+  if (await writeFormattedText(text, buildFormattedCopy(text)).catch(() => false)) toast.success('内容已复制')
+  else toast.error('复制失败，请稍后重试')
 }
 
 export function useBubbleActions({
@@ -95,12 +93,6 @@ export function useBubbleActions({
   /** True when the link was one of ours to follow. */
   function followLink(link: HTMLAnchorElement): boolean {
     const href = link.getAttribute('href') ?? ''
-    // Nothing but web pages is opened outside of the client, and whoever presses such an address wants to write to it.
-    const mailbox = /^mailto:([^?]+)/i.exec(href)?.[1]
-    if (mailbox) {
-      void tellCopied(writeClipboardText(decodeLinkPath(mailbox)), '邮箱地址已复制')
-      return true
-    }
     const path = link.dataset.path?.trim() || resolveMarkdownAnchorLocalPath(href, readWorkspacePath())
     const url = path ? '' : resolveExternalBrowserUrl(href)
     if (path) openLocalFile(path)
