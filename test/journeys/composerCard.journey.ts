@@ -341,24 +341,36 @@ it('takes files away as fast as somebody presses, whatever that leaves of the ro
   expect(await chips()).toBe('D.txt')
 })
 
-it('draws a photo from a small copy, also when it is online', async () => {
+it('draws a photo and a long screenshot from small copies, also when they are online', async () => {
   const written = await draft()
   await page.evaluate(async () => {
-    const canvas = new OffscreenCanvas(1200, 900)
-    const noise = new ImageData(1200, 900)
-    for (let at = 0; at < noise.data.length; at += 4) new DataView(noise.data.buffer).setFloat32(at, Math.random())
-    canvas.getContext('2d')!.putImageData(noise, 0, 0)
     const clipboardData = new DataTransfer()
-    clipboardData.items.add(new File([await canvas.convertToBlob()], 'IMG_0001.png', { type: 'image/png' }))
-    // As the desktop of a Mac copies it.
-    clipboardData.setData('text/plain', 'IMG_0001.png')
+    for (const [name, width, height] of [
+      ['IMG_0001.png', 1200, 900],
+      ['Screenshot.png', 300, 3600],
+    ] as const) {
+      const canvas = new OffscreenCanvas(width, height)
+      const noise = new ImageData(width, height)
+      for (let at = 0; at < noise.data.length; at += 4) new DataView(noise.data.buffer).setFloat32(at, Math.random())
+      canvas.getContext('2d')!.putImageData(noise, 0, 0)
+      clipboardData.items.add(new File([await canvas.convertToBlob()], name, { type: 'image/png' }))
+    }
+    // As the desktop of a Mac copies them.
+    clipboardData.setData('text/plain', 'IMG_0001.png\rScreenshot.png')
     const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
     document.querySelector('.cm-line')!.dispatchEvent(paste)
   })
-  await expect.poll(chips).toBe('IMG_0001.png')
+  await expect.poll(chips).toBe('IMG_0001.png, Screenshot.png')
   expect(await draft()).toBe(written)
-  const readHeight = (picture: SVGElement | HTMLElement) => (picture as HTMLImageElement).naturalHeight
-  expect(await page.getByRole('img', { name: 'IMG_0001.png' }).and(page.locator('img')).evaluate(readHeight)).toBe(256)
+  const readSize = (picture: SVGElement | HTMLElement) => {
+    const { naturalWidth, naturalHeight } = picture as HTMLImageElement
+    return [naturalWidth, naturalHeight]
+  }
+  const sizeOf = (name: string) => page.getByRole('img', { name }).and(page.locator('img')).evaluate(readSize)
+  expect([await sizeOf('IMG_0001.png'), await sizeOf('Screenshot.png')]).toEqual([
+    [342, 256],
+    [256, 3072],
+  ])
 })
 
 it('brings a chip to another place by mouse, and back when it is let go elsewhere', async () => {

@@ -53,7 +53,6 @@ it('a code expires, the next one is scanned by somebody new, who binds a phone a
 it('a forced update holds the client back, and its download outlives a restart', async () => {
   onTestFailed(machine.explainFailure)
   const server = await startSlowDownload()
-  const log = machine.readLog()
   await machine.tellService('/update', {
     forceUpdate: true,
     latestVersion: '9.1.0',
@@ -90,7 +89,7 @@ it('a forced update holds the client back, and its download outlives a restart',
   expect(fs.statSync(path.join(folder, name)).size).toBe(8 * 1024 * 1024)
   await again.page.getByRole('button', { name: '打开下载目录' }).click()
   await expect.poll(() => machine.opened().at(-1)).toContain(folder)
-  expect(machine.readLog()).toBe(log) // Setup writes one for each of its runs.
+  expect(machine.readLog()).not.toContain('---') // Setup heads each of its steps so.
   await again.quit()
 })
 

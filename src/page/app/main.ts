@@ -5,13 +5,13 @@ import '../look/tokens.css'
 import '../look/pieces.css'
 import { mountIconSprite } from '../look/icons.ts'
 import { countDoublePressesOnce } from '../look/doublePress.ts'
-import { showFocusInDialogs } from '../look/keepFocus.ts'
 import {
   keepEscapeForTyping,
   keepFocusInDialogs,
   keepSelectAllInTexts,
   passArrowsToMenus,
   passEscapeOn,
+  showFocusInDialogs,
 } from '../look/listen.ts'
 import { onTechnicalText } from '../look/toast.ts'
 import Iconfont from '../look/Iconfont.vue'

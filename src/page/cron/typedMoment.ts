@@ -2,11 +2,14 @@
 import { formatBeijingDateTime } from '../text/times.ts'
 import { twoDigit } from './display.ts'
 
-/** The hour of a clock of twelve hours; NaN for what none shows, as "13 am". Who says "下午15点" means 15:00. */
+/**
+ * The hour of a clock of twelve hours; NaN for what none shows, as "13 am". Who says "下午15点" means 15:00, and with "上午12点"
+ * some mean noon and others midnight.
+ */
 function toFullDay(hour: number, half: string | undefined): number {
   if (!half) return hour
   if (/^[p下]/i.test(half)) return hour < 12 ? hour + 12 : hour
-  return hour <= 12 ? hour % 12 : Number.NaN
+  return hour < 12 || (hour === 12 && half !== '上午') ? hour % 12 : Number.NaN
 }
 
 /** "9:30", "0930", "9点半", "9:30 a.m.", "上午9:30" → "09:30" */

@@ -69,6 +69,19 @@ it('hears every press on what stays what it is, and on what is meant to be press
   expect([turned, played, chosen].map((heard) => heard.mock.calls.length)).toEqual([3, 3, 3])
 })
 
+it('takes away one thing by a double click, and several by quick presses', () => {
+  const removals = draw('<button data-quick></button>'.repeat(3))
+  const taken = removals.map((each) => listenTo(each))
+  for (const [element, at] of [
+    [0, 0],
+    [1, 150],
+    [1, 430],
+    [2, 710],
+  ] as const)
+    press(removals[element]!, at)
+  expect(taken.map((heard) => heard.mock.calls.length)).toEqual([1, 1, 1])
+})
+
 it('leaves the keys alone: their presses have no place', () => {
   const [open, confirm] = draw('<button>删除</button><button>确定</button>')
   const confirmed = listenTo(confirm!)

@@ -5,6 +5,8 @@
  * says so: `data-quick` on it or around it.
  */
 const DOUBLE_PRESS_MS = 500
+/** Nobody decides so fast on the next of several things that are quickly taken away: a double click takes one. */
+const HASTE_MS = 250
 /** A hand is never quite still. */
 const SAME_PLACE_PX = 8
 
@@ -44,11 +46,12 @@ export function countDoublePressesOnce(): () => void {
 
   function begin(event: MouseEvent): void {
     const press = readPress(event)
-    const isSecond = first !== undefined && follows(press, first)
-    isRefused =
-      isSecond && !isQuick(press.control) && (press.control !== first!.control || press.state !== first!.state)
+    const isOther = press.control !== first?.control
+    const isMeant = isQuick(press.control) && !(isOther && press.at - (first?.at ?? 0) < HASTE_MS)
+    const isSecond = first !== undefined && follows(press, first) && !isMeant
+    isRefused = isSecond && (isOther || press.state !== first!.state)
     // However often somebody presses: until there is a pause, all of it was meant for what stood there at the beginning.
-    first = isSecond && !isQuick(press.control) ? { ...press, control: first!.control, state: first!.state } : press
+    first = isSecond ? { ...press, control: first!.control, state: first!.state } : press
   }
 
   function filter(event: Event): void {

@@ -3,7 +3,15 @@ let turn: Promise<unknown> = Promise.resolve()
 
 /** Only they take time to draw. */
 export const isLargePicture = (bytes: number): boolean => bytes > 1024 * 1024
-const SMALL_HEIGHT = 256
+const SMALL = 256
+
+async function shrink(file: Blob): Promise<ImageBitmap> {
+  const bitmap = await createImageBitmap(file, { resizeHeight: SMALL, resizeQuality: 'medium' })
+  if (bitmap.width >= SMALL / 2) return bitmap
+  // Of a long screenshot it would be a strip that nobody can read.
+  bitmap.close()
+  return createImageBitmap(file, { resizeWidth: SMALL, resizeQuality: 'medium' })
+}
 
 /**
  * A copy for a place as small as a stamp; whoever asked gives its address back. The window waits until what it shows is drawn, and
@@ -12,7 +20,7 @@ const SMALL_HEIGHT = 256
 export async function drawSmall(address: string): Promise<string> {
   // At once: the address of a file that is being uploaded ends with its upload.
   const file = await (await fetch(address)).blob()
-  const small = turn.then(() => createImageBitmap(file, { resizeHeight: SMALL_HEIGHT, resizeQuality: 'medium' }))
+  const small = turn.then(() => shrink(file))
   turn = small.catch(() => undefined)
   const bitmap = await small
   const canvas = new OffscreenCanvas(bitmap.width, bitmap.height)

@@ -152,7 +152,14 @@ it('knows the names that science writes in italics from the factors of a formula
     renderChatMarkdown(text).replace(/<(\/?)em>|<[^>]*>|\n/g, (tag) => (tag.includes('em') ? '_' : ''))
   for (const text of ['在_Arabidopsis thaliana_中', '取_E. coli_菌液', '其_P_值和_t_检验', '，_SEPT2_基因'])
     expect(read(text.replaceAll('_', '*'))).toBe(text)
-  for (const text of ['单价*n*数量', '租金*0.05%*天数', '=Price*Quantity*Discount', '面积*GDP*系数', '1.4*Width*2'])
+  for (const text of [
+    '单价*n*数量',
+    '租金*0.05%*天数',
+    '=Price*Quantity*Discount',
+    '面积*GDP*系数',
+    '1.4*Width*2',
+    '总价=单价*Discount*数量',
+  ])
     expect(read(text)).toBe(text)
 })
 
@@ -363,6 +370,17 @@ it('parts an address from the Chinese sentence around it', () => {
     { type: 'text', text: '，以及' },
   ])
   expect(renderChatMarkdown('https://example.com/2;https://example.com/3').match(/<a /g)).toHaveLength(2)
+  const readLinks = (text: string) =>
+    linkifyChatTextSegments(text).flatMap((piece) => (piece.type === 'link' ? piece.href : []))
+  expect(readLinks('官网是www.example.com，发到hr@example.com就行；见example.com。视频在b23.tv/abc')).toEqual([
+    'http://www.example.com',
+    'mailto:hr@example.com',
+    'http://example.com',
+    'http://b23.tv/abc',
+  ])
+  expect(readLinks('下载https://example.com/文件/报告v1.2.pdf，见README.md')).toEqual([
+    'https://example.com/文件/报告v1.2.pdf',
+  ])
   expect(renderChatMarkdown('见 https://example.com/报告。')).toContain(
     '<a href="https://example.com/%E6%8A%A5%E5%91%8A" target="_blank" rel="noopener noreferrer">https://example.com/报告</a>。',
   )

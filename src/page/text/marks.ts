@@ -7,8 +7,16 @@ const WORD = String.raw`\p{L}\p{N}%‰`
 const ENDS_BEFORE = new RegExp(String.raw`[${WORD})\]}）】」』》]`, 'u')
 const BEGINS_BEHIND = new RegExp(String.raw`[${WORD}([{（【「『《]`, 'u')
 const LONGEST_NAME = 60
-/** "好的~~马上来~~": a tone of voice, and nothing that was taken out. */
+/**
+ * "好的~~马上来~~", "宝子们~~真的绝了~~ 快冲": a tone of voice, in place of a point. What was taken out has the rest of its sentence
+ * behind it, or is an old price.
+ */
 const SINGS = /(?:[呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯好]|[好是]的|谢谢|收到)$/
+const SUNG = /~~[^\n\d~]*~~(?:\s|$|\p{Extended_Pictographic})/uy
+function isSung(text: string, start: number): boolean {
+  SUNG.lastIndex = start
+  return SINGS.test(text.slice(Math.max(0, start - 2), start)) || SUNG.test(text)
+}
 /** Nothing is emphasized that begins with one of these, or ends with one of the others. */
 const CLOSING = /[)\]},;）】」』》、，。；：！？]/
 const OPENING = /[([{（【「『《]/
@@ -34,12 +42,18 @@ const ITALICS = new RegExp(
   String.raw`(?<![\w)\]*])\*(?:[A-Z](?:\. ?)?[a-z]{3,}(?: [a-z.]{2,}){0,3}\*(?![\w(*])|[A-Za-z]\*(?=值|检验))|(?<=^|[，。；：、（“])\*[A-Za-z][\w-]*\*(?=[\u4e00-\u9fff])`,
   'gm',
 )
+/** "总价=单价*Discount*数量" */
+const IN_FORMULA = /[=＝][^，。；\n]*$/
 const findItalics = (text: string): ReadonlyMap<number, 'opens' | 'closes'> =>
   new Map(
-    [...text.matchAll(ITALICS)].flatMap(({ index, 0: { length } }) => [
-      [index, 'opens'],
-      [index + length - 1, 'closes'],
-    ]),
+    [...text.matchAll(ITALICS)].flatMap(({ index, 0: { length } }) =>
+      IN_FORMULA.test(text.slice(Math.max(0, index - LONGEST_NAME), index))
+        ? []
+        : [
+            [index, 'opens'],
+            [index + length - 1, 'closes'],
+          ],
+    ),
   )
 
 /**
@@ -70,7 +84,7 @@ export function useMarks({ inline }: MarkdownIt): void {
         return { ...marks, can_open: false, can_close: false }
       const part = this.src[start] === '*' && (this.italics ??= findItalics(this.src)).get(start)
       if (part) return { ...marks, can_open: part === 'opens', can_close: part === 'closes' }
-      const isStruck = this.src[start] === '~' && !SINGS.test(this.src.slice(Math.max(0, start - 2), start))
+      const isStruck = this.src[start] === '~' && !isSung(this.src, start)
       const isInChinese = (isStrong || isStruck) && CHINESE.test(before + after)
       const opens = isInChinese ? /\S/.test(after) : marks.can_open && (isStrong || !ENDS_BEFORE.test(before))
       const closes = isInChinese ? /\S/.test(before) : marks.can_close && (isStrong || !BEGINS_BEHIND.test(after))

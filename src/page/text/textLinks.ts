@@ -4,14 +4,15 @@ import type MarkdownIt from 'markdown-it'
  * Without "http" or "www.", only these are addresses: README.md, order.name, System.in and 0700.HK end like those of a
  * country, and ASP.NET is none. Whoever writes a page behind it means an address with more of them.
  */
-const WRITTEN_ADDRESS = /^[^/]+\.(?:(?:com|cn|net|org|edu|gov)(?![\w.-])|(?:ai|be|cc|co|io|ly|me|tv)\/[\w-])/
+const ENDING = String.raw`\.(?:(?:com|cn|net|org|edu|gov)(?![\w.-])|(?:ai|be|cc|co|io|ly|me|tv)/[\w-])`
+const WRITTEN_ADDRESS = new RegExp(`^[^/]+${ENDING}`)
 
 /** Where a name ends that is no longer one with Chinese behind it: "…/1.html请下单", "https://example.com请登录". */
 const SITE = '(?:com|cn|net|org|edu|gov|io|ai|top|vip|xyz|hk|tw)'
 const PAGE =
   '(?:s?html?|php|aspx?|jsp|pdf|docx?|xlsx?|pptx?|csv|txt|md|zip|rar|apk|exe|dmg|png|jpe?g|gif|webp|svg|mp[34])'
 const END = new RegExp(
-  String.raw`[，。；：！？、（）《》【】「」“”‘’\uE000]|[,;](?=https?://)|(?=\p{Script=Han})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`,
+  String.raw`[，。；：！？、（）《》【】「」“”‘’\uE000]|[,;](?=https?://|www\.)|(?=\p{Script=Han})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`,
   'iu',
 )
 
@@ -54,10 +55,18 @@ function leadsIntoPrograms(address: string): boolean {
 }
 
 /**
- * "论文在https://…": the parser finds no address right behind a word, and none behind another one and a semicolon. With a
- * blank between them, every sign keeps its place.
+ * "论文在https://…", "官网是www.example.com", "发到hr@example.com就行": beside a word the parser finds no address, or takes the word
+ * for a part of its name, and finds none behind another one and a semicolon. With a blank between them, every sign keeps its place.
  */
-const partFromWords = (text: string) => text.replace(/[,;\u3000-\u9fff\uff00-\uffef](?=https?:\/\/)/gi, ' ')
+const BESIDE_ADDRESS = new RegExp(
+  [
+    String.raw`[,;\u3000-\u9fff\uff00-\uffef](?=https?://|www\.)`,
+    String.raw`[\u3000-\u9fff\uff00-\uffef](?=(?:[\w.+-]{1,64}@)?(?:[a-z\d-]{1,63}\.){0,4}[a-z\d-]{1,63}${ENDING})`,
+    String.raw`(?<=[a-z\d]\.(?:com|cn|net|org|edu|gov))[\u4e00-\u9fff]`,
+  ].join('|'),
+  'gi',
+)
+const partFromWords = (text: string) => text.replace(BESIDE_ADDRESS, ' ')
 
 /** How addresses are found in running text, and where links open. */
 export function useTextLinks({ linkify, renderer }: MarkdownIt): void {

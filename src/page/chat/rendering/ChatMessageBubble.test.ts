@@ -300,7 +300,9 @@ describe('what can be done with it', () => {
 
   it('opens what a text names where it belongs', async () => {
     const bubble = draw(
-      row('[a](/tmp/A.MD) [b](https://example.com/b) [c](http://localhost:3000) `~/d.zip` `~/e.html`'),
+      row(
+        '[a](/tmp/A.MD) [b](https://example.com/b) [c](http://localhost:3000) 发到hr@example.com就行 `~/d.zip` `~/e.html`',
+      ),
       { casePublishable: true },
     )
     const click = async (selector: string, index = 0) => {
@@ -308,7 +310,7 @@ describe('what can be done with it', () => {
       await settle()
     }
     expect(bubble.find('.chat-inline-file-action').exists()).toBe(false)
-    for (const link of [0, 1, 2]) await click('.prose a', link)
+    for (const link of [0, 1, 2, 3]) await click('.prose a', link)
     for (const button of [0, 1, 2]) await click('.chat-inline-file-action', button)
     expect(bubble.emitted('preview-document')).toEqual([
       [{ source: 'local', path: '/tmp/A.MD', workspacePath: '/home/me/a', name: 'A.MD', mode: 'markdown' }],
@@ -316,6 +318,7 @@ describe('what can be done with it', () => {
     ])
     expect(bubble.emitted('publish-case-document')).toHaveLength(1)
     expect(host.openExternal.mock.calls).toEqual([['https://example.com/b']])
+    expect(host.writeClipboardText).toHaveBeenCalledWith('hr@example.com')
     expect(host.showItemInFolder).toHaveBeenCalledWith({ targetPath: '~/d.zip', workspace: '/home/me/a' })
     expect(vi.mocked(toast.error).mock.calls).toEqual([['打开链接失败'], ['文件或目录不存在']])
   })

@@ -120,7 +120,7 @@ it('installs at the next start what was paid for when the power went, once, and 
     1,
     [[expect.objectContaining({ packageUrl: PACKAGE, marketAgentId: '42' })]],
   ])
-  expect(opened.mock.lastCall).toEqual([expect.any(Function), { agentId: 'reporter', name: '周报助手' }])
+  expect(vi.mocked(toast.success).mock.calls).toEqual([['上次购买的“周报助手”已经安装好了']])
 })
 
 it('says that it is bought when only the installation has failed', async () => {

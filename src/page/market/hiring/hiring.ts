@@ -73,12 +73,12 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
     return putOnMachine(source, findInstalledMarketAgent(agents.value, item), bought)
   }
 
-  async function welcome(item: UnknownRecord, bought: UnknownRecord, expectSameUser: () => void): Promise<void> {
+  async function installPaid(item: UnknownRecord, bought: UnknownRecord, expectSameUser: () => void): Promise<string> {
     const agentId = await installBought(item, bought, expectSameUser).catch((error: unknown) => {
       throw new Error(`已购买，但没有安装成功：${describeFailure(error, '安装智能体失败')}`)
     })
     void refreshMarket()
-    void openDialog(() => import('./AgentHiredDialog.vue'), { agentId, name: resolveMarketAgentName(item) })
+    return agentId
   }
 
   async function hire(item: UnknownRecord): Promise<void> {
@@ -86,7 +86,8 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
     await memory.keep(resolveMarketAgentId(item), resolveMarketAgentName(item))
     expectSameUser()
     try {
-      await welcome(item, await buyAgent(item), expectSameUser)
+      const agentId = await installPaid(item, await buyAgent(item), expectSameUser)
+      void openDialog(() => import('./AgentHiredDialog.vue'), { agentId, name: resolveMarketAgentName(item) })
     } catch (error) {
       // What was paid is paid, whatever failed afterwards: it is not offered again before the market has told how things stand.
       await refreshMarket()
@@ -106,7 +107,11 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
       if (!told) continue
       const { offer } = told
       if (offer?.isBuy === true && !findInstalledMarketAgent(agents.value, offer))
-        await begin(offer, 'hire', '安装智能体失败', () => welcome(offer, {}, expectSession()))
+        await begin(offer, 'hire', '安装智能体失败', async () => {
+          await installPaid(offer, {}, expectSession())
+          // Nobody asked for it just now: a dialog would cover what they do.
+          return `上次购买的“${resolveMarketAgentName(offer)}”已经安装好了`
+        })
       else void memory.keep(id, undefined)
     }
   }

@@ -136,16 +136,18 @@ it('takes pasted pictures one after the other, and what is written next behind t
   const uploadImage = vi.fn(async (file: File) => ({ url: `https://files.example/${file.name}` }))
   const { told, editor } = write('', { uploadImage })
   await nextTick()
-  const paste = async (text: string, ...names: string[]) => {
+  const paste = async (text: string, plain: string, ...names: string[]) => {
     const files = names.map((name) => new File(['a'], name, { type: 'image/png' }))
-    const clipboardData = { files, getData: (type: string) => (type === 'text/plain' ? text : '') }
+    const texts: Record<string, string> = { 'text/plain': plain, 'text/html': text && `<p>${text}</p>` }
+    const clipboardData = { files, getData: (type: string) => texts[type] ?? '' }
     editor().view.dom.dispatchEvent(
       Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData }),
     )
     await flushPromises()
   }
-  await paste('', 'shot-1.png', 'shot-2.png')
-  await paste('表格', 'cells.png')
+  // A Mac gives the name of a copied file, too.
+  await paste('', 'shot-1.png', 'shot-1.png', 'shot-2.png')
+  await paste('表格', '表格', 'image.png')
   expect(told.at(-1)!.match(/[\w-]+\.png(?=" alt)|表格/g)).toEqual(['shot-1.png', 'shot-2.png', '表格'])
   expect(uploadImage).toHaveBeenCalledTimes(2)
 
