@@ -8,7 +8,7 @@ const everySetting = Object.fromEntries(
 )
 
 it('lets a release set every address of the maker', () => {
-  // Other files may name such an address in their tests alone.
+  // Other files may name such an address in their tests alone, not even in a comment.
   const places = execFileSync('git', ['grep', '-lE', '\\.example\\b', '--', 'src', ':!*.test.ts', ':!*.fixture.ts'], {
     cwd: ROOT,
     encoding: 'utf8',

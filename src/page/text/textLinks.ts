@@ -55,7 +55,7 @@ function leadsIntoPrograms(address: string): boolean {
 }
 
 /**
- * "论文在https://…", "官网是www.example.com", "发到hr@example.com就行": beside a word the parser finds no address, or takes the word
+ * "论文在https://…", "官网是www.hotel.com", "发到hr@hotel.com就行": beside a word the parser finds no address, or takes the word
  * for a part of its name, and finds none behind another one and a semicolon. With a blank between them, every sign keeps its place.
  */
 const BESIDE_ADDRESS = new RegExp(
