@@ -118,6 +118,8 @@ it('a turn with its documents, read in another browser', async () => {
     expect(
       await reader.evaluate(() => [getComputedStyle(document.body).color, document.images[0]!.naturalWidth]),
     ).toEqual(['rgb(1, 2, 3)', 20])
+    await page.keyboard.press('Escape')
+    await files.waitFor({ state: 'hidden' })
   } finally {
     await browser.close()
   }
