@@ -60,3 +60,15 @@ it.each([
   const copied = catchCopy(words, copyPassage)
   expect([copied.has('text/plain'), copied.get('text/html')]).toEqual([true, markup])
 })
+
+it.each(['- 甲方', '> 甲方', '```\n甲方\n```'])(
+  'three presses on the paragraph before %j copy that paragraph alone',
+  (next) => {
+    const words = document.createElement('div')
+    words.innerHTML = renderChatMarkdown(`双方：\n\n${next}`)
+    document.body.append(words)
+    const [first, last] = [words.querySelector('p')!.firstChild!, words.querySelector('li, blockquote p, pre code')!]
+    getSelection()!.setBaseAndExtent(first, 0, last, 0)
+    expect([...catchCopy(words, copyPassage)]).toEqual([['text/plain', '双方：']])
+  },
+)

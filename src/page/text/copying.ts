@@ -105,6 +105,14 @@ export function copyCode(event: ClipboardEvent): void {
   if (isWhole) put(event, file, isLetter ? undefined : html`<pre>${file}</pre>`.markup)
 }
 
+/** Three presses on a paragraph select up to the list, quotation or code behind it, which would be pasted without their words. */
+function removeBegun(copied: Element): void {
+  for (const last of [...copied.querySelectorAll('*')].toReversed()) {
+    if (last.textContent.trim() || last.matches('br, hr, img, video')) return
+    last.remove()
+  }
+}
+
 /** What has no looks of its own. */
 const PLAIN = 'div, p, span, br'
 
@@ -128,6 +136,7 @@ export function copyPassage(event: ClipboardEvent): void {
   copied.append(range.cloneContents())
   for (const control of copied.querySelectorAll('button')) control.remove()
   for (const block of [...copied.querySelectorAll('div, p')].toReversed()) if (!block.hasChildNodes()) block.remove()
+  removeBegun(copied)
   const isPlain =
     copied.querySelectorAll('p').length < 2 && !copied.matches('ul, ol') && !copied.querySelector(`:not(${PLAIN})`)
   const text = trim(readText(copied))
