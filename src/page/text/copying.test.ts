@@ -60,3 +60,11 @@ it.each([
   const copied = catchCopy(words, copyPassage)
   expect([copied.has('text/plain'), copied.get('text/html')]).toEqual([true, markup])
 })
+
+it.each(['−40.50', '‑40.50', '–40.50', '－40.50'])('a single cell with %s is a figure for Excel, too', (figure) => {
+  const words = document.createElement('div')
+  words.innerHTML = renderChatMarkdown(`|税额|\n|---|\n|${figure}|`)
+  document.body.append(words)
+  getSelection()!.selectAllChildren(words.querySelector('td')!)
+  expect([...catchCopy(words, copyPassage)]).toEqual([['text/plain', '-40.50']])
+})

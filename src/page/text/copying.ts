@@ -12,8 +12,28 @@ function put(event: ClipboardEvent, text: string, markup?: string): void {
 const AMOUNT = /^[-+(]?\s*[¥￥$€£]?\s*[-+(]?(?:0|[1-9]\d{0,2}(?:,\d{3})+|[1-9]\d{0,10})(?:\.\d+)?\s*%?\)?$/
 const DAY = /^\d{4}[-/]\d{1,2}[-/]\d{1,2}$/
 /** Printed signs, for which Excel takes an amount for a word and leaves it out of every sum. */
-const TYPED_SIGNS: Record<string, string> = { '−': '-', '（': '(', '）': ')' }
-const typeSigns = (text: string) => text.replace(/[−（）]/g, (sign) => TYPED_SIGNS[sign]!)
+const TYPED_SIGNS: Record<string, string> = {
+  '−': '-',
+  '‑': '-',
+  '–': '-',
+  '－': '-',
+  '＋': '+',
+  '（': '(',
+  '）': ')',
+  '％': '%',
+}
+const typeSigns = (text: string) => text.replace(/[−‑–－＋（）％]/g, (sign) => TYPED_SIGNS[sign]!)
+
+/** In brackets or with a percent sign a figure is a word for LibreOffice, and missing in its sums, unless its value stands beside it. Currencies would get lost. */
+function addValue(cell: Element, words: string): void {
+  const [, sign = '', whole = '', part = '', percent] = /^([-+(]*)([\d,]+)(\.\d\d?)?\s*(%?)\)?$/.exec(words) ?? []
+  if (!sign.includes('(') && !percent) return
+  const value = Number(`${whole.replaceAll(',', '')}${part}${percent ? 'e-2' : ''}`)
+  cell.setAttribute('sdval', String(/[-(]/.test(sign) ? -value : value))
+  const format = `${whole.includes(',') ? '#,##0' : '0'}${part && '.00'}${percent}`
+  // Writer writes the value out anew.
+  cell.setAttribute('sdnum', `1033;0;${sign.includes('(') ? `${format};(${format})` : format}`)
+}
 
 /** Tables as programs for writing and reckoning take them: figures that count are numbers, all others stay as they are written. */
 export function prepareTables(content: ParentNode): void {
@@ -23,7 +43,11 @@ export function prepareTables(content: ParentNode): void {
   }
   for (const cell of content.querySelectorAll('td')) {
     const words = cell.textContent.trim()
-    if (AMOUNT.test(typeSigns(words))) cell.innerHTML = typeSigns(cell.innerHTML)
+    const isNumbering = (cell as HTMLTableCellElement).cellIndex === 0 && /^[(（]\d{1,2}[)）]$/.test(words)
+    if (AMOUNT.test(typeSigns(words)) && !isNumbering) {
+      cell.innerHTML = typeSigns(cell.innerHTML)
+      addValue(cell, typeSigns(words))
+    }
     // They would make a day of "1-2", and cut the last figures of an invoice's number. Excel reads the style, LibreOffice the attribute.
     else if (words && !DAY.test(words)) {
       cell.setAttribute('style', [cell.getAttribute('style'), "mso-number-format:'\\@'"].filter(Boolean).join(';'))
@@ -132,7 +156,9 @@ export function copyPassage(event: ClipboardEvent): void {
     copied.querySelectorAll('p').length < 2 && !copied.matches('ul, ol') && !copied.querySelector(`:not(${PLAIN})`)
   const text = trim(readText(copied))
   writeOutBlanks(copied)
-  put(event, text, isPlain ? undefined : copied.outerHTML)
+  const isAmount = around.closest('td') !== null && AMOUNT.test(typeSigns(text.trim()))
+  const write = isAmount ? typeSigns : String
+  put(event, write(text), isPlain ? undefined : write(copied.outerHTML))
 }
 
 /** What is selected of typed words, with each blank and empty line that stands there. Lines of a table are no words on the screen. */
