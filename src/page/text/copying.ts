@@ -23,6 +23,9 @@ const TYPED_SIGNS: Record<string, string> = {
   '％': '%',
 }
 const typeSigns = (text: string) => text.replace(/[−‑–－＋（）％]/g, (sign) => TYPED_SIGNS[sign]!)
+/** For cells as text, with tabs between them. */
+const typeAmounts = (text: string) =>
+  text.replace(/[^\t\n]+/g, (words) => (AMOUNT.test(typeSigns(words).trim()) ? typeSigns(words) : words))
 
 /** In brackets or with a percent sign a figure is a word for LibreOffice, and missing in its sums, unless its value stands beside it. Currencies would get lost. */
 function addValue(cell: Element, words: string): void {
@@ -109,8 +112,13 @@ export function copyCells(event: ClipboardEvent): void {
   const copied = document.createElement('div')
   copied.append(content)
   for (const control of copied.querySelectorAll('button')) control.remove()
+  const start = range.startContainer
+  const first = (start instanceof Element ? start : start.parentElement)?.closest<HTMLTableCellElement>('td, th')
+  const [row, next] = copied.querySelectorAll('tr')
+  // Its figures stand in the columns of those below, which begin at the first.
+  if (first && next) row!.prepend(...Array.from({ length: first.cellIndex }, () => document.createElement('td')))
   prepareTables(copied)
-  put(event, readText(copied), copied.innerHTML)
+  put(event, typeAmounts(readText(copied)), copied.innerHTML)
 }
 
 /** Blocks of several lines end with a line end: a patch without it does not apply. */
@@ -156,9 +164,7 @@ export function copyPassage(event: ClipboardEvent): void {
     copied.querySelectorAll('p').length < 2 && !copied.matches('ul, ol') && !copied.querySelector(`:not(${PLAIN})`)
   const text = trim(readText(copied))
   writeOutBlanks(copied)
-  const isAmount = around.closest('td') !== null && AMOUNT.test(typeSigns(text.trim()))
-  const write = isAmount ? typeSigns : String
-  put(event, write(text), isPlain ? undefined : write(copied.outerHTML))
+  put(event, around.closest('td') ? typeAmounts(text) : text, isPlain ? undefined : copied.outerHTML)
 }
 
 /** What is selected of typed words, with each blank and empty line that stands there. Lines of a table are no words on the screen. */
