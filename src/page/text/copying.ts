@@ -12,8 +12,31 @@ function put(event: ClipboardEvent, text: string, markup?: string): void {
 const AMOUNT = /^[-+(]?\s*[¥￥$€£]?\s*[-+(]?(?:0|[1-9]\d{0,2}(?:,\d{3})+|[1-9]\d{0,10})(?:\.\d+)?\s*%?\)?$/
 const DAY = /^\d{4}[-/]\d{1,2}[-/]\d{1,2}$/
 /** Printed signs, for which Excel takes an amount for a word and leaves it out of every sum. */
-const TYPED_SIGNS: Record<string, string> = { '−': '-', '（': '(', '）': ')' }
-const typeSigns = (text: string) => text.replace(/[−（）]/g, (sign) => TYPED_SIGNS[sign]!)
+const TYPED_SIGNS: Record<string, string> = {
+  '−': '-',
+  '‑': '-',
+  '–': '-',
+  '－': '-',
+  '＋': '+',
+  '（': '(',
+  '）': ')',
+  '％': '%',
+}
+const typeSigns = (text: string) => text.replace(/[−‑–－＋（）％]/g, (sign) => TYPED_SIGNS[sign]!)
+/** For cells as text, with tabs between them. */
+const typeAmounts = (text: string) =>
+  text.replace(/[^\t\n]+/g, (words) => (AMOUNT.test(typeSigns(words).trim()) ? typeSigns(words) : words))
+
+/** In brackets or with a percent sign a figure is a word for LibreOffice, and missing in its sums, unless its value stands beside it. Currencies would get lost. */
+function addValue(cell: Element, words: string): void {
+  const [, sign = '', whole = '', part = '', percent] = /^([-+(]*)([\d,]+)(\.\d\d?)?\s*(%?)\)?$/.exec(words) ?? []
+  if (!sign.includes('(') && !percent) return
+  const value = Number(`${whole.replaceAll(',', '')}${part}${percent ? 'e-2' : ''}`)
+  cell.setAttribute('sdval', String(/[-(]/.test(sign) ? -value : value))
+  const format = `${whole.includes(',') ? '#,##0' : '0'}${part && '.00'}${percent}`
+  // Writer writes the value out anew.
+  cell.setAttribute('sdnum', `1033;0;${sign.includes('(') ? `${format};(${format})` : format}`)
+}
 
 /** Tables as programs for writing and reckoning take them: figures that count are numbers, all others stay as they are written. */
 export function prepareTables(content: ParentNode): void {
@@ -23,7 +46,11 @@ export function prepareTables(content: ParentNode): void {
   }
   for (const cell of content.querySelectorAll('td')) {
     const words = cell.textContent.trim()
-    if (AMOUNT.test(typeSigns(words))) cell.innerHTML = typeSigns(cell.innerHTML)
+    const isNumbering = (cell as HTMLTableCellElement).cellIndex === 0 && /^[(（]\d{1,2}[)）]$/.test(words)
+    if (AMOUNT.test(typeSigns(words)) && !isNumbering) {
+      cell.innerHTML = typeSigns(cell.innerHTML)
+      addValue(cell, typeSigns(words))
+    }
     // They would make a day of "1-2", and cut the last figures of an invoice's number. Excel reads the style, LibreOffice the attribute.
     else if (words && !DAY.test(words)) {
       cell.setAttribute('style', [cell.getAttribute('style'), "mso-number-format:'\\@'"].filter(Boolean).join(';'))
@@ -85,8 +112,13 @@ export function copyCells(event: ClipboardEvent): void {
   const copied = document.createElement('div')
   copied.append(content)
   for (const control of copied.querySelectorAll('button')) control.remove()
+  const start = range.startContainer
+  const first = (start instanceof Element ? start : start.parentElement)?.closest<HTMLTableCellElement>('td, th')
+  const [row, next] = copied.querySelectorAll('tr')
+  // Its figures stand in the columns of those below, which begin at the first.
+  if (first && next) row!.prepend(...Array.from({ length: first.cellIndex }, () => document.createElement('td')))
   prepareTables(copied)
-  put(event, readText(copied), copied.innerHTML)
+  put(event, typeAmounts(readText(copied)), copied.innerHTML)
 }
 
 /** Blocks of several lines end with a line end: a patch without it does not apply. */
@@ -103,6 +135,14 @@ export function copyCode(event: ClipboardEvent): void {
   // A letter is no code where it is pasted, either.
   const isLetter = block instanceof HTMLElement && block.style.whiteSpace === 'pre-wrap'
   if (isWhole) put(event, file, isLetter ? undefined : html`<pre>${file}</pre>`.markup)
+}
+
+/** Three presses on a paragraph select up to the list, quotation or code behind it, which would be pasted without their words. */
+function removeBegun(copied: Element): void {
+  for (const last of [...copied.querySelectorAll('*')].toReversed()) {
+    if (last.textContent.trim() || last.matches('br, hr, img, video')) return
+    last.remove()
+  }
 }
 
 /** What has no looks of its own. */
@@ -128,11 +168,12 @@ export function copyPassage(event: ClipboardEvent): void {
   copied.append(range.cloneContents())
   for (const control of copied.querySelectorAll('button')) control.remove()
   for (const block of [...copied.querySelectorAll('div, p')].toReversed()) if (!block.hasChildNodes()) block.remove()
+  removeBegun(copied)
   const isPlain =
     copied.querySelectorAll('p').length < 2 && !copied.matches('ul, ol') && !copied.querySelector(`:not(${PLAIN})`)
   const text = trim(readText(copied))
   writeOutBlanks(copied)
-  put(event, text, isPlain ? undefined : copied.outerHTML)
+  put(event, around.closest('td') ? typeAmounts(text) : text, isPlain ? undefined : copied.outerHTML)
 }
 
 /** What is selected of typed words, with each blank and empty line that stands there. Lines of a table are no words on the screen. */

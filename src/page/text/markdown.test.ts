@@ -147,6 +147,18 @@ it.each([
   expect(page.querySelector('hr, li, em, pre')).toBeNull()
 })
 
+it.each([
+  '1. April 2025: erste Rate\n1. Mai 2025: zweite Rate',
+  '[東京](とうきょう)へ、別紙[3](附録)',
+  '欢迎，__USER_NAME__！还剩__COUNT__天',
+  String.raw`msgstr "\"是\"和\'否\'"`,
+  '* Gilt nicht für Altverträge.\n** Nur mit Zustimmung.',
+])('a translation keeps each sign of %j', (translation) => {
+  const page = document.createElement('div')
+  page.innerHTML = renderChatMarkdown(translation)
+  expect(page.textContent.trim().replace(/\n+/g, '\n')).toBe(translation)
+})
+
 it('knows the names that science writes in italics from the factors of a formula', () => {
   const read = (text: string) =>
     renderChatMarkdown(text).replace(/<(\/?)em>|<[^>]*>|\n/g, (tag) => (tag.includes('em') ? '_' : ''))

@@ -123,8 +123,9 @@ function createParser(): MarkdownIt {
     utils: { escapeHtml },
   } = parser
   const isAllowed = parser.validateLink.bind(parser)
-  // No browser follows them from a page, but conversations open files of this machine.
-  parser.validateLink = (address) => /^file:/i.test(address) || isAllowed(address)
+  // No browser follows "file:" from a page, but conversations open files of this machine. "[東京](とうきょう)" tells how a word is read.
+  parser.validateLink = (address) =>
+    /^file:/i.test(address) || (isAllowed(address) && !/^(?:%[89A-F][\dA-F])+$/i.test(address))
   // "A. is    B. are": what stands apart on a worksheet stays apart.
   const drawText = renderer.rules.text!
   renderer.rules.text = (tokens, index, ...rest) => {

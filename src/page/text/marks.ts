@@ -73,10 +73,10 @@ export function useMarks({ inline }: MarkdownIt): void {
       const isStrong = this.src[start] === '*' && marks.length > 1
       // "138****5678", "姓名（____）"
       const isGap = marks.length > (isStrong ? 3 : 2)
-      // "__init__", and "__init__.py" whose end is not the word's
+      // "__init__", "__APP_NAME__", and "__init__.py" whose end is not the word's
       const isName =
         this.src[start] === '_' &&
-        (/^__[a-z]\w*__/.test(this.src.slice(start, start + LONGEST_NAME)) ||
+        (/^__(?:[a-z]\w*|[A-Z][A-Z\d_]*)__/.test(this.src.slice(start, start + LONGEST_NAME)) ||
           /^\.\w/.test(this.src.slice(start + marks.length, start + marks.length + 2)))
       const isSum = isStrong && ((TERM.test(before) && TERM.test(after)) || (before === ')' && after === '('))
       const isSign = this.src[start] === '*' && isInLegend(this.src, start, start + marks.length)

@@ -9,13 +9,18 @@ import { escapeHtml } from './markup.ts'
 export const drawItemMark = (mark: string): string =>
   `<span class="item-mark" style="display:inline-block;min-width:1.5em;margin-left:-1.5em;white-space:pre">${escapeHtml(mark)} </span>`
 
+/** "1. April" and "1. Mai" are days on which a rate is due. */
+const MONTH = /^(?:Januar|Jänner|Februar|März|April|Mai|Juni|Juli|August|September|Oktober|November|Dezember)(?!\p{L})/u
+
 /**
  * "3. 7. 11." are the numbers of clauses, and only "1. 1. 1." leaves the counting to others. They are words of the text: a
  * browser's own numbers are missing from what somebody selects and copies, and other programs count them anew.
  */
 function numberItems(list: Token, items: readonly number[], tokens: readonly Token[], build: typeof Token): void {
   const isCounted =
-    list.type === 'ordered_list_open' && items.every((item) => tokens[item]!.info === tokens[items[0]!]!.info)
+    list.type === 'ordered_list_open' &&
+    items.every((item) => tokens[item]!.info === tokens[items[0]!]!.info) &&
+    !items.every((item) => MONTH.test(tokens[item + 2]?.content ?? ''))
   Object.assign(list, {
     tag: 'div',
     attrs: [
@@ -40,8 +45,8 @@ interface Environment {
 }
 
 /**
- * "+ 运费" and the "- 折扣" beside it are parts of a sum, and "* p<0.05, ** p<0.01" explains stars. Points begin with other
- * signs, but for those of a story.
+ * "+ 运费" and the "- 折扣" beside it are parts of a sum, and "* p<0.05, ** p<0.01" explains stars, as "** " below "* " does.
+ * Points begin with other signs, but for those of a story.
  */
 function findMeantMarks(tokens: readonly Token[], { isStory = false }: Environment): ReadonlySet<Token> {
   const meant = new Set<Token>()
@@ -49,7 +54,8 @@ function findMeantMarks(tokens: readonly Token[], { isStory = false }: Environme
   for (const [index, token] of tokens.entries()) {
     if (token.type === 'bullet_list_open') {
       open.push(token)
-      const isStar = token.markup === '*' && explainsStars(`* ${tokens[index + 3]?.content}`)
+      const note = `* ${tokens[index + 3]?.content}`
+      const isStar = token.markup === '*' && (explainsStars(note) || note.includes('\n** '))
       if (token.markup === '+' || isStar || isStory) meant.add(token)
     } else if (token.type === 'bullet_list_close') {
       const [list, next] = [open.pop()!, tokens[index + 1]]
@@ -214,9 +220,21 @@ function keepIndents({ core, inline }: MarkdownIt): void {
   })
 }
 
+/** No writer escapes a quotation mark for markdown: `msgstr "\"是\""` is a line of a program's texts. */
+function keepEscapedQuotes({ inline }: MarkdownIt): void {
+  inline.ruler.before('escape', 'escaped_quote', (state, silent) => {
+    const sign = state.src.slice(state.pos, state.pos + 2)
+    if (sign !== '\\"' && sign !== "\\'") return false
+    if (!silent) state.pending += sign
+    state.pos += 2
+    return true
+  })
+}
+
 export function useWrittenSigns(parser: MarkdownIt): void {
   const { core, renderer } = parser
   keepNumbers(parser)
+  keepEscapedQuotes(parser)
   core.ruler.after('block', 'gaps_and_clauses', (state) => {
     const { src, tokens, Token: build } = state
     const env = state.env as Environment

@@ -47,6 +47,20 @@ it('keeps the figures of selected cells, in a table that Excel and LibreOffice c
   page.unmount()
 })
 
+it.each([
+  ['(1,200.50)', '-1200.5', '1033;0;#,##0.00;(#,##0.00)'],
+  ['（7%）', '-0.07', '1033;0;0%;(0%)'],
+  ['**5.25 %**', '0.0525', '1033;0;0.00%'],
+  ['-1,200.50', null, null],
+  ['(¥800.00)', null, null],
+])('%s goes to LibreOffice with the value %s', (figure, value, format) => {
+  const template = document.createElement('template')
+  template.innerHTML = buildFormattedCopy(`|项目|支出|\n|---|---|\n|（1）|${figure}|`)
+  const [item, cell] = template.content.querySelectorAll('td')
+  expect([cell!.getAttribute('sdval'), cell!.getAttribute('sdnum')]).toEqual([value, format])
+  expect([item!.textContent, item!.getAttribute('sdnum')]).toEqual(['（1）', '1033;0;@'])
+})
+
 it('keeps the choices of a worksheet apart, on the screen and in Word', () => {
   const source = '1. She ____ here.\n\nA. is    B. are'
   expect(renderChatMarkdown(source)).toContain('<span style="white-space:pre-wrap">A. is    B. are</span>')
