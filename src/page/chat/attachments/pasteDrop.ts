@@ -14,6 +14,7 @@ import { describeFailure, toast } from '../../look/toast.ts'
 import type { ActiveAgentSkills, SkillInstalling } from '../../skills/slices.ts'
 import { readPastedFiles } from '../../text/pasted.ts'
 import { buildIncomingAttachmentFileKey, nameOr } from './attachmentRecord.ts'
+import { isAmong } from './incomingFiles.ts'
 
 /** Installing is the skills' business. The functions are asked when a package arrives. */
 export interface SkillPackagePort {
@@ -27,16 +28,18 @@ const PACKAGE_TYPES = new Set(['application/zip', 'application/x-zip-compressed'
 const isChatSkillPackageFile = ({ name, type }: { name: string; type: string }): boolean =>
   getChatAttachmentExtension(name) === '.zip' || PACKAGE_TYPES.has(type.trim().toLowerCase())
 
-/** Each file once, whether the clipboard offers it as a file, as an item or as both. */
-function collectPastedFiles(clipboard: DataTransfer | null): File[] {
-  const files = new Map<string, File>()
-  for (const file of readPastedFiles(clipboard)) {
-    if (!(isSupportedChatImageFile(file) || detectDocumentAttachmentType(file) || detectLinkOnlyDocumentType(file)))
-      continue
+const isAttachable = (file: File) =>
+  isSupportedChatImageFile(file) || detectDocumentAttachmentType(file) !== '' || detectLinkOnlyDocumentType(file) !== ''
+
+/** The clipboard offers one picture under several names. */
+async function leaveOutCopies(files: readonly File[]): Promise<File[]> {
+  const kept: File[] = []
+  for (const file of files) {
     const key = buildIncomingAttachmentFileKey(file)
-    if (!files.has(key)) files.set(key, file)
+    const alike = kept.filter((other) => buildIncomingAttachmentFileKey(other) === key)
+    if (!(await isAmong(alike, file))) kept.push(file)
   }
-  return [...files.values()]
+  return kept
 }
 
 async function resolveDroppedFilePath(file: File): Promise<string> {
@@ -62,10 +65,11 @@ export function usePasteAndDrop(
   const installingChatSkillPackage = ref(false)
 
   async function handleChatPaste(event: ClipboardEvent): Promise<void> {
-    const files = collectPastedFiles(event.clipboardData)
+    const files = readPastedFiles(event.clipboardData).filter(isAttachable)
     if (files.length === 0) return
     event.preventDefault()
-    await addFiles(files, { agentId: activeAgentId.value }).catch((error: unknown) =>
+    const agentId = activeAgentId.value
+    await addFiles(await leaveOutCopies(files), { agentId }).catch((error: unknown) =>
       tellFailure(error, '粘贴附件失败'),
     )
   }
