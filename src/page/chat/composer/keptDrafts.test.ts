@@ -112,3 +112,16 @@ it('a document whose text is lost is named, and so is one that was still on its 
   expect((await signIn('7')).attachments.chatAttachments.value).toEqual([])
   expect(warning).toHaveBeenCalledWith('草稿里的 合同.pdf、图.png 没能恢复，请重新添加')
 })
+
+it('a file that stands alone in a draft outlasts a second sign-out that comes before it is back', async () => {
+  const first = await signIn('7')
+  first.attachments.setChatAttachments([CONTRACT])
+  first.signOut()
+  await vi.advanceTimersByTimeAsync(1000)
+  const { pageTextLoad } = globalThis.launcher!
+  globalThis.launcher!.pageTextLoad = () => new Promise(() => undefined)
+  const hasty = await signIn('7')
+  hasty.signOut()
+  globalThis.launcher!.pageTextLoad = pageTextLoad
+  expect((await signIn('7')).attachments.chatAttachments.value).toMatchObject([CONTRACT])
+})
