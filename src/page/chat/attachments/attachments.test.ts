@@ -244,3 +244,17 @@ it('takes a picture that the clipboard offers under two names for one', () => {
     buildIncomingAttachmentFileKey(notes),
   )
 })
+
+it('says nothing of uploads that end with the session', async () => {
+  const told = [vi.spyOn(toast, 'warning'), vi.spyOn(toast, 'error')].map((tell) => tell.mockReturnValue(undefined))
+  const state = open()
+  const pasting = state.handleChatPaste({
+    clipboardData: { files: [notes], items: [], getData: () => '' },
+    preventDefault() {},
+  } as never)
+  scope.stop()
+  expect(uploads.get('notes.txt')!.options.signal!.aborted).toBe(true)
+  await uploads.get('notes.txt')!.end('请求已取消')
+  await pasting
+  expect(told.flatMap(({ mock }) => mock.calls)).toEqual([])
+})
