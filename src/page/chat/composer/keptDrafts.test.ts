@@ -1,6 +1,7 @@
 import { effectScope } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { ChatAttachment } from '#shared/chat/record.ts'
+import { launcher } from '../../launcher/launcher.ts'
 import { toast } from '../../look/toast.ts'
 import { useComposerAttachments } from '../attachments/composerState.ts'
 import { useActiveAgent } from '../../agents/activeAgent.ts'
@@ -118,10 +119,10 @@ it('a file that stands alone in a draft outlasts a second sign-out that comes be
   first.attachments.setChatAttachments([CONTRACT])
   first.signOut()
   await vi.advanceTimersByTimeAsync(1000)
-  const { pageTextLoad } = globalThis.launcher!
-  globalThis.launcher!.pageTextLoad = () => new Promise(() => undefined)
+  const host = launcher()
+  vi.stubGlobal('launcher', { ...host, pageTextLoad: () => new Promise(() => undefined) })
   const hasty = await signIn('7')
   hasty.signOut()
-  globalThis.launcher!.pageTextLoad = pageTextLoad
+  vi.stubGlobal('launcher', host)
   expect((await signIn('7')).attachments.chatAttachments.value).toMatchObject([CONTRACT])
 })
