@@ -14,7 +14,8 @@ type Surroundings = {
 
 /** What the gateway and the client say to each other on this machine is no proxy's business. */
 const THIS_MACHINE = ['localhost', '127.0.0.1', '.localhost']
-const LONGEST_QUESTION_MS = 2000
+/** Beside a virus scanner, a morning's first programs take their time, and without the answer nothing gets out until the next start. */
+const LONGEST_QUESTION_MS = 10_000
 
 export async function useOfficeProxy({
   platform,
