@@ -43,8 +43,7 @@ function textFile(name: unknown): string {
   return path.join(textFolder(), `${name}.txt`)
 }
 
-export const loadPageText = (name: unknown): string =>
-  patientlySync(() => fs.readFileSync(textFile(name), 'utf8'))
+export const loadPageText = (name: unknown): string => patientlySync(() => fs.readFileSync(textFile(name), 'utf8'))
 
 /** An empty text is forgotten. */
 export function keepPageText(given: unknown): void {
