@@ -29,7 +29,11 @@ export async function useOfficeProxy({
   // Some libraries turn to the proxy by themselves: that request must not be sent through it, too.
   const hosts = [forHttp, forHttps].filter(Boolean).map((address) => new URL(address).hostname)
   const proxy = { http: forHttp, https: forHttps, except: [...new Set([...found.except, ...THIS_MACHINE, ...hosts])] }
-  const settings = { http_proxy: proxy.http, https_proxy: proxy.https, no_proxy: proxy.except.join(',') }
+  const settings = {
+    http_proxy: proxy.http,
+    https_proxy: proxy.https,
+    no_proxy: proxy.except.flatMap(spellForPrograms).join(','),
+  }
   for (const [name, value] of Object.entries(settings))
     for (const spelling of [name, name.toUpperCase()])
       if (value) env[spelling] = value
@@ -44,6 +48,14 @@ const readEnvironment = (env: NodeJS.ProcessEnv): OfficeProxy => ({
   https: env['https_proxy'] || env['HTTPS_PROXY'] || '',
   except: splitList(env['no_proxy'] || env['NO_PROXY']),
 })
+
+/** "10.*" and "169.254/16" as curl and Python read them, and as Node.js does. */
+function spellForPrograms(entry: string): string[] {
+  const numbers = /^(\d{1,3}(?:\.\d{1,3}){0,2})(?:(?:\.\*)+|\/(?:8|16|24))$/.exec(entry)?.[1]?.split('.')
+  if (!numbers) return [entry]
+  const fill = (rest: string) => [...numbers, rest, rest, rest].slice(0, 4).join('.')
+  return [entry, `${fill('0')}/${numbers.length * 8}`, `${fill('0')}-${fill('255')}`]
+}
 
 const splitList = (text = '') => text.split(/[\s,;]+/).filter(Boolean)
 
