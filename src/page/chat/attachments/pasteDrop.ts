@@ -12,9 +12,8 @@ import { localizeRuntimeMessage } from '../../gateway/localize.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { describeFailure, toast } from '../../look/toast.ts'
 import type { ActiveAgentSkills, SkillInstalling } from '../../skills/slices.ts'
-import { readPastedFiles } from '../../text/pasted.ts'
+import { NAMELESS, readPastedFiles } from '../../text/pasted.ts'
 import { buildIncomingAttachmentFileKey, nameOr } from './attachmentRecord.ts'
-import { isAmong } from './incomingFiles.ts'
 
 /** Installing is the skills' business. The functions are asked when a package arrives. */
 export interface SkillPackagePort {
@@ -28,18 +27,20 @@ const PACKAGE_TYPES = new Set(['application/zip', 'application/x-zip-compressed'
 const isChatSkillPackageFile = ({ name, type }: { name: string; type: string }): boolean =>
   getChatAttachmentExtension(name) === '.zip' || PACKAGE_TYPES.has(type.trim().toLowerCase())
 
-const isAttachable = (file: File) =>
-  isSupportedChatImageFile(file) || detectDocumentAttachmentType(file) !== '' || detectLinkOnlyDocumentType(file) !== ''
+/** Two files of their own can be as alike: scans of one size, icons of one set. Whoever takes them in looks into those of one name. */
+const isSamePasted = (one: File, other: File): boolean =>
+  buildIncomingAttachmentFileKey(one) === buildIncomingAttachmentFileKey(other) &&
+  (one.name === NAMELESS || other.name === NAMELESS)
 
-/** The clipboard offers one picture under several names. */
-async function leaveOutCopies(files: readonly File[]): Promise<File[]> {
-  const kept: File[] = []
-  for (const file of files) {
-    const key = buildIncomingAttachmentFileKey(file)
-    const alike = kept.filter((other) => buildIncomingAttachmentFileKey(other) === key)
-    if (!(await isAmong(alike, file))) kept.push(file)
+/** Each file once, also when the clipboard offers a picture beside its file. */
+function collectPastedFiles(clipboard: DataTransfer | null): File[] {
+  const files: File[] = []
+  for (const file of readPastedFiles(clipboard)) {
+    const isFit =
+      isSupportedChatImageFile(file) || detectDocumentAttachmentType(file) || detectLinkOnlyDocumentType(file)
+    if (isFit && !files.some((taken) => isSamePasted(taken, file))) files.push(file)
   }
-  return kept
+  return files
 }
 
 async function resolveDroppedFilePath(file: File): Promise<string> {
@@ -65,11 +66,10 @@ export function usePasteAndDrop(
   const installingChatSkillPackage = ref(false)
 
   async function handleChatPaste(event: ClipboardEvent): Promise<void> {
-    const files = readPastedFiles(event.clipboardData).filter(isAttachable)
+    const files = collectPastedFiles(event.clipboardData)
     if (files.length === 0) return
     event.preventDefault()
-    const agentId = activeAgentId.value
-    await addFiles(await leaveOutCopies(files), { agentId }).catch((error: unknown) =>
+    await addFiles(files, { agentId: activeAgentId.value }).catch((error: unknown) =>
       tellFailure(error, '粘贴附件失败'),
     )
   }
