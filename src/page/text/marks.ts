@@ -1,94 +1,142 @@
+/** Which stars, underscores and tildes mark words, and which are signs of the text. */
 import type MarkdownIt from 'markdown-it'
+import type Token from 'markdown-it/lib/token.mjs'
 
-const CHINESE = /[\u2e80-\u9fff\uf900-\ufaff\uff00-\uffef“”‘’…—]/
-/** Between two of these, "**" is a power. */
-const TERM = /[\p{Script=Latin}\p{Script=Greek}\d]/u
-const WORD = String.raw`\p{L}\p{N}%‰`
-const ENDS_BEFORE = new RegExp(String.raw`[${WORD})\]}）】」』》]`, 'u')
-const BEGINS_BEHIND = new RegExp(String.raw`[${WORD}([{（【「『《]`, 'u')
-const LONGEST_NAME = 60
-/**
- * "好的~~马上来~~", "宝子们~~真的绝了~~ 快冲": a tone of voice, in place of a point. What was taken out has the rest of its sentence
- * behind it, or is an old price.
- */
-const SINGS = /(?:[呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯好]|[好是]的|谢谢|收到)$/
-const SUNG = /~~[^\n\d~]*~~(?:\s|$|\p{Extended_Pictographic})/uy
-function isSung(text: string, start: number): boolean {
-  SUNG.lastIndex = start
-  return SINGS.test(text.slice(Math.max(0, start - 2), start)) || SUNG.test(text)
+/** Equal signs in a row. Those nearest to the words are used first. */
+interface Run {
+  sign: string
+  start: number
+  count: number
+  left: number
+  tags: { tag: string; nesting: 1 | -1 }[]
 }
-/** Nothing is emphasized that begins with one of these, or ends with one of the others. */
-const CLOSING = /[)\]},;）】」』》、，。；：！？]/
-const OPENING = /[([{（【「『《]/
+/** "138****5678" and "姓名____" have gaps. */
+const MOST: Record<string, number> = { '*': 3, _: 2, '~': 2 }
 
-/** "^_^", ">_<", "(*^▽^*)" */
-const isFace = (before: string, after: string): boolean =>
-  /[\^￣≧≦]/.test(before + after) || /^[<>=@;-]{2}$/.test(before + after)
+/** "__init__", "__USER_NAME__" */
+const NAME = /__\w*[^\W_]__/y
 
-/** "*p<0.05，**p<0.01" below a table says what its stars mean; "**p<0.05**" is emphasized. */
-const SIGNIFICANCE = /^\*+\s?(?:[,，:：=]|表示|代表)?\s?[pq]值?\s?[<＜≤]/i
-export const explainsStars = (text: string): boolean => SIGNIFICANCE.test(text.slice(0, 20))
-function isInLegend(text: string, start: number, end: number): boolean {
-  if (!explainsStars(text.slice(start))) return false
-  const next = text.indexOf('*', end)
-  return next < 0 || explainsStars(text.slice(next))
+/** As far as a name may reach. */
+const NEAR = 60
+/** Nobody marks words from a comma on, or up to an opening bracket. */
+const BEGINS_NOTHING = /^[\s)\]},;）】」』》、，。；：！？]/
+const ENDS_NOTHING = /[\s([{（【「『《、]$/
+
+/** "a**b", "(a)**(b)", "src/**\/*.ts" */
+const IS_JOINED = /^(?:[\p{Script=Latin}\p{Script=Greek}\d]{2}|\)\(|\/\/)$/u
+const ENDS_WORD = /[\p{L}\p{N}%‰)\]}）】」』》”’]$/u
+const BEGINS_WORD = /^(?:[\p{L}\p{N}%‰([{（【「『《“‘]|\.\w)/u
+/** "(*^_^*)" and "*.log" have none. */
+const BEGINS_WITH_WORD = /^["'“‘「『《【（([`*_~]*[\p{L}\p{N}\p{Extended_Pictographic}]/u
+
+/** Science writes names and values in italics, also amid Chinese: "在*Escherichia coli*中", "其*P*值". Those of a formula are factors. */
+const FOREIGN_NAME = /^[A-Z](?:\. ?)?[a-z]{3,}(?: [A-Za-z.]{2,}){0,3}$/
+const isForeign = (before: string, words: string, after: string): boolean =>
+  !/[\w)\]]$|[=＝][^，。；\n]*$/.test(before) &&
+  /^[^\w(]/.test(after) &&
+  (FOREIGN_NAME.test(words) ||
+    (/^[A-Za-z]$/.test(words) && /^(?:值|检验)/.test(after)) ||
+    (/^[A-Za-z][\w-]*$/.test(words) && !ENDS_WORD.test(before)))
+
+/** "好的~~马上来~~", "亲~~您好呀~~": a tone of voice, in place of a point. */
+const SINGS = /(?:[亲呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯好]|[好是]的|谢谢|收到)$/
+/** What was taken out of a sentence has the rest of it behind, or is an old price. */
+const isSung = (before: string, words: string, after: string): boolean =>
+  SINGS.test(before) ||
+  SINGS.test(words) ||
+  (/[\p{L}\p{N}]$/u.test(before) && /^(?:\s|$|\p{Extended_Pictographic})/u.test(after) && !/\d/.test(words))
+
+/**
+ * Marks enclose words like brackets. Two stars may stand beside a word, as Chinese has no blanks, but not within one: there
+ * they are a power. One star between words multiplies them, and an underscore joins them.
+ */
+function areMarks(mark: string, src: string, opening: Run, closing: Run): boolean {
+  const end = closing.start + closing.count
+  const before = src.slice(Math.max(0, opening.start - NEAR), opening.start)
+  const after = src.slice(end, end + NEAR)
+  const [from, to] = [opening.start + opening.left, end - closing.left]
+  const [first, last] = [src.slice(from, Math.min(to, from + NEAR)), src.slice(Math.max(from, to - NEAR), to)]
+  if (from >= to || BEGINS_NOTHING.test(first) || ENDS_NOTHING.test(last)) return false
+  if (mark === '~~') return !IS_JOINED.test(before.slice(-1) + first[0]!) && !isSung(before, last, after)
+  if (mark.startsWith('**'))
+    return !IS_JOINED.test(before.slice(-1) + first[0]!) && !IS_JOINED.test(last.slice(-1) + after.slice(0, 1))
+  if (mark === '*' && to - from < NEAR && isForeign(before, first, after)) return true
+  return BEGINS_WITH_WORD.test(first) && !ENDS_WORD.test(before) && !BEGINS_WORD.test(after)
 }
 
-/**
- * Names and values that science writes in italics, amid Chinese words: "在*Escherichia coli*中", "其*P*值", "，*SEPT2*基因". No
- * formula has such factors there.
- */
-const ITALICS = new RegExp(
-  String.raw`(?<![\w)\]*])\*(?:[A-Z](?:\. ?)?[a-z]{3,}(?: [a-z.]{2,}){0,3}\*(?![\w(*])|[A-Za-z]\*(?=值|检验))|(?<=^|[，。；：、（“])\*[A-Za-z][\w-]*\*(?=[\u4e00-\u9fff])`,
-  'gm',
-)
-/** "总价=单价*Discount*数量" */
-const IN_FORMULA = /[=＝][^，。；\n]*$/
-const findItalics = (text: string): ReadonlyMap<number, 'opens' | 'closes'> =>
-  new Map(
-    [...text.matchAll(ITALICS)].flatMap(({ index, 0: { length } }) =>
-      IN_FORMULA.test(text.slice(Math.max(0, index - LONGEST_NAME), index))
-        ? []
-        : [
-            [index, 'opens'],
-            [index + length - 1, 'closes'],
-          ],
-    ),
-  )
+/** A mark ends with as many signs as it begins with: "*p<0.05，**p<0.01" explains stars. Three of them are one and two. */
+const countPair = ({ left: one }: Run, { left: other }: Run): number =>
+  one === other ? one : Math.min(one, other) === 1 && Math.max(one, other) === 3 ? 1 : 0
+const TAGS: Record<string, readonly string[]> = {
+  '*': ['em'],
+  _: ['em'],
+  '**': ['strong'],
+  __: ['strong'],
+  '***': ['strong', 'em'],
+  '~~': ['s'],
+}
 
-/**
- * Marks open and close beside blanks, and Chinese has none: otherwise "**注意：**请看" would keep its stars. All others need
- * their blank, or a sign of punctuation: "39.9*50*0.85" and "租金*0.05%*天数" are no marks. What a redraft takes out has
- * none, either: "发票后~~三十（30）~~**十（10）**日内".
- */
-export function useMarks({ inline }: MarkdownIt): void {
-  inline.State = class extends inline.State {
-    private italics?: ReturnType<typeof findItalics>
+/** Further back nobody would find the beginning. */
+const MOST_OPEN = 20
 
-    override scanDelims(start: number, canSplitWord: boolean) {
-      const marks = super.scanDelims(start, canSplitWord)
-      const [before = ' ', after = ' '] = [this.src[start - 1], this.src[start + marks.length]]
-      const mayOpen = !CLOSING.test(after)
-      const mayClose = !OPENING.test(before)
-      const isStrong = this.src[start] === '*' && marks.length > 1
-      // "138****5678", "姓名（____）"
-      const isGap = marks.length > (isStrong ? 3 : 2)
-      // "__init__", "__APP_NAME__", and "__init__.py" whose end is not the word's
-      const isName =
-        this.src[start] === '_' &&
-        (/^__(?:[a-z]\w*|[A-Z][A-Z\d_]*)__/.test(this.src.slice(start, start + LONGEST_NAME)) ||
-          /^\.\w/.test(this.src.slice(start + marks.length, start + marks.length + 2)))
-      const isSum = isStrong && ((TERM.test(before) && TERM.test(after)) || (before === ')' && after === '('))
-      const isSign = this.src[start] === '*' && isInLegend(this.src, start, start + marks.length)
-      if (isGap || isSum || isName || isSign || (marks.length === 1 && isFace(before, after)))
-        return { ...marks, can_open: false, can_close: false }
-      const part = this.src[start] === '*' && (this.italics ??= findItalics(this.src)).get(start)
-      if (part) return { ...marks, can_open: part === 'opens', can_close: part === 'closes' }
-      const isStruck = this.src[start] === '~' && !isSung(this.src, start)
-      const isInChinese = (isStrong || isStruck) && CHINESE.test(before + after)
-      const opens = isInChinese ? /\S/.test(after) : marks.can_open && (isStrong || !ENDS_BEFORE.test(before))
-      const closes = isInChinese ? /\S/.test(before) : marks.can_close && (isStrong || !BEGINS_BEHIND.test(after))
-      return { ...marks, can_open: opens && mayOpen, can_close: closes && mayClose }
+function close(closing: Run, open: Run[], src: string): void {
+  for (let index = open.length - 1; index >= 0 && closing.left > 0; index--) {
+    const opening = open[index]!
+    const count = opening.sign === closing.sign ? countPair(opening, closing) : 0
+    const mark = opening.sign.repeat(count)
+    if (count === 0 || !areMarks(mark, src, opening, closing)) continue
+    for (const tag of TAGS[mark]!) {
+      opening.tags.unshift({ tag, nesting: 1 })
+      closing.tags.push({ tag, nesting: -1 })
     }
+    opening.left -= count
+    closing.left -= count
+    open.length = opening.left > 0 ? index + 1 : index
+    index = open.length
   }
+  if (closing.left < closing.count) return
+  if (open.length === MOST_OPEN) open.shift()
+  open.push(closing)
+}
+
+function writeTags(text: Token): Token[] {
+  const { sign, left, tags } = text.meta as Run
+  const build = text.constructor as typeof Token
+  const written = tags.map(({ tag, nesting }) => new build(`${tag}_${nesting > 0 ? 'open' : 'close'}`, tag, nesting))
+  Object.assign(text, { content: sign.repeat(left), meta: null })
+  return left === 0 ? written : tags[0]?.nesting === -1 ? [...written, text] : [text, ...written]
+}
+
+export function useMarks({ inline }: MarkdownIt): void {
+  inline.ruler.disable('strikethrough')
+  inline.ruler.at('emphasis', (state, silent) => {
+    const sign = state.src[state.pos]!
+    const most = MOST[sign]
+    if (silent || most === undefined) return false
+    let end = state.pos + 1
+    while (end < state.posMax && state.src[end] === sign) end++
+    const count = end - state.pos
+    NAME.lastIndex = state.pos
+    if (NAME.test(state.src)) end = NAME.lastIndex
+    if (count > most || end - state.pos > count || (sign === '~' && count === 1))
+      state.pending += state.src.slice(state.pos, end)
+    else {
+      const run: Run = { sign, start: state.pos, count, left: count, tags: [] }
+      Object.assign(state.push('text', '', 0), { content: sign.repeat(count), meta: run })
+    }
+    state.pos = end
+    return true
+  })
+  inline.ruler2.disable(['strikethrough', 'emphasis'])
+  inline.ruler2.at('balance_pairs', ({ src, tokens }) => {
+    // Marks within the words of a link end there.
+    const open: Run[][] = [[]]
+    for (const { nesting, meta } of tokens) {
+      if (nesting > 0) open.push([])
+      else if (nesting < 0) open.pop()
+      else if (meta) close(meta as Run, open.at(-1)!, src)
+    }
+    const marked = tokens.flatMap((token) => (token.meta ? writeTags(token) : [token]))
+    for (const [index, token] of marked.entries()) tokens[index] = token
+  })
 }

@@ -2,7 +2,7 @@
 import type MarkdownIt from 'markdown-it'
 import type StateBlock from 'markdown-it/lib/rules_block/state_block.mjs'
 import type Token from 'markdown-it/lib/token.mjs'
-import { explainsStars } from './marks.ts'
+const explainsStars = (text: string): boolean => /^\*+\s?(?:[,，:：=]|表示|代表)?\s?[pq]值?\s?[<＜≤]/i.test(text.slice(0, 20))
 import { escapeHtml } from './markup.ts'
 
 /** Hangs before the words of an item, as a mark that a browser draws. */
