@@ -115,7 +115,7 @@ it.each([
   ],
   ['To: Hassan <hassan@gulf.example>', 'To: Hassan &lt;hassan@gulf.example&gt;'],
   ['Best regards,\nChen\n-- \nNingbo Lamps', 'Best regards,<br>Chen<br>--<br>Ningbo Lamps'],
-  ['报价如上。\n---\n条款\n---\n见附件', '报价如上。<hr><h2>条款</h2>见附件'],
+  ['报价如上。\n---\n条款\n---\n见附件', '报价如上。<hr>条款<hr>见附件'],
   ['FOB 8.30\n+ 运费 0.40\n- 折扣 0.20', 'FOB 8.30+ 运费 0.40- 折扣 0.20'],
 ])('the mail %j keeps what its writers put there', (mail, shown) => {
   expect(renderChatMarkdown(mail).replace(/<\/?(?:p|a|div|span)\b[^>]*>|\n/g, '')).toBe(shown)

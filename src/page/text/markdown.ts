@@ -5,6 +5,7 @@ import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
 import { useDefinitions } from './definitions.ts'
 import type { Environment } from './definitions.ts'
 import { useFormulas } from './formulas.ts'
+import { useLines } from './lines.ts'
 import { usePaths } from './localPaths.ts'
 import { ByteBoundedLruCache } from './lru.ts'
 import { convertStandaloneImageUrlsToMarkdown, isRenderableMarkdownImageSrc } from './markdownImages.ts'
@@ -110,6 +111,7 @@ function createParser(): MarkdownIt {
   const parser = new MarkdownIt({ html: false, breaks: true, linkify: true })
     .use(multilineTables, { multiline: true, rowspan: true, headerless: true, multibody: false })
     .use(useQuickTables)
+    .use(useLines)
     .use(useMails)
     .use(useMarks)
     .use(useTextLinks)

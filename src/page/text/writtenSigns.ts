@@ -2,7 +2,6 @@
 import type MarkdownIt from 'markdown-it'
 import type StateBlock from 'markdown-it/lib/rules_block/state_block.mjs'
 import type Token from 'markdown-it/lib/token.mjs'
-const explainsStars = (text: string): boolean => /^\*+\s?(?:[,，:：=]|表示|代表)?\s?[pq]值?\s?[<＜≤]/i.test(text.slice(0, 20))
 import { escapeHtml } from './markup.ts'
 
 /** Hangs before the words of an item, as a mark that a browser draws. */
@@ -42,21 +41,26 @@ function numberItems(list: Token, items: readonly number[], tokens: readonly Tok
 const NARRATION = /^\u3000/m
 interface Environment {
   isStory?: boolean
+  hasNotes?: boolean
 }
 
+/** "单价*", "2.1**", and "** Nur mit Zustimmung." below another note. */
+const REFERS_TO_NOTE = /[\p{L}\p{N}%)）]\*+(?=[\s，。；、,;）)]|$)|(?:^|\s)\*\*+\s/u
+const refersToNote = ({ children }: Token): boolean =>
+  children?.some(({ type, content }) => type === 'text' && REFERS_TO_NOTE.test(content)) ?? false
+
 /**
- * "+ 运费" and the "- 折扣" beside it are parts of a sum, and "* p<0.05, ** p<0.01" explains stars, as "** " below "* " does.
- * Points begin with other signs, but for those of a story.
+ * Signs of lists that say something: "+ 运费" and the "- 折扣" beside it are parts of a sum, "* 不含税" is a note where a star
+ * stands behind other words, and "- 你听。" in a story is said by somebody.
  */
-function findMeantMarks(tokens: readonly Token[], { isStory = false }: Environment): ReadonlySet<Token> {
+function findMeantMarks(tokens: readonly Token[], env: Environment): ReadonlySet<Token> {
   const meant = new Set<Token>()
   const open: Token[] = []
+  env.hasNotes ||= tokens.some(refersToNote)
   for (const [index, token] of tokens.entries()) {
     if (token.type === 'bullet_list_open') {
       open.push(token)
-      const note = `* ${tokens[index + 3]?.content}`
-      const isStar = token.markup === '*' && (explainsStars(note) || note.includes('\n** '))
-      if (token.markup === '+' || isStar || isStory) meant.add(token)
+      if (token.markup === '+' || (token.markup === '*' && env.hasNotes) || env.isStory) meant.add(token)
     } else if (token.type === 'bullet_list_close') {
       const [list, next] = [open.pop()!, tokens[index + 1]]
       if (next?.type === 'bullet_list_open' && (list.markup === '+' || next.markup === '+')) meant.add(list).add(next)
@@ -168,33 +172,12 @@ function drawCells(tokens: readonly Token[], build: typeof Token): void {
   }
 }
 
-/** "2027. 1. 1." in Seoul, "1. 1. 2027" in Berlin: three numbers of lists within each other for markdown. */
-const DATE = /^(?:\d{4}\. ?\d{1,2}\. ?\d{1,2}|\d{1,2}\. ?\d{1,2}\. ?\d{4})(?!\d)/
-
 /** "7." over a chapter counts nothing that follows. */
 export const NUMBER_ALONE = /^\s*\d{1,9}[.)]\s*$/
 
-function keepNumbers({ block }: MarkdownIt): void {
-  const readParagraph = block.ruler.getRules('').at(-1)!
-  const readLine = ({ src, bMarks, tShift, eMarks }: StateBlock, line: number) =>
-    src.slice(bMarks[line]! + tShift[line]!, eMarks[line])
-  block.ruler.before('list', 'number', (state, start, end, silent) => {
-    if (silent) return false
-    const line = readLine(state, start)
-    const isAlone =
-      NUMBER_ALONE.test(line) &&
-      start + 1 < end &&
-      (state.isEmpty(start + 1) || state.sCount[start + 1]! <= state.sCount[start]!)
-    return (isAlone || DATE.test(line)) && readParagraph(state, start, end, false)
-  })
-  // What is told behind "- 你听。" was not said.
-  block.ruler.push(
-    'narration',
-    (state, line, _end, silent) =>
-      silent && state.sCount[line]! < state.blkIndent && NARRATION.test(readLine(state, line)),
-    { alt: ['paragraph'] },
-  )
-}
+/** Blanks that indent a line or a cell. Elsewhere "&nbsp;" is text, like all HTML: whoever reads "写 &nbsp;" is to write that. */
+const INDENTS = /^(?:[ \t]*&(?:nbsp|ensp|emsp);)+/gm
+const BLANKS: Record<string, string> = { '&nbsp;': '\u00a0', '&ensp;': '\u2002', '&emsp;': '\u2003' }
 
 /** Verses stand where their poet put them, and markdown would move them all to the left. Elsewhere blanks only follow the marks of lists. */
 function keepIndents({ core, inline }: MarkdownIt): void {
@@ -202,6 +185,7 @@ function keepIndents({ core, inline }: MarkdownIt): void {
     const lines = src.split('\n')
     for (const [index, token] of tokens.entries()) {
       if (token.type !== 'inline') continue
+      token.content = token.content.replace(INDENTS, (blanks) => blanks.replace(/&\w+;/g, (name) => BLANKS[name]!))
       const paragraph = tokens[index - 1]!
       if (paragraph.type !== 'paragraph_open' || paragraph.level > 0)
         token.content = token.content.replace(/\n[ \t]+/g, '\n')
@@ -209,6 +193,7 @@ function keepIndents({ core, inline }: MarkdownIt): void {
         token.content = /^[ \t]*/.exec(lines[token.map![0]]!)![0] + token.content
     }
   })
+  inline.ruler.disable('entity')
   inline.ruler.before('newline', 'indented_line', (state, silent) => {
     if (!/^\n(?: {2}|\t)/.test(state.src.slice(state.pos, state.pos + 3))) return false
     if (!silent) {
@@ -220,21 +205,8 @@ function keepIndents({ core, inline }: MarkdownIt): void {
   })
 }
 
-/** No writer escapes a quotation mark for markdown: `msgstr "\"是\""` is a line of a program's texts. */
-function keepEscapedQuotes({ inline }: MarkdownIt): void {
-  inline.ruler.before('escape', 'escaped_quote', (state, silent) => {
-    const sign = state.src.slice(state.pos, state.pos + 2)
-    if (sign !== '\\"' && sign !== "\\'") return false
-    if (!silent) state.pending += sign
-    state.pos += 2
-    return true
-  })
-}
-
 export function useWrittenSigns(parser: MarkdownIt): void {
   const { core, renderer } = parser
-  keepNumbers(parser)
-  keepEscapedQuotes(parser)
   core.ruler.after('block', 'gaps_and_clauses', (state) => {
     const { src, tokens, Token: build } = state
     const env = state.env as Environment
