@@ -6,26 +6,29 @@ import type StateBlock from 'markdown-it/lib/rules_block/state_block.mjs'
 const readLine = ({ src, bMarks, tShift, eMarks }: StateBlock, line: number): string =>
   src.slice(bMarks[line]! + tShift[line]!, eMarks[line])
 
-/** Lines belong to an item when they are indented, and to a quotation when they have its ">". */
-export function endAtUnindented({ block }: MarkdownIt): void {
-  block.ruler.push(
-    'unindented',
-    ({ sCount, blkIndent, parentType }, line, _end, silent) =>
-      silent && (parentType === 'blockquote' || sCount[line]! < blkIndent),
-    { alt: ['paragraph', 'blockquote'] },
-  )
-}
-
-/** An item has words beside its mark: "7." stands over a chapter, and "2027. 1. 1." and "1. 1. 2027" are days. */
-const NO_ITEM = /^(?:[-*+]|\d{1,9}[.)])(?:\s*$|(?<=\d.)\s+\d+[.)]\s)/
+const MONTH = '(?:Januar|Jänner|Februar|März|April|Mai|Juni|Juli|August|September|Oktober|November|Dezember)'
+/** An item has words beside its mark: "7." stands over a chapter. "2027. 1. 1.", "1. 1. 2027" and "1. April" are days. */
+const NO_ITEM = new RegExp(String.raw`^(?:[-*+]|\d{1,9}[.)])\s*$|^\d+[.)]\s+(?:\d+[.)]\s|${MONTH}(?!\p{L}))`, 'u')
 const ITEM = /^(?:[-*+]|\d{1,9}[.)])\s+\S/
 const INDENT = 4
+/** A title is underlined. Three dashes part what follows, and "-- " stands over a sender's name. */
+const UNDERLINE = /^(?:={3,}|-{4,})\s*$/
+const ENDS_SENTENCE = /[，。；：…,.;:]\s*$/
 
 export function useLines(parser: MarkdownIt): void {
   const { block } = parser
   // The last rule takes whatever no other one wants.
   const [readHeading, readParagraph] = block.ruler.getRules('').slice(-2)
-  endAtUnindented(parser)
+  // Whoever answers between the lines of a quotation is not quoted: only lines with their own ">" belong to it. And wide blanks
+  // begin a paragraph: what is told behind "- 你听。" was not said.
+  block.ruler.push(
+    'outside',
+    (state, line, _end, silent) =>
+      silent &&
+      (state.parentType === 'blockquote' ||
+        (state.sCount[line]! < state.blkIndent && readLine(state, line).startsWith('\u3000'))),
+    { alt: ['paragraph', 'blockquote'] },
+  )
   block.ruler.before(
     'list',
     'no_item',
@@ -40,10 +43,9 @@ export function useLines(parser: MarkdownIt): void {
     state.blkIndent = blkIndent
     return true
   })
-  // Dashes draw a line below the words, and "-- " stands over a sender's name.
-  block.ruler.at(
-    'lheading',
-    (state, start, end, silent) =>
-      start + 1 < end && /^={3,}\s*$/.test(readLine(state, start + 1)) && readHeading!(state, start, end, silent),
-  )
+  block.ruler.at('lheading', (state, start, end, silent) => {
+    const isTitle =
+      start + 1 < end && UNDERLINE.test(readLine(state, start + 1)) && !ENDS_SENTENCE.test(readLine(state, start))
+    return isTitle && readHeading!(state, start, end, silent)
+  })
 }

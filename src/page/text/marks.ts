@@ -25,7 +25,7 @@ const ENDS_NOTHING = /[\s([{（【「『《、]$/
 /** "a**b", "(a)**(b)", "src/**\/*.ts" */
 const IS_JOINED = /^(?:[\p{Script=Latin}\p{Script=Greek}\d]{2}|\)\(|\/\/)$/u
 const ENDS_WORD = /[\p{L}\p{N}%‰\\)\]}）】」』》”’]$/u
-const BEGINS_WORD = /^(?:[\p{L}\p{N}%‰\\([{（【「『《“‘]|\.\w)/u
+const BEGINS_WORD = /^(?:[\p{L}\p{N}%‰\\({（【「『《“‘]|\.\w)/u
 /** "(*^_^*)" and "*.log" have none. */
 const BEGINS_WITH_WORD = /^["'“‘「『《【（([`*_~]*[\p{L}\p{N}\p{Extended_Pictographic}]/u
 

@@ -8,18 +8,13 @@ import { escapeHtml } from './markup.ts'
 export const drawItemMark = (mark: string): string =>
   `<span class="item-mark" style="display:inline-block;min-width:1.5em;margin-left:-1.5em;white-space:pre">${escapeHtml(mark)} </span>`
 
-/** "1. April" and "1. Mai" are days on which a rate is due. */
-const MONTH = /^(?:Januar|Jänner|Februar|März|April|Mai|Juni|Juli|August|September|Oktober|November|Dezember)(?!\p{L})/u
-
 /**
  * "3. 7. 11." are the numbers of clauses, and only "1. 1. 1." leaves the counting to others. They are words of the text: a
  * browser's own numbers are missing from what somebody selects and copies, and other programs count them anew.
  */
-function numberItems(list: Token, items: readonly number[], tokens: readonly Token[], build: typeof Token): void {
+function writeItemMarks(list: Token, items: readonly number[], tokens: readonly Token[], build: typeof Token): void {
   const isCounted =
-    list.type === 'ordered_list_open' &&
-    items.every((item) => tokens[item]!.info === tokens[items[0]!]!.info) &&
-    !items.every((item) => MONTH.test(tokens[item + 2]?.content ?? ''))
+    list.type === 'ordered_list_open' && items.every((item) => tokens[item]!.info === tokens[items[0]!]!.info)
   Object.assign(list, {
     tag: 'div',
     attrs: [
@@ -39,29 +34,28 @@ function numberItems(list: Token, items: readonly number[], tokens: readonly Tok
 
 /** The paragraphs of a story are indented like this: there "- 你听。" is said by somebody, and "* * *" ends a scene. */
 const NARRATION = /^\u3000/m
+/** "单价*", "2.1**" */
+const REFERS_TO_NOTE = /[\p{L}\p{N}%)）]\*+(?=[\s，。；、,;）)]|$)/u
+/** "* Gilt nicht für Altverträge.\n** Nur mit Zustimmung." */
+const NEXT_NOTE = /\s\*\*+\s/
 interface Environment {
   isStory?: boolean
-  hasNotes?: boolean
+  /** What "* " begins. Whatever shows it first holds for the whole text. */
+  stars?: 'notes' | 'points'
 }
 
-/** "单价*", "2.1**", and "** Nur mit Zustimmung." below another note. */
-const REFERS_TO_NOTE = /[\p{L}\p{N}%)）]\*+(?=[\s，。；、,;）)]|$)|(?:^|\s)\*\*+\s/u
-const refersToNote = ({ children }: Token): boolean =>
-  children?.some(({ type, content }) => type === 'text' && REFERS_TO_NOTE.test(content)) ?? false
-
-/**
- * Signs of lists that say something: "+ 运费" and the "- 折扣" beside it are parts of a sum, "* 不含税" is a note where a star
- * stands behind other words, and "- 你听。" in a story is said by somebody.
- */
+/** Numbers and "+" always say something, and so does "- 折扣" beside "+ 运费", "* 不含税" where a star stands behind other words, and whatever begins a line of a story. */
 function findMeantMarks(tokens: readonly Token[], env: Environment): ReadonlySet<Token> {
   const meant = new Set<Token>()
   const open: Token[] = []
-  env.hasNotes ||= tokens.some(refersToNote)
   for (const [index, token] of tokens.entries()) {
-    if (token.type === 'bullet_list_open') {
+    if (token.children?.some(({ type, content }) => type === 'text' && REFERS_TO_NOTE.test(content))) env.stars ??= 'notes'
+    else if (token.type.endsWith('_list_open')) {
       open.push(token)
-      if (token.markup === '+' || (token.markup === '*' && env.hasNotes) || env.isStory) meant.add(token)
-    } else if (token.type === 'bullet_list_close') {
+      if (token.markup === '*') env.stars ??= NEXT_NOTE.test(tokens[index + 3]?.content ?? '') ? 'notes' : 'points'
+      const isNote = token.markup === '*' && env.stars === 'notes'
+      if (token.type === 'ordered_list_open' || token.markup === '+' || isNote || env.isStory) meant.add(token)
+    } else if (token.type.endsWith('_list_close')) {
       const [list, next] = [open.pop()!, tokens[index + 1]]
       if (next?.type === 'bullet_list_open' && (list.markup === '+' || next.markup === '+')) meant.add(list).add(next)
     }
@@ -69,20 +63,18 @@ function findMeantMarks(tokens: readonly Token[], env: Environment): ReadonlySet
   return meant
 }
 
-function numberLists(tokens: readonly Token[], env: Environment, build: typeof Token): void {
-  const open: { list: Token; items: number[] }[] = []
+function writeMeantMarks(tokens: readonly Token[], env: Environment, build: typeof Token): void {
   const meant = findMeantMarks(tokens, env)
+  const open: { list: Token; items: number[] }[] = []
   for (const [index, token] of tokens.entries()) {
-    const list = open.at(-1)?.list
-    const hasMarks = list !== undefined && (list.type === 'ordered_list_open' || meant.has(list))
     if (token.type.endsWith('_list_open')) open.push({ list: token, items: [] })
     else if (token.type === 'list_item_open') open.at(-1)!.items.push(index)
-    else if (token.type === 'list_item_close' && hasMarks) token.tag = 'div'
-    else if (token.type.endsWith('_list_close')) {
-      const { items } = open.pop()!
-      if (!hasMarks) continue
-      token.tag = 'div'
-      numberItems(list, items, tokens, build)
+    else if (/(?:list|list_item)_close$/.test(token.type)) {
+      const { list, items } = open.at(-1)!
+      if (meant.has(list)) token.tag = 'div'
+      if (token.type === 'list_item_close') continue
+      open.pop()
+      if (meant.has(list)) writeItemMarks(list, items, tokens, build)
     }
   }
 }
@@ -100,10 +92,10 @@ const writeParagraph = (
   Object.assign(new build('paragraph_close', 'p', -1), { level, block: true }),
 ]
 
-const ITEM = String.raw`[(（][\da-z一二三四五六七八九十]{1,3}[)）]|[①-⑳]|\d{1,3}(?:\.\d{1,3})+\s|\d{1,3}[.、)]|[一二三四五六七八九十]{1,3}、`
-/** "(c) VMC-850 机床", "三十日内付款". */
-const CLAUSE = new RegExp(String.raw`^\s*(?:(?:${ITEM})(?=.*\p{Script=Han})|\d*\s*[\p{Script=Han}“‘「『《【—…])`, 'u')
-const BEGINS_CLAUSE = new RegExp(String.raw`^\s*(?:${ITEM})`)
+const NUMBER = String.raw`[(（]?[\da-z一二三四五六七八九十]{1,3}[)）、]|[①-⑳]|\d{1,3}(?:\.\d{1,3})+\s`
+const BEGINS_CLAUSE = new RegExp(String.raw`^\s*(?:${NUMBER})\s*\p{L}`, 'u')
+/** "三十日内付款" */
+const BEGINS_CHINESE = /^\s*\d*\s*[\p{Script=Han}“‘「『《【—…]/u
 /** The next clause, of which nothing but its number is written. */
 const BEGUN_CLAUSE = /^\s*[(（]?[\da-z.①-⑳]{0,5}[)）]?\s*$/
 /** Columns stand below each other only in the letters of code. */
@@ -114,7 +106,11 @@ const INDENT = 4
 function writeClauses(block: Token, source: readonly string[], build: typeof Token): Token[] {
   const lines = block.content.trimEnd().split('\n')
   const isText = lines.every(
-    (line, at) => !line.trim() || CLAUSE.test(line) || (at > 0 && at === lines.length - 1 && BEGUN_CLAUSE.test(line)),
+    (line, at) =>
+      !line.trim() ||
+      BEGINS_CLAUSE.test(line) ||
+      BEGINS_CHINESE.test(line) ||
+      (at > 0 && at === lines.length - 1 && BEGUN_CLAUSE.test(line)),
   )
   if (!isText || HAS_COLUMNS.test(block.content)) return [block]
   const first = block.map![0]
@@ -175,9 +171,8 @@ function drawCells(tokens: readonly Token[], build: typeof Token): void {
 /** "7." over a chapter counts nothing that follows. */
 export const NUMBER_ALONE = /^\s*\d{1,9}[.)]\s*$/
 
-/** Blanks that indent a line or a cell. Elsewhere "&nbsp;" is text, like all HTML: whoever reads "写 &nbsp;" is to write that. */
-const INDENTS = /^(?:[ \t]*&(?:nbsp|ensp|emsp);)+/gm
-const BLANKS: Record<string, string> = { '&nbsp;': '\u00a0', '&ensp;': '\u2002', '&emsp;': '\u2003' }
+/** Whoever reads "写 &nbsp; 即可" is to write that. Other entities are read as the sign that they name, and blanks at the head of a line indent it. */
+const NAMED_BLANK = /(?<=[\p{Script=Han}“（：]|[^\n] )&(?:nbsp|ensp|emsp);(?=[\p{Script=Han}”），。、；]| \S)/uy
 
 /** Verses stand where their poet put them, and markdown would move them all to the left. Elsewhere blanks only follow the marks of lists. */
 function keepIndents({ core, inline }: MarkdownIt): void {
@@ -185,7 +180,6 @@ function keepIndents({ core, inline }: MarkdownIt): void {
     const lines = src.split('\n')
     for (const [index, token] of tokens.entries()) {
       if (token.type !== 'inline') continue
-      token.content = token.content.replace(INDENTS, (blanks) => blanks.replace(/&\w+;/g, (name) => BLANKS[name]!))
       const paragraph = tokens[index - 1]!
       if (paragraph.type !== 'paragraph_open' || paragraph.level > 0)
         token.content = token.content.replace(/\n[ \t]+/g, '\n')
@@ -193,7 +187,6 @@ function keepIndents({ core, inline }: MarkdownIt): void {
         token.content = /^[ \t]*/.exec(lines[token.map![0]]!)![0] + token.content
     }
   })
-  inline.ruler.disable('entity')
   inline.ruler.before('newline', 'indented_line', (state, silent) => {
     if (!/^\n(?: {2}|\t)/.test(state.src.slice(state.pos, state.pos + 3))) return false
     if (!silent) {
@@ -201,6 +194,16 @@ function keepIndents({ core, inline }: MarkdownIt): void {
       state.push('softbreak', 'br', 0)
     }
     state.pos += 1
+    return true
+  })
+}
+
+function keepNamedBlanks({ inline }: MarkdownIt): void {
+  inline.ruler.before('entity', 'named_blank', (state, silent) => {
+    NAMED_BLANK.lastIndex = state.pos
+    if (state.src[state.pos] !== '&' || !NAMED_BLANK.test(state.src)) return false
+    if (!silent) state.pending += '&'
+    state.pos++
     return true
   })
 }
@@ -221,9 +224,10 @@ export function useWrittenSigns(parser: MarkdownIt): void {
     })
   })
   keepIndents(parser)
+  keepNamedBlanks(parser)
   core.ruler.after('inline', 'written_signs', ({ tokens, env, Token: build }) => {
     drawCells(tokens, build)
-    numberLists(tokens, env as Environment, build)
+    writeMeantMarks(tokens, env as Environment, build)
   })
   const drawFence = renderer.rules.fence!
   renderer.rules.fence = (tokens, index, ...rest) => {
