@@ -32,7 +32,8 @@ export function useLines(parser: MarkdownIt): void {
   block.ruler.before(
     'list',
     'no_item',
-    (state, start, end, silent) => !silent && NO_ITEM.test(readLine(state, start)) && readParagraph!(state, start, end, false),
+    (state, start, end, silent) =>
+      !silent && NO_ITEM.test(readLine(state, start)) && readParagraph!(state, start, end, false),
   )
   // Agents mark code with fences. What they indent too far below a sentence is still a list.
   block.ruler.before('code', 'indented_list', (state, start, end, silent) => {

@@ -1,5 +1,5 @@
 import type MarkdownIt from 'markdown-it'
-import { FORMULA } from './formulas.ts'
+import { FORMULA, isOpenFormula } from './formulas.ts'
 
 const BEFORE = '\\s"\'`(<【（「“:：、，,；;*|'
 const SIGN = '(?!https?:\\/\\/)(?:[^\\s`*"\'<>|()[\\]]|\\([^\\s()]*\\))'
@@ -22,9 +22,9 @@ const VERBATIM_OR_PATH = new RegExp(`((\`+)[^\`]+\\2|${FORMULA}|${ESCAPE})|${TAR
  * keeps no mark from being one: "\\server\文件", "\d+\.\d", `msgstr "\"是\""`.
  */
 export function usePaths({ core }: MarkdownIt): void {
-  core.ruler.before('inline', 'paths', ({ tokens }) => {
+  core.ruler.before('inline', 'paths', ({ tokens, env }) => {
     for (const token of tokens) {
-      if (token.type !== 'inline' || !/[\\/]|\]\(/.test(token.content)) continue
+      if (token.type !== 'inline' || !/[\\/]|\]\(/.test(token.content) || isOpenFormula(token.content, env)) continue
       token.content = token.content.replace(VERBATIM_OR_PATH, (text, ...found) => {
         if (found[0]) return text
         // Between these, blanks and brackets are signs of the path, too.

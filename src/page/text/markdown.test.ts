@@ -7,7 +7,7 @@ import {
   linkifyChatTextSegments,
   renderChatMarkdown,
 } from './markdown.ts'
-import { findMissingFence, finishText } from './unfinished.ts'
+import { findMissingFence } from './unfinished.ts'
 
 const FENCE = '```'
 
@@ -242,7 +242,7 @@ it.each([
   ['| a | b |\n|---|---|\n| 1', '| a | b |\n|---|---|\n| 1'],
   ['```\na\n``', '```\na\n```'],
 ])('while it is written, %j is drawn as %j', (written, drawn) => {
-  expect(finishText(written, findMissingFence(written))).toBe(drawn)
+  expect(renderChatMarkdown(written, { streaming: true })).toBe(renderChatMarkdown(drawn))
 })
 
 it('shows the pictures of lines that hold only their address', () => {

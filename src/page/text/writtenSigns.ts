@@ -1,6 +1,5 @@
 /** Signs that markdown takes for its own, and that say something to people. */
 import type MarkdownIt from 'markdown-it'
-import type StateBlock from 'markdown-it/lib/rules_block/state_block.mjs'
 import type Token from 'markdown-it/lib/token.mjs'
 import { escapeHtml } from './markup.ts'
 
@@ -36,6 +35,7 @@ function writeItemMarks(list: Token, items: readonly number[], tokens: readonly 
 const NARRATION = /^\u3000/m
 /** "单价*", "2.1**" */
 const REFERS_TO_NOTE = /[\p{L}\p{N}%)）]\*+(?=[\s，。；、,;）)]|$)/u
+const refersToNote = ({ type, content }: Token): boolean => type === 'text' && REFERS_TO_NOTE.test(content)
 /** "* Gilt nicht für Altverträge.\n** Nur mit Zustimmung." */
 const NEXT_NOTE = /\s\*\*+\s/
 interface Environment {
@@ -49,8 +49,8 @@ function findMeantMarks(tokens: readonly Token[], env: Environment): ReadonlySet
   const meant = new Set<Token>()
   const open: Token[] = []
   for (const [index, token] of tokens.entries()) {
-    if (token.children?.some(({ type, content }) => type === 'text' && REFERS_TO_NOTE.test(content))) env.stars ??= 'notes'
-    else if (token.type.endsWith('_list_open')) {
+    if (!env.stars && token.content.includes('*') && token.children?.some(refersToNote)) env.stars = 'notes'
+    if (token.type.endsWith('_list_open')) {
       open.push(token)
       if (token.markup === '*') env.stars ??= NEXT_NOTE.test(tokens[index + 3]?.content ?? '') ? 'notes' : 'points'
       const isNote = token.markup === '*' && env.stars === 'notes'
@@ -97,7 +97,7 @@ const BEGINS_CLAUSE = new RegExp(String.raw`^\s*(?:${NUMBER})\s*\p{L}`, 'u')
 /** "三十日内付款" */
 const BEGINS_CHINESE = /^\s*\d*\s*[\p{Script=Han}“‘「『《【—…]/u
 /** The next clause, of which nothing but its number is written. */
-const BEGUN_CLAUSE = /^\s*[(（]?[\da-z.①-⑳]{0,5}[)）]?\s*$/
+const BEGUN_CLAUSE = /^\s*(?:[(（][^)）]{0,3}[)）]?|[\d.]*[①-⑳]?)\s*$/
 /** Columns stand below each other only in the letters of code. */
 const HAS_COLUMNS = /\S {2,}\S.*\n.*\S {2,}\S/
 const INDENT = 4
@@ -110,7 +110,7 @@ function writeClauses(block: Token, source: readonly string[], build: typeof Tok
       !line.trim() ||
       BEGINS_CLAUSE.test(line) ||
       BEGINS_CHINESE.test(line) ||
-      (at > 0 && at === lines.length - 1 && BEGUN_CLAUSE.test(line)),
+      (at === lines.length - 1 && BEGUN_CLAUSE.test(line)),
   )
   if (!isText || HAS_COLUMNS.test(block.content)) return [block]
   const first = block.map![0]
