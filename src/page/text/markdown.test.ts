@@ -159,6 +159,19 @@ it.each([
   expect(page.textContent.trim().replace(/\n+/g, '\n')).toBe(translation)
 })
 
+it.each([
+  ['原价~~299~~199元', '<p>原价<s>299</s>199元</p>'],
+  ['**推荐：*Cell***[1]', '<p><strong>推荐：<em>Cell</em></strong>[1]</p>'],
+  ['***非常重要：***请看', '<p><em><strong>非常重要：</strong></em>请看</p>'],
+  ['日期：2026-12-31\n---\n内容', '<p>日期：2026-12-31</p>\n<hr>\n<p>内容</p>'],
+  ['安装\n----\n1\\. 甲', '<h2>安装</h2>\n<p>1. 甲</p>'],
+  ['说明：\n\n    - 甲\n    - 乙', '<p>说明：</p>\n<ul>\n<li>甲</li>\n<li>乙</li>\n</ul>'],
+  ['* 甲5*\n* 乙', '<ul>\n<li>甲5*</li>\n<li>乙</li>\n</ul>'],
+  ['&emsp;其中 &lt;5', '<p>\u2003其中 &lt;5</p>'],
+])('what is marked in %j is drawn', (source, html) => {
+  expect(renderChatMarkdown(source).trim()).toBe(html)
+})
+
 it('knows the names that science writes in italics from the factors of a formula', () => {
   const read = (text: string) =>
     renderChatMarkdown(text).replace(/<(\/?)em>|<[^>]*>|\n/g, (tag) => (tag.includes('em') ? '_' : ''))
@@ -230,6 +243,9 @@ it.each([
   ['好**重', '好**重**'],
   ['好**重点*', '好**重点**'],
   ['好**重点**', '好**重点**'],
+  ['价~~299', '价~~299~~'],
+  ['见*p<0.05，**p<0.01', '见*p<0.05，**p<0.01'],
+  ['$$\na \\\\ b', '\\$\\$\na \\\\ b'],
   ['看`a', '看`a`'],
   ['看`*a`', '看`*a`'],
   ['见[报告](https://a.ex', '见报告'],
