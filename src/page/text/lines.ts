@@ -10,7 +10,8 @@ const MONTH = '(?:Januar|Jänner|Februar|März|April|Mai|Juni|Juli|August|Septem
 /** An item has words beside its mark: "7." stands over a chapter. "2027. 1. 1.", "1. 1. 2027" and "1. April" are days. */
 const NO_ITEM = new RegExp(String.raw`^(?:[-*+]|\d{1,9}[.)])\s*$|^\d+[.)]\s+(?:\d+[.)]\s|${MONTH}(?!\p{L}))`, 'u')
 const ITEM = /^(?:[-*+]|\d{1,9}[.)])\s+\S/
-const INDENT = 4
+/** What is indented so far is code for markdown. */
+export const INDENT = 4
 /** A title is underlined. Three dashes part what follows, and "-- " stands over a sender's name. */
 const UNDERLINE = /^(?:={3,}|-{4,})\s*$/
 const ENDS_SENTENCE = /[，。；：…,.;:]\s*$/

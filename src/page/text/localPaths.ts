@@ -14,7 +14,7 @@ const PATH = [
 const TARGET =
   '(?<=\\]\\()(?<target>(?![a-z][a-z\\d+.-]+:|//|#)(?:[^<>"\\n()]|\\([^<>"\\n()]*\\)){1,400}?\\.[a-z]\\w{0,7})(?=\\))'
 /** These keep a sign from being a mark, in the middle of a line or at its head. "TEMP\*.log" are files. */
-const ESCAPE = String.raw`(?!(?<=\w)\\\*\.\w)\\[*_~\x60[\]()|$<>#\n]|(?<=^[ \t]*)\\[-+]|(?<=^[ \t]*\d{1,9})\\[.)]`
+const ESCAPE = String.raw`\\[*_~\x60[\]()|$<>#\n](?<!\w\\\*(?=\.\w))|\\[-+](?<=^[ \t]*..)|\\[.)](?<=^[ \t]*\d{1,9}..)`
 const VERBATIM_OR_PATH = new RegExp(`((\`+)[^\`]+\\2|${FORMULA}|${ESCAPE})|${TARGET}|${PATH}|\\\\{1,2}`, 'gim')
 
 /**

@@ -1,6 +1,7 @@
 /** Signs that markdown takes for its own, and that say something to people. */
 import type MarkdownIt from 'markdown-it'
 import type Token from 'markdown-it/lib/token.mjs'
+import { INDENT } from './lines.ts'
 import { escapeHtml } from './markup.ts'
 
 /** Hangs before the words of an item, as a mark that a browser draws. */
@@ -44,7 +45,10 @@ interface Environment {
   stars?: 'notes' | 'points'
 }
 
-/** Numbers and "+" always say something, and so does "- 折扣" beside "+ 运费", "* 不含税" where a star stands behind other words, and whatever begins a line of a story. */
+/**
+ * Numbers and "+" always say something. So does "- 折扣" beside "+ 运费", "* 不含税" where a star stands behind other words, and
+ * whatever begins a line of a story.
+ */
 function findMeantMarks(tokens: readonly Token[], env: Environment): ReadonlySet<Token> {
   const meant = new Set<Token>()
   const open: Token[] = []
@@ -97,10 +101,9 @@ const BEGINS_CLAUSE = new RegExp(String.raw`^\s*(?:${NUMBER})\s*\p{L}`, 'u')
 /** "三十日内付款" */
 const BEGINS_CHINESE = /^\s*\d*\s*[\p{Script=Han}“‘「『《【—…]/u
 /** The next clause, of which nothing but its number is written. */
-const BEGUN_CLAUSE = /^\s*(?:[(（][^)）]{0,3}[)）]?|[\d.]*[①-⑳]?)\s*$/
+const BEGUN_CLAUSE = /^(?:[(（][^)）]{0,3}[)）]?|[\d.]*[①-⑳]?)$/
 /** Columns stand below each other only in the letters of code. */
 const HAS_COLUMNS = /\S {2,}\S.*\n.*\S {2,}\S/
-const INDENT = 4
 
 /** Markdown takes "    (a) 首期款…" under its clause for code, whose long lines nobody could read to their end, and verses, too. */
 function writeClauses(block: Token, source: readonly string[], build: typeof Token): Token[] {
@@ -110,7 +113,7 @@ function writeClauses(block: Token, source: readonly string[], build: typeof Tok
       !line.trim() ||
       BEGINS_CLAUSE.test(line) ||
       BEGINS_CHINESE.test(line) ||
-      (at === lines.length - 1 && BEGUN_CLAUSE.test(line)),
+      (at === lines.length - 1 && BEGUN_CLAUSE.test(line.trim())),
   )
   if (!isText || HAS_COLUMNS.test(block.content)) return [block]
   const first = block.map![0]
@@ -168,10 +171,10 @@ function drawCells(tokens: readonly Token[], build: typeof Token): void {
   }
 }
 
-/** "7." over a chapter counts nothing that follows. */
-export const NUMBER_ALONE = /^\s*\d{1,9}[.)]\s*$/
-
-/** Whoever reads "写 &nbsp; 即可" is to write that. Other entities are read as the sign that they name, and blanks at the head of a line indent it. */
+/**
+ * Whoever reads "写 &nbsp; 即可" is to write that. Other entities are read as the sign that they name, and blanks at the head
+ * of a line indent it.
+ */
 const NAMED_BLANK = /(?<=[\p{Script=Han}“（：]|[^\n] )&(?:nbsp|ensp|emsp);(?=[\p{Script=Han}”），。、；]| \S)/uy
 
 /** Verses stand where their poet put them, and markdown would move them all to the left. Elsewhere blanks only follow the marks of lists. */
