@@ -86,7 +86,7 @@ function writeTags(text: Token): Token[] {
 }
 
 function pairMarks(state: StateInline): boolean {
-  const { src, tokens } = state
+  const { tokens } = state
   const { isHalf } = state.env as Environment
   if (!isHalf && !tokens.some(({ meta }) => meta)) return false
   // Marks within the words of a link end there.
@@ -95,8 +95,6 @@ function pairMarks(state: StateInline): boolean {
     const run = meta as Run | null
     if (nesting > 0) open.push([])
     else if (nesting < 0) open.pop()
-    // More of its signs may follow.
-    else if (run && isHalf && run.end === src.length) run.left = 0
     else if (run) close(state, run, open.at(-1)!)
   }
   const ends = isHalf ? finish(state, open[0]!) : []
@@ -109,19 +107,21 @@ function pairMarks(state: StateInline): boolean {
 export function useMarks({ core, inline }: MarkdownIt): void {
   inline.ruler.disable('strikethrough')
   inline.ruler.at('emphasis', (state, silent) => {
-    const { src, pos: start, posMax } = state
+    const { src, env, pos: start, posMax } = state
     const sign = src[start]!
     if (silent || !/[*_~]/.test(sign)) return false
     let end = start + 1
     while (end < posMax && src[end] === sign) end++
+    // More of them may follow.
+    const isUnfinished = (env as Environment).isHalf && end === src.length
     NAME.lastIndex = start
     if (NAME.test(src)) end = NAME.lastIndex
     const signs = src.slice(start, end)
     // "138****5678" and "姓名____" have gaps.
-    if (TAGS.has(signs)) {
+    if (TAGS.has(signs) && !isUnfinished) {
       const run: Run = { sign, start, end, left: end - start, tags: [] }
       Object.assign(state.push('text', '', 0), { content: signs, meta: run })
-    } else state.pending += signs
+    } else if (!isUnfinished) state.pending += signs
     state.pos = end
     return true
   })
