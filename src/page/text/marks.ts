@@ -4,17 +4,19 @@
 const BEGINS_NOTHING = /^[\s)\]},;）】」』》、，。；：！？]/
 export const ENDS_NOTHING = /[\s([{（【「『《、]$/
 
+/** "**\/dist/**" */
+const IS_FOLDER = /^\/(?:.*\/)?$/
 /** "a**b", "(a)**(b)", "src/**\/*.ts" */
 const IS_JOINED = /^(?:[\p{Script=Latin}\p{Script=Greek}\d]{2}|\)\(|\/\/)$/u
 const areJoined = (one: string, other: string): boolean => IS_JOINED.test(one.slice(-1) + other.slice(0, 1))
 
 const ENDS_WORD = /[\p{L}\p{N}%‰\\)\]}）】」』》”’]$/u
-const BEGINS_WORD = /^(?:[\p{L}\p{N}%‰\\({（【「『《“‘]|\.\w)/u
+const BEGINS_WORD = /^(?:[\p{L}\p{N}%‰\\]|\.\w)/u
 /** "(*^_^*)" and "*.log" have none. */
 const BEGINS_WITH_WORD = /^["'“‘「『《【（([`*_~]*[\p{L}\p{N}\p{Extended_Pictographic}]/u
 
 /** Science writes names and values in italics, also amid Chinese: "在*Escherichia coli*中", "其*P*值". Those of a formula are factors. */
-const FOREIGN_NAME = /^[A-Z](?:\. ?)?[a-z]{3,}(?: [A-Za-z.]{2,}){0,3}$/
+const FOREIGN_NAME = /^(?:[A-Z](?:\. ?)?[a-z]{3,}|[a-z]{2,}(?= ))(?: [A-Za-z.]{2,}){0,3}$/
 const isForeign = (before: string, words: string, after: string): boolean =>
   !/[\w)\]]$|[=＝][^，。；\n]*$/.test(before) &&
   /^[^\w(]/.test(after) &&
@@ -37,7 +39,7 @@ const isSung = (before: string, words: string, after: string): boolean =>
 export function isMarked(mark: string, before: string, words: string, after: string): boolean {
   if (!words || BEGINS_NOTHING.test(words) || ENDS_NOTHING.test(words.slice(-1))) return false
   if (mark === '~~') return !areJoined(before, words) && !isSung(before, words, after)
-  if (mark.startsWith('**')) return !areJoined(before, words) && !areJoined(words, after)
+  if (mark.startsWith('**')) return !areJoined(before, words) && !areJoined(words, after) && !IS_FOLDER.test(words)
   if (mark === '*' && isForeign(before, words, after)) return true
   return BEGINS_WITH_WORD.test(words) && !ENDS_WORD.test(before) && !BEGINS_WORD.test(after)
 }
