@@ -12,6 +12,8 @@ const NO_ITEM = new RegExp(String.raw`^(?:[-*+]|\d{1,9}[.)])\s*$|^\d+[.)]\s+(?:\
 const ITEM = /^(?:[-*+]|\d{1,9}[.)])\s+\S/
 /** What is indented so far is code for markdown. */
 export const INDENT = 4
+/** Of a paragraph with a list in it. */
+const MOST_LINES = 20
 /** A title is underlined. Three dashes part what follows, and "-- " stands over a sender's name. */
 const UNDERLINE = /^(?:={3,}|-{4,})\s*$/
 const ENDS_SENTENCE = /[，。；：…,.;:]\s*$/
@@ -36,10 +38,17 @@ export function useLines(parser: MarkdownIt): void {
     (state, start, end, silent) =>
       !silent && NO_ITEM.test(readLine(state, start)) && readParagraph!(state, start, end, false),
   )
-  // Agents mark code with fences. What they indent too far below a sentence is still a list.
+  // Agents mark code with fences. What they indent too far below a sentence is still a list, also right below it.
+  const isIndentedItem = (state: StateBlock, line: number) =>
+    state.sCount[line]! >= state.blkIndent + INDENT && ITEM.test(readLine(state, line))
+  block.ruler.at('paragraph', (state, start, end, silent) => {
+    let next = start + 1
+    while (next < end && next < start + MOST_LINES && !state.isEmpty(next) && !isIndentedItem(state, next)) next++
+    return readParagraph!(state, start, next < end && isIndentedItem(state, next) ? next : end, silent)
+  })
   block.ruler.before('code', 'indented_list', (state, start, end, silent) => {
     const { blkIndent } = state
-    if (silent || state.sCount[start]! < blkIndent + INDENT || !ITEM.test(readLine(state, start))) return false
+    if (silent || !isIndentedItem(state, start)) return false
     state.blkIndent = state.sCount[start]!
     state.md.block.tokenize(state, start, end)
     state.blkIndent = blkIndent

@@ -28,8 +28,9 @@ const TAGS = new Map([
 ])
 /** "__init__", "__USER_NAME__" */
 const NAME = /__\w*[^\W_]__/y
-/** Further back nobody would find the beginning of a mark, nor the end of a formula. */
+/** Further back nobody would find the beginning. */
 const MOST_OPEN = 20
+/** As much of what stands around a mark tells whether it is one. */
 const NEAR = 60
 
 /** A mark ends with as many signs as it begins with: "*p<0.05，**p<0.01" explains stars. Three of them are one and two. */

@@ -11,7 +11,7 @@ const IS_JOINED = /^(?:[\p{Script=Latin}\p{Script=Greek}\d]{2}|\)\(|\/\/)$/u
 const areJoined = (one: string, other: string): boolean => IS_JOINED.test(one.slice(-1) + other.slice(0, 1))
 
 const ENDS_WORD = /[\p{L}\p{N}%‰\\)\]}）】」』》”’]$/u
-const BEGINS_WORD = /^(?:[\p{L}\p{N}%‰\\]|\.\w)/u
+const BEGINS_WORD = /^(?:[\p{L}\p{N}%‰\\({（【「『《“‘]|\.\w)/u
 /** "(*^_^*)" and "*.log" have none. */
 const BEGINS_WITH_WORD = /^["'“‘「『《【（([`*_~]*[\p{L}\p{N}\p{Extended_Pictographic}]/u
 
@@ -19,10 +19,10 @@ const BEGINS_WITH_WORD = /^["'“‘「『《【（([`*_~]*[\p{L}\p{N}\p{Extende
 const FOREIGN_NAME = /^(?:[A-Z](?:\. ?)?[a-z]{3,}|[a-z]{2,}(?= ))(?: [A-Za-z.]{2,}){0,3}$/
 const isForeign = (before: string, words: string, after: string): boolean =>
   !/[\w)\]]$|[=＝][^，。；\n]*$/.test(before) &&
-  /^[^\w(]/.test(after) &&
-  (FOREIGN_NAME.test(words) ||
-    (/^[A-Za-z]$/.test(words) && /^(?:值|检验)/.test(after)) ||
-    (/^[A-Za-z][\w-]*$/.test(words) && !ENDS_WORD.test(before)))
+  /^\W/.test(after) &&
+  ((/^[A-Za-z][\w-]*$/.test(words) && !ENDS_WORD.test(before)) ||
+    (FOREIGN_NAME.test(words) && !after.startsWith('(')) ||
+    (/^[A-Za-z]$/.test(words) && /^(?:值|检验)/.test(after)))
 
 /** "好的~~马上来~~", "亲~~您好呀~~": a tone of voice, in place of a point. */
 const SINGS = /(?:[亲呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯好]|[好是]的|谢谢|收到)$/
