@@ -13,8 +13,7 @@ export const drawItemMark = (mark: string): string =>
  * browser's own numbers are missing from what somebody selects and copies, and other programs count them anew.
  */
 function writeItemMarks(list: Token, items: readonly number[], tokens: readonly Token[], build: typeof Token): void {
-  const isCounted =
-    list.type === 'ordered_list_open' && items.every((item) => tokens[item]!.info === tokens[items[0]!]!.info)
+  const isCounted = list.type === 'ordered_list_open' && items.every((item) => tokens[item]!.info === '1')
   Object.assign(list, {
     tag: 'div',
     attrs: [
@@ -24,7 +23,7 @@ function writeItemMarks(list: Token, items: readonly number[], tokens: readonly 
   })
   for (const [index, place] of items.entries()) {
     const item = tokens[place]!
-    const mark = (isCounted && index > 0 ? String(Number(item.info) + index) : item.info) + item.markup
+    const mark = (isCounted && index > 0 ? String(index + 1) : item.info) + item.markup
     Object.assign(item, { tag: 'div', attrs: [['role', 'listitem']] })
     const words = tokens[place + 1]?.type === 'paragraph_open' ? tokens[place + 2]?.children : undefined
     if (words) words.unshift(Object.assign(new build('item_mark', '', 0), { content: mark }))
