@@ -161,7 +161,7 @@ it('names the files that go with a dismissed agent, gives the purchase back alth
     service.isBought = false
     throw lost
   }
-  Object.assign(launcher, {
+  vi.stubGlobal('launcher', {
     agentContentList: async () => ({ success: true, entries: [{ name: '李总行程.html', isDirectory: false }] }),
   })
   expect(await make().refund(normalizeMyBoughtAgentEntry(purchase()))).toBe(true)
