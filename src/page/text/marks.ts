@@ -15,8 +15,11 @@ const BEGINS_WORD = /^(?:[\p{L}\p{N}%‰\\({（【「『《“‘]|\.\w)/u
 /** "(*^_^*)" and "*.log" have none. */
 const BEGINS_WITH_WORD = /^["'“‘「『《【（([`*_~]*[\p{L}\p{N}\p{Extended_Pictographic}]/u
 
-/** "/*g*\/", but not "*his*\/*her*" */
-const BEGINS_COMMENT = /(?<!\*)\/$/
+/** "int *p; /*g*\/" and "int *p = (int*)q", but not "*his*\/*her*" */
+const isCode = (before: string, words: string, after: string): boolean =>
+  /(?<!\*)\/$/.test(before) ||
+  (after.startsWith('/') && words.includes('/*')) ||
+  words.lastIndexOf('(') > words.lastIndexOf(')')
 
 /** Science writes names and values in italics, also amid Chinese: "在*Escherichia coli*中", "其*P*值". Those of a formula are factors. */
 const FOREIGN_NAME = /^(?:[A-Z](?:\. ?)?[a-z]{3,}|[a-z]{2,}(?= ))(?: [A-Za-z.]{2,}){0,3}$/
@@ -43,7 +46,7 @@ export function isMarked(mark: string, before: string, words: string, after: str
   if (!words || BEGINS_NOTHING.test(words) || ENDS_NOTHING.test(words.slice(-1))) return false
   if (mark === '~~') return !areJoined(before, words) && !isSung(before, words, after)
   if (mark.startsWith('**')) return !areJoined(before, words) && !areJoined(words, after) && !IS_FOLDER.test(words)
-  if (mark === '*' && BEGINS_COMMENT.test(before)) return false
+  if (mark === '*' && isCode(before, words, after)) return false
   if (mark === '*' && isForeign(before, words, after)) return true
   return BEGINS_WITH_WORD.test(words) && !ENDS_WORD.test(before) && !BEGINS_WORD.test(after)
 }

@@ -46,7 +46,7 @@ it.each([
   '答：\n________',
   'rw-r--r-- 1.5"x2"',
   // Code that has no fence
-  '/*克*/ int w = a[i](x); /*秒*/ auto f = [&]() {}',
+  'int *p = (int*)a[i](x); /*克*/ auto f = [&]() {}; /*秒*/',
   String.raw`LIKE '%\_%'，见\\nas\_old\a.xls 和 shop\_build\a.dll`,
   String.raw`preg_match('/^\[(.*?)\]\((.*?)\)$/', $s)，s/\*/x/`,
   // Lists
