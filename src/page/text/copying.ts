@@ -85,7 +85,7 @@ function readRange(words: Element): Range | undefined {
   return readSigns(range.toString()).length >= readSigns(selection.toString()).length ? range : undefined
 }
 
-/** What only looks tell would be gone: "三十（30）十（10）日内", a customer's words between the answers to them, the points of an offer. */
+/** What only looks tell would be gone: "三十（30）十（10）日内", whose words stand between the answers to them, the points of an offer. */
 function readText(copied: Element): string {
   if (!copied.querySelector('s, blockquote, li, [role="list"]')) return getSelection()!.toString()
   const marked = copied.cloneNode(true) as HTMLElement
