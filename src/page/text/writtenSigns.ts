@@ -2,7 +2,6 @@
 import type MarkdownIt from 'markdown-it'
 import type StateBlock from 'markdown-it/lib/rules_block/state_block.mjs'
 import type Token from 'markdown-it/lib/token.mjs'
-import { explainsStars } from './marks.ts'
 import { escapeHtml } from './markup.ts'
 
 /** Hangs before the words of an item, as a mark that a browser draws. */
@@ -44,19 +43,34 @@ interface Environment {
   isStory?: boolean
 }
 
+/** "朝南*" in a table: a note below says what its star means. */
+const hasStarredWord = ({ children }: Token): boolean =>
+  children?.some(({ type, content }) => type === 'text' && /[^\s*]\*+(?=$|[\s，。；、）])/.test(content)) === true
+
+function isSingleItem(tokens: readonly Token[], list: number): boolean {
+  const { level } = tokens[list]!
+  const end = tokens.findIndex(
+    (token, index) => index > list && token.type === 'list_item_close' && token.level === level + 1,
+  )
+  return tokens[end + 1]?.type === 'bullet_list_close'
+}
+
 /**
- * "+ 运费" and the "- 折扣" beside it are parts of a sum, and "* p<0.05, ** p<0.01" explains stars, as "** " below "* " does.
- * Points begin with other signs, but for those of a story.
+ * "+ 运费" and the "- 折扣" beside it are parts of a sum, and a lone "* 指主卧" below "朝南*" explains its star, as "** " below
+ * "* " does. Points begin with other signs, but for those of a story.
  */
 function findMeantMarks(tokens: readonly Token[], { isStory = false }: Environment): ReadonlySet<Token> {
   const meant = new Set<Token>()
   const open: Token[] = []
+  let hasStars = false
   for (const [index, token] of tokens.entries()) {
+    hasStars ||= hasStarredWord(token)
     if (token.type === 'bullet_list_open') {
       open.push(token)
-      const note = `* ${tokens[index + 3]?.content}`
-      const isStar = token.markup === '*' && (explainsStars(note) || note.includes('\n** '))
-      if (token.markup === '+' || isStar || isStory) meant.add(token)
+      const isNote =
+        token.markup === '*' &&
+        ((hasStars && isSingleItem(tokens, index)) || tokens[index + 3]?.content.includes('\n** '))
+      if (token.markup === '+' || isNote || isStory) meant.add(token)
     } else if (token.type === 'bullet_list_close') {
       const [list, next] = [open.pop()!, tokens[index + 1]]
       if (next?.type === 'bullet_list_open' && (list.markup === '+' || next.markup === '+')) meant.add(list).add(next)
