@@ -19,7 +19,13 @@ import {
   type ResultLedger,
 } from './results.ts'
 import { MAX_CRON_RUN_LIMIT, normalizeCronJobId } from './taskFields.ts'
-import { listScheduledTasks, readFromScheduler, removeLeavingTasks, renewTaskNotifications } from './tasks.ts'
+import {
+  isLeaving,
+  listScheduledTasks,
+  readFromScheduler,
+  removeLeavingTasks,
+  renewTaskNotifications,
+} from './tasks.ts'
 
 const WRITE_TIMEOUT_MS = 30_000
 const ledgerPath = () => path.join(clientPaths().BRIMLET_HOME, 'cron-client-results.json')
@@ -94,6 +100,8 @@ export const syncScheduledTaskResultsToClient: () => Promise<ResultSync> = singl
   const ledger = readLedger()
   const defaultAgentId = textOf(listAgents().find((agent) => agent.default === true)?.id) || DEFAULT_MAIN_AGENT_ID
   const jobs = await listScheduledTasks()
+  // What is deleted from here on may have begun to run after this list was made.
+  const leaving = jobs.filter(isLeaving)
   await renewTaskNotifications(jobs)
   const told = await syncCronResults(jobs, ledger, {
     resolveAgentId(job, run) {
@@ -106,6 +114,6 @@ export const syncScheduledTaskResultsToClient: () => Promise<ResultSync> = singl
     inject,
   })
   // What stays is removed by the next pass.
-  await removeLeavingTasks(jobs.filter(({ id }) => !told.errors.some(({ jobId }) => jobId === id))).catch(() => {})
+  await removeLeavingTasks(leaving.filter(({ id }) => !told.errors.some(({ jobId }) => jobId === id))).catch(() => {})
   return told
 })

@@ -138,10 +138,10 @@ export async function deleteScheduledTask(givenId: unknown): Promise<unknown> {
   return answer
 }
 
-/** `told` are jobs whose runs stand in the chats. */
-export async function removeLeavingTasks(told: readonly CronJob[]): Promise<void> {
-  for (const { id = '', state } of told) {
-    if (!leaving.has(id) || state?.runningAtMs) continue
+/** Once what they said stands in the chats. */
+export async function removeLeavingTasks(jobs: readonly CronJob[]): Promise<void> {
+  for (const { id = '', state } of jobs) {
+    if (state?.runningAtMs) continue
     await writeToScheduler('cron.remove', { id })
     leaving.delete(id)
   }

@@ -27,7 +27,7 @@ const isFace = (before: string, after: string): boolean =>
 
 /** "*p<0.05，**p<0.01" below a table says what its stars mean; "**p<0.05**" is emphasized. */
 const SIGNIFICANCE = /^\*+\s?(?:[,，:：=]|表示|代表)?\s?[pq]值?\s?[<＜≤]/i
-export const explainsStars = (text: string): boolean => SIGNIFICANCE.test(text.slice(0, 20))
+const explainsStars = (text: string): boolean => SIGNIFICANCE.test(text.slice(0, 20))
 function isInLegend(text: string, start: number, end: number): boolean {
   if (!explainsStars(text.slice(start))) return false
   const next = text.indexOf('*', end)
