@@ -5,6 +5,7 @@ import { detectDocumentAttachmentType } from '#shared/chat/fileTypes.ts'
 import type { ChatAttachment } from '#shared/chat/record.ts'
 import type { ActiveAgent } from '../../agents/slices.ts'
 import { describeFailure, toast } from '../../look/toast.ts'
+import type { UploadOptions } from '../../service/ossUpload.ts'
 import { isReadable } from '../../service/readableFile.ts'
 import type { FailedChatFile } from '../slices.ts'
 import {
@@ -42,10 +43,11 @@ const NONE: Attachments = []
 /** The browser lets no more of them leave at once, and the time limit of those that wait would run already. */
 const MOST_AT_ONCE = 5
 
-const create = ({ file, kind }: IncomingFile, signal: AbortSignal) => {
+const create = ({ file, kind }: IncomingFile, signal: AbortSignal, onProgress: UploadOptions['onProgress'] & {}) => {
   if (kind === 'image') return createImageAttachmentFromFile(file, { signal })
   if (kind === 'document') return createDocumentAttachmentFromFile(file, { signal })
-  return createLinkOnlyDocumentAttachmentFromFile(file, { documentType: detectDocumentAttachmentType(file), signal })
+  const documentType = detectDocumentAttachmentType(file)
+  return createLinkOnlyDocumentAttachmentFromFile(file, { documentType, signal, onProgress })
 }
 
 export function useComposerAttachments(
@@ -115,6 +117,17 @@ export function useComposerAttachments(
       : current
   }
 
+  /** A recording of an hour takes many minutes on a weak line. Drafts are not written down for each step of it. */
+  function tellPercent(agentId: string, id: string, percent: number): void {
+    const uploadStatusText = `正在上传... ${percent}%`
+    const list = getChatAttachmentsForAgent(agentId)
+    if (list.some((attachment) => attachment.id === id && attachment.uploadStatusText !== uploadStatusText))
+      lists.set(
+        agentId,
+        list.map((attachment) => (attachment.id === id ? { ...attachment, uploadStatusText } : attachment)),
+      )
+  }
+
   /** Answers whether it found a place, and what the user should know. A chip that was taken away meanwhile says nothing. */
   async function bringIn(
     agentId: string,
@@ -123,7 +136,9 @@ export function useComposerAttachments(
   ): Promise<{ isAdded: boolean; warning?: string; failure?: FailedChatFile }> {
     if (!has(agentId, id)) return { isAdded: false }
     try {
-      const made = normalizeAttachment(await create(incoming, underway.get(id)!.upload.signal))
+      const made = normalizeAttachment(
+        await create(incoming, underway.get(id)!.upload.signal, ({ percent }) => tellPercent(agentId, id, percent)),
+      )
       if (!has(agentId, id)) return { isAdded: false }
       takePlaceOf(id, made)
       setChatAttachments(
