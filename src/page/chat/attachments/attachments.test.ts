@@ -127,6 +127,8 @@ it('fails when nothing came in, and warns when something is missing', async () =
   parseDocumentAttachment.mockResolvedValue({ success: true, data: { text: ' ', summary: '', sections: [] } })
   const both = state.addChatAttachments([report, notes])
   await uploads.get('notes.txt')!.end('')
+  // The other one may take an hour.
+  expect(state.failedChatFiles.value).toMatchObject([{ name: 'notes.txt' }])
   await uploads.get('report.pdf')!.end()
   await both
   expect(show(state.chatAttachments.value)).toBe('report.pdf')

@@ -185,6 +185,16 @@ export function useComposerAttachments(
     const agentId = resolveAgent(choice.agentId)
     if (!agentId) return
     const { incoming, refused } = sortIncomingFiles(files)
+    // At once, in the order in which they were chosen: the others may be on their way for many minutes.
+    const noteFailed = (more: readonly FailedChatFile[]) => {
+      const all = [...(failed.get(agentId) ?? []), ...more]
+      if (more.length > 0)
+        failed.set(
+          agentId,
+          all.toSorted((one, other) => files.indexOf(one.file) - files.indexOf(other.file)),
+        )
+    }
+    noteFailed(refused)
     const pending = incoming.map((each, position) => {
       const previewUrl = each.kind === 'image' ? URL.createObjectURL(each.file) : ''
       const placeholder = createPendingChatAttachment(each, position, previewUrl)
@@ -198,11 +208,13 @@ export function useComposerAttachments(
     for (const { placeholder } of pending.filter((each) => !isPlaced(each))) release(placeholder.id)
     const results: Awaited<ReturnType<typeof bringIn>>[] = []
     await forEachAtOnce(pending.filter(isPlaced).entries(), MOST_AT_ONCE, async ([place, each]) => {
-      results[place] = await bringIn(agentId, each.incoming, each.placeholder)
+      const result = await bringIn(agentId, each.incoming, each.placeholder)
+      results[place] = result
+      if (result.failure) noteFailed([result.failure])
     })
     const failures = [...refused, ...results.flatMap(({ failure }) => failure ?? [])]
-    if (failures.length > 0) failed.set(agentId, [...(failed.get(agentId) ?? []), ...failures])
-    const missing = describeFailedFiles(failures)
+    // Whoever has read of them meanwhile, and put them away, hears no more of them.
+    const missing = describeFailedFiles(failures.filter((failure) => failed.get(agentId)?.includes(failure)))
     if (missing && !results.some(({ isAdded }) => isAdded)) throw new Error(missing)
     const [warning = ''] = results.flatMap((result) => result.warning ?? [])
     for (const text of [missing, warning]) if (text) toast.warning(text)
