@@ -7,7 +7,7 @@ import AgentContentBrowser from './AgentContentBrowser.vue'
 it('three thousand files open at once, and the keys reach all of them', async () => {
   const write = (name: string, updatedAt: number) => ({ name, relativePath: name, updatedAt }) as ContentEntry
   let files = Array.from({ length: 3000 }, (_, at) => write(`EP.${at + 1} "夜航船".srt`, 3000 - at))
-  let tellChange = (_: object): void => undefined
+  let tellChange: (change: object) => void = () => undefined
   vi.stubGlobal('launcher', {
     agentContentList: async () => ({ success: true, entries: files }),
     onAgentContentChanged: (listener: typeof tellChange) => {
