@@ -5,6 +5,8 @@ import { loadAgents } from '../agents/registry.ts'
 import { readChannelAllowFrom } from '../channels/credentials.ts'
 import { loadChannelOverview } from '../channels/overview.ts'
 import { loadWeixinAccountData } from '../channels/weixinAccounts.ts'
+import { messageOf } from '../core/failures.ts'
+import { logLine } from '../core/launcherLog.ts'
 import { requestGatewayControlRpc } from '../gateway/controlConnection.ts'
 import { requestGatewayMutationRpc, resolveGatewayWriteRpcTimeoutMs } from '../gateway/mutations.ts'
 import {
@@ -51,16 +53,21 @@ export function loadScheduledTaskNotificationOptions(agentId: string): Notificat
   })
 }
 
-export async function renewTaskNotifications(jobs: readonly CronJob[]): Promise<void> {
-  for (const job of jobs) {
-    const { id, agentId = '', delivery, state } = job
-    if (!agentId || !delivery?.channel || state?.runningAtMs) continue
-    const renewed = renewCronDelivery(
-      job,
-      readChannelAllowFrom(delivery.channel, delivery.accountId),
-      loadScheduledTaskNotificationOptions(agentId),
-    )
-    if (renewed) await writeToScheduler('cron.update', { id, patch: { delivery: renewed } })
+/** It never fails: the next one begins anew. */
+export async function renewTaskNotifications(known?: readonly CronJob[]): Promise<void> {
+  try {
+    for (const job of known ?? (await listScheduledTasks())) {
+      const { id, agentId = '', delivery, state } = job
+      if (!agentId || !delivery?.channel || state?.runningAtMs) continue
+      const renewed = renewCronDelivery(
+        job,
+        readChannelAllowFrom(delivery.channel, delivery.accountId),
+        loadScheduledTaskNotificationOptions(agentId),
+      )
+      if (renewed) await writeToScheduler('cron.update', { id, patch: { delivery: renewed } })
+    }
+  } catch (error) {
+    logLine(`定时任务的通知对象未能更新：${messageOf(error)}`, 'stderr')
   }
 }
 
@@ -116,6 +123,28 @@ export async function runScheduledTask(givenId: unknown): Promise<unknown> {
   return job.state?.runningAtMs
     ? { ran: false, reason: 'already-running' }
     : writeToScheduler('cron.run', { id, mode: 'force' })
+}
+
+/** Deleted while they ran. The gateway would forget with them what the run says. */
+const leaving = new Set<string>()
+export const isLeaving = ({ id = '' }: CronJob): boolean => leaving.has(id)
+
+export async function deleteScheduledTask(givenId: unknown): Promise<unknown> {
+  const id = normalizeCronJobId(givenId)
+  const isRunning = (await listScheduledTasks()).some((job) => job.id === id && job.state?.runningAtMs)
+  if (!isRunning) return writeToScheduler('cron.remove', { id })
+  const answer = await setScheduledTaskEnabled(id, false)
+  leaving.add(id)
+  return answer
+}
+
+/** Once what they said stands in the chats. */
+export async function removeLeavingTasks(jobs: readonly CronJob[]): Promise<void> {
+  for (const { id = '', state } of jobs) {
+    if (state?.runningAtMs) continue
+    await writeToScheduler('cron.remove', { id })
+    leaving.delete(id)
+  }
 }
 
 export async function setScheduledTaskEnabled(givenId: unknown, enabled: boolean): Promise<unknown> {
