@@ -44,7 +44,7 @@ it.each([
     '![p](https://a.example/.../a.png)',
     '<p><a href="https://a.example/.../a.png" target="_blank" rel="noopener noreferrer">p</a></p>',
   ],
-  ['a file as a picture', '![p](notes.txt)', '<p><code>notes.txt</code></p>'],
+  ['a file as a picture', '![p](片子/全景 #3.dcm)', '<p><code>片子/全景 #3.dcm</code></p>'],
   ['nothing as a picture', '![]()', '<p><code>文件</code></p>'],
   [
     'strong words that end in a Chinese sign',

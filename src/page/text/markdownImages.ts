@@ -13,9 +13,14 @@ export function decodeLeniently(text: string): string {
   }
 }
 
+const UP_TO_ENDING = /^[^?]*?\.[a-z]\w{0,7}(?=[?#]|$)/i
+/** What follows a file's name leads to a place in it: "a.html#top". In "预约表 #3号诊室.html" the sign belongs to the name. */
+export const cutQueryAndAnchor = (path: string): string =>
+  UP_TO_ENDING.exec(path)?.[0] ?? path.replace(/[?#][\s\S]*$/, '')
+
 function hasImageExtension(address: string): boolean {
   const path = URL.parse(address.startsWith('//') ? `https:${address}` : address)?.pathname ?? address
-  return hasImageUrlPath(decodeLeniently(path).split(/[?#]/, 1)[0]!)
+  return hasImageUrlPath(cutQueryAndAnchor(decodeLeniently(path)))
 }
 
 const normalizeMarkdownUrlCandidate = (text: string) =>

@@ -3,6 +3,7 @@ import { readMediumKind, IMAGE_EXTENSION_PATTERN } from '#shared/chat/fileTypes.
 import { isGatewayManagedImageUrl, isWorkspaceMediaPath } from '#shared/chat/media.ts'
 import type { PageChatMessage } from '#shared/chat/record.ts'
 import { isPreviewableLocalDocumentPath } from '../../files/contentFiles.ts'
+import { cutQueryAndAnchor } from '../../text/markdownImages.ts'
 
 const DRIVE_PATH = /^[a-z]:[\\/]/i
 /** What may surround a path in a sentence. */
@@ -134,7 +135,7 @@ export function normalizeLocalFileLinkHref(href: string): string {
     .replace(/^<([\s\S]*)>$/, '$1')
     .trim()
   if (/^file:/i.test(target)) return normalizeFileUrl(target)
-  const path = decodeLinkPath(target.replace(/[?#][\s\S]*$/, ''))
+  const path = decodeLinkPath(cutQueryAndAnchor(target))
     .trim()
     .replace(LEADS_NOWHERE, '')
   return DRIVE_PATH.test(path) || !/^(?:[a-z][a-z\d+.-]*:|\/\/)/i.test(path) ? path : ''
