@@ -185,7 +185,6 @@ export function useIm() {
     unsubscribe()
     clearInterval(ticker)
     conversations.clearFriendListRefresh()
-    sending.clearPastedImages()
   })
 
   return {
