@@ -2,6 +2,7 @@ import { effectScope, ref } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { UploadOptions } from '../../service/ossUpload.ts'
 import { useActiveAgent } from '../../agents/activeAgent.ts'
+import { silenceActs } from '../../look/act.ts'
 import { toast } from '../../look/toast.ts'
 import { buildIncomingAttachmentFileKey, normalizeAttachment } from './attachmentRecord.ts'
 import { describeFailedFiles } from './incomingFiles.ts'
@@ -104,6 +105,13 @@ it('lets go of what was taken away, and begins no file twice', async () => {
   await uploads.get('a.png')!.end('请求已取消')
   await Promise.all(adding)
   expect(state.chatAttachments.value).toEqual([])
+})
+
+it('names no file of somebody who has signed out to whoever comes next', async () => {
+  const adding = open().addChatAttachments([notes])
+  silenceActs()
+  await uploads.get('notes.txt')!.end('请求已取消')
+  await adding
 })
 
 it('fails when nothing came in, and warns when something is missing', async () => {

@@ -4,6 +4,7 @@ import { forEachAtOnce } from '#shared/async.ts'
 import { detectDocumentAttachmentType } from '#shared/chat/fileTypes.ts'
 import type { ChatAttachment } from '#shared/chat/record.ts'
 import type { ActiveAgent } from '../../agents/slices.ts'
+import { noteSession } from '../../look/act.ts'
 import { describeFailure, toast } from '../../look/toast.ts'
 import { isReadable } from '../../service/readableFile.ts'
 import type { FailedChatFile } from '../slices.ts'
@@ -181,10 +182,13 @@ export function useComposerAttachments(
     // A file that is on its way already has no second place in the list.
     const isPlaced = ({ placeholder }: (typeof pending)[number]) => has(agentId, placeholder.id)
     for (const { placeholder } of pending.filter((each) => !isPlaced(each))) release(placeholder.id)
+    const isSameUser = noteSession()
     const results: Awaited<ReturnType<typeof bringIn>>[] = []
     await forEachAtOnce(pending.filter(isPlaced).entries(), MOST_AT_ONCE, async ([place, each]) => {
       results[place] = await bringIn(agentId, each.incoming, each.placeholder)
     })
+    // Their names are nothing for whoever signs in next.
+    if (!isSameUser()) return
     const failures = [...refused, ...results.flatMap(({ failure }) => failure ?? [])]
     if (failures.length > 0) failed.set(agentId, [...(failed.get(agentId) ?? []), ...failures])
     const missing = describeFailedFiles(failures)

@@ -135,9 +135,7 @@ export function normalizeLocalFileLinkHref(href: string): string {
     .replace(/^<([\s\S]*)>$/, '$1')
     .trim()
   if (/^file:/i.test(target)) return normalizeFileUrl(target)
-  const path = decodeLinkPath(cutQueryAndAnchor(target))
-    .trim()
-    .replace(LEADS_NOWHERE, '')
+  const path = decodeLinkPath(cutQueryAndAnchor(target)).trim().replace(LEADS_NOWHERE, '')
   return DRIVE_PATH.test(path) || !/^(?:[a-z][a-z\d+.-]*:|\/\/)/i.test(path) ? path : ''
 }
 

@@ -73,7 +73,7 @@ export function usePastedImages(accountId: string) {
     pasted.set(id, [...found.map(({ file, copy }) => show(id, file, copy)), ...of(id)])
     if (found.length === left.length) return
     note(id)
-    toast.warning('上次粘贴的图片没能恢复，请重新粘贴')
+    toast.news('上次粘贴的图片没能恢复，请重新粘贴')
   }
   for (const id of memory.list()) void bringBack(id)
 
