@@ -390,6 +390,7 @@ it('parts an address from the Chinese sentence around it', () => {
     'http://example.com',
     'http://b23.tv/abc',
   ])
+  expect(readLinks('挂号https://example.com/a?b=1,谢谢')).toEqual(['https://example.com/a?b=1'])
   expect(readLinks('下载https://example.com/文件/报告v1.2.pdf，见README.md')).toEqual([
     'https://example.com/文件/报告v1.2.pdf',
   ])
