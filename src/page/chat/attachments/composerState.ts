@@ -4,7 +4,6 @@ import { forEachAtOnce } from '#shared/async.ts'
 import { detectDocumentAttachmentType } from '#shared/chat/fileTypes.ts'
 import type { ChatAttachment } from '#shared/chat/record.ts'
 import type { ActiveAgent } from '../../agents/slices.ts'
-import { noteSession } from '../../look/act.ts'
 import { describeFailure, toast } from '../../look/toast.ts'
 import { isReadable } from '../../service/readableFile.ts'
 import type { FailedChatFile } from '../slices.ts'
@@ -116,15 +115,16 @@ export function useComposerAttachments(
       : current
   }
 
-  /** Answers whether it found a place, and what the user should know. A chip that was taken away meanwhile says nothing. */
+  /** Answers whether it found a place, and what the user should know. A chip that was taken away meanwhile says nothing, nor does one whose session is over. */
   async function bringIn(
     agentId: string,
     incoming: IncomingFile,
     { id }: ChatAttachment,
   ): Promise<{ isAdded: boolean; warning?: string; failure?: FailedChatFile }> {
-    if (!has(agentId, id)) return { isAdded: false }
+    const signal = underway.get(id)?.upload.signal
+    if (!signal) return { isAdded: false }
     try {
-      const made = normalizeAttachment(await create(incoming, underway.get(id)!.upload.signal))
+      const made = normalizeAttachment(await create(incoming, signal))
       if (!has(agentId, id)) return { isAdded: false }
       takePlaceOf(id, made)
       setChatAttachments(
@@ -136,7 +136,7 @@ export function useComposerAttachments(
         ...(made.parseWarning && { warning: `${nameOr(made, '当前文档')}：${made.parseWarning}` }),
       }
     } catch (error) {
-      if (!has(agentId, id)) return { isAdded: false }
+      if (signal.aborted) return { isAdded: false }
       const places = getChatAttachmentsForAgent(agentId).map(placeOf)
       stoodBehind.set(incoming.file, new Set(places.slice(0, places.indexOf(id))))
       removeFrom(agentId, id)
@@ -182,13 +182,10 @@ export function useComposerAttachments(
     // A file that is on its way already has no second place in the list.
     const isPlaced = ({ placeholder }: (typeof pending)[number]) => has(agentId, placeholder.id)
     for (const { placeholder } of pending.filter((each) => !isPlaced(each))) release(placeholder.id)
-    const isSameUser = noteSession()
     const results: Awaited<ReturnType<typeof bringIn>>[] = []
     await forEachAtOnce(pending.filter(isPlaced).entries(), MOST_AT_ONCE, async ([place, each]) => {
       results[place] = await bringIn(agentId, each.incoming, each.placeholder)
     })
-    // Their names are nothing for whoever signs in next.
-    if (!isSameUser()) return
     const failures = [...refused, ...results.flatMap(({ failure }) => failure ?? [])]
     if (failures.length > 0) failed.set(agentId, [...(failed.get(agentId) ?? []), ...failures])
     const missing = describeFailedFiles(failures)

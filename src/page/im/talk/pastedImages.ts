@@ -41,7 +41,7 @@ export function usePastedImages(accountId: string) {
     const entries = of(id).flatMap(({ file, copy }) => (kept.has(copy) ? [{ name: file.name, copy }] : []))
     void memory.keep(id, entries.length > 0 ? entries : undefined)
   }
-  const show = (id: string, file: File, copy: string) => ({ file, copy, preview: URL.createObjectURL(file) })
+  const show = (file: File, copy: string) => ({ file, copy, preview: URL.createObjectURL(file) })
 
   async function keepCopy(id: string, { file, copy }: PastedImage): Promise<void> {
     try {
@@ -70,7 +70,7 @@ export function usePastedImages(accountId: string) {
     if (isOver) return
     const found = images.filter((image) => image !== undefined)
     for (const { copy } of found) kept.add(copy)
-    pasted.set(id, [...found.map(({ file, copy }) => show(id, file, copy)), ...of(id)])
+    pasted.set(id, [...found.map(({ file, copy }) => show(file, copy)), ...of(id)])
     if (found.length === left.length) return
     note(id)
     toast.news('上次粘贴的图片没能恢复，请重新粘贴')
@@ -85,7 +85,7 @@ export function usePastedImages(accountId: string) {
   return {
     of,
     paste(id: string, files: readonly File[]): void {
-      const images = files.map((file) => show(id, file, createRequestId()))
+      const images = files.map((file) => show(file, createRequestId()))
       pasted.set(id, [...of(id), ...images])
       for (const image of images) void keepCopy(id, image)
     },
