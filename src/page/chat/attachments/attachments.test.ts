@@ -1,6 +1,6 @@
 import { effectScope, ref } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { UploadOptions } from '../../service/ossUpload.ts'
+import type { UploadOptions, UploadProgress } from '../../service/ossUpload.ts'
 import { useActiveAgent } from '../../agents/activeAgent.ts'
 import { toast } from '../../look/toast.ts'
 import { buildIncomingAttachmentFileKey, normalizeAttachment } from './attachmentRecord.ts'
@@ -74,6 +74,12 @@ it('finishes files in place, in the list of the agent that they were added to', 
   expect(state.chatAttachments.value[0]!.localPreviewUrl).toBe('blob:picture')
   agent.switchTo('b')
   expect(state.chatAttachments.value).toEqual([])
+  uploads.get('notes.txt')!.options.onProgress!({ percent: 35 } as UploadProgress)
+  expect(state.getChatAttachmentsForAgent('a').map(({ uploadStatusText }) => uploadStatusText)).toEqual([
+    '正在上传...',
+    '正在上传并解析...',
+    '正在上传... 35%',
+  ])
   for (const name of ['notes.txt', 'a.png']) await uploads.get(name)!.end()
   expect(revoked).toHaveBeenCalledWith('blob:picture')
   expect(show(state.getChatAttachmentsForAgent('a'))).toBe('a.png, report.pdf …, notes.txt')
@@ -106,6 +112,16 @@ it('lets go of what was taken away, and begins no file twice', async () => {
   expect(state.chatAttachments.value).toEqual([])
 })
 
+it('takes the documents of several people that look the same from outside, and each of them once', async () => {
+  const state = open()
+  const write = (who: string) => new File([`应聘：${who}`], '简历.doc', { lastModified: 1 })
+  const [wang, li] = [write('王玮'), write('李娜')]
+  void state.addChatAttachments([wang, li, write('王玮')])
+  await vi.waitFor(() => expect(show(state.chatAttachments.value)).toBe('简历.doc …, 简历.doc …'))
+  void state.addChatAttachments([write('赵一')])
+  await vi.waitFor(() => expect(state.chatAttachments.value).toHaveLength(3))
+})
+
 it('takes every picture of one paste, however alike they are', async () => {
   const state = open()
   const files = ['左.png', '右.png', 'image.png'].map((name) => new File(['png'], name, { type: 'image/png' }))
@@ -133,6 +149,8 @@ it('fails when nothing came in, and warns when something is missing', async () =
   parseDocumentAttachment.mockResolvedValue({ success: true, data: { text: ' ', summary: '', sections: [] } })
   const both = state.addChatAttachments([report, notes])
   await uploads.get('notes.txt')!.end('')
+  // The other one may take an hour.
+  expect(state.failedChatFiles.value).toMatchObject([{ name: 'notes.txt' }])
   await uploads.get('report.pdf')!.end()
   await both
   expect(show(state.chatAttachments.value)).toBe('report.pdf')
