@@ -90,7 +90,8 @@ function readText(copied: Element): string {
   if (!copied.querySelector('s, blockquote, li, [role="list"]')) return getSelection()!.toString()
   const marked = copied.cloneNode(true) as HTMLElement
   for (const words of marked.querySelectorAll('s')) words.replaceWith(`~~${words.textContent}~~`)
-  const points = [...marked.querySelectorAll('ul > li')]
+  // Typed points have their marks among the words.
+  const points = [...marked.querySelectorAll('ul:not([style]) > li')]
   if (points.length > 1) for (const point of points) (point.querySelector(':scope > p') ?? point).prepend('- ')
   // Where lines end is known of what stands in the page alone.
   document.body.append(marked)

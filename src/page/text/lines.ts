@@ -36,9 +36,10 @@ export function useLines(parser: MarkdownIt): void {
   // The last rule takes whatever no other one wants.
   const [readHeading, readParagraph] = rules.slice(-2)
   // Whoever answers between the lines of a quotation is not quoted: only lines with their own ">" belong to it. Wide blanks
-  // begin a paragraph: what is told behind "- 你听。" was not said. And "b)" goes on behind the points below "a)".
+  // begin a paragraph: what is told behind "- 你听。" was not said. "b)" goes on behind the points below "a)", and "=====" stands
+  // over their sum.
   const beginsAnew = ({ tokens }: StateBlock, words: string): boolean =>
-    words.startsWith('\u3000') ||
+    /^(?:\u3000|={3,}\s*$)/.test(words) ||
     (/^\(?[a-z]\)\s/.test(words) &&
       tokens.findLast(({ type }) => type.endsWith('list_open'))?.type === 'bullet_list_open')
   block.ruler.push(

@@ -182,6 +182,7 @@ it.each([
   ['> 3个要点：价格', '<blockquote>\n<p>3个要点：价格</p>\n</blockquote>'],
   ['> 5,000 pcs?\n> Or less?', '<blockquote>\n<p>5,000 pcs?<br>\nOr less?</p>\n</blockquote>'],
   ['Subtotal: $35.90\n-------\nJin | Export', '<p>Subtotal: $35.90</p>\n<hr>\n<p>Jin | Export</p>'],
+  ['- FOB 8.30\n=====\n合计', '<ul>\n<li>FOB 8.30</li>\n</ul>\n<p>=====<br>\n合计</p>'],
   ['a) 甲\n   - 乙\nb) 丙', '<p>a) 甲</p>\n<ul>\n<li>乙</li>\n</ul>\n<p>b) 丙</p>'],
   ['&emsp;其中 &lt;5', '<p>\u2003其中 &lt;5</p>'],
 ])('what is marked in %j is drawn', (source, html) => {
