@@ -86,6 +86,23 @@ it('reads the gaps of a worksheet, which Word only underlines', async () => {
   )
 })
 
+it('reads the exponents of a physics paper, and what its questions point at', async () => {
+  const run = (text: string, looks = '') => `<w:r><w:rPr>${looks}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const raised = '<w:vertAlign w:val="superscript"/>'
+  const dotted = '<w:em w:val="dot"/>'
+  const lined = '<w:u w:val="single"/>'
+  const paper = [
+    `<w:p>${run('c=3×10')}${run('8', raised)}${run('m/s，e=1.6×10')}${run('-19', raised)}${run('C，1')}${run('st', raised)}</w:p>`,
+    `<w:p>${run('叹', dotted)}<w:proofErr/>${run('惋', dotted)}${run('，')}${run('诣', dotted)}${run('太守。')}${run('鸡犬相闻', lined)}</w:p>`,
+  ]
+  expect((await parse('卷.docx', await makeWord(paper))).data!.text).toBe(
+    'c=3×10⁸m/s，e=1.6×10⁻¹⁹C，1st\n\n[加点：叹惋]，[加点：诣]太守。鸡犬相闻',
+  )
+  expect((await parse('卷.docx', await makeWord([...paper, '翻译画线句子。']))).data!.text).toContain(
+    '太守。[画线：鸡犬相闻]',
+  )
+})
+
 /** A paragraph on a level of the first numbering, or of a later one. */
 const numbered = (text: string, level: number, id = 1) =>
   `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="${id}"/></w:numPr></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
@@ -507,6 +524,13 @@ describe('PDF files', () => {
       { type: 'mark' },
     ]
     expect(normalizePdfTextItems(items)).toBe('1. Introduction\nThis is\nit')
+  })
+  it('keep exponents over their line', async () => {
+    const small = (text: string, left: number, up: number) => `() Tj /F 8 Tf 1 0 0 1 ${left} ${up} Tm (${text})`
+    const file = makePdf([
+      [`(10) Tj ${small('8', 63.5, 754)}`, `(H) Tj ${small('2', 58.7, 727)}`, `(10) Tj ${small('8', 90, 714)}`],
+    ])
+    expect((await parse('卷.pdf', file)).data!.sections[0]!.text).toBe('10⁸\nH2\n10 8')
   })
   it('give the characters that people type where a browser wrote radicals, or signs of its font', () => {
     expect(normalizePdfTextItems([{ str: '⾦额：⼈⺠币⼆⼗元，第 1 ⻚ ⻘⽲，ef\uf001cient \uf002ow' }])).toBe(

@@ -5,6 +5,7 @@ import type { PdfTextItem } from './documentText.ts'
 export interface PlacedText extends PdfTextItem {
   /** Its first two numbers tell where its line leads, the last two where it begins. */
   transform?: readonly number[]
+  width?: number
 }
 
 /** As the PDF reader tells them; of each kind only some are there. */
