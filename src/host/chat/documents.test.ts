@@ -69,7 +69,8 @@ it('reads Word documents', async () => {
   })
   const poem = ['夜色落下来', '　　落在瓦上', '', '没有声音']
   expect((await parse('诗.docx', await makeWord(poem))).data!.text).toBe(poem.join('\n'))
-  expect((await parse('a.docx', await makeWord([]))).data).toEqual({
+  const scan = '<w:p><w:r><w:drawing><pic:pic/></w:drawing></w:r></w:p>'
+  expect((await parse('a.docx', await makeWord([scan, scan]))).data).toEqual({
     documentType: 'word',
     text: '',
     summary: '未从 Word 中提取到可读文字。',
@@ -93,10 +94,11 @@ it('reads the exponents of a physics paper, and what its questions point at', as
   const lined = '<w:u w:val="single"/>'
   const paper = [
     `<w:p>${run('c=3×10')}${run('8', raised)}${run('m/s，e=1.6×10')}${run('-19', raised)}${run('C，1')}${run('st', raised)}</w:p>`,
+    `<w:p>${run('当')}<w:r><w:object><v:shape><v:imagedata/></v:shape><o:OLEObject ProgID="Equation.DSMT4"/></w:object></w:r>${run('时，如图')}<w:r><w:drawing><pic:pic/></w:drawing></w:r></w:p>`,
     `<w:p>${run('叹', dotted)}<w:proofErr/>${run('惋', dotted)}${run('，')}${run('诣', dotted)}${run('太守。')}${run('鸡犬相闻', lined)}</w:p>`,
   ]
   expect((await parse('卷.docx', await makeWord(paper))).data!.text).toBe(
-    'c=3×10⁸m/s，e=1.6×10⁻¹⁹C，1st\n\n[加点：叹惋]，[加点：诣]太守。鸡犬相闻',
+    'c=3×10⁸m/s，e=1.6×10⁻¹⁹C，1st\n\n当[公式图]时，如图[图]\n\n[加点：叹惋]，[加点：诣]太守。鸡犬相闻',
   )
   expect((await parse('卷.docx', await makeWord([...paper, '翻译画线句子。']))).data!.text).toContain(
     '太守。[画线：鸡犬相闻]',

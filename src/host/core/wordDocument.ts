@@ -31,6 +31,7 @@ const STYLES_PART = /^word\/styles\d*\.xml$/
 const MOST_COLUMNS = 63
 /** Fields such as the number of a table or a name of a mailing, and changes of the direction of writing. */
 const WRAPPERS = new Set(['w:fldSimple', 'w:bdo', 'w:dir'])
+const PICTURES = new Set(['w:drawing', 'w:pict', 'w:object'])
 
 // ---- what is written in
 
@@ -104,6 +105,14 @@ function writeSymbol({ attribs: { 'w:font': font = '', 'w:char': code = '' } }: 
   const isText =
     !/^(?:symbol|webdings|wingdings)/i.test(font) && /[\p{L}\p{N}\p{P}\p{S}]/u.test(String.fromCharCode(sign))
   return isText ? makeText(`&#${sign};`) : undefined
+}
+
+/** Papers have their circuits as pictures, and many of their formulas. Whoever reads "当时" must know that something stood between. */
+function writePicture(element: XmlElement): XmlNode[] | undefined {
+  if (listNearest(element, 'w:txbxContent').length > 0) return undefined
+  const [object] = listNearest(element, 'o:OLEObject')
+  if (object?.attribs.ProgID?.startsWith('Equation')) return makeText('[公式图]')
+  return ['pic:pic', 'v:imagedata'].some((name) => listNearest(element, name).length > 0) ? makeText('[图]') : undefined
 }
 
 /** Everything in it stands there twice, and would count twice. Some programs give only a picture of a text box for older readers. */
@@ -185,9 +194,14 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
     if (name === 'w:sym') return writeSymbol(element) ?? [element]
     if (name === 'mc:AlternateContent') return rewriteAll(chooseContent(element), isInRow)
     if (isText && name === 'w:rPr') return []
+    if (isText && PICTURES.has(name)) return writePicture(element) ?? rewriteInside(element, isInRow)
     if (isText && (name === 'w:br' || name === 'w:cr')) return makeText(isInRow ? ' ' : '\n')
     if (isText && name === 'w:tbl') return rewriteTable(element, isInRow)
     if (isText && /^w:(?:footnote|endnote|comment)Reference$/.test(name)) return takeNote(element)
+    return rewriteInside(element, isInRow)
+  }
+
+  function rewriteInside(element: XmlElement, isInRow: boolean): XmlNode[] {
     element.children = rewriteAll(element.children, isInRow)
     return [element]
   }
