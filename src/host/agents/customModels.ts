@@ -1,6 +1,8 @@
 import type { AgentModelSelection, CustomModel, EditedModel } from '#bridge/config.ts'
 import { resolveAgentByIdOrThrow } from './registry.ts'
+import { runsReplacedRuntime } from '../gateway/servedAccount.ts'
 import type { SessionOwner } from '../gateway/sessionStore.ts'
+import { startGateway } from '../gateway/startRequest.ts'
 import { isPlainObject } from '../core/stateFiles.ts'
 import { laterSteps } from '../core/laterSteps.ts'
 import {
@@ -29,6 +31,7 @@ import {
   resolveCustomModelProtocolMeta,
   type ProviderModelRecord,
 } from '../config/modelRecords.ts'
+import { listOfficeModelHosts } from '../config/officeModels.ts'
 import { applyWindowsDiriDuzuChatPerformanceConfig } from '../config/policies.ts'
 import { updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import {
@@ -211,6 +214,8 @@ export async function setAgentCustomModelSelection(request: CustomModelWish): Pr
   const { editedRef, ref, record, provider, providerId } = result
 
   if (editedRef !== '') moveSessions(config, agent, editedRef, ref, record.contextWindow)
+  // One inside the office: the gateway has to hear that its proxy is not for that.
+  if (listOfficeModelHosts().length > 0 && runsReplacedRuntime()) void startGateway({ reason: 'model of the office' })
   const sessionUpdated = updateAgentSessionModelRef(agent, '', ref, record.contextWindow)
   return {
     ...(await readSelectionAfterChange(agent.id)),

@@ -3,7 +3,7 @@ import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { PackageImportRequest } from '#bridge/agents.ts'
 import { packageGateway } from '../../../scripts/packageGateway.ts'
 import { createGatewayClientFixture, startScriptedGateway } from '../../../test/gatewayClientFixture.ts'
@@ -606,6 +606,18 @@ describe('an agent that the account published', () => {
     expect(read(inHome('workspaces', earlier!), 'SOUL.md')).toBe('half')
 
     writeFiles(first.workspace!, { 'SOUL.md': 'mine now' })
+    // A configuration that is held for a moment does not say that nobody is there.
+    const goBack = useMachine({ platform: 'win32' })
+    const { readFileSync } = fs
+    let refusals = 6
+    const held = vi.spyOn(fs, 'readFileSync').mockImplementation(((...given: Parameters<typeof readFileSync>) => {
+      if (String(given[0]).endsWith('diriduzu.json') && refusals-- > 0)
+        throw Object.assign(new Error('busy'), { code: 'EBUSY' })
+      return readFileSync(...given)
+    }) as typeof readFileSync)
+    expect(await sync()).toMatchObject({ success: false })
+    held.mockRestore()
+    goBack()
     expect(await sync()).toMatchObject({ success: false, error: '本机工作区已存在，已保留本机内容，请刷新智能体列表' })
     expect(read(first.workspace!, 'SOUL.md')).toBe('mine now')
     expectNoLeftovers()

@@ -3,12 +3,7 @@ import path from 'node:path'
 import type { PublishedSyncRequest, PublishedSyncResult } from '#bridge/agents.ts'
 import { compareIds } from '#shared/values.ts'
 import { ensureRuntimeAgentConfigEntry } from '../config/bootstrap.ts'
-import {
-  agentEntryPath,
-  captureConfigEntries,
-  loadDiriDuzuRuntimeConfig,
-  updateRuntimeConfig,
-} from '../config/runtimeConfig.ts'
+import { agentEntryPath, captureConfigEntries, updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { firstTextOf, readSection, recordsOf, textOf, type JsonRecord } from '../config/values.ts'
 import { clientPaths, ensureDiriDuzuHome, preferQuelAgentHomePath } from '../core/clientHome.ts'
 import { downloadFile } from '../core/download.ts'
@@ -105,7 +100,9 @@ type Place = {
 }
 
 function findPlace(localId: string): Place {
-  const entries = recordsOf(readSection(loadDiriDuzuRuntimeConfig(), 'agents').list)
+  // Fails without a readable configuration: every workspace would seem to belong to nobody.
+  const { config } = updateRuntimeConfig(() => {})
+  const entries = recordsOf(readSection(config, 'agents').list)
   const matching = entries.filter(({ id }) => textOf(id).toLowerCase() === localId.toLowerCase())
   if (matching.length > 1) throw new Error('本机配置存在重复的智能体标识，请先修复配置')
   const [known] = matching

@@ -210,7 +210,11 @@ it("the key of a session that is over serves nobody, in the gateway neither; key
   await signIn()
   const data = path.join(fixture.home, 'data')
   useShell({ app: { paths: { data } } } as never)
-  const full = vi.spyOn(fs, 'openSync').mockImplementationOnce(() => {
+  const { openSync } = fs
+  let isFull = true
+  const full = vi.spyOn(fs, 'openSync').mockImplementation((file, flags, mode) => {
+    if (!isFull || flags !== 'wx') return openSync(file, flags, mode)
+    isFull = false
     throw Object.assign(new Error('ENOSPC'), { code: 'ENOSPC', syscall: 'open' })
   })
   expect(await configHandlers.syncRuntimeAuth({ apiKey: '', token: '' })).toMatchObject({

@@ -1,8 +1,12 @@
 import { createPublicKey, verify } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { clientPaths } from '#host/core/clientHome.ts'
+import { readRuntimeAuthPayload, writeRuntimeAuthPayload } from '#host/core/homeAuth.ts'
+import { useMachine } from '#host/core/machine.ts'
+import { loadSecureSession, saveSecureSession } from '#host/core/secureSession.ts'
+import { useShell } from '#host/core/shellAccess.ts'
 import { createConfigFixture } from '../../../test/configFixture.ts'
 import {
   buildGatewayDeviceAuthPayloadV3,
@@ -48,6 +52,28 @@ describe('the device identity', () => {
       expect(readStored()).toMatchObject({ version: 1, deviceId: identity.deviceId, createdAtMs: 77 })
     },
   )
+
+  it('stays, as the account and its session do, when Windows holds their files for a moment', async () => {
+    const { identity } = ensureGatewayDeviceIdentity()
+    writeRuntimeAuthPayload({ API_KEY: 'key', TOKEN: 'token' })
+    const protectedStorage = { encrypt: async (text: string) => text, decrypt: async (text: string) => text }
+    useShell({ app: { paths: { data: fixture.home } }, protectedStorage } as never)
+    await saveSecureSession({ token: 'token', llmApiKey: 'key' })
+    const goBack = useMachine({ platform: 'win32' })
+    const { readFileSync } = fs
+    const held = new Set<unknown>()
+    const read = vi.spyOn(fs, 'readFileSync').mockImplementation(((...given: Parameters<typeof readFileSync>) => {
+      if (held.has(given[0])) return readFileSync(...given)
+      held.add(given[0])
+      throw Object.assign(new Error('busy'), { code: 'EBUSY' })
+    }) as typeof readFileSync)
+    expect(ensureGatewayDeviceIdentity().identity.deviceId).toBe(identity.deviceId)
+    expect(readRuntimeAuthPayload()).toMatchObject({ API_KEY: 'key', TOKEN: 'token' })
+    expect(await loadSecureSession()).toEqual({ token: 'token', llmApiKey: 'key' })
+    expect(held.size).toBe(3)
+    read.mockRestore()
+    goBack()
+  })
 
   it('is replaced when half of it is gone', () => {
     const { identity } = ensureGatewayDeviceIdentity()

@@ -1,10 +1,10 @@
 import { createHash, createPrivateKey, createPublicKey, generateKeyPairSync, sign } from 'node:crypto'
-import fs from 'node:fs'
 import path from 'node:path'
 import { clientPaths, ensureDirSync } from '../core/clientHome.ts'
 import { machine } from '../core/machine.ts'
 import { rememberSecret } from '../core/redact.ts'
 import { isPlainObject, writeJsonFileWithTrailingNewline } from '../core/stateFiles.ts'
+import { readAnyText } from '../core/textFiles.ts'
 import { textOf, textsOf } from './values.ts'
 
 /** The key pair with which this client proves itself to the gateway. The id follows from the public key. */
@@ -51,7 +51,7 @@ function writeGatewayDeviceIdentity(identity: GatewayDeviceIdentity, createdAtMs
 /** The stored identity, its id and version put right when they are wrong; undefined when the file is of no use. */
 function readGatewayDeviceIdentity(): GatewayIdentityState | undefined {
   try {
-    const stored: unknown = JSON.parse(fs.readFileSync(clientPaths().DIRIDUZU_IDENTITY_PATH, 'utf8'))
+    const stored: unknown = JSON.parse(readAnyText(clientPaths().DIRIDUZU_IDENTITY_PATH))
     if (!isPlainObject(stored)) return undefined
     const publicKeyPem = textOf(stored.publicKeyPem)
     const privateKeyPem = textOf(stored.privateKeyPem)

@@ -58,6 +58,10 @@ it('reads the names that a Chinese Windows writes, and gives Windows none that i
   expect(await extractZip(zip, target)).toEqual(['scripts/脚本.py', 'scripts/说明.md', 'notes: one?.md'])
   const goBack = useMachine({ platform: 'win32' })
   expect(await extractZip(zip, target)).toContain('notes_ one_.md')
+  // Official papers have such names, and differ only at their end.
+  const papers = ['一', '二'].map((part) => `${'关于印发管理办法的通知'.repeat(6)}附件${part}.md`)
+  const packed = await packNamed(...papers.map((name) => Buffer.from(name).toString('latin1')))
+  expect(await extractZip(packed, target)).toEqual(papers)
   goBack()
 })
 

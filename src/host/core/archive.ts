@@ -10,7 +10,7 @@ import yauzl from 'yauzl'
 import yazl from 'yazl'
 import { forEachAtOnce } from '#shared/async.ts'
 import { decodeStrictly } from './encodings.ts'
-import { cleanFileName } from './fileNames.ts'
+import { replaceRefusedSigns } from './fileNames.ts'
 import { isWindows, machine } from './machine.ts'
 import { isSafeChildPath } from './paths.ts'
 
@@ -259,13 +259,16 @@ async function requireRoom(folder: string, bytes: number): Promise<void> {
   }
 }
 
-/** A name from another system that Windows refuses would fail the whole archive. Places that lead out are left for the check that follows. */
+/**
+ * A name from another system that Windows refuses would fail the whole archive. All else of it stays, since other files name
+ * this one by it. Places that lead out are left for the check that follows.
+ */
 const nameForWindows = (name: string) =>
   /^[A-Za-z]:/.test(name)
     ? name
     : name
         .split('/')
-        .map((part) => (/^\.{0,2}$/.test(part) ? part : cleanFileName(part, '_')))
+        .map((part) => (/^\.{0,2}$/.test(part) ? part : replaceRefusedSigns(part) || '_'))
         .join('/')
 
 /** Decides for every entry before anything is written, so that an unsafe archive leaves no trace. */

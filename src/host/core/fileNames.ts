@@ -35,13 +35,18 @@ const REFUSED_IN_NAMES = /[<>:"/\\|?*\u0000-\u001F]+/g
 /** Names of devices to Windows, whatever their extension: what is written there is gone. */
 const DEVICE = /^(?:con|prn|aux|nul|(?:com|lpt)[1-9¹²³])(?=\s*(?:\.|$))/i
 
-/** A name that this system takes, and nearly every other, and that stays in its folder. */
-export function cleanFileName(name: string, fallback: string): string {
+/** What this system, and nearly every other, refuses in a name; empty when nothing else was in it. */
+export function replaceRefusedSigns(name: string): string {
   const taken = name
     .replace(REFUSED_IN_NAMES, '_')
     .trim()
     .replace(/[. ]+$/, '')
-  const clean = (isWindows() ? taken.replace(DEVICE, '$&_') : taken) || fallback
+  return isWindows() ? taken.replace(DEVICE, '$&_') : taken
+}
+
+/** A name of no more than the usual length that this system takes, and that stays in its folder. */
+export function cleanFileName(name: string, fallback: string): string {
+  const clean = replaceRefusedSigns(name) || fallback
   if (Buffer.byteLength(clean) <= LONGEST_NAME_BYTES) return clean
   const { name: stem, ext } = path.parse(clean)
   const extension = Buffer.byteLength(ext) <= LONGEST_NAME_BYTES / 4 ? ext : ''

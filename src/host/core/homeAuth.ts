@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
-import fs from 'node:fs'
 import { clientPaths, ensureDiriDuzuHome } from './clientHome.ts'
 import { parseOuterJson } from './looseJson.ts'
 import { rememberSecret } from './redact.ts'
 import { isPlainObject, readJsonForUpdate, writeJsonFileWithTrailingNewline } from './stateFiles.ts'
+import { readAnyText } from './textFiles.ts'
 
 /** "quelvar.json" in the client home: what the signed-in account gives the host, and the index of installed skills. */
 export type HomeAuth = {
@@ -33,7 +33,7 @@ const noteSecrets = (auth: HomeAuth): HomeAuth => {
 /** Never fails: without a readable file there is no account. */
 export function readRuntimeAuthPayload(): HomeAuth {
   try {
-    const value = parseOuterJson(fs.readFileSync(clientPaths().QUELVAR_AUTH_PATH, 'utf8'))
+    const value = parseOuterJson(readAnyText(clientPaths().QUELVAR_AUTH_PATH))
     return isPlainObject(value) ? noteSecrets(value) : {}
   } catch {
     return {}

@@ -34,7 +34,11 @@ it('keeps long texts as long as the memory names them', () => {
   keepPageText({ name: 'contract-1', text: '合同\r\n'.repeat(3) })
   keepPageText({ name: 'contract-2', text: 'b' })
   keepPageMemory({ name: 'drafts', text: '{"textFile":"contract-1"}' })
-  loadPageMemory()
+  // It cannot be removed, as a file that a virus scanner holds.
+  const held = path.join(host.home, 'page-texts', 'contract-3.txt')
+  fs.mkdirSync(held)
+  expect(loadPageMemory()).toHaveProperty('drafts')
+  fs.rmdirSync(held)
   expect(loadPageText('contract-1')).toBe('合同\r\n'.repeat(3))
   expect(() => loadPageText('contract-2')).toThrow()
   keepPageText({ name: 'contract-1', text: '' })

@@ -1,6 +1,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { isRecord } from '#shared/values.ts'
+import { ignoreFailure } from './failures.ts'
+import { patientlySync } from './heldFiles.ts'
 import { shell } from './shellAccess.ts'
 import { readJsonForUpdate, writeJsonFileWithTrailingNewline, writeStateFile } from './stateFiles.ts'
 
@@ -41,7 +43,7 @@ function textFile(name: unknown): string {
   return path.join(textFolder(), `${name}.txt`)
 }
 
-export const loadPageText = (name: unknown): string => fs.readFileSync(textFile(name), 'utf8')
+export const loadPageText = (name: unknown): string => patientlySync(() => fs.readFileSync(textFile(name), 'utf8'))
 
 /** An empty text is forgotten. */
 export function keepPageText(given: unknown): void {
@@ -53,11 +55,12 @@ export function keepPageText(given: unknown): void {
   writeStateFile(file, text)
 }
 
-/** A page that was killed could not forget them any more. */
+/** A page that was killed could not forget them any more. One that somebody holds goes another time: the memory is not kept back for it. */
 function dropStrayTexts(memory: readonly string[]): void {
   if (!fs.existsSync(textFolder())) return
   for (const file of fs.readdirSync(textFolder())) {
     const name = path.parse(file).name
-    if (!memory.some((text) => text.includes(name))) fs.rmSync(path.join(textFolder(), file), { force: true })
+    if (!memory.some((text) => text.includes(name)))
+      ignoreFailure(() => fs.rmSync(path.join(textFolder(), file), { force: true }))
   }
 }

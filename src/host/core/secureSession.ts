@@ -4,6 +4,7 @@ import type { SecureSession } from '#bridge/core.ts'
 import { rememberSecret } from './redact.ts'
 import { shell } from './shellAccess.ts'
 import { isPlainObject, writeStateFile } from './stateFiles.ts'
+import { readAnyText } from './textFiles.ts'
 
 const EMPTY: SecureSession = { token: '', llmApiKey: '' }
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
@@ -14,7 +15,7 @@ export const hasSecureSession = (): boolean => fs.existsSync(sessionFile())
 /** A session that this machine's key store does not open any more is no session: the user signs in again. */
 export async function loadSecureSession(): Promise<SecureSession> {
   try {
-    const value: unknown = JSON.parse(await shell().protectedStorage.decrypt(fs.readFileSync(sessionFile(), 'utf8')))
+    const value: unknown = JSON.parse(await shell().protectedStorage.decrypt(readAnyText(sessionFile())))
     if (!isPlainObject(value)) return EMPTY
     const session = { token: textOf(value.token), llmApiKey: textOf(value.llmApiKey) }
     rememberSecret(session.token)

@@ -3,9 +3,11 @@ import path from 'node:path'
 import { loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { createEdit, listOf, readSection, recordsOf, textOf, type JsonRecord } from '../config/values.ts'
 import { clientPaths } from '../core/clientHome.ts'
+import { isHeldFile } from '../core/heldFiles.ts'
 import { logLine } from '../core/launcherLog.ts'
 import { isPathInsideOrEqual } from '../core/paths.ts'
 import { isPlainObject, replaceStateFile } from '../core/stateFiles.ts'
+import { readAnyText } from '../core/textFiles.ts'
 import { listSubfolders } from '../runtime/workspaceRules.ts'
 
 // People copy their home to a new computer, or get another name there. The gateway's files then name folders of the former
@@ -44,11 +46,12 @@ function moveConfig(config: JsonRecord): boolean {
 
 function moveSessions(store: string): void {
   try {
-    const sessions: unknown = JSON.parse(fs.readFileSync(store, 'utf8'))
+    const sessions: unknown = JSON.parse(readAnyText(store))
     if (isPlainObject(sessions) && moveFields(recordsOf(Object.values(sessions)), ['sessionFile']))
       replaceStateFile(store, `${JSON.stringify(sessions, null, 2)}\n`)
-  } catch {
-    // Missing or damaged: it names nothing.
+  } catch (error) {
+    // Its conversations would seem empty for good: the next start has to come back to it. A missing or damaged one names nothing.
+    if (isHeldFile(error, store)) throw error
   }
 }
 

@@ -61,6 +61,27 @@ it('takes no program for the gateway that has only the number of a dead one', ()
   expect(isOwnGatewayAlive()).toBe(false)
 })
 
+it('Windows: takes its gateway for dead only when the system says so, however slow that is today', () => {
+  let now = 0
+  let command = ''
+  let program = 'node.exe'
+  const tools = recordedTools({
+    Win32_Process: () => command,
+    'tasklist.exe': () => `"${program}","${OWN}","Console","1","1 K"`,
+  })
+  client = createGatewayClientFixture({ platform: 'win32', now: () => now, spawnSync: tools.spawnSync })
+  writeLock({ pid: OWN, createdAt: 'today' }, 0)
+  expect([isOwnGatewayAlive(), isOwnGatewayAlive()]).toEqual([true, true])
+  expect(tools.lines).toHaveLength(2)
+  now += 60_000
+  command = 'notepad.exe'
+  expect(isOwnGatewayAlive()).toBe(false)
+  command = ''
+  program = 'svchost.exe'
+  writeLock({ pid: OWN, createdAt: 'later' }, 0)
+  expect(isOwnGatewayAlive()).toBe(false)
+})
+
 it('reads the lock that the gateway itself holds', async () => {
   client = createGatewayClientFixture({ now: Date.now })
   const gateway = prepareGatewayHome({

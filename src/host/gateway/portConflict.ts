@@ -3,6 +3,7 @@ import { updateRuntimeConfig } from '../config/runtimeConfig.ts'
 import { createGatewayAuthToken } from '../config/gatewayToken.ts'
 import { createEdit } from '../config/values.ts'
 import { logLine } from '../core/launcherLog.ts'
+import { machine } from '../core/machine.ts'
 import type { Variables } from '../runtime/environment.ts'
 import { clearCurrentDashboardUrl } from './consoleAddress.ts'
 import { resolveGatewayConnectionInfo, type GatewayConnectionInfo } from './connectionInfo.ts'
@@ -10,7 +11,7 @@ import { readWindowsGatewayLockState } from './lockFile.ts'
 import { isServedByAnotherUser } from './portOwner.ts'
 import { isPortFree } from './probes.ts'
 import {
-  isLikelyDiriDuzuGatewayProcessCommand,
+  isGatewayProcess,
   listLikelyDiriDuzuGatewayProcesses,
   listListeningPortPids,
   readProcessCommand,
@@ -23,19 +24,21 @@ export type PortHolder = { program: string }
 const MOST_PORTS_TRIED = 50
 
 /** The last owner of the lock that was looked at, by what the lock says of it: asking the system takes long, and this is asked often. */
-let known = { lock: '', isGateway: false }
+let known = { lock: '', isGateway: false, until: 0 }
+/** A system that had no answer may have one later. */
+const ASK_AGAIN_MS = 30_000
 
 /** A crash leaves the lock behind, and the system gives its process number to another program. */
 export function isOwnGatewayAlive(env?: Variables): boolean {
   const { pid, raw } = readWindowsGatewayLockState(env)
   if (!isPidAliveSync(pid)) return false
-  if (known.lock !== raw) {
-    const command = readProcessCommand(pid!)
-    // A system that tells nothing right now says nothing against it.
-    if (command === '') return true
+  if (known.lock !== raw || machine().steadyNow() >= known.until) {
+    const isGateway = isGatewayProcess(pid!, resolveGatewayConnectionInfo().port)
+    // What tells nothing says nothing against it: a gateway at work would be ended for that.
     known = {
       lock: raw,
-      isGateway: isLikelyDiriDuzuGatewayProcessCommand(command, resolveGatewayConnectionInfo().port),
+      isGateway: isGateway ?? true,
+      until: isGateway === undefined ? machine().steadyNow() + ASK_AGAIN_MS : Infinity,
     }
   }
   return known.isGateway

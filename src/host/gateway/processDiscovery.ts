@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { isWindows } from '../core/machine.ts'
 import { runCommandSync } from '../runtime/commands.ts'
 import { getWindowsPowerShellExecutablePath, getWindowsSystemExecutablePath } from '../runtime/windowsSystem.ts'
@@ -69,6 +70,18 @@ export function isLikelyDiriDuzuGatewayProcessCommand(commandLine = '', port = 0
   const line = commandLine.toLowerCase().trim()
   if (LIFECYCLE_COMMAND.test(line) || !RUN_COMMAND.test(line)) return false
   return line.includes('diriduzu') || (port > 0 && new RegExp(`--port ${port}(?!\\d)`).test(line))
+}
+
+/** All that Windows tells when its slow tool fails, or an office forbids it: "node.exe","4242",… */
+const PROGRAM_ALONE = /^"([^"]+)","\d+",/
+
+/** Undefined when the system tells nothing, or no more than a program that gateways run in, too. */
+export function isGatewayProcess(pid: number, port: number): boolean | undefined {
+  const command = readProcessCommand(pid)
+  const program = PROGRAM_ALONE.exec(command)?.[1]?.toLowerCase()
+  if (command === '' || program === 'node.exe' || program === path.basename(process.execPath).toLowerCase())
+    return undefined
+  return isLikelyDiriDuzuGatewayProcessCommand(command, port)
 }
 
 export function listLikelyDiriDuzuGatewayProcesses(port = 0): GatewayProcess[] {

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import path from 'node:path'
 import { readRecord, readText } from '#shared/values.ts'
 import { readEnvKeyMap } from '../config/envFile.ts'
+import { listOfficeModelHosts } from '../config/officeModels.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { machine } from '../core/machine.ts'
 import { readRelease } from '../core/release.ts'
@@ -15,10 +16,10 @@ const stateFile = () => path.join(clientPaths().BRIMLET_HOME, 'gateway-account.j
 const nameSecret = (text = '') => createHash('sha256').update(text).digest('hex').slice(0, 16)
 const nameAccount = () => nameSecret(readEnvKeyMap().get('CUSTOM_API_KEY'))
 
-/** An office's proxy leads nowhere at home, and the gateway keeps the one that it was started with. */
+/** An office's proxy leads nowhere at home, and the gateway keeps the one that it was started with, and what is not for it. */
 function nameProxy(): string {
   const { NODE_USE_ENV_PROXY, http_proxy, https_proxy } = machine().env
-  return NODE_USE_ENV_PROXY ? nameSecret(`${http_proxy} ${https_proxy}`) : ''
+  return NODE_USE_ENV_PROXY ? nameSecret([http_proxy, https_proxy, ...listOfficeModelHosts()].join(' ')) : ''
 }
 
 /**

@@ -11,6 +11,7 @@ import { createFastClock } from '../../../test/windowsTools.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { writeRuntimeAuthPayload } from '../core/homeAuth.ts'
 import { machine, useMachine } from '../core/machine.ts'
+import { sleep } from '../core/wait.ts'
 import { isProcessAlive } from '../core/processes.ts'
 import { useShell } from '../core/shellAccess.ts'
 import { laterSteps } from '../core/laterSteps.ts'
@@ -226,6 +227,18 @@ it('ends the gateway whose copy was replaced by an update, once no agent works a
   expect(await startGateway()).toMatchObject({ success: true, gatewayHandshakeReady: true })
   expect(readWindowsGatewayLockState().pid).not.toBe(pid)
   expect(isProcessAlive(pid!)).toBe(false)
+
+  // One that was stopped while it still had work does not come back for the next look at it.
+  writeManagedDiriDuzuRuntimeState({ runtimeRoot: clientPaths().BRIMLET_NODE_RUNTIME_HOME }, { installedAt: 'later' })
+  request.mockResolvedValueOnce({ success: false, deferred: true, method: 'gateway-rpc-deferred' })
+  const timers = vi.spyOn(globalThis, 'setTimeout')
+  await startGateway()
+  const lookAgain = timers.mock.calls.find(([, ms]) => ms === 60_000)![0]
+  timers.mockRestore()
+  await stopGateway()
+  lookAgain()
+  await sleep(100)
+  expect(host.readLog()).not.toContain('reason=updated-runtime')
 })
 
 it.each([

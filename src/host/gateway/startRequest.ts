@@ -152,7 +152,8 @@ async function mayEndReplacedGateway(asked: Promise<{ deferred?: boolean }>): Pr
   logLine('后台服务已更新，当前有任务运行，将在任务结束后切换到新版本')
   clearTimeout(nextLook)
   nextLook = setTimeout(() => {
-    if (runsReplacedRuntime()) void startGateway({ reason: 'updated-runtime' })
+    // Whoever has signed out or stopped it meanwhile wants no other one.
+    if (runsReplacedRuntime() && gatewayQuitSteps.isGatewayLeft()) void startGateway({ reason: 'updated-runtime' })
   }, NEXT_LOOK_AT_BUSY_GATEWAY_MS).unref()
   return false
 }

@@ -63,7 +63,13 @@ it.each<[string, NodeJS.Platform, NodeJS.ProcessEnv, string, object | undefined]
   const proxy = await useOfficeProxy({ platform, env, ask: async () => system })
   expect(proxy).toEqual(expected)
   if (!proxy) return expect(env).toEqual(before)
-  expect(env).toMatchObject({ https_proxy: proxy.https, NO_PROXY: proxy.except.join(','), NODE_USE_ENV_PROXY: '1' })
+  expect(env).toMatchObject({ https_proxy: proxy.https, NODE_USE_ENV_PROXY: '1' })
+  const excepted = env['NO_PROXY']!.split(',')
+  expect(excepted).toEqual(expect.arrayContaining(proxy.except))
+  if (proxy.except.includes('10.*'))
+    expect(excepted).toEqual(expect.arrayContaining(['10.0.0.0/8', '10.0.0.0-10.255.255.255']))
+  if (proxy.except.includes('169.254/16'))
+    expect(excepted).toEqual(expect.arrayContaining(['169.254.0.0/16', '169.254.0.0-169.254.255.255']))
 })
 
 it('leaves plain names, and all that lies below them, to the open way', () => {

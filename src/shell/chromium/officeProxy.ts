@@ -14,7 +14,8 @@ type Surroundings = {
 
 /** What the gateway and the client say to each other on this machine is no proxy's business. */
 const THIS_MACHINE = ['localhost', '127.0.0.1', '.localhost']
-const LONGEST_QUESTION_MS = 2000
+/** Beside a virus scanner, a morning's first programs take their time, and without the answer nothing gets out until the next start. */
+const LONGEST_QUESTION_MS = 10_000
 
 export async function useOfficeProxy({
   platform,
@@ -28,7 +29,11 @@ export async function useOfficeProxy({
   // Some libraries turn to the proxy by themselves: that request must not be sent through it, too.
   const hosts = [forHttp, forHttps].filter(Boolean).map((address) => new URL(address).hostname)
   const proxy = { http: forHttp, https: forHttps, except: [...new Set([...found.except, ...THIS_MACHINE, ...hosts])] }
-  const settings = { http_proxy: proxy.http, https_proxy: proxy.https, no_proxy: proxy.except.join(',') }
+  const settings = {
+    http_proxy: proxy.http,
+    https_proxy: proxy.https,
+    no_proxy: proxy.except.flatMap(spellForPrograms).join(','),
+  }
   for (const [name, value] of Object.entries(settings))
     for (const spelling of [name, name.toUpperCase()])
       if (value) env[spelling] = value
@@ -43,6 +48,14 @@ const readEnvironment = (env: NodeJS.ProcessEnv): OfficeProxy => ({
   https: env['https_proxy'] || env['HTTPS_PROXY'] || '',
   except: splitList(env['no_proxy'] || env['NO_PROXY']),
 })
+
+/** "10.*" and "169.254/16" as curl and Python read them, and as Node.js does. */
+function spellForPrograms(entry: string): string[] {
+  const numbers = /^(\d{1,3}(?:\.\d{1,3}){0,2})(?:(?:\.\*)+|\/(?:8|16|24))$/.exec(entry)?.[1]?.split('.')
+  if (!numbers) return [entry]
+  const fill = (rest: string) => [...numbers, rest, rest, rest].slice(0, 4).join('.')
+  return [entry, `${fill('0')}/${numbers.length * 8}`, `${fill('0')}-${fill('255')}`]
+}
 
 const splitList = (text = '') => text.split(/[\s,;]+/).filter(Boolean)
 

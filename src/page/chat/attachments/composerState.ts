@@ -115,15 +115,16 @@ export function useComposerAttachments(
       : current
   }
 
-  /** Answers whether it found a place, and what the user should know. A chip that was taken away meanwhile says nothing. */
+  /** Answers whether it found a place, and what the user should know. A chip that was taken away meanwhile says nothing, nor does one whose session is over. */
   async function bringIn(
     agentId: string,
     incoming: IncomingFile,
     { id }: ChatAttachment,
   ): Promise<{ isAdded: boolean; warning?: string; failure?: FailedChatFile }> {
-    if (!has(agentId, id)) return { isAdded: false }
+    const signal = underway.get(id)?.upload.signal
+    if (!signal) return { isAdded: false }
     try {
-      const made = normalizeAttachment(await create(incoming, underway.get(id)!.upload.signal))
+      const made = normalizeAttachment(await create(incoming, signal))
       if (!has(agentId, id)) return { isAdded: false }
       takePlaceOf(id, made)
       setChatAttachments(
@@ -135,7 +136,7 @@ export function useComposerAttachments(
         ...(made.parseWarning && { warning: `${nameOr(made, '当前文档')}：${made.parseWarning}` }),
       }
     } catch (error) {
-      if (!has(agentId, id)) return { isAdded: false }
+      if (signal.aborted) return { isAdded: false }
       const places = getChatAttachmentsForAgent(agentId).map(placeOf)
       stoodBehind.set(incoming.file, new Set(places.slice(0, places.indexOf(id))))
       removeFrom(agentId, id)

@@ -102,11 +102,25 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
   const { store, note } = storeAtRest((id) => void memory.keep(id, drafts.get(id) || undefined))
   const pasted = shallowReactive(new Map<string, readonly PastedImage[]>())
   const activeId = () => conversations.activeConversation.value?.id ?? ''
+  /** What is being written to somebody, as the form that it is: always the same one for the same conversation. */
+  const forms = new Map<string, { text: string }>()
+  function readForm(id = activeId()): { text: string } {
+    const form = forms.get(id) ?? {
+      get text() {
+        return drafts.get(id) ?? ''
+      },
+      set text(text) {
+        drafts.set(id, text)
+        note(id)
+      },
+    }
+    forms.set(id, form)
+    return form
+  }
   const draftMessage = computed({
-    get: () => drafts.get(activeId()) ?? '',
+    get: () => readForm().text,
     set(text) {
-      drafts.set(activeId(), text)
-      note(activeId())
+      readForm().text = text
     },
   })
   const pendingPasteImages = computed(() => pasted.get(activeId()) ?? [])
@@ -241,6 +255,7 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
 
   return {
     draftMessage,
+    readForm: () => readForm(),
     pendingPasteImages,
     upload,
     isUploadFree,

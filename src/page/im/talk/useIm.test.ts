@@ -658,8 +658,17 @@ it('recalls by number or by time, once more when the service does not know the m
   await im.recall(conversation, message)
   expect(requests().at(-1)).toMatchObject({ messageId: String(BIG) })
   expect([conversation.messages[0]!.recalled, conversation.preview]).toEqual([true, '你撤回了一条消息'])
+  im.sending.draftMessage.value = '已经在写下一句'
   im.reedit(message)
   expect(im.sending.draftMessage.value).toBe('错了')
+  const stepBack = () =>
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'z', ctrlKey: true, bubbles: true }))
+  im.selectConversation(im.findConversation('2')!)
+  stepBack()
+  expect(im.sending.draftMessage.value).toBe('')
+  im.selectConversation(conversation)
+  stepBack()
+  expect(im.sending.draftMessage.value).toBe('已经在写下一句')
 })
 
 it('leads to whom another screen meant, past a search that hides them, and writes to nobody else', async () => {
