@@ -118,6 +118,11 @@ it('a turn with its documents, read in another browser', async () => {
     const comment = await reader.getByRole('cell', { name: '上课认真听讲' }).boundingBox()
     expect([comment!.x + comment!.width < 719, comment!.height < 150]).toEqual([true, true])
     await reader.emulateMedia({ media: 'screen' })
+    // Ctrl+P beside the open document.
+    await page.emulateMedia({ media: 'print' })
+    const isPrinted = (words: string) => page.getByText(words).first().isVisible()
+    expect([await isPrinted('上课认真听讲'), await isPrinted('AI助手')]).toEqual([true, false])
+    await page.emulateMedia({ media: null })
     await files.getByText('site').click()
     await shareFile('index')
     await expect.poll(() => reader.locator('h1').textContent()).toBe('a$&b</script>')
