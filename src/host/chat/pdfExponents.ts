@@ -1,5 +1,5 @@
 import { raiseSigns } from '#shared/raisedSigns.ts'
-import type { PlacedText } from './pdfForm.ts'
+import type { PdfTextItem } from './documentText.ts'
 
 /** Parts of the size of the words before it: an exponent is smaller, stands higher, and right behind them. */
 const LARGEST = 0.9
@@ -8,7 +8,7 @@ const HIGHEST = 0.8
 const WIDEST_GAP = 0.12
 
 /** Figures over the line come as any others, and would make 3×108 of "3×10⁸". */
-export function writeOutExponents(items: readonly PlacedText[]): PlacedText[] {
+export function writeOutExponents(items: readonly PdfTextItem[]): PdfTextItem[] {
   let base: { size: number; transform: readonly number[]; width: number } | undefined
   return items.map((item) => {
     const { str = '', transform, width = 0 } = item

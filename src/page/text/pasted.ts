@@ -19,8 +19,12 @@ export function readPastedFiles(clipboard: DataTransfer | null): File[] {
 }
 
 const RAISED = 'sup, [style*="vertical-align:super"], [style*="vertical-align: super"]'
-/** So much before and behind tells one "108" of a text from the others. */
-const AROUND = 8
+/** So much before and behind tells one "108" of a text from the others. Numbers of lists stand in one of the two texts alone. */
+const AROUND = [
+  [8, 8],
+  [8, 0],
+  [2, 0],
+] as const
 
 /** Programs forget in the plain text what stands over the line: of "3×10⁸" it has 3×108. */
 function keepExponents(text: string, html: string): string {
@@ -41,10 +45,13 @@ function keepExponents(text: string, html: string): string {
   const signs = text.split('')
   let from = 0
   for (const { start, words } of raised) {
-    const before = Math.min(AROUND, start)
-    const found = plain.indexOf(written.slice(start - before, start + words.length + AROUND), from)
-    if (found < 0) continue
-    from = found + before
+    const found = AROUND.map(([most, behind]) => {
+      const before = Math.min(most, start)
+      const place = plain.indexOf(written.slice(start - before, start + words.length + behind), from)
+      return place < 0 ? place : place + before
+    }).find((place) => place >= 0)
+    if (found === undefined) continue
+    from = found
     for (const [at, sign] of raiseSigns(words).split('').entries()) signs[places[from + at]!] = sign
   }
   return signs.join('')

@@ -106,6 +106,16 @@ it('lets go of what was taken away, and begins no file twice', async () => {
   expect(state.chatAttachments.value).toEqual([])
 })
 
+it('takes the documents of several people that look the same from outside, and each of them once', async () => {
+  const state = open()
+  const write = (who: string) => new File([`应聘：${who}`], '简历.doc', { lastModified: 1 })
+  const [wang, li] = [write('王玮'), write('李娜')]
+  void state.addChatAttachments([wang, li, write('王玮')])
+  await vi.waitFor(() => expect(show(state.chatAttachments.value)).toBe('简历.doc …, 简历.doc …'))
+  void state.addChatAttachments([write('赵一')])
+  await vi.waitFor(() => expect(state.chatAttachments.value).toHaveLength(3))
+})
+
 it('takes every picture of one paste, however alike they are', async () => {
   const state = open()
   const files = ['左.png', '右.png', 'image.png'].map((name) => new File(['png'], name, { type: 'image/png' }))

@@ -27,10 +27,10 @@ const PACKAGE_TYPES = new Set(['application/zip', 'application/x-zip-compressed'
 const isChatSkillPackageFile = ({ name, type }: { name: string; type: string }): boolean =>
   getChatAttachmentExtension(name) === '.zip' || PACKAGE_TYPES.has(type.trim().toLowerCase())
 
-/** Two files of their own can be as alike: scans of one size, icons of one set. */
+/** Two files of their own can be as alike: scans of one size, icons of one set. Whoever takes them in looks into those of one name. */
 const isSamePasted = (one: File, other: File): boolean =>
   buildIncomingAttachmentFileKey(one) === buildIncomingAttachmentFileKey(other) &&
-  (one.name === other.name || one.name === NAMELESS || other.name === NAMELESS)
+  (one.name === NAMELESS || other.name === NAMELESS)
 
 /** Each file once, also when the clipboard offers a picture beside its file. */
 function collectPastedFiles(clipboard: DataTransfer | null): File[] {

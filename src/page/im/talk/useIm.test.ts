@@ -479,6 +479,7 @@ it('sends pictures, then the text, once and to whom they were written for', asyn
   draftMessage.value = '看图'
   const sending = sendMessage()
   void sendMessage()
+  draftMessage.value += '下一句'
   im.selectConversation(im.findConversation('2')!)
   draftMessage.value = '看图，还有'
   finish()
@@ -494,7 +495,9 @@ it('sends pictures, then the text, once and to whom they were written for', asyn
   const asking = vi.spyOn(confirm, 'askToConfirm').mockResolvedValue(false)
   pasteImages([new File(['x'], 'b.png')])
   const failing = sendMessage()
+  draftMessage.value = '对了'
   im.selectConversation(im.findConversation('1')!)
+  expect(draftMessage.value).toBe('下一句')
   draftMessage.value = '稍等'
   await sendMessage()
   expect([types().slice(2), pendingPasteImages.value.length]).toEqual([['1:0'], 0])
@@ -505,7 +508,7 @@ it('sends pictures, then the text, once and to whom they were written for', asyn
   expect([types().length, pendingPasteImages.value.length, draftMessage.value, asking.mock.calls.length]).toEqual([
     3,
     1,
-    '看图，还有',
+    '看图，还有\n对了',
     1,
   ])
 })
