@@ -39,7 +39,7 @@ export const toast = {
   success: show('success'),
   warning: show('warning'),
   info: show('info'),
-  /** What went wrong by itself, perhaps in the night. */
+  /** What went wrong by itself or after a long time, perhaps in the night. */
   news: showNews,
   error: (message: string) => show('error')(tellInWords(explain(message), '操作失败')),
 }

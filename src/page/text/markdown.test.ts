@@ -125,6 +125,7 @@ it.each([
   '注：*p<0.05，**p<0.01，***p<0.001',
   '与对照组相比，*表示P<0.05，**表示P<0.01。',
   '* p<0.05; ** p<0.01; *** p<0.001',
+  '* 朝南指主卧及客厅；** 西晒，已装外遮阳',
 ])('keeps the stars of %j, which explains them', (legend) => {
   const template = document.createElement('template')
   template.innerHTML = renderChatMarkdown(`| a |\n|---|\n| 2.1** |\n\n${legend}`)
