@@ -44,6 +44,9 @@ export const toast = {
   error: (message: string) => show('error')(tellInWords(explain(message), '操作失败')),
 }
 
+/** What they say is meant for whoever is there now. */
+export const closeToasts = (): void => ElMessage.closeAll()
+
 /** The failure's own text, else the given one. */
 export function describeFailure(error: unknown, fallback: string): string {
   const text = error instanceof Error ? explain(error.message) : ''

@@ -44,7 +44,7 @@ it.each([
     '![p](https://a.example/.../a.png)',
     '<p><a href="https://a.example/.../a.png" target="_blank" rel="noopener noreferrer">p</a></p>',
   ],
-  ['a file as a picture', '![p](notes.txt)', '<p><code>notes.txt</code></p>'],
+  ['a file as a picture', '![p](片子/全景 #3.dcm)', '<p><code>片子/全景 #3.dcm</code></p>'],
   ['nothing as a picture', '![]()', '<p><code>文件</code></p>'],
   [
     'strong words that end in a Chinese sign',
@@ -426,6 +426,7 @@ it('parts an address from the Chinese sentence around it', () => {
     'http://example.com',
     'http://b23.tv/abc',
   ])
+  expect(readLinks('挂号https://example.com/a?b=1,谢谢')).toEqual(['https://example.com/a?b=1'])
   expect(readLinks('下载https://example.com/文件/报告v1.2.pdf，见README.md')).toEqual([
     'https://example.com/文件/报告v1.2.pdf',
   ])
