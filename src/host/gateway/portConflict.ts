@@ -16,6 +16,7 @@ import {
   listListeningPortPids,
   readProcessCommand,
 } from './processDiscovery.ts'
+import { runningGatewayPid } from './trackedProcess.ts'
 import { isPidAliveSync } from './windowsProcess.ts'
 
 /** The name is empty when the system does not tell, as of other users' programs. */
@@ -28,8 +29,12 @@ let known = { lock: '', isGateway: false, until: 0 }
 /** A system that had no answer may have one later. */
 const ASK_AGAIN_MS = 30_000
 
-/** A crash leaves the lock behind, and the system gives its process number to another program. */
+/**
+ * A crash leaves the lock behind, and the system gives its process number to another program. In turn, systems clean the
+ * folder of the lock after some days, while the gateway works on.
+ */
 export function isOwnGatewayAlive(env?: Variables): boolean {
+  if (runningGatewayPid() !== null) return true
   const { pid, raw } = readWindowsGatewayLockState(env)
   if (!isPidAliveSync(pid)) return false
   if (known.lock !== raw || machine().steadyNow() >= known.until) {
