@@ -436,7 +436,9 @@ describe('an installed market agent', () => {
     const { unlink, rm } = fs.promises
     const report = path.join(workspace, 'createContent', 'report.md')
     const spies = [
-      vi.spyOn(fs, 'renameSync').mockImplementation((from, to) => (from === workspace ? refuse() : renameSync(from, to))),
+      vi
+        .spyOn(fs, 'renameSync')
+        .mockImplementation((from, to) => (from === workspace ? refuse() : renameSync(from, to))),
       vi.spyOn(fs.promises, 'unlink').mockImplementation(async (file) => (file === report ? refuse() : unlink(file))),
       vi
         .spyOn(fs.promises, 'rm')

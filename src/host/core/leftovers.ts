@@ -22,8 +22,7 @@ async function tidyFolder(folder: string, depth: number): Promise<void> {
     const place = path.join(folder, entry.name)
     if (entry.isDirectory()) {
       if (depth < DEEPEST_FOLDER && !SKIPPED_FOLDERS.has(entry.name)) await tidyFolder(place, depth + 1)
-    } else if (isPartialName(entry.name) && !entry.name.includes(`.part-${process.pid}-`))
-      await removeLeftover(place)
+    } else if (isPartialName(entry.name) && !entry.name.includes(`.part-${process.pid}-`)) await removeLeftover(place)
   }
 }
 

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
-import {
+import fs, {
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -13,6 +13,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { runInNewContext } from 'node:vm'
@@ -152,17 +153,24 @@ it("keeps what people type out of the browser's own memory", () => {
   mkdirSync(path.join(profile, 'Default'), { recursive: true })
   writeFileSync(path.join(profile, 'Default', 'Preferences'), '{"autofill":{"a":1},"b":2,"hardware":{"c":3}}')
   writeFileSync(path.join(profile, 'Default', 'Web Data'), '13800000000')
-  const read = () => JSON.parse(readFileSync(path.join(profile, 'Default', 'Preferences'), 'utf8')) as unknown
+  const preferences = () => JSON.parse(readFileSync(path.join(profile, 'Default', 'Preferences'), 'utf8')) as unknown
+  // A scanner looks at what the browser has written at its end. Taken for missing, it would be written anew without the rest.
+  const read = vi.spyOn(fs, 'readFileSync').mockImplementationOnce(() => {
+    throw Object.assign(new Error('held'), { code: 'EBUSY' })
+  })
+  syncBuiltinESMExports()
   for (let start = 0; start < 2; start++) {
     forgetTypedValues(profile)
-    expect(read()).toEqual({
+    read.mockRestore()
+    syncBuiltinESMExports()
+    expect(preferences()).toEqual({
       autofill: { a: 1, profile_enabled: false, credit_card_enabled: false },
       b: 2,
       hardware: { c: 3 },
     })
   }
   confineProfile(profile)
-  expect(read()).toMatchObject({ autofill: { a: 1 }, b: 2, hardware: { c: 3, screen_capture_enabled: false } })
+  expect(preferences()).toMatchObject({ autofill: { a: 1 }, b: 2, hardware: { c: 3, screen_capture_enabled: false } })
   expect(existsSync(path.join(profile, 'Default', 'Web Data'))).toBe(false)
 })
 
