@@ -2,14 +2,15 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { AgentRecord } from '#bridge/agents.ts'
 import { findAgentConfigEntry, loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
+import { readWorkspaceMarketAgentState, writeWorkspaceMarketAgentState } from '../config/workspaceConfig.ts'
 import { createEdit, firstTextOf, readSection, recordsOf, textOf, type JsonRecord } from '../config/values.ts'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
 import { expandUserHomePath, isPathInsideOrEqual } from '../core/paths.ts'
 import { ignoreFailure, messageOf } from '../core/failures.ts'
 import { discard } from '../core/installTransaction.ts'
 import { laterSteps } from '../core/laterSteps.ts'
-import { appendLauncherLogFile } from '../core/launcherLog.ts'
-import { readWorkspaceMarketAgentState, writeWorkspaceMarketAgentState } from '../config/workspaceConfig.ts'
+import { logLine } from '../core/launcherLog.ts'
+import { mainWindow } from '../core/shellAccess.ts'
 import { inAgentFolderTurn } from './agentFolders.ts'
 import { pauseScheduledTasksForAgent } from './agentTasks.ts'
 import { runJsonCommandSilent } from '../runtime/commands.ts'
@@ -130,7 +131,7 @@ export async function pruneAgentLocalArtifacts(
       await discard(folder)
     } catch (error) {
       held = folder
-      appendLauncherLogFile('stderr', `[agents] ${folder} stays for now: ${messageOf(error)}\n`)
+      logLine(`[agents] ${folder} stays for now: ${messageOf(error)}`, 'stderr')
       // By this, installing it again knows the folder for a remainder, and makes room.
       if (market && fs.existsSync(folder)) ignoreFailure(() => writeWorkspaceMarketAgentState(folder, market))
     }
@@ -149,6 +150,13 @@ function readAgentPlaces(agentId: string): KnownPlaces {
   }
 }
 
+/** Photos that people sent to the agent stay in the browser's cache for weeks otherwise: somebody's papers, say. */
+async function forgetShownPictures(): Promise<void> {
+  await mainWindow()
+    ?.session.clearCache()
+    .catch((error: unknown) => logLine(`[agents] the window's cache stays: ${messageOf(error)}`, 'stderr'))
+}
+
 async function cleanUp(
   agentId: string,
   places: KnownPlaces,
@@ -159,6 +167,7 @@ async function cleanUp(
   const agents = updateCachedAgentList((known) => known.filter(({ id }) => id !== agentId))
   removeChannelState()
   const { held } = await pruneAgentLocalArtifacts(agentId, places)
+  void forgetShownPictures()
   laterSteps.invalidateAgentChatCache(agentId)
   return {
     agents: agents ?? buildAgentRecordsFromRuntimeConfig(),
