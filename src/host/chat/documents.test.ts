@@ -327,6 +327,20 @@ describe('what the agent gets for a question', () => {
       passages.slice(1).every((passage) => /^第 \d+–\d+ 行：品名\t规格\t售价\t利润率\n商品\d+/.test(passage)),
     ]).toEqual([true, expect.stringMatching(/^第 1–\d+ 行：2026 年价目表/), true])
   })
+  it('says that a month of receipts has more rows than the message, so that nobody takes their sum for the revenue', async () => {
+    const ask12 = (patients: number) => {
+      const rows = [...Array(patients).keys()].map((at) => [`患者${at}`, 1280.5])
+      const book = XLSX.utils.book_new(XLSX.utils.aoa_to_sheet([['患者', '金额'], ...rows]), '收费')
+      return ask('12月一共收了多少？', {
+        '收费.xlsx': XLSX.write(book, { type: 'buffer', bookType: 'xlsx' }) as Buffer,
+      })
+    }
+    const [all, some] = [await ask12(30), await ask12(1500)]
+    expect([all, some].map((message) => message.includes('求和、计数、排名等请先按 url 读取原文件'))).toEqual([
+      false,
+      true,
+    ])
+  })
 })
 
 it('gives the whole household that somebody politely asks for, and tells whose each row is', async () => {

@@ -44,7 +44,7 @@ it.each([
     '![p](https://a.example/.../a.png)',
     '<p><a href="https://a.example/.../a.png" target="_blank" rel="noopener noreferrer">p</a></p>',
   ],
-  ['a file as a picture', '![p](notes.txt)', '<p><code>notes.txt</code></p>'],
+  ['a file as a picture', '![p](片子/全景 #3.dcm)', '<p><code>片子/全景 #3.dcm</code></p>'],
   ['nothing as a picture', '![]()', '<p><code>文件</code></p>'],
   [
     'strong words that end in a Chinese sign',
@@ -125,6 +125,7 @@ it.each([
   '注：*p<0.05，**p<0.01，***p<0.001',
   '与对照组相比，*表示P<0.05，**表示P<0.01。',
   '* p<0.05; ** p<0.01; *** p<0.001',
+  '* 朝南指主卧及客厅；** 西晒，已装外遮阳',
 ])('keeps the stars of %j, which explains them', (legend) => {
   const template = document.createElement('template')
   template.innerHTML = renderChatMarkdown(`| a |\n|---|\n| 2.1** |\n\n${legend}`)
@@ -409,6 +410,7 @@ it('parts an address from the Chinese sentence around it', () => {
     'http://example.com',
     'http://b23.tv/abc',
   ])
+  expect(readLinks('挂号https://example.com/a?b=1,谢谢')).toEqual(['https://example.com/a?b=1'])
   expect(readLinks('下载https://example.com/文件/报告v1.2.pdf，见README.md')).toEqual([
     'https://example.com/文件/报告v1.2.pdf',
   ])
