@@ -7,7 +7,8 @@ import { ALL_MATERIAL_GROUPS_VALUE, useMaterialLibrary } from './useMaterialLibr
 
 vi.mock('./materialClient.ts')
 const toasts = vi.hoisted(() => [] as string[])
-vi.mock('../look/toast.ts', () => ({
+vi.mock('../look/toast.ts', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
   toast: { success: (text: string) => toasts.push(text), error: (text: string) => toasts.push(text) },
   describeFailure: (error: Error) => error.message,
 }))

@@ -161,6 +161,15 @@ it.each([
   expect(page.textContent.trim().replace(/\n+/g, '\n')).toBe(translation)
 })
 
+it.each(['____*2=6，3*____=9，则□*2=3*□', 'She __1__ (go) to school, and I __2__ .', '__①__、__②__和__③__，__（4）__'])(
+  'a worksheet keeps the gaps and factors of %j',
+  (worksheet) => {
+    const page = document.createElement('div')
+    page.innerHTML = renderChatMarkdown(worksheet)
+    expect(page.textContent.trim()).toBe(worksheet)
+  },
+)
+
 it.each([
   ['原价~~299~~199元', '<p>原价<s>299</s>199元</p>'],
   ['**推荐：*Cell***[1]', '<p><strong>推荐：<em>Cell</em></strong>[1]</p>'],
@@ -178,7 +187,14 @@ it.each([
 it('knows the names that science writes in italics from the factors of a formula', () => {
   const read = (text: string) =>
     renderChatMarkdown(text).replace(/<(\/?)em>|<[^>]*>|\n/g, (tag) => (tag.includes('em') ? '_' : ''))
-  for (const text of ['在_Arabidopsis thaliana_中', '取_E. coli_菌液', '其_P_值和_t_检验', '，_SEPT2_基因'])
+  for (const text of [
+    '在_Arabidopsis thaliana_中',
+    '取_E. coli_菌液',
+    '其_P_值和_t_检验',
+    '，_SEPT2_基因',
+    '由_F_=_ma_得_a_=_F_/_m_，_v_²-_v_₀²=2ax',
+    '；_说_（yuè）通“悦”',
+  ])
     expect(read(text.replaceAll('_', '*'))).toBe(text)
   for (const text of [
     '单价*n*数量',

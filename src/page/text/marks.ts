@@ -10,8 +10,11 @@ const IS_FOLDER = /^\/(?:.*\/)?$/
 const IS_JOINED = /^(?:[\p{Script=Latin}\p{Script=Greek}\d]{2}|\)\(|\/\/)$/u
 const areJoined = (one: string, other: string): boolean => IS_JOINED.test(one.slice(-1) + other.slice(0, 1))
 
-const ENDS_WORD = /[\p{L}\p{N}%‰\\)\]}）】」』》”’]$/u
-const BEGINS_WORD = /^(?:[\p{L}\p{N}%‰\\({（【「『《“‘]|\.\w)/u
+/** What pupils are to find is a factor, too: "____*2=6，3*□=9". A small number belongs to what stands before it: "*v*²". */
+const ENDS_WORD = /(?:[\p{L}\p{N}%‰\\)\]}）】」』》”’□○△☆]|__)$/u
+const BEGINS_WORD = /^(?:(?![²³¹\u2070-\u209f])[\p{L}\p{N}%‰\\({（【「『《“‘□○△☆]|\.\w|__)/u
+/** "She __1__ to school": the number of a gap. */
+const NUMBERS_GAP = /^(?:\d\d?|[①-⑳]|[(（]\d\d?[)）])(?:__|$)/
 /** "(*^_^*)" and "*.log" have none. */
 const BEGINS_WITH_WORD = /^["'“‘「『《【（([`*_~]*[\p{L}\p{N}\p{Extended_Pictographic}]/u
 
@@ -23,6 +26,13 @@ const isForeign = (before: string, words: string, after: string): boolean =>
   ((/^[A-Za-z][\w-]*$/.test(words) && !ENDS_WORD.test(before)) ||
     (FOREIGN_NAME.test(words) && !after.startsWith('(')) ||
     (/^[A-Za-z]$/.test(words) && /^(?:值|检验)/.test(after)))
+
+/** "质量*m*=2kg", "F=*ma*得": what is multiplied stands before the first star, and goes on behind the second. */
+const isQuantity = (before: string, words: string, after: string): boolean =>
+  /^[A-Za-z]{1,3}$/.test(words) && !/[\w)\]]$/.test(before) && (/[=＝]$/.test(before) || /^[=＝、，。；]/.test(after))
+/** "；*说*（yuè）通“悦”" */
+const isReadSo = (before: string, words: string, after: string): boolean =>
+  /^[\u4e00-\u9fff]{1,4}$/.test(words) && /^[(（]/.test(after) && !ENDS_WORD.test(before)
 
 /** "好的~~马上来~~", "亲~~您好呀~~": a tone of voice, in place of a point. */
 const SINGS = /(?:[亲呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯好]|[好是]的|谢谢|收到)$/
@@ -40,6 +50,7 @@ export function isMarked(mark: string, before: string, words: string, after: str
   if (!words || BEGINS_NOTHING.test(words) || ENDS_NOTHING.test(words.slice(-1))) return false
   if (mark === '~~') return !areJoined(before, words) && !isSung(before, words, after)
   if (mark.startsWith('**')) return !areJoined(before, words) && !areJoined(words, after) && !IS_FOLDER.test(words)
-  if (mark === '*' && isForeign(before, words, after)) return true
+  if (mark === '*' && [isForeign, isQuantity, isReadSo].some((isWord) => isWord(before, words, after))) return true
+  if (mark === '__' && NUMBERS_GAP.test(words)) return false
   return BEGINS_WITH_WORD.test(words) && !ENDS_WORD.test(before) && !BEGINS_WORD.test(after)
 }

@@ -90,6 +90,11 @@ it('frames tables, also where files have no actions', () => {
   expect(draw('| a |\n|---|\n| `~/a.md` |', {}).innerHTML).toMatch(
     /<div class="chat-markdown-table-scroll"><table>.*<code>~\/a.md<\/code>/s,
   )
+  // A comment of that length beside the marks would else stand two signs to a line.
+  const cells = draw(`| 王子轩 | **评语** |\n|---|--:|\n| 0.5&1 | ${'上课认真'.repeat(5)} |`, {}).querySelectorAll(
+    'th, td',
+  )
+  expect([...cells].map(({ className }) => className)).toEqual(['is-short', 'is-short', 'is-short', 'is-long'])
 })
 
 it('keeps the finished blocks of a reply that grows, and remembers only the finished reply', () => {
