@@ -139,12 +139,20 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
 
   async function refund(bought: BoughtAgent): Promise<Said> {
     const name = bought.name || '该智能体'
+    // Paid for twice, it stays the user's when one of the purchases is given back.
+    const other = await findBoughtRecord(
+      ({ marketAgentId, accessKey, active }) =>
+        active && marketAgentId === bought.marketAgentId && accessKey !== bought.accessKey,
+    )
     const ours = findInstalledMarketAgent(agents.value, bought)
+    const text = other
+      ? `“${name}”买了不止一次。这一笔的费用会按平台规则退回，其余购买仍然有效，已安装到本地的智能体会保留。`
+      : `确认解雇“${name}”吗？解雇会按平台规则退回相应费用，已安装到本地的智能体也会被删除。${ours ? await describeWhatGoes(ours.id) : ''}`
     if (
       !(await askToConfirm({
-        title: '确认解雇',
-        text: `确认解雇“${name}”吗？解雇会按平台规则退回相应费用，已安装到本地的智能体也会被删除。${ours ? await describeWhatGoes(ours.id) : ''}`,
-        confirmText: '确认解雇',
+        title: other ? '退回重复购买' : '确认解雇',
+        text,
+        confirmText: other ? '退回这一笔' : '确认解雇',
         danger: true,
       }))
     )
@@ -154,12 +162,12 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
     expectSameUser()
     refreshWallet(true).catch(() => undefined)
     try {
-      const installed = findInstalledMarketAgent(agents.value, bought)
+      const installed = other ? undefined : findInstalledMarketAgent(agents.value, bought)
       if (installed) await lifecycle.removeAgent(installed.id)
     } finally {
       await refreshMarket()
     }
-    return `已解雇${name}，对应费用将按规则退回`
+    return other ? `已退回一笔“${name}”的购买，对应费用将按规则退回` : `已解雇${name}，对应费用将按规则退回`
   }
 
   const hiring: Hiring = {
