@@ -1,4 +1,4 @@
-import { onScopeDispose, ref } from 'vue'
+import { onScopeDispose, ref, watch, type Ref } from 'vue'
 import { refreshWallet } from '../payments/wallet.ts'
 import { pollClientState } from '../service/account.ts'
 import { onSignOut } from '../session/signOutResets.ts'
@@ -6,8 +6,11 @@ import { useUserStore } from '../session/user.ts'
 
 const CLIENT_POLL_INTERVAL_MS = 30_000
 
-/** What the service has to say about the account and the client: once at the start, then every 30 s until the session ends. */
-export function useClientPoll() {
+/**
+ * What the service has to say about the account and the client: once at the start, then every 30 s until the session ends. What an agent
+ * has spent shows as soon as it is done: whoever has no points left is told so, and where to buy some, before the next question.
+ */
+export function useClientPoll(isAgentBusy: Readonly<Ref<boolean>>) {
   const user = useUserStore()
   /** The newest answer has been applied, also to what follows from it. */
   const clientVersionCheckResolved = ref(false)
@@ -43,6 +46,9 @@ export function useClientPoll() {
     clearInterval(timer)
     forget()
   }
+  watch(isAgentBusy, (isBusy) => {
+    if (!isBusy && user.isLoggedIn && !isDisposed) void refreshWallet(true).catch(() => undefined)
+  })
   const forget = onSignOut(dispose)
   onScopeDispose(dispose)
 

@@ -77,7 +77,7 @@ export function lendSlices() {
     mainSession: computed(() => (isMainAgentOpen() ? conversation.activeBrowserSessionKey.value : '')),
   })
 
-  const poll = useClientPoll()
+  const poll = useClientPoll(conversation.chatExecutionBusy)
   poll.afterEach(() => void chat.syncScheduledResults())
   const member = useMemberStore()
   // The level that a start without a network could not read stands at the user's picture.

@@ -22,6 +22,7 @@ function show(first: ChatRow[]) {
   const activeAgentId = ref('main')
   const rows = shallowRef<readonly ChatRow[]>(first)
   const isBusy = ref(false)
+  const pointsExhausted = ref(true)
   effectScope().run(() =>
     useErrorDismissal({
       error: () => error.value,
@@ -31,9 +32,10 @@ function show(first: ChatRow[]) {
       activeAgentId: () => activeAgentId.value,
       rows: () => rows.value,
       isBusy: () => isBusy.value,
+      pointsExhausted: () => pointsExhausted.value,
     }),
   )
-  return { error, activeAgentId, rows, isBusy }
+  return { error, activeAgentId, rows, isBusy, pointsExhausted }
 }
 
 it.each([
@@ -58,4 +60,17 @@ it('what another agent has said before proves nothing', async () => {
   activeAgentId.value = 'other'
   await nextTick()
   expect(error.value).toBe('握手失败')
+})
+
+it('goes once the points that were missing have been bought, and no other error does', async () => {
+  for (const [text, left] of [
+    ['服务没有接受这次请求：积分不足，请充值后继续使用', ''],
+    ['握手失败', '握手失败'],
+  ]) {
+    const { error, pointsExhausted } = show([])
+    error.value = text!
+    pointsExhausted.value = false
+    await nextTick()
+    expect(error.value).toBe(left)
+  }
 })

@@ -42,9 +42,11 @@ export interface ErrorDismissalNeeds {
   activeAgentId: () => string
   rows: () => readonly ChatRow[]
   isBusy: () => boolean
+  pointsExhausted: () => boolean
 }
 
-export function useErrorDismissal({ error, clearError, activeAgentId, rows, isBusy }: ErrorDismissalNeeds): void {
+export function useErrorDismissal(needs: ErrorDismissalNeeds): void {
+  const { error, clearError, activeAgentId, rows, isBusy, pointsExhausted } = needs
   let baseline = ''
   let shownAt = 0
   // What another agent said last is no news either.
@@ -56,6 +58,10 @@ export function useErrorDismissal({ error, clearError, activeAgentId, rows, isBu
     },
     { immediate: true, flush: 'sync' },
   )
+  // Whoever has just bought points would else read that they are still missing, and pay again.
+  watch(pointsExhausted, (isOut) => {
+    if (!isOut && /积分|余额/.test(error())) clearError()
+  })
   // Without an error nobody looks at the rows.
   watch(
     () => error() && readLatestReply(rows()).signature,
