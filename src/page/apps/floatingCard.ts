@@ -28,6 +28,8 @@ export function keepInside({ x, y }: Point, area: Size, card: Size, topInset: nu
 /** `place` stays empty until the user has dragged the card: the style sheet places it then. */
 export function useFloatingCard(card: Readonly<Ref<HTMLElement | null>>, isFloating: () => boolean, topInset: number) {
   const place = ref<Point>()
+  /** Where the user has let it go. A window that was small for a while gives it back. */
+  let chosen: Point | undefined
   const isDragged = ref(false)
   let drag: { pointerId: number; from: Point; start: Point } | undefined
 
@@ -42,6 +44,7 @@ export function useFloatingCard(card: Readonly<Ref<HTMLElement | null>>, isFloat
     )
   }
   function stop(): void {
+    if (drag) chosen = place.value
     drag = undefined
     isDragged.value = false
   }
@@ -69,13 +72,13 @@ export function useFloatingCard(card: Readonly<Ref<HTMLElement | null>>, isFloat
     'resize',
     () =>
       void nextTick(() => {
-        if (isFloating() && place.value) moveTo(place.value)
+        if (isFloating() && chosen) moveTo(chosen)
       }),
   )
   /** It always floats up in its own corner. */
   watch(isFloating, () => {
     stop()
-    place.value = undefined
+    place.value = chosen = undefined
   })
 
   const style = (): CSSProperties =>
