@@ -1,10 +1,12 @@
-import { flushPromises } from '@vue/test-utils'
+import { flushPromises, mount } from '@vue/test-utils'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { reactive, type Reactive } from 'vue'
 import { toast } from '../../look/toast.ts'
 import { uploadFileToOss, type UploadOptions, type UploadResult } from '../../service/ossUpload.ts'
 import { beginCaseForm, type CaseForm } from './caseForm.ts'
+import CoverField from './CoverField.vue'
 import { useCaseMedia } from './useCaseMedia.ts'
+import type { WebsiteCover } from './useWebsiteCover.ts'
 
 vi.mock('../../service/ossUpload.ts', () => ({ uploadFileToOss: vi.fn() }))
 const uploads: { name: string; options: UploadOptions; end: (address?: string) => Promise<unknown> }[] = []
@@ -70,6 +72,18 @@ it('takes no picture that cannot be drawn, whatever it is called, and the first 
   await uploads[1]!.end()
   await uploads[0]!.end()
   expect([urls(form), form.coverImage]).toEqual([['a', 'b'], 'https://a/a'])
+})
+
+it('takes the picture that is dropped on the place of the cover, before one of the others becomes it', async () => {
+  const { form, media } = begin({ mediaItems: [{ url: 'https://a/1' }] })
+  const field = mount(CoverField, {
+    props: { form, media, page: {} as WebsiteCover, isLinkComing: false },
+    global: { stubs: { iconfont: true } },
+  })
+  await field.get('.frame').trigger('drop', { dataTransfer: { files: [file('coat.png')] } })
+  await flushPromises()
+  await uploads[0]!.end()
+  expect(form.coverImage).toBe('https://a/coat.png')
 })
 
 it('moves pictures while they are dragged, and another one becomes the cover of a case that loses its own', () => {
