@@ -1,6 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { createPinia } from 'pinia'
-import { computed, defineComponent, h, nextTick, ref } from 'vue'
+import { computed, defineComponent, h, KeepAlive, nextTick, ref } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import * as confirm from '../../look/confirm.ts'
@@ -54,6 +54,7 @@ async function openPage(errand?: Parameters<typeof leaveErrand>[0], userId = ME)
   let hear!: (frame: ImFrame) => void
   const total = ref<number>()
   const isPlaceCovered = ref(false)
+  const isShown = ref(true)
   const sent: ImFrame[] = []
   const line = { isOpen: true }
   const Page = defineComponent(() => {
@@ -78,7 +79,7 @@ async function openPage(errand?: Parameters<typeof leaveErrand>[0], userId = ME)
         imUnreadTotal: computed(() => 0),
       } as unknown as Navigation)
       officialNoticeActionsSlice.lend({ openNotice: vi.fn(), openRedirect: vi.fn() })
-      return () => h(Page)
+      return () => h(KeepAlive, () => (isShown.value ? h(Page) : undefined))
     }),
     { global: { plugins: [createPinia(), router] } },
   )
@@ -88,7 +89,7 @@ async function openPage(errand?: Parameters<typeof leaveErrand>[0], userId = ME)
     hear({ command: 11, data: { chatType: '2', msgType: '0', createTime: Date.now(), ...data } })
   const event = (eventType: string, fields = {}) =>
     receive({ msgType: '99', content: { eventType, fromUserId: ME, toUserId: 1, ...fields } })
-  return { im, hear, receive, event, router, total, isPlaceCovered, sent, line, said }
+  return { im, hear, receive, event, router, total, isPlaceCovered, isShown, sent, line, said }
 }
 const readMarks = () => asked.filter(([path]) => path === '/im/read/single/all').map(([, { peerUserId }]) => peerUserId)
 const pages = () => asked.filter(([path]) => path === '/im/chat/records/page').map(([, body]) => body)
@@ -779,6 +780,11 @@ it('half a message waits for its writer: through a sign-out, a kill and somebody
     sentence,
     ['全景片.png image/png 片子'],
   ])
+  for (const isShown of [false, true]) {
+    again.isShown.value = isShown
+    await nextTick()
+    expect(again.im.wantsToWrite.value).toBe(isShown)
+  }
   again.im.sending.pendingPasteImages.value.forEach(again.im.sending.removePastedImage)
   expect([...texts.values()]).toEqual([''])
   again.im.sending.draftMessage.value += '可以发。'

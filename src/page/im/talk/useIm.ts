@@ -157,6 +157,8 @@ export function useIm() {
   onActivated(() => {
     if (route.query.refresh) panel.activeNotice.value = undefined
     if (list.failure) void conversations.loadFriendList()
+    // Whoever has looked at something else in the middle of a sentence goes on with it.
+    if (sending.draftMessage.value && !panel.isOpen.value) wantsToWrite.value = true
   })
   const unsubscribe = socket.subscribe(realtime.handleImCommand)
   if (currentUserId()) socket.send({ cmd: IM_COMMAND.askSnapshot, type: '0', userId: currentUserId() })
