@@ -18,8 +18,41 @@ const MOST_LINES = 20
 const UNDERLINE = /^(?:={3,}|-{4,})\s*$/
 const ENDS_SENTENCE = /[，。；：…,.;:]\s*$/
 
+/** Sums as children write them, line below line: what each line is. */
+const SUM_LINES = { figures: /^[\d□][\d□\s.]*$/, sign: /^[+\-−–×x*÷]\s*[\d□][\d□\s.]*$/i, bar: /^[-─—_=]{2,}\s*$/ }
+const MOST_SUM_LINES = 12
+const SUM = /^(?:figures )+sign (?:figures |sign )*bar /
+
+/** Where the sum ends that begins in this line; undefined when none does. */
+function findSumEnd(state: StateBlock, start: number, end: number): number | undefined {
+  let kinds = ''
+  let line = start
+  for (; line < Math.min(end, start + MOST_SUM_LINES) && state.sCount[line]! >= state.blkIndent; line++) {
+    const text = readLine(state, line)
+    const [kind] = Object.entries(SUM_LINES).find(([, pattern]) => pattern.test(text)) ?? []
+    if (!kind) break
+    kinds += `${kind} `
+  }
+  return SUM.test(kinds) ? line : undefined
+}
+
 export function useLines(parser: MarkdownIt): void {
   const { block } = parser
+  // Its figures stand below each other, and its "- 47" is no item of a list.
+  block.ruler.before(
+    'code',
+    'sum',
+    (state, start, end, silent) => {
+      const next = findSumEnd(state, start, end)
+      if (next === undefined || silent) return next !== undefined
+      const token = state.push('fence', 'code', 0)
+      token.content = state.getLines(start, next, Math.min(...state.sCount.slice(start, next)), true)
+      token.map = [start, next]
+      state.line = next
+      return true
+    },
+    { alt: ['paragraph', 'reference', 'blockquote', 'list'] },
+  )
   // The last rule takes whatever no other one wants.
   const [readHeading, readParagraph] = block.ruler.getRules('').slice(-2)
   // Whoever answers between the lines of a quotation is not quoted: only lines with their own ">" belong to it. And wide blanks
@@ -42,9 +75,10 @@ export function useLines(parser: MarkdownIt): void {
   const isIndentedItem = (state: StateBlock, line: number) =>
     state.sCount[line]! >= state.blkIndent + INDENT && ITEM.test(readLine(state, line))
   block.ruler.at('paragraph', (state, start, end, silent) => {
+    const endsHere = (line: number) => isIndentedItem(state, line) || findSumEnd(state, line, end) !== undefined
     let next = start + 1
-    while (next < end && next < start + MOST_LINES && !state.isEmpty(next) && !isIndentedItem(state, next)) next++
-    return readParagraph!(state, start, next < end && isIndentedItem(state, next) ? next : end, silent)
+    while (next < end && next < start + MOST_LINES && !state.isEmpty(next) && !endsHere(next)) next++
+    return readParagraph!(state, start, next < end && endsHere(next) ? next : end, silent)
   })
   block.ruler.before('code', 'indented_list', (state, start, end, silent) => {
     const { blkIndent } = state

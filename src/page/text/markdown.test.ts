@@ -47,6 +47,11 @@ it.each([
   ['a file as a picture', '![p](片子/全景 #3.dcm)', '<p><code>片子/全景 #3.dcm</code></p>'],
   ['nothing as a picture', '![]()', '<p><code>文件</code></p>'],
   [
+    'a sum of a school child, whose minus is no item of a list',
+    '列竖式：\n    8 3\n  - 4 7\n  ─────\n    3 6\n还有：\n2027\n- 5\n- 6',
+    '<p>列竖式：</p>\n<pre><code>  8 3\n- 4 7\n─────\n  3 6\n</code></pre>\n<p>还有：<br>\n2027</p>\n<ul>\n<li>5</li>\n<li>6</li>\n</ul>',
+  ],
+  [
     'strong words that end in a Chinese sign',
     '**注意：**请看**《书》**吧',
     '<p><strong>注意：</strong>请看<strong>《书》</strong>吧</p>',
