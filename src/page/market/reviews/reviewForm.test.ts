@@ -87,6 +87,15 @@ it('uploads files one after another, and keeps those that came through', async (
   ])
 })
 
+it('takes files that are brought while others are on their way', async () => {
+  const { addFiles, form } = open('review')
+  await Promise.all([['a', 'b'], ['c', 'd']].map((names) => addFiles(names.map((name) => file(name)))))
+  expect([form.attachments.map(({ fileName }) => fileName), said]).toEqual([
+    ['a', 'b', 'c'],
+    ['附件上传成功', '附件最多上传 3 个，已自动忽略多余文件', '附件上传成功'],
+  ])
+})
+
 it('says nothing of an upload that was given up with its form', async () => {
   const { addFiles, scope } = open('review')
   upload.mockImplementation(
