@@ -12,7 +12,7 @@ import type { ActiveAgent, AgentLifecycle, AgentList, AgentWithdrawal, ChatPort 
 const MOST_FOLDERS_COUNTED = 100
 
 /** What an agent made lies in its folder and goes with it: people must not find that out afterwards. Empty without any. */
-async function describeMadeFiles(agentId: string): Promise<string> {
+export async function describeMadeFiles(agentId: string): Promise<string> {
   const folders = ['']
   const names: string[] = []
   for (let counted = 0; folders.length > 0 && counted < MOST_FOLDERS_COUNTED; counted++) {
