@@ -95,6 +95,15 @@ it('buys with one request and installs what that brought', async () => {
   expect(opened.mock.lastCall).toEqual([expect.any(Function), { agentId: 'reporter', name: '周报助手' }])
 })
 
+it('takes the keys from nobody who writes somewhere by the time that the agent is there', async () => {
+  service.buy = async () => ({ code: 200, data: { packageUrl: PACKAGE } })
+  const field = document.body.appendChild(document.createElement('textarea'))
+  field.focus()
+  await make().hire(item)
+  field.remove()
+  expect([opened.mock.calls, vi.mocked(toast.success).mock.calls]).toEqual([[], [['“周报助手”已经安装好了']]])
+})
+
 it.each([
   ['whose answer was lost', lost],
   ['that the network sent twice', new RequestError('你已雇佣该智能体', { code: 409 })],

@@ -8,6 +8,7 @@ import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { createPageMemory } from '../../launcher/pageMemory.ts'
 import { attempt, callOff, expectSession, noteSession, type Said } from '../../look/act.ts'
+import { isWriting } from '../../look/beginWriting.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { openDialog } from '../../look/openDialog.ts'
 import { describeFailure } from '../../look/toast.ts'
@@ -82,13 +83,17 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
     return agentId
   }
 
-  async function hire(item: UnknownRecord): Promise<void> {
+  async function hire(item: UnknownRecord): Promise<Said> {
     const expectSameUser = expectSession()
     await memory.keep(resolveMarketAgentId(item), resolveMarketAgentName(item))
     expectSameUser()
     try {
       const agentId = await installPaid(item, await buyAgent(item), expectSameUser)
-      void openDialog(() => import('./AgentHiredDialog.vue'), { agentId, name: resolveMarketAgentName(item) })
+      const name = resolveMarketAgentName(item)
+      // It takes its time, and a dialog would take the next letters from whoever has gone on to write elsewhere.
+      if (isWriting()) return `“${name}”已经安装好了`
+      void openDialog(() => import('./AgentHiredDialog.vue'), { agentId, name })
+      return undefined
     } catch (error) {
       // What was paid is paid, whatever failed afterwards: it is not offered again before the market has told how things stand.
       await refreshMarket()
