@@ -58,6 +58,11 @@ export function checkReviewText(mode: ReviewMode, text: string): string {
   return length > 0 && length < 10 ? '文字评价不少于 10 字，也可以留空只提交评分' : ''
 }
 
+const LONGEST_LINK = 500
+/** Half a link leads nowhere: one that is too long is not cut. */
+export const refuseShareLink = (link: string): string =>
+  link.trim().length > LONGEST_LINK ? `分享链接不能超过 ${LONGEST_LINK} 个字符` : ''
+
 const nameFile = (fileName: string, extension: string) => fileName || `attachment.${extension.toLowerCase()}`
 
 /** An edit begins with the review as it stands, everything else with five stars and nothing said. */
