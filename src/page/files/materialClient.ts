@@ -2,7 +2,7 @@
 import { normalizeCloudMaterial, normalizeCloudMaterialAssetType } from '#shared/chat/envelopes/cloudMaterials.ts'
 import type { CloudMaterial, CloudMaterialAssetType } from '#shared/chat/record.ts'
 import { cutText, isRecord, readList, readNumber, readRecord, readText, type UnknownRecord } from '#shared/values.ts'
-import { expectArrived } from '../market/lostAnswer.ts'
+import { expectArrived } from '../service/lostAnswer.ts'
 import { unwrapResult } from '../service/envelope.ts'
 import { uploadFileToOss, type UploadOptions } from '../service/ossUpload.ts'
 import { request } from '../service/request.ts'

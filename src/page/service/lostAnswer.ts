@@ -1,6 +1,6 @@
 import { readText } from '#shared/values.ts'
 import { expectSession } from '../look/act.ts'
-import { RequestError } from '../service/envelope.ts'
+import { RequestError } from './envelope.ts'
 
 /** No answer of the service came, or only that of a proxy that had no patience: the service may have done what it was asked for. */
 export const isAnswerLost = (failure: unknown): boolean =>
