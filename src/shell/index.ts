@@ -200,6 +200,8 @@ export type StorageSession = {
 
 /** The storage of the client's own page. */
 export type PageStorageSession = StorageSession & {
+  /** Lets go of what the browser keeps of pictures and pages that were shown, so that none of it stays on the disk. */
+  clearCache(): Promise<void>
   /**
    * Every WebSocket handshake of the client's own page to localhost, 127.0.0.1 or [::1], any port: gives the headers to send.
    * Header names come in lower case.

@@ -8,6 +8,8 @@ import { expandUserHomePath, isPathInsideOrEqual } from '../core/paths.ts'
 import { messageOf } from '../core/failures.ts'
 import { discard } from '../core/installTransaction.ts'
 import { laterSteps } from '../core/laterSteps.ts'
+import { logLine } from '../core/launcherLog.ts'
+import { mainWindow } from '../core/shellAccess.ts'
 import { inAgentFolderTurn } from './agentFolders.ts'
 import { pauseScheduledTasksForAgent } from './agentTasks.ts'
 import { runJsonCommandSilent } from '../runtime/commands.ts'
@@ -135,12 +137,20 @@ function readAgentPlaces(agentId: string): KnownPlaces {
   }
 }
 
+/** Photos that people sent to the agent stay in the browser's cache for weeks otherwise: somebody's papers, say. */
+async function forgetShownPictures(): Promise<void> {
+  await mainWindow()
+    ?.session.clearCache()
+    .catch((error: unknown) => logLine(`[agents] the window's cache stays: ${messageOf(error)}`, 'stderr'))
+}
+
 async function cleanUp(agentId: string, places: KnownPlaces, removeChannelState: () => void): Promise<AgentRecord[]> {
   pruneAgentRuntimeConfig(agentId)
   // It is gone for everybody, even if one of its files cannot be removed.
   const agents = updateCachedAgentList((known) => known.filter(({ id }) => id !== agentId))
   removeChannelState()
   await pruneAgentLocalArtifacts(agentId, places)
+  void forgetShownPictures()
   laterSteps.invalidateAgentChatCache(agentId)
   return agents ?? buildAgentRecordsFromRuntimeConfig()
 }

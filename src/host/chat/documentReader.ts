@@ -15,8 +15,8 @@ import {
   WORKSHEET_COLUMNS,
   WORKSHEET_ROWS,
 } from './documentText.ts'
-import type { DocumentJob, Worksheet } from './documentText.ts'
-import { writeOutForm, type PlacedText } from './pdfForm.ts'
+import type { DocumentJob, PdfTextItem, Worksheet } from './documentText.ts'
+import { writeOutForm } from './pdfForm.ts'
 
 /** Runs in a thread of its own: a large document keeps its reader busy for seconds. Only the reader that is needed is loaded. */
 
@@ -136,7 +136,7 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
   const pages: string[] = []
   for (let number = 1; number <= document.numPages; number++) {
     const page = await document.getPage(number)
-    const { items } = (await page.getTextContent()) as { items: PlacedText[] }
+    const { items } = (await page.getTextContent()) as { items: PdfTextItem[] }
     // A broken one takes no page away.
     const filledIn = await page.getAnnotations().catch(() => [])
     pages.push(normalizePdfTextItems(writeOutForm(items, filledIn)))

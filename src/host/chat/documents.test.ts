@@ -508,6 +508,11 @@ describe('PDF files', () => {
     ]
     expect(normalizePdfTextItems(items)).toBe('1. Introduction\nThis is\nit')
   })
+  it('keep a rare name whole whose second sign another font drew behind the line', () => {
+    const put = (str: string, x: number, width: number) => ({ str, width, transform: [12, 0, 0, 12, x, 771.2] })
+    const line = [put('陈', 56.8, 12), put(' ', 68.8, 12), put('与我同事', 80.8, 48), put('𬀩', 68.8, 12)]
+    expect(normalizePdfTextItems(line)).toBe('陈𬀩与我同事')
+  })
   it('give the characters that people type where a browser wrote radicals, or signs of its font', () => {
     expect(normalizePdfTextItems([{ str: '⾦额：⼈⺠币⼆⼗元，第 1 ⻚ ⻘⽲，ef\uf001cient \uf002ow' }])).toBe(
       '金额：人民币二十元，第 1 页 青禾，efficient flow',

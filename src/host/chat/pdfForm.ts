@@ -2,11 +2,6 @@ import type { PdfTextItem } from './documentText.ts'
 
 /** What people filled into a PDF lies over its pages, and is no part of their text. */
 
-export interface PlacedText extends PdfTextItem {
-  /** Its first two numbers tell where its line leads, the last two where it begins. */
-  transform?: readonly number[]
-}
-
 /** As the PDF reader tells them; of each kind only some are there. */
 interface Annotation {
   subtype?: string
@@ -48,7 +43,7 @@ const placeAlong =
   })
 
 /** Puts each entry behind the words to its left, else behind those above it. */
-export function writeOutForm(items: readonly PlacedText[], annotations: readonly Annotation[]): PlacedText[] {
+export function writeOutForm(items: readonly PdfTextItem[], annotations: readonly Annotation[]): PdfTextItem[] {
   const words = items.flatMap(({ str, transform }, index) => (str?.trim() && transform ? [{ index, transform }] : []))
   const place = placeAlong(words[0]?.transform ?? [])
   const starts = words.map(({ index, transform }) => ({ index, ...place(transform[4]!, transform[5]!) }))

@@ -1,7 +1,10 @@
 /** An agent is gone from the screen at once, and comes back when it could not be deleted. */
 import { computed, shallowReactive } from 'vue'
 import type { AgentRecord } from '#bridge/agents.ts'
+import { unwrapCronJobs } from '#shared/cron/records.ts'
+import { readRecord } from '#shared/values.ts'
 import { localizeRuntimeMessage } from '../gateway/localize.ts'
+import { pause } from '../gateway/recovery.ts'
 import { expectAnswer } from '../launcher/expectAnswer.ts'
 import { launcher } from '../launcher/launcher.ts'
 import { askToConfirm } from '../look/confirm.ts'
@@ -10,9 +13,11 @@ import { isPrimaryAgentRecord, resolveAgentName } from './agentFace.ts'
 import type { ActiveAgent, AgentLifecycle, AgentList, AgentWithdrawal, ChatPort } from './slices.ts'
 
 const MOST_FOLDERS_COUNTED = 100
+/** Whoever deletes an agent because its gateway hangs does not wait for its tasks. */
+const MOST_WAIT_MS = 1500
 
 /** What an agent made lies in its folder and goes with it: people must not find that out afterwards. Empty without any. */
-export async function describeMadeFiles(agentId: string): Promise<string> {
+async function describeMadeFiles(agentId: string): Promise<string> {
   const folders = ['']
   const names: string[] = []
   for (let counted = 0; folders.length > 0 && counted < MOST_FOLDERS_COUNTED; counted++) {
@@ -26,6 +31,19 @@ export async function describeMadeFiles(agentId: string): Promise<string> {
   }
   if (names.length === 0) return ''
   return `它做好的${folders.length > 0 ? '至少' : ''} ${names.length} 个文件（${names.slice(0, 3).join('、')}${names.length > 3 ? ' 等' : ''}）也会一起删除，需要的请先另存。`
+}
+
+/** Its tasks only come to rest, with the names and numbers that stand in them. */
+async function describeTasks(agentId: string): Promise<string> {
+  const asked = launcher().scheduledTasksList?.()
+  const answer = await Promise.race([asked, pause(MOST_WAIT_MS)]).catch(() => undefined)
+  const tasks = unwrapCronJobs(readRecord(answer).data).filter((job) => job.agentId === agentId)
+  return tasks.length > 0 ? `它的 ${tasks.length} 个定时任务会停用，但不会删除，不需要的请到“定时任务”里删除。` : ''
+}
+
+/** What people should know before an agent goes, whatever it goes for. */
+export async function describeWhatGoes(agentId: string): Promise<string> {
+  return (await Promise.all([describeMadeFiles(agentId), describeTasks(agentId)])).join('')
 }
 
 export interface AgentDeletionNeeds {
@@ -52,7 +70,7 @@ export function useAgentDeletion(
       resolveAgentName(typeof chosen === 'string' ? agents.value.find(({ id }) => id === agentId) : chosen) || agentId
     const isSure = await askToConfirm({
       title: '删除智能体',
-      text: `确定要删除智能体“${name}”吗？此操作会清理对应状态目录。${await describeMadeFiles(agentId)}`,
+      text: `确定要删除智能体“${name}”吗？此操作会清理对应状态目录。${await describeWhatGoes(agentId)}`,
       confirmText: '确认删除',
       danger: true,
       insists: true,

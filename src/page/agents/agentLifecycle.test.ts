@@ -111,7 +111,7 @@ it('keeps the agent when the question is not answered, and needs none to be left
   expect(seen()).toEqual(['', ''])
 })
 
-it('names the documents that go with an agent, also those in folders', async () => {
+it('names the documents that go with an agent, also those in folders, and the tasks that stay', async () => {
   const { lifecycle } = await open('main', 'a')
   const file = (relativePath: string) => ({ name: relativePath.split('/').at(-1), relativePath, isDirectory: false })
   const folders: Record<string, object[]> = {
@@ -122,14 +122,19 @@ it('names the documents that go with an agent, also those in folders', async () 
     success: true,
     entries: folders[relativeDir],
   }))
+  const jobs = [{ agentId: 'a', name: '给吴彦祖回拒信' }, { agentId: 'main' }]
+  host.scheduledTasksList = vi.fn(async () => ({ success: true, data: { jobs } }))
   confirm.askToConfirm.mockResolvedValueOnce(false)
   await lifecycle.deleteAgent('a')
   expect(confirm.askToConfirm).toHaveBeenCalledWith(
     expect.objectContaining({
-      text: expect.stringContaining('4 个文件（报表.xlsx、一月.md、二月.md 等）也会一起删除'),
+      text: expect.stringMatching(
+        /4 个文件（报表.xlsx、一月.md、二月.md 等）也会一起删除.*1 个定时任务会停用，但不会删除/,
+      ),
     }),
   )
   delete host.agentContentList
+  delete host.scheduledTasksList
 })
 
 it('a new agent is told its duties without anybody seeing it, as soon as the gateway knows it', async () => {

@@ -13,6 +13,8 @@ export interface Environment {
   references?: Record<string, Definition>
   /** What refers to an address may stand in a part that was drawn before. */
   isBeingWritten?: boolean
+  /** The text ends in the middle of a line. */
+  isBreakingOff?: boolean
 }
 
 /**

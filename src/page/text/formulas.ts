@@ -1,4 +1,5 @@
 import type MarkdownIt from 'markdown-it'
+import type { Environment } from './definitions.ts'
 
 /** As long as a formula may be: what never closes is not searched to the end of the text. */
 const LENGTH = '{1,4000}?'
@@ -17,6 +18,13 @@ export const FORMULA = [
 const ESCAPED_BRACKETS = /^\\[([](?:[\p{L}\p{N}\s.,:;'"%/，。、：；“”]|(?<![a-z])-)*\\[)\]]$/iu
 const CLOSING: Partial<Record<string, string>> = { $$: '$$', '\\[': '\\]' }
 
+/** Of one that is being written, the end is still to come. */
+export const isOpenFormula = (text: string, env: Environment): boolean =>
+  env.isBeingWritten === true &&
+  text.includes('\n') &&
+  CLOSING[text.slice(0, 2)] !== undefined &&
+  !text.includes(CLOSING[text.slice(0, 2)]!, 2)
+
 /** Formulas are no markdown: "\{x\}", "a_1*b_1" and the "\\" of a matrix stand as they were written. */
 export function useFormulas({ block, inline }: MarkdownIt): void {
   const formula = new RegExp(FORMULA, 'y')
@@ -24,13 +32,7 @@ export function useFormulas({ block, inline }: MarkdownIt): void {
     const { src, pos } = state
     if (src[pos] !== '$' && src[pos] !== '\\') return false
     formula.lastIndex = pos
-    // Of one that is being written, the end is still to come.
-    const isOpen =
-      pos === 0 &&
-      (state.env as { isBeingWritten?: boolean }).isBeingWritten &&
-      src.includes('\n') &&
-      CLOSING[src.slice(0, 2)] !== undefined
-    const text = formula.exec(src)?.[0] ?? (isOpen ? src : '')
+    const text = formula.exec(src)?.[0] ?? (pos === 0 && isOpenFormula(src, state.env) ? src : '')
     if (!text || ESCAPED_BRACKETS.test(text)) return false
     if (!silent) {
       for (const [index, line] of text.split('\n').entries()) {
@@ -52,7 +54,7 @@ export function useFormulas({ block, inline }: MarkdownIt): void {
       let last = start + 1
       while (last < end && last - start < LINES && !state.isEmpty(last) && !read(last).includes(closing)) last += 1
       const isClosed = last < end && read(last).includes(closing)
-      if (!isClosed && !(last >= end && (state.env as { isBeingWritten?: boolean }).isBeingWritten)) return false
+      if (!isClosed && !(last >= end && (state.env as Environment).isBeingWritten)) return false
       if (silent) return true
       state.line = Math.min(last + 1, end)
       state.push('paragraph_open', 'p', 1).map = [start, state.line]

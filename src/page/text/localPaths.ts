@@ -1,5 +1,5 @@
 import type MarkdownIt from 'markdown-it'
-import { FORMULA } from './formulas.ts'
+import { FORMULA, isOpenFormula } from './formulas.ts'
 
 const BEFORE = '\\s"\'`(<【（「“:：、，,；;*|'
 const SIGN = '(?!https?:\\/\\/)(?:[^\\s`*"\'<>|()[\\]]|\\([^\\s()]*\\))'
@@ -13,13 +13,18 @@ const PATH = [
 /** The target of a link or picture ends with the file's ending: "![主图](createContent/主图 B款(新).png)". */
 const TARGET =
   '(?<=\\]\\()(?<target>(?![a-z][a-z\\d+.-]+:|//|#)(?:[^<>"\\n()]|\\([^<>"\\n()]*\\)){1,400}?\\.[a-z]\\w{0,7})(?=\\))'
-const VERBATIM_OR_PATH = new RegExp(`((\`+)[^\`]+\\2|${FORMULA})|${TARGET}|${PATH}`, 'gi')
+/** These keep a sign from being a mark, in the middle of a line or at its head. "TEMP\*.log" are files. */
+const ESCAPE = String.raw`\\[*_~\x60[\]()|$<>#\n](?<!\w\\\*(?=\.\w))|\\[-+](?<=^[ \t]*..)|\\[.)](?<=^[ \t]*\d{1,9}..)`
+const VERBATIM_OR_PATH = new RegExp(`((\`+)[^\`]+\\2|${FORMULA}|${ESCAPE})|${TARGET}|${PATH}|\\\\{1,2}`, 'gim')
 
-/** Marks of markdown are signs like all others in a path: "C:\.config\a--b.md", "/src/__init__/a..b.md". */
+/**
+ * Marks of markdown are signs like all others in a path: "C:\.config\a--b.md", "/src/__init__/a..b.md". So is a backslash that
+ * keeps no mark from being one: "\\server\文件", "\d+\.\d", `msgstr "\"是\""`.
+ */
 export function usePaths({ core }: MarkdownIt): void {
-  core.ruler.before('inline', 'paths', ({ tokens }) => {
+  core.ruler.before('inline', 'paths', ({ tokens, env }) => {
     for (const token of tokens) {
-      if (token.type !== 'inline' || !/[\\/]|\]\(/.test(token.content)) continue
+      if (token.type !== 'inline' || !/[\\/]|\]\(/.test(token.content) || isOpenFormula(token.content, env)) continue
       token.content = token.content.replace(VERBATIM_OR_PATH, (text, ...found) => {
         if (found[0]) return text
         // Between these, blanks and brackets are signs of the path, too.

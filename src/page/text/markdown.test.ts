@@ -7,7 +7,7 @@ import {
   linkifyChatTextSegments,
   renderChatMarkdown,
 } from './markdown.ts'
-import { findMissingFence, finishText } from './unfinished.ts'
+import { findMissingFence } from './unfinished.ts'
 
 const FENCE = '```'
 
@@ -115,7 +115,7 @@ it.each([
   ],
   ['To: Hassan <hassan@gulf.example>', 'To: Hassan &lt;hassan@gulf.example&gt;'],
   ['Best regards,\nChen\n-- \nNingbo Lamps', 'Best regards,<br>Chen<br>--<br>Ningbo Lamps'],
-  ['报价如上。\n---\n条款\n---\n见附件', '报价如上。<hr><h2>条款</h2>见附件'],
+  ['报价如上。\n---\n条款\n---\n见附件', '报价如上。<hr>条款<hr>见附件'],
   ['FOB 8.30\n+ 运费 0.40\n- 折扣 0.20', 'FOB 8.30+ 运费 0.40- 折扣 0.20'],
 ])('the mail %j keeps what its writers put there', (mail, shown) => {
   expect(renderChatMarkdown(mail).replace(/<\/?(?:p|a|div|span)\b[^>]*>|\n/g, '')).toBe(shown)
@@ -149,6 +149,7 @@ it.each([
 
 it.each([
   '1. April 2025: erste Rate\n1. Mai 2025: zweite Rate',
+  '2026. 11월 납품\n2026. 12월 결제',
   '[東京](とうきょう)へ、別紙[3](附録)',
   '欢迎，__USER_NAME__！还剩__COUNT__天',
   String.raw`msgstr "\"是\"和\'否\'"`,
@@ -157,6 +158,20 @@ it.each([
   const page = document.createElement('div')
   page.innerHTML = renderChatMarkdown(translation)
   expect(page.textContent.trim().replace(/\n+/g, '\n')).toBe(translation)
+})
+
+it.each([
+  ['原价~~299~~199元', '<p>原价<s>299</s>199元</p>'],
+  ['**推荐：*Cell***[1]', '<p><strong>推荐：<em>Cell</em></strong>[1]</p>'],
+  ['***非常重要：***请看', '<p><em><strong>非常重要：</strong></em>请看</p>'],
+  ['日期：2026-12-31\n---\n内容', '<p>日期：2026-12-31</p>\n<hr>\n<p>内容</p>'],
+  ['安装\n----\n1\\. 甲', '<h2>安装</h2>\n<p>1. 甲</p>'],
+  ['说明：\n\n    - 甲\n    - 乙', '<p>说明：</p>\n<ul>\n<li>甲</li>\n<li>乙</li>\n</ul>'],
+  ['说明：\n    - 甲', '<p>说明：</p>\n<ul>\n<li>甲</li>\n</ul>'],
+  ['* 甲5*\n* 乙', '<ul>\n<li>甲5*</li>\n<li>乙</li>\n</ul>'],
+  ['&emsp;其中 &lt;5', '<p>\u2003其中 &lt;5</p>'],
+])('what is marked in %j is drawn', (source, html) => {
+  expect(renderChatMarkdown(source).trim()).toBe(html)
 })
 
 it('knows the names that science writes in italics from the factors of a formula', () => {
@@ -230,6 +245,10 @@ it.each([
   ['好**重', '好**重**'],
   ['好**重点*', '好**重点**'],
   ['好**重点**', '好**重点**'],
+  ['价~~299~', '价~~299~~'],
+  ['见__init__', '见__init__'],
+  ['见*p<0.05，**p<0.01', '见*p<0.05，**p<0.01'],
+  ['$$\na \\\\ b', '\\$\\$\na \\\\ b'],
   ['看`a', '看`a`'],
   ['看`*a`', '看`*a`'],
   ['见[报告](https://a.ex', '见报告'],
@@ -242,7 +261,7 @@ it.each([
   ['| a | b |\n|---|---|\n| 1', '| a | b |\n|---|---|\n| 1'],
   ['```\na\n``', '```\na\n```'],
 ])('while it is written, %j is drawn as %j', (written, drawn) => {
-  expect(finishText(written, findMissingFence(written))).toBe(drawn)
+  expect(renderChatMarkdown(written, { streaming: true })).toBe(renderChatMarkdown(drawn))
 })
 
 it('shows the pictures of lines that hold only their address', () => {

@@ -5,11 +5,12 @@ import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
 import { useDefinitions } from './definitions.ts'
 import type { Environment } from './definitions.ts'
 import { useFormulas } from './formulas.ts'
+import { useLines } from './lines.ts'
 import { usePaths } from './localPaths.ts'
 import { ByteBoundedLruCache } from './lru.ts'
 import { convertStandaloneImageUrlsToMarkdown, isRenderableMarkdownImageSrc } from './markdownImages.ts'
 import { useMails } from './mails.ts'
-import { useMarks } from './marks.ts'
+import { useMarks } from './markPairs.ts'
 import { useTextLinks } from './textLinks.ts'
 import { findMissingFence, finishText } from './unfinished.ts'
 import { useWrittenSigns } from './writtenSigns.ts'
@@ -110,6 +111,7 @@ function createParser(): MarkdownIt {
   const parser = new MarkdownIt({ html: false, breaks: true, linkify: true })
     .use(multilineTables, { multiline: true, rowspan: true, headerless: true, multibody: false })
     .use(useQuickTables)
+    .use(useLines)
     .use(useMails)
     .use(useMarks)
     .use(useTextLinks)
@@ -175,9 +177,12 @@ export function renderChatMarkdown(source: unknown, options: MarkdownOptions = {
   const key = options.streaming ? '' : buildMarkdownRenderCacheKey(text, options)
   const known = key ? cache.get(key) : undefined
   if (known !== undefined) return known
-  const closed = options.streaming ? finishText(text, findMissingFence(text)) : text
+  const { source: closed, isBreakingOff } = options.streaming
+    ? finishText(text, findMissingFence(text))
+    : { source: text, isBreakingOff: false }
   const html = parser().render(options.inlineStandaloneImages ? convertStandaloneImageUrlsToMarkdown(closed) : closed, {
     isBeingWritten: options.streaming === true,
+    isBreakingOff,
   })
   if (key) cache.set(key, html)
   return html
@@ -223,14 +228,15 @@ export function createMarkdownStream({
 
     const fence = findMissingFence(text)
     const tail = text.slice(settled.length)
-    const open = renderBlocks(finishText(tail, fence), { ...env, references: { ...env.references } })
+    const { source: finished, isBreakingOff } = finishText(tail, fence)
+    const open = renderBlocks(finished, { ...env, references: { ...env.references }, isBreakingOff })
     // A block is finished when the first line of the next one is: until then "**" may still be a list or go on in the paragraph.
     const next = open.findLast(({ line }) => tail.includes('\n', findLine(tail, line)))
     const end = next ? findLine(tail, next.line) : 0
     if (!next || end === 0) return [...blocks, ...open.map(({ html }) => html)]
-    const finished = tail.slice(0, end)
-    blocks = [...blocks, ...renderBlocks(finished, env).map(({ html }) => html)]
-    settled += finished
+    const whole = tail.slice(0, end)
+    blocks = [...blocks, ...renderBlocks(whole, env).map(({ html }) => html)]
+    settled += whole
     return [...blocks, ...open.filter(({ line }) => line >= next.line).map(({ html }) => html)]
   }
 }

@@ -1,94 +1,45 @@
-import type MarkdownIt from 'markdown-it'
+/** Which stars, underscores and tildes mark words, and which are signs of the text. */
 
-const CHINESE = /[\u2e80-\u9fff\uf900-\ufaff\uff00-\uffef“”‘’…—]/
-/** Between two of these, "**" is a power. */
-const TERM = /[\p{Script=Latin}\p{Script=Greek}\d]/u
-const WORD = String.raw`\p{L}\p{N}%‰`
-const ENDS_BEFORE = new RegExp(String.raw`[${WORD})\]}）】」』》]`, 'u')
-const BEGINS_BEHIND = new RegExp(String.raw`[${WORD}([{（【「『《]`, 'u')
-const LONGEST_NAME = 60
-/**
- * "好的~~马上来~~", "宝子们~~真的绝了~~ 快冲": a tone of voice, in place of a point. What was taken out has the rest of its sentence
- * behind it, or is an old price.
- */
-const SINGS = /(?:[呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯好]|[好是]的|谢谢|收到)$/
-const SUNG = /~~[^\n\d~]*~~(?:\s|$|\p{Extended_Pictographic})/uy
-function isSung(text: string, start: number): boolean {
-  SUNG.lastIndex = start
-  return SINGS.test(text.slice(Math.max(0, start - 2), start)) || SUNG.test(text)
-}
-/** Nothing is emphasized that begins with one of these, or ends with one of the others. */
-const CLOSING = /[)\]},;）】」』》、，。；：！？]/
-const OPENING = /[([{（【「『《]/
+/** Nobody marks words from a comma on, or up to an opening bracket. */
+const BEGINS_NOTHING = /^[\s)\]},;）】」』》、，。；：！？]/
+export const ENDS_NOTHING = /[\s([{（【「『《、]$/
 
-/** "^_^", ">_<", "(*^▽^*)" */
-const isFace = (before: string, after: string): boolean =>
-  /[\^￣≧≦]/.test(before + after) || /^[<>=@;-]{2}$/.test(before + after)
+/** "**\/dist/**" */
+const IS_FOLDER = /^\/(?:.*\/)?$/
+/** "a**b", "(a)**(b)", "src/**\/*.ts" */
+const IS_JOINED = /^(?:[\p{Script=Latin}\p{Script=Greek}\d]{2}|\)\(|\/\/)$/u
+const areJoined = (one: string, other: string): boolean => IS_JOINED.test(one.slice(-1) + other.slice(0, 1))
 
-/** "*p<0.05，**p<0.01" below a table says what its stars mean; "**p<0.05**" is emphasized. */
-const SIGNIFICANCE = /^\*+\s?(?:[,，:：=]|表示|代表)?\s?[pq]值?\s?[<＜≤]/i
-export const explainsStars = (text: string): boolean => SIGNIFICANCE.test(text.slice(0, 20))
-function isInLegend(text: string, start: number, end: number): boolean {
-  if (!explainsStars(text.slice(start))) return false
-  const next = text.indexOf('*', end)
-  return next < 0 || explainsStars(text.slice(next))
-}
+const ENDS_WORD = /[\p{L}\p{N}%‰\\)\]}）】」』》”’]$/u
+const BEGINS_WORD = /^(?:[\p{L}\p{N}%‰\\({（【「『《“‘]|\.\w)/u
+/** "(*^_^*)" and "*.log" have none. */
+const BEGINS_WITH_WORD = /^["'“‘「『《【（([`*_~]*[\p{L}\p{N}\p{Extended_Pictographic}]/u
+
+/** Science writes names and values in italics, also amid Chinese: "在*Escherichia coli*中", "其*P*值". Those of a formula are factors. */
+const FOREIGN_NAME = /^(?:[A-Z](?:\. ?)?[a-z]{3,}|[a-z]{2,}(?= ))(?: [A-Za-z.]{2,}){0,3}$/
+const isForeign = (before: string, words: string, after: string): boolean =>
+  !/[\w)\]]$|[=＝][^，。；\n]*$/.test(before) &&
+  /^\W/.test(after) &&
+  ((/^[A-Za-z][\w-]*$/.test(words) && !ENDS_WORD.test(before)) ||
+    (FOREIGN_NAME.test(words) && !after.startsWith('(')) ||
+    (/^[A-Za-z]$/.test(words) && /^(?:值|检验)/.test(after)))
+
+/** "好的~~马上来~~", "亲~~您好呀~~": a tone of voice, in place of a point. */
+const SINGS = /(?:[亲呀啊哦呢吧啦嘛哈哇哟喔噢嗯吗嘿咯好]|[好是]的|谢谢|收到)$/
+/** What was taken out of a sentence has the rest of it behind, or is an old price. */
+const isSung = (before: string, words: string, after: string): boolean =>
+  SINGS.test(before) ||
+  SINGS.test(words.slice(-2)) ||
+  (/[\p{L}\p{N}]$/u.test(before) && /^(?:\s|$|\p{Extended_Pictographic})/u.test(after) && !/\d/.test(words))
 
 /**
- * Names and values that science writes in italics, amid Chinese words: "在*Escherichia coli*中", "其*P*值", "，*SEPT2*基因". No
- * formula has such factors there.
+ * Marks enclose words like brackets. Two stars may stand beside a word, as Chinese has no blanks, but not within one: there
+ * they are a power. One star between words multiplies them, and an underscore joins them.
  */
-const ITALICS = new RegExp(
-  String.raw`(?<![\w)\]*])\*(?:[A-Z](?:\. ?)?[a-z]{3,}(?: [a-z.]{2,}){0,3}\*(?![\w(*])|[A-Za-z]\*(?=值|检验))|(?<=^|[，。；：、（“])\*[A-Za-z][\w-]*\*(?=[\u4e00-\u9fff])`,
-  'gm',
-)
-/** "总价=单价*Discount*数量" */
-const IN_FORMULA = /[=＝][^，。；\n]*$/
-const findItalics = (text: string): ReadonlyMap<number, 'opens' | 'closes'> =>
-  new Map(
-    [...text.matchAll(ITALICS)].flatMap(({ index, 0: { length } }) =>
-      IN_FORMULA.test(text.slice(Math.max(0, index - LONGEST_NAME), index))
-        ? []
-        : [
-            [index, 'opens'],
-            [index + length - 1, 'closes'],
-          ],
-    ),
-  )
-
-/**
- * Marks open and close beside blanks, and Chinese has none: otherwise "**注意：**请看" would keep its stars. All others need
- * their blank, or a sign of punctuation: "39.9*50*0.85" and "租金*0.05%*天数" are no marks. What a redraft takes out has
- * none, either: "发票后~~三十（30）~~**十（10）**日内".
- */
-export function useMarks({ inline }: MarkdownIt): void {
-  inline.State = class extends inline.State {
-    private italics?: ReturnType<typeof findItalics>
-
-    override scanDelims(start: number, canSplitWord: boolean) {
-      const marks = super.scanDelims(start, canSplitWord)
-      const [before = ' ', after = ' '] = [this.src[start - 1], this.src[start + marks.length]]
-      const mayOpen = !CLOSING.test(after)
-      const mayClose = !OPENING.test(before)
-      const isStrong = this.src[start] === '*' && marks.length > 1
-      // "138****5678", "姓名（____）"
-      const isGap = marks.length > (isStrong ? 3 : 2)
-      // "__init__", "__APP_NAME__", and "__init__.py" whose end is not the word's
-      const isName =
-        this.src[start] === '_' &&
-        (/^__(?:[a-z]\w*|[A-Z][A-Z\d_]*)__/.test(this.src.slice(start, start + LONGEST_NAME)) ||
-          /^\.\w/.test(this.src.slice(start + marks.length, start + marks.length + 2)))
-      const isSum = isStrong && ((TERM.test(before) && TERM.test(after)) || (before === ')' && after === '('))
-      const isSign = this.src[start] === '*' && isInLegend(this.src, start, start + marks.length)
-      if (isGap || isSum || isName || isSign || (marks.length === 1 && isFace(before, after)))
-        return { ...marks, can_open: false, can_close: false }
-      const part = this.src[start] === '*' && (this.italics ??= findItalics(this.src)).get(start)
-      if (part) return { ...marks, can_open: part === 'opens', can_close: part === 'closes' }
-      const isStruck = this.src[start] === '~' && !isSung(this.src, start)
-      const isInChinese = (isStrong || isStruck) && CHINESE.test(before + after)
-      const opens = isInChinese ? /\S/.test(after) : marks.can_open && (isStrong || !ENDS_BEFORE.test(before))
-      const closes = isInChinese ? /\S/.test(before) : marks.can_close && (isStrong || !BEGINS_BEHIND.test(after))
-      return { ...marks, can_open: opens && mayOpen, can_close: closes && mayClose }
-    }
-  }
+export function isMarked(mark: string, before: string, words: string, after: string): boolean {
+  if (!words || BEGINS_NOTHING.test(words) || ENDS_NOTHING.test(words.slice(-1))) return false
+  if (mark === '~~') return !areJoined(before, words) && !isSung(before, words, after)
+  if (mark.startsWith('**')) return !areJoined(before, words) && !areJoined(words, after) && !IS_FOLDER.test(words)
+  if (mark === '*' && isForeign(before, words, after)) return true
+  return BEGINS_WITH_WORD.test(words) && !ENDS_WORD.test(before) && !BEGINS_WORD.test(after)
 }

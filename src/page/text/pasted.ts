@@ -2,7 +2,7 @@
 import { extractPlainTextFromRichText } from './richText.ts'
 
 /** Browsers call every picture so that is no file. */
-const NAMELESS = 'image.png'
+export const NAMELESS = 'image.png'
 
 /** The files of a paste. Office programs put a picture of what was copied beside its words, and nobody means that. */
 export function readPastedFiles(clipboard: DataTransfer | null): File[] {

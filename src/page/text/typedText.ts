@@ -6,7 +6,7 @@ import { cutAtLines } from './cutAtLines.ts'
 import { escapeHtml } from './markup.ts'
 import type { Markup } from './markup.ts'
 import { useTextLinks } from './textLinks.ts'
-import { drawItemMark, NUMBER_ALONE } from './writtenSigns.ts'
+import { drawItemMark } from './writtenSigns.ts'
 
 type Rule = (state: StateBlock, start: number, end: number, silent: boolean) => boolean
 
@@ -64,6 +64,9 @@ function holdsAllCells(source: string, { tokens }: StateBlock, from: number): bo
 
 /** "* * *" divides a text, and "1. 2. 3." counts. */
 const SEVERAL_MARKERS = /^\s*(?:(?:[-*+]|\d+[.)])(?:\s+|$)){2}/
+
+/** "7." over a chapter counts nothing that follows. */
+const NUMBER_ALONE = /^\s*\d{1,9}[.)]\s*$/
 
 /** The last line end of an element is neither seen nor copied. */
 const endBlock = (words: string): string => (words.endsWith('\n') ? `${words}\n` : words)

@@ -13,28 +13,25 @@ export function findMissingFence(source: string): string {
 const finishLink = (line: string) =>
   line.replace(/!\[[^[\]]*(?:\](?:\([^()]*)?)?$/, '').replace(/\[([^[\]]*)\]\([^()]*$/, '$1')
 
-function finishMarks(line: string): string {
+function finishLine(line: string): string {
   // What stands in finished code marks nothing.
-  const blank = (code: string) => ' '.repeat(code.length)
-  const open = /`+(?=[^`]*$)/.exec(line.replace(/(`+)[^`]+\1/g, blank))
-  if (open) return line.endsWith('`') ? line.slice(0, open.index) : line + open[0]
-  const words = finishLink(line)
-  // "a**2" is a power.
-  if ((words.replace(/(`+)[^`]+\1|(?<=[a-z\d])\*\*(?=[a-z\d])/gi, blank).match(/\*\*/g)?.length ?? 0) % 2 === 0)
-    return words.replace(/(?<!\*)\*$/, '')
-  const strong = words.replace(/\*+$/, '').trimEnd()
-  return words.endsWith('**') ? strong : `${strong}**`
+  const open = /`+(?=[^`]*$)/.exec(line.replace(/(`+)[^`]+\1/g, (code) => ' '.repeat(code.length)))
+  if (!open) return finishLink(line)
+  return line.endsWith('`') ? line.slice(0, open.index) : line + open[0]
 }
 
 const isTableRow = (line: string | undefined) => /^\s*\|/.test(line ?? '')
 
-/** Its code block closed, or the beginnings of tables and lists left out and the last words marked to their end. */
-export function finishText(text: string, missingFence: string): string {
-  if (missingFence) return text.replace(/\n[ \t]*[`~]{1,2}$/, '') + missingFence
+/** Its code block closed, or the beginnings of tables and lists left out. */
+export function finishText(text: string, missingFence: string): { source: string; isBreakingOff: boolean } {
+  if (missingFence) return { source: text.replace(/\n[ \t]*[`~]{1,2}$/, '') + missingFence, isBreakingOff: false }
   const lines = text.split('\n')
   const last = lines.pop()!
   if (isTableRow(lines.at(-1)) && !isTableRow(lines.at(-2)) && /^[\s|:-]*$/.test(last))
-    return lines.slice(0, -1).join('\n')
+    return { source: lines.slice(0, -1).join('\n'), isBreakingOff: false }
   const isBeginning = /^\s*[-=+*_#>|!]+\s*$/.test(last) || (isTableRow(last) && !isTableRow(lines.at(-1)))
-  return [...lines, ...(isBeginning ? [] : [finishMarks(last)])].join('\n')
+  return {
+    source: [...lines, ...(isBeginning ? [] : [finishLine(last)])].join('\n'),
+    isBreakingOff: !isBeginning && last.trim() !== '',
+  }
 }

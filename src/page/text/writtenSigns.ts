@@ -1,26 +1,19 @@
 /** Signs that markdown takes for its own, and that say something to people. */
 import type MarkdownIt from 'markdown-it'
-import type StateBlock from 'markdown-it/lib/rules_block/state_block.mjs'
 import type Token from 'markdown-it/lib/token.mjs'
-import { explainsStars } from './marks.ts'
+import { INDENT } from './lines.ts'
 import { escapeHtml } from './markup.ts'
 
 /** Hangs before the words of an item, as a mark that a browser draws. */
 export const drawItemMark = (mark: string): string =>
   `<span class="item-mark" style="display:inline-block;min-width:1.5em;margin-left:-1.5em;white-space:pre">${escapeHtml(mark)} </span>`
 
-/** "1. April" and "1. Mai" are days on which a rate is due. */
-const MONTH = /^(?:Januar|Jänner|Februar|März|April|Mai|Juni|Juli|August|September|Oktober|November|Dezember)(?!\p{L})/u
-
 /**
  * "3. 7. 11." are the numbers of clauses, and only "1. 1. 1." leaves the counting to others. They are words of the text: a
  * browser's own numbers are missing from what somebody selects and copies, and other programs count them anew.
  */
-function numberItems(list: Token, items: readonly number[], tokens: readonly Token[], build: typeof Token): void {
-  const isCounted =
-    list.type === 'ordered_list_open' &&
-    items.every((item) => tokens[item]!.info === tokens[items[0]!]!.info) &&
-    !items.every((item) => MONTH.test(tokens[item + 2]?.content ?? ''))
+function writeItemMarks(list: Token, items: readonly number[], tokens: readonly Token[], build: typeof Token): void {
+  const isCounted = list.type === 'ordered_list_open' && items.every((item) => tokens[item]!.info === '1')
   Object.assign(list, {
     tag: 'div',
     attrs: [
@@ -30,7 +23,7 @@ function numberItems(list: Token, items: readonly number[], tokens: readonly Tok
   })
   for (const [index, place] of items.entries()) {
     const item = tokens[place]!
-    const mark = (isCounted && index > 0 ? String(Number(item.info) + index) : item.info) + item.markup
+    const mark = (isCounted && index > 0 ? String(index + 1) : item.info) + item.markup
     Object.assign(item, { tag: 'div', attrs: [['role', 'listitem']] })
     const words = tokens[place + 1]?.type === 'paragraph_open' ? tokens[place + 2]?.children : undefined
     if (words) words.unshift(Object.assign(new build('item_mark', '', 0), { content: mark }))
@@ -40,24 +33,32 @@ function numberItems(list: Token, items: readonly number[], tokens: readonly Tok
 
 /** The paragraphs of a story are indented like this: there "- 你听。" is said by somebody, and "* * *" ends a scene. */
 const NARRATION = /^\u3000/m
+/** "单价*", "2.1**" */
+const REFERS_TO_NOTE = /[\p{L}\p{N}%)）]\*+(?=[\s，。；、,;）)]|$)/u
+const refersToNote = ({ type, content }: Token): boolean => type === 'text' && REFERS_TO_NOTE.test(content)
+/** "* Gilt nicht für Altverträge.\n** Nur mit Zustimmung." */
+const NEXT_NOTE = /\s\*\*+\s/
 interface Environment {
   isStory?: boolean
+  /** What "* " begins. Whatever shows it first holds for the whole text. */
+  stars?: 'notes' | 'points'
 }
 
 /**
- * "+ 运费" and the "- 折扣" beside it are parts of a sum, and "* p<0.05, ** p<0.01" explains stars, as "** " below "* " does.
- * Points begin with other signs, but for those of a story.
+ * Numbers and "+" always say something. So does "- 折扣" beside "+ 运费", "* 不含税" where a star stands behind other words, and
+ * whatever begins a line of a story.
  */
-function findMeantMarks(tokens: readonly Token[], { isStory = false }: Environment): ReadonlySet<Token> {
+function findMeantMarks(tokens: readonly Token[], env: Environment): ReadonlySet<Token> {
   const meant = new Set<Token>()
   const open: Token[] = []
   for (const [index, token] of tokens.entries()) {
-    if (token.type === 'bullet_list_open') {
+    if (!env.stars && token.content.includes('*') && token.children?.some(refersToNote)) env.stars = 'notes'
+    if (token.type.endsWith('_list_open')) {
       open.push(token)
-      const note = `* ${tokens[index + 3]?.content}`
-      const isStar = token.markup === '*' && (explainsStars(note) || note.includes('\n** '))
-      if (token.markup === '+' || isStar || isStory) meant.add(token)
-    } else if (token.type === 'bullet_list_close') {
+      if (token.markup === '*') env.stars ??= NEXT_NOTE.test(tokens[index + 3]?.content ?? '') ? 'notes' : 'points'
+      const isNote = token.markup === '*' && env.stars === 'notes'
+      if (token.type === 'ordered_list_open' || token.markup === '+' || isNote || env.isStory) meant.add(token)
+    } else if (token.type.endsWith('_list_close')) {
       const [list, next] = [open.pop()!, tokens[index + 1]]
       if (next?.type === 'bullet_list_open' && (list.markup === '+' || next.markup === '+')) meant.add(list).add(next)
     }
@@ -65,20 +66,18 @@ function findMeantMarks(tokens: readonly Token[], { isStory = false }: Environme
   return meant
 }
 
-function numberLists(tokens: readonly Token[], env: Environment, build: typeof Token): void {
-  const open: { list: Token; items: number[] }[] = []
+function writeMeantMarks(tokens: readonly Token[], env: Environment, build: typeof Token): void {
   const meant = findMeantMarks(tokens, env)
+  const open: { list: Token; items: number[] }[] = []
   for (const [index, token] of tokens.entries()) {
-    const list = open.at(-1)?.list
-    const hasMarks = list !== undefined && (list.type === 'ordered_list_open' || meant.has(list))
     if (token.type.endsWith('_list_open')) open.push({ list: token, items: [] })
     else if (token.type === 'list_item_open') open.at(-1)!.items.push(index)
-    else if (token.type === 'list_item_close' && hasMarks) token.tag = 'div'
-    else if (token.type.endsWith('_list_close')) {
-      const { items } = open.pop()!
-      if (!hasMarks) continue
-      token.tag = 'div'
-      numberItems(list, items, tokens, build)
+    else if (/(?:list|list_item)_close$/.test(token.type)) {
+      const { list, items } = open.at(-1)!
+      if (meant.has(list)) token.tag = 'div'
+      if (token.type === 'list_item_close') continue
+      open.pop()
+      if (meant.has(list)) writeItemMarks(list, items, tokens, build)
     }
   }
 }
@@ -96,21 +95,24 @@ const writeParagraph = (
   Object.assign(new build('paragraph_close', 'p', -1), { level, block: true }),
 ]
 
-const ITEM = String.raw`[(（][\da-z一二三四五六七八九十]{1,3}[)）]|[①-⑳]|\d{1,3}(?:\.\d{1,3})+\s|\d{1,3}[.、)]|[一二三四五六七八九十]{1,3}、`
-/** "(c) VMC-850 机床", "三十日内付款". */
-const CLAUSE = new RegExp(String.raw`^\s*(?:(?:${ITEM})(?=.*\p{Script=Han})|\d*\s*[\p{Script=Han}“‘「『《【—…])`, 'u')
-const BEGINS_CLAUSE = new RegExp(String.raw`^\s*(?:${ITEM})`)
+const NUMBER = String.raw`[(（]?[\da-z一二三四五六七八九十]{1,3}[)）、]|[①-⑳]|\d{1,3}(?:\.\d{1,3})+\s`
+const BEGINS_CLAUSE = new RegExp(String.raw`^\s*(?:${NUMBER})\s*\p{L}`, 'u')
+/** "三十日内付款" */
+const BEGINS_CHINESE = /^\s*\d*\s*[\p{Script=Han}“‘「『《【—…]/u
 /** The next clause, of which nothing but its number is written. */
-const BEGUN_CLAUSE = /^\s*[(（]?[\da-z.①-⑳]{0,5}[)）]?\s*$/
+const BEGUN_CLAUSE = /^(?:[(（][^)）]{0,3}[)）]?|[\d.]*[①-⑳]?)$/
 /** Columns stand below each other only in the letters of code. */
 const HAS_COLUMNS = /\S {2,}\S.*\n.*\S {2,}\S/
-const INDENT = 4
 
 /** Markdown takes "    (a) 首期款…" under its clause for code, whose long lines nobody could read to their end, and verses, too. */
 function writeClauses(block: Token, source: readonly string[], build: typeof Token): Token[] {
   const lines = block.content.trimEnd().split('\n')
   const isText = lines.every(
-    (line, at) => !line.trim() || CLAUSE.test(line) || (at > 0 && at === lines.length - 1 && BEGUN_CLAUSE.test(line)),
+    (line, at) =>
+      !line.trim() ||
+      BEGINS_CLAUSE.test(line) ||
+      BEGINS_CHINESE.test(line) ||
+      (at === lines.length - 1 && BEGUN_CLAUSE.test(line.trim())),
   )
   if (!isText || HAS_COLUMNS.test(block.content)) return [block]
   const first = block.map![0]
@@ -168,33 +170,11 @@ function drawCells(tokens: readonly Token[], build: typeof Token): void {
   }
 }
 
-/** "2027. 1. 1." in Seoul, "1. 1. 2027" in Berlin: three numbers of lists within each other for markdown. */
-const DATE = /^(?:\d{4}\. ?\d{1,2}\. ?\d{1,2}|\d{1,2}\. ?\d{1,2}\. ?\d{4})(?!\d)/
-
-/** "7." over a chapter counts nothing that follows. */
-export const NUMBER_ALONE = /^\s*\d{1,9}[.)]\s*$/
-
-function keepNumbers({ block }: MarkdownIt): void {
-  const readParagraph = block.ruler.getRules('').at(-1)!
-  const readLine = ({ src, bMarks, tShift, eMarks }: StateBlock, line: number) =>
-    src.slice(bMarks[line]! + tShift[line]!, eMarks[line])
-  block.ruler.before('list', 'number', (state, start, end, silent) => {
-    if (silent) return false
-    const line = readLine(state, start)
-    const isAlone =
-      NUMBER_ALONE.test(line) &&
-      start + 1 < end &&
-      (state.isEmpty(start + 1) || state.sCount[start + 1]! <= state.sCount[start]!)
-    return (isAlone || DATE.test(line)) && readParagraph(state, start, end, false)
-  })
-  // What is told behind "- 你听。" was not said.
-  block.ruler.push(
-    'narration',
-    (state, line, _end, silent) =>
-      silent && state.sCount[line]! < state.blkIndent && NARRATION.test(readLine(state, line)),
-    { alt: ['paragraph'] },
-  )
-}
+/**
+ * Whoever reads "写 &nbsp; 即可" is to write that. Other entities are read as the sign that they name, and blanks at the head
+ * of a line indent it.
+ */
+const NAMED_BLANK = /(?<=[\p{Script=Han}“（：]|[^\n] )&(?:nbsp|ensp|emsp);(?=[\p{Script=Han}”），。、；]| \S)/uy
 
 /** Verses stand where their poet put them, and markdown would move them all to the left. Elsewhere blanks only follow the marks of lists. */
 function keepIndents({ core, inline }: MarkdownIt): void {
@@ -220,21 +200,18 @@ function keepIndents({ core, inline }: MarkdownIt): void {
   })
 }
 
-/** No writer escapes a quotation mark for markdown: `msgstr "\"是\""` is a line of a program's texts. */
-function keepEscapedQuotes({ inline }: MarkdownIt): void {
-  inline.ruler.before('escape', 'escaped_quote', (state, silent) => {
-    const sign = state.src.slice(state.pos, state.pos + 2)
-    if (sign !== '\\"' && sign !== "\\'") return false
-    if (!silent) state.pending += sign
-    state.pos += 2
+function keepNamedBlanks({ inline }: MarkdownIt): void {
+  inline.ruler.before('entity', 'named_blank', (state, silent) => {
+    NAMED_BLANK.lastIndex = state.pos
+    if (state.src[state.pos] !== '&' || !NAMED_BLANK.test(state.src)) return false
+    if (!silent) state.pending += '&'
+    state.pos++
     return true
   })
 }
 
 export function useWrittenSigns(parser: MarkdownIt): void {
   const { core, renderer } = parser
-  keepNumbers(parser)
-  keepEscapedQuotes(parser)
   core.ruler.after('block', 'gaps_and_clauses', (state) => {
     const { src, tokens, Token: build } = state
     const env = state.env as Environment
@@ -249,9 +226,10 @@ export function useWrittenSigns(parser: MarkdownIt): void {
     })
   })
   keepIndents(parser)
+  keepNamedBlanks(parser)
   core.ruler.after('inline', 'written_signs', ({ tokens, env, Token: build }) => {
     drawCells(tokens, build)
-    numberLists(tokens, env as Environment, build)
+    writeMeantMarks(tokens, env as Environment, build)
   })
   const drawFence = renderer.rules.fence!
   renderer.rules.fence = (tokens, index, ...rest) => {

@@ -192,7 +192,11 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
         target,
         road,
         options: windowOptions,
-        session: { ...pageSession, rewriteLoopbackSocketHeaders: road.rewriteSocketHeaders },
+        session: {
+          ...pageSession,
+          rewriteLoopbackSocketHeaders: road.rewriteSocketHeaders,
+          clearCache: async () => void (await target.session.send('Network.clearBrowserCache')),
+        },
         transport: { socketAddress, filesName, filePathsChannel, openChannel, viewChannel },
         send: messages.send,
         firstPlace: readPlace(options.dataFolder),

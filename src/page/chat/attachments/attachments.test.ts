@@ -106,6 +106,28 @@ it('lets go of what was taken away, and begins no file twice', async () => {
   expect(state.chatAttachments.value).toEqual([])
 })
 
+it('takes the documents of several people that look the same from outside, and each of them once', async () => {
+  const state = open()
+  const write = (who: string) => new File([`应聘：${who}`], '简历.doc', { lastModified: 1 })
+  const [wang, li] = [write('王玮'), write('李娜')]
+  void state.addChatAttachments([wang, li, write('王玮')])
+  await vi.waitFor(() => expect(show(state.chatAttachments.value)).toBe('简历.doc …, 简历.doc …'))
+  void state.addChatAttachments([write('赵一')])
+  await vi.waitFor(() => expect(state.chatAttachments.value).toHaveLength(3))
+})
+
+it('takes every picture of one paste, however alike they are', async () => {
+  const state = open()
+  const files = ['左.png', '右.png', 'image.png'].map((name) => new File(['png'], name, { type: 'image/png' }))
+  const pasting = state.handleChatPaste({
+    clipboardData: { files, items: [], getData: () => '' },
+    preventDefault() {},
+  } as never)
+  expect(show(state.chatAttachments.value)).toBe('左.png …, 右.png …')
+  for (const name of ['左.png', '右.png']) await uploads.get(name)!.end()
+  await pasting
+})
+
 it('fails when nothing came in, and warns when something is missing', async () => {
   const warning = vi.spyOn(toast, 'warning').mockReturnValue(undefined)
   const state = open()
@@ -231,4 +253,18 @@ it('takes a picture that the clipboard offers under two names for one', () => {
   expect(buildIncomingAttachmentFileKey(new File(['text'], 'other.txt'))).not.toBe(
     buildIncomingAttachmentFileKey(notes),
   )
+})
+
+it('says nothing of uploads that end with the session', async () => {
+  const told = [vi.spyOn(toast, 'warning'), vi.spyOn(toast, 'error')].map((tell) => tell.mockReturnValue(undefined))
+  const state = open()
+  const pasting = state.handleChatPaste({
+    clipboardData: { files: [notes], items: [], getData: () => '' },
+    preventDefault() {},
+  } as never)
+  scope.stop()
+  expect(uploads.get('notes.txt')!.options.signal!.aborted).toBe(true)
+  await uploads.get('notes.txt')!.end('请求已取消')
+  await pasting
+  expect(told.flatMap(({ mock }) => mock.calls)).toEqual([])
 })

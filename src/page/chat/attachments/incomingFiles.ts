@@ -52,11 +52,11 @@ export function describeFailedFiles(files: readonly FailedChatFile[]): string {
     .join('；')
 }
 
-/** Each file once, in the order given, and those that are no readable files. */
+/** In the order given, and those that are no readable files. */
 export function sortIncomingFiles(files: readonly File[]): { incoming: IncomingFile[]; refused: FailedChatFile[] } {
-  const incoming = new Map<string, IncomingFile>()
+  const incoming: IncomingFile[] = []
   const refused: FailedChatFile[] = []
-  for (const file of files) {
+  for (const file of new Set(files)) {
     if (!file) continue
     const kind = isShortcut(file) ? undefined : resolveKind(file)
     if (!kind) {
@@ -64,9 +64,30 @@ export function sortIncomingFiles(files: readonly File[]): { incoming: IncomingF
       continue
     }
     const key = kind === 'image' ? buildIncomingImageAttachmentKey(file) : buildIncomingAttachmentFileKey(file)
-    if (!incoming.has(key)) incoming.set(key, { file, kind, key })
+    incoming.push({ file, kind, key })
   }
-  return { incoming: [...incoming.values()], refused }
+  return { incoming, refused }
+}
+
+const COMPARED_AT_ONCE = 4 * 1024 * 1024
+
+async function holdSame(one: File, other: File): Promise<boolean> {
+  for (let at = 0; at < one.size; at += COMPARED_AT_ONCE) {
+    const read = async (file: File) => new Uint8Array(await file.slice(at, at + COMPARED_AT_ONCE).arrayBuffer())
+    const [bytes, otherBytes] = await Promise.all([read(one), read(other)])
+    if (bytes.some((byte, index) => byte !== otherBytes[index])) return false
+  }
+  return true
+}
+
+/**
+ * Whether a file is there already, among those that look like it from outside. People have "简历.doc" in six folders, all
+ * written on one form, and of one size and time when they come out of one archive.
+ */
+export async function isAmong(alike: readonly File[], file: File): Promise<boolean> {
+  // What cannot be read is told of where it is brought in.
+  for (const other of alike) if (await holdSame(other, file).catch(() => false)) return true
+  return false
 }
 
 /** Stands for a file until it is uploaded and, if it is a document, read. */

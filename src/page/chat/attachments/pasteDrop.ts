@@ -12,7 +12,7 @@ import { localizeRuntimeMessage } from '../../gateway/localize.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { describeFailure, toast } from '../../look/toast.ts'
 import type { ActiveAgentSkills, SkillInstalling } from '../../skills/slices.ts'
-import { readPastedFiles } from '../../text/pasted.ts'
+import { NAMELESS, readPastedFiles } from '../../text/pasted.ts'
 import { buildIncomingAttachmentFileKey, nameOr } from './attachmentRecord.ts'
 
 /** Installing is the skills' business. The functions are asked when a package arrives. */
@@ -27,16 +27,20 @@ const PACKAGE_TYPES = new Set(['application/zip', 'application/x-zip-compressed'
 const isChatSkillPackageFile = ({ name, type }: { name: string; type: string }): boolean =>
   getChatAttachmentExtension(name) === '.zip' || PACKAGE_TYPES.has(type.trim().toLowerCase())
 
-/** Each file once, whether the clipboard offers it as a file, as an item or as both. */
+/** Two files of their own can be as alike: scans of one size, icons of one set. Whoever takes them in looks into those of one name. */
+const isSamePasted = (one: File, other: File): boolean =>
+  buildIncomingAttachmentFileKey(one) === buildIncomingAttachmentFileKey(other) &&
+  (one.name === NAMELESS || other.name === NAMELESS)
+
+/** Each file once, also when the clipboard offers a picture beside its file. */
 function collectPastedFiles(clipboard: DataTransfer | null): File[] {
-  const files = new Map<string, File>()
+  const files: File[] = []
   for (const file of readPastedFiles(clipboard)) {
-    if (!(isSupportedChatImageFile(file) || detectDocumentAttachmentType(file) || detectLinkOnlyDocumentType(file)))
-      continue
-    const key = buildIncomingAttachmentFileKey(file)
-    if (!files.has(key)) files.set(key, file)
+    const isFit =
+      isSupportedChatImageFile(file) || detectDocumentAttachmentType(file) || detectLinkOnlyDocumentType(file)
+    if (isFit && !files.some((taken) => isSamePasted(taken, file))) files.push(file)
   }
-  return [...files.values()]
+  return files
 }
 
 async function resolveDroppedFilePath(file: File): Promise<string> {

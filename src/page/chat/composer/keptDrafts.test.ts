@@ -1,6 +1,7 @@
 import { effectScope } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { ChatAttachment } from '#shared/chat/record.ts'
+import { launcher } from '../../launcher/launcher.ts'
 import { toast } from '../../look/toast.ts'
 import { useComposerAttachments } from '../attachments/composerState.ts'
 import { useActiveAgent } from '../../agents/activeAgent.ts'
@@ -111,4 +112,17 @@ it('a document whose text is lost is named, and so is one that was still on its 
   texts.clear()
   expect((await signIn('7')).attachments.chatAttachments.value).toEqual([])
   expect(warning).toHaveBeenCalledWith('草稿里的 合同.pdf、图.png 没能恢复，请重新添加')
+})
+
+it('a file that stands alone in a draft outlasts a second sign-out that comes before it is back', async () => {
+  const first = await signIn('7')
+  first.attachments.setChatAttachments([CONTRACT])
+  first.signOut()
+  await vi.advanceTimersByTimeAsync(1000)
+  const host = launcher()
+  vi.stubGlobal('launcher', { ...host, pageTextLoad: () => new Promise(() => undefined) })
+  const hasty = await signIn('7')
+  hasty.signOut()
+  vi.stubGlobal('launcher', host)
+  expect((await signIn('7')).attachments.chatAttachments.value).toMatchObject([CONTRACT])
 })

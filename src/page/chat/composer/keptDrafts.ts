@@ -58,7 +58,6 @@ export function keepDrafts(accountId: string, { read, write }: Pick<ComposerPort
   })
 
   async function bringBack(agentId: string, kept: readonly KeptAttachment[]): Promise<void> {
-    returning.add(agentId)
     const files = new Map<ChatAttachment, string>()
     const found = await Promise.all(
       kept.map(async ({ textFile = '', ...attachment }) => {
@@ -97,6 +96,7 @@ export function keepDrafts(accountId: string, { read, write }: Pick<ComposerPort
       for (const agentId of memory.list()) {
         const draft = readRecord(memory.take(agentId))
         const attachments = readList(draft.attachments).filter(isRecord) as KeptAttachment[]
+        if (attachments.length > 0) returning.add(agentId)
         write(agentId, { body: typeof draft.body === 'string' ? draft.body : '', attachments: [] })
         if (attachments.length > 0) void bringBack(agentId, attachments)
       }

@@ -156,8 +156,13 @@ export function useChatEngine(needs: EngineNeeds): ChatEngine {
     if (attachments.some(isChatAttachmentUploading)) return tellUser('info', '附件正在上传和解析，请稍候再发送')
     if (!agentId || (!body.trim() && attachments.length === 0)) return true
     if (!allowBusy && send.sendingAgentChatAgents.has(agentId)) return tellUser('info', '当前消息仍在发送中，请稍候...')
-    if (chatCompacting.value) return tellUser('warning', '整理记忆中，请稍后再发送')
-    if (!allowBusy && (isAgentRuntimeBusy(agentId) || stoppingAgentChat.value || startingNewAgentChatSession.value)) {
+    // Not every message is for the agent on the screen: a new one introduces itself behind it.
+    if (activity.read(shown(agentId).value).isCompacting) return tellUser('warning', '整理记忆中，请稍后再发送')
+    const isOccupied =
+      isAgentRuntimeBusy(agentId) ||
+      stop.stoppingAgentChatAgents.has(agentId) ||
+      newSession.startingNewAgentChatSessionAgents.has(agentId)
+    if (!allowBusy && isOccupied) {
       return tellUser('warning', '当前任务仍在处理中，请先停止或等待完成')
     }
     if (pointsExhausted.value) return tellUser('warning', '剩余积分不足，暂时无法聊天')

@@ -13,7 +13,10 @@ beforeEach(() => localStorage.clear())
 
 const META = { success: true, sessionKey: 'agent:main:main', sessionId: 's1', storePath: 'store', exists: true }
 
-function startClient(request: (method: string, params: { idempotencyKey?: string }) => Promise<unknown>, typed = '') {
+function startClient(
+  request: (method: string, params: { idempotencyKey?: string; sessionKey?: string }) => Promise<unknown>,
+  typed = '',
+) {
   let draft: Draft = { body: typed, attachments: [] }
   const heard = new Map<string, (payload: object, seq: number) => void>()
   const connection = {
@@ -111,6 +114,31 @@ it('a reply that goes quiet is asked after, and a stop waits for no answer', asy
   expect([conversation.agentChatResponding.value, sending.stoppingAgentChat.value]).toEqual([false, false])
   end()
   vi.useRealTimers()
+})
+
+it('an agent takes a message while the one on the screen tidies its memory', async () => {
+  vi.stubGlobal('launcher', {
+    agentChatSessionMeta: async (agentId: string) => ({ ...META, sessionKey: `agent:${agentId}:main` }),
+    agentChatHistoryArchive: vi.fn(),
+    getGatewayConnection: vi.fn(),
+  })
+  setActivePinia(createPinia())
+  useUserStore().availableRewardPoints = 100
+  const sentTo: unknown[] = []
+  const messages = [
+    { role: 'user', content: '早上好', timestamp: Date.now() - 1, idempotencyKey: 'r1:user' },
+    { role: 'assistant', content: '整理记忆中', timestamp: Date.now() },
+  ]
+  const { engine, end } = startClient(async (method, { sessionKey }) => {
+    if (method === 'chat.send') sentTo.push(sessionKey)
+    return { sessionId: 's1', messages, hasActiveRun: true }
+  })
+  await engine.port.load()
+  expect(engine.conversation.chatCompacting.value).toBe(true)
+  await engine.port.send({ agentId: 'main', body: '你好', allowBusy: true })
+  await engine.port.send({ agentId: 'sales', body: '你好', allowBusy: true })
+  expect(sentTo).toEqual(['agent:sales:main'])
+  end()
 })
 
 it('a message that the gateway took and could not write down comes back', async () => {

@@ -51,6 +51,11 @@ const CAN_BE_DECORATED = /<(?:table|code|a|img)\b|\.(?:html?|mdx?|markdown)/i
 /** "1", "红字", "35.00", "13010000000": a column of these takes no more room than they do, and leaves it to what would be cut off. */
 const SHORT_CELL = 12
 
+export function markShortCells(table: Element): void {
+  for (const cell of table.querySelectorAll('th, td'))
+    if (measureText(cell.textContent.trim()) <= SHORT_CELL && !cell.querySelector('img')) cell.classList.add('is-short')
+}
+
 /** Frames the tables of a rendered text and lets its files be opened. */
 export function decorateRenderedMarkdown(html: string, options: MessageHtmlOptions): string {
   if (!CAN_BE_DECORATED.test(html)) return html
@@ -62,9 +67,7 @@ export function decorateRenderedMarkdown(html: string, options: MessageHtmlOptio
     frame.className = 'chat-markdown-table-scroll'
     table.replaceWith(frame)
     frame.append(table)
-    for (const cell of table.querySelectorAll('th, td'))
-      if (measureText(cell.textContent.trim()) <= SHORT_CELL && !cell.querySelector('img'))
-        cell.classList.add('is-short')
+    markShortCells(table)
   }
   if (options.fileReferenceActions) addFileActions(template.content, options)
   return template.innerHTML

@@ -3,6 +3,7 @@ import { readMediumKind } from '#shared/chat/fileTypes.ts'
 import { html } from '../../text/markup.ts'
 import type { Markup } from '../../text/markup.ts'
 import { normalizeLocalFileLinkHref } from '../rendering/localFileReferences.ts'
+import { markShortCells } from '../rendering/messageHtml.ts'
 import { escapePattern, PUBLIC_ADDRESS, trimShareLocalFilePathCandidate } from './sharedFiles.ts'
 import type { SharedFile } from './sharedFiles.ts'
 import { drawFileIcon, SHARE_LOCAL_FILE_ACTION_ICON_URLS } from './sharedIcons.ts'
@@ -57,8 +58,9 @@ function mapPaths(files: readonly SharedFile[]): Map<string, SharedFile> {
 export function decorateShareMarkdownWithLocalFiles(drawn: string, files: readonly SharedFile[]): string {
   // A table that is wider than the page moves in a frame of its own.
   const markup = drawn.replace(/<table>.*?<\/table>/gs, '<div class="share-table">$&</div>')
-  if (files.length === 0 && !/<(?:a|img) /.test(markup)) return markup
+  if (files.length === 0 && !/<(?:a|img) |<table>/.test(markup)) return markup
   const content = parse(markup)
+  for (const table of content.querySelectorAll('table')) markShortCells(table)
   const byPath = mapPaths(files)
   const drawFile = (file: SharedFile, block = false) => parse(buildShareInlineLocalFileHtml(file, { block }).markup)
 

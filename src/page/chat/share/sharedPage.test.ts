@@ -108,6 +108,10 @@ describe('cards', () => {
     ],
   ])('%s', (_name, markup, selector, count) => expect(draw(markup).querySelectorAll(selector)).toHaveLength(count))
 
+  it('gives a short column of a table no more room than it needs, so that a phone shows the arrival, too', () => {
+    const row = '<td>05:30+1</td><td>含早餐，可免费取消至入住前一天</td>'
+    expect(draw(`<table><tr>${row}</tr></table>`).querySelectorAll('.share-table .is-short')).toHaveLength(1)
+  })
   it('leaves no link that leads to this machine', () => {
     expect(
       draw('<p><a href="/home/u/other.html">页面</a> <a href="http://localhost:3000/a">预览</a></p>').querySelector(

@@ -99,14 +99,31 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
   const memory = createPageMemory(`quelvar:messages:${currentUserId()}`)
   /** By conversation: what was written to one, or pasted for them, must not go to the next. */
   const drafts = reactive(new Map(memory.list().map((id) => [id, String(memory.take(id) ?? '')])))
-  const { store, note } = storeAtRest((id) => void memory.keep(id, drafts.get(id) || undefined))
+  /** Words that wait until the pictures above them have arrived, and then follow. */
+  const following = new Map<string, string>()
+  const readUnsentText = (id: string) => [following.get(id), drafts.get(id)].filter(Boolean).join('\n')
+  const { store, note } = storeAtRest((id) => void memory.keep(id, readUnsentText(id) || undefined))
   const pasted = shallowReactive(new Map<string, readonly PastedImage[]>())
   const activeId = () => conversations.activeConversation.value?.id ?? ''
+  /** What is being written to somebody, as the form that it is: always the same one for the same conversation. */
+  const forms = new Map<string, { text: string }>()
+  function readForm(id = activeId()): { text: string } {
+    const form = forms.get(id) ?? {
+      get text() {
+        return drafts.get(id) ?? ''
+      },
+      set text(text) {
+        drafts.set(id, text)
+        note(id)
+      },
+    }
+    forms.set(id, form)
+    return form
+  }
   const draftMessage = computed({
-    get: () => drafts.get(activeId()) ?? '',
+    get: () => readForm().text,
     set(text) {
-      drafts.set(activeId(), text)
-      note(activeId())
+      readForm().text = text
     },
   })
   const pendingPasteImages = computed(() => pasted.get(activeId()) ?? [])
@@ -126,8 +143,6 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
   )
   const upload = computed(() => uploads.get(activeId()))
   onScopeDispose(() => uploads.forEach(({ stop }) => stop.abort()))
-  /** To whom pictures are on their way: the words below them wait. */
-  const sendingPictures = new Set<string>()
   let lastSentAt = 0
 
   const promptReconnectConfirm = singleFlight(async () => {
@@ -241,6 +256,7 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
 
   return {
     draftMessage,
+    readForm: () => readForm(),
     pendingPasteImages,
     upload,
     isUploadFree,
@@ -259,29 +275,24 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
       const text = trimBlankLines(draftMessage.value)
       let images: readonly Outgoing[] = pendingPasteImages.value.map(({ file }) => ({ file, kind: 'image' }))
       if (!conversation || (!text && !images.length)) return
-      if ((images.length || sendingPictures.has(conversation.id)) && !isUploadFree()) return
+      const { id } = conversation
+      if ((images.length || following.has(id)) && !isUploadFree()) return
       if (images.length) {
-        sendingPictures.add(conversation.id)
+        // Whoever writes on meanwhile begins the next message.
+        following.set(id, text)
+        drafts.delete(id)
         pendingPasteImages.value.forEach(removePastedImage)
         images = await sendEach(conversation, images, { keepsOrder: true })
-        sendingPictures.delete(conversation.id)
-      }
-      if (images.length) {
-        if (isLive())
-          pasteImages(
-            images.map(({ file }) => file),
-            conversation.id,
-          )
-      } else if (
-        text &&
-        isLive() &&
-        sendText(conversation, text) &&
-        trimBlankLines(drafts.get(conversation.id) ?? '') === text
-      ) {
-        drafts.delete(conversation.id)
-        // What was sent must not stand there again.
-        store(conversation.id)
-      }
+        if (!isLive()) return
+        pasteImages(
+          images.map(({ file }) => file),
+          id,
+        )
+        if (images.length || (text && !sendText(conversation, text))) drafts.set(id, readUnsentText(id))
+        following.delete(id)
+      } else if (sendText(conversation, text)) drafts.delete(id)
+      // What was sent must not stand there again.
+      store(id)
     },
 
     /** Files that were chosen or dropped, one after another. */

@@ -479,6 +479,7 @@ it('sends pictures, then the text, once and to whom they were written for', asyn
   draftMessage.value = '看图'
   const sending = sendMessage()
   void sendMessage()
+  draftMessage.value += '下一句'
   im.selectConversation(im.findConversation('2')!)
   draftMessage.value = '看图，还有'
   finish()
@@ -494,7 +495,9 @@ it('sends pictures, then the text, once and to whom they were written for', asyn
   const asking = vi.spyOn(confirm, 'askToConfirm').mockResolvedValue(false)
   pasteImages([new File(['x'], 'b.png')])
   const failing = sendMessage()
+  draftMessage.value = '对了'
   im.selectConversation(im.findConversation('1')!)
+  expect(draftMessage.value).toBe('下一句')
   draftMessage.value = '稍等'
   await sendMessage()
   expect([types().slice(2), pendingPasteImages.value.length]).toEqual([['1:0'], 0])
@@ -505,7 +508,7 @@ it('sends pictures, then the text, once and to whom they were written for', asyn
   expect([types().length, pendingPasteImages.value.length, draftMessage.value, asking.mock.calls.length]).toEqual([
     3,
     1,
-    '看图，还有',
+    '看图，还有\n对了',
     1,
   ])
 })
@@ -658,8 +661,17 @@ it('recalls by number or by time, once more when the service does not know the m
   await im.recall(conversation, message)
   expect(requests().at(-1)).toMatchObject({ messageId: String(BIG) })
   expect([conversation.messages[0]!.recalled, conversation.preview]).toEqual([true, '你撤回了一条消息'])
+  im.sending.draftMessage.value = '已经在写下一句'
   im.reedit(message)
   expect(im.sending.draftMessage.value).toBe('错了')
+  const stepBack = () =>
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'z', ctrlKey: true, bubbles: true }))
+  im.selectConversation(im.findConversation('2')!)
+  stepBack()
+  expect(im.sending.draftMessage.value).toBe('')
+  im.selectConversation(conversation)
+  stepBack()
+  expect(im.sending.draftMessage.value).toBe('已经在写下一句')
 })
 
 it('leads to whom another screen meant, past a search that hides them, and writes to nobody else', async () => {

@@ -4,6 +4,7 @@ import { readText } from '#shared/values.ts'
 import { attempt, noteSession } from '../../look/act.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { createSlice } from '../../look/slice.ts'
+import { useStepBack } from '../../look/stepBack.ts'
 import { toast } from '../../look/toast.ts'
 import { deleteImFriend, fetchImFriendList } from '../../service/friends.ts'
 import { onErrand, takeErrand, type Errand } from '../../session/errands.ts'
@@ -65,6 +66,8 @@ export function useIm() {
     appendMessages: realtime.appendMessages,
     noteSent: unconfirmed.noteSent,
   })
+  /** A recalled message takes the place of whatever is being written by now. */
+  const rewriting = useStepBack(sending.readForm, () => shownConversation.value !== undefined)
 
   /** What may be recalled or written anew goes by this clock. */
   const actionWindowNowTs = ref(Date.now())
@@ -202,7 +205,7 @@ export function useIm() {
     downloads: useDownloads(),
     sendAgain: unconfirmed.sendAgain,
     reedit({ content }: ImMessage): void {
-      sending.draftMessage.value = content
+      rewriting.write({ text: content })
       wantsToWrite.value = true
     },
     recall(conversation: Conversation, message: ImMessage): Promise<void> {
