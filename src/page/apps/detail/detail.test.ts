@@ -137,7 +137,8 @@ it('makes room when its application opens, but asks whoever has written a review
     await drawer.find('textarea').setValue(review)
     await workspace.requestOpen({ id: 502 })
     await flushPromises()
-    if (review) await vi.waitFor(() => expect(openDialogs.length).toBe(1))
+    await vi.dynamicImportSettled()
+    await flushPromises()
     expect([drawer.findComponent({ name: 'ElDrawer' }).props('modelValue'), openDialogs.length]).toEqual(
       review ? [true, 1] : [false, 0],
     )
