@@ -34,7 +34,7 @@ export type RunAnswer = { ran?: boolean; enqueued?: boolean; reason?: string }
 export type ResultSync = { agentIds: string[]; errors: { jobId: string; error: string }[] }
 
 export const cronChannels = {
-  /** `data` and `scheduler` are the gateway's own answers; `unwrapCronJobs` reads the first. */
+  /** `unwrapCronJobs` reads `data`; `scheduler` is the gateway's own answer. */
   scheduledTasksList: request<
     [],
     Answer<{ data?: unknown; scheduler?: { enabled?: boolean } | null; schedulerError?: string }>

@@ -62,6 +62,25 @@ it('a run that died with its gateway is told as failed, and what it began is not
   expect(service.list(true)[0].state.nextRunAtMs).toBeUndefined()
 })
 
+it('what fell due while the machine was off runs once when it is on again, and nothing that was paused', () => {
+  const state = mkdtempSync(path.join(folder, 'off-'))
+  vi.stubEnv('DIRIDUZU_STATE_DIR', state)
+  mkdirSync(path.join(state, 'cron'))
+  const due = Date.now() - 20 * 60_000
+  const schedule = { kind: 'cron', expr: '0 9 * * *', tz: 'Asia/Shanghai' }
+  const jobs = [true, false].map((enabled) => ({
+    id: String(enabled),
+    enabled,
+    schedule,
+    payload: { message: '新上房源' },
+    state: { nextRunAtMs: due },
+  }))
+  writeFileSync(path.join(state, 'cron/jobs.json'), JSON.stringify({ version: 1, jobs }))
+  const service = buildGatewayCronService()
+  service.stop()
+  expect(service.list(true).map((job: { state: object }) => job.state)).toEqual([{ nextRunAtMs: due }, {}])
+})
+
 it('a task that the full disk had no room for is there once after the next try, and leaves nothing lying about', () => {
   const state = mkdtempSync(path.join(folder, 'full-'))
   vi.stubEnv('DIRIDUZU_STATE_DIR', state)

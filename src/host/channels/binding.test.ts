@@ -11,6 +11,8 @@ import {
   type MessagingService,
 } from '../../../test/channelFixture.ts'
 import { clientPaths } from '../core/clientHome.ts'
+import { provideLaterSteps } from '../core/laterSteps.ts'
+import { cronHandlers, cronSteps } from '../cron/handlers.ts'
 import { requestGatewayControlRpc } from '../gateway/controlConnection.ts'
 import { resolveDiriDuzuPackageRoot } from '../runtime/gatewayModules.ts'
 import { readChannelAllowFrom } from './credentials.ts'
@@ -202,6 +204,12 @@ it(
     // Another person's bot takes over: the first one keeps its login and whom it knows, but answers nobody until it is bound again.
     const first = (await overviewOf('sales')).weixin.accountId
     const allowed = readChannelAllowFrom('diriduzu-weixin', first)
+    provideLaterSteps(cronSteps)
+    const summary = { name: '晚间汇总', message: '汇总今天的客户', agentId: 'sales', notification: 'weixin' as const }
+    const schedule = { type: 'daily' as const, time: '18:30' }
+    expect(await cronHandlers.scheduledTaskCreate({ ...summary, schedule })).toMatchObject({
+      data: { delivery: { accountId: first } },
+    })
     const isOn = ({ channels }: Loose, accountId: string) =>
       channels['diriduzu-weixin'].accounts[accountId].enabled as boolean
     await launcher.channelsStartWeixinQr({ agentId: 'sales', forceRebind: true })
@@ -216,6 +224,12 @@ it(
     const second = (await overviewOf('sales')).weixin.accountId
     const config = client.readConfig()
     expect([isOn(config, first), isOn(config, second)]).toEqual([false, true])
+    // The next task tells whoever has the bot now.
+    await soon(async () =>
+      expect(await cronHandlers.scheduledTasksList()).toMatchObject({
+        data: { jobs: [{ delivery: { accountId: second } }] },
+      }),
+    )
     expect([fs.existsSync(resolveWeixinAccountPath(first)), readChannelAllowFrom('diriduzu-weixin', first)]).toEqual([
       true,
       allowed,

@@ -1,5 +1,6 @@
 import { tellInWords } from '#shared/failureText.ts'
 import { textOf } from '../config/values.ts'
+import { laterSteps } from '../core/laterSteps.ts'
 import { machine } from '../core/machine.ts'
 import { pollUntil, sleep } from '../core/wait.ts'
 import { currentGatewayControlConnection } from '../gateway/controlConnection.ts'
@@ -122,7 +123,7 @@ async function restartFor(
   return { isFull: isPostponed }
 }
 
-export async function bringUpChannel(
+async function waitForBot(
   channelId: ChannelId,
   accountId: string,
   write: ChannelConfigWrite<unknown>,
@@ -155,6 +156,13 @@ export async function bringUpChannel(
   return found.ready
     ? { failed: '', error: '', plugin }
     : failure('account', cause === '' ? NOT_CONNECTED : tellInWords(cause, NOT_CONNECTED), plugin)
+}
+
+export async function bringUpChannel(...binding: Parameters<typeof waitForBot>): Promise<BringUp> {
+  const outcome = await waitForBot(...binding)
+  // The next task that is due must not tell whoever had the bot before.
+  void laterSteps.renewTaskNotifications()
+  return outcome
 }
 
 const LATE_READY_MS = 600_000

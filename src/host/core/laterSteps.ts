@@ -31,8 +31,10 @@ export type LaterSteps = {
   signalAppReady(running: { currentVersion: string }): { signaled: boolean; reason?: string; error?: string }
   // host/chat: dictation
   shutDownVoiceAsrSessions(): void
-  // host/cron: the scheduler's edits of the installed gateway
+  // host/cron: the scheduler's edits of the installed gateway, and whom its tasks tell
   installCronRuntimeGuards(packageRoot: string): { changed: boolean; files: string[] }
+  /** After a messenger was bound: what tasks tell goes to whoever has it now. It never fails. */
+  renewTaskNotifications(): Promise<void>
   // host/desktop: the preview server, which shows a file with what lies in its folder
   serveResolvedLocalPreviewFile(file: string, options?: { html?: boolean }): Promise<{ url: string; path: string }>
   // host/chat: what the host keeps of an agent's chat, or of all agents'
@@ -62,6 +64,7 @@ export const laterSteps: LaterSteps = {
   signalAppReady: () => ({ signaled: false, reason: 'no-active-session' }),
   shutDownVoiceAsrSessions: () => {},
   installCronRuntimeGuards: () => ({ changed: false, files: [] }),
+  renewTaskNotifications: async () => {},
   serveResolvedLocalPreviewFile: async () => {
     throw new Error('此功能尚未提供，请更新客户端后再试')
   },

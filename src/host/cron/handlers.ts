@@ -10,12 +10,15 @@ import { installCronRuntimeGuards } from './schedulerEdits.ts'
 import { normalizeCronJobId, normalizeCronRunLimit } from './taskFields.ts'
 import {
   createScheduledTask,
+  deleteScheduledTask,
+  listScheduledTasks,
   loadScheduledTaskNotificationOptions,
   readFromScheduler,
+  renewTaskNotifications,
   runScheduledTask,
   setScheduledTaskEnabled,
+  sortOutLeavingTasks,
   updateScheduledTask,
-  writeToScheduler,
 } from './tasks.ts'
 
 /** A write whose answer never came may have had its effect: the page then looks at the list instead of trying again. */
@@ -28,14 +31,12 @@ async function answerWrite<Data>(write: () => Promise<unknown>) {
 }
 
 async function listTasks() {
-  const [list, status] = await Promise.allSettled([
-    readFromScheduler('cron.list', { includeDisabled: true }),
-    readFromScheduler('cron.status'),
-  ])
+  const [list, status] = await Promise.allSettled([listScheduledTasks(), readFromScheduler('cron.status')])
   if (list.status === 'rejected') throw list.reason
+  const data = { jobs: sortOutLeavingTasks(list.value).staying }
   return status.status === 'fulfilled'
-    ? { data: list.value, scheduler: status.value as { enabled?: boolean }, schedulerError: '' }
-    : { data: list.value, scheduler: null, schedulerError: messageOf(status.reason) }
+    ? { data, scheduler: status.value as { enabled?: boolean }, schedulerError: '' }
+    : { data, scheduler: null, schedulerError: messageOf(status.reason) }
 }
 
 async function listNotificationOptions(givenId: unknown) {
@@ -71,9 +72,8 @@ export const cronHandlers: Handlers<typeof cronChannels> = {
     ),
   scheduledTaskSetEnabled: (task) =>
     answer(async () => ({ data: (await setScheduledTaskEnabled(task?.jobId, task?.enabled === true)) as CronJob }), {}),
-  scheduledTaskDelete: (task) =>
-    answer(async () => ({ data: await writeToScheduler('cron.remove', { id: normalizeCronJobId(task?.jobId) }) }), {}),
+  scheduledTaskDelete: (task) => answer(async () => ({ data: await deleteScheduledTask(task?.jobId) }), {}),
   scheduledTaskSyncResults: () => answer(async () => ({ data: await syncScheduledTaskResultsToClient() }), {}),
 }
 
-export const cronSteps = { installCronRuntimeGuards }
+export const cronSteps = { installCronRuntimeGuards, renewTaskNotifications: () => renewTaskNotifications() }

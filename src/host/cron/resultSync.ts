@@ -7,8 +7,6 @@ import { isRecord, readList, readRecord } from '#shared/values.ts'
 import { ensureRuntimeAgentsList, loadDiriDuzuRuntimeConfig } from '../config/runtimeConfig.ts'
 import { recordsOf, textOf } from '../config/values.ts'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID, ensureBrimletHome } from '../core/clientHome.ts'
-import { messageOf } from '../core/failures.ts'
-import { logLine } from '../core/launcherLog.ts'
 import { writeStateFile } from '../core/stateFiles.ts'
 import { laterSteps } from '../core/laterSteps.ts'
 import { requestGatewayMutationRpc } from '../gateway/mutations.ts'
@@ -21,7 +19,13 @@ import {
   type ResultLedger,
 } from './results.ts'
 import { MAX_CRON_RUN_LIMIT, normalizeCronJobId } from './taskFields.ts'
-import { listScheduledTasks, readFromScheduler, renewTaskNotifications } from './tasks.ts'
+import {
+  listScheduledTasks,
+  readFromScheduler,
+  removeLeavingTasks,
+  renewTaskNotifications,
+  sortOutLeavingTasks,
+} from './tasks.ts'
 
 const WRITE_TIMEOUT_MS = 30_000
 const ledgerPath = () => path.join(clientPaths().BRIMLET_HOME, 'cron-client-results.json')
@@ -96,10 +100,10 @@ export const syncScheduledTaskResultsToClient: () => Promise<ResultSync> = singl
   const ledger = readLedger()
   const defaultAgentId = textOf(listAgents().find((agent) => agent.default === true)?.id) || DEFAULT_MAIN_AGENT_ID
   const jobs = await listScheduledTasks()
-  await renewTaskNotifications(jobs).catch((error: unknown) =>
-    logLine(`定时任务的通知对象未能更新：${messageOf(error)}`, 'stderr'),
-  )
-  return syncCronResults(jobs, ledger, {
+  // What is deleted from here on may have begun to run after this list was made.
+  const { leaving } = sortOutLeavingTasks(jobs)
+  await renewTaskNotifications(jobs)
+  const told = await syncCronResults(jobs, ledger, {
     resolveAgentId(job, run) {
       const agentId = resolveCronRunAgentId(job, run, defaultAgentId)
       return isHere(agentId) ? agentId : ''
@@ -109,4 +113,7 @@ export const syncScheduledTaskResultsToClient: () => Promise<ResultSync> = singl
     save: saveLedger,
     inject,
   })
+  // What stays is removed by the next pass.
+  await removeLeavingTasks(leaving.filter(({ id }) => !told.errors.some(({ jobId }) => jobId === id))).catch(() => {})
+  return told
 })

@@ -1,10 +1,15 @@
+import path from 'node:path'
 import type { TaskRequest } from '#bridge/cron.ts'
 import { unwrapCronJobs, type CronJob } from '#shared/cron/records.ts'
-import { isRecord } from '#shared/values.ts'
+import { isRecord, readList } from '#shared/values.ts'
 import { loadAgents } from '../agents/registry.ts'
 import { readChannelAllowFrom } from '../channels/credentials.ts'
 import { loadChannelOverview } from '../channels/overview.ts'
 import { loadWeixinAccountData } from '../channels/weixinAccounts.ts'
+import { clientPaths } from '../core/clientHome.ts'
+import { messageOf } from '../core/failures.ts'
+import { logLine } from '../core/launcherLog.ts'
+import { readJsonFileSafe, writeStateFile } from '../core/stateFiles.ts'
 import { requestGatewayControlRpc } from '../gateway/controlConnection.ts'
 import { requestGatewayMutationRpc, resolveGatewayWriteRpcTimeoutMs } from '../gateway/mutations.ts'
 import {
@@ -51,16 +56,21 @@ export function loadScheduledTaskNotificationOptions(agentId: string): Notificat
   })
 }
 
-export async function renewTaskNotifications(jobs: readonly CronJob[]): Promise<void> {
-  for (const job of jobs) {
-    const { id, agentId = '', delivery, state } = job
-    if (!agentId || !delivery?.channel || state?.runningAtMs) continue
-    const renewed = renewCronDelivery(
-      job,
-      readChannelAllowFrom(delivery.channel, delivery.accountId),
-      loadScheduledTaskNotificationOptions(agentId),
-    )
-    if (renewed) await writeToScheduler('cron.update', { id, patch: { delivery: renewed } })
+/** It never fails: the next one begins anew. */
+export async function renewTaskNotifications(known?: readonly CronJob[]): Promise<void> {
+  try {
+    for (const job of known ?? (await listScheduledTasks())) {
+      const { id, agentId = '', delivery, state } = job
+      if (!agentId || !delivery?.channel || state?.runningAtMs) continue
+      const renewed = renewCronDelivery(
+        job,
+        readChannelAllowFrom(delivery.channel, delivery.accountId),
+        loadScheduledTaskNotificationOptions(agentId),
+      )
+      if (renewed) await writeToScheduler('cron.update', { id, patch: { delivery: renewed } })
+    }
+  } catch (error) {
+    logLine(`定时任务的通知对象未能更新：${messageOf(error)}`, 'stderr')
   }
 }
 
@@ -116,6 +126,36 @@ export async function runScheduledTask(givenId: unknown): Promise<unknown> {
   return job.state?.runningAtMs
     ? { ran: false, reason: 'already-running' }
     : writeToScheduler('cron.run', { id, mode: 'force' })
+}
+
+/** Deleted while they ran, and kept until then, also by the next client: the gateway would forget with them what the run says. */
+const leavingFile = () => path.join(clientPaths().BRIMLET_HOME, 'leaving-tasks.json')
+const readLeaving = () => readList(readJsonFileSafe(leavingFile(), [])).map(String)
+const writeLeaving = (ids: readonly string[]) => writeStateFile(leavingFile(), JSON.stringify(ids))
+
+/** `staying`: those that a user still has. */
+export function sortOutLeavingTasks(jobs: readonly CronJob[]): { staying: CronJob[]; leaving: CronJob[] } {
+  const ids = readLeaving()
+  const isLeaving = ({ id = '' }: CronJob) => ids.includes(id)
+  return { staying: jobs.filter((job) => !isLeaving(job)), leaving: jobs.filter(isLeaving) }
+}
+
+export async function deleteScheduledTask(givenId: unknown): Promise<unknown> {
+  const id = normalizeCronJobId(givenId)
+  const isRunning = (await listScheduledTasks()).some((job) => job.id === id && job.state?.runningAtMs)
+  if (!isRunning) return writeToScheduler('cron.remove', { id })
+  const answer = await setScheduledTaskEnabled(id, false)
+  writeLeaving([...readLeaving(), id])
+  return answer
+}
+
+/** Once what they said stands in the chats. */
+export async function removeLeavingTasks(jobs: readonly CronJob[]): Promise<void> {
+  for (const { id = '', state } of jobs) {
+    if (state?.runningAtMs) continue
+    await writeToScheduler('cron.remove', { id })
+    writeLeaving(readLeaving().filter((other) => other !== id))
+  }
 }
 
 export async function setScheduledTaskEnabled(givenId: unknown, enabled: boolean): Promise<unknown> {

@@ -8,7 +8,11 @@ import { useFormulas } from './formulas.ts'
 import { useLines } from './lines.ts'
 import { usePaths } from './localPaths.ts'
 import { ByteBoundedLruCache } from './lru.ts'
-import { convertStandaloneImageUrlsToMarkdown, isRenderableMarkdownImageSrc } from './markdownImages.ts'
+import {
+  convertStandaloneImageUrlsToMarkdown,
+  decodeLeniently,
+  isRenderableMarkdownImageSrc,
+} from './markdownImages.ts'
 import { useMails } from './mails.ts'
 import { useMarks } from './markPairs.ts'
 import { useTextLinks } from './textLinks.ts'
@@ -144,7 +148,7 @@ function createParser(): MarkdownIt {
     )
     return /^https?:$/.test(URL.parse(source)?.protocol ?? '')
       ? `<a href="${escapeHtml(source)}" target="_blank" rel="noopener noreferrer">${label}</a>`
-      : `<code>${escapeHtml(source) || label}</code>`
+      : `<code>${escapeHtml(decodeLeniently(source)) || label}</code>`
   }
   return parser
 }

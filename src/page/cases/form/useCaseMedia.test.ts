@@ -100,9 +100,11 @@ it('ends every upload with its form, without a word', async () => {
   void media.addImages([file('a')])
   void media.attachmentUpload.start([file('1.pdf'), file('2.pdf')])
   void media.coverUpload.start(file('cover'))
+  // From a phone, on a machine that has no program for it.
+  void media.videoUpload.start(file('IMG_0412.MOV', ''))
   await flushPromises()
   expect([uploads.map(({ name }) => name).toSorted(), uploads[0]!.options]).toEqual([
-    ['1.pdf', 'a', 'cover'],
+    ['1.pdf', 'IMG_0412.MOV', 'a', 'cover'],
     expect.objectContaining({ timeout: 0, preserveFileName: true, scene: 'MARKET_CASE' }),
   ])
   closing.abort()
@@ -111,7 +113,7 @@ it('ends every upload with its form, without a word', async () => {
     [],
     [],
     '',
-    3,
+    4,
     [],
   ])
 })

@@ -105,6 +105,8 @@ describe('what a message shows', () => {
     ]).toEqual(['用 周报 整理\n给 @林序', ['本次优先使用技能：周报', '委派给智能体：林序'], false])
     const relayed = draw(row('x', { role: 'user', text: '[message_id: om_1]\n\nou_ab12：你好' }))
     expect(relayed.get('.chat-bubble-markdown').text()).toBe('你好')
+    // Customers write to an agent, too.
+    expect(relayed.get('[title="来自飞书：ou_ab12"]').text()).toBe('飞书')
   })
 
   it('shows each document and material once, at its safe address', () => {

@@ -48,6 +48,7 @@ export interface BubbleContent {
   /** Pictures and documents in the order that the user gave them: "the first attachment" is the first. */
   files: readonly ChatAttachment[]
   received: DisplayText['received']
+  source: DisplayText['source']
 }
 
 export const isPlainReply = ({
@@ -142,6 +143,7 @@ function buildBubbleContent(message: ChatRow): BubbleContent {
     cloudMaterials: collectCloudMaterials(message),
     files: collectFiles(message.attachments, display.documents),
     received: display.received,
+    source: display.source,
   }
 }
 

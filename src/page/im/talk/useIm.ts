@@ -188,7 +188,6 @@ export function useIm() {
     unsubscribe()
     clearInterval(ticker)
     conversations.clearFriendListRefresh()
-    sending.clearPastedImages()
   })
 
   return {

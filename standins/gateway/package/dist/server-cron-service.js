@@ -25,9 +25,11 @@ const runsPath = (jobId) => path.join(resolveStateDir(), 'cron', 'runs', `${jobI
 /** The scheduler of a running gateway. */
 export function buildGatewayCronService({ enabled = true } = {}) {
   const state = { enabled, timer: undefined, jobs: new Map(list(readJsonFile(jobsPath(), { jobs: [] }).jobs).map((job) => [job.id, job])) }
+  const now = Date.now()
   for (const job of state.jobs.values()) {
     if (job.state.runningAtMs) recordLostRun(job)
-    schedule(job, Date.now())
+    // What fell due while the machine was off runs now, once, as after a sleep.
+    if (job.enabled === false || !(job.state.nextRunAtMs <= now)) schedule(job, now)
   }
   note(() => save(state))
   arm(state)
