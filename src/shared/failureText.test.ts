@@ -18,6 +18,8 @@ it.each([
     '网络代理拒绝了连接，请联系网络管理员',
   ],
   ['TypeError: fetch failed', '网络连接失败，请检查网络后重试'],
+  ['the connection to the model broke off', '网络连接中断，请检查网络后重试'],
+  ['terminated', '网络连接中断，请检查网络后重试'],
   ["EACCES: permission denied, open '/home/x/季度 报告.md'", '没有读写文件的权限'],
   ['Gateway 控制连接已断开（1012: service restart）', '后台服务的连接断开了，请稍后重试'],
   ['发送失败：服务通道已断开（1006）: 未提供原因', '发送失败：后台服务的连接断开了，请稍后重试'],

@@ -30,6 +30,11 @@ const CAUSES: ReadonlyArray<[technical: string, cause: string]> = [
     String.raw`\b(?:TypeError: )?(?:fetch failed|failed to fetch|socket hang up|network error)\b`,
     '网络连接失败，请检查网络后重试',
   ],
+  // Of a reply whose line broke off
+  [
+    String.raw`^(?:TypeError: )?terminated$|\b(?:other side closed|premature close|connection error|(?:the )?connection to the model broke off)\b`,
+    '网络连接中断，请检查网络后重试',
+  ],
   // Of encrypted connections: either the clock is wrong, or an office looks into them with a certificate of its own.
   [
     String.raw`\b(?:certificate (?:is not yet valid|has expired)|CERT_(?:NOT_YET_VALID|HAS_EXPIRED))\b`,
