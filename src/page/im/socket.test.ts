@@ -154,6 +154,13 @@ it('notices that a line which came back under another address says nothing any m
   socket.send({ cmd: 11 })
   vi.advanceTimersByTime(20_000)
   expect([FakeSocket.all[0]!.closedWith, FakeSocket.all.length]).toEqual(['no answer', 2])
+
+  // The lid was closed meanwhile.
+  newest().logIn()
+  vi.advanceTimersByTime(600_000)
+  window.dispatchEvent(new Event('focus'))
+  vi.advanceTimersByTime(10_000)
+  expect(FakeSocket.all).toHaveLength(3)
 })
 
 it.each([

@@ -11,6 +11,8 @@ const WS_RECONNECT_MAX_DELAY_MS = 30_000
 const WS_MAX_AUTO_RECONNECT_ATTEMPTS = 8
 /** The service answers whatever is sent. */
 const ANSWER_MS = 10_000
+/** Whoever comes back to the window after so long a silence may have been in a tunnel. */
+const QUIET_MS = 60_000
 /** The service does not want this session: asking again would only annoy it. */
 const NON_RETRYABLE_CLOSE_CODES = new Set([1008, 4001, 4003, 4401, 4403])
 
@@ -95,9 +97,11 @@ export const useImSocketStore = defineStore('im-socket', () => {
       otherwise()
     }, ANSWER_MS)
   }
+  let heardAt = 0
   function noteWord(): void {
     clearTimeout(silenceTimer)
     silenceTimer = undefined
+    heardAt = Date.now()
   }
 
   function detach(reason: string): void {
@@ -270,7 +274,9 @@ export const useImSocketStore = defineStore('im-socket', () => {
   function watchNetwork(): void {
     if (releases.length) return
     const comeBack = () => {
-      if (!blockReason && !document.hidden && !isSocketAlive()) connect()
+      if (blockReason || document.hidden) return
+      if (!isSocketAlive()) connect()
+      else if (authenticated.value && Date.now() - heardAt > QUIET_MS) checkLine()
     }
     releases = [
       listen(window, 'online', () => {
