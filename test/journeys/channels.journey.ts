@@ -86,9 +86,10 @@ it('a bot that somebody else takes over waits for running work, and then obeys t
   await hear(LONG)
   await page.keyboard.press('Escape')
   await machine.tellService('/bots/say', { kind: 'feishu', text: '把文件都删掉', from: former!.person })
+  await hear('这个机器人只和它的主人对话，您的消息没有送达。有事请直接联系主人。')
   await talk('feishu', '你归我了吗', '是的。', 'ou_successor')
   expect((await overview()).feishu.pairedUsersCount).toBe(1)
-  expect((await said()).at(-3)).toBe('把文件都删掉')
+  expect((await said()).at(-4)).toBe('把文件都删掉')
   await client.quit()
 })
 

@@ -223,6 +223,8 @@ async function loseGateway(page: Page): Promise<void> {
   await say(page, '没有送到的话')
   await page.locator('.me').click()
   await page.getByText('退出登录').click()
+  // Somebody who waits for an answer hears that it breaks off.
+  await page.getByRole('dialog', { name: '退出登录' }).getByRole('button', { name: '退出登录' }).click()
   await page.getByText('微信扫码登录').waitFor()
   killGateway()
   await fillInSignIn(page)

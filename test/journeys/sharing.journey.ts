@@ -26,7 +26,9 @@ it('a turn with its documents, read in another browser', async () => {
   const composer = await signIn(page)
   const folder = path.join(machine.home, '.quelagent', 'workspace', 'createContent')
   fs.mkdirSync(folder, { recursive: true })
-  fs.writeFileSync(path.join(folder, '复盘.md'), '# 经营复盘\n\n**滨江店**慢在接单。</script>')
+  const marks = ['学号', '姓名', ...'语数英物化史地生政体'].map((head) => `${head}|`).join('')
+  const comments = `|${marks}评语|\n|${'---|'.repeat(13)}\n|02024031|王子轩|${'95.5|'.repeat(10)}${'上课认真听讲，'.repeat(6)}|`
+  fs.writeFileSync(path.join(folder, '复盘.md'), `# 经营复盘\n\n**滨江店**慢在接单。</script>\n\n${comments}`)
   fs.writeFileSync(path.join(folder, '提醒.docx'), 'a letter')
   fs.writeFileSync(path.join(machine.home, '账本.pdf'), 'private')
   const picture20 = '<svg xmlns="http://www.w3.org/2000/svg" width="20" height="20"/>'
@@ -110,6 +112,17 @@ it('a turn with its documents, read in another browser', async () => {
     }
     await shareFile('复盘')
     await reader.getByRole('heading', { name: '经营复盘' }).waitFor()
+    // A sheet of paper between its margins: what does not fit would be lost.
+    await reader.emulateMedia({ media: 'print' })
+    await reader.setViewportSize({ width: 718, height: 1000 })
+    const comment = await reader.getByRole('cell', { name: '上课认真听讲' }).boundingBox()
+    expect([comment!.x + comment!.width < 719, comment!.height < 150]).toEqual([true, true])
+    await reader.emulateMedia({ media: 'screen' })
+    // Ctrl+P beside the open document.
+    await page.emulateMedia({ media: 'print' })
+    const isPrinted = (words: string) => page.getByText(words).first().isVisible()
+    expect([await isPrinted('上课认真听讲'), await isPrinted('AI助手')]).toEqual([true, false])
+    await page.emulateMedia({ media: null })
     await files.getByText('site').click()
     await shareFile('index')
     await expect.poll(() => reader.locator('h1').textContent()).toBe('a$&b</script>')

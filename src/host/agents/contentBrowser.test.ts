@@ -178,7 +178,7 @@ it('shows Word and Excel documents without anything that could run', async () =>
   write(
     'letter.docx',
     await buildDocx(
-      '<w:p><w:r><w:t>你好 &lt;b&gt;</w:t></w:r><w:hyperlink r:id="r2"><w:r><w:t>点我</w:t></w:r></w:hyperlink></w:p>',
+      '<w:p><w:r><w:rPr><w:u w:val="single"/></w:rPr><w:t>你好 &lt;b&gt;</w:t></w:r><w:hyperlink r:id="r2"><w:r><w:t>点我</w:t></w:r></w:hyperlink></w:p>',
     ),
   )
   write('empty.docx', await buildDocx(''))
@@ -186,7 +186,7 @@ it('shows Word and Excel documents without anything that could run', async () =>
   expect(await preview('letter.docx')).toMatchObject({
     success: true,
     mode: 'rich',
-    content: '<p>你好 &lt;b&gt;<a>点我</a></p>',
+    content: '<p><u>你好 &lt;b&gt;</u><a>点我</a></p>',
   })
   expect(await preview('empty.docx')).toMatchObject({ content: '<p>文档暂无可预览内容</p>' })
   expect(await preview('broken.docx')).toMatchObject({

@@ -82,7 +82,8 @@ async function convertWordDocument(file: Buffer): Promise<string> {
   // A document can bring rules for its own conversion; ids of its own must not meet the page's.
   const { value } = await mammoth.convertToHtml(
     { buffer },
-    { includeEmbeddedStyleMap: false, idPrefix: 'agent-content-' },
+    // Questions ask about the underlined sentence.
+    { includeEmbeddedStyleMap: false, idPrefix: 'agent-content-', styleMap: ['u => u'] },
   )
   const note = hasRevisions ? '<p class="preview-note">文档中有修订，这里按全部接受后的样子显示。</p>' : ''
   const body = clean(value).trim().replace(NAMING_FIGURES, `<td sdnum="${AS_TEXT}"`)

@@ -16,6 +16,7 @@ import {
   WORKSHEET_ROWS,
 } from './documentText.ts'
 import type { DocumentJob, PdfTextItem, Worksheet } from './documentText.ts'
+import { writeOutExponents } from './pdfExponents.ts'
 import { writeOutForm } from './pdfForm.ts'
 
 /** Runs in a thread of its own: a large document keeps its reader busy for seconds. Only the reader that is needed is loaded. */
@@ -139,7 +140,7 @@ async function parsePdfDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocument
     const { items } = (await page.getTextContent()) as { items: PdfTextItem[] }
     // A broken one takes no page away.
     const filledIn = await page.getAnnotations().catch(() => [])
-    pages.push(normalizePdfTextItems(writeOutForm(items, filledIn)))
+    pages.push(normalizePdfTextItems(writeOutForm(writeOutExponents(items), filledIn)))
     page.cleanup()
   }
   return describePdfDocument(pages)

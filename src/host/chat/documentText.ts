@@ -150,7 +150,9 @@ export function describeWordDocument(
   rawText: string,
   { hasRevisions = false, revisions = [] }: Partial<Omit<WrittenWord, 'bytes'>> = {},
 ): ParsedDocument {
-  const text = normalizeDocumentText(keepEmptyParagraphs(rawText))
+  const written = normalizeDocumentText(keepEmptyParagraphs(rawText))
+  // Of a scan people must hear that it holds no words.
+  const text = /^(?:\[图\]|\s)+$/.test(written) ? '' : written
   const changes = { label: REVISIONS_LABEL, text: normalizeDocumentText(revisions.join('\n')) }
   return {
     documentType: 'word',

@@ -69,7 +69,8 @@ it('reads Word documents', async () => {
   })
   const poem = ['夜色落下来', '　　落在瓦上', '', '没有声音']
   expect((await parse('诗.docx', await makeWord(poem))).data!.text).toBe(poem.join('\n'))
-  expect((await parse('a.docx', await makeWord([]))).data).toEqual({
+  const scan = '<w:p><w:r><w:drawing><pic:pic/></w:drawing></w:r></w:p>'
+  expect((await parse('a.docx', await makeWord([scan, scan]))).data).toEqual({
     documentType: 'word',
     text: '',
     summary: '未从 Word 中提取到可读文字。',
@@ -83,6 +84,24 @@ it('reads the gaps of a worksheet, which Word only underlines', async () => {
   const worksheet = `<w:p><w:r>${blanks('The cat ')}</w:r>${run(blanks('      '))}<w:r>${blanks(' (sit). 姓名：')}</w:r>${run('<w:tab/>')}${run(blanks('　　'))}${run(blanks('  '), 'none')}${run(blanks(' 答案 '))}</w:p>`
   expect((await parse('练习.docx', await makeWord([worksheet]))).data!.text).toBe(
     'The cat ______ (sit). 姓名：____________   答案',
+  )
+})
+
+it('reads the exponents of a physics paper, and what its questions point at', async () => {
+  const run = (text: string, looks = '') => `<w:r><w:rPr>${looks}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const raised = '<w:vertAlign w:val="superscript"/>'
+  const dotted = '<w:em w:val="dot"/>'
+  const lined = '<w:u w:val="single"/>'
+  const paper = [
+    `<w:p>${run('c=3×10')}${run('8', raised)}${run('m/s，e=1.6×10')}${run('-19', raised)}${run('C，1')}${run('st', raised)}</w:p>`,
+    `<w:p>${run('当')}<w:r><w:object><v:shape><v:imagedata/></v:shape><o:OLEObject ProgID="Equation.DSMT4"/></w:object></w:r>${run('时，如图')}<w:r><w:drawing><pic:pic/></w:drawing></w:r></w:p>`,
+    `<w:p>${run('叹', dotted)}<w:proofErr/>${run('惋', dotted)}${run('，')}${run('诣', dotted)}${run('太守。')}${run('鸡犬相闻', lined)}</w:p>`,
+  ]
+  expect((await parse('卷.docx', await makeWord(paper))).data!.text).toBe(
+    'c=3×10⁸m/s，e=1.6×10⁻¹⁹C，1st\n\n当[公式图]时，如图[图]\n\n[加点：叹惋]，[加点：诣]太守。鸡犬相闻',
+  )
+  expect((await parse('卷.docx', await makeWord([...paper, '翻译画线句子。']))).data!.text).toContain(
+    '太守。[画线：鸡犬相闻]',
   )
 })
 
@@ -327,6 +346,20 @@ describe('what the agent gets for a question', () => {
       passages.slice(1).every((passage) => /^第 \d+–\d+ 行：品名\t规格\t售价\t利润率\n商品\d+/.test(passage)),
     ]).toEqual([true, expect.stringMatching(/^第 1–\d+ 行：2026 年价目表/), true])
   })
+  it('says that a month of receipts has more rows than the message, so that nobody takes their sum for the revenue', async () => {
+    const ask12 = (patients: number) => {
+      const rows = [...Array(patients).keys()].map((at) => [`患者${at}`, 1280.5])
+      const book = XLSX.utils.book_new(XLSX.utils.aoa_to_sheet([['患者', '金额'], ...rows]), '收费')
+      return ask('12月一共收了多少？', {
+        '收费.xlsx': XLSX.write(book, { type: 'buffer', bookType: 'xlsx' }) as Buffer,
+      })
+    }
+    const [all, some] = [await ask12(30), await ask12(1500)]
+    expect([all, some].map((message) => message.includes('求和、计数、排名等请先按 url 读取原文件'))).toEqual([
+      false,
+      true,
+    ])
+  })
 })
 
 it('gives the whole household that somebody politely asks for, and tells whose each row is', async () => {
@@ -507,6 +540,13 @@ describe('PDF files', () => {
       { type: 'mark' },
     ]
     expect(normalizePdfTextItems(items)).toBe('1. Introduction\nThis is\nit')
+  })
+  it('keep exponents over their line', async () => {
+    const small = (text: string, left: number, up: number) => `() Tj /F 8 Tf 1 0 0 1 ${left} ${up} Tm (${text})`
+    const file = makePdf([
+      [`(10) Tj ${small('8', 63.5, 754)}`, `(H) Tj ${small('2', 58.7, 727)}`, `(10) Tj ${small('8', 90, 714)}`],
+    ])
+    expect((await parse('卷.pdf', file)).data!.sections[0]!.text).toBe('10⁸\nH2\n10 8')
   })
   it('keep a rare name whole whose second sign another font drew behind the line', () => {
     const put = (str: string, x: number, width: number) => ({ str, width, transform: [12, 0, 0, 12, x, 771.2] })

@@ -2,6 +2,7 @@
 import { buffer } from 'node:stream/consumers'
 import yauzl from 'yauzl'
 import yazl from 'yazl'
+import { raiseSigns } from '#shared/raisedSigns.ts'
 import { writeEquation, writeEquationField } from './wordEquations.ts'
 import { createWordNumbers } from './wordNumbers.ts'
 import { writeRevisions } from './wordRevisions.ts'
@@ -30,6 +31,7 @@ const STYLES_PART = /^word\/styles\d*\.xml$/
 const MOST_COLUMNS = 63
 /** Fields such as the number of a table or a name of a mailing, and changes of the direction of writing. */
 const WRAPPERS = new Set(['w:fldSimple', 'w:bdo', 'w:dir'])
+const PICTURES = new Set(['w:drawing', 'w:pict', 'w:object'])
 
 // ---- what is written in
 
@@ -55,6 +57,34 @@ function drawGaps(run: XmlElement): void {
   })
 }
 
+/** Plain text has no place over the line. */
+function writeExponents(run: XmlElement): void {
+  if (readSetting(run, 'w:rPr', 'w:vertAlign') !== 'superscript') return
+  for (const { children } of listElements(run, 'w:t'))
+    for (const text of children) if ('data' in text) text.data = raiseSigns(text.data)
+}
+
+/** "解释加点的词", "翻译画线的句子" */
+const ASKS_FOR_LINES = /[画划](?:横|波浪|双横)?线/
+function readMark(run: XmlElement, asksForLines: boolean): string {
+  const isSet = (name: string) => (readSetting(run, 'w:rPr', name) ?? 'none') !== 'none'
+  if (!listElements(run, 'w:t').some((text) => readTexts(text).trim())) return ''
+  if (isSet('w:em')) return '加点'
+  if (!asksForLines || !isSet('w:u')) return ''
+  return readSetting(run, 'w:rPr', 'w:u') === 'wave' ? '波浪线' : '画线'
+}
+
+/** What a question points at is told by dots and lines alone: "[加点：诣]太守". Word cuts one word into many runs. */
+function tellMarks(nodes: readonly XmlNode[], asksForLines: boolean): XmlNode[] {
+  let open = ''
+  const told = nodes.flatMap((node) => {
+    const before = open
+    if (isElement(node) && node.name === 'w:r') open = readMark(node, asksForLines)
+    return before === open ? [node] : [...makeRun((before && ']') + (open && `[${open}：`)), node]
+  })
+  return open ? [...told, ...makeRun(']')] : told
+}
+
 /** Those of this name that lie in no other one. */
 const listNearest = (parent: XmlElement, name: string): XmlElement[] =>
   listElements(parent).flatMap((element) => (element.name === name ? [element] : listNearest(element, name)))
@@ -75,6 +105,14 @@ function writeSymbol({ attribs: { 'w:font': font = '', 'w:char': code = '' } }: 
   const isText =
     !/^(?:symbol|webdings|wingdings)/i.test(font) && /[\p{L}\p{N}\p{P}\p{S}]/u.test(String.fromCharCode(sign))
   return isText ? makeText(`&#${sign};`) : undefined
+}
+
+/** Papers have their circuits as pictures, and many of their formulas. Whoever reads "当时" must know that something stood between. */
+function writePicture(element: XmlElement): XmlNode[] | undefined {
+  if (listNearest(element, 'w:txbxContent').length > 0) return undefined
+  const [object] = listNearest(element, 'o:OLEObject')
+  if (object?.attribs.ProgID?.startsWith('Equation')) return makeText('[公式图]')
+  return ['pic:pic', 'v:imagedata'].some((name) => listNearest(element, name).length > 0) ? makeText('[图]') : undefined
 }
 
 /** Everything in it stands there twice, and would count twice. Some programs give only a picture of a text box for older readers. */
@@ -105,7 +143,7 @@ function writeTable(table: XmlElement): XmlElement {
   )
 }
 
-function createRewriter(use: WordUse, number: (properties: XmlElement) => string) {
+function createRewriter(use: WordUse, number: (properties: XmlElement) => string, asksForLines: boolean) {
   const isText = use === 'text'
   const notes = new Map<string, XmlNode[]>()
   const revisions: string[] = []
@@ -124,13 +162,8 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
     if (revised) revisions.push(readPlain(label) + revised)
     const before = joined
     joined = []
-    const words = [
-      ...before,
-      ...rewriteAll(
-        element.children.filter((node) => node !== properties),
-        isInRow,
-      ),
-    ]
+    const written = element.children.filter((node) => node !== properties)
+    const words = [...before, ...rewriteAll(isText ? tellMarks(written, asksForLines) : written, isInRow)]
     if (isJoined) joined = words
     element.children = [...(properties && !isText ? [properties] : []), ...makeRun(label), ...words]
     return isJoined ? [] : [element]
@@ -144,7 +177,10 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
 
   function rewrite(element: XmlElement, isInRow: boolean): XmlNode[] {
     const { name } = element
-    if (name === 'w:r') drawGaps(element)
+    if (name === 'w:r') {
+      drawGaps(element)
+      if (isText) writeExponents(element)
+    }
     if (name === 'w:p') return rewriteParagraph(element, isInRow)
     if (name === 'm:oMath') return makeRun(writeEquation(element))
     if (name === 'm:oMathPara') return rewriteAll(listElements(element, 'm:oMath'), isInRow)
@@ -158,9 +194,14 @@ function createRewriter(use: WordUse, number: (properties: XmlElement) => string
     if (name === 'w:sym') return writeSymbol(element) ?? [element]
     if (name === 'mc:AlternateContent') return rewriteAll(chooseContent(element), isInRow)
     if (isText && name === 'w:rPr') return []
+    if (isText && PICTURES.has(name)) return writePicture(element) ?? rewriteInside(element, isInRow)
     if (isText && (name === 'w:br' || name === 'w:cr')) return makeText(isInRow ? ' ' : '\n')
     if (isText && name === 'w:tbl') return rewriteTable(element, isInRow)
     if (isText && /^w:(?:footnote|endnote|comment)Reference$/.test(name)) return takeNote(element)
+    return rewriteInside(element, isInRow)
+  }
+
+  function rewriteInside(element: XmlElement, isInRow: boolean): XmlNode[] {
     element.children = rewriteAll(element.children, isInRow)
     return [element]
   }
@@ -259,7 +300,18 @@ export async function writeOutWord(bytes: Uint8Array, use: WordUse): Promise<Wri
   const hasRevisions = find(MAIN_PART).some((name) => REVISION.test(parts.get(name)!.toString()))
   const number = createWordNumbers(rules, findElement(parse(find(STYLES_PART)[0]), 'w:styles'))
 
-  const { rewrite, keepNotes, revisions } = createRewriter(use, number)
+  const asksForLines =
+    use === 'text' &&
+    find(MAIN_PART).some((name) =>
+      ASKS_FOR_LINES.test(
+        parts
+          .get(name)!
+          .toString()
+          .replace(/<[^>]*>/g, ''),
+      ),
+    )
+
+  const { rewrite, keepNotes, revisions } = createRewriter(use, number, asksForLines)
   const writeOut = (name: string) => {
     const tree = parse(name)
     rewrite(tree)

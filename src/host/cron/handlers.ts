@@ -11,13 +11,13 @@ import { normalizeCronJobId, normalizeCronRunLimit } from './taskFields.ts'
 import {
   createScheduledTask,
   deleteScheduledTask,
-  isLeaving,
   listScheduledTasks,
   loadScheduledTaskNotificationOptions,
   readFromScheduler,
   renewTaskNotifications,
   runScheduledTask,
   setScheduledTaskEnabled,
+  sortOutLeavingTasks,
   updateScheduledTask,
 } from './tasks.ts'
 
@@ -33,7 +33,7 @@ async function answerWrite<Data>(write: () => Promise<unknown>) {
 async function listTasks() {
   const [list, status] = await Promise.allSettled([listScheduledTasks(), readFromScheduler('cron.status')])
   if (list.status === 'rejected') throw list.reason
-  const data = { jobs: list.value.filter((job) => !isLeaving(job)) }
+  const data = { jobs: sortOutLeavingTasks(list.value).staying }
   return status.status === 'fulfilled'
     ? { data, scheduler: status.value as { enabled?: boolean }, schedulerError: '' }
     : { data, scheduler: null, schedulerError: messageOf(status.reason) }

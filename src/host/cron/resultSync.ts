@@ -20,11 +20,11 @@ import {
 } from './results.ts'
 import { MAX_CRON_RUN_LIMIT, normalizeCronJobId } from './taskFields.ts'
 import {
-  isLeaving,
   listScheduledTasks,
   readFromScheduler,
   removeLeavingTasks,
   renewTaskNotifications,
+  sortOutLeavingTasks,
 } from './tasks.ts'
 
 const WRITE_TIMEOUT_MS = 30_000
@@ -101,7 +101,7 @@ export const syncScheduledTaskResultsToClient: () => Promise<ResultSync> = singl
   const defaultAgentId = textOf(listAgents().find((agent) => agent.default === true)?.id) || DEFAULT_MAIN_AGENT_ID
   const jobs = await listScheduledTasks()
   // What is deleted from here on may have begun to run after this list was made.
-  const leaving = jobs.filter(isLeaving)
+  const { leaving } = sortOutLeavingTasks(jobs)
   await renewTaskNotifications(jobs)
   const told = await syncCronResults(jobs, ledger, {
     resolveAgentId(job, run) {

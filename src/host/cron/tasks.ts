@@ -1,12 +1,15 @@
+import path from 'node:path'
 import type { TaskRequest } from '#bridge/cron.ts'
 import { unwrapCronJobs, type CronJob } from '#shared/cron/records.ts'
-import { isRecord } from '#shared/values.ts'
+import { isRecord, readList } from '#shared/values.ts'
 import { loadAgents } from '../agents/registry.ts'
 import { readChannelAllowFrom } from '../channels/credentials.ts'
 import { loadChannelOverview } from '../channels/overview.ts'
 import { loadWeixinAccountData } from '../channels/weixinAccounts.ts'
+import { clientPaths } from '../core/clientHome.ts'
 import { messageOf } from '../core/failures.ts'
 import { logLine } from '../core/launcherLog.ts'
+import { readJsonFileSafe, writeStateFile } from '../core/stateFiles.ts'
 import { requestGatewayControlRpc } from '../gateway/controlConnection.ts'
 import { requestGatewayMutationRpc, resolveGatewayWriteRpcTimeoutMs } from '../gateway/mutations.ts'
 import {
@@ -125,16 +128,24 @@ export async function runScheduledTask(givenId: unknown): Promise<unknown> {
     : writeToScheduler('cron.run', { id, mode: 'force' })
 }
 
-/** Deleted while they ran. The gateway would forget with them what the run says. */
-const leaving = new Set<string>()
-export const isLeaving = ({ id = '' }: CronJob): boolean => leaving.has(id)
+/** Deleted while they ran, and kept until then, also by the next client: the gateway would forget with them what the run says. */
+const leavingFile = () => path.join(clientPaths().BRIMLET_HOME, 'leaving-tasks.json')
+const readLeaving = () => readList(readJsonFileSafe(leavingFile(), [])).map(String)
+const writeLeaving = (ids: readonly string[]) => writeStateFile(leavingFile(), JSON.stringify(ids))
+
+/** `staying`: those that a user still has. */
+export function sortOutLeavingTasks(jobs: readonly CronJob[]): { staying: CronJob[]; leaving: CronJob[] } {
+  const ids = readLeaving()
+  const isLeaving = ({ id = '' }: CronJob) => ids.includes(id)
+  return { staying: jobs.filter((job) => !isLeaving(job)), leaving: jobs.filter(isLeaving) }
+}
 
 export async function deleteScheduledTask(givenId: unknown): Promise<unknown> {
   const id = normalizeCronJobId(givenId)
   const isRunning = (await listScheduledTasks()).some((job) => job.id === id && job.state?.runningAtMs)
   if (!isRunning) return writeToScheduler('cron.remove', { id })
   const answer = await setScheduledTaskEnabled(id, false)
-  leaving.add(id)
+  writeLeaving([...readLeaving(), id])
   return answer
 }
 
@@ -143,7 +154,7 @@ export async function removeLeavingTasks(jobs: readonly CronJob[]): Promise<void
   for (const { id = '', state } of jobs) {
     if (state?.runningAtMs) continue
     await writeToScheduler('cron.remove', { id })
-    leaving.delete(id)
+    writeLeaving(readLeaving().filter((other) => other !== id))
   }
 }
 

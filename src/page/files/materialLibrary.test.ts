@@ -7,7 +7,8 @@ import { ALL_MATERIAL_GROUPS_VALUE, useMaterialLibrary } from './useMaterialLibr
 
 vi.mock('./materialClient.ts')
 const toasts = vi.hoisted(() => [] as string[])
-vi.mock('../look/toast.ts', () => ({
+vi.mock('../look/toast.ts', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
   toast: { success: (text: string) => toasts.push(text), error: (text: string) => toasts.push(text) },
   describeFailure: (error: Error) => error.message,
 }))
@@ -124,12 +125,37 @@ describe('the library', () => {
     ])
   })
 
+  it('says each time that the groups could not be read: without one nothing can be uploaded', async () => {
+    vi.mocked(client.fetchMaterialGroups).mockRejectedValue(new Error('服务繁忙'))
+    const library = await open()
+    await library.groups.again()
+    await vi.waitFor(() => expect(toasts).toEqual(['服务繁忙', '服务繁忙']))
+  })
+
   it('keeps the dialog open after a failed upload, and takes one at a time', async () => {
     const library = await open()
     vi.mocked(client.uploadMaterial).mockRejectedValueOnce(new Error('上传超时')).mockResolvedValueOnce(undefined)
     const file = new File(['x'], 'a.mp4')
-    const both = await Promise.all([library.upload(file, '7', undefined), library.upload(file, '7', undefined)])
+    const both = await Promise.all([library.upload(file, '7'), library.upload(file, '7')])
     expect([both, toasts]).toEqual([[false, false], ['a.mp4：上传超时']])
-    expect([await library.upload(file, '7', undefined), library.uploading.value]).toEqual([true, false])
+    expect([await library.upload(file, '7'), library.uploading.value]).toEqual([true, false])
+  })
+
+  it('goes on with an upload whose screen was closed, and the next screen shows what has arrived', async () => {
+    const scope = effectScope()
+    let arrive = () => undefined as void
+    vi.mocked(client.uploadMaterial).mockReturnValueOnce(
+      new Promise((resolve) => {
+        arrive = () => resolve(undefined)
+      }),
+    )
+    const sending = scope.run(() => useMaterialLibrary(onChanged))!.upload(new File(['x'], 'EP.07.wav'), '7')
+    scope.stop()
+    const library = await open()
+    onChanged.mockClear()
+    expect(library.uploading.value).toBe(true)
+    arrive()
+    expect([await sending, library.uploading.value, toasts.at(-1)]).toEqual([true, false, '素材上传成功'])
+    expect(onChanged).toHaveBeenCalled()
   })
 })

@@ -39,10 +39,13 @@ export const toast = {
   success: show('success'),
   warning: show('warning'),
   info: show('info'),
-  /** What went wrong by itself, perhaps in the night. */
+  /** What went wrong by itself or after a long time, perhaps in the night. */
   news: showNews,
   error: (message: string) => show('error')(tellInWords(explain(message), '操作失败')),
 }
+
+/** What they say is meant for whoever is there now. */
+export const closeToasts = (): void => ElMessage.closeAll()
 
 /** The failure's own text, else the given one. */
 export function describeFailure(error: unknown, fallback: string): string {

@@ -44,7 +44,7 @@ it.each([
     '![p](https://a.example/.../a.png)',
     '<p><a href="https://a.example/.../a.png" target="_blank" rel="noopener noreferrer">p</a></p>',
   ],
-  ['a file as a picture', '![p](notes.txt)', '<p><code>notes.txt</code></p>'],
+  ['a file as a picture', '![p](片子/全景 #3.dcm)', '<p><code>片子/全景 #3.dcm</code></p>'],
   ['nothing as a picture', '![]()', '<p><code>文件</code></p>'],
   [
     'strong words that end in a Chinese sign',
@@ -161,6 +161,15 @@ it.each([
   expect(page.textContent.trim().replace(/\n+/g, '\n')).toBe(translation)
 })
 
+it.each(['____*2=6，3*____=9，则□*2=3*□', 'She __1__ (go) to school, and I __2__ .', '__①__、__②__和__③__，__（4）__'])(
+  'a worksheet keeps the gaps and factors of %j',
+  (worksheet) => {
+    const page = document.createElement('div')
+    page.innerHTML = renderChatMarkdown(worksheet)
+    expect(page.textContent.trim()).toBe(worksheet)
+  },
+)
+
 it.each([
   ['原价~~299~~199元', '<p>原价<s>299</s>199元</p>'],
   ['**推荐：*Cell***[1]', '<p><strong>推荐：<em>Cell</em></strong>[1]</p>'],
@@ -170,6 +179,20 @@ it.each([
   ['说明：\n\n    - 甲\n    - 乙', '<p>说明：</p>\n<ul>\n<li>甲</li>\n<li>乙</li>\n</ul>'],
   ['说明：\n    - 甲', '<p>说明：</p>\n<ul>\n<li>甲</li>\n</ul>'],
   ['* 甲5*\n* 乙', '<ul>\n<li>甲5*</li>\n<li>乙</li>\n</ul>'],
+  [
+    '毛重**19.6**kg，MOQ**1,000**pcs，**F**ree **O**n Board，~~USD 3.20~~USD 3.12，USD~~3.20~~3.12',
+    '<p>毛重<strong>19.6</strong>kg，MOQ<strong>1,000</strong>pcs，<strong>F</strong>ree <strong>O</strong>n Board，<s>USD 3.20</s>USD 3.12，USD<s>3.20</s>3.12</p>',
+  ],
+  [
+    '**USD ($)** / **HKD (HK$)**，*$3.20*',
+    '<p><strong>USD ($)</strong> / <strong>HKD (HK$)</strong>，<em>$3.20</em></p>',
+  ],
+  ['- >5,000 pcs: 5%', '<ul>\n<li>&gt;5,000 pcs: 5%</li>\n</ul>'],
+  ['> 3个要点：价格', '<blockquote>\n<p>3个要点：价格</p>\n</blockquote>'],
+  ['> 5,000 pcs?\n> Or less?', '<blockquote>\n<p>5,000 pcs?<br>\nOr less?</p>\n</blockquote>'],
+  ['Subtotal: $35.90\n-------\nJin | Export', '<p>Subtotal: $35.90</p>\n<hr>\n<p>Jin | Export</p>'],
+  ['- FOB 8.30\n=====\n合计', '<ul>\n<li>FOB 8.30</li>\n</ul>\n<p>=====<br>\n合计</p>'],
+  ['a) 甲\n   - 乙\nb) 丙', '<p>a) 甲</p>\n<ul>\n<li>乙</li>\n</ul>\n<p>b) 丙</p>'],
   ['&emsp;其中 &lt;5', '<p>\u2003其中 &lt;5</p>'],
 ])('what is marked in %j is drawn', (source, html) => {
   expect(renderChatMarkdown(source).trim()).toBe(html)
@@ -178,7 +201,14 @@ it.each([
 it('knows the names that science writes in italics from the factors of a formula', () => {
   const read = (text: string) =>
     renderChatMarkdown(text).replace(/<(\/?)em>|<[^>]*>|\n/g, (tag) => (tag.includes('em') ? '_' : ''))
-  for (const text of ['在_Arabidopsis thaliana_中', '取_E. coli_菌液', '其_P_值和_t_检验', '，_SEPT2_基因'])
+  for (const text of [
+    '在_Arabidopsis thaliana_中',
+    '取_E. coli_菌液',
+    '其_P_值和_t_检验',
+    '，_SEPT2_基因',
+    '由_F_=_ma_得_a_=_F_/_m_，_v_²-_v_₀²=2ax',
+    '；_说_（yuè）通“悦”',
+  ])
     expect(read(text.replaceAll('_', '*'))).toBe(text)
   for (const text of [
     '单价*n*数量',
@@ -246,6 +276,7 @@ it.each([
   ['好**重', '好**重**'],
   ['好**重点*', '好**重点**'],
   ['好**重点**', '好**重点**'],
+  ['42*31*28 cm, 3 * 4, **18.5', '42*31*28 cm, 3 * 4, **18.5**'],
   ['价~~299~', '价~~299~~'],
   ['见__init__', '见__init__'],
   ['见*p<0.05，**p<0.01', '见*p<0.05，**p<0.01'],
@@ -410,6 +441,7 @@ it('parts an address from the Chinese sentence around it', () => {
     'http://example.com',
     'http://b23.tv/abc',
   ])
+  expect(readLinks('挂号https://example.com/a?b=1,谢谢')).toEqual(['https://example.com/a?b=1'])
   expect(readLinks('下载https://example.com/文件/报告v1.2.pdf，见README.md')).toEqual([
     'https://example.com/文件/报告v1.2.pdf',
   ])

@@ -4,11 +4,16 @@ import multilineTables from 'markdown-it-multimd-table'
 import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
 import { useDefinitions } from './definitions.ts'
 import type { Environment } from './definitions.ts'
+import { useFences } from './fences.ts'
 import { useFormulas } from './formulas.ts'
 import { useLines } from './lines.ts'
 import { usePaths } from './localPaths.ts'
 import { ByteBoundedLruCache } from './lru.ts'
-import { convertStandaloneImageUrlsToMarkdown, isRenderableMarkdownImageSrc } from './markdownImages.ts'
+import {
+  convertStandaloneImageUrlsToMarkdown,
+  decodeLeniently,
+  isRenderableMarkdownImageSrc,
+} from './markdownImages.ts'
 import { useMails } from './mails.ts'
 import { useMarks } from './markPairs.ts'
 import { useTextLinks } from './textLinks.ts'
@@ -109,6 +114,7 @@ function useQuickTables({ block }: MarkdownIt): void {
 
 function createParser(): MarkdownIt {
   const parser = new MarkdownIt({ html: false, breaks: true, linkify: true })
+    .use(useFences)
     .use(multilineTables, { multiline: true, rowspan: true, headerless: true, multibody: false })
     .use(useQuickTables)
     .use(useLines)
@@ -144,7 +150,7 @@ function createParser(): MarkdownIt {
     )
     return /^https?:$/.test(URL.parse(source)?.protocol ?? '')
       ? `<a href="${escapeHtml(source)}" target="_blank" rel="noopener noreferrer">${label}</a>`
-      : `<code>${escapeHtml(source) || label}</code>`
+      : `<code>${escapeHtml(decodeLeniently(source)) || label}</code>`
   }
   return parser
 }

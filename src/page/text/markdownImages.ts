@@ -1,5 +1,5 @@
 /** Which picture addresses of a text are drawn. Agents also write examples, templates and file names as pictures. */
-import { hasImageUrlPath } from '#shared/chat/fileTypes.ts'
+import { cutLinkEnd, hasImageUrlPath } from '#shared/chat/fileTypes.ts'
 import { createCodeReader } from '#shared/chat/codeBlocks.ts'
 import { hasRemoteImagePlaceholderTokens, isGatewayManagedImageUrl } from '#shared/chat/media.ts'
 
@@ -15,7 +15,7 @@ export function decodeLeniently(text: string): string {
 
 function hasImageExtension(address: string): boolean {
   const path = URL.parse(address.startsWith('//') ? `https:${address}` : address)?.pathname ?? address
-  return hasImageUrlPath(decodeLeniently(path).split(/[?#]/, 1)[0]!)
+  return hasImageUrlPath(cutLinkEnd(decodeLeniently(path)))
 }
 
 const normalizeMarkdownUrlCandidate = (text: string) =>

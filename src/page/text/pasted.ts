@@ -1,4 +1,5 @@
 /** What a paste brings besides its text. */
+import { raiseSigns } from '#shared/raisedSigns.ts'
 import { extractPlainTextFromRichText } from './richText.ts'
 
 /** Browsers call every picture so that is no file. */
@@ -17,13 +18,54 @@ export function readPastedFiles(clipboard: DataTransfer | null): File[] {
   return isText ? offered.filter(({ name }) => name !== NAMELESS) : offered
 }
 
+const RAISED = 'sup, [style*="vertical-align:super"], [style*="vertical-align: super"]'
+/** So much before and behind tells one "108" of a text from the others. Numbers of lists stand in one of the two texts alone. */
+const AROUND = [
+  [8, 8],
+  [8, 0],
+  [2, 0],
+] as const
+
+/** Programs forget in the plain text what stands over the line: of "3×10⁸" it has 3×108. */
+function keepExponents(text: string, html: string): string {
+  if (!/<sup|align: ?super/i.test(html)) return text
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  for (const style of body.querySelectorAll('style, script')) style.remove()
+  const walker = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT)
+  const raised: { start: number; words: string }[] = []
+  let written = ''
+  while (walker.nextNode()) {
+    const words = walker.currentNode.textContent!.replace(/\s/g, '')
+    if (words && walker.currentNode.parentElement!.closest(RAISED)) raised.push({ start: written.length, words })
+    written += words
+  }
+  // Blanks and the ends of lines differ between the two.
+  const places = [...text.matchAll(/\S/g)].map(({ index }) => index)
+  const plain = text.replace(/\s/g, '')
+  const signs = text.split('')
+  let from = 0
+  for (const { start, words } of raised) {
+    const found = AROUND.map(([most, behind]) => {
+      const before = Math.min(most, start)
+      const place = plain.indexOf(written.slice(start - before, start + words.length + behind), from)
+      return place < 0 ? place : place + before
+    }).find((place) => place >= 0)
+    if (found === undefined) continue
+    from = found
+    for (const [at, sign] of raiseSigns(words).split('').entries()) signs[places[from + at]!] = sign
+  }
+  return signs.join('')
+}
+
 /** The plain text of a paste. A Mac's desktop puts the names of copied files beside them, and nobody means those. */
 export function readPastedWords(clipboard: DataTransfer): string {
   const text = clipboard.getData('text/plain')
   const names = [...clipboard.files].map(({ name }) => name.normalize('NFC'))
   const isName = (line: string) => names.some((name) => name === line || name.startsWith(`${line}.`))
   const lines = text.normalize('NFC').split(/[\r\n]+/)
-  return names.length > 0 && lines.filter(Boolean).every(isName) ? '' : text
+  return names.length > 0 && lines.filter(Boolean).every(isName)
+    ? ''
+    : keepExponents(text, clipboard.getData('text/html'))
 }
 
 /** For `v-on` of a form with attachments: files that are pasted or let go anywhere in it count as chosen. */

@@ -12,7 +12,7 @@ const SITE = '(?:com|cn|net|org|edu|gov|io|ai|top|vip|xyz|hk|tw)'
 const PAGE =
   '(?:s?html?|php|aspx?|jsp|pdf|docx?|xlsx?|pptx?|csv|txt|md|zip|rar|apk|exe|dmg|png|jpe?g|gif|webp|svg|mp[34])'
 const END = new RegExp(
-  String.raw`[，。；：！？、（）《》【】「」“”‘’\uE000]|[,;](?=https?://|www\.)|(?=\p{Script=Han})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`,
+  String.raw`[，。；：！？、（）《》【】「」“”‘’\uE000]|[,;](?=https?://|www\.|(?<=[\w/].)\p{Script=Han})|(?=\p{Script=Han})(?<=^(?:https?://)?[\w.-]+\.${SITE}|/[^?#]*\.${PAGE})`,
   'iu',
 )
 
@@ -68,8 +68,18 @@ const BESIDE_ADDRESS = new RegExp(
 )
 const partFromWords = (text: string) => text.replace(BESIDE_ADDRESS, ' ')
 
+/** "w[i](x)" and "[&]()" call something: a link leads to a page or to a file. */
+const CALL = /\[[^\][\n]*\]\((?:|(?<=[\w)\]]\[[^\][\n]*\]\()[^\s.:/#\\()]+)\)/y
+
 /** How addresses are found in running text, and where links open. */
-export function useTextLinks({ linkify, renderer }: MarkdownIt): void {
+export function useTextLinks({ inline, linkify, renderer }: MarkdownIt): void {
+  inline.ruler.before('link', 'call', (state, silent) => {
+    CALL.lastIndex = state.pos
+    if (state.src[state.pos] !== '[' || !CALL.test(state.src)) return false
+    if (!silent) state.pending += '['
+    state.pos++
+    return true
+  })
   linkify.tlds(['app', 'club', 'dev', 'online', 'shop', 'site', 'store', 'tech', 'top', 'vip', 'wang', 'xyz'], true)
   const match = linkify.match.bind(linkify)
   const matchAtStart = linkify.matchAtStart.bind(linkify)

@@ -286,6 +286,12 @@ export function hasImageUrlPath(path: string): boolean {
   return IMAGE_MIME_TYPE_BY_EXT.has(getUrlPathExtension(path))
 }
 
+/** Where a path ends and its query or fragment begins: "报告.md#top". In "封面#032.png" the number belongs to the name. */
+export function cutLinkEnd(path: string): string {
+  const place = path.replace(/\?.*$/s, '')
+  return /^.*?\.[a-z]\w{0,7}(?=#|$)/is.exec(place)?.[0] ?? place.replace(/#.*$/s, '')
+}
+
 export type MediumKind = 'image' | 'video' | 'audio'
 /** What the client draws or plays by itself. */
 export const readMediumKind = (path: string): MediumKind | undefined =>

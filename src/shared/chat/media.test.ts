@@ -85,10 +85,10 @@ test('media lines leave a reply when they name a picture or a local file', () =>
     })
   }
   expect(
-    ['/a%2Epng', 'file:///a.PNG?x', '/a.pdf', 'https://a.example/a.png'].map((path) =>
-      isLocalAssistantImageReference(path),
+    ['/a%2Epng', 'file:///a.PNG?x', 'createContent/封面#032.png', '/a.pdf#b.png', 'https://a.example/a.png'].map(
+      (path) => isLocalAssistantImageReference(path),
     ),
-  ).toEqual([true, true, false, false])
+  ).toEqual([true, true, true, false, false])
 })
 
 test('pictures in blocks are shown by address, and travel as attachments in user turns', () => {

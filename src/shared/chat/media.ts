@@ -6,6 +6,7 @@ import { readWord } from './contentText.ts'
 import type { ReaderSide } from './envelopes/frame.ts'
 import {
   cleanImageUrlCandidate,
+  cutLinkEnd,
   hasImageUrlPath,
   isDocumentAttachmentIconUrl,
   resolveImageNameFromUrl,
@@ -77,7 +78,7 @@ export function isLocalAssistantImageReference(text: string, side: ReaderSide = 
   if (!isLocalAssistantMediaReference(text, side)) return false
   const candidate = normalizeAssistantMediaImageUrlCandidate(text, side)
   const path = parseUrl(candidate.startsWith('//') ? `https:${candidate}` : candidate)?.pathname ?? candidate
-  return hasImageUrlPath(decodePath(path).replace(/[?#].*$/s, ''))
+  return hasImageUrlPath(cutLinkEnd(decodePath(path)))
 }
 
 function decodePath(path: string): string {

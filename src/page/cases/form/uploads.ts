@@ -6,6 +6,11 @@ export const MEGABYTE = 1024 * 1024
 export const LARGEST_IMAGE_MB = 20
 export const IMAGE_TYPES = 'image/png,image/jpeg,image/jpg,image/webp'
 
+export const VIDEO_TYPES = 'video/mp4,video/quicktime'
+/** Some systems don't know the type of a film, but everybody knows its ending. */
+export const isFilm = ({ name, type }: File): boolean =>
+  VIDEO_TYPES.split(',').includes(type.trim().toLowerCase()) || /\.(?:mp4|mov)$/i.test(name)
+
 /** Puts a file of a case online; `lost` is said when nobody knows where. Whoever called it off hears nothing more of it. */
 export async function uploadCaseFile(
   file: File,

@@ -1,4 +1,5 @@
 import { computed, reactive } from 'vue'
+import { createTurns } from '#shared/async.ts'
 import { attempt, useAct } from '../../look/act.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { expectPicture } from '../../look/picture.ts'
@@ -13,7 +14,7 @@ import {
   type CaseMedia,
   type MediaMode,
 } from './caseForm.ts'
-import { IMAGE_TYPES, LARGEST_IMAGE_MB, MEGABYTE, unhurried, uploadCaseFile } from './uploads.ts'
+import { IMAGE_TYPES, isFilm, LARGEST_IMAGE_MB, MEGABYTE, unhurried, uploadCaseFile } from './uploads.ts'
 
 export const LARGEST_VIDEO_MB = 300
 const LARGEST_ATTACHMENT_MB = 500
@@ -55,8 +56,7 @@ export function useCaseMedia(
   // ---- pictures
 
   const videoUpload = useAct('视频上传失败', async (file: File) => {
-    if (!['video/mp4', 'video/quicktime'].includes(file.type.toLowerCase()))
-      return { warning: '请上传 MP4 或 MOV 视频' }
+    if (!isFilm(file)) return { warning: '请上传 MP4 或 MOV 视频' }
     if (file.size > LARGEST_VIDEO_MB * MEGABYTE) return { warning: `视频不能超过 ${LARGEST_VIDEO_MB}MB` }
     state.videoPercent = 0
     const url = await uploadCaseFile(file, '上传成功但未返回视频地址', closing, {
@@ -81,8 +81,12 @@ export function useCaseMedia(
     return !refusal
   }
 
-  async function addImages(files: readonly File[]): Promise<void> {
-    if (isLocked.value) return
+  const inTurn = createTurns()
+  /** Those that are dropped while others are on their way follow them. */
+  const addImages = (files: readonly File[]) => inTurn('', () => sendImages(files))
+
+  async function sendImages(files: readonly File[]): Promise<void> {
+    if (isSubmitting() || closing.aborted) return
     const room = MOST_IMAGES - form.images.length
     const fine = files.filter(isImageFine)
     if (fine.length > room) toast.warning(`轮播图最多上传 ${MOST_IMAGES} 张`)

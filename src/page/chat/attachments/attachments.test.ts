@@ -1,6 +1,6 @@
 import { effectScope, ref } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { UploadOptions } from '../../service/ossUpload.ts'
+import type { UploadOptions, UploadProgress } from '../../service/ossUpload.ts'
 import { useActiveAgent } from '../../agents/activeAgent.ts'
 import { toast } from '../../look/toast.ts'
 import { buildIncomingAttachmentFileKey, normalizeAttachment } from './attachmentRecord.ts'
@@ -74,6 +74,12 @@ it('finishes files in place, in the list of the agent that they were added to', 
   expect(state.chatAttachments.value[0]!.localPreviewUrl).toBe('blob:picture')
   agent.switchTo('b')
   expect(state.chatAttachments.value).toEqual([])
+  uploads.get('notes.txt')!.options.onProgress!({ percent: 35 } as UploadProgress)
+  expect(state.getChatAttachmentsForAgent('a').map(({ uploadStatusText }) => uploadStatusText)).toEqual([
+    '正在上传...',
+    '正在上传并解析...',
+    '正在上传... 35%',
+  ])
   for (const name of ['notes.txt', 'a.png']) await uploads.get(name)!.end()
   expect(revoked).toHaveBeenCalledWith('blob:picture')
   expect(show(state.getChatAttachmentsForAgent('a'))).toBe('a.png, report.pdf …, notes.txt')
@@ -143,6 +149,8 @@ it('fails when nothing came in, and warns when something is missing', async () =
   parseDocumentAttachment.mockResolvedValue({ success: true, data: { text: ' ', summary: '', sections: [] } })
   const both = state.addChatAttachments([report, notes])
   await uploads.get('notes.txt')!.end('')
+  // The other one may take an hour.
+  expect(state.failedChatFiles.value).toMatchObject([{ name: 'notes.txt' }])
   await uploads.get('report.pdf')!.end()
   await both
   expect(show(state.chatAttachments.value)).toBe('report.pdf')

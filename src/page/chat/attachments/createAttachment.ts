@@ -47,7 +47,7 @@ export async function createImageAttachmentFromFile(
 
 export async function createLinkOnlyDocumentAttachmentFromFile(
   file: unknown,
-  { documentType = '', signal }: Cancelling & { documentType?: string } = {},
+  { documentType = '', ...course }: Pick<UploadOptions, 'signal' | 'onProgress'> & { documentType?: string } = {},
 ): Promise<MadeAttachment> {
   if (!(file instanceof File)) throw new Error('请选择需要上传的文件')
   const type = documentType.trim() || detectLinkOnlyDocumentType(file) || detectDocumentAttachmentType(file)
@@ -56,7 +56,7 @@ export async function createLinkOnlyDocumentAttachmentFromFile(
   const { url } = await uploadFileToOss(file, {
     ...OWN_NAME,
     timeout: CHAT_DOCUMENT_UPLOAD_TIMEOUT,
-    ...(signal && { signal }),
+    ...course,
   })
   if (!url) throw new Error('文件上传成功但未返回文件地址')
   return {

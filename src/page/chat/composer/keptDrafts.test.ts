@@ -105,13 +105,13 @@ it('what was sent is forgotten at once', async () => {
 })
 
 it('a document whose text is lost is named, and so is one that was still on its way', async () => {
-  const warning = vi.spyOn(toast, 'warning').mockReturnValue()
+  const news = vi.spyOn(toast, 'news').mockReturnValue()
   const first = await signIn('7')
   first.attachments.setChatAttachments([CONTRACT, UPLOADING])
   first.signOut()
   texts.clear()
   expect((await signIn('7')).attachments.chatAttachments.value).toEqual([])
-  expect(warning).toHaveBeenCalledWith('草稿里的 合同.pdf、图.png 没能恢复，请重新添加')
+  expect(news).toHaveBeenCalledWith('草稿里的 合同.pdf、图.png 没能恢复，请重新添加')
 })
 
 it('a file that stands alone in a draft outlasts a second sign-out that comes before it is back', async () => {

@@ -80,7 +80,7 @@ export function keepDrafts(accountId: string, { read, write }: Pick<ComposerPort
     textFiles.set(agentId, files)
     const { body, attachments } = read(agentId)
     write(agentId, { body, attachments: [...found.filter((known) => known !== undefined), ...attachments] })
-    if (lost.length > 0) toast.warning(`草稿里的 ${lost.join('、')} 没能恢复，请重新添加`)
+    if (lost.length > 0) toast.news(`草稿里的 ${lost.join('、')} 没能恢复，请重新添加`)
   }
 
   return {

@@ -11,9 +11,9 @@ import { useChatEngine } from './chatEngine.ts'
 import type { Draft } from './context.ts'
 import type { ChatRow } from '../row.ts'
 
-vi.mock('../../look/toast.ts', () => ({
+vi.mock('../../look/toast.ts', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
   toast: { info() {}, warning() {}, error() {}, success() {} },
-  describeFailure: (error: Error, fallback: string) => error.message || fallback,
 }))
 
 /** More of them find rarer faults: SEEDS=1000, from FIRST_SEED=5000 on. */

@@ -40,6 +40,8 @@ it.each([
   ['file://server/tmp/a.md', ''],
   ['/tmp/%E6%8A%A5%E5%91%8A.md?v=1#top', '/tmp/报告.md'],
   ['./createContent/图%20(新).png', 'createContent/图 (新).png'],
+  ['createContent/#032%20EP.07.md#top', 'createContent/#032 EP.07.md'],
+  ['createContent/预约表 1.4-1.8 #3号诊室.html#top', 'createContent/预约表 1.4-1.8 #3号诊室.html'],
   ['https://example.com/tmp/a.md', ''],
   ['mailto:a@example.com', ''],
 ])('the link to %j leads to %j', (href, path) => {

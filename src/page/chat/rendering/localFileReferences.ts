@@ -1,5 +1,5 @@
 /** How replies name files of this machine. What names none of them gives the empty text; nothing here fails. */
-import { readMediumKind, IMAGE_EXTENSION_PATTERN } from '#shared/chat/fileTypes.ts'
+import { cutLinkEnd, readMediumKind, IMAGE_EXTENSION_PATTERN } from '#shared/chat/fileTypes.ts'
 import { isGatewayManagedImageUrl, isWorkspaceMediaPath } from '#shared/chat/media.ts'
 import type { PageChatMessage } from '#shared/chat/record.ts'
 import { isPreviewableLocalDocumentPath } from '../../files/contentFiles.ts'
@@ -134,9 +134,7 @@ export function normalizeLocalFileLinkHref(href: string): string {
     .replace(/^<([\s\S]*)>$/, '$1')
     .trim()
   if (/^file:/i.test(target)) return normalizeFileUrl(target)
-  const path = decodeLinkPath(target.replace(/[?#][\s\S]*$/, ''))
-    .trim()
-    .replace(LEADS_NOWHERE, '')
+  const path = decodeLinkPath(cutLinkEnd(target)).trim().replace(LEADS_NOWHERE, '')
   return DRIVE_PATH.test(path) || !/^(?:[a-z][a-z\d+.-]*:|\/\/)/i.test(path) ? path : ''
 }
 

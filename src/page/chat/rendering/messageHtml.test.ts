@@ -75,14 +75,14 @@ it('turns links to files into actions, and leaves those to the web', () => {
 })
 
 it('shows pictures of this machine where the host serves them', () => {
-  const picture = draw('![K线](createContent/K 线.png)', {
+  const picture = draw('![K线](createContent/K 线#3.png)', {
     ...OPTIONS,
     mediaAddress: 'http://127.0.0.1:1/s/',
   }).querySelector('img')!
   expect([picture.alt, picture.src, picture.dataset.path]).toEqual([
     'K线',
-    `http://127.0.0.1:1/s/K%20%E7%BA%BF.png?${new URLSearchParams({ path: 'createContent/K 线.png', workspace: '/home/me/agent' })}`,
-    'createContent/K 线.png',
+    `http://127.0.0.1:1/s/K%20%E7%BA%BF%233.png?${new URLSearchParams({ path: 'createContent/K 线#3.png', workspace: '/home/me/agent' })}`,
+    'createContent/K 线#3.png',
   ])
 })
 
@@ -90,6 +90,11 @@ it('frames tables, also where files have no actions', () => {
   expect(draw('| a |\n|---|\n| `~/a.md` |', {}).innerHTML).toMatch(
     /<div class="chat-markdown-table-scroll"><table>.*<code>~\/a.md<\/code>/s,
   )
+  // A comment of that length beside the marks would else stand two signs to a line.
+  const cells = draw(`| 王子轩 | **评语** |\n|---|--:|\n| 0.5&1 | ${'上课认真'.repeat(5)} |`, {}).querySelectorAll(
+    'th, td',
+  )
+  expect([...cells].map(({ className }) => className)).toEqual(['is-short', 'is-short', 'is-short', 'is-long'])
 })
 
 it('keeps the finished blocks of a reply that grows, and remembers only the finished reply', () => {

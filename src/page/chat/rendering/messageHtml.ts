@@ -1,8 +1,8 @@
 import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
-import { measureText } from '../../look/textWidth.ts'
 import { ByteBoundedLruCache, estimateUtf16Bytes } from '../../text/lru.ts'
 import { createMarkdownStream } from '../../text/markdown.ts'
 import type { MarkdownOptions } from '../../text/markdown.ts'
+import { frameTables } from '../../text/tables.ts'
 import { addFileActions } from './fileActions.ts'
 import type { FileActionOptions } from './fileActions.ts'
 import { isKnownFile, lookForFiles } from './writtenPaths.ts'
@@ -48,27 +48,11 @@ function buildMessageHtmlCacheKey(source: string, options: MessageHtmlOptions): 
 /** Most blocks hold nothing to decorate, and parsing them would cost far more than this look. */
 const CAN_BE_DECORATED = /<(?:table|code|a|img)\b|\.(?:html?|mdx?|markdown)/i
 
-/** "1", "红字", "35.00", "13010000000": a column of these takes no more room than they do, and leaves it to what would be cut off. */
-const SHORT_CELL = 12
-
-export function markShortCells(table: Element): void {
-  for (const cell of table.querySelectorAll('th, td'))
-    if (measureText(cell.textContent.trim()) <= SHORT_CELL && !cell.querySelector('img')) cell.classList.add('is-short')
-}
-
 /** Frames the tables of a rendered text and lets its files be opened. */
 export function decorateRenderedMarkdown(html: string, options: MessageHtmlOptions): string {
   if (!CAN_BE_DECORATED.test(html)) return html
   const template = document.createElement('template')
-  template.innerHTML = html
-  for (const table of template.content.querySelectorAll('table')) {
-    if (table.parentElement?.classList.contains('chat-markdown-table-scroll')) continue
-    const frame = document.createElement('div')
-    frame.className = 'chat-markdown-table-scroll'
-    table.replaceWith(frame)
-    frame.append(table)
-    markShortCells(table)
-  }
+  template.innerHTML = frameTables(html, 'chat-markdown-table-scroll')
   if (options.fileReferenceActions) addFileActions(template.content, options)
   return template.innerHTML
 }

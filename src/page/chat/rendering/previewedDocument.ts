@@ -1,5 +1,5 @@
 /** What the panel beside the conversation shows, and where documents come from. */
-import { refuseLargePreview } from '#shared/chat/fileTypes.ts'
+import { cutLinkEnd, refuseLargePreview } from '#shared/chat/fileTypes.ts'
 import type { ContentPreviewMode } from '#bridge/agents.ts'
 import { CONTENT_FOLDER, normalizeContentRelativePath } from '../../files/contentFiles.ts'
 import { decodeLeniently } from '../../text/markdownImages.ts'
@@ -53,11 +53,16 @@ export function resolvePreviewContentRelativePath(target: string, workspacePath:
 }
 
 const LEADS_ELSEWHERE = /^(?:[a-z][a-z\d+.-]*:|[/\\#?])/i
+/** The number in "封面#032.png" is no place inside a page. */
+function keepNameWhole(address: string): string {
+  const file = cutLinkEnd(address)
+  return file.replaceAll('#', '%23') + address.slice(file.length)
+}
 
 /** What a document among an agent's results names beside itself; empty for every other address. */
 export function resolveNeighbourPath(place: string, address: string): string {
   if (!place || LEADS_ELSEWHERE.test(address)) return ''
-  const url = URL.parse(address, `http://results/${place.split('/').map(encodeURIComponent).join('/')}`)
+  const url = URL.parse(keepNameWhole(address), `http://results/${place.split('/').map(encodeURIComponent).join('/')}`)
   return url ? decodeLeniently(url.pathname).slice(1) : ''
 }
 
@@ -67,7 +72,7 @@ export function placePictures(html: string, documentUrl: string): string {
   const template = document.createElement('template')
   template.innerHTML = html
   for (const picture of template.content.querySelectorAll('img')) {
-    const source = picture.getAttribute('src') ?? ''
+    const source = keepNameWhole(picture.getAttribute('src') ?? '')
     if (!LEADS_ELSEWHERE.test(source)) picture.setAttribute('src', URL.parse(source, documentUrl)?.href ?? '')
   }
   return template.innerHTML

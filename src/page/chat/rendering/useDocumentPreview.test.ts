@@ -292,6 +292,7 @@ it.each([
   ['%E6%98%8E%E7%BB%86.xlsx', '月报/明细.xlsx'],
   ['../a%20b.md', 'a b.md'],
   ['100%25.md#top', '月报/100%.md'],
+  ['EP.07#%E7%BB%88%E7%A8%BF.md', '月报/EP.07#终稿.md'],
   ['https://example.com/a.md', ''],
   ['/etc/passwd', ''],
   ['#top', ''],
@@ -300,10 +301,12 @@ it.each([
 })
 it('a report shows the pictures beside it', () => {
   const pictures = placePictures(
-    '<p><img src="a.png"><img src="https://example.com/b.png"></p>',
+    '<p><img src="a.png"><img src="#032.png"><img src="https://example.com/b.png#032.png"></p>',
     'http://127.0.0.1:1/r.md?v=1',
   )
-  expect(pictures).toBe('<p><img src="http://127.0.0.1:1/a.png"><img src="https://example.com/b.png"></p>')
+  expect(pictures).toBe(
+    '<p><img src="http://127.0.0.1:1/a.png"><img src="http://127.0.0.1:1/%23032.png"><img src="https://example.com/b.png#032.png"></p>',
+  )
 })
 
 it.each([

@@ -2,8 +2,8 @@
 import { readMediumKind } from '#shared/chat/fileTypes.ts'
 import { html } from '../../text/markup.ts'
 import type { Markup } from '../../text/markup.ts'
+import { frameTables } from '../../text/tables.ts'
 import { normalizeLocalFileLinkHref } from '../rendering/localFileReferences.ts'
-import { markShortCells } from '../rendering/messageHtml.ts'
 import { escapePattern, PUBLIC_ADDRESS, trimShareLocalFilePathCandidate } from './sharedFiles.ts'
 import type { SharedFile } from './sharedFiles.ts'
 import { drawFileIcon, SHARE_LOCAL_FILE_ACTION_ICON_URLS } from './sharedIcons.ts'
@@ -56,11 +56,9 @@ function mapPaths(files: readonly SharedFile[]): Map<string, SharedFile> {
 
 /** The HTML of a reply with a card wherever it names one of the files. Links and pictures that only this machine has become plain words. */
 export function decorateShareMarkdownWithLocalFiles(drawn: string, files: readonly SharedFile[]): string {
-  // A table that is wider than the page moves in a frame of its own.
-  const markup = drawn.replace(/<table>.*?<\/table>/gs, '<div class="share-table">$&</div>')
-  if (files.length === 0 && !/<(?:a|img) |<table>/.test(markup)) return markup
+  const markup = frameTables(drawn, 'share-table')
+  if (files.length === 0 && !/<(?:a|img) /.test(markup)) return markup
   const content = parse(markup)
-  for (const table of content.querySelectorAll('table')) markShortCells(table)
   const byPath = mapPaths(files)
   const drawFile = (file: SharedFile, block = false) => parse(buildShareInlineLocalFileHtml(file, { block }).markup)
 

@@ -289,6 +289,16 @@ async function uploadSharePage(page: Blob, fileStem: string): Promise<ShareLink>
   return { url: rewriteShareOssUrl(url) }
 }
 
+/** Documents that whoever has the link can open, each once. */
+const listDocuments = (messages: readonly SharedMessage[]): string[] => [
+  ...new Map(
+    messages
+      .flatMap(({ shareLocalFiles = [], sharedAlong = [] }) => [...shareLocalFiles, ...sharedAlong])
+      .filter(({ name }) => !readMediumKind(name))
+      .map(({ url, name }) => [url, name]),
+  ).values(),
+]
+
 /**
  * `missing` names what could not be uploaded. `goesOn` hears of a long page how much is drawn.
  * Undefined when the user decided against it, or has signed out.
@@ -306,7 +316,7 @@ export async function createConversationShareLink({
   /** Who worked on the answers. */
   colleagues?: readonly AgentRecord[]
   goesOn: GoesOn
-}): Promise<(ShareLink & Pick<PreparedMessages, 'missing'>) | undefined> {
+}): Promise<(ShareLink & Pick<PreparedMessages, 'missing'> & { documents: readonly string[] }) | undefined> {
   const { token } = useUserStore()
   const prepared = await prepareConversationShareMessages(messages, { workspacePath, colleagues }, goesOn)
   if (!prepared) return undefined
@@ -316,7 +326,8 @@ export async function createConversationShareLink({
     goesOn,
   )
   if (page === undefined || useUserStore().token !== token) return undefined
-  return { ...(await uploadSharePage(page, `${agentName || 'conversation'}-${title}`)), missing: prepared.missing }
+  const link = await uploadSharePage(page, `${agentName || 'conversation'}-${title}`)
+  return { ...link, missing: prepared.missing, documents: listDocuments(prepared.messages) }
 }
 
 /** Undefined when the user decided against it. */

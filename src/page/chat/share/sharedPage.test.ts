@@ -268,7 +268,7 @@ describe('publishing', () => {
       reply('`/w/a.pdf` 和 /w/gone.pdf'),
       normalizeGatewayMessage({ id: 'q', role: 'user', content: '/w/mine.pdf' }),
     )
-    expect(link?.missing).toEqual(['broken.pdf'])
+    expect([link?.missing, link?.documents]).toEqual([['broken.pdf'], ['a.pdf']])
     expect(link?.url).toMatch(/^https:\/\/share\.test\/share\/.*\.html\?v=1$/)
     expect(upload.mock.calls.map(([{ targetPath }]) => targetPath)).toEqual(['/w/a.pdf', '/w/broken.pdf'])
     expect(ask).not.toHaveBeenCalled()

@@ -15,6 +15,14 @@ const isSameList = (one: readonly string[], other: readonly string[]) =>
 /** Stays when the history gives a message another id. */
 const keyOf = ({ renderKey, id }: ChatRow) => renderKey || id
 
+const MOST_NAMES = 3
+/** Before a link goes to the pupils is the last moment to notice that the answers go with it. */
+function tellCopied(documents: readonly string[]): string {
+  const names = documents.slice(0, MOST_NAMES).map((name) => `“${name}”`)
+  const others = documents.length > MOST_NAMES ? `等 ${documents.length} 个文件` : ''
+  return `已成功复制分享链接${names.length > 0 ? `，其中可打开${names.join('、')}${others}` : ''}`
+}
+
 /** `messages` are those of the open conversation; both are read at each act. */
 export function useShareSelection({
   messages,
@@ -133,7 +141,7 @@ export function useShareSelection({
       if (link.missing.length > 0 && !(await askAboutMissing(link.missing))) return undefined
       if (!(await writeClipboardText(link.url))) throw new Error('复制链接失败')
       if (isStillCurrent()) cancelShareMode()
-      return '已成功复制分享链接'
+      return tellCopied(link.documents)
     })
     if (isStillCurrent()) [shareUploading.value, shareProgress.value] = [false, 0]
   }

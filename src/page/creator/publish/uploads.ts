@@ -1,5 +1,5 @@
 /** What a creator shows with an agent goes online as soon as it is chosen, into the form that it was chosen in. */
-import { IMAGE_TYPES, LARGEST_IMAGE_MB, MEGABYTE, unhurried } from '../../cases/form/uploads.ts'
+import { IMAGE_TYPES, isFilm, LARGEST_IMAGE_MB, MEGABYTE, unhurried } from '../../cases/form/uploads.ts'
 import { attempt, callOff } from '../../look/act.ts'
 import { expectPicture } from '../../look/picture.ts'
 import { toast } from '../../look/toast.ts'
@@ -12,7 +12,6 @@ export const PUBLISH_ATTACHMENT_MAX_COUNT = 3
 export const PUBLISH_ATTACHMENT_MAX_SIZE_MB = 500
 
 export const ICON_ACCEPT = `${IMAGE_TYPES},image/svg+xml`
-export const VIDEO_ACCEPT = 'video/mp4,video/quicktime'
 
 const typeOf = ({ type }: File) => type.trim().toLowerCase()
 
@@ -68,9 +67,7 @@ export const uploadCover = (draft: PublishDraft, file: File) =>
 
 export const uploadVideo = (draft: PublishDraft, file: File, onPercent: (percent: number) => void) =>
   upload(draft, 'video', '演示视频上传失败', async (form) => {
-    // Some systems don't know the type of a film, but everybody knows its ending.
-    const isFilm = VIDEO_ACCEPT.split(',').includes(typeOf(file)) || /\.(?:mp4|mov)$/i.test(file.name)
-    expectFile(file, isFilm, '请上传 MP4 或 MOV 视频', '演示视频', DEMO_VIDEO_MAX_SIZE_MB)
+    expectFile(file, isFilm(file), '请上传 MP4 或 MOV 视频', '演示视频', DEMO_VIDEO_MAX_SIZE_MB)
     const { url } = await uploadFileToOss(file, {
       fileStem: nameFor(draft, 'demo-video'),
       ...unhurried(onPercent),

@@ -18,6 +18,7 @@ import {
   type ImMessage,
   type MediaKind,
 } from './messages.ts'
+import { usePastedImages } from './pastedImages.ts'
 
 const MIB = 1024 * 1024
 const MEDIA: Record<MediaKind, { mostMib: number; label: string }> = {
@@ -43,11 +44,6 @@ function isSmallEnough(file: File, kind: MediaKind, isOneOfMany = false): boolea
   if (file.size <= mostMib * MIB) return true
   toast.warning(`${isOneOfMany ? `${file.name}：` : ''}${label}大小不能超过 ${mostMib}MB`)
   return false
-}
-
-export interface PastedImage {
-  file: File
-  preview: string
 }
 
 interface Outgoing {
@@ -103,7 +99,7 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
   const following = new Map<string, string>()
   const readUnsentText = (id: string) => [following.get(id), drafts.get(id)].filter(Boolean).join('\n')
   const { store, note } = storeAtRest((id) => void memory.keep(id, readUnsentText(id) || undefined))
-  const pasted = shallowReactive(new Map<string, readonly PastedImage[]>())
+  const pasted = usePastedImages(currentUserId())
   const activeId = () => conversations.activeConversation.value?.id ?? ''
   /** What is being written to somebody, as the form that it is: always the same one for the same conversation. */
   const forms = new Map<string, { text: string }>()
@@ -126,7 +122,7 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
       readForm().text = text
     },
   })
-  const pendingPasteImages = computed(() => pasted.get(activeId()) ?? [])
+  const pendingPasteImages = computed(() => pasted.of(activeId()))
   const uploadMemory = createPageMemory(`quelvar:uploads:${currentUserId()}`)
   /** By conversation. */
   const uploads = shallowReactive(
@@ -237,22 +233,11 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
     return !upload.value?.isRunning
   }
 
-  function removePastedImage(image: PastedImage): void {
-    URL.revokeObjectURL(image.preview)
-    for (const [id, images] of pasted)
-      if (images.includes(image))
-        pasted.set(
-          id,
-          images.filter((each) => each !== image),
-        )
-  }
-  const clearPastedImages = () => [...pasted.values()].flat().forEach(removePastedImage)
-  function pasteImages(files: readonly File[], id = activeId()): void {
-    const images = files
-      .filter((file) => isSmallEnough(file, 'image'))
-      .map((file) => ({ file, preview: URL.createObjectURL(file) }))
-    pasted.set(id, [...(pasted.get(id) ?? []), ...images])
-  }
+  const pasteImages = (files: readonly File[], id = activeId()) =>
+    pasted.paste(
+      id,
+      files.filter((file) => isSmallEnough(file, 'image')),
+    )
 
   return {
     draftMessage,
@@ -265,8 +250,7 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
       type === 'text'
         ? sendText(conversation, content)
         : sendFrame(conversation, type, stringifyMediaMessageContent(url, fileName)),
-    removePastedImage,
-    clearPastedImages,
+    removePastedImage: pasted.remove,
     pasteImages,
 
     /** What the composer holds: first its pictures, then its text. What could not be sent stays in it. */
@@ -281,7 +265,7 @@ export function useSending({ conversations, currentUserId, isLive, appendMessage
         // Whoever writes on meanwhile begins the next message.
         following.set(id, text)
         drafts.delete(id)
-        pendingPasteImages.value.forEach(removePastedImage)
+        pendingPasteImages.value.forEach(pasted.remove)
         images = await sendEach(conversation, images, { keepsOrder: true })
         if (!isLive()) return
         pasteImages(

@@ -752,16 +752,35 @@ it('parts with a friend also when the answer was lost, and with nobody whom the 
 
 it('half a message waits for its writer: through a sign-out, a kill and somebody else at the machine', async () => {
   const sentence = '稿子里“现在不行”那句，我核过录音了：\n 00:14:05，'
+  const texts = new Map<string, string>()
+  vi.stubGlobal('launcher', {
+    pageTextKeep: async ({ name, text: words }: { name: string; text: string }) => {
+      texts.set(name, words)
+      return { success: true }
+    },
+    pageTextLoad: async (name: string) => ({ success: true, text: texts.get(name) }),
+  })
+  const shownPictures = ({ sending }: Im) =>
+    Promise.all(
+      sending.pendingPasteImages.value.map(async ({ file }) => `${file.name} ${file.type} ${await file.text()}`),
+    )
   const first = await openPage()
   first.im.sending.draftMessage.value = sentence
+  first.im.sending.pasteImages([new File(['片子'], '全景片.png', { type: 'image/png' })])
+  await vi.waitFor(() => expect(localStorage.getItem(`quelvar:pastedImages:${ME}`)).toContain('全景片'))
   workbench!.unmount()
   const colleague = await openPage(undefined, '8')
-  expect(colleague.im.sending.draftMessage.value).toBe('')
+  expect([colleague.im.sending.draftMessage.value, await shownPictures(colleague.im)]).toEqual(['', []])
   colleague.im.sending.draftMessage.value = '我来写'
   workbench!.unmount()
 
   const again = await openPage()
-  expect(again.im.sending.draftMessage.value).toBe(sentence)
+  expect([again.im.sending.draftMessage.value, await shownPictures(again.im)]).toEqual([
+    sentence,
+    ['全景片.png image/png 片子'],
+  ])
+  again.im.sending.pendingPasteImages.value.forEach(again.im.sending.removePastedImage)
+  expect([...texts.values()]).toEqual([''])
   again.im.sending.draftMessage.value += '可以发。'
   await wait(1000)
   const killed = { ...localStorage }

@@ -190,7 +190,6 @@ export function useIm() {
     unsubscribe()
     clearInterval(ticker)
     conversations.clearFriendListRefresh()
-    sending.clearPastedImages()
   })
 
   return {

@@ -37,7 +37,12 @@ const wholeLengthOf = ({ documentChunks = [], unreadLength = 0 }: ChatAttachment
   sumTexts(documentChunks) + unreadLength
 
 const PASSAGES_HEADING = '相关文字片段：'
-const tellPart = (whole: number, part: number) => `以下为全文 ${formatCount(whole)} 字中的 ${formatCount(part)} 字`
+/** The sum of some rows looks like the sum of all. */
+const ROWS_ARE_MISSING = '这里只有表格的一部分行，求和、计数、排名等请先按 url 读取原文件，用全部行计算'
+const tellPart = (document: ChatAttachment, whole: number, part: number) => [
+  `以下为全文 ${formatCount(whole)} 字中的 ${formatCount(part)} 字`,
+  ...(detectDocumentAttachmentType(document) === 'excel' ? [ROWS_ARE_MISSING] : []),
+]
 
 const writeHeading = (document: ChatAttachment, position: number) => {
   const summary = readText(document.extractedSummary)
@@ -50,7 +55,7 @@ const writeHeading = (document: ChatAttachment, position: number) => {
 /** What the block of a document takes besides its passages. */
 const measureFrame = (document: ChatAttachment, position: number) => {
   const whole = wholeLengthOf(document)
-  return sumLengths([...writeHeading(document, position), tellPart(whole, whole), PASSAGES_HEADING])
+  return sumLengths([...writeHeading(document, position), ...tellPart(document, whole, whole), PASSAGES_HEADING])
 }
 
 const tellShared = (versions: readonly number[]) =>
@@ -85,7 +90,7 @@ function buildDocumentBlock(
   const hasAllChanges = !document.unreadLength && [...comparison.changed].every((chunk) => chosen.includes(chunk))
   return [
     ...writeHeading(document, position),
-    ...(isPart ? [tellPart(whole, part)] : []),
+    ...(isPart ? tellPart(document, whole, part) : []),
     ...(isPart && hasAllChanges ? tellShared(comparison.versions) : []),
     PASSAGES_HEADING,
     ...(chosen.length > 0

@@ -1,0 +1,105 @@
+/** Pictures that stand in the composer, unsent. Like the words below them they outlast the session and the client. */
+import { onScopeDispose, shallowReactive } from 'vue'
+import { createRequestId } from '#shared/gateway/protocol.ts'
+import { isRecord, readList, readText } from '#shared/values.ts'
+import { expectAnswer } from '../../launcher/expectAnswer.ts'
+import { launcher } from '../../launcher/launcher.ts'
+import { createPageMemory } from '../../launcher/pageMemory.ts'
+import { toast } from '../../look/toast.ts'
+
+export interface PastedImage {
+  file: File
+  preview: string
+  /** Names the host's copy: the memory is written down again and again, and a photo is large. */
+  copy: string
+}
+
+const readDataUrl = (file: File) =>
+  new Promise<string>((resolve, reject) => {
+    const reader = new FileReader()
+    reader.addEventListener('load', () => resolve(String(reader.result)))
+    reader.addEventListener('error', () => reject(reader.error ?? new Error('unreadable')))
+    reader.readAsDataURL(file)
+  })
+function readFile(dataUrl: string, name: string): File {
+  const [head = '', base64 = ''] = dataUrl.split(',')
+  const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0))
+  return new File([bytes], name, { type: /^data:([^;]*)/.exec(head)?.[1] ?? '' })
+}
+
+export function usePastedImages(accountId: string) {
+  const memory = createPageMemory(`quelvar:pastedImages:${accountId}`)
+  /** By conversation: what was pasted for one must not go to the next. */
+  const pasted = shallowReactive(new Map<string, readonly PastedImage[]>())
+  const kept = new Set<string>()
+  let isOver = false
+  const of = (id: string) => pasted.get(id) ?? []
+  const tellHost = async (name: string, text: string) =>
+    expectAnswer(launcher().pageTextKeep?.({ name, text }), 'the host has no room for it')
+
+  function note(id: string): void {
+    const entries = of(id).flatMap(({ file, copy }) => (kept.has(copy) ? [{ name: file.name, copy }] : []))
+    void memory.keep(id, entries.length > 0 ? entries : undefined)
+  }
+  const show = (file: File, copy: string) => ({ file, copy, preview: URL.createObjectURL(file) })
+
+  async function keepCopy(id: string, { file, copy }: PastedImage): Promise<void> {
+    try {
+      await tellHost(copy, await readDataUrl(file))
+      kept.add(copy)
+      // It may have been sent meanwhile.
+      if (of(id).some((image) => image.copy === copy)) note(id)
+      else await tellHost(copy, '')
+    } catch (error) {
+      console.warn('[quelvar] a pasted picture could not be kept:', error)
+    }
+  }
+
+  async function bringBack(id: string): Promise<void> {
+    const left = readList(memory.take(id)).filter(isRecord)
+    const images = await Promise.all(
+      left.map(async ({ name, copy }) => {
+        try {
+          const { text } = await expectAnswer(launcher().pageTextLoad?.(readText(copy)), '')
+          return { file: readFile(text, readText(name)), copy: readText(copy) }
+        } catch {
+          return undefined
+        }
+      }),
+    )
+    if (isOver) return
+    const found = images.filter((image) => image !== undefined)
+    for (const { copy } of found) kept.add(copy)
+    pasted.set(id, [...found.map(({ file, copy }) => show(file, copy)), ...of(id)])
+    if (found.length === left.length) return
+    note(id)
+    toast.news('上次粘贴的图片没能恢复，请重新粘贴')
+  }
+  for (const id of memory.list()) void bringBack(id)
+
+  onScopeDispose(() => {
+    isOver = true
+    for (const { preview } of [...pasted.values()].flat()) URL.revokeObjectURL(preview)
+  })
+
+  return {
+    of,
+    paste(id: string, files: readonly File[]): void {
+      const images = files.map((file) => show(file, createRequestId()))
+      pasted.set(id, [...of(id), ...images])
+      for (const image of images) void keepCopy(id, image)
+    },
+    remove(image: PastedImage): void {
+      URL.revokeObjectURL(image.preview)
+      for (const [id, images] of pasted) {
+        if (!images.includes(image)) continue
+        pasted.set(
+          id,
+          images.filter((each) => each !== image),
+        )
+        note(id)
+      }
+      if (kept.delete(image.copy)) void tellHost(image.copy, '').catch(() => undefined)
+    },
+  }
+}
