@@ -12,7 +12,10 @@ it.each([
   ['下载失败，HTTP 404', '下载失败，内容不存在或已被删除'],
   ['net::ERR_CONNECTION_TIMED_OUT', '请求超时，请检查网络后重试'],
   ['下载失败：certificate is not yet valid', '下载失败：无法建立安全连接，请检查电脑的日期和时间'],
-  ['self-signed certificate in certificate chain', '网络替换了安全证书，无法建立安全连接。酒店、车站的网络请先在浏览器里登录，办公室的网络请联系管理员'],
+  [
+    'self-signed certificate in certificate chain',
+    '网络替换了安全证书，无法建立安全连接。酒店、车站的网络请先在浏览器里登录，办公室的网络请联系管理员',
+  ],
   [
     'Failed to establish tunnel to api.example:443 via http://10.0.0.1:3128/: HTTP/1.1 407 Proxy Authentication Required',
     '网络代理拒绝了连接，请联系网络管理员',
