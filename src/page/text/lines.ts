@@ -1,5 +1,5 @@
 /** Where lists, quotations and headings begin and end for those who write them. */
-import type MarkdownIt from 'markdown-it'
+import MarkdownIt from 'markdown-it'
 import type StateBlock from 'markdown-it/lib/rules_block/state_block.mjs'
 
 /** What stands in a line, without what it is indented by. */
@@ -16,10 +16,32 @@ export const INDENT = 4
 const MOST_LINES = 20
 /** A title is underlined. Three dashes part what follows, and "-- " stands over a sender's name. */
 const UNDERLINE = /^(?:={3,}|-{4,})\s*$/
+/** ">20 μg/mL", "> 3倍" and ">=5" say more than; "> 1. 甲" and "> 2026年" are quoted. */
+const COMPARISON = /^>\s?(?:=\s?)?[-+−±]?[$¥￥€£]?\.?\d/
+const QUOTED_NUMBER = /^>\s?(?:\d{1,9}[.)]\s|\d{4}\s?[年./-])/
 const ENDS_SENTENCE = /[，。；：…,.;:]\s*$/
+
+/** Between the marks of a list nobody quotes: "- >ULN 3倍". Several lines are compared when each of them is. */
+function isCompared(state: StateBlock, start: number, end: number): boolean {
+  if (state.parentType === 'list' && /^>[^\s>]/.test(readLine(state, start))) return true
+  for (let line = start; line < Math.min(end, start + MOST_LINES); line++) {
+    const text = readLine(state, line)
+    if (!text.startsWith('>')) return line > start
+    if (!COMPARISON.test(text) || QUOTED_NUMBER.test(text)) return false
+  }
+  return true
+}
 
 export function useLines(parser: MarkdownIt): void {
   const { block } = parser
+  const { ruler: quotations } = new MarkdownIt('zero').block
+  quotations.enableOnly(['blockquote'])
+  const [readQuotation] = quotations.getRules('')
+  block.ruler.at(
+    'blockquote',
+    (state, start, end, silent) => !isCompared(state, start, end) && readQuotation!(state, start, end, silent),
+    { alt: ['paragraph', 'reference', 'blockquote', 'list'] },
+  )
   // The last rule takes whatever no other one wants.
   const [readHeading, readParagraph] = block.ruler.getRules('').slice(-2)
   // Whoever answers between the lines of a quotation is not quoted: only lines with their own ">" belong to it. And wide blanks
