@@ -436,6 +436,15 @@ describe('workbooks', () => {
       )
     },
   )
+  it.each(['xlsx', 'biff8'] as const)('of type %s tell which day a drug expires', async (bookType) => {
+    const formats = ['mmm-yy', 'm/d/yy h:mm', 'm/d/yy;@', 'd-mmm-yy', 'yyyy"年"m"月"']
+    const cells = formats.map((z, at) => [`${'ABCDE'[at]}1`, { t: 'n', v: 46390.5, z }])
+    const sheet = { ...Object.fromEntries(cells), '!ref': 'A1:E1' }
+    const file = XLSX.write(XLSX.utils.book_new(sheet, '效期'), { type: 'buffer', bookType }) as Buffer
+    expect((await parse('效期.xls', file)).data!.sections[0]!.text).toBe(
+      '2027/1\t2027/1/3 12:00\t2027/1/3\t3-Jan-27\t2027年1月',
+    )
+  })
   it.each(['xlsx', 'biff8'] as const)(
     'of type %s keep long numbers and cents, and tell sums that nobody has reckoned yet',
     async (bookType) => {

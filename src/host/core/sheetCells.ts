@@ -54,11 +54,27 @@ function keepEra(cell: CellObject, format: typeof SSF.format): void {
   writeAs(cell, written, format)
 }
 
+/**
+ * The days of a Chinese Excel come in the order of America, and without their century: "1/3/27" would be taken for the first of
+ * March. What is typed as "2027-4" it shows as "Apr-27", which reads like a day of April.
+ */
+const UNCLEAR_DAYS: ReadonlyArray<[RegExp, string]> = [
+  [/^\d{1,2}\/\d{1,2}\/\d\d(?=\s|$)/, 'yyyy/m/d'],
+  [/^[A-Z][a-z]{2}-\d\d$/, 'yyyy/m'],
+]
+
+function writeOutDay(cell: CellObject, format: typeof SSF.format): void {
+  const { v, w } = cell
+  if (!w || !(v instanceof Date)) return
+  for (const [unclear, pattern] of UNCLEAR_DAYS) cell.w = cell.w!.replace(unclear, () => format(pattern, v))
+}
+
 /** Cells whose text would keep back what they hold, or say something else. The sheet is read with `sheetStubs` and `cellNF`. */
 export function writeOutCells(sheet: WorkSheet, { format }: typeof SSF): void {
   for (const cell of Object.values(sheet) as CellObject[]) {
     keepCurrency(cell, format)
     keepEra(cell, format)
+    writeOutDay(cell, format)
     const { t, v, w, f } = cell
     // Programs write sums that only Excel reckons, when it opens the sheet.
     if (t === 'z' && f) Object.assign(cell, { t: 's', v: `=${f}`, w: `=${f}` })
