@@ -445,6 +445,21 @@ describe('workbooks', () => {
       '2027/1\t2027/1/3 12:00\t2027/1/3\t3-Jan-27\t2027年1月',
     )
   })
+  it('tell the days that only a Chinese Excel has a format for, also from an old Mac', async () => {
+    for (const [date1904, v] of [
+      [false, 46390],
+      [true, 44928],
+    ] as const) {
+      const book = XLSX.utils.book_new({ A1: { t: 'n', v, z: 'm/d/yy' }, '!ref': 'A1' }, '效期')
+      book.Workbook = { WBProps: { date1904 } }
+      const file = XLSX.write(book, { type: 'buffer', bookType: 'biff8' }) as Buffer
+      // The format of its cells: 57 in place of 14.
+      const formats = Buffer.from('e0001400', 'hex')
+      for (let at = file.indexOf(formats); at >= 0; at = file.indexOf(formats, at + 1))
+        if (file[at + 6] === 14) file[at + 6] = 57
+      expect((await parse('效期.xls', file)).data!.text).toBe('# 工作表 效期\n2027/1/3')
+    }
+  })
   it.each(['xlsx', 'biff8'] as const)(
     'of type %s keep long numbers and cents, and tell sums that nobody has reckoned yet',
     async (bookType) => {

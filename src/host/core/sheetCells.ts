@@ -63,10 +63,17 @@ const UNCLEAR_DAYS: ReadonlyArray<[RegExp, string]> = [
   [/^[A-Z][a-z]{2}-\d\d$/, 'yyyy/m'],
 ]
 
+/** On an old Mac the first day was another one. */
+const DAYS_TO_1904 = 1462
+
 function writeOutDay(cell: CellObject, format: typeof SSF.format): void {
-  const { v, w } = cell
-  if (!w || !(v instanceof Date)) return
-  for (const [unclear, pattern] of UNCLEAR_DAYS) cell.w = cell.w!.replace(unclear, () => format(pattern, v))
+  const { t, v, w = '' } = cell
+  const found = (t === 'd' || t === 'n') && UNCLEAR_DAYS.find(([unclear]) => unclear.test(w))
+  if (!found) return
+  const [unclear, pattern] = found
+  // Old workbooks leave the days of a Chinese Excel as numbers.
+  const isFrom1904 = typeof v === 'number' && !w.startsWith(format('m/d/yy', v))
+  cell.w = w.replace(unclear, format(pattern, isFrom1904 ? v + DAYS_TO_1904 : v))
 }
 
 /** Cells whose text would keep back what they hold, or say something else. The sheet is read with `sheetStubs` and `cellNF`. */
