@@ -346,6 +346,18 @@ describe('what the agent gets for a question', () => {
       passages.slice(1).every((passage) => /^第 \d+–\d+ 行：品名\t规格\t售价\t利润率\n商品\d+/.test(passage)),
     ]).toEqual([true, expect.stringMatching(/^第 1–\d+ 行：2026 年价目表/), true])
   })
+  it.each([
+    ['what is merged downwards', ['药品', '11月', '', '12月', ''], ['药品', '数量', '金额', '数量', '金额']],
+    ['months alone', ['', '11月', '', '12月'], ['药品', '数量', '金额', '数量', '金额']],
+  ])('tells of each figure in a stock list its month, with %s above', async (_above, months, names) => {
+    const rows = [...Array(300).keys()].map((at) => [`药品${at}`, at, 1.5, at + 1, 2.5])
+    const file = XLSX.write(XLSX.utils.book_new(XLSX.utils.aoa_to_sheet([['盘点'], months, names, ...rows]), '库存'), {
+      type: 'buffer',
+      bookType: 'xlsx',
+    }) as Buffer
+    const heads = (await parse('库存.xlsx', file)).data!.sections.slice(1).map(({ head }) => head)
+    expect([...new Set(heads)]).toEqual([[months, names].map((row) => row.join('\t').trimEnd()).join('\n')])
+  })
   it('says that a month of receipts has more rows than the message, so that nobody takes their sum for the revenue', async () => {
     const ask12 = (patients: number) => {
       const rows = [...Array(patients).keys()].map((at) => [`患者${at}`, 1280.5])
@@ -489,15 +501,17 @@ describe('workbooks', () => {
       { label: '工作表 Sheet1', text: '门店\t编号\n滨江店\t3-1' },
     ])
   })
-  it('tell which rows and sheets nobody sees', async () => {
-    const sheet = XLSX.utils.aoa_to_sheet([['姓名', '年龄'], ['李𠮷', 86], ['张䶮']])
-    sheet['!rows'] = [{}, {}, { hidden: true }]
+  it('tell which rows, columns and sheets nobody sees, and two sheets of nearly one name apart', async () => {
+    const sheet = XLSX.utils.aoa_to_sheet([['名册'], ['旧名', '姓名', '年龄'], ['李吉', '李𠮷', 86], [null, '张䶮']])
+    sheet['!merges'] = [XLSX.utils.decode_range('A1:C1')]
+    sheet['!cols'] = [{ hidden: true }]
+    sheet['!rows'] = [{}, {}, {}, { hidden: true }]
     const book = XLSX.utils.book_new(sheet, '老人')
-    XLSX.utils.book_append_sheet(book, XLSX.utils.aoa_to_sheet([['作废']]), '旧')
+    XLSX.utils.book_append_sheet(book, XLSX.utils.aoa_to_sheet([['作废']]), '老人 ')
     book.Workbook = { Sheets: [{ Hidden: 0 }, { Hidden: 1 }] }
     const file = XLSX.write(book, { type: 'buffer', bookType: 'xlsx', cellStyles: true }) as Buffer
     expect((await parse('名册.xls', file)).data!.text).toBe(
-      '# 工作表 老人\n姓名\t年龄\n李𠮷\t86\n张䶮\t\t（隐藏行）\n\n# 工作表 旧（隐藏）\n作废',
+      '# 工作表 老人\n名册\n旧名（隐藏列）\t姓名\t年龄\n李吉\t李𠮷\t86\n\t张䶮\t\t（隐藏行）\n\n# 工作表 “老人 ”（隐藏）\n作废',
     )
   })
   it('are read when they are as old as the code that they are written in', async () => {
