@@ -355,7 +355,10 @@ describe('what the agent gets for a question', () => {
       type: 'buffer',
       bookType: 'xlsx',
     }) as Buffer
-    const heads = (await parse('库存.xlsx', file)).data!.sections.slice(1).map(({ head }) => head)
+    const { sections } = (await parse('库存.xlsx', file)).data!
+    const [chosen] = selectRelevantChunks({ documentChunks: buildDocumentChunks(sections) }, '第203行不对，是0.25', 1300)
+    expect(chosen!.text).toContain('药品199\t199\t1.5')
+    const heads = sections.slice(1).map(({ head }) => head)
     expect([...new Set(heads)]).toEqual([[months, names].map((row) => row.join('\t').trimEnd()).join('\n')])
   })
   it('says that a month of receipts has more rows than the message, so that nobody takes their sum for the revenue', async () => {

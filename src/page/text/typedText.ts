@@ -93,7 +93,7 @@ function keepBlanks(tokens: readonly Token[], lines: readonly string[]): Token[]
   })
 }
 
-/** A tab can end right where it begins: of the pasted cells ">20" and "2~8℃" people would read ">202~8℃". */
+/** A tab can end right where it begins: of the pasted cells ">20" and "2~8℃" people would read ">202~8℃". In thousands of lines this costs a second. */
 export const TAB_STYLE = 'margin-left:1ch'
 const drawBlanks = (text: string): string =>
   escapeHtml(text).replaceAll('\t', `<span style="${TAB_STYLE}">\t</span>`)
@@ -165,7 +165,7 @@ const drawLines = (source: string): string =>
   cutAtLines(source, PART_LENGTH)
     .map(({ text, lines }) => {
       const height = LINE_PX * Math.max(lines - 1, Math.ceil(text.length / SIGNS_IN_LINE))
-      return `<div style="white-space:break-spaces;content-visibility:auto;contain-intrinsic-size:${WIDEST_PX}px auto ${height}px">${drawBlanks(endBlock(text.replace(/\n$/, '')))}</div>`
+      return `<div style="white-space:break-spaces;content-visibility:auto;contain-intrinsic-size:${WIDEST_PX}px auto ${height}px">${escapeHtml(endBlock(text.replace(/\n$/, '')))}</div>`
     })
     .join('')
 
