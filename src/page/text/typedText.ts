@@ -95,8 +95,7 @@ function keepBlanks(tokens: readonly Token[], lines: readonly string[]): Token[]
 
 /** A tab can end right where it begins: of the pasted cells ">20" and "2~8℃" people would read ">202~8℃". In thousands of lines this costs a second. */
 export const TAB_STYLE = 'margin-left:1ch'
-const drawBlanks = (text: string): string =>
-  escapeHtml(text).replaceAll('\t', `<span style="${TAB_STYLE}">\t</span>`)
+const drawBlanks = (text: string): string => escapeHtml(text).replaceAll('\t', `<span style="${TAB_STYLE}">\t</span>`)
 
 function createParser(): MarkdownIt {
   const parser = new MarkdownIt('zero', { linkify: true }).use(useTextLinks)

@@ -158,7 +158,8 @@ export function selectRelevantChunks(
   const rows = [...query.matchAll(ROW)].map(([, row]) => Number(row))
   const isWanted = (chunk: DocumentChunk) =>
     changed.has(chunk) ||
-    holdsRow(chunk.label, rows) || (asksForRevisions && chunk.label.replace(/（\d+）$/, '') === REVISIONS_LABEL)
+    holdsRow(chunk.label, rows) ||
+    (asksForRevisions && chunk.label.replace(/（\d+）$/, '') === REVISIONS_LABEL)
   const scores = scorePassages(documentChunks, extractSearchTerms(query)).map(
     (score, position) => score + (isWanted(documentChunks[position]!) ? CHANGE_WEIGHT : 0),
   )
