@@ -178,6 +178,7 @@ it.each([
   ['安装\n----\n1\\. 甲', '<h2>安装</h2>\n<p>1. 甲</p>'],
   ['说明：\n\n    - 甲\n    - 乙', '<p>说明：</p>\n<ul>\n<li>甲</li>\n<li>乙</li>\n</ul>'],
   ['说明：\n    - 甲', '<p>说明：</p>\n<ul>\n<li>甲</li>\n</ul>'],
+  ['每次**0.25**mg，**15mg/kg**q8h', '<p>每次<strong>0.25</strong>mg，<strong>15mg/kg</strong>q8h</p>'],
   ['* 甲5*\n* 乙', '<ul>\n<li>甲5*</li>\n<li>乙</li>\n</ul>'],
   ['&emsp;其中 &lt;5', '<p>\u2003其中 &lt;5</p>'],
 ])('what is marked in %j is drawn', (source, html) => {

@@ -10,6 +10,9 @@ const IS_FOLDER = /^\/(?:.*\/)?$/
 const IS_JOINED = /^(?:[\p{Script=Latin}\p{Script=Greek}\d]{2}|\)\(|\/\/)$/u
 const areJoined = (one: string, other: string): boolean => IS_JOINED.test(one.slice(-1) + other.slice(0, 1))
 
+/** "**0.25**mg", "**15mg/kg**q8h": the unit or the times of a dose stand behind its figures without a blank. */
+const isDose = (words: string, after: string): boolean => /^[<>≤≥±]?\d\S*$/.test(words) && /^[a-zμ]/i.test(after)
+
 /** What pupils are to find is a factor, too: "____*2=6，3*□=9". A small number belongs to what stands before it: "*v*²". */
 const ENDS_WORD = /(?:[\p{L}\p{N}%‰\\)\]}）】」』》”’□○△☆]|__)$/u
 const BEGINS_WORD = /^(?:(?![²³¹\u2070-\u209f])[\p{L}\p{N}%‰\\({（【「『《“‘□○△☆]|\.\w|__)/u
@@ -49,7 +52,8 @@ const isSung = (before: string, words: string, after: string): boolean =>
 export function isMarked(mark: string, before: string, words: string, after: string): boolean {
   if (!words || BEGINS_NOTHING.test(words) || ENDS_NOTHING.test(words.slice(-1))) return false
   if (mark === '~~') return !areJoined(before, words) && !isSung(before, words, after)
-  if (mark.startsWith('**')) return !areJoined(before, words) && !areJoined(words, after) && !IS_FOLDER.test(words)
+  if (mark.startsWith('**'))
+    return !areJoined(before, words) && (!areJoined(words, after) || isDose(words, after)) && !IS_FOLDER.test(words)
   if (mark === '*' && [isForeign, isQuantity, isReadSo].some((isWord) => isWord(before, words, after))) return true
   if (mark === '__' && NUMBERS_GAP.test(words)) return false
   return BEGINS_WITH_WORD.test(words) && !ENDS_WORD.test(before) && !BEGINS_WORD.test(after)
