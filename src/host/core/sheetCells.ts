@@ -85,6 +85,8 @@ export function writeOutCells(sheet: WorkSheet, { format }: typeof SSF): void {
     const { t, v, w, f } = cell
     // Programs write sums that only Excel reckons, when it opens the sheet.
     if (t === 'z' && f) Object.assign(cell, { t: 's', v: `=${f}`, w: `=${f}` })
+    // The reader takes "#N/A" for an empty cell, and who compares two lists by VLOOKUP means those that the other one lacks.
+    else if (t === 'e' && w) Object.assign(cell, { t: 's', v: w })
     else if (t === 'n' && typeof v === 'number' && Math.abs(v) >= LONG_NUMBER && w === format('General', v))
       cell.w = String(Number(v.toPrecision(SHEET_DIGITS)))
   }
