@@ -178,8 +178,21 @@ it.each([
   ['安装\n----\n1\\. 甲', '<h2>安装</h2>\n<p>1. 甲</p>'],
   ['说明：\n\n    - 甲\n    - 乙', '<p>说明：</p>\n<ul>\n<li>甲</li>\n<li>乙</li>\n</ul>'],
   ['说明：\n    - 甲', '<p>说明：</p>\n<ul>\n<li>甲</li>\n</ul>'],
-  ['每次**0.25**mg，**15mg/kg**q8h', '<p>每次<strong>0.25</strong>mg，<strong>15mg/kg</strong>q8h</p>'],
   ['* 甲5*\n* 乙', '<ul>\n<li>甲5*</li>\n<li>乙</li>\n</ul>'],
+  [
+    '毛重**19.6**kg，MOQ**1,000**pcs，**F**ree **O**n Board，~~USD 3.20~~USD 3.12，USD~~3.20~~3.12',
+    '<p>毛重<strong>19.6</strong>kg，MOQ<strong>1,000</strong>pcs，<strong>F</strong>ree <strong>O</strong>n Board，<s>USD 3.20</s>USD 3.12，USD<s>3.20</s>3.12</p>',
+  ],
+  [
+    '**USD ($)** / **HKD (HK$)**，*$3.20*',
+    '<p><strong>USD ($)</strong> / <strong>HKD (HK$)</strong>，<em>$3.20</em></p>',
+  ],
+  ['- >5,000 pcs: 5%', '<ul>\n<li>&gt;5,000 pcs: 5%</li>\n</ul>'],
+  ['> 3个要点：价格', '<blockquote>\n<p>3个要点：价格</p>\n</blockquote>'],
+  ['> 5,000 pcs?\n> Or less?', '<blockquote>\n<p>5,000 pcs?<br>\nOr less?</p>\n</blockquote>'],
+  ['Subtotal: $35.90\n-------\nJin | Export', '<p>Subtotal: $35.90</p>\n<hr>\n<p>Jin | Export</p>'],
+  ['- FOB 8.30\n=====\n合计', '<ul>\n<li>FOB 8.30</li>\n</ul>\n<p>=====<br>\n合计</p>'],
+  ['a) 甲\n   - 乙\nb) 丙', '<p>a) 甲</p>\n<ul>\n<li>乙</li>\n</ul>\n<p>b) 丙</p>'],
   ['&emsp;其中 &lt;5', '<p>\u2003其中 &lt;5</p>'],
 ])('what is marked in %j is drawn', (source, html) => {
   expect(renderChatMarkdown(source).trim()).toBe(html)
@@ -209,7 +222,7 @@ it('knows the names that science writes in italics from the factors of a formula
 })
 
 it.each([
-  '- <10 μg/mL：无效\n- >20 μg/mL：中毒\n- >ULN 3倍停药',
+  '- <10 μg/mL：无效\n- >20 μg/mL：中毒\n- >正常上限3倍停药',
   '体温：\n>38.5℃ 给布洛芬\n> 40℃ 报告医生\n1. >=5 mg/L\n\n> 3倍正常值',
 ])('a doctor still reads what is compared in %j', (levels) => {
   const page = document.createElement('div')
@@ -273,6 +286,7 @@ it.each([
   ['好**重', '好**重**'],
   ['好**重点*', '好**重点**'],
   ['好**重点**', '好**重点**'],
+  ['42*31*28 cm, 3 * 4, **18.5', '42*31*28 cm, 3 * 4, **18.5**'],
   ['价~~299~', '价~~299~~'],
   ['见__init__', '见__init__'],
   ['见*p<0.05，**p<0.01', '见*p<0.05，**p<0.01'],
