@@ -20,10 +20,10 @@ const ITEM = /^(?:[-*+]|\d{1,9}[.)])\s+\S/
 export const INDENT = 4
 /** Of a paragraph with a list in it, and of prices below each other. */
 const MOST_LINES = 20
-/** ">5,000 pcs", "> 10,000 pcs: $2.95", and "- > 20 days", but "> 3 questions" is quoted. */
-const IS_PRICED = /^>=?\S|[:：=].*\d/
+/** ">5,000 pcs", "> 10,000 pcs: $2.95", "> 40℃", and "- > 20 days", but "> 3 questions" is quoted. */
+const IS_PRICED = /^>=?\S|[:：=].*\d|^>=?\s*[\d.,]+\s*(?:[%‰°℃℉μµ倍岁]|(?:[mnk]?g|m?[lL]|mmol|IU)(?![a-z]))/
 const MORE_THAN =
-  /^>=?\s*(?:[A-Z]{3} ?|[$€£¥])?\d(?:[\d.,]*\d)?\s*(?:$|[%‰"°]|[:：](?!\d)|(?!x\b)[A-Za-z]|(?![年月日])\p{Script=Han})/u
+  /^>=?\s*(?:[A-Z]{3} ?|[$€£¥])?\d(?:[\d.,]*\d)?\s*(?:$|[%‰"°℃℉μµ]|[:：](?!\d)|(?!x\b)[A-Za-z]|(?![年月日])\p{Script=Han})/u
 /** A title is underlined. Three dashes part what follows, and "-- " stands over a sender's name. */
 const UNDERLINE = /^(?:={3,}|-{4,})\s*$/
 /** Sentences, "Subtotal: $35.90" and "Li Lei | Export | +86 757…" */
@@ -85,7 +85,11 @@ export function useLines(parser: MarkdownIt): void {
   )
   // Whoever orders more than that is not quoted.
   const isMoreThan = (state: StateBlock, start: number, end: number): boolean => {
-    const isAmount = (words: string) => MORE_THAN.test(words) && (state.parentType === 'list' || IS_PRICED.test(words))
+    // "- >正常上限3倍"
+    const isAmount = (words: string) =>
+      state.parentType === 'list'
+        ? MORE_THAN.test(words) || /^>[^\s>]/.test(words)
+        : MORE_THAN.test(words) && IS_PRICED.test(words)
     let line = start
     while (line < end && line < start + MOST_LINES && isAmount(readLine(state, line))) line++
     return line > start && (line === end || !readLine(state, line).startsWith('>'))

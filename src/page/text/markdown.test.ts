@@ -226,6 +226,16 @@ it('knows the names that science writes in italics from the factors of a formula
     expect(read(text)).toBe(text)
 })
 
+it.each([
+  '- <10 μg/mL：无效\n- >20 μg/mL：中毒\n- >正常上限3倍停药',
+  '体温：\n>38.5℃ 给布洛芬\n> 40℃ 报告医生\n1. >=5 mg/L\n\n> 3倍正常值',
+])('a doctor still reads what is compared in %j', (levels) => {
+  const page = document.createElement('div')
+  page.innerHTML = renderChatMarkdown(levels)
+  expect(page.textContent.match(/[<>].*/g)).toEqual(levels.match(/[<>].*/g))
+  expect(renderChatMarkdown('> 1. 甲\n\n> 2026年起\n\n> 300 pcs\n> Thanks').match(/<blockquote>/g)).toHaveLength(3)
+})
+
 it('draws tables whose cells span rows and lines, and such without a head', () => {
   expect(renderChatMarkdown('| a | b |\n|---|---|\n| 1 | 2 |\n| ^^ | 3 |')).toContain('rowspan="2"')
   expect(renderChatMarkdown('|---|---|\n| 1 | 2 |')).not.toContain('<th')
