@@ -248,14 +248,25 @@ it('counts a conversation as read only while it is on the screen', async () => {
   await wait(1000)
   expect([readMarks().length, total.value]).toEqual([4, 0])
 
+  // He works in another program, and the client is put away.
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  document.dispatchEvent(new Event('visibilitychange'))
+  receive({ from: 1, to: ME, content: text('5:45集合改到西门') })
+  await wait(1000)
+  expect([readMarks().length, total.value]).toEqual([4, 1])
+  hidden.mockReturnValue(false)
+  document.dispatchEvent(new Event('visibilitychange'))
+  await wait(1000)
+  expect([readMarks().length, total.value]).toEqual([5, 0])
+
   // Scrolled up to what was agreed, nobody sees it below.
   im.isReadingBack.value = true
   receive({ from: 1, to: ME, content: text('请今天付款') })
   await wait(1000)
-  expect([readMarks().length, total.value]).toEqual([4, 1])
+  expect([readMarks().length, total.value]).toEqual([5, 1])
   im.isReadingBack.value = false
   await wait(1000)
-  expect([readMarks().length, total.value]).toEqual([5, 0])
+  expect([readMarks().length, total.value]).toEqual([6, 0])
 
   // The mark is lost with the line, and the friend list still counts what was read.
   answers['/im/read/single/all'] = () => {
@@ -268,9 +279,9 @@ it('counts a conversation as read only while it is on the screen', async () => {
   im.selectConversation(im.findConversation('1')!)
   im.scheduleFriendListRefresh()
   await wait(4000)
-  expect([readMarks().slice(5), total.value]).toEqual([['2', '1'], 0])
+  expect([readMarks().slice(6), total.value]).toEqual([['2', '1'], 0])
   await wait(2000)
-  expect(readMarks().slice(5)).toEqual(['2', '1', '2'])
+  expect(readMarks().slice(6)).toEqual(['2', '1', '2'])
 })
 
 it('what was said last evening is no longer told as today’s after midnight', async () => {

@@ -3,6 +3,7 @@ import { useRoute } from 'vue-router'
 import { readText } from '#shared/values.ts'
 import { attempt, noteSession } from '../../look/act.ts'
 import { askToConfirm } from '../../look/confirm.ts'
+import { listen } from '../../look/listen.ts'
 import { createSlice } from '../../look/slice.ts'
 import { useStepBack } from '../../look/stepBack.ts'
 import { toast } from '../../look/toast.ts'
@@ -45,9 +46,18 @@ export function useIm() {
   /** The user is being led to somebody: whoever stands first in the list is not meant. */
   const errand = shallowRef<Errand<'im'>>()
   const isOnErrand = computed(() => errand.value !== undefined)
+  /** Put away, or behind another program's. */
+  const isWindowHidden = ref(document.hidden)
+  listen(document, 'visibilitychange', () => {
+    isWindowHidden.value = document.hidden
+  })
   /** Before the user's eyes: only this one counts as read. */
   const shownConversation = computed(() =>
-    imPageActive.value && !isPlaceCovered.value && !panel.isOpen.value && !isOnErrand.value
+    imPageActive.value &&
+    !isWindowHidden.value &&
+    !isPlaceCovered.value &&
+    !panel.isOpen.value &&
+    !isOnErrand.value
       ? activeConversation.value
       : undefined,
   )
