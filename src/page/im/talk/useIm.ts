@@ -16,6 +16,7 @@ import { IM_COMMAND, useImSocketStore } from '../socket.ts'
 import { useConversations, type Conversation } from './conversations.ts'
 import { useDownloads } from './downloads.ts'
 import { createHistory } from './history.ts'
+import { useLineCheck } from './lineCheck.ts'
 import type { ImMessage } from './messages.ts'
 import { createRealtime } from './realtime.ts'
 import { recallMessage } from './recall.ts'
@@ -69,12 +70,16 @@ export function useIm() {
     isLive,
     send: (conversation, message) => sending.sendOnceMore(conversation, message),
   })
+  const lineCheck = useLineCheck({ currentUserId, isLive })
   const sending = useSending({
     conversations,
     currentUserId,
     isLive,
     appendMessages: realtime.appendMessages,
-    noteSent: unconfirmed.noteSent,
+    noteSent(conversation) {
+      unconfirmed.noteSent(conversation)
+      void lineCheck.expectWord()
+    },
   })
   /** A recalled message takes the place of whatever is being written by now. */
   const rewriting = useStepBack(sending.readForm, () => shownConversation.value !== undefined)
@@ -168,7 +173,10 @@ export function useIm() {
     if (route.query.refresh) panel.activeNotice.value = undefined
     if (list.failure) void conversations.loadFriendList()
   })
-  const unsubscribe = socket.subscribe(realtime.handleImCommand)
+  const unsubscribe = socket.subscribe((frame) => {
+    lineCheck.noteHeard()
+    realtime.handleImCommand(frame)
+  })
   if (currentUserId()) socket.send({ cmd: IM_COMMAND.askSnapshot, type: '0', userId: currentUserId() })
   void conversations.loadFriendList()
   watch(
