@@ -63,7 +63,8 @@ it('lets whoever reads with the keyboard scroll on when the row with their focus
 })
 
 it('what somebody selects from answer to answer stays drawn to be copied, but no far text is brought along', () => {
-  document.body.innerHTML = '<main><p data-virtual-key="98">收到，5:45到</p><p data-virtual-key="60">我带两个人</p></main>'
+  document.body.innerHTML =
+    '<main><p data-virtual-key="98">收到，5:45到</p><p data-virtual-key="60">我带两个人</p></main>'
   const rows = Array.from({ length: 2000 }, (_none, at) => at)
   const list = useVirtualRows({
     rows: () => rows,
@@ -73,7 +74,8 @@ it('what somebody selects from answer to answer stays drawn to be copied, but no
     header: () => null,
     onResize: () => undefined,
   })
-  const scrollTo = (row: number) => (list.viewport.value = { top: row * 100, height: 800, headerHeight: 0, overscan: 900 })
+  const scrollTo = (row: number) =>
+    (list.viewport.value = { top: row * 100, height: 800, headerHeight: 0, overscan: 900 })
   const [last, first] = document.querySelectorAll('p')
   getSelection()!.setBaseAndExtent(last!.firstChild!, 0, first!.firstChild!, 2)
   document.dispatchEvent(new Event('selectionchange'))

@@ -54,11 +54,7 @@ export function useIm() {
   })
   /** Before the user's eyes: only this one counts as read. */
   const shownConversation = computed(() =>
-    imPageActive.value &&
-    !isWindowHidden.value &&
-    !isPlaceCovered.value &&
-    !panel.isOpen.value &&
-    !isOnErrand.value
+    imPageActive.value && !isWindowHidden.value && !isPlaceCovered.value && !panel.isOpen.value && !isOnErrand.value
       ? activeConversation.value
       : undefined,
   )
