@@ -37,7 +37,7 @@ it('tells of words that may not have arrived to whoever writes to the next one b
   expect(previews().slice(1)).toEqual(['改到西门', '改到西门'])
   now.value = 7000
   await page.vm.$nextTick()
-  expect(previews().slice(1)).toEqual(['[可能未送达] 改到西门', '改到西门'])
+  expect(previews().slice(1)).toEqual(['[有消息可能未送达] 改到西门', '改到西门'])
   people[0]!.messages = [{ ...sent, serverMessageId: '1' }]
   await page.vm.$nextTick()
   expect(previews()[1]).toBe('改到西门')
