@@ -61,6 +61,17 @@ it.each([
   expect([copied.has('text/plain'), copied.get('text/html')]).toEqual([true, markup])
 })
 
+it('an answer is copied as words with the marks of what it quotes and lists', () => {
+  const words = document.createElement('div')
+  words.innerHTML = renderChatMarkdown('> Can you do $3.05?\n\nNo.\n\n- FOB\n- CIF')
+  document.body.append(words)
+  getSelection()!.selectAllChildren(words)
+  const text = catchCopy(words, copyPassage).get('text/plain')!
+  expect(text.replace(/\s/g, '')).toBe('>Canyoudo$3.05?No.-FOB-CIF')
+  getSelection()!.selectAllChildren(words.querySelector('blockquote')!)
+  expect(catchCopy(words, copyPassage).get('text/plain')!.trim()).toBe('Can you do $3.05?')
+})
+
 it.each(['- 甲方', '> 甲方', '```\n甲方\n```'])(
   'three presses on the paragraph before %j copy that paragraph alone',
   (next) => {

@@ -85,13 +85,24 @@ function readRange(words: Element): Range | undefined {
   return readSigns(range.toString()).length >= readSigns(selection.toString()).length ? range : undefined
 }
 
-/** Words that were taken out look like all others once the line through them is gone: "三十（30）十（10）日内". */
+/** What only looks tell would be gone: "三十（30）十（10）日内", whose words stand between the answers to them, the points of an offer. */
 function readText(copied: Element): string {
-  if (!copied.querySelector('s')) return getSelection()!.toString()
+  if (!copied.querySelector('s, blockquote, li, [role="list"]')) return getSelection()!.toString()
   const marked = copied.cloneNode(true) as HTMLElement
   for (const words of marked.querySelectorAll('s')) words.replaceWith(`~~${words.textContent}~~`)
+  // Typed points have their marks among the words.
+  const points = [...marked.querySelectorAll('ul:not([style]) > li')]
+  if (points.length > 1) for (const point of points) (point.querySelector(':scope > p') ?? point).prepend('- ')
   // Where lines end is known of what stands in the page alone.
   document.body.append(marked)
+  for (const quotation of [...marked.querySelectorAll('blockquote')].toReversed()) {
+    // Nobody needs to know of a text that is quoted as a whole.
+    if (readSigns(quotation.textContent) === readSigns(marked.textContent)) break
+    const lines = document.createElement('p')
+    lines.style.whiteSpace = 'pre'
+    lines.textContent = quotation.innerText.trimEnd().replace(/^/gm, '> ')
+    quotation.replaceWith(lines)
+  }
   const text = marked.innerText
   marked.remove()
   return text

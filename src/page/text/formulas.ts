@@ -6,10 +6,10 @@ const LENGTH = '{1,4000}?'
 const LINES = 200
 const AMOUNT_OR_WORD = String.raw`[\w$]`
 
-/** "$x$", but no prices: "$5 to $10", "$5/$6", "单价$5，运费$". */
+/** "$x$", but no prices: "$5 to $10", "$5/$6", "单价$5，运费$", "**USD ($)** / **HKD (HK$)**". */
 export const FORMULA = [
   String.raw`\$\$[^$]${LENGTH}\$\$`,
-  String.raw`\$(?![\s$])(?:\\[^\n]|[^\\$\n\x60，。；：！？、])${LENGTH}(?<!\s)\$(?!${AMOUNT_OR_WORD})`,
+  String.raw`\$(?![\s$])(?:\\[^\n]|(?!\*\*)[^\\$\n\x60，。；：！？、])${LENGTH}(?<!\s)\$(?!${AMOUNT_OR_WORD})`,
   String.raw`\\\((?:(?!\\[()])[^])${LENGTH}\\\)`,
   String.raw`\\\[(?:(?!\\\])[^])${LENGTH}\\\]`,
 ].join('|')

@@ -7,30 +7,60 @@ const readLine = ({ src, bMarks, tShift, eMarks }: StateBlock, line: number): st
   src.slice(bMarks[line]! + tShift[line]!, eMarks[line])
 
 const MONTH = '(?:Januar|Jänner|Februar|März|April|Mai|Juni|Juli|August|September|Oktober|November|Dezember)'
-/** An item has words beside its mark: "7." stands over a chapter. "2027. 1. 1.", "1. 1. 2027" and "1. April" are days. */
-const NO_ITEM = new RegExp(String.raw`^(?:[-*+]|\d{1,9}[.)])\s*$|^\d+[.)]\s+(?:\d+[.)]\s|${MONTH}(?!\p{L}))`, 'u')
+/**
+ * An item has words beside its mark: "7." stands over a chapter. "2027. 1. 1.", "1. 1. 2027" and "1. April" are days, and
+ * "* VERTRAULICH *" is framed.
+ */
+const NO_ITEM = new RegExp(
+  String.raw`^(?:[-*+]|\d{1,9}[.)])\s*$|^\*\s.*\s\*\s*$|^\d+[.)]\s+(?:\d+[.)]\s|${MONTH}(?!\p{L}))`,
+  'u',
+)
 const ITEM = /^(?:[-*+]|\d{1,9}[.)])\s+\S/
 /** What is indented so far is code for markdown. */
 export const INDENT = 4
-/** Of a paragraph with a list in it. */
+/** Of a paragraph with a list in it, and of prices below each other. */
 const MOST_LINES = 20
+/** ">5,000 pcs", "> 10,000 pcs: $2.95", and "- > 20 days", but "> 3 questions" is quoted. */
+const IS_PRICED = /^>=?\S|[:：=].*\d/
+const MORE_THAN =
+  /^>=?\s*(?:[A-Z]{3} ?|[$€£¥])?\d(?:[\d.,]*\d)?\s*(?:$|[%‰"°]|[:：](?!\d)|(?!x\b)[A-Za-z]|(?![年月日])\p{Script=Han})/u
 /** A title is underlined. Three dashes part what follows, and "-- " stands over a sender's name. */
 const UNDERLINE = /^(?:={3,}|-{4,})\s*$/
-const ENDS_SENTENCE = /[，。；：…,.;:]\s*$/
+/** Sentences, "Subtotal: $35.90" and "Li Lei | Export | +86 757…" */
+const NO_TITLE = /[，。；：…,.;:]\s*$|[:：=].*\d|\|/
 
 export function useLines(parser: MarkdownIt): void {
   const { block } = parser
+  const rules = block.ruler.getRules('')
+  const [, , , readQuotation] = rules
   // The last rule takes whatever no other one wants.
-  const [readHeading, readParagraph] = block.ruler.getRules('').slice(-2)
-  // Whoever answers between the lines of a quotation is not quoted: only lines with their own ">" belong to it. And wide blanks
-  // begin a paragraph: what is told behind "- 你听。" was not said.
+  const [readHeading, readParagraph] = rules.slice(-2)
+  // Whoever answers between the lines of a quotation is not quoted: only lines with their own ">" belong to it. Wide blanks
+  // begin a paragraph: what is told behind "- 你听。" was not said. "b)" goes on behind the points below "a)", and "=====" stands
+  // over their sum.
+  const beginsAnew = ({ tokens }: StateBlock, words: string): boolean =>
+    /^(?:\u3000|={3,}\s*$)/.test(words) ||
+    (/^\(?[a-z]\)\s/.test(words) &&
+      tokens.findLast(({ type }) => type.endsWith('list_open'))?.type === 'bullet_list_open')
   block.ruler.push(
     'outside',
     (state, line, _end, silent) =>
       silent &&
       (state.parentType === 'blockquote' ||
-        (state.sCount[line]! < state.blkIndent && readLine(state, line).startsWith('\u3000'))),
+        (state.sCount[line]! < state.blkIndent && beginsAnew(state, readLine(state, line)))),
     { alt: ['paragraph', 'blockquote'] },
+  )
+  // Whoever orders more than that is not quoted.
+  const isMoreThan = (state: StateBlock, start: number, end: number): boolean => {
+    const isAmount = (words: string) => MORE_THAN.test(words) && (state.parentType === 'list' || IS_PRICED.test(words))
+    let line = start
+    while (line < end && line < start + MOST_LINES && isAmount(readLine(state, line))) line++
+    return line > start && (line === end || !readLine(state, line).startsWith('>'))
+  }
+  block.ruler.at(
+    'blockquote',
+    (state, start, end, silent) => !isMoreThan(state, start, end) && readQuotation!(state, start, end, silent),
+    { alt: ['paragraph', 'reference', 'blockquote', 'list'] },
   )
   block.ruler.before(
     'list',
@@ -56,7 +86,7 @@ export function useLines(parser: MarkdownIt): void {
   })
   block.ruler.at('lheading', (state, start, end, silent) => {
     const isTitle =
-      start + 1 < end && UNDERLINE.test(readLine(state, start + 1)) && !ENDS_SENTENCE.test(readLine(state, start))
+      start + 1 < end && UNDERLINE.test(readLine(state, start + 1)) && !NO_TITLE.test(readLine(state, start))
     return isTitle && readHeading!(state, start, end, silent)
   })
 }

@@ -28,6 +28,8 @@ const TAGS = new Map([
 ])
 /** "__init__", "__USER_NAME__" */
 const NAME = /__\w*[^\W_]__/y
+/** "42*31", "(a)*b", "3 * 4" */
+const IS_FACTOR = /^[\w)]|\s$/
 /** Further back nobody would find the beginning. */
 const MOST_OPEN = 20
 /** As much of what stands around a mark tells whether it is one. */
@@ -72,8 +74,13 @@ function finish(state: StateInline, open: readonly Run[]): Token[] {
   const end: Run = { sign: '', start: length, end: length, left: 0, tags: [] }
   const line = state.src.lastIndexOf('\n')
   for (const [index, opening] of [...open.entries()].toReversed()) {
-    // "*p<0.05，**p<0.01" and "*args, **kwargs" are no marks, either.
-    const isFirst = open.findIndex(({ sign }) => sign === opening.sign) === index
+    // "*p<0.05，**p<0.01" and "*args, **kwargs" are no marks, either. The stars of "42*31*28 cm" mark nothing.
+    const isFirst = !open
+      .slice(0, index)
+      .some(
+        ({ sign, start, end }) =>
+          sign === opening.sign && !IS_FACTOR.test(state.src.slice(Math.max(0, start - 1), end + 1)),
+      )
     if (opening.left === 2 && opening.sign !== '_' && isFirst && opening.start > line) enclose(state, opening, end, 2)
   }
   return end.tags

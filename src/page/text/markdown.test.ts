@@ -179,6 +179,20 @@ it.each([
   ['说明：\n\n    - 甲\n    - 乙', '<p>说明：</p>\n<ul>\n<li>甲</li>\n<li>乙</li>\n</ul>'],
   ['说明：\n    - 甲', '<p>说明：</p>\n<ul>\n<li>甲</li>\n</ul>'],
   ['* 甲5*\n* 乙', '<ul>\n<li>甲5*</li>\n<li>乙</li>\n</ul>'],
+  [
+    '毛重**19.6**kg，MOQ**1,000**pcs，**F**ree **O**n Board，~~USD 3.20~~USD 3.12，USD~~3.20~~3.12',
+    '<p>毛重<strong>19.6</strong>kg，MOQ<strong>1,000</strong>pcs，<strong>F</strong>ree <strong>O</strong>n Board，<s>USD 3.20</s>USD 3.12，USD<s>3.20</s>3.12</p>',
+  ],
+  [
+    '**USD ($)** / **HKD (HK$)**，*$3.20*',
+    '<p><strong>USD ($)</strong> / <strong>HKD (HK$)</strong>，<em>$3.20</em></p>',
+  ],
+  ['- >5,000 pcs: 5%', '<ul>\n<li>&gt;5,000 pcs: 5%</li>\n</ul>'],
+  ['> 3个要点：价格', '<blockquote>\n<p>3个要点：价格</p>\n</blockquote>'],
+  ['> 5,000 pcs?\n> Or less?', '<blockquote>\n<p>5,000 pcs?<br>\nOr less?</p>\n</blockquote>'],
+  ['Subtotal: $35.90\n-------\nJin | Export', '<p>Subtotal: $35.90</p>\n<hr>\n<p>Jin | Export</p>'],
+  ['- FOB 8.30\n=====\n合计', '<ul>\n<li>FOB 8.30</li>\n</ul>\n<p>=====<br>\n合计</p>'],
+  ['a) 甲\n   - 乙\nb) 丙', '<p>a) 甲</p>\n<ul>\n<li>乙</li>\n</ul>\n<p>b) 丙</p>'],
   ['&emsp;其中 &lt;5', '<p>\u2003其中 &lt;5</p>'],
 ])('what is marked in %j is drawn', (source, html) => {
   expect(renderChatMarkdown(source).trim()).toBe(html)
@@ -262,6 +276,7 @@ it.each([
   ['好**重', '好**重**'],
   ['好**重点*', '好**重点**'],
   ['好**重点**', '好**重点**'],
+  ['42*31*28 cm, 3 * 4, **18.5', '42*31*28 cm, 3 * 4, **18.5**'],
   ['价~~299~', '价~~299~~'],
   ['见__init__', '见__init__'],
   ['见*p<0.05，**p<0.01', '见*p<0.05，**p<0.01'],

@@ -6,9 +6,17 @@ export const ENDS_NOTHING = /[\s([{（【「『《、]$/
 
 /** "**\/dist/**" */
 const IS_FOLDER = /^\/(?:.*\/)?$/
-/** "a**b", "(a)**(b)", "src/**\/*.ts" */
-const IS_JOINED = /^(?:[\p{Script=Latin}\p{Script=Greek}\d]{2}|\)\(|\/\/)$/u
+/** "a**b", "(a)**(b)", "(1+r)**2", "src/**\/*.ts" */
+const IS_JOINED = /^(?:[\p{Script=Latin}\p{Script=Greek}\d]{2}|\)[(\d]|\/\/)$/u
 const areJoined = (one: string, other: string): boolean => IS_JOINED.test(one.slice(-1) + other.slice(0, 1))
+/** "MOQ**1,000**pcs" and "USD~~3.20~~3.12" are written without blanks. */
+const isAmount = (before: string, words: string): boolean => /\D$/.test(before) && /^\d[\d.,]+%?$/.test(words)
+const isWithinWord = (before: string, words: string): boolean => areJoined(before, words) && !isAmount(before, words)
+/** "f(**kwargs, x**2)", but "**18.5**kg" and "**F**ree **O**n **B**oard" */
+const IS_POWER = /^(?:\(|\d\d?(?![.,]?\d)|[a-z](?![a-z]))/i
+const HOLDS_MORE = /[，。；、;]|,\s|^[^(]*\)/
+const endsInPower = (words: string, after: string): boolean =>
+  areJoined(words, after) && IS_POWER.test(after) && HOLDS_MORE.test(words)
 
 /** What pupils are to find is a factor, too: "____*2=6，3*□=9". A small number belongs to what stands before it: "*v*²". */
 const ENDS_WORD = /(?:[\p{L}\p{N}%‰\\)\]}）】」』》”’□○△☆]|__)$/u
@@ -16,7 +24,13 @@ const BEGINS_WORD = /^(?:(?![²³¹\u2070-\u209f])[\p{L}\p{N}%‰\\({（【「�
 /** "She __1__ to school": the number of a gap. */
 const NUMBERS_GAP = /^(?:\d\d?|[①-⑳]|[(（]\d\d?[)）])(?:__|$)/
 /** "(*^_^*)" and "*.log" have none. */
-const BEGINS_WITH_WORD = /^["'“‘「『《【（([`*_~]*[\p{L}\p{N}\p{Extended_Pictographic}]/u
+const BEGINS_WITH_WORD = /^["'“‘「『《【（([`*_~]*[\p{L}\p{N}\p{Sc}±≤≥\p{Extended_Pictographic}]/u
+
+/** "int *p; /*g*\/" and "int *p = (int*)q", but not "*his*\/*her*" */
+const isCode = (before: string, words: string, after: string): boolean =>
+  /(?<!\*)\/$/.test(before) ||
+  (after.startsWith('/') && words.includes('/*')) ||
+  words.lastIndexOf('(') > words.lastIndexOf(')')
 
 /** Science writes names and values in italics, also amid Chinese: "在*Escherichia coli*中", "其*P*值". Those of a formula are factors. */
 const FOREIGN_NAME = /^(?:[A-Z](?:\. ?)?[a-z]{3,}|[a-z]{2,}(?= ))(?: [A-Za-z.]{2,}){0,3}$/
@@ -42,15 +56,19 @@ const isSung = (before: string, words: string, after: string): boolean =>
   SINGS.test(words.slice(-2)) ||
   (/[\p{L}\p{N}]$/u.test(before) && /^(?:\s|$|\p{Extended_Pictographic})/u.test(after) && !/\d/.test(words))
 
+/** "www.mueller.de/_alt_/G1.html" */
+const IS_PATH = /\w\/$/
+
 /**
- * Marks enclose words like brackets. Two stars may stand beside a word, as Chinese has no blanks, but not within one: there
- * they are a power. One star between words multiplies them, and an underscore joins them.
+ * Marks enclose words like brackets. Two stars may stand beside a word, as Chinese has no blanks, and before a unit, but what
+ * begins within a word is a power. One star between words multiplies them, and an underscore joins them.
  */
 export function isMarked(mark: string, before: string, words: string, after: string): boolean {
   if (!words || BEGINS_NOTHING.test(words) || ENDS_NOTHING.test(words.slice(-1))) return false
-  if (mark === '~~') return !areJoined(before, words) && !isSung(before, words, after)
-  if (mark.startsWith('**')) return !areJoined(before, words) && !areJoined(words, after) && !IS_FOLDER.test(words)
+  if (mark === '~~') return !isWithinWord(before, words) && !isSung(before, words, after)
+  if (mark.startsWith('**')) return !isWithinWord(before, words) && !endsInPower(words, after) && !IS_FOLDER.test(words)
+  if (mark === '*' && isCode(before, words, after)) return false
   if (mark === '*' && [isForeign, isQuantity, isReadSo].some((isWord) => isWord(before, words, after))) return true
-  if (mark === '__' && NUMBERS_GAP.test(words)) return false
+  if ((mark === '__' && NUMBERS_GAP.test(words)) || (mark === '_' && IS_PATH.test(before))) return false
   return BEGINS_WITH_WORD.test(words) && !ENDS_WORD.test(before) && !BEGINS_WORD.test(after)
 }
