@@ -71,9 +71,9 @@ export function usePastedImages(accountId: string) {
     const found = images.filter((image) => image !== undefined)
     for (const { copy } of found) kept.add(copy)
     pasted.set(id, [...found.map(({ file, copy }) => show(file, copy)), ...of(id)])
-    if (found.length === left.length) return
+    // What was pasted meanwhile was noted without them.
     note(id)
-    toast.news('上次粘贴的图片没能恢复，请重新粘贴')
+    if (found.length < left.length) toast.news('上次粘贴的图片没能恢复，请重新粘贴')
   }
   for (const id of memory.list()) void bringBack(id)
 
