@@ -239,6 +239,13 @@ it('keeps each amount in its column, also beside cells without a blank in them',
   expect(rows).toEqual(['科目||借方|贷方', '　办公费||350.00|', '|0|', '|银行||(350.00)', '|||', 'a || b||5|'])
 })
 
+it('draws tables that are indented, and rows that stand further right than others', () => {
+  const table = renderChatMarkdown('报价\n  | 项目 | 单价 |\n  |---|---|\n  | 茶叶 | 80 |\n    | 茶杯 | 35 |')
+  expect(table.replace(/\n/g, '')).toMatch(
+    /<tr><th>项目<\/th><th>单价<\/th><\/tr>.*<td>80<\/td><\/tr><tr><td>茶杯<\/td><td>35<\/td><\/tr>/,
+  )
+})
+
 it('draws a log of thousands of lines with "|" in them, and a table in a quotation below it', () => {
   const html = renderChatMarkdown(`${'12:00 | INFO | 已同步\n'.repeat(8000)}> | a | b |\n> |---|---|\n> | 1 | 2 |`)
   expect([html.match(/INFO/g)?.length, html.match(/<td>/g)?.length]).toEqual([8000, 2])
