@@ -24,6 +24,7 @@ export const MATERIAL_PAGE_SIZE = 12
 
 /** The one file on its way. On a weak line it takes an hour, so it outlives the screen that it was chosen in. */
 const underway = shallowReactive({ stop: undefined as AbortController | undefined, percent: 0, arrived: 0 })
+export const isMaterialUploading = computed(() => underway.stop !== undefined)
 export const stopMaterialUpload = () => underway.stop?.abort()
 onSignOut(stopMaterialUpload)
 
@@ -137,7 +138,7 @@ export function useMaterialLibrary(onChanged: () => void) {
     activeGroup,
     assetType,
     keyword,
-    uploading: computed(() => underway.stop !== undefined),
+    uploading: isMaterialUploading,
     uploadPercent: computed(() => underway.percent),
     createGroup,
     renameGroup,

@@ -1,5 +1,6 @@
 /** With the account's key goes the gateway that has it: what runs there breaks off, be it for somebody who wrote to a bot. */
 import { unwrapCronJobs } from '#shared/cron/records.ts'
+import { isMaterialUploading } from '../files/useMaterialLibrary.ts'
 import { launcher } from '../launcher/launcher.ts'
 import { noteSession } from '../look/act.ts'
 import { askToConfirm } from '../look/confirm.ts'
@@ -13,13 +14,14 @@ async function listRunningTasks(): Promise<string[]> {
     setTimeout(resolve, LONGEST_LOOK_MS)
   })
   const answer = await Promise.race([launcher().scheduledTasksList?.(), patience]).catch(() => undefined)
-  return unwrapCronJobs(answer?.data).flatMap(({ name = '', state }) => (state?.runningAtMs ? [name] : []))
+  return unwrapCronJobs(answer?.data).flatMap(({ name, state }) => (state?.runningAtMs ? [name || '未命名任务'] : []))
 }
 
-/** Whoever has agents at work is asked first. */
+/** Whoever has agents at work, or a film on its way, is asked first. */
 export async function signOut(busyAgents: readonly string[]): Promise<void> {
   const isSameUser = noteSession()
-  const busy = [...busyAgents, ...(await listRunningTasks())].map((name) => `“${name}”`).join('、')
+  const uploads = isMaterialUploading.value ? ['素材上传'] : []
+  const busy = [...busyAgents, ...(await listRunningTasks()), ...uploads].map((name) => `“${name}”`).join('、')
   if (!isSameUser()) return
   const question = {
     title: '退出登录',
