@@ -5,7 +5,7 @@ import { readWorkspaceMarketAgentState } from '../config/workspaceConfig.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { copyTree } from '../core/copyTree.ts'
 import { patiently } from '../core/heldFiles.ts'
-import { finishBrokenInstalls, isUnderWay } from '../core/installTransaction.ts'
+import { finishBrokenInstalls, isUnderWay, removeLeftover } from '../core/installTransaction.ts'
 import { removeTree } from '../core/removeTree.ts'
 
 const turns = createTurns()
@@ -39,7 +39,7 @@ async function finishBrokenUpdate(backup: string, workspace: string): Promise<vo
       if (fs.existsSync(path.join(workspace, name))) return // Somebody went on working there: both stay.
       await patiently(() => fs.renameSync(path.join(backup, name), path.join(workspace, name)))
     }
-    await removeTree(backup)
+    await removeLeftover(backup)
     return
   }
   // A gateway that ran on may have made an empty workspace in its place.

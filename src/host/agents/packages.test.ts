@@ -426,6 +426,32 @@ describe('an installed market agent', () => {
     expectNoLeftovers()
   })
 
+  it('is deleted while a document of it is open, and can come back', async () => {
+    const gateway = await runGateway({ 'cron.list': { jobs: [] }, 'agents.delete': {} })
+    const refuse = () => {
+      throw Object.assign(new Error('held'), { code: 'EBUSY' })
+    }
+    // Windows neither moves nor deletes a folder with an open file in it.
+    const { renameSync } = fs
+    const { unlink, rm } = fs.promises
+    const report = path.join(workspace, 'createContent', 'report.md')
+    const spies = [
+      vi
+        .spyOn(fs, 'renameSync')
+        .mockImplementation((from, to) => (from === workspace ? refuse() : renameSync(from, to))),
+      vi.spyOn(fs.promises, 'unlink').mockImplementation(async (file) => (file === report ? refuse() : unlink(file))),
+      vi
+        .spyOn(fs.promises, 'rm')
+        .mockImplementation(async (folder, options) => (folder === workspace ? refuse() : rm(folder, options))),
+    ]
+    const deletion = deleteAgent('writer').finally(() => spies.forEach((spy) => spy.mockRestore()))
+    expect(await deletion).toMatchObject({ warning: expect.stringContaining(workspace) })
+    await gateway.stop()
+    expect([entryOf('writer'), fs.existsSync(inHome('agents', 'writer'))]).toEqual([undefined, false])
+    expect(await importZip(await pack('writer', { 'SOUL.md': 'second' }))).toMatchObject({ success: true })
+    expect(fs.readdirSync(workspace)).not.toContain('createContent')
+  })
+
   it.each([
     ['an update', true, update],
     ['an installation', true, {}],

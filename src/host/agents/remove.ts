@@ -2,10 +2,11 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { AgentRecord } from '#bridge/agents.ts'
 import { findAgentConfigEntry, loadDiriDuzuRuntimeConfig, updateRuntimeConfig } from '../config/runtimeConfig.ts'
+import { readWorkspaceMarketAgentState, writeWorkspaceMarketAgentState } from '../config/workspaceConfig.ts'
 import { createEdit, firstTextOf, readSection, recordsOf, textOf, type JsonRecord } from '../config/values.ts'
 import { clientPaths, DEFAULT_MAIN_AGENT_ID } from '../core/clientHome.ts'
 import { expandUserHomePath, isPathInsideOrEqual } from '../core/paths.ts'
-import { messageOf } from '../core/failures.ts'
+import { ignoreFailure, messageOf } from '../core/failures.ts'
 import { discard } from '../core/installTransaction.ts'
 import { laterSteps } from '../core/laterSteps.ts'
 import { logLine } from '../core/launcherLog.ts'
@@ -117,13 +118,25 @@ export function findAgentLocalFolders(agentId: unknown, places: AgentPlaces = {}
   )
 }
 
+/** `held`: a folder that could not be removed as a whole. */
 export async function pruneAgentLocalArtifacts(
   agentId: unknown,
   places: AgentPlaces = {},
-): Promise<{ changed: boolean }> {
+): Promise<{ changed: boolean; held?: string }> {
   const folders = findAgentLocalFolders(agentId, places)
-  for (const folder of folders) await discard(folder)
-  return { changed: folders.length > 0 }
+  let held: string | undefined
+  for (const folder of folders) {
+    const market = readWorkspaceMarketAgentState(folder)
+    try {
+      await discard(folder)
+    } catch (error) {
+      held = folder
+      logLine(`[agents] ${folder} stays for now: ${messageOf(error)}`, 'stderr')
+      // By this, installing it again knows the folder for a remainder, and makes room.
+      if (market && fs.existsSync(folder)) ignoreFailure(() => writeWorkspaceMarketAgentState(folder, market))
+    }
+  }
+  return { changed: folders.length > 0, ...(held && { held }) }
 }
 
 type KnownPlaces = { workspace: string; agentDir: string }
@@ -144,15 +157,22 @@ async function forgetShownPictures(): Promise<void> {
     .catch((error: unknown) => logLine(`[agents] the window's cache stays: ${messageOf(error)}`, 'stderr'))
 }
 
-async function cleanUp(agentId: string, places: KnownPlaces, removeChannelState: () => void): Promise<AgentRecord[]> {
+async function cleanUp(
+  agentId: string,
+  places: KnownPlaces,
+  removeChannelState: () => void,
+): Promise<Pick<DeletedAgent, 'agents' | 'warning'>> {
   pruneAgentRuntimeConfig(agentId)
-  // It is gone for everybody, even if one of its files cannot be removed.
+  // It is gone for everybody, even if one of its files cannot be removed: on Windows, a document that is open elsewhere.
   const agents = updateCachedAgentList((known) => known.filter(({ id }) => id !== agentId))
   removeChannelState()
-  await pruneAgentLocalArtifacts(agentId, places)
+  const { held } = await pruneAgentLocalArtifacts(agentId, places)
   void forgetShownPictures()
   laterSteps.invalidateAgentChatCache(agentId)
-  return agents ?? buildAgentRecordsFromRuntimeConfig()
+  return {
+    agents: agents ?? buildAgentRecordsFromRuntimeConfig(),
+    ...(held && { warning: `有文件正被其他程序占用，没有删除。请关闭后自行删除：${held}` }),
+  }
 }
 
 type DeletedAgent = { result: unknown; agentId: string; alreadyMissing?: true; warning?: string; agents: AgentRecord[] }
@@ -189,7 +209,7 @@ async function deleteNow(id: string): Promise<DeletedAgent> {
       reconciled: { agentId: id, reconciled: true },
       runCommand: () => runJsonCommandSilent('diriduzu', ['agents', 'delete', id, '--force', '--json']),
     })
-    return { result: answer, agentId: id, agents: await cleanUp(id, places, removeChannelState) }
+    return { result: answer, agentId: id, ...(await cleanUp(id, places, removeChannelState)) }
   } catch (error) {
     const message = messageOf(error)
     if (!NOT_FOUND.test(message)) {
@@ -202,7 +222,7 @@ async function deleteNow(id: string): Promise<DeletedAgent> {
       agentId: id,
       alreadyMissing: true,
       warning: '智能体在 DiriDuzu 中已不存在，已自动清理本地残留。',
-      agents: await cleanUp(id, places, removeChannelState),
+      ...(await cleanUp(id, places, removeChannelState)),
     }
   }
 }

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { textOf, textsOf, type JsonRecord } from '../config/values.ts'
 import { readRuntimeAuthPayload, resolveRuntimeApiKey, writeRuntimeAuthPayload } from '../core/homeAuth.ts'
 import { ignoreFailure } from '../core/failures.ts'
+import { patiently } from '../core/heldFiles.ts'
 import { rememberSecret } from '../core/redact.ts'
 import { isPlainObject, writeJsonFileWithTrailingNewline, writeStateFile } from '../core/stateFiles.ts'
 import { readAnyText } from '../core/textFiles.ts'
@@ -104,7 +105,7 @@ export async function injectWorkspaceEnvApiKeys(workspace: string, apiKey: unkno
   let count = 0
   for await (const file of findFiles(workspace, isSkillEnvFile)) {
     try {
-      if (patchEnvFile(file, () => key).hasApiKey) count++
+      if ((await patiently(() => patchEnvFile(file, () => key))).hasApiKey) count++
     } catch {
       // Settings that are no JSON cannot ask for a key.
     }

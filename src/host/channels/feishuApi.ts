@@ -2,7 +2,7 @@ import { FEISHU_ACCOUNTS_URL, LARK_ACCOUNTS_URL } from '#shared/buildSettings.ts
 import { readNumber, type UnknownRecord } from '#shared/values.ts'
 import { readSection, textOf, textsOf } from '../config/values.ts'
 import { readSetting } from '../core/release.ts'
-import { isGoodStatus, requestOutsideJson } from './outsideRequest.ts'
+import { isGoodStatus, OutsideError, requestOutsideJson } from './outsideRequest.ts'
 
 /** The services of Feishu and Lark that make an app for whoever scans a QR code. */
 
@@ -64,7 +64,7 @@ export async function beginFeishuAppRegistration(domain: string): Promise<Feishu
 }
 
 export type RegistrationPoll =
-  | { state: 'pending' | 'slow-down' | 'denied' | 'expired' | 'is-lark' }
+  | { state: 'pending' | 'slow-down' | 'denied' | 'expired' | 'is-lark' | 'offline' }
   | { state: 'created'; appId: string; appSecret: string; openId: string }
   | { state: 'failed'; message: string }
 
@@ -81,11 +81,13 @@ export async function pollFeishuAppRegistration(session: {
   domainSwitched: boolean
   deviceCode: string
 }): Promise<RegistrationPoll> {
-  const answer = await postFeishuAppRegistration(session.domain, {
-    action: 'poll',
-    device_code: session.deviceCode,
-    tp: 'ob_app',
+  const fields = { action: 'poll', device_code: session.deviceCode, tp: 'ob_app' }
+  const answer = await postFeishuAppRegistration(session.domain, fields).catch((error: unknown) => {
+    // The phone goes on while this machine sleeps, or its network is away for a moment.
+    if (error instanceof OutsideError && error.code !== 'refused') return undefined
+    throw error
   })
+  if (!answer) return { state: 'offline' }
   const user = readSection(answer, 'user_info')
   if (!session.domainSwitched && textOf(user.tenant_brand) === 'lark') return { state: 'is-lark' }
   if (answer.client_id && answer.client_secret) {

@@ -9,7 +9,7 @@ import { loadChannelOverview } from './overview.ts'
 import { runFeishuQrBindLoop } from './feishuRegistration.ts'
 
 /** Two accounts services that answer the polls with these, one after the other; both share the list. */
-let answers: Array<{ code?: number; body: unknown }>
+let answers: Array<{ code?: number; body: unknown; isCut?: boolean }>
 let polls: Array<{ domain: string; at: number }>
 let servers: http.Server[]
 let fixture: ReturnType<typeof createConfigFixture>
@@ -21,7 +21,8 @@ async function startAccounts(domain: string): Promise<string> {
   const server = http.createServer((request, response) => {
     request.resume()
     polls.push({ domain, at: now })
-    const { code = 400, body } = answers.length > 1 ? answers.shift()! : answers[0]!
+    const { code = 400, body, isCut = false } = answers.length > 1 ? answers.shift()! : answers[0]!
+    if (isCut) return request.destroy()
     response.writeHead(code).end(typeof body === 'string' ? body : JSON.stringify(body))
   })
   servers.push(server)
@@ -87,6 +88,12 @@ it('asks every five seconds at most, and ever more slowly when it is told to', a
     error: '手机端已取消飞书机器人创建授权。',
   })
   expect(waits()).toEqual([5, 10, 15, 15])
+})
+
+it('outlasts a network that is away for a moment', async () => {
+  expect(await follow([PENDING, { body: '', isCut: true }, PENDING, DENIED])).toMatchObject({
+    error: '手机端已取消飞书机器人创建授权。',
+  })
 })
 
 it('moves on to Lark once, with the same code', async () => {

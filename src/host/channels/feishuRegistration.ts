@@ -110,6 +110,8 @@ function showProgress(
       return show('已识别为 Lark 租户，正在切换授权域名继续等待确认。', { domain: 'lark', domainSwitched: true })
     case 'slow-down':
       return show('飞书要求降低轮询频率，客户端会继续等待手机端完成创建。')
+    case 'offline':
+      return show('暂时连接不上飞书服务，客户端会继续等待手机端完成创建。')
     case 'pending':
       return show('请在手机飞书里完成机器人创建和授权，客户端会自动完成绑定。')
     case 'denied':

@@ -145,7 +145,8 @@ async function copyManagedNpmPackageTreeManually(source: string, target: string,
       const hash = hashFileIfExists(path.join(source, relative))
       if (hash !== '' && hash === hashFileIfExists(path.join(target, relative))) continue
       await fs.promises.mkdir(path.dirname(path.join(target, relative)), { recursive: true })
-      await fs.promises.writeFile(path.join(target, relative), await fs.promises.readFile(path.join(source, relative)))
+      const content = await patiently(() => fs.promises.readFile(path.join(source, relative)))
+      await patiently(() => fs.promises.writeFile(path.join(target, relative), content))
     } catch (error) {
       throw new Error(`${relative.replaceAll('\\', '/')}: ${messageOf(error)}`, { cause: error })
     }

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { copyAgentWorkspaceForPackage } from '../agents/packageCopy.ts'
 import { copyDirRecursive } from './copyTree.ts'
+import { useMachine } from './machine.ts'
 import { downloadFile, resolveAvailableDownloadPath, withFreeDownloadPath, type DownloadProgress } from './download.ts'
 
 let fixture: HostFixture
@@ -53,6 +54,18 @@ it('keeps the old file when the new one cannot take its place, and says so', asy
   const target = write({ 'a/old.txt': 'old' }, 'target')
   expect(await copyDirRecursive(source, target)).toMatchObject([{ path: 'a' }])
   expect(listFiles(target)).toEqual(['a/old.txt', 'b'])
+})
+
+it('waits for a file that a scanner holds, where Windows refuses to copy it', async () => {
+  const goBack = useMachine({ platform: 'win32' })
+  const copy = vi
+    .spyOn(fs.promises, 'copyFile')
+    .mockRejectedValueOnce(Object.assign(new Error('held'), { code: 'EBUSY' }))
+  const failures = await copyDirRecursive(write({ a: 'new' }), inHome('target')).finally(() => {
+    copy.mockRestore()
+    goBack()
+  })
+  expect([failures, listFiles(inHome('target'))]).toEqual([[], ['a']])
 })
 
 it("lets an agent travel without its user's work and without the account's key", async () => {

@@ -72,7 +72,7 @@ export async function copyTree(
 export async function replaceFile(source: string, target: string): Promise<void> {
   const fresh = partialPathOf(target)
   try {
-    await fs.promises.copyFile(source, fresh, fs.constants.COPYFILE_FICLONE)
+    await patiently(() => fs.promises.copyFile(source, fresh, fs.constants.COPYFILE_FICLONE))
     await patiently(() => fs.promises.rename(fresh, target))
   } catch (error) {
     await fs.promises.rm(fresh, { force: true })

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createHostFixture, type HostFixture } from '../../../test/hostFixture.ts'
 import { clientPaths } from './clientHome.ts'
-import { runInstall } from './installTransaction.ts'
+import { finishBrokenInstalls, runInstall } from './installTransaction.ts'
 import { removeLeftovers } from './leftovers.ts'
 import { machine, useMachine } from './machine.ts'
 
@@ -83,6 +83,21 @@ it('tidies up after clients that were killed, and leaves alone what is theirs or
     'skills/weather/file',
     `workspaces/a/mine.part-${process.pid}-0a1b2c3d`,
   ])
+})
+
+it('is not held up by a leftover that cannot be removed yet', async () => {
+  const held = path.join(place, '.mail.gone-0123456789ab')
+  fs.mkdirSync(held)
+  fs.renameSync(path.join(place, 'old'), path.join(place, '.old.old-0123456789ab'))
+  const { rm } = fs.promises
+  const removal = vi.spyOn(fs.promises, 'rm').mockImplementation(async (target, options) => {
+    if (target === held) throw Object.assign(new Error('held'), { code: 'EBUSY' })
+    await rm(target, options)
+  })
+  await finishBrokenInstalls(place).finally(() => removal.mockRestore())
+  expect(contentOf('old')).toBe('before')
+  await finishBrokenInstalls(place)
+  expect(fs.readdirSync(place)).toEqual(['old'])
 })
 
 it.skipIf(process.platform === 'win32')(

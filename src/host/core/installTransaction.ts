@@ -46,9 +46,12 @@ export async function finishBrokenInstalls(folder: string): Promise<void> {
     const place = path.join(folder, name)
     if (target === undefined || isUnderWay(place)) continue
     if (isOld && !fs.existsSync(path.join(folder, target))) await rename(place, path.join(folder, target))
-    else await removeTree(place)
+    else await removeLeftover(place)
   }
 }
+
+/** Nobody waits for these: what is held or forbidden goes another time. */
+export const removeLeftover = (place: string): Promise<void> => tidyUp([() => removeTree(place)])
 
 /** Removes a folder under a new name, so that nobody takes it for something that is there: a kill may come before all of it is deleted. */
 export async function discard(folder: string, target = folder): Promise<void> {

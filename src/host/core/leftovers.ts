@@ -3,9 +3,8 @@ import net from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { clientPaths } from './clientHome.ts'
-import { finishBrokenInstalls } from './installTransaction.ts'
+import { finishBrokenInstalls, removeLeftover } from './installTransaction.ts'
 import { machine } from './machine.ts'
-import { removeTree } from './removeTree.ts'
 import { isPartialName } from './stateFiles.ts'
 
 /** From the client home down to the settings of an agent's skill: "workspaces/<agent>/skills/<skill>/env.json". */
@@ -23,8 +22,7 @@ async function tidyFolder(folder: string, depth: number): Promise<void> {
     const place = path.join(folder, entry.name)
     if (entry.isDirectory()) {
       if (depth < DEEPEST_FOLDER && !SKIPPED_FOLDERS.has(entry.name)) await tidyFolder(place, depth + 1)
-    } else if (isPartialName(entry.name) && !entry.name.includes(`.part-${process.pid}-`))
-      await fs.promises.rm(place, { force: true })
+    } else if (isPartialName(entry.name) && !entry.name.includes(`.part-${process.pid}-`)) await removeLeftover(place)
   }
 }
 
@@ -50,6 +48,6 @@ async function tidyTemporaryFolder(folder: string): Promise<void> {
     const about = await fs.promises.lstat(path.join(folder, name)).catch(() => undefined)
     // Another user's client may be at work there.
     if (!about || machine().now() - about.mtimeMs <= DAY_MS || about.uid !== (process.getuid?.() ?? about.uid)) continue
-    if (!(await isBrowserAlive(path.join(folder, name)))) await removeTree(path.join(folder, name))
+    if (!(await isBrowserAlive(path.join(folder, name)))) await removeLeftover(path.join(folder, name))
   }
 }

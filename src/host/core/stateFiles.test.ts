@@ -10,7 +10,7 @@ import { readRuntimeAuthPayload, resolveRuntimeAuthToken, writeRuntimeAuthPayloa
 import { safeParseJson } from './looseJson.ts'
 import { useMachine } from './machine.ts'
 import { expandUserHomePath, isPathInsideOrEqual, isRealPathInside } from './paths.ts'
-import { writeStateFile } from './stateFiles.ts'
+import { replaceStateFile, writeStateFile } from './stateFiles.ts'
 
 let fixture: HostFixture
 beforeEach(() => {
@@ -50,14 +50,14 @@ it('never leaves a torn file, however its writer ends', async () => {
 it('waits for a moment where Windows refuses to replace a file that a scanner holds, and leaves nothing beside it', () => {
   const file = path.join(fixture.home, 'state.json')
   const { renameSync } = fs
-  const replaceWithRefusals = (refusals: number) => {
+  const replaceWithRefusals = (refusals: number, isCurrent?: () => boolean) => {
     let left = refusals
     const rename = vi.spyOn(fs, 'renameSync').mockImplementation((from, to) => {
       if (left-- > 0) throw Object.assign(new Error('held'), { code: 'EPERM' })
       renameSync(from, to)
     })
     try {
-      writeStateFile(file, String(refusals))
+      replaceStateFile(file, String(refusals), { isCurrent })
     } finally {
       rename.mockRestore()
     }
@@ -65,6 +65,7 @@ it('waits for a moment where Windows refuses to replace a file that a scanner ho
   expect(() => replaceWithRefusals(1)).toThrow('held')
   const goBack = useMachine({ platform: 'win32' })
   replaceWithRefusals(4)
+  replaceWithRefusals(3, () => true) // The scanner holds the new text as soon as it lies there.
   // In use is not forbidden, and people know the file by its own name.
   let failure: unknown
   try {
@@ -74,7 +75,7 @@ it('waits for a moment where Windows refuses to replace a file that a scanner ho
   }
   expect(messageOf(failure)).toBe(`文件正被其他程序占用，请关闭后重试：${file}`)
   goBack()
-  expect(fs.readFileSync(file, 'utf8')).toBe('4')
+  expect(fs.readFileSync(file, 'utf8')).toBe('3')
   expect(fs.readdirSync(fixture.home)).toEqual(['state.json'])
 })
 

@@ -41,7 +41,7 @@ export function replaceStateFile(
     }
     if (isCurrent) {
       // A folder changes one file after the other: this waits for another program's replacement under way, and for one in line behind it.
-      for (let turn = 0; turn < 2; turn++) fs.renameSync(fresh, fresh)
+      for (let turn = 0; turn < 2; turn++) patientlySync(() => fs.renameSync(fresh, fresh))
       if (!isCurrent()) return false
     }
     try {

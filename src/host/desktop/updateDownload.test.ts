@@ -15,7 +15,7 @@ let host: HostFixture
 let server: http.Server
 let address: string
 /** What PowerShell prints, given its script. */
-let answer: (script: string) => { stdout?: string; stderr?: string; code?: number }
+let answer: (script: string) => { stdout?: string; stderr?: string; code?: number; after?: number }
 const scripts: string[] = []
 let variables: Record<string, string> = {}
 const events = vi.spyOn(page, 'announce').mockReturnValue()
@@ -29,12 +29,12 @@ beforeEach(async () => {
       stderr: new EventEmitter(),
     })
     scripts.push(args.at(-1)!)
-    const { stdout = '', stderr = '', code = 0 } = answer(args.at(-1)!)
-    setImmediate(() => {
+    const { stdout = '', stderr = '', code = 0, after = 0 } = answer(args.at(-1)!)
+    setTimeout(() => {
       child.stdout.emit('data', Buffer.from(stdout))
       child.stderr.emit('data', Buffer.from(stderr))
       child.emit('close', code)
-    })
+    }, after)
     return child
   }) as unknown as Machine['spawn']
   host = createHostFixture({ platform: 'win32', spawn })
@@ -132,4 +132,17 @@ it('starts an installer only with the signature of this client, and hands its pa
     userDeclinedElevation: true,
     error: '已取消管理员授权，无法继续当前目录下的自动升级',
   })
+})
+
+it('starts the installer for someone who answers the question of Windows late', async () => {
+  const installer = path.join(host.home, 'Setup.exe')
+  fs.writeFileSync(installer, '')
+  Object.assign(machine().env, { PROGRAMFILES: path.dirname(process.execPath) })
+  answer = (script) =>
+    script.includes('AuthenticodeSignature') ? { stdout: 'same-signer', after: 40_000 } : { after: 110_000 }
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const installation = installDownloadedUpdate(installer)
+  await vi.advanceTimersByTimeAsync(150_000)
+  vi.useRealTimers()
+  expect(await installation).toMatchObject({ success: true, elevated: true })
 })

@@ -8,6 +8,11 @@ import { getWindowsPowerShellExecutablePath } from '../runtime/windowsSystem.ts'
 import { requireFile } from './localDocuments.ts'
 import { resolveExistingOpenableLocalPath } from './localPaths.ts'
 
+/** PowerShell may take ten seconds to start, and a scanner reads the whole package before it may run. */
+const START_MS = 60_000
+/** Windows waits two minutes for someone's answer and then takes it for a refusal. */
+const CONSENT_MS = 120_000
+
 /** The paths travel as variables, so that nothing in a file's name can become a command. The signer's name outlasts its certificates. */
 const SAME_SIGNER = `
 $ErrorActionPreference = 'Stop'
@@ -22,7 +27,7 @@ async function hasSignatureOfThisClient(program: string, client: string): Promis
     getWindowsPowerShellExecutablePath(),
     ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command', SAME_SIGNER],
     {
-      timeoutMs: 30_000,
+      timeoutMs: START_MS,
       env: { QUELVAR_PACKAGE: program, QUELVAR_CLIENT: client },
     },
   )
@@ -56,7 +61,7 @@ export async function installDownloadedUpdate(request: string | { filePath: stri
     await launchWindowsProcessViaPowerShell(installer, ['--updated'], {
       cwd: path.dirname(installer),
       elevated,
-      timeoutMs: elevated ? 30_000 : 15_000,
+      timeoutMs: elevated ? START_MS + CONSENT_MS : START_MS,
       ...(fs.existsSync(folder) ? { rest: `/D=${folder}` } : {}),
     })
     const message = elevated

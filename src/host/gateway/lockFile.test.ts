@@ -1,7 +1,7 @@
 import { spawn, spawnSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { createGatewayClientFixture, findFreePort, startScriptedGateway } from '../../../test/gatewayClientFixture.ts'
 import { prepareGatewayHome } from '../../../standins/gateway/harness.ts'
 import { recordedTools } from '../../../test/recordedTools.ts'
@@ -13,6 +13,7 @@ import {
   waitForWindowsGatewayLockRelease,
 } from './lockFile.ts'
 import { isOwnGatewayAlive } from './portConflict.ts'
+import { createWindowsManagedGatewayRunState, resetWindowsManagedGatewayRunState } from './trackedProcess.ts'
 import { matchesWindowsProcessNotFound, terminateWindowsProcessTree, waitForWindowsPidExit } from './windowsProcess.ts'
 
 let client: ReturnType<typeof createGatewayClientFixture>
@@ -80,6 +81,25 @@ it('Windows: takes its gateway for dead only when the system says so, however sl
   program = 'svchost.exe'
   writeLock({ pid: OWN, createdAt: 'later' }, 0)
   expect(isOwnGatewayAlive()).toBe(false)
+})
+
+it('knows its gateway when a system has cleaned the folder with its lock, or a scanner holds that', () => {
+  client = createGatewayClientFixture({
+    platform: 'win32',
+    now: Date.now,
+    spawnSync: recordedTools({ Win32_Process: 'diriduzu gateway run' }).spawnSync,
+  })
+  createWindowsManagedGatewayRunState({ pid: OWN }, 'gateway run')
+  expect(isOwnGatewayAlive()).toBe(true)
+  resetWindowsManagedGatewayRunState()
+  expect(isOwnGatewayAlive()).toBe(false)
+
+  writeLock({ pid: OWN }, 0)
+  const read = vi.spyOn(fs, 'readFileSync').mockImplementationOnce(() => {
+    throw Object.assign(new Error('held'), { code: 'EBUSY' })
+  })
+  expect(readWindowsGatewayLockState().pid).toBe(OWN)
+  read.mockRestore()
 })
 
 it('reads the lock that the gateway itself holds', async () => {

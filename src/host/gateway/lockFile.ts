@@ -3,6 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { textOf } from '../config/values.ts'
 import { clientPaths } from '../core/clientHome.ts'
+import { patientlySync } from '../core/heldFiles.ts'
 import { safeParseJson } from '../core/looseJson.ts'
 import { isWindows, machine } from '../core/machine.ts'
 import { messageOf } from '../core/failures.ts'
@@ -53,7 +54,7 @@ export function readWindowsGatewayLockState(env: Variables = {}): GatewayLockSta
   try {
     state.exists = fs.existsSync(state.lockPath)
     if (!state.exists) return state
-    state.raw = fs.readFileSync(state.lockPath, 'utf8')
+    state.raw = patientlySync(() => fs.readFileSync(state.lockPath, 'utf8'))
     const content = safeParseJson(state.raw)
     if (!isPlainObject(content)) return state
     const pid = parsePid(content.pid)

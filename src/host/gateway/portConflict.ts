@@ -16,20 +16,26 @@ import {
   listListeningPortPids,
   readProcessCommand,
 } from './processDiscovery.ts'
+import { runningGatewayPid } from './trackedProcess.ts'
 import { isPidAliveSync } from './windowsProcess.ts'
 
 /** The name is empty when the system does not tell, as of other users' programs. */
 export type PortHolder = { program: string }
 
-const MOST_PORTS_TRIED = 50
+/** The system keeps ranges of a hundred ports, often several in a row. */
+const MOST_PORTS_TRIED = 1000
 
 /** The last owner of the lock that was looked at, by what the lock says of it: asking the system takes long, and this is asked often. */
 let known = { lock: '', isGateway: false, until: 0 }
 /** A system that had no answer may have one later. */
 const ASK_AGAIN_MS = 30_000
 
-/** A crash leaves the lock behind, and the system gives its process number to another program. */
+/**
+ * A crash leaves the lock behind, and the system gives its process number to another program. In turn, systems clean the
+ * folder of the lock after some days, while the gateway works on.
+ */
 export function isOwnGatewayAlive(env?: Variables): boolean {
+  if (runningGatewayPid() !== null) return true
   const { pid, raw } = readWindowsGatewayLockState(env)
   if (!isPidAliveSync(pid)) return false
   if (known.lock !== raw || machine().steadyNow() >= known.until) {
@@ -68,15 +74,18 @@ function nameProgram(commandLine: string, pid: number): string {
   return name === '' ? '' : `${name}（进程 ${pid}）`
 }
 
-/** The answer of a start that found somebody else on its port, with another port to go to. */
-export async function answerPortConflict(port: number, { program }: PortHolder): Promise<GatewayStartAnswer> {
+/** The answer of a start that found somebody else on its port, or a port that the system keeps, with another port to go to. */
+export async function answerPortConflict(port: number, holder?: PortHolder): Promise<GatewayStartAnswer> {
   const last = Math.min(port + MOST_PORTS_TRIED, 65_535)
   let freePort = port + 1
   while (freePort <= last && !(await isPortFree(freePort))) freePort++
+  const program = holder?.program ?? ''
   return {
     success: false,
     url: '',
-    error: `端口 ${port} 正被${program ? ` ${program}` : '其他程序'}占用，后台服务无法启动。请关闭该程序后重试，或改用其他端口`,
+    error: holder
+      ? `端口 ${port} 正被${program ? ` ${program}` : '其他程序'}占用，后台服务无法启动。请关闭该程序后重试，或改用其他端口`
+      : `端口 ${port} 被系统保留，后台服务无法启动。请改用其他端口`,
     portConflict: { port, program, freePort: freePort <= last ? freePort : 0 },
   }
 }

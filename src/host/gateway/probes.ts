@@ -42,13 +42,18 @@ export async function waitForTcpPort(host: string, port: number, timeoutMs = 800
   ).good
 }
 
-/** Whether a program could listen there now. */
-export const isPortFree = (port: number): Promise<boolean> =>
+/** Why no program could listen there now; empty when one could. */
+const findPortRefusal = (port: number): Promise<string> =>
   new Promise((resolve) => {
     const server = net.createServer()
-    server.once('error', () => resolve(false))
-    server.listen(port, '127.0.0.1', () => server.close(() => resolve(true)))
+    server.once('error', ({ code = 'unknown' }: NodeJS.ErrnoException) => resolve(code))
+    server.listen(port, '127.0.0.1', () => server.close(() => resolve('')))
   })
+
+export const isPortFree = async (port: number): Promise<boolean> => (await findPortRefusal(port)) === ''
+
+/** Windows keeps whole ranges for virtual machines, others after each start: nobody listens there, and nobody may. */
+export const isPortReserved = async (port: number): Promise<boolean> => (await findPortRefusal(port)) === 'EACCES'
 
 const RELEASE_WINDOW_MS = 900
 

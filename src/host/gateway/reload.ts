@@ -4,6 +4,7 @@ import { readFirstText, readRecord, readText } from '#shared/values.ts'
 import { clientPaths } from '../core/clientHome.ts'
 import { isMac, isWindows } from '../core/machine.ts'
 import { messageOf } from '../core/failures.ts'
+import { readAnyText } from '../core/textFiles.ts'
 import { queueWindowsGatewayOperation } from '../runtime/elevation.ts'
 import { buildEnv, type Variables } from '../runtime/environment.ts'
 import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'
@@ -120,7 +121,7 @@ async function validateConfig(): Promise<void> {
   } catch (error) {
     logGatewayRpcFallback('config.validate', error)
     const { DIRIDUZU_RUNTIME_CONFIG_PATH } = clientPaths()
-    if (fs.existsSync(DIRIDUZU_RUNTIME_CONFIG_PATH)) JSON5.parse(fs.readFileSync(DIRIDUZU_RUNTIME_CONFIG_PATH, 'utf8'))
+    if (fs.existsSync(DIRIDUZU_RUNTIME_CONFIG_PATH)) JSON5.parse(readAnyText(DIRIDUZU_RUNTIME_CONFIG_PATH))
   }
 }
 

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import fs from 'node:fs'
+import net from 'node:net'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createGatewayClientFixture, findFreePort, startScriptedGateway } from '../../../test/gatewayClientFixture.ts'
@@ -266,6 +267,20 @@ it.each([
     url: expect.stringContaining(String(freePort)),
   })
   other.kill()
+})
+
+it('leaves a range of ports that Windows keeps for virtual machines', async () => {
+  const { port } = host.readConfig().gateway
+  const { listen } = net.Server.prototype
+  vi.spyOn(net.Server.prototype, 'listen').mockImplementation(function (this: net.Server, ...given: unknown[]) {
+    const wanted = Number(given[0])
+    if (wanted < port || wanted >= port + 100) return Reflect.apply(listen, this, given) as net.Server
+    setImmediate(() => this.emit('error', Object.assign(new Error('listen EACCES'), { code: 'EACCES' })))
+    return this
+  })
+  const answer = await startGateway()
+  expect(answer).toMatchObject({ success: false, error: expect.stringContaining(`端口 ${port} 被系统保留`) })
+  expect(answer.portConflict!.freePort).toBeGreaterThanOrEqual(port + 100)
 })
 
 it('answers when the gateway is not installed', async () => {

@@ -44,6 +44,7 @@ import { announceConsoleAddress, startPosixManagedGatewayRun } from './posixRun.
 import {
   checkHttpServiceAccessible,
   isOwnGatewaysAnswer,
+  isPortReserved,
   probeGatewayControlRpcReady,
   probeGatewayHandshake,
 } from './probes.ts'
@@ -299,6 +300,7 @@ async function prepareAndStart(reason: string): Promise<GatewayStartAnswer> {
   }
   const reused = (await isGatewayPortTaken(PROBE_HOST, info.port, 1200)) ? await decideOnOccupiedPort(start) : undefined
   if (reused) return reused
+  if (await isPortReserved(info.port)) return answerPortConflict(info.port)
   if (currentDashboardUrl()) logLine('检测到旧的控制台地址，但后台网关未在线，准备重新拉起...', 'stderr')
   clearCurrentDashboardUrl()
   if (isWindows()) return startOnWindows(start)

@@ -26,6 +26,7 @@ import {
 import {
   isLikelyDiriDuzuGatewayProcessCommand,
   listLikelyDiriDuzuGatewayProcesses,
+  listGatewayPortPids,
   listListeningPortPids,
   readProcessCommand,
   waitForLikelyDiriDuzuGatewayProcessExit,
@@ -349,7 +350,7 @@ export function createStartSteps({ info, env, command, dashboardTimeoutMs, dashb
       released = await waitForPortRelease(PROBE_HOST, port, 5000)
     }
     if (!released) {
-      const holders = listListeningPortPids(port)
+      const holders = (isWindows() ? listGatewayPortPids : listListeningPortPids)(port)
         .filter((pid) => pid !== process.pid)
         .map((pid) => ({ pid, command: readProcessCommand(pid) }))
       await endAndLog(

@@ -50,13 +50,20 @@ function writeLock(pid: number | undefined) {
   fs.writeFileSync(lockPath, JSON.stringify({ pid }))
   fs.utimesSync(lockPath, new Date(0), new Date(1000))
 }
-const listener = () => startProgram(`require('node:http').createServer().listen(${port}, '127.0.0.1', ready)`)
+const listener = (is = 'diriduzu gateway run') =>
+  startProgram(`require('node:http').createServer().listen(${port}, '127.0.0.1', ready) // ${is}`)
 
 describe.each([
   ['a stop', () => stopWindowsManagedGatewayRun()],
   ['the quit', () => gatewayQuitSteps.stopGatewayForQuit()],
 ])('%s on Windows', (_name, stop) => {
-  it('ends whoever listens on the port, but no stranger that got an old process id', async () => {
+  it("leaves a program alone that is on the gateway's port, and no gateway", async () => {
+    const { exitCode } = await listener('a program with unsaved work')
+    expect(await stop()).toMatchObject({ released: false, killedPids: [] })
+    expect([exitCode, tools.ran]).toEqual([null, []])
+  })
+
+  it('ends the gateway on the port, but no stranger that got an old process id', async () => {
     const [holder, stranger, other] = await Promise.all([listener(), startProgram(), startProgram()])
     writeLock(stranger.pid)
     createWindowsManagedGatewayRunState(other, 'gateway run').exitedAt = machine().now()

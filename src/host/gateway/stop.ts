@@ -19,7 +19,7 @@ import { waitForPortRelease, waitForTcpPort } from './probes.ts'
 import {
   isLikelyDiriDuzuGatewayProcessCommand,
   listLikelyDiriDuzuGatewayProcesses,
-  listListeningPortPids,
+  listGatewayPortPids,
   readProcessCommand,
   waitForLikelyDiriDuzuGatewayProcessExit,
   type GatewayProcess,
@@ -133,14 +133,14 @@ export function lockOwnerIfGateway({ pid }: GatewayLockState, port: number): num
 const distinctOthers = (pids: Array<number | null | undefined>): number[] =>
   [...new Set(pids)].filter((pid): pid is number => typeof pid === 'number' && pid > 0 && pid !== process.pid)
 
-/** Whatever listens on the gateway's port is ended too: nothing else lets a new gateway start. */
+/** A gateway that Windows tells nothing of is found by its port. */
 const listProcessesToEnd = (lock: GatewayLockState, port: number): number[] =>
   distinctOthers([
     diriduzuProcess()?.pid,
     runningGatewayPid(),
     lockOwnerIfGateway(lock, port),
     ...listLikelyDiriDuzuGatewayProcesses(port).map(({ pid }) => pid),
-    ...listListeningPortPids(port),
+    ...listGatewayPortPids(port),
   ])
 
 export async function stopWindowsManagedGatewayRun(
@@ -193,7 +193,7 @@ export async function stopWindowsManagedGatewayRun(
     const left = distinctOthers([
       ...candidates,
       lockOwnerIfGateway(readWindowsGatewayLockState(env), port),
-      ...listListeningPortPids(port),
+      ...listGatewayPortPids(port),
     ])
     for (const pid of await endProcesses(
       left.filter((pid) => !killed.has(pid)),

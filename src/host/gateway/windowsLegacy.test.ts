@@ -125,7 +125,7 @@ it('a home without traces of earlier clients is marked at once', async () => {
   expect(readBrimletSetupState().windowsGatewayForegroundMigrationVersion).toBe('foreground-run-v1')
 })
 
-it('clears what an uninstall left, and ends whoever holds the port', async () => {
+it('clears what an uninstall left, and ends the gateway that holds the port', async () => {
   const port = await findFreePort()
   host.setGateway({ port })
   expect(await cleanupWindowsGatewayPartialUninstall()).toMatchObject({
@@ -136,7 +136,7 @@ it('clears what an uninstall left, and ends whoever holds the port', async () =>
   fs.writeFileSync(inHome('gateway-hidden.vbs'), '')
   const holder = spawn(process.execPath, [
     '-e',
-    `require('node:http').createServer().listen(${port}, '127.0.0.1', () => console.log('ready'))`,
+    `require('node:http').createServer().listen(${port}, '127.0.0.1', () => console.log('ready')) // diriduzu gateway run`,
   ])
   await new Promise((resolve) => {
     holder.stdout.once('data', resolve)

@@ -16,7 +16,7 @@ import { resolveWindowsDiriDuzuCommand } from '../runtime/windowsCommands.ts'
 import { getWindowsPowerShellExecutablePath } from '../runtime/windowsSystem.ts'
 import { resolveGatewayConnectionInfo, type GatewayConnectionInfo } from './connectionInfo.ts'
 import { waitForPortRelease } from './probes.ts'
-import { listListeningPortPids, readProcessCommand, type GatewayProcess } from './processDiscovery.ts'
+import { listGatewayPortPids, readProcessCommand, type GatewayProcess } from './processDiscovery.ts'
 import { endProcesses } from './readiness.ts'
 import {
   checkGatewayServiceStatus,
@@ -405,7 +405,7 @@ export async function cleanupWindowsGatewayPartialUninstall(
   }
   const killedPids: GatewayProcess[] = []
   if (!released) {
-    const holders = listListeningPortPids(gatewayPort)
+    const holders = listGatewayPortPids(gatewayPort)
       .filter((pid) => pid !== process.pid)
       .map((pid) => ({ pid, command: readProcessCommand(pid) }))
     const ended = await endProcesses(

@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import fs from 'node:fs'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { ensureBrowser } from '../../../scripts/browser.mjs'
 import { startGateway, type Loose, type RunningGateway } from '../../../standins/gateway/harness.ts'
 import { copyGatewayPackage, createScriptRuntimeShell } from '../../../test/gatewayPackageFixture.ts'
@@ -15,6 +15,7 @@ import { patchChromeMcpSource } from './diriDuzuBrowserRuntime.ts'
 import { createSubagentOrphanGuard } from './diriDuzuCollaborationRecovery.ts'
 import { patchDiriDuzuMemorySearchToolSource, validateDiriDuzuMemorySearchToolPatch } from './edits/memoryIndex.ts'
 import { resolveChromeMcpEntry } from './environment.ts'
+import { readModules } from './edits/moduleFiles.ts'
 import {
   clearDiriDuzuRuntimePatchCache,
   ensureDiriDuzuRuntimePatchesSync,
@@ -54,6 +55,22 @@ beforeAll(() => {
 afterAll(() => host.release())
 
 describe('editing the installed gateway', () => {
+  test('a scanner at the new modules leaves no edit out', () => {
+    const dist = path.join(host.home, 'held')
+    fs.mkdirSync(dist)
+    fs.writeFileSync(path.join(dist, 'a.js'), 'text')
+    const goBack = useMachine({ platform: 'win32' })
+    const read = vi.spyOn(fs, 'readFileSync').mockImplementationOnce(() => {
+      throw Object.assign(new Error('held'), { code: 'EBUSY' })
+    })
+    try {
+      expect(readModules(dist, /^a/)).toMatchObject([{ name: 'a.js', text: 'text' }])
+    } finally {
+      read.mockRestore()
+      goBack()
+    }
+  })
+
   test('every edit finds its place, and a second pass changes no file', () => {
     expect(first).toMatchObject({
       changed: true,

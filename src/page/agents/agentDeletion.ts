@@ -107,10 +107,11 @@ export function useAgentDeletion(
   /** Answers whether the host did not know it any more. */
   async function deleteAtHost(agentId: string, withdrawal: AgentWithdrawal, goBack: () => void): Promise<boolean> {
     try {
-      const { alreadyMissing } = await expectAnswer(launcher().agentsDelete?.(agentId), '删除失败')
+      const { alreadyMissing, warning } = await expectAnswer(launcher().agentsDelete?.(agentId), '删除失败')
       withdrawal.confirm()
       chat.forget(agentId)
       forget(agentId)
+      if (warning && !alreadyMissing && !isGone()) toast.warning(warning)
       return alreadyMissing === true
     } catch (error) {
       if (!isGone()) {

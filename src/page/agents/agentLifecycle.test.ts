@@ -95,8 +95,9 @@ it('a deleted agent stays away whatever the host still lists, and comes back to 
   await vi.waitFor(() => expect(seen()).toEqual(['main a b', 'b']))
 
   await lifecycle.deleteAgent('a')
-  answers.pop()!({ success: true })
+  answers.pop()!({ success: true, warning: '有文件正被其他程序占用' })
   await vi.waitFor(() => expect(said.success).toHaveBeenCalledWith('已删除智能体：a 号'))
+  expect(said.warning).toHaveBeenCalledWith('有文件正被其他程序占用')
   expect([seen(), chat.forget.mock.calls]).toEqual([['main b', 'b'], [['a']]])
 })
 

@@ -110,6 +110,18 @@ it('fetches a newer version once, and installs it only when the system vouches f
   expect(ran).toEqual(['ditto -x', 'codesign -d', 'codesign --verify'])
 })
 
+it('fetches nothing for an application whose place nobody may write to, so that its user gets the installer', async () => {
+  const executable = path.join(root, 'AppTranslocation', 'Quelvar.app', 'Contents', 'MacOS', 'quelvar')
+  const updater = createBundleUpdater(
+    { configFile },
+    { version: '1.0.0', quit: vi.fn(), executable, cacheFolder: root },
+  )
+  const before = downloads
+  await updater.check()
+  await expect(updater.download()).rejects.toThrow(path.join(root, 'AppTranslocation'))
+  expect(downloads).toBe(before)
+})
+
 it.each([
   ['cp -r', 'new'],
   ['false', 'old'],

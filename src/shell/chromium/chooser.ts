@@ -19,7 +19,18 @@ function choosePlan(env: NodeJS.ProcessEnv, platform: NodeJS.Platform) {
   return isOnPath('kdialog', env) ? planKdialog : undefined
 }
 
-/** The desktop's own program for choosing files, if it has one. It gives one path a line; none when it was dismissed. */
+/** PowerShell itself ends with 1 when it fails. */
+const DISMISSED_ON_WINDOWS = 20
+
+function isDismissal({ code, message }: { code?: unknown; message: string }, platform: NodeJS.Platform): boolean {
+  if (platform === 'darwin') return /\(-128\)\s*$/.test(message)
+  return code === (platform === 'win32' ? DISMISSED_ON_WINDOWS : 1)
+}
+
+/**
+ * The desktop's own program for choosing files, if it has one. It gives one path a line; none when it was dismissed.
+ * It fails where it could not ask: by a policy, say, or because the folder to begin with is gone.
+ */
 export function findChooser(
   env: NodeJS.ProcessEnv,
   platform = process.platform,
@@ -27,14 +38,16 @@ export function findChooser(
   const plan = choosePlan(env, platform)
   if (!plan) return undefined
   return async (wish) => {
-    const chosen = await askProgram(plan(wish), { env, maxBuffer: 16 * 1024 * 1024 }).catch(
-      (error: { code?: unknown }) => {
-        // Whoever dismisses it makes it end with a code of its own.
-        if (typeof error.code === 'number') return ''
-        throw error
-      },
-    )
-    return chosen.split(/\r?\n/).filter(Boolean)
+    let output: string
+    try {
+      output = await askProgram(plan(wish), { env, maxBuffer: 16 * 1024 * 1024 })
+    } catch (error) {
+      if (isDismissal(error as Error, platform)) return []
+      throw error
+    }
+    const chosen = output.split(/\r?\n/).filter(Boolean)
+    if (chosen.length === 0) throw new Error('The chooser could not ask')
+    return chosen
   }
 }
 
@@ -133,7 +146,7 @@ function planWindows(wish: ChooserWish): Command {
       else { $dialog = New-Object System.Windows.Forms.OpenFileDialog; $dialog.Multiselect = $wish.multiple; if ($wish.defaultPath) { $dialog.InitialDirectory = $wish.defaultPath } }
       $dialog.Title = $wish.title; if ($wish.filter) { $dialog.Filter = $wish.filter }
     }
-    if ($dialog.ShowDialog($owner) -ne 'OK') { exit 1 }
+    if ($dialog.ShowDialog($owner) -ne 'OK') { exit ${DISMISSED_ON_WINDOWS} }
     if ($wish.choose -eq 'folder') { $dialog.SelectedPath } else { $dialog.FileNames }`
   const filter = wish.filters
     .map(({ name, extensions }) => `${name}|${extensions.map((extension) => `*.${extension}`).join(';')}`)

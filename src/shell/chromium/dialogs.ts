@@ -79,7 +79,7 @@ export function createDialogs({ env, headless, window }: DialogSettings): Dialog
   }
   const choose = async (wish: PickerWish): Promise<string[]> => {
     const chooser = headless ? undefined : findChooser(env)
-    return chooser ? chooser(wish) : browse(wish)
+    return (await chooser?.(wish).catch(() => undefined)) ?? browse(wish)
   }
 
   return {

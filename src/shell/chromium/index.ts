@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
 import type { ApplicationPaths, DesktopShell, Rectangle, Refusable } from '../index.ts'
@@ -9,6 +8,7 @@ import { openCaptureWindow } from './captureWindow.ts'
 import { createMessageRoad } from './channels.ts'
 import { createClipboard, createOpener } from './desktop.ts'
 import { createDialogs } from './dialogs.ts'
+import { findDownloadsFolder } from './downloadsFolder.ts'
 import { createDownloadDesk } from './downloads.ts'
 import { serveEmbeddedViews } from './embeddedViews.ts'
 import { createHiddenBrowsers } from './hiddenBrowsers.ts'
@@ -111,12 +111,15 @@ export async function createChromiumShell(options: ChromiumShellOptions, launche
 
   const paths: ApplicationPaths = {
     home: homedir(),
-    downloads: findDownloadsFolder(env),
+    downloads: path.join(homedir(), 'Downloads'),
     temporary: tmpdir(),
     application: options.applicationFolder,
     resources: options.resourcesFolder,
     data: options.dataFolder,
   }
+  void findDownloadsFolder({ platform: process.platform, env, home: paths.home }).then((folder) => {
+    paths.downloads = folder
+  })
   const askForPlace: SessionRules['answerDownload'] = ({ suggestedName }) => ({
     action: 'ask',
     title: name,
@@ -234,21 +237,6 @@ async function readFilePaths(page: ProtocolSession, filesName: string, count: nu
   }
   page.tell('Runtime.releaseObjectGroup', { objectGroup: filesName })
   return paths
-}
-
-/** Linux desktops name this folder in the user's own language. */
-function findDownloadsFolder(env: NodeJS.ProcessEnv): string {
-  const usual = path.join(homedir(), 'Downloads')
-  if (process.platform !== 'linux') return usual
-  try {
-    const names = readFileSync(
-      path.join(env['XDG_CONFIG_HOME'] || path.join(homedir(), '.config'), 'user-dirs.dirs'),
-      'utf8',
-    )
-    return /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(names)?.[1]?.replace('$HOME', homedir()) ?? usual
-  } catch {
-    return usual
-  }
 }
 
 /** The browser writes what its pages stored before it ends; one that hangs is ended. */

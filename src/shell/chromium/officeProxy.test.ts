@@ -5,6 +5,7 @@ import { buffer } from 'node:stream/consumers'
 import { expect, it } from 'vitest'
 import { buildDoor } from './door.ts'
 import { listBrowserExceptions, useOfficeProxy } from './officeProxy.ts'
+import type { Command } from './programs.ts'
 import { openRoad } from './road.ts'
 
 const WINDOWS = (server: string, isOn = 1) => `
@@ -70,6 +71,15 @@ it.each<[string, NodeJS.Platform, NodeJS.ProcessEnv, string, object | undefined]
     expect(excepted).toEqual(expect.arrayContaining(['10.0.0.0/8', '10.0.0.0-10.255.255.255']))
   if (proxy.except.includes('169.254/16'))
     expect(excepted).toEqual(expect.arrayContaining(['169.254.0.0/16', '169.254.0.0-169.254.255.255']))
+})
+
+it.each([
+  ['the proxy', 'http://scripted.example:8080/\r\n', 'http://scripted.example:8080/'],
+  ['the open way', '', undefined],
+])("takes %s where an office's script says so, whatever stands beside it", async (_, answer, expected) => {
+  const system = `${WINDOWS('proxy.example:8080')}    AutoConfigURL    REG_SZ    http://office.example/proxy.pac\n`
+  const ask = async ({ program }: Command) => (program.endsWith('reg.exe') ? system : answer)
+  expect((await useOfficeProxy({ platform: 'win32', env: {}, ask }))?.https).toBe(expected)
 })
 
 it('leaves plain names, and all that lies below them, to the open way', () => {

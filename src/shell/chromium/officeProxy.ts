@@ -1,3 +1,4 @@
+import { MAKER_ORIGIN } from '#shared/buildSettings.ts'
 import { askProgram, type Command } from './programs.ts'
 
 /**
@@ -72,7 +73,29 @@ function findUsable(setting: string): string {
 async function readSystem(platform: NodeJS.Platform, ask: (command: Command) => Promise<string>): Promise<OfficeProxy> {
   const question = SYSTEM_QUESTIONS[platform]
   if (!question) return { http: '', https: '', except: [] }
-  return question.read(await ask(question).catch(() => ''))
+  const text = await ask(question).catch(() => '')
+  const found = question.read(text)
+  if (platform !== 'win32' || !/^\s+AutoConfigURL\s+REG_\w+\s+\S/m.test(text)) return found
+  // What the script says comes first for Windows, too. When it is not to be had, the rest counts.
+  const chosen = await ask(SCRIPT_QUESTION).then(
+    (answer) => answer.trim(),
+    () => undefined,
+  )
+  return chosen === undefined ? found : { ...found, http: chosen, https: chosen }
+}
+
+/** Large offices have a script choose the proxy for each address. Windows runs it; what it says of the client's service counts for all. */
+const SCRIPT_QUESTION: Command = {
+  program: 'powershell.exe',
+  args: [
+    '-NoProfile',
+    '-WindowStyle',
+    'Hidden',
+    '-Command',
+    `$ErrorActionPreference = 'Stop'; $service = [Uri]$env:QUELVAR_SERVICE; $proxy = [Net.WebRequest]::GetSystemWebProxy()
+    if (-not $proxy.IsBypassed($service)) { $proxy.GetProxy($service).AbsoluteUri }`,
+  ],
+  env: { QUELVAR_SERVICE: MAKER_ORIGIN },
 }
 
 const SYSTEM_QUESTIONS: Partial<Record<NodeJS.Platform, Command & { read: (text: string) => OfficeProxy }>> = {

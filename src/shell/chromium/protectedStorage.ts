@@ -2,6 +2,7 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { ProtectedStorage } from '../index.ts'
+import { patiently } from './heldFiles.ts'
 import { askProgram } from './programs.ts'
 
 const MARK = 'v1:'
@@ -28,7 +29,7 @@ export function createProtectedStorage({ folder, env, platform = process.platfor
   let key: Promise<Buffer> | undefined
 
   const loadKey = async (): Promise<Buffer> => {
-    const kept = await readFile(keyFile, 'utf8').catch((error: NodeJS.ErrnoException) => {
+    const kept = await patiently(() => readFile(keyFile, 'utf8')).catch((error: NodeJS.ErrnoException) => {
       if (error.code === 'ENOENT') return ''
       throw error
     })

@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { patientlySync } from '../../core/heldFiles.ts'
 import { replaceStateFile } from '../../core/stateFiles.ts'
 
 export type ModuleFile = { path: string; name: string; text: string }
@@ -11,7 +12,7 @@ export function readModules(dist: string, namePattern: RegExp): ModuleFile[] {
     .filter((name) => namePattern.test(name))
     .map((name) => {
       const file = path.join(dist, name)
-      return { path: file, name, text: fs.readFileSync(file, 'utf8') }
+      return { path: file, name, text: patientlySync(() => fs.readFileSync(file, 'utf8')) }
     })
 }
 
