@@ -45,6 +45,7 @@ it.each([
     '<p><a href="https://a.example/.../a.png" target="_blank" rel="noopener noreferrer">p</a></p>',
   ],
   ['a file as a picture', '![p](片子/全景 #3.dcm)', '<p><code>片子/全景 #3.dcm</code></p>'],
+  ['words without an address', '[下载报告]()', '<p><a target="_blank" rel="noopener noreferrer">下载报告</a></p>'],
   ['nothing as a picture', '![]()', '<p><code>文件</code></p>'],
   [
     'strong words that end in a Chinese sign',
