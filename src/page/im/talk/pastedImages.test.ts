@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { usePastedImages } from './pastedImages.ts'
 
-it('keeps the pictures of the last time beside one that is pasted while they come back', async () => {
+it('keeps a picture that was on its way when the client ended, beside one that is pasted while it comes back', async () => {
   const texts = new Map<string, string>()
   vi.stubGlobal('launcher', {
     pageTextKeep: async ({ name, text }: { name: string; text: string }) => {
@@ -24,6 +24,7 @@ it('keeps the pictures of the last time beside one that is pasted while they com
     return { scope, pasted }
   }
   const before = await paste('全景片.png')
+  before.pasted.takeOut('friend')
   before.scope.stop()
   const { pasted } = await paste('牙片.png')
   await vi.waitFor(() => expect(pasted.of('friend')).toHaveLength(2))
