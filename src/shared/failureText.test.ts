@@ -12,12 +12,17 @@ it.each([
   ['下载失败，HTTP 404', '下载失败，内容不存在或已被删除'],
   ['net::ERR_CONNECTION_TIMED_OUT', '请求超时，请检查网络后重试'],
   ['下载失败：certificate is not yet valid', '下载失败：无法建立安全连接，请检查电脑的日期和时间'],
-  ['self-signed certificate in certificate chain', '网络替换了安全证书，无法建立安全连接，请联系网络管理员'],
+  [
+    'self-signed certificate in certificate chain',
+    '网络替换了安全证书，无法建立安全连接。酒店、车站的网络请先在浏览器里登录，办公室的网络请联系管理员',
+  ],
   [
     'Failed to establish tunnel to api.example:443 via http://10.0.0.1:3128/: HTTP/1.1 407 Proxy Authentication Required',
     '网络代理拒绝了连接，请联系网络管理员',
   ],
   ['TypeError: fetch failed', '网络连接失败，请检查网络后重试'],
+  ['the connection to the model broke off', '网络连接中断，请检查网络后重试'],
+  ['terminated', '网络连接中断，请检查网络后重试'],
   ["EACCES: permission denied, open '/home/x/季度 报告.md'", '没有读写文件的权限'],
   ['Gateway 控制连接已断开（1012: service restart）', '后台服务的连接断开了，请稍后重试'],
   ['发送失败：服务通道已断开（1006）: 未提供原因', '发送失败：后台服务的连接断开了，请稍后重试'],

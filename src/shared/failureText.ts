@@ -30,6 +30,11 @@ const CAUSES: ReadonlyArray<[technical: string, cause: string]> = [
     String.raw`\b(?:TypeError: )?(?:fetch failed|failed to fetch|socket hang up|network error)\b`,
     '网络连接失败，请检查网络后重试',
   ],
+  // Of a reply whose line broke off
+  [
+    String.raw`^(?:TypeError: )?terminated$|\b(?:other side closed|premature close|connection error|(?:the )?connection to the model broke off)\b`,
+    '网络连接中断，请检查网络后重试',
+  ],
   // Of encrypted connections: either the clock is wrong, or an office looks into them with a certificate of its own.
   [
     String.raw`\b(?:certificate (?:is not yet valid|has expired)|CERT_(?:NOT_YET_VALID|HAS_EXPIRED))\b`,
@@ -37,7 +42,7 @@ const CAUSES: ReadonlyArray<[technical: string, cause: string]> = [
   ],
   [
     String.raw`\b(?:self[- ]signed certificate|unable to (?:verify the first certificate|get (?:local )?issuer certificate)|(?:SELF_SIGNED|UNABLE_TO)_\w*(?:CERT|SIGNATURE)\w*)`,
-    '网络替换了安全证书，无法建立安全连接，请联系网络管理员',
+    '网络替换了安全证书，无法建立安全连接。酒店、车站的网络请先在浏览器里登录，办公室的网络请联系管理员',
   ],
   [String.raw`\bFailed to establish tunnel\b`, '网络代理拒绝了连接，请联系网络管理员'],
   // Of pages that a browser could not open

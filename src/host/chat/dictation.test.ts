@@ -190,6 +190,27 @@ it('says what went wrong, and keeps what the page has', async () => {
   expect((await start(' ')).error).toBe('语音识别会话标识不能为空')
 })
 
+it('tells whoever speaks in a tunnel that nobody hears it', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] })
+  await using scripted = await openScriptedService(() => {})
+  await start('a', scripted)
+  const [line] = scripted.sockets.clients
+  for (let pings = 0; pings < 4; pings++) {
+    const ping = once(line!, 'ping')
+    vi.advanceTimersByTime(6000)
+    await ping
+    await new Promise((resolve) => {
+      setTimeout(resolve, 20)
+    })
+  }
+  expect(typesOf()).toEqual(['started'])
+  line!.pause()
+  vi.advanceTimersByTime(18_000)
+  vi.useRealTimers()
+  expect(events.at(-1)).toMatchObject({ type: 'error', error: expect.stringContaining('网络已断开') })
+  await vi.waitFor(() => expect(typesOf()).toEqual(['started', 'error', 'closed']))
+})
+
 it('asks once for another pass when the service refuses the one it has', async () => {
   let isRefused = false
   await using scripted = await openScriptedService(

@@ -20,6 +20,7 @@ const START_TIMEOUT_MS = 10_000
 const CLOSE_TIMEOUT_MS = 10_000
 /** Without sound for a while, something on the way would take the line for dead. */
 const PING_INTERVAL_MS = 6000
+const MOST_UNANSWERED_PINGS = 2
 /** Half a minute of speech: a line that takes no more by then has stalled. */
 const MOST_WAITING_BYTES = 1024 * 1024
 const MOST_NOTICE_BYTES = 1024 * 1024
@@ -96,8 +97,16 @@ export function createTranscriber(
         payload,
       }),
     )
+  let unansweredPings = 0
+  const noteAnswer = () => {
+    unansweredPings = 0
+  }
   const ping = setInterval(() => {
-    if (socket.readyState === WebSocket.OPEN) socket.ping()
+    if (socket.readyState !== WebSocket.OPEN) return
+    if (unansweredPings++ < MOST_UNANSWERED_PINGS) return socket.ping()
+    // Whoever went on speaking would be heard by nobody.
+    listener('TaskFailed', { message: '网络已断开，录音已停止。已识别的文字还在，请检查网络后接着说' })
+    socket.terminate()
   }, PING_INTERVAL_MS)
 
   socket.on('open', () => command('StartTranscription', START_PARAMETERS))
@@ -111,7 +120,9 @@ export function createTranscriber(
     fail(new Error('语音识别连接已断开'))
     listener('closed', {})
   })
+  socket.on('pong', noteAnswer)
   socket.on('message', (data) => {
+    noteAnswer()
     const message = readSpeechMessage(String(data))
     const name = readText(readRecord(message.header).name)
     if (name === 'TranscriptionStarted') started.resolve()

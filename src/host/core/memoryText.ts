@@ -1,3 +1,6 @@
+/** "order_id" and "__init__" are names. Other underscores are marks, or a gap to fill in. */
+const UNDERSCORES = /((?<=[a-z\d])_+(?=[a-z\d])|__[a-z\d]+(?:_[a-z\d]+)*__)|_+/gi
+
 /** One line of plain text: marks of Markdown and line breaks gone. */
 export const normalizeMemoryText = (text: unknown): string =>
   String(text ?? '')
@@ -5,7 +8,7 @@ export const normalizeMemoryText = (text: unknown): string =>
     .replace(/^[^\S\n]*[-*][^\S\n]+/gm, '')
     .replace(/^#+[^\S\n]+/gm, '')
     .replace(/^>+[^\S\n]*/gm, '')
-    .replaceAll('_', '')
+    .replace(UNDERSCORES, '$1')
     .replace(/\s+/g, ' ')
     .trim()
 

@@ -52,7 +52,7 @@ describe('texts', () => {
   it.each([
     ['**See** [the `docs`](https://x.y/a_(b)) | <b>now</b>：', 'See the docs now'],
     ['![logo](https://x.y/a.png) [x] done', 'https://x.y/a.png done'],
-    ['- snake_case', 'snakecase'],
+    ['- _See_ snake_case, __init__.py, ____', 'See snake_case, __init__.py,'],
     ['1 < 2 and 3 > 2', '1 < 2 and 3 > 2'],
   ])('%s', (text, plain) => {
     expect(normalizeSkillMarkdownText(text)).toBe(plain)
@@ -121,7 +121,7 @@ it('describes a skill that brings no texts of its own', () => {
     title: 'Web Search',
     summary: 'Finds pages.',
     intro: 'Finds pages.',
-    description: 'Finds pages. Use it when the user asks for sources. Intro https://x.y/logo1.png',
+    description: 'Finds pages. Use it when the user asks for sources. Intro https://x.y/logo_1.png',
     logo: 'https://x.y/logo_1.png',
     points: ['Prepare: Read the question', 'Search: Try two words'],
     prompt: 'Can you help with sources?',

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import { RequestError } from '../service/envelope.ts'
 import { request } from '../service/request.ts'
 import {
   fetchMaterialGroups,
@@ -95,4 +96,18 @@ it('registers what it has uploaded', async () => {
     expect.objectContaining({ scene: 'MATERIAL', signaturePayload: { addRandomDir: true }, timeout: 0 }),
   )
   await expect(uploadMaterial(new File(['x'], 'a.txt'))).rejects.toThrow('仅支持图片、视频和音频素材')
+})
+
+it('looks for what it registered when the answer was lost, so that nobody uploads it again', async () => {
+  const file = new File(['x'], 'a.mov')
+  vi.mocked(request.post).mockRejectedValue(new RequestError('请求超时，请稍后重试'))
+  const list = (ossUrl: string) => answer({ records: [{ id: 5, ossUrl }] })
+  vi.mocked(request.get)
+    .mockResolvedValueOnce(list('https://files.example/a.mov'))
+    .mockResolvedValueOnce(list('https://files.example/older/a.mov'))
+    .mockRejectedValueOnce(new Error())
+  expect(await uploadMaterial(file, { groupId: 3 })).toMatchObject({ id: 5 })
+  expect(request.get).toHaveBeenCalledWith('/material/list', { params: expect.objectContaining({ name: 'a.mov' }) })
+  await expect(uploadMaterial(file)).rejects.toThrow('请求超时')
+  await expect(uploadMaterial(file)).rejects.toThrow('请先在「Seedance云端素材」中确认')
 })

@@ -2,6 +2,7 @@
 import { normalizeCloudMaterial, normalizeCloudMaterialAssetType } from '#shared/chat/envelopes/cloudMaterials.ts'
 import type { CloudMaterial, CloudMaterialAssetType } from '#shared/chat/record.ts'
 import { cutText, isRecord, readList, readNumber, readRecord, readText, type UnknownRecord } from '#shared/values.ts'
+import { expectArrived } from '../service/lostAnswer.ts'
 import { unwrapResult } from '../service/envelope.ts'
 import { uploadFileToOss, type UploadOptions } from '../service/ossUpload.ts'
 import { request } from '../service/request.ts'
@@ -173,5 +174,18 @@ export async function uploadMaterial(
     preserveFileName: true,
     timeout: 0,
   })
-  return createMaterial({ name: cutText((name || file.name).trim(), MAX_NAME_LENGTH), assetType, ossUrl: url, groupId })
+  const material = { name: cutText((name || file.name).trim(), MAX_NAME_LENGTH), assetType, ossUrl: url, groupId }
+  return createMaterial(material).catch(async (error: unknown) => {
+    let known: Material | undefined
+    await expectArrived(
+      error,
+      async () => {
+        const { records } = await fetchMaterialList({ name: material.name, pageSize: MAX_PAGE_SIZE })
+        known = records.find(({ ossUrl }) => ossUrl === url)
+        return known !== undefined
+      },
+      'Seedance云端素材',
+    )
+    return known
+  })
 }

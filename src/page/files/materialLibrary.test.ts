@@ -125,6 +125,13 @@ describe('the library', () => {
     ])
   })
 
+  it('says each time that the groups could not be read: without one nothing can be uploaded', async () => {
+    vi.mocked(client.fetchMaterialGroups).mockRejectedValue(new Error('服务繁忙'))
+    const library = await open()
+    await library.groups.again()
+    await vi.waitFor(() => expect(toasts).toEqual(['服务繁忙', '服务繁忙']))
+  })
+
   it('keeps the dialog open after a failed upload, and takes one at a time', async () => {
     const library = await open()
     vi.mocked(client.uploadMaterial).mockRejectedValueOnce(new Error('上传超时')).mockResolvedValueOnce(undefined)

@@ -6,7 +6,7 @@ import { runSignOutResets } from '../session/signOutResets.ts'
 import type { DiriDuzuGatewayClientOptions } from './client.ts'
 import { useConnection } from './connection.ts'
 import type { ConnectionOptions } from './connection.ts'
-import { localizeRuntimeMessage } from './localize.ts'
+import { localizeRuntimeMessage, tellReplyFailure } from './localize.ts'
 
 type FakeClient = { options: DiriDuzuGatewayClientOptions; connected: boolean; stopped: boolean; asked: string[] }
 
@@ -207,6 +207,13 @@ test('the error line: a failed handshake outlasts the close, a failed run all bu
     ),
   ).toEqual(['服务通道尚未连接', '磁盘已满', '操作失败', '连接参数格式不正确'])
 })
+
+test.each([
+  ['HTTP 404: 404 page not found', '找不到这个模型，请检查模型设置中的地址和名称'],
+  ["model 'qwen' not found, try pulling it first", '找不到这个模型，请检查模型设置中的地址和名称'],
+  ['connect ECONNREFUSED 127.0.0.1:11434', '连接不上本机的模型，请检查它是否已经启动'],
+  ['积分不足', '积分不足'],
+])('a model that fails with "%s" is told as such', (text, told) => expect(tellReplyFailure(text)).toBe(told))
 
 test('events go to who asked for them, until their scope ends', async () => {
   const connection = await openConnected()

@@ -19,3 +19,17 @@ export const localizeRuntimeMessage = messageLocalizer([
 /** The same for a message that stands alone on the screen: what nobody has put into words yet has a sentence before it. */
 export const tellRuntimeFailure = (message: unknown, sentence: string): string =>
   tellInWords(explainTechnicalText(localizeRuntimeMessage(message, sentence)), sentence)
+
+/** Replies fail by their model: there, "not found" tells of its name or address, and nobody's content has gone. */
+const MODEL_FAILURES: readonly (readonly [technical: RegExp, cause: string])[] = [
+  [
+    /^(?:HTTP )?404\b|\bmodel\b.{0,200}\b(?:not found|does not exist)|\bmodel_not_found\b/i,
+    '找不到这个模型，请检查模型设置中的地址和名称',
+  ],
+  [/\bECONNREFUSED (?:127\.0\.0\.1|::1|localhost)/, '连接不上本机的模型，请检查它是否已经启动'],
+]
+export function tellReplyFailure(message: unknown): string {
+  const text = String(message ?? '')
+  const [, cause] = MODEL_FAILURES.find(([technical]) => technical.test(text)) ?? []
+  return cause ?? tellRuntimeFailure(message, '智能体回复失败')
+}

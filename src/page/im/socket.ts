@@ -9,6 +9,10 @@ const WS_CONNECT_TIMEOUT_MS = 20_000
 const WS_RECONNECT_BASE_DELAY_MS = 2_000
 const WS_RECONNECT_MAX_DELAY_MS = 30_000
 const WS_MAX_AUTO_RECONNECT_ATTEMPTS = 8
+/** The service answers whatever is sent. */
+const ANSWER_MS = 10_000
+/** Whoever comes back to the window after so long a silence may have been in a tunnel. */
+const QUIET_MS = 60_000
 /** The service does not want this session: asking again would only annoy it. */
 const NON_RETRYABLE_CLOSE_CODES = new Set([1008, 4001, 4003, 4401, 4403])
 
@@ -64,6 +68,8 @@ export const useImSocketStore = defineStore('im-socket', () => {
   let current: { socket: WebSocket; ears: AbortController } | undefined
   let reconnectTimer: ReturnType<typeof setTimeout> | undefined
   let loginTimer: ReturnType<typeof setTimeout> | undefined
+  /** Runs while the service owes an answer. */
+  let silenceTimer: ReturnType<typeof setTimeout> | undefined
   let releases: (() => void)[] = []
 
   const isRunning = () => session !== NOBODY
@@ -85,8 +91,22 @@ export const useImSocketStore = defineStore('im-socket', () => {
     blockReason = undefined
   }
 
+  function expectWord(otherwise: () => void): void {
+    silenceTimer ??= setTimeout(() => {
+      silenceTimer = undefined
+      otherwise()
+    }, ANSWER_MS)
+  }
+  let heardAt = 0
+  function noteWord(): void {
+    clearTimeout(silenceTimer)
+    silenceTimer = undefined
+    heardAt = Date.now()
+  }
+
   function detach(reason: string): void {
     clearTimeout(loginTimer)
+    noteWord()
     const left = current
     current = undefined
     authenticated.value = false
@@ -197,7 +217,22 @@ export const useImSocketStore = defineStore('im-socket', () => {
   }
   const askForSnapshot = () => write({ cmd: IM_COMMAND.askSnapshot, type: '0', userId: session.userId })
 
+  /**
+   * For whoever has a reason to think that nothing comes any more. After a tunnel or a closed lid the network is back under another
+   * address, and the old socket stays open for many minutes, takes every message and hears none.
+   */
+  function checkLine(): void {
+    if (blockReason === 'retry-exhausted') resetReconnect()
+    if (!authenticated.value) return void connect()
+    askForSnapshot()
+    expectWord(() => {
+      detach('no answer')
+      connect()
+    })
+  }
+
   function receive(text: unknown): void {
+    noteWord()
     let parsed: unknown
     try {
       parsed = parseExactJson(String(text))
@@ -239,7 +274,9 @@ export const useImSocketStore = defineStore('im-socket', () => {
   function watchNetwork(): void {
     if (releases.length) return
     const comeBack = () => {
-      if (!blockReason && !document.hidden && !isSocketAlive()) connect()
+      if (blockReason || document.hidden) return
+      if (!isSocketAlive()) connect()
+      else if (authenticated.value && Date.now() - heardAt > QUIET_MS) checkLine()
     }
     releases = [
       listen(window, 'online', () => {
@@ -305,8 +342,13 @@ export const useImSocketStore = defineStore('im-socket', () => {
     startSession,
     stopSession,
     reconnectNow,
+    checkLine,
     /** True when the frame went out. */
-    send: (frame: ImFrame): boolean => authenticated.value && write(frame),
+    send(frame: ImFrame): boolean {
+      const isOut = authenticated.value && write(frame)
+      if (isOut) expectWord(checkLine)
+      return isOut
+    },
     subscribe(listener: (frame: ImFrame) => void): () => void {
       listeners.add(listener)
       return () => {

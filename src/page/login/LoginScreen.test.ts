@@ -84,6 +84,29 @@ it('signs in by phone only when number, code and consent are there, and keeps wh
   screen.unmount()
 })
 
+it.each([
+  ['the code comes next', '.sms-code button', '验证码'],
+  ['so it does for whoever ticks the agreement', 'input[type=checkbox]', '验证码'],
+  ['whoever writes an invitation code goes on with it', 'input[aria-label="邀请码"]', '邀请码'],
+])('once the text message is on its way, %s', async (_case, place, next) => {
+  const screen = await openScreen()
+  await screen.find('.switch').trigger('click')
+  await typeInto(screen, '手机号', '13800138000')
+  let answer = (_sent: object): void => undefined
+  post.mockReturnValueOnce(
+    new Promise((resolve) => {
+      answer = resolve
+    }),
+  )
+  await screen.find('.sms-code button').trigger('click')
+  ;(document.activeElement as HTMLElement).blur()
+  screen.find<HTMLElement>(place).element.focus()
+  answer({ code: 200 })
+  await flushPromises()
+  expect(document.activeElement?.getAttribute('aria-label')).toBe(next)
+  screen.unmount()
+})
+
 it('a scan that comes while a sign-in by phone is under way leaves a new code, not a used one', async () => {
   const screen = await openScreen()
   await screen.find('.switch').trigger('click')

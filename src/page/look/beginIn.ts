@@ -1,4 +1,6 @@
-/** For `@opened` of a dialog, which comes when it has arrived: by then somebody quick may write in another field. */
+const WRITTEN_IN = 'input:not([type="checkbox"], [type="radio"]), textarea'
+
+/** For `@opened` of a dialog, and for what else comes after a wait: by then somebody quick may write in another field. */
 export function beginIn(field: { focus?: () => void } | null): void {
-  if (!document.activeElement?.matches('input, textarea')) field?.focus?.()
+  if (!document.activeElement?.matches(WRITTEN_IN)) field?.focus?.()
 }

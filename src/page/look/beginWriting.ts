@@ -16,7 +16,7 @@ function isCovered(place: HTMLElement): boolean {
   return !seen || !place.contains(seen)
 }
 
-const isWriting = () => document.activeElement?.matches(FIELDS) === true && !isLeaving(document.activeElement)
+export const isWriting = () => document.activeElement?.matches(FIELDS) === true && !isLeaving(document.activeElement)
 
 /** A letter ends it early and lands where the focus goes then. An Enter was meant for the dialog, and here it would send. */
 function waitForLetterOrMoment(): Promise<void> {

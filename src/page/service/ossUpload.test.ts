@@ -137,7 +137,7 @@ it.each([0, 90_000])(
   async (timeout) => {
     vi.useFakeTimers()
     status = 0
-    const upload = uploadFileToOss(new File(['a'], 'film.mp4'), { signature: SIGNATURE, timeout, onProgress: vi.fn() })
+    const upload = uploadFileToOss(new File(['a'], 'film.mp4'), { signature: SIGNATURE, timeout })
     const ended = vi.fn()
     upload.catch(ended)
     for (let minute = 0; minute < 5; minute++) {

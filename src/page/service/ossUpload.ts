@@ -159,23 +159,22 @@ function postForm(address: string, form: FormData, { timeout, signal, onProgress
     post.addEventListener('timeout', fail('上传超时，请检查网络后重试'))
     post.addEventListener('abort', fail('请求已取消'))
     post.addEventListener('loadend', () => signal?.removeEventListener('abort', abort))
-    if (onProgress) {
-      let silence: ReturnType<typeof setTimeout> | undefined
-      const listenOn = () => {
-        clearTimeout(silence)
-        silence = setTimeout(() => {
-          fail('上传超时，请检查网络后重试')()
-          post.abort()
-        }, SILENT_MS)
-      }
-      listenOn()
-      post.addEventListener('loadend', () => clearTimeout(silence))
-      post.upload.addEventListener('progress', (event) => {
-        listenOn()
-        const [loaded, total] = [event.loaded || 0, event.lengthComputable ? event.total : 0]
-        onProgress({ loaded, total, percent: total > 0 ? Math.min(100, Math.round((loaded / total) * 100)) : 0, event })
-      })
+    let silence: ReturnType<typeof setTimeout> | undefined
+    const listenOn = () => {
+      clearTimeout(silence)
+      silence = setTimeout(() => {
+        fail('上传超时，请检查网络后重试')()
+        post.abort()
+      }, SILENT_MS)
     }
+    listenOn()
+    post.addEventListener('loadend', () => clearTimeout(silence))
+    post.upload.addEventListener('progress', (event) => {
+      listenOn()
+      const [loaded, total] = [event.loaded || 0, event.lengthComputable ? event.total : 0]
+      const percent = total > 0 ? Math.min(100, Math.round((loaded / total) * 100)) : 0
+      onProgress?.({ loaded, total, percent, event })
+    })
     post.send(form)
   })
 }

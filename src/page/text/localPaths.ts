@@ -4,8 +4,11 @@ import { FORMULA, isOpenFormula } from './formulas.ts'
 const BEFORE = '\\s"\'`(<【（「“:：、，,；;*|'
 const SIGN = '(?!https?:\\/\\/)(?:[^\\s`*"\'<>|()[\\]]|\\([^\\s()]*\\))'
 const FOLDER_SIGN = '[^\\s`*"\'<>|()[\\]:\\\\/]'
+const NAME = `[^${BEFORE}()[\\]\\\\/]+`
+/** "\\\\nas\\_old\\a.xls", "shop\\_build\\a.dll": whoever keeps underscores from being marks writes no backslash before letters. */
+const WINDOWS_PATH = `\\\\{0,2}${NAME}(?:\\\\{1,2}${NAME})*?\\\\(?=[a-z\\d\\u4e00-\\u9fff])`
 const PATH = [
-  `(?<![^${BEFORE}])(?:[a-z]:[\\\\/]|~[\\\\/]|/(?![/\\s])|(?:[^${BEFORE}\\\\/]+[\\\\/])*createContent[\\\\/])(?:${SIGN})*`,
+  `(?<![^${BEFORE}])(?:/(?![/\\s])(?:(?!\\\\)${SIGN})*|(?:[a-z]:[\\\\/]|~[\\\\/]|(?:[^${BEFORE}\\\\/]+[\\\\/])*createContent[\\\\/]|${WINDOWS_PATH})(?:${SIGN})*)`,
   // Names may hold blanks: a word with another folder still belongs to them, and so does the ending of a document.
   `(?: ${FOLDER_SIGN}+[\\\\/](?:${SIGN})*)*`,
   `(?:(?: ${FOLDER_SIGN}+){1,6}?(?<=\\.(?:html?|mdx?|markdown|docx?|xlsx?|pptx?|pdf|csv|txt))(?!\\w))?`,
@@ -13,9 +16,14 @@ const PATH = [
 /** The target of a link or picture ends with the file's ending: "![主图](createContent/主图 B款(新).png)". */
 const TARGET =
   '(?<=\\]\\()(?<target>(?![a-z][a-z\\d+.-]+:|//|#)(?:[^<>"\\n()]|\\([^<>"\\n()]*\\)){1,400}?\\.[a-z]\\w{0,7})(?=\\))'
-/** These keep a sign from being a mark, in the middle of a line or at its head. "TEMP\*.log" are files. */
-const ESCAPE = String.raw`\\[*_~\x60[\]()|$<>#\n](?<!\w\\\*(?=\.\w))|\\[-+](?<=^[ \t]*..)|\\[.)](?<=^[ \t]*\d{1,9}..)`
-const VERBATIM_OR_PATH = new RegExp(`((\`+)[^\`]+\\2|${FORMULA}|${ESCAPE})|${TARGET}|${PATH}|\\\\{1,2}`, 'gim')
+/** These keep a sign from being a mark, in the middle of a line or at its head. "TEMP\*.log" are files, "/\*\/" looks for one. */
+const ESCAPE = String.raw`\\[*_~\x60[\]()|$<>#\n](?<!\w\\\*(?=\.\w)|\/\\\*(?=\/))|\\[-+](?<=^[ \t]*..)|\\[.)](?<=^[ \t]*\d{1,9}..)`
+/** "LIKE '%\\_%'" looks for the sign itself. */
+const PATTERN = String.raw`['"](?=[^'"\n]{0,99}%)[^'"\n]{0,99}\\_[^'"\n]{0,99}['"]`
+const VERBATIM_OR_PATH = new RegExp(
+  `((\`+)[^\`]+\\2|${FORMULA}|${ESCAPE})|${TARGET}|${PATTERN}|${PATH}|\\\\{1,2}`,
+  'gim',
+)
 
 /**
  * Marks of markdown are signs like all others in a path: "C:\.config\a--b.md", "/src/__init__/a..b.md". So is a backslash that

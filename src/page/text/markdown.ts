@@ -4,6 +4,7 @@ import multilineTables from 'markdown-it-multimd-table'
 import { hashChatMessageIdentity } from '#shared/chat/identity.ts'
 import { useDefinitions } from './definitions.ts'
 import type { Environment } from './definitions.ts'
+import { useFences } from './fences.ts'
 import { useFormulas } from './formulas.ts'
 import { useLines } from './lines.ts'
 import { usePaths } from './localPaths.ts'
@@ -113,6 +114,7 @@ function useQuickTables({ block }: MarkdownIt): void {
 
 function createParser(): MarkdownIt {
   const parser = new MarkdownIt({ html: false, breaks: true, linkify: true })
+    .use(useFences)
     .use(multilineTables, { multiline: true, rowspan: true, headerless: true, multibody: false })
     .use(useQuickTables)
     .use(useLines)

@@ -26,6 +26,12 @@ const NUMBERS_GAP = /^(?:\d\d?|[①-⑳]|[(（]\d\d?[)）])(?:__|$)/
 /** "(*^_^*)" and "*.log" have none. */
 const BEGINS_WITH_WORD = /^["'“‘「『《【（([`*_~]*[\p{L}\p{N}\p{Sc}±≤≥\p{Extended_Pictographic}]/u
 
+/** "int *p; /*g*\/" and "int *p = (int*)q", but not "*his*\/*her*" */
+const isCode = (before: string, words: string, after: string): boolean =>
+  /(?<!\*)\/$/.test(before) ||
+  (after.startsWith('/') && words.includes('/*')) ||
+  words.lastIndexOf('(') > words.lastIndexOf(')')
+
 /** Science writes names and values in italics, also amid Chinese: "在*Escherichia coli*中", "其*P*值". Those of a formula are factors. */
 const FOREIGN_NAME = /^(?:[A-Z](?:\. ?)?[a-z]{3,}|[a-z]{2,}(?= ))(?: [A-Za-z.]{2,}){0,3}$/
 const isForeign = (before: string, words: string, after: string): boolean =>
@@ -61,6 +67,7 @@ export function isMarked(mark: string, before: string, words: string, after: str
   if (!words || BEGINS_NOTHING.test(words) || ENDS_NOTHING.test(words.slice(-1))) return false
   if (mark === '~~') return !isWithinWord(before, words) && !isSung(before, words, after)
   if (mark.startsWith('**')) return !isWithinWord(before, words) && !endsInPower(words, after) && !IS_FOLDER.test(words)
+  if (mark === '*' && isCode(before, words, after)) return false
   if (mark === '*' && [isForeign, isQuantity, isReadSo].some((isWord) => isWord(before, words, after))) return true
   if ((mark === '__' && NUMBERS_GAP.test(words)) || (mark === '_' && IS_PATH.test(before))) return false
   return BEGINS_WITH_WORD.test(words) && !ENDS_WORD.test(before) && !BEGINS_WORD.test(after)

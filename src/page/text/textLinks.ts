@@ -68,8 +68,18 @@ const BESIDE_ADDRESS = new RegExp(
 )
 const partFromWords = (text: string) => text.replace(BESIDE_ADDRESS, ' ')
 
+/** "w[i](x)" and "[&]()" call something: a link leads to a page or to a file. */
+const CALL = /\[[^\][\n]*\]\((?:|(?<=[\w)\]]\[[^\][\n]*\]\()[^\s.:/#\\()]+)\)/y
+
 /** How addresses are found in running text, and where links open. */
-export function useTextLinks({ linkify, renderer }: MarkdownIt): void {
+export function useTextLinks({ inline, linkify, renderer }: MarkdownIt): void {
+  inline.ruler.before('link', 'call', (state, silent) => {
+    CALL.lastIndex = state.pos
+    if (state.src[state.pos] !== '[' || !CALL.test(state.src)) return false
+    if (!silent) state.pending += '['
+    state.pos++
+    return true
+  })
   linkify.tlds(['app', 'club', 'dev', 'online', 'shop', 'site', 'store', 'tech', 'top', 'vip', 'wang', 'xyz'], true)
   const match = linkify.match.bind(linkify)
   const matchAtStart = linkify.matchAtStart.bind(linkify)

@@ -2,22 +2,32 @@
 
 const FENCE = /^([\s>]*(?:(?:[-*+]|\d{1,9}[.)])\s+)*)(`{3,}|~{3,})(.*)/
 
+/** A README has code blocks of its own: "```markdown" goes on behind "```bash" and its "```". */
+const HOLDS_BLOCKS = /^\s*(?:markdown|md|mdx)\b/i
+export const mayHoldBlocks = (info: string): boolean => HOLDS_BLOCKS.test(info)
+
 /** Tells of one line after the other whether it belongs to a code block, fences included, and what would close it. */
 export function createCodeReader() {
-  let open: { marker: string; place: string } | undefined
+  const open: { marker: string; place: string; words: string }[] = []
   return {
     isCode(line: string): boolean {
       const [, place = '', marker = '', words = ''] = FENCE.exec(line) ?? []
-      if (open) {
-        if (marker.startsWith(open.marker) && !words.trim()) open = undefined
-        return true
-      }
+      const around = open.at(-1)
+      const isEnd = around !== undefined && marker.startsWith(around.marker) && !words.trim()
+      if (isEnd) open.pop()
+      if (isEnd || !marker) return isEnd || open.length > 0
       // "```a```" is code inside a line.
-      if (marker && !(marker.startsWith('`') && words.includes('`'))) open = { marker, place }
-      return open !== undefined
+      const isFence = !(marker.startsWith('`') && words.includes('`'))
+      const isInner = open.length === 1 && mayHoldBlocks(around!.words) && marker.startsWith(around!.marker)
+      if (isFence && (!around || isInner)) open.push({ marker, place, words })
+      return open.length > 0
     },
-    /** The line that ends the code in which the text breaks off. */
-    readClosing: (): string => (open ? open.place.replace(/[^\s>]/g, ' ') + open.marker : ''),
+    /** The lines that end the code in which the text breaks off. */
+    readClosing: (): string =>
+      open
+        .map(({ marker, place }) => place.replace(/[^\s>]/g, ' ') + marker)
+        .toReversed()
+        .join('\n'),
   }
 }
 

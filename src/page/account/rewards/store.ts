@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia'
 import { readNumber, type UnknownRecord } from '#shared/values.ts'
 import { describeFailure } from '../../look/toast.ts'
-import { isAnswerLost } from '../../market/lostAnswer.ts'
+import { isAnswerLost } from '../../service/lostAnswer.ts'
 import { resolveAccountId } from '../../session/accountId.ts'
 import { useUserStore } from '../../session/user.ts'
 import { claimVideoReward, fetchVideoRewardTasks } from './api.ts'

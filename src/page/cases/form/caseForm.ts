@@ -10,7 +10,7 @@ import { CAROUSEL, VIDEO, WEB_PAGE } from '../caseFacts.ts'
 export const MOST_IMAGES = 9
 export const MOST_ATTACHMENTS = 3
 export const MOST_TAGS = 5
-export const LONGEST_TAG = 5
+const LONGEST_TAG = 5
 export const LONGEST_TITLE = 20
 const LONGEST_LINK = 1024
 export const LONGEST_DESCRIPTION = 2000

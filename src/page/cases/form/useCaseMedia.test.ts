@@ -59,6 +59,16 @@ it('keeps nine pictures at most, in the order in which they were chosen', async 
   expect([urls(form).slice(6), media.isLocked, form.coverImage]).toEqual([['6', 'a', 'b'], false, 'https://a/0'])
 })
 
+it('takes pictures that are dropped while others are on their way, behind those', async () => {
+  const { form, media } = begin()
+  void media.addImages([file('a')])
+  void media.addImages([file('b')])
+  await flushPromises()
+  await uploads[0]!.end()
+  await uploads[1]!.end()
+  expect([urls(form), media.isLocked]).toEqual([['a', 'b'], false])
+})
+
 it('takes no picture that cannot be drawn, whatever it is called, and the first of the others becomes the cover', async () => {
   const { form, media } = begin()
   void media.addImages(['IMG_1.png', 'a', 'b'].map((name) => file(name)))
@@ -93,7 +103,7 @@ it('ends every upload with its form, without a word', async () => {
   // From a phone, on a machine that has no program for it.
   void media.videoUpload.start(file('IMG_0412.MOV', ''))
   await flushPromises()
-  expect([uploads.map(({ name }) => name), uploads[0]!.options]).toEqual([
+  expect([uploads.map(({ name }) => name).toSorted(), uploads[0]!.options]).toEqual([
     ['1.pdf', 'IMG_0412.MOV', 'a', 'cover'],
     expect.objectContaining({ timeout: 0, preserveFileName: true, scene: 'MARKET_CASE' }),
   ])

@@ -1,4 +1,5 @@
 import { computed, reactive } from 'vue'
+import { createTurns } from '#shared/async.ts'
 import { attempt, useAct } from '../../look/act.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { expectPicture } from '../../look/picture.ts'
@@ -80,8 +81,12 @@ export function useCaseMedia(
     return !refusal
   }
 
-  async function addImages(files: readonly File[]): Promise<void> {
-    if (isLocked.value) return
+  const inTurn = createTurns()
+  /** Those that are dropped while others are on their way follow them. */
+  const addImages = (files: readonly File[]) => inTurn('', () => sendImages(files))
+
+  async function sendImages(files: readonly File[]): Promise<void> {
+    if (isSubmitting() || closing.aborted) return
     const room = MOST_IMAGES - form.images.length
     const fine = files.filter(isImageFine)
     if (fine.length > room) toast.warning(`轮播图最多上传 ${MOST_IMAGES} 张`)

@@ -1,6 +1,6 @@
 /** What the service is asked about requirements. */
 import { readExactId, readList, readRecord, readText, type UnknownRecord } from '#shared/values.ts'
-import { noteArrivals } from '../../market/lostAnswer.ts'
+import { noteArrivals } from '../../service/lostAnswer.ts'
 import { resolvePagePayload, type MarketPage } from '../../market/marketPages.ts'
 import { AGENT_MARKET_BASE } from '../../market/publishApi.ts'
 import { normalizePageNumber, unwrapMarketResult } from '../../market/recordUtils.ts'

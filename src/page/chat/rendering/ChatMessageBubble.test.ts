@@ -251,6 +251,10 @@ describe('what a message shows', () => {
     expect(bubble.find('li').exists()).toBe(false)
     await bubble.get('.summary').trigger('click')
     expect(bubble.get('li').text()).toBe('执行了命令 ls')
+    const command = `for i in *\n  ${'echo "$i" && '.repeat(9)}ls`
+    await bubble.setProps({ message: { ...card, groupedMessages: [{ ...step, toolArguments: { command } }] } })
+    await bubble.get('li button').trigger('click')
+    expect(bubble.findAll('li pre').map(({ element }) => element.textContent)).toEqual([command, 'rw-r--r--'])
   })
 
   it.each([

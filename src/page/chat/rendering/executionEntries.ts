@@ -117,13 +117,22 @@ const readArgument = (value: unknown) =>
       ? String(value)
       : readText(value)
 
+const readGiven = ({ toolArguments }: ChatStep, names: readonly string[]) =>
+  names.map((name) => readArgument(toolArguments?.[name])).find(Boolean)
 /** The first of the arguments that is given, else what the step's own text tells. */
-function readFact({ toolArguments, text }: ChatStep, names: readonly string[], inText: RegExp): string {
-  const given = names.map((name) => readArgument(toolArguments?.[name])).find(Boolean)
+function readFact(step: ChatStep, names: readonly string[], inText: RegExp): string {
+  const { text } = step
+  const given = readGiven(step, names)
   return compactExecutionValue(given ?? inText.exec(buildDetailText(text) || text)?.[1] ?? '')
 }
+const COMMAND = ['command', 'cmd', 'script', 'input']
+/** A command that its line doesn't show whole: whoever opens the step wants to know what was run. */
+export function readLongCommand(step: ChatStep): string {
+  const command = readGiven(step, COMMAND) ?? ''
+  return command.length > LABEL_LENGTH || command.includes('\n') ? command : ''
+}
 export const readCommand = (step: ChatStep) =>
-  readFact(step, ['command', 'cmd', 'script', 'input'], /^[^\S\n]*(?:command|命令|执行命令)[^\S\n]*[:：](.+)/im)
+  readFact(step, COMMAND, /^[^\S\n]*(?:command|命令|执行命令)[^\S\n]*[:：](.+)/im)
 const readUrl = (step: ChatStep) =>
   readFact(step, ['url', 'href', 'targetUrl', 'pageUrl'], /\b((?:https?|file):\/\/[^\s<>"'`]+)/i)
 const readPath = (step: ChatStep) =>

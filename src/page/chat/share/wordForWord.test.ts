@@ -6,6 +6,7 @@ import { normalizeGatewayMessage } from '../../gateway/normalize.ts'
 import Iconfont from '../../look/Iconfont.vue'
 import { buildCopyableContent, readBubbleContent } from '../rendering/bubbleContent.ts'
 import ChatMessageBubble from '../rendering/ChatMessageBubble.vue'
+import { createMarkdownStream } from '../../text/markdown.ts'
 import type { ChatRow } from '../row.ts'
 import { buildConversationShareHtml } from './sharedConversation.ts'
 
@@ -48,6 +49,10 @@ it.each([
   '138****5678，姓名（____）班级（____）',
   '答：\n________',
   'rw-r--r-- 1.5"x2"',
+  // Code that has no fence
+  'int *p = (int*)a[i](x); /*克*/ auto f = [&]() {}; /*秒*/',
+  String.raw`LIKE '%\_%'，见\\nas\_old\a.xls 和 shop\_build\a.dll`,
+  String.raw`preg_match('/^\[(.*?)\]\((.*?)\)$/', $s)，s/\*/x/`,
   // Lists
   '3. 付款\n7. 交货\n11. 违约',
   '2) 甲\n4) 乙',
@@ -152,3 +157,14 @@ it.each(Object.entries(FILES))(
     }
   },
 )
+
+it('a README holds code of its own, also while it is written, and code tells its file', () => {
+  const readme = '# 说明\n\n```bash\nnpm i\n```\n\n```js\na*b*c\n```\n'
+  const source = `写好了：\n\n\`\`\`markdown\n${readme}\`\`\`\n\n再改**这里**：\n\n\`\`\`php:app/Order.php\n<?php\n\`\`\``
+  const reply = draw(row('assistant', source))
+  expect(reply.findAll('pre code').map(({ element }) => element.textContent)).toEqual([readme, '<?php\n'])
+  expect([reply.get('strong').text(), reply.get('p code').text()]).toEqual(['这里', 'app/Order.php'])
+  const written = createMarkdownStream()
+  for (let end = 20; end < source.indexOf('再改'); end += 3)
+    expect(written(source.slice(0, end)).join('').split('<pre>')).toHaveLength(2)
+})

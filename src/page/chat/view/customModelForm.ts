@@ -33,12 +33,15 @@ export const readCustomModelForm = ({
 
 const isHttpAddress = (address: string) => ['http:', 'https:'].includes(URL.parse(address)?.protocol ?? '')
 
+/** Makers write the whole address of a request into their guides. */
+const readBaseAddress = (address: string) => address.trim().replace(/(?:\/chat\/completions|\/messages)?\/*$/, '')
+
 /** What the host is asked to save, or the first thing that is missing. An edited model may keep its key. */
 export function validateCustomModelForm(
   form: CustomModelForm,
   edited?: AgentModelOption,
 ): { lack: Lack<keyof CustomModelForm> } | { request: Omit<CustomModelRequest, 'agentId'> } {
-  const apiBaseUrl = form.apiBaseUrl.trim().replace(/\/+$/, '')
+  const apiBaseUrl = readBaseAddress(form.apiBaseUrl)
   const apiKey = form.apiKey.trim()
   const modelName = form.modelName.trim()
   if (!apiBaseUrl) return { lack: { field: 'apiBaseUrl', text: '请输入 API 基础地址' } }

@@ -89,7 +89,7 @@ it('names a model that the list does not have by its reference', () => {
 
 it('an own model needs a web address and, when it is new, a key', () => {
   const form = {
-    apiBaseUrl: ' http://127.0.0.1:1234/v1// ',
+    apiBaseUrl: ' http://127.0.0.1:1234/v1/chat/completions// ',
     apiProtocol: 'openai' as const,
     apiKey: ' ',
     modelName: ' own ',

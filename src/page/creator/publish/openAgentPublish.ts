@@ -78,6 +78,8 @@ async function offerAgain(draft: PublishDraft): Promise<void> {
       text,
       confirmText: '回到表单',
       cancelText: '放弃',
+      // It comes unasked, and an Esc meant for something else would give up everything that was written.
+      insists: true,
     })
   ) {
     draft.isShown = true

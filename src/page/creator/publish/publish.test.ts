@@ -12,6 +12,7 @@ import { encodeCover, layOutCrop, movePicture, nameCover } from './cover.ts'
 import { chooseVisibility, createPublishDraft, fillDraft, hasWork } from './draft.ts'
 import { buildMarketEntry } from './entry.ts'
 import PriceField from './PriceField.vue'
+import { openAgentPublish } from './openAgentPublish.ts'
 import { normalizePriceByType, resolvePricePayload } from './price.ts'
 import { submitDraft } from './submission.ts'
 import { uploadVideo } from './uploads.ts'
@@ -24,6 +25,8 @@ import {
 const { request } = vi.hoisted(() => ({ request: { get: vi.fn(), post: vi.fn() } }))
 vi.mock('../../service/request.ts', async (original) => ({ ...(await original<object>()), request }))
 vi.mock('../../service/ossUpload.ts', async (original) => ({ ...(await original<object>()), uploadFileToOss: vi.fn() }))
+const opened = vi.hoisted(() => vi.fn())
+vi.mock('../../look/openDialog.ts', () => ({ openDialog: opened }))
 
 const writer = { id: 'writer', displayName: '周报助手', avatarUrl: 'file:///home/me/workspace/a.png' } as AgentRecord
 const other = { id: 'other', displayName: '别的', avatarUrl: 'https://x.example/o.png' } as AgentRecord
@@ -265,6 +268,15 @@ describe('a submission', () => {
     expect(await submitDraft(complete())).toBe('已提交发布申请')
     await expect(submitDraft(complete())).rejects.toThrow('网络连接失败')
     await expect(submitDraft(complete())).rejects.toThrow('没有收到平台的回复')
+  })
+
+  it('that failed behind the scenes is not given up by an Esc that was meant for something else', async () => {
+    await openAgentPublish({ allowsCash: true })
+    const draft = complete()
+    draft.isShown = false
+    request.post.mockRejectedValue(new RequestError('名称已被使用', { code: 400 }))
+    await opened.mock.lastCall![1].submit(draft)
+    expect(opened.mock.lastCall![1]).toMatchObject({ confirmText: '回到表单', cancelText: '放弃', insists: true })
   })
 
   it('waits for uploads, and for the same agent on its way', async () => {

@@ -6,6 +6,7 @@ import { useOverlays } from '../../look/overlays.ts'
 import { request } from '../../service/request.ts'
 import { useUserStore } from '../../session/user.ts'
 import { officialNoticeActionsSlice } from '../noticeRedirect.ts'
+import { useImSocketStore } from '../socket.ts'
 import { dispatchOfficialNoticeStateChanged, dispatchOfficialNoticeSystemEvent } from './noticeEvents.ts'
 import { useNoticeRuntime } from './useNoticeRuntime.ts'
 
@@ -140,4 +141,14 @@ it('shows what is new also when another question overtakes the one that was to s
   user.setUnreadSystemCount(1)
   await wait(2000)
   expect(sides()).toEqual(['1'])
+})
+
+it("a friend's message that the service counts and nobody brought makes the line be looked after", async () => {
+  const { user } = startWorkbench()
+  const checkLine = vi.spyOn(useImSocketStore(), 'checkLine').mockReturnValue()
+  user.applyPollPayload({ imSingleUnreadCount: 2 })
+  await wait(0)
+  user.applyPollPayload({ imSingleUnreadCount: 1 })
+  await wait(0)
+  expect(checkLine).toHaveBeenCalledOnce()
 })

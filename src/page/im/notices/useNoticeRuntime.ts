@@ -201,6 +201,13 @@ export function useNoticeRuntime(overlays: Overlays) {
 
   // ---- the session
 
+  // The service counts a message that nobody brought.
+  watch(
+    () => user.imSingleUnreadCount,
+    (count, before) => {
+      if (count > before) socket.checkLine()
+    },
+  )
   watch(
     () => [user.userId, user.token] as const,
     ([userId, token]) => socket.startSession({ userId: String(userId), token }),

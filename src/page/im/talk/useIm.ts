@@ -156,6 +156,8 @@ export function useIm() {
 
   onActivated(() => {
     if (route.query.refresh) panel.activeNotice.value = undefined
+    // Whoever comes here wants to see what was said.
+    socket.checkLine()
     if (list.failure) void conversations.loadFriendList()
   })
   const unsubscribe = socket.subscribe(realtime.handleImCommand)

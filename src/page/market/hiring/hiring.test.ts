@@ -95,6 +95,15 @@ it('buys with one request and installs what that brought', async () => {
   expect(opened.mock.lastCall).toEqual([expect.any(Function), { agentId: 'reporter', name: '周报助手' }])
 })
 
+it('takes the keys from nobody who writes somewhere by the time that the agent is there', async () => {
+  service.buy = async () => ({ code: 200, data: { packageUrl: PACKAGE } })
+  const field = document.body.appendChild(document.createElement('textarea'))
+  field.focus()
+  await make().hire(item)
+  field.remove()
+  expect([opened.mock.calls, vi.mocked(toast.success).mock.calls]).toEqual([[], [['“周报助手”已经安装好了']]])
+})
+
 it.each([
   ['whose answer was lost', lost],
   ['that the network sent twice', new RequestError('你已雇佣该智能体', { code: 409 })],
@@ -173,6 +182,18 @@ it('names the files that go with a dismissed agent, gives the purchase back alth
     ['reporter'],
   ])
   expect(toast.success).toHaveBeenCalledWith('已解雇周报助手，对应费用将按规则退回')
+})
+
+it('tells that the money comes back though the copy could not be deleted', async () => {
+  service.isBought = true
+  agents.value = [{ id: 'reporter', marketState: { source: 'official-market', marketAgentId: '42' } } as AgentRecord]
+  removeAgent.mockRejectedValueOnce(new Error('文件被占用'))
+  const warned = vi.spyOn(toast, 'warning').mockReturnValue()
+  await make().refund(normalizeMyBoughtAgentEntry(purchase()))
+  expect([warned.mock.lastCall, vi.mocked(toast.error).mock.calls]).toEqual([
+    ['已解雇周报助手，对应费用将按规则退回，但本机的智能体没有删除成功：文件被占用'],
+    [],
+  ])
 })
 
 it('sends no purchase for a code that is put away while the device is looked up, and says nothing', async () => {

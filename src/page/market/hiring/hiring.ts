@@ -8,6 +8,7 @@ import { expectAnswer } from '../../launcher/expectAnswer.ts'
 import { launcher } from '../../launcher/launcher.ts'
 import { createPageMemory } from '../../launcher/pageMemory.ts'
 import { attempt, callOff, expectSession, noteSession, type Said } from '../../look/act.ts'
+import { isWriting } from '../../look/beginWriting.ts'
 import { askToConfirm } from '../../look/confirm.ts'
 import { openDialog } from '../../look/openDialog.ts'
 import { describeFailure } from '../../look/toast.ts'
@@ -82,13 +83,17 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
     return agentId
   }
 
-  async function hire(item: UnknownRecord): Promise<void> {
+  async function hire(item: UnknownRecord): Promise<Said> {
     const expectSameUser = expectSession()
     await memory.keep(resolveMarketAgentId(item), resolveMarketAgentName(item))
     expectSameUser()
     try {
       const agentId = await installPaid(item, await buyAgent(item), expectSameUser)
-      void openDialog(() => import('./AgentHiredDialog.vue'), { agentId, name: resolveMarketAgentName(item) })
+      const name = resolveMarketAgentName(item)
+      // It takes its time, and a dialog would take the next letters from whoever has gone on to write elsewhere.
+      if (isWriting()) return `“${name}”已经安装好了`
+      void openDialog(() => import('./AgentHiredDialog.vue'), { agentId, name })
+      return undefined
     } catch (error) {
       // What was paid is paid, whatever failed afterwards: it is not offered again before the market has told how things stand.
       await refreshMarket()
@@ -139,27 +144,34 @@ export function useHiring({ agentList: { agents, applyAgents }, lifecycle }: Hir
 
   async function refund(bought: BoughtAgent): Promise<Said> {
     const name = bought.name || '该智能体'
-    const ours = findInstalledMarketAgent(agents.value, bought)
+    const expectSameUser = expectSession()
+    const findCopy = () => findInstalledMarketAgent(agents.value, bought)?.id
+    const copy = findCopy()
+    const whatGoes = copy ? await describeWhatGoes(copy) : ''
+    expectSameUser()
     if (
       !(await askToConfirm({
         title: '确认解雇',
-        text: `确认解雇“${name}”吗？解雇会按平台规则退回相应费用，已安装到本地的智能体也会被删除。${ours ? await describeWhatGoes(ours.id) : ''}`,
+        text: `确认解雇“${name}”吗？解雇会按平台规则退回相应费用，已安装到本地的智能体也会被删除。${whatGoes}`,
         confirmText: '确认解雇',
         danger: true,
       }))
     )
       throw callOff(new Error('不解雇'))
-    const expectSameUser = expectSession()
+    expectSameUser()
     await giveBack(bought.accessKey)
     expectSameUser()
     refreshWallet(true).catch(() => undefined)
+    const said = `已解雇${name}，对应费用将按规则退回`
     try {
-      const installed = findInstalledMarketAgent(agents.value, bought)
-      if (installed) await lifecycle.removeAgent(installed.id)
+      const agentId = findCopy()
+      if (agentId) await lifecycle.removeAgent(agentId)
+      return said
+    } catch (error) {
+      return { warning: `${said}，但本机的智能体没有删除成功：${describeFailure(error, '删除失败')}` }
     } finally {
       await refreshMarket()
     }
-    return `已解雇${name}，对应费用将按规则退回`
   }
 
   const hiring: Hiring = {

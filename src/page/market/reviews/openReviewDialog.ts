@@ -12,7 +12,7 @@ import {
 } from '../evaluationApi.ts'
 import type { Review } from '../evaluationRecords.ts'
 import { refreshMarket } from '../followMarket.ts'
-import { expectArrived } from '../lostAnswer.ts'
+import { expectArrived } from '../../service/lostAnswer.ts'
 import type { ReviewMode } from './reviewForm.ts'
 
 export interface ReviewRequest {

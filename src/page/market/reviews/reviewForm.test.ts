@@ -5,7 +5,7 @@ import { uploadFileToOss } from '../../service/ossUpload.ts'
 import { request } from '../../service/request.ts'
 import { normalizeAgentEvaluationReviewRecord } from '../evaluationRecords.ts'
 import { useComplaintImages } from './complaintImages.ts'
-import { checkReviewText, useReviewForm, type ReviewMode } from './reviewForm.ts'
+import { checkReviewText, refuseShareLink, useReviewForm, type ReviewMode } from './reviewForm.ts'
 
 vi.mock('../../service/ossUpload.ts')
 const upload = vi.mocked(uploadFileToOss)
@@ -46,6 +46,11 @@ it.each<[ReviewMode, string, boolean]>([
   expect(checkReviewText(mode, text) === '').toBe(isGood)
 })
 
+it('refuses a link that is too long, and cuts none', () => {
+  const link = (length: number) => ` https://x.example/?k=${'a'.repeat(length - 21)}`
+  expect([500, 501].map(link).map(refuseShareLink)).toEqual(['', '分享链接不能超过 500 个字符'])
+})
+
 it("offers a review's own tags until the service has spoken, and then keeps what both know", async () => {
   const review = { rating: 4, tags: ['响应快', '自己写的'], content: '原来的话' }
   const { offered, form, toggleTag } = open('edit', review)
@@ -84,6 +89,20 @@ it('uploads files one after another, and keeps those that came through', async (
   expect([form.attachments.map(({ fileName }) => fileName), said.slice(1)]).toEqual([
     ['a.DOCX', 'd', 'e'],
     ['附件最多上传 3 个，已自动忽略多余文件', '附件上传成功'],
+  ])
+})
+
+it('takes files that are brought while others are on their way', async () => {
+  const { addFiles, form } = open('review')
+  await Promise.all(
+    [
+      ['a', 'b'],
+      ['c', 'd'],
+    ].map((names) => addFiles(names.map((name) => file(name)))),
+  )
+  expect([form.attachments.map(({ fileName }) => fileName), said]).toEqual([
+    ['a', 'b', 'c'],
+    ['附件上传成功', '附件最多上传 3 个，已自动忽略多余文件', '附件上传成功'],
   ])
 })
 

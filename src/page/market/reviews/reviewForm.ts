@@ -1,5 +1,6 @@
 /** What people fill in to review an agent, to add to their review, or to answer one. */
 import { computed, onScopeDispose, reactive, ref, watch } from 'vue'
+import { createTurns } from '#shared/async.ts'
 import { callOff, useAct } from '../../look/act.ts'
 import { useNewestRequest } from '../../look/answer.ts'
 import { toast } from '../../look/toast.ts'
@@ -56,6 +57,11 @@ export function checkReviewText(mode: ReviewMode, text: string): string {
   if (length > most) return `文字评价最多 ${most} 字，请删去 ${length - most} 字`
   return length > 0 && length < 10 ? '文字评价不少于 10 字，也可以留空只提交评分' : ''
 }
+
+const LONGEST_LINK = 500
+/** Half a link leads nowhere: one that is too long is not cut. */
+export const refuseShareLink = (link: string): string =>
+  link.trim().length > LONGEST_LINK ? `分享链接不能超过 ${LONGEST_LINK} 个字符` : ''
 
 const nameFile = (fileName: string, extension: string) => fileName || `attachment.${extension.toLowerCase()}`
 
@@ -144,11 +150,15 @@ export function useReviewForm(mode: ReviewMode, review?: Review) {
     return '附件上传成功'
   })
 
-  async function addFiles(files: readonly File[]): Promise<void> {
-    const free = MOST_FILES - form.attachments.length
-    if (files.length > free) toast.warning(`附件最多上传 ${MOST_FILES} 个${free > 0 ? '，已自动忽略多余文件' : ''}`)
-    if (files.length > 0 && free > 0) await uploading.start(files.slice(0, free))
-  }
+  const inTurn = createTurns()
+  /** What is dropped or pasted while others are on their way follows them. */
+  const addFiles = (files: readonly File[]) =>
+    inTurn('', async () => {
+      if (closing.signal.aborted) return
+      const free = MOST_FILES - form.attachments.length
+      if (files.length > free) toast.warning(`附件最多上传 ${MOST_FILES} 个${free > 0 ? '，已自动忽略多余文件' : ''}`)
+      if (files.length > 0 && free > 0) await uploading.start(files.slice(0, free))
+    })
 
   return {
     form,

@@ -1,5 +1,6 @@
 import { readText } from '#shared/values.ts'
-import { RequestError } from '../service/envelope.ts'
+import { expectSession } from '../look/act.ts'
+import { RequestError } from './envelope.ts'
 
 /** No answer of the service came, or only that of a proxy that had no patience: the service may have done what it was asked for. */
 export const isAnswerLost = (failure: unknown): boolean =>
@@ -16,6 +17,7 @@ export async function noteArrivals<Item>(
   readId: (item: Item) => unknown,
 ): Promise<() => Promise<Item[]>> {
   const idOf = (item: Item) => readText(readId(item))
+  const expectSameUser = expectSession()
   const known = await readNewest().then(
     (items) => new Set(items.map(idOf)),
     (failure: unknown) => {
@@ -23,6 +25,7 @@ export async function noteArrivals<Item>(
         throw new Error((failure as Error).message, { cause: failure })
     },
   )
+  expectSameUser()
   return async () => {
     if (!known) throw new Error('Nobody knows what was there before.')
     return (await readNewest()).filter((item) => !known.has(idOf(item)))
