@@ -38,6 +38,7 @@ const ROWS_AT_END = 20
 
 /** Nobody who looks at the sheet sees it: it was crossed out so, or does not belong to what was searched for. */
 const HIDDEN_ROW = '（隐藏行）'
+const HIDDEN_COLUMN = '（隐藏列）'
 const HIDDEN_SHEET = '（隐藏）'
 
 /** Whole sentences would come again and again. */
@@ -51,6 +52,17 @@ function repeatMergedTexts(rows: unknown[][], merges: readonly Range[], start: R
     if (typeof text !== 'string' || text.length > MOST_MERGED_TEXT || !/\p{L}/u.test(text)) continue
     for (const row of rows.slice(s.r - start.r + 1, e.r - start.r + 1))
       if (row.some((cell) => cell !== '')) row[column] = text
+  }
+}
+
+/** Their names tell it. A title across several columns is none. */
+function markHiddenColumns(rows: unknown[][], sheet: WorkSheet, start: Range['s']): void {
+  const titles = (sheet['!merges'] ?? []).filter(({ s, e }) => e.c > s.c)
+  const isTitle = (row: number, column: number) => titles.some(({ s }) => s.c === column && s.r === row)
+  for (const column of rows[0]?.keys() ?? []) {
+    if (!sheet['!cols']?.[start.c + column]?.hidden) continue
+    const named = rows.find((row, at) => row[column] && !isTitle(start.r + at, start.c + column))
+    if (named) named[column] = `${String(named[column])}${HIDDEN_COLUMN}`
   }
 }
 
@@ -87,7 +99,9 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
   if (sheets.some((sheet) => (usedRangeOf(sheet)?.e.r ?? 0) >= FIRST_ROWS - 1)) workbook = read(mostRows + 1)
 
   function readSheet(key: string, position: number): Worksheet {
-    const name = workbook.Workbook?.Sheets?.[position]?.Hidden ? key + HIDDEN_SHEET : key
+    // "库存" and "库存 " are two sheets.
+    const written = key === key.trim() ? key : `“${key}”`
+    const name = workbook.Workbook?.Sheets?.[position]?.Hidden ? written + HIDDEN_SHEET : written
     let sheet = workbook.Sheets[key]
     const start = usedRangeOf(sheet)?.s.r
     // What begins further down was cut off, or not seen at all.
@@ -107,6 +121,7 @@ async function parseExcelDocumentBuffer(bytes: Uint8Array): Promise<ParsedDocume
       blankrows: true,
       range: { s: used.s, e: end },
     })
+    markHiddenColumns(rows, sheet, used.s)
     repeatMergedTexts(rows, sheet['!merges'] ?? [], used.s)
     const goesOnBelow = end.r < e.r && rows.slice(-ROWS_AT_END).some((row) => row.some((cell) => cell !== ''))
     const goesOnAside = end.c < e.c && rows.some((row) => row.at(-1) !== '')

@@ -346,6 +346,25 @@ describe('what the agent gets for a question', () => {
       passages.slice(1).every((passage) => /^第 \d+–\d+ 行：品名\t规格\t售价\t利润率\n商品\d+/.test(passage)),
     ]).toEqual([true, expect.stringMatching(/^第 1–\d+ 行：2026 年价目表/), true])
   })
+  it.each([
+    ['what is merged downwards', ['药品', '11月', '', '12月', ''], ['药品', '数量', '金额', '数量', '金额']],
+    ['months alone', ['', '11月', '', '12月'], ['药品', '数量', '金额', '数量', '金额']],
+  ])('tells of each figure in a stock list its month, with %s above', async (_above, months, names) => {
+    const rows = [...Array(300).keys()].map((at) => [`药品${at}`, at, 1.5, at + 1, 2.5])
+    const file = XLSX.write(XLSX.utils.book_new(XLSX.utils.aoa_to_sheet([['盘点'], months, names, ...rows]), '库存'), {
+      type: 'buffer',
+      bookType: 'xlsx',
+    }) as Buffer
+    const { sections } = (await parse('库存.xlsx', file)).data!
+    const [chosen] = selectRelevantChunks(
+      { documentChunks: buildDocumentChunks(sections) },
+      '第203行不对，是0.25',
+      1300,
+    )
+    expect(chosen!.text).toContain('药品199\t199\t1.5')
+    const heads = sections.slice(1).map(({ head }) => head)
+    expect([...new Set(heads)]).toEqual([[months, names].map((row) => row.join('\t').trimEnd()).join('\n')])
+  })
   it('says that a month of receipts has more rows than the message, so that nobody takes their sum for the revenue', async () => {
     const ask12 = (patients: number) => {
       const rows = [...Array(patients).keys()].map((at) => [`患者${at}`, 1280.5])
@@ -436,18 +455,44 @@ describe('workbooks', () => {
       )
     },
   )
+  it.each(['xlsx', 'biff8'] as const)('of type %s tell which day a drug expires', async (bookType) => {
+    const formats = ['mmm-yy', 'm/d/yy h:mm', 'm/d/yy;@', 'd-mmm-yy', 'yyyy"年"m"月"']
+    const cells = formats.map((z, at) => [`${'ABCDE'[at]}1`, { t: 'n', v: 46390.5, z }])
+    const sheet = { ...Object.fromEntries(cells), '!ref': 'A1:E1' }
+    const file = XLSX.write(XLSX.utils.book_new(sheet, '效期'), { type: 'buffer', bookType }) as Buffer
+    expect((await parse('效期.xls', file)).data!.sections[0]!.text).toBe(
+      '2027/1\t2027/1/3 12:00\t2027/1/3\t3-Jan-27\t2027年1月',
+    )
+  })
+  it('tell the days that only a Chinese Excel has a format for, also from an old Mac', async () => {
+    for (const [date1904, v] of [
+      [false, 46390],
+      [true, 44928],
+    ] as const) {
+      const book = XLSX.utils.book_new({ A1: { t: 'n', v, z: 'm/d/yy' }, '!ref': 'A1' }, '效期')
+      book.Workbook = { WBProps: { date1904 } }
+      const file = XLSX.write(book, { type: 'buffer', bookType: 'biff8' }) as Buffer
+      // The format of its cells: 57 in place of 14.
+      const formats = Buffer.from('e0001400', 'hex')
+      for (let at = file.indexOf(formats); at >= 0; at = file.indexOf(formats, at + 1))
+        if (file[at + 6] === 14) file[at + 6] = 57
+      expect((await parse('效期.xls', file)).data!.text).toBe('# 工作表 效期\n2027/1/3')
+    }
+  })
   it.each(['xlsx', 'biff8'] as const)(
-    'of type %s keep long numbers and cents, and tell sums that nobody has reckoned yet',
+    'of type %s keep long numbers and cents, and tell what was not found, and sums that nobody has reckoned yet',
     async (bookType) => {
       const sheet = XLSX.utils.aoa_to_sheet([
         [144031909110, 123456789.12, -1234567890123.45],
         [0.1 + 0.2, -12345.67],
       ])
       sheet.B2.z = '#,##0.00_);(#,##0.00)'
+      sheet.A3 = { t: 'e', v: 0x2a, f: 'VLOOKUP(1,A1:B2,2,0)' }
+      sheet['!ref'] = 'A1:C3'
       if (bookType === 'xlsx') sheet.C2 = { t: 'n', v: '', f: 'SUM(A1:B1)' }
       const file = XLSX.write(XLSX.utils.book_new(sheet, '账'), { type: 'buffer', bookType }) as Buffer
       expect((await parse('账.xls', file)).data!.text).toBe(
-        `# 工作表 账\n144031909110\t123456789.12\t-1234567890123.45\n0.3\t(12,345.67)${bookType === 'xlsx' ? '\t=SUM(A1:B1)' : ''}`,
+        `# 工作表 账\n144031909110\t123456789.12\t-1234567890123.45\n0.3\t(12,345.67)${bookType === 'xlsx' ? '\t=SUM(A1:B1)' : ''}\n#N/A`,
       )
     },
   )
@@ -465,15 +510,17 @@ describe('workbooks', () => {
       { label: '工作表 Sheet1', text: '门店\t编号\n滨江店\t3-1' },
     ])
   })
-  it('tell which rows and sheets nobody sees', async () => {
-    const sheet = XLSX.utils.aoa_to_sheet([['姓名', '年龄'], ['李𠮷', 86], ['张䶮']])
-    sheet['!rows'] = [{}, {}, { hidden: true }]
+  it('tell which rows, columns and sheets nobody sees, and two sheets of nearly one name apart', async () => {
+    const sheet = XLSX.utils.aoa_to_sheet([['名册'], ['旧名', '姓名', '年龄'], ['李吉', '李𠮷', 86], [null, '张䶮']])
+    sheet['!merges'] = [XLSX.utils.decode_range('A1:C1')]
+    sheet['!cols'] = [{ hidden: true }]
+    sheet['!rows'] = [{}, {}, {}, { hidden: true }]
     const book = XLSX.utils.book_new(sheet, '老人')
-    XLSX.utils.book_append_sheet(book, XLSX.utils.aoa_to_sheet([['作废']]), '旧')
+    XLSX.utils.book_append_sheet(book, XLSX.utils.aoa_to_sheet([['作废']]), '老人 ')
     book.Workbook = { Sheets: [{ Hidden: 0 }, { Hidden: 1 }] }
     const file = XLSX.write(book, { type: 'buffer', bookType: 'xlsx', cellStyles: true }) as Buffer
     expect((await parse('名册.xls', file)).data!.text).toBe(
-      '# 工作表 老人\n姓名\t年龄\n李𠮷\t86\n张䶮\t\t（隐藏行）\n\n# 工作表 旧（隐藏）\n作废',
+      '# 工作表 老人\n名册\n旧名（隐藏列）\t姓名\t年龄\n李吉\t李𠮷\t86\n\t张䶮\t\t（隐藏行）\n\n# 工作表 “老人 ”（隐藏）\n作废',
     )
   })
   it('are read when they are as old as the code that they are written in', async () => {

@@ -54,14 +54,39 @@ function keepEra(cell: CellObject, format: typeof SSF.format): void {
   writeAs(cell, written, format)
 }
 
+/**
+ * The days of a Chinese Excel come in the order of America, and without their century: "1/3/27" would be taken for the first of
+ * March. What is typed as "2027-4" it shows as "Apr-27", which reads like a day of April.
+ */
+const UNCLEAR_DAYS: ReadonlyArray<[RegExp, string]> = [
+  [/^\d{1,2}\/\d{1,2}\/\d\d(?=\s|$)/, 'yyyy/m/d'],
+  [/^[A-Z][a-z]{2}-\d\d$/, 'yyyy/m'],
+]
+
+/** On an old Mac the first day was another one. */
+const DAYS_TO_1904 = 1462
+
+function writeOutDay(cell: CellObject, format: typeof SSF.format): void {
+  const { t, v, w = '' } = cell
+  const found = (t === 'd' || t === 'n') && UNCLEAR_DAYS.find(([unclear]) => unclear.test(w))
+  if (!found) return
+  const [unclear, pattern] = found
+  // Old workbooks leave the days of a Chinese Excel as numbers.
+  const isFrom1904 = typeof v === 'number' && !w.startsWith(format('m/d/yy', v))
+  cell.w = w.replace(unclear, format(pattern, isFrom1904 ? v + DAYS_TO_1904 : v))
+}
+
 /** Cells whose text would keep back what they hold, or say something else. The sheet is read with `sheetStubs` and `cellNF`. */
 export function writeOutCells(sheet: WorkSheet, { format }: typeof SSF): void {
   for (const cell of Object.values(sheet) as CellObject[]) {
     keepCurrency(cell, format)
     keepEra(cell, format)
+    writeOutDay(cell, format)
     const { t, v, w, f } = cell
     // Programs write sums that only Excel reckons, when it opens the sheet.
     if (t === 'z' && f) Object.assign(cell, { t: 's', v: `=${f}`, w: `=${f}` })
+    // The reader takes "#N/A" for an empty cell, and who compares two lists by VLOOKUP means those that the other one lacks.
+    else if (t === 'e' && w) Object.assign(cell, { t: 's', v: w })
     else if (t === 'n' && typeof v === 'number' && Math.abs(v) >= LONG_NUMBER && w === format('General', v))
       cell.w = String(Number(v.toPrecision(SHEET_DIGITS)))
   }

@@ -16,7 +16,7 @@ const MOST_FOLDERS_COUNTED = 100
 /** Whoever deletes an agent because its gateway hangs does not wait for its tasks. */
 const MOST_WAIT_MS = 1500
 
-/** What an agent made lies in its folder and goes with it: people must not find that out afterwards. Empty without any. */
+/** What an agent made lies in its folder. Empty without any. */
 async function describeMadeFiles(agentId: string): Promise<string> {
   const folders = ['']
   const names: string[] = []
@@ -30,7 +30,7 @@ async function describeMadeFiles(agentId: string): Promise<string> {
     }
   }
   if (names.length === 0) return ''
-  return `它做好的${folders.length > 0 ? '至少' : ''} ${names.length} 个文件（${names.slice(0, 3).join('、')}${names.length > 3 ? ' 等' : ''}）也会一起删除，需要的请先另存。`
+  return `和它做好的${folders.length > 0 ? '至少' : ''} ${names.length} 个文件（${names.slice(0, 3).join('、')}${names.length > 3 ? ' 等' : ''}）`
 }
 
 /** Its tasks only come to rest, with the names and numbers that stand in them. */
@@ -41,9 +41,13 @@ async function describeTasks(agentId: string): Promise<string> {
   return tasks.length > 0 ? `它的 ${tasks.length} 个定时任务会停用，但不会删除，不需要的请到“定时任务”里删除。` : ''
 }
 
-/** What people should know before an agent goes, whatever it goes for. */
+/**
+ * What people should know before an agent goes, whatever it goes for: its words and files go with it, and many texts that
+ * are needed stand nowhere but in the conversation.
+ */
 export async function describeWhatGoes(agentId: string): Promise<string> {
-  return (await Promise.all([describeMadeFiles(agentId), describeTasks(agentId)])).join('')
+  const [files, tasks] = await Promise.all([describeMadeFiles(agentId), describeTasks(agentId)])
+  return `你们的聊天记录${files}也会一起删除，需要的请先另存。${tasks}`
 }
 
 export interface AgentDeletionNeeds {

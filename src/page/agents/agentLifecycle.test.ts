@@ -112,7 +112,7 @@ it('keeps the agent when the question is not answered, and needs none to be left
   expect(seen()).toEqual(['', ''])
 })
 
-it('names the documents that go with an agent, also those in folders, and the tasks that stay', async () => {
+it('names the words and documents that go with an agent, also those in folders, and the tasks that stay', async () => {
   const { lifecycle } = await open('main', 'a')
   const file = (relativePath: string) => ({ name: relativePath.split('/').at(-1), relativePath, isDirectory: false })
   const folders: Record<string, object[]> = {
@@ -130,7 +130,7 @@ it('names the documents that go with an agent, also those in folders, and the ta
   expect(confirm.askToConfirm).toHaveBeenCalledWith(
     expect.objectContaining({
       text: expect.stringMatching(
-        /4 个文件（报表.xlsx、一月.md、二月.md 等）也会一起删除.*1 个定时任务会停用，但不会删除/,
+        /聊天记录和它做好的 4 个文件（报表.xlsx、一月.md、二月.md 等）也会一起删除.*1 个定时任务会停用，但不会删除/,
       ),
     }),
   )

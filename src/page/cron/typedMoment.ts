@@ -1,4 +1,5 @@
 /** Dates and times as people type them. What is none answers undefined: it must not become some other one. */
+import { readChineseNumber } from '#shared/chineseNumbers.ts'
 import { formatBeijingDateTime } from '../text/times.ts'
 import { twoDigit } from './display.ts'
 
@@ -6,20 +7,26 @@ import { twoDigit } from './display.ts'
  * The hour of a clock of twelve hours; NaN for what none shows, as "13 am". Who says "下午15点" means 15:00, and with "上午12点"
  * some mean noon and others midnight.
  */
-function toFullDay(hour: number, half: string | undefined): number {
-  if (!half) return hour
-  if (/^[p下]/i.test(half)) return hour < 12 ? hour + 12 : hour
-  return hour < 12 || (hour === 12 && half !== '上午') ? hour % 12 : Number.NaN
+function toFullDay(hour: number, part: string | undefined): number {
+  if (!part) return hour
+  if (/^[p下傍]/i.test(part)) return hour < 12 ? hour + 12 : hour
+  if (part === '中午') return hour === 1 || hour === 2 ? hour + 12 : hour === 11 || hour === 12 ? hour : Number.NaN
+  // At "晚上12点" the next day begins; "晚上2点" is an afternoon's hour to nobody, and a night's to some.
+  if (part === '晚上') return hour < 5 ? Number.NaN : hour < 12 ? hour + 12 : hour === 12 ? 0 : hour
+  return hour < 12 || (hour === 12 && /^[a凌]/i.test(part)) ? hour % 12 : Number.NaN
 }
 
-/** "9:30", "0930", "9点半", "9:30 a.m.", "上午9:30" → "09:30" */
+/** "9:30", "0930", "9点半", "九点半", "9:30 a.m.", "上午9:30", "早上9点半" → "09:30" */
 export function readClock(text: string): string | undefined {
-  const compact = text.normalize('NFKC').replace(/\s/g, '')
-  const half = /^[上下]午|[ap]\.?m\.?$/i.exec(compact)?.[0]
-  const typed = compact.replace(half ?? '', '').replace(/[点时]半$/, ':30')
+  const compact = text
+    .normalize('NFKC')
+    .replace(/\s/g, '')
+    .replace(/[零〇一二两三四五六七八九十]+/g, (figures) => String(readChineseNumber(figures)))
+  const part = /^(?:凌晨|清晨|早[上晨]|[上中下]午|傍晚|晚上)|[ap]\.?m\.?$/i.exec(compact)?.[0]
+  const typed = compact.replace(part ?? '', '').replace(/[点时]半$/, ':30')
   const [, hour, minutes, more = '0'] = /^(\d{1,2})(?:[:.]?(\d\d)|[点时](?:(\d{1,2})分?)?)?$/.exec(typed) ?? []
   const minute = minutes ?? more
-  const fullHour = toFullDay(Number(hour ?? Number.NaN), half)
+  const fullHour = toFullDay(Number(hour ?? Number.NaN), part)
   return fullHour < 24 && Number(minute) < 60 ? `${twoDigit(fullHour)}:${twoDigit(minute)}` : undefined
 }
 

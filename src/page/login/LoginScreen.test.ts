@@ -84,6 +84,29 @@ it('signs in by phone only when number, code and consent are there, and keeps wh
   screen.unmount()
 })
 
+it('says which code counts to whoever was sent two and typed the first', async () => {
+  vi.useFakeTimers()
+  const screen = await openScreen()
+  await screen.find('.switch').trigger('click')
+  await typeInto(screen, '手机号', '13733330041')
+  await screen.find('input[type=checkbox]').setValue(true)
+  const told: (string | undefined)[] = []
+  for (const code of ['565192', '770400']) {
+    post.mockResolvedValueOnce({ code: 200 })
+    await screen.find('.sms-code button').trigger('click')
+    await vi.advanceTimersByTimeAsync(61_000)
+    await typeInto(screen, '验证码', code)
+    post.mockResolvedValueOnce({ code: 400, message: '验证码错误' })
+    await screen.find('form').trigger('submit')
+    await flushPromises()
+    told.push(screen.find('[role=alert]').exists() ? screen.find('[role=alert]').text() : undefined)
+  }
+  expect(told).toEqual([undefined, '收到多条短信时，请填写最新一条里的验证码'])
+  expect(fail.mock.calls).toEqual([['验证码错误'], ['验证码错误']])
+  screen.unmount()
+  vi.useRealTimers()
+})
+
 it.each([
   ['the code comes next', '.sms-code button', '验证码'],
   ['so it does for whoever ticks the agreement', 'input[type=checkbox]', '验证码'],

@@ -38,12 +38,21 @@ export function useSmsCode<Form extends { phone: string; code: string }>(form: F
     return mobile && code ? { mobile, code } : undefined
   }
 
+  /** A text message can come late: whoever asked for another one then mostly types the first, which counts no longer. */
+  const askedFor: string[] = []
+  function explainRefusal(text: string): void {
+    const codes = askedFor.filter((mobile) => mobile === form.phone.trim()).length
+    if (codes > 1 && text.includes('验证码'))
+      lack.tell({ field: 'code', text: '收到多条短信时，请填写最新一条里的验证码' })
+  }
+
   async function sendCode(): Promise<void> {
     const mobile = readMobile()
     if (mobile === '' || countdown.value > 0 || sendingCode.value) return
     sendingCode.value = true
     try {
       await sendSmsCode(mobile)
+      askedFor.push(mobile)
       startCountdown()
       toast.success('验证码发送成功')
     } catch (error) {
@@ -52,5 +61,5 @@ export function useSmsCode<Form extends { phone: string; code: string }>(form: F
       sendingCode.value = false
     }
   }
-  return { lack, read, sendingCode, countdown, sendCode, stopCountdown }
+  return { lack, read, explainRefusal, sendingCode, countdown, sendCode, stopCountdown }
 }

@@ -61,3 +61,30 @@ it('lets whoever reads with the keyboard scroll on when the row with their focus
   list.release()
   document.body.replaceChildren()
 })
+
+it('what somebody selects from answer to answer stays drawn to be copied, but no far text is brought along', () => {
+  document.body.innerHTML =
+    '<main><p data-virtual-key="98">收到，5:45到</p><p data-virtual-key="60">我带两个人</p></main>'
+  const rows = Array.from({ length: 2000 }, (_none, at) => at)
+  const list = useVirtualRows({
+    rows: () => rows,
+    readKey: String,
+    estimateHeight: () => 100,
+    scroller: () => document.querySelector('main'),
+    header: () => null,
+    onResize: () => undefined,
+  })
+  const scrollTo = (row: number) =>
+    (list.viewport.value = { top: row * 100, height: 800, headerHeight: 0, overscan: 900 })
+  const [last, first] = document.querySelectorAll('p')
+  getSelection()!.setBaseAndExtent(last!.firstChild!, 0, first!.firstChild!, 2)
+  document.dispatchEvent(new Event('selectionchange'))
+  scrollTo(40)
+  expect(list.range.value).toMatchObject({ start: 28, end: 99, topPadding: 2800, bottomPadding: 190_100 })
+  scrollTo(1800)
+  expect(list.range.value.start).toBe(1788)
+  getSelection()!.removeAllRanges()
+  document.dispatchEvent(new Event('selectionchange'))
+  scrollTo(40)
+  expect(list.range.value.end).toBeLessThan(70)
+})

@@ -44,7 +44,8 @@ export function prepareTables(content: ParentNode): void {
     table.setAttribute('border', '1')
     table.setAttribute('style', 'border-collapse: collapse')
   }
-  for (const cell of content.querySelectorAll('td')) {
+  // Columns can be called by a batch number, or by a month.
+  for (const cell of content.querySelectorAll('td, th')) {
     const words = cell.textContent.trim()
     const isNumbering = (cell as HTMLTableCellElement).cellIndex === 0 && /^[(（]\d{1,2}[)）]$/.test(words)
     if (AMOUNT.test(typeSigns(words)) && !isNumbering) {

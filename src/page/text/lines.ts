@@ -20,14 +20,32 @@ const ITEM = /^(?:[-*+]|\d{1,9}[.)])\s+\S/
 export const INDENT = 4
 /** Of a paragraph with a list in it, and of prices below each other. */
 const MOST_LINES = 20
-/** ">5,000 pcs", "> 10,000 pcs: $2.95", and "- > 20 days", but "> 3 questions" is quoted. */
-const IS_PRICED = /^>=?\S|[:：=].*\d/
+/** ">5,000 pcs", "> 10,000 pcs: $2.95", "> 40℃", and "- > 20 days", but "> 3 questions" is quoted. */
+const IS_PRICED = /^>=?\S|[:：=].*\d|^>=?\s*[\d.,]+\s*(?:[%‰°℃℉μµ倍岁]|(?:[mnk]?g|m?[lL]|mmol|IU)(?![a-z]))/
 const MORE_THAN =
-  /^>=?\s*(?:[A-Z]{3} ?|[$€£¥])?\d(?:[\d.,]*\d)?\s*(?:$|[%‰"°]|[:：](?!\d)|(?!x\b)[A-Za-z]|(?![年月日])\p{Script=Han})/u
+  /^>=?\s*(?:[A-Z]{3} ?|[$€£¥])?\d(?:[\d.,]*\d)?\s*(?:$|[%‰"°℃℉μµ]|[:：](?!\d)|(?!x\b)[A-Za-z]|(?![年月日])\p{Script=Han})/u
 /** A title is underlined. Three dashes part what follows, and "-- " stands over a sender's name. */
 const UNDERLINE = /^(?:={3,}|-{4,})\s*$/
 /** Sentences, "Subtotal: $35.90" and "Li Lei | Export | +86 757…" */
 const NO_TITLE = /[，。；：…,.;:]\s*$|[:：=].*\d|\|/
+
+/** Sums as children write them, line below line: what each line is. */
+const SUM_LINES = { figures: /^[\d□][\d□\s.]*$/, sign: /^[+\-−–×x*÷]\s*[\d□][\d□\s.]*$/i, bar: /^[-─—_=]{2,}\s*$/ }
+const MOST_SUM_LINES = 12
+const SUM = /^(?:figures )+sign (?:figures |sign )*bar /
+
+/** Where the sum ends that begins in this line; undefined when none does. */
+function findSumEnd(state: StateBlock, start: number, end: number): number | undefined {
+  let kinds = ''
+  let line = start
+  for (; line < Math.min(end, start + MOST_SUM_LINES) && state.sCount[line]! >= state.blkIndent; line++) {
+    const text = readLine(state, line)
+    const [kind] = Object.entries(SUM_LINES).find(([, pattern]) => pattern.test(text)) ?? []
+    if (!kind) break
+    kinds += `${kind} `
+  }
+  return SUM.test(kinds) ? line : undefined
+}
 
 export function useLines(parser: MarkdownIt): void {
   const { block } = parser
@@ -35,6 +53,21 @@ export function useLines(parser: MarkdownIt): void {
   const [, , , readQuotation] = rules
   // The last rule takes whatever no other one wants.
   const [readHeading, readParagraph] = rules.slice(-2)
+  // Its figures stand below each other, and its "- 47" is no item of a list.
+  block.ruler.before(
+    'code',
+    'sum',
+    (state, start, end, silent) => {
+      const next = findSumEnd(state, start, end)
+      if (next === undefined || silent) return next !== undefined
+      const token = state.push('fence', 'code', 0)
+      token.content = state.getLines(start, next, Math.min(...state.sCount.slice(start, next)), true)
+      token.map = [start, next]
+      state.line = next
+      return true
+    },
+    { alt: ['paragraph', 'reference', 'blockquote', 'list'] },
+  )
   // Whoever answers between the lines of a quotation is not quoted: only lines with their own ">" belong to it. Wide blanks
   // begin a paragraph: what is told behind "- 你听。" was not said. "b)" goes on behind the points below "a)", and "=====" stands
   // over their sum.
@@ -52,7 +85,11 @@ export function useLines(parser: MarkdownIt): void {
   )
   // Whoever orders more than that is not quoted.
   const isMoreThan = (state: StateBlock, start: number, end: number): boolean => {
-    const isAmount = (words: string) => MORE_THAN.test(words) && (state.parentType === 'list' || IS_PRICED.test(words))
+    // "- >正常上限3倍"
+    const isAmount = (words: string) =>
+      state.parentType === 'list'
+        ? MORE_THAN.test(words) || /^>[^\s>]/.test(words)
+        : MORE_THAN.test(words) && IS_PRICED.test(words)
     let line = start
     while (line < end && line < start + MOST_LINES && isAmount(readLine(state, line))) line++
     return line > start && (line === end || !readLine(state, line).startsWith('>'))
@@ -72,9 +109,10 @@ export function useLines(parser: MarkdownIt): void {
   const isIndentedItem = (state: StateBlock, line: number) =>
     state.sCount[line]! >= state.blkIndent + INDENT && ITEM.test(readLine(state, line))
   block.ruler.at('paragraph', (state, start, end, silent) => {
+    const endsHere = (line: number) => isIndentedItem(state, line) || findSumEnd(state, line, end) !== undefined
     let next = start + 1
-    while (next < end && next < start + MOST_LINES && !state.isEmpty(next) && !isIndentedItem(state, next)) next++
-    return readParagraph!(state, start, next < end && isIndentedItem(state, next) ? next : end, silent)
+    while (next < end && next < start + MOST_LINES && !state.isEmpty(next) && !endsHere(next)) next++
+    return readParagraph!(state, start, next < end && endsHere(next) ? next : end, silent)
   })
   block.ruler.before('code', 'indented_list', (state, start, end, silent) => {
     const { blkIndent } = state

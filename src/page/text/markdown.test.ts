@@ -47,6 +47,11 @@ it.each([
   ['a file as a picture', '![p](片子/全景 #3.dcm)', '<p><code>片子/全景 #3.dcm</code></p>'],
   ['nothing as a picture', '![]()', '<p><code>文件</code></p>'],
   [
+    'a sum of a school child, whose minus is no item of a list',
+    '列竖式：\n    8 3\n  - 4 7\n  ─────\n    3 6\n还有：\n2027\n- 5\n- 6',
+    '<p>列竖式：</p>\n<pre><code>  8 3\n- 4 7\n─────\n  3 6\n</code></pre>\n<p>还有：<br>\n2027</p>\n<ul>\n<li>5</li>\n<li>6</li>\n</ul>',
+  ],
+  [
     'strong words that end in a Chinese sign',
     '**注意：**请看**《书》**吧',
     '<p><strong>注意：</strong>请看<strong>《书》</strong>吧</p>',
@@ -219,6 +224,16 @@ it('knows the names that science writes in italics from the factors of a formula
     '总价=单价*Discount*数量',
   ])
     expect(read(text)).toBe(text)
+})
+
+it.each([
+  '- <10 μg/mL：无效\n- >20 μg/mL：中毒\n- >正常上限3倍停药',
+  '体温：\n>38.5℃ 给布洛芬\n> 40℃ 报告医生\n1. >=5 mg/L\n\n> 3倍正常值',
+])('a doctor still reads what is compared in %j', (levels) => {
+  const page = document.createElement('div')
+  page.innerHTML = renderChatMarkdown(levels)
+  expect(page.textContent.match(/[<>].*/g)).toEqual(levels.match(/[<>].*/g))
+  expect(renderChatMarkdown('> 1. 甲\n\n> 2026年起\n\n> 300 pcs\n> Thanks').match(/<blockquote>/g)).toHaveLength(3)
 })
 
 it('draws tables whose cells span rows and lines, and such without a head', () => {

@@ -55,6 +55,7 @@ it('keeps the lines of a text in their places, and pills among them', () => {
   for (const typed of ['  一\n    二', '　　一\n　　二', '7.\n\n　　天亮了。', '一\n\n二\n \n\n  三'])
     expect(read(typed).words).toBe(`${typed}\n`)
   expect(read('* * *').html).toBe('<div>* * *</div>\n')
+  expect(read('>20\t2~8℃\n5').html).toContain('>\t</span>2~8℃')
   const pill = asMarkup('<i>a|b</i>')
   expect(
     renderTypedText(['见 https://a.example/x', pill, '吧\n\n- ', pill, '\n\n| ', pill, ' |\n|---|']).match(

@@ -93,6 +93,10 @@ function keepBlanks(tokens: readonly Token[], lines: readonly string[]): Token[]
   })
 }
 
+/** A tab can end right where it begins: of the pasted cells ">20" and "2~8℃" people would read ">202~8℃". In thousands of lines this costs a second. */
+export const TAB_STYLE = 'margin-left:1ch'
+const drawBlanks = (text: string): string => escapeHtml(text).replaceAll('\t', `<span style="${TAB_STYLE}">\t</span>`)
+
 function createParser(): MarkdownIt {
   const parser = new MarkdownIt('zero', { linkify: true }).use(useTextLinks)
   parser.normalizeLinkText = (address) => address
@@ -122,8 +126,10 @@ function createParser(): MarkdownIt {
   parser.renderer.rules = {
     ...parser.renderer.rules,
     text: (tokens, index) => {
-      const words = escapeHtml(tokens[index]!.content)
-      return /\n|\s{2}|^\s/.test(words) ? `<span style="white-space:pre-wrap">${words}</span>` : words
+      const { content } = tokens[index]!
+      return /\n|\s{2}|^\s/.test(content)
+        ? `<span style="white-space:pre-wrap">${drawBlanks(content)}</span>`
+        : escapeHtml(content)
     },
     fence: (tokens, index) => {
       const { info, markup, content } = tokens[index]!

@@ -19,7 +19,7 @@ const LONG_DOCUMENT = 20
 const CLAUSE_WEIGHT = 200
 /** It is the clause itself, and no mention of it. */
 const OWN_CLAUSE_WEIGHT = 10_000
-/** Of two versions, what one of them has alone comes next, and what reviewers changed for those who ask for it. */
+/** Of two versions, what one of them has alone comes next, and the row or the revisions that somebody asks for. */
 const CHANGE_WEIGHT = 5000
 export const REVISIONS_LABEL = '修订'
 const ASKS_FOR_REVISIONS = /修订|痕迹|改动|[改删加]了|删除|新增|变化|不同|差异|区别/
@@ -128,6 +128,13 @@ function scorePassages(chunks: readonly DocumentChunk[], terms: readonly string[
   return scores.map((score) => sum(score.filter((_, at) => !isCommon[at])))
 }
 
+/** "第2003行不对": the passages of a sheet tell their rows. */
+const ROW = /第?\s?(\d{1,7})\s?行/g
+function holdsRow(label: string, rows: readonly number[]): boolean {
+  const [, first, last] = /第 (\d+)–(\d+) 行$/.exec(label) ?? []
+  return rows.some((row) => row >= Number(first) && row <= Number(last))
+}
+
 /** Half a phone number is another number. */
 const HALF_NUMBER = /\d[\d,.]{0,30}$/
 export function cutText(text: string, length: number): string {
@@ -148,8 +155,11 @@ export function selectRelevantChunks(
   changed: ReadonlySet<DocumentChunk> = new Set(),
 ): DocumentChunk[] {
   const asksForRevisions = ASKS_FOR_REVISIONS.test(query)
+  const rows = [...query.matchAll(ROW)].map(([, row]) => Number(row))
   const isWanted = (chunk: DocumentChunk) =>
-    changed.has(chunk) || (asksForRevisions && chunk.label.replace(/（\d+）$/, '') === REVISIONS_LABEL)
+    changed.has(chunk) ||
+    holdsRow(chunk.label, rows) ||
+    (asksForRevisions && chunk.label.replace(/（\d+）$/, '') === REVISIONS_LABEL)
   const scores = scorePassages(documentChunks, extractSearchTerms(query)).map(
     (score, position) => score + (isWanted(documentChunks[position]!) ? CHANGE_WEIGHT : 0),
   )

@@ -30,13 +30,23 @@ interface Line {
   head: string
 }
 
-const countCells = (row: string) => row.split('\t').filter(Boolean).length
+const countCells = (row: readonly string[]) => row.filter(Boolean).length
 
-/** The first row that goes all the way across; a title above it has fewer cells. */
-function findHead(rows: readonly string[]): number {
-  const first = rows.slice(0, ROWS_WITH_HEAD)
-  const widest = Math.max(...first.map((row) => row.split('\t').length))
-  return first.findIndex((row) => row.split('\t').length === widest && countCells(row) >= widest / 2)
+/** "编码 | 库存 |" above "编码 | 数量 | 单价" */
+const isParted = (names: readonly string[], below: readonly string[] = []) =>
+  below.some((name, at) => name && name === names[at]) && below.some((name, at) => name && !names[at])
+
+/** "数量 | 金额 | 数量 | 金额": which month each belongs to stands above. */
+const isRepeated = (names: readonly string[]) => new Set(names.filter(Boolean)).size < countCells(names)
+
+/** The first row that goes all the way across, as a title above it has fewer cells, and those that name its columns with it. */
+function findHead(rows: readonly string[]): { from: number; to: number } | undefined {
+  const first = rows.slice(0, ROWS_WITH_HEAD).map((row) => row.split('\t'))
+  const widest = Math.max(...first.map((row) => row.length))
+  const at = first.findIndex((row) => row.length === widest && countCells(row) >= widest / 2)
+  if (at < 0) return undefined
+  const isNamedAbove = isRepeated(first[at]!) && countCells(first[at - 1] ?? []) > 1
+  return { from: isNamedAbove ? at - 1 : at, to: isParted(first[at]!, first[at + 1]) ? at + 1 : at }
 }
 
 /** At the end of a sentence, where there is one. */
@@ -48,10 +58,11 @@ function readLines(text: string): Line[] {
   let index = 0
   for (const block of text.split('\n\n')) {
     const rows = block.split('\n')
-    const headAt = rows.length > 1 && block.includes('\t') ? findHead(rows) : -1
-    const head = headAt < 0 ? '' : rows[headAt]!.slice(0, MOST_HEAD_LENGTH)
+    const { from = 0, to = -1 } = (rows.length > 1 && block.includes('\t') && findHead(rows)) || {}
+    const names = rows.slice(from, to + 1).map((row) => row.slice(0, MOST_HEAD_LENGTH))
+    const head = names.join('\n')
     for (const [at, row] of rows.entries()) {
-      for (const piece of splitLine(row)) lines.push({ text: piece, index, head: at > headAt ? head : '' })
+      for (const piece of splitLine(row)) lines.push({ text: piece, index, head: at > to ? head : '' })
       index += 1
     }
     lines.push({ text: '', index, head: '' })

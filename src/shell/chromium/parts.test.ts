@@ -233,6 +233,25 @@ it.each<[string, boolean, string, string]>([
   expect(isKept('Meta+ArrowLeft', { isContentEditable: true })).toBe(false)
 })
 
+it('leaves the menu of the system to pictures, by which people copy and save them, but not to the drawings of a button', () => {
+  const page = {
+    location: {},
+    top: {},
+    self: {},
+    getSelection: () => ({ isCollapsed: true }),
+    addEventListener: vi.fn(),
+  }
+  runInNewContext(callInPage('window', { keys: [] }), page)
+  const [, open] = page.addEventListener.mock.calls.find(([type]) => type === 'contextmenu')!
+  const hasMenu = (place: object) => {
+    const preventDefault = vi.fn()
+    ;(open as (event: object) => void)({ composedPath: () => [place], preventDefault })
+    return preventDefault.mock.calls.length === 0
+  }
+  const places = [{ localName: 'img', draggable: true }, { localName: 'img', draggable: false }, { localName: 'main' }]
+  expect(places.map(hasMenu)).toEqual([true, false, false])
+})
+
 describe('the command lines that leave the client', () => {
   const start = [
     '-NoProfile',

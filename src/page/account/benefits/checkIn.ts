@@ -1,9 +1,11 @@
 import { readNumber, readRecord } from '#shared/values.ts'
 import { noteSession, useAct } from '../../look/act.ts'
+import { toast } from '../../look/toast.ts'
 import { checkIn } from '../../service/account.ts'
 import { emitBenefitCenterStateChanged, markCheckedInToday } from '../../session/dayMarks.ts'
 import type { PointsDisplay } from '../../session/slices.ts'
 import { useUserStore } from '../../session/user.ts'
+import { formatVideoRewardPoints } from '../rewards/tasks.ts'
 
 export interface CheckInOutcome {
   isCheckedIn: boolean
@@ -50,6 +52,12 @@ export function useCheckIn({ refreshRewardBalance }: Pick<PointsDisplay, 'refres
     if (pointsUnderWay > 0) void refreshRewardBalance()
     pointsUnderWay = 0
   }
+  /** The wheel, which is gone until tomorrow, could not tell it any more. */
+  function landUnseen(): void {
+    if (pointsUnderWay > 0 && user.isLoggedIn)
+      toast.success(`签到成功，+${formatVideoRewardPoints(pointsUnderWay)} 积分`)
+    land()
+  }
 
   const asking = useAct('签到失败', async () => {
     const { userId } = user
@@ -62,7 +70,7 @@ export function useCheckIn({ refreshRewardBalance }: Pick<PointsDisplay, 'refres
     }
     pointsUnderWay = outcome.points
     if (show) show(outcome)
-    else land()
+    else landUnseen()
     if (outcome.points > 0) return undefined
     // An answer that told of points may have been lost on its way, and the check-in asked for once more.
     void refreshRewardBalance()
@@ -72,6 +80,7 @@ export function useCheckIn({ refreshRewardBalance }: Pick<PointsDisplay, 'refres
   return {
     asking,
     land,
+    landUnseen,
     /** Nobody has seen them arrive yet. */
     arePointsUnderWay: () => pointsUnderWay > 0,
     /** Whoever shows how it went. Once they leave, what is still under way lands. */
@@ -79,7 +88,7 @@ export function useCheckIn({ refreshRewardBalance }: Pick<PointsDisplay, 'refres
       show = listener
       return () => {
         if (show === listener) show = undefined
-        land()
+        landUnseen()
       }
     },
   }

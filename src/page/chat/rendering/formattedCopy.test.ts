@@ -11,9 +11,10 @@ it('is a table for Word and Excel, in which no number changes', () => {
   )
   const template = document.createElement('template')
   template.innerHTML = html
-  expect(
-    [...template.content.querySelectorAll('td')].map((cell) => [cell.textContent, cell.hasAttribute('style')]),
-  ).toEqual(cells.map((cell, index) => [cell, index > 4]))
+  for (const kind of ['th', 'td'])
+    expect(
+      [...template.content.querySelectorAll(kind)].map((cell) => [cell.textContent, cell.hasAttribute('style')]),
+    ).toEqual(cells.map((cell, index) => [cell, index > 4]))
   expect([
     template.content.querySelector('table')!.getAttribute('border'),
     template.content.querySelector('img'),

@@ -248,14 +248,25 @@ it('counts a conversation as read only while it is on the screen', async () => {
   await wait(1000)
   expect([readMarks().length, total.value]).toEqual([4, 0])
 
+  // He works in another program, and the client is put away.
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  document.dispatchEvent(new Event('visibilitychange'))
+  receive({ from: 1, to: ME, content: text('5:45集合改到西门') })
+  await wait(1000)
+  expect([readMarks().length, total.value]).toEqual([4, 1])
+  hidden.mockReturnValue(false)
+  document.dispatchEvent(new Event('visibilitychange'))
+  await wait(1000)
+  expect([readMarks().length, total.value]).toEqual([5, 0])
+
   // Scrolled up to what was agreed, nobody sees it below.
   im.isReadingBack.value = true
   receive({ from: 1, to: ME, content: text('请今天付款') })
   await wait(1000)
-  expect([readMarks().length, total.value]).toEqual([4, 1])
+  expect([readMarks().length, total.value]).toEqual([5, 1])
   im.isReadingBack.value = false
   await wait(1000)
-  expect([readMarks().length, total.value]).toEqual([5, 0])
+  expect([readMarks().length, total.value]).toEqual([6, 0])
 
   // The mark is lost with the line, and the friend list still counts what was read.
   answers['/im/read/single/all'] = () => {
@@ -268,9 +279,9 @@ it('counts a conversation as read only while it is on the screen', async () => {
   im.selectConversation(im.findConversation('1')!)
   im.scheduleFriendListRefresh()
   await wait(4000)
-  expect([readMarks().slice(5), total.value]).toEqual([['2', '1'], 0])
+  expect([readMarks().slice(6), total.value]).toEqual([['2', '1'], 0])
   await wait(2000)
-  expect(readMarks().slice(5)).toEqual(['2', '1', '2'])
+  expect(readMarks().slice(6)).toEqual(['2', '1', '2'])
 })
 
 it('what was said last evening is no longer told as today’s after midnight', async () => {
@@ -524,6 +535,36 @@ it('takes back its question about the lost connection when a weak line has come 
   useImSocketStore().authenticated = true
   await wait()
   expect([isQuestionGone(), im.sending.draftMessage.value]).toEqual([true, '明早土豆要60斤'])
+})
+
+it('makes a line anew that looks open and brings nothing, once the service has something to say', async () => {
+  const { im, hear, sent } = await openPage()
+  const socket = useImSocketStore()
+  socket.authenticated = true
+  const renew = vi.spyOn(socket, 'reconnectNow').mockReturnValue(true)
+  const questions = () => sent.filter(({ cmd }) => cmd === 17).length
+  await wait(60_000)
+  const before = questions()
+
+  // "东门封了，改西门！": only the count of the service knows of it.
+  useUserStore().imSingleUnreadCount = 1
+  await wait(6000)
+  hear({ command: 18 })
+  await wait(60_000)
+  expect([questions() - before, renew.mock.calls.length]).toEqual([1, 0])
+  useUserStore().imSingleUnreadCount = 2
+  await wait(15_000)
+  expect([questions() - before, renew.mock.calls.length]).toEqual([2, 1])
+
+  // So does an own message that nobody confirms; one that is confirmed asks nothing.
+  im.sending.sendText(im.findConversation('1')!, '收到请回复')
+  await wait(15_000)
+  expect(renew).toHaveBeenCalledTimes(2)
+  im.sending.sendText(im.findConversation('1')!, '6:00')
+  await wait(100)
+  hear({ command: 18 })
+  await wait(60_000)
+  expect([questions() - before, renew.mock.calls.length]).toEqual([3, 2])
 })
 
 it('what goes out to one friend is shown there alone, holds up nobody else, and waits where it did not arrive', async () => {

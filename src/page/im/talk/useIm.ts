@@ -3,6 +3,7 @@ import { useRoute } from 'vue-router'
 import { readText } from '#shared/values.ts'
 import { attempt, noteSession } from '../../look/act.ts'
 import { askToConfirm } from '../../look/confirm.ts'
+import { listen } from '../../look/listen.ts'
 import { createSlice } from '../../look/slice.ts'
 import { useStepBack } from '../../look/stepBack.ts'
 import { toast } from '../../look/toast.ts'
@@ -15,6 +16,7 @@ import { IM_COMMAND, useImSocketStore } from '../socket.ts'
 import { useConversations, type Conversation } from './conversations.ts'
 import { useDownloads } from './downloads.ts'
 import { createHistory } from './history.ts'
+import { useLineCheck } from './lineCheck.ts'
 import type { ImMessage } from './messages.ts'
 import { createRealtime } from './realtime.ts'
 import { recallMessage } from './recall.ts'
@@ -45,9 +47,14 @@ export function useIm() {
   /** The user is being led to somebody: whoever stands first in the list is not meant. */
   const errand = shallowRef<Errand<'im'>>()
   const isOnErrand = computed(() => errand.value !== undefined)
+  /** Put away, or behind another program's. */
+  const isWindowHidden = ref(document.hidden)
+  listen(document, 'visibilitychange', () => {
+    isWindowHidden.value = document.hidden
+  })
   /** Before the user's eyes: only this one counts as read. */
   const shownConversation = computed(() =>
-    imPageActive.value && !isPlaceCovered.value && !panel.isOpen.value && !isOnErrand.value
+    imPageActive.value && !isWindowHidden.value && !isPlaceCovered.value && !panel.isOpen.value && !isOnErrand.value
       ? activeConversation.value
       : undefined,
   )
@@ -59,12 +66,16 @@ export function useIm() {
     isLive,
     send: (conversation, message) => sending.sendOnceMore(conversation, message),
   })
+  const lineCheck = useLineCheck({ currentUserId, isLive })
   const sending = useSending({
     conversations,
     currentUserId,
     isLive,
     appendMessages: realtime.appendMessages,
-    noteSent: unconfirmed.noteSent,
+    noteSent(conversation) {
+      unconfirmed.noteSent(conversation)
+      void lineCheck.expectWord()
+    },
   })
   /** A recalled message takes the place of whatever is being written by now. */
   const rewriting = useStepBack(sending.readForm, () => shownConversation.value !== undefined)
@@ -160,7 +171,10 @@ export function useIm() {
     socket.checkLine()
     if (list.failure) void conversations.loadFriendList()
   })
-  const unsubscribe = socket.subscribe(realtime.handleImCommand)
+  const unsubscribe = socket.subscribe((frame) => {
+    lineCheck.noteHeard()
+    realtime.handleImCommand(frame)
+  })
   if (currentUserId()) socket.send({ cmd: IM_COMMAND.askSnapshot, type: '0', userId: currentUserId() })
   void conversations.loadFriendList()
   watch(

@@ -82,10 +82,12 @@ export function watchWindow(settings) {
     )
   }
 
-  // The same holds for its menu, save where text is written or chosen.
+  // The same holds for its menu, save where text is written or chosen, and on pictures: by it people copy and save them.
   globalThis.addEventListener('contextmenu', (event) => {
-    const isText = isWrittenIn(event.composedPath()[0]) || !globalThis.getSelection()?.isCollapsed
-    if (!isText) event.preventDefault()
+    const [place] = event.composedPath()
+    const isText = isWrittenIn(place) || !globalThis.getSelection()?.isCollapsed
+    const isPicture = place.localName === 'img' && place.draggable
+    if (!isText && !isPicture) event.preventDefault()
   })
 
   // ── New windows ──
