@@ -40,7 +40,8 @@ it.skipIf(!canTry)(
       spawnSync('wineserver', ['-k'], { env })
       fs.rmSync(root, { recursive: true, force: true })
     })
-    const client = path.join(root, 'client')
+    wine('winecfg', '/v', 'win10')
+  const client = path.join(root, 'client')
     const PARTS = ['quelvar.exe', 'quelvar-runtime.exe', 'resources/app/out/host/main.js']
     const read = (folder: string) => PARTS.map((part) => fs.readFileSync(path.join(folder, part), 'latin1'))
     const [older, newer] = ['older', 'newer'].map((name) => {
