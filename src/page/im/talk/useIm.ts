@@ -16,7 +16,6 @@ import { IM_COMMAND, useImSocketStore } from '../socket.ts'
 import { useConversations, type Conversation } from './conversations.ts'
 import { useDownloads } from './downloads.ts'
 import { createHistory } from './history.ts'
-import { useLineCheck } from './lineCheck.ts'
 import type { ImMessage } from './messages.ts'
 import { createRealtime } from './realtime.ts'
 import { recallMessage } from './recall.ts'
@@ -66,16 +65,12 @@ export function useIm() {
     isLive,
     send: (conversation, message) => sending.sendOnceMore(conversation, message),
   })
-  const lineCheck = useLineCheck({ currentUserId, isLive })
   const sending = useSending({
     conversations,
     currentUserId,
     isLive,
     appendMessages: realtime.appendMessages,
-    noteSent(conversation) {
-      unconfirmed.noteSent(conversation)
-      void lineCheck.expectWord()
-    },
+    noteSent: unconfirmed.noteSent,
   })
   /** A recalled message takes the place of whatever is being written by now. */
   const rewriting = useStepBack(sending.readForm, () => shownConversation.value !== undefined)
@@ -171,10 +166,7 @@ export function useIm() {
     socket.checkLine()
     if (list.failure) void conversations.loadFriendList()
   })
-  const unsubscribe = socket.subscribe((frame) => {
-    lineCheck.noteHeard()
-    realtime.handleImCommand(frame)
-  })
+  const unsubscribe = socket.subscribe(realtime.handleImCommand)
   if (currentUserId()) socket.send({ cmd: IM_COMMAND.askSnapshot, type: '0', userId: currentUserId() })
   void conversations.loadFriendList()
   watch(
