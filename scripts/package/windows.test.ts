@@ -41,7 +41,7 @@ it.skipIf(!canTry)(
       fs.rmSync(root, { recursive: true, force: true })
     })
     wine('winecfg', '/v', 'win10')
-  const client = path.join(root, 'client')
+    const client = path.join(root, 'client')
     const PARTS = ['quelvar.exe', 'quelvar-runtime.exe', 'resources/app/out/host/main.js']
     const read = (folder: string) => PARTS.map((part) => fs.readFileSync(path.join(folder, part), 'latin1'))
     const [older, newer] = ['older', 'newer'].map((name) => {
